@@ -14,7 +14,7 @@ if [ "${1:-}" = i386 ]; then
     install_packages "${packages[@]}" qemu-user
     build release -DCMAKE_BUILD_TYPE=Release
     build_i386
-    exec build/release/bin/simhost --scenario none --net i386=10.32.32.1 -- platform/i386/proofs.sh "$PWD/build"
+    exec build/release/bin/simhost --scenario none --net i386=10.32.32.1 -- simulation/i386/proofs.sh "$PWD/build"
 fi
 
 if [ "${1:-}" = bench ]; then

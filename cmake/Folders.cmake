@@ -30,13 +30,13 @@ if(THREADS_ONLY)  # there time runs as on the machine, whatever --speed says
 endif()
 
 # What a program links that is for a simulated host alone, and would change the machine.
-add_library(hostonly OBJECT platform/testing/HostOnly.cpp)
+add_library(hostonly OBJECT simulation/testing/HostOnly.cpp)
 
 # The tests' own code compiles in a fraction of the time: not optimised, checked only for its addresses and threads, and
 # with the headers that all of it reads compiled once, together with the main function of its programs.
 if(BUILD_TESTS)
     set(TEST_OPTIONS -O0 -fno-sanitize=undefined -fPIC -fpch-preprocess)
-    add_library(test_headers OBJECT platform/testing/Main.cpp)
+    add_library(test_headers OBJECT simulation/testing/Main.cpp)
     target_link_libraries(test_headers PRIVATE GTest::gmock)
     target_compile_options(test_headers PRIVATE ${TEST_OPTIONS})
     target_precompile_headers(test_headers PRIVATE <gmock/gmock.h> <chrono> <condition_variable> <filesystem> <fstream>
@@ -174,7 +174,7 @@ function(test_program tests name)
         endif()
     endforeach()
     file(CONFIGURE OUTPUT ${table} @ONLY CONTENT
-         "#include \"platform/testing/Suites.h\"\n\nconst sim::Suite sim::SUITES[] = {\n${rows}    {},\n};\n")
+         "#include \"simulation/testing/Suites.h\"\n\nconst sim::Suite sim::SUITES[] = {\n${rows}    {},\n};\n")
 endfunction()
 
 # room_benchmarks(ROOM NAME LIBRARY...), folder_benchmarks(NAME LIBRARY...): the program NAME with the benchmarks of a

@@ -79,7 +79,7 @@ fetch_i386() {
     else
         echo "The 32-bit system libraries cannot be downloaded: ours is tried with stand-ins, not with the real ones."
         for library in "${libraries[@]}"; do
-            gcc -m32 -shared -fPIC -Iinclude "platform/i386/system/${library%%.*}.c" -Wl,-soname,$library \
+            gcc -m32 -shared -fPIC -Iinclude "simulation/i386/system/${library%%.*}.c" -Wl,-soname,$library \
                 -o "$1/$library" || fail "cannot build the stand-in for $library"
         done
     fi

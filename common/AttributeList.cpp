@@ -81,10 +81,10 @@ AttributeWriter::AttributeWriter(void* buffer, uint32_t size)
       m_position(nullptr),
       m_size(uint16_t(std::min<uint32_t>(size, UINT16_MAX)))
 {
-    if (m_size < m_used)
+    if (m_size < m_listLength)
         return;
     storeLe(m_count, 0u);
-    m_position = static_cast<char*>(buffer) + m_used;
+    m_position = static_cast<char*>(buffer) + m_listLength;
 }
 
 AttributeWriter::AttributeWriter(uint32_t* count, void* entries, uint32_t size)
@@ -101,7 +101,7 @@ bool AttributeWriter::advance(char* next)
 
 bool AttributeWriter::binary(uint16_t tag, const void* value, size_t length)
 {
-    return ok() && advance(appendBytes(m_count, m_position, tag, value, length, length, &m_used, m_size));
+    return ok() && advance(appendBytes(m_count, m_position, tag, value, length, length, &m_listLength, m_size));
 }
 
 bool AttributeWriter::number32(uint16_t tag, uint32_t value)
@@ -117,17 +117,17 @@ bool AttributeWriter::number64(uint16_t tag, uint64_t value)
 bool AttributeWriter::text(uint16_t tag, std::string_view value)
 {
     return ok() && advance(appendBytes(m_count, m_position, tag, value.data(), value.size(),
-                                       paddedTextLength(value.size()), &m_used, m_size));
+                                       paddedTextLength(value.size()), &m_listLength, m_size));
 }
 
 AttributeReader::AttributeReader(const void* list, size_t size)
-    : m_list(static_cast<const uint8_t*>(list)), m_size(size), m_left(size < 4 ? 0 : loadLe<uint32_t>(list))
+    : m_list(static_cast<const uint8_t*>(list)), m_size(size), m_remainingCount(size < 4 ? 0 : loadLe<uint32_t>(list))
 {
 }
 
 bool AttributeReader::next(Attribute& entry)
 {
-    if (m_left == 0 || m_size - m_position < ENTRY_HEAD)
+    if (m_remainingCount == 0 || m_size - m_position < ENTRY_HEAD)
         return false;
     const uint8_t* from = m_list + m_position;
     const uint16_t length = loadLe<uint16_t>(from + 2);
@@ -135,7 +135,7 @@ bool AttributeReader::next(Attribute& entry)
         return false;
     entry = {loadLe<uint16_t>(from), length, from + ENTRY_HEAD};
     m_position += ENTRY_HEAD + length;
-    --m_left;
+    --m_remainingCount;
     return true;
 }
 
@@ -171,7 +171,7 @@ static std::optional<Value> findFixed(const AttributeValues& values, uint16_t ta
     return bytes ? std::optional(loadLe<Value>(bytes->data())) : std::nullopt;
 }
 
-std::optional<uint32_t> AttributeValues::find(uint16_t tag) const
+std::optional<uint32_t> AttributeValues::find32(uint16_t tag) const
 {
     return findFixed<uint32_t>(*this, tag);
 }
@@ -200,7 +200,7 @@ std::optional<HBA_NAME> AttributeValues::findName(uint16_t tag) const
     return findFixed<HBA_NAME>(*this, tag);
 }
 
-uint32_t wholeAttributes(const void* list, size_t size)
+uint32_t countWholeAttributes(const void* list, size_t size)
 {
     AttributeReader walk(list, size);
     Attribute entry;

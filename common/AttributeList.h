@@ -43,14 +43,14 @@ public:
     bool text(uint16_t tag, std::string_view value);
 
     bool ok() const { return m_position != nullptr; }
-    uint32_t used() const { return m_used; }
+    uint32_t listLength() const { return m_listLength; }
 
 private:
     bool advance(char* next);
 
     uint32_t* m_count;
     char* m_position;
-    uint16_t m_used = 4;
+    uint16_t m_listLength = 4;
     uint16_t m_size;
 };
 
@@ -72,7 +72,7 @@ private:
     const uint8_t* m_list;
     size_t m_size;
     size_t m_position = 4;
-    uint32_t m_left;
+    uint32_t m_remainingCount;
 };
 
 // Values of a list by their tags. One that is shorter than what is asked for is missing; of a longer one its beginning
@@ -81,8 +81,8 @@ class AttributeValues {
 public:
     AttributeValues(const void* list, size_t size) : m_list(list, size) {}
 
-    std::optional<uint32_t> find(uint16_t tag) const;
-    uint32_t number(uint16_t tag, uint32_t fallback = 0) const { return find(tag).value_or(fallback); }
+    std::optional<uint32_t> find32(uint16_t tag) const;
+    uint32_t number(uint16_t tag, uint32_t fallback = 0) const { return find32(tag).value_or(fallback); }
     std::optional<uint16_t> find16(uint16_t tag) const;
     std::optional<uint64_t> find64(uint16_t tag) const;
     std::optional<std::span<const uint8_t>> findBytes(uint16_t tag) const;  // all of them
@@ -97,4 +97,4 @@ private:
 };
 
 // The number of whole entries that a list of this size holds, at most the count that it claims.
-uint32_t wholeAttributes(const void* list, size_t size);
+uint32_t countWholeAttributes(const void* list, size_t size);

@@ -68,7 +68,7 @@ public:
 
     bool ok() const { return m_ok; }
     size_t position() const { return m_position; }
-    size_t left() const { return m_size - m_position; }
+    size_t remaining() const { return m_size - m_position; }
 
     // Goes to an absolute position; one beyond the end makes the reader bad.
     void seek(size_t position)
@@ -111,7 +111,7 @@ public:
     // The next count bytes in place, or null when fewer are left.
     const uint8_t* take(size_t count)
     {
-        if (!m_ok || count > left()) {
+        if (!m_ok || count > remaining()) {
             m_ok = false;
             return nullptr;
         }
@@ -140,7 +140,7 @@ public:
 
     bool ok() const { return m_ok; }
     size_t position() const { return m_position; }
-    size_t left() const { return m_size - m_position; }
+    size_t remaining() const { return m_size - m_position; }
 
     void seek(size_t position)
     {
@@ -186,7 +186,7 @@ public:
 private:
     uint8_t* take(size_t count)
     {
-        if (!m_ok || count > left()) {
+        if (!m_ok || count > remaining()) {
             m_ok = false;
             return nullptr;
         }

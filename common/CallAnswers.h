@@ -12,13 +12,13 @@
 #include "common/AttributeList.h"
 
 // Both are false, too, when it cannot be told.
-inline bool isPortOfThisHost(HBA_NAME port)
+inline bool isOnLocalHost(HBA_NAME port)
 {
     uint32_t isLocal = 0;
     return RM_IsLocalHBA(port, &isLocal) == RM_STATUS_OK && isLocal;
 }
 
-inline bool offersFeature(HBA_NAME host, HBA_NAME port, uint32_t feature)
+inline bool supportsFeature(HBA_NAME host, HBA_NAME port, uint32_t feature)
 {
     uint32_t value = 0;
     return RM_GetHBAFeature(host, port, feature, &value) == RM_STATUS_OK && value == 1;
@@ -34,7 +34,7 @@ inline bool mayBeTimeout(RM_STATUS status, std::chrono::steady_clock::time_point
 // Room for the attributes that a call tells; zeros at first.
 class AttributeBlock {
 public:
-    explicit AttributeBlock(uint32_t room) : m_bytes(room) {}
+    explicit AttributeBlock(uint32_t capacity) : m_bytes(capacity) {}
 
     RM_STATUS read(RM_STATUS (*call)(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*), HBA_NAME host, HBA_NAME port)
     {
@@ -48,7 +48,7 @@ private:
 };
 
 // Of the attribute AdapterIdString, which is hexadecimal when it has a letter in it. -1 for an empty one.
-inline int32_t adapterIdNumber(std::string_view id)
+inline int32_t parseAdapterId(std::string_view id)
 {
     const auto isLetter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); };
     const int base = std::ranges::any_of(id, isLetter) ? 16 : 10;

@@ -11,7 +11,7 @@
 
 constexpr char AGENT_PORT_KEY[] = "TcpSocketPortNumber";
 
-constexpr bool isAgentPort(long number)
+constexpr bool isValidAgentPort(long number)
 {
     return number >= 1024 && number <= UINT16_MAX;
 }
@@ -20,16 +20,16 @@ constexpr bool isAgentPort(long number)
 
 struct IntervalSetting {
     const char* key;
-    int32_t absent;  // when the setting is missing
+    int32_t defaultSeconds;  // when the setting is missing
 };
 constexpr IntervalSetting IN_BAND_INTERVAL = {"DISC_INTERVAL", 45};
 constexpr IntervalSetting OOB_INTERVAL = {"OOB_DISC_INTERVAL", 90};
-constexpr uint32_t SHORTEST_INTERVAL = 5;
+constexpr uint32_t MIN_INTERVAL = 5;
 
 // 0: only on request.
 constexpr bool isAllowedInterval(uint32_t seconds)
 {
-    return seconds == 0 || seconds >= SHORTEST_INTERVAL;
+    return seconds == 0 || seconds >= MIN_INTERVAL;
 }
 
 // ---- Reading and writing

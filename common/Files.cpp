@@ -55,9 +55,9 @@ bool readWholeFile(int fd, std::string& content, size_t limit)
     return lseek(fd, 0, SEEK_SET) == 0 && readAll(fd, content, limit);
 }
 
-std::vector<std::string> directoryEntries(const char* path)
+std::vector<std::string> listDirectory(const char* path)
 {
-    return directoryEntries(Descriptor(open(path, O_PATH | O_DIRECTORY | O_CLOEXEC)));
+    return listDirectory(Descriptor(open(path, O_PATH | O_DIRECTORY | O_CLOEXEC)));
 }
 
 bool writeAll(int fd, std::string_view content)
@@ -78,14 +78,14 @@ bool tryLock(int fd, short type)
     return fcntl(fd, F_OFD_SETLK, &whole) == 0;
 }
 
-bool isBeingWritten(int fd)
+bool isWriteLocked(int fd)
 {
     struct flock whole {};
     whole.l_type = F_RDLCK;
     return fcntl(fd, F_OFD_GETLK, &whole) == 0 && whole.l_type == F_WRLCK;
 }
 
-static Descriptor openAt(const FilePlace& place, const std::string& name, int flags)
+static Descriptor openAt(const ResolvedPath& place, const std::string& name, int flags)
 {
     return Descriptor(openat(place.directory.get(), name.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, 0600));
 }
@@ -95,10 +95,10 @@ static Descriptor openAt(const FilePlace& place, const std::string& name, int fl
 static constexpr char TEMPORARY_MARK[] = ".%";  // between the name of the file and six characters
 static constexpr size_t TEMPORARY_CHARACTERS = 6;
 
-static void removeLeftTemporaries(const FilePlace& place)
+static void removeLeftTemporaries(const ResolvedPath& place)
 {
     const std::string stem = place.name + TEMPORARY_MARK;
-    for (const std::string& name : directoryEntries(place.directory)) {
+    for (const std::string& name : listDirectory(place.directory)) {
         if (!name.starts_with(stem) || name.size() != stem.size() + TEMPORARY_CHARACTERS)
             continue;
         if (const Descriptor file = openAt(place, name, O_RDONLY | O_NONBLOCK); file && tryLock(file.get(), F_RDLCK))
@@ -114,7 +114,7 @@ static bool claim(const Descriptor& temporary)
            status.st_nlink;
 }
 
-static Descriptor makeTemporary(const FilePlace& place, std::string& name)
+static Descriptor makeTemporary(const ResolvedPath& place, std::string& name)
 {
     constexpr int ATTEMPTS = 100;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
@@ -142,7 +142,7 @@ static bool copyAccess(const std::string& path, int from, const std::string& new
            perm_copy_fd(path.c_str(), from, newPath.c_str(), to, nullptr) == 0;
 }
 
-static bool replaceByRename(const FilePlace& place, int old, std::string_view content, unsigned mode)
+static bool replaceByRename(const ResolvedPath& place, int old, std::string_view content, unsigned mode)
 {
     removeLeftTemporaries(place);
     std::string temporary;
@@ -171,7 +171,7 @@ static bool overwrite(int fd, std::string_view content, size_t oldSize)
     return lseek(fd, 0, SEEK_SET) == 0 && writeAll(fd, padded) && ftruncate(fd, content.size()) == 0 && fsync(fd) == 0;
 }
 
-static bool rewriteInPlace(const FilePlace& place, std::string_view content)
+static bool rewriteInPlace(const ResolvedPath& place, std::string_view content)
 {
     const Descriptor file = openAt(place, place.name, O_RDWR);
     std::string old;
@@ -193,7 +193,7 @@ static bool exchangeRefused(int error)
 
 bool replaceFile(const char* path, std::string_view content, unsigned mode)
 {
-    const FilePlace target = findPlace(path);
+    const ResolvedPath target = resolvePath(path);
     if (!target.directory)
         return false;
     // Opening for writing asks whether the caller may change the file at all.
@@ -214,6 +214,6 @@ bool replaceSharedFile(const char* path, std::string_view content, unsigned mode
         return true;
     if (errno != EACCES)
         return false;
-    const FilePlace target = findPlace(path);
+    const ResolvedPath target = resolvePath(path);
     return target.directory && replaceByRename(target, -1, content, mode);
 }

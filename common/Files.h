@@ -37,21 +37,21 @@ private:
     int m_fd;
 };
 
-constexpr size_t LONGEST_FILE = 16 << 20;
+constexpr size_t MAX_FILE_SIZE = 16 << 20;
 // The whole file, or false with errno.
-bool readWholeFile(const char* path, std::string& content, size_t limit = LONGEST_FILE);
-bool readWholeFile(int fd, std::string& content, size_t limit = LONGEST_FILE);
+bool readWholeFile(const char* path, std::string& content, size_t limit = MAX_FILE_SIZE);
+bool readWholeFile(int fd, std::string& content, size_t limit = MAX_FILE_SIZE);
 
 // Writes all of it, or false with errno.
 bool writeAll(int fd, std::string_view content);
 
 // The names in a directory but "." and ".."; none when it cannot be read.
-std::vector<std::string> directoryEntries(const char* path);
+std::vector<std::string> listDirectory(const char* path);
 
 // The lock of a file (F_WRLCK, F_RDLCK, F_UNLCK). Unless it is given back, it stays until the last copy of its
 // descriptor is closed, also by a forked child.
 bool tryLock(int fd, short type);
-bool isBeingWritten(int fd);  // somebody has it locked for writing
+bool isWriteLocked(int fd);  // somebody has it locked for writing
 
 // Replaces a file's content so that readers see the old text or the new one, never a part, and a failure (a full
 // disk too) leaves the old file: writes a temporary file beside it, gives it the old one's owner, mode and access
@@ -65,7 +65,7 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode = 066
 bool leadsThroughForeignLink(const std::string& path);
 
 // Whether it belongs to root and nobody else can write it.
-bool onlyRootWrites(const struct stat& status);
+bool isWritableOnlyByRoot(const struct stat& status);
 
 // Runs a program directly (arguments[0] is its path) and waits for it. Its output goes to the descriptor, or
 // nowhere. Returns the exit status, -1 when it could not be run or was killed. In a program that ignores or collects
@@ -81,8 +81,8 @@ int runTrustedScript(const std::vector<std::string>& arguments, int output = -1)
 
 // For a script that a forked child runs: threads of its parent may have held the system log's lock at the fork. So the
 // parent tells whether it will be refused, and the child runs it without a word.
-void tellOfUntrustedScript(const std::string& path);
-int runTrustedScriptSilently(const std::vector<std::string>& arguments, int output = -1);
+void logIfScriptUntrusted(const std::string& path);
+int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int output = -1);
 
 // The process that runs the program of this name, or 0. A daemon is a child of process 1. Anybody can give a process
 // any name, so only those of root and of the caller count. Processes that cannot be looked at are passed over:

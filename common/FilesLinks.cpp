@@ -35,13 +35,13 @@ static bool holdsKernelLinks(const Descriptor& directory)
     return fstatfs(directory.get(), &system) == 0 && system.f_type == PROC_SUPER_MAGIC;
 }
 
-static FilePlace nowhere(int error, bool isBehindForeignLink = false)
+static ResolvedPath nowhere(int error, bool isBehindForeignLink = false)
 {
     errno = error;
     return {Descriptor(), "", isBehindForeignLink};
 }
 
-FilePlace findPlace(const std::string& path, bool followsLastLink)
+ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
 {
     if (path.empty())
         return nowhere(ENOENT);
@@ -76,12 +76,12 @@ FilePlace findPlace(const std::string& path, bool followsLastLink)
 
 bool leadsThroughForeignLink(const std::string& path)
 {
-    return findPlace(path).isBehindForeignLink;
+    return resolvePath(path).isBehindForeignLink;
 }
 
 Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mode)
 {
-    const FilePlace place = findPlace(path, !(flags & (O_NOFOLLOW | O_EXCL)));
+    const ResolvedPath place = resolvePath(path, !(flags & (O_NOFOLLOW | O_EXCL)));
     if (!place.directory)
         return Descriptor();
     const int follow = holdsKernelLinks(place.directory) ? 0 : O_NOFOLLOW;
@@ -103,13 +103,13 @@ Descriptor openRegularFile(const std::string& path, bool followsForeignLinks)
     return Descriptor(open(("/proc/self/fd/" + std::to_string(found.get())).c_str(), O_RDONLY | O_CLOEXEC));
 }
 
-bool makeDirectoryWithoutForeignLinks(const std::string& path, mode_t mode)
+bool createDirectoryWithoutForeignLinks(const std::string& path, mode_t mode)
 {
-    const FilePlace place = findPlace(path, false);
+    const ResolvedPath place = resolvePath(path, false);
     return place.directory && mkdirat(place.directory.get(), place.name.c_str(), mode) == 0;
 }
 
-std::vector<std::string> directoryEntries(const Descriptor& directory)
+std::vector<std::string> listDirectory(const Descriptor& directory)
 {
     std::vector<std::string> names;
     Descriptor readable(openat(directory.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));

@@ -12,12 +12,12 @@
 
 // Where a path leads, whether something is there or not. A link may be planted under the name at any time: use it
 // with calls that follow none.
-struct FilePlace {
+struct ResolvedPath {
     Descriptor directory;  // O_PATH; none, with errno, when the path leads nowhere
     std::string name;
     bool isBehindForeignLink = false;
 };
-FilePlace findPlace(const std::string& path, bool followsLastLink = true);
+ResolvedPath resolvePath(const std::string& path, bool followsLastLink = true);
 
 // As open(), with O_CLOEXEC. For logs, lock files and whatever else is written or made in place.
 Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mode = 0);
@@ -26,11 +26,11 @@ Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mo
 Descriptor openRegularFile(const std::string& path, bool followsForeignLinks);
 
 // As mkdir(); false with errno.
-bool makeDirectoryWithoutForeignLinks(const std::string& path, mode_t mode);
+bool createDirectoryWithoutForeignLinks(const std::string& path, mode_t mode);
 
 // As replaceFile, for a directory that several users fill: a file of that name that the caller may not write gives way
 // to one of his own, if he may write the directory.
 bool replaceSharedFile(const char* path, std::string_view content, unsigned mode = 0660);
 
 // The names in an opened directory (O_PATH will do) but "." and ".."; none when it cannot be read.
-std::vector<std::string> directoryEntries(const Descriptor& directory);
+std::vector<std::string> listDirectory(const Descriptor& directory);

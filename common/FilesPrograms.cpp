@@ -101,7 +101,7 @@ int runProgram(const std::vector<std::string>& arguments, int output)
 }
 
 // The group's permission bits also bound what an access list can grant, so they answer for it too.
-bool onlyRootWrites(const struct stat& status)
+bool isWritableOnlyByRoot(const struct stat& status)
 {
     return status.st_uid == 0 && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
 }
@@ -118,9 +118,9 @@ static const char* refusalOf(const struct stat& directory, const struct stat& fi
 {
     if (!S_ISREG(file.st_mode))
         return "it is not a regular file";
-    if (!onlyRootWrites(file))
+    if (!isWritableOnlyByRoot(file))
         return "others than root can change it";
-    if (!onlyRootWrites(directory) && !isInstallDirectory(directory))
+    if (!isWritableOnlyByRoot(directory) && !isInstallDirectory(directory))
         return "others than root can change its directory";
     return nullptr;
 }
@@ -133,7 +133,7 @@ static bool isToldFirst(const std::string& path)
     return told.insert(path).second;
 }
 
-void tellOfUntrustedScript(const std::string& path)
+void logIfScriptUntrusted(const std::string& path)
 {
     struct stat directory, file;
     if (stat((path.substr(0, path.rfind('/') + 1) + ".").c_str(), &directory) != 0 || lstat(path.c_str(), &file) != 0)
@@ -143,7 +143,7 @@ void tellOfUntrustedScript(const std::string& path)
         CRM_SystemLog(LOG_ERR, "%s is not run: %s", path.c_str(), refusal);
 }
 
-int runTrustedScriptSilently(const std::vector<std::string>& arguments, int output)
+int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int output)
 {
     const std::string& path = arguments[0];
     const size_t nameAt = path.rfind('/') + 1;
@@ -160,16 +160,16 @@ int runTrustedScriptSilently(const std::vector<std::string>& arguments, int outp
 
     // The path could lead elsewhere by now, but not what was opened. A script whose directory is safe as well is
     // started from there by its name, so that it finds what lies beside it.
-    if (onlyRootWrites(directory))
+    if (isWritableOnlyByRoot(directory))
         return run("./" + name, arguments, output, in.get());
     return run("/proc/self/fd/" + std::to_string(KEPT), arguments, output, in.get(), script.get());
 }
 
 int runTrustedScript(const std::vector<std::string>& arguments, int output)
 {
-    const int status = runTrustedScriptSilently(arguments, output);
+    const int status = runTrustedScriptWithoutLog(arguments, output);
     if (status < 0)
-        tellOfUntrustedScript(arguments[0]);
+        logIfScriptUntrusted(arguments[0]);
     return status;
 }
 
@@ -194,7 +194,7 @@ static bool isProcess(const std::string& status, std::string_view name, bool isD
 
 pid_t findProcess(std::string_view name, bool isDaemon, const std::function<void(const char* path)>& report)
 {
-    for (const std::string& entry : directoryEntries("/proc")) {
+    for (const std::string& entry : listDirectory("/proc")) {
         if (!isdigit(uint8_t(entry[0])))
             continue;
         const std::string path = "/proc/" + entry + "/status";

@@ -11,20 +11,20 @@
 
 // Other programs read what we write, and the one that we are in may have set its user's locale. That stays as it is:
 // only the calling thread has another one, for as long as this lives.
-class PlainNumbers {
+class PosixLocaleScope {
 public:
-    PlainNumbers() : m_programs(uselocale(newlocale(LC_ALL_MASK, "C", locale_t{}))) {}  // "C" is always there
-    ~PlainNumbers() { uselocale(m_programs); }
-    PlainNumbers(const PlainNumbers&) = delete;
-    PlainNumbers& operator=(const PlainNumbers&) = delete;
+    PosixLocaleScope() : m_previousLocale(uselocale(newlocale(LC_ALL_MASK, "C", locale_t{}))) {}  // "C" is always there
+    ~PosixLocaleScope() { uselocale(m_previousLocale); }
+    PosixLocaleScope(const PosixLocaleScope&) = delete;
+    PosixLocaleScope& operator=(const PosixLocaleScope&) = delete;
 
 private:
-    const locale_t m_programs;
+    const locale_t m_previousLocale;
 };
 
-__attribute__((format(printf, 1, 2))) inline std::string formatted(const char* format, ...)
+__attribute__((format(printf, 1, 2))) inline std::string formatText(const char* format, ...)
 {
-    const PlainNumbers plain;
+    const PosixLocaleScope plain;
     va_list arguments;
     va_start(arguments, format);
     char* made = nullptr;

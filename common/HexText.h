@@ -21,7 +21,7 @@ inline std::string hexText(const void* bytes, size_t count, std::string_view sep
 
 // The name of a port or a node: "10:00:02:d0:f0:00:00:01".
 template <typename Name>
-std::string nameText(const Name& name)
+std::string formatWwn(const Name& name)
 {
     return hexText(name.wwn, sizeof name.wwn, ":");
 }

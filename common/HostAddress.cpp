@@ -62,7 +62,7 @@ int RIZ_IsPossibleIpAddress(const char* text)
 
     int parts = 0, numeric = 0;
     while (!rest.empty()) {
-        const std::string_view part = cutPiece(rest, '.');
+        const std::string_view part = takeToken(rest, '.');
         if (part.empty())
             continue;
         ++parts;

@@ -49,12 +49,12 @@ std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line)
 
     std::string_view text = entry;
     CIMCredentials host{};
-    copyText(host.address, cutPiece(text, ','));
-    const std::string port(cutPiece(text, ','));
+    copyText(host.address, takeToken(text, ','));
+    const std::string port(takeToken(text, ','));
     host.port = port.empty() ? DEFAULT_CIM_PORT : int32_t(strtol(port.c_str(), nullptr, 0));
-    copyText(host.userName, cutPiece(text, ','));
-    copyText(host.nameSpace, cutPiece(text, ','));
-    copyText(host.hostName, cutPiece(text, ','));
+    copyText(host.userName, takeToken(text, ','));
+    copyText(host.nameSpace, takeToken(text, ','));
+    copyText(host.hostName, takeToken(text, ','));
     copyText(host.password, text);
     EncryptPwd(host.password, host.password);
     return host;

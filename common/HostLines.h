@@ -8,7 +8,7 @@
 #include "RmCim.h"
 
 // In the install directory.
-constexpr char HOST_LIST_NAME[] = "hbahosts.lst", CIM_HOSTS_NAME[] = "tvxhbacimhosts.so";
+constexpr char HOST_LIST_FILE_NAME[] = "hbahosts.lst", CIM_HOSTS_FILE_NAME[] = "tvxhbacimhosts.so";
 
 constexpr char BLANKS[] = " \t";
 std::string_view withoutLeadingBlanks(std::string_view text);

@@ -158,8 +158,8 @@ void DumpBytesAscii(const void* buffer, uint32_t size)
 void setDefaultOptions()
 {
     Options = {};
-    Options.readInSize = Options.writeInSize = 32;
-    Options.readOutSize = Options.writeOutSize = 128;
+    Options.regionReadInputWords = Options.regionWriteInputWords = 32;
+    Options.regionReadOutputWords = Options.regionWriteOutputWords = 128;
 }
 
 int OpenIniFile()
@@ -187,10 +187,10 @@ static constexpr OptionKey OPTION_KEYS[] = {
     {"PARAM02", &Options.param[1]},
     {"PARAM03", &Options.param[2]},
     {"PARAM04", &Options.param[3]},
-    {"INSIZER", &Options.readInSize, MAILBOX_WORDS},
-    {"OUTSIZER", &Options.readOutSize, MAILBOX_WORDS},
-    {"INSIZEW", &Options.writeInSize},
-    {"OUTSIZEW", &Options.writeOutSize},
+    {"INSIZER", &Options.regionReadInputWords, MAILBOX_WORDS},
+    {"OUTSIZER", &Options.regionReadOutputWords, MAILBOX_WORDS},
+    {"INSIZEW", &Options.regionWriteInputWords},
+    {"OUTSIZEW", &Options.regionWriteOutputWords},
 };
 
 // Cuts the text up to the first of the delimiters off the line.

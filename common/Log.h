@@ -39,10 +39,10 @@ struct OPTIONS {
     uint32_t debugMode;
     uint32_t traceFlags;
     uint32_t param[4];
-    uint32_t readInSize;  // mailbox sizes of the boot settings' configuration regions, in words: at most 128
-    uint32_t readOutSize;
-    uint32_t writeInSize;
-    uint32_t writeOutSize;
+    uint32_t regionReadInputWords;  // mailbox sizes of the boot settings' configuration regions, in words: at most 128
+    uint32_t regionReadOutputWords;
+    uint32_t regionWriteInputWords;
+    uint32_t regionWriteOutputWords;
     uint8_t fillByte;
 };
 

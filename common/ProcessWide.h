@@ -13,47 +13,47 @@
 
 // What a forked child finds. An object that is kept has its locks as the fork met them: a thread that the child does
 // not have may hold one for good.
-enum class InChild { BeginsAnew, IsKept };
+enum class AfterFork { Recreate, Keep };
 
-template <typename T, InChild inChild>
+template <typename T, AfterFork afterFork>
 class ProcessWide {
 public:
     T& get()
     {
-        Made* last = m_last.load(std::memory_order_acquire);
+        Instance* last = m_last.load(std::memory_order_acquire);
         if (isPresent(last))
             return last->object;
-        auto made = std::make_unique<Made>();  // two threads may both make one: the first stays
-        made->former = last;
+        auto made = std::make_unique<Instance>();  // two threads may both make one: the first stays
+        made->previous = last;
         return m_last.compare_exchange_strong(last, made.get()) ? made.release()->object : last->object;
     }
 
     // Null where there is none yet: a fork handler makes nothing.
     T* find()
     {
-        Made* last = m_last.load(std::memory_order_acquire);
+        Instance* last = m_last.load(std::memory_order_acquire);
         return isPresent(last) ? &last->object : nullptr;
     }
 
     // For a child that was forked while one that is kept was half made: its next use makes another one.
-    void abandon() requires(inChild == InChild::IsKept)
+    void abandon() requires(afterFork == AfterFork::Keep)
     {
-        if (Made* last = m_last)
+        if (Instance* last = m_last)
             last->isAbandoned = true;
     }
 
 private:
-    struct Made {
+    struct Instance {
         T object;
         const unsigned process = thisProcess();
         std::atomic<bool> isAbandoned = false;
-        Made* former = nullptr;  // stays as it is; for searches for leaks, which a child may make at its exit
+        Instance* previous = nullptr;  // stays as it is; for searches for leaks, which a child may make at its exit
     };
 
-    static bool isPresent(const Made* made)
+    static bool isPresent(const Instance* made)
     {
-        return made && !made->isAbandoned && (inChild == InChild::IsKept || made->process == thisProcess());
+        return made && !made->isAbandoned && (afterFork == AfterFork::Keep || made->process == thisProcess());
     }
 
-    std::atomic<Made*> m_last{nullptr};
+    std::atomic<Instance*> m_last{nullptr};
 };

@@ -57,12 +57,12 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
 RM_STATUS setKeyValue(const char* path, const char* key, const char* value)
 {
     const KeyValue values[] = {{key, value}};
-    return changeKeys(
+    return editSettingsFile(
         path, ':', values, APPENDED_MODE,
-        [](std::string content, auto, std::string_view line, char) { return withLine(std::move(content), line); },
+        [](std::string content, auto, std::string_view line, char) { return appendLine(std::move(content), line); },
         [](std::string note, std::string_view key, std::string_view line, char) {
             const bool isUnset = findValue(note, key) == "";
-            return isUnset ? withValue(note, key, line) : note;
+            return isUnset ? replaceOrAppendLine(note, key, line) : note;
         });
 }
 
@@ -91,7 +91,7 @@ static RM_STATUS failed(const char* message)
 // Reads a value of 256 bytes; an absent one is empty. False when the file cannot be read.
 static bool readMain(const char* key, char* value)
 {
-    createIfMissing(MAIN_SETTINGS_FILE);
+    createFileIfMissing(MAIN_SETTINGS_FILE);
     return getKeyValue(MAIN_SETTINGS_FILE, key, value, 256) != RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
@@ -101,9 +101,9 @@ static RM_STATUS writeDefault(const char* key, const char* value)
     if (!*value)
         return RM_STATUS_OK;
     const KeyValue values[] = {{key, value}};
-    return changeKeys(MAIN_SETTINGS_FILE, ':', values, SETTINGS_MODE,
+    return editSettingsFile(MAIN_SETTINGS_FILE, ':', values, SETTINGS_FILE_MODE,
                       [](std::string content, std::string_view key, std::string_view line, char) {
-                          return findValue(content, key).value_or("").empty() ? withValue(content, key, line) : content;
+                          return findValue(content, key).value_or("").empty() ? replaceOrAppendLine(content, key, line) : content;
                       });
 }
 
@@ -152,7 +152,7 @@ RM_STATUS getIniFilePath(char* path)
 static RM_STATUS makeDirectory(const char* path)
 {
     struct stat status;
-    if (stat(path, &status) == 0 || errno != ENOENT || makeDirectoryWithoutForeignLinks(path, 0770))
+    if (stat(path, &status) == 0 || errno != ENOENT || createDirectoryWithoutForeignLinks(path, 0770))
         return RM_STATUS_OK;
     rm_printf("getRepository: call to mkdir failed. repository is <%s>\n", path);
     return RM_STATUS_ERROR_OPENING_RESOURCE;
@@ -183,7 +183,7 @@ RM_STATUS getRepository(char* path)
     }
     snprintf(path, 256, "%s", repository);
     // Members may have made the settings unreadable. That must not keep root from its adapters.
-    if (RM_STATUS status = fillLastDirectory(repository); status && !isOpenToGroups())
+    if (RM_STATUS status = fillLastDirectory(repository); status && !canGroupsWriteSettings())
         return status;
     if (RM_STATUS status = makeDirectory(repository))
         return status;
@@ -267,7 +267,7 @@ RM_STATUS setExclusiveHostMgmnt(const uint32_t* enabled)
 
 RM_STATUS setMgmntHostIpAddress(const char* address)
 {
-    createIfMissing(MAIN_SETTINGS_FILE);
+    createFileIfMissing(MAIN_SETTINGS_FILE);
     if (std::string_view(address).size() > 256) {
         rm_printf("setMgmntHostIpAddress: ip address passed in = %s is too long.\n", address);
         return RM_STATUS_ERROR_OPENING_RESOURCE;
@@ -306,7 +306,7 @@ RM_STATUS getTcpPortNumber(uint16_t* port)
         if (field.empty())
             continue;
         const long number = strtol(field.c_str(), nullptr, 0);
-        if (number != 0 && !isAgentPort(number)) {
+        if (number != 0 && !isValidAgentPort(number)) {
             rm_printf("Port number must be greater than 1023 and less than 65536.\n");
             return RM_STATUS_ERROR_CNA_MAXIMUM;
         }

@@ -39,12 +39,12 @@ std::optional<std::string_view> findValue(std::string_view content, std::string_
     return std::nullopt;
 }
 
-std::string lineOf(const KeyValue& value, char separator)
+std::string formatSettingsLine(const KeyValue& value, char separator)
 {
     return (std::string(value.key) + separator).append(value.value) + '\n';
 }
 
-std::string withLine(std::string content, std::string_view line)
+std::string appendLine(std::string content, std::string_view line)
 {
     if (!content.empty() && !content.ends_with('\n'))
         content += '\n';
@@ -52,20 +52,20 @@ std::string withLine(std::string content, std::string_view line)
     return content;
 }
 
-std::string withValue(std::string_view content, std::string_view key, std::string_view newLine, char separator)
+std::string replaceOrAppendLine(std::string_view content, std::string_view key, std::string_view newLine, char separator)
 {
     std::string result;
     bool replaced = false;
     while (!content.empty()) {
         const std::string_view line = takeLine(content);
         if (answers(line, key, separator)) {
-            result = withLine(std::move(result), newLine);
+            result = appendLine(std::move(result), newLine);
             replaced = true;
         } else {
             result += line;
         }
     }
-    return replaced ? result : withLine(std::move(result), newLine);
+    return replaced ? result : appendLine(std::move(result), newLine);
 }
 
 static bool isReadBack(std::string_view line)
@@ -74,9 +74,9 @@ static bool isReadBack(std::string_view line)
     return takeLine(rest) == line;
 }
 
-bool replaceSettings(const char* path, std::string_view content, unsigned mode)
+bool replaceSettingsFile(const char* path, std::string_view content, unsigned mode)
 {
-    return content.size() <= LONGEST_FILE && replaceFile(path, content, mode);
+    return content.size() <= MAX_FILE_SIZE && replaceFile(path, content, mode);
 }
 
 static bool changeFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
@@ -86,8 +86,8 @@ static bool changeFile(const char* path, char separator, std::span<const KeyValu
     if (!readWholeFile(path, content) && errno != ENOENT)
         return false;
     for (const KeyValue& value : values)
-        content = edit(std::move(content), value.key, lineOf(value, separator), separator);
-    return replaceSettings(path, content, newFileMode);
+        content = edit(std::move(content), value.key, formatSettingsLine(value, separator), separator);
+    return replaceSettingsFile(path, content, newFileMode);
 }
 
 // Of the settings that root reads from its note. old: what that held, if it has been changed.
@@ -100,13 +100,13 @@ static bool changeNote(const char* path, std::span<const KeyValue> values, EditL
         return true;
     if (!readWholeFile(SETTINGS_NOTE_FILE, old))
         return errno == ENOENT;
-    return changeFile(SETTINGS_NOTE_FILE, ':', noted, SETTINGS_MODE, edit);
+    return changeFile(SETTINGS_NOTE_FILE, ':', noted, SETTINGS_FILE_MODE, edit);
 }
 
-RM_STATUS changeKeys(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
+RM_STATUS editSettingsFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
                      EditLine edit, EditLine editNote)
 {
-    const auto isReadable = [&](const KeyValue& value) { return isReadBack(lineOf(value, separator)); };
+    const auto isReadable = [&](const KeyValue& value) { return isReadBack(formatSettingsLine(value, separator)); };
     const FileChangeLock lock(path);
     if (!lock || !std::ranges::all_of(values, isReadable))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
@@ -124,12 +124,12 @@ RM_STATUS changeKeys(const char* path, char separator, std::span<const KeyValue>
 RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const KeyValue> values)
 {
     const EditLine replace = [](std::string content, std::string_view key, std::string_view line, char separator) {
-        return withValue(content, key, line, separator);
+        return replaceOrAppendLine(content, key, line, separator);
     };
-    return changeKeys(path, separator, values, SETTINGS_MODE, replace, replace);
+    return editSettingsFile(path, separator, values, SETTINGS_FILE_MODE, replace, replace);
 }
 
-bool createIfMissing(const char* path, std::string_view content)
+bool createFileIfMissing(const char* path, std::string_view content)
 {
     struct stat file;
     const auto isThere = [&] { return stat(path, &file) == 0; };
@@ -137,5 +137,5 @@ bool createIfMissing(const char* path, std::string_view content)
     if (isWhole())
         return true;
     const FileChangeLock lock(path);
-    return isWhole() || (lock && replaceFile(path, content, SETTINGS_MODE)) || isThere();
+    return isWhole() || (lock && replaceFile(path, content, SETTINGS_FILE_MODE)) || isThere();
 }

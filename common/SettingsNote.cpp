@@ -49,7 +49,7 @@ bool writeSettingsNote()
         if (getKeyValue(file, key, value, sizeof value) == RM_STATUS_ERROR_OPENING_RESOURCE &&
             (access(file, F_OK) == 0 || errno != ENOENT))
             return false;
-        note += lineOf({key, value});
+        note += formatSettingsLine({key, value});
     }
     return lock && replaceFile(SETTINGS_NOTE_FILE, note, 0600);
 }
@@ -68,12 +68,12 @@ static bool restore(const char* file)
         if (strcmp(noted.file, file) != 0 || !isInNote(note, noted.key))
             continue;
         const std::string_view value = findValue(note, noted.key).value_or("");
-        settings = withValue(settings, noted.key, value.empty() ? "" : lineOf({noted.key, value}));
+        settings = replaceOrAppendLine(settings, noted.key, value.empty() ? "" : formatSettingsLine({noted.key, value}));
     }
-    return (isMissing && settings.empty()) || replaceSettings(file, settings, SETTINGS_MODE);
+    return (isMissing && settings.empty()) || replaceSettingsFile(file, settings, SETTINGS_FILE_MODE);
 }
 
-bool restoreNotedSettings()
+bool restoreSettingsAndRemoveNote()
 {
     if (!restore(MAIN_SETTINGS_FILE) || !restore(DISC_SETTINGS_FILE))
         return false;

@@ -17,7 +17,7 @@
 #define SETTINGS_NOTE_FILE SETTINGS_DIR "dovoveRootPaths"
 
 // Whether members may write the settings: the note is there from before the first grant until after the last removal.
-inline bool isOpenToGroups()
+inline bool canGroupsWriteSettings()
 {
     return access(SETTINGS_NOTE_FILE, F_OK) == 0;
 }
@@ -29,7 +29,7 @@ bool isInNote(std::string_view note, std::string_view key);
 
 // The callers of these two hold RootLock("groups"). When they fail, there is still a note if there was one.
 bool writeSettingsNote();
-bool restoreNotedSettings();  // and deletes the note
+bool restoreSettingsAndRemoveNote();  // and deletes the note
 
 // What initDirPaths would make of this path global with other directories.
 std::string derivePath(const char* global, const std::string& installDir, const std::string& optDir);

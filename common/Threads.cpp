@@ -52,7 +52,7 @@ pthread_t CRizThread::Create(ThreadProcedure procedure, void* userData, int, int
     std::lock_guard lock(m_mutex);
     if (m_id)
         return 0;
-    m_terminate = false;
+    m_isEndRequested = false;
     m_procedure = procedure;
     m_userData = userData;
     if (pthread_create(&m_id, nullptr, direct ? procedure : runThread, direct ? userData : this) != 0) {
@@ -71,18 +71,18 @@ void* CRizThread::RunThread()
 void CRizThread::Signal()
 {
     std::lock_guard lock(m_mutex);
-    m_signal = true;
+    m_isSignalled = true;
     m_change.notify_all();
 }
 
 void CRizThread::UnSignal()
 {
-    m_signal = false;
+    m_isSignalled = false;
 }
 
 int CRizThread::WaitForSignal(int milliseconds)
 {
-    const auto signalled = [this] { return m_signal.exchange(false); };
+    const auto signalled = [this] { return m_isSignalled.exchange(false); };
     std::unique_lock lock(m_mutex);
     if (milliseconds >= 0)
         return m_change.wait_for(lock, std::chrono::milliseconds(milliseconds), signalled) ? 0 : -1;
@@ -101,14 +101,14 @@ void CRizThread::TerminateImmediate()
     std::lock_guard lock(m_mutex);
     if (!m_id)
         return;
-    m_terminate = true;
-    m_signal = true;
+    m_isEndRequested = true;
+    m_isSignalled = true;
     m_change.notify_all();
 }
 
 bool CRizThread::Terminated() const
 {
-    return m_terminate;
+    return m_isEndRequested;
 }
 
 int CRizThread::WaitForTermination(int)
@@ -134,7 +134,7 @@ void CRizThread::Resume()
 {
     std::lock_guard lock(m_mutex);
     if (m_id)
-        m_terminate = false;
+        m_isEndRequested = false;
 }
 
 void CRizThread::Suspend() {}

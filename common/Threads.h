@@ -86,8 +86,8 @@ protected:
 private:
     pthread_t m_id = 0;  // until the thread has been joined
     bool m_joining = false;
-    std::atomic<bool> m_terminate{false};
-    std::atomic<bool> m_signal{false};
+    std::atomic<bool> m_isEndRequested{false};
+    std::atomic<bool> m_isSignalled{false};
     ThreadProcedure m_procedure = nullptr;
     void* m_userData = nullptr;
 };

@@ -42,7 +42,7 @@ static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlock
 static Descriptor makeAnew(const std::string& path)
 {
     constexpr int ATTEMPTS = 1000;
-    const FilePlace place = findPlace(path, false);
+    const ResolvedPath place = resolvePath(path, false);
     for (int attempt = 0; place.directory && attempt < ATTEMPTS; ++attempt) {
         const int directory = place.directory.get();
         const char* name = place.name.c_str();
@@ -131,7 +131,7 @@ static bool hasParentsNames()
 
 RM_STATUS find_udev_name(char* device, char* name)
 {
-    static constinit ProcessWide<std::once_flag, InChild::BeginsAnew> isLoaded;
+    static constinit ProcessWide<std::once_flag, AfterFork::Recreate> isLoaded;
     std::call_once(isLoaded.get(), [] {
         if (!hasParentsNames())
             establish_udev_hash_table();

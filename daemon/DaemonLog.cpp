@@ -1,3 +1,3 @@
 #include "daemon/SocketLog.h"
 
-const LogBeginnings LOG_BEGINNINGS = {"DD: ", "DD: ERROR:"};
+const LogPrefixes LOG_PREFIXES = {"DD: ", "DD: ERROR:"};

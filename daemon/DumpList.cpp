@@ -13,7 +13,7 @@
 
 static void PrintWWN(const HBA_NAME& name)
 {
-    LogMsg2("%s", nameText(name).c_str());
+    LogMsg2("%s", formatWwn(name).c_str());
 }
 
 static void PrintMAC(const HBA_NAME& name, bool withLogical)
@@ -191,7 +191,7 @@ static void PrintNicSriovVFs(const PushedPort& port)
 
 static void DumpPorts()
 {
-    const std::vector<PushedPort> ports = readPorts();
+    const std::vector<PushedPort> ports = readDiscoveredPorts();
     if (!ports.empty())
         LogMsg2("**********HBA List: (%zu)\n", ports.size());
     int number = 0;
@@ -232,7 +232,7 @@ static void DumpSystems()
 
 void DumpList()
 try {
-    if (!logging())
+    if (!isLogging())
         return;
     static std::mutex dumping;  // the library has one walk over its hosts for all threads
     std::lock_guard lock(dumping);

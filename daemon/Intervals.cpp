@@ -7,5 +7,5 @@
 int32_t readInterval(const IntervalSetting& setting)
 {
     char text[128];
-    return getKeyValue(DISC_SETTINGS_FILE, setting.key, text, sizeof text) ? setting.absent : strtol(text, nullptr, 0);
+    return getKeyValue(DISC_SETTINGS_FILE, setting.key, text, sizeof text) ? setting.defaultSeconds : strtol(text, nullptr, 0);
 }

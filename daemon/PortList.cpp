@@ -64,7 +64,7 @@ static PushedPort readPort(const hba_discovery_info_V3& info)
     return port;
 }
 
-std::vector<PushedPort> readPorts()
+std::vector<PushedPort> readDiscoveredPorts()
 {
     std::vector<PushedPort> ports;
     for (PortWalk walk; walk; walk.next())

@@ -7,4 +7,4 @@
 
 // The counts in the records are those of what was really read. A port without any address (addressCount) although it
 // has virtual functions did not tell them.
-std::vector<PushedPort> readPorts();
+std::vector<PushedPort> readDiscoveredPorts();

@@ -38,7 +38,7 @@ static std::string bytesOf(PushedPort& port)
 // Nothing when a port's virtual functions cannot be had.
 static std::optional<PortList> readList()
 {
-    std::vector<PushedPort> ports = readPorts();
+    std::vector<PushedPort> ports = readDiscoveredPorts();
     const auto lacksAddresses = [](const PushedPort& port) {
         return hasVirtualFunctions(port.info) && !port.addressCount;
     };

@@ -146,7 +146,7 @@ static int ProcessChangeOOBDiscInterval(int connection)
 static int changeHosts(int connection, const char* caller, const char* name, int (*change)(char* host))
 {
     int32_t length;
-    if (!receive(connection, caller, "nHostLen", &length, sizeof length) || length < 1 || length > LONGEST_HOST_TEXT)
+    if (!receive(connection, caller, "nHostLen", &length, sizeof length) || length < 1 || length > MAX_HOST_TEXT_SIZE)
         return FAILED;
     std::string host(length, 0);
     if (!receive(connection, caller, "pHost", host.data(), host.size()))
@@ -215,7 +215,7 @@ static int processRequest(int32_t request, int connection)
 static bool mayAsk(int connection)
 {
     uid_t user;
-    if (!peerUser(connection, user))
+    if (!getPeerUser(connection, user))
         return false;
     if (user == 0)
         return true;

@@ -35,7 +35,7 @@ static RegistrationId nextId()
     return ++last;
 }
 
-ResponseThreadEntry::ResponseThreadEntry() : m_thread(pthread_self()), m_number(gettid())
+ResponseThreadEntry::ResponseThreadEntry() : m_thread(pthread_self()), m_systemThreadId(gettid())
 {
     // Before anybody can send them: they stay pending until the thread waits.
     const sigset_t signals = ownSignals();
@@ -60,8 +60,8 @@ std::optional<uint32_t> ResponseThreadEntry::waitForDiscovery()
             std::lock_guard lock(CriticalSection);
             if (m_terminated)
                 return std::nullopt;
-            if (m_reasons)
-                return std::exchange(m_reasons, std::nullopt);
+            if (m_pendingReasons)
+                return std::exchange(m_pendingReasons, std::nullopt);
         }
         LogMsg("ProcessRegisterRequest: Wait for signal: pRTE = %p", static_cast<void*>(this));
         // One that was sent during the last push and is done with already only leads to another look.
@@ -71,7 +71,7 @@ std::optional<uint32_t> ResponseThreadEntry::waitForDiscovery()
             LogMsg("ProcessRegisterRequest: sigwait: sig = %d, status = %d, errno = %d\n", signal, status, status);
         else
             LogMsg("ProcessRegisterRequest: %s: Signal Caught! for thread %d",
-                   signal == TERMINATE_SIGNAL ? "TERMINATE_SIGNAL" : "DISCOVERY_DONE_SIGNAL", m_number);
+                   signal == TERMINATE_SIGNAL ? "TERMINATE_SIGNAL" : "DISCOVERY_DONE_SIGNAL", m_systemThreadId);
     }
 }
 
@@ -85,7 +85,7 @@ void RTMarkDiscoveryDone(uint32_t reason)
 {
     std::lock_guard lock(CriticalSection);
     for (ResponseThreadEntry* entry : gTable) {
-        entry->m_reasons = entry->m_reasons.value_or(0) | reason;
+        entry->m_pendingReasons = entry->m_pendingReasons.value_or(0) | reason;
         pthread_kill(entry->m_thread, DISCOVERY_DONE_SIGNAL);
     }
 }
@@ -105,7 +105,7 @@ void RTMarkAllTerminated()
     std::lock_guard lock(CriticalSection);
     gEnding = true;
     for (ResponseThreadEntry* entry : gTable) {
-        LogMsg("KillSignalHandler: pthread_kill %d", entry->m_number);
+        LogMsg("KillSignalHandler: pthread_kill %d", entry->m_systemThreadId);
         entry->markTerminated();
     }
 }

@@ -34,9 +34,9 @@ private:
 
     RegistrationId m_id;
     pthread_t m_thread;
-    pid_t m_number;  // the same thread, as the log names it
+    pid_t m_systemThreadId;  // the same thread, as the log names it
     bool m_terminated = false;
-    std::optional<uint32_t> m_reasons;
+    std::optional<uint32_t> m_pendingReasons;
 };
 
 void RTMarkDiscoveryDone(uint32_t reason);  // all

@@ -8,22 +8,22 @@
 #include "daemon/SocketProtocol.h"
 
 inline bool sendBytes(int connection, const char* caller, const char* name, const void* data, size_t size,
-                      const char* alarm = "")
+                      const char* failurePrefix = "")
 {
     constexpr int LIMIT_MS = 10000;  // a client that takes nothing for so long has lost its connection
     const int written = writen(connection, data, size, LIMIT_MS);
     if (written == int(size))
         return true;
-    LogMsg("%s%s: only wrote %d bytes out of %zu bytes for %s", alarm, caller, written, size, name);
+    LogMsg("%s%s: only wrote %d bytes out of %zu bytes for %s", failurePrefix, caller, written, size, name);
     return false;
 }
 
 template <typename Number>
-bool sendNumber(int connection, const char* caller, const char* name, Number value, const char* alarm = "")
+bool sendNumber(int connection, const char* caller, const char* name, Number value, const char* failurePrefix = "")
 {
     const auto shown = static_cast<long long>(value);
     LogMsg("%s: calling writen %s = %lld for %zu bytes on socket %d", caller, name, shown, sizeof value, connection);
-    if (!sendBytes(connection, caller, name, &value, sizeof value, alarm))
+    if (!sendBytes(connection, caller, name, &value, sizeof value, failurePrefix))
         return false;
     LogMsg("%s: writen %s = %lld for %zu bytes on socket %d completed", caller, name, shown, sizeof value, connection);
     return true;

@@ -64,17 +64,17 @@ static void writeLine(const char* beginning, const char* format, va_list argumen
 
 void LogMsg(const char* format, ...)
 {
-    if (!logging())
+    if (!isLogging())
         return;
     va_list arguments;
     va_start(arguments, format);
-    writeLine(LOG_BEGINNINGS.message, format, arguments, "");
+    writeLine(LOG_PREFIXES.message, format, arguments, "");
     va_end(arguments);
 }
 
 void LogMsg2(const char* format, ...)
 {
-    if (!logging())
+    if (!isLogging())
         return;
     FILE* file = g_pLogFp;
     va_list arguments;
@@ -86,13 +86,13 @@ void LogMsg2(const char* format, ...)
 
 void LogErr(int error, const char* format, ...)
 {
-    if (!logging())
+    if (!isLogging())
         return;
     const int kept = errno;
     char buffer[256];
     va_list arguments;
     va_start(arguments, format);
-    writeLine(LOG_BEGINNINGS.error, format, arguments, error ? strerror_r(error, buffer, sizeof buffer) : "");
+    writeLine(LOG_PREFIXES.error, format, arguments, error ? strerror_r(error, buffer, sizeof buffer) : "");
     va_end(arguments);
     errno = kept;
 }

@@ -7,11 +7,11 @@
 #include <cstdio>
 
 // How the lines of one side begin, behind the time. The daemon and the client library each define theirs.
-struct LogBeginnings {
+struct LogPrefixes {
     const char* message;
     const char* error;
 };
-extern const LogBeginnings LOG_BEGINNINGS;
+extern const LogPrefixes LOG_PREFIXES;
 
 extern std::atomic<FILE*> g_pLogFp;      // null: off
 extern std::atomic<int32_t> g_nLogMode;  // 0: off
@@ -20,7 +20,7 @@ extern std::atomic<int32_t> g_nLogMode;  // 0: off
 // writing: later calls put another file under it. A forked child has no log until it calls this itself.
 void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode);
 
-inline bool logging()
+inline bool isLogging()
 {
     return g_nLogMode && g_pLogFp;
 }

@@ -25,7 +25,7 @@ sockaddr_un daemonAddress(socklen_t& length, const std::string& root)
     return address;
 }
 
-bool peerUser(int socket, uid_t& user)
+bool getPeerUser(int socket, uid_t& user)
 {
     ucred peer{};
     socklen_t size = sizeof peer;

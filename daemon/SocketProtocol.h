@@ -65,7 +65,7 @@ enum DaemonRequest : int32_t {
 
 using RegistrationId = uint64_t;  // unique for each registration
 
-constexpr int32_t LONGEST_HOST_TEXT = 1024;  // in bytes, with the NUL; the daemon rejects longer texts
+constexpr int32_t MAX_HOST_TEXT_SIZE = 1024;  // in bytes, with the NUL; the daemon rejects longer texts
 
 struct PushedVport {
     discovery_vport_info info{};
@@ -160,7 +160,7 @@ sockaddr_un daemonAddress(socklen_t& length, const std::string& root = "");
 
 // Sets user to the user id of the process at the other end of a connected local socket. Returns false if the system
 // does not provide the user id.
-bool peerUser(int socket, uid_t& user);
+bool getPeerUser(int socket, uid_t& user);
 
 // Reads size bytes and returns size. Returns a smaller number if the peer closed the connection before, or a negative
 // one if a read failed.

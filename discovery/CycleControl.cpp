@@ -4,7 +4,7 @@
 
 bool CycleControl::IsDue() const
 {
-    return !m_finished && (m_requested || (m_onSchedule && m_interval.count() && Clock::now() >= m_next));
+    return !m_finished && (m_isCycleRequested || (m_onSchedule && m_interval.count() && Clock::now() >= m_nextCycleTime));
 }
 
 bool CycleControl::WaitForCycle()
@@ -12,54 +12,54 @@ bool CycleControl::WaitForCycle()
     std::unique_lock lock(m_lock);
     while (!m_finished && !IsDue()) {
         if (m_onSchedule && m_interval.count())
-            m_change.wait_until(lock, m_next);
+            m_change.wait_until(lock, m_nextCycleTime);
         else
             m_change.wait(lock);
     }
     return !m_finished;
 }
 
-bool CycleControl::Begin()
+bool CycleControl::BeginCycle()
 {
     std::lock_guard lock(m_lock);
     return m_running = IsDue();
 }
 
-bool CycleControl::End()
+bool CycleControl::EndCycle()
 {
     std::lock_guard lock(m_lock);
-    const bool complete = !m_stop && !m_finished && m_onSchedule;
-    m_running = m_requested = m_stop = false;
-    m_next = Clock::now() + m_interval;
-    ++m_ended;
+    const bool complete = !m_isStopRequested && !m_finished && m_onSchedule;
+    m_running = m_isCycleRequested = m_isStopRequested = false;
+    m_nextCycleTime = Clock::now() + m_interval;
+    ++m_cyclesDone;
     m_change.notify_all();
     return complete;
 }
 
-bool CycleControl::Stopped() const
+bool CycleControl::IsStopRequested() const
 {
     std::lock_guard lock(m_lock);
-    return m_stop || m_finished;
+    return m_isStopRequested || m_finished;
 }
 
 // ---- For others
 
-bool CycleControl::InCycle() const
+bool CycleControl::IsInCycle() const
 {
     std::lock_guard lock(m_lock);
     return m_running;
 }
 
-bool CycleControl::InRequestedCycle() const
+bool CycleControl::IsInRequestedCycle() const
 {
     std::lock_guard lock(m_lock);
-    return m_running && m_requested;
+    return m_running && m_isCycleRequested;
 }
 
-void CycleControl::Request()
+void CycleControl::RequestCycle()
 {
     std::lock_guard lock(m_lock);
-    m_onSchedule = m_requested = true;
+    m_onSchedule = m_isCycleRequested = true;
     m_change.notify_all();
 }
 
@@ -67,7 +67,7 @@ void CycleControl::Pause()
 {
     std::lock_guard lock(m_lock);
     m_onSchedule = false;
-    m_requested &= m_running;
+    m_isCycleRequested &= m_running;
 }
 
 void CycleControl::SetInterval(std::chrono::seconds interval)
@@ -75,18 +75,18 @@ void CycleControl::SetInterval(std::chrono::seconds interval)
     std::lock_guard lock(m_lock);
     m_interval = interval;
     if (!m_running)
-        m_next = Clock::now();
+        m_nextCycleTime = Clock::now();
     m_change.notify_all();
 }
 
-bool CycleControl::Stop(std::optional<std::chrono::seconds> limit)
+bool CycleControl::StopCycle(std::optional<std::chrono::seconds> limit)
 {
     std::unique_lock lock(m_lock);
     if (!m_running)
         return true;
-    m_stop = true;
+    m_isStopRequested = true;
     m_change.notify_all();
-    const auto ended = [this, cycle = m_ended] { return m_ended != cycle; };
+    const auto ended = [this, cycle = m_cyclesDone] { return m_cyclesDone != cycle; };
     if (limit)
         return m_change.wait_for(lock, *limit, ended);
     m_change.wait(lock, ended);
@@ -100,7 +100,7 @@ bool CycleControl::WaitUntilIdle()
     return !m_finished;
 }
 
-void CycleControl::Finish()
+void CycleControl::FinishAfterCycle()
 {
     std::lock_guard lock(m_lock);
     m_finished = true;

@@ -15,25 +15,25 @@ bool DiscoveryRun::DirectedDiscoveryUpdate(const HBA_NAME& port, uint32_t items)
         return false;
     }
     std::lock_guard lock(m_updatesLock);
-    m_updates[port] |= items ? items : ALL_ITEMS;
+    m_pendingUpdates[port] |= items ? items : ALL_ITEMS;
     if (m_directedThread.IsIdle())
         m_directedThread.Enable();
     return true;
 }
 
 // Takes the update whose port follows the last one: none has to wait for a port that is asked for again and again.
-std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeUpdate(const HBA_NAME& last)
+std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeNextUpdate(const HBA_NAME& last)
 {
     std::lock_guard lock(m_updatesLock);
-    auto next = m_updates.upper_bound(last);
-    if (next == m_updates.end())
-        next = m_updates.begin();
-    if (next == m_updates.end()) {
+    auto next = m_pendingUpdates.upper_bound(last);
+    if (next == m_pendingUpdates.end())
+        next = m_pendingUpdates.begin();
+    if (next == m_pendingUpdates.end()) {
         m_directedThread.SetIdle();
         return std::nullopt;
     }
     const PortUpdate update = *next;
-    m_updates.erase(next);  // who asks from now on wants it read once more
+    m_pendingUpdates.erase(next);  // who asks from now on wants it read once more
     return update;
 }
 
@@ -43,7 +43,7 @@ std::unique_lock<std::mutex> DiscoveryRun::LockBetweenCycles()
 {
     while (m_cycles.WaitUntilIdle()) {
         std::unique_lock lock(m_discoveryLock);
-        if (!m_cycles.InCycle())
+        if (!m_cycles.IsInCycle())
             return lock;
     }
     return {};
@@ -53,14 +53,14 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
 {
     HBA_NAME port{};
     while (m_directedThread.WaitForSignal(-1), !m_directedThread.Terminated()) {
-        while (const std::optional<PortUpdate> update = TakeUpdate(port)) {
+        while (const std::optional<PortUpdate> update = TakeNextUpdate(port)) {
             port = update->first;
             disco_printf(LOG_DIRECTED, &port, "Directed Discovery - getting discovery lock");
             std::unique_lock lock = LockBetweenCycles();
             if (!lock)
                 return;
             const bool changed = UpdatePort(port, update->second, lock);
-            m_common->listener.Tell(NEWS_OF_PORT, changed, m_cycles.Finished(), &port);
+            m_sharedState->listener.Notify(PORT_NOTIFICATION, changed, m_cycles.GetFinishedFlag(), &port);
             disco_printf(LOG_DIRECTED, nullptr, "-- Directed Discovery Done --");
         }
     }
@@ -76,9 +76,9 @@ bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_
         discoveryLock.unlock();
     disco_printf(LOG_DIRECTED, &name, "Directed Discovery - starting");
     const int adapterUsers = port->IsLocalPort() ? 1 : 0;
-    m_common->adapterUsers.Add(adapterUsers);
-    ReadAgain(*port, items);
-    m_common->adapterUsers.Add(-adapterUsers);
+    m_sharedState->adapterUsers.Add(adapterUsers);
+    ReadPortItems(*port, items);
+    m_sharedState->adapterUsers.Add(-adapterUsers);
     if (!m_directedThread.IsEnabled())
         return false;
     std::lock_guard lock(*m_mainList);
@@ -102,7 +102,7 @@ static void readAttributes(CHbaEntry& port, CRizTpThread* worker)
     port = newer;
 }
 
-void DiscoveryRun::ReadAgain(CHbaEntry& port, uint32_t items)
+void DiscoveryRun::ReadPortItems(CHbaEntry& port, uint32_t items)
 {
     CRizTpThread* worker = &m_directedThread;
     if (items & DISC_UPDATE_ATTRIBUTES && worker->IsEnabled())

@@ -45,7 +45,7 @@ static void writeLog(const char* text, size_t length)
 
 void OpenDiscoLog()
 {
-    static constinit ProcessWide<std::mutex, InChild::BeginsAnew> opening;
+    static constinit ProcessWide<std::mutex, AfterFork::Recreate> opening;
     std::lock_guard lock(opening.get());
     if (gLogMode)
         return;
@@ -66,7 +66,7 @@ void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...)
     char line[LONGEST_LINE + 1];
     size_t length = snprintf(line, sizeof line, "%s: ", disco_timestr().c_str());
     if (port)
-        length += snprintf(line + length, sizeof line - length, " HBA %s -  ", nameText(*port).c_str());
+        length += snprintf(line + length, sizeof line - length, " HBA %s -  ", formatWwn(*port).c_str());
     va_list arguments;
     va_start(arguments, format);
     const int message = vsnprintf(line + length, sizeof line - length, format, arguments);

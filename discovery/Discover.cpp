@@ -17,7 +17,7 @@
 
 CHbaDiscover& gHbaDiscover()
 {
-    static constinit ProcessWide<CHbaDiscover, InChild::BeginsAnew> engine;
+    static constinit ProcessWide<CHbaDiscover, AfterFork::Recreate> engine;
     return engine.get();
 }
 
@@ -70,13 +70,13 @@ static bool startLibrary()
 }
 
 // Nobody should wait with it for threads that sit in a call to another host.
-static void endInBackground(DiscoveryRun* run, const std::shared_ptr<DiscoveryCommon>& common, bool usesLibrary)
+static void endInBackground(DiscoveryRun* run, const std::shared_ptr<DiscoverySharedState>& common, bool usesLibrary)
 {
     const auto end = [run, common, usesLibrary] {
         delete run;
         if (usesLibrary)
             RM_ExitLib();
-        common->runs.Add(-1);
+        common->activeRuns.Add(-1);
     };
     try {
         std::thread(end).detach();
@@ -85,15 +85,15 @@ static void endInBackground(DiscoveryRun* run, const std::shared_ptr<DiscoveryCo
     }
 }
 
-CHbaDiscover::CHbaDiscover() : m_common(std::make_shared<DiscoveryCommon>())
+CHbaDiscover::CHbaDiscover() : m_sharedState(std::make_shared<DiscoverySharedState>())
 {
     OpenDiscoLog();
     int32_t full = 0, workers = 0;
     getDiscConfigIntValue(&full, "DISCO_FULL_DISCOVERY");
     getDiscConfigIntValue(&workers, "DISCO_MAX_THREADS");
-    m_common->fullDiscovery = full != 0;
+    m_sharedState->fullDiscovery = full != 0;
     if (workers >= 1 && workers <= int32_t(CRizThreadPool::MAX_THREADS))
-        m_common->maxWorkers = unsigned(workers);
+        m_sharedState->maxWorkers = unsigned(workers);
 }
 
 CHbaDiscover::~CHbaDiscover()
@@ -117,7 +117,7 @@ std::shared_ptr<DiscoveryRun> CHbaDiscover::ReplaceRun(std::shared_ptr<Discovery
 
 void CHbaDiscover::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument)
 {
-    m_common->listener.Register(callback, mask, userArgument);
+    m_sharedState->listener.Register(callback, mask, userArgument);
 }
 
 bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOnly)
@@ -126,13 +126,13 @@ bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOn
     if (GetRun())
         return false;
     const bool usesLibrary = startLibrary();  // what it cannot provide is told by each call
-    interval = isAllowedInterval(interval) ? interval : USUAL_INTERVAL;
+    interval = isAllowedInterval(interval) ? interval : DEFAULT_INTERVAL;
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-band interval = %u seconds", interval);
-    m_common->runs.Add(1);
+    m_sharedState->activeRuns.Add(1);
     const std::shared_ptr<DiscoveryRun> run(
-        new DiscoveryRun(m_common, {interval, oobInterval, localOnly}),
-        [common = m_common, usesLibrary](DiscoveryRun* ended) { endInBackground(ended, common, usesLibrary); });
+        new DiscoveryRun(m_sharedState, {interval, oobInterval, localOnly}),
+        [common = m_sharedState, usesLibrary](DiscoveryRun* ended) { endInBackground(ended, common, usesLibrary); });
     ReplaceRun(run);  // before its callbacks ask for the list
     if (run->Start())
         return true;
@@ -150,8 +150,8 @@ void CHbaDiscover::Terminate()
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Terminating discovery");
     run->Stop();
     run.reset();
-    m_common->adapterUsers.WaitUntilNone(PATIENCE_WITH_ADAPTERS);  // the process may end next
-    m_common->runs.WaitUntilNone(PATIENCE);
+    m_sharedState->adapterUsers.WaitUntilNone(PATIENCE_WITH_ADAPTERS);  // the process may end next
+    m_sharedState->activeRuns.WaitUntilNone(PATIENCE);
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery terminated");
 }
 

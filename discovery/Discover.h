@@ -8,7 +8,7 @@
 #include "discovery/HbaList.h"
 
 class DiscoveryRun;
-struct DiscoveryCommon;
+struct DiscoverySharedState;
 
 class CHbaDiscover {
 public:
@@ -48,7 +48,7 @@ private:
     std::shared_ptr<DiscoveryRun> GetRun() const;  // null when discovery does not run
     std::shared_ptr<DiscoveryRun> ReplaceRun(std::shared_ptr<DiscoveryRun> run);
 
-    const std::shared_ptr<DiscoveryCommon> m_common;
+    const std::shared_ptr<DiscoverySharedState> m_sharedState;
     std::mutex m_startLock;  // one start or end at a time
     std::shared_ptr<DiscoveryRun> m_run;
 };

@@ -17,7 +17,7 @@ void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* use
 
 int HBADisc_Startup(uint32_t interval)
 {
-    return HBADisc_StartupEx(interval, USUAL_INTERVAL, 0);
+    return HBADisc_StartupEx(interval, DEFAULT_INTERVAL, 0);
 }
 
 int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t localOnly)
@@ -226,13 +226,13 @@ private:
 
 static PortIteration& ports()
 {
-    static constinit ProcessWide<PortIteration, InChild::BeginsAnew> iteration;
+    static constinit ProcessWide<PortIteration, AfterFork::Recreate> iteration;
     return iteration.get();
 }
 
 static HostIteration& hosts()
 {
-    static constinit ProcessWide<HostIteration, InChild::BeginsAnew> iteration;
+    static constinit ProcessWide<HostIteration, AfterFork::Recreate> iteration;
     return iteration.get();
 }
 

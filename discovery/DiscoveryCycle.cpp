@@ -41,39 +41,39 @@ void DiscoveryRun::DiscoveryProc()
 bool DiscoveryRun::BeginCycle()
 {
     std::lock_guard lock(m_discoveryLock);
-    return m_cycles.Begin();
+    return m_cycles.BeginCycle();
 }
 
 void DiscoveryRun::DoDiscoveryCycle(bool first)
 {
-    const bool forced = m_cycles.InRequestedCycle();
+    const bool forced = m_cycles.IsInRequestedCycle();
     CPortInfo ports;
     // A lite cycle works on the main list, a full one beside it.
-    const std::shared_ptr<CHbaList> results = CollectPorts(ports, !first && !forced && !m_common->fullDiscovery);
-    ReadPorts({ports.GetDiscoPortsList(), results, m_slow.GetHbaList()}, forced);
+    const std::shared_ptr<CHbaList> results = CollectPorts(ports, !first && !forced && !m_sharedState->fullDiscovery);
+    ReadPorts({ports.GetDiscoPortsList(), results, m_slowDiscover.GetHbaList()}, forced);
 
-    if (m_cycles.Stopped()) {
+    if (m_cycles.IsStopRequested()) {
         disco_printf(LOG_CYCLE, nullptr, "Forced stop of discovery cycle");
         m_readers.Stop();
-        m_changed |= m_mainList->IsModified() || HasOutOfBandNews();  // told after the next cycle
+        m_hasUnreportedChanges |= m_mainList->IsModified() || HasOutOfBandChanges();  // told after the next cycle
     } else {
-        m_changed |= results == m_mainList ? RemoveUndiscoveredPorts() : UpdateDiscoveryLists(*results);
+        m_hasUnreportedChanges |= results == m_mainList ? RemoveUndiscoveredPorts() : UpdateDiscoveryLists(*results);
         if (forced)
-            WaitForOutOfBand();
+            WaitForOutOfBandCycle();
     }
     EndCycle(forced);
 }
 
 void DiscoveryRun::EndCycle(bool forced)
 {
-    const bool complete = m_cycles.End();
+    const bool complete = m_cycles.EndCycle();
     if (complete) {
-        if (forced && m_oob)
-            m_changed |= m_oob->ClearListChanged();
+        if (forced && m_oobDiscover)
+            m_hasUnreportedChanges |= m_oobDiscover->ClearListChanged();
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: doing callback\n");
-        DoCallBack(std::exchange(m_changed, false), forced, false);
+        DoCallBack(std::exchange(m_hasUnreportedChanges, false), forced, false);
     }
-    m_common->firstCyclePending = false;
+    m_sharedState->firstCyclePending = false;
     if (complete)
         disco_printf(LOG_CYCLE, nullptr, "** DISCOVERY CYCLE DONE Adapter Ports=%u **\n\n",
                      m_mainList->InterlockedGetCount());
@@ -88,13 +88,13 @@ std::shared_ptr<CHbaList> DiscoveryRun::CollectPorts(CPortInfo& ports, bool lite
     static constexpr const char* REASONS_FOR_FULL_CYCLE[] = {
         nullptr, "Target info change", "Local HBA port state change", "Local HBA port VFCount change"};
     disco_printf(LOG_CYCLE, nullptr, "In-Band Discovery: Doing %s discovery cycle", lite ? "Lite" : "full");
-    const std::shared_ptr<CHbaList> slowList = m_slow.GetHbaList();
+    const std::shared_ptr<CHbaList> slowList = m_slowDiscover.GetHbaList();
     auto newList = lite ? nullptr : std::make_shared<CHbaList>();
-    const int result = ports.BuildDiscoPortsList(m_mainList, newList, slowList, lite, lite ? ++m_mark : 0);
+    const int result = ports.BuildDiscoPortsList(m_mainList, newList, slowList, lite, lite ? ++m_discoveryMark : 0);
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Back from BuildDiscoPortsList - result = %d", result);
     if (result != DISCO_PORTS_READY) {
         disco_printf(LOG_CYCLE, nullptr, "%s - DOING FULL DISCOVERY CYCLE!", REASONS_FOR_FULL_CYCLE[result]);
-        m_changed |= m_mainList->IsModified();  // by what came before the reason
+        m_hasUnreportedChanges |= m_mainList->IsModified();  // by what came before the reason
         newList = std::make_shared<CHbaList>();
         ports.BuildDiscoPortsList(m_mainList, newList, slowList, false, 0);
     }
@@ -105,22 +105,22 @@ void DiscoveryRun::ReadPorts(const PortJob& job, bool showProgress)
 {
     const uint32_t count = job.ports->GetCount();
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Number of disco ports: %u", count);
-    if (!count || m_cycles.Stopped())
+    if (!count || m_cycles.IsStopRequested())
         return;
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Enabling port discovery threads");
-    m_readers.Start(job, std::min(count, m_common->maxWorkers));
+    m_readers.Start(job, std::min(count, m_sharedState->maxWorkers));
     ProgressTimer progress(GetIntermediateCBInterval());
-    while (!m_readers.WaitUntilDone(PATIENCE) && !m_cycles.Stopped())
+    while (!m_readers.WaitUntilDone(PATIENCE) && !m_cycles.IsStopRequested())
         if (showProgress && progress.IsDue())
-            ShowProgress(*job.results);
+            ReportProgress(*job.results);
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: All port discovery threads idle");
 }
 
-void DiscoveryRun::ShowProgress(CHbaList& newList)
+void DiscoveryRun::ReportProgress(CHbaList& newList)
 {
     disco_printf(LOG_BOTH, nullptr, "Main Discovery wating for IB & OOB: checking to do int. callback\n");
     const bool changed = m_mainList->MergeLists(newList, true, false);
-    if (changed || HasOutOfBandNews())
+    if (changed || HasOutOfBandChanges())
         DoCallBack(false, false, true);
 }
 
@@ -129,7 +129,7 @@ void DiscoveryRun::ShowProgress(CHbaList& newList)
 bool DiscoveryRun::UpdateDiscoveryLists(CHbaList& newList)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Full discovery - updating discovery lists");
-    RecordStorage(newList);
+    RecordStoragePorts(newList);
     return m_mainList->MergeLists(newList, true, true);
 }
 
@@ -165,44 +165,44 @@ bool DiscoveryRun::RemoveUndiscoveredPorts()
 {
     std::lock_guard lock(*m_mainList);
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Checking for undiscovered HBAs on main discovery list");
-    const bool removed = removeUnMarkedEntries(*m_mainList, m_mark);
-    if (const auto slowList = m_slow.GetHbaList(); slowList && !m_cycles.Stopped()) {
+    const bool removed = removeUnMarkedEntries(*m_mainList, m_discoveryMark);
+    if (const auto slowList = m_slowDiscover.GetHbaList(); slowList && !m_cycles.IsStopRequested()) {
         disco_printf(DISC_LOG_IN_BAND, nullptr,
                      "In-Band Discovery: Checking for undiscovered HBAs on slow discovery list");
         std::lock_guard slowLock(*slowList);
-        removeUnMarkedEntries(*slowList, m_mark);
+        removeUnMarkedEntries(*slowList, m_discoveryMark);
     }
     return removed || m_mainList->IsModified();
 }
 
 // ---- Other hosts
 
-bool DiscoveryRun::HasOutOfBandNews() const
+bool DiscoveryRun::HasOutOfBandChanges() const
 {
-    return m_oob && m_oob->DiscoveryListChanged();
+    return m_oobDiscover && m_oobDiscover->DiscoveryListChanged();
 }
 
 // A cycle on request is over when the one of the other hosts is over, too.
-void DiscoveryRun::WaitForOutOfBand()
+void DiscoveryRun::WaitForOutOfBandCycle()
 {
-    if (!m_oob || !(m_oob->GetDiscoveryState() & OOB_THREAD_RUNNING))
+    if (!m_oobDiscover || !(m_oobDiscover->GetDiscoveryState() & OOB_THREAD_RUNNING))
         return;
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: Waiting for OOB discovery to complete");
-    bool untold = m_changed;
+    bool untold = m_hasUnreportedChanges;
     ProgressTimer progress(GetIntermediateCBInterval());
-    while (!m_oob->WaitUntilIdle(PATIENCE) && !m_cycles.Stopped()) {
+    while (!m_oobDiscover->WaitUntilIdle(PATIENCE) && !m_cycles.IsStopRequested()) {
         if (!progress.IsDue())
             continue;
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery waiting for OOB: checking to do int. callback\n");
-        if (m_oob->ClearListChanged() || untold)
+        if (m_oobDiscover->ClearListChanged() || untold)
             DoCallBack(false, false, true);
         untold = false;
     }
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: OOB discovery completed");
-    if (m_changed)
+    if (m_hasUnreportedChanges)
         return;
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: Checking OOB discovery for changes.");
-    m_changed = HasOutOfBandNews();
-    if (m_changed)
+    m_hasUnreportedChanges = HasOutOfBandChanges();
+    if (m_hasUnreportedChanges)
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: OOB discovery list changed");
 }

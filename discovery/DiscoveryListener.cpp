@@ -10,11 +10,11 @@ void DiscoveryListener::Register(HbaDiscCallBack callback, uint32_t mask, void* 
     m_userArgument = userArgument;
 }
 
-void DiscoveryListener::Tell(const DiscoveryNews& news, bool changed, const std::atomic<bool>& ended,
+void DiscoveryListener::Notify(const DiscoveryNotification& news, bool changed, const std::atomic<bool>& ended,
                              const HBA_NAME* port)
 {
     std::lock_guard lock(m_lock);
-    if (ended || !m_callback || !(m_mask & (news.wantedBy | DISC_REASON_EVERY)))
+    if (ended || !m_callback || !(m_mask & (news.maskBits | DISC_REASON_EVERY)))
         return;
     uint32_t reason = news.reason;
     if (changed)
@@ -25,7 +25,7 @@ void DiscoveryListener::Tell(const DiscoveryNews& news, bool changed, const std:
     m_callback(reason, m_userArgument);
 }
 
-void DiscoveryListener::WaitUntilTold()
+void DiscoveryListener::WaitForCallback()
 {
     std::lock_guard lock(m_lock);
 }

@@ -6,7 +6,7 @@
 
 #include "discovery/HbaList.h"
 
-constexpr uint32_t USUAL_INTERVAL = 90;  // seconds between cycles, in place of a number that is not allowed
+constexpr uint32_t DEFAULT_INTERVAL = 90;  // seconds between cycles, in place of a number that is not allowed
 
 class DiscoveryOwner {
 public:

@@ -30,7 +30,7 @@ static discovery_port_id portId(const CHbaEntry& port)
     const char digit = *info.vpdPortNumber;
     const uint16_t vpdNumber = digit >= '0' && digit <= '9' ? digit - '0' : 0;
     id.numbers = {converged ? info.physicalPort : vpdNumber, info.pciFunction, info.pciBus,
-                  uint16_t(adapterIdNumber(adapterId))};
+                  uint16_t(parseAdapterId(adapterId))};
     return id;
 }
 

@@ -16,13 +16,13 @@ static std::unique_ptr<COOBHbaDiscover> makeOOBDiscover(DiscoveryOwner* owner, c
     return std::make_unique<COOBHbaDiscover>(owner);
 }
 
-DiscoveryRun::DiscoveryRun(std::shared_ptr<DiscoveryCommon> common, const DiscoveryOptions& options)
-    : m_common(std::move(common)),
+DiscoveryRun::DiscoveryRun(std::shared_ptr<DiscoverySharedState> common, const DiscoveryOptions& options)
+    : m_sharedState(std::move(common)),
       m_options(options),
       m_cycles(seconds(options.interval)),
-      m_oob(makeOOBDiscover(this, options))
+      m_oobDiscover(makeOOBDiscover(this, options))
 {
-    m_common->adapterUsers.Add(1);
+    m_sharedState->adapterUsers.Add(1);
 }
 
 bool DiscoveryRun::Start()
@@ -36,31 +36,31 @@ bool DiscoveryRun::Start()
         return nullptr;
     };
     if (!m_options.localOnly)
-        m_slow.Startup(this);
-    if (m_oob)
-        m_oob->Startup(m_options.oobInterval);
-    return m_thread.Create(runCycles, this) && m_directedThread.Create(readRequestedPorts, this);
+        m_slowDiscover.Startup(this);
+    if (m_oobDiscover)
+        m_oobDiscover->Startup(m_options.oobInterval);
+    return m_cycleThread.Create(runCycles, this) && m_directedThread.Create(readRequestedPorts, this);
 }
 
 void DiscoveryRun::Stop()
 {
-    m_cycles.Finish();
+    m_cycles.FinishAfterCycle();
     m_directedThread.Disable();
     m_directedThread.TerminateImmediate();
     KillDiscoveryCycle(true);
-    m_common->listener.WaitUntilTold();
+    m_sharedState->listener.WaitForCallback();
 }
 
 DiscoveryRun::~DiscoveryRun()
 {
-    m_cycles.Finish();
-    m_slow.Terminate();
-    if (m_oob)
-        m_oob->Terminate();
-    m_thread.Terminate();
+    m_cycles.FinishAfterCycle();
+    m_slowDiscover.Terminate();
+    if (m_oobDiscover)
+        m_oobDiscover->Terminate();
+    m_cycleThread.Terminate();
     m_readers.StopAndWait();
-    m_slow.TerminateAndWait();
-    m_common->adapterUsers.Add(-1);
+    m_slowDiscover.TerminateAndWait();
+    m_sharedState->adapterUsers.Add(-1);
     m_directedThread.Terminate();  // counts for itself: it may be waiting for another host
 }
 
@@ -68,11 +68,11 @@ DiscoveryRun::~DiscoveryRun()
 
 void DiscoveryRun::DoCallBack(bool changed, bool forced, bool intermediate)
 {
-    const DiscoveryNews& news = intermediate ? NEWS_IN_BETWEEN
-                                : forced     ? NEWS_OF_REQUESTED_CYCLE
-                                : changed    ? NEWS_OF_CHANGE
-                                             : NEWS_OF_CYCLE;
-    m_common->listener.Tell(news, changed, m_cycles.Finished());
+    const DiscoveryNotification& news = intermediate ? INTERMEDIATE_NOTIFICATION
+                                : forced     ? REQUESTED_CYCLE_NOTIFICATION
+                                : changed    ? CHANGE_NOTIFICATION
+                                             : CYCLE_NOTIFICATION;
+    m_sharedState->listener.Notify(news, changed, m_cycles.GetFinishedFlag());
 }
 
 void DiscoveryRun::PauseDiscovery()
@@ -80,64 +80,64 @@ void DiscoveryRun::PauseDiscovery()
     disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, nullptr, "Discovery paused");
     m_cycles.Pause();
     KillDiscoveryCycle(false);
-    if (m_oob)
-        m_oob->PauseDiscovery();
-    m_slow.Pause(true);
+    if (m_oobDiscover)
+        m_oobDiscover->PauseDiscovery();
+    m_slowDiscover.Pause(true);
 }
 
 void DiscoveryRun::KillDiscoveryCycle(bool giveUp)
 {
     constexpr seconds PATIENCE(10);
-    m_cycles.Stop(seconds(0));  // a cycle that waits for the one of the other hosts does not end well with it
-    if (m_oob)
-        m_oob->KillDiscoveryCycle(giveUp);
-    if (!m_cycles.Stop(giveUp ? std::optional(PATIENCE) : std::nullopt))
+    m_cycles.StopCycle(seconds(0));  // a cycle that waits for the one of the other hosts does not end well with it
+    if (m_oobDiscover)
+        m_oobDiscover->KillDiscoveryCycle(giveUp);
+    if (!m_cycles.StopCycle(giveUp ? std::optional(PATIENCE) : std::nullopt))
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr,
                      "Discovery terminating - giving up wait for current discovery cycle to end");
 }
 
-bool DiscoveryRun::IsAnsweringRequest() const
+bool DiscoveryRun::DetectRequestedCycle() const
 {
     constexpr uint32_t REQUESTED = OOB_IN_CYCLE | OOB_FORCED;
-    if (m_cycles.InRequestedCycle()) {
+    if (m_cycles.IsInRequestedCycle()) {
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_IN_BAND, nullptr, "In-band already doing forced discovery cycle");
         return true;
     }
-    if (!m_oob || (m_oob->GetDiscoveryState() & REQUESTED) != REQUESTED)
+    if (!m_oobDiscover || (m_oobDiscover->GetDiscoveryState() & REQUESTED) != REQUESTED)
         return false;
     disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr, "OOB Already doing forced discovery cycle");
     return true;
 }
 
 // The ports that could not be read are found anew by the cycle that follows.
-void DiscoveryRun::MakeWayForRequest()
+void DiscoveryRun::StopCyclesForRequest()
 {
-    if (!m_cycles.InCycle() && !(m_oob && m_oob->GetDiscoveryState() & OOB_IN_CYCLE))
+    if (!m_cycles.IsInCycle() && !(m_oobDiscover && m_oobDiscover->GetDiscoveryState() & OOB_IN_CYCLE))
         return;
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Killing current in-band cycle");
-    if (m_oob)
+    if (m_oobDiscover)
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr, "Killing current OOB cycle");
     KillDiscoveryCycle(false);
     disco_printf(LOG_REQUESTS, nullptr, "Resetting slow discovery");
-    m_slow.Reset();
+    m_slowDiscover.Reset();
 }
 
 bool DiscoveryRun::StartDiscoveryCycle()
 {
     std::lock_guard lock(m_discoveryLock);
     disco_printf(LOG_REQUESTS, nullptr, "*** FORCED DISCOVERY CYCLE REQUESTED ***");
-    if (IsAnsweringRequest()) {
+    if (DetectRequestedCycle()) {
         disco_printf(LOG_REQUESTS, nullptr, "Already doing forced discovery cycle - not restarting");
         return false;
     }
-    MakeWayForRequest();
-    m_slow.Pause(false);
-    if (m_oob) {
+    StopCyclesForRequest();
+    m_slowDiscover.Pause(false);
+    if (m_oobDiscover) {
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr, "Starting OOB cycle");
-        m_oob->StartDiscoveryCycle();
+        m_oobDiscover->StartDiscoveryCycle();
     }
     disco_printf(DISC_LOG_CYCLES | DISC_LOG_IN_BAND, nullptr, "Starting in-band cycle");
-    m_cycles.Request();
+    m_cycles.RequestCycle();
     return true;
 }
 
@@ -151,8 +151,8 @@ void DiscoveryRun::ChangeDiscoveryInterval(uint32_t interval)
 
 void DiscoveryRun::ChangeOOBDiscoveryInterval(uint32_t interval)
 {
-    if (!m_oob)
+    if (!m_oobDiscover)
         return;
-    m_oob->ChangeDiscoveryInterval(interval);
+    m_oobDiscover->ChangeDiscoveryInterval(interval);
     disco_printf(DISC_LOG_OOB, nullptr, "OOB - Change discovery interval to %u seconds", interval);
 }

@@ -87,12 +87,12 @@ bool CVPortEntry::AddTarget(const RM_NodeInfoEntry& target)
 
 uint32_t CVPortEntry::GetTargets(RM_NodeInfoEntry* targets, uint32_t* count) const
 {
-    return m_targets.With([&](const CTargetList& list) { return copyTargets(list, targets, count); });
+    return m_targets.Access([&](const CTargetList& list) { return copyTargets(list, targets, count); });
 }
 
 uint32_t CVPortEntry::GetTargetCount() const
 {
-    return m_targets.With([](const CTargetList& list) { return list.GetCount(); });
+    return m_targets.Access([](const CTargetList& list) { return list.GetCount(); });
 }
 
 // ---- Names of iSCSI functions
@@ -144,7 +144,7 @@ bool CHbaEntry::AddVPort(const CVPortEntry& vport)
 
 bool CHbaEntry::AddVF(const HBA_NAME& address)
 {
-    return m_functions.Change([&](CVFList& list) { return list.insert(address).second; });
+    return m_virtualFunctions.Change([&](CVFList& list) { return list.insert(address).second; });
 }
 
 void CHbaEntry::ClearTargets()
@@ -159,37 +159,37 @@ void CHbaEntry::ClearVPorts()
 
 void CHbaEntry::ClearVFs()
 {
-    m_functions = {};
+    m_virtualFunctions = {};
 }
 
 uint32_t CHbaEntry::GetTargetCount() const
 {
-    return m_targets.With([](const CTargetList& list) { return list.GetCount(); });
+    return m_targets.Access([](const CTargetList& list) { return list.GetCount(); });
 }
 
 uint32_t CHbaEntry::GetVPortCount() const
 {
-    return m_vports.With([](const CVPortList& list) { return list.GetCount(); });
+    return m_vports.Access([](const CVPortList& list) { return list.GetCount(); });
 }
 
 uint32_t CHbaEntry::GetVFCount() const
 {
-    return m_functions.With([](const CVFList& list) { return uint32_t(list.size()); });
+    return m_virtualFunctions.Access([](const CVFList& list) { return uint32_t(list.size()); });
 }
 
 CTargetList CHbaEntry::CopyTargets() const
 {
-    return m_targets.With([](const CTargetList& list) { return list; });
+    return m_targets.Access([](const CTargetList& list) { return list; });
 }
 
 uint32_t CHbaEntry::GetTargets(RM_NodeInfoEntry* targets, uint32_t* count) const
 {
-    return m_targets.With([&](const CTargetList& list) { return copyTargets(list, targets, count); });
+    return m_targets.Access([&](const CTargetList& list) { return copyTargets(list, targets, count); });
 }
 
 uint32_t CHbaEntry::GetVPorts(discovery_vport_info* vports, uint32_t* count) const
 {
-    return m_vports.With([&](const CVPortList& list) {
+    return m_vports.Access([&](const CVPortList& list) {
         return copyRecords(list, vports, count, [](const CVPortEntry& vport) {
             return discovery_vport_info{vport.GetKey(), vport.GetNodeName(), vport.GetTargetCount()};
         });
@@ -198,7 +198,7 @@ uint32_t CHbaEntry::GetVPorts(discovery_vport_info* vports, uint32_t* count) con
 
 uint32_t CHbaEntry::GetVPortTargets(const HBA_NAME& vport, RM_NodeInfoEntry* targets, uint32_t* count) const
 {
-    return m_vports.With([&](const CVPortList& list) {
+    return m_vports.Access([&](const CVPortList& list) {
         if (const CVPortEntry* found = list.FindEntry(vport))
             return found->GetTargets(targets, count);
         return *count = 0;
@@ -207,7 +207,7 @@ uint32_t CHbaEntry::GetVPortTargets(const HBA_NAME& vport, RM_NodeInfoEntry* tar
 
 int CHbaEntry::GetVirtualFunctionAddrs(discovery_vf_addrs* addresses) const
 {
-    return m_functions.With([&](const CVFList& list) {
+    return m_virtualFunctions.Access([&](const CVFList& list) {
         const bool fits = list.size() <= addresses->count;
         addresses->count = list.size();
         if (fits)
@@ -232,21 +232,21 @@ bool CHbaEntry::operator==(const CHbaEntry& other) const
     return m_localPort == other.m_localPort && sameBytes(m_info, other.m_info) &&
            sameProxyHost(m_proxyAddress, other.m_proxyAddress) && m_proxyOnly == other.m_proxyOnly &&
            m_targets == other.m_targets && m_vports == other.m_vports && m_linkStatus == other.m_linkStatus &&
-           sameProxyIp(m_proxyIp, other.m_proxyIp) && m_functions == other.m_functions;
+           sameProxyIp(m_proxyIp, other.m_proxyIp) && m_virtualFunctions == other.m_virtualFunctions;
 }
 
 // ---- Taking over what is newer
 
-bool CHbaEntry::TakeReadings(const CHbaEntry& copy)
+bool CHbaEntry::CopyReadingsFrom(const CHbaEntry& copy)
 {
     const bool vportsChanged = m_vports != copy.m_vports;
     m_targets = copy.m_targets;
     m_targetBindType = copy.m_targetBindType;
     m_vports = copy.m_vports;
-    m_functions = copy.m_functions;
-    if (copy.m_gaps & ~m_gaps)
+    m_virtualFunctions = copy.m_virtualFunctions;
+    if (copy.m_unreadItems & ~m_unreadItems)
         m_targetMapRetries = TARGET_MAP_RETRIES;
-    m_gaps = copy.m_gaps;
+    m_unreadItems = copy.m_unreadItems;
     return vportsChanged;
 }
 
@@ -290,9 +290,9 @@ bool CHbaEntry::MergeHbaEntry(const CHbaEntry& newer)
     changed |= take(m_targets, newer.m_targets);
     changed |= take(m_vports, newer.m_vports);
     changed |= take(m_targetBindType, newer.m_targetBindType);
-    changed |= take(m_functions, newer.m_functions);
-    m_gaps = newer.m_gaps;
-    if (m_gaps)
+    changed |= take(m_virtualFunctions, newer.m_virtualFunctions);
+    m_unreadItems = newer.m_unreadItems;
+    if (m_unreadItems)
         m_targetMapRetries = TARGET_MAP_RETRIES;
     return changed;
 }

@@ -44,7 +44,7 @@ public:
     uint32_t GetCount() const { return m_entries.size(); }
 
     // One iteration; null at the end. It remembers the last key, so entries may come and go meanwhile.
-    void SelectFirstEntry() { m_last.reset(); }
+    void SelectFirstEntry() { m_lastKey.reset(); }
     Entry* GetFirstEntry()
     {
         SelectFirstEntry();
@@ -52,13 +52,13 @@ public:
     }
     Entry* GetNextEntry()
     {
-        auto next = m_last ? m_entries.upper_bound(*m_last) : m_entries.begin();
+        auto next = m_lastKey ? m_entries.upper_bound(*m_lastKey) : m_entries.begin();
         if (next == m_entries.end())
             return nullptr;
-        m_last = next->first;
+        m_lastKey = next->first;
         return &next->second;
     }
-    bool RemoveCurrentEntry() { return m_last && RemoveEntry(*m_last); }  // the one returned last
+    bool RemoveCurrentEntry() { return m_lastKey && RemoveEntry(*m_lastKey); }  // the one returned last
 
     // for (auto& [key, entry] : list)
     auto begin() { return m_entries.begin(); }
@@ -70,7 +70,7 @@ public:
 
 private:
     std::map<Key, Entry> m_entries;
-    std::optional<Key> m_last;
+    std::optional<Key> m_lastKey;
 };
 
 // Guard the lists inside all entries, one lock for each kind. g_VPortLock comes before g_VPTargetLock. A fork takes
@@ -107,7 +107,7 @@ public:
         return use(*m_list);
     }
     template <typename Use>
-    auto With(const Use& use) const
+    auto Access(const Use& use) const
     {
         std::lock_guard guard(lock);
         return use(Get());
@@ -229,13 +229,13 @@ public:
     uint32_t GetTargetMapRetries() { return m_targetMapRetries ? m_targetMapRetries-- : 0; }  // uses one up
     void ResetTargetMapRetries()
     {
-        if (!m_gaps)
+        if (!m_unreadItems)
             m_targetMapRetries = 0;
     }
     // What the latest reading of it left out, as the port was silent. It keeps its retries then; a gap that is new, and
     // a merge, renew them.
-    enum Gap : uint8_t { GAP_TARGETS = 1, GAP_VPORTS = 2 };
-    void SetGap(Gap gap, bool isThere) { m_gaps = uint8_t(isThere ? m_gaps | gap : m_gaps & ~gap); }
+    enum UnreadItem : uint8_t { UNREAD_TARGETS = 1, UNREAD_VPORTS = 2 };
+    void SetUnread(UnreadItem gap, bool isThere) { m_unreadItems = uint8_t(isThere ? m_unreadItems | gap : m_unreadItems & ~gap); }
 
     // False when it is there already.
     bool AddTarget(const RM_NodeInfoEntry& target);
@@ -258,7 +258,7 @@ public:
 
     // Takes over what was read into a copy: targets with their bind type, virtual ports and virtual functions, and
     // gaps. True when the virtual ports, or what they see, changed.
-    bool TakeReadings(const CHbaEntry& copy);
+    bool CopyReadingsFrom(const CHbaEntry& copy);
     // Takes over what a newer copy of the port knows better. True when this entry changed.
     bool MergeHbaEntry(const CHbaEntry& newer);
     // Not compared: special features, bind type, iSCSI names, the kind of proxy host, marks and counters.
@@ -279,10 +279,10 @@ private:
     uint32_t m_oldTargetCount = 0;
     static constexpr uint32_t TARGET_MAP_RETRIES = 3;
     uint32_t m_targetMapRetries = TARGET_MAP_RETRIES;
-    uint8_t m_gaps = 0;
+    uint8_t m_unreadItems = 0;
     InnerList<CTargetList, g_TargetLock> m_targets;
     InnerList<CVPortList, g_VPortLock> m_vports;
-    InnerList<CVFList, g_VFListLock> m_functions;
+    InnerList<CVFList, g_VFListLock> m_virtualFunctions;
 };
 
 // Ports by name. Callers hold the list's lock, but for the functions that say they take it. It is not recursive.
@@ -345,13 +345,13 @@ public:
     const HBA_NAME& GetKey() const { return m_port; }
     bool IsDiscovered() const { return m_discovered; }
     void SetDiscovered(bool discovered) { m_discovered = discovered; }
-    bool IsDiscoveredDuringCycle() const { return m_duringCycle; }
-    void SetDiscoveredDuringCycle(bool discovered) { m_duringCycle = discovered; }
+    bool IsDiscoveredDuringCycle() const { return m_isDiscoveredDuringCycle; }
+    void SetDiscoveredDuringCycle(bool discovered) { m_isDiscoveredDuringCycle = discovered; }
 
 private:
     HBA_NAME m_port;
     bool m_discovered = true;
-    bool m_duringCycle = true;
+    bool m_isDiscoveredDuringCycle = true;
 };
 
 class CDiscoWWPNList : public EntryList<CDiscoWWPNEntry> {

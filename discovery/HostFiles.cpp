@@ -21,7 +21,7 @@ static uint16_t portIn(std::string_view text, uint16_t defaultPort)
     if (!text.starts_with(':'))
         return defaultPort;
     const long port = strtol(std::string(text.substr(1)).c_str(), nullptr, 0);
-    return isAgentPort(port) ? uint16_t(port) : defaultPort;
+    return isValidAgentPort(port) ? uint16_t(port) : defaultPort;
 }
 
 std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultPort)
@@ -68,20 +68,20 @@ std::optional<ListedHost> ParseListedHost(std::string_view line)
 
 // ---- Hosts with a CIM server
 
-CimEntry EnterCimHost(const CIMCredentials& host)
+CimHostChange AddOrReplaceCimHost(const CIMCredentials& host)
 {
     CIMCredentials known;
     if (RM_GetCimHostEntry(host.address, &known) != RM_STATUS_OK)
-        return RM_HandleCimHostEntry(&host, CIM_HOST_ADD) == RM_STATUS_OK ? CimEntry::Added : CimEntry::Refused;
+        return RM_HandleCimHostEntry(&host, CIM_HOST_ADD) == RM_STATUS_OK ? CimHostChange::Added : CimHostChange::Refused;
     if (memcmp(&known, &host, sizeof host) == 0)
-        return CimEntry::Known;
-    return RM_HandleCimHostEntry(&host, CIM_HOST_REPLACE) == RM_STATUS_OK ? CimEntry::Replaced : CimEntry::Refused;
+        return CimHostChange::Unchanged;
+    return RM_HandleCimHostEntry(&host, CIM_HOST_REPLACE) == RM_STATUS_OK ? CimHostChange::Replaced : CimHostChange::Refused;
 }
 
 // ---- Files
 
-const HostsFileKind OOB_HOSTS_FILE = {HOST_LIST_NAME, HOST_LIST_LOCK};
-const HostsFileKind CIM_HOSTS_FILE = {CIM_HOSTS_NAME, CIM_HOSTS_LOCK};
+const HostsFileKind OOB_HOSTS_FILE = {HOST_LIST_FILE_NAME, HOST_LIST_LOCK};
+const HostsFileKind CIM_HOSTS_FILE = {CIM_HOSTS_FILE_NAME, CIM_HOSTS_LOCK};
 
 static std::string pathOf(const HostsFileKind& kind)
 {

@@ -38,8 +38,8 @@ struct ListedHost {
 std::optional<ListedHost> ParseListedHost(std::string_view line);
 
 // Into the table of the management library, in place of a host with the same address.
-enum class CimEntry { Added, Replaced, Known, Refused };
-CimEntry EnterCimHost(const CIMCredentials& host);
+enum class CimHostChange { Added, Replaced, Unchanged, Refused };
+CimHostChange AddOrReplaceCimHost(const CIMCredentials& host);
 
 // ---- Files. We replace them as a whole; others may rewrite them in place while they hold the lock.
 

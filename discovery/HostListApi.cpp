@@ -72,6 +72,6 @@ int HBADisc_UpdateCimEntries()
     hosts.resize(std::min(hosts.size(), MAX_HOSTS));
     RM_ClearCimLookupTable();
     const auto failures = std::ranges::count_if(
-        hosts, [](const CIMCredentials& host) { return EnterCimHost(host) == CimEntry::Refused; });
+        hosts, [](const CIMCredentials& host) { return AddOrReplaceCimHost(host) == CimHostChange::Refused; });
     return failures ? FAILED : 0;
 }

@@ -45,8 +45,8 @@ uint32_t COobIpAddressList::GetCount() const
 std::optional<RM_IP_INFO> COobIpAddressList::InterlockedGetNextEntry()
 {
     std::lock_guard lock(m_lock);
-    const auto next = m_last ? m_entries.upper_bound(*m_last) : m_entries.begin();
+    const auto next = m_lastAddress ? m_entries.upper_bound(*m_lastAddress) : m_entries.begin();
     if (next == m_entries.end())
         return std::nullopt;
-    return m_last = *next;
+    return m_lastAddress = *next;
 }

@@ -26,5 +26,5 @@ private:
 
     mutable std::mutex m_lock;
     std::set<RM_IP_INFO, Order> m_entries;
-    std::optional<RM_IP_INFO> m_last;
+    std::optional<RM_IP_INFO> m_lastAddress;
 };

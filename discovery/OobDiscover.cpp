@@ -35,7 +35,7 @@ static uint16_t GetOobSocketNumber()
 
 // ---- Start, end and requests
 
-COOBHbaDiscover::COOBHbaDiscover(DiscoveryOwner* owner) : m_owner(owner), m_port(GetOobSocketNumber()) {}
+COOBHbaDiscover::COOBHbaDiscover(DiscoveryOwner* owner) : m_owner(owner), m_agentPort(GetOobSocketNumber()) {}
 
 COOBHbaDiscover::~COOBHbaDiscover()
 {
@@ -45,22 +45,22 @@ COOBHbaDiscover::~COOBHbaDiscover()
 void COOBHbaDiscover::Startup(uint32_t interval)
 {
     constexpr uint32_t REQUEST_TIMEOUT = 10;
-    m_port = GetOobSocketNumber();
+    m_agentPort = GetOobSocketNumber();
     RM_SetOOBTimeout(REQUEST_TIMEOUT);
-    if (!isAgentPort(m_port)) {
-        disco_printf(DISC_LOG_OOB, nullptr, "OOB discovery not started (illegal port number %d", m_port.load());
+    if (!isValidAgentPort(m_agentPort)) {
+        disco_printf(DISC_LOG_OOB, nullptr, "OOB discovery not started (illegal port number %d", m_agentPort.load());
         return;
     }
     std::lock_guard lock(m_lock);
     if (m_state || interval == DISC_NO_OUT_OF_BAND)
         return;
-    m_interval = isAllowedInterval(interval) ? interval : USUAL_INTERVAL;
+    m_interval = isAllowedInterval(interval) ? interval : DEFAULT_INTERVAL;
     disco_printf(DISC_LOG_OOB, nullptr, "OOB discovery startup (interval = %d seconds)", m_interval);
     const auto run = [](void* self) -> void* {
         static_cast<COOBHbaDiscover*>(self)->DiscoveryProc();
         return nullptr;
     };
-    m_ending = false;
+    m_isTerminating = false;
     if (m_thread.Create(run, this))
         m_state = OOB_THREAD_RUNNING | OOB_PERIODIC | OOB_FORCED | OOB_IN_CYCLE;
 }
@@ -70,9 +70,9 @@ void COOBHbaDiscover::Terminate()
     {
         std::lock_guard lock(m_lock);
         m_state &= ~OOB_PERIODIC;
-        m_ending = true;
+        m_isTerminating = true;
     }
-    m_changed.notify_all();
+    m_change.notify_all();
     m_pool.TerminateThreadsImmediate();
     m_thread.Terminate();
 }
@@ -86,7 +86,7 @@ bool COOBHbaDiscover::StartDiscoveryCycle()
         return false;
     const bool starts = !(m_state & OOB_IN_CYCLE);
     m_state |= starts ? OOB_PERIODIC | OOB_FORCED | OOB_IN_CYCLE : OOB_FORCED;
-    m_changed.notify_all();
+    m_change.notify_all();
     return starts;
 }
 
@@ -96,11 +96,11 @@ void COOBHbaDiscover::KillDiscoveryCycle(bool giveUp)
     if (!(m_state & OOB_IN_CYCLE))
         return;
     m_state |= OOB_STOP_REQUESTED;
-    m_changed.notify_all();
+    m_change.notify_all();
     const auto hasEnded = [this, before = m_cyclesDone] { return m_cyclesDone != before; };
     if (!giveUp)
-        m_changed.wait(lock, hasEnded);
-    else if (!m_changed.wait_for(lock, 5s, hasEnded))
+        m_change.wait(lock, hasEnded);
+    else if (!m_change.wait_for(lock, 5s, hasEnded))
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr,
                      "OOB Discovery terminating - giving up wait for current discovery cycle to end");
 }
@@ -108,7 +108,7 @@ void COOBHbaDiscover::KillDiscoveryCycle(bool giveUp)
 bool COOBHbaDiscover::WaitUntilIdle(int milliseconds)
 {
     std::unique_lock lock(m_lock);
-    return m_changed.wait_for(lock, std::chrono::milliseconds(milliseconds),
+    return m_change.wait_for(lock, std::chrono::milliseconds(milliseconds),
                               [this] { return !(m_state & OOB_IN_CYCLE); });
 }
 
@@ -138,7 +138,7 @@ void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
         if (m_interval != 0 && m_state & OOB_PERIODIC)
             m_state |= OOB_IN_CYCLE;  // the new wait begins after a cycle
     }
-    m_changed.notify_all();
+    m_change.notify_all();
 }
 
 uint32_t COOBHbaDiscover::GetDiscoveryState() const
@@ -159,7 +159,7 @@ bool COOBHbaDiscover::ClearListChanged()
 
 uint16_t COOBHbaDiscover::GetIpPortNumber() const
 {
-    return m_port;
+    return m_agentPort;
 }
 
 // ---- The thread
@@ -184,7 +184,7 @@ void COOBHbaDiscover::DiscoveryProc()
     std::lock_guard lock(m_lock);
     m_state = 0;
     ++m_cyclesDone;  // a cycle that was requested does not come any more
-    m_changed.notify_all();
+    m_change.notify_all();
 }
 
 // Waits until a cycle is requested or due. False when the thread is to end.
@@ -192,16 +192,16 @@ bool COOBHbaDiscover::BeginCycle()
 {
     std::unique_lock lock(m_lock);
     const auto waitBegin = std::chrono::steady_clock::now();
-    while (!m_ending && !(m_state & OOB_IN_CYCLE)) {
+    while (!m_isTerminating && !(m_state & OOB_IN_CYCLE)) {
         const auto waitEnd = waitBegin + std::chrono::seconds(m_interval);
         if (!(m_state & OOB_PERIODIC) || m_interval == 0)
-            m_changed.wait(lock);
+            m_change.wait(lock);
         else if (std::chrono::steady_clock::now() < waitEnd)
-            m_changed.wait_until(lock, waitEnd);
+            m_change.wait_until(lock, waitEnd);
         else
             m_state |= OOB_IN_CYCLE;
     }
-    if (m_ending)
+    if (m_isTerminating)
         return false;
     m_cycle = std::make_shared<Cycle>();
     return true;
@@ -213,13 +213,13 @@ void COOBHbaDiscover::EndCycle()
     m_cycle = nullptr;
     m_state &= ~(OOB_IN_CYCLE | OOB_FORCED | OOB_STOP_REQUESTED);
     ++m_cyclesDone;
-    m_changed.notify_all();
+    m_change.notify_all();
 }
 
 bool COOBHbaDiscover::IsStopRequested() const
 {
     std::lock_guard lock(m_lock);
-    return m_ending || m_state & OOB_STOP_REQUESTED;
+    return m_isTerminating || m_state & OOB_STOP_REQUESTED;
 }
 
 // ---- One cycle
@@ -236,13 +236,13 @@ void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
     const uint32_t discovered = cycle.CountHosts() ? ProbeHosts(cycle) : 0;
     if (!IsStopRequested()) {
         RemoveUnDiscOOBEntries(cycle);
-        TellChange();
+        NotifyOfChange();
     }
     disco_printf(MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "OOB DISCOVERY CYCLE DONE (%d)\n", discovered);
 }
 
 // Forced cycles are the engine's to report.
-void COOBHbaDiscover::TellChange()
+void COOBHbaDiscover::NotifyOfChange()
 {
     if (GetDiscoveryState() & OOB_FORCED || !ClearListChanged())
         return;
@@ -273,10 +273,10 @@ void COOBHbaDiscover::ProcessHostsFile(Cycle& cycle) const
     for (const std::string& line : linesOf(OOB_HOSTS_FILE, "OOB discovery - host file not found")) {
         if (IsStopRequested())
             return;
-        const auto entry = ParseHostEntry(line, m_port);
+        const auto entry = ParseHostEntry(line, m_agentPort);
         RM_IP_INFO address;
         if (entry && RM_RemoteOOBHostAddrV2(entry->address.c_str(), entry->port, &address) == RM_STATUS_OK)
-            addHost(m_unreachable.HasEntry(address) ? cycle.lastHosts : cycle.hosts, address);
+            addHost(m_unreachable.HasEntry(address) ? cycle.unreachableHosts : cycle.hosts, address);
     }
 }
 
@@ -292,7 +292,7 @@ void COOBHbaDiscover::ProcessCimHostsFile(COobIpAddressList& hosts) const
             continue;
         addHost(hosts, address);
         static constexpr const char* VERBS[] = {"Adding", "Updating", "Duplicate"};
-        if (const CimEntry entry = EnterCimHost(*host); entry != CimEntry::Refused)
+        if (const CimHostChange entry = AddOrReplaceCimHost(*host); entry != CimHostChange::Refused)
             disco_printf(DISC_LOG_OOB, nullptr, "OOB: %s Cim host %s in RMAPI/CIMAPI List", VERBS[int(entry)],
                          host->address);
     }
@@ -319,13 +319,13 @@ uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
         return 0;
     }
     const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();
-    const uint32_t discovered = cycle.found.InterlockedGetCount();
+    const uint32_t discovered = cycle.foundPorts.InterlockedGetCount();
     if (!mainList)
         return discovered;
     disco_printf(SUMMARY, nullptr,
                  "All OOB port discovery threads idle, discovered %d HBAs, merging with list of %d HBAs", discovered,
                  mainList->InterlockedGetCount());
-    MergeFound(cycle, true);
+    MergeFoundPorts(cycle, true);
     disco_printf(SUMMARY, nullptr, "After merging with lists - list now has %d HBAs", mainList->InterlockedGetCount());
     return discovered;
 }
@@ -335,23 +335,23 @@ void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
 {
     constexpr auto LEAD = 2s;  // before the engine reports it
     const auto interval = std::chrono::seconds(m_owner->GetIntermediateCBInterval()) - LEAD;
-    const auto isOver = [this] { return m_ending || m_state & OOB_STOP_REQUESTED || m_pool.AllThreadsIdle(); };
+    const auto isOver = [this] { return m_isTerminating || m_state & OOB_STOP_REQUESTED || m_pool.AllThreadsIdle(); };
     std::unique_lock lock(m_lock);
     if (interval <= LEAD)
-        return m_changed.wait(lock, isOver);
-    while (!m_changed.wait_for(lock, interval, isOver)) {
+        return m_change.wait(lock, isOver);
+    while (!m_change.wait_for(lock, interval, isOver)) {
         lock.unlock();
         disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, nullptr, "OOB discovery: doing intermediate list update\n");
-        MergeFound(cycle, false);
-        TellChange();
+        MergeFoundPorts(cycle, false);
+        NotifyOfChange();
         lock.lock();
     }
 }
 
-void COOBHbaDiscover::MergeFound(Cycle& cycle, bool final)
+void COOBHbaDiscover::MergeFoundPorts(Cycle& cycle, bool final)
 {
     const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();
-    if (mainList && mainList->MergeLists(cycle.found, false, final))
+    if (mainList && mainList->MergeLists(cycle.foundPorts, false, final))
         m_listChanged = true;
 }
 
@@ -362,9 +362,9 @@ void COOBHbaDiscover::RemoveUnDiscOOBEntries(Cycle& cycle)
     if (!mainList)
         return;
     std::lock_guard lock(*mainList);
-    std::lock_guard foundLock(cycle.found);
+    std::lock_guard foundLock(cycle.foundPorts);
     for (CHbaEntry* port = mainList->GetFirstEntry(); port; port = mainList->GetNextEntry()) {
-        if (cycle.found.FindEntry(port->GetKey()))
+        if (cycle.foundPorts.FindEntry(port->GetKey()))
             continue;
         if (port->ProxyOnly()) {
             disco_printf(DISC_LOG_OOB, &port->GetKey(), "OOB: Removing board for host %s", port->GetHostName().c_str());

@@ -52,14 +52,14 @@ public:
 private:
     // Shared with the workers, so that whoever stops a cycle need not wait for them.
     struct Cycle {
-        COobIpAddressList hosts, lastHosts;  // the latter come after all others
-        CHbaList found;
+        COobIpAddressList hosts, unreachableHosts;  // the latter come after all others
+        CHbaList foundPorts;
 
-        uint32_t CountHosts() const { return hosts.GetCount() + lastHosts.GetCount(); }
+        uint32_t CountHosts() const { return hosts.GetCount() + unreachableHosts.GetCount(); }
         std::optional<RM_IP_INFO> TakeNextHost()  // each goes to one caller
         {
             const std::optional<RM_IP_INFO> host = hosts.InterlockedGetNextEntry();
-            return host ? host : lastHosts.InterlockedGetNextEntry();
+            return host ? host : unreachableHosts.InterlockedGetNextEntry();
         }
     };
 
@@ -74,8 +74,8 @@ private:
     void ProcessHostsFile(Cycle& cycle) const;
     uint32_t ProbeHosts(Cycle& cycle);
     void WaitForWorkers(Cycle& cycle);
-    void MergeFound(Cycle& cycle, bool final);
-    void TellChange();
+    void MergeFoundPorts(Cycle& cycle, bool final);
+    void NotifyOfChange();
     void RemoveUnDiscOOBEntries(Cycle& cycle);
 
     // The workers
@@ -84,16 +84,16 @@ private:
     RM_STATUS ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker, int& timeouts) const;
 
     DiscoveryOwner* const m_owner;
-    std::atomic<uint16_t> m_port;  // of agents, unless the host list names another one
+    std::atomic<uint16_t> m_agentPort;  // of agents, unless the host list names another one
     std::atomic<bool> m_listChanged = false;
     COobIpAddressList m_unreachable;  // gave no answer when they were asked last
 
     mutable std::mutex m_lock;          // over what follows
-    std::condition_variable m_changed;  // the state, or a worker that became idle
+    std::condition_variable m_change;  // the state, or a worker that became idle
     uint32_t m_state = 0;
-    uint32_t m_interval = USUAL_INTERVAL;
+    uint32_t m_interval = DEFAULT_INTERVAL;
     uint32_t m_cyclesDone = 0;
-    bool m_ending = false;
+    bool m_isTerminating = false;
     std::shared_ptr<Cycle> m_cycle;
 
     CRizThread m_thread;

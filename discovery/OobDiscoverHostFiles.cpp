@@ -62,13 +62,13 @@ static std::optional<EnteredHost> parseEnteredHost(std::string_view text)
     const std::string number(text.substr(1));
     char* end;
     const long port = strtol(number.c_str(), &end, 0);
-    if (number.empty() || *end || !isAgentPort(port))
+    if (number.empty() || *end || !isValidAgentPort(port))
         return std::nullopt;
     host.port = uint16_t(port);
     return host;
 }
 
-static RM_STATUS askForPorts(const char* host, const HBA_NAME& proxy, PortNames& ports)
+static RM_STATUS askForPorts(const char* host, const HBA_NAME& proxy, PortWwnList& ports)
 {
     constexpr int TRIES = 2;
     const auto repeat = [host](RM_STATUS status, int triesLeft) {
@@ -77,11 +77,11 @@ static RM_STATUS askForPorts(const char* host, const HBA_NAME& proxy, PortNames&
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost %s, retrying (%d)", host, triesLeft);
         return true;
     };
-    const RM_STATUS status = askAgain(
+    const RM_STATUS status = callWithRetries(
         nullptr, TRIES, CALL_PAUSE, [&] { return listPorts(proxy, ports); }, repeat);
     if (!ports)
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost could not allocate memory for HBA addresses (%d)",
-                     ports.GetRoom());
+                     ports.GetCapacity());
     else if (status != RM_STATUS_OK)
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost %s, error %d", host, status);
     else
@@ -152,11 +152,11 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
     const auto entered = parseEnteredHost(host);
     RM_IP_INFO address;
     if (!entered ||
-        RM_RemoteOOBHostAddrV2(entered->address.c_str(), entered->port.value_or(m_port), &address) != RM_STATUS_OK)
+        RM_RemoteOOBHostAddrV2(entered->address.c_str(), entered->port.value_or(m_agentPort), &address) != RM_STATUS_OK)
         return OOB_HOST_INVALID;
     HBA_NAME proxy;
     RM_AddOOBAddressToLookupTable(&proxy, address);
-    PortNames ports(USUAL_PORTS);
+    PortWwnList ports(INITIAL_PORT_CAPACITY);
     const RM_STATUS status = askForPorts(host, proxy, ports);
     if (!ports)
         return OOB_HOST_INVALID;
@@ -164,7 +164,7 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
         RM_RemoveOOBAddrFromLookupTable(address);
     if (status != RM_STATUS_OK || ports.GetEntries().empty())
         return OOB_HOST_NO_ANSWER;
-    if (isPortOfThisHost(ports.GetEntries()[0])) {
+    if (isOnLocalHost(ports.GetEntries()[0])) {
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost %s is local host (not added)", host);
         return OOB_HOST_LOCAL;
     }

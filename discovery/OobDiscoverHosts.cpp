@@ -28,7 +28,7 @@ void COOBHbaDiscover::HbaDiscoveryProc(CRizTpThread* worker)
         disco_printf(DISC_LOG_OOB, nullptr, "OOB Port Discovery Thread %x idle", id);
         worker->SetIdle();
         std::lock_guard lock(m_lock);
-        m_changed.notify_all();
+        m_change.notify_all();
     }
     worker->SetIdle();
     disco_printf(DISC_LOG_OOB, nullptr, "OOB PortDiscovery Thread %x exiting", id);
@@ -41,21 +41,21 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
     const std::string host = FmtIpAddress(address);
     HBA_NAME proxy;
     RM_AddOOBAddressToLookupTable(&proxy, address);
-    PortNames ports(USUAL_PORTS);
+    PortWwnList ports(INITIAL_PORT_CAPACITY);
     const auto repeat = [&](RM_STATUS status, int triesLeft) {
         if (status != RM_STATUS_ERROR_HOST_NOT_RESPONDING)
             return false;
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: RM_GetAllNodeAddr (host %s), retrying(%d)", host.c_str(), triesLeft);
         return true;
     };
-    const RM_STATUS status = askAgain(
+    const RM_STATUS status = callWithRetries(
         worker, m_unreachable.HasEntry(address) ? TRIES_WHEN_UNREACHABLE : CALL_TRIES, CALL_PAUSE,
         [&] { return listPorts(proxy, ports); }, repeat);
     if (!worker->IsEnabled())
         return;
     if (!ports) {
         disco_printf(DISC_LOG_OOB_ERRORS, nullptr, "OOB: Cannot allocate memory for HBA addresses (%d)!",
-                     ports.GetRoom());
+                     ports.GetCapacity());
         return;
     }
     if (status != RM_STATUS_OK) {
@@ -66,7 +66,7 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
     }
     m_unreachable.RemoveEntry(address);
     const std::span<const HBA_NAME> names = ports.GetEntries();
-    if (!names.empty() && isPortOfThisHost(names[0])) {
+    if (!names.empty() && isOnLocalHost(names[0])) {
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: Trying to discover local host (%s) HBAs - skipped", host.c_str());
         return;
     }
@@ -92,7 +92,7 @@ static bool isWorthRepeating(RM_STATUS status)
 // timeouts: of this host, one after the other. They take so long that a port is asked for once more at the most.
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& timeouts)
 {
-    const auto ask = [&] { return countTimeouts(timeouts, [&] { return GetRemotePortAttr(&port, worker); }); };
+    const auto ask = [&] { return callAndCountTimeouts(timeouts, [&] { return GetRemotePortAttr(&port, worker); }); };
     const auto repeat = [&](RM_STATUS status, int triesLeft) {
         if (!worker->IsEnabled())
             return false;
@@ -103,7 +103,7 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& time
                      FmtIpAddress(*port.GetProxyIpInfo()).c_str(), triesLeft);
         return true;
     };
-    return askAgain(worker, CALL_TRIES, CALL_PAUSE, ask, repeat);
+    return callWithRetries(worker, CALL_TRIES, CALL_PAUSE, ask, repeat);
 }
 
 // Of ports whose attributes for discovery did not tell it.
@@ -111,13 +111,13 @@ static uint32_t GetPortLinkStatus(const CHbaEntry& port, const CRizTpThread* wor
 {
     AttributeBlock block(3000);
     const auto ask = [&] { return block.read(RM_GetPortAttributes, port.GetProxyAddress(), port.GetKey()); };
-    const RM_STATUS status = askAgain(worker, CALL_TRIES, CALL_PAUSE, ask, [](RM_STATUS status, int) {
+    const RM_STATUS status = callWithRetries(worker, CALL_TRIES, CALL_PAUSE, ask, [](RM_STATUS status, int) {
         return status == RM_STATUS_ERROR_HOST_NOT_RESPONDING || status == RM_STATUS_ERROR_HBA_BUSY ||
                status == RM_STATUS_ERROR;
     });
     if (status == RM_STATUS_ERROR_HBA_OVERHEAT)
         return LINK_STATUS_OVERHEATED;
-    return status == RM_STATUS_OK ? linkStatusOf(block.values(), port.GetSpecialFeatures()) : 0;
+    return status == RM_STATUS_OK ? parseLinkStatus(block.values(), port.GetSpecialFeatures()) : 0;
 }
 
 static void logPort(const CHbaEntry& port)
@@ -148,12 +148,12 @@ RM_STATUS COOBHbaDiscover::ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread*
         AddTargetInfo(&port, worker, GetDiscoveryState() & OOB_FORCED, false);
         AddVPortInfo(&port, worker, false);
     }
-    std::lock_guard lock(cycle.found);
+    std::lock_guard lock(cycle.foundPorts);
     if (!worker->IsEnabled())
         return status;
-    if (CHbaEntry* known = cycle.found.FindEntry(port.GetKey()))
+    if (CHbaEntry* known = cycle.foundPorts.FindEntry(port.GetKey()))
         known->MergeHbaEntry(port);
     else
-        cycle.found.AddEntry(port);
+        cycle.foundPorts.AddEntry(port);
     return status;
 }

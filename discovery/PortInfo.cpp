@@ -114,23 +114,23 @@ private:
 
 static SeenStorage& allDiscoPorts()
 {
-    static constinit ProcessWide<SeenStorage, InChild::BeginsAnew> ports;
+    static constinit ProcessWide<SeenStorage, AfterFork::Recreate> ports;
     return ports.get();
 }
 
 // False when the port cannot tell them now.
 static bool readTargets(const HBA_NAME& port, NodeList& targets)
 {
-    const auto ask = [&] { return RM_GetAllNodeInfo(THIS_HOST, port, targets.Get()); };
+    const auto ask = [&] { return RM_GetAllNodeInfo(THIS_HOST, port, targets.PrepareList()); };
     RM_STATUS status = ask();
-    if (status == RM_STATUS_ERROR_BUFFER_TOO_SMALL || targets.GetCount() > targets.GetRoom())
+    if (status == RM_STATUS_ERROR_BUFFER_TOO_SMALL || targets.GetCount() > targets.GetCapacity())
         status = RM_STATUS_ERROR_MORE_DATA;
-    if (targets.Grow(status))
+    if (targets.GrowIfTooSmall(status))
         status = ask();
     if (!targets)
         disco_printf(DISC_LOG_IN_BAND, &port,
                      "UpdateAllDiscoPortsListWithTargets: Unable to allocate memory to get targets (%u)!",
-                     targets.GetRoom());
+                     targets.GetCapacity());
     if (status != RM_STATUS_OK)
         disco_printf(DISC_LOG_IN_BAND, &port, "ERROR %u - unable to get targets", status);
     return status == RM_STATUS_OK;
@@ -148,7 +148,7 @@ static void updateAllDiscoPortsWithTargets(const HBA_NAME& port)
         allDiscoPorts().Keep(port);
 }
 
-void RecordStorage(const CHbaList& ports)
+void RecordStoragePorts(const CHbaList& ports)
 {
     for (const auto& [name, port] : ports) {
         if (!seesStorage(port.GetHbaInfo()))
@@ -231,11 +231,11 @@ DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>&
                                                 const std::shared_ptr<CHbaList>& newList,
                                                 const std::shared_ptr<CHbaList>& slowList, bool lite, uint32_t mark)
 {
-    m_ports = std::make_shared<CHbaList>();
+    m_portsToRead = std::make_shared<CHbaList>();
     m_mainList = mainList;
     m_newList = newList;
-    m_lite = lite;
-    m_mark = mark;
+    m_isLiteCycle = lite;
+    m_discoveryMark = mark;
     allDiscoPorts().BeginCycle(lite);
     mainList->SetModified(false);
 
@@ -248,7 +248,7 @@ DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>&
     }
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Building disco port list done");
     if (result != DISCO_PORTS_READY)
-        m_ports = nullptr;
+        m_portsToRead = nullptr;
     return result;
 }
 
@@ -258,12 +258,12 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
     for (const uint32_t board : boards) {
         LocalPort port;
         if (!port.Read(board, boards.size())) {
-            KeepKnownPort(port.info.wwpn);
+            CopyKnownPort(port.info.wwpn);
             continue;
         }
-        if (m_lite && seesStorage(port.info))  // workers read it in a full cycle
+        if (m_isLiteCycle && seesStorage(port.info))  // workers read it in a full cycle
             updateAllDiscoPortsWithTargets(port.info.wwpn);
-        std::optional<CHbaEntry> known = m_lite ? MarkKnownPort(port.info.wwpn) : std::nullopt;
+        std::optional<CHbaEntry> known = m_isLiteCycle ? MarkAndCopyKnownPort(port.info.wwpn) : std::nullopt;
         if (!known)
             AddPort(port);
         else if (const DiscoPortsResult changed = UpdateKnownPort(*known, port))
@@ -273,10 +273,10 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
 }
 
 // A port that cannot be read now stays as it is. A lite cycle removes no local port anyway.
-void CPortInfo::KeepKnownPort(const HBA_NAME& name)
+void CPortInfo::CopyKnownPort(const HBA_NAME& name)
 {
     allDiscoPorts().Keep(name);
-    if (m_lite)
+    if (m_isLiteCycle)
         return;
     const std::optional<CHbaEntry> known = m_mainList->CopyEntry(name);
     std::lock_guard lock(*m_newList);
@@ -294,26 +294,26 @@ void CPortInfo::AddPort(const LocalPort& port)
     entry.SetSpecialFeatures(port.info.functionFlags);
     entry.GetISCSINames() = port.names;
     if (const std::optional<CHbaEntry> known = m_mainList->CopyEntry(port.info.wwpn)) {
-        entry.TakeReadings(*known);  // they hold until newer ones can be had
+        entry.CopyReadingsFrom(*known);  // they hold until newer ones can be had
         entry.ClearVFs();            // new ones are added to those that are there
         entry.SetOldTargetCount(known->GetTargetCount());
     }
-    CHbaList& list = m_lite ? *m_mainList : *m_newList;
+    CHbaList& list = m_isLiteCycle ? *m_mainList : *m_newList;
     std::lock_guard lock(list);
     list.AddEntry(entry);
-    m_ports->AddEntry(entry);
+    m_portsToRead->AddEntry(entry);
 }
 
 // ---- Known ports in a lite cycle. They are read first, then the main list is locked.
 
-std::optional<CHbaEntry> CPortInfo::MarkKnownPort(const HBA_NAME& name)
+std::optional<CHbaEntry> CPortInfo::MarkAndCopyKnownPort(const HBA_NAME& name)
 {
     std::lock_guard lock(*m_mainList);
     CHbaEntry* known = m_mainList->FindEntry(name);
     if (!known)
         return std::nullopt;
     disco_printf(DISC_LOG_IN_BAND, &name, "Found local HBA in main discovery list");
-    known->SetDiscoveryMark(m_mark);
+    known->SetDiscoveryMark(m_discoveryMark);
     return *known;
 }
 
@@ -338,19 +338,19 @@ DiscoPortsResult CPortInfo::UpdateKnownPort(CHbaEntry& known, const LocalPort& p
     if (port.Is(FUNCTION_ISCSI))
         UpdateISCSIPort(known, port);
     else if (!port.Is(FUNCTION_NIC))
-        ReadTargetsAgain(known.GetKey());
+        QueueTargetRetry(known.GetKey());
     return DISCO_PORTS_READY;
 }
 
 // Targets may come late after a change: for a few cycles workers look again.
-void CPortInfo::ReadTargetsAgain(const HBA_NAME& name)
+void CPortInfo::QueueTargetRetry(const HBA_NAME& name)
 {
     std::lock_guard lock(*m_mainList);
     CHbaEntry* known = m_mainList->FindEntry(name);
     if (!known || !known->GetTargetMapRetries())
         return;
     known->SetOldTargetCount(known->GetTargetCount());
-    m_ports->AddEntry(*known);
+    m_portsToRead->AddEntry(*known);
 }
 
 static bool stateChanged(const HBA_NAME& port, const char* name, uint8_t former, uint8_t state)
@@ -397,7 +397,7 @@ void CPortInfo::UpdateISCSIPort(CHbaEntry& known, const LocalPort& port)
     std::lock_guard lock(*m_mainList);
     if (CHbaEntry* stored = m_mainList->FindEntry(known.GetKey())) {
         stored->GetISCSINames() = port.names;
-        stored->TakeReadings(known);
+        stored->CopyReadingsFrom(known);
     }
     if (targetsChanged || renamed)
         m_mainList->SetModified(true);
@@ -408,20 +408,20 @@ void CPortInfo::UpdateISCSIPort(CHbaEntry& known, const LocalPort& port)
 void CPortInfo::ProcessLiteDiscovery(CHbaList* slowList)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Lite discovery - checking for previously discovered HBAs");
-    for (CHbaEntry* port = m_ports->GetFirstEntry(); port; port = m_ports->GetNextEntry()) {
-        port->SetDiscoveryMark(m_mark);
-        if (!NeedsReading(*port, slowList))
-            m_ports->RemoveCurrentEntry();
+    for (CHbaEntry* port = m_portsToRead->GetFirstEntry(); port; port = m_portsToRead->GetNextEntry()) {
+        port->SetDiscoveryMark(m_discoveryMark);
+        if (!PrepareForReading(*port, slowList))
+            m_portsToRead->RemoveCurrentEntry();
     }
 }
 
-bool CPortInfo::NeedsReading(CHbaEntry& port, CHbaList* slowList)
+bool CPortInfo::PrepareForReading(CHbaEntry& port, CHbaList* slowList)
 {
     std::lock_guard lock(*m_mainList);
     if (CHbaEntry* known = m_mainList->FindEntry(port.GetKey())) {
         disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "Found in main discovery list for system %s",
                      known->GetHostName().c_str());
-        known->SetDiscoveryMark(m_mark);
+        known->SetDiscoveryMark(m_discoveryMark);
         port.SetHbaInfoValid(true);
         return known->IsLocalPort() || known->GetTargetMapRetries();
     }
@@ -432,6 +432,6 @@ bool CPortInfo::NeedsReading(CHbaEntry& port, CHbaList* slowList)
     if (!slow)
         return true;
     disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "found on slow discovery list");
-    slow->SetDiscoveryMark(m_mark);
+    slow->SetDiscoveryMark(m_discoveryMark);
     return false;
 }

@@ -23,8 +23,8 @@ public:
     DiscoPortsResult BuildDiscoPortsList(const std::shared_ptr<CHbaList>& mainList,
                                          const std::shared_ptr<CHbaList>& newList,
                                          const std::shared_ptr<CHbaList>& slowList, bool lite, uint32_t mark);
-    uint32_t GetNumberOfDiscoPorts() const { return m_ports ? m_ports->GetCount() : 0; }
-    std::shared_ptr<CHbaList> GetDiscoPortsList() const { return m_ports; }  // null when there is none
+    uint32_t GetNumberOfDiscoPorts() const { return m_portsToRead ? m_portsToRead->GetCount() : 0; }
+    std::shared_ptr<CHbaList> GetDiscoPortsList() const { return m_portsToRead; }  // null when there is none
 
 private:
     struct LocalPort;
@@ -33,18 +33,18 @@ private:
     DiscoPortsResult UpdateKnownPort(CHbaEntry& known, const LocalPort& port);
     void UpdateISCSIPort(CHbaEntry& known, const LocalPort& port);
     void AddPort(const LocalPort& port);
-    void KeepKnownPort(const HBA_NAME& name);
-    std::optional<CHbaEntry> MarkKnownPort(const HBA_NAME& name);
-    void ReadTargetsAgain(const HBA_NAME& name);
+    void CopyKnownPort(const HBA_NAME& name);
+    std::optional<CHbaEntry> MarkAndCopyKnownPort(const HBA_NAME& name);
+    void QueueTargetRetry(const HBA_NAME& name);
     void ProcessLiteDiscovery(CHbaList* slowList);
-    bool NeedsReading(CHbaEntry& port, CHbaList* slowList);
+    bool PrepareForReading(CHbaEntry& port, CHbaList* slowList);
 
-    std::shared_ptr<CHbaList> m_ports;  // for the workers
+    std::shared_ptr<CHbaList> m_portsToRead;  // for the workers
     std::shared_ptr<CHbaList> m_mainList;
     std::shared_ptr<CHbaList> m_newList;
-    bool m_lite = false;
-    uint32_t m_mark = 0;
+    bool m_isLiteCycle = false;
+    uint32_t m_discoveryMark = 0;
 };
 
 // After a full cycle: the next lite one compares what the local ports see with what stands in this list.
-void RecordStorage(const CHbaList& ports);
+void RecordStoragePorts(const CHbaList& ports);

@@ -15,7 +15,7 @@ static bool isWorthRepeating(RM_STATUS status, int)
 
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
 {
-    const RM_STATUS status = askAgain(
+    const RM_STATUS status = callWithRetries(
         worker, CALL_TRIES, CALL_PAUSE, [&] { return GetRemotePortAttr(&port, worker); }, isWorthRepeating);
     if (worker->IsEnabled() && status == RM_STATUS_OK)
         disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "Got info for adapter on system '%s': %s",
@@ -26,12 +26,12 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
 static void postpone(const PortJob& job, const CHbaEntry& port, const CRizTpThread* worker, RM_STATUS status)
 {
     disco_printf(DISC_LOG_PORT_ERRORS, &port.GetKey(), "RM_GetHBAAttributes() error %d, ", uint8_t(status));
-    if (!job.slow)
+    if (!job.slowPorts)
         return;
-    std::lock_guard lock(*job.slow);
+    std::lock_guard lock(*job.slowPorts);
     if (!worker->IsEnabled())
         return;
-    job.slow->AddEntry(port);
+    job.slowPorts->AddEntry(port);
     disco_printf(DISC_LOG_PORT_ERRORS, &port.GetKey(), "put on slow discovery list");
 }
 
@@ -57,7 +57,7 @@ static void refreshPort(CHbaList& results, CHbaEntry copy, CRizTpThread* worker)
     CHbaEntry* const port = results.FindEntry(copy.GetKey());
     if (!port || !worker->IsEnabled())
         return;
-    if (port->TakeReadings(copy) || changed)
+    if (port->CopyReadingsFrom(copy) || changed)
         results.SetModified(true);
     if (changed)
         port->ResetTargetMapRetries();

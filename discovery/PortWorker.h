@@ -16,7 +16,7 @@
 struct PortJob {
     std::shared_ptr<CHbaList> ports;    // to read; each goes to one worker
     std::shared_ptr<CHbaList> results;  // the main list in a lite cycle
-    std::shared_ptr<CHbaList> slow;     // takes the ports that cannot be read; may be null
+    std::shared_ptr<CHbaList> slowPorts;     // takes the ports that cannot be read; may be null
 };
 
 // The present job of a pool. Set before its threads are enabled; lives longer than they do.

@@ -65,7 +65,7 @@ static RM_STATUS readModelId(const AttributeValues& block, CHbaEntry& port)
     static constexpr uint32_t FCOE_CHIPS[] = FCOE_CHIP_FAMILIES;
     constexpr uint32_t UNKNOWN_MODEL = 0xFF00;
     HBA_info_v4& info = port.GetHbaInfo();
-    const std::optional<uint32_t> id = block.find(FamilyCode);
+    const std::optional<uint32_t> id = block.find32(FamilyCode);
     if (!id)
         return missing(port, NO_MODEL_ID, "Could not get Model ID");
     if (*id == 0 && port.GetProxyAddress().wwn[0] == HOST_CIM) {
@@ -139,11 +139,11 @@ static void readPlace(const AttributeValues& block, CHbaEntry& port)
 {
     constexpr uint32_t EXTENDED = 2;
     HBA_info_v4& info = port.GetHbaInfo();
-    if (const auto number = block.find(PciFunctionNumber)) {
+    if (const auto number = block.find32(PciFunctionNumber)) {
         info.pciFunction = uint16_t(*number);
         disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: Function Number=%d", info.pciFunction);
     }
-    if (const auto number = block.find(PciBusNumber)) {
+    if (const auto number = block.find32(PciBusNumber)) {
         info.pciBus = uint16_t(*number);
         disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: Bus Number=%d", info.pciBus);
     }
@@ -159,7 +159,7 @@ static void readPlace(const AttributeValues& block, CHbaEntry& port)
 
 static bool readPhysicalPort(const AttributeValues& block, CHbaEntry& port)
 {
-    const auto number = block.find(CnaHbaAttr559);
+    const auto number = block.find32(CnaHbaAttr559);
     if (!number)
         return false;
     port.GetHbaInfo().physicalPort = uint16_t(*number);
@@ -260,7 +260,7 @@ RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
     if (isOverheated)
         port->SetLinkStatus(LINK_STATUS_OVERHEATED);
     else
-        port->SetLinkStatus(block.isForDiscovery ? linkStatusOf(values, info.functionFlags) : 0);
+        port->SetLinkStatus(block.isForDiscovery ? parseLinkStatus(values, info.functionFlags) : 0);
     if (block.isForDiscovery && values.number(DiscoveryInVirtualMachine))
         info.functionFlags |= FUNCTION_IN_VIRTUAL_MACHINE;
     port->SetSpecialFeatures(info.functionFlags);

@@ -25,7 +25,7 @@ constexpr std::chrono::milliseconds CALL_PAUSE{100};
 // Asks until the answer settles the question: repeat(status, triesLeft) tells whether it does not. Ends early when the
 // worker is disabled. The last answer, or 1 when nothing was asked.
 template <typename Call, typename Repeat>
-RM_STATUS askAgain(const CRizTpThread* worker, int tries, std::chrono::milliseconds pause, const Call& call,
+RM_STATUS callWithRetries(const CRizTpThread* worker, int tries, std::chrono::milliseconds pause, const Call& call,
                    const Repeat& repeat)
 {
     RM_STATUS status = RM_STATUS_ERROR;
@@ -41,7 +41,7 @@ RM_STATUS askAgain(const CRizTpThread* worker, int tries, std::chrono::milliseco
 
 // Counts the time-outs of a host that come one after the other.
 template <typename Call>
-RM_STATUS countTimeouts(int& timeouts, const Call& call)
+RM_STATUS callAndCountTimeouts(int& timeouts, const Call& call)
 {
     const auto start = std::chrono::steady_clock::now();
     const RM_STATUS status = call();
@@ -54,7 +54,7 @@ using NodeList = CallList<RM_NodeInfo, RM_NodeInfoEntry>;
 
 // Ports of this host are read one after the other, those of other hosts side by side. A reading may take long, so no
 // fork waits for it.
-using LocalPortsLock = ProcessWide<std::mutex, InChild::BeginsAnew>;
+using LocalPortsLock = ProcessWide<std::mutex, AfterFork::Recreate>;
 inline std::unique_lock<std::mutex> lockIfLocal(const CHbaEntry& port, LocalPortsLock& mutex)
 {
     return port.IsLocalPort() ? std::unique_lock(mutex.get()) : std::unique_lock<std::mutex>();
@@ -70,7 +70,7 @@ struct PortLogBits {
 };
 
 // The port's own state, and for converged functions that of its physical port.
-inline uint32_t linkStatusOf(const AttributeValues& attributes, uint32_t functionFlags)
+inline uint32_t parseLinkStatus(const AttributeValues& attributes, uint32_t functionFlags)
 {
     const uint32_t state = uint8_t(attributes.number(PortState));
     return functionFlags & FUNCTION_CNA ? state | uint8_t(attributes.number(PhysicalPortState)) << 8 : state;
@@ -87,10 +87,10 @@ inline RM_STATUS readISCSINames(const HBA_NAME& host, const HBA_NAME& port, CDis
 }
 
 // The ports of a host that is asked through its agent.
-using PortNames = CallList<RM_NodeAddrList, HBA_NAME>;
-constexpr uint32_t USUAL_PORTS = 256;
+using PortWwnList = CallList<RM_NodeAddrList, HBA_NAME>;
+constexpr uint32_t INITIAL_PORT_CAPACITY = 256;
 
-inline RM_STATUS listPorts(const HBA_NAME& host, PortNames& ports)
+inline RM_STATUS listPorts(const HBA_NAME& host, PortWwnList& ports)
 {
     const auto ask = [&](RM_NodeAddrList* list) { return RM_GetAllNodeAddr(host, list); };
     return ports.Fill(nullptr, ask);

@@ -41,7 +41,7 @@ private:
     template <typename Call>
     RM_STATUS Ask(const Call& call, std::chrono::milliseconds pause = CALL_PAUSE) const
     {
-        return askAgain(m_worker, CALL_TRIES, pause, call, isBusyOrSilent);
+        return callWithRetries(m_worker, CALL_TRIES, pause, call, isBusyOrSilent);
     }
     bool AcceptsUnready() const;
     void ReadBindType();
@@ -80,7 +80,7 @@ void FcTargets::ReadBindType()
 
 bool FcTargets::MakeRoom(NodeList& nodes, uint32_t room) const
 {
-    if (nodes.MakeRoom(room))
+    if (nodes.Allocate(room))
         return true;
     disco_printf(m_log.errors, &m_port.GetKey(), "AddTargetInfo, unable to allocate memory for %d targets %d", room,
                  m_port.GetTargetCount());
@@ -90,7 +90,7 @@ bool FcTargets::MakeRoom(NodeList& nodes, uint32_t room) const
 RM_STATUS FcTargets::ReadNodes(NodeList& nodes) const
 {
     const auto ask = [&] {
-        return Ask([&] { return RM_GetAllNodeInfo(m_port.GetProxyAddress(), m_port.GetKey(), nodes.Get()); });
+        return Ask([&] { return RM_GetAllNodeInfo(m_port.GetProxyAddress(), m_port.GetKey(), nodes.PrepareList()); });
     };
     if (!MakeRoom(nodes, gs_LastTargetCount))
         return RM_STATUS_ERROR;
@@ -98,7 +98,7 @@ RM_STATUS FcTargets::ReadNodes(NodeList& nodes) const
     const bool tellsCount =
         status == RM_STATUS_OK || status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     const uint32_t count = nodes.GetCount();
-    if (!m_worker->IsEnabled() || !tellsCount || count <= nodes.GetRoom())
+    if (!m_worker->IsEnabled() || !tellsCount || count <= nodes.GetCapacity())
         return status;
     if (!MakeRoom(nodes, count))
         return RM_STATUS_ERROR;
@@ -110,8 +110,8 @@ void FcTargets::LogTarget(size_t index, const RM_NodeInfoEntry& target, bool isT
 {
     disco_printf(m_log.notes, &m_port.GetKey(),
                  "Target %d%s WWPN=%s, WWNN=%s,\n           BindType=0x%x, NodeState=%x, Bus=%d, Target=%d, LUN=%d",
-                 int(index), isTaken ? ":" : " (NOT READY - not added to list!):", nameText(target.wwpn).c_str(),
-                 nameText(target.wwnn).c_str(), target.Type, target.nodeState, target.pathID, target.targetID,
+                 int(index), isTaken ? ":" : " (NOT READY - not added to list!):", formatWwn(target.wwpn).c_str(),
+                 formatWwn(target.wwnn).c_str(), target.Type, target.nodeState, target.pathID, target.targetID,
                  target.lun);
 }
 
@@ -135,7 +135,7 @@ uint32_t FcTargets::Take(const NodeList& nodes, bool acceptsUnready)
         }
         LogTarget(i, target, isTaken);
     }
-    gs_LastTargetCount = std::min(uint32_t(entries.size()) + 1, NodeList::LIMIT);
+    gs_LastTargetCount = std::min(uint32_t(entries.size()) + 1, NodeList::MAX_CAPACITY);
     return m_port.GetTargetCount();
 }
 
@@ -152,7 +152,7 @@ uint32_t FcTargets::Read()
     const RM_STATUS status = ReadNodes(nodes);
     if (!m_worker->IsEnabled() || isBusy(status))
         return former;
-    m_port.SetGap(CHbaEntry::GAP_TARGETS, status != RM_STATUS_OK);
+    m_port.SetUnread(CHbaEntry::UNREAD_TARGETS, status != RM_STATUS_OK);
     if (status == RM_STATUS_OK)
         return Take(nodes, acceptsUnready);
     m_port.ClearTargets();
@@ -179,12 +179,12 @@ using IscsiTargetList = CallList<_RM_ISCSI_TARGET_LIST, _RM_ISCSI_TARGET>;
 static RM_STATUS readIscsiTargets(const CHbaEntry& port, const CRizTpThread* worker, bool refresh,
                                   IscsiTargetList& targets)
 {
-    const auto ask = [&] { return RM_iSCSI_GetTargets(port.GetProxyAddress(), port.GetKey(), refresh, targets.Get()); };
+    const auto ask = [&] { return RM_iSCSI_GetTargets(port.GetProxyAddress(), port.GetKey(), refresh, targets.PrepareList()); };
     const auto lock = lockIfLocal(port, gs_LocaliSCSITargetDiscoveryLock);
     RM_STATUS status = ask();
     if (isEnabled(worker) && status == RM_STATUS_ERROR)
         status = ask();
-    if (isEnabled(worker) && targets.Grow(status))
+    if (isEnabled(worker) && targets.GrowIfTooSmall(status))
         status = ask();
     return status;
 }

@@ -35,11 +35,11 @@ static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, 
     const auto ask = [&](RM_VPORT_TARGET_LIST* list) {
         return RM_VPListTargets(port.GetProxyAddress(), port.GetKey(), vport.GetKey(), list);
     };
-    const RM_STATUS status = targets.FillWhole(worker, [&](RM_VPORT_TARGET_LIST* list) {
-        return timeouts > 2 ? RM_STATUS_ERROR_OOB_TIMEOUT : countTimeouts(timeouts, [&] { return ask(list); });
+    const RM_STATUS status = targets.FillCompletely(worker, [&](RM_VPORT_TARGET_LIST* list) {
+        return timeouts > 2 ? RM_STATUS_ERROR_OOB_TIMEOUT : callAndCountTimeouts(timeouts, [&] { return ask(list); });
     });
     if (!targets) {
-        disco_printf(log.errors, &port.GetKey(), "%s, No memory to get %d targets", title.c_str(), targets.GetRoom());
+        disco_printf(log.errors, &port.GetKey(), "%s, No memory to get %d targets", title.c_str(), targets.GetCapacity());
         return RM_STATUS_ERROR_MEMORY;
     }
     if (status != RM_STATUS_OK) {
@@ -67,7 +67,7 @@ static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const P
     for (const RM_VPORT_ENTRY& entry : vports.GetEntries()) {
         if (!worker->IsEnabled())
             break;
-        const std::string title = "NPIVDISC: VPORT " + std::to_string(number++) + " - " + nameText(entry.wwpn);
+        const std::string title = "NPIVDISC: VPORT " + std::to_string(number++) + " - " + formatWwn(entry.wwpn);
         disco_printf(log.notes, &port.GetKey(), "%s", title.c_str());
         CVPortEntry vport(entry.wwpn, entry.wwnn);
         if (const RM_STATUS failed = readTargets(port, worker, log, title, vport, timeouts))
@@ -116,6 +116,6 @@ RM_STATUS AddVPortInfo(CHbaEntry* port, CRizTpThread* worker, bool inBand)
     const RM_STATUS status = readVPorts(*port, worker, PortLogBits(inBand));
     const bool canHaveNone =
         status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED || status == RM_STATUS_ERROR_HBA_WITHOUT_VPORTS;
-    port->SetGap(CHbaEntry::GAP_VPORTS, status != RM_STATUS_OK && !canHaveNone);
+    port->SetUnread(CHbaEntry::UNREAD_VPORTS, status != RM_STATUS_OK && !canHaveNone);
     return status;
 }

@@ -17,7 +17,7 @@ static std::optional<std::chrono::seconds> readInterval()
     return interval > 0 ? std::optional(std::chrono::seconds(interval)) : std::nullopt;
 }
 
-CSlowHbaDiscover::CSlowHbaDiscover() : m_configured(readInterval()), m_interval(m_configured.value_or(240s)) {}
+CSlowHbaDiscover::CSlowHbaDiscover() : m_configuredInterval(readInterval()), m_interval(m_configuredInterval.value_or(240s)) {}
 
 void CSlowHbaDiscover::Startup(DiscoveryOwner* owner)
 {
@@ -31,7 +31,7 @@ void CSlowHbaDiscover::Startup(DiscoveryOwner* owner)
     disco_printf(DISC_LOG_SLOW, nullptr, "Slow discovery startup (interval = %d)", int(m_interval.count()));
     m_owner = owner;
     m_list = std::make_shared<CHbaList>();
-    m_next = Clock::now() + m_interval;
+    m_nextCycleTime = Clock::now() + m_interval;
     m_thread.Create(run, this);
 }
 
@@ -73,7 +73,7 @@ std::shared_ptr<CHbaList> CSlowHbaDiscover::GetHbaList() const
     return m_list;
 }
 
-bool CSlowHbaDiscover::IsStopped() const
+bool CSlowHbaDiscover::IsStopRequested() const
 {
     std::lock_guard lock(m_lock);
     return m_stopCycle;
@@ -98,7 +98,7 @@ void CSlowHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
         return;
     }
     const std::chrono::seconds suitable(std::min<int64_t>(int64_t(seconds) * 5 / 2, INT32_MAX));
-    m_interval = std::max(suitable, m_configured.value_or(60s));
+    m_interval = std::max(suitable, m_configuredInterval.value_or(60s));
     disco_printf(DISC_LOG_SLOW, nullptr, "New slow discovery interval = %d seconds", int(m_interval.count()));
 }
 
@@ -110,7 +110,7 @@ void CSlowHbaDiscover::Reset()
     disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery: reset");
     disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery thread: resetting list");
     m_list = std::make_shared<CHbaList>();
-    m_next = Clock::now() + m_interval;
+    m_nextCycleTime = Clock::now() + m_interval;
     m_stopCycle = true;
     disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery: reset done");
 }
@@ -136,11 +136,11 @@ bool CSlowHbaDiscover::WaitForCycle()
             m_change.wait(lock);
             continue;
         }
-        if (Clock::now() < m_next) {
-            m_change.wait_until(lock, m_next);
+        if (Clock::now() < m_nextCycleTime) {
+            m_change.wait_until(lock, m_nextCycleTime);
             continue;
         }
-        m_next = Clock::now() + m_interval;
+        m_nextCycleTime = Clock::now() + m_interval;
         if (m_owner->IsFirstCyclePending()) {
             disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery thread: skipping - first cycle not complete");
         } else if (m_paused) {
@@ -158,7 +158,7 @@ void CSlowHbaDiscover::EndCycle(Clock::time_point start)
     std::lock_guard lock(m_lock);
     m_inCycle = false;
     const Clock::time_point now = Clock::now();
-    m_next = m_stopCycle ? now + m_interval : std::max(start + m_interval, now + SHORTEST_PAUSE);
+    m_nextCycleTime = m_stopCycle ? now + m_interval : std::max(start + m_interval, now + SHORTEST_PAUSE);
 }
 
 void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
@@ -172,10 +172,10 @@ void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
                  CRizThreadPool::MAX_THREADS);
     if (count) {
         m_readers.Start(job, count);
-        while (!m_readers.WaitUntilDone(PATIENCE) && !IsStopped()) {
+        while (!m_readers.WaitUntilDone(PATIENCE) && !IsStopRequested()) {
         }
     }
-    if (IsStopped()) {
+    if (IsStopRequested()) {
         disco_printf(DISC_LOG_SLOW, nullptr, "Slow discovery cycle stopping pre-maturely!");
         m_readers.Stop();
     } else if (job.results->GetCount()) {

@@ -27,16 +27,16 @@ private:
     void EndCycle(Clock::time_point start);
     void ProcessHbaList(CHbaList& slowList);
     void MergeResults(CHbaList& results, CHbaList& slowList);
-    bool IsStopped() const;
+    bool IsStopRequested() const;
 
-    const std::optional<std::chrono::seconds> m_configured;  // the interval in the settings
+    const std::optional<std::chrono::seconds> m_configuredInterval;  // the interval in the settings
     DiscoveryOwner* m_owner = nullptr;
 
     mutable std::mutex m_lock;  // over all that follows
     std::condition_variable m_change;
     std::shared_ptr<CHbaList> m_list;  // null before Startup
     std::chrono::seconds m_interval;
-    Clock::time_point m_next;
+    Clock::time_point m_nextCycleTime;
     bool m_paused = false;
     bool m_inCycle = false;
     bool m_stopCycle = false;

@@ -15,7 +15,7 @@ import java.util.function.Predicate;
  * 3. JniRegisterForRmEvents() and JniGetNextDiscoveryItem() report the events of discovery.
  * 4. JniUnloadRmApi() ends the library.
  *
- * A front end brings its own classes for the filled objects. This example uses those of platform/frontend. They store
+ * A front end brings its own classes for the filled objects. This example uses those of simulation/frontend. They store
  * each value under a name, for example adapter.value("model").
  */
 public class ShowStorage {

@@ -27,7 +27,7 @@ inline std::string countText(size_t count, const char* what)
 }
 
 // Returns the text of a status code. Some codes have none.
-inline std::string textOf(RM_STATUS status)
+inline std::string statusText(RM_STATUS status)
 {
     char text[256];
     RM_StatusString(status, text, sizeof text);
@@ -45,7 +45,7 @@ inline bool startLibrary(const char* program)
     const bool isRunning = RM_InitLib() == RM_STATUS_OK;
     if (!isRunning)
         fprintf(stderr, "%s: cannot start the management library: %s\n", program,
-                status == RM_STATUS_ERROR_NOT_PRIVILEGED ? "only root may use it" : textOf(status).c_str());
+                status == RM_STATUS_ERROR_NOT_PRIVILEGED ? "only root may use it" : statusText(status).c_str());
     else if (status == RM_STATUS_ERROR_OPENING_RESOURCE)
         fprintf(stderr, "%s: warning: cannot read the setting of secure management, so it is off\n", program);
     else

@@ -42,7 +42,7 @@ switchOnLab2() {
 
 switchOffLab2() { kill "$lab2"; }
 
-# tellAgent ORDER: see platform/agent/Orders.h. Prints the answer, which comes once our half of the connection is shut.
+# tellAgent ORDER: see simulation/testagent/Orders.h. Prints the answer, which comes once our half of the connection is shut.
 tellAgent() {
     perl -MIO::Socket::INET -e '$agent = IO::Socket::INET->new("10.1.0.2:23335") or die "no agent\n";
                                 print $agent @ARGV; $agent->shutdown(1); print <$agent>' "$1"

@@ -70,7 +70,7 @@ static bool showPort(HBA_NAME host, HBA_NAME port)
     const RM_STATUS failed = isTooHot || !adapter.status() ? link.status() : adapter.status();
     const std::string name = nameText(port);
     if (failed) {
-        printf("%s  %s\n", name.c_str(), textOf(failed).c_str());
+        printf("%s  %s\n", name.c_str(), statusText(failed).c_str());
         return false;
     }
     const std::string state = isTooHot ? "too hot" : stateText(link.number<uint32_t>(PortState, HBA_PORTSTATE_UNKNOWN));
@@ -87,7 +87,7 @@ static bool showHost(HBA_NAME host)
 {
     std::vector<HBA_NAME> ports;
     if (const RM_STATUS status = listPorts(host, ports)) {
-        fprintf(stderr, "showports: cannot list the ports: %s\n", textOf(status).c_str());
+        fprintf(stderr, "showports: cannot list the ports: %s\n", statusText(status).c_str());
         return false;
     }
     const Attributes server(RM_GetServerAttributes, host, {});

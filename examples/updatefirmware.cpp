@@ -38,7 +38,7 @@ static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const cha
 {
     std::vector<HBA_NAME> ports;
     if (const RM_STATUS failed = listPorts(host, ports)) {
-        fprintf(stderr, "updatefirmware: cannot list the ports of %s: %s\n", hostName, textOf(failed).c_str());
+        fprintf(stderr, "updatefirmware: cannot list the ports of %s: %s\n", hostName, statusText(failed).c_str());
         return false;
     }
     bool isComplete = true;
@@ -48,7 +48,7 @@ static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const cha
         if (added.contains(adapter.text(SerialNumber)))
             continue;
         if (const RM_STATUS failed = adapter.status() ? adapter.status() : RM_VerifyFirmwareA(host, port, file)) {
-            showLine(hostName, port, adapter.text(Model) + " is not updated: " + textOf(failed));
+            showLine(hostName, port, adapter.text(Model) + " is not updated: " + statusText(failed));
             isComplete &= isForOtherAdapters(failed);
             continue;
         }
@@ -115,7 +115,7 @@ static void showEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD*
     Progress& progress = *static_cast<Progress*>(userData);
     std::string text = eventText(reason);
     if (reason == BOE_CB_COPY_FAILED || reason == BOE_CB_FWDL_FAILED) {
-        text += ": " + textOf(RM_STATUS(record->status));
+        text += ": " + statusText(RM_STATUS(record->status));
         progress.hasFailed = true;
     }
     record ? showLine(record->hostName, record->hbaAddress, text) : showLine("", {}, text);

@@ -65,7 +65,7 @@ static bool writeReport(bool asXml, const char* file, char** hosts)
     }
     const RM_STATUS status = RM_GenerateSANReport(file, asXml ? 1 : 0);
     if (status != RM_STATUS_OK)
-        fprintf(stderr, "writereport: cannot write %s: %s\n", file, textOf(status).c_str());
+        fprintf(stderr, "writereport: cannot write %s: %s\n", file, statusText(status).c_str());
     return status == RM_STATUS_OK;
 }
 

@@ -80,10 +80,10 @@ typedef struct RM_LocalPort {
     uint32_t word2;        /* set by the caller: 1 */
     uint32_t word3;
     uint32_t discoveredPorts; /* received: the number of ports that this port has found in the fabric */
-    uint8_t portState;        /* received: HBA_PORTSTATE_* (see HbaApi.h) or RM_PortStateValue (see RmAttributes.h) */
-    uint8_t physicalState;    /* received, for ports of converged adapters only */
-    uint8_t reserved;         /* received: 0 */
-    uint8_t overheated;       /* received: PORT_OVERHEATED or 0 */
+    uint8_t portState; /* received: HBA_PORTSTATE_* (see HbaApiHelpers.h) or RM_PortStateValue (see RmAttributes.h) */
+    uint8_t physicalState; /* received, for ports of converged adapters only */
+    uint8_t reserved;      /* received: 0 */
+    uint8_t overheated;    /* received: PORT_OVERHEATED or 0 */
     uint8_t reserved2[8];
 } RM_LocalPort;
 
@@ -236,7 +236,7 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HB
  * Reads the attributes of any port that a port of this host has found in the fabric.
  *
  * @param port Selects the port of this host by its index in the HBA API, and the port that it has found.
- * @param attributes Receives an HBA_PORTATTRIBUTES record (see HbaApi.h).
+ * @param attributes Receives an HBA_PORTATTRIBUTES record (see HbaApiHelpers.h).
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with this index;

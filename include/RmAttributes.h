@@ -414,7 +414,7 @@ enum RM_FunctionTypeValue {
 };
 
 /* Values of the attribute PortState for a port that RM_SetPortEnabled() has taken out of service. For other ports, the
- * attribute has the values HBA_PORTSTATE_* (see HbaApi.h). */
+ * attribute has the values HBA_PORTSTATE_* (see HbaApiHelpers.h). */
 enum RM_PortStateValue {
     FC_PORT_ONLINE_PERSIST_DOWN = 20, /* the port is online until the next restart */
     FC_PORT_DOWN_PERSIST_DOWN = 21,

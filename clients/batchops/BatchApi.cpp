@@ -40,7 +40,7 @@ private:
 // Jobs may still run while the process ends. A child does not have their threads.
 CBOEJobList& gJobList()
 {
-    static constinit ProcessWide<CBOEJobList, InChild::BeginsAnew> list;
+    static constinit ProcessWide<CBOEJobList, AfterFork::Recreate> list;
     return list.get();
 }
 

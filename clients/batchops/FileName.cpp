@@ -11,7 +11,7 @@
 
 #include "common/Settings.h"
 
-struct CBoeFileName::Use {
+struct CBoeFileName::TableEntry {
     std::string path;      // of the file that has the name
     uint64_t changes = 0;  // of that file
     std::set<const CBoeFileName*> phases;
@@ -22,7 +22,7 @@ namespace {
 // Entries stay: a job may come back to its file at any time.
 struct Names {
     std::mutex mutex;
-    std::map<std::string, CBoeFileName::Use> uses;
+    std::map<std::string, CBoeFileName::TableEntry> uses;
 };
 
 }  // namespace
@@ -39,7 +39,7 @@ static void clearInChild()
 
 static const int gForkGuard = pthread_atfork([] { gNames.mutex.lock(); }, [] { gNames.mutex.unlock(); }, clearInChild);
 
-static CBoeFileName::Use& useOf(const std::string& path)
+static CBoeFileName::TableEntry& useOf(const std::string& path)
 {
     char inRepository[256];
     GenerateRepositoryNameUNIX(path.c_str(), inRepository);
@@ -50,32 +50,32 @@ static CBoeFileName::Use& useOf(const std::string& path)
 
 CBoeFileName::CBoeFileName(const std::string& path)
     : m_Path(path),
-      m_IsFileHere(path.find('/') != std::string::npos || access(path.c_str(), R_OK) == 0),
-      m_Use(useOf(path))
+      m_HasLocalFile(path.find('/') != std::string::npos || access(path.c_str(), R_OK) == 0),
+      m_TableEntry(useOf(path))
 {
 }
 
-bool CBoeFileName::Take()
+bool CBoeFileName::Reserve()
 {
     const std::lock_guard lock(gNames.mutex);
-    if (m_IsFileHere && m_Use.path != m_Path) {
-        if (!m_Use.phases.empty())
+    if (m_HasLocalFile && m_TableEntry.path != m_Path) {
+        if (!m_TableEntry.phases.empty())
             return false;
-        m_Use.path = m_Path;
-        ++m_Use.changes;
+        m_TableEntry.path = m_Path;
+        ++m_TableEntry.changes;
     }
-    m_Use.phases.insert(this);
+    m_TableEntry.phases.insert(this);
     return true;
 }
 
-void CBoeFileName::GiveBack()
+void CBoeFileName::Release()
 {
     const std::lock_guard lock(gNames.mutex);
-    m_Use.phases.erase(this);
+    m_TableEntry.phases.erase(this);
 }
 
-bool CBoeFileName::HasChangedHands()
+bool CBoeFileName::HasNewFileSinceLastCall()
 {
     const std::lock_guard lock(gNames.mutex);
-    return std::exchange(m_Change, m_Use.changes) != m_Use.changes;
+    return std::exchange(m_LastSeenChange, m_TableEntry.changes) != m_TableEntry.changes;
 }

@@ -9,24 +9,24 @@
 class CBoeFileName {
 public:
     explicit CBoeFileName(const std::string& path);
-    ~CBoeFileName() { GiveBack(); }
+    ~CBoeFileName() { Release(); }
     CBoeFileName(const CBoeFileName&) = delete;
     CBoeFileName& operator=(const CBoeFileName&) = delete;
 
     // Whether there is a file to import. Else the name means what the repository holds, whosever it is.
-    bool IsFileHere() const { return m_IsFileHere; }
+    bool HasLocalFile() const { return m_HasLocalFile; }
 
     // For a phase. False while one with another file of that name is under way.
-    bool Take();
-    void GiveBack();
+    bool Reserve();
+    void Release();
     // Whether another file got the name since the last call. To be asked while it is taken.
-    bool HasChangedHands();
+    bool HasNewFileSinceLastCall();
 
-    struct Use;
+    struct TableEntry;
 
 private:
     const std::string m_Path;
-    const bool m_IsFileHere;
-    Use& m_Use;
-    uint64_t m_Change = 0;  // the last that this job knows of
+    const bool m_HasLocalFile;
+    TableEntry& m_TableEntry;
+    uint64_t m_LastSeenChange = 0;  // the last that this job knows of
 };

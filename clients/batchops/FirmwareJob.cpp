@@ -6,29 +6,29 @@
 #include "common/CallAnswers.h"
 
 // While another job works with a file of that name, the import is left to the first phase.
-void CBOE_FwDl_Job::TakeFile(const char* fileName)
+void CBOE_FwDl_Job::PrepareFile(const char* fileName)
 {
     m_FileName = fileName;
     m_Name.emplace(m_FileName);
-    if (!BeginPhase())
+    if (!ReserveForPhase())
         return;
-    ImportFile();
-    LeavePhase();
+    ImportFileIfChanged();
+    ReleaseAfterPhase();
 }
 
 // Unless it is still the one that the repositories have under its name.
-void CBOE_FwDl_Job::ImportFile()
+void CBOE_FwDl_Job::ImportFileIfChanged()
 {
-    if (!m_Name->HasChangedHands())
+    if (!m_Name->HasNewFileSinceLastCall())
         return;
-    if (m_Name->IsFileHere())
+    if (m_Name->HasLocalFile())
         m_ImportStatus = RM_ImportHBAFileA(m_FileName.c_str());
     m_HostList.SelectFirstEntry();
     while (CBoeHost* host = m_HostList.GetNextEntry())
         host->copyStatus.reset();
 }
 
-size_t CBOE_FwDl_Job::OtherHosts()
+size_t CBOE_FwDl_Job::CountRemoteHosts()
 {
     return m_HostList.GetCount() - (m_HostList.GetHostEntry(BOE_LOCAL_HOST) ? 1 : 0);
 }
@@ -36,7 +36,7 @@ size_t CBOE_FwDl_Job::OtherHosts()
 bool CBOE_FwDl_Job::ReportStatus(BOE_CALLBACK_REASON reason, RM_STATUS status, const CBoeHost& host,
                                  const HBA_NAME& port)
 {
-    BOE_CALLBACK_RECORD record = RecordOf(host, port);
+    BOE_CALLBACK_RECORD record = CreateRecord(host, port);
     record.status = int32_t(status);
     return Report(reason, record);
 }
@@ -45,17 +45,17 @@ bool CBOE_FwDl_Job::ReportStatus(BOE_CALLBACK_REASON reason, RM_STATUS status, c
 
 void CBOE_FwDl_Job::PreExecute(bool silently)
 {
-    ImportFile();
-    ForEachHost(OtherHosts(), [&](CBoeHost& host) {
+    ImportFileIfChanged();
+    ForEachHost(CountRemoteHosts(), [&](CBoeHost& host) {
         if (!host.IsLocal())
             CopyFwFile(host, silently);
     });
 }
 
 // To hosts that came after the last copies, and to all when another file had the name since.
-void CBOE_FwDl_Job::CopyWhereMissing()
+void CBOE_FwDl_Job::CopyToHostsWithoutFile()
 {
-    ImportFile();
+    ImportFileIfChanged();
     const auto lacksFile = [](const CBoeHost& host) {
         return !host.IsLocal() && host.DoDownload() && !host.copyStatus;
     };
@@ -91,8 +91,8 @@ void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
 
 void CBOE_FwDl_Job::DoBatchDownload()
 {
-    CopyWhereMissing();
-    ForEachHost(OtherHosts(), [&](const CBoeHost& host) {
+    CopyToHostsWithoutFile();
+    ForEachHost(CountRemoteHosts(), [&](const CBoeHost& host) {
         if (!host.IsLocal() && host.DoDownload())
             DownloadHost(host);
     });
@@ -102,7 +102,7 @@ void CBOE_FwDl_Job::DoBatchDownload()
 // Last, since the others may be reached through its adapters.
 void CBOE_FwDl_Job::DownloadLocalHost()
 {
-    ForEachHost(m_HostList.GetCount() - OtherHosts(), [&](const CBoeHost& host) {
+    ForEachHost(m_HostList.GetCount() - CountRemoteHosts(), [&](const CBoeHost& host) {
         if (host.IsLocal())
             DownloadHost(host);
     });
@@ -115,16 +115,16 @@ void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
         return;
     // Where the file did not arrive, the repository may hold an older one of its name.
     const RM_STATUS missing = m_ImportStatus ? m_ImportStatus : host.copyStatus.value_or(RM_STATUS_OK);
-    const bool isMissing = missing && !TakesPathAsGiven(port);
+    const bool isMissing = missing && !BypassesRepository(port);
     const RM_STATUS status = isMissing ? missing : Download(port);
     if (CheckThreadExec())
-        ReportStatus(isMissing ? BOE_CALLBACK_REASON{BOE_CB_FWDL_FAILED} : ReasonOf(status), status, host,
+        ReportStatus(isMissing ? BOE_CALLBACK_REASON{BOE_CB_FWDL_FAILED} : GetCallbackReason(status), status, host,
                      port.hbaAddress);
 }
 
-bool CBOE_FwDl_Job::TakesPathAsGiven(const CBoeHbaInfo& port) const
+bool CBOE_FwDl_Job::BypassesRepository(const CBoeHbaInfo& port) const
 {
-    return offersFeature(port.proxyAddress, port.hbaAddress, FEATURE_READ_ONLY_ROOT);
+    return supportsFeature(port.proxyAddress, port.hbaAddress, FEATURE_READ_ONLY_ROOT);
 }
 
 RM_STATUS CBOE_FwDl_Job::Download(const CBoeHbaInfo& port) const
@@ -132,7 +132,7 @@ RM_STATUS CBOE_FwDl_Job::Download(const CBoeHbaInfo& port) const
     return RM_DownloadFirmwareA(port.proxyAddress, port.hbaAddress, m_FileName.c_str(), 0);
 }
 
-BOE_CALLBACK_REASON CBOE_FwDl_Job::ReasonOf(RM_STATUS status) const
+BOE_CALLBACK_REASON CBOE_FwDl_Job::GetCallbackReason(RM_STATUS status) const
 {
     switch (status) {
         case RM_STATUS_OK:
@@ -155,7 +155,7 @@ RM_STATUS CBOE_ZozoviFwDl_Job::Download(const CBoeHbaInfo& port) const
     return RM_ZozoviDownloadA(port.proxyAddress, port.hbaAddress, m_FileName.c_str(), DOWNLOAD_TO_CHIP);
 }
 
-BOE_CALLBACK_REASON CBOE_ZozoviFwDl_Job::ReasonOf(RM_STATUS status) const
+BOE_CALLBACK_REASON CBOE_ZozoviFwDl_Job::GetCallbackReason(RM_STATUS status) const
 {
     return status == RM_STATUS_OK ? BOE_CB_FWDL_SUCCESS : BOE_CB_FWDL_FAILED;
 }

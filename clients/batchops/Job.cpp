@@ -12,11 +12,11 @@ static thread_local bool isInCallback = false;
 bool CBOE_Job::CreateBatchJob(const char* fileName)
 {
     using Share = std::shared_ptr<CBOE_Job>;
-    TakeFile(fileName);
+    PrepareFile(fileName);
     const auto run = [](void* share) -> void* {
         const std::unique_ptr<Share> job(static_cast<Share*>(share));
         (*job)->RunPhases();
-        (*job)->LeavePhase();
+        (*job)->ReleaseAfterPhase();
         return nullptr;
     };
     auto share = std::make_unique<Share>(shared_from_this());
@@ -51,7 +51,7 @@ BOE_RESULT CBOE_Job::BatchJobOp(CURR_OP operation)
         return BOE_RSLT_BUSY;
     if (m_HostList.GetCount() == 0)
         return BOE_RSLT_NO_HOSTS;
-    if (!BeginPhase())
+    if (!ReserveForPhase())
         return BOE_RSLT_BUSY;
     m_CurrOp = operation;
     m_StateChange.notify_all();
@@ -150,7 +150,7 @@ bool CBOE_Job::EndPhase(bool isPreExecute, bool isLast)
     m_PreExecutesDone += isPreExecute;
     if (isLast) {
         m_CurrOp = CURR_OP::None;
-        LeavePhase();
+        ReleaseAfterPhase();
     }
     m_StateChange.notify_all();
     return true;
@@ -163,7 +163,7 @@ void CBOE_Job::ForEachHost(size_t workers, const std::function<void(CBoeHost&)>&
     constexpr int ONE_MINUTE = 60'000;
     if (workers == 0)
         return;
-    m_Work = &work;
+    m_HostFunction = &work;
     m_HostList.SelectFirstEntry();
     CreateJobThreads(workers);
     EnableThreads();
@@ -188,7 +188,7 @@ void CBOE_Job::JobThreadEntry(CRizTpThread* worker, void* job)
 void CBOE_Job::JobThreadProc()
 {
     for (CBoeHost* host; (host = m_HostList.GetNextEntry()) && CheckThreadExec();)
-        (*m_Work)(*host);
+        (*m_HostFunction)(*host);
 }
 
 void CBOE_Job::DownloadHost(const CBoeHost& host)
@@ -209,7 +209,7 @@ bool CBOE_Job::CheckThreadExec()
 
 // ---- Calling back
 
-BOE_CALLBACK_RECORD CBOE_Job::RecordOf(const CBoeHost& host, const HBA_NAME& port)
+BOE_CALLBACK_RECORD CBOE_Job::CreateRecord(const CBoeHost& host, const HBA_NAME& port)
 {
     BOE_CALLBACK_RECORD record{.hbaAddress = port, .param = {}};
     copyText(record.hostName, host.GetHostName());

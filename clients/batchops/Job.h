@@ -28,10 +28,10 @@ public:
 protected:
     // ---- What a kind of job does. The phases run on the job thread.
 
-    virtual void TakeFile(const char* fileName) = 0;
+    virtual void PrepareFile(const char* fileName) = 0;
     // Before each phase, false when it cannot start now; and after it, however it ended.
-    virtual bool BeginPhase() { return true; }
-    virtual void LeavePhase() {}
+    virtual bool ReserveForPhase() { return true; }
+    virtual void ReleaseAfterPhase() {}
     virtual bool HasPreExecute() const { return false; }
     virtual void PreExecute(bool /* silently */) {}
     virtual void DoBatchDownload() = 0;
@@ -46,7 +46,7 @@ protected:
     // The gate: waits while the job is paused. False when it was cancelled.
     bool CheckThreadExec();
 
-    static BOE_CALLBACK_RECORD RecordOf(const CBoeHost& host, const HBA_NAME& port = {});
+    static BOE_CALLBACK_RECORD CreateRecord(const CBoeHost& host, const HBA_NAME& port = {});
     bool Report(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD record);  // false: there is no callback
 
     CBOEHostList m_HostList;
@@ -66,7 +66,7 @@ private:
     void JobThreadProc();
 
     uint32_t m_JobId = 0;
-    const std::function<void(CBoeHost&)>* m_Work = nullptr;  // of the workers that run
+    const std::function<void(CBoeHost&)>* m_HostFunction = nullptr;  // of the workers that run
 
     std::mutex m_StateLock;  // over what follows; not held during a management call or a callback
     std::condition_variable m_StateChange;

@@ -7,7 +7,7 @@
 #include "common/Files.h"
 #include "common/TextPieces.h"
 
-void CBOE_DpDl_Job::TakeFile(const char* fileName)
+void CBOE_DpDl_Job::PrepareFile(const char* fileName)
 {
     m_Params = ReadParamList(fileName);
 }
@@ -24,7 +24,7 @@ std::optional<CBOE_DpDl_Job::Params> CBOE_DpDl_Job::ReadParamList(const char* fi
     Params params;
     std::string_view rest = content.c_str() + sizeof header;  // up to a zero byte
     while (std::ssize(params) < count && !rest.empty())
-        params.emplace_back(cutPiece(rest, ','));
+        params.emplace_back(takeToken(rest, ','));
     return params;
 }
 
@@ -36,7 +36,7 @@ void CBOE_DpDl_Job::DoBatchDownload()
 // No gate between the entries: a port gets all of them or none.
 void CBOE_DpDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 {
-    BOE_CALLBACK_RECORD record = RecordOf(host, port.hbaAddress);
+    BOE_CALLBACK_RECORD record = CreateRecord(host, port.hbaAddress);
     Report(BOE_CB_DPDL_START, record);
     if (!CheckThreadExec())
         return;
@@ -56,7 +56,7 @@ bool CBOE_DpDl_Job::SetParam(const std::string& entry, const CBoeHbaInfo& port, 
     const RM_STATUS status = RM_SetDriverParam(port.proxyAddress, port.hbaAddress, entry.c_str(), flags);
     if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_PARAM_NAME)
         return true;
-    BOE_CALLBACK_RECORD record = RecordOf(host, port.hbaAddress);
+    BOE_CALLBACK_RECORD record = CreateRecord(host, port.hbaAddress);
     entry.copy(record.param.paramEntry, sizeof record.param.paramEntry);
     record.param.status = int32_t(status);
     Report(BOE_CB_DPDL_PARAM_FAILED, record);

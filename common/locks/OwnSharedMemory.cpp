@@ -17,10 +17,10 @@ static std::string pathOf(const std::string& file)
     return "/dev/shm/" + file;
 }
 
-bool isOwnSharedMemory(const std::string& file)
+bool isRootSharedMemory(const std::string& file)
 {
     struct stat status;
-    return lstat(pathOf(file).c_str(), &status) == 0 && onlyRootWrites(status);
+    return lstat(pathOf(file).c_str(), &status) == 0 && isWritableOnlyByRoot(status);
 }
 
 // One is made beside the stranger's and exchanged for it in one step: between two steps he could always put the next
@@ -35,21 +35,21 @@ static bool replaceStrangers(const std::string& file, const std::function<bool(c
     bool isMade = false;
     if (!create(suffix))
         return false;
-    for (int attempt = 0; attempt < ATTEMPTS && !isMade && !isOwnSharedMemory(file); ++attempt)
+    for (int attempt = 0; attempt < ATTEMPTS && !isMade && !isRootSharedMemory(file); ++attempt)
         isMade = renameat2(AT_FDCWD, other.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0 || create("");
     remove(other.c_str());  // a directory that is not empty stays there
     return isMade;
 }
 
 // All of it happens under one lock: else two processes that start together could remove each other's.
-Making makeOwnSharedMemory(const std::string& file, const std::function<bool(const std::string&)>& create)
+CreateResult createRootSharedMemory(const std::string& file, const std::function<bool(const std::string&)>& create)
 {
-    if (isOwnSharedMemory(file))
-        return Making::Nothing;
+    if (isRootSharedMemory(file))
+        return CreateResult::UseExisting;
     const RootLock lock("shm", 3s);
     if (lock.isBusy())
-        return Making::Busy;
+        return CreateResult::Busy;
     if (create("") || (lock && replaceStrangers(file, create)))
-        return Making::Done;
-    return lock && !isOwnSharedMemory(file) ? Making::Refused : Making::Nothing;
+        return CreateResult::Created;
+    return lock && !isRootSharedMemory(file) ? CreateResult::Refused : CreateResult::UseExisting;
 }

@@ -10,15 +10,15 @@
 #include <string>
 
 // Whether it is there, and root's own.
-bool isOwnSharedMemory(const std::string& file);
+bool isRootSharedMemory(const std::string& file);
 
-enum class Making {
-    Done,
-    Nothing,  // it is there already, or the caller has to do with what others have made
+enum class CreateResult {
+    Created,
+    UseExisting,  // it is there already, or the caller has to do with what others have made
     Refused,  // root can neither make it nor replace a stranger's, and must not use that
     Busy,     // another of root's processes was at it for too long
 };
 
 // Makes it, unless root has it already. create() gets what to add to the usual name, and creates exclusively. Who is
 // not root, or has no RootLock, creates it only where nothing is.
-Making makeOwnSharedMemory(const std::string& file, const std::function<bool(const std::string& suffix)>& create);
+CreateResult createRootSharedMemory(const std::string& file, const std::function<bool(const std::string& suffix)>& create);

@@ -20,7 +20,7 @@
 using namespace std::chrono_literals;
 
 static constexpr auto ACQUIRE_LIMIT = 3000ms;
-static constexpr unsigned MAX_PORTS = HolderLock::PORTS;
+static constexpr unsigned MAX_PORTS = HolderLock::PORT_COUNT;
 
 #define PORT_NAME_FORMAT "%02X:%02X:%02X:%02X:%02X:%02X:%02X:%02X"
 #define PORT_NAME_BYTES(name) \
@@ -31,7 +31,7 @@ struct Port {
     int board;
     HBA_NAME name;
     std::string serialNumber;
-    bool (*isStillThere)(int board);
+    bool (*isBoardUnchanged)(int board);
     NamedSemaphore semaphore;  // none when it could not be opened or was closed
 
     // As traces and the printed table show it.
@@ -109,7 +109,7 @@ static Port openPort(const SemaphorePort& port)
               (unsigned long)semaphore.handle());
     else
         trace(TRACE_SEMAPHORE, "createHbaSemaphore: ERROR creating semaphore: adapter=%d", port.board);
-    return {port.board, port.name, std::string(port.serialNumber), port.isStillThere, semaphore};
+    return {port.board, port.name, std::string(port.serialNumber), port.isBoardUnchanged, semaphore};
 }
 
 RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports)
@@ -149,24 +149,24 @@ static void changeMarks(int board, uint8_t set, uint8_t cleared)
 {
     std::lock_guard lock(gTable.mutex);
     if (SemaphoreHold* hold = gTable.holdOf(board))
-        hold->setMarks((hold->marks().value_or(0) | set) & ~cleared);
+        hold->setMarks((hold->readMarks().value_or(0) | set) & ~cleared);
 }
 
-void markHeldPort(int board, uint8_t marks)
+void addPortMarks(int board, uint8_t marks)
 {
     changeMarks(board, marks, 0);
 }
 
-void clearHeldPort(int board, uint8_t marks)
+void clearPortMarks(int board, uint8_t marks)
 {
     changeMarks(board, 0, marks);
 }
 
-std::optional<uint8_t> marksOfHeldPort(int board)
+std::optional<uint8_t> readPortMarks(int board)
 {
     std::lock_guard lock(gTable.mutex);
     const SemaphoreHold* hold = gTable.holdOf(board);
-    return hold ? hold->marks() : std::nullopt;
+    return hold ? hold->readMarks() : std::nullopt;
 }
 
 void setPortRestorer(void (*restorer)(int board, uint8_t marks))
@@ -176,7 +176,7 @@ void setPortRestorer(void (*restorer)(int board, uint8_t marks))
 
 static bool isGone(const Port& port)
 {
-    return port.isStillThere && !port.isStillThere(port.board);
+    return port.isBoardUnchanged && !port.isBoardUnchanged(port.board);
 }
 
 static RM_STATUS acquire(const Port& port)
@@ -200,8 +200,8 @@ static RM_STATUS acquire(const Port& port)
     }
     if (isGone(port))
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    const uint8_t marks = hold->marks().value_or(0);
-    if (hold->isTaken()) {
+    const uint8_t marks = hold->readMarks().value_or(0);
+    if (hold->isHeld()) {
         gVisits[port.board] = 0;  // another thread may have ended the last
         gTable.exchangeHold(port.board, std::move(hold));
     } else {

@@ -37,7 +37,7 @@ struct SemaphorePort {
     HBA_NAME name;
     std::string_view serialNumber;
     int board;
-    bool (*isStillThere)(int board) = nullptr;  // asked by who has just taken the port, perhaps after a long wait
+    bool (*isBoardUnchanged)(int board) = nullptr;  // asked by who has just taken the port, perhaps after a long wait
 };
 // Replaces the table by these ports, in the order of the HBA API's adapters. Board n, from 0 to 255, has the semaphore
 // "/RizHbaSem_nnn". It happens at once, so that whoever holds a port meanwhile can release it. 1 when a semaphore

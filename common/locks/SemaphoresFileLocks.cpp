@@ -24,7 +24,7 @@ int RM_createSemaphore(int, const char* name, int* descriptor)
     struct stat status {};
     // Without access bits only the superuser gets in.
     if (stat(FLOCK_SEMAPHORE_DIRECTORY, &status) != 0 &&
-        !makeDirectoryWithoutForeignLinks(FLOCK_SEMAPHORE_DIRECTORY, 0) && errno != EEXIST &&
+        !createDirectoryWithoutForeignLinks(FLOCK_SEMAPHORE_DIRECTORY, 0) && errno != EEXIST &&
         !leadsThroughForeignLink(FLOCK_SEMAPHORE_DIRECTORY))
         return LOCK_DIRECTORY_MISSING;
 

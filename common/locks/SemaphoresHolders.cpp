@@ -40,7 +40,7 @@ struct HolderLock::Slot {
 };
 static_assert(sizeof(HolderLock::Slot) == 12 && offsetof(HolderLock::Slot, marks) == 2 && sizeof(off_t) == 8);
 using Note = std::atomic<uint32_t>;  // behind the slots: for each port its parts, then for each their PCI function
-static constexpr size_t FILE_SIZE = HolderLock::SLOTS * sizeof(HolderLock::Slot) + 2 * HolderLock::PORTS * sizeof(Note);
+static constexpr size_t FILE_SIZE = HolderLock::SLOT_COUNT * sizeof(HolderLock::Slot) + 2 * HolderLock::PORT_COUNT * sizeof(Note);
 
 // ---- The file
 
@@ -77,7 +77,7 @@ static Descriptor openOwnFile(struct stat& status)
     const auto create = [](const std::string& suffix) {
         return bool(Descriptor(shm_open((FILE_NAME + suffix).c_str(), O_RDWR | O_CREAT | O_EXCL, 0600)));
     };
-    if (makeOwnSharedMemory(FILE_NAME + 1, create) == Making::Busy) {
+    if (createRootSharedMemory(FILE_NAME + 1, create) == CreateResult::Busy) {
         errno = ETIMEDOUT;
         return Descriptor();
     }
@@ -148,7 +148,7 @@ bool HolderLock::open()
     m_file = takeSpare();
     if (m_file < 0)
         m_file = openListed();
-    m_slot = m_file < 0 ? nullptr : gFile.slots + m_number;
+    m_slot = m_file < 0 ? nullptr : gFile.slots + m_slotNumber;
     return m_slot;
 }
 
@@ -177,9 +177,9 @@ static off_t placeInQueue(unsigned slot, Clock::time_point arrival)
     return (off_t(slot + 1) << TIME_BITS) + std::max<off_t>(arrival.time_since_epoch() / 1us, 0);
 }
 
-bool HolderLock::isAnyoneWaiting(Clock::time_point from, Clock::time_point before) const
+bool HolderLock::hasWaiterBetween(Clock::time_point from, Clock::time_point before) const
 {
-    const off_t start = placeInQueue(m_number, from), length = placeInQueue(m_number, before) - start;
+    const off_t start = placeInQueue(m_slotNumber, from), length = placeInQueue(m_slotNumber, before) - start;
     struct flock lock = lockOf(F_WRLCK, start, length);
     return m_slot->waiters && length > 0 && fcntl(m_file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
@@ -190,8 +190,8 @@ HolderLock::State HolderLock::take(Clock::time_point until)
     for (Clock::time_point now = arrival;; now = Clock::now()) {
         const uint32_t releases = m_slot->releases;
         const bool isLastTry = now >= until;
-        if (isLastTry || !isAnyoneWaiting(now - LONGEST_WAIT, arrival)) {
-            if (setLock(m_file, F_WRLCK, m_number))
+        if (isLastTry || !hasWaiterBetween(now - LONGEST_WAIT, arrival)) {
+            if (setLock(m_file, F_WRLCK, m_slotNumber))
                 return State::Held;  // its place in the queue goes with the lock, and nobody is next before that
             if (errno != EAGAIN && errno != EACCES)
                 return State::Failed;
@@ -200,13 +200,13 @@ HolderLock::State HolderLock::take(Clock::time_point until)
             return State::Busy;
         if (!std::exchange(m_hasWaited, true)) {
             ++m_slot->waiters;
-            setLock(m_file, F_RDLCK, placeInQueue(m_number, arrival));
+            setLock(m_file, F_RDLCK, placeInQueue(m_slotNumber, arrival));
         }
         syscall(SYS_futex, &m_slot->releases, FUTEX_WAIT, releases, &LONGEST_SLEEP);
     }
 }
 
-HolderLock::HolderLock(unsigned slot, Clock::time_point until) : m_number(slot)
+HolderLock::HolderLock(unsigned slot, Clock::time_point until) : m_slotNumber(slot)
 {
     if (open())
         m_state = take(until);
@@ -237,18 +237,18 @@ bool HolderLock::isInherited() const
     return m_process != thisProcess();
 }
 
-bool HolderLock::hasRecord() const
+bool HolderLock::hasSemaphoreRecord() const
 {
     return m_state == State::Held && m_slot->record;
 }
 
-void HolderLock::setRecord(bool isSet)
+void HolderLock::setSemaphoreRecord(bool isSet)
 {
     if (m_state == State::Held)
         m_slot->record = isSet;
 }
 
-std::optional<uint8_t> HolderLock::marks() const
+std::optional<uint8_t> HolderLock::readMarks() const
 {
     return m_state == State::Held && !isInherited() ? std::optional(m_slot->marks.load()) : std::nullopt;
 }
@@ -259,13 +259,13 @@ void HolderLock::setMarks(uint8_t marks)
         m_slot->marks = marks;
 }
 
-std::atomic<uint32_t>& halfWrittenNoteOf(unsigned board)
+std::atomic<uint32_t>& halfWrittenFlashParts(unsigned board)
 {
     std::lock_guard lock(gFile.mutex);
-    return reinterpret_cast<Note*>(gFile.slots + HolderLock::SLOTS)[board];
+    return reinterpret_cast<Note*>(gFile.slots + HolderLock::SLOT_COUNT)[board];
 }
 
-std::atomic<uint32_t>& halfWrittenFunctionOf(unsigned board)
+std::atomic<uint32_t>& halfWrittenFlashFunction(unsigned board)
 {
-    return halfWrittenNoteOf(HolderLock::PORTS + board);
+    return halfWrittenFlashParts(HolderLock::PORT_COUNT + board);
 }

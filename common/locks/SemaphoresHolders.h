@@ -23,10 +23,10 @@ class HolderLock {
 public:
     using Clock = std::chrono::steady_clock;
 
-    static constexpr unsigned PORTS = 256;
-    static constexpr unsigned RAMDISK = PORTS;          // who rebuilds the initial ramdisk
-    static constexpr unsigned LINK_TEST = RAMDISK + 1;  // + board: who has the link of a port under test
-    static constexpr unsigned SLOTS = LINK_TEST + PORTS;
+    static constexpr unsigned PORT_COUNT = 256;
+    static constexpr unsigned RAMDISK_SLOT = PORT_COUNT;          // who rebuilds the initial ramdisk
+    static constexpr unsigned FIRST_LINK_TEST_SLOT = RAMDISK_SLOT + 1;  // + board: who has the link of a port under test
+    static constexpr unsigned SLOT_COUNT = FIRST_LINK_TEST_SLOT + PORT_COUNT;
 
     enum class State {
         Held,
@@ -47,9 +47,9 @@ public:
 
     // What stands in the slot outlives its holder: the record of the semaphore (SemaphoresNamed.h), and the marks of
     // the port (SemaphoresMarks.h). Without the lock there are none, and none are made.
-    bool hasRecord() const;
-    void setRecord(bool isSet);
-    std::optional<uint8_t> marks() const;
+    bool hasSemaphoreRecord() const;
+    void setSemaphoreRecord(bool isSet);
+    std::optional<uint8_t> readMarks() const;
     void setMarks(uint8_t marks);
 
     struct Slot;
@@ -57,9 +57,9 @@ public:
 private:
     bool open();
     State take(Clock::time_point until);
-    bool isAnyoneWaiting(Clock::time_point from, Clock::time_point before) const;
+    bool hasWaiterBetween(Clock::time_point from, Clock::time_point before) const;
 
-    const unsigned m_number;
+    const unsigned m_slotNumber;
     const unsigned m_process = thisProcess();
     int m_file = -1;
     Slot* m_slot = nullptr;

@@ -20,10 +20,10 @@ enum PortMark : uint8_t {
 };
 
 // They have no effect on a port that this process does not hold.
-void markHeldPort(int board, uint8_t marks);
-void clearHeldPort(int board, uint8_t marks);
+void addPortMarks(int board, uint8_t marks);
+void clearPortMarks(int board, uint8_t marks);
 // Nothing when they cannot be read: the port is not held, or there is no holders' file.
-std::optional<uint8_t> marksOfHeldPort(int board);
+std::optional<uint8_t> readPortMarks(int board);
 
 // It runs on the thread that acquires, with the port held, and clears the marks of what it has brought back.
 void setPortRestorer(void (*restorer)(int board, uint8_t marks));

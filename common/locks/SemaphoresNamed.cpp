@@ -37,7 +37,7 @@ static int closeSemaphore(sem_t* semaphore)
 static sem_t* openOrMake(const char* name, unsigned slot)
 {
     const std::string file = std::string("sem.") + (name + 1);
-    if (isOwnSharedMemory(file))
+    if (isRootSharedMemory(file))
         if (sem_t* present = openSemaphore(name, 0); present != SEM_FAILED)
             return present;
     // Taken before makeOwnSharedMemory takes its own lock, which this may need, too.
@@ -47,16 +47,16 @@ static sem_t* openOrMake(const char* name, unsigned slot)
         sem_t* made = openSemaphore((name + suffix).c_str(), O_CREAT | O_EXCL, MODE, 1);
         return made != SEM_FAILED && closeSemaphore(made) == 0;
     };
-    const Making making = makeOwnSharedMemory(file, create);
-    if (making == Making::Done)
-        lock.setRecord(false);  // it speaks of one that somebody removed
-    return making == Making::Done || making == Making::Nothing ? openSemaphore(name, 0) : SEM_FAILED;
+    const CreateResult making = createRootSharedMemory(file, create);
+    if (making == CreateResult::Created)
+        lock.setSemaphoreRecord(false);  // it speaks of one that somebody removed
+    return making == CreateResult::Created || making == CreateResult::UseExisting ? openSemaphore(name, 0) : SEM_FAILED;
 }
 
 NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*closeFailed)(unsigned, uintptr_t))
-    : m_slot(slot), m_isLockAlone(sizeof(void*) < sizeof(uint64_t)), m_isRoots(geteuid() == 0)
+    : m_slot(slot), m_isLockOnly(sizeof(void*) < sizeof(uint64_t)), m_isOwnedByRoot(geteuid() == 0)
 {
-    sem_t* semaphore = m_isLockAlone ? SEM_FAILED : openOrMake(name, slot);
+    sem_t* semaphore = m_isLockOnly ? SEM_FAILED : openOrMake(name, slot);
     if (semaphore == SEM_FAILED)
         return;
     m_semaphore.reset(semaphore, [=](sem_t* opened) {
@@ -88,11 +88,11 @@ static bool canBeRoot()
 SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milliseconds limit)
     : m_semaphore(semaphore.m_semaphore), m_error(0)
 {
-    if (semaphore.m_isRoots && !canBeRoot())
+    if (semaphore.m_isOwnedByRoot && !canBeRoot())
         return;
     const Clock::time_point until = Clock::now() + limit;
     m_lock.emplace(semaphore.m_slot, until);
-    if (semaphore.m_isRoots && !canBeRoot()) {  // since another thread gave it up meanwhile, and with it the file
+    if (semaphore.m_isOwnedByRoot && !canBeRoot()) {  // since another thread gave it up meanwhile, and with it the file
         m_lock.reset();
         return;
     }
@@ -109,10 +109,10 @@ int SemaphoreHold::take(Clock::time_point until)
         return errno;
     if (!m_semaphore)  // a record stays for the next one who can take the semaphore over
         return m_lock->state() == HolderLock::State::Held ? 0 : ENOENT;
-    if (!m_lock->hasRecord()) {
-        m_lock->setRecord(true);
+    if (!m_lock->hasSemaphoreRecord()) {
+        m_lock->setSemaphoreRecord(true);
         if (const int error = waitUntil(m_semaphore.get(), until)) {
-            m_lock->setRecord(false);
+            m_lock->setSemaphoreRecord(false);
             return error;
         }
     }
@@ -136,7 +136,7 @@ bool SemaphoreHold::release()
         int value = 0;
         sem_getvalue(m_semaphore.get(), &value);
         isPosted = value > 0 || sem_post(m_semaphore.get()) == 0;
-        m_lock->setRecord(!isPosted);
+        m_lock->setSemaphoreRecord(!isPosted);
     }
     m_lock.reset();
     return isPosted;

@@ -27,9 +27,9 @@ class NamedSemaphore {
 public:
     NamedSemaphore() = default;
     // Makes it when it is missing or a stranger's. closeFailed hears the handle.
-    NamedSemaphore(const char* name, unsigned slot, void (*closeFailed)(unsigned slot, uintptr_t handle) = nullptr);
+    NamedSemaphore(const char* name, unsigned slot, void (*reportCloseFailure)(unsigned slot, uintptr_t handle) = nullptr);
 
-    explicit operator bool() const { return m_semaphore || m_isLockAlone; }
+    explicit operator bool() const { return m_semaphore || m_isLockOnly; }
     uintptr_t handle() const { return uintptr_t(m_semaphore.get()); }  // for traces
 
 private:
@@ -37,8 +37,8 @@ private:
 
     std::shared_ptr<sem_t> m_semaphore;
     unsigned m_slot = 0;
-    bool m_isLockAlone = false;
-    bool m_isRoots = false;
+    bool m_isLockOnly = false;
+    bool m_isOwnedByRoot = false;
 };
 
 // Holds an open semaphore from construction to release() or destruction, on whichever thread. In a forked child it
@@ -50,11 +50,11 @@ public:
     SemaphoreHold(const SemaphoreHold&) = delete;
     SemaphoreHold& operator=(const SemaphoreHold&) = delete;
 
-    bool isTaken() const { return m_lock && !m_lock->isInherited(); }
+    bool isHeld() const { return m_lock && !m_lock->isInherited(); }
     int error() const { return m_error; }  // of taking it: 0, ETIMEDOUT after the limit, or another error number
     bool release();                        // false: the semaphore could not be posted
 
-    std::optional<uint8_t> marks() const { return m_lock ? m_lock->marks() : std::nullopt; }
+    std::optional<uint8_t> readMarks() const { return m_lock ? m_lock->readMarks() : std::nullopt; }
     void setMarks(uint8_t marks);
 
 private:

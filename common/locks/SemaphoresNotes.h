@@ -7,5 +7,5 @@
 
 // Which parts of the adapter's flash are half written (rmapi/adapters/flash/HalfWritten.h). Only for whoever can read
 // the marks.
-std::atomic<uint32_t>& halfWrittenNoteOf(unsigned board);
-std::atomic<uint32_t>& halfWrittenFunctionOf(unsigned board);  // and of which PCI function
+std::atomic<uint32_t>& halfWrittenFlashParts(unsigned board);
+std::atomic<uint32_t>& halfWrittenFlashFunction(unsigned board);  // and of which PCI function

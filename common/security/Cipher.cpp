@@ -181,7 +181,7 @@ RM_STATUS cryptInPlace(int keyIndex, int direction, void* data, uint32_t size)
 void fillBehindText(char* field, size_t size)
 {
     const size_t end = strlen(field) + 1;
-    if (!randomBytes(field + end, size - end))
+    if (!fillWithRandomBytes(field + end, size - end))
         memset(field + end, 0, size - end);
 }
 
@@ -250,7 +250,7 @@ RM_STATUS encryptChapData(int direction, const ChapSecrets& secrets)
     return RM_STATUS_OK;
 }
 
-bool randomBytes(void* buffer, size_t size)
+bool fillWithRandomBytes(void* buffer, size_t size)
 {
     for (uint8_t* to = static_cast<uint8_t*>(buffer); size;) {
         const ssize_t got = getrandom(to, size, 0);

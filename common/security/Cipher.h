@@ -24,4 +24,4 @@ struct ChapSecrets {
 RM_STATUS encryptChapData(int direction, const ChapSecrets& secrets);
 
 // Bytes from the system's random source.
-bool randomBytes(void* buffer, size_t size);
+bool fillWithRandomBytes(void* buffer, size_t size);

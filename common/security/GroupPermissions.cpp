@@ -44,7 +44,7 @@ static std::string notedIdOf(const char* group)
 // Empty also while nobody tells whose id the noted one is.
 static std::string presentIdOf(const char* group)
 {
-    const std::string id = idOfGroup(group);
+    const std::string id = findGroupId(group);
     return id == notedIdOf(group) ? id : "";
 }
 
@@ -102,7 +102,7 @@ public:
             (m_sparesPrograms && isProgram(status)))
             return;
         if (levelsBelow > 0 && S_ISDIR(status.st_mode))
-            for (const std::string& name : directoryEntries(file))
+            for (const std::string& name : listDirectory(file))
                 add(Descriptor(openat(file.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)), levelsBelow - 1);
         m_files.push_back(std::move(file));
         if (m_files.size() == FILES_AT_ONCE)
@@ -234,7 +234,7 @@ static void grantLocks(const Installation& at)
                          at(FLOCK_SEMAPHORE_DIRECTORY) + HBAHOST_LOCK_SEM};
     fs::path directory;
     for (const fs::path& name : fs::path(at(DIREZE_MISC_DIR)))
-        makeDirectoryWithoutForeignLinks(directory /= name, 0755);
+        createDirectoryWithoutForeignLinks(directory /= name, 0755);
     grant("rX", {at(DIREZE_MISC_DIR)});
     for (const std::string& lock : locks)
         prepareLockFile(lock);
@@ -269,7 +269,7 @@ static bool grantAll(const Installation& at)
         return false;
     grant("rw", settingsFiles());
     grant("r", {SECRET_SETTINGS_FILE});
-    return isOpenTo(managementGroups(idOfGroup), MAIN_SETTINGS_FILE);  // without it they cannot start the library
+    return isOpenTo(managementGroups(findGroupId), MAIN_SETTINGS_FILE);  // without it they cannot start the library
 }
 
 static bool stripAll(const Installation& at, const Removal& removal)
@@ -308,7 +308,7 @@ static bool noteGroups(const Installation& at)
     Removal former;
     char group[GROUP_NAME_SIZE];
     for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, group) == 0; ++level) {
-        const std::string noted(findValue(note, group).value_or("")), id = idOfGroup(group);
+        const std::string noted(findValue(note, group).value_or("")), id = findGroupId(group);
         const auto& [name, present] = *ids.emplace(group, id.empty() ? noted : id).first;
         if (present != noted)
             changes.push_back({name, present});
@@ -345,14 +345,14 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
     const bool isNoted = canReadNote();
     if (lock.isBusy() || (!isNoted && errno != ENOENT))
         return RM_STATUS_ERROR_WRITING_FILE;
-    Removal all{{{"-b"}}, managementGroups(idOfGroup)};
+    Removal all{{{"-b"}}, managementGroups(findGroupId)};
     std::ranges::copy(managementGroups(notedIdOf), std::back_inserter(all.groups));
     if (!stripAll(Installation(isNoted), all))
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!isNoted)
         return RM_STATUS_OK;
     const bool isStillOpen = acl_extended_file(MAIN_SETTINGS_FILE) > 0 || acl_extended_file(DISC_SETTINGS_FILE) > 0;
-    return !isStillOpen && restoreNotedSettings() ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
+    return !isStillOpen && restoreSettingsAndRemoveNote() ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
 }
 
 static bool checkManagementGroup()

@@ -163,7 +163,7 @@ private:
     Record* m_found = nullptr;
 };
 
-std::string idOfGroup(const char* name)
+std::string findGroupId(const char* name)
 {
     const SystemEntry<group> entry(getgrnam_r, name);
     return entry ? std::to_string(entry->gr_gid) : "";
@@ -273,7 +273,7 @@ RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* 
     return getUserGroup(user, group);
 }
 
-void getKeptCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE])
+void getLoginCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE])
 {
     std::lock_guard guard(credentialsLock);
     memcpy(user, g_userName, sizeof g_userName);

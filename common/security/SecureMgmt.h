@@ -26,10 +26,10 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group);  // 0, or 183 and the
 
 constexpr size_t GROUP_NAME_SIZE = 32;
 int getNextGroupName(uint32_t group, char* name);  // 0, or 1 for anything but 1 to 4
-std::string idOfGroup(const char* name);           // empty when the system does not tell it
+std::string findGroupId(const char* name);           // empty when the system does not tell it
 
 // What the last login left for secured requests; empty texts before any.
-void getKeptCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE]);
+void getLoginCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE]);
 
 // True when the request changes state and has to be secured.
 enum ActiveCommands {

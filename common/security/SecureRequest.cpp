@@ -118,7 +118,7 @@ RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8
     memcpy(&header, *request, sizeof header);
     memcpy(header.requestKey, requestKey, sizeof header.requestKey);
     header.credentialsPresent = 1;
-    getKeptCredentials(header.user, header.password);
+    getLoginCredentials(header.user, header.password);
     if (RM_STATUS status = requestDigest(header, requestKey, header.digest)) {
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: back from generateAntiReplayHash.status=%x", status);
         return status;
@@ -151,7 +151,7 @@ RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4])
     if (mode != CURRENT_KEY) {
         RequestKey issued = NO_REQUEST_KEY;
         while (issued == NO_REQUEST_KEY)
-            if (!randomBytes(issued.data(), issued.size()))
+            if (!fillWithRandomBytes(issued.data(), issued.size()))
                 return RM_STATUS_ERROR;
         gCurrentRequestKey = issued;
     }

@@ -24,7 +24,7 @@ TEST(AttributeList, HoldsEntriesInTheirLayout)
                                 3, 0, 8, 0, 'a',  'b',  'c',  'd',  0, 0, 0, 0,  //
                                 4, 0, 4, 0, 'a',  'b',  'c',  0,                 //
                                 5, 0, 4, 0, 0,    0,    0,    0};
-    ASSERT_EQ(list.used(), sizeof expected);
+    ASSERT_EQ(list.listLength(), sizeof expected);
     EXPECT_EQ(memcmp(buffer, expected, sizeof expected), 0);
     EXPECT_EQ(buffer[sizeof expected], 0xEE);
 }
@@ -73,12 +73,12 @@ TEST(AttributeList, ReaderHandsOutOnlyWholeEntries)
     list.text(11, "port");
     storeLe(buffer, 1000u);  // a count that claims too much
 
-    for (uint32_t size = 0; size <= list.used(); ++size) {
+    for (uint32_t size = 0; size <= list.listLength(); ++size) {
         std::vector<uint8_t> cut(buffer, buffer + size);  // the address sanitizer sees any read beyond
-        EXPECT_EQ(wholeAttributes(cut.data(), cut.size()), (size >= 16) + (size >= 28)) << size;
+        EXPECT_EQ(countWholeAttributes(cut.data(), cut.size()), (size >= 16) + (size >= 28)) << size;
     }
     Attribute entry;
-    ASSERT_TRUE(AttributeReader(buffer, list.used()).find(11, entry));
+    ASSERT_TRUE(AttributeReader(buffer, list.listLength()).find(11, entry));
     EXPECT_EQ(entry.length, 8);
-    EXPECT_FALSE(AttributeReader(buffer, list.used()).find(12, entry));
+    EXPECT_FALSE(AttributeReader(buffer, list.listLength()).find(12, entry));
 }

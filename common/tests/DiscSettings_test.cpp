@@ -14,7 +14,7 @@
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/TestFolder.h"
 
 namespace {
 class DiscSettings : public testing::Test {

@@ -13,8 +13,8 @@
 
 #include "common/FilesLinks.h"
 #include "common/Settings.h"
-#include "platform/testing/SystemLog.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/SystemLog.h"
+#include "simulation/testing/TestFolder.h"
 
 static const std::string FOLDER = "/tmp/files/";
 

@@ -15,8 +15,8 @@
 #include <thread>
 
 #include "common/locks/RootLock.h"
-#include "platform/testing/NamedProcess.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/NamedProcess.h"
+#include "simulation/testing/TestFolder.h"
 
 static std::string accessOf(const std::string& path)
 {
@@ -107,10 +107,10 @@ TEST(Files, NextWriterRemovesWhatKilledOnesLeft)
                 return replaceFile(path, std::string(200, 'x'));
             },
             file);
-        EXPECT_EQ(directoryEntries(folder.path("").c_str()).size(), 3u);
+        EXPECT_EQ(listDirectory(folder.path("").c_str()).size(), 3u);
     }
     folder.write("file", "new");
-    EXPECT_EQ(directoryEntries(folder.path("").c_str()).size(), 2u);
+    EXPECT_EQ(listDirectory(folder.path("").c_str()).size(), 2u);
 
     std::vector<std::jthread> living(4);  // which need not hold a lock
     for (std::jthread& writer : living)

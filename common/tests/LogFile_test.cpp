@@ -6,8 +6,8 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "common/SystemLog.h"
-#include "platform/testing/SystemLog.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/SystemLog.h"
+#include "simulation/testing/TestFolder.h"
 
 static const char BANNER[] = "\n\nVTM VERSION:  14.0.326.24";
 
@@ -47,10 +47,10 @@ TEST(LogFile, OptionsSetTheTraceFlags)
 TEST(LogFile, EveryOptionHasItsField)
 {
     EXPECT_EQ(readOptions(""), "");
-    EXPECT_EQ(Options.readInSize, 32u);
-    EXPECT_EQ(Options.readOutSize, 128u);
-    EXPECT_EQ(Options.writeInSize, 32u);
-    EXPECT_EQ(Options.writeOutSize, 128u);
+    EXPECT_EQ(Options.regionReadInputWords, 32u);
+    EXPECT_EQ(Options.regionReadOutputWords, 128u);
+    EXPECT_EQ(Options.regionWriteInputWords, 32u);
+    EXPECT_EQ(Options.regionWriteOutputWords, 128u);
 
     EXPECT_EQ(readOptions("DBG_MODE=1\nPARAM01=2\nPARAM02=3\nPARAM03=4\nPARAM04=5\nINSIZER=6\nOUTSIZER=7\nINSIZEW=8\n"
                           "OUTSIZEW=9\nFILLBYTE=0x1FA\nfoo=1\n"),
@@ -60,15 +60,15 @@ TEST(LogFile, EveryOptionHasItsField)
     EXPECT_EQ(Options.param[1], 3u);
     EXPECT_EQ(Options.param[2], 4u);
     EXPECT_EQ(Options.param[3], 5u);
-    EXPECT_EQ(Options.readInSize, 6u);
-    EXPECT_EQ(Options.readOutSize, 7u);
-    EXPECT_EQ(Options.writeInSize, 8u);
-    EXPECT_EQ(Options.writeOutSize, 9u);
+    EXPECT_EQ(Options.regionReadInputWords, 6u);
+    EXPECT_EQ(Options.regionReadOutputWords, 7u);
+    EXPECT_EQ(Options.regionWriteInputWords, 8u);
+    EXPECT_EQ(Options.regionWriteOutputWords, 9u);
     EXPECT_EQ(Options.fillByte, 0xFA);
 
     readOptions("INSIZER=500\nOUTSIZER=129\n");  // the buffers behind them hold 128 words
-    EXPECT_EQ(Options.readInSize, 128u);
-    EXPECT_EQ(Options.readOutSize, 128u);
+    EXPECT_EQ(Options.regionReadInputWords, 128u);
+    EXPECT_EQ(Options.regionReadOutputWords, 128u);
 
     unlink(SETTINGS_DIR "rm.conf");
     testing::internal::CaptureStdout();

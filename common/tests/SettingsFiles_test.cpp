@@ -9,7 +9,7 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/TestFolder.h"
 
 namespace fs = std::filesystem;
 

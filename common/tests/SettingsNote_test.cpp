@@ -21,8 +21,8 @@
 #include "common/UdevNames.h"
 #include "common/locks/Semaphores.h"
 #include "common/security/GroupPermissions.h"
-#include "platform/testing/TestAccounts.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/TestAccounts.h"
+#include "simulation/testing/TestFolder.h"
 
 namespace fs = std::filesystem;
 
@@ -92,7 +92,7 @@ protected:
     {
         EXPECT_EQ(RemoveGroupPrivileges(), 0u);
         EXPECT_EQ(contentOf(VICTIM), "mine");
-        EXPECT_EQ(directoryEntries(PRIVATE.c_str()).size(), 1u) << "root has made something there";
+        EXPECT_EQ(listDirectory(PRIVATE.c_str()).size(), 1u) << "root has made something there";
         fs::remove_all(PRIVATE);
     }
 

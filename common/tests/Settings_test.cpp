@@ -11,8 +11,8 @@
 #include <csignal>
 
 #include "common/SettingsLines.h"
-#include "platform/testing/TestFolder.h"
-#include "platform/testing/Timing.h"
+#include "simulation/testing/TestFolder.h"
+#include "simulation/testing/Timing.h"
 
 using namespace std::chrono_literals;
 
@@ -75,12 +75,12 @@ TEST(Settings, ReplacesEveryLineOfAKeyAndAppendsOtherwise)
 
 TEST(Settings, AChangeLeavesTheKeysThatReadersSeeInAnOverlongLine)
 {
-    const std::string piece = LONG.substr(0, LONGEST_SETTINGS_LINE), value = LONG.substr(0, piece.size() - 4);
+    const std::string piece = LONG.substr(0, MAX_SETTINGS_LINE_LENGTH), value = LONG.substr(0, piece.size() - 4);
     for (const std::string& before : {"Key:" + value + "A:1\nB:2\n", piece + "Key:0\nA:1\nB:2",
                                       piece + "Key:" + value + "A:1\nB:2\n", "A:1\n" + piece + "Key:" + value + "B:2"})
         for (const std::string& line : {std::string("Key:new\n"), std::string()}) {
             SCOPED_TRACE(before + " -> " + line);
-            const std::string after = withValue(before, "Key", line);
+            const std::string after = replaceOrAppendLine(before, "Key", line);
             EXPECT_EQ(findValue(after, "Key"), line.empty() ? std::nullopt : std::optional("new"));
             EXPECT_EQ(findValue(after, "A"), "1");
             EXPECT_EQ(findValue(after, "B"), "2");
@@ -94,7 +94,7 @@ TEST(Settings, AreChangedSoonHoweverManyLinesThereAre)
         std::string content;
         for (int i = 0; i < 1 << 18; ++i)
             content += line;
-        EXPECT_TRUE(canBeDoneWithin(2s, [&] { withValue(content, "Key", "K:1\n"); })) << line;
+        EXPECT_TRUE(canBeDoneWithin(2s, [&] { replaceOrAppendLine(content, "Key", "K:1\n"); })) << line;
     }
 }
 

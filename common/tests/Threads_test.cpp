@@ -7,7 +7,7 @@
 #include <chrono>
 #include <thread>
 
-#include "platform/testing/NoMoreThreads.h"
+#include "simulation/testing/NoMoreThreads.h"
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;

@@ -10,8 +10,8 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
-#include "platform/testing/ForkedChild.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/ForkedChild.h"
+#include "simulation/testing/TestFolder.h"
 
 static const std::string INSTALL = "/opt/dovove/vorevuzad/";
 static const std::string REPOSITORY = INSTALL + "repository/";
@@ -41,7 +41,7 @@ protected:
 TEST_F(UdevNames, ChildrenLoadTogetherWhatTheirParentCouldNot)
 {
     constexpr int CHILDREN = 32;
-    EXPECT_TRUE(inOtherProcess([] {
+    EXPECT_TRUE(runInOtherProcess([] {
         install("get_udev_name.pl", "true\n");
         if (find("sdv") != "")
             return false;
@@ -57,7 +57,7 @@ TEST_F(UdevNames, ChildrenLoadTogetherWhatTheirParentCouldNot)
         if (failed || establish_udev_hash_table() != 1)
             return false;
         install("get_udev_name.pl", "echo sdu:new\n");
-        return inOtherProcess([] { return find("sdu") == "sdu=new" && find("sdt") == ""; });
+        return runInOtherProcess([] { return find("sdu") == "sdu=new" && find("sdt") == ""; });
     }));
     unlink((INSTALL + "udev.txt").c_str());
 }
@@ -113,13 +113,13 @@ TEST_F(UdevNames, AForkedChildKeepsTheTableAndWaitsForNoScript)
     auto status = std::async(std::launch::async, establish_udev_hash_table);
     while (access("/tmp/held", F_OK) != 0)
         usleep(1000);
-    EXPECT_TRUE(
-        inChild([] { return find("sdw") == "sdw=w" && establish_udev_hash_table() == 0 && find("sdw") == "sdw=x"; }));
-    EXPECT_TRUE(inChild([] { return setuid(1234) == 0 && find("sdw") == "sdw=w"; }));
+    EXPECT_TRUE(runInChild(
+        [] { return find("sdw") == "sdw=w" && establish_udev_hash_table() == 0 && find("sdw") == "sdw=x"; }));
+    EXPECT_TRUE(runInChild([] { return setuid(1234) == 0 && find("sdw") == "sdw=w"; }));
     rmdir("/tmp/held");
     EXPECT_EQ(status.get(), 0u);
     install("get_udev_name.pl", "echo not allowed\n");
-    EXPECT_TRUE(inChild([] { return establish_udev_hash_table() == 1 && find("sdw") == "sdw=w"; }));
+    EXPECT_TRUE(runInChild([] { return establish_udev_hash_table() == 1 && find("sdw") == "sdw=w"; }));
 }
 
 TEST_F(UdevNames, AsksForOneDevice)

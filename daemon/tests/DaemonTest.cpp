@@ -39,7 +39,7 @@ std::optional<Client::Push> Client::receivePush()
     return push;
 }
 
-bool isAnswered(const char* user)
+bool isUserServed(const char* user)
 {
     constexpr int ANSWERED = 1, CLOSED = 2;
     const uid_t id = getpwnam(user)->pw_uid;
@@ -83,7 +83,7 @@ int runDaemonWith(std::string argument)
     return runDaemon(argument.empty() ? 1 : 2, arguments);
 }
 
-int becomeDaemon(const char* argument)
+int execDaemon(const char* argument)
 {
     const auto tests = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     execl((tests.parent_path() / "bin" / DAEMON_NAME).c_str(), DAEMON_NAME, argument, nullptr);

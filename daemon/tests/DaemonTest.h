@@ -32,13 +32,13 @@ public:
         Value value;
         return readn(m_socket.get(), &value, sizeof value) == sizeof value ? std::optional(value) : std::nullopt;
     }
-    bool atEnd()  // waits for it
+    bool waitForEnd()  // waits for it
     {
         char more;
         return readn(m_socket.get(), &more, 1) <= 0;
     }
-    bool hasInput(int limitMs) const { return happens(POLLIN, limitMs); }
-    bool isLeft(int limitMs) const { return happens(POLLRDHUP, limitMs); }  // the daemon has closed; there may be input
+    bool hasInput(int limitMs) const { return waitForEvent(POLLIN, limitMs); }
+    bool isClosedByDaemon(int limitMs) const { return waitForEvent(POLLRDHUP, limitMs); }  // the daemon has closed; there may be input
 
     struct Push {
         uint32_t reason;
@@ -52,7 +52,7 @@ public:
     }
 
 private:
-    bool happens(short event, int limitMs) const
+    bool waitForEvent(short event, int limitMs) const
     {
         pollfd socket{m_socket.get(), event, 0};
         return poll(&socket, 1, limitMs) > 0;
@@ -68,7 +68,7 @@ struct RegisteredClient : Client {
 };
 
 // Whether the daemon serves a client that this user runs.
-bool isAnswered(const char* user);
+bool isUserServed(const char* user);
 
 // The daemon in a process of its own. Asked to end, at the latest when this goes, it has to end well.
 class RunningDaemon {
@@ -79,14 +79,14 @@ public:
     ~RunningDaemon()
     {
         if (m_process > 0) {
-            EXPECT_EQ(end(), 0);
+            EXPECT_EQ(stop(), 0);
         }
     }
 
-    pid_t process() const { return m_process; }
+    pid_t pid() const { return m_process; }
     static bool waitUntilServing();
     int wait();  // its exit status; 128 and the signal's number when one ended it
-    int end()
+    int stop()
     {
         kill(m_process, SIGTERM);
         return wait();
@@ -100,4 +100,4 @@ private:
 int runDaemonWith(std::string argument);
 
 // Replaces the calling process by the built program, with the real discovery; returns only when that fails.
-int becomeDaemon(const char* argument);
+int execDaemon(const char* argument);

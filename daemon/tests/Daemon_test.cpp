@@ -19,8 +19,8 @@
 #include "common/Settings.h"
 #include "daemon/tests/DaemonTest.h"
 #include "daemon/tests/DirectedDiscovery.h"
-#include "platform/testing/NoMoreThreads.h"
-#include "platform/testing/SystemLog.h"
+#include "simulation/testing/NoMoreThreads.h"
+#include "simulation/testing/SystemLog.h"
 
 namespace fs = std::filesystem;
 using testing::ElementsAre;
@@ -45,8 +45,8 @@ protected:
 
     static void skipStart()
     {
-        EXPECT_EQ(directed::nextCall(), "RegisterCallBack 9");
-        EXPECT_EQ(directed::nextCall(), "StartupEx 45 90 0");
+        EXPECT_EQ(directed::waitForNextCall(), "RegisterCallBack 9");
+        EXPECT_EQ(directed::waitForNextCall(), "StartupEx 45 90 0");
     }
 
     static std::vector<std::string> errorsIn(const sim::SystemLog& log)
@@ -80,10 +80,10 @@ TEST_F(Daemon, DetachesUnlessItIsDebugged)
             return runDaemonWith("debug");  // only from the second character on does it count
         });
         ASSERT_TRUE(daemon.waitUntilServing());
-        const std::string process = "/proc/" + std::to_string(daemon.process());
+        const std::string process = "/proc/" + std::to_string(daemon.pid());
         std::string content;
         ASSERT_TRUE(readWholeFile(PID_FILE, content));
-        EXPECT_EQ(content, std::to_string(daemon.process()) + "\n");
+        EXPECT_EQ(content, std::to_string(daemon.pid()) + "\n");
         EXPECT_EQ(fs::read_symlink(process + "/cwd"), "/");
         for (const char* stream : {"/fd/0", "/fd/1", "/fd/2"})
             EXPECT_EQ(fs::read_symlink(process + stream), "/dev/null");
@@ -95,7 +95,7 @@ TEST_F(Daemon, DetachesUnlessItIsDebugged)
     RunningDaemon debugged([] { return runDaemonWith("-debug"); });
     ASSERT_TRUE(debugged.waitUntilServing());
     EXPECT_FALSE(fs::exists(PID_FILE));
-    EXPECT_EQ(fs::read_symlink("/proc/" + std::to_string(debugged.process()) + "/cwd"), fs::current_path());
+    EXPECT_EQ(fs::read_symlink("/proc/" + std::to_string(debugged.pid()) + "/cwd"), fs::current_path());
 }
 
 TEST_F(Daemon, RunsOnceAndWaitsForOneThatIsEnding)
@@ -108,11 +108,11 @@ TEST_F(Daemon, RunsOnceAndWaitsForOneThatIsEnding)
     ASSERT_TRUE(first.waitUntilServing());
     RegisteredClient client;
     EXPECT_EQ(RunningDaemon([] { return runDaemonWith(""); }).wait(), REFUSED);
-    directed::callBack(DISC_REASON_EVERY);
+    directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY)) << "the first one is not disturbed";
 
     RunningDaemon second([] { return runDaemonWith(""); });
-    EXPECT_EQ(first.end(), 0);
+    EXPECT_EQ(first.stop(), 0);
     EXPECT_TRUE(second.waitUntilServing());
 }
 
@@ -188,7 +188,7 @@ TEST_F(Daemon, MakesItsSocketAnewWhenItIsGone)
         EXPECT_TRUE(daemon.waitUntilServing());
         EXPECT_EQ(fs::status(DAEMON_SOCKET).permissions(), fs::perms(0666));
     }
-    directed::callBack(DISC_REASON_EVERY);
+    directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY)) << "who was connected is not disturbed";
 }
 
@@ -205,18 +205,18 @@ bool hasOpen(pid_t process, const char* path)
 TEST_F(Daemon, EndsWellWhileItStarts)
 {
     RunningDaemon starting([] { return runDaemonWith(""); });
-    EXPECT_EQ(directed::nextCall(), "RegisterCallBack 9");
-    EXPECT_EQ(starting.end(), 0);
+    EXPECT_EQ(directed::waitForNextCall(), "RegisterCallBack 9");
+    EXPECT_EQ(starting.stop(), 0);
 
     RunningDaemon next([] { return runDaemonWith(""); });
     ASSERT_TRUE(next.waitUntilServing()) << "nothing is left in its way";
     RunningDaemon waiting([] { return runDaemonWith(""); });
-    while (!hasOpen(waiting.process(), LOCK_FILE)) {
+    while (!hasOpen(waiting.pid(), LOCK_FILE)) {
     }
-    EXPECT_EQ(waiting.end(), 0);
+    EXPECT_EQ(waiting.stop(), 0);
     std::string content;
     ASSERT_TRUE(readWholeFile(PID_FILE, content));
-    EXPECT_EQ(content, std::to_string(next.process()) + "\n");
+    EXPECT_EQ(content, std::to_string(next.pid()) + "\n");
 }
 
 TEST_F(Daemon, EndsItsClientsAndItselfWell)
@@ -231,14 +231,14 @@ TEST_F(Daemon, EndsItsClientsAndItselfWell)
     });
     ASSERT_TRUE(daemon.waitUntilServing());
     RegisteredClient first, second, deaf;
-    directed::callBack(DISC_REASON_EVERY);
+    directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(first.receiveReason(), uint32_t(DISC_REASON_EVERY));
     EXPECT_EQ(second.receiveReason(), uint32_t(DISC_REASON_EVERY));
     EXPECT_TRUE(deaf.hasInput(10000));
 
-    EXPECT_EQ(daemon.end(), 0);
-    EXPECT_TRUE(first.atEnd());
-    EXPECT_TRUE(second.atEnd());
+    EXPECT_EQ(daemon.stop(), 0);
+    EXPECT_TRUE(first.waitForEnd());
+    EXPECT_TRUE(second.waitForEnd());
     EXPECT_FALSE(deaf.receivePush());
 }
 
@@ -249,8 +249,8 @@ TEST_F(Daemon, AnswersWhatItHasBegunBeforeItEnds)
     RegisteredClient registered;
     Client client(DISC_REQ_GET_LIST);
     ASSERT_TRUE(client.hasInput(10000));
-    kill(daemon.process(), SIGTERM);
-    EXPECT_TRUE(registered.atEnd());
+    kill(daemon.pid(), SIGTERM);
+    EXPECT_TRUE(registered.waitForEnd());
     usleep(200000);  // enough for a process that does not wait
     const auto push = client.receivePush();
     EXPECT_EQ(push ? push->ports.size() : 0, directed::ports.size());
@@ -264,9 +264,9 @@ TEST_F(Daemon, ForcesACycleOnSignal)
     skipStart();
     RegisteredClient client;  // whose thread must not take the signal
     for (int i = 0; i < 2; ++i) {
-        kill(daemon.process(), SIGCONT);
-        EXPECT_EQ(directed::nextCall(), "KillDiscoveryCycle");
-        EXPECT_EQ(directed::nextCall(), "StartDiscoveryCycle");
+        kill(daemon.pid(), SIGCONT);
+        EXPECT_EQ(directed::waitForNextCall(), "KillDiscoveryCycle");
+        EXPECT_EQ(directed::waitForNextCall(), "StartDiscoveryCycle");
     }
 }
 
@@ -296,17 +296,17 @@ TEST_F(Daemon, WaitsCalmlyForFreeDescriptors)
 {
     RunningDaemon daemon([] { return runDaemonWith("-debug"); });
     EXPECT_EQ(daemon.waitUntilServing() ? Client(DISC_REQ_ON_DEMAND).receive<int32_t>() : 0, 1);
-    waitUntilAllAreServed(daemon.process());
+    waitUntilAllAreServed(daemon.pid());
     rlimit before;
-    ASSERT_EQ(prlimit(daemon.process(), RLIMIT_NOFILE, nullptr, &before), 0);
+    ASSERT_EQ(prlimit(daemon.pid(), RLIMIT_NOFILE, nullptr, &before), 0);
     const rlimit none{STDERR_FILENO + 1, before.rlim_max};
-    ASSERT_EQ(prlimit(daemon.process(), RLIMIT_NOFILE, &none, nullptr), 0);
+    ASSERT_EQ(prlimit(daemon.pid(), RLIMIT_NOFILE, &none, nullptr), 0);
 
     Client client(DISC_REQ_ON_DEMAND);
-    const double start = processorTime(daemon.process());
+    const double start = processorTime(daemon.pid());
     EXPECT_FALSE(client.hasInput(500));
-    EXPECT_LT(processorTime(daemon.process()) - start, 0.2) << "of half a second";
-    ASSERT_EQ(prlimit(daemon.process(), RLIMIT_NOFILE, &before, nullptr), 0);
+    EXPECT_LT(processorTime(daemon.pid()) - start, 0.2) << "of half a second";
+    ASSERT_EQ(prlimit(daemon.pid(), RLIMIT_NOFILE, &before, nullptr), 0);
     EXPECT_EQ(client.receive<int32_t>(), 1) << "served as soon as there is one";
 }
 

@@ -71,14 +71,14 @@ void prepare()
     gDone.open();
 }
 
-void callBack(uint32_t reason)
+void triggerCallback(uint32_t reason)
 {
     char done;
     (void)!write(gReasons.in.get(), &reason, sizeof reason);
     (void)!read(gDone.out.get(), &done, 1);
 }
 
-std::string nextCall()
+std::string waitForNextCall()
 {
     std::string call;
     for (char next; read(gCalls.out.get(), &next, 1) == 1 && next != '\n';)

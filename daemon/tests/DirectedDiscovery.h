@@ -16,8 +16,8 @@ extern std::vector<CIMCredentials> cimHosts;
 constexpr uint32_t TOO_MANY_TARGETS = 1000;  // for a port that announces so many there is not enough memory
 
 void prepare();                  // before the daemon starts
-void callBack(uint32_t reason);  // has the daemon's callback called; returns when it is done
-std::string nextCall();          // the next control call that the daemon has made, waited for, with its arguments
+void triggerCallback(uint32_t reason);  // has the daemon's callback called; returns when it is done
+std::string waitForNextCall();          // the next control call that the daemon has made, waited for, with its arguments
 bool hasCalls();                 // there is one that nextCall() has not given yet
 
 }  // namespace directed

@@ -8,7 +8,7 @@
 #include <chrono>
 
 #include "daemon/tests/DaemonTest.h"
-#include "platform/testing/AdapterTest.h"
+#include "simulation/testing/AdapterTest.h"
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
@@ -21,7 +21,7 @@ protected:
     {
         // A daemon that gives up on an adapter does not join its threads.
         setenv("TSAN_OPTIONS", "halt_on_error=1 report_thread_leaks=0", true);
-        m_daemon.emplace([] { return becomeDaemon("-debug"); });
+        m_daemon.emplace([] { return execDaemon("-debug"); });
         ASSERT_TRUE(m_daemon->waitUntilServing());
         RegisteredClient client;
         Client(DISC_REQ_ON_DEMAND).receive<int32_t>();
@@ -34,14 +34,14 @@ protected:
     {
         constexpr char CALL[] = "GetFcpBindList";
         sim::resetCallCounts();
-        sim::inject({.board = 0, .call = CALL, .delayMs = uint32_t(length.count()), .execute = true});
+        sim::injectFault({.board = 0, .call = CALL, .delayMs = uint32_t(length.count()), .takesEffect = true});
         const auto start = Clock::now();
         for (int attempt = 0; attempt < 500 && !sim::callCount(0, CALL); ++attempt) {
             request();  // refused while another is answered
             usleep(50000);
         }
         EXPECT_GT(sim::callCount(0, CALL), 0u);
-        EXPECT_EQ(m_daemon->end(), 0);
+        EXPECT_EQ(m_daemon->stop(), 0);
         return Clock::now() - start;
     }
     static void requestCycle() { Client(DISC_REQ_ON_DEMAND).receive<int32_t>(); }
@@ -63,7 +63,7 @@ TEST_F(ProgramEnd, WaitsForACallOfADirectedUpdate)
 {
     const auto requestUpdate = [this] {
         Client client(DISC_REQ_DIRECTED_DISCOVERY);
-        client.send(nameOf(*store().byBoard(0)));
+        client.send(wwpnOf(*store().findPortByBoard(0)));
         client.send(uint32_t(DISC_UPDATE_TARGETS));
     };
     EXPECT_GE(endDuringACall(2s, requestUpdate), 2s);

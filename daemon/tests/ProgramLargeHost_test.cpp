@@ -8,7 +8,7 @@ namespace {
 
 TEST(ProgramLargeHost, ServesOthersWhileAPushIsStuck)
 {
-    RunningDaemon daemon([] { return becomeDaemon("-debug"); });
+    RunningDaemon daemon([] { return execDaemon("-debug"); });
     ASSERT_TRUE(daemon.waitUntilServing());
     {
         RegisteredClient client;
@@ -30,8 +30,8 @@ TEST(ProgramLargeHost, ServesOthersWhileAPushIsStuck)
         ASSERT_TRUE(first.receivePush());
         ASSERT_TRUE(second.receivePush());
     }
-    EXPECT_FALSE(deaf.isLeft(0)) << "the others did not have to wait until it was dropped";
-    EXPECT_EQ(daemon.end(), 0);
+    EXPECT_FALSE(deaf.isClosedByDaemon(0)) << "the others did not have to wait until it was dropped";
+    EXPECT_EQ(daemon.stop(), 0);
     EXPECT_FALSE(deaf.receivePush()) << "its first push was stuck all the time";
 }
 

@@ -11,9 +11,9 @@
 #include "common/Settings.h"
 #include "common/security/GroupPermissions.h"
 #include "daemon/tests/DaemonTest.h"
-#include "platform/testing/Actor.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/StrangersLock.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/ChildProcess.h"
+#include "simulation/testing/ForeignLock.h"
 
 using ProgramLocks = AdapterTest;
 
@@ -32,19 +32,19 @@ TEST_F(ProgramLocks, OfOthersKeepRootFromNothingButWhatNeedsANamedOne)
 {
     const std::string install = "/opt/dovove/vorevuzad/", data = "/var/opt/dovove/vorevuzad/";
     const std::string settingsLock = install + "misc/lockFile.sem", hostsLock = install + "misc/hbahost_lock.sem";
-    ASSERT_TRUE(Actor([] {
+    ASSERT_TRUE(ChildProcess([] {
                     EXPECT_EQ(RM_InitLib(), 0u);
                     EXPECT_EQ(AddGroupPrivileges(), 0u);
-                }).endsWell());
-    const StrangersLock strangers(
+                }).waitForSuccess());
+    const ForeignLock strangers(
         {"/etc/dovove", SETTINGS_DIR, install, install + "misc", data, data + "logs", "/run", "/dev/shm"});
-    const StrangersLock members({MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE, settingsLock, hostsLock},
-                                getgrnam("vtmlocaluser")->gr_gid);
+    const ForeignLock members({MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE, settingsLock, hostsLock},
+                              getgrnam("vtmlocaluser")->gr_gid);
 
-    RunningDaemon daemon([] { return becomeDaemon("-debug"); });
+    RunningDaemon daemon([] { return execDaemon("-debug"); });
     EXPECT_TRUE(daemon.waitUntilServing());
-    EXPECT_EQ(daemon.end(), 0);
-    Actor root([port = nameOf(*store().byBoard(0))] {
+    EXPECT_EQ(daemon.stop(), 0);
+    ChildProcess root([port = wwpnOf(*store().findPortByBoard(0))] {
         EXPECT_EQ(RM_InitLib(), 0u);
         EXPECT_EQ(changeName(port), 0u);
         EXPECT_NE(setDiscConfigIntValue(60, "EXP_TIME"), 0);
@@ -53,5 +53,5 @@ TEST_F(ProgramLocks, OfOthersKeepRootFromNothingButWhatNeedsANamedOne)
         EXPECT_EQ(AddGroupPrivileges(), 0u);
         EXPECT_EQ(RemoveGroupPrivileges(), 0u);
     });
-    EXPECT_TRUE(root.endsWell());
+    EXPECT_TRUE(root.waitForSuccess());
 }

@@ -10,11 +10,11 @@
 #include "common/Settings.h"
 #include "common/locks/RootLock.h"
 #include "daemon/tests/DaemonTest.h"
-#include "platform/adapters/Control.h"
-#include "platform/adapters/Targets.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/SystemLog.h"
-#include "platform/testing/TestAccounts.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/SystemLog.h"
+#include "simulation/testing/TestAccounts.h"
 
 using namespace std::chrono_literals;
 
@@ -35,7 +35,7 @@ protected:
     void SetUp() override
     {
         std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:5\nOOB_DISC_INTERVAL:5\n";
-        m_daemon.emplace([] { return becomeDaemon("-debug"); });
+        m_daemon.emplace([] { return execDaemon("-debug"); });
         ASSERT_TRUE(m_daemon->waitUntilServing());
     }
 
@@ -60,7 +60,7 @@ TEST_F(Program, PushesEveryPortWithItsTargetsAndEveryChange)
 
     RegisteredClient client;
     const Client::Push first = nextPush(client, DISC_REASON_EVERY);
-    const PushedPort* found = find(first, nameOf(port));
+    const PushedPort* found = find(first, wwpnOf(port));
     ASSERT_TRUE(found);
     EXPECT_EQ(found->targets.size(), targetCount);
     EXPECT_TRUE(found->info.localPort);
@@ -70,25 +70,25 @@ TEST_F(Program, PushesEveryPortWithItsTargetsAndEveryChange)
     for (uint32_t link = found->info.linkStatus; link == found->info.linkStatus;) {
         const Client::Push change = nextPush(client, DISC_REASON_CHANGED);
         EXPECT_EQ(change.ports.size(), first.ports.size());
-        ASSERT_TRUE(find(change, nameOf(port)));
-        link = find(change, nameOf(port))->info.linkStatus;
+        ASSERT_TRUE(find(change, wwpnOf(port)));
+        link = find(change, wwpnOf(port))->info.linkStatus;
     }
 }
 
 TEST_F(Program, ServesTwoClientsBesideOneThatNeverReads)
 {
     RegisteredClient deaf, first, second;
-    while (!deaf.isLeft(0)) {
+    while (!deaf.isClosedByDaemon(0)) {
         ASSERT_TRUE(first.receivePush());
         ASSERT_TRUE(second.receivePush());
     }
     EXPECT_TRUE(first.receivePush());
 
-    EXPECT_EQ(m_daemon->end(), 0);
+    EXPECT_EQ(m_daemon->stop(), 0);
     for (Client* client : {static_cast<Client*>(&first), static_cast<Client*>(&second)}) {
         while (client->receivePush()) {
         }
-        EXPECT_TRUE(client->atEnd());
+        EXPECT_TRUE(client->waitForEnd());
     }
 }
 
@@ -97,12 +97,12 @@ TEST_F(Program, SignalDuringACycleStartsAForcedOne)
     RegisteredClient client;
     while (client.receiveReason() & (DISC_REASON_FORCED | DISC_REASON_INTERMEDIATE)) {  // those of the start
     }
-    sim::inject({.times = 0, .delayMs = 20, .execute = true});  // so that a cycle takes seconds
+    sim::injectFault({.times = 0, .delayMs = 20, .takesEffect = true});  // so that a cycle takes seconds
     client.receivePush();
     sim::resetCallCounts();
     while (!sim::callCount(-1))
         usleep(10000);
-    kill(m_daemon->process(), SIGCONT);
+    kill(m_daemon->pid(), SIGCONT);
     EXPECT_TRUE(nextPush(client, DISC_REASON_FORCED).reason & DISC_REASON_FORCED);
 }
 
@@ -129,7 +129,7 @@ TEST(ProgramStart, KeepsTheLibraryThatStartsLate)
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", ""), 0u);
     std::optional<RootLock> other(std::in_place, "settings", 0s);
     const sim::SystemLog log;
-    RunningDaemon daemon([] { return becomeDaemon("-debug"); });
+    RunningDaemon daemon([] { return execDaemon("-debug"); });
     while (log.take().empty())
         usleep(1000);
     other.reset();
@@ -144,9 +144,9 @@ TEST(ProgramStart, ServesManagementGroupsWhenTheLibraryIsSecured)
 {
     addAccount("member", "-G vtmuser", "secret");
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0u);
-    RunningDaemon daemon([] { return becomeDaemon(nullptr); });
+    RunningDaemon daemon([] { return execDaemon(nullptr); });
     ASSERT_TRUE(daemon.waitUntilServing());
-    EXPECT_TRUE(isAnswered("member"));
+    EXPECT_TRUE(isUserServed("member"));
 }
 
 }  // namespace

@@ -13,8 +13,8 @@
 #include "common/Settings.h"
 #include "daemon/tests/DaemonTest.h"
 #include "daemon/tests/DirectedDiscovery.h"
-#include "platform/testing/TestAccounts.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/TestAccounts.h"
+#include "simulation/testing/TestFolder.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -33,8 +33,8 @@ protected:
     {
         m_daemon.emplace([argument] { return runDaemonWith(argument); });
         ASSERT_TRUE(m_daemon->waitUntilServing());
-        ASSERT_EQ(directed::nextCall(), "RegisterCallBack 9");
-        ASSERT_THAT(directed::nextCall(), HasSubstr("StartupEx"));
+        ASSERT_EQ(directed::waitForNextCall(), "RegisterCallBack 9");
+        ASSERT_THAT(directed::waitForNextCall(), HasSubstr("StartupEx"));
     }
 
     static PushedPort portNamed(uint8_t name)
@@ -117,7 +117,7 @@ TEST_F(Requests, ListThatCannotBeReadWholeIsNotSentAndLocksNobodyOut)
     silent.info.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
     silent.info.virtualFunctionCount = 3;
     boundless.info.targetCount = directed::TOO_MANY_TARGETS;
-    const auto getsNothing = [](Client&& client) { return client.isLeft(60000) && client.atEnd(); };
+    const auto getsNothing = [](Client&& client) { return client.isClosedByDaemon(60000) && client.waitForEnd(); };
     for (const PushedPort& port : {silent, boundless}) {
         directed::prepare();
         directed::ports = {port, portNamed(2)};
@@ -126,7 +126,7 @@ TEST_F(Requests, ListThatCannotBeReadWholeIsNotSentAndLocksNobodyOut)
             EXPECT_TRUE(getsNothing(Client(DISC_REQ_GET_LIST)));
 
         RegisteredClient registered;
-        directed::callBack(DISC_REASON_EVERY);
+        directed::triggerCallback(DISC_REASON_EVERY);
         EXPECT_TRUE(getsNothing(std::move(registered))) << "its registration has ended";
         m_daemon.reset();
     }
@@ -139,7 +139,7 @@ TEST_F(Requests, EachCallbackReachesEachRegisteredClient)
     RegisteredClient first, second;
     EXPECT_NE(first.id, second.id);
     for (const uint32_t reason : {DISC_REASON_EVERY | DISC_REASON_CHANGED, DISC_REASON_EVERY | DISC_REASON_DIRECTED}) {
-        directed::callBack(reason);
+        directed::triggerCallback(reason);
         EXPECT_EQ(first.receiveReason(), reason);
         EXPECT_EQ(second.receiveReason(), reason);
     }
@@ -147,8 +147,8 @@ TEST_F(Requests, EachCallbackReachesEachRegisteredClient)
 
     Client(DISC_REQ_UNREGISTER).send(first.id + 1000);  // nobody's
     Client(DISC_REQ_UNREGISTER).send(first.id);
-    EXPECT_TRUE(first.atEnd());
-    directed::callBack(DISC_REASON_EVERY);
+    EXPECT_TRUE(first.waitForEnd());
+    directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(second.receiveReason(), uint32_t(DISC_REASON_EVERY));
 }
 
@@ -162,7 +162,7 @@ TEST_F(Requests, RegistrationIdsNeverComeAgain)
             RegisteredClient client;
             EXPECT_TRUE(ids.insert(client.id).second);
             Client(DISC_REQ_UNREGISTER).send(client.id);
-            EXPECT_TRUE(client.atEnd());
+            EXPECT_TRUE(client.waitForEnd());
         }
         m_daemon.reset();
     }
@@ -174,7 +174,7 @@ TEST_F(Requests, CallbacksDuringAPushAreNotLost)
     start();
     RegisteredClient client, quick;
     const auto callBack = [&](uint32_t reason) {
-        directed::callBack(reason);
+        directed::triggerCallback(reason);
         EXPECT_EQ(quick.receiveReason(), reason) << "nobody else gets what is kept for one";
     };
     callBack(DISC_REASON_EVERY);
@@ -193,11 +193,11 @@ TEST_F(Requests, ClientThatNeverReadsHoldsNobodyUpAndIsDropped)
     start();
     RegisteredClient deaf, first, second;
     for (uint32_t reason = 1; reason <= 3; ++reason) {
-        directed::callBack(reason);
+        directed::triggerCallback(reason);
         EXPECT_EQ(first.receiveReason(), reason);
         EXPECT_EQ(second.receiveReason(), reason);
     }
-    ASSERT_TRUE(deaf.isLeft(60000));
+    ASSERT_TRUE(deaf.isClosedByDaemon(60000));
     EXPECT_FALSE(deaf.receivePush()) << "cut off in its first push";
 }
 
@@ -207,15 +207,15 @@ TEST_F(Requests, IntervalsAreChangedAndStored)
     start();
     Client same(DISC_REQ_CHANGE_INTERVAL);
     same.send(int32_t(60));
-    EXPECT_TRUE(same.atEnd());
+    EXPECT_TRUE(same.waitForEnd());
     Client change(DISC_REQ_CHANGE_INTERVAL);
     change.send(int32_t(3));
-    EXPECT_TRUE(change.atEnd());
-    EXPECT_EQ(directed::nextCall(), "ChangeDiscoveryInterval 3");
+    EXPECT_TRUE(change.waitForEnd());
+    EXPECT_EQ(directed::waitForNextCall(), "ChangeDiscoveryInterval 3");
     Client oobChange(DISC_REQ_CHANGE_OOB_INTERVAL);
     oobChange.send(int32_t(120));
-    EXPECT_TRUE(oobChange.atEnd());
-    EXPECT_EQ(directed::nextCall(), "ChangeOOBDiscoveryInterval 120");
+    EXPECT_TRUE(oobChange.waitForEnd());
+    EXPECT_EQ(directed::waitForNextCall(), "ChangeOOBDiscoveryInterval 120");
     EXPECT_EQ(settings(), "DISC_INTERVAL:3\nOOB_DISC_INTERVAL:120\n");
     EXPECT_FALSE(directed::hasCalls());
 }
@@ -227,18 +227,18 @@ TEST_F(Requests, HostTexts)
     add.send(int32_t(5));
     add.send("hostXYZ", 5);
     EXPECT_EQ(add.receive<int32_t>(), 0);
-    EXPECT_EQ(directed::nextCall(), "AddOOBHost host") << "ended within its length";
+    EXPECT_EQ(directed::waitForNextCall(), "AddOOBHost host") << "ended within its length";
 
     Client remove(DISC_REQ_REMOVE_OOB_HOST);
-    remove.send(LONGEST_HOST_TEXT);
-    remove.send(std::string(LONGEST_HOST_TEXT, 'x').data(), LONGEST_HOST_TEXT);
+    remove.send(MAX_HOST_TEXT_SIZE);
+    remove.send(std::string(MAX_HOST_TEXT_SIZE, 'x').data(), MAX_HOST_TEXT_SIZE);
     EXPECT_EQ(remove.receive<int32_t>(), 1);
-    EXPECT_EQ(directed::nextCall(), "RemoveOOBHost " + std::string(LONGEST_HOST_TEXT - 1, 'x'));
+    EXPECT_EQ(directed::waitForNextCall(), "RemoveOOBHost " + std::string(MAX_HOST_TEXT_SIZE - 1, 'x'));
 
-    for (const int32_t length : {0, -1, LONGEST_HOST_TEXT + 1, INT32_MAX}) {
+    for (const int32_t length : {0, -1, MAX_HOST_TEXT_SIZE + 1, INT32_MAX}) {
         Client client(DISC_REQ_ADD_OOB_HOST);
         client.send(length);
-        EXPECT_TRUE(client.atEnd()) << length;
+        EXPECT_TRUE(client.waitForEnd()) << length;
     }
     EXPECT_FALSE(directed::hasCalls());
 }
@@ -256,7 +256,7 @@ TEST_F(Requests, CimHosts)
     Client add(DISC_REQ_ADD_CIM_HOST);
     add.send(host);
     EXPECT_EQ(add.receive<int32_t>(), -1);
-    EXPECT_EQ(directed::nextCall(), "AddCimHost 10.0.0.3 5988 " + std::string(sizeof host.password - 1, 'p'));
+    EXPECT_EQ(directed::waitForNextCall(), "AddCimHost 10.0.0.3 5988 " + std::string(sizeof host.password - 1, 'p'));
     Client remove(DISC_REQ_REMOVE_CIM_HOST);
     remove.send(host);
     EXPECT_EQ(remove.receive<int32_t>(), 1);
@@ -268,22 +268,22 @@ TEST_F(Requests, CyclesAndDirectedDiscovery)
     start();
     EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)), std::string(8, 0)) << "no hosts";
     EXPECT_EQ(Client(DISC_REQ_ON_DEMAND).receive<int32_t>(), 1);
-    EXPECT_EQ(directed::nextCall(), "StartDiscoveryCycle");
+    EXPECT_EQ(directed::waitForNextCall(), "StartDiscoveryCycle");
     RegisteredClient client;
     const auto update = [](uint8_t port) {
         Client request(DISC_REQ_DIRECTED_DISCOVERY);
         request.send(HBA_NAME{{port}});
         request.send(int32_t(DISC_UPDATE_TARGETS));
-        EXPECT_TRUE(request.atEnd());
-        return directed::nextCall();
+        EXPECT_TRUE(request.waitForEnd());
+        return directed::waitForNextCall();
     };
     EXPECT_EQ(update(0xab), "DirectedDiscoveryUpdate ab 2");
-    directed::callBack(DISC_REASON_EVERY);
+    directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY)) << "its end is discovery's to tell";
     EXPECT_EQ(update(0xac), "DirectedDiscoveryUpdate ac 2");
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED)) << "there is no such port";
     for (const int32_t unknown : {0, 9, 14, -1})
-        EXPECT_TRUE(Client(unknown).atEnd()) << unknown;
+        EXPECT_TRUE(Client(unknown).waitForEnd()) << unknown;
 }
 
 TEST_F(Requests, OnlyTheSuperuserAndManagementGroupsMayAsk)
@@ -291,15 +291,15 @@ TEST_F(Requests, OnlyTheSuperuserAndManagementGroupsMayAsk)
     addAccount("member", "-G vtmuser", "secret");
     addAccount("stranger", "", "secret");
     start("");
-    EXPECT_FALSE(isAnswered("member")) << "without secure management only the superuser";
+    EXPECT_FALSE(isUserServed("member")) << "without secure management only the superuser";
     m_daemon.reset();
 
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0u);
     directed::prepare();
     start("");
-    EXPECT_TRUE(isAnswered("root"));
-    EXPECT_TRUE(isAnswered("member"));
-    EXPECT_FALSE(isAnswered("stranger"));
+    EXPECT_TRUE(isUserServed("root"));
+    EXPECT_TRUE(isUserServed("member"));
+    EXPECT_FALSE(isUserServed("stranger"));
 }
 
 TEST_F(Requests, LogTellsOfPortsAndNeverOfPasswords)
@@ -315,7 +315,7 @@ TEST_F(Requests, LogTellsOfPortsAndNeverOfPasswords)
     directed::cimHosts = {{"10.0.0.1", 5988, "somebody", "", "", "hidden"}};
     start();
     RegisteredClient client;
-    directed::callBack(DISC_REASON_CHANGED);
+    directed::triggerCallback(DISC_REASON_CHANGED);
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_CHANGED));
     receiveAll(Client(DISC_REQ_GET_CIM_LIST));
     m_daemon.reset();
@@ -340,7 +340,7 @@ TEST_F(Requests, LogTellsWhereAnExchangeBrokeOff)
     Client(DISC_REQ_UNREGISTER).send('x');
     receiveAll(Client(DISC_REQ_GET_CIM_LIST));
     RegisteredClient();  // and gone
-    directed::callBack(DISC_REASON_EVERY);
+    directed::triggerCallback(DISC_REASON_EVERY);
 
     const auto comes = [&](const char* text) {
         for (int attempt = 0; attempt < 1000 && contentOf(LOG).find(text) == std::string::npos; ++attempt)

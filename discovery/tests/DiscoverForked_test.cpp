@@ -1,7 +1,7 @@
 // run: simhost --scenario small_host.scn
 #include "discovery/Discover.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/ForkedChild.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/ForkedChild.h"
 
 using ForkedDiscover = AdapterTest;
 
@@ -28,7 +28,7 @@ TEST_F(ForkedDiscover, FindsNoLockHeldInsideThePortsOfItsParent)
         });
         while (!isHeld)
             usleep(1000);
-        EXPECT_TRUE(inChild(readsAll));
+        EXPECT_TRUE(runInChild(readsAll));
         holder.join();
     }
 }

@@ -14,7 +14,7 @@
 #include "RmVirtualPorts.h"
 #include "discovery/Discover.h"
 #include "discovery/PortWorker.h"
-#include "platform/testing/AdapterTest.h"
+#include "simulation/testing/AdapterTest.h"
 
 namespace {
 struct Engine {
@@ -89,7 +89,7 @@ static void withVirtualPorts(benchmark::State& state, void (*measure)(benchmark:
     sim::Store& store = *sim::Store::get();
     for (int i = 0; i < store.portCount() * state.range(); ++i) {
         RM_VPORT_ATTRIBUTES made{.version = RM_VPORT_VERSION};
-        if (RM_VPAutoGenCreate({}, sim::nameOf(store.port(i % store.portCount())), &made, ""))
+        if (RM_VPAutoGenCreate({}, sim::wwpnOf(store.port(i % store.portCount())), &made, ""))
             return state.SkipWithError("a virtual port was refused");
     }
     measure(state);

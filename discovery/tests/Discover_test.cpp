@@ -10,7 +10,7 @@
 #include "RmCim.h"
 #include "RmLibrary.h"
 #include "common/Settings.h"
-#include "platform/testing/AdapterTest.h"
+#include "simulation/testing/AdapterTest.h"
 
 using namespace std::chrono_literals;
 
@@ -35,7 +35,7 @@ protected:
 
 TEST_F(Discover, CanBeStartedAndEndedWhileOthersUseIt)
 {
-    const HBA_NAME port = nameOf(this->port(0xE200));
+    const HBA_NAME port = wwpnOf(this->port(0xE200));
     std::atomic<int> callbacks = 0;
     engine.RegisterCallBack([](uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); }, 9, &callbacks);
     meanwhile([&] { engine.StartDiscoveryCycle(); });

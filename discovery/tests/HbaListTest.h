@@ -42,7 +42,7 @@ inline HBA_info_v4 portInfo(const HBA_NAME& port, const char* host = "")
 
 // The last bytes of the names, in the order of the list.
 template <typename List>
-std::string names(const List& list)
+std::string formatNames(const List& list)
 {
     std::string text;
     for (const auto& [name, entry] : list)

@@ -20,7 +20,7 @@ TEST(HbaList, KeepsTheFirstOfAKeyInTheOrderOfUnsignedBytes)
     CHbaList ports;
     for (const HBA_NAME& port : {name(0x80), name(0x7F), name(0, 0xFF), name(1, 0x20)})
         EXPECT_TRUE(ports.AddEntry(CHbaEntry(port)));
-    EXPECT_EQ(names(ports), "127 128 1 0 ");
+    EXPECT_EQ(formatNames(ports), "127 128 1 0 ");
     ports.SetModified(false);
     EXPECT_FALSE(ports.AddEntry(CHbaEntry(portInfo(name(0x80), "second"), true)));
     EXPECT_TRUE(ports.IsModified());
@@ -65,7 +65,7 @@ TEST(HbaList, AnIterationSurvivesWhatComesAndGoes)
             ports.RemoveCurrentEntry();
     }
     EXPECT_EQ(seen, "1 2 3 5 6 ");
-    EXPECT_EQ(names(ports), "1 3 5 ");
+    EXPECT_EQ(formatNames(ports), "1 3 5 ");
     EXPECT_EQ(ports.GetNextEntry(), nullptr);
     EXPECT_EQ(ports.GetFirstEntry()->GetKey(), name(1));
 }

@@ -15,8 +15,8 @@
 #include "common/Settings.h"
 #include "common/security/PasswordMask.h"
 #include "discovery/tests/OobTest.h"
-#include "platform/testing/Processes.h"
 #include "rmapi/api/local/HostList.h"
+#include "simulation/testing/Processes.h"
 
 TEST(HostLines, AsDiscoveryReadsThem)
 {

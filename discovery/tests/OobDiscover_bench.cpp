@@ -13,7 +13,7 @@
 #include "common/Settings.h"
 #include "discovery/OobDiscover.h"
 #include "discovery/PortWorker.h"
-#include "platform/testing/FurtherHost.h"
+#include "simulation/testing/AdditionalHost.h"
 
 static constexpr int HOSTS = 20, PORTS = 10;  // of each host
 
@@ -23,11 +23,11 @@ static std::string addressOf(int host)
     return "10.54.0." + std::to_string(2 + host);
 }
 
-static void startHosts(std::deque<sim::FurtherHost>& hosts)
+static void startHosts(std::deque<sim::AdditionalHost>& hosts)
 {
     const std::filesystem::path folder = "/tmp/hosts", program = std::filesystem::read_symlink("/proc/1/exe");
     std::filesystem::create_directory(folder);
-    std::filesystem::copy_file("platform/scenarios/kinds.scn", folder / "kinds.scn",
+    std::filesystem::copy_file("simulation/scenarios/kinds.scn", folder / "kinds.scn",
                                std::filesystem::copy_options::overwrite_existing);
     int ready[2];
     (void)!pipe(ready);
@@ -80,7 +80,7 @@ struct Hosts {
         discoverer.WaitUntilIdle(60000);
     }
 
-    std::deque<sim::FurtherHost> hosts;
+    std::deque<sim::AdditionalHost> hosts;
     Owner owner;
     COOBHbaDiscover discoverer{&owner};
 };

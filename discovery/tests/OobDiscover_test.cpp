@@ -9,9 +9,9 @@
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
 #include "discovery/tests/OobTest.h"
-#include "platform/testing/NoMoreThreads.h"
-#include "platform/testing/TestAgent.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/NoMoreThreads.h"
+#include "simulation/testing/TestAgent.h"
+#include "simulation/testing/TestFolder.h"
 
 using namespace std::chrono_literals;
 
@@ -45,7 +45,7 @@ protected:
     }
     static void waitForRequest(const sim::TestAgent& agent)
     {
-        while (agent.received().empty())
+        while (agent.receivedRequests().empty())
             std::this_thread::sleep_for(10ms);
     }
 
@@ -73,11 +73,11 @@ TEST_F(OobDiscovery, PortsComeAndGoWithTheirHosts)
     runCycle(*discoverer);
     EXPECT_FALSE(discoverer->DiscoveryListChanged());
 
-    second.tell("normal");
-    second.tell("late 1b6 60000");
+    second.sendOrder("normal");
+    second.sendOrder("late 1b6 60000");
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
-    second.end();
+    second.stop();
     waitForCycle(*discoverer);
     EXPECT_EQ(found(), Ports(2, 0));
     second.restart();
@@ -87,7 +87,7 @@ TEST_F(OobDiscovery, PortsComeAndGoWithTheirHosts)
 
     discoverer->ClearListChanged();
     listHosts("");
-    owner.whenCalled = [this] { discoverer->ChangeDiscoveryInterval(0); };
+    owner.onCallback = [this] { discoverer->ChangeDiscoveryInterval(0); };
     discoverer->ChangeDiscoveryInterval(3600);  // begins with a cycle
     waitForCycle(*discoverer);
     EXPECT_EQ(found(), Ports(0, 0));
@@ -113,7 +113,7 @@ TEST_F(OobDiscovery, PortsStayWhileSomebodyRewritesTheHostList)
 
 TEST_F(OobDiscovery, ForcedCyclesShowWhatIsThereAlready)
 {
-    second.tell("late 182 7000");
+    second.sendOrder("late 182 7000");
     owner.intermediateInterval = 5;
     discoverer->Startup(0);
     while (found() != Ports(2, 0) || !discoverer->DiscoveryListChanged())
@@ -129,7 +129,7 @@ TEST_F(OobDiscovery, OrdinaryCyclesTellWhatChangedWhileAHostIsSilent)
     runCycle(*discoverer);
     discoverer->ClearListChanged();
     std::promise<Ports> told;
-    owner.whenCalled = [&] {
+    owner.onCallback = [&] {
         if (owner.callbacks == 0)
             told.set_value(found());
     };
@@ -138,11 +138,11 @@ TEST_F(OobDiscovery, OrdinaryCyclesTellWhatChangedWhileAHostIsSilent)
         while (found() != ports)
             std::this_thread::sleep_for(10ms);
     };
-    second.tell("silent 1b6");  // it still lists its port
-    first.tell("adapterctl link 0 unplugged");
+    second.sendOrder("silent 1b6");  // it still lists its port
+    first.sendOrder("adapterctl link 0 unplugged");
     discoverer->ChangeDiscoveryInterval(3600);  // begins with a cycle
     EXPECT_EQ(told.get_future().get(), Ports(2, 1)) << "nothing is missed before the end";
-    second.end();
+    second.stop();
     waitForPorts({2, 0});
     waitForCycle(*discoverer);
     second.restart();
@@ -153,28 +153,28 @@ TEST_F(OobDiscovery, OrdinaryCyclesTellWhatChangedWhileAHostIsSilent)
 TEST_F(OobDiscovery, EndsWhileAHostLetsItWait)
 {
     const auto secondsSince = [](auto start) { return (std::chrono::steady_clock::now() - start) / 1s; };
-    second.tell("silent 182");
+    second.sendOrder("silent 182");
     discoverer->Startup(3600);
     waitForRequest(second);
     auto start = std::chrono::steady_clock::now();
     discoverer->KillDiscoveryCycle(true);
     EXPECT_EQ(discoverer->GetDiscoveryState(), uint32_t(OOB_THREAD_RUNNING | OOB_PERIODIC));
     EXPECT_EQ(found(), Ports(0, 0)) << "a stopped cycle changes nothing";
-    second.tell("normal");
-    second.tell("silent 182");
+    second.sendOrder("normal");
+    second.sendOrder("silent 182");
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
     discoverer->Terminate();
     EXPECT_EQ(discoverer->GetDiscoveryState(), 0u);
     EXPECT_LT(secondsSince(start), 10) << "as long as a request waits";
-    second.end();
+    second.stop();
     discoverer.reset();  // waits for the workers
 }
 
 TEST_F(OobDiscovery, PortsStayWhenNobodyCanAskForThem)
 {
     runCycle(*discoverer);
-    second.tell("late 182 500");
+    second.sendOrder("late 182 500");
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
     const NoMoreThreads none;

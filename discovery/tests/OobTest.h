@@ -15,8 +15,8 @@ struct TestOwner : DiscoveryOwner {
     void DoCallBack(bool changed, bool forced, bool intermediate) override
     {
         EXPECT_TRUE(changed && !forced && !intermediate);
-        if (whenCalled)
-            whenCalled();
+        if (onCallback)
+            onCallback();
         ++callbacks;
     }
     uint32_t GetIntermediateCBInterval() const override { return intermediateInterval; }
@@ -25,7 +25,7 @@ struct TestOwner : DiscoveryOwner {
 
     std::shared_ptr<CHbaList> ports = std::make_shared<CHbaList>();
     std::atomic<int> callbacks = 0;
-    std::function<void()> whenCalled;
+    std::function<void()> onCallback;
     uint32_t intermediateInterval = 0;
 };
 

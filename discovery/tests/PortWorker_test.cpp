@@ -3,9 +3,9 @@
 #include "discovery/PortWorker.h"
 
 #include "RmLibrary.h"
-#include "platform/adapters/Targets.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/TestAgent.h"
 
 using namespace std::chrono_literals;
 
@@ -26,7 +26,7 @@ protected:
     // The second host has the same adapters under names of its own.
     static HBA_NAME nameThere()
     {
-        HBA_NAME name = nameOf(AdapterTest::port(0xE300));
+        HBA_NAME name = wwpnOf(AdapterTest::port(0xE300));
         name.wwn[5] += 0x10;
         return name;
     }
@@ -47,10 +47,10 @@ protected:
 
 TEST_F(RemotePort, IsReadThroughItsAgent)
 {
-    agent.tell(std::string("refuse ") + ATTRIBUTES + " ff 40 40");  // the adapter is busy
+    agent.sendOrder(std::string("refuse ") + ATTRIBUTES + " ff 40 40");  // the adapter is busy
     EXPECT_EQ(GetRemotePortAttr(&port, &worker), 64u);
-    agent.tell("normal");
-    agent.tell(std::string("late ") + ATTRIBUTES + " 1500");
+    agent.sendOrder("normal");
+    agent.sendOrder(std::string("late ") + ATTRIBUTES + " 1500");
     ASSERT_EQ(GetRemotePortAttr(&port, &worker), 0u);
     EXPECT_EQ(port.GetHbaInfo().adapterType, 0xE300u);
     EXPECT_EQ(port.GetLinkStatus(), 2u);
@@ -58,16 +58,16 @@ TEST_F(RemotePort, IsReadThroughItsAgent)
     const uint32_t count = sim::targets(AdapterTest::port(0xE300)).size();
     ASSERT_GT(count, 0u);
     EXPECT_EQ(targets(), count);
-    agent.tell(std::string("refuse ") + TARGETS + " ff 40 40 112 40");
+    agent.sendOrder(std::string("refuse ") + TARGETS + " ff 40 40 112 40");
     EXPECT_EQ(targets(), count) << "the known ones stay";
-    agent.tell("normal");
-    agent.tell("surplus 40");  // more than it has
+    agent.sendOrder("normal");
+    agent.sendOrder("surplus 40");  // more than it has
     EXPECT_EQ(targets(), 0u);
-    agent.tell("surplus 4000000000");
+    agent.sendOrder("surplus 4000000000");
     EXPECT_EQ(targets(), 0u);
     EXPECT_NE(AddVPortInfo(&port, &worker, false), 0u);
     EXPECT_EQ(port.GetVPortCount(), 0u);
-    agent.tell("normal");
+    agent.sendOrder("normal");
     EXPECT_EQ(AddVPortInfo(&port, &worker, false), 0u);
     EXPECT_EQ(port.GetVPortCount(), 1u);
 }
@@ -76,10 +76,10 @@ TEST_F(RemotePort, IsReadThroughItsAgent)
 TEST_F(RemotePort, LosesNothingThatFindsNoRoom)
 {
     const std::string board = std::to_string(AdapterTest::port(0xE300)->board);
-    agent.tell("adapterctl add-virtual-port " + board + " 28:00:00:00:00:00:00:02");
-    agent.tell("adapterctl add-target " + board + " 50:00:00:00:00:00:00:01 140");  // LUNs
-    agent.tell("adapterctl add-target " + board + " 50:00:00:00:00:00:00:02 1");
-    agent.tell("adapterctl set " + board + " virtual-functions 70");
+    agent.sendOrder("adapterctl add-virtual-port " + board + " 28:00:00:00:00:00:00:02");
+    agent.sendOrder("adapterctl add-target " + board + " 50:00:00:00:00:00:00:01 140");  // LUNs
+    agent.sendOrder("adapterctl add-target " + board + " 50:00:00:00:00:00:00:02 1");
+    agent.sendOrder("adapterctl set " + board + " virtual-functions 70");
     EXPECT_EQ(AddVPortInfo(&port, &worker, false), 0u);
     std::vector<discovery_vport_info> vports(3);
     uint32_t count = 3;
@@ -95,7 +95,7 @@ TEST_F(RemotePort, LosesNothingThatFindsNoRoom)
 // Whoever stops a cycle drops its lists, while a worker may still wait for an answer.
 TEST_F(RemotePort, CanBeLeftWhileItsAgentIsAsked)
 {
-    agent.tell(std::string("silent ") + ATTRIBUTES);
+    agent.sendOrder(std::string("silent ") + ATTRIBUTES);
     PortJobHolder jobs;
     CRizThreadPool pool;
     auto ports = std::make_shared<CHbaList>();
@@ -105,12 +105,12 @@ TEST_F(RemotePort, CanBeLeftWhileItsAgentIsAsked)
     jobs.Set({std::move(ports), results, std::make_shared<CHbaList>()});
     pool.AdjustThreadCount(1, PortDiscoveryThreadProc, &jobs);
     pool.EnableThreads();
-    while (agent.received().empty())
+    while (agent.receivedRequests().empty())
         std::this_thread::sleep_for(20ms);
     pool.TerminateThreadsImmediate();
     jobs.Set({});
     EXPECT_FALSE(watched.expired()) << "the worker needs it";
-    agent.end();
+    agent.stop();
     pool.WaitUntilTerminated();
     EXPECT_TRUE(watched.expired());
     EXPECT_EQ(results->GetCount(), 0u);

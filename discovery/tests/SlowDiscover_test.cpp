@@ -5,8 +5,8 @@
 #include "RmLibrary.h"
 #include "common/Files.h"
 #include "discovery/tests/OobTest.h"
-#include "platform/adapters/HeldCall.h"
-#include "platform/testing/AdapterTest.h"
+#include "simulation/adapters/HeldCall.h"
+#include "simulation/testing/AdapterTest.h"
 
 using namespace std::chrono_literals;
 
@@ -37,7 +37,7 @@ protected:
         for (const HBA_NAME& port : ports)
             slowList->AddEntry(CHbaEntry(port));
     }
-    void listTwo() { list({nameOf(port(0xE200)), GONE}); }
+    void listTwo() { list({wwpnOf(port(0xE200)), GONE}); }
     uint32_t listed() const { return discoverer->GetHbaList()->InterlockedGetCount(); }
 
     TestOwner owner;
@@ -53,7 +53,7 @@ TEST_F(SlowDiscovery, PortsThatCanBeReadAgainMoveToTheMainList)
         std::this_thread::sleep_for(100ms);
     EXPECT_EQ(listed(), 1u);
     EXPECT_TRUE(discoverer->GetHbaList()->CopyEntry(GONE));
-    const auto found = owner.ports->CopyEntry(nameOf(port(0xE200)));
+    const auto found = owner.ports->CopyEntry(wwpnOf(port(0xE200)));
     ASSERT_TRUE(found && owner.ports->GetCount() == 1);
     EXPECT_EQ(found->GetTargetCount(), 2u);
     std::this_thread::sleep_for(25s);
@@ -83,7 +83,7 @@ TEST_F(SlowDiscovery, FollowsTheIntervalOfTheCycles)
     discoverer->ChangeDiscoveryInterval(12);
     while (!owner.callbacks)
         std::this_thread::sleep_for(100ms);
-    list({nameOf(port(0xE200, 1))});
+    list({wwpnOf(port(0xE200, 1))});
     while (owner.callbacks < 2)
         std::this_thread::sleep_for(100ms);
     EXPECT_GE(std::chrono::steady_clock::now() - start, 30s) << "two and a half times as long";

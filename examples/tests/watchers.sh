@@ -3,7 +3,7 @@
 set -eu
 PATH=$1:$PATH
 . "$(dirname "$0")/../lab.sh"
-. "$(dirname "$0")/../../platform/testing/expect.sh"
+. "$(dirname "$0")/../../simulation/testing/expect.sh"
 
 # What the library lacks is told, and the rest goes on.
 ports() { showports 2>/tmp/told | grep -E '^(Host|.*KZ)' | cut -c 1-22; }

@@ -4,7 +4,7 @@ set -eu
 build=$1
 compiler=("${@:2}")
 project=$(cd "$(dirname "$0")/../.." && pwd)
-. "$project/platform/testing/expect.sh"
+. "$project/simulation/testing/expect.sh"
 export LC_ALL=C
 cd /tmp
 

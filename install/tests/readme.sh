@@ -4,7 +4,7 @@ set -eu
 build=$1
 compiler=("${@:2}")
 project=$(cd "$(dirname "$0")/../.." && pwd)
-. "$project/platform/testing/expect.sh"
+. "$project/simulation/testing/expect.sh"
 cd "$project"
 
 # The build lies where the README has it, and what the commands leave there goes with the host.

@@ -39,7 +39,7 @@ void setOpen(uint32_t job, bool isOpen)
 // Reads the front end's ports.
 class PortReader {
 public:
-    explicit PortReader(Java& java) : m_java(java), m_type(java.find("Port")) {}
+    explicit PortReader(Java& java) : m_java(java), m_type(java.lookUpClass("Port")) {}
 
     // Nothing for a port that is not to take part.
     std::optional<BOE_BATCH_ARG> operator()(jobject from) const
@@ -49,7 +49,7 @@ public:
         BOE_BATCH_ARG port{m_java.wwn(m_getName(from)), m_java.wwn(m_getHost(from))};
         copyText(port.hostName, m_getHostName(from).view());
         port.globalFlag = m_isGlobal(from);
-        if (isPortOfThisHost(port.hbaAddress))
+        if (isOnLocalHost(port.hbaAddress))
             copyText(port.hostName, BOE_LOCAL_HOST);
         return port;
     }
@@ -103,17 +103,17 @@ BOE_RESULT start(uint32_t job, bool isFirmware)
 // A job that was created stays until the front end closes it, whatever fails afterwards.
 jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject batch)
 {
-    return native(env, {.isAwaited = true}, [&](Java& java) -> jint {
+    return runNative(env, {.isAwaited = true}, [&](Java& java) -> jint {
         constexpr size_t LONGEST_NAME = 255;
         const PortReader readPort(java);
-        const JavaClass info = java.find("BatchInfo");
+        const JavaClass info = java.lookUpClass("BatchInfo");
         const auto getType = info.method<jint()>("getBatchOpType");
         const auto getFileName = info.method<String()>("getFileName");
         const auto getPorts = info.method<ArrayList()>("getHbaList");
         const auto setJobId = info.method<void(jint)>("setJobID");
 
         const jint type = getType(batch);
-        const JavaText file = getFileName(batch).cut(LONGEST_NAME);
+        const JavaText file = getFileName(batch).truncate(LONGEST_NAME);
         jniTrace("Ready to call BOE_CreateBatchJob: JobType=%d, DataFile=%s\n", type, file.c_str());
         uint32_t job = 0;
         const BOE_RESULT created = BOE_CreateBatchJob(type, file.c_str(), &job);
@@ -141,27 +141,27 @@ jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject 
 
 jint Java_RmApiJni_JniBOEExecuteBatchJob(JNIEnv* env, jobject, jint job)
 {
-    return native(env, [&](Java&) { return BOE_ExecuteBatchJob(uint32_t(job)); });
+    return runNative(env, [&](Java&) { return BOE_ExecuteBatchJob(uint32_t(job)); });
 }
 
 jint Java_RmApiJni_JniBOEPauseBatchJob(JNIEnv* env, jobject, jint job)
 {
-    return native(env, [&](Java&) { return BOE_PauseBatchJob(uint32_t(job)); });
+    return runNative(env, [&](Java&) { return BOE_PauseBatchJob(uint32_t(job)); });
 }
 
 jint Java_RmApiJni_JniBOEResumeBatchJob(JNIEnv* env, jobject, jint job)
 {
-    return native(env, [&](Java&) { return BOE_ResumeBatchJob(uint32_t(job)); });
+    return runNative(env, [&](Java&) { return BOE_ResumeBatchJob(uint32_t(job)); });
 }
 
 jint Java_RmApiJni_JniBOECancelBatchJob(JNIEnv* env, jobject, jint job)
 {
-    return native(env, [&](Java&) { return BOE_CancelBatchJob(uint32_t(job)); });
+    return runNative(env, [&](Java&) { return BOE_CancelBatchJob(uint32_t(job)); });
 }
 
 jint Java_RmApiJni_JniBOECloseBatchJob(JNIEnv* env, jobject, jint job)
 {
-    return native(env, [id = uint32_t(job)](Java&) {
+    return runNative(env, [id = uint32_t(job)](Java&) {
         const BOE_RESULT result = BOE_CloseBatchJob(id);
         setOpen(id, false);
         clearJobEntriesFromBatchQueue(id);
@@ -187,15 +187,15 @@ void cancelBatchJobs()
 
 jint Java_RmApiJni_JniAreBatchEventsAvailable(JNIEnv* env, jobject, jint job)
 {
-    return native(env, {.trace = NO_TRACE, .onFailure = 0},
+    return runNative(env, {.trace = NO_TRACE, .failureResult = 0},
                   [&](Java&) { return isEventAvailableForJob(uint32_t(job)); });
 }
 
 // An event that was taken is not queued again, whatever fails.
 jint Java_RmApiJni_JniGetNextBatchEvent(JNIEnv* env, jobject, jint job, jobject holder)
 {
-    return native(env, [&](Java& java) {
-        java.require(holder);
+    return runNative(env, [&](Java& java) {
+        java.requireNotNull(holder);
         const auto event = getNextBatchEvent(uint32_t(job));
         if (!event)
             return RM_STATUS_ERROR;

@@ -35,17 +35,17 @@ private:
 
 }  // namespace
 
-std::unique_ptr<CnaRecords> cnaRecords(const PortAddress& address)
+std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address)
 {
-    if (auto invented = demoRecords(address.port))
+    if (auto invented = createDemoRecords(address.port))
         return invented;
     return std::make_unique<LibraryRecords>(address);
 }
 
-std::unique_ptr<CnaRecords> cnaRecords(Java& java, jobject host, jobject port)
+std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port)
 {
     java.method<jbyte(jint)>("Mac", "getMacByte");
-    return cnaRecords(java.address(host, port));
+    return createCnaRecords(java.address(host, port));
 }
 
 HBA_NAME paddedMac(const uint8_t (&mac)[6])
@@ -55,12 +55,12 @@ HBA_NAME paddedMac(const uint8_t (&mac)[6])
     return name;
 }
 
-uint32_t profileNumber(const RM_PROFILE_CONFIG& profile, uint32_t mask)
+uint32_t getProfileField(const RM_PROFILE_CONFIG& profile, uint32_t mask)
 {
     return (profile.flags & mask) >> std::countr_zero(mask);
 }
 
-void setProfileNumber(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number)
+void setProfileField(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number)
 {
     profile.flags = (profile.flags & ~mask) | (number << std::countr_zero(mask) & mask);
 }

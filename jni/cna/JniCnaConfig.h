@@ -15,7 +15,7 @@ public:
     virtual RM_STATUS readChannels(RM_CHANNEL_PORT_INFO& channels) = 0;
     virtual RM_STATUS writeChannels(const RM_CHANNEL_PORT_INFO& channels) = 0;
 
-    virtual void summariseSriov() {}  // in the flags of the configured profile; the library does so at each read
+    virtual void updateSriovFlags() {}  // in the flags of the configured profile; the library does so at each read
     virtual RM_STATUS readConfig(RM_ADAPTER_CONFIG_INFO& config) = 0;
     virtual RM_STATUS writeConfig(RM_ADAPTER_CONFIG_INFO& config) = 0;
     virtual RM_STATUS restoreConfig() = 0;
@@ -23,24 +23,24 @@ public:
     virtual RM_STATUS listProfiles(RM_PROFILE_LIST* list) = 0;
 };
 
-std::unique_ptr<CnaRecords> cnaRecords(const PortAddress& address);
-std::unique_ptr<CnaRecords> cnaRecords(Java& java, jobject host, jobject port);  // for natives that also ask for Mac
-std::unique_ptr<CnaRecords> demoRecords(HBA_NAME port);                          // none before demo mode
+std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address);
+std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port);  // for natives that also ask for Mac
+std::unique_ptr<CnaRecords> createDemoRecords(HBA_NAME port);                          // none before demo mode
 
 template <typename Profile>
-auto portsOf(Profile& profile)
+auto getUsedPorts(Profile& profile)
 {
-    return usedOf(profile.PortList.Port, profile.PortList.count);
+    return getUsedEntries(profile.PortList.Port, profile.PortList.count);
 }
 template <typename Port>
-auto functionsOf(Port& port)
+auto getUsedFunctions(Port& port)
 {
-    return usedOf(port.funcConfig.Function, port.functionCount);
+    return getUsedEntries(port.funcConfig.Function, port.functionCount);
 }
 
 // As the front end carries it in a Wwn: with two zeros behind it.
 HBA_NAME paddedMac(const uint8_t (&mac)[6]);
 
 // The numbers among the flags of a profile: PROFILE_MAX_FUNCTIONS and PROFILE_IPL_MAX_FUNCTIONS.
-uint32_t profileNumber(const RM_PROFILE_CONFIG& profile, uint32_t mask);
-void setProfileNumber(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number);  // as many of its bits as fit
+uint32_t getProfileField(const RM_PROFILE_CONFIG& profile, uint32_t mask);
+void setProfileField(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number);  // as many of its bits as fit

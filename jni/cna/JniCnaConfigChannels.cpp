@@ -11,7 +11,7 @@ RM_STATUS readChannels(CnaRecords& records, RM_CHANNEL_PORT_INFO& info)
 {
     if (const RM_STATUS failed = records.readChannels(info))
         return failed;
-    info.channelCount = uint32_t(usedOf(info.channels, info.channelCount).size());
+    info.channelCount = uint32_t(getUsedEntries(info.channels, info.channelCount).size());
     return info.channelCount ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
@@ -69,7 +69,7 @@ struct EntryGetters {
 // The channel of a function, which is added when the port has none for it.
 RM_CHANNEL_ENTRY& channelFor(RM_CHANNEL_PORT_INFO& info, uint32_t functionNumber)
 {
-    const auto channels = usedOf(info.channels, info.channelCount);
+    const auto channels = getUsedEntries(info.channels, info.channelCount);
     const auto found = std::ranges::find(channels, functionNumber, &RM_CHANNEL_ENTRY::functionNumber);
     if (found != channels.end())
         return *found;
@@ -128,12 +128,12 @@ RM_STATUS writeChanges(CnaRecords& records, RM_CHANNEL_PORT_INFO& info, uint32_t
 jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
                                      jboolean adapterOnly)
 {
-    return native(env, [&](Java& java) -> jint {
+    return runNative(env, [&](Java& java) -> jint {
         constexpr uint32_t KNOWN_MODES = 0x3F;
         const auto setInfo = java.method<void(jint, jint, jint, jint, jint)>("ChannelInfo", "setChannelInfo");
         const auto getList = java.method<ArrayList()>("ChannelInfo", "getChannelList");
-        const EntryMaker maker{java.find("ChannelEntry")};
-        const auto records = cnaRecords(java, hostArg, portArg);
+        const EntryMaker maker{java.lookUpClass("ChannelEntry")};
+        const auto records = createCnaRecords(java, hostArg, portArg);
 
         RM_CHANNEL_CNA_INFO mode{};
         if (const RM_STATUS failed = records->readMode(mode))
@@ -146,7 +146,7 @@ jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
         RM_CHANNEL_PORT_INFO info{};
         if (const RM_STATUS failed = readChannels(*records, info))
             return failed;
-        java.list(getList(holder)).fill(usedOf(info.channels, info.channelCount), [&](const RM_CHANNEL_ENTRY& channel) {
+        java.list(getList(holder)).fill(getUsedEntries(info.channels, info.channelCount), [&](const RM_CHANNEL_ENTRY& channel) {
             return maker.entryOf(channel, mode.configuredMode);
         });
         return RM_STATUS_OK;
@@ -156,10 +156,10 @@ jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
 jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
                                      jint typeChangeGate, jboolean locksTypeAndLink)
 {
-    return native(env, [&](Java& java) -> jint {
+    return runNative(env, [&](Java& java) -> jint {
         const auto getList = java.method<ArrayList()>("ChannelInfo", "getChannelList");
-        const EntryGetters getters{java.find("ChannelEntry")};
-        const auto records = cnaRecords(java, hostArg, portArg);
+        const EntryGetters getters{java.lookUpClass("ChannelEntry")};
+        const auto records = createCnaRecords(java, hostArg, portArg);
 
         RM_CHANNEL_CNA_INFO mode{};  // only to hear of an adapter that has no channels
         if (const RM_STATUS failed = records->readMode(mode))
@@ -185,7 +185,7 @@ jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
 jint Java_RmApiJni_JniSetChannelMgmtState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject enableArg,
                                           jobject modeArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const IntHolder enableHolder = java.intHolder(enableArg), modeHolder = java.intHolder(modeArg);
         const auto [host, port] = java.address(hostArg, portArg);
         const auto enable = uint32_t(enableHolder.get());

@@ -11,9 +11,9 @@ namespace {
 
 struct ConfigTypes {
     Java& java;
-    const JavaClass info = java.find("AdapterConfigInfo"), config = java.find("AdapterConfig"),
-                    port = java.find("PortConfig"), function = java.find("FunctionConfig"),
-                    profile = java.find("ProfileConfig");
+    const JavaClass info = java.lookUpClass("AdapterConfigInfo"), config = java.lookUpClass("AdapterConfig"),
+                    port = java.lookUpClass("PortConfig"), function = java.lookUpClass("FunctionConfig"),
+                    profile = java.lookUpClass("ProfileConfig");
 
     const Method<Object<"AdapterConfig">()> getActive = lookUp(info, "getActiveConfig"),
                                             getConfigured = lookUp(info, "getRebootConfig");
@@ -62,7 +62,7 @@ struct ConfigFiller : ConfigTypes {
     {
         const jobject object = newPort();
         setMode(object, record.mcType);
-        java.list(getFunctions(object)).fill(functionsOf(record), [&](const auto& each) { return functionOf(each); });
+        java.list(getFunctions(object)).fill(getUsedFunctions(record), [&](const auto& each) { return functionOf(each); });
         return object;
     }
 
@@ -70,10 +70,10 @@ struct ConfigFiller : ConfigTypes {
     {
         const auto has = [&](uint32_t flag) { return (record.flags & flag) != 0; };
         setConfig(object, record.profileId, has(PROFILE_SRIOV_ENABLED), has(PROFILE_FRONT_END_FLAG),
-                  jint(portsOf(record).size()), jint(functionsOf(record.PortList.Port[0]).size()),
-                  profileNumber(record, PROFILE_MAX_FUNCTIONS), profileNumber(record, PROFILE_IPL_MAX_FUNCTIONS),
+                  jint(getUsedPorts(record).size()), jint(getUsedFunctions(record.PortList.Port[0]).size()),
+                  getProfileField(record, PROFILE_MAX_FUNCTIONS), getProfileField(record, PROFILE_IPL_MAX_FUNCTIONS),
                   has(PROFILE_SRIOV_MIXED));
-        java.list(getPorts(object)).fill(portsOf(record), [&](const auto& each) { return portOf(each); });
+        java.list(getPorts(object)).fill(getUsedPorts(record), [&](const auto& each) { return portOf(each); });
     }
 
     void fillInfo(jobject object, const RM_ADAPTER_CONFIG_INFO& record) const
@@ -112,7 +112,7 @@ struct ConfigGetters : ConfigTypes {
     template <typename Result>
     auto valueOf(const Method<Result()>& get, jobject object) const
     {
-        return java.step({.code = BRIDGE_NO_OBJECT}, [&] { return get(object); });
+        return java.runStep({.code = BRIDGE_NO_OBJECT}, [&] { return get(object); });
     }
 
     // The number of elements. A list that is longer than the room is refused.
@@ -151,17 +151,17 @@ struct ConfigGetters : ConfigTypes {
 
 jint Java_RmApiJni_JniGetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const ConfigFiller filler{{java}};
-        const auto records = cnaRecords(java, hostArg, portArg);
-        records->summariseSriov();
+        const auto records = createCnaRecords(java, hostArg, portArg);
+        records->updateSriovFlags();
         RM_ADAPTER_CONFIG_INFO config{};
         if (const RM_STATUS failed = records->readConfig(config))
             return failed;
         filler.fillInfo(holder, config);
 
         const auto profiles =
-            fetchList(&RM_PROFILE_LIST::entries, {.first = 256, .countAt = offsetof(RM_PROFILE_LIST, count)},
+            fetchList(&RM_PROFILE_LIST::entries, {.first = 256, .countOffset = offsetof(RM_PROFILE_LIST, count)},
                       [&](RM_PROFILE_LIST* list) { return records->listProfiles(list); });
         if (profiles.status == RM_STATUS_OK)
             filler.fillProfiles(holder, profiles.entries);
@@ -171,9 +171,9 @@ jint Java_RmApiJni_JniGetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
 
 jint Java_RmApiJni_JniSetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const ConfigGetters getters{{java}};
-        const auto records = cnaRecords(java, hostArg, portArg);
+        const auto records = createCnaRecords(java, hostArg, portArg);
         RM_ADAPTER_CONFIG_INFO config{};
         if (const RM_STATUS failed = records->readConfig(config))
             return failed;
@@ -184,12 +184,12 @@ jint Java_RmApiJni_JniSetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
 
 jint Java_RmApiJni_JniSetAriFuncs(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint count)
 {
-    return native(env, {.trace = NO_TRACE},
-                  [&](Java& java) { return cnaRecords(java.address(hostArg, portArg))->setFunctionCount(count); });
+    return runNative(env, {.trace = NO_TRACE},
+                  [&](Java& java) { return createCnaRecords(java.address(hostArg, portArg))->setFunctionCount(count); });
 }
 
 jint Java_RmApiJni_JniSetAdapterConfigDefaults(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return native(env, {.trace = NO_TRACE},
-                  [&](Java& java) { return cnaRecords(java.address(hostArg, portArg))->restoreConfig(); });
+    return runNative(env, {.trace = NO_TRACE},
+                  [&](Java& java) { return createCnaRecords(java.address(hostArg, portArg))->restoreConfig(); });
 }

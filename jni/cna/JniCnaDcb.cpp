@@ -2,7 +2,7 @@
 
 #include "RmAttributes.h"
 
-PortAddress dcbAddress(Java& java, jobject host, jobject port, jint portKind)
+PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind)
 {
     constexpr jint NAMED_BY_MAC = 3;
     const auto getMac = java.method<Mac()>("Wwn", "getMac");
@@ -15,7 +15,7 @@ PortAddress dcbAddress(Java& java, jobject host, jobject port, jint portKind)
     return {hostAddress, java.mac(mac)};
 }
 
-QcnOffer askForQcn(const PortAddress& address)
+QcnSupport readQcnSupport(const PortAddress& address)
 {
     constexpr uint32_t HAS_QCN = FEATURE_CNA_445;
     for (const uint32_t capability : {uint32_t{FEATURE_ROCE}, HAS_QCN}) {
@@ -38,7 +38,7 @@ void traceFeature(const RM_CEE_FEATURE& feature)
 
 jint Java_RmApiJni_JniGetCnaDcbAvailability(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const IntHolder available = java.intHolder(holder);
         const auto [host, port] = java.address(hostArg, portArg);
         RM_CEE_DCBX dcbx{};

@@ -16,13 +16,13 @@ using CeeQCNInfo = Object<"CeeQCNInfo">;
 constexpr size_t PRIORITY_COUNT = 8;
 
 // Host and port, of two Wwn. A port of the kind that has no world-wide name goes by its Mac; 1002 without one.
-PortAddress dcbAddress(Java& java, jobject host, jobject port, jint portKind);
+PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind);
 
 // Only RoCE ports have congestion notification, and not all of them.
-struct QcnOffer {
+struct QcnSupport {
     RM_STATUS status;  // of the last question
-    bool isOffered;
+    bool isSupported;
 };
-QcnOffer askForQcn(const PortAddress& address);
+QcnSupport readQcnSupport(const PortAddress& address);
 
 void traceFeature(const RM_CEE_FEATURE& feature);

@@ -103,18 +103,18 @@ private:
                          CeePriorityGroup, CeePriorityGroup, CeeQCNInfo, CeeQCNInfo);
 
     Java& m_java;
-    const JavaClass m_rowType = m_java.find("[I"), m_tlvType = m_java.find("CeeTLVInfo");
-    const Method<SetInfo> m_setInfo = lookUp(m_java.find("CnaCeeInfo"), "setCnaCeeInfo");
+    const JavaClass m_rowType = m_java.lookUpClass("[I"), m_tlvType = m_java.lookUpClass("CeeTLVInfo");
+    const Method<SetInfo> m_setInfo = lookUp(m_java.lookUpClass("CnaCeeInfo"), "setCnaCeeInfo");
     const Constructor<jint, jboolean, jboolean, jboolean, jboolean, jboolean> m_newFeature =
-        lookUp(m_java.find("CeeFeatureInfo"));
+        lookUp(m_java.lookUpClass("CeeFeatureInfo"));
     const Constructor<jboolean, jboolean, jboolean, jboolean, jboolean, jboolean> m_newLldp =
-        lookUp(m_java.find("CeeLLDPInfo"));
-    const Constructor<jboolean, jint, jint, jint> m_newDcbx = lookUp(m_java.find("CeeDCBXInfo"));
-    const Constructor<CeeFeatureInfo, IntArray> m_newPfc = lookUp(m_java.find("CeePFCInfo"));
+        lookUp(m_java.lookUpClass("CeeLLDPInfo"));
+    const Constructor<jboolean, jint, jint, jint> m_newDcbx = lookUp(m_java.lookUpClass("CeeDCBXInfo"));
+    const Constructor<CeeFeatureInfo, IntArray> m_newPfc = lookUp(m_java.lookUpClass("CeePFCInfo"));
     const Constructor<CeeFeatureInfo, jint, jint, IntArray> m_newTlv = lookUp(m_tlvType);
     const Constructor<CeeFeatureInfo, ArrayOf<IntArray>, IntArray, IntArray, jint> m_newGroups =
-        lookUp(m_java.find("CeePriorityGroup"));
-    const Constructor<CeeFeatureInfo, IntArray, IntArray> m_newQcn = lookUp(m_java.find("CeeQCNInfo"));
+        lookUp(m_java.lookUpClass("CeePriorityGroup"));
+    const Constructor<CeeFeatureInfo, IntArray, IntArray> m_newQcn = lookUp(m_java.lookUpClass("CeeQCNInfo"));
 };
 
 bool readParams(const PortAddress& address, bool wantsDefaults, RM_CEE_PARAMS& params)
@@ -140,13 +140,13 @@ bool readQcnParams(const PortAddress& address, RM_QCN_PARAMS& params)
 jint Java_RmApiJni_JniGetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info, jint portKind,
                                     jboolean wantsDefaults)
 {
-    return native(env, {.noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
+    return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
         const DcbReader reader(java);
-        const PortAddress address = dcbAddress(java, hostArg, portArg, portKind);
+        const PortAddress address = readDcbAddress(java, hostArg, portArg, portKind);
         RM_CEE_PARAMS params{};
         if (!readParams(address, wantsDefaults, params))
             return RM_STATUS_ERROR;
-        const auto [failed, hasQcn] = askForQcn(address);
+        const auto [failed, hasQcn] = readQcnSupport(address);
         RM_QCN_PARAMS qcn{};
         if (failed || (hasQcn && !readQcnParams(address, qcn)))
             return RM_STATUS_ERROR;

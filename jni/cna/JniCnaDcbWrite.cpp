@@ -103,8 +103,8 @@ public:
         writePfc(m_info.getPfc(info));
         const jobject firstTlv = m_info.getTlv(info, 0);
         writeTlvs(firstTlv, m_info.getTlv(info, 1));
-        const QcnOffer offer = askForQcn(m_address);
-        if (offer.isOffered || offer.status != RM_STATUS_OK)
+        const QcnSupport offer = readQcnSupport(m_address);
+        if (offer.isSupported || offer.status != RM_STATUS_OK)
             writeQcn(m_info.getQcn(info), offer.status);
         return writeGroups(m_info.getGroups(info)) ? RM_STATUS_OK : offer.status;
     }
@@ -255,22 +255,22 @@ private:
 
     Java& m_java;
     const PortAddress m_address;
-    const InfoType m_info{m_java.find("CnaCeeInfo")};
-    const FeatureType m_feature{m_java.find("CeeFeatureInfo")};
-    const DcbxType m_dcbx{{m_java.find("CeeDCBXInfo")}};
-    const LldpType m_lldp{{m_java.find("CeeLLDPInfo")}};
-    const PfcType m_pfc{{{m_java.find("CeePFCInfo")}}};
-    const TlvType m_tlv{{{{m_java.find("CeeTLVInfo")}}}};
-    const NegotiatedType m_qcn{{m_java.find("CeeQCNInfo")}};
-    const GroupsType m_groups{{{m_java.find("CeePriorityGroup")}}};
+    const InfoType m_info{m_java.lookUpClass("CnaCeeInfo")};
+    const FeatureType m_feature{m_java.lookUpClass("CeeFeatureInfo")};
+    const DcbxType m_dcbx{{m_java.lookUpClass("CeeDCBXInfo")}};
+    const LldpType m_lldp{{m_java.lookUpClass("CeeLLDPInfo")}};
+    const PfcType m_pfc{{{m_java.lookUpClass("CeePFCInfo")}}};
+    const TlvType m_tlv{{{{m_java.lookUpClass("CeeTLVInfo")}}}};
+    const NegotiatedType m_qcn{{m_java.lookUpClass("CeeQCNInfo")}};
+    const GroupsType m_groups{{{m_java.lookUpClass("CeePriorityGroup")}}};
 };
 
 }  // namespace
 
 jint Java_RmApiJni_JniSetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info, jint portKind)
 {
-    return native(env, {.trace = NO_TRACE, .noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         jniTrace("\n JNI: Java_RmApiJni_JniSetRMCnaCeeInfo");
-        return DcbWriter(java, dcbAddress(java, hostArg, portArg, portKind)).write(info);
+        return DcbWriter(java, readDcbAddress(java, hostArg, portArg, portKind)).write(info);
     });
 }

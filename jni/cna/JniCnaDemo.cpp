@@ -41,7 +41,7 @@ private:
 // A port goes by the MAC of its first function. -1 when there is none.
 int findPortNumByMac(const RM_PROFILE_CONFIG& profile, const HBA_NAME& address)
 {
-    const auto ports = portsOf(profile);
+    const auto ports = getUsedPorts(profile);
     const auto found = std::ranges::find_if(ports, [&](const RM_PORT_CONFIG& port) {
         const auto& mac = port.funcConfig.Function[0].mac;
         return memcmp(mac, address.wwn, sizeof mac) == 0;
@@ -72,16 +72,16 @@ public:
         return withChannels([&](RM_CHANNEL_PORT_INFO& held) { held = channels; });
     }
 
-    void summariseSriov() override
+    void updateSriovFlags() override
     {
         const HeldAdapter adapter(m_slot);
         RM_PROFILE_CONFIG& profile = adapter->portConfig.Configured;
-        const auto enabled = size_t(std::ranges::count_if(portsOf(profile), [](const RM_PORT_CONFIG& port) {
+        const auto enabled = size_t(std::ranges::count_if(getUsedPorts(profile), [](const RM_PORT_CONFIG& port) {
             return port.funcConfig.Function[0].flags & SRIOV_Enabled;
         }));
         profile.flags &= ~(PROFILE_SRIOV_ENABLED | PROFILE_SRIOV_MIXED);
         if (enabled > 0)
-            profile.flags |= enabled == portsOf(profile).size() ? PROFILE_SRIOV_ENABLED : PROFILE_SRIOV_MIXED;
+            profile.flags |= enabled == getUsedPorts(profile).size() ? PROFILE_SRIOV_ENABLED : PROFILE_SRIOV_MIXED;
     }
 
     RM_STATUS readConfig(RM_ADAPTER_CONFIG_INFO& config) override
@@ -110,8 +110,8 @@ public:
         const uint32_t ofAPort = profile.PortList.count ? uint32_t(count) / profile.PortList.count : 0;
         if (ofAPort > ADAPTER_CONFIG_MAX_FUNCTIONS)
             return RM_STATUS_ERROR_INVALID_ARG;
-        setProfileNumber(profile, PROFILE_MAX_FUNCTIONS, uint32_t(count));
-        for (RM_PORT_CONFIG& port : portsOf(profile))
+        setProfileField(profile, PROFILE_MAX_FUNCTIONS, uint32_t(count));
+        for (RM_PORT_CONFIG& port : getUsedPorts(profile))
             port.functionCount = ofAPort;
         return RM_STATUS_OK;
     }
@@ -144,7 +144,7 @@ private:
 
 }  // namespace
 
-std::unique_ptr<CnaRecords> demoRecords(HBA_NAME port)
+std::unique_ptr<CnaRecords> createDemoRecords(HBA_NAME port)
 {
     if (!demoMode)
         return nullptr;

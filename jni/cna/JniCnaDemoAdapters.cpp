@@ -79,8 +79,8 @@ constexpr Description ADAPTERS[] = {
 RM_PROFILE_CONFIG activeProfile(const Description& adapter, size_t slot)
 {
     RM_PROFILE_CONFIG profile{.profileId = int32_t(adapter.profile), .flags = PROFILE_SRIOV_ENABLED};
-    setProfileNumber(profile, PROFILE_MAX_FUNCTIONS, adapter.maxFunctions);
-    setProfileNumber(profile, PROFILE_IPL_MAX_FUNCTIONS, adapter.maxFunctions);
+    setProfileField(profile, PROFILE_MAX_FUNCTIONS, adapter.maxFunctions);
+    setProfileField(profile, PROFILE_IPL_MAX_FUNCTIONS, adapter.maxFunctions);
     const auto portCount = uint32_t(std::ranges::find(adapter.active, "") - adapter.active.begin());
     profile.PortList.count = portCount;
     for (uint32_t index = 0; index < portCount; ++index) {
@@ -104,7 +104,7 @@ RM_PROFILE_CONFIG configuredProfile(const Description& adapter, RM_PROFILE_CONFI
     const int ofAll = FUNCTION_NIC_AVAILABLE | FUNCTION_MAY_BE_OFF | (adapter.hasSriov ? SRIOV_Enabled : 0);
     for (size_t port = 0; port < profile.PortList.count; ++port) {
         const std::string_view letters = adapter.configured[port];
-        const auto functions = functionsOf(profile.PortList.Port[port]);
+        const auto functions = getUsedFunctions(profile.PortList.Port[port]);
         for (size_t i = 0; i < functions.size(); ++i) {
             functions[i].flags = uint8_t(
                 ofAll | (i == 0 ? FUNCTION_ROCE_AVAILABLE : FUNCTION_ISCSI_AVAILABLE | FUNCTION_FCOE_AVAILABLE));
@@ -143,7 +143,7 @@ void fillSlot(MockAdapterRecord& record, const Description& adapter, size_t slot
 {
     record.cnaInfo.supportedModes = adapter.offeredModes;
     fillConfig(record.portConfig, adapter, slot);
-    std::ranges::transform(portsOf(record.portConfig.Active), record.portInfo, channelsOf);
+    std::ranges::transform(getUsedPorts(record.portConfig.Active), record.portInfo, channelsOf);
 
     auto& profiles = record.profiles;
     RM_PROFILE_ENTRY* end = std::copy_n(CATALOGUE, adapter.profileCount, profiles.entries);

@@ -12,10 +12,10 @@ constexpr uint32_t VLAN_IS_VALID = 0x20;  // among the flags of an entry
 // These natives tell of a missing member by the exception that the VM has for it, and have each exception described.
 jint describingNative(JNIEnv* env, Callback<jint(Java&)> body)
 {
-    return native(env, {.trace = NO_TRACE, .noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
-        java.describeExceptions();
+    return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
+        java.printExceptions();
         jint result = RM_STATUS_OK;
-        const jint failure = java.attempt([&] { result = body(java); });
+        const jint failure = java.runCatchingFailure([&] { result = body(java); });
         return failure == BRIDGE_NO_METHOD ? BRIDGE_EXCEPTION : failure ? failure : result;
     });
 }
@@ -123,7 +123,7 @@ jint Java_RmApiJni_JniSetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
 {
     return describingNative(env, [&](Java& java) -> jint {
         constexpr jint ENTRY_NOT_WRITTEN = 100;  // the front end's own code
-        const FipGetters getters{java.find(INFO_CLASS)};
+        const FipGetters getters{java.lookUpClass(INFO_CLASS)};
         const auto [host, port] = java.address(hostArg, portArg);
         const FipRecords records;
         const auto& [params, entry, list] = records;

@@ -8,7 +8,7 @@
 
 jint Java_RmApiJni_JniGenerateDump(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_GenerateDump(host, port);
     });
@@ -16,7 +16,7 @@ jint Java_RmApiJni_JniGenerateDump(JNIEnv* env, jobject, jobject hostArg, jobjec
 
 jint Java_RmApiJni_JniGenerateEfdDump(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint snapshotMode)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
         return RM_GenerateEfdDump(host, port, uint32_t(snapshotMode), 0);
     });
@@ -24,7 +24,7 @@ jint Java_RmApiJni_JniGenerateEfdDump(JNIEnv* env, jobject, jobject hostArg, job
 
 jint Java_RmApiJni_JniDeleteDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_DeleteDumpFiles(host, port);
     });
@@ -34,7 +34,7 @@ jint Java_RmApiJni_JniDeleteDumpFiles(JNIEnv* env, jobject, jobject hostArg, job
 
 jstring Java_RmApiJni_JniGetDumpDirectory(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return nativeText(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runTextNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         char directory[256] = "";
         const RM_STATUS status = RM_GetDumpDirectoryA(host, port, directory, sizeof directory);
@@ -44,7 +44,7 @@ jstring Java_RmApiJni_JniGetDumpDirectory(JNIEnv* env, jobject, jobject hostArg,
 
 jint Java_RmApiJni_JniSetDumpRetentionCount(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint count)
 {
-    return native(env, {.trace = "JniSetDumpFileRetentionCount"}, [&](Java& java) {
+    return runNative(env, {.trace = "JniSetDumpFileRetentionCount"}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_SetDumpRetentionCount(host, port, uint32_t(count));
     });
@@ -52,7 +52,7 @@ jint Java_RmApiJni_JniSetDumpRetentionCount(JNIEnv* env, jobject, jobject hostAr
 
 jint Java_RmApiJni_JniGetDumpRetentionCount(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject countArg)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const IntHolder holder = java.intHolder(countArg);
         const auto [host, port] = java.address(hostArg, portArg);
         int32_t count = 0;
@@ -68,7 +68,7 @@ jint Java_RmApiJni_JniGetDumpRetentionCount(JNIEnv* env, jobject, jobject hostAr
 static auto fetchNames(HBA_NAME host, HBA_NAME port)
 {
     constexpr uint32_t MOST_NAMES = 1 << 20;  // another host may claim any number
-    constexpr Retry RETRY = {.first = 4, .codes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}, .limit = MOST_NAMES};
+    constexpr FetchOptions RETRY = {.first = 4, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}, .maxEntries = MOST_NAMES};
     int calls = 0;
     try {
         auto names = fetchList(&RM_DUMP_FILE_LIST::names, RETRY, [&](RM_DUMP_FILE_LIST* list) {
@@ -87,13 +87,13 @@ static auto fetchNames(HBA_NAME host, HBA_NAME port)
 
 jint Java_RmApiJni_JniGetDumpFileNames(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
-    return native(env, {.trace = NO_TRACE, .noMemory = RM_STATUS_ERROR}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR}, [&](Java& java) {
         const JavaList list = java.list(listArg);
         const auto [host, port] = java.address(hostArg, portArg);
         const auto names = fetchNames(host, port);
         for (const auto& slot : names.entries) {
             if (const std::string_view name = textOf(slot).substr(0, RM_DUMP_NAME_SIZE - 1); !name.empty())
-                java.scope([&] { list.append(java.make<String>(name)); });
+                java.runInScope([&] { list.append(java.make<String>(name)); });
         }
         return names.status;
     });
@@ -106,11 +106,11 @@ static std::vector<std::string> readNames(Java& java, jobject listArg, jint coun
     const JavaList list = java.list(listArg);
     std::vector<std::string> names;
     for (jint i = 0; i < count; ++i) {
-        java.scope([&] {
+        java.runInScope([&] {
             const jobject element =
-                java.step({" unable to get Object val ", BRIDGE_NO_OBJECT}, [&] { return list.at(i); });
+                java.runStep({" unable to get Object val ", BRIDGE_NO_OBJECT}, [&] { return list.at(i); });
             names.emplace_back(
-                java.step({" unable to get file Chars ", BRIDGE_NO_OBJECT}, [&] { return asText(element); }).view());
+                java.runStep({" unable to get file Chars ", BRIDGE_NO_OBJECT}, [&] { return asText(element); }).view());
         });
     }
     return names;
@@ -133,27 +133,27 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
                                    jobject failures)
 {
     constexpr jint SOME_FAILED = -2;
-    const jint result = native(env, {.trace = NO_TRACE, .noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
-        const JavaClass integer = java.find("java/lang/Integer", " unable to find integer class ");
+    const jint result = runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
+        const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");
         const auto append =
-            java.find("java/lang/StringBuffer", " unable to find StringBuffer class ")
+            java.lookUpClass("java/lang/StringBuffer", " unable to find StringBuffer class ")
                 .method<Object<"java/lang/StringBuffer">(String)>("append", " unable to find append method");
         integer.method<jint()>("intValue", " unable to find intValue method ");
-        java.find("Wwn", " unable to find WWN class ")
+        java.lookUpClass("Wwn", " unable to find WWN class ")
             .method<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
-        const JavaClass listType = java.find("java/util/ArrayList");
+        const JavaClass listType = java.lookUpClass("java/util/ArrayList");
         listType.method<Object<"java/lang/Object">(jint)>("get");
         listType.method<jint()>("size");
         const auto [host, port] = java.address(hostArg, portArg);
         if (count <= 0)  // neither list nor buffer is used
             return RM_STATUS_OK;
         const std::vector<std::string> names = readNames(java, listArg, count);
-        java.require(failures);
+        java.requireNotNull(failures);
 
         const std::string failed = fetchFiles(host, port, names);
         if (failed.empty())
             return RM_STATUS_OK;
-        if (!java.survives([&] { append(failures, failed); }))
+        if (!java.runCatchingException([&] { append(failures, failed); }))
             jniPrint(" exception in environment , string buffer append method");
         return SOME_FAILED;
     });
@@ -166,7 +166,7 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
 
 jint Java_RmApiJni_JniSetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint action, jint level)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_SetFWLog(host, port, uint8_t(action), uint8_t(level));
     });
@@ -174,7 +174,7 @@ jint Java_RmApiJni_JniSetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject po
 
 jint Java_RmApiJni_JniGetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_GetFWLog(host, port);
     });
@@ -183,7 +183,7 @@ jint Java_RmApiJni_JniGetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject po
 jint Java_RmApiJni_JniGetFwLogConfig(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject stateArg,
                                      jobject levelArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const IntHolder stateHolder = java.intHolder(stateArg), levelHolder = java.intHolder(levelArg);
         const auto [host, port] = java.address(hostArg, portArg);
         uint8_t state = 0, level = 0;

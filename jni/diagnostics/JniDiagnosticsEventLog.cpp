@@ -27,7 +27,7 @@ constexpr size_t DESTINATION_COUNT = std::size(DESTINATIONS);
 std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> inOrder(const RM_EVENTLOG_MODULE& module, size_t count)
 {
     std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> ordered{};
-    for (const RM_EVENTLOG_DEST& entry : usedOf(module.destinations, count))
+    for (const RM_EVENTLOG_DEST& entry : getUsedEntries(module.destinations, count))
         for (size_t i = 0; i < DESTINATION_COUNT; ++i)
             if (textOf(entry.Mode) == DESTINATIONS[i].name)
                 ordered[i] = entry;
@@ -36,7 +36,7 @@ std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> inOrder(const RM_EVENTLOG_MODULE
 
 RM_EVENTLOG_MODULE readModule(Java& java, jobject from)
 {
-    const JavaClass type = java.find(MODULE_CLASS);
+    const JavaClass type = java.lookUpClass(MODULE_CLASS);
     const auto number = [&](const char* getter) { return uint32_t(type.method<jint()>(getter)(from)); };
     RM_EVENTLOG_MODULE module{};
     for (size_t i = 0; i < DESTINATION_COUNT; ++i) {
@@ -53,8 +53,8 @@ RM_EVENTLOG_MODULE readModule(Java& java, jobject from)
 jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
     using SetModule = void(String, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint);
-    return native(env, [&](Java& java) -> jint {
-        const JavaClass type = java.find("BCEventLogInfo"), moduleType = java.find(MODULE_CLASS);
+    return runNative(env, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass("BCEventLogInfo"), moduleType = java.lookUpClass(MODULE_CLASS);
         const auto setInfo = type.method<void(jint, jint, String, jint)>("setBCEventLogInfo");
         const auto getModules = type.method<ArrayList()>("getFatModuleList");
         const auto makeModule = moduleType.constructor<>();
@@ -66,7 +66,7 @@ jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, j
 
         setInfo(info, config.MaxLogEntries, config.LogEntrySize, config.LoggingType, config.destinations);
         java.list(getModules(info))
-            .fill(usedOf(config.modules, config.moduleCount), [&](const RM_EVENTLOG_MODULE& module) {
+            .fill(getUsedEntries(config.modules, config.moduleCount), [&](const RM_EVENTLOG_MODULE& module) {
                 const auto [uart, ram, nvram, tftp] = inOrder(module, config.modeCount);
                 const jobject made = makeModule();
                 setModule(made, module.ModuleString, config.destinations,           //
@@ -82,7 +82,7 @@ jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, j
 
 jint Java_RmApiJni_JniSetBCEventLogModuleInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject moduleArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
         RM_EVENTLOG_MODULE module = readModule(java, moduleArg);
         return RM_Set_BC_EventLogConfigDataModule(host, port, &module);
@@ -92,7 +92,7 @@ jint Java_RmApiJni_JniSetBCEventLogModuleInfo(JNIEnv* env, jobject, jobject host
 jint Java_RmApiJni_JniSetBCEventLogTraceLevel(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint level,
                                               jint uart, jint ram, jint nvram, jint tftp)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
         return RM_Set_BC_EventLogTraceLevel(host, port, level, uart, ram, nvram, tftp);
     });
@@ -100,7 +100,7 @@ jint Java_RmApiJni_JniSetBCEventLogTraceLevel(JNIEnv* env, jobject, jobject host
 
 jint Java_RmApiJni_JniSetBCEventLogDefault(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
         return RM_Set_BC_DefaultLoggingConfig(host, port);
     });

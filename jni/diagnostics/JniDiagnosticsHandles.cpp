@@ -21,9 +21,9 @@ constexpr std::chrono::seconds PATIENCE = 10s;
 static bool cancelTest(const StartedTest& test)
 {
     const RM_STATUS status = RM_DiagCancelDiagnostic(test.host, test.port, test.handle);
-    if (test.isOfLink && status == RM_STATUS_OK)
+    if (test.isDPort && status == RM_STATUS_OK)
         return true;
-    forgetIfOver(test, status);
+    eraseRemoteTestIfOver(test, status);
     return false;
 }
 
@@ -32,7 +32,7 @@ static bool finishLinkTest(const StartedTest& test)
 {
     _RM_DIAG_RESULTS_DPORT unused{};
     const RM_STATUS status = RM_DiagGetResultsDPort(test.host, test.port, test.handle, &unused);
-    forgetIfOver(test, status);
+    eraseRemoteTestIfOver(test, status);
     return status != RM_STATUS_ERROR_TEST_RUNNING;
 }
 
@@ -46,7 +46,7 @@ static void awaitEnds(std::vector<StartedTest> tests, Clock::time_point end)
     }
 }
 
-void endTest(const StartedTest& test)
+void cancelTestAndWait(const StartedTest& test)
 {
     if (cancelTest(test))
         awaitEnds({test}, Clock::now() + PATIENCE);
@@ -72,19 +72,19 @@ RememberedTests& remembered()
 
 }  // namespace
 
-void rememberTest(const StartedTest& test)
+void addRemoteTest(const StartedTest& test)
 {
-    if (isPortOfThisHost(test.port))
+    if (isOnLocalHost(test.port))
         return;
     std::unique_lock lock(remembered().lock);
     remembered().tests.push_back(test);
     const bool isEnding = remembered().areEnding;
     lock.unlock();
     if (isEnding)
-        endTest(test);
+        cancelTestAndWait(test);
 }
 
-void forgetIfOver(const StartedTest& test, RM_STATUS answer)
+void eraseRemoteTestIfOver(const StartedTest& test, RM_STATUS answer)
 {
     if (answer != RM_STATUS_OK && answer != RM_STATUS_ERROR_NO_SUCH_TEST)
         return;
@@ -92,16 +92,16 @@ void forgetIfOver(const StartedTest& test, RM_STATUS answer)
     std::erase(remembered().tests, test);
 }
 
-TestStart::TestStart(HBA_NAME port, bool isEndless) : m_isAwaited(isEndless && !isPortOfThisHost(port))
+PendingTestStart::PendingTestStart(HBA_NAME port, bool isEndless) : m_isCounted(isEndless && !isOnLocalHost(port))
 {
     const std::lock_guard lock(remembered().lock);
-    remembered().starts += m_isAwaited;
+    remembered().starts += m_isCounted;
 }
 
-TestStart::~TestStart()
+PendingTestStart::~PendingTestStart()
 {
     const std::lock_guard lock(remembered().lock);
-    remembered().starts -= m_isAwaited;
+    remembered().starts -= m_isCounted;
     remembered().startsChanged.notify_all();
 }
 
@@ -112,14 +112,14 @@ static void awaitStarts(Clock::time_point end)
     remembered().startsChanged.wait_until(lock, end, [] { return remembered().starts == 0; });
 }
 
-void allowTests()
+void allowRemoteTests()
 {
     const std::lock_guard lock(remembered().lock);
     remembered().areEnding = false;
 }
 
 // A request to a host that has fallen silent may take minutes. When the time is over, it is left to its thread.
-void endRememberedTests()
+void cancelRemoteTests()
 {
     struct Hosts {
         std::mutex lock;
@@ -138,7 +138,7 @@ void endRememberedTests()
     const auto endAll = [=](std::vector<StartedTest> tests) {
         // A slow host may not handle all tests in time. So link tests come last, because each needs a second request
         // before its port is released, and that request does not wait until the other tests are cancelled.
-        std::ranges::stable_sort(tests, {}, &StartedTest::isOfLink);
+        std::ranges::stable_sort(tests, {}, &StartedTest::isDPort);
         std::vector<StartedTest> cancelledLinkTests;
         for (const StartedTest& test : tests) {
             if (Clock::now() >= end)

@@ -7,29 +7,29 @@
 struct StartedTest {
     HBA_NAME host, port;
     uint32_t handle;
-    bool isOfLink = false;  // D_Port
+    bool isDPort = false;  // D_Port
 
     bool operator==(const StartedTest&) const = default;
 };
 
-void endTest(const StartedTest& test);  // cancels it, and asks a D_Port test for its results
+void cancelTestAndWait(const StartedTest& test);  // cancels it, and asks a D_Port test for its results
 
 // The library's end takes care of tests on this host alone. So those on others are remembered, until an answer of their
 // host says that they are over, or the bridge is unloaded.
-void rememberTest(const StartedTest& test);  // ends it once an unload has begun
-void forgetIfOver(const StartedTest& test, RM_STATUS answer);
-void endRememberedTests();  // returns after 10 seconds at the latest, and begins with no further one then
-void allowTests();          // the bridge is loaded anew
+void addRemoteTest(const StartedTest& test);  // ends it once an unload has begun
+void eraseRemoteTestIfOver(const StartedTest& test, RM_STATUS answer);
+void cancelRemoteTests();  // returns after 10 seconds at the latest, and begins with no further one then
+void allowRemoteTests();          // the bridge is loaded anew
 
 // Lives from before the start of such a test until its holder has the handle. The unload waits for that, too, within
 // its time.
-class TestStart {
+class PendingTestStart {
 public:
-    explicit TestStart(HBA_NAME port, bool isEndless = true);
-    ~TestStart();
-    TestStart(const TestStart&) = delete;
-    TestStart& operator=(const TestStart&) = delete;
+    explicit PendingTestStart(HBA_NAME port, bool isEndless = true);
+    ~PendingTestStart();
+    PendingTestStart(const PendingTestStart&) = delete;
+    PendingTestStart& operator=(const PendingTestStart&) = delete;
 
 private:
-    const bool m_isAwaited;
+    const bool m_isCounted;
 };

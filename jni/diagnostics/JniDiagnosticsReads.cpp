@@ -26,7 +26,7 @@ using SetRegisters = void(jint, jint, jint, jint, jbyte, jbyte, jbyte, jbyte, jb
 
 jint Java_RmApiJni_JniReadPciRegisters(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    return native(env, [&](Java& java) -> jint {
+    return runNative(env, [&](Java& java) -> jint {
         const auto set = java.method<SetRegisters>("PciRegisters", "SetPciRegisters");
         const auto [host, port] = java.address(hostArg, portArg);
         RM_PCI_REGISTERS_V2 registers{};
@@ -47,8 +47,8 @@ jint Java_RmApiJni_JniReadPciRegisters(JNIEnv* env, jobject, jobject hostArg, jo
 
 jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
-        const JavaClass type = java.find("LoadListParamsEntry");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass("LoadListParamsEntry");
         const auto make = type.constructor<>();
         const auto set =
             type.method<void(jint, jint, jint, jint, IntArray, String, String, String, jint)>("SetLoadListParamsEntry");
@@ -57,7 +57,7 @@ jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, j
         RM_FLASHLOADLIST_PARAMS programs{};
         if (const RM_STATUS failed = RM_DiagGetLoadListParams(host, port, &programs))
             return failed;
-        list.fill(usedOf(programs.entries, programs.count), [&](const RM_FLASHLOADLIST_ENTRY& program) {
+        list.fill(getUsedEntries(programs.entries, programs.count), [&](const RM_FLASHLOADLIST_ENTRY& program) {
             const jobject entry = make();
             set(entry, program.words[2], program.words[3], program.words[0], program.words[1], program.programId,
                 program.type, program.revision, program.description, program.isWakeupImage);
@@ -71,7 +71,7 @@ jint Java_RmApiJni_JniGetWakeupParams(JNIEnv* env, jobject, jobject hostArg, job
 {
     enum Word { INITIAL = 0, FLAGS = 2, BOOT_BIOS = 3, SLI_1 = 5, SLI_2 = 7, SLI_3 = 9, SLI_4 = 11, ROM = 13 };
     using Set = void(IntArray, jint, IntArray, IntArray, IntArray, IntArray, IntArray, IntArray, jint);
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const auto set = java.method<Set>("WakeupParams", "SetWakeupParams");
         const auto [host, port] = java.address(hostArg, portArg);
         RM_WAKEUP_PARAMS params{};
@@ -88,8 +88,8 @@ jint Java_RmApiJni_JniGetWakeupParams(JNIEnv* env, jobject, jobject hostArg, job
 
 jint Java_RmApiJni_JniGetLoopMap(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
-        const JavaClass type = java.find("LoopMapEntry");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass("LoopMapEntry");
         const auto make = type.constructor<>();
         const auto set = type.method<void(jbyte, jbyte)>("SetLoopMapEntry");
         const JavaList list = java.list(listArg);
@@ -97,7 +97,7 @@ jint Java_RmApiJni_JniGetLoopMap(JNIEnv* env, jobject, jobject hostArg, jobject 
         _RM_LOOPMAP map{};
         if (const RM_STATUS failed = RM_DiagGetLoopMap(host, port, &map))
             return failed;
-        list.fill(usedOf(map.entries, map.count), [&](const RM_LOOPMAP_ENTRY& place) {
+        list.fill(getUsedEntries(map.entries, map.count), [&](const RM_LOOPMAP_ENTRY& place) {
             const jobject entry = make();
             set(entry, place.kind, place.alpa);
             return entry;
@@ -110,7 +110,7 @@ jint Java_RmApiJni_JniGetLoopMap(JNIEnv* env, jobject, jobject hostArg, jobject 
 
 jint Java_RmApiJni_JniChangeBeaconState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject stateArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_DiagBeacon(host, port, RM_BEACON_STATE(java.intHolder(stateArg).get()));
     });
@@ -119,7 +119,7 @@ jint Java_RmApiJni_JniChangeBeaconState(JNIEnv* env, jobject, jobject hostArg, j
 jint Java_RmApiJni_JniChangeBeaconStateV2(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject stateArg,
                                           jobject secondsArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         const auto state = RM_BEACON_STATE(java.intHolder(stateArg).get());
         const jint seconds = java.intHolder(secondsArg).get();
@@ -129,7 +129,7 @@ jint Java_RmApiJni_JniChangeBeaconStateV2(JNIEnv* env, jobject, jobject hostArg,
 
 jint Java_RmApiJni_JniGetBeaconState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject stateArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const IntHolder holder = java.intHolder(stateArg);
         const auto [host, port] = java.address(hostArg, portArg);
         RM_BEACON_STATE state = RM_BEACON_UNKNOWN;

@@ -32,8 +32,8 @@ private:
 
 jint Java_RmApiJni_JniGetDiagTestStatus(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
-    return native(env, [&](Java& java) {
-        const JavaClass type = java.find("DiagnosticTest");
+    return runNative(env, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("DiagnosticTest");
         const auto getHandle = type.method<jint()>("getTestHandle"), getKind = type.method<jint()>("getTestType");
         const StatusSetter setStatus(type);
         const auto setCable =
@@ -44,7 +44,7 @@ jint Java_RmApiJni_JniGetDiagTestStatus(JNIEnv* env, jobject, jobject hostArg, j
 
         rm_diag_results results{};
         const RM_STATUS status = RM_DiagGetResults(host, port, handle, &results);
-        forgetIfOver({host, port, handle}, status);
+        eraseRemoteTestIfOver({host, port, handle}, status);
         if (!isOfCable && tellsProgress(status)) {
             setStatus(test, results);
         } else if (isOfCable && status == RM_STATUS_OK) {
@@ -62,8 +62,8 @@ jint Java_RmApiJni_JniGetDiagTestStatus(JNIEnv* env, jobject, jobject hostArg, j
 jint Java_RmApiJni_JniGetFTRTestStatus(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
     jniTrace("JNI: Java_RmApiJni_JniGetFTRStatus()\n");
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const JavaClass type = java.find("DiagnosticTest"), hopType = java.find("FTRHopInfo");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("DiagnosticTest"), hopType = java.lookUpClass("FTRHopInfo");
         const auto getHandle = type.method<jint()>("getTestHandle");
         const StatusSetter setStatus(type);
         const auto getHops = type.method<ArrayList()>("getFTRHopList");
@@ -81,7 +81,7 @@ jint Java_RmApiJni_JniGetFTRTestStatus(JNIEnv* env, jobject, jobject hostArg, jo
         if (status != RM_STATUS_OK || results.DiagState != RM_DIAG_STATE_COMPLETE ||
             results.DiagStatus != RM_DIAG_STATUS_OK)
             return status;
-        java.list(getHops(test)).fill(usedOf(route.hops, route.HopCount), [&](const RM_TraceHop& hop) {
+        java.list(getHops(test)).fill(getUsedEntries(route.hops, route.HopCount), [&](const RM_TraceHop& hop) {
             const auto& [first, second, third] = hop.entries;
             const jobject made = makeHop();
             setHop(made, first.port, first.value, second.port, second.value, third.port, third.value);
@@ -123,8 +123,8 @@ jint outcomeOf(RM_STATUS status, const _RM_DIAG_RESULTS_DPORT& record)
 jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
     jniTrace("JNI: Java_RmApiJni_JniGetDPortStatus()\n");
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const JavaClass type = java.find("DPortTest"), phaseType = java.find("DPortPhase");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("DPortTest"), phaseType = java.lookUpClass("DPortPhase");
         const auto getHandle = type.method<jint()>("getTestHandle");
         const auto update = type.method<void(jint, jint, jint, jint, jint, jint)>("update");
         const auto setPhases = type.method<void(ArrayOf<Object<"DPortPhase">>)>("setTestPhases");
@@ -136,13 +136,13 @@ jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, 
         jniTrace("JNI: Java_RmApiJni_JniGetDPortStatus() invoking RM_DiagGetResultsDPort()\n");
         _RM_DIAG_RESULTS_DPORT record{};
         const RM_STATUS status = RM_DiagGetResultsDPort(host, port, handle, &record);
-        forgetIfOver({host, port, handle, true}, status);
+        eraseRemoteTestIfOver({host, port, handle, true}, status);
         if (!tellsProgress(status)) {
             update(test, status, DPORT_FAILED, NO_VALUE, NO_VALUE, NO_VALUE, NO_VALUE);
             return RM_STATUS_OK;
         }
         for (size_t i = 0; i < DPORT_MOST_PHASES; ++i)  // those that were not run too
-            java.scope([&] { java.setElement(phases, i, phaseObject(makePhase, record.phases[i])); });
+            java.runInScope([&] { java.setElement(phases, i, phaseObject(makePhase, record.phases[i])); });
         setPhases(test, phases);
         update(test, status, outcomeOf(status, record), jint(record.FrameSize), jint(record.BuffersRequired),
                record.RoundTripLatency, record.LinkDistance);

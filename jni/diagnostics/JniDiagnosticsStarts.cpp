@@ -62,7 +62,7 @@ struct TestClass {
 bool isTrunked(HBA_NAME host, HBA_NAME port)
 {
     constexpr std::chrono::milliseconds PAUSE(100);
-    const int attempts = isPortOfThisHost(port) ? 3 : 1;
+    const int attempts = isOnLocalHost(port) ? 3 : 1;
     const auto isAnswered = [&](auto ask) {
         for (int attempt = 1; ask() != RM_STATUS_OK; ++attempt) {
             if (attempt == attempts)
@@ -96,7 +96,7 @@ jint checkLink(HBA_NAME host, HBA_NAME port, bool isTrunked)
     AttributeBlock block(2048);
     if (const RM_STATUS failed = block.read(RM_GetPortAttributes, host, port))
         return failed;
-    const std::optional<uint32_t> state = block.values().find(PortState);
+    const std::optional<uint32_t> state = block.values().find32(PortState);
     if (!state)
         return BRIDGE_NO_ATTRIBUTE;
     return !isTrunked && std::ranges::count(WITHOUT_LINK, *state) ? RM_STATUS_ERROR_LINK_UNAVAILABLE : RM_STATUS_OK;
@@ -194,7 +194,7 @@ void storeHandle(const Method<void(jint)>& setHandle, jobject object, const Star
 try {
     setHandle(object, test.handle);
 } catch (const JavaFailure&) {
-    endTest(test);
+    cancelTestAndWait(test);
     throw;
 }
 
@@ -211,11 +211,11 @@ StartedTest startedTest(Java& java, const char* type, jobject hostArg, jobject p
 
 jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
-    return native(env, [&](Java& java) -> jint {
-        const TestClass members{java.find("DiagnosticTest")};
+    return runNative(env, [&](Java& java) -> jint {
+        const TestClass members{java.lookUpClass("DiagnosticTest")};
         const auto [host, port] = java.address(hostArg, portArg);
         TestRequest request = members.read(test, host, isTrunked(host, port));
-        const TestStart start(port, request.isEndless());
+        const PendingTestStart start(port, request.isEndless());
         uint32_t level = 0, handle = 0;
         if (const RM_STATUS failed = readLevel(host, port, level))
             return failed;
@@ -230,17 +230,18 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
         }
         const StartedTest started{host, port, handle};
         if (request.isEndless())
-            rememberTest(started);
+            addRemoteTest(started);
         storeHandle(members.setHandle, test, started);
-        java.traceName("DONE");
+        java.traceNativeName("DONE");
         return RM_STATUS_OK;
     });
 }
 
 jint Java_RmApiJni_JniCancelDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
-    return native(env, [&](Java& java) {
-        endTest(startedTest(java, "DiagnosticTest", hostArg, portArg, test));  // the next poll tells what became of it
+    return runNative(env, [&](Java& java) {
+        cancelTestAndWait(
+            startedTest(java, "DiagnosticTest", hostArg, portArg, test));  // the next poll tells what became of it
         jniTrace(" \t\tJava_RmApiJni_JniCancelDiagTest() done\n");
         return RM_STATUS_OK;
     });
@@ -249,7 +250,7 @@ jint Java_RmApiJni_JniCancelDiagTest(JNIEnv* env, jobject, jobject hostArg, jobj
 // The cable test reckons with it.
 jint Java_RmApiJni_JniDiagSetNvp(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject velocity)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_DiagSetNVP(host, port, uint32_t(java.intHolder(velocity).get()));
     });
@@ -260,11 +261,11 @@ jint Java_RmApiJni_JniDiagSetNvp(JNIEnv* env, jobject, jobject hostArg, jobject 
 jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
     jniTrace("JNI: Java_RmApiJni_JniRunDPortTest()\n");
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const auto setHandle = java.method<void(jint)>("DPortTest", "setTestHandle");
         const auto [host, port] = java.address(hostArg, portArg);
-        java.require(test);
-        const TestStart start(port);
+        java.requireNotNull(test);
+        const PendingTestStart start(port);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() invoking RM_DiagDPortTest()\n");
         uint32_t handle = 0;
         if (const RM_STATUS failed = RM_DiagDPortTest(host, port, 0, &handle)) {
@@ -272,7 +273,7 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
             return failed;
         }
         const StartedTest started{host, port, handle, true};
-        rememberTest(started);
+        addRemoteTest(started);
         storeHandle(setHandle, test, started);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() done\n");
         return RM_STATUS_OK;
@@ -282,7 +283,7 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
 jint Java_RmApiJni_JniCancelDPortTest(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
     jniTrace("JNI: Java_RmApiJni_JniCancelDPortTest()\n");
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const StartedTest started = startedTest(java, "DPortTest", hostArg, portArg, test);
         const RM_STATUS status = RM_DiagCancelDiagnostic(started.host, started.port, started.handle);
         jniTrace("Java_RmApiJni_JniCancelDPortTest() done\n");

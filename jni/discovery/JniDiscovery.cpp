@@ -13,12 +13,12 @@ static RM_STATUS statusOf(bool isDone)
 
 jint Java_RmApiJni_JniRegisterForRmEvents(JNIEnv* env, jobject)
 {
-    return native(env, {.onFailure = -1}, [](Java&) { return takeDiscEventSlot(); });
+    return runNative(env, {.failureResult = -1}, [](Java&) { return reserveDiscEventSlot(); });
 }
 
 jint Java_RmApiJni_JniUnregisterForRmEvents(JNIEnv* env, jobject, jint slot)
 {
-    return native(env, [&](Java&) { return statusOf(releaseDiscEventSlot(slot)); });
+    return runNative(env, [&](Java&) { return statusOf(releaseDiscEventSlot(slot)); });
 }
 
 // ---- Start and end
@@ -51,11 +51,11 @@ static void hearOfChange(uint32_t type, hbalist_entry_info_v5* record, void* use
 // The list is one for all slots: each hears of every port anew.
 jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly, jint slot)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         terminating = false;
         if (!setShowLocalHBAsOnly(slot, localOnly))
             return RM_STATUS_ERROR;
-        java.traceName();
+        java.traceNativeName();
         HBAList_EnumHbasV5(hearOfChange, nullptr);
         HBAList_DoDiscoveryNow();
         return RM_STATUS_OK;
@@ -65,10 +65,10 @@ jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly
 // The list itself runs on, until the unload.
 void Java_RmApiJni_JniTerminateDiscovery(JNIEnv* env, jobject)
 {
-    nativeVoid(env, {.trace = NO_TRACE}, [](Java& java) {
+    runVoidNative(env, {.trace = NO_TRACE}, [](Java& java) {
         terminating = true;
         jniTrace(" JNI: Ready to call HBAList_TerminateEnum()\n");
-        java.traceName();
+        java.traceNativeName();
     });
 }
 
@@ -81,7 +81,7 @@ jint Java_RmApiJni_JniDiscBoardInitFailed(JNIEnv*, jobject)
 
 jint Java_RmApiJni_JniDoDiscoveryNow(JNIEnv* env, jobject)
 {
-    return native(env, [](Java&) {
+    return runNative(env, [](Java&) {
         HBAList_DoDiscoveryNow();
         return RM_STATUS_OK;
     });
@@ -89,7 +89,7 @@ jint Java_RmApiJni_JniDoDiscoveryNow(JNIEnv* env, jobject)
 
 jint Java_RmApiJni_JniKillDiscoveryCycle(JNIEnv* env, jobject)
 {
-    return native(env, [](Java&) {
+    return runNative(env, [](Java&) {
         HBAList_KillDiscoveryCycle();
         return RM_STATUS_OK;
     });
@@ -97,7 +97,7 @@ jint Java_RmApiJni_JniKillDiscoveryCycle(JNIEnv* env, jobject)
 
 jint Java_RmApiJni_JniDirectedDiscoveryUpdate(JNIEnv* env, jobject, jobject port, jint items)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         return statusOf(HBAList_DirectedDiscoveryUpdate(java.wwn(port), uint32_t(items)));
     });
 }

@@ -70,13 +70,13 @@ public:
             return;
         fillPort(to);
 
-        const bool isIscsi = m_event.isFunction(FUNCTION_ISCSI);
-        if (!isIscsi && m_event.isFunction(FUNCTION_NIC))
+        const bool isIscsi = m_event.isCnaFunction(FUNCTION_ISCSI);
+        if (!isIscsi && m_event.isCnaFunction(FUNCTION_NIC))
             addVirtualFunctions(m_java.list(m_getFunctions(to)));
         const jobject targets = m_getTargets(to);
         if (isIscsi) {
             addIscsiTargets(m_java.list(targets));
-        } else if (!(m_port.specialFeatures & FUNCTION_CNA) || m_event.isFunction(FUNCTION_FCOE)) {
+        } else if (!(m_port.specialFeatures & FUNCTION_CNA) || m_event.isCnaFunction(FUNCTION_FCOE)) {
             addTargets(m_java.list(targets), m_port.info.wwpn, m_event.targets);
             addVirtualPorts(m_java.list(m_getVports(to)));
         }
@@ -98,16 +98,16 @@ private:
         const HBA_info& info = m_port.info;
         const discovery_iscsi_names& names = m_event.iscsiNames;
         const bool isProxyOnly = uint8_t(m_port.proxyOnly), isTarget = info.adapterType & ADAPTER_TYPE_TARGET_MODE;
-        if (m_event.isFunction(FUNCTION_ISCSI)) {
+        if (m_event.isCnaFunction(FUNCTION_ISCSI)) {
             m_setIscsi(to, m_host, info.wwpn, info.wwnn, names.initiatorName, names.defaultName, names.alias,
                        values.type, info.hostName, info.manufacturer, values.model, 1, isProxyOnly, values.link,
                        values.secondLink, values.localIp, m_port.specialFeatures, m_port.serialNumber,
                        values.portNumber, values.pciFunction, values.pciBus, values.subAdapterId);
-        } else if (m_event.isFunction(FUNCTION_NIC)) {
+        } else if (m_event.isCnaFunction(FUNCTION_NIC)) {
             m_setNic(to, m_host, info.wwpn, info.wwnn, values.type, info.hostName, info.manufacturer, values.model, 1,
                      isProxyOnly, values.link, values.secondLink, values.localIp, m_port.specialFeatures,
                      m_port.serialNumber, values.portNumber, values.pciFunction, values.pciBus, values.subAdapterId);
-        } else if (m_event.isFunction(FUNCTION_FCOE)) {
+        } else if (m_event.isCnaFunction(FUNCTION_FCOE)) {
             m_setFcoe(to, m_host, info.wwpn, info.wwnn, info.fabricName, values.type, info.hostName, info.manufacturer,
                       values.model, 1, isProxyOnly, values.link, values.secondLink, m_port.targetBindType,
                       values.localIp, m_port.specialFeatures, m_port.serialNumber, isTarget, values.portNumber,
@@ -122,7 +122,7 @@ private:
 
     jstring targetText(std::string_view text) const
     {
-        return jstring(m_java.step({.code = BRIDGE_EXCEPTION}, [&] { return m_java.make<String>(text); }));
+        return jstring(m_java.runStep({.code = BRIDGE_EXCEPTION}, [&] { return m_java.make<String>(text); }));
     }
 
     void addTargets(const JavaList& list, HBA_NAME seenBy, const std::vector<RM_NodeInfoEntry>& targets) const
@@ -172,8 +172,8 @@ private:
         });
     }
 
-    MethodLookUp member(const char* type, const char* name) { return lookUp(m_java.find(type), name); }
-    Constructor<> constructor(const char* type) { return m_java.find(type).constructor<>(); }
+    MethodLookUp member(const char* type, const char* name) { return lookUp(m_java.lookUpClass(type), name); }
+    Constructor<> constructor(const char* type) { return m_java.lookUpClass(type).constructor<>(); }
 
     Java& m_java;
     const DiscEvent& m_event;
@@ -220,16 +220,16 @@ private:
 
 jboolean Java_RmApiJni_JniAreDiscoveryEntriesAvailable(JNIEnv* env, jobject, jint slot)
 {
-    return nativeFlag(env, {.trace = NO_TRACE}, [&](Java&) { return !terminating && isDiscEventWaiting(slot); });
+    return runBoolNative(env, {.trace = NO_TRACE}, [&](Java&) { return !terminating && isDiscEventWaiting(slot); });
 }
 
 // An event that was taken is not queued again, whatever fails.
 jint Java_RmApiJni_JniGetNextDiscoveryItem(JNIEnv* env, jobject, jobject holder, jint slot)
 {
-    return native(env, [&](Java& java) -> jint {
+    return runNative(env, [&](Java& java) -> jint {
         if (terminating)
             return RM_STATUS_ERROR;
-        java.require(holder);
+        java.requireNotNull(holder);
         const DiscEventPtr event = getNextDiscEvent(slot);
         if (!event)
             return BRIDGE_NO_EVENT;

@@ -22,7 +22,7 @@ int32_t GetLocalIpAddress()
     return answer ? int32_t(ntohl(reinterpret_cast<const sockaddr_in*>(answer->ai_addr)->sin_addr.s_addr)) : 0;
 }
 
-std::optional<std::string> officialHostName()
+std::optional<std::string> findCanonicalHostName()
 {
     constexpr size_t LONGEST = 255;
     const Answer answer = lookUpOwnName();

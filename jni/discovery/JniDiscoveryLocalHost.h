@@ -6,4 +6,4 @@
 #include <string>
 
 int32_t GetLocalIpAddress();  // its first IPv4 address, the first octet in the highest byte; 0 when it has none
-std::optional<std::string> officialHostName();
+std::optional<std::string> findCanonicalHostName();

@@ -56,7 +56,7 @@ void closeDiscEventQueues()
     std::ranges::for_each(queues().slots, initializeDiscEventQueue);
 }
 
-int takeDiscEventSlot()
+int reserveDiscEventSlot()
 {
     const std::lock_guard lock(queues().discEventQueueMutex);
     Slot* const free = std::ranges::find(queues().slots, false, &Slot::queueInUse);
@@ -97,7 +97,7 @@ static void copyPort(const hbalist_entry_info_v5& record, DiscEvent& event)
     event.targets.assign(record.targets, record.targets + event.port.targetCount);
     if (record.iscsiNames)
         event.iscsiNames = *record.iscsiNames;
-    if (!event.isFunction(FUNCTION_NIC)) {
+    if (!event.isCnaFunction(FUNCTION_NIC)) {
         for (uint32_t i = 0; i < event.port.vportCount; ++i) {
             const RM_NodeInfoEntry* const targets = record.vportTargets[i];
             event.virtualPorts.push_back({record.vports[i], {targets, targets + record.vports[i].targetCount}});

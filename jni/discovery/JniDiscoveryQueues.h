@@ -18,7 +18,7 @@ struct DiscEvent {
     };
 
     bool hasPort() const { return type != HBALIST_DIRECTED_DONE && type != HBALIST_ON_DEMAND_CYCLE_DONE; }
-    bool isFunction(uint32_t kind) const  // of a converged adapter; kind: an RM_FunctionFlag
+    bool isCnaFunction(uint32_t kind) const  // of a converged adapter; kind: an RM_FunctionFlag
     {
         return port.specialFeatures & FUNCTION_CNA && port.specialFeatures & kind;
     }
@@ -41,7 +41,7 @@ void openDiscEventQueues();
 // For its unload, when the list calls back no more: no slot is in use or for local ports only, and all are empty.
 void closeDiscEventQueues();
 
-int takeDiscEventSlot();  // the first that is free; DISC_EVENT_SLOTS when there is none
+int reserveDiscEventSlot();  // the first that is free; DISC_EVENT_SLOTS when there is none
 // False when the slot is not in use.
 bool releaseDiscEventSlot(int slot);
 bool setShowLocalHBAsOnly(int slot, bool isLocalOnly);

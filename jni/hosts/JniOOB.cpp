@@ -18,13 +18,13 @@ constexpr uint32_t START_CYCLE = 1;
 
 jint Java_RmApiJni_JniGetLocalIpAddress(JNIEnv* env, jobject)
 {
-    return native(env, {.onFailure = 0}, [](Java&) { return GetLocalIpAddress(); });
+    return runNative(env, {.failureResult = 0}, [](Java&) { return GetLocalIpAddress(); });
 }
 
 jstring Java_RmApiJni_JniGetLocalHostName(JNIEnv* env, jobject)
 {
-    return jstring(nativeObject(env, {.trace = NO_TRACE}, [](Java& java) {
-        const auto name = officialHostName();
+    return jstring(runObjectNative(env, {.trace = NO_TRACE}, [](Java& java) {
+        const auto name = findCanonicalHostName();
         return name ? java.make<String>(*name) : nullptr;
     }));
 }
@@ -33,7 +33,7 @@ jstring Java_RmApiJni_JniGetLocalHostName(JNIEnv* env, jobject)
 
 jint Java_RmApiJni_JniRemoteOOBHostAddr(JNIEnv* env, jobject, jstring name, jint tcpPort, jobject info)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto setAddress = java.method<void(ByteArray)>("HostInfo", "setIpAddress");
         HBA_NAME host{};
         const RM_STATUS status = RM_RemoteOOBHostAddr(java.text(name, LONGEST_HOST).c_str(), uint16_t(tcpPort), &host);
@@ -55,11 +55,11 @@ std::optional<PortKind> kindOf(HBA_NAME host, HBA_NAME port)
     AttributeBlock block(4096);
     if (block.read(RM_GetHBAAttributes, host, port) != RM_STATUS_OK)
         return std::nullopt;
-    const auto family = block.values().find(FamilyCode);
+    const auto family = block.values().find32(FamilyCode);
     if (!family)
         return std::nullopt;
     PortKind kind{*family};
-    if (isPortOfThisHost(port))
+    if (isOnLocalHost(port))
         kind.flags |= ADAPTER_TYPE_LOCAL;
     if (const auto model = block.values().findText(VpdModelName))
         copyText(kind.model, *model);
@@ -73,8 +73,8 @@ std::optional<PortKind> kindOf(HBA_NAME host, HBA_NAME port)
 // A port whose kind is not known is left out.
 jint Java_RmApiJni_JniGetAllNodeAddr(JNIEnv* env, jobject, jbyteArray hostArg, jobject portsArg)
 {
-    return native(env, [&](Java& java) {
-        const JavaClass type = java.find("PortInfo");
+    return runNative(env, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("PortInfo");
         const auto make = type.constructor<>();
         const auto setName = type.method<void(Wwn)>("SetPortWWN");
         const auto setFlags = type.method<void(jint)>("setFlags");
@@ -82,7 +82,7 @@ jint Java_RmApiJni_JniGetAllNodeAddr(JNIEnv* env, jobject, jbyteArray hostArg, j
         const JavaList list = java.list(portsArg);
         const HBA_NAME host = java.name(hostArg);
 
-        const auto ports = fetchList(&RM_NodeAddrList::ports, {.first = 256, .codes = {}},
+        const auto ports = fetchList(&RM_NodeAddrList::ports, {.first = 256, .retryCodes = {}},
                                      [&](RM_NodeAddrList* room) { return RM_GetAllNodeAddr(host, room); });
         list.fill(ports.entries, [&](HBA_NAME port) -> jobject {
             const auto kind = kindOf(host, port);
@@ -114,7 +114,7 @@ int AddCIMHostWithDefaults(const char* host, uint32_t startCycle)
 static int AddTCPHost(Java& java, jobject from)
 {
     jniTrace(" JNI: AddTCPHost()\n");
-    const JavaText host = java.method<String()>("Host", "getHostName")(from).cut(sizeof(CIMCredentials::address) - 1);
+    const JavaText host = java.method<String()>("Host", "getHostName")(from).truncate(sizeof(CIMCredentials::address) - 1);
     const int result = HBAList_AddOOBHostA(host.data(), START_CYCLE);
     const bool hasAgent = result == OOB_HOST_ADDED || result == OOB_HOST_LISTED || result == OOB_HOST_LOCAL;
     return hasAgent ? result : AddCIMHostWithDefaults(host.c_str(), START_CYCLE);
@@ -123,7 +123,7 @@ static int AddTCPHost(Java& java, jobject from)
 static int AddCIMHost(Java& java, jobject from)
 {
     jniTrace(" JNI:Java_RmApiJni_AddCIMHost()\n");
-    const JavaClass type = java.find("CIMHostCredentials");
+    const JavaClass type = java.lookUpClass("CIMHostCredentials");
     const auto getHostName = type.method<String()>("getHostName");
     const auto getProtocol = type.method<jint()>("getProtocol");
     const auto getPort = type.method<jint()>("getPort");
@@ -135,7 +135,7 @@ static int AddCIMHost(Java& java, jobject from)
     copyText(credentials.address, getHostName(from).view());
     copyText(credentials.hostName, credentials.address);
     getProtocol(from);
-    java.survives([&] { credentials.port = uint16_t(getPort(from)); });
+    java.runCatchingException([&] { credentials.port = uint16_t(getPort(from)); });
     copyText(credentials.userName, getUserName(from).view());
     copyText(credentials.password, getPassword(from).view());
     copyText(credentials.nameSpace, getNameSpace(from).view());
@@ -146,7 +146,7 @@ static int AddCIMHost(Java& java, jobject from)
 jint Java_RmApiJni_JniAddOOBHost(JNIEnv* env, jobject, jobject host, jint kind)
 {
     enum { WITH_AGENT, WITH_CIM_SERVER };
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         jniTrace(" JNI::: Java_RmApiJni_JniAddOOBHost()====%d \n", kind);
         if (kind == WITH_AGENT)
             return AddTCPHost(java, host);
@@ -159,17 +159,17 @@ jint Java_RmApiJni_JniAddOOBHost(JNIEnv* env, jobject, jobject host, jint kind)
 // A list that cannot be read is an empty one.
 jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
 {
-    return native(env, [&](Java& java) {
-        const JavaClass type = java.find("OOBHost");
+    return runNative(env, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("OOBHost");
         const auto make = type.constructor<>();
         const auto set = type.method<void(String, String)>("setOOBHost");
         const JavaList list = java.list(hostsArg);
 
-        const Retry retry{16, {RM_STATUS_ERROR, RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
+        const FetchOptions retry{16, {RM_STATUS_ERROR, RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
         const auto hosts = fetchList(&hbadiscovery_oob_host_list::hosts, retry, HBAList_GetOOBHostList);
         list.fill(hosts.entries, [&](const hbadiscovery_oob_host& host) {
             const jobject object = make();
-            java.step({.code = BRIDGE_EXCEPTION}, [&] { set(object, host.hostName, host.address); });
+            java.runStep({.code = BRIDGE_EXCEPTION}, [&] { set(object, host.hostName, host.address); });
             return object;
         });
         return RM_STATUS_OK;
@@ -178,12 +178,12 @@ jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
 
 jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto asText = java.method<String()>("java/lang/String", "toString");  // refuses other objects
         std::vector<JavaText> texts;
         std::vector<char*> table;
         java.list(hosts).forEach(
-            [&](jobject host) { table.push_back(texts.emplace_back(asText(host).cut(LONGEST_HOST)).data()); });
+            [&](jobject host) { table.push_back(texts.emplace_back(asText(host).truncate(LONGEST_HOST)).data()); });
         return HBAList_RemoveOOBHostsA(table.data(), uint32_t(table.size()));
     });
 }
@@ -191,7 +191,7 @@ jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
 // A host whose credentials cannot be read is left out.
 jint Java_RmApiJni_JniRemoveOOBCIMHosts(JNIEnv* env, jobject, jobject hostsArg)
 {
-    return native(env, {.noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
+    return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
         const JavaList hosts = java.list(hostsArg);
         if (hosts.size() < 1)
             return BRIDGE_NO_OBJECT;

@@ -131,7 +131,7 @@ void runWorkers(bool addCimHosts)
 
 std::vector<HostRangeEntry> readRanges(Java& java, jobject list)
 {
-    const JavaClass type = java.find("HostRange");
+    const JavaClass type = java.lookUpClass("HostRange");
     const auto getStart = type.method<jlong()>("getStartAddr"), getEnd = type.method<jlong()>("getEndAddr");
     std::vector<HostRangeEntry> ranges;
     java.list(list).forEach([&](jobject range) {
@@ -154,7 +154,7 @@ void scan(Java& java, jobject ranges, bool addCimHosts)
 
 jint Java_RmApiJni_JniStartOOBHostRangeDiscovery(JNIEnv* env, jobject, jobject ranges, jboolean addCimHosts)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         if (!hostRangeDiscovery().begin())
             return RM_STATUS_ERROR;
         scan(java, ranges, addCimHosts);
@@ -167,17 +167,17 @@ jint Java_RmApiJni_JniStartOOBHostRangeDiscovery(JNIEnv* env, jobject, jobject r
 // Each worker ends after the address that it is trying.
 jint Java_RmApiJni_JniStopOOBHostRangeDiscovery(JNIEnv* env, jobject)
 {
-    return native(env, [](Java& java) {
+    return runNative(env, [](Java& java) {
         if (hostRangeDiscovery().stop())
             return RM_STATUS_OK;
-        java.traceName(" return (1). SOMETHING IS WRONG");
+        java.traceNativeName(" return (1). SOMETHING IS WRONG");
         return RM_STATUS_ERROR;
     });
 }
 
 jint Java_RmApiJni_JniGetHostRangeDiscStatistics(JNIEnv* env, jobject, jobject control)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto set = java.method<void(jlong, jlong, jlong, jint)>("HostRangeDiscoveryControl", "setStatistics");
         const auto now = hostRangeDiscovery().statistics();
         set(control, jlong(now.totalAddrs), jlong(now.addrsProcessed), jlong(now.newHosts), now.status);
@@ -187,7 +187,7 @@ jint Java_RmApiJni_JniGetHostRangeDiscStatistics(JNIEnv* env, jobject, jobject c
 
 jint Java_RmApiJni_JniSetHostRangeDiscStatus(JNIEnv* env, jobject, jint status)
 {
-    return native(env, [&](Java&) {
+    return runNative(env, [&](Java&) {
         hostRangeDiscovery().setStatus(status);
         return RM_STATUS_OK;
     });

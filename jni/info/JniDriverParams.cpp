@@ -90,7 +90,7 @@ std::string terminated(const char (&field)[SIZE])
 
 jint listParams(Java& java, bool isGlobal, jobject hostArg, jobject portArg, jobject listArg)
 {
-    const JavaClass type = java.find("DriverParam");
+    const JavaClass type = java.lookUpClass("DriverParam");
     const auto make = type.constructor<>();
     const auto set =
         type.method<void(String, jlong, jlong, jlong, jlong, jint, jint, jint, jboolean, String)>("setDriverParam");
@@ -99,7 +99,7 @@ jint listParams(Java& java, bool isGlobal, jobject hostArg, jobject portArg, job
 
     const auto read = isGlobal ? RM_GetDriverParamsGlobal : RM_GetDriverParams;
     const auto params =
-        fetch<RM_DriverParam>({.first = 256, .codes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
+        fetchEntries<RM_DriverParam>({.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
                               [&](RM_DriverParam* room, uint32_t* count) { return read(host, port, room, count); });
     list.fill(params.entries, [&](const RM_DriverParam& param) {
         const std::string name = terminated(param.name);
@@ -134,28 +134,28 @@ RM_STATUS writeParamFile(const char* path, BOE_PARAM_FILE_HEADER header, const s
 jint Java_RmApiJni_JniGetDriverParams(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
                                       jboolean ownThread)
 {
-    return native(env, {.threadFlag = ownThread},
+    return runNative(env, {.threadFlag = ownThread},
                   [&](Java& java) { return listParams(java, false, host, port, list); });
 }
 
 jint Java_RmApiJni_JniGetDriverParamsGlobal(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
                                             jboolean ownThread)
 {
-    return native(env, {.threadFlag = ownThread}, [&](Java& java) { return listParams(java, true, host, port, list); });
+    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) { return listParams(java, true, host, port, list); });
 }
 
 jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject param,
                                      jboolean ownThread)
 {
-    return native(env, {.threadFlag = ownThread}, [&](Java& java) {
-        const JavaClass type = java.find("DriverParam");
+    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("DriverParam");
         const auto getName = type.method<String()>("getDriverParamName");
         const auto getValue = type.method<jlong()>("getDriverParamValue");
         const auto isTemporary = type.method<jboolean()>("getDriverParamTemporary");
         const auto isGlobal = type.method<jboolean()>("getDriverParamGlobal");
         const auto [host, port] = java.address(hostArg, portArg);
 
-        const JavaText name = getName(param).cut(77);
+        const JavaText name = getName(param).truncate(77);
         char request[128];
         snprintf(request, sizeof request, "%s=0x%llx", name.c_str(), static_cast<unsigned long long>(getValue(param)));
         const int lasting = isTemporary(param) ? 0 : SET_PARAM_PERMANENT;
@@ -166,8 +166,8 @@ jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobj
 jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg, jstring first, jstring second,
                                            jstring third, jobject listArg)
 {
-    return native(env, [&](Java& java) {
-        const JavaClass type = java.find("DriverParam");
+    return runNative(env, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("DriverParam");
         const auto getPair = type.method<String()>("getNameValuePair");
         const auto isSelected = type.method<jboolean()>("isSelected");
         const JavaList list = java.list(listArg);
@@ -179,25 +179,25 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
         std::vector<std::string> entries;
         list.forEach([&](jobject param) {
             if (isSelected(param))
-                entries.emplace_back(getPair(param).cut(127).view());
+                entries.emplace_back(getPair(param).truncate(127).view());
         });
 
         const RM_STATUS status = writeParamFile(path.c_str(), header, entries);
         if (status == RM_STATUS_OK)
-            java.traceName(" done");
+            java.traceNativeName(" done");
         return status;
     });
 }
 
 jstring Java_RmApiJni_JniValidateDpvFile(JNIEnv* env, jobject, jstring path)
 {
-    return nativeText(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {
+    return runTextNative(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {
         const Descriptor file(open(java.text(path, LONGEST_PATH).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
         BOE_PARAM_FILE_HEADER header;
         if (!file || read(file.get(), &header, sizeof header) != sizeof header ||
             memcmp(header.magic, MAGIC, sizeof MAGIC) != 0)
             return "";
-        java.traceName();
+        java.traceNativeName();
         return std::string(textOf(header.firstText)).append(":::").append(textOf(header.secondText));
     });
 }

@@ -13,14 +13,14 @@
 
 static JavaClass featureClass(Java& java)
 {
-    const JavaClass type = java.find("HbaFeature");
+    const JavaClass type = java.lookUpClass("HbaFeature");
     type.constructor<>();
     return type;
 }
 
 jint Java_RmApiJni_JniGetHbaFeature(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder, jint tag)
 {
-    return native(env, [&](Java& java) -> jint {
+    return runNative(env, [&](Java& java) -> jint {
         const auto set = featureClass(java).method<void(jint)>("setHbaFeature");
         const auto [host, port] = java.address(hostArg, portArg);
         jniTrace(" JNI: tag=%d\n", tag);
@@ -31,14 +31,14 @@ jint Java_RmApiJni_JniGetHbaFeature(JNIEnv* env, jobject, jobject hostArg, jobje
         }
         jniTrace(" JNI: tag=%d, featureValue=%d\n", tag, value);
         set(holder, value);
-        java.traceName(": SUCCESS");
+        java.traceNativeName(": SUCCESS");
         return RM_STATUS_OK;
     });
 }
 
 jint Java_RmApiJni_JniGetHbaFeatureList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    return native(env, [&](Java& java) -> jint {
+    return runNative(env, [&](Java& java) -> jint {
         const auto set = featureClass(java).method<void(IntArray)>("setHbaFeatureList");
         const auto [host, port] = java.address(hostArg, portArg);
         uint8_t values[FEATURE_COUNT] = {};
@@ -49,7 +49,7 @@ jint Java_RmApiJni_JniGetHbaFeatureList(JNIEnv* env, jobject, jobject hostArg, j
         for (int i = 0; i < FEATURE_COUNT; ++i)
             jniTrace(" JNI: pFeatureBuf[%d]=%d\n", i, values[i]);
         set(holder, std::vector<jint>(values, values + FEATURE_COUNT));
-        java.traceName(": SUCCESS");
+        java.traceNativeName(": SUCCESS");
         return RM_STATUS_OK;
     });
 }
@@ -68,10 +68,10 @@ static bool knowsSecureFirmware(HBA_NAME host, HBA_NAME port)
 
 jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint status, jstring pathArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         const JavaText path = java.text(pathArg, 255);
-        const std::string name = upperCase(nameText(port));
+        const std::string name = upperCase(formatWwn(port));
         char reason[256] = "";
         RM_StatusString(RM_STATUS(status), reason, sizeof reason - 1);
         syslog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %d. %s %s", name.c_str(),
@@ -84,7 +84,7 @@ jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject p
 
 jint Java_RmApiJni_JniGetReport(JNIEnv* env, jobject, jstring pathArg, jstring format)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaText path = pathArg ? java.text(pathArg) : JavaText(0);
         const bool isXml = format && java.text(format).view() == "xml";
         return RM_GenerateSANReport(path.c_str(), isXml);
@@ -102,8 +102,8 @@ jint Java_RmApiJni_JniGetReportingStatus(JNIEnv*, jobject)
 
 jstring Java_RmApiJni_JniGetIpAddrString(JNIEnv* env, jobject, jobject from)
 {
-    return nativeText(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {
-        const JavaClass type = java.find("IPInfo");
+    return runTextNative(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {
+        const JavaClass type = java.lookUpClass("IPInfo");
         const auto getByte = type.method<jbyte(jint)>("getIpAddressByte");
         const auto getPort = type.method<jint()>("getPort");
         const auto getVersion = type.method<jint()>("getIpVersion");
@@ -124,7 +124,7 @@ jint Java_RmApiJni_JniRizSleep(JNIEnv*, jobject, jint milliseconds)
 
 jstring Java_RmApiJni_JniGetDIZAVersion(JNIEnv* env, jobject)
 {
-    return nativeText(env, {.trace = NO_TRACE}, [](Java&) {
+    return runTextNative(env, {.trace = NO_TRACE}, [](Java&) {
         char version[64] = "";
         RM_DizaVersion(version, sizeof version);
         return std::string(textOf(version));

@@ -21,7 +21,7 @@ jint temperature(const AttributeValues& values)
 
 jint temperatureState(const AttributeValues& values)
 {
-    const std::optional<uint32_t> word = values.find(HBATemperature);
+    const std::optional<uint32_t> word = values.find32(HBATemperature);
     if (!word) {
         jniTrace("JniGetAdapterAttributes: HA_BOARD_TEMP: 0. (Attribute NOT FOUND)\n");
         return NO_SENSOR;
@@ -46,7 +46,7 @@ jint temperatureState(const AttributeValues& values)
 
 jint adapterNumber(const AttributeValues& values)
 {
-    return adapterIdNumber(values.text(AdapterIdString));
+    return parseAdapterId(values.text(AdapterIdString));
 }
 
 std::string classesOfService(const AttributeValues& values)
@@ -233,7 +233,7 @@ struct View {
 
 jint fill(Java& java, const View& view, jobject hostArg, jobject portArg, jobject holder)
 {
-    const JavaClass type = java.find(view.type);
+    const JavaClass type = java.lookUpClass(view.type);
     type.constructor<>();
     const AttributeSetter set(type, view.setter, view.rows);
     const auto [host, port] = java.address(hostArg, portArg);
@@ -248,7 +248,7 @@ jint fill(Java& java, const View& view, jobject hostArg, jobject portArg, jobjec
 
 jint Java_RmApiJni_JniGetServerAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder)
 {
-    return native(env, {.notMade = BRIDGE_NO_METHOD}, [&](Java& java) {
+    return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         return fill(java, {"HostInfo", "SetHostInfo", HOST, RM_GetServerAttributes, 1024}, host, port, holder);
     });
 }
@@ -256,7 +256,7 @@ jint Java_RmApiJni_JniGetServerAttributes(JNIEnv* env, jobject, jobject host, jo
 jint Java_RmApiJni_JniGetAdapterAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder,
                                            jboolean ownThread)
 {
-    return native(env, {.threadFlag = ownThread}, [&](Java& java) {
+    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) {
         return fill(java, {"HbaAttributes", "SetHbaAttributes", ADAPTER, RM_GetHBAAttributes, 4096}, host, port,
                     holder);
     });
@@ -265,7 +265,7 @@ jint Java_RmApiJni_JniGetAdapterAttributes(JNIEnv* env, jobject, jobject host, j
 jint Java_RmApiJni_JniGetAdapterPortAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder,
                                                jboolean ownThread)
 {
-    return native(env, {.threadFlag = ownThread}, [&](Java& java) {
+    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) {
         return fill(java, {"HbaPortAttributes", "SetHbaPortAttributes", PORT, RM_GetPortAttributes, 2048}, host, port,
                     holder);
     });

@@ -71,8 +71,8 @@ static RM_STATUS readTargetCounters(HBA_NAME host, HBA_NAME port, RM_ComstarPort
 jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
                                         jboolean ownThread)
 {
-    return native(env, {.threadFlag = ownThread}, [&](Java& java) -> jint {
-        const JavaClass type = java.find("HbaPortStatistics");
+    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass("HbaPortStatistics");
         type.constructor<>();
         const AttributeSetter set(type, "SetHbaPortStatistics", STATISTICS);
         const auto [host, port] = java.address(hostArg, portArg);
@@ -100,7 +100,7 @@ jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, j
 
 jint Java_RmApiJni_JniClear10GBaseTCounters(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         jniTrace(" JNI: Java_RmApiJni_Jni_Clear10GBaseTCounter\n");
         java.method<jint()>("GenericInt", "getValue");
         const auto [host, port] = java.address(hostArg, portArg);

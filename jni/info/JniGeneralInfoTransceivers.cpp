@@ -9,7 +9,7 @@ namespace {
 
 class Transceivers {
 public:
-    explicit Transceivers(Java& java) : m_type(java.find("HbaDigitalDiagnostics")) {}
+    explicit Transceivers(Java& java) : m_type(java.lookUpClass("HbaDigitalDiagnostics")) {}
 
     void fill(jobject holder, const RM_SFF_DATA& data) const
     {
@@ -44,7 +44,7 @@ private:
 jint Java_RmApiJni_JniGetSffData(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
                                  jboolean ownThread)
 {
-    return native(env, {.threadFlag = ownThread}, [&](Java& java) {
+    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) {
         const Transceivers transceivers(java);
         const auto [host, port] = java.address(hostArg, portArg);
         RM_SFF_DATA data{};
@@ -59,7 +59,7 @@ jint Java_RmApiJni_JniGetSffData(JNIEnv* env, jobject, jobject hostArg, jobject 
 jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg,
                                         jboolean ownThread)
 {
-    return native(env, {.threadFlag = ownThread}, [&](Java& java) -> jint {
+    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) -> jint {
         const Transceivers transceivers(java);
         const JavaList list = java.list(listArg);
         const auto [host, port] = java.address(hostArg, portArg);

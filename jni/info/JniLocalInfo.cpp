@@ -13,9 +13,9 @@
 
 // ---- The host and its software
 
-static Fetched<char> readVersion(uint32_t kind)
+static FetchedEntries<char> readVersion(uint32_t kind)
 {
-    return fetch<char>({.first = 256, .codes = {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, [&](char* room, uint32_t* size) {
+    return fetchEntries<char>({.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, [&](char* room, uint32_t* size) {
         const RM_STATUS status = RM_GetVersion(kind, room, size);
         ++*size;  // it tells the length, without the text's end
         return status;
@@ -24,17 +24,17 @@ static Fetched<char> readVersion(uint32_t kind)
 
 jint Java_RmApiJni_JniGetVersion(JNIEnv* env, jobject, jint kind, jobject holder)
 {
-    return native(env, {.noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
-        const JavaClass type = java.find("GenericStringWrapper");
+    return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass("GenericStringWrapper");
         const auto setText = type.method<void(String, jint)>("setGenericStringWrapper");
         const auto setStatus = type.method<void(jint)>("setStatus");
         if (kind == VERSION_CNA_SERVICE)
             return RM_STATUS_ERROR_NOT_SUPPORTED;
-        const Fetched<char> version = readVersion(uint32_t(kind));
+        const FetchedEntries<char> version = readVersion(uint32_t(kind));
         if (version.status != RM_STATUS_OK)
             return version.status;
         jobject text = nullptr;
-        const jint status = java.attempt([&] { text = java.make<String>(version.entries.data()); });
+        const jint status = java.runCatchingFailure([&] { text = java.make<String>(version.entries.data()); });
         if (status == RM_STATUS_OK)
             setText(holder, jstring(text), status);
         else
@@ -45,7 +45,7 @@ jint Java_RmApiJni_JniGetVersion(JNIEnv* env, jobject, jint kind, jobject holder
 
 jstring Java_RmApiJni_JniGetPlatform(JNIEnv* env, jobject)
 {
-    return nativeText(env, {.trace = NO_TRACE}, [](Java&) -> std::string {
+    return runTextNative(env, {.trace = NO_TRACE}, [](Java&) -> std::string {
         utsname system;
         return uname(&system) == 0 ? system.sysname : "";
     });
@@ -53,7 +53,7 @@ jstring Java_RmApiJni_JniGetPlatform(JNIEnv* env, jobject)
 
 jstring Java_RmApiJni_JniGetAppInstallDir(JNIEnv* env, jobject)
 {
-    return nativeText(env, {.trace = NO_TRACE}, [](Java&) {
+    return runTextNative(env, {.trace = NO_TRACE}, [](Java&) {
         char directory[256] = "";
         RM_GetAppInstallDirA(directory, sizeof directory);
         return std::string(textOf(directory));
@@ -74,15 +74,15 @@ jint Java_RmApiJni_JniIsWindowsSeven(JNIEnv*, jobject)
 
 jint Java_RmApiJni_JniImportHBAFile(JNIEnv* env, jobject, jstring path)
 {
-    return native(env, [&](Java& java) { return RM_ImportHBAFileA(java.text(path, 255).c_str()); });
+    return runNative(env, [&](Java& java) { return RM_ImportHBAFileA(java.text(path, 255).c_str()); });
 }
 
 // Nothing is deleted.
 jint Java_RmApiJni_JniDeleteSoftwareResource(JNIEnv* env, jobject, jobject host, jobject port, jstring name)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         java.address(host, port);
-        java.require(name);
+        java.requireNotNull(name);
         return RM_STATUS_OK;
     });
 }
@@ -97,8 +97,8 @@ jint Java_RmApiJni_JniGetNumberOfLocalAdapters(JNIEnv*, jobject)
 // The result is the status of the last port.
 jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
 {
-    return native(env, [&](Java& java) {
-        const JavaClass type = java.find("PortInfo");
+    return runNative(env, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("PortInfo");
         const auto make = type.constructor<>();
         const auto setName = type.method<void(Wwn)>("SetPortWWN");
         const auto setModel = type.method<void(String)>("setHbaTypeString");
@@ -109,7 +109,7 @@ jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
         const JavaList list = java.list(listArg);
 
         RM_STATUS status = RM_STATUS_OK;
-        list.fillCounted(RM_GetNumberOfLocalAdapters(), [&](size_t index) -> jobject {
+        list.fillByIndex(RM_GetNumberOfLocalAdapters(), [&](size_t index) -> jobject {
             RM_LocalPort which{.adapterIndex = uint32_t(index), .word2 = 1};
             HBA_info_v2 info{};
             status = RM_GetLocalHBAInfoV2(&which, &info);
@@ -132,7 +132,7 @@ jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
 
 jstring Java_RmApiJni_JniGetAdapterType(JNIEnv* env, jobject, jint code)
 {
-    return nativeText(env, {}, [&](Java&) {
+    return runTextNative(env, {}, [&](Java&) {
         char model[256] = "";
         RM_GetAdapterType(uint32_t(code), model);
         return std::string(model);
@@ -141,7 +141,7 @@ jstring Java_RmApiJni_JniGetAdapterType(JNIEnv* env, jobject, jint code)
 
 jint Java_RmApiJni_JniValidateWwn(JNIEnv* env, jobject, jobject nameArg)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const HBA_NAME name = java.wwn(nameArg);
         const RM_STATUS status = RM_ValidateWwn(&name);
         jniTrace(" JNI: RM_ValidateWwn() returned %d\n", status);
@@ -151,7 +151,7 @@ jint Java_RmApiJni_JniValidateWwn(JNIEnv* env, jobject, jobject nameArg)
 
 jint Java_RmApiJni_JniGetDriverType(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         uint32_t type = 0;
         return RM_GetDriverType(host, port, &type) == RM_STATUS_OK ? jint(type) : -1;
@@ -160,7 +160,7 @@ jint Java_RmApiJni_JniGetDriverType(JNIEnv* env, jobject, jobject hostArg, jobje
 
 jint Java_RmApiJni_JniGetVPD(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    return native(env, [&](Java& java) -> jint {
+    return runNative(env, [&](Java& java) -> jint {
         constexpr int MOST_ENTRIES = 20;
         const auto add = java.method<void(ByteArray, ByteArray)>("HbaVPDInfo", "addVPDAttr");
         const auto [host, port] = java.address(hostArg, portArg);
@@ -186,8 +186,8 @@ jint Java_RmApiJni_JniGetVPD(JNIEnv* env, jobject, jobject hostArg, jobject port
 
 jint Java_RmApiJni_JniGetAdapterPersonalityInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
-    return native(env, {.trace = "JniGetPersonalityInfo"}, [&](Java& java) {
-        const JavaClass type = java.find("PersonalityInfo");
+    return runNative(env, {.trace = "JniGetPersonalityInfo"}, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("PersonalityInfo");
         const auto make = type.constructor<>();
         const auto set = type.method<void(String, jboolean, jboolean)>("setPersonalityInfo");
         const JavaList list = java.list(listArg);
@@ -195,7 +195,7 @@ jint Java_RmApiJni_JniGetAdapterPersonalityInfo(JNIEnv* env, jobject, jobject ho
         const auto found = fetchList(&RM_PersonalityInfo::names, {.first = 256}, [&](RM_PersonalityInfo* info) {
             return RM_GetAdapterPersonalityInfo(host, port, info);
         });
-        list.fillCounted(found.entries.size(), [&](size_t i) {
+        list.fillByIndex(found.entries.size(), [&](size_t i) {
             const jobject personality = make();
             set(personality, found.entries[i], i == found.list->CurrentPersonalityInd,
                 i == found.list->ConfigPersonalityInd);
@@ -207,7 +207,7 @@ jint Java_RmApiJni_JniGetAdapterPersonalityInfo(JNIEnv* env, jobject, jobject ho
 
 jint Java_RmApiJni_JniChangeAdapterPersonality(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring name)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_ChangeAdapterPersonality(host, port, java.text(name, 127).c_str());
     });

@@ -6,7 +6,7 @@
 
 // ---- The function
 
-PortAddress functionOf(Java& java, jobject hostWwn, jobject portMac)
+PortAddress readFunctionAddress(Java& java, jobject hostWwn, jobject portMac)
 {
     return {java.wwn(hostWwn), java.mac(portMac)};
 }
@@ -16,36 +16,36 @@ std::string noMemberMessage(const char* native, const char* member)
     return std::string(" JNI: Java_RmApiJni_") + native + "(): no " + member + "MethodID.\n";
 }
 
-void lookUpByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac)
+void requireByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac)
 {
-    java.find("Wwn").method<jbyte(jint)>("getWwnByte", noMemberMessage(nativeForWwn, "GetWwnByte").c_str());
-    java.find("Mac").method<jbyte(jint)>("getMacByte", noMemberMessage(nativeForMac, "GetMacByte").c_str());
+    java.lookUpClass("Wwn").method<jbyte(jint)>("getWwnByte", noMemberMessage(nativeForWwn, "GetWwnByte").c_str());
+    java.lookUpClass("Mac").method<jbyte(jint)>("getMacByte", noMemberMessage(nativeForMac, "GetMacByte").c_str());
 }
 
 // ---- Texts
 
-bool storeText(void* field, size_t size, std::string_view text)
+bool copyTextToField(void* field, size_t size, std::string_view text)
 {
     return text.copy(static_cast<char*>(field), size - 1) == text.size();
 }
 
 // ---- Addresses
 
-jint versionOf(const RM_IP_INFO& address)
+jint getIpVersion(const RM_IP_INFO& address)
 {
     return (address.flags & RM_IP_V6) != 0;
 }
 
-AddressBytes bytesOf(const uint8_t (&address)[16], bool isV6)
+AddressBytes getAddressBytes(const uint8_t (&address)[16], bool isV6)
 {
     AddressBytes bytes{};
     std::copy_n(address, addressLength(isV6), bytes.begin());
     return bytes;
 }
 
-AddressBytes bytesOf(const RM_IP_INFO& address)
+AddressBytes getAddressBytes(const RM_IP_INFO& address)
 {
-    return bytesOf(address.address, versionOf(address));
+    return getAddressBytes(address.address, getIpVersion(address));
 }
 
 AddressReader::AddressReader(const JavaClass& type)
@@ -55,13 +55,13 @@ AddressReader::AddressReader(const JavaClass& type)
 {
 }
 
-AddressReader AddressReader::withGroupTag(const JavaClass& type)
+AddressReader AddressReader::createRequiringGroupTag(const JavaClass& type)
 {
     type.method<jint()>("getGroupTag");
     return AddressReader(type);
 }
 
-RM_IP_INFO AddressReader::withoutPort(jobject from) const
+RM_IP_INFO AddressReader::readWithoutPort(jobject from) const
 {
     const bool isV6 = m_getVersion(from) == 1;
     RM_IP_INFO address{.flags = uint8_t(isV6 ? RM_IP_V6 : 0)};
@@ -71,12 +71,12 @@ RM_IP_INFO AddressReader::withoutPort(jobject from) const
 
 RM_IP_INFO AddressReader::operator()(jobject from) const
 {
-    RM_IP_INFO address = withoutPort(from);
+    RM_IP_INFO address = readWithoutPort(from);
     address.port = uint16_t(m_getPort(from));
     return address;
 }
 
-const RM_IP_INFO* unlessPortless(const RM_IP_INFO& portal)
+const RM_IP_INFO* nullIfPortless(const RM_IP_INFO& portal)
 {
     return portal.port != 0 ? &portal : nullptr;
 }
@@ -88,29 +88,29 @@ SessionReader::SessionReader(const JavaClass& type)
 {
 }
 
-_RM_ISCSI_SESSION_ID SessionReader::withoutPortal(jobject from) const
+_RM_ISCSI_SESSION_ID SessionReader::readWithoutPortal(jobject from) const
 {
     return {.SessionIdType = uint8_t(m_getType(from)), .SessionId = uint32_t(m_getId(from))};
 }
 
 _RM_ISCSI_SESSION_ID SessionReader::operator()(jobject from) const
 {
-    _RM_ISCSI_SESSION_ID session = withoutPortal(from);
+    _RM_ISCSI_SESSION_ID session = readWithoutPortal(from);
     session.portal = m_portal(from);
     return session;
 }
 
-_RM_ISCSI_SESSION_ID SessionReader::forBooting(jobject from) const
+_RM_ISCSI_SESSION_ID SessionReader::readForBooting(jobject from) const
 {
-    _RM_ISCSI_SESSION_ID session = withoutPortal(from);
+    _RM_ISCSI_SESSION_ID session = readWithoutPortal(from);
     if (session.SessionIdType != 0)
-        session.portal = m_portal.withoutPort(from);
+        session.portal = m_portal.readWithoutPort(from);
     return session;
 }
 
 // ---- Login options and CHAP
 
-LoginSettings::Side LoginSettings::lookUpSide(const JavaClass& type, const std::string& side)
+LoginSettings::ChapGetters LoginSettings::lookUpChapGetters(const JavaClass& type, const std::string& side)
 {
     const std::string name = "get" + side + "ChapName", secret = "get" + side + "ChapSecret";
     return {type.method<jboolean()>((name + "Valid").c_str()), type.method<jboolean()>((secret + "Valid").c_str()),
@@ -118,48 +118,48 @@ LoginSettings::Side LoginSettings::lookUpSide(const JavaClass& type, const std::
 }
 
 LoginSettings::LoginSettings(const JavaClass& type, const char* methodGetter)
-    : m_isChosen(type.method<jint()>("getUserSpecified")),
+    : m_isUserSpecified(type.method<jint()>("getUserSpecified")),
       m_getMethod(type.method<jint()>(methodGetter)),
       m_getHeaderDigest(type.method<jint()>("getHeaderDigest")),
       m_getDataDigest(type.method<jint()>("getDataDigest")),
       m_getImmediateData(type.method<jbyte()>("getImmediateData")),
       m_getInitialR2T(type.method<jbyte()>("getInitialR2T")),
-      m_target(lookUpSide(type, "Target")),
-      m_initiator(lookUpSide(type, "Initiator"))
+      m_target(lookUpChapGetters(type, "Target")),
+      m_initiator(lookUpChapGetters(type, "Initiator"))
 {
 }
 
-void LoginSettings::readTargetSide(jobject from)
+void LoginSettings::readTargetChap(jobject from)
 {
     const bool hasName = m_target.hasName(from);
     m_auth.TargetSecretValid = m_target.hasSecret(from);
     if (hasName)
-        storeText(m_auth.TargetCHAPName, sizeof m_auth.TargetCHAPName, m_target.getName(from));
+        copyTextToField(m_auth.TargetCHAPName, sizeof m_auth.TargetCHAPName, m_target.getName(from));
     if (m_auth.TargetSecretValid)
-        storeText(m_auth.TargetSecret, sizeof m_auth.TargetSecret, m_target.getSecret(from));
+        copyTextToField(m_auth.TargetSecret, sizeof m_auth.TargetSecret, m_target.getSecret(from));
 }
 
-void LoginSettings::readInitiatorSide(jobject from)
+void LoginSettings::readInitiatorChap(jobject from)
 {
     const bool hasName = m_initiator.hasName(from);
     m_auth.InitSecretValid = m_initiator.hasSecret(from);
     if (m_auth.InitSecretValid)
-        storeText(m_auth.InitSecret, sizeof m_auth.InitSecret, m_initiator.getSecret(from));
+        copyTextToField(m_auth.InitSecret, sizeof m_auth.InitSecret, m_initiator.getSecret(from));
     if (hasName)
-        storeText(m_auth.InitCHAPName, sizeof m_auth.InitCHAPName, m_initiator.getName(from));
+        copyTextToField(m_auth.InitCHAPName, sizeof m_auth.InitCHAPName, m_initiator.getName(from));
 }
 
 void LoginSettings::read(jobject from)
 {
     constexpr uint32_t NO_CHAP = 0, MUTUAL_CHAP = 2;
-    m_isGiven = m_isChosen(from) != 0;
-    if (!m_isGiven)
+    m_hasUserSettings = m_isUserSpecified(from) != 0;
+    if (!m_hasUserSettings)
         return;
     m_auth.AuthMethod = uint32_t(m_getMethod(from));
     if (m_auth.AuthMethod != NO_CHAP)
-        readTargetSide(from);
+        readTargetChap(from);
     if (m_auth.AuthMethod == MUTUAL_CHAP)
-        readInitiatorSide(from);
+        readInitiatorChap(from);
     // An empty name is none, but an empty secret is one.
     m_auth.InitNameValid = m_auth.InitCHAPName[0] != '\0';
     m_auth.TargetNameValid = m_auth.TargetCHAPName[0] != '\0';
@@ -172,7 +172,7 @@ void LoginSettings::read(jobject from)
 
 // ---- Booting
 
-uint32_t bootValueOf(const IntHolder& holder)
+uint32_t readBootValue(const IntHolder& holder)
 {
     const jint value = holder.get();
     if (value <= 0)

@@ -42,9 +42,9 @@ static constexpr AttributeRow OF_PORT[] = {
 
 jint Java_RmApiJni_JniGetIscsiHbaAttributes(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    return native(env, {.trace = "JniGetIscsiAdapterAttributes"}, [&](Java& java) {
-        const AttributeSetter setAttributes(java.find("IscsiHbaAttributes"), "SetIscsiHbaAttributes", OF_ADAPTER);
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+    return runNative(env, {.trace = "JniGetIscsiAdapterAttributes"}, [&](Java& java) {
+        const AttributeSetter setAttributes(java.lookUpClass("IscsiHbaAttributes"), "SetIscsiHbaAttributes", OF_ADAPTER);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         AttributeBlock block(BLOCK_ROOM);
         const RM_STATUS status = block.read(RM_GetHBAAttributes, host, port);
         if (status == RM_STATUS_OK)
@@ -55,11 +55,11 @@ jint Java_RmApiJni_JniGetIscsiHbaAttributes(JNIEnv* env, jobject, jobject hostAr
 
 jint Java_RmApiJni_JniGetIscsiPortAttributes(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    return native(env, [&](Java& java) -> jint {
-        const JavaClass type = java.find("IscsiPortAttributes");
+    return runNative(env, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass("IscsiPortAttributes");
         const auto getMac = type.method<Mac()>("getMac");
         const AttributeSetter setAttributes(type, "SetIscsiPortAttributes", OF_PORT);
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         AttributeBlock block(BLOCK_ROOM);
         if (const RM_STATUS failed = block.read(RM_GetPortAttributes, host, port))
             return failed;
@@ -80,12 +80,12 @@ jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostA
 {
     using SetStatistics = void(jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint,
                                jint, jint, jint, jint, jint, jint, jint, String, String, String, String, String);
-    return native(env, [&](Java& java) -> jint {
-        const JavaClass type = java.find("IscsiPortStatistics");
-        lookUpByteGetters(java, "JniIscsiIscsiGetPortStatistics", "JniIscsiIscsiGetPortStatistics");
+    return runNative(env, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass("IscsiPortStatistics");
+        requireByteGetters(java, "JniIscsiIscsiGetPortStatistics", "JniIscsiIscsiGetPortStatistics");
         const auto setStatistics = type.method<SetStatistics>(
             "SetIscsiPortStatistics", noMemberMessage("JniIscsiGetPortStatistics", "SetIscsiPortStatistics").c_str());
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         _RM_ISCSI_PORT_STATISTICS all{};
         if (const RM_STATUS failed = RM_iSCSI_GetPortStatistics(host, port, &all))
             return failed;
@@ -105,9 +105,9 @@ jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostA
 // It asks nobody, and always says "disabled". The true state is among the attributes of the port.
 jint Java_RmApiJni_JniGetPortState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject state)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto setEnabled = java.method<void(jboolean)>("PortState", "setPortEnabled");
-        functionOf(java, hostArg, portArg);
+        readFunctionAddress(java, hostArg, portArg);
         setEnabled(state, false);
         return RM_STATUS_OK;
     });
@@ -116,13 +116,13 @@ jint Java_RmApiJni_JniGetPortState(JNIEnv* env, jobject, jobject hostArg, jobjec
 // For ports of any kind, so a Wwn or a Mac names this one.
 jint Java_RmApiJni_JniSetPortState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject state)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
-        const JavaClass type = java.find("PortState");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass("PortState");
         const auto isEnabled = type.method<jboolean()>("isPortEnabled");
         const auto setActivation = type.method<void(jint)>("setDynamicProperty");
         const HBA_NAME host = java.wwn(hostArg);
         HBA_NAME port{};
-        const jint failed = java.attempt([&] { port = java.wwn(portArg); });
+        const jint failed = java.runCatchingFailure([&] { port = java.wwn(portArg); });
         if (failed == BRIDGE_NO_OBJECT)
             port = java.mac(portArg);
         else if (failed)
@@ -137,10 +137,10 @@ jint Java_RmApiJni_JniSetPortState(JNIEnv* env, jobject, jobject hostArg, jobjec
 
 jint Java_RmApiJni_JniIscsiSetPortBootEnable(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject valueArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const IntHolder value = java.intHolder(valueArg);
-        const auto [host, port] = functionOf(java, hostArg, portArg);
-        const uint32_t boots = bootValueOf(value);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const uint32_t boots = readBootValue(value);
         return RM_SetAdapterAttribute(host, port, IscsiBootBiosState, &boots, sizeof boots);
     });
 }

@@ -17,7 +17,7 @@ public:
     Step text(const char* name, Byte (&field)[SIZE]) const
     {
         return [get = lookUp<String>(name, name), &field](jobject from) {
-            if (!storeText(field, SIZE, get(from)))
+            if (!copyTextToField(field, SIZE, get(from)))
                 throw JavaFailure{RM_STATUS_ERROR};
         };
     }
@@ -52,13 +52,13 @@ jint Java_RmApiJni_JniIscsiGetInitiatorProperties(JNIEnv* env, jobject, jobject 
 {
     using SetInitiator = void(String, String, String, jint, String, String, String, String, jboolean, jboolean,
                               jboolean, jboolean, jboolean, jboolean, jint, jint);
-    return native(env, [&](Java& java) -> jint {
+    return runNative(env, [&](Java& java) -> jint {
         constexpr char SETTER[] = "SetIscsiInitiatorProperties";
-        const JavaClass type = java.find("IscsiInitiatorProperties");
-        lookUpByteGetters(java, "JniIscsiIscsiGetInitiatorProperties", "JniIscsiIscsiGetInitiatorProperties");
+        const JavaClass type = java.lookUpClass("IscsiInitiatorProperties");
+        requireByteGetters(java, "JniIscsiIscsiGetInitiatorProperties", "JniIscsiIscsiGetInitiatorProperties");
         const auto setInitiator =
             type.method<SetInitiator>(SETTER, noMemberMessage("JniIscsiGetInitiatorProperties", SETTER).c_str());
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
         _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults{};
         if (const RM_STATUS failed = RM_iSCSI_GetInitiatorProperties(host, port, &initiator, &defaults))
@@ -76,9 +76,9 @@ jint Java_RmApiJni_JniIscsiGetInitiatorProperties(JNIEnv* env, jobject, jobject 
 
 jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject from)
 {
-    return native(env, [&](Java& java) {
-        const InitiatorGetters get(java.find("IscsiInitiatorProperties"));
-        lookUpByteGetters(java, "JniIscsiIscsiSetInitiatorProperties", "JniIscsiIscsiSetInitiatorProperties");
+    return runNative(env, [&](Java& java) {
+        const InitiatorGetters get(java.lookUpClass("IscsiInitiatorProperties"));
+        requireByteGetters(java, "JniIscsiIscsiSetInitiatorProperties", "JniIscsiIscsiSetInitiatorProperties");
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
         const InitiatorGetters::Step steps[] = {
             get.text("getInitiatorScsiName", initiator.InitiatoriScsiName),
@@ -98,7 +98,7 @@ jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject 
             get.number("getHeaderDigest", initiator.login.HeaderDigest),
             get.number("getDataDigest", initiator.login.DataDigest),
         };
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         for (const InitiatorGetters::Step& step : steps)
             step(from);
         return RM_iSCSI_SetInitiatorProperties(host, port, &initiator);
@@ -109,13 +109,13 @@ jint Java_RmApiJni_JniIscsiGetInitiatorDefaultLoginOptions(JNIEnv* env, jobject,
                                                            jobject holder)
 {
     using SetOptions = void(jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jboolean, jboolean, jint, jint);
-    return native(env, [&](Java& java) -> jint {
+    return runNative(env, [&](Java& java) -> jint {
         constexpr char NATIVE[] = "JniIscsiGetInitiatorDefaultLoginOptions";
         constexpr char SETTER[] = "SetIscsiInitiatorDefaultLoginOptions";
-        const JavaClass type = java.find("IscsiInitiatorDefaultLoginOptions");
-        lookUpByteGetters(java, NATIVE, "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions");
+        const JavaClass type = java.lookUpClass("IscsiInitiatorDefaultLoginOptions");
+        requireByteGetters(java, NATIVE, "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions");
         const auto setOptions = type.method<SetOptions>(SETTER, noMemberMessage(NATIVE, SETTER).c_str());
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
         _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults{};
         if (const RM_STATUS failed = RM_iSCSI_GetInitiatorProperties(host, port, &initiator, &defaults))

@@ -18,16 +18,16 @@ static Method<String()> lookUpName(Java& java)
 jint Java_RmApiJni_JniIscsiGetTargetList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject list)
 {
     constexpr uint8_t THIRD_FLAG = 0x20;
-    return native(env, {.trace = NO_TRACE, .noMemory = RM_STATUS_ERROR}, [&](Java& java) -> jint {
-        const JavaClass type = java.find("IscsiTargetList");
+    return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR}, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass("IscsiTargetList");
         const auto getRefresh = type.method<jint()>("getRefreshTargets");
         const auto setSize = type.method<void(jint, jint)>("SetListSizeInfo");
         const auto addEntry = type.method<void(String, String, jbyte, jbyte, jbyte)>("SetListEntry");
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const auto refresh = uint8_t(getRefresh(list));
 
         const auto targets =
-            fetchList(&_RM_ISCSI_TARGET_LIST::entries, ROOM_FOR_TARGETS,
+            fetchList(&_RM_ISCSI_TARGET_LIST::entries, TARGET_FETCH_OPTIONS,
                       [&](_RM_ISCSI_TARGET_LIST* room) { return RM_iSCSI_GetTargets(host, port, refresh, room); });
         if (targets.status != RM_STATUS_OK)
             return targets.status;
@@ -49,7 +49,7 @@ public:
     TargetAccess(Java& java, const JavaClass& ofInfo)
         : settings(ofInfo, "getAuthenticationMethod"),
           m_getName(lookUpName(java)),
-          m_readPortal(AddressReader::withGroupTag(ofInfo)),
+          m_readPortal(AddressReader::createRequiringGroupTag(ofInfo)),
           m_getAutoLogin(ofInfo.method<jbyte()>("getAutoLogin"))
     {
         lookUpAlias(java);
@@ -63,7 +63,7 @@ public:
         settings.read(info);
     }
 
-    char name[LONGEST_TARGET_NAME + 1] = "";
+    char name[MAX_TARGET_NAME_LENGTH + 1] = "";
     RM_IP_INFO portal{};
     uint8_t autoLogin = 0;
     LoginSettings settings;
@@ -79,11 +79,11 @@ private:
 jint Java_RmApiJni_JniIscsiAddTarget(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry,
                                      jobject info)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const JavaClass type = java.find("IscsiTargetInfo");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("IscsiTargetInfo");
         const auto getBoot = type.method<jbyte()>("getEnableBoot");
         TargetAccess target(java, type);
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         target.read(entry, info);
         const auto add = getBoot(info) ? RM_iSCSI_AddBootTarget : RM_iSCSI_AddTarget;
         return add(host, port, target.autoLogin, target.name, &target.portal, target.settings.login(),
@@ -94,22 +94,22 @@ jint Java_RmApiJni_JniIscsiAddTarget(JNIEnv* env, jobject, jobject hostArg, jobj
 jint Java_RmApiJni_JniIscsiTargetLogin(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry,
                                        jobject info)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        TargetAccess target(java, java.find("IscsiTargetInfo"));
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        TargetAccess target(java, java.lookUpClass("IscsiTargetInfo"));
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         target.read(entry, info);
-        return RM_iSCSI_TargetLogin(host, port, target.name, target.autoLogin, unlessPortless(target.portal),
+        return RM_iSCSI_TargetLogin(host, port, target.name, target.autoLogin, nullIfPortless(target.portal),
                                     target.settings.login(), target.settings.auth());
     });
 }
 
 jint Java_RmApiJni_JniIscsiRemoveTarget(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto getName = lookUpName(java);
         const auto getAlias = lookUpAlias(java);
-        const auto [host, port] = functionOf(java, hostArg, portArg);
-        const JavaText target = getName(entry).cut(LONGEST_TARGET_NAME);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
         getAlias(entry);
         return RM_iSCSI_RemoveTarget(host, port, target.c_str());
     });
@@ -120,11 +120,11 @@ jint Java_RmApiJni_JniIscsiRemoveTarget(JNIEnv* env, jobject, jobject hostArg, j
 jint Java_RmApiJni_JniIscsiGetTargetProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry,
                                                jobject holder)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto getName = lookUpName(java);
         const auto setTimeout = java.method<void(jboolean, jint, jint, jint)>("IscsiTargetInfo", "SetIscsiTargetEto");
-        const auto [host, port] = functionOf(java, hostArg, portArg);
-        const JavaText target = getName(entry).cut(LONGEST_TARGET_NAME);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
 
         _RM_ISCSI_TARGET_INFO info{};
         const RM_STATUS status = RM_iSCSI_GetTargetProperties(host, port, target.c_str(), &info);
@@ -138,11 +138,11 @@ jint Java_RmApiJni_JniIscsiGetTargetProperties(JNIEnv* env, jobject, jobject hos
 
 jint Java_RmApiJni_JniIscsiSetTargetProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject from)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const JavaClass type = java.find("IscsiTargetInfo");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("IscsiTargetInfo");
         const auto getName = type.method<String()>("getName");
         const auto getTimeout = type.method<jint()>("getEto");
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         _RM_ISCSI_TARGET_INFO info{};
         copyText(info.target.name, getName(from).view());
         info.ETO = uint16_t(getTimeout(from));
@@ -157,11 +157,11 @@ jint Java_RmApiJni_JniIscsiGetTargetLoginAuthProperties(JNIEnv* env, jobject, jo
 {
     using SetLogin = void(jint, String, String, String, String, jboolean, jboolean, jboolean, jboolean, jboolean,
                           jboolean, jint, jint);
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto getName = lookUpName(java);
         const auto setLogin = java.method<SetLogin>("IscsiTargetInfo", "SetIscsiTargetLoginInfo");
-        const auto [host, port] = functionOf(java, hostArg, portArg);
-        const JavaText target = getName(entry).cut(LONGEST_TARGET_NAME);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
 
         Wiped<_RM_ISCSI_AUTH_INFO> auth;
         _RM_ISCSI_LOGIN_INFO login{};
@@ -179,9 +179,9 @@ jint Java_RmApiJni_JniIscsiGetTargetLoginAuthProperties(JNIEnv* env, jobject, jo
 jint Java_RmApiJni_JniIscsiSetTargetLoginAuthProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                                         jobject from)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto getName = java.method<StringOrNull()>("IscsiTargetInfo", "getName");
-        functionOf(java, hostArg, portArg);
+        readFunctionAddress(java, hostArg, portArg);
         getName(from);
         return RM_STATUS_OK;
     });

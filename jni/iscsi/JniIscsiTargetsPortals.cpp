@@ -26,7 +26,7 @@ public:
 private:
     void add(const RM_IP_INFO& address, jint groupTag = 0) const
     {
-        m_addEntry(m_list, groupTag, versionOf(address), jint(address.port), bytesOf(address));
+        m_addEntry(m_list, groupTag, getIpVersion(address), jint(address.port), getAddressBytes(address));
     }
     void add(const _RM_ISCSI_TARGET_PORTAL& portal) const { add(portal.portal, portal.group_tag); }
 
@@ -39,9 +39,9 @@ private:
 jint callWithAddress(JNIEnv* env, jobject hostArg, jobject portArg, jobject entity,
                      RM_STATUS (*call)(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address))
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto readAddress = AddressReader::withGroupTag(java.find("IscsiIpEntity"));
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto readAddress = AddressReader::createRequiringGroupTag(java.lookUpClass("IscsiIpEntity"));
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const RM_IP_INFO address = readAddress(entity);
         return call(host, port, &address);
     });
@@ -55,13 +55,13 @@ jint Java_RmApiJni_JniIscsiGetTargetPortalList(JNIEnv* env, jobject, jobject hos
                                                jobject listArg)
 {
     using List = _RM_ISCSI_TARGET_PORTAL_LIST;
-    return native(env, {.trace = NO_TRACE, .noMemory = RM_STATUS_ERROR}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR}, [&](Java& java) {
         const auto getName = java.method<String()>("IscsiTargetInfo", "getName");
         const AddressList list(java, listArg);
-        const auto [host, port] = functionOf(java, hostArg, portArg);
-        const JavaText target = getName(info).cut(LONGEST_TARGET_NAME);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const JavaText target = getName(info).truncate(MAX_TARGET_NAME_LENGTH);
 
-        const auto portals = fetchList(&List::entries, ROOM_FOR_TARGET_PORTALS, [&](List* room) {
+        const auto portals = fetchList(&List::entries, TARGET_PORTAL_FETCH_OPTIONS, [&](List* room) {
             return RM_iSCSI_GetTargetPortals(host, port, target.c_str(), room);
         });
         if (portals.status == RM_STATUS_OK)
@@ -82,10 +82,10 @@ jint Java_RmApiJni_JniIscsiGetSendTargetPortalList(JNIEnv* env, jobject, jobject
                                                    jobject listArg)
 {
     using List = _RM_ISCSI_SEND_TARGET_PORTAL_LIST;
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const AddressList list(java, listArg);
-        const auto [host, port] = functionOf(java, hostArg, portArg);
-        const auto portals = fetchList(&List::entries, ROOM_FOR_PORTALS,
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const auto portals = fetchList(&List::entries, PORTAL_FETCH_OPTIONS,
                                        [&](List* room) { return RM_iSCSI_GetSendTargetPortals(host, port, room); });
         if (portals.status == RM_STATUS_OK)
             list.fill(portals.list->max_entries, portals.entries);
@@ -96,17 +96,17 @@ jint Java_RmApiJni_JniIscsiGetSendTargetPortalList(JNIEnv* env, jobject, jobject
 jint Java_RmApiJni_JniIscsiAddSendTargetPortal(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entity,
                                                jobject properties)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto readPortal = AddressReader::withGroupTag(java.find("IscsiIpEntity"));
-        const JavaClass type = java.find("IscsiSendTargetPortalProperties");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto readPortal = AddressReader::createRequiringGroupTag(java.lookUpClass("IscsiIpEntity"));
+        const JavaClass type = java.lookUpClass("IscsiSendTargetPortalProperties");
         const auto getPersist = type.method<jint()>("getPersist");
         LoginSettings settings(type, "getAuthMethod");
 
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const RM_IP_INFO portal = readPortal(entity);
         const auto persists = uint8_t(getPersist(properties));
         settings.read(properties);
-        return RM_iSCSI_AddSendTargetPortal(host, port, unlessPortless(portal), persists, settings.login(),
+        return RM_iSCSI_AddSendTargetPortal(host, port, nullIfPortless(portal), persists, settings.login(),
                                             settings.auth());
     });
 }
@@ -121,11 +121,11 @@ jint Java_RmApiJni_JniIscsiGetSendTargetPortalProperties(JNIEnv* env, jobject, j
                                                          jobject entity, jobject holder)
 {
     using SetProperties = void(jint, jint, String, String, String, String, jboolean, jboolean, jint, jint);
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto readPortal = AddressReader::withGroupTag(java.find("IscsiIpEntity"));
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto readPortal = AddressReader::createRequiringGroupTag(java.lookUpClass("IscsiIpEntity"));
         const auto setProperties =
             java.method<SetProperties>("IscsiSendTargetPortalProperties", "SetIscsiSendTargetPortalProperties");
-        functionOf(java, hostArg, portArg);
+        readFunctionAddress(java, hostArg, portArg);
         readPortal(entity);
         setProperties(holder, 0, 0, "", "", "", "", false, false, 0, 0);
         return RM_STATUS_OK;
@@ -143,12 +143,12 @@ jint Java_RmApiJni_JniIscsiSetSendTargetPortalProperties(JNIEnv*, jobject, jobje
 // The servers are handed over even when the state cannot be read.
 jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const AddressList list(java, listArg);
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         uint32_t listWord = 4;  // no host fills it; the front end has always got this, or 0 after a second call
         const auto servers =
-            fetchList(&_RM_ISNS_SERVER_LIST::entries, ROOM_FOR_NAME_SERVERS, [&](_RM_ISNS_SERVER_LIST* room) {
+            fetchList(&_RM_ISNS_SERVER_LIST::entries, NAME_SERVER_FETCH_OPTIONS, [&](_RM_ISNS_SERVER_LIST* room) {
                 room->reserved = std::exchange(listWord, 0);
                 return RM_iSCSI_GetiSNSServers(host, port, room);
             });
@@ -179,9 +179,9 @@ jint Java_RmApiJni_JniIscsiRemoveSns(JNIEnv* env, jobject, jobject host, jobject
 // The Mac that names the function gets the state.
 jint Java_RmApiJni_JniIscsiGetSnsState(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto setState = java.method<void(jint)>("Mac", "setSnsEnabled");
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         uint8_t state = 0;
         const RM_STATUS status = RM_iSCSI_GetiSNSState(host, port, &state);
         if (status == RM_STATUS_OK)
@@ -192,16 +192,16 @@ jint Java_RmApiJni_JniIscsiGetSnsState(JNIEnv* env, jobject, jobject hostArg, jo
 
 jint Java_RmApiJni_JniIscsiSetSnsState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint state)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         return RM_iSCSI_SetiSNSState(host, port, uint8_t(state));
     });
 }
 
 jint Java_RmApiJni_JniIscsiDiscoveriSNSServersViaDHCP(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         return RM_iSCSI_DiscoveriSNSServersViaDHCP(host, port);
     });
 }
@@ -210,9 +210,9 @@ jint Java_RmApiJni_JniIscsiDiscoveriSNSServersViaDHCP(JNIEnv* env, jobject, jobj
 
 jint Java_RmApiJni_JniIscsiPingIpAddress(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entity)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const AddressReader readAddress(java.find("IscsiIpEntity"));
-        const auto [host, port] = functionOf(java, hostArg, portArg);
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const AddressReader readAddress(java.lookUpClass("IscsiIpEntity"));
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const RM_IP_INFO address = readAddress(entity);
         uint8_t answer = 0;
         return RM_Ping(host, port, &address, &answer) == RM_STATUS_OK ? jint(answer != 0) : -1;

@@ -53,8 +53,8 @@ private:
         const RM_IP_INFO& to = connection.DestinationIPAddress;
         const RM_IP_INFO& from = connection.SourceIPAddress;
         const RM_IP_INFO& redirected = connection.RedirectedDestinationIPAddress;
-        m_setAddresses(holder, versionOf(to), jint(to.port), bytesOf(to), versionOf(from), jint(from.port),
-                       bytesOf(from), versionOf(redirected), jint(redirected.port), bytesOf(redirected));
+        m_setAddresses(holder, getIpVersion(to), jint(to.port), getAddressBytes(to), getIpVersion(from), jint(from.port),
+                       getAddressBytes(from), getIpVersion(redirected), jint(redirected.port), getAddressBytes(redirected));
     }
 
     const Method<SetLogin> m_setLogin;
@@ -69,23 +69,23 @@ private:
 jint Java_RmApiJni_JniIscsiGetSessionList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject list)
 {
     using List = _RM_ISCSI_SESSION_LIST;
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
-        const JavaClass type = java.find("IscsiSessionList");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass("IscsiSessionList");
         const auto getTarget = type.method<String()>("getTargetName");
         const auto setSize = type.method<void(jint, jint)>("SetListSizeInfo");
         const auto addEntry = type.method<void(jint, jint, jint, jint, ByteArray)>("SetListEntry");
-        const auto [host, port] = functionOf(java, hostArg, portArg);
-        const JavaText target = getTarget(list).cut(LONGEST_TARGET_NAME);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const JavaText target = getTarget(list).truncate(MAX_TARGET_NAME_LENGTH);
 
-        const auto sessions = fetchList(&List::entries, ROOM_FOR_SESSIONS, [&](List* room) {
+        const auto sessions = fetchList(&List::entries, SESSION_FETCH_OPTIONS, [&](List* room) {
             return RM_iSCSI_GetSessions(host, port, target.c_str(), room);
         });
         if (sessions.status != RM_STATUS_OK)
             return sessions.status;
         setSize(list, sessions.list->max_entries, jint(sessions.entries.size()));
         for (const _RM_ISCSI_SESSION_ID& session : sessions.entries)
-            addEntry(list, session.SessionId, jint(session.SessionIdType), versionOf(session.portal),
-                     jint(session.portal.port), bytesOf(session.portal));
+            addEntry(list, session.SessionId, jint(session.SessionIdType), getIpVersion(session.portal),
+                     jint(session.portal.port), getAddressBytes(session.portal));
         return RM_STATUS_OK;
     });
 }
@@ -94,13 +94,13 @@ jint Java_RmApiJni_JniIscsiGetSessionList(JNIEnv* env, jobject, jobject hostArg,
 jint Java_RmApiJni_JniIscsiGetSessionInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry,
                                           jobject holder)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const SessionReader readSession(java.find("IscsiSessionListEntry"));
-        const JavaClass type = java.find("IscsiSessionInfo");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const SessionReader readSession(java.lookUpClass("IscsiSessionListEntry"));
+        const JavaClass type = java.lookUpClass("IscsiSessionInfo");
         const auto getTarget = type.method<String()>("getTargetName");
         const SessionSetters setSession(type);
-        const auto [host, port] = functionOf(java, hostArg, portArg);
-        const JavaText target = getTarget(holder).cut(LONGEST_TARGET_NAME);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const JavaText target = getTarget(holder).truncate(MAX_TARGET_NAME_LENGTH);
         const _RM_ISCSI_SESSION_ID session = readSession(entry);
 
         _RM_ISCSI_SESSION_INFO info{};
@@ -113,12 +113,12 @@ jint Java_RmApiJni_JniIscsiGetSessionInfo(JNIEnv* env, jobject, jobject hostArg,
 
 jint Java_RmApiJni_JniIscsiTargetLogout(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const JavaClass type = java.find("IscsiSessionInfo");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("IscsiSessionInfo");
         const auto getTarget = type.method<String()>("getTargetName");
         const SessionReader readSession(type);
-        const auto [host, port] = functionOf(java, hostArg, portArg);
-        const JavaText target = getTarget(info).cut(LONGEST_TARGET_NAME);
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const JavaText target = getTarget(info).truncate(MAX_TARGET_NAME_LENGTH);
         const _RM_ISCSI_SESSION_ID session = readSession(info);
         return RM_iSCSI_TargetLogout(host, port, target.c_str(), &session);
     });
@@ -127,14 +127,14 @@ jint Java_RmApiJni_JniIscsiTargetLogout(JNIEnv* env, jobject, jobject hostArg, j
 jint Java_RmApiJni_JniIscsiSetSessionBootState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
                                                jobject valueArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const JavaClass type = java.find("IscsiSessionInfo");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("IscsiSessionInfo");
         const auto getTarget = type.method<String()>("getTargetName");
         const SessionReader readSession(type);
         const IntHolder value = java.intHolder(valueArg);
-        const auto [host, port] = functionOf(java, hostArg, portArg);
-        const JavaText target = getTarget(info).cut(LONGEST_TARGET_NAME);
-        const _RM_ISCSI_SESSION_ID session = readSession.forBooting(info);
-        return RM_iSCSI_SetBootSession(host, port, target.c_str(), &session, bootValueOf(value));
+        const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
+        const JavaText target = getTarget(info).truncate(MAX_TARGET_NAME_LENGTH);
+        const _RM_ISCSI_SESSION_ID session = readSession.readForBooting(info);
+        return RM_iSCSI_SetBootSession(host, port, target.c_str(), &session, readBootValue(value));
     });
 }

@@ -10,7 +10,7 @@
 #include "jni/batch/JniBatch.h"
 #include "jni/diagnostics/JniDiagnosticsHandles.h"
 #include "jni/discovery/JniDiscoveryQueues.h"
-#include "jni/multipath/JniRendLow.h"
+#include "jni/multipath/JniMultipath.h"
 #include "jni/support/JniSupport.h"
 #include "rmapi/diag/Diagnostics.h"
 
@@ -28,17 +28,17 @@ static bool isStarted(RM_STATUS status)
 
 jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
 {
-    return native(env, {.trace = NO_TRACE}, [](Java& java) -> jint {
+    return runNative(env, {.trace = NO_TRACE}, [](Java& java) -> jint {
         std::lock_guard lock(loadLock);
         if (rmapiLibraryLoaded)
             return RM_STATUS_OK;
         if (!installSignalHandlers())
             return RM_STATUS_ERROR;
-        java.traceName();
+        java.traceNativeName();
         if (const RM_STATUS status = RM_InitLib(); !isStarted(status))
             return jint(status);
         openDiscEventQueues();
-        allowTests();
+        allowRemoteTests();
         rmapiLibraryLoaded = true;
         return RM_STATUS_OK;
     });
@@ -51,12 +51,12 @@ void UnloadRmApi()
         return;
     pauseBatchJobs();
     CRM_CancelDiagnostics();  // a job may wait for the port of a test that is endless
-    endRememberedTests();
+    cancelRemoteTests();
     cancelBatchJobs();
     HBAList_PauseDiscovery();
     HBAList_TerminateEnum();
     closeDiscEventQueues();
-    const auto noMoves = PathMove::awaitAll();  // this end would cut their requests off
+    const auto noMoves = PathMove::waitForAllAndLock();  // this end would cut their requests off
     RM_ExitLib();
     jniTrace(" JNI: UnloadRmApi()\n");
     rmapiLibraryLoaded = false;
@@ -64,7 +64,7 @@ void UnloadRmApi()
 
 void Java_RmApiJni_JniUnloadRmApi(JNIEnv* env, jobject)
 {
-    nativeVoid(env, {.trace = NO_TRACE}, [](Java&) { UnloadRmApi(); });
+    runVoidNative(env, {.trace = NO_TRACE}, [](Java&) { UnloadRmApi(); });
 }
 
 jint Java_RmApiJni_initIDs(JNIEnv*, jobject)
@@ -82,12 +82,12 @@ jboolean Java_RmApiJni_JniBoardInitFailed(JNIEnv*, jobject)
 
 void Java_RmApiJni_JniNewThread(JNIEnv* env, jobject)
 {
-    nativeVoid(env, {}, [](Java&) { RM_NewThread(); });
+    runVoidNative(env, {}, [](Java&) { RM_NewThread(); });
 }
 
 void Java_RmApiJni_JniExitThread(JNIEnv* env, jobject)
 {
-    nativeVoid(env, {}, [](Java&) { RM_ThreadExit(); });
+    runVoidNative(env, {}, [](Java&) { RM_ThreadExit(); });
 }
 
 jint Java_RmApiJni_JniSetJniDebugMode(JNIEnv*, jobject, jint mode)
@@ -113,7 +113,7 @@ jboolean Java_RmApiJni_JniIsAdminUser(JNIEnv*, jobject)
 // Neither text is cut: that would check another account, or another password, than the one given.
 jint Java_RmApiJni_JniWeblaunchLogin(JNIEnv* env, jobject, jstring userArg, jstring passwordArg)
 {
-    return native(env, {.trace = "JniWeblaunchPassword"}, [&](Java& java) {
+    return runNative(env, {.trace = "JniWeblaunchPassword"}, [&](Java& java) {
         const JavaText user = java.text(userArg), password = java.text(passwordArg);
         uint32_t group = 0;
         return RM_AuthenticateUser(user.c_str(), password.c_str(), &group);

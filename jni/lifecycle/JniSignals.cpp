@@ -44,7 +44,7 @@ void rm_sig_alrm(int) {}
 [[noreturn]] void shutDown()
 {
     CRM_CancelDiagnostics();  // a download may wait for the port of one that is endless
-    AwaitedWork::awaitAll();
+    TerminationBlocker::waitForAll();
     UnloadRmApi();
     fflush(stdout);
     _exit(0);

@@ -14,14 +14,14 @@ static constexpr uint32_t BLOCK_ROOM = 4096;
 
 // ---- What a port adds to a list
 
-static std::optional<Masks> masksOf(const TargetPath& path)
+static std::optional<LunMaskLists> masksOf(const TargetPath& path)
 {
     constexpr uint64_t DRIVER_MASKS_LUNS = 0x2;
     AttributeBlock block(BLOCK_ROOM);
     requireSuccess(block.read(RM_GetHBAAttributes, path.host, path.port));
     if (!(block.values().find64(DriverFeatureList).value_or(0) & DRIVER_MASKS_LUNS))
         return std::nullopt;
-    return std::optional<Masks>(std::in_place, path, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return std::optional<LunMaskLists>(std::in_place, path, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 // The driver of Linux does not scan beyond its limit. Nothing is left out for a virtual port.
@@ -35,8 +35,8 @@ static jint highestLunOf(const TargetPath& path)
         return NO_LIMIT;
 
     auto* read = RM_GetDriverParams;
-    const auto params = fetch<RM_DriverParam>(
-        {.first = 256, .codes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}}, [&](RM_DriverParam* room, uint32_t* count) {
+    const auto params = fetchEntries<RM_DriverParam>(
+        {.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}}, [&](RM_DriverParam* room, uint32_t* count) {
             return std::exchange(read, RM_GetDriverParamsGlobal)(path.host, path.port, room, count);
         });
     requireSuccess(params.status);
@@ -71,7 +71,7 @@ static jint numberOf(const FcpLun& lun)
 static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jobject listArg)
 {
     jniTrace(LUN_LIST_TRACE);
-    const JavaClass type = java.find(LUN_CLASS);
+    const JavaClass type = java.lookUpClass(LUN_CLASS);
     const auto make = type.constructor();
     const auto setLun = type.method<void(ByteArray, jint)>("SetLunInfo");
     type.method<void(ByteArray, jint, jint, String)>("SetLunInfo");
@@ -82,21 +82,21 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
     const auto setPriority = type.method<void(jbyte)>("setFramePriority");
     const JavaList list = java.list(listArg);
 
-    const std::vector<FcpLun> luns = path.reportLuns();
-    const std::optional<Masks> masks = path.virtualPort ? std::nullopt : masksOf(path);
-    const Priorities priorities(path);
+    const std::vector<FcpLun> luns = path.readLuns();
+    const std::optional<LunMaskLists> masks = path.virtualPort ? std::nullopt : masksOf(path);
+    const OasSettings priorities(path);
     const jint highest = highestLunOf(path);
     list.fill(luns, [&](const FcpLun& lun) -> jobject {
         const jint number = numberOf(lun);
         if (number > highest)
             return nullptr;
         const jobject info = make();
-        setType(info, typeOf(path.inquire(lun), types));
+        setType(info, typeOf(path.readInquiryData(lun), types));
         if (masks) {
-            masks->tell(setMasked, info, lun);
-            setMaskable(info, number != 0 || masks->coverLunZero());
+            masks->fillLunInfo(setMasked, info, lun);
+            setMaskable(info, number != 0 || masks->isLunZeroMaskable());
         }
-        const auto [state, priority] = priorities.of(lun);
+        const auto [state, priority] = priorities.getSetting(lun);
         setOasState(info, state);
         setPriority(info, priority);
         setLun(info, lun, number);
@@ -119,14 +119,14 @@ static RM_STATUS GetVpLunList(Java& java, const TargetPath& path, jobject list)
 
 jint Java_RmApiJni_JniGetLunList(JNIEnv* env, jobject, jobject host, jobject port, jobject target, jobject list)
 {
-    return native(env, [&](Java& java) { return GetLunList(java, pathOf(java, host, port, target), list); });
+    return runNative(env, [&](Java& java) { return GetLunList(java, readTargetPath(java, host, port, target), list); });
 }
 
 jint Java_RmApiJni_JniGetVpLunList(JNIEnv* env, jobject, jobject host, jobject port, jobject virtualPort,
                                    jobject target, jobject list)
 {
-    return native(env, {.trace = "JniGetLunList"},
-                  [&](Java& java) { return GetVpLunList(java, pathOf(java, host, port, virtualPort, target), list); });
+    return runNative(env, {.trace = "JniGetLunList"},
+                  [&](Java& java) { return GetVpLunList(java, readTargetPath(java, host, port, virtualPort, target), list); });
 }
 
 // ---- One LUN
@@ -149,7 +149,7 @@ struct LunDescription {
 // From the LUN itself, which does not know the system's name for it.
 static LunDescription askLun(const TargetPath& path, const FcpLun& lun)
 {
-    const std::optional<InquiryData> inquiry = path.inquire(lun);
+    const std::optional<InquiryData> inquiry = path.readInquiryData(lun);
     if (!inquiry)
         throw JavaFailure{RM_STATUS_ERROR_LINK_UNAVAILABLE};
     return {*inquiry, inquiry->type() == DEVICE_DISK ? path.readCapacity(lun) : std::nullopt};
@@ -157,7 +157,7 @@ static LunDescription askLun(const TargetPath& path, const FcpLun& lun)
 
 static LunDescription askHostOrLun(const TargetPath& path, const FcpLun& lun)
 {
-    const auto block = fetch<uint8_t>({.first = BLOCK_ROOM, .codes = {}}, [&](uint8_t* room, uint32_t* size) {
+    const auto block = fetchEntries<uint8_t>({.first = BLOCK_ROOM, .retryCodes = {}}, [&](uint8_t* room, uint32_t* size) {
         return RM_GetLunAttributes(path.host, path.port, path.target, std::bit_cast<uint64_t>(lun),
                                    reinterpret_cast<RM_AttributeBlock*>(room), size);
     });
@@ -170,7 +170,7 @@ static LunDescription askHostOrLun(const TargetPath& path, const FcpLun& lun)
         throw JavaFailure{RM_STATUS_ERROR};
     LunDescription description = {loadLe<InquiryData>(inquiry->data())};
     if (const auto capacity = values.findBytes(LunCapacityData); capacity && description.inquiry.type() == DEVICE_DISK)
-        description.capacity = capacityIn(*capacity);
+        description.capacity = parseCapacity(*capacity);
     if (const auto name = values.findText(LunOSDeviceName))
         description.deviceName = *name;
     return description;
@@ -179,7 +179,7 @@ static LunDescription askHostOrLun(const TargetPath& path, const FcpLun& lun)
 static RM_STATUS describeLun(Java& java, const TargetPath& path, decltype(askLun) ask, jobject info)
 {
     constexpr char NO_VENDOR[] = "Inquiry data not available for RendLow non-presentation path.";
-    const JavaClass type = java.find(LUN_CLASS);
+    const JavaClass type = java.lookUpClass(LUN_CLASS);
     const auto setInfo = type.method<void(String, String, String, jlong, jlong, String)>("SetLunInfo");
     const FcpLunReader lunOf(type);
 
@@ -203,13 +203,13 @@ static RM_STATUS GetVpLunAttributes(Java& java, const TargetPath& path, jobject 
 jint Java_RmApiJni_JniGetLunAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject target, jobject info,
                                        jboolean)
 {
-    return native(env, [&](Java& java) { return GetLunAttributes(java, pathOf(java, host, port, target), info); });
+    return runNative(env, [&](Java& java) { return GetLunAttributes(java, readTargetPath(java, host, port, target), info); });
 }
 
 jint Java_RmApiJni_JniGetVpLunAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject virtualPort,
                                          jobject target, jobject info, jboolean)
 {
-    return native(env, {.trace = "JniGetLunAttributes"}, [&](Java& java) {
-        return GetVpLunAttributes(java, pathOf(java, host, port, virtualPort, target), info);
+    return runNative(env, {.trace = "JniGetLunAttributes"}, [&](Java& java) {
+        return GetVpLunAttributes(java, readTargetPath(java, host, port, virtualPort, target), info);
     });
 }

@@ -12,7 +12,7 @@ constexpr char LUN_CLASS[] = "LunInfo";
 constexpr char LUN_LIST_TRACE[] = " JNI: \tGetLunList()\n";
 
 // The lists that say more of a target's LUNs are read once, into this room.
-constexpr uint32_t SIDE_LIST_ROOM = 1024;
+constexpr uint32_t LUN_DETAILS_CAPACITY = 1024;
 
 // ---- LUNs, and the way to them
 
@@ -40,7 +40,7 @@ struct Capacity {
     uint64_t lastBlock = 0;
     uint32_t blockLength = 0;
 };
-std::optional<Capacity> capacityIn(std::span<const uint8_t> data);  // of READ CAPACITY
+std::optional<Capacity> parseCapacity(std::span<const uint8_t> data);  // of READ CAPACITY
 
 // A target as a port sees it, or one of its virtual ports.
 struct TargetPath {
@@ -48,13 +48,13 @@ struct TargetPath {
     std::optional<HBA_NAME> virtualPort;
     HBA_NAME target;
 
-    std::vector<FcpLun> reportLuns() const;  // a failure ends the native
-    std::optional<InquiryData> inquire(const FcpLun& lun) const;
+    std::vector<FcpLun> readLuns() const;  // a failure ends the native
+    std::optional<InquiryData> readInquiryData(const FcpLun& lun) const;
     std::optional<Capacity> readCapacity(const FcpLun& lun) const;
 };
 
-TargetPath pathOf(Java& java, jobject host, jobject port, jobject target);
-TargetPath pathOf(Java& java, jobject host, jobject port, jobject virtualPort, jobject target);
+TargetPath readTargetPath(Java& java, jobject host, jobject port, jobject target);
+TargetPath readTargetPath(Java& java, jobject host, jobject port, jobject virtualPort, jobject target);
 
 class FcpLunReader {
 public:
@@ -71,34 +71,34 @@ private:
 using MaskSetter = Method<void(jboolean, jint)>;
 
 // Both lists of a target.
-class Masks {
+class LunMaskLists {
 public:
     // A status above the tolerated one ends the native; up to that the list is empty.
-    Masks(const TargetPath& path, RM_STATUS tolerated);
+    LunMaskLists(const TargetPath& path, RM_STATUS tolerated);
 
-    void tell(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const;
-    bool coverLunZero() const;
+    void fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const;
+    bool isLunZeroMaskable() const;
 
 private:
-    const Fetched<RM_LunEntry, RM_LUN_LIST> m_lists[2];  // by their selectors
+    const FetchedEntries<RM_LunEntry, RM_LUN_LIST> m_lists[2];  // by their selectors
 };
 
 // ---- Priorities (OAS)
 
-class Priorities {
+class OasSettings {
 public:
     struct Setting {
         jint state;
         uint8_t priority;
     };
 
-    explicit Priorities(const TargetPath& path);  // none are known when the port has none, or does not tell
+    explicit OasSettings(const TargetPath& path);  // none are known when the port has none, or does not tell
 
-    Setting of(const FcpLun& lun) const;
+    Setting getSetting(const FcpLun& lun) const;
 
 private:
     template <typename Read>
-    void keep(const Read& read);
+    void storeSettings(const Read& read);
 
     std::optional<std::map<FcpLun, Setting>> m_settings;
 };

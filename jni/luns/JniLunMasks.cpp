@@ -10,7 +10,7 @@
 
 static auto readMasks(const TargetPath& path, uint32_t selector, RM_STATUS tolerated)
 {
-    auto read = fetchList(&RM_LUN_LIST::entries, {.first = SIDE_LIST_ROOM, .codes = {}}, [&](RM_LUN_LIST* list) {
+    auto read = fetchList(&RM_LUN_LIST::entries, {.first = LUN_DETAILS_CAPACITY, .retryCodes = {}}, [&](RM_LUN_LIST* list) {
         return RM_GetLunList(path.host, path.port, path.target, selector, list);
     });
     if (read.status > tolerated)
@@ -18,7 +18,7 @@ static auto readMasks(const TargetPath& path, uint32_t selector, RM_STATUS toler
     return read;
 }
 
-Masks::Masks(const TargetPath& path, RM_STATUS tolerated)
+LunMaskLists::LunMaskLists(const TargetPath& path, RM_STATUS tolerated)
     : m_lists{readMasks(path, 0, tolerated), readMasks(path, 1, tolerated)}
 {
 }
@@ -32,13 +32,13 @@ static bool isMasked(std::span<const RM_LunEntry> entries, const FcpLun& lun)
 }
 
 // The front end has other numbers for the lists.
-void Masks::tell(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const
+void LunMaskLists::fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const
 {
     setMasked(lunInfo, isMasked(m_lists[1].entries, lun), 1);
     setMasked(lunInfo, isMasked(m_lists[0].entries, lun), 2);
 }
 
-bool Masks::coverLunZero() const
+bool LunMaskLists::isLunZeroMaskable() const
 {
     constexpr uint32_t LUN_ZERO_MASKABLE = 0x1;
     return m_lists[0].list->reserved & LUN_ZERO_MASKABLE;
@@ -47,7 +47,7 @@ bool Masks::coverLunZero() const
 static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject listArg)
 {
     jniTrace(LUN_LIST_TRACE);
-    const JavaClass type = java.find(LUN_CLASS);
+    const JavaClass type = java.lookUpClass(LUN_CLASS);
     type.method<jint()>("getScsiOSLun");
     const auto setMasked = type.method<void(jboolean, jint)>("setMasked");
     const FcpLunReader lunOf(type);
@@ -55,21 +55,21 @@ static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject list
 
     uint32_t driver = 0;
     requireSuccess(RM_GetDriverType(path.host, path.port, &driver));
-    const Masks masks(path, RM_STATUS_OK);
-    list.forEach([&](jobject info) { masks.tell(setMasked, info, lunOf(info)); });
+    const LunMaskLists masks(path, RM_STATUS_OK);
+    list.forEach([&](jobject info) { masks.fillLunInfo(setMasked, info, lunOf(info)); });
     return RM_STATUS_OK;
 }
 
 jint Java_RmApiJni_JniGetLunMaskList(JNIEnv* env, jobject, jobject host, jobject port, jobject target, jobject list)
 {
-    return native(env, [&](Java& java) { return GetLunMaskList(java, pathOf(java, host, port, target), list); });
+    return runNative(env, [&](Java& java) { return GetLunMaskList(java, readTargetPath(java, host, port, target), list); });
 }
 
 jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject target,
                                            jint level, jint selector, jobject result)
 {
     constexpr jint OF_TARGET = 1;
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const IntHolder holder = java.intHolder(result);
         const auto [host, port] = java.address(hostArg, portArg);
         int32_t unmasked = 0;
@@ -107,8 +107,8 @@ static uint32_t operationFor(jint level, bool masked)
 jint Java_RmApiJni_JniSetLunMasking(JNIEnv* env, jobject, jobject host, jobject port, jobject target, jint scope,
                                     jint level, jint lun, jboolean masked)
 {
-    return native(env, [&](Java& java) {
-        const TargetPath path = pathOf(java, host, port, target);
+    return runNative(env, [&](Java& java) {
+        const TargetPath path = readTargetPath(java, host, port, target);
         const uint32_t count = level == MASK_LEVEL_LUN ? 1 : 0;
         const RM_STATUS status =
             RM_SetLunMask(path.host, path.port, path.target, scope, lun, count, operationFor(level, masked));
@@ -121,8 +121,8 @@ jint Java_RmApiJni_JniSetLunMasking(JNIEnv* env, jobject, jobject host, jobject 
 jint Java_RmApiJni_JniRescanLuns(JNIEnv* env, jobject, jobject host, jobject port, jobject target)
 {
     constexpr uint32_t LAST_PROMPT_DRIVER = 2, SCAN_MICROSECONDS = 3'000'000;
-    return native(env, {.trace = "JniRescan"}, [&](Java& java) {
-        const TargetPath path = pathOf(java, host, port, target);
+    return runNative(env, {.trace = "JniRescan"}, [&](Java& java) {
+        const TargetPath path = readTargetPath(java, host, port, target);
         uint32_t driver = 0;
         const bool isPrompt =
             RM_GetDriverType(path.host, path.port, &driver) == RM_STATUS_OK && driver <= LAST_PROMPT_DRIVER;

@@ -15,18 +15,18 @@ static HBA_NAME initiatorOf(const TargetPath& path)
 
 // ---- Reading
 
-static Priorities::Setting settingIn(const RM_OAS_LUN_ENTRY& entry)
+static OasSettings::Setting settingIn(const RM_OAS_LUN_ENTRY& entry)
 {
     return {entry.state, 0};
 }
 
-static Priorities::Setting settingIn(const RM_OAS_LUN_ENTRY_V2& entry)
+static OasSettings::Setting settingIn(const RM_OAS_LUN_ENTRY_V2& entry)
 {
     return {entry.state, entry.priority};
 }
 
 template <typename Read>
-void Priorities::keep(const Read& read)
+void OasSettings::storeSettings(const Read& read)
 {
     if (read.status != RM_STATUS_OK)
         return;
@@ -35,25 +35,25 @@ void Priorities::keep(const Read& read)
         m_settings->emplace(loadLe<FcpLun>(entry.fcpLun), settingIn(entry));
 }
 
-Priorities::Priorities(const TargetPath& path)
+OasSettings::OasSettings(const TargetPath& path)
 {
-    if (!offersFeature(path.host, path.port, FEATURE_OAS_SUPPORTED))
+    if (!supportsFeature(path.host, path.port, FEATURE_OAS_SUPPORTED))
         return;
     const HBA_NAME initiator = initiatorOf(path);
-    if (offersFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED)) {
-        constexpr Retry ROOM = {.first = SIDE_LIST_ROOM, .codes = {}, .countAt = offsetof(RM_OAS_LUN_LIST_V2, count)};
-        keep(fetchList(&RM_OAS_LUN_LIST_V2::entries, ROOM, [&](RM_OAS_LUN_LIST_V2* list) {
+    if (supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED)) {
+        constexpr FetchOptions ROOM = {.first = LUN_DETAILS_CAPACITY, .retryCodes = {}, .countOffset = offsetof(RM_OAS_LUN_LIST_V2, count)};
+        storeSettings(fetchList(&RM_OAS_LUN_LIST_V2::entries, ROOM, [&](RM_OAS_LUN_LIST_V2* list) {
             list->version = VERSION;
             return RM_GetOASLunListV2(path.host, path.port, initiator, path.target, OAS_CURRENT, list);
         }));
     } else {
-        keep(fetchList(&RM_OAS_LUN_LIST::entries, {.first = SIDE_LIST_ROOM, .codes = {}}, [&](RM_OAS_LUN_LIST* list) {
+        storeSettings(fetchList(&RM_OAS_LUN_LIST::entries, {.first = LUN_DETAILS_CAPACITY, .retryCodes = {}}, [&](RM_OAS_LUN_LIST* list) {
             return RM_GetOASLunList(path.host, path.port, initiator, path.target, OAS_CURRENT, list);
         }));
     }
 }
 
-Priorities::Setting Priorities::of(const FcpLun& lun) const
+OasSettings::Setting OasSettings::getSetting(const FcpLun& lun) const
 {
     constexpr Setting OFF = {0, 0}, NOT_KNOWN = {2, 0};
     if (!m_settings)
@@ -66,7 +66,7 @@ Priorities::Setting Priorities::of(const FcpLun& lun) const
 
 static std::string digitsOf(const HBA_NAME& name)
 {
-    return upperCase(nameText(name));
+    return upperCase(formatWwn(name));
 }
 
 // Without the end of its last line.
@@ -88,8 +88,8 @@ static RM_STATUS setState(const TargetPath& path, jint lun, jint state)
 jint Java_RmApiJni_JniSetLunOASState(JNIEnv* env, jobject, jobject host, jobject port, jobject initiator,
                                      jobject target, jint lun, jint state)
 {
-    return native(env, [&](Java& java) {
-        const TargetPath path = pathOf(java, host, port, initiator, target);
+    return runNative(env, [&](Java& java) {
+        const TargetPath path = readTargetPath(java, host, port, initiator, target);
         traceRequest("RM_SetOASLunState", path, lun, state);
         jniTrace("option=%d\n", OAS_BOTH);
         return setState(path, lun, state);
@@ -99,11 +99,11 @@ jint Java_RmApiJni_JniSetLunOASState(JNIEnv* env, jobject, jobject host, jobject
 jint Java_RmApiJni_JniSetLunOASInfo(JNIEnv* env, jobject, jobject host, jobject port, jobject initiator, jobject target,
                                     jint lun, jint state, jbyte priority)
 {
-    return native(env, [&](Java& java) {
-        const TargetPath path = pathOf(java, host, port, initiator, target);
+    return runNative(env, [&](Java& java) {
+        const TargetPath path = readTargetPath(java, host, port, initiator, target);
         traceRequest("RM_SetOASLunInfo", path, lun, state);
         jniTrace("priority=%d, option=%d\n", priority, OAS_BOTH);
-        if (!offersFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED))
+        if (!supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED))
             return setState(path, lun, state);
         const RM_OAS_LUN_INFO info{
             .version = VERSION, .priority = uint8_t(priority), .lun = uint32_t(lun), .state = uint32_t(state)};

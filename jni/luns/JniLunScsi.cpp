@@ -7,12 +7,12 @@
 #include "common/Bytes.h"
 #include "jni/luns/JniLun.h"
 
-TargetPath pathOf(Java& java, jobject host, jobject port, jobject target)
+TargetPath readTargetPath(Java& java, jobject host, jobject port, jobject target)
 {
     return {java.wwn(host), java.wwn(port), std::nullopt, java.wwn(target)};
 }
 
-TargetPath pathOf(Java& java, jobject host, jobject port, jobject virtualPort, jobject target)
+TargetPath readTargetPath(Java& java, jobject host, jobject port, jobject virtualPort, jobject target)
 {
     return {java.wwn(host), java.wwn(port), java.wwn(virtualPort), java.wwn(target)};
 }
@@ -30,13 +30,13 @@ static RM_STATUS send(const TargetPath& path, Arguments... arguments)
 
 // ---- REPORT LUNS
 
-std::vector<FcpLun> TargetPath::reportLuns() const
+std::vector<FcpLun> TargetPath::readLuns() const
 {
-    constexpr Retry RETRY = {.first = SCSI_LUN_LIST_HEADER_SIZE + 256 * sizeof(FcpLun),
-                             .codes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL},
-                             .limit = INT32_MAX};
+    constexpr FetchOptions RETRY = {.first = SCSI_LUN_LIST_HEADER_SIZE + 256 * sizeof(FcpLun),
+                             .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL},
+                             .maxEntries = INT32_MAX};
     bool wasAsked = false;
-    const auto answer = fetch<uint8_t>(RETRY, [&](uint8_t* room, uint32_t* size) -> RM_STATUS {
+    const auto answer = fetchEntries<uint8_t>(RETRY, [&](uint8_t* room, uint32_t* size) -> RM_STATUS {
         const RM_STATUS status = send<RM_ScsiReportLUNs, RM_VpScsiReportLUNs>(*this, room, int32_t(*size));
         if (std::exchange(wasAsked, true) && status != RM_STATUS_OK)
             return status;
@@ -57,7 +57,7 @@ std::vector<FcpLun> TargetPath::reportLuns() const
 
 static constexpr uint32_t ANSWER_ROOM = 255;
 
-std::optional<InquiryData> TargetPath::inquire(const FcpLun& lun) const
+std::optional<InquiryData> TargetPath::readInquiryData(const FcpLun& lun) const
 {
     uint8_t answer[ANSWER_ROOM] = {};
     if (send<RM_ScsiInquiry, RM_VpScsiInquiry>(*this, std::bit_cast<uint64_t>(lun), answer, ANSWER_ROOM))
@@ -65,7 +65,7 @@ std::optional<InquiryData> TargetPath::inquire(const FcpLun& lun) const
     return loadLe<InquiryData>(answer);
 }
 
-std::optional<Capacity> capacityIn(std::span<const uint8_t> data)
+std::optional<Capacity> parseCapacity(std::span<const uint8_t> data)
 {
     if (data.size() < offsetof(LunCapacity, lastBlock64))
         return std::nullopt;
@@ -83,7 +83,7 @@ std::optional<Capacity> TargetPath::readCapacity(const FcpLun& lun) const
         alignas(LunCapacity) uint8_t answer[ANSWER_ROOM] = {};
         if (send<RM_ScsiReadCapacity, RM_VpScsiReadCapacity>(*this, std::bit_cast<uint64_t>(lun), answer,
                                                              ANSWER_ROOM) == RM_STATUS_OK)
-            return capacityIn(answer);
+            return parseCapacity(answer);
     }
     return std::nullopt;
 }

@@ -13,7 +13,7 @@ constexpr size_t LONGEST_NAME = 255;  // of a file
 
 jint Java_RmApiJni_JniSendHBAFile(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring fileArg)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         const JavaText file = java.text(fileArg, LONGEST_NAME);
         return RM_SendHBAFileA(host, port, file.c_str(), file.c_str());
@@ -22,7 +22,7 @@ jint Java_RmApiJni_JniSendHBAFile(JNIEnv* env, jobject, jobject hostArg, jobject
 
 jint Java_RmApiJni_JniVerifyFirmware(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring file)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_VerifyFirmwareA(host, port, java.text(file, LONGEST_NAME).c_str());
     });
@@ -30,7 +30,7 @@ jint Java_RmApiJni_JniVerifyFirmware(JNIEnv* env, jobject, jobject hostArg, jobj
 
 jint Java_RmApiJni_JniVerifyZozoviFirmwareFile(JNIEnv* env, jobject, jstring file)
 {
-    return native(env, [&](Java& java) { return RM_VerifyZozoviFirmwareFileA(java.text(file, LONGEST_NAME).c_str()); });
+    return runNative(env, [&](Java& java) { return RM_VerifyZozoviFirmwareFileA(java.text(file, LONGEST_NAME).c_str()); });
 }
 
 // ---- Downloads
@@ -40,7 +40,7 @@ static jint download(JNIEnv* env, jobject hostArg, jobject portArg, jstring file
 {
     constexpr std::chrono::seconds PAUSE{1};
     jniTrace(" JNI: %s\n", name);
-    return native(env, {.trace = NO_TRACE, .isAwaited = true}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE, .isAwaited = true}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         const RM_STATUS status = call(host, port, java.text(file, LONGEST_NAME).c_str(), 0);
         std::this_thread::sleep_for(PAUSE);
@@ -61,7 +61,7 @@ jint Java_RmApiJni_JniZozoviDownload(JNIEnv* env, jobject, jobject host, jobject
 // The front end may call it; a download has no second step.
 jint Java_RmApiJni_JniPerformDownload(JNIEnv* env, jobject, jobject, jobject, jstring)
 {
-    return native(env, [](Java& java) {
+    return runNative(env, [](Java& java) {
         java.method<jbyte(jint)>("Wwn", "getWwnByte");
         return RM_STATUS_OK;
     });
@@ -69,7 +69,7 @@ jint Java_RmApiJni_JniPerformDownload(JNIEnv* env, jobject, jobject, jobject, js
 
 jint Java_RmApiJni_JniResetHBA(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_ResetHBA(host, port);
     });

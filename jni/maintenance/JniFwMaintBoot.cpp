@@ -34,7 +34,7 @@ static RM_STATUS store(const PortAddress& address, const BootRecord& record)
 
 jboolean Java_RmApiJni_JniIsBootTypeConfigured(JNIEnv* env, jobject, jobject host, jobject port, jint kind)
 {
-    return nativeFlag(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runBoolNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         BootRecord record{kind};
         return load(java.address(host, port), record) == RM_STATUS_OK && record.isConfigured();
     });
@@ -45,7 +45,7 @@ static void lookUpWholeSetters(Java& java)
 {
     using Z = jboolean;
     using I = jint;
-    const JavaClass type = java.find("BootParams");
+    const JavaClass type = java.lookUpClass("BootParams");
     type.method<void(Z, Z, I, I, I, I, Z, I, Z, Z, Z, Z)>("setBootParamsX86");
     type.method<void(Z, Z, I, I, I, I, I, I, I, I, Z)>("setBootParamsEfi");
     type.method<void(Z, Z, I, I, I, I, Z)>("setBootParamsOpenBoot");
@@ -53,10 +53,10 @@ static void lookUpWholeSetters(Java& java)
 
 jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject port, jobject params, jint kind)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsFiller filler(java, params);
         lookUpWholeSetters(java);
-        const JavaClass deviceType = java.find("BootDeviceParams");
+        const JavaClass deviceType = java.lookUpClass("BootDeviceParams");
         const auto setX86 = deviceType.method<void(Wwn, jint, jint)>("setBootDeviceParamsX86");
         const auto setOpenBoot =
             deviceType.method<void(Wwn, jint, jint, ByteArray, jint)>("setBootDeviceParamsOpenBoot");
@@ -65,8 +65,8 @@ jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject 
         if (const RM_STATUS failed = load(java.address(host, port), record))
             return failed;
         filler.fillCommon(record);
-        filler.fillOwn(record);
-        filler.forDevices(bootDevicesOf(kind), [&](jobject device, size_t index) {
+        filler.fillKindSpecific(record);
+        filler.forEachDevice(getBootDeviceCount(kind), [&](jobject device, size_t index) {
             const RM_BOOT_DEVICE_X86& x86 = record.x86.BootDevices[index];
             const RM_BOOT_PARAMS_OB& only = record.openBoot;
             if (kind == BOOT_X86)
@@ -82,7 +82,7 @@ jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject 
 
 jint Java_RmApiJni_JniSetBootParams(JNIEnv* env, jobject, jobject host, jobject port, jobject params, jint kind)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const BootParamsReader reader(java, params);
         const PortAddress address = java.address(host, port);
         return store(address, reader.read(kind));
@@ -93,7 +93,7 @@ jint Java_RmApiJni_JniSetBootParams(JNIEnv* env, jobject, jobject host, jobject 
 
 jint Java_RmApiJni_JniSetBootBiosState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jboolean enable)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_SetBootBiosState(host, port, enable != 0);
     });
@@ -103,7 +103,7 @@ jint Java_RmApiJni_JniSetNetbootParams(JNIEnv* env, jobject, jobject hostArg, jo
                                        jstring setting)
 {
     constexpr size_t LONGEST_SETTING = 255;
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_SetNetbootParams(host, port, uint32_t(enable),
                                    enable ? java.text(setting, LONGEST_SETTING).c_str() : nullptr);

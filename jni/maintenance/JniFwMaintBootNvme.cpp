@@ -6,9 +6,9 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
 {
     using Z = jboolean;
     using I = jint;
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsFiller filler(java, params);
-        const JavaClass type = java.find("BootParams");
+        const JavaClass type = java.lookUpClass("BootParams");
         type.method<void(Z, Z, I, I, I, I, I, I, I, I, Z, Z)>("setBootParamsEfiV2");
         const auto getEnabled = type.method<Object<"BootParam">()>("getNvmeBfsEnabled");
         const auto getDevices = type.method<ArrayList()>("getNvmeBootDevices");
@@ -22,11 +22,11 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
         const BootRecord record{.kind = BOOT_EFI, .efi = held.Efi};
         filler.fillCommon(record);
         filler.setBootParam(getEnabled, {.Value = held.Nvme.NVME_Enable}, true);
-        filler.fillOwn(record);
-        filler.forDevices(bootDevicesOf(kind), [&](jobject device, size_t index) {
+        filler.fillKindSpecific(record);
+        filler.forEachDevice(getBootDeviceCount(kind), [&](jobject device, size_t index) {
             filler.fillDevice(device, held.Efi.BootDevices[index]);
         });
-        forBootDevices(java, getDevices(params), BOOT_DEVICE_COUNT, [&](jobject device, size_t index) {
+        forEachBootDevice(java, getDevices(params), BOOT_DEVICE_COUNT, [&](jobject device, size_t index) {
             const EFI_NVME_BOOT_DEVICE& from = held.Nvme.BootDevices[index];
             setDevice(device, from.NVME_WWPN, from.NVME_WWNN, from.NameSpaceID, from.SubNQN);
         });
@@ -37,7 +37,7 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
 // What the front end has of the adapter's object; the rest is zero. 21 for an NQN that is too long.
 static EFI_NVME_STRUCT readNvme(Java& java, jobject params)
 {
-    const JavaClass type = java.find("BootParams"), deviceType = java.find("NvmeBootDeviceParams");
+    const JavaClass type = java.lookUpClass("BootParams"), deviceType = java.lookUpClass("NvmeBootDeviceParams");
     const auto isEnabled = type.method<jboolean(jboolean)>("isNvmeBfsEnabled");
     const auto getDevices = type.method<ArrayList()>("getNvmeBootDevices");
     const auto getWwpn = deviceType.method<Wwn(jboolean)>("getNvmeWwpn");
@@ -45,13 +45,13 @@ static EFI_NVME_STRUCT readNvme(Java& java, jobject params)
     const auto getNamespace = deviceType.method<jint(jboolean)>("getNameSpaceID");
     const auto getNqn = deviceType.method<String(jboolean)>("getSubsysNQNString");
 
-    EFI_NVME_STRUCT nvme{.NVME_Enable = isEnabled(params, AS_CHANGED)};
-    forBootDevices(java, getDevices(params), BOOT_DEVICE_COUNT, [&](jobject device, size_t index) {
+    EFI_NVME_STRUCT nvme{.NVME_Enable = isEnabled(params, CHANGED_VALUE)};
+    forEachBootDevice(java, getDevices(params), BOOT_DEVICE_COUNT, [&](jobject device, size_t index) {
         EFI_NVME_BOOT_DEVICE& to = nvme.BootDevices[index];
-        to.NVME_WWPN = java.wwn(getWwpn(device, AS_CHANGED));
-        to.NVME_WWNN = java.wwn(getWwnn(device, AS_CHANGED));
-        to.NameSpaceID = uint32_t(getNamespace(device, AS_CHANGED));
-        const JavaText nqn = getNqn(device, AS_CHANGED);
+        to.NVME_WWPN = java.wwn(getWwpn(device, CHANGED_VALUE));
+        to.NVME_WWNN = java.wwn(getWwnn(device, CHANGED_VALUE));
+        to.NameSpaceID = uint32_t(getNamespace(device, CHANGED_VALUE));
+        const JavaText nqn = getNqn(device, CHANGED_VALUE);
         if (nqn.view().size() >= sizeof to.SubNQN)
             throw JavaFailure{RM_STATUS_ERROR_PARAM_VALUE};
         copyText(to.SubNQN, nqn.view());
@@ -75,7 +75,7 @@ static void update(EFI_NVME_BOOT_DEVICE& held, const EFI_NVME_BOOT_DEVICE& wante
 
 jint Java_RmApiJni_JniSetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject params, jint)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsReader reader(java, params);
         const auto [host, port] = java.address(hostArg, portArg);
         const EFI_NVME_STRUCT wanted = readNvme(java, params);

@@ -58,18 +58,18 @@ static RM_BOOT_PARAM* entryOf(BootRecord& record, size_t index)
     return record.kind == BOOT_X86 || index < COMMON_SETTINGS ? in(record.x86, setting.x86) : nullptr;
 }
 
-void forBootDevices(Java& java, jobject list, size_t count, Callback<void(jobject, size_t)> visit)
+void forEachBootDevice(Java& java, jobject list, size_t count, Callback<void(jobject, size_t)> visit)
 {
     const JavaList devices = java.list(list);
     for (size_t i = 0; i < count; ++i)
-        java.scope([&] { visit(devices.at(jint(i)), i); });
+        java.runInScope([&] { visit(devices.at(jint(i)), i); });
 }
 
 // ---- To the front end
 
 BootParamsFiller::BootParamsFiller(Java& java, jobject params) : m_java(java), m_params(params)
 {
-    const JavaClass type = java.find("BootParams");
+    const JavaClass type = java.lookUpClass("BootParams");
     for (const Setting& setting : SETTINGS)
         m_getHolders.push_back(type.method<Object<"BootParam">()>(setting.holderGetter));
     m_setConfigured = type.method<void(jboolean)>("setConfigured");
@@ -81,7 +81,7 @@ BootParamsFiller::BootParamsFiller(Java& java, jobject params) : m_java(java), m
 
 void BootParamsFiller::setBootParam(const GetHolder& getHolder, const RM_BOOT_PARAM& entry, bool isBoolean) const
 {
-    m_java.scope([&] {
+    m_java.runInScope([&] {
         if (isBoolean)
             m_setBoolean(getHolder(m_params), entry.Value != 0, entry.Default != 0);
         else
@@ -103,7 +103,7 @@ void BootParamsFiller::fillCommon(BootRecord record) const
         m_setConfigured(m_params, record.isConfigured());
 }
 
-void BootParamsFiller::fillOwn(BootRecord record) const
+void BootParamsFiller::fillKindSpecific(BootRecord record) const
 {
     constexpr int32_t USUAL_LUNS = 256;
     record.efi.MaxLunsPerTarget.Default = USUAL_LUNS;
@@ -112,9 +112,9 @@ void BootParamsFiller::fillOwn(BootRecord record) const
     fillSettings(record, COMMON_SETTINGS, std::size(SETTINGS));
 }
 
-void BootParamsFiller::forDevices(size_t count, Callback<void(jobject, size_t)> fill) const
+void BootParamsFiller::forEachDevice(size_t count, Callback<void(jobject, size_t)> fill) const
 {
-    forBootDevices(m_java, m_getDevices(m_params), count, fill);
+    forEachBootDevice(m_java, m_getDevices(m_params), count, fill);
 }
 
 void BootParamsFiller::fillDevice(jobject device, const RM_BOOT_DEVICE_EFI& from) const
@@ -126,7 +126,7 @@ void BootParamsFiller::fillDevice(jobject device, const RM_BOOT_DEVICE_EFI& from
 
 BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m_params(params)
 {
-    const JavaClass type = java.find("BootParams"), deviceType = java.find("BootDeviceParams");
+    const JavaClass type = java.lookUpClass("BootParams"), deviceType = java.lookUpClass("BootDeviceParams");
     for (const Setting& setting : SETTINGS) {
         if (setting.type == BOOLEAN)
             m_getValues.push_back({.boolean = type.method<jboolean(jboolean)>(setting.valueGetter)});
@@ -146,9 +146,9 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
 template <typename Device>
 void BootParamsReader::readAddress(jobject device, Device& to) const
 {
-    to.TargetWwpn = m_java.wwn(m_getWwpn(device, AS_CHANGED));
-    to.TargetDid = uint32_t(m_getDid(device, AS_CHANGED));
-    to.Lun = decltype(to.Lun)(m_getLun(device, AS_CHANGED));
+    to.TargetWwpn = m_java.wwn(m_getWwpn(device, CHANGED_VALUE));
+    to.TargetDid = uint32_t(m_getDid(device, CHANGED_VALUE));
+    to.Lun = decltype(to.Lun)(m_getLun(device, CHANGED_VALUE));
 }
 
 void BootParamsReader::readDevice(jobject device, size_t index, BootRecord& record) const
@@ -161,8 +161,8 @@ void BootParamsReader::readDevice(jobject device, size_t index, BootRecord& reco
         return;
     readAddress(device, record.openBoot);
     for (size_t i = 0; i < sizeof record.openBoot.EightByteLun; ++i)
-        record.openBoot.EightByteLun[i] = uint8_t(m_getLunByte(device, jint(i), AS_CHANGED));
-    record.openBoot.TargetId = uint16_t(m_getTargetId(device, AS_CHANGED));
+        record.openBoot.EightByteLun[i] = uint8_t(m_getLunByte(device, jint(i), CHANGED_VALUE));
+    record.openBoot.TargetId = uint16_t(m_getTargetId(device, CHANGED_VALUE));
 }
 
 BootRecord BootParamsReader::read(jint kind) const
@@ -172,9 +172,9 @@ BootRecord BootParamsReader::read(jint kind) const
         const GetValue& get = m_getValues[i];
         if (RM_BOOT_PARAM* entry = entryOf(record, i))
             entry->Value =
-                SETTINGS[i].type == BOOLEAN ? get.boolean(m_params, AS_CHANGED) : get.number(m_params, AS_CHANGED);
+                SETTINGS[i].type == BOOLEAN ? get.boolean(m_params, CHANGED_VALUE) : get.number(m_params, CHANGED_VALUE);
     }
-    forBootDevices(m_java, m_getDevices(m_params), bootDevicesOf(kind),
+    forEachBootDevice(m_java, m_getDevices(m_params), getBootDeviceCount(kind),
                    [&](jobject device, size_t index) { readDevice(device, index, record); });
     return record;
 }

@@ -17,13 +17,13 @@ struct BootRecord {
     bool isConfigured() const { return x86.Configured || efi.Configured || openBoot.Configured; }
 };
 
-constexpr size_t bootDevicesOf(jint kind)
+constexpr size_t getBootDeviceCount(jint kind)
 {
     return kind == BOOT_OPEN_BOOT ? 1 : BOOT_DEVICE_COUNT;
 }
 
 // Calls visit(element, index) for the first elements of a list of devices.
-void forBootDevices(Java& java, jobject list, size_t count, Callback<void(jobject device, size_t index)> visit);
+void forEachBootDevice(Java& java, jobject list, size_t count, Callback<void(jobject device, size_t index)> visit);
 
 class BootParamsFiller {
 public:
@@ -33,10 +33,10 @@ public:
 
     // First the settings that all kinds have, with whether they are configured; then those of the record's kind.
     void fillCommon(BootRecord record) const;
-    void fillOwn(BootRecord record) const;
+    void fillKindSpecific(BootRecord record) const;
     void setBootParam(const GetHolder& getHolder, const RM_BOOT_PARAM& entry, bool isBoolean) const;
 
-    void forDevices(size_t count, Callback<void(jobject device, size_t index)> fill) const;
+    void forEachDevice(size_t count, Callback<void(jobject device, size_t index)> fill) const;
     void fillDevice(jobject device, const RM_BOOT_DEVICE_EFI& from) const;
 
 private:
@@ -53,7 +53,7 @@ private:
 };
 
 // The getters take whether the changed value is wanted, or the one that was read.
-constexpr bool AS_CHANGED = true;
+constexpr bool CHANGED_VALUE = true;
 
 class BootParamsReader {
 public:

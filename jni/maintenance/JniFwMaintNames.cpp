@@ -45,8 +45,8 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
 {
     using TakesNames = void(Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, jboolean, jboolean, jboolean, jboolean,
                             jboolean, jboolean, jint);
-    return native(env, {.threadFlag = threadFlag}, [&](Java& java) -> jint {
-        java.find("WWNMgmtInfo").constructor<>();
+    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) -> jint {
+        java.lookUpClass("WWNMgmtInfo").constructor<>();
         const auto setNames = java.method<TakesNames>("WWNMgmtInfo", "setWWNMgmtReadInfo");
         const Names names = readNames(java.address(hostArg, portArg), which);
         if (which != ALL_KINDS && (which < WWN_READ_NON_VOLATILE || which > WWN_READ_PENDING))
@@ -73,12 +73,12 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
 jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject wwpnArg,
                                 jobject wwnnArg, jobject info, jint kind, jboolean threadFlag)
 {
-    return native(env, {.threadFlag = threadFlag, .isAwaited = true}, [&](Java& java) {
-        java.find("WWNMgmtInfo").constructor<>();
+    return runNative(env, {.threadFlag = threadFlag, .isAwaited = true}, [&](Java& java) {
+        java.lookUpClass("WWNMgmtInfo").constructor<>();
         const auto setOutcome = java.method<void(jint)>("WWNMgmtInfo", "setWWNMgmtChangeInfo");
         const auto [host, port] = java.address(hostArg, portArg);
         const HBA_NAME wwpn = java.wwn(wwpnArg), wwnn = java.wwn(wwnnArg);
-        java.require(info);
+        java.requireNotNull(info);
         RM_WWN_STATUS outcome = RM_WWN_STATUS_NONE;
         const RM_STATUS status = RM_ChangeWWN(host, port, wwpn, wwnn, uint32_t(kind), &outcome);
         setOutcome(info, outcome);

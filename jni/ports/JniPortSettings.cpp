@@ -18,7 +18,7 @@ constexpr size_t LONGEST_TEXT = 255;
 
 static jint setNumber(JNIEnv* env, jobject hostArg, jobject portArg, uint16_t tag, jobject holder)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         const jint value = java.intHolder(holder).get();
         return RM_SetAdapterAttribute(host, port, tag, &value, sizeof value);
@@ -47,7 +47,7 @@ jint Java_RmApiJni_JniSetVEPAState(JNIEnv* env, jobject, jobject host, jobject p
 
 jint Java_RmApiJni_JniSetVnTagInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring path)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         rmvntagconfigInfo file{.kind = RM_VNTAG_CONFIG_FILE};
         copyText(file.path, java.text(path).view());
@@ -57,7 +57,7 @@ jint Java_RmApiJni_JniSetVnTagInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
 
 jint Java_RmApiJni_JniResetPortStatistics(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_ResetPortStatistics(host, port);
     });
@@ -67,7 +67,7 @@ jint Java_RmApiJni_JniResetPortStatistics(JNIEnv* env, jobject, jobject hostArg,
 
 jint Java_RmApiJni_JniSetConfPortSpeed(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring speedArg)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         const JavaText speed = java.text(speedArg, LONGEST_TEXT);
         return RM_SetAdapterAttribute(host, port, ForcedLinkSpeed, speed.c_str(), uint32_t(speed.view().size() + 1));
@@ -77,7 +77,7 @@ jint Java_RmApiJni_JniSetConfPortSpeed(JNIEnv* env, jobject, jobject hostArg, jo
 jint Java_RmApiJni_JniSetPhyPortSpeedSettings(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring speed,
                                               jint mode, jint cableLength)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_SetPhyPortSpeedSettings(host, port, java.text(speed, LONGEST_TEXT).c_str(), mode, cableLength);
     });
@@ -88,14 +88,14 @@ jint Java_RmApiJni_JniSetPhyPortSpeedSettings(JNIEnv* env, jobject, jobject host
 jint Java_RmApiJni_JniGetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     constexpr uint32_t MOST_PARAMS = 9;
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaList list = java.list(listArg);
-        const JavaClass type = java.find("FirmwareParameters");
+        const JavaClass type = java.lookUpClass("FirmwareParameters");
         const auto makeParam = type.constructor<>();
         const auto setParam = type.method<void(String, jint, jint)>("setFirmwareParams");
         const auto [host, port] = java.address(hostArg, portArg);
-        const auto params = fetch<RM_FwParam>(
-            {.first = MOST_PARAMS, .codes = {}},
+        const auto params = fetchEntries<RM_FwParam>(
+            {.first = MOST_PARAMS, .retryCodes = {}},
             [&](RM_FwParam* room, uint32_t* count) { return RM_GetFwParams(host, port, room, count); });
         list.fill(params.entries, [&](const RM_FwParam& param) {
             const jobject object = makeParam();
@@ -110,7 +110,7 @@ jint Java_RmApiJni_JniSetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject
                                   jstring valueArg)
 {
     constexpr size_t LONGEST_NAME = 16;
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         RM_FwParam param{};
         copyText(param.name, java.text(name, LONGEST_NAME).view());
@@ -126,10 +126,10 @@ jint Java_RmApiJni_JniSetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject
 jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
     constexpr uint32_t LOW = 1, MEDIUM = 2;
-    return native(env, [&](Java& java) -> jint {
+    return runNative(env, [&](Java& java) -> jint {
         const auto setCurrent = java.method<void(jint)>("PriorityLevelInfo", "setCurrentVozudPriority");
         const auto getRanges = java.method<ArrayList()>("PriorityLevelInfo", "getPriorityLevelRangeList");
-        const JavaClass rangeType = java.find("PriorityLevelRangeEntry");
+        const JavaClass rangeType = java.lookUpClass("PriorityLevelRangeEntry");
         const auto makeRange = rangeType.constructor<>();
         const auto setRange = rangeType.method<void(jbyte, jbyte, jint)>("SetPriorityLevelRangeEntry");
 
@@ -142,7 +142,7 @@ jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg
             return RM_STATUS_ERROR;
         // A fabric has a low level only when it has all three.
         const uint32_t first = offered.levelCount == std::size(offered.levels) ? LOW : MEDIUM;
-        java.list(getRanges(info)).fillCounted(offered.levelCount, [&](size_t index) {
+        java.list(getRanges(info)).fillByIndex(offered.levelCount, [&](size_t index) {
             const jobject range = makeRange();
             setRange(range, jbyte(offered.levels[index] >> 8), jbyte(offered.levels[index]), jint(first + index));
             return range;
@@ -160,7 +160,7 @@ static bool keepsItsPriority(HBA_NAME host, HBA_NAME port)
 
 jint Java_RmApiJni_JniSetVozudPriority(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jlong priority)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         char request[64];
         snprintf(request, sizeof request, "VOzudPriority=0x%llx", static_cast<unsigned long long>(priority));

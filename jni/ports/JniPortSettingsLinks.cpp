@@ -11,15 +11,15 @@
 
 jint Java_RmApiJni_JniGetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject list)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const auto setHead = java.method<void(jint, jint, jint)>("LinkReconfigList", "SetConfigList");
         const auto addEntry = java.method<void(jint, String, jint)>("LinkReconfigList", "AddLCEntry");
-        java.find("LinkReconfigEntry");
+        java.lookUpClass("LinkReconfigEntry");
         const auto [host, port] = java.address(hostArg, portArg);
         RM_LINK_RECONFIG_INFO info{};
         if (const RM_STATUS failed = RM_GetPortLinkReConfigInfo(host, port, &info))
             return failed;
-        const auto entries = usedOf(info.entries, info.count);
+        const auto entries = getUsedEntries(info.entries, info.count);
         setHead(list, info.activeId, info.configuredId, jint(entries.size()));
         for (size_t i = 0; i < entries.size(); ++i)
             addEntry(list, entries[i].id, entries[i].description, jint(i));
@@ -30,7 +30,7 @@ jint Java_RmApiJni_JniGetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg,
 jint Java_RmApiJni_JniSetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint id,
                                           jboolean factoryDefaults)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_SetPortLinkReConfigInfo(host, port, uint32_t(id), factoryDefaults != 0);
     });
@@ -53,8 +53,8 @@ static jobjectArray readTrunkPortNames(Java& java, const JavaClass& rowType, con
 jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     using TakesLinks = void(jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jint);
-    return native(env, [&](Java& java) -> jint {
-        const JavaClass type = java.find("TrunkInfo"), entryType = java.find("TrunkEntry"), rowType = java.find("[I");
+    return runNative(env, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass("TrunkInfo"), entryType = java.lookUpClass("TrunkEntry"), rowType = java.lookUpClass("[I");
         const auto setInfo = type.method<void(jint, jint, jint, jboolean, jboolean, ArrayOf<IntArray>)>("setTrunkInfo");
         const auto getList = type.method<ArrayList()>("getTrunkList");
         const auto makeEntry = entryType.constructor<>();
@@ -64,7 +64,7 @@ jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
         RM_TRUNK_INFO info{.version = TRUNK_INFO_WITH_LINK_MAP};
         if (const RM_STATUS failed = RM_GetTrunkInfo(host, port, &info))
             return failed;
-        const auto trunks = usedOf(info.trunks, info.portCount);
+        const auto trunks = getUsedEntries(info.trunks, info.portCount);
         setInfo(holder, jint(trunks.size()), info.linkCount, info.inSync ? info.trunkMode : info.configuredTrunkMode,
                 info.inSync != 0, info.trunkMode != TRUNK_NONE, readTrunkPortNames(java, rowType, info));
         java.list(getList(holder)).fill(trunks, [&](const RM_TrunkEntry& trunk) {
@@ -79,7 +79,7 @@ jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
 
 jint Java_RmApiJni_JniSetTrunkMode(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint mode)
 {
-    return native(env, [&](Java& java) -> jint {
+    return runNative(env, [&](Java& java) -> jint {
         const auto [host, port] = java.address(hostArg, portArg);
         if (const RM_STATUS failed = RM_SetTrunkMode(host, port, mode))
             return failed;

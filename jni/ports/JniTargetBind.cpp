@@ -33,14 +33,14 @@ static RM_STATUS tellKinds(Java& java, jobject hostArg, jobject portArg, jobject
 
 jint Java_RmApiJni_JniGetBindingCapability(JNIEnv* env, jobject, jobject host, jobject port, jobject holder)
 {
-    return native(env,
+    return runNative(env,
                   [&](Java& java) { return tellKinds<uint32_t>(java, host, port, holder, RM_GetBindingCapability); });
 }
 
 jint Java_RmApiJni_JniGetBindingSupport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint source,
                                         jobject holder)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         return tellKinds<int32_t>(java, hostArg, portArg, holder, [&](HBA_NAME host, HBA_NAME port, int32_t* kinds) {
             return RM_GetBindingSupport(host, port, source, kinds);
         });
@@ -49,7 +49,7 @@ jint Java_RmApiJni_JniGetBindingSupport(JNIEnv* env, jobject, jobject hostArg, j
 
 jint Java_RmApiJni_JniSetBindingSupport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject wanted)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         uint32_t kinds = 0;
         for (const auto& kind : KINDS)
@@ -61,7 +61,7 @@ jint Java_RmApiJni_JniSetBindingSupport(JNIEnv* env, jobject, jobject hostArg, j
 
 jint Java_RmApiJni_JniGetRangeValues(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto setRanges = java.method<void(jint, jint, jint, jint, jint)>("BindingCapability", "SetScsiRanges");
         const auto [host, port] = java.address(hostArg, portArg);
         RM_BindingRange range{};
@@ -79,7 +79,7 @@ enum AutoBind : jint { AUTO_BIND_NOT_OFFERED = 0, AUTO_BIND_ON = 1, AUTO_BIND_OF
 
 jint Java_RmApiJni_JniGetAutoBind(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         int32_t state = 0;
         if (RM_AutoPBState(host, port, &state) != RM_STATUS_OK || (state & AUTO_STATE_NOT_OFFERED))
@@ -90,7 +90,7 @@ jint Java_RmApiJni_JniGetAutoBind(JNIEnv* env, jobject, jobject hostArg, jobject
 
 jint Java_RmApiJni_JniSetAutoBind(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint enable)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_AutoPBConfigure(host, port, enable == AUTO_BIND_ON ? AUTO_STATE_ON : 0);
     });
@@ -113,9 +113,9 @@ static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobje
 {
     using TakesTarget = void(Wwn, Wwn, jint, jint, jint, jint, jlong, String, jint, jboolean, jboolean, jboolean,
                              jboolean, jboolean, jint);
-    constexpr Retry RETRY = {.first = 16, .codes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
+    constexpr FetchOptions RETRY = {.first = 16, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
     const JavaList list = java.list(listArg);
-    const auto makeTarget = java.find("TargetMapping").constructor<>();
+    const auto makeTarget = java.lookUpClass("TargetMapping").constructor<>();
     const auto setTarget = java.method<TakesTarget>("TargetMapping", "SetTargetMapping");
 
     const auto [host, port] = java.address(hostArg, portArg);
@@ -128,7 +128,7 @@ static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobje
         const auto bit = [&](int place) { return (standing->state >> place & 1) != 0; };
         const jobject target = makeTarget();
         const jobject device =
-            java.step({.code = BRIDGE_EXCEPTION}, [&] { return java.make<String>(entry.OSDeviceName); });
+            java.runStep({.code = BRIDGE_EXCEPTION}, [&] { return java.make<String>(entry.OSDeviceName); });
         setTarget(target, entry.wwnn, entry.wwpn, entry.pathID, entry.targetID, entry.lun, entry.d_id, entry.FcpLun,
                   jstring(device), standing->bindType, bit(0), bit(1), bit(2), bit(3), bit(4),
                   jint(uint8_t(entry.nodeState)));
@@ -144,7 +144,7 @@ static std::optional<Standing> standingOfNode(const RM_NodeInfoEntry& node)
 
 jint Java_RmApiJni_JniGetAllNodes(JNIEnv* env, jobject, jobject host, jobject port, jobject list, jboolean threadFlag)
 {
-    return native(env, {.threadFlag = threadFlag},
+    return runNative(env, {.threadFlag = threadFlag},
                   [&](Java& java) { return listTargets(java, host, port, list, RM_GetAllNodeInfo, standingOfNode); });
 }
 
@@ -162,7 +162,7 @@ static std::optional<Standing> standingOfBinding(const RM_NodeInfoEntry& binding
 jint Java_RmApiJni_JniGetPersistentBindings(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
                                             jboolean threadFlag)
 {
-    return native(env, {.threadFlag = threadFlag},
+    return runNative(env, {.threadFlag = threadFlag},
                   [&](Java& java) { return listTargets(java, host, port, list, askForBindings, standingOfBinding); });
 }
 
@@ -226,8 +226,8 @@ static RM_NodeInfoEntry readBinding(const JavaClass& type, jobject binding)
 jint Java_RmApiJni_JniSetPersistentBinding(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject target,
                                            jboolean bindNow)
 {
-    return native(env, [&](Java& java) -> jint {
-        const JavaClass type = java.find("TargetMapping");
+    return runNative(env, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass("TargetMapping");
         const auto isNodeExist = type.method<jboolean()>("isNodeExist");
         type.method<void(jint)>("setStatus");
         const auto [host, port] = java.address(hostArg, portArg);
@@ -245,8 +245,8 @@ jint Java_RmApiJni_JniSetPersistentBinding(JNIEnv* env, jobject, jobject hostArg
 
 jint Java_RmApiJni_JniRemovePersistentBinding(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject target)
 {
-    return native(env, [&](Java& java) {
-        const JavaClass type = java.find("TargetMapping");
+    return runNative(env, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("TargetMapping");
         const auto setStatus = type.method<void(jint)>("setStatus");
         const auto [host, port] = java.address(hostArg, portArg);
         OneBinding binding(readBinding(type, target));
@@ -259,7 +259,7 @@ jint Java_RmApiJni_JniRemovePersistentBinding(JNIEnv* env, jobject, jobject host
 
 jint Java_RmApiJni_JniRemoveAllPersistentBindings(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_RemoveAllPersistentBindings(host, port);
     });

@@ -20,30 +20,31 @@ static std::string_view byteText(const wchar_t (&field)[N])
 // Here a missing class of lists counts as a missing member.
 static JavaList resultList(Java& java, jobject list)
 {
-    java.step({.code = BRIDGE_NO_METHOD}, [&] { return java.find("java/util/ArrayList"); });
+    java.runStep({.code = BRIDGE_NO_METHOD}, [&] { return java.lookUpClass("java/util/ArrayList"); });
     return java.list(list);
 }
 
-constexpr Retry withRoomFor(uint32_t entries)
+constexpr FetchOptions withRoomFor(uint32_t entries)
 {
-    return {.first = entries, .codes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_ALLOC}};
+    return {.first = entries, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_ALLOC}};
 }
 
 // ---- The host
 
 jboolean Java_RmApiJni_JniRunningInVM(JNIEnv* env, jobject)
 {
-    return nativeFlag(env, {.trace = NO_TRACE}, [](Java&) { return RM_RunningInVM() == 1; });
+    return runBoolNative(env, {.trace = NO_TRACE}, [](Java&) { return RM_RunningInVM() == 1; });
 }
 
 jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    return native(env, [&](Java& java) {
-        const auto makeInfo = java.find("VMHostInfo").constructor<String, String, String, Object<"java/lang/Long">>();
-        const auto makeLong = java.find("java/lang/Long").constructor<jlong>();
+    return runNative(env, [&](Java& java) {
+        const auto makeInfo =
+            java.lookUpClass("VMHostInfo").constructor<String, String, String, Object<"java/lang/Long">>();
+        const auto makeLong = java.lookUpClass("java/lang/Long").constructor<jlong>();
         std::optional<Method<void(VMHostInfo)>> setInfo;  // not every holder has it
         if (holder)
-            java.attempt([&] { setInfo = java.classOf(holder).method<void(VMHostInfo)>("setVMHostInfo"); });
+            java.runCatchingFailure([&] { setInfo = java.classOf(holder).method<void(VMHostInfo)>("setVMHostInfo"); });
 
         const auto [host, port] = java.address(hostArg, portArg);
         RM_VM_HOST_INFO record{};
@@ -59,7 +60,7 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
 
 jint Java_RmApiJni_JniGetVMachineList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const JavaList list = resultList(java, listArg);
         const auto [host, port] = java.address(hostArg, portArg);
         const auto machines = fetchList(&RM_VM_LIST::entries, withRoomFor(1),
@@ -78,7 +79,7 @@ jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, job
                                       jobject info)
 {
     constexpr size_t LONGEST_NAME = 255;
-    return native(env, {.noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
+    return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         const auto setInfo = setterOfMachine(java);
         const auto [host, port] = java.address(hostArg, portArg);
         RM_VM_ID id{};
@@ -86,8 +87,8 @@ jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, job
         RM_VM_INFO record{};
         const RM_STATUS status = RM_GetVMInfo(host, port, id.text, &record);
         if (status == RM_STATUS_OK)
-            setInfo.lettingThrow(info, record.number, nullptr, byteText(record.name), record.memory, record.state,
-                                 byteText(record.guestOs));
+            setInfo.callLeavingException(info, record.number, nullptr, byteText(record.name), record.memory,
+                                         record.state, byteText(record.guestOs));
         return status;
     });
 }
@@ -98,7 +99,7 @@ jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, job
 static jobject GetWWNJObject(Java& java, HBA_NAME name)
 {
     jobject wwn = nullptr;
-    java.attempt([&] { wwn = java.make<Wwn>(name); });
+    java.runCatchingFailure([&] { wwn = java.make<Wwn>(name); });
     return wwn;
 }
 
@@ -108,9 +109,9 @@ jint Java_RmApiJni_JniGetVPortListFromVM(JNIEnv* env, jobject, jobject hostArg, 
     // The request does not tell the agent of the room, and what exceeds it is cut off without a word.
     constexpr uint32_t MOST_PORTS = 256;
     constexpr size_t LONGEST_NAME = 511;
-    return native(env, {.noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
+    return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         const JavaList list = resultList(java, listArg);
-        const JavaClass type = java.find("VportInfo");
+        const JavaClass type = java.lookUpClass("VportInfo");
         const auto makeInfo = type.constructor<>();
         const auto setWwpn = type.method<void(Wwn)>("SetPortWWN");
         const auto setWwnn = type.method<void(Wwn)>("SetNodeWWN");
@@ -140,7 +141,7 @@ jint Java_RmApiJni_JniGetVPortListFromVM(JNIEnv* env, jobject, jobject hostArg, 
 jstring Java_RmApiJni_JniGetVMachineFromVPort(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                               jobject virtualPort)
 {
-    return jstring(nativeObject(env, {}, [&](Java& java) -> jobject {
+    return jstring(runObjectNative(env, {}, [&](Java& java) -> jobject {
         const auto getPhysicalPort = java.method<Wwn()>("VportInfo", "getPhysicalPortWWN");
         const auto getWwpn = java.method<Wwn()>("VportInfo", "getPortWWN");
         const auto [host, port] = java.address(hostArg, portArg);
@@ -153,7 +154,7 @@ jstring Java_RmApiJni_JniGetVMachineFromVPort(JNIEnv* env, jobject, jobject host
 jint Java_RmApiJni_JniGetVMachineInfoFromVPort(JNIEnv* env, jobject self, jobject host, jobject port,
                                                jobject virtualPort, jobject info)
 {
-    return native(env, [&](Java& java) -> jint {
+    return runNative(env, [&](Java& java) -> jint {
         setterOfMachine(java);  // missed before the first request, not after it
         const jstring machine = Java_RmApiJni_JniGetVMachineFromVPort(env, self, host, port, virtualPort);
         if (!machine)
@@ -175,7 +176,7 @@ static jint portStateOf(const RM_VF_PROPERTIES& function)
 jint Java_RmApiJni_JniGetVirtualFunctionProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                                    jobject virtualFunction, jobject info)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto setInfo = java.method<void(jint, jint, String)>("VFInfo", "setVFInfo");
         const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg), address = java.mac(virtualFunction);
         RM_VF_PROPERTIES function{.version = 1};

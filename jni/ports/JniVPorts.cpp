@@ -25,7 +25,7 @@ static std::array<bool, 8> checklistOf(uint32_t readiness)
 
 jint Java_RmApiJni_JniGetNpivSupport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject attributes)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto setSupport = java.method<TakesChecklist<jboolean, jboolean>>("HbaAttributes", "SetNpivSupport");
         const auto [host, port] = java.address(hostArg, portArg);
         uint32_t readiness = 0;
@@ -42,7 +42,7 @@ jint Java_RmApiJni_JniGetNpivSupport(JNIEnv* env, jobject, jobject hostArg, jobj
 
 jint Java_RmApiJni_JniGetVportCount(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    return native(env, {.noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
+    return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         const IntHolder count = java.intHolder(holder);
         const auto [host, port] = java.address(hostArg, portArg);
         const auto ports = fetchList(&RM_VPORT_LIST::entries, {.first = 256},
@@ -56,7 +56,7 @@ jint Java_RmApiJni_JniGetVportCount(JNIEnv* env, jobject, jobject hostArg, jobje
 jint Java_RmApiJni_JniGetVportInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject virtualPort,
                                    jobject info)
 {
-    return native(env, {.notMade = BRIDGE_EXCEPTION}, [&](Java& java) {
+    return runNative(env, {.noObjectCode = BRIDGE_EXCEPTION}, [&](Java& java) {
         const auto setInfo = java.method<void(jint, String, jboolean)>("VportInfo", "SetVportInfo");
         const auto [host, port] = java.address(hostArg, portArg);
         RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION};
@@ -79,8 +79,8 @@ static void removeIfHopeless(const PortAddress& address, const RM_VPORT_ATTRIBUT
 
 jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
-    return native(env, [&](Java& java) {
-        const JavaClass type = java.step({.code = BRIDGE_NO_METHOD}, [&] { return java.find("VportCreateInfo"); });
+    return runNative(env, [&](Java& java) {
+        const JavaClass type = java.runStep({.code = BRIDGE_NO_METHOD}, [&] { return java.lookUpClass("VportCreateInfo"); });
         const auto getAutoCreate = type.method<jboolean()>("getAutoCreate");
         const auto getWwpn = type.method<Wwn()>("getVportWwpn");
         const auto getWwnn = type.method<Wwn()>("getVportWwnn");
@@ -91,8 +91,8 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
         const PortAddress address = java.address(hostArg, portArg);
         const bool isGenerated = getAutoCreate(info);
         const jobject wwpn = getWwpn(info), wwnn = getWwnn(info);
-        const JavaText name = getName(info).cut(RM_VPORT_NAME_SIZE - 1);
-        java.require(wwpn);
+        const JavaText name = getName(info).truncate(RM_VPORT_NAME_SIZE - 1);
+        java.requireNotNull(wwpn);
         RM_VPORT_ATTRIBUTES record{
             .version = RM_VPORT_VERSION, .wwpn = isGenerated ? HBA_NAME{} : java.wwn(wwpn), .wwnn = java.wwn(wwnn)};
 
@@ -111,7 +111,7 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
 
 jint Java_RmApiJni_JniDeleteVport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject virtualPort)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_VPDelete(host, port, java.wwn(virtualPort));
     });

@@ -19,7 +19,7 @@ RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const Key
 // run.
 int restartServices();
 void restartManagementServices();
-void enableService(const char* unit, bool isEnabled);  // at boot
+void setServiceEnabled(const char* unit, bool isEnabled);  // at boot
 
 // ---- Credentials for CIM hosts. The records are zero before, and hold the password in the clear (see Wiped).
 

@@ -67,7 +67,7 @@ RM_STATUS savePCIMCredentials(const CIMCredentials& credentials)
 
 static void readCredentials(Java& java, jobject from, CIMCredentials& credentials)
 {
-    const JavaClass type = java.find("CIMHostCredentials");
+    const JavaClass type = java.lookUpClass("CIMHostCredentials");
     const auto getHostName = type.method<StringOrNull()>("getHostName");
     const auto getAddress = type.method<StringOrNull()>("getIpAddressStr");
     type.method<jint()>("getProtocol");
@@ -106,7 +106,7 @@ jint LoadPCIMCredentials(Java& java, jobject from, CIMCredentials* credentials)
     jniTrace(" JNI: getPCIMCredentials()\n");
     if (!credentials)
         return RM_STATUS_ERROR;
-    if (const jint failed = java.attempt([&] { readCredentials(java, from, *credentials); }))
+    if (const jint failed = java.runCatchingFailure([&] { readCredentials(java, from, *credentials); }))
         return failed;
     traceCredentials("getPCIMCredentials", *credentials);
     return RM_STATUS_OK;
@@ -114,7 +114,7 @@ jint LoadPCIMCredentials(Java& java, jobject from, CIMCredentials* credentials)
 
 static jobject newCredentials(Java& java, Callback<void(CIMCredentials&)> fill)
 {
-    const auto make = java.find("CIMHostCredentials").constructor<jint, String, String, String>();
+    const auto make = java.lookUpClass("CIMHostCredentials").constructor<jint, String, String, String>();
     Wiped<CIMCredentials> credentials;
     fill(credentials);
     return make(credentials.port, credentials.userName, credentials.password, credentials.nameSpace);
@@ -122,19 +122,19 @@ static jobject newCredentials(Java& java, Callback<void(CIMCredentials&)> fill)
 
 jobject Java_RmApiJni_JniGetDiscoveryCIMCredentials(JNIEnv* env, jobject)
 {
-    return nativeObject(env, {}, [](Java& java) {
+    return runObjectNative(env, {}, [](Java& java) {
         return newCredentials(java, [](CIMCredentials& credentials) { readPCIMCredentials(&credentials); });
     });
 }
 
 jobject Java_RmApiJni_JniGetDefaultCIMCredentials(JNIEnv* env, jobject)
 {
-    return nativeObject(env, {}, [](Java& java) { return newCredentials(java, setDefaults); });
+    return runObjectNative(env, {}, [](Java& java) { return newCredentials(java, setDefaults); });
 }
 
 jint Java_RmApiJni_JniSaveDiscoveryCIMCredentials(JNIEnv* env, jobject, jobject from)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         Wiped<CIMCredentials> credentials;
         const jint failed = LoadPCIMCredentials(java, from, &credentials);
         return failed ? failed : jint(savePCIMCredentials(credentials));

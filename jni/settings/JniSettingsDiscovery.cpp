@@ -18,7 +18,7 @@ static bool startsAtBoot()
 
 jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject holder)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto setSettings =
             java.method<void(jboolean, jint, jint, jint, Credentials)>("DiscoverySettings", "SetDiscoverySettings");
         const uint32_t inBand = HBAList_GetDiscoveryInterval();
@@ -28,7 +28,7 @@ jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject ho
                  expiration);
         setSettings(holder, startsAtBoot(), inBand, outOfBand, expiration,
                     Java_RmApiJni_JniGetDiscoveryCIMCredentials(env, self));
-        java.traceName();
+        java.traceNativeName();
         return RM_STATUS_OK;
     });
 }
@@ -36,8 +36,8 @@ jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject ho
 // Once all is read, each change is made whatever came of the others. Only the last two tell whether they failed.
 jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject settings)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
-        const JavaClass type = java.find("DiscoverySettings");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass("DiscoverySettings");
         const auto isStartedAtBoot = type.method<jboolean()>("isServerStartedAtBoot");
         const auto getInBand = type.method<jint()>("getRefreshRate");
         const auto getOutOfBand = type.method<jint()>("getRefreshRateOOB");
@@ -58,10 +58,10 @@ jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject setting
         HBAList_ChangeDiscoveryInterval(uint32_t(inBand));
         HBAList_ChangeOOBDiscoveryInterval(uint32_t(outOfBand));
         HBAList_SetUndiscoveredHbaExpirationTime(expiration);
-        enableService("varezuderozuv.service", atBoot);
+        setServiceEnabled("varezuderozuv.service", atBoot);
         const bool isStored = setDiscConfigStrValue(atBoot ? "true" : "false", AUTOSTART) == 0;
         const RM_STATUS failed = given ? savePCIMCredentials(credentials) : RM_STATUS_OK;
-        java.traceName();
+        java.traceNativeName();
         if (failed)
             return jint(failed);
         return isStored ? RM_STATUS_OK : RM_STATUS_ERROR_OPENING_RESOURCE;

@@ -16,7 +16,7 @@ constexpr size_t LONGEST_PORT_NAME = 31, LONGEST_ALIAS = 47;
 
 RM_STATUS writeWhole(const char* path, std::string_view content)
 {
-    return replaceFile(path, content, SETTINGS_MODE) ? RM_STATUS_OK : RM_STATUS_ERROR_OPENING_RESOURCE;
+    return replaceFile(path, content, SETTINGS_FILE_MODE) ? RM_STATUS_OK : RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
 // ---- Options
@@ -113,29 +113,29 @@ private:
 
 jint Java_RmApiJni_JniGetRMOptions(JNIEnv* env, jobject, jobject holder)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const JavaClass type = java.find("RMOptions");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("RMOptions");
         type.constructor<>();
         const auto setOptions =
             type.method<void(jboolean, jboolean, jboolean, jboolean, jboolean, jint, jint, jint, jint, jdouble)>(
                 "SetRMOptions");
-        java.require(holder);
-        if (!createIfMissing(OPTIONS_SETTINGS_FILE, initialOptions()))
+        java.requireNotNull(holder);
+        if (!createFileIfMissing(OPTIONS_SETTINGS_FILE, initialOptions()))
             return RM_STATUS_ERROR_OPENING_RESOURCE;
 
         const auto isOn = [](size_t place) { return valueOf(SWITCHES[place], "") == "true"; };
         const auto window = [](size_t place) { return atoi(valueOf(WINDOW[place], "-1").c_str()); };
         setOptions(holder, isOn(0), isOn(1), isOn(2), isOn(3), isOn(4), window(0), window(1), window(2), window(3),
                    splitterPosition());
-        java.traceName();
+        java.traceNativeName();
         return RM_STATUS_OK;
     });
 }
 
 jint Java_RmApiJni_JniSetRMOptions(JNIEnv* env, jobject, jobject options)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const JavaClass type = java.find("RMOptions");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("RMOptions");
         type.constructor<>();
         const OptionGetters<jboolean> switches(type, SWITCHES);
         const OptionGetters<jint> window(type, WINDOW);
@@ -146,7 +146,7 @@ jint Java_RmApiJni_JniSetRMOptions(JNIEnv* env, jobject, jobject options)
         content += splitter.linesOf(options);
         const RM_STATUS status = writeWhole(OPTIONS_SETTINGS_FILE, content);
         if (status == RM_STATUS_OK)
-            java.traceName(" NOT DONE");
+            java.traceNativeName(" NOT DONE");
         return status;
     });
 }
@@ -155,7 +155,7 @@ jint Java_RmApiJni_JniSetRMOptions(JNIEnv* env, jobject, jobject options)
 
 jstring Java_RmApiJni_JniGetDirezeContext(JNIEnv* env, jobject)
 {
-    return nativeText(env, {.trace = NO_TRACE}, [](Java&) {
+    return runTextNative(env, {.trace = NO_TRACE}, [](Java&) {
         std::string file;
         std::string_view content = readWholeFile(CONTEXT_FILE, file) ? file : std::string_view();
         return std::string(takeLine(content, LONGEST_CONTEXT));
@@ -164,7 +164,7 @@ jstring Java_RmApiJni_JniGetDirezeContext(JNIEnv* env, jobject)
 
 jint Java_RmApiJni_JniSaveDirezeContext(JNIEnv* env, jobject, jstring context)
 {
-    return native(env, {.trace = NO_TRACE},
+    return runNative(env, {.trace = NO_TRACE},
                   [&](Java& java) { return writeWhole(CONTEXT_FILE, java.text(context, LONGEST_CONTEXT)); });
 }
 
@@ -172,20 +172,20 @@ jint Java_RmApiJni_JniSaveDirezeContext(JNIEnv* env, jobject, jstring context)
 
 jint Java_RmApiJni_JniWriteHbaAlias(JNIEnv* env, jobject, jobject port)
 {
-    return native(env, [&](Java& java) {
+    return runNative(env, [&](Java& java) {
         const auto getName = java.method<String()>("PortInfo", "getWwpnString");
         const auto getAlias = java.method<String()>("PortInfo", "getHbaAlias");
-        const JavaText name = getName(port).cut(LONGEST_PORT_NAME);
-        return setCfgFileValue(ALIAS_FILE, ALIAS_SEPARATOR, name, getAlias(port).cut(LONGEST_ALIAS));
+        const JavaText name = getName(port).truncate(LONGEST_PORT_NAME);
+        return setCfgFileValue(ALIAS_FILE, ALIAS_SEPARATOR, name, getAlias(port).truncate(LONGEST_ALIAS));
     });
 }
 
 jint Java_RmApiJni_JniReadHbaAlias(JNIEnv* env, jobject, jobject port)
 {
-    return native(env, {.notMade = BRIDGE_NO_METHOD}, [&](Java& java) {
+    return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         const auto getName = java.method<String()>("PortInfo", "getWwpnString");
         const auto setAlias = java.method<void(String)>("PortInfo", "setHbaAlias");
-        const JavaText name = getName(port).cut(LONGEST_PORT_NAME);
+        const JavaText name = getName(port).truncate(LONGEST_PORT_NAME);
         char alias[LONGEST_ALIAS + 1];
         const RM_STATUS status = getCfgFileValue(ALIAS_FILE, ALIAS_SEPARATOR, name.c_str(), alias, LONGEST_ALIAS);
         if (status == RM_STATUS_OK)

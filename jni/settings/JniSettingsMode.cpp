@@ -141,7 +141,7 @@ RM_STATUS checkManagementHost(const char* address)
 
 RM_STATUS readWanted(Java& java, jobject object, Management& wanted)
 {
-    const JavaClass type = java.find("ManagementMode");
+    const JavaClass type = java.lookUpClass("ManagementMode");
     type.constructor<>();
     const auto getMode = type.method<jint()>("getMode");
     const auto getPort = type.method<jint()>("getTcpPortNumber");
@@ -154,11 +154,11 @@ RM_STATUS readWanted(Java& java, jobject object, Management& wanted)
               .isReadOnly = isReadOnly(object),
               .isModifiable = isModifiable(object),
               .port = getPort(object)};
-    if (wanted.port != 0 && !isAgentPort(wanted.port))
+    if (wanted.port != 0 && !isValidAgentPort(wanted.port))
         wanted.port = DEFAULT_OOB_PORT;
     if (wanted.mode != MANAGED && wanted.mode != FULL)
         return RM_STATUS_OK;
-    wanted.address = getAddress(object).cut(255).view();
+    wanted.address = getAddress(object).truncate(255).view();
     if (const RM_STATUS refused = checkManagementHost(wanted.address.c_str()))
         return refused;
     wanted.isExcluded = isExcluded(object);
@@ -185,7 +185,7 @@ RM_STATUS adjustAccess(bool isForGroups)
 {
     if (isForGroups)
         return AddGroupPrivileges();
-    if (isOpenToGroups())
+    if (canGroupsWriteSettings())
         return RemoveGroupPrivileges();
     return RM_STATUS_OK;
 }
@@ -195,13 +195,13 @@ void adjustServices(const Management& before, const Management& now)
 {
     constexpr char AGENT[] = "zadovaziro.service";
     if (now.mode == WITHOUT_DAEMONS)
-        return enableService(AGENT, false);
+        return setServiceEnabled(AGENT, false);
     if (now.port != before.port)
         restartServices();
     else if (now != before)
         restartManagementServices();
     if (before.mode == WITHOUT_DAEMONS)
-        enableService(AGENT, true);
+        setServiceEnabled(AGENT, true);
 }
 
 RM_STATUS SetManagementModeUnix(Java& java, jobject object)
@@ -218,7 +218,7 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     const bool changesAccess = isForGroups != (before.mode == SECURED);
     if (changesAccess && !hasManagementGroup())
         return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
-    if (!isRoot && isForGroups != isOpenToGroups())
+    if (!isRoot && isForGroups != canGroupsWriteSettings())
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!writeKeys(wanted, before.port))
         return RM_STATUS_ERROR_WRITING_FILE;
@@ -227,7 +227,7 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     adjustServices(before, now);
     if (failed && (changesAccess || failed != RM_STATUS_ERROR_NO_MANAGEMENT_GROUP))
         return failed;
-    java.traceName(" SUCCESS");
+    java.traceNativeName(" SUCCESS");
     return RM_STATUS_OK;
 }
 
@@ -235,21 +235,21 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
 
 jint Java_RmApiJni_JniGetManagementMode(JNIEnv* env, jobject, jobject holder)
 {
-    return native(env, {.notMade = BRIDGE_NO_METHOD}, [&](Java& java) {
-        const JavaClass type = java.find("ManagementMode");
+    return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("ManagementMode");
         type.constructor<>();
         const auto setMode = type.method<void(jint, jboolean, jboolean, jint, String, jboolean)>("setManagementMode");
-        java.require(holder);
+        java.requireNotNull(holder);
         const Management shown = shownManagement();
         setMode(holder, shown.mode, shown.isReadOnly, shown.isModifiable, shown.port, shown.address, shown.isExcluded);
-        java.traceName(" SUCCESS");
+        java.traceNativeName(" SUCCESS");
         return RM_STATUS_OK;
     });
 }
 
 jint Java_RmApiJni_JniSetManagementMode(JNIEnv* env, jobject, jobject mode)
 {
-    return native(env, {.isAwaited = true}, [&](Java& java) { return SetManagementModeUnix(java, mode); });
+    return runNative(env, {.isAwaited = true}, [&](Java& java) { return SetManagementModeUnix(java, mode); });
 }
 
 jint Java_RmApiJni_JniGetRemoteEnabled(JNIEnv*, jobject, jint)
@@ -259,11 +259,11 @@ jint Java_RmApiJni_JniGetRemoteEnabled(JNIEnv*, jobject, jint)
 
 jstring Java_RmApiJni_JniGetAdapterSet(JNIEnv* env, jobject)
 {
-    return nativeText(env, {.trace = NO_TRACE}, [](Java& java) {
-        if (!createIfMissing(MAIN_SETTINGS_FILE))
+    return runTextNative(env, {.trace = NO_TRACE}, [](Java& java) {
+        if (!createFileIfMissing(MAIN_SETTINGS_FILE))
             return std::string();
         const std::string adapters = Key{MAIN_SETTINGS_FILE, "AdapterSet"}.read();
-        java.traceName(" NOT DONE");
+        java.traceNativeName(" NOT DONE");
         return adapters;
     });
 }

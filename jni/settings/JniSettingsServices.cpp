@@ -27,7 +27,7 @@ void restartManagementServices()
     runScript(directory, {"start_vorevuzad.sh", "-w"});
 }
 
-void enableService(const char* unit, bool isEnabled)
+void setServiceEnabled(const char* unit, bool isEnabled)
 {
     runProgram({"/usr/bin/env", "systemctl", "-q", isEnabled ? "enable" : "disable", unit});
 }

@@ -46,7 +46,7 @@ int dumpmem(const void* data, size_t length)
     return 0;
 }
 
-void Java::traceName(const char* ending) const
+void Java::traceNativeName(const char* ending) const
 {
     jniTrace(" JNI: %s()%s\n", m_native, ending);
 }
@@ -71,21 +71,21 @@ Awaited& awaited()
 
 }  // namespace
 
-AwaitedWork::AwaitedWork()
+TerminationBlocker::TerminationBlocker()
 {
     std::unique_lock lock(awaited().lock);
     awaited().changed.wait(lock, [] { return !awaited().isEnding; });
     ++awaited().count;
 }
 
-AwaitedWork::~AwaitedWork()
+TerminationBlocker::~TerminationBlocker()
 {
     std::lock_guard lock(awaited().lock);
     --awaited().count;
     awaited().changed.notify_all();
 }
 
-void AwaitedWork::awaitAll()
+void TerminationBlocker::waitForAll()
 {
     std::unique_lock lock(awaited().lock);
     awaited().isEnding = true;
@@ -102,20 +102,20 @@ try {
         jniTrace(" JNI: %s%s()\n", *options.trace ? "Java_RmApiJni_" : name, options.trace);
     if (env->EnsureLocalCapacity(REFERENCES) != JNI_OK) {
         env->ExceptionClear();
-        return options.noMemory;
+        return options.noMemoryCode;
     }
-    std::optional<AwaitedWork> work;
+    std::optional<TerminationBlocker> work;
     if (options.isAwaited)
         work.emplace();
-    Java java(env, name, options.notMade);
+    Java java(env, name, options.noObjectCode);
     body(java);
     return RM_STATUS_OK;
 } catch (const JavaFailure& failure) {
     return failure.code;
 } catch (const std::bad_alloc&) {
-    return options.noMemory;
+    return options.noMemoryCode;
 } catch (const std::length_error&) {
-    return options.noMemory;
+    return options.noMemoryCode;
 } catch (const std::exception&) {
     return RM_STATUS_ERROR;
 }
@@ -130,42 +130,42 @@ static jint runAsThread(JNIEnv* env, const NativeOptions& options, const char* n
     return failure;
 }
 
-jint native(JNIEnv* env, Callback<jint(Java&)> body, const char* name)
+jint runNative(JNIEnv* env, Callback<jint(Java&)> body, const char* name)
 {
-    return native(env, {}, body, name);
+    return runNative(env, {}, body, name);
 }
 
-jint native(JNIEnv* env, const NativeOptions& options, Callback<jint(Java&)> body, const char* name)
+jint runNative(JNIEnv* env, const NativeOptions& options, Callback<jint(Java&)> body, const char* name)
 {
     jint result = RM_STATUS_OK;
     const jint failure = runAsThread(env, options, name, [&](Java& java) { result = body(java); });
-    return failure ? options.onFailure.value_or(failure) : result;
+    return failure ? options.failureResult.value_or(failure) : result;
 }
 
-jboolean nativeFlag(JNIEnv* env, const NativeOptions& options, Callback<bool(Java&)> body, const char* name)
+jboolean runBoolNative(JNIEnv* env, const NativeOptions& options, Callback<bool(Java&)> body, const char* name)
 {
     bool result = false;
     runAsThread(env, options, name, [&](Java& java) { result = body(java); });
     return result;
 }
 
-jobject nativeObject(JNIEnv* env, const NativeOptions& options, Callback<jobject(Java&)> body, const char* name)
+jobject runObjectNative(JNIEnv* env, const NativeOptions& options, Callback<jobject(Java&)> body, const char* name)
 {
     jobject result = nullptr;
     runAsThread(env, options, name, [&](Java& java) { result = body(java); });
     return result;
 }
 
-jstring nativeText(JNIEnv* env, const NativeOptions& options, Callback<std::string(Java&)> body, const char* name)
+jstring runTextNative(JNIEnv* env, const NativeOptions& options, Callback<std::string(Java&)> body, const char* name)
 {
-    jobject text = nativeObject(
+    jobject text = runObjectNative(
         env, options, [&](Java& java) { return java.make<String>(body(java)); }, name);
     if (!text)
-        text = nativeObject(env, {.trace = NO_TRACE}, [](Java& java) { return java.make<String>(""); });
+        text = runObjectNative(env, {.trace = NO_TRACE}, [](Java& java) { return java.make<String>(""); });
     return jstring(text);
 }
 
-void nativeVoid(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body, const char* name)
+void runVoidNative(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body, const char* name)
 {
     runAsThread(env, options, name, body);
 }

@@ -74,38 +74,38 @@ constexpr const char* NO_TRACE = nullptr;
 struct NativeOptions {
     const char* trace = "";                        // the native's own name; or an older one ("JniOldName"), or NO_TRACE
     jboolean threadFlag = false;                   // the argument of that name
-    jint notMade = BRIDGE_NO_OBJECT;               // for an object, array or string that the VM does not make
-    jint noMemory = RM_STATUS_ERROR_BUFFER_ALLOC;  // for std::bad_alloc
-    std::optional<jint> onFailure = std::nullopt;  // in place of all codes, where the result is no status
+    jint noObjectCode = BRIDGE_NO_OBJECT;               // for an object, array or string that the VM does not make
+    jint noMemoryCode = RM_STATUS_ERROR_BUFFER_ALLOC;  // for std::bad_alloc
+    std::optional<jint> failureResult = std::nullopt;  // in place of all codes, where the result is no status
     bool isAwaited = false;                        // it is AwaitedWork
 };
 
 // A body that returns values of several types says "-> jint".
-jint native(JNIEnv* env, Callback<jint(Java&)> body, const char* name = __builtin_FUNCTION());
-jint native(JNIEnv* env, const NativeOptions& options, Callback<jint(Java&)> body,
+jint runNative(JNIEnv* env, Callback<jint(Java&)> body, const char* name = __builtin_FUNCTION());
+jint runNative(JNIEnv* env, const NativeOptions& options, Callback<jint(Java&)> body,
             const char* name = __builtin_FUNCTION());
 
 // For other results. A failure gives false, null, an empty text, nothing.
-jboolean nativeFlag(JNIEnv* env, const NativeOptions& options, Callback<bool(Java&)> body,
+jboolean runBoolNative(JNIEnv* env, const NativeOptions& options, Callback<bool(Java&)> body,
                     const char* name = __builtin_FUNCTION());
-jobject nativeObject(JNIEnv* env, const NativeOptions& options, Callback<jobject(Java&)> body,
+jobject runObjectNative(JNIEnv* env, const NativeOptions& options, Callback<jobject(Java&)> body,
                      const char* name = __builtin_FUNCTION());
-jstring nativeText(JNIEnv* env, const NativeOptions& options, Callback<std::string(Java&)> body,
+jstring runTextNative(JNIEnv* env, const NativeOptions& options, Callback<std::string(Java&)> body,
                    const char* name = __builtin_FUNCTION());
-void nativeVoid(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body,
+void runVoidNative(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body,
                 const char* name = __builtin_FUNCTION());
 
 // While one exists, a signal does not end the process: for what must not be cut off. Downloads and changes of port
 // names would leave an adapter unusable, a change of the management mode the services stopped. It may end on another
 // thread than it began.
-class AwaitedWork {
+class TerminationBlocker {
 public:
-    AwaitedWork();  // never returns once the process is ending
-    ~AwaitedWork();
-    AwaitedWork(const AwaitedWork&) = delete;
-    AwaitedWork& operator=(const AwaitedWork&) = delete;
+    TerminationBlocker();  // never returns once the process is ending
+    ~TerminationBlocker();
+    TerminationBlocker(const TerminationBlocker&) = delete;
+    TerminationBlocker& operator=(const TerminationBlocker&) = delete;
 
-    static void awaitAll();  // and lets no further one begin
+    static void waitForAll();  // and lets no further one begin
 };
 
 // ---- Classes and their members. They are good until the native, or the scope in which they were looked up, ends.
@@ -133,7 +133,7 @@ public:
 
     auto operator()(jobject object, Argument<Parameters>... arguments) const;
     // Its exception is left to the Java caller. It has to be the last thing that the native does.
-    void lettingThrow(jobject object, Argument<Parameters>... arguments) const
+    void callLeavingException(jobject object, Argument<Parameters>... arguments) const
     {
         m_member.call(object, CODE_OF<Result>.text[0], JavaValues{arguments...}, true);
     }
@@ -162,12 +162,12 @@ public:
     template <typename Signature>
     Method<Signature> method(const char* name, const char* message = nullptr) const
     {
-        return Method<Signature>(member(name, Method<Signature>::SIGNATURE.text, message));
+        return Method<Signature>(lookUpMember(name, Method<Signature>::SIGNATURE.text, message));
     }
     template <typename... Parameters>
     Constructor<Parameters...> constructor(const char* message = nullptr) const
     {
-        return Constructor<Parameters...>(member("<init>", Method<void(Parameters...)>::SIGNATURE.text, message));
+        return Constructor<Parameters...>(lookUpMember("<init>", Method<void(Parameters...)>::SIGNATURE.text, message));
     }
 
     jobjectArray newArray(size_t length) const;  // of nulls; the class "[I" gives an int[][]
@@ -176,7 +176,7 @@ private:
     friend class AttributeSetter;
     friend class Java;
 
-    JavaMember member(const char* name, const char* signature, const char* message = nullptr) const;
+    JavaMember lookUpMember(const char* name, const char* signature, const char* message = nullptr) const;
 
     Java* m_java;
     jclass m_type;
@@ -214,9 +214,9 @@ public:
     template <typename Entries, typename Make>
     void fill(const Entries& entries, const Make& make) const
     {
-        fillCounted(std::size(entries), [&](size_t index) { return make(entries[index]); });
+        fillByIndex(std::size(entries), [&](size_t index) { return make(entries[index]); });
     }
-    void fillCounted(size_t count, Callback<jobject(size_t index)> make) const;
+    void fillByIndex(size_t count, Callback<jobject(size_t index)> make) const;
 
 private:
     friend class Java;
@@ -234,23 +234,23 @@ struct PortAddress {
 
 class Java {
 public:
-    Java(JNIEnv* env, const char* native, jint notMade) : m_env(env), m_native(native), m_notMade(notMade) {}
+    Java(JNIEnv* env, const char* native, jint notMade) : m_env(env), m_native(native), m_noObjectCode(notMade) {}
     Java(const Java&) = delete;
     Java& operator=(const Java&) = delete;
 
     // ---- Look-ups
 
-    JavaClass find(const char* name, const char* message = nullptr);  // "PortInfo", "java/lang/Long"
+    JavaClass lookUpClass(const char* name, const char* message = nullptr);  // "PortInfo", "java/lang/Long"
     JavaClass classOf(jobject object);
     template <typename Signature>
     Method<Signature> method(const char* type, const char* name)
     {
-        return find(type).method<Signature>(name);
+        return lookUpClass(type).method<Signature>(name);
     }
 
     // ---- From Java
 
-    void require(jobject object) const;  // 1003 for null
+    void requireNotNull(jobject object) const;  // 1003 for null
     HBA_NAME wwn(jobject wwn);
     HBA_NAME mac(jobject mac);        // all 8 bytes
     HBA_NAME name(jbyteArray bytes);  // its first 8
@@ -282,34 +282,34 @@ public:
     template <typename Type>
     jobject make(Argument<Type> value)
     {
-        return made(value).l;
+        return convertToJava(value).l;
     }
 
     // ---- Steps
 
     // The objects that a step gets or makes are let go at its end, but for the one that it returns: for each turn of a
     // loop that is no list's.
-    void scope(Callback<void()> step);
-    jobject scopeFor(Callback<jobject()> step);
+    void runInScope(Callback<void()> step);
+    jobject runInScopeKeepingResult(Callback<jobject()> step);
 
-    jint attempt(Callback<void()> step);   // 0, or the code of its failure; the native goes on
-    bool survives(Callback<void()> step);  // false when Java threw; other failures end the native
+    jint runCatchingFailure(Callback<void()> step);   // 0, or the code of its failure; the native goes on
+    bool runCatchingException(Callback<void()> step);  // false when Java threw; other failures end the native
 
     // A step whose failure has a message (printed as it stands), a code of its own, or both.
-    struct Otherwise {
+    struct StepFailure {
         const char* message = nullptr;
         jint code = 0;
     };
     template <typename Step>
-    auto step(const Otherwise& otherwise, const Step& step)
+    auto runStep(const StepFailure& otherwise, const Step& step)
     try {
         return step();
     } catch (const JavaFailure& failure) {
         fail(otherwise.code ? otherwise.code : failure.code, otherwise.message);
     }
 
-    void traceName(const char* ending = "") const;     // " JNI: Java_RmApiJni_JniName()" and the ending, as a line
-    void describeExceptions() { m_describes = true; }  // from now on the VM prints each before it is cleared
+    void traceNativeName(const char* ending = "") const;     // " JNI: Java_RmApiJni_JniName()" and the ending, as a line
+    void printExceptions() { m_isPrintingExceptions = true; }  // from now on the VM prints each before it is cleared
 
 private:
     friend class JavaClass;
@@ -322,14 +322,14 @@ private:
     struct AddressMembers {
         JavaMember getVersion, getByte, set;
     };
-    struct KnownMembers {  // null until they are looked up
+    struct CachedMembers {  // null until they are looked up
         NameMembers wwn, mac;
         AddressMembers address;
         JavaList list;
     };
 
     [[noreturn]] void fail(jint code, const char* message = nullptr) const;
-    jobject checkMade(jobject object) const;
+    jobject requireCreated(jobject object) const;
     void requireInstance(jobject object, jclass type) const;
     void requireLength(jarray array, size_t count);
 
@@ -339,16 +339,16 @@ private:
     const JavaList& listMembers();
     void readByBytes(jobject object, const JavaMember& getByte, std::span<uint8_t> to);
 
-    jvalue made(const JavaValue& value);
+    jvalue convertToJava(const JavaValue& value);
     jstring newString(std::string_view text);
-    jvalue withMade(std::span<const JavaValue> arguments, bool givesObject, Callback<jvalue(const jvalue*)> call);
+    jvalue callWithArguments(std::span<const JavaValue> arguments, bool givesObject, Callback<jvalue(const jvalue*)> call);
 
     JNIEnv* const m_env;
     const char* const m_native;
-    const jint m_notMade;
-    bool m_describes = false;
+    const jint m_noObjectCode;
+    bool m_isPrintingExceptions = false;
     std::vector<std::pair<std::string, jclass>> m_classes;  // of this call
-    KnownMembers m_known;
+    CachedMembers m_cachedMembers;
 };
 
 template <typename Result, typename... Parameters>

@@ -12,7 +12,7 @@ static std::string signatureOf(std::span<const AttributeRow> rows)
 }
 
 AttributeSetter::AttributeSetter(const JavaClass& type, const char* name, std::span<const AttributeRow> rows)
-    : m_rows(rows), m_member(type.member(name, signatureOf(rows).c_str()))
+    : m_rows(rows), m_member(type.lookUpMember(name, signatureOf(rows).c_str()))
 {
 }
 
@@ -26,7 +26,7 @@ static Value valueOr(const AttributeRow& row, const std::optional<Value>& found,
 
 static JavaValue fromBlock(const AttributeRow& row, const AttributeValues& values)
 {
-    const auto word = [&](jlong missing) { return valueOr(row, values.find(row.tag), uint32_t(missing)); };
+    const auto word = [&](jlong missing) { return valueOr(row, values.find32(row.tag), uint32_t(missing)); };
     const auto wide = [&](jlong missing) { return valueOr(row, values.find64(row.tag), uint64_t(missing)); };
     switch (row.kind) {
         case AttributeRow::TEXT:

@@ -7,7 +7,7 @@
 
 void Java::fail(jint code, const char* message) const
 {
-    if (m_describes)
+    if (m_isPrintingExceptions)
         m_env->ExceptionDescribe();
     m_env->ExceptionClear();
     if (message)
@@ -15,7 +15,7 @@ void Java::fail(jint code, const char* message) const
     throw JavaFailure{code};
 }
 
-void Java::require(jobject object) const
+void Java::requireNotNull(jobject object) const
 {
     if (!object)
         fail(BRIDGE_NO_OBJECT);
@@ -28,14 +28,14 @@ void Java::requireInstance(jobject object, jclass type) const
         fail(BRIDGE_NO_OBJECT);
 }
 
-jobject Java::checkMade(jobject object) const
+jobject Java::requireCreated(jobject object) const
 {
     if (m_env->ExceptionCheck() || !object)
-        fail(m_notMade);
+        fail(m_noObjectCode);
     return object;
 }
 
-jint Java::attempt(Callback<void()> step)
+jint Java::runCatchingFailure(Callback<void()> step)
 try {
     step();
     return RM_STATUS_OK;
@@ -43,9 +43,9 @@ try {
     return failure.code;
 }
 
-bool Java::survives(Callback<void()> step)
+bool Java::runCatchingException(Callback<void()> step)
 {
-    const jint failure = attempt(step);
+    const jint failure = runCatchingFailure(step);
     if (failure && failure != BRIDGE_EXCEPTION)
         fail(failure);
     return !failure;
@@ -56,10 +56,10 @@ bool Java::survives(Callback<void()> step)
 // The classes that were looked up inside go with its references.
 class Java::Scope {
 public:
-    Scope(Java& java, size_t references) : m_java(java), m_classes(java.m_classes.size()), m_known(java.m_known)
+    Scope(Java& java, size_t references) : m_java(java), m_classes(java.m_classes.size()), m_known(java.m_cachedMembers)
     {
         if (java.m_env->PushLocalFrame(jint(references)) != JNI_OK)
-            java.fail(java.m_notMade);
+            java.fail(java.m_noObjectCode);
     }
     ~Scope()
     {
@@ -73,27 +73,27 @@ public:
     {
         m_isOpen = false;
         m_java.m_classes.resize(m_classes);
-        m_java.m_known = m_known;
+        m_java.m_cachedMembers = m_known;
         return m_java.m_env->PopLocalFrame(kept);
     }
 
 private:
     Java& m_java;
     const size_t m_classes;
-    const KnownMembers m_known;
+    const CachedMembers m_known;
     bool m_isOpen = true;
 };
 
-jobject Java::scopeFor(Callback<jobject()> step)
+jobject Java::runInScopeKeepingResult(Callback<jobject()> step)
 {
     constexpr size_t REFERENCES = 128;
     Scope scope(*this, REFERENCES);
     return scope.endWith(step());
 }
 
-void Java::scope(Callback<void()> step)
+void Java::runInScope(Callback<void()> step)
 {
-    scopeFor([&] {
+    runInScopeKeepingResult([&] {
         step();
         return nullptr;
     });
@@ -101,7 +101,7 @@ void Java::scope(Callback<void()> step)
 
 // ---- Look-ups
 
-JavaClass Java::find(const char* name, const char* message)
+JavaClass Java::lookUpClass(const char* name, const char* message)
 {
     for (const auto& [known, type] : m_classes)
         if (known == name)
@@ -115,11 +115,11 @@ JavaClass Java::find(const char* name, const char* message)
 
 JavaClass Java::classOf(jobject object)
 {
-    require(object);
+    requireNotNull(object);
     return {*this, m_env->GetObjectClass(object)};
 }
 
-JavaMember JavaClass::member(const char* name, const char* signature, const char* message) const
+JavaMember JavaClass::lookUpMember(const char* name, const char* signature, const char* message) const
 {
     const jmethodID id = m_java->m_env->GetMethodID(m_type, name, signature);
     if (!id)
@@ -131,21 +131,21 @@ JavaMember JavaClass::member(const char* name, const char* signature, const char
 jobjectArray JavaClass::newArray(size_t length) const
 {
     if (length > INT32_MAX)
-        m_java->fail(m_java->m_notMade);
-    return jobjectArray(m_java->checkMade(m_java->m_env->NewObjectArray(jsize(length), m_type, nullptr)));
+        m_java->fail(m_java->m_noObjectCode);
+    return jobjectArray(m_java->requireCreated(m_java->m_env->NewObjectArray(jsize(length), m_type, nullptr)));
 }
 
 // ---- Calls
 
 // The objects that are made for a call go after it.
-jvalue Java::withMade(std::span<const JavaValue> arguments, bool givesObject, Callback<jvalue(const jvalue*)> call)
+jvalue Java::callWithArguments(std::span<const JavaValue> arguments, bool givesObject, Callback<jvalue(const jvalue*)> call)
 {
     constexpr size_t MOST_PARAMETERS = 255, SPARE_REFERENCES = 8;
     std::optional<Scope> scope;
     if (std::ranges::any_of(arguments, [](const JavaValue& value) { return value.kind != JavaValue::READY; }))
         scope.emplace(*this, arguments.size() + SPARE_REFERENCES);
     jvalue values[MOST_PARAMETERS];  // the VM has found no member with more
-    std::ranges::transform(arguments, values, [&](const JavaValue& value) { return made(value); });
+    std::ranges::transform(arguments, values, [&](const JavaValue& value) { return convertToJava(value); });
 
     jvalue result = call(values);
     if (scope && givesObject)
@@ -183,7 +183,7 @@ static jvalue invoke(JNIEnv* env, jobject object, jmethodID id, char result, con
 jvalue JavaMember::call(jobject object, char result, std::span<const JavaValue> arguments, bool letsThrow) const
 {
     java->requireInstance(object, type);
-    return java->withMade(arguments, result == 'L' || result == '[', [&](const jvalue* values) {
+    return java->callWithArguments(arguments, result == 'L' || result == '[', [&](const jvalue* values) {
         const jvalue value = invoke(java->m_env, object, id, result, values);
         if (java->m_env->ExceptionCheck() && !letsThrow)
             java->fail(BRIDGE_EXCEPTION);
@@ -194,7 +194,7 @@ jvalue JavaMember::call(jobject object, char result, std::span<const JavaValue> 
 jobject JavaMember::construct(std::span<const JavaValue> arguments) const
 {
     const auto make = [&](const jvalue* values) {
-        return jvalue{.l = java->checkMade(java->m_env->NewObjectA(type, id, values))};
+        return jvalue{.l = java->requireCreated(java->m_env->NewObjectA(type, id, values))};
     };
-    return java->withMade(arguments, true, make).l;
+    return java->callWithArguments(arguments, true, make).l;
 }

@@ -20,26 +20,26 @@
 
 // The entries of a record that its count says are used, and never more than it holds.
 template <typename Entry, size_t ROOM>
-std::span<Entry> usedOf(Entry (&entries)[ROOM], size_t count)
+std::span<Entry> getUsedEntries(Entry (&entries)[ROOM], size_t count)
 {
     return {entries, std::min(count, ROOM)};
 }
 
-struct Retry {
+struct FetchOptions {
     uint32_t first;                                    // entries
-    RM_STATUS codes[3] = {RM_STATUS_ERROR_MORE_DATA};  // after which it is asked again; {}: never
-    uint32_t limit = UINT32_MAX;                       // when more are needed, the first status stands
-    size_t countAt = 0;                                // lists: the offset of the count, which holds the room at first
+    RM_STATUS retryCodes[3] = {RM_STATUS_ERROR_MORE_DATA};  // after which it is asked again; {}: never
+    uint32_t maxEntries = UINT32_MAX;                       // when more are needed, the first status stands
+    size_t countOffset = 0;                                // lists: the offset of the count, which holds the room at first
 };
 
 // What the two forms below share.
-class FetchedRoom {
+class FetchedBuffer {
 public:
     struct Shape {
-        size_t header, entry, least;  // in bytes
+        size_t header, entry, minSize;  // in bytes
     };
     // call(room, count): the count is the room's at first, afterwards that of the answer.
-    FetchedRoom(const Retry& retry, const Shape& shape, Callback<RM_STATUS(void*, uint32_t*)> call);
+    FetchedBuffer(const FetchOptions& retry, const Shape& shape, Callback<RM_STATUS(void*, uint32_t*)> call);
 
     RM_STATUS status;
 
@@ -49,9 +49,9 @@ protected:
 };
 
 template <typename Entry, typename List = Entry>
-struct Fetched : FetchedRoom {
-    Fetched(const Retry& retry, size_t header, Callback<RM_STATUS(void*, uint32_t*)> call)
-        : FetchedRoom(retry, {header, sizeof(Entry), sizeof(List)}, call),
+struct FetchedEntries : FetchedBuffer {
+    FetchedEntries(const FetchOptions& retry, size_t header, Callback<RM_STATUS(void*, uint32_t*)> call)
+        : FetchedBuffer(retry, {header, sizeof(Entry), sizeof(List)}, call),
           list(static_cast<List*>(m_bytes.get())),
           entries(reinterpret_cast<Entry*>(static_cast<char*>(m_bytes.get()) + header), m_count)
     {
@@ -63,20 +63,20 @@ struct Fetched : FetchedRoom {
 
 // Entries whose count is an argument of its own. Bytes are entries too.
 template <typename Entry>
-Fetched<Entry> fetch(const Retry& retry, std::type_identity_t<Callback<RM_STATUS(Entry*, uint32_t*)>> call)
+FetchedEntries<Entry> fetchEntries(const FetchOptions& retry, std::type_identity_t<Callback<RM_STATUS(Entry*, uint32_t*)>> call)
 {
     return {retry, 0, [&](void* room, uint32_t* count) { return call(static_cast<Entry*>(room), count); }};
 }
 
 // A record that begins with its count and ends with its entries.
 template <typename List, typename Entries>
-Fetched<std::remove_extent_t<Entries>, List> fetchList(Entries List::*entries, const Retry& retry,
+FetchedEntries<std::remove_extent_t<Entries>, List> fetchList(Entries List::*entries, const FetchOptions& retry,
                                                        std::type_identity_t<Callback<RM_STATUS(List*)>> call)
 {
     List probe;
     const auto header = size_t(reinterpret_cast<char*>(&(probe.*entries)) - reinterpret_cast<char*>(&probe));
     return {retry, header, [&](void* room, uint32_t* count) {
-                char* place = static_cast<char*>(room) + retry.countAt;
+                char* place = static_cast<char*>(room) + retry.countOffset;
                 memcpy(place, count, sizeof *count);
                 const RM_STATUS status = call(static_cast<List*>(room));
                 memcpy(count, place, sizeof *count);

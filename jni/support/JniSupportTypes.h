@@ -93,7 +93,7 @@ public:
     operator std::string_view() const { return view(); }
     bool empty() const { return !*c_str(); }
 
-    JavaText cut(size_t limit) &&;  // getName(object).cut(99)
+    JavaText truncate(size_t limit) &&;  // getName(object).cut(99)
 
 private:
     struct Wipe {

@@ -13,7 +13,7 @@ void JavaText::Wipe::operator()(char* text) const
     delete[] text;
 }
 
-JavaText JavaText::cut(size_t limit) &&
+JavaText JavaText::truncate(size_t limit) &&
 {
     if (view().size() > limit)
         m_text[limit] = 0;
@@ -22,12 +22,12 @@ JavaText JavaText::cut(size_t limit) &&
 
 JavaText Java::text(jstring string, size_t limit)
 {
-    require(string);
+    requireNotNull(string);
     JavaText text(size_t(m_env->GetStringUTFLength(string)));
     m_env->GetStringUTFRegion(string, 0, m_env->GetStringLength(string), text.data());
     if (m_env->ExceptionCheck())
         fail(BRIDGE_NO_OBJECT);
-    return std::move(text).cut(limit);
+    return std::move(text).truncate(limit);
 }
 
 JavaText Java::text(jbyteArray bytes, jint length)
@@ -66,14 +66,14 @@ jstring Java::newString(std::string_view text)
         characters[size_t(length++)] = takeCharacter(text);
     const jstring string = m_env->NewString(characters.data(), length);
     explicit_bzero(characters.data(), characters.size() * sizeof(jchar));
-    return jstring(checkMade(string));
+    return jstring(requireCreated(string));
 }
 
 // ---- Arrays
 
 size_t Java::length(jarray array)
 {
-    require(array);
+    requireNotNull(array);
     return size_t(m_env->GetArrayLength(array));
 }
 
@@ -129,10 +129,10 @@ void readBytes(const Method<jbyte(jint)>& getByte, jobject object, std::span<uin
 
 // ---- Objects of arguments
 
-jvalue Java::made(const JavaValue& value)
+jvalue Java::convertToJava(const JavaValue& value)
 {
     if (value.count > INT32_MAX)
-        fail(m_notMade);
+        fail(m_noObjectCode);
     jobject object = nullptr;
     switch (value.kind) {
         case JavaValue::READY:
@@ -141,11 +141,11 @@ jvalue Java::made(const JavaValue& value)
             object = newString({static_cast<const char*>(value.data), value.count});
             break;
         case JavaValue::BYTES:
-            object = checkMade(m_env->NewByteArray(jsize(value.count)));
+            object = requireCreated(m_env->NewByteArray(jsize(value.count)));
             writeBytes(jbyteArray(object), value.data, value.count);
             break;
         case JavaValue::INTS:
-            object = checkMade(m_env->NewIntArray(jsize(value.count)));
+            object = requireCreated(m_env->NewIntArray(jsize(value.count)));
             writeInts(jintArray(object), {static_cast<const jint*>(value.data), value.count});
             break;
         case JavaValue::WWN:
@@ -180,12 +180,12 @@ static constexpr const char* SIGNATURE_OF = Method<Signature>::SIGNATURE.text;
 const Java::NameMembers& Java::nameMembers(JavaValue::Kind kind)
 {
     const bool isWwn = kind == JavaValue::WWN;
-    NameMembers& members = isWwn ? m_known.wwn : m_known.mac;
+    NameMembers& members = isWwn ? m_cachedMembers.wwn : m_cachedMembers.mac;
     if (!members.make.id) {
-        const JavaClass type = find(isWwn ? "Wwn" : "Mac");
-        members = {type.member("<init>", SIGNATURE_OF<void()>),
-                   type.member(isWwn ? "getWwnByte" : "getMacByte", SIGNATURE_OF<jbyte(jint)>),
-                   type.member(isWwn ? "setWwn" : "setMac", SIGNATURE_OF<void(ByteArray)>)};
+        const JavaClass type = lookUpClass(isWwn ? "Wwn" : "Mac");
+        members = {type.lookUpMember("<init>", SIGNATURE_OF<void()>),
+                   type.lookUpMember(isWwn ? "getWwnByte" : "getMacByte", SIGNATURE_OF<jbyte(jint)>),
+                   type.lookUpMember(isWwn ? "setWwn" : "setMac", SIGNATURE_OF<void(ByteArray)>)};
     }
     return members;
 }
@@ -247,13 +247,13 @@ using SetAddress = void(ByteArray, jint port, jint version);
 
 const Java::AddressMembers& Java::addressMembers()
 {
-    if (!m_known.address.set.id) {
-        const JavaClass type = find("TcpIpInfo");
-        m_known.address = {type.member("getVersion", SIGNATURE_OF<jint()>),
-                           type.member("getIpAddrByte", SIGNATURE_OF<jbyte(jint)>),
-                           type.member("setTcpIpInfo", SIGNATURE_OF<SetAddress>)};
+    if (!m_cachedMembers.address.set.id) {
+        const JavaClass type = lookUpClass("TcpIpInfo");
+        m_cachedMembers.address = {type.lookUpMember("getVersion", SIGNATURE_OF<jint()>),
+                           type.lookUpMember("getIpAddrByte", SIGNATURE_OF<jbyte(jint)>),
+                           type.lookUpMember("setTcpIpInfo", SIGNATURE_OF<SetAddress>)};
     }
-    return m_known.address;
+    return m_cachedMembers.address;
 }
 
 RM_IP_INFO Java::ipAddress(jobject tcpIpInfo)
@@ -280,7 +280,7 @@ void Java::setIpAddress(jobject tcpIpInfo, const RM_IP_INFO& address)
 
 IntHolder Java::intHolder(jobject genericInt)
 {
-    const JavaClass type = find("GenericInt");
+    const JavaClass type = lookUpClass("GenericInt");
     IntHolder holder;
     holder.m_object = genericInt;
     holder.m_get = type.method<jint()>("getValue");
@@ -305,14 +305,14 @@ using Element = Object<"java/lang/Object">;
 
 const JavaList& Java::listMembers()
 {
-    JavaList& list = m_known.list;
+    JavaList& list = m_cachedMembers.list;
     if (!list.m_java) {
-        const JavaClass type = find("java/util/ArrayList");
+        const JavaClass type = lookUpClass("java/util/ArrayList");
         type.constructor<>();
-        list.m_size = type.member("size", SIGNATURE_OF<jint()>);
-        list.m_get = type.member("get", SIGNATURE_OF<Element(jint)>);
-        list.m_insert = type.member("add", SIGNATURE_OF<void(jint, Element)>);
-        list.m_append = type.member("add", SIGNATURE_OF<jboolean(Element)>);
+        list.m_size = type.lookUpMember("size", SIGNATURE_OF<jint()>);
+        list.m_get = type.lookUpMember("get", SIGNATURE_OF<Element(jint)>);
+        list.m_insert = type.lookUpMember("add", SIGNATURE_OF<void(jint, Element)>);
+        list.m_append = type.lookUpMember("add", SIGNATURE_OF<jboolean(Element)>);
         list.m_java = this;
     }
     return list;
@@ -334,7 +334,7 @@ jint JavaList::size() const
 jobject JavaList::at(jint index) const
 {
     const jobject element = Method<Element(jint)>(m_get)(m_object, index);
-    m_java->require(element);
+    m_java->requireNotNull(element);
     return element;
 }
 
@@ -351,14 +351,14 @@ void JavaList::append(jobject element) const
 void JavaList::forEach(Callback<void(jobject)> read) const
 {
     for (jint index = 0, count = size(); index < count; ++index)
-        m_java->scope([&] { read(at(index)); });
+        m_java->runInScope([&] { read(at(index)); });
 }
 
-void JavaList::fillCounted(size_t count, Callback<jobject(size_t)> make) const
+void JavaList::fillByIndex(size_t count, Callback<jobject(size_t)> make) const
 {
     jint place = 0;
     for (size_t index = 0; index < count; ++index) {
-        m_java->scope([&] {
+        m_java->runInScope([&] {
             if (const jobject element = make(index))
                 insert(place++, element);
         });

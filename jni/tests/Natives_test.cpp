@@ -9,7 +9,7 @@
 #include <set>
 #include <thread>
 
-#include "platform/testing/JavaTest.h"
+#include "simulation/testing/JavaTest.h"
 
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -35,7 +35,7 @@ Names nativesIn(const char* file)
 
 Names declared()
 {
-    return nativesIn("platform/frontend/include/RmApiJni.h");
+    return nativesIn("simulation/frontend/include/RmApiJni.h");
 }
 
 Names exported()
@@ -55,7 +55,7 @@ protected:
     {
         // They take nothing, and would change what the others do.
         const Names names = without(exported(), {"JniUnloadRmApi", "JniMorvaneMockupEnabled"});
-        std::vector<Native> some = natives();
+        std::vector<Native> some = listNatives();
         std::erase_if(some, [&](const Native& each) { return !names.contains(each.name); });
         return some;
     }
@@ -68,14 +68,14 @@ protected:
     static Java usual(const Parameter& parameter)
     {
         if (parameter.type == "Wwn" || parameter.type == "Mac" || parameter.type == "byte[]")
-            return parameter.name == "port" ? nameOf(port(0xE200)) : HERE;
+            return parameter.name == "port" ? wwpnOf(port(0xE200)) : LOCAL_HOST;
         if (parameter.name == "hostOrCredentials")
-            return make("Host");
+            return createObject("Host");
         if (parameter.name == "wwnOrMac")
-            return make("Wwn", {nameOf(port(0xE200))});
+            return createObject("Wwn", {wwpnOf(port(0xE200))});
         if (parameter.name == "holder")
-            return make("VMHostInfoHolder");
-        return isObject(parameter) ? make(parameter.type) : 0;
+            return createObject("VMHostInfoHolder");
+        return isObject(parameter) ? createObject(parameter.type) : 0;
     }
 
     static JavaList usual(const Native& method)
@@ -132,10 +132,10 @@ TEST_F(Natives, FindAllThatTheyLookUp)
 {
     for (const Native& method : all()) {
         SCOPED_TRACE(method.name);
-        EXPECT_NO_THROW(native(method.name, usual(method)));
+        EXPECT_NO_THROW(callNative(method.name, usual(method)));
         for (const LookUp& lookUp : lookUps())
             EXPECT_TRUE(lookUp.found) << lookUp.name;
-        EXPECT_EQ(takeComplaints(), "");
+        EXPECT_EQ(takeJniWarnings(), "");
     }
 }
 
@@ -148,8 +148,8 @@ TEST_F(Natives, SurviveNullForEachObject)
             SCOPED_TRACE(method.name + " without " + method.parameters[i].name);
             JavaList arguments = usual(method);
             arguments[i] = nullptr;
-            EXPECT_NO_THROW(native(method.name, arguments));
-            EXPECT_EQ(takeComplaints(), "");
+            EXPECT_NO_THROW(callNative(method.name, arguments));
+            EXPECT_EQ(takeJniWarnings(), "");
         }
     }
 }
@@ -162,7 +162,7 @@ TEST_F(Natives, AskNoAdapterWhenAClassOrMemberIsMissing)
                                                             {"JniSetDiscoverySettings", "CIMHostCredentials"}};
     for (const Native& method : all()) {
         const JavaList arguments = usual(method);
-        native(method.name, arguments);
+        callNative(method.name, arguments);
         Names needed;
         for (const LookUp& lookUp : lookUps()) {
             if (!DISPENSABLE.contains(method.name) || !lookUp.name.starts_with(DISPENSABLE.at(method.name)))
@@ -171,9 +171,9 @@ TEST_F(Natives, AskNoAdapterWhenAClassOrMemberIsMissing)
         for (const std::string& name : needed) {
             SCOPED_TRACE(method.name + " without " + name);
             Java result;
-            EXPECT_FALSE(asksAnAdapter([&] { hide(name), result = native(method.name, arguments); }));
+            EXPECT_FALSE(asksAnAdapter([&] { hideName(name), result = callNative(method.name, arguments); }));
             EXPECT_TRUE(tellsOfAFailedLookUp(method, result)) << result;
-            EXPECT_EQ(takeComplaints(), "");
+            EXPECT_EQ(takeJniWarnings(), "");
         }
     }
 }
@@ -182,11 +182,11 @@ TEST_F(Natives, TraceNoPassword)
 {
     constexpr char SECRET[] = "Zq7-only-here";
     const auto withSecret = [&](const Parameter& parameter) -> Java {
-        const Java credentials = make("CIMHostCredentials", {5989, "user", SECRET, "root"});
+        const Java credentials = createObject("CIMHostCredentials", {5989, "user", SECRET, "root"});
         if (parameter.type == "CIMHostCredentials")
             return credentials;
         if (parameter.type == "DiscoverySettings")
-            return make(parameter.type).set("cimHostCredentials", credentials);
+            return createObject(parameter.type).set("cimHostCredentials", credentials);
         if (parameter.name == "password")
             return SECRET;
         return usual(parameter);
@@ -195,10 +195,10 @@ TEST_F(Natives, TraceNoPassword)
     for (const Native& method : all()) {
         JavaList arguments;
         std::ranges::transform(method.parameters, std::back_inserter(arguments), withSecret);
-        native("JniSetJniDebugMode", {1});
-        EXPECT_NO_THROW(native(method.name, arguments)) << method.name;
+        callNative("JniSetJniDebugMode", {1});
+        EXPECT_NO_THROW(callNative(method.name, arguments)) << method.name;
     }
-    native("JniSetJniDebugMode", {0});
+    callNative("JniSetJniDebugMode", {0});
     const std::string printed = testing::internal::GetCapturedStdout();
     EXPECT_THAT(printed, HasSubstr(" JNI: "));
     EXPECT_THAT(printed, Not(HasSubstr(SECRET)));

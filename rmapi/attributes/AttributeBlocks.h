@@ -10,7 +10,7 @@
 
 #include "RmAttributes.h"
 #include "common/AttributeList.h"
-#include "rmapi/adapters/boards/HbaApi.h"
+#include "rmapi/adapters/boards/HbaApiHelpers.h"
 #include "rmapi/adapters/readings/Readings.h"
 
 RM_STATUS buildServerAttributes(const HBA_NAME* unused, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
@@ -24,11 +24,11 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
 RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 
 // One attribute block of a port, to look something up in.
-class PortBlock {
+class PortAttributeBlock {
 public:
     using Builder = RM_STATUS (*)(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 
-    PortBlock(Builder build, const HBA_NAME& port)
+    PortAttributeBlock(Builder build, const HBA_NAME& port)
         : m_status(build(&port, m_list.entries, &m_list.count, &m_used, sizeof m_list))
     {
     }

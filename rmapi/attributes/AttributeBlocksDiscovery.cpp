@@ -5,25 +5,25 @@
 
 static void appendFunction(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
-    appendAvailable(block, function, CONVERGED_MODEL, {Manufacturer, SerialNumber, Model});
+    appendAvailableAttributes(block, function, CONVERGED_MODEL, {Manufacturer, SerialNumber, Model});
     appendMacAddress(block, function);
-    appendAvailable(block, function, CONVERGED_MODEL,
+    appendAvailableAttributes(block, function, CONVERGED_MODEL,
                     {FamilyCode, SubsystemVendorId, SubsystemDeviceId, FunctionType, PciBusNumber, PciFunctionNumber,
                      CnaHbaAttr559, PortState, PhysicalPortState});
     if (kind == PortKind::Nic)
-        appendAvailable(block, function, CONVERGED_MODEL, {SriovState});
+        appendAvailableAttributes(block, function, CONVERGED_MODEL, {SriovState});
 }
 
 static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     uint32_t type = FUNCTION_TYPE_FC;
-    if (askFunctionType(port, type) == RM_STATUS_OK)
+    if (readPortFunctionType(port, type) == RM_STATUS_OK)
         block.number32(FunctionType, type);
-    if (const RM_STATUS failed = appendModel(block, port, fc))
+    if (const RM_STATUS failed = appendSerialNumberAndModel(block, port, fc))
         return failed;
     block.number32(PhysicalPortState, fc.port.PortState);
     block.number32(PortState, fc.port.PortState);
-    appendAvailable(block, port, INVENTORY, {AdapterIdString});
+    appendAvailableAttributes(block, port, INVENTORY, {AdapterIdString});
     return RM_STATUS_OK;
 }
 
@@ -39,37 +39,37 @@ static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKi
     }
     if (kind == PortKind::Fcoe) {
         block.number32(FunctionType, FUNCTION_TYPE_FCOE);
-        appendAvailable(block, port, CONVERGED_MODEL,
+        appendAvailableAttributes(block, port, CONVERGED_MODEL,
                         {SerialNumber, Model, CnaHbaAttr559, PortState, PhysicalPortState});
     } else if (const RM_STATUS failed = appendFcIdentity(block, port, fc)) {
         return failed;
     }
     block.number32(FamilyCode, familyCodeOf(fc, kind));
-    appendAvailable(block, port, INVENTORY, {PciFunctionNumber, PciBusNumber});
+    appendAvailableAttributes(block, port, INVENTORY, {PciFunctionNumber, PciBusNumber});
     block.number32(TargetMode, targetModeOf(fc));
-    appendAvailable(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
+    appendAvailableAttributes(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
     return RM_STATUS_OK;
 }
 
 RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {
     PortKind kind;
-    findPortKind(*port, CNA_GROUP_DISCOVERY, kind);
+    readPortKindAndRefresh(*port, CNA_GROUP_DISCOVERY, kind);
     FcPort fc;
-    if (!isOnlyInModel(kind))
+    if (!isNicOrIscsi(kind))
         if (const RM_STATUS failed = readFcPort(*port, __func__, kind == PortKind::Fc, fc))
             return failed;
 
-    CallersBlock block(entries, count, used, size);
+    CallerBlockWriter block(entries, count, used, size);
     appendHostName(block, HostName);
-    if (isOnlyInModel(kind))
+    if (isNicOrIscsi(kind))
         appendFunction(block, *port, kind);
     else if (const RM_STATUS failed = appendPort(block, *port, kind, fc))
-        return block.end(failed);
-    appendExtendedSupport(block, *port);
+        return block.finalStatus(failed);
+    appendExtendedAttrSupport(block, *port);
     if (kind != PortKind::Fc)
-        appendAvailable(block, *port, CONVERGED_MODEL, {AdapterIdString});
+        appendAvailableAttributes(block, *port, CONVERGED_MODEL, {AdapterIdString});
     if (RizIsRunningInVM())
         block.number32(DiscoveryInVirtualMachine, 1);
-    return block.end(fc.isOverheated ? RM_STATUS_ERROR_HBA_OVERHEAT : RM_STATUS_OK);
+    return block.finalStatus(fc.isOverheated ? RM_STATUS_ERROR_HBA_OVERHEAT : RM_STATUS_OK);
 }

@@ -15,7 +15,7 @@ static constexpr uint32_t FUNCTION_TYPE_DIREZOV_FCOE = 5;
 
 static void appendBootVersions(AttributeWriter& block, const HBA_NAME& function)
 {
-    appendAvailable(
+    appendAvailableAttributes(
         block, function, CONVERGED_MODEL,
         {IPLFilename, NCSIVersion, FCoEUniversalVersion, FCoEx86BIOSVersion, FCoEEFIVersion, FCoEFCODEVersion,
          UEFIBIOSVersion, UEFINICVersion, UEFIFCODEVersion, UEFIiSCSIVersion, OemIndicator, CnaHbaAttr596, VNTagState,
@@ -41,23 +41,23 @@ static void appendFunction(AttributeWriter& block, const HBA_NAME& function, Por
 {
     const bool isNic = kind == PortKind::Nic;
     appendHostName(block, HostName);
-    appendAvailable(
+    appendAvailableAttributes(
         block, function, CONVERGED_MODEL,
         {Manufacturer, SerialNumber, Model, ModelDescription, OperationalName, FirmwareVersion, FirmwareVersionOnFlash,
          BootCodeVersion, BootBiosVersion, DriverName, DriverVersion, HardwareVersion});
     if (isNic)
-        appendAvailable(block, function, CONVERGED_MODEL, {NicHbaAttr592, NicHbaAttr593, BootBiosState});
+        appendAvailableAttributes(block, function, CONVERGED_MODEL, {NicHbaAttr592, NicHbaAttr593, BootBiosState});
     appendBootVersions(block, function);
-    appendAvailable(block, function, CONVERGED_MODEL, {VendorId, NumberOfPorts, DeviceId});
+    appendAvailableAttributes(block, function, CONVERGED_MODEL, {VendorId, NumberOfPorts, DeviceId});
     appendDiagVersion(block, function);
     appendMacAddress(block, function);
-    appendAvailable(block, function, CONVERGED_MODEL,
+    appendAvailableAttributes(block, function, CONVERGED_MODEL,
                     {FamilyCode, FunctionType, CnaHbaAttr558, PciBusNumber, PciFunctionNumber, CnaHbaAttr559,
                      CnaHbaAttr595, SubsystemDeviceId, SubsystemVendorId, RevisionId, FirmwareStatus});
     appendAttributeLevel(block);
     if (isNic)
-        appendAvailable(block, function, CONVERGED_MODEL, {NicHbaAttr567, NicHbaAttr568, NicHbaAttr569, NicHbaAttr570});
-    appendExtendedSupport(block, function);
+        appendAvailableAttributes(block, function, CONVERGED_MODEL, {NicHbaAttr567, NicHbaAttr568, NicHbaAttr569, NicHbaAttr570});
+    appendExtendedAttrSupport(block, function);
 }
 
 // ---- Firmware of FC ports and FCoE functions
@@ -67,19 +67,19 @@ static bool appendOlderFirmware(AttributeWriter& block, const HBA_NAME& port, co
 {
     using Firmware = AddlHbaAttributes;
     static constexpr RecordField<Firmware> FIRMWARE[] = {
-        {OperationalName, field<&Firmware::smFirmwareText>, &Firmware::hasRevisions},
-        {Sli1FwName, field<&Firmware::sli1Revision>, &Firmware::hasRevisions},
-        {Sli2FwName, field<&Firmware::sli2Revision>, &Firmware::hasRevisions},
-        {Sli3FwName, field<&Firmware::sli3Revision>, &Firmware::hasRevisions},
-        {IeeeAddress, field<&Firmware::ieeeAddress>, &Firmware::hasAddress},
-        {BootBiosState, field<&Firmware::bootBiosState>, &Firmware::hasBootBios},
-        {BootBiosVersion, field<&Firmware::bootBiosVersion>, &Firmware::hasBootBios},
-        {OpFwRevision, field<&Firmware::opFirmwareRevision>, &Firmware::hasRevisions},
-        {KernelVersion, field<&Firmware::kernelRevision>, &Firmware::hasRevisions},
+        {OperationalName, appendMember<&Firmware::smFirmwareText>, &Firmware::hasRevisions},
+        {Sli1FwName, appendMember<&Firmware::sli1Revision>, &Firmware::hasRevisions},
+        {Sli2FwName, appendMember<&Firmware::sli2Revision>, &Firmware::hasRevisions},
+        {Sli3FwName, appendMember<&Firmware::sli3Revision>, &Firmware::hasRevisions},
+        {IeeeAddress, appendMember<&Firmware::ieeeAddress>, &Firmware::hasIeeeAddress},
+        {BootBiosState, appendMember<&Firmware::bootBiosState>, &Firmware::hasBootBios},
+        {BootBiosVersion, appendMember<&Firmware::bootBiosVersion>, &Firmware::hasBootBios},
+        {OpFwRevision, appendMember<&Firmware::opFirmwareRevision>, &Firmware::hasRevisions},
+        {KernelVersion, appendMember<&Firmware::kernelRevision>, &Firmware::hasRevisions},
     };
     appendValue(block, FirmwareVersion, fc.adapter.FirmwareVersion);
     Firmware firmware;
-    if (!block.ok() || getAddlHbaAttributes(&port, fc.handle, &firmware, nullptr) != RM_STATUS_OK)
+    if (!block.ok() || getAddlHbaAttributes(&port, fc.closedHandle, &firmware, nullptr) != RM_STATUS_OK)
         return false;
     appendFields(block, firmware, FIRMWARE);
     return true;
@@ -88,15 +88,15 @@ static bool appendOlderFirmware(AttributeWriter& block, const HBA_NAME& port, co
 static void appendBootImages(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     static constexpr RecordField<ControllerBootAttributes> VERSIONS[] = {
-        {BootBiosVersion, field<&ControllerBootAttributes::universalVersion>},
-        {FCUniversalBIOSVersion, field<&ControllerBootAttributes::universalVersion>},
-        {FCx86BIOSVersion, field<&ControllerBootAttributes::x86BiosVersion>},
-        {FCEFIBIOSVersion, field<&ControllerBootAttributes::efiVersion>},
-        {FCFCODEVersion, field<&ControllerBootAttributes::fcodeVersion>},
+        {BootBiosVersion, appendMember<&ControllerBootAttributes::universalVersion>},
+        {FCUniversalBIOSVersion, appendMember<&ControllerBootAttributes::universalVersion>},
+        {FCx86BIOSVersion, appendMember<&ControllerBootAttributes::x86BiosVersion>},
+        {FCEFIBIOSVersion, appendMember<&ControllerBootAttributes::efiVersion>},
+        {FCFCODEVersion, appendMember<&ControllerBootAttributes::fcodeVersion>},
     };
     ControllerBootAttributes boot;
     uint8_t state = 0;
-    if (!block.ok() || getBootAttributesSLI4(&port, fc.handle, &boot, &state) != RM_STATUS_OK)
+    if (!block.ok() || getBootAttributesSLI4(&port, fc.closedHandle, &boot, &state) != RM_STATUS_OK)
         return;
     appendFields(block, boot, VERSIONS);
     block.number32(BootBiosState, state);
@@ -106,7 +106,7 @@ static void appendBootImages(AttributeWriter& block, const HBA_NAME& port, const
 static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     uint8_t state = 0;
-    if (block.ok() && getBootAttributesSLI4(&port, fc.handle, nullptr, &state) == RM_STATUS_OK)
+    if (block.ok() && getBootAttributesSLI4(&port, fc.closedHandle, nullptr, &state) == RM_STATUS_OK)
         block.number32(BootBiosState, state);
 }
 
@@ -135,21 +135,21 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
 {
     using Firmware = AddlHbaAttributesSLI4;
     static constexpr RecordField<Firmware> PROCESSORS[] = {
-        {SpFwVersion, field<&Firmware::spRevisionText>, &Firmware::hasRevisions},
-        {SpFwName, field<&Firmware::spName>, &Firmware::hasRevisions},
-        {UlpFwVersion, field<&Firmware::ulpRevisionText>, &Firmware::hasRevisions},
-        {UlpFwName, field<&Firmware::ulpName>, &Firmware::hasRevisions},
+        {SpFwVersion, appendMember<&Firmware::spRevisionText>, &Firmware::hasRevisions},
+        {SpFwName, appendMember<&Firmware::spName>, &Firmware::hasRevisions},
+        {UlpFwVersion, appendMember<&Firmware::ulpRevisionText>, &Firmware::hasRevisions},
+        {UlpFwName, appendMember<&Firmware::ulpName>, &Firmware::hasRevisions},
     };
     static constexpr RecordField<Firmware> VERSIONS[] = {
-        {IeeeAddress, field<&Firmware::ieeeAddress>},
-        {FirmwareVersion, field<&Firmware::activeFwVersion>, &Firmware::hasVersions},
-        {OperationalName, field<&Firmware::activeFwVersion>, &Firmware::hasVersions},
-        {FirmwareVersionOnFlash, field<&Firmware::flashFwVersion>, &Firmware::hasVersions},
+        {IeeeAddress, appendMember<&Firmware::ieeeAddress>},
+        {FirmwareVersion, appendMember<&Firmware::activeFwVersion>, &Firmware::hasFirmwareVersions},
+        {OperationalName, appendMember<&Firmware::activeFwVersion>, &Firmware::hasFirmwareVersions},
+        {FirmwareVersionOnFlash, appendMember<&Firmware::flashFwVersion>, &Firmware::hasFirmwareVersions},
     };
     constexpr uint32_t ENABLED = 1;
     const bool isFc = isSli4FcType(type);
     Firmware firmware;
-    if (!block.ok() || getAddlHbaAttributesSLI4(&port, fc.handle, &firmware, nullptr, int(type)) != RM_STATUS_OK)
+    if (!block.ok() || getAddlHbaAttributesSLI4(&port, fc.closedHandle, &firmware, nullptr, int(type)) != RM_STATUS_OK)
         return;
 
     appendFields(block, firmware, PROCESSORS);
@@ -171,7 +171,7 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
 static uint32_t appendFunctionType(AttributeWriter& block, const HBA_NAME& port)
 {
     uint32_t type = 0;
-    if (askFunctionType(port, type) != RM_STATUS_OK)
+    if (readPortFunctionType(port, type) != RM_STATUS_OK)
         return FUNCTION_TYPE_FC;
     block.number32(FunctionType, type);
     return type == FUNCTION_TYPE_FCOE && hasFeature(port, FEATURE_DIREZOV_CNA) ? FUNCTION_TYPE_DIREZOV_FCOE : type;
@@ -187,7 +187,7 @@ static void appendPciIds(AttributeWriter& block, const PciIds& ids)
 
 static void appendFcoeIdentity(AttributeWriter& block, const HBA_NAME& port)
 {
-    appendAvailable(
+    appendAvailableAttributes(
         block, port, CONVERGED_MODEL,
         {SerialNumber, Model, ModelDescription, OperationalName, FirmwareVersion, FirmwareVersionOnFlash,
          BootCodeVersion, BootBiosVersion, IeeeAddress, FirmwareStatus, CnaHbaAttr559, CnaHbaAttr595, HardwareVersion});
@@ -196,11 +196,11 @@ static void appendFcoeIdentity(AttributeWriter& block, const HBA_NAME& port)
 
 static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
-    if (const RM_STATUS failed = appendModel(block, port, fc))
+    if (const RM_STATUS failed = appendSerialNumberAndModel(block, port, fc))
         return failed;
     appendValue(block, HardwareVersion, fc.adapter.HardwareVersion);
     appendValue(block, BootCodeVersion, fc.adapter.OptionROMVersion);
-    appendAvailable(block, port, INVENTORY, {AdapterIdString});
+    appendAvailableAttributes(block, port, INVENTORY, {AdapterIdString});
     return RM_STATUS_OK;
 }
 
@@ -208,7 +208,7 @@ static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, 
 static RM_STATUS appendState(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
 {
     const uint32_t type = appendFunctionType(block, port);
-    appendAvailable(block, port, INVENTORY, {OemIndicator});
+    appendAvailableAttributes(block, port, INVENTORY, {OemIndicator});
     block.number32(NumberOfPorts, fc.adapter.NumberOfPorts);
     appendValue(block, FabricName, fc.port.FabricName);
     if (fc.isOverheated) {
@@ -218,48 +218,48 @@ static RM_STATUS appendState(AttributeWriter& block, const HBA_NAME& port, PortK
     if (fc.hasIds)
         appendPciIds(block, fc.ids);
 
-    appendAvailable(block, port, INVENTORY, {SliMode});
+    appendAvailableAttributes(block, port, INVENTORY, {SliMode});
     if (type != FUNCTION_TYPE_FC)
         appendSli4Firmware(block, port, fc, type);
     else if (!appendOlderFirmware(block, port, fc))
         return RM_STATUS_OK;
-    appendAvailable(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
+    appendAvailableAttributes(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
     appendDiagVersion(block, port);
     block.number32(FamilyCode, familyCodeOf(fc, kind));
-    appendAvailable(block, port, INVENTORY, {DriverFeatureList, PciFunctionNumber, PciBusNumber, RevisionId});
+    appendAvailableAttributes(block, port, INVENTORY, {DriverFeatureList, PciFunctionNumber, PciBusNumber, RevisionId});
     block.number32(HBATemperature, fc.temperature);
     appendAttributeLevel(block);
     block.number32(TargetMode, targetModeOf(fc));
-    appendExtendedSupport(block, port);
+    appendExtendedAttrSupport(block, port);
     return RM_STATUS_OK;
 }
 
 RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {
     static constexpr RecordField<HBA_ADAPTERATTRIBUTES> MAKER_AND_DRIVER[] = {
-        {NodeWWN, field<&HBA_ADAPTERATTRIBUTES::NodeWWN>},
-        {Manufacturer, field<&HBA_ADAPTERATTRIBUTES::Manufacturer>},
-        {NodeSymbolicName, field<&HBA_ADAPTERATTRIBUTES::NodeSymbolicName>},
-        {DriverVersion, field<&HBA_ADAPTERATTRIBUTES::DriverVersion>},
-        {DriverName, field<&HBA_ADAPTERATTRIBUTES::DriverName>},
+        {NodeWWN, appendMember<&HBA_ADAPTERATTRIBUTES::NodeWWN>},
+        {Manufacturer, appendMember<&HBA_ADAPTERATTRIBUTES::Manufacturer>},
+        {NodeSymbolicName, appendMember<&HBA_ADAPTERATTRIBUTES::NodeSymbolicName>},
+        {DriverVersion, appendMember<&HBA_ADAPTERATTRIBUTES::DriverVersion>},
+        {DriverName, appendMember<&HBA_ADAPTERATTRIBUTES::DriverName>},
     };
     PortKind kind;
-    findPortKind(*port, CNA_GROUP_ALL, kind);
-    if (isOnlyInModel(kind)) {
-        CallersBlock block(entries, count, used, size);
+    readPortKindAndRefresh(*port, CNA_GROUP_ALL, kind);
+    if (isNicOrIscsi(kind)) {
+        CallerBlockWriter block(entries, count, used, size);
         appendFunction(block, *port, kind);
-        return block.end();
+        return block.finalStatus();
     }
 
     FcPort fc;
     if (const RM_STATUS failed = readFcPort(*port, __func__, false, fc))
         return failed;
-    CallersBlock block(entries, count, used, size);
+    CallerBlockWriter block(entries, count, used, size);
     appendHostName(block, HostName);
     appendFields(block, fc.adapter, MAKER_AND_DRIVER);
     if (kind == PortKind::Fcoe)
         appendFcoeIdentity(block, *port);
     else if (const RM_STATUS failed = appendFcIdentity(block, *port, fc))
-        return block.end(failed);
-    return block.end(appendState(block, *port, kind, fc));
+        return block.finalStatus(failed);
+    return block.finalStatus(appendState(block, *port, kind, fc));
 }

@@ -58,27 +58,27 @@ static void appendForcedSpeed(AttributeWriter& block, const HBA_NAME& port, HBA_
 
 using Port = HBA_PORTATTRIBUTES;
 static constexpr RecordField<Port> NAMES[] = {
-    {PortNodeWWN, field<&Port::NodeWWN>},
-    {PortWWN, field<&Port::PortWWN>},
-    {PortFabricName, field<&Port::FabricName>},
-    {PortSupportedFc4Types, field<&Port::PortSupportedFc4Types>},
-    {PortActiveFc4Types, field<&Port::PortActiveFc4Types>},
-    {PortSymbolicName, field<&Port::PortSymbolicName>},
-    {OSDeviceName, field<&Port::OSDeviceName>},
+    {PortNodeWWN, appendMember<&Port::NodeWWN>},
+    {PortWWN, appendMember<&Port::PortWWN>},
+    {PortFabricName, appendMember<&Port::FabricName>},
+    {PortSupportedFc4Types, appendMember<&Port::PortSupportedFc4Types>},
+    {PortActiveFc4Types, appendMember<&Port::PortActiveFc4Types>},
+    {PortSymbolicName, appendMember<&Port::PortSymbolicName>},
+    {OSDeviceName, appendMember<&Port::OSDeviceName>},
 };
 static constexpr RecordField<Port> ADDRESS[] = {
-    {PortFcId, field<&Port::PortFcId>},
-    {PortType, field<&Port::PortType>},
-    {PortSupportedClassofService, field<&Port::PortSupportedClassofService>},
+    {PortFcId, appendMember<&Port::PortFcId>},
+    {PortType, appendMember<&Port::PortType>},
+    {PortSupportedClassofService, appendMember<&Port::PortSupportedClassofService>},
 };
 static constexpr RecordField<Port> SIZES[] = {
-    {PortMaxFrameSize, field<&Port::PortMaxFrameSize>},
-    {NumberofDiscoveredPorts, field<&Port::NumberofDiscoveredPorts>},
+    {PortMaxFrameSize, appendMember<&Port::PortMaxFrameSize>},
+    {NumberofDiscoveredPorts, appendMember<&Port::NumberofDiscoveredPorts>},
 };
 static constexpr RecordField<Port> LINK[] = {
-    {PhysicalPortState, field<&Port::PortState>},
-    {PortState, field<&Port::PortState>},
-    {PortSpeed, field<&Port::PortSpeed>},
+    {PhysicalPortState, appendMember<&Port::PortState>},
+    {PortState, appendMember<&Port::PortState>},
+    {PortSpeed, appendMember<&Port::PortSpeed>},
 };
 
 static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKind kind)
@@ -91,7 +91,7 @@ static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKi
         return failed;
 
     uint32_t type = FUNCTION_TYPE_FC;
-    if (askFunctionType(port, type) == RM_STATUS_OK)
+    if (readPortFunctionType(port, type) == RM_STATUS_OK)
         block.number32(FunctionType, type);
     appendFields(block, attributes, NAMES);
     block.number32(CNAType, isFcoe ? uint32_t(FUNCTION_TYPE_FCOE) : type);
@@ -114,7 +114,7 @@ static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKi
 
 static void appendExtendedCounters(AttributeWriter& block, const HBA_NAME& port)
 {
-    appendAvailable(block, port, CONVERGED_MODEL,
+    appendAvailableAttributes(block, port, CONVERGED_MODEL,
                     {CnaPortStat840, CnaPortStat841, CnaPortStat825, CnaPortStat824, CnaPortStat832, CnaPortStat826,
                      CnaPortStat827, CnaPortStat828, CnaPortStat829, CnaPortStat830, CnaPortStat831, CnaPortStat833,
                      CnaPortStat834, CnaPortStat835, CnaPortStat836, CnaPortStat839, CnaPortStat855, CnaPortStat837,
@@ -124,18 +124,18 @@ static void appendExtendedCounters(AttributeWriter& block, const HBA_NAME& port)
 RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {
     PortKind kind;
-    findPortKind(*port, CNA_GROUP_ALL, kind);
-    CallersBlock block(entries, count, used, size);
-    if (!isOnlyInModel(kind))
+    readPortKindAndRefresh(*port, CNA_GROUP_ALL, kind);
+    CallerBlockWriter block(entries, count, used, size);
+    if (!isNicOrIscsi(kind))
         if (const RM_STATUS failed = appendPort(block, *port, kind))
             return failed;
     if (kind != PortKind::Fc)
-        appendConvergedPort(block, *port, kind);
+        appendConvergedPortAttributes(block, *port, kind);
     if (hasFeature(*port, FEATURE_EXTENDED_CNA_COUNTERS))
         appendExtendedCounters(block, *port);
     if (kind == PortKind::Nic)
-        appendAvailable(block, *port, CONVERGED_MODEL, {VepaState});
-    return block.end();
+        appendAvailableAttributes(block, *port, CONVERGED_MODEL, {VepaState});
+    return block.finalStatus();
 }
 
 // ---- The state alone
@@ -147,10 +147,10 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
         const char* name;
     } STATES[] = {{PortState, "port state"}, {PhysicalPortState, "physical port state"}};
     PortKind kind;
-    findPortKind(port, CNA_GROUP_LINK, kind);
+    readPortKindAndRefresh(port, CNA_GROUP_LINK, kind);
     Port attributes{};
     HBA_HANDLE handle = 0;
-    if (!isOnlyInModel(kind))
+    if (!isNicOrIscsi(kind))
         if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
             return failed;
 

@@ -6,34 +6,34 @@
 
 static void appendFunction(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
-    appendAvailable(block, function, CONVERGED_MODEL,
+    appendAvailableAttributes(block, function, CONVERGED_MODEL,
                     {PortWWN, CnaPortAttr784, CnaPortAttr785, CnaPortAttr786, CNAType, PortSupportedSpeed,
                      CnaPortAttr801, CnaPortText804, MacAddressText});
     uint32_t enabled = 0;
     if (RizGetCNAAttrInt32(function, CnaPortAttr818, &enabled) == RM_STATUS_OK)
         block.number32(CnaPortAttr818, enabled);
     if (enabled)
-        appendAvailable(block, function, CONVERGED_MODEL,
+        appendAvailableAttributes(block, function, CONVERGED_MODEL,
                         {CnaPortText819, CnaPortAttr820, CnaPortText821, CnaPortText822});
     if (kind == PortKind::Nic)
-        appendAvailable(block, function, CONVERGED_MODEL,
+        appendAvailableAttributes(block, function, CONVERGED_MODEL,
                         {NicPortText803, NicPortAttr805, NicPortText806, NicPortText807, NicPortText808, NicPortText809,
                          SriovState, NicPortText810, NicPortText811, NicPortText812, NicPortText813, NicPortText814,
                          NicPortText844, NicPortText857, NicPortText843});
     else
-        appendAvailable(block, function, CONVERGED_MODEL, {IscsiBootBiosState});
+        appendAvailableAttributes(block, function, CONVERGED_MODEL, {IscsiBootBiosState});
 }
 
 static void appendLink(AttributeWriter& block, const HBA_NAME& function)
 {
-    appendAvailable(block, function, CONVERGED_MODEL,
+    appendAvailableAttributes(block, function, CONVERGED_MODEL,
                     {PortState, PhysicalPortState, CnaPortText842, CnaPortAttr852, CnaPortAttr866});
     char forcedSpeed[256] = "";
     if (RizGetCNAAttrString(function, ForcedLinkSpeed, forcedSpeed, sizeof forcedSpeed) != RM_STATUS_OK ||
         !*forcedSpeed)
         return;
     appendValue(block, ForcedLinkSpeed, forcedSpeed);
-    appendAvailable(block, function, CONVERGED_MODEL, {CnaPortAttr850, CnaPortAttr851, CnaPortText847, CnaPortText848});
+    appendAvailableAttributes(block, function, CONVERGED_MODEL, {CnaPortAttr850, CnaPortAttr851, CnaPortText847, CnaPortText848});
 }
 
 static void appendSpeed(AttributeWriter& block, const HBA_NAME& function, uint16_t tag, uint16_t source)
@@ -47,7 +47,7 @@ static void appendSpeed(AttributeWriter& block, const HBA_NAME& function, uint16
 static void appendBandwidth(AttributeWriter& block, uint16_t tag, uint16_t value)
 {
     constexpr int MBIT = 100, PER_GBIT = 10;  // the value counts units of 100 Mbit/s
-    const PlainNumbers plain;
+    const PosixLocaleScope plain;
     char text[32];
     if (value >= PER_GBIT)
         snprintf(text, sizeof text, "%g Gbit/sec", double(value) / PER_GBIT);
@@ -68,9 +68,9 @@ static void appendIscsiBandwidth(AttributeWriter& block, const HBA_NAME& functio
         appendSpeed(block, function, MaxBandwidthText, PortSpeedText);
 }
 
-void appendConvergedPort(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
+void appendConvergedPortAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
-    if (isOnlyInModel(kind))
+    if (isNicOrIscsi(kind))
         appendFunction(block, function, kind);
     appendLink(block, function);
     appendSpeed(block, function, PortSpeedText, PortSpeedText);

@@ -11,7 +11,7 @@ RM_STATUS buildServerAttributes(const HBA_NAME*, void* entries, uint32_t* count,
     char os[64] = "";
     const uint32_t osType = CRM_GetOsVersionStr(os, sizeof os);
 
-    CallersBlock block(entries, count, used, size);
+    CallerBlockWriter block(entries, count, used, size);
     appendHostName(block, ServerHostName);
     appendValue(block, ServerRepositoryDir, repository);
     appendValue(block, ServerRepositoryDirCopy, repository);
@@ -19,5 +19,5 @@ RM_STATUS buildServerAttributes(const HBA_NAME*, void* entries, uint32_t* count,
     block.number32(ServerOsType, osType);
     appendValue(block, OperatingSystem, os);
     block.number32(ServerLocalPortCount, GetLocalDovovePortCount());
-    return block.end();
+    return block.finalStatus();
 }

@@ -66,7 +66,7 @@ static constexpr Counter<Port> KILOBYTES[] = {
 };
 
 static constexpr Counter<Adapter> EXTENDED_COUNTERS[] = {
-    {{LinkTransitions, 22}, counter<&Adapter::linkTransitions>, &Adapter::hasTransitions},
+    {{LinkTransitions, 22}, counter<&Adapter::linkTransitions>, &Adapter::hasLinkTransitions},
     {{ActiveRPIs, 23}, counter<&Adapter::activeRpis>, &Adapter::hasCounters},
     {{ActiveXRIs, 24}, counter<&Adapter::activeXris>, &Adapter::hasCounters},
     {{ReceiveP_BSY, 25}, counter<&Adapter::pBsyReceived>, &Adapter::hasCounters},
@@ -142,7 +142,7 @@ static void appendConvergedCounters(AttributeWriter& block, const HBA_NAME& port
     for (const uint16_t tag : {CnaStat1060, CnaStat1061, CnaStat1062, CnaStat1063, CnaStat1064}) {
         uint32_t value = 0;
         if (tag == CnaStat1063)  // the only one that the model keeps in 64 bits
-            appendAvailable(block, port, CONVERGED_MODEL, {tag});
+            appendAvailableAttributes(block, port, CONVERGED_MODEL, {tag});
         else if (RizGetCNAAttrInt32(port, tag, &value) == RM_STATUS_OK)
             block.number64(tag, value);
     }
@@ -155,25 +155,25 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
     if (_IntGetHBAFeature(*port, FEATURE_STATISTICS, &hasStatistics) == RM_STATUS_OK && hasStatistics == 0)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     PortKind kind;
-    if (const RM_STATUS failed = findPortKind(*port, CNA_GROUP_ALL, kind))
+    if (const RM_STATUS failed = readPortKindAndRefresh(*port, CNA_GROUP_ALL, kind))
         return failed;
     const bool hasConvergedCounters = hasFeature(*port, FEATURE_EXTENDED_CNA_COUNTERS);
 
-    CallersBlock block(entries, count, used, size);
-    if (!isOnlyInModel(kind)) {
+    CallerBlockWriter block(entries, count, used, size);
+    if (!isNicOrIscsi(kind)) {
         Port counters{};
         HBA_HANDLE handle = 0;
         if (const RM_STATUS failed = readPort(*port, __func__, " ", handle, counters))
             return failed;
         appendCounters(block, counters, VERSION_1, PORT_COUNTERS, hasConvergedCounters ? ErrorFrames : 0);
         if (!appendAdapterCounters(block, *port, handle, counters, VERSION_1, extended == 1))
-            return block.end();
+            return block.finalStatus();
     }
     if (hasFeature(*port, FEATURE_ZEVUDE))
         appendFecRegisters(block, *port);
     if (hasConvergedCounters)
         appendConvergedCounters(block, *port);
-    return block.end();
+    return block.finalStatus();
 }
 
 RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size,
@@ -183,8 +183,8 @@ RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* co
     HBA_HANDLE handle = 0;
     if (const RM_STATUS failed = readPort(*port, __func__, "", handle, counters))
         return failed;
-    CallersBlock block(entries, count, used, size);
+    CallerBlockWriter block(entries, count, used, size);
     appendCounters(block, counters, VERSION_2, PORT_COUNTERS);
     appendAdapterCounters(block, *port, handle, counters, VERSION_2, extended == 1);
-    return block.end();
+    return block.finalStatus();
 }

@@ -21,35 +21,35 @@ enum AdapterTag : uint16_t {
 
 using Adapter = HBA_ADAPTERATTRIBUTES;
 static constexpr RecordField<Adapter> ADAPTER[] = {
-    {1, field<&Adapter::NodeWWN>},
-    {2, field<&Adapter::Manufacturer>},
-    {3, field<&Adapter::SerialNumber>},
-    {4, field<&Adapter::Model>},
-    {5, field<&Adapter::ModelDescription>},
-    {0x1002, field<&Adapter::NodeSymbolicName>},
-    {6, field<&Adapter::HardwareVersion>},
-    {0x100C, field<&Adapter::DriverVersion>},
-    {8, field<&Adapter::OptionROMVersion>},
-    {9, field<&Adapter::FirmwareVersion>},
-    {7, field<&Adapter::DriverName>},
-    {0x1003, field<&Adapter::VendorSpecificID>},
-    {0x1004, field<&Adapter::NumberOfPorts>},
+    {1, appendMember<&Adapter::NodeWWN>},
+    {2, appendMember<&Adapter::Manufacturer>},
+    {3, appendMember<&Adapter::SerialNumber>},
+    {4, appendMember<&Adapter::Model>},
+    {5, appendMember<&Adapter::ModelDescription>},
+    {0x1002, appendMember<&Adapter::NodeSymbolicName>},
+    {6, appendMember<&Adapter::HardwareVersion>},
+    {0x100C, appendMember<&Adapter::DriverVersion>},
+    {8, appendMember<&Adapter::OptionROMVersion>},
+    {9, appendMember<&Adapter::FirmwareVersion>},
+    {7, appendMember<&Adapter::DriverName>},
+    {0x1003, appendMember<&Adapter::VendorSpecificID>},
+    {0x1004, appendMember<&Adapter::NumberOfPorts>},
 };
 
 using Firmware = AddlHbaAttributes;
 static constexpr RecordField<Firmware> FIRMWARE[] = {
-    {0x1007, field<&Firmware::smFirmwareText>, &Firmware::hasRevisions},
-    {0x1008, field<&Firmware::sli1Revision>, &Firmware::hasRevisions},
-    {0x1009, field<&Firmware::sli2Revision>, &Firmware::hasRevisions},
-    {Sli3FwName, field<&Firmware::sli3Revision>, &Firmware::hasRevisions},  // the same number in both versions
-    {0x100A, field<&Firmware::ieeeAddress>, &Firmware::hasAddress},
-    {0x1005, field<&Firmware::deviceId>},
-    {0x100B, field<&Firmware::bootBiosState>, &Firmware::hasBootBios},
-    {0x100D, field<&Firmware::bootBiosVersion>, &Firmware::hasBootBios},
+    {0x1007, appendMember<&Firmware::smFirmwareText>, &Firmware::hasRevisions},
+    {0x1008, appendMember<&Firmware::sli1Revision>, &Firmware::hasRevisions},
+    {0x1009, appendMember<&Firmware::sli2Revision>, &Firmware::hasRevisions},
+    {Sli3FwName, appendMember<&Firmware::sli3Revision>, &Firmware::hasRevisions},  // the same number in both versions
+    {0x100A, appendMember<&Firmware::ieeeAddress>, &Firmware::hasIeeeAddress},
+    {0x1005, appendMember<&Firmware::deviceId>},
+    {0x100B, appendMember<&Firmware::bootBiosState>, &Firmware::hasBootBios},
+    {0x100D, appendMember<&Firmware::bootBiosVersion>, &Firmware::hasBootBios},
 };
 static constexpr RecordField<Firmware> REVISIONS[] = {
-    {0x1012, field<&Firmware::opFirmwareRevision>, &Firmware::hasRevisions},
-    {0x1013, field<&Firmware::kernelRevision>, &Firmware::hasRevisions},
+    {0x1012, appendMember<&Firmware::opFirmwareRevision>, &Firmware::hasRevisions},
+    {0x1013, appendMember<&Firmware::kernelRevision>, &Firmware::hasRevisions},
 };
 
 static void appendVpd(AttributeWriter& block, int board)
@@ -69,7 +69,7 @@ static RM_STATUS readAdapter(const HBA_NAME& port, const char* caller, FcPort& f
     HbaApiPort api(port, caller);
     if (const RM_STATUS failed = api.status())
         return failed;
-    fc.handle = api.handle();
+    fc.closedHandle = api.handle();
     const RM_STATUS failed = api.read(fc.adapter);
     return failed ? failed : api.read(fc.port);
 }
@@ -79,48 +79,48 @@ RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* cou
     FcPort fc;
     if (const RM_STATUS failed = readAdapter(*port, __func__, fc))
         return failed;
-    CallersBlock block(entries, count, used, size);
+    CallerBlockWriter block(entries, count, used, size);
     appendHostName(block, HOST_NAME);
     appendFields(block, fc.adapter, ADAPTER);
 
     Firmware firmware;
-    if (!block.ok() || getAddlHbaAttributes(port, fc.handle, &firmware, nullptr) != RM_STATUS_OK)
-        return block.end();
+    if (!block.ok() || getAddlHbaAttributes(port, fc.closedHandle, &firmware, nullptr) != RM_STATUS_OK)
+        return block.finalStatus();
     appendFields(block, firmware, FIRMWARE);
     appendValue(block, FABRIC_NAME, fc.port.FabricName);
     appendFields(block, firmware, REVISIONS);
 
     const int board = RizGetBoardNumber(port);
     if (board < 0)
-        return block.end(RM_STATUS_ERROR_INVALID_HANDLE);
+        return block.finalStatus(RM_STATUS_ERROR_INVALID_HANDLE);
     if (block.ok())
         appendVpd(block, board);
     block.number32(FAMILY_CODE, AdapterFamily(board));
     uint32_t diagVersion = 0;
     if (_IntDiagAvailable(*port, &diagVersion) == RM_STATUS_OK)
         block.number32(DIAG_VERSION, diagVersion);
-    return block.end();
+    return block.finalStatus();
 }
 
 // ---- The port
 
 using Port = HBA_PORTATTRIBUTES;
 static constexpr RecordField<Port> PORT[] = {
-    {0x1001, field<&Port::NodeWWN>},
-    {0x1002, field<&Port::PortWWN>},
-    {0x100A, field<&Port::FabricName>},
-    {1, field<&Port::PortSupportedFc4Types>},
-    {0x1008, field<&Port::PortActiveFc4Types>},
-    {0x1003, field<&Port::PortSymbolicName>},
-    {5, field<&Port::OSDeviceName>},
-    {0x1004, field<&Port::PortFcId>},
-    {0x1005, field<&Port::PortType>},
-    {0x1006, field<&Port::PortState>},
-    {0x1007, field<&Port::PortSupportedClassofService>},
-    {2, field<&Port::PortSupportedSpeed>},
-    {3, field<&Port::PortSpeed>},
-    {4, field<&Port::PortMaxFrameSize>},
-    {0x1009, field<&Port::NumberofDiscoveredPorts>},
+    {0x1001, appendMember<&Port::NodeWWN>},
+    {0x1002, appendMember<&Port::PortWWN>},
+    {0x100A, appendMember<&Port::FabricName>},
+    {1, appendMember<&Port::PortSupportedFc4Types>},
+    {0x1008, appendMember<&Port::PortActiveFc4Types>},
+    {0x1003, appendMember<&Port::PortSymbolicName>},
+    {5, appendMember<&Port::OSDeviceName>},
+    {0x1004, appendMember<&Port::PortFcId>},
+    {0x1005, appendMember<&Port::PortType>},
+    {0x1006, appendMember<&Port::PortState>},
+    {0x1007, appendMember<&Port::PortSupportedClassofService>},
+    {2, appendMember<&Port::PortSupportedSpeed>},
+    {3, appendMember<&Port::PortSpeed>},
+    {4, appendMember<&Port::PortMaxFrameSize>},
+    {0x1009, appendMember<&Port::NumberofDiscoveredPorts>},
 };
 
 static RM_STATUS readPort(const HBA_NAME& port, const char* caller, Port& attributes)
@@ -135,7 +135,7 @@ RM_STATUS buildPortAttributes2(const HBA_NAME* port, void* entries, uint32_t* co
     Port attributes{};
     if (const RM_STATUS failed = readPort(*port, __func__, attributes))
         return failed;
-    CallersBlock block(entries, count, used, size);
+    CallerBlockWriter block(entries, count, used, size);
     appendFields(block, attributes, PORT);
-    return block.end();
+    return block.finalStatus();
 }

@@ -29,7 +29,7 @@ static RM_AttributeType typeOf(uint16_t tag)
 #undef RETURN_TYPE
 }
 
-static void appendAvailable(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source, uint16_t tag)
+static void appendAvailableAttribute(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source, uint16_t tag)
 {
     char text[256] = "";
     uint32_t number = 0;
@@ -56,12 +56,12 @@ static void appendAvailable(AttributeWriter& block, const HBA_NAME& port, const 
     }
 }
 
-void appendAvailable(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source,
+void appendAvailableAttributes(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source,
                      std::initializer_list<uint16_t> tags)
 {
     for (const uint16_t tag : tags)
         if (block.ok())
-            appendAvailable(block, port, source, tag);
+            appendAvailableAttribute(block, port, source, tag);
 }
 
 void appendMacAddress(AttributeWriter& block, const HBA_NAME& function)
@@ -85,7 +85,7 @@ void appendHostName(AttributeWriter& block, uint16_t tag)
     block.text(tag, uname(&host) == 0 ? host.nodename : "DEFAULT HostName");
 }
 
-void appendExtendedSupport(AttributeWriter& block, const HBA_NAME& port)
+void appendExtendedAttrSupport(AttributeWriter& block, const HBA_NAME& port)
 {
     enum : uint32_t { BASIC = 1, EXTENDED = 2 };
     block.number32(ExtendedAttrSupport, hasFeature(port, FEATURE_EXTENDED_CNA_COUNTERS) ? EXTENDED : BASIC);
@@ -98,7 +98,7 @@ RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, F
     HbaApiPort api(port, caller);
     if (const RM_STATUS failed = api.status())
         return failed;
-    fc.handle = api.handle();
+    fc.closedHandle = api.handle();
     if (const RM_STATUS failed = api.read(fc.adapter))
         return failed;
     if (const RM_STATUS failed = api.read(fc.port))
@@ -111,13 +111,13 @@ RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, F
     }
     if (withState)
         updateFCPortState(port, &fc.port.PortState);
-    fc.hasIds = getPciIds(fc.board, fc.ids);
+    fc.hasIds = getOrReadPciIds(fc.board, fc.ids);
     return RM_STATUS_OK;
 }
 
 uint32_t familyCodeOf(const FcPort& fc, PortKind kind)
 {
-    return kind == PortKind::Fcoe ? placeOf(fc.board).device : fc.family;
+    return kind == PortKind::Fcoe ? getBoardPciInfo(fc.board).device : fc.family;
 }
 
 uint32_t targetModeOf(const FcPort& fc)
@@ -125,7 +125,7 @@ uint32_t targetModeOf(const FcPort& fc)
     return fc.board < 0 ? 0 : uint32_t(IsTargetModeUsingBoardNum(fc.board));
 }
 
-RM_STATUS appendModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     constexpr uint32_t ROOM = 256;
     char vpdModel[ROOM] = "";
@@ -138,7 +138,7 @@ RM_STATUS appendModel(AttributeWriter& block, const HBA_NAME& port, const FcPort
         if (const RM_STATUS failed = GetAdapterModelAndDesc(&known))
             return failed;
 
-    appendAvailable(block, port, INVENTORY, {SerialNumber});
+    appendAvailableAttributes(block, port, INVENTORY, {SerialNumber});
     appendValue(block, Model, hasVpdModel ? fc.adapter.Model : known.model);
     appendValue(block, ModelDescription, hasVpdModel ? fc.adapter.ModelDescription : known.familyDesc);
     return RM_STATUS_OK;

@@ -12,18 +12,18 @@
 #include "rmapi/attributes/AttributeBlocks.h"
 
 // The block that a builder was given. The caller's count is right at any time, his used size when this object goes.
-class CallersBlock : public AttributeWriter {
+class CallerBlockWriter : public AttributeWriter {
 public:
-    CallersBlock(void* entries, uint32_t* count, uint16_t* used, uint16_t size)
+    CallerBlockWriter(void* entries, uint32_t* count, uint16_t* used, uint16_t size)
         : AttributeWriter(count, entries, size), m_callersUsed(used)
     {
     }
-    ~CallersBlock() { *m_callersUsed = uint16_t(used()); }
-    CallersBlock(const CallersBlock&) = delete;
-    CallersBlock& operator=(const CallersBlock&) = delete;
+    ~CallerBlockWriter() { *m_callersUsed = uint16_t(listLength()); }
+    CallerBlockWriter(const CallerBlockWriter&) = delete;
+    CallerBlockWriter& operator=(const CallerBlockWriter&) = delete;
 
     // What the builder returns: once an entry did not fit, that is all that counts.
-    RM_STATUS end(RM_STATUS status = RM_STATUS_OK) const { return ok() ? status : RM_STATUS_ERROR_BUFFER_TOO_SMALL; }
+    RM_STATUS finalStatus(RM_STATUS status = RM_STATUS_OK) const { return ok() ? status : RM_STATUS_ERROR_BUFFER_TOO_SMALL; }
 
 private:
     uint16_t* m_callersUsed;
@@ -40,16 +40,16 @@ extern const AttributeSource CONVERGED_MODEL;
 extern const AttributeSource INVENTORY;
 
 // Appends those of the attributes that the source has, each as its tag is typed.
-void appendAvailable(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source,
+void appendAvailableAttributes(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source,
                      std::initializer_list<uint16_t> tags);
 
 // What the model tells of the port of a converged function.
-void appendConvergedPort(AttributeWriter& block, const HBA_NAME& function, PortKind kind);
+void appendConvergedPortAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind);
 // The address of a converged function, of which the model has a text.
 void appendMacAddress(AttributeWriter& block, const HBA_NAME& function);
 void appendHostName(AttributeWriter& block, uint16_t tag);
 // Whether the model keeps more counters of the port than the others have.
-void appendExtendedSupport(AttributeWriter& block, const HBA_NAME& port);
+void appendExtendedAttrSupport(AttributeWriter& block, const HBA_NAME& port);
 
 // ---- Values of a record
 //
@@ -62,7 +62,7 @@ template <typename Record>
 struct RecordField {
     uint16_t tag;
     void (*append)(AttributeWriter& block, uint16_t tag, const Record& record);
-    bool Record::*flag = nullptr;  // where it is false, the value could not be read and has no entry
+    bool Record::*validFlag = nullptr;  // where it is false, the value could not be read and has no entry
 };
 
 // Texts end at their NUL or with their field.
@@ -90,7 +90,7 @@ inline void appendValue(AttributeWriter& block, uint16_t tag, uint32_t number)
 }
 
 template <auto MEMBER, typename Record>
-void field(AttributeWriter& block, uint16_t tag, const Record& record)
+void appendMember(AttributeWriter& block, uint16_t tag, const Record& record)
 {
     appendValue(block, tag, record.*MEMBER);
 }
@@ -99,7 +99,7 @@ template <typename Record, size_t N>
 void appendFields(AttributeWriter& block, const Record& record, const RecordField<Record> (&fields)[N])
 {
     for (const RecordField<Record>& field : fields)
-        if (!field.flag || record.*field.flag)
+        if (!field.validFlag || record.*field.validFlag)
             field.append(block, field.tag, record);
 }
 
@@ -107,7 +107,7 @@ void appendFields(AttributeWriter& block, const Record& record, const RecordFiel
 
 // What is read of an FC port or an FCoE function before its block is written.
 struct FcPort {
-    HBA_HANDLE handle = 0;  // closed by then; messages name it
+    HBA_HANDLE closedHandle = 0;  // closed by then; messages name it
     HBA_ADAPTERATTRIBUTES adapter{};
     HBA_PORTATTRIBUTES port{};
     int board = -1;
@@ -123,4 +123,4 @@ uint32_t familyCodeOf(const FcPort& fc, PortKind kind);
 uint32_t targetModeOf(const FcPort& fc);
 
 // Serial number, model and description of an FC port. 0 or the status of the model lookup, which then is all there is.
-RM_STATUS appendModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc);
+RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc);

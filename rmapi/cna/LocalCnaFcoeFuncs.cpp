@@ -107,7 +107,7 @@ RM_STATUS RIZ_CNA_FCOE_GetFIPParams(HBA_NAME port, FCoEFIPParams* params)
         return failed;
     KdlFipParams read{.version = VERSION};
     printKDLParams("Before KDL GetFIPParam", KDL_OK, &read);
-    const int status = timed(board, "KDL_FCoEGetParams", [&] { return KDL_FCoEGetParams(board, &read); });
+    const int status = callAndLogDuration(board, "KDL_FCoEGetParams", [&] { return KDL_FCoEGetParams(board, &read); });
     printKDLParams("After KDL GetFIPParam", status, &read);
     if (status != KDL_OK)
         return RM_STATUS(status);
@@ -126,7 +126,7 @@ RM_STATUS RIZ_CNA_FCOE_SetFIPParams(HBA_NAME port, const FCoEFIPParams* params)
     KdlFipParams wanted{.version = VERSION, .vlanValid = params->VLanValid, .vlan = params->VLanId};
     std::ranges::copy(params->FCMap, wanted.fcMap);
     printKDLParams("Before KDL SetFIPParam", KDL_OK, &wanted);
-    const int status = timed(board, "KDL_FCoESetParams", [&] { return KDL_FCoESetParams(board, &wanted); });
+    const int status = callAndLogDuration(board, "KDL_FCoESetParams", [&] { return KDL_FCoESetParams(board, &wanted); });
     printKDLParams("After KDL SetFIPParam", status, &wanted);
     return RM_STATUS(status);
 }
@@ -149,7 +149,7 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     KdlFcfConnectList read{.version = VERSION, .count = ENTRIES};
     printKDLConnectListParams("Before KDL GetFCFConnectList", KDL_OK, &read);
     const int status =
-        timed(board, "KDL_FCoEGetFCFConnectList", [&] { return KDL_FCoEGetFCFConnectList(board, &read); });
+        callAndLogDuration(board, "KDL_FCoEGetFCFConnectList", [&] { return KDL_FCoEGetFCFConnectList(board, &read); });
     printKDLConnectListParams("After KDL GetFCFConnectList", status, &read);
     if (status != KDL_OK)
         return RM_STATUS(status);
@@ -197,7 +197,7 @@ RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
                                    .switchName = entry.switch_name};
     printKDLConnectListParams("Before KDL SetFCFConnectList", KDL_OK, &wanted);
     const int status =
-        timed(board, "KDL_FCoESetFCFConnectList", [&] { return KDL_FCoESetFCFConnectList(board, &wanted); });
+        callAndLogDuration(board, "KDL_FCoESetFCFConnectList", [&] { return KDL_FCoESetFCFConnectList(board, &wanted); });
     printKDLConnectListParams("After KDL SetFCFConnectList", status, &wanted);
     return RM_STATUS(status);
 }
@@ -242,7 +242,7 @@ RM_STATUS RIZ_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list)
     read->version = VERSION;
     read->count = room;
     printFCFList("Before GetKDL FCF List", KDL_OK, read.get());
-    const int status = timed(board, "KDL_FCoEGetFCFList", [&] { return KDL_FCoEGetFCFList(board, read.get()); });
+    const int status = callAndLogDuration(board, "KDL_FCoEGetFCFList", [&] { return KDL_FCoEGetFCFList(board, read.get()); });
     printForwarders("After Get KDL FCF List", status, *read, room);
     if (status != KDL_OK) {
         list->count = read->count;

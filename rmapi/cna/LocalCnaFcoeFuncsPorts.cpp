@@ -17,7 +17,7 @@ static RM_STATUS readAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attribute
 {
     enum { SECOND_READ_FAILED = 1, STAYED_EMPTY, FIRST_READ_FAILED, READ };
     int reads = 0;
-    const HBA_STATUS status = readFresh(handle, [&] {
+    const HBA_STATUS status = readWithRefresh(handle, [&] {
         ++reads;
         return HBA_GetAdapterPortAttributes(handle, 0, &attributes);
     });
@@ -38,7 +38,7 @@ RM_STATUS RIZ_CNA_FCOE_GetPortAttributes(HBA_NAME port, HBA_PORTATTRIBUTES* attr
     uint32_t isFcoe = 0;
     if (const RM_STATUS status = _IntGetHBAFeature(port, FEATURE_CNA_FCOE, &isFcoe); status || isFcoe != 1)
         return status;
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphore: ", __func__);

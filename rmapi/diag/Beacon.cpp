@@ -2,7 +2,7 @@
 #include "common/Log.h"
 #include "rmapi/adapters/commands/ConfigMailbox.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
-#include "rmapi/diag/Bodies.h"
+#include "rmapi/diag/Runs.h"
 
 namespace {
 
@@ -27,14 +27,14 @@ void traceAnswer(const char* function, int result, int configStatus, int command
 RM_STATUS issueOlder(int board, SliMailbox& mailbox, const char* function)
 {
     constexpr uint16_t UNKNOWN_COMMAND = 18;
-    const int result = issueRepeated(board, repeated::BEACON, mailbox);
+    const int result = issueRepeatedCommand(board, repeated::BEACON, mailbox);
     traceAnswer(function, result, 0, result == KDL_OK ? 0 : mailbox.status());
     if (result == KDL_OK)
         return RM_STATUS_OK;
     if (result == KDL_OVERHEATED)
         return RM_STATUS_ERROR_HBA_OVERHEAT;
-    return mailboxFailure(mailbox.status(),
-                          mailbox.status() == UNKNOWN_COMMAND ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR);
+    return convertMailboxStatus(mailbox.status(),
+                                mailbox.status() == UNKNOWN_COMMAND ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR);
 }
 
 RM_STATUS readOlder(int board, uint8_t& light)

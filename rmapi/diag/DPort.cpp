@@ -7,17 +7,17 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
-#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/outofservice/Guards.h"
 #include "rmapi/config/links/Transceivers.h"
-#include "rmapi/diag/BodyFrame.h"
+#include "rmapi/diag/RunFrame.h"
 
 static RM_STATUS switchTest(int board, int stop)
 {
     return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_TEST, stop, nullptr, nullptr);
 }
 
-bool runsDynamicDPort(int board)
+bool isDynamicDPortEnabled(int board)
 {
     uint8_t isValid = 0, isDynamic = 0;
     return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, 1, &isValid, &isDynamic) == RM_STATUS_OK && isValid &&
@@ -46,10 +46,10 @@ static RM_STATUS checkPort(int board, HBA_NAME port)
     return isCertifiedForDPort(label) ? RM_STATUS_OK : RM_STATUS_ERROR_SFP_NOT_SUPPORTED;
 }
 
-void failDPortStart(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state)
+void setDPortStartFailed(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state)
 {
-    sharedWord(record.results.DiagStatus) = RM_DIAG_STATUS_ERROR;
-    sharedWord(record.results.DiagState) = state;
+    atomicWord(record.results.DiagStatus) = RM_DIAG_STATUS_ERROR;
+    atomicWord(record.results.DiagState) = state;
 }
 
 // Of the mode only 60 is a refusal: the adapter's results tell what else went wrong.
@@ -58,7 +58,7 @@ static bool startOnAdapter(int board)
     LinkDiagnosticState link(board);
     if (link.enter() != RM_STATUS_OK || switchTest(board, DPORT_START) == RM_STATUS_ERROR_TEST_RUNNING)
         return false;
-    link.handOver();
+    link.keepStateAfterGuard();
     return true;
 }
 
@@ -67,26 +67,26 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
     trace(TRACE_ADAPTER, "[Diag_RunDPortTest] Entered\n");
     BodyFrame frame(board, RM_DIAG_TEST_DPORT, record->results);
     if (!frame) {
-        failDPortStart(*record, RM_DIAG_STATE_DPORT_IN_USE);
+        setDPortStartFailed(*record, RM_DIAG_STATE_DPORT_IN_USE);
         return RM_STATUS_ERROR;
     }
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port)) {
-        failDPortStart(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
+        setDPortStartFailed(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
         return RM_STATUS(failed);
     }
     if (const RM_STATUS unfit = checkPort(board, port)) {
         record->OverallTestResult = uint8_t(unfit);
-        failDPortStart(*record, RM_DIAG_STATE_COMPLETE);
+        setDPortStartFailed(*record, RM_DIAG_STATE_COMPLETE);
         return unfit;
     }
     if (changeState(record->results, RM_DIAG_STATE_CANCELING, RM_DIAG_STATE_CANCELED))
         return RM_STATUS_OK;  // in time to leave the link alone
     if (!startOnAdapter(board)) {
-        failDPortStart(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
+        setDPortStartFailed(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
         return RM_STATUS_ERROR;
     }
-    frame.keepMark();
+    frame.keepInUse();
     if (!changeState(record->results, RM_DIAG_STATE_DPORT_STARTING, RM_DIAG_STATE_RUNNING))
         Diag_CancelDPortTest(board);
     return RM_STATUS_OK;
@@ -149,7 +149,7 @@ static bool wasReset(int board, const _RM_DIAG_RESULTS_DPORT& record)
 
 static RM_STATUS endAfterReset(int board, rm_diag_results& results)
 {
-    clearHeldPort(board, IN_LINK_TEST);
+    clearPortMarks(board, IN_LINK_TEST);
     if (results.DiagState == RM_DIAG_STATE_CANCELING) {
         results.DiagState = RM_DIAG_STATE_CANCELED;
         return RM_STATUS_OK;
@@ -165,10 +165,10 @@ static RM_STATUS endTest(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS an
     return wasReset(board, record) ? endAfterReset(board, record.results) : endWithResults(board, record);
 }
 
-std::optional<RM_STATUS> finishDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayGoOn)
+std::optional<RM_STATUS> finishDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayContinue)
 {
     const RM_STATUS answer = SC_Perform_FcoeGetDPortResults(board, &record);
-    if (answer == RM_STATUS_ERROR_TEST_RUNNING && mayGoOn)
+    if (answer == RM_STATUS_ERROR_TEST_RUNNING && mayContinue)
         return std::nullopt;
     const RM_STATUS status = endTest(board, record, answer);
     ClearInUse(board, RM_DIAG_TEST_DPORT);

@@ -12,17 +12,17 @@
 constexpr uint32_t DPORT_START_PAUSE =
     1'000'000;  // microseconds that a start waits, so that the first poll finds it begun
 
-bool runsDynamicDPort(int board);  // the port tests its link when the switch asks for it, and takes no test of ours
+bool isDynamicDPortEnabled(int board);  // the port tests its link when the switch asks for it, and takes no test of ours
 
 // Starts the test, under the port's semaphore; the state in the record, which is shared (Results.h), tells how far it
 // got. With running and canceling the board stays marked and the link out of service, until the test is finished.
 RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record);
 RM_STATUS Diag_CancelDPortTest(int board);  // 0; the test still has to be finished
-void failDPortStart(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state);
+void setDPortStartFailed(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state);
 
 // Asks the adapter for its results, under the semaphore. Nothing while the test runs and may go on; else the port is
 // back in service, and this is the test's status.
-std::optional<RM_STATUS> finishDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayGoOn);
+std::optional<RM_STATUS> finishDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayContinue);
 
 // What callers get of a record, at most DPORT_MOST_PHASES; the rest of theirs stays as it is.
 void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* from);

@@ -31,17 +31,17 @@ void CRizAdapterDiagnostic::SetAdapterAddress(int board, HBA_NAME port)
 
 RM_STATUS CRizAdapterDiagnostic::QueueDiagnostic(Test test, uint8_t& slot)
 {
-    if (const Answer<bool> has = HasDiagnostics(); !has || !*has)
+    if (const ReadResult<bool> has = HasDiagnostics(); !has || !*has)
         return RM_STATUS_ERROR_NO_DIAGNOSTICS;
     test->SetBoardNumber(m_board);
 
     std::lock_guard lock(m_lock);
     if (test->GetDiagResults().DiagTest == RM_DIAG_TEST_FTR)
         test->SetFTRToken(m_nextToken++);
-    for (int tried = 0; m_slots[m_nextSlot % SLOTS] && !m_slots[m_nextSlot % SLOTS]->IsOver(); ++m_nextSlot)
-        if (tried++ == SLOTS)
+    for (int tried = 0; m_slots[m_nextSlot % SLOT_COUNT] && !m_slots[m_nextSlot % SLOT_COUNT]->HasEndedOnAdapter(); ++m_nextSlot)
+        if (tried++ == SLOT_COUNT)
             return RM_STATUS_ERROR_TOO_MANY_TESTS;
-    slot = m_nextSlot++ % SLOTS;
+    slot = m_nextSlot++ % SLOT_COUNT;
     test->SetDiagHandle(SlotToDiagHandle(m_port, slot));
 
     CRizDiagBase* last = m_firstWaiting;
@@ -56,7 +56,7 @@ RM_STATUS CRizAdapterDiagnostic::QueueDiagnostic(Test test, uint8_t& slot)
 }
 
 // Under the lock. The line holds the tests in the state of waiting, and no others.
-void CRizAdapterDiagnostic::LeaveLine(const CRizDiagBase* test)
+void CRizAdapterDiagnostic::RemoveWaitingTest(const CRizDiagBase* test)
 {
     if (m_firstWaiting == test) {
         m_firstWaiting = test->GetNextEntry();
@@ -69,39 +69,39 @@ void CRizAdapterDiagnostic::LeaveLine(const CRizDiagBase* test)
 }
 
 // The first in line, unless another worker is busy here. It stays in line, and can still be cancelled.
-CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::ClaimNext()
+CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::ClaimNextTest()
 {
     std::lock_guard lock(m_lock);
-    if (m_claimed || !m_firstWaiting)
+    if (m_claimedTest || !m_firstWaiting)
         return nullptr;
-    return m_claimed = *std::ranges::find(m_slots, m_firstWaiting, &Test::get);
+    return m_claimedTest = *std::ranges::find(m_slots, m_firstWaiting, &Test::get);
 }
 
 // False when it was cancelled since it was claimed.
-bool CRizAdapterDiagnostic::Begin(const Test& test)
+bool CRizAdapterDiagnostic::BeginTest(const Test& test)
 {
     std::lock_guard lock(m_lock);
     if (test->State() != RM_DIAG_STATE_WAITING)
         return false;
-    LeaveLine(test.get());
+    RemoveWaitingTest(test.get());
     test->Begin();
     return true;
 }
 
 int CRizAdapterDiagnostic::RunNextDiagnostic()
 {
-    const Test test = ClaimNext();
+    const Test test = ClaimNextTest();
     if (!test)
         return 0;
     const bool needsSemaphore = test->UseBoardLock() && m_board < MAX_BOARDS;
     const RM_STATUS refused = needsSemaphore ? acquireHbaSemaphoreLong(m_port) : RM_STATUS_OK;
-    if (refused != RM_STATUS_ERROR_HBA_BUSY && Begin(test))
-        refused ? test->Fail() : test->Run();
+    if (refused != RM_STATUS_ERROR_HBA_BUSY && BeginTest(test))
+        refused ? test->FailWithoutRunning() : test->Run();
     if (needsSemaphore && !refused)
         releaseHbaSemaphoreLong(m_port);
 
     std::lock_guard lock(m_lock);
-    m_claimed = nullptr;
+    m_claimedTest = nullptr;
     return 1;
 }
 
@@ -109,7 +109,7 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
 bool CRizAdapterDiagnostic::IsRunningDiagnostic()
 {
     std::lock_guard lock(m_lock);
-    return m_claimed && m_claimed->State() != RM_DIAG_STATE_WAITING && !m_claimed->HasEnded();
+    return m_claimedTest && m_claimedTest->State() != RM_DIAG_STATE_WAITING && !m_claimedTest->HasEnded();
 }
 
 bool CRizAdapterDiagnostic::DiagnosticWaiting()
@@ -121,15 +121,15 @@ bool CRizAdapterDiagnostic::DiagnosticWaiting()
 bool CRizAdapterDiagnostic::NeedsWorker()
 {
     std::lock_guard lock(m_lock);
-    return m_claimed || m_firstWaiting;
+    return m_claimedTest || m_firstWaiting;
 }
 
 // ---- By slot
 
-CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::TestIn(uint8_t slot)
+CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::FindTest(uint8_t slot)
 {
     std::lock_guard lock(m_lock);
-    return slot < SLOTS ? m_slots[slot] : nullptr;
+    return slot < SLOT_COUNT ? m_slots[slot] : nullptr;
 }
 
 static RM_STATUS statusOf(bool isDone)
@@ -139,7 +139,7 @@ static RM_STATUS statusOf(bool isDone)
 
 RM_STATUS CRizAdapterDiagnostic::PauseDiagnostic(uint8_t slot)
 {
-    const Test test = TestIn(slot);
+    const Test test = FindTest(slot);
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
     return statusOf(test->State() > RM_DIAG_STATE_RUNNING || test->Pause());
@@ -147,7 +147,7 @@ RM_STATUS CRizAdapterDiagnostic::PauseDiagnostic(uint8_t slot)
 
 RM_STATUS CRizAdapterDiagnostic::ResumeDiagnostic(uint8_t slot)
 {
-    const Test test = TestIn(slot);
+    const Test test = FindTest(slot);
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
     return statusOf(test->State() != RM_DIAG_STATE_PAUSED || test->Resume());
@@ -155,14 +155,14 @@ RM_STATUS CRizAdapterDiagnostic::ResumeDiagnostic(uint8_t slot)
 
 RM_STATUS CRizAdapterDiagnostic::CancelDiagnostic(uint8_t slot)
 {
-    const Test test = TestIn(slot);
+    const Test test = FindTest(slot);
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
     {
         std::lock_guard lock(m_lock);
         if (test->State() == RM_DIAG_STATE_WAITING) {
-            LeaveLine(test.get());
-            test->Withdraw();
+            RemoveWaitingTest(test.get());
+            test->CancelBeforeStart();
             return RM_STATUS_OK;
         }
     }
@@ -179,12 +179,12 @@ static RM_STATUS readResults(const CRizDiagBase* test, rm_diag_results* results)
 
 RM_STATUS CRizAdapterDiagnostic::GetDiagnosticResults(uint8_t slot, rm_diag_results* results)
 {
-    return readResults(TestIn(slot).get(), results);
+    return readResults(FindTest(slot).get(), results);
 }
 
 RM_STATUS CRizAdapterDiagnostic::GetFTRResults(uint8_t slot, rm_diag_results* results, _RM_DiagResultsFTR* route)
 {
-    const Test test = TestIn(slot);
+    const Test test = FindTest(slot);
     const RM_STATUS status = readResults(test.get(), results);
     if (status == RM_STATUS_OK)
         test->GetFTRResults(route);
@@ -194,7 +194,7 @@ RM_STATUS CRizAdapterDiagnostic::GetFTRResults(uint8_t slot, rm_diag_results* re
 RM_STATUS CRizAdapterDiagnostic::GetDiagnosticStatResults(uint8_t slot, HBA_PORTSTATISTICS* statistics,
                                                           AddlHbaStatistics* additional)
 {
-    const Test test = TestIn(slot);
+    const Test test = FindTest(slot);
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
     test->GetDiagStatResults(statistics, additional);
@@ -203,7 +203,7 @@ RM_STATUS CRizAdapterDiagnostic::GetDiagnosticStatResults(uint8_t slot, HBA_PORT
 
 RM_STATUS CRizAdapterDiagnostic::GetDPortResults(uint8_t slot, _RM_DIAG_RESULTS_DPORT* results)
 {
-    const Test test = TestIn(slot);
+    const Test test = FindTest(slot);
     return test ? test->GetDPortResults(results) : RM_STATUS_ERROR_NO_SUCH_TEST;
 }
 
@@ -215,15 +215,15 @@ void CRizAdapterDiagnostic::CancelAll()
     {
         std::lock_guard lock(m_lock);
         for (; m_firstWaiting; m_firstWaiting = m_firstWaiting->GetNextEntry())
-            m_firstWaiting->Withdraw();
+            m_firstWaiting->CancelBeforeStart();
     }
-    for (uint8_t slot = 0; slot < SLOTS; ++slot)
+    for (uint8_t slot = 0; slot < SLOT_COUNT; ++slot)
         CancelDiagnostic(slot);
 }
 
 void CRizAdapterDiagnostic::FinishAll()
 {
-    for (uint8_t slot = 0; slot < SLOTS; ++slot)
-        if (const Test test = TestIn(slot))
-            test->Finish();
+    for (uint8_t slot = 0; slot < SLOT_COUNT; ++slot)
+        if (const Test test = FindTest(slot))
+            test->FinishOnAdapter();
 }

@@ -18,16 +18,16 @@ bool ValidateDiagHandle(uint32_t handle, HBA_NAME port);
 
 class CRizAdapterDiagnostic {
 public:
-    static constexpr uint8_t SLOTS = 32;
+    static constexpr uint8_t SLOT_COUNT = 32;
 
     // Before other threads see it.
     void SetAdapterAddress(int board, HBA_NAME port);
-    void SetDiagVersion(uint32_t version) { m_version = version; }
+    void SetDiagVersion(uint32_t version) { m_diagVersion = version; }
 
     HBA_NAME GetAdapterAddress() const { return m_port; }
     int GetBoardNumber() const { return m_board; }
-    Answer<bool> HasDiagnostics();  // its driver tells
-    uint32_t DiagVersion() const { return m_version; }
+    ReadResult<bool> HasDiagnostics();  // its driver tells
+    uint32_t DiagVersion() const { return m_diagVersion; }
 
     // 63: the port has no diagnostics, 62: no slot is free.
     RM_STATUS QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, uint8_t& slot);
@@ -54,20 +54,20 @@ private:
     // Shared with those who are busy with a test while its slot is taken for another.
     using Test = std::shared_ptr<CRizDiagBase>;
 
-    Test TestIn(uint8_t slot);
-    Test ClaimNext();
-    bool Begin(const Test& test);
-    void LeaveLine(const CRizDiagBase* test);
+    Test FindTest(uint8_t slot);
+    Test ClaimNextTest();
+    bool BeginTest(const Test& test);
+    void RemoveWaitingTest(const CRizDiagBase* test);
 
     int m_board = -1;
     HBA_NAME m_port{};
-    Learned<bool> m_hasDiagnostics;
-    uint32_t m_version = 0;
+    CachedValue<bool> m_hasDiagnostics;
+    uint32_t m_diagVersion = 0;
 
     CRizThreadLock m_lock;
-    std::array<Test, SLOTS> m_slots;
+    std::array<Test, SLOT_COUNT> m_slots;
     uint8_t m_nextSlot = 0;
     uint32_t m_nextToken = 0;
     CRizDiagBase* m_firstWaiting = nullptr;
-    Test m_claimed;  // a worker runs it, or waits for the semaphore to do so
+    Test m_claimedTest;  // a worker runs it, or waits for the semaphore to do so
 };

@@ -11,12 +11,12 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/boards/Families.h"
-#include "rmapi/adapters/commands/UncutWork.h"
-#include "rmapi/diag/Bodies.h"
+#include "rmapi/adapters/outofservice/UncutWork.h"
+#include "rmapi/diag/Runs.h"
 
 // A child has none of the workers: all tests are its parent's.
-static ProcessWide<CRizDiagnostics, InChild::BeginsAnew> gService;
-static const int gForkGuard = pthread_atfork(nullptr, nullptr, clearAllMarks);
+static ProcessWide<CRizDiagnostics, AfterFork::Recreate> gService;
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, clearAllInUse);
 
 CRizDiagnostics& gMainDiagnostic()
 {
@@ -44,16 +44,16 @@ static RM_STATUS readDiagnostics(int board, bool& has)
         return RM_STATUS_OK;
     }
     KdlDrvInfo driver;
-    if (readDriver(board, driver) != KDL_OK)
+    if (readDriverRecord(board, driver) != KDL_OK)
         return RM_STATUS_ERROR_MAILBOX_FAILED;
     has = driver.version == KDL_DRV_INFO_FEATURES ? (driver.features & KDL_FEATURE_DIAGNOSTICS) != 0
                                                   : olderDriverHasDiagnostics(driver);
     return RM_STATUS_OK;
 }
 
-Answer<bool> CRizAdapterDiagnostic::HasDiagnostics()
+ReadResult<bool> CRizAdapterDiagnostic::HasDiagnostics()
 {
-    return m_hasDiagnostics.ask([this](bool& has) { return readDiagnostics(m_board, has); });
+    return m_hasDiagnostics.getOrRead([this](bool& has) { return readDiagnostics(m_board, has); });
 }
 
 RM_STATUS CRizDiagnostics::DiagInit()
@@ -79,7 +79,7 @@ try {
     return RM_STATUS_ERROR_BUFFER_ALLOC;
 }
 
-CRizDiagnostics::Queues CRizDiagnostics::KnownQueues()
+CRizDiagnostics::Queues CRizDiagnostics::GetQueues()
 {
     std::lock_guard lock(m_queuesLock);
     return m_queues;
@@ -88,7 +88,7 @@ CRizDiagnostics::Queues CRizDiagnostics::KnownQueues()
 CRizDiagnostics::Queue CRizDiagnostics::AdapterDiagnosticLookup(HBA_NAME port)
 {
     DiagInit();
-    const Queues queues = KnownQueues();
+    const Queues queues = GetQueues();
     if (!queues)
         return nullptr;
     const auto found = std::ranges::find(*queues, port, &CRizAdapterDiagnostic::GetAdapterAddress);
@@ -101,7 +101,7 @@ RM_STATUS CRizDiagnostics::DiagAvailable(HBA_NAME port, uint32_t* version)
     if (!queue)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     *version = queue->DiagVersion();
-    const Answer<bool> has = queue->HasDiagnostics();
+    const ReadResult<bool> has = queue->HasDiagnostics();
     return has && !*has ? RM_STATUS_ERROR_NO_DIAGNOSTICS : has.status;
 }
 
@@ -110,8 +110,8 @@ RM_STATUS CRizDiagnostics::DiagAvailable(HBA_NAME port, uint32_t* version)
 // A signal that comes during a sweep is kept, so no test that is queued meanwhile is missed.
 void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
 {
-    blockEndingSignals();  // a handler that ends the process waits for the workers (Stop)
-    const Queues queues = static_cast<CRizDiagnostics*>(service)->KnownQueues();  // the same until the workers are gone
+    blockTerminationSignals();  // a handler that ends the process waits for the workers (Stop)
+    const Queues queues = static_cast<CRizDiagnostics*>(service)->GetQueues();  // the same until the workers are gone
     for (thread->WaitForSignal(-1); !thread->Terminated(); thread->WaitForSignal(-1)) {
         for (int worked = 1; worked && !thread->Terminated();) {
             worked = 0;
@@ -130,16 +130,16 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     const Queue queue = AdapterDiagnosticLookup(port);
     if (!queue)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    if (const Answer<bool> has = queue->HasDiagnostics(); !has || !*has)
+    if (const ReadResult<bool> has = queue->HasDiagnostics(); !has || !*has)
         return has ? RM_STATUS_ERROR_NO_DIAGNOSTICS : has.status;
 
     // Registered this late, it runs before what the tests need is taken down.
     [[maybe_unused]] static const int stopsAtExit = atexit([] {
-        UncutWork::forbid();
+        UncutWork::forbidNewWork();
         gMainDiagnostic().Stop();
     });
     const auto needsWorker = [&](auto& other) { return &other == queue.get() || other.NeedsWorker(); };
-    const auto busy = unsigned(std::ranges::count_if(*KnownQueues(), needsWorker));
+    const auto busy = unsigned(std::ranges::count_if(*GetQueues(), needsWorker));
     const unsigned size = std::clamp(busy, m_poolSize, MOST_WORKERS);
     if (!m_pool)
         m_pool.emplace();
@@ -157,14 +157,14 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
 
 void CRizDiagnostics::CancelAll()
 {
-    if (const Queues queues = KnownQueues(); queues)
+    if (const Queues queues = GetQueues(); queues)
         std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAll);
 }
 
 void CRizDiagnostics::Stop()
 {
     std::lock_guard lock(m_poolLock);
-    const Queues queues = KnownQueues();
+    const Queues queues = GetQueues();
     if (!queues)
         return;
     std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAll);
@@ -179,71 +179,73 @@ void CRizDiagnostics::Stop()
 // ---- Starts
 
 template <typename Test, typename... Arguments>
-RM_STATUS CRizDiagnostics::Start(uint32_t* handle, RM_STATUS noMemory, Arguments... arguments)
+RM_STATUS CRizDiagnostics::CreateAndQueueTest(uint32_t* handle, RM_STATUS noMemoryStatus, Arguments... arguments)
 try {
     return QueueDiagnostic(std::make_shared<Test>(arguments...), handle);
 } catch (const std::bad_alloc&) {
-    return noMemory;
+    return noMemoryStatus;
 }
 
 RM_STATUS CRizDiagnostics::DiagRunPOST(HBA_NAME port, uint32_t* handle)
 {
-    return Start<CRizDiagPOST>(handle, RM_STATUS_ERROR, port);
+    return CreateAndQueueTest<CRizDiagPOST>(handle, RM_STATUS_ERROR, port);
 }
 
-RM_STATUS CRizDiagnostics::DiagLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stop,
+RM_STATUS CRizDiagnostics::DiagLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
                                             uint32_t* handle, uint8_t infinite, const char* pattern,
                                             uint32_t statisticsMode)
 {
-    return Start<CRizDiagLoopbackTest>(handle, RM_STATUS_ERROR, port, type, cycles, stop, infinite, pattern,
-                                       statisticsMode);
+    return CreateAndQueueTest<CRizDiagLoopbackTest>(handle, RM_STATUS_ERROR, port, type, cycles, stopOnError, infinite,
+                                                    pattern, statisticsMode);
 }
 
 RM_STATUS CRizDiagnostics::DiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles,
-                                                   uint8_t stop, uint32_t* handle, uint8_t infinite,
+                                                   uint8_t stopOnError, uint32_t* handle, uint8_t infinite,
                                                    const char* pattern)
 {
-    return Start<CRizDiagTrunkedLoopbackTest>(handle, RM_STATUS_ERROR, port, type, link, cycles, stop, infinite,
-                                              pattern);
+    return CreateAndQueueTest<CRizDiagTrunkedLoopbackTest>(handle, RM_STATUS_ERROR, port, type, link, cycles,
+                                                           stopOnError, infinite, pattern);
 }
 
-RM_STATUS CRizDiagnostics::DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stop, uint32_t* handle,
+RM_STATUS CRizDiagnostics::DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                                uint8_t infinite, const char* pattern)
 {
-    return Start<CRizDiagPciLoopBackTest>(handle, RM_STATUS_ERROR, port, cycles, stop, infinite, pattern);
+    return CreateAndQueueTest<CRizDiagPciLoopBackTest>(handle, RM_STATUS_ERROR, port, cycles, stopOnError, infinite,
+                                                       pattern);
 }
 
-RM_STATUS CRizDiagnostics::DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stop,
+RM_STATUS CRizDiagnostics::DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    return Start<CRizDiagEchoTest>(handle, RM_STATUS_ERROR, port, destination, cycles, stop, infinite, pattern);
+    return CreateAndQueueTest<CRizDiagEchoTest>(handle, RM_STATUS_ERROR, port, destination, cycles, stopOnError,
+                                                infinite, pattern);
 }
 
 RM_STATUS CRizDiagnostics::DiagDownloadFW(HBA_NAME port, const char* file, uint32_t option, uint32_t* handle)
 {
     if (!file)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Start<CRizDiagDownloadFW>(handle, RM_STATUS_ERROR_NO_RESOURCE, port, file, option);
+    return CreateAndQueueTest<CRizDiagDownloadFW>(handle, RM_STATUS_ERROR_NO_RESOURCE, port, file, option);
 }
 
 RM_STATUS CRizDiagnostics::DiagRunMDIOSelfTest(HBA_NAME port, uint32_t* handle)
 {
-    return Start<CRizDiagMDIOSelfTest>(handle, RM_STATUS_ERROR, port);
+    return CreateAndQueueTest<CRizDiagMDIOSelfTest>(handle, RM_STATUS_ERROR, port);
 }
 
 RM_STATUS CRizDiagnostics::DiagRunTDRTest(HBA_NAME port, uint32_t* handle)
 {
-    return Start<CRizDiagTDRTest>(handle, RM_STATUS_ERROR, port);
+    return CreateAndQueueTest<CRizDiagTDRTest>(handle, RM_STATUS_ERROR, port);
 }
 
 RM_STATUS CRizDiagnostics::DiagRunFTRTest(HBA_NAME port, HBA_NAME destination, uint32_t* handle)
 {
-    return Start<CRizDiagFTRTest>(handle, RM_STATUS_ERROR, port, destination);
+    return CreateAndQueueTest<CRizDiagFTRTest>(handle, RM_STATUS_ERROR, port, destination);
 }
 
 RM_STATUS CRizDiagnostics::DiagRunDPort(HBA_NAME port, uint32_t* handle)
 {
-    return Start<CRizDiagDPort>(handle, RM_STATUS_ERROR, port);
+    return CreateAndQueueTest<CRizDiagDPort>(handle, RM_STATUS_ERROR, port);
 }
 
 // ---- By handle
@@ -251,7 +253,7 @@ RM_STATUS CRizDiagnostics::DiagRunDPort(HBA_NAME port, uint32_t* handle)
 constexpr RM_STATUS NO_SUCH_TEST = RM_STATUS_ERROR_NO_SUCH_TEST;
 constexpr RM_STATUS BAD_HANDLE = RM_STATUS_ERROR_INVALID_HANDLE;
 
-CRizDiagnostics::Queue CRizDiagnostics::QueueOf(HBA_NAME port, uint32_t handle)
+CRizDiagnostics::Queue CRizDiagnostics::FindQueue(HBA_NAME port, uint32_t handle)
 {
     return ValidateDiagHandle(handle, port) ? AdapterDiagnosticLookup(port) : nullptr;
 }
@@ -259,7 +261,7 @@ CRizDiagnostics::Queue CRizDiagnostics::QueueOf(HBA_NAME port, uint32_t handle)
 RM_STATUS CRizDiagnostics::DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results)
 {
     *results = {};
-    const Queue queue = QueueOf(port, handle);
+    const Queue queue = FindQueue(port, handle);
     return queue ? queue->GetDiagnosticResults(DiagHandleToSlot(handle), results) : NO_SUCH_TEST;
 }
 
@@ -268,14 +270,14 @@ RM_STATUS CRizDiagnostics::FTRGetResults(HBA_NAME port, uint32_t handle, rm_diag
 {
     *results = {};
     *route = {};
-    const Queue queue = QueueOf(port, handle);
+    const Queue queue = FindQueue(port, handle);
     return queue ? queue->GetFTRResults(DiagHandleToSlot(handle), results, route) : NO_SUCH_TEST;
 }
 
 RM_STATUS CRizDiagnostics::DPortGetResults(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results)
 {
     *results = {};
-    const Queue queue = QueueOf(port, handle);
+    const Queue queue = FindQueue(port, handle);
     return queue ? queue->GetDPortResults(DiagHandleToSlot(handle), results) : NO_SUCH_TEST;
 }
 
@@ -284,7 +286,7 @@ RM_STATUS CRizDiagnostics::DiagGetPortStatResults(HBA_NAME port, uint32_t handle
 {
     if (!statistics || !additional)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const Queue queue = QueueOf(port, handle);
+    const Queue queue = FindQueue(port, handle);
     if (!queue)
         return NO_SUCH_TEST;
     *statistics = {};
@@ -296,7 +298,7 @@ RM_STATUS CRizDiagnostics::PauseDiagnostic(HBA_NAME port, uint32_t handle)
 {
     if (IsDrusselUsingHbaName(port))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    const Queue queue = QueueOf(port, handle);
+    const Queue queue = FindQueue(port, handle);
     return queue ? queue->PauseDiagnostic(DiagHandleToSlot(handle)) : BAD_HANDLE;
 }
 
@@ -304,13 +306,13 @@ RM_STATUS CRizDiagnostics::ResumeDiagnostic(HBA_NAME port, uint32_t handle)
 {
     if (IsDrusselUsingHbaName(port))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    const Queue queue = QueueOf(port, handle);
+    const Queue queue = FindQueue(port, handle);
     return queue ? queue->ResumeDiagnostic(DiagHandleToSlot(handle)) : BAD_HANDLE;
 }
 
 // No worker needs to be woken for it: one whose test ends looks for the next by itself.
 RM_STATUS CRizDiagnostics::CancelDiagnostic(HBA_NAME port, uint32_t handle)
 {
-    const Queue queue = QueueOf(port, handle);
+    const Queue queue = FindQueue(port, handle);
     return queue ? queue->CancelDiagnostic(DiagHandleToSlot(handle)) : BAD_HANDLE;
 }

@@ -25,13 +25,13 @@ public:
 
     RM_STATUS QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, uint32_t* handle);
     RM_STATUS DiagRunPOST(HBA_NAME port, uint32_t* handle);
-    RM_STATUS DiagLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stop, uint32_t* handle,
+    RM_STATUS DiagLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                uint8_t infinite, const char* pattern, uint32_t statisticsMode = RM_DIAG_STATS_NONE);
-    RM_STATUS DiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles, uint8_t stop,
+    RM_STATUS DiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles, uint8_t stopOnError,
                                       uint32_t* handle, uint8_t infinite, const char* pattern);
-    RM_STATUS DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stop, uint32_t* handle, uint8_t infinite,
+    RM_STATUS DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle, uint8_t infinite,
                                   const char* pattern);
-    RM_STATUS DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stop, uint32_t* handle,
+    RM_STATUS DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                            uint8_t infinite, const char* pattern);
     RM_STATUS DiagDownloadFW(HBA_NAME port, const char* file, uint32_t option, uint32_t* handle);
     RM_STATUS DiagRunMDIOSelfTest(HBA_NAME port, uint32_t* handle);
@@ -68,9 +68,9 @@ private:
 
     static void DiagThreadProc(CRizTpThread* thread, void* service);
     template <typename Test, typename... Arguments>
-    RM_STATUS Start(uint32_t* handle, RM_STATUS noMemory, Arguments... arguments);
-    Queues KnownQueues();
-    Queue QueueOf(HBA_NAME port, uint32_t handle);
+    RM_STATUS CreateAndQueueTest(uint32_t* handle, RM_STATUS noMemoryStatus, Arguments... arguments);
+    Queues GetQueues();
+    Queue FindQueue(HBA_NAME port, uint32_t handle);
 
     std::mutex m_queuesLock;  // workers take it, so nobody holds it while he waits for them
     Queues m_queues;          // null until it is initialised

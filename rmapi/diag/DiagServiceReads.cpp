@@ -9,8 +9,8 @@
 #include "rmapi/adapters/flash/LoadList.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
-#include "rmapi/diag/Bodies.h"
 #include "rmapi/diag/DiagService.h"
+#include "rmapi/diag/Runs.h"
 
 // The two answers for a port without diagnostics.
 constexpr RM_STATUS NO_DIAGNOSTICS = RM_STATUS_ERROR_NO_DIAGNOSTICS;
@@ -22,7 +22,7 @@ static RM_STATUS whenIdle(const CRizDiagnostics::Queue& queue, RM_STATUS unavail
 {
     if (!queue)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    const Answer<bool> has = queue->HasDiagnostics();
+    const ReadResult<bool> has = queue->HasDiagnostics();
     if (!has || !*has)
         return has ? unavailable : has.status;
     if (queue->IsRunningDiagnostic())

@@ -8,8 +8,8 @@
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
-#include "rmapi/diag/Bodies.h"
 #include "rmapi/diag/Results.h"
+#include "rmapi/diag/Runs.h"
 #include "rmapi/firmware/Download.h"
 
 static int64_t wallClockMs()
@@ -27,31 +27,31 @@ int64_t CRizElapsedTime::GetElapsedTime() const
 
 // ---- What all tests have
 
-CRizDiagBase::CRizDiagBase(RM_DIAG_TEST kind, HBA_NAME port, uint32_t cycles, uint8_t stop, uint8_t infinite,
+CRizDiagBase::CRizDiagBase(RM_DIAG_TEST kind, HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint8_t infinite,
                            const char* pattern)
     : m_port(port),
       m_cycles(cycles),
-      m_stop(stop),
+      m_stopOnError(stopOnError),
       m_infinite(infinite),
       m_results{.DiagTest = kind, .DiagState = RM_DIAG_STATE_WAITING, .RequestedCycles = cycles}
 {
-    patternOf(pattern).copy(m_pattern, RM_DIAG_PATTERN_SIZE);
+    patternView(pattern).copy(m_pattern, RM_DIAG_PATTERN_SIZE);
 }
 
 void CRizDiagBase::Begin()
 {
-    sharedWord(m_results.DiagState) = RM_DIAG_STATE_RUNNING;
+    atomicWord(m_results.DiagState) = RM_DIAG_STATE_RUNNING;
 }
 
 void CRizDiagBase::Run()
 {
     const CRizElapsedTime time;
-    Body();
-    sharedWord(m_results.TimeToExecute) = uint32_t(time.GetElapsedTime());
-    End();
+    PerformTest();
+    atomicWord(m_results.TimeToExecute) = uint32_t(time.GetElapsedTime());
+    SetEndState();
 }
 
-void CRizDiagBase::End()
+void CRizDiagBase::SetEndState()
 {
     for (uint32_t state = State(); !changeState(
              m_results, state, state == RM_DIAG_STATE_CANCELING ? RM_DIAG_STATE_CANCELED : RM_DIAG_STATE_COMPLETE);)
@@ -65,20 +65,20 @@ int CRizDiagBase::Cancel()
     return 1;
 }
 
-void CRizDiagBase::Withdraw()
+void CRizDiagBase::CancelBeforeStart()
 {
-    sharedWord(m_results.DiagState) = RM_DIAG_STATE_CANCELED;
+    atomicWord(m_results.DiagState) = RM_DIAG_STATE_CANCELED;
 }
 
-void CRizDiagBase::Fail()
+void CRizDiagBase::FailWithoutRunning()
 {
-    sharedWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR;
-    End();
+    atomicWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR;
+    SetEndState();
 }
 
 uint32_t CRizDiagBase::State() const
 {
-    return sharedWord(m_results.DiagState);
+    return atomicWord(m_results.DiagState);
 }
 
 bool CRizDiagBase::HasEnded() const
@@ -89,14 +89,14 @@ bool CRizDiagBase::HasEnded() const
 
 rm_diag_results CRizDiagBase::GetDiagResults() const
 {
-    return snapshot(m_results);
+    return copyResults(m_results);
 }
 
 void CRizDiagBase::ConfigureStatForLoopBack(uint32_t mode)
 {
     m_statisticsMode = mode;
     m_statistics = {};
-    m_additional = {};
+    m_additionalStatistics = {};
 }
 
 void CRizDiagBase::GetDiagStatResults(HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional) const
@@ -104,7 +104,7 @@ void CRizDiagBase::GetDiagStatResults(HBA_PORTSTATISTICS* statistics, AddlHbaSta
     if (m_statisticsMode == RM_DIAG_STATS_NONE || !HasEnded())
         return;
     *statistics = m_statistics;
-    *additional = m_additional;
+    *additional = m_additionalStatistics;
 }
 
 bool CRizDiagBase::IsConverged() const
@@ -112,10 +112,10 @@ bool CRizDiagBase::IsConverged() const
     return IsDrusselUsingBoardNum(m_board);
 }
 
-void CRizDiagBase::FailUnlessDone(RM_STATUS status)
+void CRizDiagBase::RecordTestFailure(RM_STATUS status)
 {
     if (status != RM_STATUS_OK && !isCanceled(m_results))
-        noteFirstFailure(m_results, RM_DIAG_STATUS_ERROR);
+        setFirstFailure(m_results, RM_DIAG_STATUS_ERROR);
 }
 
 // ---- Loopbacks
@@ -128,65 +128,66 @@ static RM_DIAG_TEST kindOf(RM_DIAG_LB_TYPE type)
     return type < std::size(KINDS) ? KINDS[type] : RM_DIAG_TEST_LOOPBACK;
 }
 
-CRizDiagLoopbackTest::CRizDiagLoopbackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stop,
+CRizDiagLoopbackTest::CRizDiagLoopbackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
                                            uint8_t infinite, const char* pattern, uint32_t statisticsMode)
-    : CRizDiagBase(kindOf(type), port, cycles, stop, infinite, pattern), m_type(type)
+    : CRizDiagBase(kindOf(type), port, cycles, stopOnError, infinite, pattern), m_type(type)
 {
     if (statisticsMode <= RM_DIAG_STATS_CLEARED)
         ConfigureStatForLoopBack(statisticsMode);
 }
 
-void CRizDiagLoopbackTest::Body()
+void CRizDiagLoopbackTest::PerformTest()
 {
     const RM_DIAG_TEST kind = kindOf(m_type);
     if (!IsConverged())
         RunOnFibreChannel();
     else if (kind == RM_DIAG_TEST_LOOPBACK)
-        sharedWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR_NO_SUCH_TEST;
+        atomicWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR_NO_SUCH_TEST;
     else
-        FailUnlessDone(RizCNALoopback(m_port, kind, m_cycles, m_stop, m_infinite, m_pattern, &m_results));
+        RecordTestFailure(RizCNALoopback(m_port, kind, m_cycles, m_stopOnError, m_infinite, m_pattern, &m_results));
 }
 
 void CRizDiagLoopbackTest::RunOnFibreChannel()
 {
     const bool counts = m_statisticsMode != RM_DIAG_STATS_NONE;
-    sharedWord(m_results.DiagTest) = RM_DIAG_TEST_LOOPBACK;
-    Diag_RunLoopbackTest(m_board, m_type == RM_DIAG_LB_INTERNAL, m_cycles, m_stop, &m_results, m_infinite, m_pattern,
-                         m_statisticsMode, counts ? &m_statistics : nullptr, counts ? &m_additional : nullptr);
+    atomicWord(m_results.DiagTest) = RM_DIAG_TEST_LOOPBACK;
+    Diag_RunLoopbackTest(m_board, m_type == RM_DIAG_LB_INTERNAL, m_cycles, m_stopOnError, &m_results, m_infinite,
+                         m_pattern, m_statisticsMode, counts ? &m_statistics : nullptr,
+                         counts ? &m_additionalStatistics : nullptr);
 }
 
 CRizDiagTrunkedLoopbackTest::CRizDiagTrunkedLoopbackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link,
-                                                         uint32_t cycles, uint8_t stop, uint8_t infinite,
+                                                         uint32_t cycles, uint8_t stopOnError, uint8_t infinite,
                                                          const char* pattern)
-    : CRizDiagLoopbackTest(port, type, cycles, stop, infinite, pattern, RM_DIAG_STATS_NONE)
+    : CRizDiagLoopbackTest(port, type, cycles, stopOnError, infinite, pattern, RM_DIAG_STATS_NONE)
 {
     m_results.TrunkLink = link;
 }
 
-void CRizDiagPciLoopBackTest::Body()
+void CRizDiagPciLoopBackTest::PerformTest()
 {
-    Diag_RunPCILoopbackTest(m_board, m_cycles, m_stop, &m_results, m_infinite, m_pattern);
+    Diag_RunPCILoopbackTest(m_board, m_cycles, m_stopOnError, &m_results, m_infinite, m_pattern);
 }
 
 // ---- The others
 
-void CRizDiagPOST::Body()
+void CRizDiagPOST::PerformTest()
 {
     Diag_RunPostTest(m_board, &m_results);
 }
 
-void CRizDiagEchoTest::Body()
+void CRizDiagEchoTest::PerformTest()
 {
-    Diag_RunEchoTest(m_board, &m_destination, m_cycles, m_stop, &m_results, m_infinite, m_pattern);
+    Diag_RunEchoTest(m_board, &m_destination, m_cycles, m_stopOnError, &m_results, m_infinite, m_pattern);
 }
 
 void CRizDiagDownloadFW::Run()
 {
-    Body();
-    End();
+    PerformTest();
+    SetEndState();
 }
 
-void CRizDiagDownloadFW::Body()
+void CRizDiagDownloadFW::PerformTest()
 {
     constexpr uint32_t HEAD_START = 2'000'000;  // the handle reaches another host before the adapter is busy
     RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
@@ -194,24 +195,24 @@ void CRizDiagDownloadFW::Body()
         riz_usleep(HEAD_START);
         status = RMDL_DownloadFirmware(&m_port, m_file.c_str());
     }
-    sharedWord(m_results.AddlErrInfo) = status;
+    atomicWord(m_results.AddlErrInfo) = status;
 }
 
-void CRizDiagMDIOSelfTest::Body()
+void CRizDiagMDIOSelfTest::PerformTest()
 {
-    FailUnlessDone(IsConverged() ? RizCNAMDIOSelfTest(m_port, &m_results) : RM_STATUS_ERROR);
+    RecordTestFailure(IsConverged() ? RizCNAMDIOSelfTest(m_port, &m_results) : RM_STATUS_ERROR);
 }
 
-void CRizDiagTDRTest::Body()
+void CRizDiagTDRTest::PerformTest()
 {
     _RM_TDR_RESULTS cable;  // callers find the same in the results
     memset(&cable, 0xFF, sizeof cable);
-    FailUnlessDone(IsConverged() ? RizCNATDRTest(m_port, &m_results, &cable) : RM_STATUS_ERROR);
+    RecordTestFailure(IsConverged() ? RizCNATDRTest(m_port, &m_results, &cable) : RM_STATUS_ERROR);
 }
 
-void CRizDiagFTRTest::Body()
+void CRizDiagFTRTest::PerformTest()
 {
-    Diag_RunFTRTest(m_board, m_destination, m_token, nullptr, nullptr, &m_results, &m_route);
+    Diag_RunFTRTest(m_board, m_destination, m_ftrToken, nullptr, nullptr, &m_results, &m_route);
 }
 
 int CRizDiagFTRTest::Cancel()

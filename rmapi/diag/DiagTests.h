@@ -1,4 +1,4 @@
-// The tests as objects: what was asked for, how far it has come, and which body (Bodies.h, DPort.h) does the work.
+// The tests as objects: what was asked for, how far it has come, and which body (Runs.h, DPort.h) does the work.
 //
 //   waiting ──Begin──► running ──Run──► complete
 //      │                  │ Cancel
@@ -36,13 +36,13 @@ public:
     virtual int Cancel();
 
     void Begin();
-    virtual void Withdraw();  // it ends as cancelled without having begun
-    virtual void Fail();      // it has begun, and ends as failed without running
-    virtual void Finish() {}  // what it left running on the adapter ends now
+    virtual void CancelBeforeStart();   // it ends as cancelled without having begun
+    virtual void FailWithoutRunning();  // it has begun, and ends as failed without running
+    virtual void FinishOnAdapter() {}   // what it left running on the adapter ends now
 
     uint32_t State() const;
     bool HasEnded() const;
-    virtual bool IsOver() const { return HasEnded(); }  // on the adapter too
+    virtual bool HasEndedOnAdapter() const { return HasEnded(); }  // on the adapter too
 
     rm_diag_results GetDiagResults() const;
     // What only some tests have; it is there once they have ended. The others leave the records alone.
@@ -58,32 +58,32 @@ public:
     void ConfigureStatForLoopBack(uint32_t mode);
     void SetBoardNumber(int board) { m_board = board; }
     void SetDiagHandle(uint32_t handle) { m_handle = handle; }
-    void SetFTRToken(uint32_t token) { m_token = token; }
+    void SetFTRToken(uint32_t token) { m_ftrToken = token; }
     void SetNextEntry(CRizDiagBase* next) { m_next = next; }
     CRizDiagBase* GetNextEntry() const { return m_next; }
 
 protected:
-    CRizDiagBase(RM_DIAG_TEST kind, HBA_NAME port, uint32_t cycles = 1, uint8_t stop = 0, uint8_t infinite = 0,
+    CRizDiagBase(RM_DIAG_TEST kind, HBA_NAME port, uint32_t cycles = 1, uint8_t stopOnError = 0, uint8_t infinite = 0,
                  const char* pattern = nullptr);
 
-    virtual void Body() = 0;
-    void End();
+    virtual void PerformTest() = 0;
+    void SetEndState();
     bool IsConverged() const;
     // For the status of a converged function's test, which may not have got as far as its record.
-    void FailUnlessDone(RM_STATUS status);
+    void RecordTestFailure(RM_STATUS status);
 
     const HBA_NAME m_port;
     const uint32_t m_cycles;
-    const uint8_t m_stop;
+    const uint8_t m_stopOnError;
     const uint8_t m_infinite;
     char m_pattern[RM_DIAG_PATTERN_SIZE + 1] = {};
     int m_board = -1;
-    uint32_t m_token = 0;
+    uint32_t m_ftrToken = 0;
     mutable rm_diag_results m_results{};  // shared word by word (Results.h)
 
     uint32_t m_statisticsMode = RM_DIAG_STATS_NONE;
     HBA_PORTSTATISTICS m_statistics{};
-    AddlHbaStatistics m_additional{};
+    AddlHbaStatistics m_additionalStatistics{};
 
 private:
     uint32_t m_handle = 0;
@@ -95,16 +95,16 @@ public:
     explicit CRizDiagPOST(HBA_NAME port) : CRizDiagBase(RM_DIAG_TEST_POST, port) {}
 
 private:
-    void Body() override;
+    void PerformTest() override;
 };
 
 class CRizDiagLoopbackTest : public CRizDiagBase {
 public:
-    CRizDiagLoopbackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stop, uint8_t infinite,
+    CRizDiagLoopbackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError, uint8_t infinite,
                          const char* pattern, uint32_t statisticsMode);
 
 protected:
-    void Body() override;
+    void PerformTest() override;
     void RunOnFibreChannel();
 
 private:
@@ -113,34 +113,34 @@ private:
 
 class CRizDiagTrunkedLoopbackTest : public CRizDiagLoopbackTest {
 public:
-    CRizDiagTrunkedLoopbackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles, uint8_t stop,
+    CRizDiagTrunkedLoopbackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles, uint8_t stopOnError,
                                 uint8_t infinite, const char* pattern);
 
 private:
-    void Body() override { RunOnFibreChannel(); }
+    void PerformTest() override { RunOnFibreChannel(); }
 };
 
 class CRizDiagPciLoopBackTest : public CRizDiagBase {
 public:
-    CRizDiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stop, uint8_t infinite, const char* pattern)
-        : CRizDiagBase(RM_DIAG_TEST_PCI_LOOPBACK, port, cycles, stop, infinite, pattern)
+    CRizDiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint8_t infinite, const char* pattern)
+        : CRizDiagBase(RM_DIAG_TEST_PCI_LOOPBACK, port, cycles, stopOnError, infinite, pattern)
     {
     }
 
 private:
-    void Body() override;
+    void PerformTest() override;
 };
 
 class CRizDiagEchoTest : public CRizDiagBase {
 public:
-    CRizDiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stop, uint8_t infinite,
+    CRizDiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError, uint8_t infinite,
                      const char* pattern)
-        : CRizDiagBase(RM_DIAG_TEST_ECHO, port, cycles, stop, infinite, pattern), m_destination(destination)
+        : CRizDiagBase(RM_DIAG_TEST_ECHO, port, cycles, stopOnError, infinite, pattern), m_destination(destination)
     {
     }
 
 private:
-    void Body() override;
+    void PerformTest() override;
 
     const HBA_NAME m_destination;
 };
@@ -158,7 +158,7 @@ public:
     bool UseBoardLock() const override { return false; }
 
 private:
-    void Body() override;
+    void PerformTest() override;
 
     const std::string m_file;
     const bool m_hasFile;
@@ -169,7 +169,7 @@ public:
     explicit CRizDiagMDIOSelfTest(HBA_NAME port) : CRizDiagBase(RM_DIAG_TEST_MDIO, port) {}
 
 private:
-    void Body() override;
+    void PerformTest() override;
 };
 
 class CRizDiagTDRTest : public CRizDiagBase {
@@ -177,7 +177,7 @@ public:
     explicit CRizDiagTDRTest(HBA_NAME port) : CRizDiagBase(RM_DIAG_TEST_TDR, port) {}
 
 private:
-    void Body() override;
+    void PerformTest() override;
 };
 
 // The question to the fabric takes the port's semaphore itself.
@@ -193,7 +193,7 @@ public:
     bool UseBoardLock() const override { return false; }
 
 private:
-    void Body() override;
+    void PerformTest() override;
 
     const HBA_NAME m_destination;
     _RM_DiagResultsFTR m_route{};
@@ -206,16 +206,16 @@ public:
     explicit CRizDiagDPort(HBA_NAME port);
 
     int Cancel() override;
-    void Withdraw() override;
-    void Fail() override;
-    void Finish() override;
-    bool IsOver() const override { return HasEnded() && m_isFinal; }
+    void CancelBeforeStart() override;
+    void FailWithoutRunning() override;
+    void FinishOnAdapter() override;
+    bool HasEndedOnAdapter() const override { return HasEnded() && m_isFinal; }
     RM_STATUS GetDPortResults(_RM_DIAG_RESULTS_DPORT* results) override;
 
 private:
-    void Body() override;
-    void Settle(RM_STATUS status);
-    RM_STATUS AskAdapter(bool mayGoOn);
+    void PerformTest() override;
+    void SetFinalStatus(RM_STATUS status);
+    RM_STATUS ReadAdapterResults(bool mayContinue);
 
     std::mutex m_lock;  // over the record once the run has ended, and over a cancel; taken after the port's semaphore
     _RM_DIAG_RESULTS_DPORT m_record{};

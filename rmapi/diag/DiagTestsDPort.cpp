@@ -4,49 +4,49 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
-#include "rmapi/diag/Bodies.h"
 #include "rmapi/diag/DPort.h"
 #include "rmapi/diag/DiagTests.h"
 #include "rmapi/diag/Results.h"
+#include "rmapi/diag/Runs.h"
 
 CRizDiagDPort::CRizDiagDPort(HBA_NAME port) : CRizDiagBase(RM_DIAG_TEST_DPORT, port)
 {
     m_record.results.DiagState = RM_DIAG_STATE_DPORT_STARTING;
 }
 
-void CRizDiagDPort::Settle(RM_STATUS status)
+void CRizDiagDPort::SetFinalStatus(RM_STATUS status)
 {
     m_finalStatus = status;
     m_isFinal = true;
 }
 
-void CRizDiagDPort::Body()
+void CRizDiagDPort::PerformTest()
 {
     Diag_RunDPortTest(m_board, &m_record);
-    switch (sharedWord(m_record.results.DiagState)) {
+    switch (atomicWord(m_record.results.DiagState)) {
         case RM_DIAG_STATE_CANCELED:
-            return Settle(RM_STATUS_OK);
+            return SetFinalStatus(RM_STATUS_OK);
         case RM_DIAG_STATE_COMPLETE:
-            return Settle(m_record.OverallTestResult);
+            return SetFinalStatus(m_record.OverallTestResult);
         case RM_DIAG_STATE_DPORT_NOT_ENTERED:
-            return Settle(RM_STATUS_ERROR_INTERNAL_CALL);
+            return SetFinalStatus(RM_STATUS_ERROR_INTERNAL_CALL);
         case RM_DIAG_STATE_DPORT_IN_USE:
-            return Settle(RM_STATUS_ERROR_HBA_BUSY);
+            return SetFinalStatus(RM_STATUS_ERROR_HBA_BUSY);
     }
 }
 
-void CRizDiagDPort::Withdraw()
+void CRizDiagDPort::CancelBeforeStart()
 {
-    sharedWord(m_record.results.DiagState) = RM_DIAG_STATE_CANCELED;
-    Settle(RM_STATUS_OK);
-    CRizDiagBase::Withdraw();
+    atomicWord(m_record.results.DiagState) = RM_DIAG_STATE_CANCELED;
+    SetFinalStatus(RM_STATUS_OK);
+    CRizDiagBase::CancelBeforeStart();
 }
 
-void CRizDiagDPort::Fail()
+void CRizDiagDPort::FailWithoutRunning()
 {
-    failDPortStart(m_record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
-    Settle(RM_STATUS_ERROR_INTERNAL_CALL);
-    CRizDiagBase::Fail();
+    setDPortStartFailed(m_record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
+    SetFinalStatus(RM_STATUS_ERROR_INTERNAL_CALL);
+    CRizDiagBase::FailWithoutRunning();
 }
 
 // During the start the body looks for the request itself.
@@ -75,15 +75,15 @@ static bool takeSemaphore(std::optional<AdapterLock>& semaphore, int board)
 }
 
 // 0 when the answer is final, else 60 or 64.
-RM_STATUS CRizDiagDPort::AskAdapter(bool mayGoOn)
+RM_STATUS CRizDiagDPort::ReadAdapterResults(bool mayContinue)
 {
     std::optional<AdapterLock> semaphore;
     if (!takeSemaphore(semaphore, m_board))
         return RM_STATUS_ERROR_HBA_BUSY;
     std::lock_guard lock(m_lock);
     if (!m_isFinal) {  // another caller may have had the semaphore first
-        if (const std::optional<RM_STATUS> status = finishDPortTest(m_board, m_record, mayGoOn))
-            Settle(*status);
+        if (const std::optional<RM_STATUS> status = finishDPortTest(m_board, m_record, mayContinue))
+            SetFinalStatus(*status);
     }
     trace(TRACE_SEMAPHORE, "_IntDPortGetResults: calling releaseHbaSemaphore(%d): ", m_isFinal ? 2 : 1);
     return m_isFinal ? RM_STATUS_OK : RM_STATUS_ERROR_TEST_RUNNING;
@@ -93,17 +93,17 @@ RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
 {
     if (!HasEnded()) {
         std::lock_guard lock(m_lock);
-        results->results = snapshot(m_record.results);
+        results->results = copyResults(m_record.results);
         return RM_STATUS_ERROR_TEST_RUNNING;
     }
-    const RM_STATUS open = m_isFinal ? RM_STATUS_OK : AskAdapter(true);
+    const RM_STATUS open = m_isFinal ? RM_STATUS_OK : ReadAdapterResults(true);
     std::lock_guard lock(m_lock);
     *results = m_record;
     return open ? open : m_finalStatus;
 }
 
-void CRizDiagDPort::Finish()
+void CRizDiagDPort::FinishOnAdapter()
 {
-    if (!m_isFinal && AskAdapter(false) != RM_STATUS_OK)
+    if (!m_isFinal && ReadAdapterResults(false) != RM_STATUS_OK)
         ClearInUse(m_board, RM_DIAG_TEST_DPORT);  // nobody can ask for this test any more
 }

@@ -82,23 +82,23 @@ RM_STATUS _IntDiagRunPOST(HBA_NAME port, uint32_t* handle)
     return gated({FEATURE_COMSTAR, FEATURE_POSTTEST}, &CRizDiagnostics::DiagRunPOST, port, handle);
 }
 
-RM_STATUS _IntDiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stop, uint32_t* handle)
+RM_STATUS _IntDiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
-    return _IntDiagLoopBackTestV2(port, internal, cycles, stop, handle, 0, nullptr);
+    return _IntDiagLoopBackTestV2(port, internal, cycles, stopOnError, handle, 0, nullptr);
 }
 
-RM_STATUS _IntDiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stop, uint32_t* handle,
+RM_STATUS _IntDiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                  uint8_t infinite, const char* pattern)
 {
     const RM_DIAG_LB_TYPE type = internal ? RM_DIAG_LB_INTERNAL : RM_DIAG_LB_EXTERNAL;
-    return _IntDiagLoopBackTestV3(port, type, cycles, stop, handle, infinite, pattern);
+    return _IntDiagLoopBackTestV3(port, type, cycles, stopOnError, handle, infinite, pattern);
 }
 
-RM_STATUS _IntDiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stop, uint32_t* handle,
+RM_STATUS _IntDiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                  uint8_t infinite, const char* pattern)
 {
     return gated({FEATURE_COMSTAR, forType(type), forInfinite(infinite), forPattern(pattern)},
-                 &CRizDiagnostics::DiagLoopBackTest, port, type, cycles, stop, handle, infinite, pattern,
+                 &CRizDiagnostics::DiagLoopBackTest, port, type, cycles, stopOnError, handle, infinite, pattern,
                  RM_DIAG_STATS_NONE);
 }
 
@@ -110,37 +110,37 @@ RM_STATUS _IntDiagLoopBackTestV4(HBA_NAME port, const LoopbackTestParams* params
                  params->handle, params->Infinite, params->Pattern, params->statisticsMode);
 }
 
-RM_STATUS _IntDiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles, uint8_t stop,
+RM_STATUS _IntDiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles, uint8_t stopOnError,
                                       uint32_t* handle, uint8_t infinite, const char* pattern)
 {
     return gated({FEATURE_COMSTAR, forType(type), forInfinite(infinite), forPattern(pattern)},
-                 &CRizDiagnostics::DiagTrunkedLoopBackTest, port, type, link, cycles, stop, handle, 0, pattern);
+                 &CRizDiagnostics::DiagTrunkedLoopBackTest, port, type, link, cycles, stopOnError, handle, 0, pattern);
 }
 
-RM_STATUS _IntDiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stop, uint32_t* handle)
+RM_STATUS _IntDiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
-    return gated({FEATURE_COMSTAR, FEATURE_PCILOOP}, &CRizDiagnostics::DiagPciLoopBackTest, port, cycles, stop, handle,
+    return gated({FEATURE_COMSTAR, FEATURE_PCILOOP}, &CRizDiagnostics::DiagPciLoopBackTest, port, cycles, stopOnError, handle,
                  0, nullptr);
 }
 
-RM_STATUS _IntDiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stop, uint32_t* handle, uint8_t infinite,
+RM_STATUS _IntDiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle, uint8_t infinite,
                                     const char* pattern)
 {
     return gated({FEATURE_COMSTAR, FEATURE_PCILOOP, FEATURE_INFINITETEST, forPattern(pattern)},
-                 &CRizDiagnostics::DiagPciLoopBackTest, port, cycles, stop, handle, infinite, pattern);
+                 &CRizDiagnostics::DiagPciLoopBackTest, port, cycles, stopOnError, handle, infinite, pattern);
 }
 
-RM_STATUS _IntDiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stop, uint32_t* handle)
+RM_STATUS _IntDiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
-    return gated({FEATURE_COMSTAR, FEATURE_ECHOTEST}, &CRizDiagnostics::DiagEchoTest, port, destination, cycles, stop,
+    return gated({FEATURE_COMSTAR, FEATURE_ECHOTEST}, &CRizDiagnostics::DiagEchoTest, port, destination, cycles, stopOnError,
                  handle, 0, nullptr);
 }
 
-RM_STATUS _IntDiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stop, uint32_t* handle,
+RM_STATUS _IntDiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                              uint8_t infinite, const char* pattern)
 {
     return gated({FEATURE_COMSTAR, FEATURE_ECHOTEST, FEATURE_INFINITETEST, forPattern(pattern)},
-                 &CRizDiagnostics::DiagEchoTest, port, destination, cycles, stop, handle, infinite, pattern);
+                 &CRizDiagnostics::DiagEchoTest, port, destination, cycles, stopOnError, handle, infinite, pattern);
 }
 
 RM_STATUS _IntDiagDownloadFW(HBA_NAME port, const char* file, uint32_t option, uint32_t* handle)
@@ -169,7 +169,7 @@ RM_STATUS _IntDiagRunDPort(HBA_NAME port, uint32_t* handle)
         const int board = RizGetBoardNumber(&port);
         if (board < 0)
             return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-        if (runsDynamicDPort(board))
+        if (isDynamicDPortEnabled(board))
             return RM_STATUS_ERROR_DYNAMIC_DPORT;
     }
     return gMainDiagnostic().DiagRunDPort(port, handle);
@@ -255,7 +255,7 @@ int IsTrunkingEnabled(int board)
     HBA_NAME port;
     KdlTrunkInfo trunk{};
     if (RizGetWwpn(board, &port) != RM_STATUS_OK || !hasFeature(port, FEATURE_TRUNKING_SUPPORTED) ||
-        KDL_GetTrunkInfo(board, &trunk) != KDL_OK || trunk.links >> 4 == 0)
+        KDL_GetTrunkInfo(board, &trunk) != KDL_OK || trunk.linkMasks >> 4 == 0)
         return 0;
     trace(TRACE_ADAPTER, "\nIsTrunkingEnabled: trunking is enabled");
     return 1;

@@ -122,7 +122,7 @@ static RM_STATUS DIREZOVTST_PrintObject(const char* directory, const uint8_t* en
     in.skip(3);
     const int type = in.u8() >> 5;
     const uint32_t number = in.u32le();
-    const std::string name = in.text(NAME_WIDTH), revision = in.text(in.left());
+    const std::string name = in.text(NAME_WIDTH), revision = in.text(in.remaining());
 
     rm_printf("\t%s%s%s:\tType: 0x%x ", directory, strlen(directory) < 2 ? "" : "/", name.c_str(), type);
     if (type == NORMAL)

@@ -8,7 +8,7 @@
 
 #include "common/Bytes.h"
 #include "common/Log.h"
-#include "rmapi/events/LinkMonitor.h"
+#include "rmapi/events/NicLinkMonitor.h"
 
 // ---- Netlink messages, in the byte order of the host
 
@@ -18,12 +18,12 @@ static LinkChange readLinkChange(ByteReader& message)
     constexpr size_t NAME_LIMIT = 31;
     const uint32_t flags = message.raw<ifinfomsg>().ifi_flags;
     LinkChange change{"", (flags & (CARRIES | IFF_LOOPBACK)) == CARRIES};
-    while (message.left() >= sizeof(rtattr)) {
+    while (message.remaining() >= sizeof(rtattr)) {
         const auto attribute = message.raw<rtattr>();
-        if (attribute.rta_len < sizeof attribute || attribute.rta_len - sizeof attribute > message.left())
+        if (attribute.rta_len < sizeof attribute || attribute.rta_len - sizeof attribute > message.remaining())
             break;
         const size_t length = attribute.rta_len - sizeof attribute;
-        const size_t next = message.position() + std::min<size_t>(RTA_ALIGN(length), message.left());
+        const size_t next = message.position() + std::min<size_t>(RTA_ALIGN(length), message.remaining());
         if (attribute.rta_type == IFLA_IFNAME)
             change.interfaceName = message.text(std::min(length, NAME_LIMIT));
         message.seek(next);
@@ -31,16 +31,16 @@ static LinkChange readLinkChange(ByteReader& message)
     return change;
 }
 
-std::vector<LinkChange> readLinkChanges(const void* buffer, size_t size)
+std::vector<LinkChange> parseLinkChanges(const void* buffer, size_t size)
 {
     std::vector<LinkChange> changes;
     ByteReader in(buffer, size);
-    while (in.left() >= sizeof(nlmsghdr)) {
+    while (in.remaining() >= sizeof(nlmsghdr)) {
         const auto header = in.raw<nlmsghdr>();
         const size_t length = header.nlmsg_len - sizeof header;
-        if (header.nlmsg_len < sizeof header || length > in.left() || header.nlmsg_flags & NLM_F_MULTI)
+        if (header.nlmsg_len < sizeof header || length > in.remaining() || header.nlmsg_flags & NLM_F_MULTI)
             break;
-        const size_t padded = std::min<size_t>(NLMSG_ALIGN(length), in.left());
+        const size_t padded = std::min<size_t>(NLMSG_ALIGN(length), in.remaining());
         ByteReader message(in.take(padded), length);
         if (header.nlmsg_type == RTM_NEWLINK || header.nlmsg_type == RTM_DELLINK)
             changes.push_back(readLinkChange(message));

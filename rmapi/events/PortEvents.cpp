@@ -13,7 +13,7 @@
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/model/CnaMgmt.h"
-#include "rmapi/events/LinkMonitor.h"
+#include "rmapi/events/NicLinkMonitor.h"
 
 namespace {
 
@@ -66,7 +66,7 @@ private:
 };
 
 // A child has none of the threads that call its parent's clients.
-ProcessWide<Registry, InChild::BeginsAnew> gRegistry;
+ProcessWide<Registry, AfterFork::Recreate> gRegistry;
 
 Registry& registry()
 {
@@ -228,7 +228,7 @@ bool isRegisteredForLinkEvents(const HBA_NAME& port)
     return all.find(port, PORT_EVENT_LINK);
 }
 
-bool isAnyoneRegisteredForLinkEvents()
+bool hasLinkEventRegistrations()
 {
     Registry& all = registry();
     std::lock_guard lock(all.mutex);
@@ -236,7 +236,7 @@ bool isAnyoneRegisteredForLinkEvents()
                        [](const Registration& each) { return each.type == PORT_EVENT_LINK; });
 }
 
-void deliverPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data, uint32_t length)
+void notifyPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data, uint32_t length)
 {
     Registry& all = registry();
     std::unique_lock lock(all.mutex);
@@ -252,9 +252,9 @@ void deliverPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data
     all.changed.notify_all();
 }
 
-void deliverPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, PortEventKind kind, const char* text)
+void notifyPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, PortEventKind kind, const char* text)
 {
     PortEventRecord record{.port = port, .kind = kind};
     copyText(record.text, text);
-    deliverPortEvent(port, type, &record, sizeof record);
+    notifyPortEvent(port, type, &record, sizeof record);
 }

@@ -26,7 +26,7 @@ RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, Dr
 std::vector<_RSCN_EVENT> Convert_RSCN_Payload(const void* payload, uint32_t size);
 
 bool isRegisteredForLinkEvents(const HBA_NAME& port);
-bool isAnyoneRegisteredForLinkEvents();
+bool hasLinkEventRegistrations();
 // Calls the client that is registered for such events of the port, if there is one.
-void deliverPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data, uint32_t length);
-void deliverPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, PortEventKind kind, const char* text);
+void notifyPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data, uint32_t length);
+void notifyPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, PortEventKind kind, const char* text);

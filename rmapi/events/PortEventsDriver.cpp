@@ -8,7 +8,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/Kdl.h"
-#include "rmapi/adapters/commands/UncutWork.h"
+#include "rmapi/adapters/outofservice/UncutWork.h"
 #include "rmapi/diag/dumps/Dumps.h"
 #include "rmapi/events/PortEvents.h"
 
@@ -22,10 +22,10 @@ static void process_dump_events(uint32_t board, void* data, uint32_t size)
     const RM_STATUS status = Dump_DriverDumpEpt(int(board), data, size);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARTIAL_DATA)
         return;
-    if (!UncutWork::mayBegin())  // an end has begun, and what the callback needs may be gone
+    if (!UncutWork::canBegin())  // an end has begun, and what the callback needs may be gone
         return;
     const std::string text = std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT;
-    deliverPortEvent(port, PORT_EVENT_DUMP, PORT_DUMPED, text.c_str());
+    notifyPortEvent(port, PORT_EVENT_DUMP, PORT_DUMPED, text.c_str());
 }
 
 static const char* severityOf(uint32_t kind)
@@ -50,7 +50,7 @@ static void process_temperature_events(uint32_t board, uint32_t kind, uint32_t c
     std::string text = std::string(severityOf(kind)) + " temperature event";
     if (Dump_TemperatureDumpEpt(int(board), kind, celsius) == RM_STATUS_OK)
         text = std::string("A dump has been collected at ") + DUMP_PATH_DEFAULT + " due to " + text;
-    deliverPortEvent(port, PORT_EVENT_TEMPERATURE, PORT_TEMPERATURE, text.c_str());
+    notifyPortEvent(port, PORT_EVENT_TEMPERATURE, PORT_TEMPERATURE, text.c_str());
 }
 
 std::vector<_RSCN_EVENT> Convert_RSCN_Payload(const void* payload, uint32_t size)
@@ -59,7 +59,7 @@ std::vector<_RSCN_EVENT> Convert_RSCN_Payload(const void* payload, uint32_t size
     ByteReader in(payload, size);
     in.skip(WORD);
     std::vector<_RSCN_EVENT> events;
-    while (in.left() >= WORD) {
+    while (in.remaining() >= WORD) {
         const uint8_t flags = in.u8();
         const uint8_t domain = in.u8(), area = in.u8(), port = in.u8();
         events.push_back({domain, area, port, uint8_t(flags & 0x3), flags >> 2 & 0xFu});
@@ -75,7 +75,7 @@ static void process_RSCN_events(uint32_t board, void* payload, uint32_t size)
         return;
     std::vector<_RSCN_EVENT> events = Convert_RSCN_Payload(payload, size);
     if (!events.empty())
-        deliverPortEvent(port, PORT_EVENT_RSCN, events.data(), uint32_t(events.size() * sizeof events[0]));
+        notifyPortEvent(port, PORT_EVENT_RSCN, events.data(), uint32_t(events.size() * sizeof events[0]));
 }
 
 // ---- Registering them

@@ -105,14 +105,14 @@ RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply)
 
 // ---- Order of the wire
 
-CtPreamble ctPreambleOf(const void* message)
+CtPreamble parseCtPreamble(const void* message)
 {
     CtPreamble preamble;
     SwapDataBlock(&preamble, message, sizeof preamble);
     return preamble;
 }
 
-void convertCtWords(void* message, uint32_t words)
+void convertCtByteOrder(void* message, uint32_t words)
 {
     if (gHostEndian == 0)
         SwapDataBlock(message, message, words * sizeof(uint32_t));

@@ -8,7 +8,7 @@ enum CtResponse : uint16_t { CT_REJECT = 0x8001, CT_ACCEPT = 0x8002 };
 enum CtReason : uint8_t {
     CT_REASON_UNKNOWN_COMMAND = 0x01,
     CT_REASON_BUSY = 0x05,
-    CT_REASON_UNABLE = 0x09,
+    CT_REASON_UNABLE_TO_PERFORM = 0x09,
     CT_REASON_MORE_DATA = 0x16,  // of agents only
     CT_REASON_VENDOR = 0xFF
 };
@@ -33,8 +33,8 @@ RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply);
 uint32_t ctHeaderSize(uint8_t type);
 
 // The preamble of a message in wire order.
-CtPreamble ctPreambleOf(const void* message);
+CtPreamble parseCtPreamble(const void* message);
 // Brings the first words of a message from host order into that of the wire, or back.
-void convertCtWords(void* message, uint32_t words);
+void convertCtByteOrder(void* message, uint32_t words);
 
 extern uint32_t gTransactionId;

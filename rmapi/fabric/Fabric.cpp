@@ -219,9 +219,9 @@ static int resultOfReject(const CtPreamble& reject)
     trace(TRACE_DETAIL, "[FCTraceRoute]: ERROR - FC Trace Route Command rejected: Reason Code:%d", reject.reason);
     if (reject.reason == FABRIC_NOT_SUPPORTED)
         return TRACE_ROUTE_NOT_SUPPORTED;
-    if (reject.reason == CT_REASON_UNABLE)
-        return reject.explanation == NO_ROUTE ? TRACE_ROUTE_REFUSED_F4 : TRACE_ROUTE_REFUSED;
-    return TRACE_ROUTE_CUT;
+    if (reject.reason == CT_REASON_UNABLE_TO_PERFORM)
+        return reject.explanation == NO_ROUTE ? TRACE_ROUTE_NO_ROUTE : TRACE_ROUTE_REFUSED;
+    return TRACE_ROUTE_INCOMPLETE;
 }
 
 // Takes the hops that the reply has and the record can hold; whether these are all.
@@ -277,5 +277,5 @@ int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_Diag
               request.answer().reason);
         return resultOfStatus(status);
     }
-    return takeHops(reply, hops, *results) ? TRACE_ROUTE_DONE : TRACE_ROUTE_CUT;
+    return takeHops(reply, hops, *results) ? TRACE_ROUTE_DONE : TRACE_ROUTE_INCOMPLETE;
 }

@@ -30,14 +30,14 @@ int GetFabricObject(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list);
 // Results of a traced route. 33 to 39 also stand for the statuses that the fabric gives.
 enum TraceRouteResult : int {
     TRACE_ROUTE_DONE = 0,
-    TRACE_ROUTE_CUT = 1,  // there are more hops than the record holds or the reply has; or another reason to refuse
+    TRACE_ROUTE_INCOMPLETE = 1,  // there are more hops than the record holds or the reply has; or another reason to refuse
     TRACE_ROUTE_FAILED = 27,
     TRACE_ROUTE_BUSY = 28,
     TRACE_ROUTE_NO_PORT = 31,
     TRACE_ROUTE_NOT_IN_HBA_API = 32,
     TRACE_ROUTE_NOT_SUPPORTED = 33,
     TRACE_ROUTE_REFUSED = 40,
-    TRACE_ROUTE_REFUSED_F4 = 41,  // with that explanation
+    TRACE_ROUTE_NO_ROUTE = 41,  // with that explanation
 };
 // The way from a local port to another port of the fabric. The token comes back in what the fabric tells of it later.
 int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_DiagResultsFTR* results);

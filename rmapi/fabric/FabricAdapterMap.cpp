@@ -21,7 +21,7 @@ struct RemotePorts {
 }  // namespace
 
 // A search opens adapters, so no fork waits for it.
-static ProcessWide<RemotePorts, InChild::BeginsAnew> gRemotePorts;
+static ProcessWide<RemotePorts, AfterFork::Recreate> gRemotePorts;
 
 // Null for one that is not in it and is not to be added.
 static RemotePort* findPort(const uint8_t port[8], bool add)
@@ -37,13 +37,13 @@ static bool seesPort(int hbaIndex, int board, const uint8_t port[8])
     HBA_HANDLE handle;
     if (OpenLocalAdapter(hbaIndex, &handle) != RM_STATUS_OK)
         return false;
-    const LocalAdapter adapter(handle);
+    const LocalAdapterHandle adapter(handle);
     const AdapterLock lock(board);
     if (!lock)
         return false;
     const HBA_WWN name = loadLe<HBA_WWN>(port);
     HBA_PORTATTRIBUTES attributes{};
-    return readFresh(handle, [&] { return HBA_GetPortAttributesByWWN(handle, name, &attributes); }) == HBA_STATUS_OK;
+    return readWithRefresh(handle, [&] { return HBA_GetPortAttributesByWWN(handle, name, &attributes); }) == HBA_STATUS_OK;
 }
 
 // The first board but the present one that sees the port, else the present one.

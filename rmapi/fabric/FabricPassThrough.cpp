@@ -19,7 +19,7 @@
 
 static void convertPreamble(void* message)
 {
-    convertCtWords(message, CT_PREAMBLE_SIZE / sizeof(uint32_t));
+    convertCtByteOrder(message, CT_PREAMBLE_SIZE / sizeof(uint32_t));
 }
 
 static void dump(const char* caller, const char* what, const void* message, uint32_t size)
@@ -52,7 +52,7 @@ static int sendThrough(const char* caller, const void* request, uint32_t size, v
     HBA_HANDLE handle;
     if (OpenLocalAdapter(hbaIndex, &handle) != RM_STATUS_OK)
         return RM_STATUS_ERROR_LINK_UNAVAILABLE;
-    const LocalAdapter adapter(handle);
+    const LocalAdapterHandle adapter(handle);
     if (const RM_STATUS busy = awaitAdapter(caller, board))
         return int(busy);
 
@@ -63,7 +63,7 @@ static int sendThrough(const char* caller, const void* request, uint32_t size, v
     if (const int failed = send(handle, wire.data(), uint32_t(wire.size())))
         return failed;
 
-    const bool isReject = ctPreambleOf(reply).command == CT_REJECT;
+    const bool isReject = parseCtPreamble(reply).command == CT_REJECT;
     dump(caller, "Response", reply, isReject ? CT_PREAMBLE_SIZE : replySize);
     convertPreamble(reply);
     return 0;
@@ -137,7 +137,7 @@ private:
             trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphoreByBoardNumber failed..", m_caller);
             return RM_STATUS_ERROR_HBA_BUSY;
         }
-        const HBA_STATUS status = readFresh(m_open.handle(), read);
+        const HBA_STATUS status = readWithRefresh(m_open.handle(), read);
         trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphoreByBoardNumber..", m_caller);
         return int(status);
     }
@@ -145,7 +145,7 @@ private:
     const char* m_caller;
     int m_hbaIndex;
     int m_board;
-    LocalAdapter m_open;
+    LocalAdapterHandle m_open;
 };
 }  // namespace
 

@@ -39,9 +39,9 @@ static uint32_t checkPrograms(const FitRules& rules, FILE* file, const AbsoluteI
 
 static uint32_t checkIsWhole(FILE* file, const AbsoluteImage& image, int checksumKind)
 {
-    if (const uint32_t failed = checkLength(file, image.offset + image.size(checksumKind)))
+    if (const uint32_t failed = checkMinLength(file, image.offset + image.size(checksumKind)))
         return failed;
-    return checksumKind == WITH_CHECKSUMS && checksumOf(file, image.offset, image.size(checksumKind)) ? IMAGE_CHECKSUM
+    return checksumKind == WITH_CHECKSUMS && checkChecksum(file, image.offset, image.size(checksumKind)) ? IMAGE_BAD_CHECKSUM
                                                                                                       : 0;
 }
 
@@ -49,7 +49,7 @@ static uint32_t checkBootArea(uint32_t family, FILE* file, const AbsoluteImage& 
 {
     if (family != FAMILY_QUENOR)
         return 0;
-    return seekTo(file, image.body()) ? ValidatePellixOrQuenorBootProgId(file, family) : IMAGE_FILE_ERROR;
+    return seekTo(file, image.bodyOffset()) ? ValidatePellixOrQuenorBootProgId(file, family) : IMAGE_FILE_ERROR;
 }
 
 static uint32_t checkContents(const FitRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
@@ -61,7 +61,7 @@ static uint32_t checkContents(const FitRules& rules, FILE* file, const AbsoluteI
     if (programs)
         return checkPrograms(rules, file, image, robust);
     // An area needs a first piece and a last one: a shorter one could be erased, but not written.
-    if (image.bodySize() <= FlashCommand::PIECE)
+    if (image.bodySize() <= FlashCommand::PIECE_SIZE)
         return IMAGE_END_OF_FILE;
     return image.header.zinit_br == FILE_TYPE_BWC ? checkBootArea(rules.family, file, image) : 0;
 }
@@ -95,8 +95,8 @@ static uint32_t checkChain(const FitRules& rules, int fileKind, FILE* file, int 
 static uint32_t finalFailure(int board, uint32_t result)
 {
     switch (result) {
-        case FLASH_NO_ROOM:
-            return IMAGE_NO_ROOM;
+        case FLASH_NO_SPACE:
+            return IMAGE_NO_FLASH_SPACE;
         case KEY_FAILED:
             trace(
                 TRACE_ADAPTER,
@@ -107,7 +107,7 @@ static uint32_t finalFailure(int board, uint32_t result)
         case IMAGE_NOT_SIGNED:
         case IMAGE_FILE_ERROR:
         case IMAGE_END_OF_FILE:
-        case IMAGE_CHECKSUM:
+        case IMAGE_BAD_CHECKSUM:
         case IMAGE_INCOMPATIBLE:
         case IMAGE_UNKNOWN_PROGRAM:
             return result;
@@ -135,7 +135,7 @@ static uint32_t withOneRetry(int board, Download download)
 uint32_t ProcessDWCviaPRGs(const FitRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
                            ProgramList* programList, bool doProgram, uint8_t* securityFlag)
 {
-    const AbsoluteImage image = imageBefore(file, *header);
+    const AbsoluteImage image = imageFromHeader(file, *header);
     uint32_t first = 0;
     if (const uint32_t failed = readImageWords(file, &first, sizeof first))
         return failed;
@@ -184,7 +184,7 @@ uint32_t AreaWriter::issue(FlashCommand& command, Step step, const char* name)
     constexpr size_t PROGRESS = 5, STEP = 6, AREA = 7, ADDRESS_WORD = 2;
     command.bytes[STEP] = step;
     command.bytes[AREA] = static_cast<uint8_t>(m_image.header.exit_swi);
-    const uint32_t failed = step == START_ERASE ? command.issueFirst(m_board, partOf(m_image.header))
+    const uint32_t failed = step == START_ERASE ? command.issueFirstErase(m_board, getFirmwarePartBit(m_image.header))
                                                 : command.issue(m_board, step >= DATA ? FLASH_BAD_SIGNATURE : 0);
     if (failed)
         trace(TRACE_ADAPTER, "\nProcessLoadAreaAbs2Mb - %s Error (%04x)", name, command.status());
@@ -234,19 +234,19 @@ static uint32_t writeArea(int board, FILE* file, const AbsoluteImage& image, int
 {
     if (const uint32_t damaged = checkIsWhole(file, image, checksumKind))
         return damaged;
-    if (!seekTo(file, image.body()))
+    if (!seekTo(file, image.bodyOffset()))
         return IMAGE_FILE_ERROR;
     if (GetAdapterState(board) != ADAPTER_READY)
         GetAdapterState(board);
     if (image.header.zinit_br == FILE_TYPE_AWC)
-        markHeldPort(board, KERNEL_WRITTEN);
+        addPortMarks(board, KERNEL_WRITTEN);
     AreaWriter area(board, image);
     if (const uint32_t failed = area.erase())
         return failed;
     if (const uint32_t failed = area.write(file))
         return failed;
     if (image.header.zinit_br != FILE_TYPE_DWC)  // the record still names the programs that were there
-        endPart(board, partOf(image.header));
+        endPart(board, getFirmwarePartBit(image.header));
     return 0;
 }
 
@@ -255,7 +255,7 @@ static uint32_t writeArea(int board, FILE* file, const AbsoluteImage& image, int
 int SkipAWC(int board, uint32_t imageFamily)
 {
     const ImageFamily* row = findImageFamily(AdapterFamily(board));
-    if (!row || row->flash != ImageFamily::AREAS || row->imageType != imageFamily)
+    if (!row || row->flashLayout != ImageFamily::AREAS || row->imageType != imageFamily)
         return 1;
     rm_printf("AWC in ALL with same Version, same ID: Skip!!!");
     return 0;
@@ -264,8 +264,8 @@ int SkipAWC(int board, uint32_t imageFamily)
 // The adapter tells which kernel runs. Flash holds the same one, unless another was written there since its start.
 static uint32_t findIfKernelIsThere(int board, FILE* file, const AbsoluteImage& image, bool& isThere)
 {
-    const std::optional<uint8_t> marks = marksOfHeldPort(board);
-    if (!marks || *marks & KERNEL_WRITTEN || halfWrittenParts(board) & HALF_KERNEL)
+    const std::optional<uint8_t> marks = readPortMarks(board);
+    if (!marks || *marks & KERNEL_WRITTEN || refreshHalfWrittenParts(board) & PART_KERNEL)
         return 0;
 
     constexpr uint32_t KERNEL_VERSION = 496;  // in the adapter's memory
@@ -280,7 +280,7 @@ static uint32_t authenticate(int board, FILE* file, const AbsoluteImage& image, 
 {
     if (AdapterFamily(board) != FAMILY_QUENOR)
         return 0;
-    if (!seekTo(file, image.body()))
+    if (!seekTo(file, image.bodyOffset()))
         return IMAGE_FILE_ERROR;
     const auto number = static_cast<uint32_t>(board);
     const uint32_t refused = image.header.zinit_br == FILE_TYPE_AWC
@@ -331,7 +331,7 @@ uint32_t ProcessLoadAreaAbs2Mb(const FitRules& rules, int fileKind, int, FILE* f
     if (!seekTo(file, headerOffset) || readHeader(file, image.header))
         return IMAGE_FILE_ERROR;
     if (const uint32_t failed =
-            keepingPosition(file, [&] { return checkLength(file, headerOffset + image.size(checksumKind)); }))
+            readKeepingPosition(file, [&] { return checkMinLength(file, headerOffset + image.size(checksumKind)); }))
         return failed;
 
     bool isThere = false;
@@ -361,7 +361,7 @@ uint32_t ProcessLoadAreaAbs2Mb(const FitRules& rules, int fileKind, int, FILE* f
 static bool canBeRobust(uint32_t family, int fileKind, const WakeupRecord& record)
 {
     return family != FAMILY_QUENOR || (fileKind != KIND_ALL && fileKind != KIND_DWC) ||
-           std::ranges::none_of(std::initializer_list<ProgramId>{record.initial, record.sli2, record.sli3},
+           std::ranges::none_of(std::initializer_list<ProgramId>{record.initialProgram, record.sli2, record.sli3},
                                 IsLargeSizeQuenorDwcPrg);
 }
 
@@ -374,7 +374,7 @@ static uint32_t activate(int board, const WakeupRecord& record, const ProgramLis
     if (brought.empty() || !robust)
         return 0;
     trace(TRACE_ADAPTER, "[StartAbsDownload2Mb] WAKEUPs has changed (after downloading). Calling DeleteOldPRGs()...\n");
-    ProgramList keep = programsNamedBy(record);
+    ProgramList keep = listRecordPrograms(record);
     keep.insert(keep.end(), brought.begin(), brought.end());
     DeleteOldPRGs(board, keep);
     return 0;
@@ -385,7 +385,7 @@ static uint32_t activate(int board, const WakeupRecord& record, const ProgramLis
 static uint32_t forgetDeletedOverlays(int board, const ProgramList& brought, WakeupRecord& record)
 {
     ProgramList inFlash;
-    if (const uint32_t failed = readFlashIds(board, inFlash))
+    if (const uint32_t failed = readFlashProgramIds(board, inFlash))
         return failed;
     for (ProgramId* overlay : {&record.sli1, &record.sli2, &record.sli3}) {
         if (!std::ranges::count(inFlash, *overlay) && !std::ranges::count(brought, *overlay))
@@ -406,7 +406,7 @@ uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, in
     WakeupRecord before;
     if (ReadWakeupParms(rules.board, &before))
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    const bool robust = canBeRobust(rules.family, fileKind, before) && !(halfWrittenParts(rules.board) & HALF_PROGRAMS);
+    const bool robust = canBeRobust(rules.family, fileKind, before) && !(refreshHalfWrittenParts(rules.board) & PART_PROGRAMS);
     if (const uint32_t refused = checkChain(rules, fileKind, file, checksumKind, robust))
         return refused;
 
@@ -421,7 +421,7 @@ uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, in
     }
     if (images.end() == ImageWalker::UNREADABLE)
         return IMAGE_FILE_ERROR;
-    const bool forgetsOverlays = robust && halfWrittenParts(rules.board) & ALL_OVERLAYS &&
+    const bool forgetsOverlays = robust && refreshHalfWrittenParts(rules.board) & ALL_OVERLAYS &&
                                  std::ranges::count(*programList, PROGRAM_FIRMWARE, &ProgramId::type);
     if (const uint32_t failed = forgetsOverlays ? forgetDeletedOverlays(rules.board, *programList, record) : 0)
         return failed;
@@ -430,6 +430,6 @@ uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, in
     if (forgetsOverlays)
         endPart(rules.board, ALL_OVERLAYS);
     for (const ProgramId& program : *programList)
-        endPart(rules.board, robust ? partOf(program) : ALL_PROGRAMS);
+        endPart(rules.board, robust ? getFirmwarePartBit(program) : ALL_PROGRAMS);
     return 0;
 }

@@ -10,7 +10,7 @@ uint32_t GetBootBiosImages(int board, ProgramList* table)
 {
     constexpr size_t MOST = 10;
     constexpr uint32_t NO_PROGRAMS = 1;
-    const uint32_t failed = readFlashIds(board, *table);
+    const uint32_t failed = readFlashProgramIds(board, *table);
     std::erase_if(*table, [](const ProgramId& id) { return id.type() != PROGRAM_BOOT_BIOS; });
     table->resize(std::min(table->size(), MOST));
     return failed == NO_PROGRAMS ? 0 : failed;
@@ -69,7 +69,7 @@ uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const
     if (fileKind == KIND_BWC)
         record->bootBios = record->expansionRom = {{header->AVersion, 0}};
     const uint32_t failed = fileKind == KIND_ALL ? enterBootAreaOfChain(board, header->AVersion, *record) : 0;
-    return failed ? neverOne(failed) : 1;
+    return failed ? replaceFailureOne(failed) : 1;
 }
 
 static uint32_t keepBootBios(int board, WakeupRecord& record, int& changed)
@@ -86,7 +86,7 @@ uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, 
 {
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
-        return neverOne(failed);
+        return replaceFailureOne(failed);
     AbsoluteImage image{offset};
     if (!seekTo(file, offset) || readHeader(file, image.header))
         return IMAGE_FILE_ERROR;
@@ -96,9 +96,9 @@ uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, 
     for (ProgramWalker programs = programsOf(file, image); programs.next(program);) {
         int changed = 0;
         if (program.id.type() != PROGRAM_BOOT_BIOS)
-            changed = enterProgram(board, program.id, record);
+            changed = setWakeupProgram(board, program.id, record);
         else if (const uint32_t failed = fileKind == KIND_DWC || mode == 1 ? keepBootBios(board, record, changed) : 0)
-            return neverOne(failed);
+            return replaceFailureOne(failed);
         any = any || changed;
     }
     *out = record;

@@ -11,7 +11,7 @@
 static bool takesFirmware(const ImageFamily& family, uint8_t id)
 {
     const auto images = std::ranges::find(FLAT_IMAGES, family.imageType, &FlatImages::family);
-    return images == std::end(FLAT_IMAGES) || images->firmware.names(id);
+    return images == std::end(FLAT_IMAGES) || images->firmware.contains(id);
 }
 
 // The image takes the place of all programs: what counts is the firmware that it brings itself.
@@ -25,13 +25,13 @@ static uint32_t checkFit(uint32_t family, FILE* file, const AbsoluteImage& image
         return IMAGE_INCOMPATIBLE;
 
     WakeupRecord brought{};
-    const bool bringsPrograms = enterProgramsOfImage(file, image.header, flashBaseOf(family), brought);
+    const bool bringsPrograms = setWakeupProgramsFromImage(file, image.header, flashBaseOf(family), brought);
     const bool erasesPrograms = image.bodySize() > flashBaseOf(family) && family != FAMILY_WITHOUT_PROGRAMS;
     if (withKernel && !bringsPrograms && !erasesPrograms)
         return 0;
-    if (breaksRevisionRule(family, brought.initial.words[0]))
+    if (isRevisionTooNew(family, brought.initialProgram.words[0]))
         return IMAGE_TOO_NEW;
-    return brought.initial.words[0] && (withKernel || takesFirmware(*row, brought.initial.family()))
+    return brought.initialProgram.words[0] && (withKernel || takesFirmware(*row, brought.initialProgram.family()))
                ? 0
                : IMAGE_INCOMPATIBLE;
 }
@@ -46,14 +46,14 @@ static uint64_t roomOf(const AbsoluteImage& image)
 static void forgetErasedOverlays(uint32_t family, FILE* file, const AbsoluteImage& image, WakeupRecord& record)
 {
     record.sli1 = record.sli2 = record.sli3 = record.sli4 = {};
-    enterProgramsOfImage(file, image.header, flashBaseOf(family), record);
+    setWakeupProgramsFromImage(file, image.header, flashBaseOf(family), record);
 }
 
 static uint8_t partsOf(uint32_t family, const AbsoluteImage& image)
 {
     if (image.header.imagebase != 0)
         return ALL_PROGRAMS;
-    return image.bodySize() > flashBaseOf(family) ? HALF_KERNEL | ALL_PROGRAMS : HALF_KERNEL;
+    return image.bodySize() > flashBaseOf(family) ? PART_KERNEL | ALL_PROGRAMS : PART_KERNEL;
 }
 
 static uint32_t erase(int board, const AbsoluteImage& image)
@@ -63,7 +63,7 @@ static uint32_t erase(int board, const AbsoluteImage& image)
     for (uint64_t offset = 0; offset < roomOf(image); offset += BLOCK) {
         FlashCommand command(MBX_LOAD_FLASH, FLASH_METHOD | FLASH_ERASE, static_cast<uint32_t>(base + offset), BLOCK);
         if (const uint32_t failed =
-                offset ? command.issue(board) : command.issueFirst(board, partsOf(AdapterFamily(board), image)))
+                offset ? command.issue(board) : command.issueFirstErase(board, partsOf(AdapterFamily(board), image)))
             return failed;
     }
     return 0;
@@ -71,7 +71,7 @@ static uint32_t erase(int board, const AbsoluteImage& image)
 
 static uint32_t write(int board, FILE* file, const AbsoluteImage& image)
 {
-    if (!seekTo(file, image.body()))
+    if (!seekTo(file, image.bodyOffset()))
         return IMAGE_FILE_ERROR;
     GetAdapterState(board);
     if (const uint32_t failed = erase(board, image))
@@ -91,7 +91,7 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return IMAGE_FILE_ERROR;
     if (image.header.imagebase != 0 && image.header.imagebase != flashBaseOf(family))
         return IMAGE_WRONG_BASE;
-    if (const uint32_t failed = checkLength(file, image.size(checksumKind)))
+    if (const uint32_t failed = checkMinLength(file, image.size(checksumKind)))
         return failed;
     if (const uint32_t refused = checkFit(family, file, image))
         return refused;
@@ -105,8 +105,8 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return bringsPrograms;
     if (bringsPrograms)
         forgetErasedOverlays(family, file, image, record);
-    if (checksumKind == WITH_CHECKSUMS && checksumOf(file, 0, image.size(checksumKind)) != 0)
-        return IMAGE_CHECKSUM;
+    if (checksumKind == WITH_CHECKSUMS && checkChecksum(file, 0, image.size(checksumKind)) != 0)
+        return IMAGE_BAD_CHECKSUM;
     if (const uint32_t failed = write(board, file, image))
         return failed;
     if (const uint32_t failed = bringsPrograms ? UpdateAbsWakeupParms(board, &record) : 0)

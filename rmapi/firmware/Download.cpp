@@ -14,8 +14,8 @@
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
-#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/outofservice/UncutWork.h"
 #include "rmapi/adapters/readings/Readings.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 #include "rmapi/firmware/LogTexts.h"
@@ -42,7 +42,7 @@ Versions versionsOfFunction(const HBA_NAME& function, uint32_t firmwareTag, uint
 Versions versionsOfAdapter(HBA_HANDLE handle)
 {
     HBA_ADAPTERATTRIBUTES attributes{};
-    if (readFresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) != HBA_STATUS_OK)
+    if (readWithRefresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) != HBA_STATUS_OK)
         return {};
     return {attributes.FirmwareVersion, attributes.OptionROMVersion};
 }
@@ -83,7 +83,7 @@ RM_STATUS PortDownload::findPort()
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
         m_allPorts = hasFeature(m_port, FEATURE_DIREZOV_FC) || hasFeature(m_port, FEATURE_ZEVUDE) ||
                      hasFeature(m_port, FEATURE_DIREZOV_CNA);
-        const LocalAdapter adapter(m_port);
+        const LocalAdapterHandle adapter(m_port);
         if (!adapter) {
             rm_printf("RMDL_DownloadHBA: Can't find adapter.\n");
             return RM_STATUS_ERROR_WWN_FORMAT;
@@ -112,7 +112,7 @@ RM_STATUS PortDownload::run()
     constexpr int ATTEMPTS = 90;
     constexpr bool NO_LOCK_NEEDED = true;
     RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
-    for (int attempt = 0; attempt < ATTEMPTS && UncutWork::mayBegin(); ++attempt) {
+    for (int attempt = 0; attempt < ATTEMPTS && UncutWork::canBegin(); ++attempt) {
         if (m_converged  ? runWith(NO_LOCK_NEEDED, status)
             : m_allPorts ? runWith(AllPortsLock(m_port), status)
                          : runWith(AdapterLock(m_board), status))
@@ -130,12 +130,12 @@ Versions PortDownload::newVersions() const
         RizRefreshCNAAttrs(m_port, CNA_GROUP_ALL);
         return versionsOfFunction(m_port, FirmwareVersionOnFlash, BootBiosVersion);
     }
-    const LocalAdapter adapter(m_port);
+    const LocalAdapterHandle adapter(m_port);
     Versions versions = adapter ? versionsOfAdapter(adapter.handle()) : Versions{};
     AddlHbaAttributesSLI4 firmware;
     if (m_allPorts &&
         getAddlHbaAttributesSLI4(&m_port, m_handle, &firmware, nullptr, FUNCTION_TYPE_FC_SLI4) == RM_STATUS_OK &&
-        firmware.hasVersions)
+        firmware.hasFirmwareVersions)
         versions.firmware = fieldText(firmware.flashFwVersion);
     return versions;
 }
@@ -153,13 +153,13 @@ void PortDownload::tellSystemLog(RM_STATUS status) const
         const std::string port = portText(m_port);
         if (written)
             CRM_SystemLog(LOG_INFO, "Adapter %s has been updated from version %s to version %s using %s file '%s'. %s",
-                          port.c_str(), (m_old.*version).c_str(), (now.*version).c_str(), what, fileText(m_path),
-                          m_insecure ? "Secure Firmware is disabled." : "");
+                          port.c_str(), (m_old.*version).c_str(), (now.*version).c_str(), what,
+                          fileNameAfterBackslash(m_path), m_insecure ? "Secure Firmware is disabled." : "");
         else
             CRM_SystemLog(LOG_ERR,
                           "Attempt to update active %s %s on adapter %s to new version using %s file '%s' failed - "
                           "error %d. %s. %s.",
-                          what, (m_old.*version).c_str(), port.c_str(), what, fileText(m_path), status,
+                          what, (m_old.*version).c_str(), port.c_str(), what, fileNameAfterBackslash(m_path), status,
                           statusText(status).c_str(), m_insecure ? "Secure Firmware is disabled" : "");
     };
     if (bringsFirmware)
@@ -179,7 +179,7 @@ RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
         rm_fprintf(LogFp, "\n  pResourceName=%s, ", path);
         logPrintfWwn(*port);
     }
-    if (!UncutWork::mayBegin())
+    if (!UncutWork::canBegin())
         return RM_STATUS_ERROR_HBA_BUSY;
     PortDownload download(*port, path);
     if (const RM_STATUS failed = download.findPort())

@@ -11,12 +11,12 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
-#include "rmapi/adapters/commands/Guards.h"
-#include "rmapi/adapters/commands/Restarts.h"
-#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/adapters/flash/HalfWritten.h"
 #include "rmapi/adapters/flash/Images.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
+#include "rmapi/adapters/outofservice/Guards.h"
+#include "rmapi/adapters/outofservice/Restarts.h"
+#include "rmapi/adapters/outofservice/UncutWork.h"
 #include "rmapi/firmware/Download.h"
 #include "rmapi/firmware/DownloadPaths.h"
 
@@ -155,14 +155,14 @@ RM_STATUS askForWaitingChanges(int board)
 Decision decide(int board, const BoardKind& kind, uint32_t written)
 {
     for (const auto& row : DECISIONS) {
-        if (row.written == written && (row.boards == ANY_BOARD || kind.newerFc)) {
+        if (row.written == written && (row.boards == ANY_BOARD || kind.isNewerFc)) {
             trace(TRACE_ADAPTER, "[RMDL_Download] %s\n", row.text);
             return row.decision;
         }
     }
-    if (written == RM_STATUS_OK && kind.newerFc)
+    if (written == RM_STATUS_OK && kind.isNewerFc)
         return {NO_RESET, askForWaitingChanges(board)};
-    if (const uint8_t parts = written == RM_STATUS_OK ? halfWrittenParts(board) : uint8_t{0}) {
+    if (const uint8_t parts = written == RM_STATUS_OK ? refreshHalfWrittenParts(board) : uint8_t{0}) {
         trace(TRACE_ADAPTER,
               "[RMDL_Download] An earlier download has left flash half written (0x%x), and this file did not bring it. "
               "SKIPPING RESET!!!...\n",
@@ -188,7 +188,7 @@ bool reset(int board, uint32_t kind)
 // An adapter that can tell it has the last word.
 bool runsNewFirmware(int board, const BoardKind& kind, bool wasReset)
 {
-    if (!kind.newerFc)
+    if (!kind.isNewerFc)
         return wasReset;
     uint8_t record[4];
     if (GetResetNeededStatus_V0(board, record) != RM_STATUS_OK) {
@@ -237,9 +237,9 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
         return RM_STATUS_ERROR_HBA_BUSY;
     const int board = static_cast<int>(request->board);
     const BoardKind kind(board);
-    if (!kind.converged && RizBrdNumToHbaApiBrdNum(board) < 0)
+    if (!kind.isConverged && RizBrdNumToHbaApiBrdNum(board) < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    const DownloadMark mark(board, kind.newerFc || kind.isLegacy());
+    const DownloadMark mark(board, kind.isNewerFc || kind.isLegacy());
     if (!mark)
         return RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS;
 
@@ -259,10 +259,10 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     }
     const bool wasReset = reset(board, resetKind);
     if (wasReset)
-        clearHeldPort(board, IN_LINK_TEST | RESET_DUE);
+        clearPortMarks(board, IN_LINK_TEST | RESET_DUE);
     if (wasReset && loopback)
         loopback->dismiss();
     if (wasReset && kind.isLegacy() && GetAdapterState(board) == ADAPTER_READY)
-        clearHeldPort(board, KERNEL_WRITTEN);
+        clearPortMarks(board, KERNEL_WRITTEN);
     return runsNewFirmware(board, kind, wasReset) ? result : RM_STATUS_ERROR_REBOOT_REQUIRED;
 }

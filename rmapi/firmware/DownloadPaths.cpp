@@ -14,12 +14,13 @@
 #include "rmapi/firmware/Areas.h"
 #include "rmapi/firmware/FlashCommands.h"
 #include "rmapi/firmware/Keys.h"
+#include "rmapi/firmware/checks/Grp.h"
 #include "rmapi/firmware/checks/Ufi.h"
 
 BoardKind::BoardKind(int board)
-    : converged(IsDrusselUsingBoardNum(board)),
-      newerFc(isDirezovFC(board) || isZevude(board)),
-      newerConverged(isDirezovCnaUsingBoardNum(board))
+    : isConverged(IsDrusselUsingBoardNum(board)),
+      isNewerFc(isDirezovFC(board) || isZevude(board)),
+      isNewerConverged(isDirezovCnaUsingBoardNum(board))
 {
 }
 
@@ -27,7 +28,7 @@ BoardKind::BoardKind(int board)
 
 static bool lacksRoom(uint32_t result)
 {
-    return result == FLASH_NO_ROOM || result == IMAGE_NO_ROOM;
+    return result == FLASH_NO_SPACE || result == IMAGE_NO_FLASH_SPACE;
 }
 
 // retry(result) deletes programs, as the trace says, and downloads again.
@@ -49,7 +50,7 @@ static uint32_t withRetries(uint32_t result, const char* deleter, Retry retry)
 // The adapter does not come up without what its wake-up record names.
 static void deleteForRoom(int board, const ProgramId& program)
 {
-    const uint8_t part = partOf(program);
+    const uint8_t part = getFirmwarePartBit(program);
     beginPart(board, part);
     DeleteImageType(board, program.type());
     WakeupRecord record;
@@ -57,8 +58,8 @@ static void deleteForRoom(int board, const ProgramId& program)
     const auto isThere = [&](const ProgramId& id) {
         return id.type() != program.type() || std::ranges::count(inFlash, id);
     };
-    if (!ReadWakeupParms(board, &record) && !readFlashIds(board, inFlash) &&
-        std::ranges::all_of(programsNamedBy(record), isThere))
+    if (!ReadWakeupParms(board, &record) && !readFlashProgramIds(board, inFlash) &&
+        std::ranges::all_of(listRecordPrograms(record), isThere))
         endPart(board, part);
 }
 
@@ -112,27 +113,28 @@ static uint32_t downloadByContent(int board, const char* path, uint8_t& security
         return StartAbsDownload(board, file.get(), checksumKind);
 
     const FitRules rules(board);
-    if (!rules.known)
+    if (!rules.areComplete)
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    return shape == IMAGE_RELATIVE ? downloadProgram(rules, file.get(), securityFlag)
-                                   : downloadChain(rules, kindByEnding(path), file.get(), checksumKind, securityFlag);
+    return shape == IMAGE_RELATIVE
+               ? downloadProgram(rules, file.get(), securityFlag)
+               : downloadChain(rules, fileKindByExtension(path), file.get(), checksumKind, securityFlag);
 }
 
 static uint32_t downloadToLegacy(int board, const char* path)
 {
     // Of a board without a known family nobody knows what fits, and no table would refuse anything.
-    const Answer<uint32_t> family = askFamily(board);
+    const ReadResult<uint32_t> family = getOrReadFamily(board);
     if (!family || *family == 0)
         return family ? IMAGE_INCOMPATIBLE : static_cast<uint32_t>(MBX_READ_FAILED);
     uint8_t securityFlag = 0;
     const uint32_t result = downloadByContent(board, path, securityFlag);
     if (lacksRoom(result))
-        return IMAGE_NO_ROOM;
+        return IMAGE_NO_FLASH_SPACE;
     if (result == FLASH_BAD_SIGNATURE || result == FLASH_NOT_AUTHENTIC)
         return IMAGE_BAD_SIGNATURE;
     if (isSignatureFailure(result))
         return IMAGE_NOT_SIGNED;
-    const bool isWhole = !halfWrittenParts(board);
+    const bool isWhole = !refreshHalfWrittenParts(board);
     return result == 0 && securityFlag && isWhole ? ZeroizeSecurityData(static_cast<uint32_t>(board)) : result;
 }
 
@@ -174,10 +176,10 @@ uint32_t UpdateDraxilFirmware(int board, const char* path)
         trace(TRACE_ADAPTER, "\n[UpdateDraxilFirmware] OPEN_FILE_ERROR#1. filename: %s\n", path);
         return IMAGE_CANNOT_OPEN;
     }
-    const FileKind kind = kindByEnding(path);
-    if (kind == KIND_GRP && (adapter.newerFc || (isDirezovFCoEUsingBoardNum(board) && !RizIsFCoEMapped(board))))
+    const FileKind kind = fileKindByExtension(path);
+    if (kind == KIND_GRP && (adapter.isNewerFc || (isDirezovFCoEUsingBoardNum(board) && !RizIsFCoEMapped(board))))
         return downloadObject(board, path);
-    if (adapter.converged && kind == (adapter.newerConverged ? KIND_GRP : KIND_UFI))
+    if (adapter.isConverged && kind == (adapter.isNewerConverged ? KIND_GRP : KIND_UFI))
         return DownloadCNAFirmware(board, path);
     return adapter.isLegacy() ? downloadToLegacy(board, path) : RM_STATUS_ERROR_INCOMP_IMAGE;
 }

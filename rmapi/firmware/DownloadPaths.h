@@ -5,11 +5,11 @@
 
 struct BoardKind {
     explicit BoardKind(int board);
-    bool isLegacy() const { return !converged && !newerFc && !newerConverged; }
+    bool isLegacy() const { return !isConverged && !isNewerFc && !isNewerConverged; }
 
-    bool converged;       // a function of a converged adapter
-    bool newerFc;         // it keeps its firmware as an object
-    bool newerConverged;  // of the same generation
+    bool isConverged;       // a function of a converged adapter
+    bool isNewerFc;         // it keeps its firmware as an object
+    bool isNewerConverged;  // of the same generation
 };
 
 // Writes the file, by its name and content and the adapter's family, and tries again where room can be made. The caller

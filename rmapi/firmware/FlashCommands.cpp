@@ -15,24 +15,24 @@ FlashCommand::FlashCommand(MailboxCommand code, uint8_t flags, uint32_t address,
 
 bool FlashCommand::readPiece(FILE* file, bool asWords)
 {
-    setWord(DATA_OFFSET, DATA);
+    setWord(DATA_OFFSET, DATA_START);
     if (fread(data(), word(LENGTH), 1, file) != 1)
         return false;
     if (asWords)
-        SwapDataBlock(data(), data(), PIECE);
+        SwapDataBlock(data(), data(), PIECE_SIZE);
     return true;
 }
 
-uint32_t FlashCommand::issue(int board, uint32_t toldStatus)
+uint32_t FlashCommand::issue(int board, uint32_t expectedStatus)
 {
     constexpr int ANSWER_TO_ERASE = 24, ANSWER_TO_DATA = 32;
-    const int failed = issueRecorded(board, *this, word(FLAGS) & FLASH_ERASE ? ANSWER_TO_ERASE : ANSWER_TO_DATA);
-    return failed && toldStatus && status() == toldStatus ? toldStatus : static_cast<uint32_t>(failed);
+    const int failed = issueAndRecordFailure(board, *this, word(FLAGS) & FLASH_ERASE ? ANSWER_TO_ERASE : ANSWER_TO_DATA);
+    return failed && expectedStatus && status() == expectedStatus ? expectedStatus : static_cast<uint32_t>(failed);
 }
 
-uint32_t FlashCommand::issueFirst(int board, uint8_t parts)
+uint32_t FlashCommand::issueFirstErase(int board, uint8_t parts)
 {
-    const auto whole = static_cast<uint8_t>(parts & ~halfWrittenParts(board));
+    const auto whole = static_cast<uint8_t>(parts & ~refreshHalfWrittenParts(board));
     beginPart(board, parts);
     const uint32_t failed = issue(board);
     const bool isAnswered = status() && status() != MAILBOX_STATUS_TIMEOUT && status() != MAILBOX_STATUS_HARD_FAILURE;

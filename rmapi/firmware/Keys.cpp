@@ -33,7 +33,7 @@ public:
     uint32_t issueForKey(const char* name, uint32_t board)
     {
         constexpr uint16_t UNKNOWN_COMMAND = 0xF06;
-        const int result = issueRepeated(static_cast<int>(board), repeated::SECURITY_KEY, *this);
+        const int result = issueRepeatedCommand(static_cast<int>(board), repeated::SECURITY_KEY, *this);
         if (result == 0)
             return 0;
         record(name, board, result);
@@ -41,7 +41,7 @@ public:
     }
 
 private:
-    static constexpr size_t ANSWER_SIZE = KEY_ROOM * 4;
+    static constexpr size_t ANSWER_SIZE = SECURITY_KEY_WORDS * 4;
     [[maybe_unused]] uint8_t m_room[ANSWER_SIZE - sizeof(SliMailbox)] = {};
 };
 
@@ -78,7 +78,7 @@ uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length)
 uint32_t ZeroizeSecurityData(uint32_t board)
 {
     SecurityCommand command(SecurityCommand::ZEROIZE);
-    const int result = issueRepeated(static_cast<int>(board), repeated::SECURITY, command);
+    const int result = issueRepeatedCommand(static_cast<int>(board), repeated::SECURITY, command);
     // An adapter that restarts may lose its answer.
     if (result != 0 && result != MAILBOX_STATUS_TIMEOUT) {
         command.record(__func__, board, result);
@@ -111,7 +111,7 @@ static uint32_t readKeyId(uint32_t board, std::string& id, const char* purpose)
 // The keys behind the one that the adapter holds, up to the target. False when it holds none on the way.
 static bool findPath(const KekEntry* target, const std::string& held, std::vector<const KekEntry*>& path)
 {
-    for (const KekEntry* key = target; !key->begins(held); key = &gADL_KEK_Data[key->predecessor]) {
+    for (const KekEntry* key = target; !key->isPrefixOf(held); key = &gADL_KEK_Data[key->predecessor]) {
         if (key->flags & KekEntry::ROOT)
             return false;
         path.insert(path.begin(), key);
@@ -191,7 +191,7 @@ static uint32_t authenticate(uint32_t board, FILE* file, uint8_t* signedFlag, Fi
     char id[KEY_ID_SIZE + 1] = "";
     uint32_t length = KEY_ID_SIZE;
     if (const uint32_t failed =
-            keepingPosition(file, [&] { return ReadKekIdFromImage(file, id, &length, offset, signedFlag); }))
+            readKeepingPosition(file, [&] { return ReadKekIdFromImage(file, id, &length, offset, signedFlag); }))
         return failed;
     const uint32_t result = ProcessKek(board, id);
     return result == UNSUPPORTED ? 0 : result;

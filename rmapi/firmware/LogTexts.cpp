@@ -12,10 +12,10 @@
 
 std::string portText(const HBA_NAME& port)
 {
-    return upperCase(nameText(port));
+    return upperCase(formatWwn(port));
 }
 
-const char* fileText(const char* path)
+const char* fileNameAfterBackslash(const char* path)
 {
     const char* backslash = strrchr(path, '\\');
     return backslash ? backslash + 1 : path;

@@ -20,7 +20,7 @@
 // ---- Checks
 
 // A driver that names no model may not have read the product data yet.
-RM_STATUS readVpdList(int board, std::string& list)
+RM_STATUS readVpdProgramList(int board, std::string& list)
 {
     KdlVpdInfo info{.version = 1};
     if (TVXKDLGetVPD(board, &info, sizeof info) == KDL_OK && (info.model[0] || info.programTypes[0])) {
@@ -30,8 +30,8 @@ RM_STATUS readVpdList(int board, std::string& list)
     const HbaPort* port = mainFeatureList().GetHbaPortObject(static_cast<unsigned>(board));
     if (!port)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    const Answer<PortVpd> vpd = port->Vpd();
-    list = vpd ? vpd->v3 : "";
+    const ReadResult<PortVpd> vpd = port->Vpd();
+    list = vpd ? vpd->v3Text : "";
     return vpd.status;
 }
 
@@ -40,7 +40,7 @@ static RM_STATUS readOemFlag(int board, uint8_t& flag)
     HBA_NAME port;
     bool isOem = false;
     const RM_STATUS failed =
-        RizGetWwpn(board, &port) == 0 ? askFeature(port, FEATURE_ZOV_VORSTA, isOem) : RM_STATUS_ERROR;
+        RizGetWwpn(board, &port) == 0 ? checkFeature(port, FEATURE_ZOV_VORSTA, isOem) : RM_STATUS_ERROR;
     flag = isOem ? OEM_PLATFORM : 0;
     return failed;
 }
@@ -51,35 +51,35 @@ FitRules::FitRules(int board) : board(board), family(AdapterFamily(board))
 {
     constexpr int TRIES = 3;
     constexpr uint32_t PAUSE = 1'000'000;
-    for (int i = 0; i < TRIES && !known; ++i) {
+    for (int i = 0; i < TRIES && !areComplete; ++i) {
         if (i > 0)
             riz_usleep(PAUSE);
-        const RM_STATUS noFlag = readOemFlag(board, oemFlag), noList = readVpdList(board, vpdList);
+        const RM_STATUS noFlag = readOemFlag(board, oemFlag), noList = readVpdProgramList(board, vpdList);
         const RM_STATUS failed = noFlag ? noFlag : noList;
-        known = !failed || (i == TRIES - 1 && failed == RM_STATUS_ERROR_MAILBOX_FAILED);
+        areComplete = !failed || (i == TRIES - 1 && failed == RM_STATUS_ERROR_MAILBOX_FAILED);
     }
 }
 
 uint32_t checkProgramIsWhole(FILE* file, uint64_t offset, const Image_header& header)
 {
     if (!hasGoodChecksum(header))
-        return IMAGE_CHECKSUM;
-    if (header.length < sizeof header || checkLength(file, offset + header.length))
+        return IMAGE_BAD_CHECKSUM;
+    if (header.length < sizeof header || checkMinLength(file, offset + header.length))
         return IMAGE_END_OF_FILE;
-    return checksumOf(file, offset, header.length) ? IMAGE_CHECKSUM : 0;
+    return checkChecksum(file, offset, header.length) ? IMAGE_BAD_CHECKSUM : 0;
 }
 
 static uint32_t checkId(const FitRules& rules, const ProgramId& id)
 {
-    const ListAnswer answer = askList(rules.vpdList.c_str(), id, rules.oemFlag);
-    if (answer.refuses) {
+    const ListResult answer = checkVpdProgramList(rules.vpdList.c_str(), id, rules.oemFlag);
+    if (answer.isRefused) {
         trace(TRACE_ADAPTER,
               "[StartRelativeDownload] eVPD_EXIST_NO_MATCH. (board:%d, ProgType:0x%x, ID:0x%x). ZOV_Vorsta: FALSE. "
               "Returning as Incompatible...\n",
               rules.board, id.type(), id.family());
         return IMAGE_INCOMPATIBLE;
     }
-    if (answer.asksTable())
+    if (answer.needsTable())
         return id.type() == PROGRAM_TEST
                    ? 0
                    : checkProgramByTable(static_cast<int>(rules.family), id, static_cast<char>(rules.oemFlag));
@@ -125,8 +125,8 @@ static uint32_t makeRoom(int board, const Image_header& header)
     FlashCommand command(MBX_LOAD_PROGRAM, FLASH_METHOD | FLASH_ERASE, 0, header.length);
     command.setWord(ID_WORD, header.id.words[0]);
     command.setWord(ID_WORD + 1, header.id.words[1]);
-    const uint32_t failed = command.issue(board, FLASH_NO_ROOM);
-    if (failed == FLASH_NO_ROOM)
+    const uint32_t failed = command.issue(board, FLASH_NO_SPACE);
+    if (failed == FLASH_NO_SPACE)
         trace(TRACE_ADAPTER,
               "[StartRelativeDownload] *** ERASE_FLASH failed. IssueMboxWithRetry returned NO_FLASH_MEM_AVAIL (0x%x)\n",
               failed);
@@ -159,7 +159,7 @@ uint32_t StartRelativeDownload(const FitRules& rules, int eraseMode, int dataMod
     if (const uint32_t failed = readHeader(file, header))
         return failed;
     if (!hasGoodChecksum(header))
-        return IMAGE_CHECKSUM;
+        return IMAGE_BAD_CHECKSUM;
     if (const uint32_t refused = checkProgramFits(rules, file, offset, header))
         return refused;
     if (const uint32_t damaged = checkProgramIsWhole(file, offset, header))
@@ -179,13 +179,13 @@ uint32_t StartRelativeDownload(const FitRules& rules, int eraseMode, int dataMod
     if (!temporary) {
         const uint32_t failed = unlessWithoutSlot(UpdateWakeupParms(board, &header.id));
         if (!failed)
-            endPart(board, partOf(header.id));
+            endPart(board, getFirmwarePartBit(header.id));
         return failed;
     }
 
     // What is not in flash yet cannot be copied into the expansion ROM.
     if (!doProgram)
-        enterProgram(board, header.id, *wakeupRecord);
+        setWakeupProgram(board, header.id, *wakeupRecord);
     else if (const uint32_t failed = unlessWithoutSlot(UpdateTempWakeupParms(board, &header.id, wakeupRecord)))
         return failed;
     if (programList)
@@ -203,7 +203,7 @@ static uint32_t deleteProgram(int board, const ProgramId& id)
 uint32_t DeleteImageType(int board, uint8_t type)
 {
     ProgramList inFlash;
-    if (const uint32_t failed = readFlashIds(board, inFlash))
+    if (const uint32_t failed = readFlashProgramIds(board, inFlash))
         return failed;
     for (const ProgramId& id : inFlash) {
         if (const uint32_t failed = id.type() == type ? deleteProgram(board, id) : 0)
@@ -212,9 +212,9 @@ uint32_t DeleteImageType(int board, uint8_t type)
     return 0;
 }
 
-ProgramList programsNamedBy(const WakeupRecord& record)
+ProgramList listRecordPrograms(const WakeupRecord& record)
 {
-    return {record.initial, record.bootBios, record.sli1, record.sli2, record.sli3, record.sli4, record.expansionRom};
+    return {record.initialProgram, record.bootBios, record.sli1, record.sli2, record.sli3, record.sli4, record.expansionRom};
 }
 
 uint32_t CleanFlash(int board)
@@ -223,8 +223,8 @@ uint32_t CleanFlash(int board)
     WakeupRecord record;
     if (ReadWakeupParms(board, &record))
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    ProgramList inFlash, keep = programsNamedBy(record);
-    if (const uint32_t failed = readFlashIds(board, inFlash))
+    ProgramList inFlash, keep = listRecordPrograms(record);
+    if (const uint32_t failed = readFlashProgramIds(board, inFlash))
         return failed;
     const auto test =
         std::ranges::find_if(inFlash, [](auto& id) { return id.type() == PROGRAM_TEST && id.family() == KEPT_TEST; });
@@ -237,7 +237,7 @@ uint32_t CleanFlash(int board)
 void DeleteOldPRGs(int board, std::span<const ProgramId> keepList)
 {
     ProgramList inFlash;
-    if (readFlashIds(board, inFlash))
+    if (readFlashProgramIds(board, inFlash))
         return;
     for (const ProgramId& id : inFlash) {
         if (std::ranges::count(keepList, id)) {

@@ -13,7 +13,7 @@
 using ProgramList = std::vector<ProgramId>;
 
 // The programs that an adapter takes by its product data. Empty when these name none.
-RM_STATUS readVpdList(int board, std::string& list);
+RM_STATUS readVpdProgramList(int board, std::string& list);
 
 // What decides whether firmware fits an adapter. A download reads it once, so that it writes what it has checked.
 struct FitRules {
@@ -23,7 +23,7 @@ struct FitRules {
     uint32_t family;
     uint8_t oemFlag = 0;
     std::string vpdList;
-    bool known = false;  // else nobody can tell what fits
+    bool areComplete = false;  // else nobody can tell what fits
 };
 
 // Of the program at this offset: that it is whole, and that it was built for the adapter. Neither changes anything.
@@ -44,4 +44,4 @@ uint32_t DeleteImageType(int board, uint8_t type);
 uint32_t CleanFlash(int board);
 // Deletes all but these. Nothing when the flash cannot be read; one that cannot be deleted stays.
 void DeleteOldPRGs(int board, std::span<const ProgramId> keepList);
-ProgramList programsNamedBy(const WakeupRecord& record);
+ProgramList listRecordPrograms(const WakeupRecord& record);

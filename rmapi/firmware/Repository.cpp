@@ -11,7 +11,7 @@ static const char* withoutDirectory(const char* path)
     return slash ? slash + 1 : path;
 }
 
-RM_STATUS repositoryPathOf(const char* file, std::string& path)
+RM_STATUS buildRepositoryPath(const char* file, std::string& path)
 {
     if (!file)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -24,15 +24,15 @@ RM_STATUS repositoryPathOf(const char* file, std::string& path)
     return RM_STATUS_OK;
 }
 
-RM_STATUS repositoryNameOf(const char* file, std::string& name)
+RM_STATUS buildRepositoryName(const char* file, std::string& name)
 {
     std::string path;
-    const RM_STATUS status = repositoryPathOf(file, path);
+    const RM_STATUS status = buildRepositoryPath(file, path);
     name = withoutDirectory(path.c_str());
     return status;
 }
 
-RM_STATUS pathInRepository(const char* name, std::string& path)
+RM_STATUS resolveRepositoryName(const char* name, std::string& path)
 {
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;

@@ -14,7 +14,8 @@
 #include "rmapi/firmware/Programs.h"
 #include "rmapi/firmware/Repository.h"
 #include "rmapi/firmware/checks/Compatibility.h"
-#include "rmapi/firmware/checks/Sra.h"
+#include "rmapi/firmware/checks/Grp.h"
+#include "rmapi/firmware/checks/ImageSummary.h"
 #include "rmapi/firmware/checks/Ufi.h"
 
 // ---- The record of a file
@@ -22,7 +23,7 @@
 static ImageFile openPreferringRepository(const char* path)
 {
     std::string copy;
-    ImageFile file = openImageFile(repositoryPathOf(path, copy) == RM_STATUS_OK ? copy.c_str() : path);
+    ImageFile file = openImageFile(buildRepositoryPath(path, copy) == RM_STATUS_OK ? copy.c_str() : path);
     return file ? std::move(file) : openImageFile(path);
 }
 
@@ -32,7 +33,7 @@ RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdPro
         return RM_STATUS_ERROR_INVALID_ARG;
     if (!path || strlen(path) < SHORTEST_IMAGE_PATH || strlen(path) > LONGEST_IMAGE_PATH)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    const FileKind kind = kindByEnding(path);
+    const FileKind kind = fileKindByExtension(path);
     if (kind == KIND_UFI)
         return RM_STATUS_ERROR_INCOMP_IMAGE;
     *out = {};
@@ -62,7 +63,7 @@ namespace {
 
 class Verification {
 public:
-    Verification(const HBA_NAME& port, const char* path, const PortQuestions& ask)
+    Verification(const HBA_NAME& port, const char* path, const PortQueries& ask)
         : m_port(port), m_path(path), m_ask(ask)
     {
     }
@@ -82,7 +83,7 @@ private:
 
     const HBA_NAME m_port;
     const char* const m_path;
-    const PortQuestions& m_ask;
+    const PortQueries& m_ask;
     uint32_t m_block[1024] = {};
     RM_STATUS m_untold = RM_STATUS_OK;  // why a capability could not be told
 };
@@ -91,8 +92,8 @@ private:
 bool Verification::reads(uint32_t tag, uint32_t wanted)
 {
     uint32_t value = !wanted;
-    const RM_STATUS status = m_ask.feature(tag, &value);
-    if (status != RM_STATUS_OK && !meansNo(status))
+    const RM_STATUS status = m_ask.readFeature(tag, &value);
+    if (status != RM_STATUS_OK && !isNotSupportedByRemote(status))
         m_untold = status;
     return status == RM_STATUS_OK && value == wanted;
 }
@@ -102,8 +103,8 @@ RM_STATUS Verification::logged(RM_STATUS status, const char* note) const
 {
     if (status != RM_STATUS_OK)
         CRM_SystemLog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %s. %s %s.",
-                      portText(m_port).c_str(), fileText(m_path), std::to_string(static_cast<int32_t>(status)).c_str(),
-                      statusText(status).c_str(), note);
+                      portText(m_port).c_str(), fileNameAfterBackslash(m_path),
+                      std::to_string(static_cast<int32_t>(status)).c_str(), statusText(status).c_str(), note);
     return status;
 }
 
@@ -125,7 +126,7 @@ RM_STATUS Verification::readAttributes()
     constexpr int ATTEMPTS = 60;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
         uint32_t size = sizeof m_block;
-        const RM_STATUS status = m_ask.attributes(reinterpret_cast<RM_AttributeBlock*>(m_block), &size);
+        const RM_STATUS status = m_ask.readAttributes(reinterpret_cast<RM_AttributeBlock*>(m_block), &size);
         if (status != RM_STATUS_ERROR_HBA_BUSY)
             return logged(status);
         trace(TRACE_SEMAPHORE, "[RM_VerifyFirmwareA] ADAPTER_BUSY: RetryCount=%d", attempt);
@@ -139,7 +140,7 @@ RM_STATUS Verification::readList(const AttributeValues& attributes, int board, s
 {
     constexpr size_t LONGEST_LIST = 255;
     list = attributes.text(VpdV3Text).substr(0, LONGEST_LIST);
-    return list.empty() && board >= 0 ? readVpdList(board, list) : RM_STATUS_OK;
+    return list.empty() && board >= 0 ? readVpdProgramList(board, list) : RM_STATUS_OK;
 }
 
 RM_STATUS Verification::bySra(const AttributeValues& attributes, int board)
@@ -157,7 +158,7 @@ RM_STATUS Verification::bySra(const AttributeValues& attributes, int board)
         return logged(m_untold);
     const RM_STATUS status = GetSra(m_path, family, &sra, list.c_str(), &verdict);
     trace(TRACE_ADAPTER, "%s(HbaType:0x%x, fVerified:0x%x, vpdProgType: %s)\n",
-          status ? m_ask.readerFailed : "[RM_VerifyFirmwareA] RM_GetSra == RM_STATUS_OK: ", family, verdict,
+          status ? m_ask.sraFailedText : "[RM_VerifyFirmwareA] RM_GetSra == RM_STATUS_OK: ", family, verdict,
           list.c_str());
     if (status != RM_STATUS_OK || verdict == LISTED)
         return logged(status);
@@ -171,7 +172,7 @@ RM_STATUS Verification::bySra(const AttributeValues& attributes, int board)
 
 RM_STATUS Verification::run(int board)
 {
-    const bool converged = m_ask.knowsConverged && has(FEATURE_CNA);
+    const bool converged = m_ask.distinguishesConverged && has(FEATURE_CNA);
     const ObjectCheck checkObject = findObjectCheck(converged);
     if (reads(converged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, 0))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -187,7 +188,7 @@ RM_STATUS Verification::run(int board)
     const AttributeValues attributes(m_block, sizeof m_block);
     if (!converged)
         return bySra(attributes, board);
-    const std::optional<uint32_t> device = attributes.find(DeviceId);
+    const std::optional<uint32_t> device = attributes.find32(DeviceId);
     if (!device)
         return RM_STATUS_ERROR_HBA_BUSY;
     return logged(VerifyCNAFirmware(*device, attributes.number(VendorId), attributes.number(SubsystemDeviceId),
@@ -196,7 +197,7 @@ RM_STATUS Verification::run(int board)
 
 }  // namespace
 
-RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQuestions& ask)
+RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQueries& queries)
 {
     if (!IsDovoveHBA(&port))
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
@@ -204,7 +205,7 @@ RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQuest
     trace(TRACE_ADAPTER, "\n[RM_VerifyFirmwareA] Begin firmware verification: board %d\n", board);
     if (!path || !*path)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    if (const RM_STATUS ended = ask.first ? ask.first() : 0)
+    if (const RM_STATUS ended = queries.first ? queries.first() : 0)
         return ended == RM_STATUS_ERROR_HW_NOT_SUPPORTED ? RM_STATUS_OK : ended;
-    return Verification(port, path, ask).run(board);
+    return Verification(port, path, queries).run(board);
 }

@@ -6,13 +6,13 @@
 #include "RmAttributes.h"
 
 // How a verification learns of the port.
-struct PortQuestions {
+struct PortQueries {
     std::function<RM_STATUS()> first;  // anything but 0 ends it; 248 with 0
-    std::function<RM_STATUS(uint32_t tag, uint32_t* value)> feature;
-    std::function<RM_STATUS(RM_AttributeBlock* block, uint32_t* size)> attributes;
-    bool knowsConverged;       // functions of converged adapters are told apart
-    const char* readerFailed;  // for the trace
+    std::function<RM_STATUS(uint32_t tag, uint32_t* value)> readFeature;
+    std::function<RM_STATUS(RM_AttributeBlock* block, uint32_t* size)> readAttributes;
+    bool distinguishesConverged;       // functions of converged adapters are told apart
+    const char* sraFailedText;  // for the trace
 };
 
 // As RM_VerifyFirmwareA.
-RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQuestions& ask);
+RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQueries& queries);

@@ -1,14 +1,14 @@
 // Downloads from the repository. No dispatcher has made the file's name there, so these do.
 #include "RmFirmware.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/fcoechip/ChipFirmware.h"
 #include "rmapi/firmware/Download.h"
 #include "rmapi/firmware/Repository.h"
-#include "rmapi/firmware/chip/ChipFirmware.h"
 
 RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* file, uint32_t)
 {
     std::string path;
-    if (const RM_STATUS refused = repositoryPathOf(file, path))
+    if (const RM_STATUS refused = buildRepositoryPath(file, path))
         return refused;
     return RMDL_DownloadFirmware(&port, path.c_str());
 }
@@ -16,7 +16,7 @@ RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* file, uint32_t)
 RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* file, uint32_t flags)
 {
     std::string path;
-    if (const RM_STATUS refused = repositoryPathOf(file, path))
+    if (const RM_STATUS refused = buildRepositoryPath(file, path))
         return refused;
     const int board = RizGetBoardNumber(&port);
     if (board < 0)

@@ -7,10 +7,10 @@
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
 {
     return verifyFirmware(port, path,
-                          {.feature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
-                           .attributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
-                           .knowsConverged = true,
-                           .readerFailed = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
+                          {.readFeature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
+                           .readAttributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
+                           .distinguishesConverged = true,
+                           .sraFailedText = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
 }
 
 RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)

@@ -1,7 +1,7 @@
 #include "rmapi/reports/Adapters.h"
 
 #include "rmapi/reports/records/Asking.h"
-#include "rmapi/reports/sections/Identity.h"
+#include "rmapi/reports/subjects/Identity.h"
 
 namespace report {
 

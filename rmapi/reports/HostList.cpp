@@ -7,7 +7,7 @@
 #include "rmapi/reports/Gathering.h"
 #include "rmapi/reports/HostLines.h"
 #include "rmapi/reports/records/Asking.h"
-#include "rmapi/reports/sections/Identity.h"
+#include "rmapi/reports/subjects/Identity.h"
 
 namespace report {
 
@@ -42,12 +42,12 @@ static uint32_t functionFlags(const AttributeValues& values)
 static std::optional<FoundPort> describePort(const HBA_NAME& name, _HOSTINFO& host)
 {
     FoundPort port{.vnTagFeature = hasFeature(host, name, FEATURE_BRONDEL)};
-    Block block(host, RM_GetDiscoveryAttributes, name);
+    AttributeReply block(host, RM_GetDiscoveryAttributes, name);
     if (block.status() == RM_STATUS_ERROR_NOT_SUPPORTED)
-        block = Block(host, RM_GetHBAAttributes, name);
+        block = AttributeReply(host, RM_GetHBAAttributes, name);
     const AttributeValues values = block.values();
-    const auto family = values.find(FamilyCode);
-    if (!block.describesAdapter() || !values.findText(HostName) || !values.findText(Manufacturer) || !family)
+    const auto family = values.find32(FamilyCode);
+    if (!block.hasAdapterAttributes() || !values.findText(HostName) || !values.findText(Manufacturer) || !family)
         return std::nullopt;
 
     HBA_info_v3& info = port.info;
@@ -61,7 +61,7 @@ static std::optional<FoundPort> describePort(const HBA_NAME& name, _HOSTINFO& ho
     info.physicalPort = uint16_t(values.number(CnaHbaAttr559));
     info.pciFunction = uint16_t(values.number(PciFunctionNumber));
     info.functionFlags = functionFlags(values);
-    const auto model = values.find(VpdModelName);
+    const auto model = values.find32(VpdModelName);
     port.adapterName = (model ? adapterTypeName(*model) : std::nullopt).value_or("Unknown");
     return port;
 }
@@ -69,12 +69,12 @@ static std::optional<FoundPort> describePort(const HBA_NAME& name, _HOSTINFO& ho
 void GetHostInfo(_HOSTINFO& host)
 {
     constexpr uint32_t USUAL_PORTS = 256;
-    const Listing<RM_NodeAddrList, HBA_NAME> names(USUAL_PORTS,
-                                                   [&](auto* list) { return RM_GetAllNodeAddr(host.address, list); });
+    const ListReply<RM_NodeAddrList, HBA_NAME> names(USUAL_PORTS,
+                                                     [&](auto* list) { return RM_GetAllNodeAddr(host.address, list); });
     if (names.status() != RM_STATUS_OK)
         return;
     host.hostName = host.listedName;
-    host.listedPorts = names.entries().size();
+    host.reportedPortCount = names.entries().size();
     for (const HBA_NAME& port : names)
         if (auto found = describePort(port, host))
             host.foundPorts.push_back(std::move(*found));
@@ -100,10 +100,10 @@ static Lines linesOf(const char* fileName)
 
 static void addListedHosts(Record& site)
 {
-    for (const std::string& line : linesOf(HOST_LIST_NAME))
+    for (const std::string& line : linesOf(HOST_LIST_FILE_NAME))
         if (const auto host = ParseHostNameAndIP(line))
             addListedHost(site, *host, false);
-    for (const std::string& line : linesOf(CIM_HOSTS_NAME)) {
+    for (const std::string& line : linesOf(CIM_HOSTS_FILE_NAME)) {
         const auto credentials = NewParseCimHostEntry(line);
         const auto host = credentials ? ParseCIMHostNameAndIP(line) : std::nullopt;
         if (!host)
@@ -204,7 +204,7 @@ size_t GetHostList(Record& site)
     size_t ports = addLocalPorts(site);
     CHbaList hosts;
     for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts)) {
-        ports += host.listedPorts;
+        ports += host.reportedPortCount;
         createAdapters(host);
         hosts.AddEntry(&host);
     }

@@ -22,7 +22,7 @@ try {
 RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format)
 {
     // The counter and the log are the process's. A report may take long, so no fork waits for it.
-    static constinit ProcessWide<std::mutex, InChild::BeginsAnew> oneAtATime;
+    static constinit ProcessWide<std::mutex, AfterFork::Recreate> oneAtATime;
     const std::lock_guard lock(oneAtATime.get());
     const RM_STATUS status = writeReport(fileName, format);
     gPortCount.Init();

@@ -128,7 +128,7 @@ RM_STATUS GetCurrentPersistentBindings(HBA_NAME port, HBA_HANDLE handle, RM_Bind
 
 RM_STATUS SetPersistentBindingsImmediate(HBA_NAME port, RM_BindingList* list)
 {
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     uint32_t type = 0;

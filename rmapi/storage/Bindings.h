@@ -6,7 +6,7 @@
 #pragma once
 
 #include "RmBindings.h"
-#include "rmapi/adapters/boards/HbaApi.h"
+#include "rmapi/adapters/boards/HbaApiHelpers.h"
 
 // ---- Binding methods: bits of RM_BindingSupport, with at most one method, and with or without BIND_AUTOMAP
 

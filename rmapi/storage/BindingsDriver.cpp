@@ -163,7 +163,7 @@ constexpr std::string_view SCSI_HOST_PREFIX = "/sys/class/scsi_host/host";
 
 struct LocalPort {
     char deviceName[256];
-    TargetNames targetNames;
+    TargetNameFormat targetNames;
     int scsiHost = -1;         // -1 if targets have no device names in sysfs
     SysfsTargets hostTargets;  // of scsiHost
 };
@@ -179,9 +179,9 @@ RM_STATUS readLocalPort(const HBA_NAME& port, uint32_t driverType, LocalPort& lo
             return failed;
     }
     const DriverTraits* driver = findDriverTraits(driverType);
-    local.targetNames = driver ? driver->targetNames : TargetNames::None;
+    local.targetNames = driver ? driver->targetNameFormat : TargetNameFormat::None;
     copyText(local.deviceName, attributes.OSDeviceName);
-    if (local.targetNames == TargetNames::DeviceTree &&
+    if (local.targetNames == TargetNameFormat::DeviceTree &&
         std::string_view(local.deviceName).starts_with(SCSI_HOST_PREFIX))
         local.scsiHost = atoi(local.deviceName + SCSI_HOST_PREFIX.size());
     return RM_STATUS_OK;
@@ -224,10 +224,10 @@ void setDeviceName(const LocalPort& local, const KdlBinding& binding, RM_NodeInf
         copyText(entry.OSDeviceName, local.deviceName);
     else if (local.scsiHost >= 0)
         setSysfsDeviceName(local, binding, entry);
-    else if (local.targetNames == TargetNames::DiskNode)
+    else if (local.targetNames == TargetNameFormat::DiskNode)
         snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s/sd@%d,%d", local.deviceName, entry.pathID,
                  entry.targetID);
-    else if (local.targetNames != TargetNames::None)
+    else if (local.targetNames != TargetNameFormat::None)
         snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s%d,%d", local.deviceName, entry.pathID,
                  entry.targetID);
 }

@@ -11,7 +11,7 @@ enum class Bindings {
 };
 
 // How the operating system builds a target's device name from the name of the local port.
-enum class TargetNames {
+enum class TargetNameFormat {
     None,
     Appended,    // "PORT0,3"
     DiskNode,    // "PORT/sd@0,3"
@@ -21,7 +21,7 @@ enum class TargetNames {
 struct DriverTraits {
     uint32_t type;
     Bindings bindings;
-    TargetNames targetNames;
+    TargetNameFormat targetNameFormat;
     uint32_t maxTarget;  // highest SCSI target number
     bool hasSeveralBuses;
     bool reportsLunNames;  // the HBA API reports the device names of LUNs

@@ -70,7 +70,7 @@ std::optional<uint64_t> lastBlockOf(const LunCapacity& capacity)
 RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* entries, uint32_t* count,
                              uint16_t* used, uint16_t size)
 {
-    CallersBlock block(entries, count, used, size);
+    CallerBlockWriter block(entries, count, used, size);
     if (IsTargetModeUsingWWN(&port))
         return RM_STATUS_ERROR_TARGET_MODE;
 
@@ -85,9 +85,9 @@ RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, vo
     LunCapacity capacity;
     const bool isDisk = hasInquiryData && (inquiry.bytes[0] & DEVICE_TYPE_MASK) == DEVICE_TYPE_DISK;
     if (!isDisk || !block.ok() || !readCapacity(port, target, fcpLun, capacity))
-        return block.end();
+        return block.finalStatus();
     block.binary(LunCapacityData, &capacity, sizeof capacity);
-    const RM_STATUS status = block.end();
+    const RM_STATUS status = block.finalStatus();
     // The next two attributes only repeat values of LunCapacityData. So it is no error if they do not fit.
     block.number32(LunBlockLength, loadBe<uint32_t>(&capacity.blockLength));
     if (const std::optional<uint64_t> lastBlock = lastBlockOf(capacity))

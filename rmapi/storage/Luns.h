@@ -123,9 +123,9 @@ RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t minSize, co
 enum class ScsiData { Sense, Inquiry, Capacity, LunList };
 
 // The data that a target returned. If their end was lost on the way, "arrived" is less than "length".
-struct ScsiAnswer {
+struct ReceivedScsiData {
     const void* bytes;
-    size_t arrived;
+    size_t receivedLength;
     size_t length;
 };
 struct ScsiBuffer {
@@ -139,11 +139,11 @@ struct ScsiBuffer {
 // - truncatedStatus if the buffer is too small and contains only the beginning of the answer
 // - RM_STATUS_ERROR_BAD_DATA if the answer is empty, or lacks a part that the buffer has space for. The buffer then
 //   stays unchanged.
-RM_STATUS deliver(ScsiData kind, const ScsiAnswer& answer, const ScsiBuffer& buffer,
+RM_STATUS copyScsiData(ScsiData kind, const ReceivedScsiData& answer, const ScsiBuffer& buffer,
                   RM_STATUS fullStatus = RM_STATUS_OK, RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
 // Converts the buffer size of a public function, which is signed, to an unsigned size. A negative size becomes 0.
-inline uint32_t roomOf(int32_t size)
+inline uint32_t toUnsignedSize(int32_t size)
 {
     return size < 0 ? 0 : uint32_t(size);
 }

@@ -54,7 +54,7 @@ RM_STATUS CachedNames::refresh(const HBA_NAME& port)
 {
     constexpr uint32_t EXPECTED_COUNT = 32;
     m_names.clear();
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     uint32_t type = 0;
@@ -106,7 +106,7 @@ RM_STATUS CachedNames::find(const HBA_NAME& port, const HBA_NAME& target, uint64
 
 // A thread can hold the lock of CachedNames for a long time, while it reads an adapter. So fork() does not wait for
 // this lock. Instead, a forked child begins with an empty cache and a new lock.
-static ProcessWide<CachedNames, InChild::BeginsAnew> gCachedNames;
+static ProcessWide<CachedNames, AfterFork::Recreate> gCachedNames;
 
 RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int forceRefresh)
 {
@@ -124,11 +124,11 @@ SysfsTargets readSysfsTargets(int host, bool withPortNames)
 {
     SysfsTargets targets;
     const std::string hostDirectory = "/sys/class/fc_host/host" + std::to_string(host) + "/device";
-    for (const std::string& remotePort : directoryEntries(hostDirectory.c_str())) {
+    for (const std::string& remotePort : listDirectory(hostDirectory.c_str())) {
         if (!remotePort.starts_with("rport-"))
             continue;
         const std::string remotePortDirectory = "/sys/class/fc_remote_ports/" + remotePort;
-        for (const std::string& deviceEntry : directoryEntries((remotePortDirectory + "/device").c_str()))
+        for (const std::string& deviceEntry : listDirectory((remotePortDirectory + "/device").c_str()))
             if (deviceEntry.starts_with("target"))
                 targets.byScsiTarget.emplace(deviceEntry, remotePort);
         char portNameText[24];

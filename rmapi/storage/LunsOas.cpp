@@ -30,7 +30,7 @@ RM_STATUS findOasBoard(const HBA_NAME& port, int& board)
     if (board < 0)
         return RM_STATUS_ERROR_WWN_FORMAT;
     KdlDrvInfo info;
-    if (readDriver(board, info) != KDL_OK)
+    if (readDriverRecord(board, info) != KDL_OK)
         return RM_STATUS_ERROR;
     return info.features & KDL_FEATURE_OAS ? RM_STATUS_OK : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }

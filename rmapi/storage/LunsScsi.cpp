@@ -25,28 +25,28 @@ static constexpr uint32_t SHORT_CAPACITY_SIZE = offsetof(LunCapacity, lastBlock6
 
 // Returns whether a part of the answer is missing that the caller's buffer has space for. The caller would have no way
 // to detect this.
-static bool isIncomplete(ScsiData kind, const ScsiAnswer& answer, uint32_t bufferSize)
+static bool isIncomplete(ScsiData kind, const ReceivedScsiData& answer, uint32_t bufferSize)
 {
-    if (answer.arrived == 0 || (answer.length <= bufferSize && answer.arrived < answer.length))
+    if (answer.receivedLength == 0 || (answer.length <= bufferSize && answer.receivedLength < answer.length))
         return true;
-    ByteReader data(answer.bytes, answer.arrived);
+    ByteReader data(answer.bytes, answer.receivedLength);
     const uint32_t firstWord = data.u32be();
     if (kind == ScsiData::LunList) {
         // The first word is the length of the list. If the buffer is large enough for this length, the caller reads all
         // LUNs from it.
         const uint64_t listSize = uint64_t{firstWord} + SCSI_LUN_LIST_HEADER_SIZE;
-        return !data.ok() || (listSize <= bufferSize && answer.arrived < listSize);
+        return !data.ok() || (listSize <= bufferSize && answer.receivedLength < listSize);
     }
-    const bool has64Bits = firstWord == LAST_BLOCK_NEEDS_64_BITS && answer.arrived > SHORT_CAPACITY_SIZE;
-    return kind == ScsiData::Capacity && (data.u32be() == 0 || (has64Bits && answer.arrived < sizeof(LunCapacity)));
+    const bool has64Bits = firstWord == LAST_BLOCK_NEEDS_64_BITS && answer.receivedLength > SHORT_CAPACITY_SIZE;
+    return kind == ScsiData::Capacity && (data.u32be() == 0 || (has64Bits && answer.receivedLength < sizeof(LunCapacity)));
 }
 
-RM_STATUS deliver(ScsiData kind, const ScsiAnswer& answer, const ScsiBuffer& buffer, RM_STATUS fullStatus,
+RM_STATUS copyScsiData(ScsiData kind, const ReceivedScsiData& answer, const ScsiBuffer& buffer, RM_STATUS fullStatus,
                   RM_STATUS truncatedStatus)
 {
     if (isIncomplete(kind, answer, buffer.size))
         return RM_STATUS_ERROR_BAD_DATA;
-    const size_t size = std::min<size_t>(answer.arrived, buffer.size);
+    const size_t size = std::min<size_t>(answer.receivedLength, buffer.size);
     memmove(buffer.bytes, answer.bytes, size);
     if (kind != ScsiData::LunList)
         memset(static_cast<uint8_t*>(buffer.bytes) + size, 0, buffer.size - size);
@@ -83,7 +83,7 @@ RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* 
 {
     if (const RM_STATUS failed = checkCommand(port, response, length, SCSI_INQUIRY_SIZE, sense, senseLength))
         return failed;
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     uint8_t data[SCSI_INQUIRY_SIZE] = {UNTOUCHED};
@@ -93,7 +93,7 @@ RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* 
     if (status != HBA_STATUS_OK)
         return finishFailedCommand(status, senseData, sense, senseLength);
     const size_t arrived = data[0] == UNTOUCHED ? 0 : sizeof data;
-    return deliver(ScsiData::Inquiry, {data, arrived, arrived}, {response, length});
+    return copyScsiData(ScsiData::Inquiry, {data, arrived, arrived}, {response, length});
 }
 
 RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity, uint32_t length,
@@ -101,7 +101,7 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
 {
     if (const RM_STATUS failed = checkCommand(port, capacity, length, sizeof *capacity, sense, senseLength))
         return failed;
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     uint8_t data[32] = {};
@@ -112,7 +112,7 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
     if (status != HBA_STATUS_OK)
         return finishFailedCommand(status, senseData, sense, senseLength);
     const size_t arrived = lastByte == UNTOUCHED ? 0 : SHORT_CAPACITY_SIZE;
-    if (const RM_STATUS failed = deliver(ScsiData::Capacity, {data, arrived, arrived}, {capacity, sizeof *capacity}))
+    if (const RM_STATUS failed = copyScsiData(ScsiData::Capacity, {data, arrived, arrived}, {capacity, sizeof *capacity}))
         return failed;
     // If the second command fails, capacity stays unchanged.
     if (capacity->lastBlock == LAST_BLOCK_NEEDS_64_BITS)
@@ -131,7 +131,7 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
         rm_printf("\nLRM_ScsiReportLUNs: Malloc error");
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     }
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     // Any value is possible in the last byte of a list. So if this byte still equals the filler, the list is read again
@@ -236,7 +236,7 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
     if (response.status == GOOD) {
         const LunCapacity answer{LAST_BLOCK_NEEDS_64_BITS, data.blockLength, data.lastBlock};
         const size_t arrived = dataLength < offsetof(LongCapacity, reserved) ? 0 : sizeof answer;
-        if (const RM_STATUS failed = deliver(ScsiData::Capacity, {&answer, arrived, sizeof answer}, {capacity, length}))
+        if (const RM_STATUS failed = copyScsiData(ScsiData::Capacity, {&answer, arrived, sizeof answer}, {capacity, length}))
             return failed;
         if (tracing(TRACE_DETAIL))
             LogMessage2(LogFp, "GetExtScsiReadCapacity:  block len %s num blocks %s",
@@ -267,7 +267,7 @@ static RM_STATUS finishVirtualPortCommand(int result, ScsiData kind, const ScsiB
     if (received == 0 && senseReceived != 0)
         return RM_STATUS_ERROR_CHECK_CONDITION;
     const uint32_t arrived = std::min(received, response.size);
-    return deliver(kind, {response.bytes, arrived, arrived}, response);
+    return copyScsiData(kind, {response.bytes, arrived, arrived}, response);
 }
 
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,

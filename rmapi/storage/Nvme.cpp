@@ -36,7 +36,7 @@ bool readAttribute(const std::string& path, std::string& text)
 
 std::vector<std::string> listSortedEntries(const std::string& directory)
 {
-    std::vector<std::string> names = directoryEntries(directory.c_str());
+    std::vector<std::string> names = listDirectory(directory.c_str());
     std::sort(names.begin(), names.end());
     return names;
 }

@@ -32,7 +32,7 @@ RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const c
     });
     if (entry == entries.end()) {
         trace(TRACE_DETAIL, "[RIZ_GetCtrlID]: ERROR: Subsystem not found. subsystem NQN=%s, WWPN=%s", nqn,
-              upperCase(nameText(target)).c_str());
+              upperCase(formatWwn(target)).c_str());
         return RM_STATUS_ERROR_NVME_NO_SUBSYSTEM;
     }
     *controllerId = entry->controllerId;

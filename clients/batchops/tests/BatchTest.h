@@ -8,9 +8,9 @@
 #include "RmAttributes.h"
 #include "RmLibrary.h"
 #include "boe.h"
-#include "platform/images/Images.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/images/Images.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/TestFolder.h"
 
 using namespace std::chrono_literals;
 
@@ -29,11 +29,11 @@ public:
     Batch(BoeJobType type, const std::string& file) : m_type(type)
     {
         EXPECT_EQ(BOE_CreateBatchJob(type, file.c_str(), &id), BOE_RSLT_SUCCESS);
-        listen(true);
+        setCallbackEnabled(true);
     }
     ~Batch() { BOE_CloseBatchJob(id); }
 
-    void listen(bool on) { BOE_RegisterCallBack(id, on ? callback : nullptr, this); }
+    void setCallbackEnabled(bool on) { BOE_RegisterCallBack(id, on ? callback : nullptr, this); }
     // Only drivers up to version 7 keep parameters for single ports.
     BOE_RESULT add(const std::string& host, HBA_NAME port, HBA_NAME address = {}, int32_t global = 1) const
     {
@@ -43,7 +43,7 @@ public:
     }
 
     // Executes it, to its end.
-    void run()
+    void runToEnd()
     {
         {
             const std::lock_guard lock(m_lock);
@@ -55,7 +55,7 @@ public:
     bool waitFor(BOE_CALLBACK_REASON reason, size_t count = 1)
     {
         std::unique_lock lock(m_lock);
-        return m_change.wait_for(lock, 1000s, [&] { return countOf(m_events, reason) >= count; });
+        return m_change.wait_for(lock, 1000s, [&] { return countEvents(m_events, reason) >= count; });
     }
 
     std::vector<Event> events() const
@@ -63,9 +63,9 @@ public:
         const std::lock_guard lock(m_lock);
         return m_events;
     }
-    size_t count(BOE_CALLBACK_REASON reason) const { return countOf(events(), reason); }
+    size_t count(BOE_CALLBACK_REASON reason) const { return countEvents(events(), reason); }
     // "102", "105=194": the reasons of a host, with the statuses that are not 0.
-    Texts of(const std::string& host) const
+    Texts formatHostReasons(const std::string& host) const
     {
         Texts texts;
         for (const Event& event : events())
@@ -77,10 +77,10 @@ public:
 
     uint32_t id = 0;
     // Both run in the callback: before the event can be seen here, and after.
-    std::function<void(const Event&)> beforeKept = [](const Event&) {}, whenHeard = beforeKept;
+    std::function<void(const Event&)> beforeRecorded = [](const Event&) {}, afterRecorded = beforeRecorded;
 
 private:
-    static size_t countOf(const std::vector<Event>& events, BOE_CALLBACK_REASON reason)
+    static size_t countEvents(const std::vector<Event>& events, BOE_CALLBACK_REASON reason)
     {
         return size_t(std::ranges::count(events, reason, &Event::reason));
     }
@@ -98,13 +98,13 @@ private:
         } else if (record) {
             event = {reason, record->hostName, record->hbaAddress, record->status};
         }
-        batch.beforeKept(event);
+        batch.beforeRecorded(event);
         {
             const std::lock_guard lock(batch.m_lock);
             batch.m_events.push_back(event);
             batch.m_change.notify_all();
         }
-        batch.whenHeard(event);
+        batch.afterRecorded(event);
     }
 
     const BoeJobType m_type;
@@ -118,16 +118,16 @@ protected:
     BatchTest() { EXPECT_EQ(RM_InitLib(), 0u); }
     ~BatchTest() override { RM_ExitLib(); }
 
-    static std::string versionOf(HBA_NAME host, HBA_NAME port)
+    static std::string readFirmwareVersion(HBA_NAME host, HBA_NAME port)
     {
         uint32_t block[2048], size = sizeof block;
         uint16_t length = 0;
         EXPECT_EQ(RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size), 0u);
         return static_cast<const char*>(RM_GetAttributeValue(block, FirmwareVersion, &length, nullptr));
     }
-    std::string parameters(const std::vector<std::string>& entries) const
+    std::string writeParameterFile(const std::vector<std::string>& entries) const
     {
-        return folder.write("settings.dpv", sim::image::dpv(entries));
+        return folder.write("settings.dpv", sim::image::createDpvFile(entries));
     }
 
     TestFolder folder;

@@ -1,7 +1,7 @@
 // run: simhost --scenario small_host.scn --net batch-orders=10.182.0.1 --speed 10
 // Jobs one after the other whose files share a name.
 #include "clients/batchops/tests/BatchTest.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/testing/TestAgent.h"
 
 using FileNameOrders = BatchTest;
 
@@ -21,17 +21,16 @@ TEST_F(FileNameOrders, EachJobWritesItsOwnFileInWhateverOrderTheyAreMadeCopyAndE
             const std::string version = "14.2." + std::to_string(round) + (name == 'A' ? ".1" : ".2");
             switch (++steps[name]) {
                 case 1:
-                    job.emplace(
-                        BOE_JOB_FIRMWARE,
-                        (name == 'A' ? folder : secondFolder).write("new.grp", sim::image::grp(0xE200, version)));
+                    job.emplace(BOE_JOB_FIRMWARE, (name == 'A' ? folder : secondFolder)
+                                                      .write("new.grp", sim::image::createGrpImage(0xE200, version)));
                     job->add("other", THERE, agent.host());
                     break;
                 case 2:
                     EXPECT_EQ(BOE_PreExecuteBatchJob(job->id, 1), BOE_RSLT_SUCCESS);
                     break;
                 default:
-                    job->run();
-                    EXPECT_EQ(versionOf(agent.host(), THERE), version) << name;
+                    job->runToEnd();
+                    EXPECT_EQ(readFirmwareVersion(agent.host(), THERE), version) << name;
             }
         }
     }

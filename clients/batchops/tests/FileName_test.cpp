@@ -7,7 +7,7 @@
 
 #include "RmFirmware.h"
 #include "clients/batchops/tests/BatchTest.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/testing/TestAgent.h"
 
 namespace {
 
@@ -21,24 +21,27 @@ class FileNames : public BatchTest {
 protected:
     static std::string firmware(const TestFolder& folder, const std::string& version, size_t size = 4096)
     {
-        return folder.write("new.grp", sim::image::grp(0xE200, version, size));
+        return folder.write("new.grp", sim::image::createGrpImage(0xE200, version, size));
     }
     void addBoth(const Batch& batch) const
     {
         EXPECT_EQ(batch.add(BOE_LOCAL_HOST, here), BOE_RSLT_SUCCESS);
         EXPECT_EQ(batch.add("other", THERE, agent.host()), BOE_RSLT_SUCCESS);
     }
-    std::vector<std::string> versions() const { return {versionOf({}, here), versionOf(agent.host(), THERE)}; }
+    std::vector<std::string> versions() const
+    {
+        return {readFirmwareVersion({}, here), readFirmwareVersion(agent.host(), THERE)};
+    }
 
     // How many requests have brought files there.
     static size_t fileRequests(const sim::TestAgent& agent)
     {
-        std::istringstream opcodes(agent.ask("opcodes"));
+        std::istringstream opcodes(agent.query("opcodes"));
         return size_t(std::count(std::istream_iterator<std::string>(opcodes), {}, "133"));
     }
 
     const TestFolder secondFolder;
-    const HBA_NAME here = nameOf(port(0xE200));
+    const HBA_NAME here = wwpnOf(port(0xE200));
     const sim::TestAgent agent{"batch-names=10.180.0.2", "", "storage_2.scn"};
 };
 
@@ -49,7 +52,7 @@ TEST_F(FileNames, AJobThatIsMadeDuringTheDownloadOfAnotherFileWaitsForItsTurn)
     Batch first(BOE_JOB_FIRMWARE, firmware(folder, "14.2.0.1"));
     addBoth(first);
     std::promise<void> release;
-    first.whenHeard = [&, released = release.get_future().share()](const Batch::Event& event) {
+    first.afterRecorded = [&, released = release.get_future().share()](const Batch::Event& event) {
         if (event.reason == BOE_CB_FWDL_START)
             released.wait();
     };
@@ -68,13 +71,13 @@ TEST_F(FileNames, AJobThatIsMadeDuringTheDownloadOfAnotherFileWaitsForItsTurn)
     release.set_value();
     ASSERT_TRUE(first.waitFor(BOE_CB_JOB_DONE));
     EXPECT_THAT(versions(), ElementsAre("14.2.0.1", "14.2.0.1"));
-    second.run();
+    second.runToEnd();
     EXPECT_THAT(versions(), ElementsAre("14.2.0.2", "14.2.0.2"));
 
     std::filesystem::remove(folder.path("new.grp"));
-    first.run();
-    EXPECT_THAT(first.of("other"), ElementsAre("102", "105=1"));
-    EXPECT_THAT(first.of(BOE_LOCAL_HOST), ElementsAre("102", "105=1"));
+    first.runToEnd();
+    EXPECT_THAT(first.formatHostReasons("other"), ElementsAre("102", "105=1"));
+    EXPECT_THAT(first.formatHostReasons(BOE_LOCAL_HOST), ElementsAre("102", "105=1"));
     EXPECT_THAT(versions(), ElementsAre("14.2.0.2", "14.2.0.2")) << "its file is gone, and another's is not written";
 }
 
@@ -92,20 +95,20 @@ TEST_F(FileNames, EachHostGetsOneCopyAlsoWhenItIsAddedLater)
     another.add(BOE_LOCAL_HOST, here);
     std::latch both(2);
     std::atomic<bool> meet = true;
-    one.whenHeard = another.whenHeard = [&](const Batch::Event& event) {
+    one.afterRecorded = another.afterRecorded = [&](const Batch::Event& event) {
         if (event.reason == BOE_CB_FWDL_START && meet)
             both.arrive_and_wait();
     };
     ASSERT_EQ(BOE_ExecuteBatchJob(another.id), BOE_RSLT_SUCCESS);
-    one.run();
+    one.runToEnd();
     ASSERT_TRUE(another.waitFor(BOE_CB_JOB_DONE));
     EXPECT_THAT(versions(), ElementsAre("14.2.0.1", "14.2.0.1"));
 
     meet = false;
     one.add("late", THERE, late.host());
-    one.run();
-    EXPECT_THAT(one.of("late"), ElementsAre("102", "103"));
-    EXPECT_EQ(versionOf(late.host(), THERE), "14.2.0.1");
+    one.runToEnd();
+    EXPECT_THAT(one.formatHostReasons("late"), ElementsAre("102", "103"));
+    EXPECT_EQ(readFirmwareVersion(late.host(), THERE), "14.2.0.1");
     EXPECT_EQ(fileRequests(agent), requestsOfACopy);
     EXPECT_EQ(fileRequests(late), 2 * requestsOfACopy);
 }
@@ -117,15 +120,15 @@ TEST_F(FileNames, TwoHostNamesOfOneAgentGetTwoWholeCopies)
     batch.add("one name", THERE, agent.host());
     batch.add("another", OTHER_KIND, agent.host());
     std::latch both(2);
-    batch.whenHeard = [&](const Batch::Event& event) {
+    batch.afterRecorded = [&](const Batch::Event& event) {
         if (event.reason == BOE_CB_COPY_START)
             both.arrive_and_wait();
     };
-    batch.run();
-    EXPECT_THAT(batch.of("one name"), ElementsAre("106", "107", "102", "103"));
-    EXPECT_THAT(batch.of("another"), ElementsAre("106", "107", "102", "105=194"));
-    EXPECT_TRUE(agent.ask("file new.grp") == contentOf(file));
-    EXPECT_EQ(versionOf(agent.host(), THERE), "14.2.0.1");
+    batch.runToEnd();
+    EXPECT_THAT(batch.formatHostReasons("one name"), ElementsAre("106", "107", "102", "103"));
+    EXPECT_THAT(batch.formatHostReasons("another"), ElementsAre("106", "107", "102", "105=194"));
+    EXPECT_TRUE(agent.query("file new.grp") == contentOf(file));
+    EXPECT_EQ(readFirmwareVersion(agent.host(), THERE), "14.2.0.1");
 }
 
 TEST_F(FileNames, AJobThatEndsEarlyGivesItsNameBack)
@@ -134,7 +137,7 @@ TEST_F(FileNames, AJobThatEndsEarlyGivesItsNameBack)
         for (const bool inCallback : {false, true}) {
             Batch first(BOE_JOB_FIRMWARE, firmware(folder, "14.2.0.1"));
             first.add(BOE_LOCAL_HOST, here);
-            first.beforeKept = [&](const Batch::Event& event) {
+            first.beforeRecorded = [&](const Batch::Event& event) {
                 if (inCallback && event.reason == BOE_CB_FWDL_START)
                     end(first.id);
             };

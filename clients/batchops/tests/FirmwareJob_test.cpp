@@ -4,7 +4,7 @@
 
 #include "RmFirmware.h"
 #include "clients/batchops/tests/BatchTest.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/testing/TestAgent.h"
 
 namespace {
 
@@ -23,10 +23,10 @@ class FirmwareJob : public BatchTest {
 protected:
     std::string firmware(const char* version = NEW) const
     {
-        return folder.write("new.grp", sim::image::grp(0xE200, version));
+        return folder.write("new.grp", sim::image::createGrpImage(0xE200, version));
     }
 
-    const HBA_NAME here = nameOf(port(0xE200));
+    const HBA_NAME here = wwpnOf(port(0xE200));
     sim::TestAgent agent{"batch-firmware=10.66.0.2", "", "storage_2.scn"};
 };
 
@@ -41,69 +41,70 @@ TEST_F(FirmwareJob, FailuresOfSomeDoNotKeepTheOthersFromTheirUpdate)
     batch.add("mixed", FITTING, agent.host());
     batch.add("rebooting", FITTING, rebooting.host());
     batch.add("down", FAR, agent.host(2000));
-    batch.run();
+    batch.runToEnd();
 
-    EXPECT_THAT(batch.of("mixed"), ElementsAre("106", "107", "102", "103", "102", "105=194"));
-    EXPECT_THAT(batch.of("rebooting"), ElementsAre("106", "107", "102", "104=247"));
-    EXPECT_THAT(batch.of("down"), ElementsAre("106", StartsWith("108=")));
-    EXPECT_THAT(batch.of(BOE_LOCAL_HOST), ElementsAre("102", "103"));
+    EXPECT_THAT(batch.formatHostReasons("mixed"), ElementsAre("106", "107", "102", "103", "102", "105=194"));
+    EXPECT_THAT(batch.formatHostReasons("rebooting"), ElementsAre("106", "107", "102", "104=247"));
+    EXPECT_THAT(batch.formatHostReasons("down"), ElementsAre("106", StartsWith("108=")));
+    EXPECT_THAT(batch.formatHostReasons(BOE_LOCAL_HOST), ElementsAre("102", "103"));
     const auto events = batch.events();
     EXPECT_EQ(events.at(6).reason, BOE_CB_PREEXEC_DONE) << "after all copies, before any download";
     EXPECT_EQ(events.at(events.size() - 3).host, BOE_LOCAL_HOST) << "it starts when all others have ended";
-    EXPECT_EQ(versionOf({}, here), NEW);
-    EXPECT_EQ(versionOf(agent.host(), FITTING), NEW);
+    EXPECT_EQ(readFirmwareVersion({}, here), NEW);
+    EXPECT_EQ(readFirmwareVersion(agent.host(), FITTING), NEW);
 
     // The results of a download that has ended with 169.
-    agent.tell("answer 128 020000000a10200080024000" + std::string(2 * 96, '0') + "0000000e00000006" +
-               std::string(2 * 16, '0') + "000000a9" + std::string(2 * 20, '0'));
-    rebooting.tell("adapterctl set 0 activation 0");
-    rebooting.tell("adapterctl set 0 activation-csf 1");
-    batch.run();
-    EXPECT_THAT(batch.of("mixed"), ElementsAre("102", "115=169", "102", "115=169")) << "without another copy";
-    EXPECT_THAT(batch.of("rebooting"), ElementsAre("102", "116=162"));
-    EXPECT_THAT(batch.of("down"), IsEmpty()) << "it stays void";
+    agent.sendOrder("answer 128 020000000a10200080024000" + std::string(2 * 96, '0') + "0000000e00000006" +
+                    std::string(2 * 16, '0') + "000000a9" + std::string(2 * 20, '0'));
+    rebooting.sendOrder("adapterctl set 0 activation 0");
+    rebooting.sendOrder("adapterctl set 0 activation-csf 1");
+    batch.runToEnd();
+    EXPECT_THAT(batch.formatHostReasons("mixed"), ElementsAre("102", "115=169", "102", "115=169"))
+        << "without another copy";
+    EXPECT_THAT(batch.formatHostReasons("rebooting"), ElementsAre("102", "116=162"));
+    EXPECT_THAT(batch.formatHostReasons("down"), IsEmpty()) << "it stays void";
 }
 
 TEST_F(FirmwareJob, AnOlderFileOfTheSameNameIsNeverWritten)
 {
-    const std::string older = firmware("13.0.0.1"), running = versionOf({}, here);
+    const std::string older = firmware("13.0.0.1"), running = readFirmwareVersion({}, here);
     ASSERT_EQ(RM_ImportHBAFileA(older.c_str()), 0u);
     ASSERT_EQ(RM_SendHBAFileA(agent.host(), FITTING, older.c_str(), older.c_str()), 0u);
 
     Batch lost(BOE_JOB_FIRMWARE, folder.path("elsewhere/new.grp"));
     lost.add(BOE_LOCAL_HOST, here);
     lost.add("other", FITTING, agent.host());
-    lost.run();
-    EXPECT_THAT(lost.of(BOE_LOCAL_HOST), ElementsAre("102", "105=1"));
-    EXPECT_THAT(lost.of("other"), ElementsAre("106", "108=1"));
-    EXPECT_EQ(versionOf({}, here), running);
+    lost.runToEnd();
+    EXPECT_THAT(lost.formatHostReasons(BOE_LOCAL_HOST), ElementsAre("102", "105=1"));
+    EXPECT_THAT(lost.formatHostReasons("other"), ElementsAre("106", "108=1"));
+    EXPECT_EQ(readFirmwareVersion({}, here), running);
 
-    const std::string opcode = agent.ask("opcodes").substr(0, 3);  // of the file that was sent
+    const std::string opcode = agent.query("opcodes").substr(0, 3);  // of the file that was sent
     for (const int wait : {1, 0}) {
         Batch unheard(BOE_JOB_FIRMWARE, firmware());
         unheard.add("other", FITTING, agent.host());
-        unheard.listen(wait);
-        agent.tell("refuse " + opcode + " ff 0 1");
+        unheard.setCallbackEnabled(wait);
+        agent.sendOrder("refuse " + opcode + " ff 0 1");
         ASSERT_EQ(BOE_PreExecuteBatchJob(unheard.id, wait), BOE_RSLT_SUCCESS);
         while (unheard.add("other", FITTING) == BOE_RSLT_BUSY)
             std::this_thread::sleep_for(10ms);
         EXPECT_THAT(unheard.events(), IsEmpty());
-        agent.tell("normal");
-        unheard.listen(true);
-        unheard.run();
-        EXPECT_THAT(unheard.of("other"), ElementsAre("102", StartsWith("105=")));
-        EXPECT_EQ(versionOf(agent.host(), FITTING), running);
+        agent.sendOrder("normal");
+        unheard.setCallbackEnabled(true);
+        unheard.runToEnd();
+        EXPECT_THAT(unheard.formatHostReasons("other"), ElementsAre("102", StartsWith("105=")));
+        EXPECT_EQ(readFirmwareVersion(agent.host(), FITTING), running);
         if (wait)
             continue;
         ASSERT_EQ(BOE_PreExecuteBatchJob(unheard.id, 1), BOE_RSLT_SUCCESS);
-        unheard.run();
-        EXPECT_EQ(versionOf(agent.host(), FITTING), NEW) << "once a copy has succeeded";
+        unheard.runToEnd();
+        EXPECT_EQ(readFirmwareVersion(agent.host(), FITTING), NEW) << "once a copy has succeeded";
     }
 
     Batch bare(BOE_JOB_FIRMWARE, "new.grp");
     bare.add(BOE_LOCAL_HOST, here);
-    bare.run();
-    EXPECT_EQ(versionOf({}, here), NEW) << "a bare name means the repository's file";
+    bare.runToEnd();
+    EXPECT_EQ(readFirmwareVersion({}, here), NEW) << "a bare name means the repository's file";
 }
 
 TEST_F(FirmwareJob, ACancelWaitsForTheAdapterThatIsBeingWritten)
@@ -111,16 +112,16 @@ TEST_F(FirmwareJob, ACancelWaitsForTheAdapterThatIsBeingWritten)
     Batch batch(BOE_JOB_FIRMWARE, firmware());
     batch.add("other", FITTING, agent.host());
     batch.add(BOE_LOCAL_HOST, here);
-    agent.tell("silent 128");  // the first question for the download's results, which so lasts half a minute
-    agent.tell("times 128 1");
+    agent.sendOrder("silent 128");  // the first question for the download's results, which so lasts half a minute
+    agent.sendOrder("times 128 1");
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
-    while (agent.ask("opcodes").find("12c") == std::string::npos && !batch.count(BOE_CB_JOB_DONE))
+    while (agent.query("opcodes").find("12c") == std::string::npos && !batch.count(BOE_CB_JOB_DONE))
         std::this_thread::sleep_for(100ms);
     BOE_PauseBatchJob(batch.id);
     EXPECT_EQ(BOE_CancelBatchJob(batch.id), BOE_RSLT_SUCCESS);
-    EXPECT_EQ(versionOf(agent.host(), FITTING), NEW);
+    EXPECT_EQ(readFirmwareVersion(agent.host(), FITTING), NEW);
     EXPECT_EQ(batch.events().back().reason, BOE_CB_FWDL_START);
-    EXPECT_NE(versionOf({}, here), NEW);
+    EXPECT_NE(readFirmwareVersion({}, here), NEW);
 
     Batch waiting(BOE_JOB_FIRMWARE, firmware());
     waiting.add("other", FITTING, agent.host());

@@ -14,10 +14,10 @@ protected:
     void endDuringAJob(const std::function<void()>& end) const
     {
         atexit([] { _exit(0); });  // the job goes on, so what it uses is not taken down
-        Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::grp(0xE200, NEW)));
+        Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createGrpImage(0xE200, NEW)));
         for (const sim::Port* adapter : adapters)
-            batch.add(BOE_LOCAL_HOST, nameOf(*adapter));
-        sim::inject({.call = "KDL_ResetAdapter", .delayMs = 5000, .execute = true});
+            batch.add(BOE_LOCAL_HOST, wwpnOf(*adapter));
+        sim::injectFault({.call = "KDL_ResetAdapter", .delayMs = 5000, .takesEffect = true});
         sim::resetCallCounts();
         BOE_ExecuteBatchJob(batch.id);
         while (sim::callCount(-1, "KDL_ResetAdapter") == 0)
@@ -30,7 +30,7 @@ protected:
         Batch::Texts versions;
         for (const sim::Port* adapter : adapters)
             if (sim::callCount((*adapter)->board, "", WRITE_OBJECT))
-                versions.push_back(versionOf({}, nameOf(*adapter)));
+                versions.push_back(readFirmwareVersion({}, wwpnOf(*adapter)));
         EXPECT_THAT(versions, testing::ElementsAre(NEW));
     }
 

@@ -7,7 +7,7 @@
 #include <list>
 
 #include "clients/batchops/tests/BatchTest.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/testing/TestAgent.h"
 
 using Clock = std::chrono::steady_clock;
 
@@ -30,19 +30,19 @@ static void downloadPhase(benchmark::State& state)
     RM_InitLib();
     const sim::TestAgent agent("batch=10.67.0.2"), silent("batch=10.67.0.3");
     const TestFolder folder;
-    Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::grp(0xE200, "14.2.1.7")));
+    Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createGrpImage(0xE200, "14.2.1.7")));
     addHosts(batch, 60, 5, agent.host());
     if (state.range(0))
         batch.add("a silent one", {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}}, silent.host());
     BOE_PreExecuteBatchJob(batch.id, 1);
-    agent.tell("refuse 12c ff 0 40");
-    agent.tell("late 12c 200");
-    silent.tell("silent 12c");
+    agent.sendOrder("refuse 12c ff 0 40");
+    agent.sendOrder("late 12c 200");
+    silent.sendOrder("silent 12c");
 
     std::mutex lock;
     std::chrono::duration<double> sum{};
     Clock::time_point last;
-    batch.whenHeard = [&](const Batch::Event& event) {
+    batch.afterRecorded = [&](const Batch::Event& event) {
         static thread_local Clock::time_point start;
         const std::lock_guard locked(lock);
         if (event.reason == BOE_CB_FWDL_START)
@@ -52,7 +52,7 @@ static void downloadPhase(benchmark::State& state)
     };
     const Clock::time_point begin = Clock::now();
     for (auto _ : state)
-        batch.run();
+        batch.runToEnd();
     state.counters["of the downloads' sum by the free workers"] = (last - begin) / (sum / (15 - state.range(0)));
     RM_ExitLib();
 }
@@ -63,7 +63,7 @@ static void copyPhase(benchmark::State& state)
     RM_InitLib();
     const TestFolder folder;
     Batch batch(BOE_JOB_FIRMWARE,
-                folder.write("new.grp", sim::image::grp(0xE200, "14.2.1.7", size_t(state.range(0)) << 20)));
+                folder.write("new.grp", sim::image::createGrpImage(0xE200, "14.2.1.7", size_t(state.range(0)) << 20)));
     std::list<sim::TestAgent> agents;  // one each: an agent takes one file of a name at a time
     while (std::ssize(agents) < state.range(1)) {
         const std::string network = "batch=10.67.0." + std::to_string(10 + agents.size());
@@ -91,18 +91,17 @@ BENCHMARK(copyPhase)
 static void manyJobs(benchmark::State& state)
 {
     const TestFolder folder;
-    const std::string file = folder.write("none.dpv", sim::image::dpv({}));
+    const std::string file = folder.write("none.dpv", sim::image::createDpvFile({}));
     int jobs = 0;
     for (auto _ : state) {
         {
             Batch batch(BOE_JOB_DRIVER_PARAMS, file);
             addHosts(batch, 20, 2, {});
-            batch.run();
+            batch.runToEnd();
         }
         if (++jobs == 10 || jobs == 1000) {
             state.counters["MB after " + std::to_string(jobs)] = megabytes();
-            state.counters["threads after " + std::to_string(jobs)] =
-                double(directoryEntries("/proc/self/task").size());
+            state.counters["threads after " + std::to_string(jobs)] = double(listDirectory("/proc/self/task").size());
         }
     }
 }

@@ -5,8 +5,8 @@
 #include <random>
 
 #include "clients/batchops/tests/BatchTest.h"
-#include "platform/testing/LivingThreads.h"
-#include "platform/testing/NoMoreThreads.h"
+#include "simulation/testing/LivingThreads.h"
+#include "simulation/testing/NoMoreThreads.h"
 
 namespace {
 
@@ -21,7 +21,7 @@ protected:
             EXPECT_EQ(batch.add("host " + std::to_string(i / ports), portName(i)), BOE_RSLT_SUCCESS);
     }
 
-    const std::string file = parameters({});
+    const std::string file = writeParameterFile({});
 };
 
 }  // namespace
@@ -32,7 +32,7 @@ TEST_F(Jobs, TwentyHostsGetFifteenWorkersAndEachPortOneTurn)
     addHosts(batch, 20, 3);
     addHosts(batch, 20, 3);
     std::promise<void> release;
-    batch.whenHeard = [released = release.get_future().share()](const Batch::Event&) { released.wait(); };
+    batch.afterRecorded = [released = release.get_future().share()](const Batch::Event&) { released.wait(); };
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
     EXPECT_TRUE(batch.waitFor(BOE_CB_DPDL_START, 15));
     std::this_thread::sleep_for(100ms);
@@ -57,14 +57,14 @@ TEST_F(Jobs, APauseHoldsTheNextStepAndACancelEndsTheJobForGood)
     Batch batch(BOE_JOB_DRIVER_PARAMS, file);
     EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_NO_HOSTS);
     addHosts(batch, 1, 3);
-    batch.beforeKept = [&](const Batch::Event& event) {
+    batch.beforeRecorded = [&](const Batch::Event& event) {
         if (event.reason == BOE_CB_DPDL_START)
             BOE_PauseBatchJob(batch.id);
     };
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
     EXPECT_TRUE(batch.waitFor(BOE_CB_DPDL_START));
     std::this_thread::sleep_for(200ms);
-    EXPECT_THAT(batch.of("host 0"), ElementsAre("109"));
+    EXPECT_THAT(batch.formatHostReasons("host 0"), ElementsAre("109"));
     EXPECT_EQ(BOE_ResumeBatchJob(batch.id), BOE_RSLT_SUCCESS);
     EXPECT_TRUE(batch.waitFor(BOE_CB_DPDL_START, 2));
 
@@ -85,7 +85,7 @@ TEST_F(Jobs, APauseHoldsTheNextStepAndACancelEndsTheJobForGood)
 
 TEST_F(Jobs, PauseResumeCancelAndCloseComeAtAnyMoment)
 {
-    const size_t before = livingThreads();
+    const size_t before = countLivingThreads();
     std::mt19937 random(7);
     for (int round = 0; round < 100; ++round) {
         Batch batch(BOE_JOB_DRIVER_PARAMS, file);
@@ -108,16 +108,16 @@ TEST_F(Jobs, PauseResumeCancelAndCloseComeAtAnyMoment)
         std::this_thread::sleep_for(2ms);
         EXPECT_EQ(batch.events().size(), heard) << "after the cancel has returned";
     }
-    EXPECT_LE(livingThreads(), before);
+    EXPECT_LE(countLivingThreads(), before);
 }
 
 TEST_F(Jobs, ACallbackClosesItsOwnJobOrRunsItAgain)
 {
-    const size_t before = livingThreads();
+    const size_t before = countLivingThreads();
     for (const BOE_CALLBACK_REASON last : {BOE_CB_DPDL_START, BOE_CB_JOB_DONE}) {
         Batch batch(BOE_JOB_DRIVER_PARAMS, file);
         addHosts(batch, 5, 1);
-        batch.whenHeard = [&](const Batch::Event& event) {
+        batch.afterRecorded = [&](const Batch::Event& event) {
             if (event.reason == BOE_CB_JOB_DONE && batch.count(BOE_CB_JOB_DONE) == 1) {
                 EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
             } else if (event.reason == last) {
@@ -125,9 +125,9 @@ TEST_F(Jobs, ACallbackClosesItsOwnJobOrRunsItAgain)
             }
         };
         ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
-        for (int wait = 0; wait < 3000 && livingThreads() > before; ++wait)
+        for (int wait = 0; wait < 3000 && countLivingThreads() > before; ++wait)
             std::this_thread::sleep_for(10ms);
-        ASSERT_LE(livingThreads(), before) << "the job frees itself";
+        ASSERT_LE(countLivingThreads(), before) << "the job frees itself";
         EXPECT_EQ(batch.count(BOE_CB_DPDL_SUCCESS), last == BOE_CB_JOB_DONE ? 10u : 0u);
         EXPECT_EQ(BOE_CloseBatchJob(batch.id), BOE_RSLT_NO_SUCH_JOB);
     }
@@ -138,7 +138,7 @@ TEST_F(Jobs, WithoutFurtherThreadsNoPortIsLeftOut)
     Batch batch(BOE_JOB_DRIVER_PARAMS, file);
     addHosts(batch, 3, 2);
     const NoMoreThreads none;
-    batch.run();
+    batch.runToEnd();
     EXPECT_EQ(batch.count(BOE_CB_DPDL_SUCCESS), 6u);
     uint32_t id = 0;
     EXPECT_EQ(BOE_CreateBatchJob(BOE_JOB_DRIVER_PARAMS, file.c_str(), &id), BOE_RSLT_ADD_JOB_FAILED);

@@ -4,7 +4,7 @@
 
 #include "RmParams.h"
 #include "clients/batchops/tests/BatchTest.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/testing/TestAgent.h"
 
 namespace {
 
@@ -25,11 +25,11 @@ protected:
     {
         Batch batch(BOE_JOB_DRIVER_PARAMS, file);
         batch.add("here", first);
-        batch.run();
-        return batch.of("here");
+        batch.runToEnd();
+        return batch.formatHostReasons("here");
     }
 
-    const HBA_NAME first = nameOf(port(0xE200)), second = nameOf(port(0xE200, 1));
+    const HBA_NAME first = wwpnOf(port(0xE200)), second = wwpnOf(port(0xE200, 1));
 };
 
 }  // namespace
@@ -42,15 +42,15 @@ TEST_F(ParamsJob, TheLastOfManyEntriesReachesEveryHost)
     std::vector<std::string> entries(130, "unknown-here=1");
     entries[64] = refused;
     entries[129] = "nodev-tmo=17";
-    Batch batch(BOE_JOB_DRIVER_PARAMS, parameters(entries));
+    Batch batch(BOE_JOB_DRIVER_PARAMS, writeParameterFile(entries));
     batch.add(BOE_LOCAL_HOST, first);
     batch.add("other", there, agent.host());
-    batch.run();
+    batch.runToEnd();
 
     EXPECT_EQ(valueOf({}, first, "nodev-tmo"), 17u);
     EXPECT_EQ(valueOf({}, second, "nodev-tmo"), 17u);
     EXPECT_EQ(valueOf(agent.host(), there, "nodev-tmo"), 17u);
-    EXPECT_THAT(batch.of("other"), ElementsAre("109", testing::StartsWith("110="), "112=1"));
+    EXPECT_THAT(batch.formatHostReasons("other"), ElementsAre("109", testing::StartsWith("110="), "112=1"));
     for (const Batch::Event& event : batch.events())
         EXPECT_EQ(event.entry, event.reason == BOE_CB_DPDL_PARAM_FAILED ? refused.substr(0, 32) : "");
 }
@@ -59,18 +59,18 @@ TEST_F(ParamsJob, WithoutTheGlobalFlagOnlyThePortIsSet)
 {
     for (const int place : {0, 1})
         strcpy(port(0xE200, place)->driverVersion, "7.4.1");
-    Batch batch(BOE_JOB_DRIVER_PARAMS, parameters({"nodev-tmo=21"}));
+    Batch batch(BOE_JOB_DRIVER_PARAMS, writeParameterFile({"nodev-tmo=21"}));
     batch.add(BOE_LOCAL_HOST, first, {}, 0);
     batch.add(BOE_LOCAL_HOST, first, {}, 1);
-    batch.run();
-    EXPECT_THAT(batch.of(BOE_LOCAL_HOST), ElementsAre("109", "111"));
+    batch.runToEnd();
+    EXPECT_THAT(batch.formatHostReasons(BOE_LOCAL_HOST), ElementsAre("109", "111"));
     EXPECT_EQ(std::pair(valueOf({}, first, "nodev-tmo"), valueOf({}, second, "nodev-tmo")), std::pair(21u, 30u));
     EXPECT_THAT(contentOf("/etc/frfc.conf"), testing::HasSubstr("frfc0_nodev_tmo = 21"));
 }
 
 TEST_F(ParamsJob, AFileGivesWhatItCountsAndHolds)
 {
-    const std::string header = sim::image::dpv({}).substr(0, 56);
+    const std::string header = sim::image::createDpvFile({}).substr(0, 56);
     const auto file = [&](std::string count, const std::string& entries) {
         count.resize(8);
         return folder.write("made.dpv", header + count + entries);
@@ -96,7 +96,7 @@ TEST_F(ParamsJob, AFileGivesWhatItCountsAndHolds)
 
 TEST_F(ParamsJob, DamagedFilesEndWithAResult)
 {
-    const std::string whole = sim::image::dpv({"first=1", "second=2", "third=3"});
+    const std::string whole = sim::image::createDpvFile({"first=1", "second=2", "third=3"});
     std::mt19937 random(11);
     for (int round = 0; round < 200; ++round) {
         std::string damaged = whole.substr(0, round % 2 ? random() % whole.size() + 1 : whole.size());

@@ -12,9 +12,9 @@
 #include "common/Files.h"
 #include "common/locks/RootLock.h"
 #include "common/locks/tests/SemaphoresFixture.h"
-#include "platform/testing/Actor.h"
-#include "platform/testing/Processes.h"
-#include "platform/testing/StrangersLock.h"
+#include "simulation/testing/ChildProcess.h"
+#include "simulation/testing/ForeignLock.h"
+#include "simulation/testing/Processes.h"
 
 using namespace std::chrono_literals;
 
@@ -59,7 +59,7 @@ const struct {
 
 bool plant(bool (*put)(const std::string& path))
 {
-    return inOtherProcess([=] {
+    return runInOtherProcess([=] {
         umask(0);
         return setreuid(STRANGER, STRANGER) == 0 && std::ranges::all_of(everyName(), put);
     });
@@ -96,15 +96,15 @@ TEST(OwnSharedMemory, TakesThePlaceOfWhatAStrangerHasPutThere)
         for (const std::string& path : everyName())
             files.emplace_back(open(path.c_str(), O_RDWR | O_NONBLOCK | O_NOFOLLOW));
 
-        EXPECT_TRUE(inOtherProcess([&] {
+        EXPECT_TRUE(runInOtherProcess([&] {
             const bool hasStarted = start();
             cutAll(files);
             return hasStarted && canUseAllPorts();
         }));
         OtherProcess([] { return start() && acquireAllAdapterSemaphores(PORTS[0].name) == RM_STATUS_OK; }).kill();
-        EXPECT_TRUE(inOtherProcess([] { return start() && canUseAllPorts(); })) << "after a holder was killed";
+        EXPECT_TRUE(runInOtherProcess([] { return start() && canUseAllPorts(); })) << "after a holder was killed";
         for (const std::string& path : everyName())
-            EXPECT_TRUE(isOwnSharedMemory(std::filesystem::path(path).filename()));
+            EXPECT_TRUE(isRootSharedMemory(std::filesystem::path(path).filename()));
     }
 }
 
@@ -117,11 +117,11 @@ TEST(OwnSharedMemory, IsNotThatOfAStrangerWhereHisHasToStay)
     ASSERT_TRUE(plant(PLANTED[0].put));
     for (const char* path : {HOLDERS, SEMAPHORE})
         ASSERT_EQ(mount(path, path, nullptr, MS_BIND, nullptr), 0);
-    EXPECT_TRUE(inOtherProcess(
+    EXPECT_TRUE(runInOtherProcess(
         [] { return !start() && AdapterLock(0).status() == RM_STATUS_ERROR && AdapterLock(1) && AdapterLock(2); }));
     for (const char* path : {HOLDERS, SEMAPHORE})
         ASSERT_EQ(umount(path), 0);
-    EXPECT_TRUE(inOtherProcess([] { return start() && canUseAllPorts(); }));
+    EXPECT_TRUE(runInOtherProcess([] { return start() && canUseAllPorts(); }));
 }
 
 TEST(OwnSharedMemory, KeepsPortsBusyWhileAnotherMakesIt)
@@ -141,13 +141,13 @@ TEST(OwnSharedMemory, IsMadeAlsoBesideAQuickStranger)
     static constexpr char SEMAPHORE[] = "/dev/shm/sem.RizHbaSem_000";
     for (int round = 0; round < 10; ++round) {
         std::filesystem::remove(SEMAPHORE);
-        Actor stranger([] {
+        ChildProcess stranger([] {
             while (setreuid(STRANGER, STRANGER) == 0)
                 mknod(SEMAPHORE, S_IFREG | 0666, 0);
         });
         while (access(SEMAPHORE, F_OK) != 0)
             usleep(100);
-        EXPECT_TRUE(inOtherProcess([] { return start() && canUseAllPorts(); }));
-        EXPECT_TRUE(isOwnSharedMemory("sem.RizHbaSem_000"));
+        EXPECT_TRUE(runInOtherProcess([] { return start() && canUseAllPorts(); }));
+        EXPECT_TRUE(isRootSharedMemory("sem.RizHbaSem_000"));
     }
 }

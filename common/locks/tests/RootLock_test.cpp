@@ -11,9 +11,9 @@
 #include "common/Settings.h"
 #include "common/SettingsLines.h"
 #include "common/locks/RootLock.h"
-#include "platform/testing/Processes.h"
-#include "platform/testing/StrangersLock.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/ForeignLock.h"
+#include "simulation/testing/Processes.h"
+#include "simulation/testing/TestFolder.h"
 
 using namespace std::chrono_literals;
 
@@ -22,14 +22,14 @@ TEST(RootLocks, RootsLockIsForOneOfItsThreadsAndForNobodyElse)
     {
         const RootLock lock("test", 0ms);
         ASSERT_TRUE(lock);
-        EXPECT_TRUE(inOtherProcess([] { return RootLock("test", 10ms).isBusy(); }));
+        EXPECT_TRUE(runInOtherProcess([] { return RootLock("test", 10ms).isBusy(); }));
         std::thread([] { EXPECT_TRUE(RootLock("test", 10ms).isBusy()); }).join();
         EXPECT_TRUE(RootLock("other", 0ms));
     }
     struct stat file;
     ASSERT_EQ(stat("/run/dovove-test.lock", &file), 0);
     EXPECT_EQ(file.st_mode & ACCESSPERMS, 0600u);
-    EXPECT_TRUE(inOtherProcess([] {
+    EXPECT_TRUE(runInOtherProcess([] {
         if (setreuid(STRANGER, STRANGER) != 0)
             return false;
         const RootLock lock("test", 0ms);
@@ -44,12 +44,12 @@ TEST(RootLocks, NobodyKeepsRootFromChangingAFile)
     ASSERT_EQ(chmod(folder.path("").c_str(), 0755), 0);
     const std::string old = folder.write("old", "KEY:1\n"), missing = folder.path("new");
     const KeyValue values[] = {{"KEY", "2"}};
-    const StrangersLock lock({folder.path(""), old});
+    const ForeignLock lock({folder.path(""), old});
     for (const std::string& file : {old, missing}) {
         EXPECT_EQ(replaceKeyValues(file.c_str(), ':', values), 0u);
         EXPECT_EQ(contentOf(file), "KEY:2\n");
     }
-    EXPECT_TRUE(createIfMissing(folder.path("newer").c_str()));
+    EXPECT_TRUE(createFileIfMissing(folder.path("newer").c_str()));
 }
 
 // None of them waits for the stranger's lock to end, so only root's own keeps them apart.
@@ -59,7 +59,7 @@ TEST(RootLocks, RootsProcessesLoseNoKey)
     const TestFolder folder;
     ASSERT_EQ(chmod(folder.path("").c_str(), 0755), 0);
     const std::string file = folder.write("settings", "");
-    const StrangersLock lock({file});
+    const ForeignLock lock({file});
     pid_t processes[PROCESSES];
     for (pid_t& process : processes) {
         process = fork();
@@ -81,11 +81,11 @@ TEST(RootLocks, OthersGiveUpAndWriteNothing)
     const std::string old = folder.write("old", "KEY:1\n"), missing = folder.path("new"),
                       empty = folder.write("empty", "");
     ASSERT_EQ(chmod(old.c_str(), 0666) | chmod(empty.c_str(), 0644), 0);
-    const StrangersLock lock({folder.path(""), old});
-    EXPECT_TRUE(inOtherProcess([&] {
+    const ForeignLock lock({folder.path(""), old});
+    EXPECT_TRUE(runInOtherProcess([&] {
         const KeyValue values[] = {{"KEY", "2"}};
         return setreuid(STRANGER + 1, STRANGER + 1) == 0 && replaceKeyValues(old.c_str(), ':', values) == 200 &&
-               !createIfMissing(missing.c_str()) && createIfMissing(empty.c_str(), "KEY:1\n");
+               !createFileIfMissing(missing.c_str()) && createFileIfMissing(empty.c_str(), "KEY:1\n");
     }));
     EXPECT_EQ(contentOf(old), "KEY:1\n");
     EXPECT_FALSE(std::filesystem::exists(missing));

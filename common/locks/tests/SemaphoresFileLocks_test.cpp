@@ -11,7 +11,7 @@
 
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/TestFolder.h"
 
 using namespace std::chrono_literals;
 

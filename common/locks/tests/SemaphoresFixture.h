@@ -26,11 +26,11 @@ protected:
     ~SemaphoresFixture() override
     {
         closeHbaSemaphore();
-        EXPECT_EQ(counts(), "111") << "a semaphore was left taken or given back too often";
+        EXPECT_EQ(readSemaphoreCounts(), "111") << "a semaphore was left taken or given back too often";
     }
 
     // What the semaphores of the three ports hold, as any process sees it.
-    static std::string counts()
+    static std::string readSemaphoreCounts()
     {
         std::string counts;
         for (const char* name : {"/RizHbaSem_000", "/RizHbaSem_001", "/RizHbaSem_002"}) {
@@ -50,48 +50,48 @@ protected:
 class OtherProcess {
 public:
     explicit OtherProcess(
-        const std::function<bool()>& take, const std::function<void()>& goOn = [] {})
+        const std::function<bool()>& take, const std::function<void()>& beforeExit = [] {})
     {
-        int taken[2], on[2];
-        if (pipe2(taken, O_CLOEXEC) != 0 || pipe2(on, O_CLOEXEC) != 0)
+        int readyPipe[2], continuePipe[2];
+        if (pipe2(readyPipe, O_CLOEXEC) != 0 || pipe2(continuePipe, O_CLOEXEC) != 0)
             abort();
         m_process = fork();
         if (m_process == 0) {
-            close(on[1]);
+            close(continuePipe[1]);
             char byte = take();
-            (void)!write(taken[1], &byte, 1);
-            (void)!read(on[0], &byte, 1);
-            goOn();
+            (void)!write(readyPipe[1], &byte, 1);
+            (void)!read(continuePipe[0], &byte, 1);
+            beforeExit();
             _exit(0);
         }
-        close(taken[1]);
-        close(on[0]);
+        close(readyPipe[1]);
+        close(continuePipe[0]);
         char byte = 0;
-        EXPECT_EQ(read(taken[0], &byte, 1), 1);
+        EXPECT_EQ(read(readyPipe[0], &byte, 1), 1);
         EXPECT_TRUE(byte) << "the other process could not take it";
-        close(taken[0]);
-        m_on = on[1];
+        close(readyPipe[0]);
+        m_continuePipe = continuePipe[1];
     }
-    ~OtherProcess() { goOn(); }
+    ~OtherProcess() { finish(); }
     OtherProcess(const OtherProcess&) = delete;
     OtherProcess& operator=(const OtherProcess&) = delete;
 
     void kill()
     {
         ::kill(m_process, SIGKILL);
-        goOn();
+        finish();
     }
     // And waits for its end.
-    void goOn()
+    void finish()
     {
         if (m_process <= 0)
             return;
-        close(m_on);
+        close(m_continuePipe);
         waitpid(m_process, nullptr, 0);
         m_process = 0;
     }
 
 private:
     pid_t m_process;
-    int m_on;
+    int m_continuePipe;
 };

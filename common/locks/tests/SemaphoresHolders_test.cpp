@@ -75,7 +75,7 @@ TEST_F(SemaphoresHolders, PortOfAKilledProcessPassesFromWaiterToWaiter)
         holder.kill();
         waiters.shared.start = true;
         EXPECT_EQ(waiters.served(), Waiters::COUNT);
-        EXPECT_EQ(counts(), "111");
+        EXPECT_EQ(readSemaphoreCounts(), "111");
     }
 }
 
@@ -124,9 +124,9 @@ TEST_F(SemaphoresHolders, ProcessesMayEndAtAnyInstruction)
         }
         AdapterLock lock(0);
         ASSERT_TRUE(lock) << round;
-        ASSERT_EQ(counts(), "011") << round;
+        ASSERT_EQ(readSemaphoreCounts(), "011") << round;
         lock.release();
-        ASSERT_EQ(counts(), "111") << round;
+        ASSERT_EQ(readSemaphoreCounts(), "111") << round;
     }
     EXPECT_FALSE(shared.isShared);
     munmap(memory, sizeof(Shared));
@@ -203,8 +203,8 @@ TEST_F(SemaphoresHolders, ThreadsMayOutliveTheClosing)
     closeHbaSemaphore();
     EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(1), RM_STATUS_ERROR);
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(1), RM_STATUS_ERROR);
-    EXPECT_EQ(counts(), "011");
+    EXPECT_EQ(readSemaphoreCounts(), "011");
     lock.release();
     waiter.join();
-    EXPECT_EQ(counts(), "111");
+    EXPECT_EQ(readSemaphoreCounts(), "111");
 }

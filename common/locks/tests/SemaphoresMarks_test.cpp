@@ -27,26 +27,26 @@ protected:
 
 TEST_F(SemaphoresMarks, LastUntilTheyAreCleared)
 {
-    markHeldPort(0, IN_LOOPBACK);
-    EXPECT_EQ(marksOfHeldPort(0), std::nullopt) << "nobody holds it";
+    addPortMarks(0, IN_LOOPBACK);
+    EXPECT_EQ(readPortMarks(0), std::nullopt) << "nobody holds it";
     {
         const AdapterLock lock(0);
-        EXPECT_EQ(marksOfHeldPort(0), 0);
-        markHeldPort(0, IN_LOOPBACK);
+        EXPECT_EQ(readPortMarks(0), 0);
+        addPortMarks(0, IN_LOOPBACK);
     }
     OtherProcess([] {
         const bool isHeld = acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK;
-        markHeldPort(0, RESET_DUE);
+        addPortMarks(0, RESET_DUE);
         return isHeld && found == Found{{0, IN_LOOPBACK}};
     }).kill();
     {
         const AdapterLock lock(0);
-        EXPECT_EQ(marksOfHeldPort(0), IN_LOOPBACK | RESET_DUE);
-        clearHeldPort(0, IN_LOOPBACK);
+        EXPECT_EQ(readPortMarks(0), IN_LOOPBACK | RESET_DUE);
+        clearPortMarks(0, IN_LOOPBACK);
     }
-    setPortRestorer([](int board, uint8_t marks) { clearHeldPort(board, marks); });
+    setPortRestorer([](int board, uint8_t marks) { clearPortMarks(board, marks); });
     const AdapterLock lock(0);
-    EXPECT_EQ(marksOfHeldPort(0), 0);
+    EXPECT_EQ(readPortMarks(0), 0);
     EXPECT_EQ(found, (Found{{0, IN_LOOPBACK | RESET_DUE}}));
 }
 
@@ -54,14 +54,14 @@ TEST_F(SemaphoresMarks, StandWhereNoFormerVersionClearsThem)
 {
     {
         const AdapterLock lock(2);
-        markHeldPort(2, IN_LINK_TEST);
+        addPortMarks(2, IN_LINK_TEST);
     }
     std::string file;
     ASSERT_TRUE(readWholeFile("/dev/shm/RizHbaSem_holders", file, 1 << 20));
     constexpr size_t SLOT = 2 * 12;
     EXPECT_EQ(file.substr(SLOT, 3), std::string({0, 0, IN_LINK_TEST}));
     const AdapterLock lock(2);
-    clearHeldPort(2, IN_LINK_TEST);
+    clearPortMarks(2, IN_LINK_TEST);
 }
 
 TEST_F(SemaphoresMarks, PortsOfAnAdapterAreTakenInTheOrderOfTheirBoards)
@@ -71,7 +71,7 @@ TEST_F(SemaphoresMarks, PortsOfAnAdapterAreTakenInTheOrderOfTheirBoards)
         change(1, KERNEL_WRITTEN);
         change(2, KERNEL_WRITTEN);
     };
-    markBoth(markHeldPort);
-    markBoth(clearHeldPort);
+    markBoth(addPortMarks);
+    markBoth(clearPortMarks);
     EXPECT_EQ(found, (Found{{1, KERNEL_WRITTEN}, {2, KERNEL_WRITTEN}})) << "unlike that of the table";
 }

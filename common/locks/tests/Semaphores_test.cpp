@@ -11,7 +11,7 @@
 #include "common/locks/RootLock.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "common/locks/tests/SemaphoresFixture.h"
-#include "platform/testing/Timing.h"
+#include "simulation/testing/Timing.h"
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
@@ -22,12 +22,12 @@ TEST_F(Semaphores, PortIsFoundByBoardAndByName)
     for (const auto& [board, taken] : {std::pair(0, "011"), {1, "101"}, {2, "110"}}) {
         AdapterLock lock(board);
         EXPECT_TRUE(lock);
-        EXPECT_EQ(counts(), taken);
+        EXPECT_EQ(readSemaphoreCounts(), taken);
         lock.release();
-        EXPECT_EQ(counts(), "111");
+        EXPECT_EQ(readSemaphoreCounts(), "111");
     }
     EXPECT_EQ(acquireHbaSemaphore(PORTS[2].name), RM_STATUS_OK);
-    EXPECT_EQ(counts(), "101");
+    EXPECT_EQ(readSemaphoreCounts(), "101");
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumberLong(PORTS[2].board), RM_STATUS_OK);
 }
 
@@ -58,7 +58,7 @@ TEST_F(Semaphores, PortOfAnotherProcessIsBusy)
     EXPECT_LT(Clock::now() - start, 30s);
     EXPECT_TRUE(AdapterLock(1));
 
-    other.goOn();
+    other.finish();
     EXPECT_TRUE(AdapterLock(0));
 }
 
@@ -67,34 +67,34 @@ TEST_F(Semaphores, AllPortsOfAnAdapterOrNone)
     {
         AllPortsLock lock(PORTS[2].name);
         EXPECT_TRUE(lock);
-        EXPECT_EQ(counts(), "100");
+        EXPECT_EQ(readSemaphoreCounts(), "100");
     }
-    EXPECT_EQ(counts(), "111");
+    EXPECT_EQ(readSemaphoreCounts(), "111");
 
     OtherProcess other([] { return acquireHbaSemaphore(PORTS[2].name) == RM_STATUS_OK; },
                        [] { releaseHbaSemaphore(PORTS[2].name); });
     AllPortsLock lock(PORTS[0].name);
     EXPECT_EQ(lock.status(), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(counts(), "101");
+    EXPECT_EQ(readSemaphoreCounts(), "101");
 }
 
 TEST_F(Semaphores, AllPortsAreGivenBackWithoutOneThatWasLeftOut)
 {
     static bool isGone = false;
     SemaphorePort ports[] = {PORTS[0], PORTS[1], PORTS[2]};
-    ports[2].isStillThere = [](int) { return !isGone; };
+    ports[2].isBoardUnchanged = [](int) { return !isGone; };
     ASSERT_EQ(fillSemaphoreTable(ports), RM_STATUS_OK);
     std::thread([] { EXPECT_EQ(acquireHbaSemaphore(PORTS[2].name), RM_STATUS_OK); }).join();
     isGone = true;
     EXPECT_TRUE(AllPortsLock(PORTS[0].name));
-    EXPECT_EQ(counts(), "101") << "the thread that took it before is still at work";
+    EXPECT_EQ(readSemaphoreCounts(), "101") << "the thread that took it before is still at work";
     EXPECT_EQ(releaseHbaSemaphore(PORTS[2].name), RM_STATUS_OK);
 
     ASSERT_EQ(acquireAllAdapterSemaphores(PORTS[0].name), RM_STATUS_OK);
     std::thread([] { EXPECT_EQ(releaseAllAdapterSemaphores(PORTS[0].name), RM_STATUS_OK); }).join();
     isGone = false;
     EXPECT_TRUE(AdapterLock(PORTS[2].board));
-    EXPECT_EQ(counts(), "111") << "it is back, and given back";
+    EXPECT_EQ(readSemaphoreCounts(), "111") << "it is back, and given back";
 }
 
 TEST_F(Semaphores, HolderWithoutRecordIsTakenForAlive)
@@ -108,7 +108,7 @@ TEST_F(Semaphores, HolderWithoutRecordIsTakenForAlive)
     OtherProcess([=] { return sem_wait(semaphore) == 0; }).kill();
     EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_ERROR_HBA_BUSY) << "who gave up has left no record";
-    EXPECT_EQ(counts(), "011");
+    EXPECT_EQ(readSemaphoreCounts(), "011");
     sem_post(semaphore);
     sem_close(semaphore);
 }
@@ -131,12 +131,12 @@ TEST_F(Semaphores, HoldBelongsToItsProcessAndToNoThread)
     std::thread([] { EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_OK); }).join();
     OtherProcess([] {
         releaseHbaSemaphoreByBoardNumber(0);
-        return counts() == "011" && AdapterLock(0).status() == RM_STATUS_ERROR_HBA_BUSY;
-    }).goOn();
+        return readSemaphoreCounts() == "011" && AdapterLock(0).status() == RM_STATUS_ERROR_HBA_BUSY;
+    }).finish();
     EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
     std::thread([] { EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(0), RM_STATUS_OK); }).join();
     releaseHbaSemaphoreByBoardNumber(0);  // once too often
-    EXPECT_EQ(counts(), "111");
+    EXPECT_EQ(readSemaphoreCounts(), "111");
 }
 
 TEST_F(Semaphores, ServeAloneWhenTheHoldersFileCannotBeHad)
@@ -149,7 +149,7 @@ TEST_F(Semaphores, ServeAloneWhenTheHoldersFileCannotBeHad)
     {
         const AdapterLock lock(0);
         EXPECT_TRUE(lock);
-        EXPECT_EQ(marksOfHeldPort(0), std::nullopt) << "which is not the same as none";
+        EXPECT_EQ(readPortMarks(0), std::nullopt) << "which is not the same as none";
         EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
     }
     std::filesystem::remove(ROOTS_LOCK);
@@ -172,14 +172,14 @@ TEST_F(Semaphores, WhoHasGivenUpRootForGoodTakesNothingAndWaitsForNobody)
     for (const auto& [real, effective, saved, taken] : CASES) {
         OtherProcess worker([=] { return takeAs(real, effective, saved); },
                             [] { releaseHbaSemaphoreByBoardNumber(0); });
-        EXPECT_EQ(counts(), taken) << real << ' ' << effective << ' ' << saved;
-        worker.goOn();
-        EXPECT_EQ(counts(), "111") << real << ' ' << effective << ' ' << saved;
+        EXPECT_EQ(readSemaphoreCounts(), taken) << real << ' ' << effective << ' ' << saved;
+        worker.finish();
+        EXPECT_EQ(readSemaphoreCounts(), "111") << real << ' ' << effective << ' ' << saved;
     }
     const AdapterLock lock(0);
     ASSERT_EQ(unlink("/dev/shm/RizHbaSem_holders"), 0);  // he could make one of his own
     OtherProcess([=] { return takeAs(USER, USER, USER); }).kill();
-    EXPECT_EQ(counts(), "011");
+    EXPECT_EQ(readSemaphoreCounts(), "011");
 }
 
 static bool takeFirst()
@@ -197,23 +197,23 @@ TEST_F(Semaphores, AHoldFromBeforeItsProcessGaveUpRootEndsWithItsOwnRelease)
     const auto inThread = [](bool (*work)()) { return std::async(std::launch::async, work).get(); };
     const auto visit = [] {
         const bool isTaken = takeFirst();
-        clearHeldPort(0, IN_LOOPBACK);
+        clearPortMarks(0, IN_LOOPBACK);
         return isTaken && releaseFirst();
     };
     OtherProcess service(
         [=] {
             if (!takeFirst())
                 return false;
-            markHeldPort(0, IN_LOOPBACK);
+            addPortMarks(0, IN_LOOPBACK);
             return setuid(1234) == 0 && visit() && inThread(visit) && inThread(takeFirst);
         },
         releaseFirst);
-    EXPECT_EQ(counts(), "011");
-    service.goOn();
-    EXPECT_EQ(counts(), "111") << "although another thread still has it";
+    EXPECT_EQ(readSemaphoreCounts(), "011");
+    service.finish();
+    EXPECT_EQ(readSemaphoreCounts(), "111") << "although another thread still has it";
     const AdapterLock lock(0);
-    EXPECT_EQ(marksOfHeldPort(0), IN_LOOPBACK);
-    clearHeldPort(0, IN_LOOPBACK);
+    EXPECT_EQ(readPortMarks(0), IN_LOOPBACK);
+    clearPortMarks(0, IN_LOOPBACK);
 }
 
 // The file has to be made anew, which waits for others of root's processes.
@@ -230,8 +230,8 @@ TEST_F(Semaphores, WhoGivesUpRootWhileAThreadOpensTheHoldersFileTakesNothing)
         },
         [&] { taken.wait(); });
     others.reset();
-    service.goOn();
-    EXPECT_EQ(counts(), "111");
+    service.finish();
+    EXPECT_EQ(readSemaphoreCounts(), "111");
 }
 
 TEST_F(Semaphores, OutputOfADaemonDoesNotEndItsHold)

@@ -23,13 +23,13 @@ TEST(Cipher, AgreesWithUnitsBuiltFromAnotherDes)
     } keys[] = {{1, THIRD_CIPHER_KEY}, {2, CREDENTIALS_CIPHER_KEY}, {3, CHAP_CIPHER_KEY}};
 
     for (const auto& row : keys) {
-        const SecretKey key = hostKey(row.name);
+        const SecretKey key = readSecretKey(row.name);
         for (uint32_t size : {0, 8, 16, 24, 32, 40, 64, 4800}) {
             SCOPED_TRACE(std::string(row.name) + ", " + std::to_string(size));
             const ByteString clear = numbered(size);
             ByteString cipher(size);
             ASSERT_EQ(RM_3DES_Crypt(row.index, CIPHER_ENCRYPT, size, clear.data(), cipher.data()), 0u);
-            EXPECT_EQ(decipherUnits(key, cipher), clear);
+            EXPECT_EQ(decryptUnits(key, cipher), clear);
             if (size == 8) {
                 EXPECT_EQ(cipher, tripleDes(key, CIPHER_ENCRYPT, clear));
             }
@@ -102,10 +102,10 @@ TEST(Cipher, CredentialsFitTheirFields)
 
 TEST(Cipher, EnciphersOnlyTheChapSecretsThatAreThere)
 {
-    const SecretKey key = hostKey(CHAP_CIPHER_KEY);
+    const SecretKey key = readSecretKey(CHAP_CIPHER_KEY);
     ByteString target = numbered(20), initiator = numbered(20);
     ASSERT_EQ(encryptChapData(CIPHER_ENCRYPT, {nullptr, initiator.data()}), 0u);
-    EXPECT_EQ(decipherUnits(key, {initiator.begin(), initiator.begin() + 16}), numbered(16));
+    EXPECT_EQ(decryptUnits(key, {initiator.begin(), initiator.begin() + 16}), numbered(16));
     EXPECT_EQ(initiator[16], numbered(20)[16]);
 
     ASSERT_EQ(encryptChapData(CIPHER_ENCRYPT, {target.data(), nullptr}), 0u);

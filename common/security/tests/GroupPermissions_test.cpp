@@ -15,8 +15,8 @@
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "common/locks/RootLock.h"
-#include "platform/testing/StrangersLock.h"
-#include "platform/testing/TestAccounts.h"
+#include "simulation/testing/ForeignLock.h"
+#include "simulation/testing/TestAccounts.h"
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -144,9 +144,9 @@ public:
     explicit OtherSetfacl(const std::string& script)
     {
         EXPECT_TRUE(replaceFile("/tmp/setfacl", "#!/bin/sh\n" + script, 0755));
-        shell("cp /usr/bin/setfacl /tmp/real && mount --bind /tmp/setfacl /usr/bin/setfacl");
+        runShell("cp /usr/bin/setfacl /tmp/real && mount --bind /tmp/setfacl /usr/bin/setfacl");
     }
-    ~OtherSetfacl() { shell("umount /usr/bin/setfacl"); }
+    ~OtherSetfacl() { runShell("umount /usr/bin/setfacl"); }
     OtherSetfacl(const OtherSetfacl&) = delete;
     OtherSetfacl& operator=(const OtherSetfacl&) = delete;
 };
@@ -165,21 +165,21 @@ TEST_F(GroupPermissions, WhatChangedNothingIsNoSuccess)
                                    std::to_string(inodeOf(path)) + " ] || /tmp/real -b $file;; esac; done");
         EXPECT_EQ(RemoveGroupPrivileges(), 179u);
         EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, path), "rwx");
-        EXPECT_TRUE(isOpenToGroups());
+        EXPECT_TRUE(canGroupsWriteSettings());
     }
     EXPECT_EQ(RemoveGroupPrivileges(), 0u);
-    EXPECT_FALSE(isOpenToGroups());
+    EXPECT_FALSE(canGroupsWriteSettings());
 }
 
 // As without one of the groups, or where one file system has no access lists.
 TEST_F(GroupPermissions, WhatFailsInPartStillLetsMembersIn)
 {
-    shell("cp /etc/group /tmp/group && sed -i /^vtmlocaluser/d /etc/group");
-    shell("mount -t ramfs ramfs '" + DATA + "'");
+    runShell("cp /etc/group /tmp/group && sed -i /^vtmlocaluser/d /etc/group");
+    runShell("mount -t ramfs ramfs '" + DATA + "'");
     EXPECT_EQ(AddGroupPrivileges(), 0u);
     EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, MAIN_SETTINGS_FILE), "rw");
     EXPECT_EQ(RemoveGroupPrivileges(), 0u);
-    shell("umount '" + DATA + "' && cp /tmp/group /etc/group");
+    runShell("umount '" + DATA + "' && cp /tmp/group /etc/group");
 }
 
 // The system gives them to the next accounts.
@@ -188,14 +188,14 @@ TEST_F(GroupPermissions, FormerIdsOfTheGroupsLoseTheirs)
     ASSERT_EQ(AddGroupPrivileges(), 0u);
     const gid_t former = getgrnam("vtmadmin")->gr_gid, others = getgrnam("vtmuser")->gr_gid;
     const std::string log = DATA + "logs/rm.log";
-    shell("setfacl -m u:1234:r '" + log + "'");
-    shell("cp /etc/group /tmp/group && sed -i '/^vtmadmin/d; /^vtmuser/d' /etc/group");
-    shell("setfacl -x g:" + std::to_string(former) + " " PREF_SETTINGS_FILE);
+    runShell("setfacl -m u:1234:r '" + log + "'");
+    runShell("cp /etc/group /tmp/group && sed -i '/^vtmadmin/d; /^vtmuser/d' /etc/group");
+    runShell("setfacl -x g:" + std::to_string(former) + " " PREF_SETTINGS_FILE);
     EXPECT_EQ(AddGroupPrivileges(), 0u);
     EXPECT_EQ(accessOf(former, PREF_SETTINGS_FILE), "") << "nobody knows whose id that is now";
     EXPECT_EQ(accessOf(former, SECRET_SETTINGS_FILE), "r") << "a directory service may be silent for a moment";
 
-    shell("sed 's/^vtmadmin:x:/&7/' /tmp/group >/etc/group");
+    runShell("sed 's/^vtmadmin:x:/&7/' /tmp/group >/etc/group");
     {
         const OtherSetfacl broken("exit 1");
         EXPECT_EQ(AddGroupPrivileges(), 179u) << "nor is the former id forgotten";
@@ -207,12 +207,12 @@ TEST_F(GroupPermissions, FormerIdsOfTheGroupsLoseTheirs)
     EXPECT_EQ(accessOf(others, SECRET_SETTINGS_FILE), "r");
     EXPECT_EQ(accessOf(0, log), "r") << "an administrator has let that account read it";
     EXPECT_EQ(RemoveGroupPrivileges(), 0u);
-    shell("cp /tmp/group /etc/group");
+    runShell("cp /tmp/group /etc/group");
 }
 
 TEST_F(GroupPermissions, NobodyHoldsRootUp)
 {
-    const StrangersLock lock({SETTINGS_DIR, "/etc/dovove"});
+    const ForeignLock lock({SETTINGS_DIR, "/etc/dovove"});
     EXPECT_EQ(AddGroupPrivileges(), 0u);
     EXPECT_EQ(RemoveGroupPrivileges(), 0u);
 }
@@ -274,9 +274,9 @@ TEST_F(GroupPermissions, NothingHappensOnAHostWithoutTheGroups)
         EXPECT_EQ(RemoveGroupPrivileges(), 701u);
     }
     signal(SIGCHLD, SIG_DFL);
-    shell("printf '#!/bin/sh\\n[ -z \"$2\" ] || echo vtmuser:*:70001:\\n' >/opt/simhost/bin/getent");
-    shell("chmod +x /opt/simhost/bin/getent");
+    runShell("printf '#!/bin/sh\\n[ -z \"$2\" ] || echo vtmuser:*:70001:\\n' >/opt/simhost/bin/getent");
+    runShell("chmod +x /opt/simhost/bin/getent");
     EXPECT_TRUE(hasManagementGroup()) << "a directory service may list none";
-    shell("rm /opt/simhost/bin/getent");
+    runShell("rm /opt/simhost/bin/getent");
     EXPECT_FALSE(fs::exists(INSTALL + "misc"));
 }

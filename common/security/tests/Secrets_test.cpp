@@ -9,7 +9,7 @@
 #include <thread>
 
 #include "common/Settings.h"
-#include "platform/testing/Processes.h"
+#include "simulation/testing/Processes.h"
 
 TEST(Secrets, ReadsAKeyOnceItIsWellFormed)
 {
@@ -46,7 +46,7 @@ TEST(Secrets, AChildWithoutRightsKeepsWhatItsParentHasReadWhateverOtherThreadsDo
     while (looks == 0)
         usleep(1000);
     for (int child = 0; child < 100; ++child)
-        ASSERT_TRUE(inOtherProcess([&] {
+        ASSERT_TRUE(runInOtherProcess([&] {
             alarm(60);
             return setuid(1234) == 0 && isKnown();
         })) << child;

@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include "common/security/SecureMgmt.h"
-#include "platform/testing/Processes.h"
+#include "simulation/testing/Processes.h"
 
 class RealUser : public testing::Test {};
 
@@ -11,6 +11,6 @@ TEST_F(RealUser, PrivilegesBelongToTheRealUser)
 {
     constexpr uid_t NOBODY = 65534;
     EXPECT_TRUE(IsPrivilegedUser());
-    EXPECT_TRUE(inOtherProcess([] { return seteuid(NOBODY) == 0 && IsPrivilegedUser(); }));
-    EXPECT_TRUE(inOtherProcess([] { return setreuid(NOBODY, 0) == 0 && !IsPrivilegedUser(); }));
+    EXPECT_TRUE(runInOtherProcess([] { return seteuid(NOBODY) == 0 && IsPrivilegedUser(); }));
+    EXPECT_TRUE(runInOtherProcess([] { return setreuid(NOBODY, 0) == 0 && !IsPrivilegedUser(); }));
 }

@@ -10,9 +10,9 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
-#include "platform/testing/Processes.h"
-#include "platform/testing/TestAccounts.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/Processes.h"
+#include "simulation/testing/TestAccounts.h"
+#include "simulation/testing/TestFolder.h"
 
 TEST(SecureMgmt, TakesItsModeFromTheSettings)
 {
@@ -59,7 +59,7 @@ TEST(SecureMgmt, LogsInMembersOfTheManagementGroups)
     addAccount("stranger", "-G users", "secret");
     addAccount("former", "-G vtmadmin -e 2001-01-01", "secret");
     addAccount(longestName, "-G vtmadmin", longestPassword);
-    shell("useradd -M -G vtmadmin open && passwd -d open && sed -i 's/nodelay/& nullok/' /etc/pam.d/passwd");
+    runShell("useradd -M -G vtmadmin open && passwd -d open && sed -i 's/nodelay/& nullok/' /etc/pam.d/passwd");
 
     const struct {
         std::string user, password;
@@ -88,7 +88,7 @@ TEST(SecureMgmt, LogsInMembersOfTheManagementGroups)
         EXPECT_EQ(SM_AuthenticateUser(row.user.c_str(), row.password.c_str(), &group), row.status);
         EXPECT_EQ(group, row.group);
         char user[USER_FIELD_SIZE], password[PASSWORD_FIELD_SIZE];
-        getKeptCredentials(user, password);
+        getLoginCredentials(user, password);
         EXPECT_EQ(user, row.keptUser);
         EXPECT_EQ(password, row.keptUser == longestName ? longestPassword : "secret");
     }
@@ -102,14 +102,14 @@ TEST(SecureMgmt, FindsTheGroupOfAUser)
         EXPECT_EQ(status, group ? 0u : 183u);
         return group;
     };
-    shell("useradd -M -g vtmadmin -G vtmuser double");
+    runShell("useradd -M -g vtmadmin -G vtmuser double");
     EXPECT_EQ(groupOf("double"), GROUP_ADMIN);  // the first in the user's own list
-    shell("useradd -M -g vtmadmin unnamed");
-    shell("for i in $(seq 7001 7070); do echo group$i:x:$i:double,unnamed >>/etc/group; done");
+    runShell("useradd -M -g vtmadmin unnamed");
+    runShell("for i in $(seq 7001 7070); do echo group$i:x:$i:double,unnamed >>/etc/group; done");
     EXPECT_EQ(groupOf("double"), GROUP_USER);  // too many to list: the lowest that names the user
     EXPECT_EQ(groupOf("unnamed"), GROUP_ADMIN);
 
-    shell("useradd -M -G vtmadmin robin && useradd -M --badname Robin");
+    runShell("useradd -M -G vtmadmin robin && useradd -M --badname Robin");
     EXPECT_EQ(groupOf("robin"), GROUP_ADMIN);
     EXPECT_EQ(groupOf("Robin"), 0u);
 }
@@ -118,7 +118,7 @@ TEST(SecureMgmt, GivesAForkedChildTheKeptCredentials)
 {
     const auto askForThem = [] {
         char user[USER_FIELD_SIZE], password[PASSWORD_FIELD_SIZE];
-        getKeptCredentials(user, password);
+        getLoginCredentials(user, password);
         return true;
     };
     std::atomic<bool> ends = false;
@@ -127,7 +127,7 @@ TEST(SecureMgmt, GivesAForkedChildTheKeptCredentials)
             askForThem();
     });
     for (int i = 0; i < 100 && !HasFailure(); ++i)
-        EXPECT_TRUE(inOtherProcess([&] {
+        EXPECT_TRUE(runInOtherProcess([&] {
             alarm(60);
             return askForThem();
         }));

@@ -14,8 +14,8 @@
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
 #include "common/security/tests/TestCiphers.h"
-#include "platform/testing/Memory.h"
-#include "platform/testing/TestAccounts.h"
+#include "simulation/testing/Memory.h"
+#include "simulation/testing/TestAccounts.h"
 
 static constexpr uint16_t SET_DRIVER_PARAMETER = 0x0117;
 static constexpr uint16_t SET_ADAPTER_ATTRIBUTE = 0x0457;  // runs in the secured form
@@ -169,9 +169,9 @@ TEST_F(SecureRequest, TravelsInTheLayoutThatHostsAgreedOn)
     EXPECT_EQ(part(12, 28), ByteString(28));
     EXPECT_EQ(part(40, 20), antiReplayDigest("admins3cret", key));
     EXPECT_EQ(part(60, 60), ByteString(60));
-    const SecretKey cipherKey = hostKey(CREDENTIALS_CIPHER_KEY);
-    EXPECT_STREQ(reinterpret_cast<char*>(decipherUnits(cipherKey, part(120, 32)).data()), "admin");
-    EXPECT_STREQ(reinterpret_cast<char*>(decipherUnits(cipherKey, part(152, 64)).data()), "s3cret");
+    const SecretKey cipherKey = readSecretKey(CREDENTIALS_CIPHER_KEY);
+    EXPECT_STREQ(reinterpret_cast<char*>(decryptUnits(cipherKey, part(120, 32)).data()), "admin");
+    EXPECT_STREQ(reinterpret_cast<char*>(decryptUnits(cipherKey, part(152, 64)).data()), "s3cret");
     EXPECT_EQ(part(216, 8), (ByteString{0xD4, 0xC3, 0xB2, 0xA1, 0, 0, 0, 1}));
     EXPECT_EQ(part(224, 16), ByteString(16));
     EXPECT_EQ(ByteString(request.begin() + 240, request.end()), ByteString(plain.begin() + 104, plain.end()));
@@ -205,7 +205,7 @@ TEST_F(SecureRequest, PassesOnceAtTheOtherHost)
 TEST_F(SecureRequest, LeavesNoPasswordInMemory)
 {
     const std::string part = "secret" + std::to_string(getpid());
-    shell("useradd -M -G vtmadmin careful && part=" + part + " && echo careful:$part$part$part$part | chpasswd");
+    runShell("useradd -M -G vtmadmin careful && part=" + part + " && echo careful:$part$part$part$part | chpasswd");
     char password[PASSWORD_FIELD_SIZE] = {};
     for (size_t i = 0; i < 4 * part.size(); ++i)
         password[i] = part[i % part.size()];
@@ -258,9 +258,9 @@ TEST_F(SecureRequest, RunsOnlyForAdministrators)
     EXPECT_EQ(agent.check(securedRequest(SET_DRIVER_PARAMETER, agent.key())).status, 0u);
 
     login("admin", "s3cret");
-    shell("echo admin:changed | chpasswd");
+    runShell("echo admin:changed | chpasswd");
     EXPECT_EQ(agent.check(securedRequest(SET_DRIVER_PARAMETER, agent.key())).status, 206u);
-    shell("echo admin:s3cret | chpasswd");
+    runShell("echo admin:s3cret | chpasswd");
 }
 
 TEST_F(SecureRequest, IsAskedForOnlyWhereStateChanges)

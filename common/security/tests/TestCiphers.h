@@ -16,7 +16,7 @@
 
 using ByteString = std::vector<uint8_t>;
 
-inline SecretKey hostKey(const char* name)
+inline SecretKey readSecretKey(const char* name)
 {
     SecretKey key{};
     EXPECT_TRUE(getSecretKey(name, key)) << name;
@@ -47,7 +47,7 @@ inline ByteString singleDes(const SecretKey& key, int third, int direction, cons
 }
 
 // What hosts exchange: units of 24 bytes, then one of 16 or 8, whose blocks are mixed between the stages.
-inline ByteString decipherUnits(const SecretKey& key, const ByteString& input)
+inline ByteString decryptUnits(const SecretKey& key, const ByteString& input)
 {
     ByteString output;
     for (size_t at = 0; at < input.size(); at += 24) {
@@ -78,7 +78,7 @@ inline ByteString sha1(const ByteString& message)
 // The digest of a secured request, over a message written out in full.
 inline ByteString antiReplayDigest(const std::string& credentials, const ByteString& requestKey)
 {
-    const SecretKey staticKey = hostKey(ANTI_REPLAY_KEY);
+    const SecretKey staticKey = readSecretKey(ANTI_REPLAY_KEY);
     ByteString block(credentials.begin(), credentials.end());
     block.insert(block.end(), requestKey.begin(), requestKey.end());
     block.insert(block.end(), staticKey.begin() + 4, staticKey.end());

@@ -6,9 +6,9 @@
 
 #include "common/HexText.h"
 #include "hbadisc.h"
-#include "platform/testing/ModelTest.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/cna/model/CnaMgmt.h"
+#include "simulation/testing/ModelTest.h"
 
 using testing::ElementsAre;
 

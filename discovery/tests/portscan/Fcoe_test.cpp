@@ -38,7 +38,7 @@ protected:
 TEST_F(FcoePorts, AreFoundAndReadHereAndThere)
 {
     ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
-    EXPECT_EQ(endOfCycle(), 7u);
+    EXPECT_EQ(waitForCycleEnd(), 7u);
     std::vector<std::string> found;
     hba_discovery_info_V3 port;
     for (bool more = HBADisc_GetFirstHbaV3(&port); more; more = HBADisc_GetNextHbaV3(&port))

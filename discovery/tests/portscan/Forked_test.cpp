@@ -4,8 +4,8 @@
 
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "discovery/tests/portscan/WholeList.h"
-#include "platform/adapters/HeldCall.h"
-#include "platform/testing/ForkedChild.h"
+#include "simulation/adapters/HeldCall.h"
+#include "simulation/testing/ForkedChild.h"
 
 namespace {
 
@@ -16,15 +16,15 @@ protected:
     ForkedDiscovery() : PortscanTest("portscan-forked=10.79.0")
     {
         EXPECT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
-        while (endOfCycle(), countPorts() != PORTS)  // the other host may answer too late for a cycle
+        while (waitForCycleEnd(), countPorts() != PORTS)  // the other host may answer too late for a cycle
             HBADisc_StartDiscoveryCycle();
-        found = wholeList();
+        found = readWholeList();
         EXPECT_EQ(countPorts(), PORTS) << "an iteration, which goes on";
     }
 
     bool readsOn() const
     {
-        return HBADisc_GetNextHba(nullptr) == 0 && wholeList() == found && !HBADisc_InDiscoveryCycle() &&
+        return HBADisc_GetNextHba(nullptr) == 0 && readWholeList() == found && !HBADisc_InDiscoveryCycle() &&
                !HBADisc_StartDiscoveryCycle();
     }
     static bool discovers()
@@ -41,8 +41,9 @@ protected:
     }
     void expectChildToBeginAnew() const
     {
-        EXPECT_TRUE(inChild([this] { return readsOn() && inChild([this] { return readsOn(); }) && discovers(); }));
-        EXPECT_TRUE(inChild([] {
+        EXPECT_TRUE(
+            runInChild([this] { return readsOn() && runInChild([this] { return readsOn(); }) && discovers(); }));
+        EXPECT_TRUE(runInChild([] {
             HBADisc_Terminate();
             return countPorts() == 0;
         }));
@@ -61,7 +62,7 @@ TEST_F(ForkedDiscovery, BeginsAnewDuringACycle)
     expectChildToBeginAnew();
     EXPECT_EQ(HBADisc_InDiscoveryCycle(), 1);
     reading.release();
-    EXPECT_TRUE(endOfCycle() & DISC_REASON_FORCED);
+    EXPECT_TRUE(waitForCycleEnd() & DISC_REASON_FORCED);
 }
 
 TEST_F(ForkedDiscovery, BeginsAnewDuringACallback)

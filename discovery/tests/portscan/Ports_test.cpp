@@ -2,8 +2,8 @@
 // run: threads
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "discovery/tests/portscan/WholeList.h"
-#include "platform/adapters/Targets.h"
-#include "platform/simhost/Host.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/simhost/Host.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ protected:
     void start()
     {
         ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
-        EXPECT_EQ(endOfCycle(), 7u);
+        EXPECT_EQ(waitForCycleEnd(), 7u);
     }
 
     // All ports, in their order.
@@ -32,7 +32,7 @@ protected:
         return ports;
     }
 
-    const HBA_NAME first = nameOf(port(0xE200)), second = nameOf(port(0xE200, 1));
+    const HBA_NAME first = wwpnOf(port(0xE200)), second = wwpnOf(port(0xE200, 1));
 };
 
 }  // namespace
@@ -91,7 +91,7 @@ TEST_F(Ports, TellWhatTheySee)
 
     ASSERT_TRUE(sim::removeTarget(port(0xE200, 1), sim::targets(port(0xE200, 1))[0].wwpn));
     ASSERT_EQ(HBADisc_DirectedDiscoveryUpdate(second, DISC_UPDATE_TARGETS), 1);
-    EXPECT_EQ(nextReason(), 13u);
+    EXPECT_EQ(waitForReason(), 13u);
     count = 4;
     EXPECT_EQ(HBADisc_GetTargetMappings(second, targets, &count), 0);
     EXPECT_EQ(count, 2u) << "as the first look found it";
@@ -121,11 +121,11 @@ TEST_F(Ports, TellWhatTheySee)
 TEST_F(Ports, AreTheSameThroughTheDaemon)
 {
     start();
-    ASSERT_EQ(system((std::string(sim::BUILD) + "/tests/clientlist 3 > /tmp/list").c_str()), 0);
+    ASSERT_EQ(system((std::string(sim::BUILD_DIR) + "/tests/clientlist 3 > /tmp/list").c_str()), 0);
     std::string list;
     readWholeFile("/tmp/list", list);
     EXPECT_GT(list.size(), 3 * sizeof(hba_discovery_info_V3));
-    EXPECT_TRUE(list == wholeList());
+    EXPECT_TRUE(list == readWholeList());
 }
 
 TEST_F(Ports, AreWalkedByOneThreadAtATime)

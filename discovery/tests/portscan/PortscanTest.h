@@ -12,8 +12,8 @@
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "hbadisc.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/TestAgent.h"
 
 using namespace std::chrono_literals;
 
@@ -27,8 +27,8 @@ protected:
         : agent(network + ".2", setup, scenario)
     {
         EXPECT_EQ(RM_InitLib(), 0u);  // tells where the list lies
-        listHosts(network.substr(network.find('=') + 1) + ".2\n");
-        HBADisc_RegisterCallBack(hear, DISC_REASON_EVERY | DISC_REASON_DIRECTED, this);
+        writeHostList(network.substr(network.find('=') + 1) + ".2\n");
+        HBADisc_RegisterCallBack(recordReason, DISC_REASON_EVERY | DISC_REASON_DIRECTED, this);
     }
     ~PortscanTest() override
     {
@@ -37,7 +37,7 @@ protected:
         EXPECT_EQ(RM_ExitLib(), 0u);
     }
 
-    static void listHosts(const std::string& lines)
+    static void writeHostList(const std::string& lines)
     {
         EXPECT_TRUE(replaceFile((std::string(gInstallDir) + "hbahosts.lst").c_str(), lines));
     }
@@ -47,7 +47,7 @@ protected:
         hba_discovery_info info;
         return HBADisc_GetFirstHba(&info);
     }
-    static HBA_NAME remotePort()
+    static HBA_NAME findRemotePort()
     {
         hba_discovery_info info{};
         for (bool more = HBADisc_GetFirstHba(&info) != 0; more && info.localPort;)
@@ -56,10 +56,10 @@ protected:
     }
 
     // The reason of the next callback; 0: none came for a long time.
-    uint32_t nextReason()
+    uint32_t waitForReason()
     {
         std::unique_lock lock(m_lock);
-        if (!m_heard.wait_for(lock, 5min, [this] { return !m_reasons.empty(); }))
+        if (!m_reasonAdded.wait_for(lock, 5min, [this] { return !m_reasons.empty(); }))
             return 0;
         const uint32_t reason = m_reasons.front();
         m_reasons.pop_front();
@@ -67,12 +67,12 @@ protected:
     }
     // The same at the end of a requested cycle. A slow machine makes callbacks in between, which tell its changes
     // early.
-    uint32_t endOfCycle()
+    uint32_t waitForCycleEnd()
     {
-        uint32_t reason, toldEarly = 0;
-        while ((reason = nextReason()) & DISC_REASON_INTERMEDIATE)
-            toldEarly = DISC_REASON_CHANGED;
-        return reason | toldEarly;
+        uint32_t reason, reportedEarly = 0;
+        while ((reason = waitForReason()) & DISC_REASON_INTERMEDIATE)
+            reportedEarly = DISC_REASON_CHANGED;
+        return reason | reportedEarly;
     }
     bool hasReason()
     {
@@ -80,10 +80,10 @@ protected:
         return !m_reasons.empty();
     }
     // A cycle may have begun before whatever the test has done.
-    uint32_t nextReasonBut(uint32_t expected)
+    uint32_t waitForOtherReason(uint32_t expected)
     {
         uint32_t reason;
-        while ((reason = nextReason()) == expected) {
+        while ((reason = waitForReason()) == expected) {
         }
         return reason;
     }
@@ -91,15 +91,15 @@ protected:
     sim::TestAgent agent;
 
 private:
-    static void hear(uint32_t reason, void* test)
+    static void recordReason(uint32_t reason, void* test)
     {
         auto& self = *static_cast<PortscanTest*>(test);
         std::lock_guard lock(self.m_lock);
         self.m_reasons.push_back(reason);
-        self.m_heard.notify_all();
+        self.m_reasonAdded.notify_all();
     }
 
     std::mutex m_lock;
-    std::condition_variable m_heard;
+    std::condition_variable m_reasonAdded;
     std::deque<uint32_t> m_reasons;
 };

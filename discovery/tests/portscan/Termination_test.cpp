@@ -1,7 +1,7 @@
 // run: simhost --scenario small_host.scn --net portscan-termination=10.55.0.1 --speed 10
 // run: threads
 #include "discovery/tests/portscan/PortscanTest.h"
-#include "platform/testing/LivingThreads.h"
+#include "simulation/testing/LivingThreads.h"
 
 namespace {
 class Termination : public PortscanTest {
@@ -10,19 +10,19 @@ protected:
 
     static void waitForThreads(size_t count)
     {
-        while (livingThreads() > count)
+        while (countLivingThreads() > count)
             std::this_thread::sleep_for(1s);
     }
 
     void waitForRequest()
     {
-        while (agent.received().empty())
+        while (agent.receivedRequests().empty())
             std::this_thread::sleep_for(100ms);
     }
     void forgetReasons()
     {
         while (hasReason())
-            nextReason();
+            waitForReason();
     }
 
     // On a busy machine the other host may answer too late for a cycle, and callbacks come in between.
@@ -33,7 +33,7 @@ protected:
         forgetReasons();
         EXPECT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
         for (int cycle = 0; cycle < 10; ++cycle) {
-            for (uint32_t reason; (reason = nextReason()) != END_OF_REQUESTED_CYCLE;)
+            for (uint32_t reason; (reason = waitForReason()) != END_OF_REQUESTED_CYCLE;)
                 if (!reason)
                     return false;
             if (countPorts() == PORTS)
@@ -50,7 +50,7 @@ TEST_F(Termination, DoesNotWaitForAHostThatDoesNotAnswer)
 {
     constexpr char NO_PORTS[] = "silent 182";
     constexpr auto REQUEST_LIMIT = 10s;
-    const size_t before = livingThreads();
+    const size_t before = countLivingThreads();
     const auto interrupt = [] {
         HBADisc_StartDiscoveryCycle();
         HBADisc_PauseDiscovery();
@@ -62,8 +62,8 @@ TEST_F(Termination, DoesNotWaitForAHostThatDoesNotAnswer)
     auto quickest = std::chrono::steady_clock::duration::max();
     for (int attempt = 0; attempt < 15 && quickest >= REQUEST_LIMIT; ++attempt) {
         waitForThreads(before);
-        agent.tell("normal");
-        agent.tell(NO_PORTS);
+        agent.sendOrder("normal");
+        agent.sendOrder(NO_PORTS);
         const auto start = std::chrono::steady_clock::now();
         ASSERT_EQ(HBADisc_StartupEx(5, 5, 0), 1);
         waitForRequest();
@@ -77,17 +77,17 @@ TEST_F(Termination, DoesNotWaitForAHostThatDoesNotAnswer)
         interrupt();
     }
     waitForThreads(before);
-    agent.tell("normal");
+    agent.sendOrder("normal");
     EXPECT_TRUE(discoverAllPorts());
 }
 
 TEST_F(Termination, IsTheEndOfCallbacks)
 {
     ASSERT_TRUE(discoverAllPorts());
-    const HBA_NAME port = remotePort();
+    const HBA_NAME port = findRemotePort();
     constexpr char ATTRIBUTES_AFTER_5_S[] = "late 1b6 5000";
-    agent.tell("normal");
-    agent.tell(ATTRIBUTES_AFTER_5_S);
+    agent.sendOrder("normal");
+    agent.sendOrder(ATTRIBUTES_AFTER_5_S);
     EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate(port, DISC_UPDATE_ATTRIBUTES), 1);
     waitForRequest();
     HBADisc_Terminate();

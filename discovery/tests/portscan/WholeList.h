@@ -12,7 +12,7 @@ void append(std::string& bytes, const Record* records, size_t count)
     bytes.append(reinterpret_cast<const char*>(records), count * sizeof(Record));
 }
 
-inline std::string wholeList()
+inline std::string readWholeList()
 {
     std::string bytes;
     hba_discovery_info_V3 port;

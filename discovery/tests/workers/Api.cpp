@@ -23,9 +23,9 @@ Api api;
 static RM_STATUS answer(const char* call)
 {
     api.calls.push_back(call);
-    if (api.during)
-        api.during();
-    std::vector<RM_STATUS>& answers = api.answers[call];
+    if (api.duringCall)
+        api.duringCall();
+    std::vector<RM_STATUS>& answers = api.callStatuses[call];
     const RM_STATUS status = answers.empty() ? RM_STATUS_OK : answers.front();
     if (answers.size() > 1)
         answers.erase(answers.begin());
@@ -36,14 +36,14 @@ template <typename List, typename Entry>
 static RM_STATUS fill(const char* call, List* list, const std::vector<Entry>& entries)
 {
     const uint32_t room = loadLe<uint32_t>(list);
-    api.rooms.push_back(room);
+    api.capacities.push_back(room);
     const RM_STATUS status = answer(call);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_BUFFER_TOO_SMALL)
         return status;
-    storeLe(list, uint32_t(entries.size()) + api.surplus);
+    storeLe(list, uint32_t(entries.size()) + api.missingEntries);
     std::copy_n(entries.begin(), std::min<size_t>(room, entries.size()),
                 reinterpret_cast<Entry*>(reinterpret_cast<char*>(list) + sizeof(List)));
-    if (status == RM_STATUS_OK && entries.size() > room && api.admitsShortage)
+    if (status == RM_STATUS_OK && entries.size() > room && api.isTooSmallReported)
         return RM_STATUS_ERROR_MORE_DATA;
     return status;
 }
@@ -61,7 +61,7 @@ static RM_STATUS fillBlock(const char* call, RM_AttributeBlock* block, uint32_t*
         else
             writer.binary(tag, &std::get<HBA_NAME>(value), sizeof(HBA_NAME));
     }
-    *size = writer.used();
+    *size = writer.listLength();
     return status;
 }
 
@@ -114,7 +114,7 @@ RM_STATUS RM_VPListTargets(HBA_NAME, HBA_NAME, HBA_NAME, RM_VPORT_TARGET_LIST* l
 }
 RM_STATUS RM_GetVirtualFunctionList(HBA_NAME, HBA_NAME, RM_VF_LIST* list)
 {
-    return fill("GetVirtualFunctionList", list, api.functions);
+    return fill("GetVirtualFunctionList", list, api.virtualFunctions);
 }
 
 // ---- Hosts
@@ -128,7 +128,7 @@ RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 }
 RM_STATUS RM_IsLocalHBA(HBA_NAME, uint32_t* local)
 {
-    *local = api.areLocal;
+    *local = api.arePortsLocal;
     return RM_STATUS_OK;
 }
 RM_STATUS RM_GetPortAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock* block, uint32_t* size)

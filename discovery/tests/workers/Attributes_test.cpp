@@ -11,7 +11,7 @@ TEST_F(WorkerTest, ReadsTheAttributesOfAnFcPort)
     api.attributes[AdapterIdString] = "slot 4";
     api.attributes[ExtendedAttrSupport] = 2u;
     api.attributes[DiscoveryInVirtualMachine] = 1u;
-    ASSERT_EQ(probe(), 0u);
+    ASSERT_EQ(readPortAttributes(), 0u);
     EXPECT_EQ(port.GetKey(), PORT);
     EXPECT_EQ(port.GetHostName(), "alpha");
     EXPECT_STREQ(info.manufacturer, MAKER);
@@ -33,7 +33,7 @@ TEST_F(WorkerTest, ReadsTheAttributesOfAnFcPort)
                                     VpdPortNumber, VpdModelName, PortState, FunctionType})
         api.attributes.erase(optional);
     api.attributes[TargetMode] = 1u;
-    ASSERT_EQ(probe(), 0u);
+    ASSERT_EQ(readPortAttributes(), 0u);
     EXPECT_EQ(info.pciFunction, 0xFFFF);
     EXPECT_EQ(info.pciBus, 0xFFFF);
     EXPECT_EQ(info.fabricName, HBA_NAME{});
@@ -41,7 +41,7 @@ TEST_F(WorkerTest, ReadsTheAttributesOfAnFcPort)
     EXPECT_EQ(info.adapterType, 0xE300u | ADAPTER_TYPE_TARGET_MODE);
     EXPECT_EQ(port.GetLinkStatus(), 0u);
     api.attributes.erase(Model);
-    ASSERT_EQ(probe(), 0u);
+    ASSERT_EQ(readPortAttributes(), 0u);
     EXPECT_STREQ(info.modelDescription, "by its type");
 }
 
@@ -56,7 +56,7 @@ TEST_F(WorkerTest, TellsTheKindsOfFunctionsApart)
     api.attributes[MacAddress] = name(0, 2);
     for (const auto& row : rows) {
         api.attributes[FunctionType] = row.type;
-        ASSERT_EQ(probe(), 0u) << row.type;
+        ASSERT_EQ(readPortAttributes(), 0u) << row.type;
         const HBA_info_v4& info = port.GetHbaInfo();
         EXPECT_EQ(info.functionFlags, row.flags) << row.type;
         EXPECT_EQ(port.GetLinkStatus(), row.link) << row.type;
@@ -64,16 +64,16 @@ TEST_F(WorkerTest, TellsTheKindsOfFunctionsApart)
         EXPECT_STREQ(info.modelDescription, row.isNetworkFunction ? "the second choice" : "KZ320") << row.type;
         EXPECT_EQ(info.physicalPort, row.flags & FUNCTION_CNA ? 5 : 0) << row.type;
     }
-    EXPECT_EQ(api.countOf("iSCSI_GetInitiatorProperties"), 1);
+    EXPECT_EQ(api.countCalls("iSCSI_GetInitiatorProperties"), 1);
     EXPECT_STREQ(port.GetISCSINames().GetInitiatorName(), "iqn.initiator");
     EXPECT_STREQ(port.GetISCSINames().GetDefaultName(), "iqn.default");
     EXPECT_STREQ(port.GetISCSINames().GetAlias(), "alias");
 
     api.attributes[FunctionType] = 1u;
-    api.answers["iSCSI_GetInitiatorProperties"] = {2};
-    EXPECT_EQ(probe(), 506u);
+    api.callStatuses["iSCSI_GetInitiatorProperties"] = {2};
+    EXPECT_EQ(readPortAttributes(), 506u);
     api.attributes.erase(HostName);
-    EXPECT_EQ(probe(), 501u) << "what is missing first";
+    EXPECT_EQ(readPortAttributes(), 501u) << "what is missing first";
 }
 
 TEST_F(WorkerTest, NeedsWhatEveryPortHas)
@@ -93,7 +93,7 @@ TEST_F(WorkerTest, NeedsWhatEveryPortHas)
         api.attributes.insert(complete.begin(), complete.end());
         for (const uint16_t tag : row.missing)
             api.attributes.erase(tag);
-        EXPECT_EQ(probe(), row.status);
+        EXPECT_EQ(readPortAttributes(), row.status);
         EXPECT_EQ(port.GetHbaInfo().pciBus, 7) << row.status << ": the rest is read all the same";
     }
 
@@ -102,7 +102,7 @@ TEST_F(WorkerTest, NeedsWhatEveryPortHas)
     api.attributes[FamilyCode] = 0u;
     port = CHbaEntry(PORT);
     port.SetProxyAddress({HOST_CIM});
-    EXPECT_EQ(probe(), 0u);
+    EXPECT_EQ(readPortAttributes(), 0u);
     EXPECT_EQ(port.GetHbaInfo().adapterType, 0xFF00u);
 }
 
@@ -111,40 +111,40 @@ TEST_F(WorkerTest, MarksModelsOfTheirOwnKind)
     constexpr uint32_t VARIANTS[] = OEM_VARIANTS;
     for (const uint32_t family : {0xFE05u, 0xFED5u}) {
         api.attributes[FamilyCode] = family;
-        ASSERT_EQ(probe(), 0u);
+        ASSERT_EQ(readPortAttributes(), 0u);
         EXPECT_EQ(port.GetHbaInfo().functionFlags, 0x1u);
     }
     api.attributes[FamilyCode] = 0xE300u;
     api.attributes[SubsystemVendorId] = uint32_t(OEM_VARIANT_VENDOR);
     api.attributes[SubsystemDeviceId] = VARIANTS[1];
-    ASSERT_EQ(probe(), 0u);
+    ASSERT_EQ(readPortAttributes(), 0u);
     EXPECT_EQ(port.GetHbaInfo().functionFlags, 0x20u);
     api.attributes[SubsystemVendorId] = uint32_t(RIZ_PCI_VENDOR_ID);
-    ASSERT_EQ(probe(), 0u);
+    ASSERT_EQ(readPortAttributes(), 0u);
     EXPECT_EQ(port.GetHbaInfo().functionFlags, 0u);
 }
 
 TEST_F(WorkerTest, AsksOlderHostsForTheAdaptersAttributes)
 {
-    api.answers["GetDiscoveryAttributes"] = {2};
+    api.callStatuses["GetDiscoveryAttributes"] = {2};
     api.adapterAttributes = api.attributes;
     api.adapterAttributes[HostName] = "older";
     api.adapterAttributes[FCUniversalBIOSVersion] = "12.8";  // has the number that marks virtual machines elsewhere
-    EXPECT_EQ(probe(), 0u);
+    EXPECT_EQ(readPortAttributes(), 0u);
     EXPECT_EQ(port.GetHostName(), "older");
     EXPECT_EQ(port.GetHbaInfo().functionFlags, 0u);
     EXPECT_EQ(port.GetLinkStatus(), 0u);
 
-    api.answers["GetHBAAttributes"] = {64};
-    EXPECT_EQ(probe(), 64u);
+    api.callStatuses["GetHBAAttributes"] = {64};
+    EXPECT_EQ(readPortAttributes(), 64u);
     EXPECT_EQ(port.GetHostName(), "");
 }
 
 TEST_F(WorkerTest, ReadsAnAdapterThatStoppedBecauseItIsTooHot)
 {
-    api.answers["GetDiscoveryAttributes"] = {231};
+    api.callStatuses["GetDiscoveryAttributes"] = {231};
     api.attributes.erase(SerialNumber);
-    EXPECT_EQ(probe(), 231u);
+    EXPECT_EQ(readPortAttributes(), 231u);
     EXPECT_EQ(port.GetHostName(), "alpha");
     EXPECT_EQ(port.GetHbaInfo().pciBus, 7);
     EXPECT_EQ(port.GetLinkStatus(), LINK_STATUS_OVERHEATED);

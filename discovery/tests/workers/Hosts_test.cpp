@@ -9,7 +9,7 @@
 #include "common/Settings.h"
 #include "discovery/tests/OobTest.h"
 #include "discovery/tests/workers/WorkerTest.h"
-#include "platform/testing/Timing.h"
+#include "simulation/testing/Timing.h"
 
 namespace {
 
@@ -60,9 +60,9 @@ TEST_F(Hosts, AreAskedLessOftenAfterTheyGaveNoAnswer)
         {{64}, 1, 0},  {{303}, 2, 0}, {{0}, 1, 2},      {{302}, 1, 0},
     };
     for (const auto& cycle : cycles) {
-        api.answers["GetAllNodeAddr"] = cycle.answers;
+        api.callStatuses["GetAllNodeAddr"] = cycle.answers;
         run();
-        EXPECT_EQ(api.countOf("GetAllNodeAddr"), cycle.calls) << cycle.answers[0];
+        EXPECT_EQ(api.countCalls("GetAllNodeAddr"), cycle.calls) << cycle.answers[0];
         EXPECT_EQ(owner.ports->GetCount(), cycle.ports) << cycle.answers[0];
     }
 }
@@ -101,33 +101,33 @@ TEST_F(Hosts, WithPortsThatCannotBeRead)
         bool restIsSkipped;  // the second one is not asked
     } rows[] = {{303, 10, false}, {1, 10, false}, {302, 2, true}, {64, 2, false}, {253, 2, false}, {4, 2, false}};
     for (const auto& row : rows) {
-        api.answers["GetDiscoveryAttributes"] = {row.status};
+        api.callStatuses["GetDiscoveryAttributes"] = {row.status};
         run();
-        EXPECT_EQ(api.countOf("GetDiscoveryAttributes"), row.calls) << row.status;
+        EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), row.calls) << row.status;
         EXPECT_EQ(owner.ports->GetCount(), 0u);
     }
-    api.answers["GetDiscoveryAttributes"] = {4, 0};
+    api.callStatuses["GetDiscoveryAttributes"] = {4, 0};
     run();
     EXPECT_EQ(owner.ports->GetCount(), 1u);
 
-    api.answers.clear();
+    api.callStatuses.clear();
     api.attributes.erase(HostName);
     run();
-    EXPECT_EQ(api.countOf("GetDiscoveryAttributes"), 10) << "they may still become complete";
+    EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 10) << "they may still become complete";
 }
 
 // Their time-outs are told as other failures.
 TEST_F(Hosts, ThatFallSilentAreGivenUpAfterThreeTimeouts)
 {
     api.ports = {PORT, name(2), name(3), name(4)};
-    api.during = [] {
-        if (api.answers["GetDiscoveryAttributes"].front() == RM_STATUS_ERROR)
+    api.duringCall = [] {
+        if (api.callStatuses["GetDiscoveryAttributes"].front() == RM_STATUS_ERROR)
             std::this_thread::sleep_for(std::chrono::seconds(30));
     };
-    api.answers["GetDiscoveryAttributes"] = {1};
+    api.callStatuses["GetDiscoveryAttributes"] = {1};
     run();
-    EXPECT_EQ(api.countOf("GetDiscoveryAttributes"), 3);
-    api.answers["GetDiscoveryAttributes"] = {1, 1, 0};
+    EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 3);
+    api.callStatuses["GetDiscoveryAttributes"] = {1, 1, 0};
     run();
     EXPECT_EQ(owner.ports->GetCount(), 3u) << "only one port is silent";
 }
@@ -145,9 +145,9 @@ TEST_F(Hosts, ThatFallSilentAreAskedForTheTargetsOfThreeVirtualPorts)
         uint32_t read;  // virtual ports whose targets are known
     } hosts[] = {{{302}, 3, 0}, {{0, 302}, 4, 1}, {{302, 302, 0, 302, 302, 0}, 6, 2}};
     for (const auto& host : hosts) {
-        api.answers["VPListTargets"] = host.answers;
+        api.callStatuses["VPListTargets"] = host.answers;
         run();
-        EXPECT_EQ(api.countOf("VPListTargets"), host.calls);
+        EXPECT_EQ(api.countCalls("VPListTargets"), host.calls);
         discovery_vport_info vports[VPORTS];
         uint32_t count = VPORTS;
         owner.ports->FindEntry(PORT)->GetVPorts(vports, &count);
@@ -159,18 +159,18 @@ TEST_F(Hosts, ThatFallSilentAreAskedForTheTargetsOfThreeVirtualPorts)
 TEST_F(Hosts, WithPortsInSpecialStates)
 {
     api.ports = {PORT};
-    api.answers["GetDiscoveryAttributes"] = {231};
+    api.callStatuses["GetDiscoveryAttributes"] = {231};
     run();
     ASSERT_EQ(owner.ports->GetCount(), 1u);
     EXPECT_EQ(owner.ports->FindEntry(PORT)->GetLinkStatus(), LINK_STATUS_OVERHEATED);
-    EXPECT_EQ(api.countOf("GetAllNodeInfo"), 0) << "its adapter stopped";
+    EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0) << "its adapter stopped";
 
-    api.answers.clear();
+    api.callStatuses.clear();
     api.attributes[TargetMode] = 1u;
     run();
     EXPECT_EQ(owner.ports->FindEntry(PORT)->GetLinkStatus(), 2u);
-    EXPECT_EQ(api.countOf("GetAllNodeInfo"), 0);
-    EXPECT_EQ(api.countOf("VPList"), 0);
+    EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0);
+    EXPECT_EQ(api.countCalls("VPList"), 0);
 
     // Older hosts tell the link's state with the port's other attributes.
     api.attributes.erase(PortState);
@@ -181,9 +181,9 @@ TEST_F(Hosts, WithPortsInSpecialStates)
         uint32_t link;
     } rows[] = {{0, 1, 6}, {303, 5, 0}, {64, 5, 0}, {1, 5, 0}, {302, 1, 0}, {231, 1, LINK_STATUS_OVERHEATED}};
     for (const auto& row : rows) {
-        api.answers["GetPortAttributes"] = {row.status};
+        api.callStatuses["GetPortAttributes"] = {row.status};
         run();
-        EXPECT_EQ(api.countOf("GetPortAttributes"), row.calls) << row.status;
+        EXPECT_EQ(api.countCalls("GetPortAttributes"), row.calls) << row.status;
         EXPECT_EQ(owner.ports->FindEntry(PORT)->GetLinkStatus(), row.link) << row.status;
     }
 }
@@ -195,15 +195,15 @@ TEST_F(Hosts, ListAsManyPortsAsTheyHave)
         api.ports.push_back(name(uint8_t(i), uint8_t(0x10 + i / 256)));
     api.attributes[TargetMode] = 1u;  // so that they see nothing
     run();
-    EXPECT_EQ(api.rooms, (std::vector<uint32_t>{256, 300}));
+    EXPECT_EQ(api.capacities, (std::vector<uint32_t>{256, 300}));
     EXPECT_EQ(owner.ports->GetCount(), 300u);
-    api.surplus = 100000;  // more than can be
+    api.missingEntries = 100000;  // more than can be
     run();
     EXPECT_EQ(owner.ports->GetCount(), 0u);
-    api.surplus = 0;
-    api.areLocal = true;  // it is this host
+    api.missingEntries = 0;
+    api.arePortsLocal = true;  // it is this host
     run();
-    EXPECT_EQ(api.countOf("GetDiscoveryAttributes"), 0);
+    EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 0);
 }
 
 TEST_F(Hosts, ThatAreGoneTakeTheirPortsAlong)
@@ -215,7 +215,7 @@ TEST_F(Hosts, ThatAreGoneTakeTheirPortsAlong)
     owner.ports->AddEntry(alsoHere);
     write("# nobody\n");
     run();
-    EXPECT_EQ(names(*owner.ports), "8 ");
+    EXPECT_EQ(formatNames(*owner.ports), "8 ");
     EXPECT_EQ(owner.ports->FindEntry(name(8))->GetProxyAddress(), HBA_NAME{});
     EXPECT_TRUE(discoverer.ClearListChanged());
     run();
@@ -260,16 +260,16 @@ TEST_F(Hosts, AreAddedToTheHostList)
     for (const auto& row : rows)
         EXPECT_EQ(discoverer.AddOOBHost(row.host), row.result) << row.host;
 
-    api.areLocal = true;
+    api.arePortsLocal = true;
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.9"), OOB_HOST_LOCAL);
-    api.areLocal = false;
+    api.arePortsLocal = false;
     api.serverAttributes.clear();
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.9"), OOB_HOST_NO_ANSWER) << "without a name";
     api.calls.clear();
-    api.answers["GetAllNodeAddr"] = {303};
+    api.callStatuses["GetAllNodeAddr"] = {303};
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.9"), OOB_HOST_NO_ANSWER);
-    EXPECT_EQ(api.countOf("GetAllNodeAddr"), 2);
-    api.answers.clear();
+    EXPECT_EQ(api.countCalls("GetAllNodeAddr"), 2);
+    api.callStatuses.clear();
     api.ports.clear();
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.9"), OOB_HOST_NO_ANSWER);
     EXPECT_EQ(hostList(), all);
@@ -317,7 +317,7 @@ TEST_F(Hosts, AreAskedWhenTheSettingsSay)
 TEST_F(Hosts, AreAskedAgainAfterTheInterval)
 {
     static std::atomic<int> cycles;
-    api.during = [] { cycles += api.calls.back() == "GetAllNodeAddr"; };
+    api.duringCall = [] { cycles += api.calls.back() == "GetAllNodeAddr"; };
     const auto cyclesWithin = [&](int seconds) {
         const int before = cycles;
         std::this_thread::sleep_for(std::chrono::seconds(seconds));

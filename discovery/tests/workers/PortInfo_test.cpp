@@ -15,7 +15,7 @@ protected:
     {
         api = {};
         liteCycle();                                               // the storage of an earlier test is gone
-        api.during = [this] { std::lock_guard lock(*mainList); };  // others use the list while a port is asked
+        api.duringCall = [this] { std::lock_guard lock(*mainList); };  // others use the list while a port is asked
         add(0, PORT);
         fullCycle();
     }
@@ -46,7 +46,7 @@ protected:
     {
         fullCycle();
         letWorkersRead(newList);
-        RecordStorage(*newList);
+        RecordStoragePorts(*newList);
         mainList->MergeLists(*newList, true, true);
     }
     DiscoPortsResult liteCycle()
@@ -96,11 +96,11 @@ TEST_F(PortInfo, PortsThatCannotBeReadNowStayAsTheyAre)
     fullCycle();
     known().AddTarget(storage(1));
     api.calls.clear();
-    api.answers["GetLocalHBAInfoV4"] = {64, 64, 64, 0};
+    api.callStatuses["GetLocalHBAInfoV4"] = {64, 64, 64, 0};
     fullCycle();
-    EXPECT_EQ(api.countOf("GetLocalHBAInfoV4"), 4);
+    EXPECT_EQ(api.countCalls("GetLocalHBAInfoV4"), 4);
     EXPECT_EQ(ports.GetNumberOfDiscoPorts(), 1u);
-    EXPECT_EQ(names(*mainList), "1 2 ");
+    EXPECT_EQ(formatNames(*mainList), "1 2 ");
     EXPECT_EQ(known().GetTargetCount(), 1u);
 }
 
@@ -154,7 +154,7 @@ TEST_F(PortInfo, StorageThatAFullCycleFoundIsNoNews)
     api.calls.clear();
     fullCycleWithWorkers();
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    EXPECT_EQ(api.countOf("GetAllNodeInfo"), 2) << "once in each cycle";
+    EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 2) << "once in each cycle";
 }
 
 // As after a link that came back: the full cycle that follows may be there before the storage is.
@@ -196,9 +196,9 @@ TEST_F(PortInfo, StorageStaysWhileItsPortCannotTell)
     api.nodes = {storage(1)};
     EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
     for (const char* call : {"GetAllNodeInfo", "GetLocalHBAInfoV4"}) {
-        api.answers[call] = {64};
+        api.callStatuses[call] = {64};
         EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << call;
-        api.answers.clear();
+        api.callStatuses.clear();
         EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << call;
     }
     api.localPorts.clear();
@@ -215,11 +215,11 @@ TEST_F(PortInfo, NoStorageIsTooMuch)
         bool admitsShortage;
     } cases[] = {{{}, true}, {{}, false}, {{191, 0}, true}};
     for (const auto& [answers, admitsShortage] : cases) {
-        api.admitsShortage = admitsShortage;
-        api.answers["GetAllNodeInfo"] = answers;
+        api.isTooSmallReported = admitsShortage;
+        api.callStatuses["GetAllNodeInfo"] = answers;
         EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
         api.nodes.pop_back();
-        api.answers["GetAllNodeInfo"] = answers;
+        api.callStatuses["GetAllNodeInfo"] = answers;
         EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
     }
 }
@@ -230,15 +230,15 @@ TEST_F(PortInfo, LiteCycleAsksForAFullOneWhenFunctionsCameOrWent)
     api.calls.clear();
     fullCycle();
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    EXPECT_EQ(api.countOf("GetAllNodeInfo"), 0) << "a NIC has no targets";
+    EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0) << "a NIC has no targets";
     for (uint8_t i = 0; i < 70; ++i)
-        api.functions.push_back(name(i));
+        api.virtualFunctions.push_back(name(i));
     EXPECT_EQ(liteCycle(), DISCO_PORTS_FUNCTIONS_CHANGED);
-    for (const HBA_NAME& function : api.functions)
+    for (const HBA_NAME& function : api.virtualFunctions)
         known().AddVF(function);
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    api.functions.clear();
-    api.answers["GetVirtualFunctionList"] = {251};
+    api.virtualFunctions.clear();
+    api.callStatuses["GetVirtualFunctionList"] = {251};
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << "nothing is known of them";
 }
 
@@ -254,8 +254,8 @@ TEST_F(PortInfo, TargetsAreLookedForAFewTimes)
 
     add(1, name(2));
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    EXPECT_EQ(names(*ports.GetDiscoPortsList()), "2 ") << "a new port";
-    EXPECT_EQ(names(*mainList), "1 2 ");
+    EXPECT_EQ(formatNames(*ports.GetDiscoPortsList()), "2 ") << "a new port";
+    EXPECT_EQ(formatNames(*mainList), "1 2 ");
     EXPECT_TRUE(mainList->IsModified());
 }
 
@@ -294,7 +294,7 @@ TEST_F(PortInfo, WhatAReadingLeftOutIsReadInTheNextCycles)
                                         newList = std::make_shared<CHbaList>();
                                         ports.BuildDiscoPortsList(mainList, newList, nullptr, false, 0);
                                         letWorkersRead(newList);
-                                        RecordStorage(*newList);
+                                        RecordStoragePorts(*newList);
                                         mainList->MergeLists(*newList, true, true);
                                     },
                                 first = [&] { mainList->RemoveEntry(PORT), later(); },
@@ -316,28 +316,28 @@ TEST_F(PortInfo, WhatAReadingLeftOutIsReadInTheNextCycles)
         row.read();
         EXPECT_EQ(readInLiteCycle(), 0u) << "it read well";
 
-        api.answers[row.call] = row.answers;
+        api.callStatuses[row.call] = row.answers;
         row.read();
-        api.answers.clear();
+        api.callStatuses.clear();
         EXPECT_EQ(readInLiteCycle(), 1u);
         EXPECT_TRUE(isWhole());
         while (readInLiteCycle()) {
         }
 
-        api.answers[row.call] = {1};
+        api.callStatuses[row.call] = {1};
         row.read();
         for (const uint32_t expected : {1, 1, 1, 0, 0})
             EXPECT_EQ(readInLiteCycle(), expected) << "it never answers";
-        api.answers.clear();
+        api.callStatuses.clear();
         onRequest(true, true);
     }
 
-    api.answers["VPList"] = {1};
+    api.callStatuses["VPList"] = {1};
     later();
     readInLiteCycle(), readInLiteCycle();
-    api.answers["GetAllNodeInfo"] = {1};
+    api.callStatuses["GetAllNodeInfo"] = {1};
     EXPECT_EQ(readInLiteCycle(), 1u);
-    api.answers.clear();
+    api.callStatuses.clear();
     EXPECT_EQ(readInLiteCycle(), 1u) << "the last reading was the first without the targets";
     EXPECT_TRUE(isWhole());
 }
@@ -381,9 +381,9 @@ TEST_F(PortInfo, LiteCycleRefreshesIscsiFunctions)
     }
     EXPECT_EQ(known().GetTargetCount(), 1u);
     EXPECT_STREQ(known().GetISCSINames().GetInitiatorName(), "iqn.initiator");
-    EXPECT_EQ(api.countOf("GetAllNodeInfo"), 0) << "it has no Fibre Channel";
+    EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0) << "it has no Fibre Channel";
 
-    api.answers["iSCSI_GetInitiatorProperties"] = {1};
+    api.callStatuses["iSCSI_GetInitiatorProperties"] = {1};
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
     EXPECT_EQ(known().GetTargetCount(), 1u) << "a port without names is left alone";
 }

@@ -64,21 +64,21 @@ TEST_F(Targets, StayWhileThePortIsBusy)
     for (const auto& row : rows) {
         api.calls.clear();
         port.AddTarget(node(99));
-        api.answers["GetAllNodeInfo"] = {row.status};
+        api.callStatuses["GetAllNodeInfo"] = {row.status};
         EXPECT_EQ(read(), row.stay ? 1u : 0u) << row.status;
         EXPECT_EQ(numbers(), row.stay ? "99 " : "") << row.status;
-        EXPECT_EQ(api.countOf("GetAllNodeInfo"), row.calls) << row.status;
+        EXPECT_EQ(api.countCalls("GetAllNodeInfo"), row.calls) << row.status;
     }
 
     // The questions before are as patient, and do without an answer in the end.
     api.nodes = {node(1)};
-    api.answers["GetAllNodeInfo"] = {64, 303, 253, 64, 0};
+    api.callStatuses["GetAllNodeInfo"] = {64, 303, 253, 64, 0};
     for (const char* call : {"GetDriverType", "GetBindingSupport"}) {
         for (const RM_STATUS status : {64, 253, 303, 1}) {
             api.calls.clear();
-            api.answers[call] = {status};
+            api.callStatuses[call] = {status};
             EXPECT_EQ(read(), 1u) << call << status;
-            EXPECT_EQ(api.countOf(call), status == 1 ? 1 : 5) << status;
+            EXPECT_EQ(api.countCalls(call), status == 1 ? 1 : 5) << status;
         }
     }
 }
@@ -93,12 +93,12 @@ TEST_F(Targets, AreReadAgainWhenThereIsTooLittleRoom)
         api.nodes = nodes(1);
         read();  // the next port is given room for one more than this one had
         api.nodes = nodes(40);
-        api.answers["GetAllNodeInfo"] = row.answers;
-        api.admitsShortage = row.admitsShortage;
-        api.rooms.clear();
+        api.callStatuses["GetAllNodeInfo"] = row.answers;
+        api.isTooSmallReported = row.admitsShortage;
+        api.capacities.clear();
         EXPECT_EQ(read(), 40u);
         EXPECT_EQ(read(), 40u);
-        EXPECT_EQ(api.rooms, (std::vector<uint32_t>{2, 40, 41}));
+        EXPECT_EQ(api.capacities, (std::vector<uint32_t>{2, 40, 41}));
     }
 }
 
@@ -106,16 +106,16 @@ TEST_F(Targets, AreNotReadBeyondTheList)
 {
     api.nodes = nodes(1);
     read();
-    api.surplus = 100000;  // more than can be
+    api.missingEntries = 100000;  // more than can be
     EXPECT_EQ(read(), 0u);
     EXPECT_EQ(numbers(), "");
 
-    api.during = [] { api.surplus += 10; };
-    api.surplus = 0;
+    api.duringCall = [] { api.missingEntries += 10; };
+    api.missingEntries = 0;
     EXPECT_EQ(read(), 1u);
     EXPECT_EQ(numbers(), "0 ");
-    api.during = nullptr;
-    api.answers["GetAllNodeInfo"] = {191};
+    api.duringCall = nullptr;
+    api.callStatuses["GetAllNodeInfo"] = {191};
     EXPECT_EQ(read(), 0u) << "the list grows once";
 }
 
@@ -139,16 +139,16 @@ TEST_F(Targets, OfIscsiFunctions)
     } rows[] = {{{0}, 1, 1}, {{1, 0}, 2, 1}, {{1, 1, 0}, 2, 0}, {{64, 0}, 1, 0}, {{253, 0}, 1, 0}, {{303, 0}, 1, 0}};
     for (const auto& row : rows) {
         api.calls.clear();
-        api.answers["iSCSI_GetTargets"] = row.answers;
+        api.callStatuses["iSCSI_GetTargets"] = row.answers;
         EXPECT_EQ(read(), row.count) << row.answers[0];
         EXPECT_EQ(port.GetTargetCount(), row.count);
-        EXPECT_EQ(api.countOf("iSCSI_GetTargets"), row.calls) << row.answers[0];
+        EXPECT_EQ(api.countCalls("iSCSI_GetTargets"), row.calls) << row.answers[0];
     }
 
-    api.answers.clear();
+    api.callStatuses.clear();
     for (int i = 0; i < 200; ++i)
         api.iscsiTargets.push_back(iscsiTarget(("iqn." + std::to_string(i)).c_str()));
-    api.rooms.clear();
+    api.capacities.clear();
     EXPECT_EQ(iSCSI_AddTargetInfo(&port, nullptr, false), 201u);
-    EXPECT_EQ(api.rooms, (std::vector<uint32_t>{128, 201}));
+    EXPECT_EQ(api.capacities, (std::vector<uint32_t>{128, 201}));
 }

@@ -35,7 +35,7 @@ TEST_F(VirtualPorts, AreReadWithTheirTargets)
     EXPECT_EQ(found()[1].wwpn, name(12));
     EXPECT_EQ(found()[1].wwnn, name(22));
     EXPECT_EQ(found()[1].targetCount, 3u);
-    EXPECT_EQ(api.rooms, (std::vector<uint32_t>{1, 2, 64, 64}));
+    EXPECT_EQ(api.capacities, (std::vector<uint32_t>{1, 2, 64, 64}));
 
     RM_NodeInfoEntry targets[3];
     uint32_t count = 3;
@@ -49,34 +49,34 @@ TEST_F(VirtualPorts, AreReadWithTheirTargets)
 
 TEST_F(VirtualPorts, HaveTargetsThatTheirListLeavesOutWithoutAWord)
 {
-    api.admitsShortage = false;
+    api.isTooSmallReported = false;
     api.vports.resize(1);
     for (uint8_t i = 3; i < 150; ++i)
         api.vportTargets.push_back({.PortWWN = name(i, 0x50)});
     EXPECT_EQ(read(), 0u);
     EXPECT_EQ(found()[0].targetCount, 150u);
-    EXPECT_EQ(api.rooms, (std::vector<uint32_t>{1, 64, 128, 256}));
+    EXPECT_EQ(api.capacities, (std::vector<uint32_t>{1, 64, 128, 256}));
 
-    api.rooms.clear();
+    api.capacities.clear();
     api.vportTargets.resize(0x10001);  // more than any list may have: it is always full
     EXPECT_EQ(read(), 0u);
-    EXPECT_EQ(api.rooms.size(), 12u);
-    EXPECT_EQ(api.rooms.back(), 0x10000u);
+    EXPECT_EQ(api.capacities.size(), 12u);
+    EXPECT_EQ(api.capacities.back(), 0x10000u);
 }
 
 TEST_F(VirtualPorts, StayWhenTheyCannotBeListed)
 {
     read();
-    api.answers["VPList"] = {64};
+    api.callStatuses["VPList"] = {64};
     EXPECT_EQ(read(), 64u);
     EXPECT_EQ(found().size(), 2u);
-    api.answers.clear();
-    api.surplus = 100000;
+    api.callStatuses.clear();
+    api.missingEntries = 100000;
     EXPECT_EQ(read(), 35u);
     EXPECT_EQ(found().size(), 2u);
 
-    api.surplus = 0;
-    api.answers["VPListTargets"] = {1};
+    api.missingEntries = 0;
+    api.callStatuses["VPListTargets"] = {1};
     EXPECT_EQ(read(), 1u);
     ASSERT_EQ(found().size(), 2u) << "they are there even if nothing is known of their targets";
     EXPECT_EQ(found()[0].targetCount, 0u);
@@ -85,7 +85,7 @@ TEST_F(VirtualPorts, StayWhenTheyCannotBeListed)
 TEST_F(VirtualPorts, OfNicFunctionsAreFunctions)
 {
     for (uint8_t i = 0; i < 70; ++i)
-        api.functions.push_back(name(i, 2));
+        api.virtualFunctions.push_back(name(i, 2));
     port.AddVF(name(0, 2));
     port.AddVF(name(200, 2));
     port.GetHbaInfo().functionFlags = FUNCTION_ISCSI;
@@ -93,9 +93,9 @@ TEST_F(VirtualPorts, OfNicFunctionsAreFunctions)
     EXPECT_TRUE(api.calls.empty());
     port.GetHbaInfo().functionFlags = FUNCTION_NIC;
     EXPECT_EQ(read(), 0u);
-    EXPECT_EQ(api.rooms, (std::vector<uint32_t>{64, 70}));
+    EXPECT_EQ(api.capacities, (std::vector<uint32_t>{64, 70}));
     EXPECT_EQ(port.GetVFCount(), 71u) << "those that are known already stay";
-    api.answers["GetVirtualFunctionList"] = {251};
+    api.callStatuses["GetVirtualFunctionList"] = {251};
     EXPECT_EQ(read(), 0u);
     EXPECT_EQ(port.GetVFCount(), 71u);
 }

@@ -24,7 +24,7 @@ protected:
     }
 
     // What the worker finds in a new entry of another host's port.
-    RM_STATUS probe() { return GetRemotePortAttr(&port, &worker); }
+    RM_STATUS readPortAttributes() { return GetRemotePortAttr(&port, &worker); }
 
     static constexpr char MAKER[] = "Dovove";
     CRizTpThread worker;

@@ -102,21 +102,21 @@ TEST_F(Worker, PostponesPortsThatCannotBeRead)
     for (const auto& row : rows) {
         slow = std::make_shared<CHbaList>();
         api.calls.clear();
-        api.answers["GetDiscoveryAttributes"] = row.answers;
+        api.callStatuses["GetDiscoveryAttributes"] = row.answers;
         run();
-        EXPECT_EQ(api.countOf("GetDiscoveryAttributes"), row.calls) << row.answers[0];
+        EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), row.calls) << row.answers[0];
         EXPECT_EQ(slow->GetCount(), row.isRead ? 0u : 1u) << row.answers[0];
         EXPECT_EQ(results->GetCount(), row.isRead ? 1u : 0u) << row.answers[0];
     }
 
-    api.answers.clear();
+    api.callStatuses.clear();
     api.attributes.erase(HostName);
     ports->FindEntry(PORT)->SetHbaInfoValid(false);
     results = std::make_shared<CHbaList>();
     api.calls.clear();
     slow = nullptr;
     run();
-    EXPECT_EQ(api.countOf("GetDiscoveryAttributes"), 5) << "it may still become complete";
+    EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 5) << "it may still become complete";
     EXPECT_EQ(results->GetCount(), 0u);
 }
 
@@ -148,9 +148,9 @@ TEST_F(Worker, EndsWithTheCallInWhichItIsStopped)
                 results->AddEntry(port);
             results->SetModified(false);
             slow = std::make_shared<CHbaList>();
-            api.answers = row.answers;
+            api.callStatuses = row.answers;
             api.calls.clear();
-            api.during = [&] {
+            api.duringCall = [&] {
                 if (api.calls.size() == last)
                     m_pool.DisableThreads();
             };

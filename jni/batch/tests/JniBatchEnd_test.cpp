@@ -4,7 +4,7 @@
 #include <csignal>
 
 #include "jni/batch/tests/BatchJobsTest.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/testing/TestAgent.h"
 
 namespace {
 
@@ -16,12 +16,12 @@ protected:
     {
         JavaList ports;
         for (const sim::Port* adapter : adapters)
-            ports.push_back(selected(nameOf(*adapter)));
-        const Java job = start(batchOf(BOE_JOB_FIRMWARE, firmware(), ports));
-        eventsUntil(job, BOE_CB_PREEXEC_DONE);
-        sim::inject({.call = "KDL_ResetAdapter", .delayMs = 5000, .execute = true});
+            ports.push_back(createSelectedPort(wwpnOf(*adapter)));
+        const Java job = startBatch(createBatch(BOE_JOB_FIRMWARE, writeFirmwareFile(), ports));
+        collectEventsUntil(job, BOE_CB_PREEXEC_DONE);
+        sim::injectFault({.call = "KDL_ResetAdapter", .delayMs = 5000, .takesEffect = true});
         sim::resetCallCounts();
-        native("JniBOEExecuteBatchJob", {job});
+        callNative("JniBOEExecuteBatchJob", {job});
         while (sim::callCount(-1, "KDL_ResetAdapter") == 0)
             std::this_thread::sleep_for(1ms);
         return job;
@@ -32,8 +32,8 @@ protected:
         std::vector<std::string> versions;
         for (const sim::Port* adapter : adapters)
             if (sim::callCount((*adapter)->board, "", WRITE_OBJECT))
-                versions.push_back(versionOf(HERE, nameOf(*adapter)));
-        EXPECT_THAT(versions, testing::ElementsAre(NEW));
+                versions.push_back(readFirmwareVersion(LOCAL_HOST, wwpnOf(*adapter)));
+        EXPECT_THAT(versions, testing::ElementsAre(NEW_VERSION));
     }
 
     const sim::Port* const adapters[3] = {&port(0xE200), &port(0xE200, 2), &port(0xE200, 4)};
@@ -45,9 +45,9 @@ TEST_F(EndDuringABatchJob, ByTheUnload)
 {
     const auto unload = [&] {
         const Java job = startWriting();
-        native("JniUnloadRmApi");
-        const bool hasBegunOne = nextEvent(job)["reason"] == BOE_CB_FWDL_START;
-        _exit(hasBegunOne && native("JniAreBatchEventsAvailable", {job}) == 0 ? 0 : 1);
+        callNative("JniUnloadRmApi");
+        const bool hasBegunOne = waitForNextEvent(job)["reason"] == BOE_CB_FWDL_START;
+        _exit(hasBegunOne && callNative("JniAreBatchEventsAvailable", {job}) == 0 ? 0 : 1);
     };
     EXPECT_EXIT(unload(), testing::ExitedWithCode(0), "");
     expectOneAdapterToBeWhole();
@@ -71,24 +71,25 @@ TEST_F(EndDuringABatchJob, CancelsTheTestThatTheJobWaitsFor)
 {
     const sim::TestAgent agent("jni-batch-end=10.183.0.2", "", "storage_2.scn");
     const auto hasBegun = [&](HBA_NAME host) {
-        return host == HERE ? sim::callCount((*adapters[0])->board, "HBA_GetAdapterAttributes") > 0
-                            : !agent.received().empty();
+        return host == LOCAL_HOST ? sim::callCount((*adapters[0])->board, "HBA_GetAdapterAttributes") > 0
+                                  : !agent.receivedRequests().empty();
     };
-    for (const auto& [host, name] : {std::pair{HERE, here}, {agent.host(), FAR}}) {
-        SCOPED_TRACE(host == HERE ? "here" : "there");
-        const Java test = make("DiagnosticTest").set("testType", 2).set("internalLoopbackFlag", 1);
+    for (const auto& [host, name] : {std::pair{LOCAL_HOST, localPort}, {agent.host(), REMOTE_PORT}}) {
+        SCOPED_TRACE(host == LOCAL_HOST ? "here" : "there");
+        const Java test = createObject("DiagnosticTest").set("testType", 2).set("internalLoopbackFlag", 1);
         test.set("testCycles", 1).set("infinite", true).set("testPattern", "");
-        ASSERT_EQ(native("JniRunDiagTest", {host, name, test}), 0);
-        const Java job = start(batchOf(BOE_JOB_FIRMWARE, firmware(), {selected(name, host)}));
-        eventsUntil(job, BOE_CB_PREEXEC_DONE);
+        ASSERT_EQ(callNative("JniRunDiagTest", {host, name, test}), 0);
+        const Java job =
+            startBatch(createBatch(BOE_JOB_FIRMWARE, writeFirmwareFile(), {createSelectedPort(name, host)}));
+        collectEventsUntil(job, BOE_CB_PREEXEC_DONE);
         sim::resetCallCounts();
-        agent.tell("normal");
-        native("JniBOEExecuteBatchJob", {job});
-        eventsUntil(job, BOE_CB_FWDL_START);
+        agent.sendOrder("normal");
+        callNative("JniBOEExecuteBatchJob", {job});
+        collectEventsUntil(job, BOE_CB_FWDL_START);
         while (!hasBegun(host))
             std::this_thread::sleep_for(1ms);
-        native("JniUnloadRmApi");
-        ASSERT_EQ(native("JniLoadRmApi"), 0);
-        EXPECT_EQ(versionOf(host, name), NEW);
+        callNative("JniUnloadRmApi");
+        ASSERT_EQ(callNative("JniLoadRmApi"), 0);
+        EXPECT_EQ(readFirmwareVersion(host, name), NEW_VERSION);
     }
 }

@@ -2,7 +2,7 @@
 // Whichever call to the adapter fails, the events tell the front end the truth about the port.
 #include "RmParams.h"
 #include "jni/batch/tests/BatchJobsTest.h"
-#include "platform/testing/Sweep.h"
+#include "simulation/testing/Sweep.h"
 
 namespace {
 
@@ -11,13 +11,14 @@ protected:
     // The reason of the last event about the port.
     uint32_t run(int type, const std::string& file) const
     {
-        const Java job = start(batchOf(type, file, {selected(here, HERE, BOE_LOCAL_HOST)}));
+        const Java job =
+            startBatch(createBatch(type, file, {createSelectedPort(localPort, LOCAL_HOST, BOE_LOCAL_HOST)}));
         if (type == BOE_JOB_FIRMWARE) {
-            eventsUntil(job, BOE_CB_PREEXEC_DONE);
-            EXPECT_EQ(native("JniBOEExecuteBatchJob", {job}), 6000);
+            collectEventsUntil(job, BOE_CB_PREEXEC_DONE);
+            EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {job}), 6000);
         }
-        const std::vector<std::string> events = eventsUntil(job, BOE_CB_JOB_DONE);
-        EXPECT_EQ(native("JniBOECloseBatchJob", {job}), 6000);
+        const std::vector<std::string> events = collectEventsUntil(job, BOE_CB_JOB_DONE);
+        EXPECT_EQ(callNative("JniBOECloseBatchJob", {job}), 6000);
         return events.empty() ? 0 : uint32_t(std::stoul(events.back()));
     }
 
@@ -25,7 +26,7 @@ protected:
     {
         int failures = 0;
         const auto check = [&](const sim::Outcome& outcome) {
-            if (outcome.failed.name == "KDL_ResetAdapter") {  // the new firmware is stored but does not run yet
+            if (outcome.failedCall.name == "KDL_ResetAdapter") {  // the new firmware is stored but does not run yet
                 EXPECT_EQ(outcome.status, BOE_CB_FWDL_REBOOT_REQUIRED);
                 return;
             }
@@ -37,8 +38,10 @@ protected:
             }
             EXPECT_TRUE(isWritten());
         };
-        sim::sweep(
-            {.operation = [&] { return run(type, file); }, .check = check, .expected = success, .sampleAbove = 3});
+        sim::testWithEachCallFailing({.operation = [&] { return run(type, file); },
+                                      .check = check,
+                                      .expectedStatus = success,
+                                      .sampleAbove = 3});
         EXPECT_GT(failures, 0);
     }
 };
@@ -47,16 +50,16 @@ protected:
 
 TEST_F(FailingBatchJobs, ADownloadIsDoneOrToldAsFailedAndCanBeRepeated)
 {
-    sweep(BOE_JOB_FIRMWARE, firmware(), BOE_CB_FWDL_SUCCESS, BOE_CB_FWDL_FAILED,
-          [&] { return versionOf(HERE, here) == NEW; });
+    sweep(BOE_JOB_FIRMWARE, writeFirmwareFile(), BOE_CB_FWDL_SUCCESS, BOE_CB_FWDL_FAILED,
+          [&] { return readFirmwareVersion(LOCAL_HOST, localPort) == NEW_VERSION; });
 }
 
 TEST_F(FailingBatchJobs, AParameterIsSetOrToldAsFailedAndCanBeSetAgain)
 {
-    sweep(BOE_JOB_DRIVER_PARAMS, parameters({"nodev-tmo=17"}), BOE_CB_DPDL_SUCCESS, BOE_CB_DPDL_FAILED, [&] {
+    sweep(BOE_JOB_DRIVER_PARAMS, writeParameterFile({"nodev-tmo=17"}), BOE_CB_DPDL_SUCCESS, BOE_CB_DPDL_FAILED, [&] {
         RM_DriverParam params[64];
         uint32_t count = std::size(params);
-        return RM_GetDriverParams(HERE, here, params, &count) == RM_STATUS_OK &&
+        return RM_GetDriverParams(LOCAL_HOST, localPort, params, &count) == RM_STATUS_OK &&
                std::any_of(params, params + count, [](const RM_DriverParam& param) {
                    return param.name == std::string_view("nodev-tmo") && param.current == 17;
                });

@@ -17,18 +17,18 @@ protected:
 
     Java channels() const
     {
-        const Java info = make("ChannelInfo");
-        EXPECT_EQ(native("JniGetChannelInfo", {host, FIRST_NIC, info, false}), 0);
+        const Java info = createObject("ChannelInfo");
+        EXPECT_EQ(callNative("JniGetChannelInfo", {host, FIRST_NIC, info, false}), 0);
         return info;
     }
     Java writeChannels(const Java& info, int gate = 1, bool locked = false) const
     {
-        return native("JniSetChannelInfo", {host, FIRST_NIC, info, gate, locked});
+        return callNative("JniSetChannelInfo", {host, FIRST_NIC, info, gate, locked});
     }
     Java setMode(int enable, int mode) const
     {
-        return native("JniSetChannelMgmtState", {host, FIRST_NIC, make("GenericInt").set("value", enable),
-                                                 make("GenericInt").set("value", mode)});
+        return callNative("JniSetChannelMgmtState", {host, FIRST_NIC, createObject("GenericInt").set("value", enable),
+                                                 createObject("GenericInt").set("value", mode)});
     }
     RM_CHANNEL_PORT_INFO heldChannels() const
     {
@@ -40,25 +40,25 @@ protected:
     std::vector<int> takeKinds() const
     {
         constexpr size_t KIND = EXTENDED_HEADER + 27;
-        const std::vector<std::string> requests = agent.received();
+        const std::vector<std::string> requests = agent.receivedRequests();
         const std::vector<sim::Call> calls = sim::AgentCalls(agent).calls();
         std::vector<int> kinds;
         for (size_t i = 0; i < calls.size(); ++i)
             if (calls[i].command == CHANNELS)
                 kinds.push_back(requests.at(i).at(KIND));
-        agent.tell("normal");
+        agent.sendOrder("normal");
         return kinds;
     }
 
     Java config() const
     {
-        const Java info = make("AdapterConfigInfo");
-        EXPECT_EQ(native("JniGetAdapterConfigInfo", {host, ROCE_NIC, info}), 0);
+        const Java info = createObject("AdapterConfigInfo");
+        EXPECT_EQ(callNative("JniGetAdapterConfigInfo", {host, ROCE_NIC, info}), 0);
         return info;
     }
-    Java writeConfig(const Java& info) const { return native("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}); }
-    Java setFunctionCount(int count) const { return native("JniSetAriFuncs", {host, ROCE_NIC, count}); }
-    Java setDefaults() const { return native("JniSetAdapterConfigDefaults", {host, ROCE_NIC}); }
+    Java writeConfig(const Java& info) const { return callNative("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}); }
+    Java setFunctionCount(int count) const { return callNative("JniSetAriFuncs", {host, ROCE_NIC, count}); }
+    Java setDefaults() const { return callNative("JniSetAdapterConfigDefaults", {host, ROCE_NIC}); }
     RM_ADAPTER_CONFIG_INFO heldConfig() const
     {
         RM_ADAPTER_CONFIG_INFO info{};
@@ -74,30 +74,30 @@ TEST_F(CnaConfig, TheConfiguredModeChoosesTheFormOfAChannelAndIsActiveAfterARebo
 {
     constexpr HBA_NAME MAC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x14}};
     const Java info = channels();
-    EXPECT_EQ(info.arguments("setChannelInfo"), (JavaList{1, 1, 1, 1, 0x17}));
-    EXPECT_EQ(info["channelList"][2].arguments("SetQEVChannelEntry"), (JavaList{4, 1, MAC, 1, 103, 20, 40}));
-    EXPECT_EQ(column(info["channelList"], "functionType"), (JavaList{1, 2, 1, 1}));
-    EXPECT_EQ(column(info["channelList"], "logicalLinkStatus"), (JavaList{1, 1, 1, 0}));
+    EXPECT_EQ(info.lastArguments("setChannelInfo"), (JavaList{1, 1, 1, 1, 0x17}));
+    EXPECT_EQ(info["channelList"][2].lastArguments("SetQEVChannelEntry"), (JavaList{4, 1, MAC, 1, 103, 20, 40}));
+    EXPECT_EQ(collectValues(info["channelList"], "functionType"), (JavaList{1, 2, 1, 1}));
+    EXPECT_EQ(collectValues(info["channelList"], "logicalLinkStatus"), (JavaList{1, 1, 1, 0}));
 
     EXPECT_EQ(setMode(1, CHANNEL_MODE_QEV), 0);
-    EXPECT_THAT(takeRequests({MODE}), IsEmpty());
+    EXPECT_THAT(takeRequestOpcodes({MODE}), IsEmpty());
     EXPECT_EQ(setMode(1, CHANNEL_MODE_VNIC1), 0);
-    EXPECT_EQ(channels()["channelList"][2].arguments("SetVNICChannelEntry"),
+    EXPECT_EQ(channels()["channelList"][2].lastArguments("SetVNICChannelEntry"),
               (JavaList{4, 1, MAC, 1, "backup", 103, 203, 20, 40}));
-    EXPECT_EQ(channels().arguments("setChannelInfo"), (JavaList{1, 2, 1, 1, 0x17}));
-    agent.tell("reboot");
+    EXPECT_EQ(channels().lastArguments("setChannelInfo"), (JavaList{1, 2, 1, 1, 0x17}));
+    agent.sendOrder("reboot");
     RM_CHANNEL_CNA_INFO mode{};
     ASSERT_EQ(RM_GetChannelMgmtCNAInfo(host, FIRST_NIC, &mode), 0u);
     EXPECT_EQ(mode.currentMode, CHANNEL_MODE_VNIC1);
 
-    agent.tell("set Bandcore1/ChannelManagement/ConfiguredManagementType=VOZ");
-    EXPECT_EQ(channels()["channelList"][2].arguments("SetVOZChannelEntry"),
+    agent.sendOrder("set Bandcore1/ChannelManagement/ConfiguredManagementType=VOZ");
+    EXPECT_EQ(channels()["channelList"][2].lastArguments("SetVOZChannelEntry"),
               (JavaList{4, 1, MAC, 1, "backup", 203, 20, 40}));
 
     EXPECT_EQ(setMode(0, CHANNEL_MODE_NONE), 0);
-    const Java modeOnly = make("ChannelInfo");
-    EXPECT_EQ(native("JniGetChannelInfo", {host, FIRST_NIC, modeOnly, true}), 0);
-    EXPECT_EQ(modeOnly.arguments("setChannelInfo"), (JavaList{2, 0, 0, 1, 0x17}));
+    const Java modeOnly = createObject("ChannelInfo");
+    EXPECT_EQ(callNative("JniGetChannelInfo", {host, FIRST_NIC, modeOnly, true}), 0);
+    EXPECT_EQ(modeOnly.lastArguments("setChannelInfo"), (JavaList{2, 0, 0, 1, 0x17}));
     EXPECT_EQ(modeOnly["channelList"].size(), 0);
 }
 
@@ -130,7 +130,7 @@ TEST_F(CnaConfig, EachKindOfChangeToChannelsIsOneWrite)
                 {0, false, {0x01, 0x04, 0x20, 0x08}},
                 {1, true, {0x04, 0x20, 0x08}}};
     for (const auto& [gate, locked, kinds] : rows) {
-        deliver();
+        resetAdapters();
         EXPECT_EQ(writeChannels(info, gate, locked), 0);
         EXPECT_EQ(takeKinds(), kinds);
     }
@@ -141,33 +141,33 @@ TEST_F(CnaConfig, AListOfChannelsThatIsTooShortOrTooLongIsRefused)
     const Java info = channels();
     JavaList list = info["channelList"].elements();
     list[0].set("lpvid", 77);
-    shorten(info, "channelList");
+    eraseLastElement(info, "channelList");
     EXPECT_EQ(writeChannels(info), 4);
     for (int function = 20; list.size() < 17; ++function)
-        list.push_back(make("ChannelEntry").set("functionNumber", function));
+        list.push_back(createObject("ChannelEntry").set("functionNumber", function));
     EXPECT_EQ(writeChannels(info.set("channelList", list)), 4);
     EXPECT_THAT(takeKinds(), IsEmpty());
-    shorten(info, "channelList");
+    eraseLastElement(info, "channelList");
     EXPECT_EQ(writeChannels(info), 0);
 }
 
 TEST_F(CnaConfig, BothConfigurationsAndTheProfilesAreRead)
 {
     const Java info = config(), configured = info["rebootConfig"];
-    EXPECT_EQ(info.arguments("SetAdapterConfigInfo"),
+    EXPECT_EQ(info.lastArguments("SetAdapterConfigInfo"),
               (JavaList{5, 2, 2, 1, 2, true, true, false, false, false, JavaList(32, 0), false, true}));
-    EXPECT_EQ(info["activeConfig"].arguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 0, 0, false}));
-    EXPECT_EQ(configured.arguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 8, 16, false}));
+    EXPECT_EQ(info["activeConfig"].lastArguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 0, 0, false}));
+    EXPECT_EQ(configured.lastArguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 8, 16, false}));
     const auto mac = [](uint8_t last) { return HBA_NAME{{0x02, 0xD0, 0xF0, 0x53, 0, last}}; };
-    EXPECT_EQ(functionsOf(configured, 0)[0].arguments("SetFunctionConfig"),
+    EXPECT_EQ(functionsOf(configured, 0)[0].lastArguments("SetFunctionConfig"),
               (JavaList{4, false, true, true, false, false, false, 0, mac(0x20)}));
-    EXPECT_EQ(functionsOf(configured, 1)[2].arguments("SetFunctionConfig"),
+    EXPECT_EQ(functionsOf(configured, 1)[2].lastArguments("SetFunctionConfig"),
               (JavaList{0, true, true, false, true, true, false, 5, mac(0x25)}));
-    EXPECT_EQ(functionsOf(info["activeConfig"], 1)[0].arguments("SetFunctionConfig"),
+    EXPECT_EQ(functionsOf(info["activeConfig"], 1)[0].lastArguments("SetFunctionConfig"),
               (JavaList{1, false, false, false, false, false, true, 1, mac(0x21)}));
-    EXPECT_EQ(column(info["profileList"], "profileId"), (JavaList{16, 17, 18, 21}));
-    EXPECT_EQ(info["profileList"][0].arguments("SetProfileConfig"), (JavaList{16, "NIC only", false, true}));
-    EXPECT_EQ(info["profileList"][3].arguments("SetProfileConfig"), (JavaList{21, "NIC with RoCE", true, false}));
+    EXPECT_EQ(collectValues(info["profileList"], "profileId"), (JavaList{16, 17, 18, 21}));
+    EXPECT_EQ(info["profileList"][0].lastArguments("SetProfileConfig"), (JavaList{16, "NIC only", false, true}));
+    EXPECT_EQ(info["profileList"][3].lastArguments("SetProfileConfig"), (JavaList{21, "NIC with RoCE", true, false}));
 }
 
 TEST_F(CnaConfig, OnlyTheProfilesForUsersAreListed)
@@ -180,7 +180,7 @@ TEST_F(CnaConfig, OnlyTheProfilesForUsersAreListed)
         storeBe(entry, id);
         memset(entry + 4, 'w', 64);  // its description fills the field
     }
-    acceptWith("706", reply);
+    setAcceptReply("706", reply);
     const Java profiles = config()["profileList"];
     ASSERT_EQ(profiles.size(), 4);
     EXPECT_EQ(profiles[0]["profileId"], 16);
@@ -192,7 +192,7 @@ TEST_F(CnaConfig, CountsThatLieEndWithTheirRecords)
 {
     std::vector<uint8_t> reply(EXTENDED_HEADER);
     reply.resize(EXTENDED_HEADER + 64 + sizeof(RM_ADAPTER_CONFIG_INFO), 0x7F);
-    acceptWith("703", reply);
+    setAcceptReply("703", reply);
     const Java info = config();
     EXPECT_EQ(info["protocolLimits"], JavaList(32, 0));
     EXPECT_EQ(info["rebootConfig"]["portConfigs"].size(), 16);
@@ -211,7 +211,7 @@ TEST_F(CnaConfig, AConfigurationIsActiveAfterARebootAndDefaultsComeBack)
     EXPECT_EQ(heldConfig().Active.profileId, 21);
     EXPECT_EQ(config()["rebootRequired"], true);
 
-    agent.tell("reboot");
+    agent.sendOrder("reboot");
     const RM_PROFILE_CONFIG active = heldConfig().Active;
     const auto& ports = active.PortList.Port;
     EXPECT_EQ(active.profileId, 17);
@@ -237,7 +237,7 @@ TEST_F(CnaConfig, MorePortsOrFunctionsThanARecordHoldsAreRefused)
             list.call("add", {list[0]});
         EXPECT_EQ(writeConfig(info), 4);
     }
-    EXPECT_THAT(takeRequests({CONFIG}), IsEmpty());
+    EXPECT_THAT(takeRequestOpcodes({CONFIG}), IsEmpty());
 }
 
 TEST_F(CnaConfig, NothingIsWrittenWhenJavaThrows)
@@ -248,14 +248,14 @@ TEST_F(CnaConfig, NothingIsWrittenWhenJavaThrows)
                                                 [&] { return writeConfig(configInfo); },
                                                 [&] { return setMode(1, CHANNEL_MODE_NPAR); },
                                                 [&] { return setFunctionCount(16); }, [&] { return setDefaults(); }};
-    const auto takeWrites = [&] { return takeRequests({MODE, CHANNELS, CONFIG, DEFAULTS, FUNCTIONS}); };
+    const auto takeWrites = [&] { return takeRequestOpcodes({MODE, CHANNELS, CONFIG, DEFAULTS, FUNCTIONS}); };
     for (const auto& operation : operations) {
         const auto check = [&](const std::string& call, const Java& result) {
             const bool isAValue = call == "PortConfig.getMCType" || call.starts_with("FunctionConfig.");
             EXPECT_EQ(result, isAValue ? 1003 : 1002) << call;
             EXPECT_THAT(takeWrites(), IsEmpty()) << call;
         };
-        EXPECT_EQ(sweepCalls(operation, check), 0);
+        EXPECT_EQ(runWithEachCallFailing(operation, check), 0);
         EXPECT_EQ(takeWrites().size(), 1u);
     }
 }
@@ -264,13 +264,13 @@ TEST_F(CnaConfig, EachRefusedRequestIsTold)
 {
     const Java channelInfo = channels(), configInfo = config();
     channelInfo["channelList"][0].set("lpvid", 77).set("bandwidthMaximumInt", 60);
-    expectEachRefusalIsTold([&] { return writeChannels(channelInfo); });
-    expectEachRefusalIsTold([&] { return setMode(1, CHANNEL_MODE_NPAR); });
-    expectEachRefusalIsTold([&] { return writeConfig(configInfo); });
-    expectEachRefusalIsTold([&] { return setFunctionCount(16); });
-    expectEachRefusalIsTold([&] { return setDefaults(); });
-    expectEachRefusalIsTold([&] { return native("JniGetChannelInfo", {host, FIRST_NIC, make("ChannelInfo"), false}); });
-    expectEachRefusalIsTold([&] {
-        return native("JniGetAdapterConfigInfo", {host, ROCE_NIC, make("AdapterConfigInfo")});
+    expectEachFailureIsReported([&] { return writeChannels(channelInfo); });
+    expectEachFailureIsReported([&] { return setMode(1, CHANNEL_MODE_NPAR); });
+    expectEachFailureIsReported([&] { return writeConfig(configInfo); });
+    expectEachFailureIsReported([&] { return setFunctionCount(16); });
+    expectEachFailureIsReported([&] { return setDefaults(); });
+    expectEachFailureIsReported([&] { return callNative("JniGetChannelInfo", {host, FIRST_NIC, createObject("ChannelInfo"), false}); });
+    expectEachFailureIsReported([&] {
+        return callNative("JniGetAdapterConfigInfo", {host, ROCE_NIC, createObject("AdapterConfigInfo")});
     });
 }

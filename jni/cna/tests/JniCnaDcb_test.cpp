@@ -17,15 +17,15 @@ protected:
 
     Java read(HBA_NAME port = ROCE_NIC, bool defaults = false) const
     {
-        const Java info = make("CnaCeeInfo");
-        EXPECT_EQ(native("JniGetCnaCeeInfo", {host, port, info, BY_WWN, defaults}), 0);
+        const Java info = createObject("CnaCeeInfo");
+        EXPECT_EQ(callNative("JniGetCnaCeeInfo", {host, port, info, BY_WWN, defaults}), 0);
         return info;
     }
     Java write(const Java& info, HBA_NAME port = ROCE_NIC) const
     {
-        return native("JniSetCnaCeeInfo", {host, port, info, BY_WWN});
+        return callNative("JniSetCnaCeeInfo", {host, port, info, BY_WWN});
     }
-    std::vector<int> takeWrites() const { return takeRequests({DCBX, LLDP, PFC, TLV, QCN, GROUPS}); }
+    std::vector<int> takeWrites() const { return takeRequestOpcodes({DCBX, LLDP, PFC, TLV, QCN, GROUPS}); }
 
     RM_CEE_PARAMS held(HBA_NAME port = ROCE_NIC) const
     {
@@ -57,9 +57,9 @@ protected:
     }
     static Java featureOf(const Java& part)
     {
-        return valuesOf(part["feature"], {"featureName", "enabled", "willing", "advertise", "sync", "error"});
+        return getValues(part["feature"], {"featureName", "enabled", "willing", "advertise", "sync", "error"});
     }
-    static Java tlvOf(const Java& tlv) { return valuesOf(tlv, {"protocolSelector", "protocolId", "priorityList"}); }
+    static Java tlvOf(const Java& tlv) { return getValues(tlv, {"protocolSelector", "protocolId", "priorityList"}); }
 
     // As selector, protocol and priorities.
     using Tlvs = std::vector<std::array<uint32_t, 3>>;
@@ -85,11 +85,11 @@ protected:
 TEST_F(Dcb, ARocePortIsReadWithCongestionNotification)
 {
     const Java info = read();
-    EXPECT_EQ(valuesOf(info["lldpObj"],
+    EXPECT_EQ(getValues(info["lldpObj"],
                        {"transmitEnabled", "receiveEnabled", "transmitPortDescEnabled", "transmitSystemDescEnabled",
                         "transmitSystemNameEnabled", "transmitSystemCapEnabled"}),
               (JavaList{true, false, true, true, false, false}));
-    EXPECT_EQ(valuesOf(info["dcbxObj"], {"enabled", "dcbxMode", "operatingVersion", "maxVersion"}),
+    EXPECT_EQ(getValues(info["dcbxObj"], {"enabled", "dcbxMode", "operatingVersion", "maxVersion"}),
               (JavaList{true, 1, 2, 3}));
 
     const auto groupsOf = [](const Java& groups) {
@@ -105,10 +105,10 @@ TEST_F(Dcb, ARocePortIsReadWithCongestionNotification)
     EXPECT_EQ(featureOf(info["priorityGroupConfig"]), (JavaList{1, true, true, true, true, false}));
 
     EXPECT_EQ(featureOf(info["qcnConfig"]), (JavaList{3, true, false, true, false, false}));
-    EXPECT_EQ(valuesOf(info["qcnConfig"], {"cnpvList", "readyList"}), (JavaList{priorities({5}), priorities({})}));
-    EXPECT_EQ(valuesOf(info["qcnActive"], {"cnpvList", "readyList"}), (JavaList{priorities({5}), priorities({0, 5})}));
+    EXPECT_EQ(getValues(info["qcnConfig"], {"cnpvList", "readyList"}), (JavaList{priorities({5}), priorities({})}));
+    EXPECT_EQ(getValues(info["qcnActive"], {"cnpvList", "readyList"}), (JavaList{priorities({5}), priorities({0, 5})}));
 
-    agent.tell("lack 445");
+    agent.sendOrder("lack 445");
     EXPECT_EQ(read()["qcnConfig"], nullptr);
 }
 
@@ -122,12 +122,12 @@ TEST_F(Dcb, AnFcoePortTellsWhatItTookFromItsPartnerAndItsDefaults)
     EXPECT_EQ(info["pfcConfig"]["priorityList"], priorities({3, 4}));
     EXPECT_EQ(info["pfcActive"]["priorityList"], priorities({3, 5}));
     EXPECT_EQ(featureOf(info["pfcConfig"]), (JavaList{0, true, true, true, false, false}));
-    EXPECT_EQ(valuesOf(info["pfcActive"]["feature"], {"sync", "error"}), (JavaList{true, false}));
+    EXPECT_EQ(getValues(info["pfcActive"]["feature"], {"sync", "error"}), (JavaList{true, false}));
     EXPECT_EQ(info["tlvConfig"].size(), 15);
     EXPECT_EQ(tlvOf(info["tlvConfig"][0]), (JavaList{0, 0x8906, priorities({3})}));
     EXPECT_EQ(info["tlvConfig"][1], nullptr);
     EXPECT_EQ(tlvOf(info["tlvActive"][1]), (JavaList{0, 0x8914, priorities({5})}));
-    EXPECT_EQ(valuesOf(info, {"qcnActive", "qcnConfig"}), (JavaList{nullptr, nullptr}));
+    EXPECT_EQ(getValues(info, {"qcnActive", "qcnConfig"}), (JavaList{nullptr, nullptr}));
 
     EXPECT_EQ(read(FCOE_FUNCTION, true)["pfcConfig"]["priorityList"], priorities({3}));
 }
@@ -138,7 +138,7 @@ TEST_F(Dcb, TlvsKeepTheirPlacesAndSyncIsNotError)
     for (const size_t place : {2, 14})
         storeBe<uint32_t>(&reply[RECORD + 1208 + 40 + 16 * place + 4], uint32_t(100 + place));
     storeBe<uint32_t>(&reply[RECORD + 1208 + 16], 1);
-    acceptWith("415", reply);
+    setAcceptReply("415", reply);
 
     const Java tlvs = read()["tlvConfig"];
     for (int place = 0; place < 15; ++place)
@@ -151,7 +151,7 @@ TEST_F(Dcb, ARecordWithEveryBitSetIsReadWhole)
 {
     std::vector<uint8_t> reply(RECORD);
     reply.resize(RECORD + sizeof(RM_CEE_PARAMS), 0xFF);
-    acceptWith("415", reply);
+    setAcceptReply("415", reply);
     const Java info = read();
     for (const char* block : {"tlvActive", "tlvConfig"})
         EXPECT_EQ(tlvOf(info[block][14]), (JavaList{-1, -1, JavaList(8, 1)}));
@@ -159,38 +159,38 @@ TEST_F(Dcb, ARecordWithEveryBitSetIsReadWhole)
 
 TEST_F(Dcb, OnlyOneKindOfPortGoesByItsMac)
 {
-    const Java port = make("Wwn", {FCOE_FUNCTION}).set("mac", ROCE_NIC);
+    const Java port = createObject("Wwn", {FCOE_FUNCTION}).set("mac", ROCE_NIC);
     for (const int kind : {0, 2, BY_MAC, 4}) {
-        const Java info = make("CnaCeeInfo");
-        EXPECT_EQ(native("JniGetCnaCeeInfo", {host, port, info, kind, false}), 0);
+        const Java info = createObject("CnaCeeInfo");
+        EXPECT_EQ(callNative("JniGetCnaCeeInfo", {host, port, info, kind, false}), 0);
         EXPECT_EQ(info["qcnConfig"] != nullptr, kind == BY_MAC) << kind;
     }
-    EXPECT_EQ(native("JniSetCnaCeeInfo", {host, port, allModified(), BY_MAC}), 0);
+    EXPECT_EQ(callNative("JniSetCnaCeeInfo", {host, port, allModified(), BY_MAC}), 0);
     EXPECT_THAT(takeWrites(), testing::Contains(QCN));
-    EXPECT_EQ(native("JniSetCnaCeeInfo", {host, port.set("mac", nullptr), allModified(), BY_MAC}), 1002);
+    EXPECT_EQ(callNative("JniSetCnaCeeInfo", {host, port.set("mac", nullptr), allModified(), BY_MAC}), 1002);
 }
 
 TEST_F(Dcb, AFailedReadGivesNothing)
 {
     Java info;
     sim::AgentCalls requests(agent, "refuse", "ff 1 de");
-    sim::sweep({.prepare = [&] { info = make("CnaCeeInfo"); },
+    sim::testWithEachCallFailing({.prepare = [&] { info = createObject("CnaCeeInfo"); },
                 .operation =
                     [&] {
-                        return native("JniGetCnaCeeInfo", {host, ROCE_NIC, info, BY_WWN, false}).number();
+                        return callNative("JniGetCnaCeeInfo", {host, ROCE_NIC, info, BY_WWN, false}).number();
                     },
                 .check =
                     [&](const sim::Outcome& outcome) {
                         EXPECT_EQ(outcome.status, 1u);
-                        EXPECT_EQ(info.arguments("setCnaCeeInfo"), nullptr);
+                        EXPECT_EQ(info.lastArguments("setCnaCeeInfo"), nullptr);
                     },
                 .sources = {&requests}});
 
-    const Java available = make("GenericInt");
-    EXPECT_EQ(native("JniGetCnaDcbAvailability", {host, ROCE_NIC, available}), 0);
+    const Java available = createObject("GenericInt");
+    EXPECT_EQ(callNative("JniGetCnaDcbAvailability", {host, ROCE_NIC, available}), 0);
     EXPECT_EQ(available["value"], 1);
-    agent.tell("refuse 403 ff 1 de");
-    EXPECT_EQ(native("JniGetCnaDcbAvailability", {host, ROCE_NIC, available}), 0);
+    agent.sendOrder("refuse 403 ff 1 de");
+    EXPECT_EQ(callNative("JniGetCnaDcbAvailability", {host, ROCE_NIC, available}), 0);
     EXPECT_EQ(available["value"], 0);
 }
 
@@ -216,7 +216,7 @@ TEST_F(Dcb, EachModifiedPartIsWrittenAlone)
         parts[i].set("modified", true);
         EXPECT_EQ(write(info), 0);
         EXPECT_THAT(takeWrites(), ElementsAre(WRITES[i]));
-        EXPECT_EQ(parts[i].calls("setCommitStatus"), Java(JavaList(1, JavaList{0}))) << i;
+        EXPECT_EQ(parts[i].recordedCalls("setCommitStatus"), Java(JavaList(1, JavaList{0}))) << i;
         parts[i].set("modified", false);
     }
 
@@ -264,8 +264,8 @@ TEST_F(Dcb, TheTlvsThatTheFrontEndDoesNotEditStay)
         info["tlvConfig"][place].set("protocolSelector", selector).set("protocolId", protocol).set("modified", true);
         EXPECT_EQ(write(info), 0);
         EXPECT_EQ(heldTlvs(), expected);
-        EXPECT_EQ(info["tlvConfig"][0].arguments("setCommitStatus"), JavaList{0});
-        EXPECT_EQ(info["tlvConfig"][1].arguments("setCommitStatus"), nullptr);
+        EXPECT_EQ(info["tlvConfig"][0].lastArguments("setCommitStatus"), JavaList{0});
+        EXPECT_EQ(info["tlvConfig"][1].lastArguments("setCommitStatus"), nullptr);
     }
 }
 
@@ -280,22 +280,22 @@ TEST_F(Dcb, ARefusalGoesToItsPartAndTheOthersAreWritten)
         EXPECT_EQ(outcome.status, 0u);
         const JavaList parts = partsOf(info);
         for (size_t i = 0; i < parts.size(); ++i)
-            EXPECT_EQ(parts[i].arguments("setCommitStatus")[0] != 0, i == PART_OF.at(outcome.failed.command)) << i;
-        const bool wasOnlyARead = std::ranges::count(READS, outcome.failed.command) > 0;
+            EXPECT_EQ(parts[i].lastArguments("setCommitStatus")[0] != 0, i == PART_OF.at(outcome.failedCall.command)) << i;
+        const bool wasOnlyARead = std::ranges::count(READS, outcome.failedCall.command) > 0;
         EXPECT_EQ(takeWrites().size(), wasOnlyARead ? 5u : 6u);
 
         const Java again = allModified();
         EXPECT_EQ(write(again), 0);
-        EXPECT_EQ(partsOf(again)[PART_OF.at(outcome.failed.command)].arguments("setCommitStatus"), JavaList{0});
+        EXPECT_EQ(partsOf(again)[PART_OF.at(outcome.failedCall.command)].lastArguments("setCommitStatus"), JavaList{0});
     };
-    const size_t checked = sim::sweep({.prepare = [&] { deliver(), info = allModified(); },
+    const size_t checked = sim::testWithEachCallFailing({.prepare = [&] { resetAdapters(), info = allModified(); },
                                        .operation = [&] { return write(info).number(); },
                                        .check = check,
                                        .sources = {&requests}});
     EXPECT_EQ(checked, 10u);
 
     info["priorityGroupConfig"].set("modified", false);
-    agent.tell("refuse 200 ff 1 1");
+    agent.sendOrder("refuse 200 ff 1 1");
     EXPECT_NE(write(info), 0);
 }
 
@@ -307,7 +307,7 @@ TEST_F(Dcb, NothingIsWrittenOnceAPartCannotBeRead)
         const auto isCommit = [](const std::string& each) { return each.ends_with(".setCommitStatus"); };
         EXPECT_EQ(takeWrites().size(), size_t(std::ranges::count_if(callsIntoJava(), isCommit))) << call;
     };
-    EXPECT_EQ(sweepCalls([&] { return write(info); }, check), 0);
+    EXPECT_EQ(runWithEachCallFailing([&] { return write(info); }, check), 0);
     EXPECT_THAT(takeWrites(), ElementsAre(DCBX, LLDP, PFC, TLV, QCN, GROUPS));
 
     info["pfcConfig"].set("priorityList", JavaList(7, 0));

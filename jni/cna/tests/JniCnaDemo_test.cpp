@@ -9,20 +9,20 @@ namespace {
 
 class Demo : public CnaTest {
 protected:
-    Demo() : CnaTest("jni-demo=10.89.0.2") { native("JniMorvaneMockupEnabled"); }
-    ~Demo() override { EXPECT_THAT(agent.received(), testing::IsEmpty()); }
+    Demo() : CnaTest("jni-demo=10.89.0.2") { callNative("JniMorvaneMockupEnabled"); }
+    ~Demo() override { EXPECT_THAT(agent.receivedRequests(), testing::IsEmpty()); }
 
-    static void choose(int slot) { EXPECT_EQ(native("JniSetAdapterTestID", {slot}), 0); }
+    static void choose(int slot) { EXPECT_EQ(callNative("JniSetAdapterTestID", {slot}), 0); }
     Java config() const
     {
-        const Java info = make("AdapterConfigInfo");
-        EXPECT_EQ(native("JniGetAdapterConfigInfo", {host, ROCE_NIC, info}), 0);
+        const Java info = createObject("AdapterConfigInfo");
+        EXPECT_EQ(callNative("JniGetAdapterConfigInfo", {host, ROCE_NIC, info}), 0);
         return info;
     }
     Java channels(const Java& port) const
     {
-        const Java info = make("ChannelInfo");
-        EXPECT_EQ(native("JniGetChannelInfo", {host, port, info, false}), 0);
+        const Java info = createObject("ChannelInfo");
+        EXPECT_EQ(callNative("JniGetChannelInfo", {host, port, info, false}), 0);
         return info;
     }
 
@@ -78,7 +78,7 @@ const Slot SLOTS[] = {
 TEST_F(Demo, AChangeBeforeTheFirstReadStays)
 {
     choose(15);
-    EXPECT_EQ(native("JniSetAriFuncs", {host, ROCE_NIC, 64 + 9}), 0);
+    EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, 64 + 9}), 0);
     EXPECT_EQ(config()["rebootConfig"]["maxFuncCount"], 9);
 }
 
@@ -96,45 +96,45 @@ TEST_F(Demo, EachSlotHasItsAdapter)
         const int storage = index == 0 ? 2 : 4, profile = index == 5 ? 30 : index == 8 ? 23 : 20;
         JavaList limits(slot.limits.begin(), slot.limits.end());
         limits.resize(32, 0);
-        EXPECT_EQ(valuesOf(info, {"version", "hbaCount", "portCount", "maxFcoePfCount", "maxIscsiPfCount",
+        EXPECT_EQ(getValues(info, {"version", "hbaCount", "portCount", "maxFcoePfCount", "maxIscsiPfCount",
                                   "protocolLimits", "rebootRequired"}),
                   (JavaList{index == 7 || index == 10 ? 4 : 2, ports, ports, storage, storage, limits, false}));
         JavaList head{profile, true, false, ports, functions, slot.maxFunctions, slot.maxFunctions, false};
-        EXPECT_EQ(active.arguments("SetAdapterConfig"), head);
+        EXPECT_EQ(active.lastArguments("SetAdapterConfig"), head);
         head[1] = index == 7;
-        EXPECT_EQ(configured.arguments("SetAdapterConfig"), head);
-        EXPECT_EQ(column(active["portConfigs"], "mcType"), JavaList(ports, slot.mode));
-        EXPECT_EQ(column(configured["portConfigs"], "mcType"), JavaList(ports, slot.mode));
+        EXPECT_EQ(configured.lastArguments("SetAdapterConfig"), head);
+        EXPECT_EQ(collectValues(active["portConfigs"], "mcType"), JavaList(ports, slot.mode));
+        EXPECT_EQ(collectValues(configured["portConfigs"], "mcType"), JavaList(ports, slot.mode));
         EXPECT_EQ(info["profileList"].size(), slot.profiles);
 
         for (int port = 0; port < ports; ++port) {
             const Java first = functionsOf(configured, port)[0], ofThePort = channels(first["mac"]);
-            EXPECT_EQ(valuesOf(first, {"nic", "roce", "mayBeNone", "sriovEnabled"}),
+            EXPECT_EQ(getValues(first, {"nic", "roce", "mayBeNone", "sriovEnabled"}),
                       (JavaList{true, true, true, index == 7}));
             EXPECT_THAT(first["mac"].bytes(), testing::ElementsAre(0x02, 0xD0, 0xF0, _, _, _, 0, 0));
-            EXPECT_EQ(ofThePort.arguments("setChannelInfo"), (JavaList{0, 0, 0, 0, slot.offeredModes}));
-            EXPECT_EQ(column(ofThePort["channelList"], "functionNumber"),
-                      column(functionsOf(active, port), "functionNumber"));
+            EXPECT_EQ(ofThePort.lastArguments("setChannelInfo"), (JavaList{0, 0, 0, 0, slot.offeredModes}));
+            EXPECT_EQ(collectValues(ofThePort["channelList"], "functionNumber"),
+                      collectValues(functionsOf(active, port), "functionNumber"));
             EXPECT_EQ(ofThePort["channelList"][1]["lpvid"], 20);
         }
     }
 
     choose(5);
     const Java profiles = config()["profileList"];
-    EXPECT_EQ(column(profiles, "profileId"), (JavaList{18, 19, 20, 21, 22, 23, 24, 30, 31}));
-    EXPECT_EQ(column(profiles, "roce"), (JavaList{false, false, true, true, false, false, false, false, false}));
-    EXPECT_EQ(column(profiles, "nicOnly"), (JavaList{false, false, false, false, false, true, true, true, true}));
+    EXPECT_EQ(collectValues(profiles, "profileId"), (JavaList{18, 19, 20, 21, 22, 23, 24, 30, 31}));
+    EXPECT_EQ(collectValues(profiles, "roce"), (JavaList{false, false, true, true, false, false, false, false, false}));
+    EXPECT_EQ(collectValues(profiles, "nicOnly"), (JavaList{false, false, false, false, false, true, true, true, true}));
     EXPECT_EQ(profiles[8]["description"], "NIC-Only, high octane");
     for (const int noSlot : {-1, 16}) {
         choose(noSlot);
-        native("JniMorvaneMockReboot", {noSlot});
+        callNative("JniMorvaneMockReboot", {noSlot});
         EXPECT_EQ(config()["profileList"].size(), 9);
     }
     for (const int empty : {13, 14, 15}) {
         choose(empty);
         EXPECT_EQ(protocolsOf(config()["activeConfig"]) + protocolsOf(config()["rebootConfig"]), "");
         EXPECT_EQ(config()["profileList"].size(), 0);
-        EXPECT_EQ(native("JniGetChannelInfo", {host, HERE, make("ChannelInfo"), false}), 1);
+        EXPECT_EQ(callNative("JniGetChannelInfo", {host, LOCAL_HOST, createObject("ChannelInfo"), false}), 1);
     }
 }
 
@@ -146,38 +146,38 @@ TEST_F(Demo, ChangesToChannelsStayWithTheirPort)
     const Java info = channels(port);
     info["channelList"][1].set("functionType", 4).set("logicalLinkStatus", 1).set("lpvid", 99).set("innerVlanID", 7);
     info["channelList"][1].set("bandwidthMinimumInt", -1).set("bandwidthMaximumInt", 50);
-    info["channelList"].call("add", {make("ChannelEntry").set("functionNumber", 40).set("lpvid", 5)});
-    EXPECT_EQ(native("JniSetChannelInfo", {host, port, info, 1, false}), 0);
+    info["channelList"].call("add", {createObject("ChannelEntry").set("functionNumber", 40).set("lpvid", 5)});
+    EXPECT_EQ(callNative("JniSetChannelInfo", {host, port, info, 1, false}), 0);
 
     const Java list = channels(port)["channelList"];
-    EXPECT_EQ(list[1].arguments("SetQEVChannelEntry"), (JavaList{3, 4, HERE, 1, 99, 25, 50}));
-    EXPECT_EQ(list[4].arguments("SetQEVChannelEntry"), (JavaList{40, 0, HERE, 0, 5, 0, 0}));
+    EXPECT_EQ(list[1].lastArguments("SetQEVChannelEntry"), (JavaList{3, 4, LOCAL_HOST, 1, 99, 25, 50}));
+    EXPECT_EQ(list[4].lastArguments("SetQEVChannelEntry"), (JavaList{40, 0, LOCAL_HOST, 0, 5, 0, 0}));
     EXPECT_EQ(channels(functionsOf(config()["rebootConfig"], 0)[0]["mac"])["channelList"][1]["lpvid"], 20);
-    EXPECT_EQ(native("JniSetChannelInfo", {host, ROCE_NIC, info, 1, false}), 1);
+    EXPECT_EQ(callNative("JniSetChannelInfo", {host, ROCE_NIC, info, 1, false}), 1);
 }
 
 TEST_F(Demo, AConfigurationIsActiveAfterTheMockReboot)
 {
     choose(7);
     const Java info = config(), wanted = info["rebootConfig"];
-    shorten(wanted.set("profileID", 23), "portConfigs");
-    shorten(wanted["portConfigs"][0], "functionConfigs");
+    eraseLastElement(wanted.set("profileID", 23), "portConfigs");
+    eraseLastElement(wanted["portConfigs"][0], "functionConfigs");
     functionsOf(wanted, 0)[0].set("sriovEnabled", false);
     functionsOf(wanted, 0)[1].set("functionProtocol", 3);
-    EXPECT_EQ(native("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}), 0);
-    EXPECT_EQ(native("JniSetAdapterConfigDefaults", {host, ROCE_NIC}), 0);
-    native("JniMorvaneMockReboot", {6});
+    EXPECT_EQ(callNative("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}), 0);
+    EXPECT_EQ(callNative("JniSetAdapterConfigDefaults", {host, ROCE_NIC}), 0);
+    callNative("JniMorvaneMockReboot", {6});
     const Java pending = config();
     EXPECT_EQ(pending["rebootRequired"], true);
     EXPECT_EQ(protocolsOf(pending["activeConfig"]), "1211 1311 ");
-    EXPECT_EQ(valuesOf(functionsOf(pending["rebootConfig"], 0)[0], {"nic", "mayBeNone", "sriovEnabled"}),
+    EXPECT_EQ(getValues(functionsOf(pending["rebootConfig"], 0)[0], {"nic", "mayBeNone", "sriovEnabled"}),
               (JavaList{true, true, false}));
 
-    native("JniMorvaneMockReboot", {7});
+    callNative("JniMorvaneMockReboot", {7});
     const Java rebooted = config();
     EXPECT_EQ(rebooted["rebootRequired"], false);
     EXPECT_EQ(protocolsOf(rebooted["activeConfig"]), "131 1311 ");
-    EXPECT_EQ(rebooted["activeConfig"].arguments("SetAdapterConfig"), (JavaList{23, false, false, 2, 3, 8, 8, true}));
+    EXPECT_EQ(rebooted["activeConfig"].lastArguments("SetAdapterConfig"), (JavaList{23, false, false, 2, 3, 8, 8, true}));
 }
 
 TEST_F(Demo, TheFunctionsAreSharedOutAmongThePorts)
@@ -187,9 +187,9 @@ TEST_F(Demo, TheFunctionsAreSharedOutAmongThePorts)
         int count, result, maxFunctions, ofAPort;
     } rows[] = {{16, 0, 16, 8}, {33, 0, 33, 16}, {7, 0, 7, 3}, {-1, 0, 7, 3}, {-2, 4, 7, 3}, {34, 4, 7, 3}};
     for (const auto& [count, result, maxFunctions, ofAPort] : rows) {
-        EXPECT_EQ(native("JniSetAriFuncs", {host, ROCE_NIC, count}), result) << count;
+        EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, count}), result) << count;
         const Java info = config();
-        EXPECT_EQ(valuesOf(info["rebootConfig"], {"maxFuncCount", "iplMaxFunctionCount", "functionCount"}),
+        EXPECT_EQ(getValues(info["rebootConfig"], {"maxFuncCount", "iplMaxFunctionCount", "functionCount"}),
                   (JavaList{maxFunctions, 8, ofAPort}));
         EXPECT_EQ(functionsOf(info["rebootConfig"], 1).size(), ofAPort);
         EXPECT_EQ(info["rebootRequired"], false);

@@ -17,7 +17,7 @@ protected:
 
     static Java changed()
     {
-        return make("JxFcoeFipInfo")
+        return createObject("JxFcoeFipInfo")
             .set("ceeChangedFlag", true)
             .set("cinChangedFlag", true)
             .set("version", 1)
@@ -30,8 +30,8 @@ protected:
             .set("fabricName", FABRIC)
             .set("switchName", SWITCH);
     }
-    Java write(const Java& info) const { return native("JniSetFip", {host, FCOE_FUNCTION, info}); }
-    std::vector<int> takeWrites() const { return takeRequests({ENTRY, PARAMS}); }
+    Java write(const Java& info) const { return callNative("JniSetFip", {host, FCOE_FUNCTION, info}); }
+    std::vector<int> takeWrites() const { return takeRequestOpcodes({ENTRY, PARAMS}); }
 
     static RM_FCF_CONNECT_ENTRY heldEntry(HBA_NAME host, HBA_NAME port)
     {
@@ -46,21 +46,21 @@ protected:
 
 TEST_F(Fip, IsSetAndReadBackHereAndOnAnotherHost)
 {
-    for (const auto& [where, function] : {std::pair{HERE, nameOf(port(0x0714))}, {host, FCOE_FUNCTION}}) {
-        ASSERT_EQ(native("JniSetFip", {where, function, changed()}), 0);
+    for (const auto& [where, function] : {std::pair{LOCAL_HOST, wwpnOf(port(0x0714))}, {host, FCOE_FUNCTION}}) {
+        ASSERT_EQ(callNative("JniSetFip", {where, function, changed()}), 0);
         RM_FCOE_FIP_PARAMS params{};
         ASSERT_EQ(RM_CNA_FCOE_GetFIPParams(where, function, &params), 0u);
         EXPECT_THAT(params, testing::FieldsAre(1, testing::_, ElementsAre(0x0E, 0xFC, 0x23), 1, 301, testing::_));
         const RM_FCF_CONNECT_ENTRY entry = heldEntry(where, function);
         EXPECT_THAT(entry, testing::FieldsAre(testing::_, 402, testing::_, FABRIC, SWITCH, testing::_));
 
-        const Java info = make("JxFcoeFipInfo");
-        EXPECT_EQ(native("JniGetFip", {where, function, info}), 0);
-        EXPECT_EQ(info.arguments("SetFcoeFipInfo"),
+        const Java info = createObject("JxFcoeFipInfo");
+        EXPECT_EQ(callNative("JniGetFip", {where, function, info}), 0);
+        EXPECT_EQ(info.lastArguments("SetFcoeFipInfo"),
                   (JavaList{1, 1, 0x23, 301, 1, 402, 1, FABRIC, SWITCH, entry.flags}));
 
         info.set("ceeChangedFlag", true).set("ceeVlanIDValid", 2);
-        EXPECT_EQ(native("JniSetFip", {where, function, info}), 0);
+        EXPECT_EQ(callNative("JniSetFip", {where, function, info}), 0);
         EXPECT_EQ(heldEntry(where, function).flags & (NAMES_GIVEN | VLAN_IS_VALID), uint32_t(NAMES_GIVEN));
     }
 }
@@ -74,7 +74,7 @@ TEST_F(Fip, OnlyWhatHasChangedIsWrittenAndOnlyWhenAllOfItWasRead)
 
     const Java info = changed();
     testing::internal::CaptureStderr();
-    const Java last = sweepCalls([&] { return write(info); },
+    const Java last = runWithEachCallFailing([&] { return write(info); },
                                  [&](const std::string& call, const Java& result) {
                                      EXPECT_EQ(result, 1002) << call;
                                      EXPECT_THAT(takeWrites(), IsEmpty()) << call;
@@ -83,9 +83,9 @@ TEST_F(Fip, OnlyWhatHasChangedIsWrittenAndOnlyWhenAllOfItWasRead)
     EXPECT_EQ(last, 0);
     EXPECT_THAT(takeWrites(), ElementsAre(ENTRY, PARAMS));
 
-    hide("JxFcoeFipInfo.getCINVlanIDValid");
+    hideName("JxFcoeFipInfo.getCINVlanIDValid");
     EXPECT_EQ(write(info), 1002);
-    hide("JxFcoeFipInfo");
+    hideName("JxFcoeFipInfo");
     EXPECT_EQ(write(info), 1000);
 }
 
@@ -93,20 +93,20 @@ TEST_F(Fip, ThePartsFailOneByOne)
 {
     ASSERT_EQ(write(changed()), 0);
     takeWrites();
-    agent.tell("refuse 40e ff 1 4");
+    agent.sendOrder("refuse 40e ff 1 4");
     EXPECT_EQ(write(changed()), 100);
     EXPECT_THAT(takeWrites(), ElementsAre(ENTRY, PARAMS));
-    agent.tell("refuse 40c ff 1 5");
+    agent.sendOrder("refuse 40c ff 1 5");
     EXPECT_EQ(write(changed()), 5);
 
-    const Java info = make("JxFcoeFipInfo");
-    agent.tell("refuse 40d ff 1 6");
-    EXPECT_EQ(native("JniGetFip", {host, FCOE_FUNCTION, info}), 6);
-    agent.tell("refuse 40b ff 1 3");
-    EXPECT_EQ(native("JniGetFip", {host, FCOE_FUNCTION, info}), 3);
-    EXPECT_EQ(info.calls("SetFcoeFipInfo"), Java(JavaList(1, JavaList{1, 0, 0x23, 301, 1, 0, 0, HERE, HERE, 0})));
+    const Java info = createObject("JxFcoeFipInfo");
+    agent.sendOrder("refuse 40d ff 1 6");
+    EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), 6);
+    agent.sendOrder("refuse 40b ff 1 3");
+    EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), 3);
+    EXPECT_EQ(info.recordedCalls("SetFcoeFipInfo"), Java(JavaList(1, JavaList{1, 0, 0x23, 301, 1, 0, 0, LOCAL_HOST, LOCAL_HOST, 0})));
 
-    agent.tell("normal");
+    agent.sendOrder("normal");
     EXPECT_EQ(write(changed().set("ceeVlanId", 403)), 0);
     EXPECT_EQ(heldEntry(host, FCOE_FUNCTION).vlan_id, 403);
 }
@@ -114,22 +114,22 @@ TEST_F(Fip, ThePartsFailOneByOne)
 TEST_F(Fip, TheDumpDirectoryReachesTheAgentWholeOrNotAtAll)
 {
     const std::string longest = "/" + std::string(254, 'd');
-    EXPECT_EQ(native("JniChangeCIMDumpDirectory", {host, FC_PORT, longest + "d"}), 4);
-    EXPECT_THAT(agent.received(), IsEmpty());
-    EXPECT_NE(native("JniChangeCIMDumpDirectory", {host, FC_PORT, longest}), 0) << "this agent keeps its own";
-    EXPECT_THAT(agent.received(), ElementsAre(testing::HasSubstr(longest + '\0')));
-    takeRequests({});
+    EXPECT_EQ(callNative("JniChangeCIMDumpDirectory", {host, FC_PORT, longest + "d"}), 4);
+    EXPECT_THAT(agent.receivedRequests(), IsEmpty());
+    EXPECT_NE(callNative("JniChangeCIMDumpDirectory", {host, FC_PORT, longest}), 0) << "this agent keeps its own";
+    EXPECT_THAT(agent.receivedRequests(), ElementsAre(testing::HasSubstr(longest + '\0')));
+    takeRequestOpcodes({});
     testing::internal::CaptureStderr();
-    sweepCalls(
+    runWithEachCallFailing(
         [&] {
-            return native("JniChangeCIMDumpDirectory", {host, FC_PORT, "/tmp"});
+            return callNative("JniChangeCIMDumpDirectory", {host, FC_PORT, "/tmp"});
         },
         [&](const std::string& call, const Java& result) {
             EXPECT_EQ(result, 1002) << call;
-            EXPECT_THAT(agent.received(), IsEmpty()) << call;
+            EXPECT_THAT(agent.receivedRequests(), IsEmpty()) << call;
         });
     testing::internal::GetCapturedStderr();
-    agent.tell("refuse 11d ff 1 6");
-    EXPECT_EQ(native("JniChangeCIMDumpDirectory", {host, FC_PORT, "/tmp"}), 6);
-    EXPECT_EQ(native("JniChangeCIMDumpDirectory", {HERE, nameOf(port(0x0714)), "/tmp"}), 2);
+    agent.sendOrder("refuse 11d ff 1 6");
+    EXPECT_EQ(callNative("JniChangeCIMDumpDirectory", {host, FC_PORT, "/tmp"}), 6);
+    EXPECT_EQ(callNative("JniChangeCIMDumpDirectory", {LOCAL_HOST, wwpnOf(port(0x0714)), "/tmp"}), 2);
 }

@@ -12,15 +12,16 @@ protected:
 
 TEST_F(JniDiagnosticExceptions, NothingIsAskedForWhenAGetterThrows)
 {
-    for (const Change& change : changes()) {
+    for (const Change& change : listChanges()) {
         SCOPED_TRACE(change.name);
         prepare(change);
         const auto check = [&](const std::string& failed, const Java& result) {
             EXPECT_EQ(result, failed == "ArrayList.get" ? 1003 : 1002) << failed;
-            EXPECT_EQ(requests({change.opcode}).size(), failed.ends_with("setTestHandle") ? 1u : 0u) << failed;
-            agent.tell("forget");
+            EXPECT_EQ(getRequestPayloads({change.opcode}).size(), failed.ends_with("setTestHandle") ? 1u : 0u)
+                << failed;
+            agent.sendOrder("forget");
         };
-        EXPECT_EQ(sweepCalls([&] { return call(change); }, check), 0);
-        EXPECT_EQ(requests({change.opcode}).size(), 1u);
+        EXPECT_EQ(runWithEachCallFailing([&] { return makeChange(change); }, check), 0);
+        EXPECT_EQ(getRequestPayloads({change.opcode}).size(), 1u);
     }
 }

@@ -13,7 +13,7 @@ protected:
 TEST_F(JniLevels, AHostOfEachLevelRunsTheLoopbacksThatItKnows)
 {
     constexpr int LOOPBACK = 2, PCI_LOOPBACK = 3;
-    const HBA_NAME name = there(0xF100);
+    const HBA_NAME name = remoteWwpnOf(0xF100);
     const struct {
         std::string level;
         int kind;
@@ -25,12 +25,12 @@ TEST_F(JniLevels, AHostOfEachLevelRunsTheLoopbacksThatItKnows)
                 {"3", PCI_LOOPBACK, "00000006"}};
     for (const auto& [level, kind, code] : rows) {
         SCOPED_TRACE("level " + level);
-        agent.tell("adapterctl set " + std::to_string(port(0xF100)->board) + " diagnostic-level " + level);
-        agent.tell("forget");
-        const Java test = make("DiagnosticTest").set("testType", kind).set("internalLoopbackFlag", 1);
-        ASSERT_EQ(native("JniRunDiagTest", {host, name, test.set("testCycles", 3).set("testPattern", "A5")}), 0);
-        EXPECT_THAT(requests({0x125}), testing::ElementsAre(testing::StartsWith(code)));
-        ASSERT_TRUE(eventually([&] { return native("JniGetDiagTestStatus", {host, name, test}) != 60; }));
+        agent.sendOrder("adapterctl set " + std::to_string(port(0xF100)->board) + " diagnostic-level " + level);
+        agent.sendOrder("forget");
+        const Java test = createObject("DiagnosticTest").set("testType", kind).set("internalLoopbackFlag", 1);
+        ASSERT_EQ(callNative("JniRunDiagTest", {host, name, test.set("testCycles", 3).set("testPattern", "A5")}), 0);
+        EXPECT_THAT(getRequestPayloads({0x125}), testing::ElementsAre(testing::StartsWith(code)));
+        ASSERT_TRUE(waitUntil([&] { return callNative("JniGetDiagTestStatus", {host, name, test}) != 60; }));
         EXPECT_EQ((JavaList{test["diagState"], test["diagStatus"], test["complCycles"]}), (JavaList{6, 0, 3}));
     }
 }

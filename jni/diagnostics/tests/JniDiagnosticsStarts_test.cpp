@@ -2,7 +2,7 @@
 #include "RmParams.h"
 #include "RmPortControl.h"
 #include "jni/diagnostics/tests/DiagnosticsTest.h"
-#include "platform/adapters/FcPort.h"
+#include "simulation/adapters/FcPort.h"
 
 namespace {
 
@@ -15,7 +15,7 @@ protected:
 
     static Java request(int kind, int internal = 0, bool infinite = false)
     {
-        return make("DiagnosticTest")
+        return createObject("DiagnosticTest")
             .set("testType", kind)
             .set("internalLoopbackFlag", internal)
             .set("testCycles", 7)
@@ -29,7 +29,7 @@ protected:
     static Java poll(const char* name, HBA_NAME host, HBA_NAME port, const Java& test)
     {
         Java status;
-        EXPECT_TRUE(eventually([&] { return (status = native(name, {host, port, test})) != 60; }));
+        EXPECT_TRUE(waitUntil([&] { return (status = callNative(name, {host, port, test})) != 60; }));
         return status;
     }
 
@@ -38,24 +38,26 @@ protected:
     {
         const auto block = [](const std::string& tag, int value) {
             const auto byte = uint8_t(value);
-            return value == ABSENT ? zeros(4) : "00000001" + tag + "0004 000000" + hexText(&byte, 1);
+            return value == ABSENT ? formatZeroBytes(4) : "00000001" + tag + "0004 000000" + hexText(&byte, 1);
         };
-        agent.tell("normal");
-        answer("102", block("0220", level));
-        answer("103", block("0306", state));
-        answer("125", "00001234");
-        answer("131", "00001234");
+        agent.sendOrder("normal");
+        setReply("102", block("0220", level));
+        setReply("103", block("0306", state));
+        setReply("125", "00001234");
+        setReply("131", "00001234");
     }
-    std::vector<std::string> starts() const { return requests({0x125, 0x131}); }
+    std::vector<std::string> starts() const { return getRequestPayloads({0x125, 0x131}); }
 };
 
 }  // namespace
 
 TEST_F(JniTests, KindAndLevelChooseTheRequest)
 {
-    const HBA_NAME name = there(0xE300);
-    const std::string yes = "ffffffff", no = zeros(4), seven = "00000007" + yes, names = hex(name) + hex(host);
-    const std::string plain = names + zeros(12), pattern = names + no + "c3b2a1" + zeros(5), nobody = zeros(8);
+    const HBA_NAME name = remoteWwpnOf(0xE300);
+    const std::string yes = "ffffffff", no = formatZeroBytes(4), seven = "00000007" + yes,
+                      names = formatHex(name) + formatHex(host);
+    const std::string plain = names + formatZeroBytes(12), pattern = names + no + "c3b2a1" + formatZeroBytes(5),
+                      nobody = formatZeroBytes(8);
     const struct {
         int kind, internal, level;
         std::string payload;
@@ -69,29 +71,29 @@ TEST_F(JniTests, KindAndLevelChooseTheRequest)
         {2, 0, 9, "0000000b" + seven + no + nobody + pattern},
         {3, 0, 1, "00000003" + seven + no + nobody + plain},
         {3, 0, 2, "00000006" + seven + no + nobody + pattern},
-        {4, 0, 1, "00000004" + seven + no + hex(FAR) + plain},
-        {4, 0, 2, "00000007" + seven + no + hex(FAR) + pattern},
+        {4, 0, 1, "00000004" + seven + no + formatHex(FAR) + plain},
+        {4, 0, 2, "00000007" + seven + no + formatHex(FAR) + pattern},
         {8, 1, 0, "00000008" + seven + no + nobody + pattern},
         {9, 1, 0, "00000009" + seven + no + nobody + pattern},
         {10, 1, 0, "0000000a" + seven + no + nobody + pattern},
         {11, 1, 0, "0000000b" + seven + no + nobody + pattern},
-        {13, 0, 4, "0000000d" + zeros(20) + plain},
-        {16, 0, 4, "00000010" + zeros(12) + hex(FAR) + plain},
+        {13, 0, 4, "0000000d" + formatZeroBytes(20) + plain},
+        {16, 0, 4, "00000010" + formatZeroBytes(12) + formatHex(FAR) + plain},
     };
     for (const auto& [kind, internal, level, payload] : rows) {
         SCOPED_TRACE(testing::Message() << "kind " << kind << ", level " << level);
         pretend(level, 2);
         const Java test = request(kind, internal);
-        EXPECT_EQ(native("JniRunDiagTest", {host, name, test}), 0);
-        EXPECT_THAT(starts(), testing::ElementsAre(hex(bytes(payload))));
+        EXPECT_EQ(callNative("JniRunDiagTest", {host, name, test}), 0);
+        EXPECT_THAT(starts(), testing::ElementsAre(formatHex(parseHex(payload))));
         EXPECT_EQ(test["testHandle"], 0x1234);
     }
 
     pretend(4, 2);
-    EXPECT_EQ(native("JniRunDiagTest", {host, name, request(12)}), 2);
+    EXPECT_EQ(callNative("JniRunDiagTest", {host, name, request(12)}), 2);
     for (const int kind : {-1, 0, 5, 14, 15, 17}) {
         const Java test = request(kind);
-        EXPECT_EQ(native("JniRunDiagTest", {host, name, test}), 0);
+        EXPECT_EQ(callNative("JniRunDiagTest", {host, name, test}), 0);
         EXPECT_EQ(test["testHandle"], 0);
     }
     EXPECT_THAT(starts(), testing::IsEmpty());
@@ -99,13 +101,13 @@ TEST_F(JniTests, KindAndLevelChooseTheRequest)
 
 TEST_F(JniTests, ThePatternIsANumberOfEightBytes)
 {
-    const std::pair<const char*, std::string> rows[] = {{"", zeros(8)},
+    const std::pair<const char*, std::string> rows[] = {{"", formatZeroBytes(8)},
                                                         {"1122334455667788", "8877665544332211"},
                                                         {"-2", "feffffffffffffff"},
                                                         {"a5a5a5a5a5a5a5a5a5", "ffffffffffffff7f"}};
     for (const auto& [text, sent] : rows) {
         pretend(4, 2);
-        EXPECT_EQ(native("JniRunDiagTest", {host, there(0xE300), request(4).set("testPattern", text)}), 0);
+        EXPECT_EQ(callNative("JniRunDiagTest", {host, remoteWwpnOf(0xE300), request(4).set("testPattern", text)}), 0);
         EXPECT_THAT(starts(), testing::ElementsAre(testing::EndsWith(sent))) << text;
     }
 }
@@ -113,12 +115,12 @@ TEST_F(JniTests, ThePatternIsANumberOfEightBytes)
 TEST_F(JniTests, TheTraceTellsTheKindAndHowTheStartWent)
 {
     pretend(4, 2);
-    native("JniSetJniDebugMode", {1});
+    callNative("JniSetJniDebugMode", {1});
     testing::internal::CaptureStdout();
     for (const int kind : {4, 12})
-        native("JniRunDiagTest", {host, there(0xE300), request(kind)});
+        callNative("JniRunDiagTest", {host, remoteWwpnOf(0xE300), request(kind)});
     const std::string trace = testing::internal::GetCapturedStdout();
-    native("JniSetJniDebugMode", {0});
+    callNative("JniSetJniDebugMode", {0});
     const std::string name = " JNI: Java_RmApiJni_JniRunDiagTest()";
     EXPECT_EQ(trace, name + "\n \t\tRM_DIAG_ECHO\n" + name + "DONE\n" +  //
                          name + "\n \t\tRM_DIAG_MDIO\n" + name + "returning with error: 2\n");
@@ -133,87 +135,88 @@ TEST_F(JniTests, ThoseThatLeaveTheAdapterNeedItsLink)
     for (const auto& [kind, internal, state, result] : rows) {
         SCOPED_TRACE(testing::Message() << "kind " << kind << ", state " << state);
         pretend(4, state);
-        EXPECT_EQ(native("JniRunDiagTest", {host, there(0xE300), request(kind, internal)}), result);
+        EXPECT_EQ(callNative("JniRunDiagTest", {host, remoteWwpnOf(0xE300), request(kind, internal)}), result);
         EXPECT_EQ(starts().size(), result == 0 ? 1u : 0u);
     }
 }
 
 TEST_F(JniTests, OnATrunkALoopbackRunsOnOneLane)
 {
-    const HBA_NAME name = there(0xF400);
+    const HBA_NAME name = remoteWwpnOf(0xF400);
     ASSERT_EQ(RM_SetTrunkMode(host, name, 1), 0u);
     ASSERT_EQ(RM_ResetHBA(host, name), 0u);
     for (const auto& [level, begin] : {std::pair{4, "0000000b0000000200000007"}, {3, "0000000b00000007"}}) {
         pretend(level, 6);
-        EXPECT_EQ(native("JniRunDiagTest", {host, name, request(2)}), 0);
+        EXPECT_EQ(callNative("JniRunDiagTest", {host, name, request(2)}), 0);
         EXPECT_THAT(starts(), testing::ElementsAre(testing::StartsWith(begin)));
     }
     pretend(4, 6);
-    agent.tell("refuse 761 ff 0 1");
-    EXPECT_EQ(native("JniRunDiagTest", {host, name, request(2)}), 253);
+    agent.sendOrder("refuse 761 ff 0 1");
+    EXPECT_EQ(callNative("JniRunDiagTest", {host, name, request(2)}), 253);
 }
 
 TEST_F(JniTests, ATrunkOfThisHostThatIsSilentForAMomentIsStillOne)
 {
-    const HBA_NAME name = nameOf(port(0xF400));
-    ASSERT_EQ(RM_SetTrunkMode(HERE, name, 1), 0u);
-    ASSERT_EQ(RM_ResetHBA(HERE, name), 0u);
+    const HBA_NAME name = wwpnOf(port(0xF400));
+    ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, name, 1), 0u);
+    ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, name), 0u);
     for (const auto& [failures, calls] : {std::pair{2u, 1u}, {3u, 0u}}) {
         sim::resetCallCounts();
-        sim::inject({.call = "KDL_GetTrunkInfo", .times = failures, .result = 1});
+        sim::injectFault({.call = "KDL_GetTrunkInfo", .times = failures, .result = 1});
         const Java test = request(2, 1);
-        EXPECT_EQ(native("JniRunDiagTest", {HERE, name, test}), 0);
-        EXPECT_EQ(poll("JniGetDiagTestStatus", HERE, name, test), 0);
+        EXPECT_EQ(callNative("JniRunDiagTest", {LOCAL_HOST, name, test}), 0);
+        EXPECT_EQ(poll("JniGetDiagTestStatus", LOCAL_HOST, name, test), 0);
         EXPECT_EQ(sim::callCount(-1, "KDL_ConfigLoopbackV2") > 0, calls > 0) << failures;
     }
 }
 
 TEST_F(JniTests, ALoopbackIsPolledToItsEndAndAnEndlessOneCancelled)
 {
-    for (const auto& [where, name] : {std::pair{HERE, nameOf(port(0xE300))}, {host, there(0xE300)}}) {
+    for (const auto& [where, name] : {std::pair{LOCAL_HOST, wwpnOf(port(0xE300))}, {host, remoteWwpnOf(0xE300)}}) {
         const Java test = request(2, 1);
-        ASSERT_EQ(native("JniRunDiagTest", {where, name, test}), 0);
+        ASSERT_EQ(callNative("JniRunDiagTest", {where, name, test}), 0);
         EXPECT_EQ(poll("JniGetDiagTestStatus", where, name, test), 0);
         EXPECT_EQ((JavaList{test["diagState"], test["diagStatus"], test["complCycles"]}), (JavaList{6, 0, 7}));
 
         const Java endless = request(2, 1, true);
-        ASSERT_EQ(native("JniRunDiagTest", {where, name, endless}), 0);
-        ASSERT_TRUE(eventually([&, where = where, name = name] {
-            return native("JniGetDiagTestStatus", {where, name, endless}) != 60 || endless["complCycles"].number() > 7;
+        ASSERT_EQ(callNative("JniRunDiagTest", {where, name, endless}), 0);
+        ASSERT_TRUE(waitUntil([&, where = where, name = name] {
+            return callNative("JniGetDiagTestStatus", {where, name, endless}) != 60 ||
+                   endless["complCycles"].number() > 7;
         }));
         EXPECT_EQ(endless["diagState"], 2);
-        EXPECT_EQ(native("JniCancelDiagTest", {where, name, endless}), 0);
-        EXPECT_TRUE(eventually([&, where = where, name = name] {
-            return native("JniGetDiagTestStatus", {where, name, endless}) == 0 && endless["diagState"] == 5;
+        EXPECT_EQ(callNative("JniCancelDiagTest", {where, name, endless}), 0);
+        EXPECT_TRUE(waitUntil([&, where = where, name = name] {
+            return callNative("JniGetDiagTestStatus", {where, name, endless}) == 0 && endless["diagState"] == 5;
         }));
     }
-    const HBA_NAME name = nameOf(port(0xE300));
-    EXPECT_EQ(native("JniCancelDiagTest", {HERE, name, request(2)}), 0);
-    EXPECT_EQ(native("JniCancelDPortTest", {HERE, name, make("DPortTest").set("testHandle", 99)}), 3);
+    const HBA_NAME name = wwpnOf(port(0xE300));
+    EXPECT_EQ(callNative("JniCancelDiagTest", {LOCAL_HOST, name, request(2)}), 0);
+    EXPECT_EQ(callNative("JniCancelDPortTest", {LOCAL_HOST, name, createObject("DPortTest").set("testHandle", 99)}), 3);
 }
 
 TEST_F(JniTests, ResultsReachTheSetterOfTheirKind)
 {
-    const HBA_NAME name = there(0xE300);
+    const HBA_NAME name = remoteWwpnOf(0xE300);
     const std::string counts =
         "00000006 00000003 00000004 00000005 00000016 01020384 00000008 00000009 0000000a "
         "0000000b 0000000c";
     const Java loopback = request(2), cable = request(13);
-    answer("128", "00000002" + counts);
-    EXPECT_EQ(native("JniGetDiagTestStatus", {host, name, loopback}), 0);
-    EXPECT_EQ(loopback.arguments("setStatus"), (JavaList{6, 5, 0x16, 4, 8, 0x01020384, 9, 10}));
+    setReply("128", "00000002" + counts);
+    EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, loopback}), 0);
+    EXPECT_EQ(loopback.lastArguments("setStatus"), (JavaList{6, 5, 0x16, 4, 8, 0x01020384, 9, 10}));
 
-    answer("128", "0000000d" + counts);
-    EXPECT_EQ(native("JniGetDiagTestStatus", {host, name, cable}), 0);
-    agent.tell("normal");
+    setReply("128", "0000000d" + counts);
+    EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, cable}), 0);
+    agent.sendOrder("normal");
     for (const int status : {60, 61}) {
-        agent.tell(status == 60 ? "refuse 128 ff 0 3c" : "refuse 128 ff 0 3d");
-        EXPECT_EQ(native("JniGetDiagTestStatus", {host, name, cable}), status);
-        EXPECT_EQ(native("JniGetDiagTestStatus", {host, name, loopback}), status);
+        agent.sendOrder(status == 60 ? "refuse 128 ff 0 3c" : "refuse 128 ff 0 3d");
+        EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, cable}), status);
+        EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, loopback}), status);
     }
-    EXPECT_EQ(cable.calls("setTDRStatus"), (JavaList{JavaList{6, 1, 2, 3, 0x84, 8, 9, 10, 11}}));
-    EXPECT_EQ(cable.arguments("setStatus"), nullptr);
-    EXPECT_EQ(loopback.calls("setStatus").size(), 2);
+    EXPECT_EQ(cable.recordedCalls("setTDRStatus"), (JavaList{JavaList{6, 1, 2, 3, 0x84, 8, 9, 10, 11}}));
+    EXPECT_EQ(cable.lastArguments("setStatus"), nullptr);
+    EXPECT_EQ(loopback.recordedCalls("setStatus").size(), 2);
 }
 
 TEST_F(JniTests, ATraceRouteTellsItsHopsWhenItHasPassed)
@@ -226,43 +229,45 @@ TEST_F(JniTests, ATraceRouteTellsItsHopsWhenItHasPassed)
     }();
     const Java test = request(16).set("testTarget", target), lost = request(16);
     for (const Java& each : {test, lost}) {
-        ASSERT_EQ(native("JniRunDiagTest", {HERE, nameOf(own), each}), 0);
-        EXPECT_EQ(poll("JniGetFTRTestStatus", HERE, nameOf(own), each), 0);
+        ASSERT_EQ(callNative("JniRunDiagTest", {LOCAL_HOST, wwpnOf(own), each}), 0);
+        EXPECT_EQ(poll("JniGetFTRTestStatus", LOCAL_HOST, wwpnOf(own), each), 0);
         EXPECT_EQ(each["diagState"], 6);
     }
     rm_diag_results results{};
     _RM_DiagResultsFTR route{};
-    ASSERT_EQ(RM_DiagGetResultsFTR(HERE, nameOf(own), uint32_t(test["testHandle"].number()), &results, &route), 0u);
+    ASSERT_EQ(RM_DiagGetResultsFTR(LOCAL_HOST, wwpnOf(own), uint32_t(test["testHandle"].number()), &results, &route),
+              0u);
     const Java hops = test.call("getFTRHopList");
     ASSERT_EQ(hops.size(), 20);
     for (int i = 0; i < 20; ++i) {
         const auto& [a, b, c] = route.hops[i].entries;
-        EXPECT_EQ(hops[i].arguments("setFTRHopInfo"), (JavaList{a.port, a.value, b.port, b.value, c.port, c.value}));
+        EXPECT_EQ(hops[i].lastArguments("setFTRHopInfo"),
+                  (JavaList{a.port, a.value, b.port, b.value, c.port, c.value}));
     }
     EXPECT_NE(lost["diagStatus"], 0);
-    EXPECT_EQ(lost.calls("getFTRHopList").size(), 0);
+    EXPECT_EQ(lost.recordedCalls("getFTRHopList").size(), 0);
 }
 
 TEST_F(JniTests, ADPortTestTellsItsPhasesAndItsOutcome)
 {
-    const HBA_NAME name = nameOf(port(0xE300));
-    const Java test = make("DPortTest");
-    ASSERT_EQ(native("JniRunDPortTest", {HERE, name, test}), 0);
-    ASSERT_TRUE(eventually([&] {
-        return native("JniGetDPortTestStatus", {HERE, name, test}) != 0 || test["status"] != 60;
+    const HBA_NAME name = wwpnOf(port(0xE300));
+    const Java test = createObject("DPortTest");
+    ASSERT_EQ(callNative("JniRunDPortTest", {LOCAL_HOST, name, test}), 0);
+    ASSERT_TRUE(waitUntil([&] {
+        return callNative("JniGetDPortTestStatus", {LOCAL_HOST, name, test}) != 0 || test["status"] != 60;
     }));
     EXPECT_EQ((JavaList{test["status"], test["result"], test["wordAt56"]}), (JavaList{0, 0, 20}));
 
-    const std::string phases = "0102fe00 0000000c 00000009 0384ff00 00000001 00000003" + zeros(424);
+    const std::string phases = "0102fe00 0000000c 00000009 0384ff00 00000001 00000003" + formatZeroBytes(424);
     const struct {
         const char *state, *status;
         int outcome;
     } rows[] = {{"6", "0", 0}, {"6", "9", 1}, {"4", "9", 4}, {"5", "0", 5}};
     for (const auto& [state, status, outcome] : rows) {
-        answer("720", zeros(8) + "0000000" + state + zeros(12) + "0000000" + status + zeros(24) +
-                          "07020000 000004b0 00000014 8840 0008" + phases);
-        EXPECT_EQ(native("JniGetDPortTestStatus", {host, there(0xE300), test}), 0);
-        EXPECT_EQ(test.arguments("update"), (JavaList{0, outcome, 0x8840, 8, 1200, 20}));
+        setReply("720", formatZeroBytes(8) + "0000000" + state + formatZeroBytes(12) + "0000000" + status +
+                            formatZeroBytes(24) + "07020000 000004b0 00000014 8840 0008" + phases);
+        EXPECT_EQ(callNative("JniGetDPortTestStatus", {host, remoteWwpnOf(0xE300), test}), 0);
+        EXPECT_EQ(test.lastArguments("update"), (JavaList{0, outcome, 0x8840, 8, 1200, 20}));
     }
     ASSERT_EQ(test["testPhases"].size(), 32);
     const auto phase = [&](int i) {
@@ -273,22 +278,22 @@ TEST_F(JniTests, ADPortTestTellsItsPhasesAndItsOutcome)
     EXPECT_EQ(phase(1), (JavaList{0x84, 3, -1, 1, 3}));
     EXPECT_EQ(phase(31), (JavaList{0, 0, 0, -1, -1}));
 
-    const Java refused = make("DPortTest");
-    agent.tell("normal");
-    agent.tell("refuse 720 ff 0 f8");
-    EXPECT_EQ(native("JniGetDPortTestStatus", {host, there(0xE300), refused}), 0);
-    EXPECT_EQ(refused.arguments("update"), (JavaList{248, 1, -1, -1, -1, -1}));
-    EXPECT_EQ(refused.arguments("setTestPhases"), nullptr);
+    const Java refused = createObject("DPortTest");
+    agent.sendOrder("normal");
+    agent.sendOrder("refuse 720 ff 0 f8");
+    EXPECT_EQ(callNative("JniGetDPortTestStatus", {host, remoteWwpnOf(0xE300), refused}), 0);
+    EXPECT_EQ(refused.lastArguments("update"), (JavaList{248, 1, -1, -1, -1, -1}));
+    EXPECT_EQ(refused.lastArguments("setTestPhases"), nullptr);
 }
 
 TEST_F(JniTests, ACancelledDPortTestGivesTheLinkBack)
 {
-    const HBA_NAME name = nameOf(port(0xE300));
-    const Java test = make("DPortTest");
-    ASSERT_EQ(native("JniRunDPortTest", {HERE, name, test}), 0);
-    EXPECT_EQ(native("JniCancelDPortTest", {HERE, name, test}), 0);
-    ASSERT_TRUE(eventually([&] {
-        return native("JniGetDPortTestStatus", {HERE, name, test}) != 0 || test["status"] != 60;
+    const HBA_NAME name = wwpnOf(port(0xE300));
+    const Java test = createObject("DPortTest");
+    ASSERT_EQ(callNative("JniRunDPortTest", {LOCAL_HOST, name, test}), 0);
+    EXPECT_EQ(callNative("JniCancelDPortTest", {LOCAL_HOST, name, test}), 0);
+    ASSERT_TRUE(waitUntil([&] {
+        return callNative("JniGetDPortTestStatus", {LOCAL_HOST, name, test}) != 0 || test["status"] != 60;
     }));
-    EXPECT_TRUE(eventually([&] { return native("JniRunDiagTest", {HERE, name, request(4)}) == 0; }));
+    EXPECT_TRUE(waitUntil([&] { return callNative("JniRunDiagTest", {LOCAL_HOST, name, request(4)}) == 0; }));
 }

@@ -8,8 +8,8 @@
 
 #include "common/Settings.h"
 #include "hbalist.h"
-#include "platform/testing/DaemonOnRequest.h"
-#include "platform/testing/JavaTest.h"
+#include "simulation/testing/DaemonOnRequest.h"
+#include "simulation/testing/JavaTest.h"
 
 using namespace std::chrono_literals;
 
@@ -17,22 +17,25 @@ class DiscoveryTest : public LoadedJavaTest {
 protected:
     ~DiscoveryTest() override
     {
-        m_daemon.end();
+        m_daemon.stop();
         unlink(hostsFile().c_str());
     }
 
     static std::string hostsFile() { return std::string(gInstallDir) + "/hbahosts.lst"; }
-    static Java addHost(const char* host) { return native("JniAddOOBHost", {make("Host").set("hostName", host), 0}); }
+    static Java addHost(const char* host)
+    {
+        return callNative("JniAddOOBHost", {createObject("Host").set("hostName", host), 0});
+    }
 
     static int startSlot(bool localOnly)
     {
-        const auto slot = int(native("JniRegisterForRmEvents").number());
-        EXPECT_EQ(native("JniInitiateDiscovery", {localOnly, slot}), 0);
+        const auto slot = int(callNative("JniRegisterForRmEvents").number());
+        EXPECT_EQ(callNative("JniInitiateDiscovery", {localOnly, slot}), 0);
         return slot;
     }
 
     template <typename Condition>
-    static bool eventually(Condition holds)
+    static bool waitUntil(Condition holds)
     {
         const auto end = std::chrono::steady_clock::now() + 10min;
         while (!holds()) {
@@ -43,29 +46,29 @@ protected:
         return true;
     }
 
-    static Java nextEvent(int slot)
+    static Java waitForNextEvent(int slot)
     {
-        if (!eventually([&] { return native("JniAreDiscoveryEntriesAvailable", {slot}) == true; }))
+        if (!waitUntil([&] { return callNative("JniAreDiscoveryEntriesAvailable", {slot}) == true; }))
             throw std::runtime_error("no event");
-        const Java event = make("DiscoveryEvent");
-        EXPECT_EQ(native("JniGetNextDiscoveryItem", {event, slot}), 0);
+        const Java event = createObject("DiscoveryEvent");
+        EXPECT_EQ(callNative("JniGetNextDiscoveryItem", {event, slot}), 0);
         return event;
     }
-    static HBA_NAME portOf(const Java& event) { return event["port"].arguments("SetPortInfo")[1].name(); }
+    static HBA_NAME portOf(const Java& event) { return event["port"].lastArguments("SetPortInfo")[1].name(); }
 
     // The next of that type and port. Others are passed over, and the end of a cycle starts another.
-    static Java awaitEvent(int slot, HbaListEvent type, HBA_NAME port)
+    static Java waitForEvent(int slot, HbaListEvent type, HBA_NAME port)
     {
-        native("JniDoDiscoveryNow");
+        callNative("JniDoDiscoveryNow");
         for (int cycles = 0; cycles < 20;) {
-            const Java event = nextEvent(slot);
+            const Java event = waitForNextEvent(slot);
             if (event["eventID"] == type && portOf(event) == port) {
                 sim::DaemonOnRequest::waitForLastCycle();
                 return event;
             }
             if (event["eventID"] == HBALIST_ON_DEMAND_CYCLE_DONE &&
-                native("JniAreDiscoveryEntriesAvailable", {slot}) == false)
-                ++cycles, native("JniDoDiscoveryNow");
+                callNative("JniAreDiscoveryEntriesAvailable", {slot}) == false)
+                ++cycles, callNative("JniDoDiscoveryNow");
         }
         throw std::runtime_error("no event of type " + std::to_string(type));
     }

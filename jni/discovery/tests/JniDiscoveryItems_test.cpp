@@ -2,7 +2,7 @@
 // Records in which every field has a value of its own, pushed by a scripted daemon.
 #include "RmIscsi.h"
 #include "RmLibrary.h"
-#include "clients/scanclient/tests/ScriptedDaemon.h"
+#include "clients/discoveryclient/tests/ScriptedDaemon.h"
 #include "jni/discovery/tests/DiscoveryTest.h"
 
 namespace {
@@ -18,7 +18,7 @@ protected:
     {
         DiscoveryTest::SetUp();
         slot = startSlot(false);
-        ASSERT_TRUE(eventually([this] { return daemon.waitForRegistrations(1); }));
+        ASSERT_TRUE(waitUntil([this] { return daemon.waitForRegistrations(1); }));
         record.info = {name(0), name(101), name(102), 0xA000E200, "host", "maker", "model"};
         record.targetBindType = 4;
         record.proxyHost = name(103);
@@ -39,12 +39,12 @@ protected:
     Java added(const std::string& belongings = "")
     {
         push(belongings);
-        return awaitEvent(slot, HBALIST_ADDED, record.info.wwpn);
+        return waitForEvent(slot, HBALIST_ADDED, record.info.wwpn);
     }
     Java values(uint32_t features, const std::string& belongings = "")
     {
         record.specialFeatures = features;
-        return added(belongings)["port"].arguments("SetPortInfo");
+        return added(belongings)["port"].lastArguments("SetPortInfo");
     }
 
     ScriptedDaemon daemon;
@@ -90,10 +90,10 @@ TEST_F(Items, AModelThatIsNotToldComesFromTheTypeOrFromTheAdapter)
     EXPECT_EQ(added()["port"]["hbaTypeString"], std::string(ofType));
 
     record.info.adapterType = 0x1234;
-    record.proxyHost = HERE;
+    record.proxyHost = LOCAL_HOST;
     for (const bool isTooHot : {true, false}) {
         sim::setTemperature(port(0xE200), isTooHot ? 110 : 50, isTooHot);
-        record.info.wwpn = nameOf(port(0xE200, isTooHot ? 0 : 1));
+        record.info.wwpn = wwpnOf(port(0xE200, isTooHot ? 0 : 1));
         --record.info.wwpn.wwn[7];
         EXPECT_EQ(added()["port"]["hbaTypeString"], std::string(port(0xE200)->model));
     }
@@ -117,10 +117,10 @@ TEST_F(Items, TargetsStandUnderThePortThatSeesThem)
                         1ll << 48, "/dev/sda", false,    true,     true, false, true};
     };
     ASSERT_EQ(event["targetList"].size(), int(MANY));
-    EXPECT_EQ(event["targetList"][MANY - 1].arguments("SetScsiTargetInfo"), seenBy(name(1)));
+    EXPECT_EQ(event["targetList"][MANY - 1].lastArguments("SetScsiTargetInfo"), seenBy(name(1)));
     EXPECT_EQ(vports[0]["targetList"].size(), 0);
-    EXPECT_EQ(vports[1].arguments("SetVportInfo"), (JavaList{name(103), name(1), name(62), name(63)}));
-    EXPECT_EQ(vports[1]["targetList"][0].arguments("SetScsiTargetInfo"), seenBy(name(62)));
+    EXPECT_EQ(vports[1].lastArguments("SetVportInfo"), (JavaList{name(103), name(1), name(62), name(63)}));
+    EXPECT_EQ(vports[1]["targetList"][0].lastArguments("SetScsiTargetInfo"), seenBy(name(62)));
 
     const auto iscsiTarget = [](const _RM_ISCSI_TARGET& target) {
         return (bytesOf(target) + std::string(sizeof disk, 0)).substr(0, sizeof disk);
@@ -131,7 +131,7 @@ TEST_F(Items, TargetsStandUnderThePortThatSeesThem)
     const Java targets = added(bytesOf(discovery_iscsi_names{}) + iscsiTarget({"idle", "", ISCSI_TARGET_CONNECTED}) +
                                iscsiTarget({"used", "alias", ISCSI_TARGET_SESSIONS}))["targetList"];
     ASSERT_EQ(targets.size(), 1);
-    EXPECT_EQ(targets[0].arguments("SetIscsiTargetInfo"),
+    EXPECT_EQ(targets[0].lastArguments("SetIscsiTargetInfo"),
               (JavaList{name(103), "used", "alias", true, false, HBA_NAME{{0x20, 1, 2, 3, 4, 5}}}));
 }
 
@@ -149,15 +149,15 @@ TEST_F(Items, TextsEndWithTheirFieldsWhateverTheirBytes)
     memset(&record.portId, 0xF0, sizeof record.portId);
     record.targetCount = record.foundOnCount = 1;
     const std::string target(sizeof(RM_NodeInfoEntry), '\xF0');
-    const Java event = added(target), fc = event["port"].arguments("SetPortInfo");
+    const Java event = added(target), fc = event["port"].lastArguments("SetPortInfo");
     EXPECT_EQ((JavaList{fc[5], fc[6], fc[7], fc[14], fc[15]}),
               (JavaList{latin1(32), latin1(32), latin1(80), latin1(60), latin1(8)}));
-    EXPECT_EQ(event["targetList"][0].arguments("SetScsiTargetInfo")[9], latin1(NAME));
+    EXPECT_EQ(event["targetList"][0].lastArguments("SetScsiTargetInfo")[9], latin1(NAME));
 
     record.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
     const Java other = added(std::string(3 * NAME, '\xF0') + target);
-    const Java iscsi = other["port"].arguments("SetPortInfo"),
-               its = other["targetList"][0].arguments("SetIscsiTargetInfo");
+    const Java iscsi = other["port"].lastArguments("SetPortInfo"),
+               its = other["targetList"][0].lastArguments("SetIscsiTargetInfo");
     EXPECT_EQ((JavaList{iscsi[3], iscsi[4], iscsi[5], its[1], its[2]}), JavaList(5, latin1(NAME)));
 }
 
@@ -171,26 +171,27 @@ TEST_F(Items, ManyVirtualPortsAndFunctionsKeepTheirOrder)
         functions += bytesOf(name(i));
     }
     record.vportCount = MANY;
-    const Java last = added(vports + targets)["vportList"][MANY - 1]["targetList"][0].arguments("SetScsiTargetInfo");
+    const Java last =
+        added(vports + targets)["vportList"][MANY - 1]["targetList"][0].lastArguments("SetScsiTargetInfo");
     EXPECT_EQ((JavaList{last[1], last[9]}), (JavaList{name(MANY - 1), "254"}));
 
     record.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
     record.vportCount = 0;
     record.virtualFunctionCount = MANY;
-    EXPECT_EQ(added(functions)["vfList"][MANY - 1].arguments("setVFInfo"),
+    EXPECT_EQ(added(functions)["vfList"][MANY - 1].lastArguments("setVFInfo"),
               (JavaList{name(103), name(2), name(MANY - 1)}));
 }
 
 TEST_F(Items, OfACycleThatWasKilledNoEndIsTold)
 {
-    EXPECT_EQ(native("JniKillDiscoveryCycle"), 0);  // that of the start
+    EXPECT_EQ(callNative("JniKillDiscoveryCycle"), 0);  // that of the start
     daemon.push(DISC_REASON_FORCED);
     push();
-    EXPECT_EQ(nextEvent(slot)["eventID"], HBALIST_ADDED);
+    EXPECT_EQ(waitForNextEvent(slot)["eventID"], HBALIST_ADDED);
 
-    EXPECT_EQ(native("JniDoDiscoveryNow"), 0);
+    EXPECT_EQ(callNative("JniDoDiscoveryNow"), 0);
     daemon.push(DISC_REASON_FORCED);
-    const Java end = nextEvent(slot);
+    const Java end = waitForNextEvent(slot);
     EXPECT_EQ((JavaList{end["eventID"], end["port"]}), (JavaList{HBALIST_ON_DEMAND_CYCLE_DONE, nullptr}));
 }
 
@@ -199,15 +200,15 @@ TEST_F(Items, AnEventThatJavaRefusesIsLostAndTheNextOneComes)
     record.targetCount = 1;
     const auto next = [&] {
         push(targetBytes("/dev/sda"));
-        EXPECT_TRUE(eventually([&] { return native("JniAreDiscoveryEntriesAvailable", {slot}) == true; }));
+        EXPECT_TRUE(waitUntil([&] { return callNative("JniAreDiscoveryEntriesAvailable", {slot}) == true; }));
     };
-    const auto take = [&] { return native("JniGetNextDiscoveryItem", {make("DiscoveryEvent"), slot}); };
+    const auto take = [&] { return callNative("JniGetNextDiscoveryItem", {createObject("DiscoveryEvent"), slot}); };
     next();
     EXPECT_EQ(take(), 0);
-    EXPECT_EQ(nextEvent(slot)["eventID"], HBALIST_ON_DEMAND_CYCLE_DONE);
+    EXPECT_EQ(waitForNextEvent(slot)["eventID"], HBALIST_ON_DEMAND_CYCLE_DONE);
     for (const auto& [missing, code] : {std::pair{"VFInfo", 1000}, {"IPInfo.setIpInfo", 1001}}) {
         next();
-        hide(missing);
+        hideName(missing);
         EXPECT_EQ(take(), code);
     }
     for (const char* member : {"setEventID", "SetPortInfo", "SetScsiTargetInfo", "getVportList"}) {
@@ -218,22 +219,22 @@ TEST_F(Items, AnEventThatJavaRefusesIsLostAndTheNextOneComes)
     }
 
     next();
-    native("JniTerminateDiscovery");
-    EXPECT_EQ(native("JniAreDiscoveryEntriesAvailable", {slot}), false);
+    callNative("JniTerminateDiscovery");
+    EXPECT_EQ(callNative("JniAreDiscoveryEntriesAvailable", {slot}), false);
     EXPECT_EQ(take(), 1);
-    EXPECT_EQ(native("JniInitiateDiscovery", {false, 20}), 1);
+    EXPECT_EQ(callNative("JniInitiateDiscovery", {false, 20}), 1);
     EXPECT_EQ(take(), 0);
 }
 
 TEST_F(Items, ThereAreTwentySlots)
 {
     for (int next = 1; next <= 20; ++next)
-        EXPECT_EQ(native("JniRegisterForRmEvents"), next);
-    EXPECT_EQ(native("JniUnregisterForRmEvents", {5}), 0);
+        EXPECT_EQ(callNative("JniRegisterForRmEvents"), next);
+    EXPECT_EQ(callNative("JniUnregisterForRmEvents", {5}), 0);
     for (const int unused : {5, -1, 20}) {
-        EXPECT_EQ(native("JniUnregisterForRmEvents", {unused}), 1);
-        EXPECT_EQ(native("JniInitiateDiscovery", {false, unused}), 1);
-        EXPECT_EQ(native("JniGetNextDiscoveryItem", {make("DiscoveryEvent"), unused}), 7000);
+        EXPECT_EQ(callNative("JniUnregisterForRmEvents", {unused}), 1);
+        EXPECT_EQ(callNative("JniInitiateDiscovery", {false, unused}), 1);
+        EXPECT_EQ(callNative("JniGetNextDiscoveryItem", {createObject("DiscoveryEvent"), unused}), 7000);
     }
-    EXPECT_EQ(native("JniRegisterForRmEvents"), 5);
+    EXPECT_EQ(callNative("JniRegisterForRmEvents"), 5);
 }

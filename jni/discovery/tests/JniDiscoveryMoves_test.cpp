@@ -1,6 +1,6 @@
 // run: simhost --scenario small_host.scn --net jni-moved=10.124.0.1
 #include "jni/discovery/tests/DiscoveryTest.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/testing/TestAgent.h"
 
 namespace {
 
@@ -16,17 +16,17 @@ TEST_F(MovedAgents, AHostThatIsAddedWithAnotherPortIsAskedThere)
     HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_AT_ONCE);
     const int slot = startSlot(false), late = startSlot(false);
     const auto addedHost = [](int at) {
-        return awaitEvent(at, HBALIST_ADDED, FAR)["port"].arguments("SetPortInfo")[0];
+        return waitForEvent(at, HBALIST_ADDED, FAR)["port"].lastArguments("SetPortInfo")[0];
     };
     const auto ask = [](const Java& host) {
-        return native("JniGetAdapterAttributes", {host.name(), FAR, make("HbaAttributes"), false});
+        return callNative("JniGetAdapterAttributes", {host.name(), FAR, createObject("HbaAttributes"), false});
     };
     ASSERT_EQ(addHost(("10.124.0.2:" + std::to_string(agent::PLAIN_PORT)).c_str()), 0);
     EXPECT_EQ(ask(addedHost(slot)), 0);
-    ASSERT_EQ(native("JniRemoveOOBHosts", {Java(JavaList{"10.124.0.2"})}), 0);
-    awaitEvent(slot, HBALIST_REMOVED, FAR);
+    ASSERT_EQ(callNative("JniRemoveOOBHosts", {Java(JavaList{"10.124.0.2"})}), 0);
+    waitForEvent(slot, HBALIST_REMOVED, FAR);
 
-    agent.tell("cut 0");  // the former port answers no more
+    agent.sendOrder("cut 0");  // the former port answers no more
     ASSERT_EQ(addHost("10.124.0.2"), 0);
     const Java host = addedHost(slot);
     EXPECT_EQ(ask(host), 0);

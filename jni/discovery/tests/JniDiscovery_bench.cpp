@@ -6,9 +6,9 @@
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
-#include "clients/scanclient/tests/ScriptedDaemon.h"
+#include "clients/discoveryclient/tests/ScriptedDaemon.h"
 #include "hbalist.h"
-#include "platform/testing/Java.h"
+#include "simulation/testing/Java.h"
 
 namespace {
 
@@ -18,14 +18,14 @@ using sim::FrontEnd;
 struct Session {
     explicit Session(int64_t slots)
     {
-        [[maybe_unused]] static const bool isStarted = (FrontEnd::startUnchecked(), true);
-        FrontEnd::native("JniLoadRmApi");
+        [[maybe_unused]] static const bool isStarted = (FrontEnd::startUncheckedVm(), true);
+        FrontEnd::callNative("JniLoadRmApi");
         while (slots--)
-            FrontEnd::native("JniRegisterForRmEvents");
-        FrontEnd::native("JniInitiateDiscovery", {true, 0});
+            FrontEnd::callNative("JniRegisterForRmEvents");
+        FrontEnd::callNative("JniInitiateDiscovery", {true, 0});
         daemon.waitForRegistrations(1);
     }
-    ~Session() { FrontEnd::native("JniUnloadRmApi"); }
+    ~Session() { FrontEnd::callNative("JniUnloadRmApi"); }
 
     // Local ports, which differ from those of the push before.
     void push(int64_t count, int64_t targets)
@@ -45,7 +45,7 @@ struct Session {
 
     static void awaitEvent()
     {
-        while (FrontEnd::native("JniAreDiscoveryEntriesAvailable", {0}) == false)
+        while (FrontEnd::callNative("JniAreDiscoveryEntriesAvailable", {0}) == false)
             usleep(100);
     }
 
@@ -64,7 +64,7 @@ void queueing(benchmark::State& state)
     const size_t before = mallinfo2().uordblks;
     for (auto _ : state) {
         const double start = cpuSeconds();
-        FrontEnd::native("JniInitiateDiscovery", {true, 0});
+        FrontEnd::callNative("JniInitiateDiscovery", {true, 0});
         state.SetIterationTime(cpuSeconds() - start);
     }
     state.counters["MB"] = double(mallinfo2().uordblks - before) / double(state.iterations() << 20);
@@ -74,7 +74,9 @@ BENCHMARK(queueing)->ArgName("slots")->Arg(1)->Arg(20)->Iterations(3)->UseManual
 void oneEvent(benchmark::State& state)
 {
     Session session(1);
-    const auto take = [] { return FrontEnd::native("JniGetNextDiscoveryItem", {FrontEnd::make("DiscoveryEvent"), 0}); };
+    const auto take = [] {
+        return FrontEnd::callNative("JniGetNextDiscoveryItem", {FrontEnd::createObject("DiscoveryEvent"), 0});
+    };
     for (auto _ : state) {
         state.PauseTiming();
         while (take() == 0) {

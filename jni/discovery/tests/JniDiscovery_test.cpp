@@ -2,9 +2,9 @@
 #include <map>
 
 #include "jni/discovery/tests/DiscoveryTest.h"
-#include "platform/testing/ConvergedNames.h"
-#include "platform/testing/Processes.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/testing/ConvergedNames.h"
+#include "simulation/testing/Processes.h"
+#include "simulation/testing/TestAgent.h"
 
 namespace {
 
@@ -12,7 +12,7 @@ constexpr HBA_NAME FAR = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};  // of small
 
 class Discovery : public DiscoveryTest {
 protected:
-    const HBA_NAME here = nameOf(port(0xE200)), second = nameOf(port(0xE200, 1));
+    const HBA_NAME here = wwpnOf(port(0xE200)), second = wwpnOf(port(0xE200, 1));
 };
 
 }  // namespace
@@ -22,29 +22,29 @@ TEST_F(Discovery, TwoSlotsHearOfChangesAndOneOnlyOfThoseHere)
     sim::TestAgent agent("jni-discovery=10.91.0.2", "", "small_host2.scn");
     const int local = startSlot(true), all = startSlot(false);
     ASSERT_EQ(addHost("10.91.0.2"), 0);
-    awaitEvent(all, HBALIST_ADDED, FAR);
+    waitForEvent(all, HBALIST_ADDED, FAR);
 
     adapterctl("link 0 unplugged");
-    const Java pulled = awaitEvent(all, HBALIST_INFO_CHANGED, here)["port"];
+    const Java pulled = waitForEvent(all, HBALIST_INFO_CHANGED, here)["port"];
     EXPECT_EQ(pulled["linkA"], 6);
     EXPECT_EQ(pulled["localIp"], 0x0A5B0001);
     adapterctl("add-target 1 50:00:00:00:00:00:00:09 1");
-    const Java targets = awaitEvent(all, HBALIST_TARGETS_CHANGED, second)["targetList"];
+    const Java targets = waitForEvent(all, HBALIST_TARGETS_CHANGED, second)["targetList"];
     EXPECT_TRUE(std::ranges::any_of(targets.elements(), [](const Java& target) {
         return target["portWwn"] == HBA_NAME{{0x50, 0, 0, 0, 0, 0, 0, 9}};
     }));
-    agent.end();
-    awaitEvent(all, HBALIST_UNDISCOVERED, FAR);
-    EXPECT_EQ(native("JniDirectedDiscoveryUpdate", {here, 0}), 0);
-    ASSERT_TRUE(eventually([&] {
-        if (native("JniAreDiscoveryEntriesAvailable", {all}) == true)
-            return nextEvent(all)["eventID"] == HBALIST_DIRECTED_DONE;
-        native("JniDirectedDiscoveryUpdate", {here, 0});  // a push that was on its way counts as the answer
+    agent.stop();
+    waitForEvent(all, HBALIST_UNDISCOVERED, FAR);
+    EXPECT_EQ(callNative("JniDirectedDiscoveryUpdate", {here, 0}), 0);
+    ASSERT_TRUE(waitUntil([&] {
+        if (callNative("JniAreDiscoveryEntriesAvailable", {all}) == true)
+            return waitForNextEvent(all)["eventID"] == HBALIST_DIRECTED_DONE;
+        callNative("JniDirectedDiscoveryUpdate", {here, 0});  // a push that was on its way counts as the answer
         return false;
     }));
 
     std::vector<std::pair<int64_t, HBA_NAME>> heard;
-    for (Java event; (event = nextEvent(local))["eventID"] != HBALIST_DIRECTED_DONE;) {
+    for (Java event; (event = waitForNextEvent(local))["eventID"] != HBALIST_DIRECTED_DONE;) {
         if (event["port"] == nullptr)
             continue;
         EXPECT_THAT(portOf(event), testing::AnyOf(here, second));
@@ -59,13 +59,13 @@ TEST_F(Discovery, EachKindOfPortComesInItsFormWithAHostAddressThatWorks)
     const sim::TestAgent agent("jni-discovery=10.91.0.2,fd91::2", "", "converged.scn");
     const int slot = startSlot(false);
     ASSERT_EQ(addHost("fd91::2"), 0);
-    awaitEvent(slot, HBALIST_ADDED, FC_PORT);
-    ASSERT_EQ(native("JniInitiateDiscovery", {false, slot}), 0);
+    waitForEvent(slot, HBALIST_ADDED, FC_PORT);
+    ASSERT_EQ(callNative("JniInitiateDiscovery", {false, slot}), 0);
     std::map<HBA_NAME, Java> events;
     while (events.size() < 10)
-        if (const Java event = nextEvent(slot); event["eventID"] == HBALIST_ADDED)
+        if (const Java event = waitForNextEvent(slot); event["eventID"] == HBALIST_ADDED)
             events[portOf(event)] = event;
-    const auto valuesOf = [&](HBA_NAME port) { return events.at(port)["port"].arguments("SetPortInfo"); };
+    const auto valuesOf = [&](HBA_NAME port) { return events.at(port)["port"].lastArguments("SetPortInfo"); };
 
     const Java host = valuesOf(FC_PORT)[0];
     const HBA_NAME fabric = {{0x10, 0, 0x02, 0xA5, 0xA5, 0, 0, 1}};
@@ -118,17 +118,17 @@ TEST_F(Discovery, EachKindOfPortComesInItsFormWithAHostAddressThatWorks)
     EXPECT_EQ(valuesOf(SRIOV_NIC),
               (JavaList{host, SRIOV_NIC, HBA_NAME{{6, 0xAA, 0, 0, 0, 0x21}}, 0x0720, NAME, "Dovove", "KZ14102", 1, true,
                         2, 2, 0, 0x4A, "KZ50217003", 2, 1, 0x42, 0}));
-    EXPECT_EQ(events.at(ISCSI_FUNCTION)["targetList"][0].arguments("SetIscsiTargetInfo"),
+    EXPECT_EQ(events.at(ISCSI_FUNCTION)["targetList"][0].lastArguments("SetIscsiTargetInfo"),
               (JavaList{host, "iqn.2001-04.com.example:database", "Database", true, true, ISCSI_FUNCTION}));
-    EXPECT_EQ(events.at(SRIOV_NIC)["vfList"][0].arguments("setVFInfo"),
+    EXPECT_EQ(events.at(SRIOV_NIC)["vfList"][0].lastArguments("setVFInfo"),
               (JavaList{host, SRIOV_NIC, HBA_NAME{{6, 0xBB, 0, 0, 0, 1}}}));
 
     const std::vector<uint8_t> address = {0xFD, 0x91, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2};
-    EXPECT_EQ(events.at(FC_PORT)["port"]["ipInfo"].arguments("setIpInfo"), (JavaList{address, 23333, 1}));
-    const Java ports = make("ArrayList");
-    EXPECT_EQ(native("JniGetAllNodeAddr", {host.name(), ports}), 0);
+    EXPECT_EQ(events.at(FC_PORT)["port"]["ipInfo"].lastArguments("setIpInfo"), (JavaList{address, 23333, 1}));
+    const Java ports = createObject("ArrayList");
+    EXPECT_EQ(callNative("JniGetAllNodeAddr", {host.name(), ports}), 0);
     EXPECT_EQ(ports.size(), 2) << "those of Fibre Channel and FCoE";
-    const Java attributes = make("HbaAttributes");
-    EXPECT_EQ(native("JniGetAdapterAttributes", {host.name(), FC_PORT, attributes, false}), 0);
-    EXPECT_EQ(attributes.arguments("SetHbaAttributes")[3], "KZ50217002");
+    const Java attributes = createObject("HbaAttributes");
+    EXPECT_EQ(callNative("JniGetAdapterAttributes", {host.name(), FC_PORT, attributes, false}), 0);
+    EXPECT_EQ(attributes.lastArguments("SetHbaAttributes")[3], "KZ50217002");
 }

@@ -12,29 +12,29 @@ using Texts = std::vector<std::string>;
 
 class Hosts : public DiscoveryTest {
 protected:
-    static Java removeHosts(const char* name, const JavaList& hosts) { return native(name, {Java(hosts)}); }
-    static Texts listed()
+    static Java removeHosts(const char* name, const JavaList& hosts) { return callNative(name, {Java(hosts)}); }
+    static Texts readHostList()
     {
-        const Java hosts = make("ArrayList");
-        EXPECT_EQ(native("JniGetOOBHostList", {hosts}), 0);
+        const Java hosts = createObject("ArrayList");
+        EXPECT_EQ(callNative("JniGetOOBHostList", {hosts}), 0);
         Texts addresses;
         for (const Java& host : hosts.elements())
             addresses.push_back(host["address"].text());
         return addresses;
     }
 
-    static Java range(uint32_t start, uint32_t end)
+    static Java createRange(uint32_t start, uint32_t end)
     {
-        return make("HostRange").set("startAddr", start).set("endAddr", end);
+        return createObject("HostRange").set("startAddr", start).set("endAddr", end);
     }
-    static Java scan(const JavaList& ranges, bool addCimHosts = false)
+    static Java startScan(const JavaList& ranges, bool addCimHosts = false)
     {
-        return native("JniStartOOBHostRangeDiscovery", {ranges, addCimHosts});
+        return callNative("JniStartOOBHostRangeDiscovery", {ranges, addCimHosts});
     }
     static Java statistics()
     {
-        const Java control = make("HostRangeDiscoveryControl");
-        EXPECT_EQ(native("JniGetHostRangeDiscStatistics", {control}), 0);
-        return control.arguments("setStatistics");
+        const Java control = createObject("HostRangeDiscoveryControl");
+        EXPECT_EQ(callNative("JniGetHostRangeDiscStatistics", {control}), 0);
+        return control.lastArguments("setStatistics");
     }
 };

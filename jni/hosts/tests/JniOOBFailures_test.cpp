@@ -2,7 +2,7 @@
 #include <sys/mount.h>
 
 #include "jni/hosts/tests/HostsTest.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/testing/TestAgent.h"
 
 namespace {
 class HostFailures : public Hosts {};
@@ -14,10 +14,10 @@ TEST_F(HostFailures, WhatFailsLeavesTheListAsItWas)
     const sim::TestAgent agent("jni-host-failures=10.125.0.2", "", "small_host2.scn");
     const auto remove = [] { return removeHosts("JniRemoveOOBHosts", {"10.125.0.2"}); };
     for (const std::string opcode : {"182", "101"}) {  // the host's ports, its name
-        agent.tell("refuse " + opcode + " ff 1 1");
+        agent.sendOrder("refuse " + opcode + " ff 1 1");
         EXPECT_EQ(addHost("10.125.0.2"), OOB_HOST_INVALID) << opcode;
-        EXPECT_THAT(listed(), IsEmpty()) << opcode;
-        agent.tell("normal");
+        EXPECT_THAT(readHostList(), IsEmpty()) << opcode;
+        agent.sendOrder("normal");
     }
 
     const std::string file = hostsFile();
@@ -30,10 +30,10 @@ TEST_F(HostFailures, WhatFailsLeavesTheListAsItWas)
     };
     std::ofstream(file) << "# none yet\n";
     EXPECT_EQ(whileReadOnly([] { return addHost("10.125.0.2"); }), OOB_HOST_INVALID);
-    EXPECT_THAT(listed(), IsEmpty());
+    EXPECT_THAT(readHostList(), IsEmpty());
     ASSERT_EQ(addHost("10.125.0.2"), OOB_HOST_ADDED);
     EXPECT_EQ(whileReadOnly(remove), 1);
-    EXPECT_THAT(listed(), ElementsAre("10.125.0.2"));
+    EXPECT_THAT(readHostList(), ElementsAre("10.125.0.2"));
     EXPECT_EQ(remove(), 0);
-    EXPECT_THAT(listed(), IsEmpty());
+    EXPECT_THAT(readHostList(), IsEmpty());
 }

@@ -1,6 +1,6 @@
 // run: simhost --scenario small_host.scn --speed 4
 // What the natives ask of the daemon, which a scripted one keeps.
-#include "clients/scanclient/tests/ScriptedDaemon.h"
+#include "clients/discoveryclient/tests/ScriptedDaemon.h"
 #include "jni/hosts/tests/HostsTest.h"
 
 namespace {
@@ -25,12 +25,12 @@ protected:
     }
     Texts requestsSoFar()
     {
-        native("JniDoDiscoveryNow");
+        callNative("JniDoDiscoveryNow");
         return requests();
     }
     static Java credentials(const char* host)
     {
-        return make("CIMHostCredentials", {0x11764, "user", "secret", "root"})
+        return createObject("CIMHostCredentials", {0x11764, "user", "secret", "root"})
             .set("hostName", host)
             .set("ipAddressStr", "10.0.0.9");
     }
@@ -42,18 +42,18 @@ protected:
 
 TEST_F(HostRequests, AScanIsStoppedHalfWayAndNoSecondOneStartsMeanwhile)
 {
-    EXPECT_EQ(native("JniStopOOBHostRangeDiscovery"), 0);
-    std::thread scanning([] { EXPECT_EQ(scan({range(0x0A000000, 0x0AFFFFFF)}), 0); });
-    EXPECT_TRUE(eventually([] {
+    EXPECT_EQ(callNative("JniStopOOBHostRangeDiscovery"), 0);
+    std::thread scanning([] { EXPECT_EQ(startScan({createRange(0x0A000000, 0x0AFFFFFF)}), 0); });
+    EXPECT_TRUE(waitUntil([] {
         const Java now = statistics();
         return now[0] == 1 << 24 && now[1].number() > 20;
     }));
     for (const int status : {1, 2}) {
-        EXPECT_EQ(native("JniSetHostRangeDiscStatus", {status}), 0);
-        EXPECT_EQ(scan({}), 1);
+        EXPECT_EQ(callNative("JniSetHostRangeDiscStatus", {status}), 0);
+        EXPECT_EQ(startScan({}), 1);
         EXPECT_EQ(statistics()[3], status);
     }
-    EXPECT_EQ(native("JniStopOOBHostRangeDiscovery"), 0);
+    EXPECT_EQ(callNative("JniStopOOBHostRangeDiscovery"), 0);
     const Java stopped = statistics();
     scanning.join();
     EXPECT_EQ(stopped[3], 1);
@@ -68,13 +68,15 @@ TEST_F(HostRequests, AScanTriesEachAddressOfItsRangesOnce)
         Texts tried;
     } rows[] = {
         {{}, 0, {}},
-        {{range(0x0A0000FD, 0x0A000101)}, 5, {"10.0.0.253", "10.0.0.254", "10.0.1.0", "10.0.1.1"}},
-        {{range(0x0A0000FF, 0x0A0000FF)}, 1, {"10.0.0.255"}},
-        {{range(0xFFFFFFFD, 0xFFFFFFFF)}, 3, {"255.255.255.253", "255.255.255.254"}},
-        {{range(9, 2), range(1, 1), range(7, 3), range(8, 4), range(5, 5)}, 2, {"0.0.0.1", "0.0.0.5"}},
+        {{createRange(0x0A0000FD, 0x0A000101)}, 5, {"10.0.0.253", "10.0.0.254", "10.0.1.0", "10.0.1.1"}},
+        {{createRange(0x0A0000FF, 0x0A0000FF)}, 1, {"10.0.0.255"}},
+        {{createRange(0xFFFFFFFD, 0xFFFFFFFF)}, 3, {"255.255.255.253", "255.255.255.254"}},
+        {{createRange(9, 2), createRange(1, 1), createRange(7, 3), createRange(8, 4), createRange(5, 5)},
+         2,
+         {"0.0.0.1", "0.0.0.5"}},
     };
     for (auto [ranges, total, tried] : rows) {
-        EXPECT_EQ(scan(ranges), 0);
+        EXPECT_EQ(startScan(ranges), 0);
         EXPECT_EQ(statistics(), (JavaList{total, tried.size(), 0, 1}));
         tried.push_back("01010101");  // tells that many follow
         EXPECT_THAT(requests(), UnorderedElementsAreArray(tried));
@@ -85,21 +87,21 @@ TEST_F(HostRequests, AHostWithoutAnAgentIsTriedAsACimHost)
 {
     const Texts once = {"10.0.0.1"}, twice = {"10.0.0.1", "cim 10.0.0.1 5989 rero rero root/dovove 10.0.0.1"};
     for (const int answer : {OOB_HOST_NO_ANSWER, OOB_HOST_LISTED, OOB_HOST_LOCAL}) {
-        daemon.setAnswer(answer);
+        daemon.setReplyStatus(answer);
         EXPECT_EQ(addHost("10.0.0.1"), answer);
         EXPECT_EQ(requestsSoFar(), answer == OOB_HOST_NO_ANSWER ? twice : once);
-        EXPECT_EQ(scan({range(0x0A000001, 0x0A000001)}, true), 0);
+        EXPECT_EQ(startScan({createRange(0x0A000001, 0x0A000001)}, true), 0);
         EXPECT_EQ(requests().size(), answer == OOB_HOST_LISTED ? 2u : 3u);
     }
 }
 
 TEST_F(HostRequests, CimHostsTravelWithTheirCredentials)
 {
-    EXPECT_EQ(native("JniAddOOBHost", {credentials("one"), 2}), 1);
-    EXPECT_EQ(native("JniAddOOBHost", {credentials("one"), 0}), 1003);
+    EXPECT_EQ(callNative("JniAddOOBHost", {credentials("one"), 2}), 1);
+    EXPECT_EQ(callNative("JniAddOOBHost", {credentials("one"), 0}), 1003);
     EXPECT_EQ(removeHosts("JniRemoveOOBCIMHosts", {}), 1003);
     EXPECT_EQ(removeHosts("JniRemoveOOBCIMHosts", {credentials("one"), "two"}), 1003);
-    EXPECT_EQ(native("JniAddOOBHost", {credentials("one"), 1}), 1);
+    EXPECT_EQ(callNative("JniAddOOBHost", {credentials("one"), 1}), 1);
     EXPECT_THAT(requestsSoFar(), ElementsAre("cim one 5988 user secret root one"));
 
     const JavaList hosts = {credentials("one"), credentials("two")};
@@ -111,18 +113,18 @@ TEST_F(HostRequests, CimHostsTravelWithTheirCredentials)
 TEST_F(HostRequests, NothingIsAskedWhenJavaThrows)
 {
     const std::pair<const char*, JavaList> calls[] = {
-        {"JniAddOOBHost", {make("Host").set("hostName", "one"), 0}},
+        {"JniAddOOBHost", {createObject("Host").set("hostName", "one"), 0}},
         {"JniAddOOBHost", {credentials("one"), 1}},
         {"JniRemoveOOBHosts", {Java(JavaList{"one", "two"})}},
-        {"JniStartOOBHostRangeDiscovery", {JavaList{range(1, 1), range(2, 2)}, false}},
+        {"JniStartOOBHostRangeDiscovery", {JavaList{createRange(1, 1), createRange(2, 2)}, false}},
     };
     for (const auto& [name, arguments] : calls) {
-        sweepCalls([&] { return native(name, arguments); },
-                   [&](const std::string& call, const Java& result) {
-                       const bool isPassedOver = call.ends_with("getPort");
-                       EXPECT_EQ(result, isPassedOver ? 1 : 1002) << call;
-                       EXPECT_EQ(requestsSoFar().size(), size_t(isPassedOver)) << call;
-                   });
+        runWithEachCallFailing([&] { return callNative(name, arguments); },
+                               [&](const std::string& call, const Java& result) {
+                                   const bool isPassedOver = call.ends_with("getPort");
+                                   EXPECT_EQ(result, isPassedOver ? 1 : 1002) << call;
+                                   EXPECT_EQ(requestsSoFar().size(), size_t(isPassedOver)) << call;
+                               });
         EXPECT_THAT(name == std::string("JniAddOOBHost") ? requestsSoFar() : requests(), testing::Not(IsEmpty()));
     }
 }
@@ -131,18 +133,18 @@ TEST_F(HostRequests, ADaemonThatHangsUpHasAddedAndRemovedNothing)
 {
     constexpr int NOT_ASKED = 2;
     const std::tuple<const char*, JavaList, int> calls[] = {
-        {"JniAddOOBHost", {make("Host").set("hostName", "one"), 0}, NOT_ASKED},
+        {"JniAddOOBHost", {createObject("Host").set("hostName", "one"), 0}, NOT_ASKED},
         {"JniAddOOBHost", {credentials("one"), 1}, NOT_ASKED},
         {"JniRemoveOOBHosts", {Java(JavaList{"one", "two"})}, 1},
         {"JniRemoveOOBCIMHosts", {Java(JavaList{credentials("one")})}, 1},
     };
     for (const auto& [name, arguments, failure] : calls) {
-        daemon.setAnswer(std::nullopt);
-        EXPECT_EQ(native(name, arguments), failure) << name;
-        daemon.setAnswer(failure == NOT_ASKED ? OOB_HOST_ADDED : 1);
-        EXPECT_EQ(native(name, arguments), 0) << name;
+        daemon.setReplyStatus(std::nullopt);
+        EXPECT_EQ(callNative(name, arguments), failure) << name;
+        daemon.setReplyStatus(failure == NOT_ASKED ? OOB_HOST_ADDED : 1);
+        EXPECT_EQ(callNative(name, arguments), 0) << name;
     }
-    daemon.setAnswer(std::nullopt);
-    EXPECT_EQ(scan({range(1, 12)}, true), 0);
+    daemon.setReplyStatus(std::nullopt);
+    EXPECT_EQ(startScan({createRange(1, 12)}, true), 0);
     EXPECT_EQ(statistics(), (JavaList{12, 12, 0, 1}));
 }

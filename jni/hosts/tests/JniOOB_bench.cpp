@@ -3,7 +3,7 @@
 //     simhost --scenario small_host.scn --net scan=10.94.0.1 -- jni_hosts_bench
 #include <benchmark/benchmark.h>
 
-#include "platform/testing/Java.h"
+#include "simulation/testing/Java.h"
 
 namespace {
 
@@ -14,9 +14,9 @@ constexpr int FIRST = 100, COUNT = 40;
 void load()
 {
     [[maybe_unused]] static const bool isLoaded = [] {
-        FrontEnd::startUnchecked();
-        FrontEnd::native("JniLoadRmApi");
-        return FrontEnd::native("JniDoDiscoveryNow") == 0;  // starts the daemon
+        FrontEnd::startUncheckedVm();
+        FrontEnd::callNative("JniLoadRmApi");
+        return FrontEnd::callNative("JniDoDiscoveryNow") == 0;  // starts the daemon
     }();
 }
 
@@ -25,8 +25,9 @@ void oneByOne(benchmark::State& state)
     load();
     for (auto _ : state)
         for (int host = FIRST; host < FIRST + COUNT; ++host)
-            FrontEnd::native("JniAddOOBHost",
-                             {FrontEnd::make("Host").set("hostName", "10.94.0." + std::to_string(host)), 0});
+            FrontEnd::callNative(
+                "JniAddOOBHost",
+                {FrontEnd::createObject("Host").set("hostName", "10.94.0." + std::to_string(host)), 0});
 }
 BENCHMARK(oneByOne)->Iterations(1)->Unit(benchmark::kSecond);
 
@@ -35,9 +36,9 @@ void scan(benchmark::State& state)
     constexpr int START = 0x0A5E0000 + FIRST + COUNT;  // others, which nobody remembers as unreachable
     load();
     const sim::JavaList ranges = {
-        FrontEnd::make("HostRange").set("startAddr", START).set("endAddr", START + COUNT - 1)};
+        FrontEnd::createObject("HostRange").set("startAddr", START).set("endAddr", START + COUNT - 1)};
     for (auto _ : state)
-        FrontEnd::native("JniStartOOBHostRangeDiscovery", {ranges, false});
+        FrontEnd::callNative("JniStartOOBHostRangeDiscovery", {ranges, false});
 }
 BENCHMARK(scan)->Iterations(1)->Unit(benchmark::kSecond);
 

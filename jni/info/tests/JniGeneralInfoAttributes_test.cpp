@@ -6,8 +6,8 @@
 #include "RmAttributes.h"
 #include "common/AttributeList.h"
 #include "common/HexText.h"
-#include "platform/testing/JavaTest.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/testing/JavaTest.h"
+#include "simulation/testing/TestAgent.h"
 
 namespace {
 
@@ -74,7 +74,7 @@ protected:
                           STATISTICS = {"JniGetPortStatistics", "109", "HbaPortStatistics", "SetHbaPortStatistics"};
     static constexpr HBA_NAME THERE = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x77, 0, 1}};
 
-    Attributes() { agent().tell("normal"); }
+    Attributes() { agent().sendOrder("normal"); }
     static const sim::TestAgent& agent()
     {
         static const sim::TestAgent one("jni-attributes=10.71.0.2");
@@ -83,12 +83,12 @@ protected:
 
     static Java read(const View& view, HBA_NAME host, HBA_NAME port, int status = 0)
     {
-        const Java holder = make(view.type);
+        const Java holder = createObject(view.type);
         JavaList arguments = {host, port, holder};
         if (&view != &HOST)
             arguments.push_back(false);
-        EXPECT_EQ(native(view.native, arguments), status) << view.native;
-        return holder.arguments(view.setter);
+        EXPECT_EQ(callNative(view.native, arguments), status) << view.native;
+        return holder.lastArguments(view.setter);
     }
 
     // The setter's arguments when the agent answers with these entries.
@@ -101,7 +101,7 @@ protected:
                 reply.push_back(uint8_t(byte));
             reply.insert(reply.end(), value.begin(), value.end());
         }
-        agent().tell(std::string("answer ") + view.opcode + " " + hexText(reply.data(), reply.size()));
+        agent().sendOrder(std::string("answer ") + view.opcode + " " + hexText(reply.data(), reply.size()));
         return read(view, agent().host(), THERE);
     }
 
@@ -219,14 +219,15 @@ TEST_F(Attributes, WideCountersOfAPortGiveTheirLowHalf)
 TEST_F(Attributes, LocalPortsOfEachKind)
 {
     for (const int device : {0xF100, 0xFE00, 0xFE05, 0xE200, 0xE300, 0xF400, 0xF500, 0x0714}) {
-        const HBA_NAME local = nameOf(port(uint16_t(device)));
+        const HBA_NAME local = wwpnOf(port(uint16_t(device)));
         uint32_t block[1024], size = sizeof block;
-        ASSERT_EQ(RM_GetHBAAttributes(HERE, local, reinterpret_cast<RM_AttributeBlock*>(block), &size), 0u) << device;
+        ASSERT_EQ(RM_GetHBAAttributes(LOCAL_HOST, local, reinterpret_cast<RM_AttributeBlock*>(block), &size), 0u)
+            << device;
         const auto model = AttributeValues(block, size).findText(Model).value_or("Unknown");
-        EXPECT_EQ(read(ADAPTER, HERE, local)[4], std::string(model)) << device;
-        EXPECT_EQ(read(PORT, HERE, local)[1], local) << device;
-        EXPECT_EQ(read(STATISTICS, HERE, local).size(), 49) << device;
+        EXPECT_EQ(read(ADAPTER, LOCAL_HOST, local)[4], std::string(model)) << device;
+        EXPECT_EQ(read(PORT, LOCAL_HOST, local)[1], local) << device;
+        EXPECT_EQ(read(STATISTICS, LOCAL_HOST, local).size(), 49) << device;
     }
-    agent().tell("refuse 102 ff 40 40");
+    agent().sendOrder("refuse 102 ff 40 40");
     EXPECT_EQ(read(ADAPTER, agent().host(), THERE, 64), nullptr);
 }

@@ -7,9 +7,9 @@
 #include <jni.h>
 
 #include "RmAttributes.h"
-#include "platform/adapters/Store.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/Java.h"
+#include "simulation/adapters/Store.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/Java.h"
 
 namespace {
 
@@ -23,16 +23,17 @@ constexpr View ADAPTER = {"JniGetAdapterAttributes", "HbaAttributes", RM_GetHBAA
 constexpr View STATISTICS = {"JniGetPortStatistics", "HbaPortStatistics", RM_GetPortStatistics};
 
 struct Call {
-    explicit Call(const View& view) : holder(FrontEnd::make(view.type)) {}
+    explicit Call(const View& view) : holder(FrontEnd::createObject(view.type)) {}
 
     static JNIEnv* started()
     {
-        static const bool isLoaded = (FrontEnd::startUnchecked(), FrontEnd::native("JniLoadRmApi") == 0);
+        static const bool isLoaded = (FrontEnd::startUncheckedVm(), FrontEnd::callNative("JniLoadRmApi") == 0);
         return isLoaded ? FrontEnd::environment() : nullptr;
     }
 
-    const HBA_NAME name = sim::nameOf(sim::Store::get()->port(4));
-    const sim::Java host = FrontEnd::make("Wwn", {HBA_NAME{}}), port = FrontEnd::make("Wwn", {name}), holder;
+    const HBA_NAME name = sim::wwpnOf(sim::Store::get()->port(4));
+    const sim::Java host = FrontEnd::createObject("Wwn", {HBA_NAME{}}), port = FrontEnd::createObject("Wwn", {name}),
+                    holder;
 };
 
 void throughTheNative(benchmark::State& state, const View& view)

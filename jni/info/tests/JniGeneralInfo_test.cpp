@@ -8,12 +8,12 @@
 #include "RmPortControl.h"
 #include "common/HexText.h"
 #include "jni/info/tests/LongAccept.h"
-#include "platform/adapters/HeldCall.h"
-#include "platform/testing/ConvergedNames.h"
-#include "platform/testing/JavaTest.h"
-#include "platform/testing/JavaWrites.h"
-#include "platform/testing/TestAgent.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/adapters/HeldCall.h"
+#include "simulation/testing/ConvergedNames.h"
+#include "simulation/testing/JavaTest.h"
+#include "simulation/testing/JavaWrites.h"
+#include "simulation/testing/TestAgent.h"
+#include "simulation/testing/TestFolder.h"
 
 using testing::HasSubstr;
 
@@ -45,83 +45,84 @@ protected:
                 data.pageA0[36]};
     }
 
-    const HBA_NAME first = nameOf(port(0xF400));
+    const HBA_NAME first = wwpnOf(port(0xF400));
 };
 
 TEST_F(GeneralInfo, ATransceiverAndThoseOfATrunk)
 {
     RM_SFF_DATA data{};
     uint32_t size = sizeof data;
-    ASSERT_EQ(RM_GetSffData(HERE, first, &data, &size), 0u);
-    const Java module = make("HbaDigitalDiagnostics");
-    ASSERT_EQ(native("JniGetSffData", {HERE, first, module, false}), 0);
+    ASSERT_EQ(RM_GetSffData(LOCAL_HOST, first, &data, &size), 0u);
+    const Java module = createObject("HbaDigitalDiagnostics");
+    ASSERT_EQ(callNative("JniGetSffData", {LOCAL_HOST, first, module, false}), 0);
     EXPECT_THAT(module["vendorName"].text(), HasSubstr("DOVOVE OPTICS"));
-    EXPECT_EQ(module.arguments("SetDigitalDiagnostics"), argumentsFor(data));
+    EXPECT_EQ(module.lastArguments("SetDigitalDiagnostics"), argumentsFor(data));
 
-    ASSERT_EQ(RM_SetTrunkMode(HERE, first, 1), 0u);
-    ASSERT_EQ(RM_ResetHBA(HERE, first), 0u);
-    EXPECT_EQ(native("JniGetSffData", {HERE, first, module, false}), 118);
-    const Java lanes = make("ArrayList");
-    ASSERT_EQ(native("JniGetTrunkedSffData", {HERE, first, lanes, true}), 0);
+    ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, first, 1), 0u);
+    ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, first), 0u);
+    EXPECT_EQ(callNative("JniGetSffData", {LOCAL_HOST, first, module, false}), 118);
+    const Java lanes = createObject("ArrayList");
+    ASSERT_EQ(callNative("JniGetTrunkedSffData", {LOCAL_HOST, first, lanes, true}), 0);
     ASSERT_EQ(lanes.size(), 2);
     EXPECT_NE(lanes[0]["serialNumber"], lanes[1]["serialNumber"]);
-    EXPECT_EQ(native("JniGetTrunkedSffData", {HBA_NAME{{HOST_CIM}}, first, lanes, false}), 2);
+    EXPECT_EQ(callNative("JniGetTrunkedSffData", {HBA_NAME{{HOST_CIM}}, first, lanes, false}), 2);
     EXPECT_EQ(lanes.size(), 2);
 }
 
 TEST_F(GeneralInfo, AnOldRecordOfATransceiverAndATrunkWithoutPorts)
 {
     const sim::TestAgent agent("jni-general=10.74.0.2");
-    const Java module = make("HbaDigitalDiagnostics");
+    const Java module = createObject("HbaDigitalDiagnostics");
     for (const auto& [version, extended] : {std::pair{"01000000", 0}, {"02000000", 5}}) {
-        agent.tell(acceptWith("1fe", "00000000 00000000 000003b4" + (version + hex(std::string(944, 5)))));
-        ASSERT_EQ(native("JniGetSffData", {agent.host(), FC_PORT, module, false}), 0);
-        const Java arguments = module.arguments("SetDigitalDiagnostics");
+        agent.sendOrder(
+            formatAcceptOrder("1fe", "00000000 00000000 000003b4" + (version + formatHex(std::string(944, 5)))));
+        ASSERT_EQ(callNative("JniGetSffData", {agent.host(), FC_PORT, module, false}), 0);
+        const Java arguments = module.lastArguments("SetDigitalDiagnostics");
         EXPECT_EQ(Java(JavaList{arguments[10], arguments[20]}), JavaList(2, extended)) << version;
     }
 
-    agent.tell("normal");
-    agent.tell(longAcceptWith("761", hex(std::string(8 + sizeof(RM_TRUNK_INFO), 0))));
+    agent.sendOrder("normal");
+    agent.sendOrder(formatLongAcceptOrder("761", formatHex(std::string(8 + sizeof(RM_TRUNK_INFO), 0))));
     RM_TRUNK_INFO trunk{};
     ASSERT_EQ(RM_GetTrunkInfo(agent.host(), FC_PORT, &trunk), 0u);
-    EXPECT_EQ(native("JniGetTrunkedSffData", {agent.host(), FC_PORT, make("ArrayList"), false}), 1);
+    EXPECT_EQ(callNative("JniGetTrunkedSffData", {agent.host(), FC_PORT, createObject("ArrayList"), false}), 1);
 }
 
 TEST_F(GeneralInfo, CountersOfAPortInTargetModeAndOfAPhy)
 {
     const sim::TestAgent agent("jni-general=10.74.0.2", "", "converged.scn");
     const auto read = [&](int status) {
-        const Java holder = make("HbaPortStatistics");
-        EXPECT_EQ(native("JniGetPortStatistics", {agent.host(), FC_PORT, holder, false}), status);
-        const Java all = holder.arguments("SetHbaPortStatistics");
+        const Java holder = createObject("HbaPortStatistics");
+        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, holder, false}), status);
+        const Java all = holder.lastArguments("SetHbaPortStatistics");
         const JavaList each = all == nullptr ? JavaList(49) : all.elements();
         return Java(JavaList(each.begin() + 29, each.begin() + 44));
     };
     EXPECT_EQ(read(0), JavaList(15, 0));
 
     // The agent's wide counters count up from 0x100000001, its narrow ones from 101.
-    agent.tell("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
+    agent.sendOrder("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
     constexpr int64_t WIDE = 0x100000001, WRITES = 16 * WIDE + 120, READS = 16 * WIDE + 376;
     EXPECT_EQ(read(0), (JavaList{WRITES, READS, WIDE >> 10, WIDE >> 10, WRITES + READS + WIDE + 32, 110, 104, 103, 109,
                                  105, 111, 112, 115, 113, 114}));
     // 5000 bytes read and 3000 written.
-    agent.tell(acceptWith(
-        "106", hex(std::string(32 + 280, 0)) + "0000000000001388 0000000000000bb8" + hex(std::string(88, 0))));
+    agent.sendOrder(formatAcceptOrder("106", formatHex(std::string(32 + 280, 0)) + "0000000000001388 0000000000000bb8" +
+                                                 formatHex(std::string(88, 0))));
     EXPECT_EQ(read(0), (JavaList{0, 0, 2, 4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
-    agent.tell("heal 106");
-    agent.tell("refuse 106 1 0 0");
-    const Java untouched = make("HbaPortStatistics");
-    EXPECT_NE(native("JniGetPortStatistics", {agent.host(), FC_PORT, untouched, false}), 0);
-    EXPECT_EQ(untouched.arguments("SetHbaPortStatistics"), nullptr);
+    agent.sendOrder("heal 106");
+    agent.sendOrder("refuse 106 1 0 0");
+    const Java untouched = createObject("HbaPortStatistics");
+    EXPECT_NE(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, untouched, false}), 0);
+    EXPECT_EQ(untouched.lastArguments("SetHbaPortStatistics"), nullptr);
 
-    const auto clear = [&](HBA_NAME port) { return native("JniClear10GBaseTCounters", {agent.host(), port}); };
+    const auto clear = [&](HBA_NAME port) { return callNative("JniClear10GBaseTCounters", {agent.host(), port}); };
     const auto frames = [&] {
-        const Java holder = make("HbaPortStatistics");
-        EXPECT_EQ(native("JniGetPortStatistics", {agent.host(), SRIOV_NIC, holder, false}), 0);
+        const Java holder = createObject("HbaPortStatistics");
+        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), SRIOV_NIC, holder, false}), 0);
         return holder["cnaStat1063"];
     };
     EXPECT_EQ(clear(FC_PORT), 2) << "it has no such PHY";
-    sim::sweepRequest(agent, "11f", [&] { return clear(SRIOV_NIC); });
+    sim::testRequestFailures(agent, "11f", [&] { return clear(SRIOV_NIC); });
     EXPECT_EQ(frames(), 5000000022);
     EXPECT_EQ(clear(SRIOV_NIC), 0);
     EXPECT_EQ(frames(), 0);
@@ -129,15 +130,15 @@ TEST_F(GeneralInfo, CountersOfAPortInTargetModeAndOfAPhy)
 
 TEST_F(GeneralInfo, CapabilitiesOneByOneAndAllAtOnce)
 {
-    const Java one = make("HbaFeature"), all = make("HbaFeature");
-    EXPECT_EQ(native("JniGetHbaFeature", {HERE, first, one, 512}), 4);
-    EXPECT_EQ(one.arguments("setHbaFeature"), nullptr);
-    EXPECT_EQ(native("JniGetHbaFeature", {HERE, first, one, 300}), 0);
+    const Java one = createObject("HbaFeature"), all = createObject("HbaFeature");
+    EXPECT_EQ(callNative("JniGetHbaFeature", {LOCAL_HOST, first, one, 512}), 4);
+    EXPECT_EQ(one.lastArguments("setHbaFeature"), nullptr);
+    EXPECT_EQ(callNative("JniGetHbaFeature", {LOCAL_HOST, first, one, 300}), 0);
     EXPECT_EQ(one["feature"], 1);
 
     uint8_t values[512] = {};
-    ASSERT_EQ(RM_GetHBAFeatureList(HERE, first, 512, values), 0u);
-    EXPECT_EQ(native("JniGetHbaFeatureList", {HERE, first, all}), 0);
+    ASSERT_EQ(RM_GetHBAFeatureList(LOCAL_HOST, first, 512, values), 0u);
+    EXPECT_EQ(callNative("JniGetHbaFeatureList", {LOCAL_HOST, first, all}), 0);
     EXPECT_EQ(all["features"], JavaList(values, values + 512));
 }
 
@@ -146,30 +147,31 @@ TEST_F(GeneralInfo, AnotherThreadFollowsAReport)
     const TestFolder folder;
     sim::HeldCall call({.call = "HBA_GetPortStatistics"});
     auto written = std::async(std::launch::async, [&] {
-        return native("JniGetReport", {folder.path("a"), "xml"}).number();
+        return callNative("JniGetReport", {folder.path("a"), "xml"}).number();
     });
     call.waitUntilMade();
-    int64_t most = native("JniGetReportingStatus").number();
+    int64_t most = callNative("JniGetReportingStatus").number();
     call.release();
     while (written.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
-        most = std::max(most, native("JniGetReportingStatus").number());
+        most = std::max(most, callNative("JniGetReportingStatus").number());
     EXPECT_EQ(written.get(), 0);
     EXPECT_THAT(most, testing::AllOf(testing::Gt(0), testing::Le(3)));
-    EXPECT_EQ(native("JniGetReportingStatus"), 0);
+    EXPECT_EQ(callNative("JniGetReportingStatus"), 0);
     EXPECT_THAT(folder.read("a"), testing::StartsWith("<"));
 
-    EXPECT_EQ(native("JniGetReport", {folder.path("b"), "XML"}), 0);
-    EXPECT_EQ(native("JniGetReport", {folder.path("c"), nullptr}), 0);
+    EXPECT_EQ(callNative("JniGetReport", {folder.path("b"), "XML"}), 0);
+    EXPECT_EQ(callNative("JniGetReport", {folder.path("c"), nullptr}), 0);
     EXPECT_NE(folder.read("b")[0], '<');
     EXPECT_NE(folder.read("c")[0], '<');
-    EXPECT_EQ(native("JniGetReport", {folder.path("none/d"), "xml"}), 200);
+    EXPECT_EQ(callNative("JniGetReport", {folder.path("none/d"), "xml"}), 200);
 }
 
 TEST_F(GeneralInfo, TextsOfAddresses)
 {
     std::vector<uint8_t> bytes = {192, 168, 1, 10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 7};
     const auto text = [&](int version) {
-        return native("JniGetIpAddrString", {make("IPInfo").set("ipAddress", bytes).set("ipVersion", version)});
+        return callNative("JniGetIpAddrString",
+                          {createObject("IPInfo").set("ipAddress", bytes).set("ipVersion", version)});
     };
     EXPECT_EQ(text(4), "192.168.1.10");
     EXPECT_EQ(text(1), "c0a8:10a::7");
@@ -180,6 +182,6 @@ TEST_F(GeneralInfo, TextsOfAddresses)
 TEST_F(GeneralInfo, ASleepIsGivenInMilliseconds)
 {
     const auto begin = std::chrono::steady_clock::now();
-    EXPECT_EQ(native("JniRizSleep", {250}), 0);
+    EXPECT_EQ(callNative("JniRizSleep", {250}), 0);
     EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(250));
 }

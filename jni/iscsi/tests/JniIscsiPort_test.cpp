@@ -55,21 +55,21 @@ TEST_F(IscsiPort, AttributesOfTheAdapter)
 
     const auto give = [&](const auto& row) {
         const std::string tag = std::to_string(row.tag);
-        agent.tell("tag " + tag + (row.isText ? "=text" : "=") + tag);
+        agent.sendOrder("tag " + tag + (row.isText ? "=text" : "=") + tag);
         return row.isText ? Java("text" + tag) : Java(row.tag);
     };
     JavaList all;
     std::ranges::transform(rows, std::back_inserter(all), give);
-    EXPECT_EQ(read("JniGetIscsiHbaAttributes", "IscsiHbaAttributes").arguments("SetIscsiHbaAttributes"), all);
+    EXPECT_EQ(read("JniGetIscsiHbaAttributes", "IscsiHbaAttributes").lastArguments("SetIscsiHbaAttributes"), all);
 
     for (const auto& row : rows) {
         SCOPED_TRACE(row.tag);
-        agent.tell("tag " + std::to_string(row.tag) + "=");
+        agent.sendOrder("tag " + std::to_string(row.tag) + "=");
         JavaList rest = all;
         rest[size_t(&row - rows)] = row.missing;
-        const Java holder = make("IscsiHbaAttributes");
-        EXPECT_EQ(ask("JniGetIscsiHbaAttributes", {holder}), row.missing == nullptr ? 1004 : 0);
-        EXPECT_EQ(holder.arguments("SetIscsiHbaAttributes"), row.missing == nullptr ? Java() : rest);
+        const Java holder = createObject("IscsiHbaAttributes");
+        EXPECT_EQ(callForFunction("JniGetIscsiHbaAttributes", {holder}), row.missing == nullptr ? 1004 : 0);
+        EXPECT_EQ(holder.lastArguments("SetIscsiHbaAttributes"), row.missing == nullptr ? Java() : rest);
         give(row);
     }
 }
@@ -77,25 +77,25 @@ TEST_F(IscsiPort, AttributesOfTheAdapter)
 TEST_F(IscsiPort, AttributesOfThePort)
 {
     const auto arguments = [&] {
-        return read("JniGetIscsiPortAttributes", "IscsiPortAttributes").arguments("SetIscsiPortAttributes");
+        return read("JniGetIscsiPortAttributes", "IscsiPortAttributes").lastArguments("SetIscsiPortAttributes");
     };
     for (const char* value : {"778=260", "779=8", "774=6"})
-        agent.tell(std::string("tag ") + value);
+        agent.sendOrder(std::string("tag ") + value);
     EXPECT_EQ(arguments(), (JavaList{F, 0, 8342, 25, 90, 4, 8, 6, 2, 16}));
 
     for (const int tag : {784, 785, 786, 778, 779, 774, 802, 801})
-        agent.tell("tag " + std::to_string(tag) + "=");
+        agent.sendOrder("tag " + std::to_string(tag) + "=");
     EXPECT_EQ(arguments(), (JavaList{F, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
 
-    agent.tell("tag 770=");
-    const Java holder = make("IscsiPortAttributes").set("mac", SECOND_NIC);
-    EXPECT_EQ(ask("JniGetIscsiPortAttributes", {holder}), 1004);
+    agent.sendOrder("tag 770=");
+    const Java holder = createObject("IscsiPortAttributes").set("mac", SECOND_NIC);
+    EXPECT_EQ(callForFunction("JniGetIscsiPortAttributes", {holder}), 1004);
     EXPECT_EQ(holder["mac"], SECOND_NIC);
 }
 
 TEST_F(IscsiPort, Statistics)
 {
-    EXPECT_EQ(read("JniIscsiGetPortStatistics", "IscsiPortStatistics").arguments("SetIscsiPortStatistics"),
+    EXPECT_EQ(read("JniIscsiGetPortStatistics", "IscsiPortStatistics").lastArguments("SetIscsiPortStatistics"),
               // clang-format off
               (JavaList{120, 130, 110, 1, 210, 200, 180, 220, 50, 10, 21, 70, 80, 30, 40, 60, 90, 100, 170, 150, 140, 160,
                         "Authentication", "Connection timeout", "192.168.20.99", "iqn.2001-04.com.example:gone",
@@ -106,25 +106,25 @@ TEST_F(IscsiPort, Statistics)
 TEST_F(IscsiPort, GoesOutOfServiceAndBack)
 {
     for (const auto& [enabled, reported] : {std::pair{false, 22u}, {true, 2u}}) {
-        const Java state = make("PortState").set("portEnabled", enabled);
-        EXPECT_EQ(ask("JniSetPortState", {state}), 0);
-        EXPECT_EQ(state.arguments("setDynamicProperty"), JavaList{0});
+        const Java state = createObject("PortState").set("portEnabled", enabled);
+        EXPECT_EQ(callForFunction("JniSetPortState", {state}), 0);
+        EXPECT_EQ(state.lastArguments("setDynamicProperty"), JavaList{0});
         EXPECT_EQ(portAttribute(PhysicalPortState), reported);
     }
-    EXPECT_EQ(read("JniGetPortState", "PortState").arguments("setPortEnabled"), JavaList{false});
+    EXPECT_EQ(read("JniGetPortState", "PortState").lastArguments("setPortEnabled"), JavaList{false});
 
-    agent.tell(acceptWith("431", "00000000 00000000 00000005"));
-    const Java state = make("PortState");
-    EXPECT_EQ(native("JniSetPortState", {host, make("Wwn", {ISCSI_FUNCTION}), state}), 0) << "by a name of either kind";
+    agent.sendOrder(formatAcceptOrder("431", "00000000 00000000 00000005"));
+    const Java state = createObject("PortState");
+    EXPECT_EQ(callNative("JniSetPortState", {host, createObject("Wwn", {ISCSI_FUNCTION}), state}), 0) << "by a name of either kind";
     EXPECT_EQ(state["dynamicProperty"], 5);
 }
 
 TEST_F(IscsiPort, BootsOrNot)
 {
     for (const auto& [value, status, boots] : {std::tuple{1, 0, 0u}, {0, 21, 0u}, {-1, 21, 0u}, {2, 0, 1u}}) {
-        agent.tell("forget");
-        EXPECT_EQ(ask("JniIscsiSetPortBootEnable", {number(value)}), status);
-        EXPECT_EQ(agent.received().empty(), status != 0);
+        agent.sendOrder("forget");
+        EXPECT_EQ(callForFunction("JniIscsiSetPortBootEnable", {createIntHolder(value)}), status);
+        EXPECT_EQ(agent.receivedRequests().empty(), status != 0);
         EXPECT_EQ(portAttribute(IscsiBootBiosState), boots);
     }
 }
@@ -133,24 +133,24 @@ TEST_F(IscsiPort, BootsOrNot)
 
 TEST_F(IscsiPort, MoreLunsThanTheFirstRoom)
 {
-    agent.tell("iscsi-luns 300");
+    agent.sendOrder("iscsi-luns 300");
     set("LogicalHBA0/Target2/LUN3/LUNType=12");
-    const Java luns = make("ArrayList");
-    ASSERT_EQ(ask("JniGetIscsiLunList", {DATABASE, luns}), 0);
-    EXPECT_EQ(agent.ask("opcodes"), "306\n306\n");
+    const Java luns = createObject("ArrayList");
+    ASSERT_EQ(callForFunction("JniGetIscsiLunList", {DATABASE_TARGET, luns}), 0);
+    EXPECT_EQ(agent.query("opcodes"), "306\n306\n");
     ASSERT_EQ(luns.size(), 300);
-    EXPECT_EQ(luns[1].arguments("SetIscsiLunInfo"), (JavaList{5, 12}));
+    EXPECT_EQ(luns[1].lastArguments("SetIscsiLunInfo"), (JavaList{5, 12}));
     EXPECT_EQ(luns[299]["lunNumber"], 1301);
 
-    ASSERT_EQ(ask("JniGetIscsiLunAttributes", {DATABASE, luns[1]}), 0);
-    EXPECT_EQ(luns[1].arguments("SetIscsiLunInfo"),
+    ASSERT_EQ(callForFunction("JniGetIscsiLunAttributes", {DATABASE_TARGET, luns[1]}), 0);
+    EXPECT_EQ(luns[1].lastArguments("SetIscsiLunInfo"),
               (JavaList{"DB-0005", "4096", "2048 GB", "Array 9000", "EXAMPLE", "0000000000000500"}));
 
-    const Java none = make("ArrayList");
-    EXPECT_EQ(ask("JniGetIscsiLunList", {ARCHIVE, none}), 0);
-    EXPECT_EQ(ask("JniGetIscsiLunList", {nullptr, none}), 1000);
-    agent.tell("surplus 300");
-    EXPECT_EQ(ask("JniGetIscsiLunList", {DATABASE, none}), 21);
+    const Java none = createObject("ArrayList");
+    EXPECT_EQ(callForFunction("JniGetIscsiLunList", {ARCHIVE_TARGET, none}), 0);
+    EXPECT_EQ(callForFunction("JniGetIscsiLunList", {nullptr, none}), 1000);
+    agent.sendOrder("surplus 300");
+    EXPECT_EQ(callForFunction("JniGetIscsiLunList", {DATABASE_TARGET, none}), 21);
     EXPECT_EQ(none.size(), 0);
 }
 
@@ -160,51 +160,51 @@ TEST_F(IscsiPort, NetworkSettingsAreWrittenAndReadBack)
 {
     const _RM_NIC_CONFIG before = network();
     const Java settings = read("JniGetIscsiNicConfig", "IscsiNicConfig");
-    EXPECT_EQ(ask("JniSetIscsiNicConfig", {settings}), 0);
-    EXPECT_EQ(hex(bytesOf(network())), hex(bytesOf(before)));
+    EXPECT_EQ(callForFunction("JniSetIscsiNicConfig", {settings}), 0);
+    EXPECT_EQ(formatHex(bytesOf(network())), formatHex(bytesOf(before)));
 
-    settings.set("ipv4Address", tcpIp("10.9.1.5")).set("subnetMask", tcpIp("255.255.0.0"));
-    settings.set("ipv4DefaultGateway", tcpIp("10.9.0.1")).set("vlanID", 0x10102).set("priority", 6);
-    ASSERT_EQ(ask("JniSetIscsiNicConfig", {settings}), 0);
+    settings.set("ipv4Address", createTcpIpInfo("10.9.1.5")).set("subnetMask", createTcpIpInfo("255.255.0.0"));
+    settings.set("ipv4DefaultGateway", createTcpIpInfo("10.9.0.1")).set("vlanID", 0x10102).set("priority", 6);
+    ASSERT_EQ(callForFunction("JniSetIscsiNicConfig", {settings}), 0);
     const _RM_NIC_CONFIG after = network();
     EXPECT_THAT((std::array{text(after.IPAddress), text(after.SubnetMask), text(after.Gateway)}),
                 ElementsAre("10.9.1.5", "255.255.0.0", "10.9.0.1"));
     EXPECT_THAT((std::array<int, 4>{after.VLANID, after.VLANPriority, after.VLANEnabled, after.DHCPEnabled}),
                 ElementsAre(0x102, 6, 1, 0));
 
-    const JavaList all = read("JniGetIscsiNicConfig", "IscsiNicConfig").arguments("SetIscsiNicConfigBrief").elements();
+    const JavaList all = read("JniGetIscsiNicConfig", "IscsiNicConfig").lastArguments("SetIscsiNicConfigBrief").elements();
     std::vector<std::string> addresses;
     for (const Java& address : std::span(all).first(7))
-        addresses.push_back(textOf(address));
+        addresses.push_back(formatAddress(address));
     EXPECT_THAT(addresses, ElementsAre("10.9.1.5", "255.255.0.0", "10.9.0.1", "fe80::d0:f0ff:fe51:13", "fd20::5",
                                        "fd21::5", "fd20::1"));
     EXPECT_EQ(Java(JavaList(all.begin() + 7, all.end())), (JavaList{0x102, 6, false, false, true, false, 0, 0, true}));
 
-    ASSERT_EQ(ask("JniSetIscsiNicConfig", {settings.set("dhcpEnabled", true).set("vlanEnabled", false)}), 0);
+    ASSERT_EQ(callForFunction("JniSetIscsiNicConfig", {settings.set("dhcpEnabled", true).set("vlanEnabled", false)}), 0);
     EXPECT_THAT((std::array{network().DHCPEnabled, network().VLANEnabled}), ElementsAre(1, 0));
 }
 
 TEST_F(IscsiPort, WhatTheFrontEndDoesNotCarryIsSentBack)
 {
     _RM_NIC_CONFIG wire{
-        .IPAddress = ip("fd20::9"), .nicByteA = 0xA1, .nicByteB = 0xB2, .value3 = 3, .Ipv6Available = 1};
+        .IPAddress = parseIp("fd20::9"), .nicByteA = 0xA1, .nicByteB = 0xB2, .value3 = 3, .Ipv6Available = 1};
     wire.IPAddress.flags = 0;  // an IPv4 address with more behind it
     wire.Ipv6Gateway = wire.IPAddress;
-    agent.tell(acceptWith("33c", "00000000 00000000" + hex(bytesOf(wire))));
+    agent.sendOrder(formatAcceptOrder("33c", "00000000 00000000" + formatHex(bytesOf(wire))));
     const Java settings = read("JniGetIscsiNicConfig", "IscsiNicConfig");
     EXPECT_EQ((Java{JavaList{settings["nicByteA"], settings["nicByteB"]}}), (JavaList{0xA1, 0xB2}));
     EXPECT_EQ(settings["ipv4Address"]["ipAddr"], addressBytes("fd20::"));
     EXPECT_EQ(settings["ipv6Gateway"]["ipAddr"], addressBytes("fd20::9"));
-    EXPECT_EQ(hex(requestOf("JniSetIscsiNicConfig", {settings}).substr(24, 80)), hex(bytesOf(wire).substr(0, 80)));
+    EXPECT_EQ(formatHex(captureRequest("JniSetIscsiNicConfig", {settings}).substr(24, 80)), formatHex(bytesOf(wire).substr(0, 80)));
 }
 
 TEST_F(IscsiPort, NothingIsWrittenOverSettingsThatCameInPart)
 {
     const Java settings = read("JniGetIscsiNicConfig", "IscsiNicConfig");
-    agent.tell(acceptWith("33c", std::string(2 * 40, '0')));
-    agent.tell("forget");
-    EXPECT_NE(ask("JniSetIscsiNicConfig", {settings}), 0);
-    EXPECT_EQ(agent.ask("opcodes"), "33c\n");
+    agent.sendOrder(formatAcceptOrder("33c", std::string(2 * 40, '0')));
+    agent.sendOrder("forget");
+    EXPECT_NE(callForFunction("JniSetIscsiNicConfig", {settings}), 0);
+    EXPECT_EQ(agent.query("opcodes"), "33c\n");
 }
 
 TEST_F(IscsiPort, Ipv6AddressesAreOnlyAskedForWhenTheyAreSetByHand)
@@ -214,57 +214,57 @@ TEST_F(IscsiPort, Ipv6AddressesAreOnlyAskedForWhenTheyAreSetByHand)
         set(std::string("Network/TCPIPConfiguration/IPv6Configuration/IPv6State=") + state);
         const Java settings = read("JniGetIscsiNicConfig", "IscsiNicConfig").set("ipv6AutoAssign", isAssigned);
         EXPECT_EQ(settings["ipv6Gateway"]["ipAddr"], addressBytes(state[0] == 'M' ? "fd20::1" : "::"));
-        EXPECT_EQ(ask("JniSetIscsiNicConfig", {settings}), 0);
+        EXPECT_EQ(callForFunction("JniSetIscsiNicConfig", {settings}), 0);
         EXPECT_EQ(std::ranges::count(callsIntoJava(), "IscsiNicConfig.getIpv6Gateway"), asked) << state;
     }
 }
 
 TEST_F(IscsiPort, LimitsOfBothKinds)
 {
-    const Java limits = make("QosInfo");
+    const Java limits = createObject("QosInfo");
     limits.set("maxBytesPerSecond", 0x10000 + 50000).set("maxIOsPerSecond", 700).set("maxBitsPerSecond", 80);
     const std::tuple<int, _RM_QOS_INFO, JavaList> rows[] = {
         {0x10002, {1, 2, 0, 0, 50000, 700}, {50000, 700, 0}},
         {1, {1, 1, 80}, {0, 0, 80}},
     };
     for (const auto& [kind, record, shown] : rows) {
-        ASSERT_EQ(ask("JniSetQOSInfo", {kind, limits}), 0);
+        ASSERT_EQ(callForFunction("JniSetQOSInfo", {kind, limits}), 0);
         _RM_QOS_INFO held{};
         EXPECT_EQ(RM_GetQoS(host, F, &held), 0u);
-        EXPECT_EQ(hex(bytesOf(held)), hex(bytesOf(record)));
-        EXPECT_EQ(read("JniGetQOSInfo", "QosInfo").arguments("SetQosInfo"), shown);
+        EXPECT_EQ(formatHex(bytesOf(held)), formatHex(bytesOf(record)));
+        EXPECT_EQ(read("JniGetQOSInfo", "QosInfo").lastArguments("SetQosInfo"), shown);
 
-        EXPECT_EQ(ask("JniSetQOSInfo", {kind, read("JniGetQOSInfo", "QosInfo")}), 0);
+        EXPECT_EQ(callForFunction("JniSetQOSInfo", {kind, read("JniGetQOSInfo", "QosInfo")}), 0);
         EXPECT_EQ(RM_GetQoS(host, F, &held), 0u);
-        EXPECT_EQ(hex(bytesOf(held)), hex(bytesOf(record))) << "what was read is written back";
+        EXPECT_EQ(formatHex(bytesOf(held)), formatHex(bytesOf(record))) << "what was read is written back";
     }
     // The first value of kind 1 is the ceiling, as in RM_NicQoS.
-    EXPECT_THAT(agent.ask("property " + std::string(ISCSI_NODE) + "LogicalHBA0/iSCSIQoS/MaxBitsPerSecond"),
+    EXPECT_THAT(agent.query("property " + std::string(ISCSI_NODE) + "LogicalHBA0/iSCSIQoS/MaxBitsPerSecond"),
                 testing::StartsWith("80"));
 }
 
 TEST_F(IscsiPort, RoutesAreAddedListedAndDeleted)
 {
     const auto held = [&] {
-        const Room<_RM_ROUTE_TABLE> table(4);
+        const SizedList<_RM_ROUTE_TABLE> table(4);
         EXPECT_EQ(RM_Ini_GetRouteTable(host, F, table), 0u);
         return std::vector(table->entries, table->entries + table->num_entries);
     };
     const std::array<const char*, 3> routes[] = {{"fd30::1", "ffff::2", "fd20::3"},
                                                  {"10.7.0.0", "255.255.0.0", "10.0.0.3"}};
     for (const auto& [destination, mask, gateway] : routes) {
-        const Java route = make("RoutingInfo").set("destination", tcpIp(destination)).set("subnetMask", tcpIp(mask));
-        route.set("gateway", tcpIp(gateway)).set("ipVersion", route["gateway"]["version"]);
-        EXPECT_EQ(ask("JniAddOrDeleteRoute", {route, ADD}), 0);
+        const Java route = createObject("RoutingInfo").set("destination", createTcpIpInfo(destination)).set("subnetMask", createTcpIpInfo(mask));
+        route.set("gateway", createTcpIpInfo(gateway)).set("ipVersion", route["gateway"]["version"]);
+        EXPECT_EQ(callForFunction("JniAddOrDeleteRoute", {route, ADD}), 0);
         EXPECT_THAT(held().back().Gateway, testing::ElementsAreArray(addressBytes(gateway)));
     }
     const Java list = read("JniGetIscsiRoutingTable", "ArrayList");
     ASSERT_EQ(list.size(), 3);
     for (int i = 0; i < 2; ++i) {
         const Java route = list[i + 1];
-        EXPECT_THAT((std::array{textOf(route["destination"]), textOf(route["subnetMask"]), textOf(route["gateway"])}),
+        EXPECT_THAT((std::array{formatAddress(route["destination"]), formatAddress(route["subnetMask"]), formatAddress(route["gateway"])}),
                     testing::ElementsAreArray(routes[i]));
-        EXPECT_EQ(ask("JniAddOrDeleteRoute", {route, i ? DELETE : 2}), 0);
+        EXPECT_EQ(callForFunction("JniAddOrDeleteRoute", {route, i ? DELETE : 2}), 0);
     }
     EXPECT_EQ(held().size(), 1u);
 }
@@ -272,19 +272,19 @@ TEST_F(IscsiPort, RoutesAreAddedListedAndDeleted)
 TEST_F(IscsiPort, NeighboursAreAddedListedAndDeleted)
 {
     constexpr HBA_NAME MAC = {{6, 5, 4, 3, 2, 1}}, KEY = {{6, 5, 4, 3, 2, 1, 9, 9}};
-    const Room<_RM_ARP_TABLE> table(300);
-    agent.tell("neighbours 298");
+    const SizedList<_RM_ARP_TABLE> table(300);
+    agent.sendOrder("neighbours 298");
     for (const char* address : {"fd20::77", "192.168.20.77"})
-        EXPECT_EQ(ask("JniAddOrDeleteArp", {make("ArpInfo").set("ipAddress", tcpIp(address)).set("mac", KEY), ADD}), 0);
+        EXPECT_EQ(callForFunction("JniAddOrDeleteArp", {createObject("ArpInfo").set("ipAddress", createTcpIpInfo(address)).set("mac", KEY), ADD}), 0);
     ASSERT_EQ(RM_Ini_GetARPTable(host, F, table), 0u);
-    EXPECT_EQ(bytesOf(table->entries[298]), bytesOf(_RM_ARP_TABLE_ENTRY{ip("fd20::77"), {{6, 5, 4, 3, 2, 1}}}));
+    EXPECT_EQ(bytesOf(table->entries[298]), bytesOf(_RM_ARP_TABLE_ENTRY{parseIp("fd20::77"), {{6, 5, 4, 3, 2, 1}}}));
 
     const Java list = read("JniGetIscsiArpTable", "ArrayList");
     ASSERT_EQ(list.size(), 300);
     for (const auto& [place, address] : {std::pair{298, "fd20::77"}, {299, "192.168.20.77"}}) {
-        EXPECT_EQ(textOf(list[place]["ipAddress"]), address);
+        EXPECT_EQ(formatAddress(list[place]["ipAddress"]), address);
         EXPECT_EQ(list[place]["mac"], MAC);
-        EXPECT_EQ(ask("JniAddOrDeleteArp", {list[place], DELETE}), 0);
+        EXPECT_EQ(callForFunction("JniAddOrDeleteArp", {list[place], DELETE}), 0);
     }
     ASSERT_EQ(RM_Ini_GetARPTable(host, F, table), 0u);
     EXPECT_EQ(table->num_entries, 298u);
@@ -297,20 +297,20 @@ TEST_F(IscsiPort, TheInitiatorIsWrittenAndReadBack)
     constexpr char NAME[] = "iqn.2001-04.com.example:new", DEFAULT[] = "iqn.2001-04.com.example:02-d0-f0-51-00-13";
     const std::string before = bytesOf(initiator());
     const Java properties = read("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties");
-    EXPECT_EQ(ask("JniIscsiSetInitiatorProperties", {properties}), 0);
+    EXPECT_EQ(callForFunction("JniIscsiSetInitiatorProperties", {properties}), 0);
     EXPECT_TRUE(bytesOf(initiator()) == before);
 
     JavaList all = {NAME, "New", DEFAULT, 2, "vault", "host-five", "vault-secret", "initiator-secret", true, true, true,
                     true, true,  false,   0, 1};
     properties.call("SetIscsiInitiatorProperties", all);
-    ASSERT_EQ(ask("JniIscsiSetInitiatorProperties", {properties.set("dataDigest", 257)}), 0);
+    ASSERT_EQ(callForFunction("JniIscsiSetInitiatorProperties", {properties.set("dataDigest", 257)}), 0);
     _RM_ISCSI_INITIATOR_PROPERTIES wanted = {
         "", "New", "", {1, 0, 0, 1}, {2, "host-five", "vault", "initiator-secret", "vault-secret", 1, 1, 1, 1}};
     strcpy(wanted.InitiatoriScsiName, NAME);
     strcpy(wanted.DefaultiScsiName, DEFAULT);
     EXPECT_TRUE(bytesOf(initiator()) == bytesOf(wanted));
     const auto shown = [&] { return read("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties"); };
-    EXPECT_EQ(shown().arguments("SetIscsiInitiatorProperties"), all);
+    EXPECT_EQ(shown().lastArguments("SetIscsiInitiatorProperties"), all);
 
     // Each of the four marks, which stand from byte 2320 of the request on.
     const std::pair<const char*, const char*> marks[] = {{"initiatorNameValid", "InitiatorCHAPName"},
@@ -318,11 +318,11 @@ TEST_F(IscsiPort, TheInitiatorIsWrittenAndReadBack)
                                                          {"initiatorSecretValid", "InitiatorSecret"},
                                                          {"targetSecretValid", "TargetSecret"}};
     for (size_t i = 0; i < std::size(marks); ++i) {
-        EXPECT_EQ(ask("JniIscsiSetInitiatorProperties", {properties}), 0);
+        EXPECT_EQ(callForFunction("JniIscsiSetInitiatorProperties", {properties}), 0);
         set(std::string("LogicalHBA0/InitiatorLoginOptions/Authentication/") + marks[i].second + "=");
         const Java lacking = shown();
         EXPECT_EQ(lacking[marks[i].first], false);
-        EXPECT_EQ(requestOf("JniIscsiSetInitiatorProperties", {lacking}).substr(2320, 4),
+        EXPECT_EQ(captureRequest("JniIscsiSetInitiatorProperties", {lacking}).substr(2320, 4),
                   std::string(4, 1).replace(i, 1, 1, 0));
     }
 }
@@ -333,18 +333,18 @@ TEST_F(IscsiPort, TextsOfTheInitiatorAreNeverCut)
         {"initiatorScsiName", 255}, {"initiatorAlias", 255},   {"defaultScsiName", 255},    {"targetChapName", 511},
         {"initiatorChapName", 511}, {"targetChapSecret", 255}, {"initiatorChapSecret", 255}};
     for (const auto& [name, longest] : rows) {
-        const Java properties = make("IscsiInitiatorProperties");
-        EXPECT_EQ(ask("JniIscsiSetInitiatorProperties", {properties.set(name, std::string(longest, 'a'))}), 0) << name;
-        agent.tell("forget");
-        EXPECT_EQ(ask("JniIscsiSetInitiatorProperties", {properties.set(name, std::string(longest + 1, 'a'))}), 1);
-        EXPECT_EQ(agent.ask("opcodes"), "") << name;
+        const Java properties = createObject("IscsiInitiatorProperties");
+        EXPECT_EQ(callForFunction("JniIscsiSetInitiatorProperties", {properties.set(name, std::string(longest, 'a'))}), 0) << name;
+        agent.sendOrder("forget");
+        EXPECT_EQ(callForFunction("JniIscsiSetInitiatorProperties", {properties.set(name, std::string(longest + 1, 'a'))}), 1);
+        EXPECT_EQ(agent.query("opcodes"), "") << name;
     }
 }
 
 TEST_F(IscsiPort, DefaultLoginOptions)
 {
     const Java options = read("JniIscsiGetInitiatorDefaultLoginOptions", "IscsiInitiatorDefaultLoginOptions");
-    EXPECT_EQ(options.arguments("SetIscsiInitiatorDefaultLoginOptions"),
+    EXPECT_EQ(options.lastArguments("SetIscsiInitiatorDefaultLoginOptions"),
               (JavaList{4, 3, 8192, 262144, 65536, 5, 20, 2, 1, 0, true, false, 0, 1}));
 }
 
@@ -362,10 +362,10 @@ TEST_F(IscsiPort, SomeNativesTellWhichMemberIsMissing)
          "JniIscsiGetPortStatistics(): no SetIscsiPortStatistics"},
     };
     for (const auto& [name, type, member, message] : rows) {
-        const Java holder = make(type);
+        const Java holder = createObject(type);
         testing::internal::CaptureStdout();
-        hide(member);
-        const int status = ask(name, {holder});
+        hideName(member);
+        const int status = callForFunction(name, {holder});
         EXPECT_EQ(testing::internal::GetCapturedStdout(),
                   std::string(" JNI: Java_RmApiJni_") + message + "MethodID.\n");
         EXPECT_EQ(status, 1001);

@@ -24,27 +24,27 @@ protected:
         return settings;
     }
 
-    static Java entity(const char* address, int tcpPort) { return at("IscsiIpEntity", address, tcpPort); }
+    static Java entity(const char* address, int tcpPort) { return createAddress("IscsiIpEntity", address, tcpPort); }
 
     static std::vector<std::string> addressesIn(const Java& list)
     {
         std::vector<std::string> addresses;
         for (const Java& entry : list["entries"].elements())
-            addresses.push_back(textOf(entry, "ipVersion", "tcpPort"));
+            addresses.push_back(formatAddress(entry, "ipVersion", "tcpPort"));
         return addresses;
     }
 
     Java sessionsOf(const char* name) const
     {
-        const Java list = make("IscsiSessionList").set("targetName", name);
-        EXPECT_EQ(ask("JniIscsiGetSessionList", {list}), 0);
+        const Java list = createObject("IscsiSessionList").set("targetName", name);
+        EXPECT_EQ(callForFunction("JniIscsiGetSessionList", {list}), 0);
         return list;
     }
 
     // As the front end makes it of an entry of the list.
     static Java infoOf(const char* name, const Java& entry)
     {
-        const Java info = make("IscsiSessionInfo").set("targetName", name);
+        const Java info = createObject("IscsiSessionInfo").set("targetName", name);
         for (const char* value : {"sessionId", "sessionIdType", "ipVersion", "tcpPort", "ipAddr"})
             info.set(value, entry[value]);
         return info;
@@ -52,7 +52,7 @@ protected:
 
     std::vector<_RM_ISCSI_SESSION_ID> heldSessions(const char* name) const
     {
-        const Room<_RM_ISCSI_SESSION_LIST> list(64);
+        const SizedList<_RM_ISCSI_SESSION_LIST> list(64);
         EXPECT_EQ(RM_iSCSI_GetSessions(host, F, name, list), 0u);
         return {list->entries, list->entries + list->num_entries};
     }
@@ -70,85 +70,85 @@ protected:
 TEST_F(IscsiTargets, FromAPortalToABootSessionAndBack)
 {
     const Java portal = entity("fd20::70", 3262);
-    const Java properties = withChap(make("IscsiSendTargetPortalProperties"), "authMethod").set("persist", 0x101);
-    ASSERT_EQ(ask("JniIscsiAddSendTargetPortal", {portal, properties}), 0);
-    const RM_IP_INFO address = ip("fd20::70", 3262);
+    const Java properties = withChap(createObject("IscsiSendTargetPortalProperties"), "authMethod").set("persist", 0x101);
+    ASSERT_EQ(callForFunction("JniIscsiAddSendTargetPortal", {portal, properties}), 0);
+    const RM_IP_INFO address = parseIp("fd20::70", 3262);
     const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS wanted = {
         address, {1, 0, 0, 1}, {2, "host-five", "vault", "initiator-secret", "vault-secret", 1, 1, 1, 1}, 1};
     _RM_ISCSI_SEND_TARGET_PORTAL_PROPS held{};
     EXPECT_EQ(RM_iSCSI_GetSendTargetPortalProperties(host, F, &address, &held), 0u);
     EXPECT_TRUE(bytesOf(held) == bytesOf(wanted));
     const Java portals = read("JniIscsiGetSendTargetPortalList", "IscsiIpEntityList");
-    EXPECT_EQ(portals.arguments("SetListSizeInfo"), (JavaList{128, 2, 0}));
+    EXPECT_EQ(portals.lastArguments("SetListSizeInfo"), (JavaList{128, 2, 0}));
     EXPECT_THAT(addressesIn(portals), ElementsAre("192.168.20.50 3260", "fd20::70 3262"));
 
-    const Java settings = at("IscsiTargetInfo", "fd20::70", 3262).set("name", VAULT);
-    ASSERT_EQ(ask("JniIscsiAddTarget", {target(VAULT), settings}), 0);
-    EXPECT_EQ(ask("JniIscsiTargetLogin", {target(VAULT), withChap(settings).set("targetChapSecret", "a-wrong-secret")}),
+    const Java settings = createAddress("IscsiTargetInfo", "fd20::70", 3262).set("name", VAULT_TARGET);
+    ASSERT_EQ(callForFunction("JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings}), 0);
+    EXPECT_EQ(callForFunction("JniIscsiTargetLogin", {createTarget(VAULT_TARGET), withChap(settings).set("targetChapSecret", "a-wrong-secret")}),
               206);
-    EXPECT_TRUE(heldSessions(VAULT).empty());
-    ASSERT_EQ(ask("JniIscsiTargetLogin", {target(VAULT), withChap(settings)}), 0);
+    EXPECT_TRUE(heldSessions(VAULT_TARGET).empty());
+    ASSERT_EQ(callForFunction("JniIscsiTargetLogin", {createTarget(VAULT_TARGET), withChap(settings)}), 0);
 
     const Java targets = read("JniIscsiGetTargetList", "IscsiTargetList");
-    EXPECT_EQ(targets.arguments("SetListSizeInfo"), (JavaList{3, 3}));
-    EXPECT_EQ(targets.calls("SetListEntry")[1], (JavaList{ARCHIVE, "Archive", 0, 0, 0}));
-    EXPECT_EQ(targets.calls("SetListEntry")[2], (JavaList{VAULT, "Vault", 1, 1, 0}));
-    const Java vault = targets["entries"][2], ownPortals = make("IscsiIpEntityList");
-    ASSERT_EQ(ask("JniIscsiGetTargetPortalList", {settings, ownPortals}), 0);
-    EXPECT_EQ(ownPortals.arguments("SetListSizeInfo"), (JavaList{64, 1, 0}));
-    EXPECT_EQ(ownPortals.arguments("SetListEntry"), (JavaList{14, 1, 3262, addressBytes("fd20::70")}));
-    ASSERT_EQ(ask("JniIscsiGetTargetLoginAuthProperties", {vault, settings}), 0);
-    EXPECT_EQ(settings.arguments("SetIscsiTargetLoginInfo"),
+    EXPECT_EQ(targets.lastArguments("SetListSizeInfo"), (JavaList{3, 3}));
+    EXPECT_EQ(targets.recordedCalls("SetListEntry")[1], (JavaList{ARCHIVE_TARGET, "Archive", 0, 0, 0}));
+    EXPECT_EQ(targets.recordedCalls("SetListEntry")[2], (JavaList{VAULT_TARGET, "Vault", 1, 1, 0}));
+    const Java vault = targets["entries"][2], ownPortals = createObject("IscsiIpEntityList");
+    ASSERT_EQ(callForFunction("JniIscsiGetTargetPortalList", {settings, ownPortals}), 0);
+    EXPECT_EQ(ownPortals.lastArguments("SetListSizeInfo"), (JavaList{64, 1, 0}));
+    EXPECT_EQ(ownPortals.lastArguments("SetListEntry"), (JavaList{14, 1, 3262, addressBytes("fd20::70")}));
+    ASSERT_EQ(callForFunction("JniIscsiGetTargetLoginAuthProperties", {vault, settings}), 0);
+    EXPECT_EQ(settings.lastArguments("SetIscsiTargetLoginInfo"),
               (JavaList{2, "vault", "host-five", "vault-secret", "initiator-secret", true, true, true, true, true,
                         false, 0, 1}));
 
-    agent.tell("sessions 40");
-    const Java sessions = sessionsOf(VAULT);
-    EXPECT_EQ(sessions.arguments("SetListSizeInfo"), (JavaList{64, 40}));
-    EXPECT_EQ(sessions.calls("SetListEntry")[0], (JavaList{0x142, 1, 1, 3262, addressBytes("fd20::70")}));
-    const Java first = infoOf(VAULT, sessions["entries"][0]);
-    ASSERT_EQ(ask("JniIscsiSetSessionBootState", {first, number(ON)}), 0);
-    EXPECT_TRUE(boots(VAULT, heldSessions(VAULT)[0]));
-    EXPECT_EQ(ask("JniIscsiTargetLogout", {first}), 126);
+    agent.sendOrder("sessions 40");
+    const Java sessions = sessionsOf(VAULT_TARGET);
+    EXPECT_EQ(sessions.lastArguments("SetListSizeInfo"), (JavaList{64, 40}));
+    EXPECT_EQ(sessions.recordedCalls("SetListEntry")[0], (JavaList{0x142, 1, 1, 3262, addressBytes("fd20::70")}));
+    const Java first = infoOf(VAULT_TARGET, sessions["entries"][0]);
+    ASSERT_EQ(callForFunction("JniIscsiSetSessionBootState", {first, createIntHolder(ON)}), 0);
+    EXPECT_TRUE(boots(VAULT_TARGET, heldSessions(VAULT_TARGET)[0]));
+    EXPECT_EQ(callForFunction("JniIscsiTargetLogout", {first}), 126);
 
     set("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationIPAddress=10.1.2.3");
     set("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationPort=860");
-    ASSERT_EQ(ask("JniIscsiGetSessionInfo", {sessions["entries"][0], first}), 0);
-    EXPECT_EQ(first.arguments("SetIscsiSessionNegotiatedLoginOptions"),
+    ASSERT_EQ(callForFunction("JniIscsiGetSessionInfo", {sessions["entries"][0], first}), 0);
+    EXPECT_EQ(first.lastArguments("SetIscsiSessionNegotiatedLoginOptions"),
               (JavaList{6, 7, 4096, 131072, 1, 0, 3, 15, 0, 2, 1}));
-    EXPECT_EQ(first.arguments("SetIscsiSessionStatistics"), (JavaList{"Vault", 9100, 9098, 31, 77, 5, 8, 2}));
-    EXPECT_EQ(first.arguments("SetIscsiConnNegotiatedLoginOptions"), (JavaList{2, 32768, 1460, 0, 1, 0, 9}));
-    EXPECT_EQ(first.arguments("SetConnectionTcpIpInfo"),
+    EXPECT_EQ(first.lastArguments("SetIscsiSessionStatistics"), (JavaList{"Vault", 9100, 9098, 31, 77, 5, 8, 2}));
+    EXPECT_EQ(first.lastArguments("SetIscsiConnNegotiatedLoginOptions"), (JavaList{2, 32768, 1460, 0, 1, 0, 9}));
+    EXPECT_EQ(first.lastArguments("SetConnectionTcpIpInfo"),
               (JavaList{1, 3262, addressBytes("fd20::70"), 1, 49154, addressBytes("fd20::5"), 0, 860,
                         addressBytes("10.1.2.3")}));
-    EXPECT_EQ(first.arguments("SetIscsiSessionInfo"),
+    EXPECT_EQ(first.lastArguments("SetIscsiSessionInfo"),
               (JavaList{0x4002D0F00002, 2, 0, 0x142, 1, 0, "iqn.2001-04.com.example:host-five"}));
 
-    ASSERT_EQ(ask("JniIscsiSetTargetProperties", {settings.set("eto", 0x10000 + 300)}), 0);
+    ASSERT_EQ(callForFunction("JniIscsiSetTargetProperties", {settings.set("eto", 0x10000 + 300)}), 0);
     _RM_ISCSI_TARGET_INFO info{};
-    EXPECT_EQ(RM_iSCSI_GetTargetProperties(host, F, VAULT, &info), 0u);
+    EXPECT_EQ(RM_iSCSI_GetTargetProperties(host, F, VAULT_TARGET, &info), 0u);
     EXPECT_EQ(info.ETO, 300);
-    ASSERT_EQ(ask("JniIscsiGetTargetProperties", {vault, settings}), 0);
-    EXPECT_EQ(settings.arguments("SetIscsiTargetEto"), (JavaList{true, 300, 1, 3600}));
+    ASSERT_EQ(callForFunction("JniIscsiGetTargetProperties", {vault, settings}), 0);
+    EXPECT_EQ(settings.lastArguments("SetIscsiTargetEto"), (JavaList{true, 300, 1, 3600}));
 
-    ASSERT_EQ(ask("JniIscsiSetSessionBootState", {first, number(OFF)}), 0);
+    ASSERT_EQ(callForFunction("JniIscsiSetSessionBootState", {first, createIntHolder(OFF)}), 0);
     for (const Java& session : sessions["entries"].elements())
-        EXPECT_EQ(ask("JniIscsiTargetLogout", {infoOf(VAULT, session)}), 0);
-    EXPECT_TRUE(heldSessions(VAULT).empty());
-    EXPECT_EQ(ask("JniIscsiRemoveTarget", {vault}), 0);
-    EXPECT_EQ(RM_iSCSI_GetTargetProperties(host, F, VAULT, &info), 108u);
+        EXPECT_EQ(callForFunction("JniIscsiTargetLogout", {infoOf(VAULT_TARGET, session)}), 0);
+    EXPECT_TRUE(heldSessions(VAULT_TARGET).empty());
+    EXPECT_EQ(callForFunction("JniIscsiRemoveTarget", {vault}), 0);
+    EXPECT_EQ(RM_iSCSI_GetTargetProperties(host, F, VAULT_TARGET, &info), 108u);
     EXPECT_EQ(read("JniIscsiGetTargetList", "IscsiTargetList")["entryCount"], 2);
-    EXPECT_EQ(ask("JniIscsiGetTargetList", {targets.set("refreshTargets", 1)}), 0);
+    EXPECT_EQ(callForFunction("JniIscsiGetTargetList", {targets.set("refreshTargets", 1)}), 0);
     EXPECT_EQ(targets["entryCount"], 3);  // found again through the portal
-    EXPECT_EQ(ask("JniIscsiRemoveSendTargetPortal", {portals["entries"][1]}), 0);
+    EXPECT_EQ(callForFunction("JniIscsiRemoveSendTargetPortal", {portals["entries"][1]}), 0);
     EXPECT_EQ(RM_iSCSI_GetSendTargetPortalProperties(host, F, &address, &held), 108u);
 }
 
 TEST_F(IscsiTargets, ABootTargetIsLoggedInAndBootedFrom)
 {
-    const Java settings = withChap(at("IscsiTargetInfo", "192.168.20.70", 3260));
-    ASSERT_EQ(ask("JniIscsiAddTarget", {target(VAULT), settings.set("autoLogin", 1).set("enableBoot", 1)}), 0);
-    EXPECT_TRUE(boots(VAULT, heldSessions(VAULT).at(0)));
+    const Java settings = withChap(createAddress("IscsiTargetInfo", "192.168.20.70", 3260));
+    ASSERT_EQ(callForFunction("JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings.set("autoLogin", 1).set("enableBoot", 1)}), 0);
+    EXPECT_TRUE(boots(VAULT_TARGET, heldSessions(VAULT_TARGET).at(0)));
 }
 
 TEST_F(IscsiTargets, ALoginSendsOnlyWhatTheUserHasChosen)
@@ -176,10 +176,10 @@ TEST_F(IscsiTargets, ALoginSendsOnlyWhatTheUserHasChosen)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(&row - rows);
-        const Java settings = withChap(at("IscsiTargetInfo", "192.168.20.60", 3261)).set(row.name, row.value);
-        const std::string request = requestOf("JniIscsiTargetLogin", {target(ARCHIVE), settings});
-        EXPECT_EQ(hex(request.substr(MARKS, 4)), row.marks);
-        EXPECT_EQ(hex(request.substr(GIVEN, 3)), row.given);
+        const Java settings = withChap(createAddress("IscsiTargetInfo", "192.168.20.60", 3261)).set(row.name, row.value);
+        const std::string request = captureRequest("JniIscsiTargetLogin", {createTarget(ARCHIVE_TARGET), settings});
+        EXPECT_EQ(formatHex(request.substr(MARKS, 4)), row.marks);
+        EXPECT_EQ(formatHex(request.substr(GIVEN, 3)), row.given);
         const auto isOfChap = [](const std::string& call) { return call.find("Chap") != call.npos; };
         EXPECT_EQ(std::ranges::count_if(callsIntoJava(), isOfChap), row.chapGetters);
     }
@@ -188,47 +188,47 @@ TEST_F(IscsiTargets, ALoginSendsOnlyWhatTheUserHasChosen)
 TEST_F(IscsiTargets, PortalsAsTheyAreSent)
 {
     const std::string V6 = "fd200000000000000000000000000070", V4 = "fd200000000000000000000000000000";
-    const Java settings = at("IscsiTargetInfo", "fd20::70", 0);
-    EXPECT_EQ(hex(requestOf("JniIscsiAddTarget", {target(VAULT), settings}).substr(272, 20)), V6 + "00000100");
+    const Java settings = createAddress("IscsiTargetInfo", "fd20::70", 0);
+    EXPECT_EQ(formatHex(captureRequest("JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings}).substr(272, 20)), V6 + "00000100");
     settings.set("ipVersion", 2).set("tcpPort", 0x10102);
-    EXPECT_EQ(hex(requestOf("JniIscsiAddTarget", {target(VAULT), settings}).substr(272, 20)), V4 + "01020000");
-    EXPECT_EQ(ask("JniIscsiAddSendTargetPortal", {entity("fd20::70", 0), make("IscsiSendTargetPortalProperties")}),
+    EXPECT_EQ(formatHex(captureRequest("JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings}).substr(272, 20)), V4 + "01020000");
+    EXPECT_EQ(callForFunction("JniIscsiAddSendTargetPortal", {entity("fd20::70", 0), createObject("IscsiSendTargetPortalProperties")}),
               186);
 
-    const Java session = at("IscsiSessionInfo", "fd20::70", 0x102).set("targetName", VAULT).set("sessionIdType", 1);
+    const Java session = createAddress("IscsiSessionInfo", "fd20::70", 0x102).set("targetName", VAULT_TARGET).set("sessionIdType", 1);
     const auto bootPortal = [&] {
         constexpr size_t PAYLOAD = 316;  // behind a longer header than that of the others
-        const std::string request = requestOf("JniIscsiSetSessionBootState", {session, number(ON)});
-        return hex(request.substr(request.size() - PAYLOAD + 24, 20));
+        const std::string request = captureRequest("JniIscsiSetSessionBootState", {session, createIntHolder(ON)});
+        return formatHex(request.substr(request.size() - PAYLOAD + 24, 20));
     };
-    EXPECT_EQ(hex(requestOf("JniIscsiTargetLogout", {session}).substr(284, 20)), V6 + "01020100");
+    EXPECT_EQ(formatHex(captureRequest("JniIscsiTargetLogout", {session}).substr(284, 20)), V6 + "01020100");
     EXPECT_EQ(bootPortal(), V6 + "00000100");
     session.set("sessionIdType", 0x100);
     EXPECT_EQ(bootPortal(), std::string(40, '0'));
-    EXPECT_EQ(requestOf("JniIscsiSetSessionBootState", {session, number(0)}), "");
+    EXPECT_EQ(captureRequest("JniIscsiSetSessionBootState", {session, createIntHolder(0)}), "");
 }
 
 TEST_F(IscsiTargets, ListsThatAreTooLongStayEmpty)
 {
-    const Java sessions = make("IscsiSessionList").set("targetName", DATABASE);
+    const Java sessions = createObject("IscsiSessionList").set("targetName", DATABASE_TARGET);
     for (const auto& [surplus, status, requests] : {std::tuple{"99", 21, "304\n"}, {"299", 7, "304\n"}}) {
-        agent.tell("forget");
-        agent.tell(std::string("surplus ") + surplus);
-        EXPECT_EQ(ask("JniIscsiGetSessionList", {sessions}), status);
-        EXPECT_EQ(agent.ask("opcodes"), requests);
+        agent.sendOrder("forget");
+        agent.sendOrder(std::string("surplus ") + surplus);
+        EXPECT_EQ(callForFunction("JniIscsiGetSessionList", {sessions}), status);
+        EXPECT_EQ(agent.query("opcodes"), requests);
     }
-    const Java targets = make("IscsiTargetList");
-    EXPECT_EQ(ask("JniIscsiGetTargetList", {targets}), 7);
-    EXPECT_EQ(sessions.arguments("SetListSizeInfo"), nullptr);
-    EXPECT_EQ(targets.arguments("SetListSizeInfo"), nullptr);
+    const Java targets = createObject("IscsiTargetList");
+    EXPECT_EQ(callForFunction("JniIscsiGetTargetList", {targets}), 7);
+    EXPECT_EQ(sessions.lastArguments("SetListSizeInfo"), nullptr);
+    EXPECT_EQ(targets.lastArguments("SetListSizeInfo"), nullptr);
 }
 
 TEST_F(IscsiTargets, TextsWithoutAnEndStayInTheirFields)
 {
     const std::string name(256, 'n'), alias(256, 'a');
     const std::string page = "00000000 00000001 00000000 00000001 00000001";
-    agent.tell(acceptWith("301", page + hex(name + alias) + "80000000"));
-    const Java entry = read("JniIscsiGetTargetList", "IscsiTargetList").arguments("SetListEntry");
+    agent.sendOrder(formatAcceptOrder("301", page + formatHex(name + alias) + "80000000"));
+    const Java entry = read("JniIscsiGetTargetList", "IscsiTargetList").lastArguments("SetListEntry");
     EXPECT_EQ(entry, (JavaList{name.substr(1), alias.substr(1), 1, 0, 0}));
 }
 
@@ -236,78 +236,78 @@ TEST_F(IscsiTargets, TimeOutsHaveASignAndCountOnlyWhereTheyAreSupported)
 {
     for (const auto& [supported, shown] :
          {std::pair{"01", JavaList{true, -1, 2, -3}}, {"00", JavaList{false, 0, 2, -3}}}) {
-        agent.tell(acceptWith("30a", std::string(2 * (8 + 516), '0') + "ffff 0002 fffd 01" + supported));
-        const Java info = make("IscsiTargetInfo");
-        ASSERT_EQ(ask("JniIscsiGetTargetProperties", {target(VAULT), info}), 0);
+        agent.sendOrder(formatAcceptOrder("30a", std::string(2 * (8 + 516), '0') + "ffff 0002 fffd 01" + supported));
+        const Java info = createObject("IscsiTargetInfo");
+        ASSERT_EQ(callForFunction("JniIscsiGetTargetProperties", {createTarget(VAULT_TARGET), info}), 0);
         for (int i = 0; i < 4; ++i)
-            EXPECT_EQ(info.arguments("SetIscsiTargetEto")[i].number(), shown[size_t(i)].number());
+            EXPECT_EQ(info.lastArguments("SetIscsiTargetEto")[i].number(), shown[size_t(i)].number());
     }
 }
 
 TEST_F(IscsiTargets, NameServers)
 {
     const auto servers = [&] { return read("JniIscsiGetSnsList", "IscsiIpEntityList"); };
-    EXPECT_EQ(servers().arguments("SetListSizeInfo"), (JavaList{4, 1, 0}));
+    EXPECT_EQ(servers().lastArguments("SetListSizeInfo"), (JavaList{4, 1, 0}));
 
-    EXPECT_EQ(ask("JniIscsiAddSns", {entity("fd20::8", 3207)}), 0);
-    EXPECT_EQ(ask("JniIscsiDiscoveriSNSServersViaDHCP"), 0);
-    const Java function = make("Mac", {F});
+    EXPECT_EQ(callForFunction("JniIscsiAddSns", {entity("fd20::8", 3207)}), 0);
+    EXPECT_EQ(callForFunction("JniIscsiDiscoveriSNSServersViaDHCP"), 0);
+    const Java function = createObject("Mac", {F});
     for (const auto& [given, state] : {std::pair{256, 0}, {257, 1}}) {
-        EXPECT_EQ(ask("JniIscsiSetSnsState", {given}), 0);
+        EXPECT_EQ(callForFunction("JniIscsiSetSnsState", {given}), 0);
         uint8_t held = 9;
         EXPECT_EQ(RM_iSCSI_GetiSNSState(host, F, &held), 0u);
         EXPECT_EQ(held, state);
-        EXPECT_EQ(native("JniIscsiGetSnsState", {host, function}), 0);
+        EXPECT_EQ(callNative("JniIscsiGetSnsState", {host, function}), 0);
         EXPECT_EQ(function["snsEnabled"], state);
     }
     const Java three = servers();
-    EXPECT_EQ(three.arguments("SetListSizeInfo"), (JavaList{0, 3, 1}));
+    EXPECT_EQ(three.lastArguments("SetListSizeInfo"), (JavaList{0, 3, 1}));
     EXPECT_THAT(addressesIn(three), ElementsAre("192.168.20.8 3205", "fd20::8 3207", "192.168.20.9 3206"));
 
-    EXPECT_EQ(ask("JniIscsiRemoveSns", {three["entries"][1]}), 0);
-    agent.tell("refuse 333 ff 0 40");
-    const Java two = make("IscsiIpEntityList");
+    EXPECT_EQ(callForFunction("JniIscsiRemoveSns", {three["entries"][1]}), 0);
+    agent.sendOrder("refuse 333 ff 0 40");
+    const Java two = createObject("IscsiIpEntityList");
     testing::internal::CaptureStdout();
-    const int status = ask("JniIscsiGetSnsList", {two});
+    const int status = callForFunction("JniIscsiGetSnsList", {two});
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               "\nJniIscsi: error calling RMAPI RM_iSCSI_GetiSnsState function.");
     EXPECT_EQ(status, 64);
-    EXPECT_EQ(two.arguments("SetListSizeInfo"), (JavaList{4, 2, 0}));
+    EXPECT_EQ(two.lastArguments("SetListSizeInfo"), (JavaList{4, 2, 0}));
     EXPECT_THAT(addressesIn(two), ElementsAre("192.168.20.8 3205", "192.168.20.9 3206"));
 }
 
 TEST_F(IscsiTargets, APingHasThreeResults)
 {
-    EXPECT_EQ(ask("JniIscsiPingIpAddress", {entity("fd20::70", 0)}), 1);
-    EXPECT_EQ(ask("JniIscsiPingIpAddress", {entity("fd20::71", 0)}), 0);
-    agent.tell("refuse 33b ff 0 40");
-    EXPECT_EQ(ask("JniIscsiPingIpAddress", {entity("fd20::70", 0)}), -1);
+    EXPECT_EQ(callForFunction("JniIscsiPingIpAddress", {entity("fd20::70", 0)}), 1);
+    EXPECT_EQ(callForFunction("JniIscsiPingIpAddress", {entity("fd20::71", 0)}), 0);
+    agent.sendOrder("refuse 33b ff 0 40");
+    EXPECT_EQ(callForFunction("JniIscsiPingIpAddress", {entity("fd20::70", 0)}), -1);
 }
 
 TEST_F(IscsiTargets, SomeNativesAskNobody)
 {
-    const Java portal = entity("192.168.20.50", 3260), properties = make("IscsiSendTargetPortalProperties");
-    EXPECT_EQ(ask("JniIscsiGetSendTargetPortalProperties", {portal, properties}), 0);
-    EXPECT_EQ(properties.arguments("SetIscsiSendTargetPortalProperties"),
+    const Java portal = entity("192.168.20.50", 3260), properties = createObject("IscsiSendTargetPortalProperties");
+    EXPECT_EQ(callForFunction("JniIscsiGetSendTargetPortalProperties", {portal, properties}), 0);
+    EXPECT_EQ(properties.lastArguments("SetIscsiSendTargetPortalProperties"),
               (JavaList{0, 0, "", "", "", "", false, false, 0, 0}));
-    EXPECT_EQ(ask("JniIscsiSetSendTargetPortalProperties", {portal, properties}), 0);
-    EXPECT_EQ(ask("JniIscsiSetTargetPortalProperties", {portal, properties}), 0);
-    EXPECT_EQ(ask("JniIscsiSetTargetLoginAuthProperties", {withChap(make("IscsiTargetInfo")).set("name", ARCHIVE)}), 0);
-    EXPECT_EQ(agent.ask("opcodes"), "");
+    EXPECT_EQ(callForFunction("JniIscsiSetSendTargetPortalProperties", {portal, properties}), 0);
+    EXPECT_EQ(callForFunction("JniIscsiSetTargetPortalProperties", {portal, properties}), 0);
+    EXPECT_EQ(callForFunction("JniIscsiSetTargetLoginAuthProperties", {withChap(createObject("IscsiTargetInfo")).set("name", ARCHIVE_TARGET)}), 0);
+    EXPECT_EQ(agent.query("opcodes"), "");
 }
 
 TEST_F(IscsiTargets, TracesShowNoSecret)
 {
-    const Java settings = withChap(at("IscsiTargetInfo", "192.168.20.70", 3260));
-    const Java initiator = make("IscsiInitiatorProperties").set("targetChapSecret", "vault-secret");
+    const Java settings = withChap(createAddress("IscsiTargetInfo", "192.168.20.70", 3260));
+    const Java initiator = createObject("IscsiInitiatorProperties").set("targetChapSecret", "vault-secret");
     testing::internal::CaptureStdout();
-    native("JniSetJniDebugMode", {1});
-    ask("JniIscsiAddTarget", {target(VAULT), settings});
-    ask("JniIscsiTargetLogin", {target(VAULT), settings});
-    ask("JniIscsiGetTargetLoginAuthProperties", {target(VAULT), settings});
-    ask("JniIscsiSetInitiatorProperties", {initiator.set("targetSecretValid", true).set("authenticationMethod", 1)});
-    ask("JniIscsiGetInitiatorProperties", {initiator});
-    native("JniSetJniDebugMode", {0});
+    callNative("JniSetJniDebugMode", {1});
+    callForFunction("JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings});
+    callForFunction("JniIscsiTargetLogin", {createTarget(VAULT_TARGET), settings});
+    callForFunction("JniIscsiGetTargetLoginAuthProperties", {createTarget(VAULT_TARGET), settings});
+    callForFunction("JniIscsiSetInitiatorProperties", {initiator.set("targetSecretValid", true).set("authenticationMethod", 1)});
+    callForFunction("JniIscsiGetInitiatorProperties", {initiator});
+    callNative("JniSetJniDebugMode", {0});
     const std::string printed = testing::internal::GetCapturedStdout();
     EXPECT_THAT(printed, HasSubstr(" JNI: Java_RmApiJni_JniIscsiGetInitiatorProperties()\n"));
     EXPECT_THAT(printed, Not(HasSubstr("secret")));

@@ -1,7 +1,7 @@
 // run: simhost --scenario small_host.scn --net jni-iscsi-faults=10.173.0.1
 // The natives that change something, with each of their steps failing in turn.
 #include "jni/iscsi/tests/IscsiTest.h"
-#include "platform/testing/AgentCalls.h"
+#include "simulation/testing/AgentSweep.h"
 
 namespace {
 
@@ -22,33 +22,36 @@ protected:
             settings.set("targetChapNameValid", true).set("targetChapSecretValid", true);
             return settings.set("initiatorChapNameValid", true).set("initiatorChapSecretValid", true);
         };
-        const Java settings = withChap(at("IscsiTargetInfo", "192.168.20.50", 3260), "authenticationMethod");
-        const Java properties = withChap(make("IscsiSendTargetPortalProperties"), "authMethod");
-        const Java session = at("IscsiSessionInfo", "192.168.20.50", 3260).set("targetName", DATABASE);
+        const Java settings = withChap(createAddress("IscsiTargetInfo", "192.168.20.50", 3260), "authenticationMethod");
+        const Java properties = withChap(createObject("IscsiSendTargetPortalProperties"), "authMethod");
+        const Java session =
+            createAddress("IscsiSessionInfo", "192.168.20.50", 3260).set("targetName", DATABASE_TARGET);
         session.set("sessionIdType", 1).set("sessionId", 0x141);
         const Java route = read("JniGetIscsiRoutingTable", "ArrayList")[0];
         const Java neighbour = read("JniGetIscsiArpTable", "ArrayList")[0];
         return {
             {"JniSetIscsiNicConfig", {read("JniGetIscsiNicConfig", "IscsiNicConfig")}},
-            {"JniSetQOSInfo", {1, make("QosInfo")}},
-            {"JniSetQOSInfo", {2, make("QosInfo")}},
-            {"JniSetPortState", {make("PortState")}},
-            {"JniIscsiSetPortBootEnable", {number(1)}},
+            {"JniSetQOSInfo", {1, createObject("QosInfo")}},
+            {"JniSetQOSInfo", {2, createObject("QosInfo")}},
+            {"JniSetPortState", {createObject("PortState")}},
+            {"JniIscsiSetPortBootEnable", {createIntHolder(1)}},
             {"JniAddOrDeleteRoute", {route, 0}},
-            {"JniAddOrDeleteRoute", {make("RoutingInfo"), 1}},
+            {"JniAddOrDeleteRoute", {createObject("RoutingInfo"), 1}},
             {"JniAddOrDeleteArp", {neighbour, 0}},
-            {"JniAddOrDeleteArp", {make("ArpInfo"), 1}},
+            {"JniAddOrDeleteArp", {createObject("ArpInfo"), 1}},
             {"JniIscsiSetInitiatorProperties", {read("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties")}},
-            {"JniIscsiAddTarget", {target(VAULT), settings}},
-            {"JniIscsiTargetLogin", {target(DATABASE), at("IscsiTargetInfo", "192.168.20.50", 3260)}},
-            {"JniIscsiRemoveTarget", {target(ARCHIVE)}},
-            {"JniIscsiSetTargetProperties", {make("IscsiTargetInfo").set("name", ARCHIVE).set("eto", 30)}},
+            {"JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings}},
+            {"JniIscsiTargetLogin",
+             {createTarget(DATABASE_TARGET), createAddress("IscsiTargetInfo", "192.168.20.50", 3260)}},
+            {"JniIscsiRemoveTarget", {createTarget(ARCHIVE_TARGET)}},
+            {"JniIscsiSetTargetProperties",
+             {createObject("IscsiTargetInfo").set("name", ARCHIVE_TARGET).set("eto", 30)}},
             {"JniIscsiTargetLogout", {session}},
-            {"JniIscsiSetSessionBootState", {session, number(2)}},
-            {"JniIscsiAddSendTargetPortal", {at("IscsiIpEntity", "192.168.20.60", 3261), properties}},
-            {"JniIscsiRemoveSendTargetPortal", {at("IscsiIpEntity", "192.168.20.50", 3260)}},
-            {"JniIscsiAddSns", {at("IscsiIpEntity", "192.168.20.7", 3205)}},
-            {"JniIscsiRemoveSns", {at("IscsiIpEntity", "192.168.20.8", 3205)}},
+            {"JniIscsiSetSessionBootState", {session, createIntHolder(2)}},
+            {"JniIscsiAddSendTargetPortal", {createAddress("IscsiIpEntity", "192.168.20.60", 3261), properties}},
+            {"JniIscsiRemoveSendTargetPortal", {createAddress("IscsiIpEntity", "192.168.20.50", 3260)}},
+            {"JniIscsiAddSns", {createAddress("IscsiIpEntity", "192.168.20.7", 3205)}},
+            {"JniIscsiRemoveSns", {createAddress("IscsiIpEntity", "192.168.20.8", 3205)}},
             {"JniIscsiSetSnsState", {1}},
             {"JniIscsiDiscoveriSNSServersViaDHCP", {}},
         };
@@ -63,14 +66,15 @@ TEST_F(IscsiChanges, NothingIsWrittenAfterAGetterHasThrown)
     sim::AgentCalls requests(agent);
     for (const Change& change : changes()) {
         SCOPED_TRACE(change.name);
-        agent.tell("deliver");
-        requests.forget();
+        agent.sendOrder("deliver");
+        requests.clearCalls();
         long whole = 1;  // the last run
         const auto check = [&](const std::string& call, const Java& result) {
             EXPECT_EQ(result, 1002) << call;
             whole += call == "PortState.setDynamicProperty";  // which gets the result
         };
-        EXPECT_EQ(sweepCalls([&] { return Java(ask(change.name, change.arguments)); }, check), 0);
+        EXPECT_EQ(runWithEachCallFailing([&] { return Java(callForFunction(change.name, change.arguments)); }, check),
+                  0);
         const auto writes = [](const sim::Call& call) { return call.command != READ_NETWORK; };
         EXPECT_EQ(std::ranges::count_if(requests.calls(), writes), whole);
     }
@@ -82,12 +86,12 @@ TEST_F(IscsiChanges, ARefusalComesBackAndTheChangeCanBeRepeated)
     sim::AgentCalls requests(agent, "refuse", "ff 0 40 112 40");
     for (const Change& change : changes()) {
         SCOPED_TRACE(change.name);
-        const auto operation = [&] { return uint32_t(ask(change.name, change.arguments)); };
+        const auto operation = [&] { return uint32_t(callForFunction(change.name, change.arguments)); };
         const auto check = [&](const sim::Outcome& outcome) {
             EXPECT_EQ(outcome.status, BUSY);
-            EXPECT_EQ(requests.calls().back(), outcome.failed);
+            EXPECT_EQ(requests.calls().back(), outcome.failedCall);
             EXPECT_EQ(operation(), 0u);
         };
-        sim::sweep({[&] { agent.tell("deliver"); }, operation, check, {&requests}});
+        sim::testWithEachCallFailing({[&] { agent.sendOrder("deliver"); }, operation, check, {&requests}});
     }
 }

@@ -11,10 +11,10 @@
 #include "RmLibrary.h"
 #include "common/Files.h"
 #include "common/Settings.h"
-#include "platform/adapters/FcPort.h"
-#include "platform/testing/FullDisk.h"
-#include "platform/testing/JavaTest.h"
-#include "platform/testing/TestAccounts.h"
+#include "simulation/adapters/FcPort.h"
+#include "simulation/testing/FullDisk.h"
+#include "simulation/testing/JavaTest.h"
+#include "simulation/testing/TestAccounts.h"
 
 namespace {
 
@@ -22,7 +22,7 @@ class LifeCycle : public JavaTest {
 protected:
     // A child with a VM is made by starting the program anew.
     LifeCycle() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
-    ~LifeCycle() override { native("JniUnloadRmApi"); }
+    ~LifeCycle() override { callNative("JniUnloadRmApi"); }
 
     static bool isLibraryUp()
     {
@@ -35,16 +35,16 @@ protected:
         for (int i = 0; i < 3; ++i) {
             std::thread([] {
                 for (;; usleep(1000))
-                    native("JniGetDiscoveryCIMCredentials");
+                    callNative("JniGetDiscoveryCIMCredentials");
             }).detach();
         }
         // Where natives spend their time: in the library, whose end then comes under their feet.
         for (const auto read : {RM_GetHBAAttributes, RM_GetPortAttributes, RM_GetPortStatistics}) {
-            std::thread([read, name = nameOf(port(0xE300))] {
+            std::thread([read, name = wwpnOf(port(0xE300))] {
                 std::vector<uint8_t> block(8192);
                 for (;;) {
                     auto size = uint32_t(block.size());
-                    read(HERE, name, reinterpret_cast<RM_AttributeBlock*>(block.data()), &size);
+                    read(LOCAL_HOST, name, reinterpret_cast<RM_AttributeBlock*>(block.data()), &size);
                 }
             }).detach();
         }
@@ -61,44 +61,44 @@ protected:
 TEST_F(LifeCycle, OneUnloadUndoesAnyNumberOfLoads)
 {
     for (int round = 0; round < 2; ++round) {
-        EXPECT_EQ(native("JniLoadRmApi"), 0);
-        EXPECT_EQ(native("JniLoadRmApi"), 0);
+        EXPECT_EQ(callNative("JniLoadRmApi"), 0);
+        EXPECT_EQ(callNative("JniLoadRmApi"), 0);
         EXPECT_TRUE(isLibraryUp());
-        native("JniUnloadRmApi");
+        callNative("JniUnloadRmApi");
         EXPECT_FALSE(isLibraryUp());
     }
 
     ASSERT_EQ(RM_InitLib(), 0u);
-    native("JniUnloadRmApi");
+    callNative("JniUnloadRmApi");
     EXPECT_TRUE(isLibraryUp()) << "it is another user's";
     RM_ExitLib();
 }
 
 TEST_F(LifeCycle, ALibraryThatCannotReadItsSecurityModeIsLoaded)
 {
-    ASSERT_EQ(native("JniLoadRmApi"), 0);  // writes the other defaults
-    native("JniUnloadRmApi");
-    shell("sed -i /SecureManagement/d " MAIN_SETTINGS_FILE);
+    ASSERT_EQ(callNative("JniLoadRmApi"), 0);  // writes the other defaults
+    callNative("JniUnloadRmApi");
+    runShell("sed -i /SecureManagement/d " MAIN_SETTINGS_FILE);
     const FullDisk full;
     ASSERT_EQ(RM_InitLib(), 200u);
     RM_ExitLib();
 
-    EXPECT_EQ(native("JniLoadRmApi"), 0);
-    native("JniUnloadRmApi");
+    EXPECT_EQ(callNative("JniLoadRmApi"), 0);
+    callNative("JniUnloadRmApi");
     EXPECT_FALSE(isLibraryUp());
 }
 
 TEST_F(LifeCycle, OnlyRootMayLoadIt)
 {
-    EXPECT_EQ(native("JniIsAdminUser"), true);
-    EXPECT_EQ(native("JniBoardInitFailed"), false);
-    ASSERT_EQ(native("JniLoadRmApi"), 0);
+    EXPECT_EQ(callNative("JniIsAdminUser"), true);
+    EXPECT_EQ(callNative("JniBoardInitFailed"), false);
+    ASSERT_EQ(callNative("JniLoadRmApi"), 0);
     ASSERT_EQ(chmod(MAIN_SETTINGS_FILE, 0664), 0);
     const auto asNobody = [] {
-        native("JniUnloadRmApi");
-        if (setuid(65534) != 0 || native("JniIsAdminUser") == true)
+        callNative("JniUnloadRmApi");
+        if (setuid(65534) != 0 || callNative("JniIsAdminUser") == true)
             _exit(99);
-        _exit(int(native("JniLoadRmApi").number()));
+        _exit(int(callNative("JniLoadRmApi").number()));
     };
     EXPECT_EXIT(asNobody(), testing::ExitedWithCode(65), "");
 }
@@ -106,12 +106,12 @@ TEST_F(LifeCycle, OnlyRootMayLoadIt)
 TEST_F(LifeCycle, ASignalUnderBusyThreadsBringsPortsBackAndEndsWithStatus0)
 {
     const auto endBy = [](int signal) {
-        native("JniLoadRmApi");
+        callNative("JniLoadRmApi");
         keepThreadsInNatives();
         uint32_t handle = 0;
-        RM_DiagLoopBackTest(HERE, nameOf(port(0xE200)), 1, RM_DIAG_UNTIL_CANCELED, 0, &handle);
+        RM_DiagLoopBackTest(LOCAL_HOST, wwpnOf(port(0xE200)), 1, RM_DIAG_UNTIL_CANCELED, 0, &handle);
         for (rm_diag_results results{}; results.ComplCycles == 0; usleep(1000))
-            RM_DiagGetResults(HERE, nameOf(port(0xE200)), handle, &results);
+            RM_DiagGetResults(LOCAL_HOST, wwpnOf(port(0xE200)), handle, &results);
         kill(getpid(), signal);
         awaitTheEnd();
     };
@@ -123,13 +123,13 @@ TEST_F(LifeCycle, ASignalUnderBusyThreadsBringsPortsBackAndEndsWithStatus0)
 TEST_F(LifeCycle, IgnoredSignalsAndAlarmsAreSurvived)
 {
     const auto survive = [] {
-        native("JniLoadRmApi");
+        callNative("JniLoadRmApi");
         dup2(STDERR_FILENO, STDOUT_FILENO);  // where the test looks
-        native("JniSetJniDebugMode", {1});
-        native("JniIgnoreSignals", {1});
+        callNative("JniSetJniDebugMode", {1});
+        callNative("JniIgnoreSignals", {1});
         for (const int signal : {SIGTERM, SIGALRM, SIGTERM, SIGALRM})
             raise(signal);
-        native("JniIgnoreSignals", {0});
+        callNative("JniIgnoreSignals", {0});
         raise(SIGINT);
         awaitTheEnd();
     };
@@ -139,15 +139,15 @@ TEST_F(LifeCycle, IgnoredSignalsAndAlarmsAreSurvived)
 TEST_F(LifeCycle, ALoginIsCheckedAgainstTheAccount)
 {
     addAccount("webuser", "-G vtmuser", "s3cret");
-    ASSERT_EQ(native("JniLoadRmApi"), 0);
-    native("JniSetJniDebugMode", {1});
+    ASSERT_EQ(callNative("JniLoadRmApi"), 0);
+    callNative("JniSetJniDebugMode", {1});
     testing::internal::CaptureStdout();
-    EXPECT_EQ(native("JniWeblaunchLogin", {"webuser", "s3cret"}), 0);
+    EXPECT_EQ(callNative("JniWeblaunchLogin", {"webuser", "s3cret"}), 0);
     const std::string traces = testing::internal::GetCapturedStdout();
-    native("JniSetJniDebugMode", {0});
+    callNative("JniSetJniDebugMode", {0});
     EXPECT_EQ(traces, " JNI: Java_RmApiJni_JniWeblaunchPassword()\n");
 
-    EXPECT_NE(native("JniWeblaunchLogin", {"webuser", "wrong"}), 0);
-    EXPECT_EQ(native("JniWeblaunchLogin", {"webuser", ""}), 165);
-    EXPECT_EQ(native("JniWeblaunchLogin", {"webuser", nullptr}), 1003);
+    EXPECT_NE(callNative("JniWeblaunchLogin", {"webuser", "wrong"}), 0);
+    EXPECT_EQ(callNative("JniWeblaunchLogin", {"webuser", ""}), 165);
+    EXPECT_EQ(callNative("JniWeblaunchLogin", {"webuser", nullptr}), 1003);
 }

@@ -3,8 +3,8 @@
 
 #include "RmLuns.h"
 #include "jni/luns/tests/LunTest.h"
-#include "platform/testing/CtTest.h"
 #include "rmapi/adapters/boards/EntryList.h"
+#include "simulation/testing/CtTest.h"
 
 using testing::ElementsAre;
 
@@ -22,9 +22,9 @@ protected:
 
 TEST_F(LunMasks, MaskedOnAnotherHostAndSeenByTheRefresh)
 {
-    choose(false, {"set 0 lun-0-maskable 0"});
+    selectPort(false, {"set 0 lun-0-maskable 0"});
     const auto mask = [&](int scope, int level, int lun, bool masked) {
-        return native("JniSetLunMasking", {host, name, target, scope, level, lun, masked});
+        return callNative("JniSetLunMasking", {host, name, target, scope, level, lun, masked});
     };
     const auto heldThere = [&](uint32_t selector) {
         const auto list = makeEntryList(&RM_LUN_LIST::count, 6);
@@ -35,9 +35,10 @@ TEST_F(LunMasks, MaskedOnAnotherHostAndSeenByTheRefresh)
         return text;
     };
     const auto unmasked = [&](int level, int selector) {
-        const Java value = make("GenericInt");
-        EXPECT_EQ(native("JniGetLunUnmaskOverride", {host, name, level == 1 ? target : Java(), level, selector, value}),
-                  0);
+        const Java value = createObject("GenericInt");
+        EXPECT_EQ(
+            callNative("JniGetLunUnmaskOverride", {host, name, level == 1 ? target : Java(), level, selector, value}),
+            0);
         return value["value"].number();
     };
     const auto told = [](bool stored, bool inForce) { return JavaList{JavaList{stored, 1}, JavaList{inForce, 2}}; };
@@ -46,21 +47,22 @@ TEST_F(LunMasks, MaskedOnAnotherHostAndSeenByTheRefresh)
     EXPECT_EQ(heldThere(0) + heldThere(1),
               "-m----"
               "------");
-    const Java luns = listed(target);
-    EXPECT_EQ(luns[1].calls("setMasked"), told(false, true));
-    EXPECT_THAT(each(luns, "maskable"), ElementsAre(0, 1, 1, 1, 1, 1));
+    const Java luns = readLunList(target);
+    EXPECT_EQ(luns[1].recordedCalls("setMasked"), told(false, true));
+    EXPECT_THAT(collectNumbers(luns, "maskable"), ElementsAre(0, 1, 1, 1, 1, 1));
 
     EXPECT_EQ(mask(STORED, OF_TARGET, 0, true), 0);
     EXPECT_EQ(mask(STORED, OF_LUN, 2, false), 0);
     EXPECT_EQ(heldThere(1), "mm-mmm");
-    const JavaList held = {make("LunInfo").set("fcpLun", luns[5]["fcpLun"]), make("LunInfo").set("fcpLun", target)};
-    EXPECT_EQ(native("JniGetLunMaskList", {host, name, target, held}), 0);
-    EXPECT_EQ(held[0].calls("setMasked"), told(true, false));
-    EXPECT_EQ(held[1].calls("setMasked"), told(false, false)) << "in no list";
+    const JavaList held = {createObject("LunInfo").set("fcpLun", luns[5]["fcpLun"]),
+                           createObject("LunInfo").set("fcpLun", target)};
+    EXPECT_EQ(callNative("JniGetLunMaskList", {host, name, target, held}), 0);
+    EXPECT_EQ(held[0].recordedCalls("setMasked"), told(true, false));
+    EXPECT_EQ(held[1].recordedCalls("setMasked"), told(false, false)) << "in no list";
     EXPECT_THAT((Numbers{unmasked(1, 1), unmasked(1, 0), unmasked(0, 1)}), ElementsAre(0, 1, 1));
 
     const auto begin = std::chrono::steady_clock::now();
-    EXPECT_EQ(native("JniRescanLuns", {host, name, target}), 0);
+    EXPECT_EQ(callNative("JniRescanLuns", {host, name, target}), 0);
     EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
     EXPECT_EQ(heldThere(0), "mm-mmm");
 
@@ -71,47 +73,47 @@ TEST_F(LunMasks, MaskedOnAnotherHostAndSeenByTheRefresh)
     EXPECT_EQ(mask(STORED, OF_PORT, 0, true), 0);
     EXPECT_EQ(unmasked(2, 1), 0);
 
-    agent->tell("refuse 1e2 ff 0 1b");
+    agent->sendOrder("refuse 1e2 ff 0 1b");
     EXPECT_NE(mask(IN_FORCE, OF_LUN, 2, true), 0);
-    agent->tell("normal");
-    const Java last = sweepCalls([&] { return mask(IN_FORCE, OF_LUN, 2, true); },
-                                 [&](const std::string& call, const Java& result) {
-                                     EXPECT_EQ(result, 1002) << call;
-                                     EXPECT_THAT(agent->received(), testing::IsEmpty()) << call;
-                                 });
+    agent->sendOrder("normal");
+    const Java last = runWithEachCallFailing([&] { return mask(IN_FORCE, OF_LUN, 2, true); },
+                                             [&](const std::string& call, const Java& result) {
+                                                 EXPECT_EQ(result, 1002) << call;
+                                                 EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty()) << call;
+                                             });
     EXPECT_EQ(last, 0);
 }
 
 TEST_F(LunMasks, AnOldDriverGetsNoTimeForItsRescan)
 {
-    choose(false);
-    agent->tell(acceptWith("180", "00000000 00000002"));
-    agent->tell("refuse 1e5 ff 0 1b");
+    selectPort(false);
+    agent->sendOrder(formatAcceptOrder("180", "00000000 00000002"));
+    agent->sendOrder("refuse 1e5 ff 0 1b");
     const auto begin = std::chrono::steady_clock::now();
     for (int i = 0; i < 5; ++i)  // so that a busy machine is not taken for the pause
-        EXPECT_EQ(native("JniRescanLuns", {host, name, target}), 27);
+        EXPECT_EQ(callNative("JniRescanLuns", {host, name, target}), 27);
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5 * 3));
 }
 
 TEST_F(LunMasks, NoRescanFollowsAGetterThatHasThrown)
 {
-    choose(false);
-    agent->tell(acceptWith("180", "00000000 00000002"));  // a driver that is not waited for
-    const Java last = sweepCalls(
+    selectPort(false);
+    agent->sendOrder(formatAcceptOrder("180", "00000000 00000002"));  // a driver that is not waited for
+    const Java last = runWithEachCallFailing(
         [&] {
-            return native("JniRescanLuns", {host, name, target});
+            return callNative("JniRescanLuns", {host, name, target});
         },
         [&](const std::string& call, const Java& result) {
             EXPECT_EQ(result, 1002) << call;
-            EXPECT_THAT(agent->received(), testing::IsEmpty()) << call;
+            EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty()) << call;
         });
     EXPECT_EQ(last, 0);
 }
 
 TEST_F(LunMasks, ThisHostRefreshesNoMasks)
 {
-    choose(true);
-    const Java lun = make("LunInfo");
-    EXPECT_EQ(native("JniGetLunMaskList", {host, name, target, JavaList{lun}}), 2);
-    EXPECT_EQ(lun.arguments("setMasked"), nullptr);
+    selectPort(true);
+    const Java lun = createObject("LunInfo");
+    EXPECT_EQ(callNative("JniGetLunMaskList", {host, name, target, JavaList{lun}}), 2);
+    EXPECT_EQ(lun.lastArguments("setMasked"), nullptr);
 }

@@ -9,9 +9,9 @@
 #include "RmLuns.h"
 #include "RmParams.h"
 #include "RmScsi.h"
-#include "platform/adapters/Targets.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/Java.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/Java.h"
 
 using sim::FrontEnd;
 
@@ -21,16 +21,17 @@ namespace {
 struct Site {
     explicit Site(int64_t count) : target{{0x50, 0x2A, 0x5A, 0x5A, 1, 0, uint8_t(count >> 8), uint8_t(count)}}
     {
-        [[maybe_unused]] static const sim::Java loaded = (FrontEnd::startUnchecked(), FrontEnd::native("JniLoadRmApi"));
+        [[maybe_unused]] static const sim::Java loaded =
+            (FrontEnd::startUncheckedVm(), FrontEnd::callNative("JniLoadRmApi"));
         std::vector<sim::Lun> luns(count, {.blockSize = 512, .blocks = 1000});
         for (uint32_t number = 0; sim::Lun & lun : luns)
             lun.number = number++;
         sim::Target added{};
         memcpy(added.wwpn, target.wwn, sizeof added.wwpn);
-        sim::addTarget(*sim::Store::get()->byBoard(1), added, luns);
+        sim::addTarget(*sim::Store::get()->findPortByBoard(1), added, luns);
     }
 
-    const HBA_NAME host = {}, port = sim::nameOf(*sim::Store::get()->byBoard(1)), target;
+    const HBA_NAME host = {}, port = sim::wwpnOf(*sim::Store::get()->findPortByBoard(1)), target;
 };
 
 void clear(JNIEnv* env, const sim::Java& list)
@@ -44,8 +45,8 @@ void clear(JNIEnv* env, const sim::Java& list)
 void lunList(benchmark::State& state)
 {
     const Site at(state.range());
-    const sim::Java host = FrontEnd::make("Wwn", {at.host}), port = FrontEnd::make("Wwn", {at.port}),
-                    target = FrontEnd::make("Wwn", {at.target}), list = FrontEnd::make("ArrayList");
+    const sim::Java host = FrontEnd::createObject("Wwn", {at.host}), port = FrontEnd::createObject("Wwn", {at.port}),
+                    target = FrontEnd::createObject("Wwn", {at.target}), list = FrontEnd::createObject("ArrayList");
     JNIEnv* env = FrontEnd::environment();
     const jclass bridge = env->FindClass("RmApiJni");
     const jobject instance = env->AllocObject(bridge);
@@ -86,7 +87,7 @@ BENCHMARK(bareManagementCalls)->Arg(100)->Arg(2000);
 void bareJavaCalls(benchmark::State& state)
 {
     const Site at(state.range());
-    const sim::Java name = FrontEnd::make("Wwn", {at.port}), list = FrontEnd::make("ArrayList");
+    const sim::Java name = FrontEnd::createObject("Wwn", {at.port}), list = FrontEnd::createObject("ArrayList");
     JNIEnv* env = FrontEnd::environment();
     for (auto _ : state) {
         clear(env, list);

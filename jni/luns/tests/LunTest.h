@@ -3,13 +3,13 @@
 
 #include <gmock/gmock.h>
 
-#include "platform/adapters/Targets.h"
-#include "platform/testing/JavaTest.h"
-#include "platform/testing/Processes.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/testing/JavaTest.h"
+#include "simulation/testing/Processes.h"
+#include "simulation/testing/TestAgent.h"
 
 constexpr HBA_NAME VIRTUAL_PORT = {{0x2F, 0, 0, 0, 0, 0, 0, 1}};
-constexpr HBA_NAME ITS_TARGET = {{0x50, 0x2A, 0x5A, 0x50, 0, 1, 0, 1}};
+constexpr HBA_NAME VIRTUAL_PORT_TARGET = {{0x50, 0x2A, 0x5A, 0x50, 0, 1, 0, 1}};
 constexpr char ADD_VIRTUAL_PORT[] = "add-virtual-port 0 2f:00:00:00:00:00:00:01";
 
 using Numbers = std::vector<int64_t>;
@@ -19,40 +19,40 @@ protected:
     explicit LunTest(const std::string& network) : m_otherHost(network + "=10.71.0.2") {}
 
     // Chooses the port of a kind, here or on another host, and runs adapterctl there with each of the changes.
-    void choose(bool isHere, const std::vector<std::string>& changes = {}, uint16_t kind = 0xE200)
+    void selectPort(bool isLocal, const std::vector<std::string>& changes = {}, uint16_t kind = 0xE200)
     {
         std::string setup;
         for (const std::string& change : changes) {
             setup += "adapterctl " + change + " >/dev/null\n";
-            EXPECT_TRUE(!isHere || adapterctl(change + " >/dev/null") == 0) << change;
+            EXPECT_TRUE(!isLocal || adapterctl(change + " >/dev/null") == 0) << change;
         }
-        name = nameOf(port(kind));
+        name = wwpnOf(port(kind));
         target = loadLe<HBA_NAME>(sim::targets(port(kind))[0].wwpn);
         largeTarget = loadLe<HBA_NAME>(sim::targets(port(kind))[1].wwpn);
-        if (!isHere) {
+        if (!isLocal) {
             host = agent.emplace(m_otherHost, setup, "luns_2.scn").host();
             name.wwn[5] = 0x20;
         }
     }
 
-    Java listed(HBA_NAME of, int status = 0) const
+    Java readLunList(HBA_NAME of, int status = 0) const
     {
-        const Java luns = make("ArrayList");
-        EXPECT_EQ(native("JniGetLunList", {host, name, of, luns}), status);
+        const Java luns = createObject("ArrayList");
+        EXPECT_EQ(callNative("JniGetLunList", {host, name, of, luns}), status);
         return luns;
     }
-    Java listedThroughVirtualPort(HBA_NAME of) const
+    Java readVirtualPortLunList(HBA_NAME of) const
     {
-        const Java luns = make("ArrayList");
-        EXPECT_EQ(native("JniGetVpLunList", {host, name, VIRTUAL_PORT, of, luns}), 0);
+        const Java luns = createObject("ArrayList");
+        EXPECT_EQ(callNative("JniGetVpLunList", {host, name, VIRTUAL_PORT, of, luns}), 0);
         return luns;
     }
-    Java described(const Java& lun) const
+    Java readLunInfo(const Java& lun) const
     {
-        EXPECT_EQ(native("JniGetLunAttributes", {host, name, target, lun, false}), 0);
-        return lun.arguments("SetLunInfo");
+        EXPECT_EQ(callNative("JniGetLunAttributes", {host, name, target, lun, false}), 0);
+        return lun.lastArguments("SetLunInfo");
     }
-    static Numbers each(const Java& luns, const char* value)
+    static Numbers collectNumbers(const Java& luns, const char* value)
     {
         Numbers numbers;
         for (const Java& lun : luns.elements())
@@ -60,7 +60,7 @@ protected:
         return numbers;
     }
 
-    HBA_NAME host = HERE, name{}, target{}, largeTarget{};
+    HBA_NAME host = LOCAL_HOST, name{}, target{}, largeTarget{};
     std::optional<sim::TestAgent> agent;
 
 private:

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "RmBoot.h"
-#include "platform/testing/JavaTest.h"
+#include "simulation/testing/JavaTest.h"
 
 enum Kind { X86, EFI, OPEN_BOOT };
 constexpr HBA_NAME FIRST = {{0x50, 1, 2, 3, 4, 5, 6, 7}}, LAST = {{0x51, 9, 10, 11, 12, 13, 14, 15}};
@@ -17,9 +17,9 @@ using Rows = std::vector<Row>;
 
 class Boot : public LoadedJavaTest {
 protected:
-    static Java paramsOf(const Rows& rows)
+    static Java createParams(const Rows& rows)
     {
-        const Java params = make("BootParams");
+        const Java params = createObject("BootParams");
         for (const Row& row : rows)
             params[row.setting].set("value", row.value);
         return params;
@@ -29,17 +29,20 @@ protected:
         params["bootDevices"][place].set("targetWwpn", wwpn).set("targetDid", did).set("lun", lun);
     }
 
-    Java write(const Java& params, int kind) const { return native("JniSetBootParams", {HERE, name, params, kind}); }
+    Java write(const Java& params, int kind) const
+    {
+        return callNative("JniSetBootParams", {LOCAL_HOST, name, params, kind});
+    }
     Java read(int kind, const char* which = "JniGetBootParams") const
     {
-        const Java params = make("BootParams");
-        EXPECT_EQ(native(which, {HERE, name, params, kind}), 0);
+        const Java params = createObject("BootParams");
+        EXPECT_EQ(callNative(which, {LOCAL_HOST, name, params, kind}), 0);
         return params;
     }
-    Java isConfigured(int kind) const { return native("JniIsBootTypeConfigured", {HERE, name, kind}); }
+    Java isConfigured(int kind) const { return callNative("JniIsBootTypeConfigured", {LOCAL_HOST, name, kind}); }
 
     // The library and the front end show what was written.
-    static void expectShown(const Java& params, const Rows& rows)
+    static void expectReported(const Java& params, const Rows& rows)
     {
         EXPECT_EQ(params["configured"], true);
         for (const auto& [setting, value, entry] : rows) {
@@ -47,38 +50,38 @@ protected:
             const Java holder = params[setting];
             EXPECT_EQ(entry.Value, value);
             if (std::string_view(setting).ends_with("Enabled"))
-                EXPECT_EQ(holder.arguments("setBootParamBoolean"), (JavaList{value, entry.Default}));
+                EXPECT_EQ(holder.lastArguments("setBootParamBoolean"), (JavaList{value, entry.Default}));
             else
-                EXPECT_EQ(holder.arguments("setBootParam"), (JavaList{value, entry.Default, entry.Max, entry.Min}));
+                EXPECT_EQ(holder.lastArguments("setBootParam"), (JavaList{value, entry.Default, entry.Max, entry.Min}));
         }
     }
 
     // With two NVMe devices, and all that the front end does not carry.
-    RM_BOOT_PARAMS_EFI_V2 installNvme() const
+    RM_BOOT_PARAMS_EFI_V2 writeNvmeDevices() const
     {
-        RM_BOOT_PARAMS_EFI_V2 v2 = heldNvme();
+        RM_BOOT_PARAMS_EFI_V2 v2 = readNvmeParams();
         v2.Nvme = {{'N', 'V', 'M', 'E'}, 2, 1};
         v2.Nvme.BootDevices[0] = {FIRST, LAST, 0x01020304, 0x0506, 7, "nqn.host", "nqn.2014-08.org:first", {8}, 9};
         v2.Nvme.BootDevices[7] = {LAST, FIRST, 0x11121314, 0x1516, 23, "nqn.other", "nqn.last_one", {24}, 25};
         v2.Nvme.NvmeObjectRegionEndSig = 0xABCD;
         v2.Efi.MaxLunsPerTarget.Value = 256;
         v2.Efi.BootDevices[7] = {.TargetWwpn = FIRST, .Lun = 0x22};
-        EXPECT_EQ(RM_SetBootParamsEFI_V2(HERE, name, &v2), 0u);
-        return heldNvme();
+        EXPECT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, name, &v2), 0u);
+        return readNvmeParams();
     }
-    RM_BOOT_PARAMS_EFI_V2 heldNvme() const
+    RM_BOOT_PARAMS_EFI_V2 readNvmeParams() const
     {
         RM_BOOT_PARAMS_EFI_V2 v2{};
-        EXPECT_EQ(RM_GetBootParamsEFI_V2(HERE, name, &v2), 0u);
+        EXPECT_EQ(RM_GetBootParamsEFI_V2(LOCAL_HOST, name, &v2), 0u);
         return v2;
     }
-    Java writeNvme(const Java& params) const { return native("JniSetBootParamsV2", {HERE, name, params, 0}); }
+    Java writeNvme(const Java& params) const { return callNative("JniSetBootParamsV2", {LOCAL_HOST, name, params, 0}); }
 
-    const HBA_NAME withLoop = nameOf(port(0xF100));  // newer ones lack some settings
-    HBA_NAME name = nameOf(port(0xF400));
+    const HBA_NAME loopPort = wwpnOf(port(0xF100));  // newer ones lack some settings
+    HBA_NAME name = wwpnOf(port(0xF400));
 };
 
-bool same(const auto& one, const auto& other)
+bool haveSameBytes(const auto& one, const auto& other)
 {
     return memcmp(&one, &other, sizeof one) == 0;
 }

@@ -1,6 +1,6 @@
 // run: simhost
 #include "jni/maintenance/tests/BootTest.h"
-#include "platform/testing/JavaWrites.h"
+#include "simulation/testing/JavaWrites.h"
 
 using BootFailures = Boot;
 
@@ -16,11 +16,11 @@ TEST_F(BootFailures, WhateverFails)
             RM_BOOT_PARAMS_EFI efi{};
             RM_BOOT_PARAMS_OB ob{};
             if (kind == X86)
-                return RM_GetBootParamsX86(HERE, name, &x86), x86.PlogiRetryTimer.Value;
+                return RM_GetBootParamsX86(LOCAL_HOST, name, &x86), x86.PlogiRetryTimer.Value;
             if (kind == EFI)
-                return RM_GetBootParamsEFI(HERE, name, &efi), efi.PlogiRetryTimer.Value;
-            return RM_GetBootParamsOB(HERE, name, &ob), ob.PlogiRetryTimer.Value;
+                return RM_GetBootParamsEFI(LOCAL_HOST, name, &efi), efi.PlogiRetryTimer.Value;
+            return RM_GetBootParamsOB(LOCAL_HOST, name, &ob), ob.PlogiRetryTimer.Value;
         };
-        sim::sweepWrite({.write = [&] { return write(params, kind); }, .isDone = [&] { return timer() == 2; }});
+        sim::testWriteFailures({.write = [&] { return write(params, kind); }, .isDone = [&] { return timer() == 2; }});
     }
 }

@@ -1,13 +1,13 @@
 // run: simhost --net jni-boot=10.94.0.1
 #include "RmServices.h"
 #include "jni/maintenance/tests/BootTest.h"
-#include "platform/testing/ConvergedTest.h"
-#include "platform/testing/JavaWrites.h"
+#include "simulation/testing/ConvergedTest.h"
+#include "simulation/testing/JavaWrites.h"
 
 // Each switch is on in a pattern of rounds of its own.
 TEST_F(Boot, X86)
 {
-    name = withLoop;
+    name = loopPort;
     EXPECT_EQ(isConfigured(X86), false);
     for (const int round : {0, 1, 2}) {
         const auto on = [&](int pattern) { return pattern >> round & 1; };
@@ -26,15 +26,15 @@ TEST_F(Boot, X86)
             {"plogiRetryTimer", 3, x86.PlogiRetryTimer},
             {"defaultAlpa", 0xE8, x86.DefaultAlpa},
         };
-        const Java params = paramsOf(rows);
+        const Java params = createParams(rows);
         setDevice(params, 0, FIRST, 0x0A0BEF, 0x11);
         setDevice(params, 7, LAST, 0x0C0DE4, 0xFE);
         ASSERT_EQ(write(params, X86), 0);
-        ASSERT_EQ(RM_GetBootParamsX86(HERE, name, &x86), 0u);
+        ASSERT_EQ(RM_GetBootParamsX86(LOCAL_HOST, name, &x86), 0u);
         const Java shown = read(X86);
-        expectShown(shown, rows);
-        EXPECT_TRUE(same(x86.BootDevices[7], RM_BOOT_DEVICE_X86{LAST, 0x0C0DE4, 0xFE}));
-        EXPECT_EQ(shown["bootDevices"][0].arguments("setBootDeviceParamsX86"), (JavaList{FIRST, 0x0A0BEF, 0x11}));
+        expectReported(shown, rows);
+        EXPECT_TRUE(haveSameBytes(x86.BootDevices[7], RM_BOOT_DEVICE_X86{LAST, 0x0C0DE4, 0xFE}));
+        EXPECT_EQ(shown["bootDevices"][0].lastArguments("setBootDeviceParamsX86"), (JavaList{FIRST, 0x0A0BEF, 0x11}));
     }
     EXPECT_EQ(isConfigured(X86), true);
     EXPECT_EQ(isConfigured(OPEN_BOOT), false);
@@ -42,7 +42,7 @@ TEST_F(Boot, X86)
 
 TEST_F(Boot, Efi)
 {
-    name = withLoop;
+    name = loopPort;
     const Java unconfigured = read(EFI)["maxLunsPerTarget"];
     EXPECT_EQ((JavaList{unconfigured["value"], unconfigured["defaultValue"]}), (JavaList{256, 256}));
     for (const int round : {0, 1}) {
@@ -59,16 +59,17 @@ TEST_F(Boot, Efi)
             {"plogiRetryTimer", 3, efi.PlogiRetryTimer},
             {"resetDelayTimer", 0x7B, efi.ResetDelayTimer},
         };
-        const Java params = paramsOf(rows);
+        const Java params = createParams(rows);
         setDevice(params, 7, LAST, 0x0102E0, 0x01FF);
         ASSERT_EQ(write(params, EFI), 0);
-        ASSERT_EQ(RM_GetBootParamsEFI(HERE, name, &efi), 0u);
+        ASSERT_EQ(RM_GetBootParamsEFI(LOCAL_HOST, name, &efi), 0u);
         efi.MaxLunsPerTarget.Default = 256;
         for (const Java& shown : {read(EFI), read(EFI, "JniGetBootParamsV2")}) {
-            expectShown(shown, rows);
-            EXPECT_EQ(shown["bootDevices"][7].arguments("setBootDeviceParamsEfi"), (JavaList{LAST, 0x0102E0, 0x01FF}));
+            expectReported(shown, rows);
+            EXPECT_EQ(shown["bootDevices"][7].lastArguments("setBootDeviceParamsEfi"),
+                      (JavaList{LAST, 0x0102E0, 0x01FF}));
         }
-        EXPECT_TRUE(same(efi.BootDevices[7], RM_BOOT_DEVICE_EFI{LAST, 0x0102E0, 0, 0x01FF}));
+        EXPECT_TRUE(haveSameBytes(efi.BootDevices[7], RM_BOOT_DEVICE_EFI{LAST, 0x0102E0, 0, 0x01FF}));
     }
 }
 
@@ -78,13 +79,13 @@ TEST_F(Boot, TheFabricAssignsTheLunOfNewerAdapters)
     for (const int enabled : {1, 0}) {
         params["fablEnabled"].set("value", enabled);
         ASSERT_EQ(write(params, EFI), 0);
-        expectShown(read(EFI), {{"fablEnabled", enabled, heldNvme().Efi.FABLEnabled}});
+        expectReported(read(EFI), {{"fablEnabled", enabled, readNvmeParams().Efi.FABLEnabled}});
     }
 }
 
 TEST_F(Boot, OpenBootHasOneDevice)
 {
-    name = withLoop;
+    name = loopPort;
     const std::vector<uint8_t> lun = {0xA1, 0xA2, 0xA3, 0xA4, 0xA5, 0xA6, 0xA7, 0xA8};
     for (const int round : {0, 1}) {
         RM_BOOT_PARAMS_OB ob{};
@@ -97,27 +98,27 @@ TEST_F(Boot, OpenBootHasOneDevice)
             {"defaultAlpa", 0xE4, ob.DefaultAlpa},
             {"plogiRetryTimer", 2, ob.PlogiRetryTimer},
         };
-        const Java params = paramsOf(rows).set("bootDevices", JavaList{make("BootDeviceParams")});
+        const Java params = createParams(rows).set("bootDevices", JavaList{createObject("BootDeviceParams")});
         setDevice(params, 0, FIRST, 0x0A0BEF, 0x11);
         params["bootDevices"][0].set("eightByteLun", lun).set("targetId", 0x11170);
         ASSERT_EQ(write(params, OPEN_BOOT), 0);
-        ASSERT_EQ(RM_GetBootParamsOB(HERE, name, &ob), 0u);
+        ASSERT_EQ(RM_GetBootParamsOB(LOCAL_HOST, name, &ob), 0u);
         EXPECT_EQ((JavaList{ob.TargetWwpn, ob.TargetDid, ob.Lun, ob.EightByteLun[7], ob.TargetId}),
                   (JavaList{FIRST, 0x0A0BEF, 0x11, 0xA8, 0x1170}));
         const Java shown = read(OPEN_BOOT);
-        expectShown(shown, rows);
-        EXPECT_EQ(shown["bootDevices"][0].arguments("setBootDeviceParamsOpenBoot"),
+        expectReported(shown, rows);
+        EXPECT_EQ(shown["bootDevices"][0].lastArguments("setBootDeviceParamsOpenBoot"),
                   (JavaList{FIRST, 0x0A0BEF, 0x11, lun, 0x1170}));
-        EXPECT_EQ(shown["bootDevices"][1].arguments("setBootDeviceParamsOpenBoot"), nullptr);
+        EXPECT_EQ(shown["bootDevices"][1].lastArguments("setBootDeviceParamsOpenBoot"), nullptr);
     }
 }
 
 TEST_F(Boot, AnUnknownKindAsksNoAdapter)
 {
     const Java shown = read(3);
-    EXPECT_EQ(shown["linkSpeed"].arguments("setBootParam"), (JavaList{0, 0, 0, 0}));
-    EXPECT_EQ(shown["defaultAlpa"].arguments("setBootParam"), nullptr);
-    EXPECT_EQ(shown.arguments("setConfigured"), nullptr);
+    EXPECT_EQ(shown["linkSpeed"].lastArguments("setBootParam"), (JavaList{0, 0, 0, 0}));
+    EXPECT_EQ(shown["defaultAlpa"].lastArguments("setBootParam"), nullptr);
+    EXPECT_EQ(shown.lastArguments("setConfigured"), nullptr);
     EXPECT_EQ(write(shown, 3), 0);
     EXPECT_EQ(isConfigured(3), false);
     EXPECT_EQ(sim::callCount(-1), 0u);
@@ -126,26 +127,26 @@ TEST_F(Boot, AnUnknownKindAsksNoAdapter)
 TEST_F(Boot, Switches)
 {
     for (const bool enable : {false, true})
-        sim::sweepWrite({.prepare = [&] { RM_SetBootBiosState(HERE, name, !enable); },
-                         .write =
-                             [&] {
-                                 return native("JniSetBootBiosState", {HERE, name, enable});
-                             },
-                         .isDone = [&] { return heldNvme().Efi.AdapterBootEnabled.Value == enable; }});
+        sim::testWriteFailures({.prepare = [&] { RM_SetBootBiosState(LOCAL_HOST, name, !enable); },
+                                .write =
+                                    [&] {
+                                        return callNative("JniSetBootBiosState", {LOCAL_HOST, name, enable});
+                                    },
+                                .isDone = [&] { return readNvmeParams().Efi.AdapterBootEnabled.Value == enable; }});
 }
 
 TEST_F(Boot, FromTheNetwork)
 {
-    const sim::TestAgent& agent = freshConvergedAgent("jni-boot=10.94.0.2");
+    const sim::TestAgent& agent = resetConvergedAgent("jni-boot=10.94.0.2");
     const auto set = [&](int enable, const Java& method) {
-        return native("JniSetNetbootParams", {agent.host(), SECOND_NIC, enable, method});
+        return callNative("JniSetNetbootParams", {agent.host(), SECOND_NIC, enable, method});
     };
     const auto held = [&] {
         const std::string question = "property Bandcore1/NICPhysicalHBA1/NetworkBootConfiguration/NetworkBoot";
-        return agent.ask(question + "State") + " " + agent.ask(question + "Method");
+        return agent.query(question + "State") + " " + agent.query(question + "Method");
     };
-    const std::string request = sim::sweepRequest(agent, "12e", [&] { return set(2, "iBFT"); });
-    EXPECT_NE(hex(request).find("00000002" + hex("iBFT") + "00"), std::string::npos);
+    const std::string request = sim::testRequestFailures(agent, "12e", [&] { return set(2, "iBFT"); });
+    EXPECT_NE(formatHex(request).find("00000002" + formatHex("iBFT") + "00"), std::string::npos);
     EXPECT_EQ(held(), "Enabled PXE");
 
     EXPECT_EQ(set(0, "iBFT"), 0);

@@ -1,7 +1,7 @@
 // run: simhost --scenario fcoe_chip.scn --speed 10
 #include "RmChip.h"
-#include "platform/testing/JavaTest.h"
-#include "platform/testing/JavaWrites.h"
+#include "simulation/testing/JavaTest.h"
+#include "simulation/testing/JavaWrites.h"
 
 namespace {
 
@@ -13,8 +13,8 @@ class Chip : public LoadedJavaTest {
 protected:
     Java read(const char* which, const char* type) const
     {
-        const Java info = make(type);
-        EXPECT_EQ(native(which, {HERE, name, info, true}), 0);
+        const Java info = createObject(type);
+        EXPECT_EQ(callNative(which, {LOCAL_HOST, name, info, true}), 0);
         return info;
     }
     Java params() const { return read("JniGetZozoviParams", "CeeInfo"); }
@@ -23,17 +23,19 @@ protected:
 
     Java setGroups(const Bytes& shares) const
     {
-        return native("JniSetEtsPgParams",
-                      {HERE, name, make("FcoePgInfo").set("pgBitMap", BIT_MAPS).set("pgBandwidth", shares)});
+        return callNative(
+            "JniSetEtsPgParams",
+            {LOCAL_HOST, name, createObject("FcoePgInfo").set("pgBitMap", BIT_MAPS).set("pgBandwidth", shares)});
     }
     Java setFip(int mode) const
     {
-        const Java info = make("FcoeFipInfo").set("version", 1).set("fipMode", mode).set("fcMap", 0x0EFC77);
+        const Java info = createObject("FcoeFipInfo").set("version", 1).set("fipMode", mode).set("fcMap", 0x0EFC77);
         info.set("vlanId", 0x10345).set("supportedAddrMode", 3).set("preferredAddrMode", 1);
-        return native("JniSetFcoeFipsParams", {HERE, name, info.set("switchName", SWITCH).set("fabricName", FABRIC)});
+        return callNative("JniSetFcoeFipsParams",
+                          {LOCAL_HOST, name, info.set("switchName", SWITCH).set("fabricName", FABRIC)});
     }
 
-    const HBA_NAME name = nameOf(port(0xFE05));
+    const HBA_NAME name = wwpnOf(port(0xFE05));
 };
 
 }  // namespace
@@ -41,20 +43,21 @@ protected:
 TEST_F(Chip, EachParameterHasItsPlace)
 {
     for (const int parameter : {1, 2, 3, 4, 6})
-        ASSERT_EQ(native("JniSetZozoviParam", {HERE, name, parameter, 0x70 + parameter}), 0);
-    EXPECT_EQ(native("JniSetZozoviParam", {HERE, name, 7, 1}), 21);
-    EXPECT_EQ(params().arguments("SetCeeInfo"),
+        ASSERT_EQ(callNative("JniSetZozoviParam", {LOCAL_HOST, name, parameter, 0x70 + parameter}), 0);
+    EXPECT_EQ(callNative("JniSetZozoviParam", {LOCAL_HOST, name, 7, 1}), 21);
+    EXPECT_EQ(params().lastArguments("SetCeeInfo"),
               (JavaList{4, 1, 2, int{'a'}, 1, 0x21, 0x71, 0x20, 0x72, 5, 0x73, 0x31, 0x74}));
-    EXPECT_EQ(read("JniGetZozoviAddnlParams", "CeeAddnlInfo").arguments("SetAddnlCeeInfo"),
+    EXPECT_EQ(read("JniGetZozoviAddnlParams", "CeeAddnlInfo").lastArguments("SetAddnlCeeInfo"),
               (JavaList{1, 0x76, 0x80000000}));
-    EXPECT_EQ(native("JniGetZozoviParams", {HERE, nameOf(port(0xF100)), make("CeeInfo"), false}), 251);
+    EXPECT_EQ(callNative("JniGetZozoviParams", {LOCAL_HOST, wwpnOf(port(0xF100)), createObject("CeeInfo"), false}),
+              251);
 }
 
 TEST_F(Chip, GroupsAreReadBack)
 {
     ASSERT_EQ(setGroups(SHARES), 0);
     EXPECT_EQ(setGroups({50, 30, 30, 0, 0, 0, 0, 0}), 4);
-    EXPECT_EQ(groups().arguments("SetFcoePgGetInfo"),
+    EXPECT_EQ(groups().lastArguments("SetFcoePgGetInfo"),
               (JavaList{8, 1, 2, 3, Bytes{0x10, 0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17},
                         Bytes{1, 2, 0, 0, 0, 0, 0, 0}, Bytes{2, 3, 3, 0, 0, 0, 0, 0},
                         Bytes{0x18, 0xE7, 0, 0, 0, 0, 0, 0}, Bytes{60, 40, 0, 0, 0, 0, 0, 0}, BIT_MAPS, SHARES}));
@@ -64,23 +67,25 @@ TEST_F(Chip, FipIsReadBackInBothLayouts)
 {
     ASSERT_EQ(setFip(1), 0);
     RM_CHIP_FIP_PARAMS held{.version = 1};
-    ASSERT_EQ(RM_GetFcoeFipParams(HERE, name, &held), 0u);
+    ASSERT_EQ(RM_GetFcoeFipParams(LOCAL_HOST, name, &held), 0u);
     EXPECT_EQ((JavaList{held.on.SwitchName.wwn[0], held.on.supportedAddressing, held.on.VlanId}),
               (JavaList{1, 3, 0x345}));
-    EXPECT_EQ(fip().arguments("SetFcoeFipInfo"), (JavaList{1, 0, 0x345, 3, 1, 1, FABRIC, SWITCH}));
+    EXPECT_EQ(fip().lastArguments("SetFcoeFipInfo"), (JavaList{1, 0, 0x345, 3, 1, 1, FABRIC, SWITCH}));
     ASSERT_EQ(setFip(0), 0);
-    EXPECT_EQ(fip().arguments("SetFcoeFipInfo"), (JavaList{1, 0x0EFC77, 0x345, 0, 0, 0, ZEROS, ZEROS}));
+    EXPECT_EQ(fip().lastArguments("SetFcoeFipInfo"), (JavaList{1, 0x0EFC77, 0x345, 0, 0, 0, ZEROS, ZEROS}));
 }
 
 TEST_F(Chip, WhateverFails)
 {
-    sim::sweepWrite(
+    sim::testWriteFailures(
         {.write = [&] { return setGroups(SHARES); }, .isDone = [&] { return groups()["bytesAt40"] == SHARES; }});
     for (const int mode : {0, 1})
-        sim::sweepWrite({.write = [&] { return setFip(mode); }, .isDone = [&] { return fip()["vlanId"] == 0x345; }});
-    sim::sweepWrite({.write =
-                         [&] {
-                             return native("JniSetZozoviParam", {HERE, name, ZOZOVI_FCOE_PRIORITY, 77});
-                         },
-                     .isDone = [&] { return params()["defaultClassOfService"] == 77; }});
+        sim::testWriteFailures(
+            {.write = [&] { return setFip(mode); }, .isDone = [&] { return fip()["vlanId"] == 0x345; }});
+    sim::testWriteFailures(
+        {.write =
+             [&] {
+                 return callNative("JniSetZozoviParam", {LOCAL_HOST, name, ZOZOVI_FCOE_PRIORITY, 77});
+             },
+         .isDone = [&] { return params()["defaultClassOfService"] == 77; }});
 }

@@ -3,8 +3,8 @@
 
 #include "common/Settings.h"
 #include "jni/maintenance/tests/NamesTest.h"
-#include "platform/adapters/Names.h"
-#include "platform/adapters/Restart.h"
+#include "simulation/adapters/Names.h"
+#include "simulation/adapters/Restart.h"
 
 namespace {
 
@@ -15,20 +15,22 @@ protected:
     {
         char directory[256] = "";
         ASSERT_EQ(getOptDirPath(directory), 0u);
-        native("JniUnloadRmApi");
+        callNative("JniUnloadRmApi");
         std::filesystem::remove(std::string(directory) + "/logs/wwnmgmt.dat");
         store().reset();
-        ASSERT_EQ(native("JniLoadRmApi"), 0);
+        ASSERT_EQ(callNative("JniLoadRmApi"), 0);
     }
 
     static void sweep(const sim::Port& adapter, uint32_t kind)
     {
-        const Pair factory = running(adapter), changed{WWPN, WWNN};
+        const Pair factory = getRunningNames(adapter), changed{WWPN, WWNN};
         const auto next = [&] {
             const sim::NvParameters& names = sim::nextNames(adapter);
             return Pair{loadLe<HBA_NAME>(names.wwpn), loadLe<HBA_NAME>(names.wwnn)};
         };
-        const auto operation = [&] { return uint32_t(change(adapter, changed, kind | WWN_UNCHECKED)[0].number()); };
+        const auto operation = [&] {
+            return uint32_t(changeNames(adapter, changed, kind | WWN_UNCHECKED)[0].number());
+        };
         int failures = 0;
         const auto check = [&](const sim::Outcome& outcome) {
             EXPECT_EQ(sim::environmentOf(adapter), sim::AdapterState::Online);
@@ -40,11 +42,11 @@ protected:
             EXPECT_EQ(next(), changed);
             EXPECT_EQ(read(adapter, WWN_READ_PENDING)[0], WWPN);
         };
-        sim::sweep({.prepare = startAnew,
-                    .operation = operation,
-                    .check = check,
-                    .sampleAbove = 3,
-                    .only = [&](const sim::Call& call) { return call.board == adapter->board; }});
+        sim::testWithEachCallFailing({.prepare = startAnew,
+                                      .operation = operation,
+                                      .check = check,
+                                      .sampleAbove = 3,
+                                      .filter = [&](const sim::Call& call) { return call.board == adapter->board; }});
         EXPECT_GT(failures, 0);
     }
 };

@@ -13,14 +13,14 @@ TEST_F(NamesAfterReboot, AreThoseOfAChangeThatASignalDidNotCutOff)
 {
     constexpr int WRITE_NAMES = 0x03;
     const sim::Port& adapter = port(0xF100);
-    const Pair factory = running(adapter), changed{WWPN, WWNN}, none{};
-    sim::expectEndBySignal({.command = WRITE_NAMES, .delayMs = 1000}, [&] {
-        native("JniLoadRmApi");
-        change(adapter, changed, WWN_CHANGE_NON_VOLATILE);
+    const Pair factory = getRunningNames(adapter), changed{WWPN, WWNN}, none{};
+    sim::expectCleanExitOnSigterm({.command = WRITE_NAMES, .delayMs = 1000}, [&] {
+        callNative("JniLoadRmApi");
+        changeNames(adapter, changed, WWN_CHANGE_NON_VOLATILE);
     });
     sim::reboot(true);
 
-    ASSERT_EQ(native("JniLoadRmApi"), 0);
-    ASSERT_EQ(running(adapter), changed);
-    EXPECT_EQ(read(adapter, ALL), shown({changed, none, changed, changed, factory}, {0, 0, 0, 0, 0, 1, 0}));
+    ASSERT_EQ(callNative("JniLoadRmApi"), 0);
+    ASSERT_EQ(getRunningNames(adapter), changed);
+    EXPECT_EQ(read(adapter, ALL_NAMES), expectedInfo({changed, none, changed, changed, factory}, {0, 0, 0, 0, 0, 1, 0}));
 }

@@ -1,6 +1,6 @@
 // run: simhost --scenario old_and_new.scn --speed 4
-#include "platform/testing/JavaTest.h"
-#include "platform/testing/JavaWrites.h"
+#include "simulation/testing/JavaTest.h"
+#include "simulation/testing/JavaWrites.h"
 
 namespace {
 class Resets : public LoadedJavaTest {};
@@ -11,11 +11,11 @@ TEST_F(Resets, BringTheLinkUpWhateverFails)
 {
     for (const uint16_t kind : {0xF100, 0xE200}) {
         sim::Port& adapter = port(kind);
-        sim::sweepWrite({.prepare = [&] { store().reset(), sim::setLink(adapter, sim::LinkState::Down); },
-                         .write =
-                             [&] {
-                                 return native("JniResetHBA", {HERE, nameOf(adapter)});
-                             },
-                         .isDone = [&] { return adapter->link == sim::LinkState::Up; }});
+        sim::testWriteFailures({.prepare = [&] { store().reset(), sim::setLink(adapter, sim::LinkState::Down); },
+                                .write =
+                                    [&] {
+                                        return callNative("JniResetHBA", {LOCAL_HOST, wwpnOf(adapter)});
+                                    },
+                                .isDone = [&] { return adapter->link == sim::LinkState::Up; }});
     }
 }

@@ -6,11 +6,11 @@
 #include "RmAttributes.h"
 #include "RmFirmware.h"
 #include "common/AttributeList.h"
-#include "platform/images/Images.h"
-#include "platform/testing/AgentCalls.h"
-#include "platform/testing/JavaTest.h"
-#include "platform/testing/JavaWrites.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/images/Images.h"
+#include "simulation/testing/AgentSweep.h"
+#include "simulation/testing/JavaTest.h"
+#include "simulation/testing/JavaWrites.h"
+#include "simulation/testing/TestFolder.h"
 
 using testing::HasSubstr;
 
@@ -22,7 +22,7 @@ class Downloads : public LoadedJavaTest {
 protected:
     std::string imported(uint16_t family) const
     {
-        const std::string path = folder.write("new.grp", sim::image::grp(family, NEW));
+        const std::string path = folder.write("new.grp", sim::image::createGrpImage(family, NEW));
         EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
         return path;
     }
@@ -34,18 +34,18 @@ protected:
     }
     void update() const
     {
-        EXPECT_EQ(native("JniVerifyFirmware", {host, name, imported(0xF400)}), 194);
+        EXPECT_EQ(callNative("JniVerifyFirmware", {host, name, imported(0xF400)}), 194);
         const std::string path = imported(0xE200);
         for (const char* step : {"JniVerifyFirmware", "JniSendHBAFile", "JniPerformDownload"})
-            ASSERT_EQ(native(step, {host, name, path}), 0) << step;
+            ASSERT_EQ(callNative(step, {host, name, path}), 0) << step;
         EXPECT_NE(attribute(FirmwareVersion), NEW);
-        ASSERT_EQ(native("JniDownloadFirmware", {host, name, path}), 0);
-        ASSERT_EQ(native("JniResetHBA", {host, name}), 0);
+        ASSERT_EQ(callNative("JniDownloadFirmware", {host, name, path}), 0);
+        ASSERT_EQ(callNative("JniResetHBA", {host, name}), 0);
         EXPECT_EQ(attribute(FirmwareVersion), NEW);
     }
 
     const TestFolder folder;
-    HBA_NAME host = HERE, name = nameOf(port(0xE200));
+    HBA_NAME host = LOCAL_HOST, name = wwpnOf(port(0xE200));
 };
 
 }  // namespace
@@ -64,43 +64,43 @@ TEST_F(Downloads, APortOfAnotherHostRunsTheImage)
     update();
 
     const std::string path = imported(0xE200);
-    const auto send = [&] { return native("JniSendHBAFile", {host, name, path}); };
-    agent.tell("forget");
-    sweepCalls(send, [&](const std::string& call, const Java& result) {
+    const auto send = [&] { return callNative("JniSendHBAFile", {host, name, path}); };
+    agent.sendOrder("forget");
+    runWithEachCallFailing(send, [&](const std::string& call, const Java& result) {
         EXPECT_EQ(result, 1002) << call;
-        EXPECT_TRUE(agent.received().empty()) << call;
+        EXPECT_TRUE(agent.receivedRequests().empty()) << call;
     });
     sim::AgentCalls requests(agent);
-    sim::sweep({.prepare = [] {},
-                .operation = [&] { return uint32_t(send().number()); },
-                .check =
-                    [&](const sim::Outcome& outcome) {
-                        EXPECT_NE(outcome.status, 0u);
-                        EXPECT_EQ(send(), 0);
-                    },
-                .sources = {&requests},
-                .sampleAbove = 1});
+    sim::testWithEachCallFailing({.prepare = [] {},
+                                  .operation = [&] { return uint32_t(send().number()); },
+                                  .check =
+                                      [&](const sim::Outcome& outcome) {
+                                          EXPECT_NE(outcome.status, 0u);
+                                          EXPECT_EQ(send(), 0);
+                                      },
+                                  .sources = {&requests},
+                                  .sampleAbove = 1});
 }
 
 TEST_F(Downloads, WhateverFails)
 {
     const std::string path = imported(0xE200);
-    sim::sweepWrite({.write =
-                         [&] {
-                             return native("JniDownloadFirmware", {host, name, path});
-                         },
-                     .isDone = [&] { return attribute(FirmwareVersionOnFlash) == NEW; }});
+    sim::testWriteFailures({.write =
+                                [&] {
+                                    return callNative("JniDownloadFirmware", {host, name, path});
+                                },
+                            .isDone = [&] { return attribute(FirmwareVersionOnFlash) == NEW; }});
 }
 
 TEST_F(Downloads, ASignalLetsOneEnd)
 {
     constexpr int WRITE_OBJECT = 0x01AC;
     const std::string path = imported(0xE200);
-    sim::expectEndBySignal({.command = WRITE_OBJECT, .delayMs = 20'000}, [&] {
-        native("JniDownloadFirmware", {host, name, path});
+    sim::expectCleanExitOnSigterm({.command = WRITE_OBJECT, .delayMs = 20'000}, [&] {
+        callNative("JniDownloadFirmware", {host, name, path});
     });
     EXPECT_EQ(attribute(FirmwareVersionOnFlash), NEW);
-    EXPECT_EQ(native("JniResetHBA", {host, name}), 0);
+    EXPECT_EQ(callNative("JniResetHBA", {host, name}), 0);
     EXPECT_EQ(attribute(FirmwareVersion), NEW);
 }
 
@@ -108,9 +108,9 @@ TEST_F(Downloads, OneThatFailsTakesItsPauseTooAndIsTracedWithoutBrackets)
 {
     const auto begin = std::chrono::steady_clock::now();
     testing::internal::CaptureStdout();
-    native("JniSetJniDebugMode", {1});
-    EXPECT_NE(native("JniDownloadFirmware", {host, name, "nowhere.grp"}), 0);
-    native("JniSetJniDebugMode", {0});
+    callNative("JniSetJniDebugMode", {1});
+    EXPECT_NE(callNative("JniDownloadFirmware", {host, name, "nowhere.grp"}), 0);
+    callNative("JniSetJniDebugMode", {0});
     EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr(" JNI: Java_RmApiJni_JniDownloadFirmware\n"));
     EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
 }

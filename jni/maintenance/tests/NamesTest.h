@@ -4,19 +4,19 @@
 #include <thread>
 
 #include "RmNames.h"
-#include "platform/testing/JavaTest.h"
-#include "platform/testing/JavaWrites.h"
+#include "simulation/testing/JavaTest.h"
+#include "simulation/testing/JavaWrites.h"
 
 constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
 constexpr HBA_NAME OTHER_WWPN = {{0x50, 9, 8, 7, 6, 5, 4, 3}}, OTHER_WWNN = {{0x51, 9, 8, 7, 6, 5, 4, 3}};
-constexpr int ALL = 99;
+constexpr int ALL_NAMES = 99;
 
 class NamesTest : public LoadedJavaTest {
 protected:
     using Pair = std::pair<HBA_NAME, HBA_NAME>;
 
-    static Pair running(const sim::Port& port) { return {nameOf(port), loadLe<HBA_NAME>(port->wwnn)}; }
-    static JavaList shown(std::initializer_list<Pair> pairs, const JavaList& flagsAndStatus)
+    static Pair getRunningNames(const sim::Port& port) { return {wwpnOf(port), loadLe<HBA_NAME>(port->wwnn)}; }
+    static JavaList expectedInfo(std::initializer_list<Pair> pairs, const JavaList& flagsAndStatus)
     {
         JavaList all;
         for (const auto& [wwpn, wwnn] : pairs)
@@ -27,16 +27,17 @@ protected:
 
     static Java read(const sim::Port& port, int which)
     {
-        const Java info = make("WWNMgmtInfo");
-        EXPECT_EQ(native("JniReadWWN", {HERE, nameOf(port), info, which, true}), 0);
-        return info.arguments("setWWNMgmtReadInfo");
+        const Java info = createObject("WWNMgmtInfo");
+        EXPECT_EQ(callNative("JniReadWWN", {LOCAL_HOST, wwpnOf(port), info, which, true}), 0);
+        return info.lastArguments("setWWNMgmtReadInfo");
     }
     // The result, and the status that the front end was told.
-    static JavaList change(const sim::Port& port, const Pair& to, uint32_t kind)
+    static JavaList changeNames(const sim::Port& port, const Pair& to, uint32_t kind)
     {
-        const Java info = make("WWNMgmtInfo");
+        const Java info = createObject("WWNMgmtInfo");
         Java result;
-        while ((result = native("JniChangeWWN", {HERE, nameOf(port), to.first, to.second, info, kind, false})) == 97)
+        while ((result = callNative("JniChangeWWN",
+                                    {LOCAL_HOST, wwpnOf(port), to.first, to.second, info, kind, false})) == 97)
             std::this_thread::sleep_for(std::chrono::milliseconds(25));
         return {result, info["status"]};
     }

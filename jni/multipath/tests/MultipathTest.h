@@ -7,9 +7,9 @@
 #include "RmMultipath.h"
 #include "common/Bytes.h"
 #include "common/HexText.h"
-#include "platform/testing/JavaTest.h"
-#include "platform/testing/TestAgent.h"
 #include "rmapi/adapters/boards/EntryList.h"
+#include "simulation/testing/JavaTest.h"
+#include "simulation/testing/TestAgent.h"
 
 class MultipathTest : public LoadedJavaTest {
 protected:
@@ -19,17 +19,17 @@ protected:
     static constexpr HBA_NAME PORT{{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};
     static constexpr HBA_NAME TARGETS[] = {{{0x50, 0, 0, 0, 0, 0, 0, 0xA0}}, {{0x50, 0, 0, 0, 0, 0, 0, 0xB1}}};
 
-    explicit MultipathTest(const std::string& network) : agent(&startedOnce(network)), host(agent->host()) {}
+    explicit MultipathTest(const std::string& network) : agent(&getSharedAgent(network)), host(agent->host()) {}
 
     // The front end then has chosen that host.
-    void start(int type = 4)
+    void prepareHost(int type = 4)
     {
         m_type = type;
-        agent->tell("normal");
-        agent->tell("multipath " + std::to_string(type));
-        all = freePaths();
-        ASSERT_EQ(all.size(), 28u);
-        ASSERT_EQ(native("JniGetMpHostEnabled", {host, PORT}), type);
+        agent->sendOrder("normal");
+        agent->sendOrder("multipath " + std::to_string(type));
+        allPaths = freePaths();
+        ASSERT_EQ(allPaths.size(), 28u);
+        ASSERT_EQ(callNative("JniGetMpHostEnabled", {host, PORT}), type);
     }
 
     // The text of the path with this number.
@@ -44,41 +44,41 @@ protected:
     }
 
     // A native; each text is followed by its length.
-    struct Given {
-        Given(const std::string& text) : values{text, text.size()} {}
-        Given(const char* text) : Given(std::string(text)) {}
-        Given(const auto& value) : values(1, Java(value)) {}
+    struct NativeArgument {
+        NativeArgument(const std::string& text) : values{text, text.size()} {}
+        NativeArgument(const char* text) : NativeArgument(std::string(text)) {}
+        NativeArgument(const auto& value) : values(1, Java(value)) {}
         JavaList values;
     };
-    static Java call(const std::string& name, std::initializer_list<Given> given)
+    static Java callNative(const std::string& name, std::initializer_list<NativeArgument> given = {})
     {
         JavaList arguments;
-        for (const Given& each : given)
+        for (const NativeArgument& each : given)
             arguments.insert(arguments.end(), each.values.begin(), each.values.end());
-        return native(name, arguments);
+        return FrontEnd::callNative(name, arguments);
     }
-    Java viewTarget(int target, int lun, const Java& view = make("RendlowTemplate")) const
+    Java viewTarget(int target, int lun, const Java& view = createObject("RendlowTemplate")) const
     {
-        return call("JniGetTargetMpRouteInfo", {host, PORT, TARGETS[target], target, lun, 0, view, false});
+        return callNative("JniGetTargetMpRouteInfo", {host, PORT, TARGETS[target], target, lun, 0, view, false});
     }
 
     // ---- The other host
 
-    static EntryList<mplPathList> listOf(const mplIdentifier& owner, const Paths& paths)
+    static EntryList<mplPathList> createPathList(const mplIdentifier& owner, const Paths& paths)
     {
         auto list = makeEntryList(&mplPathList::pathCount, uint32_t(paths.size()));
         list->routeId = owner;
         std::ranges::copy(paths, list->entries);
         return list;
     }
-    EntryList<mplPathList> listOf(const mplIdentifier& owner, const Numbers& numbers) const
+    EntryList<mplPathList> createPathList(const mplIdentifier& owner, const Numbers& numbers) const
     {
         Paths paths;
         for (const uint32_t number : numbers)
-            paths.push_back(all.at(number));
-        return listOf(owner, paths);
+            paths.push_back(allPaths.at(number));
+        return createPathList(owner, paths);
     }
-    static mplIdentifier named(const std::string& name)
+    static mplIdentifier createIdentifier(const std::string& name)
     {
         mplIdentifier id{.idType = MPL_ID_TEXT};
         std::ranges::copy(name, id.value);
@@ -87,30 +87,30 @@ protected:
 
     void exportPaths(const Numbers& numbers) const
     {
-        EXPECT_EQ(RM_mplExportPaths(host, PORT, listOf({}, numbers).get()), 0u);
+        EXPECT_EQ(RM_mplExportPaths(host, PORT, createPathList({}, numbers).get()), 0u);
     }
-    void makeRoute(const std::string& name, const Numbers& numbers, uint32_t primary) const
+    void createRoute(const std::string& name, const Numbers& numbers, uint32_t primary) const
     {
         const mplRouteControl control{.controlType = MPL_CONTROL_ONE_PATH,
-                                      .primary = {all[primary].pathId, all[primary].validationId}};
-        EXPECT_EQ(RM_mplCreateRoute(host, PORT, listOf(named(name), numbers).get(), &control), 0u);
+                                      .primary = {allPaths[primary].pathId, allPaths[primary].validationId}};
+        EXPECT_EQ(RM_mplCreateRoute(host, PORT, createPathList(createIdentifier(name), numbers).get(), &control), 0u);
     }
     Paths read(decltype(RM_mplGetPathList)* get, const mplIdentifier& owner = {}) const
     {
-        const auto list = listOf(owner, Paths(28));
+        const auto list = createPathList(owner, Paths(28));
         EXPECT_EQ(get(host, PORT, list.get()), 0u);
         return {list->entries, list->entries + list->pathCount};
     }
     Paths freePaths() const { return read(RM_mplGetFreePathList); }
 
     // Lets the agent accept with these bytes behind the first word, in the order of the host's memory.
-    void answer(const std::string& opcode, std::string bytes) const
+    void setReply(const std::string& opcode, std::string bytes) const
     {
         for (auto word = bytes.begin(); word != bytes.end(); word += 4)
             std::reverse(word, word + 4);
         std::string head = "020000000a10200080020000";
         head.resize(2 * 108, '0');
-        agent->tell("answer " + opcode + " " + head + hexText(bytes.data(), bytes.size()));
+        agent->sendOrder("answer " + opcode + " " + head + hexText(bytes.data(), bytes.size()));
     }
     static std::string bytesOf(const auto&... records)
     {
@@ -119,10 +119,10 @@ protected:
 
     const sim::TestAgent* const agent;
     const HBA_NAME host;
-    Paths all;
+    Paths allPaths;
 
 private:
-    static const sim::TestAgent& startedOnce(const std::string& network)
+    static const sim::TestAgent& getSharedAgent(const std::string& network)
     {
         static const sim::TestAgent agent(network, "", "multipath.scn");
         return agent;

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "RmCna.h"
-#include "platform/testing/ConvergedTest.h"
-#include "platform/testing/JavaWrites.h"
+#include "simulation/testing/ConvergedTest.h"
+#include "simulation/testing/JavaWrites.h"
 
 using testing::HasSubstr;
 
@@ -12,14 +12,14 @@ namespace {
 
 class ConvergedSettings : public testing::Test, protected sim::FrontEnd {
 protected:
-    ConvergedSettings() { EXPECT_EQ(native("JniLoadRmApi"), 0); }
+    ConvergedSettings() { EXPECT_EQ(callNative("JniLoadRmApi"), 0); }
     ~ConvergedSettings() override
     {
-        native("JniUnloadRmApi");
-        EXPECT_EQ(takeComplaints(), "");
+        callNative("JniUnloadRmApi");
+        EXPECT_EQ(takeJniWarnings(), "");
     }
 
-    const sim::TestAgent& agent = freshConvergedAgent("jni-converged-ports=10.93.0.2");
+    const sim::TestAgent& agent = resetConvergedAgent("jni-converged-ports=10.93.0.2");
     const HBA_NAME host = agent.host();
     const TestFolder folder;
     const std::string tags = folder.write("tags.cfg", std::string(120, 't'));
@@ -29,7 +29,7 @@ protected:
 
 TEST_F(ConvergedSettings, EachReachesTheAgentOrFails)
 {
-    const Java number = make("GenericInt").set("value", 0x01000001);
+    const Java number = createObject("GenericInt").set("value", 0x01000001);
     const struct {
         const char *native, *opcode;
         JavaList arguments;
@@ -39,23 +39,27 @@ TEST_F(ConvergedSettings, EachReachesTheAgentOrFails)
         {"JniSetVnTagState", "457", {number}, "00000248 00000004 01000001"},
         {"JniSetSRIOVState", "457", {number}, "00000355 00000004 01000001"},
         {"JniSetVEPAState", "457", {number}, "00000361 00000004 01000001"},
-        {"JniSetConfPortSpeed", "457", {"8 Gbit/sec"}, "00000351 0000000b" + hex("8 Gbit/sec") + "00"},
-        {"JniSetVnTagInfo", "458", {tags}, hex("tags.cfg") + "00"},
-        {"JniSetPhyPortSpeedSettings", "12d", {"1Gb", 3, 5}, hex("1Gb") + std::string(250, '0') + "00000003 00000005"},
+        {"JniSetConfPortSpeed", "457", {"8 Gbit/sec"}, "00000351 0000000b" + formatHex("8 Gbit/sec") + "00"},
+        {"JniSetVnTagInfo", "458", {tags}, formatHex("tags.cfg") + "00"},
+        {"JniSetPhyPortSpeedSettings",
+         "12d",
+         {"1Gb", 3, 5},
+         formatHex("1Gb") + std::string(250, '0') + "00000003 00000005"},
         {"JniSetLinkReConfigInfo", "740", {5, true}, "00000005 00000001"},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.native);
         JavaList arguments{host, ROCE_NIC};
         arguments.insert(arguments.end(), row.arguments.begin(), row.arguments.end());
-        const std::string request = sim::sweepRequest(agent, row.opcode, [&] { return native(row.native, arguments); });
-        EXPECT_THAT(hex(request), HasSubstr(hex(bytes(row.sent))));
+        const std::string request =
+            sim::testRequestFailures(agent, row.opcode, [&] { return callNative(row.native, arguments); });
+        EXPECT_THAT(formatHex(request), HasSubstr(formatHex(parseHex(row.sent))));
     }
 }
 
 TEST_F(ConvergedSettings, TheAdapterHoldsWhatWasSet)
 {
-    const auto number = [](int value) { return make("GenericInt").set("value", value); };
+    const auto number = [](int value) { return createObject("GenericInt").set("value", value); };
     const std::string older = "Bandcore1/PortDiscoveryAndConfiguration0/", nic = "Bandcore3/NICPhysicalHBA0/";
     const struct {
         const char* native;
@@ -72,17 +76,17 @@ TEST_F(ConvergedSettings, TheAdapterHoldsWhatWasSet)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.native);
-        EXPECT_NE(agent.ask("property " + row.property), row.value);
-        EXPECT_EQ(native(row.native, row.arguments), 0);
-        EXPECT_EQ(agent.ask("property " + row.property), row.value);
+        EXPECT_NE(agent.query("property " + row.property), row.value);
+        EXPECT_EQ(callNative(row.native, row.arguments), 0);
+        EXPECT_EQ(agent.query("property " + row.property), row.value);
     }
-    EXPECT_EQ(agent.ask("file tags.cfg"), contentOf(tags));
-    EXPECT_EQ(native("JniSetConfPortSpeed", {host, FC_PORT, "8 Gbit/sec"}), 0);
-    EXPECT_EQ(native("JniSetPfcThrottle", {host, FCOE_FUNCTION, number(64)}), 21);
+    EXPECT_EQ(agent.query("file tags.cfg"), contentOf(tags));
+    EXPECT_EQ(callNative("JniSetConfPortSpeed", {host, FC_PORT, "8 Gbit/sec"}), 0);
+    EXPECT_EQ(callNative("JniSetPfcThrottle", {host, FCOE_FUNCTION, number(64)}), 21);
 
     const auto shown = [&](HBA_NAME port) {
-        const Java attributes = make("HbaPortAttributes");
-        EXPECT_EQ(native("JniGetAdapterPortAttributes", {host, port, attributes, false}), 0);
+        const Java attributes = createObject("HbaPortAttributes");
+        EXPECT_EQ(callNative("JniGetAdapterPortAttributes", {host, port, attributes, false}), 0);
         return attributes;
     };
     EXPECT_EQ(shown(FCOE_FUNCTION)["pfcThrottleState"], 37);
@@ -92,24 +96,24 @@ TEST_F(ConvergedSettings, TheAdapterHoldsWhatWasSet)
 
 TEST_F(ConvergedSettings, ALinkConfigurationIsChosenFromTheList)
 {
-    const Java list = make("LinkReconfigList");
-    ASSERT_EQ(native("JniSetLinkReConfigInfo", {host, ROCE_NIC, 5, false}), 0);
-    ASSERT_EQ(native("JniGetLinkReConfigInfo", {host, ROCE_NIC, list}), 0);
-    EXPECT_EQ(list.arguments("SetConfigList"), (JavaList{7, 5, 2}));
-    EXPECT_EQ(list.calls("AddLCEntry"), (JavaList{JavaList{5, "1 x 40 Gb", 0}, JavaList{7, "2 x 10 Gb", 1}}));
-    EXPECT_EQ(native("JniGetLinkReConfigInfo", {host, FIRST_NIC, list}), 251);
+    const Java list = createObject("LinkReconfigList");
+    ASSERT_EQ(callNative("JniSetLinkReConfigInfo", {host, ROCE_NIC, 5, false}), 0);
+    ASSERT_EQ(callNative("JniGetLinkReConfigInfo", {host, ROCE_NIC, list}), 0);
+    EXPECT_EQ(list.lastArguments("SetConfigList"), (JavaList{7, 5, 2}));
+    EXPECT_EQ(list.recordedCalls("AddLCEntry"), (JavaList{JavaList{5, "1 x 40 Gb", 0}, JavaList{7, "2 x 10 Gb", 1}}));
+    EXPECT_EQ(callNative("JniGetLinkReConfigInfo", {host, FIRST_NIC, list}), 251);
 }
 
 TEST_F(ConvergedSettings, TheLinkOfAVirtualFunctionBecomesAPortState)
 {
-    const Room list(&RM_VF_LIST::count, 3, &RM_VF_LIST::entries);
+    const SizedList list(&RM_VF_LIST::count, 3, &RM_VF_LIST::entries);
     ASSERT_EQ(RM_GetVirtualFunctionList(host, SRIOV_NIC, list), 0u);
     std::map<int, int64_t> states;
     for (const HBA_NAME& address : std::span(list->entries, list->count)) {
         RM_VF_PROPERTIES function{1};
         ASSERT_EQ(RM_GetVirtualFunctionProperties(host, SRIOV_NIC, address, &function), 0u);
-        const Java info = make("VFInfo");
-        ASSERT_EQ(native("JniGetVirtualFunctionProperties", {host, SRIOV_NIC, address, info}), 0);
+        const Java info = createObject("VFInfo");
+        ASSERT_EQ(callNative("JniGetVirtualFunctionProperties", {host, SRIOV_NIC, address, info}), 0);
         EXPECT_EQ(info["value"], function.vlanId);
         EXPECT_EQ(info["speed"], function.transmitRate);
         states[function.linkStatus] = info["portState"].number();

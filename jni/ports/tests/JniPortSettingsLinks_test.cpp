@@ -1,7 +1,7 @@
 // run: simhost --scenario trunks.scn
 #include "RmParams.h"
-#include "platform/testing/JavaTest.h"
-#include "platform/testing/JavaWrites.h"
+#include "simulation/testing/JavaTest.h"
+#include "simulation/testing/JavaWrites.h"
 
 namespace {
 
@@ -9,13 +9,13 @@ class Trunks : public LoadedJavaTest {
 protected:
     Java read() const
     {
-        const Java info = make("TrunkInfo");
-        EXPECT_EQ(native("JniGetTrunkInfo", {HERE, name, info}), 0);
+        const Java info = createObject("TrunkInfo");
+        EXPECT_EQ(callNative("JniGetTrunkInfo", {LOCAL_HOST, name, info}), 0);
         return info;
     }
-    Java setMode(int mode) const { return native("JniSetTrunkMode", {HERE, name, mode}); }
+    Java setMode(int mode) const { return callNative("JniSetTrunkMode", {LOCAL_HOST, name, mode}); }
 
-    const HBA_NAME name = nameOf(port(0xF400));
+    const HBA_NAME name = wwpnOf(port(0xF400));
 };
 
 }  // namespace
@@ -30,19 +30,19 @@ TEST_F(Trunks, AModeIsShownBeforeItIsInForce)
                         waiting["trunked"], waiting["portNames"][0]}),
               (JavaList{2, 4, 1, false, false, none}));
 
-    ASSERT_EQ(native("JniResetHBA", {HERE, name}), 0);
+    ASSERT_EQ(callNative("JniResetHBA", {LOCAL_HOST, name}), 0);
     const Java inForce = read(), trunks = inForce.call("getTrunkList");
     RM_TRUNK_INFO record{};
-    ASSERT_EQ(RM_GetTrunkInfo(HERE, name, &record), 0u);
+    ASSERT_EQ(RM_GetTrunkInfo(LOCAL_HOST, name, &record), 0u);
     EXPECT_EQ((JavaList{inForce["mode"], inForce["modesAgree"], inForce["trunked"]}), (JavaList{1, true, true}));
     EXPECT_EQ(inForce["portNames"].size(), 4);
     EXPECT_EQ(inForce["portNames"][1], (JavaList{2, 3, 255, 255}));
     ASSERT_EQ(trunks.size(), 2);
-    EXPECT_EQ(trunks[1].arguments("setTrunkEntry"), (JavaList{0, 0, 1, 1, 0, 0, 1, 1, record.trunks[1].speed}));
+    EXPECT_EQ(trunks[1].lastArguments("setTrunkEntry"), (JavaList{0, 0, 1, 1, 0, 0, 1, 1, record.trunks[1].speed}));
 }
 
 TEST_F(Trunks, WhateverFails)
 {
-    sim::sweepWrite({.write = [&] { return setMode(TRUNK_FOUR_LINKS); },
-                     .isDone = [&] { return read()["mode"] == TRUNK_FOUR_LINKS; }});
+    sim::testWriteFailures({.write = [&] { return setMode(TRUNK_FOUR_LINKS); },
+                            .isDone = [&] { return read()["mode"] == TRUNK_FOUR_LINKS; }});
 }

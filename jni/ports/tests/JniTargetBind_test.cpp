@@ -1,9 +1,9 @@
 // run: simhost --scenario storage.scn --net jni-bindings=10.92.0.1
 #include "RmBindings.h"
-#include "platform/adapters/Targets.h"
-#include "platform/testing/CtTest.h"
-#include "platform/testing/JavaTest.h"
-#include "platform/testing/JavaWrites.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/testing/CtTest.h"
+#include "simulation/testing/JavaTest.h"
+#include "simulation/testing/JavaWrites.h"
 
 namespace {
 
@@ -15,12 +15,12 @@ protected:
     void SetUp() override
     {
         LoadedJavaTest::SetUp();
-        RM_RemoveAllPersistentBindings(HERE, name);
+        RM_RemoveAllPersistentBindings(LOCAL_HOST, name);
     }
 
     static Java binding(int type = NODE_BY_WWPN, int number = 9)
     {
-        return make("TargetMapping")
+        return createObject("TargetMapping")
             .set("portWwnString", "20:01:aa:bb:cc:dd:ee:ff")
             .set("nodeWwnString", "50-02-03-04-05-06-07-08")
             .set("fcId", 0x010203)
@@ -30,8 +30,8 @@ protected:
     }
     Java listOf(const char* which) const
     {
-        const Java list = make("ArrayList");
-        EXPECT_EQ(native(which, {host, name, list, true}), 0);
+        const Java list = createObject("ArrayList");
+        EXPECT_EQ(callNative(which, {host, name, list, true}), 0);
         return list;
     }
     Java stored() const { return listOf("JniGetPersistentBindings"); }
@@ -43,10 +43,10 @@ protected:
     }
     Java bind(const Java& target, bool now) const
     {
-        return native("JniSetPersistentBinding", {host, name, target, now});
+        return callNative("JniSetPersistentBinding", {host, name, target, now});
     }
 
-    HBA_NAME host = HERE, name = nameOf(port(0xE200));
+    HBA_NAME host = LOCAL_HOST, name = wwpnOf(port(0xE200));
 };
 
 class BindingsThere : public Bindings {
@@ -54,7 +54,7 @@ protected:
     void SetUp() override
     {
         LoadedJavaTest::SetUp();
-        agent.tell("normal");
+        agent.sendOrder("normal");
         host = agent.host();
         name = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};
     }
@@ -77,19 +77,19 @@ TEST_F(Bindings, OneIsSetListedAndRemoved)
     EXPECT_EQ(running(), 1);
     const Java list = stored();
     ASSERT_EQ(list.size(), 2);
-    EXPECT_EQ(list[0].arguments("SetTargetMapping"),
+    EXPECT_EQ(list[0].lastArguments("SetTargetMapping"),
               (JavaList{WWNN, WWPN, 0, 9, 0, 0x010203, 0, "", 2, 0, 0, 0, 1, 1, 0}));
     EXPECT_EQ(list[1]["fcId"], 0x010203);
     EXPECT_NE(bind(binding(NODE_BY_WWNN), true), 0) << "the entry's own status: its number is taken";
     EXPECT_EQ(running(), 1);
 
     const Java first = list[0];
-    EXPECT_EQ(native("JniRemovePersistentBinding", {host, name, first}), 0);
-    EXPECT_EQ(first.arguments("setStatus"), JavaList{0});
-    EXPECT_EQ(native("JniRemovePersistentBinding", {host, name, first}), 0);
+    EXPECT_EQ(callNative("JniRemovePersistentBinding", {host, name, first}), 0);
+    EXPECT_EQ(first.lastArguments("setStatus"), JavaList{0});
+    EXPECT_EQ(callNative("JniRemovePersistentBinding", {host, name, first}), 0);
     EXPECT_NE(first["status"], 0) << "it is gone";
     EXPECT_EQ(stored().size(), 1);
-    EXPECT_EQ(native("JniRemoveAllPersistentBindings", {host, name}), 0);
+    EXPECT_EQ(callNative("JniRemoveAllPersistentBindings", {host, name}), 0);
     EXPECT_EQ(stored().size(), 0);
 }
 
@@ -100,7 +100,7 @@ TEST_F(Bindings, ATextThatIsNoNameCountsOnlyWhereTheBindingGoesByIt)
         SCOPED_TRACE(text);
         EXPECT_EQ(bind(binding(NODE_BY_WWPN).set("portWwnString", text), false), 4);
         EXPECT_EQ(bind(binding(NODE_BY_WWNN).set("nodeWwnString", text), false), 4);
-        EXPECT_EQ(native("JniRemovePersistentBinding", {host, name, binding().set("portWwnString", text)}), 4);
+        EXPECT_EQ(callNative("JniRemovePersistentBinding", {host, name, binding().set("portWwnString", text)}), 4);
         EXPECT_EQ(stored().size(), 0);
     }
     EXPECT_EQ(bind(binding(NODE_BY_WWNN).set("portWwnString", "none"), false), 0);
@@ -124,24 +124,24 @@ TEST_F(Bindings, TargetsComeWithTheirState)
 
     host = CIM_HOST;
     EXPECT_EQ(stored().size(), 0);
-    EXPECT_EQ(native("JniGetAutoBind", {CIM_HOST, name}), 2);
+    EXPECT_EQ(callNative("JniGetAutoBind", {CIM_HOST, name}), 2);
 }
 
 TEST_F(Bindings, KindsAndRangesAreTheLibrarys)
 {
-    const Java holder = make("BindingCapability");
-    ASSERT_EQ(native("JniGetBindingSupport", {host, name, BINDINGS_CURRENT, holder}), 0);
-    EXPECT_EQ(holder.arguments("SetBindingCapability"), (JavaList{1, 0, 0, 1, 0}));
-    EXPECT_EQ(native("JniGetBindingSupport", {host, name, BINDINGS_CONFIGURED, holder}), 2);
+    const Java holder = createObject("BindingCapability");
+    ASSERT_EQ(callNative("JniGetBindingSupport", {host, name, BINDINGS_CURRENT, holder}), 0);
+    EXPECT_EQ(holder.lastArguments("SetBindingCapability"), (JavaList{1, 0, 0, 1, 0}));
+    EXPECT_EQ(callNative("JniGetBindingSupport", {host, name, BINDINGS_CONFIGURED, holder}), 2);
 
     uint32_t can = 0;
-    ASSERT_EQ(RM_GetBindingCapability(HERE, name, &can), 0u);
-    ASSERT_EQ(native("JniGetBindingCapability", {host, name, holder}), 0);
-    EXPECT_EQ(holder.arguments("SetBindingCapability"),
+    ASSERT_EQ(RM_GetBindingCapability(LOCAL_HOST, name, &can), 0u);
+    ASSERT_EQ(callNative("JniGetBindingCapability", {host, name, holder}), 0);
+    EXPECT_EQ(holder.lastArguments("SetBindingCapability"),
               (JavaList{can >> 1 & 1, can >> 2 & 1, can & 1, can >> 12 & 1, can >> 13 & 1}));
-    ASSERT_EQ(native("JniGetRangeValues", {host, name, holder}), 0);
-    EXPECT_EQ(holder.arguments("SetScsiRanges"), (JavaList{0, 0, 0, 254, 0}));
-    EXPECT_EQ(native("JniGetAutoBind", {host, name}), 0);
+    ASSERT_EQ(callNative("JniGetRangeValues", {host, name, holder}), 0);
+    EXPECT_EQ(holder.lastArguments("SetScsiRanges"), (JavaList{0, 0, 0, 254, 0}));
+    EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), 0);
 }
 
 TEST_F(Bindings, WhateverFails)
@@ -155,13 +155,13 @@ TEST_F(Bindings, WhateverFails)
         } list;
         RM_SetPersistentBinding(host, name, BIND_STORED, reinterpret_cast<RM_BindingList*>(&list));
     };
-    sim::sweepWrite({clear, [&] { return bind(binding(), true); }, [&] { return !none() && running() == 1; }});
+    sim::testWriteFailures({clear, [&] { return bind(binding(), true); }, [&] { return !none() && running() == 1; }});
     const auto remove = [&] {
-        const Java target = binding(), result = native("JniRemovePersistentBinding", {host, name, target});
+        const Java target = binding(), result = callNative("JniRemovePersistentBinding", {host, name, target});
         return result == 0 ? target["status"] : result;
     };
-    sim::sweepWrite({fill, remove, none});
-    sim::sweepWrite({fill, [&] { return native("JniRemoveAllPersistentBindings", {host, name}); }, none});
+    sim::testWriteFailures({fill, remove, none});
+    sim::testWriteFailures({fill, [&] { return callNative("JniRemoveAllPersistentBindings", {host, name}); }, none});
 }
 
 TEST_F(BindingsThere, FortyTargetsTakeASecondCall)
@@ -174,10 +174,10 @@ TEST_F(BindingsThere, FortyTargetsTakeASecondCall)
 TEST_F(BindingsThere, ARefusalOfTheRunningDriverIs229)
 {
     ASSERT_EQ(bind(binding(NODE_BY_WWPN, 99), false), 0);
-    const std::string opcode = hex(agent.received().back().substr(8, 2));
-    ASSERT_EQ(native("JniRemoveAllPersistentBindings", {host, name}), 0);
-    agent.tell("refuse " + opcode + " ff 1 1");
-    agent.tell("after " + opcode + " 1");
+    const std::string opcode = formatHex(agent.receivedRequests().back().substr(8, 2));
+    ASSERT_EQ(callNative("JniRemoveAllPersistentBindings", {host, name}), 0);
+    agent.sendOrder("refuse " + opcode + " ff 1 1");
+    agent.sendOrder("after " + opcode + " 1");
     EXPECT_EQ(bind(binding(NODE_BY_WWPN, 99), true), 229);
     EXPECT_EQ(stored().size(), 1);
 }
@@ -191,24 +191,24 @@ TEST_F(BindingsThere, EachKindHasItsBit)
                                                          {"bindingConfigured", "00002000"}};
     for (const auto& [kind, sent] : kinds) {
         const auto write = [&] {
-            return native("JniSetBindingSupport", {host, name, make("BindingCapability").set(kind, true)});
+            return callNative("JniSetBindingSupport", {host, name, createObject("BindingCapability").set(kind, true)});
         };
-        EXPECT_EQ(hex(sim::sweepRequest(agent, "177", write).substr(104 + 8, 4)), sent);
+        EXPECT_EQ(formatHex(sim::testRequestFailures(agent, "177", write).substr(104 + 8, 4)), sent);
     }
 }
 
 TEST_F(BindingsThere, AutomaticBindingHasThreeStates)
 {
     for (const auto& [state, shown] : {std::pair{"3", 1}, {"7", 0}, {"1", 2}, {"0", 2}}) {
-        agent.tell(acceptWith("17a", std::string("000000c9 0000000") + state));
-        EXPECT_EQ(native("JniGetAutoBind", {host, name}), shown) << state;
+        agent.sendOrder(formatAcceptOrder("17a", std::string("000000c9 0000000") + state));
+        EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), shown) << state;
     }
-    agent.tell("normal");
-    agent.tell("refuse 17a ff 1 1");
-    EXPECT_EQ(native("JniGetAutoBind", {host, name}), 0);
+    agent.sendOrder("normal");
+    agent.sendOrder("refuse 17a ff 1 1");
+    EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), 0);
 
     for (const auto& [enable, sent] : {std::pair{1, "00000003"}, {2, "00000000"}}) {
-        const auto write = [&] { return native("JniSetAutoBind", {host, name, enable}); };
-        EXPECT_EQ(hex(sim::sweepRequest(agent, "17b", write).substr(104 + 8, 4)), sent);
+        const auto write = [&] { return callNative("JniSetAutoBind", {host, name, enable}); };
+        EXPECT_EQ(formatHex(sim::testRequestFailures(agent, "17b", write).substr(104 + 8, 4)), sent);
     }
 }

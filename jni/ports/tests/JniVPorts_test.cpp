@@ -3,8 +3,8 @@
 #include <thread>
 
 #include "RmVirtualPorts.h"
-#include "platform/testing/JavaTest.h"
-#include "platform/testing/JavaWrites.h"
+#include "simulation/testing/JavaTest.h"
+#include "simulation/testing/JavaWrites.h"
 
 namespace {
 
@@ -14,27 +14,27 @@ class Vports : public LoadedJavaTest {
 protected:
     static Java order(bool isGenerated, const std::string& text = "guest")
     {
-        return make("VportCreateInfo")
+        return createObject("VportCreateInfo")
             .set("autoCreate", isGenerated)
             .set("vportWwpn", WWPN)
             .set("vportWwnn", WWNN)
             .set("vportName", text);
     }
-    Java create(const Java& info) const { return native("JniCreateVport", {HERE, name, info}); }
+    Java create(const Java& info) const { return callNative("JniCreateVport", {LOCAL_HOST, name, info}); }
     bool has(HBA_NAME virtualPort) const
     {
         RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION};
-        return RM_VPGetAttributes(HERE, name, virtualPort, &record) == RM_STATUS_OK;
+        return RM_VPGetAttributes(LOCAL_HOST, name, virtualPort, &record) == RM_STATUS_OK;
     }
     Java count() const
     {
-        const Java holder = make("GenericInt");
-        EXPECT_EQ(native("JniGetVportCount", {HERE, name, holder}), 0);
+        const Java holder = createObject("GenericInt");
+        EXPECT_EQ(callNative("JniGetVportCount", {LOCAL_HOST, name, holder}), 0);
         return holder["value"];
     }
 
     sim::Port& adapter = port(0xF400);
-    const HBA_NAME name = nameOf(adapter);
+    const HBA_NAME name = wwpnOf(adapter);
 };
 
 }  // namespace
@@ -43,23 +43,23 @@ TEST_F(Vports, AreCreatedBothWaysCountedReadAndDeleted)
 {
     const Java given = order(false, std::string(120, 'n')), generated = order(true);
     HBA_NAME nextWwpn, nextWwnn;
-    ASSERT_EQ(RM_VPAutoGenGetNext(HERE, name, &nextWwpn, &nextWwnn), 0u);
+    ASSERT_EQ(RM_VPAutoGenGetNext(LOCAL_HOST, name, &nextWwpn, &nextWwnn), 0u);
     ASSERT_EQ(create(given), 0);
     ASSERT_EQ(create(generated), 0);
-    EXPECT_EQ(given.arguments("setVportCreateInfo"), (JavaList{WWPN, WWNN, 1, 1, 1, 1, 1, 1, 1, 1}));
-    EXPECT_EQ(generated.arguments("setVportCreateInfo"), (JavaList{nextWwpn, nextWwnn, 1, 1, 1, 1, 1, 1, 1, 1}));
+    EXPECT_EQ(given.lastArguments("setVportCreateInfo"), (JavaList{WWPN, WWNN, 1, 1, 1, 1, 1, 1, 1, 1}));
+    EXPECT_EQ(generated.lastArguments("setVportCreateInfo"), (JavaList{nextWwpn, nextWwnn, 1, 1, 1, 1, 1, 1, 1, 1}));
     EXPECT_EQ(count(), 2);
 
-    const Java info = make("VportInfo");
-    ASSERT_EQ(native("JniGetVportInfo", {HERE, name, WWPN, info}), 0);
-    EXPECT_EQ(info.arguments("SetVportInfo"), (JavaList{0x14151617, std::string(99, 'n'), true}));
+    const Java info = createObject("VportInfo");
+    ASSERT_EQ(callNative("JniGetVportInfo", {LOCAL_HOST, name, WWPN, info}), 0);
+    EXPECT_EQ(info.lastArguments("SetVportInfo"), (JavaList{0x14151617, std::string(99, 'n'), true}));
 
     const Java again = order(false);
     EXPECT_EQ(create(again), 237);
-    EXPECT_EQ(again.arguments("setVportCreateInfo"), (JavaList{WWPN, WWNN, 0, 0, 0, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(again.lastArguments("setVportCreateInfo"), (JavaList{WWPN, WWNN, 0, 0, 0, 0, 0, 0, 0, 0}));
 
-    EXPECT_EQ(native("JniDeleteVport", {HERE, name, WWPN}), 0);
-    EXPECT_EQ(native("JniGetVportInfo", {HERE, name, WWPN, info}), 126);
+    EXPECT_EQ(callNative("JniDeleteVport", {LOCAL_HOST, name, WWPN}), 0);
+    EXPECT_EQ(callNative("JniGetVportInfo", {LOCAL_HOST, name, WWPN, info}), 126);
     EXPECT_TRUE(has(nextWwpn));
     EXPECT_EQ(count(), 1);
 }
@@ -71,9 +71,9 @@ TEST_F(Vports, TheChecklistBeginsWithTheAdapter)
         adapter.changeSetting("npiv-lacks", std::to_string(1 << bits[place]));
         JavaList expected{1, 1, 1, 1, 1, 1, 1, 1, 0, 0};
         expected[place] = 0;
-        const Java attributes = make("HbaAttributes");
-        ASSERT_EQ(native("JniGetNpivSupport", {HERE, name, attributes}), 0);
-        EXPECT_EQ(attributes.arguments("SetNpivSupport"), expected);
+        const Java attributes = createObject("HbaAttributes");
+        ASSERT_EQ(callNative("JniGetNpivSupport", {LOCAL_HOST, name, attributes}), 0);
+        EXPECT_EQ(attributes.lastArguments("SetNpivSupport"), expected);
     }
 }
 
@@ -82,7 +82,7 @@ TEST_F(Vports, OneThatFailedStaysOnlyWhenTheFabricCouldTakeIt)
     constexpr char FAILED[] = "3", LOGGING_IN[] = "7";
     adapter.changeSetting("virtual-port-state", FAILED);
     EXPECT_EQ(create(order(false)), 241);
-    EXPECT_EQ(native("JniDeleteVport", {HERE, name, WWPN}), 0);
+    EXPECT_EQ(callNative("JniDeleteVport", {LOCAL_HOST, name, WWPN}), 0);
 
     adapter.changeSetting("virtual-port-login-reads", "1000");
     for (const int lacking : {0x40, 0x80}) {
@@ -111,15 +111,16 @@ TEST_F(Vports, NoneIsMadeWhoseNameCouldNotBeTold)
 TEST_F(Vports, WhateverFails)
 {
     for (const bool isGenerated : {false, true})
-        sim::sweepWrite({.write = [&] { return create(order(isGenerated)); }, .isDone = [&] { return count() == 1; }});
-    sim::sweepWrite({.prepare =
-                         [&] {
-                             RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION, .wwpn = WWPN, .wwnn = WWNN};
-                             RM_VPCreate(HERE, name, &record, "");
-                         },
-                     .write =
-                         [&] {
-                             return native("JniDeleteVport", {HERE, name, WWPN});
-                         },
-                     .isDone = [&] { return !has(WWPN); }});
+        sim::testWriteFailures(
+            {.write = [&] { return create(order(isGenerated)); }, .isDone = [&] { return count() == 1; }});
+    sim::testWriteFailures({.prepare =
+                                [&] {
+                                    RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION, .wwpn = WWPN, .wwnn = WWNN};
+                                    RM_VPCreate(LOCAL_HOST, name, &record, "");
+                                },
+                            .write =
+                                [&] {
+                                    return callNative("JniDeleteVport", {LOCAL_HOST, name, WWPN});
+                                },
+                            .isDone = [&] { return !has(WWPN); }});
 }

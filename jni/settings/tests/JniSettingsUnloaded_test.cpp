@@ -16,12 +16,12 @@ TEST_F(Unloaded, TheWorkingDirectoryIsNotTheInstallDirectory)
 {
     constexpr char CREDENTIALS[] = "didadod.so";
     ASSERT_EQ(chdir("/tmp"), 0);
-    const auto before = directoryEntries(".");
-    const Java given = make("CIMHostCredentials", {40000, "user", "word", "root/other"});
-    EXPECT_EQ(native("JniSaveDiscoveryCIMCredentials", {given}), 200);
-    EXPECT_EQ(native("JniSetDiscoverySettings", {make("DiscoverySettings").set("CIMHostCredentials", given)}), 200);
-    EXPECT_EQ(directoryEntries("."), before);
+    const auto before = listDirectory(".");
+    const Java given = createObject("CIMHostCredentials", {40000, "user", "word", "root/other"});
+    EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {given}), 200);
+    EXPECT_EQ(callNative("JniSetDiscoverySettings", {createObject("DiscoverySettings").set("CIMHostCredentials", given)}), 200);
+    EXPECT_EQ(listDirectory("."), before);
 
     replaceFile(CREDENTIALS, "username:planted\n");
-    EXPECT_EQ(native("JniGetDiscoveryCIMCredentials").call("getUserName"), "rero");
+    EXPECT_EQ(callNative("JniGetDiscoveryCIMCredentials").call("getUserName"), "rero");
 }

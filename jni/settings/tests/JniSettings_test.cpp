@@ -20,7 +20,7 @@ protected:
 
     static Java options()
     {
-        return make("RMOptions")
+        return createObject("RMOptions")
             .set("groupByHostNameOption", false)
             .set("groupByFabricAddressOption", true)
             .set("localHBAsOnlyOption", false)
@@ -34,19 +34,19 @@ protected:
     }
     static Java storedOptions()
     {
-        const Java holder = make("RMOptions");
-        EXPECT_EQ(native("JniGetRMOptions", {holder}), 0);
-        return holder.arguments("SetRMOptions");
+        const Java holder = createObject("RMOptions");
+        EXPECT_EQ(callNative("JniGetRMOptions", {holder}), 0);
+        return holder.lastArguments("SetRMOptions");
     }
 
     static Java portWith(const std::string& alias, const char* name = "10:00:00:00:00:00:00:01")
     {
-        return make("PortInfo").set("wwpnString", name).set("hbaAlias", alias);
+        return createObject("PortInfo").set("wwpnString", name).set("hbaAlias", alias);
     }
 
     static Java credentials(const std::string& user, const std::string& password)
     {
-        return make("CIMHostCredentials", {40000, user, password, "root/other"});
+        return createObject("CIMHostCredentials", {40000, user, password, "root/other"});
     }
     static Java valuesOf(const Java& credentials)
     {
@@ -55,11 +55,11 @@ protected:
             values.push_back(credentials.call(getter));
         return values;
     }
-    static Java storedCredentials() { return valuesOf(native("JniGetDiscoveryCIMCredentials")); }
+    static Java storedCredentials() { return valuesOf(callNative("JniGetDiscoveryCIMCredentials")); }
 
     static Java discovery(bool atBoot, const Java& credentials)
     {
-        return make("DiscoverySettings")
+        return createObject("DiscoverySettings")
             .set("serverStartedAtBoot", atBoot)
             .set("refreshRate", 60)
             .set("refreshRateOOB", 120)
@@ -96,31 +96,31 @@ TEST_F(FrontEndSettings, OptionsBeginWithTheirDefaultsAndAreRewrittenWhole)
 
 TEST_F(FrontEndSettings, TheContextIsOneLine)
 {
-    EXPECT_EQ(native("JniGetDirezeContext"), "");
-    EXPECT_EQ(native("JniSaveDirezeContext", {"first\nsecond"}), 0);
-    EXPECT_EQ(native("JniGetDirezeContext"), "first\n");
-    EXPECT_EQ(native("JniSaveDirezeContext", {std::string(300, 'x')}), 0);
+    EXPECT_EQ(callNative("JniGetDirezeContext"), "");
+    EXPECT_EQ(callNative("JniSaveDirezeContext", {"first\nsecond"}), 0);
+    EXPECT_EQ(callNative("JniGetDirezeContext"), "first\n");
+    EXPECT_EQ(callNative("JniSaveDirezeContext", {std::string(300, 'x')}), 0);
     EXPECT_EQ(contentOf(CONTEXT), std::string(255, 'x'));
-    EXPECT_EQ(native("JniGetDirezeContext"), std::string(255, 'x'));
+    EXPECT_EQ(callNative("JniGetDirezeContext"), std::string(255, 'x'));
 
-    EXPECT_EQ(native("JniGetAdapterSet"), "");
+    EXPECT_EQ(callNative("JniGetAdapterSet"), "");
     replaceKeyValue(MAIN_SETTINGS_FILE, "AdapterSet", "FC");
-    EXPECT_EQ(native("JniGetAdapterSet"), "FC");
+    EXPECT_EQ(callNative("JniGetAdapterSet"), "FC");
 }
 
 TEST_F(FrontEndSettings, EachPortHasItsAlias)
 {
     const Java read = portWith("");
-    EXPECT_EQ(native("JniReadHbaAlias", {read}), 178);
-    EXPECT_EQ(native("JniWriteHbaAlias", {portWith("db-host", "10:00:00:00:00:00:00:02")}), 0);
-    EXPECT_EQ(native("JniReadHbaAlias", {read}), 186);
+    EXPECT_EQ(callNative("JniReadHbaAlias", {read}), 178);
+    EXPECT_EQ(callNative("JniWriteHbaAlias", {portWith("db-host", "10:00:00:00:00:00:00:02")}), 0);
+    EXPECT_EQ(callNative("JniReadHbaAlias", {read}), 186);
     expectNoChangeWhenJavaThrows("JniWriteHbaAlias", portWith("old"), {ALIASES});
-    EXPECT_EQ(native("JniWriteHbaAlias", {portWith(std::string(60, '='))}), 0);
-    EXPECT_EQ(native("JniWriteHbaAlias", {portWith("a\n10:00:00:00:00:00:00:02=taken")}), 200);
+    EXPECT_EQ(callNative("JniWriteHbaAlias", {portWith(std::string(60, '='))}), 0);
+    EXPECT_EQ(callNative("JniWriteHbaAlias", {portWith("a\n10:00:00:00:00:00:00:02=taken")}), 200);
     EXPECT_EQ(contentOf(ALIASES),
               "10:00:00:00:00:00:00:02=db-host\n10:00:00:00:00:00:00:01=" + std::string(47, '=') + "\n");
-    EXPECT_EQ(native("JniReadHbaAlias", {read}), 0);
-    EXPECT_EQ(read.arguments("setHbaAlias")[0], std::string(47, '='));
+    EXPECT_EQ(callNative("JniReadHbaAlias", {read}), 0);
+    EXPECT_EQ(read.lastArguments("setHbaAlias")[0], std::string(47, '='));
 }
 
 TEST_F(FrontEndSettings, CredentialsAreStoredMaskedAndComeBackWhole)
@@ -129,26 +129,26 @@ TEST_F(FrontEndSettings, CredentialsAreStoredMaskedAndComeBackWhole)
     EXPECT_EQ(storedCredentials(), defaults);
 
     const std::string user(70, 'u'), password = "s3cret" + std::string(57, '!');
-    native("JniSetJniDebugMode", {1});
+    callNative("JniSetJniDebugMode", {1});
     testing::internal::CaptureStdout();
     expectNoChangeWhenJavaThrows("JniSaveDiscoveryCIMCredentials", credentials(user, password), {CREDENTIALS});
     EXPECT_EQ(storedCredentials(), Java(JavaList{40000, user.substr(0, 63), password, "root/other"}));
     const std::string traces = testing::internal::GetCapturedStdout();
-    native("JniSetJniDebugMode", {0});
+    callNative("JniSetJniDebugMode", {0});
     EXPECT_THAT(traces, testing::HasSubstr(" JNI: key: password\n"));
     EXPECT_THAT(traces + contentOf(CREDENTIALS), testing::Not(testing::HasSubstr("s3cret")));
 
     const std::string before = contentOf(CREDENTIALS);
-    EXPECT_EQ(native("JniSaveDiscoveryCIMCredentials", {nullptr}), 1003);
-    EXPECT_EQ(native("JniSaveDiscoveryCIMCredentials", {make("CIMHostCredentials", {1, "a", "b", "c\nd"})}), 200);
+    EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {nullptr}), 1003);
+    EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {createObject("CIMHostCredentials", {1, "a", "b", "c\nd"})}), 200);
     EXPECT_EQ(contentOf(CREDENTIALS), before);
-    EXPECT_EQ(valuesOf(native("JniGetDefaultCIMCredentials")), defaults);
+    EXPECT_EQ(valuesOf(callNative("JniGetDefaultCIMCredentials")), defaults);
 
     const std::string keys = contentOf(SECRET_SETTINGS_FILE);
     replaceFile(SECRET_SETTINGS_FILE, keys + "DefaultCimUser:admin\nDefaultCimPassword:other\n");
     replaceFile(CREDENTIALS, "username:mine\n");
     EXPECT_EQ(storedCredentials(), Java(JavaList{5989, "mine", "other", "root/dovove"}));
-    EXPECT_EQ(native("JniGetDefaultCIMCredentials").call("getUserName"), "admin");
+    EXPECT_EQ(callNative("JniGetDefaultCIMCredentials").call("getUserName"), "admin");
     replaceFile(SECRET_SETTINGS_FILE, keys);
 }
 
@@ -159,7 +159,7 @@ TEST_F(FrontEndSettings, WhatAnotherUserPutsInThePlaceOfTheCredentialsIsNotRead)
     ASSERT_EQ(symlink("/tmp/private", CREDENTIALS), 0);
     ASSERT_EQ(lchown(CREDENTIALS, 65534, 65534), 0);
     EXPECT_EQ(storedCredentials(), defaults);
-    EXPECT_EQ(native("JniSaveDiscoveryCIMCredentials", {credentials("a", "b")}), 200);
+    EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {credentials("a", "b")}), 200);
     EXPECT_EQ(contentOf("/tmp/private"), "username:root-only\n");
 
     unlink(CREDENTIALS);
@@ -180,14 +180,14 @@ TEST_F(FrontEndSettings, AFullDiskLosesNothing)
         {"JniSaveDiscoveryCIMCredentials", CREDENTIALS, credentials("a", "b"), credentials("c", "d")},
         {"JniSetDiscoverySettings", DISC_SETTINGS_FILE, discovery(true, nullptr), discovery(false, nullptr)},
     };
-    ASSERT_EQ(native("JniSetDiscoverySettings", {discovery(true, nullptr)}), 0);
+    ASSERT_EQ(callNative("JniSetDiscoverySettings", {discovery(true, nullptr)}), 0);
     while (valueOf(DISC_SETTINGS_FILE, "DISC_INTERVAL") != "60" ||
            valueOf(DISC_SETTINGS_FILE, "OOB_DISC_INTERVAL") != "120")  // the daemon stores them
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     for (const auto& row : rows) {
-        ASSERT_EQ(native(row.native, {row.first}), 0);
+        ASSERT_EQ(callNative(row.native, {row.first}), 0);
         const std::string before = contentOf(row.file);
-        const Java result = (FullDisk(), native(row.native, {row.second}));
+        const Java result = (FullDisk(), callNative(row.native, {row.second}));
         EXPECT_EQ(result, 200) << row.native;
         EXPECT_EQ(contentOf(row.file), before) << row.native;
     }
@@ -196,17 +196,17 @@ TEST_F(FrontEndSettings, AFullDiskLosesNothing)
 TEST_F(FrontEndSettings, DiscoveryStartsAtBootOrNot)
 {
     const auto stored = [] {
-        const Java holder = make("DiscoverySettings");
-        EXPECT_EQ(native("JniGetDiscoverySettings", {holder}), 0);
-        return holder.arguments("SetDiscoverySettings");
+        const Java holder = createObject("DiscoverySettings");
+        EXPECT_EQ(callNative("JniGetDiscoverySettings", {holder}), 0);
+        return holder.lastArguments("SetDiscoverySettings");
     };
     expectNoChangeWhenJavaThrows("JniSetDiscoverySettings", discovery(true, credentials("user", "word")),
                                  {DISC_SETTINGS_FILE, CREDENTIALS});
-    EXPECT_THAT(takeStarted(), testing::HasSubstr("systemctl -q enable varezuderozuv.service\n"));
+    EXPECT_THAT(takeStartedScripts(), testing::HasSubstr("systemctl -q enable varezuderozuv.service\n"));
     EXPECT_EQ(valueOf(DISC_SETTINGS_FILE, "AUTOSTART"), "true");
 
-    EXPECT_EQ(native("JniSetDiscoverySettings", {discovery(false, nullptr)}), 0);
-    EXPECT_THAT(takeStarted(), testing::HasSubstr("systemctl -q disable varezuderozuv.service\n"));
+    EXPECT_EQ(callNative("JniSetDiscoverySettings", {discovery(false, nullptr)}), 0);
+    EXPECT_THAT(takeStartedScripts(), testing::HasSubstr("systemctl -q disable varezuderozuv.service\n"));
     EXPECT_EQ(stored()[0], false);
     EXPECT_EQ(valuesOf(stored()[4]), Java(JavaList{40000, "user", "word", "root/other"}));
     replaceKeyValue(DISC_SETTINGS_FILE, "AUTOSTART", "TRUE");
@@ -215,10 +215,10 @@ TEST_F(FrontEndSettings, DiscoveryStartsAtBootOrNot)
 
 TEST_F(FrontEndSettings, TheTimesOfDiscoveryGoThroughTheCachedList)
 {
-    ASSERT_EQ(native("JniSetDiscoverySettings", {discovery(true, nullptr)}), 0);
-    const Java holder = make("DiscoverySettings");
-    ASSERT_EQ(native("JniGetDiscoverySettings", {holder}), 0);
-    const Java stored = holder.arguments("SetDiscoverySettings");
+    ASSERT_EQ(callNative("JniSetDiscoverySettings", {discovery(true, nullptr)}), 0);
+    const Java holder = createObject("DiscoverySettings");
+    ASSERT_EQ(callNative("JniGetDiscoverySettings", {holder}), 0);
+    const Java stored = holder.lastArguments("SetDiscoverySettings");
     EXPECT_EQ(Java(JavaList{stored[1], stored[2], stored[3]}), Java(JavaList{60, 120, 10}));
     EXPECT_EQ(valueOf(DISC_SETTINGS_FILE, "EXP_TIME"), "10");
 }

@@ -4,10 +4,10 @@
 #include <sys/xattr.h>
 
 #include "jni/settings/tests/SettingsTest.h"
-#include "platform/testing/TestAccounts.h"
+#include "simulation/testing/TestAccounts.h"
 
 // What each mode writes, from 1 on.
-constexpr const char* KEYS[] = {
+constexpr const char* MODE_SETTINGS[] = {
     "disabled,disabled,disabled,false,,enabled",        "disabled,enabled,disabled,false,10.81.0.7,enabled",
     "enabled,enabled,disabled,false,10.81.0.7,enabled", "enabled,disabled,disabled,true,,enabled",
     "enabled,disabled,enabled,false,,enabled",          "disabled,disabled,disabled,false,,disabled",
@@ -19,13 +19,13 @@ protected:
     {
         SettingsTest::SetUp();
         replaceKeyValue(DISC_SETTINGS_FILE, "TcpSocketPortNumber", "23333");
-        ASSERT_EQ(set(wanted(1)), 0);
-        takeStarted();
+        ASSERT_EQ(set(createMode(1)), 0);
+        takeStartedScripts();
     }
 
-    static Java wanted(int mode, const char* address = "10.81.0.7")
+    static Java createMode(int mode, const char* address = "10.81.0.7")
     {
-        return make("ManagementMode")
+        return createObject("ManagementMode")
             .set("mode", mode)
             .set("readOnly", false)
             .set("userModifiable", true)
@@ -33,15 +33,15 @@ protected:
             .set("mgmtHostAddress", address)
             .set("excludedFromMgmt", false);
     }
-    static Java set(const Java& mode) { return native("JniSetManagementMode", {mode}); }
-    static Java shown()
+    static Java set(const Java& mode) { return callNative("JniSetManagementMode", {mode}); }
+    static Java readMode()
     {
-        const Java mode = make("ManagementMode");
-        EXPECT_EQ(native("JniGetManagementMode", {mode}), 0);
-        return mode.arguments("setManagementMode");
+        const Java mode = createObject("ManagementMode");
+        EXPECT_EQ(callNative("JniGetManagementMode", {mode}), 0);
+        return mode.lastArguments("setManagementMode");
     }
 
-    static std::string keys()
+    static std::string readModeSettings()
     {
         std::string all = valueOf(DISC_SETTINGS_FILE, "ClientRemoteOperation");
         for (const char* key :
@@ -49,6 +49,6 @@ protected:
             all += "," + valueOf(MAIN_SETTINGS_FILE, key);
         return all;
     }
-    static std::string files() { return contentOf(MAIN_SETTINGS_FILE) + contentOf(DISC_SETTINGS_FILE); }
+    static std::string readSettingsFiles() { return contentOf(MAIN_SETTINGS_FILE) + contentOf(DISC_SETTINGS_FILE); }
     static bool groupsHaveAccess() { return getxattr(MAIN_SETTINGS_FILE, "system.posix_acl_access", nullptr, 0) > 0; }
 };

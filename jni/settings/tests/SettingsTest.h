@@ -5,9 +5,9 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
-#include "platform/simhost/Host.h"
-#include "platform/testing/FullDisk.h"
-#include "platform/testing/JavaTest.h"
+#include "simulation/simhost/Host.h"
+#include "simulation/testing/FullDisk.h"
+#include "simulation/testing/JavaTest.h"
 
 class SettingsTest : public LoadedJavaTest {
 protected:
@@ -22,10 +22,10 @@ protected:
         return getKeyValue(path, key, value, sizeof value) == 0 ? value : "(no key)";
     }
     // The scripts and commands that were run since the last call of this.
-    static std::string takeStarted()
+    static std::string takeStartedScripts()
     {
-        const std::string started = contentOf(sim::STARTED_SCRIPTS);
-        EXPECT_EQ(truncate(sim::STARTED_SCRIPTS, 0), 0);
+        const std::string started = contentOf(sim::STARTED_SCRIPTS_FILE);
+        EXPECT_EQ(truncate(sim::STARTED_SCRIPTS_FILE, 0), 0);
         return started;
     }
 
@@ -33,17 +33,17 @@ protected:
     static void expectNoChangeWhenJavaThrows(const char* name, const Java& argument, std::vector<const char*> files)
     {
         const auto state = [&] {
-            std::string all = contentOf(sim::STARTED_SCRIPTS);
+            std::string all = contentOf(sim::STARTED_SCRIPTS_FILE);
             for (const char* path : files)
                 all += contentOf(path);
             return all;
         };
         const std::string before = state();
-        const Java last = sweepCalls([&] { return native(name, {argument}); },
-                                     [&](const std::string& call, const Java& result) {
-                                         EXPECT_EQ(result, 1002) << call;
-                                         EXPECT_EQ(state(), before) << call;
-                                     });
+        const Java last = runWithEachCallFailing([&] { return callNative(name, {argument}); },
+                                                 [&](const std::string& call, const Java& result) {
+                                                     EXPECT_EQ(result, 1002) << call;
+                                                     EXPECT_EQ(state(), before) << call;
+                                                 });
         EXPECT_EQ(last, 0);
         EXPECT_NE(state(), before);
     }

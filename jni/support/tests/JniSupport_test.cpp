@@ -9,7 +9,7 @@
 
 #include "jni/support/JniSupportAttributes.h"
 #include "jni/support/JniSupportRoom.h"
-#include "platform/testing/JavaTest.h"
+#include "simulation/testing/JavaTest.h"
 
 static_assert(std::string_view(
                   Method<ArrayOf<Object<"Phase">>(Wwn, jboolean, jlong, String, ArrayOf<IntArray>)>::SIGNATURE.text) ==
@@ -31,15 +31,15 @@ protected:
     jint run(Callback<void(Call&)> body, const NativeOptions& options = {})
     {
         env->PushLocalFrame(16);
-        const jint code = ::native(
+        const jint code = ::runNative(
             env, options, [&](Call& java) { return body(java), 0; }, "Java_RmApiJni_JniTest");
         EXPECT_FALSE(env->ExceptionCheck());
         env->PopLocalFrame(nullptr);
         return code;
     }
 
-    static jobject newBuilder(Call& java) { return java.find(BUILDER).constructor<>()(); }
-    static jobject newList(Call& java) { return java.find("java/util/ArrayList").constructor<>()(); }
+    static jobject newBuilder(Call& java) { return java.lookUpClass(BUILDER).constructor<>()(); }
+    static jobject newList(Call& java) { return java.lookUpClass("java/util/ArrayList").constructor<>()(); }
     static void throwInJava(Call& java) { java.method<jchar(jint)>(BUILDER, "charAt")(newBuilder(java), 5); }
 
     JNIEnv* const env = environment();
@@ -54,10 +54,10 @@ TEST_F(JniSupport, EachFailureHasItsCodeAndLeavesNothingPending)
         jint code;
         std::function<void(Call&)> body;
     } rows[] = {
-        {1000, [](Call& java) { java.find("NoSuchClass"); }},
+        {1000, [](Call& java) { java.lookUpClass("NoSuchClass"); }},
         {1001, [](Call& java) { java.method<jlong()>(BUILDER, "length"); }},
         {1002, throwInJava},
-        {1003, [](Call& java) { java.find(BUILDER).constructor<jint>()(-1); }},
+        {1003, [](Call& java) { java.lookUpClass(BUILDER).constructor<jint>()(-1); }},
         {1003, [](Call& java) { java.method<jint()>(BUILDER, "length")(nullptr); }},
         {1003, [](Call& java) { java.method<jint()>(BUILDER, "length")(newList(java)); }},
         {1003, [](Call& java) { java.wwn(java.make<Mac>(NAME)); }},
@@ -66,18 +66,18 @@ TEST_F(JniSupport, EachFailureHasItsCodeAndLeavesNothingPending)
         {1003, [](Call& java) { java.intHolder(nullptr); }},
         {1003, [&](Call& java) { java.name(jbyteArray(java.make<ByteArray>(seven))); }},
         {1003, [&](Call& java) { java.text(jbyteArray(java.make<ByteArray>(seven)), -1); }},
-        {1003, [](Call& java) { java.element(java.find(BUILDER).newArray(2), 2); }},
+        {1003, [](Call& java) { java.element(java.lookUpClass(BUILDER).newArray(2), 2); }},
         {193, [](Call&) { throw std::bad_alloc(); }},
     };
     for (const auto& row : rows)
         EXPECT_EQ(run(row.body), row.code) << &row - rows;
 
-    EXPECT_EQ(run(rows[3].body, {.notMade = 1001}), 1001);
-    EXPECT_EQ(run(rows[4].body, {.notMade = 1001}), 1003) << "a null is no failure of the VM";
-    EXPECT_EQ(run(std::end(rows)[-1].body, {.noMemory = 35}), 35);
-    EXPECT_EQ(run(throwInJava, {.onFailure = -1}), -1);
+    EXPECT_EQ(run(rows[3].body, {.noObjectCode = 1001}), 1001);
+    EXPECT_EQ(run(rows[4].body, {.noObjectCode = 1001}), 1003) << "a null is no failure of the VM";
+    EXPECT_EQ(run(std::end(rows)[-1].body, {.noMemoryCode = 35}), 35);
+    EXPECT_EQ(run(throwInJava, {.failureResult = -1}), -1);
     run([&](Call& java) {
-        const jstring text = nativeText(env, {}, [](Call& java) { return throwInJava(java), "text"; });
+        const jstring text = runTextNative(env, {}, [](Call& java) { return throwInJava(java), "text"; });
         EXPECT_EQ(java.text(text).view(), "");
     });
 }
@@ -86,26 +86,30 @@ TEST_F(JniSupport, AFailureCanBePassedOverToldOrLeftToJava)
 {
     testing::internal::CaptureStdout();
     EXPECT_EQ(run([](Call& java) {
-                  EXPECT_FALSE(java.survives([&] { throwInJava(java); }));
-                  EXPECT_EQ(java.attempt([&] { java.find("NoSuchClass", "no class;"); }), 1000);
-                  java.survives([&] { java.step({"no text;", 1}, [&] { return java.text(jstring(nullptr)); }); });
+                  EXPECT_FALSE(java.runCatchingException([&] { throwInJava(java); }));
+                  EXPECT_EQ(java.runCatchingFailure([&] { java.lookUpClass("NoSuchClass", "no class;"); }), 1000);
+                  java.runCatchingException([&] {
+                      java.runStep({"no text;", 1}, [&] { return java.text(jstring(nullptr)); });
+                  });
               }),
               1);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "no class;no text;");
 
-    EXPECT_EQ(::native(env,
-                       [](Call& java) {
-                           java.method<Builder(jint, String)>(BUILDER, "insert").lettingThrow(newBuilder(java), 5, "a");
-                           return 0;
-                       }),
-              0);
+    EXPECT_EQ(
+        ::runNative(
+            env,
+            [](Call& java) {
+                java.method<Builder(jint, String)>(BUILDER, "insert").callLeavingException(newBuilder(java), 5, "a");
+                return 0;
+            }),
+        0);
     EXPECT_TRUE(env->ExceptionCheck());
     env->ExceptionClear();
 }
 
 TEST_F(JniSupport, TracesShowOnlyWhenAskedFor)
 {
-    const auto traced = [](Call& java) { java.traceName(" done"); };
+    const auto traced = [](Call& java) { java.traceNativeName(" done"); };
     testing::internal::CaptureStdout();
     run(traced);
     JNI_DEBUG = 1;
@@ -121,7 +125,7 @@ TEST_F(JniSupport, TracesShowOnlyWhenAskedFor)
 TEST_F(JniSupport, NumbersAndTextsArriveAsTheyWere)
 {
     EXPECT_EQ(run([](Call& java) {
-                  const JavaClass type = java.find(BUILDER);
+                  const JavaClass type = java.lookUpClass(BUILDER);
                   const jobject text = newBuilder(java);
                   const struct {
                       char full[3], next[2];
@@ -132,7 +136,7 @@ TEST_F(JniSupport, NumbersAndTextsArriveAsTheyWere)
                   type.method<Builder(jdouble)>("append")(text, 0.5);
                   const jobject same = type.method<Builder(String)>("append")(text, record.full);
                   EXPECT_EQ(type.method<String()>("toString")(same).view(), "-21099511627776true0.5abc");
-                  EXPECT_EQ(type.method<String()>("toString")(same).cut(3).view(), "-21");
+                  EXPECT_EQ(type.method<String()>("toString")(same).truncate(3).view(), "-21");
                   EXPECT_EQ(java.text(jbyteArray(java.make<ByteArray>(record.full)), 2).view(), "ab");
               }),
               0);
@@ -163,7 +167,7 @@ TEST_F(JniSupport, NamesAddressesAndArraysComeBack)
                   EXPECT_EQ(java.mac(java.make<Mac>(NAME)), NAME);
                   EXPECT_EQ(java.name(jbyteArray(java.make<ByteArray>(NAME))), NAME);
 
-                  const jobject holder = java.find("TcpIpInfo").constructor<>()();
+                  const jobject holder = java.lookUpClass("TcpIpInfo").constructor<>()();
                   RM_IP_INFO address{{10, 0, 0, 200, 5, 6}, 3260};
                   java.setIpAddress(holder, address);
                   EXPECT_THAT(std::span(java.ipAddress(holder, true).address, 5),
@@ -173,12 +177,12 @@ TEST_F(JniSupport, NamesAddressesAndArraysComeBack)
                   java.setIpAddress(holder, address);
                   EXPECT_EQ(java.ipAddress(holder).address[5], 6);
 
-                  const IntHolder number = java.intHolder(java.find("GenericInt").constructor<>()());
+                  const IntHolder number = java.intHolder(java.lookUpClass("GenericInt").constructor<>()());
                   number.set(7u);
                   EXPECT_EQ(number.get(), 7);
 
                   const uint32_t words[] = {1, 0xFFFFFFFF};
-                  const jobjectArray rows = java.find("[I").newArray(2);
+                  const jobjectArray rows = java.lookUpClass("[I").newArray(2);
                   java.setElement(rows, 1, java.make<IntArray>(words));
                   jint back[2];
                   java.readInts(jintArray(java.element(rows, 1)), back);
@@ -192,7 +196,7 @@ TEST_F(JniSupport, LongListsLeaveNoReferencesBehind)
 {
     EXPECT_EQ(run([](Call& java) {
                   const auto list = java.list(newList(java));
-                  list.fillCounted(3000, [&](size_t i) {
+                  list.fillByIndex(3000, [&](size_t i) {
                       return i % 3 ? java.make<Wwn>(HBA_NAME{{uint8_t(i >> 8), uint8_t(i)}}) : nullptr;
                   });
                   EXPECT_EQ(list.size(), 2000);
@@ -205,7 +209,7 @@ TEST_F(JniSupport, LongListsLeaveNoReferencesBehind)
                   const auto replace = java.method<Builder(jint, jint, String)>(BUILDER, "replace");
                   const jobject text = newBuilder(java);
                   for (int i = 0; i < 1000; ++i)
-                      java.scope([&] { setLength(replace(text, 0, 0, "text"), 0); });
+                      java.runInScope([&] { setLength(replace(text, 0, 0, "text"), 0); });
               }),
               0);
 }
@@ -218,7 +222,7 @@ TEST_F(JniSupport, ACallIsAskedOnceMoreWithTheRoomThatItNeeds)
     };
     using Rooms = std::vector<uint32_t>;
     const struct {
-        Retry retry;
+        FetchOptions retry;
         std::vector<std::pair<RM_STATUS, uint32_t>> answers;
         Rooms rooms;
         size_t entries;
@@ -230,7 +234,7 @@ TEST_F(JniSupport, ACallIsAskedOnceMoreWithTheRoomThatItNeeds)
         {{4}, {{7, 2}, {0, 4}}, {4, 2}, 2},
         {{4}, {{191, 9}}, {4}, 0},
         {{4, {7, 191}}, {{191, 9}, {0, 9}}, {4, 9}, 9},
-        {{.first = 4, .limit = 255}, {{7, 256}}, {4}, 0},
+        {{.first = 4, .maxEntries = 255}, {{7, 256}}, {4}, 0},
     };
     for (const auto& row : rows) {
         Rooms rooms;
@@ -247,7 +251,7 @@ TEST_F(JniSupport, ACallIsAskedOnceMoreWithTheRoomThatItNeeds)
         EXPECT_TRUE(fetched.entries.empty() || fetched.entries.back() == row.entries);
     }
 
-    const auto text = fetch<char>({2, {255}}, [](char* room, uint32_t* size) {
+    const auto text = fetchEntries<char>({2, {255}}, [](char* room, uint32_t* size) {
         return std::exchange(*size, 5) < 5 ? 255 : (strcpy(room, "text"), 0);
     });
     EXPECT_STREQ(text.entries.data(), "text");
@@ -287,11 +291,15 @@ TEST_F(JniSupport, RowsFeedASetterFromABlock)
     };
     for (const auto& test : cases) {
         const jint code = run([&](Call& java) {
-            const JavaClass printer = java.find("java/io/PrintWriter"), writer = java.find("java/io/StringWriter");
+            const JavaClass printer = java.lookUpClass("java/io/PrintWriter"),
+                            writer = java.lookUpClass("java/io/StringWriter");
             const jobject text = writer.constructor<>()();
             const jobject object = printer.constructor<Object<"java/io/Writer">>()(text);
             const AttributeSetter set(printer, test.setter, test.rows);
-            EXPECT_EQ(java.attempt([&] { set(object, {BLOCK, sizeof BLOCK}, {Argument<jint>(1)}); }), test.code);
+            EXPECT_EQ(java.runCatchingFailure([&] {
+                set(object, {BLOCK, sizeof BLOCK}, {Argument<jint>(1)});
+            }),
+                      test.code);
             EXPECT_EQ(writer.method<String()>("toString")(text).view(), test.printed) << &test - cases;
         });
         EXPECT_EQ(code, 0) << &test - cases;
@@ -303,7 +311,7 @@ TEST_F(JniSupport, TheEndOfTheProcessWaitsForAwaitedWork)
     std::future<void> end;
     run(
         [&](Call&) {
-            end = std::async(std::launch::async, AwaitedWork::awaitAll);
+            end = std::async(std::launch::async, TerminationBlocker::waitForAll);
             EXPECT_EQ(end.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
         },
         {.isAwaited = true});

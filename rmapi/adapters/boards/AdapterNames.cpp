@@ -5,15 +5,15 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/DataOrder.h"
-#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/commands/Kdl.h"
-#include "rmapi/adapters/commands/Restarts.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/inventory/FeatureLog.h"
+#include "rmapi/adapters/outofservice/Guards.h"
+#include "rmapi/adapters/outofservice/Restarts.h"
 
-HBA_NAME turnedName(bool sli4, const void* name)
+HBA_NAME convertWwnByteOrder(bool sli4, const void* name)
 {
     HBA_NAME result;
     memcpy(&result, name, sizeof result);
@@ -35,7 +35,7 @@ constexpr uint32_t REGION_CAPACITY = 1000;
 
 RM_STATUS checked(RM_STATUS status, ConfigRegion region, uint32_t length)
 {
-    return wholeOrFailure(status, length, region == REGION_NV_PARAMS ? sizeof(Names) : sizeof(HBA_NAME));
+    return checkRegionLength(status, length, region == REGION_NV_PARAMS ? sizeof(Names) : sizeof(HBA_NAME));
 }
 
 RM_STATUS dumpRegion(int board, ConfigRegion region, uint8_t (&data)[REGION_CAPACITY])
@@ -81,7 +81,7 @@ RM_STATUS readDefaultNames(int board, bool sli4, Names& names)
     if (status)
         return status;
 
-    names.wwpn = names.wwnn = turnedName(sli4, address);
+    names.wwpn = names.wwnn = convertWwnByteOrder(sli4, address);
     names.wwnn.wwn[0] = NODE;
     if (sli4)
         names.wwpn.wwn[0] = PORT;
@@ -102,7 +102,7 @@ RM_STATUS readFlashNames(int board, bool sli4, Names& names)
         status = RM_STATUS_OK;
     if (status)
         return status;
-    names = {turnedName(sli4, parameters), turnedName(sli4, parameters + sizeof names.wwpn)};
+    names = {convertWwnByteOrder(sli4, parameters), convertWwnByteOrder(sli4, parameters + sizeof names.wwpn)};
     return RM_STATUS_OK;
 }
 
@@ -120,7 +120,7 @@ RM_STATUS readVolatileNames(int board, bool sli4, Names& names)
         trace(TRACE_ADAPTER, "[ReadAdapterWWN] ReadNvramParamsSLI4 failed. Board:%d. returnStat=%d\n", board, status);
     if (status)
         return status;
-    names = {turnedName(sli4, mailbox.bytes + WWPN), turnedName(sli4, mailbox.bytes + WWNN)};
+    names = {convertWwnByteOrder(sli4, mailbox.bytes + WWPN), convertWwnByteOrder(sli4, mailbox.bytes + WWNN)};
     return RM_STATUS_OK;
 }
 
@@ -174,7 +174,7 @@ public:
     void put(const Names& names)
     {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 2: Filling in WWPN and WWNN...!\n");
-        const Names stored{turnedName(m_sli4, &names.wwpn), turnedName(m_sli4, &names.wwnn)};
+        const Names stored{convertWwnByteOrder(m_sli4, &names.wwpn), convertWwnByteOrder(m_sli4, &names.wwnn)};
         memcpy(m_mailbox.bytes + WWPN, &stored.wwpn, sizeof stored.wwpn);
         memcpy(m_mailbox.bytes + WWNN, &stored.wwnn, sizeof stored.wwnn);
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] wwnn: %s\n", Convert::toString(&names.wwnn).c_str());
@@ -223,7 +223,7 @@ private:
 
 RM_STATUS NvMailbox::issue(const RepeatedCommand& command)
 {
-    const int result = issueRepeated(m_board, command, m_mailbox);
+    const int result = issueRepeatedCommand(m_board, command, m_mailbox);
     if (result == KDL_OK)
         return RM_STATUS_OK;
     recordFailure(m_mailbox);
@@ -276,7 +276,7 @@ RM_STATUS restartWithoutSelfTest(int board)
             return RM_STATUS_ERROR_HBA_OVERHEAT;
 
         const uint16_t reason = mailbox.status();
-        status = mailboxFailure(reason, reason ? reason : RM_STATUS_ERROR);
+        status = convertMailboxStatus(reason, reason ? reason : RM_STATUS_ERROR);
         if (reason == MAILBOX_STATUS_OVERHEAT || reason == MAILBOX_STATUS_HARD_FAILURE ||
             reason == MAILBOX_STATUS_TIMEOUT)
             break;
@@ -335,7 +335,7 @@ RM_STATUS changeFlashNames(int board, const Names& names)
 RM_STATUS changeVolatileNames(int board, const Names& names)
 {
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Case: MBX_WRITE_VOLATILE. Board:%d.\n", board);
-    if (!mayRestart(board))
+    if (!approveRestart(board))
         return RM_STATUS_ERROR_LIBKDL;
     NvMailbox parameters(board);
     if (const RM_STATUS failed = parameters.read())

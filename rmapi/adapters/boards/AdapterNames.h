@@ -13,11 +13,11 @@ RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn);
 // The driver takes new names up when it starts again. Only the lower 16 bits of the mode count. Volatile names that are
 // both zero bring back those in flash. On adapters below SLI-4 a volatile change restarts the adapter, which takes
 // seconds; the port is online afterwards, also after a failure. 12, and nothing has changed, for one that must not
-// restart (rmapi/adapters/commands/Restarts.h).
+// restart (rmapi/adapters/outofservice/Restarts.h).
 RM_STATUS ChangeAdapterWWN(int board, HBA_NAME wwpn, HBA_NAME wwnn, int mode);
 // A name from the order of the wire into the adapter's, or back: below SLI-4 it keeps two numbers, least significant
 // byte first.
-HBA_NAME turnedName(bool sli4, const void* name);
+HBA_NAME convertWwnByteOrder(bool sli4, const void* name);
 // The address that the factory wrote, in the adapter's order.
 RM_STATUS ReadFlashIEEEAddress(int board, uint8_t address[8]);
 

@@ -30,7 +30,7 @@ BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
 uint32_t _gBoardMapCount;
 int boardMapInitialized;
 KdlAdapter adapters[MAX_BOARDS];
-static Learned<uint32_t> families[MAX_BOARDS];
+static CachedValue<uint32_t> families[MAX_BOARDS];
 
 static std::mutex issueMgmtCmdMutex;    // opening and closing HBA API adapters
 static std::mutex getNumAdaptersMutex;  // counting them
@@ -41,7 +41,7 @@ static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     new (&getNumAdaptersMutex) std::mutex;
 });
 
-BoardPlace placeOf(int board)
+BoardPciInfo getBoardPciInfo(int board)
 {
     constexpr uint32_t SLOT = 0x1F, FUNCTION = 0x7;
     if (board < 0 || board >= MAX_BOARDS)
@@ -78,7 +78,7 @@ struct Opens {
 // Of each handle, under issueMgmtCmdMutex. A vendor's library may give the same one for each open, and end it at the
 // first close, or only when it was closed as often. So the last user closes it for all. A forked child counts its own;
 // what others had open in its parent, nobody closes there.
-static ProcessWide<std::map<HBA_HANDLE, Opens>, InChild::BeginsAnew> gOpens;
+static ProcessWide<std::map<HBA_HANDLE, Opens>, AfterFork::Recreate> gOpens;
 
 int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
 {
@@ -116,7 +116,7 @@ int CloseLocalAdapter(HBA_HANDLE handle)
 static bool readAdapter(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES& attributes)
 {
     attributes = {};
-    return readFresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) == HBA_STATUS_OK;
+    return readWithRefresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) == HBA_STATUS_OK;
 }
 
 static HBA_HANDLE findHbaByNodeName(const HBA_NAME& node)
@@ -190,9 +190,9 @@ static ListedPort readListedPort(int index)
     listed.hasName = HBA_GetAdapterName(uint32_t(index), name) == HBA_STATUS_OK;
     if (!listed.hasName || OpenLocalAdapter(index, &handle) != RM_STATUS_OK)
         return listed;
-    const LocalAdapter open(handle);
+    const LocalAdapterHandle open(handle);
     HBA_PORTATTRIBUTES port{};
-    if (readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &port); }) != HBA_STATUS_OK)
+    if (readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &port); }) != HBA_STATUS_OK)
         return listed;
     listed.wwpn = toHbaName(port.PortWWN);
     HBA_ADAPTERATTRIBUTES adapter;
@@ -231,7 +231,7 @@ static void readPortNames(std::span<BoardMapEntry> boards)
         bool haveAll = true;
         for (size_t board = 0; board < boards.size(); ++board) {
             HBA_NAME& port = boards[board].wwpn;
-            haveAll &= !(port == HBA_NAME{}) || readPortName(int(board), port) == KDL_OK;
+            haveAll &= !(port == HBA_NAME{}) || readPortWwn(int(board), port) == KDL_OK;
         }
         return haveAll;
     });
@@ -280,7 +280,7 @@ RM_STATUS RizInitBoardMap(int count)
         return RM_STATUS_OK;
     const uint64_t events = countDeviceEvents();
     std::ranges::fill(_gBoardNumberMap, BoardMapEntry{});
-    std::ranges::for_each(families, &Learned<uint32_t>::forget);
+    std::ranges::for_each(families, &CachedValue<uint32_t>::clear);
     const std::span boards(_gBoardNumberMap, size_t(std::clamp(count, 0, MAX_BOARDS)));
     readPortNames(boards);
     const std::vector<ListedPort> ports = readListedPorts();
@@ -288,7 +288,7 @@ RM_STATUS RizInitBoardMap(int count)
         board.hbaapi_boardNumber = -1;
         takeListedPort(board, ports);
     }
-    setOwners(events);
+    recordBoardOwners(events);
     _gBoardMapCount = uint32_t(boards.size());  // last: who asks for a capability meanwhile builds an inventory of it
     boardMapInitialized = 1;
     return RizInitCNAMgmt(0);
@@ -312,7 +312,7 @@ int createHbaSemaphore(int)
     std::vector<SemaphorePort> ports;
     for (int board = 0; isMapped(board); ++board)
         if (const BoardMapEntry& port = _gBoardNumberMap[board]; !(port.wwpn == HBA_NAME{}))
-            ports.push_back({port.wwpn, port.serial_number, board, isStillThere});
+            ports.push_back({port.wwpn, port.serial_number, board, verifyBoardOwner});
     const RM_STATUS status = fillSemaphoreTable(ports);
     trace(TRACE_SEMAPHORE, "createHbaSemaphore exit: total Adapter count = %zu", ports.size());
     return int(status);
@@ -332,7 +332,7 @@ static int findBoard(const HBA_NAME* port)
         return -1;
     for (int board = 0; isMapped(board); ++board)
         if (_gBoardNumberMap[board].wwpn == *port)
-            return isStillThere(board) ? board : -1;
+            return verifyBoardOwner(board) ? board : -1;
     return -1;
 }
 
@@ -378,11 +378,11 @@ int RizHbaApiBrdNumToBrdNum(int hbaIndex)
     return -1;
 }
 
-Answer<uint32_t> askFamily(int board)
+ReadResult<uint32_t> getOrReadFamily(int board)
 {
     if (!isMapped(board))
         return {nullptr, RM_STATUS_ERROR_NOT_DOVOVE_PORT};
-    return families[board].ask([=](uint32_t& family) { return readFamily(board, family); });
+    return families[board].getOrRead([=](uint32_t& family) { return readFamily(board, family); });
 }
 
 uint32_t AdapterFamily(int board)
@@ -390,7 +390,7 @@ uint32_t AdapterFamily(int board)
     HBA_NAME function;
     uint32_t family = 0;
     if (isMapped(board)) {
-        const Answer<uint32_t> told = askFamily(board);
+        const ReadResult<uint32_t> told = getOrReadFamily(board);
         return told ? *told : 0;
     }
     if (!findFunction(board, function) || RizGetCNAAttrInt32(function, FamilyCode, &family) != RM_STATUS_OK)

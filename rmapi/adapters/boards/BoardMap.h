@@ -6,7 +6,7 @@
 
 #include "RmStorage.h"
 #include "RmTypes.h"
-#include "rmapi/adapters/boards/HbaApi.h"
+#include "rmapi/adapters/boards/HbaApiHelpers.h"
 #include "rmapi/adapters/boards/Learned.h"
 #include "rmapi/adapters/commands/Kdl.h"
 
@@ -27,14 +27,14 @@ extern int boardMapInitialized;
 extern KdlAdapter adapters[MAX_BOARDS];
 
 // What that table tells of a board, so that nobody has to ask the adapter. Zeros for a board that is not in it.
-struct BoardPlace {
+struct BoardPciInfo {
     uint16_t device;
     uint16_t vendor;
     uint32_t bus;
     uint8_t slot;
     uint8_t function;
 };
-BoardPlace placeOf(int board);
+BoardPciInfo getBoardPciInfo(int board);
 
 // The start, in this order: the HBA API library is loaded, once in a process; the driver library fills adapters, which
 // also tells gHostEndian; the map is built for its number of boards and with it the inventory; the ports get their
@@ -57,8 +57,8 @@ int RizGetWwpn(int board, HBA_NAME* port);
 int RizGetHbaApiBoardNumber(const HBA_NAME* port);
 int RizBrdNumToHbaApiBrdNum(int board);
 int RizHbaApiBrdNumToBrdNum(int hbaIndex);
-uint32_t AdapterFamily(int board);      // 0 also while the adapter does not tell it
-Answer<uint32_t> askFamily(int board);  // of a board of the map
+uint32_t AdapterFamily(int board);                // 0 also while the adapter does not tell it
+ReadResult<uint32_t> getOrReadFamily(int board);  // of a board of the map
 // Of a board of the map: 0, 4 for any other, 1 before there is a map.
 RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64]);
 
@@ -72,17 +72,17 @@ HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port);
 uint32_t GetNumberOfHbaAdapters();
 
 // An open HBA API adapter that is closed when it goes.
-class LocalAdapter {
+class LocalAdapterHandle {
 public:
-    explicit LocalAdapter(const HBA_NAME& port) : m_handle(findHbaByWwn(&port)) {}
-    explicit LocalAdapter(HBA_HANDLE handle) : m_handle(handle) {}
-    ~LocalAdapter()
+    explicit LocalAdapterHandle(const HBA_NAME& port) : m_handle(findHbaByWwn(&port)) {}
+    explicit LocalAdapterHandle(HBA_HANDLE handle) : m_handle(handle) {}
+    ~LocalAdapterHandle()
     {
         if (m_handle)
             CloseLocalAdapter(m_handle);
     }
-    LocalAdapter(const LocalAdapter&) = delete;
-    LocalAdapter& operator=(const LocalAdapter&) = delete;
+    LocalAdapterHandle(const LocalAdapterHandle&) = delete;
+    LocalAdapterHandle& operator=(const LocalAdapterHandle&) = delete;
 
     explicit operator bool() const { return m_handle != 0; }
     HBA_HANDLE handle() const { return m_handle; }

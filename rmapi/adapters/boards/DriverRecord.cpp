@@ -20,7 +20,7 @@ static int readNames(int board, KdlDrvInfo& info)
     return status == KDL_OK && info.wwpn == HBA_NAME{} ? int(KDL_FAILED) : status;
 }
 
-int readDriver(int board, KdlDrvInfo& info)
+int readDriverRecord(int board, KdlDrvInfo& info)
 {
     if (readVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK) {
         KdlDrvInfo names;
@@ -32,12 +32,12 @@ int readDriver(int board, KdlDrvInfo& info)
     }
     if (info.version < KDL_DRV_INFO_FEATURES) {  // a driver may also answer with the record that it knows
         info.features = 0;
-        info.sliMode = sliLevelOfDevice(placeOf(board).device);
+        info.sliMode = sliLevelOfDevice(getBoardPciInfo(board).device);
     }
     return KDL_OK;
 }
 
-int readPortName(int board, HBA_NAME& port)
+int readPortWwn(int board, HBA_NAME& port)
 {
     KdlDrvInfo info;
     if (readNames(board, info) != KDL_OK)  // perhaps only this once

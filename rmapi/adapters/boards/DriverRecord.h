@@ -7,5 +7,5 @@
 
 // info.version tells what came: a driver that has no record with features (KDL_DRV_INFO_FEATURES) gives its names
 // alone, and then no feature is set. The SLI mode is always there, the port's name may be missing.
-[[nodiscard]] int readDriver(int board, KdlDrvInfo& info);
-[[nodiscard]] int readPortName(int board, HBA_NAME& port);
+[[nodiscard]] int readDriverRecord(int board, KdlDrvInfo& info);
+[[nodiscard]] int readPortWwn(int board, HBA_NAME& port);

@@ -26,12 +26,12 @@ constexpr size_t entrySize()
 //
 //     EntryList<KdlBindingList> list = makeEntryList(&KdlBindingList::count, 8);
 template <typename List>
-EntryList<List> makeEntryList(uint32_t List::*count, uint32_t room)
+EntryList<List> makeEntryList(uint32_t List::*count, uint32_t capacity)
 {
-    const uint64_t size = sizeof(List) + uint64_t(room) * entrySize<List>();
+    const uint64_t size = sizeof(List) + uint64_t(capacity) * entrySize<List>();
     EntryList<List> list(size == size_t(size) ? static_cast<List*>(calloc(1, size_t(size))) : nullptr);
     if (list)
-        (*list).*count = room;
+        (*list).*count = capacity;
     return list;
 }
 
@@ -39,18 +39,18 @@ EntryList<List> makeEntryList(uint32_t List::*count, uint32_t room)
 // that. Gives the last list, null without memory for one, and what read returned in result. After a success the list
 // claims no more entries than it has room for.
 template <typename List, typename Result, typename Read>
-EntryList<List> readEntryList(uint32_t List::*count, uint32_t room, Result& result, Read read)
+EntryList<List> readEntryList(uint32_t List::*count, uint32_t capacity, Result& result, Read read)
 {
     for (bool first = true;; first = false) {
-        EntryList<List> list = makeEntryList(count, room);
+        EntryList<List> list = makeEntryList(count, capacity);
         if (!list)
             return list;
         result = read(list.get());
         uint32_t& reported = (*list).*count;
-        if (result == 0 && reported > room)
-            reported = room;
-        if (result == 0 || reported <= room || !first)
+        if (result == 0 && reported > capacity)
+            reported = capacity;
+        if (result == 0 || reported <= capacity || !first)
             return list;
-        room = reported;
+        capacity = reported;
     }
 }

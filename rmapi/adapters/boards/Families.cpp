@@ -370,9 +370,9 @@ int isBandcoreCopperPhyBoard(uint16_t device, uint16_t subsystem)
 static int isDeviceOf(int board, int (*isDevice)(uint32_t device))
 {
     if (isFCorFCoEAdapterByBoardNum(board))
-        return isDevice(placeOf(board).device);
+        return isDevice(getBoardPciInfo(board).device);
     PciIds ids;
-    return getPciIds(board, ids) && isDevice(ids.device);
+    return getOrReadPciIds(board, ids) && isDevice(ids.device);
 }
 
 static int isVariant(uint32_t variants, const PciIds& ids)
@@ -383,7 +383,7 @@ static int isVariant(uint32_t variants, const PciIds& ids)
 static int isVariantOf(int board, uint32_t variants)
 {
     PciIds ids;
-    return getPciIds(board, ids) && isVariant(variants, ids);
+    return getOrReadPciIds(board, ids) && isVariant(variants, ids);
 }
 
 // clang-format off
@@ -417,7 +417,7 @@ bool isQuenor(const PciIds& ids)
     return isVariant(QUENOR, ids);
 }
 
-uint32_t silvarFamilyOf(const PciIds& ids)
+uint32_t findSilvarFamily(const PciIds& ids)
 {
     if (!is<0xE100, 0xE131, 0xFC50>(ids.device))
         return 0;
@@ -427,9 +427,9 @@ uint32_t silvarFamilyOf(const PciIds& ids)
 int IsSilvar(int board, uint32_t* family)
 {
     PciIds ids;
-    if (!family || !getPciIds(board, ids) || !silvarFamilyOf(ids))
+    if (!family || !getOrReadPciIds(board, ids) || !findSilvarFamily(ids))
         return 0;
-    *family = silvarFamilyOf(ids);
+    *family = findSilvarFamily(ids);
     return 1;
 }
 

@@ -17,7 +17,7 @@
 //     Zevude, Zevude Plus     Fibre Channel    32, 64 Gbit/s    SLI-4
 //
 // Bandcore stands for Drussel, Brondel and Morvane. Tamrel is a Caskel with an FCoE chip of 10 Gbit/s
-// (rmapi/firmware/chip). Of Pellix, Quostin has NIC ports besides, Quenor takes signed firmware only, and Gastrel is a
+// (rmapi/fcoechip). Of Pellix, Quostin has NIC ports besides, Quenor takes signed firmware only, and Gastrel is a
 // blade's.
 #pragma once
 
@@ -52,7 +52,7 @@ int ReadHbaPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsy
 // the configuration space.
 int GetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
               uint8_t* revision, uint8_t* singleFunction);
-bool getPciIds(int board, PciIds& ids);
+bool getOrReadPciIds(int board, PciIds& ids);
 
 // Selected parts of an adapter's configuration space, as diagnostics hand them out.
 struct PcieConfigRecord {
@@ -134,7 +134,7 @@ int isDirezovFCNICBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, ui
 
 bool isQuostin(const PciIds& ids);
 bool isQuenor(const PciIds& ids);
-uint32_t silvarFamilyOf(const PciIds& ids);  // 0: of none
+uint32_t findSilvarFamily(const PciIds& ids);  // 0: of none
 
 // By board number.
 int isFCorFCoEAdapterByBoardNum(int board);  // a board of the map, no function of a converged adapter

@@ -26,7 +26,7 @@ static bool hasChip(uint32_t word)
 static bool isSli4(int board)
 {
     KdlDrvInfo info;
-    const uint32_t level = readDriver(board, info) == KDL_OK ? info.sliMode : sliLevelOfDevice(placeOf(board).device);
+    const uint32_t level = readDriverRecord(board, info) == KDL_OK ? info.sliMode : sliLevelOfDevice(getBoardPciInfo(board).device);
     return level == KDL_SLI_4;
 }
 
@@ -39,7 +39,7 @@ uint16_t ReadJedecID(int board)
     SliMailbox mailbox{};
     if (ReadRev(board, &mailbox, 0) != 0 && ReadRev(board, &mailbox, 1) != 0)
         return 0;
-    const bool inWord2 = hasChip(mailbox.word(2)) && placeOf(board).device != DEVICE_WITH_CHIP_IN_WORD_3;
+    const bool inWord2 = hasChip(mailbox.word(2)) && getBoardPciInfo(board).device != DEVICE_WITH_CHIP_IN_WORD_3;
     return chipIn(mailbox.word(inWord2 ? 2 : 3));
 }
 
@@ -57,9 +57,9 @@ public:
     // Another function of the same PCI device is a board too.
     bool isDualChannel() const
     {
-        const BoardPlace own = placeOf(m_board);
+        const BoardPciInfo own = getBoardPciInfo(m_board);
         for (int each = 0; each < MAX_BOARDS; ++each) {
-            const BoardPlace other = placeOf(each);
+            const BoardPciInfo other = getBoardPciInfo(each);
             if (other.device && other.bus == own.bus && other.slot == own.slot && other.function != own.function)
                 return true;
         }
@@ -78,7 +78,7 @@ public:
     template <uint32_t FAMILY>
     bool isSilvarOf()
     {
-        return silvarFamilyOf(ids()) == FAMILY;
+        return findSilvarFamily(ids()) == FAMILY;
     }
     bool hasLargeSram()
     {
@@ -93,7 +93,7 @@ private:
     {
         if (!m_ids) {
             m_ids.emplace();
-            m_hasFailed |= !getPciIds(m_board, *m_ids);
+            m_hasFailed |= !getOrReadPciIds(m_board, *m_ids);
         }
         return *m_ids;
     }
@@ -221,7 +221,7 @@ static constexpr uint16_t FAMILIES_BY_DEVICE[] = {
 RM_STATUS readFamily(int board, uint32_t& family)
 {
     family = 0;
-    const uint16_t device = placeOf(board).device;
+    const uint16_t device = getBoardPciInfo(board).device;
     Look look(board);
     if (device >> 8 == 0xF3)
         family = 0xF300;
@@ -240,7 +240,7 @@ RM_STATUS readFamily(int board, uint32_t& family)
     if (chip && !look.hasFailed())
         return RM_STATUS_OK;
     family = 0;
-    const RM_STATUS silence = whyUnanswered();
+    const RM_STATUS silence = getNoResponseStatus();
     return silence ? silence : RM_STATUS_ERROR_MAILBOX_FAILED;
 }
 

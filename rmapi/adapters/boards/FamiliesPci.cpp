@@ -111,7 +111,7 @@ int GetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem
     return status;
 }
 
-bool getPciIds(int board, PciIds& ids)
+bool getOrReadPciIds(int board, PciIds& ids)
 {
     ids = {};
     return findPciIds(board, ids) == RM_STATUS_OK;
@@ -237,7 +237,7 @@ static std::string portNameOf(const fs::path& function, const std::string& host)
 
 static bool hasPort(const fs::path& function, const std::string& portName)
 {
-    const auto names = directoryEntries(function.c_str());
+    const auto names = listDirectory(function.c_str());
     return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
         return name.starts_with("host") && portNameOf(function, name).starts_with(portName);
     });
@@ -259,7 +259,7 @@ int GetDomainNumUsingSysDir(HBA_NAME port)
 {
     char portName[19];
     snprintf(portName, sizeof portName, "0x%016llx", static_cast<unsigned long long>(loadBe<uint64_t>(port.wwn)));
-    for (const std::string& function : directoryEntries(DRIVER_DIR))  // such as 0000:3b:00.1
+    for (const std::string& function : listDirectory(DRIVER_DIR))  // such as 0000:3b:00.1
         if (hasPort(fs::path(DRIVER_DIR) / function, portName))
             return int(strtol(function.c_str(), nullptr, 16));
     return -1;

@@ -16,10 +16,10 @@ RM_STATUS readPortState(int board, uint32_t& state)
     HBA_HANDLE handle = 0;
     if (const int failed = OpenLocalAdapter(hbaIndex, &handle))
         return RM_STATUS(failed);
-    const LocalAdapter adapter(handle);
+    const LocalAdapterHandle adapter(handle);
 
     HBA_PORTATTRIBUTES attributes{};
-    const HBA_STATUS result = readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &attributes); });
+    const HBA_STATUS result = readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &attributes); });
     if (result != HBA_STATUS_OK && !(result == HBA_STATUS_ERROR_STALE_DATA && areNamed(attributes)))
         return RM_STATUS_ERROR;
     state = attributes.PortState;
@@ -45,7 +45,7 @@ PortSemaphore::~PortSemaphore()
     releaseHbaSemaphore(m_port);
 }
 
-HbaApiPort::HbaApiPort(const HBA_NAME& port, const char* caller, const char* gap) : m_adapter(port), m_gap(gap)
+HbaApiPort::HbaApiPort(const HBA_NAME& port, const char* caller, const char* separator) : m_adapter(port), m_separator(separator)
 {
     if (m_adapter)
         m_semaphore.emplace(port, m_adapter.handle(), caller);
@@ -59,7 +59,7 @@ RM_STATUS HbaApiPort::status() const
 }
 
 template <typename Read, typename Usable>
-RM_STATUS HbaApiPort::readFresh(Exits exits, Read read, Usable isUsable)
+RM_STATUS HbaApiPort::readWithRefresh(TracedExits exits, Read read, Usable isUsable)
 {
     HBA_STATUS status = read();
     int exit = exits.first;
@@ -70,31 +70,31 @@ RM_STATUS HbaApiPort::readFresh(Exits exits, Read read, Usable isUsable)
         if (status == HBA_STATUS_ERROR_STALE_DATA && isUsable())
             status = HBA_STATUS_OK;
     }
-    m_semaphore->setExit(status == HBA_STATUS_OK ? exits.first + 1 : exit, m_gap);
+    m_semaphore->setTracedExit(status == HBA_STATUS_OK ? exits.first + 1 : exit, m_separator);
     return status;
 }
 
 RM_STATUS HbaApiPort::read(HBA_ADAPTERATTRIBUTES& attributes)
 {
-    return readFresh(
+    return readWithRefresh(
         {1, 1, 2}, [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, [] { return false; });
 }
 
 RM_STATUS HbaApiPort::read(HBA_PORTATTRIBUTES& attributes)
 {
-    return readFresh(
+    return readWithRefresh(
         {3, 3, 4}, [&] { return HBA_GetAdapterPortAttributes(handle(), 0, &attributes); }, [] { return true; });
 }
 
 RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 {
-    return readFresh(
+    return readWithRefresh(
         {1, 2, 3}, [&] { return HBA_GetAdapterPortAttributes(handle(), 0, &attributes); },
         [&] { return areNamed(attributes); });
 }
 
 RM_STATUS HbaApiPort::read(HBA_PORTSTATISTICS& statistics)
 {
-    return readFresh(
+    return readWithRefresh(
         {1, 1, 2}, [&] { return HBA_GetPortStatistics(handle(), 0, &statistics); }, [] { return true; });
 }

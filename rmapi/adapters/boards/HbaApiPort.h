@@ -20,7 +20,7 @@ public:
 
     explicit operator bool() const { return m_isHeld; }
     // Callers that can leave at several places tell which one it is, as "(5)".
-    void setExit(int number, const char* gap) { snprintf(m_exit, sizeof m_exit, "%s(%d)", gap, number); }
+    void setTracedExit(int number, const char* separator) { snprintf(m_exit, sizeof m_exit, "%s(%d)", separator, number); }
 
 private:
     HBA_NAME m_port;
@@ -33,7 +33,7 @@ private:
 // Data that the HBA API calls stale are read once more, after a refresh.
 class HbaApiPort {
 public:
-    HbaApiPort(const HBA_NAME& port, const char* caller, const char* gap = "");
+    HbaApiPort(const HBA_NAME& port, const char* caller, const char* separator = "");
 
     RM_STATUS status() const;  // 0, 72 no such port, 64 busy
     HBA_HANDLE handle() const { return m_adapter.handle(); }
@@ -47,13 +47,13 @@ public:
 private:
     // The numbers under which traces tell why a read failed: at its second attempt, with stale data that cannot be
     // used, at its first attempt. One that succeeds has the number behind the last.
-    struct Exits {
+    struct TracedExits {
         int second, unusable, first;
     };
     template <typename Read, typename Usable>
-    RM_STATUS readFresh(Exits exits, Read read, Usable isUsable);
+    RM_STATUS readWithRefresh(TracedExits exits, Read read, Usable isUsable);
 
-    LocalAdapter m_adapter;
+    LocalAdapterHandle m_adapter;
     std::optional<PortSemaphore> m_semaphore;
-    const char* m_gap;
+    const char* m_separator;
 };

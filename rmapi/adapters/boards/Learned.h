@@ -14,7 +14,7 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 
 template <typename T>
-struct Answer {
+struct ReadResult {
     const T* value = nullptr;  // null: it could not be read just now
     RM_STATUS status = RM_STATUS_OK;
 
@@ -25,20 +25,20 @@ struct Answer {
 
 // The first value that is read stays as it is until the end, so threads look at it without a lock.
 template <typename T>
-class Learned {
+class CachedValue {
 public:
-    Learned() = default;
-    ~Learned() { forget(); }
-    Learned(const Learned&) = delete;
-    Learned& operator=(const Learned&) = delete;
+    CachedValue() = default;
+    ~CachedValue() { clear(); }
+    CachedValue(const CachedValue&) = delete;
+    CachedValue& operator=(const CachedValue&) = delete;
 
-    const T* known() const { return m_value.load(std::memory_order_acquire); }  // null while it is not
+    const T* getIfCached() const { return m_value.load(std::memory_order_acquire); }  // null while it is not
 
     // What is known, or else what read(value) finds out. Only a success is kept. Several threads may read at once.
     template <typename Read>
-    Answer<T> ask(Read read)
+    ReadResult<T> getOrRead(Read read)
     {
-        if (const T* value = known())
+        if (const T* value = getIfCached())
             return {value};
         auto fresh = std::make_unique<T>();
         if (const RM_STATUS failed = read(*fresh))
@@ -49,7 +49,7 @@ public:
         return {first};
     }
 
-    void forget() { delete m_value.exchange(nullptr); }  // when nobody else uses it
+    void clear() { delete m_value.exchange(nullptr); }  // when nobody else uses it
 
 private:
     std::atomic<const T*> m_value{nullptr};
@@ -58,17 +58,17 @@ private:
 // Asks an adapter for what not every firmware knows. question() sends a command and gives its status. Firmware differs
 // in how it refuses what it does not know, so a refusal counts as "no" when it is one of those statuses, or comes three
 // times running. An adapter that does not answer has not said "no": its status, and nothing is known.
-template <typename Question>
-[[nodiscard]] RM_STATUS askWhetherItHas(bool& has, Question question)
+template <typename SendCommand>
+[[nodiscard]] RM_STATUS checkCommandSupport(bool& isSupported, SendCommand sendCommand)
 {
     constexpr int TRIES = 3;
-    has = false;
+    isSupported = false;
     for (int i = 0; i < TRIES; ++i) {
-        const RM_STATUS status = question();
-        has = status == RM_STATUS_OK;
-        if (has)
+        const RM_STATUS status = sendCommand();
+        isSupported = status == RM_STATUS_OK;
+        if (isSupported)
             return RM_STATUS_OK;
-        if (const RM_STATUS silence = whyUnanswered())
+        if (const RM_STATUS silence = getNoResponseStatus())
             return silence;
         if (status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_HW_NOT_SUPPORTED ||
             status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)

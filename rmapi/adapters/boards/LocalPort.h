@@ -12,7 +12,7 @@
 
 // 251: the port says that it lacks the feature; where nothing is known of it, the adapter itself has to answer. 190: it
 // has no board here.
-inline RM_STATUS findPortWith(uint32_t feature, const HBA_NAME& port, int& board)
+inline RM_STATUS findBoardWithFeature(uint32_t feature, const HBA_NAME& port, int& board)
 {
     uint32_t value = 0;
     if (_IntGetHBAFeature(port, feature, &value) == RM_STATUS_OK && value != 1)
@@ -24,11 +24,11 @@ inline RM_STATUS findPortWith(uint32_t feature, const HBA_NAME& port, int& board
 // For what nobody may take for missing while the port cannot be asked: 0 when it has the feature, the given status when
 // it lacks it, or why that cannot be told.
 inline RM_STATUS requireFeature(uint32_t feature, const HBA_NAME& port,
-                                RM_STATUS lacking = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
+                                RM_STATUS statusIfMissing = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
 {
-    bool has = false;
-    const RM_STATUS failed = askFeature(port, feature, has);
-    return failed || has ? failed : lacking;
+    bool isSupported = false;
+    const RM_STATUS failed = checkFeature(port, feature, isSupported);
+    return failed || isSupported ? failed : statusIfMissing;
 }
 
 // The ports with the serial number of this one, itself too, by board number. No adapter is asked.
@@ -47,14 +47,14 @@ inline RM_STATUS findBoardsOfAdapter(int board, std::vector<int>& boards)
 // The port's semaphore for one call, traced under the call's name.
 class PortLock : public AdapterLock {
 public:
-    PortLock(int board, const char* call) : AdapterLock(announced(board, call))
+    PortLock(int board, const char* call) : AdapterLock(traceAcquisition(board, call))
     {
         if (!*this)
             trace(TRACE_SEMAPHORE, "%s: error, unable to acquire HBA semaphore ", call);
     }
 
 private:
-    static int announced(int board, const char* call)
+    static int traceAcquisition(int board, const char* call)
     {
         trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphoreByBoardNumber", call);
         return board;

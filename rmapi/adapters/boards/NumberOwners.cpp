@@ -61,7 +61,7 @@ std::optional<ShownPort> readShownPort(int host)
 std::vector<ShownPort> readShownPorts()
 {
     std::vector<ShownPort> ports;
-    for (const std::string& entry : directoryEntries("/sys/class/fc_host"))
+    for (const std::string& entry : listDirectory("/sys/class/fc_host"))
         if (int host; sscanf(entry.c_str(), "host%d", &host) == 1)
             if (const auto port = readShownPort(host))
                 ports.push_back(*port);
@@ -103,7 +103,7 @@ std::optional<bool> isAnother(Owner& owner, const HBA_NAME& now)
 
 }  // namespace
 
-void setOwners(uint64_t events)
+void recordBoardOwners(uint64_t events)
 {
     const std::vector<ShownPort> ports = readShownPorts();
     for (int board = 0; board < MAX_BOARDS; ++board) {
@@ -115,7 +115,7 @@ void setOwners(uint64_t events)
     }
 }
 
-bool isStillThere(int board)
+bool verifyBoardOwner(int board)
 {
     const uint64_t events = countDeviceEvents();
     const std::lock_guard lock(gOwnerLocks[board]);
@@ -124,7 +124,7 @@ bool isStillThere(int board)
     if ((events && events == owner.events) || (events == owner.pauseEvents && begin < owner.pauseEnd))
         return !owner.isAnother;
     HBA_NAME now;
-    const bool isTold = readPortName(board, now) == KDL_OK;
+    const bool isTold = readPortWwn(board, now) == KDL_OK;
     const std::optional<bool> another = isTold ? isAnother(owner, now) : std::nullopt;
     if (another && *another && !owner.isAnother)
         LogMessage2(LogFp, "Board %d has become another port, and its former one is not found any more", board);
@@ -140,24 +140,24 @@ bool isStillThere(int board)
     return !owner.isAnother;
 }
 
-HBA_NAME lastNameOf(int board)
+HBA_NAME getLastPortWwn(int board)
 {
     const std::lock_guard lock(gOwnerLocks[board]);
     return gOwners[board].lastName;
 }
 
-uint32_t lastFunctionOf(int board)
+uint32_t getLastPciFunction(int board)
 {
     const std::lock_guard lock(gOwnerLocks[board]);
     return gOwners[board].shown.function;
 }
 
-uint32_t functionOf(const HBA_NAME& port)
+uint32_t findPciFunction(const HBA_NAME& port)
 {
     return findPort(readShownPorts(), port).value_or(ShownPort{}).function;
 }
 
-bool isFunctionGone(uint32_t function)
+bool isPciFunctionGone(uint32_t function)
 {
     const std::vector<ShownPort> ports = readShownPorts();
     return !ports.empty() && std::ranges::find(ports, function, &ShownPort::function) == ports.end();

@@ -16,13 +16,13 @@
 
 #include "RmTypes.h"
 
-void setOwners(uint64_t events);  // as the map has them, which was built after that count of device events (Sysfs.h)
+void recordBoardOwners(uint64_t events);  // as the map has them, which was built after that count of device events (Sysfs.h)
 
 // Of a board below 256.
-bool isStillThere(int board);
-HBA_NAME lastNameOf(int board);  // what its port was last known by, or zero
-uint32_t lastFunctionOf(int board);
+bool verifyBoardOwner(int board);
+HBA_NAME getLastPortWwn(int board);  // what its port was last known by, or zero
+uint32_t getLastPciFunction(int board);
 
 // What tells PCI functions apart; 0: not known.
-uint32_t functionOf(const HBA_NAME& port);  // where the kernel shows this name now
-bool isFunctionGone(uint32_t function);     // the kernel shows ports, but none there
+uint32_t findPciFunction(const HBA_NAME& port);  // where the kernel shows this name now
+bool isPciFunctionGone(uint32_t function);     // the kernel shows ports, but none there

@@ -161,7 +161,7 @@ static RM_STATUS readRegionThroughDriver(int board, uint8_t* data, uint32_t& len
         std::fill_n(data, RM_VPD_SIZE, 0);
         length = RM_VPD_SIZE;
         const int result = KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, REGION_VPD, 0, data, &length);
-        noteOutcome(result, 0);
+        recordCommandResult(result, 0);
         if (result == KDL_OK)
             return RM_STATUS_OK;
     }

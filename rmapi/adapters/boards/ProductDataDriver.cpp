@@ -34,13 +34,13 @@ int checkVPDProgType(const char* programTypes, uint8_t type, uint8_t value)
 {
     constexpr size_t LIMIT = 256;
     std::string_view text(programTypes, strnlen(programTypes, LIMIT));
-    cutPiece(text, 'T');
+    takeToken(text, 'T');
     while (!text.empty()) {  // an entry, such as "2:0X01,0X05 "
-        std::string_view entry = cutPiece(text, 'T');
-        if (readByte(cutPiece(entry, ':')) != type)
+        std::string_view entry = takeToken(text, 'T');
+        if (readByte(takeToken(entry, ':')) != type)
             continue;
         while (!entry.empty()) {
-            std::string_view number = cutPiece(entry, ',');
+            std::string_view number = takeToken(entry, ',');
             number.remove_prefix(number.starts_with("0X") ? 2 : 0);
             if (readByte(number) == value)
                 return 0;

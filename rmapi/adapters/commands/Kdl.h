@@ -233,7 +233,7 @@ RM_API int KDL_SetPersistLinkDown(int board, uint16_t down);
 /* Only the first 12 bytes are filled. */
 typedef struct KdlTrunkInfo {
     uint8_t reserved0;
-    uint8_t links; /* bits 4-7: links 0 to 3 of the port's trunk; bits 0-3: those of them that are up */
+    uint8_t linkMasks; /* bits 4-7: links 0 to 3 of the port's trunk; bits 0-3: those of them that are up */
     uint8_t reserved1[4];
     uint16_t speed; /* code of the trunk's speed */
     uint8_t reserved2[40];
@@ -359,26 +359,26 @@ RM_API int KDL_SetOASLunV2(int board, const HBA_NAME* initiator, const HBA_NAME*
 
 typedef struct KdlVport {
     uint8_t version; /* 3, set by the caller */
-    uint8_t passed0[2];
-    uint8_t passed1;
+    uint8_t driverBytes[2];
+    uint8_t lastDriverByte;
     HBA_NAME wwpn;
     HBA_NAME wwnn;
     char name[256];
     uint32_t reserved0;
     uint32_t value;
     uint8_t state;
-    uint8_t passed2;
-    uint8_t passed3;
-    uint8_t passed4;
-    uint64_t passed5 __attribute__((aligned(8))); /* on i386 too */
-    uint64_t passed6;
+    uint8_t driverByte;
+    uint8_t driverFlags;
+    uint8_t driverByte2;
+    uint64_t driverValue __attribute__((aligned(8))); /* on i386 too */
+    uint64_t driverValue2;
     uint32_t readiness; /* KDL_NPIV_* */
     uint8_t reserved1[32];
 } KdlVport;
 static_assert(sizeof(KdlVport) == 344, "size");
 static_assert(offsetof(KdlVport, name) == 20, "offset");
 static_assert(offsetof(KdlVport, state) == 284, "offset");
-static_assert(offsetof(KdlVport, passed5) == 288, "offset");
+static_assert(offsetof(KdlVport, driverValue) == 288, "offset");
 static_assert(offsetof(KdlVport, readiness) == 304, "offset");
 
 /* Bits of the readiness mask: what a new virtual port needs. */

@@ -3,11 +3,11 @@
 #include "MakerIds.h"
 #include "common/Log.h"
 #include "common/Settings.h"
-#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/commands/Kdl.h"
-#include "rmapi/adapters/commands/Restarts.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/outofservice/Guards.h"
+#include "rmapi/adapters/outofservice/Restarts.h"
 
 std::atomic<ErrorData> gErrorData;
 uint32_t gHostEndian;
@@ -65,7 +65,7 @@ int issueExtended(int board, Sli4Mailbox& mailbox, uint32_t retries)
 {
     constexpr uint32_t DELAY_MS = 100;
     const int result = KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, retries, DELAY_MS);
-    noteOutcome(result, mailbox.status());
+    recordCommandResult(result, mailbox.status());
     if (result)
         recordFailure(mailbox);
     return result;
@@ -92,7 +92,7 @@ int run(int board, const Command& command, const void* record, void* out, const 
         copy(piece, record, mailbox.bytes);
 
     if (!extended) {
-        if (const int failed = issueRecorded(board, mailbox, command.outSize))
+        if (const int failed = issueAndRecordFailure(board, mailbox, command.outSize))
             return failed;
     } else if (const int failed = issueExtended(board, mailbox, command.form == Own ? 10 : 1)) {
         if (function)
@@ -178,10 +178,10 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
     return busy;
 }
 
-int issueRecorded(int board, SliMailbox& mailbox, int outSize)
+int issueAndRecordFailure(int board, SliMailbox& mailbox, int outSize)
 {
     const int result = IssueMboxWithRetry(board, &mailbox, sizeof mailbox, outSize);
-    noteOutcome(result, mailbox.status());
+    recordCommandResult(result, mailbox.status());
     if (result)
         recordFailure(mailbox);
     return result;
@@ -219,11 +219,11 @@ constexpr RepeatedCommand
     LOOP_OVER_BUS_SLI4        {MBX_BUS_LOOPBACK,   0,     {},                                  3,     300, EXTENDED},
     BEACON                    {MBX_BEACON,         OWNED, {},                                  1,     100},
     SECURITY                  {MBX_SECURITY,       0,     {},                                  0,    6000},
-    SECURITY_KEY              {MBX_SECURITY,       0,     {},                                 10,    6000, 31, KEY_ROOM};
+    SECURITY_KEY              {MBX_SECURITY,       0,     {},                                 10,    6000, 31, SECURITY_KEY_WORDS};
 // clang-format on
 }  // namespace repeated
 
-int issueRepeated(int board, const RepeatedCommand& command, SliMailbox& mailbox)
+int issueRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox)
 {
     mailbox.bytes[0] |= command.head;
     mailbox.command() = command.code;
@@ -234,11 +234,11 @@ int issueRepeated(int board, const RepeatedCommand& command, SliMailbox& mailbox
         command.sent == repeated::EXTENDED
             ? KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, command.retries, command.delayMs)
             : KDL_IssueMboxWithRetry(board, &mailbox, command.sent, command.returned, command.retries, command.delayMs);
-    noteOutcome(result, mailbox.status());
+    recordCommandResult(result, mailbox.status());
     return result;
 }
 
-RM_STATUS mailboxFailure(int status, RM_STATUS otherwise)
+RM_STATUS convertMailboxStatus(int status, RM_STATUS otherwise)
 {
     switch (status) {
         case MAILBOX_STATUS_OVERHEAT:
@@ -257,19 +257,19 @@ RM_STATUS mailboxFailure(int status, RM_STATUS otherwise)
 
 static thread_local RM_STATUS silence = RM_STATUS_OK;
 
-RM_STATUS whyUnanswered()
+RM_STATUS getNoResponseStatus()
 {
     return silence;
 }
 
-void noteOutcome(int result, uint16_t mailboxStatus)
+void recordCommandResult(int result, uint16_t mailboxStatus)
 {
     const bool hasAnswered = result == KDL_OK || result == KDL_NOT_SUPPORTED || mailboxStatus != 0;
     silence = hasAnswered ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
     if (result == KDL_OVERHEATED)
         silence = RM_STATUS_ERROR_HBA_OVERHEAT;
     else if (result != KDL_OK)  // the driver library may give the mailbox status as its result
-        silence = mailboxFailure(result, mailboxFailure(mailboxStatus, silence));
+        silence = convertMailboxStatus(result, convertMailboxStatus(mailboxStatus, silence));
 }
 
 // ---- rings, links, configuration
@@ -346,7 +346,7 @@ int ReadTopology(int board, uint8_t out[52])
     const int result = run(board, READ_TOPOLOGY, nullptr, out, __func__);
     if (result == KDL_OVERHEATED)
         return RM_STATUS_ERROR_HBA_OVERHEAT;
-    return result ? static_cast<int>(mailboxFailure(result, RM_STATUS_ERROR)) : 0;
+    return result ? static_cast<int>(convertMailboxStatus(result, RM_STATUS_ERROR)) : 0;
 }
 
 // ---- counters
@@ -382,7 +382,7 @@ int ReadRev(int board, SliMailbox* mailbox, int sli3Form)
     *mailbox = {};
     mailbox->command() = MBX_READ_REV;
     mailbox->setWord(1, DETAILED | (sli3Form ? SLI3_FORM : 0));
-    return issueRecorded(board, *mailbox, SIZE) ? MBX_READ_FAILED : 0;
+    return issueAndRecordFailure(board, *mailbox, SIZE) ? MBX_READ_FAILED : 0;
 }
 
 int ReadRev4(int board, Sli4Mailbox* mailbox, int)
@@ -414,7 +414,7 @@ int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
     mailbox.bytes[4] = MEMORY;
     mailbox.setWord(3, address & ~3u);
     mailbox.setWord(4, words);
-    if (issueRecorded(board, mailbox, static_cast<int>((words + WORDS_BEFORE) * 4)))
+    if (issueAndRecordFailure(board, mailbox, static_cast<int>((words + WORDS_BEFORE) * 4)))
         return MBX_READ_FAILED;
     memcpy(out, mailbox.data(), size_t{words} * 4);
     return 0;
@@ -423,7 +423,7 @@ int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
 int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, uint32_t total)
 {
     constexpr int OUT_SIZE = 120;
-    if (length > sizeof(SliMailbox) - SliMailbox::DATA)
+    if (length > sizeof(SliMailbox) - SliMailbox::DATA_START)
         return RM_STATUS_ERROR_INVALID_ARG;
     SliMailbox mailbox{};
     mailbox.command() = MBX_UPDATE_CONFIG;
@@ -432,7 +432,7 @@ int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, 
     storeLe(mailbox.bytes + 10, length);
     mailbox.setWord(4, total);
     memcpy(mailbox.data(), data, length);
-    return issueRecorded(board, mailbox, OUT_SIZE);
+    return issueAndRecordFailure(board, mailbox, OUT_SIZE);
 }
 
 int DeleteLoadEntry(int board, const uint8_t programId[8])
@@ -472,9 +472,9 @@ int Restart(int board, int, int)
 
 int AutomaticRestart(int board, int, int)
 {
-    if (!mayRestart(board))
+    if (!approveRestart(board))
         return KDL_NOT_SUPPORTED;
-    markHeldPort(board, IN_EXCLUSIVE_ACCESS);
+    addPortMarks(board, IN_EXCLUSIVE_ACCESS);
     const int refused = SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
     GetAdapterState(board);
     return refused;
@@ -482,7 +482,7 @@ int AutomaticRestart(int board, int, int)
 
 int InitializeDraxil(int board)
 {
-    if (!mayRestart(board))
+    if (!approveRestart(board))
         return KDL_NOT_SUPPORTED;
     SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
     riz_usleep(2000);

@@ -13,18 +13,18 @@
 struct SliMailbox {
     uint8_t bytes[256];
 
-    static constexpr size_t DATA = 20;  // of dumps, configuration regions and names
+    static constexpr size_t DATA_START = 20;  // of dumps, configuration regions and names
 
     uint8_t& command() { return bytes[1]; }
     uint16_t status() const { return loadLe<uint16_t>(bytes + 2); }
     uint32_t word(size_t n) const { return loadLe<uint32_t>(bytes + 4 * n); }
     void setWord(size_t n, uint32_t value) { storeLe(bytes + 4 * n, value); }
-    uint8_t* data() { return bytes + DATA; }
+    uint8_t* data() { return bytes + DATA_START; }
 };
 
 // For the driver library's calls of SLI-4 adapters: the same head, and room behind it.
 struct Sli4Mailbox : SliMailbox {
-    uint8_t room[128];
+    uint8_t extraBytes[128];
 };
 static_assert(sizeof(Sli4Mailbox) == 384);
 
@@ -97,9 +97,9 @@ inline void recordFailure(SliMailbox& mailbox)
 
 // Why the adapter did not answer this thread's last command: too hot (231), busy (150), timed out (254), or a call that
 // failed on the way (148). 0: it has answered, if only with a refusal.
-RM_STATUS whyUnanswered();
+RM_STATUS getNoResponseStatus();
 // For those who send commands of their own: the result of the driver library and the status in the mailbox.
-void noteOutcome(int result, uint16_t mailboxStatus);
+void recordCommandResult(int result, uint16_t mailboxStatus);
 
 // 1: big-endian adapter data, 0: little-endian host. Set when the adapters are enumerated.
 extern uint32_t gHostEndian;
@@ -108,7 +108,7 @@ extern uint32_t gHostEndian;
 // sent again, 16 times in 8 s. inSize does not count: the whole mailbox is sent. gErrorData is left to the caller.
 int IssueMboxWithRetry(int board, SliMailbox* mailbox, int inSize, int outSize);
 // The same, and a failure is recorded.
-int issueRecorded(int board, SliMailbox& mailbox, int outSize);
+int issueAndRecordFailure(int board, SliMailbox& mailbox, int outSize);
 
 // Commands that the driver library itself sends again while the adapter is busy. Mailbox.cpp has their table.
 struct RepeatedCommand;
@@ -118,13 +118,13 @@ extern const RepeatedCommand READ_NAMES, WRITE_NAMES, WRITE_VOLATILE_NAMES, REST
 extern const RepeatedCommand READ_NAMES_SLI4, WRITE_NAMES_SLI4, WRITE_VOLATILE_NAMES_SLI4, READ_SENSOR_SLI4,
     LOOP_OVER_BUS_SLI4;
 }  // namespace repeated
-constexpr uint32_t KEY_ROOM = 124;  // words, in the caller's mailbox for SECURITY_KEY: so many come back
+constexpr uint32_t SECURITY_KEY_WORDS = 124;  // words, in the caller's mailbox for SECURITY_KEY: so many come back
 // Adds to the caller's mailbox what such a command always has. The result is that of the driver library, and gErrorData
 // is left to the caller.
-int issueRepeated(int board, const RepeatedCommand& command, SliMailbox& mailbox);
+int issueRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox);
 
 // What a mailbox status (MailboxStatus) means to users; the second argument for any other.
-RM_STATUS mailboxFailure(int status, RM_STATUS otherwise);
+RM_STATUS convertMailboxStatus(int status, RM_STATUS otherwise);
 
 // ---- link, rings and resources. Records are laid out as in the mailbox, from byte 4 on.
 int ReadNvparms(int board, uint32_t* out);

@@ -137,7 +137,7 @@ RM_STATUS Exchange::read(int board)
 {
     const ConfigMailbox asked = *this;
     const RM_STATUS status = issue(board);
-    if (!succeeded() || !holdsTheSameAs(asked))
+    if (!succeeded() || !hasSameContent(asked))
         return status;
     ConfigMailbox::operator=(asked);
     return issue(board);
@@ -152,7 +152,7 @@ RM_STATUS Exchange::issueForPort(int board, uint8_t& field, uint8_t link)
     constexpr uint8_t NUMBER = 0x3F;
     const int number = SLI_CFG_GetPortNumber(board);
     if (number < 0)
-        if (const RM_STATUS silence = whyUnanswered())
+        if (const RM_STATUS silence = getNoResponseStatus())
             return silence;
     field = link | (number & NUMBER);
     return issue(board);
@@ -196,7 +196,7 @@ RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int board, ControllerBootAttribu
     Exchange exchange(GET_BOOT_TEXTS);
     if (const RM_STATUS failed = exchange.issue(board))
         return failed;
-    ByteReader in = exchange.answer();
+    ByteReader in = exchange.responseBuffer();
     copyWord(in, 388, record->universalVersion);
     copyWord(in, 420, record->x86BiosVersion);
     copyWord(in, 452, record->efiVersion);
@@ -298,7 +298,7 @@ static RM_STATUS readVpd(int board, Exchange& exchange, uint8_t* data, uint32_t 
         *length = 0;
     if (status)
         return status;
-    if (exchange.responseLength() < exchange.wholeLength())
+    if (exchange.responseLength() < exchange.fullResponseLength())
         return RM_STATUS_ERROR_SMALL_BUFFER;
     memcpy(data, exchange.payload(), VPD_SIZE);
     *length = std::min(exchange.responseLength(), VPD_SIZE);
@@ -355,8 +355,8 @@ RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length)
 static RM_STATUS setFeature(int board, uint32_t requestLength, uint32_t feature, uint32_t length,
                             const void* parameters)
 {
-    constexpr size_t BEFORE = ConfigMailbox::EMBEDDED_HEADER + ConfigMailbox::HEADER_SIZE + 8;
-    if (!parameters || length > ConfigMailbox::LARGEST_AREA)
+    constexpr size_t BEFORE = ConfigMailbox::EMBEDDED_HEADER_OFFSET + ConfigMailbox::HEADER_SIZE + 8;
+    if (!parameters || length > ConfigMailbox::MAX_AREA_SIZE)
         return RM_STATUS_ERROR_INVALID_ARG;
     ConfigRequest request = SET_FEATURE.request;
     request.length = requestLength;
@@ -386,7 +386,7 @@ RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second,
         return RM_STATUS_ERROR_INVALID_ARG;
     const size_t area = ConfigMailbox::HEADER_SIZE + sizeof(uint32_t) + size_t{*count} * sizeof(ProfileDescriptor);
     ConfigRequest request = GET_PROFILE.request;
-    request.area = static_cast<uint32_t>(std::min(area, ConfigMailbox::LARGEST_AREA));
+    request.areaSize = static_cast<uint32_t>(std::min(area, ConfigMailbox::MAX_AREA_SIZE));
     Exchange exchange(GET_PROFILE, request);
     exchange.header()[15] = first;
     exchange.header()[14] = second;
@@ -394,14 +394,14 @@ RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second,
     if (const RM_STATUS failed = exchange.issue(board))
         return failed;
 
-    ByteReader in = exchange.received();
+    ByteReader in = exchange.receivedResponse();
     const uint32_t available = in.u32le();
     const uint32_t wanted = std::min(*count, available);
     uint32_t copied = 0;
-    while (copied < wanted && in.left() >= sizeof(ProfileDescriptor))
+    while (copied < wanted && in.remaining() >= sizeof(ProfileDescriptor))
         descriptors[copied++] = in.raw<ProfileDescriptor>();
     *count = available;
-    const bool all = copied == available && exchange.responseLength() >= exchange.wholeLength();
+    const bool all = copied == available && exchange.responseLength() >= exchange.fullResponseLength();
     return all ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
 }
 
@@ -433,7 +433,7 @@ RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear)
     exchange.payload()[1] = clear != 0;
     if (const RM_STATUS failed = exchange.issueForPort(board, exchange.payload()[0], 0))
         return failed;
-    memcpy(registers, exchange.payload(), std::min(exchange.received().left(), REGISTERS_SIZE));
+    memcpy(registers, exchange.payload(), std::min(exchange.receivedResponse().remaining(), REGISTERS_SIZE));
     return RM_STATUS_OK;
 }
 
@@ -474,7 +474,7 @@ RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* resu
     constexpr size_t PHASES = 16;  // in the answer
     constexpr size_t LARGEST_COUNT = 32;
     constexpr size_t SIZE =
-        ConfigMailbox::EMBEDDED_HEADER + ConfigMailbox::HEADER_SIZE + PHASES + LARGEST_COUNT * sizeof(RM_DPortPhase);
+        ConfigMailbox::EMBEDDED_HEADER_OFFSET + ConfigMailbox::HEADER_SIZE + PHASES + LARGEST_COUNT * sizeof(RM_DPortPhase);
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_DPORT_RESULTS, SIZE);
@@ -487,9 +487,9 @@ RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* resu
     results->LinkDistance = loadLe<uint32_t>(answer + 8);
     results->FrameSize = loadLe<uint16_t>(answer + 12);
     results->BuffersRequired = loadLe<uint16_t>(answer + 14);
-    ByteReader phases = exchange.received();
+    ByteReader phases = exchange.receivedResponse();
     phases.skip(PHASES);
-    const size_t count = phases.ok() ? std::min<size_t>(answer[1], phases.left() / sizeof(RM_DPortPhase)) : 0;
+    const size_t count = phases.ok() ? std::min<size_t>(answer[1], phases.remaining() / sizeof(RM_DPortPhase)) : 0;
     results->NumPhases = static_cast<uint8_t>(count);
     memcpy(results->phases, answer + PHASES, count * sizeof(RM_DPortPhase));
     return RM_STATUS_OK;

@@ -33,7 +33,7 @@ public:
     }
 
 private:
-    ProfileDescriptor m_descriptors[ConfigMailbox::LARGEST_AREA / sizeof(ProfileDescriptor)] = {};
+    ProfileDescriptor m_descriptors[ConfigMailbox::MAX_AREA_SIZE / sizeof(ProfileDescriptor)] = {};
     uint32_t m_count = 2;
 };
 

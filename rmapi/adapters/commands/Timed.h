@@ -5,7 +5,7 @@
 
 // The call's result; under TRACE_BOOT its time goes to the log.
 template <typename Call>
-int timed(int board, const char* name, Call call)
+int callAndLogDuration(int board, const char* name, Call call)
 {
     if (!tracing(TRACE_BOOT))
         return call();

@@ -19,8 +19,8 @@ const char gSigRegion10[5] = "EFIB";
 int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int, int)
 {
     constexpr uint32_t RETRIES = 3, DELAY_MS = 100;
-    const bool extended = hasOwnCommands(board) || isDirezovCnaUsingBoardNum(board);
-    return timed(board, "KDL_IssueMboxWithRetry", [&] {
+    const bool extended = hasNameAndBootCommands(board) || isDirezovCnaUsingBoardNum(board);
+    return callAndLogDuration(board, "KDL_IssueMboxWithRetry", [&] {
         if (extended)
             return KDL_IssueMboxWithRetryV2(board, mailbox, SLI4_MAILBOX_WORDS, RETRIES, DELAY_MS);
         return KDL_IssueMboxWithRetry(board, mailbox, static_cast<uint32_t>(inSize), static_cast<uint32_t>(outSize),
@@ -31,7 +31,7 @@ int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, in
 int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int inWords, int outWords, int retries,
                              int delay)
 {
-    return timed(board, "KDL_IssueMboxWithRetryEx", [&] {
+    return callAndLogDuration(board, "KDL_IssueMboxWithRetryEx", [&] {
         return KDL_IssueMboxWithRetryEx(board, mailbox, data, static_cast<uint8_t>(mode),
                                         static_cast<uint32_t>(inWords), static_cast<uint32_t>(outWords),
                                         static_cast<uint32_t>(retries), static_cast<uint32_t>(delay));
@@ -40,7 +40,7 @@ int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int
 
 int BFS_IssueDumpMBox(int board, int type, int region, int port, void* buffer, uint32_t* length)
 {
-    return timed(board, "KDL_IssueDumpMBox", [&] {
+    return callAndLogDuration(board, "KDL_IssueDumpMBox", [&] {
         return KDL_IssueDumpMBox(board, static_cast<uint32_t>(type), static_cast<uint32_t>(port),
                                  static_cast<uint32_t>(region), 0, buffer, length);
     });
@@ -48,7 +48,7 @@ int BFS_IssueDumpMBox(int board, int type, int region, int port, void* buffer, u
 
 RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, const void* data, uint32_t length, uint32_t* out)
 {
-    const int result = timed(board, "KDL_IssueUpdateCfgMBox", [&] {
+    const int result = callAndLogDuration(board, "KDL_IssueUpdateCfgMBox", [&] {
         return KDL_IssueUpdateCfgMBox(board, static_cast<uint32_t>(request), static_cast<uint32_t>(region), data,
                                       length, out);
     });
@@ -87,7 +87,7 @@ struct RegionExchange {
 static RM_STATUS findPortOfDump(int board, int type, uint32_t& port)
 {
     if (type == KDL_DUMP_TRANSCEIVER)
-        return askPortNumber(board, port);
+        return readPortNumber(board, port);
     port = static_cast<uint32_t>(std::max(RizGetPortNumber(board), 0));
     return RM_STATUS_OK;
 }
@@ -95,7 +95,7 @@ static RM_STATUS findPortOfDump(int board, int type, uint32_t& port)
 RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint32_t* length, void* buffer)
 {
     constexpr uint16_t NOT_SUPPORTED = 0xE0;
-    if (hasRegionCalls(board)) {
+    if (canDriverAccessRegions(board)) {
         uint32_t port = 0;
         const RM_STATUS failed = findPortOfDump(board, type, port);
         return failed ? failed : BFS_GenericDumpV3(board, type, region, static_cast<int>(port), size, length, buffer);
@@ -104,10 +104,10 @@ RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint
     size = std::min<uint32_t>(size, sizeof RegionExchange::data);
     RegionExchange exchange(MBX_DUMP_MEMORY, type, region, size / 4);
     const int result = exchange.issue(board, size);
-    noteOutcome(result, exchange.mailbox.status());
+    recordCommandResult(result, exchange.mailbox.status());
     if (result == KDL_MAILBOX_FAILED && exchange.mailbox.status() == NOT_SUPPORTED)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    if (const RM_STATUS failed = regionStatus(result, exchange.mailbox))
+    if (const RM_STATUS failed = convertRegionStatus(result, exchange.mailbox))
         return failed;
     *length = std::min(exchange.mailbox.word(4), size);
     memcpy(buffer, exchange.data, *length);
@@ -139,9 +139,9 @@ RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint32_t* l
     return BFS_GenericDumpV2(board, KDL_DUMP_REGION, region, size, length, buffer);
 }
 
-RM_STATUS wholeOrFailure(RM_STATUS status, uint32_t length, uint32_t least)
+RM_STATUS checkRegionLength(RM_STATUS status, uint32_t length, uint32_t minSize)
 {
-    if (status != RM_STATUS_OK || length >= least)
+    if (status != RM_STATUS_OK || length >= minSize)
         return status;
     return length ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
 }
@@ -154,7 +154,7 @@ static bool answers(int board, decltype(BFS_ReadConfigRegion)* read)
     return read(board, REGION_FACTORY_ADDRESS_SLI4, sizeof address, &length, &address) == RM_STATUS_OK;
 }
 
-RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t least,
+RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t minSize,
                           decltype(BFS_ReadConfigRegion)* read)
 {
     constexpr int TRIES = 3;
@@ -170,7 +170,7 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
         const bool isUnreadable = status == RM_STATUS_ERROR_REGION_UNREADABLE;
         const bool isEmptyAnswer = status == RM_STATUS_OK && length == 0;
         if (!isUnreadable && !isEmptyAnswer)
-            return wholeOrFailure(status, length, least);
+            return checkRegionLength(status, length, minSize);
         unreadable += isUnreadable;
     }
     if (unreadable == 0)
@@ -183,7 +183,7 @@ static RM_STATUS readBootRegion(int board, ConfigRegion region, uint32_t size, v
     const uint32_t least = region == REGION_BOOT ? uint32_t{REGION_SIZE_BOOT_OB} : size;
     const RM_STATUS status = readWholeRegion(board, region, image, size, least);
     // Newer adapters may do without a boot region; it then counts as empty.
-    return status == RM_STATUS_ERROR_NOT_SUPPORTED && hasRegionCalls(board) ? RM_STATUS_OK : status;
+    return status == RM_STATUS_ERROR_NOT_SUPPORTED && canDriverAccessRegions(board) ? RM_STATUS_OK : status;
 }
 
 RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image)
@@ -255,7 +255,7 @@ RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, cons
 
 static RM_STATUS writeBootRegion(int board, ConfigRegion region, uint32_t size, const void* image)
 {
-    return (hasRegionCalls(board) ? BFS_WriteConfigRegionSLI4 : BFS_WriteConfigRegion)(board, region, size, image);
+    return (canDriverAccessRegions(board) ? BFS_WriteConfigRegionSLI4 : BFS_WriteConfigRegion)(board, region, size, image);
 }
 
 RM_STATUS BFS_WriteConfigRegion8_X86(int board, const void* image)

@@ -61,10 +61,10 @@ RM_API RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint
 // A region that may be written back comes whole or is a failure: 188 for a part of it, 217 when it was never written, 2
 // when the adapter has no such region. After any other status nobody knows what it holds. least: the size of its
 // shortest form; read: another way to it.
-RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t least,
+RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t minSize,
                           decltype(BFS_ReadConfigRegion)* read = BFS_ReadConfigRegion);
 // The status of one read, of which so many bytes came.
-RM_STATUS wholeOrFailure(RM_STATUS status, uint32_t length, uint32_t least);
+RM_STATUS checkRegionLength(RM_STATUS status, uint32_t length, uint32_t minSize);
 
 // Images have the sizes above. The caller clears them: a region that newer adapters do not keep reads as it was, with
 // 0.
@@ -93,7 +93,7 @@ RM_API RM_STATUS BFS_WriteNvParms(int board, const NvParams* image);  // 21: new
 // Names made from the port name in use.
 RM_API void BFS_InitConfigRegion0Data(int board, NvParams* image);
 // The same for a region that has none. 216 unless they are the factory's: volatile ones must not become the port's own.
-RM_STATUS makeNvParams(int board, NvParams& image);
+RM_STATUS fillDefaultNvParams(int board, NvParams& image);
 // What the region holds, with another hard AL_PA. Without a region the names in use come instead, on the same terms.
 RM_API RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image);
 // Writes the AL_PA if it is another one; a region that was never written gets default names. When it cannot be read

@@ -15,7 +15,7 @@ RM_STATUS BFS_ReadNvParms(int board, NvParams* image)
 {
     RegionMailbox mailbox{};
     mailbox.command() = MBX_READ_NV;
-    if (const RM_STATUS failed = regionStatus(mailbox.issue(board), mailbox))
+    if (const RM_STATUS failed = convertRegionStatus(mailbox.issue(board), mailbox))
         return failed;
     memcpy(image, mailbox.data(), sizeof *image);
     return RM_STATUS_OK;
@@ -24,12 +24,12 @@ RM_STATUS BFS_ReadNvParms(int board, NvParams* image)
 RM_STATUS BFS_WriteNvParms(int board, const NvParams* image)
 {
     constexpr NvParams EMPTY{};
-    if (hasOwnCommands(board) && memcmp(image, &EMPTY, sizeof EMPTY) == 0)
+    if (hasNameAndBootCommands(board) && memcmp(image, &EMPTY, sizeof EMPTY) == 0)
         return RM_STATUS_ERROR_PARAM_VALUE;
     RegionMailbox mailbox{};
     mailbox.command() = MBX_WRITE_NV;
     memcpy(mailbox.data(), image, sizeof *image);
-    return regionStatus(mailbox.issue(board), mailbox);
+    return convertRegionStatus(mailbox.issue(board), mailbox);
 }
 
 static bool hasPortName(const NvParams& image)
@@ -46,7 +46,7 @@ static RM_STATUS readNvParams(int board, NvParams& image, bool& isFromFlash)
     const RM_STATUS status = readWholeRegion(board, REGION_NV_PARAMS, &image, sizeof image, sizeof image);
     const bool isAbsent = status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ||
                           (status == RM_STATUS_OK && !hasPortName(image));
-    isFromFlash = !isAbsent || !hasOwnCommands(board);
+    isFromFlash = !isAbsent || !hasNameAndBootCommands(board);
     return isFromFlash ? status : BFS_ReadNvParms(board, &image);
 }
 
@@ -60,7 +60,7 @@ RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image)
 static void putNames(int board, const HBA_NAME& wwpn, const HBA_NAME& wwnn, NvParams& image)
 {
     const bool sli4 = RizIsSli4(board);
-    const HBA_NAME port = turnedName(sli4, &wwpn), node = turnedName(sli4, &wwnn);
+    const HBA_NAME port = convertWwnByteOrder(sli4, &wwpn), node = convertWwnByteOrder(sli4, &wwnn);
     memcpy(image.wwpn, &port, sizeof port);
     memcpy(image.wwnn, &node, sizeof node);
 }
@@ -92,7 +92,7 @@ static RM_STATUS checkNames(int board, const NvParams& image)
     return areSame ? RM_STATUS_OK : RM_STATUS_ERROR_REGION_UNREADABLE;
 }
 
-RM_STATUS makeNvParams(int board, NvParams& image)
+RM_STATUS fillDefaultNvParams(int board, NvParams& image)
 {
     BFS_InitConfigRegion0Data(board, &image);
     return IsDrusselUsingBoardNum(board) ? RM_STATUS_OK : checkNames(board, image);
@@ -145,7 +145,7 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
     if (status == RM_STATUS_OK && !isFromFlash)
         status = checkNames(board, image);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || status == RM_STATUS_ERROR_REGION_MISSING) {
-        if (const RM_STATUS failed = makeNvParams(board, image))
+        if (const RM_STATUS failed = fillDefaultNvParams(board, image))
             return alPa ? failed : RM_STATUS_OK;  // no address is what it has already
         BFS_ReconstructRegion(board, REGION_NV_PARAMS, sizeof image);
     } else if (status != RM_STATUS_OK) {
@@ -162,7 +162,7 @@ RM_STATUS BFS_ReadWakeupParams(int board, void* image)
     constexpr size_t BOOT_PROGRAM = 14;
     if (IsDrusselUsingBoardNum(board))
         return RM_STATUS_OK;
-    if (!hasOwnCommands(board))
+    if (!hasNameAndBootCommands(board))
         return readWholeRegion(board, REGION_WAKEUP, image, REGION_SIZE_WAKEUP, REGION_SIZE_WAKEUP);
     uint8_t enabled = 0;
     const RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
@@ -187,10 +187,10 @@ RM_STATUS BFS_UpdateWakeupParams(int board, int enable)
     uint32_t family = 0;
     if (IsDrusselUsingBoardNum(board) || IsSilvar(board, &family))
         return RM_STATUS_OK;
-    if (hasOwnCommands(board))
+    if (hasNameAndBootCommands(board))
         return updateBootSetting(board, enable);
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))
         return static_cast<RM_STATUS>(failed);
-    return setBootBiosStateHeld(port, static_cast<uint32_t>(enable));
+    return setBootBiosStateUnderSemaphore(port, static_cast<uint32_t>(enable));
 }

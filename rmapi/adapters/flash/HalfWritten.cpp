@@ -9,21 +9,21 @@
 #include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/boards/NumberOwners.h"
 
-uint8_t partOf(const Aif_header& area)
+uint8_t getFirmwarePartBit(const Aif_header& area)
 {
     switch (area.zinit_br) {
         case FILE_TYPE_AWC:
-            return HALF_KERNEL;
+            return PART_KERNEL;
         case FILE_TYPE_DWC:
-            return HALF_PROGRAMS;
+            return PART_PROGRAMS;
         case FILE_TYPE_BWC:
-            return HALF_BOOT_CODE;
+            return PART_BOOT_CODE;
         default:
             return 0x08;
     }
 }
 
-uint8_t partOf(const ProgramId& program)
+uint8_t getFirmwarePartBit(const ProgramId& program)
 {
     switch (program.type()) {
         case PROGRAM_FIRMWARE:
@@ -51,32 +51,32 @@ struct Signs {
 static Signs signsOf(int board)
 {
     HBA_NAME port;
-    const bool isTold = readPortName(board, port) == KDL_OK;
+    const bool isTold = readPortWwn(board, port) == KDL_OK;
     if (!isTold)
-        port = lastNameOf(board);
-    const uint32_t function = isTold ? functionOf(port) : 0;
-    return {loadBe<uint32_t>(port.wwn + 4) << 8, function ? function : lastFunctionOf(board), function != 0};
+        port = getLastPortWwn(board);
+    const uint32_t function = isTold ? findPciFunction(port) : 0;
+    return {loadBe<uint32_t>(port.wwn + 4) << 8, function ? function : getLastPciFunction(board), function != 0};
 }
 
 // A note stands at its port's number, or, when another one's stood there, in one of the last places, which hardly any
 // host has ports for. So there is one more to look at than there are places.
-static constexpr unsigned PLACES = HolderLock::PORTS + 1;
+static constexpr unsigned PLACES = HolderLock::PORT_COUNT + 1;
 static unsigned placeAt(unsigned i, int board)
 {
-    return i ? HolderLock::PORTS - i : unsigned(board);
+    return i ? HolderLock::PORT_COUNT - i : unsigned(board);
 }
 
 static uint8_t partsAt(unsigned place)
 {
-    return uint8_t(halfWrittenNoteOf(place));
+    return uint8_t(halfWrittenFlashParts(place));
 }
 
 static bool isAnyHalfWritten()
 {
     unsigned place = 0;
-    while (place < HolderLock::PORTS && !partsAt(place))
+    while (place < HolderLock::PORT_COUNT && !partsAt(place))
         ++place;
-    return place < HolderLock::PORTS;
+    return place < HolderLock::PORT_COUNT;
 }
 
 // Since the note was made the adapter may have got another number or another name, but has its PCI function. One that
@@ -84,12 +84,12 @@ static bool isAnyHalfWritten()
 // The port that has the place's number may have a name that ends alike, and then the note is that port's.
 static bool isNoteOf(const Signs& adapter, int board, unsigned place)
 {
-    const uint32_t function = halfWrittenFunctionOf(place);
+    const uint32_t function = halfWrittenFlashFunction(place);
     if (function && function == adapter.function)
         return true;
-    if (function && adapter.areSure && !isFunctionGone(function))
+    if (function && adapter.areSure && !isPciFunctionGone(function))
         return false;
-    return (halfWrittenNoteOf(place) & ~uint32_t{ALL_PARTS}) == adapter.name &&
+    return (halfWrittenFlashParts(place) & ~uint32_t{ALL_PARTS}) == adapter.name &&
            (place == unsigned(board) || signsOf(int(place)).name != adapter.name);
 }
 
@@ -105,13 +105,13 @@ static std::optional<unsigned> findNote(const Signs& adapter, int board)
 // either next.
 static uint8_t changeParts(int board, uint8_t begun, uint8_t ended)
 {
-    if (!marksOfHeldPort(board) || (!begun && !isAnyHalfWritten()))
+    if (!readPortMarks(board) || (!begun && !isAnyHalfWritten()))
         return 0;
     const Signs adapter = signsOf(board);
     std::optional<unsigned> place = findNote(adapter, board);
     const auto parts = uint8_t(((place ? partsAt(*place) : 0) | begun) & ~ended);
     for (unsigned i = 0; parts && !place && i < PLACES; ++i) {
-        std::atomic<uint32_t>& note = halfWrittenNoteOf(placeAt(i, board));
+        std::atomic<uint32_t>& note = halfWrittenFlashParts(placeAt(i, board));
         uint32_t former = note;
         // Holders of other ports may look, too.
         if (!uint8_t(former) && note.compare_exchange_strong(former, adapter.name | parts))
@@ -120,9 +120,9 @@ static uint8_t changeParts(int board, uint8_t begun, uint8_t ended)
     if (!place)
         return parts;
     if (adapter.areSure || !parts)  // no free place keeps a function
-        halfWrittenFunctionOf(*place) = parts ? adapter.function : 0;
-    const uint32_t name = adapter.areSure ? adapter.name : halfWrittenNoteOf(*place) & ~uint32_t{ALL_PARTS};
-    halfWrittenNoteOf(*place) = name | parts;
+        halfWrittenFlashFunction(*place) = parts ? adapter.function : 0;
+    const uint32_t name = adapter.areSure ? adapter.name : halfWrittenFlashParts(*place) & ~uint32_t{ALL_PARTS};
+    halfWrittenFlashParts(*place) = name | parts;
     return parts;
 }
 
@@ -136,7 +136,7 @@ void endPart(int board, uint8_t parts)
     changeParts(board, 0, parts);
 }
 
-uint8_t halfWrittenParts(int board)
+uint8_t refreshHalfWrittenParts(int board)
 {
     return changeParts(board, 0, 0);
 }

@@ -7,7 +7,7 @@
 #include "common/Bytes.h"
 #include "common/Log.h"
 #include "rmapi/adapters/commands/DataOrder.h"
-#include "rmapi/adapters/commands/Restarts.h"
+#include "rmapi/adapters/outofservice/Restarts.h"
 
 // ---- words of a file
 
@@ -94,7 +94,7 @@ uint32_t ProgramWalker::read(Image_header& header)
     if (fseeko(m_file, static_cast<off_t>(m_next), SEEK_SET) != 0 ||
         ReadPRGImageHeader(m_file, reinterpret_cast<uint8_t*>(&header)) == IMAGE_FILE_ERROR)
         return IMAGE_FILE_ERROR;
-    if (header.length & NO_LENGTH)
+    if (header.length & NO_LENGTH_BIT)
         header.length = 0;
     return header.length && (header.length < sizeof header || header.length > m_end - m_next) ? IMAGE_END_OF_FILE : 0;
 }
@@ -142,7 +142,7 @@ uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex)
     for (uint64_t left = uint64_t{lastIndex} + 1; left;) {
         const size_t count = static_cast<size_t>(std::min<uint64_t>(left, std::size(block)));
         if (readImageWords(file, block, count * sizeof block[0]))
-            return IMAGE_CHECKSUM_READ;
+            return IMAGE_CHECKSUM_UNREADABLE;
         for (size_t i = 0; i < count; ++i)
             checksum.add(block[i]);
         left -= count;

@@ -8,16 +8,16 @@
 
 #include "RmTypes.h"
 
-constexpr uint32_t IMAGE_CHECKSUM_READ = 0xFFF90000;
+constexpr uint32_t IMAGE_CHECKSUM_UNREADABLE = 0xFFF90000;
 constexpr uint32_t IMAGE_FILE_ERROR = 0xFFF90001;
 constexpr uint32_t IMAGE_END_OF_FILE = 0xFFF90002;
-constexpr uint32_t IMAGE_CHECKSUM = 0xFFF80000;
+constexpr uint32_t IMAGE_BAD_CHECKSUM = 0xFFF80000;
 constexpr uint32_t IMAGE_CANNOT_OPEN = 0xFFFA0000;
 constexpr uint32_t IMAGE_WRONG_BASE = 0xFFF90004;
 constexpr uint32_t IMAGE_UNKNOWN_PROGRAM = 0xFFF70000;
 constexpr uint32_t IMAGE_INCOMPATIBLE = 0xFFF70001;
 constexpr uint32_t IMAGE_TOO_NEW = 0xFFF70002;
-constexpr uint32_t IMAGE_NO_ROOM = 0xFFF60000;
+constexpr uint32_t IMAGE_NO_FLASH_SPACE = 0xFFF60000;
 constexpr uint32_t KERNEL_VERSION_UNREADABLE = 0xFFEE0000;
 constexpr uint32_t FLASH_STUCK = 0xFFEC0000;  // the adapter does not get on with erasing or writing
 constexpr uint32_t IMAGE_NOT_SIGNED = 0xFFEB0000;
@@ -133,7 +133,7 @@ RM_API int GetProgramDescription(int board, short fromFlash, LoadListEntry* entr
 RM_API void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length);
 RM_API void setOnline(int board);
 
-constexpr uint32_t NO_LENGTH = 0x80000000;  // a word with this bit is erased space, or a pad
+constexpr uint32_t NO_LENGTH_BIT = 0x80000000;  // a word with this bit is erased space, or a pad
 
 // Walks relative programs that lie back to back in a file, each as long as its first word says, up to an end or that of
 // the file. The walk also ends at a word that is no length, at 0, and at a program that cannot be one.

@@ -103,7 +103,7 @@ uint32_t ReadRamLoadList(int board, LoadList* list)
     return readList(board, RAM, list);
 }
 
-uint32_t readFlashIds(int board, std::vector<ProgramId>& ids)
+uint32_t readFlashProgramIds(int board, std::vector<ProgramId>& ids)
 {
     Walk walk(board, FLASH);
     ids.clear();

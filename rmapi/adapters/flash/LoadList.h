@@ -19,7 +19,7 @@ struct LoadList {
 uint32_t ReadFlashLoadList(int board, LoadList* list);
 uint32_t ReadRamLoadList(int board, LoadList* list);
 // The same for the ids alone, however many there are.
-uint32_t readFlashIds(int board, std::vector<ProgramId>& ids);
+uint32_t readFlashProgramIds(int board, std::vector<ProgramId>& ids);
 // 0 with the next entry, 1 empty chain, 2 end, or a read error. The cursor starts at 0. It does not know what it has
 // passed: whoever walks on bounds the number of steps.
 uint32_t GetNextFlashEntry(int board, LoadListEntry* entry, uint32_t* cursor);

@@ -30,7 +30,7 @@ class ObjectCommand : public ConfigMailbox {
 public:
     ObjectCommand(Opcode opcode, const char* name, uint32_t bufferSize = 0)
         : ConfigMailbox({.subsystem = COMMON_SUBSYSTEM, .opcode = opcode, .length = lengthOf(opcode, bufferSize)},
-                        DATA_AREA + bufferSize)
+                        DATA_AREA_OFFSET + bufferSize)
     {
         SwapString(payload() + NAME, name);
         if (bufferSize) {
@@ -39,7 +39,7 @@ public:
         }
     }
 
-    uint8_t* data() { return header() + (DATA_AREA - EMBEDDED_HEADER); }
+    uint8_t* data() { return header() + (DATA_AREA_OFFSET - EMBEDDED_HEADER_OFFSET); }
     uint32_t word(size_t offset) { return loadLe<uint32_t>(payload() + offset); }
     void setWord(size_t offset, uint32_t value) { storeLe(payload() + offset, value); }
     uint8_t secondAdditionalStatus() { return header()[6]; }
@@ -108,21 +108,21 @@ uint32_t SwapString(uint8_t* destination, const char* name)
 bool IsIssueMboxV2ExtSupported(int board)
 {
     KdlDrvInfo info;
-    int failed = readDriver(board, info);
+    int failed = readDriverRecord(board, info);
     if (!failed && info.version < KDL_DRV_INFO_FEATURES)
-        failed = readDriver(board, info);  // one that failed before and after an answer passes for an older driver
+        failed = readDriverRecord(board, info);  // one that failed before and after an answer passes for an older driver
     if (failed)
         trace(TRACE_ADAPTER, "[IsIssueMboxV2ExtSupported]KDL_GetDrvInfo (v4)returned: %d for board: %d", failed, board);
     const bool isOffered = !failed && info.sliMode == KDL_SLI_4 && (info.features & KDL_FEATURE_EXTENDED_MAILBOX);
     if (!isOffered)  // of the command that is not sent then: a driver that is silent has not refused it
-        noteOutcome(failed ? KDL_FAILED : KDL_NOT_SUPPORTED, 0);
+        recordCommandResult(failed ? KDL_FAILED : KDL_NOT_SUPPORTED, 0);
     return isOffered;
 }
 
 bool IsPciBusResetSupported(uint8_t board)
 {
     KdlDrvInfo info;
-    if (const int failed = readDriver(board, info)) {
+    if (const int failed = readDriverRecord(board, info)) {
         trace(TRACE_ADAPTER, "[IsPciBusResetSupported] KDL_GetDrvInfo(v4) returned: %d for board: %d", failed, board);
         return false;
     }
@@ -385,7 +385,7 @@ RM_STATUS SLI_CFG_GetFwVersion(int board, char versions[64])
         trace(TRACE_ADAPTER, "[SLI_CFG_GetFwVersion]: Failed to retrieve the firmware version\n");
         return RM_STATUS_ERROR;
     }
-    ByteReader in = mailbox.answer();
+    ByteReader in = mailbox.responseBuffer();
     ByteWriter out(versions, 2 * WIDTH);
     for (int i = 0; i < 2; ++i)
         out.text(in.text(WIDTH), WIDTH);

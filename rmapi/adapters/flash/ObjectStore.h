@@ -62,18 +62,3 @@ RM_API RM_STATUS FFS_ReadVPD(int board, const char* name, void* buffer, int buff
 // SLI_CFG_WriteObject.
 RM_API RM_STATUS FFS_DownloadFile(int board, const char* objectName, const char* path);
 RM_API RM_STATUS FFS_DownloadFirmware(int board, const char* path);
-
-// Header of a .grp file.
-struct _GRP_HEADER {
-    uint32_t words[35];
-};
-static_assert(sizeof(_GRP_HEADER) == 140);
-// Brings the first three words from the file's byte order into that of the host.
-RM_API void SwapGRPHeaderForBigEndian(_GRP_HEADER* header);
-// Whether a file is firmware for a generation of adapters, by its header: 0; 199 it cannot be opened, 197 too short,
-// 194 for another generation, 245 for another family.
-RM_API RM_STATUS FFS_VerifyFirmware(void* unused, const char* path);
-RM_API RM_STATUS FFS_VerifyFirmwareV2(const char* path);
-RM_API RM_STATUS FFS_VerifyFirmwareG6(const char* path);
-RM_API RM_STATUS FFS_VerifyFirmwareZevude(const char* path);
-RM_API RM_STATUS FFS_VerifyFirmwareZevudePlus(const char* path);

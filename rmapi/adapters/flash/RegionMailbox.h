@@ -11,26 +11,26 @@
 #include "rmapi/adapters/flash/ConfigRegions.h"
 
 // Newer Fibre Channel adapters: names and boot state are read with commands of their own.
-inline bool hasOwnCommands(int board)
+inline bool hasNameAndBootCommands(int board)
 {
     return isDirezovFC(board) || isZevude(board);
 }
 
 // The driver library reads and writes regions itself.
-inline bool hasRegionCalls(int board)
+inline bool canDriverAccessRegions(int board)
 {
-    return IsDrusselUsingBoardNum(board) || hasOwnCommands(board);
+    return IsDrusselUsingBoardNum(board) || hasNameAndBootCommands(board);
 }
 
 // Room for the largest sizes that rm.conf may set. Smaller ones than the commands need would cut names in two.
 struct RegionMailbox : SliMailbox {
-    uint8_t room[256];
+    uint8_t extraBytes[256];
 
     int issue(int board)
     {
-        constexpr uint32_t LEAST = DATA / 4 + 6;  // the longest answer that counts
-        return BFS_IssueMboxWithRetry(board, this, static_cast<int>(std::max(Options.readInSize, LEAST)),
-                                      static_cast<int>(std::max(Options.readOutSize, LEAST)), 3, 100);
+        constexpr uint32_t LEAST = DATA_START / 4 + 6;  // the longest answer that counts
+        return BFS_IssueMboxWithRetry(board, this, static_cast<int>(std::max(Options.regionReadInputWords, LEAST)),
+                                      static_cast<int>(std::max(Options.regionReadOutputWords, LEAST)), 3, 100);
     }
     int readMemory(int board, uint32_t address, uint32_t words)
     {
@@ -46,7 +46,7 @@ struct RegionMailbox : SliMailbox {
 static_assert(sizeof(RegionMailbox) == 512);
 
 // 0 for the success of a command on a region; 217: it was never written.
-inline RM_STATUS regionStatus(int result, const SliMailbox& mailbox)
+inline RM_STATUS convertRegionStatus(int result, const SliMailbox& mailbox)
 {
     constexpr int16_t NEVER_WRITTEN = -9, NO_SUCH_REGION = -3;
     const auto status = static_cast<int16_t>(mailbox.status());

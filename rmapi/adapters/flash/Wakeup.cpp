@@ -16,7 +16,7 @@ static ProgramId* slotOf(WakeupRecord& record, uint8_t type)
 {
     switch (type) {
         case PROGRAM_FIRMWARE:
-            return &record.initial;
+            return &record.initialProgram;
         case PROGRAM_BOOT_BIOS:
             return &record.bootBios;
         case PROGRAM_SLI1:
@@ -65,7 +65,7 @@ static uint32_t writeRecord(int board, const WakeupRecord& record, const char* f
     } slots[] = {{"boot_bios_wd", record.bootBios}, {"sli1_prog_id", record.sli1},
                  {"sli2_prog_id", record.sli2},     {"sli3_prog_id", record.sli3},
                  {"sli4_prog_id", record.sli4},     {"EROM_prog_wd", record.expansionRom}};
-    rm_fprintf(LogFp, "Initial: 0x%x  0x%x\n", record.initial.words[0], record.initial.words[1]);
+    rm_fprintf(LogFp, "Initial: 0x%x  0x%x\n", record.initialProgram.words[0], record.initialProgram.words[1]);
     for (const auto& slot : slots) {
         for (int i = 0; i < 2; ++i)
             rm_fprintf(LogFp, "    %s [%d]: 0x%x\n", slot.name, i, slot.id.words[i]);
@@ -82,7 +82,7 @@ uint32_t IsWakeupImage(int board, const ProgramId* id)
 {
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
-        return neverOne(failed);
+        return replaceFailureOne(failed);
     const ProgramId* slot = slotOf(record, id->type());
     return slot && slot->words[0] == id->words[0];
 }
@@ -94,7 +94,7 @@ static bool goesIntoExpansionRom(int board, const ProgramId& id)
     return id.type() == PROGRAM_BOOT_BIOS && hasExpansionRom(board);
 }
 
-bool enterProgram(int board, const ProgramId& id, WakeupRecord& record)
+bool setWakeupProgram(int board, const ProgramId& id, WakeupRecord& record)
 {
     ProgramId* slot = slotOf(record, id.type());
     if (slot)
@@ -106,7 +106,7 @@ bool enterProgram(int board, const ProgramId& id, WakeupRecord& record)
 
 static uint32_t enter(int board, const ProgramId& id, WakeupRecord& record, bool noUpdate)
 {
-    if (!enterProgram(board, id, record))
+    if (!setWakeupProgram(board, id, record))
         return WAKEUP_NO_SLOT;
     return goesIntoExpansionRom(board, id) ? processLoadExpRom(board, &record, noUpdate) : 0;
 }
@@ -140,7 +140,7 @@ uint32_t DisableBootBios(int board)
     return writeRecord(board, record, __func__);
 }
 
-bool enterProgramsOfImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record)
+bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record)
 {
     const uint64_t size = uint64_t{header.rosize} + header.rwsize;
     if (header.imagebase == 0 && size <= FLASH_BASE)
@@ -161,10 +161,10 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecor
 {
     WakeupRecord found;
     if (const uint32_t failed = ReadWakeupParms(board, &found))
-        return neverOne(failed);
+        return replaceFailureOne(failed);
     if (readImageWords(file, header, sizeof *header))
         return IMAGE_FILE_ERROR;
-    if (!enterProgramsOfImage(file, *header, flashBaseOf(AdapterFamily(board)), found))
+    if (!setWakeupProgramsFromImage(file, *header, flashBaseOf(AdapterFamily(board)), found))
         return 0;
     *record = found;
     return 1;
@@ -189,7 +189,7 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
         mailbox.setWord(2, handedBack);
         mailbox.setWord(4, record->expansionRom.words[0]);
         mailbox.setWord(5, record->expansionRom.words[1]);
-        return issueRecorded(board, mailbox, OUT_SIZE);
+        return issueAndRecordFailure(board, mailbox, OUT_SIZE);
     };
     if (const int failed = send(START))
         return static_cast<uint32_t>(failed);
@@ -262,7 +262,7 @@ uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
     constexpr uint32_t ALWAYS_ENABLED = 0xE131;
     images = {};
     state = NONE_OR_UNKNOWN;
-    const Answer<uint32_t> family = askFamily(board);
+    const ReadResult<uint32_t> family = getOrReadFamily(board);
     if (!family)
         return static_cast<uint32_t>(MBX_READ_FAILED);
     if (*family == ALWAYS_ENABLED)

@@ -6,7 +6,7 @@
 
 // Configuration region 4.
 struct WakeupRecord {
-    ProgramId initial;
+    ProgramId initialProgram;
     uint32_t reserved;
     ProgramId bootBios;  // first word 0: disabled
     ProgramId sli1;
@@ -35,7 +35,7 @@ constexpr uint32_t WAKEUP_NO_SLOT = 0xFFF10000;
 constexpr uint32_t EXPANSION_ROM_STUCK = FLASH_STUCK;
 
 // For functions to whom 1 is an answer: a busy driver's failure is 1, too.
-constexpr uint32_t neverOne(uint32_t failure)
+constexpr uint32_t replaceFailureOne(uint32_t failure)
 {
     return failure == 1 ? static_cast<uint32_t>(MBX_READ_FAILED) : failure;
 }
@@ -49,8 +49,8 @@ constexpr uint32_t flashBaseOf(uint32_t family)
 
 // These change only the record, and tell whether they have set a slot. The image is the first of its file, and for an
 // adapter whose programs begin at this base.
-bool enterProgram(int board, const ProgramId& id, WakeupRecord& record);
-bool enterProgramsOfImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record);
+bool setWakeupProgram(int board, const ProgramId& id, WakeupRecord& record);
+bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record);
 
 // Results are 0, an error of the mailbox (Mailbox.h) or what a comment names. The caller holds the port's semaphore.
 uint32_t ReadWakeupParms(int board, WakeupRecord* record);

@@ -22,9 +22,9 @@ static int readPiece(int board, uint16_t region, uint32_t words, uint32_t offset
     storeLe(mailbox.bytes + 8, region);
     storeLe(mailbox.bytes + 10, static_cast<uint16_t>(offset));
     mailbox.setWord(4, words);
-    if (const int failed = issueRecorded(board, mailbox, sizeof mailbox))
+    if (const int failed = issueAndRecordFailure(board, mailbox, sizeof mailbox))
         return failed;
-    const size_t returned = std::min({size_t{mailbox.word(4)}, size_t{words} * 4, sizeof mailbox - SliMailbox::DATA});
+    const size_t returned = std::min({size_t{mailbox.word(4)}, size_t{words} * 4, sizeof mailbox - SliMailbox::DATA_START});
     memcpy(out + size, mailbox.data(), returned);
     size += static_cast<uint32_t>(returned);
     return 0;
@@ -65,7 +65,7 @@ uint32_t ReadNvramParams(int board, void* mailbox)
     command.command() = MBX_READ_NV;
     for (size_t word = 1; word <= 3; ++word)
         command.setWord(word, 0xFFFFFFFF);
-    return static_cast<uint32_t>(issueRecorded(board, command, OUT_SIZE));
+    return static_cast<uint32_t>(issueAndRecordFailure(board, command, OUT_SIZE));
 }
 
 uint32_t ReadNvramParamsSLI4(int board, void* buffer)
@@ -115,7 +115,7 @@ static uint32_t updateRegions(int board, uint8_t request, uint16_t region, uint3
     storeLe(mailbox.bytes + 8, region);
     storeLe(mailbox.bytes + 10, static_cast<uint16_t>(value));
     mailbox.setWord(4, value);
-    return static_cast<uint32_t>(issueRecorded(board, mailbox, OUT_SIZE));
+    return static_cast<uint32_t>(issueAndRecordFailure(board, mailbox, OUT_SIZE));
 }
 
 uint32_t InitializeRegion(int board, uint16_t region, uint32_t value)

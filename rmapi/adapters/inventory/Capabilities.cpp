@@ -31,11 +31,11 @@ bool lacksFeature(const HBA_NAME& port, uint32_t tag)
     return _IntGetHBAFeature(port, tag, &value) == RM_STATUS_OK && value == 0;
 }
 
-RM_STATUS askFeature(const HBA_NAME& port, uint32_t tag, bool& has)
+RM_STATUS checkFeature(const HBA_NAME& port, uint32_t tag, bool& isSupported)
 {
     uint32_t value = 0;
     const RM_STATUS status = _IntGetHBAFeature(port, tag, &value);
-    has = status == RM_STATUS_OK && value == 1;
+    isSupported = status == RM_STATUS_OK && value == 1;
     return status;
 }
 
@@ -99,13 +99,13 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
             return RM_STATUS_OK;
         case FunctionType:
         case CNAType:
-            *value = port->Driver() ? functionTypeOf(*port) : uint32_t{FUNCTION_TYPE_FC};
+            *value = port->DriverInfo() ? functionTypeOf(*port) : uint32_t{FUNCTION_TYPE_FC};
             return RM_STATUS_OK;
         case PciFunctionNumber:
             *value = port->m_PciFunc;
             return RM_STATUS_OK;
         case RevisionId: {
-            const Answer<PciIds> ids = port->Ids();
+            const ReadResult<PciIds> ids = port->Ids();
             *value = ids ? ids->revision : *value;
             return ids.status;
         }
@@ -113,7 +113,7 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
             static constexpr int32_t NONE = 0;
             const HbaAdapter* adapter = port->m_pAdapter;
             const bool canHaveIt = adapter && (adapter->m_bHasDirezovFC || adapter->m_bHasZevude);
-            const Answer<int32_t> flag = canHaveIt ? adapter->OemFlag() : Answer<int32_t>{&NONE};
+            const ReadResult<int32_t> flag = canHaveIt ? adapter->OemFlag() : ReadResult<int32_t>{&NONE};
             *value = flag ? uint32_t(*flag) : *value;
             return flag.status;
         }
@@ -126,7 +126,7 @@ RM_STATUS GetFCAttrInt64(const HbaPort* port, uint32_t tag, uint64_t* value)
 {
     if (!port || !value)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (tag != DriverFeatureList || !port->Driver())
+    if (tag != DriverFeatureList || !port->DriverInfo())
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     *value = port->m_drvFeatureList;
     return RM_STATUS_OK;
@@ -148,7 +148,7 @@ static RM_STATUS copyText(const TextOut& out, const std::string& value)
 
 static RM_STATUS copyVpdText(const TextOut& out, const HbaPort& port, std::string PortVpd::*text)
 {
-    const Answer<PortVpd> vpd = port.Vpd();
+    const ReadResult<PortVpd> vpd = port.Vpd();
     if (!vpd)
         return vpd.status;
     const std::string& value = (*vpd).*text;
@@ -158,7 +158,7 @@ static RM_STATUS copyVpdText(const TextOut& out, const HbaPort& port, std::strin
 static RM_STATUS copyVpdNumber(const TextOut& out, const HbaPort& port)
 {
     int32_t number = -1;
-    const RM_STATUS failed = port.ReadVpdNumber(number);
+    const RM_STATUS failed = port.ReadVpdPortNumber(number);
     copyText(out, failed || number == -1 ? "" : std::to_string(number));
     return !failed && number == -1 ? RM_STATUS_ERROR : failed;
 }
@@ -171,7 +171,7 @@ static RM_STATUS copyPortNames(const TextOut& out, const HbaAdapter* adapter)
     std::string names;
     for (const HbaPort* port : adapter->m_Ports) {
         int32_t name = -1;
-        if (const RM_STATUS failed = port->ReadName(name))
+        if (const RM_STATUS failed = port->ReadPortNameCode(name))
             return failed;
         names += name >= 'A' ? std::string(1, char(name)) : std::to_string(name);
     }
@@ -191,7 +191,7 @@ RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_
             return copyVpdText(out, *port, &PortVpd::model);
         case VpdV3Text:
             return port->m_PortType == PORT_TYPE_BANDCORE_FCOE ? RM_STATUS_ERROR
-                                                               : copyVpdText(out, *port, &PortVpd::v3);
+                                                               : copyVpdText(out, *port, &PortVpd::v3Text);
         case VpdPortNumber:
             return copyVpdNumber(out, *port);
         case AdapterIdString:
@@ -241,7 +241,7 @@ RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint
     return onPort(unsigned(board), text, [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
 }
 
-RM_STATUS askFunctionType(const HBA_NAME& port, uint32_t& type)
+RM_STATUS readPortFunctionType(const HBA_NAME& port, uint32_t& type)
 {
     const HbaPort* found = mainFeatureList().GetHbaPortObject(port);
     if (!found)
@@ -255,12 +255,12 @@ int RizGetPortNumber(int board)
     return mainFeatureList().GetPortNumber(unsigned(board));
 }
 
-RM_STATUS askPortNumber(int board, uint32_t& number)
+RM_STATUS readPortNumber(int board, uint32_t& number)
 {
     const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board));
     if (!port)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    const Answer<int32_t> told = port->Number();
+    const ReadResult<int32_t> told = port->PhysicalPortNumber();
     number = told && *told > 0 ? uint32_t(*told) : 0;
     return told.status;
 }
@@ -294,7 +294,7 @@ RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* 
         return RM_STATUS_OK;
     };
     if (const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board))) {
-        const Answer<PciIds> ids = port->Ids();
+        const ReadResult<PciIds> ids = port->Ids();
         return ids ? tell(*ids) : ids.status;
     }
     CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
@@ -308,7 +308,7 @@ RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* 
 
 RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0)
 {
-    if (const CnaAdapter* adapter = convergedAdapter(port)) {
+    if (const CnaAdapter* adapter = findConvergedAdapter(port)) {
         if (!adapter->m_pPrimaryFunction)
             return RM_STATUS_ERROR;
         *function0 = adapter->m_pPrimaryFunction->Name();
@@ -323,7 +323,7 @@ RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0)
 
 uint32_t RizGetAsicNumber(HBA_NAME port)
 {
-    if (const CnaAdapter* adapter = convergedAdapter(port))
+    if (const CnaAdapter* adapter = findConvergedAdapter(port))
         return uint32_t(adapter->m_AsicNumber);
     const HbaPort* found = mainFeatureList().GetHbaPortObject(port);
     return found && found->m_pAdapter ? uint32_t(found->m_pAdapter->m_AsicNumber) : 0;

@@ -16,12 +16,12 @@ bool hasFeature(const HBA_NAME& port, uint32_t tag);
 bool lacksFeature(const HBA_NAME& port, uint32_t tag);
 // For callers who would drop something after a "no", or tell it as a fact: 0 with whether the port has the capability,
 // or the status of a question that failed.
-[[nodiscard]] RM_STATUS askFeature(const HBA_NAME& port, uint32_t tag, bool& has);
+[[nodiscard]] RM_STATUS checkFeature(const HBA_NAME& port, uint32_t tag, bool& isSupported);
 // Whether another host means "no" by this answer: its agent may be older than the capability.
-constexpr bool meansNo(RM_STATUS answer)
+constexpr bool isNotSupportedByRemote(RM_STATUS status)
 {
-    return answer == RM_STATUS_ERROR_NOT_SUPPORTED || answer == RM_STATUS_ERROR_INVALID_ARG ||
-           answer == RM_STATUS_ERROR_NOT_DOVOVE_PORT || answer == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_INVALID_ARG ||
+           status == RM_STATUS_ERROR_NOT_DOVOVE_PORT || status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 
 // Builds the inventory and the model of converged adapters, the latter anew when recreate is set. 0 or 1.
@@ -44,11 +44,11 @@ RM_API RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text
 RM_API RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size);
 RM_API RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size);
 // FUNCTION_TYPE_* of the port, or 190. The lookups above answer 0 for it until the driver has told its record.
-[[nodiscard]] RM_STATUS askFunctionType(const HBA_NAME& port, uint32_t& type);
+[[nodiscard]] RM_STATUS readPortFunctionType(const HBA_NAME& port, uint32_t& type);
 RM_API int RizGetPortNumber(int board);  // -1: it has none, or it cannot be told
 // For callers whose command would else go to another port: 0 with the number, 190, or why it could not be read. A port
 // of a kind that has none has the number 0.
-[[nodiscard]] RM_STATUS askPortNumber(int board, uint32_t& number);
+[[nodiscard]] RM_STATUS readPortNumber(int board, uint32_t& number);
 // 0 or 1. Unlike GetPciIds (Families.h), which asks here first, it knows nothing before there is an inventory.
 RM_API RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem,
                               uint16_t* subsystemVendor, uint8_t* revision, uint8_t* singleFunction);

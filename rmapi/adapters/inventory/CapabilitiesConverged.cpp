@@ -171,7 +171,7 @@ RM_STATUS RizSetDizaDebugLevel(uint32_t level)
 
 RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port)
 {
-    const CnaAdapter* adapter = convergedAdapter(function);
+    const CnaAdapter* adapter = findConvergedAdapter(function);
     if (!adapter || adapter->m_FCoEs.empty())
         return RM_STATUS_ERROR;
     *port = adapter->m_FCoEs.front()->Name();
@@ -181,7 +181,7 @@ RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port)
 int RizIsBC2(HBA_NAME name)
 {
     constexpr uint16_t NIC_ID = 0x0700, ISCSI_ID = 0x0702, FCOE_ID = 0x0704;
-    const CnaFunction* function = convergedFunction(name);
+    const CnaFunction* function = findConvergedFunction(name);
     const uint16_t device = function ? function->DeviceId() : 0;
     return device == NIC_ID || device == ISCSI_ID || device == FCOE_ID;
 }
@@ -189,7 +189,7 @@ int RizIsBC2(HBA_NAME name)
 RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* permanent, HBA_NAME mac)
 {
     CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
-    const CnaFunction* function = convergedFunction(mac);
+    const CnaFunction* function = findConvergedFunction(mac);
     if (model && !function)
         function = model->GetCnaFunctionFromCurrentMAC(mac);
     if (!function)
@@ -200,7 +200,7 @@ RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* permanent, HBA_NAME mac)
 
 RM_STATUS RizCNAEraseConfig(HBA_NAME name, uint32_t kind)
 {
-    CnaFunction* function = convergedFunction(name);
+    CnaFunction* function = findConvergedFunction(name);
     if (!function)
         return NO_HARDWARE;
     switch (kind) {

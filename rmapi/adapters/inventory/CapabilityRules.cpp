@@ -19,13 +19,13 @@ static bool isOneOf(uint32_t value, std::initializer_list<uint32_t> values)
 uint32_t PortFacts::family()
 {
     if (!m_family)
-        m_family = askFamily(port.m_BoardNum);
+        m_family = getOrReadFamily(port.m_BoardNum);
     if (!*m_family)
         m_failure = m_family->status;
     return *m_family ? **m_family : 0;
 }
 
-bool PortFacts::driverOffers(uint64_t feature)
+bool PortFacts::hasDriverFeature(uint64_t feature)
 {
     driver();
     return (port.m_drvFeatureList & feature) != 0;
@@ -145,7 +145,7 @@ static bool isZovVorsta(PortFacts& facts)
 
 static bool hasDynamicDPort(PortFacts& facts)
 {
-    return facts.port.IsSli4Fc() && facts.has([](int board) {
+    return facts.port.IsSli4Fc() && facts.supportsCommand([](int board) {
         uint8_t valid = 0, dynamic = 0;
         return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, DPORT_STOP, &valid, &dynamic);
     });
@@ -156,7 +156,7 @@ static bool canTrunk(PortFacts& facts)
     constexpr size_t TRUNKING = 50;
     uint8_t topology[52] = {};
     return facts.port.m_PortType == PORT_TYPE_ZEVUDE &&
-           facts.has([&](int board) { return RM_STATUS(ReadTopology(board, topology)); }) && (topology[TRUNKING] & 1);
+           facts.supportsCommand([&](int board) { return RM_STATUS(ReadTopology(board, topology)); }) && (topology[TRUNKING] & 1);
 }
 
 static bool isG6OrZevude(PortFacts& facts)
@@ -172,13 +172,13 @@ static bool isSli4Fc(PortFacts& facts)
 template <uint64_t BIT>
 static bool driverOffers(PortFacts& facts)
 {
-    return facts.driverOffers(BIT);
+    return facts.hasDriverFeature(BIT);
 }
 
 static bool keepsTopology(PortFacts& facts)
 {
     return facts.port.m_PortType != PORT_TYPE_DIREZOV_FCOE && facts.port.SliMode() == KDL_SLI_4 &&
-           facts.driverOffers(KDL_FEATURE_PERSIST_TOPOLOGY);
+           facts.hasDriverFeature(KDL_FEATURE_PERSIST_TOPOLOGY);
 }
 
 template <int (*IS_FAMILY)(uint32_t device)>
@@ -207,7 +207,7 @@ static constexpr struct {
          return isOneOf(facts.family(), {0xF100, 0xFC40});
      }},
     {FEATURE_PELLIXBLADE, isPellixBlade},
-    {FEATURE_SILVAR, [](PortFacts& facts) { return silvarFamilyOf(facts.ids()) != 0; }},
+    {FEATURE_SILVAR, [](PortFacts& facts) { return findSilvarFamily(facts.ids()) != 0; }},
     {FEATURE_QUOSTIN, [](PortFacts& facts) { return isQuostin(facts.ids()); }},
     {FEATURE_QUENOR, [](PortFacts& facts) { return isQuenor(facts.ids()); }},
     {FEATURE_PELLIX, [](PortFacts& facts) { return isPellixBoard(facts.family()) != 0; }},
@@ -233,12 +233,12 @@ static constexpr struct {
     {FEATURE_TRUNKING_DIAG_SUPPORTED, [](PortFacts&) { return true; }},
     {FEATURE_FABL_SUPPORTED, isSli4Fc},
     {FEATURE_CONGESTION_PARAM_SUPPORTED,
-     [](PortFacts& facts) { return isSli4Fc(facts) && facts.driverOffers(KDL_FEATURE_CONGESTION); }},
+     [](PortFacts& facts) { return isSli4Fc(facts) && facts.hasDriverFeature(KDL_FEATURE_CONGESTION); }},
     {FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED, keepsTopology},
     {FEATURE_LOOP_TOPOLOGY_SUPPORTED,
-     [](PortFacts& facts) { return isG6OrZevude(facts) && facts.driverOffers(KDL_FEATURE_LOOP_TOPOLOGY); }},
+     [](PortFacts& facts) { return isG6OrZevude(facts) && facts.hasDriverFeature(KDL_FEATURE_LOOP_TOPOLOGY); }},
     {FEATURE_NVMEBOOTFROMSAN,
-     [](PortFacts& facts) { return isG6OrZevude(facts) && facts.has(CRM_QueryNVMeBootParamSupport); }},
+     [](PortFacts& facts) { return isG6OrZevude(facts) && facts.supportsCommand(CRM_QueryNVMeBootParamSupport); }},
 };
 
 uint8_t SearchSpecialHbaFeatureList(PortFacts& facts, uint32_t tag)

@@ -17,34 +17,34 @@ public:
     const PortVpd& vpd()
     {
         const PortVpd& vpd = take(m_vpd, &HbaPort::Vpd);
-        m_isForNow |= &vpd != port.m_Vpd.known();
+        m_isProvisional |= &vpd != port.m_Vpd.getIfCached();
         return vpd;
     }
-    const KdlDrvInfo& driver() { return take(m_driver, &HbaPort::Driver); }
-    bool driverOffers(uint64_t feature);
+    const KdlDrvInfo& driver() { return take(m_driver, &HbaPort::DriverInfo); }
+    bool hasDriverFeature(uint64_t feature);
     // question(board) asks the adapter itself, and gives its status.
-    template <typename Question>
-    bool has(Question question)
+    template <typename SendCommand>
+    bool supportsCommand(SendCommand sendCommand)
     {
-        bool answer;
-        if (const RM_STATUS failed = askWhetherItHas(answer, [&] { return question(port.m_BoardNum); }))
+        bool isSupported;
+        if (const RM_STATUS failed = checkCommandSupport(isSupported, [&] { return sendCommand(port.m_BoardNum); }))
             m_failure = failed;
-        return answer;
+        return isSupported;
     }
 
     RM_STATUS failure() const { return m_failure; }
-    bool isLasting() const { return !m_failure && !m_isForNow; }
+    bool isCacheable() const { return !m_failure && !m_isProvisional; }
     void startRule()
     {
         m_failure = RM_STATUS_OK;
-        m_isForNow = false;
+        m_isProvisional = false;
     }
 
     const HbaPort& port;
 
 private:
     template <typename T>
-    const T& take(std::optional<Answer<T>>& answer, Answer<T> (HbaPort::*ask)() const)
+    const T& take(std::optional<ReadResult<T>>& answer, ReadResult<T> (HbaPort::*ask)() const)
     {
         static const T UNKNOWN{};
         if (!answer)
@@ -55,12 +55,12 @@ private:
         return UNKNOWN;
     }
 
-    std::optional<Answer<uint32_t>> m_family;
-    std::optional<Answer<PciIds>> m_ids;
-    std::optional<Answer<PortVpd>> m_vpd;
-    std::optional<Answer<KdlDrvInfo>> m_driver;
+    std::optional<ReadResult<uint32_t>> m_family;
+    std::optional<ReadResult<PciIds>> m_ids;
+    std::optional<ReadResult<PortVpd>> m_vpd;
+    std::optional<ReadResult<KdlDrvInfo>> m_driver;
     RM_STATUS m_failure = RM_STATUS_OK;
-    bool m_isForNow = false;
+    bool m_isProvisional = false;
 };
 
 // Tags below 100: 0, 1 or 2.

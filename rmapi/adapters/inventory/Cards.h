@@ -8,7 +8,7 @@
 using Cards = std::map<std::string, std::unique_ptr<AsicContainerBase>>;  // by serial number
 
 // True for what adapters tell in place of a serial number or a model.
-bool isMissingText(std::string_view text);
+bool isPlaceholderText(std::string_view text);
 
-void joinCard(Cards& cards, AdapterBase& adapter);
-void numberAdaptersOf(const Cards& cards);  // from 1 on, on each card
+void addAdapterToCard(Cards& cards, AdapterBase& adapter);
+void assignAsicNumbers(const Cards& cards);  // from 1 on, on each card

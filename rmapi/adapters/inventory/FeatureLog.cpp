@@ -18,13 +18,13 @@
 
 // ---- Log file
 
-std::string logsDirectory()
+std::string getLogDirectory()
 {
     char optDir[256] = "";
     return (getOptDirPath(optDir) == RM_STATUS_OK ? std::string(optDir) : "/tmp") + "/logs";
 }
 
-bool isFileLogOn(size_t searched)
+bool isFileLogEnabled(size_t searched)
 {
     Lines options;
     readLines(SETTINGS_DIR "rm.conf", options);
@@ -101,7 +101,7 @@ std::string Convert::toString(const uint8_t* bytes, size_t length)
 
 std::string Convert::toString(const HBA_NAME* name)
 {
-    return name ? nameText(*name) : "";
+    return name ? formatWwn(*name) : "";
 }
 
 std::string Convert::MACtoString(const uint8_t* mac)
@@ -118,7 +118,7 @@ int32_t Convert::StringToInt32(const std::string& text)
 int Convert::GenerateRandomNear(int value)
 {
     uint8_t random = 0;
-    randomBytes(&random, 1);
+    fillWithRandomBytes(&random, 1);
     return value + random % 10;
 }
 

@@ -8,9 +8,9 @@
 #include "RmTypes.h"
 #include "common/Files.h"
 
-std::string logsDirectory();
+std::string getLogDirectory();
 // The debug options must hold one very text, anywhere in so many characters at the begin of a line.
-bool isFileLogOn(size_t searched = std::string::npos);
+bool isFileLogEnabled(size_t searched = std::string::npos);
 
 // Blocks of different threads never mix. A file that cannot be opened gives a log without effect.
 class HBAFeatureLogFile {
@@ -34,7 +34,7 @@ private:
 //
 //     logEntry(m_pLog.get(), "[InitFeatureList]m_AdapterCount = ", count);
 template <typename... Parts>
-std::string joined(const Parts&... parts)
+std::string joinAsText(const Parts&... parts)
 {
     std::ostringstream line;
     line.imbue(std::locale::classic());  // the program's own may group digits
@@ -46,14 +46,14 @@ template <typename... Parts>
 void logEntry(HBAFeatureLogFile* log, const Parts&... parts)
 {
     if (log)
-        log->entry(joined(parts...));
+        log->entry(joinAsText(parts...));
 }
 
 template <typename... Parts>
 void logComment(HBAFeatureLogFile* log, const Parts&... parts)
 {
     if (log)
-        log->comment(joined(parts...));
+        log->comment(joinAsText(parts...));
 }
 
 struct Convert {

@@ -19,9 +19,9 @@
 CRizFeatureList::CRizFeatureList()
 {
     constexpr size_t SEARCHED = 126;
-    const std::string logs = logsDirectory();
+    const std::string logs = getLogDirectory();
     m_CnaLogPath = logs + "/cnaboardmgmt.log";
-    if (!isFileLogOn(SEARCHED))
+    if (!isFileLogEnabled(SEARCHED))
         return;
     m_pLog = std::make_unique<HBAFeatureLogFile>(logs + "/featuremgmt.log");
     if (m_pLog->isLogValid())
@@ -35,7 +35,7 @@ CRizFeatureList::~CRizFeatureList()
     ClearFeatureList();
 }
 
-static ProcessWide<CRizFeatureList, InChild::IsKept> gMainFeatureList;
+static ProcessWide<CRizFeatureList, AfterFork::Keep> gMainFeatureList;
 
 CRizFeatureList& mainFeatureList()
 {
@@ -55,7 +55,7 @@ static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
 void CRizFeatureList::RenewLocks()
 {
     new (&m_Lock) CRizThreadLock;
-    m_Builder = std::thread::id();
+    m_BuildingThread = std::thread::id();
     if (const InventoryContents* contents = m_Contents.get())
         for (const auto& port : contents->ports)
             new (&port->m_CommandLock) std::mutex;
@@ -65,7 +65,7 @@ int CRizFeatureList::InitFeatureList()
 {
     if (IsInit())
         return 0;
-    if (const std::thread::id builder = m_Builder; builder != std::thread::id()) {
+    if (const std::thread::id builder = m_BuildingThread; builder != std::thread::id()) {
         logComment(m_pLog.get(),
                    "[InitFeatureList]***Someone else is calling this routine !!! Return now & let the "
                    "other thread finish. ");
@@ -75,9 +75,9 @@ int CRizFeatureList::InitFeatureList()
     std::lock_guard lock(m_Lock);
     if (IsInit())
         return 0;
-    m_Builder = std::this_thread::get_id();
+    m_BuildingThread = std::this_thread::get_id();
     m_Contents.reset(Build());
-    m_Builder = std::thread::id();
+    m_BuildingThread = std::thread::id();
     return 0;
 }
 
@@ -90,38 +90,38 @@ std::unique_ptr<InventoryContents> CRizFeatureList::Build()
     auto contents = std::make_unique<InventoryContents>();
     contents->boardCount = count;
     for (int board = 0; board < int(count); ++board) {
-        auto port = readPort(board, log);
+        auto port = createHbaPort(board, log);
         if (!port)
             continue;
         logEntry(log, *port);
         contents->portList.insert(port.get());
-        contents->byWwn.emplace(loadLe<uint64_t>(port->m_HbaName.wwn), port.get());
-        contents->byBoard[board] = port.get();
+        contents->portsByWwn.emplace(loadLe<uint64_t>(port->m_HbaName.wwn), port.get());
+        contents->portsByBoard[board] = port.get();
         contents->ports.push_back(std::move(port));
     }
     logComment(log, "[InitFeatureList]Done Port initialization.");
 
-    contents->sriovSupportedByOs = is_Sriov_SupportedByOs();
-    contents->secureMgmt = is_SecureMgmt_Enabled();
-    contents->readOnlyFS = IsReadOnlyFS();
-    groupPorts(*contents);
+    contents->isSriovSupportedByOs = is_Sriov_SupportedByOs();
+    contents->isSecureMgmtEnabled = is_SecureMgmt_Enabled();
+    contents->isFileSystemReadOnly = IsReadOnlyFS();
+    groupPortsIntoAdapters(*contents);
     return contents;
 }
 
 // An inventory was built too early by who asked for a capability before there was a board map, or by a start that found
 // no boards. Other threads may still look at it and at the model that was made with it, so both are kept until the end.
-void CRizFeatureList::DropWithoutBoards()
+void CRizFeatureList::DropContentsWithoutBoards()
 {
     std::lock_guard lock(m_Lock);
     if (!IsInit() || m_Contents.get()->boardCount > 0 || RizGetDovoveBoardCount() == 0)
         return;
-    m_Dropped.push_back(m_CNAMgmt.take());
-    m_Dropped.push_back(m_Contents.take());
+    m_RetiredObjects.push_back(m_CNAMgmt.take());
+    m_RetiredObjects.push_back(m_Contents.take());
 }
 
 int CRizFeatureList::InitCNAMgmt(uint8_t recreate)
 {
-    DropWithoutBoards();
+    DropContentsWithoutBoards();
     if (recreate && GetCNAMgmt()) {
         m_CNAMgmt.reset();
         for (HbaPort* port : *GetHbaPortList())
@@ -137,7 +137,7 @@ int CRizFeatureList::ClearFeatureList()
     std::lock_guard lock(m_Lock);
     m_CNAMgmt.reset();
     m_Contents.reset();
-    m_Dropped.clear();
+    m_RetiredObjects.clear();
     m_pLog.reset();
     return 0;
 }
@@ -154,26 +154,26 @@ static HbaPort* find(const std::map<Key, HbaPort*>& ports, Key key)
 HbaPort* CRizFeatureList::GetHbaPortObject(HBA_NAME port) const
 {
     const InventoryContents* contents = m_Contents.get();
-    return contents ? find(contents->byWwn, loadLe<uint64_t>(port.wwn)) : nullptr;
+    return contents ? find(contents->portsByWwn, loadLe<uint64_t>(port.wwn)) : nullptr;
 }
 
 HbaPort* CRizFeatureList::GetHbaPortObject(unsigned int board) const
 {
     const InventoryContents* contents = m_Contents.get();
-    return contents ? find(contents->byBoard, board) : nullptr;
+    return contents ? find(contents->portsByBoard, board) : nullptr;
 }
 
 int32_t CRizFeatureList::GetPortNumber(unsigned int board) const
 {
     const HbaPort* port = GetHbaPortObject(board);
-    const Answer<int32_t> number = port ? port->Number() : Answer<int32_t>{};
+    const ReadResult<int32_t> number = port ? port->PhysicalPortNumber() : ReadResult<int32_t>{};
     return number ? *number : -1;
 }
 
 bool CRizFeatureList::IsComStarPort(HBA_NAME name) const
 {
     const HbaPort* port = GetHbaPortObject(name);
-    const Answer<KdlDrvInfo> driver = port ? port->Driver() : Answer<KdlDrvInfo>{};
+    const ReadResult<KdlDrvInfo> driver = port ? port->DriverInfo() : ReadResult<KdlDrvInfo>{};
     return driver && driver->driverType == DRIVER_TYPE_COMSTAR;
 }
 
@@ -198,7 +198,7 @@ const HbaPortList* CRizFeatureList::GetHbaPortList() const
 bool CRizFeatureList::IsSriovSupportedByOs() const
 {
     const InventoryContents* contents = m_Contents.get();
-    return contents && contents->sriovSupportedByOs;
+    return contents && contents->isSriovSupportedByOs;
 }
 
 // ---- Questions about the host and about converged adapters
@@ -220,7 +220,7 @@ bool is_SecureMgmt_Enabled()
 
 bool is_Direzov_CNA(HBA_NAME name)
 {
-    if (const CnaAdapter* adapter = convergedAdapter(name))
+    if (const CnaAdapter* adapter = findConvergedAdapter(name))
         return adapter->m_bDirezov;
     const HbaPort* port = mainFeatureList().GetHbaPortObject(name);
     return port && port->m_PortType == PORT_TYPE_DIREZOV_FCOE;
@@ -228,16 +228,16 @@ bool is_Direzov_CNA(HBA_NAME name)
 
 bool is_Morvane(HBA_NAME name)
 {
-    const CnaAdapter* adapter = convergedAdapter(name);
+    const CnaAdapter* adapter = findConvergedAdapter(name);
     return adapter && adapter->m_bMorvane;
 }
 
 bool RizIsSriovSettable(HBA_NAME name)
 {
-    const CnaAdapter* adapter = convergedAdapter(name);
+    const CnaAdapter* adapter = findConvergedAdapter(name);
     if (!adapter)
         return true;
     const MalNode profile = MalNode(adapter->GetHandle()) / "ProfileManagement" / "ConfiguredProfile";
     std::string state;
-    return (profile / "Port0" / "Function0").get("SRIOVState", state, PROFILE_TEXT) != RM_STATUS_OK || state != "N/A";
+    return (profile / "Port0" / "Function0").get("SRIOVState", state, PROFILE_TEXT_SIZE) != RM_STATUS_OK || state != "N/A";
 }

@@ -44,10 +44,10 @@ constexpr uint8_t DRIVER_TYPE_COMSTAR = 22;
 
 // Vital product data, as far as somebody asks for them here.
 struct PortVpd {
-    bool isThere = false;  // some ports have none
+    bool isPresent = false;  // some ports have none
     bool isZov = false;
     std::string model;
-    std::string v3;
+    std::string v3Text;
     std::string serialNumber;
     int32_t portNumber = -1;  // keyword V4
 };
@@ -74,26 +74,26 @@ struct HbaPort {
     int32_t m_PortName = -1;
 
     // What the port tells: the first question that it answers counts for all later ones.
-    Answer<PciIds> Ids() const;
-    Answer<PortVpd> Vpd() const;
-    Answer<KdlDrvInfo> Driver() const;
-    Answer<int32_t> Number() const;                  // of the physical port; -1: it has none
-    RM_STATUS ReadName(int32_t& name) const;         // a letter's code or a number; -1: it has none
-    RM_STATUS ReadVpdNumber(int32_t& number) const;  // as users know the port; -1: it has none
+    ReadResult<PciIds> Ids() const;
+    ReadResult<PortVpd> Vpd() const;
+    ReadResult<KdlDrvInfo> DriverInfo() const;
+    ReadResult<int32_t> PhysicalPortNumber() const;                  // of the physical port; -1: it has none
+    RM_STATUS ReadPortNameCode(int32_t& name) const;         // a letter's code or a number; -1: it has none
+    RM_STATUS ReadVpdPortNumber(int32_t& number) const;  // as users know the port; -1: it has none
     uint32_t SliMode() const;
 
     // What the driver offers can change while the inventory lives. When it does not answer, what it last told holds.
-    void ReadDriverFeatures();
+    void UpdateDriverFeatures();
     mutable std::atomic<uint64_t> m_drvFeatureList{0};
 
     std::atomic<bool> m_bFeaturesInit{false};                    // the list of capabilities has been asked
     std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;  // FEATURE_VALUE_UNNAMED until one is known
     std::mutex m_CommandLock;
 
-    mutable Learned<PciIds> m_Ids;
-    mutable Learned<PortVpd> m_Vpd;
-    mutable Learned<KdlDrvInfo> m_Driver;
-    mutable Learned<int32_t> m_Number;
+    mutable CachedValue<PciIds> m_Ids;
+    mutable CachedValue<PortVpd> m_Vpd;
+    mutable CachedValue<KdlDrvInfo> m_DriverInfo;
+    mutable CachedValue<int32_t> m_PhysicalPortNumber;
 
     HbaPort();
     bool IsFcoe() const { return m_PortType == PORT_TYPE_BANDCORE_FCOE || m_PortType == PORT_TYPE_DIREZOV_FCOE; }
@@ -134,8 +134,8 @@ public:
     int GetAdapterType() const override { return 0; }
 
     // Characters by which its first ports are known; zeros: it names none.
-    Answer<std::array<uint8_t, 4>> Names() const;
-    Answer<int32_t> OemFlag() const;
+    ReadResult<std::array<uint8_t, 4>> PortNameCodes() const;
+    ReadResult<int32_t> OemFlag() const;
 
     HbaPortList m_Ports;
     HbaPort* m_pFunction0Port = nullptr;
@@ -143,8 +143,8 @@ public:
     bool m_bHasZevude = false;
 
 private:
-    mutable Learned<std::array<uint8_t, 4>> m_Names;
-    mutable Learned<int32_t> m_OemFlag;
+    mutable CachedValue<std::array<uint8_t, 4>> m_PortNameCodes;
+    mutable CachedValue<int32_t> m_OemFlag;
 };
 
 struct BySortKey {
@@ -213,13 +213,13 @@ public:
 private:
     std::unique_ptr<InventoryContents> Build();
     bool IsForCNAMgmt(const HbaPort* port) const;
-    void DropWithoutBoards();
+    void DropContentsWithoutBoards();
 
     CRizThreadLock m_Lock;
-    std::atomic<std::thread::id> m_Builder{};  // the thread that builds the inventory at this moment
+    std::atomic<std::thread::id> m_BuildingThread{};  // the thread that builds the inventory at this moment
     Published<InventoryContents> m_Contents;   // null until it is built
     Published<CRizCNAMgmt> m_CNAMgmt;
-    std::vector<std::shared_ptr<void>> m_Dropped;
+    std::vector<std::shared_ptr<void>> m_RetiredObjects;
     std::unique_ptr<HBAFeatureLogFile> m_pLog;
     std::string m_CnaLogPath;
 };

@@ -39,13 +39,13 @@ static void makeAdapters(InventoryContents& contents)
 static void namePorts(HbaAdapter& adapter)
 {
     if (adapter.m_bHasDirezovFC || adapter.m_bHasZevude) {
-        adapter.Names();
+        adapter.PortNameCodes();
         adapter.OemFlag();
     }
     int32_t place = 0;
     for (HbaPort* port : adapter.m_Ports) {
         if (port->m_PortType == PORT_TYPE_OTHER)
-            port->m_Number.ask([=](int32_t& number) {
+            port->m_PhysicalPortNumber.getOrRead([=](int32_t& number) {
                 number = place;
                 return RM_STATUS_OK;
             });
@@ -55,7 +55,7 @@ static void namePorts(HbaAdapter& adapter)
         if (port->m_PciFunc != 0)
             continue;
         int32_t name = -1;
-        port->ReadName(name);
+        port->ReadPortNameCode(name);
         adapter.m_pFunction0Port = port;
         adapter.m_SortKey = uint32_t(name);
     }
@@ -63,7 +63,7 @@ static void namePorts(HbaAdapter& adapter)
 
 // ---- Cards: adapters that share a serial number
 
-bool isMissingText(std::string_view text)
+bool isPlaceholderText(std::string_view text)
 {
     constexpr std::string_view MISSING[] = {"", "Not Available", "not available", "na", "NA", "n/a", "N/A"};
     return std::find(std::begin(MISSING), std::end(MISSING), text) != std::end(MISSING);
@@ -74,7 +74,7 @@ static std::string serialNumberFrom(const HBA_NAME& name)
     return "TSN-" + hexText(name.wwn + 2, sizeof name.wwn - 2);
 }
 
-void joinCard(Cards& cards, AdapterBase& adapter)
+void addAdapterToCard(Cards& cards, AdapterBase& adapter)
 {
     auto& card = cards[adapter.m_SerialNumber];
     if (!card)
@@ -83,7 +83,7 @@ void joinCard(Cards& cards, AdapterBase& adapter)
     adapter.m_pAsicContainer = card.get();
 }
 
-void numberAdaptersOf(const Cards& cards)
+void assignAsicNumbers(const Cards& cards)
 {
     for (const auto& [serialNumber, card] : cards) {
         int32_t number = 0;
@@ -99,10 +99,10 @@ static void joinTwins(InventoryContents& contents, HbaAdapter& adapter)
     });
     if (twins < 2)
         return;
-    joinCard(contents.asicContainers, adapter);
+    addAdapterToCard(contents.asicContainers, adapter);
 }
 
-void groupPorts(InventoryContents& contents)
+void groupPortsIntoAdapters(InventoryContents& contents)
 {
     makeAdapters(contents);
     for (const auto& adapter : contents.adapters)
@@ -112,10 +112,10 @@ void groupPorts(InventoryContents& contents)
     for (const auto& adapter : contents.adapters) {
         if (!adapter->m_bHasDirezovFC)
             continue;
-        if (!isMissingText(adapter->m_SerialNumber))
+        if (!isPlaceholderText(adapter->m_SerialNumber))
             joinTwins(contents, *adapter);
         else if (adapter->m_pFunction0Port)
             adapter->m_SerialNumber = serialNumberFrom(adapter->m_pFunction0Port->m_HbaName);
     }
-    numberAdaptersOf(contents.asicContainers);
+    assignAsicNumbers(contents.asicContainers);
 }

@@ -66,7 +66,7 @@ static RM_STATUS evaluate(HbaPort& port, PortFacts& facts, uint32_t tag, bool an
         return RM_STATUS_OK;
     facts.startRule();
     value = tag < FIRST_SPECIAL ? SearchCommonHbaFeatureList(facts, tag) : SearchSpecialHbaFeatureList(facts, tag);
-    if (facts.isLasting())
+    if (facts.isCacheable())
         port.m_Features[tag] = value;
     return facts.failure();
 }
@@ -79,7 +79,7 @@ static RM_STATUS askPort(HbaPort& port, uint32_t tag, uint8_t& value)
         return RM_STATUS_OK;
     std::lock_guard commands(port.m_CommandLock);
     if (onDemand)
-        port.ReadDriverFeatures();
+        port.UpdateDriverFeatures();
     PortFacts facts(port);
     return evaluate(port, facts, tag, onDemand, value);
 }
@@ -89,13 +89,13 @@ static bool isHostFeature(const InventoryContents& contents, uint32_t tag, uint3
 {
     switch (tag) {
         case FEATURE_OS_SUPPORT_SRIOV:
-            *value = contents.sriovSupportedByOs;
+            *value = contents.isSriovSupportedByOs;
             return true;
         case FEATURE_SECURE_MGMT:
-            *value = contents.secureMgmt;
+            *value = contents.isSecureMgmtEnabled;
             return true;
         case FEATURE_READ_ONLY_ROOT:
-            *value = contents.readOnlyFS;
+            *value = contents.isFileSystemReadOnly;
             return true;
         default:
             return false;
@@ -165,7 +165,7 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
         return RM_STATUS_ERROR;
 
     std::lock_guard commands(port->m_CommandLock);
-    port->ReadDriverFeatures();
+    port->UpdateDriverFeatures();
     PortFacts facts(*port);
     for (uint32_t tag = 0; tag < count; ++tag)
         if (evaluate(*port, facts, tag, isRefreshedInLists(tag), values[tag]) != RM_STATUS_OK)

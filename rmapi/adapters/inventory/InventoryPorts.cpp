@@ -27,7 +27,7 @@ int HbaPort::SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl)
 {
     const uint32_t speed = linkStatusControl >> 16 & 0xF;
     const uint32_t lanes = linkStatusControl >> 20 & 0x3F;
-    m_PcieLinkWidth = joined("x", lanes);
+    m_PcieLinkWidth = joinAsText("x", lanes);
     if (speed != 1 && speed != 2)
         return 1;
     m_PcieLinkSpeed = speed == 1 ? "2.5 GHz" : "5 GHz";
@@ -36,34 +36,34 @@ int HbaPort::SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl)
 
 // ---- Driver and PCI
 
-Answer<KdlDrvInfo> HbaPort::Driver() const
+ReadResult<KdlDrvInfo> HbaPort::DriverInfo() const
 {
-    return m_Driver.ask([this](KdlDrvInfo& info) -> RM_STATUS {
-        if (readDriver(m_BoardNum, info) != KDL_OK)
+    return m_DriverInfo.getOrRead([this](KdlDrvInfo& info) -> RM_STATUS {
+        if (readDriverRecord(m_BoardNum, info) != KDL_OK)
             return RM_STATUS_ERROR_MAILBOX_FAILED;
         m_drvFeatureList = info.features;
         return RM_STATUS_OK;
     });
 }
 
-void HbaPort::ReadDriverFeatures()
+void HbaPort::UpdateDriverFeatures()
 {
     KdlDrvInfo info;
-    if (!m_Driver.known())
-        Driver();
-    else if (readDriver(m_BoardNum, info) == KDL_OK && info.version == KDL_DRV_INFO_FEATURES)
+    if (!m_DriverInfo.getIfCached())
+        DriverInfo();
+    else if (readDriverRecord(m_BoardNum, info) == KDL_OK && info.version == KDL_DRV_INFO_FEATURES)
         m_drvFeatureList = info.features;
 }
 
 uint32_t HbaPort::SliMode() const
 {
-    const KdlDrvInfo* driver = m_Driver.known();
+    const KdlDrvInfo* driver = m_DriverInfo.getIfCached();
     return driver ? driver->sliMode : sliLevelOfDevice(m_DevId);
 }
 
-Answer<PciIds> HbaPort::Ids() const
+ReadResult<PciIds> HbaPort::Ids() const
 {
-    return m_Ids.ask([this](PciIds& ids) -> RM_STATUS {
+    return m_Ids.getOrRead([this](PciIds& ids) -> RM_STATUS {
         return readPciIds(m_BoardNum, ids) == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
     });
 }
@@ -79,7 +79,7 @@ static uint8_t typeOf(uint16_t deviceId)
 
 static void takePlace(HbaPort& port)
 {
-    const BoardPlace place = placeOf(port.m_BoardNum);
+    const BoardPciInfo place = getBoardPciInfo(port.m_BoardNum);
     port.m_DevId = place.device;
     port.m_VendorId = place.vendor;
     port.m_PciBus = place.bus;
@@ -118,35 +118,35 @@ static bool isLetter(int character)
     return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z');
 }
 
-Answer<int32_t> HbaPort::Number() const
+ReadResult<int32_t> HbaPort::PhysicalPortNumber() const
 {
     static constexpr int32_t NONE = -1;
     if (m_PortType == PORT_TYPE_OTHER || m_PortType == PORT_TYPE_BANDCORE_FCOE)  // told by who groups or claims it
-        return {m_Number.known() ? m_Number.known() : &NONE};
-    return m_Number.ask([this](int32_t& number) {
+        return {m_PhysicalPortNumber.getIfCached() ? m_PhysicalPortNumber.getIfCached() : &NONE};
+    return m_PhysicalPortNumber.getOrRead([this](int32_t& number) {
         bool has;
-        return askWhetherItHas(has, [&] {
+        return checkCommandSupport(has, [&] {
             number = SLI_CFG_GetPortNumber(m_BoardNum);
             return number == NONE ? RM_STATUS_ERROR : RM_STATUS_OK;
         });
     });
 }
 
-Answer<std::array<uint8_t, 4>> HbaAdapter::Names() const
+ReadResult<std::array<uint8_t, 4>> HbaAdapter::PortNameCodes() const
 {
-    return m_Names.ask([this](std::array<uint8_t, 4>& names) {
+    return m_PortNameCodes.getOrRead([this](std::array<uint8_t, 4>& names) {
         bool has;
-        return askWhetherItHas(has,
+        return checkCommandSupport(has,
                                [&] { return SLI_CFG_GetPortName((*m_Ports.begin())->m_BoardNum, names.data(), 0); });
     });
 }
 
-Answer<int32_t> HbaAdapter::OemFlag() const
+ReadResult<int32_t> HbaAdapter::OemFlag() const
 {
-    return m_OemFlag.ask([this](int32_t& flag) {
+    return m_OemFlag.getOrRead([this](int32_t& flag) {
         bool has, isSet = false;
         const RM_STATUS failed =
-            askWhetherItHas(has, [&] { return SC_GetOEMIndicator((*m_Ports.begin())->m_BoardNum, isSet); });
+            checkCommandSupport(has, [&] { return SC_GetOEMIndicator((*m_Ports.begin())->m_BoardNum, isSet); });
         flag = isSet;
         return failed;
     });
@@ -156,12 +156,12 @@ Answer<int32_t> HbaAdapter::OemFlag() const
 static RM_STATUS readPlace(const HbaPort& port, size_t& place)
 {
     const auto keyOf = [](const HbaPort& each, const int32_t& number) { return std::pair(number, each.m_BoardNum); };
-    const Answer<int32_t> own = port.Number();
+    const ReadResult<int32_t> own = port.PhysicalPortNumber();
     if (!own)
         return own.status;
     place = 0;
     for (const HbaPort* each : port.m_pAdapter->m_Ports) {
-        const Answer<int32_t> number = each->Number();
+        const ReadResult<int32_t> number = each->PhysicalPortNumber();
         if (!number)
             return number.status;
         place += keyOf(*each, *number) < keyOf(port, *own);
@@ -170,10 +170,10 @@ static RM_STATUS readPlace(const HbaPort& port, size_t& place)
 }
 
 // SLI-4 adapters name their first four ports themselves; on the others a port is known by its place.
-RM_STATUS HbaPort::ReadName(int32_t& name) const
+RM_STATUS HbaPort::ReadPortNameCode(int32_t& name) const
 {
     name = m_PortName;
-    const Answer<int32_t> number = Number();
+    const ReadResult<int32_t> number = PhysicalPortNumber();
     if (!m_pAdapter || !number)
         return number.status;
     if (m_PortType == PORT_TYPE_OTHER) {
@@ -183,7 +183,7 @@ RM_STATUS HbaPort::ReadName(int32_t& name) const
     size_t place = 0;
     if (const RM_STATUS failed = readPlace(*this, place))
         return failed;
-    const auto names = m_pAdapter->Names();
+    const auto names = m_pAdapter->PortNameCodes();
     if (!names || place >= names->size())
         return names.status;
     const uint8_t character = (*names)[place];
@@ -213,7 +213,7 @@ static constexpr struct {
     {"VG", [](PortVpd& vpd, const std::string& text) { vpd.isZov = vpd.isZov || endsWithOemId(text); }},
     {"V2", [](PortVpd& vpd, const std::string& text) { vpd.model = text; }},
     {"SN", [](PortVpd& vpd, const std::string& text) { vpd.serialNumber = text; }},
-    {"V3", [](PortVpd& vpd, const std::string& text) { vpd.v3 = text; }},
+    {"V3", [](PortVpd& vpd, const std::string& text) { vpd.v3Text = text; }},
     {"V4", [](PortVpd& vpd, const std::string& text) { vpd.portNumber = portOf(text); }},
 };
 
@@ -224,8 +224,8 @@ static RM_STATUS findVpd(int board, bool& isThere)
     for (int i = 0; i < TRIES && !isThere; ++i) {
         KdlVpdInfo info{.version = 1};
         const int result = TVXKDLGetVPD(board, &info, sizeof info);
-        noteOutcome(result, 0);
-        if (const RM_STATUS silence = whyUnanswered())
+        recordCommandResult(result, 0);
+        if (const RM_STATUS silence = getNoResponseStatus())
             return silence;
         isThere = result == KDL_OK && info.model[0];
     }
@@ -238,28 +238,28 @@ using Clock = std::chrono::steady_clock;
 static constexpr std::chrono::seconds PAUSE_AFTER_REFUSAL{5};
 static std::atomic<Clock::time_point> nextVpdQuestion[MAX_BOARDS];
 
-Answer<PortVpd> HbaPort::Vpd() const
+ReadResult<PortVpd> HbaPort::Vpd() const
 {
     static const PortVpd NONE;
-    if (!m_Vpd.known() && m_BoardNum >= 0 && Clock::now() < nextVpdQuestion[m_BoardNum].load())
+    if (!m_Vpd.getIfCached() && m_BoardNum >= 0 && Clock::now() < nextVpdQuestion[m_BoardNum].load())
         return {&NONE};
     bool isRefused = false;
-    const Answer<PortVpd> answer = m_Vpd.ask([&](PortVpd& vpd) -> RM_STATUS {
-        const RM_STATUS silence = findVpd(m_BoardNum, vpd.isThere);
-        if (!silence && !vpd.isThere)
+    const ReadResult<PortVpd> answer = m_Vpd.getOrRead([&](PortVpd& vpd) -> RM_STATUS {
+        const RM_STATUS silence = findVpd(m_BoardNum, vpd.isPresent);
+        if (!silence && !vpd.isPresent)
             return RM_STATUS_OK;
         // A driver that fails does not say why, so an older adapter is asked itself: its data tell which firmware it
         // takes. Data that it does not give, or that are damaged, name nothing, and it must still take some.
         if (silence && m_PortType != PORT_TYPE_OTHER)
             return silence;
         uint8_t data[RM_VPD_SIZE];
-        const RM_STATUS failed = askWhetherItHas(vpd.isThere, [&] {
+        const RM_STATUS failed = checkCommandSupport(vpd.isPresent, [&] {
             uint32_t length = sizeof data;
             return GetVPD(m_HbaName, data, &length);
         });
         if (failed)
             return failed;
-        isRefused = !vpd.isThere;
+        isRefused = !vpd.isPresent;
         if (isRefused)
             return RM_STATUS_ERROR;
         char keyword[4];
@@ -278,33 +278,33 @@ Answer<PortVpd> HbaPort::Vpd() const
     return {&NONE};
 }
 
-RM_STATUS HbaPort::ReadVpdNumber(int32_t& number) const
+RM_STATUS HbaPort::ReadVpdPortNumber(int32_t& number) const
 {
     number = -1;
     if (IsSli4Fc())
-        if (const RM_STATUS failed = ReadName(number); failed || number != -1)
+        if (const RM_STATUS failed = ReadPortNameCode(number); failed || number != -1)
             return failed;
-    const Answer<PortVpd> vpd = Vpd();
+    const ReadResult<PortVpd> vpd = Vpd();
     if (vpd && vpd->portNumber != -1) {
         number = vpd->portNumber;
         return RM_STATUS_OK;
     }
     if (m_PortType == PORT_TYPE_OTHER || !vpd)
         return vpd.status;
-    const Answer<int32_t> physical = Number();
+    const ReadResult<int32_t> physical = PhysicalPortNumber();
     number = m_PortName != -1 ? m_PortName : physical ? *physical : -1;
     return physical.status;
 }
 
 template <typename T>
-static void logFailure(HBAFeatureLogFile* log, const char* what, const HbaPort& port, const Answer<T>& answer)
+static void logFailure(HBAFeatureLogFile* log, const char* what, const HbaPort& port, const ReadResult<T>& answer)
 {
     if (!answer)
         logEntry(log, "[InitFeatureList] Failed getting ", what, ". Status: ", answer.status,
                  " for board: ", port.m_BoardNum);
 }
 
-std::unique_ptr<HbaPort> readPort(int board, HBAFeatureLogFile* log)
+std::unique_ptr<HbaPort> createHbaPort(int board, HBAFeatureLogFile* log)
 {
     auto port = std::make_unique<HbaPort>();
     port->m_BoardNum = board;
@@ -314,19 +314,19 @@ std::unique_ptr<HbaPort> readPort(int board, HBAFeatureLogFile* log)
     char serialNumber[64] = "";
     if (GetSerialNumUsingBoardNum(board, serialNumber) == RM_STATUS_OK)
         port->m_SerialNumber = fieldText(serialNumber);
-    logFailure(log, "driver information", *port, port->Driver());
+    logFailure(log, "driver information", *port, port->DriverInfo());
     logFailure(log, "PCI ids", *port, port->Ids());
 
     // Each command to an adapter that is busy takes its time, so one that keeps even its family to itself is left
     // alone.
-    const Answer<uint32_t> family = askFamily(board);
+    const ReadResult<uint32_t> family = getOrReadFamily(board);
     logFailure(log, "adapter family", *port, family);
     if (!family)
         return port;
     readLink(*port);
     if (port->IsFcoe())
         readDefaultName(*port, log);
-    if (const Answer<int32_t> number = port->Number(); number && *number != -1)
+    if (const ReadResult<int32_t> number = port->PhysicalPortNumber(); number && *number != -1)
         port->m_OrderKey = uint32_t(*number);
     nextVpdQuestion[board] = Clock::time_point{};
     logFailure(log, "VPD", *port, port->Vpd());
@@ -338,13 +338,13 @@ std::unique_ptr<HbaPort> readPort(int board, HBAFeatureLogFile* log)
 // clang-format off
 std::ostream& operator<<(std::ostream& out, const HbaPort& port)
 {
-    const auto known = []<typename T>(const Learned<T>& learned) { return learned.known() ? *learned.known() : T{}; };
+    const auto known = []<typename T>(const CachedValue<T>& learned) { return learned.getIfCached() ? *learned.getIfCached() : T{}; };
     const PciIds ids = known(port.m_Ids);
-    const KdlDrvInfo driver = known(port.m_Driver);
+    const KdlDrvInfo driver = known(port.m_DriverInfo);
     const PortVpd vpd = known(port.m_Vpd);
     return out << std::dec
         <<   "Board           : " << uint32_t(port.m_BoardNum)
-        << "\nPort Number     : " << uint32_t(port.m_Number.known() ? *port.m_Number.known() : -1)
+        << "\nPort Number     : " << uint32_t(port.m_PhysicalPortNumber.getIfCached() ? *port.m_PhysicalPortNumber.getIfCached() : -1)
         << "\nPort Name       : " << uint32_t(port.m_PortName)
         << "\nIs Init         : " << port.m_bFeaturesInit
         << std::hex

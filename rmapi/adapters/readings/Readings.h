@@ -4,7 +4,7 @@
 #include <string>
 
 #include "RmAttributes.h"
-#include "rmapi/adapters/boards/HbaApi.h"
+#include "rmapi/adapters/boards/HbaApiHelpers.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 
 constexpr bool isSli4FcType(uint32_t functionType)
@@ -25,7 +25,7 @@ struct AddlHbaAttributes {
     char opFirmwareRevision[64];
     char kernelRevision[64];
     bool hasRevisions;  // these tell what could be read: program and revisions, address, boot BIOS
-    bool hasAddress;
+    bool hasIeeeAddress;
     bool hasBootBios;
 };
 
@@ -37,9 +37,9 @@ struct AddlHbaAttributesSLI4 {
     uint8_t ieeeAddress[8];
     char flashFwVersion[32];
     char activeFwVersion[32];
-    int32_t secureFwState;  // -1 not supported, 0 disabled, 1 enabled, 2 unreadable
-    bool hasRevisions;      // of the two processors
-    bool hasVersions;       // in flash and active
+    int32_t secureFwState;     // -1 not supported, 0 disabled, 1 enabled, 2 unreadable
+    bool hasRevisions;         // of the two processors
+    bool hasFirmwareVersions;  // in flash and active
 };
 
 struct AddlHbaStatistics {
@@ -60,7 +60,7 @@ struct AddlHbaStatistics {
     uint32_t linkStatusCount88;
     bool hasCounters;  // these tell what could be read: up to F_BSY, those of the link, its transitions
     bool hasLinkCounters;
-    bool hasTransitions;
+    bool hasLinkTransitions;
 };
 
 // Readers of what the HBA API does not tell. 3: the port has no board here, 64: busy. The handle is only named in
@@ -82,13 +82,13 @@ RM_API RM_STATUS CRM_ResetPortStatistics(HBA_NAME port);
 
 enum class PortKind { Fc, Fcoe, Nic, Iscsi };
 // Functions that the HBA API does not know: all that is told of them comes from the model of converged adapters.
-constexpr bool isOnlyInModel(PortKind kind)
+constexpr bool isNicOrIscsi(PortKind kind)
 {
     return kind == PortKind::Nic || kind == PortKind::Iscsi;
 }
 // Lets the model refresh a group of attributes (CnaAttributeGroup) when it is a converged function. Returns the status
 // of the first question that failed; the kind then is what the others tell.
-RM_STATUS findPortKind(const HBA_NAME& port, uint32_t group, PortKind& kind);
+RM_STATUS readPortKindAndRefresh(const HBA_NAME& port, uint32_t group, PortKind& kind);
 // Every adapter has one, and it costs it no command. 0, 72, 64 or the HBA API's status.
 RM_STATUS readDriverVersion(const HBA_NAME& port, std::string& version);
 
@@ -99,7 +99,7 @@ RM_API RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);
 // Whether the link is to stay down after a restart. 2: the port knows no such setting.
 RM_API RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held);
 // What the driver library answers about that setting; the second argument for what has no status of its own.
-RM_STATUS statusOfSetting(int kdlStatus, RM_STATUS otherwise);
+RM_STATUS convertSettingStatus(int kdlStatus, RM_STATUS otherwise);
 
 // Turns a state of the HBA API into one of RM_PortStateValue where it applies. Whatever it returns, the state is good.
 // Takes no semaphore.

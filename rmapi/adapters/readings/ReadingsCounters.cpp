@@ -47,7 +47,7 @@ static void readStatistics(int board, AddlHbaStatistics& record)
     readCounters(board, record);
     readLinkCounters(board, record);
     KdlLinkEvents link{};
-    record.hasTransitions = GetLinkInfo(board, &link) == KDL_OK;
+    record.hasLinkTransitions = GetLinkInfo(board, &link) == KDL_OK;
     record.linkTransitions = link.transitions;
 }
 

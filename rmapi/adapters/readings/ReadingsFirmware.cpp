@@ -70,7 +70,7 @@ static bool readSli3Revision(int board, AddlHbaAttributes& record)
     SliMailbox answer{};
     bool knowsIt;
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadRev (version SLI3): ");
-    if (askWhetherItHas(knowsIt, [&] { return RM_STATUS(ReadRev(board, &answer, 1)); }) != RM_STATUS_OK)
+    if (checkCommandSupport(knowsIt, [&] { return RM_STATUS(ReadRev(board, &answer, 1)); }) != RM_STATUS_OK)
         return false;
     if (!knowsIt || !(answer.bytes[REV_VALID] & REV_VALID_SLI3))
         return true;
@@ -127,8 +127,8 @@ RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaA
     if (!semaphore)
         return RM_STATUS_ERROR_HBA_BUSY;
     record->hasRevisions = readRevisions(board, *record) && readSli3Revision(board, *record);
-    record->hasAddress = readAddress(board, *record);
-    record->deviceId = placeOf(board).device;
+    record->hasIeeeAddress = readAddress(board, *record);
+    record->deviceId = getBoardPciInfo(board).device;
     record->hasBootBios = readBootBios(board, *record);
     return RM_STATUS_OK;
 }
@@ -166,7 +166,7 @@ static void readFlashSLI4(int board, AddlHbaAttributesSLI4& record)
         return;
     copyText(record.activeFwVersion, {versions, strnlen(versions, 32)});
     copyText(record.flashFwVersion, {versions + 32, strnlen(versions + 32, 32)});
-    record.hasVersions = true;
+    record.hasFirmwareVersions = true;
 }
 
 RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributesSLI4* record, const void*,

@@ -7,7 +7,7 @@
 #include "rmapi/adapters/readings/Readings.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
-RM_STATUS findPortKind(const HBA_NAME& port, uint32_t group, PortKind& kind)
+RM_STATUS readPortKindAndRefresh(const HBA_NAME& port, uint32_t group, PortKind& kind)
 {
     static constexpr struct {
         RM_Capability feature;
@@ -36,8 +36,8 @@ RM_STATUS findPortKind(const HBA_NAME& port, uint32_t group, PortKind& kind)
 RM_STATUS readDriverVersion(const HBA_NAME& port, std::string& version)
 {
     PortKind kind;
-    findPortKind(port, CNA_GROUP_ALL, kind);
-    if (isOnlyInModel(kind)) {
+    readPortKindAndRefresh(port, CNA_GROUP_ALL, kind);
+    if (isNicOrIscsi(kind)) {
         char text[256] = "";
         RizGetCNAAttrString(port, DriverVersion, text, sizeof text);
         version = fieldText(text);
@@ -66,7 +66,7 @@ RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState)
     return RM_STATUS_OK;
 }
 
-RM_STATUS statusOfSetting(int kdlStatus, RM_STATUS otherwise)
+RM_STATUS convertSettingStatus(int kdlStatus, RM_STATUS otherwise)
 {
     constexpr int BAD_BOARD = 3, BAD_STATE = 4;
     switch (kdlStatus) {
@@ -91,7 +91,7 @@ RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held)
         trace(TRACE_DETAIL, "CRM_GetPersistLinkDown: returned status = %d, linkDown = %d.\n", failed, down);
     else
         *held = down != 0;
-    return statusOfSetting(failed, RM_STATUS_ERROR);
+    return convertSettingStatus(failed, RM_STATUS_ERROR);
 }
 
 RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state)

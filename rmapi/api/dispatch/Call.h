@@ -17,40 +17,40 @@ public:
     {
     }
 
-    Call& traced(const char* name = __builtin_FUNCTION())
+    Call& traceEntry(const char* name = __builtin_FUNCTION())
     {
         trace(TRACE_ENTRY, "%s:", name);
         return *this;
     }
-    Call& require(bool condition, RM_STATUS otherwise)
+    Call& require(bool condition, RM_STATUS failureStatus)
     {
-        if (m_refusal == RM_STATUS_OK && !condition)
-            m_refusal = otherwise;
+        if (m_checkStatus == RM_STATUS_OK && !condition)
+            m_checkStatus = failureStatus;
         return *this;
     }
-    Call& needs(const auto*... records) { return require((records && ...), RM_STATUS_ERROR_NULL_BUFFER); }
+    Call& requireNonNull(const auto*... records) { return require((records && ...), RM_STATUS_ERROR_NULL_BUFFER); }
 
     // As dispatch(): without a CIM branch, and with one. A layer is a function or a fixed status.
     RM_STATUS run(auto local, auto remote) const
     {
-        return m_refusal ? m_refusal : dispatch(m_port, bound(local, m_port), bound(remote, m_host, m_port));
+        return m_checkStatus ? m_checkStatus : dispatch(m_port, bindArguments(local, m_port), bindArguments(remote, m_host, m_port));
     }
     RM_STATUS run(auto local, auto remote, auto cim) const
     {
-        return !m_refusal && isCimHost(m_host) ? runLayer(bound(cim, m_host, m_port)) : run(local, remote);
+        return !m_checkStatus && isCimHost(m_host) ? runLayer(bindArguments(cim, m_host, m_port)) : run(local, remote);
     }
     // The port is looked for here only when no other host was named.
     RM_STATUS runByHost(auto local, auto remote, auto cim) const
     {
-        if (m_refusal)
-            return m_refusal;
+        if (m_checkStatus)
+            return m_checkStatus;
         return dispatchByHost(
-            m_host, [&] { return run(local, remote); }, bound(remote, m_host, m_port), bound(cim, m_host, m_port));
+            m_host, [&] { return run(local, remote); }, bindArguments(remote, m_host, m_port), bindArguments(cim, m_host, m_port));
     }
 
 private:
     template <typename Layer>
-    auto bound(Layer layer, auto... names) const
+    auto bindArguments(Layer layer, auto... names) const
     {
         if constexpr (std::is_convertible_v<Layer, RM_STATUS> && !std::is_class_v<Layer>)
             return RM_STATUS(layer);
@@ -62,5 +62,5 @@ private:
     const HBA_NAME m_host;
     const HBA_NAME m_port;
     const std::tuple<Arguments...> m_arguments;
-    RM_STATUS m_refusal = RM_STATUS_OK;
+    RM_STATUS m_checkStatus = RM_STATUS_OK;
 };

@@ -14,7 +14,7 @@ RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
     return Call(host, port).run(LRM_QueryHBA, RRM_QueryHBA);
 }
 
-bool isRestarting(RM_STATUS status)
+bool canMeanRestart(RM_STATUS status)
 {
     const uint8_t code = uint8_t(status);
     return code == RM_STATUS_ERROR_RESOURCES || code == RM_STATUS_ERROR_RESPONSE_TIMEOUT ||
@@ -38,17 +38,17 @@ static bool isAnswer(RM_STATUS status)
     return std::ranges::count(ANSWERS, status);
 }
 
-RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int seconds, const AdapterQuestions& questions)
+RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const AdapterPolling& polling)
 {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
-    for (auto pause = questions.first;; pause = questions.between) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(maxSeconds);
+    for (auto pause = polling.first;; pause = polling.interval) {
         std::this_thread::sleep_for(pause);
         const RM_STATUS status = RM_QueryHBA(host, port);
-        if (questions.line)
-            trace(TRACE_ADAPTER, questions.line, status);
+        if (polling.traceFormat)
+            trace(TRACE_ADAPTER, polling.traceFormat, status);
         if (isAnswer(status))
             return RM_STATUS_OK;
-        if (std::chrono::steady_clock::now() + questions.between >= end)
+        if (std::chrono::steady_clock::now() + polling.interval >= end)
             return status;
     }
 }

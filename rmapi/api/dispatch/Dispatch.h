@@ -29,9 +29,9 @@ inline bool isLocalPort(const HBA_NAME& port)
 
 // Whether a caller gave a buffer and its room. A room of 0 needs no buffer; whether the answer to it tells how much is
 // needed is up to the call.
-inline bool canTake(const void* buffer, const uint32_t* room)
+inline bool isValidBuffer(const void* buffer, const uint32_t* capacity)
 {
-    return room && (buffer || !*room);
+    return capacity && (buffer || !*capacity);
 }
 
 template <typename Layer>
@@ -69,13 +69,13 @@ RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote&
 }
 
 // An adapter that restarts loses its reply: these statuses say so.
-bool isRestarting(RM_STATUS status);
-constexpr int LONGEST_RESTART = 90;  // seconds
-struct AdapterQuestions {
+bool canMeanRestart(RM_STATUS status);
+constexpr int MAX_RESTART_SECONDS = 90;  // seconds
+struct AdapterPolling {
     std::chrono::milliseconds first{500};  // the pause before it
-    std::chrono::milliseconds between{1000};
-    const char* line = nullptr;  // TRACE_ADAPTER: the status of each
+    std::chrono::milliseconds interval{1000};
+    const char* traceFormat = nullptr;  // TRACE_ADAPTER: the status of each
 };
 // Asks whether the adapter answers again; begins no question after so many seconds. The last answer; 0 when it does, and
 // when its agent refuses the question.
-RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int seconds, const AdapterQuestions& questions = {});
+RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const AdapterPolling& polling = {});

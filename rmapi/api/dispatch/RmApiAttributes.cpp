@@ -9,34 +9,34 @@
 RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     return Call(host, port, block, size)
-        .require(canTake(block, size), RM_STATUS_ERROR_INVALID_ARG)
+        .require(isValidBuffer(block, size), RM_STATUS_ERROR_INVALID_ARG)
         .run(LRM_GetHBAAttributes, RRM_GetHBAAttributes, CIM_GetHBAAttributes);
 }
 
 RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     return Call(host, port, block, size)
-        .require(canTake(block, size), RM_STATUS_ERROR_INVALID_ARG)
+        .require(isValidBuffer(block, size), RM_STATUS_ERROR_INVALID_ARG)
         .run(LRM_GetPortAttributes, RRM_GetPortAttributes, CIM_GetPortAttributes);
 }
 
 RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     return Call(host, port, block, size)
-        .require(canTake(block, size), RM_STATUS_ERROR_INVALID_ARG)
+        .require(isValidBuffer(block, size), RM_STATUS_ERROR_INVALID_ARG)
         .run(LRM_GetPortStatistics, RRM_GetPortStatistics, CIM_GetPortStatistics);
 }
 
 RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     return Call(host, port, block, size)
-        .require(canTake(block, size), RM_STATUS_ERROR_INVALID_ARG)
+        .require(isValidBuffer(block, size), RM_STATUS_ERROR_INVALID_ARG)
         .run(LRM_GetDiscoveryAttributes, RRM_GetDiscoveryAttributes, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    if (!canTake(block, size))
+    if (!isValidBuffer(block, size))
         return RM_STATUS_ERROR_INVALID_ARG;
     return dispatchByHost(
         host, [&] { return LRM_GetServerAttributes(port, block, size); },

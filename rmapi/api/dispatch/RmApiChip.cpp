@@ -7,7 +7,7 @@
 #include "RmFirmware.h"
 #include "common/Log.h"
 #include "rmapi/api/dispatch/Call.h"
-#include "rmapi/firmware/chip/ChipFirmware.h"
+#include "rmapi/fcoechip/ChipFirmware.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiChip.h"
 
@@ -88,7 +88,7 @@ static RM_STATUS downloadAndWait(HBA_NAME host, HBA_NAME port, const char* file,
     const std::optional<uint32_t> before = runningVersion(host, port);
     const RM_STATUS status = RM_ZozoviDownloadUNIX(host, port, file, flags);
     const bool isInDoubt = status == RM_STATUS_ERROR;
-    if (status != RM_STATUS_OK && !isInDoubt && !isRestarting(status))
+    if (status != RM_STATUS_OK && !isInDoubt && !canMeanRestart(status))
         return status;
     ZozoviParams after;
     if (const RM_STATUS silent = waitForChip(host, port, after))

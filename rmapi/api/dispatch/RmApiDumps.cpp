@@ -123,8 +123,8 @@ static std::optional<std::string> serialNumberOf(HBA_NAME host, HBA_NAME port)
     uint8_t value[256];
     for (const uint8_t* next = data; (next = GetNextVpdEntry(next, key, sizeof key, value, sizeof value));)
         if (!strcmp(key, "SN"))
-            return idOfSerial(reinterpret_cast<const char*>(value));
-    return idOfSerial("");
+            return formatSerialDumpId(reinterpret_cast<const char*>(value));
+    return formatSerialDumpId("");
 }
 
 // Other adapters may be dumped meanwhile. A dump that is named after a serial number has an image: its text alone is
@@ -135,9 +135,9 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const Names& before)
     Names names = listDumps(host, port, isRefused).value_or(Names{});
     std::erase_if(names, [&](const std::string& name) { return before.contains(name); });
     const auto hasDumpOf = [&](const std::string& id) {
-        return std::ranges::any_of(names, [&](const std::string& name) { return bearsId(name, id); });
+        return std::ranges::any_of(names, [&](const std::string& name) { return hasDumpId(name, id); });
     };
-    if (hasDumpOf(idOfPort(port)))
+    if (hasDumpOf(formatPortDumpId(port)))
         return true;
     std::erase_if(names, [](const std::string& name) { return !name.ends_with(DUMP_EXTENSIONS[DUMP_OBJECT_IMAGE]); });
     const std::optional<std::string> serial = names.empty() ? std::nullopt : serialNumberOf(host, port);
@@ -153,13 +153,13 @@ static RM_STATUS generateDumpThere(HBA_NAME host, HBA_NAME port)
     if (!before && !isRefused)
         before = listDumps(host, port, isRefused);  // the host may have been silent for a moment
     const RM_STATUS status = RRM_GenerateDump(host, port);
-    if (!isRestarting(status))
+    if (!canMeanRestart(status))
         return status;
     if (isRefused)
-        return waitForAdapter(host, port, LONGEST_RESTART, {PAUSE, PAUSE});
+        return waitForAdapter(host, port, MAX_RESTART_SECONDS, {PAUSE, PAUSE});
     if (!before)
         return status;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_RESTART);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
     while (std::chrono::steady_clock::now() + PAUSE < end) {
         std::this_thread::sleep_for(PAUSE);
         if (hasNewDump(host, port, *before))

@@ -30,10 +30,10 @@ RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path)
 {
     return verifyFirmware(port, path,
                           {.first = [&] { return isCimHost(host) ? CIM_VerifyFirmwareA(host, port) : RM_STATUS_OK; },
-                           .feature = [&](auto... out) { return RM_GetHBAFeature(host, port, out...); },
-                           .attributes = [&](auto... out) { return RM_GetHBAAttributes(host, port, out...); },
-                           .knowsConverged = true,
-                           .readerFailed = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
+                           .readFeature = [&](auto... out) { return RM_GetHBAFeature(host, port, out...); },
+                           .readAttributes = [&](auto... out) { return RM_GetHBAAttributes(host, port, out...); },
+                           .distinguishesConverged = true,
+                           .sraFailedText = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
 }
 
 RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
@@ -46,7 +46,7 @@ RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
 // The name by which this host finds its copy: on a read-only root that is the path of the file itself.
 static RM_STATUS nameHereOf(const char* file, std::string& name)
 {
-    return (IsReadOnlyFS() ? repositoryPathOf : repositoryNameOf)(file, name);
+    return (IsReadOnlyFS() ? buildRepositoryPath : buildRepositoryName)(file, name);
 }
 
 RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceName, const char* localName)
@@ -56,7 +56,7 @@ RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceN
     std::string here, there;
     if (const RM_STATUS refused = nameHereOf(localName, here))
         return refused;
-    if (const RM_STATUS refused = repositoryNameOf(resourceName, there))
+    if (const RM_STATUS refused = buildRepositoryName(resourceName, there))
         return refused;
     return RRM_SendSoftwareResource(host, port, there.c_str(), here.c_str(), nullptr);
 }
@@ -106,13 +106,13 @@ static RM_STATUS waitForTest(HBA_NAME host, HBA_NAME port, uint32_t handle)
 
 static RM_STATUS waitForRestart(HBA_NAME host, HBA_NAME port, RM_STATUS status, uint32_t flags, int seconds)
 {
-    if (flags & DOWNLOAD_NO_WAIT || (status != RM_STATUS_OK && !isRestarting(status)))
+    if (flags & DOWNLOAD_NO_WAIT || (status != RM_STATUS_OK && !canMeanRestart(status)))
         return status;
     if (status != RM_STATUS_OK)
         trace(TRACE_ADAPTER, "[RM_DownloadFirmwareA]RM_STATUS_ERROR_OOB_TIMEOUT. status=%d. Reset to 0.\n", status);
     return waitForAdapter(
         host, port, seconds,
-        {.first = 0s, .between = PAUSE, .line = "[RM_DownloadFirmwareA]Calling RM_QueryHBA: status=%d. Reset to 0.\n"});
+        {.first = 0s, .interval = PAUSE, .traceFormat = "[RM_DownloadFirmwareA]Calling RM_QueryHBA: status=%d. Reset to 0.\n"});
 }
 
 // Of what the adapter runs, and of what it keeps for its next start. Empty: not told.
@@ -151,14 +151,14 @@ static RM_STATUS downloadAtOnceThere(HBA_NAME host, HBA_NAME port, const char* n
     if (before == Versions{})
         before = readVersions(host, port);  // the host may have been silent for a moment
     const RM_STATUS status = RRM_DownloadFirmware(host, port, name, flags);
-    if (!isRestarting(status))
+    if (!canMeanRestart(status))
         return waitForRestart(host, port, status, flags, LONGEST_THERE);
     auto end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_THERE);
     for (bool isWritten = false;; std::this_thread::sleep_for(PAUSE)) {
         const Versions now = readVersions(host, port);
         if (!isWritten && hasChanged(before, now)) {
             isWritten = true;
-            end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_RESTART);
+            end = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
         }
         const bool runsFlash = !now[RUNNING].empty() && now[RUNNING] == now[IN_FLASH];
         if (isWritten && (runsFlash || before[IN_FLASH].empty()))  // older adapters tell only what they run
@@ -194,7 +194,7 @@ RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, u
     std::string name = file;
     uint32_t readOnlyRoot = 0;
     if (RM_GetHBAFeature(host, port, FEATURE_READ_ONLY_ROOT, &readOnlyRoot) != RM_STATUS_OK || readOnlyRoot != 1) {
-        if (const RM_STATUS refused = repositoryNameOf(file, name))
+        if (const RM_STATUS refused = buildRepositoryName(file, name))
             return refused;
     }
     return dispatch(
@@ -213,7 +213,7 @@ RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, u
 RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags)
 {
     std::string name;
-    if (const RM_STATUS refused = (isLocalPort(port) ? nameHereOf : repositoryNameOf)(path, name))
+    if (const RM_STATUS refused = (isLocalPort(port) ? nameHereOf : buildRepositoryName)(path, name))
         return refused;
     return Call(host, port, name.c_str(), flags).run(LRM_DownloadFirmware, RRM_DownloadFirmware);
 }
@@ -222,7 +222,7 @@ RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, 
 {
     const bool here = isLocalPort(port);
     std::string name;
-    if (const RM_STATUS refused = here ? repositoryPathOf(path, name) : repositoryNameOf(path, name))
+    if (const RM_STATUS refused = here ? buildRepositoryPath(path, name) : buildRepositoryName(path, name))
         return refused;
     flags |= DOWNLOAD_TO_CHIP;
     return here ? LRM_ZozoviDownload(port, name.c_str(), flags) : RRM_ZozoviDownload(host, port, name.c_str(), flags);

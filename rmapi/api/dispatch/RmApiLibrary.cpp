@@ -25,8 +25,8 @@ static RM_STATUS stopLibrary()
 
 RM_STATUS RM_InitLib()
 {
-    std::lock_guard lock(gUseLock);
-    if (!readDirectories(__func__))  // strangers cannot read the settings at all
+    std::lock_guard lock(gUseCountLock);
+    if (!initDirectoryPaths(__func__))  // strangers cannot read the settings at all
         return IsPrivilegedUser() ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_PRIVILEGED;
     RM_STATUS status = SM_Init();
     if (!getSecureEnabled() && !IsPrivilegedUser())
@@ -37,13 +37,13 @@ RM_STATUS RM_InitLib()
     }
 
     const LibraryChange start(globalUseCount);
-    if (!readRepository(__func__))
+    if (!readRepositoryPath(__func__))
         return RM_STATUS_ERROR;
     snprintf(REP_DIR_DEFAULT, sizeof REP_DIR_DEFAULT, "%s", clientRepository);
     openLog();
     OOB_RizOBTcpSockInit();
     runTrustedScript({std::string(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, "-hba.conf"});
-    if (!findAdapters(__func__))
+    if (!loadHbaApiAndFindAdapters(__func__))
         status = RM_STATUS_ERROR;
     if (!openSemaphores(__func__))
         status = RM_STATUS_ERROR;
@@ -58,7 +58,7 @@ RM_STATUS RM_InitLib()
 
 RM_STATUS RM_ExitLib()
 {
-    std::lock_guard lock(gUseLock);
+    std::lock_guard lock(gUseCountLock);
     if (globalUseCount == 0 || --globalUseCount > 0)
         return RM_STATUS_OK;
     const LibraryChange end(globalUseCount);

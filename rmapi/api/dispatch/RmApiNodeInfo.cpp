@@ -7,7 +7,7 @@
 
 RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 {
-    return Call(host, port, list).needs(list).run(LRM_GetAllNodeInfo, RRM_GetAllNodeInfo, CIM_GetTargetInfo);
+    return Call(host, port, list).requireNonNull(list).run(LRM_GetAllNodeInfo, RRM_GetAllNodeInfo, CIM_GetTargetInfo);
 }
 
 static RM_STATUS getNvmeTargets(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)

@@ -7,7 +7,7 @@
 RM_STATUS RM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint32_t* count)
 {
     return Call(host, port, params, count)
-        .require(canTake(params, count), RM_STATUS_ERROR_INVALID_ARG)
+        .require(isValidBuffer(params, count), RM_STATUS_ERROR_INVALID_ARG)
         .run(LRM_GetFwParams, RRM_GetFwParams, CIM_GetFwParams);
 }
 
@@ -27,7 +27,7 @@ RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_
 RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
     constexpr int OF_PORT = 0;
-    if (!canTake(params, count))
+    if (!isValidBuffer(params, count))
         return RM_STATUS_ERROR_INVALID_ARG;
     return dispatch(
         host, port, [&] { return LRM_GetDriverParams(port, params, count); },
@@ -38,7 +38,7 @@ RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* param
 RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
     constexpr int GLOBAL = 1;
-    if (!canTake(params, count))
+    if (!isValidBuffer(params, count))
         return RM_STATUS_ERROR_INVALID_ARG;
     return dispatch(
         host, port, [&] { return LRM_GetDriverParamsGlobal(port, params, count); },

@@ -23,7 +23,7 @@ static RM_STATUS readState(HBA_NAME host, HBA_NAME port, std::optional<uint32_t>
     const RM_STATUS status = RM_GetPortAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
     if (status != RM_STATUS_OK)
         return status;
-    if (const std::optional<uint32_t> told = AttributeValues(block, size).find(PortState))
+    if (const std::optional<uint32_t> told = AttributeValues(block, size).find32(PortState))
         state = uint8_t(*told);
     return RM_STATUS_OK;
 }
@@ -32,14 +32,14 @@ static RM_STATUS readState(HBA_NAME host, HBA_NAME port, std::optional<uint32_t>
 static RM_STATUS confirmReset(HBA_NAME host, HBA_NAME port, RM_STATUS status)
 {
     constexpr std::chrono::seconds PAUSE(1);
-    if (const RM_STATUS silent = waitForAdapter(host, port, LONGEST_RESTART))
+    if (const RM_STATUS silent = waitForAdapter(host, port, MAX_RESTART_SECONDS))
         return silent;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_RESTART);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
     for (bool isBack = true;; std::this_thread::sleep_for(PAUSE)) {
         std::optional<uint32_t> state;
         const RM_STATUS failed = readState(host, port, state);
         // 1 says nothing: most agents tell it also while the reset has the port. Who never says more is believed.
-        if (failed != RM_STATUS_ERROR && !isRestarting(failed)) {
+        if (failed != RM_STATUS_ERROR && !canMeanRestart(failed)) {
             isBack = failed != RM_STATUS_ERROR_HBA_BUSY && state != HBA_PORTSTATE_OFFLINE;
             if (isBack)
                 return RM_STATUS_OK;
@@ -55,17 +55,17 @@ RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port)
     if (isCimHost(host))
         return CIM_ResetHBA(host, port, TYPE);
     const RM_STATUS status = Call(host, port, TYPE).run(LRM_ResetHBA, RRM_ResetHBA);
-    if (isRestarting(status))
+    if (canMeanRestart(status))
         return confirmReset(host, port, status);
-    return status ? status : waitForAdapter(host, port, LONGEST_RESTART);
+    return status ? status : waitForAdapter(host, port, MAX_RESTART_SECONDS);
 }
 
 // After a lost reply, since the request may have been lost with it.
 static RM_STATUS confirmPortEnabled(HBA_NAME host, HBA_NAME port, bool enable, uint8_t* activation, RM_STATUS status)
 {
     constexpr std::chrono::seconds PAUSE(1);
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_RESTART);
-    if (const RM_STATUS silent = waitForAdapter(host, port, LONGEST_RESTART))
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
+    if (const RM_STATUS silent = waitForAdapter(host, port, MAX_RESTART_SECONDS))
         return silent;
     // A port whose setting cannot be read for a moment seems to be in service. So two answers in a row have to agree.
     std::optional<uint32_t> state;
@@ -99,7 +99,7 @@ RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* a
     trace(TRACE_ENTRY, "RM_SetPortEnabled:");
     const RM_STATUS status =
         Call(host, port, enable, activation).run(LRM_SetPortEnabled, RRM_SetPortEnabled, CIM_SetPortEnabled);
-    return isRestarting(status) ? confirmPortEnabled(host, port, uint8_t(enable) != 0, activation, status) : status;
+    return canMeanRestart(status) ? confirmPortEnabled(host, port, uint8_t(enable) != 0, activation, status) : status;
 }
 
 RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)

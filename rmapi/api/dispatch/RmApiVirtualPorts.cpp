@@ -5,7 +5,7 @@
 
 RM_STATUS RM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
-    return Call(host, port, attributes, name).needs(attributes).run(LRM_VPCreate, RRM_VPCreate);
+    return Call(host, port, attributes, name).requireNonNull(attributes).run(LRM_VPCreate, RRM_VPCreate);
 }
 
 RM_STATUS RM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
@@ -25,12 +25,12 @@ RM_STATUS RM_VPDelete(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort)
 
 RM_STATUS RM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
 {
-    return Call(host, port, list).needs(list).run(LRM_VPList, RRM_VPList, CIM_VPList);
+    return Call(host, port, list).requireNonNull(list).run(LRM_VPList, RRM_VPList, CIM_VPList);
 }
 
 RM_STATUS RM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list)
 {
-    return Call(host, port, virtualPort, list).needs(list).run(LRM_VPListTargets, RRM_VPListTargets, CIM_VPListTargets);
+    return Call(host, port, virtualPort, list).requireNonNull(list).run(LRM_VPListTargets, RRM_VPListTargets, CIM_VPListTargets);
 }
 
 RM_STATUS RM_VPGetAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes)

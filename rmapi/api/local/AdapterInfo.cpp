@@ -10,7 +10,7 @@
 
 // ---- Summaries
 
-void clearInfo(HBA_info_v4& info)
+void clearPortInfo(HBA_info_v4& info)
 {
     constexpr uint16_t UNKNOWN = 0xFFFF;
     info = {};
@@ -87,13 +87,13 @@ static uint32_t localFlags(const AttributeValues& block)
 
 // ---- Ports
 
-void describeLocalPort(const AttributeValues& block, int version, RM_LocalPort& port, HBA_info_v4& info)
+void fillLocalPortInfo(const AttributeValues& block, int version, RM_LocalPort& port, HBA_info_v4& info)
 {
     describeAdapter(block, info);
     info.adapterType |= ADAPTER_TYPE_LOCAL;
     if (!info.hostName[0])
         copyText(info.hostName, "UNKNOWN HOST");
-    info.wwnn = block.name(block.find(MacAddress) ? MacAddress : NodeWWN);  // a function without a node has an address
+    info.wwnn = block.name(block.find32(MacAddress) ? MacAddress : NodeWWN);  // a function without a node has an address
     info.fabricName = block.name(FabricName);
     port.discoveredPorts = block.number(NumberofDiscoveredPorts);
     port.portState = uint8_t(block.number(PortState));
@@ -102,11 +102,11 @@ void describeLocalPort(const AttributeValues& block, int version, RM_LocalPort& 
     info.functionFlags = localFlags(block);
     if (info.functionFlags & FUNCTION_CNA)
         port.physicalState = uint8_t(block.number(PhysicalPortState));
-    if (version > 3 && block.find(AdapterIdString))
+    if (version > 3 && block.find32(AdapterIdString))
         info.functionFlags |= FUNCTION_HAS_ADAPTER_ID;
 }
 
-void describeDiscoveredPort(const AttributeValues& block, HBA_info_v4& info)
+void fillDiscoveredPortInfo(const AttributeValues& block, HBA_info_v4& info)
 {
     describeAdapter(block, info);
     info.functionFlags = protocolFlags(block).discovered;

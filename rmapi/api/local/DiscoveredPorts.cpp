@@ -28,7 +28,7 @@ RM_STATUS RM_GetAllDiscoveredPortsInfo(void*, uint32_t* count)
 static RM_STATUS readDiscoveredPort(HBA_HANDLE adapter, uint32_t index, HBA_PORTATTRIBUTES& port)
 {
     const HBA_STATUS status =
-        readFresh(adapter, [&] { return HBA_GetDiscoveredPortAttributes(adapter, 0, index, &port); });
+        readWithRefresh(adapter, [&] { return HBA_GetDiscoveredPortAttributes(adapter, 0, index, &port); });
     return status == HBA_STATUS_ERROR_STALE_DATA ? RM_STATUS_OK : status;
 }
 
@@ -41,7 +41,7 @@ RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attribut
     HBA_HANDLE handle;
     if (const int failed = OpenLocalAdapter(int(port->adapterIndex), &handle))
         return RM_STATUS(failed);
-    const LocalAdapter adapter(handle);
+    const LocalAdapterHandle adapter(handle);
     HBA_PORTATTRIBUTES found{};
     const RM_STATUS status = readDiscoveredPort(handle, port->portIndex, found);
     if (status == RM_STATUS_OK)
@@ -56,12 +56,12 @@ static RM_STATUS readRegisteredName(HBA_HANDLE adapter, uint32_t fcId, std::stri
     const CtPreamble toNameServer{.revision = 1, .gsSubtype = 0x02, .gsType = 0xFC, .command = GSPN_ID};
     uint8_t request[CT_PREAMBLE_SIZE + sizeof fcId];
     memcpy(request, &toNameServer, sizeof toNameServer);
-    convertCtWords(request, CT_PREAMBLE_SIZE / sizeof(uint32_t));
+    convertCtByteOrder(request, CT_PREAMBLE_SIZE / sizeof(uint32_t));
     storeBe(request + CT_PREAMBLE_SIZE, fcId & 0xFFFFFF);
     uint8_t reply[1024] = {};
     if (const HBA_STATUS failed = HBA_SendCTPassThru(adapter, request, sizeof request, reply, sizeof reply))
         return failed;
-    if (ctPreambleOf(reply).command == CT_ACCEPT) {
+    if (parseCtPreamble(reply).command == CT_ACCEPT) {
         ByteReader answer(reply + CT_PREAMBLE_SIZE, sizeof reply - CT_PREAMBLE_SIZE);
         name = answer.text(answer.u8());
     }
@@ -87,7 +87,7 @@ static RM_STATUS findAdapter(int hbaIndex, uint32_t index, HBA_PORTATTRIBUTES& p
     HBA_HANDLE handle;
     if (const int failed = OpenLocalAdapter(hbaIndex, &handle))
         return RM_STATUS(failed);
-    const LocalAdapter adapter(handle);
+    const LocalAdapterHandle adapter(handle);
     if (const RM_STATUS failed = readDiscoveredPort(handle, index, port))
         return failed;
 
@@ -101,7 +101,7 @@ static RM_STATUS findAdapter(int hbaIndex, uint32_t index, HBA_PORTATTRIBUTES& p
 
 static RM_STATUS findDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port, HBA_info_v4& info)
 {
-    clearInfo(info);
+    clearPortInfo(info);
     if (port.word2 == 0)
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     if (hbaIndex < 0)
@@ -120,7 +120,7 @@ static RM_STATUS findDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port,
     const RM_STATUS status = readAttributes(info.wwpn, reinterpret_cast<RM_AttributeBlock*>(bytes), &size);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT)  // whose block is complete
         return status;
-    describeDiscoveredPort({bytes, size}, info);
+    fillDiscoveredPortInfo({bytes, size}, info);
     return RM_STATUS_OK;
 }
 

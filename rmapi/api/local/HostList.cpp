@@ -126,7 +126,7 @@ public:
     {
         char directory[256];
         GetAppInstallDirA(directory, sizeof directory);
-        m_path = std::string(directory) + HOST_LIST_NAME;
+        m_path = std::string(directory) + HOST_LIST_FILE_NAME;
         m_good = m_lock && (readLines(m_path.c_str(), m_lines) || errno == ENOENT);
     }
 

@@ -14,20 +14,20 @@
 #include "common/locks/Semaphores.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/BoardMap.h"
-#include "rmapi/adapters/commands/UncutWork.h"
+#include "rmapi/adapters/outofservice/UncutWork.h"
 #include "rmapi/api/local/PortRecovery.h"
-#include "rmapi/config/names/WwnMgmt.h"
+#include "rmapi/config/names/WwnCalls.h"
 #include "rmapi/diag/Diagnostics.h"
 
 // ---- Forks
 
-std::mutex gUseLock;
+std::mutex gUseCountLock;
 static std::atomic<int32_t*> gChangedUseCount;  // null while the library is up or down
 static bool gHasHalfALibrary;                   // from the parent
 
 static void beginAnewInChild()
 {
-    new (&gUseLock) std::mutex;  // a thread that the child does not have may hold it
+    new (&gUseCountLock) std::mutex;  // a thread that the child does not have may hold it
     if (int32_t* useCount = gChangedUseCount.exchange(nullptr)) {
         *useCount = 0;
         gHasHalfALibrary = true;
@@ -66,10 +66,10 @@ static bool readPath(const char* call, RM_STATUS (*read)(char* path), const char
     return true;
 }
 
-bool readDirectories(const char* call)
+bool initDirectoryPaths(const char* callerName)
 {
-    if (!readPath(call, getInstallDirPath, "getInstallDirPath", gInstallDir) ||
-        !readPath(call, getOptDirPath, "getOptDirPath", gOptDir))
+    if (!readPath(callerName, getInstallDirPath, "getInstallDirPath", gInstallDir) ||
+        !readPath(callerName, getOptDirPath, "getOptDirPath", gOptDir))
         return false;
     initDirPaths();
     return true;
@@ -77,9 +77,9 @@ bool readDirectories(const char* call)
 
 // ---- What the first one does
 
-bool readRepository(const char* call)
+bool readRepositoryPath(const char* callerName)
 {
-    return readPath(call, getRepository, "getRepository", clientRepository);
+    return readPath(callerName, getRepository, "getRepository", clientRepository);
 }
 
 void openLog()
@@ -91,24 +91,24 @@ void openLog()
     rm_fprintf(LogFp, " (dudivarid)");
 }
 
-bool findAdapters(const char* call)
+bool loadHbaApiAndFindAdapters(const char* callerName)
 {
     const bool isLoaded = loadHbaLibrary() == RM_STATUS_OK;
     if (!isLoaded)
-        rm_printf("\n%s: Error loading HbaApi", call);
+        rm_printf("\n%s: Error loading HbaApi", callerName);
     // The map outlives the end of the library, and other threads may still read the list of boards that it goes by.
     if (RizGetDovoveBoardCount() == 0)
         RizInitBoardMap(enumerateAdapters());
     return isLoaded;
 }
 
-bool openSemaphores(const char* call)
+bool openSemaphores(const char* callerName)
 {
     setPortRestorer(bringPortBack);
-    UncutWork::allow();
+    UncutWork::allowNewWork();
     const bool areOpen = createHbaSemaphore() == 0;
     if (!areOpen)
-        rm_printf("\n%s: Error creating semaphores.", call);
+        rm_printf("\n%s: Error creating semaphores.", callerName);
     return areOpen;
 }
 
@@ -116,10 +116,10 @@ bool openSemaphores(const char* call)
 
 void endWorkAndCloseSemaphores()
 {
-    UncutWork::forbid();
+    UncutWork::forbidNewWork();
     stopDiagnostics();  // its tests need the semaphores to bring their ports back
     stopWWNMgmt();      // the process may end next, and half a change leaves a port with mixed names
-    UncutWork::endAll();
+    UncutWork::forbidAndWait();
     closeHbaSemaphore();
 }
 

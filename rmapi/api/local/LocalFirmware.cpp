@@ -10,19 +10,19 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/fcoechip/ChipFirmware.h"
 #include "rmapi/firmware/Download.h"
 #include "rmapi/firmware/Repository.h"
 #include "rmapi/firmware/Verification.h"
-#include "rmapi/firmware/chip/ChipFirmware.h"
 
 // ---- Verification
 
 RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path)
 {
     return verifyFirmware(port, path,
-                          {.feature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
-                           .attributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
-                           .readerFailed = "[VerifyFirmwareA] GetSra != RM_STATUS_OK: "});
+                          {.readFeature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
+                           .readAttributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
+                           .sraFailedText = "[VerifyFirmwareA] GetSra != RM_STATUS_OK: "});
 }
 
 RM_STATUS RM_VerifyZozoviFirmwareFileA(const char* path)
@@ -67,7 +67,7 @@ static bool makeRepository()
     constexpr mode_t MODE = 0770;
     std::string path = clientRepository;
     path.erase(path.find_last_not_of('/') + 1);
-    if (!makeDirectoryWithoutForeignLinks(path, MODE))
+    if (!createDirectoryWithoutForeignLinks(path, MODE))
         return errno == EEXIST;
     const Descriptor made = openWithoutForeignLinks(path, O_RDONLY | O_DIRECTORY);
     return made && fchmod(made.get(), MODE) == 0;
@@ -76,7 +76,7 @@ static bool makeRepository()
 RM_STATUS RM_ImportHBAFileUNIX(const char* path)
 {
     std::string copy, content;
-    if (const RM_STATUS refused = repositoryPathOf(path, copy); refused || copy == path)
+    if (const RM_STATUS refused = buildRepositoryPath(path, copy); refused || copy == path)
         return refused;
     if (const RM_STATUS failed = readSource(path, content))
         return failed;

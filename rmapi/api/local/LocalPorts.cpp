@@ -91,7 +91,7 @@ static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_i
     port.word0 = 0;
     port.discoveredPorts = 0;
     port.portState = port.physicalState = port.reserved = port.overheated = 0;
-    clearInfo(info);
+    clearPortInfo(info);
     if (RizGetWwpn(board, &info.wwpn) != 0)
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
 
@@ -103,8 +103,8 @@ static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_i
     else if (status != RM_STATUS_OK)
         return status;
     const AttributeValues block(bytes, size);
-    describeLocalPort(block, version, port, info);
-    if (!block.find(FamilyCode))
+    fillLocalPortInfo(block, version, port, info);
+    if (!block.find32(FamilyCode))
         return RM_STATUS_ERROR;
     if (version < 3 || info.functionFlags & FUNCTION_CNA)
         return RM_STATUS_OK;
@@ -166,10 +166,10 @@ static RM_STATUS readAdapter(int hbaIndex, HBA_ADAPTERATTRIBUTES& adapter, HBA_P
     HBA_HANDLE handle;
     if (const int failed = OpenLocalAdapter(hbaIndex, &handle))
         return RM_STATUS(failed);
-    const LocalAdapter opened(handle);
-    if (const HBA_STATUS failed = readFresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &adapter); }))
+    const LocalAdapterHandle opened(handle);
+    if (const HBA_STATUS failed = readWithRefresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &adapter); }))
         return failed;
-    return readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &port); });
+    return readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &port); });
 }
 
 RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)

@@ -75,7 +75,7 @@ RM_STATUS LRM_GetDriverType(HBA_NAME port, uint32_t* type)
 {
     if (!type)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     return adapter ? GetDriverType(port, adapter.handle(), type) : RM_STATUS_ERROR_WWN_FORMAT;
 }
 

@@ -3,9 +3,9 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/cna/console/Console.h"
 #include "rmapi/diag/ObjectConsole.h"
-#include "rmapi/firmware/chip/ChipConsole.h"
-#include "rmapi/firmware/chip/ChipFirmware.h"
-#include "rmapi/firmware/chip/ChipSettings.h"
+#include "rmapi/fcoechip/ChipConsole.h"
+#include "rmapi/fcoechip/ChipFirmware.h"
+#include "rmapi/fcoechip/ChipSettings.h"
 
 // ---- Parameters
 

@@ -6,7 +6,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/diag/Diagnostics.h"
-#include "rmapi/diag/Registers.h"
+#include "rmapi/diag/PciRegisterVersions.h"
 
 constexpr RM_STATUS MISSING = RM_STATUS_ERROR_INVALID_ARG;
 
@@ -27,8 +27,8 @@ RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* registe
     const bool isConventional =
         _IntGetHBAFeature(port, FEATURE_PCIREGS, &offered) == RM_STATUS_OK && offered == CONVENTIONAL_ONLY;
     registers->expressKind = isConventional ? 0 : bus;
-    return orOlderRegisters(
-        _IntDiagReadPCIRegistersV2(port, 0, registers->words, registersOfKind(registers->expressKind)), registers,
+    return readOlderRegistersOnFailure(
+        _IntDiagReadPCIRegistersV2(port, 0, registers->words, getRegistersSize(registers->expressKind)), registers,
         [&] { return hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI); },
         [&](RM_PCI_REGISTERS* older) { return LRM_DiagReadPCIRegisters(port, older); });
 }
@@ -77,7 +77,8 @@ static bool readOwnPort(const HBA_NAME& port, HBA_HANDLE handle, HBA_PORTATTRIBU
     const AdapterLock lock(RizGetBoardNumber(&port));
     if (!lock)
         return false;
-    const HBA_STATUS status = readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &attributes); });
+    const HBA_STATUS status =
+        readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &attributes); });
     trace(TRACE_SEMAPHORE, "RM_GetAdapterFiSpySwitch.1: calling releaseHbaSemaphore: ");
     return isUsable(status);
 }
@@ -87,7 +88,7 @@ RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found)
     constexpr RM_STATUS IS_NOT = 0, IS_ONE = 1;
     if (!found)
         return MISSING;
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     HBA_PORTATTRIBUTES own{};
     if (!adapter || !readOwnPort(port, adapter.handle(), own) || toHbaName(own.FabricName) != HBA_NAME{} ||
         own.PortState != HBA_PORTSTATE_ONLINE)
@@ -95,8 +96,8 @@ RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found)
 
     for (uint32_t i = 0; i < own.NumberofDiscoveredPorts; ++i) {
         HBA_PORTATTRIBUTES remote{};
-        if (!isUsable(readFresh(adapter.handle(),
-                                [&] { return HBA_GetDiscoveredPortAttributes(adapter.handle(), 0, i, &remote); })))
+        if (!isUsable(readWithRefresh(
+                adapter.handle(), [&] { return HBA_GetDiscoveredPortAttributes(adapter.handle(), 0, i, &remote); })))
             break;
         const RM_STATUS answer = RM_IsSesProcess();
         if (answer == IS_ONE) {

@@ -144,7 +144,7 @@ RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t* block
     if (!entries.ok())
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     *block = count;
-    *size = entries.used();
+    *size = entries.listLength();
     return RM_STATUS_OK;
 }
 

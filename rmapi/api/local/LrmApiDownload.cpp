@@ -1,14 +1,14 @@
 // Downloads from the repository. The library for this host alone has its own form of these.
 #include "RmFirmware.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/fcoechip/ChipFirmware.h"
 #include "rmapi/firmware/Download.h"
 #include "rmapi/firmware/Repository.h"
-#include "rmapi/firmware/chip/ChipFirmware.h"
 
 RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t)
 {
     std::string path;
-    if (const RM_STATUS refused = pathInRepository(name, path))
+    if (const RM_STATUS refused = resolveRepositoryName(name, path))
         return refused;
     return RMDL_DownloadFirmware(&port, path.c_str());
 }

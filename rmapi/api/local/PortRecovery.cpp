@@ -8,8 +8,8 @@
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/flash/HalfWritten.h"
+#include "rmapi/fcoechip/ChipSession.h"
 #include "rmapi/firmware/Download.h"
-#include "rmapi/firmware/chip/ChipSession.h"
 
 using Clock = std::chrono::steady_clock;
 
@@ -30,7 +30,7 @@ RM_STATUS makeUpForReset(int board)
     const RMDL_ResetRequest request{.board = uint32_t(board)};
     const RM_STATUS status = RMDL_Reset(&request, ONE_ATTEMPT);
     if (status == RM_STATUS_OK)
-        clearHeldPort(board, RESET_DUE);
+        clearPortMarks(board, RESET_DUE);
     return status;
 }
 
@@ -56,7 +56,7 @@ bool endState(int board, const auto& state)
     if (readPortState(board, found) != RM_STATUS_OK || found == HBA_PORTSTATE_UNKNOWN)
         return false;
     if (found == HBA_PORTSTATE_ONLINE) {
-        clearHeldPort(board, state.mark);
+        clearPortMarks(board, state.mark);
         return true;
     }
     const bool hasNoLink =
@@ -68,19 +68,20 @@ bool endState(int board, const auto& state)
 
 void bringPortBack(int board, uint8_t marks)
 {
-    static Clock::time_point nextTries[HolderLock::PORTS];  // each belongs to the port's holder
-    constexpr std::chrono::seconds PAUSE(10);               // a broken adapter must not slow every call
+    static Clock::time_point nextTries[HolderLock::PORT_COUNT];  // each belongs to the port's holder
+    constexpr std::chrono::seconds PAUSE(10);                    // a broken adapter must not slow every call
     constexpr uint8_t RESTARTING = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;
 
-    // What takes a restart waits for the download that writes the flash whole, and the system log is not told each time.
-    if (marks & RESTARTING && halfWrittenParts(board))
+    // What takes a restart waits for the download that writes the flash whole, and the system log is not told each
+    // time.
+    if (marks & RESTARTING && refreshHalfWrittenParts(board))
         marks &= ~RESTARTING;
     Clock::time_point& nextTry = nextTries[board];
     if (!(marks & ~KERNEL_WRITTEN) || Clock::now() < nextTry)
         return;
     std::optional<HolderLock> test;
     if (marks & IN_LINK_TEST &&
-        test.emplace(HolderLock::LINK_TEST + board, Clock::now()).state() != HolderLock::State::Held)
+        test.emplace(HolderLock::FIRST_LINK_TEST_SLOT + board, Clock::now()).state() != HolderLock::State::Held)
         return;  // somebody who lives runs it
 
     LogMessage2(LogFp, "bringPortBack: board %d was left out of service; marks=%x\n", board, marks);

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "common/locks/Semaphores.h"
-#include "platform/testing/AttributeBlocksTest.h"
 #include "rmapi/config/port/PortControl.h"
+#include "simulation/testing/AttributeBlocksTest.h"
 
 class BusyAdapter : public AttributeBlocksTest {};
 
@@ -12,7 +12,7 @@ class BusyAdapter : public AttributeBlocksTest {};
 TEST_F(BusyAdapter, IsTold)
 {
     const sim::Port& port = this->port(0xF400);
-    const HBA_NAME name = nameOf(port);
+    const HBA_NAME name = wwpnOf(port);
     static uint8_t block[4096];
     static uint32_t count;
     static uint16_t used;

@@ -3,15 +3,15 @@
 #include <thread>
 
 #include "common/locks/Semaphores.h"
-#include "platform/adapters/Adapter.h"
-#include "platform/adapters/Control.h"
-#include "platform/adapters/HeldCall.h"
-#include "platform/kdl/mailbox/Programs.h"
-#include "platform/testing/AttributeBlocksTest.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/config/driver/Driver.h"
+#include "simulation/adapters/Adapter.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/adapters/HeldCall.h"
+#include "simulation/driverlibrary/mailbox/Programs.h"
+#include "simulation/testing/AttributeBlocksTest.h"
 
 class HbaAttributes : public AttributeBlocksTest {};
 
@@ -68,7 +68,7 @@ TEST_F(HbaAttributes, EachKindHasItsOwn)
                  {0xE300, SLI4_FC},  {0xF400, SLI4_FC},  {0xF500, SLI4_FC},  {0xE260, FCOE},     {0x0714, FCOE}};
     for (const auto& kind : kinds) {
         SCOPED_TRACE(kind.device);
-        const Block block = build(buildHbaAttributes, port(kind.device));
+        const Block block = buildBlock(buildHbaAttributes, port(kind.device));
         EXPECT_EQ(block.status, RM_STATUS_OK);
         EXPECT_EQ(block.tags(), kind.tags);
     }
@@ -83,13 +83,13 @@ static Tags upTo(const Tags& tags, uint16_t last)
 TEST_F(HbaAttributes, SomeDependOnTheAdapter)
 {
     sim::Port& chip = port(0xE200, 2);
-    const Block shared = build(buildHbaAttributes, chip);
-    EXPECT_TRUE(shared.has(AdapterIdString));
+    const Block shared = buildBlock(buildHbaAttributes, chip);
+    EXPECT_TRUE(shared.hasTag(AdapterIdString));
 
     port(0xF100).changeSetting("vpd.V3", "T2:00,T3:00");
     startLocalAdapters();
-    EXPECT_EQ(build(buildHbaAttributes, port(0xF100)).text(VpdV3Text), "T2:00,T3:00");
-    EXPECT_EQ(build(buildHbaAttributes2, port(0xF100)).text(0x1014), "T2:00,T3:00");
+    EXPECT_EQ(buildBlock(buildHbaAttributes, port(0xF100)).text(VpdV3Text), "T2:00,T3:00");
+    EXPECT_EQ(buildBlock(buildHbaAttributes2, port(0xF100)).text(0x1014), "T2:00,T3:00");
 }
 
 // ---- What they tell
@@ -104,7 +104,7 @@ static std::vector<uint8_t> addressOf(const sim::Port& port)
 TEST_F(HbaAttributes, OlderAdaptersTellTheirPrograms)
 {
     sim::Port& older = port(0xE100);
-    const Block block = build(buildHbaAttributes, older);
+    const Block block = buildBlock(buildHbaAttributes, older);
     EXPECT_EQ(block.text(DriverVersion), older->driverVersion);
     EXPECT_EQ(block.text(Model), older->model);
     EXPECT_EQ(block.text(FirmwareVersion), older->firmwareVersion);
@@ -116,7 +116,7 @@ TEST_F(HbaAttributes, OlderAdaptersTellTheirPrograms)
     EXPECT_EQ(block.bytes(IeeeAddress), addressOf(older));
 
     ASSERT_EQ(DisableBootBios(older->board), 0u);
-    const Block disabled = build(buildHbaAttributes, older);
+    const Block disabled = buildBlock(buildHbaAttributes, older);
     EXPECT_EQ(disabled.number(BootBiosState), 0u);
     EXPECT_EQ(disabled.text(BootBiosVersion), older->optionRomVersion);  // it is still in the expansion ROM
 }
@@ -124,7 +124,7 @@ TEST_F(HbaAttributes, OlderAdaptersTellTheirPrograms)
 TEST_F(HbaAttributes, EachProgramHasItsRevision)
 {
     sim::Port& older = port(0xF100);
-    build(buildHbaAttributes, older);  // its programs are made when they are first asked for
+    buildBlock(buildHbaAttributes, older);  // its programs are made when they are first asked for
     auto& programs = older.record<sim::Programs>("programs");
     for (uint32_t i = 0; i < 4; ++i)  // firmware, SLI-1, SLI-2, SLI-3
         programs.list[i].id.first = (programs.list[i].id.first & 0xFFFF0000) | (i + 1) << 12;
@@ -134,13 +134,13 @@ TEST_F(HbaAttributes, EachProgramHasItsRevision)
                                                           {Sli2FwName, "3.00n0"},
                                                           {Sli3FwName, "4.00n0"},
                                                           {KernelVersion, "5.00n0"}};
-    const Block block = build(buildHbaAttributes, older);
+    const Block block = buildBlock(buildHbaAttributes, older);
     for (const auto& [tag, revision] : revisions)
         EXPECT_EQ(block.text(tag), revision) << tag;
 
     // Early firmware tells one revision for all.
     older.changeSetting("old-revision", "1");
-    const Block early = build(buildHbaAttributes, older);
+    const Block early = buildBlock(buildHbaAttributes, older);
     EXPECT_EQ(early.text(OperationalName), "02026102 (2.02a2)");
     for (const auto& [tag, revision] : revisions)
         EXPECT_EQ(early.text(tag), "") << tag;
@@ -161,7 +161,7 @@ TEST_F(HbaAttributes, NewerAdaptersTellTheirImages)
     copyText(sim::sharedStateOf(newer).flashFirmware, "15.0.1.2");
     newer.changeSetting("second-firmware", "11.2.33.4");
 
-    const Block block = build(buildHbaAttributes, newer);
+    const Block block = buildBlock(buildHbaAttributes, newer);
     EXPECT_EQ(block.text(SpFwVersion), "12.80n0");
     EXPECT_EQ(block.text(SpFwName), newer->firmwareVersion);
     EXPECT_EQ(block.text(UlpFwVersion), "11.20n0");
@@ -172,16 +172,16 @@ TEST_F(HbaAttributes, NewerAdaptersTellTheirImages)
     EXPECT_EQ(block.text(FirmwareVersionOnFlash), "15.0.1.2");
     EXPECT_EQ(block.number(ResetNeededState), 1u);
     EXPECT_EQ(block.bytes(IeeeAddress), addressOf(newer));
-    EXPECT_EQ(build(buildHbaAttributes, port(0xE300)).number(ResetNeededState), 0xFFFFFFFF);
+    EXPECT_EQ(buildBlock(buildHbaAttributes, port(0xE300)).number(ResetNeededState), 0xFFFFFFFF);
     newer.changeSetting("activation", "0");  // nothing but other changes waits for the reset
     newer.changeSetting("activation-csf", "1");
-    EXPECT_EQ(build(buildHbaAttributes, newer).number(ResetNeededState), 2u);
+    EXPECT_EQ(buildBlock(buildHbaAttributes, newer).number(ResetNeededState), 2u);
 }
 
 TEST_F(HbaAttributes, PciIdsStandUnderTheirTags)
 {
     const sim::Port& port = this->port(0x0714);  // no two of them are the same
-    const Block adapter = build(buildHbaAttributes, port), discovery = build(buildDiscoveryAttributes, port);
+    const Block adapter = buildBlock(buildHbaAttributes, port), discovery = buildBlock(buildDiscoveryAttributes, port);
     EXPECT_EQ(adapter.number(VendorId), port->vendorId);
     EXPECT_EQ(adapter.number(DeviceId), port->deviceId);
     for (const Block& block : {adapter, discovery}) {
@@ -195,7 +195,7 @@ TEST_F(HbaAttributes, FcoeFunctionsTellWhetherTheyBoot)
 {
     for (const uint16_t device : {0xE260, 0x0714}) {
         SC_PerformCommonSetBootConfig(port(device)->board, 0);
-        const Block block = build(buildHbaAttributes, port(device));
+        const Block block = buildBlock(buildHbaAttributes, port(device));
         EXPECT_EQ(block.number(BootBiosState), device == 0x0714 ? 1u : 0u);
         EXPECT_EQ(block.number(FamilyCode), device);
     }
@@ -205,7 +205,7 @@ TEST_F(HbaAttributes, TellTemperatureAndSecurity)
 {
     sim::Port& newest = port(0xF500);
     sim::setTemperature(newest, 57, false);
-    const Block block = build(buildHbaAttributes, newest);
+    const Block block = buildBlock(buildHbaAttributes, newest);
     EXPECT_EQ(block.number(HBATemperature) & 0xFF, 57u);
     EXPECT_EQ(block.number(SecureFwState), 1u);
     EXPECT_EQ(block.number(AttributeLevel), 3u);
@@ -222,15 +222,15 @@ TEST_F(HbaAttributes, TellTemperatureAndSecurity)
                 {0xF400, "1", 1}};
     for (const auto& row : rows) {
         port(row.device).changeSetting("secure-firmware", row.isSecured);
-        EXPECT_EQ(build(buildHbaAttributes, port(row.device)).number(SecureFwState), row.state) << row.device;
+        EXPECT_EQ(buildBlock(buildHbaAttributes, port(row.device)).number(SecureFwState), row.state) << row.device;
     }
 }
 
 TEST_F(HbaAttributes, AddressThatCannotBeRead)
 {
     const sim::Port& port = this->port(0xE200);
-    sim::inject({.board = port->board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 1});
-    EXPECT_EQ(build(buildHbaAttributes, port).bytes(IeeeAddress),
+    sim::injectFault({.board = port->board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 1});
+    EXPECT_EQ(buildBlock(buildHbaAttributes, port).bytes(IeeeAddress),
               (std::vector<uint8_t>{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0, 0}));
 }
 
@@ -240,7 +240,7 @@ TEST_F(HbaAttributes, OverheatedAdapterEndsWithItsTemperature)
 {
     sim::Port& hot = port(0xE200);
     sim::setTemperature(hot, 105, true);
-    const Block block = build(buildHbaAttributes, hot);
+    const Block block = buildBlock(buildHbaAttributes, hot);
     EXPECT_EQ(block.status, RM_STATUS_ERROR_HBA_OVERHEAT);
     Tags expected = upTo(SLI4_FC, FabricName);
     expected.push_back(HBATemperature);
@@ -251,16 +251,16 @@ TEST_F(HbaAttributes, OverheatedAdapterEndsWithItsTemperature)
 // Without product data the model comes from the table, which knows some families and not others.
 TEST_F(HbaAttributes, ModelOfAdaptersWithoutProductData)
 {
-    const Block unknown = build(buildHbaAttributes, port(0xF900));
+    const Block unknown = buildBlock(buildHbaAttributes, port(0xF900));
     EXPECT_EQ(unknown.status, RM_STATUS_ERROR);
     EXPECT_EQ(unknown.tags(), upTo(OLDER_FC, DriverName));
 
     port(0xF100).changeSetting("vpd", "none");
     copyText(port(0xF100)->model, "from the HBA API");
     startLocalAdapters();
-    const Block known = build(buildHbaAttributes, port(0xF100));
+    const Block known = buildBlock(buildHbaAttributes, port(0xF100));
     EXPECT_EQ(known.status, RM_STATUS_OK);
-    EXPECT_FALSE(known.has(VpdModelName));
+    EXPECT_FALSE(known.hasTag(VpdModelName));
     EXPECT_EQ(known.text(Model), "KZ8000");
     EXPECT_EQ(known.text(ModelDescription), "Pellix-X: Ferrant Fibre Channel Host Adapter");
 }
@@ -270,12 +270,12 @@ TEST_F(HbaAttributes, DriverVersionNeedsNoBlock)
 {
     sim::setTemperature(port(0xE200), 105, true);
     for (const uint16_t device : {0xF900, 0xE200}) {
-        EXPECT_NE(build(buildHbaAttributes, port(device)).status, RM_STATUS_OK);
+        EXPECT_NE(buildBlock(buildHbaAttributes, port(device)).status, RM_STATUS_OK);
         std::string version;
-        EXPECT_EQ(readDriverVersion(nameOf(port(device)), version), RM_STATUS_OK);
+        EXPECT_EQ(readDriverVersion(wwpnOf(port(device)), version), RM_STATUS_OK);
         EXPECT_EQ(version, port(device)->driverVersion);
         uint32_t type = 0;
-        EXPECT_EQ(GetDriverType(nameOf(port(device)), 0, &type), RM_STATUS_OK);
+        EXPECT_EQ(GetDriverType(wwpnOf(port(device)), 0, &type), RM_STATUS_OK);
         EXPECT_EQ(type, 5u);
     }
 }
@@ -290,7 +290,7 @@ TEST_F(HbaAttributes, AdapterThatCannotBeAskedAnyMore)
             closeHbaSemaphore();
             call.release();
         });
-        const Block block = build(builder, port);
+        const Block block = buildBlock(builder, port);
         closer.join();
         startLocalAdapters();
         return block;
@@ -325,19 +325,19 @@ TEST_F(HbaAttributes, StaleDataAreReadOnceMore)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(std::string(row.call) + " " + std::to_string(row.result) + " x " + std::to_string(row.times));
-        sim::withdrawAll();
-        sim::inject({.call = row.call, .times = row.times, .result = int32_t(row.result), .execute = true});
-        const Block block = build(buildHbaAttributes, port(0xE200));
+        sim::removeAllFaults();
+        sim::injectFault({.call = row.call, .times = row.times, .result = int32_t(row.result), .takesEffect = true});
+        const Block block = buildBlock(buildHbaAttributes, port(0xE200));
         EXPECT_EQ(block.status, row.status);
-        EXPECT_EQ(block.used, row.status ? 0xAAAA : build(buildHbaAttributes, port(0xE200)).used);
+        EXPECT_EQ(block.usedSize, row.status ? 0xAAAA : buildBlock(buildHbaAttributes, port(0xE200)).usedSize);
     }
 }
 
 TEST_F(HbaAttributes, UnknownPortLeavesTheBlockAlone)
 {
     const HBA_NAME unknown{{0x10, 0, 2, 0xD0, 0xF0, 1, 2, 3}};
-    const Block block(ROOM, [&](auto... arguments) { return buildHbaAttributes(&unknown, arguments...); });
+    const Block block(BUFFER_SIZE, [&](auto... arguments) { return buildHbaAttributes(&unknown, arguments...); });
     EXPECT_EQ(block.status, RM_STATUS_ERROR_NOT_FOUND);
     EXPECT_EQ(block.count(), 0xAAAAAAAA);
-    EXPECT_EQ(block.used, 0xAAAA);
+    EXPECT_EQ(block.usedSize, 0xAAAA);
 }

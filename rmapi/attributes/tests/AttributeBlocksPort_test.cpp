@@ -1,8 +1,8 @@
 // run: simhost
 #include "common/Settings.h"
-#include "platform/adapters/Control.h"
-#include "platform/testing/AttributeBlocksTest.h"
 #include "rmapi/config/port/FwParamFeatures.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/testing/AttributeBlocksTest.h"
 
 class PortAttributes : public AttributeBlocksTest {
 protected:
@@ -11,7 +11,7 @@ protected:
     {
         return Block(4 + entriesSize, [&](void* entries, uint32_t* count, uint16_t* used, uint16_t) {
             *count = 0;
-            const RM_STATUS status = RizCNAGetPortState(nameOf(port), entries, count, entriesSize);
+            const RM_STATUS status = RizCNAGetPortState(wwpnOf(port), entries, count, entriesSize);
             *used = uint16_t(4 + *count * 8);
             return status;
         });
@@ -35,9 +35,9 @@ static const Tags NAMES = {FunctionType,
 static const Tags SIZES = {PortMaxFrameSize, NumberofDiscoveredPorts};
 static const Tags LINK = {PhysicalPortState, PortState, PortSpeed};
 
-static const Tags FCOE = joined({NAMES, {PortSupportedSpeed}, SIZES});
-static const Tags OLDER_FC = joined({FCOE, LINK});
-static const Tags SLI4_FC = joined({NAMES, SIZES, LINK, {FecEnabled, PortSupportedSpeed, ForcedLinkSpeed}});
+static const Tags FCOE = joinTags({NAMES, {PortSupportedSpeed}, SIZES});
+static const Tags OLDER_FC = joinTags({FCOE, LINK});
+static const Tags SLI4_FC = joinTags({NAMES, SIZES, LINK, {FecEnabled, PortSupportedSpeed, ForcedLinkSpeed}});
 
 TEST_F(PortAttributes, EachKindHasItsOwn)
 {
@@ -51,7 +51,7 @@ TEST_F(PortAttributes, EachKindHasItsOwn)
     for (const auto& kind : kinds) {
         SCOPED_TRACE(kind.device);
         const sim::Port& port = this->port(kind.device);
-        const Block block = build(buildPortAttributes, port);
+        const Block block = buildBlock(buildPortAttributes, port);
         EXPECT_EQ(block.status, RM_STATUS_OK);
         EXPECT_EQ(block.tags(), kind.tags);
         EXPECT_EQ(block.number(CNAType), kind.type);
@@ -82,11 +82,11 @@ TEST_F(PortAttributes, StateTellsWhetherTheLinkStaysDown)
         SCOPED_TRACE(row.state);
         sim::setLink(port, row.link);
         port->persistLinkDown = row.staysDown;
-        const Block block = build(buildPortAttributes, port);
+        const Block block = buildBlock(buildPortAttributes, port);
         EXPECT_EQ(block.number(PortState), row.state);
         EXPECT_EQ(block.number(PhysicalPortState), row.state);
         EXPECT_EQ(buildState(port).number(PortState), row.state);
-        EXPECT_EQ(build(buildDiscoveryAttributes, port).number(PortState), row.state);
+        EXPECT_EQ(buildBlock(buildDiscoveryAttributes, port).number(PortState), row.state);
     }
 }
 
@@ -103,12 +103,12 @@ TEST_F(PortAttributes, StateAlone)
 TEST_F(PortAttributes, SettingsShow)
 {
     const sim::Port& port = this->port(0xF400);
-    const HBA_NAME name = nameOf(port);
-    EXPECT_EQ(build(buildPortAttributes, port).text(ForcedLinkSpeed), "Auto Detect");
+    const HBA_NAME name = wwpnOf(port);
+    EXPECT_EQ(buildBlock(buildPortAttributes, port).text(ForcedLinkSpeed), "Auto Detect");
     ASSERT_EQ(LocalSetAdapterAttribute(&name, ForcedLinkSpeed, "16", 2), RM_STATUS_OK);
     for (const uint32_t enabled : {0, 1}) {
         ASSERT_EQ(LocalSetAdapterAttribute(&name, FecEnabled, &enabled, sizeof enabled), RM_STATUS_OK);
-        const Block block = build(buildPortAttributes, port);
+        const Block block = buildBlock(buildPortAttributes, port);
         EXPECT_EQ(block.number(FecEnabled), enabled);
         EXPECT_EQ(block.text(ForcedLinkSpeed), "16 Gbit/sec");
     }
@@ -119,10 +119,10 @@ TEST_F(PortAttributes, ForcedSpeedThatCannotBeTold)
 {
     sim::Port& strange = port(0xE200);
     strange.changeSetting("forced-speed", "32");
-    sim::inject({.board = port(0xE300)->board, .command = 0x0B, .times = 0, .result = 2, .status = 1});
+    sim::injectFault({.board = port(0xE300)->board, .command = 0x0B, .times = 0, .result = 2, .status = 1});
     for (const uint16_t device : {0xE200, 0xE300}) {
-        const Block block = build(buildPortAttributes, port(device));
-        EXPECT_FALSE(block.has(ForcedLinkSpeed));
+        const Block block = buildBlock(buildPortAttributes, port(device));
+        EXPECT_FALSE(block.hasTag(ForcedLinkSpeed));
         EXPECT_NE(block.number(PortSupportedSpeed), 0u);
     }
 }
@@ -132,20 +132,20 @@ TEST_F(PortAttributes, SpeedThatIsNotNegotiated)
 {
     sim::Port& port = this->port(0xE200);
     port->speed = 0;
-    EXPECT_EQ(build(buildPortAttributes, port).number(PortSupportedSpeed), 0x8000u);
+    EXPECT_EQ(buildBlock(buildPortAttributes, port).number(PortSupportedSpeed), 0x8000u);
 }
 
 TEST_F(PortAttributes, StaleDataNeedAName)
 {
     sim::Port& port = this->port(0xE200);
     const sim::Fault stale{
-        .call = "HBA_GetAdapterPortAttributes", .times = 2, .result = HBA_STATUS_ERROR_STALE_DATA, .execute = true};
+        .call = "HBA_GetAdapterPortAttributes", .times = 2, .result = HBA_STATUS_ERROR_STALE_DATA, .takesEffect = true};
     for (Builder builder : {buildPortAttributes, buildPortAttributes2}) {
-        sim::inject(stale);
-        EXPECT_EQ(build(builder, port).status, RM_STATUS_OK);
+        sim::injectFault(stale);
+        EXPECT_EQ(buildBlock(builder, port).status, RM_STATUS_OK);
         sim::Fault empty = stale;
-        empty.execute = false;
-        sim::inject(empty);
-        EXPECT_EQ(build(builder, port).status, HBA_STATUS_ERROR_STALE_DATA);
+        empty.takesEffect = false;
+        sim::injectFault(empty);
+        EXPECT_EQ(buildBlock(builder, port).status, HBA_STATUS_ERROR_STALE_DATA);
     }
 }

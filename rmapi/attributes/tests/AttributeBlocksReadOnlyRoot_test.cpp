@@ -2,7 +2,7 @@
 // Whether the root can be written is found out once: this test needs a process of its own.
 #include <sys/mount.h>
 
-#include "platform/testing/AttributeBlocksTest.h"
+#include "simulation/testing/AttributeBlocksTest.h"
 
 // Leaves what must not get into a block where the builder will keep its texts.
 __attribute__((noinline)) static void litterStack()

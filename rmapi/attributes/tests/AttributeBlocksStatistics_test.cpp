@@ -1,19 +1,19 @@
 // run: simhost
-#include "platform/adapters/FcPort.h"
-#include "platform/testing/AttributeBlocksTest.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"
+#include "simulation/adapters/FcPort.h"
+#include "simulation/testing/AttributeBlocksTest.h"
 
 class PortStatistics : public AttributeBlocksTest {
 protected:
     static Block buildStatistics(const sim::Port& port, int extended = 1)
     {
-        return build([=](auto... arguments) { return buildPortStatistics(arguments..., extended); }, port);
+        return buildBlock([=](auto... arguments) { return buildPortStatistics(arguments..., extended); }, port);
     }
     static Block buildSecond(const sim::Port& port, int extended = 1)
     {
-        return build([=](auto... arguments) { return buildPortStatistics2(arguments..., extended); }, port);
+        return buildBlock([=](auto... arguments) { return buildPortStatistics2(arguments..., extended); }, port);
     }
 };
 
@@ -42,12 +42,12 @@ static const Tags FEC = {FecWideCounter, FecRegister01, FecRegister02, FecRegist
 
 TEST_F(PortStatistics, EachKindHasItsOwn)
 {
-    const Tags common = joined({FROM_THE_HBA_API, FROM_THE_ADAPTER, EXTENDED});
+    const Tags common = joinTags({FROM_THE_HBA_API, FROM_THE_ADAPTER, EXTENDED});
     for (const uint16_t device : {0xF900, 0xF100, 0xE100, 0xFE00, 0xFE05, 0xE200, 0xE300, 0xE260, 0x0714})
         EXPECT_EQ(buildStatistics(port(device)).tags(), common) << device;
     for (const uint16_t device : {0xF400, 0xF500})
-        EXPECT_EQ(buildStatistics(port(device)).tags(), joined({common, FEC})) << device;
-    EXPECT_EQ(buildStatistics(port(0xF100), 0).tags(), joined({FROM_THE_HBA_API, FROM_THE_ADAPTER}));
+        EXPECT_EQ(buildStatistics(port(device)).tags(), joinTags({common, FEC})) << device;
+    EXPECT_EQ(buildStatistics(port(0xF100), 0).tags(), joinTags({FROM_THE_HBA_API, FROM_THE_ADAPTER}));
 }
 
 // The numbers of the second version, each with its counter of the first.
@@ -165,7 +165,7 @@ TEST_F(PortStatistics, RegistersOfTheErrorCorrection)
 TEST_F(PortStatistics, CanBeReadByTheHolderOfTheSemaphore)
 {
     const sim::Port& port = this->port(0xE200);
-    const HBA_NAME name = nameOf(port);
+    const HBA_NAME name = wwpnOf(port);
     AdapterLock lock(port->board);
     ASSERT_TRUE(lock);
     AddlHbaStatistics record;
@@ -175,8 +175,9 @@ TEST_F(PortStatistics, CanBeReadByTheHolderOfTheSemaphore)
 
 TEST_F(PortStatistics, StaleCountersAreTaken)
 {
-    sim::inject({.call = "HBA_GetPortStatistics", .times = 2, .result = HBA_STATUS_ERROR_STALE_DATA, .execute = true});
+    sim::injectFault(
+        {.call = "HBA_GetPortStatistics", .times = 2, .result = HBA_STATUS_ERROR_STALE_DATA, .takesEffect = true});
     EXPECT_EQ(buildStatistics(port(0xE200)).status, RM_STATUS_OK);
-    sim::inject({.call = "HBA_GetPortStatistics", .result = HBA_STATUS_ERROR_ARG});
+    sim::injectFault({.call = "HBA_GetPortStatistics", .result = HBA_STATUS_ERROR_ARG});
     EXPECT_EQ(buildStatistics(port(0xE200)).status, HBA_STATUS_ERROR_ARG);
 }

@@ -4,8 +4,8 @@
 #include <mutex>
 #include <thread>
 
-#include "platform/adapters/HeldCall.h"
-#include "platform/testing/AttributeBlocksTest.h"
+#include "simulation/adapters/HeldCall.h"
+#include "simulation/testing/AttributeBlocksTest.h"
 
 class ThreadedBlocks : public AttributeBlocksTest {};
 
@@ -18,7 +18,7 @@ TEST_F(ThreadedBlocks, ReadersDoNotDisturbEachOther)
         readers.emplace_back([&] {
             for (const uint16_t device : DEVICES)
                 for (const Builder builder : BUILDERS)
-                    EXPECT_EQ(build(builder, port(device)).status, RM_STATUS_OK);
+                    EXPECT_EQ(buildBlock(builder, port(device)).status, RM_STATUS_OK);
         });
     for (std::thread& reader : readers)
         reader.join();
@@ -29,12 +29,12 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
 {
     constexpr char MAILBOX[] = "KDL_IssueMboxWithRetryV2";
     const sim::Port &slow = port(0xE200), &quick = port(0xF400);
-    build(buildHbaAttributes, slow);  // the first questions about a port have costs of their own
+    buildBlock(buildHbaAttributes, slow);  // the first questions about a port have costs of their own
     // From the second command on it does not need the HBA API any more.
     sim::HeldCall command({.board = slow->board, .call = MAILBOX, .skip = 1});
     std::atomic<bool> isDone{false};
     std::thread reader([&] {
-        EXPECT_EQ(build(buildHbaAttributes, slow).status, RM_STATUS_OK);
+        EXPECT_EQ(buildBlock(buildHbaAttributes, slow).status, RM_STATUS_OK);
         isDone = true;
     });
     command.waitUntilMade();
@@ -42,7 +42,7 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
         std::lock_guard silence(slow);
         std::thread([&] {  // no thread of a program holds an adapter's own lock
             for (const Builder builder : {buildHbaAttributes, buildPortAttributes, buildDiscoveryAttributes})
-                EXPECT_EQ(build(builder, quick).status, RM_STATUS_OK);
+                EXPECT_EQ(buildBlock(builder, quick).status, RM_STATUS_OK);
         })
             .join();
         EXPECT_FALSE(isDone);

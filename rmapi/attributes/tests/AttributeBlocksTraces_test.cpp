@@ -4,7 +4,7 @@
 
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
-#include "platform/testing/AttributeBlocksTest.h"
+#include "simulation/testing/AttributeBlocksTest.h"
 
 class AttributeBlocksTraces : public AttributeBlocksTest {
 protected:
@@ -51,14 +51,15 @@ TEST_F(AttributeBlocksTraces, WaysOut)
         {buildStatistics, STATISTICS, NONE, "buildPortStatistics: calling releaseHbaSemaphore (3): "},
     };
     for (const auto& row : rows) {
-        sim::withdrawAll();
+        sim::removeAllFaults();
         if (row.failing == SECOND || row.failing == STALE)
-            sim::inject({.call = row.call, .result = HBA_STATUS_ERROR_STALE_DATA});
+            sim::injectFault({.call = row.call, .result = HBA_STATUS_ERROR_STALE_DATA});
         if (row.failing == STALE)
-            sim::inject({.call = row.call, .result = HBA_STATUS_ERROR_STALE_DATA});
+            sim::injectFault({.call = row.call, .result = HBA_STATUS_ERROR_STALE_DATA});
         else if (row.failing != NONE)
-            sim::inject({.call = row.call, .result = HBA_STATUS_ERROR_ARG});
-        EXPECT_NE(logOf([&] { build(row.builder, port(0xE200)); }).find(row.release), std::string::npos) << row.release;
+            sim::injectFault({.call = row.call, .result = HBA_STATUS_ERROR_ARG});
+        EXPECT_NE(logOf([&] { buildBlock(row.builder, port(0xE200)); }).find(row.release), std::string::npos)
+            << row.release;
     }
 }
 
@@ -66,10 +67,10 @@ TEST_F(AttributeBlocksTraces, BusyAdapter)
 {
     const sim::Port& port = this->port(0xF400);
     const AdapterLock held(port->board);
-    const std::string block = logOf([&] { build(buildHbaAttributes, port); });
+    const std::string block = logOf([&] { buildBlock(buildHbaAttributes, port); });
     EXPECT_NE(block.find("buildHbaAttributes: ERROR: could not acquire semaphore: handle="), std::string::npos);
     uint8_t registers[144];
-    const std::string read = logOf([&] { RizGetFECRegisters(nameOf(port), registers); });
+    const std::string read = logOf([&] { RizGetFECRegisters(wwpnOf(port), registers); });
     EXPECT_NE(read.find("RizGetFECRegisters: ERROR: could not acquire semaphore: "), std::string::npos);
     EXPECT_EQ(read.find("could not acquire semaphore: handle="), std::string::npos);
 }

@@ -12,8 +12,8 @@
 
 #include "RmAttributes.h"
 #include "RmLibrary.h"
-#include "platform/adapters/Faults.h"
-#include "platform/testing/LocalAdapters.h"
+#include "simulation/adapters/Faults.h"
+#include "simulation/testing/LocalAdapters.h"
 
 // ---- The time that calls into the libraries take. They pass through here on their way.
 
@@ -124,11 +124,11 @@ struct SlowAdapters {
         for (int adapter = 0; adapter < ADAPTERS; ++adapter)  // what is asked only once
             read(RM_GetHBAAttributes, adapter);
         for (const char* call : {"KDL_IssueMboxWithRetryV2", "KDL_IssueDumpMBox"})
-            sim::inject({.call = call, .times = 0, .delayMs = 1, .execute = true});
+            sim::injectFault({.call = call, .times = 0, .delayMs = 1, .takesEffect = true});
     }
     ~SlowAdapters()
     {
-        sim::withdrawAll();
+        sim::removeAllFaults();
         RM_ExitLib();
     }
 };

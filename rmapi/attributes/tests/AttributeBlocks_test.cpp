@@ -3,11 +3,11 @@
 #include <unistd.h>
 
 #include "common/Settings.h"
-#include "platform/adapters/Control.h"
-#include "platform/adapters/FcPort.h"
-#include "platform/testing/AttributeBlocksTest.h"
-#include "platform/testing/Sweep.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/adapters/FcPort.h"
+#include "simulation/testing/AttributeBlocksTest.h"
+#include "simulation/testing/Sweep.h"
 
 class AttributeBlocks : public AttributeBlocksTest {};
 
@@ -33,14 +33,14 @@ TEST_F(AttributeBlocks, AreValidInAnyRoom)
     };
     for (const auto& row : blocks) {
         SCOPED_TRACE(std::string(row.name) + " " + std::to_string(row.device));
-        const Block whole = build(row.builder, port(row.device));
+        const Block whole = buildBlock(row.builder, port(row.device));
         ASSERT_EQ(whole.status, RM_STATUS_OK);
         const Tags all = whole.tags();
-        for (uint16_t room = 0; room <= whole.used; ++room) {
-            const Block block = build(row.builder, port(row.device), room);
+        for (uint16_t room = 0; room <= whole.usedSize; ++room) {
+            const Block block = buildBlock(row.builder, port(row.device), room);
             const Tags tags = block.tags();
-            ASSERT_EQ(block.status, room < whole.used ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK) << room;
-            ASSERT_LE(block.used, std::max<int>(room, 4));
+            ASSERT_EQ(block.status, room < whole.usedSize ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK) << room;
+            ASSERT_LE(block.usedSize, std::max<int>(room, 4));
             ASSERT_EQ(tags, Tags(all.begin(), all.begin() + long(tags.size()))) << room;
         }
     }
@@ -65,18 +65,18 @@ TEST_F(AttributeBlocks, LackWhatCannotBeRead)
         for (const uint16_t device : row.devices) {
             SCOPED_TRACE(testing::Message() << &row - rows << " " << std::hex << device);
             const sim::Port& port = this->port(device);
-            const Block whole = build(row.builder, port);
+            const Block whole = buildBlock(row.builder, port);
             Block block = whole;
-            sim::sweep({.prepare = [] {},
-                        .operation = [&] { return (block = build(row.builder, port)).status; },
-                        .check =
-                            [&](const sim::Outcome& outcome) {
-                                for (const uint16_t tag : outcome.status ? Tags{} : block.tags())
-                                    if (!std::ranges::count(SPEAKING, tag)) {
-                                        EXPECT_EQ(block.bytes(tag), whole.bytes(tag)) << tag;
-                                    }
-                            },
-                        .sampleAbove = 6});
+            sim::testWithEachCallFailing({.prepare = [] {},
+                                          .operation = [&] { return (block = buildBlock(row.builder, port)).status; },
+                                          .check =
+                                              [&](const sim::Outcome& outcome) {
+                                                  for (const uint16_t tag : outcome.status ? Tags{} : block.tags())
+                                                      if (!std::ranges::count(SPEAKING, tag)) {
+                                                          EXPECT_EQ(block.bytes(tag), whole.bytes(tag)) << tag;
+                                                      }
+                                              },
+                                          .sampleAbove = 6});
         }
     }
 }
@@ -109,14 +109,14 @@ TEST_F(AttributeBlocks, CostTheCommandsThatTheyNeed)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.device);
         const sim::Port& port = this->port(row.device);
-        hasFeature(nameOf(port), FEATURE_STATISTICS);  // the first question about a port has costs of its own
+        hasFeature(wwpnOf(port), FEATURE_STATISTICS);  // the first question about a port has costs of its own
         const std::pair<Builder, uint32_t> blocks[] = {{buildHbaAttributes, row.adapter},
                                                        {buildPortAttributes, row.port},
                                                        {buildStatistics, row.statistics},
                                                        {buildDiscoveryAttributes, row.discovery}};
         for (const auto& [builder, commands] : blocks) {
             sim::resetCallCounts();
-            build(builder, port);
+            buildBlock(builder, port);
             EXPECT_EQ(commandsTo(port), commands);
             EXPECT_EQ(sim::callCount(port->board, "HBA_OpenAdapter"), 1u);
         }
@@ -127,13 +127,13 @@ TEST_F(AttributeBlocks, CostTheCommandsThatTheyNeed)
 TEST_F(AttributeBlocks, FullOnesCostNothing)
 {
     const sim::Port& port = this->port(0xF400);
-    hasFeature(nameOf(port), FEATURE_STATISTICS);
+    hasFeature(wwpnOf(port), FEATURE_STATISTICS);
     sim::resetCallCounts();
-    build(buildHbaAttributes, port, 4);
+    buildBlock(buildHbaAttributes, port, 4);
     EXPECT_EQ(commandsTo(port), 1u);  // the temperature, which may end the block
     sim::resetCallCounts();
-    build(buildPortAttributes, port, 4);
-    build(buildStatistics, port, 4);
+    buildBlock(buildPortAttributes, port, 4);
+    buildBlock(buildStatistics, port, 4);
     EXPECT_EQ(commandsTo(port), 0u);
 }
 
@@ -149,17 +149,17 @@ TEST_F(AttributeBlocks, DiscoveryOfEachKind)
                        SubsystemVendorId, SubsystemDeviceId, FunctionType, FamilyCode,    PciFunctionNumber,
                        PciBusNumber,      TargetMode,        VpdModelName, VpdPortNumber, ExtendedAttrSupport};
     for (const uint16_t device : {0xF100, 0xE100, 0xFE00, 0xFE05, 0xE200, 0xE300, 0xF400, 0xF500})
-        EXPECT_EQ(build(buildDiscoveryAttributes, port(device)).tags(), fc) << device;
+        EXPECT_EQ(buildBlock(buildDiscoveryAttributes, port(device)).tags(), fc) << device;
     for (const uint16_t device : {0xE260, 0x0714})
-        EXPECT_EQ(build(buildDiscoveryAttributes, port(device)).tags(), fcoe) << device;
+        EXPECT_EQ(buildBlock(buildDiscoveryAttributes, port(device)).tags(), fcoe) << device;
 }
 
 TEST_F(AttributeBlocks, DiscoveryOfAnOverheatedAdapterIsComplete)
 {
     sim::Port& hot = port(0xE200);
-    const Tags whole = build(buildDiscoveryAttributes, hot).tags();
+    const Tags whole = buildBlock(buildDiscoveryAttributes, hot).tags();
     sim::setTemperature(hot, 105, true);
-    const Block block = build(buildDiscoveryAttributes, hot);
+    const Block block = buildBlock(buildDiscoveryAttributes, hot);
     EXPECT_EQ(block.status, RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(block.tags(), whole);
 }
@@ -168,7 +168,7 @@ TEST_F(AttributeBlocks, DiscoveryOfAnOverheatedAdapterIsComplete)
 
 TEST_F(AttributeBlocks, ServerTellsOfTheHost)
 {
-    const Block block = build(buildServerAttributes, port(0xE200));
+    const Block block = buildBlock(buildServerAttributes, port(0xE200));
     EXPECT_EQ(block.tags(), (Tags{ServerHostName, ServerRepositoryDir, ServerRepositoryDirCopy, RemoteManagerVersion,
                                   ServerOsType, OperatingSystem, ServerLocalPortCount}));
     char host[65] = "", repository[256] = "";
@@ -190,7 +190,7 @@ TEST_F(AttributeBlocks, SecondVersionOfTheAdapter)
                        9,      7,      0x1003, 0x1004, 0x1007, 0x1008, 0x1009, 0x224, 0x100A, 0x1005,
                        0x100B, 0x100D, 0x100E, 0x1012, 0x1013, 0x1010, 0x1006, 0x1011};
     const sim::Port& older = port(0xF100);
-    const Block second = build(buildHbaAttributes2, older), first = build(buildHbaAttributes, older);
+    const Block second = buildBlock(buildHbaAttributes2, older), first = buildBlock(buildHbaAttributes, older);
     EXPECT_EQ(second.tags(), tags);
     const std::pair<uint16_t, uint16_t> pairs[] = {{1, NodeWWN},
                                                    {2, Manufacturer},
@@ -220,7 +220,7 @@ TEST_F(AttributeBlocks, SecondVersionOfTheAdapter)
     for (const auto& [tag, same] : pairs)
         EXPECT_EQ(second.bytes(tag), first.bytes(same)) << tag;
     HBA_ADAPTERATTRIBUTES attributes;
-    sim::adapterAttributes(older, attributes);
+    sim::fillHbaAdapterAttributes(older, attributes);
     EXPECT_EQ(second.number(0x1003), attributes.VendorSpecificID);
 }
 
@@ -241,7 +241,8 @@ TEST_F(AttributeBlocks, SecondVersionOfThePort)
                                                    {3, PortSpeed},
                                                    {4, PortMaxFrameSize},
                                                    {0x1009, NumberofDiscoveredPorts}};
-    const Block second = build(buildPortAttributes2, port(0xF100)), first = build(buildPortAttributes, port(0xF100));
+    const Block second = buildBlock(buildPortAttributes2, port(0xF100)),
+                first = buildBlock(buildPortAttributes, port(0xF100));
     Tags tags;
     for (const auto& [tag, same] : pairs) {
         tags.push_back(tag);
@@ -254,7 +255,7 @@ TEST_F(AttributeBlocks, SecondVersionOfThePort)
 
 TEST_F(AttributeBlocks, OnlyWhatFitsCanBeSet)
 {
-    const HBA_NAME withoutFec = nameOf(port(0xF100)), withFec = nameOf(port(0xE200));
+    const HBA_NAME withoutFec = wwpnOf(port(0xF100)), withFec = wwpnOf(port(0xE200));
     const uint32_t one = 1;
     const struct {
         const HBA_NAME& port;

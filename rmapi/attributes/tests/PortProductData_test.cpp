@@ -6,11 +6,11 @@
 
 #include "RmLunAttributes.h"
 #include "common/AttributeList.h"
-#include "platform/testing/ConvergedTest.h"
-#include "platform/testing/LocalAdapters.h"
-#include "platform/testing/Processes.h"
 #include "rmapi/adapters/boards/ProductData.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "simulation/testing/ConvergedTest.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/Processes.h"
 
 namespace {
 
@@ -56,7 +56,7 @@ protected:
     // The second host has the same adapters under names of its own.
     static HBA_NAME nameThere(const sim::Port& port)
     {
-        HBA_NAME name = nameOf(port);
+        HBA_NAME name = wwpnOf(port);
         name.wwn[5] += 0x10;
         return name;
     }
@@ -68,11 +68,11 @@ protected:
 TEST_F(ProductDataHere, OfTheUnit)
 {
     sim::Port *firstChip = &port(0xE200, 2), *secondChip = &port(0xE200, 3);
-    if (RizGetAsicNumber(nameOf(*firstChip)) == 2)
+    if (RizGetAsicNumber(wwpnOf(*firstChip)) == 2)
         std::swap(firstChip, secondChip);
     for (const sim::Port* adapter : {&port(0xF100), &port(0xF400, 1), firstChip, secondChip}) {
         const sim::PortState& its = adapter->state();
-        const Vpd vpd(HERE, nameOf(*adapter), VPD_KIND_FRU);
+        const Vpd vpd(HERE, wwpnOf(*adapter), VPD_KIND_FRU);
         ASSERT_EQ(vpd.status, 0u) << its.model;
         EXPECT_EQ(vpd.length, 256u);
         EXPECT_EQ(std::count(vpd.data.begin() + 256, vpd.data.end(), 0), RM_VPD_SIZE - 256);
@@ -90,17 +90,17 @@ TEST_F(ProductDataHere, OfTheUnit)
     }
 
     sim::resetCallCounts();
-    const Vpd vpd(HERE, nameOf(port(0xF400, 1)), VPD_KIND_FRU);
+    const Vpd vpd(HERE, wwpnOf(port(0xF400, 1)), VPD_KIND_FRU);
     EXPECT_EQ(sim::callCount(port(0xF400, 1)->board), 0u) << "function 0 is asked";
-    EXPECT_EQ(loadLe<HBA_NAME>(&vpd.data[3]), nameOf(port(0xF400, 0)));
-    EXPECT_EQ(Vpd(HERE, nameOf(port(0xF900)), VPD_KIND_FRU).status, 251u);
-    EXPECT_EQ(RM_GetVPDV2(HERE, nameOf(port(0xF100)), VPD_KIND_FRU, nullptr, nullptr), 4u);
-    EXPECT_EQ(RM_GetVPD(HERE, nameOf(port(0xF100)), nullptr, nullptr), 4u);
+    EXPECT_EQ(loadLe<HBA_NAME>(&vpd.data[3]), wwpnOf(port(0xF400, 0)));
+    EXPECT_EQ(Vpd(HERE, wwpnOf(port(0xF900)), VPD_KIND_FRU).status, 251u);
+    EXPECT_EQ(RM_GetVPDV2(HERE, wwpnOf(port(0xF100)), VPD_KIND_FRU, nullptr, nullptr), 4u);
+    EXPECT_EQ(RM_GetVPD(HERE, wwpnOf(port(0xF100)), nullptr, nullptr), 4u);
 }
 
 TEST_F(ProductDataHere, NoRoomIsOverrun)
 {
-    const HBA_NAME name = nameOf(port(0xF100));
+    const HBA_NAME name = wwpnOf(port(0xF100));
     const Vpd whole(HERE, name, FIRST_VERSION);
     ASSERT_EQ(whole.status, 0u);
     EXPECT_EQ(whole.entries().at("PN"), "KZ8000");
@@ -116,9 +116,9 @@ TEST_F(ProductDataHere, NoRoomIsOverrun)
 
 TEST_F(ProductDataHere, TheLengthCoversEntriesThatAreLongerThanTheirSource)
 {
-    const std::string raw = bytes("820100 41 911700 594114") + std::string(20, 1) + bytes("78");
+    const std::string raw = parseHex("820100 41 911700 594114") + std::string(20, 1) + parseHex("78");
     port(0xF100).writeBlob("region/14", raw.data(), raw.size());
-    const Vpd vpd(HERE, nameOf(port(0xF100)), FIRST_VERSION);
+    const Vpd vpd(HERE, wwpnOf(port(0xF100)), FIRST_VERSION);
     EXPECT_EQ(vpd.status, 0u);
     EXPECT_EQ(vpd.length, 4u + 63);
 }
@@ -128,7 +128,7 @@ TEST_F(ProductDataThere, AreThoseThatTheHostReadsItself)
     const sim::TestAgent agent(NETWORK);
     for (const uint16_t device : {0xF100, 0xE300})
         for (const int32_t kind : {FIRST_VERSION, int32_t{VPD_KIND_ADAPTER}, int32_t{VPD_KIND_FRU}}) {
-            const Vpd here(HERE, nameOf(port(device)), kind), there(agent.host(), nameThere(port(device)), kind);
+            const Vpd here(HERE, wwpnOf(port(device)), kind), there(agent.host(), nameThere(port(device)), kind);
             ASSERT_EQ(there.status, 0u);
             EXPECT_EQ(there.length, here.length);
             Entries own = here.entries(), its = there.entries();
@@ -143,21 +143,21 @@ TEST_F(ProductDataThere, AreThoseThatTheHostReadsItself)
     EXPECT_EQ(Vpd(agent.host(), nameThere(port(0xF900)), VPD_KIND_FRU).status, 251u);
 
     const auto answered = [&](const std::string& order, uint32_t room) {
-        agent.tell(order);
+        agent.sendOrder(order);
         return Vpd(agent.host(), nameThere(port(0xF100)), FIRST_VERSION, room);
     };
-    const Vpd cut = answered(acceptWith("10d", "00000000 504e0141 534eff42"), 8);
+    const Vpd cut = answered(formatAcceptOrder("10d", "00000000 504e0141 534eff42"), 8);
     EXPECT_EQ(cut.status, 0u);
     EXPECT_EQ(cut.length, 8u);
     EXPECT_EQ(cut.entries(), (Entries{{"PN", "A"}}));
-    const Vpd hot =
-        answered("answer 10d " + hex(bytes("02000000 0a102000 80014000 00ffe700") + std::string(92, 0) + "PN\1A"), 9);
+    const Vpd hot = answered(
+        "answer 10d " + formatHex(parseHex("02000000 0a102000 80014000 00ffe700") + std::string(92, 0) + "PN\1A"), 9);
     EXPECT_EQ(hot.status, 231u);
     EXPECT_EQ(hot.entries(), (Entries{{"PN", "A"}}));
-    const Vpd empty = answered(acceptWith("10d", "00000000"), 8);
+    const Vpd empty = answered(formatAcceptOrder("10d", "00000000"), 8);
     EXPECT_EQ(empty.status, 188u);
     EXPECT_EQ(empty.length, 0u);
-    EXPECT_EQ(answered(acceptWith("10d", std::string(4000, '4')), 4000).status, 188u) << "longer than any";
+    EXPECT_EQ(answered(formatAcceptOrder("10d", std::string(4000, '4')), 4000).status, 188u) << "longer than any";
 }
 
 TEST_F(ProductDataThere, OfConvergedFunctions)
@@ -179,7 +179,7 @@ TEST_F(ProductDataThere, ALunTellsTheSameOnBothHosts)
     constexpr uint64_t LUN = 0x0100;
 
     std::vector<uint32_t> sizes;
-    for (const auto& [host, name] : {std::pair{HERE, nameOf(adapter)}, {agent.host(), nameThere(adapter)}}) {
+    for (const auto& [host, name] : {std::pair{HERE, wwpnOf(adapter)}, {agent.host(), nameThere(adapter)}}) {
         std::vector<uint8_t> room(4096);
         auto* block = reinterpret_cast<RM_AttributeBlock*>(room.data());
         uint32_t size = 100;
@@ -192,12 +192,13 @@ TEST_F(ProductDataThere, ALunTellsTheSameOnBothHosts)
         sizes.push_back(size);
     }
     EXPECT_EQ(sizes[0], sizes[1]);
-    EXPECT_EQ(agent.received().back().substr(112), bytes("0001000000000000" + hex(nameThere(adapter)) + hex(TARGET)));
+    EXPECT_EQ(agent.receivedRequests().back().substr(112),
+              parseHex("0001000000000000" + formatHex(nameThere(adapter)) + formatHex(TARGET)));
 
     uint32_t block[8], size = sizeof block;
-    agent.tell(acceptWith("10a", "00000000"));
+    agent.sendOrder(formatAcceptOrder("10a", "00000000"));
     EXPECT_EQ(
         RM_GetLunAttributes(agent.host(), TARGET, TARGET, LUN, reinterpret_cast<RM_AttributeBlock*>(block), &size),
         188u);
-    EXPECT_EQ(RM_MountRemoteLun(HERE, nameOf(adapter), 0, LUN, 1), 39u);
+    EXPECT_EQ(RM_MountRemoteLun(HERE, wwpnOf(adapter), 0, LUN, 1), 39u);
 }

@@ -49,11 +49,11 @@ RM_STATUS CRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
     *info = {};
     if (!inProfiles && strncasecmp(modes.SupportedMCTypes, CHANNELS_OFF, strlen(CHANNELS_OFF)) == 0)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    for (const ChannelMode* mode : modesOffered(modes.SupportedMCTypes))
-        info->supportedModes |= mode->offerBit;
-    info->currentMode = modeBeginning(modes.CurrentManagementType).code;
+    for (const ChannelMode* mode : parseOfferedModes(modes.SupportedMCTypes))
+        info->supportedModes |= mode->availableBit;
+    info->currentMode = findModeAtStart(modes.CurrentManagementType).code;
     info->currentEnabled = info->currentMode != CHANNEL_MODE_NONE;
-    info->configuredMode = modeBeginning(modes.ConfiguredManagementType).code;
+    info->configuredMode = findModeAtStart(modes.ConfiguredManagementType).code;
     info->configuredEnabled = info->configuredMode != CHANNEL_MODE_NONE;
     return RM_STATUS_OK;
 }
@@ -76,11 +76,11 @@ RM_STATUS CRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_INFO* in
     if (info->configuredEnabled > 1)
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (info->configuredEnabled)
-        if (const RM_STATUS refused = checkSpeeds(TagList(MAL_EnumerateHbas, present.adapter, MAL_PORT_CONFIGURATIONS)))
+        if (const RM_STATUS refused = checkSpeedsForChannels(TagList(MAL_EnumerateHbas, present.adapter, MAL_PORT_CONFIGURATIONS)))
             return refused;
     MalChannelMgmtCnaInfo wanted{};
     copyText(wanted.ConfiguredManagementType,
-             info->configuredEnabled ? modeWithCode(info->configuredMode).ofController : CHANNELS_OFF);
+             info->configuredEnabled ? findModeByCode(info->configuredMode).controllerWord : CHANNELS_OFF);
     return MAL_SetChannelMgmtCnaInfo(present.adapter, &wanted);
 }
 
@@ -94,7 +94,7 @@ static bool isGigabitInterface(const char* type)
 
 static void storeChannel(RM_CHANNEL_ENTRY& entry, const MalChannelInfo& channel, const ChannelMode& mode)
 {
-    entry.functionType = protocolOfChannel(channel.Type).channelType;
+    entry.functionType = findProtocolByChannelType(channel.Type).channelType;
     entry.functionNumber = channel.FunctionNumber;
     entry.logicalLinkStatus = channel.LogicalLinkState;
     std::ranges::copy(channel.MACAddress, entry.mac);
@@ -120,8 +120,8 @@ RM_STATUS CRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO* info)
     if (isGigabitInterface(properties.InterfaceType))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 
-    const ChannelMode& mode = modeWithCode(present.modes.configuredMode);
-    info->parameterMask = mode.parameters;
+    const ChannelMode& mode = findModeByCode(present.modes.configuredMode);
+    info->parameterMask = mode.changeableParameters;
     info->channelCount = uint32_t(channels.tags.size());
     for (uint32_t i = 0; i < info->channelCount; ++i)
         storeChannel(info->channels[i], channels.infos[i], mode);

@@ -16,7 +16,7 @@ static std::string interfaceInUse(const uint8_t (&mac)[6])
 {
     HBA_NAME function{};
     std::ranges::copy(mac, function.wwn);
-    const PortBlock block(buildPortAttributes, function);
+    const PortAttributeBlock block(buildPortAttributes, function);
     Attribute state{}, name{};
     if (block.status() || !block.find(NicPortText803, name))
         return {};
@@ -115,8 +115,8 @@ RM_STATUS ChannelChange::protocol(const Channel& channel) const
     if (m_configured == CHANNEL_MODE_NPAR && std::ranges::count(FIXED_UNDER_NPAR, channel.index))
         return RM_STATUS_OK;
     for (const Protocol& protocol : protocols())
-        if (protocol.channelType == channel.wanted.functionType && *protocol.assigned)
-            return MAL_SetChannelMgmtPortType(channel.tag, protocol.assigned);
+        if (protocol.channelType == channel.wanted.functionType && *protocol.channelWord)
+            return MAL_SetChannelMgmtPortType(channel.tag, protocol.channelWord);
     return RM_STATUS_OK;
 }
 
@@ -159,7 +159,7 @@ RM_STATUS ChannelChange::switchOff(const Channel& channel) const
 
 RM_STATUS ChannelChange::vlan(const Channel& channel) const
 {
-    const RM_FunctionProtocol protocol = protocolOfChannel(channel.now.Type).code;
+    const RM_FunctionProtocol protocol = findProtocolByChannelType(channel.now.Type).code;
     if (protocol == PROTOCOL_NIC || protocol == PROTOCOL_ROCE)
         return vlanOfNic(channel);
     return channel.now.MinBandwidth ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
@@ -193,8 +193,8 @@ RM_STATUS readModeOfProfile(int32_t adapter, const char* profile, int32_t& mode)
     if (ports.empty())
         return ports.status ? ports.status : RM_STATUS_ERROR_MAL;
     std::string name;
-    const RM_STATUS status = readWord(MalNode(ports[0]), "MCType", name);
-    mode = modeBeginning(name).code;
+    const RM_STATUS status = readProfileWord(MalNode(ports[0]), "MCType", name);
+    mode = findModeAtStart(name).code;
     return status;
 }
 

@@ -8,11 +8,11 @@
 #include "rmapi/cna/mal/TagList.h"
 
 // The service's reason goes to the log, whatever is being traced.
-static RM_STATUS runOrTellWhy(const MalAction& action, const MalSlots& slots)
+static RM_STATUS runOrTellWhy(const MalAction& action, const MalArguments& slots)
 {
     const RM_STATUS status = action.run(slots);
     if (status != RM_STATUS_OK && !action.status()) {
-        const MalLastStatus last = malLastStatus();
+        const MalLastStatus last = readMalLastStatus();
         LogMessage(LogFp, "MAL_SetChannelMgmtCnaInfo: \n");
         LogMessage(LogFp, last.text.c_str());
     }
@@ -35,7 +35,7 @@ RM_STATUS MAL_GetChannelMgmtCnaInfo(int32_t controller, MalChannelMgmtCnaInfo* i
 RM_STATUS MAL_GetChannelMgmtCnaInfoMorv(int32_t controller, MalChannelMgmtCnaInfo* info)
 {
     const auto readMode = [controller](const char* profile, auto& mode) {
-        return readGroup(profilesOf(controller) / profile / "Port0", {{MAL_TEXTS, {{"MCType", mode}}}});
+        return readGroup(findProfileManagementNode(controller) / profile / "Port0", {{MAL_TEXTS, {{"MCType", mode}}}});
     };
     if (const RM_STATUS failed = readMode(MAL_ACTIVE_PROFILE, info->CurrentManagementType))
         return failed;
@@ -46,12 +46,12 @@ RM_STATUS MAL_GetChannelMgmtCnaInfoMorv(int32_t controller, MalChannelMgmtCnaInf
 
 RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaInfo* info)
 {
-    const std::string mode = malTextIn(info->ConfiguredManagementType);
+    const std::string mode = malFieldText(info->ConfiguredManagementType);
     const bool isOn = mode != CHANNELS_OFF;
-    if (isOn && (mode.empty() || mode != modeNamed(mode).ofController))
+    if (isOn && (mode.empty() || mode != findModeByName(mode).controllerWord))
         return RM_STATUS_ERROR_PARAM_VALUE;
     return runOrTellWhy(MalAction(managementOf(controller), "ConfigureChannelManagement"),
-                        {MAL_ENABLED_DISABLED.of(isOn), absentUnless(isOn, mode)});
+                        {MAL_ENABLED_DISABLED.wordFor(isOn), argumentIfGiven(isOn, mode)});
 }
 
 // ---- Channels
@@ -68,7 +68,7 @@ RM_STATUS MAL_GetChannelMgmtChannelInfo(int32_t channel, MalChannelInfo* info)
 RM_STATUS MAL_GetChannelMgmtPortInfo(int32_t port, MalChannelInfo channels[MAL_MAX_CHANNELS])
 {
     TagList tags(MAL_EnumerateChannels, port);
-    tags.keep(MAL_MAX_CHANNELS);
+    tags.truncate(MAL_MAX_CHANNELS);
     RM_STATUS status = tags.status;
     if (status == RM_STATUS_OK && tags.empty())
         return RM_STATUS_ERROR;

@@ -7,14 +7,14 @@
 #include "rmapi/cna/mal/MalActions.h"
 #include "rmapi/cna/mal/MalRows.h"
 
-MalNode profilesOf(int32_t controller)
+MalNode findProfileManagementNode(int32_t controller)
 {
     return MalNode(controller) / "ProfileManagement";
 }
 
-MalNode configuredProfileOf(int32_t controller)
+MalNode findConfiguredProfileNode(int32_t controller)
 {
-    return profilesOf(controller) / MAL_CONFIGURED_PROFILE;
+    return findProfileManagementNode(controller) / MAL_CONFIGURED_PROFILE;
 }
 
 // ---- Reading
@@ -25,7 +25,7 @@ static RM_STATUS readChildren(const MalNode& parent, const char* type, uint32_t&
                               Read read)
 {
     std::vector<int32_t> tags;
-    RM_STATUS status = parent.tagsOf(type, tags, ROOM);
+    RM_STATUS status = parent.listChildTags(type, tags, ROOM);
     if (status == RM_STATUS_OK)
         count = uint32_t(tags.size());
     for (size_t i = 0; status == RM_STATUS_OK && i < tags.size(); ++i)
@@ -39,11 +39,11 @@ static RM_STATUS readProtocol(const MalNode& node, const char* property, uint32_
     std::string name;
     const RM_STATUS status = node.get(property, name, ROOM);
     if (status == RM_STATUS_OK)
-        protocol = protocolNamedExactly(name);
+        protocol = parseProtocolExactly(name);
     return status;
 }
 
-static RM_STATUS readShare(const MalNode& node, MalProfileSummary::Share& share)
+static RM_STATUS readShare(const MalNode& node, MalProfileSummary::ProtocolFunctionCount& share)
 {
     const RM_STATUS status = readProtocol(node, "ProtocolName", share.protocol);
     return status ? status : readGroup(node, {{MAL_INTEGERS, {ROWS(&share, FunctionCount)}}});
@@ -64,12 +64,12 @@ static RM_STATUS readSummaries(const MalNode& management, MalProfileInfo& info)
 {
     constexpr char PROFILE[] = "Profile";
     std::vector<uint32_t> numbers;
-    RM_STATUS status = management.numbersOf(PROFILE, numbers);
+    RM_STATUS status = management.listChildNumbers(PROFILE, numbers);
     if (numbers.size() > MAL_MAX_PROFILES)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     info.profileCount = uint32_t(numbers.size());
     for (size_t i = 0; status == RM_STATUS_OK && i < numbers.size(); ++i)
-        status = readSummary(management.instance(PROFILE, numbers[i]), info.profiles[i]);
+        status = readSummary(management.findInstance(PROFILE, numbers[i]), info.profiles[i]);
     return status;
 }
 
@@ -97,7 +97,7 @@ RM_STATUS MAL_GetProfileInfo(int32_t controller, MalProfileInfo* info)
 {
     constexpr uint32_t FIXED = 4, ANSWER_ROOM = 5;
     info->valid = 0;
-    const MalNode management = profilesOf(controller);
+    const MalNode management = findProfileManagementNode(controller);
     if (management.status())
         return management.status();
     std::ranges::fill(info->fixed, FIXED);
@@ -127,40 +127,40 @@ RM_STATUS MAL_GetPMFunctionProfileSetting(int32_t tag, MalFunctionProfileSetting
 
 RM_STATUS MAL_SetProfileID(int32_t controller, uint32_t id)
 {
-    return MalAction(profilesOf(controller), "SetProfileId").run({int32_t(id)});
+    return MalAction(findProfileManagementNode(controller), "SetProfileId").run({int32_t(id)});
 }
 
 static std::string protocolListOf(const MalProfilePort& port)
 {
     std::string list;
     for (uint32_t i = 0; i < std::min(port.functionCount, MAL_MAX_PORT_FUNCTIONS); ++i)
-        list.append(i ? "," : "").append(protocolWithCode(port.functions[i].protocol).assigned);
+        list.append(i ? "," : "").append(findProtocolByCode(port.functions[i].protocol).channelWord);
     return list;
 }
 
 RM_STATUS MAL_SetPortProtocols(int32_t controller, const MalProfilePorts* profile)
 {
-    MalSlots slots;
+    MalArguments slots;
     for (uint32_t i = 0; i < std::min(profile->portCount, MAL_MAX_PARAMETERS); ++i)
         slots.emplace_back(protocolListOf(profile->ports[i]));
     if (const RM_STATUS failed = MAL_SetProfileID(controller, profile->ProfileId))
         return failed;
-    return MalAction(profilesOf(controller), "SetPortProtocols").run(slots);
+    return MalAction(findProfileManagementNode(controller), "SetPortProtocols").run(slots);
 }
 
 RM_STATUS MAL_PM_SetFactoryDefaults(int32_t controller)
 {
-    return MalAction(profilesOf(controller), "SetFactoryDefaults").run();
+    return MalAction(findProfileManagementNode(controller), "SetFactoryDefaults").run();
 }
 
 RM_STATUS MAL_PM_SaveProfile(int32_t controller)
 {
-    return MalAction(profilesOf(controller), "SaveProfile").run();
+    return MalAction(findProfileManagementNode(controller), "SaveProfile").run();
 }
 
 RM_STATUS MAL_SetMaxFunctionNumber(int32_t controller, int32_t number)
 {
-    return MalAction(configuredProfileOf(controller), "SetMaxFunctionNumber").run({absentUnless(number != -1, number)});
+    return MalAction(findConfiguredProfileNode(controller), "SetMaxFunctionNumber").run({argumentIfGiven(number != -1, number)});
 }
 
 RM_STATUS MAL_SetFFVName(int32_t node, const char* name)

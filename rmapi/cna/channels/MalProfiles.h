@@ -28,7 +28,7 @@ struct MalProfilePorts {
 };
 
 struct MalProfileSummary {
-    struct Share {
+    struct ProtocolFunctionCount {
         uint32_t protocol;
         uint32_t FunctionCount;
     };
@@ -36,7 +36,7 @@ struct MalProfileSummary {
     uint32_t protocolCount;
     uint32_t unused;
     char ProfileDescription[64];
-    Share protocols[MAL_MAX_PROFILE_PROTOCOLS];
+    ProtocolFunctionCount protocols[MAL_MAX_PROFILE_PROTOCOLS];
 };
 
 struct MalProfileInfo {
@@ -67,5 +67,5 @@ RM_API RM_STATUS MAL_PM_SaveProfile(int32_t controller);
 RM_API RM_STATUS MAL_SetMaxFunctionNumber(int32_t controller, int32_t number);  // -1: the default
 RM_API RM_STATUS MAL_SetFFVName(int32_t node, const char* name);
 
-MalNode profilesOf(int32_t controller);
-MalNode configuredProfileOf(int32_t controller);
+MalNode findProfileManagementNode(int32_t controller);
+MalNode findConfiguredProfileNode(int32_t controller);

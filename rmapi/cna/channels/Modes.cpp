@@ -6,7 +6,7 @@
 
 static bool beginsWith(std::string_view text, std::string_view start)
 {
-    return malIsWord(text.substr(0, start.size()), {start});
+    return malIsOneOf(text.substr(0, start.size()), {start});
 }
 
 template <typename Row, typename Test>
@@ -39,26 +39,26 @@ std::span<const ChannelMode> channelModes()
     return MODES;
 }
 
-const ChannelMode& modeWithCode(int32_t code)
+const ChannelMode& findModeByCode(int32_t code)
 {
     return firstOr(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return mode.code == code; });
 }
 
-const ChannelMode& modeNamed(std::string_view text)
+const ChannelMode& findModeByName(std::string_view text)
 {
-    return firstOr(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return malIsWord(text, {mode.name}); });
+    return firstOr(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return malIsOneOf(text, {mode.name}); });
 }
 
-const ChannelMode& modeBeginning(std::string_view text)
+const ChannelMode& findModeAtStart(std::string_view text)
 {
     return firstOr(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return beginsWith(text, mode.name); });
 }
 
-std::vector<const ChannelMode*> modesOffered(std::string_view list)
+std::vector<const ChannelMode*> parseOfferedModes(std::string_view list)
 {
     std::vector<const ChannelMode*> modes;
-    for (const std::string& name : malPieces(list, ","))
-        if (const ChannelMode& mode = modeBeginning(name); mode.offerBit)
+    for (const std::string& name : malSplit(list, ","))
+        if (const ChannelMode& mode = findModeAtStart(name); mode.availableBit)
             modes.push_back(&mode);
     return modes;
 }
@@ -79,23 +79,23 @@ std::span<const Protocol> protocols()
     return PROTOCOLS;
 }
 
-const Protocol& protocolWithCode(uint32_t code)
+const Protocol& findProtocolByCode(uint32_t code)
 {
     return firstOr(protocols(), code == PROTOCOL_NONE ? NO_PROTOCOL : UNKNOWN_PROTOCOL,
                    [=](const Protocol& protocol) { return protocol.code == code; });
 }
 
-RM_FunctionProtocol protocolNamed(std::string_view text)
+RM_FunctionProtocol parseProtocol(std::string_view text)
 {
-    return firstOr(protocols(), NO_PROTOCOL, [=](const Protocol& one) { return malIsWord(text, {one.name}); }).code;
+    return firstOr(protocols(), NO_PROTOCOL, [=](const Protocol& one) { return malIsOneOf(text, {one.name}); }).code;
 }
 
-RM_FunctionProtocol protocolNamedExactly(std::string_view text)
+RM_FunctionProtocol parseProtocolExactly(std::string_view text)
 {
     return firstOr(protocols(), NO_PROTOCOL, [=](const Protocol& one) { return text == one.name; }).code;
 }
 
-const Protocol& protocolOfChannel(std::string_view type)
+const Protocol& findProtocolByChannelType(std::string_view type)
 {
     return firstOr(protocols(), NO_PROTOCOL,
                    [=](const Protocol& one) { return !type.empty() && beginsWith(one.name, type); });

@@ -10,7 +10,7 @@
 
 // ---- The profiles that an adapter offers
 
-using Share = MalProfileSummary::Share;
+using Share = MalProfileSummary::ProtocolFunctionCount;
 
 static std::span<const MalProfileSummary> summariesIn(const MalProfileInfo& info)
 {

@@ -48,12 +48,12 @@ private:
 
 RM_STATUS ProfileReader::read(const char* name)
 {
-    if (const RM_STATUS failed = readNumber(profilesOf(m_adapter) / name, "ProfileID", m_profile.profileId))
+    if (const RM_STATUS failed = readNumber(findProfileManagementNode(m_adapter) / name, "ProfileID", m_profile.profileId))
         return failed;
     TagList ports(MAL_EnumeratePMPorts, m_adapter, name);
     if (ports.status)
         return ports.status;
-    ports.keep(ADAPTER_CONFIG_MAX_PORTS);
+    ports.truncate(ADAPTER_CONFIG_MAX_PORTS);
     m_ports = ports;
     m_profile.PortList.count = uint32_t(ports.size());
     for (size_t i = 0; i < ports.size(); ++i)
@@ -68,12 +68,12 @@ RM_STATUS ProfileReader::readPort(size_t index)
 {
     RM_PORT_CONFIG& port = m_profile.PortList.Port[index];
     std::string mode;
-    if (const RM_STATUS failed = readWord(MalNode(m_ports[index]), "MCType", mode))
+    if (const RM_STATUS failed = readProfileWord(MalNode(m_ports[index]), "MCType", mode))
         return failed;
-    port.mcType = modeNamed(mode).code;
+    port.mcType = findModeByName(mode).code;
 
     TagList functions(MAL_EnumeratePMPortFunctions, m_ports[index]);
-    functions.keep(ADAPTER_CONFIG_MAX_FUNCTIONS);
+    functions.truncate(ADAPTER_CONFIG_MAX_FUNCTIONS);
     RM_STATUS status = functions.status;
     for (size_t i = 0; status == RM_STATUS_OK && i < functions.size(); ++i) {
         RM_FUNCTION_CONFIG& function = port.funcConfig.Function[i];
@@ -92,11 +92,11 @@ RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& f
     function.functionNumber = 0;
     if (const RM_STATUS failed = readGroup(node, {{MAL_HEX, {{"FunctionNumber", function.functionNumber}}}}))
         return failed;
-    if (const RM_STATUS failed = readWord(node, "Protocol", protocol))
+    if (const RM_STATUS failed = readProfileWord(node, "Protocol", protocol))
         return failed;
-    if (const RM_STATUS failed = readIs(node, "SRIOVState", "Enabled", sriov))
+    if (const RM_STATUS failed = readAndCompareWord(node, "SRIOVState", "Enabled", sriov))
         return failed;
-    function.protocol = protocolNamed(protocol);
+    function.protocol = parseProtocol(protocol);
     function.flags = sriov ? SRIOV_Enabled : 0;
     if (isFirst && function.protocol == PROTOCOL_NIC)
         (sriov ? m_withSriov : m_withoutSriov) = true;
@@ -107,19 +107,19 @@ RM_STATUS ProfileReader::readChoices(const MalNode& node, RM_FUNCTION_CONFIG& fu
 {
     bool isOff = false;
     std::string available;
-    if (const RM_STATUS failed = readIs(node, "State", "Disabled", isOff))
+    if (const RM_STATUS failed = readAndCompareWord(node, "State", "Disabled", isOff))
         return failed;
-    if (const RM_STATUS failed = readWord(node, "AvailableProtocols", available))
+    if (const RM_STATUS failed = readProfileWord(node, "AvailableProtocols", available))
         return failed;
     if (isOff)
         function.protocol = PROTOCOL_NONE;
     const auto flagFor = [&](const Protocol& protocol) {
-        return strcasestr(available.c_str(), protocol.offer) ? protocol.offerFlag : 0;
+        return strcasestr(available.c_str(), protocol.availableWord) ? protocol.availableFlag : 0;
     };
     for (const Protocol& protocol : protocols())
         function.flags |= flagFor(protocol);
     if (mayBeOff)
-        function.flags |= flagFor(protocolWithCode(PROTOCOL_NONE));
+        function.flags |= flagFor(findProtocolByCode(PROTOCOL_NONE));
     return RM_STATUS_OK;
 }
 
@@ -183,7 +183,7 @@ static RM_STATUS readFunctionCounts(const MalNode& profile, uint32_t& flags)
     bool settable = false;
     if (const RM_STATUS failed = readNumber(profile, "IPLMaxFunctionNumber", highestPossible))
         return failed;
-    if (const RM_STATUS failed = readIs(profile, "SettableMaxFunctionNumber", "Yes", settable))
+    if (const RM_STATUS failed = readAndCompareWord(profile, "SettableMaxFunctionNumber", "Yes", settable))
         return failed;
     if (settable)
         if (const RM_STATUS failed = readNumber(profile, "MaxFunctionNumber", highest))
@@ -204,11 +204,11 @@ static RM_STATUS readProfiles(int32_t adapter, const char* offeredModes, RM_ADAP
     if (!active.ports().empty())
         if (const RM_STATUS failed = readLimits(MalNode(active.ports()[0]), config))
             return failed;
-    const auto offered = modesOffered(offeredModes);
+    const auto offered = parseOfferedModes(offeredModes);
     if (const RM_STATUS failed =
             ProfileReader(adapter, config.Configured).readConfigured(offered.empty() ? nullptr : offered[0]))
         return failed;
-    return readFunctionCounts(configuredProfileOf(adapter), config.Configured.flags);
+    return readFunctionCounts(findConfiguredProfileNode(adapter), config.Configured.flags);
 }
 
 RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
@@ -221,13 +221,13 @@ RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
     if (const RM_STATUS failed = tags.status ? tags.status : MAL_GetChannelMgmtCnaInfo(tags.adapter, &modes))
         return failed;
     bool rebootRequired = false;
-    if (const RM_STATUS failed = readIs(profilesOf(tags.adapter), "RebootRequired", "Yes", rebootRequired))
+    if (const RM_STATUS failed = readAndCompareWord(findProfileManagementNode(tags.adapter), "RebootRequired", "Yes", rebootRequired))
         return failed;
     config->rebootRequired = rebootRequired;
     config->capabilities = rebootRequired ? CONFIG_REBOOT_REQUIRED : 0;
 
     TagList nodes(MAL_EnumerateHbas, tags.adapter, MAL_PORT_CONFIGURATIONS);
-    nodes.keep(ADAPTER_CONFIG_MAX_PORTS);
+    nodes.truncate(ADAPTER_CONFIG_MAX_PORTS);
     config->portNodes = config->portCount = uint32_t(nodes.size());
     if (const RM_STATUS failed =
             nodes.status ? nodes.status : readProfiles(tags.adapter, modes.SupportedMCTypes, *config))

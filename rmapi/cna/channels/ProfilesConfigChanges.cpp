@@ -39,12 +39,12 @@ static RM_STATUS writeProfileId(const MalNode& profile, int32_t id)
 
 static RM_STATUS writeProtocol(const MalNode& function, int32_t protocol)
 {
-    return writeUnlessHeld(function, "Protocol", protocolWithCode(uint32_t(protocol)).ofProfile, [&] {
+    return writeUnlessHeld(function, "Protocol", findProtocolByCode(uint32_t(protocol)).profileWord, [&] {
         std::string name;
         bool isOff = false;
-        if (readWord(function, "Protocol", name) || readIs(function, "State", "Disabled", isOff))
+        if (readProfileWord(function, "Protocol", name) || readAndCompareWord(function, "State", "Disabled", isOff))
             return false;
-        return protocol == int32_t(isOff ? PROTOCOL_NONE : protocolNamed(name));
+        return protocol == int32_t(isOff ? PROTOCOL_NONE : parseProtocol(name));
     });
 }
 
@@ -54,12 +54,12 @@ static RM_STATUS writeMode(const MalNode& port, int32_t mode)
     if (mode == LEFT_ALONE)
         return RM_STATUS_OK;
     const MalNode property = port.find("MCType", MAL_PROPERTY);
-    if (property.status() || port.set(property, modeWithCode(mode).ofProfile) == RM_STATUS_OK)
+    if (property.status() || port.set(property, findModeByCode(mode).profileWord) == RM_STATUS_OK)
         return property.status();
-    const MalLastStatus last = malLastStatus();
-    if (last.fetched != MAL_SUCCESS)
-        return last.fetched;
-    return last.is(MODE_NOT_OFFERED) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR_MAL;
+    const MalLastStatus last = readMalLastStatus();
+    if (last.fetchStatus != MAL_SUCCESS)
+        return last.fetchStatus;
+    return last.hasCode(MODE_NOT_OFFERED) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR_MAL;
 }
 
 // ---- The profile
@@ -76,7 +76,7 @@ static RM_STATUS writeFunction(const MalNode& node, RM_FUNCTION_CONFIG& function
               function.functionNumber);
         function.flags &= ~SRIOV_Enabled;
     }
-    return node.set("SRIOVState", MAL_ENABLED_DISABLED.of(function.flags & SRIOV_Enabled));
+    return node.set("SRIOVState", MAL_ENABLED_DISABLED.wordFor(function.flags & SRIOV_Enabled));
 }
 
 static RM_STATUS writePort(int32_t tag, RM_PORT_CONFIG& port, bool withRoce)
@@ -84,7 +84,7 @@ static RM_STATUS writePort(int32_t tag, RM_PORT_CONFIG& port, bool withRoce)
     if (const RM_STATUS failed = writeMode(MalNode(tag), port.mcType))
         return failed;
     TagList functions(MAL_EnumeratePMPortFunctions, tag);
-    functions.keep(ADAPTER_CONFIG_MAX_FUNCTIONS);
+    functions.truncate(ADAPTER_CONFIG_MAX_FUNCTIONS);
     RM_STATUS status = functions.status;
     for (size_t i = 0; status == RM_STATUS_OK && i < functions.size(); ++i)
         status = writeFunction(MalNode(functions[i]), port.funcConfig.Function[i], withRoce);
@@ -102,7 +102,7 @@ static TagList profilePortsOf(int32_t adapter)
     TagList tags(MAL_EnumeratePMPorts, adapter, MAL_CONFIGURED_PROFILE);
     if (tags.empty() && !tags.status)
         tags.status = RM_STATUS_ERROR_MAL;
-    tags.keep(ADAPTER_CONFIG_MAX_PORTS);
+    tags.truncate(ADAPTER_CONFIG_MAX_PORTS);
     return tags;
 }
 
@@ -113,7 +113,7 @@ static RM_STATUS readMode(int32_t adapter, RM_ChannelMode& mode)
         return tags.status;
     std::string name;
     const RM_STATUS status = MalNode(tags[0]).get("MCType", name);
-    mode = modeBeginning(name).code;
+    mode = findModeAtStart(name).code;
     return status;
 }
 
@@ -138,9 +138,9 @@ static RM_STATUS checkMode(int32_t adapter, int32_t& mode)
     if (const RM_STATUS failed = nodes.status ? nodes.status : MAL_GetChannelMgmtCnaInfo(adapter, &modes))
         return failed;
     if (mode == CHANNEL_MODE_QEV &&
-        std::ranges::count(modesOffered(modes.SupportedMCTypes), CHANNEL_MODE_ZJQEV, &ChannelMode::code))
+        std::ranges::count(parseOfferedModes(modes.SupportedMCTypes), CHANNEL_MODE_ZJQEV, &ChannelMode::code))
         mode = CHANNEL_MODE_ZJQEV;
-    return mode > CHANNEL_MODE_NONE ? checkSpeeds(nodes) : RM_STATUS_OK;
+    return mode > CHANNEL_MODE_NONE ? checkSpeedsForChannels(nodes) : RM_STATUS_OK;
 }
 
 RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
@@ -156,7 +156,7 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
     if (mode == CHANNEL_MODE_NONE && profile.flags & PROFILE_MAX_FUNCTIONS)
         if (const RM_STATUS failed = readMode(tags.adapter, formerMode))
             return failed;
-    if (const RM_STATUS failed = writeProfileId(configuredProfileOf(tags.adapter), profile.profileId))
+    if (const RM_STATUS failed = writeProfileId(findConfiguredProfileNode(tags.adapter), profile.profileId))
         return failed;
     if (const RM_STATUS failed = writePorts(tags.adapter, profile))
         return failed;
@@ -169,7 +169,7 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
 
 static RM_STATUS isCountSettable(const MalNode& profile, bool& settable)
 {
-    return readIs(profile, "SettableMaxFunctionNumber", "Yes", settable);
+    return readAndCompareWord(profile, "SettableMaxFunctionNumber", "Yes", settable);
 }
 
 RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port)
@@ -178,7 +178,7 @@ RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port)
     if (const RM_STATUS failed = tags.status ? tags.status : MAL_PM_SetFactoryDefaults(tags.adapter))
         return failed;
     bool settable = false;
-    if (const RM_STATUS status = isCountSettable(configuredProfileOf(tags.adapter), settable); status || !settable)
+    if (const RM_STATUS status = isCountSettable(findConfiguredProfileNode(tags.adapter), settable); status || !settable)
         return status;
     const RM_STATUS status = MAL_SetMaxFunctionNumber(tags.adapter, DEFAULT_COUNT);
     trace(TRACE_ENTRY, "%s: MAL_SetMaxFunctionNumber returned %d", __func__, status);
@@ -204,7 +204,7 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
     const PortTags tags(port);
     if (tags.status)
         return tags.status;
-    const MalNode profile = configuredProfileOf(tags.adapter);
+    const MalNode profile = findConfiguredProfileNode(tags.adapter);
     bool settable = false;
     if (const RM_STATUS status = isCountSettable(profile, settable); status || !settable)
         return status ? status : RM_STATUS_ERROR_NOT_SUPPORTED;

@@ -20,13 +20,13 @@ PortTags::PortTags(HBA_NAME function)
 static bool isTooSlow(std::string_view speeds)
 {
     constexpr unsigned long LEAST_GIGABITS = 10;
-    for (const std::string& speed : malPieces(speeds, "/"))
+    for (const std::string& speed : malSplit(speeds, "/"))
         if (speed.find("Gb") != speed.npos && strtoul(speed.c_str(), nullptr, 10) >= LEAST_GIGABITS)
             return false;
     return speeds.starts_with("1Gb") || speeds.find("Mb") != speeds.npos;
 }
 
-RM_STATUS checkSpeeds(const TagList& ports)
+RM_STATUS checkSpeedsForChannels(const TagList& ports)
 {
     for (const int32_t port : ports) {
         MalPhySpeedSettings settings{};
@@ -41,24 +41,24 @@ RM_STATUS PortChannels::read(int32_t port)
     if (const RM_STATUS failed = MAL_GetChannelMgmtPortInfo(port, infos))
         return failed;
     TagList listed(MAL_EnumerateChannels, port);
-    listed.keep(MAL_MAX_CHANNELS);
+    listed.truncate(MAL_MAX_CHANNELS);
     tags = listed;
     return listed.status;
 }
 
 // ---- Profiles
 
-RM_STATUS readWord(const MalNode& node, const char* property, std::string& word)
+RM_STATUS readProfileWord(const MalNode& node, const char* property, std::string& word)
 {
     constexpr uint32_t ROOM = 36;
     return node.get(property, word, ROOM);
 }
 
-RM_STATUS readIs(const MalNode& node, const char* property, const char* word, bool& is)
+RM_STATUS readAndCompareWord(const MalNode& node, const char* property, const char* word, bool& isEqual)
 {
     std::string text;
-    const RM_STATUS status = readWord(node, property, text);
-    is = malIsWord(text, {word});
+    const RM_STATUS status = readProfileWord(node, property, text);
+    isEqual = malIsOneOf(text, {word});
     return status;
 }
 

@@ -18,7 +18,7 @@ struct PortTags {
 };
 
 // Channels need 10 Gb on every port of the adapter: 710 when one is known to be set to less.
-RM_STATUS checkSpeeds(const TagList& ports);
+RM_STATUS checkSpeedsForChannels(const TagList& ports);
 
 // How the calls on channels begin: with the tags, and the modes of the adapter. 248 and 251: it has no channels.
 struct ChannelledPort : PortTags {
@@ -36,6 +36,6 @@ struct PortChannels {
 };
 
 // The words of a profile's properties are short.
-RM_STATUS readWord(const MalNode& node, const char* property, std::string& word);
-RM_STATUS readIs(const MalNode& node, const char* property, const char* word, bool& is);  // in any case
+RM_STATUS readProfileWord(const MalNode& node, const char* property, std::string& word);
+RM_STATUS readAndCompareWord(const MalNode& node, const char* property, const char* word, bool& isEqual);  // in any case
 RM_STATUS readNumber(const MalNode& node, const char* property, int32_t& number);

@@ -129,7 +129,7 @@ constexpr Command COMMANDS[] = {
 int32_t numberIn(const char* text)
 {
     const bool isHexadecimal = text[0] == '0' && (text[1] == 'x' || text[1] == 'X');
-    return isHexadecimal ? int32_t(strtoull(text, nullptr, 16)) : decimalIn(text);
+    return isHexadecimal ? int32_t(strtoull(text, nullptr, 16)) : parseDecimal(text);
 }
 
 }  // namespace

@@ -15,16 +15,16 @@ Listing& Listing::text(std::string text)
     return *this;
 }
 
-Listing& Listing::fields(Fields fields, size_t indent)
+Listing& Listing::addFields(Fields fields, size_t indent)
 {
     for (const Field& field : fields)
         m_lines.push_back({std::string(indent, ' ') + field.label, field.value, true});
     return *this;
 }
 
-Listing& Listing::section(const std::string& heading, Fields rows, size_t indent)
+Listing& Listing::addSection(const std::string& heading, Fields rows, size_t indent)
 {
-    return text(std::string(indent - 1, ' ') + heading + "\n").fields(rows, indent);
+    return text(std::string(indent - 1, ' ') + heading + "\n").addFields(rows, indent);
 }
 
 RM_STATUS Listing::print() const
@@ -80,7 +80,7 @@ static RM_STATUS parseAddress(uint8_t* address, const char* given, const Address
         text.find_first_not_of(form.characters) != text.npos ||
         size_t(std::ranges::count(text, *form.separator)) != form.bytes - 1)
         return RM_STATUS_ERROR_PARAM_VALUE;
-    const std::vector<std::string> pieces = malPieces(text, form.separator);
+    const std::vector<std::string> pieces = malSplit(text, form.separator);
     for (const std::string& piece : pieces) {
         const unsigned long long number = strtoull(piece.c_str(), nullptr, form.base);
         if (number > UINT8_MAX)
@@ -100,42 +100,42 @@ RM_STATUS MAL_StrToMacAddress(uint8_t address[6], const char* text)
     return parseAddress(address, text, {6, 17, 17, "-", "0123456789abcdefABCDEF-", 16});
 }
 
-RM_STATUS parseIfGiven(uint8_t (&address)[4], const char* text)
+RM_STATUS parseAddressIfGiven(uint8_t (&address)[4], const char* text)
 {
     return *text ? MAL_StrToIpAddress(address, text) : RM_STATUS_OK;
 }
 
-RM_STATUS parseIfGiven(uint8_t (&address)[6], const char* text)
+RM_STATUS parseAddressIfGiven(uint8_t (&address)[6], const char* text)
 {
     return *text ? MAL_StrToMacAddress(address, text) : RM_STATUS_OK;
 }
 
 // ---- Members
 
-int32_t decimalIn(const char* text)
+int32_t parseDecimal(const char* text)
 {
     return int32_t(strtoll(text, nullptr, 10));
 }
 
-Member::Member(const char* name, int32_t& number)
+SettableMember::SettableMember(const char* name, int32_t& number)
     : name(name), set([&number](const char* value) {
-          number = decimalIn(value);
+          number = parseDecimal(value);
           return RM_STATUS_OK;
       })
 {
 }
 
-Member::Member(const char* name, uint8_t (&address)[4])
+SettableMember::SettableMember(const char* name, uint8_t (&address)[4])
     : name(name), set([&address](const char* value) { return MAL_StrToIpAddress(address, value); })
 {
 }
 
-Member::Member(const char* name, uint8_t (&address)[6])
-    : name(name), set([&address](const char* value) { return parseIfGiven(address, value); })
+SettableMember::SettableMember(const char* name, uint8_t (&address)[6])
+    : name(name), set([&address](const char* value) { return parseAddressIfGiven(address, value); })
 {
 }
 
-Member::Member(const char* name, char* text, size_t room)
+SettableMember::SettableMember(const char* name, char* text, size_t room)
     : name(name), set([=](const char* value) {
           ByteWriter(text, room).text(value, room);
           return RM_STATUS_OK;
@@ -143,10 +143,10 @@ Member::Member(const char* name, char* text, size_t room)
 {
 }
 
-RM_STATUS setMember(const char* name, const char* value, std::initializer_list<Member> members)
+RM_STATUS setMember(const char* name, const char* value, std::initializer_list<SettableMember> members)
 {
-    for (const Member& member : members)
-        if (malIsWord(name, {member.name}))
+    for (const SettableMember& member : members)
+        if (malIsOneOf(name, {member.name}))
             return member.set(value);
     return RM_STATUS_ERROR_BAD_PARAMETER_NAME;
 }

@@ -29,19 +29,19 @@ using Fields = std::initializer_list<Field>;
     }
 #define SHOWN_AS(format, record, member)             \
     {                                                \
-#member, formatted(format, (record)->member) \
+#member, formatText(format, (record)->member) \
     }
 
 // The indents of fields.
-constexpr size_t NO_SECTION = 1, SECTION = 2, SUBSECTION = 3;
+constexpr size_t TOP_INDENT = 1, SECTION_INDENT = 2, SUBSECTION_INDENT = 3;
 
 class Listing {
 public:
     explicit Listing(std::string title) { text(std::move(title)); }
 
     Listing& text(std::string text);  // as it stands
-    Listing& fields(Fields fields, size_t indent = SECTION);
-    Listing& section(const std::string& heading, Fields fields, size_t indent = SECTION);  // the heading by one less
+    Listing& addFields(Fields fields, size_t indent = SECTION_INDENT);
+    Listing& addSection(const std::string& heading, Fields fields, size_t indent = SECTION_INDENT);  // the heading by one less
     RM_STATUS print() const;                                                               // 0
 
 private:
@@ -59,30 +59,30 @@ RM_STATUS checkSelector(int32_t selector, uint32_t count);  // 6: there is no su
 // ---- Members by their names
 
 // Numbers are decimal, texts are cut to fit, addresses must be well-formed (21).
-struct Member {
-    Member(const char* name, int32_t& number);
-    Member(const char* name, uint8_t (&address)[4]);
-    Member(const char* name, uint8_t (&address)[6]);  // left alone for an empty text
+struct SettableMember {
+    SettableMember(const char* name, int32_t& number);
+    SettableMember(const char* name, uint8_t (&address)[4]);
+    SettableMember(const char* name, uint8_t (&address)[6]);  // left alone for an empty text
     template <size_t N>
-    Member(const char* name, char (&text)[N]) : Member(name, text, N)
+    SettableMember(const char* name, char (&text)[N]) : SettableMember(name, text, N)
     {
     }
-    Member(const char* name, char* text, size_t room);
+    SettableMember(const char* name, char* text, size_t capacity);
 
     const char* name;
     std::function<RM_STATUS(const char* value)> set;
 };
 
 // The name in any case. 215: none has it.
-RM_STATUS setMember(const char* name, const char* value, std::initializer_list<Member> members);
-int32_t decimalIn(const char* text);
+RM_STATUS setMember(const char* name, const char* value, std::initializer_list<SettableMember> members);
+int32_t parseDecimal(const char* text);
 // An empty text leaves the address alone.
-RM_STATUS parseIfGiven(uint8_t (&address)[4], const char* text);
-RM_STATUS parseIfGiven(uint8_t (&address)[6], const char* text);
+RM_STATUS parseAddressIfGiven(uint8_t (&address)[4], const char* text);
+RM_STATUS parseAddressIfGiven(uint8_t (&address)[6], const char* text);
 
 // A record of which nothing is written but what is set afterwards.
 template <typename Record>
-Record unchanged()
+Record createUnchangedRecord()
 {
     Record record;
     memset(static_cast<void*>(&record), 0xFF, sizeof record);

@@ -70,7 +70,7 @@ RM_STATUS MALTST_EnumerateExtFatModules(int32_t tag)
 
 RM_STATUS MALTST_EnumerateChannels(int32_t tag)
 {
-    return listTitled([](uint32_t count) { return formatted("Number of Channels: %d\nChannels:\n", count); },
+    return listTitled([](uint32_t count) { return formatText("Number of Channels: %d\nChannels:\n", count); },
                       MAL_EnumerateChannels, tag);
 }
 
@@ -82,17 +82,17 @@ RM_STATUS MALTST_GetBandcoreProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetBCProperties(tag, &all))
         return failed;
     return Listing("Band Core Properties\n")
-        .section("Base Properties",
+        .addSection("Base Properties",
                  {{"ActiveFirmwareVer", all.ActiveFirmwareVersion},
                   ROWS(&all, BIOSVersion, BootCodeVersion, Capabilities, ControllerStatus, Description, FirmwareStatus),
                   {"FirmwareVerOnFlash", all.FirmwareVersionOnFlash},
                   ROWS(&all, Manufacturer, ModelNumber, OEMSerialNumber),
                   {"OnDieTemperature", all.BandcoreOnDieTemperature}})
-        .section("FAT Properties", {ROWS(&all, FATDataValid)})
-        .section("OEM Properties", {ROWS(&all, DovoveSerialNumber),
-                                    {"PersonalityMgmtWrd", formatted("%x", all.PersonalityManagementWord)},
+        .addSection("FAT Properties", {ROWS(&all, FATDataValid)})
+        .addSection("OEM Properties", {ROWS(&all, DovoveSerialNumber),
+                                    {"PersonalityMgmtWrd", formatText("%x", all.PersonalityManagementWord)},
                                     ROWS(&all, SerialNumber)})
-        .section("NICCIM Properties", {ROWS(&all, ControllerType),
+        .addSection("NICCIM Properties", {ROWS(&all, ControllerType),
                                        {"MaxSuppController", all.MaxSupportedController},
                                        ROWS(&all, PortControllerName, ProtocolSupported)})
         .print();
@@ -110,7 +110,7 @@ RM_STATUS MALTST_GetEventLog(int32_t tag, int32_t selector)
         if ((status = MAL_GetEventLogEntry(tag, i, &entry)))
             break;
         Listing(std::exchange(title, ""))
-            .section(formatted("Entry = %d", i),
+            .addSection(formatText("Entry = %d", i),
                      {ROWS(&entry, SequenceNumber, TimeStamp, Severity, Description, ErrorCode)})
             .print();
     }
@@ -123,12 +123,12 @@ RM_STATUS MALTST_GetAdapterPersonalityInfo(int32_t tag)
     if (const RM_STATUS failed = MAL_GetAdapterPersonalityInfo(tag, &all))
         return failed;
     rm_printf("Adapter Personality Information\n");
-    rm_printf("  Current Personality          = %s\n", malTextIn(all.current).c_str());
-    rm_printf("  Configured Personality       = %s\n", malTextIn(all.configured).c_str());
+    rm_printf("  Current Personality          = %s\n", malFieldText(all.current).c_str());
+    rm_printf("  Configured Personality       = %s\n", malFieldText(all.configured).c_str());
     rm_printf("  # of Available Personalities = %d\n\n", all.count);
     rm_printf("  Available Personalities:\n");
     for (uint32_t i = 0; i < all.count; ++i)
-        rm_printf("    Available Personality[%d] = %s\n", i, malTextIn(all.available[i]).c_str());
+        rm_printf("    Available Personality[%d] = %s\n", i, malFieldText(all.available[i]).c_str());
     return RM_STATUS_OK;
 }
 
@@ -147,7 +147,7 @@ RM_STATUS MALTST_GetPortPhyProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetPortPhysicalProperties(tag, &all))
         return failed;
     Listing("Port Physical Properties\n")
-        .section("Base Properties",
+        .addSection("Base Properties",
                  {SETTABLE(&all, BeaconState), ROWS(&all, PhysicalLinkStatus, InterfaceType, PortName, PortNumber),
                   SETTABLE(&all, PortState)})
         .print();
@@ -169,8 +169,8 @@ RM_STATUS MALTST_SetPortPhyProp(int32_t tag, const char* name, const char* value
 
 static void addDriverAndPci(Listing& listing, const MAL_DriverGroup& driver, const MAL_PciGroup& pci)
 {
-    listing.section("Driver Properties", {ROWS(&driver, DriverName, DriverVersion)})
-        .section("PCI Properties", {SHOWN_AS("0x%x", &pci, BusNumber), SHOWN_AS("0x%x", &pci, DeviceID),
+    listing.addSection("Driver Properties", {ROWS(&driver, DriverName, DriverVersion)})
+        .addSection("PCI Properties", {SHOWN_AS("0x%x", &pci, BusNumber), SHOWN_AS("0x%x", &pci, DeviceID),
                                     SHOWN_AS("0x%x", &pci, DeviceNumber), SHOWN_AS("0x%x", &pci, FunctionNumber),
                                     SHOWN_AS("0x%x", &pci, SubsysDeviceID), SHOWN_AS("0x%x", &pci, SubsysVendorID),
                                     SHOWN_AS("0x%x", &pci, VendorID)});
@@ -182,7 +182,7 @@ RM_STATUS MALTST_GetiSCSIPhyProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetiSCSIPhysicalProperties(tag, &all))
         return failed;
     Listing listing("iSCSI Physical HBA Properties\n");
-    listing.section("Base Properties", {ROWS(&all, DefaultETO), SETTABLE(&all, iSCSIBIOSEnable),
+    listing.addSection("Base Properties", {ROWS(&all, DefaultETO), SETTABLE(&all, iSCSIBIOSEnable),
                                         ROWS(&all, LDTO, MaxCDBLength, PortNumber)});
     addDriverAndPci(listing, all.driver, all.pci);
     listing.text("\n PCI Config Region").print();
@@ -204,11 +204,11 @@ RM_STATUS MALTST_GetNicPhyProp(int32_t tag)
         return failed;
     Listing listing("NIC Physical HBA Properties\n");
     listing
-        .section("Base Properties",
+        .addSection("Base Properties",
                  {ROWS(&all, IfName), SETTABLE(&all, MACAddress), ROWS(&all, PermanentMACAddress, LogicalLinkStatus),
                   SETTABLE(&all, MinBitsPerSecond), SETTABLE(&all, MaxBitsPerSecond),
                   ROWS(&all, MaxMTUSize, MTUSize, PortNumber, PortSpeed)})
-        .section("CIM Properties",
+        .addSection("CIM Properties",
                  {ROWS(&all.cim, Capabilities, EnabledCapabilities, AddressOrigin, IPProtocolEndPointName,
                        IPProtocolIfType, IPv4Address, SubnetMask, LinkTechnology, ProtocolIfType)});
     addDriverAndPci(listing, all.driver, all.pci);
@@ -230,7 +230,7 @@ static constexpr char CHANNEL_TITLE[] = "Channel Management Channel Properties\n
 
 static Listing& addChannel(Listing& listing, const MalChannelInfo& channel)
 {
-    return listing.fields({{"FunctionNumber ", int32_t(channel.FunctionNumber)},  // its blank moves the column
+    return listing.addFields({{"FunctionNumber ", int32_t(channel.FunctionNumber)},  // its blank moves the column
                            {"MacAddress", channel.MACAddress},
                            {"Max Bandwidth", channel.MaxBandwidth},
                            {"Min Bandwidth", channel.MinBandwidth},
@@ -246,8 +246,8 @@ RM_STATUS MALTST_CM_GetChannelMgmtCnaInfo(int32_t tag)
     if (const RM_STATUS failed = MAL_GetChannelMgmtCnaInfo(tag, &info))
         return failed;
     return Listing("Channel Management CNA Properties\n")
-        .fields({ROWS(&info, CurrentManagementType, ConfiguredManagementType)})
-        .text(formatted("  SupportedMCTypes  = %s\n", info.SupportedMCTypes))
+        .addFields({ROWS(&info, CurrentManagementType, ConfiguredManagementType)})
+        .text(formatText("  SupportedMCTypes  = %s\n", info.SupportedMCTypes))
         .print();
 }
 
@@ -268,13 +268,13 @@ RM_STATUS MALTST_CM_GetChannelMgmtPortInfo(int32_t tag)
         return failed;
     Listing listing(CHANNEL_TITLE);
     for (int i = 0; i < SHOWN; ++i)
-        addChannel(listing.text(formatted("Instance=%d\n", i)), channels[i]);
+        addChannel(listing.text(formatText("Instance=%d\n", i)), channels[i]);
     return listing.print();
 }
 
 RM_STATUS MALTST_CM_SetChannelMgmtCnaInfo(int32_t tag, const char* name, const char* value)
 {
-    auto info = unchanged<MalChannelMgmtCnaInfo>();
+    auto info = createUnchangedRecord<MalChannelMgmtCnaInfo>();
     const RM_STATUS status = setMember(name, value, {ROWS(&info, ConfiguredManagementType)});
     return status ? status : MAL_SetChannelMgmtCnaInfo(tag, &info);
 }

@@ -10,14 +10,14 @@ RM_STATUS MALTST_GetLldpProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetLldpProperties(tag, &lldp))
         return failed;
     return Listing("LLDP Properties\n")
-        .fields({SETTABLE(&lldp, PortDescriptionTLV), SETTABLE(&lldp, RxState), SETTABLE(&lldp, SystemCapabilitiesTLV),
+        .addFields({SETTABLE(&lldp, PortDescriptionTLV), SETTABLE(&lldp, RxState), SETTABLE(&lldp, SystemCapabilitiesTLV),
                  SETTABLE(&lldp, SystemDescriptionTLV), SETTABLE(&lldp, SystemNameTLV), SETTABLE(&lldp, TxState)})
         .print();
 }
 
 RM_STATUS MALTST_SetLldpProp(int32_t tag, const char* name, const char* value)
 {
-    auto lldp = unchanged<MalLldpProps>();
+    auto lldp = createUnchangedRecord<MalLldpProps>();
     const RM_STATUS status = setMember(name, value,
                                        {ROWS(&lldp, PortDescriptionTLV, RxState, SystemCapabilitiesTLV,
                                              SystemDescriptionTLV, SystemNameTLV, TxState)});
@@ -30,31 +30,31 @@ RM_STATUS MALTST_GetDcbxProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetDcbxPortVars(tag, &dcbx))
         return failed;
     return Listing("DCBX PortVars\n")
-        .fields({SETTABLE(&dcbx, DCBXMode), SETTABLE(&dcbx, DCBXState), ROWS(&dcbx, MaxVersion, OperatingVersion)})
+        .addFields({SETTABLE(&dcbx, DCBXMode), SETTABLE(&dcbx, DCBXState), ROWS(&dcbx, MaxVersion, OperatingVersion)})
         .print();
 }
 
 RM_STATUS MALTST_SetDcbxProp(int32_t tag, const char* name, const char* value)
 {
-    auto dcbx = unchanged<MalDcbxPortVars>();
+    auto dcbx = createUnchangedRecord<MalDcbxPortVars>();
     const RM_STATUS status = setMember(name, value, {ROWS(&dcbx, DCBXState, DCBXMode)});
     return status ? status : MAL_SetDcbxPortVars(tag, &dcbx);
 }
 
 // ---- Flow control and groups
 
-static Listing& addFlags(Listing& listing, const MalDcbWishes& flags)
+static Listing& addFlags(Listing& listing, const MalDcbAdminFlags& flags)
 {
-    return listing.section("Administrator",
+    return listing.addSection("Administrator",
                            {SETTABLE(&flags, Willing), SETTABLE(&flags, Advertise), SETTABLE(&flags, Enabled)});
 }
 
-static Listing& addFlags(Listing& listing, const MalDcbOutcome& flags)
+static Listing& addFlags(Listing& listing, const MalDcbOperationalFlags& flags)
 {
-    return listing.section("Operational", {ROWS(&flags, Synced, Error), {"OpMode", flags.OperationalMode}});
+    return listing.addSection("Operational", {ROWS(&flags, Synced, Error), {"OpMode", flags.OperationalMode}});
 }
 
-static RM_STATUS setFlag(MalDcbWishes& flags, const char* name, const char* value)
+static RM_STATUS setFlag(MalDcbAdminFlags& flags, const char* name, const char* value)
 {
     return setMember(name, value, {ROWS(&flags, Advertise, Enabled, Willing)});
 }
@@ -65,14 +65,14 @@ RM_STATUS MALTST_GetPfcProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetPfcProperties(tag, &pfc))
         return failed;
     Listing listing("PFC Properties\n");
-    addFlags(listing, pfc.admin.flags).fields({{"PriorityBitMap*", formatted("0x%02x", pfc.admin.PriorityBitMap)}});
-    addFlags(listing, pfc.operational.flags).fields({SHOWN_AS("0x%02x", &pfc.operational, PriorityBitMap)});
+    addFlags(listing, pfc.admin.flags).addFields({{"PriorityBitMap*", formatText("0x%02x", pfc.admin.PriorityBitMap)}});
+    addFlags(listing, pfc.operational.flags).addFields({SHOWN_AS("0x%02x", &pfc.operational, PriorityBitMap)});
     return listing.print();
 }
 
 RM_STATUS MALTST_SetPfcProp(int32_t tag, const char* name, const char* value)
 {
-    auto pfc = unchanged<MalPriorityFlowProps>();
+    auto pfc = createUnchangedRecord<MalPriorityFlowProps>();
     const RM_STATUS status =
         setMember(name, value, {ROWS(&pfc.admin.flags, Advertise, Enabled, Willing), ROWS(&pfc.admin, PriorityBitMap)});
     return status ? status : MAL_SetPfcProperties(tag, &pfc);
@@ -84,7 +84,7 @@ static void addGroups(Listing& listing, const Half& half, int32_t selector, cons
     addFlags(listing, half.flags);
     for (uint32_t i = 0; i < MAL_PRIORITY_GROUPS; ++i)
         if (isSelected(selector, i))
-            listing.text(formatted("  PG %d: PriorityMembership%s = 0x%02x, Bandwidth%s = %d\n", i, mark,
+            listing.text(formatText("  PG %d: PriorityMembership%s = 0x%02x, Bandwidth%s = %d\n", i, mark,
                                    half.groups[i].PriorityMembership, mark, half.groups[i].Bandwidth));
 }
 
@@ -101,7 +101,7 @@ RM_STATUS MALTST_GetPGProp(int32_t tag, int32_t selector)
 
 RM_STATUS MALTST_SetPGProp(int32_t tag, const char* name, const char* value)
 {
-    auto groups = unchanged<MalPgAdminProps>();
+    auto groups = createUnchangedRecord<MalPgAdminProps>();
     const RM_STATUS status = setFlag(groups.flags, name, value);
     return status ? status : MAL_SetPGProperties(tag, &groups);
 }
@@ -111,8 +111,8 @@ static RM_STATUS setGroup(decltype(MAL_SetPGPriorities) write, int32_t tag, uint
 {
     if (group >= MAL_PRIORITY_GROUPS)
         return RM_STATUS_ERROR_ILLEGAL_INDEX;
-    auto groups = unchanged<MalPgAdminProps>();
-    groups.groups[group].*member = decimalIn(value);
+    auto groups = createUnchangedRecord<MalPgAdminProps>();
+    groups.groups[group].*member = parseDecimal(value);
     return write(tag, &groups);
 }
 
@@ -133,17 +133,17 @@ RM_STATUS MALTST_GetAppTlvControlBits(int32_t tag)
     MalAppTlvProps all{};
     if (const RM_STATUS failed = MAL_GetAppTlvProperties(tag, &all))
         return failed;
-    const MalDcbWishes* wishes = &all.admin.flags;
-    const MalDcbOutcome* outcome = &all.operational.flags;
+    const MalDcbAdminFlags* wishes = &all.admin.flags;
+    const MalDcbOperationalFlags* outcome = &all.operational.flags;
     return Listing("Application TLV Control Bits\n")
-        .section("Administrator", {SETTABLE(wishes, Advertise), SETTABLE(wishes, Enabled), SETTABLE(wishes, Willing)})
-        .section("Operational", {{"Enabled", outcome->OperationalMode}, ROWS(outcome, Error, Synced)})
+        .addSection("Administrator", {SETTABLE(wishes, Advertise), SETTABLE(wishes, Enabled), SETTABLE(wishes, Willing)})
+        .addSection("Operational", {{"Enabled", outcome->OperationalMode}, ROWS(outcome, Error, Synced)})
         .print();
 }
 
 RM_STATUS MALTST_SetAppTlvControlBit(int32_t tag, const char* name, const char* value)
 {
-    auto all = unchanged<MalAppTlvProps>();
+    auto all = createUnchangedRecord<MalAppTlvProps>();
     const RM_STATUS status = setFlag(all.admin.flags, name, value);
     return status ? status : MAL_SetAppTlvProperties(tag, &all);
 }
@@ -152,10 +152,10 @@ static void addApplications(Listing& listing, const MalAppTlvEntry* entries, int
 {
     for (uint32_t i = 0; i < MAL_MAX_APP_TLVS; ++i)
         if (isSelected(selector, i))
-            listing.section(formatted("Entry %d", i),
+            listing.addSection(formatText("Entry %d", i),
                             {SHOWN_AS("0x%x", &entries[i], ProtocolSelector), SHOWN_AS("0x%x", &entries[i], ProtocolID),
                              SHOWN_AS("0x%x", &entries[i], PriorityBitMap), SHOWN_AS("0x%x", &entries[i], OUI)},
-                            SUBSECTION);
+                            SUBSECTION_INDENT);
 }
 
 RM_STATUS MALTST_GetAppTlv(int32_t tag, int32_t selector)

@@ -16,7 +16,7 @@ static std::string masked(const char* secret)
 
 static Listing& addOptions(Listing& listing, const MAL_AuthOptions& auth)
 {
-    return listing.section("AuthOptions", {SETTABLE(&auth, AuthenticationMethod),
+    return listing.addSection("AuthOptions", {SETTABLE(&auth, AuthenticationMethod),
                                            SETTABLE(&auth, InitiatorCHAPName),
                                            {"InitiatorSecret*", masked(auth.InitiatorSecret)},
                                            SETTABLE(&auth, TargetCHAPName),
@@ -25,7 +25,7 @@ static Listing& addOptions(Listing& listing, const MAL_AuthOptions& auth)
 
 static Listing& addOptions(Listing& listing, const MAL_LoginOptions& login)
 {
-    return listing.section("LoginOptions", {SETTABLE(&login, DataDigest), SETTABLE(&login, HeaderDigest),
+    return listing.addSection("LoginOptions", {SETTABLE(&login, DataDigest), SETTABLE(&login, HeaderDigest),
                                             SETTABLE(&login, ImmediateData), SETTABLE(&login, InitialR2T)});
 }
 
@@ -57,7 +57,7 @@ RM_STATUS MALTST_SetTargetLoginOpt(int32_t tag, const char* name, const char* va
 static bool fillAuthentication(MAL_AuthOptions& auth, const char* method, std::string_view items)
 {
     copyText(auth.AuthenticationMethod, method);
-    if (malIsWord(method, {"None"}))
+    if (malIsOneOf(method, {"None"}))
         return true;
     bool whole = true;
     const auto take = [&](auto& field) {
@@ -106,29 +106,29 @@ RM_STATUS MALTST_GetiSCSILogProp(int32_t tag)
         return failed;
     const MAL_DefaultLoginOptions* defaults = &all.defaults;
     Listing listing("iSCSI Logical HBA Properties\n");
-    listing.section("Base Properties", {ROWS(&all, Enabled)});
+    listing.addSection("Base Properties", {ROWS(&all, Enabled)});
     addOptions(listing, all.auth)
-        .section("DefLoginOptions", {ROWS(defaults, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain,
+        .addSection("DefLoginOptions", {ROWS(defaults, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain,
                                           DefaultTime2Wait, ErrorRecoveryLevel, FirstBurstLength)})
-        .section("LoginOptions", {ROWS(&defaults->login, DataDigest, HeaderDigest, ImmediateData, InitialR2T)},
-                 SUBSECTION)
-        .fields({ROWS(defaults, MaxBurstLength, MaxConnections, MaxOutstandingR2T),
+        .addSection("LoginOptions", {ROWS(&defaults->login, DataDigest, HeaderDigest, ImmediateData, InitialR2T)},
+                 SUBSECTION_INDENT)
+        .addFields({ROWS(defaults, MaxBurstLength, MaxConnections, MaxOutstandingR2T),
                  {"MaxRecvDataSegLength", defaults->MaxRecvDataSegmentLength}})
-        .section("iScsiName", {ROWS(&all, DefaultiSCSIName), SETTABLE(&all.name, InitiatorAlias),
+        .addSection("iScsiName", {ROWS(&all, DefaultiSCSIName), SETTABLE(&all.name, InitiatorAlias),
                                SETTABLE(&all.name, InitiatoriSCSIName)});
     return addOptions(listing, all.login)
-        .section("Qos", {SETTABLE(&all.qos, MaxBytesPerSecond), SETTABLE(&all.qos, MaxIosPerSecond)})
+        .addSection("Qos", {SETTABLE(&all.qos, MaxBytesPerSecond), SETTABLE(&all.qos, MaxIosPerSecond)})
         .print();
 }
 
 RM_STATUS MALTST_SetiSCSILogProp(int32_t tag, const char* name, const char* value)
 {
-    if (malIsWord(name, {"MaxBytesPerSecond", "MaxIosPerSecond"}))
+    if (malIsOneOf(name, {"MaxBytesPerSecond", "MaxIosPerSecond"}))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     MAL_InitiatorName names{};
     if (const RM_STATUS refused = setMember(name, value, {ROWS(&names, InitiatorAlias, InitiatoriSCSIName)}))
         return refused;
-    if (!malIsWord(name, {"InitiatorAlias"})) {  // which is always written
+    if (!malIsOneOf(name, {"InitiatorAlias"})) {  // which is always written
         MAL_InitiatorName present{};
         if (const RM_STATUS failed = MAL_GetGroup_InitiatoriSCSIName(tag, &present))
             return failed;
@@ -143,13 +143,13 @@ RM_STATUS MALTST_GetiSCSIStats(int32_t tag)
     if (const RM_STATUS failed = MAL_GetiSCSIStatistics(tag, &all))
         return failed;
     return Listing("iSCSI Statistics\n")
-        .fields({ROWS(&all, LastFailureTime, LastFailureType, LastSessionFailureType, LastSessionRmtNodeName,
+        .addFields({ROWS(&all, LastFailureTime, LastFailureType, LastSessionFailureType, LastSessionRmtNodeName,
                       LastTgtFailureAddr, LastTgtFailureName),
                  ROWS(&all, LoginAcceptRsps, LoginAuthFailRsps, LoginAuthFails, LoginFailures, LoginNegoFails,
                       LoginOtherFailRsps, LoginRedirectRsps, LogoutNormals, LogoutOthers, NodeCount, NodeRoles,
                       PortalCount, PortalProtocol, PortalRole, PortalTag, PortRowStatus, SessionConnectionTimeout,
                       SessionCount, SessionDigestErrors, SessionFailureCount, SessionFormatErrors)},
-                NO_SECTION)
+                TOP_INDENT)
         .print();
 }
 
@@ -166,15 +166,15 @@ RM_STATUS MALTST_GetSTP(int32_t tag, int32_t selector)
     Listing listing("SendTarget Portals\n");
     for (uint32_t i = 0; i < count; ++i)
         if (isSelected(selector, i))
-            listing.section(formatted("Entry = %d", i), {{"IpAddress", portals[i].address},
+            listing.addSection(formatText("Entry = %d", i), {{"IpAddress", portals[i].address},
                                                          ROWS(&portals[i], Persistent, PortMacAddress, PortNumber)});
     return listing.print();
 }
 
 RM_STATUS MALTST_AddSTP(int32_t tag, const char* address, const char* port)
 {
-    MAL_PortalRequest request{.PortNumber = decimalIn(port)};
-    const RM_STATUS status = parseIfGiven(request.address.v4, address);
+    MAL_PortalRequest request{.PortNumber = parseDecimal(port)};
+    const RM_STATUS status = parseAddressIfGiven(request.address.v4, address);
     return status ? status : MAL_AddSendTargetPortal(tag, &request);
 }
 
@@ -204,16 +204,16 @@ RM_STATUS MALTST_GetTargetProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetTargetProperties(tag, &all))
         return failed;
     Listing listing("Target Properties\n");
-    listing.section("Base Properties", {SETTABLE(&all, ETO), ROWS(&all, TargetAlias, TargetISCSIName)});
+    listing.addSection("Base Properties", {SETTABLE(&all, ETO), ROWS(&all, TargetAlias, TargetISCSIName)});
     addOptions(listing, all.login);
     addOptions(listing, all.auth).text(" TargetPortals\n");
     for (uint32_t i = 0; i < MAL_MAX_TARGET_PORTALS; ++i)
         if (const MAL_TargetPortal& portal = all.portals[i]; !isIpAddressAllZeros(portal.address.v4))
-            listing.section(formatted("TargetPortal %d", i),
+            listing.addSection(formatText("TargetPortal %d", i),
                             {{"TargetIPAddress", portal.address},
                              {"PortNumber", portal.TargetPortNumber},
                              ROWS(&portal, PortalGroupTag)},
-                            SUBSECTION);
+                            SUBSECTION_INDENT);
     return listing.print();
 }
 
@@ -228,7 +228,7 @@ RM_STATUS MALTST_TargetLogin(int32_t tag, const char* address, int32_t port, con
 {
     MAL_LoginRequest request{.PortNumber = port ? port : MAL_NOT_GIVEN, .value = value ? value : MAL_NOT_GIVEN};
     copyText(request.name, name);
-    const RM_STATUS status = parseIfGiven(request.address.v4, address);
+    const RM_STATUS status = parseAddressIfGiven(request.address.v4, address);
     return status ? status : MAL_TargetLogin(tag, &request);
 }
 
@@ -241,24 +241,24 @@ RM_STATUS MALTST_GetSessionProp(int32_t tag)
         return failed;
     const MAL_Connection* first = all.connections;
     return Listing("Session Properties\n")
-        .section("Base Properties", {ROWS(&all, iSCSIBoot),
-                                     {"ISID", formatted("%llx", static_cast<unsigned long long>(all.ISID))},
+        .addSection("Base Properties", {ROWS(&all, iSCSIBoot),
+                                     {"ISID", formatText("%llx", static_cast<unsigned long long>(all.ISID))},
                                      SHOWN_AS("%x", &all, ISIDQualifier),
                                      ROWS(&all, Persistent, SessionInitiatorName, SessionStatus, SessionTSIH)})
-        .section("NegoLoginOptions", {ROWS(&all.login, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain,
+        .addSection("NegoLoginOptions", {ROWS(&all.login, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain,
                                            DefaultTime2Wait, ErrorRecoveryLevel, FirstBurstLength, ImmediateData,
                                            InitialR2T, MaxBurstLength, MaxConnections, MaxOutstandingR2T)})
-        .section("Statistics", {ROWS(&all.statistics, CmdPdus, CxnTimeoutErrors, DigestErrors, RspPdus,
+        .addSection("Statistics", {ROWS(&all.statistics, CmdPdus, CxnTimeoutErrors, DigestErrors, RspPdus,
                                      RxDataOctetsHigh, SessionDirection, SessionTargetAlias, TxDataOctetsHigh)})
         .text(" Connection\n")
-        .section(
+        .addSection(
             "Base Properties",
             {ROWS(first, DestinationIPAddress, DestinationPortNumber, iSCSIConnectionID, RedirectedDestinationIPAddress,
                   RedirectedDestinationPort, SourceIPAddress, SourcePortNumber, Status)},
-            SUBSECTION)
-        .section("NegoLoginOptions",
+            SUBSECTION_INDENT)
+        .addSection("NegoLoginOptions",
                  {ROWS(first, AuthenticationMethod, DataDigest, HeaderDigest, MaxSendDataSegmentLength, TCPMSS)},
-                 SUBSECTION)
+                 SUBSECTION_INDENT)
         .print();
 }
 
@@ -268,8 +268,8 @@ RM_STATUS MALTST_GetLunProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetLunProperties(tag, &lun))
         return failed;
     return Listing("LUN Properties\n")
-        .fields({ROWS(&lun, DeviceModelNumber, DeviceVendorName, BlockSize, LUNNumber, LUNSerialNumber, LUNSize),
+        .addFields({ROWS(&lun, DeviceModelNumber, DeviceVendorName, BlockSize, LUNNumber, LUNSerialNumber, LUNSize),
                  SHOWN_AS("%d", &lun, LUNType)},
-                NO_SECTION)
+                TOP_INDENT)
         .print();
 }

@@ -12,10 +12,10 @@ RM_STATUS MALTST_GetTcpIpConfig(int32_t tag)
     if (const RM_STATUS failed = MAL_GetTcpIpConfig(tag, &config))
         return failed;
     return Listing("Tcp/Ip Configuration\n")
-        .fields({SETTABLE(&config, DefaultGateway), SETTABLE(&config, DHCPEnabled),
+        .addFields({SETTABLE(&config, DefaultGateway), SETTABLE(&config, DHCPEnabled),
                  SETTABLE(&config, InitiatorIPAddress), SETTABLE(&config, InitiatorSubnetMask),
                  SETTABLE(&config, Priority), SETTABLE(&config, VLANEnabled), SETTABLE(&config, VLANId)},
-                NO_SECTION)
+                TOP_INDENT)
         .print();
 }
 
@@ -38,9 +38,9 @@ RM_STATUS MALTST_GetiSCSINicConfig(int32_t tag)
     if (const RM_STATUS failed = MAL_GetiSCSINicConfigProperties(tag, &config))
         return failed;
     return Listing("iSCSI NIC Configuration\n")
-        .fields({ROWS(&config, ActivePort, LogicalLinkStatus, MaxMTUSize, PortMaxSpeed, PortSpeed, MACAddress,
+        .addFields({ROWS(&config, ActivePort, LogicalLinkStatus, MaxMTUSize, PortMaxSpeed, PortSpeed, MACAddress,
                       PermanentMACAddress)},
-                NO_SECTION)
+                TOP_INDENT)
         .print();
 }
 
@@ -97,7 +97,7 @@ RM_STATUS MALTST_GetArpTable(int32_t tag, int32_t selector)
 RM_STATUS MALTST_AddArpTableEntry(int32_t tag, const char* address, const char* mac)
 {
     MAL_ArpEntry entry{};
-    if (parseIfGiven(entry.IPAddress, address) || parseIfGiven(entry.MACAddress, mac))
+    if (parseAddressIfGiven(entry.IPAddress, address) || parseAddressIfGiven(entry.MACAddress, mac))
         return RM_STATUS_ERROR_PARAM_VALUE;
     return MAL_AddArpTableEntry(tag, &entry);
 }
@@ -114,8 +114,8 @@ RM_STATUS MALTST_GetRouteTable(int32_t tag, int32_t selector)
 RM_STATUS MALTST_AddRouteTableEntry(int32_t tag, const char* destination, const char* mask, const char* gateway)
 {
     MAL_RouteEntry entry{};
-    if (parseIfGiven(entry.Destination, destination) || parseIfGiven(entry.SubnetMask, mask) ||
-        parseIfGiven(entry.Gateway, gateway))
+    if (parseAddressIfGiven(entry.Destination, destination) || parseAddressIfGiven(entry.SubnetMask, mask) ||
+        parseAddressIfGiven(entry.Gateway, gateway))
         return RM_STATUS_ERROR_PARAM_VALUE;
     return MAL_AddRouteTableEntry(tag, &entry);
 }
@@ -139,7 +139,7 @@ RM_STATUS MALTST_GetiSNSProperties(int32_t tag)
 
 RM_STATUS MALTST_AddiSNSServer(int32_t tag, const char* address, const char* port)
 {
-    MAL_IsnsServer server{.PortNumber = decimalIn(port)};
-    const RM_STATUS status = parseIfGiven(server.address.v4, address);
+    MAL_IsnsServer server{.PortNumber = parseDecimal(port)};
+    const RM_STATUS status = parseAddressIfGiven(server.address.v4, address);
     return status ? status : MAL_AddiSNSServer(tag, &server);
 }

@@ -22,7 +22,7 @@ RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapter, uint32_t* physic
     return RizGetCNATags(function, adapter, physical, logical, index);
 }
 
-RM_STATUS findDcbPort(HBA_NAME function, const void* record, int32_t& tag)
+RM_STATUS findDcbPortTag(HBA_NAME function, const void* record, int32_t& tag)
 {
     if (!record)
         return RM_STATUS_ERROR_NULL_BUFFER;
@@ -34,7 +34,7 @@ RM_STATUS findDcbPort(HBA_NAME function, const void* record, int32_t& tag)
 
 // ---- Between the two kinds of records
 
-void storeFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbWishes& flags)
+void fillFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbAdminFlags& flags)
 {
     feature.nFeatureId = id;
     feature.bEnabled = flags.Enabled;
@@ -42,7 +42,7 @@ void storeFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbWishe
     feature.bAdvertise = flags.Advertise;
 }
 
-void storeFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbOutcome& flags)
+void fillFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbOperationalFlags& flags)
 {
     feature = {.nFeatureId = id,
                .bEnabled = uint32_t(flags.OperationalMode),
@@ -90,7 +90,7 @@ static To applicationAs(const From& from)
 RM_STATUS RIZ_CNA_GetLldp(HBA_NAME port, CeeLldp* lldp)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPort(port, lldp, tag))
+    if (const RM_STATUS failed = findDcbPortTag(port, lldp, tag))
         return failed;
     MalLldpProps read{};
     const RM_STATUS status = MAL_GetLldpProperties(tag, &read);
@@ -103,7 +103,7 @@ RM_STATUS RIZ_CNA_GetLldp(HBA_NAME port, CeeLldp* lldp)
 RM_STATUS RIZ_CNA_SetLldp(HBA_NAME port, const CeeLldp* lldp)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPort(port, lldp, tag))
+    if (const RM_STATUS failed = findDcbPortTag(port, lldp, tag))
         return failed;
     const auto wanted = lldpAs<MalLldpProps>(*lldp);
     printMALLLDP("Before Set MAL LLDP", RM_STATUS_OK, &wanted);
@@ -115,7 +115,7 @@ RM_STATUS RIZ_CNA_SetLldp(HBA_NAME port, const CeeLldp* lldp)
 RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPort(port, dcbx, tag))
+    if (const RM_STATUS failed = findDcbPortTag(port, dcbx, tag))
         return failed;
     MalDcbxPortVars read{};
     const RM_STATUS status = MAL_GetDcbxPortVars(tag, &read);
@@ -132,13 +132,13 @@ RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx)
 RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPort(port, dcbx, tag))
+    if (const RM_STATUS failed = findDcbPortTag(port, dcbx, tag))
         return failed;
     RM_STATUS status = RM_STATUS_OK;
     if (dcbx->DCBXState == MAL_ENABLED) {
-        const MalPgAdminProps groups{.flags = ALL_WISHED};
-        const MalAppTlvProps applications{.admin = {.flags = ALL_WISHED}};
-        status = lastFailureOf({MAL_SetPGProperties(tag, &groups), MAL_SetAppTlvProperties(tag, &applications)});
+        const MalPgAdminProps groups{.flags = ALL_DCB_FLAGS_ENABLED};
+        const MalAppTlvProps applications{.admin = {.flags = ALL_DCB_FLAGS_ENABLED}};
+        status = findLastFailure({MAL_SetPGProperties(tag, &groups), MAL_SetAppTlvProperties(tag, &applications)});
     }
     const auto wanted = dcbxAs<MalDcbxPortVars>(*dcbx);
     printMALDCBX("Before Set MAL DCBX", status, &wanted);
@@ -152,7 +152,7 @@ RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx)
 RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPort(port, pfc, tag))
+    if (const RM_STATUS failed = findDcbPortTag(port, pfc, tag))
         return failed;
     MalPriorityFlowProps read{};
     const RM_STATUS status = MAL_GetPfcProperties(tag, &read);
@@ -163,7 +163,7 @@ RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector)
     *pfc = {};
     const auto store = [pfc](const auto& half) {
         pfc->PriorityBitMap = half.PriorityBitMap;
-        storeFeature(pfc->feature, CEE_PFC, half.flags);
+        fillFeature(pfc->feature, CEE_PFC, half.flags);
     };
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -174,7 +174,7 @@ RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector)
 RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPort(port, pfc, tag))
+    if (const RM_STATUS failed = findDcbPortTag(port, pfc, tag))
         return failed;
     const auto enabled = int32_t(pfc->feature.bEnabled);
     const MalPriorityFlowProps wanted{.admin = {{enabled, enabled, enabled}, int32_t(pfc->PriorityBitMap)}};
@@ -199,13 +199,13 @@ RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector)
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_PARAM_VALUE;
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPort(port, tlv, tag))
+    if (const RM_STATUS failed = findDcbPortTag(port, tlv, tag))
         return failed;
     MalAppTlvProps read;
     if (const RM_STATUS failed = readApplications(tag, read))
         return failed;
     const auto store = [tlv](const auto& half) {
-        storeFeature(tlv->feature, CEE_APPLICATIONS, half.flags);
+        fillFeature(tlv->feature, CEE_APPLICATIONS, half.flags);
         std::ranges::transform(half.entries, tlv->entries, applicationAs<CeeTlvEntry, MalAppTlvEntry>);
     };
     selector == CEE_ADMINISTERED ? store(read.admin) : store(read.operational);
@@ -228,9 +228,9 @@ static void alignRoceVersions(std::span<CeeTlvEntry> entries)
 RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPort(port, tlv, tag))
+    if (const RM_STATUS failed = findDcbPortTag(port, tlv, tag))
         return failed;
-    const MalAppTlvProps wanted{.admin = {.flags = ALL_WISHED}};
+    const MalAppTlvProps wanted{.admin = {.flags = ALL_DCB_FLAGS_ENABLED}};
     printMALTLVProp("Before SetAppTlvProperties", RM_STATUS_OK, &wanted);
     const RM_STATUS status = MAL_SetAppTlvProperties(tag, &wanted);
     printMALTLVProp("After SetAppTlvProperties", status, &wanted);
@@ -258,7 +258,7 @@ RM_STATUS RIZ_CNA_GetCEEParams(HBA_NAME port, CeeParams* params)
     const RM_STATUS ofDcbx = RIZ_CNA_GetDcbxPortVars(port, &params->dcbx);
     if (ofDcbx == RM_STATUS_ERROR_NO_DCB)
         return ofDcbx;
-    return lastFailureOf({ofDcbx, RIZ_CNA_GetLldp(port, &params->lldp),
+    return findLastFailure({ofDcbx, RIZ_CNA_GetLldp(port, &params->lldp),
                           RIZ_CNA_GetPFC(port, &params->pfcAdministered, CEE_ADMINISTERED),
                           RIZ_CNA_GetPFC(port, &params->pfcOperational, CEE_OPERATIONAL),
                           RIZ_CNA_GetPGSetting(port, &params->pgAdministered, CEE_ADMINISTERED),
@@ -271,7 +271,7 @@ RM_STATUS RIZ_CNA_SetCEEParams(HBA_NAME port, CeeParams* params)
 {
     if (!params)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return lastFailureOf({RIZ_CNA_SetLldp(port, &params->lldp), RIZ_CNA_SetDcbxPortVars(port, &params->dcbx),
+    return findLastFailure({RIZ_CNA_SetLldp(port, &params->lldp), RIZ_CNA_SetDcbxPortVars(port, &params->dcbx),
                           RIZ_CNA_SetPFC(port, &params->pfcAdministered),
                           RIZ_CNA_SetPGSetting(port, &params->pgAdministered),
                           RIZ_CNA_SetTLV(port, &params->tlvAdministered)});

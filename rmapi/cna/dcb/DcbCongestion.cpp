@@ -4,7 +4,7 @@
 template <typename Setting>
 static void storeWishes(CnaQCNConfiguration& qcn, const Setting& setting)
 {
-    storeFeature(qcn.feature, CEE_QCN, MalDcbWishes{setting.Willing, setting.Advertise, setting.Enabled});
+    fillFeature(qcn.feature, CEE_QCN, MalDcbAdminFlags{setting.Willing, setting.Advertise, setting.Enabled});
 }
 
 template <typename Setting>
@@ -19,7 +19,7 @@ RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t
     if (selector > CEE_THIRD)
         return RM_STATUS_ERROR_PARAM_VALUE;
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPort(port, qcn, tag))
+    if (const RM_STATUS failed = findDcbPortTag(port, qcn, tag))
         return failed;
     MalQcnProps read{};
     if (const RM_STATUS failed = MAL_GetQCNProperties(tag, &read))
@@ -35,8 +35,8 @@ RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t
         qcn->feature.bError = read.peer.Error;
     } else {
         const auto& now = read.operational;
-        storeFeature(qcn->feature, CEE_QCN,
-                     MalDcbOutcome{.Synced = now.Synced, .Error = now.Error, .OperationalMode = now.OperationalMode});
+        fillFeature(qcn->feature, CEE_QCN,
+                     MalDcbOperationalFlags{.Synced = now.Synced, .Error = now.Error, .OperationalMode = now.OperationalMode});
         storePriorities(*qcn, now);
     }
     return RM_STATUS_OK;
@@ -45,7 +45,7 @@ RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t
 RM_STATUS RIZ_CNA_SetQCNSetting(HBA_NAME port, const CnaQCNConfiguration* qcn)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPort(port, qcn, tag))
+    if (const RM_STATUS failed = findDcbPortTag(port, qcn, tag))
         return failed;
     const MalQcnProps wanted{.admin = {.Advertise = int32_t(qcn->feature.bAdvertise),
                                        .Enabled = int32_t(qcn->feature.bEnabled),
@@ -63,7 +63,7 @@ RM_STATUS RIZ_CNA_GetQCNParams(HBA_NAME port, CnaQCNParams* params)
     if (params->defaults == 1)
         return GetQCNDefaultParams(port, params);
     params->version = 1;
-    return lastFailureOf({RIZ_CNA_GetQCNSetting(port, &params->administered, CEE_ADMINISTERED),
+    return findLastFailure({RIZ_CNA_GetQCNSetting(port, &params->administered, CEE_ADMINISTERED),
                           RIZ_CNA_GetQCNSetting(port, &params->operational, CEE_OPERATIONAL),
                           RIZ_CNA_GetQCNSetting(port, &params->third, CEE_THIRD)});
 }

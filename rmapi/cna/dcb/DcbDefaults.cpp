@@ -21,7 +21,7 @@ static constexpr struct {
 static uint32_t priorityOf(const MalAppTlvEntry& application)
 {
     const auto protocol = uint32_t(application.ProtocolID);
-    if (protocol != 0 && application.ProtocolSelector == BY_PORT_NUMBER)
+    if (protocol != 0 && application.ProtocolSelector == SELECT_BY_PORT_NUMBER)
         return ISCSI;
     if (protocol == FCOE_ETHERTYPE || protocol == FIP_ETHERTYPE)
         return FCOE;
@@ -60,7 +60,7 @@ static RM_STATUS beginDefaults(HBA_NAME port, Params& params, MalAppTlvProps& ap
 {
     params = {};
     int32_t tag = 0;
-    const RM_STATUS status = findDcbPort(port, &params, tag);
+    const RM_STATUS status = findDcbPortTag(port, &params, tag);
     return status ? status : readApplications(tag, applications);
 }
 
@@ -73,9 +73,9 @@ RM_STATUS GetCeeDefaultParams(HBA_NAME port, CeeParams* params)
         return failed;
     params->lldp = {.TxState = 1, .RxState = 1, .SystemDescriptionTLV = 1, .SystemCapabilitiesTLV = 1};
     params->dcbx = {.DCBXState = 1, .DCBXMode = 1};
-    storeFeature(params->tlvAdministered.feature, CEE_APPLICATIONS, ALL_WISHED);
-    storeFeature(params->pfcAdministered.feature, CEE_PFC, ALL_WISHED);
-    storeFeature(params->pgAdministered.feature, CEE_PRIORITY_GROUPS, ALL_WISHED);
+    fillFeature(params->tlvAdministered.feature, CEE_APPLICATIONS, ALL_DCB_FLAGS_ENABLED);
+    fillFeature(params->pfcAdministered.feature, CEE_PFC, ALL_DCB_FLAGS_ENABLED);
+    fillFeature(params->pgAdministered.feature, CEE_PRIORITY_GROUPS, ALL_DCB_FLAGS_ENABLED);
 
     const uint32_t priorities = storeKnownApplications(params->tlvAdministered, applications.admin.entries);
     params->pfcAdministered.PriorityBitMap = priorities;
@@ -92,6 +92,6 @@ RM_STATUS GetQCNDefaultParams(HBA_NAME port, CnaQCNParams* params)
         return failed;
     const bool hasRoce =
         std::ranges::count(applications.admin.entries, int32_t{ROCE_ETHERTYPE}, &MalAppTlvEntry::ProtocolID);
-    storeFeature(params->administered.feature, CEE_QCN, hasRoce ? ALL_WISHED : MalDcbWishes{});
+    fillFeature(params->administered.feature, CEE_QCN, hasRoce ? ALL_DCB_FLAGS_ENABLED : MalDcbAdminFlags{});
     return RM_STATUS_OK;
 }

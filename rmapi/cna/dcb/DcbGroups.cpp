@@ -33,7 +33,7 @@ namespace {
 struct PresentGroups : MalPgProps {
     PresentGroups(HBA_NAME port, const void* record, const char* title) : MalPgProps{}
     {
-        if ((status = findDcbPort(port, record, tag)))
+        if ((status = findDcbPortTag(port, record, tag)))
             return;
         status = MAL_GetPGProperties(tag, this);
         printMALGetProp(title, status, this);
@@ -105,7 +105,7 @@ static bool storeAsTwoGroups(const PresentGroups& present, int32_t priorities, C
 template <typename Half>
 static void storeHead(CnaCeePgSettings& groups, const Half& half)
 {
-    storeFeature(groups.feature, CEE_PRIORITY_GROUPS, half.flags);
+    fillFeature(groups.feature, CEE_PRIORITY_GROUPS, half.flags);
     groups.NumPGSupported = half.NumPGSupported;
     groups.PG15PriorityMembership = half.PG15PriorityMembership;
 }
@@ -201,17 +201,17 @@ RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
 RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPort(port, groups, tag))
+    if (const RM_STATUS failed = findDcbPortTag(port, groups, tag))
         return failed;
     const int32_t unlimited = unlimitedGroupFor(port, groups->PG15PriorityMembership);
-    MalPgAdminProps wanted{.flags = ALL_WISHED};
+    MalPgAdminProps wanted{.flags = ALL_DCB_FLAGS_ENABLED};
     const RM_STATUS ofClearing = MAL_SetPGBandwidths(tag, &wanted);
 
     load(wanted, BANDWIDTH, groups->Bandwidth);
     load(wanted, MEMBERSHIP, groups->PriorityMembership);
     wanted.PG15PriorityMembership = unlimited;
     printMALSetProp("Before Set PG Setting", ofClearing, &wanted);
-    const RM_STATUS status = lastFailureOf({MAL_SetPGPriorities(tag, &wanted), MAL_SetPGProperties(tag, &wanted)});
+    const RM_STATUS status = findLastFailure({MAL_SetPGPriorities(tag, &wanted), MAL_SetPGProperties(tag, &wanted)});
     printMALSetProp("After Set PG Setting", status, &wanted);
     return status;
 }

@@ -37,12 +37,12 @@ void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps
 {
     if (!begin(title, status))
         return;
-    const MalDcbWishes* wishes = &pfc->admin.flags;
+    const MalDcbAdminFlags* wishes = &pfc->admin.flags;
     logNumbers({{ADMIN, wishes->Advertise}, ROWS(wishes, Enabled)});
     logLine("PriorityBitMap=0x%X", pfc->admin.PriorityBitMap);
     logNumbers({ROWS(wishes, Willing)});
 
-    const MalDcbOutcome* outcome = &pfc->operational.flags;
+    const MalDcbOperationalFlags* outcome = &pfc->operational.flags;
     logNumbers({{OPERATIONAL, outcome->Advertise}, {"Enabled", outcome->OperationalMode}});
     logLine("PriorityBitMap=0x%X", pfc->operational.PriorityBitMap);
     logNumbers({ROWS(outcome, Willing, Error, Synced)});
@@ -60,12 +60,12 @@ void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 
 // ---- Groups and applications
 
-static void logFlags(const MalDcbWishes& flags)
+static void logFlags(const MalDcbAdminFlags& flags)
 {
     logNumbers({{ADMIN, flags.Advertise}, ROWS(&flags, Enabled, Willing)}, " = ");
 }
 
-static void logFlags(const MalDcbOutcome& flags)
+static void logFlags(const MalDcbOperationalFlags& flags)
 {
     logNumbers(
         {{OPERATIONAL, flags.Advertise}, {"Enabled", flags.OperationalMode}, ROWS(&flags, Willing, Error, Synced)},

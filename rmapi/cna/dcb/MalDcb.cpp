@@ -31,12 +31,12 @@ struct Settings {
 
 }  // namespace
 
-static RM_STATUS readFlags(const MalNode& node, MalDcbWishes& flags)
+static RM_STATUS readFlags(const MalNode& node, MalDcbAdminFlags& flags)
 {
     return readGroup(node, {{MAL_FLAGS, {ROWS(&flags, Advertise, Enabled, Willing)}}});
 }
 
-static RM_STATUS readFlags(const MalNode& node, MalDcbOutcome& flags)
+static RM_STATUS readFlags(const MalNode& node, MalDcbOperationalFlags& flags)
 {
     return readGroup(node, {{MAL_FLAGS, {ROWS(&flags, OperationalMode, Error, Synced)}}});
 }
@@ -49,7 +49,7 @@ static RM_STATUS writeWishes(const MalNode& admin, const Flags& flags)
 
 // ---- LLDP and DCBX
 
-static constexpr MalWords ON_OFF = {"enabled", "disabled"};
+static constexpr MalFlagWords ON_OFF = {"enabled", "disabled"};
 
 static MalNode lldpOf(int32_t port)
 {
@@ -151,11 +151,11 @@ static int32_t countOfGroups(const MalNode& setting, int32_t unreadable)
 }
 
 template <typename Flags>
-static RM_STATUS readGroups(const MalNode& setting, MalPgHalf<Flags>& half)
+static RM_STATUS readGroups(const MalNode& setting, MalPgSettings<Flags>& half)
 {
     RM_STATUS status = readFlags(setting, half.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
-        status = readGroup(setting.instance(GROUP, i), {{MAL_INTEGERS, {ROWS(&half.groups[i], Bandwidth)}},
+        status = readGroup(setting.findInstance(GROUP, i), {{MAL_INTEGERS, {ROWS(&half.groups[i], Bandwidth)}},
                                                         {MAL_HEX, {ROWS(&half.groups[i], PriorityMembership)}}});
     return status;
 }
@@ -164,7 +164,7 @@ static RM_STATUS readGroups(const MalNode& setting, MalPgHalf<Flags>& half)
 static RM_STATUS readUnlimitedGroup(const MalNode& setting, int32_t& priorities)
 {
     const MalNode property = setting.find(UNLIMITED_GROUP, MAL_PROPERTY);
-    char text[MAL_TEXT] = "";
+    char text[MAL_TEXT_SIZE] = "";
     const RM_STATUS status =
         property.status() ? RM_STATUS_OK : MAL_get_property_val(setting.tag(), property.tag(), text, sizeof text);
     priorities = int32_t(strtoul(text, nullptr, 16));
@@ -193,7 +193,7 @@ RM_STATUS MAL_SetPGProperties(int32_t port, const MalPgAdminProps* groups)
     return settings.status() ? settings.status() : writeWishes(settings.admin, groups->flags);
 }
 
-static RM_STATUS readUnlessGiven(const MalNode& group, MalKind kind, const char* property, int32_t& value)
+static RM_STATUS readUnlessGiven(const MalNode& group, MalPropertyKind kind, const char* property, int32_t& value)
 {
     if (value != MAL_UNCHANGED)
         return RM_STATUS_OK;
@@ -216,7 +216,7 @@ RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups)
     const Settings settings = groupsOf(port);
     RM_STATUS status = settings.status();
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
-        status = writeGroup(settings.admin.instance(GROUP, i), groups->groups[i]);
+        status = writeGroup(settings.admin.findInstance(GROUP, i), groups->groups[i]);
     if (status || groups->PG15PriorityMembership == MAL_UNCHANGED)
         return status;
     const MalNode property = settings.admin.find(UNLIMITED_GROUP, MAL_PROPERTY);
@@ -290,7 +290,7 @@ static RM_STATUS readApplications(const MalNode& setting, Half& half)
 {
     RM_STATUS status = readFlags(setting, half.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_MAX_APP_TLVS; ++i) {
-        const MalNode node = setting.instance(APPLICATION, i);
+        const MalNode node = setting.findInstance(APPLICATION, i);
         if (node.status())
             break;
         status =
@@ -316,14 +316,14 @@ RM_STATUS MAL_SetAppTlvProperties(int32_t port, const MalAppTlvProps* applicatio
 RM_STATUS MAL_AddAppTlv(int32_t port, const MalAppTlvAdd* application)
 {
     return MalAction(applicationsOf(port) / CONFIGURED_APPLICATIONS, "AddApplicationTLV")
-        .run({application->ProtocolSelector, application->ProtocolID, application->PriorityBitMap, MalSlot()});
+        .run({application->ProtocolSelector, application->ProtocolID, application->PriorityBitMap, MalArgument()});
 }
 
 // From a listing, since a lookup that fails does not tell that nothing is there.
 static RM_STATUS checkNoneLeft(const MalNode& setting)
 {
     std::vector<int32_t> tags;
-    if (const RM_STATUS failed = setting.tagsOf(APPLICATION, tags))
+    if (const RM_STATUS failed = setting.listChildTags(APPLICATION, tags))
         return failed;
     for (const int32_t tag : tags) {
         int32_t protocol = 0;

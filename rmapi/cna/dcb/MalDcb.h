@@ -10,14 +10,14 @@ constexpr uint32_t MAL_PRIORITY_GROUPS = 8;
 constexpr uint32_t MAL_MAX_APP_TLVS = 15;
 
 // What the administrator wants of a feature.
-struct MalDcbWishes {
+struct MalDcbAdminFlags {
     int32_t Willing;
     int32_t Advertise;
     int32_t Enabled;
 };
 
 // What has become of it with the link partner.
-struct MalDcbOutcome {
+struct MalDcbOperationalFlags {
     int32_t Willing;  // never filled; as the next
     int32_t Advertise;
     int32_t Synced;
@@ -52,11 +52,11 @@ RM_API RM_STATUS MAL_SetDcbxPortVars(int32_t port, const MalDcbxPortVars* dcbx);
 
 struct MalPriorityFlowProps {
     struct {
-        MalDcbWishes flags;
+        MalDcbAdminFlags flags;
         int32_t PriorityBitMap;
     } admin;
     struct {
-        MalDcbOutcome flags;
+        MalDcbOperationalFlags flags;
         int32_t PriorityBitMap;  // -1 when the read does not get so far
     } operational;
 };
@@ -74,17 +74,17 @@ struct MalPgEntry {
 };
 
 template <typename Flags>
-struct MalPgHalf {
+struct MalPgSettings {
     MalPgEntry groups[MAL_PRIORITY_GROUPS];
     Flags flags;
     int32_t NumPGSupported;
     int32_t PG15PriorityMembership;  // 0 on a port without that group
 };
-using MalPgAdminProps = MalPgHalf<MalDcbWishes>;
+using MalPgAdminProps = MalPgSettings<MalDcbAdminFlags>;
 
 struct MalPgProps {
     MalPgAdminProps admin;
-    MalPgHalf<MalDcbOutcome> operational;
+    MalPgSettings<MalDcbOperationalFlags> operational;
 };
 static_assert(sizeof(MalPgProps) == 60 * 4);
 
@@ -138,11 +138,11 @@ using MalAppTlvAdd = MalAppTlvEntry;
 
 struct MalAppTlvProps {
     struct {
-        MalDcbWishes flags;
+        MalDcbAdminFlags flags;
         MalAppTlvEntry entries[MAL_MAX_APP_TLVS];
     } admin;
     struct {
-        MalDcbOutcome flags;
+        MalDcbOperationalFlags flags;
         MalAppTlvEntry entries[MAL_MAX_APP_TLVS];
     } operational;
 };

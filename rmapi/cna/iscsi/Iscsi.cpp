@@ -66,7 +66,7 @@ RM_STATUS CRM_iSCSI_SetBootSession(HBA_NAME function, const char* name, const _R
     MAL_SessionProperties properties{};
     if (const RM_STATUS failed = MAL_GetSessionProperties(session, &properties))
         return failed;
-    if (malIsWord(properties.iSCSIBoot, {"N/A"}))
+    if (malIsOneOf(properties.iSCSIBoot, {"N/A"}))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     return MAL_SetSession_iSCSIBoot(session, int32_t(boot));
 }

@@ -193,5 +193,5 @@ uint32_t iSCSI_LunStrToLunNum(const char* text)
     constexpr uint32_t NUMBER_BITS = 0x3FFF;
     if (!text || strlen(text) != DIGITS)
         return 0;
-    return byteSwap(uint16_t(malLeadingHex(text + DIGITS - OF_TWO_BYTES))) & NUMBER_BITS;
+    return byteSwap(uint16_t(malParseLeadingHex(text + DIGITS - OF_TWO_BYTES))) & NUMBER_BITS;
 }

@@ -7,7 +7,7 @@ static RM_STATUS markIfMissing(const MalNode& physical, const char* property, in
 {
     std::string text;
     const RM_STATUS status = physical.get(property, text);
-    if (malIsWord(text, {"N/A"}))
+    if (malIsOneOf(text, {"N/A"}))
         value = -1;
     return status;
 }
@@ -106,8 +106,8 @@ RM_STATUS MAL_GetiSCSILogicalProperties(int32_t initiator, MAL_IscsiLogicalPrope
 RM_STATUS MAL_SetiSCSILogicalProperties(int32_t initiator, const MAL_InitiatorName* name)
 {
     const MalNode node = MalNode(initiator) / "InitiatoriSCSIName";
-    const RM_STATUS status = node.set("InitiatorAlias", malTextIn(name->InitiatorAlias));
+    const RM_STATUS status = node.set("InitiatorAlias", malFieldText(name->InitiatorAlias));
     if (status || !name->InitiatoriSCSIName[0])
         return status;
-    return node.set("InitiatoriSCSIName", malTextIn(name->InitiatoriSCSIName));
+    return node.set("InitiatoriSCSIName", malFieldText(name->InitiatoriSCSIName));
 }

@@ -3,7 +3,7 @@
 #include "rmapi/cna/mal/MalActions.h"
 #include "rmapi/cna/mal/MalFunction.h"
 
-MalNode tcpIpOf(int32_t function)
+MalNode findTcpIpNode(int32_t function)
 {
     return MalNode(function) / "Network" / "TCPIPConfiguration";
 }
@@ -27,7 +27,7 @@ static RM_STATUS readEntries(const MalNode& table, const char* type, size_t most
                              Read read)
 {
     std::vector<int32_t> tags;
-    if (const RM_STATUS failed = table.tagsOf(type, tags, most))
+    if (const RM_STATUS failed = table.listChildTags(type, tags, most))
         return failed;
     for (const int32_t tag : tags) {
         entries->tag = tag;
@@ -44,8 +44,8 @@ RM_STATUS MAL_GetGroup_NicConfiguration(int32_t network, MAL_NicConfigGroup* con
 {
     const MalNode node = MalNode(network) / "NICConfiguration";
     const RM_STATUS status =
-        readGroup(node, {{MAL_TEXTS, {ROWS(config, LogicalLinkStatus, PortMaxSpeed, PortSpeed)}, MAL_REMEMBER},
-                         {MAL_INTEGERS, {ROWS(config, ActivePort, MaxMTUSize)}, MAL_REMEMBER}});
+        readGroup(node, {{MAL_TEXTS, {ROWS(config, LogicalLinkStatus, PortMaxSpeed, PortSpeed)}, MAL_RETURN_FIRST_FAILURE},
+                         {MAL_INTEGERS, {ROWS(config, ActivePort, MaxMTUSize)}, MAL_RETURN_FIRST_FAILURE}});
     const RM_STATUS ofAddresses = readMacAddresses(node, config->MACAddress, config->PermanentMACAddress);
     return status ? status : ofAddresses;
 }
@@ -56,19 +56,19 @@ RM_STATUS MAL_GetiSCSINicConfigProperties(int32_t function, MAL_NicConfigGroup* 
     return network.status() ? network.status() : MAL_GetGroup_NicConfiguration(network.tag(), config);
 }
 
-RM_STATUS MAL_GetiSCSILogicalLinkStatus(int32_t function, char link[MAL_TEXT])
+RM_STATUS MAL_GetiSCSILogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZE])
 {
     return readLogicalLink(MalNode(function) / "Network" / "NICConfiguration", link);
 }
 
 RM_STATUS MAL_Ping(int32_t function, const uint8_t address[4])
 {
-    return MalAction(tcpIpOf(function), "Ping").provided(isNewIpAddress(address)).run({malIpv4Text(address)});
+    return MalAction(findTcpIpNode(function), "Ping").require(isNewIpAddress(address)).run({malIpv4Text(address)});
 }
 
 RM_STATUS MAL_PingIPv6(int32_t function, const uint8_t address[16])
 {
-    return MalAction(tcpIpOf(function), "Ping").provided(isNewIpv6Address(address)).run({malIpv6Text(address)});
+    return MalAction(findTcpIpNode(function), "Ping").require(isNewIpv6Address(address)).run({malIpv6Text(address)});
 }
 
 // ---- ARP table
@@ -78,7 +78,7 @@ static constexpr char ARP_ENTRY[] = "ARPTableEntry";
 RM_STATUS MAL_GetArpTable(int32_t function, uint32_t* count, MAL_ArpEntry* table)
 {
     return readEntries(
-        tcpIpOf(function) / "ARPTable", ARP_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
+        findTcpIpNode(function) / "ARPTable", ARP_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
         [](const MalNode& node, MAL_ArpEntry* entry) {
             return readGroup(node, {{MAL_IPV4S, {ROWS(entry, IPAddress)}}, {MAL_MACS, {ROWS(entry, MACAddress)}}});
         });
@@ -87,15 +87,15 @@ RM_STATUS MAL_GetArpTable(int32_t function, uint32_t* count, MAL_ArpEntry* table
 // The adapter adds to the table by itself, so the service has to catch up before each change.
 static MalAction changeOfArpTable(int32_t function, const char* name)
 {
-    const MalNode table = tcpIpOf(function) / "ARPTable";
+    const MalNode table = findTcpIpNode(function) / "ARPTable";
     const RM_STATUS refreshed = MalAction(table, "RefreshARPTableEntry").run();
-    return MalAction(table.provided(refreshed == RM_STATUS_OK, refreshed), name);
+    return MalAction(table.require(refreshed == RM_STATUS_OK, refreshed), name);
 }
 
 RM_STATUS MAL_AddArpTableEntry(int32_t function, const MAL_ArpEntry* entry)
 {
     return changeOfArpTable(function, "AddARPTableEntry")
-        .provided(isNewIpAddress(entry->IPAddress) && isNewMacAddress(entry->MACAddress))
+        .require(isNewIpAddress(entry->IPAddress) && isNewMacAddress(entry->MACAddress))
         .run({malIpv4Text(entry->IPAddress), malMacText(entry->MACAddress)});
 }
 
@@ -115,7 +115,7 @@ static constexpr char ROUTE_ENTRY[] = "RouteTableEntry";
 
 static MalNode routesOf(int32_t function)
 {
-    return tcpIpOf(function) / "RouteTable";
+    return findTcpIpNode(function) / "RouteTable";
 }
 
 RM_STATUS MAL_GetRouteTable(int32_t function, uint32_t* count, MAL_RouteEntry* table)
@@ -129,7 +129,7 @@ RM_STATUS MAL_GetRouteTable(int32_t function, uint32_t* count, MAL_RouteEntry* t
 RM_STATUS MAL_AddRouteTableEntry(int32_t function, const MAL_RouteEntry* entry)
 {
     return MalAction(routesOf(function), "AddRouteTableEntry")
-        .provided(isNewIpAddress(entry->Destination) && isNewIpAddress(entry->Gateway))
+        .require(isNewIpAddress(entry->Destination) && isNewIpAddress(entry->Gateway))
         .run({malIpv4Text(entry->Destination), malIpv4Text(entry->SubnetMask), malIpv4Text(entry->Gateway)});
 }
 
@@ -176,7 +176,7 @@ RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* server)
 {
     const bool addressGiven = isNewIpAddress(server->address.v4) || isNewIpv6Address(server->address.v6.bytes);
     return MalAction(isnsOf(function), "ConfigureiSNSServer")
-        .provided(addressGiven && server->PortNumber != MAL_NOT_GIVEN)
+        .require(addressGiven && server->PortNumber != MAL_NOT_GIVEN)
         .run({malAddressText(server->address, server->flags), server->PortNumber});
 }
 

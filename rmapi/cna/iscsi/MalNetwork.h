@@ -63,7 +63,7 @@ struct MAL_IsnsProperties {
 
 RM_API RM_STATUS MAL_GetGroup_NicConfiguration(int32_t network, MAL_NicConfigGroup* config);
 RM_API RM_STATUS MAL_GetiSCSINicConfigProperties(int32_t function, MAL_NicConfigGroup* config);
-RM_API RM_STATUS MAL_GetiSCSILogicalLinkStatus(int32_t function, char link[MAL_TEXT]);
+RM_API RM_STATUS MAL_GetiSCSILogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZE]);
 RM_API RM_STATUS MAL_GetGroup_Network(int32_t function, MAL_TcpIpConfig* config);
 RM_API RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config);
 
@@ -92,6 +92,6 @@ RM_API RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* serve
 RM_API RM_STATUS MAL_DeleteiSNSServer(int32_t function, int32_t server);
 RM_API RM_STATUS MAL_DiscoveriSNSServers(int32_t function);  // through DHCP
 
-MalNode tcpIpOf(int32_t function);
+MalNode findTcpIpNode(int32_t function);
 // A property that holds an address of either kind; flags tell which it was.
 RM_STATUS readIpAddress(const MalNode& node, const char* property, MAL_IpAddress& address, uint8_t& flags);

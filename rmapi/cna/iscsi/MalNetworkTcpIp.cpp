@@ -9,7 +9,7 @@ static constexpr char IPV6[] = "IPv6Configuration";
 RM_STATUS MAL_GetGroup_Network(int32_t function, MAL_TcpIpConfig* config)
 {
     constexpr uint32_t STATE_ROOM = 35;
-    const MalNode tcpIp = tcpIpOf(function), ipv6 = tcpIp / IPV6;
+    const MalNode tcpIp = findTcpIpNode(function), ipv6 = tcpIp / IPV6;
     if (ipv6.status())
         return ipv6.status();
     if (const RM_STATUS failed = readGroup(tcpIp, {{MAL_FLAGS, {ROWS(config, DHCPEnabled, VLANEnabled)}},
@@ -42,7 +42,7 @@ RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config)
 static RM_STATUS leaseStatus()
 {
     constexpr int32_t NO_LEASE = 33;
-    return malLastStatus().is(NO_LEASE) ? RM_STATUS_ERROR_DHCP_NO_ADDRESS : RM_STATUS_OK;
+    return readMalLastStatus().hasCode(NO_LEASE) ? RM_STATUS_ERROR_DHCP_NO_ADDRESS : RM_STATUS_OK;
 }
 
 RM_STATUS Int_MAL_ToggleDHCP(int32_t tag)
@@ -65,7 +65,7 @@ namespace {
 class TcpIpChange {
 public:
     TcpIpChange(int32_t function, const MAL_TcpIpConfig& wanted)
-        : m_tcpIp(tcpIpOf(function)), m_ipv6(m_tcpIp / IPV6), m_wanted(wanted)
+        : m_tcpIp(findTcpIpNode(function)), m_ipv6(m_tcpIp / IPV6), m_wanted(wanted)
     {
     }
 
@@ -84,7 +84,7 @@ private:
     RM_STATUS vlan() { return m_wanted.VLANEnabled ? joinVlan() : leaveVlan(); }
     RM_STATUS joinVlan();
     RM_STATUS leaveVlan();
-    RM_STATUS changeVlan(const char* action, const MalSlots& slots);
+    RM_STATUS changeVlan(const char* action, const MalArguments& slots);
     RM_STATUS dhcp();
     RM_STATUS gateway();
     RM_STATUS address();
@@ -92,7 +92,7 @@ private:
     RM_STATUS ipv6Gateway();
     RM_STATUS ipv6Addresses();
 
-    RM_STATUS change(const MalNode& node, const char* action, const MalSlots& slots = {});
+    RM_STATUS change(const MalNode& node, const char* action, const MalArguments& slots = {});
     RM_STATUS writeGateway(const MalNode& node, const char* property, const std::string& text);
 
     const MalNode m_tcpIp, m_ipv6;
@@ -109,7 +109,7 @@ struct Value {
     const char* standIn = "";
 };
 
-RM_STATUS slotsOf(const MalNode& node, std::initializer_list<Value> values, MalSlots& slots)
+RM_STATUS slotsOf(const MalNode& node, std::initializer_list<Value> values, MalArguments& slots)
 {
     for (const Value& value : values) {
         std::string present;
@@ -121,7 +121,7 @@ RM_STATUS slotsOf(const MalNode& node, std::initializer_list<Value> values, MalS
     return RM_STATUS_OK;
 }
 
-RM_STATUS TcpIpChange::change(const MalNode& node, const char* action, const MalSlots& slots)
+RM_STATUS TcpIpChange::change(const MalNode& node, const char* action, const MalArguments& slots)
 {
     m_changed = true;
     return MalAction(node, action).run(slots);
@@ -134,12 +134,12 @@ RM_STATUS TcpIpChange::writeGateway(const MalNode& node, const char* name, const
     const MalNode property = node.find(name, MAL_PROPERTY);
     if (property.status())
         return property.status();
-    return MalFailureRule{.codes = {{OUTSIDE_SUBNET, RM_STATUS_ERROR_PARAM_VALUE}}, .otherwise = RM_STATUS_ERROR_MAL}
+    return MalFailureRule{.codes = {{OUTSIDE_SUBNET, RM_STATUS_ERROR_PARAM_VALUE}}, .fallbackStatus = RM_STATUS_ERROR_MAL}
         .apply(node.set(property, text));
 }
 
 // A lease from the former network is of no use, unless the caller says what becomes of DHCP anyway.
-RM_STATUS TcpIpChange::changeVlan(const char* action, const MalSlots& slots)
+RM_STATUS TcpIpChange::changeVlan(const char* action, const MalArguments& slots)
 {
     const RM_STATUS status = change(m_tcpIp, action, slots);
     return status || m_wanted.DHCPEnabled != MAL_UNCHANGED ? status : Int_MAL_ToggleDHCP(m_tcpIp.tag());
@@ -150,7 +150,7 @@ RM_STATUS TcpIpChange::joinVlan()
     const bool idGiven = m_wanted.VLANId != MAL_UNCHANGED, priorityGiven = m_wanted.Priority != MAL_UNCHANGED;
     if (!idGiven && !priorityGiven)
         return RM_STATUS_OK;
-    MalSlots slots;
+    MalArguments slots;
     if (const RM_STATUS failed = slotsOf(m_tcpIp,
                                          {{"VLANId", idGiven, std::to_string(m_wanted.VLANId), "", "0"},
                                           {"Priority", priorityGiven, std::to_string(m_wanted.Priority), "", "0"}},
@@ -200,7 +200,7 @@ RM_STATUS TcpIpChange::address()
     const Value mask = value("InitiatorSubnetMask", m_wanted.InitiatorSubnetMask, "255.255.255.0");
     if (!address.given && !mask.given)
         return RM_STATUS_OK;
-    MalSlots slots;
+    MalArguments slots;
     if (const RM_STATUS failed = slotsOf(m_tcpIp, {address, mask}, slots))
         return failed;
     return change(m_tcpIp, "ConfigureIPAddress", slots);
@@ -213,7 +213,7 @@ RM_STATUS TcpIpChange::ipv6Mode()
         return RM_STATUS_OK;
     if (m_wanted.AutoAssign)
         return MalAction(m_ipv6, "AutoAssignEnable").run({"Auto"});
-    return MalAction(m_ipv6, "AutoAssignDisable").run({MalSlot()});
+    return MalAction(m_ipv6, "AutoAssignDisable").run({MalArgument()});
 }
 
 RM_STATUS TcpIpChange::ipv6Gateway()
@@ -236,7 +236,7 @@ RM_STATUS TcpIpChange::ipv6Addresses()
     const Value second = value("InitiatorRoutableAddress2", m_wanted.InitiatorRoutableAddress2);
     if (!m_wanted.Ipv6Available || (!local.given && !first.given && !second.given))
         return RM_STATUS_OK;
-    MalSlots addresses;
+    MalArguments addresses;
     RM_STATUS status = slotsOf(m_ipv6, {local, first, second}, addresses);
     for (size_t i = 0; status == RM_STATUS_OK && i < addresses.size(); ++i)
         status = change(m_ipv6, "ConfigureIPv6Address", {int32_t(i), addresses[i]});

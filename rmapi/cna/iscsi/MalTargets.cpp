@@ -38,7 +38,7 @@ RM_STATUS MAL_GetSendTargetPortals(int32_t initiator, uint32_t* count, MAL_SendT
         return RM_STATUS_ERROR_SMALL_BUFFER;
     std::vector<int32_t> tags;
     if (const RM_STATUS failed =
-            discoveryOf(initiator).tagsOf("SendTargetPortal", tags, std::min(*count, MAL_MAX_SEND_TARGET_PORTALS)))
+            discoveryOf(initiator).listChildTags("SendTargetPortal", tags, std::min(*count, MAL_MAX_SEND_TARGET_PORTALS)))
         return failed;
     *count = uint32_t(tags.size());
     for (const int32_t tag : tags)
@@ -58,7 +58,7 @@ RM_STATUS MAL_AddSendTargetPortal(int32_t initiator, const MAL_PortalRequest* re
 {
     constexpr int32_t PORTAL_EXISTS = 22;
     return MalAction(discoveryOf(initiator), "AddSendTargetPortal")
-        .provided(isNewAddress(request->address, request->flags) && request->PortNumber != MAL_NOT_GIVEN)
+        .require(isNewAddress(request->address, request->flags) && request->PortNumber != MAL_NOT_GIVEN)
         .run({malAddressText(request->address, request->flags), request->PortNumber},
              {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
 }
@@ -83,7 +83,7 @@ RM_STATUS MAL_RefreshTargets(int32_t initiator)
 RM_STATUS MAL_GetGroup_Target(int32_t target, MAL_TargetProperties* all)
 {
     all->TargetAlias[0] = '\0';
-    return readGroup(MalNode(target), {{MAL_TEXTS, {ROWS(all, TargetAlias)}, MAL_IGNORE},
+    return readGroup(MalNode(target), {{MAL_TEXTS, {ROWS(all, TargetAlias)}, MAL_IGNORE_FAILURE},
                                        {MAL_TEXTS, {ROWS(all, TargetISCSIName)}},
                                        {MAL_INTEGERS, {ROWS(all, ETO)}}});
 }
@@ -105,7 +105,7 @@ RM_STATUS MAL_GetTargetProperties(int32_t target, MAL_TargetProperties* all)
     if (const RM_STATUS failed = readAuthentication(target, "Target", all->auth))
         return failed;
     std::vector<int32_t> portals;
-    RM_STATUS status = MalNode(target).tagsOf("TargetPortal", portals, MAL_MAX_TARGET_PORTALS);
+    RM_STATUS status = MalNode(target).listChildTags("TargetPortal", portals, MAL_MAX_TARGET_PORTALS);
     for (size_t i = 0; status == RM_STATUS_OK && i < portals.size(); ++i)
         status = MAL_GetGroup_TargetPortal(portals[i], &all->portals[i]);
     return status;
@@ -123,12 +123,12 @@ RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request)
     int32_t made = 0;
     const RM_STATUS status =
         MalAction(MalNode(initiator), "AddTarget")
-            .provided(whole, RM_STATUS_ERROR_PARAM_VALUE)
-            .run({malTextIn(request->name), malAddressText(request->address, request->flags), request->PortNumber,
+            .require(whole, RM_STATUS_ERROR_PARAM_VALUE)
+            .run({malFieldText(request->name), malAddressText(request->address, request->flags), request->PortNumber,
                   request->option ? "True" : "False"},
                  {.codes = {{TARGET_EXISTS, RM_STATUS_ERROR_DUPLICATE}}, .rawStatus = true}, &made);
     request->tag = std::max(made, 0);
-    if (status == RM_STATUS_OK && made <= 0 && malLastStatus().is(TARGET_EXISTS))
+    if (status == RM_STATUS_OK && made <= 0 && readMalLastStatus().hasCode(TARGET_EXISTS))
         return RM_STATUS_ERROR_DUPLICATE;
     return status;
 }
@@ -149,7 +149,7 @@ RM_STATUS MAL_AddTargetPortalToTarget(int32_t target, const MAL_TargetPortal* po
 {
     constexpr int32_t ENTRY_EXISTS = 214;
     return MalAction(MalNode(target), "AddTargetPortal")
-        .provided(portal->TargetPortNumber != 0, RM_STATUS_ERROR_PARAM_VALUE)
+        .require(portal->TargetPortNumber != 0, RM_STATUS_ERROR_PARAM_VALUE)
         .run({malAddressText(portal->address, portal->flags), portal->TargetPortNumber},
              {.codes = {{ENTRY_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
 }

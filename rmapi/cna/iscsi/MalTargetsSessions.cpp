@@ -15,7 +15,7 @@ template <typename Part>
 struct Ends {
     Part DestinationIPAddress{}, RedirectedDestinationIPAddress{}, SourceIPAddress{};
 
-    RM_STATUS read(const MalNode& node, MalKind kind)
+    RM_STATUS read(const MalNode& node, MalPropertyKind kind)
     {
         return readGroup(node,
                          {{kind, {ROWS(this, DestinationIPAddress, RedirectedDestinationIPAddress, SourceIPAddress)}}});
@@ -99,10 +99,10 @@ RM_STATUS MAL_GetGroup_iSCSISessionStatistics(int32_t session, MAL_SessionStatis
 {
     return readGroup(
         MalNode(session) / "iSCSISessionStatistics",
-        {{MAL_TEXTS, {ROWS(all, SessionDirection, SessionTargetAlias)}, MAL_IGNORE},
+        {{MAL_TEXTS, {ROWS(all, SessionDirection, SessionTargetAlias)}, MAL_IGNORE_FAILURE},
          {MAL_INTEGERS,
           {ROWS(all, CmdPdus, CxnTimeoutErrors, DigestErrors, RspPdus, RxDataOctetsHigh, TxDataOctetsHigh)},
-          MAL_IGNORE}});
+          MAL_IGNORE_FAILURE}});
 }
 
 RM_STATUS MAL_GetSessionProperties(int32_t session, MAL_SessionProperties* all)
@@ -123,13 +123,13 @@ RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request)
     constexpr int32_t AUTHENTICATION_FAILED = 25, WRONG_CHAP_SECRET = 26;
     const bool addressGiven = request->flags & MAL_IPV6 || isNewIpAddress(request->address.v4);
     return MalAction(MalNode(target), "Login")
-        .run({absentUnless(addressGiven, malAddressText(request->address, request->flags)),
-              absentUnless(request->PortNumber != MAL_NOT_GIVEN, request->PortNumber),
-              absentUnless(request->name[0], malTextIn(request->name)),
-              absentUnless(request->value != MAL_NOT_GIVEN, request->value), "False"},
+        .run({argumentIfGiven(addressGiven, malAddressText(request->address, request->flags)),
+              argumentIfGiven(request->PortNumber != MAL_NOT_GIVEN, request->PortNumber),
+              argumentIfGiven(request->name[0], malFieldText(request->name)),
+              argumentIfGiven(request->value != MAL_NOT_GIVEN, request->value), "False"},
              {.codes = {{AUTHENTICATION_FAILED, RM_STATUS_ERROR_AUTHENTICATION},
                         {WRONG_CHAP_SECRET, RM_STATUS_ERROR_AUTHENTICATION}},
-              .otherwise = RM_STATUS_ERROR_MAL,
+              .fallbackStatus = RM_STATUS_ERROR_MAL,
               .rawStatus = true});
 }
 

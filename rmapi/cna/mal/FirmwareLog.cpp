@@ -15,20 +15,20 @@
 static constexpr int32_t LEVELS[] = {-1, 255, 0, 1, 4, 5, 8, 16, 32, 48, 64, 128};
 static constexpr int32_t LEVEL_OFF = 1;
 
-RM_STATUS Dmp_MapFromMal_TraceLevel(int32_t* level, int32_t ofService)
+RM_STATUS Dmp_MapFromMal_TraceLevel(int32_t* level, int32_t serviceLevel)
 {
-    const int32_t* found = std::ranges::find(LEVELS, ofService);
+    const int32_t* found = std::ranges::find(LEVELS, serviceLevel);
     if (found == std::end(LEVELS))
         return RM_STATUS_ERROR;
     *level = int32_t(found - LEVELS);
     return RM_STATUS_OK;
 }
 
-RM_STATUS Dmp_MapToMal_TraceLevel(int32_t* ofService, int32_t level)
+RM_STATUS Dmp_MapToMal_TraceLevel(int32_t* serviceLevel, int32_t level)
 {
     if (level < -1 || level >= std::ssize(LEVELS))
         return RM_STATUS_ERROR;
-    *ofService = LEVELS[std::max(level, 0)];
+    *serviceLevel = LEVELS[std::max(level, 0)];
     return RM_STATUS_OK;
 }
 
@@ -39,12 +39,12 @@ static uint32_t allFunctions(int maskMode)
     return maskMode == MASK_OF_4_FUNCTIONS ? 0xF : 0xFF;
 }
 
-RM_STATUS Dmp_CopyFromMal_ConfigDataModule(int maskMode, EventLogModuleConfig* module, const MalExtFatModule* ofService)
+RM_STATUS Dmp_CopyFromMal_ConfigDataModule(int maskMode, EventLogModuleConfig* module, const MalExtFatModule* serviceModule)
 {
     *module = {};
-    strncpy(module->ModuleString, ofService->ModuleString, sizeof module->ModuleString);
+    strncpy(module->ModuleString, serviceModule->ModuleString, sizeof module->ModuleString);
     for (uint32_t i = 0; i < MAL_MAX_LOG_MODES; ++i) {
-        const MalExtFatMode& mode = ofService->modes[i];
+        const MalExtFatMode& mode = serviceModule->modes[i];
         RM_EVENTLOG_DEST& entry = module->destinations[i];
         entry.PortMask = mode.PortMask;
         entry.PCIFunctionMask = mode.PCIFunctionMask & allFunctions(maskMode);
@@ -57,13 +57,13 @@ RM_STATUS Dmp_CopyFromMal_ConfigDataModule(int maskMode, EventLogModuleConfig* m
     return RM_STATUS_OK;
 }
 
-RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* ofService, const EventLogModuleConfig* module)
+RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* serviceModule, const EventLogModuleConfig* module)
 {
-    *ofService = {};
-    copyText(ofService->ModuleString, module->ModuleString);
+    *serviceModule = {};
+    copyText(serviceModule->ModuleString, module->ModuleString);
     for (uint32_t i = 0; i < MAL_MAX_LOG_MODES; ++i) {
         const RM_EVENTLOG_DEST& entry = module->destinations[i];
-        MalExtFatMode& mode = ofService->modes[i];
+        MalExtFatMode& mode = serviceModule->modes[i];
         if (!entry.Mode[0]) {
             if (i == 0)
                 return RM_STATUS_ERROR_PARAM_VALUE;
@@ -92,7 +92,7 @@ static uint32_t countValidModes(EventLogModuleConfig& module, int maskMode)
     for (RM_EVENTLOG_DEST& entry : module.destinations) {
         for (char& letter : std::span(entry.Mode, strnlen(entry.Mode, sizeof entry.Mode)))
             letter = char(toupper(uint8_t(letter)));
-        if (!malIsWord(malTextIn(entry.Mode), {"UART", "RAM", "NVRAM", "TFTP"}))
+        if (!malIsOneOf(malFieldText(entry.Mode), {"UART", "RAM", "NVRAM", "TFTP"}))
             break;
         if (!fits(entry.PCIFunctionMask, allFunctions(maskMode)) || !fits(entry.PortMask, ALL_PORTS))
             return 0;
@@ -127,8 +127,8 @@ static uint32_t destinationsIn(const char* supportedModes)
 {
     constexpr uint32_t TO_UART = 0x1, TO_RAM = 0x2;
     uint32_t destinations = 0;
-    for (const std::string& mode : malPieces(supportedModes, " ,"))
-        destinations |= malIsWord(mode, {"UART"}) ? TO_UART : malIsWord(mode, {"RAM"}) ? TO_RAM : 0;
+    for (const std::string& mode : malSplit(supportedModes, " ,"))
+        destinations |= malIsOneOf(mode, {"UART"}) ? TO_UART : malIsOneOf(mode, {"RAM"}) ? TO_RAM : 0;
     return destinations;
 }
 

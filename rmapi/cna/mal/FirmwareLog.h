@@ -27,8 +27,8 @@ RM_STATUS GenerateCoreDump(int32_t controller, const char* option, const char* p
 RM_STATUS Dmp_DizaReport(uint32_t value, FILE* report);  // a dump's report has nothing on converged adapters: 0
 
 RM_STATUS Dmp_CopyToMal_SnapshotMode(char* text, uint32_t size, int snapshotMode);
-RM_STATUS Dmp_MapFromMal_TraceLevel(int32_t* level, int32_t ofService);
-RM_STATUS Dmp_MapToMal_TraceLevel(int32_t* ofService, int32_t level);
+RM_STATUS Dmp_MapFromMal_TraceLevel(int32_t* level, int32_t serviceLevel);
+RM_STATUS Dmp_MapToMal_TraceLevel(int32_t* serviceLevel, int32_t level);
 RM_STATUS Dmp_CopyFromMal_ConfigDataModule(int maskMode, EventLogModuleConfig* module,
-                                           const MalExtFatModule* ofService);
-RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* ofService, const EventLogModuleConfig* module);
+                                           const MalExtFatModule* serviceModule);
+RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* serviceModule, const EventLogModuleConfig* module);

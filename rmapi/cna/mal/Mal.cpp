@@ -142,7 +142,7 @@ RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status)
 {
     if (status != MAL_SUCCESS) {
         int32_t code = 0;
-        char text[MAL_STATUS_TEXT] = "";
+        char text[MAL_STATUS_TEXT_SIZE] = "";
         MAL_get_last_status(&code, text);  // for its trace
     }
     return status;
@@ -167,7 +167,7 @@ RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag, int k
 {
     Trace line;
     line.add("get_node_tag:     parent=%d, name=%s, type=%d: ", parent, name, kind);
-    const uint32_t status = service().nodeTag(parent, name, tag, kind);
+    const uint32_t status = service().findNodeTag(parent, name, tag, kind);
     if (status == MAL_SUCCESS) {
         secretTags.remember(*tag, name);
         line.add("tag=%d\n", *tag);
@@ -180,7 +180,7 @@ RM_STATUS MAL_get_valid_instances(int32_t parent, const char* type, uint32_t* in
 {
     Trace line;
     line.add("get_valid_inst:   parent=%d, name=%s:  ", parent, type);
-    const uint32_t status = service().validInstances(parent, type, instances, count);
+    const uint32_t status = service().listInstances(parent, type, instances, count);
     if (status == MAL_SUCCESS)
         line.add("count=%d\n", int(*count));
     line.end(status);
@@ -229,14 +229,14 @@ RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* 
 }
 
 RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_ActionParams* params,
-                                    MAL_ActionResult* result, int32_t* code, char text[MAL_STATUS_TEXT])
+                                    MAL_ActionResult* result, int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 {
     Trace line;
     line.add("do_action_with_status:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
     const uint32_t status = service().doAction(parent, action, params, result);
     line.add("  DIZA_do_action: ").end(status, "OK\n");
 
-    const uint32_t fetched = service().lastStatus(code, text);
+    const uint32_t fetched = service().getLastStatus(code, text);
     if (fetched != MAL_SUCCESS)
         *code = -1;
     Trace outcome;
@@ -246,19 +246,19 @@ RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_Ac
         outcome.add("  DIZA_get_last_status: ERROR: status=%d\n", int(fetched));
     outcome.add("  status_code = %d\n  status_string = ", *code);
     if (fetched == MAL_SUCCESS)
-        outcome.addText(text, MAL_STATUS_TEXT, false);
+        outcome.addText(text, MAL_STATUS_TEXT_SIZE, false);
     outcome.add("\n").write();
     return resultOf(status, status);
 }
 
 // Its own status is not processed: that would ask for the last status again.
-RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT])
+RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 {
     Trace line;
     line.add("get_last_status: ");
-    const uint32_t status = service().lastStatus(code, text);
+    const uint32_t status = service().getLastStatus(code, text);
     if (status == MAL_SUCCESS)
-        line.add("string=").addText(text, MAL_STATUS_TEXT, false).add("\n");
+        line.add("string=").addText(text, MAL_STATUS_TEXT_SIZE, false).add("\n");
     line.end(status);
     return status;
 }

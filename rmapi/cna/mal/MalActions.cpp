@@ -3,14 +3,14 @@
 #include "common/Bytes.h"
 #include "rmapi/cna/mal/MalTexts.h"
 
-const MalFailureRule MAL_LAST_CODE_DECIDES = {.codes = {{MAL_SUCCESS, RM_STATUS_OK}}, .otherwise = RM_STATUS_ERROR_MAL};
+const MalFailureRule MAL_STATUS_FROM_LAST_CODE = {.codes = {{MAL_SUCCESS, RM_STATUS_OK}}, .fallbackStatus = RM_STATUS_ERROR_MAL};
 
-MalLastStatus malLastStatus()
+MalLastStatus readMalLastStatus()
 {
     int32_t code = MAL_NO_CODE;
-    char text[MAL_STATUS_TEXT] = "";
+    char text[MAL_STATUS_TEXT_SIZE] = "";
     const RM_STATUS fetched = MAL_get_last_status(&code, text);
-    return {fetched, code, malTextIn(text)};
+    return {fetched, code, malFieldText(text)};
 }
 
 RM_STATUS MalFailureRule::apply(RM_STATUS status) const
@@ -18,15 +18,15 @@ RM_STATUS MalFailureRule::apply(RM_STATUS status) const
     if (status == RM_STATUS_OK)
         return status;
     if (codes.size()) {
-        const MalLastStatus last = malLastStatus();
+        const MalLastStatus last = readMalLastStatus();
         for (const Code& known : codes)
-            if (last.is(known.code))
+            if (last.hasCode(known.code))
                 return known.status;
     }
-    return otherwise.value_or(status);
+    return fallbackStatus.value_or(status);
 }
 
-static MAL_ActionParams blockOf(const MalSlots& slots)
+static MAL_ActionParams blockOf(const MalArguments& slots)
 {
     MAL_ActionParams params{};
     for (size_t i = 0; i < slots.size() && i < MAL_MAX_PARAMETERS; ++i)
@@ -34,18 +34,18 @@ static MAL_ActionParams blockOf(const MalSlots& slots)
     return params;
 }
 
-MalAction MalAction::provided(bool condition, RM_STATUS otherwise) const
+MalAction MalAction::require(bool condition, RM_STATUS failureStatus) const
 {
     MalAction action = *this;
-    action.m_action = m_action.provided(condition, otherwise);
+    action.m_action = m_action.require(condition, failureStatus);
     return action;
 }
 
-RM_STATUS MalAction::run(const MalSlots& slots, const MalFailureRule& rule, int32_t* value) const
+RM_STATUS MalAction::run(const MalArguments& arguments, const MalFailureRule& rule, int32_t* value) const
 {
     if (status())
         return status();
-    const MAL_ActionParams params = blockOf(slots);
+    const MAL_ActionParams params = blockOf(arguments);
     MAL_ActionResult result{};
     const RM_STATUS outcome = MAL_do_action(m_owner, m_action.tag(), &params, &result, rule.rawStatus);
     if (value && outcome == RM_STATUS_OK)
@@ -53,24 +53,24 @@ RM_STATUS MalAction::run(const MalSlots& slots, const MalFailureRule& rule, int3
     return rule.apply(outcome);
 }
 
-RM_STATUS MalAction::runWithStatus(const MalSlots& slots, int32_t& code) const
+RM_STATUS MalAction::runWithStatus(const MalArguments& arguments, int32_t& code) const
 {
     code = MAL_NO_CODE;
     if (status())
         return status();
-    const MAL_ActionParams params = blockOf(slots);
+    const MAL_ActionParams params = blockOf(arguments);
     MAL_ActionResult result{};
-    char text[MAL_STATUS_TEXT] = "";
+    char text[MAL_STATUS_TEXT_SIZE] = "";
     return MAL_do_action_with_status(m_owner, m_action.tag(), &params, &result, &code, text);
 }
 
-RM_STATUS MalAction::runForText(const MalSlots& slots, std::string& text) const
+RM_STATUS MalAction::runForText(const MalArguments& arguments, std::string& text) const
 {
-    if (const RM_STATUS failed = run(slots))
+    if (const RM_STATUS failed = run(arguments))
         return failed;
-    MalLastStatus last = malLastStatus();
+    MalLastStatus last = readMalLastStatus();
     text = std::move(last.text);
-    return last.fetched;
+    return last.fetchStatus;
 }
 
 RM_STATUS MalAction::runOnChild(const char* type, int32_t tag, const MalFailureRule& rule) const

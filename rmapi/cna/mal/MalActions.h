@@ -12,21 +12,21 @@
 
 // A text (cut to fit), a number in decimal, or nothing. A slot that is absent is not one that is empty, as are those
 // behind the last one given.
-struct MalSlot {
+struct MalArgument {
     static constexpr char ABSENT[] = "\xFF";
 
-    MalSlot(const char* text = nullptr) : text(text ? text : ABSENT) {}
-    MalSlot(std::string text) : text(std::move(text)) {}
-    MalSlot(int32_t number) : text(std::to_string(number)) {}
-    MalSlot(uint32_t number) = delete;  // say whether it goes with a sign
+    MalArgument(const char* text = nullptr) : text(text ? text : ABSENT) {}
+    MalArgument(std::string text) : text(std::move(text)) {}
+    MalArgument(int32_t number) : text(std::to_string(number)) {}
+    MalArgument(uint32_t number) = delete;  // say whether it goes with a sign
 
     std::string text;
 };
-using MalSlots = std::vector<MalSlot>;
+using MalArguments = std::vector<MalArgument>;
 
-inline MalSlot absentUnless(bool given, const MalSlot& slot)
+inline MalArgument argumentIfGiven(bool isGiven, const MalArgument& argument)
 {
-    return given ? slot : MalSlot();
+    return isGiven ? argument : MalArgument();
 }
 
 // The status of a failed call, by the last status of this thread.
@@ -36,23 +36,23 @@ struct MalFailureRule {
         RM_STATUS status;
     };
     std::initializer_list<Code> codes = {};
-    std::optional<RM_STATUS> otherwise;  // also when there is no last status; none: the call's own
+    std::optional<RM_STATUS> fallbackStatus;  // also when there is no last status; none: the call's own
     bool rawStatus = false;              // an action's own is the service's, not 114
 
     RM_STATUS apply(RM_STATUS status) const;  // 0 stays 0
 };
 
 // The last status has the last word: with the code 0 a failed action has done its work.
-extern const MalFailureRule MAL_LAST_CODE_DECIDES;
+extern const MalFailureRule MAL_STATUS_FROM_LAST_CODE;
 
 struct MalLastStatus {
-    RM_STATUS fetched;  // the service's own status of the question
+    RM_STATUS fetchStatus;  // the service's own status of the question
     int32_t code;
     std::string text;
 
-    bool is(int32_t expected) const { return fetched == MAL_SUCCESS && code == expected; }
+    bool hasCode(int32_t expected) const { return fetchStatus == MAL_SUCCESS && code == expected; }
 };
-MalLastStatus malLastStatus();
+MalLastStatus readMalLastStatus();
 
 constexpr int32_t MAL_NO_CODE = -1;
 
@@ -64,14 +64,14 @@ public:
 
     RM_STATUS status() const { return m_action.status(); }
     // A check of the caller's values: a failed lookup comes first.
-    MalAction provided(bool condition, RM_STATUS otherwise = RM_STATUS_ERROR_INVALID_ARG) const;
+    MalAction require(bool condition, RM_STATUS failureStatus = RM_STATUS_ERROR_INVALID_ARG) const;
 
     // value: what a successful action has to tell, such as the tag of a node that it made.
-    RM_STATUS run(const MalSlots& slots = {}, const MalFailureRule& rule = {}, int32_t* value = nullptr) const;
+    RM_STATUS run(const MalArguments& arguments = {}, const MalFailureRule& rule = {}, int32_t* value = nullptr) const;
     // The service's own status, and the last code or MAL_NO_CODE.
-    RM_STATUS runWithStatus(const MalSlots& slots, int32_t& code) const;
+    RM_STATUS runWithStatus(const MalArguments& arguments, int32_t& code) const;
     // For the actions whose data arrive as the text of the last status.
-    RM_STATUS runForText(const MalSlots& slots, std::string& text) const;
+    RM_STATUS runForText(const MalArguments& arguments, std::string& text) const;
     // With the number of the owner's child that has this tag. 21: there is none of this type.
     RM_STATUS runOnChild(const char* type, int32_t tag, const MalFailureRule& rule = {}) const;
 

@@ -8,12 +8,12 @@ int MAL_isControllerAlive(int32_t controller)
 {
     std::string state;
     MalNode(controller).get("ControllerStatus", state);
-    return !malIsWord(state, {"Dead"});
+    return !malIsOneOf(state, {"Dead"});
 }
 
-static MalList textsOrNotAvailable(std::initializer_list<MalRow> rows)
+static MalRowList textsOrNotAvailable(std::initializer_list<MalRow> rows)
 {
-    return {MAL_TEXTS, rows, MAL_ONLY_BUSY, MAL_EMPTY_NOT_AVAILABLE};
+    return {MAL_TEXTS, rows, MAL_STOP_IF_BUSY, MAL_NOT_AVAILABLE_IF_EMPTY};
 }
 
 static RM_STATUS readOwnProperties(const MalNode& controller, MAL_ControllerProperties* all)
@@ -23,7 +23,7 @@ static RM_STATUS readOwnProperties(const MalNode& controller, MAL_ControllerProp
         {textsOrNotAvailable({ROWS(all, ActiveFirmwareVersion, BIOSVersion, BootCodeVersion, Capabilities,
                                    ControllerStatus, Description, FirmwareStatus, FirmwareVersionOnFlash, Manufacturer,
                                    ModelNumber, SerialNumber, PHYFirmwareVersion, PHYConfigurationId)}),
-         {MAL_INTEGERS, {ROWS(all, BandcoreOnDieTemperature)}, MAL_ONLY_BUSY},
+         {MAL_INTEGERS, {ROWS(all, BandcoreOnDieTemperature)}, MAL_STOP_IF_BUSY},
          textsOrNotAvailable(
              {ROWS(all, IPLFileName, FCoEUniversalVersion, FCoEx86BIOSVersion, FCoEEFIVersion, FCoEFCODEVersion,
                    UEFIBIOSVersion, UEFINICVersion, UEFIFCODEVersion, UEFISCSIVersion, PXEBIOSVersion)}),
@@ -34,7 +34,7 @@ static RM_STATUS readOwnProperties(const MalNode& controller, MAL_ControllerProp
 }
 
 // Not every controller has these nodes.
-static RM_STATUS readIfThere(const MalNode& node, std::initializer_list<MalList> lists)
+static RM_STATUS readIfThere(const MalNode& node, std::initializer_list<MalRowList> lists)
 {
     return node.status() ? RM_STATUS_OK : readGroup(node, lists);
 }
@@ -45,8 +45,8 @@ RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* all)
     if (const RM_STATUS busy = readOwnProperties(controller, all))
         return busy;
     if (const RM_STATUS busy = readIfThere(
-            controller / "OEM", {{MAL_HEX, {ROWS(all, PersonalityManagementWord)}, MAL_ONLY_BUSY},
-                                 {MAL_TEXTS, {ROWS(all, OEMSerialNumber, DovoveSerialNumber)}, MAL_ONLY_BUSY}}))
+            controller / "OEM", {{MAL_HEX, {ROWS(all, PersonalityManagementWord)}, MAL_STOP_IF_BUSY},
+                                 {MAL_TEXTS, {ROWS(all, OEMSerialNumber, DovoveSerialNumber)}, MAL_STOP_IF_BUSY}}))
         return busy;
 
     all->FATDataValid = MAL_DISABLED;
@@ -57,8 +57,8 @@ RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* all)
     all->ControllerType[0] = all->PortControllerName[0] = all->ProtocolSupported[0] = '\0';
     if (const RM_STATUS busy = readIfThere(
             controller / "NICCIM",
-            {{MAL_INTEGERS, {ROWS(all, MaxSupportedController)}, MAL_ONLY_BUSY},
-             {MAL_TEXTS, {ROWS(all, ControllerType, PortControllerName, ProtocolSupported)}, MAL_ONLY_BUSY}}))
+            {{MAL_INTEGERS, {ROWS(all, MaxSupportedController)}, MAL_STOP_IF_BUSY},
+             {MAL_TEXTS, {ROWS(all, ControllerType, PortControllerName, ProtocolSupported)}, MAL_STOP_IF_BUSY}}))
         return busy;
 
     all->NCSIVersion[0] = '\0';
@@ -82,7 +82,7 @@ RM_STATUS MAL_GetEventLogEntry(int32_t controller, uint32_t index, MAL_EventLogE
     const MalNode log = MalNode(controller) / "EventLog";
     if (const RM_STATUS failed = index == 0 ? refreshEventLog(log) : log.status())
         return failed;
-    return readGroup(log.instance("EventLogEntry", index),
+    return readGroup(log.findInstance("EventLogEntry", index),
                      {{MAL_TEXTS, {ROWS(entry, Severity, Description)}},
                       {MAL_INTEGERS, {ROWS(entry, SequenceNumber, TimeStamp, ErrorCode)}}});
 }
@@ -126,13 +126,13 @@ RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path)
 RM_STATUS MAL_ResetFactoryDefaults(int32_t node)
 {
     int32_t code = MAL_NO_CODE;
-    const RM_STATUS status = MalAction(MalNode(node), "ResetFactoryDefaults").runWithStatus({MalSlot()}, code);
+    const RM_STATUS status = MalAction(MalNode(node), "ResetFactoryDefaults").runWithStatus({MalArgument()}, code);
     return status == RM_STATUS_OK || code == MAL_NO_CODE ? status : RM_STATUS(code);
 }
 
 RM_STATUS MAL_EraseConfiguration(int32_t node)
 {
-    return MalAction(MalNode(node), "EraseConfiguration").run({MalSlot()});
+    return MalAction(MalNode(node), "EraseConfiguration").run({MalArgument()});
 }
 
 RM_STATUS MAL_EraseConfig(int32_t node, const char* action, uint8_t marker)

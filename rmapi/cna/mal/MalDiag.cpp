@@ -15,7 +15,7 @@ static MalNode diagnosticsOf(int32_t controller)
 RM_STATUS MAL_GetDiagnosticsProperties(int32_t controller, int32_t* loopbackSupported)
 {
     return readGroup(diagnosticsOf(controller),
-                     {{MAL_FLAGS, {{"IsLoopbackSupported", *loopbackSupported}}, MAL_IGNORE}});
+                     {{MAL_FLAGS, {{"IsLoopbackSupported", *loopbackSupported}}, MAL_IGNORE_FAILURE}});
 }
 
 // ---- Loopback mode
@@ -30,7 +30,7 @@ static const char* loopbackName(int kind)
 RM_STATUS MAL_EnterLoopbackMode(int32_t controller, int32_t firstPort, int32_t secondPort, int kind)
 {
     return MalAction(diagnosticsOf(controller), "EnterLoopBackMode")
-        .provided(*loopbackName(kind), RM_STATUS_ERROR_PARAM_VALUE)
+        .require(*loopbackName(kind), RM_STATUS_ERROR_PARAM_VALUE)
         .run({firstPort, secondPort, loopbackName(kind)});
 }
 
@@ -43,7 +43,7 @@ RM_STATUS MAL_ExitLoopbackMode(int32_t controller, int32_t firstPort, int32_t se
 
 static std::string patternOf(const DIZA_DiagCtl& control)
 {
-    return malTextIn(control.TestPattern).substr(0, sizeof control.TestPattern - 1);
+    return malFieldText(control.TestPattern).substr(0, sizeof control.TestPattern - 1);
 }
 
 static RM_STATUS addCompletedCycles(const MalNode& diagnostics, DIZA_DiagCtl& control)

@@ -25,7 +25,7 @@ RM_STATUS MAL_GetGroup_vNIC(int32_t parent, MAL_VnicGroup* vnic)
                             {MAL_INTEGERS, {ROWS(vnic, OuterVLANID, MinBandwidth, MaxBandwidth)}}});
 }
 
-RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT])
+RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT_SIZE])
 {
     std::string text;
     const RM_STATUS status = node.get("LogicalLinkStatus", text);
@@ -33,7 +33,7 @@ RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT])
     return status;
 }
 
-RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT])
+RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZE])
 {
     return readLogicalLink(MalNode(function), link);
 }
@@ -46,7 +46,7 @@ RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t
         std::string text;
         if (const RM_STATUS failed = dump.runForText({offset, BLOCK}, text))
             return failed;
-        malStoreDump(text, bytes + offset, BLOCK);
+        malParseHexNumbers(text, bytes + offset, BLOCK);
     }
     return RM_STATUS_OK;
 }

@@ -32,10 +32,10 @@ struct MAL_VnicGroup {
 RM_API RM_STATUS MAL_GetGroup_PCI(int32_t function, MAL_PciGroup* pci);
 RM_API RM_STATUS MAL_GetGroup_Driver(int32_t function, MAL_DriverGroup* driver);
 RM_API RM_STATUS MAL_GetGroup_vNIC(int32_t parent, MAL_VnicGroup* vnic);
-RM_API RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT]);  // "n/a" with a failure
+RM_API RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZE]);  // "n/a" with a failure
 // Bytes that the service does not tell stay as they are.
 RM_API RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t bytes[MAL_PCI_CONFIG_BYTES]);
 
-RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT]);  // "n/a" with a failure
+RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT_SIZE]);  // "n/a" with a failure
 // "MACAddress" and "PermanentMACAddress" of a node; where only the first can be read, it is both.
 RM_STATUS readMacAddresses(const MalNode& node, uint8_t (&current)[6], uint8_t (&permanent)[6]);

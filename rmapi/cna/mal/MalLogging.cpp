@@ -21,7 +21,7 @@ static RM_STATUS readModule(const MalNode& node, uint32_t modeCount, MalExtFatMo
     RM_STATUS status = readGroup(node, {{MAL_TEXTS, {ROWS(module, ModuleString)}}});
     for (uint32_t i = 0; status == RM_STATUS_OK && i < modeCount; ++i) {
         MalExtFatMode* mode = &module->modes[i];
-        status = readGroup(node.instance(MODE, i), {{MAL_TEXTS, {ROWS(mode, Mode)}},
+        status = readGroup(node.findInstance(MODE, i), {{MAL_TEXTS, {ROWS(mode, Mode)}},
                                                     {MAL_INTEGERS, {ROWS(mode, TraceLevel)}},
                                                     {MAL_HEX, {ROWS(mode, PortMask, PCIFunctionMask)}}});
         mode->PortMask &= ALL_PORTS;
@@ -73,11 +73,11 @@ static RM_STATUS writeValues(const MalNode& node, const MalExtFatMode& mode)
 static RM_STATUS writeMode(const MalNode& module, const MalExtFatMode& mode)
 {
     for (uint32_t i = 0; i < SETTABLE_MODES; ++i) {
-        const MalNode node = module.instance(MODE, i);
+        const MalNode node = module.findInstance(MODE, i);
         std::string name;
         if (const RM_STATUS failed = node.get("Mode", name))
             return failed;
-        if (name == malTextIn(mode.Mode))
+        if (name == malFieldText(mode.Mode))
             return writeValues(node, mode);
     }
     return RM_STATUS_ERROR_PARAM_VALUE;
@@ -120,7 +120,7 @@ RM_STATUS MAL_RetrieveArmLog(int32_t controller, const char* path, const char* s
     constexpr int32_t NO_SUCH_LOG = 205;
     return MalAction(loggingOf(controller), "RetrieveARMLog")
         .run({path, snapshotMode},
-             {.codes = {{NO_SUCH_LOG, RM_STATUS_ERROR_NO_ENTITY}}, .otherwise = RM_STATUS_ERROR_CREATE_DUMP});
+             {.codes = {{NO_SUCH_LOG, RM_STATUS_ERROR_NO_ENTITY}}, .fallbackStatus = RM_STATUS_ERROR_CREATE_DUMP});
 }
 
 RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char* option)
@@ -128,7 +128,7 @@ RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char*
     const MalAction retrieve(MalNode(controller), "RetrieveCobalinkCoreDump");
     if (retrieve.status())
         return retrieve.status();
-    retrieve.run({path, absentUnless(option && *option, option)}, {.rawStatus = true});
-    const MalLastStatus last = malLastStatus();
-    return last.fetched == MAL_SUCCESS ? RM_STATUS(last.code) : last.fetched;
+    retrieve.run({path, argumentIfGiven(option && *option, option)}, {.rawStatus = true});
+    const MalLastStatus last = readMalLastStatus();
+    return last.fetchStatus == MAL_SUCCESS ? RM_STATUS(last.code) : last.fetchStatus;
 }

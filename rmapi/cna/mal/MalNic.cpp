@@ -13,10 +13,10 @@ static MalNode networkBootOf(int32_t nic)
 RM_STATUS MAL_GetGroup_NetworkBootConfiguration(int32_t nic, MAL_NetworkBootGroup* boot)
 {
     return readLists(networkBootOf(nic),
-                     {{MAL_FLAGS, {ROWS(boot, NetworkBootState)}, MAL_IGNORE},
-                      {MAL_TEXTS, {ROWS(boot, AvailableNetworkBootMethods, NetworkBootMethod)}, MAL_IGNORE},
-                      {MAL_INTEGERS, {ROWS(boot, VLANId, VLANPriority)}, MAL_IGNORE, MAL_ALL_ONES},
-                      {MAL_MACS, {ROWS(boot, VolatileMACAddress)}, MAL_REMEMBER, MAL_ALL_ONES}});
+                     {{MAL_FLAGS, {ROWS(boot, NetworkBootState)}, MAL_IGNORE_FAILURE},
+                      {MAL_TEXTS, {ROWS(boot, AvailableNetworkBootMethods, NetworkBootMethod)}, MAL_IGNORE_FAILURE},
+                      {MAL_INTEGERS, {ROWS(boot, VLANId, VLANPriority)}, MAL_IGNORE_FAILURE, MAL_FILL_WITH_ONES},
+                      {MAL_MACS, {ROWS(boot, VolatileMACAddress)}, MAL_RETURN_FIRST_FAILURE, MAL_FILL_WITH_ONES}});
 }
 
 RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim)
@@ -25,7 +25,7 @@ RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim)
                      {{MAL_TEXTS,
                        {ROWS(cim, Capabilities, EnabledCapabilities, LinkTechnology, ProtocolIfType, AddressOrigin,
                              IPProtocolEndPointName, IPProtocolIfType)},
-                       MAL_IGNORE},
+                       MAL_IGNORE_FAILURE},
                       {MAL_IPV4S, {ROWS(cim, IPv4Address, SubnetMask, GateWay)}},
                       {MAL_IPV6S, {ROWS(cim, IPv6Address, IPv6Gateway)}}});
 }
@@ -37,8 +37,8 @@ RM_STATUS MAL_GetGroup_NicPhysicalHBA(int32_t tag, MAL_NicPhysicalProperties* al
         copyText(all->LogicalLinkStatus, "n/a");
     readGroup(nic, {{MAL_INTEGERS, {ROWS(all, MinBitsPerSecond, MaxBitsPerSecond, MTUSize, PortNumber, MaxMTUSize)}}});
     readMacAddresses(nic, all->MACAddress, all->PermanentMACAddress);
-    return readGroup(nic, {{MAL_MACS, {ROWS(all, FactoryDefaultMACAddress)}, MAL_IGNORE, MAL_ALL_ONES},
-                           {MAL_FLAGS, {ROWS(all, VEPAState, SRIOVState, IsVF, IsRoCEEnabled)}, MAL_IGNORE}});
+    return readGroup(nic, {{MAL_MACS, {ROWS(all, FactoryDefaultMACAddress)}, MAL_IGNORE_FAILURE, MAL_FILL_WITH_ONES},
+                           {MAL_FLAGS, {ROWS(all, VEPAState, SRIOVState, IsVF, IsRoCEEnabled)}, MAL_IGNORE_FAILURE}});
 }
 
 RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProperties* all)
@@ -78,13 +78,13 @@ RM_STATUS MAL_SetNicPhysicalProperties(int32_t tag, const MAL_NicPhysicalSetting
 RM_STATUS MAL_SetNetbootParams(int32_t nic, const char* method, int enable)
 {
     return MalAction(networkBootOf(nic), "SetNetworkBoot")
-        .run({MAL_ENABLED_DISABLED.of(enable), method}, MAL_LAST_CODE_DECIDES);
+        .run({MAL_ENABLED_DISABLED.wordFor(enable), method}, MAL_STATUS_FROM_LAST_CODE);
 }
 
 RM_STATUS MAL_SetVLANProps(int32_t nic, uint32_t id, uint32_t priority)
 {
     return MalAction(networkBootOf(nic), "ConfigureVLAN")
-        .run({std::to_string(id), std::to_string(priority)}, MAL_LAST_CODE_DECIDES);
+        .run({std::to_string(id), std::to_string(priority)}, MAL_STATUS_FROM_LAST_CODE);
 }
 
 RM_STATUS MAL_SetVolatileMACAddress(int32_t nic, HBA_NAME address)
@@ -112,17 +112,17 @@ static RM_STATUS readAddress(const MalNode& function, MAL_MacAddress& address)
 
 RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t tag, MalSriovVfList* list)
 {
-    const MalNode nic = MalNode(tag).refreshed();
+    const MalNode nic = MalNode(tag).refresh();
     if (nic.status())
         return nic.status();
     const uint32_t room = list->count;
     std::vector<uint32_t> numbers;
-    RM_STATUS status = nic.numbersOf(VIRTUAL_FUNCTION, numbers);
+    RM_STATUS status = nic.listChildNumbers(VIRTUAL_FUNCTION, numbers);
     list->count = uint32_t(numbers.size());
     if (room < numbers.size())
         return RM_STATUS_ERROR_MORE_DATA;
     for (size_t i = 0; status == RM_STATUS_OK && i < numbers.size(); ++i)
-        status = readAddress(nic.instance(VIRTUAL_FUNCTION, numbers[i]), list->entries[i]);
+        status = readAddress(nic.findInstance(VIRTUAL_FUNCTION, numbers[i]), list->entries[i]);
     if (status != RM_STATUS_OK)
         list->count = 0;
     return status;
@@ -133,10 +133,10 @@ RM_STATUS MAL_GetNICLogicalHbaTag(int32_t nicTag, HBA_NAME address, int32_t* tag
     *tag = 0;
     const MalNode nic(nicTag);
     std::vector<uint32_t> numbers;
-    if (const RM_STATUS failed = nic.numbersOf(VIRTUAL_FUNCTION, numbers))
+    if (const RM_STATUS failed = nic.listChildNumbers(VIRTUAL_FUNCTION, numbers))
         return failed;
     for (const uint32_t number : numbers) {
-        const MalNode function = nic.instance(VIRTUAL_FUNCTION, number);
+        const MalNode function = nic.findInstance(VIRTUAL_FUNCTION, number);
         MAL_MacAddress own{};  // and zeros it stays when it cannot be read
         if (readAddress(function, own) == RM_STATUS_OK && isNewMacAddress(own.bytes) &&
             memcmp(own.bytes, address.wwn, sizeof own.bytes) == 0) {

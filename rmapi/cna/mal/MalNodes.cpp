@@ -13,22 +13,22 @@ MalNode MalNode::find(const char* name, MalLookup kind) const
     return found;
 }
 
-MalNode MalNode::instance(const char* type, uint32_t number) const
+MalNode MalNode::findInstance(const char* type, uint32_t number) const
 {
     return *this / (type + std::to_string(number)).c_str();
 }
 
-RM_STATUS MalNode::get(const char* name, std::string& text, uint32_t room) const
+RM_STATUS MalNode::get(const char* name, std::string& text, uint32_t bufferSize) const
 {
     text.clear();
     const MalNode property = find(name, MAL_PROPERTY);
     if (property.m_status)
         return property.m_status;
-    char value[MAL_TEXT] = "";
-    room = std::min(room, MAL_TEXT);
-    if (const RM_STATUS failed = MAL_get_property_val(m_tag, property.m_tag, value, room))
+    char value[MAL_TEXT_SIZE] = "";
+    bufferSize = std::min(bufferSize, MAL_TEXT_SIZE);
+    if (const RM_STATUS failed = MAL_get_property_val(m_tag, property.m_tag, value, bufferSize))
         return failed;
-    text.assign(value, strnlen(value, room - 1));
+    text.assign(value, strnlen(value, bufferSize - 1));
     return RM_STATUS_OK;
 }
 
@@ -41,11 +41,11 @@ RM_STATUS MalNode::set(const MalNode& property, const std::string& text) const
 {
     if (property.m_status)
         return property.m_status;
-    const std::string value = text.substr(0, MAL_TEXT - 1);
+    const std::string value = text.substr(0, MAL_TEXT_SIZE - 1);
     return MAL_set_property_val(m_tag, property.m_tag, value.c_str(), uint32_t(value.size()));
 }
 
-MalNode MalNode::refreshed() const
+MalNode MalNode::refresh() const
 {
     MalNode node = *this;
     if (!m_status)
@@ -53,15 +53,15 @@ MalNode MalNode::refreshed() const
     return node;
 }
 
-MalNode MalNode::provided(bool condition, RM_STATUS otherwise) const
+MalNode MalNode::require(bool condition, RM_STATUS failureStatus) const
 {
     MalNode node = *this;
     if (!m_status && !condition)
-        node.m_status = otherwise;
+        node.m_status = failureStatus;
     return node;
 }
 
-RM_STATUS MalNode::numbersOf(const char* type, std::vector<uint32_t>& numbers) const
+RM_STATUS MalNode::listChildNumbers(const char* type, std::vector<uint32_t>& numbers) const
 {
     numbers.clear();
     uint32_t listed[MAL_MAX_INSTANCES];
@@ -72,15 +72,15 @@ RM_STATUS MalNode::numbersOf(const char* type, std::vector<uint32_t>& numbers) c
     return RM_STATUS_OK;
 }
 
-RM_STATUS MalNode::tagsOf(const char* type, std::vector<int32_t>& tags, size_t most) const
+RM_STATUS MalNode::listChildTags(const char* type, std::vector<int32_t>& tags, size_t maxCount) const
 {
     tags.clear();
     std::vector<uint32_t> numbers;
-    if (const RM_STATUS failed = numbersOf(type, numbers))
+    if (const RM_STATUS failed = listChildNumbers(type, numbers))
         return failed;
-    numbers.resize(std::min(numbers.size(), most));
+    numbers.resize(std::min(numbers.size(), maxCount));
     for (const uint32_t number : numbers) {
-        const MalNode child = instance(type, number);
+        const MalNode child = findInstance(type, number);
         if (child.m_status)
             return child.m_status;
         tags.push_back(child.m_tag);
@@ -108,7 +108,7 @@ static RM_STATUS enumerate(int32_t parent, const Listing& listing, uint32_t* cou
     for (const char* name : listing.path)
         node = node / name;
     if (listing.refreshFirst)
-        node = node.refreshed();
+        node = node.refresh();
     if (node.status())
         return node.status();
 
@@ -117,7 +117,7 @@ static RM_STATUS enumerate(int32_t parent, const Listing& listing, uint32_t* cou
         return failed;
     *count = std::min(*count, room);
     for (uint32_t& slot : std::span(tags, *count)) {
-        const MalNode child = node.instance(listing.type, slot);
+        const MalNode child = node.findInstance(listing.type, slot);
         if (child.status())
             return child.status();
         slot = uint32_t(child.tag());
@@ -191,10 +191,10 @@ RM_STATUS MAL_TagToInstance(int32_t parent, const char* type, int32_t tag, int32
 {
     const MalNode node(parent);
     std::vector<uint32_t> numbers;
-    if (const RM_STATUS failed = node.numbersOf(type, numbers))
+    if (const RM_STATUS failed = node.listChildNumbers(type, numbers))
         return failed;
     for (const uint32_t number : numbers) {
-        const MalNode child = node.instance(type, number);
+        const MalNode child = node.findInstance(type, number);
         if (child.status())
             return child.status();
         if (child.tag() == tag) {

@@ -20,18 +20,18 @@ public:
 
     MalNode find(const char* name, MalLookup kind) const;
     MalNode operator/(const char* child) const { return find(child, MAL_CHILD); }
-    MalNode instance(const char* type, uint32_t number) const;
+    MalNode findInstance(const char* type, uint32_t number) const;
 
     // Lookup and access in one. A text that was not read is empty; room counts its end.
-    RM_STATUS get(const char* property, std::string& text, uint32_t room = MAL_TEXT) const;
+    RM_STATUS get(const char* property, std::string& text, uint32_t bufferSize = MAL_TEXT_SIZE) const;
     RM_STATUS set(const char* property, const std::string& text) const;
     RM_STATUS set(const MalNode& property, const std::string& text) const;  // where the two failures differ
-    MalNode refreshed() const;
-    MalNode provided(bool condition, RM_STATUS otherwise) const;  // a step that asks the service nothing
+    MalNode refresh() const;
+    MalNode require(bool condition, RM_STATUS failureStatus) const;  // a step that asks the service nothing
 
     // The children of a type: their numbers, or the tags of the first so many.
-    RM_STATUS numbersOf(const char* type, std::vector<uint32_t>& numbers) const;
-    RM_STATUS tagsOf(const char* type, std::vector<int32_t>& tags, size_t most = MAL_MAX_INSTANCES) const;
+    RM_STATUS listChildNumbers(const char* type, std::vector<uint32_t>& numbers) const;
+    RM_STATUS listChildTags(const char* type, std::vector<int32_t>& tags, size_t maxCount = MAL_MAX_INSTANCES) const;
 
 private:
     int32_t m_tag;

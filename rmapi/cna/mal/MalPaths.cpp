@@ -13,7 +13,7 @@ RM_STATUS _GetDizaTagFromPath(const char* path, int32_t* tag, int32_t* parent)
     *tag = *parent = MAL_ROOT;
     if (!path || strlen(path) < SHORTEST || !strchr(SEPARATORS, path[0]))
         return RM_STATUS_ERROR_INVALID_ARG;
-    const std::vector<std::string> names = malPieces(path, SEPARATORS);
+    const std::vector<std::string> names = malSplit(path, SEPARATORS);
     if (names.empty())
         return RM_STATUS_ERROR_INVALID_ARG;
     for (const std::string& name : names) {
@@ -37,26 +37,26 @@ static void tell(int32_t* serviceStatus, int32_t code)
 static RM_STATUS withLastCode(RM_STATUS status, int32_t* serviceStatus)
 {
     if (status != RM_STATUS_OK)
-        if (const MalLastStatus last = malLastStatus(); last.fetched == MAL_SUCCESS)
+        if (const MalLastStatus last = readMalLastStatus(); last.fetchStatus == MAL_SUCCESS)
             tell(serviceStatus, last.code);
     return status;
 }
 
-RM_STATUS MAL_GetPropValFromPath(const char* path, char* value, uint32_t* room, int32_t* serviceStatus)
+RM_STATUS MAL_GetPropValFromPath(const char* path, char* value, uint32_t* valueSize, int32_t* serviceStatus)
 {
     tell(serviceStatus, MAL_SUCCESS);
-    if (!path || !value || !room || *room == 0)
+    if (!path || !value || !valueSize || *valueSize == 0)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t property = 0, parent = 0;
     if (const RM_STATUS failed = _GetDizaTagFromPath(path, &property, &parent))
         return failed;
-    char text[MAL_TEXT] = "";
+    char text[MAL_TEXT_SIZE] = "";
     if (const RM_STATUS failed = MAL_get_property_val(parent, property, text, sizeof text))
         return withLastCode(failed, serviceStatus);
 
-    const std::string read = malTextIn(text);
-    if (read.size() >= *room) {
-        *room = uint32_t(read.size() + 1);
+    const std::string read = malFieldText(text);
+    if (read.size() >= *valueSize) {
+        *valueSize = uint32_t(read.size() + 1);
         return RM_STATUS_ERROR_MORE_DATA;
     }
     strcpy(value, read.c_str());
@@ -87,7 +87,7 @@ static bool splitArguments(uint32_t count, const char* const* texts, std::vector
     if (count > MAL_MAX_PARAMETERS || (count && !texts))
         return false;
     for (const char* text : std::span(texts, count)) {
-        const std::vector<std::string> pieces = malPieces(text ? text : "", "=");
+        const std::vector<std::string> pieces = malSplit(text ? text : "", "=");
         if (pieces.size() < 2)
             return false;
         arguments.push_back({pieces[0], pieces[1]});
@@ -95,14 +95,14 @@ static bool splitArguments(uint32_t count, const char* const* texts, std::vector
     return true;
 }
 
-static bool fillSlots(const MalActionDescription& action, const std::vector<Argument>& arguments, MalSlots& slots)
+static bool fillSlots(const MalActionDescription& action, const std::vector<Argument>& arguments, MalArguments& slots)
 {
     if (arguments.size() > action.count)
         return false;
     for (uint32_t i = 0; i < std::min(action.count, MAL_MAX_PARAMETERS); ++i) {
-        const std::string name = malTextIn(action.parameters[i].name);
+        const std::string name = malFieldText(action.parameters[i].name);
         const auto given =
-            std::ranges::find_if(arguments, [&](const Argument& argument) { return malIsWord(argument.name, {name}); });
+            std::ranges::find_if(arguments, [&](const Argument& argument) { return malIsOneOf(argument.name, {name}); });
         if (given != arguments.end())
             slots[i] = given->value;
         else if (action.parameters[i].required)
@@ -123,7 +123,7 @@ RM_STATUS MAL_DoActionFromPath(const char* path, uint32_t count, const char* con
     MalActionDescription description{};
     if (const RM_STATUS failed = malDescribeAction(parent, action, description))
         return failed;
-    MalSlots slots(MAL_MAX_PARAMETERS);
+    MalArguments slots(MAL_MAX_PARAMETERS);
     if (!fillSlots(description, arguments, slots))
         return RM_STATUS_ERROR_INVALID_ARG;
 

@@ -26,19 +26,19 @@ RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* per
     if (node.status())
         return node.status();
     struct {
-        char CurrentPersonality[MAL_TEXT], AvailablePersonalities[MAL_TEXT], ConfiguredPersonality[MAL_TEXT];
+        char CurrentPersonality[MAL_TEXT_SIZE], AvailablePersonalities[MAL_TEXT_SIZE], ConfiguredPersonality[MAL_TEXT_SIZE];
     } texts;
     if (const RM_STATUS failed = readGroup(
             node, {{MAL_TEXTS, {ROWS(&texts, CurrentPersonality, AvailablePersonalities, ConfiguredPersonality)}}}))
         return MalFailureRule{.codes = {{AVAILABLE_UNREADABLE, RM_STATUS_ERROR_AVAILABLE_PERSONALITIES},
                                         {CONFIGURED_UNREADABLE, RM_STATUS_ERROR_CONFIGURED_PERSONALITY}},
-                              .otherwise = RM_STATUS_ERROR_MAL}
+                              .fallbackStatus = RM_STATUS_ERROR_MAL}
             .apply(failed);
 
     fillName(personalities->current, texts.CurrentPersonality);
     fillName(personalities->configured, texts.ConfiguredPersonality);
     personalities->count = 0;
-    for (const std::string& name : malPieces(texts.AvailablePersonalities, "/"))
+    for (const std::string& name : malSplit(texts.AvailablePersonalities, "/"))
         if (personalities->count < MAL_MAX_PERSONALITIES)
             fillName(personalities->available[personalities->count++], name);
     return RM_STATUS_OK;
@@ -53,7 +53,7 @@ RM_STATUS MAL_ChangeAdapterPersonality(int32_t controller, const char* name)
         .run({name}, {.codes = {{MAL_SUCCESS, RM_STATUS_OK},
                                 {INVALID_VALUE, RM_STATUS_ERROR_PERSONALITY},
                                 {UNKNOWN_PERSONALITY, RM_STATUS_ERROR_PERSONALITY}},
-                      .otherwise = RM_STATUS_ERROR_MAL});
+                      .fallbackStatus = RM_STATUS_ERROR_MAL});
 }
 
 // ---- Link configurations
@@ -67,7 +67,7 @@ RM_STATUS MAL_GetPortLinkReconfigInfo(int32_t controller, MalLinkReconfigInfo* i
 {
     const MalNode node = linkConfigsOf(controller);
     std::vector<int32_t> tags;
-    if (const RM_STATUS failed = node.tagsOf("LinkConfig", tags, MAL_MAX_LINK_CONFIGS))
+    if (const RM_STATUS failed = node.listChildTags("LinkConfig", tags, MAL_MAX_LINK_CONFIGS))
         return failed;
     if (const RM_STATUS failed =
             readGroup(node, {{MAL_INTEGERS, {ROWS(info, ActiveLinkConfigID, ConfiguredLinkConfigID)}}}))

@@ -16,13 +16,13 @@ RM_STATUS MAL_10GBaseT_GetAttributes(int32_t port, Mal10GBaseTAttributes* all)
           {ROWS(all, TimeSinceLinkHigh, TimeSinceLinkLow, AverageMSEPairA, AverageMSEPairB, AverageMSEPairC,
                 AverageMSEPairD, LDPCFrameHigh, LDPCFrameLow, PHYCRC8High, PHYCRC8Low, Temperature)}},
          {MAL_HEX, {{"10GBaseTDiagStatus", all->status}, ROWS(all, PairASNR, PairBSNR, PairCSNR, PairDSNR)}},
-         {MAL_INTEGERS, {ROWS(all, NVPValue)}, MAL_IGNORE},
+         {MAL_INTEGERS, {ROWS(all, NVPValue)}, MAL_IGNORE_FAILURE},
          {MAL_INTEGERS, {ROWS(all, PhyLinkDownReason)}}});
 }
 
 RM_STATUS MAL_10GBaseT_GetStatistics(int32_t port, Mal10GBaseTStatistics* all)
 {
-    return readGroup(phyOf(port), {{MAL_INTEGERS, {ROWS(all, PHYFrameCounter)}, MAL_IGNORE},
+    return readGroup(phyOf(port), {{MAL_INTEGERS, {ROWS(all, PHYFrameCounter)}, MAL_IGNORE_FAILURE},
                                    {MAL_INTEGERS,
                                     {ROWS(all, MDIPLLEventCounter), {"10GEMIEventCounter", all->EMI10GEventCounter}}}});
 }

@@ -9,10 +9,10 @@ RM_STATUS MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t port, MAL_PortPrope
 {
     return readGroup(
         MalNode(port),
-        {{MAL_TEXTS, {ROWS(all, PhysicalLinkStatus, PortName, FCoEWWPN, InterfaceType, FCoELinkSpeed)}, MAL_IGNORE},
-         {MAL_FLAGS, {ROWS(all, PortState, BeaconState)}, MAL_IGNORE},
-         {MAL_INTEGERS, {ROWS(all, PortNumber)}, MAL_IGNORE},
-         {MAL_HEX, {ROWS(all, PHYType)}, MAL_IGNORE}});
+        {{MAL_TEXTS, {ROWS(all, PhysicalLinkStatus, PortName, FCoEWWPN, InterfaceType, FCoELinkSpeed)}, MAL_IGNORE_FAILURE},
+         {MAL_FLAGS, {ROWS(all, PortState, BeaconState)}, MAL_IGNORE_FAILURE},
+         {MAL_INTEGERS, {ROWS(all, PortNumber)}, MAL_IGNORE_FAILURE},
+         {MAL_HEX, {ROWS(all, PHYType)}, MAL_IGNORE_FAILURE}});
 }
 
 RM_STATUS MAL_Dump_Transceiver(int32_t port, const char* page, uint32_t words[MAL_TRANSCEIVER_WORDS])
@@ -20,7 +20,7 @@ RM_STATUS MAL_Dump_Transceiver(int32_t port, const char* page, uint32_t words[MA
     std::string text;
     if (const RM_STATUS failed = MalAction(MalNode(port), "DumpTransceiverData").runForText({page}, text))
         return failed;
-    malStoreDump(text, words, MAL_TRANSCEIVER_WORDS);
+    malParseHexNumbers(text, words, MAL_TRANSCEIVER_WORDS);
     return RM_STATUS_OK;
 }
 
@@ -32,17 +32,17 @@ RM_STATUS MAL_GetPortPhysicalProperties(int32_t port, MAL_PortProperties* all)
     return MAL_Dump_Transceiver(port, "A2", all->pageA2);
 }
 
-RM_STATUS MAL_GetPhysicalLinkStatus(int32_t tag, char link[MAL_TEXT], int32_t* state)
+RM_STATUS MAL_GetPhysicalLinkStatus(int32_t tag, char link[MAL_TEXT_SIZE], int32_t* state)
 {
     const MalNode port(tag);
-    readGroup(port, {{MAL_TEXTS, {{"PhysicalLinkStatus", link, MAL_TEXT}}}});
+    readGroup(port, {{MAL_TEXTS, {{"PhysicalLinkStatus", link, MAL_TEXT_SIZE}}}});
     std::string word;
     const RM_STATUS status = port.get("PortState", word);
-    if (malIsWord(word, {"disabled"}))
+    if (malIsOneOf(word, {"disabled"}))
         *state = MAL_DISABLED;
-    else if (malIsWord(word, {"enabled"}))
+    else if (malIsOneOf(word, {"enabled"}))
         *state = MAL_ENABLED;
-    else if (malIsWord(word, {"Not Supported", "NA", "N/A", ""}))
+    else if (malIsOneOf(word, {"Not Supported", "NA", "N/A", ""}))
         *state = MAL_STATE_UNKNOWN;
     else
         return RM_STATUS_ERROR_MAL;
@@ -60,7 +60,7 @@ RM_STATUS MAL_SetPortPhysicalProperties(int32_t tag, const MAL_PortSettings* set
     if (settings->Beacon == MAL_ENABLED)
         return MalAction(port, "Beacon")
             .run({BEACON_SECONDS, "0", "Enabled"},
-                 {.codes = {{BEACON_ACTIVE, RM_STATUS_ERROR_BEACON_ONE_PORT}}, .otherwise = RM_STATUS_ERROR_MAL});
+                 {.codes = {{BEACON_ACTIVE, RM_STATUS_ERROR_BEACON_ONE_PORT}}, .fallbackStatus = RM_STATUS_ERROR_MAL});
     if (settings->Beacon == MAL_DISABLED)
         return MalAction(port, "Beacon").run({"0", "0", "Disabled"});
     return RM_STATUS_OK;
@@ -83,20 +83,20 @@ static const MalFailureRule SPEED_REFUSALS = {.codes = {{6, RM_STATUS_ERROR_PHY_
                                                         {229, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
                                                         {240, RM_STATUS_OK},
                                                         {260, RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED}},
-                                              .otherwise = RM_STATUS_ERROR_MAL};
+                                              .fallbackStatus = RM_STATUS_ERROR_MAL};
 
 RM_STATUS MAL_GetPhyPortSpeedSettings(int32_t port, MalPhySpeedSettings* settings)
 {
-    char mode[MAL_TEXT] = "";
+    char mode[MAL_TEXT_SIZE] = "";
     settings->ConfiguredSpeed[0] = '\0';
     const RM_STATUS status = readGroup(
         MalNode(port),
         {{MAL_TEXTS, {ROWS(settings, ANSpeedsSupported, ForceSpeedsSupported, ConfiguredSpeed), {"Mode", mode}}},
          {MAL_INTEGERS, {ROWS(settings, DACCableLength)}}});
-    if (malIsWord(settings->ConfiguredSpeed, {"n/a"}))
+    if (malIsOneOf(settings->ConfiguredSpeed, {"n/a"}))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     for (const auto& known : SPEED_MODES)
-        if (malIsWord(mode, {known.name}))
+        if (malIsOneOf(mode, {known.name}))
             settings->mode = known.mode;
     return status;
 }
@@ -108,8 +108,8 @@ RM_STATUS MAL_SetPhyPortSpeedSettings(int32_t port, const char* speed, int mode,
         return action.status();
     for (const auto& known : SPEED_MODES)
         if (known.mode == mode)
-            return action.run({absentUnless(speed && *speed, speed), known.name,
-                               absentUnless(cableLength >= 0, int32_t{cableLength})},
+            return action.run({argumentIfGiven(speed && *speed, speed), known.name,
+                               argumentIfGiven(cableLength >= 0, int32_t{cableLength})},
                               SPEED_REFUSALS);
     return RM_STATUS_ERROR_INVALID_ARG;
 }
@@ -131,7 +131,7 @@ RM_STATUS MAL_GetVNTagState(int32_t port, int32_t* enabled)
     std::string state;
     if (MalNode(port).get("VNTagState", state) != RM_STATUS_OK)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    *enabled = malIsWord(state, {"enabled"});
+    *enabled = malIsOneOf(state, {"enabled"});
     return RM_STATUS_OK;
 }
 
@@ -140,7 +140,7 @@ RM_STATUS MAL_SetVNTagState(int32_t port, int32_t enable)
     int32_t enabled = 0;
     if (const RM_STATUS failed = MAL_GetVNTagState(port, &enabled))
         return failed;
-    if (const RM_STATUS failed = MalNode(port).set("VNTagState", MAL_ENABLED_DISABLED.of(enable)))
+    if (const RM_STATUS failed = MalNode(port).set("VNTagState", MAL_ENABLED_DISABLED.wordFor(enable)))
         return failed;
     return enabled == (enable != 0) ? RM_STATUS_OK : RM_STATUS_ERROR_REBOOT_REQUIRED;
 }
@@ -150,17 +150,17 @@ RM_STATUS MAL_VNTagConfigProvisionInfo(int32_t tag, int32_t function, const char
     constexpr char PROFILE[] = "VNTagProfile";
     const MalNode port(tag);
     std::vector<uint32_t> numbers;
-    if (const RM_STATUS failed = port.numbersOf(PROFILE, numbers))
+    if (const RM_STATUS failed = port.listChildNumbers(PROFILE, numbers))
         return failed;
     for (const uint32_t number : numbers) {
-        const MalNode profile = port.instance(PROFILE, number);
+        const MalNode profile = port.findInstance(PROFILE, number);
         if (profile.status())
             continue;
         int32_t itsFunction = 0;
         if (const RM_STATUS failed = readGroup(profile, {{MAL_INTEGERS, {{"FunctionNumber", itsFunction}}}}))
             return failed;
         if (itsFunction == function)
-            return MalAction(profile, "ConfigureProvisionInfo").run({configuration}, MAL_LAST_CODE_DECIDES);
+            return MalAction(profile, "ConfigureProvisionInfo").run({configuration}, MAL_STATUS_FROM_LAST_CODE);
     }
     return numbers.empty() ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR_MAL;
 }

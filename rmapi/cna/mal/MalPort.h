@@ -36,7 +36,7 @@ struct MalPhySpeedSettings {
 RM_API RM_STATUS MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t port, MAL_PortProperties* properties);
 RM_API RM_STATUS MAL_GetPortPhysicalProperties(int32_t port, MAL_PortProperties* properties);
 RM_API RM_STATUS MAL_Dump_Transceiver(int32_t port, const char* page, uint32_t words[MAL_TRANSCEIVER_WORDS]);
-RM_API RM_STATUS MAL_GetPhysicalLinkStatus(int32_t port, char link[MAL_TEXT], int32_t* state);
+RM_API RM_STATUS MAL_GetPhysicalLinkStatus(int32_t port, char link[MAL_TEXT_SIZE], int32_t* state);
 // 147: another port of the adapter is beaconing.
 RM_API RM_STATUS MAL_SetPortPhysicalProperties(int32_t port, const MAL_PortSettings* settings);
 

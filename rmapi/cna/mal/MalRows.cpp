@@ -19,9 +19,9 @@ static void storeText(const MalRow& row, std::string_view text)
 
 static MalState flagIn(const std::string& text)
 {
-    if (malIsWord(text, {"yes", "enabled", "true", "CEE"}))
+    if (malIsOneOf(text, {"yes", "enabled", "true", "CEE"}))
         return MAL_ENABLED;
-    return malIsWord(text, {"no", "disabled", "false", "CIN"}) ? MAL_DISABLED : MAL_STATE_UNKNOWN;
+    return malIsOneOf(text, {"no", "disabled", "false", "CIN"}) ? MAL_DISABLED : MAL_STATE_UNKNOWN;
 }
 
 static void storeHex(const MalRow& row, const std::string& text)
@@ -42,7 +42,7 @@ static uint64_t integerIn(std::string_view name, const std::string& text)
 
 static void storeIpv4(const MalRow& row, const std::string& text)
 {
-    const std::vector<std::string> parts = malPieces(text, ".");
+    const std::vector<std::string> parts = malSplit(text, ".");
     const bool whole = parts.size() >= MAL_IPV4_BYTES && text[0] >= '0' && text[0] <= '9';
     ByteWriter out(row.field, row.width);
     for (size_t i = 0; i < MAL_IPV4_BYTES; ++i)
@@ -61,16 +61,16 @@ static void storeIpv6(const MalRow& row, const std::string& text)
 
 static RM_STATUS storeMac(const MalRow& row, const std::string& text)
 {
-    const std::vector<std::string> parts = malPieces(text, "-:");
+    const std::vector<std::string> parts = malSplit(text, "-:");
     if (parts.size() < MAL_MAC_BYTES)
         return RM_STATUS_ERROR;
     ByteWriter out(row.field, row.width);
     for (size_t i = 0; i < MAL_MAC_BYTES; ++i)
-        out.u8(uint8_t(malLeadingHex(parts[i].substr(0, 2))));
+        out.u8(uint8_t(malParseLeadingHex(parts[i].substr(0, 2))));
     return RM_STATUS_OK;
 }
 
-static RM_STATUS store(MalKind kind, const MalRow& row, const std::string& text)
+static RM_STATUS store(MalPropertyKind kind, const MalRow& row, const std::string& text)
 {
     switch (kind) {
         case MAL_FLAGS:
@@ -110,7 +110,7 @@ static constexpr struct {
                  {"PortMaxSpeed", MAL_NOT_AVAILABLE}};
 
 // True when the failure counts.
-static bool storeDefault(MalKind kind, const MalRow& row)
+static bool storeDefault(MalPropertyKind kind, const MalRow& row)
 {
     switch (kind) {
         case MAL_FLAGS:
@@ -134,7 +134,7 @@ static bool storeDefault(MalKind kind, const MalRow& row)
 
 // ---- Lists and groups
 
-RM_STATUS readRows(const MalNode& node, MalKind kind, std::span<const MalRow> rows)
+RM_STATUS readRows(const MalNode& node, MalPropertyKind kind, std::span<const MalRow> rows)
 {
     RM_STATUS last = RM_STATUS_OK;
     std::string text;
@@ -154,38 +154,38 @@ RM_STATUS readRows(const MalNode& node, MalKind kind, std::span<const MalRow> ro
     return last;
 }
 
-static void fallBack(const MalList& list)
+static void fallBack(const MalRowList& list)
 {
     for (const MalRow& row : list.rows) {
-        if (list.fallback == MAL_ALL_ONES)
+        if (list.fallback == MAL_FILL_WITH_ONES)
             memset(row.field, 0xFF, row.width);
-        else if (list.fallback == MAL_EMPTY_NOT_AVAILABLE && !*static_cast<char*>(row.field))
+        else if (list.fallback == MAL_NOT_AVAILABLE_IF_EMPTY && !*static_cast<char*>(row.field))
             storeText(row, MAL_NOT_AVAILABLE);
     }
 }
 
-RM_STATUS readLists(const MalNode& node, std::initializer_list<MalList> lists)
+RM_STATUS readLists(const MalNode& node, std::initializer_list<MalRowList> lists)
 {
     RM_STATUS remembered = RM_STATUS_OK;
-    for (const MalList& list : lists) {
+    for (const MalRowList& list : lists) {
         const RM_STATUS status = readRows(node, list.kind, list.rows);
         if (status == RM_STATUS_OK)
             continue;
-        if (list.failure == MAL_END || (list.failure == MAL_ONLY_BUSY && status == RM_STATUS_ERROR_HBA_BUSY))
+        if (list.failurePolicy == MAL_STOP_ON_FAILURE || (list.failurePolicy == MAL_STOP_IF_BUSY && status == RM_STATUS_ERROR_HBA_BUSY))
             return status;
         fallBack(list);
-        if (list.failure == MAL_REMEMBER && !remembered)
+        if (list.failurePolicy == MAL_RETURN_FIRST_FAILURE && !remembered)
             remembered = status;
     }
     return remembered;
 }
 
-RM_STATUS readGroup(const MalNode& node, std::initializer_list<MalList> lists)
+RM_STATUS readGroup(const MalNode& node, std::initializer_list<MalRowList> lists)
 {
     return node.status() ? node.status() : readLists(node, lists);
 }
 
-static RM_STATUS readItems(int32_t node, MalKind kind, size_t width, uint32_t count, const MAL_PropertyItem* items)
+static RM_STATUS readItems(int32_t node, MalPropertyKind kind, size_t width, uint32_t count, const MAL_PropertyItem* items)
 {
     std::vector<MalRow> rows;
     for (const MAL_PropertyItem& item : std::span(items, count))
@@ -235,12 +235,12 @@ RM_STATUS MAL_GetMacAddrProperties(int32_t node, uint32_t count, const MAL_Prope
 
 RM_STATUS MAL_GetStringProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readItems(node, MAL_TEXTS, MAL_TEXT, count, items);
+    return readItems(node, MAL_TEXTS, MAL_TEXT_SIZE, count, items);
 }
 
 // ---- Writing
 
-RM_STATUS writeFlags(const MalNode& node, MalWords words, std::initializer_list<MalFlag> flags,
+RM_STATUS writeFlags(const MalNode& node, MalFlagWords words, std::initializer_list<MalFlag> flags,
                      std::optional<int32_t> unchanged)
 {
     if (node.status())
@@ -250,7 +250,7 @@ RM_STATUS writeFlags(const MalNode& node, MalWords words, std::initializer_list<
             continue;
         if (flag.value != MAL_ENABLED && flag.value != MAL_DISABLED)
             return RM_STATUS_ERROR_PARAM_VALUE;
-        if (const RM_STATUS failed = node.set(flag.name, words.of(flag.value)))
+        if (const RM_STATUS failed = node.set(flag.name, words.wordFor(flag.value)))
             return failed;
     }
     return RM_STATUS_OK;

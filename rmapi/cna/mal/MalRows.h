@@ -30,7 +30,7 @@ enum MalState : int32_t { MAL_DISABLED = 0, MAL_ENABLED = 1, MAL_STATE_UNKNOWN =
 
 // What a member gets when its property cannot be read stands behind each. A busy adapter ends a list; another failure
 // lets it go on, and the last one is its status.
-enum MalKind {
+enum MalPropertyKind {
     MAL_FLAGS,     // MAL_STATE_UNKNOWN, and no failure
     MAL_HEX,       // 0
     MAL_INTEGERS,  // 0
@@ -52,27 +52,27 @@ struct MalRow {
     size_t width;
 };
 
-enum MalFailure {
-    MAL_END,       // the group ends with it
-    MAL_REMEMBER,  // the group goes on, and ends with the first of these
-    MAL_IGNORE,
-    MAL_ONLY_BUSY,  // the group ends with a busy adapter, and ignores the rest
+enum MalFailurePolicy {
+    MAL_STOP_ON_FAILURE,       // the group ends with it
+    MAL_RETURN_FIRST_FAILURE,  // the group goes on, and ends with the first of these
+    MAL_IGNORE_FAILURE,
+    MAL_STOP_IF_BUSY,  // the group ends with a busy adapter, and ignores the rest
 };
 
 // What all members of a list get when it fails and the group goes on.
-enum MalDefault { MAL_AS_READ, MAL_ALL_ONES, MAL_EMPTY_NOT_AVAILABLE };
+enum MalFallback { MAL_NO_FALLBACK, MAL_FILL_WITH_ONES, MAL_NOT_AVAILABLE_IF_EMPTY };
 
-struct MalList {
-    MalKind kind;
+struct MalRowList {
+    MalPropertyKind kind;
     std::initializer_list<MalRow> rows;
-    MalFailure failure = MAL_END;
-    MalDefault fallback = MAL_AS_READ;
+    MalFailurePolicy failurePolicy = MAL_STOP_ON_FAILURE;
+    MalFallback fallback = MAL_NO_FALLBACK;
 };
 
 // A node that was not found leaves the members alone in readGroup; in the other two each of its properties fails.
-RM_STATUS readGroup(const MalNode& node, std::initializer_list<MalList> lists);
-RM_STATUS readLists(const MalNode& node, std::initializer_list<MalList> lists);
-RM_STATUS readRows(const MalNode& node, MalKind kind, std::span<const MalRow> rows);
+RM_STATUS readGroup(const MalNode& node, std::initializer_list<MalRowList> lists);
+RM_STATUS readLists(const MalNode& node, std::initializer_list<MalRowList> lists);
+RM_STATUS readRows(const MalNode& node, MalPropertyKind kind, std::span<const MalRow> rows);
 
 // The same for programs outside, each with the properties of one node. Fields are as wide as their kind: 32 or 64
 // bits, 4 or 6 bytes, a MAL_Ipv6Address, a text of 256 bytes.
@@ -94,14 +94,14 @@ RM_API RM_STATUS MAL_GetStringProperties(int32_t node, uint32_t count, const MAL
 
 // ---- Writing
 
-struct MalWords {
+struct MalFlagWords {
     const char* yes;
     const char* no;
 
-    const char* of(bool value) const { return value ? yes : no; }
+    const char* wordFor(bool value) const { return value ? yes : no; }
 };
-constexpr MalWords MAL_YES_NO = {"yes", "no"};
-constexpr MalWords MAL_ENABLED_DISABLED = {"Enabled", "Disabled"};
+constexpr MalFlagWords MAL_YES_NO = {"yes", "no"};
+constexpr MalFlagWords MAL_ENABLED_DISABLED = {"Enabled", "Disabled"};
 
 struct MalFlag {
     const char* name;
@@ -109,5 +109,5 @@ struct MalFlag {
 };
 
 // In their order, up to the first failure. A value that is neither 1, 0 nor the one for "unchanged" is 21.
-RM_STATUS writeFlags(const MalNode& node, MalWords words, std::initializer_list<MalFlag> flags,
+RM_STATUS writeFlags(const MalNode& node, MalFlagWords words, std::initializer_list<MalFlag> flags,
                      std::optional<int32_t> unchanged = MAL_UNCHANGED);

@@ -13,14 +13,14 @@ static constexpr size_t IPV6_BYTES = 16, IPV6_GROUPS = 8;
 
 // ---- Words
 
-bool malIsWord(std::string_view text, std::initializer_list<std::string_view> words)
+bool malIsOneOf(std::string_view text, std::initializer_list<std::string_view> words)
 {
     return std::ranges::any_of(words, [text](std::string_view word) {
         return word.size() == text.size() && strncasecmp(word.data(), text.data(), word.size()) == 0;
     });
 }
 
-std::vector<std::string> malPieces(std::string_view text, std::string_view separators)
+std::vector<std::string> malSplit(std::string_view text, std::string_view separators)
 {
     std::vector<std::string> pieces;
     for (size_t at = text.find_first_not_of(separators); at != text.npos;) {
@@ -31,7 +31,7 @@ std::vector<std::string> malPieces(std::string_view text, std::string_view separ
     return pieces;
 }
 
-uint32_t malLeadingHex(std::string_view text)
+uint32_t malParseLeadingHex(std::string_view text)
 {
     uint32_t value = 0;
     std::from_chars(text.data(), text.data() + text.size(), value, 16);
@@ -50,7 +50,7 @@ RM_STATUS MAL_StrToByteArray(uint8_t* bytes, const char* text, uint32_t* length)
     if (needed > room)
         return RM_STATUS_ERROR_MORE_DATA;
     for (size_t i = 0; i < needed; ++i)
-        bytes[i] = uint8_t(malLeadingHex(digits.substr(2 * i, 2)));
+        bytes[i] = uint8_t(malParseLeadingHex(digits.substr(2 * i, 2)));
     return RM_STATUS_OK;
 }
 
@@ -68,13 +68,13 @@ void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
     if (gap == address.npos ? colons != IPV6_GROUPS - 1 : colons >= IPV6_GROUPS || address.rfind("::") != gap)
         return;
 
-    std::vector<std::string> groups = malPieces(address, ":");
+    std::vector<std::string> groups = malSplit(address, ":");
     if (std::ranges::any_of(groups, [](const std::string& group) { return group.size() > GROUP_DIGITS; }))
         return;
-    const size_t before = malPieces(address.substr(0, gap), ":").size();
+    const size_t before = malSplit(address.substr(0, gap), ":").size();
     groups.insert(groups.begin() + before, IPV6_GROUPS - groups.size(), "0");
     for (size_t i = 0; i < IPV6_GROUPS; ++i)
-        storeBe(bytes + 2 * i, uint16_t(malLeadingHex(groups[i])));
+        storeBe(bytes + 2 * i, uint16_t(malParseLeadingHex(groups[i])));
 }
 
 bool IsIpv4(const char* text)
@@ -140,7 +140,7 @@ bool isNewAddress(const MAL_IpAddress& address, uint8_t flags)
 
 std::string malIpv4Text(const uint8_t bytes[4])
 {
-    return formatted("%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
+    return formatText("%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
 }
 
 std::string malIpv6Text(const uint8_t bytes[16])
@@ -170,5 +170,5 @@ std::string malMacText(const uint8_t bytes[6])
 
 std::string malHexText(uint32_t number)
 {
-    return formatted("0x%x", number);
+    return formatText("0x%x", number);
 }

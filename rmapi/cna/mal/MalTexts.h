@@ -50,21 +50,21 @@ std::string malHexText(uint32_t number);  // behind "0x"
 
 // As fieldText, for the calls of this layer that keep the text or need its end.
 template <size_t N>
-std::string malTextIn(const char (&field)[N])
+std::string malFieldText(const char (&field)[N])
 {
     return std::string(fieldText(field));
 }
 
-bool malIsWord(std::string_view text, std::initializer_list<std::string_view> words);  // in any case
+bool malIsOneOf(std::string_view text, std::initializer_list<std::string_view> words);  // in any case
 // What stands between the separators, without empty pieces.
-std::vector<std::string> malPieces(std::string_view text, std::string_view separators);
-uint32_t malLeadingHex(std::string_view text);  // the value of the digits that it begins with
+std::vector<std::string> malSplit(std::string_view text, std::string_view separators);
+uint32_t malParseLeadingHex(std::string_view text);  // the value of the digits that it begins with
 
 // Hexadecimal numbers with blanks between them. Those that the text lacks stay as they are.
 template <typename Number>
-void malStoreDump(std::string_view text, Number* numbers, size_t room)
+void malParseHexNumbers(std::string_view text, Number* numbers, size_t capacity)
 {
-    const std::vector<std::string> pieces = malPieces(text, " ");
-    for (size_t i = 0; i < pieces.size() && i < room; ++i)
+    const std::vector<std::string> pieces = malSplit(text, " ");
+    for (size_t i = 0; i < pieces.size() && i < capacity; ++i)
         numbers[i] = Number(strtoul(pieces[i].c_str(), nullptr, 16));
 }

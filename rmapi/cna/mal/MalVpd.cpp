@@ -9,7 +9,7 @@ static RM_STATUS readChunks(const MalNode& node, const char* stem, size_t count,
 {
     struct Chunk {
         std::string name;
-        char digits[MAL_TEXT];
+        char digits[MAL_TEXT_SIZE];
     };
     std::vector<Chunk> chunks(count);
     std::vector<MalRow> rows;

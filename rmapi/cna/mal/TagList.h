@@ -15,7 +15,7 @@ struct TagList : std::vector<int32_t> {
             assign(tags, tags + count);
     }
 
-    void keep(size_t most) { resize(std::min(size(), most)); }
+    void truncate(size_t maxCount) { resize(std::min(size(), maxCount)); }
 
     RM_STATUS status;
 };

@@ -22,7 +22,7 @@ RM_STATUS CnaAdapter::GetVNTagState(uint32_t* state)
 
 RM_STATUS CnaAdapter::EraseConfig()
 {
-    return eraseAtReboot(m_AdapterTag, "EraseAllConfiguration");
+    return eraseConfigAtReboot(m_AdapterTag, "EraseAllConfiguration");
 }
 
 // ---- Properties
@@ -38,30 +38,30 @@ static uint32_t firmwareStatusOf(std::string_view text)
     return OTHER;
 }
 
-void CnaAdapter::TakeVersions(const MAL_ControllerProperties& properties)
+void CnaAdapter::CopyVersions(const MAL_ControllerProperties& properties)
 {
-    m_ActiveFWVersion = malTextIn(properties.ActiveFirmwareVersion);
-    m_FWVersionOnFlash = malTextIn(properties.FirmwareVersionOnFlash);
-    m_BIOSVersion = malTextIn(properties.BIOSVersion);
-    m_BootCodeVersion = malTextIn(properties.BootCodeVersion);
-    m_FirmwareStatus = firmwareStatusOf(malTextIn(properties.FirmwareStatus));
-    m_VersionTexts = {malTextIn(properties.IPLFileName),          malTextIn(properties.NCSIVersion),
-                      malTextIn(properties.FCoEUniversalVersion), malTextIn(properties.FCoEx86BIOSVersion),
-                      malTextIn(properties.FCoEEFIVersion),       malTextIn(properties.FCoEFCODEVersion),
-                      malTextIn(properties.UEFIBIOSVersion),      malTextIn(properties.UEFINICVersion),
-                      malTextIn(properties.UEFIFCODEVersion),     malTextIn(properties.UEFISCSIVersion),
-                      malTextIn(properties.PHYConfigurationId),   malTextIn(properties.PHYFirmwareVersion),
-                      malTextIn(properties.PXEBIOSVersion)};
+    m_ActiveFWVersion = malFieldText(properties.ActiveFirmwareVersion);
+    m_FWVersionOnFlash = malFieldText(properties.FirmwareVersionOnFlash);
+    m_BIOSVersion = malFieldText(properties.BIOSVersion);
+    m_BootCodeVersion = malFieldText(properties.BootCodeVersion);
+    m_FirmwareStatus = firmwareStatusOf(malFieldText(properties.FirmwareStatus));
+    m_VersionTexts = {malFieldText(properties.IPLFileName),          malFieldText(properties.NCSIVersion),
+                      malFieldText(properties.FCoEUniversalVersion), malFieldText(properties.FCoEx86BIOSVersion),
+                      malFieldText(properties.FCoEEFIVersion),       malFieldText(properties.FCoEFCODEVersion),
+                      malFieldText(properties.UEFIBIOSVersion),      malFieldText(properties.UEFINICVersion),
+                      malFieldText(properties.UEFIFCODEVersion),     malFieldText(properties.UEFISCSIVersion),
+                      malFieldText(properties.PHYConfigurationId),   malFieldText(properties.PHYFirmwareVersion),
+                      malFieldText(properties.PXEBIOSVersion)};
 }
 
 // What the product data and the FCoE ports have told holds over the service.
-void CnaAdapter::TakeNames(const MAL_ControllerProperties& properties)
+void CnaAdapter::CopyNames(const MAL_ControllerProperties& properties)
 {
-    m_Manufacturer = malTextIn(properties.Manufacturer);
+    m_Manufacturer = malFieldText(properties.Manufacturer);
     if (m_Description.empty())
-        m_Description = malTextIn(properties.Description);
+        m_Description = malFieldText(properties.Description);
     if (m_ModelNumber.empty())
-        m_ModelNumber = malTextIn(properties.ModelNumber);
+        m_ModelNumber = malFieldText(properties.ModelNumber);
     const auto other = std::ranges::find_if(m_Ports, [&](const auto& port) {
         return port->m_FCoECount > 0 && port->m_BoardNum != -1 && !port->m_ModelText.empty() &&
                port->m_ModelText != m_ModelNumber;
@@ -77,38 +77,38 @@ void CnaAdapter::TakeNames(const MAL_ControllerProperties& properties)
         m_Generation = m_Description.substr(BEFORE_GENERATION.size(), 1);
 }
 
-void CnaAdapter::TakeSerialNumbers(const MAL_ControllerProperties& properties)
+void CnaAdapter::CopySerialNumbers(const MAL_ControllerProperties& properties)
 {
-    m_VendorSerialNumber = malTextIn(properties.DovoveSerialNumber);
-    m_OEMSerialNumber = malTextIn(properties.OEMSerialNumber);
+    m_VendorSerialNumber = malFieldText(properties.DovoveSerialNumber);
+    m_OEMSerialNumber = malFieldText(properties.OEMSerialNumber);
     if (!m_SerialNumber.empty() && m_SerialNumber != "0")
         return;
-    const std::string offered[] = {malTextIn(properties.SerialNumber), m_OEMSerialNumber, m_VendorSerialNumber};
+    const std::string offered[] = {malFieldText(properties.SerialNumber), m_OEMSerialNumber, m_VendorSerialNumber};
     const std::string* first = std::ranges::find_if(
         offered, [](const std::string& text) { return !text.empty() && text != "N/A" && text != "n/a"; });
     m_SerialNumber = first == std::end(offered) ? "N/A" : *first;
 }
 
-void CnaAdapter::TakeHardware(const MAL_ControllerProperties& properties)
+void CnaAdapter::CopyHardwareInfo(const MAL_ControllerProperties& properties)
 {
     constexpr uint32_t THRESHOLDS = 0x00FFFF00;
     m_PersonalityWord = properties.PersonalityManagementWord;
-    m_Capabilities = malTextIn(properties.Capabilities);
-    m_ControllerType = malTextIn(properties.ControllerType);
-    m_PortControllerName = malTextIn(properties.PortControllerName);
-    m_ProtocolSupported = malTextIn(properties.ProtocolSupported);
+    m_Capabilities = malFieldText(properties.Capabilities);
+    m_ControllerType = malFieldText(properties.ControllerType);
+    m_PortControllerName = malFieldText(properties.PortControllerName);
+    m_ProtocolSupported = malFieldText(properties.ProtocolSupported);
     m_MaxSupportedController = uint32_t(properties.MaxSupportedController);
     if (!m_bPcieFromPort) {
-        m_PcieLinkSpeed = malTextIn(properties.PCIExpressLinkSpeed);
-        m_PcieBusWidth = malTextIn(properties.PCIExpressBusWidth);
+        m_PcieLinkSpeed = malFieldText(properties.PCIExpressLinkSpeed);
+        m_PcieBusWidth = malFieldText(properties.PCIExpressBusWidth);
     }
     m_Temperature = (m_Temperature & THRESHOLDS) | uint8_t(properties.BandcoreOnDieTemperature);
 }
 
 RM_STATUS CnaAdapter::GetProps()
 {
-    if (isFresh(copyOut(this, m_LastPropsTime)))
-        return copyOut(this, m_PropsStatus);
+    if (isFresh(copyUnderLock(this, m_LastPropsTime)))
+        return copyUnderLock(this, m_PropsStatus);
     if (!MAL_isControllerAlive(m_AdapterTag)) {
         const auto fields = lockFields(this);
         return m_PropsStatus = RM_STATUS_ERROR;
@@ -119,10 +119,10 @@ RM_STATUS CnaAdapter::GetProps()
         return failed;
     }
     const auto fields = lockFields(this);
-    TakeVersions(properties);
-    TakeNames(properties);
-    TakeSerialNumbers(properties);
-    TakeHardware(properties);
+    CopyVersions(properties);
+    CopyNames(properties);
+    CopySerialNumbers(properties);
+    CopyHardwareInfo(properties);
     m_LastPropsTime = time(nullptr);
     return m_PropsStatus = RM_STATUS_OK;
 }
@@ -145,8 +145,8 @@ RM_STATUS CnaAdapter::GetAdapterPersonalityInfo(RM_PersonalityInfo* info)
         return RM_STATUS_ERROR_INVALID_ARG;
     PersonalityProp all{};
     const RM_STATUS status = MAL_GetAdapterPersonalityInfo(m_AdapterTag, &all);
-    logComment(m_pLog, "CBandcore::GetAdapterPersonalityInfo. m_BandcoreTag: 0x", hexNumber(m_AdapterTag));
-    logEntry(m_pLog, "MAL_GetAdapterPersonalityInfo status: 0x", hexNumber(status));
+    logComment(m_pLog, "CBandcore::GetAdapterPersonalityInfo. m_BandcoreTag: 0x", formatHexNumber(m_AdapterTag));
+    logEntry(m_pLog, "MAL_GetAdapterPersonalityInfo status: 0x", formatHexNumber(status));
     if (status != RM_STATUS_OK)
         return status;
 
@@ -175,7 +175,7 @@ RM_STATUS CnaAdapter::ChangeAdapterPersonality(const char* name)
     char personality[sizeof PersonalityProp::current];
     copyText(personality, std::string_view(name, strnlen(name, sizeof personality)));
     const RM_STATUS status = MAL_ChangeAdapterPersonality(m_AdapterTag, personality);
-    logComment(m_pLog, "CBandcore::ChangeAdapterPersonality. m_BandcoreTag: 0x", hexNumber(m_AdapterTag));
-    logEntry(m_pLog, "MAL_ChangeAdapterPersonality status: 0x", hexNumber(status), " . NewPersonality: ", personality);
+    logComment(m_pLog, "CBandcore::ChangeAdapterPersonality. m_BandcoreTag: 0x", formatHexNumber(m_AdapterTag));
+    logEntry(m_pLog, "MAL_ChangeAdapterPersonality status: 0x", formatHexNumber(status), " . NewPersonality: ", personality);
     return status;
 }

@@ -40,8 +40,8 @@ public:
     virtual RM_STATUS EraseConfig();
     virtual bool isLoopbackSupported() const { return m_bLoopbackSupported; }
 
-    bool IsSecondGeneration() const { return copyOut(this, m_Generation).starts_with('2'); }
-    bool IsAfterSecondGeneration() const { return uint32_t(Convert::StringToInt32(copyOut(this, m_Generation))) > 2; }
+    bool IsSecondGeneration() const { return copyUnderLock(this, m_Generation).starts_with('2'); }
+    bool IsAfterSecondGeneration() const { return uint32_t(Convert::StringToInt32(copyUnderLock(this, m_Generation))) > 2; }
 
     const int32_t m_AdapterTag;
     CnaPortList m_Ports;
@@ -87,23 +87,23 @@ public:
     mutable std::mutex m_FieldsLock;  // see CnaFields.h
 
 private:
-    using Family = int (*)(uint32_t device);
+    using FamilyCheck = int (*)(uint32_t device);
 
     void ReadLoopbackSupport();
-    void Adopt(CnaFunction& function, size_t instance);
+    void InitFunction(CnaFunction& function, size_t instance);
     void InitLogicalHBAs(iSCSI& function, int* nextBoard);
-    void MatchFCoEPort(HbaPort& known, CnaPort& port);
+    void ExchangeFCoEPortData(HbaPort& known, CnaPort& port);
     void AddFCoE(const HbaPort& known, CnaPort& port);
     void AttachToPort(CnaFunction& function, uint32_t CnaPort::*count);
-    void CorrectByVpd(CnaFunction& function, const char* kind);
-    void SetThresholds(bool isDirezov);
-    void DecideGeneration(const CnaFunction& function, Family drussel, Family brondel, Family morvane);
-    void NotePrimary(CnaFunction& function);
-    void NoteBaseMAC(const NIC& function);
+    void CorrectIdentityByVpd(CnaFunction& function, const char* kind);
+    void SetTemperatureThresholds(bool isDirezov);
+    void DecideGeneration(const CnaFunction& function, FamilyCheck drussel, FamilyCheck brondel, FamilyCheck morvane);
+    void UpdatePrimaryFunction(CnaFunction& function);
+    void UpdateBaseMAC(const NIC& function);
     void ChooseDefaultModel();
 
-    void TakeVersions(const MAL_ControllerProperties& properties);
-    void TakeNames(const MAL_ControllerProperties& properties);
-    void TakeSerialNumbers(const MAL_ControllerProperties& properties);
-    void TakeHardware(const MAL_ControllerProperties& properties);
+    void CopyVersions(const MAL_ControllerProperties& properties);
+    void CopyNames(const MAL_ControllerProperties& properties);
+    void CopySerialNumbers(const MAL_ControllerProperties& properties);
+    void CopyHardwareInfo(const MAL_ControllerProperties& properties);
 };

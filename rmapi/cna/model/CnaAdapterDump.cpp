@@ -4,7 +4,7 @@
 // clang-format off
 static std::string adapterBlock(const CnaAdapter& adapter)
 {
-    return joined(std::hex,
+    return joinAsText(std::hex,
                   "Manufacturer    : ", adapter.m_Manufacturer,
                   "\nModelNumber     : ", adapter.m_ModelNumber,
                   "\nDescription     : ", adapter.m_Description,
@@ -23,7 +23,7 @@ static std::string adapterBlock(const CnaAdapter& adapter)
 
 static std::string identityLines(const CnaFunction& function, const char* nameLabel)
 {
-    return joined(std::hex,
+    return joinAsText(std::hex,
                   "  Phys. HBA Tag  : 0x", function.GetHandle(),
                   "\n  MAC Address    : ", function.m_MACAddress,
                   "\n", nameLabel, Convert::toString(&function.m_HbaName),
@@ -34,12 +34,12 @@ static std::string identityLines(const CnaFunction& function, const char* nameLa
 
 static std::string driverLines(const CnaFunction& function)
 {
-    return joined("\n  Driver Name    : ", function.m_DriverName, "\n  Driver Version : ", function.m_DriverVersion);
+    return joinAsText("\n  Driver Name    : ", function.m_DriverName, "\n  Driver Version : ", function.m_DriverVersion);
 }
 
 static std::string pciIdLines(const CnaFunction& function)
 {
-    return joined(std::hex,
+    return joinAsText(std::hex,
                   "\n  Device ID      : 0x", function.m_DevId,
                   "\n  Sub Device ID  : 0x", function.m_SubDeviceId,
                   "\n  Vendor ID      : 0x", function.m_VendorId,
@@ -48,7 +48,7 @@ static std::string pciIdLines(const CnaFunction& function)
 
 static std::string iscsiBlock(const iSCSI& function)
 {
-    return joined(std::hex, identityLines(function, "  HBA Name(Base) : "),
+    return joinAsText(std::hex, identityLines(function, "  HBA Name(Base) : "),
                   "\n  PortSpeed      : ", function.m_PortSpeed,
                   "\n  PortMaxSpeed   : ", function.m_PortMaxSpeed,
                   "\n  MaxMTUSize     : ", function.m_MaxMTUSize,
@@ -70,7 +70,7 @@ static std::string iscsiBlock(const iSCSI& function)
 
 static std::string logicalBlock(const iSCSILogicalHBA& logical)
 {
-    return joined(std::hex,
+    return joinAsText(std::hex,
                   "    Log.  HBA Tag  : 0x", logical.m_LogicalTag,
                   "\n    InstanceNumber : ", logical.m_InstanceNumber,
                   "\n    Virtual Board #: 0x", logical.m_VirtualBoardNum,
@@ -79,7 +79,7 @@ static std::string logicalBlock(const iSCSILogicalHBA& logical)
 
 static std::string nicBlock(const NIC& function)
 {
-    return joined(std::hex, identityLines(function, "  HBA Name       : "),
+    return joinAsText(std::hex, identityLines(function, "  HBA Name       : "),
                   "\n  MaxMTUSize     : ", function.m_MaxMTUSize,
                   "\n  Current MTUSize: ", function.m_CurrentMTUSize,
                   driverLines(function),
@@ -105,7 +105,7 @@ static std::string nicBlock(const NIC& function)
 
 static std::string portBlock(const CnaPort& port)
 {
-    return joined(std::hex,
+    return joinAsText(std::hex,
                   "  Port Tag       : 0x", port.m_PortTag,
                   "\n  FCoEWWPN  : ", Convert::toString(&port.m_FCoEWWPN),
                   "\n  InstanceNumber : ", port.m_InstanceNumber,
@@ -124,7 +124,7 @@ static std::string portBlock(const CnaPort& port)
 static std::vector<std::string> entriesOf(const CnaAdapter& adapter)
 {
     const auto fields = lockFields(&adapter);
-    std::vector<std::string> entries = {"Bandcore tag    : 0x" + hexNumber(adapter.m_AdapterTag),
+    std::vector<std::string> entries = {"Bandcore tag    : 0x" + formatHexNumber(adapter.m_AdapterTag),
                                         adapterBlock(adapter)};
     for (const auto& function : adapter.m_iSCSIs) {
         entries.insert(entries.end(), {"Port type: iSCSI ", iscsiBlock(*function)});

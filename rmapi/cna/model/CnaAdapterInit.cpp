@@ -28,9 +28,9 @@ void CnaAdapter::InitPhysicalPortMgmt()
     constexpr char STEP[] = "[InitPhysicalPortMgmt]MAL_EnumerateHbas (MAL_GID_PortDiscoveryAndConfiguration)";
     const TagList tags(MAL_EnumerateHbas, m_AdapterTag, MAL_PORT_CONFIGURATIONS);
     if (const RM_STATUS failed = tags.status)
-        logEntry(m_pLog, STEP, " failed. Error= ", failed, " .BladeTag tag= 0x", hexNumber(m_AdapterTag));
+        logEntry(m_pLog, STEP, " failed. Error= ", failed, " .BladeTag tag= 0x", formatHexNumber(m_AdapterTag));
     else
-        logEntry(m_pLog, STEP, " OK.\n BladeTag= 0x", hexNumber(m_AdapterTag), " , PhysCount= ", tags.size());
+        logEntry(m_pLog, STEP, " OK.\n BladeTag= 0x", formatHexNumber(m_AdapterTag), " , PhysCount= ", tags.size());
 
     for (size_t i = 0; i < tags.size(); ++i) {
         auto port = std::make_unique<CnaPort>(tags[i], m_pLog);
@@ -39,7 +39,7 @@ void CnaAdapter::InitPhysicalPortMgmt()
         port->m_pAdapter = this;
         if (const RM_STATUS failed = port->GetProps())
             logEntry(m_pLog, "[InitPhysicalPortMgmt]GetPortProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
-                     hexNumber(tags[i]));
+                     formatHexNumber(tags[i]));
         m_Ports.insert(std::move(port));
     }
     ReadLoopbackSupport();
@@ -50,16 +50,16 @@ void CnaAdapter::ReadLoopbackSupport()
     constexpr char STEP[] = "[InitNICMgmt]MAL_Diagnostics_GetAttributes(m_BandcoreTag, &PortDiagProperties)";
     int32_t supported = 0;
     if (const RM_STATUS failed = MAL_GetDiagnosticsProperties(m_AdapterTag, &supported)) {
-        logEntry(m_pLog, STEP, " failed. Error= ", failed, " .BladeTag= 0x", hexNumber(m_AdapterTag));
+        logEntry(m_pLog, STEP, " failed. Error= ", failed, " .BladeTag= 0x", formatHexNumber(m_AdapterTag));
         return;
     }
-    logEntry(m_pLog, STEP, " OK. BladeTag= 0x", hexNumber(m_AdapterTag));
+    logEntry(m_pLog, STEP, " OK. BladeTag= 0x", formatHexNumber(m_AdapterTag));
     m_bLoopbackSupported = supported != 0;
 }
 
 // ---- Functions of any kind
 
-void CnaAdapter::Adopt(CnaFunction& function, size_t instance)
+void CnaAdapter::InitFunction(CnaFunction& function, size_t instance)
 {
     function.m_InstanceNumber = uint32_t(instance);
     function.m_SerialNumber = m_SerialNumber;
@@ -78,7 +78,7 @@ void CnaAdapter::AttachToPort(CnaFunction& function, uint32_t CnaPort::*count)
     port.m_Functions.push_back(&function);
 }
 
-void CnaAdapter::DecideGeneration(const CnaFunction& function, Family drussel, Family brondel, Family morvane)
+void CnaAdapter::DecideGeneration(const CnaFunction& function, FamilyCheck drussel, FamilyCheck brondel, FamilyCheck morvane)
 {
     const uint16_t device = function.m_DevId;
     const char* generation = drussel(device) ? "2" : brondel(device) ? "3" : morvane(device) ? "4" : nullptr;
@@ -89,7 +89,7 @@ void CnaAdapter::DecideGeneration(const CnaFunction& function, Family drussel, F
     m_bGenerationKnown = true;
 }
 
-void CnaAdapter::NotePrimary(CnaFunction& function)
+void CnaAdapter::UpdatePrimaryFunction(CnaFunction& function)
 {
     if (function.m_PciFunc != 0)
         return;
@@ -98,10 +98,10 @@ void CnaAdapter::NotePrimary(CnaFunction& function)
 }
 
 // kind: "NIC" or "iSCSI".
-void CnaAdapter::CorrectByVpd(CnaFunction& function, const char* kind)
+void CnaAdapter::CorrectIdentityByVpd(CnaFunction& function, const char* kind)
 {
     constexpr uint32_t ROOM = 1024, LONGEST_ENTRY = 258;
-    const std::string step = joined("[Init", kind, "Mgmt]");
+    const std::string step = joinAsText("[Init", kind, "Mgmt]");
     uint8_t vpd[ROOM + LONGEST_ENTRY] = {};  // what is not converted can end in the middle of an entry
     uint32_t length = ROOM;
     if (const RM_STATUS failed = MAL_GetVPD(function.GetHandle(), vpd, &length)) {
@@ -140,7 +140,7 @@ void CnaAdapter::CorrectByVpd(CnaFunction& function, const char* kind)
 }
 
 // Only beside a temperature, so only when the properties have been read before.
-void CnaAdapter::SetThresholds(bool isDirezov)
+void CnaAdapter::SetTemperatureThresholds(bool isDirezov)
 {
     constexpr uint32_t CRITICAL = 110, WARNING = 105, WARNING_OF_DIREZOV = 100;
     if (uint8_t(m_Temperature) != 0 && uint8_t(m_Temperature >> 8) == 0)
@@ -157,25 +157,25 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
         logEntry(m_pLog, STEP, "failed. Error= ", failed, "\n .BladeTag= ", m_AdapterTag);
         return;
     }
-    logEntry(m_pLog, STEP, " OK. BladeTag= 0x", hexNumber(m_AdapterTag), " , PhysCount= ", tags.size());
+    logEntry(m_pLog, STEP, " OK. BladeTag= 0x", formatHexNumber(m_AdapterTag), " , PhysCount= ", tags.size());
 
     for (size_t i = 0; i < tags.size(); ++i) {
         iSCSI& function = *m_iSCSIs.emplace_back(std::make_unique<iSCSI>(tags[i], m_pLog));
-        Adopt(function, i);
+        InitFunction(function, i);
         if (const RM_STATUS failed = function.GetProps(false))
             logEntry(m_pLog, "[InitiSCSIMgmt]GetiSCSIProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
-                     hexNumber(tags[i]));
+                     formatHexNumber(tags[i]));
         logEntry(m_pLog, "[InitiSCSIMgmt]Calling MAL_EnumerateHbas (MAL_GID_iSCSILogicalHBA). BladeTag= 0x",
-                 hexNumber(m_AdapterTag), ". PhysicalTag= 0x", hexNumber(tags[i]),
+                 formatHexNumber(m_AdapterTag), ". PhysicalTag= 0x", formatHexNumber(tags[i]),
                  "\n Time: ", HBAFeatureLogFile::todayDate());
         if (i == 0) {
-            CorrectByVpd(function, "iSCSI");
-            SetThresholds(false);
+            CorrectIdentityByVpd(function, "iSCSI");
+            SetTemperatureThresholds(false);
         }
         InitLogicalHBAs(function, nextBoard);
         AttachToPort(function, &CnaPort::m_iSCSICount);
         DecideGeneration(function, isDrusseliSCSIBoard, isBrondeliSCSIBoard, isMorvaneiSCSIBoard);
-        NotePrimary(function);
+        UpdatePrimaryFunction(function);
     }
 }
 
@@ -185,13 +185,13 @@ void CnaAdapter::InitLogicalHBAs(iSCSI& function, int* nextBoard)
     constexpr char STEP[] = "[InitiSCSIMgmt]MAL_EnumerateHbas (MAL_GID_iSCSILogicalHBA)";
     constexpr size_t INSTANCE_BYTE = 6;
     const std::string whose =
-        joined(" BladeTag= 0x", hexNumber(m_AdapterTag), " .PhysicalTag= 0x", hexNumber(function.m_PhysicalTag));
+        joinAsText(" BladeTag= 0x", formatHexNumber(m_AdapterTag), " .PhysicalTag= 0x", formatHexNumber(function.m_PhysicalTag));
     const TagList tags(MAL_EnumerateHbas, function.m_PhysicalTag, MAL_LOGICAL);
     if (const RM_STATUS failed = tags.status) {
         logEntry(m_pLog, STEP, " failed. Error= ", failed, whose);
         return;
     }
-    logEntry(m_pLog, STEP, " returned OK.", whose, " .LogicalCount= 0x", hexNumber(uint32_t(tags.size())),
+    logEntry(m_pLog, STEP, " returned OK.", whose, " .LogicalCount= 0x", formatHexNumber(uint32_t(tags.size())),
              " Time: ", HBAFeatureLogFile::todayDate());
 
     for (uint32_t i = 0; i < tags.size(); ++i) {
@@ -199,8 +199,8 @@ void CnaAdapter::InitLogicalHBAs(iSCSI& function, int* nextBoard)
         logical.m_HbaName.wwn[INSTANCE_BYTE] = uint8_t(i);
         function.m_LogicalHBAs.push_back(logical);
         ++m_LogicalHBACount;
-        m_pMgmt->EnterBoard(logical.m_VirtualBoardNum, function);
-        m_pMgmt->EnterName(logical.m_HbaName, function);
+        m_pMgmt->AddFunctionByBoard(logical.m_VirtualBoardNum, function);
+        m_pMgmt->AddFunctionByName(logical.m_HbaName, function);
     }
 }
 
@@ -212,32 +212,32 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
     constexpr uint16_t MORVANE_NIC = 0x0720;
     const TagList tags(MAL_EnumerateHbas, m_AdapterTag, MAL_NIC_FUNCTIONS);
     if (const RM_STATUS failed = tags.status) {
-        logEntry(m_pLog, STEP, " failed. Error= ", failed, "\n .BladeTag= 0x", hexNumber(m_AdapterTag));
+        logEntry(m_pLog, STEP, " failed. Error= ", failed, "\n .BladeTag= 0x", formatHexNumber(m_AdapterTag));
         return;
     }
-    logEntry(m_pLog, STEP, " OK.\n BladeTag= 0x", hexNumber(m_AdapterTag), " , PhysCount= ", tags.size());
+    logEntry(m_pLog, STEP, " OK.\n BladeTag= 0x", formatHexNumber(m_AdapterTag), " , PhysCount= ", tags.size());
 
     for (size_t i = 0; i < tags.size(); ++i) {
         NIC& function = *m_NICs.emplace_back(std::make_unique<NIC>(tags[i], m_pLog));
         ++m_NICFunctionCount;
-        Adopt(function, i);
+        InitFunction(function, i);
         function.m_VirtualBoardNum = uint32_t((*nextBoard)++);
         if (const RM_STATUS failed = function.GetProps(true))
             logEntry(m_pLog, "[InitNICMgmt]GetNICProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
-                     hexNumber(tags[i]));
+                     formatHexNumber(tags[i]));
         const bool isDirezov = isDirezovNICBoard(function.m_DevId);
-        NoteBaseMAC(function);
+        UpdateBaseMAC(function);
         AttachToPort(function, &CnaPort::m_NICCount);
         if (i == 0) {
-            CorrectByVpd(function, "NIC");
-            SetThresholds(isDirezov);
+            CorrectIdentityByVpd(function, "NIC");
+            SetTemperatureThresholds(isDirezov);
         }
         DecideGeneration(function, isDrusselNICBoard, isBrondelNICBoard, isMorvaneNICBoard);
         ChooseDefaultModel();
-        m_pMgmt->EnterBoard(function.m_VirtualBoardNum, function);
-        m_pMgmt->EnterName(function.m_HbaName, function);
-        m_pMgmt->EnterCurrentMAC(function);
-        NotePrimary(function);
+        m_pMgmt->AddFunctionByBoard(function.m_VirtualBoardNum, function);
+        m_pMgmt->AddFunctionByName(function.m_HbaName, function);
+        m_pMgmt->AddFunctionByCurrentMAC(function);
+        UpdatePrimaryFunction(function);
         if (function.m_VendorId == RIZ_PCI_VENDOR_ID && (isDirezov || function.m_DevId == MORVANE_NIC)) {
             m_Generation = isDirezov ? "0" : "4";
             m_bDirezov |= isDirezov;
@@ -245,7 +245,7 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
     }
 }
 
-void CnaAdapter::NoteBaseMAC(const NIC& function)
+void CnaAdapter::UpdateBaseMAC(const NIC& function)
 {
     decltype(m_BaseMAC) mac;
     std::copy_n(function.m_HbaName.wwn, mac.size(), mac.begin());
@@ -260,7 +260,7 @@ void CnaAdapter::ChooseDefaultModel()
     constexpr std::pair<std::string_view, const char*> MODELS[] = {
         {"2", "VTe74745"}, {"3", "VTe77745"}, {"4", "VTe79744"}};
     for (const auto& [generation, model] : MODELS)
-        if (m_Generation == generation && isMissingText(m_ModelNumber))
+        if (m_Generation == generation && isPlaceholderText(m_ModelNumber))
             m_ModelNumber = model;
 }
 
@@ -287,23 +287,23 @@ void CnaAdapter::InitFCoEMgmt()
         logEntry(m_pLog, "[InitFCoEMgmt] DIZA FCoEWWPN == HbaPort DefaultWWPN\nHbaPort HbaName     : ", name,
                  "\nHbaPort DefaultWWPN : ", delivered,
                  "\nPortDiscoConfig FCoEWWPN : ", Convert::toString(&(*port)->m_FCoEWWPN));
-        MatchFCoEPort(*known, **port);
+        ExchangeFCoEPortData(*known, **port);
         AddFCoE(*known, **port);
     }
 }
 
 // Each learns what only the other knows.
-void CnaAdapter::MatchFCoEPort(HbaPort& known, CnaPort& port)
+void CnaAdapter::ExchangeFCoEPortData(HbaPort& known, CnaPort& port)
 {
     port.m_FCoEWWPN = known.m_HbaName;
     port.m_BoardNum = known.m_BoardNum;
-    if (const Answer<PortVpd> vpd = known.Vpd(); vpd && !vpd->model.empty())
+    if (const ReadResult<PortVpd> vpd = known.Vpd(); vpd && !vpd->model.empty())
         m_ModelNumber = port.m_ModelText = vpd->model;
     if (!m_bOemIndicatorRead) {
         m_OemIndicator = SLI_CFG_GetOEMIndicator(known.m_BoardNum);
         m_bOemIndicatorRead = true;
     }
-    known.m_Number.ask([&](int32_t& number) {
+    known.m_PhysicalPortNumber.getOrRead([&](int32_t& number) {
         number = int32_t(port.m_PortNumber);
         return RM_STATUS_OK;
     });
@@ -318,23 +318,23 @@ void CnaAdapter::MatchFCoEPort(HbaPort& known, CnaPort& port)
 void CnaAdapter::AddFCoE(const HbaPort& known, CnaPort& port)
 {
     FCoE& function = *m_FCoEs.emplace_back(std::make_unique<FCoE>(known.m_HbaName, m_pLog));
-    const Answer<PortVpd> vpd = known.Vpd();
+    const ReadResult<PortVpd> vpd = known.Vpd();
     function.m_SerialNumber = vpd && !vpd->model.empty() ? vpd->serialNumber : m_SerialNumber;
     int32_t number = -1;
-    known.ReadVpdNumber(number);
+    known.ReadVpdPortNumber(number);
     function.m_PortNumber = uint32_t(number);
     function.m_PortName = port.m_PortName;
     function.m_PortTag = port.GetHandle();
     function.m_BoardNum = port.m_BoardNum;
     function.m_DevId = known.m_DevId;
     function.m_VendorId = known.m_VendorId;
-    if (const Answer<PciIds> ids = known.Ids()) {
+    if (const ReadResult<PciIds> ids = known.Ids()) {
         function.m_SubVendorId = ids->subsystemVendor;
         function.m_SubDeviceId = ids->subsystem;
         function.m_RevisionId = ids->revision;
     }
     function.m_PciBus = known.m_PciBus;
-    function.m_PciDevice = known.m_PciFunc / PCI_FUNCTIONS_OF_DEVICE;
+    function.m_PciDevice = known.m_PciFunc / PCI_FUNCTIONS_PER_DEVICE;
     function.m_PciFunc = known.m_PciFunc;
     function.m_pPort = &port;
     function.m_pAdapter = this;
@@ -342,8 +342,8 @@ void CnaAdapter::AddFCoE(const HbaPort& known, CnaPort& port)
     port.m_Functions.push_back(&function);
     ++port.m_FCoECount;
     ++m_FCoEFunctionCount;
-    m_pMgmt->EnterName(function.m_HbaName, function);
-    m_pMgmt->EnterBoard(uint32_t(port.m_BoardNum), function);
-    NotePrimary(function);
+    m_pMgmt->AddFunctionByName(function.m_HbaName, function);
+    m_pMgmt->AddFunctionByBoard(uint32_t(port.m_BoardNum), function);
+    UpdatePrimaryFunction(function);
     DecideGeneration(function, isDrusselFCoEBoard, isBrondelFCoEBoard, isMorvaneFCoEBoard);
 }

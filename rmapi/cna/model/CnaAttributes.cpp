@@ -217,8 +217,8 @@ constexpr uint16_t NO_LIMIT = 0xFFFF;
 
 std::string rateText(float mbit, int digitsOfGbit)
 {
-    return mbit >= MBIT_PER_GBIT ? formatted("%.*g Gbit/sec", digitsOfGbit, mbit / MBIT_PER_GBIT)
-                                 : formatted("%g Mbit/sec", mbit);
+    return mbit >= MBIT_PER_GBIT ? formatText("%.*g Gbit/sec", digitsOfGbit, mbit / MBIT_PER_GBIT)
+                                 : formatText("%g Mbit/sec", mbit);
 }
 
 // Of a vNIC.
@@ -227,12 +227,12 @@ std::string bandwidthText(const Objects& of, bool isMaximum, uint32_t room)
     constexpr uint32_t MBIT_PER_UNIT = 10, LONGEST = 20;
     if (of.kind() == FCOES || (of.kind() == ISCSIS && room <= LONGEST))
         return "N/A";
-    const uint32_t units = copyOut(&of.adapter, isMaximum ? of.function.m_MaxBandwidth : of.function.m_MinBandwidth);
+    const uint32_t units = copyUnderLock(&of.adapter, isMaximum ? of.function.m_MaxBandwidth : of.function.m_MinBandwidth);
     if (isMaximum && (units == 0 || units == NO_LIMIT || units == CNA_UNKNOWN))
         return "No Limit";
     if (units < MBIT_PER_GBIT / MBIT_PER_UNIT)
         return std::to_string(units * MBIT_PER_UNIT) + " Mbit/sec";
-    return formatted("%.2f Gbit/sec", float(units) * MBIT_PER_UNIT / MBIT_PER_GBIT);
+    return formatText("%.2f Gbit/sec", float(units) * MBIT_PER_UNIT / MBIT_PER_GBIT);
 }
 
 std::optional<std::string> nicSpeedText(const NIC& nic, uint32_t id)
@@ -296,7 +296,7 @@ RM_STATUS interfaceValue(const Objects& of, uint32_t tag, uint32_t* value)
 RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text, uint32_t size)
 {
     const std::optional<Objects> objects = objectsOf(GetCnaFunction(name));
-    if (!text || !objects || size > MAL_TEXT)
+    if (!text || !objects || size > MAL_TEXT_SIZE)
         return RM_STATUS_ERROR;
     const bool isFcoe = objects->kind() == FCOES;
     std::optional<std::string> value;
@@ -330,7 +330,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
 }
 
 // A port that its functions share can be up although the service does not say so.
-uint32_t CRizCNAMgmt::LinkStateOfPort(HBA_NAME name, const CnaFunction& function)
+uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& function)
 {
     const Objects of = *objectsOf(&function);
     auto fields = lockFields(&of.adapter);
@@ -358,7 +358,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* va
             *value = objects->function.GetCNAType();
             return RM_STATUS_OK;
         case PhysicalPortState:
-            *value = LinkStateOfPort(name, objects->function);
+            *value = ReadPortLinkState(name, objects->function);
             return RM_STATUS_OK;
         case CnaPortAttr851:
         case CnaPortAttr852:
@@ -372,7 +372,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* va
         case SriovState:
         case VepaState:
             if (objects->kind() == NICS &&
-                (copyOut(&objects->adapter, objects->nic().m_SRIOVEnable) == MAL_STATE_UNKNOWN ||
+                (copyUnderLock(&objects->adapter, objects->nic().m_SRIOVEnable) == MAL_STATE_UNKNOWN ||
                  !m_pFeatureList->IsSriovSupportedByOs()))
                 return RM_STATUS_ERROR_NOT_SUPPORTED;
             break;
@@ -386,14 +386,14 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrInt64(HBA_NAME name, uint32_t tag, uint64_t* va
     return value && objects ? copyNumber(wide::ATTRIBUTES, *objects, tag, value) : RM_STATUS_ERROR;
 }
 
-std::string CRizCNAMgmt::FcoeSpeedText(HBA_NAME name, const CnaFunction& function)
+std::string CRizCNAMgmt::ReadFcoeSpeedText(HBA_NAME name, const CnaFunction& function)
 {
     const CnaPort* port = function.m_pPort;
     const CnaAdapter* adapter = function.m_pAdapter;
-    if (!port || copyOut(adapter, port->m_PortState) == 0 || copyOut(adapter, port->m_FCoEPortState) != CNA_LINK_UP)
+    if (!port || copyUnderLock(adapter, port->m_PortState) == 0 || copyUnderLock(adapter, port->m_FCoEPortState) != CNA_LINK_UP)
         return MAL_NOT_AVAILABLE;
     RefreshCNAAttrs(name, CNA_GROUP_PHYSICAL);
-    return spelledSpeed(copyOut(adapter, port->m_LinkSpeedText)).value_or(MAL_NOT_AVAILABLE);
+    return formatLinkSpeed(copyUnderLock(adapter, port->m_LinkSpeedText)).value_or(MAL_NOT_AVAILABLE);
 }
 
 RM_STATUS CRizCNAMgmt::GetPortSpeed(HBA_NAME name, char* text, uint32_t id, uint32_t*)
@@ -408,9 +408,9 @@ RM_STATUS CRizCNAMgmt::GetPortSpeed(HBA_NAME name, char* text, uint32_t id, uint
     if (const auto* nic = dynamic_cast<const NIC*>(function))
         speed = nicSpeedText(*nic, id);
     else if (iscsi && id == PortSpeedText)
-        speed = copyOut(iscsi->m_pAdapter, iscsi->m_PortSpeedText);
+        speed = copyUnderLock(iscsi->m_pAdapter, iscsi->m_PortSpeedText);
     else if (fcoe && id == PortSpeedText)
-        speed = FcoeSpeedText(name, *fcoe);
+        speed = ReadFcoeSpeedText(name, *fcoe);
     else if (fcoe && id == MaxBandwidthText)
         speed = qosSpeedText(*fcoe);
     if (!speed)
@@ -429,9 +429,9 @@ std::string CRizCNAMgmt::getHWRevFromPCIRegs(HBA_NAME name)
     const auto fields = lockFields(&adapter);
     const uint8_t revision = function->m_RevisionId;
     if (!adapter.m_bDirezov)
-        return joined("E", adapter.m_Generation, " ", char('A' + (revision >> 4)), hexNumber(revision & 0xF));
+        return joinAsText("E", adapter.m_Generation, " ", char('A' + (revision >> 4)), formatHexNumber(revision & 0xF));
     for (const auto& [known, text] : DIREZOV_REVISIONS)
         if (revision == known)
             return text;
-    return "0x" + hexNumber(revision);
+    return "0x" + formatHexNumber(revision);
 }

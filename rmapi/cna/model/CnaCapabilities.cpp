@@ -39,7 +39,7 @@ struct Asked {
     bool hasPlainPhy() const  // one without transceiver, counters or SR-IOV
     {
         constexpr int32_t PLAIN = 19;
-        return port && copyOut(adapter, port->m_InterfaceKind) == PLAIN;
+        return port && copyUnderLock(adapter, port->m_InterfaceKind) == PLAIN;
     }
 };
 
@@ -47,7 +47,7 @@ bool driverOffers(const Asked& it, uint64_t feature)
 {
     HbaPort* port = it.isFcoe() ? mainFeatureList().GetHbaPortObject(it.name) : nullptr;
     if (port)
-        port->ReadDriverFeatures();
+        port->UpdateDriverFeatures();
     return port && (port->m_drvFeatureList & feature) != 0;
 }
 

@@ -10,7 +10,7 @@ std::unique_lock<std::mutex> lockFields(const CnaAdapter* adapter)
     return adapter ? std::unique_lock(adapter->m_FieldsLock) : std::unique_lock<std::mutex>();
 }
 
-CnaLinkStatus linkStatusOf(std::string_view text)
+CnaLinkStatus parseLinkStatus(std::string_view text)
 {
     if (text == "Up")
         return CNA_LINK_UP;
@@ -19,7 +19,7 @@ CnaLinkStatus linkStatusOf(std::string_view text)
     return text == "n/a" ? CNA_LINK_NOT_APPLICABLE : CNA_LINK_OTHER;
 }
 
-std::optional<std::string> spelledSpeed(std::string speed)
+std::optional<std::string> formatLinkSpeed(std::string speed)
 {
     constexpr std::pair<std::string_view, std::string_view> UNITS[] = {{"Gb", " Gbit/sec"}, {"Mb", " Mbit/sec"}};
     for (const auto& [unit, spelled] : UNITS)
@@ -28,16 +28,16 @@ std::optional<std::string> spelledSpeed(std::string speed)
     return std::nullopt;
 }
 
-HBA_NAME nameOfMac(const uint8_t (&mac)[6])
+HBA_NAME convertMacToName(const uint8_t (&mac)[6])
 {
     HBA_NAME name{};
     std::ranges::copy(mac, name.wwn);
     return name;
 }
 
-std::string hexNumber(uint32_t number)
+std::string formatHexNumber(uint32_t number)
 {
-    return joined(std::hex, number);
+    return joinAsText(std::hex, number);
 }
 
 bool isFresh(time_t readAt)
@@ -47,7 +47,7 @@ bool isFresh(time_t readAt)
     return age >= 0 && age < SECONDS;  // the clock can be set back
 }
 
-RM_STATUS eraseAtReboot(int32_t node, const char* action)
+RM_STATUS eraseConfigAtReboot(int32_t node, const char* action)
 {
     const RM_STATUS status = MAL_EraseConfig(node, action, 0);
     return status == RM_STATUS_OK ? RM_STATUS_ERROR_REBOOT_REQUIRED : status;

@@ -19,7 +19,7 @@ class CnaAdapter;
 [[nodiscard]] std::unique_lock<std::mutex> lockFields(const CnaAdapter* adapter);  // no lock without an adapter
 
 template <typename Field>
-Field copyOut(const CnaAdapter* adapter, const Field& field)
+Field copyUnderLock(const CnaAdapter* adapter, const Field& field)
 {
     const auto fields = lockFields(adapter);
     return field;
@@ -34,15 +34,15 @@ enum CnaLinkStatus : uint32_t {
     CNA_LINK_PORT_DISABLED = 22,
     CNA_LINK_NOT_APPLICABLE = 23,
 };
-CnaLinkStatus linkStatusOf(std::string_view text);
+CnaLinkStatus parseLinkStatus(std::string_view text);
 
 // "10Gb" as "10 Gbit/sec", "100Mb" as "100 Mbit/sec"; nothing for a text with neither unit.
-std::optional<std::string> spelledSpeed(std::string speed);
-HBA_NAME nameOfMac(const uint8_t (&mac)[6]);
-std::string hexNumber(uint32_t number);  // without "0x"
+std::optional<std::string> formatLinkSpeed(std::string speed);
+HBA_NAME convertMacToName(const uint8_t (&mac)[6]);
+std::string formatHexNumber(uint32_t number);  // without "0x"
 
 // What was read at this time is not read again yet.
 bool isFresh(time_t readAt);
 
 // An erased configuration is in force after a reboot, so a success is 247.
-RM_STATUS eraseAtReboot(int32_t node, const char* action);
+RM_STATUS eraseConfigAtReboot(int32_t node, const char* action);

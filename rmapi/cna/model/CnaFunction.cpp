@@ -10,7 +10,7 @@
 
 // ---- NIC and iSCSI functions alike
 
-void CnaFunction::TakeGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
+void CnaFunction::CopyGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
                              const MAL_VnicGroup& vnic)
 {
     constexpr size_t REVISION_BYTE = 8;
@@ -21,23 +21,23 @@ void CnaFunction::TakeGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, 
     m_RevisionId = pciConfig[REVISION_BYTE];
     m_PciBus = pci.BusNumber;
     m_PciDevice = uint16_t(pci.DeviceNumber);
-    m_PciFunc = uint16_t(pci.DeviceNumber * PCI_FUNCTIONS_OF_DEVICE + pci.FunctionNumber);
+    m_PciFunc = uint16_t(pci.DeviceNumber * PCI_FUNCTIONS_PER_DEVICE + pci.FunctionNumber);
 
-    m_DriverName = malTextIn(driver.DriverName);
-    m_DriverVersion = malTextIn(driver.DriverVersion);
+    m_DriverName = malFieldText(driver.DriverName);
+    m_DriverVersion = malFieldText(driver.DriverVersion);
 
     m_vNIC_Enabled = uint32_t(vnic.vNICEnabled);
-    m_vNIC_Name = malTextIn(vnic.vNICName);
+    m_vNIC_Name = malFieldText(vnic.vNICName);
     m_OuterVLANID = uint32_t(vnic.OuterVLANID);
     m_MinBandwidth = uint32_t(vnic.MinBandwidth);
     m_MaxBandwidth = uint32_t(vnic.MaxBandwidth);
 }
 
 // Either stands in for the other.
-void CnaFunction::TakeAddresses(const uint8_t (&current)[6], const uint8_t (&permanent)[6])
+void CnaFunction::CopyAddresses(const uint8_t (&current)[6], const uint8_t (&permanent)[6])
 {
-    m_HbaName = nameOfMac(Convert::isValidMACAddress(permanent) ? permanent : current);
-    m_CurrentMAC = nameOfMac(Convert::isValidMACAddress(current) ? current : permanent);
+    m_HbaName = convertMacToName(Convert::isValidMACAddress(permanent) ? permanent : current);
+    m_CurrentMAC = convertMacToName(Convert::isValidMACAddress(current) ? current : permanent);
     m_PermanentMACAddress = Convert::MACtoString(m_HbaName.wwn);
     m_MACAddress = Convert::MACtoString(m_CurrentMAC.wwn);
 }
@@ -48,7 +48,7 @@ RM_STATUS CnaFunction::DumpPciRegion(const char* kind, uint8_t* registers, uint3
         return RM_STATUS_ERROR;
     if (size < MAL_PCI_CONFIG_BYTES || size > sizeof(PcieConfigRecord) || size % sizeof(uint32_t))
         return RM_STATUS_ERROR_INVALID_ARG;
-    const std::string action = joined("Dump", kind, "PCIConfigRegion");
+    const std::string action = joinAsText("Dump", kind, "PCIConfigRegion");
     const RM_STATUS status = MAL_Dump_PciConfigRegion(GetHandle(), action.c_str(), registers);
     if (status != RM_STATUS_OK)
         logEntry(m_pLog, "[", kind, "::ReadPCIRegisters] ", action, " failed. rmStatus=", status);
@@ -57,11 +57,11 @@ RM_STATUS CnaFunction::DumpPciRegion(const char* kind, uint8_t* registers, uint3
 
 RM_STATUS CnaFunction::ReadLinkStatus(RM_STATUS (*read)(int32_t function, char* link))
 {
-    char link[MAL_TEXT] = "";
+    char link[MAL_TEXT_SIZE] = "";
     if (const RM_STATUS failed = read(GetHandle(), link))
         return failed;
     const auto fields = lockFields(m_pAdapter);
-    m_LogicalLinkStatus = linkStatusOf(link);
+    m_LogicalLinkStatus = parseLinkStatus(link);
     return RM_STATUS_OK;
 }
 
@@ -76,7 +76,7 @@ NIC::~NIC() = default;
 
 CnaFunctionKind NIC::GetCNAType() const
 {
-    return copyOut(m_pAdapter, m_RoCEEnabled) == 1 ? CNA_ROCE : CNA_NIC;
+    return copyUnderLock(m_pAdapter, m_RoCEEnabled) == 1 ? CNA_ROCE : CNA_NIC;
 }
 
 RM_STATUS NIC::ReadPCIRegisters(uint8_t* registers, uint32_t size)
@@ -86,7 +86,7 @@ RM_STATUS NIC::ReadPCIRegisters(uint8_t* registers, uint32_t size)
 
 RM_STATUS NIC::EraseConfig()
 {
-    return eraseAtReboot(m_PhysicalTag, "EraseNICConfiguration");
+    return eraseConfigAtReboot(m_PhysicalTag, "EraseNICConfiguration");
 }
 
 RM_STATUS NIC::UpdateLogicalLinkStatus()
@@ -110,7 +110,7 @@ void iSCSI::ReadPhysicalProperties()
         return;
     }
     const auto fields = lockFields(m_pAdapter);
-    TakeGroups(properties.pci, properties.pciConfig, properties.driver, properties.vnic);
+    CopyGroups(properties.pci, properties.pciConfig, properties.driver, properties.vnic);
     m_LDTO = uint32_t(properties.LDTO);
     m_DefaultETO = uint32_t(properties.DefaultETO);
     m_PortNumber = uint32_t(properties.PortNumber);
@@ -128,16 +128,16 @@ static uint32_t speedCodeOf(std::string_view speed)
     return 0;
 }
 
-void iSCSI::TakeNicConfig(const MAL_NicConfigGroup& config)
+void iSCSI::CopyNicConfig(const MAL_NicConfigGroup& config)
 {
     const auto fields = lockFields(m_pAdapter);
-    TakeAddresses(config.MACAddress, config.PermanentMACAddress);
-    m_PortSpeedText = spelledSpeed(malTextIn(config.PortSpeed)).value_or(MAL_NOT_AVAILABLE);
-    m_PortMaxSpeed = speedCodeOf(malTextIn(config.PortMaxSpeed));
-    m_PortMaxSpeedText = spelledSpeed(malTextIn(config.PortMaxSpeed)).value_or(m_PortMaxSpeedText);
+    CopyAddresses(config.MACAddress, config.PermanentMACAddress);
+    m_PortSpeedText = formatLinkSpeed(malFieldText(config.PortSpeed)).value_or(MAL_NOT_AVAILABLE);
+    m_PortMaxSpeed = speedCodeOf(malFieldText(config.PortMaxSpeed));
+    m_PortMaxSpeedText = formatLinkSpeed(malFieldText(config.PortMaxSpeed)).value_or(m_PortMaxSpeedText);
     m_MaxMTUSize = uint32_t(config.MaxMTUSize);
     m_ActivePort = uint32_t(config.ActivePort);
-    m_LogicalLinkStatus = linkStatusOf(malTextIn(config.LogicalLinkStatus));
+    m_LogicalLinkStatus = parseLinkStatus(malFieldText(config.LogicalLinkStatus));
 }
 
 RM_STATUS iSCSI::GetProps(bool)
@@ -149,7 +149,7 @@ RM_STATUS iSCSI::GetProps(bool)
                  " .phys tag= ", m_PhysicalTag);
         return failed;
     }
-    TakeNicConfig(config);
+    CopyNicConfig(config);
     return RM_STATUS_OK;
 }
 
@@ -163,7 +163,7 @@ RM_STATUS iSCSI::EraseConfig()
     constexpr uint8_t NO_PARAMETER = 0xFF;
     constexpr int32_t NOT_ERASED = 41;
     const RM_STATUS status = MAL_EraseConfig(m_PhysicalTag, "EraseConfiguration", NO_PARAMETER);
-    if (status != RM_STATUS_OK && malLastStatus().is(NOT_ERASED))
+    if (status != RM_STATUS_OK && readMalLastStatus().hasCode(NOT_ERASED))
         return RM_STATUS_ERROR_MAL;
     return status;
 }

@@ -10,7 +10,7 @@
 
 struct MAL_NicConfigGroup;
 
-constexpr uint16_t PCI_FUNCTIONS_OF_DEVICE = 8;
+constexpr uint16_t PCI_FUNCTIONS_PER_DEVICE = 8;
 
 class CnaFunction {
 public:
@@ -27,8 +27,8 @@ public:
     virtual RM_STATUS EraseConfig() = 0;
     virtual RM_STATUS UpdateLogicalLinkStatus() = 0;
 
-    HBA_NAME Name() const { return copyOut(m_pAdapter, m_HbaName); }
-    uint16_t DeviceId() const { return copyOut(m_pAdapter, m_DevId); }
+    HBA_NAME Name() const { return copyUnderLock(m_pAdapter, m_HbaName); }
+    uint16_t DeviceId() const { return copyUnderLock(m_pAdapter, m_DevId); }
 
     uint32_t m_InstanceNumber = CNA_UNKNOWN;
     uint32_t m_PortNumber = CNA_UNKNOWN;
@@ -63,9 +63,9 @@ public:
 
 protected:
     // What the service tells of NIC and iSCSI functions alike. The caller has the lock of the fields.
-    void TakeGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
+    void CopyGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
                     const MAL_VnicGroup& vnic);
-    void TakeAddresses(const uint8_t (&current)[6], const uint8_t (&permanent)[6]);
+    void CopyAddresses(const uint8_t (&current)[6], const uint8_t (&permanent)[6]);
 
     RM_STATUS DumpPciRegion(const char* kind, uint8_t* registers, uint32_t size);
     RM_STATUS ReadLinkStatus(RM_STATUS (*read)(int32_t function, char* link));
@@ -117,7 +117,7 @@ public:
     RM_STATUS ReadPCIRegisters(uint8_t* registers, uint32_t size) override;
     RM_STATUS EraseConfig() override;
     RM_STATUS UpdateLogicalLinkStatus() override;
-    virtual std::string getMACAddress() const { return copyOut(m_pAdapter, m_MACAddress); }
+    virtual std::string getMACAddress() const { return copyUnderLock(m_pAdapter, m_MACAddress); }
 
     uint32_t m_PortSpeed = 0;
     uint32_t m_PortMaxSpeed = 0;  // a code
@@ -133,7 +133,7 @@ public:
 
 private:
     void ReadPhysicalProperties();
-    void TakeNicConfig(const MAL_NicConfigGroup& config);
+    void CopyNicConfig(const MAL_NicConfigGroup& config);
 };
 
 // A port of the inventory, as a function of its adapter.

@@ -41,17 +41,17 @@ static uint64_t keyOf(const HBA_NAME& name)
 }
 
 // The first function that is entered under a key keeps it.
-void CRizCNAMgmt::EnterName(HBA_NAME name, CnaFunction& function)
+void CRizCNAMgmt::AddFunctionByName(HBA_NAME name, CnaFunction& function)
 {
     CnaHbaNameMap.emplace(keyOf(name), &function);
 }
 
-void CRizCNAMgmt::EnterCurrentMAC(CnaFunction& function)
+void CRizCNAMgmt::AddFunctionByCurrentMAC(CnaFunction& function)
 {
     CnaTempMACMap.emplace(keyOf(function.m_CurrentMAC), &function);
 }
 
-void CRizCNAMgmt::EnterBoard(uint32_t board, CnaFunction& function)
+void CRizCNAMgmt::AddFunctionByBoard(uint32_t board, CnaFunction& function)
 {
     CnaBoardNumMap.emplace(board, &function);
 }
@@ -71,15 +71,15 @@ static void makeUpSerialNumber(CnaAdapter& adapter)
 void CRizCNAMgmt::GroupAdapters()
 {
     for (const auto& adapter : m_CnaAdapterList) {
-        if (isMissingText(adapter->m_SerialNumber)) {
+        if (isPlaceholderText(adapter->m_SerialNumber)) {
             makeUpSerialNumber(*adapter);
         } else if (std::ranges::count(m_CnaAdapterList, adapter->m_SerialNumber, &CnaAdapter::m_SerialNumber) > 1) {
             for (const auto& port : adapter->m_Ports)
                 adapter->m_PortNames += port->m_PortNameText;
-            joinCard(m_AsicContainerMap, *adapter);
+            addAdapterToCard(m_AsicContainerMap, *adapter);
         }
     }
-    numberAdaptersOf(m_AsicContainerMap);
+    assignAsicNumbers(m_AsicContainerMap);
 }
 
 void CRizCNAMgmt::WriteDebug()
@@ -92,7 +92,7 @@ void CRizCNAMgmt::WriteDebug()
     for (const auto& adapter : m_CnaAdapterList) {
         adapter->WriteDebug(log);
         for (const auto& port : *adapter->GetPortList())
-            logEntry(log, "Physical Port: ", copyOut(adapter.get(), port->m_PortNumber),
+            logEntry(log, "Physical Port: ", copyUnderLock(adapter.get(), port->m_PortNumber),
                      "   NIC count: ", port->m_NICCount);
     }
     logComment(log, "FC/FCoE devices dump...");
@@ -112,7 +112,7 @@ void CRizCNAMgmt::WriteDebug()
     dump("CnaHbaNameMap", CnaHbaNameMap, nameOf);
     dump("CnaBoardNumMap", CnaBoardNumMap, nameOf);
     dump("CnaTempMACMap", CnaTempMACMap,
-         [](const CnaFunction& function) { return copyOut(function.m_pAdapter, function.m_MACAddress); });
+         [](const CnaFunction& function) { return copyUnderLock(function.m_pAdapter, function.m_MACAddress); });
 }
 
 // ---- Objects
@@ -175,15 +175,15 @@ HBA_NAME CRizCNAMgmt::ResolveCurrentMAC(HBA_NAME name)
     return function ? function->Name() : name;
 }
 
-CnaFunction* convergedFunction(HBA_NAME function)
+CnaFunction* findConvergedFunction(HBA_NAME function)
 {
     CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
     return model ? model->GetCnaFunction(function) : nullptr;
 }
 
-CnaAdapter* convergedAdapter(HBA_NAME function)
+CnaAdapter* findConvergedAdapter(HBA_NAME function)
 {
-    return adapterOf(convergedFunction(function));
+    return adapterOf(findConvergedFunction(function));
 }
 
 // ---- Numbers, names and tags

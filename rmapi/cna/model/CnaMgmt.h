@@ -33,7 +33,7 @@ enum CnaAttributeGroup : uint32_t {
 };
 
 constexpr int FIRST_CNA_BOARD = 256;   // the numbers below are those of the board map
-constexpr uint32_t PROFILE_TEXT = 35;  // room for a value of a profile's function
+constexpr uint32_t PROFILE_TEXT_SIZE = 35;  // room for a value of a profile's function
 
 class CRizCNAMgmt {
 public:
@@ -131,16 +131,16 @@ public:
 
 private:
     friend class CnaAdapter;  // enters its functions
-    void EnterName(HBA_NAME name, CnaFunction& function);
-    void EnterCurrentMAC(CnaFunction& function);
-    void EnterBoard(uint32_t board, CnaFunction& function);
+    void AddFunctionByName(HBA_NAME name, CnaFunction& function);
+    void AddFunctionByCurrentMAC(CnaFunction& function);
+    void AddFunctionByBoard(uint32_t board, CnaFunction& function);
 
     void InitBandcoreMgmt();
     void GroupAdapters();
-    bool IsRefreshDue(const CnaFunction& function);
+    bool ClearRequestAndCheckRefreshDue(const CnaFunction& function);
     void ForceRefresh();
-    uint32_t LinkStateOfPort(HBA_NAME name, const CnaFunction& function);
-    std::string FcoeSpeedText(HBA_NAME name, const CnaFunction& function);
+    uint32_t ReadPortLinkState(HBA_NAME name, const CnaFunction& function);
+    std::string ReadFcoeSpeedText(HBA_NAME name, const CnaFunction& function);
 
     std::map<uint64_t, CnaFunction*> CnaHbaNameMap;  // the bytes of a name as one number; as the next
     std::map<uint64_t, CnaFunction*> CnaTempMACMap;
@@ -160,5 +160,5 @@ private:
 };
 
 // In the model of the process's inventory; null also when there is none.
-CnaFunction* convergedFunction(HBA_NAME function);
-CnaAdapter* convergedAdapter(HBA_NAME function);
+CnaFunction* findConvergedFunction(HBA_NAME function);
+CnaAdapter* findConvergedAdapter(HBA_NAME function);

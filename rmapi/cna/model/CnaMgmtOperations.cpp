@@ -30,7 +30,7 @@ void CRizCNAMgmt::ForceRefresh()
     m_bRefreshAttrs = true;
 }
 
-bool CRizCNAMgmt::IsRefreshDue(const CnaFunction& function)
+bool CRizCNAMgmt::ClearRequestAndCheckRefreshDue(const CnaFunction& function)
 {
     std::lock_guard lock(m_Lock);
     return std::exchange(m_bRefreshAttrs, false) || !isFresh(function.m_LastRefreshTime);
@@ -62,7 +62,7 @@ RM_STATUS CRizCNAMgmt::RefreshCNAAttrs(HBA_NAME name, uint32_t group)
     }
     if (group == CNA_GROUP_DISCOVERY)
         return readAgain(*function);
-    if (!IsRefreshDue(*function))
+    if (!ClearRequestAndCheckRefreshDue(*function))
         return RM_STATUS_OK;
 
     const bool adapterRead = (group == CNA_GROUP_ADAPTER || group == CNA_GROUP_ALL) && GetAdapterAttrs(name);
@@ -147,7 +147,7 @@ RM_STATUS CRizCNAMgmt::SetVNTagConfigInfo(HBA_NAME name, rmvntagconfigInfo* info
     const CnaFunction* function = GetCnaFunction(name);
     if (!isOfSecondGeneration(function) || !function->m_pPort || function->GetCNAType() != CNA_NIC)
         return NO_HARDWARE;
-    return function->m_pPort->SetVNTagConfigInfo(info, copyOut(function->m_pAdapter, function->m_PciFunc));
+    return function->m_pPort->SetVNTagConfigInfo(info, copyUnderLock(function->m_pAdapter, function->m_PciFunc));
 }
 
 RM_STATUS CRizCNAMgmt::SetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int flag)
@@ -179,7 +179,7 @@ RM_STATUS CRizCNAMgmt::GetEventLogs(HBA_NAME name, _RM_CNA_EVENT_LOG* log)
         return RM_STATUS_ERROR;
     EventLog* events = function->m_pAdapter->GetEventLogObject();
     events->GetEventLogEntries();
-    const std::vector<EventLog_Entry> entries = events->TakeEntries();
+    const std::vector<EventLog_Entry> entries = events->ExtractEntries();
     if (std::exchange(log->count, uint32_t(entries.size())) < entries.size())
         return RM_STATUS_ERROR_MORE_DATA;
     std::copy(entries.begin(), entries.end(), log->entries);

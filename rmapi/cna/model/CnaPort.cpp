@@ -16,7 +16,7 @@ CnaPort::CnaPort(int tag, HBAFeatureLogFile* log) : m_PortTag(tag), m_pLog(log)
 
 CnaPort::~CnaPort() = default;
 
-RM_STATUS CnaPort::Logged(RM_STATUS status, const char* failure) const
+RM_STATUS CnaPort::LogIfFailed(RM_STATUS status, const char* failure) const
 {
     if (status != RM_STATUS_OK)
         logEntry(m_pLog, failure, status);
@@ -26,7 +26,7 @@ RM_STATUS CnaPort::Logged(RM_STATUS status, const char* failure) const
 RM_BEACON_STATE CnaPort::GetBeaconing()
 {
     MAL_PortProperties properties{};
-    if (Logged(MAL_GetGroup_PortDiscoveryAndConfiguration(m_PortTag, &properties),
+    if (LogIfFailed(MAL_GetGroup_PortDiscoveryAndConfiguration(m_PortTag, &properties),
                "[PortDiscoConfig::Beaconing] Get op failed (MAL_GetGroup_PortDiscoveryAndConfiguration). rmStatus="))
         return RM_BEACON_UNKNOWN;
     if (properties.BeaconState == MAL_ENABLED)
@@ -37,7 +37,7 @@ RM_BEACON_STATE CnaPort::GetBeaconing()
 RM_STATUS CnaPort::SetBeaconing(RM_BEACON_STATE state)
 {
     const MAL_PortSettings settings = {.Beacon = state == RM_BEACON_ON ? MAL_ENABLED : MAL_DISABLED};
-    return Logged(MAL_SetPortPhysicalProperties(m_PortTag, &settings),
+    return LogIfFailed(MAL_SetPortPhysicalProperties(m_PortTag, &settings),
                   "[PortDiscoConfig::Beaconing] Set op failed (MAL_SetPortPhysicalProperties). rmStatus=");
 }
 
@@ -46,7 +46,7 @@ RM_STATUS CnaPort::GetTxThrottle(uint32_t* value)
     if (!value)
         return RM_STATUS_ERROR;
     int32_t throttle = 0;
-    if (Logged(MAL_GetTxThrottle(m_PortTag, &throttle),
+    if (LogIfFailed(MAL_GetTxThrottle(m_PortTag, &throttle),
                "[PortDiscoConfig::GetTxThrottle] Get op failed (MAL_GetTxThrottle). rmStatus="))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     *value = uint32_t(throttle);
@@ -55,7 +55,7 @@ RM_STATUS CnaPort::GetTxThrottle(uint32_t* value)
 
 RM_STATUS CnaPort::SetTxThrottle(uint32_t value)
 {
-    if (Logged(MAL_SetTxThrottle(m_PortTag, int32_t(value)),
+    if (LogIfFailed(MAL_SetTxThrottle(m_PortTag, int32_t(value)),
                "[PortDiscoConfig::SetTxThrottle] Get op failed (MAL_SetTxThrottle). err="))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     return RM_STATUS_OK;
@@ -65,7 +65,7 @@ RM_STATUS CnaPort::SetVNTagConfigInfo(rmvntagconfigInfo* info, uint32_t function
 {
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Logged(MAL_VNTagConfigProvisionInfo(m_PortTag, int32_t(function), malTextIn(info->path).c_str()),
+    return LogIfFailed(MAL_VNTagConfigProvisionInfo(m_PortTag, int32_t(function), malFieldText(info->path).c_str()),
                   "[PortDiscoConfig::SetVNTagConfigInfo] Failed (MAL_VNTagConfigProvisionInfo). err=");
 }
 
@@ -73,13 +73,13 @@ RM_STATUS CnaPort::SetPhyPortSpeed(const char* speed, RM_PHY_SPEED_MODE mode, in
 {
     if (mode != PHY_SPEED_DEFAULT && mode != PHY_SPEED_AUTO && mode != PHY_SPEED_FORCE)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return Logged(MAL_SetPhyPortSpeedSettings(m_PortTag, speed, mode, int8_t(cableLength)),
+    return LogIfFailed(MAL_SetPhyPortSpeedSettings(m_PortTag, speed, mode, int8_t(cableLength)),
                   "[PortDiscoConfig::SetPhyPortSpeed] Get op failed (MAL_SetPhyPortSpeedSettings). err=");
 }
 
 RM_STATUS CnaPort::EraseConfig()
 {
-    return eraseAtReboot(m_PortTag, "ErasePortAndDiscoveryConfiguration");
+    return eraseConfigAtReboot(m_PortTag, "ErasePortAndDiscoveryConfiguration");
 }
 
 void CnaPort::ANspeedVals(uint32_t count, std::string unit, const std::string* list, std::vector<uint32_t>* speeds)

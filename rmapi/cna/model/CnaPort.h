@@ -13,7 +13,7 @@ enum CnaPortWord : size_t {
     PORT_WORD_SPEED_MODE = 0,
     PORT_WORD_CABLE_LENGTH = 1,
     PORT_WORD_FLAGS = 2,  // the low byte is set on a twisted-pair port
-    PORT_WORDS = 37,
+    PORT_WORD_COUNT = 37,
 };
 
 class CnaPort {
@@ -46,7 +46,7 @@ public:
     // Adds the first so many numbers of a list like "1gb,10gb" to the speeds, which are then in falling order.
     virtual void ANspeedVals(uint32_t count, std::string unit, const std::string* list, std::vector<uint32_t>* speeds);
 
-    bool IsTwistedPair() const { return uint8_t(copyOut(m_pAdapter, m_Properties[PORT_WORD_FLAGS])) != 0; }
+    bool IsTwistedPair() const { return uint8_t(copyUnderLock(m_pAdapter, m_Properties[PORT_WORD_FLAGS])) != 0; }
 
     const int32_t m_PortTag;
     uint32_t m_PortState = 1;  // 0: disabled
@@ -72,8 +72,8 @@ public:
     uint32_t m_iSCSICount = 0;
     uint32_t m_FCoECount = 0;
     std::array<std::string, 3> m_SpeedTexts;  // negotiated, forced, configured
-    std::array<uint32_t, PORT_WORDS> m_Properties;
+    std::array<uint32_t, PORT_WORD_COUNT> m_Properties;
 
 private:
-    RM_STATUS Logged(RM_STATUS status, const char* failure) const;
+    RM_STATUS LogIfFailed(RM_STATUS status, const char* failure) const;
 };

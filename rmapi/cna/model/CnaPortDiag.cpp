@@ -54,8 +54,8 @@ public:
     {
         for (uint32_t left = infinite ? BIG_LOOP : cycles; left > 0 && !isCanceled(m_results);) {
             if (!m_kind) {
-                sharedWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR_NO_SUCH_TEST;
-                ++sharedWord(m_results.CycleErrors);
+                atomicWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR_NO_SUCH_TEST;
+                ++atomicWord(m_results.CycleErrors);
                 return;
             }
             const uint32_t chunk = std::min(left, uint32_t(Convert::GenerateRandomNear(m_kind->chunk)));
@@ -75,7 +75,7 @@ public:
 
     void log(HBAFeatureLogFile* log) const
     {
-        const rm_diag_results results = snapshot(m_results);
+        const rm_diag_results results = copyResults(m_results);
         if (results.DiagState == RM_DIAG_STATE_CANCELING)
             logEntry(log, "[CNALoopback]pResults->DiagState == RM_DIAG_STATE_CANCELING. Canceling test...");
         // clang-format off
@@ -112,24 +112,24 @@ private:
         m_control.ByteCount = m_kind->byteCount;
         m_control.NumCycles = cycles;
         const int32_t controller = m_port.m_pAdapter->GetHandle();
-        const auto number = uint8_t(copyOut(m_port.m_pAdapter, m_port.m_PortNumber));
+        const auto number = uint8_t(copyUnderLock(m_port.m_pAdapter, m_port.m_PortNumber));
         m_last = m_kind->mode ? RunNUVINWLoopbackTest(controller, number, &m_control)
                               : RunDIZADmaTest(controller, &m_control);
     }
 
     void count(uint32_t cycles)
     {
-        const auto errors = sharedWord(m_results.CycleErrors);
+        const auto errors = atomicWord(m_results.CycleErrors);
         if (m_last == RM_STATUS_OK)
-            sharedWord(m_results.ComplCycles) += cycles;
+            atomicWord(m_results.ComplCycles) += cycles;
         else
             errors += errors == 0 && !m_stopOnErrors ? cycles : 1;
         errors += m_control.ErrorCycles;
-        sharedWord(m_results.DataMiscompares) += m_control.DataMiscompares;
-        sharedWord(m_results.RecvErrors) += m_control.RecvErrors;
-        sharedWord(m_results.XmitErrors) += m_control.XmitErrors;
+        atomicWord(m_results.DataMiscompares) += m_control.DataMiscompares;
+        atomicWord(m_results.RecvErrors) += m_control.RecvErrors;
+        atomicWord(m_results.XmitErrors) += m_control.XmitErrors;
         if (!m_hasFailed)  // the first failure stands
-            sharedWord(m_results.DiagStatus) = verdict();
+            atomicWord(m_results.DiagStatus) = verdict();
         m_hasFailed |= m_last != RM_STATUS_OK;
     }
 
@@ -162,15 +162,15 @@ RM_STATUS CnaPort::CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stop
         return RM_STATUS_ERROR;
     const Loopback* kind = loopbackOf(test);
     const std::string given(pattern, strnlen(pattern, RM_DIAG_PATTERN_SIZE));
-    const HBA_NAME wwpn = copyOut(m_pAdapter, m_FCoEWWPN);
+    const HBA_NAME wwpn = copyUnderLock(m_pAdapter, m_FCoEWWPN);
     logComment(m_pLog, "CNALoopback. TestType= ", int(test), "(", kind ? kind->name : "Unknown", ")",
                " .Time: ", HBAFeatureLogFile::todayDate());
     logEntry(m_pLog, "[CNALoopback] ObjectPort/MAC: ", Convert::toString(&wwpn), "\n   bcTag=0x",
-             hexNumber(m_pAdapter->GetHandle()), " , portTag=0x", hexNumber(m_PortTag), "\n   NumCycles=", cycles,
+             formatHexNumber(m_pAdapter->GetHandle()), " , portTag=0x", formatHexNumber(m_PortTag), "\n   NumCycles=", cycles,
              " ,StopOnErrors=", stopOnErrors, " ,Infinite=", infinite, " ,Pattern=", given);
 
     // A cancel that has come by now must not be lost.
-    if (const uint32_t state = sharedWord(results->DiagState); state != RM_DIAG_STATE_CANCELING)
+    if (const uint32_t state = atomicWord(results->DiagState); state != RM_DIAG_STATE_CANCELING)
         changeState(*results, state, RM_DIAG_STATE_RUNNING);
     LoopbackRun run(*this, kind, stopOnErrors, given, *results);
     run.run(cycles, infinite != 0);
@@ -192,12 +192,12 @@ static uint32_t verdictOfSelfTest(uint32_t result)
 
 RM_STATUS CnaPort::CNAMDIOSelfTest(rm_diag_results* results)
 {
-    sharedWord(results->DiagStatus) = RM_DIAG_STATUS_ERROR;
+    atomicWord(results->DiagStatus) = RM_DIAG_STATUS_ERROR;
     logEntry(m_pLog, "PhysicalPort::CNAMDIOSelfTest(): executing...");
     uint32_t result = 0;
     if (const RM_STATUS failed = RunMDIOSelfTest(GetHandle(), &result))
         return failed;
-    sharedWord(results->DiagStatus) = verdictOfSelfTest(result);
+    atomicWord(results->DiagStatus) = verdictOfSelfTest(result);
     return RM_STATUS_OK;
 }
 
@@ -207,21 +207,21 @@ RM_STATUS CnaPort::CNATDRTest(rm_diag_results* results, _RM_TDR_RESULTS* tdr)
         return RM_STATUS_ERROR;
     logEntry(m_pLog, "PortDiscoConfig::CNATDRTest(): executing...");
     *tdr = {};
-    sharedWord(results->DiagStatus) = RM_DIAG_STATUS_ERROR;
+    atomicWord(results->DiagStatus) = RM_DIAG_STATUS_ERROR;
     Mal10GBaseTTdrResult cable{};
     if (const RM_STATUS failed =
-            Logged(RunTDRTest(GetHandle(), &cable), "PortDiscoConfig::CNATDRTest(): RunTDRTest() returned "))
+            LogIfFailed(RunTDRTest(GetHandle(), &cable), "PortDiscoConfig::CNATDRTest(): RunTDRTest() returned "))
         return failed;
 
     *tdr = {{uint8_t(cable.PairAResult), uint8_t(cable.PairBResult), uint8_t(cable.PairCResult),
              uint8_t(cable.PairDResult)},
             {cable.PairALengthEstimation, cable.PairBLengthEstimation, cable.PairCLengthEstimation,
              cable.PairDLengthEstimation}};
-    sharedWord(results->AddlErrInfo) = loadLe<uint32_t>(tdr->results);
-    sharedWord(results->CycleErrors) = tdr->lengths[0];
-    sharedWord(results->XmitErrors) = tdr->lengths[1];
-    sharedWord(results->RecvErrors) = tdr->lengths[2];
-    sharedWord(results->DataMiscompares) = tdr->lengths[3];
-    sharedWord(results->DiagStatus) = RM_DIAG_STATUS_OK;
+    atomicWord(results->AddlErrInfo) = loadLe<uint32_t>(tdr->results);
+    atomicWord(results->CycleErrors) = tdr->lengths[0];
+    atomicWord(results->XmitErrors) = tdr->lengths[1];
+    atomicWord(results->RecvErrors) = tdr->lengths[2];
+    atomicWord(results->DataMiscompares) = tdr->lengths[3];
+    atomicWord(results->DiagStatus) = RM_DIAG_STATUS_OK;
     return RM_STATUS_OK;
 }

@@ -70,7 +70,7 @@ bool CRizCNAMgmt::Is1GInterface(HBA_NAME name)
     const CnaPort* port = GetCnaPort(name);
     if (!port)
         return false;
-    const auto [negotiated, forced, configured] = copyOut(port->m_pAdapter, port->m_SpeedTexts);
+    const auto [negotiated, forced, configured] = copyUnderLock(port->m_pAdapter, port->m_SpeedTexts);
     const std::string offered = negotiated + "," + forced;
     return offered != "," && offered.find("10Gb") == std::string::npos && offered.find("40Gb") == std::string::npos;
 }
@@ -83,7 +83,7 @@ static bool isLinkUp(CnaFunction& function)
         return attributes.PortState == HBA_PORTSTATE_ONLINE;
     }
     function.GetProps(false);
-    return copyOut(function.m_pAdapter, function.m_LogicalLinkStatus) == CNA_LINK_UP;
+    return copyUnderLock(function.m_pAdapter, function.m_LogicalLinkStatus) == CNA_LINK_UP;
 }
 
 bool CRizCNAMgmt::isLinkUpOnAnySiblingPortFuncs(HBA_NAME name)
@@ -121,13 +121,13 @@ std::optional<MalChannelMgmtCnaInfo> channelModesOf(CRizCNAMgmt& model, HBA_NAME
 bool CRizCNAMgmt::IsQEVenabled(HBA_NAME name)
 {
     const auto modes = channelModesOf(*this, name);
-    return modes && malTextIn(modes->CurrentManagementType) == "QEV";
+    return modes && malFieldText(modes->CurrentManagementType) == "QEV";
 }
 
 bool CRizCNAMgmt::IsMultiChannelActive(HBA_NAME name)
 {
     const auto modes = channelModesOf(*this, name);
-    return modes && malTextIn(modes->CurrentManagementType) != "N/A";
+    return modes && malFieldText(modes->CurrentManagementType) != "N/A";
 }
 
 // Whatever its name says, callers rely on the mode in force.
@@ -135,19 +135,19 @@ bool CRizCNAMgmt::IsMultiChannelConfigured(HBA_NAME name)
 {
     const bool inProfiles = is_Morvane(name);
     const auto modes = channelModesOf(*this, name, inProfiles);
-    return modes && malTextIn(modes->CurrentManagementType) != (inProfiles ? "None" : "N/A");
+    return modes && malFieldText(modes->CurrentManagementType) != (inProfiles ? "None" : "N/A");
 }
 
 bool CRizCNAMgmt::IsMCSupported(HBA_NAME name)
 {
     const auto modes = channelModesOf(*this, name);
-    return !modes || !upperCase(malTextIn(modes->SupportedMCTypes)).starts_with("N/A");
+    return !modes || !upperCase(malFieldText(modes->SupportedMCTypes)).starts_with("N/A");
 }
 
 bool CRizCNAMgmt::IsZJFLEXAvailable(HBA_NAME name)
 {
     const auto modes = is_Morvane(name) ? channelModesOf(*this, name, true) : std::nullopt;
-    return modes && std::ranges::any_of(malPieces(upperCase(malTextIn(modes->SupportedMCTypes)), ","),
+    return modes && std::ranges::any_of(malSplit(upperCase(malFieldText(modes->SupportedMCTypes)), ","),
                                         [](const std::string& mode) { return mode.starts_with("ZJFLEX"); });
 }
 
@@ -187,7 +187,7 @@ bool CRizCNAMgmt::IsPortRemoveAvailable(HBA_NAME name)
     const TagList ports(MAL_EnumeratePMPorts, tags->adapter, MAL_CONFIGURED_PROFILE);
     for (size_t i = 1; i < ports.size(); ++i) {
         std::string protocols;
-        (MalNode(ports[i]) / "Function0").get("AvailableProtocols", protocols, PROFILE_TEXT);
+        (MalNode(ports[i]) / "Function0").get("AvailableProtocols", protocols, PROFILE_TEXT_SIZE);
         if (protocols.find("None") != std::string::npos)
             return true;
     }
@@ -198,7 +198,7 @@ bool CRizCNAMgmt::IsLinkReconfigAvailable(HBA_NAME name)
 {
     const auto tags = tagsOf(*this, name);
     std::vector<uint32_t> offered;
-    return tags && (MalNode(tags->adapter) / "LinkReconfiguration").numbersOf("LinkConfig", offered) == RM_STATUS_OK &&
+    return tags && (MalNode(tags->adapter) / "LinkReconfiguration").listChildNumbers("LinkConfig", offered) == RM_STATUS_OK &&
            !offered.empty();
 }
 

@@ -6,14 +6,14 @@
 
 RM_STATUS EventLog::RefreshEventLogs()
 {
-    TakeEntries();
+    ExtractEntries();
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 RM_STATUS EventLog::ClearEventLogs()
 {
     const RM_STATUS status = MAL_ClearEventLog(m_AdapterTag);
-    TakeEntries();
+    ExtractEntries();
     return status;
 }
 
@@ -23,7 +23,7 @@ uint32_t EventLog::GetSize() const
     return uint32_t(m_Entries.size());
 }
 
-std::vector<EventLog_Entry> EventLog::TakeEntries()
+std::vector<EventLog_Entry> EventLog::ExtractEntries()
 {
     std::lock_guard lock(m_Lock);
     return std::exchange(m_Entries, {});

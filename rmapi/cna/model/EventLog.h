@@ -19,7 +19,7 @@ public:
     virtual RM_STATUS RefreshEventLogs();
     virtual RM_STATUS ClearEventLogs();
     virtual uint32_t GetSize() const;
-    std::vector<EventLog_Entry> TakeEntries();  // leaves none
+    std::vector<EventLog_Entry> ExtractEntries();  // leaves none
 
     const int32_t m_AdapterTag;
     std::vector<EventLog_Entry> m_Entries;

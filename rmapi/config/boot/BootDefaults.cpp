@@ -36,7 +36,7 @@ RM_STATUS rebuildIfWanted(int board, const EmptyRegion& empty)
 RM_STATUS writeEmpty(int board, const EmptyRegion& empty, uint8_t fill = 0)
 {
     uint8_t image[REGION_SIZE_EFI];
-    beginImage(image, empty.size, empty.signature, fill);
+    initImage(image, empty.size, empty.signature, fill);
     if (empty.topologyCode && isPointToPointOnly(board))
         image[empty.topologyOffset] = empty.topologyCode;
     return empty.write(board, image);
@@ -51,7 +51,7 @@ RM_STATUS writeDefaultAddresses(int board)
         return status;
     memset(image.dId, Options.fillByte, sizeof image.dId);
     if (status != RM_STATUS_OK || std::ranges::all_of(image.wwpn, [](uint8_t byte) { return byte == 0; }))
-        if (const RM_STATUS failed = makeNvParams(board, image))
+        if (const RM_STATUS failed = fillDefaultNvParams(board, image))
             return failed;
     return BFS_WriteConfigRegion0(board, &image);
 }
@@ -91,7 +91,7 @@ RM_STATUS XLRM_SetBootParamsEFIInit_V2(int board)
 {
     printEntry(" Board=%u", board);
     bool hasNvme;
-    if (const RM_STATUS failed = askNvmeBoot(board, hasNvme))
+    if (const RM_STATUS failed = checkNvmeBootSupport(board, hasNvme))
         return failed;
     if (hasNvme) {
         const RM_STATUS deleted = SLI_CFG_DeleteObject(board, NVME_BOOT_OBJECT);

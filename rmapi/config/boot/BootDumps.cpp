@@ -121,7 +121,7 @@ RM_STATUS XLRM_GetBootParamsEFIRaw_V2(int board)
     if (const int failed = RizGetWwpn(board, &port))
         return RM_STATUS(failed);
     bool hasNvme;
-    if (const RM_STATUS failed = askNvmeBoot(board, hasNvme); failed || !hasNvme)
+    if (const RM_STATUS failed = checkNvmeBootSupport(board, hasNvme); failed || !hasNvme)
         return failed;
     EFI_NVME_STRUCT object;
     if (const RM_STATUS failed = BFS_ReadEfiNvmeStruct(board, &object))

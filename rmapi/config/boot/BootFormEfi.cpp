@@ -14,43 +14,43 @@ using Efi = RM_BOOT_PARAMS_EFI;
 
 constexpr uint8_t FLAGS = 196;
 
-constexpr Coding::Row USUAL_SPEED_CODES[] = {{1, 1}, {2, 2}, {4, 4}, {4, 3}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
-constexpr Coding::Row PELLIX_SPEED_CODES[] = {{1, 1}, {2, 2}, {4, 3}, {8, 4}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
-constexpr Coding::Row TOPOLOGY_CODES[] = {{1, 1}, {2, 3}, {3, 2}};
-constexpr Coding::Row TIMER_CODES[] = {{1, 1}, {2, 2}, {3, 3}};
-constexpr Coding::Row PATH_CODES[] = {{1, 0x20}};
+constexpr CodeTable::Row USUAL_SPEED_CODES[] = {{1, 1}, {2, 2}, {4, 4}, {4, 3}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
+constexpr CodeTable::Row PELLIX_SPEED_CODES[] = {{1, 1}, {2, 2}, {4, 3}, {8, 4}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
+constexpr CodeTable::Row TOPOLOGY_CODES[] = {{1, 1}, {2, 3}, {3, 2}};
+constexpr CodeTable::Row TIMER_CODES[] = {{1, 1}, {2, 2}, {3, 3}};
+constexpr CodeTable::Row PATH_CODES[] = {{1, 0x20}};
 // With bit 0x40 the two lower bits do not count.
-constexpr Coding::Row SCAN_CODES[] = {{1, 0x04}, {2, 0x08}, {3, 0x40}, {3, 0x44}, {3, 0x48},
+constexpr CodeTable::Row SCAN_CODES[] = {{1, 0x04}, {2, 0x08}, {3, 0x40}, {3, 0x44}, {3, 0x48},
                                       {3, 0x4C}, {4, 0xC0}, {4, 0xC4}, {4, 0xC8}, {4, 0xCC}};
-constexpr Coding USUAL_SPEED{USUAL_SPEED_CODES}, PELLIX_SPEED{PELLIX_SPEED_CODES}, TOPOLOGY{TOPOLOGY_CODES},
+constexpr CodeTable USUAL_SPEED{USUAL_SPEED_CODES}, PELLIX_SPEED{PELLIX_SPEED_CODES}, TOPOLOGY{TOPOLOGY_CODES},
     TIMER{TIMER_CODES}, PATH{PATH_CODES}, SCAN{SCAN_CODES};
 
-constexpr auto itemsWith(const Coding& speed)
+constexpr auto itemsWith(const CodeTable& speed)
 {
-    return std::to_array<Item<Efi>>({
+    return std::to_array<BootItem<Efi>>({
         {&Efi::AdapterBootEnabled, ON_OR_OFF},
         {&Efi::BootFromSanEnabled, ON_OR_OFF, flagAt(FLAGS, 0x01)},
-        {&Efi::LinkSpeed, SPEEDS, codeAt(206, 0xFF, speed)},
-        {&Efi::Topology, TOPOLOGIES, codeAt(204, 0xFF, TOPOLOGY)},
-        {&Efi::FABLEnabled, {.max = 1, .mayNotApply = true}},
-        {&Efi::BootTargetScan, {.max = 2, .largest = 4}, codeAt(FLAGS, 0xCC, SCAN)},
-        {&Efi::DefaultAlpa, LOOP_ADDRESSES},
-        {&Efi::DevicePathSelection, {.max = 1, .largest = UINT32_MAX}, codeAt(FLAGS, 0x20, PATH)},
-        {&Efi::MaxLunsPerTarget, {.max = 4096, .min = 1, .usual = 256}, numberAt(200, 0xFFFF)},
+        {&Efi::LinkSpeed, SPEED_LIMITS, codeAt(206, 0xFF, speed)},
+        {&Efi::Topology, TOPOLOGY_LIMITS, codeAt(204, 0xFF, TOPOLOGY)},
+        {&Efi::FABLEnabled, {.max = 1, .acceptsNotApplicable = true}},
+        {&Efi::BootTargetScan, {.max = 2, .acceptedMax = 4}, codeAt(FLAGS, 0xCC, SCAN)},
+        {&Efi::DefaultAlpa, LOOP_ADDRESS_LIMITS},
+        {&Efi::DevicePathSelection, {.max = 1, .acceptedMax = UINT32_MAX}, codeAt(FLAGS, 0x20, PATH)},
+        {&Efi::MaxLunsPerTarget, {.max = 4096, .min = 1, .defaultValue = 256}, numberAt(200, 0xFFFF)},
         {&Efi::PlogiRetryTimer, FOUR_CHOICES, codeAt(203, 0xFF, TIMER)},
-        {&Efi::ResetDelayTimer, {.max = 255, .mayNotApply = true}, numberAt(205, 0xFF)},
+        {&Efi::ResetDelayTimer, {.max = 255, .acceptsNotApplicable = true}, numberAt(205, 0xFF)},
     });
 }
 constexpr auto ITEMS = itemsWith(USUAL_SPEED), PELLIX_ITEMS = itemsWith(PELLIX_SPEED);
 
-Items<Efi> itemsOf(int board)
+BootItems<Efi> itemsOf(int board)
 {
     return hasPellixSpeedCodes(board) ? PELLIX_ITEMS : ITEMS;
 }
 
 // A device: its name, then these.
 constexpr size_t DEVICES = 4, DEVICE_SIZE = 24, LUN = 8;
-constexpr Place DID = numberAt(16, DID_BITS), BY_NAME = flagAt(19, 0x01), BY_DID = flagAt(19, 0x02);
+constexpr ImageField DID = numberAt(16, DID_MASK), BY_NAME = flagAt(19, 0x01), BY_DID = flagAt(19, 0x02);
 
 void loadDevice(RM_BOOT_DEVICE_EFI& device, const uint8_t* entry)
 {
@@ -76,7 +76,7 @@ bool isValid(const Efi& params)
 
 bool isValid(const EFI_NVME_STRUCT& nvme)
 {
-    return ON_OR_OFF.allow(nvme.NVME_Enable) && std::ranges::all_of(nvme.BootDevices, [](const auto& device) {
+    return ON_OR_OFF.allows(nvme.NVME_Enable) && std::ranges::all_of(nvme.BootDevices, [](const auto& device) {
                return memchr(device.SubNQN, 0, sizeof device.SubNQN) && CRM_ValidateNQN(device.SubNQN) == RM_STATUS_OK;
            });
 }
@@ -100,7 +100,7 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
 {
     BFS_InitBootStructEFI(params);
     params->DefaultAlpa.Value = region0->alPa;
-    if (isSigned(region10, gSigRegion10)) {
+    if (hasSignature(region10, gSigRegion10)) {
         loadItems(*params, itemsOf(board), region10);
         if (isPointToPointOnly(board))
             params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
@@ -128,7 +128,7 @@ RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const ui
 
 RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
 {
-    beginImage(image, REGION_SIZE_EFI, gSigRegion10);
+    initImage(image, REGION_SIZE_EFI, gSigRegion10);
     storeItems(*params, itemsOf(board), image);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
         storeDevice(params->BootDevices[i], image + DEVICES + i * DEVICE_SIZE);
@@ -137,11 +137,11 @@ RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
 
 RM_STATUS BFS_ValidateBootParamsEFI(HBA_NAME port, const Efi* params)
 {
-    return validated(port, *params, isValid(*params));
+    return checkRecordAndLink(port, *params, isValid(*params));
 }
 
 RM_STATUS BFS_ValidateBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry("");
-    return validated(port, params->Efi, isValid(params->Efi) && isValid(params->Nvme));
+    return checkRecordAndLink(port, params->Efi, isValid(params->Efi) && isValid(params->Nvme));
 }

@@ -11,23 +11,23 @@ namespace {
 using OpenBoot = RM_BOOT_PARAMS_OB;
 
 constexpr uint32_t NO_CODE = 0xFF;
-constexpr Coding::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 8}, {2, 1}, {3, 4}};
-constexpr Coding SPEED{SPEED_CODES, NO_CODE, BOOT_NOT_APPLICABLE},
+constexpr CodeTable::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 8}, {2, 1}, {3, 4}};
+constexpr CodeTable SPEED{SPEED_CODES, NO_CODE, BOOT_NOT_APPLICABLE},
     TOPOLOGY{TOPOLOGY_CODES, NO_CODE, BOOT_NOT_APPLICABLE};
 
-constexpr Item<OpenBoot> ITEMS[] = {
+constexpr BootItem<OpenBoot> ITEMS[] = {
     {&OpenBoot::AdapterBootEnabled, ON_OR_OFF},
     {&OpenBoot::BootFromSanEnabled, ON_OR_OFF, flagAt(9, 0xFF)},
-    {&OpenBoot::LinkSpeed, SPEEDS, codeAt(37, 0xFF, SPEED)},
-    {&OpenBoot::Topology, TOPOLOGIES, codeAt(10, 0xFF, TOPOLOGY)},
-    {&OpenBoot::DefaultAlpa, LOOP_ADDRESSES, numberAt(8, 0xFF)},
+    {&OpenBoot::LinkSpeed, SPEED_LIMITS, codeAt(37, 0xFF, SPEED)},
+    {&OpenBoot::Topology, TOPOLOGY_LIMITS, codeAt(10, 0xFF, TOPOLOGY)},
+    {&OpenBoot::DefaultAlpa, LOOP_ADDRESS_LIMITS, numberAt(8, 0xFF)},
     {&OpenBoot::PlogiRetryTimer, FOUR_CHOICES, numberAt(16, 0xFF)},
     {&OpenBoot::SfsEnabled, ON_OR_OFF, flagAt(13, 0xFF)},
 };
 
 // The device.
-constexpr Place HAS_DEVICE = flagAt(4, 0x4), BY_DID = flagAt(4, 0x80), BY_NAME = flagAt(4, 0x100);
-constexpr Place TARGET_ID = numberAt(11, 0xFFFF), LUN = numberAt(25, 0xFF), DID = numberAt(26, DID_BITS);
+constexpr ImageField HAS_DEVICE = flagAt(4, 0x4), BY_DID = flagAt(4, 0x80), BY_NAME = flagAt(4, 0x100);
+constexpr ImageField TARGET_ID = numberAt(11, 0xFFFF), LUN = numberAt(25, 0xFF), DID = numberAt(26, DID_MASK);
 constexpr size_t NAME = 17, LONG_LUN = 29;
 
 }  // namespace
@@ -40,7 +40,7 @@ void BFS_InitBootStructOB(OpenBoot* params)
 RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t* wakeup, OpenBoot* params)
 {
     BFS_InitBootStructOB(params);
-    if (isSigned(region8, gSigRegion8_OB)) {
+    if (hasSignature(region8, gSigRegion8_OB)) {
         loadItems(*params, ITEMS, region8);
         memcpy(&params->TargetWwpn, region8 + NAME, sizeof params->TargetWwpn);
         memcpy(params->EightByteLun, region8 + LONG_LUN, sizeof params->EightByteLun);
@@ -58,7 +58,7 @@ RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t
 
 RM_STATUS BFS_BuildConfigRegion8_OB(const OpenBoot* params, uint8_t* image)
 {
-    beginImage(image, REGION_SIZE_BOOT_OB, gSigRegion8_OB);
+    initImage(image, REGION_SIZE_BOOT_OB, gSigRegion8_OB);
     storeItems(*params, ITEMS, image);
     memcpy(image + NAME, &params->TargetWwpn, sizeof params->TargetWwpn);
     memcpy(image + LONG_LUN, params->EightByteLun, sizeof params->EightByteLun);
@@ -76,5 +76,5 @@ RM_STATUS BFS_BuildConfigRegion8_OB(const OpenBoot* params, uint8_t* image)
 RM_STATUS BFS_ValidateBootParamsOB(HBA_NAME port, const OpenBoot* params)
 {
     const bool isDeviceValid = isValidDid(params->TargetDid) && params->TargetId <= TARGET_ID.mask;
-    return validated(port, *params, areValidItems(*params, ITEMS) && isDeviceValid);
+    return checkRecordAndLink(port, *params, areValidItems(*params, ITEMS) && isDeviceValid);
 }

@@ -12,23 +12,23 @@ constexpr uint8_t FLAGS = 4, SWITCHES = 9, FIRST_DEVICE = 17;  // in region 8
 constexpr size_t OTHER_DEVICES = 4;                            // in region 9
 
 // Flags that tell the BIOS which fields to look at.
-constexpr Place HAS_ALPA = flagAt(FLAGS, 0x1), ALWAYS = flagAt(FLAGS, 0x2), HAS_TIMER = flagAt(FLAGS, 0x40),
+constexpr ImageField HAS_ALPA = flagAt(FLAGS, 0x1), ALWAYS = flagAt(FLAGS, 0x2), HAS_TIMER = flagAt(FLAGS, 0x40),
                 FIRST_BY_DID = flagAt(FLAGS, 0x80), FIRST_BY_NAME = flagAt(FLAGS, 0x100),
                 HAS_OTHER_DEVICES = flagAt(FLAGS, 0x200), HAS_DEVICES = flagAt(FLAGS, 0x400);
-constexpr Place ALPA = numberAt(8, 0xFF);  // a copy for the BIOS: it is read from region 0
+constexpr ImageField ALPA = numberAt(8, 0xFF);  // a copy for the BIOS: it is read from region 0
 
-constexpr Coding::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 0x08}, {2, 0x0C}, {3, 0x04}};
-constexpr Coding::Row TIMER_CODES[] = {{1, 1}, {2, 2}, {3, 4}};
-constexpr Coding SPEED{SPEED_CODES}, TOPOLOGY{TOPOLOGY_CODES}, TIMER{TIMER_CODES};
+constexpr CodeTable::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 0x08}, {2, 0x0C}, {3, 0x04}};
+constexpr CodeTable::Row TIMER_CODES[] = {{1, 1}, {2, 2}, {3, 4}};
+constexpr CodeTable SPEED{SPEED_CODES}, TOPOLOGY{TOPOLOGY_CODES}, TIMER{TIMER_CODES};
 
-constexpr Item<X86> ITEMS[] = {
+constexpr BootItem<X86> ITEMS[] = {
     {&X86::AdapterBootEnabled, ON_OR_OFF},
     {&X86::BootFromSanEnabled, ON_OR_OFF, flagAt(SWITCHES, 0x01)},
-    {&X86::LinkSpeed, SPEEDS, codeAt(37, UINT32_MAX, SPEED)},
-    {&X86::Topology, TOPOLOGIES, codeAt(SWITCHES, 0x0C, TOPOLOGY)},
+    {&X86::LinkSpeed, SPEED_LIMITS, codeAt(37, UINT32_MAX, SPEED)},
+    {&X86::Topology, TOPOLOGY_LIMITS, codeAt(SWITCHES, 0x0C, TOPOLOGY)},
     {&X86::AutoBootSectorEnabled, ON_OR_OFF, flagAt(FLAGS, 0x4000)},
     {&X86::AutoScan, FOUR_CHOICES, numberAt(SWITCHES, 0x60)},
-    {&X86::DefaultAlpa, LOOP_ADDRESSES},
+    {&X86::DefaultAlpa, LOOP_ADDRESS_LIMITS},
     {&X86::Edd30Enabled, ON_OR_OFF, flagAt(SWITCHES, 0x80)},
     {&X86::EnvVarEnabled, ON_OR_OFF, flagAt(FLAGS, 0x2000)},
     {&X86::PlogiRetryTimer, FOUR_CHOICES, codeAt(16, 0xFF, TIMER)},
@@ -38,7 +38,7 @@ constexpr Item<X86> ITEMS[] = {
 
 // A device, in both regions: its name, then these.
 constexpr size_t DEVICE_SIZE = 12;
-constexpr Place DID = numberAt(8, DID_BITS), LUN = numberAt(11, 0xFF);
+constexpr ImageField DID = numberAt(8, DID_MASK), LUN = numberAt(11, 0xFF);
 
 void loadDevice(RM_BOOT_DEVICE_X86& device, const uint8_t* entry)
 {
@@ -76,13 +76,13 @@ RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8
 {
     BFS_InitBootStructX86(params);
     params->DefaultAlpa.Value = region0->alPa;
-    if (isSigned(region8, gSigRegion8_X86)) {
+    if (hasSignature(region8, gSigRegion8_X86)) {
         loadItems(*params, ITEMS, region8);
         if (!HAS_TIMER.load(region8))
             params->PlogiRetryTimer.Value = 0;
         loadDevice(params->BootDevices[0], region8 + FIRST_DEVICE);
     }
-    if (isSigned(region9, gSigRegion9)) {
+    if (hasSignature(region9, gSigRegion9)) {
         for (size_t i = 1; i < BOOT_DEVICE_COUNT; ++i)
             loadDevice(params->BootDevices[i], region9 + OTHER_DEVICES + (i - 1) * DEVICE_SIZE);
     }
@@ -95,7 +95,7 @@ RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8
 RM_STATUS BFS_BuildConfigRegion8_X86(const X86* params, uint8_t* image)
 {
     const std::span devices(params->BootDevices);
-    beginImage(image, REGION_SIZE_BOOT_X86, gSigRegion8_X86);
+    initImage(image, REGION_SIZE_BOOT_X86, gSigRegion8_X86);
     storeItems(*params, ITEMS, image);
     ALPA.store(image, params->DefaultAlpa.Value);
     storeDevice(devices[0], image + FIRST_DEVICE);
@@ -112,7 +112,7 @@ RM_STATUS BFS_BuildConfigRegion8_X86(const X86* params, uint8_t* image)
 
 RM_STATUS BFS_BuildConfigRegion9(const X86* params, uint8_t* image)
 {
-    beginImage(image, REGION_SIZE_BOOT_DEVICES, gSigRegion9);
+    initImage(image, REGION_SIZE_BOOT_DEVICES, gSigRegion9);
     for (size_t i = 1; i < BOOT_DEVICE_COUNT; ++i)
         storeDevice(params->BootDevices[i], image + OTHER_DEVICES + (i - 1) * DEVICE_SIZE);
     return RM_STATUS_OK;
@@ -120,5 +120,5 @@ RM_STATUS BFS_BuildConfigRegion9(const X86* params, uint8_t* image)
 
 RM_STATUS BFS_ValidateBootParamsX86(HBA_NAME port, const X86* params)
 {
-    return validated(port, *params, areValidItems(*params, ITEMS) && std::ranges::all_of(params->BootDevices, isValid));
+    return checkRecordAndLink(port, *params, areValidItems(*params, ITEMS) && std::ranges::all_of(params->BootDevices, isValid));
 }

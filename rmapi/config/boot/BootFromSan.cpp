@@ -99,7 +99,7 @@ RM_STATUS readEfiV2(int board, RM_BOOT_PARAMS_EFI_V2& params)
     if (const RM_STATUS failed = readFabricAssignedBoot(board, params.Efi.FABLEnabled))
         return failed;
     bool hasNvme;
-    if (const RM_STATUS failed = askNvmeBoot(board, hasNvme))
+    if (const RM_STATUS failed = checkNvmeBootSupport(board, hasNvme))
         return failed;
     if (!hasNvme) {
         params.Nvme.NVME_Enable = BOOT_NOT_APPLICABLE;
@@ -241,7 +241,7 @@ RM_STATUS writeEfi(int board, const RM_BOOT_PARAMS_EFI& params)
 RM_STATUS writeEfiV2(int board, const RM_BOOT_PARAMS_EFI_V2& params)
 {
     bool hasNvme;
-    if (const RM_STATUS failed = askNvmeBoot(board, hasNvme))
+    if (const RM_STATUS failed = checkNvmeBootSupport(board, hasNvme))
         return failed;
     return writeEfiWith(board, params.Efi, hasNvme ? &params.Nvme : nullptr);
 }

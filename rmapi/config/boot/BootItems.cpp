@@ -14,7 +14,7 @@ static size_t widthOf(uint32_t mask)
     return (std::bit_width(mask) + 7) / 8;
 }
 
-int32_t Place::load(const uint8_t* image) const
+int32_t ImageField::load(const uint8_t* image) const
 {
     uint32_t bits = 0;
     memcpy(&bits, image + offset, widthOf(mask));
@@ -23,21 +23,21 @@ int32_t Place::load(const uint8_t* image) const
         return int32_t(bits >> std::countr_zero(mask));
     if (kind != CODE)
         return bits != 0;
-    const auto row = std::ranges::find(coding->rows, bits, &Coding::Row::code);
-    return row == coding->rows.end() ? coding->otherValue : row->value;
+    const auto row = std::ranges::find(codeTable->rows, bits, &CodeTable::Row::code);
+    return row == codeTable->rows.end() ? codeTable->defaultValue : row->value;
 }
 
-static uint32_t bitsFor(const Place& place, int32_t value)
+static uint32_t bitsFor(const ImageField& place, int32_t value)
 {
-    if (place.kind == Place::CODE) {
-        const auto row = std::ranges::find(place.coding->rows, value, &Coding::Row::value);
-        return row == place.coding->rows.end() ? place.coding->otherCode : row->code;
+    if (place.kind == ImageField::CODE) {
+        const auto row = std::ranges::find(place.codeTable->rows, value, &CodeTable::Row::value);
+        return row == place.codeTable->rows.end() ? place.codeTable->defaultCode : row->code;
     }
-    const uint32_t number = place.kind == Place::FLAG ? value != 0 : uint32_t(value);
+    const uint32_t number = place.kind == ImageField::FLAG ? value != 0 : uint32_t(value);
     return number << std::countr_zero(place.mask) & place.mask;
 }
 
-void Place::store(uint8_t* image, int32_t value) const
+void ImageField::store(uint8_t* image, int32_t value) const
 {
     for (size_t byte = 0; byte < widthOf(mask); ++byte)
         image[offset + byte] |= uint8_t(bitsFor(*this, value) >> 8 * byte);
@@ -47,12 +47,12 @@ void Place::store(uint8_t* image, int32_t value) const
 
 constexpr size_t SIGNATURE_SIZE = 4;
 
-bool isSigned(const uint8_t* image, const char* signature)
+bool hasSignature(const uint8_t* image, const char* signature)
 {
     return memcmp(image, signature, SIGNATURE_SIZE) == 0;
 }
 
-void beginImage(uint8_t* image, size_t size, const char* signature, uint8_t fill)
+void initImage(uint8_t* image, size_t size, const char* signature, uint8_t fill)
 {
     memset(image, fill, size);
     memcpy(image, signature, SIGNATURE_SIZE);

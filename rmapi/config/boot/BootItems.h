@@ -8,106 +8,106 @@
 #include "RmBoot.h"
 
 // How values stand in an image. Where several rows have one value, the first is written.
-struct Coding {
+struct CodeTable {
     struct Row {
         int32_t value;
         uint32_t code;
     };
     std::span<const Row> rows;
-    uint32_t otherCode = 0;  // for values without a row
-    int32_t otherValue = 0;  // for codes without a row
+    uint32_t defaultCode = 0;  // for values without a row
+    int32_t defaultValue = 0;  // for codes without a row
 };
 
 // Bits of the little-endian number that begins at a byte of an image.
-struct Place {
-    enum Kind : uint8_t { ELSEWHERE, FLAG, NUMBER, CODE };
-    Kind kind = ELSEWHERE;
+struct ImageField {
+    enum Kind : uint8_t { NOT_IN_IMAGE, FLAG, NUMBER, CODE };
+    Kind kind = NOT_IN_IMAGE;
     uint8_t offset = 0;
     uint32_t mask = 0;
-    const Coding* coding = nullptr;
+    const CodeTable* codeTable = nullptr;
 
     int32_t load(const uint8_t* image) const;
     void store(uint8_t* image, int32_t value) const;  // into bits that are clear
 };
 
-constexpr Place flagAt(uint8_t offset, uint32_t mask)
+constexpr ImageField flagAt(uint8_t offset, uint32_t mask)
 {
-    return {Place::FLAG, offset, mask};
+    return {ImageField::FLAG, offset, mask};
 }
-constexpr Place numberAt(uint8_t offset, uint32_t mask)
+constexpr ImageField numberAt(uint8_t offset, uint32_t mask)
 {
-    return {Place::NUMBER, offset, mask};
+    return {ImageField::NUMBER, offset, mask};
 }
-constexpr Place codeAt(uint8_t offset, uint32_t mask, const Coding& coding)
+constexpr ImageField codeAt(uint8_t offset, uint32_t mask, const CodeTable& codeTable)
 {
-    return {Place::CODE, offset, mask, &coding};
+    return {ImageField::CODE, offset, mask, &codeTable};
 }
 
-constexpr uint32_t DID_BITS = 0xFFFFFF;
+constexpr uint32_t DID_MASK = 0xFFFFFF;
 
 struct Limits {
     int32_t max;  // as records tell it
     int32_t min = 0;
-    int32_t usual = 0;
-    uint32_t largest = uint32_t(max);  // that is accepted
-    bool mayNotApply = false;
+    int32_t defaultValue = 0;
+    uint32_t acceptedMax = uint32_t(max);  // that is accepted
+    bool acceptsNotApplicable = false;
 
-    bool allow(int32_t value) const
+    bool allows(int32_t value) const
     {
-        return (uint32_t(value) >= uint32_t(min) && uint32_t(value) <= largest) ||
-               (mayNotApply && value == BOOT_NOT_APPLICABLE);
+        return (uint32_t(value) >= uint32_t(min) && uint32_t(value) <= acceptedMax) ||
+               (acceptsNotApplicable && value == BOOT_NOT_APPLICABLE);
     }
 };
 
 constexpr Limits ON_OR_OFF{1}, FOUR_CHOICES{3};
 // What these three may be depends on the port and on each other: see isValidLink.
-constexpr Limits SPEEDS{.max = 8, .largest = UINT32_MAX}, TOPOLOGIES{.max = 3, .largest = UINT32_MAX},
-    LOOP_ADDRESSES{.max = 239, .largest = UINT32_MAX};
+constexpr Limits SPEED_LIMITS{.max = 8, .acceptedMax = UINT32_MAX}, TOPOLOGY_LIMITS{.max = 3, .acceptedMax = UINT32_MAX},
+    LOOP_ADDRESS_LIMITS{.max = 239, .acceptedMax = UINT32_MAX};
 
 template <typename Record>
-struct Item {
+struct BootItem {
     RM_BOOT_PARAM Record::*member;
     Limits limits;
-    Place place = {};
+    ImageField field = {};
 };
 
 template <typename Record>
-using Items = std::type_identity_t<std::span<const Item<Record>>>;
+using BootItems = std::type_identity_t<std::span<const BootItem<Record>>>;
 
 template <typename Record>
-void initItems(Record& record, Items<Record> items)
+void initItems(Record& record, BootItems<Record> items)
 {
     record = {};
-    for (const Item<Record>& item : items)
-        record.*item.member = {.Default = item.limits.usual, .Min = item.limits.min, .Max = item.limits.max};
+    for (const BootItem<Record>& item : items)
+        record.*item.member = {.Default = item.limits.defaultValue, .Min = item.limits.min, .Max = item.limits.max};
 }
 
 template <typename Record>
-void loadItems(Record& record, Items<Record> items, const uint8_t* image)
+void loadItems(Record& record, BootItems<Record> items, const uint8_t* image)
 {
     record.Configured = 1;
-    for (const Item<Record>& item : items)
-        if (item.place.kind != Place::ELSEWHERE)
-            (record.*item.member).Value = item.place.load(image);
+    for (const BootItem<Record>& item : items)
+        if (item.field.kind != ImageField::NOT_IN_IMAGE)
+            (record.*item.member).Value = item.field.load(image);
 }
 
 template <typename Record>
-void storeItems(const Record& record, Items<Record> items, uint8_t* image)
+void storeItems(const Record& record, BootItems<Record> items, uint8_t* image)
 {
-    for (const Item<Record>& item : items)
-        item.place.store(image, (record.*item.member).Value);
+    for (const BootItem<Record>& item : items)
+        item.field.store(image, (record.*item.member).Value);
 }
 
 template <typename Record>
-bool areValidItems(const Record& record, Items<Record> items)
+bool areValidItems(const Record& record, BootItems<Record> items)
 {
     return std::ranges::all_of(
-        items, [&](const Item<Record>& item) { return item.limits.allow((record.*item.member).Value); });
+        items, [&](const BootItem<Record>& item) { return item.limits.allows((record.*item.member).Value); });
 }
 
 // The x86 and the OpenBoot form code speeds alike.
-inline constexpr Coding::Row SPEED_CODES[] = {{0, 0}, {1, 1}, {2, 2}, {4, 4}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
+inline constexpr CodeTable::Row SPEED_CODES[] = {{0, 0}, {1, 1}, {2, 2}, {4, 4}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
 
 // An image begins with the four characters of its signature.
-bool isSigned(const uint8_t* image, const char* signature);
-void beginImage(uint8_t* image, size_t size, const char* signature, uint8_t fill = 0);
+bool hasSignature(const uint8_t* image, const char* signature);
+void initImage(uint8_t* image, size_t size, const char* signature, uint8_t fill = 0);

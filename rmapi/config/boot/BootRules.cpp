@@ -27,11 +27,11 @@ bool hasFabricAssignedBoot(int board)
     return RizIsSli4(board);
 }
 
-RM_STATUS askNvmeBoot(int board, bool& has)
+RM_STATUS checkNvmeBootSupport(int board, bool& isSupported)
 {
-    has = false;
+    isSupported = false;
     HBA_NAME port;
-    return RizGetWwpn(board, &port) == RM_STATUS_OK ? askFeature(port, FEATURE_NVMEBOOTFROMSAN, has) : RM_STATUS_OK;
+    return RizGetWwpn(board, &port) == RM_STATUS_OK ? checkFeature(port, FEATURE_NVMEBOOTFROMSAN, isSupported) : RM_STATUS_OK;
 }
 
 // ---- Whether the adapter boots
@@ -88,7 +88,7 @@ enum SpeedReading { REFRESH_FAILED = 1, STALE_WITHOUT_NAME = 2, READ_FAILED = 3,
 static SpeedReading readPortAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
 {
     int reads = 0;
-    const HBA_STATUS status = readFresh(handle, [&] {
+    const HBA_STATUS status = readWithRefresh(handle, [&] {
         ++reads;
         return HBA_GetAdapterPortAttributes(handle, 0, &attributes);
     });
@@ -101,7 +101,7 @@ static SpeedReading readPortAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& at
 
 int GetSupportedLinkSpeedv2(HBA_NAME port)
 {
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     if (!adapter)
         return SPEEDS_UNKNOWN;
     trace(TRACE_SEMAPHORE, "GetSupportedLinkSpeedv2: calling acquireHbaSemaphore: ");

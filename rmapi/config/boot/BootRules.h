@@ -9,7 +9,7 @@ constexpr int32_t TOPOLOGY_POINT_TO_POINT = 3;
 bool isPointToPointOnly(int board);
 bool hasPellixSpeedCodes(int board);
 bool hasFabricAssignedBoot(int board);
-[[nodiscard]] RM_STATUS askNvmeBoot(int board, bool& has);
+[[nodiscard]] RM_STATUS checkNvmeBootSupport(int board, bool& isSupported);
 
 // The wake-up parameters, as far as they tell whether the adapter boots, from wherever it keeps that.
 RM_STATUS readBootState(int board, uint8_t* wakeup);
@@ -32,9 +32,9 @@ bool isValidLink(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology);
 
 // The status of a validation: the link is looked at last, since that asks the adapter.
 template <typename Record>
-RM_STATUS validated(HBA_NAME port, const Record& record, bool isRestValid)
+RM_STATUS checkRecordAndLink(HBA_NAME port, const Record& record, bool areOtherItemsValid)
 {
-    return isRestValid && isValidLink(port, record.DefaultAlpa.Value, record.LinkSpeed.Value, record.Topology.Value)
+    return areOtherItemsValid && isValidLink(port, record.DefaultAlpa.Value, record.LinkSpeed.Value, record.Topology.Value)
                ? RM_STATUS_OK
                : RM_STATUS_ERROR_PARAM_VALUE;
 }

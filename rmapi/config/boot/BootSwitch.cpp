@@ -16,7 +16,7 @@
 static RM_STATUS askWhetherRomIsBehind(int board, bool enable, bool& isBehind)
 {
     uint8_t shown = enable, fixed = 0;
-    const RM_STATUS failed = askWhetherItHas(isBehind, [&] { return SC_GetXROMPresentation(board, &shown, &fixed); });
+    const RM_STATUS failed = checkCommandSupport(isBehind, [&] { return SC_GetXROMPresentation(board, &shown, &fixed); });
     isBehind = isBehind && !fixed && shown != enable;
     return failed;
 }
@@ -115,7 +115,7 @@ RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)
     return checkAndSwitch(port, state, switchLocked);
 }
 
-RM_STATUS setBootBiosStateHeld(HBA_NAME port, uint32_t state)
+RM_STATUS setBootBiosStateUnderSemaphore(HBA_NAME port, uint32_t state)
 {
     return checkAndSwitch(port, state, switchBootBios);
 }

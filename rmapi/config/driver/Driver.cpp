@@ -42,7 +42,7 @@ RM_STATUS GetDriverTypeByBoard(int, uint32_t* type)
 
 RM_STATUS findDriverType(HBA_NAME port, uint32_t* type)
 {
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     const RM_STATUS failed = GetDriverType(port, adapter.handle(), type);
@@ -85,7 +85,7 @@ RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
 {
     uint32_t type = 0;
     {
-        const LocalAdapter adapter(port);
+        const LocalAdapterHandle adapter(port);
         if (!adapter)
             return RM_STATUS_ERROR_WWN_FORMAT;
         if (const RM_STATUS failed = GetDriverType(port, adapter.handle(), &type))

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "RmParams.h"
-#include "rmapi/adapters/boards/HbaApi.h"
+#include "rmapi/adapters/boards/HbaApiHelpers.h"
 
 // LINUX_UP_TO_7 or LINUX_FROM_8, also when the version cannot be read: then the first.
 RM_STATUS GetDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);

@@ -46,7 +46,7 @@ static RM_STATUS findDriverOf(HBA_NAME port, const Driver*& driver)
     uint32_t hasParams = 0;
     if (_IntGetHBAFeature(port, FEATURE_DRVPARAMS, &hasParams) == RM_STATUS_OK && !hasParams)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     uint32_t type = 0;
@@ -79,7 +79,7 @@ RM_STATUS SetDriverParam(HBA_NAME port, const char* request, uint32_t flags)
 
 RM_STATUS GetDriverParamsLinux(HBA_NAME port, uint32_t* count)
 {
-    return stageDriverParams(port, PARAM_PER_PORT, count);
+    return fillDriverParamsBuffer(port, PARAM_PER_PORT, count);
 }
 
 RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags, uint32_t driverType)

@@ -26,7 +26,7 @@ RM_STATUS SetDriverParam(HBA_NAME port, const char* request, uint32_t flags);
 // All parameters of a board, as the driver lists them; room for MAX_DRIVER_PARAMS records. 164 when there are none.
 RM_STATUS GetCfgParamUnix(int board, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 // Whether users may see and change it: PARAM_PER_PORT for a port, PARAM_GLOBAL for all adapters.
-bool isOffered(const RM_DriverParam& param, uint16_t kind);
+bool isUserChangeable(const RM_DriverParam& param, uint16_t kind);
 // Sets the parameter at that place of the list in the running driver; 163 when it refuses.
 RM_STATUS SetCfgParamUnix(int board, HBA_NAME port, int index, uint32_t value);
 

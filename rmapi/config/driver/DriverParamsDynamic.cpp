@@ -15,7 +15,7 @@ static bool isQueueDepth(const char* request)
 static RM_STATUS setOnBoard(int board, HBA_NAME port, const char* request, uint32_t flags, bool& excluded)
 {
     RequestedParam param;
-    if (const RM_STATUS status = readRequest(board, port, request, param))
+    if (const RM_STATUS status = parseParamRequest(board, port, request, param))
         return status;
     excluded = param.record.flags & PARAM_EXCLUDED;
     if (excluded)
@@ -24,7 +24,7 @@ static RM_STATUS setOnBoard(int board, HBA_NAME port, const char* request, uint3
         return RM_STATUS_ERROR_PARAM_RANGE;
 
     const bool isForDisks = isQueueDepth(request) && (flags & SET_PARAM_GLOBAL);
-    const bool waits = param.record.activation == AFTER_REBOOT || param.record.activation == AFTER_RELOAD;
+    const bool waits = param.record.activation == DRIVER_CLASS_AFTER_REBOOT || param.record.activation == DRIVER_CLASS_AFTER_RELOAD;
     if (waits && !(isForDisks && (flags & SET_PARAM_PERMANENT)))
         return RM_STATUS_ERROR_PARAM_NOT_DYNAMIC;
     return isForDisks ? SetLunQueueDepthUnixSysfs(board, port, param.value)

@@ -10,12 +10,12 @@
 
 #include "common/Files.h"
 
-char* toBlock(const Lines& lines, size_t spare, uint32_t* count, uint32_t* width, RM_STATUS* status)
+char* createLineBlock(const Lines& lines, size_t spareBytes, uint32_t* count, uint32_t* width, RM_STATUS* status)
 {
     size_t longest = 0;
     for (const std::string& line : lines)
         longest = std::max(longest, line.size());
-    const size_t slot = longest + spare;
+    const size_t slot = longest + spareBytes;
     auto* block = static_cast<char*>(calloc(std::max<size_t>(lines.size(), 1), slot));
     *status = block ? RM_STATUS_OK : RM_STATUS_ERROR_BUFFER_ALLOC;
     if (!block)
@@ -41,7 +41,7 @@ int IsCommentLine(const char* line, int* position)
     return line[first] == '#';
 }
 
-Lines wordsOf(std::string line)
+Lines splitModprobeLine(std::string line)
 {
     for (size_t wrap; (wrap = line.find("\\\n")) != std::string::npos;)
         line.erase(wrap, 2);
@@ -51,6 +51,6 @@ Lines wordsOf(std::string line)
 
 bool isOptionsLine(const std::string& line)
 {
-    const Lines words = wordsOf(line);
+    const Lines words = splitModprobeLine(line);
     return words.size() >= 2 && words[0] == "options" && words[1] == "frfc";
 }

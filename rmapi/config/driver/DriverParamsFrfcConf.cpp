@@ -39,16 +39,16 @@ char* LinuxReadConfFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
     *count = *width = 0;
     *status = RM_STATUS_ERROR_PARAM_FILE_OPEN;
     Lines lines;
-    return readLines(FRFC_CONF_FILE, lines) ? toBlock(lines, 1, count, width, status) : nullptr;
+    return readLines(FRFC_CONF_FILE, lines) ? createLineBlock(lines, 1, count, width, status) : nullptr;
 }
 
 RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS status = stageDriverParams(port, PARAM_GLOBAL, count);
+    const RM_STATUS status = fillDriverParamsBuffer(port, PARAM_GLOBAL, count);
     Lines lines;
     if (status == RM_STATUS_OK && readLines(FRFC_CONF_FILE, lines))
         for (const std::string& line : lines)
-            stageConfiguredValue(optionOf(line), valueIn(line), *count);
+            setBufferedParamValue(optionOf(line), valueIn(line), *count);
     return status;
 }
 
@@ -108,11 +108,11 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
 {
     constexpr auto AS_THE_OTHERS = static_cast<uint32_t>(-1);
     RequestedParam param;
-    if (const RM_STATUS status = readRequest(-1, port, request, param))
+    if (const RM_STATUS status = parseParamRequest(-1, port, request, param))
         return status;
     if (!param.isInRange())
         return RM_STATUS_ERROR_PARAM_RANGE;
-    const std::string name = confName(param.record);
+    const std::string name = formatConfParamName(param.record);
     return changeFrfcConf([&](const std::string& option, std::string& line) {
         const bool isForAll = option == "frfc_" + name;
         if (isForAll)
@@ -126,14 +126,14 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
 RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
-    if (const RM_STATUS status = readRequest(-1, port, request, param))
+    if (const RM_STATUS status = parseParamRequest(-1, port, request, param))
         return status;
     if (!param.isInRange())
         return RM_STATUS_ERROR_PARAM_RANGE;
     int board;
     if (const RM_STATUS status = findParamBoard(port, board))
         return status;
-    const std::string name = confName(param.record);
+    const std::string name = formatConfParamName(param.record);
     const std::string own = "frfc" + std::to_string(adapters[board].driverInstance) + '_' + name;
     bool hex = false;
     return changeFrfcConf([&](const std::string& option, std::string& line) {

@@ -56,7 +56,7 @@ int getDriverParamFileType(uint32_t* kind)
     return found ? 0 : 1;
 }
 
-const char* driverOptionsFile()
+const char* findDriverOptionsFile()
 {
     uint32_t kind;
     return getDriverParamFileType(&kind) == 0 ? FILES[kind - 1].path : nullptr;
@@ -91,7 +91,7 @@ static bool readModprobeLines(const char* path, Lines& lines)
 
 static RM_STATUS readOptionsFile(Lines& lines)
 {
-    const char* path = driverOptionsFile();
+    const char* path = findDriverOptionsFile();
     return path && readModprobeLines(path, lines) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_OPEN;
 }
 
@@ -101,22 +101,22 @@ char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
     *count = *width = 0;
     Lines lines;
     *status = readOptionsFile(lines);
-    return *status == RM_STATUS_OK ? toBlock(lines, SPARE, count, width, status) : nullptr;
+    return *status == RM_STATUS_OK ? createLineBlock(lines, SPARE, count, width, status) : nullptr;
 }
 
 static void stageOptions(const std::string& line, uint32_t count)
 {
-    for (const std::string& word : wordsOf(line)) {
+    for (const std::string& word : splitModprobeLine(line)) {
         if (word[0] == '#')
             return;
         if (const size_t sign = word.find('='); sign != std::string::npos)
-            stageConfiguredValue(word.substr(0, sign), word.c_str() + sign + 1, count);
+            setBufferedParamValue(word.substr(0, sign), word.c_str() + sign + 1, count);
     }
 }
 
 RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS status = stageDriverParams(port, PARAM_GLOBAL, count);
+    const RM_STATUS status = fillDriverParamsBuffer(port, PARAM_GLOBAL, count);
     Lines lines;
     if (status == RM_STATUS_OK && readOptionsFile(lines) == RM_STATUS_OK)
         for (const std::string& line : lines)
@@ -170,7 +170,7 @@ RM_STATUS LinuxCleanupModprobeFile(const char* path)
 // Takes the driver's options out of the file. Returns them as one line, with the parameter as requested.
 static std::string mergeOptions(Lines& lines, const RequestedParam& param)
 {
-    const std::string key = "frfc_" + confName(param.record);
+    const std::string key = "frfc_" + formatConfParamName(param.record);
     const bool isStored = !param.isDefault() || key.find("enable_fc4_type") != std::string::npos;
     const auto set = [&](std::string& options) {
         if (isStored)
@@ -212,7 +212,7 @@ static RM_STATUS changeOptions(const RequestedParam& param)
 RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
-    if (const RM_STATUS status = readRequest(-1, port, request, param))
+    if (const RM_STATUS status = parseParamRequest(-1, port, request, param))
         return status;
     if (!param.isInRange() && !param.isDefault())
         return RM_STATUS_ERROR_PARAM_RANGE;

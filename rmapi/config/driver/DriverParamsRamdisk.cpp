@@ -31,7 +31,7 @@ int GetZozIroPid()
 static auto optionsState()
 {
     struct stat status {};
-    const char* path = driverOptionsFile();
+    const char* path = findDriverOptionsFile();
     if (path)
         stat(path, &status);
     return std::tuple(status.st_ino, status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
@@ -50,7 +50,7 @@ static void create_init_ram_disk(const NamedSemaphore& semaphore)
             return;  // its holder looks at the options once more when it is done
         riz_usleep(COLLECTING_TIME);
         const auto built = optionsState();
-        runTrustedScriptSilently({driverScript(), "--createramdisk"});
+        runTrustedScriptWithoutLog({driverScript(), "--createramdisk"});
         hold.release();
         if (built == optionsState())
             return;
@@ -96,10 +96,10 @@ static bool endedWell(pid_t child)
 
 int fork_ramdisk_task()
 {
-    const NamedSemaphore semaphore(SEMAPHORE_NAME, HolderLock::RAMDISK);
+    const NamedSemaphore semaphore(SEMAPHORE_NAME, HolderLock::RAMDISK_SLOT);
     if (!semaphore)
         return 1;
-    tellOfUntrustedScript(driverScript());
+    logIfScriptUntrusted(driverScript());
     const pid_t child = fork();
     if (child == 0)
         runDetached(semaphore);

@@ -13,14 +13,14 @@ thread_local RM_DriverParam gDriverParamsBuf1[MAX_DRIVER_PARAMS];
 
 RM_STATUS findParamBoard(HBA_NAME port, int& board)
 {
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     board = RizGetBoardNumber(&port);
     return board < 0 ? RM_STATUS_ERROR_INVALID_HANDLE : RM_STATUS_OK;
 }
 
-std::optional<uint32_t> readParamNumber(const char* text)
+std::optional<uint32_t> parseParamNumber(const char* text)
 {
     text += strspn(text, " \t");
     const bool isHex = strncmp(text, "0x", 2) == 0;
@@ -32,7 +32,7 @@ std::optional<uint32_t> readParamNumber(const char* text)
     return static_cast<uint32_t>(number);
 }
 
-std::string confName(const RM_DriverParam& param)
+std::string formatConfParamName(const RM_DriverParam& param)
 {
     std::string name = param.name;
     std::replace(name.begin(), name.end(), '-', '_');
@@ -41,19 +41,19 @@ std::string confName(const RM_DriverParam& param)
 
 // ---- Lists
 
-bool isOffered(const RM_DriverParam& param, uint16_t kind)
+bool isUserChangeable(const RM_DriverParam& param, uint16_t kind)
 {
     return (param.flags & (PARAM_OFFERED | PARAM_EXCLUDED | kind)) == (PARAM_OFFERED | kind);
 }
 
-uint16_t reportedActivation(uint16_t driverClass)
+uint16_t convertActivation(uint16_t driverClass)
 {
     constexpr RM_ParamActivation REPORTED[] = {PARAM_AFTER_REBOOT, PARAM_AT_ONCE, PARAM_AFTER_RELOAD,
                                                PARAM_AFTER_RESET};
     return driverClass < std::size(REPORTED) ? REPORTED[driverClass] : PARAM_ACTIVATION_UNKNOWN;
 }
 
-RM_STATUS stageDriverParams(HBA_NAME port, uint32_t* count, const std::function<bool(RM_DriverParam& param)>& adapt)
+RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count, const std::function<bool(RM_DriverParam& param)>& convertParam)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     const RM_STATUS status = GetCfgParamUnix(-1, port, params, count);
@@ -61,35 +61,35 @@ RM_STATUS stageDriverParams(HBA_NAME port, uint32_t* count, const std::function<
         return status;
     RM_DriverParam* staged = gDriverParamsBuf1;
     for (uint32_t i = 0; i < *count; ++i)
-        if (adapt(params[i]))
+        if (convertParam(params[i]))
             *staged++ = params[i];
     *count = static_cast<uint32_t>(staged - gDriverParamsBuf1);
     return RM_STATUS_OK;
 }
 
-RM_STATUS stageDriverParams(HBA_NAME port, uint16_t kind, uint32_t* count)
+RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
-    return stageDriverParams(port, count, [kind](RM_DriverParam& param) {
-        param.activation = reportedActivation(param.activation);
+    return fillDriverParamsBuffer(port, count, [kind](RM_DriverParam& param) {
+        param.activation = convertActivation(param.activation);
         if (kind == PARAM_GLOBAL)
             param.current = param.defaultValue;
-        return isOffered(param, kind);
+        return isUserChangeable(param, kind);
     });
 }
 
-void stageConfiguredValue(std::string_view key, const char* value, uint32_t count)
+void setBufferedParamValue(std::string_view key, const char* value, uint32_t count)
 {
     RM_DriverParam* end = gDriverParamsBuf1 + count;
     RM_DriverParam* param = std::find_if(
-        gDriverParamsBuf1, end, [&](const RM_DriverParam& candidate) { return key == "frfc_" + confName(candidate); });
-    const auto number = readParamNumber(value);
+        gDriverParamsBuf1, end, [&](const RM_DriverParam& candidate) { return key == "frfc_" + formatConfParamName(candidate); });
+    const auto number = parseParamNumber(value);
     if (param != end && number)
         param->current = *number;
 }
 
 // ---- Requests
 
-RM_STATUS readRequest(int board, HBA_NAME port, const char* request, RequestedParam& param)
+RM_STATUS parseParamRequest(int board, HBA_NAME port, const char* request, RequestedParam& param)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     uint32_t count = 0;
@@ -97,7 +97,7 @@ RM_STATUS readRequest(int board, HBA_NAME port, const char* request, RequestedPa
         return status;
 
     const char* sign = request ? strchr(request, '=') : nullptr;
-    const auto number = sign ? readParamNumber(sign + 1) : std::nullopt;
+    const auto number = sign ? parseParamNumber(sign + 1) : std::nullopt;
     if (!number)
         return RM_STATUS_ERROR_PARAM_VALUE;
 

@@ -18,7 +18,7 @@ static constexpr char DISKS[] = "/sys/class/scsi_disk";
 // The sorted names in a directory that begin like this.
 static std::vector<std::string> entriesWith(const std::string& beginning, const char* directory)
 {
-    std::vector<std::string> names = directoryEntries(directory);
+    std::vector<std::string> names = listDirectory(directory);
     std::erase_if(names, [&](const std::string& name) { return !name.starts_with(beginning); });
     std::sort(names.begin(), names.end());
     return names;

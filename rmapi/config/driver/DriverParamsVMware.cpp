@@ -5,14 +5,14 @@
 
 static bool adaptForVMware(RM_DriverParam& param)
 {
-    param.activation = reportedActivation(param.activation);
+    param.activation = convertActivation(param.activation);
     return (param.flags & PARAM_OFFERED) && ((param.flags & PARAM_GLOBAL) || !(param.flags & PARAM_PER_PORT));
 }
 
 RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS failed = stageDriverParams(port, count, adaptForVMware);
-    return failed ? failed : stageModuleOptions(port, *count);
+    const RM_STATUS failed = fillDriverParamsBuffer(port, count, adaptForVMware);
+    return failed ? failed : setBufferedModuleOptions(port, *count);
 }
 
 // Its lines are like: /vmkernel/module/frfc/options = "frfc_nodev_tmo=60 frfc_log_verbose=0x10"
@@ -24,7 +24,7 @@ int32_t* readVMwareConfFile(const char* name, int32_t* value)
     for (const std::string& line : lines) {
         if (line.find("frfc") == std::string::npos || line.find('=') == std::string::npos)
             continue;
-        for (std::string option : wordsOf(line.substr(line.find('=') + 1))) {
+        for (std::string option : splitModprobeLine(line.substr(line.find('=') + 1))) {
             std::erase(option, '"');
             if (option.starts_with(name + std::string("=")) || option.starts_with("frfc_" + std::string(name) + "="))
                 *value = int32_t(strtoll(option.c_str() + option.rfind('=') + 1, nullptr, 0));

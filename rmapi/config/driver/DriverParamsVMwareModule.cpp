@@ -35,7 +35,7 @@ static Lines optionsOf(const std::string& module)
     const size_t quote = line.find('\'');
     if (quote == std::string::npos)
         return {};
-    return wordsOf(line.substr(quote + 1, line.find('\'', quote + 1) - quote - 1));
+    return splitModprobeLine(line.substr(quote + 1, line.find('\'', quote + 1) - quote - 1));
 }
 
 // The name stays empty for a port that the HBA API does not know.
@@ -55,13 +55,13 @@ static RM_STATUS readModuleName(HBA_NAME port, std::string& module)
     return status;
 }
 
-RM_STATUS stageModuleOptions(HBA_NAME port, uint32_t count)
+RM_STATUS setBufferedModuleOptions(HBA_NAME port, uint32_t count)
 {
     std::string module;
     if (const RM_STATUS failed = readModuleName(port, module); failed || module.empty())
         return failed;
     for (const std::string& option : optionsOf(module))
         if (const size_t sign = option.find('='); sign != std::string::npos)
-            stageConfiguredValue(option.substr(0, sign), option.c_str() + sign + 1, count);
+            setBufferedParamValue(option.substr(0, sign), option.c_str() + sign + 1, count);
     return RM_STATUS_OK;
 }

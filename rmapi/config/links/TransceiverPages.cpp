@@ -79,16 +79,16 @@ void decodeVendor(const uint8_t* page, const VendorArea& area, RM_SFF_SUMMARY& s
 
 }  // namespace
 
-void judgePages(TransceiverPages& pages)
+void identifyAndCleanPages(TransceiverPages& pages)
 {
     constexpr uint8_t QSFP_IDENTIFIER = 0x0D;
-    pages.isQsfp = !pages.a0.missing && pages.a0.bytes[0] == QSFP_IDENTIFIER;
+    pages.isQsfp = !pages.a0.isMissing && pages.a0.bytes[0] == QSFP_IDENTIFIER;
     const VendorArea& area = (pages.isQsfp ? QSFP : SFP).vendor;
     const Text texts[] = {area.name, area.part, area.revision, area.serial};
     if (std::ranges::count_if(texts, [&](Text text) { return !isReadable(pages.a0.bytes, text); }) > 1)
-        pages.a0.missing = true;
+        pages.a0.isMissing = true;
     for (TransceiverPages::Page* page : {&pages.a0, &pages.a2})
-        if (page->missing)
+        if (page->isMissing)
             std::ranges::fill(page->bytes, 0);
 }
 
@@ -98,13 +98,13 @@ void decodePages(const TransceiverPages& pages, RM_SFF_SUMMARY& summary)
     const Layout& layout = isQsfp ? QSFP : SFP;
     const TransceiverPages::Page& readings = isQsfp ? a0 : a2;
     summary.Qsfp = isQsfp;
-    summary.SerialIdValid = !a0.missing;
-    summary.DiagnosticsValid = !readings.missing && a0.bytes[layout.monitoring] & layout.monitoringBit;
-    summary.VendorValid = !a0.missing || (!isQsfp && isReadable(a2.bytes, IN_PAGE_A2.name));
+    summary.SerialIdValid = !a0.isMissing;
+    summary.DiagnosticsValid = !readings.isMissing && a0.bytes[layout.monitoring] & layout.monitoringBit;
+    summary.VendorValid = !a0.isMissing || (!isQsfp && isReadable(a2.bytes, IN_PAGE_A2.name));
     if (summary.SerialIdValid)
         decodeIdentity(a0.bytes, layout, summary);
     if (summary.DiagnosticsValid)
         decodeDiagnostics(readings.bytes, layout, summary);
     if (summary.VendorValid)
-        decodeVendor(a0.missing ? a2.bytes : a0.bytes, a0.missing ? IN_PAGE_A2 : layout.vendor, summary);
+        decodeVendor(a0.isMissing ? a2.bytes : a0.bytes, a0.isMissing ? IN_PAGE_A2 : layout.vendor, summary);
 }

@@ -15,7 +15,7 @@ constexpr uint8_t WAVELENGTH = 186, TEMPERATURE = 22, VOLTAGE = 26, BIAS = 42, R
 struct TransceiverPages {
     struct Page {
         uint8_t bytes[SFF_PAGE_SIZE] = {};
-        bool missing = true;
+        bool isMissing = true;
     };
     Page a0, a2;
     bool isQsfp = false;
@@ -23,6 +23,6 @@ struct TransceiverPages {
 
 // Of pages as they were read: tells the kind of module, drops a page A0 whose texts are garbled, and clears what is
 // missing.
-void judgePages(TransceiverPages& pages);
+void identifyAndCleanPages(TransceiverPages& pages);
 // Of pages that were judged and brought into host order.
 void decodePages(const TransceiverPages& pages, RM_SFF_SUMMARY& summary);

@@ -15,7 +15,7 @@
 #include "rmapi/cna/mal/MalPort.h"
 #include "rmapi/config/links/TransceiverPages.h"
 #include "rmapi/config/links/Trunks.h"
-#include "rmapi/firmware/chip/ChipCommands.h"
+#include "rmapi/fcoechip/ChipCommands.h"
 
 // ---- Byte order
 
@@ -68,20 +68,20 @@ static void bringIntoOrder(uint32_t family, TransceiverPages& pages)
 {
     auto& [a0, a2, isQsfp] = pages;
     if (isTamrelBoard(family))
-        return BFS_ProcessLmsdByteOrder_Tamrel(a0.missing, a2.missing, a0.bytes, a2.bytes);
+        return BFS_ProcessLmsdByteOrder_Tamrel(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
     const bool isTurnedByFirmware = isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family);
     if (!isTurnedByFirmware && !isReadByService(family))
-        return BFS_ProcessLmsdByteOrder_Normal(a0.missing, a2.missing, a0.bytes, a2.bytes);
+        return BFS_ProcessLmsdByteOrder_Normal(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
     if (gHostEndian) {
-        reverseWords(a0.missing, a0.bytes);
-        reverseWords(a2.missing, a2.bytes);
+        reverseWords(a0.isMissing, a0.bytes);
+        reverseWords(a2.isMissing, a2.bytes);
     }
     if (isTurnedByFirmware)
         return;
     if (isQsfp)
-        BFS_ProcessLmsdByteOrder_Qsfp(a0.missing, a0.bytes);
+        BFS_ProcessLmsdByteOrder_Qsfp(a0.isMissing, a0.bytes);
     else
-        BFS_ProcessLmsdByteOrder_Tamrel(a0.missing, a2.missing, a0.bytes, a2.bytes);
+        BFS_ProcessLmsdByteOrder_Tamrel(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
 }
 
 // ---- Reading
@@ -93,7 +93,7 @@ static TransceiverPages dumpPages(Dump dump)
     TransceiverPages pages;
     for (const auto& [address, page] : {std::pair{0xA0, &pages.a0}, {0xA2, &pages.a2}}) {
         uint32_t length = SFF_PAGE_SIZE;
-        page->missing = dump(address, &length, page->bytes) != RM_STATUS_OK || length < SFF_PAGE_SIZE;
+        page->isMissing = dump(address, &length, page->bytes) != RM_STATUS_OK || length < SFF_PAGE_SIZE;
     }
     return pages;
 }
@@ -109,19 +109,19 @@ static TransceiverPages readPages(int board)
     TransceiverPages pages;
     const RM_STATUS status = isTamrelBoard(family) ? CRM_GetTamrelSfpData(board, pages.a0.bytes, pages.a2.bytes)
                                                    : CRM_GetDrusselSfpData(board, pages.a0.bytes, pages.a2.bytes);
-    pages.a0.missing = pages.a2.missing = status != RM_STATUS_OK;
+    pages.a0.isMissing = pages.a2.isMissing = status != RM_STATUS_OK;
     return pages;
 }
 
 static RM_STATUS handOut(int board, TransceiverPages pages, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY& summary)
 {
-    if (pages.a0.missing && pages.a2.missing)
+    if (pages.a0.isMissing && pages.a2.isMissing)
         return RM_STATUS_ERROR;
-    judgePages(pages);
+    identifyAndCleanPages(pages);
     bringIntoOrder(AdapterFamily(board), pages);
-    if (!pages.a0.missing)
+    if (!pages.a0.isMissing)
         memcpy(pageA0, pages.a0.bytes, SFF_PAGE_SIZE);
-    if (!pages.a2.missing)
+    if (!pages.a2.isMissing)
         memcpy(pageA2, pages.a2.bytes, SFF_PAGE_SIZE);
     decodePages(pages, summary);
     return RM_STATUS_OK;

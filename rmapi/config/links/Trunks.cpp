@@ -21,7 +21,7 @@ constexpr uint8_t LOWER_LINKS = 0x3, UPPER_LINKS = 0xC, ALL_LINKS = 0xF;
 
 uint8_t linksOf(const KdlTrunkInfo& trunk)
 {
-    return trunk.links >> 4;
+    return trunk.linkMasks >> 4;
 }
 
 RM_STATUS checkFeatures(HBA_NAME port)
@@ -56,7 +56,7 @@ RM_STATUS mapLinks(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
     uint8_t digits[TRUNK_MAX_LINKS];
     bool hasNumbers;
     if (const RM_STATUS failed =
-            askWhetherItHas(hasNumbers, [&] { return SLI_CFG_GetPortName(port.board, digits, true); }))
+            checkCommandSupport(hasNumbers, [&] { return SLI_CFG_GetPortName(port.board, digits, true); }))
         return failed;
     if (!hasNumbers || (links != ALL_LINKS && links != LOWER_LINKS && links != UPPER_LINKS)) {
         std::iota(numbers, std::end(numbers), 0);
@@ -116,7 +116,7 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
     info->inSync = info->trunkMode == info->configuredTrunkMode;
     info->trunkCount = *mode == TRUNK_NONE ? 0 : info->linkCount / uint32_t(std::popcount(linksOf(ports[0].trunk)));
     for (uint32_t i = 0; i < info->trunkCount; ++i)
-        info->trunks[i] = {.links = std::rotl(ports[i].trunk.links, 4), .speed = ports[i].trunk.speed};
+        info->trunks[i] = {.links = std::rotl(ports[i].trunk.linkMasks, 4), .speed = ports[i].trunk.speed};
 
     if (info->version == TRUNK_INFO_WITH_LINK_MAP) {
         memset(info->linkMap, NO_LINK, sizeof info->linkMap);
@@ -155,7 +155,7 @@ int MOCK_KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
     uint8_t topology[TOPOLOGY_SIZE] = {};
     if (const int failed = ReadTopology(board, topology))
         return failed;
-    info->links = topology[TOPOLOGY_LINKS];
+    info->linkMasks = topology[TOPOLOGY_LINKS];
     return KDL_OK;
 }
 

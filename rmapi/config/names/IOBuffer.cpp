@@ -13,7 +13,7 @@ bool IOBuffer::addField(int size)
     return true;
 }
 
-uint8_t* IOBuffer::nextField(size_t& size)
+uint8_t* IOBuffer::moveToNextField(size_t& size)
 {
     if (m_NextField >= std::min(m_NumFields, m_FieldSizes.size()))
         return nullptr;
@@ -29,7 +29,7 @@ uint8_t* IOBuffer::nextField(size_t& size)
 bool IOBuffer::add(const uint8_t* bytes)
 {
     size_t size = 0;
-    uint8_t* field = nextField(size);
+    uint8_t* field = moveToNextField(size);
     if (field)
         memcpy(field, bytes, size);
     return field;
@@ -38,7 +38,7 @@ bool IOBuffer::add(const uint8_t* bytes)
 bool IOBuffer::remove(uint8_t* bytes)
 {
     size_t size = 0;
-    const uint8_t* field = nextField(size);
+    const uint8_t* field = moveToNextField(size);
     if (field)
         memcpy(bytes, field, size);
     return field;

@@ -10,6 +10,6 @@ public:
     void writeHeader()
     {
         const std::string line(51, '~');
-        entry(joined(line, "\n World Wide Name Management\n Run date: ", todayDate(), "\n", line));
+        entry(joinAsText(line, "\n World Wide Name Management\n Run date: ", todayDate(), "\n", line));
     }
 };

@@ -6,11 +6,11 @@
 
 // ---- Life
 
-CRizWWNMgmt::CRizWWNMgmt() : m_DataPath(logsDirectory() + "/wwnmgmt.dat")
+CRizWWNMgmt::CRizWWNMgmt() : m_DataPath(getLogDirectory() + "/wwnmgmt.dat")
 {
-    if (!isFileLogOn())
+    if (!isFileLogEnabled())
         return;
-    m_pLog = std::make_unique<LogFile>(logsDirectory() + "/wwnmgmt.log");
+    m_pLog = std::make_unique<LogFile>(getLogDirectory() + "/wwnmgmt.log");
     if (m_pLog->isLogValid())
         m_pLog->writeHeader();
     else
@@ -55,10 +55,10 @@ CRizWWN* CRizWWNMgmt::GetWWNObject(uint32_t board)
 int CRizWWNMgmt::GetBoardNumber(HBA_NAME port)
 {
     const CRizWWN* record = GetWWNObject(port);
-    return record ? int(copyOf(*record).m_Board) : -1;
+    return record ? int(copyRecord(*record).m_Board) : -1;
 }
 
-CRizWWN CRizWWNMgmt::copyOf(const CRizWWN& record)
+CRizWWN CRizWWNMgmt::copyRecord(const CRizWWN& record)
 {
     std::lock_guard lock(m_Lock);
     return record;
@@ -71,7 +71,7 @@ RM_STATUS CRizWWNMgmt::WWNMgmtAvailable(HBA_NAME port, uint32_t* version)
     const CRizWWN* record = GetWWNObject(port);
     if (!record)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    if (!copyOf(*record).IsWWNMgmtAvail())
+    if (!copyRecord(*record).IsWWNMgmtAvail())
         return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
     if (version)
         *version = GetMgmtVersion();
@@ -85,8 +85,8 @@ RM_STATUS CRizWWNMgmt::WWNMgmtGetCapability(HBA_NAME port, uint32_t* capability)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     if (!capability)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    initializeAgain(*record);
-    const CRizWWN known = copyOf(*record);
+    initializeRecordIfNeeded(*record);
+    const CRizWWN known = copyRecord(*record);
     if (!known.IsWWNMgmtAvail())
         return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
     *capability = WWN_CAN_CHANGE | (known.IsRebootNeeded() ? WWN_NEEDS_REBOOT : 0) |
@@ -171,22 +171,22 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn,
     if (!status)
         return RM_STATUS_ERROR_NULL_BUFFER;
     *status = RM_WWN_STATUS_NONE;
-    if (!copyOf(*record).IsWWNMgmtAvail())
+    if (!copyRecord(*record).IsWWNMgmtAvail())
         return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
     if (kind > WWN_READ_PENDING)
         return RM_STATUS_OK;
     if (!wwpn || !wwnn)
         return RM_STATUS_ERROR_NULL_BUFFER;
 
-    initializeAgain(*record);
-    CRizWWN known = copyOf(*record);
+    initializeRecordIfNeeded(*record);
+    CRizWWN known = copyRecord(*record);
     if (kind == WWN_READ_VOLATILE && !known.IsVolatileSupported())
         return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
-    if (const RM_STATUS failed = known.statusOf(kind < WWN_READ_CURRENT ? kind : ALL_NAMES))
+    if (const RM_STATUS failed = known.getReadStatus(kind < WWN_READ_CURRENT ? kind : ALL_NAMES))
         return failed;
     if (kind == WWN_READ_PENDING) {
-        refreshPending(*record);
-        known = copyOf(*record);
+        refreshPendingChange(*record);
+        known = copyRecord(*record);
     }
     const NamesRead read = namesOf(known, kind);
     if (read.wwpn) {

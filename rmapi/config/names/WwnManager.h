@@ -43,42 +43,42 @@ public:
 
     uint32_t GetMgmtVersion() const { return 1; }
     int isReadOnly() const { return 0; }
-    int GetPendingChangeCount() const { return std::max(m_PendingChanges.load(), 0); }
-    void IncrementPendingChangeCount() { ++m_PendingChanges; }
-    void DecrementPendingChangeCount() { --m_PendingChanges; }
+    int GetPendingChangeCount() const { return std::max(m_PendingChangeCount.load(), 0); }
+    void IncrementPendingChangeCount() { ++m_PendingChangeCount; }
+    void DecrementPendingChangeCount() { --m_PendingChangeCount; }
     bool ThreadsTerminated() const;
 
 private:
-    struct Result {
+    struct ChangeResult {
         RM_STATUS status = RM_STATUS_OK;
         RM_WWN_STATUS wwnStatus = RM_WWN_STATUS_NONE;
     };
-    struct InitTexts;
+    struct InitLogTexts;
 
     template <typename... Parts>
     void log(const Parts&... parts) const
     {
         logEntry(m_pLog.get(), parts...);
     }
-    CRizWWN copyOf(const CRizWWN& record);  // takes m_Lock
+    CRizWWN copyRecord(const CRizWWN& record);  // takes m_Lock
 
     // ---- Calls (WwnManager.cpp, WwnManagerChanges.cpp). Those of the second group need m_Lock.
-    RM_STATUS changeNames(CRizWWN& record, const NameChange& change, bool checked, RM_WWN_STATUS* status);
-    void catchUpWithOthers(const CRizWWN& record, HBA_NAME wwpn);
+    RM_STATUS changeNames(CRizWWN& record, const WwnChange& change, bool needsCheck, RM_WWN_STATUS* status);
+    void syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn);
 
-    std::optional<Result> handOff(CRizWWN& record, const NameChange& change);
-    Result queue(CRizWWN& record, const NameChange& change, bool checked);
-    Result checkChange(const CRizWWN& record, const NameChange& change, bool checked);
-    Result checkInSan(const CRizWWN& record, const NamePair& names);
-    RM_STATUS awaitDiscovery();
-    Result checkLocally(const CRizWWN& record, const NamePair& names) const;
+    std::optional<ChangeResult> findEarlierChangeResult(CRizWWN& record, const WwnChange& change);
+    ChangeResult queueChange(CRizWWN& record, const WwnChange& change, bool needsCheck);
+    ChangeResult checkChange(const CRizWWN& record, const WwnChange& change, bool needsCheck);
+    ChangeResult checkNamesInSan(const CRizWWN& record, const WwnPair& names);
+    RM_STATUS checkOrRequestDiscovery();
+    ChangeResult checkNamesLocally(const CRizWWN& record, const WwnPair& names) const;
 
     // ---- Records (WwnManagerInit.cpp)
-    bool setUp();
-    void initialize(CRizWWN& record, const InitTexts& texts);
-    void initializeAgain(CRizWWN& record);
-    bool readDriverInfo(CRizWWN& record, const InitTexts& texts) const;
-    void refreshPending(CRizWWN& record, bool correctsFile = false);
+    bool createRecordsAndThreads();
+    void initializeRecord(CRizWWN& record, const InitLogTexts& texts);
+    void initializeRecordIfNeeded(CRizWWN& record);
+    bool readDriverInfo(CRizWWN& record, const InitLogTexts& texts) const;
+    void refreshPendingChange(CRizWWN& record, bool correctsFile = false);
     void logRecords() const;  // needs m_Lock
     static void* InitializeThreadProc(void* manager);
     void InitializeProc();
@@ -86,27 +86,27 @@ private:
     // ---- The change thread (WwnManagerThread.cpp)
     static void* DiscoveryThreadProc(void* manager);
     void DiscoveryProc();
-    Result carryOut(CRizWWN& record, const CRizWWN& before);
-    Result writeNames(const CRizWWN& planned);
+    ChangeResult executeChange(CRizWWN& record, const CRizWWN& before);
+    ChangeResult writeNames(const CRizWWN& planned);
     static RM_STATUS findVolatileNames(CRizWWN record, bool& found);
-    static RM_STATUS findHidingNames(CRizWWN record, bool& found);
+    static RM_STATUS findOverridingNames(CRizWWN record, bool& found);
     void discoverNames();
-    void discoverNamesAt(int board, std::vector<CRizWWNDisco>& names) const;
+    void discoverBoardNames(int board, std::vector<CRizWWNDisco>& names) const;
 
     // ---- The data file (WwnManagerFile.cpp). All of these need m_Lock.
     void Resync(CRizWWN& record, bool isPortHeld);
-    std::vector<CRizWWN> storedRecords();
-    void storeAll(const std::vector<CRizWWN>& records);
-    void store(uint32_t board, const CRizWWN& record);
-    Result reserve(const CRizWWN& planned, CRizWWN& former);
-    std::optional<NamePair> nextNamesInFile(const CRizWWN& record);
+    std::vector<CRizWWN> readStoredRecords();
+    void writeStoredRecords(const std::vector<CRizWWN>& records);
+    void updateStoredRecord(uint32_t board, const CRizWWN& record);
+    ChangeResult reserveNames(const CRizWWN& planned, CRizWWN& former);
+    std::optional<WwnPair> readNextNamesFromFile(const CRizWWN& record);
     bool ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count);  // false: there is a file, but it is unread
     void WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t count);
 
     CRizThreadLock m_Lock;
     std::vector<CRizWWN> m_Records;  // by board number; sized once, before the threads start
     std::unique_ptr<std::mutex[]> m_InitLocks;
-    std::vector<CRizWWNDisco> m_Discovered;
+    std::vector<CRizWWNDisco> m_SanNames;
     bool m_DiscoveryRequested = false;
     bool m_DiscoveryDone = false;  // and its names have not been used yet
     bool m_ThreadsStarted = false;
@@ -114,7 +114,7 @@ private:
     bool m_IsFileRead = false;               // or there was none
     std::atomic<bool> m_Initialized{false};  // all records have had their turn
     std::atomic<bool> m_Terminating{false};
-    std::atomic<int> m_PendingChanges{0};
+    std::atomic<int> m_PendingChangeCount{0};
     const std::string m_DataPath;
     std::unique_ptr<LogFile> m_pLog;
     CRizThread m_InitializeThread;

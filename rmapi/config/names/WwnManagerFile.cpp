@@ -73,7 +73,7 @@ void CRizWWNMgmt::WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t 
 }
 
 // Those that the file lacks are not bound to a board.
-std::vector<CRizWWN> CRizWWNMgmt::storedRecords()
+std::vector<CRizWWN> CRizWWNMgmt::readStoredRecords()
 {
     std::vector<CRizWWN> stored(m_Records.size());
     IOBuffer buffer = recordBuffer();
@@ -82,7 +82,7 @@ std::vector<CRizWWN> CRizWWNMgmt::storedRecords()
 }
 
 // They come from storedRecords, under the same lock of the file.
-void CRizWWNMgmt::storeAll(const std::vector<CRizWWN>& records)
+void CRizWWNMgmt::writeStoredRecords(const std::vector<CRizWWN>& records)
 {
     if (!m_IsFileRead)
         return log("[WriteExecute] Failed to do buff->write(outFile)");
@@ -91,28 +91,28 @@ void CRizWWNMgmt::storeAll(const std::vector<CRizWWN>& records)
 }
 
 // What other processes have written of other ports stays.
-void CRizWWNMgmt::store(uint32_t board, const CRizWWN& record)
+void CRizWWNMgmt::updateStoredRecord(uint32_t board, const CRizWWN& record)
 {
     const FileChangeLock lock(m_DataPath.c_str());
     if (!lock)
         return log("[WriteExecute] Others keep the file locked");
-    std::vector<CRizWWN> stored = storedRecords();
+    std::vector<CRizWWN> stored = readStoredRecords();
     stored[board] = record;
-    storeAll(stored);
+    writeStoredRecords(stored);
 }
 
 // ---- Records and file
 
 // Writes down a change before it is made. One lock lies over the look at the others' changes and this: of two processes
 // that want one name, the second finds it taken. The caller holds the port.
-CRizWWNMgmt::Result CRizWWNMgmt::reserve(const CRizWWN& planned, CRizWWN& former)
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::reserveNames(const CRizWWN& planned, CRizWWN& former)
 {
     const FileChangeLock lock(m_DataPath.c_str());
     if (!lock)
         return {RM_STATUS_ERROR_HBA_BUSY};
-    std::vector<CRizWWN> stored = storedRecords();
+    std::vector<CRizWWN> stored = readStoredRecords();
     for (const CRizWWN& port : m_Records) {
-        if (!planned.m_ChangeChecked || port.m_Board == NO_BOARD || port.m_Board == planned.m_Board)
+        if (!planned.m_ChangeNeedsCheck || port.m_Board == NO_BOARD || port.m_Board == planned.m_Board)
             continue;
         const CRizWWN& other = stored[port.m_Board];
         if (other == port && other.m_Pending != PENDING_NONE && other.m_Configured.wwpn == planned.m_Configured.wwpn) {
@@ -127,14 +127,14 @@ CRizWWNMgmt::Result CRizWWNMgmt::reserve(const CRizWWN& planned, CRizWWN& former
         return {RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_NON_VOLATILE};
     }
     former = std::exchange(own, planned);
-    storeAll(stored);
+    writeStoredRecords(stored);
     return {};
 }
 
 // With which the port will start. Nothing when the file does not know it, or could not be read.
-std::optional<NamePair> CRizWWNMgmt::nextNamesInFile(const CRizWWN& record)
+std::optional<WwnPair> CRizWWNMgmt::readNextNamesFromFile(const CRizWWN& record)
 {
-    const CRizWWN stored = storedRecords()[record.m_Board];
+    const CRizWWN stored = readStoredRecords()[record.m_Board];
     if (!(stored == record))
         return std::nullopt;
     return stored.m_Pending == PENDING_NONE ? record.m_Current : stored.m_Configured;
@@ -142,25 +142,25 @@ std::optional<NamePair> CRizWWNMgmt::nextNamesInFile(const CRizWWN& record)
 
 void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
 {
-    const CRizWWN stored = storedRecords()[record.m_Board];
+    const CRizWWN stored = readStoredRecords()[record.m_Board];
     const bool isTold = stored.m_Pending != PENDING_NONE, isSamePort = record == stored;
     const bool isActive = isTold && record.m_Current == stored.m_Configured;
     const bool wasPending = record.m_Pending != PENDING_NONE;
     if (isTold && isSamePort) {
         // The adapter may hold the new names already; until the reboot the former ones count. A restore writes
         // them unchecked, so from a file that members may write only such are taken as the adapter bears out.
-        const NamePair& former = stored.m_NonVolatile.names;
-        const bool isCredible = m_IsFileTrusted || former == record.m_Current || record.m_Factory.holds(former);
+        const WwnPair& former = stored.m_NonVolatile.names;
+        const bool isCredible = m_IsFileTrusted || former == record.m_Current || record.m_Factory.matches(former);
         if (isCredible && CRizWWN::CheckFormat(former.wwpn, former.wwnn))
             record.m_NonVolatile.names = former;
-        record.takePending(stored.m_Pending, stored.m_Configured);
-        record.m_IsInFile = true;
+        record.setPendingIfConfirmed(stored.m_Pending, stored.m_Configured);
+        record.m_IsPendingInFile = true;
     } else if (isActive) {
         record.clearPending();
     } else if (wasPending) {
         // Either another process has ended what the file told of, or this one could not write it.
-        const bool isOver = isSamePort && record.m_IsInFile;
-        record.takePending(record.m_Pending, isOver ? record.m_Current : record.m_Configured);
+        const bool isOver = isSamePort && record.m_IsPendingInFile;
+        record.setPendingIfConfirmed(record.m_Pending, isOver ? record.m_Current : record.m_Configured);
     } else {
         return;
     }
@@ -170,16 +170,16 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
     // Read before another process ended the change, these hold no longer. Other names may wait behind volatile ones.
     if (wasPending && stored.m_Pending != PENDING_VOLATILE) {
         if (!isPortHeld)
-            record.m_InFlash.reset();
+            record.m_FlashNames.reset();
         if (!isPortHeld || record.m_Volatile.failure)
             record.m_Volatile.names = record.m_Current;
     }
-    if (record.m_InFlash)
-        record.m_NonVolatile.names = *record.m_InFlash;
+    if (record.m_FlashNames)
+        record.m_NonVolatile.names = *record.m_FlashNames;
     else if (wasPending)
         record.m_Initialized = false;  // its non-volatile names are still those from before the change
     if (isActive && isPortHeld)
-        store(record.m_Board, record);
+        updateStoredRecord(record.m_Board, record);
     if (isActive && isSamePort)
         log("[Resync] Configured = Running WWNs (activation detected). Board ", record.m_Board);
     else if (isSamePort && stored.m_Pending == PENDING_VOLATILE)

@@ -6,21 +6,21 @@
 #include "rmapi/config/names/WwnManager.h"
 
 // The lines of the log tell who initialises a record.
-struct CRizWWNMgmt::InitTexts {
+struct CRizWWNMgmt::InitLogTexts {
     const char* beforeFailure;
     const char* beforeFeature;
     const char* newRecord;
 
-    static const InitTexts CALLER, THREAD;
+    static const InitLogTexts CALLER, THREAD;
 };
-const CRizWWNMgmt::InitTexts CRizWWNMgmt::InitTexts::CALLER{"[WWNMgmtInit]", "[WWNMgmtInit] ",
+const CRizWWNMgmt::InitLogTexts CRizWWNMgmt::InitLogTexts::CALLER{"[WWNMgmtInit]", "[WWNMgmtInit] ",
                                                             "New object (before resync.)"};
-const CRizWWNMgmt::InitTexts CRizWWNMgmt::InitTexts::THREAD{"[InitializeProc] ", "[InitializeProc] ",
+const CRizWWNMgmt::InitLogTexts CRizWWNMgmt::InitLogTexts::THREAD{"[InitializeProc] ", "[InitializeProc] ",
                                                             "[InitializeProc] New object (before resync)"};
 
 // ---- The start
 
-bool CRizWWNMgmt::setUp()
+bool CRizWWNMgmt::createRecordsAndThreads()
 {
     std::lock_guard lock(m_Lock);
     if (m_Records.empty()) {
@@ -41,13 +41,13 @@ RM_STATUS CRizWWNMgmt::WWNMgmtInit(int, HBA_NAME port)
 {
     if (m_Initialized)
         return RM_STATUS_OK;
-    if (!setUp())
+    if (!createRecordsAndThreads())
         return RM_STATUS_ERROR;
     const auto board = size_t(RizGetBoardNumber(&port));
     if (board >= m_Records.size() || ThreadsTerminated())
         return RM_STATUS_OK;
     if (!GetWWNObject(uint32_t(board)))
-        initialize(m_Records[board], InitTexts::CALLER);
+        initializeRecord(m_Records[board], InitLogTexts::CALLER);
     m_InitializeThread.Signal();
     return RM_STATUS_OK;
 }
@@ -64,7 +64,7 @@ void CRizWWNMgmt::InitializeProc()
     for (CRizWWN& record : m_Records) {
         if (ThreadsTerminated())
             return;
-        initialize(record, InitTexts::THREAD);
+        initializeRecord(record, InitLogTexts::THREAD);
     }
     {
         std::lock_guard lock(m_Lock);
@@ -84,11 +84,11 @@ void CRizWWNMgmt::logRecords() const
 
 // ---- One record
 
-bool CRizWWNMgmt::readDriverInfo(CRizWWN& record, const InitTexts& texts) const
+bool CRizWWNMgmt::readDriverInfo(CRizWWN& record, const InitLogTexts& texts) const
 {
     const int board = int(record.m_Board);
     KdlDrvInfo info{};
-    const bool isRead = readDriver(board, info) == KDL_OK;
+    const bool isRead = readDriverRecord(board, info) == KDL_OK;
     if (!isRead || info.version < KDL_DRV_INFO_FEATURES)
         log(texts.beforeFailure, "KDL_GetDrvInfo (v4) failed. Lower the version to v2 and call again.");
     if (!isRead) {
@@ -115,11 +115,11 @@ static bool hasChangeUnderWay(const CRizWWN& record)
 
 // The adapter is read into a copy, without the manager's lock. The semaphore is kept until the record agrees with the
 // file, so that no change of any process comes between the two.
-void CRizWWNMgmt::initialize(CRizWWN& record, const InitTexts& texts)
+void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
 {
     const int board = int(&record - m_Records.data());
     std::lock_guard oneAtATime(m_InitLocks[size_t(board)]);
-    CRizWWN read = copyOf(record);
+    CRizWWN read = copyRecord(record);
     HBA_NAME port;
     if (!read.needsReading() || hasChangeUnderWay(read) || RizGetWwpn(board, &port) != RM_STATUS_OK)
         return;
@@ -130,8 +130,8 @@ void CRizWWNMgmt::initialize(CRizWWN& record, const InitTexts& texts)
     if (semaphore)
         read.FillObject(ALL_NAMES);
     else
-        read.failReadings(ALL_NAMES, semaphore.status());
-    if (NamePair next; semaphore && (!hasNodeName || read.m_Current.wwnn == HBA_NAME{}) &&
+        read.setReadFailure(ALL_NAMES, semaphore.status());
+    if (WwnPair next; semaphore && (!hasNodeName || read.m_Current.wwnn == HBA_NAME{}) &&
                        ReadAdapterWWN(board, RIZ_READ_WWN_VOLATILE, &next.wwpn, &next.wwnn) == RM_STATUS_OK)
         read.SetWWNN(next.wwnn);
     read.m_Initialized = read.m_Initialized && hasNodeName;
@@ -140,36 +140,36 @@ void CRizWWNMgmt::initialize(CRizWWN& record, const InitTexts& texts)
     record.m_Board = read.m_Board;
     record.m_Current = read.m_Current;
     record.m_SliMode = read.m_SliMode;
-    record.takeReadings(read);
+    record.copyReadings(read);
     record.clearPending();  // the file tells it, and now it can be seen whether it was lost
     logComment(m_pLog.get(), texts.newRecord);
     log(record);
     Resync(record, bool(semaphore));
-    record.m_RunningVolatile = record.knowsBothPairs() && record.m_Current != record.m_NonVolatile.names;
+    record.m_RunningVolatile = record.hasBothPairs() && record.m_Current != record.m_NonVolatile.names;
 }
 
-void CRizWWNMgmt::initializeAgain(CRizWWN& record)
+void CRizWWNMgmt::initializeRecordIfNeeded(CRizWWN& record)
 {
-    if (const CRizWWN known = copyOf(record); known.needsReading() && !hasChangeUnderWay(known))
-        initialize(record, InitTexts::CALLER);
+    if (const CRizWWN known = copyRecord(record); known.needsReading() && !hasChangeUnderWay(known))
+        initializeRecord(record, InitLogTexts::CALLER);
 }
 
 // Which change is pending shows in the names that the adapter keeps. One that is under way tells by itself.
-void CRizWWNMgmt::refreshPending(CRizWWN& record, bool correctsFile)
+void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
 {
     const int board = int(&record - m_Records.data());
     std::unique_lock oneAtATime(m_InitLocks[size_t(board)], std::defer_lock);
     std::optional<AdapterLock> semaphore;
-    CRizWWN read = copyOf(record);
+    CRizWWN read = copyRecord(record);
     if (!hasChangeUnderWay(read)) {
         oneAtATime.lock();
         semaphore.emplace(board);
-        read = copyOf(record);
+        read = copyRecord(record);
         if (*semaphore) {
             read.FillObject(WWN_READ_NON_VOLATILE);
             read.FillObject(WWN_READ_VOLATILE);
         } else {
-            read.failReadings(WWN_READ_VOLATILE, semaphore->status());
+            read.setReadFailure(WWN_READ_VOLATILE, semaphore->status());
         }
     }
     std::lock_guard lock(m_Lock);
@@ -177,10 +177,10 @@ void CRizWWNMgmt::refreshPending(CRizWWN& record, bool correctsFile)
         return;
     if (semaphore) {
         read.m_NonVolatile = record.m_NonVolatile;  // those from before a pending change
-        record.takeReadings(read);
+        record.copyReadings(read);
     }
     const bool isPortHeld = semaphore && *semaphore;
     Resync(record, isPortHeld);
     if (correctsFile && isPortHeld)
-        store(record.m_Board, record);
+        updateStoredRecord(record.m_Board, record);
 }

@@ -2,8 +2,8 @@
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
-#include "rmapi/adapters/commands/Restarts.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/outofservice/Restarts.h"
 #include "rmapi/config/names/WwnManager.h"
 
 constexpr char THREAD[] = "[WWNMgmtChange(DiscoveryProc)] ";
@@ -21,15 +21,15 @@ void CRizWWNMgmt::DiscoveryProc()
         for (CRizWWN& record : m_Records) {
             if (ThreadsTerminated() || GetPendingChangeCount() == 0)
                 break;
-            const CRizWWN before = copyOf(record);
+            const CRizWWN before = copyRecord(record);
             if (!before.m_ChangePending)
                 continue;
-            const Result result = carryOut(record, before);
+            const ChangeResult result = executeChange(record, before);
             std::lock_guard lock(m_Lock);
             record.m_ChangeStatus = result.status;
             record.m_ChangeWwnStatus = result.wwnStatus;
-            record.m_DoneAt = std::chrono::steady_clock::now();
-            record.m_InFlash.reset();
+            record.m_ChangeDoneTime = std::chrono::steady_clock::now();
+            record.m_FlashNames.reset();
             record.m_ChangePending = false;
             record.m_ChangeDone = true;
             DecrementPendingChangeCount();
@@ -50,12 +50,12 @@ RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
     record.FillObject(WWN_READ_NON_VOLATILE);
     record.FillObject(WWN_READ_VOLATILE);
     found = record.m_Volatile.names != record.m_NonVolatile.names;
-    return record.doubt();
+    return record.getNextNamesFailure();
 }
 
 // Whether the port would start with others than those that were just written to flash. Adapters below SLI-4 may tell
 // the names in use until they restart, and to clear volatile names restarts them: they are not asked.
-RM_STATUS CRizWWNMgmt::findHidingNames(CRizWWN record, bool& found)
+RM_STATUS CRizWWNMgmt::findOverridingNames(CRizWWN record, bool& found)
 {
     found = false;
     if (!record.m_VolatileSupported || !RizIsSli4(int(record.m_Board)))
@@ -67,14 +67,14 @@ RM_STATUS CRizWWNMgmt::findHidingNames(CRizWWN record, bool& found)
 
 // The file first, or a process that is killed in between would leave a change that nobody knows of, and take the former
 // names with it.
-CRizWWNMgmt::Result CRizWWNMgmt::writeNames(const CRizWWN& planned)
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
 {
     const int board = int(planned.m_Board);
     const auto& [names, kind] = planned.m_Change;
     CRizWWN former;
     {
         std::lock_guard lock(m_Lock);
-        if (const Result refusal = reserve(planned, former); refusal.status)
+        if (const ChangeResult refusal = reserveNames(planned, former); refusal.status)
             return refusal;
     }
     const RM_STATUS failed = ChangeAdapterWWN(board, names.wwpn, names.wwnn, int(kind));
@@ -88,12 +88,12 @@ CRizWWNMgmt::Result CRizWWNMgmt::writeNames(const CRizWWN& planned)
     const CRizWWN::Reading& reading = kind == WWN_CHANGE_VOLATILE ? now.m_Volatile : now.m_NonVolatile;
     if (!reading.failure && reading.names != names) {
         std::lock_guard lock(m_Lock);
-        store(planned.m_Board, former);
+        updateStoredRecord(planned.m_Board, former);
     }
-    return {nameFailure(failed)};
+    return {convertWwnStatus(failed)};
 }
 
-CRizWWNMgmt::Result CRizWWNMgmt::carryOut(CRizWWN& record, const CRizWWN& before)
+CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRizWWN& before)
 {
     const int board = int(before.m_Board);
     const auto& [names, kind] = before.m_Change;
@@ -110,20 +110,20 @@ CRizWWNMgmt::Result CRizWWNMgmt::carryOut(CRizWWN& record, const CRizWWN& before
     if (kind > WWN_CHANGE_NON_VOLATILE)
         return {RM_STATUS_ERROR};
     // Adapters below SLI-4 restart to take volatile names, and to lose them.
-    if ((isVolatile || mustClear) && !mayRestart(board))
+    if ((isVolatile || mustClear) && !approveRestart(board))
         return {RM_STATUS_ERROR_LIBKDL};
     CRizWWN planned = before;
     planned.m_Configured = names;
     planned.m_Pending = isVolatile ? PENDING_VOLATILE : PENDING_NON_VOLATILE;
-    if (const Result failure = writeNames(planned); failure.status)
+    if (const ChangeResult failure = writeNames(planned); failure.status)
         return failure;
     {
         std::lock_guard lock(m_Lock);
         record.m_Configured = planned.m_Configured;
         record.m_Pending = planned.m_Pending;
         record.m_RebootNeeded = true;
-        record.m_InFileThen = nextNamesInFile(record);
-        record.m_IsInFile = record.m_InFileThen == names;
+        record.m_FileNamesAfterChange = readNextNamesFromFile(record);
+        record.m_IsPendingInFile = record.m_FileNamesAfterChange == names;
         logComment(m_pLog.get(),
                    "Write objects to file. (after a name change or restore). Time: ", LogFile::todayDate());
         logRecords();
@@ -131,11 +131,11 @@ CRizWWNMgmt::Result CRizWWNMgmt::carryOut(CRizWWN& record, const CRizWWN& before
     if (isVolatile)
         return {RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
     // Those that were the same as the former ones in flash can only be told apart now.
-    RM_STATUS cleared = mustClear ? RM_STATUS_OK : findHidingNames(before, mustClear);
+    RM_STATUS cleared = mustClear ? RM_STATUS_OK : findOverridingNames(before, mustClear);
     if (mustClear) {
         const RM_STATUS result = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);
         log(THREAD, "Write zeros to Volatile memory on Board ", board, ". ReturnStat: ", result);
-        cleared = nameFailure(result);
+        cleared = convertWwnStatus(result);
     }
     return {cleared, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT};
 }
@@ -149,21 +149,21 @@ void CRizWWNMgmt::discoverNames()
     log(THREAD, "m_bDoingDiscovery == RIZ_TRUE ");
     std::vector<CRizWWNDisco> names;
     for (size_t board = 0; board < m_Records.size() && !ThreadsTerminated(); ++board)
-        discoverNamesAt(int(board), names);
+        discoverBoardNames(int(board), names);
     std::lock_guard lock(m_Lock);
-    m_Discovered = std::move(names);
+    m_SanNames = std::move(names);
     m_DiscoveryRequested = false;
     m_DiscoveryDone = true;
 }
 
 // A board that cannot be opened or is busy adds nothing.
-void CRizWWNMgmt::discoverNamesAt(int board, std::vector<CRizWWNDisco>& names) const
+void CRizWWNMgmt::discoverBoardNames(int board, std::vector<CRizWWNDisco>& names) const
 {
     HBA_HANDLE handle = 0;
     const int index = RizBrdNumToHbaApiBrdNum(board);
     if (index < 0 || OpenLocalAdapter(index, &handle) != RM_STATUS_OK)
         return;
-    const LocalAdapter adapter(handle);
+    const LocalAdapterHandle adapter(handle);
     const AdapterLock semaphore(board);
     if (!semaphore)
         return;
@@ -183,7 +183,7 @@ void CRizWWNMgmt::discoverNamesAt(int board, std::vector<CRizWWNDisco>& names) c
 
     for (uint32_t i = 0; i < own.NumberofDiscoveredPorts && !ThreadsTerminated(); ++i) {
         HBA_PORTATTRIBUTES seen{};
-        const HBA_STATUS status = readFresh(handle, [&] {
+        const HBA_STATUS status = readWithRefresh(handle, [&] {
             const HBA_STATUS answer = HBA_GetDiscoveredPortAttributes(handle, 0, i, &seen);
             if (answer != HBA_STATUS_OK)
                 log(THREAD, "HBA_GetDiscoveredPortAttributes != HBA_STATUS_OK");

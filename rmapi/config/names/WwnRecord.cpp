@@ -23,7 +23,7 @@ bool CRizWWN::operator==(const CRizWWN& other) const
     return m_Board == other.m_Board && m_Current.wwpn == other.m_Current.wwpn;
 }
 
-bool CRizWWN::cannotBeVolatile(const NamePair& names) const
+bool CRizWWN::cannotBeVolatile(const WwnPair& names) const
 {
     return m_Pending == PENDING_NON_VOLATILE && m_Configured == names && !RizIsSli4(int(m_Board));
 }
@@ -54,17 +54,17 @@ void CRizWWN::clearPending()
 // "New" are names that are neither in use nor the port's former own ones. The next names are those with which the
 // adapter says that it will start. What flash holds is unknown when it could not be read, when it keeps no names, and
 // from a change of this process until somebody has collected its result.
-void CRizWWN::takePending(uint32_t kind, NamePair names)
+void CRizWWN::setPendingIfConfirmed(uint32_t kind, WwnPair names)
 {
-    const bool isReadable = m_InFlash && !m_Volatile.failure;
-    const bool isLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE && knowsBothPairs() &&
-                        m_NonVolatile.holds(m_Volatile.names);
+    const bool isReadable = m_FlashNames && !m_Volatile.failure;
+    const bool isLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE && hasBothPairs() &&
+                        m_NonVolatile.matches(m_Volatile.names);
     if (isReadable) {
         // Volatile names that could not be cleared hide new ones in flash until the power is off.
-        const NamePair& next = knowsBothPairs() ? m_Volatile.names : *m_InFlash;
-        const bool isFlashNew = *m_InFlash != m_NonVolatile.names && *m_InFlash != m_Current;
-        names = isFlashNew && (kind == PENDING_NON_VOLATILE || next == m_Current) ? *m_InFlash : next;
-        kind = names == *m_InFlash ? PENDING_NON_VOLATILE : PENDING_VOLATILE;
+        const WwnPair& next = hasBothPairs() ? m_Volatile.names : *m_FlashNames;
+        const bool isFlashNew = *m_FlashNames != m_NonVolatile.names && *m_FlashNames != m_Current;
+        names = isFlashNew && (kind == PENDING_NON_VOLATILE || next == m_Current) ? *m_FlashNames : next;
+        kind = names == *m_FlashNames ? PENDING_NON_VOLATILE : PENDING_VOLATILE;
     }
     m_Pending = kind;
     m_Configured = names;
@@ -74,17 +74,17 @@ void CRizWWN::takePending(uint32_t kind, NamePair names)
 
 // ---- From the adapter
 
-RM_STATUS nameFailure(RM_STATUS status)
+RM_STATUS convertWwnStatus(RM_STATUS status)
 {
     if (status == MAILBOX_STATUS_TIMEOUT)
         return RM_STATUS_ERROR_MAILBOX_TIMEOUT;
-    return status == RM_STATUS_OK ? status : mailboxFailure(int(status), RM_STATUS_ERROR);
+    return status == RM_STATUS_OK ? status : convertMailboxStatus(int(status), RM_STATUS_ERROR);
 }
 
 // The names stay as they were when it fails.
-static RM_STATUS readNames(uint32_t board, ReadWwnMode mode, NamePair& names)
+static RM_STATUS readNames(uint32_t board, ReadWwnMode mode, WwnPair& names)
 {
-    return nameFailure(ReadAdapterWWN(int(board), mode, &names.wwpn, &names.wwnn));
+    return convertWwnStatus(ReadAdapterWWN(int(board), mode, &names.wwpn, &names.wwnn));
 }
 
 static bool keepsNoNames(uint32_t board)
@@ -103,10 +103,10 @@ void CRizWWN::readFactoryNames()
 void CRizWWN::readNonVolatileNames()
 {
     m_NonVolatile.failure = readNames(m_Board, RIZ_READ_WWN_NON_VOLATILE, m_NonVolatile.names);
-    m_InFlash = m_NonVolatile.failure ? std::nullopt : std::optional(m_NonVolatile.names);
+    m_FlashNames = m_NonVolatile.failure ? std::nullopt : std::optional(m_NonVolatile.names);
     m_NonVolatile.valid = !m_NonVolatile.failure || m_Factory.valid;
-    m_NonVolatile.isStandIn = m_NonVolatile.failure && m_Factory.valid;
-    if (!m_NonVolatile.isStandIn)
+    m_NonVolatile.usesFactoryNames = m_NonVolatile.failure && m_Factory.valid;
+    if (!m_NonVolatile.usesFactoryNames)
         return;
     m_NonVolatile.names = m_Factory.names;
     if (keepsNoNames(m_Board))
@@ -115,7 +115,7 @@ void CRizWWN::readNonVolatileNames()
 
 void CRizWWN::readVolatileNames()
 {
-    NamePair names;
+    WwnPair names;
     m_Volatile.failure = readNames(m_Board, RIZ_READ_WWN_VOLATILE, names);
     if (m_Volatile.failure) {
         m_Volatile.valid = false;
@@ -139,13 +139,13 @@ RM_STATUS CRizWWN::FillObject(uint32_t kind)
         readVolatileNames();
 
     if (kind == ALL_NAMES)
-        m_Initialized = !statusOf(WWN_READ_FACTORY) && !statusOf(WWN_READ_NON_VOLATILE) && !statusOf(WWN_READ_VOLATILE);
-    else if (statusOf(kind))
+        m_Initialized = !getReadStatus(WWN_READ_FACTORY) && !getReadStatus(WWN_READ_NON_VOLATILE) && !getReadStatus(WWN_READ_VOLATILE);
+    else if (getReadStatus(kind))
         m_Initialized = false;
-    return statusOf(kind);
+    return getReadStatus(kind);
 }
 
-RM_STATUS CRizWWN::statusOf(uint32_t kind) const
+RM_STATUS CRizWWN::getReadStatus(uint32_t kind) const
 {
     switch (kind) {
         case WWN_READ_FACTORY:
@@ -160,7 +160,7 @@ RM_STATUS CRizWWN::statusOf(uint32_t kind) const
     }
 }
 
-void CRizWWN::failReadings(uint32_t kind, RM_STATUS failure)
+void CRizWWN::setReadFailure(uint32_t kind, RM_STATUS failure)
 {
     for (Reading* reading : {&m_Volatile, &m_NonVolatile, &m_Factory})
         if (kind == ALL_NAMES || reading == &m_Volatile)
@@ -168,12 +168,12 @@ void CRizWWN::failReadings(uint32_t kind, RM_STATUS failure)
     m_Initialized = false;
 }
 
-void CRizWWN::takeReadings(const CRizWWN& other)
+void CRizWWN::copyReadings(const CRizWWN& other)
 {
     m_Volatile = other.m_Volatile;
     m_NonVolatile = other.m_NonVolatile;
     m_Factory = other.m_Factory;
-    m_InFlash = other.m_InFlash;
+    m_FlashNames = other.m_FlashNames;
     m_VolatileSupported = other.m_VolatileSupported;
     m_Initialized = other.m_Initialized;
 }
@@ -195,7 +195,7 @@ RM_STATUS CRizWWN::CheckExisting(HBA_NAME wwpn, HBA_NAME, RM_WWN_STATUS* status)
 {
     // Names may wait in flash behind volatile ones.
     const bool isPending =
-        (m_Pending != PENDING_NONE && wwpn == m_Configured.wwpn) || (m_InFlash && wwpn == m_InFlash->wwpn);
+        (m_Pending != PENDING_NONE && wwpn == m_Configured.wwpn) || (m_FlashNames && wwpn == m_FlashNames->wwpn);
     if (!isPending && wwpn != m_Current.wwpn && wwpn != m_NonVolatile.names.wwpn && wwpn != m_Volatile.names.wwpn &&
         wwpn != m_Factory.names.wwpn)
         return RM_STATUS_OK;
@@ -215,7 +215,7 @@ bool CRizWWN::CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn)
 
 // Visits the bytes and the size of each, as long as that gives true.
 template <typename Record, typename Visit>
-bool CRizWWN::eachStoredField(Record& record, Visit visit)
+bool CRizWWN::visitStoredFields(Record& record, Visit visit)
 {
     using Byte = std::conditional_t<std::is_const_v<Record>, const uint8_t, uint8_t>;
     const auto all = [&](auto&... fields) { return (visit(reinterpret_cast<Byte*>(&fields), sizeof fields) && ...); };
@@ -233,7 +233,7 @@ bool CRizWWN::initBuffer(IOBuffer* buffer)
     buffer->setBufferSize(0);
     buffer->setNumFields(0);
     const CRizWWN any;
-    return eachStoredField(any, [&](const uint8_t*, size_t size) { return buffer->addField(int(size)); });
+    return visitStoredFields(any, [&](const uint8_t*, size_t size) { return buffer->addField(int(size)); });
 }
 
 bool CRizWWN::pack(IOBuffer* buffer) const
@@ -241,12 +241,12 @@ bool CRizWWN::pack(IOBuffer* buffer) const
     if (!buffer)
         return false;
     buffer->clearBuffer();
-    return eachStoredField(*this, [&](const uint8_t* field, size_t) { return buffer->add(field); });
+    return visitStoredFields(*this, [&](const uint8_t* field, size_t) { return buffer->add(field); });
 }
 
 bool CRizWWN::unpack(IOBuffer* buffer)
 {
-    return buffer && eachStoredField(*this, [&](uint8_t* field, size_t) { return buffer->remove(field); });
+    return buffer && visitStoredFields(*this, [&](uint8_t* field, size_t) { return buffer->remove(field); });
 }
 
 // ---- In the log
@@ -258,7 +258,7 @@ std::string CRizWWN::toString(const HBA_NAME* name)
 
 std::ostream& operator<<(std::ostream& out, const CRizWWN& record)
 {
-    const auto pair = [&](const char* title, const NamePair& names) {
+    const auto pair = [&](const char* title, const WwnPair& names) {
         out << title << "WWPN:  " << CRizWWN::toString(&names.wwpn) << '\n';
         out << title << "WWNN:  " << CRizWWN::toString(&names.wwnn) << '\n';
     };
@@ -296,5 +296,5 @@ std::string CRizWWNDisco::getPortTypeString() const
         {0xFFF3, "Target WWNN on virtual port"},
     };
     const PortType* type = std::ranges::find(TYPES, m_PortType, &PortType::code);
-    return joined('"', type == std::end(TYPES) ? "Unknown" : type->text, '"');
+    return joinAsText('"', type == std::end(TYPES) ? "Unknown" : type->text, '"');
 }

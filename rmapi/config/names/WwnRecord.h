@@ -10,16 +10,16 @@
 
 class IOBuffer;
 
-struct NamePair {
+struct WwnPair {
     HBA_NAME wwpn{};
     HBA_NAME wwnn{};
-    bool operator==(const NamePair&) const = default;
+    bool operator==(const WwnPair&) const = default;
 };
 
-struct NameChange {
-    NamePair names;
+struct WwnChange {
+    WwnPair names;
     uint32_t kind = WWN_CHANGE_NON_VOLATILE;
-    bool operator==(const NameChange&) const = default;
+    bool operator==(const WwnChange&) const = default;
 };
 
 // A change that was written and waits for a reboot.
@@ -29,7 +29,7 @@ constexpr uint32_t NO_BOARD = UINT32_MAX;
 constexpr uint32_t ALL_NAMES = 99;  // beside the first three of RM_WwnReadKind
 
 // What a failure of ReadAdapterWWN or ChangeAdapterWWN means to callers.
-RM_STATUS nameFailure(RM_STATUS status);
+RM_STATUS convertWwnStatus(RM_STATUS status);
 
 class CRizWWN {
 public:
@@ -100,49 +100,49 @@ private:
 
     // A pair that the adapter keeps.
     struct Reading {
-        NamePair names;
+        WwnPair names;
         bool valid = false;
         RM_STATUS failure = RM_STATUS_OK;  // of the last read
-        bool isStandIn = false;            // the factory's names in place of those
+        bool usesFactoryNames = false;            // the factory's names in place of those
 
-        bool holds(const NamePair& pair) const { return valid && !failure && names == pair; }
+        bool matches(const WwnPair& pair) const { return valid && !failure && names == pair; }
     };
 
     void readFactoryNames();
     void readNonVolatileNames();
     void readVolatileNames();
-    void failReadings(uint32_t kind, RM_STATUS failure);  // in place of FillObject
-    void takeReadings(const CRizWWN& other);
-    RM_STATUS statusOf(uint32_t kind) const;  // of FillObject
+    void setReadFailure(uint32_t kind, RM_STATUS failure);  // in place of FillObject
+    void copyReadings(const CRizWWN& other);
+    RM_STATUS getReadStatus(uint32_t kind) const;  // of FillObject
     bool needsReading() const
     {
         return !m_Initialized || m_NonVolatile.failure;
     }
     // Why it is not known which names the port would start with.
-    RM_STATUS doubt() const
+    RM_STATUS getNextNamesFailure() const
     {
         return m_Volatile.failure ? m_Volatile.failure : m_NonVolatile.failure;
     }
-    bool knowsBothPairs() const
+    bool hasBothPairs() const
     {
         return m_VolatileSupported && m_Volatile.valid && m_NonVolatile.valid;
     }
     // They wait in flash, and below SLI-4 the same ones as volatile names could not be told from them: nobody would
     // clear those for later names.
-    bool cannotBeVolatile(const NamePair& names) const;
+    bool cannotBeVolatile(const WwnPair& names) const;
     void clearPending();
-    void takePending(uint32_t kind, NamePair names);
+    void setPendingIfConfirmed(uint32_t kind, WwnPair names);
     // A change to these names needs no check: the port had them before.
-    bool isRestore(const NamePair& names) const
+    bool isRestore(const WwnPair& names) const
     {
-        return m_Factory.holds(names) || (m_NonVolatile.holds(names) && names != m_Current);
+        return m_Factory.matches(names) || (m_NonVolatile.matches(names) && names != m_Current);
     }
 
     template <typename Record, typename Visit>
-    static bool eachStoredField(Record& record, Visit visit);
+    static bool visitStoredFields(Record& record, Visit visit);
 
     uint32_t m_Board = NO_BOARD;
-    NamePair m_Current;
+    WwnPair m_Current;
     Reading m_Volatile;
     // The factory's names stand in for these when they cannot be read. They are valid then, for those who only read,
     // but the failure stays unless the adapter keeps no names of its own.
@@ -150,10 +150,10 @@ private:
     Reading m_Factory;
     // What flash holds. While a non-volatile change is pending these are its names, and m_NonVolatile has the former
     // ones. Nothing when it could not be read, or not since a change.
-    std::optional<NamePair> m_InFlash;
-    NamePair m_Configured;  // of the pending change
+    std::optional<WwnPair> m_FlashNames;
+    WwnPair m_Configured;  // of the pending change
     uint32_t m_Pending = PENDING_NONE;
-    bool m_IsInFile = false;  // the data file has told of it
+    bool m_IsPendingInFile = false;  // the data file has told of it
     uint32_t m_VolatileSupported = 0;
     uint32_t m_RunningVolatile = 0;
     bool m_RebootNeeded = true;
@@ -163,15 +163,15 @@ private:
     uint32_t m_SliMode = 3;
 
     // The change on its way to the change thread, and its result on the way back.
-    NameChange m_Change;
-    bool m_ChangeChecked = false;  // no other port may have or get the names
+    WwnChange m_Change;
+    bool m_ChangeNeedsCheck = false;  // no other port may have or get the names
     bool m_ChangePending = false;
     bool m_ChangeDone = false;
     RM_STATUS m_ChangeStatus = RM_STATUS_OK;
     RM_WWN_STATUS m_ChangeWwnStatus = RM_WWN_STATUS_NONE;
-    std::chrono::steady_clock::time_point m_DoneAt;
+    std::chrono::steady_clock::time_point m_ChangeDoneTime;
     // What the file told then: names of an earlier change when it could not be written.
-    std::optional<NamePair> m_InFileThen;
+    std::optional<WwnPair> m_FileNamesAfterChange;
     bool m_IsRepeated = false;  // another process had overwritten the names before the result was collected
 };
 

@@ -34,7 +34,7 @@ static RM_STATUS readFec(int board, uint8_t& enabled)
 RM_STATUS CRM_GetFecEnable(HBA_NAME port, uint8_t* enabled)
 {
     int board;
-    if (const RM_STATUS failed = findPortWith(FEATURE_FEC_ENABLE, port, board))
+    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_FEC_ENABLE, port, board))
         return failed;
     return readFec(board, *enabled);
 }
@@ -43,7 +43,7 @@ RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
 {
     constexpr uint32_t ENABLE = 0x10000, FIBRE_CHANNEL_LINK = 0x40, LARGEST_PORT_NUMBER = 62;
     int board;
-    if (const RM_STATUS failed = findPortWith(FEATURE_FEC_ENABLE, port, board))
+    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_FEC_ENABLE, port, board))
         return failed;
     PortLock lock(board, __func__);
     if (!lock)
@@ -55,7 +55,7 @@ RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
     if (enabled == static_cast<uint8_t>(enable))
         return RM_STATUS_OK;
     uint32_t number = 0;
-    if (const RM_STATUS failed = askPortNumber(board, number))
+    if (const RM_STATUS failed = readPortNumber(board, number))
         return failed;
     const uint32_t value = FIBRE_CHANNEL_LINK | (enable ? ENABLE : 0) | (number <= LARGEST_PORT_NUMBER ? number : 0);
     return setFeature(board, SLI_FEATURE_FEC, value);
@@ -68,7 +68,7 @@ RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME port, uint8_t* on)
     constexpr size_t FLAGS = 3;
     constexpr int ASSIGNED = 6;
     int board;
-    if (const RM_STATUS failed = findPortWith(FEATURE_FA_PWWN_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_FA_PWWN_SUPPORTED, port, board))
         return failed;
     uint8_t config[252] = {};
     if (const int failed = ReadConfig4(board, config))
@@ -80,7 +80,7 @@ RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME port, uint8_t* on)
 RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME port, int on)
 {
     int board;
-    if (const RM_STATUS failed = findPortWith(FEATURE_FA_PWWN_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_FA_PWWN_SUPPORTED, port, board))
         return failed;
     return setFeatureLocked(board, SLI_FEATURE_FA_PWWN, on != 0, __func__);
 }
@@ -101,7 +101,7 @@ static RM_STATUS queryDynamicDPort(int board, uint8_t& on)
 RM_STATUS CRM_GetFwParamDynamicDPort(HBA_NAME port, uint8_t* on)
 {
     int board;
-    if (const RM_STATUS failed = findPortWith(FEATURE_DYNAMIC_DPORT_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_DYNAMIC_DPORT_SUPPORTED, port, board))
         return failed;
     return queryDynamicDPort(board, *on);
 }
@@ -109,7 +109,7 @@ RM_STATUS CRM_GetFwParamDynamicDPort(HBA_NAME port, uint8_t* on)
 RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME port, int on)
 {
     int board;
-    if (const RM_STATUS failed = findPortWith(FEATURE_DYNAMIC_DPORT_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_DYNAMIC_DPORT_SUPPORTED, port, board))
         return failed;
     PortLock lock(board, __func__);
     if (!lock)

@@ -86,7 +86,7 @@ RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count)
     if (!params || count != CONGESTION_PARAM_COUNT)
         return RM_STATUS_ERROR_INVALID_ARG;
     int board;
-    if (const RM_STATUS failed = findPortWith(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
         return failed;
     std::vector<uint8_t> object;
     if (const RM_STATUS failed = readPortConfig(board, __func__, object))
@@ -163,7 +163,7 @@ RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
     if (!param)
         return RM_STATUS_ERROR_INVALID_ARG;
     int board;
-    if (const RM_STATUS failed = findPortWith(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
         return failed;
     PortLock lock(board, __func__);
     if (!lock)
@@ -230,7 +230,7 @@ RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int
     constexpr size_t BUFFER_SIZE = 1412, VERSION = 2, STATISTICS = 1364;
     constexpr uint8_t LAST_VERSION_WITHOUT = 2;
     int board;
-    if (const RM_STATUS failed = findPortWith(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
+    if (const RM_STATUS failed = findBoardWithFeature(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
         return failed;
     if (mode == READ && (!buffer || size < CONGESTION_STATISTICS_SIZE))
         return RM_STATUS_ERROR_INVALID_ARG;

@@ -44,7 +44,7 @@ static RM_STATUS restrictTopology(HBA_NAME port, RM_FwParam& param)
     if (!hasFeature(port, FEATURE_DIREZOV_G6) && !hasFeature(port, FEATURE_ZEVUDE))
         return RM_STATUS_OK;
     bool knowsLoop = false;
-    const RM_STATUS failed = askFeature(port, FEATURE_LOOP_TOPOLOGY_SUPPORTED, knowsLoop);
+    const RM_STATUS failed = checkFeature(port, FEATURE_LOOP_TOPOLOGY_SUPPORTED, knowsLoop);
     param.minimum = knowsLoop ? LOOP : POINT_TO_POINT;
     param.maximum = POINT_TO_POINT;
     param.defaultValue = POINT_TO_POINT;

@@ -18,7 +18,7 @@
 
 // ---- State of a port
 
-static std::optional<uint32_t> numberIn(const PortBlock& block, uint16_t tag)
+static std::optional<uint32_t> numberIn(const PortAttributeBlock& block, uint16_t tag)
 {
     Attribute entry;
     if (!block.find(tag, entry))
@@ -31,10 +31,10 @@ static std::optional<uint32_t> numberIn(const PortBlock& block, uint16_t tag)
 RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
 {
     PortKind kind;
-    findPortKind(port, CNA_GROUP_LINK, kind);
+    readPortKindAndRefresh(port, CNA_GROUP_LINK, kind);
     HBA_PORTATTRIBUTES attributes{};
     HBA_HANDLE handle;
-    if (!isOnlyInModel(kind))
+    if (!isNicOrIscsi(kind))
         if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
             return failed;
     uint32_t value = attributes.PortState;
@@ -66,7 +66,7 @@ static RM_STATUS confirmNoBoot(const HBA_NAME& port)
         return lock.status();
     KdlDrvInfo driver;
     WakeupRecord record;
-    if (readDriver(board, driver) != KDL_OK || driver.sliMode == KDL_SLI_4 || ReadWakeupParms(board, &record) != 0)
+    if (readDriverRecord(board, driver) != KDL_OK || driver.sliMode == KDL_SLI_4 || ReadWakeupParms(board, &record) != 0)
         return RM_STATUS_ERROR_LIBKDL;
     const bool romIsEmpty = HasExpansionRom(AdapterFamily(board)) == 0 && record.expansionRom.words[0] == 0;
     return record.bootBios.words[0] == 0 || romIsEmpty ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
@@ -77,7 +77,7 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
     constexpr uint32_t ENABLED = 1;
     if (hasFeature(port, FEATURE_CNA))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    const PortBlock block(buildHbaAttributes, port);
+    const PortAttributeBlock block(buildHbaAttributes, port);
     if (const RM_STATUS failed = block.status())
         return failed;
     const std::optional<uint32_t> state = numberIn(block, BootBiosState);
@@ -97,14 +97,14 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
 static RM_STATUS checkDriver(int board)
 {
     KdlDrvInfo driver;
-    if (readDriver(board, driver) != KDL_OK)
+    if (readDriverRecord(board, driver) != KDL_OK)
         return RM_STATUS_ERROR_LIBKDL;
     return driver.features & KDL_FEATURE_PERSIST_LINK_DOWN ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 static RM_STATUS holdLinkDown(int board, bool hold)
 {
-    return statusOfSetting(KDL_SetPersistLinkDown(board, hold), RM_STATUS_ERROR_LIBKDL);
+    return convertSettingStatus(KDL_SetPersistLinkDown(board, hold), RM_STATUS_ERROR_LIBKDL);
 }
 
 // ---- Out of service and back
@@ -132,17 +132,17 @@ static RM_STATUS refuseBootPort(const HBA_NAME& port)
 // Between the change of the setting and the reset nothing else would tell that the link has to come up.
 static RM_STATUS releaseLink(int board, uint8_t* activation)
 {
-    markHeldPort(board, RESET_DUE);
+    addPortMarks(board, RESET_DUE);
     if (const RM_STATUS failed = holdLinkDown(board, false)) {
         uint8_t isHeld = 0;
         if (CRM_GetPersistLinkDownCfg(board, &isHeld) == RM_STATUS_OK && isHeld)
-            clearHeldPort(board, RESET_DUE);
+            clearPortMarks(board, RESET_DUE);
         return failed;
     }
     const RMDL_ResetRequest request{.board = uint32_t(board), .control = 1};
     const bool isReset = RMDL_Reset(&request) == RM_STATUS_OK;
     if (isReset)
-        clearHeldPort(board, RESET_DUE);
+        clearPortMarks(board, RESET_DUE);
     *activation = isReset ? PARAM_AT_ONCE : PARAM_AFTER_RESET;
     return RM_STATUS_OK;  // the setting has changed in any case
 }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "RmParams.h"
-#include "rmapi/adapters/boards/HbaApi.h"
+#include "rmapi/adapters/boards/HbaApiHelpers.h"
 
 // Takes a port out of service, which lasts over restarts, or back into it (the low byte of enable). activation tells
 // what brings the change about: 0 nothing has changed, else an RM_ParamActivation. 2: the port or its driver knows no

@@ -59,7 +59,7 @@ static bool driverSetsSpeed(int board, const HBA_NAME& port)
     if (GetCfgParamUnix(board, port, params, &count) != RM_STATUS_OK)
         return false;
     return std::any_of(params, params + count, [](const RM_DriverParam& param) {
-        return isOffered(param, PARAM_PER_PORT) && strcmp(param.name, "link-speed") == 0;
+        return isUserChangeable(param, PARAM_PER_PORT) && strcmp(param.name, "link-speed") == 0;
     });
 }
 

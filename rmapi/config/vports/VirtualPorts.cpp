@@ -23,7 +23,7 @@ static RM_STATUS findBoard(const HBA_NAME& port, bool hasRecords, int& board, co
     board = RizGetBoardNumber(&port);
     if (board >= 0)
         return RM_STATUS_OK;
-    trace(TRACE_DETAIL, "%s, no board for port %s", call, nameText(port).c_str());
+    trace(TRACE_DETAIL, "%s, no board for port %s", call, formatWwn(port).c_str());
     return RM_STATUS_ERROR_INVALID_HANDLE;
 }
 
@@ -132,11 +132,11 @@ static void describe(const KdlVport& from, RM_VPORT_ATTRIBUTES& to)
     copyText(to.name, from.name);
     to.fcId = from.value;
     to.state = from.state;
-    to.driverByte = from.passed2;
-    to.driverValue = from.passed5;
+    to.driverByte = from.driverByte;
+    to.driverValue = from.driverValue;
     if (from.version < 2)
         return;
-    to.driverValue2 = from.passed6;
+    to.driverValue2 = from.driverValue2;
     to.readiness = from.readiness;
 }
 
@@ -150,15 +150,15 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
     KdlVport record{.version = RM_VPORT_VERSION};
     if (const int failed = KDL_VPGetAttrib(board, &virtualPort, &record)) {
         trace(TRACE_DETAIL, "VPGetAttributes, KDL_VPGetAttrib failed, status: %d board: %d VP: %s", failed, board,
-              nameText(virtualPort).c_str());
+              formatWwn(virtualPort).c_str());
         return statusOf(failed, OF_READ);
     }
     describe(record, *attributes);
-    std::ranges::copy(record.passed0, attributes->driverBytes);
-    attributes->driverBytes[2] = record.passed1;
-    attributes->driverByte2 = record.passed4;
+    std::ranges::copy(record.driverBytes, attributes->driverBytes);
+    attributes->driverBytes[2] = record.lastDriverByte;
+    attributes->driverByte2 = record.driverByte2;
     if (record.version >= 3)
-        attributes->flags = record.passed3;
+        attributes->flags = record.driverFlags;
     return RM_STATUS_OK;
 }
 
@@ -209,7 +209,7 @@ RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* n
         return failed;
     if (!hasKnownVersion(*attributes))
         return RM_STATUS_ERROR_VPORT_VERSION;
-    const std::string names = nameText(attributes->wwpn) + " " + nameText(attributes->wwnn);
+    const std::string names = formatWwn(attributes->wwpn) + " " + formatWwn(attributes->wwnn);
     KdlVport record{.version = RM_VPORT_VERSION, .wwpn = attributes->wwpn, .wwnn = attributes->wwnn};
     if (const int failed = KDL_VPCreate(board, name, &record)) {
         trace(TRACE_DETAIL, "VPCreate, KDL_VPCreate failed, status: %d board: %d VP: %s %s", failed, board,

@@ -31,7 +31,7 @@ constexpr uint16_t FIRST_INDEX = 1, LAST_INDEX = 255;
 void SwapWWN(HBA_NAME* name)
 {
     if (name)
-        *name = turnedName(false, name);
+        *name = convertWwnByteOrder(false, name);
 }
 
 // ---- The region
@@ -45,8 +45,8 @@ static Counter turned(Counter counter)
 
 static void traceCounter(const Counter& counter, const char* call = __builtin_FUNCTION())
 {
-    trace(TRACE_DETAIL, "%s, WWPN %s, WWNN %s, next index %d", call, nameText(counter.wwpn).c_str(),
-          nameText(counter.wwnn).c_str(), counter.nextIndex);
+    trace(TRACE_DETAIL, "%s, WWPN %s, WWNN %s, next index %d", call, formatWwn(counter.wwpn).c_str(),
+          formatWwn(counter.wwnn).c_str(), counter.nextIndex);
 }
 
 // The way to a region of SLI-4 adapters.

@@ -29,39 +29,39 @@ static std::string hostName()
     return uname(&system) == 0 ? system.nodename : "DEFAULTHostName";
 }
 
-std::string withHost(const std::string& id)
+std::string prependHostName(const std::string& id)
 {
     return hostName() + "_" + id;
 }
 
-std::string idOfPort(const HBA_NAME& port)
+std::string formatPortDumpId(const HBA_NAME& port)
 {
     return hexText(port.wwn, sizeof port.wwn);
 }
 
-std::string idOfSerial(std::string_view serial)
+std::string formatSerialDumpId(std::string_view serial)
 {
     constexpr char HARMLESS[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-+";
     const bool fits = !serial.empty() && serial.find_first_not_of(HARMLESS) == serial.npos;
     return std::string(fits ? serial : "NO_SERIAL_NUM");
 }
 
-DumpId idOfAdapter(const HBA_NAME& port)
+DumpId readAdapterDumpId(const HBA_NAME& port)
 {
     if (const HbaPort* found = mainFeatureList().GetHbaPortObject(port)) {
-        const Answer<PortVpd> vpd = found->Vpd();
-        return {idOfSerial(vpd ? vpd->serialNumber : ""), bool(vpd)};
+        const ReadResult<PortVpd> vpd = found->Vpd();
+        return {formatSerialDumpId(vpd ? vpd->serialNumber : ""), bool(vpd)};
     }
     char serial[ID_SIZE] = "";
     const bool isRead = RizGetVpdSerialNumber(port, serial, sizeof serial) == RM_STATUS_OK;
-    return {idOfSerial(serial), isRead};
+    return {formatSerialDumpId(serial), isRead};
 }
 
-DumpId idOfController(const HBA_NAME& function)
+DumpId readControllerDumpId(const HBA_NAME& function)
 {
     char serial[ID_SIZE] = "";
     const bool isRead = Dump_GetCNASerialNumber(function, serial, sizeof serial) == RM_STATUS_OK;
-    return {idOfSerial(serial), isRead};
+    return {formatSerialDumpId(serial), isRead};
 }
 
 RM_STATUS Dump_GetHostName(char* name, uint32_t length)
@@ -102,9 +102,9 @@ Descriptor openDumpDirectory()
     return openWithoutForeignLinks(DUMP_PATH_DEFAULT, O_PATH | O_DIRECTORY);
 }
 
-bool makeDumpDirectory(mode_t mode)
+bool createDumpDirectory(mode_t mode)
 {
-    makeDirectoryWithoutForeignLinks(DUMP_PATH_DEFAULT, mode);
+    createDirectoryWithoutForeignLinks(DUMP_PATH_DEFAULT, mode);
     return bool(openDumpDirectory());
 }
 
@@ -123,7 +123,7 @@ template <typename Use>
 static RM_STATUS takeBase(const std::string& stem, std::span<const char* const> extensions, std::string& base, Use use)
 {
     constexpr time_t FARTHEST = 3600;  // seconds ahead
-    if (!makeDumpDirectory())
+    if (!createDumpDirectory())
         return RM_STATUS_ERROR_CREATE_DUMP;
     const auto isTaken = [&](const char* extension) {
         struct stat state;
@@ -137,7 +137,7 @@ static RM_STATUS takeBase(const std::string& stem, std::span<const char* const> 
     return error ? RM_STATUS_ERROR_CREATE_DUMP : RM_STATUS_OK;
 }
 
-RM_STATUS findFreeBase(const std::string& stem, std::span<const char* const> extensions, std::string& base)
+RM_STATUS findFreeDumpFileBase(const std::string& stem, std::span<const char* const> extensions, std::string& base)
 {
     return takeBase(stem, extensions, base, [] { return 0; });
 }
@@ -207,7 +207,7 @@ RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* base)
 {
     static constexpr const char* EXTENSIONS[] = {".fat", ".efd", ".txt", ".core", ".core.part"};
     std::string found;
-    if (const RM_STATUS failed = findFreeBase(withHost(idOfSerial(serial)) + "_", EXTENSIONS, found))
+    if (const RM_STATUS failed = findFreeDumpFileBase(prependHostName(formatSerialDumpId(serial)) + "_", EXTENSIONS, found))
         return failed;
     if (found.size() + sizeof ".core.part" > PATH_SIZE)  // the service would cut it
         return RM_STATUS_ERROR_CREATE_DUMP;

@@ -29,7 +29,7 @@ static RM_STATUS createSet(const std::string& id, FILE** text, FILE** records, F
     need(hasDumpObject(family) && !textOnly, DUMP_OBJECT_IMAGE, image);
 
     std::vector<FILE*> files;
-    if (std::ranges::count(streams, nullptr) || createDumpFiles(withHost(id) + "_", extensions, base, files))
+    if (std::ranges::count(streams, nullptr) || createDumpFiles(prependHostName(id) + "_", extensions, base, files))
         return RM_STATUS_ERROR_CREATE_DUMP;
     for (size_t i = 0; i < files.size(); ++i) {
         tryLock(fileno(files[i]), F_WRLCK);
@@ -75,18 +75,18 @@ RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* im
 
 // ---- As an object
 
-DumpFileSet::DumpFileSet(uint32_t family, FILE* borrowed) : text(borrowed), m_family(family), m_isBorrowed(borrowed) {}
+DumpFileSet::DumpFileSet(uint32_t family, FILE* callerStream) : text(callerStream), m_family(family), m_isCallerStream(callerStream) {}
 
 RM_STATUS DumpFileSet::create(const std::string& id, bool textOnly)
 {
-    return m_isBorrowed ? RM_STATUS_OK : createSet(id, &text, &records, &chipLog, &image, m_family, textOnly, m_base);
+    return m_isCallerStream ? RM_STATUS_OK : createSet(id, &text, &records, &chipLog, &image, m_family, textOnly, m_base);
 }
 
-RM_STATUS DumpFileSet::keepImage()
+RM_STATUS DumpFileSet::saveImage()
 {
     if (fflush(image) != 0 || ferror(image) || ferror(text) || fsync(fileno(image)) != 0)
         return RM_STATUS_ERROR_WRITING_FILE;
-    m_isImageKept = ftell(image) > 0;
+    m_isImageSaved = ftell(image) > 0;
     return RM_STATUS_OK;
 }
 
@@ -94,16 +94,16 @@ RM_STATUS DumpFileSet::finish(bool isTerminated)
 {
     if (isTerminated)
         Dump_TerminateDumpFiles(text, records, chipLog, m_family);
-    const bool isImageLost = image && !m_isImageKept;
+    const bool isImageLost = image && !m_isImageSaved;
     bool hasFailed = isImageLost && ftell(image) > 0;
     for (FILE* file : {text, records, chipLog, image})
         hasFailed |= file && ferror(file);
     const bool tellsOfHeat = gDumpType == DUMP_FOR_TEMPERATURE && text && ftell(text) > 0;
-    const std::pair<DumpFileKind, bool> removable[] = {{DUMP_TEXT, text && !m_isBorrowed && !tellsOfHeat},
+    const std::pair<DumpFileKind, bool> removable[] = {{DUMP_TEXT, text && !m_isCallerStream && !tellsOfHeat},
                                                        {DUMP_RECORDS, records},
                                                        {DUMP_CHIP_LOG, chipLog},
                                                        {DUMP_OBJECT_IMAGE, isImageLost}};
-    const RM_STATUS closed = Dump_CloseDumpFiles(m_isBorrowed ? nullptr : text, records, chipLog, image, m_family);
+    const RM_STATUS closed = Dump_CloseDumpFiles(m_isCallerStream ? nullptr : text, records, chipLog, image, m_family);
     text = records = chipLog = image = nullptr;
     const RM_STATUS status = hasFailed ? RM_STATUS_ERROR_WRITING_FILE : closed;
     for (const auto& [kind, isRemovable] : removable)

@@ -21,7 +21,7 @@ RM_API RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, F
 class DumpFileSet {
 public:
     // A stream of the caller takes the place of all files, and stays open.
-    explicit DumpFileSet(uint32_t family, FILE* borrowed = nullptr);
+    explicit DumpFileSet(uint32_t family, FILE* callerStream = nullptr);
     ~DumpFileSet() { finish(); }
     DumpFileSet(const DumpFileSet&) = delete;
     DumpFileSet& operator=(const DumpFileSet&) = delete;
@@ -29,7 +29,7 @@ public:
     RM_STATUS create(const std::string& id, bool textOnly);
     // Brings the image to the disk; 179 when it, or the text so far, is not all there. In the end an image that was not
     // kept so is removed. One that was stays in any case: the adapter may have deleted its own.
-    RM_STATUS keepImage();
+    RM_STATUS saveImage();
     // 179 when anything could not be written, else as Dump_CloseDumpFiles. A dump that broke off has no end marks.
     RM_STATUS finish(bool isTerminated = true);
 
@@ -40,7 +40,7 @@ public:
 
 private:
     const uint32_t m_family;
-    const bool m_isBorrowed;
-    bool m_isImageKept = false;
+    const bool m_isCallerStream;
+    bool m_isImageSaved = false;
     std::string m_base;
 };

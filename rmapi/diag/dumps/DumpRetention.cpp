@@ -20,7 +20,7 @@
 
 // ---- How many stay
 
-bool readRetention(const char* text, uint32_t& count)
+bool parseRetentionCount(const char* text, uint32_t& count)
 {
     char* end = nullptr;
     const long long number = strtoll(text, &end, 10);
@@ -31,18 +31,18 @@ bool readRetention(const char* text, uint32_t& count)
 
 RM_STATUS GetRmPreference(const char* key, uint32_t* value)
 {
-    *value = USUAL_RETENTION;
+    *value = DEFAULT_RETENTION_COUNT;
     Lines lines;
     readLines(PREF_SETTINGS_FILE, lines);
     const auto line =
         std::ranges::find_if(lines, [key](const std::string& line) { return line.find(key) != line.npos; });
     const size_t colon = line == lines.end() ? std::string::npos : line->find(':');
-    return colon != std::string::npos && readRetention(&(*line)[colon + 1], *value) ? RM_STATUS_OK : RM_STATUS_ERROR;
+    return colon != std::string::npos && parseRetentionCount(&(*line)[colon + 1], *value) ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 // ---- The files of an id
 
-bool bearsId(const std::string& name, const std::string& id)
+bool hasDumpId(const std::string& name, const std::string& id)
 {
     return ("_" + name).find("_" + id + "_") != name.npos;
 }
@@ -69,7 +69,7 @@ template <typename Wanted>
 Matches findFiles(const Descriptor& directory, int kind, Wanted isWanted)
 {
     Matches matches;
-    for (std::string& name : directoryEntries(directory)) {
+    for (std::string& name : listDirectory(directory)) {
         struct stat state;
         if (!endsWithFirst(name, DUMP_EXTENSIONS[kind]) || !isWanted(name) ||
             fstatat(directory.get(), name.c_str(), &state, AT_SYMLINK_NOFOLLOW) != 0)
@@ -115,13 +115,13 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
     uint32_t kept = 0;
     GetRmPreference(RETENTION_KEY, &kept);
     if (kept > MOST_KEPT)
-        kept = USUAL_RETENTION;
+        kept = DEFAULT_RETENTION_COUNT;
     trace(TRACE_DUMP, "\n nRetentionCount=%d", kept);
 
     const Descriptor directory = openDumpDirectory();
     const std::string log = std::string(id) + FIRMWARE_LOG_MARK;
     auto [writable, readOnly] = findFiles(
-        directory, kind, [&](const std::string& name) { return bearsId(name, id) && name.find(log) == name.npos; });
+        directory, kind, [&](const std::string& name) { return hasDumpId(name, id) && name.find(log) == name.npos; });
     const size_t all = writable.size() + readOnly;
     size_t surplus = all < kept ? 0 : std::min(all - kept + 1, writable.size());
     if (kind == DUMP_FAT && surplus > 0)  // the dump that follows brings no new one
@@ -147,14 +147,14 @@ RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family)
 
 RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly)
 {
-    const std::string id = withHost(idOfSerial(serial));
+    const std::string id = prependHostName(formatSerialDumpId(serial));
     return coreOnly ? Dump_PurgeDumpFilesUnix(id.c_str(), DUMP_CORE)
                     : forKinds(Dump_PurgeDumpFilesUnix, id.c_str(), {DUMP_FAT, DUMP_EFD, DUMP_TEXT});
 }
 
-RM_STATUS purgeOwnFiles(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option)
+RM_STATUS purgeIfSerialRead(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option)
 {
-    return id.isRead ? purge(id.text.c_str(), option) : RM_STATUS_OK;
+    return id.isSerialRead ? purge(id.text.c_str(), option) : RM_STATUS_OK;
 }
 
 // ---- Deleting
@@ -164,7 +164,7 @@ RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind)
     if (!isKnown(id, kind))
         return RM_STATUS_ERROR_INVALID_ARG;
     const Descriptor directory = openDumpDirectory();
-    const Matches matches = findFiles(directory, kind, [&](const std::string& name) { return bearsId(name, id); });
+    const Matches matches = findFiles(directory, kind, [&](const std::string& name) { return hasDumpId(name, id); });
     for (const Found& file : matches.writable)
         unlinkat(directory.get(), file.name.c_str(), 0);
     return RM_STATUS_OK;
@@ -177,17 +177,17 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
     if (HBA_NAME fcoe; isDirezovCna && board >= MAX_BOARDS && RizGetFcoeWwpn(port, &fcoe) == RM_STATUS_OK)
         port = fcoe;
     const bool isByAdapter = isDirezovCna || isDirezovFC(board) || isZevude(board);
-    const bool hasController = !isDirezovCna && hasFeature(port, FEATURE_CNA) && convergedAdapter(port);
-    const DumpId id = isByAdapter ? idOfAdapter(port) : DumpId{idOfPort(port)};
-    const DumpId controller = hasController ? idOfController(port) : DumpId{};
-    if (!id.isRead || !controller.isRead)
+    const bool hasController = !isDirezovCna && hasFeature(port, FEATURE_CNA) && findConvergedAdapter(port);
+    const DumpId id = isByAdapter ? readAdapterDumpId(port) : DumpId{formatPortDumpId(port)};
+    const DumpId controller = hasController ? readControllerDumpId(port) : DumpId{};
+    if (!id.isSerialRead || !controller.isSerialRead)
         return RM_STATUS_ERROR_MAILBOX_FAILED;
     forKinds(Dump_DeleteDumpFilesUnix, id.text.c_str(),
              {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
     if (isByAdapter)  // those that a temperature event has brought bear the port's name
-        Dump_DeleteDumpFilesUnix(idOfPort(port).c_str(), DUMP_TEXT);
+        Dump_DeleteDumpFilesUnix(formatPortDumpId(port).c_str(), DUMP_TEXT);
     if (hasController)
-        forKinds(Dump_DeleteDumpFilesUnix, withHost(controller.text).c_str(),
+        forKinds(Dump_DeleteDumpFilesUnix, prependHostName(controller.text).c_str(),
                  {DUMP_FAT, DUMP_EFD, DUMP_TEXT, DUMP_CORE});
     return RM_STATUS_OK;
 }
@@ -195,7 +195,7 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
 RM_STATUS Dump_CleanupDumpDirUnix()
 {
     const Descriptor directory = openDumpDirectory();
-    for (const std::string& name : directoryEntries(directory)) {
+    for (const std::string& name : listDirectory(directory)) {
         if (!endsWithFirst(name, UNFINISHED_EXTENSION))
             continue;
         const std::string path = std::string(DUMP_PATH_DEFAULT) + "/" + name;

@@ -163,7 +163,7 @@ RM_STATUS Dump_Model(const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* rec
 
 RM_STATUS Dump_WWN(const HBA_PORTATTRIBUTES* names, FILE* text, FILE* records)
 {
-    return writeLines(NAMES, {{"Port WWN", nameText(names->PortWWN)}, {"Node WWN", nameText(names->NodeWWN)}}, text,
+    return writeLines(NAMES, {{"Port WWN", formatWwn(names->PortWWN)}, {"Node WWN", formatWwn(names->NodeWWN)}}, text,
                       records);
 }
 
@@ -187,7 +187,7 @@ RM_STATUS Dump_FFSFirmwareVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* ad
 {
     Lines lines = {Line(FIRMWARE.label, adapter->FirmwareVersion)};
     AddlHbaAttributesSLI4 firmware{};
-    if (getAddlHbaAttributesSLI4(&port, LocalAdapter(port).handle(), &firmware, nullptr, FUNCTION_TYPE_FC) ==
+    if (getAddlHbaAttributesSLI4(&port, LocalAdapterHandle(port).handle(), &firmware, nullptr, FUNCTION_TYPE_FC) ==
         RM_STATUS_OK) {
         lines.emplace_back("Service Processor Firmware Name", firmware.spName);
         lines.emplace_back("ULP Firmware Name", firmware.ulpName);
@@ -222,16 +222,16 @@ static std::string summaryText(const RM_SFF_SUMMARY& module)
 {
     std::string text;
     if (module.VendorValid)
-        text += formatted(
+        text += formatText(
             " VendorName:    %s\n VendorOui:     %s\n VendorPN:      %s\n VendorRev:     %s\n VendorSN:      %s\n"
             " DateCode:      %s\n\n",
             module.VendorName, hexText(module.VendorOui, sizeof module.VendorOui, "-").c_str(), module.VendorPN,
             module.VendorRev, module.VendorSN, module.DateCode);
     if (module.SerialIdValid)
-        text += formatted(" Identifier:    %xh\n ExtIdentifier: %xh\n Connector:     %xh\n Wavelength:    %d nm\n\n",
+        text += formatText(" Identifier:    %xh\n ExtIdentifier: %xh\n Connector:     %xh\n Wavelength:    %d nm\n\n",
                           module.Identifier, module.ExtIdentifier, module.Connector, module.Wavelength);
     if (module.DiagnosticsValid)
-        text += formatted(
+        text += formatText(
             " Temperature:   %6.2f C\n Vcc:           %6.2f V\n TxBiasCurrent: %6.2f mA\n TxPower:       %6.2f mW\n"
             " RxPower:       %6.2f mW\n\n",
             module.Temperature, module.Vcc, module.TxBiasCurrent, module.TxPower, module.RxPower);
@@ -268,7 +268,7 @@ RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind)
 {
     constexpr size_t MAC_SIZE = 6;
     const std::string name = kind == DUMP_CNA_FCOE
-                                 ? nameText(function)
+                                 ? formatWwn(function)
                                  : hexText(function.wwn, isConvergedFunction(kind) ? MAC_SIZE : 1, "-");
     return writeLines(CNA_NAME, {Line(CNA_NAME.label, name)}, text);
 }

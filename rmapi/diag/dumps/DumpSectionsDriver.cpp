@@ -20,7 +20,7 @@ RM_STATUS Dump_DriverParamsTable(HBA_NAME port, FILE* text, FILE* records)
     std::string table = "IDX                     string      Low     High      Def      Cur  Exp  Dyn";
     for (uint32_t i = 0; i < count; ++i) {
         const RM_DriverParam& param = gDriverParamsBuf1[i];
-        table += formatted("\n  %02x: %25.25s %8x %8x %8x %8x %4x %4x", i, param.name, param.low, param.high,
+        table += formatText("\n  %02x: %25.25s %8x %8x %8x %8x %4x %4x", i, param.name, param.low, param.high,
                            param.defaultValue, param.current, param.flags, param.activation);
     }
     trace(TRACE_DUMP, "\n count=%d.\n strlen(buf1)=%zu.", count, table.size());

@@ -6,7 +6,7 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/diag/dumps/DumpSections.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
-#include "rmapi/firmware/chip/ChipLogs.h"
+#include "rmapi/fcoechip/ChipLogs.h"
 
 // ---- The FCoE chip
 
@@ -26,18 +26,18 @@ std::string entriesText(const ChipLog& log)
 {
     std::string text;
     for (const ChipLogEntry& entry : log.entries)
-        text += formatted("\n%3d: %s", entry.index, entry.text.c_str());
+        text += formatText("\n%3d: %s", entry.index, entry.text.c_str());
     return text;
 }
 
 std::string registersText(const ZozoviPanicLog& panic)
 {
-    std::string text = formatted("\nType         = %x\nRegsEpc      = %08x\nRegsCp0Cause = %08x\nRegsCp0Stat  = %08x",
-                                 panic.Type, panic.RegsEpc, panic.RegsCp0Cause, panic.RegsCp0Stat);
+    std::string text = formatText("\nType         = %x\nRegsEpc      = %08x\nRegsCp0Cause = %08x\nRegsCp0Stat  = %08x",
+                                  panic.Type, panic.RegsEpc, panic.RegsCp0Cause, panic.RegsCp0Stat);
     for (size_t i = 0; i < std::size(panic.RegsGp); ++i)
-        text += formatted("\nRegsGp[%02zx]   = %08x", i, panic.RegsGp[i]);
-    return text + formatted("\nLogPresent   = %08x\nNumEntries   = %08x\nEntrySize    = %d.\nHead Entry   = %d.",
-                            panic.LogPresent, panic.NumEntries, panic.EntrySize, panic.HeadEntry);
+        text += formatText("\nRegsGp[%02zx]   = %08x", i, panic.RegsGp[i]);
+    return text + formatText("\nLogPresent   = %08x\nNumEntries   = %08x\nEntrySize    = %d.\nHead Entry   = %d.",
+                             panic.LogPresent, panic.NumEntries, panic.EntrySize, panic.HeadEntry);
 }
 
 // The log numbers the buffers.
@@ -63,14 +63,14 @@ RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
     Dump_WriteStringToTxtFile(file, "", "Converged Enhanced Ethernet (CEE) Log", "");
     put(file, "LogId   Entries   Size   Name\n-----   -------   ----   ----");
     for (const ChipLogInfo& info : logs)
-        put(file, formatted("\n %2d      %4d    %4d    %s", info.id, info.entries, info.entrySize, info.name.c_str()));
+        put(file, formatText("\n %2d      %4d    %4d    %s", info.id, info.entries, info.entrySize, info.name.c_str()));
 
     ChipLog log;
     for (uint32_t index = 0; index < logs.size(); ++index) {
         trace(TRACE_DUMP, "\nIssuing MMI GetLogData, Board=%d", board);
         if (const RM_STATUS failed = logged(readChipLog(board, index, logs[index], log), "GetLogData", 2))
             return failed;
-        put(file, underlined(formatted("Log %d: %s", index, logs[index].name.c_str())) + entriesText(log));
+        put(file, underlined(formatText("Log %d: %s", index, logs[index].name.c_str())) + entriesText(log));
     }
 
     put(file, underlined("Panic Log Registers"));

@@ -90,11 +90,11 @@ RM_STATUS readTable(int board, Table& table)
 std::string textOf(const Table& table)
 {
     constexpr size_t LONGEST = 32 * 1024;
-    std::string text = formatted("Addr=%08x: w0=%08x", TABLE_POINTER, table.address);
+    std::string text = formatText("Addr=%08x: w0=%08x", TABLE_POINTER, table.address);
     uint32_t address = table.address;
     for (const Entry& entry : table.entries) {
-        const std::string line = formatted("\n Addr=%08x: w0=%08x", address, entry.first) +
-                                 (entry.hasRegion() ? formatted(", w1=%08x", entry.address) : "");
+        const std::string line = formatText("\n Addr=%08x: w0=%08x", address, entry.first) +
+                                 (entry.hasRegion() ? formatText(", w1=%08x", entry.address) : "");
         if (text.size() + line.size() >= LONGEST)
             break;
         text += line;

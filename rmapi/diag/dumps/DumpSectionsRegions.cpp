@@ -31,7 +31,7 @@ static std::string titleOf(int region)
         {32, "IEEE Address"},
     };
     const Title* title = std::ranges::find(TITLES, region, &Title::region);
-    return formatted("Config Region %d: %s", region, title == std::end(TITLES) ? "reserved" : title->text);
+    return formatText("Config Region %d: %s", region, title == std::end(TITLES) ? "reserved" : title->text);
 }
 
 // ---- Wake-up parameters
@@ -46,9 +46,9 @@ RM_STATUS Dump_ConfigRegion_4_Decoded(FILE* text, const char*, const void* regio
     ByteReader in(region, size);
     std::string value;
     for (const auto& [label, words] : FIELDS) {
-        value += formatted("%s%-12s:", value.empty() ? "" : "\n ", label);
+        value += formatText("%s%-12s:", value.empty() ? "" : "\n ", label);
         for (int word = 0; word < words; ++word)
-            value += formatted(" %08x", in.u32le());
+            value += formatText(" %08x", in.u32le());
     }
     return writeSection({HEADING, titleOf(REGION_WAKEUP).c_str(), SID_CONFIG_REGION}, value, text);
 }
@@ -63,13 +63,13 @@ constexpr size_t KEYWORD_SIZE = 2;
 // What the region has of them.
 ByteReader takePart(ByteReader& in, size_t size)
 {
-    size = std::min(size, in.left());
+    size = std::min(size, in.remaining());
     return {in.take(size), size};
 }
 
 std::string takeText(ByteReader& in, size_t size)
 {
-    return in.text(std::min(size, in.left()));
+    return in.text(std::min(size, in.remaining()));
 }
 
 std::string readOnlyKeywords(ByteReader in)
@@ -89,8 +89,8 @@ std::string writableKeyword(ByteReader& in)
     if (!in.ok())
         return "";
     std::string line = "\n " + keyword + ": ";
-    for (ByteReader bytes = takePart(in, size); bytes.left() > 0;)
-        line += formatted("%02x ", bytes.u8());
+    for (ByteReader bytes = takePart(in, size); bytes.remaining() > 0;)
+        line += formatText("%02x ", bytes.u8());
     return line;
 }
 
@@ -133,7 +133,7 @@ RM_STATUS Dump_ConfigRegion(int board, FILE* text, FILE* records, int region, co
 
     std::string value;
     for (uint32_t i = 0; i < size / 4; ++i)
-        value += formatted("%s%08x, ", i > 0 && i % WORDS_IN_LINE == 0 ? "\n " : "", words[i]);
+        value += formatText("%s%08x, ", i > 0 && i % WORDS_IN_LINE == 0 ? "\n " : "", words[i]);
     RM_STATUS status = Dump_WriteStringToTxtFile(text, value.c_str(), HEADING, title);
     if (records)
         status = Dump_WriteHostBlockToDmpFile(records, words, size, SID_CONFIG_REGION, HEADING, title, 0);

@@ -20,11 +20,11 @@ RM_STATUS CRM_GetDumpRetentionCount(int32_t* count)
     char text[256] = "";
     RM_STATUS status = getKeyValue(PREF_SETTINGS_FILE, RETENTION_KEY, text, sizeof text);
     if (status == RM_STATUS_ERROR_READING_RESOURCE || (access(PREF_SETTINGS_FILE, F_OK) != 0 && errno == ENOENT))
-        status = CRM_SetDumpRetentionCount(USUAL_RETENTION);
+        status = CRM_SetDumpRetentionCount(DEFAULT_RETENTION_COUNT);
     if (status != RM_STATUS_OK)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    uint32_t stored = USUAL_RETENTION;
-    readRetention(text, stored);
+    uint32_t stored = DEFAULT_RETENTION_COUNT;
+    parseRetentionCount(text, stored);
     *count = int32_t(stored);
     return RM_STATUS_OK;
 }
@@ -70,22 +70,22 @@ static bool isListed(const Descriptor& directory, const char* name)
     if (!S_ISREG(state.st_mode))
         return !S_ISDIR(state.st_mode);
     const Descriptor file(openat(directory.get(), name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    return file ? !isBeingWritten(file.get()) : errno != ENOENT;
+    return file ? !isWriteLocked(file.get()) : errno != ENOENT;
 }
 
-RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t room, uint32_t skip, uint32_t* stored)
+RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t capacity, uint32_t skipCount, uint32_t* storedCount)
 {
-    if (!list || !stored)
+    if (!list || !storedCount)
         return RM_STATUS_ERROR_INVALID_ARG;
-    list->count = list->reserved = *stored = 0;
+    list->count = list->reserved = *storedCount = 0;
     const Descriptor directory = openWithoutForeignLinks(DUMP_PATH_DEFAULT, O_RDONLY | O_DIRECTORY);
     if (!directory)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
-    for (const std::string& name : directoryEntries(directory)) {
+    for (const std::string& name : listDirectory(directory)) {
         if (!isListed(directory, name.c_str()))
             continue;
-        if (list->count++ >= skip && *stored < room)
-            copyText(list->names[(*stored)++], name);
+        if (list->count++ >= skipCount && *storedCount < capacity)
+            copyText(list->names[(*storedCount)++], name);
     }
     return RM_STATUS_OK;
 }

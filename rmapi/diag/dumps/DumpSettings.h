@@ -12,8 +12,8 @@ RM_API RM_STATUS CRM_DeleteDumpFiles(HBA_NAME port);
 
 // Of all ports, but not of a dump that is still being written. The list counts all files, and holds stored names from
 // the one behind skip on. 178: no directory.
-RM_API RM_STATUS CRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list, uint32_t room, uint32_t skip,
-                                      uint32_t* stored);
+RM_API RM_STATUS CRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list, uint32_t capacity, uint32_t skipCount,
+                                      uint32_t* storedCount);
 
 // For an agent: the next piece of a file. A process serves one file at a time; offset 0 opens it and tells its size,
 // any other goes on where the last piece ended. length: the room, then the bytes read. Both come back big-endian.

@@ -9,26 +9,26 @@
 
 // ---- Information
 
-RM_STATUS DumpedPort::readAttributes(const LocalAdapter& opened, bool withFirmware)
+RM_STATUS DumpedPort::readAttributes(const LocalAdapterHandle& opened, bool withFirmware)
 {
     if (!opened)
         return RM_STATUS_ERROR_WWN_FORMAT;
     const HBA_HANDLE handle = opened.handle();
-    if (const HBA_STATUS failed = readFresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &adapter); }))
+    if (const HBA_STATUS failed = readWithRefresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &adapter); }))
         return failed;
-    const HBA_STATUS status = readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &names); });
+    const HBA_STATUS status = readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &portAttributes); });
     if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
         return status;
-    return withFirmware ? getAddlHbaAttributes(&name, handle, &firmware, nullptr) : RM_STATUS_OK;
+    return withFirmware ? getAddlHbaAttributes(&name, handle, &additionalAttributes, nullptr) : RM_STATUS_OK;
 }
 
-void DumpedPort::describe(const DumpFileSet& files) const
+void DumpedPort::writeAdapterSections(const DumpFileSet& files) const
 {
     Dump_RevisionInfo(name, &adapter, files.text, files.records, kind);
-    Dump_HbaInfo(name, board, &adapter, &firmware, &names, files.text, files.records, kind);
+    Dump_HbaInfo(name, board, &adapter, &additionalAttributes, &portAttributes, files.text, files.records, kind);
 }
 
-DumpAdapterKind kindOfBoard(int board)
+DumpAdapterKind getDumpAdapterKind(int board)
 {
     if (isDirezovFC(board))
         return DUMP_DIREZOV_FC;
@@ -51,7 +51,7 @@ void writeServiceReport(FILE* text)
 {
     Dump_WritePureStringToTxtFileNoLegend(text, "---------------\nDIZA Report:\n");
     const uint32_t nodes = Dump_DizaReport(0, text);
-    Dump_WritePureStringToTxtFileNoLegend(text, formatted("\nTotal Reported Nodes: %d\n\n", nodes).c_str());
+    Dump_WritePureStringToTxtFileNoLegend(text, formatText("\nTotal Reported Nodes: %d\n\n", nodes).c_str());
 }
 
 // ---- The adapter
@@ -68,23 +68,23 @@ bool enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* line
     return reached == int(mode);
 }
 
-RM_STATUS loggedStep(RM_STATUS status, const char* caller, const char* step)
+RM_STATUS logStepFailure(RM_STATUS status, const char* caller, const char* step)
 {
     if (status != RM_STATUS_OK)
         LogMessage2(LogFp, "%s: %s error: status=0x%x", caller, step, status);
     return status;
 }
 
-RM_STATUS fetchDumpObject(int board, DumpFileSet& files, DumpInitiator initiator, const char* caller)
+RM_STATUS saveDumpObject(int board, DumpFileSet& files, DumpInitiator initiator, const char* caller)
 {
     const RM_STATUS failed = Dump_GetFFSDump(board, files.image, initiator);
-    return loggedStep(failed ? failed : files.keepImage(), caller, "Dump_GetFFSDump");
+    return logStepFailure(failed ? failed : files.saveImage(), caller, "Dump_GetFFSDump");
 }
 
 bool writeChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog)
 {
-    if (loggedStep(maintenance.enter(), "Dump", "CRM_ZozoviCmd_SetMode(ENABLE)") != RM_STATUS_OK)
+    if (logStepFailure(maintenance.enter(), "Dump", "CRM_ZozoviCmd_SetMode(ENABLE)") != RM_STATUS_OK)
         return false;
-    loggedStep(Dump_TamrelLogs_v2(board, chipLog), "Dump", "Dump_TamrelLogs_v2");
+    logStepFailure(Dump_TamrelLogs_v2(board, chipLog), "Dump", "Dump_TamrelLogs_v2");
     return true;
 }

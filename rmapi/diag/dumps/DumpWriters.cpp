@@ -26,12 +26,12 @@ static RM_STATUS put(FILE* file, std::string_view bytes)
 
 RM_STATUS Dump_WriteStringToTxtFile(FILE* text, const char* value, const char* heading, const char* label)
 {
-    return put(text, formatted("%s: %s\n %s\n\n", heading, label, value));
+    return put(text, formatText("%s: %s\n %s\n\n", heading, label, value));
 }
 
 RM_STATUS Dump_WriteStringToTxtFileNoLegend(FILE* text, const char* value)
 {
-    return put(text, formatted(" %s", value));
+    return put(text, formatText(" %s", value));
 }
 
 RM_STATUS Dump_WritePureStringToTxtFileNoLegend(FILE* text, const char* value)
@@ -43,11 +43,11 @@ RM_STATUS Dump_DumpBufferToTxtFile_Word(FILE* text, const void* words, uint32_t 
                                         const char* label)
 {
     constexpr size_t LINE = 16;
-    std::string section = formatted("%s: %s\n", heading, label);
+    std::string section = formatText("%s: %s\n", heading, label);
     for (size_t at = 0; at < size_t{count} * 4; at += 4) {
         if (at % LINE == 0)
-            section += formatted("\n%04zx:", at);
-        section += formatted(" %08x", loadLe<uint32_t>(static_cast<const uint8_t*>(words) + at));
+            section += formatText("\n%04zx:", at);
+        section += formatText(" %08x", loadLe<uint32_t>(static_cast<const uint8_t*>(words) + at));
     }
     return put(text, section + "\n\n");
 }
@@ -56,15 +56,15 @@ RM_STATUS Dump_DumpBufferToTxtFile_Byte_Ascii(FILE* text, const void* bytes, uin
                                               const char* label)
 {
     constexpr size_t LINE = 16;
-    std::string section = formatted("%s: %s\n", heading, label);
+    std::string section = formatText("%s: %s\n", heading, label);
     for (size_t at = 0; at < count; at += LINE) {
         std::string numbers, characters;
         for (size_t i = at; i < count && i < at + LINE; ++i) {
             const uint8_t byte = static_cast<const uint8_t*>(bytes)[i];
-            numbers += formatted(" %02x", byte);
+            numbers += formatText(" %02x", byte);
             characters += byte > ' ' && byte <= '~' ? char(byte) : '.';
         }
-        section += formatted("\n%04zx:%-48s %s", at, numbers.c_str(), characters.c_str());
+        section += formatText("\n%04zx:%-48s %s", at, numbers.c_str(), characters.c_str());
     }
     return put(text, section + "\n\n");
 }
@@ -79,7 +79,7 @@ static std::string lowBytes(uint64_t number, size_t count)
 static std::string legend(uint8_t id, const char* heading, const char* label)
 {
     trace(TRACE_DUMP, ", sid=%x", id);
-    return std::string{char(SID_LEGEND), char(id)} + formatted("%s: %s", heading, label) + '\0' + char(id);
+    return std::string{char(SID_LEGEND), char(id)} + formatText("%s: %s", heading, label) + '\0' + char(id);
 }
 
 static RM_STATUS putRecord(FILE* records, const std::string& head, const void* words, uint32_t size, int swap)

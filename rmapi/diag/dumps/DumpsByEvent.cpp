@@ -3,8 +3,8 @@
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/Families.h"
-#include "rmapi/adapters/commands/Restarts.h"
-#include "rmapi/adapters/commands/UncutWork.h"
+#include "rmapi/adapters/outofservice/Restarts.h"
+#include "rmapi/adapters/outofservice/UncutWork.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpSteps.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
@@ -25,13 +25,13 @@ RM_STATUS findName(DumpedPort& port, const char* caller)
 RM_STATUS writeInformation(DumpedPort& port, const DumpFileSet& files, bool isInService)
 {
     RM_STATUS failed = RM_STATUS_OK;
-    patiently([&] {  // another process may be saving the same adapter's memory
-        failed = port.readAttributes(LocalAdapter(port.name), isInService);
+    retryUntilSuccess([&] {  // another process may be saving the same adapter's memory
+        failed = port.readAttributes(LocalAdapterHandle(port.name), isInService);
         return failed != RM_STATUS_ERROR_HBA_BUSY;
     });
     if (failed)
         return failed;
-    port.describe(files);
+    port.writeAdapterSections(files);
     Dump_DriverParams(port.name, files.text, files.records);
     if (port.kind == DUMP_OLDER_FC && isInService)
         Dump_ConfigRegions(port.board, files.text, files.records);
@@ -52,16 +52,16 @@ RM_STATUS complete(DumpFileSet& files)
 RM_STATUS dumpObject(DumpedPort& port)
 {
     const uint32_t family = AdapterFamily(port.board);
-    const DumpId id = idOfAdapter(port.name);
+    const DumpId id = readAdapterDumpId(port.name);
     trace(TRACE_DUMP, "\nDump_DriverDumpEpt: Adapter VPD Serial Number = %s\n", id.text.c_str());
-    purgeOwnFiles(id, Dump_PurgeDumpFiles, family);
+    purgeIfSerialRead(id, Dump_PurgeDumpFiles, family);
 
     std::optional<AllPortsLock> lock;
-    if (!lockPatiently(lock, port.name))
+    if (!lockWithRetries(lock, port.name))
         return RM_STATUS_ERROR_HBA_BUSY;
     uint32_t waits = 0;
     if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &waits))
-        return loggedStep(failed, CALLER, "Dump_IsFFSDumpAvailable");
+        return logStepFailure(failed, CALLER, "Dump_IsFFSDumpAvailable");
     if (!waits) {
         LogMessage2(LogFp, "Dump_DriverDumpEpt: No FFS dump image available");
         return RM_STATUS_OK;
@@ -69,12 +69,12 @@ RM_STATUS dumpObject(DumpedPort& port)
     trace(TRACE_DUMP, "Dump_DriverDumpEpt: A FFS dump image is available");
     DumpFileSet files(family);
     if (const RM_STATUS failed = files.create(id.text, false))
-        return loggedStep(failed, CALLER, "Dump_CreateDumpFiles");
-    if (const RM_STATUS failed = fetchDumpObject(port.board, files, INITIATED_BY_FIRMWARE, CALLER)) {
+        return logStepFailure(failed, CALLER, "Dump_CreateDumpFiles");
+    if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_FIRMWARE, CALLER)) {
         files.finish(false);
         return failed;
     }
-    const RM_STATUS undeleted = loggedStep(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
+    const RM_STATUS undeleted = logStepFailure(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
     lock.reset();
 
     if (const RM_STATUS failed = writeInformation(port, files, true))
@@ -122,12 +122,12 @@ RM_STATUS busy()
 RM_STATUS dumpChip(const DumpedPort& port, FILE* chipLog)
 {
     std::optional<AllPortsLock> lock;
-    if (!lockPatiently(lock, port.name))
+    if (!lockWithRetries(lock, port.name))
         return busy();
     resetPort(port.board);
     ChipMaintenance maintenance(port.board, ChipMaintenance::BY_RESET);
     writeChipLogs(port.board, maintenance, chipLog);
-    loggedStep(maintenance.end(), "Dump", "CRM_ZozoviCmd_Reset");
+    logStepFailure(maintenance.end(), "Dump", "CRM_ZozoviCmd_Reset");
     return RM_STATUS_OK;
 }
 
@@ -136,7 +136,7 @@ RM_STATUS dumpMemory(DumpedPort& port)
     const int board = port.board;
     const bool isPellix = IsPellixEnterprise(board);
     const uint32_t family = IsTamrel(board) ? AdapterFamily(board) : 0;
-    const std::string id = idOfPort(port.name);
+    const std::string id = formatPortDumpId(port.name);
     Dump_PurgeDumpFiles(id.c_str(), family);
     std::optional<UncutWork> uncut;  // until the files are closed
     DumpFileSet files(family);
@@ -144,7 +144,7 @@ RM_STATUS dumpMemory(DumpedPort& port)
         return failed;
 
     std::optional<AdapterLock> lock;
-    if (!lockPatiently(lock, board))
+    if (!lockWithRetries(lock, board))
         return busy();
     if (!uncut.emplace())
         return RM_STATUS_ERROR_HBA_BUSY;
@@ -155,7 +155,7 @@ RM_STATUS dumpMemory(DumpedPort& port)
     if (const RM_STATUS failed = writeInformation(port, files, !isPellix))
         return failed;
     if (!isPellix) {
-        if (!lockPatiently(lock, board))
+        if (!lockWithRetries(lock, board))
             return busy();
         leaveToDriver(board);
     }
@@ -169,7 +169,7 @@ RM_STATUS Dump_DriverDumpEptV2(int board, void* data, uint32_t size)
     rm_printf("\n*** EPT: Dump_DriverDumpEpt");
     gDumpType = DUMP_BY_DRIVER;
     trace(TRACE_DUMP, "EPT: Dump_DriverDumpEpt: boardNum=%x, out=%zx, outSize=%x", board, uintptr_t(data), size);
-    DumpedPort port{.board = board, .kind = kindOfBoard(board)};
+    DumpedPort port{.board = board, .kind = getDumpAdapterKind(board)};
     if (const RM_STATUS failed = findName(port, CALLER))
         return failed;
     return port.kind == DUMP_OLDER_FC ? dumpMemory(port) : dumpObject(port);
@@ -177,9 +177,9 @@ RM_STATUS Dump_DriverDumpEptV2(int board, void* data, uint32_t size)
 
 RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size)
 {
-    if (kindOfBoard(board) == DUMP_OLDER_FC)
+    if (getDumpAdapterKind(board) == DUMP_OLDER_FC)
         return Dump_DriverDumpEptV2(board, data, size);
-    for (int round = 0; round < MOST_DUMPS_IN_A_CALL; ++round) {
+    for (int round = 0; round < MAX_DUMPS_PER_CALL; ++round) {
         uint32_t waits = 0;
         RM_STATUS status = Dump_IsFFSDumpAvailable(board, &waits);
         if (waits)
@@ -199,9 +199,9 @@ static std::string temperatureWarning(uint32_t kind, uint32_t celsius)
     static constexpr const char* KINDS[] = {"Critical", "Threshold", "Normal"};
     const bool isKnown = kind >= KDL_TEMPERATURE_CRITICAL && kind <= KDL_TEMPERATURE_NORMAL;
     return "WARNING: HBA Temperature Event:\n" +
-           (isKnown ? formatted(" Event Type  = %d (%s)\n", kind, KINDS[kind - KDL_TEMPERATURE_CRITICAL])
-                    : formatted(" Unknown Event Type  = %d\n", kind)) +
-           formatted(" Temperature = %d\n\n", celsius);
+           (isKnown ? formatText(" Event Type  = %d (%s)\n", kind, KINDS[kind - KDL_TEMPERATURE_CRITICAL])
+                    : formatText(" Unknown Event Type  = %d\n", kind)) +
+           formatText(" Temperature = %d\n\n", celsius);
 }
 
 RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
@@ -212,18 +212,18 @@ RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
     DumpedPort port{.board = board};
     if (const RM_STATUS failed = findName(port, __func__))
         return failed;
-    const std::string id = idOfPort(port.name);
+    const std::string id = formatPortDumpId(port.name);
     if (const RM_STATUS failed = Dump_PurgeDumpFiles(id.c_str(), ANY_FAMILY))
         return failed;
     DumpFileSet files(ANY_FAMILY);
     if (const RM_STATUS failed = files.create(id, true))
         return failed;
-    if (const RM_STATUS failed = port.readAttributes(LocalAdapter(port.name), true)) {
+    if (const RM_STATUS failed = port.readAttributes(LocalAdapterHandle(port.name), true)) {
         Dump_WriteStringToTxtFileNoLegend(files.text, "Fatal Temperature Event; cannot obtain adapter information.\n");
         return failed;
     }
     Dump_WriteStringToTxtFileNoLegend(files.text, temperatureWarning(kind, celsius).c_str());
-    port.describe(files);
+    port.writeAdapterSections(files);
     trace(TRACE_DUMP, "Dump Complete.");
     return files.finish();
 }

@@ -5,8 +5,8 @@
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/Families.h"
-#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/outofservice/UncutWork.h"
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpSteps.h"
@@ -63,7 +63,7 @@ RM_STATUS examine(DumpedPort& port)
     if (!hasFcDriver(port.kind))
         return RM_STATUS_OK;
     if (const RM_STATUS failed =
-            port.readAttributes(LocalAdapter(RizHbaNameToHbaApiBrdNum(&port.name)), port.kind == DUMP_OLDER_FC))
+            port.readAttributes(LocalAdapterHandle(RizHbaNameToHbaApiBrdNum(&port.name)), port.kind == DUMP_OLDER_FC))
         return failed;
     if (port.board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
@@ -78,28 +78,28 @@ RM_STATUS examine(DumpedPort& port)
 RM_STATUS dumpObject(const DumpedPort& port, DumpFileSet& files, bool force)
 {
     if (!files.image)  // no dump is forced that nobody could take
-        return loggedStep(RM_STATUS_ERROR_INVALID_ARG, CALLER, "Dump_GetFFSDump");
+        return logStepFailure(RM_STATUS_ERROR_INVALID_ARG, CALLER, "Dump_GetFFSDump");
     std::optional<AllPortsLock> lock;
-    if (!lockPatiently(lock, port.name))
+    if (!lockWithRetries(lock, port.name))
         return RM_STATUS_ERROR_HBA_BUSY;
     uint32_t waits = 0;
     if (Dump_IsFFSDumpAvailable(port.board, &waits) == RM_STATUS_OK && !waits && force) {
-        if (const RM_STATUS failed = loggedStep(Dump_ForceFFSDump(port.board), CALLER, "Dump_ForceFFSDump"))
+        if (const RM_STATUS failed = logStepFailure(Dump_ForceFFSDump(port.board), CALLER, "Dump_ForceFFSDump"))
             return failed;
     }
     if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &waits); !waits) {
         LogMessage2(LogFp, "%s: Dump_IsFFSDumpAvailable error: status=0x%x, bDumpAvailable=%d", CALLER, failed, waits);
         return !failed && force ? RM_STATUS_ERROR_DUMP_FAILED : failed;
     }
-    if (const RM_STATUS failed = fetchDumpObject(port.board, files, INITIATED_BY_USER, CALLER))
+    if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_USER, CALLER))
         return failed;
-    return loggedStep(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
+    return logStepFailure(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
 }
 
 RM_STATUS dumpMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& uncut)
 {
     std::optional<AdapterLock> lock;
-    if (!lockPatiently(lock, board))
+    if (!lockWithRetries(lock, board))
         return RM_STATUS_ERROR_HBA_BUSY;
     if (!uncut.emplace())
         return RM_STATUS_ERROR_HBA_BUSY;
@@ -118,14 +118,15 @@ RM_STATUS dumpMemory(int board, const DumpFileSet& files, std::optional<UncutWor
 RM_STATUS dumpChip(const DumpedPort& port, FILE* chipLog, const UncutWork& uncut)
 {
     std::optional<AllPortsLock> lock(port.name);  // when they are free, no signal cuts the dump off
-    if (!*lock && (!UncutWork::mayBegin() || !uncut.interruptibly([&] { return lockPatiently(lock, port.name); })))
+    if (!*lock &&
+        (!UncutWork::canBegin() || !uncut.waitInterruptibly([&] { return lockWithRetries(lock, port.name); })))
         return RM_STATUS_ERROR_HBA_BUSY;
     ChipMaintenance maintenance(port.board);
     if (!writeChipLogs(port.board, maintenance, chipLog) ||
-        loggedStep(maintenance.end(), "Dump", "CRM_ZozoviCmd_SetMode(DISABLE)") == RM_STATUS_OK)
+        logStepFailure(maintenance.end(), "Dump", "CRM_ZozoviCmd_SetMode(DISABLE)") == RM_STATUS_OK)
         return RM_STATUS_OK;
     const RM_STATUS reset = ChipMaintenance(port.board, ChipMaintenance::BY_RESET).end();
-    return loggedStep(reset, "Dump", "CRM_ZozoviCmd_Reset") ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
+    return logStepFailure(reset, "Dump", "CRM_ZozoviCmd_Reset") ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
 // ---- The files
@@ -138,7 +139,7 @@ bool hasEventLog(uint32_t family)
 RM_STATUS write(const DumpedPort& port, DumpFileSet& files, uint32_t family, bool force,
                 std::optional<UncutWork>& uncut)
 {
-    port.describe(files);
+    port.writeAdapterSections(files);
     if (hasFcDriver(port.kind))
         Dump_DriverParams(port.name, files.text, files.records);
     if (port.kind == DUMP_OLDER_FC)
@@ -165,10 +166,10 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
         return failed;
     const bool isFunction = isConvergedFunction(port.kind), isByPort = isFunction || port.kind == DUMP_OLDER_FC;
     const uint32_t family = isFunction ? 0 : AdapterFamily(port.board);
-    const DumpId id = isByPort ? DumpId{idOfPort(port.name)} : idOfAdapter(port.name);
+    const DumpId id = isByPort ? DumpId{formatPortDumpId(port.name)} : readAdapterDumpId(port.name);
     if (!isByPort)
         trace(TRACE_DUMP, "\nDump_UserInitiatedEpt: Adapter VPD Serial Number = %s\n", id.text.c_str());
-    if (const RM_STATUS failed = purgeOwnFiles(id, Dump_PurgeDumpFiles, family))
+    if (const RM_STATUS failed = purgeIfSerialRead(id, Dump_PurgeDumpFiles, family))
         return failed;
 
     std::optional<UncutWork> uncut;  // until the files are closed
@@ -184,11 +185,11 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
 RM_STATUS Dump_UserInitiatedEpt(HBA_NAME host, HBA_NAME port, FILE* text)
 {
     const int board = RizGetBoardNumber(&port);
-    if (kindOfBoard(board) == DUMP_OLDER_FC)
+    if (getDumpAdapterKind(board) == DUMP_OLDER_FC)
         return Dump_UserInitiatedEptV2(host, port, text, false);
     RM_STATUS status = RM_STATUS_OK;
     uint32_t waits = 1;
-    for (int round = 0; round < MOST_DUMPS_IN_A_CALL && waits && status == RM_STATUS_OK; ++round) {
+    for (int round = 0; round < MAX_DUMPS_PER_CALL && waits && status == RM_STATUS_OK; ++round) {
         Dump_IsFFSDumpAvailable(board, &waits);
         status = Dump_UserInitiatedEptV2(host, port, text, !waits);
     }

@@ -121,7 +121,7 @@ RM_STATUS Dump_GenerateFATDump(HBA_NAME port)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     return onController(port, FEATURE_CNA, [&](int32_t controller) {
         Base base;
-        const RM_STATUS failed = base.find(idOfController(port).text);
+        const RM_STATUS failed = base.find(readControllerDumpId(port).text);
         return failed ? failed : saveFatData(controller, base);
     });
 }
@@ -138,9 +138,9 @@ static RM_STATUS writeText(HBA_NAME port, const std::string& path)
 RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused)
 {
     return onController(port, FEATURE_CNA_EXTFATDUMP, [&](int32_t controller) {
-        const DumpId id = idOfController(port);
+        const DumpId id = readControllerDumpId(port);
         Base base;
-        RM_STATUS status = purgeOwnFiles(id, Dump_PurgeCnaDumpFiles, false);
+        RM_STATUS status = purgeIfSerialRead(id, Dump_PurgeCnaDumpFiles, false);
         if (status == RM_STATUS_OK)
             status = base.find(id.text);
         if (status == RM_STATUS_OK)
@@ -189,9 +189,9 @@ RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
     if (uint32_t value; _IntGetHBAFeature(port, FEATURE_CNA_CORE_DUMP, &value) == RM_STATUS_ERROR_NOT_DOVOVE_PORT)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     return onController(port, FEATURE_CNA_CORE_DUMP, [&](int32_t controller) {
-        const DumpId id = idOfController(port);
+        const DumpId id = readControllerDumpId(port);
         Base base;
-        if (const RM_STATUS failed = purgeOwnFiles(id, Dump_PurgeCnaDumpFiles, true))
+        if (const RM_STATUS failed = purgeIfSerialRead(id, Dump_PurgeCnaDumpFiles, true))
             return failed;
         if (const RM_STATUS failed = base.find(id.text))
             return failed;

@@ -5,8 +5,8 @@
 
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
-#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/outofservice/Guards.h"
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/config/driver/DriverParams.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
@@ -108,7 +108,8 @@ RM_STATUS GenerateFWLogFileName(HBA_NAME port, const char*, char* path)
     if (!path)
         return RM_STATUS_ERROR_INVALID_ARG;
     std::string base;
-    if (const RM_STATUS failed = findFreeBase(idOfAdapter(port).text + FIRMWARE_LOG_MARK, extension(), base))
+    if (const RM_STATUS failed =
+            findFreeDumpFileBase(readAdapterDumpId(port).text + FIRMWARE_LOG_MARK, extension(), base))
         return failed;
     snprintf(path, 256, "%s%s", base.c_str(), extension()[0]);
     return RM_STATUS_OK;
@@ -119,7 +120,7 @@ RM_STATUS CRM_GetFWLog(HBA_NAME port)
     int board = 0;
     if (const RM_STATUS failed = findLoggingPort(port, board))
         return failed;
-    if (!makeDumpDirectory())
+    if (!createDumpDirectory())
         return RM_STATUS_ERROR_CREATE_DUMP;
     KdlFwLogConfig config{.action = KDL_FW_LOG_QUERY};
     int result = KDL_FwLogConfig(board, &config);
@@ -129,7 +130,7 @@ RM_STATUS CRM_GetFWLog(HBA_NAME port)
     if (result != KDL_OK && result != NOT_STARTED)
         return meaningOf(result).ofControl;
 
-    const RM_STATUS status = saveRing(board, config.bufferSize, idOfAdapter(port).text + FIRMWARE_LOG_MARK);
+    const RM_STATUS status = saveRing(board, config.bufferSize, readAdapterDumpId(port).text + FIRMWARE_LOG_MARK);
     result = stopped ? stopped->end() : KDL_OK;
     return result != KDL_OK ? meaningOf(result).ofControl : status;
 }
@@ -151,7 +152,7 @@ RM_STATUS CRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level)
     trace(TRACE_ENTRY, "CRM_SetFWLog: KDL_FwLogConfig status=%d", result);
     if (!enable || (result != KDL_OK && result != STARTED))
         return meaningOf(result).ofControl;
-    return SdpLinuxPermGlobalV2(port, formatted("%s=%d", "ras-fwlog-level", level).c_str(),
+    return SdpLinuxPermGlobalV2(port, formatText("%s=%d", "ras-fwlog-level", level).c_str(),
                                 SET_PARAM_PERMANENT | SET_PARAM_GLOBAL);
 }
 

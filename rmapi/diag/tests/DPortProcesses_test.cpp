@@ -3,19 +3,19 @@
 // A D_Port test runs on the adapter, and no process holds the port's semaphore meanwhile. These tests check what other
 // processes can do with the port, and what happens after the process that started the D_Port test was killed.
 #include "RmPortControl.h"
-#include "platform/testing/KillSweep.h"
 #include "rmapi/diag/tests/DiagTest.h"
+#include "simulation/testing/KillSweep.h"
 
 namespace {
 
 class DPortProcesses : public AdapterTest {
 protected:
-    ~DPortProcesses() override { sim::withdrawAll(); }
+    ~DPortProcesses() override { sim::removeAllFaults(); }
 
     uint32_t startDPortTest() const
     {
         uint32_t handle = 0;
-        EXPECT_EQ(RM_DiagDPortTest(HERE, m_name, 0, &handle), RM_STATUS_OK);
+        EXPECT_EQ(RM_DiagDPortTest(LOCAL_HOST, m_name, 0, &handle), RM_STATUS_OK);
         return handle;
     }
     // Waits until the D_Port test has finished, and returns its status. A successful test must have run all phases.
@@ -23,8 +23,8 @@ protected:
     {
         _RM_DIAG_RESULTS_DPORT results{};
         RM_STATUS status = RM_STATUS_ERROR_TEST_RUNNING;
-        eventually([&] {
-            status = RM_DiagGetResultsDPort(HERE, m_name, handle, &results);
+        waitUntil([&] {
+            status = RM_DiagGetResultsDPort(LOCAL_HOST, m_name, handle, &results);
             return status != RM_STATUS_ERROR_TEST_RUNNING;
         });
         EXPECT_EQ(results.NumPhases, status == RM_STATUS_OK ? expectedPhases : 0);
@@ -34,8 +34,8 @@ protected:
     RM_STATUS startAndCancelDPortTest() const
     {
         const uint32_t handle = startDPortTest();
-        EXPECT_TRUE(eventually([&] { return isInDPortTest(); }));
-        EXPECT_EQ(RM_DiagCancelDiagnostic(HERE, m_name, handle), RM_STATUS_OK);
+        EXPECT_TRUE(waitUntil([&] { return isInDPortTest(); }));
+        EXPECT_EQ(RM_DiagCancelDiagnostic(LOCAL_HOST, m_name, handle), RM_STATUS_OK);
         return waitForStatus(handle, 0);
     }
 
@@ -52,7 +52,7 @@ protected:
     }
 
     sim::Port& m_port = port(0xE300);
-    const HBA_NAME m_name = nameOf(m_port);
+    const HBA_NAME m_name = wwpnOf(m_port);
 };
 
 }  // namespace
@@ -61,7 +61,7 @@ TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillAtAnyStep)
 {
     for (const bool isCanceled : {false, true}) {
         SCOPED_TRACE(isCanceled ? "the D_Port test is canceled" : "the D_Port test runs to its end");
-        const size_t kills = sim::sweepKills({
+        const size_t kills = sim::testWithEachCallKilled({
             .prepare = [&] { store().reset(); },
             .operation = [&] { return isCanceled ? startAndCancelDPortTest() : runDPortTest(); },
             .check =
@@ -80,48 +80,48 @@ TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillAtAnyStep)
 TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillIfDriverReportsDiagnostics)
 {
     m_port.changeSetting("shows-diagnostics", "1");
-    Actor killedProcess([&] {
+    ChildProcess killedProcess([&] {
         RM_InitLib();
         startDPortTest();
         pause();
     });
-    ASSERT_TRUE(eventually([&] { return isInDPortTest(); }));
-    killedProcess.end(SIGKILL);
+    ASSERT_TRUE(waitUntil([&] { return isInDPortTest(); }));
+    killedProcess.stop(SIGKILL);
 
-    Actor nextProcess([&] {
+    ChildProcess nextProcess([&] {
         RM_InitLib();
         EXPECT_EQ(sim::sweeping::readAttributes(m_port->board), RM_STATUS_OK);
     });
-    EXPECT_TRUE(nextProcess.endsWell());
+    EXPECT_TRUE(nextProcess.waitForSuccess());
     EXPECT_TRUE(isInService());
 }
 
 TEST_F(DPortProcesses, OnlyResetByOtherProcessEndsRunningTest)
 {
     m_port.changeSetting("dport-questions", "1000000");  // the adapter never reports that the test has finished
-    Actor testingProcess([&] {
+    ChildProcess testingProcess([&] {
         RM_InitLib();
         EXPECT_EQ(runDPortTest(), RM_STATUS_ERROR_INTERNAL_CALL) << "the reset has removed the results";
     });
-    ASSERT_TRUE(eventually([&] { return isInDPortTest(); }));
+    ASSERT_TRUE(waitUntil([&] { return isInDPortTest(); }));
 
-    Actor otherProcess([&] {
+    ChildProcess otherProcess([&] {
         RM_InitLib();
         EXPECT_EQ(sim::sweeping::readAttributes(m_port->board), RM_STATUS_OK);
         EXPECT_EQ(runDPortTest(), RM_STATUS_ERROR_HBA_BUSY);
         EXPECT_TRUE(isInDPortTest());
         sim::resetCallCounts();
-        EXPECT_EQ(RM_ResetHBA(HERE, m_name), RM_STATUS_OK);
+        EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, m_name), RM_STATUS_OK);
     });
-    EXPECT_TRUE(otherProcess.endsWell());
-    EXPECT_TRUE(testingProcess.endsWell());
+    EXPECT_TRUE(otherProcess.waitForSuccess());
+    EXPECT_TRUE(testingProcess.waitForSuccess());
     EXPECT_TRUE(isInService());
     EXPECT_EQ(sim::callCount(m_port->board, "KDL_ResetAdapter"), 1u);
 
     m_port.changeSetting("dport-questions", "2");
-    Actor nextProcess([&] {
+    ChildProcess nextProcess([&] {
         RM_InitLib();
         EXPECT_EQ(runDPortTest(), RM_STATUS_OK);
     });
-    EXPECT_TRUE(nextProcess.endsWell());
+    EXPECT_TRUE(nextProcess.waitForSuccess());
 }

@@ -3,10 +3,10 @@
 #include "rmapi/diag/DPort.h"
 
 #include "RmPortControl.h"
-#include "platform/testing/Sweep.h"
 #include "rmapi/adapters/commands/SliConfig.h"
-#include "rmapi/diag/Bodies.h"
+#include "rmapi/diag/Runs.h"
 #include "rmapi/diag/tests/DiagTest.h"
+#include "simulation/testing/Sweep.h"
 
 namespace {
 
@@ -19,12 +19,15 @@ protected:
         return handle;
     }
     // Reads the results into m_results. Returns RM_STATUS_ERROR_TEST_RUNNING until the D_Port test has finished.
-    RM_STATUS readDPortResults(uint32_t handle) { return RM_DiagGetResultsDPort(HERE, m_name, handle, &m_results); }
+    RM_STATUS readDPortResults(uint32_t handle)
+    {
+        return RM_DiagGetResultsDPort(LOCAL_HOST, m_name, handle, &m_results);
+    }
     // Reads the results until the D_Port test has finished, and returns its status.
     RM_STATUS waitForStatus(uint32_t handle)
     {
         RM_STATUS status = RM_STATUS_ERROR_TEST_RUNNING;
-        eventually([&] {
+        waitUntil([&] {
             if (status == RM_STATUS_ERROR_TEST_RUNNING)
                 status = readDPortResults(handle);
             return status != RM_STATUS_ERROR_TEST_RUNNING;
@@ -43,7 +46,7 @@ protected:
             return sim::callCount(m_port->board) - sim::callCount(m_port->board, "KDL_GetDrvInfo");
         };
         const uint32_t callsBefore = countCalls();
-        EXPECT_EQ(cancel(m_port, handle), RM_STATUS_OK);
+        EXPECT_EQ(cancelTest(m_port, handle), RM_STATUS_OK);
         EXPECT_EQ(readDPortResults(handle), status);
         EXPECT_EQ(countCalls(), callsBefore) << "a finished test must not call the driver";
     }
@@ -53,7 +56,7 @@ protected:
     void neverFinishDPortTests() { m_port.changeSetting("dport-questions", "1000000"); }
 
     sim::Port& m_port = port(0xE300);
-    const HBA_NAME m_name = nameOf(m_port);
+    const HBA_NAME m_name = wwpnOf(m_port);
     _RM_DIAG_RESULTS_DPORT m_results{};
 };
 
@@ -62,7 +65,7 @@ protected:
 TEST_F(DPort, RunsOnAdapterUntilResultsAreRead)
 {
     uint32_t handle = 0;
-    ASSERT_EQ(RM_DiagDPortTest(HERE, m_name, 0, &handle), RM_STATUS_OK);
+    ASSERT_EQ(RM_DiagDPortTest(LOCAL_HOST, m_name, 0, &handle), RM_STATUS_OK);
     waitForResults(m_port, handle);
     EXPECT_EQ(readDPortResults(handle), RM_STATUS_ERROR_TEST_RUNNING);
     EXPECT_FALSE(isInService(m_port));
@@ -71,7 +74,7 @@ TEST_F(DPort, RunsOnAdapterUntilResultsAreRead)
     // Other tests can run meanwhile. There are more of them than handles, but none gets the handle of the D_Port test.
     for (int i = 0; i < 40; ++i) {
         uint32_t otherHandle = 0;
-        ASSERT_EQ(RM_DiagPciLoopBackTest(HERE, m_name, 1, CONTINUE_ON_ERROR, &otherHandle), RM_STATUS_OK);
+        ASSERT_EQ(RM_DiagPciLoopBackTest(LOCAL_HOST, m_name, 1, CONTINUE_ON_ERROR, &otherHandle), RM_STATUS_OK);
         ASSERT_NE(otherHandle, handle);
         waitForResults(m_port, otherHandle);
         EXPECT_EQ(readDPortResults(otherHandle), RM_STATUS_ERROR_NO_SUCH_TEST) << "not a D_Port test";
@@ -93,7 +96,7 @@ TEST_F(DPort, RestoresPortWhicheverDriverCallFails)
 {
     uint32_t handle = 0;
     for (const bool isLasting : {false, true}) {
-        sim::sweep({
+        sim::testWithEachCallFailing({
             .operation =
                 [&] {
                     m_results = {};
@@ -107,7 +110,7 @@ TEST_F(DPort, RestoresPortWhicheverDriverCallFails)
                     }
                     expectFinished(handle, outcome.status);
                 },
-            .lasting = isLasting,
+            .isLasting = isLasting,
         });
     }
 }
@@ -125,15 +128,15 @@ TEST_F(DPort, ReportsWhyItDidNotRun)
                           .skip = acceptedBefore,
                           .result = KDL_MAILBOX_FAILED,
                           .status = CONFIG_COMMAND_FAILED,
-                          .response = refusal.responseStatus,
-                          .additional = refusal.additionalStatus};
+                          .responseStatus = refusal.responseStatus,
+                          .additionalStatus = refusal.additionalStatus};
     };
     sim::Fault noDiagnosticState = refuse(FCOE_SET_LINK_DIAG_STATE, COMMAND_NOT_SUPPORTED);
     noDiagnosticState.times = 0;  // always
     const sim::Fault timeoutAfterEffect = {.command = FCOE_SET_LINK_DIAG_STATE,
                                            .result = MAILBOX_STATUS_TIMEOUT,
                                            .status = MAILBOX_STATUS_TIMEOUT,
-                                           .execute = true};
+                                           .takesEffect = true};
     const struct {
         const char* reason;
         sim::Fault fault;
@@ -169,11 +172,11 @@ TEST_F(DPort, ReportsWhyItDidNotRun)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.reason);
         sim::resetCallCounts();
-        sim::inject(row.fault);
+        sim::injectFault(row.fault);
         const uint32_t handle = startDPortTest();
         EXPECT_EQ(waitForStatus(handle), row.expectedStatus);
         EXPECT_EQ(countResets(), row.expectedResets);
-        sim::withdrawAll();
+        sim::removeAllFaults();
         expectFinished(handle, row.expectedStatus);
     }
 
@@ -194,7 +197,7 @@ TEST_F(DPort, CanBeCanceledWhileItWaitsForAdapter)
     std::optional<AdapterLock> semaphore(m_port->board);
     const uint32_t handle = startDPortTest();
     EXPECT_EQ(readDPortResults(handle), RM_STATUS_ERROR_TEST_RUNNING);
-    EXPECT_EQ(cancel(m_port, handle), RM_STATUS_OK);
+    EXPECT_EQ(cancelTest(m_port, handle), RM_STATUS_OK);
     EXPECT_EQ(readDPortResults(handle), RM_STATUS_OK);
     EXPECT_EQ(m_results.results.DiagState, RM_DIAG_STATE_CANCELED);
 
@@ -209,14 +212,15 @@ TEST_F(DPort, CanBeCanceledWhileItStartsOrRuns)
     for (const bool isStarting : {true, false}) {
         SCOPED_TRACE(isStarting ? "canceled while it starts" : "canceled while it runs");
         sim::resetCallCounts();
-        sim::inject({.command = FCOE_SET_LINK_DIAG_STATE, .delayMs = isStarting ? 3000u : 0u, .execute = true});
+        sim::injectFault(
+            {.command = FCOE_SET_LINK_DIAG_STATE, .delayMs = isStarting ? 3000u : 0u, .takesEffect = true});
         const uint32_t handle = startDPortTest();
         if (isStarting)
-            ASSERT_TRUE(eventually([&] { return sim::callCount(m_port->board, "", FCOE_SET_LINK_DIAG_STATE) > 0; }));
+            ASSERT_TRUE(waitUntil([&] { return sim::callCount(m_port->board, "", FCOE_SET_LINK_DIAG_STATE) > 0; }));
         else
             waitForResults(m_port, handle);
 
-        EXPECT_EQ(cancel(m_port, handle), RM_STATUS_OK);
+        EXPECT_EQ(cancelTest(m_port, handle), RM_STATUS_OK);
 
         waitForResults(m_port, handle);
         EXPECT_FALSE(isInDPortTest(m_port));
@@ -250,10 +254,10 @@ TEST_F(DPort, FinishesWhenPortIsReset)
         const uint32_t handle = startDPortTest();
         waitForResults(m_port, handle);
         if (row.isCanceled) {
-            EXPECT_EQ(cancel(m_port, handle), RM_STATUS_OK);
+            EXPECT_EQ(cancelTest(m_port, handle), RM_STATUS_OK);
         }
 
-        ASSERT_EQ(RM_ResetHBA(HERE, m_name), RM_STATUS_OK);
+        ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, m_name), RM_STATUS_OK);
 
         sim::resetCallCounts();
         EXPECT_EQ(_IntDPortGetResults(m_name, handle, &m_results), row.expectedStatus);
@@ -271,8 +275,9 @@ TEST_F(DPort, IsEndedOnlyOnceWhenSeveralThreadsReadResults)
     const uint32_t handle = startDPortTest();
     const auto readResultsOnThread = [&] {
         _RM_DIAG_RESULTS_DPORT results{};
-        eventually(
-            [&] { return RM_DiagGetResultsDPort(HERE, m_name, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING; });
+        waitUntil([&] {
+            return RM_DiagGetResultsDPort(LOCAL_HOST, m_name, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING;
+        });
         EXPECT_EQ(results.NumPhases, 4);
     };
     {

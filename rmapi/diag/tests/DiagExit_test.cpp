@@ -4,8 +4,8 @@
 
 #include "RmLibrary.h"
 #include "common/Files.h"
-#include "platform/testing/Processes.h"
 #include "rmapi/diag/tests/DiagTest.h"
+#include "simulation/testing/Processes.h"
 
 namespace {
 
@@ -23,11 +23,11 @@ protected:
     bool startEndlessTests()
     {
         uint32_t dportTest = 0;
-        if (RM_InitLib() != RM_STATUS_OK || _IntDiagRunDPort(nameOf(m_dportPort), &dportTest) != RM_STATUS_OK)
+        if (RM_InitLib() != RM_STATUS_OK || _IntDiagRunDPort(wwpnOf(m_dportPort), &dportTest) != RM_STATUS_OK)
             return false;
         startEndlessLoopback(m_loopbackPort);
         startLoopback(m_loopbackPort, RM_DIAG_UNTIL_CANCELED);
-        return eventually([&] { return readResults(m_dportPort, dportTest).DiagState == RM_DIAG_STATE_COMPLETE; }) &&
+        return waitUntil([&] { return readResults(m_dportPort, dportTest).DiagState == RM_DIAG_STATE_COMPLETE; }) &&
                !isInService(m_loopbackPort) && isInDPortTest(m_dportPort);
     }
 
@@ -81,18 +81,18 @@ TEST_F(DiagExit, EndOfLibraryRestoresPorts)
 TEST_F(DiagExit, EndOfProcessRestoresPorts)
 {
     fflush(nullptr);
-    EXPECT_TRUE(inOtherProcess([&]() -> bool { exit(startEndlessTests() ? 0 : 1); }));
+    EXPECT_TRUE(runInOtherProcess([&]() -> bool { exit(startEndlessTests() ? 0 : 1); }));
     expectPortsAreRestored();
 }
 
 TEST_F(DiagExit, RestoresPortIfAdapterDoesNotStopDPortTest)
 {
-    sim::inject({.board = m_dportPort->board,
-                 .command = FCOE_GET_DPORT_RESULTS,
-                 .times = 0,
-                 .result = KDL_MAILBOX_FAILED,
-                 .status = CONFIG_COMMAND_FAILED,
-                 .response = DPORT_TEST_IS_RUNNING});
-    EXPECT_TRUE(inOtherProcess([&] { return startEndlessTests() && RM_ExitLib() == RM_STATUS_OK; }));
+    sim::injectFault({.board = m_dportPort->board,
+                      .command = FCOE_GET_DPORT_RESULTS,
+                      .times = 0,
+                      .result = KDL_MAILBOX_FAILED,
+                      .status = CONFIG_COMMAND_FAILED,
+                      .responseStatus = DPORT_TEST_IS_RUNNING});
+    EXPECT_TRUE(runInOtherProcess([&] { return startEndlessTests() && RM_ExitLib() == RM_STATUS_OK; }));
     expectPortsAreRestored();
 }

@@ -5,17 +5,17 @@
 #include <thread>
 
 #include "RmDiag.h"
-#include "platform/adapters/FcPort.h"
-#include "platform/adapters/LinkTests.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/diag/Diagnostics.h"
+#include "simulation/adapters/FcPort.h"
+#include "simulation/adapters/LinkTests.h"
+#include "simulation/testing/LocalAdapters.h"
 
-inline constexpr HBA_NAME HERE{};  // the address of this host
+inline constexpr HBA_NAME LOCAL_HOST{};  // the address of this host
 
 // Waits until the condition is true, and returns whether it is. The limit is a number of checks and not a time, because
 // the clock of a simulated host may run fast.
 template <typename Condition>
-bool eventually(Condition condition)
+bool waitUntil(Condition condition)
 {
     constexpr int MAX_CHECKS = 200'000;
     for (int check = 0; check < MAX_CHECKS && !condition(); ++check)
@@ -43,7 +43,7 @@ protected:
 
     ~DiagTest() override
     {
-        sim::withdrawAll();
+        sim::removeAllFaults();
         stopDiagnostics();
     }
 
@@ -51,7 +51,7 @@ protected:
     static uint32_t startLoopback(const sim::Port& port, uint32_t cycles, uint8_t stopOnError = CONTINUE_ON_ERROR)
     {
         uint32_t handle = 0;
-        EXPECT_EQ(RM_DiagLoopBackTest(HERE, nameOf(port), RM_DIAG_LB_INTERNAL, cycles, stopOnError, &handle),
+        EXPECT_EQ(RM_DiagLoopBackTest(LOCAL_HOST, wwpnOf(port), RM_DIAG_LB_INTERNAL, cycles, stopOnError, &handle),
                   RM_STATUS_OK);
         return handle;
     }
@@ -59,34 +59,34 @@ protected:
     static uint32_t startEndlessLoopback(const sim::Port& port)
     {
         const uint32_t handle = startLoopback(port, RM_DIAG_UNTIL_CANCELED);
-        EXPECT_TRUE(eventually([&] { return readResults(port, handle).ComplCycles > 0; }));
+        EXPECT_TRUE(waitUntil([&] { return readResults(port, handle).ComplCycles > 0; }));
         return handle;
     }
     // Makes each loopback cycle take 2 ms, so that endless loopbacks do not use all processor time.
     static void slowDownLoopbacks()
     {
-        sim::inject({.call = "KDL_RunLoopbackTest", .times = 0, .delayMs = 2, .execute = true});
+        sim::injectFault({.call = "KDL_RunLoopbackTest", .times = 0, .delayMs = 2, .takesEffect = true});
     }
 
     static rm_diag_results readResults(const sim::Port& port, uint32_t handle)
     {
         rm_diag_results results{};
-        RM_DiagGetResults(HERE, nameOf(port), handle, &results);
+        RM_DiagGetResults(LOCAL_HOST, wwpnOf(port), handle, &results);
         return results;
     }
     // Waits until the diagnostic test has finished, and returns its results. A D_Port test counts as finished when the
     // adapter has started it.
     static rm_diag_results waitForResults(const sim::Port& port, uint32_t handle)
     {
-        EXPECT_TRUE(eventually([&] {
+        EXPECT_TRUE(waitUntil([&] {
             const uint32_t state = readResults(port, handle).DiagState;
             return state == 0 || state >= RM_DIAG_STATE_CANCELED;
         }));
         return readResults(port, handle);
     }
-    static RM_STATUS cancel(const sim::Port& port, uint32_t handle)
+    static RM_STATUS cancelTest(const sim::Port& port, uint32_t handle)
     {
-        return RM_DiagCancelDiagnostic(HERE, nameOf(port), handle);
+        return RM_DiagCancelDiagnostic(LOCAL_HOST, wwpnOf(port), handle);
     }
 
     // Returns whether the port is online and neither in loopback nor in a D_Port test.
@@ -101,7 +101,7 @@ protected:
         return sim::linkTestsOf(port).dport.running;
     }
     // Returns the WWPN of a target that the port sees.
-    static HBA_NAME targetOf(sim::Port& port, size_t index)
+    static HBA_NAME getTargetWwpn(sim::Port& port, size_t index)
     {
         std::lock_guard lock(port);
         return loadLe<HBA_NAME>(sim::targets(port)[index].wwpn);

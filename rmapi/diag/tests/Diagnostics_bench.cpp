@@ -8,8 +8,8 @@
 #include <thread>
 #include <vector>
 
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/diag/Diagnostics.h"
+#include "simulation/testing/LocalAdapters.h"
 
 static constexpr HBA_NAME HERE{};
 static constexpr uint32_t CYCLES = 10'000;  // of each loopback
@@ -24,14 +24,14 @@ static uint32_t startLoopback(int index, uint32_t cycles)
 {
     constexpr uint8_t CONTINUE_ON_ERROR = 0;
     uint32_t handle = 0;
-    RM_DiagLoopBackTest(HERE, sim::nameOf(port(index)), RM_DIAG_LB_INTERNAL, cycles, CONTINUE_ON_ERROR, &handle);
+    RM_DiagLoopBackTest(HERE, sim::wwpnOf(port(index)), RM_DIAG_LB_INTERNAL, cycles, CONTINUE_ON_ERROR, &handle);
     return handle;
 }
 
 static void waitForLoopback(benchmark::State& state, int index, uint32_t handle, uint32_t cycles)
 {
     rm_diag_results results;
-    while (RM_DiagGetResults(HERE, sim::nameOf(port(index)), handle, &results) == RM_STATUS_ERROR_TEST_RUNNING)
+    while (RM_DiagGetResults(HERE, sim::wwpnOf(port(index)), handle, &results) == RM_STATUS_ERROR_TEST_RUNNING)
         std::this_thread::sleep_for(std::chrono::microseconds(200));
     if (results.DiagStatus != RM_DIAG_STATUS_OK || results.ComplCycles != cycles)
         state.SkipWithError("the loopback failed");
@@ -71,7 +71,7 @@ static void SlowAdapters(benchmark::State& state)
 {
     constexpr uint32_t SLOW_CYCLES = 200;
     port(0);  // starts the library before the first call is delayed
-    sim::inject({.call = "KDL_RunLoopbackTest", .times = 0, .delayMs = 5, .execute = true});
+    sim::injectFault({.call = "KDL_RunLoopbackTest", .times = 0, .delayMs = 5, .takesEffect = true});
     std::vector<uint32_t> handles(size_t(state.range(0)));
     for (auto _ : state) {
         for (size_t i = 0; i < handles.size(); ++i)
@@ -79,7 +79,7 @@ static void SlowAdapters(benchmark::State& state)
         for (size_t i = 0; i < handles.size(); ++i)
             waitForLoopback(state, int(2 * i), handles[i], SLOW_CYCLES);
     }
-    sim::withdrawAll();
+    sim::removeAllFaults();
 }
 BENCHMARK(SlowAdapters)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 
@@ -88,7 +88,7 @@ BENCHMARK(SlowAdapters)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealT
 static void ReadResults(benchmark::State& state)
 {
     const bool isWaiting = state.range(0) != 0;
-    const HBA_NAME name = sim::nameOf(port(0));
+    const HBA_NAME name = sim::wwpnOf(port(0));
     std::optional<AdapterLock> semaphore(port(0)->board);
     const uint32_t handle = startLoopback(0, 1);
     if (!isWaiting) {

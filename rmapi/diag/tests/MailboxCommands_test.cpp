@@ -6,7 +6,7 @@
 #include "common/HexText.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/commands/Mailbox.h"
-#include "rmapi/diag/Bodies.h"
+#include "rmapi/diag/Runs.h"
 #include "rmapi/diag/tests/DiagTest.h"
 #include "rmapi/firmware/Keys.h"
 

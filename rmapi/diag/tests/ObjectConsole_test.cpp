@@ -3,10 +3,10 @@
 
 #include <gmock/gmock.h>
 
-#include "platform/kdl/config/ObjectStore.h"
-#include "platform/testing/TestFolder.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/diag/tests/DiagTest.h"
+#include "simulation/driverlibrary/config/ObjectStore.h"
+#include "simulation/testing/TestFolder.h"
 
 using testing::HasSubstr;
 
@@ -34,7 +34,7 @@ protected:
     {
         testing::internal::CaptureStdout();
         const RM_STATUS status =
-            CRM_DirezovTest(nameOf(m_port), command, argument1, argument2, nullptr, nullptr, nullptr, nullptr);
+            CRM_DirezovTest(wwpnOf(m_port), command, argument1, argument2, nullptr, nullptr, nullptr, nullptr);
         m_output = testing::internal::GetCapturedStdout();
         return status;
     }
@@ -59,11 +59,11 @@ TEST_F(ObjectConsole, WritesWholeDumpOfOddLengthToFile)
     EXPECT_THAT(m_output, testing::EndsWith("ObjectSize: 1025 bytes\n1025 bytes read\n1025 bytes written\n"));
     EXPECT_EQ(m_folder.read("object"), dump);
 
-    sim::inject({.command = COMMON_READ_OBJECT,
-                 .skip = 2,
-                 .result = KDL_MAILBOX_FAILED,
-                 .status = CONFIG_COMMAND_FAILED,
-                 .response = 1});
+    sim::injectFault({.command = COMMON_READ_OBJECT,
+                      .skip = 2,
+                      .result = KDL_MAILBOX_FAILED,
+                      .status = CONFIG_COMMAND_FAILED,
+                      .responseStatus = 1});
     EXPECT_EQ(run(READ_OBJECT, sim::DUMP_OBJECT, m_file.c_str()), RM_STATUS_ERROR);
     EXPECT_EQ(m_folder.read("object"), dump) << "a failed read must not change the file";
     EXPECT_EQ(run(READ_OBJECT, sim::DUMP_OBJECT, "/dev/full"), RM_STATUS_ERROR_WRITING_FILE);
@@ -141,7 +141,7 @@ TEST_F(ObjectConsole, RefusesInvalidArgumentsWithoutCallingDriver)
     EXPECT_EQ(sim::callCount(m_port->board), 0u);
 
     EXPECT_EQ(
-        CRM_DirezovTest(nameOf(port(0xE300)), LIST_USUAL_OBJECTS, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
+        CRM_DirezovTest(wwpnOf(port(0xE300)), LIST_USUAL_OBJECTS, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
         RM_STATUS_ERROR_NOT_SUPPORTED)
         << "the adapter is of another kind";
 }

@@ -1,7 +1,7 @@
 // run: simhost --scenario diagnostics.scn
-#include "platform/testing/CtTest.h"
-#include "rmapi/diag/Bodies.h"
+#include "rmapi/diag/Runs.h"
 #include "rmapi/diag/tests/DiagTest.h"
+#include "simulation/testing/CtTest.h"
 
 using TraceRoute = DiagTest;
 
@@ -14,14 +14,14 @@ TEST_F(TraceRoute, ReportsHopsOfRouteOrFailure)
     uint32_t handle = 0;
     for (const bool isReachable : {false, true}) {
         SCOPED_TRACE(isReachable ? "to a target of the port" : "to a port that is not in the fabric");
-        const HBA_NAME destination = isReachable ? targetOf(port, 0) : nameOf(this->port(0xF100));
-        ASSERT_EQ(RM_DiagRunFTR(HERE, nameOf(port), destination, &handle), RM_STATUS_OK);
+        const HBA_NAME destination = isReachable ? getTargetWwpn(port, 0) : wwpnOf(this->port(0xF100));
+        ASSERT_EQ(RM_DiagRunFTR(LOCAL_HOST, wwpnOf(port), destination, &handle), RM_STATUS_OK);
         waitForResults(port, handle);
-        ASSERT_EQ(RM_DiagGetResultsFTR(HERE, nameOf(port), handle, &results, &route), RM_STATUS_OK);
+        ASSERT_EQ(RM_DiagGetResultsFTR(LOCAL_HOST, wwpnOf(port), handle, &results, &route), RM_STATUS_OK);
         EXPECT_EQ(results.DiagStatus == RM_DIAG_STATUS_OK, isReachable);
         EXPECT_EQ(route.HopCount, isReachable ? 3u : 0u);
     }
-    EXPECT_EQ(cancel(port, handle), RM_STATUS_OK);
+    EXPECT_EQ(cancelTest(port, handle), RM_STATUS_OK);
     EXPECT_EQ(readResults(port, handle).DiagState, RM_DIAG_STATE_CANCELED);
 }
 
@@ -36,10 +36,10 @@ TEST_F(TraceRoute, AcceptsAllCtCommandsButChecksToken)
     const char* const TRACED_ROUTE = "7ffb";
     const char* const OTHER_COMMAND = "7ffa";
     const auto ctHeader = [](const char* options, const char* commandCode) {
-        return bytes(std::string("01000000 fa01") + options + "00" + commandCode + "0000 00000000");
+        return parseHex(std::string("01000000 fa01") + options + "00" + commandCode + "0000 00000000");
     };
-    const std::string payload = bytes("00000001 00000007");  // the second word is the token
-    const std::string payloadWithOtherToken = bytes("00000007 00000008");
+    const std::string payload = parseHex("00000001 00000007");  // the second word is the token
+    const std::string payloadWithOtherToken = parseHex("00000007 00000008");
 
     const struct {
         const char* description;

@@ -4,11 +4,11 @@
 
 #include <string>
 
-#include "rmapi/events/LinkMonitor.h"
+#include "rmapi/events/NicLinkMonitor.h"
 
 bool operator==(const LinkChange& a, const LinkChange& b)
 {
-    return a.interfaceName == b.interfaceName && a.up == b.up;
+    return a.interfaceName == b.interfaceName && a.isUp == b.isUp;
 }
 
 namespace {
@@ -65,7 +65,7 @@ TEST(LinkMessages, TellWhichLinksAreUp)
         {linkOf(std::string(200, 'x')), {{std::string(31, 'x'), true}}},
     };
     for (const auto& each : CASES)
-        EXPECT_EQ(readLinkChanges(each.buffer.data(), each.buffer.size()), each.changes) << &each - CASES;
+        EXPECT_EQ(parseLinkChanges(each.buffer.data(), each.buffer.size()), each.changes) << &each - CASES;
 }
 
 TEST(LinkMessages, LengthsThatLieEndTheReading)
@@ -73,13 +73,13 @@ TEST(LinkMessages, LengthsThatLieEndTheReading)
     const std::string whole = linkOf("eth0") + linkOf("eth1");
     for (size_t size = 0; size < whole.size(); ++size) {
         const std::vector<char> cut(whole.begin(), whole.begin() + long(size));
-        EXPECT_EQ(readLinkChanges(cut.data(), size).size(), size / (whole.size() / 2)) << size;
+        EXPECT_EQ(parseLinkChanges(cut.data(), size).size(), size / (whole.size() / 2)) << size;
     }
     for (size_t length : {size_t{0}, size_t{4}, size_t{0xFFFF}}) {
         std::string changed = linkOf("eth0");
         changed[sizeof(nlmsghdr) + sizeof(ifinfomsg)] = char(length);  // of the first attribute
         changed[sizeof(nlmsghdr) + sizeof(ifinfomsg) + 1] = char(length >> 8);
-        const std::vector<LinkChange> changes = readLinkChanges(changed.data(), changed.size());
+        const std::vector<LinkChange> changes = parseLinkChanges(changed.data(), changed.size());
         ASSERT_EQ(changes.size(), 1U);
         EXPECT_EQ(changes[0].interfaceName, "");
     }

@@ -12,7 +12,7 @@
 
 #include "rmapi/events/PortEvents.h"
 
-struct ToldEvent {
+struct ReceivedEvent {
     HBA_NAME port;
     CNA_PortEventType_s type;
     std::vector<uint8_t> data;
@@ -27,26 +27,26 @@ struct ToldEvent {
     }
 };
 
-inline std::mutex toldMutex;
-inline std::condition_variable toldArrived;
-inline std::deque<ToldEvent> toldEvents;
+inline std::mutex receivedEventsMutex;
+inline std::condition_variable eventReceived;
+inline std::deque<ReceivedEvent> receivedEvents;
 
 // The client's callback.
-inline void keepEvent(HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length)
+inline void storeReceivedEvent(HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length)
 {
     const auto* bytes = static_cast<uint8_t*>(data);
-    std::lock_guard lock(toldMutex);
-    toldEvents.push_back({port, type, {bytes, bytes + length}, std::chrono::steady_clock::now()});
-    toldArrived.notify_all();
+    std::lock_guard lock(receivedEventsMutex);
+    receivedEvents.push_back({port, type, {bytes, bytes + length}, std::chrono::steady_clock::now()});
+    eventReceived.notify_all();
 }
 
-inline std::optional<ToldEvent> nextEvent(std::chrono::milliseconds limit = std::chrono::seconds(20))
+inline std::optional<ReceivedEvent> waitForEvent(std::chrono::milliseconds limit = std::chrono::seconds(20))
 {
-    std::unique_lock lock(toldMutex);
-    if (!toldArrived.wait_for(lock, limit, [] { return !toldEvents.empty(); }))
+    std::unique_lock lock(receivedEventsMutex);
+    if (!eventReceived.wait_for(lock, limit, [] { return !receivedEvents.empty(); }))
         return {};
-    const ToldEvent event = toldEvents.front();
-    toldEvents.pop_front();
+    const ReceivedEvent event = receivedEvents.front();
+    receivedEvents.pop_front();
     return event;
 }
 
@@ -57,10 +57,10 @@ public:
     {
         for (void* handle : handles)
             UnRegisterForAdapterPortEvents(handle);
-        std::lock_guard lock(toldMutex);
-        toldEvents.clear();
+        std::lock_guard lock(receivedEventsMutex);
+        receivedEvents.clear();
     }
-    RM_STATUS add(HBA_NAME port, uint32_t type, PortEventCallback callback = keepEvent)
+    RM_STATUS add(HBA_NAME port, uint32_t type, PortEventCallback callback = storeReceivedEvent)
     {
         const auto eventType = static_cast<CNA_PortEventType_s>(type);
         void* handle = nullptr;

@@ -6,14 +6,14 @@
 #include <string>
 
 #include "common/Settings.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/events/tests/PortEventsTest.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/LocalAdapters.h"
 
 class PortEventsTest : public AdapterTest {
 protected:
     PortEventsTest() { startLocalAdapters(); }
-    ~PortEventsTest() override { sim::withdrawAll(); }
+    ~PortEventsTest() override { sim::removeAllFaults(); }
 
     Registrations m_registrations;
 };
@@ -23,30 +23,30 @@ TEST_F(PortEventsTest, EventsOfTheDriverReachTheClient)
     strcpy(DUMP_PATH_DEFAULT, "/opt/Dump");
     sim::Port& port = this->port(0xE200);
     for (uint32_t type : {PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE, PORT_EVENT_RSCN})
-        ASSERT_EQ(m_registrations.add(nameOf(port), type), 0U);
+        ASSERT_EQ(m_registrations.add(wwpnOf(port), type), 0U);
 
-    sim::announce(port, sim::Change::Dump);
-    ToldEvent told = nextEvent().value();
-    EXPECT_EQ(told.port, nameOf(port));
+    sim::notifyChange(port, sim::Change::Dump);
+    ReceivedEvent told = waitForEvent().value();
+    EXPECT_EQ(told.port, wwpnOf(port));
     EXPECT_EQ(told.type, PORT_EVENT_DUMP);
     ASSERT_EQ(told.data.size(), 144U);
-    EXPECT_EQ(told.as().port, nameOf(port));
+    EXPECT_EQ(told.as().port, wwpnOf(port));
     EXPECT_EQ(told.as().kind, 3U);
     EXPECT_STREQ(told.as().text, "Driver Initiated dump has been collected at /opt/Dump");
 
     constexpr std::pair<uint32_t, const char*> SEVERITIES[] = {
         {1, "CRITICAL"}, {2, "WARNING"}, {3, "NORMAL"}, {4, "Unknown"}};
     for (const auto& [kind, severity] : SEVERITIES) {
-        sim::announce(port, sim::Change::Temperature, kind);
-        told = nextEvent().value();
+        sim::notifyChange(port, sim::Change::Temperature, kind);
+        told = waitForEvent().value();
         EXPECT_EQ(told.type, PORT_EVENT_TEMPERATURE);
         EXPECT_EQ(told.as().kind, 4U);
         EXPECT_EQ(told.as().text,
                   std::string("A dump has been collected at /opt/Dump due to ") + severity + " temperature event");
     }
 
-    sim::announce(port, sim::Change::Targets, 0x05010203);
-    told = nextEvent().value();
+    sim::notifyChange(port, sim::Change::Targets, 0x05010203);
+    told = waitForEvent().value();
     EXPECT_EQ(told.type, PORT_EVENT_RSCN);
     ASSERT_EQ(told.data.size(), 8U);
     const auto rscn = told.as<_RSCN_EVENT>();
@@ -69,18 +69,18 @@ TEST(RscnPayload, HoldsAPageForEachChange)
 
 TEST_F(PortEventsTest, Refusals)
 {
-    const HBA_NAME fc = nameOf(port(0xE200));
+    const HBA_NAME fc = wwpnOf(port(0xE200));
     EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP, nullptr), 441U);
     EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_LINK), 2U);
     EXPECT_EQ(m_registrations.add(fc, 7), 441U);
     EXPECT_EQ(m_registrations.add({{0x10, 0, 1}}, PORT_EVENT_RSCN), 3U);
-    const HBA_NAME olderConverged = nameOf(port(0x0714));
+    const HBA_NAME olderConverged = wwpnOf(port(0x0714));
     EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_DUMP), 2U);
     EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_TEMPERATURE), 2U);
     EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_RSCN), 0U);
-    EXPECT_EQ(m_registrations.add(nameOf(port(0xE260)), PORT_EVENT_DUMP), 0U);
+    EXPECT_EQ(m_registrations.add(wwpnOf(port(0xE260)), PORT_EVENT_DUMP), 0U);
 
-    sim::inject({.call = "KDL_RegisterForEvent", .result = 1});
+    sim::injectFault({.call = "KDL_RegisterForEvent", .result = 1});
     EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP), 443U);
     EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP), 0U);
     EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP), 440U);
@@ -91,26 +91,26 @@ TEST_F(PortEventsTest, Refusals)
 TEST_F(PortEventsTest, EndOfARegistration)
 {
     sim::Port& port = this->port(0xE200);
-    ASSERT_EQ(m_registrations.add(nameOf(port), PORT_EVENT_RSCN), 0U);
-    ASSERT_EQ(m_registrations.add(nameOf(port), PORT_EVENT_DUMP), 0U);
+    ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_RSCN), 0U);
+    ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_DUMP), 0U);
     void* const rscn = m_registrations.handles[0];
 
     // The driver goes on calling: so does this.
-    sim::inject({.call = "KDL_unRegisterForEvent", .result = 12});
+    sim::injectFault({.call = "KDL_unRegisterForEvent", .result = 12});
     EXPECT_EQ(UnRegisterForAdapterPortEvents(rscn), 12U);
-    sim::announce(port, sim::Change::Targets, 1);
-    EXPECT_EQ(nextEvent().value().type, PORT_EVENT_RSCN);
+    sim::notifyChange(port, sim::Change::Targets, 1);
+    EXPECT_EQ(waitForEvent().value().type, PORT_EVENT_RSCN);
 
     EXPECT_EQ(UnRegisterForAdapterPortEvents(rscn), 0U);
-    sim::announce(port, sim::Change::Targets, 2);
-    sim::announce(port, sim::Change::Dump);
-    EXPECT_EQ(nextEvent().value().type, PORT_EVENT_DUMP);
+    sim::notifyChange(port, sim::Change::Targets, 2);
+    sim::notifyChange(port, sim::Change::Dump);
+    EXPECT_EQ(waitForEvent().value().type, PORT_EVENT_DUMP);
 
     // Its handle stays unknown, also when there is a new registration in its place.
-    ASSERT_EQ(m_registrations.add(nameOf(port), PORT_EVENT_RSCN), 0U);
+    ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_RSCN), 0U);
     EXPECT_EQ(UnRegisterForAdapterPortEvents(rscn), 1U);
-    sim::announce(port, sim::Change::Targets, 3);
-    EXPECT_EQ(nextEvent().value().type, PORT_EVENT_RSCN);
+    sim::notifyChange(port, sim::Change::Targets, 3);
+    EXPECT_EQ(waitForEvent().value().type, PORT_EVENT_RSCN);
 }
 
 TEST_F(PortEventsTest, ACallbackMayEndItsOwnRegistration)
@@ -119,13 +119,13 @@ TEST_F(PortEventsTest, ACallbackMayEndItsOwnRegistration)
     static std::atomic<RM_STATUS> status;
     const auto endItself = [](HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length) {
         status = UnRegisterForAdapterPortEvents(handle);
-        keepEvent(port, type, data, length);
+        storeReceivedEvent(port, type, data, length);
     };
     sim::Port& port = this->port(0xE200);
-    ASSERT_EQ(m_registrations.add(nameOf(port), PORT_EVENT_RSCN, endItself), 0U);
+    ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_RSCN, endItself), 0U);
     handle = m_registrations.handles[0];
-    sim::announce(port, sim::Change::Targets, 1);
-    ASSERT_TRUE(nextEvent());
+    sim::notifyChange(port, sim::Change::Targets, 1);
+    ASSERT_TRUE(waitForEvent());
     EXPECT_EQ(status, 0U);
     EXPECT_EQ(UnRegisterForAdapterPortEvents(handle), 1U);
 }

@@ -4,9 +4,9 @@
 #include <thread>
 #include <vector>
 
-#include "platform/adapters/Targets.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/fabric/Fabric.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/testing/LocalAdapters.h"
 
 class AdapterMapTest : public StartedAdapterTest {
 protected:
@@ -49,7 +49,8 @@ TEST_F(AdapterMapTest, AnotherOneIsTakenWhenThereIsOne)
 TEST_F(AdapterMapTest, StaleDataAreReadOnceMore)
 {
     appearAt(m_first);
-    sim::inject({.board = m_first->board, .call = "HBA_GetPortAttributesByWWN", .result = HBA_STATUS_ERROR_STALE_DATA});
+    sim::injectFault(
+        {.board = m_first->board, .call = "HBA_GetPortAttributesByWWN", .result = HBA_STATUS_ERROR_STALE_DATA});
     EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), m_first->board);
     EXPECT_EQ(sim::callCount(m_first->board, "HBA_GetPortAttributesByWWN"), 2u);
     EXPECT_EQ(sim::callCount(m_first->board, "HBA_RefreshInformation"), 1u);

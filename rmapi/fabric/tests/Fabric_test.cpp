@@ -9,9 +9,9 @@
 
 #include "MakerIds.h"
 #include "common/locks/Semaphores.h"
-#include "platform/adapters/Fabric.h"
-#include "platform/adapters/Targets.h"
-#include "platform/testing/LocalAdapters.h"
+#include "simulation/adapters/Fabric.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/testing/LocalAdapters.h"
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;
@@ -31,9 +31,9 @@ static sim::Port& firstOfHbaApi()
 {
     sim::Store& store = *sim::Store::get();
     int index = 0;
-    while ((*store.byHbaIndex(index))->board < 0)
+    while ((*store.findPortByHbaIndex(index))->board < 0)
         ++index;
-    return *store.byHbaIndex(index);
+    return *store.findPortByHbaIndex(index);
 }
 
 // ---- Names of nodes
@@ -53,14 +53,14 @@ TEST_F(FabricTest, AnAdapterThatTakesLongToRefuseComesLastForAWhile)
         EXPECT_EQ(GetSymbolicNodeName({}, NODE, name), 0);
         return asked;
     };
-    sim::inject({.board = first, .times = 0, .delayMs = 5000});
+    sim::injectFault({.board = first, .times = 0, .delayMs = 5000});
     const int second = ask();
     EXPECT_NE(second, first);
     sim::resetCallCounts();
     EXPECT_EQ(ask(), second);
     EXPECT_EQ(sim::callCount(first), 0u) << "nobody waits for it again";
 
-    sim::withdrawAll();
+    sim::removeAllFaults();
     HBA_FreeLibrary();  // as any part of the program may
     HBA_LoadLibrary();
     EXPECT_EQ(ask(), second);
@@ -69,9 +69,9 @@ TEST_F(FabricTest, AnAdapterThatTakesLongToRefuseComesLastForAWhile)
     EXPECT_EQ(ask(), first) << "another fabric may have another name for the node";
     EXPECT_EQ(sim::callCount(second), 0u) << "nobody waits for who is not needed";
 
-    sim::inject({.board = first, .delayMs = 5000});  // once
+    sim::injectFault({.board = first, .delayMs = 5000});  // once
     EXPECT_EQ(ask(), second);
-    sim::inject({.board = second, .times = 0, .delayMs = 3000});
+    sim::injectFault({.board = second, .times = 0, .delayMs = 3000});
     const int third = ask();
     EXPECT_NE(third, second);
     sim::resetCallCounts();
@@ -86,7 +86,7 @@ TEST_F(FabricTest, RequestsWaitForASlowAdapterAfterTheHbaApiIsReloaded)
         answerWithName(answer, "a node");
         return sim::CtReject{port->board == slow ? uint8_t(0) : sim::CT_UNABLE_TO_PERFORM};
     });
-    sim::inject({.board = slow, .call = "HBA_GetAdapterName", .delayMs = 10'000, .execute = true});
+    sim::injectFault({.board = slow, .call = "HBA_GetAdapterName", .delayMs = 10'000, .takesEffect = true});
     HBA_FreeLibrary();
     HBA_LoadLibrary();
     std::thread counting(GetNumberOfHbaAdapters);
@@ -162,7 +162,7 @@ TEST_F(FabricTest, ThePortIsFoundByItsNames)
 {
     sim::Port& port = this->port(0xE300);
     _RM_PRIORITY_LEVEL_LIST list{};
-    EXPECT_EQ(GetFabricObject(nameOf(port), &list), 0);
+    EXPECT_EQ(GetFabricObject(wwpnOf(port), &list), 0);
     EXPECT_EQ(GetFabricObject(loadLe<HBA_NAME>(port->wwnn), &list), 0);
     EXPECT_EQ(sim::callCount(port->board, "SendCTPassThru"), 2u);
 
@@ -177,9 +177,9 @@ TEST_F(FabricTest, StaleAttributesAreReadOnceMore)
     for (const char* call : {"HBA_GetAdapterAttributes", "HBA_GetAdapterPortAttributes"}) {
         SCOPED_TRACE(call);
         sim::resetCallCounts();
-        sim::inject({.board = port->board, .call = call, .result = HBA_STATUS_ERROR_STALE_DATA});
+        sim::injectFault({.board = port->board, .call = call, .result = HBA_STATUS_ERROR_STALE_DATA});
         _RM_PRIORITY_LEVEL_LIST list{};
-        EXPECT_EQ(GetFabricObject(nameOf(port), &list), 0);
+        EXPECT_EQ(GetFabricObject(wwpnOf(port), &list), 0);
         EXPECT_EQ(sim::callCount(port->board, "HBA_RefreshInformation"), 1u);
         EXPECT_EQ(sim::callCount(port->board, call), 2u);
     }
@@ -191,7 +191,7 @@ TEST_F(FabricTest, BusyAdaptersArePassedOver)
     const AdapterLock lock(first->board);
     ASSERT_TRUE(lock);
     _RM_PRIORITY_LEVEL_LIST list{};
-    EXPECT_EQ(GetFabricObject(nameOf(first), &list), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(GetFabricObject(wwpnOf(first), &list), RM_STATUS_ERROR_HBA_BUSY);
 
     char name[256];
     HBA_NAME storage;
@@ -243,7 +243,7 @@ TEST_F(FabricTest, PriorityLevels)
         };
         const sim::CtHandler objects(sim::CT_FABRIC_OBJECTS, 0x103, answerWith);
         _RM_PRIORITY_LEVEL_LIST list{.levelCount = 7};
-        EXPECT_EQ(GetFabricObject(nameOf(port(0xE300)), &list), status);
+        EXPECT_EQ(GetFabricObject(wwpnOf(port(0xE300)), &list), status);
         EXPECT_THAT(std::vector(list.levels, list.levels + std::min(list.levelCount, 3u)), ElementsAreArray(levels));
     }
 }
@@ -256,7 +256,7 @@ TEST_F(FabricTest, SwitchesWithoutPriorityLevels)
         };
         const sim::CtHandler objects(sim::CT_FABRIC_OBJECTS, 0x103, refuse);
         _RM_PRIORITY_LEVEL_LIST list{.levelCount = 7};
-        EXPECT_EQ(GetFabricObject(nameOf(port(0xE300)), &list), status);
+        EXPECT_EQ(GetFabricObject(wwpnOf(port(0xE300)), &list), status);
         EXPECT_EQ(list.levelCount, 0u);
     }
 }
@@ -271,7 +271,7 @@ protected:
         m_destination = loadLe<HBA_NAME>(sim::targets(m_port)[0].wwpn);
     }
 
-    int traceRoute() { return FCTraceRoute(nameOf(m_port), m_destination, 0x01020304, &m_results); }
+    int traceRoute() { return FCTraceRoute(wwpnOf(m_port), m_destination, 0x01020304, &m_results); }
 
     // Lets the fabric answer with a status and a number of hops of which only some are in the reply.
     static sim::CtFunction answerWith(uint32_t status, uint32_t hops, uint32_t sentHops)
@@ -302,7 +302,7 @@ TEST_F(TraceRouteTest, HopsAreTakenInOrder)
     EXPECT_EQ(m_results.hops[1].entries[2].value, 0x102u);
 
     m_port.changeSetting("fabric.hops", "25");
-    EXPECT_EQ(traceRoute(), TRACE_ROUTE_CUT);
+    EXPECT_EQ(traceRoute(), TRACE_ROUTE_INCOMPLETE);
     EXPECT_EQ(m_results.HopCount, 20u);
     EXPECT_EQ(m_results.hops[19].entries[0].value, 0x1300u);
 }
@@ -311,7 +311,7 @@ TEST_F(TraceRouteTest, RequestOnTheWire)
 {
     std::vector<uint8_t> sent;
     const auto record = [&](sim::Port&, ByteReader& request, ByteWriter&) {
-        const size_t size = request.left();
+        const size_t size = request.remaining();
         const uint8_t* from = request.take(size);
         sent.assign(from, from + size);
         return sim::CtReject{sim::CT_UNABLE_TO_PERFORM};
@@ -330,7 +330,7 @@ TEST_F(TraceRouteTest, RequestOnTheWire)
 TEST_F(TraceRouteTest, MoreHopsAnnouncedThanSent)
 {
     const sim::CtHandler routes(sim::CT_FABRIC_TRACE, 0x400, answerWith(0, 0xFFFFFFFF, 3));
-    EXPECT_EQ(traceRoute(), TRACE_ROUTE_CUT);
+    EXPECT_EQ(traceRoute(), TRACE_ROUTE_INCOMPLETE);
     EXPECT_EQ(m_results.HopCount, 3u);
 }
 

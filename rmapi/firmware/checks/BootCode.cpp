@@ -30,7 +30,7 @@ uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int, int, FILE* file, uint64_t imag
     AbsoluteImage image{imageOffset};
     if (!seekTo(file, imageOffset) || readHeader(file, image.header))
         return tell(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
-    if (checkLength(file, imageOffset + image.size(checksumType)))
+    if (checkMinLength(file, imageOffset + image.size(checksumType)))
         return tell(__func__, "Invalid Image - Short Image", IMAGE_END_OF_FILE);
 
     const uint32_t kind = image.header.zinit_br;
@@ -59,9 +59,9 @@ static uint32_t validateChain(FILE* file, int checksumType, int& bootState)
     tell(CALLER, "End Of File");
     if (checksumType == WITH_CHECKSUMS) {
         tell(CALLER, "Validate Checksum");
-        if (const uint32_t checksum = images.chainChecksum()) {
+        if (const uint32_t checksum = images.checkChainChecksum()) {
             trace(TRACE_ADAPTER, "[%s] .ALL file: BAD checksum %08X\n", CALLER, checksum);
-            return IMAGE_CHECKSUM;
+            return IMAGE_BAD_CHECKSUM;
         }
     }
     return tell(CALLER, "Checksum OK");
@@ -78,7 +78,7 @@ uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char*
     ImageWalker images(file, checksumType);
     for (AbsoluteImage image; images.next(image);) {
         trace(TRACE_ADAPTER, "[ALLImageBootCodeCheck] fileSize %08x accumulated size %08x\n",
-              static_cast<uint32_t>(images.passed() - image.offset), static_cast<uint32_t>(images.passed()));
+              static_cast<uint32_t>(images.chainLength() - image.offset), static_cast<uint32_t>(images.chainLength()));
         if (const uint32_t failed = ProcessLoadAreaAbs2MbForDWCBootBios(fileKind, bootState, file, image.offset,
                                                                         checksumType, hasBootCode)) {
             trace(TRACE_ADAPTER, "[ALLImageBootCodeCheck] ProcessLoadAreaAbs2MbForDWCBootBios Error %08x\n", failed);
@@ -105,7 +105,7 @@ static uint32_t examineProgram(FILE* file, char& hasBootCode)
 uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, char* hasBootCode)
 {
     *isAbsolute = *hasBootCode = 0;
-    *fileKind = kindWithin(path);
+    *fileKind = findFileKindInPath(path);
     if (*fileKind != KIND_ALL && *fileKind != KIND_PRG)
         return tell(__func__, "Not a .ALL or .PRG file.", RM_STATUS_ERROR);
     const ImageFile file = openImageFile(path);

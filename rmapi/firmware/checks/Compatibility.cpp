@@ -7,7 +7,7 @@
 #include "rmapi/adapters/boards/ProductData.h"
 #include "rmapi/firmware/checks/ImageFamilies.h"
 
-ListAnswer askList(const char* vpdProgType, const ProgramId& id, bool oem)
+ListResult checkVpdProgramList(const char* vpdProgType, const ProgramId& id, bool oem)
 {
     if (!vpdProgType || !*vpdProgType)
         return {NO_LIST, false};
@@ -70,16 +70,16 @@ uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag
 {
     constexpr uint16_t OMBREL_IMAGE = 0xFD00;
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
-    if (!row || row->isFlat() || (row->rule != ImageFamily::VARIANT && imageType != row->imageType))
+    if (!row || row->isFlat() || (row->kernelRule != ImageFamily::VARIANT && imageType != row->imageType))
         return IMAGE_INCOMPATIBLE;
-    if (row->rule == ImageFamily::TYPE || (row->rule == ImageFamily::OEM_VARIANT && !oemFlag))
+    if (row->kernelRule == ImageFamily::TYPE || (row->kernelRule == ImageFamily::OEM_VARIANT && !oemFlag))
         return 0;
 
     const bool ombrel = row->imageType == OMBREL_IMAGE;
     const uint8_t needed = ombrel ? 0xC0 : 0xE0;
     if (static_cast<uint8_t>(variant) == needed)
         return 0;
-    const char* model = row->rule == ImageFamily::VARIANT ? ombrel ? "OMBREL_JUV/ENT" : "CASKEL_JUV/ENT/LONGWAVE"
+    const char* model = row->kernelRule == ImageFamily::VARIANT ? ombrel ? "OMBREL_JUV/ENT" : "CASKEL_JUV/ENT/LONGWAVE"
                         : ombrel                          ? "ZOV_Vorsta OMBREL"
                                                           : "ZOV_Vorsta CASKEL";
     trace(TRACE_ADAPTER, "[CheckAWC] AWC: %s: type not %X\n", model, needed);
@@ -89,11 +89,11 @@ uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag
 static uint32_t checkArea(int family, int id, IdList ImageFamily::*ids, Check check, const char* withoutRow)
 {
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
-    if (!row || row->flash != ImageFamily::AREAS) {
+    if (!row || row->flashLayout != ImageFamily::AREAS) {
         trace(TRACE_ADAPTER, "%s", withoutRow);
         return IMAGE_INCOMPATIBLE;
     }
-    if ((row->*ids).takes(static_cast<uint8_t>(id)))
+    if ((row->*ids).accepts(static_cast<uint8_t>(id)))
         return 0;
     traceModel(family, check);
     return IMAGE_INCOMPATIBLE;
@@ -115,7 +115,7 @@ uint32_t CheckFWCImageType(int family, int id)
 {
     constexpr IdList IDS = "30";
     if (family == FAMILY_QUENOR)
-        return verdict(IDS.names(static_cast<uint8_t>(id)));
+        return verdict(IDS.contains(static_cast<uint8_t>(id)));
     trace(TRACE_ADAPTER, "[CheckFWCImageType] fileType=FILE_TYPE_FWC (default case)");
     return IMAGE_INCOMPATIBLE;
 }
@@ -129,12 +129,12 @@ static uint32_t checkProgram(Check check, int family, const uint8_t* id, char oe
     if (!id)
         return RM_STATUS_ERROR_INVALID_ARG;
     const ProgramId program{{loadLe<uint32_t>(id)}};
-    if (check != BOOT_BIOS && check != SLI3 && breaksRevisionRule(static_cast<uint32_t>(family), program.words[0]))
+    if (check != BOOT_BIOS && check != SLI3 && isRevisionTooNew(static_cast<uint32_t>(family), program.words[0]))
         return IMAGE_TOO_NEW;
     traceModel(family, check);
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
-    return verdict(!row || row->flash == ImageFamily::FLAT_OPEN ||
-                   row->idsOf(TYPES[check], oemFlag)->takes(program.family()));
+    return verdict(!row || row->flashLayout == ImageFamily::FLAT_OPEN ||
+                   row->findAcceptedIds(TYPES[check], oemFlag)->accepts(program.family()));
 }
 
 // clang-format off

@@ -11,13 +11,13 @@
 enum ListVerdict : uint8_t { NO_LIST = 0, LISTED = 1, NOT_LISTED = 2 };
 constexpr uint8_t OEM_PLATFORM = 3;  // as the flag of ports with FEATURE_ZOV_VORSTA
 
-struct ListAnswer {
+struct ListResult {
     ListVerdict verdict;
-    bool refuses;  // the list has the last word, and it is no
-    bool asksTable() const { return verdict != LISTED && !refuses; }
+    bool isRefused;  // the list has the last word, and it is no
+    bool needsTable() const { return verdict != LISTED && !isRefused; }
 };
 // On an OEM's adapter, and for test programs, the table decides what the list does not name.
-ListAnswer askList(const char* vpdProgType, const ProgramId& id, bool oem);
+ListResult checkVpdProgramList(const char* vpdProgType, const ProgramId& id, bool oem);
 
 // ---- The table alone. Images are refused for a family that it does not know, programs are accepted.
 

@@ -13,7 +13,7 @@ public:
     ImageCheck(int family, FILE* file, const Aif_header& header, const char* list, uint8_t& verdict)
         : m_family(family),
           m_file(file),
-          m_image(imageBefore(file, header)),
+          m_image(imageFromHeader(file, header)),
           m_list(list),
           m_oem(verdict != 0),
           m_verdict(verdict)
@@ -26,9 +26,9 @@ public:
     uint32_t fwc();
 
 private:
-    ListAnswer ask(const ProgramId& id)
+    ListResult ask(const ProgramId& id)
     {
-        const ListAnswer answer = askList(m_list, id, m_oem);
+        const ListResult answer = checkVpdProgramList(m_list, id, m_oem);
         m_verdict = answer.verdict;
         return answer;
     }
@@ -81,20 +81,20 @@ uint32_t ImageCheck::fwc()
         return refused;
     Image_header program;
     uint8_t isSigned = 0;
-    const bool inside = keepingPosition(m_file, [&] { return readHeader(m_file, program); }) == 0 &&
+    const bool inside = readKeepingPosition(m_file, [&] { return readHeader(m_file, program); }) == 0 &&
                         program.length <= m_image.bodySize();
     return inside && IsAuthenticated_FWC(m_file, &isSigned) == 0 ? 0 : unsignedImage("FWC");
 }
 
 uint32_t ImageCheck::awcByTable(uint8_t id)
 {
-    if (!seekTo(m_file, m_image.body())) {
+    if (!seekTo(m_file, m_image.bodyOffset())) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] fseek(fptr, saved_file_pos, SEEK_SET) failed\n");
         return IMAGE_FILE_ERROR;
     }
     uint8_t variant = 0;
     const uint32_t imageType = GetAbsImageType(m_file, &variant);
-    if (!seekTo(m_file, m_image.body())) {
+    if (!seekTo(m_file, m_image.bodyOffset())) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] fseek(fptr, saved_file_pos, SEEK_SET) failed (2)\n");
         return IMAGE_FILE_ERROR;
     }
@@ -119,7 +119,7 @@ uint32_t ImageCheck::awc()
     }
     uint8_t isSigned = 0;
     if (needsSignatures() &&
-        (!seekTo(m_file, m_image.body()) || IsAuthenticated_AWC(m_file, &m_image.header, &isSigned)))
+        (!seekTo(m_file, m_image.bodyOffset()) || IsAuthenticated_AWC(m_file, &m_image.header, &isSigned)))
         return unsignedImage("AWC");
     return 0;
 }
@@ -144,8 +144,8 @@ void traceByTable(const ProgramId& id)
 uint32_t ImageCheck::program(const Image_header& header, uint64_t offset)
 {
     const ProgramId& id = header.id;
-    const ListAnswer answer = ask(id);
-    if (answer.refuses)
+    const ListResult answer = ask(id);
+    if (answer.isRefused)
         return notListed("DWC", id);
     if (answer.verdict == LISTED) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: Verifying PRG...Type: 0x%x, ID: 0x%x. Use eVPD\n", id.type(),
@@ -173,12 +173,12 @@ uint32_t ImageCheck::program(const Image_header& header, uint64_t offset)
 uint32_t ImageCheck::dwc()
 {
     const ProgramId id = version();
-    const ListAnswer answer = ask(id);
-    if (answer.refuses)
+    const ListResult answer = ask(id);
+    if (answer.isRefused)
         return notListed("DWC", id);
     trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: *fVerified = %d. Use %s way (Type: 0x%x, ID: 0x%x)\n",
-          answer.verdict, answer.asksTable() ? "old" : "eVPD", id.type(), id.family());
-    if (answer.asksTable() && id.type() == PROGRAM_SLI2) {
+          answer.verdict, answer.needsTable() ? "old" : "eVPD", id.type(), id.family());
+    if (answer.needsTable() && id.type() == PROGRAM_SLI2) {
         if (const uint32_t refused = CheckDWCImageType(m_family, id.family(), m_oem))
             return refused;
     }
@@ -242,7 +242,7 @@ uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, con
     if (!file || !header || !fVerified)
         return RM_STATUS_ERROR_INVALID_ARG;
     ImageCheck check(family, file, *header, vpdProgType, *fVerified);
-    return keepingPosition(file, [&] {
+    return readKeepingPosition(file, [&] {
         switch (header->zinit_br) {
             case FILE_TYPE_AWC:
                 return check.awc();
@@ -279,7 +279,7 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
     while (images.next(image)) {
         if (tracing(TRACE_ADAPTER))
             printHeader(image.header);
-        trace(TRACE_ADAPTER, "[CheckOskeltImageFile] accuFileSize: 0x%x\n\n", static_cast<uint32_t>(images.passed()));
+        trace(TRACE_ADAPTER, "[CheckOskeltImageFile] accuFileSize: 0x%x\n\n", static_cast<uint32_t>(images.chainLength()));
         if (image.header.zinit_br == FILE_TYPE_BWC)
             *bootState = CHAIN_WITH_BWC;
         *fVerified = oemFlag;
@@ -291,5 +291,5 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
     }
     if (const uint32_t failed = endOfChain(file, images, image))
         return failed;
-    return checksumType == WITH_CHECKSUMS && images.chainChecksum() != 0 ? IMAGE_CHECKSUM : 0;
+    return checksumType == WITH_CHECKSUMS && images.checkChainChecksum() != 0 ? IMAGE_BAD_CHECKSUM : 0;
 }

@@ -4,7 +4,7 @@
 
 namespace {
 
-using enum ImageFamily::Flash;
+using enum ImageFamily::FlashLayout;
 using enum ImageFamily::KernelRule;
 
 constexpr IdList ANY = "";
@@ -138,7 +138,7 @@ const ImageFamily* findImageFamily(uint32_t code)
     return found == std::end(FAMILIES) ? nullptr : found;
 }
 
-const IdList* ImageFamily::idsOf(uint8_t type, bool oem) const
+const IdList* ImageFamily::findAcceptedIds(uint8_t type, bool oem) const
 {
     switch (type) {
         case PROGRAM_FIRMWARE:
@@ -166,14 +166,14 @@ uint8_t ImageFamily::hbaTypeOf(uint8_t type) const
     return exception ? exception->hbaType : hbaType;
 }
 
-uint8_t ImageFamily::verifiedTypeOf(const ProgramId& id, bool oem) const
+uint8_t ImageFamily::findVerifiedHbaType(const ProgramId& id, bool oem) const
 {
     const Exception* exception = exceptionFor(code, id.type());
-    const IdList* ids = exception && exception->ids.table[0] ? &exception->ids : idsOf(id.type(), oem);
-    return ids && ids->names(id.family()) ? hbaTypeOf(id.type()) : 0;
+    const IdList* ids = exception && exception->ids.table[0] ? &exception->ids : findAcceptedIds(id.type(), oem);
+    return ids && ids->contains(id.family()) ? hbaTypeOf(id.type()) : 0;
 }
 
-bool breaksRevisionRule(uint32_t family, uint32_t idWord)
+bool isRevisionTooNew(uint32_t family, uint32_t idWord)
 {
     const uint8_t revision = static_cast<uint8_t>(idWord >> 8);
     return family == FAMILY_WITH_REVISION_RULE && revision >= 0x30 && revision & 0x08;

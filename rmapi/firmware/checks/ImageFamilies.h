@@ -20,8 +20,8 @@ struct IdList {
         for (size_t i = 0; i < text.size(); i += 3)
             table[++table[0]] = static_cast<uint8_t>(DIGITS.find(text[i]) << 4 | DIGITS.find(text[i + 1]));
     }
-    bool names(uint8_t id) const { return checkId(id, table) == 0; }
-    bool takes(uint8_t id) const { return table[0] == 0 || names(id); }
+    bool contains(uint8_t id) const { return checkId(id, table) == 0; }
+    bool accepts(uint8_t id) const { return table[0] == 0 || contains(id); }
 };
 
 constexpr uint32_t FAMILY_QUENOR = 0xF180;  // it takes only signed firmware, and alone takes FWC images
@@ -29,7 +29,7 @@ constexpr uint32_t FAMILY_WITHOUT_PROGRAMS = 0xF300;
 constexpr uint32_t FAMILY_WITH_REVISION_RULE = 0xF800;
 
 struct ImageFamily {
-    enum Flash : uint8_t {
+    enum FlashLayout : uint8_t {
         FLAT,       // one image is written from a fixed base on
         FLAT_OPEN,  // the same, but a single program is written whatever its id
         AREAS,      // AWC images; DWC images with the ids of its SLI-2 overlay; BWC images with those of its boot BIOS
@@ -39,17 +39,17 @@ struct ImageFamily {
     enum KernelRule : uint8_t { TYPE, VARIANT, OEM_VARIANT };
 
     uint16_t code;
-    Flash flash;
+    FlashLayout flashLayout;
     uint16_t imageType;  // of its AWC images, as GetAbsImageType tells it
-    KernelRule rule;
+    KernelRule kernelRule;
     uint8_t hbaType;  // as an Sra tells it; 0: no file is verified for the family
     IdList firmware, bootBios, sli1, sli2, sli3;
 
-    bool isFlat() const { return flash == FLAT || flash == FLAT_OPEN; }
+    bool isFlat() const { return flashLayout == FLAT || flashLayout == FLAT_OPEN; }
     // Null for programs that an adapter never starts with.
-    const IdList* idsOf(uint8_t type, bool oem) const;
+    const IdList* findAcceptedIds(uint8_t type, bool oem) const;
     // The type of adapter that a program is verified for: hbaTypeOf its type, or 0 when no list names it.
-    uint8_t verifiedTypeOf(const ProgramId& id, bool oem) const;
+    uint8_t findVerifiedHbaType(const ProgramId& id, bool oem) const;
     uint8_t hbaTypeOf(uint8_t type) const;
 };
 
@@ -66,4 +66,4 @@ inline constexpr FlatImages FLAT_IMAGES[] = {{0x1AE5, "01 02 09 80"}, {0xF700, "
                                              {0xF980, "61 63 E0"},    {0xF098, "71 72 73 F0"}};
 
 // Revisions that are too new for FAMILY_WITH_REVISION_RULE.
-bool breaksRevisionRule(uint32_t family, uint32_t idWord);
+bool isRevisionTooNew(uint32_t family, uint32_t idWord);

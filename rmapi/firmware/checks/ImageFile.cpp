@@ -36,17 +36,17 @@ FileKind firstKind(Test test)
 
 }  // namespace
 
-FileKind kindByEnding(std::string_view path)
+FileKind fileKindByExtension(std::string_view path)
 {
     return firstKind([&](const Ending& ending) { return ending.ends(path); });
 }
 
-FileKind kindWithin(std::string_view path)
+FileKind findFileKindInPath(std::string_view path)
 {
     return firstKind([&](const Ending& ending) { return ending.standsIn(path); });
 }
 
-bool holdsEnding(std::string_view path, FileKind kind)
+bool containsExtension(std::string_view path, FileKind kind)
 {
     return firstKind([&](const Ending& ending) { return ending.kind == kind && ending.standsIn(path); }) != KIND_NONE;
 }
@@ -114,18 +114,18 @@ uint32_t readHeader(FILE* file, Image_header& header)
     return ReadPRGImageHeader(file, reinterpret_cast<uint8_t*>(&header));
 }
 
-uint32_t checkLength(FILE* file, uint64_t length)
+uint32_t checkMinLength(FILE* file, uint64_t length)
 {
     if (!seekTo(file, length - 1))
         return IMAGE_FILE_ERROR;
     return fgetc(file) == EOF ? IMAGE_END_OF_FILE : 0;
 }
 
-uint32_t checksumOf(FILE* file, uint64_t offset, uint64_t size)
+uint32_t checkChecksum(FILE* file, uint64_t offset, uint64_t size)
 {
     const uint64_t words = size / 4;
     if (words == 0 || words > UINT_MAX)
-        return IMAGE_CHECKSUM_READ;
+        return IMAGE_CHECKSUM_UNREADABLE;
     return seekTo(file, offset) ? ValidateFileChecksum(file, static_cast<unsigned>(words - 1)) : IMAGE_FILE_ERROR;
 }
 
@@ -156,6 +156,6 @@ ProgramWalker programsOf(FILE* file, const AbsoluteImage& dwc)
 {
     uint32_t first = 0;
     const bool padded =
-        seekTo(file, dwc.body()) && readImageWords(file, &first, sizeof first) == 0 && first & NO_LENGTH;
-    return {file, dwc.body() + (padded ? sizeof first : 0), dwc.body() + dwc.bodySize()};
+        seekTo(file, dwc.bodyOffset()) && readImageWords(file, &first, sizeof first) == 0 && first & NO_LENGTH_BIT;
+    return {file, dwc.bodyOffset() + (padded ? sizeof first : 0), dwc.bodyOffset() + dwc.bodySize()};
 }

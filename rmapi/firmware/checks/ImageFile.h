@@ -20,9 +20,9 @@ enum FileKind {
     KIND_GRP = 14,
 };
 // By a name's ending, in small or in capital letters; and by the first kind whose ending stands anywhere in it.
-FileKind kindByEnding(std::string_view path);
-FileKind kindWithin(std::string_view path);
-bool holdsEnding(std::string_view path, FileKind kind);
+FileKind fileKindByExtension(std::string_view path);
+FileKind findFileKindInPath(std::string_view path);
+bool containsExtension(std::string_view path, FileKind kind);
 
 constexpr size_t SHORTEST_IMAGE_PATH = 4, LONGEST_IMAGE_PATH = 255;
 constexpr int WITH_CHECKSUMS = 1;  // of GetFileChecksumType
@@ -36,7 +36,7 @@ bool seekTo(FILE* file, uint64_t offset);
 uint64_t positionOf(FILE* file);
 // What read() gives, with the file's position as it was before; IMAGE_FILE_ERROR when that cannot be.
 template <typename Read>
-uint32_t keepingPosition(FILE* file, Read read)
+uint32_t readKeepingPosition(FILE* file, Read read)
 {
     const uint64_t position = positionOf(file);
     const uint32_t result = read();
@@ -46,9 +46,9 @@ uint32_t keepingPosition(FILE* file, Read read)
 // These give 0, IMAGE_END_OF_FILE or IMAGE_FILE_ERROR, and move the position.
 uint32_t readHeader(FILE* file, Aif_header& header);  // what is missing is zero
 uint32_t readHeader(FILE* file, Image_header& header);
-uint32_t checkLength(FILE* file, uint64_t length);  // it is at least so long
+uint32_t checkMinLength(FILE* file, uint64_t length);  // it is at least so long
 // 0 when the whole words of these bytes are good; as ValidateFileChecksum.
-uint32_t checksumOf(FILE* file, uint64_t offset, uint64_t size);
+uint32_t checkChecksum(FILE* file, uint64_t offset, uint64_t size);
 bool hasGoodChecksum(const Image_header& header);
 
 const char* imageKindName(uint32_t kind);  // "AWC" for FILE_TYPE_AWC; null for a word that is no AifKind
@@ -57,7 +57,7 @@ struct AbsoluteImage {
     uint64_t offset;
     Aif_header header;
 
-    uint64_t body() const { return offset + sizeof header; }
+    uint64_t bodyOffset() const { return offset + sizeof header; }
     uint64_t bodySize() const { return uint64_t{header.rosize} + header.rwsize; }
     uint64_t size(int checksumKind) const
     {
@@ -65,7 +65,7 @@ struct AbsoluteImage {
     }
 };
 // The one whose header was just read.
-inline AbsoluteImage imageBefore(FILE* file, const Aif_header& header)
+inline AbsoluteImage imageFromHeader(FILE* file, const Aif_header& header)
 {
     return {positionOf(file) - sizeof header, header};
 }
@@ -79,8 +79,8 @@ public:
     // With false the image holds what stands in place of one, and end() tells what that is.
     bool next(AbsoluteImage& image);
     End end() const { return m_end; }
-    uint64_t passed() const { return m_next; }  // the length of the chain so far
-    uint32_t chainChecksum() const { return checksumOf(m_file, 0, m_next + 4); }
+    uint64_t chainLength() const { return m_next; }  // the length of the chain so far
+    uint32_t checkChainChecksum() const { return checkChecksum(m_file, 0, m_next + 4); }
 
 private:
     FILE* m_file;

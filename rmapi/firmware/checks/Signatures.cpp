@@ -16,7 +16,7 @@ const KekEntry gADL_KEK_Data[KEK_COUNT] = {
 
 const KekEntry* findKek(std::string_view id)
 {
-    const auto found = std::ranges::find_if(gADL_KEK_Data, [&](const KekEntry& entry) { return entry.begins(id); });
+    const auto found = std::ranges::find_if(gADL_KEK_Data, [&](const KekEntry& entry) { return entry.isPrefixOf(id); });
     return found == std::end(gADL_KEK_Data) ? nullptr : found;
 }
 
@@ -55,7 +55,7 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
 {
     if (!file || !signedFlag)
         return KEY_FAILED;
-    return keepingPosition(file, [&]() -> uint32_t {
+    return readKeepingPosition(file, [&]() -> uint32_t {
         char id[KEY_ID_SIZE];
         uint32_t length = sizeof id;
         if (ReadKekIdFromImage(file, id, &length, offset, signedFlag))
@@ -110,7 +110,7 @@ uint32_t findKeyBlockOfFwc(FILE* file, int32_t& offset)
 {
     constexpr int64_t DISTANCE = 216;
     Image_header program;
-    if (const uint32_t failed = keepingPosition(file, [&] { return readHeader(file, program); }))
+    if (const uint32_t failed = readKeepingPosition(file, [&] { return readHeader(file, program); }))
         return failed;
     return blockOfProgram(program, DISTANCE, 0, offset);
 }
@@ -185,7 +185,7 @@ uint32_t ValidatePellixOrQuenorBootProgId(FILE* file, uint32_t family)
         return 0;
     trace(TRACE_ADAPTER, "[ValidatePellixOrQuenorBootProgId] Enter\n");
     uint8_t data[PCI_DATA_SIZE];
-    if (const uint32_t failed = keepingPosition(file, [&] { return ReadBootImagePciHeader(file, data); })) {
+    if (const uint32_t failed = readKeepingPosition(file, [&] { return ReadBootImagePciHeader(file, data); })) {
         trace(TRACE_ADAPTER, "[ValidatePellixOrQuenorBootProgId] Error: ReadBootImagePciHeader returned = %d\n",
               failed);
         return failed;

@@ -26,7 +26,7 @@ struct KekEntry {
     uint32_t idLength;
     char id[64];
 
-    bool begins(std::string_view text) const { return text.starts_with({id, idLength}); }
+    bool isPrefixOf(std::string_view text) const { return text.starts_with({id, idLength}); }
 };
 constexpr uint32_t KEK_COUNT = 3;
 extern const KekEntry gADL_KEK_Data[KEK_COUNT];

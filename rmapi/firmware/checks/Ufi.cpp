@@ -118,7 +118,7 @@ RM_STATUS VerifyCNAFirmware(uint32_t deviceId, uint32_t vendorId, uint32_t subDe
           "0x%x\n"
           "                    File: %s\n",
           deviceId, vendorId, subDeviceId, subVendorId, revisionId, path);
-    if (!holdsEnding(path, KIND_UFI) && !holdsEnding(path, KIND_GRP))
+    if (!containsExtension(path, KIND_UFI) && !containsExtension(path, KIND_GRP))
         return RM_STATUS_ERROR_INCOMP_IMAGE;
     const CnaImageRequest request{0, path, deviceId, vendorId, subDeviceId, subVendorId, revisionId};
     const RM_STATUS status = VerifyCNAImage(&request);

@@ -82,7 +82,7 @@ RM_STATUS ReadUFIHeaderBC3(const char* path, ufi_header_bc3* out);
 RM_STATUS ReadUFIFlashDir(const char* path, ufi_flash_dir* out, uint32_t startOffset);
 RM_STATUS GetRawUFIBuildString(const char* path, char out[24]);
 // "3 10.6.228.0" gives 3 and "10.6.228.0". 1: it begins with no generation.
-RM_STATUS DecodeRawBuildString(const char* text, uint8_t* generation, char rest[25]);
+RM_STATUS DecodeRawBuildString(const char* text, uint8_t* generation, char version[25]);
 RM_STATUS VerifyUFIFileSize(const char* path);
 uint32_t GetFileLength(const char* path);  // 0 when it cannot be opened
 // Whether the directory names a controller of the generation.

@@ -159,17 +159,17 @@ RM_STATUS GetRawUFIBuildString(const char* path, char out[24])
     return RM_STATUS_OK;
 }
 
-RM_STATUS DecodeRawBuildString(const char* text, uint8_t* generation, char rest[25])
+RM_STATUS DecodeRawBuildString(const char* text, uint8_t* generation, char version[25])
 {
     constexpr size_t LONGEST = sizeof(ufi_header::buildVersionString);
-    if (!text || !*text || !generation || !rest)
+    if (!text || !*text || !generation || !version)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (text[0] < '1' || text[0] > '4')
         return RM_STATUS_ERROR;
     *generation = static_cast<uint8_t>(std::max(text[0], '2') - '0');
     std::string_view build(text, strnlen(text, LONGEST));
     build.remove_prefix(text[1] == ' ' ? 2 : 0);
-    rest[build.copy(rest, LONGEST)] = '\0';
+    version[build.copy(version, LONGEST)] = '\0';
     return RM_STATUS_OK;
 }
 

@@ -7,14 +7,14 @@
 #include "RmParams.h"
 #include "RmPortControl.h"
 #include "common/locks/SemaphoresMarks.h"
-#include "platform/adapters/Adapter.h"
-#include "platform/adapters/Control.h"
-#include "platform/adapters/Names.h"
-#include "platform/adapters/Restart.h"
-#include "platform/testing/Actor.h"
-#include "platform/testing/FirmwareTest.h"
-#include "platform/testing/SystemLog.h"
 #include "rmapi/diag/dumps/Dumps.h"
+#include "simulation/adapters/Adapter.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/adapters/Names.h"
+#include "simulation/adapters/Restart.h"
+#include "simulation/testing/ChildProcess.h"
+#include "simulation/testing/FirmwareTest.h"
+#include "simulation/testing/SystemLog.h"
 
 namespace {
 
@@ -93,7 +93,7 @@ void holdLinkDown(sim::Port& port)
 void leaveResetDue(sim::Port& port)
 {
     const AdapterLock lock(port->board);
-    markHeldPort(port->board, RESET_DUE);
+    addPortMarks(port->board, RESET_DUE);
     sim::setLink(port, sim::LinkState::Down);
 }
 
@@ -162,14 +162,14 @@ protected:
         const sim::SystemLog log;
         sim::Fault fault = restarter.fault;
         fault.board = adapter->board;
-        sim::inject(fault);
-        Actor user([&] {
+        sim::injectFault(fault);
+        ChildProcess user([&] {
             ASSERT_EQ(RM_InitLib(), 0u);
-            EXPECT_EQ(restarter.call(nameOf(adapter)), status);
+            EXPECT_EQ(restarter.call(wwpnOf(adapter)), status);
             RM_ExitLib();
         });
-        EXPECT_TRUE(user.endsWell());
-        sim::withdrawAll();
+        EXPECT_TRUE(user.waitForSuccess());
+        sim::removeAllFaults();
         EXPECT_EQ(log.take().size(), lines);
     }
 };
@@ -180,28 +180,28 @@ TEST_F(BrokenUpdate, CostsNoAdapter)
 {
     for (const uint16_t device : OLDER) {
         sim::Port& adapter = port(device);
-        const std::string update =
-            image::all(static_cast<uint16_t>(AdapterFamily(adapter->board)), device == 0xF180 ? SIGNED : NEW);
+        const std::string update = image::createAllFile(static_cast<uint16_t>(AdapterFamily(adapter->board)),
+                                                        device == 0xF180 ? SIGNED_RELEASE : NEW_RELEASE);
         for (const Restarter& restarter : RESTARTERS) {
             SCOPED_TRACE(testing::Message() << std::hex << device << ", " << restarter.name);
             store().reset();
             restarter.prepare(adapter);
-            sim::inject({.command = device == 0xF900 ? MBX_LOAD_FLASH : MBX_LOAD_AREA,
-                         .skip = 3,
-                         .times = 0,
-                         .result = 1,
-                         .status = 1});
-            ASSERT_EQ(download(adapter, "new.all", update), 1u);
-            sim::withdrawAll();
+            sim::injectFault({.command = device == 0xF900 ? MBX_LOAD_FLASH : MBX_LOAD_AREA,
+                              .skip = 3,
+                              .times = 0,
+                              .result = 1,
+                              .status = 1});
+            ASSERT_EQ(downloadFirmware(adapter, "new.all", update), 1u);
+            sim::removeAllFaults();
             const sim::NextStart& next = sim::nextStartOf(adapter);
-            ASSERT_TRUE(next.waits && !next.comesUp);
+            ASSERT_TRUE(next.isPending && !next.comesUp);
 
             const bool restarts = restarter.restarts(device);
             make(restarter, adapter, restarts ? restarter.refused : restarter.elsewhere,
                  restarts ? restarter.lines : 0);
             EXPECT_TRUE(runs(adapter));
-            EXPECT_EQ(download(adapter, "new.all", update), 0u);
-            EXPECT_EQ(adapter->firmwareVersion, NEW.version);
+            EXPECT_EQ(downloadFirmware(adapter, "new.all", update), 0u);
+            EXPECT_EQ(adapter->firmwareVersion, NEW_RELEASE.version);
         }
     }
 }
@@ -215,11 +215,11 @@ TEST_F(BrokenUpdate, IsNoMatterOfWholeAdapters)
             store().reset();
             restarter.prepare(adapter);
             sim::NextStart& next = sim::nextStartOf(adapter);
-            next = {.waits = true, .comesUp = true};
+            next = {.isPending = true, .comesUp = true};
 
             const bool restarts = restarter.restarts(device);
             make(restarter, adapter, restarts ? 0 : restarter.elsewhere, 0);
-            EXPECT_EQ(next.waits, !restarts);
+            EXPECT_EQ(next.isPending, !restarts);
         }
     }
 }
@@ -228,29 +228,29 @@ TEST_F(BrokenUpdate, IsNoMatterOfWholeAdapters)
 TEST_F(BrokenUpdate, IsKnownUnderAnyNameOfThePort)
 {
     sim::Port& adapter = port(0xF100);
-    const HBA_NAME former = nameOf(adapter);
+    const HBA_NAME former = wwpnOf(adapter);
     adapter->wwpn[7] ^= 0x10;
-    const HBA_NAME present = nameOf(adapter);
-    const std::string path = folder.write("new.all", image::all(0xF100, NEW));
+    const HBA_NAME present = wwpnOf(adapter);
+    const std::string path = folder.write("new.all", image::createAllFile(0xF100, NEW_RELEASE));
     const auto breakOff = [&](HBA_NAME name) {
-        sim::inject({.command = MBX_LOAD_AREA, .skip = 3, .times = 0, .result = 1, .status = 1});
+        sim::injectFault({.command = MBX_LOAD_AREA, .skip = 3, .times = 0, .result = 1, .status = 1});
         EXPECT_EQ(RM_LocalDownloadFirmware(name, path.c_str()), 1u);
-        sim::withdrawAll();
+        sim::removeAllFaults();
     };
     const auto inNewProcess = [](const auto& call) {
-        EXPECT_TRUE(Actor([&] {
+        EXPECT_TRUE(ChildProcess([&] {
                         startLocalAdapters();
                         call();
-                    }).endsWell());
+                    }).waitForSuccess());
     };
 
     inNewProcess([&] { breakOff(present); });
-    EXPECT_EQ(RM_ResetHBA(HERE, former), 12u);
+    EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, former), 12u);
     EXPECT_TRUE(runs(adapter));
     inNewProcess([&] { EXPECT_EQ(RM_LocalDownloadFirmware(present, path.c_str()), 0u); });
 
     breakOff(former);
-    inNewProcess([&] { EXPECT_EQ(RM_ResetHBA(HERE, present), 12u); });
+    inNewProcess([&] { EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, present), 12u); });
     EXPECT_TRUE(runs(adapter));
     EXPECT_EQ(RM_LocalDownloadFirmware(former, path.c_str()), 0u);
 }

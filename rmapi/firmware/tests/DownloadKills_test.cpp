@@ -1,8 +1,8 @@
 // run: simhost --scenario firmware.scn --speed 100
 #include "common/locks/SemaphoresMarks.h"
-#include "platform/testing/FirmwareTest.h"
-#include "platform/testing/KillSweep.h"
 #include "rmapi/adapters/commands/Mailbox.h"
+#include "simulation/testing/FirmwareTest.h"
+#include "simulation/testing/KillSweep.h"
 
 class DownloadKills : public FirmwareTest {};
 
@@ -11,9 +11,9 @@ class DownloadKills : public FirmwareTest {};
 TEST_F(DownloadKills, LeaveAnOlderAdapterWithoutLinkRunningAndOutOfLoopback)
 {
     sim::Port& adapter = port(0xF100);
-    const std::string file = prg(0xF100, Firmware, {"3.21a5", "6.13b2", {}, 512});
-    const auto update = [&] { return download(adapter, "a.prg", file); };
-    const size_t kills = sim::sweepKills({
+    const std::string file = createPrgImage(0xF100, Firmware, {"3.21a5", "6.13b2", {}, 512});
+    const auto update = [&] { return downloadFirmware(adapter, "a.prg", file); };
+    const size_t kills = sim::testWithEachCallKilled({
         .prepare =
             [&] {
                 store().reset();
@@ -23,7 +23,7 @@ TEST_F(DownloadKills, LeaveAnOlderAdapterWithoutLinkRunningAndOutOfLoopback)
             },
         .operation =
             [&] {
-                sim::inject({.call = "SetBrdEnv", .times = 0, .result = 1});  // the due reset fails
+                sim::injectFault({.call = "SetBrdEnv", .times = 0, .result = 1});  // the due reset fails
                 return update();
             },
         .check =
@@ -31,12 +31,12 @@ TEST_F(DownloadKills, LeaveAnOlderAdapterWithoutLinkRunningAndOutOfLoopback)
                 EXPECT_EQ(outcome.status, 0u);
                 EXPECT_EQ(adapter->link, sim::LinkState::Unplugged);
                 EXPECT_EQ(sim::callCount(adapter->board, "KDL_ResetAdapter"),
-                          outcome.failed.name == "KDL_ResetAdapter");
+                          outcome.failedCall.name == "KDL_ResetAdapter");
                 EXPECT_EQ(update(), 0u);
-                EXPECT_TRUE(comesUp(adapter));
-                EXPECT_EQ(adapter->firmwareVersion, NEW.version);
+                EXPECT_TRUE(restartPort(adapter));
+                EXPECT_EQ(adapter->firmwareVersion, NEW_RELEASE.version);
             },
-        .only = [](const sim::Call& call) { return call.name != "SetBrdEnv"; },
+        .filter = [](const sim::Call& call) { return call.name != "SetBrdEnv"; },
     });
     EXPECT_GT(kills, 10u);
 }
@@ -46,14 +46,14 @@ TEST_F(DownloadKills, LeaveTheWayBackFromAnUpdate)
 {
     const sim::Port& adapter = port(0xF100);
     const std::string before = adapter->firmwareVersion,
-                      old = folder.write("old.all", image::all(0xF100, {before, "5.30a7", {}, 512})),
-                      update = folder.write("new.all", image::all(0xF100, {"3.21a5", "6.13b2", {}, 512}));
-    sim::sweepKills({
-        .operation = [&] { return RM_LocalDownloadFirmware(nameOf(adapter), update.c_str()); },
+                      old = folder.write("old.all", image::createAllFile(0xF100, {before, "5.30a7", {}, 512})),
+                      update = folder.write("new.all", image::createAllFile(0xF100, {"3.21a5", "6.13b2", {}, 512}));
+    sim::testWithEachCallKilled({
+        .operation = [&] { return RM_LocalDownloadFirmware(wwpnOf(adapter), update.c_str()); },
         .check =
             [&](const sim::Outcome&) {
-                download(adapter, "tool.prg", image::prg({Test, 0x11, "1.10a1"}));
-                EXPECT_EQ(RM_LocalDownloadFirmware(nameOf(adapter), old.c_str()), 0u);
+                downloadFirmware(adapter, "tool.prg", image::createPrgImage({Test, 0x11, "1.10a1"}));
+                EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(adapter), old.c_str()), 0u);
                 uint32_t kernel = 0;
                 EXPECT_EQ(DumpMemory(adapter->board, &kernel, sim::KERNEL_ID_AT, 1), 0);
                 EXPECT_EQ(sim::decodeVersion(kernel) + " " + adapter->firmwareVersion, before + " " + before);

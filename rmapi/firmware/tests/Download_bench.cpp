@@ -6,12 +6,12 @@
 
 #include <chrono>
 
-#include "platform/images/Images.h"
-#include "platform/testing/LocalAdapters.h"
-#include "platform/testing/TestFolder.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/firmware/DownloadPaths.h"
 #include "rmapi/firmware/checks/BootCode.h"
+#include "simulation/images/Images.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/TestFolder.h"
 
 // ---- The time that the commands take. They pass through here on their way.
 
@@ -42,7 +42,7 @@ static void measure(benchmark::State& state, uint16_t device, const char* name, 
 {
     startLocalAdapters();
     int board = 0;
-    while (sim::Store::get()->byBoard(board)->state().deviceId != device)
+    while (sim::Store::get()->findPortByBoard(board)->state().deviceId != device)
         ++board;
     const TestFolder folder;
     const std::string path = folder.write(name, file);
@@ -50,7 +50,7 @@ static void measure(benchmark::State& state, uint16_t device, const char* name, 
     bare = {};
     for (auto _ : state) {
         sim::Store::get()->reset();
-        sim::Store::get()->byBoard(board)->changeSetting("flash-capacity", "0x1000000");
+        sim::Store::get()->findPortByBoard(board)->changeSetting("flash-capacity", "0x1000000");
         const Clock::time_point start = Clock::now();
         int kind;
         char absolute, bootCode;
@@ -68,12 +68,12 @@ static void measure(benchmark::State& state, uint16_t device, const char* name, 
 static void allFile(benchmark::State& state)
 {
     const sim::image::Release release{"3.21a5", "6.13b2", {}, size_t(state.range(0) << 20) / 4};
-    measure(state, 0xF100, "new.all", sim::image::all(0xF100, release));
+    measure(state, 0xF100, "new.all", sim::image::createAllFile(0xF100, release));
 }
 BENCHMARK(allFile)->Arg(2)->Arg(4)->Iterations(2)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 static void grpFile(benchmark::State& state)
 {
-    measure(state, 0xE200, "new.grp", sim::image::grp(0xE200, "14.2.1.7", size_t(state.range(0) << 20)));
+    measure(state, 0xE200, "new.grp", sim::image::createGrpImage(0xE200, "14.2.1.7", size_t(state.range(0) << 20)));
 }
 BENCHMARK(grpFile)->Arg(16)->Arg(32)->Iterations(2)->UseManualTime()->Unit(benchmark::kMillisecond);

@@ -2,7 +2,7 @@
 #include "rmapi/firmware/Keys.h"
 
 #include "common/Log.h"
-#include "platform/testing/FirmwareTest.h"
+#include "simulation/testing/FirmwareTest.h"
 
 class Keys : public FirmwareTest {
 protected:
@@ -14,8 +14,8 @@ TEST_F(Keys, MissingOneIsFoundBeforeAnyIsSet)
 {
     const std::string keys = contentOf(SECRET_SETTINGS_FILE);
     ASSERT_TRUE(replaceFile(SECRET_SETTINGS_FILE, keys.substr(0, keys.find("DownloadKek2Params"))));
-    EXPECT_EQ(download(quenor, "new.prg", prg(0xF180, Firmware, SIGNED)), 245u);
-    EXPECT_EQ(flashOf(quenor).keysSet, 0u);
+    EXPECT_EQ(downloadFirmware(quenor, "new.prg", createPrgImage(0xF180, Firmware, SIGNED_RELEASE)), 245u);
+    EXPECT_EQ(flashOf(quenor).keyChangeCount, 0u);
     ASSERT_TRUE(replaceFile(SECRET_SETTINGS_FILE, keys));
 }
 
@@ -24,12 +24,12 @@ TEST_F(Keys, TwoAreSetAndNoneIsLogged)
     LogFp = fopen(folder.path("log").c_str(), "w");
     Options.traceFlags = ~0u;
     testing::internal::CaptureStdout();
-    EXPECT_EQ(download(quenor, "new.all", image::all(0xF180, SIGNED)), 0u);
+    EXPECT_EQ(downloadFirmware(quenor, "new.all", image::createAllFile(0xF180, SIGNED_RELEASE)), 0u);
     std::string log = testing::internal::GetCapturedStdout();
     Options.traceFlags = 0;
     fclose(std::exchange(LogFp, nullptr));
 
-    EXPECT_EQ(flashOf(quenor).keysSet, 2u);
+    EXPECT_EQ(flashOf(quenor).keyChangeCount, 2u);
     EXPECT_EQ(flashOf(quenor).key, 0u) << "zeroized";
     EXPECT_STREQ(quenor->firmwareVersion, "3.21a5");
     log += folder.read("log");
@@ -53,7 +53,7 @@ TEST_F(Keys, WayAlongTheChain)
     const auto board = uint32_t(quenor->board);
     const auto reach = [&](const std::string& id) {
         const uint32_t result = ProcessKek(board, id.c_str());
-        return std::pair(result, flashOf(quenor).keysSet);
+        return std::pair(result, flashOf(quenor).keyChangeCount);
     };
     const std::string first = sim::DOWNLOAD_KEYS[1].name, second = sim::DOWNLOAD_KEYS[2].name;
     EXPECT_EQ(reach("SOME OTHER KEK"), std::pair(93u, 0u));
@@ -68,26 +68,26 @@ TEST_F(Keys, WayAlongTheChain)
 TEST_F(Keys, AdapterWithoutThemTakesSignedFirmware)
 {
     quenor.changeSetting("key-commands", "0");
-    EXPECT_EQ(download(quenor, "new.dwc", image::dwc(0xF180, SIGNED)), 0u);
+    EXPECT_EQ(downloadFirmware(quenor, "new.dwc", image::createDwcImage(0xF180, SIGNED_RELEASE)), 0u);
     EXPECT_STREQ(quenor->firmwareVersion, "3.21a5");
 }
 
 TEST_F(Keys, AdapterThatIsBackAfterTheZeroizeNeedsNoReset)
 {
     quenor.changeSetting("restart-ms", "0");
-    EXPECT_EQ(download(quenor, "new.prg", prg(0xF180, Firmware, SIGNED)), 0u);
+    EXPECT_EQ(downloadFirmware(quenor, "new.prg", createPrgImage(0xF180, Firmware, SIGNED_RELEASE)), 0u);
     EXPECT_STREQ(quenor->firmwareVersion, "3.21a5");
-    EXPECT_EQ(resets(quenor), 0u);
+    EXPECT_EQ(countResets(quenor), 0u);
 }
 
 TEST_F(Keys, ForgedProgramCostsNothing)
 {
-    std::string forged = prg(0xF180, Firmware, SIGNED);
+    std::string forged = createPrgImage(0xF180, Firmware, SIGNED_RELEASE);
     ++forged[100];
-    image::seal(forged);
-    EXPECT_EQ(download(quenor, "forged.prg", forged), 203u);
+    image::updateChecksum(forged);
+    EXPECT_EQ(downloadFirmware(quenor, "forged.prg", forged), 203u);
     EXPECT_EQ(sim::callCount(quenor->board, "", MBX_LOAD_PROGRAM), 4 * (1 + 1024 / 64u));
-    EXPECT_EQ(download(quenor, "plain.prg", prg(0xF180, Firmware)), 245u);
-    EXPECT_EQ(versions(quenor, Firmware), "2.10a4");
-    EXPECT_EQ(resets(quenor), 0u);
+    EXPECT_EQ(downloadFirmware(quenor, "plain.prg", createPrgImage(0xF180, Firmware)), 245u);
+    EXPECT_EQ(programVersions(quenor, Firmware), "2.10a4");
+    EXPECT_EQ(countResets(quenor), 0u);
 }

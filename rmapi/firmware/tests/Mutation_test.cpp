@@ -3,11 +3,11 @@
 // Each ends with a status, under the sanitizers; one that is cut short or has a bad checksum changes nothing.
 #include <random>
 
-#include "platform/adapters/FcoeChip.h"
-#include "platform/testing/FirmwareTest.h"
 #include "rmapi/firmware/DownloadPaths.h"
 #include "rmapi/firmware/checks/BootCode.h"
 #include "rmapi/firmware/checks/Ufi.h"
+#include "simulation/adapters/FcoeChip.h"
+#include "simulation/testing/FirmwareTest.h"
 
 namespace {
 
@@ -57,12 +57,12 @@ protected:
                 if (loadBe<uint32_t>(&original[at]) != mark)
                     continue;
                 if (mark == 512)
-                    image::seal(file, at + 4, 44);
-                image::seal(file, at, mark == 512 ? 512 : 132 + loadBe<uint32_t>(&original[at + 20]));
+                    image::updateChecksum(file, at + 4, 44);
+                image::updateChecksum(file, at, mark == 512 ? 512 : 132 + loadBe<uint32_t>(&original[at + 20]));
             }
         }
         if (file.size() >= 4)
-            image::seal(file, 0, file.size() / 4 * 4);
+            image::updateChecksum(file, 0, file.size() / 4 * 4);
         return file;
     }
 
@@ -90,10 +90,13 @@ TEST_F(Mutation, FilesOfTheOlderAdapters)
 {
     const image::Release plain{"3.21a5", "6.13b2", {}, 512}, withKey{"3.21a5", "6.13b2", 1, 512};
     const Sample samples[] = {
-        {0xF100, "a.all", image::all(0xF100, plain)},      {0xF180, "a.all", image::all(0xF180, withKey)},
-        {0xF180, "a.dwc", image::dwc(0xF180, withKey)},    {0xF180, "a.fwc", image::fwc(0x30, "3.21a5", 1)},
-        {0xF180, "a.prg", prg(0xF180, Firmware, withKey)}, {0xF180, "a.prg", prg(0xF180, BootBios, withKey)},
-        {0xF900, "a.dwc", image::dwc(0xF900, plain)},
+        {0xF100, "a.all", image::createAllFile(0xF100, plain)},
+        {0xF180, "a.all", image::createAllFile(0xF180, withKey)},
+        {0xF180, "a.dwc", image::createDwcImage(0xF180, withKey)},
+        {0xF180, "a.fwc", image::createFwcImage(0x30, "3.21a5", 1)},
+        {0xF180, "a.prg", createPrgImage(0xF180, Firmware, withKey)},
+        {0xF180, "a.prg", createPrgImage(0xF180, BootBios, withKey)},
+        {0xF900, "a.dwc", image::createDwcImage(0xF900, plain)},
     };
     testing::internal::CaptureStdout();
     for (const Sample& sample : samples) {
@@ -104,9 +107,9 @@ TEST_F(Mutation, FilesOfTheOlderAdapters)
             if (file == sample.file)
                 continue;
             EXPECT_NE(tryOut(sample, file), 0u);
-            EXPECT_EQ(changes(adapter), 0u);
+            EXPECT_EQ(countFlashChanges(adapter), 0u);
             tryOut(sample, resealed(file, sample.file));
-            if (changes(adapter))
+            if (countFlashChanges(adapter))
                 store().reset();
         }
     }
@@ -117,11 +120,11 @@ TEST_F(Mutation, FilesOfTheOlderAdapters)
 TEST_F(Mutation, FilesOfTheOthers)
 {
     const sim::Port& adapter = port(0xE200);
-    const std::string grp = image::grp(0xE200, "14.2.1.7", 1024),
-                      ufi = image::ufi({"2 2.7", 0xFD1F, 0x0700, 0, {0x0704}});
+    const std::string grp = image::createGrpImage(0xE200, "14.2.1.7", 1024),
+                      ufi = image::createUfiImage({"2 2.7", 0xFD1F, 0x0700, 0, {0x0704}});
     for (int round = 0; round < 100; ++round) {
         const std::string path = folder.write("a.grp", mutated(grp));
-        VerifyFirmwareA(nameOf(adapter), path.c_str());
+        VerifyFirmwareA(wwpnOf(adapter), path.c_str());
         UpdateDraxilFirmware(adapter->board, path.c_str());
 
         std::string file = mutated(ufi);
@@ -141,12 +144,12 @@ TEST_F(Mutation, FilesOfTheChip)
     constexpr uint32_t LIMITS[] = {0, 1, 4, 16, 47, 48, 64, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
     constexpr uint32_t SIZE = 64, LENGTH_WORD = 12, DOWNLOAD = 2;
     const sim::Port& adapter = port(0xFE05);
-    const std::string whole = image::chip({.version = 0x05026203, .size = SIZE});
+    const std::string whole = image::createChipImage({.version = 0x05026203, .size = SIZE});
     // Verification and download agree, and only what they take is sent.
     const auto isTaken = [&](const std::string& file) {
         const std::string path = folder.write("chip.bin", file);
         sim::resetCallCounts();
-        const RM_STATUS status = LRM_ZozoviDownload(nameOf(adapter), path.c_str(), 0);
+        const RM_STATUS status = LRM_ZozoviDownload(wwpnOf(adapter), path.c_str(), 0);
         EXPECT_TRUE(status == 0 || (status >= 401 && status <= 409)) << status;
         EXPECT_EQ(RM_VerifyZozoviFirmwareFileA(path.c_str()), status ? 195u : 0u);
         EXPECT_EQ(sim::callCount(adapter->board, sim::CHIP_CALL, sim::chipCommand(DOWNLOAD)), status == 0);
@@ -164,7 +167,7 @@ TEST_F(Mutation, FilesOfTheChip)
             file.resize(16 + random() % (SIZE - 16));
             storeLe(&file[LENGTH_WORD], uint32_t(file.size()));
         }
-        image::sealChip(file);
+        image::updateChipChecksum(file);
         isTaken(file);
     }
 }

@@ -9,13 +9,13 @@
 
 #include "LrmApi.h"
 #include "common/HexText.h"
-#include "platform/adapters/HeldCall.h"
-#include "platform/images/Images.h"
-#include "platform/simhost/Host.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/LivingThreads.h"
-#include "platform/testing/SystemLog.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/adapters/HeldCall.h"
+#include "simulation/images/Images.h"
+#include "simulation/simhost/Host.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/LivingThreads.h"
+#include "simulation/testing/SystemLog.h"
+#include "simulation/testing/TestFolder.h"
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
@@ -38,7 +38,7 @@ protected:
         return blockOf([&](auto... out) { return LRM_GetHBAAttributes(newer, out...); });
     }
 
-    const HBA_NAME newer = nameOf(port(0xE200));
+    const HBA_NAME newer = wwpnOf(port(0xE200));
     static constexpr HBA_NAME STRANGER = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
     TestFolder folder;
 };
@@ -77,20 +77,20 @@ TEST_F(LocalOnly, TheLastExitEndsItsThreads)
     };
     useThem();
     LRM_ExitLib();
-    const size_t without = livingThreads();  // the driver library keeps one
+    const size_t without = countLivingThreads();  // the driver library keeps one
     ASSERT_EQ(LRM_InitLib(), 0u);
     useThem();
-    EXPECT_GT(livingThreads(), without);
+    EXPECT_GT(countLivingThreads(), without);
     LRM_ExitLib();
-    EXPECT_LE(livingThreads(), without);
+    EXPECT_LE(countLivingThreads(), without);
     EXPECT_EQ(port(0xE200)->link, sim::LinkState::Up);
 }
 
 TEST_F(LocalOnly, AFileWithBlanksIsImportedVerifiedAndDownloaded)
 {
-    const std::string path = folder.write("new firmware.grp", sim::image::grp(0xE200, "14.2.1.7"));
+    const std::string path = folder.write("new firmware.grp", sim::image::createGrpImage(0xE200, "14.2.1.7"));
     EXPECT_EQ(RM_VerifyFirmwareA(STRANGER, newer, path.c_str()), 0u);
-    EXPECT_EQ(RM_VerifyFirmwareA({}, nameOf(port(0xE300)), path.c_str()), 194u);
+    EXPECT_EQ(RM_VerifyFirmwareA({}, wwpnOf(port(0xE300)), path.c_str()), 194u);
     EXPECT_EQ(RM_VerifyFirmwareA({}, newer, ""), 200u);
     EXPECT_EQ(LRM_DownloadFirmware(newer, path.c_str(), 0), 200u) << "it is not in the repository yet";
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
@@ -103,7 +103,7 @@ TEST_F(LocalOnly, AFileWithBlanksIsImportedVerifiedAndDownloaded)
 TEST_F(LocalOnly, ADownloadHasToldTheSystemLogBeforeTheLastExit)
 {
     const sim::SystemLog log;
-    const std::string path = folder.write("new.grp", sim::image::grp(0xE200, "14.2.1.7"));
+    const std::string path = folder.write("new.grp", sim::image::createGrpImage(0xE200, "14.2.1.7"));
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
     sim::HeldCall reset({.call = "KDL_ResetAdapter"});
     auto download = std::async(std::launch::async, [&] { return LRM_DownloadFirmware(newer, path.c_str(), 0); });
@@ -123,8 +123,8 @@ TEST_F(LocalOnly, ADownloadHasToldTheSystemLogBeforeTheLastExit)
 
 TEST_F(LocalOnly, ChipDownloadsTellStatusesAndNoCodes)
 {
-    const HBA_NAME converged = nameOf(port(0xFE05));
-    std::string file = sim::image::chip({.version = 0x0207});
+    const HBA_NAME converged = wwpnOf(port(0xFE05));
+    std::string file = sim::image::createChipImage({.version = 0x0207});
     const std::string good = folder.write("good chip.bin", file);
     file[600] ^= 1;
     const std::string bad = folder.write("bad.bin", file);
@@ -170,7 +170,7 @@ TEST_F(LocalOnly, OnlyRootMayStartItAlsoWhenItIsUp)
 
 TEST_F(LocalOnly, ItHasTheLocalCallsOfTheWholeLibraryAndReadsTheSame)
 {
-    const fs::path build = sim::BUILD;
+    const fs::path build = sim::BUILD_DIR;
     std::ifstream exports(build / "exports/dudivarid.txt");
     int local = 0;
     for (std::string name; getline(exports, name);) {

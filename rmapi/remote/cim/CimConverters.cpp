@@ -58,7 +58,7 @@ public:
     RM_STATUS end()
     {
         *m_count += m_added;
-        *m_used = uint16_t(m_before + m_writer.used());
+        *m_used = uint16_t(m_before + m_writer.listLength());
         return m_writer.ok() ? RM_STATUS_OK : RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     }
 
@@ -287,7 +287,7 @@ public:
     {
         if (data.empty())
             return;
-        m_isFull |= key.size() + 1 + data.size() + spare > m_out.left();
+        m_isFull |= key.size() + 1 + data.size() + spare > m_out.remaining();
         if (m_isFull)
             return;
         m_out.bytes(key.data(), key.size());

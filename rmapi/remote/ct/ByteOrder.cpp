@@ -179,8 +179,8 @@ static void logNode(const char* side, const RM_NodeInfoEntry& node)
         return;
     LogMessage2(LogFp, "\nSwapBindingData(%s): Type=%08x, pathID=%u, targetID=%u, lun=%u,nodeState=%08x, d_id=%08x",
                 side, node.Type, node.pathID, node.targetID, node.lun, node.nodeState, node.d_id);
-    LogMessage2(LogFp, "\nSwapBindingData(%s): wwpn=%s:", side, nameText(node.wwpn).c_str());
-    LogMessage2(LogFp, "\nSwapBindingData(%s): wwnn= %s:", side, nameText(node.wwnn).c_str());
+    LogMessage2(LogFp, "\nSwapBindingData(%s): wwpn=%s:", side, formatWwn(node.wwpn).c_str());
+    LogMessage2(LogFp, "\nSwapBindingData(%s): wwnn= %s:", side, formatWwn(node.wwnn).c_str());
 }
 
 int SwapBindingData(RM_NodeInfoEntry* to, const RM_NodeInfoEntry* from, uint32_t size)

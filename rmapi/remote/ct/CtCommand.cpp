@@ -85,7 +85,7 @@ private:
         const int status = OOB_RizOBTcpSockOpenRemoteHost(&m_handle, 0, again, m_peer);
         m_open = status == OOB_OK;
         switch (status) {
-            case OOB_CONNECT:
+            case OOB_CONNECT_FAILED:
                 return RM_STATUS_ERROR_HOST_UNREACHABLE;
             case OOB_CONNECT_TIMEOUT:
                 return RM_STATUS_ERROR_HOST_NOT_RESPONDING;
@@ -116,7 +116,7 @@ public:
     }
     ~Frame()
     {
-        convertCtWords(m_bytes, m_convertedWords);
+        convertCtByteOrder(m_bytes, m_convertedWords);
         if (m_bytes == m_command.request)
             return;
         explicit_bzero(m_bytes, m_size);
@@ -159,10 +159,10 @@ RM_STATUS Frame::secure()
 
 void Frame::convert()
 {
-    m_convertedWords = std::min(headerWords(m_bytes) + m_command.payloadWords, m_size / 4);
+    m_convertedWords = std::min(headerWords(m_bytes) + m_command.hostOrderWords, m_size / 4);
     trace(TRACE_DETAIL, "\nIssueMgmtCmd: Swap Cmd Blk: opcode=%04x, nCmdSwapCount=%08x (bc=%08x)",
           preambleOf(m_bytes).command, m_convertedWords, m_convertedWords * 4);
-    convertCtWords(m_bytes, m_convertedWords);
+    convertCtByteOrder(m_bytes, m_convertedWords);
 }
 
 // ---- Exchange
@@ -180,9 +180,9 @@ static RM_STATUS exchangeStatus(int transportStatus)
     switch (transportStatus) {
         case OOB_OK:
             return RM_STATUS_OK;
-        case OOB_DEADLINE:
+        case OOB_TIMED_OUT:
             return RM_STATUS_ERROR_OOB_TIMEOUT;
-        case OOB_CONNECT:
+        case OOB_CONNECT_FAILED:
             return RM_STATUS_ERROR_HOST_NOT_RESPONDING;
         case OOB_REFUSED:
             return RM_STATUS_ERROR_SERVICE_NOT_RESPONDING;
@@ -218,7 +218,7 @@ static RM_STATUS attempt(const CtCommand& command, const RM_IP_INFO& peer, bool 
     trace(TRACE_DETAIL, "Calling SendMgmtCmdFunc... Timeout=%08x", command.timeoutSeconds);
     const uint32_t timeout = isLongOperation(opcode) ? command.timeoutSeconds : gOOB_Timeout;
     int sent = transmit(command, frame, connection.handle(), room, timeout);
-    if (sent == OOB_LOST) {  // the agent may have been restarted since the connection was made
+    if (sent == OOB_CONNECTION_LOST) {  // the agent may have been restarted since the connection was made
         if (RM_STATUS status = connection.reopen())
             return status;
         sent = transmit(command, frame, connection.handle(), room, command.timeoutSeconds);
@@ -264,7 +264,7 @@ static RM_STATUS sendWithGoodDigest(const CtCommand& command, const RM_IP_INFO& 
         const RM_STATUS status = attempt(command, peer, secured, room, outcome);
         if (status != RM_STATUS_OK || *outcome != RM_STATUS_OK)
             return status;
-        const CtPreamble reply = ctPreambleOf(command.reply);
+        const CtPreamble reply = parseCtPreamble(command.reply);
         if (reply.command != CT_REJECT || reply.vendorUnique != AGENT_REPLAY_DIGEST || attempts == MAX_ATTEMPTS) {
             *outcome = refusalStatus(reply);
             return RM_STATUS_OK;
@@ -305,7 +305,7 @@ RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t r
                                             .port = port,
                                             .request = message,
                                             .requestSize = requestSize,
-                                            .payloadWords = requestWords,
+                                            .hostOrderWords = requestWords,
                                             .reply = reinterpret_cast<uint8_t*>(reply),
                                             .replySize = replySize,
                                             .timeoutSeconds = timeoutSeconds});
@@ -314,7 +314,7 @@ RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t r
     replyWords = std::min(headerWords(message) + replyWords, std::min(*replySize, room) / 4);
     trace(TRACE_DETAIL, "\nIssueMgmtCmd: Swap Rsp Blk: opcode=%04x, nRspSwapCount=%08x (bc=%08x)", preamble.command,
           replyWords, replyWords * 4);
-    convertCtWords(reply, replyWords);
+    convertCtByteOrder(reply, replyWords);
     return RM_STATUS_OK;
 }
 
@@ -328,15 +328,15 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int, uint
     std::atomic_ref(gTransactionId).fetch_sub(1);  // it shares the id of the request that it is for
     const RM_STATUS status = exchange.issue(host, port, 30);
     trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: After call IssueMgmtCmd: rmStatus=%x, rSize=%08x", status,
-          exchange.announced());
+          exchange.replyLength());
     if (status != RM_STATUS_OK)
         return status;
 
-    if (exchange.rejected() && exchange.reason() == CT_REASON_VENDOR && exchange.vendorUnique())
+    if (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR && exchange.vendorUnique())
         return exchange.vendorUnique();
-    if (exchange.accepted())
-        trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: rSize=%08x", exchange.announced());
-    const uint8_t* sent = exchange.accepted() ? exchange.reply(KEY_POSITION).take(4) : nullptr;
+    if (exchange.isAccepted())
+        trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: rSize=%08x", exchange.replyLength());
+    const uint8_t* sent = exchange.isAccepted() ? exchange.reply(KEY_POSITION).take(4) : nullptr;
     if (!sent)
         return RM_STATUS_ERROR_NO_REQUEST_KEY;
     std::copy_n(sent, 4, key);

@@ -9,7 +9,7 @@ struct CtCommand {
     HBA_NAME port;
     uint8_t* request;
     uint32_t requestSize;
-    uint32_t payloadWords;
+    uint32_t hostOrderWords;
     uint8_t* reply;
     uint32_t* replySize;  // room, then length
     uint32_t timeoutSeconds;

@@ -8,15 +8,15 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/remote/ct/CtCommand.h"
 
-CtExchange::CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize, uint8_t type, const char* builder)
+CtExchange::CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize, uint8_t type, const char* callerName)
     : m_requestSize(requestSize),
-      m_replySize(replySize),
+      m_replyCapacity(replySize),
       m_headerSize(ctHeaderSize(type)),
-      m_builder(builder),
+      m_callerName(callerName),
       m_writer(nullptr, 0)
 {
-    if (m_builder)
-        trace(TRACE_ENTRY, "%s:", m_builder);
+    if (m_callerName)
+        trace(TRACE_ENTRY, "%s:", m_callerName);
     if (CT_Prep(&m_request, &m_reply, requestSize, replySize, type) != RM_STATUS_OK)
         return;
     uint8_t* message = reinterpret_cast<uint8_t*>(m_request);
@@ -30,12 +30,12 @@ CtExchange::~CtExchange()
 {
     if (m_request) {
         explicit_bzero(m_request, m_requestSize);
-        explicit_bzero(m_reply, m_replySize);
+        explicit_bzero(m_reply, m_replyCapacity);
     }
     CT_Cleanup(m_request, m_reply);
 }
 
-uint32_t CtExchange::replyRoom(uint32_t dataSize)
+uint32_t CtExchange::getReplyCapacity(uint32_t dataSize)
 {
     return std::min(dataSize, CT_REPLY_SIZE - CT_GS3_REPLY_DATA) + CT_GS3_REPLY_DATA;
 }
@@ -66,33 +66,33 @@ RM_STATUS CtExchange::issue(HBA_NAME host, HBA_NAME port, uint32_t timeoutSecond
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     if (!m_writer.ok())
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (m_builder)
-        trace(TRACE_REMOTE, "\n%s: Before call IssueMgmtCmd: rSize=%08x", m_builder, m_replySize);
-    m_announced = m_replySize;
+    if (m_callerName)
+        trace(TRACE_REMOTE, "\n%s: Before call IssueMgmtCmd: rSize=%08x", m_callerName, m_replyCapacity);
+    m_replyLength = m_replyCapacity;
     const RM_STATUS status = sendCtCommand({.host = host,
                                             .port = port,
                                             .request = reinterpret_cast<uint8_t*>(m_request),
                                             .requestSize = m_requestSize,
-                                            .payloadWords = 0,
+                                            .hostOrderWords = 0,
                                             .reply = reinterpret_cast<uint8_t*>(m_reply),
-                                            .replySize = &m_announced,
+                                            .replySize = &m_replyLength,
                                             .timeoutSeconds = timeoutSeconds});
-    if (m_builder)
-        trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", m_builder, status, m_announced);
+    if (m_callerName)
+        trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", m_callerName, status, m_replyLength);
     return status;
 }
 
 CtPreamble CtExchange::preamble() const
 {
-    return ctPreambleOf(m_reply);
+    return parseCtPreamble(m_reply);
 }
 
-RM_STATUS CtExchange::refusal(RM_STATUS told) const
+RM_STATUS CtExchange::refusal(RM_STATUS reportedStatus) const
 {
-    if (accepted())
+    if (isAccepted())
         return RM_STATUS_OK;
-    if (told != RM_STATUS_OK)
-        return told;
+    if (reportedStatus != RM_STATUS_OK)
+        return reportedStatus;
     return reason() == CT_REASON_UNKNOWN_COMMAND ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
 }
 
@@ -110,7 +110,7 @@ RM_STATUS CtExchange::extendedRefusal() const
 
 ByteReader CtExchange::reply(uint32_t position) const
 {
-    ByteReader reader(m_reply, position <= received() ? received() : 0);  // behind the end nothing is left
+    ByteReader reader(m_reply, position <= receivedLength() ? receivedLength() : 0);  // behind the end nothing is left
     reader.seek(position);
     return reader;
 }
@@ -127,10 +127,10 @@ RM_STATUS CtExchange::readNumber(uint32_t position, uint32_t* value) const
 
 RM_STATUS CtExchange::copyData(uint32_t position, void* buffer, uint32_t* size) const
 {
-    if (announced() <= position)
+    if (replyLength() <= position)
         return RM_STATUS_ERROR_BAD_DATA;
     const uint32_t room = *size;
-    *size = announced() - position;
+    *size = replyLength() - position;
     if (*size > room)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     const uint8_t* data = reply(position).take(*size);

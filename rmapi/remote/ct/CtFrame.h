@@ -61,13 +61,13 @@ class CtExchange {
 public:
     // The builder's name stands in the trace; without one the builder writes a trace of its own.
     CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize, uint8_t type = CT_GS3,
-               const char* builder = __builtin_FUNCTION());
+               const char* callerName = __builtin_FUNCTION());
     ~CtExchange();  // both messages may hold secrets, and are wiped
     CtExchange(const CtExchange&) = delete;
     CtExchange& operator=(const CtExchange&) = delete;
 
     // The room for a reply whose data go into a buffer of the caller.
-    static uint32_t replyRoom(uint32_t dataSize);
+    static uint32_t getReplyCapacity(uint32_t dataSize);
 
     // ---- The request. Its first payload word is set already.
 
@@ -85,19 +85,19 @@ public:
     // ---- The reply, after a good issue().
 
     CtPreamble preamble() const;
-    bool accepted() const { return response() == CT_ACCEPT; }
-    bool rejected() const { return response() == CT_REJECT; }
+    bool isAccepted() const { return response() == CT_ACCEPT; }
+    bool isRejected() const { return response() == CT_REJECT; }
     uint8_t reason() const { return preamble().reason; }
     uint8_t explanation() const { return preamble().explanation; }
     uint8_t vendorUnique() const { return preamble().vendorUnique; }
 
     // 0 when the agent accepted, and never when it did not. Commands have different rules for what says why:
-    RM_STATUS refusal(RM_STATUS told) const;  // what is told; for 0 it is 2 for an unknown command, 1 for others
+    RM_STATUS refusal(RM_STATUS reportedStatus) const;  // what is told; for 0 it is 2 for an unknown command, 1 for others
     RM_STATUS vendorRefusal() const;          // the vendor byte of a vendor-specific reject; 1 for others
     RM_STATUS extendedRefusal() const;        // its status word; 2 for an unknown command, 1 for others
 
-    uint32_t announced() const { return m_announced; }                                           // its whole length
-    uint32_t received() const { return m_announced < m_replySize ? m_announced : m_replySize; }  // what the room took
+    uint32_t replyLength() const { return m_replyLength; }                                           // its whole length
+    uint32_t receivedLength() const { return m_replyLength < m_replyCapacity ? m_replyLength : m_replyCapacity; }  // what the room took
     // Reads what was received, from this byte of the reply on.
     ByteReader reply(uint32_t position) const;
     // One number at this byte of the reply. 188 when it did not arrive, and the value stays as it was.
@@ -112,9 +112,9 @@ private:
     CT_Req* m_request = nullptr;
     CT_Rsp* m_reply = nullptr;
     const uint32_t m_requestSize;
-    const uint32_t m_replySize;
+    const uint32_t m_replyCapacity;
     const uint32_t m_headerSize;
-    const char* const m_builder;
+    const char* const m_callerName;
     ByteWriter m_writer;
-    uint32_t m_announced = 0;
+    uint32_t m_replyLength = 0;
 };

@@ -12,7 +12,7 @@ void traceCtCommand(const CtCommand& command)
 {
     trace(TRACE_DETAIL, "IssueMgmtCmd: Before call SendMgmtCmdFunc: *rSize=%08x", *command.replySize);
     trace(TRACE_REMOTE, "SendMgmtCmd: ObjHba=%s:, pCmd=%p, cSize2=%08x, pRsp=%p, *rSize=%08x",
-          nameText(command.port).c_str(), static_cast<void*>(command.request), command.requestSize,
+          formatWwn(command.port).c_str(), static_cast<void*>(command.request), command.requestSize,
           static_cast<void*>(command.reply), *command.replySize);
 }
 
@@ -44,7 +44,7 @@ void traceCtMessage(const char* caption, uint16_t opcode, bool isReply, const ui
     if (!tracing(TRACE_CT_SHORT | TRACE_CT_MEDIUM | TRACE_CT_WHOLE))
         return;
     std::vector<uint8_t> shown(message, message + std::min(size, dumpLimit()));
-    const bool secured = size >= CT_PREAMBLE_SIZE && ctPreambleOf(message).options & CT_OPTION_SECURITY;
+    const bool secured = size >= CT_PREAMBLE_SIZE && parseCtPreamble(message).options & CT_OPTION_SECURITY;
     if (secured) {
         blank(shown, offsetof(CtGs4Header, digest), sizeof CtGs4Header::digest);
         blank(shown, offsetof(CtGs4Header, user), sizeof CtGs4Header::user);
@@ -94,7 +94,7 @@ void logCtOutcome(const CtCommand& command, const RM_IP_INFO& peer, RM_STATUS st
     CRM_IPtoStrA(&peer, address);
     std::string line = (command.host.wwn[1] == HOST_IN_TABLE ? "Host= " : "Host=") + std::string(address) + ", ";
     if (command.port.wwn[0] != 0xFF)
-        line += "adapter " + nameText(command.port) + ", ";
+        line += "adapter " + formatWwn(command.port) + ", ";
     const uint16_t opcode = loadLe<CtPreamble>(command.request).command;
     LogMessage2(LogFp, "SendMgmtCommand - %sOpCode 0x%x, Status=%d - %s", line.c_str(), opcode, int(status),
                 statusText(status).c_str());

@@ -40,15 +40,15 @@ HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose p
     m_host.port = 0;
     std::unique_lock lock(line().mutex);
     line().turns.push_back(this);
-    m_since = std::chrono::steady_clock::now();
+    m_waitStart = std::chrono::steady_clock::now();
     const HostTurn* first;
     while ((first = firstInLine()) != this) {
-        const auto end = std::max(m_since, first->m_since) + limit;
+        const auto end = std::max(m_waitStart, first->m_waitStart) + limit;
         if (end <= std::chrono::steady_clock::now())
             return;
         m_change.wait_until(lock, end);
     }
-    m_hasCome = true;
+    m_hasTurn = true;
 }
 
 HostTurn::~HostTurn()
@@ -59,7 +59,7 @@ HostTurn::~HostTurn()
     HostTurn* const next = firstInLine();
     if (!wasFirst || !next)
         return;
-    next->m_since = std::chrono::steady_clock::now();
+    next->m_waitStart = std::chrono::steady_clock::now();
     next->m_change.notify_one();
 }
 

@@ -21,14 +21,14 @@ public:
     HostTurn(const HostTurn&) = delete;
     HostTurn& operator=(const HostTurn&) = delete;
 
-    explicit operator bool() const { return m_hasCome; }
+    explicit operator bool() const { return m_hasTurn; }
 
 private:
     HostTurn* firstInLine() const;
 
     RM_IP_INFO m_host;  // without its port
     const Purpose m_purpose;
-    std::chrono::steady_clock::time_point m_since;  // came into the line, or first in it
+    std::chrono::steady_clock::time_point m_waitStart;  // came into the line, or first in it
     std::condition_variable m_change;
-    bool m_hasCome = false;
+    bool m_hasTurn = false;
 };

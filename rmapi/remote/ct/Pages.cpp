@@ -16,13 +16,13 @@ namespace {
 
 class PageReader {
 public:
-    PageReader(const PagedList& paged, const PageQuestion& question, const char* builder)
-        : m_paged(paged), m_question(question), m_name(paged.traceName ? paged.traceName : builder)
+    PageReader(const PagedList& paged, const PageRequest& request, const char* builder)
+        : m_paged(paged), m_request(request), m_name(paged.traceName ? paged.traceName : builder)
     {
     }
 
     RM_STATUS readCount(uint32_t& count) const;
-    RM_STATUS readEntries(const PageTarget& list);
+    RM_STATUS readEntries(const CallerList& list);
 
 private:
     void writePageRequest(CtExchange& exchange, uint32_t index) const;
@@ -33,7 +33,7 @@ private:
     RM_STATUS badPage(const char* problem, Numbers... numbers) const;
 
     const PagedList& m_paged;
-    const PageQuestion& m_question;
+    const PageRequest& m_request;
     const char* const m_name;
     int m_page = 0;  // the first is 1
 };
@@ -53,7 +53,7 @@ static std::string hostText(const HBA_NAME& host)
 template <typename... Numbers>
 RM_STATUS PageReader::badCount(const char* problem, Numbers... numbers) const
 {
-    const std::string host = hostText(m_question.host);
+    const std::string host = hostText(m_request.host);
     if (!m_paged.logsBadReplies || host.empty())
         return RM_STATUS_ERROR_BAD_DATA;
     char text[128];
@@ -70,10 +70,10 @@ RM_STATUS PageReader::badPage(const char* problem, Numbers... numbers) const
         return RM_STATUS_ERROR_BAD_DATA;
     char text[128];
     snprintf(text, sizeof text, problem, numbers...);
-    const uint8_t* host = m_question.host.wwn;
+    const uint8_t* host = m_request.host.wwn;
     LogMessage2(LogFp, "%s: ", m_name);
     LogMessage2(LogFp, "Loop# %d: %s for host %d.%d.%d.%d, adapter %s", m_page, text, host[4], host[5], host[6],
-                host[7], nameText(m_question.port).c_str());
+                host[7], formatWwn(m_request.port).c_str());
     return RM_STATUS_ERROR_BAD_DATA;
 }
 
@@ -81,19 +81,19 @@ RM_STATUS PageReader::badPage(const char* problem, Numbers... numbers) const
 
 RM_STATUS PageReader::readCount(uint32_t& count) const
 {
-    const bool isV2 = m_question.kind.has_value();
+    const bool isV2 = m_request.targetKind.has_value();
     CtExchange exchange(isV2 ? m_paged.countOpcodeV2 : m_paged.opcode, isV2 ? 140 : REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3,
                         m_name);
-    exchange.payload(4).u32be(m_question.flags);
+    exchange.payload(4).u32be(m_request.flags);
     ByteWriter& payload = exchange.payload(isV2 ? 20 : 16);
-    payload.raw(m_question.port);
-    payload.raw(m_question.host);
-    if (const RM_STATUS failed = exchange.issue(m_question.host, m_question.port))
+    payload.raw(m_request.port);
+    payload.raw(m_request.host);
+    if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
         return failed;
     if (const RM_STATUS refused = m_paged.countRule(exchange))
         return refused;
 
-    const uint32_t size = exchange.announced(), length = size - REPLY_DATA;
+    const uint32_t size = exchange.replyLength(), length = size - REPLY_DATA;
     if (size > CT_REPLY_SIZE)
         return badCount("received data size %d > orig. receive size %d", size, CT_REPLY_SIZE);
     if (exchange.readNumber(REPLY_DATA, &count) != RM_STATUS_OK)
@@ -107,17 +107,17 @@ void PageReader::writePageRequest(CtExchange& exchange, uint32_t index) const
 {
     constexpr uint32_t PAGE = 1;
     ByteWriter& payload = exchange.payload(4);
-    payload.u32be(m_question.flags | PAGE);
+    payload.u32be(m_request.flags | PAGE);
     payload.u32be(index);
-    payload.u32be(m_question.kind.value_or(0));
-    if (!m_question.kind) {
-        payload.raw(m_question.port);
-        payload.raw(m_question.host);
+    payload.u32be(m_request.targetKind.value_or(0));
+    if (!m_request.targetKind) {
+        payload.raw(m_request.port);
+        payload.raw(m_request.host);
         return;
     }
     payload.u32be(0);
-    payload.raw(m_question.port);
-    payload.bytes(m_question.host.wwn, payload.left());  // the request ends within the address
+    payload.raw(m_request.port);
+    payload.bytes(m_request.host.wwn, payload.remaining());  // the request ends within the address
 }
 
 RM_STATUS PageReader::checkPage(uint32_t size, uint32_t entrySize, size_t missing) const
@@ -136,7 +136,7 @@ RM_STATUS PageReader::checkPage(uint32_t size, uint32_t entrySize, size_t missin
     return badPage("returned data length (%d) ends within an entry", length);
 }
 
-RM_STATUS PageReader::readEntries(const PageTarget& list)
+RM_STATUS PageReader::readEntries(const CallerList& list)
 {
     constexpr uint32_t PAGE_FLAGS = 108, LAST_PAGE = 1;
     for (uint32_t index = 0; index < list.count;) {
@@ -147,10 +147,10 @@ RM_STATUS PageReader::readEntries(const PageTarget& list)
               reinterpret_cast<unsigned long>(next), index, missing);
         CtExchange exchange(m_paged.opcode, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, m_name);
         writePageRequest(exchange, index);
-        if (const RM_STATUS failed = exchange.issue(m_question.host, m_question.port))
+        if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
             return failed;
-        const uint32_t size = exchange.announced();
-        if (size <= CT_REPLY_SIZE && !exchange.accepted())
+        const uint32_t size = exchange.replyLength();
+        if (size <= CT_REPLY_SIZE && !exchange.isAccepted())
             return RM_STATUS_ERROR;
         if (const RM_STATUS failed = checkPage(size, list.entrySize, missing))
             return failed;
@@ -166,16 +166,16 @@ RM_STATUS PageReader::readEntries(const PageTarget& list)
 
 // ---- The whole list
 
-RM_STATUS readPages(const PagedList& paged, const PageQuestion& question, const PageTarget& list, const char* builder)
+RM_STATUS readPages(const PagedList& paged, const PageRequest& request, const CallerList& list, const char* callerName)
 {
     constexpr uint32_t HEAD = 2 * sizeof(uint32_t);
-    PageReader reader(paged, question, builder);
+    PageReader reader(paged, request, callerName);
     const uint32_t room = list.count;
     if (const RM_STATUS failed = reader.readCount(list.count))
         return failed;
     if (room < list.count)
-        return paged.tooSmall;
-    trace(TRACE_DETAIL, "%s: nNumEntries=%08x, nTotalSize=%08x, nReqLength=%08x", builder, list.count,
+        return paged.tooSmallStatus;
+    trace(TRACE_DETAIL, "%s: nNumEntries=%08x, nTotalSize=%08x, nReqLength=%08x", callerName, list.count,
           list.count * list.entrySize, HEAD + room * list.entrySize);
     list.reserved = 0;
     return reader.readEntries(list);

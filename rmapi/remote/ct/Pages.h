@@ -18,7 +18,7 @@
 
 struct PagedList {
     uint16_t opcode;
-    RM_STATUS tooSmall = RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    RM_STATUS tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     ReplyRule countRule = rule::vendorByteOrUnknown;  // a refused page is always 1
     bool marksLastPage = false;                       // and such a page must end the list
     bool logsBadReplies = false;
@@ -27,33 +27,33 @@ struct PagedList {
     const char* traceName = nullptr;        // where it is not the builder's
 };
 
-struct PageQuestion {
+struct PageRequest {
     HBA_NAME host;
     HBA_NAME port;
     uint32_t flags = 0;
-    std::optional<uint8_t> kind = {};  // of targets; only the second version of the requests tells it
+    std::optional<uint8_t> targetKind = {};  // of targets; only the second version of the requests tells it
 };
 
 // The caller's list, whatever its entries are.
-struct PageTarget {
+struct CallerList {
     uint32_t& count;
     uint32_t& reserved;
     void* entries;
     uint32_t entrySize;
     std::function<void(void* to, const void* from, uint32_t size)> convert;
 };
-RM_STATUS readPages(const PagedList& paged, const PageQuestion& question, const PageTarget& list, const char* builder);
+RM_STATUS readPages(const PagedList& paged, const PageRequest& request, const CallerList& list, const char* callerName);
 
 // NumberOfEntries: the room, then the length of the list, also when the room is too small or a page fails. 188 for a
 // page that does not consist of entries that are still missing. convert(to, from, size) takes the bytes of one page.
 template <typename List, typename Entry, typename Result>
-RM_STATUS readPagedList(const PagedList& paged, const PageQuestion& question, List* list,
-                        Result (*convert)(Entry*, const Entry*, uint32_t), const char* builder = __builtin_FUNCTION())
+RM_STATUS readPagedList(const PagedList& paged, const PageRequest& request, List* list,
+                        Result (*convert)(Entry*, const Entry*, uint32_t), const char* callerName = __builtin_FUNCTION())
 {
     const auto convertPage = [convert](void* to, const void* from, uint32_t size) {
         convert(static_cast<Entry*>(to), static_cast<const Entry*>(from), size);
     };
     Entry* entries = list->entries;
-    return readPages(paged, question, {list->NumberOfEntries, list->reserved, entries, sizeof(Entry), convertPage},
-                     builder);
+    return readPages(paged, request, {list->NumberOfEntries, list->reserved, entries, sizeof(Entry), convertPage},
+                     callerName);
 }

@@ -30,11 +30,11 @@ static void transferField(uint8_t* to, const uint8_t* from, const RecordField& f
     }
 }
 
-void transferFields(void* to, const void* from, std::span<const RecordField> fields, bool convert)
+void transferFields(void* to, const void* from, std::span<const RecordField> fields, bool swapsBytes)
 {
     for (const RecordField& field : fields)
         transferField(static_cast<uint8_t*>(to) + field.offset, static_cast<const uint8_t*>(from) + field.offset, field,
-                      convert);
+                      swapsBytes);
 }
 
 uint8_t* packFields(uint8_t* wire, const void* record, std::span<const RecordField> fields)

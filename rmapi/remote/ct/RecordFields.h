@@ -58,9 +58,9 @@ constexpr RecordField bitsAt(size_t offset, uint16_t mask)
 }
 
 template <typename Text>
-constexpr RecordField textAt(size_t offset, size_t most)
+constexpr RecordField textAt(size_t offset, size_t maxLength)
 {
-    return {RecordField::TEXT, uint16_t(offset), sizeof(Text), uint16_t(most)};
+    return {RecordField::TEXT, uint16_t(offset), sizeof(Text), uint16_t(maxLength)};
 }
 
 template <typename Member, typename Selection>
@@ -95,7 +95,7 @@ constexpr RecordField fieldAt(size_t offset)
 
 // Converts the fields between two records of one layout, in either direction; both may be the same. Neither needs to be
 // aligned. Without convert the fields are only copied.
-void transferFields(void* to, const void* from, std::span<const RecordField> fields, bool convert = true);
+void transferFields(void* to, const void* from, std::span<const RecordField> fields, bool swapsBytes = true);
 
 template <typename Record>
 void transfer(Record* to, const Record* from)

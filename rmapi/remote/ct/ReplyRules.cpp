@@ -9,7 +9,7 @@ static RM_STATUS orError(RM_STATUS told)
     return std::max<RM_STATUS>(told, RM_STATUS_ERROR);
 }
 
-RM_STATUS plain(const CtExchange& exchange)
+RM_STATUS okOrError(const CtExchange& exchange)
 {
     return exchange.refusal(RM_STATUS_ERROR);
 }
@@ -41,7 +41,7 @@ RM_STATUS vendorReject(const CtExchange& exchange)
 
 RM_STATUS statusWord(const CtExchange& exchange)
 {
-    return exchange.reason() == CT_REASON_VENDOR ? exchange.extendedRefusal() : plain(exchange);
+    return exchange.reason() == CT_REASON_VENDOR ? exchange.extendedRefusal() : okOrError(exchange);
 }
 
 RM_STATUS statusWordOrUnknown(const CtExchange& exchange)
@@ -49,7 +49,7 @@ RM_STATUS statusWordOrUnknown(const CtExchange& exchange)
     return exchange.extendedRefusal();
 }
 
-RM_STATUS extendedForm(const CtExchange& exchange)
+RM_STATUS gs4StatusWord(const CtExchange& exchange)
 {
     const CtPreamble preamble = exchange.preamble();
     if (preamble.revision != CT_REVISION_GS4 || !(preamble.options & CT_OPTION_SECURITY))
@@ -57,9 +57,9 @@ RM_STATUS extendedForm(const CtExchange& exchange)
     return exchange.extendedRefusal();
 }
 
-RM_STATUS mayAskReboot(const CtExchange& exchange)
+RM_STATUS statusWordOrReboot(const CtExchange& exchange)
 {
-    if (exchange.accepted() && exchange.reason() == CT_REASON_VENDOR &&
+    if (exchange.isAccepted() && exchange.reason() == CT_REASON_VENDOR &&
         exchange.vendorUnique() == ADAPTER_REBOOT_NEEDED)
         return RM_STATUS_ERROR_REBOOT_REQUIRED;
     return exchange.extendedRefusal();

@@ -13,7 +13,7 @@ namespace rule {
 
 // ---- An accept is 0, and any other reply is ...
 
-RM_STATUS plain(const CtExchange& exchange);                 // 1
+RM_STATUS okOrError(const CtExchange& exchange);                 // 1
 RM_STATUS explanation(const CtExchange& exchange);           // its explanation byte
 RM_STATUS explanationOrUnknown(const CtExchange& exchange);  // the same, but unknown is 2
 RM_STATUS vendorByte(const CtExchange& exchange);            // its vendor byte, whatever the reason
@@ -24,14 +24,14 @@ RM_STATUS statusWordOrUnknown(const CtExchange& exchange);   // the same, but un
 
 // ---- As statusWordOrUnknown, and ...
 
-RM_STATUS extendedForm(const CtExchange& exchange);  // a reply that is not in the form of GS4 is 2, even an accept
-RM_STATUS mayAskReboot(const CtExchange& exchange);  // an accept that is marked so is 247
+RM_STATUS gs4StatusWord(const CtExchange& exchange);  // a reply that is not in the form of GS4 is 2, even an accept
+RM_STATUS statusWordOrReboot(const CtExchange& exchange);  // an accept that is marked so is 247
 
 // An accept carries its status in the vendor byte; other replies go by this rule.
 template <ReplyRule Refusal>
-RM_STATUS toldByAccept(const CtExchange& exchange)
+RM_STATUS acceptStatusOr(const CtExchange& exchange)
 {
-    return exchange.accepted() ? exchange.vendorUnique() : Refusal(exchange);
+    return exchange.isAccepted() ? exchange.vendorUnique() : Refusal(exchange);
 }
 
 }  // namespace rule

@@ -6,31 +6,31 @@ template <typename... Numbers>
 void Request::traceLine(uint32_t bits, const char* format, Numbers... numbers) const
 {
     if (format)
-        trace(bits, format, m_name, numbers...);
+        trace(bits, format, m_traceName, numbers...);
 }
 
-Request::Request(const RequestRow& row, HBA_NAME host, HBA_NAME port, const char* builder)
+Request::Request(const RequestRow& row, HBA_NAME host, HBA_NAME port, const char* callerName)
     : m_row(row),
       m_host(host),
       m_port(port),
-      m_name(builder),
-      m_exchange(row.opcode, row.size, row.room, row.style.type, nullptr)
+      m_traceName(callerName),
+      m_exchange(row.opcode, row.size, row.replyCapacity, row.style.type, nullptr)
 {
-    traceLine(TRACE_ENTRY, row.style.lines.entry);
+    traceLine(TRACE_ENTRY, row.style.traceFormats.entry);
     if (row.traceName)
-        m_name = row.traceName;
-    require(host.wwn[0] == HOST_OUT_OF_BAND, row.style.otherHosts);
+        m_traceName = row.traceName;
+    require(host.wwn[0] == HOST_OUT_OF_BAND, row.style.otherHostStatus);
     require(m_exchange.request(), RM_STATUS_ERROR_BUFFER_ALLOC);
-    if (row.names.port != NOWHERE)
-        name(row.names.port, port);
-    if (row.names.host != NOWHERE)
-        name(row.names.host, host);
+    if (row.nameOffsets.port != NO_OFFSET)
+        name(row.nameOffsets.port, port);
+    if (row.nameOffsets.host != NO_OFFSET)
+        name(row.nameOffsets.host, host);
 }
 
-Request& Request::require(bool condition, RM_STATUS otherwise)
+Request& Request::require(bool condition, RM_STATUS failureStatus)
 {
     if (m_status == RM_STATUS_OK && !condition)
-        m_status = otherwise;
+        m_status = failureStatus;
     return *this;
 }
 
@@ -68,26 +68,26 @@ Request& Request::text(uint32_t offset, const char* text, size_t width)
 
 RM_STATUS Request::issue()
 {
-    const RequestTrace& lines = m_row.style.lines;
-    traceLine(lines.bits, lines.before, m_row.room);
+    const RequestTrace& lines = m_row.style.traceFormats;
+    traceLine(lines.bits, lines.before, m_row.replyCapacity);
     const RM_STATUS failed = m_exchange.issue(m_host, m_port, m_row.timeoutSeconds);
-    traceLine(lines.bits, lines.after, failed, m_exchange.announced());
-    m_answered = failed == RM_STATUS_OK;
-    if (m_answered)
-        return judge();
-    return m_row.style.noReply ? m_row.style.noReply : failed;
+    traceLine(lines.bits, lines.after, failed, m_exchange.replyLength());
+    m_hasReply = failed == RM_STATUS_OK;
+    if (m_hasReply)
+        return evaluateReply();
+    return m_row.style.noReplyStatus ? m_row.style.noReplyStatus : failed;
 }
 
-RM_STATUS Request::judge() const
+RM_STATUS Request::evaluateReply() const
 {
-    const RequestTrace& lines = m_row.style.lines;
-    if (m_exchange.accepted())
-        traceLine(TRACE_DETAIL, lines.accepted, m_exchange.announced());
+    const RequestTrace& lines = m_row.style.traceFormats;
+    if (m_exchange.isAccepted())
+        traceLine(TRACE_DETAIL, lines.accepted, m_exchange.replyLength());
     const RM_STATUS status = m_row.style.rule(m_exchange);
     if (status == RM_STATUS_OK)
         traceLine(lines.bits, lines.succeeded);
     else
-        traceLine(lines.bits, lines.unknown && unknownCommand() ? lines.unknown : lines.failed, status);
+        traceLine(lines.bits, lines.unknown && isUnknownCommand() ? lines.unknown : lines.failed, status);
     return status;
 }
 
@@ -100,10 +100,10 @@ RM_STATUS Request::send()
     return m_status;
 }
 
-RM_STATUS Request::sendExpecting(uint32_t least, uint32_t most)
+RM_STATUS Request::sendAndCheckLength(uint32_t minLength, uint32_t maxLength)
 {
-    if (send() == RM_STATUS_OK && (m_exchange.announced() < least || m_exchange.announced() > most)) {
-        traceLine(m_row.style.lines.bits, m_row.style.lines.badLength, m_exchange.announced());
+    if (send() == RM_STATUS_OK && (m_exchange.replyLength() < minLength || m_exchange.replyLength() > maxLength)) {
+        traceLine(m_row.style.traceFormats.bits, m_row.style.traceFormats.badLength, m_exchange.replyLength());
         m_status = RM_STATUS_ERROR_BAD_DATA;
     }
     return m_status;
@@ -111,14 +111,14 @@ RM_STATUS Request::sendExpecting(uint32_t least, uint32_t most)
 
 // ---- Reply
 
-bool Request::unknownCommand() const
+bool Request::isUnknownCommand() const
 {
-    return m_answered && !m_exchange.accepted() && m_exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
+    return m_hasReply && !m_exchange.isAccepted() && m_exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
 }
 
-ByteReader Request::answer(uint32_t offset) const
+ByteReader Request::replyAt(uint32_t offset) const
 {
-    if (!m_answered || offset > m_exchange.received())
+    if (!m_hasReply || offset > m_exchange.receivedLength())
         return m_exchange.reply(UINT32_MAX);
     return m_exchange.reply(m_exchange.headerSize() + offset);
 }
@@ -127,7 +127,7 @@ const uint8_t* Request::take(uint32_t offset, size_t size)
 {
     if (send() != RM_STATUS_OK)
         return nullptr;
-    const uint8_t* wire = answer(offset).take(size);
+    const uint8_t* wire = replyAt(offset).take(size);
     require(wire, RM_STATUS_ERROR_BAD_DATA);
     return wire;
 }
@@ -156,10 +156,10 @@ RM_STATUS Request::readStatus(uint32_t offset)
 }
 
 // count: the room, and afterwards what the list tells.
-const uint8_t* Request::takeList(const ListPlaces& places, size_t entrySize, uint32_t& count)
+const uint8_t* Request::findReplyList(const ListOffsets& places, size_t entrySize, uint32_t& count)
 {
-    if (send() == RM_STATUS_ERROR_MORE_DATA && m_answered && places.needed != NOWHERE) {
-        ByteReader reply = answer(places.needed);
+    if (send() == RM_STATUS_ERROR_MORE_DATA && m_hasReply && places.neededCount != NO_OFFSET) {
+        ByteReader reply = replyAt(places.neededCount);
         const uint32_t needed = reply.u32be();
         if (reply.ok())
             count = needed;
@@ -171,11 +171,11 @@ const uint8_t* Request::takeList(const ListPlaces& places, size_t entrySize, uin
         return nullptr;
     if (told > count) {
         count = told;
-        m_status = places.tooSmall;
+        m_status = places.tooSmallStatus;
         return nullptr;
     }
     // An empty list may end with its count.
-    require(told <= m_exchange.received() / entrySize, RM_STATUS_ERROR_BAD_DATA);
+    require(told <= m_exchange.receivedLength() / entrySize, RM_STATUS_ERROR_BAD_DATA);
     const uint8_t* wire = take(told ? places.entries : places.count, told * entrySize);
     if (wire)
         count = told;

@@ -60,16 +60,16 @@ constexpr RequestTrace NO_TRACE = {.entry = nullptr, .before = nullptr, .after =
 struct RequestStyle {
     ReplyRule rule = rule::vendorReject;
     CtRequestType type = CT_GS3;
-    RM_STATUS otherHosts = RM_STATUS_OK;  // for hosts that are not reached out of band, before all other checks
-    RM_STATUS noReply = RM_STATUS_OK;     // in place of the status that tells why no reply came
-    RequestTrace lines = {};
+    RM_STATUS otherHostStatus = RM_STATUS_OK;  // for hosts that are not reached out of band, before all other checks
+    RM_STATUS noReplyStatus = RM_STATUS_OK;     // in place of the status that tells why no reply came
+    RequestTrace traceFormats = {};
 
-    constexpr RequestStyle with(ReplyRule other) const { return {other, type, otherHosts, noReply, lines}; }
+    constexpr RequestStyle withRule(ReplyRule other) const { return {other, type, otherHostStatus, noReplyStatus, traceFormats}; }
 };
 
-constexpr uint32_t NOWHERE = UINT32_MAX;  // as an offset
+constexpr uint32_t NO_OFFSET = UINT32_MAX;  // as an offset
 
-struct NamePlaces {
+struct NameOffsets {
     uint32_t port = 8;
     uint32_t host = 16;
 };
@@ -78,19 +78,19 @@ struct RequestRow {
     RequestStyle style;
     uint16_t opcode;
     uint32_t size = CT_REQUEST_SIZE;
-    uint32_t room = CT_REPLY_SIZE;
-    NamePlaces names = {};
+    uint32_t replyCapacity = CT_REPLY_SIZE;
+    NameOffsets nameOffsets = {};
     uint32_t timeoutSeconds = 4;      // of long operations, and of the second try after a lost connection
     const char* traceName = nullptr;  // where the lines behind that of the entry do not bear the builder's name
 
     // For requests whose sizes depend on their arguments, and for twins.
-    constexpr RequestRow withSize(uint32_t other) const { return changed(&RequestRow::size, other); }
-    constexpr RequestRow withRoom(uint32_t other) const { return changed(&RequestRow::room, other); }
-    constexpr RequestRow withOpcode(uint16_t other) const { return changed(&RequestRow::opcode, other); }
+    constexpr RequestRow withSize(uint32_t other) const { return withMember(&RequestRow::size, other); }
+    constexpr RequestRow withReplyCapacity(uint32_t other) const { return withMember(&RequestRow::replyCapacity, other); }
+    constexpr RequestRow withOpcode(uint16_t other) const { return withMember(&RequestRow::opcode, other); }
 
 private:
     template <typename Value>
-    constexpr RequestRow changed(Value RequestRow::*member, Value value) const
+    constexpr RequestRow withMember(Value RequestRow::*member, Value value) const
     {
         RequestRow row = *this;
         row.*member = value;
@@ -99,21 +99,21 @@ private:
 };
 
 // Where a reply has a list.
-struct ListPlaces {
+struct ListOffsets {
     uint32_t count;
     uint32_t entries;
-    uint32_t needed = NOWHERE;  // the count of a reply whose own status is 7
-    RM_STATUS tooSmall = RM_STATUS_ERROR_MORE_DATA;
+    uint32_t neededCount = NO_OFFSET;  // the count of a reply whose own status is 7
+    RM_STATUS tooSmallStatus = RM_STATUS_ERROR_MORE_DATA;
 };
 
 // ---- Converters between memory and wire: anything that can be called as convert(Record* to, const Record* from), as
 // the swap_* functions of ByteOrder.h can, and these.
 
-inline constexpr auto asStored = []<typename Record>(Record* to, const Record* from) { memcpy(to, from, sizeof *to); };
+inline constexpr auto copyUnchanged = []<typename Record>(Record* to, const Record* from) { memcpy(to, from, sizeof *to); };
 // By the record's TRAVELS list.
-inline constexpr auto byFields = []<typename Record>(Record* to, const Record* from) { transfer(to, from); };
+inline constexpr auto convertByFields = []<typename Record>(Record* to, const Record* from) { transfer(to, from); };
 // Each 32 bits are turned round, whatever they hold.
-inline constexpr auto byWords = []<typename Record>(Record* to, const Record* from) {
+inline constexpr auto convertByWords = []<typename Record>(Record* to, const Record* from) {
     static_assert(sizeof(Record) % sizeof(uint32_t) == 0);
     static constexpr RecordField WORDS[] = {fieldsAt<uint32_t>(0, sizeof(Record))};
     transferFields(to, from, WORDS);
@@ -122,19 +122,19 @@ inline constexpr auto byWords = []<typename Record>(Record* to, const Record* fr
 // Agents may leave out what nobody reads at the end of a reply. So of records behind each other the last one is only
 // there as far as it travels.
 template <typename Record>
-constexpr size_t sizeOfRecords(size_t count, size_t travelling)
+constexpr size_t sizeOfRecords(size_t count, size_t wireSize)
 {
-    return count ? (count - 1) * sizeof(Record) + travelling : 0;
+    return count ? (count - 1) * sizeof(Record) + wireSize : 0;
 }
 
 // ---- One request
 
 class Request {
 public:
-    Request(const RequestRow& row, HBA_NAME host, HBA_NAME port, const char* builder = __builtin_FUNCTION());
+    Request(const RequestRow& row, HBA_NAME host, HBA_NAME port, const char* callerName = __builtin_FUNCTION());
 
     // A check of arguments that comes behind that of the host. Nothing is sent when it fails.
-    Request& require(bool condition, RM_STATUS otherwise = RM_STATUS_ERROR_INVALID_ARG);
+    Request& require(bool condition, RM_STATUS failureStatus = RM_STATUS_ERROR_INVALID_ARG);
     RM_STATUS status() const { return m_status; }  // so far
 
     // ---- Its fields. 4 for a null pointer, and for a field that ends outside the request.
@@ -159,7 +159,7 @@ public:
     }
     // A record that may be left out, and the byte that tells whether it was given.
     template <typename Record, typename Convert>
-    Request& optional(uint32_t offset, uint32_t givenOffset, const Record* from, Convert convert)
+    Request& optionalRecord(uint32_t offset, uint32_t givenOffset, const Record* from, Convert convert)
     {
         return from ? record(offset, from, convert).byte(givenOffset, 1) : *this;
     }
@@ -169,7 +169,7 @@ public:
     // Why nothing was sent or no reply came, else what the rule makes of the reply.
     RM_STATUS send();
     // And 188 for a good reply whose whole length lies outside these bounds.
-    RM_STATUS sendExpecting(uint32_t least, uint32_t most = UINT32_MAX);
+    RM_STATUS sendAndCheckLength(uint32_t minLength, uint32_t maxLength = UINT32_MAX);
 
     // ---- Its reply, when send() gives 0. 4 for a null pointer, before sending; 188 for what did not arrive whole.
 
@@ -188,11 +188,11 @@ public:
 
     // travelling: the bytes up to the last that the converter reads; those behind may be missing.
     template <typename Record, typename Convert>
-    RM_STATUS read(uint32_t offset, Record* to, Convert convert, size_t travelling = sizeof(Record))
+    RM_STATUS read(uint32_t offset, Record* to, Convert convert, size_t wireSize = sizeof(Record))
     {
-        if (const uint8_t* wire = require(to).take(offset, travelling)) {
+        if (const uint8_t* wire = require(to).take(offset, wireSize)) {
             Record received{};
-            memcpy(static_cast<void*>(&received), wire, travelling);
+            memcpy(static_cast<void*>(&received), wire, wireSize);
             convert(to, &received);
         }
         return m_status;
@@ -201,12 +201,12 @@ public:
     // count: the room in entries, then how many were stored. When there are more, it tells how many, none is stored and
     // the status is that of the places. Other words at the head of the list are the builder's to read.
     template <typename Entry, typename Count, typename Convert>
-    RM_STATUS readList(const ListPlaces& places, Entry* entries, Count* count, Convert convert)
+    RM_STATUS readList(const ListOffsets& places, Entry* entries, Count* count, Convert convert)
     {
         if (!count)
             return require(false).status();
         uint32_t number = uint32_t(*count);
-        if (const uint8_t* wire = takeList(places, sizeof(Entry), number))
+        if (const uint8_t* wire = findReplyList(places, sizeof(Entry), number))
             convertFrom(wire, entries, number, convert);
         *count = Count(number);
         return m_status;
@@ -215,9 +215,9 @@ public:
     // ---- For builders that need more
 
     const uint8_t* take(uint32_t offset, size_t size);  // sends, and gives bytes of the reply in place; else null
-    bool answered() const { return m_answered; }        // a reply came, also one that refuses
-    bool unknownCommand() const;
-    ByteReader answer(uint32_t offset) const;  // whatever the status; empty without a reply
+    bool hasReply() const { return m_hasReply; }        // a reply came, also one that refuses
+    bool isUnknownCommand() const;
+    ByteReader replyAt(uint32_t offset) const;  // whatever the status; empty without a reply
     // Its positions count from the header, unlike offsets.
     const CtExchange& exchange() const { return m_exchange; }
 
@@ -232,18 +232,18 @@ private:
         }
     }
 
-    const uint8_t* takeList(const ListPlaces& places, size_t entrySize, uint32_t& count);
+    const uint8_t* findReplyList(const ListOffsets& places, size_t entrySize, uint32_t& count);
     RM_STATUS issue();
-    RM_STATUS judge() const;
+    RM_STATUS evaluateReply() const;
     template <typename... Numbers>
     void traceLine(uint32_t bits, const char* format, Numbers... numbers) const;
 
     const RequestRow m_row;
     const HBA_NAME m_host;
     const HBA_NAME m_port;
-    const char* m_name;
+    const char* m_traceName;
     CtExchange m_exchange;
     RM_STATUS m_status = RM_STATUS_OK;
     bool m_sent = false;
-    bool m_answered = false;
+    bool m_hasReply = false;
 };

@@ -6,16 +6,16 @@
 
 struct ExchangeTrace {
     const char* name;
-    uint32_t before, after;
+    uint32_t bitsBefore, bitsAfter;
     int blanks = 2;
 };
 
-inline RM_STATUS issueTraced(CtExchange& exchange, const ExchangeTrace& texts, HBA_NAME host, HBA_NAME port,
+inline RM_STATUS issueWithTraces(CtExchange& exchange, const ExchangeTrace& traces, HBA_NAME host, HBA_NAME port,
                              uint32_t timeoutSeconds)
 {
-    trace(texts.before, "\n%s: Before call IssueMgmtCmd: rSize=%08x", texts.name, CT_REPLY_SIZE);
+    trace(traces.bitsBefore, "\n%s: Before call IssueMgmtCmd: rSize=%08x", traces.name, CT_REPLY_SIZE);
     const RM_STATUS status = exchange.issue(host, port, timeoutSeconds);
-    trace(texts.after, "\n%s:%*sAfter call IssueMgmtCmd: rSize=%08x", texts.name, texts.blanks, "",
-          exchange.announced());
+    trace(traces.bitsAfter, "\n%s:%*sAfter call IssueMgmtCmd: rSize=%08x", traces.name, traces.blanks, "",
+          exchange.replyLength());
     return status;
 }

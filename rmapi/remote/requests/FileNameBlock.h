@@ -5,11 +5,11 @@
 
 #include "common/Bytes.h"
 
-constexpr uint32_t NAME_BLOCK = 32;
+constexpr uint32_t NAME_BLOCK_SIZE = 32;
 
 inline void writeFileName(ByteWriter& payload, const std::string& name)
 {
-    payload.u32be(uint32_t(NAME_BLOCK + name.size() + 1));
-    payload.zeros(NAME_BLOCK - 4);
+    payload.u32be(uint32_t(NAME_BLOCK_SIZE + name.size() + 1));
+    payload.zeros(NAME_BLOCK_SIZE - 4);
     payload.bytes(name.c_str(), name.size() + 1);
 }

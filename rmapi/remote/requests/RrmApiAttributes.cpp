@@ -42,7 +42,7 @@ struct BlockRequest {
 
 static RM_STATUS discoveryRefusal(const CtExchange& exchange)
 {
-    if (!exchange.rejected() || exchange.reason() != CT_REASON_UNKNOWN_COMMAND)
+    if (!exchange.isRejected() || exchange.reason() != CT_REASON_UNKNOWN_COMMAND)
         return rule::explanation(exchange);
     trace(TRACE_REMOTE, "RRM_GetDiscoveryAttributes: Got a reject - not supported on remote host");
     return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -82,7 +82,7 @@ static constexpr BlockRequest STATISTICS_BLOCK = {
 
 static RM_STATUS takeBlock(const CtExchange& exchange, RM_AttributeBlock* block, uint32_t* size)
 {
-    if (exchange.announced() < CT_GS3_REPLY_DATA + sizeof block->count)
+    if (exchange.replyLength() < CT_GS3_REPLY_DATA + sizeof block->count)
         return RM_STATUS_ERROR_BAD_DATA;
     const RM_STATUS status = exchange.copyData(CT_GS3_REPLY_DATA, block, size);
     if (status == RM_STATUS_OK)
@@ -93,11 +93,11 @@ static RM_STATUS takeBlock(const CtExchange& exchange, RM_AttributeBlock* block,
 static RM_STATUS readBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block,
                            uint32_t* size)
 {
-    CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::replyRoom(*size), CT_GS3, request.builder);
+    CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::getReplyCapacity(*size), CT_GS3, request.builder);
     exchange.address(host, port);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return request.tellsTransport ? failed : RM_STATUS_ERROR;
-    if (request.older && exchange.rejected() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
+    if (request.older && exchange.isRejected() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
         return readBlock(*request.older, host, port, block, size);
 
     const RM_STATUS refused = request.refusal(exchange);
@@ -137,8 +137,8 @@ RM_STATUS RRM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock*
 
 RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    constexpr RequestRow SERVER_ATTRIBUTES = {{.rule = rule::plain}, 0x101, 120, 0, {8, NOWHERE}};
-    Request request(SERVER_ATTRIBUTES.withRoom(CtExchange::replyRoom(*size)), host, port);
+    constexpr RequestRow SERVER_ATTRIBUTES = {{.rule = rule::okOrError}, 0x101, 120, 0, {8, NO_OFFSET}};
+    Request request(SERVER_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacity(*size)), host, port);
     const RM_STATUS failed = request.send();
     return failed ? failed : takeBlock(request.exchange(), block, size);
 }
@@ -148,10 +148,10 @@ RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBloc
 RM_STATUS RRM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t fcpLun, RM_AttributeBlock* block,
                                uint32_t* size)
 {
-    constexpr RequestRow LUN_ATTRIBUTES = {{.rule = rule::plain}, 0x10A, 136, 0, {16, NOWHERE}};
+    constexpr RequestRow LUN_ATTRIBUTES = {{.rule = rule::okOrError}, 0x10A, 136, 0, {16, NO_OFFSET}};
     if (!block || !size)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    Request request(LUN_ATTRIBUTES.withRoom(CtExchange::replyRoom(*size)), host, port);
+    Request request(LUN_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacity(*size)), host, port);
     const RM_STATUS failed = request.bytes(8, &fcpLun, sizeof fcpLun).name(24, target).send();
     return failed ? failed : takeBlock(request.exchange(), block, size);
 }
@@ -165,7 +165,7 @@ RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
 
 static RM_STATUS askFabric(const char* builder, FabricRequestCode opcode, HBA_NAME port, uint32_t size)
 {
-    CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::replyRoom(size), CT_GS3_FDMI, builder);
+    CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplyCapacity(size), CT_GS3_FDMI, builder);
     exchange.payload(0).raw(port);
     return exchange.issue({}, port);
 }

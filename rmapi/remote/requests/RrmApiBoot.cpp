@@ -13,8 +13,8 @@ struct Version {
 };
 
 using namespace selected;
-constexpr Version FIRST = {false, row(0x1E9, CT_REPLY_SIZE), row(0x1EA, HEAD_SIZE), BFS_XfrBootParams};
-constexpr Version SECOND = {true, row(0x773, CT_REPLY_SIZE), row(0x774, HEAD_SIZE), BFS_XfrBootParams_V2};
+constexpr Version FIRST = {false, makeRow(0x1E9, CT_REPLY_SIZE), makeRow(0x1EA, HEAD_SIZE), BFS_XfrBootParams};
+constexpr Version SECOND = {true, makeRow(0x773, CT_REPLY_SIZE), makeRow(0x774, HEAD_SIZE), BFS_XfrBootParams_V2};
 
 RM_STATUS get(const Version& version, HBA_NAME host, HBA_NAME port, void* params, uint32_t type, const char* builder)
 {

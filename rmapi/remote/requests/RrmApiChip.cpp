@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "rmapi/firmware/chip/ChipSettings.h"
+#include "rmapi/fcoechip/ChipSettings.h"
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/RrmApiFirmware.h"
 #include "rmapi/remote/requests/SelectorRequest.h"
@@ -10,13 +10,13 @@
 // ---- Parameters, tests and firmware
 
 constexpr RequestRow GET_PARAMS = [] {
-    RequestRow row = selected::row(0x10E, CT_REPLY_SIZE);
+    RequestRow row = selected::makeRow(0x10E, CT_REPLY_SIZE);
     // This one line has an older name in place of the builder's.
-    row.style.lines.after = "%.0sRRM_GetSaxtarParams: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x";
+    row.style.traceFormats.after = "%.0sRRM_GetSaxtarParams: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x";
     return row;
 }();
-constexpr RequestRow SET_PARAM = selected::row(0x11C, selected::HEAD_SIZE);
-constexpr RequestRow TEST = selected::row(0x12A, selected::HEAD_SIZE);
+constexpr RequestRow SET_PARAM = selected::makeRow(0x11C, selected::HEAD_SIZE);
+constexpr RequestRow TEST = selected::makeRow(0x12A, selected::HEAD_SIZE);
 
 RM_STATUS RRM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
 {
@@ -47,12 +47,12 @@ RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uin
 
 static RM_STATUS unknownOrVendorByte(const CtExchange& exchange)
 {
-    const bool isUnknown = !exchange.accepted() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
+    const bool isUnknown = !exchange.isAccepted() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
     return isUnknown ? RM_STATUS_ERROR_NOT_SUPPORTED : rule::vendorByte(exchange);
 }
 
 constexpr RequestStyle DCB = {.rule = unknownOrVendorByte};
-constexpr NamePlaces NAMES = {4, 12};
+constexpr NameOffsets NAMES = {4, 12};
 constexpr uint32_t SENT = 20, RECEIVED = 4;  // where the records stand
 
 constexpr RequestRow GET_ADDITIONAL = {DCB, 0x134, 128, 124, NAMES};
@@ -82,7 +82,7 @@ RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
     Request request(GET_ETS, host, port);
     if (const uint8_t* received = request.require(info).take(RECEIVED, ETS_INFO_SIZE - MAY_BE_MISSING)) {
         uint8_t wire[ETS_INFO_SIZE] = {};
-        std::copy_n(received, std::min(sizeof wire, request.answer(RECEIVED).left()), wire);
+        std::copy_n(received, std::min(sizeof wire, request.replyAt(RECEIVED).remaining()), wire);
         UnpackEtsGetPgInfo(wire, info);
     }
     return request.status();
@@ -114,9 +114,9 @@ RM_STATUS RRM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_P
 
 RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
 {
-    constexpr uint32_t MOST = (CT_REPLY_SIZE - GET_FCFS.room) / FCF_SIZE;
+    constexpr uint32_t MOST = (CT_REPLY_SIZE - GET_FCFS.replyCapacity) / FCF_SIZE;
     const uint32_t room = list ? list->count : 0;
-    Request request(GET_FCFS.withRoom(GET_FCFS.room + std::min(room, MOST) * FCF_SIZE), host, port);
+    Request request(GET_FCFS.withReplyCapacity(GET_FCFS.replyCapacity + std::min(room, MOST) * FCF_SIZE), host, port);
     uint32_t count = 0;
     if (const RM_STATUS failed = request.require(list && room <= MOST).word(SENT, room).readWord(RECEIVED, &count))
         return failed;

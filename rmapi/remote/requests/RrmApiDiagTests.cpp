@@ -3,16 +3,17 @@
 #include <algorithm>
 
 #include "common/Settings.h"
-#include "rmapi/diag/Bodies.h"
 #include "rmapi/diag/DPort.h"
+#include "rmapi/diag/Runs.h"
 #include "rmapi/remote/ct/Request.h"
 
 // ---- Starts
 
 namespace {
 
-constexpr RequestStyle COMMAND = {.noReply = RM_STATUS_ERROR};
-constexpr RequestStyle DPORT_COMMAND = {.noReply = RM_STATUS_ERROR, .lines = {.failed = "%s failed. Status=%d"}};
+constexpr RequestStyle COMMAND = {.noReplyStatus = RM_STATUS_ERROR};
+constexpr RequestStyle DPORT_COMMAND = {.noReplyStatus = RM_STATUS_ERROR,
+                                        .traceFormats = {.failed = "%s failed. Status=%d"}};
 
 constexpr RequestRow START = {COMMAND, 0x125, 160, 112, {28, 36}};
 constexpr RequestRow START_DPORT = {DPORT_COMMAND, 0x125, 160, 112, {28, 36}};
@@ -39,9 +40,9 @@ RM_STATUS start(const RequestRow& row, HBA_NAME host, HBA_NAME port, const Start
                 const char* builder = __builtin_FUNCTION())
 {
     const auto boolean = [](bool value) { return value ? UINT32_MAX : 0; };
-    const uint32_t shift = row.names.port - START.names.port;
+    const uint32_t shift = row.nameOffsets.port - START.nameOffsets.port;
     char pattern[RM_DIAG_PATTERN_SIZE] = {};
-    patternOf(test.pattern).copy(pattern, sizeof pattern);
+    patternView(test.pattern).copy(pattern, sizeof pattern);
 
     Request request(row, host, port, builder);
     if (shift)
@@ -185,8 +186,8 @@ namespace {
 
 RM_STATUS busyOrVendorReject(const CtExchange& exchange)
 {
-    return exchange.rejected() && exchange.reason() == CT_REASON_BUSY ? RM_STATUS_ERROR_HBA_BUSY
-                                                                      : exchange.vendorRefusal();
+    return exchange.isRejected() && exchange.reason() == CT_REASON_BUSY ? RM_STATUS_ERROR_HBA_BUSY
+                                                                        : exchange.vendorRefusal();
 }
 
 struct Poll {
@@ -195,9 +196,9 @@ struct Poll {
     bool timeoutsCount = false;  // among the sends that are given up for a host that cannot be reached
 };
 
-constexpr RequestStyle QUERY = {.rule = busyOrVendorReject, .lines = {.entry = nullptr}};
+constexpr RequestStyle QUERY = {.rule = busyOrVendorReject, .traceFormats = {.entry = nullptr}};
 constexpr RequestStyle DPORT_QUERY = {.rule = busyOrVendorReject,
-                                      .lines = {.entry = nullptr, .failed = "%s failed. Status=%d"}};
+                                      .traceFormats = {.entry = nullptr, .failed = "%s failed. Status=%d"}};
 
 constexpr Poll RESULTS = {{QUERY, 0x128, 128, 160, {}, 60}, true};
 constexpr Poll DPORT_RESULTS = {{DPORT_QUERY, 0x720, 128, 624, {}, 60}, false};
@@ -216,9 +217,9 @@ RM_STATUS poll(const Poll& poll, HBA_NAME host, HBA_NAME port, uint32_t handle, 
         Request request(poll.row, host, port, builder);
         const RM_STATUS status = request.word(4, handle).send();
         if (status == RM_STATUS_OK)
-            return decode(request.answer(4)) ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
+            return decode(request.replyAt(4)) ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
         if (status == RM_STATUS_ERROR_TEST_RUNNING && poll.tellsProgress)
-            decode(request.answer(4));
+            decode(request.replyAt(4));
 
         if (status == RM_STATUS_ERROR_OOB_TIMEOUT) {
             trace(TRACE_REMOTE, "%s returned RM_STATUS_ERROR_OOB_TIMEOUT, retrying...\n", builder);

@@ -79,7 +79,7 @@ static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_N
 {
     constexpr uint32_t PORT = 24;
     exchange.payload(PORT).raw(port);
-    if (RM_STATUS status = issueTraced(exchange, {traceName, TRACE_DETAIL, TRACE_DETAIL, 1}, host, port, 5))
+    if (RM_STATUS status = issueWithTraces(exchange, {traceName, TRACE_DETAIL, TRACE_DETAIL, 1}, host, port, 5))
         return status;
     return exchange.vendorRefusal();
 }
@@ -87,7 +87,7 @@ static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_N
 static RM_STATUS announceFile(HBA_NAME host, HBA_NAME port, const std::string& name)
 {
     constexpr uint32_t NAME = 32;
-    CtExchange exchange(REQUEST_SEND_FILE, uint32_t(CT_GS3_HEADER_SIZE + NAME + NAME_BLOCK + name.size() + 1),
+    CtExchange exchange(REQUEST_SEND_FILE, uint32_t(CT_GS3_HEADER_SIZE + NAME + NAME_BLOCK_SIZE + name.size() + 1),
                         CT_REPLY_SIZE, CT_GS3, nullptr);
     writeFileName(exchange.payload(NAME), name);
     return sendFilePart(exchange, "RRM_SendSoftwareResource(1)", host, port);

@@ -38,7 +38,7 @@ static RM_STATUS adapterRefusal(uint8_t vendorByte)
 static RM_STATUS downloadRefusal(const CtExchange& exchange, uint32_t flags)
 {
     constexpr uint8_t STATUS_FOLLOWS = 0x17;
-    if (exchange.accepted())
+    if (exchange.isAccepted())
         return RM_STATUS_OK;
     if (exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
         return RM_STATUS_ERROR;
@@ -54,14 +54,14 @@ RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resourc
 
     trace(TRACE_ENTRY, "\n\nRRM_DownloadFirmware: pResourceName=%s, Ccw=%08x", resource, ccw);
     const std::string name = resource;
-    CtExchange exchange(REQUEST_DOWNLOAD, uint32_t(CT_GS3_HEADER_SIZE + NAME + NAME_BLOCK + name.size() + 1),
+    CtExchange exchange(REQUEST_DOWNLOAD, uint32_t(CT_GS3_HEADER_SIZE + NAME + NAME_BLOCK_SIZE + name.size() + 1),
                         CT_REPLY_SIZE, CT_GS3, nullptr);
     if (ccw & DOWNLOAD_WITH_OPTION)
         exchange.addOptions(OPTION);
     exchange.address(host, port, ccw);
     writeFileName(exchange.payload(NAME), name);
 
-    const RM_STATUS status = issueTraced(exchange, {"RRM_DownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host, port,
+    const RM_STATUS status = issueWithTraces(exchange, {"RRM_DownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host, port,
                                          ccw & DOWNLOAD_TO_CHIP ? 30 : 5);
     if (status != RM_STATUS_OK) {
         LogMessage2(LogFp, "\nRRM_DownloadFirmware:IssueMgmtCmd error: rmStatus=%08x\n", status);
@@ -94,12 +94,12 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
     payload.u32be(uint32_t(length));
     payload.bytes(resource, length);
 
-    RM_STATUS status = issueTraced(exchange, {"RRM_DiagDownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host, port, 5);
+    RM_STATUS status = issueWithTraces(exchange, {"RRM_DiagDownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host, port, 5);
     if (status != RM_STATUS_OK) {
         LogMessage2(LogFp, "\nRRM_DiagDownloadFirmware:IssueMgmtCmd error: rmStatus=%08x\n", status);
         return status;
     }
-    if (exchange.rejected()) {
+    if (exchange.isRejected()) {
         status = exchange.extendedRefusal();
         logRefusedTest(exchange, status);
         return status;
@@ -109,7 +109,7 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
 
 static RM_STATUS upgradeRefusal(const CtExchange& exchange)
 {
-    if (exchange.accepted() || exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
+    if (exchange.isAccepted() || exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
         return exchange.refusal(0);
     switch (exchange.vendorUnique()) {
         case ADAPTER_MAILBOX_BUSY:
@@ -133,7 +133,7 @@ RM_STATUS RRM_UpgradeFirmware(HBA_NAME host, HBA_NAME passed, HBA_NAME port, con
     Request request(UPGRADE.withSize(CT_GS3_HEADER_SIZE + NAME + nameSize), host, port);
     request.word(4, flag).name(8, passed).word(FILE_BLOCK, NAME - FILE_BLOCK + nameSize).bytes(NAME, name, nameSize);
     const RM_STATUS status = request.send();
-    if (!request.answered())
+    if (!request.hasReply())
         LogMessage2(LogFp, "\nRRM_UpgradeFirmware:IssueMgmtCmd status error: rmStatus=%08x", status);
     return status;
 }

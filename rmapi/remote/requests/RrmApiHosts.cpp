@@ -17,7 +17,7 @@ static RM_STATUS askHost(CtExchange& exchange, const char* name, const RM_IP_INF
     HBA_NAME host;
     if (int failed = IPAddrTbl_AddIpAddress(&host, address))
         return RM_STATUS(failed);
-    RM_STATUS status = issueTraced(exchange, {name, TRACE_REMOTE, TRACE_DETAIL}, host, {}, 30);
+    RM_STATUS status = issueWithTraces(exchange, {name, TRACE_REMOTE, TRACE_DETAIL}, host, {}, 30);
     if (status != RM_STATUS_OK) {
         trace(TRACE_REMOTE, "\n%s: IssueMgmtCmd status error: rmStatus=%08x", name, status);
         return status;
@@ -52,7 +52,7 @@ RM_STATUS RRM_GetHostIpAddrs(uint32_t* count, RM_IP_INFO* addresses, RM_IP_INFO 
 
     ByteReader reply = exchange.reply(LIST);
     const uint32_t found = reply.u32be();
-    const uint8_t* list = found > reply.left() / sizeof(RM_IP_INFO) ? nullptr : reply.take(found * sizeof(RM_IP_INFO));
+    const uint8_t* list = found > reply.remaining() / sizeof(RM_IP_INFO) ? nullptr : reply.take(found * sizeof(RM_IP_INFO));
     if (!list)
         return RM_STATUS_ERROR_BAD_DATA;
     const uint32_t room = *count;

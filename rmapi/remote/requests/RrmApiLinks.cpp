@@ -6,16 +6,16 @@
 #include "rmapi/config/links/TransceiverPages.h"
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle PLAIN = {.noReply = RM_STATUS_ERROR};
-constexpr RequestStyle UNTRACED = {.noReply = RM_STATUS_ERROR, .lines = NO_TRACE};
+constexpr RequestStyle PLAIN = {.noReplyStatus = RM_STATUS_ERROR};
+constexpr RequestStyle UNTRACED = {.noReplyStatus = RM_STATUS_ERROR, .traceFormats = NO_TRACE};
 constexpr RequestStyle EXTENDED = {
-    .rule = rule::statusWord, .type = CT_GS4, .lines = {.failed = "%s failed. Status=%d\n"}};
+    .rule = rule::statusWord, .type = CT_GS4, .traceFormats = {.failed = "%s failed. Status=%d\n"}};
 
 constexpr RequestRow SET_TRUNK_MODE = {PLAIN, 0x760, CT_REQUEST_SIZE, 108};
 constexpr RequestRow TRUNK_INFO = {EXTENDED, 0x761, 264, 324};
 constexpr RequestRow FLASH_PART = {EXTENDED, 0x775, 260, 252, {4, 12}};
-constexpr RequestRow TRANSCEIVER = {UNTRACED, 0x1FE, 1068, 1064, {4, NOWHERE}};
-constexpr RequestRow TRUNK_TRANSCEIVERS = {UNTRACED, 0x1FD, 1068, 3912, {4, NOWHERE}, 30};
+constexpr RequestRow TRANSCEIVER = {UNTRACED, 0x1FE, 1068, 1064, {4, NO_OFFSET}};
+constexpr RequestRow TRUNK_TRANSCEIVERS = {UNTRACED, 0x1FD, 1068, 3912, {4, NO_OFFSET}, 30};
 
 // ---- Trunks
 
@@ -35,7 +35,7 @@ RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
         return RM_STATUS_ERROR_BAD_DATA;
 
     // Older agents send no link map, or zeros in its place.
-    const uint8_t* map = request.answer(RECORD + NUMBERS_SIZE).take(sizeof told.linkMap);
+    const uint8_t* map = request.replyAt(RECORD + NUMBERS_SIZE).take(sizeof told.linkMap);
     if (map && std::any_of(map, map + sizeof told.linkMap, [](uint8_t link) { return link != 0; })) {
         memcpy(told.linkMap, map, sizeof told.linkMap);
     } else {
@@ -72,8 +72,8 @@ static RM_STATUS askForRecords(Request& request, const uint32_t* room, uint32_t 
 {
     if (request.require(room).status() || request.word(12, *room).send())
         return request.status();
-    const uint32_t size = request.exchange().announced();
-    length = request.answer(RECORD_LENGTH).u32be();
+    const uint32_t size = request.exchange().replyLength();
+    length = request.replyAt(RECORD_LENGTH).u32be();
     const bool isPossible = size >= leastReply && size <= CT_REPLY_SIZE && length <= sizeof(RM_SFF_DATA);
     return request.require(isPossible && length <= *room, RM_STATUS_ERROR).status();
 }
@@ -98,7 +98,7 @@ RM_STATUS RRM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32
     constexpr uint32_t RECORD = 12;
     Request request(TRANSCEIVER, host, port);
     uint32_t length = 0;
-    if (const RM_STATUS failed = askForRecords(request.require(data), size, TRANSCEIVER.room, length))
+    if (const RM_STATUS failed = askForRecords(request.require(data), size, TRANSCEIVER.replyCapacity, length))
         return failed;
     if (const uint8_t* wire = request.take(RECORD, length))
         takeRecord(wire, length, data);
@@ -113,8 +113,8 @@ RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DAT
     uint32_t length = 0;
     if (const RM_STATUS failed = askForRecords(request.require(data), size, LEAST_REPLY, length))
         return failed;
-    const size_t begun = (request.answer(RECORDS).left() + EACH - 1) / EACH;
-    const size_t lanes = std::min<size_t>(request.answer(LANE_COUNT).u32le(), begun);
+    const size_t begun = (request.replyAt(RECORDS).remaining() + EACH - 1) / EACH;
+    const size_t lanes = std::min<size_t>(request.replyAt(LANE_COUNT).u32le(), begun);
     if (offsetof(RM_TRUNKED_SFF_DATA, lanes) + lanes * EACH > *size)
         return RM_STATUS_ERROR;
     const uint8_t* wire = request.take(RECORDS, lanes ? (lanes - 1) * EACH + length : 0);

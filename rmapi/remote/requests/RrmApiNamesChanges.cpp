@@ -4,10 +4,10 @@
 
 static RM_STATUS vendorExplanation(const CtExchange& exchange)
 {
-    return exchange.reason() == CT_REASON_VENDOR ? rule::explanation(exchange) : rule::plain(exchange);
+    return exchange.reason() == CT_REASON_VENDOR ? rule::explanation(exchange) : rule::okOrError(exchange);
 }
 
-constexpr RequestStyle NAMES = {.rule = vendorExplanation, .noReply = RM_STATUS_ERROR};
+constexpr RequestStyle NAMES = {.rule = vendorExplanation, .noReplyStatus = RM_STATUS_ERROR};
 constexpr RequestRow NAME_CAPABILITY = {NAMES, 0x1F7, 124, 112, {4, 12}};
 constexpr RequestRow READ_NAMES = {NAMES, 0x1F8, CT_REQUEST_SIZE, 128};
 constexpr RequestRow CHANGE_NAMES = {NAMES, 0x1F9, 144, 112, {24, 32}};
@@ -19,7 +19,7 @@ static RM_STATUS sendForStatus(Request& request, RM_WWN_STATUS* status)
     constexpr uint32_t NAMES_STATUS = 4;
     if (request.send() == RM_STATUS_OK)
         return request.require(status, RM_STATUS_ERROR).readWord(NAMES_STATUS, status);
-    ByteReader reply = request.answer(NAMES_STATUS);
+    ByteReader reply = request.replyAt(NAMES_STATUS);
     const RM_WWN_STATUS told = reply.u32be();
     if (status && reply.ok() && request.exchange().reason() == CT_REASON_VENDOR)
         *status = told;

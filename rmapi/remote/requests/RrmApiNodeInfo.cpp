@@ -13,7 +13,7 @@ constexpr PagedList NODES = {
     .traceName = "RRM_GetAllNodeInfo",
 };
 
-static RM_STATUS readNodes(const char* builder, const PageQuestion& question, RM_NodeInfo* list)
+static RM_STATUS readNodes(const char* builder, const PageRequest& question, RM_NodeInfo* list)
 {
     constexpr uint32_t ENTRY = sizeof(RM_NodeInfoEntry), HEAD = sizeof(RM_NodeInfo);
     trace(TRACE_DETAIL, "%s: pNodeInfo->NumberOfEntries=%08x, RM_NODEINFOENTRY=%08x, nReqLength=%08x", builder,
@@ -28,5 +28,5 @@ RM_STATUS RRM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 
 RM_STATUS RRM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list)
 {
-    return readNodes(__func__, {.host = host, .port = port, .kind = uint8_t(targetKind)}, list);
+    return readNodes(__func__, {.host = host, .port = port, .targetKind = uint8_t(targetKind)}, list);
 }

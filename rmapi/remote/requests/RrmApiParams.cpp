@@ -23,11 +23,11 @@ constexpr uint32_t RECORDS = 112;  // where they begin in a reply
 template <typename Record>
 static RM_STATUS findRecords(const CtExchange& exchange, const Record*& records, uint32_t* count)
 {
-    if (exchange.announced() <= RECORDS)
+    if (exchange.replyLength() <= RECORDS)
         return RM_STATUS_ERROR_BAD_DATA;
     if (const RM_STATUS refused = rule::vendorByte(exchange))
         return refused;
-    const uint32_t size = exchange.announced() - RECORDS;
+    const uint32_t size = exchange.replyLength() - RECORDS;
     const uint64_t room = uint64_t(*count) * sizeof(Record);
     *count = size / sizeof(Record);
     if (room < size)
@@ -76,11 +76,11 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
         param->activation = activation;
         trace(TRACE_REMOTE, "RRM_SetFwParam: Activation requirememt: dynamic=%08x", activation);
     }
-    if (exchange.accepted())
+    if (exchange.isAccepted())
         return reply.ok() ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
     if (exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
         trace(TRACE_REMOTE, "RRM_SetFwParam: Got a reject - not supported on remote host");
-    return exchange.refusal(exchange.rejected() ? exchange.vendorUnique() : 0);
+    return exchange.refusal(exchange.isRejected() ? exchange.vendorUnique() : 0);
 }
 
 RM_STATUS RRM_GetCongestStats(HBA_NAME, HBA_NAME, void*, uint32_t*, uint8_t)

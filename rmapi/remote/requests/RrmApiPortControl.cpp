@@ -16,7 +16,7 @@ constexpr RequestTrace PORT_ENABLED_TRACE = {
     .after = "\n%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x",
     .accepted = "\n%s: rSize=%08x",
 };
-constexpr RequestRow PORT_ENABLED = {{.lines = PORT_ENABLED_TRACE}, 0x431, 132, CT_REPLY_SIZE, {12, 20}, 30};
+constexpr RequestRow PORT_ENABLED = {{.traceFormats = PORT_ENABLED_TRACE}, 0x431, 132, CT_REPLY_SIZE, {12, 20}, 30};
 
 RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
 {
@@ -27,7 +27,7 @@ RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
         LogMessage2(LogFp, "\nRRM_ResetHba: IssueMgmtCmd status error: rmStatus=%08x", failed);
         return failed;
     }
-    if (!exchange.rejected())
+    if (!exchange.isRejected())
         return RM_STATUS_OK;
     return exchange.vendorUnique() == NO_SUCH_PORT ? RM_STATUS_ERROR_WWN_FORMAT
                                                    : exchange.refusal(exchange.vendorUnique());
@@ -43,7 +43,7 @@ RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
     trace(TRACE_ENTRY, "\n\nRRM_QueryHBA:");
     CtExchange exchange(REQUEST_QUERY_ADAPTER, CT_REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, nullptr);
     exchange.address(host, port);
-    const RM_STATUS status = issueTraced(exchange, {"RRM_QueryHBA", TRACE_DETAIL, TRACE_DETAIL}, host, port, 2);
+    const RM_STATUS status = issueWithTraces(exchange, {"RRM_QueryHBA", TRACE_DETAIL, TRACE_DETAIL}, host, port, 2);
     if (status != RM_STATUS_OK)
         LogMessage2(LogFp, "\nRRM_QueryHBA: IssueMgmtCmd status error: rmStatus=%08x", status);
     return status;  // whatever the agent says about the adapter, it can be reached
@@ -55,7 +55,7 @@ RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)
     exchange.payload(8).u32be(value);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
-    return exchange.rejected() ? exchange.refusal(RM_STATUS_OK) : RM_STATUS_OK;
+    return exchange.isRejected() ? exchange.refusal(RM_STATUS_OK) : RM_STATUS_OK;
 }
 
 RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second)
@@ -70,8 +70,8 @@ RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first,
         return RM_STATUS_ERROR;
     if (const RM_STATUS refused = exchange.vendorRefusal())
         return refused;
-    if (exchange.announced() != REPLY_SIZE) {
-        trace(TRACES, "\nRRM_getKdlLibraryVersion: error: bad response size=%08x", exchange.announced());
+    if (exchange.replyLength() != REPLY_SIZE) {
+        trace(TRACES, "\nRRM_getKdlLibraryVersion: error: bad response size=%08x", exchange.replyLength());
         return RM_STATUS_ERROR_BAD_DATA;
     }
     ByteReader reply = exchange.reply(CT_GS3_REPLY_DATA);

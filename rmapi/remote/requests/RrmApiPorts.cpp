@@ -5,8 +5,8 @@
 #include "rmapi/remote/ct/Request.h"
 
 constexpr RequestRow CLEAR_PHY_COUNTERS = {{.rule = rule::vendorByte}, 0x11F, 124, 108, {4, 12}};
-constexpr RequestRow DRIVER_TYPE = {{.rule = rule::plain}, 0x180, CT_REQUEST_SIZE, 112};
-constexpr RequestRow NODE_ADDRESSES = {{.rule = rule::plain}, 0x182};
+constexpr RequestRow DRIVER_TYPE = {{.rule = rule::okOrError}, 0x180, CT_REQUEST_SIZE, 112};
+constexpr RequestRow NODE_ADDRESSES = {{.rule = rule::okOrError}, 0x182};
 
 RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
 {
@@ -20,7 +20,7 @@ RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
 
 RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
-    constexpr ListPlaces NAMES = {.count = 4, .entries = 12, .tooSmall = RM_STATUS_ERROR_BUFFER_TOO_SMALL};
+    constexpr ListOffsets NAMES = {.count = 4, .entries = 12, .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL};
     const uint32_t room = list->count;
     trace(TRACE_ENTRY, "EPT: RRM_GetAllNodeAddr");
     trace(TRACE_DETAIL, "RRM_GetAllNodeAddr: pNodeAddr->NumberOfEntries=%08x, HBA_NAME=%08x", room,
@@ -29,7 +29,7 @@ RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
     uint32_t count = room;
     const RM_STATUS status = Request(NODE_ADDRESSES, host, {})
                                  .require(host.wwn[0] == HOST_OUT_OF_BAND, RM_STATUS_ERROR)
-                                 .readList(NAMES, list->ports, &count, asStored);
+                                 .readList(NAMES, list->ports, &count, copyUnchanged);
     if (room > 0)  // a list without room is not told what it needs
         list->count = count;
     if (status == RM_STATUS_OK)

@@ -27,10 +27,10 @@ static size_t wholeEntries(const uint8_t* data, size_t length)
 static RM_STATUS readEntries(Request& request, uint8_t* buffer, uint32_t* length, size_t turned = 0)
 {
     const RM_STATUS status = request.require(buffer && length).send();
-    if (!request.answered() || (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT))
+    if (!request.hasReply() || (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT))
         return status;
     const CtExchange& exchange = request.exchange();
-    const uint32_t size = std::max(exchange.announced(), DATA) - DATA;
+    const uint32_t size = std::max(exchange.replyLength(), DATA) - DATA;
     const uint32_t room = std::exchange(*length, size);
     if (size > room)
         return RM_STATUS_ERROR_MORE_DATA;

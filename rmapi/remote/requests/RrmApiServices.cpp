@@ -22,7 +22,7 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)
     trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon: before call IssueMgmtCmd: rSize=%08x", REPLY_SIZE);
     const RM_STATUS failed = exchange.issue(host, {});
     trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon: after call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", failed,
-          exchange.announced());
+          exchange.replyLength());
     if (failed)
         return failed;
     if (exchange.reason() != CT_REASON_VENDOR)
@@ -69,14 +69,14 @@ RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
     for (uint32_t i = 0; i < length && payload.ok(); ++i)
         payload.u8(patternByte(*record, i));
 
-    const RM_STATUS status = issueTraced(exchange, {"RRM_Test", TRACE_DETAIL, TRACE_DETAIL}, host, port, 2);
+    const RM_STATUS status = issueWithTraces(exchange, {"RRM_Test", TRACE_DETAIL, TRACE_DETAIL}, host, port, 2);
     if (status != RM_STATUS_OK) {
         LogMessage2(LogFp, "\nRRM_Test: IssueMgmtCmd status error: rmStatus=%x", status);
         return status;
     }
 
     ByteReader reply = exchange.reply(ECHOED);
-    const uint32_t compared = uint32_t(std::min<size_t>({length, record->compareLength, reply.left()}));
+    const uint32_t compared = uint32_t(std::min<size_t>({length, record->compareLength, reply.remaining()}));
     for (uint32_t i = 0; i < compared; ++i) {
         if (reply.u8() == uint8_t(~patternByte(*record, i)))
             continue;
@@ -85,7 +85,7 @@ RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
                     "\nFirst Data Error at Data Offset %04x, Buffer Offset %04x",
                     i, i + ECHOED);
         LogWords(LogFp, exchange.request(), requestSize, "TEST:Command");
-        LogWords(LogFp, exchange.reply(0).take(exchange.received()), exchange.received(), "TEST:Response");
+        LogWords(LogFp, exchange.reply(0).take(exchange.receivedLength()), exchange.receivedLength(), "TEST:Response");
         break;
     }
     return RM_STATUS_OK;

@@ -7,7 +7,7 @@
 
 static bool lacksRoom(const CtExchange& exchange)
 {
-    return !exchange.accepted() && exchange.reason() == CT_REASON_MORE_DATA;
+    return !exchange.isAccepted() && exchange.reason() == CT_REASON_MORE_DATA;
 }
 
 static RM_STATUS mayLackRoom(const CtExchange& exchange)
@@ -90,7 +90,7 @@ static bool takeIds(Request& request, RM_VM_ID* to, uint32_t count)
 // told: the count of an accept. A refusal for lack of room gives the list the count that it needs.
 static RM_STATUS readCount(Request& request, RM_VM_LIST* list, uint32_t& told)
 {
-    if (request.readWord(COUNT, &told) == RM_STATUS_OK || !request.answered() || !lacksRoom(request.exchange()))
+    if (request.readWord(COUNT, &told) == RM_STATUS_OK || !request.hasReply() || !lacksRoom(request.exchange()))
         return request.status();
     const RM_STATUS failed = request.exchange().readNumber(CT_GS3_HEADER_SIZE + COUNT, &list->count);
     return failed ? failed : request.status();
@@ -108,8 +108,8 @@ static RM_STATUS takeWholeList(Request& request, uint32_t told, uint32_t room, R
 static RM_STATUS takePage(Request& request, uint32_t count, uint32_t room, RM_VM_LIST* list)
 {
     constexpr uint32_t INDEX = 524;  // where a second entry would stand
-    ByteReader index = request.answer(INDEX);
-    const uint32_t first = count == 1 && index.left() >= sizeof(uint32_t) ? index.u32be() : list->count;
+    ByteReader index = request.replyAt(INDEX);
+    const uint32_t first = count == 1 && index.remaining() >= sizeof(uint32_t) ? index.u32be() : list->count;
     trace(TRACE_DETAIL, "\nRRM_ListVM: page of %u entries from index %u", count, first);
     if (first >= room)
         return RM_STATUS_ERROR;
@@ -166,8 +166,8 @@ RM_STATUS RRM_GetVMFromVPort(HBA_NAME host, HBA_NAME port, const RM_VPORT_KEY* k
 {
     return Request(FIND_MACHINE, host, port)
         .require(key && machine, NULL_BUFFER)
-        .record(16, key, asStored)
-        .read(8, machine, byFields);
+        .record(16, key, copyUnchanged)
+        .read(8, machine, convertByFields);
 }
 
 RM_STATUS RRM_GetVPortFromVM(HBA_NAME host, HBA_NAME port, const char* name, RM_VPORT_LIST* list)
@@ -177,14 +177,14 @@ RM_STATUS RRM_GetVPortFromVM(HBA_NAME host, HBA_NAME port, const char* name, RM_
     if (const RM_STATUS refused = request.require(name && list, NULL_BUFFER).status())
         return refused;
     request.require(strnlen(name, FIELD_SIZE) < FIELD_SIZE).text(16, name, FIELD_SIZE).send();
-    if (request.answered() && lacksRoom(request.exchange()))
-        list->count = std::max(list->count, request.answer(COUNT).u32be());
+    if (request.hasReply() && lacksRoom(request.exchange()))
+        list->count = std::max(list->count, request.replyAt(COUNT).u32be());
     if (request.status() != RM_STATUS_OK)
         return request.status();
 
-    ByteReader reply = request.answer(ENTRIES);
+    ByteReader reply = request.replyAt(ENTRIES);
     uint32_t count = 0;
-    while (count < list->count && reply.ok() && reply.left() >= sizeof(RM_VPORT_ENTRY))
+    while (count < list->count && reply.ok() && reply.remaining() >= sizeof(RM_VPORT_ENTRY))
         list->entries[count++] = reply.raw<RM_VPORT_ENTRY>();
     list->count = count;
     return RM_STATUS_OK;

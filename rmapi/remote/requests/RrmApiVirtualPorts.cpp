@@ -48,7 +48,7 @@ static RM_STATUS refusalOf(const CtExchange& exchange, const char* builder, uint
 // A list that is too small is told the number that it needs.
 static RM_STATUS refusalOf(const CtExchange& exchange, const char* builder, uint32_t statusPosition, uint32_t* count)
 {
-    if (exchange.accepted())
+    if (exchange.isAccepted())
         return RM_STATUS_OK;
     if (exchange.reason() == CT_REASON_MORE_DATA)
         return takeNeeded(exchange, COUNT, count);
@@ -57,11 +57,11 @@ static RM_STATUS refusalOf(const CtExchange& exchange, const char* builder, uint
 
 static RM_STATUS send(Request& request, uint32_t statusPosition, const char* builder = __builtin_FUNCTION())
 {
-    const bool isRefused = request.send() != RM_STATUS_OK && request.answered();
+    const bool isRefused = request.send() != RM_STATUS_OK && request.hasReply();
     return isRefused ? refusalOf(request.exchange(), builder, statusPosition) : request.status();
 }
 
-constexpr RequestStyle VPORTS = {.rule = rule::plain, .lines = {.accepted = "\n%s: rSize=%08x"}};
+constexpr RequestStyle VPORTS = {.rule = rule::okOrError, .traceFormats = {.accepted = "\n%s: rSize=%08x"}};
 constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
 
 // clang-format off
@@ -84,11 +84,11 @@ static RM_STATUS exchangeRecord(Request& request, uint32_t offset, RM_VPORT_ATTR
                                 const char* builder = __builtin_FUNCTION())
 {
     constexpr uint32_t STATUS = 456;
-    request.require(attributes, NULL_BUFFER).record(offset, attributes, byFields);
+    request.require(attributes, NULL_BUFFER).record(offset, attributes, convertByFields);
     if (const RM_STATUS failed = send(request, STATUS, builder))
         return failed;
     trace(TRACE_DETAIL, "\n%s: Swapping Response", builder);
-    return request.read(8, attributes, byFields);
+    return request.read(8, attributes, convertByFields);
 }
 
 static RM_STATUS create(const RequestRow& row, HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes,
@@ -128,8 +128,8 @@ RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA
     Request request(GET_NEXT_NAMES, host, port);
     if (const RM_STATUS failed = send(request.require(wwpn && wwnn, NULL_BUFFER), STATUS))
         return failed;
-    request.read(16, wwnn, asStored);  // the last first, so that a short reply changes neither
-    return request.read(8, wwpn, asStored);
+    request.read(16, wwnn, copyUnchanged);  // the last first, so that a short reply changes neither
+    return request.read(8, wwpn, copyUnchanged);
 }
 
 RM_STATUS RRM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, int32_t* supported)
@@ -157,7 +157,7 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
         return refused;
 
     const uint32_t room = list->count;
-    trace(TRACE_DETAIL, "\nRRM_VPList: rSize=%08x\nRRM_VPList: Swapping Response", exchange.announced());
+    trace(TRACE_DETAIL, "\nRRM_VPList: rSize=%08x\nRRM_VPList: Swapping Response", exchange.replyLength());
     const RM_STATUS status = takeEntries(exchange, COUNT, list, RM_STATUS_ERROR_MORE_DATA);
     if (status == RM_STATUS_ERROR_BAD_DATA)
         return status;
@@ -192,7 +192,7 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
     trace(TRACE_REMOTE, "%s: Before call IssueMgmtCmd: rSize=%08x, offset=%u", BUILDER, CT_REPLY_SIZE, list->count);
     const RM_STATUS failed = exchange.issue(host, port);
     trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", BUILDER, failed,
-          exchange.announced());
+          exchange.replyLength());
     if (failed)
         return RM_STATUS_ERROR;
     if (const RM_STATUS refused = refusalOf(exchange, BUILDER, STATUS, &list->count))
@@ -207,7 +207,7 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
     if (!entries)
         return RM_STATUS_ERROR_BAD_DATA;
     trace(TRACE_DETAIL, "\n%s: Swapping Response\n%s: rSize=%08x, nCopyBc=%08zx, NumRecvEntries=%u", BUILDER, BUILDER,
-          exchange.announced(), taken * sizeof(RM_FcpScsiEntry), count);
+          exchange.replyLength(), taken * sizeof(RM_FcpScsiEntry), count);
     RM_FcpScsiEntry* end = list->entries + list->count;
     memcpy(end, entries, taken * sizeof *end);
     std::for_each_n(end, taken, convertTarget);

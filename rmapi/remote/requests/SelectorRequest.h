@@ -10,9 +10,9 @@ constexpr uint32_t SELECTOR = 4, VALUE = 8, RECORD = 32;
 constexpr uint32_t HEAD_SIZE = CT_GS3_HEADER_SIZE + RECORD;
 
 // room: HEAD_SIZE for a reply without a record.
-constexpr RequestRow row(uint16_t opcode, uint32_t room)
+constexpr RequestRow makeRow(uint16_t opcode, uint32_t replyCapacity)
 {
-    return {{.rule = rule::vendorByte}, opcode, HEAD_SIZE, room, {.port = 16, .host = 24}};
+    return {{.rule = rule::vendorByte}, opcode, HEAD_SIZE, replyCapacity, {.port = 16, .host = 24}};
 }
 
 }  // namespace selected

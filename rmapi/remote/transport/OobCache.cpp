@@ -118,7 +118,7 @@ static const int gForkGuard = HandleCache::guardForks();
 // A retry follows a loss, which the idle connections and those of others may share.
 int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry)
 {
-    auto lock = lockBriefly(m_mutex);
+    auto lock = spinThenLock(m_mutex);
     if (!keepsOpen()) {
         lock.unlock();
         return connect(handle, peer, localPort);
@@ -213,7 +213,7 @@ int HandleCache::release(uint32_t handle, bool hasFailed)
 {
     hasFailed |= !isReusable(handle);
     const OobClock::time_point now = OobClock::now();
-    auto lock = lockBriefly(m_mutex);
+    auto lock = spinThenLock(m_mutex);
     const auto entry = std::ranges::find_if(
         m_entries, [=](const Entry& e) { return e.users > 0 && e.status == OOB_OK && e.handle == handle; });
     if (entry != m_entries.end()) {

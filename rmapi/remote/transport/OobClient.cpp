@@ -19,12 +19,12 @@ private:
     bool accept(const OobFrameHeader& header) override
     {
         const auto item = std::find_if(m_items.begin(), m_items.end(), [&](const OobItem* candidate) {
-            return candidate->begun && candidate->tag == header.tag;
+            return candidate->isPartlySent && candidate->tag == header.tag;
         });
         m_length = header.length;
-        m_receiver = item == m_items.end() ? nullptr : *item;
-        if (m_receiver)
-            expectPayload(m_receiver->reply, m_receiver->room, m_length);
+        m_receivingItem = item == m_items.end() ? nullptr : *item;
+        if (m_receivingItem)
+            expectPayload(m_receivingItem->reply, m_receivingItem->replyCapacity, m_length);
         else
             dropPayload(m_length);
         return true;
@@ -32,8 +32,8 @@ private:
 
     void payloadArrived() override
     {
-        *m_receiver->replyLength = m_length;
-        finish(*m_receiver, OOB_OK);
+        *m_receivingItem->replyLength = m_length;
+        finish(*m_receivingItem, OOB_OK);
     }
 
     void frameWritten(OobItem&) override {}  // its reply is still to come
@@ -58,9 +58,9 @@ struct Client {
     OobTable<ClientConnection, OOB_MAX_CONNECTIONS> connections;
 };
 
-OobRunning<Client>& running()
+OobInstance<Client>& running()
 {
-    static auto& client = *new OobRunning<Client>;  // stays for threads that outlive main
+    static auto& client = *new OobInstance<Client>;  // stays for threads that outlive main
     return client;
 }
 
@@ -70,7 +70,7 @@ int ClientConnection::submit(OobItem& item)
 {
     std::unique_lock lock(m_mutex);
     if (!m_hasReader)
-        progress(m_poller);  // perhaps the peer has closed the connection
+        writeAndRead(m_poller);  // perhaps the peer has closed the connection
     lock.unlock();
     item.tag = globalTag++;
     return OobConnection::submit(item);
@@ -79,11 +79,11 @@ int ClientConnection::submit(OobItem& item)
 int ClientConnection::wait(OobItem& item)
 {
     std::unique_lock lock(m_mutex);
-    item.waiting = true;
+    item.isOwnerWaiting = true;
     while (item.status == OOB_PENDING) {
         if (m_hasReader) {
             item.change.wait_until(lock, item.deadline);
-            expire();
+            finishExpiredItems();
             continue;
         }
         m_hasReader = true;
@@ -91,10 +91,10 @@ int ClientConnection::wait(OobItem& item)
         m_poller.wait(item.deadline, [](uint64_t) {});
         lock.lock();
         m_hasReader = false;
-        progress(m_poller);
+        writeAndRead(m_poller);
     }
 
-    const auto next = std::find_if(m_items.begin(), m_items.end(), [](const OobItem* other) { return other->waiting; });
+    const auto next = std::find_if(m_items.begin(), m_items.end(), [](const OobItem* other) { return other->isOwnerWaiting; });
     if (!m_hasReader && next != m_items.end())
         (*next)->change.notify_one();  // he reads from now on
     return item.status;
@@ -116,7 +116,7 @@ int findClientConnection(uint32_t handle, std::shared_ptr<OobConnection>& connec
     if (!client)
         return OOB_NOT_RUNNING;
     connection = client->connections.find(handle);
-    return connection ? OOB_OK : OOB_HANDLE;
+    return connection ? OOB_OK : OOB_BAD_HANDLE;
 }
 
 int RizOBTcpSockInit()
@@ -135,22 +135,22 @@ try {
     const auto client = running().get();
     if (!client)
         return OOB_NOT_RUNNING;
-    if (client->connections.full())
+    if (client->connections.isFull())
         return OOB_TABLE_FULL;
 
     const bool ipv6 = peer.flags & RM_IP_V6;
     Descriptor socket = openSocket(ipv6);
     if (!socket || RizSockSetOpMode(socket.get()) != OOB_OK)
-        return OOB_SOCKET;
+        return OOB_SOCKET_FAILED;
     if (localPort != 0 && bindSocket(socket.get(), ipv6, localPort) != OOB_OK)
-        return OOB_BIND;
+        return OOB_BIND_FAILED;
     if (const int status = connectSocket(socket.get(), peer, ipv6 ? 800ms : 400ms); status != OOB_OK)
         return status;
-    sendSignsOfLife(socket.get());
+    enableLongKeepAlive(socket.get());
 
     const auto connection = std::make_shared<ClientConnection>(std::move(socket));
     if (!connection->watch())
-        return OOB_SOCKET;
+        return OOB_SOCKET_FAILED;
     if (!client->connections.add(connection))
         return OOB_TABLE_FULL;
     *handle = connection->handle;
@@ -179,7 +179,7 @@ int RizOBTcpSockCloseRemoteHost(uint32_t handle)
         return OOB_NOT_RUNNING;
     const auto connection = client->connections.remove(handle);
     if (!connection)
-        return OOB_HANDLE;
+        return OOB_BAD_HANDLE;
     connection->close();
     return OOB_OK;
 }

@@ -23,7 +23,7 @@
 #include "rmapi/remote/transport/OobSocket.h"
 
 // A message, or a part of one. It may be a secret, and is wiped when it goes.
-struct OobWipe {
+struct OobWipingDeleter {
     size_t size = 0;
     void operator()(uint8_t* bytes) const
     {
@@ -31,10 +31,10 @@ struct OobWipe {
         delete[] bytes;
     }
 };
-using OobBytes = std::unique_ptr<uint8_t[], OobWipe>;
-inline OobBytes makeOobBytes(size_t size)  // null when there is no memory
+using OobBytes = std::unique_ptr<uint8_t[], OobWipingDeleter>;
+inline OobBytes allocateOobBytes(size_t size)  // null when there is no memory
 {
-    return {new (std::nothrow) uint8_t[size], OobWipe{size}};
+    return {new (std::nothrow) uint8_t[size], OobWipingDeleter{size}};
 }
 
 // A request on its way to its reply, or a response on its way out. Its owner keeps it until it is finished.
@@ -44,20 +44,20 @@ struct OobItem {
     const uint32_t length;
     const OobClock::time_point deadline;
     uint8_t* const reply = nullptr;  // of a request, with its room
-    const uint32_t room = 0;
+    const uint32_t replyCapacity = 0;
     uint32_t* const replyLength = nullptr;
 
     // Under the lock of the connection:
     int status = OOB_PENDING;
-    int statusWhenLost = OOB_LOST;
-    bool begun = false;    // at least a part of its frame has gone out
-    bool waiting = false;  // its owner sleeps, or reads
+    int statusWhenLost = OOB_CONNECTION_LOST;
+    bool isPartlySent = false;    // at least a part of its frame has gone out
+    bool isOwnerWaiting = false;  // its owner sleeps, or reads
     std::condition_variable change;
 
     // Of a response that its sender has left to the connection. It goes when it is finished.
     std::unique_ptr<OobItem> self = nullptr;
-    OobBytes copy = nullptr;
-    bool keepPayload();  // false when there is no memory
+    OobBytes payloadCopy = nullptr;
+    bool copyPayload();  // false when there is no memory
 };
 
 class OobConnection {
@@ -71,12 +71,12 @@ public:
 
     virtual int submit(OobItem& item);                 // OOB_QUEUED, OOB_DEADLINE, OOB_LOST or OOB_NO_ITEM
     virtual int wait(OobItem&) { return OOB_FAILED; }  // of a client: for the reply, at the deadline at the latest
-    void withdraw(OobItem& item);                      // for an owner who does not wait
+    void cancel(OobItem& item);                      // for an owner who does not wait
     void close();
     // Open, and no reply may still come that nobody waits for.
     bool isReusable();
     // A forked process has the socket, too, but the connection remains its parent's.
-    bool isOurs() const { return m_process == thisProcess(); }
+    bool isOwnedByProcess() const { return m_process == thisProcess(); }
 
     uint32_t handle = 0;  // given by the table
 
@@ -84,7 +84,7 @@ protected:
     // All that follows is for those who hold the lock.
 
     // Writes and reads until the socket would block.
-    void progress(OobPoller& poller);
+    void writeAndRead(OobPoller& poller);
 
     // A frame comes in: expectPayload() or dropPayload(), or false to leave it in the buffer until there is progress
     // again.
@@ -92,44 +92,44 @@ protected:
     virtual void payloadArrived() = 0;
     virtual void frameWritten(OobItem& item) = 0;
     virtual bool expectsInput() const { return true; }  // reading ends when it no longer does
-    virtual void lost() {}
-    virtual void expired() {}  // the time of an item was over
+    virtual void connectionLost() {}
+    virtual void itemsExpired() {}  // the time of an item was over
     virtual size_t itemsInUse() const { return m_items.size(); }
 
-    void expectPayload(uint8_t* to, uint32_t room, uint32_t length);  // what exceeds the room is dropped
-    void dropPayload(uint32_t length) { m_surplus = length; }         // whatever it looks like
+    void expectPayload(uint8_t* to, uint32_t capacity, uint32_t length);  // what exceeds the room is dropped
+    void dropPayload(uint32_t length) { m_bytesToDrop = length; }         // whatever it looks like
     void finish(OobItem& item, int status);
-    void expire();  // finishes the items whose time is over
-    void lose();
+    void finishExpiredItems();  // finishes the items whose time is over
+    void closeAndFinishItems();
 
     const Descriptor m_socket;  // open as long as somebody may wait for it
     std::mutex m_mutex;
     bool m_open = true;
-    bool m_broken = false;          // a write has failed
+    bool m_hasWriteError = false;          // a write has failed
     std::vector<OobItem*> m_items;  // in the order in which they came
-    OobItem* m_receiver = nullptr;  // whose reply is coming in
+    OobItem* m_receivingItem = nullptr;  // whose reply is coming in
     OobReceiveBuffer m_received;
 
 private:
     void write();
     size_t send(iovec* parts, size_t count);
-    void writeFailed(int error);
-    bool writeRest();
-    void dropRest();
-    bool makeRoomForRest(const OobItem& item);
+    void handleWriteError(int error);
+    bool writeUnsentBytes();
+    void wipeUnsentBytes();
+    bool reserveUnsentBytes(const OobItem& item);
     bool beginFrame(OobItem& item);
     void read(OobPoller& poller);
-    void useReceived();
+    void processReceived();
 
     const unsigned m_process = thisProcess();
 
-    std::vector<uint8_t> m_rest;  // of the frame that is being written
-    size_t m_restSent = 0;
-    OobItem* m_writing = nullptr;  // whose frame it is; null when nobody waits for it any more
+    std::vector<uint8_t> m_unsentBytes;  // of the frame that is being written
+    size_t m_unsentOffset = 0;
+    OobItem* m_writingItem = nullptr;  // whose frame it is; null when nobody waits for it any more
 
-    bool m_arriving = false;
-    uint8_t* m_to = nullptr;
-    uint32_t m_left = 0;     // of the payload, to be copied
-    uint64_t m_surplus = 0;  // behind that, to be dropped
-    bool m_overdue = false;
+    bool m_isPayloadArriving = false;
+    uint8_t* m_payloadTarget = nullptr;
+    uint32_t m_payloadLeft = 0;     // of the payload, to be copied
+    uint64_t m_bytesToDrop = 0;  // behind that, to be dropped
+    bool m_hasTimedOutItem = false;
 };

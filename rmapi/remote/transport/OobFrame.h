@@ -18,7 +18,7 @@ std::array<uint8_t, OOB_HEADER_SIZE> packFrameHeader(OobFrameHeader header);
 class OobReceiveBuffer {
 public:
     ~OobReceiveBuffer() { explicit_bzero(m_bytes.data(), m_end); }  // it may have been a secret
-    bool full() const { return m_end == m_bytes.size() && m_begin == 0; }
+    bool isFull() const { return m_end == m_bytes.size() && m_begin == 0; }
     // Reads once: the result of recv(). Not for a full buffer, where it would look like a closed connection.
     ssize_t read(int socket);
 

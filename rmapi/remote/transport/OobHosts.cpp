@@ -38,7 +38,7 @@ int RizGetLocalHostAddrs(int, RM_IP_INFO* addresses)
 
     int count = 0;
     for (const addrinfo* entry = found; entry && count < OOB_MAX_LOCAL_ADDRESSES; entry = entry->ai_next)
-        addresses[count++] = ipInfoOf(entry->ai_addr);
+        addresses[count++] = toIpInfo(entry->ai_addr);
     freeaddrinfo(found);
     return count;
 }

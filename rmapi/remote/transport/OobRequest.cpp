@@ -4,7 +4,7 @@ OobRequest::OobRequest() = default;
 
 OobRequest::~OobRequest()
 {
-    withdraw();
+    cancel();
 }
 
 int OobRequest::send(uint32_t handle, const void* request, uint32_t length, void* reply, uint32_t* replyLength,
@@ -13,16 +13,16 @@ int OobRequest::send(uint32_t handle, const void* request, uint32_t length, void
     std::shared_ptr<OobConnection> connection;
     if (const int status = findClientConnection(handle, connection); status != OOB_OK)
         return status;
-    withdraw();
+    cancel();
     m_connection = std::move(connection);
     m_item.reset(new OobItem{.tag = 0,
                              .payload = static_cast<const uint8_t*>(request),
                              .length = length,
                              .deadline = OobClock::now() + std::chrono::seconds(timeoutSeconds),
                              .reply = static_cast<uint8_t*>(reply),
-                             .room = *replyLength,
+                             .replyCapacity = *replyLength,
                              .replyLength = replyLength});
-    const int status = m_connection->isOurs() ? m_connection->submit(*m_item) : OOB_LOST;
+    const int status = m_connection->isOwnedByProcess() ? m_connection->submit(*m_item) : OOB_CONNECTION_LOST;
     if (status != OOB_QUEUED)
         m_item.reset();
     return status;
@@ -33,8 +33,8 @@ int OobRequest::wait()
     return m_item ? m_connection->wait(*m_item) : OOB_FAILED;
 }
 
-void OobRequest::withdraw()
+void OobRequest::cancel()
 {
     if (m_item)
-        m_connection->withdraw(*m_item);
+        m_connection->cancel(*m_item);
 }

@@ -58,9 +58,9 @@ private:
     CRizThread m_threads[2];
 };
 
-OobRunning<Server>& running()
+OobInstance<Server>& running()
 {
-    static auto& server = *new OobRunning<Server>;  // stays for threads that outlive main
+    static auto& server = *new OobInstance<Server>;  // stays for threads that outlive main
     return server;
 }
 
@@ -76,16 +76,16 @@ static int openListener(Descriptor& listener, bool ipv6, uint16_t port)
 
     Descriptor socket = openSocket(ipv6);
     if (!socket)
-        return failed(OOB_SOCKET, "IPv6 socket open failed!");
+        return failed(OOB_SOCKET_FAILED, "IPv6 socket open failed!");
     RizSockSetOpMode(socket.get());
     if (ipv6)
         RizSockSetOpModeIPv6(socket.get());
     const int reuse = 1;  // connections of an earlier server may linger in the system
     setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
     if (bindSocket(socket.get(), ipv6, port) != OOB_OK)
-        return failed(OOB_BIND, "bind IPv6 socket failed!");
+        return failed(OOB_BIND_FAILED, "bind IPv6 socket failed!");
     if (listen(socket.get(), SOMAXCONN) != 0)
-        return failed(OOB_SOCKET, "enable listen on IPv6 socket failed!");
+        return failed(OOB_SOCKET_FAILED, "enable listen on IPv6 socket failed!");
     listener = std::move(socket);
     return OOB_OK;
 }
@@ -101,7 +101,7 @@ int Server::start(uint16_t port, OobServerCallback callback)
         ready = ready && thread.Create(run, this);
     if (!ready || !m_poller.watch(m_ipv4.get(), IPV4_LISTENER)) {
         stop();
-        return OOB_THREAD;
+        return OOB_THREAD_FAILED;
     }
     if (m_ipv6)
         m_poller.watch(m_ipv6.get(), IPV6_LISTENER);
@@ -133,7 +133,7 @@ void* Server::run(void* data)
 void Server::attend(uint64_t key)
 {
     if (key == STOP && m_stopped)
-        m_poller.tellAgain(m_stopEvent.get(), STOP);  // to the other thread
+        m_poller.reportAgain(m_stopEvent.get(), STOP);  // to the other thread
     else if (key == TIMER)
         attendAll();
     else if (key == IPV4_LISTENER)
@@ -157,7 +157,7 @@ void Server::accept(int listener, Key key)
         riz_usleep(20000);  // no descriptors left, perhaps: who knocks must wait
     else if (makeRoom())
         add(std::move(socket), address);
-    m_poller.tellAgain(listener, key);
+    m_poller.reportAgain(listener, key);
 }
 
 // When all places are taken, the station that has been at rest longest gives up its own.
@@ -168,11 +168,11 @@ bool Server::makeRoom()
         int stations = 0;
         Connection quietest;
         OobClock::time_point since = OobClock::now() - REST;
-        for (const Connection& connection : connections.all()) {
+        for (const Connection& connection : connections.copySlots()) {
             if (!connection || connection->isDismissed())
                 continue;
             ++stations;
-            if (const auto rest = connection->atRestSince(); rest <= since) {
+            if (const auto rest = connection->getIdleStart(); rest <= since) {
                 since = rest;
                 quietest = connection;
             }
@@ -182,7 +182,7 @@ bool Server::makeRoom()
         if (!quietest)
             return false;
         attend(quietest);  // its next request may be there already
-        if (quietest->dismiss())
+        if (quietest->dismissIfIdle())
             wakeAt(quietest->deadline());
     }
 }
@@ -190,8 +190,8 @@ bool Server::makeRoom()
 void Server::add(Descriptor socket, const SocketAddress& address)
 try {
     RizSockSetOpMode(socket.get());
-    expectSignsOfLife(socket.get());
-    RM_IP_INFO peer = ipInfoOf(&address.any);
+    enableShortKeepAlive(socket.get());
+    RM_IP_INFO peer = toIpInfo(&address.any);
     peer.port = peer.flags & RM_IP_V6 ? address.ipv6.sin6_port : address.ipv4.sin_port;  // as it is on the wire
     const auto connection = std::make_shared<OobServerConnection>(std::move(socket), peer);
     if (connections.add(connection) && !connection->watch(m_poller))
@@ -202,8 +202,8 @@ try {
 
 void Server::attend(const Connection& connection)
 {
-    const auto state = connection->attend(m_poller);
-    if (state == OobServerConnection::State::OVER)
+    const auto state = connection->handleSocketEvent(m_poller);
+    if (state == OobServerConnection::State::CLOSED)
         connections.remove(connection->handle);
     if (state != OobServerConnection::State::HAS_REQUEST)
         return;
@@ -218,7 +218,7 @@ void Server::attendAll()
     std::unique_lock lock(m_mutex);
     m_wakeTime = OobClock::time_point::max();
     lock.unlock();
-    for (const Connection& connection : connections.all()) {
+    for (const Connection& connection : connections.copySlots()) {
         if (!connection)
             continue;
         attend(connection);
@@ -242,8 +242,8 @@ int Server::respond(uint32_t handle, std::unique_ptr<OobItem> response)
 {
     const Connection connection = connections.find(handle);
     if (!connection)
-        return OOB_HANDLE;
-    const int status = connection->isOurs() ? connection->respond(std::move(response)) : OOB_LOST;
+        return OOB_BAD_HANDLE;
+    const int status = connection->isOwnedByProcess() ? connection->sendResponse(std::move(response)) : OOB_CONNECTION_LOST;
     if (status != OOB_PENDING)
         return status;
     wakeAt(connection->deadline());
@@ -260,7 +260,7 @@ void Server::runCallbacks()
         const Connection connection = std::move(m_waiting.front());
         m_waiting.pop_front();
         lock.unlock();
-        connection->callBack(m_callback);
+        connection->reportRequest(m_callback);
         attend(connection);  // an item is free: what had to wait in the buffer can come in
         lock.lock();
     }
@@ -297,7 +297,7 @@ int RizOBGetConnIpAddress(uint32_t handle, RM_IP_INFO* peer)
     const auto server = running().get();
     const auto connection = server ? server->connections.find(handle) : nullptr;
     if (!connection)
-        return OOB_HANDLE;
+        return OOB_BAD_HANDLE;
     *peer = connection->peer;
     return OOB_OK;
 }

@@ -8,7 +8,7 @@ using namespace std::chrono_literals;
 
 size_t OobServerConnection::itemsInUse() const
 {
-    return m_items.size() + m_requests.size() + (m_incoming.payload ? 1 : 0) + (m_calling ? 1 : 0);
+    return m_items.size() + m_requests.size() + (m_incoming.payload ? 1 : 0) + (m_isInCallback ? 1 : 0);
 }
 
 bool OobServerConnection::accept(const OobFrameHeader& header)
@@ -19,7 +19,7 @@ bool OobServerConnection::accept(const OobFrameHeader& header)
     }
     if (itemsInUse() >= OOB_MAX_REQUESTS - 1)  // one stays for a response
         return false;
-    m_incoming.payload = makeOobBytes(header.length);
+    m_incoming.payload = allocateOobBytes(header.length);
     if (!m_incoming.payload)
         return false;
     m_incoming.length = header.length;
@@ -43,24 +43,24 @@ void OobServerConnection::frameWritten(OobItem& item)
     finish(item, OOB_OK);
 }
 
-void OobServerConnection::lost()
+void OobServerConnection::connectionLost()
 {
     m_incoming.payload.reset();
     m_requests.clear();
 }
 
-OobServerConnection::State OobServerConnection::attend(OobPoller& poller)
+OobServerConnection::State OobServerConnection::handleSocketEvent(OobPoller& poller)
 {
     std::lock_guard lock(m_mutex);
-    progress(poller);
+    writeAndRead(poller);
     if (m_dismissed && OobClock::now() >= m_lastUse + GRACE)
-        lose();
-    if (!m_open && !m_calling)  // the callback may still use the handle
-        return State::OVER;
-    return m_requests.empty() ? State::QUIET : State::HAS_REQUEST;
+        closeAndFinishItems();
+    if (!m_open && !m_isInCallback)  // the callback may still use the handle
+        return State::CLOSED;
+    return m_requests.empty() ? State::NO_REQUEST : State::HAS_REQUEST;
 }
 
-void OobServerConnection::callBack(OobServerCallback callback)
+void OobServerConnection::reportRequest(OobServerCallback callback)
 {
     constexpr int MAX_CALLS = 3;
     constexpr uint32_t PAUSE = 20000;  // microseconds, longer each time
@@ -70,7 +70,7 @@ void OobServerConnection::callBack(OobServerCallback callback)
         return;
     const Request request = std::move(m_requests.front());
     m_requests.pop_front();
-    m_calling = true;
+    m_isInCallback = true;
     ++m_unanswered;
     lock.unlock();
 
@@ -82,20 +82,20 @@ void OobServerConnection::callBack(OobServerCallback callback)
     }
 
     lock.lock();
-    m_calling = false;
+    m_isInCallback = false;
 }
 
 // What the socket does not take at once stays with the connection: the callback waits for no station.
-int OobServerConnection::respond(std::unique_ptr<OobItem> response)
+int OobServerConnection::sendResponse(std::unique_ptr<OobItem> response)
 {
     OobItem& item = *response;
     if (const int status = submit(item); status != OOB_QUEUED)
         return status;
     std::lock_guard lock(m_mutex);
     m_unanswered -= m_unanswered > 0;
-    if (m_broken)
-        lose();
-    if (item.status == OOB_PENDING && !item.begun && !item.keepPayload())
+    if (m_hasWriteError)
+        closeAndFinishItems();
+    if (item.status == OOB_PENDING && !item.isPartlySent && !item.copyPayload())
         finish(item, OOB_NO_MEMORY);
     if (item.status != OOB_PENDING)
         return item.status;
@@ -114,30 +114,30 @@ OobClock::time_point OobServerConnection::deadline()
 
 // A request that came only in part, or was never answered, keeps the place for some time: stations give up after a
 // minute.
-bool OobServerConnection::isAtRest() const
+bool OobServerConnection::isIdle() const
 {
     constexpr auto LONGEST_WAIT = 2min;
     const bool waits = m_incoming.payload || m_unanswered > 0;
-    return m_open && m_items.empty() && m_requests.empty() && !m_calling &&
+    return m_open && m_items.empty() && m_requests.empty() && !m_isInCallback &&
            (!waits || OobClock::now() > m_lastUse + LONGEST_WAIT);
 }
 
-OobClock::time_point OobServerConnection::atRestSince()
+OobClock::time_point OobServerConnection::getIdleStart()
 {
     std::lock_guard lock(m_mutex);
-    return isAtRest() ? m_lastUse : OobClock::time_point::max();
+    return isIdle() ? m_lastUse : OobClock::time_point::max();
 }
 
 // By halves: a station whose next request is just on its way reads an end, connects anew and sends it again. After a
 // close at once it would read a reset, and tell its caller that the agent does not answer.
-bool OobServerConnection::dismiss()
+bool OobServerConnection::dismissIfIdle()
 {
     std::lock_guard lock(m_mutex);
-    if (!isAtRest())
+    if (!isIdle())
         return false;
     m_dismissed = true;
     m_lastUse = OobClock::now();
-    endOutput(m_socket.get());
+    shutDownOutput(m_socket.get());
     return true;
 }
 

@@ -9,16 +9,16 @@ class OobServerConnection : public OobConnection {
 public:
     OobServerConnection(Descriptor socket, const RM_IP_INFO& peer) : OobConnection(std::move(socket)), peer(peer) {}
 
-    enum class State { QUIET, HAS_REQUEST, OVER };
-    State attend(OobPoller& poller);            // reads and writes
-    void callBack(OobServerCallback callback);  // with the oldest request
+    enum class State { NO_REQUEST, HAS_REQUEST, CLOSED };
+    State handleSocketEvent(OobPoller& poller);            // reads and writes
+    void reportRequest(OobServerCallback callback);  // with the oldest request
     // Writes what the socket takes: OOB_OK, or why not. OOB_PENDING when attend() is to write the rest.
-    int respond(std::unique_ptr<OobItem> response);
+    int sendResponse(std::unique_ptr<OobItem> response);
     OobClock::time_point deadline();  // when attend() has something to end
 
     // The time of its last message; the latest there is while it has something under way.
-    OobClock::time_point atRestSince();
-    bool dismiss();  // to make room for another; false when it is not at rest
+    OobClock::time_point getIdleStart();
+    bool dismissIfIdle();  // to make room for another; false when it is not at rest
     bool isDismissed();
 
     const RM_IP_INFO peer;
@@ -35,14 +35,14 @@ private:
     bool accept(const OobFrameHeader& header) override;
     void payloadArrived() override;
     void frameWritten(OobItem& item) override;
-    void lost() override;
-    void expired() override { lose(); }  // the station does not read
+    void connectionLost() override;
+    void itemsExpired() override { closeAndFinishItems(); }  // the station does not read
     size_t itemsInUse() const override;
-    bool isAtRest() const;
+    bool isIdle() const;
 
     Request m_incoming;  // has a payload while one comes in
     std::deque<Request> m_requests;
-    bool m_calling = false;
+    bool m_isInCallback = false;
     uint32_t m_unanswered = 0;  // requests that the callback had: their responses may follow later
     OobClock::time_point m_lastUse = OobClock::now();
     bool m_dismissed = false;

@@ -35,12 +35,12 @@ static bool setOption(int socket, int level, int option, Value value)
 int RizSockSetOpMode(int socket)
 {
     setOption(socket, SOL_SOCKET, SO_LINGER, linger{1, 0});
-    return setOption(socket, IPPROTO_TCP, TCP_NODELAY, 1) ? OOB_OK : OOB_SOCKET;
+    return setOption(socket, IPPROTO_TCP, TCP_NODELAY, 1) ? OOB_OK : OOB_SOCKET_FAILED;
 }
 
 int RizSockSetOpModeIPv6(int socket)
 {
-    return setOption(socket, IPPROTO_IPV6, IPV6_V6ONLY, 1) ? OOB_OK : OOB_SOCKET;
+    return setOption(socket, IPPROTO_IPV6, IPV6_V6ONLY, 1) ? OOB_OK : OOB_SOCKET_FAILED;
 }
 
 // The kernel asks a peer that has been silent for so many seconds whether it is there, and again after each pause.
@@ -53,7 +53,7 @@ static void probeAfter(int socket, int silence, int pause, int probes)
     setOption(socket, IPPROTO_TCP, TCP_KEEPCNT, probes);
 }
 
-void expectSignsOfLife(int socket)
+void enableShortKeepAlive(int socket)
 {
     constexpr int SILENCE = 60, PAUSE = 10, PROBES = 3;  // seconds
     probeAfter(socket, SILENCE, PAUSE, PROBES);
@@ -63,13 +63,13 @@ void expectSignsOfLife(int socket)
 
 // TCP_USER_TIMEOUT could make it outlast any outage. But it also holds for what is under way, and a forked child may
 // have the socket: a change that was given up long ago would still arrive.
-void sendSignsOfLife(int socket)
+void enableLongKeepAlive(int socket)
 {
     constexpr int PAUSE = 60, MOST_PROBES = 127;  // that the kernel takes
     probeAfter(socket, PAUSE, PAUSE, MOST_PROBES);
 }
 
-void endOutput(int socket)
+void shutDownOutput(int socket)
 {
     setOption(socket, SOL_SOCKET, SO_LINGER, linger{});  // else closing it resets the connection
     shutdown(socket, SHUT_WR);
@@ -101,7 +101,7 @@ static socklen_t sizeOf(const SocketAddress& address)
 int bindSocket(int socket, bool ipv6, uint16_t port)
 {
     const SocketAddress address = socketAddress(ipv6, port);
-    return bind(socket, &address.any, sizeOf(address)) == 0 ? OOB_OK : OOB_BIND;
+    return bind(socket, &address.any, sizeOf(address)) == 0 ? OOB_OK : OOB_BIND_FAILED;
 }
 
 int millisecondsUntil(OobClock::time_point deadline)
@@ -149,11 +149,11 @@ int connectSocket(int socket, const RM_IP_INFO& peer, std::chrono::milliseconds 
         case ETIMEDOUT:
             return OOB_CONNECT_TIMEOUT;
         default:
-            return OOB_CONNECT;
+            return OOB_CONNECT_FAILED;
     }
 }
 
-RM_IP_INFO ipInfoOf(const sockaddr* address)
+RM_IP_INFO toIpInfo(const sockaddr* address)
 {
     RM_IP_INFO info{};
     if (address->sa_family == AF_INET6) {
@@ -166,7 +166,7 @@ RM_IP_INFO ipInfoOf(const sockaddr* address)
     return info;
 }
 
-bool isOver(int socket)
+bool isShutDown(int socket)
 {
     pollfd state{socket, 0, 0};
     return poll(&state, 1, 0) > 0;
@@ -187,7 +187,7 @@ bool OobPoller::watch(int socket, uint64_t key)
     return epoll_ctl(m_epoll.get(), EPOLL_CTL_ADD, socket, &events) == 0;
 }
 
-void OobPoller::tellAgain(int socket, uint64_t key)
+void OobPoller::reportAgain(int socket, uint64_t key)
 {
     epoll_event events = eventsOf(key);
     epoll_ctl(m_epoll.get(), EPOLL_CTL_MOD, socket, &events);

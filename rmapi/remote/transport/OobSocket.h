@@ -17,12 +17,12 @@ int RizSockSetOpMode(int socket);      // frames leave at once, closing waits fo
 int RizSockSetOpModeIPv6(int socket);  // IPv6 only: 0 or OOB_SOCKET
 
 // A peer that is cut off says no goodbye: the connection ends when nothing has come from it for 90 s.
-void expectSignsOfLife(int socket);
+void enableShortKeepAlive(int socket);
 // Firewalls forget a connection that lies idle, and tell nobody: so something passes each minute. Only an outage of two
 // hours ends the connection, since earlier agents would never free the place of its other end.
-void sendSignsOfLife(int socket);
+void enableLongKeepAlive(int socket);
 // The peer reads an end. It may still send, and closing the socket waits for nothing.
-void endOutput(int socket);
+void shutDownOutput(int socket);
 
 Descriptor openSocket(bool ipv6);  // that never blocks; none when the machine refuses one
 // To the port on all addresses of this host: OOB_OK or OOB_BIND.
@@ -36,9 +36,9 @@ union SocketAddress {
     sockaddr_in ipv4;
     sockaddr_in6 ipv6;
 };
-RM_IP_INFO ipInfoOf(const sockaddr* address);  // without a port
+RM_IP_INFO toIpInfo(const sockaddr* address);  // without a port
 
-bool isOver(int socket);  // in both directions: reset by the peer, or shut down
+bool isShutDown(int socket);  // in both directions: reset by the peer, or shut down
 
 using OobClock = std::chrono::steady_clock;
 
@@ -54,7 +54,7 @@ public:
 
     bool watch(int socket, uint64_t key);  // false when the machine refuses
     // Tells the present state anew, for a socket that was left before it would block.
-    void tellAgain(int socket, uint64_t key);
+    void reportAgain(int socket, uint64_t key);
 
     // Calls the function with the key of each socket on which something happened.
     template <typename Function>

@@ -7,7 +7,7 @@
 
 // For a lock that every request takes and that is held for a few instructions: who finds it taken tries again for a
 // moment, since a sleep would cost as much as the whole request.
-inline std::unique_lock<std::mutex> lockBriefly(std::mutex& mutex)
+inline std::unique_lock<std::mutex> spinThenLock(std::mutex& mutex)
 {
     constexpr int TRIES = 100;
     for (int i = 0; i < TRIES; ++i)
@@ -23,7 +23,7 @@ class OobTable {
 public:
     using Pointer = std::shared_ptr<Connection>;
 
-    bool full()
+    bool isFull()
     {
         std::lock_guard lock(m_mutex);
         return std::find(m_slots.begin(), m_slots.end(), nullptr) == m_slots.end();
@@ -35,15 +35,15 @@ public:
         const auto slot = std::find(m_slots.begin(), m_slots.end(), nullptr);
         if (slot == m_slots.end() || m_closed)
             return false;
-        uint16_t opening = ++openings;
+        uint16_t opening = ++openingCount;
         if (opening == 0)
-            opening = ++openings;  // no handle is 0
+            opening = ++openingCount;  // no handle is 0
         connection->handle = uint32_t(opening) << 16 | uint32_t(slot - m_slots.begin());
         *slot = connection;
         return true;
     }
 
-    std::array<Pointer, SIZE> all()  // with a null for each slot that is free
+    std::array<Pointer, SIZE> copySlots()  // with a null for each slot that is free
     {
         std::lock_guard lock(m_mutex);
         return m_slots;
@@ -52,15 +52,15 @@ public:
     // Null for a handle that is not, or no longer, good.
     Pointer find(uint32_t handle)
     {
-        const auto lock = lockBriefly(m_mutex);
-        const Pointer* slot = slotOf(handle);
+        const auto lock = spinThenLock(m_mutex);
+        const Pointer* slot = findSlot(handle);
         return slot ? *slot : nullptr;
     }
 
     Pointer remove(uint32_t handle)
     {
         std::lock_guard lock(m_mutex);
-        Pointer* slot = slotOf(handle);
+        Pointer* slot = findSlot(handle);
         return slot ? std::exchange(*slot, nullptr) : nullptr;
     }
 
@@ -80,14 +80,14 @@ public:
     }
 
 private:
-    Pointer* slotOf(uint32_t handle)
+    Pointer* findSlot(uint32_t handle)
     {
         const size_t slot = handle & 0xFFFF;
         return slot < SIZE && m_slots[slot] && m_slots[slot]->handle == handle ? &m_slots[slot] : nullptr;
     }
 
     // Goes on when client or server start anew: somebody may still have a handle from before.
-    static inline std::atomic<uint16_t> openings;
+    static inline std::atomic<uint16_t> openingCount;
 
     std::mutex m_mutex;
     std::array<Pointer, SIZE> m_slots;
@@ -96,11 +96,11 @@ private:
 
 // The client or the server of the process, as long as it runs. Who uses it keeps it until he is done.
 template <typename Side>
-class OobRunning {
+class OobInstance {
 public:
     std::shared_ptr<Side> get()
     {
-        const auto lock = lockBriefly(m_mutex);
+        const auto lock = spinThenLock(m_mutex);
         return m_side;
     }
 
@@ -109,7 +109,7 @@ public:
     {
         std::lock_guard lock(m_mutex);
         if (m_side)
-            return OOB_RUNNING;
+            return OOB_ALREADY_RUNNING;
         auto side = std::make_shared<Side>();
         const int status = side->start(arguments...);
         if (status == OOB_OK)

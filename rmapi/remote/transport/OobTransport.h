@@ -30,21 +30,21 @@ enum OobStatus : int {
     OOB_PENDING = 115,
     OOB_FAILED = 1001,
     OOB_NO_MEMORY = 1002,  // from a server callback: busy, call again
-    OOB_NO_ITEM = 1003,
+    OOB_TOO_MANY_REQUESTS = 1003,
     OOB_TABLE_FULL = 1004,
     OOB_UNRESOLVED = 1005,
-    OOB_BIND = 1006,
-    OOB_SOCKET = 1007,
-    OOB_CONNECT = 1008,
-    OOB_DEADLINE = 1009,
-    OOB_RUNNING = 1010,
+    OOB_BIND_FAILED = 1006,
+    OOB_SOCKET_FAILED = 1007,
+    OOB_CONNECT_FAILED = 1008,
+    OOB_TIMED_OUT = 1009,
+    OOB_ALREADY_RUNNING = 1010,
     OOB_NOT_RUNNING = 1011,
     OOB_RESET = 1016,
     OOB_QUEUED = 1017,
-    OOB_LOST = 1018,
+    OOB_CONNECTION_LOST = 1018,
     OOB_CLOSING = 1019,
-    OOB_HANDLE = 1020,
-    OOB_THREAD = 1022,
+    OOB_BAD_HANDLE = 1020,
+    OOB_THREAD_FAILED = 1022,
     OOB_CONNECT_TIMEOUT = 1023,
     OOB_REFUSED = 1024,
 };
@@ -87,7 +87,7 @@ public:
     int wait();
 
 private:
-    void withdraw();
+    void cancel();
 
     std::shared_ptr<OobConnection> m_connection;
     std::unique_ptr<OobItem> m_item;

@@ -26,12 +26,12 @@ void forEachCell(View view, const Record& record, Document document,
 {
     for (const Fields& fields : view) {
         const bool isShown = !fields.condition || fields.condition(record);
-        if (!isShown && (document == Document::xml || !fields.otherwise))
+        if (!isShown && (document == Document::xml || !fields.fallbackText))
             continue;
         forEachRecord(record, {&fields.list, fields.list == List::none ? 0u : 1u}, nullptr, [&](const Record& holder) {
             for (const Field& field : fields.fields)
                 visit(nameOf(fields, field, holder, document),
-                      isShown ? std::string_view(holder.get(field)) : fields.otherwise);
+                      isShown ? std::string_view(holder.get(field)) : fields.fallbackText);
         });
     }
 }

@@ -10,7 +10,7 @@ namespace report {
 enum class Document { csv, xml };
 
 // The lists that lead from a record down to others, such as {fcPorts, targets, luns}. Without any it is itself.
-using Path = std::initializer_list<List>;
+using RecordPath = std::initializer_list<List>;
 
 // In the order of the tree, those that meet the condition, if there is one.
 void forEachRecord(const Record& from, std::span<const List> path, Condition condition,

@@ -1,6 +1,6 @@
 #include "rmapi/reports/documents/Counts.h"
 
-#include "rmapi/reports/sections/Targets.h"
+#include "rmapi/reports/subjects/Targets.h"
 
 namespace report {
 
@@ -70,7 +70,7 @@ static void summarizeHost(_HOSTINFO& host, Document document, Counts& site)
     setNumber(host, {HOST, "NumberOfVirtualMachines"}, counts.vms);
 }
 
-void summarize(Record& site, Document document)
+void fillSummaryFields(Record& site, Document document)
 {
     Counts counts;
     for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts))

@@ -18,6 +18,6 @@ struct Counts {
 void SetFabricNameCSV(const Record& port, Counts& host, Counts& site);
 
 // Sets the fields of the site and its hosts. The CSV counts neither iSCSI and NIC ports nor iSCSI targets.
-void summarize(Record& site, Document document);
+void fillSummaryFields(Record& site, Document document);
 
 }  // namespace report

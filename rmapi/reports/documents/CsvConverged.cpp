@@ -1,9 +1,9 @@
 // The sections of the CSV document for iSCSI ports and NIC functions.
 #include "rmapi/reports/documents/CsvSections.h"
 #include "rmapi/reports/documents/Documents.h"
-#include "rmapi/reports/sections/IscsiPorts.h"
-#include "rmapi/reports/sections/IscsiTargets.h"
-#include "rmapi/reports/sections/Nics.h"
+#include "rmapi/reports/subjects/IscsiPorts.h"
+#include "rmapi/reports/subjects/IscsiTargets.h"
+#include "rmapi/reports/subjects/Nics.h"
 
 namespace report {
 
@@ -56,18 +56,18 @@ constexpr CsvRows FillNICAttribCSVData = {{nicPorts}, {NICAttribHeader, NicSetti
 constexpr CsvRows FillVFListCSVData = {{nicPorts, virtualFunctions}, {VFListCSVHeader}};
 constexpr CsvRows FillPHYDataAttribCSVData = {{nicPorts}, {PHYDataAttribHeader}, hasPhy};
 
-constexpr Views PROFILE_CELLS = {{profileLimits.when(never, "")}, Profile};
+constexpr Views PROFILE_CELLS = {{profileLimits.when(never, "")}, ProfileAttributes};
 constexpr std::initializer_list<CsvRows> FillMorvProfileManagementCSVData = {
     {{profileList}, {{profileLimits}}},
     {{profileList, activeProfile}, PROFILE_CELLS},
     {{profileList, configuredProfile}, PROFILE_CELLS},
 };
 
-constexpr Path ISCSI_NICS = {iscsiPorts, nicFunctions}, FCOE_NICS = {fcPorts, nicFunctions};
-constexpr Path ISCSI_TRANSCEIVER = {iscsiPorts, transceiver}, NIC_TRANSCEIVER = {nicPorts, transceiver};
-constexpr Path ISCSI_DCB = {iscsiPorts, cnaCeeInfo}, NIC_DCB = {nicPorts, cnaCeeInfo};
-constexpr Path ISCSI_PCI = {iscsiPorts, pciData}, NIC_PCI = {nicPorts, pciData},
-               FCOE_NIC_PCI = {fcPorts, nicFunctions, pciData};
+constexpr RecordPath ISCSI_NICS = {iscsiPorts, nicFunctions}, FCOE_NICS = {fcPorts, nicFunctions};
+constexpr RecordPath ISCSI_TRANSCEIVER = {iscsiPorts, transceiver}, NIC_TRANSCEIVER = {nicPorts, transceiver};
+constexpr RecordPath ISCSI_DCB = {iscsiPorts, cnaCeeInfo}, NIC_DCB = {nicPorts, cnaCeeInfo};
+constexpr RecordPath ISCSI_PCI = {iscsiPorts, pciData}, NIC_PCI = {nicPorts, pciData},
+                     FCOE_NIC_PCI = {fcPorts, nicFunctions, pciData};
 
 constexpr CsvSection SECTIONS[] = {
     {"iScsiPortAttributes", FilliScsiPortAttribCSVHeader, {FilliScsiPortAttribCSVData}},
@@ -81,23 +81,24 @@ constexpr CsvSection SECTIONS[] = {
     {"TargetSessions", FilliScsiTargSessionCSVHeader, {FilliSCsiTargSnCSVData}},
     {"TransceiverData",
      FillTranceiverDataHeader,
-     {FillTranceiverDataCSV.of(ISCSI_TRANSCEIVER), FillTranceiverDataCSV.of(NIC_TRANSCEIVER)}},
+     {FillTranceiverDataCSV.withPath(ISCSI_TRANSCEIVER), FillTranceiverDataCSV.withPath(NIC_TRANSCEIVER)}},
     {"Luns", FillLUNCSVHeader, {FillLunCSVData}},
-    {"DCB", FillCEECSVHeader, {FillCEECSVData.of(ISCSI_DCB), FillCEECSVData.of(NIC_DCB)}},
-    {"DCBFeatures", FillCEEFeatureHeader, {FillCEEFeature.of(ISCSI_DCB)}},
+    {"DCB", FillCEECSVHeader, {FillCEECSVData.withPath(ISCSI_DCB), FillCEECSVData.withPath(NIC_DCB)}},
+    {"DCBFeatures", FillCEEFeatureHeader, {FillCEEFeature.withPath(ISCSI_DCB)}},
     {"PCIRegisters",
      {},
-     {FillPortDiagnosticsCSVHeaderAndData.of(ISCSI_PCI), FillPortDiagnosticsCSVHeaderAndData.of(NIC_PCI),
-      FillPortDiagnosticsCSVHeaderAndData.of(FCOE_NIC_PCI, isOfFirstFunction)}},
+     {FillPortDiagnosticsCSVHeaderAndData.withPath(ISCSI_PCI), FillPortDiagnosticsCSVHeaderAndData.withPath(NIC_PCI),
+      FillPortDiagnosticsCSVHeaderAndData.withPath(FCOE_NIC_PCI, isOfFirstFunction)}},
     {"NIC",
      FillNICAttribCSVHeader,
-     {FillNICAttribCSVData.of(ISCSI_NICS, isFirst), FillNICAttribCSVData, FillNICAttribCSVData.of(FCOE_NICS, isFirst)}},
+     {FillNICAttribCSVData.withPath(ISCSI_NICS, isFirst), FillNICAttribCSVData,
+      FillNICAttribCSVData.withPath(FCOE_NICS, isFirst)}},
     {"VirtualFunctionList", FillVFListDataCSVHeader, {FillVFListCSVData}},
     {"PHYData",
      FillPHYDataAttribCSVHeader,
-     {FillPHYDataAttribCSVData.of(ISCSI_NICS, isFirstWithPhy), FillPHYDataAttribCSVData,
-      FillPHYDataAttribCSVData.of(FCOE_NICS, isFirstWithPhy)}},
-    {"QEV", FillQEVDataCSVHeader, {FillQEVCSVData.of(FillQEVCSVData.path, unless<isFcoe>)}},
+     {FillPHYDataAttribCSVData.withPath(ISCSI_NICS, isFirstWithPhy), FillPHYDataAttribCSVData,
+      FillPHYDataAttribCSVData.withPath(FCOE_NICS, isFirstWithPhy)}},
+    {"QEV", FillQEVDataCSVHeader, {FillQEVCSVData.withPath(FillQEVCSVData.path, isNot<isFcoe>)}},
     {"ProfileManagement", FillProfMngmtDataCSVHeader, FillMorvProfileManagementCSVData},
 };
 

@@ -3,12 +3,12 @@
 #include "rmapi/reports/documents/Counts.h"
 #include "rmapi/reports/documents/CsvSections.h"
 #include "rmapi/reports/documents/Documents.h"
-#include "rmapi/reports/sections/Chip.h"
-#include "rmapi/reports/sections/Dhchap.h"
-#include "rmapi/reports/sections/Maintenance.h"
-#include "rmapi/reports/sections/Statistics.h"
-#include "rmapi/reports/sections/Targets.h"
-#include "rmapi/reports/sections/VirtualPorts.h"
+#include "rmapi/reports/subjects/Chip.h"
+#include "rmapi/reports/subjects/Dhchap.h"
+#include "rmapi/reports/subjects/Maintenance.h"
+#include "rmapi/reports/subjects/Statistics.h"
+#include "rmapi/reports/subjects/Targets.h"
+#include "rmapi/reports/subjects/VirtualPorts.h"
 
 namespace report {
 
@@ -53,15 +53,15 @@ constexpr CsvHeader FillFIPDataCSVHeader = {"Host", {FIPCSVHeader}};
 
 constexpr CsvRows FillPortInfoCSVData = {{fcPorts}, {PortInfoHeader}};
 constexpr CsvRows FillPortStatisticsCSVData = {{fcPorts}, {PortStatHeader}};
-constexpr CsvRows FillPortFirmwareCSVData = {{fcPorts}, {FirmwareHeader}, unless<isFcoe>};
+constexpr CsvRows FillPortFirmwareCSVData = {{fcPorts}, {FirmwareHeader}, isNot<isFcoe>};
 constexpr CsvRows FillPortQuostinFirmwareCSVData = {{fcPorts}, {QuostinFirmwareHeader}, isQuostin};
-constexpr CsvRows FillPortWWNNCSVData = {{fcPorts}, {WWNHeader}, managesNames};
+constexpr CsvRows FillPortWWNNCSVData = {{fcPorts}, {WWNHeader}, supportsWwnManagement};
 constexpr CsvRows FillPortDriverParametersCSVHeaderAndData = {{fcPorts}, {DriverParametersHeader}, nullptr, true};
 constexpr CsvRows FillFlashContentsCSV = {{fcPorts, flashContents}, {FlashContentsHeader}};
 constexpr CsvRows FillLUNTargetInfoCSV = {{fcPorts, targets}, {TargtInfoHeader}};
 constexpr CsvRows FillVmVPortDataCSV = {{fcPorts, vports}, {VPortHeader}};
 constexpr CsvRows FillDHCHAPDataCSV = {{fcPorts, dhchapConfigs}, {DCHAPHeader}};
-constexpr CsvRows FillVPDDataCSV = {{fcPorts}, {{adapterName, portWwn, vpdValues}}, has<vpdEntries>};
+constexpr CsvRows FillVPDDataCSV = {{fcPorts}, {{adapterName, portWwn, vpdValues}}, hasRecords<vpdEntries>};
 constexpr CsvRows FillFCOEDataCSV = {{fcPorts, zozoviParams}, {CEEHeader}, nullptr, false, addChipRows};
 constexpr CsvRows FillFIPCSVData = {{fcPorts}, {FIPCSVHeader}, isFcoe};
 
@@ -71,7 +71,7 @@ constexpr CsvSection SECTIONS[] = {
     {"HostInformation", FillHostInfoHeader, {{{}, {HostInfoHeader}}}, {hosts}},
     {"AdapterInformation",
      FillAdapterInfoHeader,
-     {{{}, {AdapterInfoHeader}, isJX}, {{}, {FcAdapterInfo}, unless<isJX>}}},
+     {{{}, {AdapterInfoHeader}, isJX}, {{}, {FcAdapterInfo}, isNot<isJX>}}},
     {"PortInformation", FillPortInfoHeader, {FillPortInfoCSVData}},
     {"PortStatistics", FillPortStatisticsHeader, {FillPortStatisticsCSVData}},
     {"Firmware", FillPortFirmwareHeader, {FillPortFirmwareCSVData, {{fcPorts}, {FcoeFirmwareRow}, isFcoe}}},
@@ -105,7 +105,7 @@ RM_STATUS CreateAllCSVs(const char* fileName)
 {
     Record site;
     GetHostList(site);
-    summarize(site, Document::csv);
+    fillSummaryFields(site, Document::csv);
 
     const auto root = CCSVWriter::CreateParentRow("Hosts");
     addCells(addSection(*root, SUMMARY, site), {SITE}, site, Show::texts);

@@ -11,7 +11,7 @@ void addHeader(CParentRow& section, const CsvHeader& header)
                 row.SetNextValue(fields.name ? fields.name : field.title);
 }
 
-void addCells(CParentRow& section, View view, const Record& record, Show show, std::string_view otherwise)
+void addCells(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback)
 {
     CRow* row = nullptr;
     forEachCell(view, record, Document::csv, [&](std::string_view name, std::string_view text) {
@@ -22,12 +22,12 @@ void addCells(CParentRow& section, View view, const Record& record, Show show, s
             row = &CCSVWriter::CreateChildRow(section, cell);
     });
     if (!row)
-        CCSVWriter::CreateChildRow(section, otherwise);
+        CCSVWriter::CreateChildRow(section, fallback);
 }
 
 static void addRows(CParentRow& section, const CsvRows& rows, const Record& record)
 {
-    CRow* titles = rows.isUnderOwnTitles ? &CCSVWriter::CreateChildRow(section, "HostName") : nullptr;
+    CRow* titles = rows.hasHeaderPerRow ? &CCSVWriter::CreateChildRow(section, "HostName") : nullptr;
     CRow& row = CCSVWriter::CreateChildRow(section, record.get(hostName));
     for (const View view : rows.views)
         forEachCell(view, record, Document::csv, [&](std::string_view name, std::string_view text) {
@@ -35,8 +35,8 @@ static void addRows(CParentRow& section, const CsvRows& rows, const Record& reco
                 titles->SetNextValue(name);
             row.SetNextValue(text);
         });
-    if (rows.more)
-        rows.more(section, record);
+    if (rows.addMoreRows)
+        rows.addMoreRows(section, record);
 }
 
 CParentRow& addSection(CParentRow& root, const CsvSection& section, const Record& site)

@@ -2,11 +2,11 @@
 #pragma once
 
 #include "rmapi/reports/documents/Cells.h"
-#include "rmapi/reports/sections/Dcb.h"
-#include "rmapi/reports/sections/Encryption.h"
-#include "rmapi/reports/sections/ProductData.h"
-#include "rmapi/reports/sections/Profiles.h"
-#include "rmapi/reports/sections/Registers.h"
+#include "rmapi/reports/subjects/Dcb.h"
+#include "rmapi/reports/subjects/Encryption.h"
+#include "rmapi/reports/subjects/ProductData.h"
+#include "rmapi/reports/subjects/Profiles.h"
+#include "rmapi/reports/subjects/Registers.h"
 #include "rmapi/reports/writers/CsvWriter.h"
 
 namespace report {
@@ -21,39 +21,40 @@ struct CsvHeader {
 
 // A row for each record of the path that meets the condition. It begins with the name of the host.
 struct CsvRows {
-    Path path;
+    RecordPath path;
     Views views;
     Condition condition = nullptr;
-    bool isUnderOwnTitles = false;                               // each row has a header before it
-    void (*more)(CParentRow& section, const Record&) = nullptr;  // further rows behind each
+    bool hasHeaderPerRow = false;                                       // each row has a header before it
+    void (*addMoreRows)(CParentRow& section, const Record&) = nullptr;  // further rows behind each
 
     // The same for other records.
-    constexpr CsvRows of(Path records) const { return of(records, condition); }
-    constexpr CsvRows of(Path records, Condition holds) const
+    constexpr CsvRows withPath(RecordPath records) const { return withPath(records, condition); }
+    constexpr CsvRows withPath(RecordPath records, Condition holds) const
     {
-        return {records, views, holds, isUnderOwnTitles, more};
+        return {records, views, holds, hasHeaderPerRow, addMoreRows};
     }
 };
 
-inline constexpr Path EACH_ADAPTER = {List::hosts, List::adapters};
+inline constexpr RecordPath EACH_ADAPTER = {List::hosts, List::adapters};
 
 struct CsvSection {
     const char* title;
     CsvHeader header;
     std::initializer_list<CsvRows> rows;
-    Path scope = EACH_ADAPTER;  // where the paths of the rows begin
+    RecordPath scope = EACH_ADAPTER;  // where the paths of the rows begin
 };
 
 CParentRow& addSection(CParentRow& root, const CsvSection& section, const Record& site);
 void addHeader(CParentRow& section, const CsvHeader& header);
 // One row of the names or of the texts of a view; without cells it has the first one given.
 enum class Show { names, texts };
-void addCells(CParentRow& section, View view, const Record& record, Show show, std::string_view otherwise = "");
+void addCells(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback = "");
 
 // ---- What the sections of Fibre Channel ports and those of converged adapters share
 
 inline constexpr CsvHeader FillTranceiverDataHeader = {"HostName", {TrancvrHeader}};
-inline constexpr CsvRows FillTranceiverDataCSV = {{List::fcPorts, List::transceiver}, {TrancvrHeader}, tellsAnything};
+inline constexpr CsvRows FillTranceiverDataCSV = {
+    {List::fcPorts, List::transceiver}, {TrancvrHeader}, hasTransceiverData};
 
 inline constexpr CsvRows FillPortDiagnosticsCSVHeaderAndData = {
     {List::fcPorts, List::pciData}, {{adapterName, portWwn}, PciRegisters}, nullptr, true};

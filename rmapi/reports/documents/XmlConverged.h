@@ -2,25 +2,25 @@
 #pragma once
 
 #include "rmapi/reports/documents/XmlElements.h"
-#include "rmapi/reports/sections/IscsiPorts.h"
-#include "rmapi/reports/sections/IscsiTargets.h"
-#include "rmapi/reports/sections/Profiles.h"
+#include "rmapi/reports/subjects/IscsiPorts.h"
+#include "rmapi/reports/subjects/IscsiTargets.h"
+#include "rmapi/reports/subjects/Profiles.h"
 
 namespace report {
 
 // ---- Of the adapter
 
 inline constexpr XmlElement FillMorvProfileManagementXML = {
-    INSIDE,
+    IN_PARENT,
     {profileLimits},
-    {{"ActiveConfiguration", Profile, {}, {List::activeProfile}},
-     {"RebootCOnfiguration", Profile, {}, {List::configuredProfile}}},
+    {{"ActiveConfiguration", ProfileAttributes, {}, {List::activeProfile}},
+     {"RebootCOnfiguration", ProfileAttributes, {}, {List::configuredProfile}}},
     {List::profileList}};
 
 inline constexpr XmlElement FillQEVDetailsXML = {
     "QEV",
     {},
-    {{INSIDE, {QEV_MODE}, {}, {List::qevList}, isFirst}, {"QEVParamsList", {QEV_LIST}, {}, {List::qevList}}},
+    {{IN_PARENT, {QEV_MODE}, {}, {List::qevList}, isFirst}, {"QEVParamsList", {QEV_LIST}, {}, {List::qevList}}},
     {},
     isJX};
 
@@ -34,7 +34,7 @@ inline constexpr XmlElement GenerateNICOnlyPortDetailsXML = {
     "Port",
     {},
     {FillCEEXML, FillNicAttribXML.named("NICAttrib"), FillVFListXML, FillPortDiagnosticsXML.named("PCI"),
-     FillPHYDataXML, FillTranceiverDataXML.when(unless<hasPhy>)},
+     FillPHYDataXML, FillTranceiverDataXML.when(isNot<hasPhy>)},
     {List::nicPorts}};
 
 // ---- Logical HBAs
@@ -62,11 +62,11 @@ inline constexpr XmlElement FillLogHbaInfo = {
 // ---- iSCSI ports
 
 inline constexpr XmlElement FilliScsiRouteTblXML = {
-    "RouteTable", {}, {{"Entry", {RouteEntry}, {}, {List::routes}}}, {}, has<List::routes>};
+    "RouteTable", {}, {{"Entry", {RouteEntry}, {}, {List::routes}}}, {}, hasRecords<List::routes>};
 inline constexpr XmlElement FilliScsiArpTblXML = {
-    "ARPTable", {}, {{"Entry", {ArpEntry}, {}, {List::arpEntries}}}, {}, has<List::arpEntries>};
+    "ARPTable", {}, {{"Entry", {ArpEntry}, {}, {List::arpEntries}}}, {}, hasRecords<List::arpEntries>};
 inline constexpr XmlElement FilliScsiiSnsXML = {
-    INSIDE, {iSNS_LIST}, {{"iSNS", {ISNS_SERVER}, {}, {List::isnsServers}}}, {List::isnsList}};
+    IN_PARENT, {iSNS_LIST}, {{"iSNS", {ISNS_SERVER}, {}, {List::isnsServers}}}, {List::isnsList}};
 
 inline constexpr XmlElement FilliScsiPortAttribXML = {
     "Attributes",
@@ -90,12 +90,14 @@ inline constexpr XmlElement ISCSI_PORT_ELEMENT = {
      {"iSNSServers", {}, {FilliScsiiSnsXML}},
      FillCEEXML,
      FillLogHbaInfo,
-     {"NIC", {}, {{INSIDE, {}, {FillNicAttribXML.named("Attributes"), FillPortDiagnosticsXML}, {List::nicFunctions}}}},
-     {INSIDE, {}, {FillPHYDataXML}, {List::nicFunctions}, isFirst},
-     {INSIDE, {}, {FillTranceiverDataXML}, {}, hasTransceiver}},
+     {"NIC",
+      {},
+      {{IN_PARENT, {}, {FillNicAttribXML.named("Attributes"), FillPortDiagnosticsXML}, {List::nicFunctions}}}},
+     {IN_PARENT, {}, {FillPHYDataXML}, {List::nicFunctions}, isFirst},
+     {IN_PARENT, {}, {FillTranceiverDataXML}, {}, hasTransceiver}},
     {List::iscsiPorts}};
 
 inline constexpr XmlElement GenerateiScsiPortDetailsXML = {
-    INSIDE, {}, {{"Firmware", IscsiFirmware}, ISCSI_PORT_ELEMENT}, {}, isIscsi};
+    IN_PARENT, {}, {{"Firmware", IscsiFirmware}, ISCSI_PORT_ELEMENT}, {}, isIscsi};
 
 }  // namespace report

@@ -4,12 +4,12 @@
 #include "rmapi/reports/documents/Documents.h"
 #include "rmapi/reports/documents/XmlConverged.h"
 #include "rmapi/reports/records/Asking.h"
-#include "rmapi/reports/sections/Chip.h"
-#include "rmapi/reports/sections/Dhchap.h"
-#include "rmapi/reports/sections/Maintenance.h"
-#include "rmapi/reports/sections/Statistics.h"
-#include "rmapi/reports/sections/Targets.h"
-#include "rmapi/reports/sections/VirtualPorts.h"
+#include "rmapi/reports/subjects/Chip.h"
+#include "rmapi/reports/subjects/Dhchap.h"
+#include "rmapi/reports/subjects/Maintenance.h"
+#include "rmapi/reports/subjects/Statistics.h"
+#include "rmapi/reports/subjects/Targets.h"
+#include "rmapi/reports/subjects/VirtualPorts.h"
 #include "rmapi/reports/writers/XmlWriter.h"
 
 namespace report {
@@ -19,17 +19,20 @@ using enum List;
 // ---- Fibre Channel and FCoE ports
 
 constexpr XmlElement FillPortAttributeXML = {
-    INSIDE, {}, {{"Attributes", PortAttributes}, {"Status", {{FC_PORT, "LinkStatus", "LinkSpeed"}}}}};
+    IN_PARENT, {}, {{"Attributes", PortAttributes}, {"Status", {{FC_PORT, "LinkStatus", "LinkSpeed"}}}}};
 constexpr XmlElement FillPortStatisticsXML = {"Statistics", {PORT_STATISTICS, comstarCounters}};
 
 constexpr XmlElement FC_FIRMWARE = {
-    INSIDE, {}, {{INSIDE, E200Firmware, {}, {}, isOfFamilyE200}, {INSIDE, FcFirmware, {}, {}, unless<isOfFamilyE200>}}};
-constexpr XmlElement FillFirmwareXML = {
-    "Firmware",
+    IN_PARENT,
     {},
-    {{INSIDE, FcoeFirmware, {}, {}, isFcoe}, {INSIDE, NicFirmware, {}, {}, isNicOnly}, FC_FIRMWARE.when(unless<isJX>)}};
+    {{IN_PARENT, E200Firmware, {}, {}, isOfFamilyE200}, {IN_PARENT, FcFirmware, {}, {}, isNot<isOfFamilyE200>}}};
+constexpr XmlElement FillFirmwareXML = {"Firmware",
+                                        {},
+                                        {{IN_PARENT, FcoeFirmware, {}, {}, isFcoe},
+                                         {IN_PARENT, NicFirmware, {}, {}, isNicOnly},
+                                         FC_FIRMWARE.when(isNot<isJX>)}};
 
-constexpr XmlElement FillWWNManagementXML = {"WWNManagement", {Fields(sWWNN).when(managesNames)}};
+constexpr XmlElement FillWWNManagementXML = {"WWNManagement", {Fields(sWWNN).when(supportsWwnManagement)}};
 constexpr XmlElement FillDriverParametersXML = {"AdapterParameter", {parameterValues}};
 constexpr XmlElement FillFlashContentsXML = {
     "FlashContents", {}, {{"Entry", {FlashContentsEntry}, {}, {flashContents}}}};
@@ -43,7 +46,7 @@ constexpr XmlElement FillDHCHAPXML = {
 constexpr XmlElement FillFIPDataXML = {"FIP", {FORWARDER, FIP_PARAMS}, {}, {}, isFcoe};
 
 constexpr XmlElement CHIP = {
-    INSIDE,
+    IN_PARENT,
     {},
     {{"Firmware", {{sZozovi, "AutoSwitchConfig"}}},
      {"Configuration", {{sZozovi, "CurrentPauseType", "FirmwareRev"}, CHIP_DCBX_MODE, CHIP_DCBX_SYNC}},
@@ -51,7 +54,7 @@ constexpr XmlElement CHIP = {
      {"Priority-Membership-config", {Fields(MEMBERSHIP_CONFIG).ofEach(groups)}},
      {"Bandwidth-Percent-current", {Fields(BANDWIDTH_CURRENT).ofEach(groups)}},
      {"Bandwidth-Percent-config", {Fields(BANDWIDTH_CONFIG).ofEach(groups)}},
-     {"FIP", {Fields(CHIP_FIP).when(unless<isOfCimHost>)}}},
+     {"FIP", {Fields(CHIP_FIP).when(isNot<isOfCimHost>)}}},
     {zozoviParams}};
 
 constexpr XmlElement FC_PORT_ELEMENT = {
@@ -69,10 +72,10 @@ constexpr XmlElement FC_PORT_ELEMENT = {
      FillVMXML,
      FillVPDXML,
      FillDHCHAPXML,
-     {"DCB", {}, {CHIP}, {}, unless<isFcoe>},
+     {"DCB", {}, {CHIP}, {}, isNot<isFcoe>},
      FillCEEXML,
      FillFIPDataXML,
-     {INSIDE, {}, {FillNicAttribXML, FillPortDiagnosticsXML.named("NICPCIRegisters")}, {nicFunctions}}},
+     {IN_PARENT, {}, {FillNicAttribXML, FillPortDiagnosticsXML.named("NICPCIRegisters")}, {nicFunctions}}},
     {fcPorts}};
 
 // ---- Adapters and hosts
@@ -105,13 +108,13 @@ constexpr View HostInformation = {
     {HOST, "HostId"},
     {HOST, "NumberOfAdapterPorts", "NumberOfVirtualMachines"},
     serverVersion.as("CIMProviderVersion").when(isOfCimHost),
-    serverVersion.when(unless<isOfCimHost>),
+    serverVersion.when(isNot<isOfCimHost>),
     {HOST, "OperatingSystem"},
     {HOST, "IPAddress"},
 };
 
 constexpr XmlElement SITE_ELEMENTS = {
-    INSIDE,
+    IN_PARENT,
     {},
     {{"DiscoveryInformation", {SITE}},
      {"Host", {hostName}, {{"HostInformation", HostInformation}, ADAPTER_ELEMENT}, {hosts}}}};
@@ -139,7 +142,7 @@ RM_STATUS CreateAllNodes(const char* fileName)
     Record site;
     const size_t count = GetHostList(site);
     reportTrace("GetHostList returned %zu no of hosts ", count);
-    summarize(site, Document::xml);
+    fillSummaryFields(site, Document::xml);
     addElements(root, SITE_ELEMENTS, site);
     CleanupData(site);
 

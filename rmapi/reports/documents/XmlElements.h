@@ -2,10 +2,10 @@
 #pragma once
 
 #include "rmapi/reports/documents/Cells.h"
-#include "rmapi/reports/sections/Dcb.h"
-#include "rmapi/reports/sections/Nics.h"
-#include "rmapi/reports/sections/ProductData.h"
-#include "rmapi/reports/sections/Registers.h"
+#include "rmapi/reports/subjects/Dcb.h"
+#include "rmapi/reports/subjects/Nics.h"
+#include "rmapi/reports/subjects/ProductData.h"
+#include "rmapi/reports/subjects/Registers.h"
 
 namespace report {
 
@@ -14,14 +14,14 @@ struct XmlElement {
     const char* name;  // INSIDE: attributes and children go to the element around it
     View attributes = {};
     std::initializer_list<XmlElement> children = {};
-    Path path = {};
+    RecordPath path = {};
     Condition condition = nullptr;
 
     constexpr XmlElement named(const char* other) const { return {other, attributes, children, path, condition}; }
     constexpr XmlElement when(Condition holds) const { return {name, attributes, children, path, holds}; }
 };
 
-inline constexpr const char* INSIDE = nullptr;
+inline constexpr const char* IN_PARENT = nullptr;
 
 inline constexpr XmlElement FillPortDiagnosticsXML = {"PCIRegisters", PciRegisters, {}, {List::pciData}};
 
@@ -32,13 +32,16 @@ inline constexpr XmlElement FillTranceiverDataXML = {
      {"DiagnosticData", {{TRANCIEVERDATA, "Temperature", "RxInputPower"}}}},
     {List::transceiver}};
 
-inline constexpr XmlElement FillCEEXML = {
-    "DCB",
-    {},
-    {{INSIDE, CnaCeeAttributes, {{INSIDE, CeeFeatures}, {"PG", {sPriorityGroup}, {}, {List::groups}}}, {}, showsDcb}},
-    {List::cnaCeeInfo}};
+inline constexpr XmlElement FillCEEXML = {"DCB",
+                                          {},
+                                          {{IN_PARENT,
+                                            CnaCeeAttributes,
+                                            {{IN_PARENT, CeeFeatures}, {"PG", {sPriorityGroup}, {}, {List::groups}}},
+                                            {},
+                                            showsDcb}},
+                                          {List::cnaCeeInfo}};
 
 inline constexpr XmlElement FillNicAttribXML = {
-    "NIC", {macAddress, {NIC_ADAPTER, "DriverName", "SubsystemVendorId"}}, {{INSIDE, NicSettings}}};
+    "NIC", {macAddress, {NIC_ADAPTER, "DriverName", "SubsystemVendorId"}}, {{IN_PARENT, NicSettings}}};
 
 }  // namespace report

@@ -30,7 +30,7 @@ ReportLog::ReportLog()
     if (!tracing(TRACE_DETAIL))
         return;
     // Members of the management groups may have put a link of either kind in its place.
-    const FilePlace place = findPlace(installDirectory() + ReportLogFileName, false);
+    const ResolvedPath place = resolvePath(installDirectory() + ReportLogFileName, false);
     if (!place.directory || place.isBehindForeignLink)
         return;
     unlinkat(place.directory.get(), place.name.c_str(), 0);
@@ -60,17 +60,17 @@ bool SetProxyAddress(_HOSTINFO& host)
     return RM_AddOOBAddressToLookupTable(&host.address, info) == RM_STATUS_OK;
 }
 
-RM_STATUS expectedSilence(const _HOSTINFO& host, const AskedCall& asked)
+RM_STATUS checkResponsive(const _HOSTINFO& host, const PortCall& portCall)
 {
     constexpr int MOST_TIMEOUTS = 2;
-    if (std::ranges::count(host.timeouts, asked) >= MOST_TIMEOUTS)
+    if (std::ranges::count(host.timedOutCalls, portCall) >= MOST_TIMEOUTS)
         return RM_STATUS_ERROR_OOB_TIMEOUT;
-    if (host.silence == RM_STATUS_OK)
+    if (host.unresponsiveStatus == RM_STATUS_OK)
         return RM_STATUS_OK;
     // This host may stand in its own list. Its ports are not asked through its agent.
     uint32_t isLocal = 0;
-    const bool isHere = RM_IsLocalHBA(asked.port, &isLocal) == RM_STATUS_OK && isLocal;
-    return isHere ? RM_STATUS_OK : host.silence;
+    const bool isHere = RM_IsLocalHBA(portCall.port, &isLocal) == RM_STATUS_OK && isLocal;
+    return isHere ? RM_STATUS_OK : host.unresponsiveStatus;
 }
 
 static bool isTimeout(RM_STATUS status)
@@ -78,18 +78,18 @@ static bool isTimeout(RM_STATUS status)
     return status == RM_STATUS_ERROR_OOB_TIMEOUT || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
 }
 
-RM_STATUS noteAnswer(_HOSTINFO& host, const AskedCall& asked, RM_STATUS status,
+RM_STATUS updateResponsiveness(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
                      std::chrono::steady_clock::time_point start)
 {
     // Not a failure that took as long: a slow target's may, and the rest of its port is still read.
     if (status == RM_STATUS_ERROR_OOB_TIMEOUT)
-        host.timeouts.push_back(asked);
-    if ((isTimeout(status) || mayBeTimeout(status, start)) && isTimeout(RM_QueryHBA(host.address, asked.port)))
-        host.silence = isTimeout(status) ? status : RM_STATUS_ERROR_OOB_TIMEOUT;
+        host.timedOutCalls.push_back(portCall);
+    if ((isTimeout(status) || mayBeTimeout(status, start)) && isTimeout(RM_QueryHBA(host.address, portCall.port)))
+        host.unresponsiveStatus = isTimeout(status) ? status : RM_STATUS_ERROR_OOB_TIMEOUT;
     return status;
 }
 
-std::optional<Value> Block::find(uint16_t tag) const
+std::optional<Value> AttributeReply::find(uint16_t tag) const
 {
     Attribute entry;
     if (!AttributeReader(*this).find(tag, entry))

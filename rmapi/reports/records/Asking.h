@@ -38,20 +38,20 @@ bool SetProxyAddress(_HOSTINFO& host);
 
 // Why a call would only wait out its time: the host has fallen silent, or has left this call for this port unanswered
 // twice. Else RM_STATUS_OK.
-RM_STATUS expectedSilence(const _HOSTINFO& host, const AskedCall& asked);
+RM_STATUS checkResponsive(const _HOSTINFO& host, const PortCall& portCall);
 // After a call that timed out the host gets one more chance to show that it is there.
-RM_STATUS noteAnswer(_HOSTINFO& host, const AskedCall& asked, RM_STATUS status,
+RM_STATUS updateResponsiveness(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
                      std::chrono::steady_clock::time_point start);
 
 // call(address, port, arguments...), unless there is no answer to expect.
 template <typename Call, typename... Arguments>
-RM_STATUS ask(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
+RM_STATUS callHost(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
 {
-    const AskedCall asked{reinterpret_cast<void (*)()>(call), port};
-    if (const RM_STATUS silence = expectedSilence(host, asked))
+    const PortCall portCall{reinterpret_cast<void (*)()>(call), port};
+    if (const RM_STATUS silence = checkResponsive(host, portCall))
         return silence;
     const auto start = std::chrono::steady_clock::now();
-    return noteAnswer(host, asked, call(host.address, port, arguments...), start);
+    return updateResponsiveness(host, portCall, call(host.address, port, arguments...), start);
 }
 
 // The same for a call whose last argument is the record that it fills. Nothing when it fails.
@@ -59,31 +59,31 @@ template <typename Struct, typename Call, typename... Arguments>
 std::optional<Struct> read(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
 {
     Struct record{};
-    if (ask(host, call, port, arguments..., &record) != RM_STATUS_OK)
+    if (callHost(host, call, port, arguments..., &record) != RM_STATUS_OK)
         return std::nullopt;
     return record;
 }
 
 // What a call lists; no entries when it fails.
 template <typename Head, typename Entry = std::remove_extent_t<decltype(Head::entries)>>
-class Listing {
+class ListReply {
 public:
     // call(list) is made once more when it tells that it needs more room.
     template <typename Call>
-    Listing(uint32_t room, const Call& call, RM_STATUS alsoTooSmall = RM_STATUS_ERROR_MORE_DATA) : m_list(room)
+    ListReply(uint32_t capacity, const Call& call, RM_STATUS otherTooSmallStatus = RM_STATUS_ERROR_MORE_DATA) : m_list(capacity)
     {
         m_status = call(head());
-        if (!lacksRoom(m_status) && m_status != alsoTooSmall)
+        if (!isBufferTooSmall(m_status) && m_status != otherTooSmallStatus)
             return;
-        if (m_list.GetCount() > m_list.LIMIT)
+        if (m_list.GetCount() > m_list.MAX_CAPACITY)
             return;
-        m_list.MakeRoom(m_list.GetCount());
+        m_list.Allocate(m_list.GetCount());
         m_status = call(head());
     }
     // For a call whose last argument is the list.
     template <typename Call, typename... Arguments>
-    Listing(uint32_t room, _HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
-        : Listing(room, [&](Head* list) { return ask(host, call, port, arguments..., list); })
+    ListReply(uint32_t capacity, _HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
+        : ListReply(capacity, [&](Head* list) { return callHost(host, call, port, arguments..., list); })
     {
     }
 
@@ -101,7 +101,7 @@ private:
     {
         if (!m_list)
             throw std::bad_alloc();
-        return m_head = m_list.Get();
+        return m_head = m_list.PrepareList();
     }
 
     CallList<Head, Entry> m_list;
@@ -110,29 +110,29 @@ private:
 };
 
 // The attributes that a call reads.
-class Block {
+class AttributeReply {
 public:
     template <typename Call, typename... Arguments>
-    Block(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
+    AttributeReply(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
     {
-        m_status = ask(host, call, port, arguments..., reinterpret_cast<RM_AttributeBlock*>(m_bytes), &m_size);
-        m_size = std::min(m_size, ROOM);
+        m_status = callHost(host, call, port, arguments..., reinterpret_cast<RM_AttributeBlock*>(m_bytes), &m_size);
+        m_size = std::min(m_size, BUFFER_SIZE);
     }
 
     RM_STATUS status() const { return m_status; }
     explicit operator bool() const { return m_status == RM_STATUS_OK; }
     // For the attributes of adapters: one that stopped because it is too hot has them all the same.
-    bool describesAdapter() const { return *this || m_status == RM_STATUS_ERROR_HBA_OVERHEAT; }
+    bool hasAdapterAttributes() const { return *this || m_status == RM_STATUS_ERROR_HBA_OVERHEAT; }
 
     operator AttributeReader() const { return {m_bytes, m_size}; }
     AttributeValues values() const { return {m_bytes, m_size}; }
     std::optional<Value> find(uint16_t tag) const;
 
 private:
-    static constexpr uint32_t ROOM = 4096;
+    static constexpr uint32_t BUFFER_SIZE = 4096;
 
-    alignas(RM_AttributeBlock) uint8_t m_bytes[ROOM] = {};
-    uint32_t m_size = ROOM;
+    alignas(RM_AttributeBlock) uint8_t m_bytes[BUFFER_SIZE] = {};
+    uint32_t m_size = BUFFER_SIZE;
     RM_STATUS m_status;
 };
 

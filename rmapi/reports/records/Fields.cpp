@@ -7,8 +7,8 @@ Text Format::operator()(Value value) const
     if (write)
         return write(value);
     const int32_t number = int32_t(value.number() & mask);
-    const Word* word = std::ranges::find(words, number, &Word::number);
-    return word != words.end() ? word->text : printed(pattern, number);
+    const NamedNumber* word = std::ranges::find(namedNumbers, number, &NamedNumber::number);
+    return word != namedNumbers.end() ? word->text : printed(pattern, number);
 }
 
 Text asText(Value value)
@@ -40,7 +40,7 @@ Text asBitNumbers(Value value)
 
 Text asCounter(Value value)
 {
-    const long long count = value.wide();
+    const long long count = value.signedNumber();
     return count == -1 ? NA : count == -2 ? NOT_AVAILABLE : std::to_string(count);
 }
 

@@ -30,7 +30,7 @@ public:
         return value;
     }
     uint32_t number() const { return as<uint32_t>(); }
-    long long wide() const { return m_bytes.size() < sizeof(int64_t) ? as<int32_t>() : as<int64_t>(); }
+    long long signedNumber() const { return m_bytes.size() < sizeof(int64_t) ? as<int32_t>() : as<int64_t>(); }
     std::string text() const { return {m_bytes.begin(), std::find(m_bytes.begin(), m_bytes.end(), 0)}; }
     std::span<const uint8_t> bytes() const { return m_bytes; }
 
@@ -42,7 +42,7 @@ private:
 
 using Text = std::optional<std::string>;  // nothing: the field stays as it is
 
-struct Word {
+struct NamedNumber {
     int32_t number;
     const char* text;
 };
@@ -50,14 +50,14 @@ struct Word {
 // The word for the number, else the number in the pattern, which may be a plain text. Or a function.
 struct Format {
     const char* pattern = "";
-    std::initializer_list<Word> words = {};
+    std::initializer_list<NamedNumber> namedNumbers = {};
     uint32_t mask = ~0u;
     Text (*write)(Value) = nullptr;
 
     Text operator()(Value value) const;
 };
 
-constexpr Format by(Text (*write)(Value))
+constexpr Format custom(Text (*write)(Value))
 {
     return {.write = write};
 }
@@ -75,10 +75,10 @@ Text asSpeeds(Value value);
 Text asBitNumbers(Value value);
 Text asCounter(Value value);  // of 64 bits
 
-inline constexpr Format TEXT = by(asText), WWN = by(asWwn), IP_ADDRESS = by(asIpAddress), DECIMAL = {"%d"};
+inline constexpr Format TEXT = custom(asText), WWN = custom(asWwn), IP_ADDRESS = custom(asIpAddress), DECIMAL = {"%d"};
 inline constexpr Format DECIMAL_IF_KNOWN = {"%d", {{-1, NOT_AVAILABLE}}};
 inline constexpr Format ID_IF_KNOWN = {"%04X", {{-1, NOT_AVAILABLE}}};
-inline constexpr Format ID_LINE = {"%04X\n"};
+inline constexpr Format ID_WITH_NEWLINE = {"%04X\n"};
 inline constexpr Format ENABLED = {"Enabled", {{0, "Disabled"}}};
 inline constexpr Format YES_LOWER = {"yes", {{0, "no"}}}, YES_CAPITAL = {"Yes", {{0, "No"}}};
 inline constexpr Format YES_UPPER = {"YES", {{0, "NO"}}};
@@ -88,10 +88,10 @@ inline constexpr Format YES_UPPER = {"YES", {{0, "NO"}}};
 // An attribute, a member of a record of the API, or nothing: then code sets the field.
 struct Source {
     constexpr Source() = default;
-    constexpr Source(RM_AttributeTag first, RM_AttributeTag otherwise = {}) : tag(first), otherTag(otherwise) {}
+    constexpr Source(RM_AttributeTag first, RM_AttributeTag fallback = {}) : tag(first), fallbackTag(fallback) {}
     constexpr Source(size_t memberOffset, size_t memberSize) : offset(memberOffset), size(memberSize) {}
 
-    uint16_t tag = 0, otherTag = 0;
+    uint16_t tag = 0, fallbackTag = 0;
     size_t offset = 0, size = 0;
 };
 
@@ -103,7 +103,7 @@ struct Field {
     Source source = {};
     Format format = TEXT;
     const char* xmlName = nullptr;  // where it differs
-    const char* missing = nullptr;  // for a block that lacks the attribute
+    const char* missingText = nullptr;  // for a block that lacks the attribute
 };
 
 // ---- Views
@@ -183,7 +183,7 @@ struct Fields {
     {
         Fields changed = *this;
         changed.condition = holds;
-        changed.otherwise = text;
+        changed.fallbackText = text;
         return changed;
     }
     // Once for each record of the list.
@@ -197,7 +197,7 @@ struct Fields {
     std::span<const Field> fields;
     const char* name = nullptr;
     Condition condition = nullptr;
-    const char* otherwise = nullptr;
+    const char* fallbackText = nullptr;
     List list = List::none;
 };
 

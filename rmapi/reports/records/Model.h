@@ -34,10 +34,10 @@ struct EncryptionData {
 };
 
 // A call about a port, known by its function.
-struct AskedCall {
+struct PortCall {
     void (*call)();
     HBA_NAME port;
-    bool operator==(const AskedCall&) const = default;
+    bool operator==(const PortCall&) const = default;
 };
 
 struct _HOSTINFO : Record {
@@ -45,14 +45,14 @@ struct _HOSTINFO : Record {
     // Of its line in a host file; empty for hosts that local ports tell of.
     std::string listedName, ipAddress, portText;
     bool isCimHost = false;
-    size_t listedPorts = 0;  // that it has told of itself
+    size_t reportedPortCount = 0;  // that it has told of itself
     std::vector<FoundPort> foundPorts;
     EncryptionData encryption;
     bool serverAttributesRead = false;
 
     HBA_NAME address{};
-    RM_STATUS silence = RM_STATUS_OK;  // once it has stopped answering, what every call gives
-    std::vector<AskedCall> timeouts;   // each call as often as it was left unanswered
+    RM_STATUS unresponsiveStatus = RM_STATUS_OK;  // once it has stopped answering, what every call gives
+    std::vector<PortCall> timedOutCalls;   // each call as often as it was left unanswered
 };
 
 struct sAdapter : Record {
@@ -113,7 +113,7 @@ bool adapterIs(const Record& record)
 }
 
 template <Condition condition>
-bool unless(const Record& record)
+bool isNot(const Record& record)
 {
     return !condition(record);
 }
@@ -125,7 +125,7 @@ bool both(const Record& record)
 }
 
 template <List list>
-bool has(const Record& record)
+bool hasRecords(const Record& record)
 {
     return record.count(list) != 0;
 }

@@ -11,7 +11,7 @@ const std::string& Record::get(const Field& field) const
     return m_parent ? m_parent->get(field) : none;
 }
 
-void Record::put(const Field& field, Text text)
+void Record::setIfPresent(const Field& field, Text text)
 {
     if (!text)
         return;
@@ -24,7 +24,7 @@ void Record::put(const Field& field, Text text)
 void Record::set(const Fields& fields, std::string_view text)
 {
     for (const Field& field : fields.fields)
-        put(field, std::string(text));
+        setIfPresent(field, std::string(text));
 }
 
 void Record::fill(const Fields& fields, const AttributeReader& block)
@@ -32,10 +32,10 @@ void Record::fill(const Fields& fields, const AttributeReader& block)
     for (const Field& field : fields.fields) {
         Attribute entry;
         const auto has = [&](uint16_t tag) { return tag && block.find(tag, entry); };
-        if (has(field.source.tag) || has(field.source.otherTag))
-            put(field, field.format(Value(entry.value, entry.length)));
-        else if (field.missing)
-            put(field, field.missing);
+        if (has(field.source.tag) || has(field.source.fallbackTag))
+            setIfPresent(field, field.format(Value(entry.value, entry.length)));
+        else if (field.missingText)
+            setIfPresent(field, field.missingText);
     }
 }
 
@@ -44,7 +44,7 @@ void Record::fill(const Fields& fields, Value record)
     for (const Field& field : fields.fields) {
         const Source& source = field.source;
         if (source.size && source.offset + source.size <= record.bytes().size())
-            put(field, field.format(Value(&record.bytes()[source.offset], source.size)));
+            setIfPresent(field, field.format(Value(&record.bytes()[source.offset], source.size)));
     }
 }
 
@@ -55,7 +55,7 @@ void Record::addLabelled(List list, std::string_view name, std::string_view text
     added.set(LABELLED, text);
 }
 
-std::span<const std::unique_ptr<Record>> Record::listed(List list) const
+std::span<const std::unique_ptr<Record>> Record::getRecords(List list) const
 {
     const auto found = m_lists.find(list);
     if (found == m_lists.end())

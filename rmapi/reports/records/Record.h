@@ -56,14 +56,14 @@ public:
     template <typename Kind = Record>
     auto each(List list) const
     {
-        return listed(list) | std::views::transform([](auto& record) -> Kind& { return static_cast<Kind&>(*record); });
+        return getRecords(list) | std::views::transform([](auto& record) -> Kind& { return static_cast<Kind&>(*record); });
     }
     template <typename Kind = Record>
     Kind* first(List list) const
     {
         return count(list) ? &each<Kind>(list).front() : nullptr;
     }
-    size_t count(List list) const { return listed(list).size(); }
+    size_t count(List list) const { return getRecords(list).size(); }
     bool isFirst() const { return m_isFirst; }
 
     // This record or the nearest above it that is of the kind. There must be one.
@@ -77,8 +77,8 @@ public:
     std::string label;  // the name of its field, where that is not fixed
 
 private:
-    void put(const Field& field, Text text);
-    std::span<const std::unique_ptr<Record>> listed(List list) const;
+    void setIfPresent(const Field& field, Text text);
+    std::span<const std::unique_ptr<Record>> getRecords(List list) const;
 
     std::vector<std::pair<const Field*, std::string>> m_texts;
     std::map<List, std::vector<std::unique_ptr<Record>>> m_lists;

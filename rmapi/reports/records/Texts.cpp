@@ -15,7 +15,7 @@ constexpr size_t MAC_SIZE = sizeof _RM_MAC_INFO::address;
 
 std::string printed(const char* format, ...)
 {
-    const PlainNumbers plain;
+    const PosixLocaleScope plain;
     va_list arguments;
     va_start(arguments, format);
     std::string text(size_t(std::max(vsnprintf(nullptr, 0, format, arguments), 0)), 0);
@@ -154,9 +154,9 @@ void setValueFromChar(const char* from, char* to)
     strcpy(to, from);
 }
 
-void CharFromWChar(const char* from, char* to, size_t most)
+void CharFromWChar(const char* from, char* to, size_t maxLength)
 {
-    to[std::string_view(from, strnlen(from, most)).copy(to, most)] = 0;
+    to[std::string_view(from, strnlen(from, maxLength)).copy(to, maxLength)] = 0;
 }
 
 char* IntToWChar(int32_t number, char (&text)[12])

@@ -40,7 +40,7 @@ size_t RemoveJunkCharacters(std::string& text);  // all but printable ASCII beco
 
 // For callers that keep texts in buffers.
 void setValueFromChar(const char* from, char* to);
-void CharFromWChar(const char* from, char* to, size_t most);  // the end comes behind so many characters
+void CharFromWChar(const char* from, char* to, size_t maxLength);  // the end comes behind so many characters
 char* IntToWChar(int32_t number, char (&text)[12]);
 
 }  // namespace report

@@ -7,8 +7,8 @@ class ReportOfAnswers : public PlainReportTest {
 protected:
     ReportOfAnswers()
     {
-        agent.tell("normal");
-        listHosts("10.78.0.2 # four\n");
+        agent.sendOrder("normal");
+        writeHostList("10.78.0.2 # four\n");
     }
     static const sim::TestAgent& startedOnce()
     {
@@ -19,7 +19,7 @@ protected:
     // The first row of a section, without the host.
     static std::string rowOf(const Document& csv, const std::string& section)
     {
-        const std::string cells = csv.cells(section + " row").at(0);
+        const std::string cells = csv.findCells(section + " row").at(0);
         return cells.substr(cells.find('|') + 1);
     }
 
@@ -31,19 +31,19 @@ TEST_F(ReportOfAnswers, EachTagHasItsPlace)
 {
     const std::vector<uint16_t> texts = {516, 517, 519, 520, 521, 522, 525, 528, 529, 530, 533, 534,
                                          546, 548, 563, 564, 565, 566, 574, 575, 588, 589, 590};
-    agent.tell(acceptWith("102", blockOf({{526, 0xE200}, {527, 0x1234}, {532, 1}, {551, 0x505A55}, {562, 4}}, texts)));
-    agent.tell(acceptWith("101", blockOf({}, {257, 258, 260, 264})));
-    agent.tell(
-        acceptWith("103", blockOf({{772, 0xAB}, {773, 21}, {774, 7}, {778, 1}, {779, 0x18}, {782, ~0u}, {800, 3}},
+    agent.sendOrder(formatAcceptOrder("102", makeAttributeBlock({{526, 0xE200}, {527, 0x1234}, {532, 1}, {551, 0x505A55}, {562, 4}}, texts)));
+    agent.sendOrder(formatAcceptOrder("101", makeAttributeBlock({}, {257, 258, 260, 264})));
+    agent.sendOrder(
+        formatAcceptOrder("103", makeAttributeBlock({{772, 0xAB}, {773, 21}, {774, 7}, {778, 1}, {779, 0x18}, {782, ~0u}, {800, 3}},
                                   {771, 781}, {{769, "69"}, {770, "70"}, {783, "83"}, {776, "76"}, {777, "77"}})));
     std::map<uint16_t, uint64_t> counters;
     for (uint16_t tag = 1025; tag <= 1064; ++tag)
         counters[tag] = tag;
     counters[1056] = uint64_t(-1);
     counters[1057] = uint64_t(-2);
-    agent.tell(acceptWith("109", blockOf(counters)));
+    agent.sendOrder(formatAcceptOrder("109", makeAttributeBlock(counters)));
 
-    const Document csv = report(CSV), xml = report(XML);
+    const Document csv = createReport(CSV), xml = createReport(XML);
     const std::string zeros = ":00:00:00:00:00:00:00", port = "516|70" + zeros + '|';
     std::string types = "76";
     for (int i = 1; i < 32; ++i)
@@ -54,19 +54,19 @@ TEST_F(ReportOfAnswers, EachTagHasItsPlace)
     EXPECT_EQ(rowOf(csv, "PortInformation"), port + "69" + zeros + "|83" + zeros +
                                                  "|534|00AB|533|525|522|Not Available|Point to Point|NIC|n/a|781|771|" +
                                                  types + "|Port Error|4 8 Gbit/sec");
-    EXPECT_EQ(xml.at("/Port/Attributes").at(0)({"BootVersion", "PortFCID", "DriverVersion", "FirmwareVersion"}),
+    EXPECT_EQ(xml.findItems("/Port/Attributes").at(0)({"BootVersion", "PortFCID", "DriverVersion", "FirmwareVersion"}),
               "534|00AB|533|522");
     EXPECT_EQ(rowOf(csv, "Firmware"), port + "522|528|529|530|548|546|564|566|574|588|589|590");
-    EXPECT_EQ(xml.cells("/Maintenance/Firmware").at(0), "522|528|574|588|589|590|564|566|546");
+    EXPECT_EQ(xml.findCells("/Maintenance/Firmware").at(0), "522|528|574|588|589|590|564|566|546");
     EXPECT_EQ(rowOf(csv, "PortStatistics"),
               port +
                   "1030|1032|1034|1028|1036|1038|1040|1042|1044|1026|1048|1049|1046|1058|1031|"
                   "1033|1035|1029|1037|1039|1041|1043|1045|1027|1047|n/a|Not Available|1059");
 
-    agent.tell(acceptWith("102", blockOf({{526, 0xF100}, {532, 1}}, texts)));
-    EXPECT_EQ(report(XML).cells("/Maintenance/Firmware").at(0), "522|528|529|530|548|546");
-    agent.tell(acceptWith("102", blockOf({{527, 0xE200}, {532, 0}}, {516, 534, 537})));
-    EXPECT_THAT(report(CSV).cells("PortInformation row", {"AdapterName", "BootVersion"}), Each("537|Disabled"));
+    agent.sendOrder(formatAcceptOrder("102", makeAttributeBlock({{526, 0xF100}, {532, 1}}, texts)));
+    EXPECT_EQ(createReport(XML).findCells("/Maintenance/Firmware").at(0), "522|528|529|530|548|546");
+    agent.sendOrder(formatAcceptOrder("102", makeAttributeBlock({{527, 0xE200}, {532, 0}}, {516, 534, 537})));
+    EXPECT_THAT(createReport(CSV).findCells("PortInformation row", {"AdapterName", "BootVersion"}), Each("537|Disabled"));
 }
 
 TEST_F(ReportOfAnswers, EachRegisterHasItsPlace)
@@ -74,8 +74,8 @@ TEST_F(ReportOfAnswers, EachRegisterHasItsPlace)
     // In the header each byte is its offset, behind it each word its number.
     std::string registers = "00000000";
     for (uint32_t word = 0; word < 79; ++word)
-        registers += digits(word < 16 ? 0x03020100 + 0x04040404 * word : word - 16, 4);
-    agent.tell(acceptWith("188", registers));
+        registers += hexDigits(word < 16 ? 0x03020100 + 0x04040404 * word : word - 16, 4);
+    agent.sendOrder(formatAcceptOrder("188", registers));
 
     // The words behind the header that each device shows, as runs.
     const std::pair<uint32_t, std::vector<std::pair<int, int>>> devices[] = {
@@ -84,15 +84,15 @@ TEST_F(ReportOfAnswers, EachRegisterHasItsPlace)
         {0xE200, {}},
     };
     for (const auto& [device, runs] : devices) {
-        agent.tell(acceptWith("102", blockOf({{526, device}, {544, 2}})));
+        agent.sendOrder(formatAcceptOrder("102", makeAttributeBlock({{526, device}, {544, 2}})));
         std::string expected =
             "0100|0302|0504|0706|08|09|0A|0B|0C|0D|0E|0F|13121110|17161514|1B1A1918|1F1E1D1C|23222120|"
             "27262524|2B2A2928|2D2C|2F2E|33323130|34|3C|3D|3E|3F";
         for (auto [word, last] : runs)
             while (word <= last)
-                expected += '|' + digits(uint64_t(word++), 4);
-        EXPECT_THAT(rowOf(report(CSV), "Diagnostics"), testing::EndsWith(":00|" + expected)) << std::hex << device;
-        EXPECT_THAT(report(XML).cells("/PCIRegisters"), ElementsAre(expected, expected)) << std::hex << device;
+                expected += '|' + hexDigits(uint64_t(word++), 4);
+        EXPECT_THAT(rowOf(createReport(CSV), "Diagnostics"), testing::EndsWith(":00|" + expected)) << std::hex << device;
+        EXPECT_THAT(createReport(XML).findCells("/PCIRegisters"), ElementsAre(expected, expected)) << std::hex << device;
     }
 }
 
@@ -103,10 +103,10 @@ TEST_F(ReportOfAnswers, AllDriverParametersArriveWhateverTheirNames)
     for (uint32_t i = 0; i < 160; ++i) {
         std::string name = i == 1 ? odd : i == 2 ? full : 'p' + std::to_string(i);
         name.resize(32);
-        records += hex(name) + "00000001 00000002 00000003" + digits(i - 1, 4) + hex(std::string(84, 0));
+        records += formatHex(name) + "00000001 00000002 00000003" + hexDigits(i - 1, 4) + formatHex(std::string(84, 0));
     }
-    agent.tell(acceptWith("107", records));
-    const Items rows = report(CSV).at("DriverParameters row"), elements = report(XML).at("/AdapterParameter");
+    agent.sendOrder(formatAcceptOrder("107", records));
+    const BootItems rows = createReport(CSV).findItems("DriverParameters row"), elements = createReport(XML).findItems("/AdapterParameter");
     ASSERT_THAT(rows.at(0).cells, SizeIs(164));
     ASSERT_THAT(elements.at(0).cells, SizeIs(160));
     EXPECT_EQ(rows[0]({"p0", odd, "p3", "p159"}), "ffffffff|0|2|158");
@@ -116,30 +116,30 @@ TEST_F(ReportOfAnswers, AllDriverParametersArriveWhateverTheirNames)
 
 TEST_F(ReportOfAnswers, AFlashProgramShowsItsWordsAndCleanTexts)
 {
-    const auto field = [](std::string text) { return text.resize(24), hex(text); };
+    const auto field = [](std::string text) { return text.resize(24), formatHex(text); };
     const std::string entry = "000000A1 000000A2 000000A3 00000400 01000000 FFFFFFFF" + field("a\tb\xE9") + "00000005" +
                               field("type") + field("1.2");
-    agent.tell(acceptWith("189", "00000000 00000002" + entry + std::string(48, 'F') + hex(std::string(6276, 0))));
-    const Texts entries = report(XML).cells("/FlashContents/Entry");
+    agent.sendOrder(formatAcceptOrder("189", "00000000 00000002" + entry + std::string(48, 'F') + formatHex(std::string(6276, 0))));
+    const Texts entries = createReport(XML).findCells("/FlashContents/Entry");
     EXPECT_EQ(entries.at(0), "0|type|1.2|a b |01000000 FFFFFFFF|0x000000A3|1024|0x000000A1|0x000000A2|YES");
     EXPECT_EQ(entries.at(1), "1||||Not Available|0xFFFFFFFF|-1|0xFFFFFFFF|0xFFFFFFFF|NO");
 }
 
 TEST_F(ReportOfAnswers, EachSettingOfTheFcoeChipHasItsPlace)
 {
-    std::string record = hex(std::string(32, 0));
+    std::string record = formatHex(std::string(32, 0));
     for (const uint32_t word : {0x01026103, 0, 0, 0, 1, 0, 0, 0, 1, 0x0C, 5, 2, 0, 2, 0x08, 6, 1, 0})
-        record += digits(word, 4);
-    agent.tell(acceptWith("10e", record));
-    agent.tell(acceptWith("134", "00000000 01000000 00000000 80000000"));
+        record += hexDigits(word, 4);
+    agent.sendOrder(formatAcceptOrder("10e", record));
+    agent.sendOrder(formatAcceptOrder("134", "00000000 01000000 00000000 80000000"));
     // Three groups, of which two are valid.
-    agent.tell(acceptWith("135",
+    agent.sendOrder(formatAcceptOrder("135",
                           "00000000 00000003 00000001 00000002 00000002 A0A1A2A3 00000000 B0B1B2B3 00000000"
                           "00000002 00000002 C0C1C2C3 00000000 D0D1D2D3 00000000" +
-                              hex(std::string(24, 0))));
-    agent.tell(acceptWith(
-        "137", "00000000 00000001 01 1000000000000001 2000000000000002 03 02 0007 03EA" + hex(std::string(9, 0))));
-    const Texts rows = report(CSV).cells("CEE-KZ57444 Series row");
+                              formatHex(std::string(24, 0))));
+    agent.sendOrder(formatAcceptOrder(
+        "137", "00000000 00000001 01 1000000000000001 2000000000000002 03 02 0007 03EA" + formatHex(std::string(9, 0))));
+    const Texts rows = createReport(CSV).findCells("CEE-KZ57444 Series row");
     ASSERT_THAT(rows, SizeIs(2 * 13));
     EXPECT_THAT(
         Texts(rows.begin(), rows.begin() + 13),
@@ -150,35 +150,35 @@ TEST_F(ReportOfAnswers, EachSettingOfTheFcoeChipHasItsPlace)
                     "FIPMode|FIPMap|PrimaryFabricName|PrimarySwitchName|SuppAddMode|PrefAddMode|VlanID",
                     "Enabled||10:00:00:00:00:00:00:01|20:00:00:00:00:00:00:02|SPMA|FPMA|0x3EA"));
 
-    agent.tell(acceptWith("137", "00000000 00000001 00 FF0EFC00 0007" + hex(std::string(25, 0))));
-    EXPECT_THAT(report(XML).cells("/DCB/FIP"), ElementsAre("Disabled|0x0EFC00|||||", "Disabled|0x0EFC00|||||"));
+    agent.sendOrder(formatAcceptOrder("137", "00000000 00000001 00 FF0EFC00 0007" + formatHex(std::string(25, 0))));
+    EXPECT_THAT(createReport(XML).findCells("/DCB/FIP"), ElementsAre("Disabled|0x0EFC00|||||", "Disabled|0x0EFC00|||||"));
 }
 
 TEST_F(ReportOfAnswers, AVirtualPortOrMachineThatFailsHidesNoOther)
 {
     for (uint8_t number = 1; number <= 3; ++number)
         addVirtualPort(agent.host(), PORT, number);
-    agent.tell("adapterctl set 0 virtual-machines 3");
-    agent.tell("adapterctl set 1 virtual-machines 1");
-    agent.tell("adapterctl set 1 virtual-machine-unit 1");
+    agent.sendOrder("adapterctl set 0 virtual-machines 3");
+    agent.sendOrder("adapterctl set 1 virtual-machines 1");
+    agent.sendOrder("adapterctl set 1 virtual-machine-unit 1");
     const auto reportWithFailures = [&](Format format) {
         for (const char* order : {"refuse 1d8 ff 0 1 120 1", "after 1d8 1", "times 1d8 1", "refuse 204 ff 0 1",
                                   "after 204 1", "times 204 1"})
-            agent.tell(order);
-        return report(format);
+            agent.sendOrder(order);
+        return createReport(format);
     };
     const Document csv = reportWithFailures(CSV), xml = reportWithFailures(XML);
     const auto ports = ElementsAre("29:00:00:00:00:00:00:01|28:00:00:00:00:00:00:01|2|",
                                    "29:00:00:00:00:00:00:02|28:00:00:00:00:00:00:02||",
                                    "29:00:00:00:00:00:00:03|28:00:00:00:00:00:00:03|2|");
     const Texts titles = {"VportNodeWWN", "VportPortWWN", "NumberOfTargets", "VportName"};
-    EXPECT_THAT(csv.cells("VPorts row", titles), ports);
-    EXPECT_THAT(xml.cells("/VPort/VPort", titles), ports);
-    EXPECT_THAT(xml.cells("/Port/VM"),
+    EXPECT_THAT(csv.findCells("VPorts row", titles), ports);
+    EXPECT_THAT(xml.findCells("/VPort/VPort", titles), ports);
+    EXPECT_THAT(xml.findCells("/Port/VM"),
                 ElementsAre("Guest|1024|vm0|running", "Guest|3072|vm2|running", "Guest|1024|vm0|running"));
-    EXPECT_THAT(csv.cells("HostInformation row", {"NumberOfVPorts", "NumberOfVirtualMachines"}), ElementsAre("3|3"));
+    EXPECT_THAT(csv.findCells("HostInformation row", {"NumberOfVPorts", "NumberOfVirtualMachines"}), ElementsAre("3|3"));
 
-    agent.tell("adapterctl add-target 0 50:00:00:00:00:00:00:01 140");  // LUNs, each with an entry in the list
-    agent.tell("adapterctl add-target 0 50:00:00:00:00:00:00:02 1");
-    EXPECT_THAT(report(XML).cells("/VPort/VPort", {"NumberOfTargets"}), ElementsAre("4", "4", "4"));
+    agent.sendOrder("adapterctl add-target 0 50:00:00:00:00:00:00:01 140");  // LUNs, each with an entry in the list
+    agent.sendOrder("adapterctl add-target 0 50:00:00:00:00:00:00:02 1");
+    EXPECT_THAT(createReport(XML).findCells("/VPort/VPort", {"NumberOfTargets"}), ElementsAre("4", "4", "4"));
 }

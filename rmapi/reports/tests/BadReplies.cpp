@@ -1,6 +1,6 @@
 #include "rmapi/reports/tests/BadReplies.h"
 
-#include "platform/testing/ConvergedNames.h"
+#include "simulation/testing/ConvergedNames.h"
 
 namespace {
 // The sections and elements that show what a request reads. An element goes by the end of its path; with "*" behind it
@@ -148,31 +148,31 @@ static void expectChanged(const Parts& before, const Parts& after, const Texts& 
     EXPECT_THAT(changed, IsEmpty());
 }
 
-void BadRepliesTest::spoilEachRequest(const std::string& network, std::string (*order)(const std::string& opcode),
-                                      Loss loss)
+void BadRepliesTest::checkWithBadReplies(const std::string& network,
+                                         std::string (*makeOrder)(const std::string& opcode), Loss loss)
 {
     const sim::TestAgent agent(network, "", "report_site.scn");
-    listHosts(network.substr(network.find('=') + 1) + " # five\n");
+    writeHostList(network.substr(network.find('=') + 1) + " # five\n");
     addVirtualPort(agent.host(), FC_PORT, 1);
-    agent.tell("target-mode " + hex(FC_PORT));
+    agent.sendOrder("target-mode " + formatHex(FC_PORT));
     for (const Format format : {CSV, XML}) {
         Texts files;
         const auto write = [&](const std::string& name) {
             EXPECT_EQ(RM_GenerateSANReport(files.emplace_back(folder.path(name)).c_str(), format), 0u);
             return partsOf(format, files.back());
         };
-        agent.tell("forget");
+        agent.sendOrder("forget");
         const Parts whole = write("whole");
-        std::istringstream received(agent.ask("opcodes"));
+        std::istringstream received(agent.query("opcodes"));
         std::set<std::string> untried{std::istream_iterator<std::string>(received), {}};
         for (const Use& use : USES) {
             SCOPED_TRACE(use.opcode + std::string(format == CSV ? " in the CSV" : " in the XML"));
             EXPECT_TRUE(untried.erase(use.opcode));
-            agent.tell(order(use.opcode));
+            agent.sendOrder(makeOrder(use.opcode));
             expectChanged(whole, write(use.opcode), format == CSV ? use.sections : use.elements, loss == ALL);
-            agent.tell(std::string("heal ") + use.opcode);
+            agent.sendOrder(std::string("heal ") + use.opcode);
         }
         EXPECT_THAT(untried, IsEmpty());
-        EXPECT_TRUE(readReports(format, files));
+        EXPECT_TRUE(parseReports(format, files));
     }
 }

@@ -8,5 +8,5 @@ protected:
     enum Loss { SOME, ALL };  // of the sections and elements that use the request
 
     // order(opcode) is for the agent. Every file has to parse, and what does not use the request stays as it is.
-    void spoilEachRequest(const std::string& network, std::string (*order)(const std::string& opcode), Loss loss);
+    void checkWithBadReplies(const std::string& network, std::string (*makeOrder)(const std::string& opcode), Loss loss);
 };

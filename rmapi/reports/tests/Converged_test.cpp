@@ -1,16 +1,16 @@
 // run: simhost --scenario none --net reportcna=10.74.0.1
 #include "RmCna.h"
 #include "RmIscsi.h"
-#include "platform/testing/ConvergedTest.h"
 #include "rmapi/reports/tests/ReportTest.h"
+#include "simulation/testing/ConvergedTest.h"
 
 class ReportOfConverged : public PlainReportTest {
 protected:
     ReportOfConverged()
     {
-        agent.tell("normal");
-        agent.tell("deliver");
-        listHosts("10.74.0.2 # five\n");
+        agent.sendOrder("normal");
+        agent.sendOrder("deliver");
+        writeHostList("10.74.0.2 # five\n");
     }
     static const sim::TestAgent& startedOnce()
     {
@@ -38,7 +38,7 @@ static std::string childrenOf(const Document& xml, const std::string& path, int 
 
 TEST_F(ReportOfConverged, EachKindOfAdapterHasItsLayout)
 {
-    const Document csv = report(CSV), xml = report(XML);
+    const Document csv = createReport(CSV), xml = createReport(XML);
     const Texts sections = csv.sections();
     EXPECT_THAT(Texts(sections.begin() + 23, sections.end()),
                 ElementsAre("iScsiPortAttributes", "RouteTable", "ARPTable", "iScsiPortStatistics", "iScsiiSns",
@@ -46,7 +46,8 @@ TEST_F(ReportOfConverged, EachKindOfAdapterHasItsLayout)
                             "Luns", "DCB", "DCBFeatures", "PCIRegisters", "NIC", "VirtualFunctionList", "PHYData",
                             "QEV#2", "ProfileManagement"));
     // The FCoE and the iSCSI side of one adapter, Quostin, NIC only, iSCSI
-    ASSERT_THAT(xml.cells("/Adapter", {"Name"}), ElementsAre("KZ10102", "KZ10102", "KZ16204", "KZ14102", "KZ10103"));
+    ASSERT_THAT(xml.findCells("/Adapter", {"Name"}),
+                ElementsAre("KZ10102", "KZ10102", "KZ16204", "KZ14102", "KZ10103"));
     const std::string adapter = "Hosts/Host/Adapter", head = "BootCodeVersion AdapterInformation ";
     EXPECT_EQ(childrenOf(xml, adapter, 0), head + "QEV Port ");
     EXPECT_EQ(childrenOf(xml, adapter, 1), head + "QEV Firmware Port ");
@@ -64,52 +65,55 @@ TEST_F(ReportOfConverged, EachKindOfAdapterHasItsLayout)
               "Attributes iScsiPCIRegisters iSNSServers DCB LogicalHBA LogicalHBA NIC TranceiverData ");
 
     // The adapter with FCoE and iSCSI functions shows twice and counts once.
-    EXPECT_THAT(csv.cells("HostInformation row", {"NumberOfAdapters"}), ElementsAre("4"));
-    EXPECT_THAT(csv.cells("DiscoveryInformation row"), ElementsAre("1|1|4|3|2"));
-    EXPECT_THAT(xml.cells("/DiscoveryInformation"), ElementsAre("1|1|4|8|4"));
-    EXPECT_THAT(csv.cells("QuostinFirmware row", {"CurrentVersion"}), ElementsAre("10.6.228.0", "10.6.228.0"));
-    EXPECT_THAT(csv.cells("Firmware row", {"CurrentVersion"}, "AdapterName", "KZ16204"), Each("12.8.351.47"));
+    EXPECT_THAT(csv.findCells("HostInformation row", {"NumberOfAdapters"}), ElementsAre("4"));
+    EXPECT_THAT(csv.findCells("DiscoveryInformation row"), ElementsAre("1|1|4|3|2"));
+    EXPECT_THAT(xml.findCells("/DiscoveryInformation"), ElementsAre("1|1|4|8|4"));
+    EXPECT_THAT(csv.findCells("QuostinFirmware row", {"CurrentVersion"}), ElementsAre("10.6.228.0", "10.6.228.0"));
+    EXPECT_THAT(csv.findCells("Firmware row", {"CurrentVersion"}, "AdapterName", "KZ16204"), Each("12.8.351.47"));
     const Texts ofHalf = {"BootVersion", "DriverVersion", "DriverName"};
-    EXPECT_THAT(csv.cells("PortInformation row", ofHalf, "AdapterName", "KZ16204"),
+    EXPECT_THAT(csv.findCells("PortInformation row", ofHalf, "AdapterName", "KZ16204"),
                 Each("12.8.351.40|14.0.326.24|frfc"));
-    EXPECT_THAT(csv.cells("QuostinFirmware row", {"BootBiosVersion"}), Each("10.6.210.1"));
-    EXPECT_THAT(csv.cells("DCB row", {"Adapter"}), ElementsAre("KZ10102", "KZ16204", "KZ10103"));
-    EXPECT_THAT(csv.cells("NIC row", {"MACAddress", "CurrentMTU"}, "AdapterName", "KZ10102"),
+    EXPECT_THAT(csv.findCells("QuostinFirmware row", {"BootBiosVersion"}), Each("10.6.210.1"));
+    EXPECT_THAT(csv.findCells("DCB row", {"Adapter"}), ElementsAre("KZ10102", "KZ16204", "KZ10103"));
+    EXPECT_THAT(csv.findCells("NIC row", {"MACAddress", "CurrentMTU"}, "AdapterName", "KZ10102"),
                 ElementsAre("02-D0-F0-51-00-10|1500", "02-D0-F0-51-00-11|1500"));
-    EXPECT_THAT(xml.cells("/Port/NIC", {"VNICName", "VNICOuterVlanId"}, "InterfaceName", "backup-network0"),
+    EXPECT_THAT(xml.findCells("/Port/NIC", {"VNICName", "VNICOuterVlanId"}, "InterfaceName", "backup-network0"),
                 ElementsAre("backup|203"));
-    EXPECT_THAT(csv.cells("VirtualFunctionList row", {"MAC", "VLANID", "LinkStatus"}),
+    EXPECT_THAT(csv.findCells("VirtualFunctionList row", {"MAC", "VLANID", "LinkStatus"}),
                 ElementsAre("06-BB-00-00-00-01|301|Up", "06-BB-00-00-00-02|302|Down", "06-BB-00-00-00-05|305|Unknown"));
 }
 
 TEST_F(ReportOfConverged, WhatIsNoBrondelAdapterWithholdsItsFeatures)
 {
     const Texts features = {"PFCEnabled", "PGEnabled", "TLVEnabled"};
-    EXPECT_THAT(report(CSV).cells("DCBFeatures row", features), ElementsAre("yes|yes|yes", "yes|yes|yes"));
-    EXPECT_THAT(report(XML).cells("/DCB", features, "Adapter", "KZ16204"), ElementsAre("yes|yes|(no such cell)"));
-    agent.tell("lack 425");
-    EXPECT_THAT(report(CSV).cells("DCBFeatures row", features), ElementsAre("|yes|yes", "|yes|yes"));
-    EXPECT_THAT(report(XML).cells("/DCB", features, "Adapter", "KZ10103"), ElementsAre("(no such cell)|yes|yes"));
+    EXPECT_THAT(createReport(CSV).findCells("DCBFeatures row", features), ElementsAre("yes|yes|yes", "yes|yes|yes"));
+    EXPECT_THAT(createReport(XML).findCells("/DCB", features, "Adapter", "KZ16204"),
+                ElementsAre("yes|yes|(no such cell)"));
+    agent.sendOrder("lack 425");
+    EXPECT_THAT(createReport(CSV).findCells("DCBFeatures row", features), ElementsAre("|yes|yes", "|yes|yes"));
+    EXPECT_THAT(createReport(XML).findCells("/DCB", features, "Adapter", "KZ10103"),
+                ElementsAre("(no such cell)|yes|yes"));
 }
 
 TEST_F(ReportOfConverged, BothDocumentsTellTheSame)
 {
-    const RM_IP_INFO portal = ip("192.168.20.50", 3260);
-    ASSERT_EQ(RM_iSCSI_AddTarget(host, SECOND_LOGICAL_HBA, 0, DATABASE, &portal, nullptr, nullptr), 0u);
-    ASSERT_EQ(RM_iSCSI_TargetLogin(host, SECOND_LOGICAL_HBA, DATABASE, 0, nullptr, nullptr, nullptr), 0u);
-    const Document csv = report(CSV), xml = report(XML);
-    EXPECT_THAT(xml.cells("/LogicalHBA"), ElementsAre(INITIATOR, INITIATOR, INITIATOR + "-b"));
-    EXPECT_THAT(csv.cells("Targets row", {}, "Adapter", "KZ10103"),
-                ElementsAre("five|KZ10103|02-D0-F0-55-00-52|" + std::string(DATABASE) + "|Database|Connected|Yes"));
-    EXPECT_THAT(xml.cells("/TargetPortal"),
-                ElementsAre("11|192.168.20.50|3260", "12|192.168.20.60|3261", "11|192.168.20.50|3260"));
-    EXPECT_THAT(xml.cells("/TargetSession", {"ConnectionStatus", "SourceIPAddress", "DestinationIPPort"}),
-                ElementsAre("Logged-In|192.168.20.5|3260", "Logged-In|192.168.20.5|3260"));
-    EXPECT_THAT(xml.cells("/Luns/LUN", {"SerialNumber", "Capacity"}), Contains("DB-0005|2048 GB"));
+    const RM_IP_INFO portal = parseIp("192.168.20.50", 3260);
+    ASSERT_EQ(RM_iSCSI_AddTarget(host, SECOND_LOGICAL_HBA, 0, DATABASE_TARGET, &portal, nullptr, nullptr), 0u);
+    ASSERT_EQ(RM_iSCSI_TargetLogin(host, SECOND_LOGICAL_HBA, DATABASE_TARGET, 0, nullptr, nullptr, nullptr), 0u);
+    const Document csv = createReport(CSV), xml = createReport(XML);
+    EXPECT_THAT(xml.findCells("/LogicalHBA"), ElementsAre(INITIATOR, INITIATOR, INITIATOR + "-b"));
     EXPECT_THAT(
-        csv.cells("iScsiPortStatistics row", {"PortalTag", "LoginOtherRedirectResponses"}, "Adapter", "KZ10103"),
+        csv.findCells("Targets row", {}, "Adapter", "KZ10103"),
+        ElementsAre("five|KZ10103|02-D0-F0-55-00-52|" + std::string(DATABASE_TARGET) + "|Database|Connected|Yes"));
+    EXPECT_THAT(xml.findCells("/TargetPortal"),
+                ElementsAre("11|192.168.20.50|3260", "12|192.168.20.60|3261", "11|192.168.20.50|3260"));
+    EXPECT_THAT(xml.findCells("/TargetSession", {"ConnectionStatus", "SourceIPAddress", "DestinationIPPort"}),
+                ElementsAre("Logged-In|192.168.20.5|3260", "Logged-In|192.168.20.5|3260"));
+    EXPECT_THAT(xml.findCells("/Luns/LUN", {"SerialNumber", "Capacity"}), Contains("DB-0005|2048 GB"));
+    EXPECT_THAT(
+        csv.findCells("iScsiPortStatistics row", {"PortalTag", "LoginOtherRedirectResponses"}, "Adapter", "KZ10103"),
         Each("123456789|80"));
-    EXPECT_THAT(xml.cells("/DiscoveryInformation", {"NumberOfTargetPorts"}), ElementsAre("5"));
+    EXPECT_THAT(xml.findCells("/DiscoveryInformation", {"NumberOfTargetPorts"}), ElementsAre("5"));
 
     // Rows and elements stand in the same order, and a title that both have has the same text.
     const std::pair<const char*, const char*> pairs[] = {
@@ -134,7 +138,7 @@ TEST_F(ReportOfConverged, BothDocumentsTellTheSame)
         {"VirtualFunctionList", "/VirtualFunction"},
     };
     for (const auto& [section, element] : pairs) {
-        const Items rows = csv.at(section + std::string(" row")), elements = xml.at(element);
+        const BootItems rows = csv.findItems(section + std::string(" row")), elements = xml.findItems(element);
         ASSERT_EQ(rows.size(), elements.size()) << section;
         int compared = 0;
         for (size_t i = 0; i < rows.size(); ++i)
@@ -149,37 +153,37 @@ TEST_F(ReportOfConverged, BothDocumentsTellTheSame)
 TEST_F(ReportOfConverged, StorageOfBothKindsOnOneAdapterShowsWhicheverComesFirst)
 {
     const auto functions = [&] {
-        const Document csv = report(CSV);
+        const Document csv = createReport(CSV);
         Texts found;
         for (const auto& [section, model, name] : {std::tuple("PortInformation row", "AdapterName", "PortWWN"),
                                                    {"iScsiPortAttributes row", "Adapter", "MACAddress"},
                                                    {"NIC row", "AdapterName", "MACAddress"}})
-            std::ranges::copy(csv.cells(section, {name}, model, "KZ10102"), std::back_inserter(found));
+            std::ranges::copy(csv.findCells(section, {name}, model, "KZ10102"), std::back_inserter(found));
         return found;
     };
     const std::string fcoe = "10:00:02:D0:F0:50:00:00", iscsi = "02-D0-F0-51-00-13", nic = "02-D0-F0-51-00-10";
     EXPECT_THAT(functions(), ElementsAre(fcoe, iscsi, nic, "02-D0-F0-51-00-11"));
 
     // Both on one physical port, whose NIC functions go with the first.
-    agent.tell("tag 559=0");
-    agent.tell(
-        acceptWith("182", "00000000 00000003 00000000" + hex(ISCSI_FUNCTION) + hex(FIRST_NIC) + hex(FCOE_FUNCTION)));
+    agent.sendOrder("tag 559=0");
+    agent.sendOrder(formatAcceptOrder("182", "00000000 00000003 00000000" + formatHex(ISCSI_FUNCTION) +
+                                                 formatHex(FIRST_NIC) + formatHex(FCOE_FUNCTION)));
     EXPECT_THAT(functions(), ElementsAre(fcoe, iscsi, nic));
 }
 
 TEST_F(ReportOfConverged, AnIscsiPortShowsTheValuesOfItsDescription)
 {
-    const Document csv = report(CSV);
+    const Document csv = createReport(CSV);
     const auto rows = [&](const std::string& section) {  // of one port, behind its address
         const std::string head = "five|KZ10102|02-D0-F0-51-00-13|";
         std::string text;
-        for (const std::string& row : csv.cells(section + " row"))
+        for (const std::string& row : csv.findCells(section + " row"))
             if (row.starts_with(head))
                 text += (text.empty() ? "" : " / ") + row.substr(head.size());
         return text;
     };
     // The login at the start counts, and numbers its session.
-    const std::string database = DATABASE, iqn = "iqn.2001-04.com.example:";
+    const std::string database = DATABASE_TARGET, iqn = "iqn.2001-04.com.example:";
     const std::pair<const char*, std::string> expected[] = {
         {"iScsiPortAttributes",
          "02-d0-f0-51-00-13|friscsi|12.0.1345.1|0712|FD1F|E722|FD0F|3|25|90|8342|16|iSCSI|NO|YES|20|192.168.20.5|4|"
@@ -192,7 +196,7 @@ TEST_F(ReportOfConverged, AnIscsiPortShowsTheValuesOfItsDescription)
         {"iScsiiSns", ""},
         {"InitiatorLoginDetails", "None|None|" + iqn + "02-d0-f0-51-00-13|CRC32C|Yes|Host five||" + INITIATOR +
                                       "|No||1|0|20|5|2|8192|262144|4|3|65536|"},
-        {"Targets", database + "|Database|Connected|Yes / " + ARCHIVE + "|Archive|Not Connected|No"},
+        {"Targets", database + "|Database|Connected|Yes / " + ARCHIVE_TARGET + "|Archive|Not Connected|No"},
         {"TargetSessions",
          database + "|1|" + INITIATOR +
              "|0|321|0|2|9100|9098|31|77|5|8|Database|9|Logged-In|192.168.20.5|49153|192.168.20.50|3260|"
@@ -214,40 +218,41 @@ TEST_F(ReportOfConverged, AnIscsiPortShowsTheValuesOfItsDescription)
 TEST_F(ReportOfConverged, AdaptersAndNicFunctionsShowTheValuesOfTheirDescription)
 {
     for (const char* tag : {"528=t528", "563=t563", "564=t564", "565=t565", "566=t566", "584=1", "840=1", "841=0"})
-        agent.tell(std::string("tag ") + tag);
-    const Document csv = report(CSV), xml = report(XML);
+        agent.sendOrder(std::string("tag ") + tag);
+    const Document csv = createReport(CSV), xml = createReport(XML);
     EXPECT_THAT(
-        csv.cells("AdapterInformation row", {}, "Model", "KZ10103"),
+        csv.findCells("AdapterInformation row", {}, "Model", "KZ10103"),
         ElementsAre("five|KZ10103|Dovove|KZ10103|Bandcore 3 1-port 10Gb iSCSI Adapter|KZ50217005|E3 B2|0712|Normal|"
                     "Ready|Disable|2|iSCSI|NIC|NIC,iSCSI|KZIPL031|1.0.1|10.6.211.2|10.6.212.3|10.6.213.4|"
                     "10.6.214.5|10.6.215.6|10.6.216.7|10.6.217.8|10.6.218.9|5GT/s|x8|Enabled"));
     // FCoE; then iSCSI, NIC only and iSCSI again; the NIC half of the Quostin adapter.
-    EXPECT_EQ(xml.cells("/Maintenance/Firmware").at(0), "10.6.228.0|t528|t564|t563|t566|t565");
-    EXPECT_THAT(csv.cells("Firmware row").at(0), testing::EndsWith(":00|10.6.228.0|t528|t564|t563|t566|t565"));
+    EXPECT_EQ(xml.findCells("/Maintenance/Firmware").at(0), "10.6.228.0|t528|t564|t563|t566|t565");
+    EXPECT_THAT(csv.findCells("Firmware row").at(0), testing::EndsWith(":00|10.6.228.0|t528|t564|t563|t566|t565"));
     const std::string iscsi = "t528|10.6.228.0|2.0.281.768|10.6.210.1";
-    EXPECT_THAT(xml.cells("/Adapter/Firmware"), ElementsAre(iscsi, "11.4.204.20|t528|10.6.210.1|2.0.281.768", iscsi));
-    EXPECT_THAT(xml.cells("/NICFirmware"), ElementsAre("10.6.228.0|t528|10.6.210.1|2.0.281.768"));
+    EXPECT_THAT(xml.findCells("/Adapter/Firmware"),
+                ElementsAre(iscsi, "11.4.204.20|t528|10.6.210.1|2.0.281.768", iscsi));
+    EXPECT_THAT(xml.findCells("/NICFirmware"), ElementsAre("10.6.228.0|t528|10.6.210.1|2.0.281.768"));
 
     // A parser gives a blank for the line break behind some values.
-    EXPECT_THAT(xml.cells("/Port/NIC", {}, "PCIFunction", "4"),
+    EXPECT_THAT(xml.findCells("/Port/NIC", {}, "PCIFunction", "4"),
                 ElementsAre("02-D0-F0-51-00-14|frnet|12.0.1342.0|0710|FD1F|E722 |FD0F |4|9000|1500|NIC|1 ||0 Bits/sec |"
                             "backup-network0|02-d0-f0-51-00-14|1|backup|600 Mbit/sec|4.00 Gbit/sec|203|Disabled"));
     EXPECT_THAT(
-        xml.cells("/PHYData"),
+        xml.findCells("/PHYData"),
         ElementsAre("Enabled|Disabled|10 Gbit/sec, 100 Mbit/sec|5000000008 s|8 m|11 C|14 dB|17 dB|20 dB|23 dB|29|32|"
                     "35|38|5000000013|5000000014|47 %|56 %|59|62|65|5000000022|71"));
-    EXPECT_THAT(xml.cells("/ProfileManagement"), ElementsAre("2|1|2|Yes|Yes|Yes|No"));
-    EXPECT_THAT(xml.cells("/ActiveConfiguration"), ElementsAre("21|None|Yes|RoCE,|NIC,"));
+    EXPECT_THAT(xml.findCells("/ProfileManagement"), ElementsAre("2|1|2|Yes|Yes|Yes|No"));
+    EXPECT_THAT(xml.findCells("/ActiveConfiguration"), ElementsAre("21|None|Yes|RoCE,|NIC,"));
 
     // The 10GBASE-T port has no transceiver.
-    EXPECT_THAT(csv.cells("TransceiverData#2 row", {"SerialNumber"}),
+    EXPECT_THAT(csv.findCells("TransceiverData#2 row", {"SerialNumber"}),
                 ElementsAre("KZ50217001-1", "KZ50217006-0", "KZ50217003-0", "KZ50217005-0"));
-    EXPECT_THAT(xml.cells("/DiagnosticData"), Contains(" 63.00 C|  3.25 V|  6.50 mA|  0.75 mW|  0.50 mW"));
+    EXPECT_THAT(xml.findCells("/DiagnosticData"), Contains(" 63.00 C|  3.25 V|  6.50 mA|  0.75 mW|  0.50 mW"));
     const Texts ids = {"VendorID", "DeviceID", "SubSystID"};
-    EXPECT_THAT(xml.cells("/Port/PCI", ids), ElementsAre("FD1F|0710|FB05", "FD0F|0720|E800", "FD0F|0720|E800"));
-    EXPECT_THAT(xml.cells("/iScsiPCIRegisters", ids), ElementsAre("FD1F|0712|E722", "FD1F|0712|E722"));
+    EXPECT_THAT(xml.findCells("/Port/PCI", ids), ElementsAre("FD1F|0710|FB05", "FD0F|0720|E800", "FD0F|0720|E800"));
+    EXPECT_THAT(xml.findCells("/iScsiPCIRegisters", ids), ElementsAre("FD1F|0712|E722", "FD1F|0712|E722"));
     for (const char* element : {"/NICPCIRegisters", "/NIC/PCIRegisters"})
-        EXPECT_THAT(xml.cells(element, ids), ElementsAre("FD1F|0710|E722", "FD1F|0710|E722")) << element;
+        EXPECT_THAT(xml.findCells(element, ids), ElementsAre("FD1F|0710|E722", "FD1F|0710|E722")) << element;
 }
 
 TEST_F(ReportOfConverged, AnOddAliasSpoilsNoNeighbourAndNoSecretShows)
@@ -260,19 +265,19 @@ TEST_F(ReportOfConverged, AnOddAliasSpoilsNoNeighbourAndNoSecretShows)
              "f\xE9g\nh");
     ASSERT_EQ(RM_iSCSI_SetInitiatorProperties(host, ISCSI_FUNCTION, &properties), 0u);
     const std::string hba = "set Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/";
-    agent.tell(hba + "Target5/TargetAlias=,\"<&\x01\xE9");
+    agent.sendOrder(hba + "Target5/TargetAlias=,\"<&\x01\xE9");
     for (const char* setting : {"AuthenticationMethod=Mutual CHAP", "InitiatorCHAPName=near", "TargetCHAPName=far",
                                 "InitiatorSecret=initiator-secret", "TargetSecret=the-target-secret"})
-        agent.tell(hba + "InitiatorLoginOptions/Authentication/" + setting);
+        agent.sendOrder(hba + "InitiatorLoginOptions/Authentication/" + setting);
 
-    const Document csv = report(CSV), xml = report(XML);
+    const Document csv = createReport(CSV), xml = createReport(XML);
     const Texts titles = {"AuthMethod", "ImmediateData", "InitiatorAlias", "InitiatorCHAPName", "TargetCHAPName"};
-    EXPECT_EQ(csv.cells("InitiatorLoginDetails row", titles).at(0),
+    EXPECT_EQ(csv.findCells("InitiatorLoginDetails row", titles).at(0),
               "Mutual CHAP|Yes|a,b\"c<d&e\x01"
               "f\xE9g|near|far");
-    EXPECT_EQ(xml.cells("/InitiatorLoginOptions", titles).at(0), "Mutual CHAP|Yes|a,bcdef?g h|near|far");
-    EXPECT_EQ(csv.cells("Targets row", {"Alias Name", "Status"}).at(1), ",\"<&\x01\xE9|Not Connected");
-    EXPECT_EQ(xml.cells("/Targets/Target", {"AliasName", "Status"}).at(1), ",?|Not Connected");
+    EXPECT_EQ(xml.findCells("/InitiatorLoginOptions", titles).at(0), "Mutual CHAP|Yes|a,bcdef?g h|near|far");
+    EXPECT_EQ(csv.findCells("Targets row", {"Alias Name", "Status"}).at(1), ",\"<&\x01\xE9|Not Connected");
+    EXPECT_EQ(xml.findCells("/Targets/Target", {"AliasName", "Status"}).at(1), ",?|Not Connected");
     EXPECT_THAT(csv.text + xml.text, Not(HasSubstr("-secret")));
 }
 
@@ -284,23 +289,23 @@ TEST_F(ReportOfConverged, SettingsShowAsTheyWereSet)
     ASSERT_EQ(RM_CNA_GetCEE_Params(host, FCOE_FUNCTION, &cee), 0u);
     cee.pgAdministered.feature.bWilling = 0;
     ASSERT_EQ(RM_CNA_SetPGSetting(host, FCOE_FUNCTION, &cee.pgAdministered), 0u);
-    agent.tell("set Bandcore1/PortDiscoveryAndConfiguration0/ChannelManagement/Channel0/MaxBandwidth=77");
-    agent.tell("set Bandcore3/ProfileManagement/ConfiguredProfile/ProfileId=16");
-    agent.tell("set Bandcore3/ProfileManagement/RebootRequired=Yes");
+    agent.sendOrder("set Bandcore1/PortDiscoveryAndConfiguration0/ChannelManagement/Channel0/MaxBandwidth=77");
+    agent.sendOrder("set Bandcore3/ProfileManagement/ConfiguredProfile/ProfileId=16");
+    agent.sendOrder("set Bandcore3/ProfileManagement/RebootRequired=Yes");
 
-    const Document csv = report(CSV), xml = report(XML);
-    const Texts groups = xml.cells("/DCB/PG", {"PGID", "Bandwidth"});
+    const Document csv = createReport(CSV), xml = createReport(XML);
+    const Texts groups = xml.findCells("/DCB/PG", {"PGID", "Bandwidth"});
     EXPECT_THAT(Texts(groups.begin(), groups.begin() + 4), ElementsAre("0|10", "1|70", "2|20", "3|0"));
-    EXPECT_THAT(csv.cells("QEV row", {"FunctionType", "LPVID", "MaximumBandwidth", "MinimumBandwidth"}),
+    EXPECT_THAT(csv.findCells("QEV row", {"FunctionType", "LPVID", "MaximumBandwidth", "MinimumBandwidth"}),
                 ElementsAre("NIC|101|77|30", "FCoE|n/a|90|50", "NIC|103|40|20", "NIC|0|0|0"));
-    EXPECT_THAT(csv.cells("ProfileManagement row", {"RebootRequired", "ProfileID", "Port2"}),
+    EXPECT_THAT(csv.findCells("ProfileManagement row", {"RebootRequired", "ProfileID", "Port2"}),
                 ElementsAre("Yes|(no such cell)|(no such cell)", "|21|NIC,", "|16|NIC,"));
-    EXPECT_THAT(xml.cells("/RebootCOnfiguration", {"ProfileID", "Port1"}), ElementsAre("16|RoCE,"));
+    EXPECT_THAT(xml.findCells("/RebootCOnfiguration", {"ProfileID", "Port1"}), ElementsAre("16|RoCE,"));
 }
 
 TEST_F(ReportOfConverged, TheForwarderOfAnFcoePort)
 {
-    Room<RM_FCF_LIST> memory(&RM_FCF_LIST::count, 1, &RM_FCF_LIST::entries);
+    SizedList<RM_FCF_LIST> memory(&RM_FCF_LIST::count, 1, &RM_FCF_LIST::entries);
     auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(static_cast<RM_FCF_LIST*>(memory));
     list->version = list->numberOfEntries = list->maxNumOfEntries = 1;
     list->entries[0] = {.flags = FCF_CONNECT_FABRIC_NAME | FCF_CONNECT_SWITCH_NAME,
@@ -309,7 +314,7 @@ TEST_F(ReportOfConverged, TheForwarderOfAnFcoePort)
     ASSERT_EQ(RM_CNA_FCOE_SetFCFConnectList(host, FCOE_FUNCTION, list), 0u);
     const RM_FCOE_FIP_PARAMS params = {.version = 1, .FCMap = {0x0E, 0xFC, 0x07}, .VLanValid = 1, .VLanId = 1002};
     ASSERT_EQ(RM_CNA_FCOE_SetFIPParams(host, FCOE_FUNCTION, &params), 0u);
-    EXPECT_THAT(report(CSV).cells("FIP row"),
+    EXPECT_THAT(createReport(CSV).findCells("FIP row"),
                 ElementsAre("five|KZ10102|10:00:02:D0:F0:50:00:00|10:01:00:00:00:00:00:00|20:02:00:00:00:00:00:00|"
                             "'Any VLAN ID is valid'|0x0EFC07|1002"));
 }

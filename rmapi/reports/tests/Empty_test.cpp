@@ -5,7 +5,7 @@ class ReportOfNothing : public PlainReportTest {};
 
 TEST_F(ReportOfNothing, HasItsSectionsAndTheirTitles)
 {
-    const Document csv = report(CSV);
+    const Document csv = createReport(CSV);
     const std::pair<const char*, size_t> sections[] = {
         {"DiscoveryInformation", 5},
         {"HostInformation", 11},
@@ -34,13 +34,13 @@ TEST_F(ReportOfNothing, HasItsSectionsAndTheirTitles)
     Texts titles;
     for (const auto& [title, columns] : sections) {
         titles.push_back(title);
-        const Items headers = csv.at(title + std::string(" header"));
+        const BootItems headers = csv.findItems(title + std::string(" header"));
         EXPECT_EQ(headers.empty() ? 0 : headers[0].cells.size(), columns) << title;
     }
     EXPECT_EQ(csv.sections(), titles);
-    EXPECT_THAT(csv.cells("DiscoveryInformation row"), ElementsAre("0|0|0|0|0"));
+    EXPECT_THAT(csv.findCells("DiscoveryInformation row"), ElementsAre("0|0|0|0|0"));
 
-    const Document xml = report(XML);
+    const Document xml = createReport(XML);
     EXPECT_THAT(xml.items, SizeIs(2));
-    EXPECT_THAT(xml.cells("Hosts/DiscoveryInformation"), ElementsAre("0|0|0|0|0"));
+    EXPECT_THAT(xml.findCells("Hosts/DiscoveryInformation"), ElementsAre("0|0|0|0|0"));
 }

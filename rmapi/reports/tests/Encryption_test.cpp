@@ -1,7 +1,7 @@
 // run: simhost --scenario small_host.scn
 #include "RmEncryption.h"
-#include "platform/seal/Seal.h"
 #include "rmapi/reports/tests/ReportTest.h"
+#include "simulation/encryptionlibrary/Seal.h"
 
 class ReportOfEncryption : public PlainReportTest {};
 
@@ -14,7 +14,7 @@ TEST_F(ReportOfEncryption, AnOddHostNameChoosesNoDirectoryAndSpoilsNoRow)
     library.parameters = "the parameters";
     library.policy = "the policy";
     library.fillsFields = true;
-    library.surplus = 1000;
+    library.extraCount = 1000;
 
     const auto before = std::filesystem::current_path();
     std::filesystem::create_directory(folder.path("work"));
@@ -26,9 +26,9 @@ TEST_F(ReportOfEncryption, AnOddHostNameChoosesNoDirectoryAndSpoilsNoRow)
               "the parameters, the policy");
     std::string id = "Simulated encryption";
     id.resize(267, 'x');
-    EXPECT_THAT(Document(CSV, folder.path("csv")).cells("HostInformation row", {"HostName", "HostId"}),
+    EXPECT_THAT(Document(CSV, folder.path("csv")).findCells("HostInformation row", {"HostName", "HostId"}),
                 ElementsAre("../a,\"<&\x01\xE9|" + id));
     const Document xml(XML, folder.path("xml"));
-    EXPECT_THAT(xml.cells("Hosts/Host"), ElementsAre("../a,? b"));
-    EXPECT_THAT(xml.cells("/HostInformation", {"HostId"}), ElementsAre(id));
+    EXPECT_THAT(xml.findCells("Hosts/Host"), ElementsAre("../a,? b"));
+    EXPECT_THAT(xml.findCells("/HostInformation", {"HostId"}), ElementsAre(id));
 }

@@ -1,21 +1,21 @@
 // run: simhost --scenario small_host.scn --net reports=10.71.0.1,fd71::1
 #include <future>
 
-#include "platform/testing/ForkedChild.h"
 #include "rmapi/reports/tests/ReportTest.h"
+#include "simulation/testing/ForkedChild.h"
 
 using ForkedReport = ReportTest;
 
 TEST_F(ForkedReport, IsWrittenWhileItsParentWritesOne)
 {
     const sim::TestAgent agent("reports=10.71.0.2,fd71::2", "", "two_adapters.scn");
-    listHosts("10.71.0.2 # other\n");
-    agent.tell("late 182 3000");
-    agent.tell("times 182 1");
+    writeHostList("10.71.0.2 # other\n");
+    agent.sendOrder("late 182 3000");
+    agent.sendOrder("times 182 1");
     const auto write = [&](const char* name) { return RM_GenerateSANReport(folder.path(name).c_str(), CSV); };
     auto parent = std::async(std::launch::async, write, "parent");
-    while (agent.received().empty())
+    while (agent.receivedRequests().empty())
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_TRUE(inChild([&] { return write("child") == 0; }));
+    EXPECT_TRUE(runInChild([&] { return write("child") == 0; }));
     EXPECT_EQ(parent.get(), 0u);
 }

@@ -6,13 +6,13 @@
 
 #include "RmCim.h"
 #include "common/security/PasswordMask.h"
-#include "platform/testing/LivingThreads.h"
-#include "platform/testing/NoMoreThreads.h"
 #include "rmapi/reports/tests/ReportTest.h"
+#include "simulation/testing/LivingThreads.h"
+#include "simulation/testing/NoMoreThreads.h"
 
 class ReportEngine : public ReportTest {
 protected:
-    ReportEngine() { agent.tell("normal"); }
+    ReportEngine() { agent.sendOrder("normal"); }
 
     static const sim::TestAgent& startedOnce()
     {
@@ -24,7 +24,7 @@ protected:
 
 TEST_F(ReportEngine, HostsOfTheFilesComeFirstAndEachOnce)
 {
-    listHosts(
+    writeHostList(
         "10.71.0.2 # four: the agent\n"
         "[fd71::2]:23333 # six\n"
         "10.71.0.2 # six\n"
@@ -34,17 +34,17 @@ TEST_F(ReportEngine, HostsOfTheFilesComeFirstAndEachOnce)
         "10.71.0.2:80 # refused\n"
         "10.71.0.2:88869 # beyond\n"
         "10.71.0.1:23400 # absent\n");
-    listHosts("10.71.0.9, 5989, admin, root/space, cim-one, open-sesame\n", "tvxhbacimhosts.so");
-    const std::string log = installed("reporting.log"), bait = folder.write("bait", "untouched");
+    writeHostList("10.71.0.9, 5989, admin, root/space, cim-one, open-sesame\n", "tvxhbacimhosts.so");
+    const std::string log = getInstalledPath("reporting.log"), bait = folder.write("bait", "untouched");
     ASSERT_EQ(symlink(bait.c_str(), log.c_str()), 0);
 
     std::optional<Document> csv;
-    logOf(TRACE_DETAIL, [&] { csv = report(CSV); });
-    EXPECT_THAT(
-        csv->cells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters", "NumberOfAdapterPorts"}),
-        ElementsAre("four:|10.71.0.2|2|2", "six|fd71::2|2|2", "|10.71.0.2|0|0", "|10.71.0.2|0|0", "|10.71.0.1|0|0",
-                    "|10.71.0.9|0|0", "reports-1||1|2"));
-    EXPECT_THAT(csv->cells("HostInformation row", {"ServerVersion", "OperatingSystem"}, "NumberOfAdapters", "0"),
+    captureLog(TRACE_DETAIL, [&] { csv = createReport(CSV); });
+    EXPECT_THAT(csv->findCells("HostInformation row",
+                               {"HostName", "HostIPAddress", "NumberOfAdapters", "NumberOfAdapterPorts"}),
+                ElementsAre("four:|10.71.0.2|2|2", "six|fd71::2|2|2", "|10.71.0.2|0|0", "|10.71.0.2|0|0",
+                            "|10.71.0.1|0|0", "|10.71.0.9|0|0", "reports-1||1|2"));
+    EXPECT_THAT(csv->findCells("HostInformation row", {"ServerVersion", "OperatingSystem"}, "NumberOfAdapters", "0"),
                 Each("n/a|n/a"));
 
     EXPECT_EQ(contentOf(bait), "untouched");
@@ -55,29 +55,30 @@ TEST_F(ReportEngine, HostsOfTheFilesComeFirstAndEachOnce)
     EncryptPwd(known.password, known.password);
     EXPECT_THAT((Texts{std::to_string(known.port), known.userName, known.nameSpace, known.hostName, known.password}),
                 ElementsAre("5989", "admin", "root/space", "cim-one", "open-sesame"));
-    EXPECT_EQ(report(XML).at("/HostInformation", "CIMProviderVersion", "").size(), 1u);
+    EXPECT_EQ(createReport(XML).findItems("/HostInformation", "CIMProviderVersion", "").size(), 1u);
 }
 
 TEST_F(ReportEngine, LinesWithoutANameGoByTheirAddress)
 {
-    listHosts("10.71.0.2\nfd71::2\n10.71.0.2\n");
-    EXPECT_THAT(report(CSV).cells("HostInformation row", {"HostIPAddress", "NumberOfAdapters"}),
+    writeHostList("10.71.0.2\nfd71::2\n10.71.0.2\n");
+    EXPECT_THAT(createReport(CSV).findCells("HostInformation row", {"HostIPAddress", "NumberOfAdapters"}),
                 ElementsAre("10.71.0.2|2", "fd71::2|2", "|1"));
 }
 
 TEST_F(ReportEngine, HostsOfOneNameAreOneAndKeepThePortsThatAnswer)
 {
-    agent.tell("ports 300");  // all but its own two are unknown to it
-    listHosts("10.71.0.2 # reports-1\n");
-    EXPECT_THAT(report(CSV).cells("HostInformation row", {"HostName", "NumberOfAdapters", "NumberOfAdapterPorts"}),
-                ElementsAre("reports-1|3|4"));
+    agent.sendOrder("ports 300");  // all but its own two are unknown to it
+    writeHostList("10.71.0.2 # reports-1\n");
+    EXPECT_THAT(
+        createReport(CSV).findCells("HostInformation row", {"HostName", "NumberOfAdapters", "NumberOfAdapterPorts"}),
+        ElementsAre("reports-1|3|4"));
 }
 
 TEST_F(ReportEngine, TheOrderOfAnswersChangesNoDocument)
 {
     const sim::TestAgent quick("reports=10.71.0.3", "", "small_host2.scn");
-    agent.tell("slow 5");
-    listHosts(
+    agent.sendOrder("slow 5");
+    writeHostList(
         "10.71.0.1:23400 # twin\n"
         "10.71.0.2 # twin\n"
         "10.71.0.3 # twin\n"
@@ -85,14 +86,14 @@ TEST_F(ReportEngine, TheOrderOfAnswersChangesNoDocument)
         "fd71::2 # single\n"
         "10.71.0.3\n");
     const auto rows = [this] {
-        Items items = report(CSV).items;
+        BootItems items = createReport(CSV).items;
         std::erase_if(items, [](const Item& item) { return item.place == "PortStatistics row"; });
         return items;
     };
-    const Items sideBySide = rows();
+    const BootItems sideBySide = rows();
     const NoMoreThreads oneAfterTheOther;
     EXPECT_EQ(sideBySide, rows());
-    EXPECT_THAT(report(CSV).cells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters"}),
+    EXPECT_THAT(createReport(CSV).findCells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters"}),
                 ElementsAre("|10.71.0.1|0", "twin|10.71.0.2|2", "single|10.71.0.3|1", "reports-1||1"));
 }
 
@@ -101,27 +102,27 @@ TEST_F(ReportEngine, SilentHostsAreWaitedForAtOnce)
     std::list<sim::TestAgent> silent;
     std::string lines = "10.71.0.2 # awake\n";
     for (const std::string address : {"10.71.0.3", "10.71.0.4", "10.71.0.5", "10.71.0.6"}) {
-        silent.emplace_back("reports=" + address, "", "none").tell("hush 0");
+        silent.emplace_back("reports=" + address, "", "none").sendOrder("hush 0");
         lines += address + " # silent\n";
     }
-    listHosts(lines);
+    writeHostList(lines);
     const auto start = std::chrono::steady_clock::now();
-    auto running = std::async(std::launch::async, [this] { return report(CSV); });
+    auto running = std::async(std::launch::async, [this] { return createReport(CSV); });
     for (const sim::TestAgent& host : silent)
-        while (host.received().empty())
+        while (host.receivedRequests().empty())
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30)) << "the time that each is given";
     silent.clear();
-    EXPECT_THAT(running.get().cells("HostInformation row", {"HostName"}),
+    EXPECT_THAT(running.get().findCells("HostInformation row", {"HostName"}),
                 ElementsAre("awake", "", "", "", "", "reports-1"));
 }
 
 TEST_F(ReportEngine, TwoReportsTakeTurnsWhileAThirdThreadWatches)
 {
-    listHosts("10.71.0.2 # other\n");
-    const Texts alone = report(CSV).cells("PortInformation row");
-    const size_t before = livingThreads();
-    agent.tell("slow 2");
+    writeHostList("10.71.0.2 # other\n");
+    const Texts alone = createReport(CSV).findCells("PortInformation row");
+    const size_t before = countLivingThreads();
+    agent.sendOrder("slow 2");
     std::set<uint8_t> counts;
     // On a busy machine a whole report may pass between two looks.
     for (int round = 0; round < 20 && counts.size() < 3; ++round) {
@@ -133,14 +134,14 @@ TEST_F(ReportEngine, TwoReportsTakeTurnsWhileAThirdThreadWatches)
                     counts.insert(count);
         EXPECT_EQ(first.get() | second.get(), 0u);
     }
-    EXPECT_EQ(Document(CSV, folder.path("1")).cells("PortInformation row"), alone);
-    EXPECT_EQ(Document(CSV, folder.path("2")).cells("PortInformation row"), alone);
+    EXPECT_EQ(Document(CSV, folder.path("1")).findCells("PortInformation row"), alone);
+    EXPECT_EQ(Document(CSV, folder.path("2")).findCells("PortInformation row"), alone);
     EXPECT_GE(counts.size(), 3u);
     EXPECT_LE(*counts.rbegin(), 8);  // four ports, and the four targets that the local ones have discovered
     uint8_t count = 1;
     RM_GetReportHostCount(&count);
     EXPECT_EQ(count, 0);
-    EXPECT_EQ(livingThreads(), before);
+    EXPECT_EQ(countLivingThreads(), before);
 }
 
 TEST_F(ReportEngine, TheConsoleAndFilesThatFail)

@@ -1,14 +1,14 @@
 #include "rmapi/reports/tests/FirstDhchap.h"
 
-std::optional<_RM_DHCHAP_CONFIG> firstDhchapConfig;
+std::optional<_RM_DHCHAP_CONFIG> dhchapV1Config;
 
 extern "C" decltype(RM_GetAuthenticationConfig) __real_RM_GetAuthenticationConfig;
 
 extern "C" RM_STATUS __wrap_RM_GetAuthenticationConfig(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG* config)
 {
-    if (!firstDhchapConfig || config->localEntity != firstDhchapConfig->localEntity ||
-        config->remoteEntity != firstDhchapConfig->remoteEntity)
+    if (!dhchapV1Config || config->localEntity != dhchapV1Config->localEntity ||
+        config->remoteEntity != dhchapV1Config->remoteEntity)
         return __real_RM_GetAuthenticationConfig(host, port, config);
-    *config = *firstDhchapConfig;
+    *config = *dhchapV1Config;
     return RM_STATUS_OK;
 }

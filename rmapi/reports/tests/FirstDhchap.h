@@ -6,4 +6,4 @@
 #include "RmDhchap.h"
 
 // What the call reads for the pair that it names. Without one the call is the library's.
-extern std::optional<_RM_DHCHAP_CONFIG> firstDhchapConfig;
+extern std::optional<_RM_DHCHAP_CONFIG> dhchapV1Config;

@@ -3,9 +3,9 @@
 // No report asks for the iSNS servers of a port, so their gatherer is called here.
 #include <gmock/gmock.h>
 
-#include "platform/testing/ConvergedTest.h"
 #include "rmapi/reports/documents/Cells.h"
-#include "rmapi/reports/sections/IscsiPorts.h"
+#include "rmapi/reports/subjects/IscsiPorts.h"
+#include "simulation/testing/ConvergedTest.h"
 
 using namespace report;
 
@@ -21,7 +21,7 @@ protected:
         port.name = ISCSI_FUNCTION;
         HBA_INFOGetiSNSServers(port, info);
         std::vector<std::string> rows;
-        forEachRecord(port, Path{List::isnsList, List::isnsServers}, nullptr, [&](const Record& server) {
+        forEachRecord(port, RecordPath{List::isnsList, List::isnsServers}, nullptr, [&](const Record& server) {
             std::string& row = rows.emplace_back();
             forEachCell({iSNS_LIST, ISNS_SERVER}, server, Document::xml,
                         [&](auto name, auto text) { row += std::string(name) + '=' + std::string(text) + ' '; });
@@ -32,10 +32,10 @@ protected:
 
 TEST_F(ReportOfIsns, AllServersArriveAndNoneAfterARefusal)
 {
-    const RM_IP_INFO second = ip("fd20::8", 3207);
+    const RM_IP_INFO second = parseIp("fd20::8", 3207);
     ASSERT_EQ(RM_iSCSI_AddiSNSServer(host, ISCSI_FUNCTION, &second), 0u);
     EXPECT_THAT(rows(), testing::ElementsAre("iSNSState=n/a IPAddress=192.168.20.8 Port=3205 ",
                                              "iSNSState=n/a IPAddress=fd200000:00000000:00000000:00000008 Port=3207 "));
-    agent.tell("refuse 32f ff 0 1");
+    agent.sendOrder("refuse 32f ff 0 1");
     EXPECT_THAT(rows(), testing::IsEmpty());
 }

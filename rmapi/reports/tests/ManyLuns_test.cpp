@@ -5,7 +5,7 @@ class ReportOfManyLuns : public PlainReportTest {};
 
 TEST_F(ReportOfManyLuns, HasThemAll)
 {
-    const Texts luns = report(CSV).cells("LUNInformation row", {"TargetPortWWN", "ScsiOsLun"});
+    const Texts luns = createReport(CSV).findCells("LUNInformation row", {"TargetPortWWN", "ScsiOsLun"});
     EXPECT_THAT(std::set(luns.begin(), luns.end()), SizeIs(3000));
-    EXPECT_THAT(report(XML).at("/LUN"), SizeIs(3000));
+    EXPECT_THAT(createReport(XML).findItems("/LUN"), SizeIs(3000));
 }

@@ -11,11 +11,11 @@ class ReportOfPorts : public ReportTest {};
 TEST_F(ReportOfPorts, AHostTellsOthersWhatItTellsItself)
 {
     const sim::TestAgent agent("reportports=10.73.0.2");
-    listHosts("10.73.0.2 # reportports-2\n");
-    const Document csv = report(CSV);
+    writeHostList("10.73.0.2 # reportports-2\n");
+    const Document csv = createReport(CSV);
     const auto rowsOf = [&](const std::string& section, char host) {
         Texts rows;
-        for (const Item& item : csv.at(section + " row")) {
+        for (const Item& item : csv.findItems(section + " row")) {
             if (item.cells[0].second.back() != host || item["AdapterName"] == "KZ900")  // it has no summary
                 continue;
             std::string row = item();
@@ -34,25 +34,25 @@ TEST_F(ReportOfPorts, AHostTellsOthersWhatItTellsItself)
         EXPECT_THAT(rowsOf(section, '2'), testing::IsSupersetOf(rowsOf(section, '1'))) << section;
     }
     // Both hosts see the same two targets through every port.
-    EXPECT_THAT(csv.cells("HostInformation row", {"NumberOfFabrics", "NumberOfTargetPorts"}),
+    EXPECT_THAT(csv.findCells("HostInformation row", {"NumberOfFabrics", "NumberOfTargetPorts"}),
                 ElementsAre("1|2", "1|2"));
-    EXPECT_THAT(csv.cells("DiscoveryInformation row", {"NumberOfFabrics", "NumberOfTargetPorts"}), ElementsAre("1|2"));
+    EXPECT_THAT(csv.findCells("DiscoveryInformation row", {"NumberOfFabrics", "NumberOfTargetPorts"}), ElementsAre("1|2"));
 }
 
 TEST_F(ReportOfPorts, FormsGoByTheFamily)
 {
-    const Document csv = report(CSV), xml = report(XML);
-    EXPECT_THAT(csv.at("Firmware row", "AdapterName", "KZ16002").at(0).cells, SizeIs(15));
-    EXPECT_THAT(csv.at("Firmware row", "AdapterName", "KZ8000").at(0).cells, SizeIs(9));
-    EXPECT_THAT(csv.cells("AdapterInformation row", {"DeviceId"}, "Model", "KZ35002"), ElementsAre("F400"));
-    EXPECT_THAT(csv.cells("DCB-Cobalink Series row", {"DCBXState", "DCBXMode", "PGID"}, "Adapter", "KZ10102"),
+    const Document csv = createReport(CSV), xml = createReport(XML);
+    EXPECT_THAT(csv.findItems("Firmware row", "AdapterName", "KZ16002").at(0).cells, SizeIs(15));
+    EXPECT_THAT(csv.findItems("Firmware row", "AdapterName", "KZ8000").at(0).cells, SizeIs(9));
+    EXPECT_THAT(csv.findCells("AdapterInformation row", {"DeviceId"}, "Model", "KZ35002"), ElementsAre("F400"));
+    EXPECT_THAT(csv.findCells("DCB-Cobalink Series row", {"DCBXState", "DCBXMode", "PGID"}, "Adapter", "KZ10102"),
                 ElementsAre("n/a|n/a|n/a"));
 
-    Texts chip = csv.cells("CEE-KZ57444 Series row");
+    Texts chip = csv.findCells("CEE-KZ57444 Series row");
     ASSERT_THAT(chip, SizeIs(13));
     EXPECT_THAT(chip[0], HasSubstr("|KZ4100|"));
     EXPECT_THAT(chip[1], testing::StartsWith("group-0|group-1|group-2"));
-    EXPECT_EQ(chip[6] + " " + chip[7], "Bandwidth-percent-current " + xml.cells("/Bandwidth-Percent-current").at(0));
+    EXPECT_EQ(chip[6] + " " + chip[7], "Bandwidth-percent-current " + xml.findCells("/Bandwidth-Percent-current").at(0));
     EXPECT_EQ(chip[11], "FIPMode|FIPMap|PrimaryFabricName|PrimarySwitchName|SuppAddMode|PrefAddMode|VlanID");
-    EXPECT_THAT(xml.cells("/DCB/FIP"), ElementsAre(chip[12]));
+    EXPECT_THAT(xml.findCells("/DCB/FIP"), ElementsAre(chip[12]));
 }

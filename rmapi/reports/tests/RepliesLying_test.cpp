@@ -5,7 +5,7 @@ class ReportOfTooLargeCounts : public BadRepliesTest {};
 
 TEST_F(ReportOfTooLargeCounts, LosesOnlyTheSectionsThatUseThem)
 {
-    spoilEachRequest(
-        "reportlying=10.77.2.2", [](const std::string& opcode) { return acceptWith(opcode, std::string(128, '7')); },
+    checkWithBadReplies(
+        "reportlying=10.77.2.2", [](const std::string& opcode) { return formatAcceptOrder(opcode, std::string(128, '7')); },
         SOME);
 }

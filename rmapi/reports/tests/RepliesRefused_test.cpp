@@ -5,6 +5,6 @@ class ReportOfRefusals : public BadRepliesTest {};
 
 TEST_F(ReportOfRefusals, LosesOnlyTheSectionsThatUseThem)
 {
-    spoilEachRequest(
+    checkWithBadReplies(
         "reportrefused=10.77.0.2", [](const std::string& opcode) { return "refuse " + opcode + " ff 0 1"; }, ALL);
 }

@@ -5,6 +5,6 @@ class ReportOfShortReplies : public BadRepliesTest {};
 
 TEST_F(ReportOfShortReplies, LosesOnlyTheSectionsThatUseThem)
 {
-    spoilEachRequest(
-        "reportshort=10.77.1.2", [](const std::string& opcode) { return acceptWith(opcode, "0000"); }, SOME);
+    checkWithBadReplies(
+        "reportshort=10.77.1.2", [](const std::string& opcode) { return formatAcceptOrder(opcode, "0000"); }, SOME);
 }

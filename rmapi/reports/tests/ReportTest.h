@@ -9,8 +9,8 @@
 #include "RmLibrary.h"
 #include "RmReport.h"
 #include "RmVirtualPorts.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/CtTest.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/CtTest.h"
 
 using Texts = std::vector<std::string>;
 
@@ -34,12 +34,12 @@ struct Item {
     }
     bool operator==(const Item&) const = default;
 };
-using Items = std::vector<Item>;
+using BootItems = std::vector<Item>;
 
 enum Format { CSV, XML };
 
 // False when one does not parse.
-inline bool readReports(Format format, Texts files, int output = -1)
+inline bool parseReports(Format format, Texts files, int output = -1)
 {
     files.insert(files.begin(), {"/usr/bin/python3", "-S", "tests/read_report.py", format == XML ? "xml" : "csv"});
     return runProgram(files, output) == 0;
@@ -50,32 +50,32 @@ struct Document {
     {
         const std::string cells = file + ".cells";
         const Descriptor output(open(cells.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600));
-        EXPECT_TRUE(readReports(format, {file}, output.get())) << contentOf(cells).substr(0, 1000);
+        EXPECT_TRUE(parseReports(format, {file}, output.get())) << contentOf(cells).substr(0, 1000);
         std::ifstream lines(cells);
         for (std::string line, place, title, value; std::getline(lines, line);) {
             std::istringstream words(line);
             words >> place;
-            items.push_back({bytes(place.substr(1))});
+            items.push_back({parseHex(place.substr(1))});
             while (words >> title >> value)
-                items.back().cells.emplace_back(bytes(title.substr(1)), bytes(value.substr(1)));
+                items.back().cells.emplace_back(parseHex(title.substr(1)), parseHex(value.substr(1)));
         }
     }
 
     // "Firmware row", "Firmware header", or the end of a path: "/Port/Status". With a title, those with that text.
-    Items at(const std::string& place, const std::string& title = "", const std::string& value = "") const
+    BootItems findItems(const std::string& place, const std::string& title = "", const std::string& value = "") const
     {
-        Items found;
+        BootItems found;
         for (const Item& item : items)
             if ((place[0] == '/' ? item.place.ends_with(place) : item.place == place) &&
                 (title.empty() || item[title] == value))
                 found.push_back(item);
         return found;
     }
-    Texts cells(const std::string& place, const Texts& titles = {}, const std::string& title = "",
-                const std::string& value = "") const
+    Texts findCells(const std::string& place, const Texts& titles = {}, const std::string& title = "",
+                    const std::string& value = "") const
     {
         Texts texts;
-        for (const Item& item : at(place, title, value))
+        for (const Item& item : findItems(place, title, value))
             texts.push_back(item(titles));
         return texts;
     }
@@ -89,11 +89,11 @@ struct Document {
     }
 
     std::string text;
-    Items items;
+    BootItems items;
 };
 
 // A number of so many bytes, as the wire and the documents have it.
-inline std::string digits(uint64_t number, int size)
+inline std::string hexDigits(uint64_t number, int size)
 {
     char text[17];
     snprintf(text, sizeof text, "%0*llX", 2 * size, static_cast<unsigned long long>(number));
@@ -102,18 +102,19 @@ inline std::string digits(uint64_t number, int size)
 
 // The payload of a reply with an attribute block. Each text is its own tag; of the values that are bytes the first ones
 // are given.
-inline std::string blockOf(const std::map<uint16_t, uint64_t>& numbers, const std::vector<uint16_t>& texts = {},
-                           const std::map<uint16_t, std::string>& others = {})
+inline std::string makeAttributeBlock(const std::map<uint16_t, uint64_t>& numbers,
+                                      const std::vector<uint16_t>& texts = {},
+                                      const std::map<uint16_t, std::string>& byteValues = {})
 {
-    std::string block = "00000000" + digits(numbers.size() + texts.size() + others.size(), 4);
+    std::string block = "00000000" + hexDigits(numbers.size() + texts.size() + byteValues.size(), 4);
     const auto add = [&](uint16_t tag, const std::string& value) {
-        block += digits(tag, 2) + digits(value.size() / 2, 2) + value;
+        block += hexDigits(tag, 2) + hexDigits(value.size() / 2, 2) + value;
     };
     for (const auto& [tag, number] : numbers)
-        add(tag, digits(number, tag > 1024 && tag != 1540 ? 8 : 4));
+        add(tag, hexDigits(number, tag > 1024 && tag != 1540 ? 8 : 4));
     for (const uint16_t tag : texts)
-        add(tag, hex(std::to_string(tag)) + "00");
-    for (auto [tag, value] : others) {
+        add(tag, formatHex(std::to_string(tag)) + "00");
+    for (auto [tag, value] : byteValues) {
         value.resize(tag == 776 || tag == 777 ? 64 : 16, '0');
         add(tag, value);
     }
@@ -135,22 +136,22 @@ protected:
     WithReports()
     {
         EXPECT_EQ(RM_InitLib(), 0u);
-        listHosts("");
-        listHosts("", "tvxhbacimhosts.so");
+        writeHostList("");
+        writeHostList("", "tvxhbacimhosts.so");
     }
     ~WithReports() override { RM_ExitLib(); }
 
-    static std::string installed(const std::string& name)
+    static std::string getInstalledPath(const std::string& name)
     {
         char directory[256];
         RM_GetAppInstallDirA(directory, sizeof directory);
         return directory + name;
     }
-    static void listHosts(const std::string& lines, const char* file = "hbahosts.lst")
+    static void writeHostList(const std::string& lines, const char* file = "hbahosts.lst")
     {
-        ASSERT_TRUE(replaceFile(installed(file).c_str(), lines));
+        ASSERT_TRUE(replaceFile(getInstalledPath(file).c_str(), lines));
     }
-    Document report(Format format, const std::string& name = "report") const
+    Document createReport(Format format, const std::string& name = "report") const
     {
         EXPECT_EQ(RM_GenerateSANReport(folder.path(name).c_str(), format), 0u);
         return {format, folder.path(name)};

@@ -10,8 +10,8 @@
 
 #include "RmApi.h"
 #include "common/CallList.h"
-#include "platform/adapters/Control.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/testing/TestAgent.h"
 
 static void writeReports(benchmark::State& state, uint32_t format)
 {
@@ -75,7 +75,7 @@ static void askPort(HBA_NAME port)
     RM_DiagGetLoopMap({}, port, &room.loop);
     for (uint32_t kind = WWN_READ_VOLATILE; kind <= WWN_READ_PENDING; ++kind)
         RM_ReadWWN({}, port, kind, &room.name, &room.name, size());
-    RM_VPList({}, port, CallList<RM_VPORT_LIST, RM_VPORT_ENTRY>(1).Get());
+    RM_VPList({}, port, CallList<RM_VPORT_LIST, RM_VPORT_ENTRY>(1).PrepareList());
 }
 
 static void localCalls(benchmark::State& state)
@@ -125,7 +125,7 @@ static void hosts(benchmark::State& state)
     std::string lines;
     for (int i = 0; i < state.range(0); ++i) {
         const std::string address = "10.76.0." + std::to_string(2 + i);
-        agents.emplace_back("reportbench=" + address, "", "many_targets.scn").tell("slow 5");
+        agents.emplace_back("reportbench=" + address, "", "many_targets.scn").sendOrder("slow 5");
         lines += address + " # host-" + address + "\n";
     }
     char directory[256];

@@ -3,13 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "common/Bytes.h"
-#include "platform/testing/CommaLocale.h"
 #include "rmapi/reports/HostLines.h"
-#include "rmapi/reports/sections/Dhchap.h"
-#include "rmapi/reports/sections/Encryption.h"
-#include "rmapi/reports/sections/Nics.h"
-#include "rmapi/reports/sections/Targets.h"
+#include "rmapi/reports/subjects/Dhchap.h"
+#include "rmapi/reports/subjects/Encryption.h"
+#include "rmapi/reports/subjects/Nics.h"
+#include "rmapi/reports/subjects/Targets.h"
 #include "rmapi/reports/writers/XmlWriter.h"
+#include "simulation/testing/CommaLocale.h"
 
 using namespace report;
 
@@ -84,10 +84,10 @@ TEST(ReportTexts, NumbersAsWords)
         {asGroupPriority, 0x00010405, " 2048 : 1536 : Null"},
     };
     for (const auto& [format, number, expected] : rows)
-        EXPECT_EQ(written(by(format), number), expected) << std::hex << number;
-    EXPECT_EQ(written(by(asCounter), uint64_t(-1), 8), "n/a");
-    EXPECT_EQ(written(by(asCounter), uint64_t(-2), 8), "Not Available");
-    EXPECT_EQ(written(by(asCounter), 0xFFFFFFFF, 8), "4294967295");
+        EXPECT_EQ(written(custom(format), number), expected) << std::hex << number;
+    EXPECT_EQ(written(custom(asCounter), uint64_t(-1), 8), "n/a");
+    EXPECT_EQ(written(custom(asCounter), uint64_t(-2), 8), "Not Available");
+    EXPECT_EQ(written(custom(asCounter), 0xFFFFFFFF, 8), "4294967295");
 }
 
 TEST(ReportTexts, SizesOfLuns)

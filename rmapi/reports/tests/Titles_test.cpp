@@ -3,8 +3,8 @@
 // Every title of both documents, against titles.txt.
 #include <regex>
 
-#include "platform/testing/ConvergedNames.h"
 #include "rmapi/reports/tests/ReportTest.h"
+#include "simulation/testing/ConvergedNames.h"
 
 using Forms = std::set<std::string>;  // "PLACE: TITLE, TITLE"
 
@@ -43,7 +43,7 @@ protected:
             "DCB/Priority-Membership-current", "DCB/Priority-Membership-config",    "DCB/Bandwidth-Percent-current",
             "DCB/Bandwidth-Percent-config"};
         for (const Format format : {CSV, XML})
-            for (const Item& item : report(format).items) {
+            for (const Item& item : createReport(format).items) {
                 std::string form = placeOf(item) + ':';
                 for (const auto& cell : item.cells)
                     form += (form.ends_with(':') ? " " : ", ") + cell.first;
@@ -58,18 +58,18 @@ protected:
 TEST_F(ReportTitles, AreTheListedOnesInTheirOrder)
 {
     const sim::TestAgent agent("reporttitles=10.79.0.2", "", "report_site.scn");
-    listHosts("10.79.0.2 # five\n");
+    writeHostList("10.79.0.2 # five\n");
     addVirtualPort(agent.host(), FC_PORT, 1);
-    agent.tell("target-mode " + hex(FC_PORT));
+    agent.sendOrder("target-mode " + formatHex(FC_PORT));
     collect();
-    agent.tell("lack 425");
+    agent.sendOrder("lack 425");
     collect();
 
     // The other layouts of registers.
     const sim::TestAgent other("reporttitles=10.79.0.3", "", "two_adapters.scn");
-    listHosts("10.79.0.3 # two\n");
+    writeHostList("10.79.0.3 # two\n");
     for (const uint32_t device : {0xF980, 0xFA00, 0xFD0D, 0xFE00}) {
-        other.tell(acceptWith("102", blockOf({{526, device}, {544, 2}})));
+        other.sendOrder(formatAcceptOrder("102", makeAttributeBlock({{526, device}, {544, 2}})));
         collect();
     }
 

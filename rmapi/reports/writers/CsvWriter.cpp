@@ -50,7 +50,7 @@ void CCSVWriter::OpenFile()
 {
     if (m_output.open())
         return;
-    m_output.turnToConsole();
+    m_output.useStandardOutput();
     WriteData("Cannot open file for writing. Redirecting to console....\n\n\n");
 }
 

@@ -9,7 +9,7 @@
 
 namespace report {
 
-void Output::fail(RM_STATUS status)
+void Output::setFailureStatus(RM_STATUS status)
 {
     if (m_status == RM_STATUS_OK)
         m_status = status;
@@ -22,7 +22,7 @@ bool Output::open()
         return true;
     m_file = openWithoutForeignLinks(*m_fileName, O_WRONLY | O_CREAT | O_TRUNC, MODE);
     if (!m_file)
-        fail(RM_STATUS_ERROR_OPENING_RESOURCE);
+        setFailureStatus(RM_STATUS_ERROR_OPENING_RESOURCE);
     return bool(m_file);
 }
 
@@ -41,7 +41,7 @@ void Output::flush()
         m_fileName ? !m_file || writeAll(m_file.get(), m_pending)
                    : fwrite(m_pending.data(), 1, m_pending.size(), stdout) == m_pending.size() && fflush(stdout) == 0;
     if (!written)
-        fail(RM_STATUS_ERROR_WRITING_FILE);
+        setFailureStatus(RM_STATUS_ERROR_WRITING_FILE);
     m_pending.clear();
 }
 
@@ -49,7 +49,7 @@ void Output::close()
 {
     flush();
     if (m_file && ::close(m_file.release()) != 0)
-        fail(RM_STATUS_ERROR_WRITING_FILE);
+        setFailureStatus(RM_STATUS_ERROR_WRITING_FILE);
 }
 
 }  // namespace report

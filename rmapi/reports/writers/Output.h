@@ -16,7 +16,7 @@ public:
     explicit Output(std::string fileName) : m_fileName(std::move(fileName)) {}
 
     bool open();  // creates or empties the file
-    void turnToConsole() { m_fileName.reset(); }
+    void useStandardOutput() { m_fileName.reset(); }
     void write(std::string_view text);
     void close();
 
@@ -25,7 +25,7 @@ public:
 
 private:
     void flush();
-    void fail(RM_STATUS status);
+    void setFailureStatus(RM_STATUS status);
 
     std::optional<std::string> m_fileName;
     Descriptor m_file;

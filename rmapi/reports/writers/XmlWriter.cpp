@@ -82,8 +82,8 @@ CNode::CNode(std::string_view name) : m_name(nameFrom(name)) {}
 void CNode::addAttribute(CAttribute attribute)
 {
     const std::string stem = attribute.getName();
-    while (!m_lastEndings.emplace(attribute.getName(), 1).second)
-        attribute = CAttribute(stem + '_' + std::to_string(++m_lastEndings[stem]), attribute.getValue());
+    while (!m_lastSuffixes.emplace(attribute.getName(), 1).second)
+        attribute = CAttribute(stem + '_' + std::to_string(++m_lastSuffixes[stem]), attribute.getValue());
     m_attributes.push_back(std::move(attribute));
 }
 

@@ -43,7 +43,7 @@ public:
 private:
     std::string m_name;
     std::vector<CAttribute> m_attributes;
-    std::map<std::string, unsigned> m_lastEndings;  // of the names that are taken
+    std::map<std::string, unsigned> m_lastSuffixes;  // of the names that are taken
     std::vector<std::unique_ptr<CNode>> m_children;
 };
 

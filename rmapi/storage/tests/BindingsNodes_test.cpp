@@ -6,15 +6,15 @@
 
 #include "RmParams.h"
 #include "common/locks/Semaphores.h"
-#include "platform/testing/StorageTest.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/storage/Bindings.h"
+#include "simulation/testing/StorageTest.h"
 
 using testing::ElementsAre;
 
 namespace {
 
-using NodeList = ListWithRoom<RM_NodeInfo, 64>;
+using NodeList = ListWithCapacity<RM_NodeInfo, 64>;
 
 constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
 
@@ -53,16 +53,16 @@ protected:
         const auto targets = sim::targets(m_port);
         for (const RM_NodeInfoEntry& node : entriesOf(list)) {
             const auto target = std::ranges::find_if(
-                targets, [&](const sim::Target& candidate) { return nameOf(candidate.wwpn) == node.wwpn; });
+                targets, [&](const sim::Target& candidate) { return nameFromBytes(candidate.wwpn) == node.wwpn; });
             indices.push_back(target - targets.begin());
         }
         return indices;
     }
 
     sim::Port& m_port = port(0xF400);
-    HBA_NAME m_name = nameOf(m_port);
+    HBA_NAME m_name = wwpnOf(m_port);
     std::string m_hostDevice = "/sys/class/scsi_host/host" + std::to_string(m_port->scsiHost);
-    LocalAdapter m_adapter{m_name};
+    LocalAdapterHandle m_adapter{m_name};
 };
 
 }  // namespace
@@ -78,8 +78,8 @@ TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
 
     const RM_NodeInfoEntry& disk = list->entries[2];
     const sim::Target& diskTarget = sim::targets(m_port)[2];
-    EXPECT_EQ(disk.wwpn, nameOf(diskTarget.wwpn));
-    EXPECT_EQ(disk.wwnn, nameOf(diskTarget.wwnn));
+    EXPECT_EQ(disk.wwpn, nameFromBytes(diskTarget.wwpn));
+    EXPECT_EQ(disk.wwnn, nameFromBytes(diskTarget.wwnn));
     EXPECT_EQ(disk.d_id, diskTarget.fcId);
     EXPECT_EQ(disk.targetID, 2u);
     EXPECT_EQ(disk.Type, NODE_BY_WWPN);
@@ -140,8 +140,8 @@ TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
     EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_ALL, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 
     // A port without NVMe ignores the kind, unless NVMe targets are requested.
-    const HBA_NAME portWithoutNvme = nameOf(port(0xF100));
-    const LocalAdapter adapter(portWithoutNvme);
+    const HBA_NAME portWithoutNvme = wwpnOf(port(0xF100));
+    const LocalAdapterHandle adapter(portWithoutNvme);
     EXPECT_EQ(GetAllNodeInfoV2(portWithoutNvme, adapter.handle(), NODES_NVME, list),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(GetAllNodeInfoV2(portWithoutNvme, adapter.handle(), 0, list), RM_STATUS_OK);
@@ -165,22 +165,22 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
 
     // Failures of the HBA API
     list->NumberOfEntries = CAPACITY;
-    sim::inject({.call = "HBA_GetAdapterPortAttributes", .times = 1, .result = HBA_STATUS_ERROR_STALE_DATA});
+    sim::injectFault({.call = "HBA_GetAdapterPortAttributes", .times = 1, .result = HBA_STATUS_ERROR_STALE_DATA});
     EXPECT_EQ(listTargets(), RM_STATUS_OK) << "stale data must be refreshed";
-    sim::inject({.call = "HBA_GetAdapterPortAttributes", .times = 1, .result = HBA_STATUS_ERROR});
+    sim::injectFault({.call = "HBA_GetAdapterPortAttributes", .times = 1, .result = HBA_STATUS_ERROR});
     EXPECT_EQ(listTargets(), RM_STATUS_ERROR);
     EXPECT_EQ(AdapterLock(m_port->board).status(), RM_STATUS_OK) << "the semaphore must be free again";
-    sim::inject({.call = "HBA_GetAdapterAttributes", .times = 1, .result = HBA_STATUS_ERROR});
+    sim::injectFault({.call = "HBA_GetAdapterAttributes", .times = 1, .result = HBA_STATUS_ERROR});
     EXPECT_EQ(listTargets(), RM_STATUS_ERROR_DRIVER_TYPE) << "the device names depend on the type of the driver";
     const int secondCallFails =
-        sim::inject({.call = "HBA_GetAdapterAttributes", .skip = 1, .times = 1, .result = HBA_STATUS_ERROR});
+        sim::injectFault({.call = "HBA_GetAdapterAttributes", .skip = 1, .times = 1, .result = HBA_STATUS_ERROR});
     list->NumberOfEntries = CAPACITY;
     EXPECT_EQ(listTargets(), RM_STATUS_OK);
     EXPECT_EQ(list->entries[0].OSDeviceName, deviceNameOf(0));
-    sim::withdraw(secondCallFails);
+    sim::removeFault(secondCallFails);
 
     // The driver's list grows at each call. Then the function returns the number of entries that was needed last.
-    sim::inject({.call = "GetFcpBindList", .times = 0, .result = KDL_MORE_DATA, .execute = true});
+    sim::injectFault({.call = "GetFcpBindList", .times = 0, .result = KDL_MORE_DATA, .takesEffect = true});
     EXPECT_EQ(listTargets(), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->NumberOfEntries, CAPACITY);
 

@@ -8,9 +8,9 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
-#include "platform/adapters/Bindings.h"
-#include "platform/testing/StorageTest.h"
 #include "rmapi/config/driver/DriverParams.h"
+#include "simulation/adapters/Bindings.h"
+#include "simulation/testing/StorageTest.h"
 
 namespace fs = std::filesystem;
 
@@ -18,15 +18,15 @@ using testing::ElementsAre;
 
 namespace {
 
-using BindingList = ListWithRoom<RM_BindingList, 300>;
+using BindingList = ListWithCapacity<RM_BindingList, 300>;
 
 constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
 
 class BindingTest : public StorageTest {
 protected:
     sim::Port& m_port = port(0xF400);
-    HBA_NAME m_name = nameOf(m_port);
-    LocalAdapter m_adapter{m_name};
+    HBA_NAME m_name = wwpnOf(m_port);
+    LocalAdapterHandle m_adapter{m_name};
 };
 
 }  // namespace
@@ -53,7 +53,7 @@ TEST_F(BindingTest, ListsPersistentBindings)
     // A list with the right size
     ASSERT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     EXPECT_EQ(list->entries[0].Type, NODE_BY_WWPN);
-    EXPECT_EQ(list->entries[0].wwpn, nameOf(target.wwpn));
+    EXPECT_EQ(list->entries[0].wwpn, nameFromBytes(target.wwpn));
     EXPECT_EQ(list->entries[0].targetID, 1u);
     EXPECT_EQ(list->entries[1].Type, NODE_BY_WWNN);
     EXPECT_EQ(list->entries[1].wwnn, (HBA_NAME{{9, 9}}));
@@ -68,14 +68,14 @@ TEST_F(BindingTest, ListsPersistentBindings)
     EXPECT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     EXPECT_EQ(list->NumberOfEntries, sim::MAX_BINDINGS);
 
-    sim::inject({.call = "GetFcpBindList", .times = 1, .result = KDL_FAILED});
+    sim::injectFault({.call = "GetFcpBindList", .times = 1, .result = KDL_FAILED});
     EXPECT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), RM_STATUS_ERROR);
 }
 
 TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
 {
     constexpr uint32_t OLD_RESULT = 0xEE;
-    const HBA_NAME target1 = target(m_port, 1);
+    const HBA_NAME target1 = targetWwpn(m_port, 1);
     const struct {
         RM_NodeInfoEntry binding;
         RM_STATUS expectedResult;
@@ -104,8 +104,8 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
     }
     // The binding without a valid type does not reach the driver, so the driver gets the last two as the seventh and
     // the eighth one.
-    sim::inject({.call = "AddBind", .skip = 6, .times = 1, .result = KDL_FAILED, .status = EIO});
-    sim::inject({.call = "AddBind", .skip = 6, .times = 1, .result = KDL_FAILED, .status = EPERM});
+    sim::injectFault({.call = "AddBind", .skip = 6, .times = 1, .result = KDL_FAILED, .status = EIO});
+    sim::injectFault({.call = "AddBind", .skip = 6, .times = 1, .result = KDL_FAILED, .status = EPERM});
 
     ASSERT_EQ(SetPersistentBindingsImmediate(m_name, list), RM_STATUS_OK);
 

@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "RmDhchap.h"
-#include "platform/testing/AdapterTest.h"
+#include "simulation/testing/AdapterTest.h"
 
 class DhchapStatus : public AdapterTest {};
 

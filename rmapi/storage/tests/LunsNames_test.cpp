@@ -3,8 +3,8 @@
 #include <ctime>
 
 #include "common/Settings.h"
-#include "platform/testing/StorageTest.h"
 #include "rmapi/storage/Luns.h"
+#include "simulation/testing/StorageTest.h"
 
 // The wall clock of a simulated host cannot be set. So this function replaces time() of the C library, and subtracts
 // the seconds by which a test has set the clock back.
@@ -28,7 +28,7 @@ protected:
                                RM_STATUS expectedStatus = RM_STATUS_OK)
     {
         char name[DEVICE_NAME_SIZE] = "old";
-        EXPECT_EQ(getOSDeviceName(nameOf(port), target, fcpLun(lun), name), expectedStatus);
+        EXPECT_EQ(getOSDeviceName(wwpnOf(port), target, fcpLun(lun), name), expectedStatus);
         return name;
     }
 
@@ -42,7 +42,7 @@ protected:
 
     static std::string expectedDeviceName(sim::Port& port, size_t targetIndex, size_t lunIndex)
     {
-        return std::string("/dev/") + sim::luns(port, sim::targets(port)[targetIndex])[lunIndex].device;
+        return std::string("/dev/") + sim::luns(port, sim::targets(port)[targetIndex])[lunIndex].deviceName;
     }
 };
 
@@ -52,17 +52,17 @@ TEST_F(LunNamesTest, DeviceNamesOfOnePortAreCachedForFiveMinutes)
 {
     sim::Port& port1 = port(0xE200);
     sim::Port& port2 = port(0xF500);
-    EXPECT_EQ(readDeviceName(port1, target(port1, 0), 0), expectedDeviceName(port1, 0, 0));
+    EXPECT_EQ(readDeviceName(port1, targetWwpn(port1, 0), 0), expectedDeviceName(port1, 0, 0));
     EXPECT_EQ(takeReadCount(), 1u);
-    EXPECT_EQ(readDeviceName(port1, target(port1, 1), 1), expectedDeviceName(port1, 1, 1));
+    EXPECT_EQ(readDeviceName(port1, targetWwpn(port1, 1), 1), expectedDeviceName(port1, 1, 1));
     EXPECT_EQ(takeReadCount(), 0u);
-    EXPECT_EQ(readDeviceName(port2, target(port2, 0), 0), expectedDeviceName(port2, 0, 0));
+    EXPECT_EQ(readDeviceName(port2, targetWwpn(port2, 0), 0), expectedDeviceName(port2, 0, 0));
     EXPECT_EQ(takeReadCount(), 1u);
 
     // The cache expires after five minutes, even if the wall clock is set back meanwhile.
     riz_usleep(301'000'000);
     gClockSetBackBy = 3600;
-    EXPECT_EQ(readDeviceName(port2, target(port2, 0), 0), expectedDeviceName(port2, 0, 0));
+    EXPECT_EQ(readDeviceName(port2, targetWwpn(port2, 0), 0), expectedDeviceName(port2, 0, 0));
     EXPECT_EQ(takeReadCount(), 1u);
     gClockSetBackBy = 0;
 }
@@ -70,7 +70,7 @@ TEST_F(LunNamesTest, DeviceNamesOfOnePortAreCachedForFiveMinutes)
 TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
 {
     sim::Port& port = this->port(0xE200);
-    readDeviceName(port, target(port, 0), 0);
+    readDeviceName(port, targetWwpn(port, 0), 0);
 
     // A new target with more LUNs than the function expects at first
     const HBA_NAME newTarget = addTarget(port, std::vector<sim::Lun>(40));
@@ -81,7 +81,7 @@ TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
     takeReadCount();
 
     // A failed read does not remove the cached names.
-    sim::inject({.call = "HBA_GetFcpTargetMapping", .times = 1, .result = HBA_STATUS_ERROR});
+    sim::injectFault({.call = "HBA_GetFcpTargetMapping", .times = 1, .result = HBA_STATUS_ERROR});
     EXPECT_EQ(readDeviceName(port, newTarget, 77, RM_STATUS_ERROR), "");
     EXPECT_EQ(readDeviceName(port, newTarget, 0), expectedDeviceName(port, 2, 0));
 

@@ -1,9 +1,9 @@
 // run: simhost
 #include <functional>
 
-#include "platform/testing/StorageTest.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/storage/Luns.h"
+#include "simulation/testing/StorageTest.h"
 
 namespace {
 
@@ -30,7 +30,7 @@ protected:
     // Reads one of the driver's two lists (OasList).
     Entries readList(int selector)
     {
-        ListWithRoom<RM_OAS_LUN_LIST_V2> list;
+        ListWithCapacity<RM_OAS_LUN_LIST_V2> list;
         list->count = 8;
         EXPECT_EQ(RIZ_GetOASLunListV2(m_name, m_name, m_target, selector, list), RM_STATUS_OK);
         Entries entries;
@@ -58,7 +58,7 @@ protected:
     }
 
     sim::Port& m_port = port(0xE300);
-    HBA_NAME m_name = nameOf(m_port);
+    HBA_NAME m_name = wwpnOf(m_port);
     HBA_NAME m_target = addTarget(m_port, {{.number = 0}, {.number = 1}, {.number = 2}, {.number = HIGH_LUN}});
 };
 
@@ -69,7 +69,7 @@ TEST_F(OasTest, ReadsListAndReportsItsSize)
     setInDriver(KDL_OAS_CURRENT, 1, ON, 5);
     setInDriver(KDL_OAS_CURRENT, HIGH_LUN, OFF, 6);
 
-    ListWithRoom<RM_OAS_LUN_LIST> list;  // its count is 0 at first
+    ListWithCapacity<RM_OAS_LUN_LIST> list;  // its count is 0 at first
     EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, list), RM_STATUS_ERROR_MORE_DATA);
     ASSERT_EQ(list->count, 2u);
     EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, list), RM_STATUS_OK);
@@ -81,7 +81,7 @@ TEST_F(OasTest, ReadsListAndReportsItsSize)
 
     EXPECT_EQ(readList(OAS_CURRENT),
               (Entries{{.lun = 1, .state = ON, .priority = 5}, {.lun = HIGH_LUN, .state = OFF, .priority = 6}}));
-    sim::inject({.call = "KDL_GetDrvInfo", .result = KDL_FAILED});  // the call is repeated
+    sim::injectFault({.call = "KDL_GetDrvInfo", .result = KDL_FAILED});  // the call is repeated
     EXPECT_EQ(readList(OAS_CONFIGURED), Entries{});
 }
 
@@ -132,22 +132,22 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
         for (const LunState newState : {OFF, ON}) {
             SCOPED_TRACE(testing::Message() << row.failingCall << " returns " << row.result << " after "
                                             << row.callsBefore << " calls; the new state is " << int(newState));
-            const int fault = sim::inject({.call = row.failingCall,
-                                           .skip = row.callsBefore,
-                                           .times = 1,
-                                           .result = row.result,
-                                           .execute = row.takesEffect});
+            const int fault = sim::injectFault({.call = row.failingCall,
+                                                .skip = row.callsBefore,
+                                                .times = 1,
+                                                .result = row.result,
+                                                .takesEffect = row.takesEffect});
             EXPECT_EQ(row.failingCall == SET_STATE ? setState(HIGH_LUN, newState, OAS_BOTH)
                                                    : setInfo(HIGH_LUN, newState, 9, OAS_BOTH),
                       row.expectedStatus);
-            sim::withdraw(fault);
+            sim::removeFault(fault);
             EXPECT_EQ(readList(OAS_CURRENT), currentList);
             EXPECT_EQ(readList(OAS_CONFIGURED), configuredList);
         }
     }
 
     // A LUN that was not in the current list stays there, but is switched off.
-    sim::inject({.call = SET_INFO, .skip = CONFIGURED_LIST, .times = 1, .result = KDL_FAILED});
+    sim::injectFault({.call = SET_INFO, .skip = CONFIGURED_LIST, .times = 1, .result = KDL_FAILED});
     EXPECT_EQ(setInfo(2, ON, 9, OAS_BOTH), RM_STATUS_ERROR);
     EXPECT_EQ(readList(OAS_CURRENT).back(), (Entry{.lun = 2, .state = OFF, .priority = 0}));
     EXPECT_EQ(readList(OAS_CONFIGURED), configuredList);
@@ -184,10 +184,10 @@ TEST_F(OasTest, SwitchesAllLunsOff)
         EXPECT_EQ(readList(OAS_CONFIGURED), listWithStates(OFF, OFF, OFF));
 
         // If the change of LUN 0 fails, LUN 2 is still switched off.
-        sim::inject({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
+        sim::injectFault({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
         EXPECT_EQ(switchAllOff(OAS_BOTH), RM_STATUS_ERROR);
         EXPECT_EQ(readList(OAS_CURRENT), listWithStates(ON, OFF, OFF));
-        sim::inject({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
+        sim::injectFault({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
         EXPECT_EQ(switchAllOff(OAS_DRIVER_ONLY), RM_STATUS_ERROR_FEATURE_DISABLED);
         EXPECT_EQ(switchAllOff(OAS_DRIVER_ONLY), RM_STATUS_OK);
         EXPECT_EQ(readList(OAS_CURRENT), listWithStates(OFF, OFF, OFF));
@@ -199,7 +199,7 @@ TEST_F(OasTest, RefusedCallsChangeNothing)
     setInDriver(KDL_OAS_CURRENT, 1, ON, 0);
     const auto expectStatusOfAllCalls = [&](RM_STATUS expectedStatus, const char* reason) {
         SCOPED_TRACE(reason);
-        ListWithRoom<RM_OAS_LUN_LIST> list;
+        ListWithCapacity<RM_OAS_LUN_LIST> list;
         list->count = 8;
         EXPECT_EQ(setState(1, OFF, OAS_BOTH), expectedStatus);
         EXPECT_EQ(setInfo(1, OFF, 0, OAS_BOTH), expectedStatus);
@@ -209,12 +209,12 @@ TEST_F(OasTest, RefusedCallsChangeNothing)
     };
 
     // Failures of the driver
-    sim::inject({.call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    sim::injectFault({.call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
     expectStatusOfAllCalls(RM_STATUS_ERROR, "the driver's features cannot be read");
-    sim::withdrawAll();
-    sim::inject({.call = "KDL_GetOASLunList", .times = 0, .result = KDL_FAILED});
+    sim::removeAllFaults();
+    sim::injectFault({.call = "KDL_GetOASLunList", .times = 0, .result = KDL_FAILED});
     expectStatusOfAllCalls(RM_STATUS_ERROR, "the list cannot be read");
-    sim::withdrawAll();
+    sim::removeAllFaults();
     m_port.changeSetting("oas", "0");
     expectStatusOfAllCalls(RM_STATUS_ERROR_FEATURE_DISABLED, "OAS is disabled");
     m_port.changeSetting("oas", "1");

@@ -1,7 +1,7 @@
 // run: simhost
 #include "common/Bytes.h"
-#include "platform/testing/StorageTest.h"
 #include "rmapi/storage/Luns.h"
+#include "simulation/testing/StorageTest.h"
 
 namespace {
 
@@ -40,7 +40,7 @@ protected:
     }
 
     sim::Port& m_port = port(0xF400);
-    HBA_NAME m_name = nameOf(m_port);
+    HBA_NAME m_name = wwpnOf(m_port);
     HBA_NAME m_target = addTarget(m_port, {{.number = DISK, .blockSize = 4096, .blocks = 1000, .vendor = "MAKER"},
                                            {.number = LARGE_DISK, .blockSize = 512, .blocks = LARGE_DISK_BLOCKS},
                                            {.number = TAPE, .type = TAPE_TYPE},
@@ -74,7 +74,7 @@ TEST_F(ScsiTest, ReadsCapacityOfSmallAndLargeDisks)
               (Capacity{.blockLength = 512, .lastBlock = IN_LAST_BLOCK_64, .lastBlock64 = LARGE_DISK_BLOCKS - 1}));
 
     // A second command reads the number of 64 bits. If this command fails, the number stays 0.
-    sim::inject({.call = "SendFcpCmd", .times = 1, .result = KDL_FAILED});
+    sim::injectFault({.call = "SendFcpCmd", .times = 1, .result = KDL_FAILED});
     ASSERT_EQ(readCapacity(LARGE_DISK), RM_STATUS_OK);
     EXPECT_EQ(capacity(), (Capacity{.blockLength = 512, .lastBlock = IN_LAST_BLOCK_64, .lastBlock64 = 0}));
 
@@ -111,7 +111,7 @@ TEST_F(ScsiTest, RefusedCommandReturnsSenseData)
     constexpr uint32_t SENSE_SIZE = 20;
     constexpr uint8_t UNWRITTEN = 0xEE;
     m_sense[SENSE_SIZE] = UNWRITTEN;
-    sim::inject({.call = "HBA_SendScsiInquiry", .times = 1, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
+    sim::injectFault({.call = "HBA_SendScsiInquiry", .times = 1, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
     EXPECT_EQ(GetScsiInquiry(m_name, m_target, fcpLun(DISK), m_data, SCSI_INQUIRY_SIZE, m_sense, SENSE_SIZE),
               RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(m_sense[SENSE_KEY], UNIT_ATTENTION);
@@ -129,7 +129,7 @@ TEST_F(ScsiTest, ListsLunsThroughVirtualPort)
     EXPECT_EQ(loadLe<uint64_t>(m_data + SCSI_LUN_LIST_HEADER_SIZE + (LUNS - 1) * LUN_SIZE), fcpLun(HIGH_LUN));
 
     EXPECT_EQ(reportLuns(16), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    sim::inject({.call = "KDL_SendReportLUNsByWWN", .times = 1, .result = KDL_SCSI_UNDERRUN, .execute = true});
+    sim::injectFault({.call = "KDL_SendReportLUNsByWWN", .times = 1, .result = KDL_SCSI_UNDERRUN, .takesEffect = true});
     EXPECT_EQ(reportLuns(sizeof m_data), RM_STATUS_OK) << "an underrun is not an error";
 }
 

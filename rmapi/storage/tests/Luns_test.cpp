@@ -8,9 +8,9 @@
 #include "common/Bytes.h"
 #include "common/Files.h"
 #include "common/Settings.h"
-#include "platform/simhost/Host.h"
-#include "platform/testing/StorageTest.h"
 #include "rmapi/adapters/commands/Mailbox.h"
+#include "simulation/simhost/Host.h"
+#include "simulation/testing/StorageTest.h"
 
 using testing::ElementsAre;
 
@@ -22,7 +22,7 @@ protected:
     {
         getInstallDirPath(gInstallDir);
         initDirPaths();
-        EXPECT_TRUE(replaceFile(sim::STARTED_SCRIPTS, ""));
+        EXPECT_TRUE(replaceFile(sim::STARTED_SCRIPTS_FILE, ""));
     }
 
     // Builds the attribute list of a LUN in m_list, and stores the status in m_status. Returns the tags of the
@@ -59,14 +59,14 @@ protected:
     static std::string readStartedScripts()
     {
         std::string lines;
-        EXPECT_TRUE(readWholeFile(sim::STARTED_SCRIPTS, lines));
+        EXPECT_TRUE(readWholeFile(sim::STARTED_SCRIPTS_FILE, lines));
         return lines;
     }
 
     static constexpr uint32_t DISK = 0, TAPE = 1;  // LUNs of the target
 
     sim::Port& m_port = port(0xE200);
-    HBA_NAME m_name = nameOf(m_port);
+    HBA_NAME m_name = wwpnOf(m_port);
     HBA_NAME m_target = addTarget(
         m_port,
         {{.number = DISK, .blockSize = 4096, .blocks = 0x300000000}, {.number = TAPE, .type = 1}, {.number = 2}});
@@ -85,7 +85,7 @@ TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
     Attribute deviceName;
     ASSERT_TRUE(AttributeReader(m_list.data(), m_list.size()).find(LunOSDeviceName, deviceName));
     EXPECT_EQ(reinterpret_cast<const char*>(deviceName.value),
-              "/dev/" + std::string(sim::luns(m_port, *sim::findTarget(m_port, m_target.wwn))[0].device));
+              "/dev/" + std::string(sim::luns(m_port, *sim::findTarget(m_port, m_target.wwn))[0].deviceName));
 
     EXPECT_THAT(buildList(TAPE), ElementsAre(LunInquiryData));
     EXPECT_EQ(readStartedScripts(), "") << "the target has replied, so no scan for LUNs is needed";
@@ -93,7 +93,7 @@ TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
 
 TEST_F(LunTest, OmitsTheLastBlockIfTheCommandFor64BitsFails)
 {
-    sim::inject({.call = "SendFcpCmd", .times = 1, .result = 1});
+    sim::injectFault({.call = "SendFcpCmd", .times = 1, .result = 1});
     EXPECT_THAT(buildList(DISK), ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength));
     EXPECT_EQ(m_status, RM_STATUS_OK);
 }
@@ -119,19 +119,19 @@ TEST_F(LunTest, ListThatIsFullContainsOnlyWholeAttributes)
 TEST_F(LunTest, ScansForLunOnceIfItDoesNotReply)
 {
     // Both commands fail only once: they are repeated after a scan.
-    sim::inject({.call = "HBA_SendScsiInquiry", .times = 1, .result = HBA_STATUS_ERROR});
-    sim::inject({.call = "HBA_SendReadCapacity", .times = 1, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
+    sim::injectFault({.call = "HBA_SendScsiInquiry", .times = 1, .result = HBA_STATUS_ERROR});
+    sim::injectFault({.call = "HBA_SendReadCapacity", .times = 1, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
     EXPECT_EQ(buildList(DISK).size(), 5u);
     EXPECT_EQ(readStartedScripts(), "lun_scan all\n");
 
     // INQUIRY also fails after the scan: the list contains no SCSI data.
-    sim::inject({.call = "HBA_SendScsiInquiry", .times = 2, .result = HBA_STATUS_ERROR});
+    sim::injectFault({.call = "HBA_SendScsiInquiry", .times = 2, .result = HBA_STATUS_ERROR});
     EXPECT_THAT(buildList(DISK), ElementsAre(LunOSDeviceName));
     EXPECT_EQ(m_status, RM_STATUS_OK);
     EXPECT_EQ(readStartedScripts(), "lun_scan all\nlun_scan all\n");
 
     // READ CAPACITY fails twice: only the capacity is missing.
-    sim::inject({.call = "HBA_SendReadCapacity", .times = 2, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
+    sim::injectFault({.call = "HBA_SendReadCapacity", .times = 2, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
     EXPECT_THAT(buildList(DISK), ElementsAre(LunInquiryData, LunOSDeviceName));
     EXPECT_EQ(m_status, RM_STATUS_OK);
 }
@@ -147,7 +147,7 @@ TEST_F(LunTest, ConvertsListOfRemoteHostToHostByteOrder)
         9,                       // reserved
         6,                       // flags
     };
-    ListWithRoom<RM_LUN_LIST> list;
+    ListWithCapacity<RM_LUN_LIST> list;
     memcpy(list.bytes, sentList, sizeof sentList);
 
     // On a big-endian host

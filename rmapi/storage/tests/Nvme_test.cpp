@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "platform/testing/StorageTest.h"
 #include "rmapi/storage/Luns.h"
+#include "simulation/testing/StorageTest.h"
 
 namespace fs = std::filesystem;
 
@@ -76,10 +76,10 @@ protected:
     // Two ports of one adapter
     sim::Port& m_port1 = port(0xF400);
     sim::Port& m_port2 = port(0xF400, 1);
-    HBA_NAME m_name1 = nameOf(m_port1);
-    HBA_NAME m_name2 = nameOf(m_port2);
-    ListWithRoom<RM_NvmeSubsystemList, 16> m_subsystems;
-    ListWithRoom<RM_NvmeSubsystemNsMap> m_namespaces;
+    HBA_NAME m_name1 = wwpnOf(m_port1);
+    HBA_NAME m_name2 = wwpnOf(m_port2);
+    ListWithCapacity<RM_NvmeSubsystemList, 16> m_subsystems;
+    ListWithCapacity<RM_NvmeSubsystemNsMap> m_namespaces;
 };
 
 }  // namespace
@@ -87,7 +87,7 @@ protected:
 TEST_F(NvmeTest, ListsOnlySubsystemsOfRequestedPort)
 {
     std::copy_n(m_port1->wwnn, 8, m_port2->wwnn);  // ports of one adapter can have the same WWNN
-    sim::announce(m_port2, sim::Change::Names);
+    sim::notifyChange(m_port2, sim::Change::Names);
     const HBA_NAME target1 =
         addTarget(m_port1, {makeNamespace(1, 512, 2000), makeNamespace(7, 4096, 1000)}, "nqn.first");
     const HBA_NAME target2 = addTarget(m_port2, {makeNamespace(1, 512, 3000)}, "nqn.second");
@@ -95,7 +95,7 @@ TEST_F(NvmeTest, ListsOnlySubsystemsOfRequestedPort)
     EXPECT_THAT(readSubsystems(m_name2), ElementsAre("nqn.second"));
     EXPECT_THAT(readSubsystems(m_name1), ElementsAre("nqn.first"));
     EXPECT_EQ(m_subsystems->entries[0].targetPort, target1);
-    EXPECT_EQ(m_subsystems->entries[0].targetNode, nameOf(sim::findTarget(m_port1, target1.wwn)->wwnn));
+    EXPECT_EQ(m_subsystems->entries[0].targetNode, nameFromBytes(sim::findTarget(m_port1, target1.wwn)->wwnn));
 
     ASSERT_EQ(readNamespaces(m_name1, target1, "nqn.first"), RM_STATUS_OK);
     EXPECT_EQ(m_namespaces->count, 8u) << "a successful call must not change the count";

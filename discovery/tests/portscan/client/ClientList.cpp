@@ -26,6 +26,6 @@ int main(int, char** arguments)
         return 1;
     while (!hasPorts(atoi(arguments[1])))
         sem_wait(&heard);
-    const std::string list = wholeList();
+    const std::string list = readWholeList();
     _exit(write(STDOUT_FILENO, list.data(), list.size()) != ssize_t(list.size()));
 }

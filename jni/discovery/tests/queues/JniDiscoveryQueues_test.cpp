@@ -11,7 +11,7 @@ TEST(DiscEventQueues, AClientGetsAllInOrderWhileOthersComeAndGo)
 {
     constexpr uint32_t EVENTS = 2000;
     openDiscEventQueues();
-    const int slot = takeDiscEventSlot();
+    const int slot = reserveDiscEventSlot();
     const auto report = [](uint32_t producer) {
         for (uint32_t number = 0; number < EVENTS; ++number) {
             RM_NodeInfoEntry target{.pathID = producer, .targetID = number};  // gone before anybody reads the event
@@ -21,7 +21,7 @@ TEST(DiscEventQueues, AClientGetsAllInOrderWhileOthersComeAndGo)
     };
     const auto comeAndGo = [](std::stop_token stop) {
         while (!stop.stop_requested()) {
-            const int own = takeDiscEventSlot();
+            const int own = reserveDiscEventSlot();
             setShowLocalHBAsOnly(own, false);
             getNextDiscEvent(own);
             EXPECT_TRUE(releaseDiscEventSlot(own));

@@ -5,10 +5,10 @@
 #include <cstring>
 #include <string>
 
-#include "platform/adapters/Names.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/commands/Kdl.h"
+#include "simulation/adapters/Names.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/LocalAdapters.h"
 
 namespace {
 
@@ -148,9 +148,9 @@ static void withEveryFailure(const sim::Port& port, Work work, Check check)
         for (uint32_t step = 0; step < made[i]; ++step) {
             SCOPED_TRACE(testing::Message() << std::hex << port->deviceId << ": " << CALLS[i] << " " << step);
             const int fault =
-                sim::inject({.board = port->board, .call = CALLS[i], .skip = step, .result = 9, .status = 0x12});
+                sim::injectFault({.board = port->board, .call = CALLS[i], .skip = step, .result = 9, .status = 0x12});
             const RM_STATUS status = work();
-            sim::withdraw(fault);
+            sim::removeFault(fault);
             EXPECT_TRUE(works(port));
             check(status);
         }
@@ -211,9 +211,9 @@ TEST_F(AdapterNames, NewNamesInFlashLeaveTheHardAddressesThere)
         const bool asksLibrary = sim::callCount(port->board, "KDL_IssueDumpMBox") != 0;
         for (const uint32_t times : {1, 0}) {
             const int fault =
-                sim::inject({.board = port->board, .call = "KDL_IssueDumpMBox", .times = times, .result = 5});
+                sim::injectFault({.board = port->board, .call = "KDL_IssueDumpMBox", .times = times, .result = 5});
             EXPECT_EQ(change(own), asksLibrary && times == 0 ? 216u : 0u);
-            sim::withdraw(fault);
+            sim::removeFault(fault);
         }
         port.changeSetting("missing-regions", "0");
         EXPECT_EQ(change(VOLATILE), 0u) << "without a region they are those in use";
@@ -234,12 +234,12 @@ TEST_F(AdapterNames, RestartIsTriedAgainWhileTheAdapterIsBusy)
     for (const auto& row : ROWS) {
         SCOPED_TRACE(row.mailbox);
         sim::resetCallCounts();
-        const int fault = sim::inject(
+        const int fault = sim::injectFault(
             {.board = port->board, .command = RESTART, .times = 0, .result = row.result, .status = row.mailbox});
         EXPECT_EQ(ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, RIZ_WRITE_WWN_VOLATILE), row.status);
         EXPECT_EQ(sim::callCount(port->board, "", RESTART), row.attempts);
         EXPECT_EQ(sim::callCount(port->board, "ReadCtlReg"), 0u);
-        sim::withdraw(fault);
+        sim::removeFault(fault);
         EXPECT_TRUE(works(port));
         EXPECT_TRUE(Read(port->board, RIZ_READ_WWN_VOLATILE).are(wwpn, wwnn));
     }
@@ -260,11 +260,11 @@ TEST_F(AdapterNames, TemperatureOfKindsWithASensor)
         EXPECT_EQ(sim::callCount(port->board, "", MBX_DUMP_MEMORY), sensor);
 
         gErrorData = ErrorData{};
-        sim::inject({.board = port->board, .command = MBX_DUMP_MEMORY, .result = 2, .status = 0x12});
+        sim::injectFault({.board = port->board, .command = MBX_DUMP_MEMORY, .result = 2, .status = 0x12});
         EXPECT_EQ(GetBoardTemp(port->board, &temperature), 0u);
         EXPECT_EQ(temperature, 0u);
         EXPECT_EQ(gErrorData.load(), (sensor ? ErrorData{0x17, 0x12} : ErrorData{}));
-        sim::withdrawAll();
+        sim::removeAllFaults();
 
         sim::setTemperature(port, 110, true);
         EXPECT_EQ(GetBoardTemp(port->board, &temperature), sensor ? 231u : 0u);
@@ -294,6 +294,6 @@ TEST_F(AdapterNames, UnitVpdComesInPiecesOf116Bytes)
 
     capacity = 1508;
     EXPECT_EQ(GetFRUVPD(this->port(0xF900)->board, data, &capacity), 251u);
-    sim::inject({.board = port->board, .command = MBX_READ_FRU, .skip = 2, .result = 253, .status = 0xFD});
+    sim::injectFault({.board = port->board, .command = MBX_READ_FRU, .skip = 2, .result = 253, .status = 0xFD});
     EXPECT_EQ(GetFRUVPD(port->board, data, &capacity), 1u);
 }

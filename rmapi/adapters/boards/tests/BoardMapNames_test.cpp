@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "MakerIds.h"
-#include "platform/testing/AttributeBlocksTest.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/commands/Mailbox.h"
+#include "simulation/testing/AttributeBlocksTest.h"
 
 class PortNames : public AttributeBlocksTest {};
 
@@ -26,7 +26,7 @@ TEST_F(PortNames, NamesOfAllPortsThatHaveOne)
     const uint32_t boards = RizGetDovoveBoardCount();
     std::vector<HBA_NAME> expected;
     for (int board = 0; board < int(boards); ++board)
-        expected.push_back(nameOf(*store().byBoard(board)));
+        expected.push_back(wwpnOf(*store().findPortByBoard(board)));
 
     std::vector<uint64_t> room(1 + expected.size());
     auto* list = reinterpret_cast<RM_NodeAddrList*>(room.data());
@@ -36,7 +36,7 @@ TEST_F(PortNames, NamesOfAllPortsThatHaveOne)
     EXPECT_EQ(GetAllNodeAddr({}, list), 0);
     EXPECT_EQ(std::vector(list->ports, list->ports + list->count), expected);
 
-    sim::inject({.board = 1, .call = "KDL_GetDrvInfo", .times = 0, .result = 1});
+    sim::injectFault({.board = 1, .call = "KDL_GetDrvInfo", .times = 0, .result = 1});
     startLocalAdapters();
     expected.erase(expected.begin() + 1);
     list->count = boards;

@@ -1,8 +1,8 @@
 // run: simhost
 #include "MakerIds.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/LocalAdapters.h"
 
 class BoardMapPortsTest : public AdapterTest {};
 

@@ -1,8 +1,8 @@
 // run: simhost
 #include <gtest/gtest.h>
 
-#include "platform/testing/NamedProcess.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "simulation/testing/NamedProcess.h"
 
 TEST(BoardMapProcesses, DaemonsAreFoundByName)
 {

@@ -1,9 +1,9 @@
 // run: simhost --scenario 256_ports.scn
 #include <chrono>
 
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/LocalAdapters.h"
-#include "platform/testing/Timing.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/Timing.h"
 
 class BoardMapSizeTest : public AdapterTest {};
 

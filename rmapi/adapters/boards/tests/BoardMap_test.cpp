@@ -10,9 +10,9 @@
 #include <vector>
 
 #include "common/locks/Semaphores.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/LocalAdapters.h"
 
 class BoardMapTest : public AdapterTest {
 protected:
@@ -28,7 +28,7 @@ protected:
     {
         for (int i = 0; i < store().portCount(); ++i)
             if (store().port(i)->board < 0)
-                return nameOf(store().port(i));
+                return wwpnOf(store().port(i));
         throw std::runtime_error("the driver library knows all ports");
     }
 };
@@ -53,7 +53,7 @@ TEST_F(BoardMapTest, NameLeadsToBoardHandleAndSemaphore)
     ASSERT_GT(startLocalAdapters(), 10);
     forEachBoard([](const sim::Port& port) {
         SCOPED_TRACE(port->board);
-        const HBA_NAME name = nameOf(port);
+        const HBA_NAME name = wwpnOf(port);
         const int board = RizGetBoardNumber(&name);
         ASSERT_EQ(board, port->board);
         EXPECT_EQ(RizBrdNumToHbaApiBrdNum(board), port->hbaIndex);
@@ -66,12 +66,12 @@ TEST_F(BoardMapTest, NameLeadsToBoardHandleAndSemaphore)
         EXPECT_EQ(GetSerialNumUsingBoardNum(board, serial), 0);
         EXPECT_STREQ(serial, port->serialNumber);
 
-        const LocalAdapter adapter(name);
+        const LocalAdapterHandle adapter(name);
         HBA_PORTATTRIBUTES attributes{};
         ASSERT_TRUE(adapter);
         ASSERT_EQ(HBA_GetAdapterPortAttributes(adapter.handle(), 0, &attributes), HBA_STATUS_OK);
         EXPECT_EQ(toHbaName(attributes.PortWWN), name);
-        EXPECT_TRUE(LocalAdapter(RizHbaNameToHbaApiBrdNum(&name)));
+        EXPECT_TRUE(LocalAdapterHandle(RizHbaNameToHbaApiBrdNum(&name)));
 
         EXPECT_EQ(semaphoreValue(port->board), 1);
         const AdapterLock lock(board);
@@ -80,7 +80,7 @@ TEST_F(BoardMapTest, NameLeadsToBoardHandleAndSemaphore)
     });
     const HBA_NAME foreign = foreignPort();
     EXPECT_EQ(RizGetBoardNumber(&foreign), -1);
-    EXPECT_FALSE(LocalAdapter(foreign));
+    EXPECT_FALSE(LocalAdapterHandle(foreign));
     EXPECT_EQ(acquireHbaSemaphore(foreign), RM_STATUS_ERROR);
 }
 
@@ -89,7 +89,7 @@ TEST_F(BoardMapTest, AnAdapterIsOpenUntilItsLastUserClosesIt)
 {
     startLocalAdapters();
     const sim::Port& adapter = port(0xE300);
-    const HBA_NAME name = nameOf(adapter);
+    const HBA_NAME name = wwpnOf(adapter);
     const auto isOpen = [](HBA_HANDLE handle) {
         HBA_ADAPTERATTRIBUTES attributes;
         return HBA_GetAdapterAttributes(handle, &attributes) != HBA_STATUS_ERROR_INVALID_HANDLE;
@@ -99,10 +99,10 @@ TEST_F(BoardMapTest, AnAdapterIsOpenUntilItsLastUserClosesIt)
         adapter.changeSetting("hba.handles", handles);
         HBA_HANDLE outermost, inner;
         {
-            const LocalAdapter outer(name);
+            const LocalAdapterHandle outer(name);
             outermost = outer.handle();
             for (int i = 0; i < 2; ++i) {
-                inner = LocalAdapter(name).handle();
+                inner = LocalAdapterHandle(name).handle();
                 EXPECT_EQ(inner == outermost, adapter.setting("hba.handles") != "own");
                 EXPECT_TRUE(isOpen(outermost));
             }
@@ -114,8 +114,9 @@ TEST_F(BoardMapTest, AnAdapterIsOpenUntilItsLastUserClosesIt)
 TEST_F(BoardMapTest, OldDataOfTheHbaApiAreRefreshed)
 {
     const sim::Port& two = port(0xFE00);
-    sim::inject({.board = two->board, .call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
-    sim::inject({.board = two->board, .call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
+    sim::injectFault(
+        {.board = two->board, .call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
+    sim::injectFault({.board = two->board, .call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
     startLocalAdapters();
     EXPECT_EQ(RizBrdNumToHbaApiBrdNum(two->board), two->hbaIndex);
     EXPECT_EQ(sim::callCount(two->board, "HBA_RefreshInformation"), 2u);
@@ -138,9 +139,9 @@ TEST_F(BoardMapTest, WhatFailsTwiceIsReadOnceMore)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.call << " " << row.result);
-        sim::inject({.board = two->board, .call = row.call, .times = 2, .result = row.result});
+        sim::injectFault({.board = two->board, .call = row.call, .times = 2, .result = row.result});
         startLocalAdapters();
-        const HBA_NAME name = nameOf(two);
+        const HBA_NAME name = wwpnOf(two);
         char serial[64];
         EXPECT_EQ(RizGetBoardNumber(&name), two->board);
         EXPECT_EQ(RizBrdNumToHbaApiBrdNum(two->board), two->hbaIndex);
@@ -155,14 +156,14 @@ TEST_F(BoardMapTest, AnAdapterWithoutANameIsFoundInItsSecondEntry)
 {
     const sim::Port& two = port(0xFE00);
     HBA_FreeLibrary();
-    sim::inject({.board = two->board, .call = "HBA_GetAdapterName", .result = HBA_STATUS_ERROR});
+    sim::injectFault({.board = two->board, .call = "HBA_GetAdapterName", .result = HBA_STATUS_ERROR});
     startLocalAdapters();
     forEachBoard([](const sim::Port& port) {
-        const LocalAdapter adapter(nameOf(port));
+        const LocalAdapterHandle adapter(wwpnOf(port));
         HBA_PORTATTRIBUTES attributes{};
         ASSERT_TRUE(adapter) << port->board;
         ASSERT_EQ(HBA_GetAdapterPortAttributes(adapter.handle(), 0, &attributes), HBA_STATUS_OK);
-        EXPECT_EQ(toHbaName(attributes.PortWWN), nameOf(port));
+        EXPECT_EQ(toHbaName(attributes.PortWWN), wwpnOf(port));
     });
     EXPECT_NE(RizBrdNumToHbaApiBrdNum(two->board), two->hbaIndex);
     HBA_FreeLibrary();
@@ -171,13 +172,13 @@ TEST_F(BoardMapTest, AnAdapterWithoutANameIsFoundInItsSecondEntry)
 TEST_F(BoardMapTest, AnEnumerationThatFailsIsMadeAgain)
 {
     const int boards = startLocalAdapters();
-    sim::inject({.call = "InitDiagEnv", .times = 2, .result = -1});
+    sim::injectFault({.call = "InitDiagEnv", .times = 2, .result = -1});
     EXPECT_EQ(startLocalAdapters(), boards);
-    sim::inject({.call = "InitDiagEnv", .times = 3, .result = -1});
+    sim::injectFault({.call = "InitDiagEnv", .times = 3, .result = -1});
     EXPECT_EQ(startLocalAdapters(), -1);
     EXPECT_EQ(RizGetDovoveBoardCount(), 0u);
     sim::resetCallCounts();
-    sim::inject({.call = "InitDiagEnv", .result = 0});  // a host without adapters
+    sim::injectFault({.call = "InitDiagEnv", .result = 0});  // a host without adapters
     EXPECT_EQ(startLocalAdapters(), 0);
     EXPECT_EQ(sim::callCount(-1, "InitDiagEnv"), 1u);
 }
@@ -185,7 +186,7 @@ TEST_F(BoardMapTest, AnEnumerationThatFailsIsMadeAgain)
 TEST_F(BoardMapTest, APortThatTheHbaApiDoesNotTellHasItsSemaphore)
 {
     const sim::Port& silent = port(0xFE00);
-    sim::inject({.board = silent->board, .call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
+    sim::injectFault({.board = silent->board, .call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
     startLocalAdapters();
     forEachBoard([&](const sim::Port& port) {
         const AdapterLock lock(port->board);
@@ -210,20 +211,20 @@ TEST_F(BoardMapTest, APortThatIsHeldDuringAStartCanBeReleased)
 TEST_F(BoardMapTest, APortThatTheHbaApiCannotOpenKeepsItsNameAndBoard)
 {
     const sim::Port& closed = port(0xE300);
-    sim::inject({.board = closed->board, .call = "HBA_OpenAdapter", .times = 0, .result = 1});
+    sim::injectFault({.board = closed->board, .call = "HBA_OpenAdapter", .times = 0, .result = 1});
     startLocalAdapters();
-    const HBA_NAME name = nameOf(closed);
+    const HBA_NAME name = wwpnOf(closed);
     EXPECT_EQ(RizGetBoardNumber(&name), closed->board);
     EXPECT_EQ(RizGetHbaApiBoardNumber(&name), -1);
     EXPECT_EQ(findHbaByWwn(&name), 0u);
-    const HBA_NAME other = nameOf(port(0xE260));
-    EXPECT_TRUE(LocalAdapter(other));
+    const HBA_NAME other = wwpnOf(port(0xE260));
+    EXPECT_TRUE(LocalAdapterHandle(other));
 }
 
 TEST_F(BoardMapTest, ABoardWithoutANameIsNotFoundByTheZeroName)
 {
     const int board = port(0xE300)->board;
-    sim::inject({.board = board, .call = "KDL_GetDrvInfo", .times = 0, .result = 1});
+    sim::injectFault({.board = board, .call = "KDL_GetDrvInfo", .times = 0, .result = 1});
     startLocalAdapters();
     const HBA_NAME zero{};
     HBA_NAME name;
@@ -274,7 +275,7 @@ TEST_F(BoardMapTest, AdaptersAreFoundByNodeName)
     startLocalAdapters();
     const sim::Port& wanted = port(0xE300);
     const HBA_NAME node = loadLe<HBA_NAME>(wanted->wwnn);
-    const LocalAdapter adapter(findHbaByWwn(&node, 0));
+    const LocalAdapterHandle adapter(findHbaByWwn(&node, 0));
     ASSERT_TRUE(adapter);
     HBA_ADAPTERATTRIBUTES attributes{};
     ASSERT_EQ(HBA_GetAdapterAttributes(adapter.handle(), &attributes), HBA_STATUS_OK);

@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "MakerIds.h"
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "simulation/testing/AdapterTest.h"
 
 class FamiliesDetectionTest : public AdapterTest {
 protected:
@@ -152,7 +152,7 @@ TEST_F(FamiliesDetectionTest, MuchMemoryMakesAnotherFamily)
     board->chipId = 0x38;
     board.changeSetting("sram-size", "0x7FFFC");
     EXPECT_EQ(familyOf(board), 0xF98Du);
-    sim::inject({.call = "IssueMbox", .command = 0x17, .times = 0, .result = 2, .status = 1});
+    sim::injectFault({.call = "IssueMbox", .command = 0x17, .times = 0, .result = 2, .status = 1});
     EXPECT_EQ(familyOf(board), 0u) << "it cannot tell how much it has";
 }
 
@@ -172,13 +172,13 @@ TEST_F(FamiliesDetectionTest, WithoutAnswersOnlyADeviceIdThatDecidesAloneTells)
 {
     sim::Port& direzov = port(0xE200);
     sim::Port& twoPorts = port(0xFE00);
-    sim::inject({.command = 0x11, .times = 0, .result = 2, .status = 1});
+    sim::injectFault({.command = 0x11, .times = 0, .result = 2, .status = 1});
     EXPECT_EQ(familyOf(direzov), 0xE200u);
     EXPECT_EQ(ReadJedecID(direzov->board), 0);
     EXPECT_EQ(familyOf(twoPorts), 0u);
-    sim::withdrawAll();
+    sim::removeAllFaults();
 
-    sim::inject({.call = "KDL_ReadPciCfg", .result = 1});
+    sim::injectFault({.call = "KDL_ReadPciCfg", .result = 1});
     EXPECT_EQ(familyOf(twoPorts), 0u) << "it cannot tell how many functions it has";
     EXPECT_EQ(familyOf(twoPorts), 0xFE0Du);
 }
@@ -186,7 +186,7 @@ TEST_F(FamiliesDetectionTest, WithoutAnswersOnlyADeviceIdThatDecidesAloneTells)
 TEST_F(FamiliesDetectionTest, OldFirmwareAnswersTheOtherFormOfTheCommand)
 {
     sim::Port& board = port(0xF900);
-    sim::inject({.board = board->board, .command = 0x11, .times = 1, .result = 2, .status = 1});
+    sim::injectFault({.board = board->board, .command = 0x11, .times = 1, .result = 2, .status = 1});
     EXPECT_EQ(familyOf(board), 0xF900u);
     EXPECT_EQ(sim::callCount(board->board, "", 0x11), 2u);
 }

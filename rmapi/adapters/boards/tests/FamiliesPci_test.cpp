@@ -7,9 +7,9 @@
 
 #include "MakerIds.h"
 #include "common/Bytes.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/LocalAdapters.h"
 
 using testing::Each;
 using testing::ElementsAre;
@@ -25,17 +25,17 @@ TEST_F(FamiliesPciTest, IdsComeFromConfigurationSpaceUntilTheInventoryKnowsThem)
 {
     const sim::Port& two = port(0xFE00);
     PciIds ids;
-    ASSERT_TRUE(getPciIds(two->board, ids));
+    ASSERT_TRUE(getOrReadPciIds(two->board, ids));
     EXPECT_EQ(ids.device, 0xFE00);
     EXPECT_EQ(ids.vendor, RIZ_PCI_VENDOR_ID);
     EXPECT_EQ(ids.subsystem, 0xFE00);
     EXPECT_EQ(ids.subsystemVendor, RIZ_PCI_VENDOR_ID);
     EXPECT_EQ(ids.revision, 2);
     EXPECT_EQ(ids.singleFunction, 0);
-    ASSERT_TRUE(getPciIds(port(0xF100)->board, ids));
+    ASSERT_TRUE(getOrReadPciIds(port(0xF100)->board, ids));
     EXPECT_EQ(ids.singleFunction, 1);
 
-    EXPECT_FALSE(getPciIds(300, ids));
+    EXPECT_FALSE(getOrReadPciIds(300, ids));
     EXPECT_EQ(sim::callCount(-1, "KDL_ReadPciCfg"), 2u);
 }
 
@@ -61,7 +61,7 @@ TEST_F(FamiliesPciTest, OnlyAVariantNeedsIdsThatTheBoardItselfTells)
     board->subsystemId = 0xE374;
     enumerateAdapters();
     EXPECT_TRUE(isDirezovFCBlade(board->board));
-    sim::inject({.board = board->board, .call = "KDL_ReadPciCfg", .times = 0, .result = 1});
+    sim::injectFault({.board = board->board, .call = "KDL_ReadPciCfg", .times = 0, .result = 1});
     EXPECT_FALSE(isDirezovFCBlade(board->board));
     EXPECT_TRUE(isDirezov(board->board));
 }
@@ -226,7 +226,7 @@ TEST_F(FamiliesPciTest, LinkStatusOfAPort)
     EXPECT_EQ(status >> 16 & 0xF, 2u);   // 5 GT/s
     EXPECT_EQ(status >> 20 & 0x3F, 8u);  // lanes
 
-    sim::inject({.call = "KDL_ReadPciCfg", .result = 1});
+    sim::injectFault({.call = "KDL_ReadPciCfg", .result = 1});
     EXPECT_EQ(ReadPCIELinkStatusCtl(port(0xE200)->board, &status), RM_STATUS_ERROR);
 }
 
@@ -234,7 +234,7 @@ TEST_F(FamiliesPciTest, LinkStatusOfAPort)
 
 TEST_F(FamiliesPciTest, DomainOfAPort)
 {
-    EXPECT_EQ(GetDomainNumber(nameOf(port(0xF100))), 0);
+    EXPECT_EQ(GetDomainNumber(wwpnOf(port(0xF100))), 0);
     const HBA_NAME unknown = {{0x10, 0, 0, 0, 0, 0, 0, 0x77}};
     EXPECT_EQ(GetDomainNumber(unknown), -1);
 

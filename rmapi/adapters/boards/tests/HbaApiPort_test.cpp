@@ -1,7 +1,7 @@
 // run: simhost
 #include "rmapi/adapters/boards/HbaApiPort.h"
 
-#include "platform/testing/LocalAdapters.h"
+#include "simulation/testing/LocalAdapters.h"
 
 class HbaApiPorts : public StartedAdapterTest {};
 
@@ -9,13 +9,15 @@ TEST_F(HbaApiPorts, StaleStateCountsOnlyWithTheNameOfItsPort)
 {
     const int board = port(0xE200)->board;
     uint32_t state = 77;
-    sim::inject({.call = "HBA_GetAdapterPortAttributes", .times = 0, .result = HBA_STATUS_ERROR_STALE_DATA});
+    sim::injectFault({.call = "HBA_GetAdapterPortAttributes", .times = 0, .result = HBA_STATUS_ERROR_STALE_DATA});
     EXPECT_EQ(readPortState(board, state), RM_STATUS_ERROR);
     EXPECT_EQ(state, 77u);
 
-    sim::withdrawAll();
-    sim::inject(
-        {.call = "HBA_GetAdapterPortAttributes", .times = 0, .result = HBA_STATUS_ERROR_STALE_DATA, .execute = true});
+    sim::removeAllFaults();
+    sim::injectFault({.call = "HBA_GetAdapterPortAttributes",
+                      .times = 0,
+                      .result = HBA_STATUS_ERROR_STALE_DATA,
+                      .takesEffect = true});
     EXPECT_EQ(readPortState(board, state), RM_STATUS_OK);
     EXPECT_EQ(state, uint32_t{HBA_PORTSTATE_ONLINE});
 }

@@ -9,9 +9,9 @@
 #include <utility>
 
 #include "common/locks/Semaphores.h"
-#include "platform/adapters/HeldCall.h"
-#include "platform/testing/AdapterChanges.h"
-#include "platform/testing/LocalAdapters.h"
+#include "simulation/adapters/HeldCall.h"
+#include "simulation/testing/AdapterChanges.h"
+#include "simulation/testing/LocalAdapters.h"
 
 class NumberOwners : public StartedAdapterTest {
 protected:
@@ -23,7 +23,7 @@ protected:
     }
 
     sim::Port &own = port(0xE300), &other = port(0xE200);
-    const HBA_NAME name = nameOf(own);
+    const HBA_NAME name = wwpnOf(own);
     const int board = own->board;
 };
 
@@ -33,15 +33,15 @@ TEST_F(NumberOwners, APortIsNotFoundWhenAnotherHasItsNumber)
     sim::Port& twin = port(0xF100);
     copyText(twin->serialNumber, own->serialNumber);
     const int last = int(RizGetDovoveBoardCount()) - 1;
-    sim::Port& added = *store().byBoard(last);
-    sim::inject({.call = "InitDiagEnv", .result = last});  // it comes later
+    sim::Port& added = *store().findPortByBoard(last);
+    sim::injectFault({.call = "InitDiagEnv", .result = last});  // it comes later
     startLocalAdapters();
     for (sim::Port* next : {&other, &added}) {
         std::swap(own->board, (*next)->board);
         EXPECT_FALSE(findsOwn());
         EXPECT_EQ(AdapterLock(board).status(), 3u) << "who had to wait for the port has found it before";
         EXPECT_FALSE(AllPortsLock(name));
-        EXPECT_TRUE(AllPortsLock(nameOf(twin))) << "the adapter's other port can be used without it";
+        EXPECT_TRUE(AllPortsLock(wwpnOf(twin))) << "the adapter's other port can be used without it";
         std::swap(own->board, (*next)->board);
         EXPECT_TRUE(findsOwn());
         EXPECT_TRUE(AdapterLock(board));
@@ -56,7 +56,7 @@ TEST_F(NumberOwners, ARenamedPortIsFoundByItsFormerName)
         EXPECT_TRUE(findsOwn()) << next;
         EXPECT_EQ(loadBe<uint64_t>(own->wwpn), next);
     }
-    replug(own);
+    replugAdapter(own);
     renamePort(own, 4);
     EXPECT_FALSE(findsOwn()) << "another adapter in its slot";
     renamePort(own, loadBe<uint64_t>(name.wwn));
@@ -67,15 +67,15 @@ TEST_F(NumberOwners, WhatIsNotKnownYetIsAskedAgain)
 {
     // A driver that is silent is not asked by each call, but after the next event.
     const int silence =
-        sim::inject({.board = board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED, .delayMs = 500});
+        sim::injectFault({.board = board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED, .delayMs = 500});
     EXPECT_TRUE(findsOwn());
     sim::resetCallCounts();
     EXPECT_TRUE(AdapterLock(board));
     EXPECT_EQ(sim::callCount(board), 0u);
-    sim::withdraw(silence);
+    sim::removeFault(silence);
     std::swap(own->board, other->board);
     EXPECT_FALSE(findsOwn());
-    sim::inject({.board = board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    sim::injectFault({.board = board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
     EXPECT_FALSE(findsOwn()) << "less knowledge changes nothing";
 }
 
@@ -96,7 +96,7 @@ TEST_F(NumberOwners, WithoutTheKernelNobodyIsRefused)
 // Until then it looks as if they had exchanged their numbers.
 TEST_F(NumberOwners, PortsThatExchangeTheirNamesAreFoundOnceTheKernelShowsIt)
 {
-    const HBA_NAME others = nameOf(other);
+    const HBA_NAME others = wwpnOf(other);
     const auto show = [](const sim::Port& port, const HBA_NAME& shown) {
         std::ofstream("/sys/class/fc_host/host" + std::to_string(port->scsiHost) + "/port_name")
             << "0x" << std::hex << loadBe<uint64_t>(shown.wwn) << '\n';
@@ -115,7 +115,7 @@ TEST_F(NumberOwners, PortsThatExchangeTheirNamesAreFoundOnceTheKernelShowsIt)
 
 TEST_F(NumberOwners, ASilentPortHoldsNoOtherUp)
 {
-    const HBA_NAME others = nameOf(other);
+    const HBA_NAME others = wwpnOf(other);
     sim::reloadDriver();
     sim::HeldCall question({.board = board, .call = "KDL_GetDrvInfo"});
     std::thread caller([&] { EXPECT_EQ(RizGetBoardNumber(&name), board); });

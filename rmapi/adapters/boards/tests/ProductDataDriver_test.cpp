@@ -3,9 +3,9 @@
 
 #include <cstring>
 
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/boards/ProductData.h"
 #include "rmapi/adapters/commands/Kdl.h"
+#include "simulation/testing/AdapterTest.h"
 
 class DriverVpd : public AdapterTest {};
 

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/LocalAdapters.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/LocalAdapters.h"
 
 using Bytes = std::vector<uint8_t>;
 using namespace std::string_literals;
@@ -84,7 +84,7 @@ protected:
     static RM_STATUS read(const sim::Port& port, Bytes& data, uint32_t capacity = 1536)
     {
         data.assign(1536, 0xAA);
-        return GetVPD(nameOf(port), data.data(), &capacity);
+        return GetVPD(wwpnOf(port), data.data(), &capacity);
     }
 };
 
@@ -106,13 +106,13 @@ TEST_F(VpdTest, FailuresAreReported)
     startLocalAdapters();
     Bytes data;
     const sim::Port& fcoe = port(0x0714);
-    sim::inject({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = 2, .result = 1});
+    sim::injectFault({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = 2, .result = 1});
     EXPECT_EQ(read(fcoe, data), 0u);
-    sim::inject({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = 3, .result = 1});
+    sim::injectFault({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = 3, .result = 1});
     EXPECT_EQ(read(fcoe, data), 1u);
-    sim::inject({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = 3, .result = 1});
+    sim::injectFault({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = 3, .result = 1});
     uint32_t length = 1536;
-    EXPECT_EQ(GetVPD(nameOf(fcoe), data.data(), &length), 1u);
+    EXPECT_EQ(GetVPD(wwpnOf(fcoe), data.data(), &length), 1u);
     EXPECT_EQ(length, 0u);
     sim::setTemperature(port(0xF100), 120, true);
     EXPECT_EQ(read(port(0xF100), data), 231u);

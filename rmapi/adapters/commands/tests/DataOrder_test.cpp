@@ -6,8 +6,8 @@
 #include <cstring>
 #include <numeric>
 
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/commands/Mailbox.h"
+#include "simulation/testing/AdapterTest.h"
 
 using testing::ElementsAre;
 

@@ -5,8 +5,8 @@
 #include <chrono>
 #include <string>
 
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/commands/Kdl.h"
+#include "simulation/testing/LocalAdapters.h"
 
 namespace {
 
@@ -37,7 +37,7 @@ TEST_F(MailboxCalls, OnlyABusyMailboxOrDriverIsAskedAgain)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.status);
         sim::resetCallCounts();
-        const int fault = sim::inject(
+        const int fault = sim::injectFault(
             {.board = old->board, .call = "IssueMbox", .times = 0, .result = DRIVER_RESULT, .status = row.status});
         SliMailbox mailbox{};
         mailbox.command() = MBX_READ_XRI;
@@ -46,14 +46,14 @@ TEST_F(MailboxCalls, OnlyABusyMailboxOrDriverIsAskedAgain)
         EXPECT_EQ(mailbox.status(), row.status);
         EXPECT_EQ(sim::callCount(old->board, "IssueMbox", MBX_READ_XRI), row.attempts);
         EXPECT_GE(Clock::now() - start, milliseconds(row.attempts == 1 ? 0 : 16 * 500));
-        sim::withdraw(fault);
+        sim::removeFault(fault);
     }
 }
 
 TEST_F(MailboxCalls, ASecondAttemptSucceeds)
 {
     for (uint32_t status : {0xFD, 0xFF}) {
-        sim::inject({.board = old->board, .call = "IssueMbox", .result = 1, .status = status});
+        sim::injectFault({.board = old->board, .call = "IssueMbox", .result = 1, .status = status});
         uint8_t exchanges[32];
         EXPECT_EQ(ReadXri(old->board, exchanges), 0);
         EXPECT_EQ(loadLe<uint16_t>(exchanges), 1024);
@@ -103,7 +103,7 @@ TEST_F(MailboxCalls, EveryFailureIsRecorded)
     for (const auto& row : rows) {
         SCOPED_TRACE(std::to_string(row.command) + " " + row.call);
         const int board = (std::string(row.call) == "IssueMbox" ? old : sli4)->board;
-        sim::inject({.board = board, .call = row.call, .command = row.command, .result = 2, .status = ++status});
+        sim::injectFault({.board = board, .call = row.call, .command = row.command, .result = 2, .status = ++status});
         EXPECT_EQ(row.run(board, words), row.result);
         EXPECT_EQ(gErrorData.load(), (ErrorData{row.command, status}));
         EXPECT_EQ(KDL_SetDumpEnv(board, KDL_ENV_QUERY), KDL_ENV_ONLINE);
@@ -204,7 +204,7 @@ TEST_F(MailboxCalls, TopologyFailuresAreMapped)
         int driver, result;
     } ROWS[] = {{252, 148}, {254, 254}, {250, 231}, {253, 150}, {255, 150}, {3, 231}, {2, 1}, {251, 1}};
     for (const auto& row : ROWS) {
-        sim::inject({.board = sli4->board, .command = MBX_READ_TOPOLOGY, .result = row.driver});
+        sim::injectFault({.board = sli4->board, .command = MBX_READ_TOPOLOGY, .result = row.driver});
         uint8_t record[52];
         EXPECT_EQ(ReadTopology(sli4->board, record), row.result) << row.driver;
     }
@@ -227,7 +227,8 @@ TEST_F(MailboxCalls, RegionsAreWrittenUpToTheMailboxSize)
 {
     uint8_t region[237], back[256] = {};
     std::generate(region, std::end(region), [n = 0]() mutable { return static_cast<uint8_t>(++n); });
-    sim::inject({.board = old->board, .call = "IssueMbox", .result = 1, .status = 0xFF});  // nothing is lost by that
+    sim::injectFault(
+        {.board = old->board, .call = "IssueMbox", .result = 1, .status = 0xFF});  // nothing is lost by that
     ASSERT_EQ(UpdateConfig(old->board, region, 8, 236, 236), 0);
     uint32_t length = sizeof back;
     ASSERT_EQ(KDL_IssueDumpMBox(old->board, KDL_DUMP_REGION, 0, 8, 0, back, &length), 0);
@@ -241,11 +242,11 @@ TEST_F(MailboxCalls, AdapterStateTellsHowFarItCame)
     EXPECT_EQ(GetAdapterState(board), 2);
 
     // Answered, but without the firmware's bit: the register keeps what it showed.
-    sim::inject({.board = board, .call = "ReadCtlReg", .skip = 1, .times = 500});
+    sim::injectFault({.board = board, .call = "ReadCtlReg", .skip = 1, .times = 500});
     EXPECT_EQ(GetAdapterState(board), 3);
-    sim::inject({.board = board, .call = "ReadCtlReg", .times = 500});
+    sim::injectFault({.board = board, .call = "ReadCtlReg", .times = 500});
     EXPECT_EQ(GetAdapterState(board), 1);
-    sim::inject({.board = board, .call = "ReadCtlReg", .result = 1});
+    sim::injectFault({.board = board, .call = "ReadCtlReg", .result = 1});
     EXPECT_EQ(GetAdapterState(board), int(0xFFFE0000));
 
     constexpr struct {
@@ -256,7 +257,7 @@ TEST_F(MailboxCalls, AdapterStateTellsHowFarItCame)
         old.writeBlob("memory/000000a4", &test.memory, sizeof test.memory);
         EXPECT_EQ(GetAdapterState(board), int(test.result));
     }
-    sim::inject({.board = board, .call = "ReadMem", .result = 1});
+    sim::injectFault({.board = board, .call = "ReadMem", .result = 1});
     EXPECT_EQ(GetAdapterState(board), int(0xFFFC0000));
 }
 
@@ -268,7 +269,7 @@ TEST_F(MailboxCalls, PolledModeEndsOnlineWhateverHappens)
         return value;
     };
     WriteCtlReg(old->board, 0x77, 12);
-    sim::inject({.board = old->board, .call = "WriteCtlReg", .skip = 1, .result = 1});
+    sim::injectFault({.board = old->board, .call = "WriteCtlReg", .skip = 1, .result = 1});
     EXPECT_EQ(SetPolledMode(old->board), int(0xFFFD0000));
     EXPECT_EQ(registerAt(12), 0u);
     EXPECT_EQ(registerAt(20), 0u);

@@ -1,7 +1,7 @@
 // run: simhost
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/commands/SliConfig.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/LocalAdapters.h"
 
 class NvmeBootTest : public AdapterTest {};
 
@@ -16,12 +16,12 @@ TEST_F(NvmeBootTest, AdaptersThatWantMoreDataHoldParameters)
         RM_STATUS expected;
     } rows[] = {{4, 0, 0}, {2, 30, 251}, {68, 0, 251}};
     for (const auto& row : rows) {
-        sim::inject({.board = board,
-                     .command = SET_FEATURES,
-                     .result = 2,
-                     .status = 1,
-                     .response = row.response,
-                     .additional = row.additional});
+        sim::injectFault({.board = board,
+                          .command = SET_FEATURES,
+                          .result = 2,
+                          .status = 1,
+                          .responseStatus = row.response,
+                          .additionalStatus = row.additional});
         EXPECT_EQ(CRM_QueryNVMeBootParamSupport(board), row.expected) << row.response;
     }
 }

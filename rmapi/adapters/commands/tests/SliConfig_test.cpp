@@ -5,11 +5,11 @@
 
 #include <string>
 
-#include "platform/adapters/Control.h"
-#include "platform/kdl/config/ConfigSettings.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/driverlibrary/config/ConfigSettings.h"
+#include "simulation/testing/LocalAdapters.h"
 
 namespace {
 
@@ -121,7 +121,7 @@ TEST_F(SliConfig, EachCommandReportsARefusalAndLeavesTheOutput)
     number = 0x5A;
     for (const auto& row : rows) {
         SCOPED_TRACE(row.command);
-        sim::inject({.board = board, .command = row.command, .result = 2, .status = 1, .response = 3});
+        sim::injectFault({.board = board, .command = row.command, .result = 2, .status = 1, .responseStatus = 3});
         EXPECT_EQ(row.run(board), REFUSED);
     }
     EXPECT_EQ(std::count(bytes, std::end(bytes), 0x5A), 1536);
@@ -164,9 +164,9 @@ TEST_F(SliConfig, AttributesOfAnAdapter)
     EXPECT_EQ(SLI_CFG_GetOEMIndicator(board), 1);
     EXPECT_EQ(SLI_CFG_GetOEMIndicator(this->port(0xF500)->board), 0);
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 1);
-    sim::inject({.board = board, .command = 0x13A});  // a success without content
+    sim::injectFault({.board = board, .command = 0x13A});  // a success without content
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 1);
-    sim::inject({.board = board, .command = 0x13A, .times = 2});
+    sim::injectFault({.board = board, .command = 0x13A, .times = 2});
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 0) << "the answer can look like the question";
 
     uint8_t names[4];
@@ -174,10 +174,10 @@ TEST_F(SliConfig, AttributesOfAnAdapter)
     EXPECT_EQ(std::string(names, names + 4), std::string("01\0\0", 4));
     ASSERT_EQ(SLI_CFG_GetPortName(board, names, 1), 0u);
     EXPECT_EQ(std::string(names, names + 4), "0123");
-    sim::inject({.board = board, .command = 0x14D, .result = 2, .status = 1, .response = 3});
+    sim::injectFault({.board = board, .command = 0x14D, .result = 2, .status = 1, .responseStatus = 3});
     EXPECT_EQ(SLI_CFG_GetPortName(board, names, 1), 248u);
     EXPECT_EQ(std::string(names, names + 4), std::string(4, '\0'));
-    sim::inject({.board = board, .command = 0x13A, .result = 2, .status = 1, .response = 3});
+    sim::injectFault({.board = board, .command = 0x13A, .result = 2, .status = 1, .responseStatus = 3});
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), -1);
 
     PhyConfig phy;
@@ -200,7 +200,7 @@ TEST_F(SliConfig, VpdNeedsRoomForAllOfIt)
     EXPECT_TRUE(isWhole(data, length));
     ASSERT_EQ(SC_GetVPD_V1(port->board, 1, data, 1024, &length), 0u);
     EXPECT_TRUE(isWhole(data, length));
-    sim::inject({.board = port->board, .command = 0x15B, .result = 2, .status = 1, .response = 3});
+    sim::injectFault({.board = port->board, .command = 0x15B, .result = 2, .status = 1, .responseStatus = 3});
     EXPECT_EQ(SC_GetVPD_V0(port->board, data, 1024, &length), 248u);
     EXPECT_EQ(length, 0u);
 
@@ -229,9 +229,9 @@ TEST_F(SliConfig, EepromIsReadPieceByPiece)
     EXPECT_EQ(sim::callCount(port->board, "", read), 8u);
 
     length = sizeof data;
-    sim::inject({.board = port->board, .command = read, .skip = 1, .result = 2, .status = 1, .response = 3});
+    sim::injectFault({.board = port->board, .command = read, .skip = 1, .result = 2, .status = 1, .responseStatus = 3});
     EXPECT_EQ(SC_GetFRUVPD(port->board, data, &length), 2u);
-    sim::inject({.board = port->board, .command = read, .response = 5});
+    sim::injectFault({.board = port->board, .command = read, .responseStatus = 5});
     EXPECT_EQ(SC_GetFRUVPD(port->board, data, &length), 148u);
 }
 
@@ -319,7 +319,7 @@ TEST_F(SliConfig, DPortTest)
     ASSERT_EQ(SC_Perform_FcoeSetDPortMode(board, 3, 1, &valid, &dynamic), 0u);
     EXPECT_EQ(valid, 1);
     EXPECT_EQ(dynamic, 1);
-    sim::inject({.board = board, .command = commandId(12, 0x27), .result = 1});
+    sim::injectFault({.board = board, .command = commandId(12, 0x27), .result = 1});
     EXPECT_EQ(SC_Perform_FcoeSetDPortMode(board, 3, 1, &valid, &dynamic), 28u);
     EXPECT_EQ(valid, 0);
     EXPECT_EQ(dynamic, 0);

@@ -6,12 +6,12 @@
 #include <vector>
 
 #include "common/Log.h"
-#include "platform/adapters/Control.h"
-#include "platform/adapters/Names.h"
-#include "platform/kdl/config/ConfigSettings.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/config/port/FwParamFeatures.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/adapters/Names.h"
+#include "simulation/driverlibrary/config/ConfigSettings.h"
+#include "simulation/testing/LocalAdapters.h"
 
 namespace {
 
@@ -116,7 +116,8 @@ TEST_F(Regions, AdapterThatMakesNoPlaceIsNotAskedForEver)
 {
     sim::Port& adapter = port(0xF100);
     adapter.changeSetting("missing-regions", "8");
-    sim::inject({.board = adapter->board, .call = PLAIN, .command = UPDATE, .times = 0});  // says yes, does nothing
+    sim::injectFault(
+        {.board = adapter->board, .call = PLAIN, .command = UPDATE, .times = 0});  // says yes, does nothing
     sim::resetCallCounts();
     EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image(60, 0).data()), 218u);
     EXPECT_EQ(sim::callCount(adapter->board, WITH_DATA, UPDATE), 2u);
@@ -203,7 +204,7 @@ TEST_F(Regions, EveryFailureHasItsStatus)
     for (const auto& row : rows) {
         SCOPED_TRACE(&row - rows);
         const int board = port(row.kind)->board;
-        sim::inject({.board = board, .call = row.call, .result = row.result, .status = row.mailboxStatus});
+        sim::injectFault({.board = board, .call = row.call, .result = row.result, .status = row.mailboxStatus});
         EXPECT_EQ(row.run(board), row.status);
     }
 }
@@ -218,16 +219,16 @@ TEST_F(Regions, ABootRegionCountsAsMissingWhenOnlyItCannotBeRead)
             const Bytes written = image(each.size, 1);
             Bytes read(each.size);
             ASSERT_EQ(each.write(adapter->board, written.data()), 0u);
-            sim::inject({.board = adapter->board, .call = DUMP, .times = 2, .result = 5});
+            sim::injectFault({.board = adapter->board, .call = DUMP, .times = 2, .result = 5});
             EXPECT_EQ(each.read(adapter->board, read.data()), 0u);
             EXPECT_EQ(read, written);
 
             for (const auto& [calls, status] : {std::pair{3u, 0u}, {4u, 216u}, {0u, 216u}}) {
-                const int outage = sim::inject({.board = adapter->board, .times = calls});
+                const int outage = sim::injectFault({.board = adapter->board, .times = calls});
                 read.assign(each.size, 0);
                 EXPECT_EQ(each.read(adapter->board, read.data()), status) << calls;
                 EXPECT_EQ(read == written, status == 0) << calls;
-                sim::withdraw(outage);
+                sim::removeFault(outage);
             }
             adapter.changeSetting("missing-regions", std::to_string(each.region));
             read.assign(each.size, 0);
@@ -324,7 +325,7 @@ TEST_F(Regions, NamesThatCannotBeReadAreNotOverwritten)
 {
     for (uint16_t kind : {0xF100, 0xE300}) {
         const int board = port(kind)->board;
-        sim::inject({.board = board, .call = kind == 0xE300 ? "KDL_IssueDumpMBox" : WITH_DATA, .result = 1});
+        sim::injectFault({.board = board, .call = kind == 0xE300 ? "KDL_IssueDumpMBox" : WITH_DATA, .result = 1});
         EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 1u);
         port(kind).changeSetting("claimed-length", "12");
         EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 188u);
@@ -345,9 +346,9 @@ TEST_F(Regions, VolatileNamesDoNotBecomeThePortsOwn)
     };
     const sim::NvParameters own = sim::flashNames(adapter);
     ASSERT_EQ(memcmp(own.wwpn, adapter->factoryWwpn, sizeof own.wwpn), 0);
-    const int silent = sim::inject({.board = board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 5});
+    const int silent = sim::injectFault({.board = board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 5});
     EXPECT_EQ(writesNames(0x23), std::pair(RM_STATUS{216}, false)) << "nobody knows whose names are in use";
-    sim::withdraw(silent);
+    sim::removeFault(silent);
 
     // Without that region the names in use count, if they are the factory's.
     adapter.changeSetting("missing-regions", "0");
@@ -379,7 +380,7 @@ TEST_F(Regions, NamesReachTheAdapterWholeWhateverTheSettings)
 {
     const sim::Port& adapter = port(0xF100);
     const sim::NvParameters before = sim::flashNames(adapter);
-    Options.readInSize = Options.readOutSize = 6;
+    Options.regionReadInputWords = Options.regionReadOutputWords = 6;
     EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, 0x23), 0u);
     EXPECT_EQ(memcmp(&before, &sim::flashNames(adapter), sizeof before.wwpn + sizeof before.wwnn), 0);
     EXPECT_EQ(sim::flashNames(adapter).hardAlpa, 0x23);
@@ -391,7 +392,7 @@ TEST_F(Regions, NeverWrittenNamesComeFromThePortName)
         SCOPED_TRACE(kind);
         const sim::Port& adapter = port(kind);
         sim::writeFlashNames(adapter, {});
-        sim::inject(
+        sim::injectFault(
             {.board = adapter->board, .command = kind == 0xE300 ? 0x02 : 0x17, .result = 2, .status = NEVER_WRITTEN});
         EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, 0x23), 0u);
         const sim::NvParameters& names = sim::flashNames(adapter);
@@ -429,7 +430,7 @@ TEST_F(Regions, DefaultNamesAreInTheOrderOfTheAdapter)
 TEST_F(Regions, WritingNamesMakesTheirRegion)
 {
     const sim::Port& adapter = port(0xF100);
-    sim::inject({.board = adapter->board, .command = WRITE_NAMES, .result = 2, .status = NEVER_WRITTEN});
+    sim::injectFault({.board = adapter->board, .command = WRITE_NAMES, .result = 2, .status = NEVER_WRITTEN});
     const NvParams names{.wwpn = {4, 3, 2, 1}, .alPa = 7};
     EXPECT_EQ(BFS_WriteConfigRegion0(adapter->board, &names), 0u);
     EXPECT_EQ(sim::callCount(adapter->board, PLAIN, ERASE), 1u);

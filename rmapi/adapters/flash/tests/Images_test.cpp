@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "common/Bytes.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/TestFolder.h"
 
 namespace {
 
@@ -79,7 +79,7 @@ TEST(Images, Checksums)
     EXPECT_EQ(ValidateFileChecksum(file.get(), 3), 0u);
     EXPECT_EQ(ftell(file.get()), 0);
     EXPECT_NE(ValidateFileChecksum(file.get(), 2), 0u);
-    EXPECT_EQ(ValidateFileChecksum(file.get(), 4), IMAGE_CHECKSUM_READ);
+    EXPECT_EQ(ValidateFileChecksum(file.get(), 4), IMAGE_CHECKSUM_UNREADABLE);
     EXPECT_EQ(ValidateChecksum(&words[0], &words[3]), 0u);
     EXPECT_EQ(ValidateFileChecksum(fileOf({0x55555555}).get(), 0), 0u);
     EXPECT_NE(ValidateFileChecksum(fileOf({0}).get(), 0), 0u);

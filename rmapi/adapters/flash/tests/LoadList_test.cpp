@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "platform/adapters/Control.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/commands/Mailbox.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/testing/LocalAdapters.h"
 
 namespace {
 
@@ -112,7 +112,8 @@ TEST_F(LoadLists, EndWhenTheyAreFull)
 TEST_F(LoadLists, KeepWhatCameBeforeAFailure)
 {
     // Head, node, and four reads for each description.
-    sim::inject({.board = adapter->board, .command = MBX_DUMP_MEMORY, .skip = 1 + 2 * 5, .result = 1, .status = 1});
+    sim::injectFault(
+        {.board = adapter->board, .command = MBX_DUMP_MEMORY, .skip = 1 + 2 * 5, .result = 1, .status = 1});
     EXPECT_EQ(idsOf(ReadFlashLoadList, MBX_READ_FAILED).size(), 2u);
 }
 

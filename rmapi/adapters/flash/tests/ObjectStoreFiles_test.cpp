@@ -2,10 +2,11 @@
 #include <vector>
 
 #include "common/Bytes.h"
-#include "platform/images/Images.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/TestFolder.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
+#include "rmapi/firmware/checks/Grp.h"
+#include "simulation/images/Images.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/TestFolder.h"
 
 namespace {
 
@@ -46,7 +47,7 @@ TEST_F(ObjectFiles, VpdComesWithoutItsFrame)
 
 TEST_F(ObjectFiles, FirmwareIsDownloaded)
 {
-    const std::string image = sim::image::grp(0xE300, "14.0.999.1");
+    const std::string image = sim::image::createGrpImage(0xE300, "14.0.999.1");
     EXPECT_EQ(FFS_DownloadFirmware(adapter->board, folder.write("new.grp", image).c_str()), ACTIVATION_RESET);
     std::vector<uint8_t> stored;
     ASSERT_TRUE(adapter.readBlob("object/prg", stored));

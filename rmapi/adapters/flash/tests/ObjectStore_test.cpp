@@ -6,10 +6,10 @@
 #include <vector>
 
 #include "common/Bytes.h"
-#include "platform/adapters/Control.h"
-#include "platform/images/Images.h"
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/commands/Kdl.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/images/Images.h"
+#include "simulation/testing/AdapterTest.h"
 
 namespace {
 
@@ -43,7 +43,7 @@ protected:
     }
     Bytes firmware(const char* version, size_t size) const
     {
-        const std::string file = sim::image::grp(adapter->deviceId, version, size);
+        const std::string file = sim::image::createGrpImage(adapter->deviceId, version, size);
         return {file.begin(), file.end()};
     }
     // What lies in the adapter.
@@ -68,7 +68,7 @@ TEST_F(Objects, MegabyteIsWrittenAndReadBack)
     EXPECT_EQ(written, 1 << 20);
     EXPECT_EQ(sim::callCount(board(), MAILBOX, WRITE), 1024u);
     EXPECT_EQ(stored(), content);
-    sim::inject({.call = "KDL_GetDrvInfo", .result = 1});  // which is asked again
+    sim::injectFault({.call = "KDL_GetDrvInfo", .result = 1});  // which is asked again
     EXPECT_EQ(read(), content);
 }
 
@@ -219,13 +219,13 @@ TEST_F(Objects, EveryRefusalHasItsStatus)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << std::hex << row.command << ' ' << row.response << ' ' << row.additional);
-        sim::inject({.board = board(),
-                     .command = row.command,
-                     .skip = row.command == WRITE,  // the second round
-                     .result = row.result,
-                     .status = 1,
-                     .response = row.response,
-                     .additional = row.additional});
+        sim::injectFault({.board = board(),
+                          .command = row.command,
+                          .skip = row.command == WRITE,  // the second round
+                          .result = row.result,
+                          .status = 1,
+                          .responseStatus = row.response,
+                          .additionalStatus = row.additional});
         EXPECT_EQ(row.run(), row.status);
         EXPECT_EQ(written, row.command == WRITE ? 1024 : 0);
     }
@@ -292,16 +292,16 @@ TEST_F(Objects, FailedVersionQueries)
         RM_STATUS resetNeeded;
     } rows[] = {{2, 1, 1, 0x69, 14}, {2, 1, 1, 0, 1}, {0, 1, 0, 0, 1}, {0, 0, 1, 0, 1}, {253, 0, 0, 0, 1}};
     for (const auto& row : rows) {
-        const int fault = sim::inject({.board = board(),
-                                       .call = MAILBOX,
-                                       .times = 0,
-                                       .result = row.result,
-                                       .status = row.status,
-                                       .response = row.response,
-                                       .additional = row.additional});
+        const int fault = sim::injectFault({.board = board(),
+                                            .call = MAILBOX,
+                                            .times = 0,
+                                            .result = row.result,
+                                            .status = row.status,
+                                            .responseStatus = row.response,
+                                            .additionalStatus = row.additional});
         EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V0(board(), record), row.resetNeeded);
         EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), row.resetNeeded);
         EXPECT_EQ(SLI_CFG_GetFwVersion(board(), versions), 1u);
-        sim::withdraw(fault);
+        sim::removeFault(fault);
     }
 }

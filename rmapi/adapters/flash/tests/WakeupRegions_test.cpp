@@ -4,11 +4,11 @@
 #include <string>
 #include <vector>
 
-#include "platform/adapters/Names.h"
-#include "platform/testing/LocalAdapters.h"
-#include "platform/testing/TestFolder.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/Wakeup.h"
+#include "simulation/adapters/Names.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/TestFolder.h"
 
 namespace {
 
@@ -59,7 +59,7 @@ TEST_F(WakeupRegions, OneIsReadInPieces)
     EXPECT_EQ(DumpConfigurationData(old->board, read, 21, 1, 0, &size), 0u);
     EXPECT_EQ(size, 324u);
     EXPECT_TRUE(std::equal(content.begin(), content.end(), read));
-    sim::inject({.board = old->board, .skip = 1, .status = 0xFC});
+    sim::injectFault({.board = old->board, .skip = 1, .status = 0xFC});
     EXPECT_EQ(DumpConfigurationData(old->board, read, 21, 1, 0, &size), 252u);
     EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_DUMP_MEMORY, 0xFC}));
 }
@@ -104,7 +104,7 @@ TEST_F(WakeupRegions, NamesComeInBothMailboxes)
     EXPECT_EQ(ReadNvramParamsSLI4(sli4->board, &extended), 0u);
     EXPECT_EQ(memcmp(extended.bytes + 20, sim::flashNames(sli4).wwpn, 8), 0);
 
-    sim::inject({.board = sli4->board, .command = MBX_READ_NV, .result = 2, .status = 0x12});
+    sim::injectFault({.board = sli4->board, .command = MBX_READ_NV, .result = 2, .status = 0x12});
     EXPECT_EQ(ReadNvramParamsSLI4(sli4->board, &extended), 2u);
     EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_READ_NV, 0x12}));
 }

@@ -6,10 +6,10 @@
 #include <string>
 #include <vector>
 
-#include "platform/adapters/Control.h"
-#include "platform/kdl/mailbox/Programs.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/flash/LoadList.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/driverlibrary/mailbox/Programs.h"
+#include "simulation/testing/LocalAdapters.h"
 
 namespace {
 
@@ -51,7 +51,7 @@ TEST_F(Wakeup, ProgramsGoIntoTheSlotOfTheirType)
     const struct {
         uint8_t type;
         ProgramId WakeupRecord::*slot;
-    } rows[] = {{2, &WakeupRecord::initial},
+    } rows[] = {{2, &WakeupRecord::initialProgram},
                 {3, &WakeupRecord::bootBios},
                 {6, &WakeupRecord::sli1},
                 {7, &WakeupRecord::sli2},
@@ -91,7 +91,7 @@ TEST_F(Wakeup, RecordThatCameInPartIsNotWrittenBack)
     EXPECT_EQ(sim::callCount(plain->board, "", MBX_UPDATE_CONFIG), 0u);
 
     const int newer = port(0xE300)->board;
-    sim::inject({.board = newer, .call = "KDL_IssueDumpMBox", .result = 1});
+    sim::injectFault({.board = newer, .call = "KDL_IssueDumpMBox", .result = 1});
     EXPECT_NE(IsWakeupImage(newer, &id), 1u);  // which would mean yes
 }
 
@@ -117,15 +117,15 @@ TEST_F(Wakeup, CopyIntoTheExpansionRomMayFail)
 {
     WakeupRecord record = read(withExpansion);
     const int board = withExpansion->board;
-    sim::inject({.board = board, .command = MBX_EXPANSION_ROM, .skip = 3, .result = 1, .status = 0xFC});
+    sim::injectFault({.board = board, .command = MBX_EXPANSION_ROM, .skip = 3, .result = 1, .status = 0xFC});
     EXPECT_EQ(processLoadExpRom(board, &record, 0), 252u);
     EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_EXPANSION_ROM, 0xFC}));
 
     // The adapter says yes to everything and does nothing, at once or after it has begun.
     for (uint32_t begun : {0, 1}) {
-        const int fault = sim::inject({.board = board, .command = MBX_EXPANSION_ROM, .skip = begun, .times = 0});
+        const int fault = sim::injectFault({.board = board, .command = MBX_EXPANSION_ROM, .skip = begun, .times = 0});
         EXPECT_EQ(processLoadExpRom(board, &record, 0), EXPANSION_ROM_STUCK);
-        sim::withdraw(fault);
+        sim::removeFault(fault);
     }
     EXPECT_EQ(sim::callCount(board, "", MBX_UPDATE_CONFIG), 0u);
 }
@@ -148,10 +148,10 @@ TEST_F(Wakeup, BootBiosIsSwitchedOffAndOn)
     EXPECT_EQ(images.images[1].id, second);
     EXPECT_EQ(images.images[1].enabled, 1);
 
-    const ProgramId firmware = read(plain).initial;
+    const ProgramId firmware = read(plain).initialProgram;
     ASSERT_EQ(DisableBootBios(plain->board), 0u);
     EXPECT_EQ(stored(plain).bootBios, NONE);
-    EXPECT_EQ(stored(plain).initial, firmware);
+    EXPECT_EQ(stored(plain).initialProgram, firmware);
     EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), 0);
     EXPECT_EQ(images.disabledCount, 2u);
 
@@ -161,7 +161,7 @@ TEST_F(Wakeup, BootBiosIsSwitchedOffAndOn)
     sim::resetCallCounts();
     ASSERT_EQ(ReadFlashLoadList(plain->board, &programs), 0u);
     const uint32_t readsOfTheList = sim::callCount(plain->board, "IssueMbox", MBX_DUMP_MEMORY);
-    sim::inject({.board = plain->board, .skip = readsOfTheList, .times = 0, .result = 1, .status = 1});
+    sim::injectFault({.board = plain->board, .skip = readsOfTheList, .times = 0, .result = 1, .status = 1});
     EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), 0);
     EXPECT_EQ(images.enabledCount, 0u);
 }
@@ -177,7 +177,7 @@ TEST_F(Wakeup, ExpansionRomTellsTheBootBiosWhereThereIsOne)
     EXPECT_EQ(IsBootBiosEnabled(withExpansion->board, &images), 0);
     EXPECT_EQ(images.disabledCount, 1u);
     EXPECT_EQ(images.images[0].id, bios);
-    sim::inject({.board = withExpansion->board, .call = "IssueMbox", .result = 1, .status = 1});
+    sim::injectFault({.board = withExpansion->board, .call = "IssueMbox", .result = 1, .status = 1});
     EXPECT_EQ(IsBootBiosEnabled2Mb(withExpansion->board, &images), 2);
 }
 
@@ -232,7 +232,7 @@ TEST_F(Wakeup, ProgramsOfAnImageMakeARecord)
         const ImageFile image(row.imageBase, row.size, row.place, {FIRMWARE, TEST_PROGRAM, SLI2});
         EXPECT_EQ(BuildWakeupParms(adapter->board, image.file.get(), &header, &record), row.result);
         EXPECT_EQ(header.imagebase, row.imageBase);
-        EXPECT_EQ(record.initial.words[0], row.result ? FIRMWARE : 0);
+        EXPECT_EQ(record.initialProgram.words[0], row.result ? FIRMWARE : 0);
         EXPECT_EQ(record.sli2.words[0], row.result ? SLI2 : 0);
         EXPECT_EQ(record.sli3, row.result ? before.sli3 : NONE);
     }
@@ -262,7 +262,7 @@ TEST_F(Wakeup, SecureFirmware)
     sim::resetCallCounts();
     EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), 0u);
     const uint32_t readsBefore = sim::callCount(secure->board, CALL) - 1;  // to know the adapter
-    sim::inject({.board = secure->board, .call = CALL, .skip = readsBefore, .result = 1});
+    sim::injectFault({.board = secure->board, .call = CALL, .skip = readsBefore, .result = 1});
     EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), 12u);
     EXPECT_EQ(state, 2u);
 }

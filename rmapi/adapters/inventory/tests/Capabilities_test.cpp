@@ -5,17 +5,17 @@
 #include <tuple>
 
 #include "MakerIds.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/inventory/Inventory.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/LocalAdapters.h"
 
 class CapabilitiesTest : public AdapterTest {
 protected:
     static std::string textOf(const sim::Port& port, uint32_t tag)
     {
         char text[64] = "untouched";
-        const RM_STATUS status = RizGetFCAttrStringByWwn(nameOf(port), tag, text, sizeof text);
+        const RM_STATUS status = RizGetFCAttrStringByWwn(wwpnOf(port), tag, text, sizeof text);
         return status == RM_STATUS_OK ? text : "status " + std::to_string(status);
     }
 
@@ -39,26 +39,26 @@ TEST_F(CapabilitiesTest, ValuesOfAPort)
     for (const auto& [tag, expected] : VALUES) {
         uint32_t byName = 999;
         uint32_t byBoard = 999;
-        EXPECT_EQ(RizGetFCAttrInt32ByWwn(nameOf(second), tag, &byName), 0u) << tag;
+        EXPECT_EQ(RizGetFCAttrInt32ByWwn(wwpnOf(second), tag, &byName), 0u) << tag;
         EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(second->board, tag, &byBoard), 0u) << tag;
         EXPECT_EQ(byName, expected) << tag;
         EXPECT_EQ(byBoard, expected) << tag;
     }
     uint64_t features = 0;
-    EXPECT_EQ(RizGetFCAttrInt64ByWwn(nameOf(second), DriverFeatureList, &features), 0u);
+    EXPECT_EQ(RizGetFCAttrInt64ByWwn(wwpnOf(second), DriverFeatureList, &features), 0u);
     EXPECT_EQ(features, second->features);
     EXPECT_EQ(textOf(second, SerialNumber), second->serialNumber);
     EXPECT_EQ(textOf(second, VpdModelName), second->model);
     char serial[64];
-    EXPECT_EQ(RizGetVpdSerialNumber(nameOf(second), serial, sizeof serial), 0u);
+    EXPECT_EQ(RizGetVpdSerialNumber(wwpnOf(second), serial, sizeof serial), 0u);
     EXPECT_STREQ(serial, second->serialNumber);
     EXPECT_EQ(RizGetPortNumber(second->board), 1);
     EXPECT_EQ(RizIsSli4(second->board), 1);
     EXPECT_EQ(RizIsSli4(port(0xF100)->board), 0);
 
     HBA_NAME first;
-    EXPECT_EQ(RizGetFunction0(nameOf(second), &first), 0u);
-    EXPECT_EQ(first, nameOf(port(0xE200)));
+    EXPECT_EQ(RizGetFunction0(wwpnOf(second), &first), 0u);
+    EXPECT_EQ(first, wwpnOf(port(0xE200)));
 }
 
 TEST_F(CapabilitiesTest, FunctionTypesOfAllKinds)
@@ -73,7 +73,7 @@ TEST_F(CapabilitiesTest, FunctionTypesOfAllKinds)
         uint32_t type = 999;
         EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(port(device)->board, FunctionType, &type), 0u);
         EXPECT_EQ(type, expected) << std::hex << device;
-        EXPECT_EQ(IsDrusselUsingHbaName(nameOf(port(device))), expected == FUNCTION_TYPE_FCOE) << std::hex << device;
+        EXPECT_EQ(IsDrusselUsingHbaName(wwpnOf(port(device))), expected == FUNCTION_TYPE_FCOE) << std::hex << device;
     }
     const int board = port(0xE300)->board;
     EXPECT_EQ(RizIsFCoEMapped(board), 0);
@@ -82,9 +82,9 @@ TEST_F(CapabilitiesTest, FunctionTypesOfAllKinds)
 }
 
 template <typename T>
-static void tell(Learned<T>& learned, const T& value)
+static void tell(CachedValue<T>& learned, const T& value)
 {
-    learned.ask([&](T& told) {
+    learned.getOrRead([&](T& told) {
         told = value;
         return RM_STATUS_OK;
     });
@@ -98,14 +98,14 @@ TEST_F(CapabilitiesTest, ValuesThatDependOnOthers)
     port.m_PortType = PORT_TYPE_DIREZOV_FC;
     EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), 0u);
     EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FC));  // the driver did not tell anything
-    tell(port.m_Driver, KdlDrvInfo{.version = KDL_DRV_INFO_FEATURES});
+    tell(port.m_DriverInfo, KdlDrvInfo{.version = KDL_DRV_INFO_FEATURES});
     port.m_FcoeMapped = true;
     EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), 0u);
     EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FCOE));
 
     char text[64] = "old";
     EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), 148u);
-    tell(port.m_Vpd, PortVpd{.isThere = true, .v3 = "V3 text"});
+    tell(port.m_Vpd, PortVpd{.isPresent = true, .v3Text = "V3 text"});
     EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), 0u);
     EXPECT_STREQ(text, "V3 text");
     port.m_PortType = PORT_TYPE_BANDCORE_FCOE;
@@ -131,17 +131,17 @@ TEST_F(CapabilitiesTest, AdaptersOfOneSerialNumberAreTold)
     secondChip.changeSetting("port-names", "B");
     startLocalAdapters();
     ASSERT_STREQ(firstChip->serialNumber, secondChip->serialNumber);
-    EXPECT_EQ(RizGetAsicNumber(nameOf(firstChip)) + RizGetAsicNumber(nameOf(secondChip)), 3u);
+    EXPECT_EQ(RizGetAsicNumber(wwpnOf(firstChip)) + RizGetAsicNumber(wwpnOf(secondChip)), 3u);
     EXPECT_EQ(textOf(firstChip, AdapterIdString), "A");
     EXPECT_EQ(textOf(secondChip, AdapterIdString), "B");
-    EXPECT_EQ(RizGetAsicNumber(nameOf(port(0xE200))), 0u);
+    EXPECT_EQ(RizGetAsicNumber(wwpnOf(port(0xE200))), 0u);
     EXPECT_EQ(textOf(port(0xE200), AdapterIdString), "status 251");
 }
 
 TEST_F(CapabilitiesTest, MissingValuesHaveStatusesOfTheirOwn)
 {
     // The driver tells the name for the board map, and nothing to the inventory.
-    sim::inject({.board = port(0xE300)->board, .call = "KDL_GetDrvInfo", .skip = 1, .times = 0, .result = 1});
+    sim::injectFault({.board = port(0xE300)->board, .call = "KDL_GetDrvInfo", .skip = 1, .times = 0, .result = 1});
     startLocalAdapters();
     uint32_t value = 999;
     uint64_t wide = 999;
@@ -156,15 +156,15 @@ TEST_F(CapabilitiesTest, MissingValuesHaveStatusesOfTheirOwn)
     EXPECT_EQ(wide, 999u);
     EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(port(0xE300)->board, FunctionType, &value), 0u);
     EXPECT_EQ(value, uint32_t(FUNCTION_TYPE_FC));
-    EXPECT_EQ(askFunctionType(nameOf(port(0xE300)), value), 0u);
+    EXPECT_EQ(readPortFunctionType(wwpnOf(port(0xE300)), value), 0u);
     EXPECT_EQ(value, uint32_t(FUNCTION_TYPE_FC_SLI4));
 
     EXPECT_EQ(textOf(withoutVpd, VpdModelName), "status 1");
     EXPECT_EQ(textOf(withoutVpd, VpdV3Text), "status 1");
     EXPECT_EQ(textOf(withoutVpd, DeviceId), "status 2");
-    EXPECT_EQ(RizGetFCAttrStringByWwn(nameOf(withoutVpd), VpdPortNumber, text, sizeof text), 1u);
+    EXPECT_EQ(RizGetFCAttrStringByWwn(wwpnOf(withoutVpd), VpdPortNumber, text, sizeof text), 1u);
     EXPECT_STREQ(text, "");
-    EXPECT_EQ(RizGetVpdSerialNumber(nameOf(withoutVpd), text, sizeof text), 1u);
+    EXPECT_EQ(RizGetVpdSerialNumber(wwpnOf(withoutVpd), text, sizeof text), 1u);
     EXPECT_EQ(RizGetVpdSerialNumber(m_unknown, text, sizeof text), 190u);
     EXPECT_EQ(RizGetVpdSerialNumber(m_unknown, nullptr, 0), 4u);
     EXPECT_EQ(RizGetPortNumber(200), -1);
@@ -184,7 +184,7 @@ TEST_F(CapabilitiesTest, PciIdsAreRememberedByTheInventory)
     startLocalAdapters();
     sim::resetCallCounts();
     PciIds ids;
-    ASSERT_TRUE(getPciIds(port(0x0714)->board, ids));
+    ASSERT_TRUE(getOrReadPciIds(port(0x0714)->board, ids));
     EXPECT_EQ(ids.device, 0x0714);
     EXPECT_EQ(ids.vendor, CNA_PCI_VENDOR_ID);
     EXPECT_EQ(ids.subsystem, 0xE722);

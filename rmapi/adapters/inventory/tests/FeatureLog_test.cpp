@@ -8,8 +8,8 @@
 #include <thread>
 
 #include "common/Settings.h"
-#include "platform/testing/Processes.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/Processes.h"
+#include "simulation/testing/TestFolder.h"
 
 namespace fs = std::filesystem;
 
@@ -41,7 +41,7 @@ TEST(FeatureLog, AForkedChildWritesBehindWhatAThreadIsWriting)
     std::jthread writer([&] { log.entry(large); });
     while (fs::file_size(path) == 0)
         std::this_thread::yield();
-    EXPECT_TRUE(inOtherProcess(
+    EXPECT_TRUE(runInOtherProcess(
         [&] {
             alarm(60);
             log.entry("of the child");
@@ -109,8 +109,8 @@ TEST(FeatureLog, IsOffByAFileOfOptionsWithoutEnd)
 {
     const std::string options = "LOG_MODE=0x00008000\n";
     ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", options));
-    EXPECT_TRUE(isFileLogOn(options.size()));
+    EXPECT_TRUE(isFileLogEnabled(options.size()));
     ASSERT_EQ(truncate(SETTINGS_DIR "rm.conf", off_t(1) << 40), 0);  // as members of the management groups may do
-    EXPECT_FALSE(isFileLogOn(options.size()));
+    EXPECT_FALSE(isFileLogEnabled(options.size()));
     unlink(SETTINGS_DIR "rm.conf");
 }

@@ -9,10 +9,10 @@
 #include "MakerIds.h"
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
-#include "platform/testing/InventoryTest.h"
-#include "platform/testing/Timing.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/model/CnaMgmt.h"
+#include "simulation/testing/InventoryTest.h"
+#include "simulation/testing/Timing.h"
 
 using Values = std::vector<uint8_t>;
 
@@ -21,14 +21,14 @@ protected:
     Values all(const sim::Port& port)
     {
         Values values(FEATURE_COUNT, 77);
-        EXPECT_EQ(inventory.GetHbaFeatureList(nameOf(port), FEATURE_COUNT, values.data()), 0u);
+        EXPECT_EQ(inventory.GetHbaFeatureList(wwpnOf(port), FEATURE_COUNT, values.data()), 0u);
         return values;
     }
 
     int64_t one(const sim::Port& port, uint32_t tag)
     {
         uint32_t value = 77;
-        const RM_STATUS status = inventory.GetHbaFeature(nameOf(port), tag, &value);
+        const RM_STATUS status = inventory.GetHbaFeature(wwpnOf(port), tag, &value);
         return status ? -int64_t(status) : value;
     }
 };
@@ -81,7 +81,7 @@ TEST_F(CapabilityTest, EveryKindHasItsOwn)
         {0xE260, FCOE + "28=1 31=1 201=1 417=1 443=1"},
         {0x0714, FCOE + "414=1"},
     };
-    start();
+    startInventory();
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << std::hex << row.kind);
         const Values expected = list(row.expected);
@@ -94,7 +94,7 @@ TEST_F(CapabilityTest, EveryKindHasItsOwn)
 
 TEST_F(CapabilityTest, TheModelOfConvergedAdaptersKnowsNoStranger)
 {
-    start();
+    startInventory();
     Values values(FEATURE_COUNT, 77);
     inventory.GetCNAMgmt()->GetCNAFeatureList(HBA_NAME{{1, 2, 3}}, FEATURE_COUNT, values.data());
     EXPECT_THAT(values, testing::ElementsAreArray(list(CONVERGED + "31=1 414=1")));
@@ -102,7 +102,7 @@ TEST_F(CapabilityTest, TheModelOfConvergedAdaptersKnowsNoStranger)
 
 TEST_F(CapabilityTest, WithoutThatModelFcoePortsAreLikeOthers)
 {
-    start();
+    startInventory();
     inventory.ClearFeatureList();
     EXPECT_THAT(all(port(0x0714)),
                 testing::ElementsAreArray(list(FC + "2=0 3=2 7-8=0 9=2 10-11=0 13-15=0 17=0 23=0 29=0 31=0 "
@@ -138,7 +138,7 @@ TEST_F(CapabilityTest, SubsystemIdsTellBladesAndServerMakersBoards)
         port->deviceId = row.device;
         port->subsystemVendorId = row.subsystemVendor;
         port->subsystemId = row.subsystem;
-        start();
+        startInventory();
         const Values values = all(port);
         Values found;
         for (uint32_t tag : TAGS)
@@ -151,14 +151,14 @@ TEST_F(CapabilityTest, ProductDataTellServerMakersBoards)
 {
     port(0xFE00).changeSetting("vpd.V2", "KZe7743-A");
     port(0xF100).changeSetting("vpd.VG", "xyFD3F");
-    start();
+    startInventory();
     EXPECT_EQ(one(port(0xFE00), FEATURE_BLADE), 1);
     EXPECT_EQ(one(port(0xF100), FEATURE_ZOV_VORSTA), 1);
 }
 
 TEST_F(CapabilityTest, WhatTheDriverOffersLaterShows)
 {
-    start();
+    startInventory();
     sim::Port& port = this->port(0xF100);
     EXPECT_EQ(one(port, FEATURE_OAS_SUPPORTED), 0);
     EXPECT_EQ(all(port)[FEATURE_NVME_SUPPORTED], 0);
@@ -179,7 +179,7 @@ TEST_F(CapabilityTest, WhatTheDriverOffersLaterShows)
 TEST_F(CapabilityTest, OnlyWhatIsAskedCostsCommands)
 {
     constexpr int READ_TOPOLOGY = 0x95;
-    start();
+    startInventory();
     const sim::Port& port = this->port(0xF400);
     sim::resetCallCounts();
     EXPECT_EQ(one(port, FEATURE_RESET), 1);
@@ -196,7 +196,7 @@ TEST_F(CapabilityTest, OnlyWhatIsAskedCostsCommands)
 // What builds the inventory or asks for a capability may hold the adapter, or come before there are semaphores.
 TEST_F(CapabilityTest, NobodyWaitsForTheAdaptersSemaphore)
 {
-    start();
+    startInventory();
     EXPECT_TRUE(canBeDoneWithin(std::chrono::seconds(3), [this] {
         inventory.ClearFeatureList();
         for (uint16_t kind : {0xF900, 0xF100, 0xE100, 0xFE00, 0xE200, 0xE260, 0x0714, 0xF400}) {
@@ -212,7 +212,7 @@ TEST_F(CapabilityTest, TargetPortsCanDoLess)
 {
     for (uint16_t kind : {0xF100, 0xE100})
         port(kind).changeSetting("driver-type", "22");
-    start();
+    startInventory();
     EXPECT_THAT(all(port(0xF100)),
                 testing::ElementsAreArray(list(FC + "3-4=0 7-17=0 23=0 29-31=0 102-104=1 108=1 113=1")));
     EXPECT_EQ(one(port(0xE100), FEATURE_CHANGEWWN), 1);
@@ -223,7 +223,7 @@ TEST_F(CapabilityTest, APortThatTellsNoIdsHasTheExceptionsOfItsKind)
 {
     startLocalAdapters();
     inventory.ClearFeatureList();
-    sim::inject({.board = port(0xE100)->board, .call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
+    sim::injectFault({.board = port(0xE100)->board, .call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
     EXPECT_EQ(one(port(0xE100), FEATURE_BEACON), 0);
 }
 
@@ -241,27 +241,27 @@ TEST_F(CapabilityTest, OnlyARefusalThatLastsIsANo)
         int64_t expected;
     } SILENCES[] = {{KDL_OVERHEATED, 0xFA, -231}, {0xFD, 0xFD, -150}, {0xFE, 0xFE, -254}, {KDL_FAILED, 0, -148}};
     const sim::Port& port = this->port(0xF400);
-    start();
+    startInventory();
     const Values whole = all(port);
     for (const auto& question : QUESTIONS) {
         SCOPED_TRACE(question.tag);
         const auto failing = [&](uint32_t times, int32_t result, uint32_t status) {
-            return sim::inject({.board = port->board,
-                                .command = question.command,
-                                .times = times,
-                                .result = result,
-                                .status = status,
-                                .response = 1});
+            return sim::injectFault({.board = port->board,
+                                     .command = question.command,
+                                     .times = times,
+                                     .result = result,
+                                     .status = status,
+                                     .responseStatus = 1});
         };
         startLocalAdapters();
         for (const auto& silence : SILENCES) {
             const int fault = failing(0, silence.result, silence.status);
             EXPECT_EQ(one(port, question.tag), silence.expected);
             bool has = true;
-            EXPECT_EQ(askFeature(nameOf(port), question.tag, has), RM_STATUS(-silence.expected));
-            EXPECT_FALSE(has || hasFeature(nameOf(port), question.tag) || lacksFeature(nameOf(port), question.tag));
+            EXPECT_EQ(checkFeature(wwpnOf(port), question.tag, has), RM_STATUS(-silence.expected));
+            EXPECT_FALSE(has || hasFeature(wwpnOf(port), question.tag) || lacksFeature(wwpnOf(port), question.tag));
             EXPECT_EQ(all(port)[question.tag], 0);
-            sim::withdraw(fault);
+            sim::removeFault(fault);
         }
         EXPECT_EQ(all(port)[question.tag], whole[question.tag]);
 
@@ -281,17 +281,18 @@ TEST_F(CapabilityTest, NothingIsRememberedThatRestsOnUnknownIds)
     port(0xF100)->subsystemId = 0xF13C;
     startLocalAdapters();
     inventory.ClearFeatureList();
-    const int fault = sim::inject({.board = blade->board, .call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
+    const int fault =
+        sim::injectFault({.board = blade->board, .call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
     EXPECT_EQ(one(blade, FEATURE_BLADE), -148);
     EXPECT_EQ(one(blade, FEATURE_RESET), 1);
     EXPECT_EQ(all(blade)[FEATURE_BLADE], 0);
-    sim::withdraw(fault);
+    sim::removeFault(fault);
     EXPECT_EQ(one(blade, FEATURE_BLADE), 1);
 }
 
 TEST_F(CapabilityTest, HostAndModelAnswerSomeAlone)
 {
-    start();
+    startInventory();
     const sim::Port& port = this->port(0xE200);
     EXPECT_EQ(one(port, FEATURE_OS_SUPPORT_SRIOV), 1);
     EXPECT_EQ(one(port, FEATURE_SECURE_MGMT), 0);
@@ -302,8 +303,8 @@ TEST_F(CapabilityTest, HostAndModelAnswerSomeAlone)
 
 TEST_F(CapabilityTest, BadQuestionsAreRefused)
 {
-    start();
-    const HBA_NAME name = nameOf(port(0xF100)), stranger{{0x10, 1, 2, 3, 4, 5, 6, 7}};
+    startInventory();
+    const HBA_NAME name = wwpnOf(port(0xF100)), stranger{{0x10, 1, 2, 3, 4, 5, 6, 7}};
     uint8_t values[11] = {};
     values[10] = 42;
     uint32_t value = 0;

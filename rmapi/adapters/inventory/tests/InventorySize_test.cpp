@@ -1,8 +1,8 @@
 // run: simhost --scenario 256_ports.scn
 #include <chrono>
 
-#include "platform/testing/InventoryTest.h"
-#include "platform/testing/Timing.h"
+#include "simulation/testing/InventoryTest.h"
+#include "simulation/testing/Timing.h"
 
 class InventorySizeTest : public InventoryTest {};
 

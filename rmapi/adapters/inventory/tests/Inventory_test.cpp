@@ -7,9 +7,9 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
-#include "platform/testing/InventoryTest.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/cna/model/CnaMgmt.h"
+#include "simulation/testing/InventoryTest.h"
 
 TEST_F(InventoryTest, PortsAreDescribed)
 {
@@ -18,58 +18,58 @@ TEST_F(InventoryTest, PortsAreDescribed)
     port(0x0714).changeSetting("vpd.V4", "B");
     port(0xE260).changeSetting("vpd.V4", "0x1F");
     port(0x0714).changeSetting("pcie-speed", "3");
-    start();
+    startInventory();
 
-    const HbaPort& g6 = known(port(0xE300));
+    const HbaPort& g6 = inventoryPort(port(0xE300));
     EXPECT_EQ(inventory.GetHbaPortObject(port(0xE300)->board), &g6);
     EXPECT_EQ(g6.m_PortType, PORT_TYPE_DIREZOV_FC);
     EXPECT_EQ(g6.SliMode(), KDL_SLI_4);
     EXPECT_EQ(g6.Vpd()->model, "KZ32000");
     EXPECT_EQ(g6.Vpd()->serialNumber, port(0xE300)->serialNumber);
     EXPECT_TRUE(g6.Vpd()->isZov);
-    EXPECT_FALSE(known(port(0xF400)).Vpd()->isZov);
+    EXPECT_FALSE(inventoryPort(port(0xF400)).Vpd()->isZov);
     EXPECT_EQ(g6.m_PcieLinkSpeed + " " + g6.m_PcieLinkWidth, "5 GHz x8");
     EXPECT_TRUE(g6.m_PcieInfoValid);
 
-    const HbaPort& fcoe = known(port(0x0714));
+    const HbaPort& fcoe = inventoryPort(port(0x0714));
     EXPECT_EQ(fcoe.m_PortType, PORT_TYPE_BANDCORE_FCOE);
     EXPECT_EQ(fcoe.Vpd()->portNumber, 'B');
     EXPECT_EQ(fcoe.m_PcieLinkSpeed + " " + fcoe.m_PcieLinkWidth, "N/A x8");
     EXPECT_FALSE(fcoe.m_PcieInfoValid);
-    EXPECT_EQ(known(port(0xE260)).m_PortType, PORT_TYPE_DIREZOV_FCOE);
-    EXPECT_EQ(known(port(0xE260)).Vpd()->portNumber, 0x1F);
+    EXPECT_EQ(inventoryPort(port(0xE260)).m_PortType, PORT_TYPE_DIREZOV_FCOE);
+    EXPECT_EQ(inventoryPort(port(0xE260)).Vpd()->portNumber, 0x1F);
     HBA_NAME factoryName;
     std::copy_n(port(0xE260)->factoryWwpn, 8, factoryName.wwn);
-    EXPECT_EQ(known(port(0xE260)).m_DefaultWWPN, factoryName);
+    EXPECT_EQ(inventoryPort(port(0xE260)).m_DefaultWWPN, factoryName);
 
-    EXPECT_EQ(known(port(0xE100)).Vpd()->serialNumber, port(0xE100)->serialNumber);
-    const HbaPort& old = known(port(0xF900));
+    EXPECT_EQ(inventoryPort(port(0xE100)).Vpd()->serialNumber, port(0xE100)->serialNumber);
+    const HbaPort& old = inventoryPort(port(0xF900));
     EXPECT_EQ(old.m_PortType, PORT_TYPE_OTHER);
     EXPECT_EQ(old.SliMode(), 3u);
-    EXPECT_FALSE(old.Vpd()->isThere);
+    EXPECT_FALSE(old.Vpd()->isPresent);
 }
 
 TEST_F(InventoryTest, ABoardThatAnswersNothingIsLeftOut)
 {
     const sim::Port& silent = port(0xF100);
-    sim::inject({.board = silent->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
-    start();
+    sim::injectFault({.board = silent->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    startInventory();
     EXPECT_EQ(inventory.GetHbaPortObject(silent->board), nullptr);
     EXPECT_EQ(inventory.GetHbaPortObject(HBA_NAME{}), nullptr);
-    EXPECT_EQ(known(port(0xE100)).m_BoardNum, port(0xE100)->board);
+    EXPECT_EQ(inventoryPort(port(0xE100)).m_BoardNum, port(0xE100)->board);
 }
 
 // They come from the list of boards.
 TEST_F(InventoryTest, KindLevelAndPlaceAreKnownOfAPortThatTellsNothing)
 {
-    sim::inject({.call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
-    for (int board = 0; store().byBoard(board); ++board)  // the map gets the names, the inventory nothing
-        sim::inject({.board = board, .call = "KDL_GetDrvInfo", .skip = 1, .times = 0, .result = KDL_FAILED});
-    start();
+    sim::injectFault({.call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
+    for (int board = 0; store().findPortByBoard(board); ++board)  // the map gets the names, the inventory nothing
+        sim::injectFault({.board = board, .call = "KDL_GetDrvInfo", .skip = 1, .times = 0, .result = KDL_FAILED});
+    startInventory();
     for (const uint16_t device : {0xF900, 0xF100, 0xE100, 0xE200, 0xE260, 0x0714, 0xF400}) {
         SCOPED_TRACE(testing::Message() << std::hex << device);
         const sim::Port& port = this->port(device);
-        const HbaPort& found = known(port);
+        const HbaPort& found = inventoryPort(port);
         EXPECT_EQ(found.m_DevId, device);
         EXPECT_EQ(found.m_VendorId, port->vendorId);
         EXPECT_EQ(found.m_PciBus, port->pciBus);
@@ -82,7 +82,7 @@ TEST_F(InventoryTest, KindLevelAndPlaceAreKnownOfAPortThatTellsNothing)
 TEST_F(InventoryTest, WhatAPortDidNotTellAtTheStartIsAskedAgain)
 {
     port(0xE300).changeSetting("vpd.VG", "xyFD3F");
-    start();
+    startInventory();
     struct Told {
         uint32_t family;
         uint16_t subsystem;
@@ -94,10 +94,10 @@ TEST_F(InventoryTest, WhatAPortDidNotTellAtTheStartIsAskedAgain)
     };
     const auto tell = [this](const HbaPort& port) {
         int32_t name = -7, shown = -7;
-        port.ReadName(name);
-        port.ReadVpdNumber(shown);
-        const Answer<PciIds> ids = port.Ids();
-        const Answer<PortVpd> vpd = port.Vpd();
+        port.ReadPortNameCode(name);
+        port.ReadVpdPortNumber(shown);
+        const ReadResult<PciIds> ids = port.Ids();
+        const ReadResult<PortVpd> vpd = port.Vpd();
         return Told{AdapterFamily(port.m_BoardNum),
                     ids ? ids->subsystem : uint16_t(0),
                     ids ? ids->revision : uint8_t(0),
@@ -115,21 +115,22 @@ TEST_F(InventoryTest, WhatAPortDidNotTellAtTheStartIsAskedAgain)
                  {0xE300, 0}, {0xE260, 0}, {0x0714, 0}, {0xF400, 0}};
     std::vector<Told> expected;
     for (const auto& kind : KINDS)
-        expected.push_back(tell(known(port(kind.device, kind.place))));
+        expected.push_back(tell(inventoryPort(port(kind.device, kind.place))));
 
     RizResetBoardMap();
     for (const char* call : {"IssueMbox", "KDL_IssueMboxWithRetry", "KDL_IssueMboxWithRetryV2", "KDL_IssueDumpMBox",
                              "KDL_IssueMboxWithRetryEx"})
-        sim::inject({.call = call, .times = 0, .result = KDL_OVERHEATED, .status = 0xFA});
+        sim::injectFault({.call = call, .times = 0, .result = KDL_OVERHEATED, .status = 0xFA});
     for (const char* call : {"KDL_ReadPciCfg", "GetVPDInfo"})
-        sim::inject({.call = call, .times = 0, .result = KDL_FAILED});
-    start();
-    EXPECT_EQ(known(port(0xE300)).Number().status, 231u);
-    EXPECT_EQ(askFamily(port(0xF100)->board).status, 231u);
+        sim::injectFault({.call = call, .times = 0, .result = KDL_FAILED});
+    startInventory();
+    EXPECT_EQ(inventoryPort(port(0xE300)).PhysicalPortNumber().status, 231u);
+    EXPECT_EQ(getOrReadFamily(port(0xF100)->board).status, 231u);
     EXPECT_EQ(AdapterFamily(port(0xF100)->board), 0u);
-    sim::withdrawAll();
+    sim::removeAllFaults();
     for (size_t i = 0; i < std::size(KINDS); ++i)
-        EXPECT_EQ(tell(known(port(KINDS[i].device, KINDS[i].place))), expected[i]) << std::hex << KINDS[i].device;
+        EXPECT_EQ(tell(inventoryPort(port(KINDS[i].device, KINDS[i].place))), expected[i])
+            << std::hex << KINDS[i].device;
 }
 
 TEST_F(InventoryTest, ASilentDriverHasNotRefusedTheProductData)
@@ -138,11 +139,11 @@ TEST_F(InventoryTest, ASilentDriverHasNotRefusedTheProductData)
     for (uint32_t before = 0; before <= sim::callCount(port->board, "KDL_GetDrvInfo"); ++before) {
         RizResetBoardMap();
         sim::resetCallCounts();
-        const int silence = sim::inject(
+        const int silence = sim::injectFault(
             {.board = port->board, .call = "KDL_GetDrvInfo", .skip = before, .times = 2, .result = KDL_FAILED});
-        start();
-        sim::withdraw(silence);
-        EXPECT_EQ(known(port).Vpd()->model, "KZ32000") << "after " << before << " answers";
+        startInventory();
+        sim::removeFault(silence);
+        EXPECT_EQ(inventoryPort(port).Vpd()->model, "KZ32000") << "after " << before << " answers";
     }
 }
 
@@ -150,17 +151,17 @@ TEST_F(InventoryTest, AnOldDriverTellsNamesAlone)
 {
     const sim::Port& port = this->port(0xE300);
     port.changeSetting("driver-info-version", "2");
-    start();
-    EXPECT_EQ(known(port).Driver()->version, 2);
-    EXPECT_EQ(known(port).SliMode(), KDL_SLI_4);
-    EXPECT_EQ(known(port).m_drvFeatureList, 0u);
-    EXPECT_EQ(known(port).m_PciBus, port->pciBus);
+    startInventory();
+    EXPECT_EQ(inventoryPort(port).DriverInfo()->version, 2);
+    EXPECT_EQ(inventoryPort(port).SliMode(), KDL_SLI_4);
+    EXPECT_EQ(inventoryPort(port).m_drvFeatureList, 0u);
+    EXPECT_EQ(inventoryPort(port).m_PciBus, port->pciBus);
 }
 
 static int32_t nameIn(const HbaPort& port)
 {
     int32_t name = -1;
-    EXPECT_EQ(port.ReadName(name), 0u);
+    EXPECT_EQ(port.ReadPortNameCode(name), 0u);
     return name;
 }
 
@@ -171,22 +172,22 @@ TEST_F(InventoryTest, PortsAreOrderedAndNamed)
     first->portNumber = 0;
     second->portNumber = 1;
     first.changeSetting("port-names", "b7");
-    start();
-    const HbaAdapter* adapter = known(first).m_pAdapter;
+    startInventory();
+    const HbaAdapter* adapter = inventoryPort(first).m_pAdapter;
     ASSERT_NE(adapter, nullptr);
-    EXPECT_EQ(known(second).m_pAdapter, adapter);
+    EXPECT_EQ(inventoryPort(second).m_pAdapter, adapter);
     EXPECT_EQ(
         std::vector<HbaPort*>(adapter->m_Ports.begin(), adapter->m_Ports.end()),
         (std::vector<HbaPort*>{inventory.GetHbaPortObject(first->board), inventory.GetHbaPortObject(second->board)}));
-    EXPECT_EQ(nameIn(known(first)), 'b');
-    EXPECT_EQ(nameIn(known(second)), 7);
-    EXPECT_EQ(adapter->m_pFunction0Port, &known(second));
+    EXPECT_EQ(nameIn(inventoryPort(first)), 'b');
+    EXPECT_EQ(nameIn(inventoryPort(second)), 7);
+    EXPECT_EQ(adapter->m_pFunction0Port, &inventoryPort(second));
 
     const sim::Port& older = port(0xFE00, 1);
-    EXPECT_EQ(nameIn(known(older)), 1);
+    EXPECT_EQ(nameIn(inventoryPort(older)), 1);
     EXPECT_EQ(inventory.GetPortNumber(older->board), 1);
     EXPECT_EQ(inventory.GetPortNumber(999), -1);
-    EXPECT_EQ(known(port(0xE260)).m_pAdapter, nullptr);
+    EXPECT_EQ(inventoryPort(port(0xE260)).m_pAdapter, nullptr);
 }
 
 TEST_F(InventoryTest, ChipsOfOneCardAreNumbered)
@@ -196,8 +197,8 @@ TEST_F(InventoryTest, ChipsOfOneCardAreNumbered)
     ASSERT_STREQ(one->serialNumber, other->serialNumber);
     one.changeSetting("port-names", "B");
     other.changeSetting("port-names", "A");
-    start();
-    const HbaAdapter &b = *known(one).m_pAdapter, &a = *known(other).m_pAdapter;
+    startInventory();
+    const HbaAdapter &b = *inventoryPort(one).m_pAdapter, &a = *inventoryPort(other).m_pAdapter;
     EXPECT_EQ(a.m_AsicNumber, 1);
     EXPECT_EQ(b.m_AsicNumber, 2);
     EXPECT_EQ(a.m_pAsicContainer, b.m_pAsicContainer);
@@ -206,8 +207,8 @@ TEST_F(InventoryTest, ChipsOfOneCardAreNumbered)
     char serialNumber[32];
     snprintf(serialNumber, sizeof serialNumber, "TSN-%02x%02x%02x%02x%02x%02x", name[2], name[3], name[4], name[5],
              name[6], name[7]);
-    EXPECT_EQ(known(nameless).m_pAdapter->m_SerialNumber, serialNumber);
-    EXPECT_EQ(known(nameless).m_pAdapter->m_AsicNumber, 0);
+    EXPECT_EQ(inventoryPort(nameless).m_pAdapter->m_SerialNumber, serialNumber);
+    EXPECT_EQ(inventoryPort(nameless).m_pAdapter->m_AsicNumber, 0);
 }
 
 TEST_F(InventoryTest, ThreadsThatAskDuringTheBuildWaitForIt)
@@ -215,8 +216,8 @@ TEST_F(InventoryTest, ThreadsThatAskDuringTheBuildWaitForIt)
     startLocalAdapters();
     inventory.ClearFeatureList();
     sim::resetCallCounts();
-    sim::inject({.call = "GetVPDInfo", .times = 0, .delayMs = 10, .execute = true});
-    const HBA_NAME name = nameOf(port(0xE300));
+    sim::injectFault({.call = "GetVPDInfo", .times = 0, .delayMs = 10, .takesEffect = true});
+    const HBA_NAME name = wwpnOf(port(0xE300));
     uint32_t values[4] = {};
     std::vector<std::thread> threads;
     for (uint32_t& value : values)
@@ -234,7 +235,7 @@ TEST_F(InventoryTest, OnlyAQuestionForACapabilityBuildsIt)
 {
     startLocalAdapters();
     inventory.ClearFeatureList();
-    const HBA_NAME name = nameOf(port(0xE300));
+    const HBA_NAME name = wwpnOf(port(0xE300));
     EXPECT_EQ(inventory.GetHbaPortObject(name), nullptr);
     EXPECT_FALSE(inventory.IsSLI4(port(0xE300)->board));
     EXPECT_EQ(inventory.GetHbaPortList(), nullptr);
@@ -247,9 +248,9 @@ TEST_F(InventoryTest, OnlyAQuestionForACapabilityBuildsIt)
 TEST_F(InventoryTest, AQuestionBeforeTheBoardMapDoesNoHarm)
 {
     uint32_t value = 0;
-    EXPECT_EQ(inventory.GetHbaFeature(nameOf(port(0xE300)), FEATURE_RESET, &value), 1u);
-    start();
-    EXPECT_EQ(inventory.GetHbaFeature(nameOf(port(0xE300)), FEATURE_RESET, &value), 0u);
+    EXPECT_EQ(inventory.GetHbaFeature(wwpnOf(port(0xE300)), FEATURE_RESET, &value), 1u);
+    startInventory();
+    EXPECT_EQ(inventory.GetHbaFeature(wwpnOf(port(0xE300)), FEATURE_RESET, &value), 0u);
 }
 
 // As after an enumeration that failed.
@@ -261,14 +262,14 @@ TEST_F(InventoryTest, AStartThatFindsBoardsAtLastTellsTheirPorts)
     RizInitBoardMap(enumerateAdapters());
     EXPECT_TRUE(empty->empty());  // another thread may still look at it
     EXPECT_EQ(inventory.GetHbaPortList()->size(), RizGetDovoveBoardCount());
-    const HbaPort* port = &known(this->port(0xE300));
+    const HbaPort* port = &inventoryPort(this->port(0xE300));
     RizInitBoardMap(enumerateAdapters());
-    EXPECT_EQ(&known(this->port(0xE300)), port);
+    EXPECT_EQ(&inventoryPort(this->port(0xE300)), port);
 }
 
 TEST_F(InventoryTest, TheModelOfConvergedAdaptersIsMadeAnewOnDemand)
 {
-    start();
+    startInventory();
     const CRizCNAMgmt* model = inventory.GetCNAMgmt();
     HbaPort* port = *inventory.GetHbaPortList()->begin();
     port->m_FcoeMapped = true;
@@ -283,7 +284,7 @@ TEST_F(InventoryTest, TheModelOfConvergedAdaptersIsMadeAnewOnDemand)
 
 TEST_F(InventoryTest, LogsTellThePorts)
 {
-    start();
+    startInventory();
     const std::string logs = "/var/opt/dovove/vorevuzad/logs/", options = SETTINGS_DIR "rm.conf";
     const auto log = [&](const char* name) {
         std::string text;
@@ -298,7 +299,7 @@ TEST_F(InventoryTest, LogsTellThePorts)
     ASSERT_TRUE(replaceFile(options.c_str(), "DBG_MODE=0\n#LOG_MODE=0x00008000 \n"));
     CRizFeatureList list;
     ASSERT_EQ(list.InitCNAMgmt(0), 0);
-    const std::string entry = "\nm_HbaName       : " + Convert::toString(&known(port(0xE300)).m_HbaName) + "\n";
+    const std::string entry = "\nm_HbaName       : " + Convert::toString(&inventoryPort(port(0xE300)).m_HbaName) + "\n";
     EXPECT_NE(log("featuremgmt.log").find(entry), std::string::npos);
     EXPECT_NE(log("cnaboardmgmt.log").find(entry), std::string::npos);
     EXPECT_NE(log("cnaboardmgmt.log").find("\nNIC count                    : 0\n"), std::string::npos);
@@ -307,7 +308,7 @@ TEST_F(InventoryTest, LogsTellThePorts)
     const std::string board = "Board " + std::to_string(asked->board), tag = "\ntag[diagdump:23]:1\n";
     uint32_t value = 0;
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(list.GetHbaFeature(nameOf(asked), FEATURE_DIAGDUMP, &value), 0u);
+        EXPECT_EQ(list.GetHbaFeature(wwpnOf(asked), FEATURE_DIAGDUMP, &value), 0u);
     const std::string whole = log("featuremgmt.log");
     EXPECT_TRUE(whole.ends_with("\n[GetHbaFeature] " + board + tag + "[GetHbaFeature] Cached. " + board + tag));
 

@@ -4,9 +4,9 @@
 #include <cstring>
 
 #include "MakerIds.h"
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "simulation/testing/AdapterTest.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 #include <gmock/gmock.h>
 #include <sys/utsname.h>
 
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/readings/LinuxDistribution.h"
+#include "simulation/testing/LocalAdapters.h"
 
 class SystemText : public StartedAdapterTest {};
 

@@ -9,12 +9,12 @@
 
 RM_STATUS RM_CNA_GetEventLog(HBA_NAME host, HBA_NAME port, _RM_CNA_EVENT_LOG* log)
 {
-    return Call(host, port, log).traced().needs(log).run(LRM_CNA_GetEventLog, RRM_CNA_GetEventLog);
+    return Call(host, port, log).traceEntry().requireNonNull(log).run(LRM_CNA_GetEventLog, RRM_CNA_GetEventLog);
 }
 
 RM_STATUS RM_CNA_ClearEventLog(HBA_NAME host, HBA_NAME port)
 {
-    return Call(host, port).traced().run(LRM_CNA_ClearEventLog, RRM_CNA_ClearEventLog);
+    return Call(host, port).traceEntry().run(LRM_CNA_ClearEventLog, RRM_CNA_ClearEventLog);
 }
 
 // ---- Ports

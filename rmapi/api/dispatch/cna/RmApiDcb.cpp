@@ -12,50 +12,50 @@ static bool isSelector(uint8_t selector)
 
 RM_STATUS RM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 {
-    return Call(host, port, lldp).traced().needs(lldp).run(LRM_CNA_GetLldp, RRM_CNA_GetLldp, CIM_CNA_GetLldp);
+    return Call(host, port, lldp).traceEntry().requireNonNull(lldp).run(LRM_CNA_GetLldp, RRM_CNA_GetLldp, CIM_CNA_GetLldp);
 }
 
 RM_STATUS RM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 {
-    return Call(host, port, lldp).traced().needs(lldp).run(LRM_CNA_SetLldp, RRM_CNA_SetLldp, CIM_CNA_SetLldp);
+    return Call(host, port, lldp).traceEntry().requireNonNull(lldp).run(LRM_CNA_SetLldp, RRM_CNA_SetLldp, CIM_CNA_SetLldp);
 }
 
 RM_STATUS RM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx)
 {
     return Call(host, port, dcbx)
-        .traced()
-        .needs(dcbx)
+        .traceEntry()
+        .requireNonNull(dcbx)
         .run(LRM_CNA_GetDcbxPortVars, RRM_CNA_GetDcbxPortVars, CIM_CNA_GetDcbxPortVars);
 }
 
 RM_STATUS RM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX* dcbx)
 {
     return Call(host, port, dcbx)
-        .traced()
-        .needs(dcbx)
+        .traceEntry()
+        .requireNonNull(dcbx)
         .run(LRM_CNA_SetDcbxPortVars, RRM_CNA_SetDcbxPortVars, CIM_CNA_SetDcbxPortVars);
 }
 
 RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector)
 {
     return Call(host, port, pfc, selector)
-        .traced()
+        .traceEntry()
         .require(isSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
-        .needs(pfc)
+        .requireNonNull(pfc)
         .run(LRM_CNA_GetPFC, RRM_CNA_GetPFC, CIM_CNA_GetPFC);
 }
 
 RM_STATUS RM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
 {
-    return Call(host, port, pfc).traced().needs(pfc).run(LRM_CNA_SetPFC, RRM_CNA_SetPFC, CIM_CNA_SetPFC);
+    return Call(host, port, pfc).traceEntry().requireNonNull(pfc).run(LRM_CNA_SetPFC, RRM_CNA_SetPFC, CIM_CNA_SetPFC);
 }
 
 RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
     return Call(host, port, bitmaps, selector)
-        .traced()
+        .traceEntry()
         .require(isSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
-        .needs(bitmaps)
+        .requireNonNull(bitmaps)
         .run(LRM_CNA_GetPGPriorityBitmaps, RRM_CNA_GetPGPriorityBitmaps, CIM_CNA_GetPGPriorityBitmaps);
 }
 
@@ -70,92 +70,92 @@ static RM_STATUS sendWithoutGroup15(HBA_NAME host, HBA_NAME port, const uint32_t
 RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
     return Call(host, port, bitmaps)
-        .traced()
-        .needs(bitmaps)
+        .traceEntry()
+        .requireNonNull(bitmaps)
         .run(LRM_CNA_SetPGPriorityBitmaps, sendWithoutGroup15, CIM_CNA_SetPGPriorityBitmaps);
 }
 
 RM_STATUS RM_CNA_SetPGPriorityBitmapsExt(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
     return Call(host, port, bitmaps)
-        .traced()
-        .needs(bitmaps)
+        .traceEntry()
+        .requireNonNull(bitmaps)
         .run(LRM_CNA_SetPGPriorityBitmapsExt, RRM_CNA_SetPGPriorityBitmaps, CIM_CNA_SetPGPriorityBitmaps);
 }
 
 RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
     return Call(host, port, shares, selector)
-        .traced()
+        .traceEntry()
         .require(isSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
-        .needs(shares)
+        .requireNonNull(shares)
         .run(LRM_CNA_GetPGBandwidth, RRM_CNA_GetPGBandwidth, CIM_CNA_GetPGBandwidth);
 }
 
 RM_STATUS RM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* shares)
 {
     return Call(host, port, shares)
-        .traced()
-        .needs(shares)
+        .traceEntry()
+        .requireNonNull(shares)
         .run(LRM_CNA_SetPGBandwidth, RRM_CNA_SetPGBandwidth, CIM_CNA_SetPGBandwidth);
 }
 
 RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t selector)
 {
     return Call(host, port, groups, selector)
-        .traced()
+        .traceEntry()
         .require(isSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
-        .needs(groups)
+        .requireNonNull(groups)
         .run(LRM_CNA_GetPGSetting, RRM_CNA_GetPGSetting, CIM_CNA_GetPGSetting);
 }
 
 RM_STATUS RM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETTINGS* groups)
 {
     return Call(host, port, groups)
-        .traced()
-        .needs(groups)
+        .traceEntry()
+        .requireNonNull(groups)
         .run(LRM_CNA_SetPGSetting, RRM_CNA_SetPGSetting, CIM_CNA_SetPGSetting);
 }
 
 RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector)
 {
     return Call(host, port, tlv, selector)
-        .traced()
+        .traceEntry()
         .require(isSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
-        .needs(tlv)
+        .requireNonNull(tlv)
         .run(LRM_CNA_GetTLV, RRM_CNA_GetTLV, CIM_CNA_GetTLV);
 }
 
 RM_STATUS RM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv)
 {
-    return Call(host, port, tlv).traced().needs(tlv).run(LRM_CNA_SetTLV, RRM_CNA_SetTLV, CIM_CNA_SetTLV);
+    return Call(host, port, tlv).traceEntry().requireNonNull(tlv).run(LRM_CNA_SetTLV, RRM_CNA_SetTLV, CIM_CNA_SetTLV);
 }
 
 RM_STATUS RM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* params)
 {
     return Call(host, port, params)
-        .traced()
-        .needs(params)
+        .traceEntry()
+        .requireNonNull(params)
         .run(LRM_CNA_GetCEE_Params, RRM_CNA_GetCEE_Params, CIM_CNA_GetCEE_Params);
 }
 
 RM_STATUS RM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS* params)
 {
     return Call(host, port, params)
-        .traced()
-        .needs(params)
+        .traceEntry()
+        .requireNonNull(params)
         .run(LRM_CNA_SetCEE_Params, RRM_CNA_SetCEE_Params, CIM_CNA_SetCEE_Params);
 }
 
 RM_STATUS RM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* params)
 {
-    return Call(host, port, params).traced().needs(params).run(LRM_CNA_GetQCN_Params, RRM_CNA_GetQCN_Params);
+    return Call(host, port, params).traceEntry().requireNonNull(params).run(LRM_CNA_GetQCN_Params, RRM_CNA_GetQCN_Params);
 }
 
 RM_STATUS RM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTING* administered)
 {
     return Call(host, port, administered)
-        .traced()
-        .needs(administered)
+        .traceEntry()
+        .requireNonNull(administered)
         .run(LRM_CNA_SetQCN_Params, RRM_CNA_SetQCN_Params);
 }

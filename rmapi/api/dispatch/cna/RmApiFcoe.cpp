@@ -6,39 +6,39 @@
 RM_STATUS RM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PARAMS* params)
 {
     return Call(host, port, params)
-        .traced()
-        .needs(params)
+        .traceEntry()
+        .requireNonNull(params)
         .run(LRM_CNA_FCOE_GetFIPParams, RRM_CNA_FCOE_GetFIPParams, CIM_CNA_FCOE_GetFIPParams);
 }
 
 RM_STATUS RM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM_FCOE_FIP_PARAMS* params)
 {
     return Call(host, port, params)
-        .traced()
-        .needs(params)
+        .traceEntry()
+        .requireNonNull(params)
         .run(LRM_CNA_FCOE_SetFIPParams, RRM_CNA_FCOE_SetFIPParams, CIM_CNA_FCOE_SetFIPParams);
 }
 
 RM_STATUS RM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CONNECT_LIST* list)
 {
     return Call(host, port, list)
-        .traced()
-        .needs(list)
+        .traceEntry()
+        .requireNonNull(list)
         .run(LRM_CNA_FCOE_GetFCFConnectList, RRM_CNA_FCOE_GetFCFConnectList, CIM_CNA_FCOE_GetFCFConnectList);
 }
 
 RM_STATUS RM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_FCF_CONNECT_LIST* list)
 {
     return Call(host, port, list)
-        .traced()
-        .needs(list)
+        .traceEntry()
+        .requireNonNull(list)
         .run(LRM_CNA_FCOE_SetFCFConnectList, RRM_CNA_FCOE_SetFCFConnectList, CIM_CNA_FCOE_SetFCFConnectList);
 }
 
 RM_STATUS RM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* list)
 {
     return Call(host, port, list)
-        .traced()
-        .needs(list)
+        .traceEntry()
+        .requireNonNull(list)
         .run(LRM_CNA_FCOE_GetFcfList, RRM_CNA_FCOE_GetFcfList, CIM_CNA_FCOE_GetFCFList);
 }

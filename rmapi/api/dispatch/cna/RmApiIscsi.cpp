@@ -6,8 +6,8 @@ RM_STATUS RM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port, _RM_ISCS
                                           _RM_ISCSI_DEFAULT_LOGIN_OPTIONS* options)
 {
     return Call(host, port, properties, options)
-        .traced()
-        .needs(properties, options)
+        .traceEntry()
+        .requireNonNull(properties, options)
         .run(LRM_iSCSI_GetInitiatorProperties, RRM_iSCSI_GetInitiatorProperties);
 }
 
@@ -15,24 +15,24 @@ RM_STATUS RM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
                                           const _RM_ISCSI_INITIATOR_PROPERTIES* properties)
 {
     return Call(host, port, properties)
-        .traced()
-        .needs(properties)
+        .traceEntry()
+        .requireNonNull(properties)
         .run(LRM_iSCSI_SetInitiatorProperties, RRM_iSCSI_SetInitiatorProperties);
 }
 
 RM_STATUS RM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics)
 {
     return Call(host, port, statistics)
-        .traced()
-        .needs(statistics)
+        .traceEntry()
+        .requireNonNull(statistics)
         .run(LRM_iSCSI_GetPortStatistics, RRM_iSCSI_GetPortStatistics);
 }
 
 RM_STATUS RM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list)
 {
     return Call(host, port, list)
-        .traced()
-        .needs(list)
+        .traceEntry()
+        .requireNonNull(list)
         .run(LRM_iSCSI_GetSendTargetPortals, RRM_iSCSI_GetSendTargetPortals);
 }
 
@@ -40,16 +40,16 @@ RM_STATUS RM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP
                                        const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth)
 {
     return Call(host, port, portal, flag, login, auth)
-        .traced()
-        .needs(portal)
+        .traceEntry()
+        .requireNonNull(portal)
         .run(LRM_iSCSI_AddSendTargetPortal, RRM_iSCSI_AddSendTargetPortal);
 }
 
 RM_STATUS RM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal)
 {
     return Call(host, port, portal)
-        .traced()
-        .needs(portal)
+        .traceEntry()
+        .requireNonNull(portal)
         .run(LRM_iSCSI_RemoveSendTargetPortal, RRM_iSCSI_RemoveSendTargetPortal);
 }
 
@@ -57,8 +57,8 @@ RM_STATUS RM_iSCSI_GetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, c
                                                  _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties)
 {
     return Call(host, port, portal, properties)
-        .traced()
-        .needs(portal, properties)
+        .traceEntry()
+        .requireNonNull(portal, properties)
         .run(LRM_iSCSI_GetSendTargetPortalProperties, RRM_iSCSI_GetSendTargetPortalProperties);
 }
 
@@ -66,14 +66,14 @@ RM_STATUS RM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, c
                                                  const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties)
 {
     return Call(host, port, portal, properties)
-        .traced()
-        .needs(portal, properties)
+        .traceEntry()
+        .requireNonNull(portal, properties)
         .run(LRM_iSCSI_SetSendTargetPortalProperties, RRM_iSCSI_SetSendTargetPortalProperties);
 }
 
 RM_STATUS RM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list)
 {
-    return Call(host, port, refresh, list).traced().needs(list).run(LRM_iSCSI_GetTargets, RRM_iSCSI_GetTargets);
+    return Call(host, port, refresh, list).traceEntry().requireNonNull(list).run(LRM_iSCSI_GetTargets, RRM_iSCSI_GetTargets);
 }
 
 RM_STATUS RM_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
@@ -81,8 +81,8 @@ RM_STATUS RM_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, co
                              const _RM_ISCSI_AUTH_INFO* auth)
 {
     return Call(host, port, autoLogin, target, portal, login, auth)
-        .traced()
-        .needs(target, portal)
+        .traceEntry()
+        .requireNonNull(target, portal)
         .run(LRM_iSCSI_AddTarget, RRM_iSCSI_AddTarget);
 }
 
@@ -91,21 +91,21 @@ RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin
                                  const _RM_ISCSI_AUTH_INFO* auth)
 {
     return Call(host, port, autoLogin, target, portal, login, auth)
-        .traced("RM_iSCSI_AddTarget")
-        .needs(target, portal)
+        .traceEntry("RM_iSCSI_AddTarget")
+        .requireNonNull(target, portal)
         .run(LRM_iSCSI_AddBootTarget, RRM_iSCSI_AddBootTarget);
 }
 
 RM_STATUS RM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target)
 {
-    return Call(host, port, target).traced().needs(target).run(LRM_iSCSI_RemoveTarget, RRM_iSCSI_RemoveTarget);
+    return Call(host, port, target).traceEntry().requireNonNull(target).run(LRM_iSCSI_RemoveTarget, RRM_iSCSI_RemoveTarget);
 }
 
 RM_STATUS RM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_TARGET_INFO* info)
 {
     return Call(host, port, target, info)
-        .traced()
-        .needs(target, info)
+        .traceEntry()
+        .requireNonNull(target, info)
         .run(LRM_iSCSI_GetTargetProperties, RRM_iSCSI_GetTargetProperties);
 }
 
@@ -113,8 +113,8 @@ RM_STATUS RM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char*
                                        const _RM_ISCSI_TARGET_INFO* info)
 {
     return Call(host, port, target, info)
-        .traced()
-        .needs(target, info)
+        .traceEntry()
+        .requireNonNull(target, info)
         .run(LRM_iSCSI_SetTargetProperties, RRM_iSCSI_SetTargetProperties);
 }
 
@@ -122,8 +122,8 @@ RM_STATUS RM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, co
                                                 _RM_ISCSI_AUTH_INFO* auth, _RM_ISCSI_LOGIN_INFO* login)
 {
     return Call(host, port, target, auth, login)
-        .traced()
-        .needs(target, auth, login)
+        .traceEntry()
+        .requireNonNull(target, auth, login)
         .run(LRM_iSCSI_GetTargetLoginAuthProperties, RRM_iSCSI_GetTargetLoginAuthProperties);
 }
 
@@ -131,8 +131,8 @@ RM_STATUS RM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, co
                                                 const _RM_ISCSI_AUTH_INFO* auth, const _RM_ISCSI_LOGIN_INFO* login)
 {
     return Call(host, port, target, auth, login)
-        .traced()
-        .needs(target)
+        .traceEntry()
+        .requireNonNull(target)
         .require(auth || login, RM_STATUS_ERROR_NULL_BUFFER)
         .run(LRM_iSCSI_SetTargetLoginAuthProperties, RRM_iSCSI_SetTargetLoginAuthProperties);
 }
@@ -141,16 +141,16 @@ RM_STATUS RM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* ta
                                     _RM_ISCSI_TARGET_PORTAL_LIST* list)
 {
     return Call(host, port, target, list)
-        .traced()
-        .needs(target, list)
+        .traceEntry()
+        .requireNonNull(target, list)
         .run(LRM_iSCSI_GetTargetPortals, RRM_iSCSI_GetTargetPortals);
 }
 
 RM_STATUS RM_iSCSI_SetTargetPortalProperties(HBA_NAME host, HBA_NAME port, const void* portal, const void* properties)
 {
     return Call(host, port, portal, properties)
-        .traced()
-        .needs(portal, properties)
+        .traceEntry()
+        .requireNonNull(portal, properties)
         .run(LRM_iSCSI_SetTargetPortalProperties, RRM_iSCSI_SetTargetPortalProperties);
 }
 
@@ -159,24 +159,24 @@ RM_STATUS RM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target,
                                const _RM_ISCSI_AUTH_INFO* auth)
 {
     return Call(host, port, target, autoLogin, portal, login, auth)
-        .traced()
-        .needs(target)
+        .traceEntry()
+        .requireNonNull(target)
         .run(LRM_iSCSI_TargetLogin, RRM_iSCSI_TargetLogin);
 }
 
 RM_STATUS RM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session)
 {
     return Call(host, port, target, session)
-        .traced()
-        .needs(target, session)
+        .traceEntry()
+        .requireNonNull(target, session)
         .run(LRM_iSCSI_TargetLogout, RRM_iSCSI_TargetLogout);
 }
 
 RM_STATUS RM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_SESSION_LIST* list)
 {
     return Call(host, port, target, list)
-        .traced()
-        .needs(target, list)
+        .traceEntry()
+        .requireNonNull(target, list)
         .run(LRM_iSCSI_GetSessions, RRM_iSCSI_GetSessions);
 }
 
@@ -184,8 +184,8 @@ RM_STATUS RM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* targ
                                   _RM_ISCSI_SESSION_INFO* info)
 {
     return Call(host, port, target, session, info)
-        .traced()
-        .needs(target, session, info)
+        .traceEntry()
+        .requireNonNull(target, session, info)
         .run(LRM_iSCSI_GetSessionInfo, RRM_iSCSI_GetSessionInfo);
 }
 
@@ -194,20 +194,20 @@ RM_STATUS RM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* targ
 {
     return Call(host, port, target, session, boots)
         .require(!isCimHost(host), RM_STATUS_ERROR_NOT_SUPPORTED)
-        .needs(target, session)
+        .requireNonNull(target, session)
         .run(LRM_iSCSI_SetBootSession, RRM_iSCSI_SetBootSession);
 }
 
 RM_STATUS RM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_LUN_LIST* list)
 {
-    return Call(host, port, target, list).traced().needs(target, list).run(LRM_iSCSI_GetLuns, RRM_iSCSI_GetLuns);
+    return Call(host, port, target, list).traceEntry().requireNonNull(target, list).run(LRM_iSCSI_GetLuns, RRM_iSCSI_GetLuns);
 }
 
 RM_STATUS RM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,
                                     _RM_ISCSI_LUN_PROPERTIES* properties)
 {
     return Call(host, port, target, lun, properties)
-        .traced()
-        .needs(target, properties)
+        .traceEntry()
+        .requireNonNull(target, properties)
         .run(LRM_iSCSI_GetLunProperties, RRM_iSCSI_GetLunProperties);
 }

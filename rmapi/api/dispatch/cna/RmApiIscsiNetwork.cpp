@@ -5,94 +5,94 @@
 
 RM_STATUS RM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint8_t* result)
 {
-    return Call(host, port, address, result).traced().needs(address, result).run(LRM_Ping, RRM_Ping);
+    return Call(host, port, address, result).traceEntry().requireNonNull(address, result).run(LRM_Ping, RRM_Ping);
 }
 
 RM_STATUS RM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config)
 {
     return Call(host, port, config)
-        .traced()
-        .needs(config)
+        .traceEntry()
+        .requireNonNull(config)
         .run(LRM_Ini_GetNetworkProperties, RRM_Ini_GetNetworkProperties);
 }
 
 RM_STATUS RM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NIC_CONFIG* config)
 {
     return Call(host, port, config)
-        .traced()
-        .needs(config)
+        .traceEntry()
+        .requireNonNull(config)
         .run(LRM_Ini_SetNetworkProperties, RRM_Ini_SetNetworkProperties);
 }
 
 RM_STATUS RM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_LIST* list)
 {
-    return Call(host, port, list).traced().needs(list).run(LRM_iSCSI_GetiSNSServers, RRM_iSCSI_GetiSNSServers);
+    return Call(host, port, list).traceEntry().requireNonNull(list).run(LRM_iSCSI_GetiSNSServers, RRM_iSCSI_GetiSNSServers);
 }
 
 RM_STATUS RM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
-    return Call(host, port, server).traced().needs(server).run(LRM_iSCSI_AddiSNSServer, RRM_iSCSI_AddiSNSServer);
+    return Call(host, port, server).traceEntry().requireNonNull(server).run(LRM_iSCSI_AddiSNSServer, RRM_iSCSI_AddiSNSServer);
 }
 
 RM_STATUS RM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
-    return Call(host, port, server).traced().needs(server).run(LRM_iSCSI_RemoveiSNSServer, RRM_iSCSI_RemoveiSNSServer);
+    return Call(host, port, server).traceEntry().requireNonNull(server).run(LRM_iSCSI_RemoveiSNSServer, RRM_iSCSI_RemoveiSNSServer);
 }
 
 RM_STATUS RM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t enabled)
 {
-    return Call(host, port, enabled).traced().run(LRM_iSCSI_SetiSNSState, RRM_iSCSI_SetiSNSState);
+    return Call(host, port, enabled).traceEntry().run(LRM_iSCSI_SetiSNSState, RRM_iSCSI_SetiSNSState);
 }
 
 RM_STATUS RM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* enabled)
 {
-    return Call(host, port, enabled).traced().needs(enabled).run(LRM_iSCSI_GetiSNSState, RRM_iSCSI_GetiSNSState);
+    return Call(host, port, enabled).traceEntry().requireNonNull(enabled).run(LRM_iSCSI_GetiSNSState, RRM_iSCSI_GetiSNSState);
 }
 
 RM_STATUS RM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port)
 {
-    return Call(host, port).traced().run(LRM_iSCSI_DiscoveriSNSServersViaDHCP, RRM_iSCSI_DiscoveriSNSServersViaDHCP);
+    return Call(host, port).traceEntry().run(LRM_iSCSI_DiscoveriSNSServersViaDHCP, RRM_iSCSI_DiscoveriSNSServersViaDHCP);
 }
 
 RM_STATUS RM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos)
 {
-    return Call(host, port, qos).traced().needs(qos).run(LRM_GetQoS, RRM_GetQoS, CIM_GetQos);
+    return Call(host, port, qos).traceEntry().requireNonNull(qos).run(LRM_GetQoS, RRM_GetQoS, CIM_GetQos);
 }
 
 RM_STATUS RM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
 {
-    return Call(host, port, qos).traced().needs(qos).run(LRM_SetQoS, RRM_SetQoS);
+    return Call(host, port, qos).traceEntry().requireNonNull(qos).run(LRM_SetQoS, RRM_SetQoS);
 }
 
 RM_STATUS RM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table)
 {
-    return Call(host, port, table).traced().needs(table).run(LRM_Ini_GetARPTable, RRM_Ini_GetARPTable);
+    return Call(host, port, table).traceEntry().requireNonNull(table).run(LRM_Ini_GetARPTable, RRM_Ini_GetARPTable);
 }
 
 RM_STATUS RM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Call(host, port, entry).traced().needs(entry).run(LRM_Ini_AddARPTableEntry, RRM_Ini_AddARPTableEntry);
+    return Call(host, port, entry).traceEntry().requireNonNull(entry).run(LRM_Ini_AddARPTableEntry, RRM_Ini_AddARPTableEntry);
 }
 
 RM_STATUS RM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Call(host, port, entry).traced().needs(entry).run(LRM_Ini_DeleteARPTableEntry, RRM_Ini_DeleteARPTableEntry);
+    return Call(host, port, entry).traceEntry().requireNonNull(entry).run(LRM_Ini_DeleteARPTableEntry, RRM_Ini_DeleteARPTableEntry);
 }
 
 RM_STATUS RM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
 {
-    return Call(host, port, table).traced().needs(table).run(LRM_Ini_GetRouteTable, RRM_Ini_GetRouteTable);
+    return Call(host, port, table).traceEntry().requireNonNull(table).run(LRM_Ini_GetRouteTable, RRM_Ini_GetRouteTable);
 }
 
 RM_STATUS RM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
-    return Call(host, port, entry).traced().needs(entry).run(LRM_Ini_AddRouteTableEntry, RRM_Ini_AddRouteTableEntry);
+    return Call(host, port, entry).traceEntry().requireNonNull(entry).run(LRM_Ini_AddRouteTableEntry, RRM_Ini_AddRouteTableEntry);
 }
 
 RM_STATUS RM_Ini_DeleteRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
     return Call(host, port, entry)
-        .traced()
-        .needs(entry)
+        .traceEntry()
+        .requireNonNull(entry)
         .run(LRM_Ini_DeleteRouteTableEntry, RRM_Ini_DeleteRouteTableEntry);
 }

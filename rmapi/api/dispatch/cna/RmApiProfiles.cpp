@@ -52,7 +52,7 @@ RM_STATUS RM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTOC
 RM_STATUS RM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info)
 {
     return Call(host, port, info)
-        .traced()
+        .traceEntry()
         .require(info, RM_STATUS_ERROR_INVALID_ARG)
         .run(LRM_GetAdapterPersonalityInfo, RRM_GetAdapterPersonalityInfo, CIM_GetAdapterPersonalityInfo);
 }
@@ -60,7 +60,7 @@ RM_STATUS RM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_Personal
 RM_STATUS RM_ChangeAdapterPersonality(HBA_NAME host, HBA_NAME port, const char* name)
 {
     return Call(host, port, name)
-        .traced()
+        .traceEntry()
         .require(name, RM_STATUS_ERROR_INVALID_ARG)
         .run(LRM_ChangeAdapterPersonality, RRM_ChangeAdapterPersonality, CIM_ChangeAdapterPersonality);
 }

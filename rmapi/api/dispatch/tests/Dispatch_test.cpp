@@ -5,9 +5,9 @@
 
 #include "RmHost.h"
 #include "RmPortControl.h"
-#include "platform/testing/LocalAdapters.h"
-#include "platform/testing/TestAgent.h"
 #include "rmapi/remote/transport/OobTransport.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/TestAgent.h"
 
 namespace {
 
@@ -28,7 +28,7 @@ protected:
 
 TEST_F(Dispatch, GoesByThePortAndNotByTheHost)
 {
-    const HBA_NAME known = nameOf(port(0xE200));
+    const HBA_NAME known = wwpnOf(port(0xE200));
     const struct {
         HBA_NAME host, port;
         Layer standard, withoutCim, byHost;
@@ -53,20 +53,20 @@ TEST_F(Dispatch, GoesByThePortAndNotByTheHost)
 TEST_F(Dispatch, TellsWhichStatusesMeanARestart)
 {
     for (const RM_STATUS status : {252u, 254u, 302u, 0xFFE900FCu})
-        EXPECT_TRUE(isRestarting(status)) << status;
+        EXPECT_TRUE(canMeanRestart(status)) << status;
     for (const RM_STATUS status : {0u, 1u, 253u, 301u, 303u})
-        EXPECT_FALSE(isRestarting(status)) << status;
+        EXPECT_FALSE(canMeanRestart(status)) << status;
 }
 
 TEST_F(Dispatch, WaitsForAnAdapterByTheClock)
 {
     const sim::TestAgent agent("api-dispatch=10.44.0.2", "", "none");
-    agent.tell("silent 151");
+    agent.sendOrder("silent 151");
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, 90), 302u);
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(85));
-    EXPECT_LE(agent.received().size(), 3u) << "a question takes 30 s";
+    EXPECT_LE(agent.receivedRequests().size(), 3u) << "a question takes 30 s";
 
-    agent.tell("times 151 1");
+    agent.sendOrder("times 151 1");
     EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, 90), 0u);
 }

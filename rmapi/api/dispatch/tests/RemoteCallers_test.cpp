@@ -10,7 +10,7 @@
 #include "RmStorage.h"
 #include "common/AttributeList.h"
 #include "common/CallList.h"
-#include "platform/testing/CtTest.h"
+#include "simulation/testing/CtTest.h"
 
 struct RemotePort {
     HBA_NAME host, name;
@@ -30,7 +30,7 @@ static std::vector<RemotePort> portsOf(const sim::TestAgent& agent)
     std::vector<RemotePort> ports;
     for (const HBA_NAME host : {agent.host(), agent.plainHost()}) {
         CallList<RM_NodeAddrList, HBA_NAME> names(16);
-        EXPECT_EQ(RM_GetAllNodeAddr(host, names.Get()), 0u);
+        EXPECT_EQ(RM_GetAllNodeAddr(host, names.PrepareList()), 0u);
         for (const HBA_NAME& name : names.GetEntries())
             ports.push_back({host, name});
     }
@@ -57,7 +57,7 @@ TEST(RemoteCallers, GetTheirOwnReplyOrAStatusAndLeaveNoConnectionBehind)
         });
     const auto during = [&](std::initializer_list<const char*> orders) {
         for (const char* order : orders)
-            agent.tell(order);
+            agent.sendOrder(order);
         for (const int before = answers; answers < before + 40;)
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
     };
@@ -73,7 +73,7 @@ TEST(RemoteCallers, GetTheirOwnReplyOrAStatusAndLeaveNoConnectionBehind)
         port.ask();  // its connection may have been lost since
         EXPECT_EQ(port.ask(), 0u);
     }
-    EXPECT_LE(openSockets(), 16);
+    EXPECT_LE(countOpenSockets(), 16);
     RM_ExitLib();
-    EXPECT_EQ(openSockets(), 0);
+    EXPECT_EQ(countOpenSockets(), 0);
 }

@@ -5,8 +5,8 @@
 
 #include "RmAttributes.h"
 #include "RmLibrary.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/TestAgent.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/TestAgent.h"
 
 namespace {
 
@@ -59,24 +59,24 @@ TEST_F(Attributes, AreTheSameFromAnotherHostAsThere)
                                "adapterctl temperature " + std::to_string(hot->board) + " 110 overheated");
 
     for (const uint16_t kind : {0xF100, 0xE200, 0xF400, 0xF500, 0x0714}) {
-        const HBA_NAME name = onSecondHost(nameOf(port(kind)));
+        const HBA_NAME name = onSecondHost(wwpnOf(port(kind)));
         const Block remote(agent.host(), name);
         EXPECT_EQ(remote.status, 0u) << std::hex << kind;
         EXPECT_GT(remote.size, 300u);
-        EXPECT_TRUE(remote.content() == agent.ask("attributes " + textOf(name))) << std::hex << kind;
+        EXPECT_TRUE(remote.content() == agent.query("attributes " + textOf(name))) << std::hex << kind;
     }
 
-    const HBA_NAME name = onSecondHost(nameOf(hot));
+    const HBA_NAME name = onSecondHost(wwpnOf(hot));
     const Block remote(agent.host(), name);
     EXPECT_EQ(remote.status, 231u);
     EXPECT_GT(remote.size, 4u);
-    EXPECT_TRUE(remote.content() == agent.ask("attributes " + textOf(name)));
+    EXPECT_TRUE(remote.content() == agent.query("attributes " + textOf(name)));
 }
 
 TEST_F(Attributes, HaveTheSameFecRegistersOnBothHosts)
 {
     const sim::TestAgent agent("api-attributes=10.43.0.2");
-    const HBA_NAME name = nameOf(port(0xF400));
+    const HBA_NAME name = wwpnOf(port(0xF400));
     const Block here({}, name, RM_GetPortStatistics), there(agent.host(), onSecondHost(name), RM_GetPortStatistics);
     for (const uint32_t tag : {FecWideCounter, FecRegister01, FecRegister08, FecRegister09, FecRegister16}) {
         EXPECT_NE(here.value(tag), "") << tag;

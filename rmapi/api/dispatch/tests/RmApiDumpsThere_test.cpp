@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "RmDiag.h"
-#include "platform/testing/CtTest.h"
+#include "simulation/testing/CtTest.h"
 
 using Orders = std::vector<std::string>;
 
@@ -17,14 +17,14 @@ protected:
     RM_STATUS dump(uint8_t board) const { return RM_GenerateDump(agent.host(), portOf(board)); }
     size_t dumpsAskedFor() const
     {
-        std::istringstream opcodes(agent.ask("opcodes"));
+        std::istringstream opcodes(agent.query("opcodes"));
         return size_t(std::count(std::istream_iterator<std::string>(opcodes), {}, "11b"));
     }
     void tell(const Orders& orders) const
     {
-        agent.tell("normal");
+        agent.sendOrder("normal");
         for (const std::string& order : orders)
-            agent.tell(order);
+            agent.sendOrder(order);
     }
 
     static constexpr uint8_t OLDER = 1, CONVERGED = 9, FUNCTION = 10, NEWER = 11, NEWEST = 13, NAMELESS = 16;
@@ -41,12 +41,12 @@ TEST_F(LongDumps, AreDoneOnceTheyAreListed)
     const Orders oddLists[] = {
         {"refuse 10f ff 0 b2", "times 10f 1"},  // there is no directory before the first dump
         {"silent 10f", "after 10f 2", "times 10f 1"},
-        {acceptWith("10f", aNameWithoutItsPage), "after 10f 2", "times 10f 2"},
+        {formatAcceptOrder("10f", aNameWithoutItsPage), "after 10f 2", "times 10f 2"},
     };
     for (const Orders& orders : oddLists) {
         SCOPED_TRACE(orders[0]);
         tell(orders);
-        agent.tell("silent 11b");
+        agent.sendOrder("silent 11b");
         EXPECT_EQ(dump(NEWEST), 0u);
     }
 }
@@ -61,8 +61,8 @@ TEST_F(LongDumps, AreNotTakenForOlderOnes)
 TEST_F(LongDumps, ThatFailAreNotDoneWhateverElseIsDumped)
 {
     ASSERT_EQ(dump(NEWER), 0u) << "an older one";
-    tell({"adapterctl fail KDL_SetDumpEnv board=11 times=0 result=4", "silent 11b " + hex(portOf(NEWER)), "silent 10f",
-          "times 10f 1"});
+    tell({"adapterctl fail KDL_SetDumpEnv board=11 times=0 result=4", "silent 11b " + formatHex(portOf(NEWER)),
+          "silent 10f", "times 10f 1"});
     std::jthread other([&] {
         while (dumpsAskedFor() == 0)
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -78,7 +78,7 @@ TEST_F(LongDumps, AreBelievedWhenTheirHostDoesNotListThem)
     EXPECT_EQ(dump(OLDER), 254u) << "the adapter restarts, and has left no dump";
     EXPECT_EQ(dumpsAskedFor(), 1u);
     for (const char* refusal : {"refuse 10f 1 0 0", "refuse 10f ff 0 0"}) {
-        agent.tell(refusal);
+        agent.sendOrder(refusal);
         EXPECT_EQ(dump(OLDER), 0u);
     }
 }

@@ -2,9 +2,9 @@
 // Whether the root can be written is found out once: this test needs a process of its own.
 #include <sys/mount.h>
 
-#include "platform/testing/FirmwareTest.h"
-#include "platform/testing/TestAgent.h"
 #include "rmapi/remote/transport/OobTransport.h"
+#include "simulation/testing/FirmwareTest.h"
+#include "simulation/testing/TestAgent.h"
 
 class FirmwareOnReadOnlyRoot : public FirmwareTest {
 protected:
@@ -25,17 +25,17 @@ protected:
 
 TEST_F(FirmwareOnReadOnlyRoot, IsTakenWhereItLies)
 {
-    const std::string path = folder.write("new firmware.grp", image::grp(0xE200, "14.2.1.7"));
+    const std::string path = folder.write("new firmware.grp", image::createGrpImage(0xE200, "14.2.1.7"));
     EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
-    EXPECT_TRUE(directoryEntries(clientRepository).empty());
-    EXPECT_EQ(RM_DownloadFirmwareA(HERE, nameOf(port(0xE200)), path.c_str(), 0), 0u);
+    EXPECT_TRUE(listDirectory(clientRepository).empty());
+    EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(port(0xE200)), path.c_str(), 0), 0u);
     EXPECT_STREQ(port(0xE200)->firmwareVersion, "14.2.1.7");
 
-    const std::string older = folder.write("older firmware.grp", image::grp(0xE200, "14.2.1.6"));
-    EXPECT_EQ(RM_DownloadFirmwareUNIX(HERE, nameOf(port(0xE200)), older.c_str(), 0), 0u);
+    const std::string older = folder.write("older firmware.grp", image::createGrpImage(0xE200, "14.2.1.6"));
+    EXPECT_EQ(RM_DownloadFirmwareUNIX(LOCAL_HOST, wwpnOf(port(0xE200)), older.c_str(), 0), 0u);
     EXPECT_STREQ(port(0xE200)->firmwareVersion, "14.2.1.6");
 
     constexpr HBA_NAME FAR{{0x10, 0, 2, 0xD0, 0xF0, 0x20}};
     EXPECT_EQ(RM_SendHBAFileA(agent->host(), FAR, older.c_str(), older.c_str()), 0u);
-    EXPECT_EQ(agent->ask("file older firmware.grp"), image::grp(0xE200, "14.2.1.6"));
+    EXPECT_EQ(agent->query("file older firmware.grp"), image::createGrpImage(0xE200, "14.2.1.6"));
 }

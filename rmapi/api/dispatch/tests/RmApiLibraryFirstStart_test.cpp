@@ -12,8 +12,8 @@
 #include "common/Files.h"
 #include "common/Log.h"
 #include "common/Settings.h"
-#include "platform/testing/Processes.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "simulation/testing/Processes.h"
 
 static bool isUp()
 {
@@ -35,11 +35,12 @@ static RM_STATUS startAsNobody()
 
 TEST(FirstStart, IsForRootUnlessManagementIsSecure)
 {
-    EXPECT_TRUE(inOtherProcess([] { return startAsNobody() == 65; })) << "who cannot even read the settings";
+    EXPECT_TRUE(runInOtherProcess([] { return startAsNobody() == 65; })) << "who cannot even read the settings";
     ASSERT_EQ(chmod(MAIN_SETTINGS_FILE, 0664), 0);
-    EXPECT_TRUE(inOtherProcess([] { return startAsNobody() == 65 && RM_InitLib() == 65 && !isUp() && !isSecure(); }));
+    EXPECT_TRUE(
+        runInOtherProcess([] { return startAsNobody() == 65 && RM_InitLib() == 65 && !isUp() && !isSecure(); }));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0u);
-    EXPECT_TRUE(inOtherProcess([] { return startAsNobody() == 0 && isUp() && isSecure(); }));
+    EXPECT_TRUE(runInOtherProcess([] { return startAsNobody() == 0 && isUp() && isSecure(); }));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), 0u);
     EXPECT_EQ(RM_GetSecureMgmtConfig(nullptr), 4u);
 }
@@ -53,7 +54,7 @@ TEST(FirstStart, GoesOnWithoutTheModeOfSecureManagement)
     ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", MAIN_SETTINGS_FILE}), 0);
     ASSERT_EQ(mount(MAIN_SETTINGS_FILE, MAIN_SETTINGS_FILE, nullptr, MS_BIND, nullptr), 0);
     ASSERT_EQ(mount(nullptr, MAIN_SETTINGS_FILE, nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
-    EXPECT_TRUE(inOtherProcess([] { return RM_InitLib() == 200 && isUp() && !isSecure() && RM_InitLib() == 0; }));
+    EXPECT_TRUE(runInOtherProcess([] { return RM_InitLib() == 200 && isUp() && !isSecure() && RM_InitLib() == 0; }));
     ASSERT_EQ(umount(MAIN_SETTINGS_FILE), 0);
     ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, settings));
 }
@@ -62,7 +63,7 @@ TEST(FirstStart, OpensTheLogWithItsOptions)
 {
     ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", "LOG_MODE=0x1\n"));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/start.log"), 0u);
-    EXPECT_TRUE(inOtherProcess([] { return RM_InitLib() == 0 && tracing(TRACE_ENTRY); }));
+    EXPECT_TRUE(runInOtherProcess([] { return RM_InitLib() == 0 && tracing(TRACE_ENTRY); }));
     std::string log;
     ASSERT_TRUE(readWholeFile("/tmp/start.log", log));
     EXPECT_TRUE(log.starts_with("\n\nVTM VERSION:  " PRODUCT_VERSION " (dudivarid)")) << log;
@@ -71,10 +72,10 @@ TEST(FirstStart, OpensTheLogWithItsOptions)
 TEST(FirstStart, GoesOnWithoutTheHbaApi)
 {
     ASSERT_EQ(rename("/etc/hba.conf", "/etc/hba.conf.away"), 0);
-    EXPECT_TRUE(inOtherProcess([] { return RM_InitLib() == 1 && isUp() && RM_InitLib() == 0; }));
+    EXPECT_TRUE(runInOtherProcess([] { return RM_InitLib() == 1 && isUp() && RM_InitLib() == 0; }));
 
     ASSERT_TRUE(replaceFile("/etc/hba.conf", "vendor /not/installed/yet.so\n"));
-    EXPECT_TRUE(inOtherProcess([] {
+    EXPECT_TRUE(runInOtherProcess([] {
         return RM_InitLib() == 1 && RM_ExitLib() == 0 && rename("/etc/hba.conf.away", "/etc/hba.conf") == 0 &&
                RM_InitLib() == 0 && GetNumberOfHbaAdapters() > 0;
     }));
@@ -82,7 +83,7 @@ TEST(FirstStart, GoesOnWithoutTheHbaApi)
 
 TEST(FirstStart, SharesTheHbaApiWithOthersInTheProcess)
 {
-    EXPECT_TRUE(inOtherProcess([] {
+    EXPECT_TRUE(runInOtherProcess([] {
         HBA_HANDLE handle;
         HBA_ADAPTERATTRIBUTES attributes;
         return HBA_LoadLibrary() == HBA_STATUS_OK && GetNumberOfHbaAdapters() > 0 &&

@@ -15,12 +15,12 @@
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
-#include "platform/simhost/Host.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/LivingThreads.h"
-#include "platform/testing/TestFolder.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/remote/ct/CtFrame.h"
+#include "simulation/simhost/Host.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/LivingThreads.h"
+#include "simulation/testing/TestFolder.h"
 
 // The linker leads the library's call here (see CMakeLists.txt).
 static bool tableFails;
@@ -44,7 +44,7 @@ size_t countOf(const std::string& text, const std::string& part)
 
 // What a running library holds in its process.
 struct Holdings {
-    size_t threads = livingThreads();
+    size_t threads = countLivingThreads();
     size_t semaphores = countOf(contentOf("/proc/self/maps"), "/sem.RizHbaSem_");
     bool table = [] {
         uint32_t count;
@@ -92,7 +92,7 @@ TEST_F(Library, StartsAndEndsAgainAndAgain)
     }
     EXPECT_EQ(gTransactionId, 1u);
 
-    const HBA_NAME name = nameOf(port(0xE200));
+    const HBA_NAME name = wwpnOf(port(0xE200));
     uint32_t local = 0;
     EXPECT_EQ(RM_IsLocalHBA(name, &local), 0u);
     EXPECT_EQ(local, 1u);
@@ -105,14 +105,14 @@ TEST_F(Library, StaysForItsLastUser)
     EXPECT_EQ(RM_ExitLib(), 0u);
     EXPECT_EQ(RM_InitLib(), 0u);
     const Holdings started;
-    const std::string scripts = contentOf(sim::STARTED_SCRIPTS);
+    const std::string scripts = contentOf(sim::STARTED_SCRIPTS_FILE);
     EXPECT_TRUE(scripts.ends_with("convert_conf_file.sh -hba.conf\n")) << scripts;
 
     setMainSetting("InstallDir", "/opt/other/");
     EXPECT_EQ(RM_InitLib(), 0u);
     EXPECT_STREQ(DIREZE_MISC_DIR, "/opt/other//misc");  // every user reads the settings
     setMainSetting("InstallDir", "/opt/dovove/vorevuzad/");
-    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS), scripts);
+    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), scripts);
 
     EXPECT_EQ(RM_ExitLib(), 0u);
     EXPECT_EQ(Holdings(), started);

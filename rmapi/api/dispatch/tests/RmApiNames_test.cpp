@@ -6,8 +6,8 @@
 #include "RmAttributes.h"
 #include "RmNames.h"
 #include "RmStorage.h"
-#include "platform/adapters/Targets.h"
-#include "platform/testing/LocalAdapters.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/testing/LocalAdapters.h"
 
 namespace {
 
@@ -19,7 +19,7 @@ class Names : public StartedAdapterTest {};
 
 TEST_F(Names, CapabilitiesOfAPort)
 {
-    const HBA_NAME port = nameOf(this->port(0xE300));
+    const HBA_NAME port = wwpnOf(this->port(0xE300));
     uint32_t value = 9;
     uint8_t values[512] = {};
     EXPECT_EQ(RM_GetHBAFeature(HERE, port, FEATURE_DIREZOV_G6, &value), 0u);
@@ -59,7 +59,7 @@ TEST_F(Names, PortsOfThisHost)
 {
     const sim::Port& port = this->port(0xE300);
     uint32_t board = 99, count = 3, boards[64] = {};
-    EXPECT_EQ(RM_GetBoardNumber(HERE, nameOf(port), &board), 0u);
+    EXPECT_EQ(RM_GetBoardNumber(HERE, wwpnOf(port), &board), 0u);
     EXPECT_EQ(board, uint32_t(port->board));
     EXPECT_EQ(RM_GetBoardNumber({{0xFF}}, UNKNOWN_PORT, &board), 2u);
     EXPECT_EQ(LRM_GetBoardNumber(UNKNOWN_PORT, &board), 3u);
@@ -75,6 +75,6 @@ TEST_F(Names, PortsOfThisHost)
     list->count = 17;
     EXPECT_EQ(RM_GetAllNodeAddr({{0, 1, 2, 3}}, list), 0u);
     EXPECT_EQ(list->count, 17u);
-    EXPECT_EQ(std::count(list->ports, list->ports + 17, nameOf(port)), 1);
+    EXPECT_EQ(std::count(list->ports, list->ports + 17, wwpnOf(port)), 1);
     EXPECT_EQ(RM_GetAllNodeAddr(CIM_HOST, list), 2u);
 }

@@ -2,8 +2,8 @@
 #include <memory>
 
 #include "RmStorage.h"
-#include "platform/testing/StorageTest.h"
 #include "rmapi/storage/Bindings.h"
+#include "simulation/testing/StorageTest.h"
 
 namespace {
 
@@ -29,7 +29,7 @@ private:
 TEST_F(NodeInfo, ListsTheTargetsOfAPort)
 {
     sim::Port& port = this->port(0xF400);
-    const HBA_NAME disks[] = {target(port, 0), target(port, 1)};
+    const HBA_NAME disks[] = {targetWwpn(port, 0), targetWwpn(port, 1)};
     const HBA_NAME nvme = addTarget(port, {{.number = 1, .isNamespace = 1}}, "nqn.one");
     const struct {
         int kind;
@@ -37,23 +37,23 @@ TEST_F(NodeInfo, ListsTheTargetsOfAPort)
     } rows[] = {{NODES_FCP, {disks[0], disks[1]}}, {NODES_NVME, {nvme}}, {NODES_ALL, {disks[0], disks[1], nvme}}};
     for (const auto& row : rows) {
         RM_NodeInfo* nodes = list(0);
-        EXPECT_EQ(RM_GetAllNodeInfoV2(HERE, nameOf(port), row.kind, nodes), 7u);
+        EXPECT_EQ(RM_GetAllNodeInfoV2(HERE, wwpnOf(port), row.kind, nodes), 7u);
         ASSERT_EQ(nodes->NumberOfEntries, row.targets.size());
         nodes = list(3);
-        EXPECT_EQ(RM_GetAllNodeInfoV2(HERE, nameOf(port), row.kind, nodes), 0u);
+        EXPECT_EQ(RM_GetAllNodeInfoV2(HERE, wwpnOf(port), row.kind, nodes), 0u);
         ASSERT_EQ(nodes->NumberOfEntries, row.targets.size());
         for (size_t i = 0; i < row.targets.size(); ++i)
             EXPECT_EQ(nodes->entries[i].wwpn, row.targets[i]) << row.kind;
     }
     RM_NodeInfo* nodes = list(3);
-    EXPECT_EQ(RM_GetAllNodeInfo(HERE, nameOf(port), nodes), 0u);
+    EXPECT_EQ(RM_GetAllNodeInfo(HERE, wwpnOf(port), nodes), 0u);
     EXPECT_EQ(nodes->NumberOfEntries, 2u) << "those of SCSI";
-    EXPECT_EQ(RM_GetAllNodeInfoV2(HERE, nameOf(port), 4, nodes), 4u);
+    EXPECT_EQ(RM_GetAllNodeInfoV2(HERE, wwpnOf(port), 4, nodes), 4u);
 }
 
 TEST_F(NodeInfo, NeedsAPortThatKnowsTargets)
 {
-    const HBA_NAME name = nameOf(port(0xE300));
+    const HBA_NAME name = wwpnOf(port(0xE300));
     EXPECT_EQ(RM_GetAllNodeInfo(HERE, name, nullptr), 186u);
     EXPECT_EQ(LRM_GetAllNodeInfo(STRANGER, list(1)), 5u);
     EXPECT_EQ(RM_GetAllNodeInfoV2(ELSEWHERE, STRANGER, 0x102, list(1)), 122u);

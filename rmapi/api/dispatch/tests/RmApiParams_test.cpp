@@ -7,8 +7,8 @@
 #include "RmBindings.h"
 #include "RmParams.h"
 #include "RmStorage.h"
-#include "platform/testing/DriverParamsTest.h"
 #include "rmapi/adapters/inventory/Inventory.h"
+#include "simulation/testing/DriverParamsTest.h"
 
 namespace {
 
@@ -41,7 +41,7 @@ protected:
     }
 
     sim::Port& adapter = port(0xE200);
-    const HBA_NAME name = nameOf(adapter);
+    const HBA_NAME name = wwpnOf(adapter);
 };
 
 }  // namespace
@@ -92,7 +92,7 @@ TEST_F(Params, AQueueDepthThatWaitsIsTheOneOfAllPorts)
     EXPECT_EQ(driver(RM_GetDriverParams)["lun-queue-depth"], 30);
     write(MODPROBE_FILE, "options frfc frfc_lun_queue_depth=12\n");  // for the next time that the driver is loaded
     EXPECT_EQ(driver(RM_GetDriverParams)["lun-queue-depth"], 12);
-    installDriver("7.4.14");
+    setDriverVersion("7.4.14");
     EXPECT_EQ(driver(RM_GetDriverParams)["lun-queue-depth"], 30);
 }
 
@@ -147,5 +147,5 @@ TEST_F(Params, NothingOfThisReachesCimHosts)
     EXPECT_EQ(RM_GetCongestStats(CIM_HOST, name, nullptr, &size, 0), 2u);
     EXPECT_EQ(RM_GetBindingSupport(CIM_HOST, name, 0, &support), 0u);
     EXPECT_EQ(support, -1);
-    EXPECT_EQ(current(adapter, "nodev-tmo"), 30u);
+    EXPECT_EQ(readCurrentValue(adapter, "nodev-tmo"), 30u);
 }

@@ -2,8 +2,8 @@
 #include "RmPortControl.h"
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
-#include "platform/testing/CtTest.h"
-#include "platform/testing/TestAccounts.h"
+#include "simulation/testing/CtTest.h"
+#include "simulation/testing/TestAccounts.h"
 
 static constexpr char SECURE_HOST[] =
     "useradd -M -G vtmuser guest && echo guest:s3cret | chpasswd\n"
@@ -47,6 +47,6 @@ TEST_F(PortControlThere, AResetHasWorkedWhenItsHostRefusesTheQuestionAfterIt)
         EXPECT_EQ(RM_QueryHBA(each.agent.host(), PORT), each.answer);
         EXPECT_EQ(RM_ResetHBA(each.agent.host(), PORT), 0u);
     }
-    secure.tell("silent 124");
+    secure.sendOrder("silent 124");
     EXPECT_EQ(RM_ResetHBA(secure.host(), PORT), 0u) << "its reply was lost";
 }

@@ -4,14 +4,14 @@
 
 #include "RmPortControl.h"
 #include "common/locks/Semaphores.h"
-#include "platform/adapters/Restart.h"
-#include "platform/testing/LocalAdapters.h"
-#include "platform/testing/Sweep.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/config/boot/BootSwitch.h"
 #include "rmapi/config/port/PortControl.h"
+#include "simulation/adapters/Restart.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/Sweep.h"
 
 namespace {
 
@@ -26,20 +26,20 @@ protected:
     static sim::Port& dataPort(uint16_t kind)
     {
         sim::Port& port = AdapterTest::port(kind);
-        EXPECT_EQ(SetBootBiosState(nameOf(port), 0), 0u);
+        EXPECT_EQ(SetBootBiosState(wwpnOf(port), 0), 0u);
         sim::resetCallCounts();
         return port;
     }
     static int stateOf(const sim::Port& port)
     {
         uint8_t state = 0;
-        EXPECT_EQ(CRM_GetPhysPortState(nameOf(port), &state), 0u);
+        EXPECT_EQ(CRM_GetPhysPortState(wwpnOf(port), &state), 0u);
         return state;
     }
     static RM_STATUS enable(const sim::Port& port, int on, uint8_t& activation)
     {
         activation = UNTOUCHED;
-        return RM_SetPortEnabled(HERE, nameOf(port), on, &activation);
+        return RM_SetPortEnabled(HERE, wwpnOf(port), on, &activation);
     }
     static uint32_t restarts(const sim::Port& port)
     {
@@ -47,7 +47,7 @@ protected:
     }
     static void setCapability(const sim::Port& port, uint32_t tag, uint32_t value)
     {
-        mainFeatureList().GetHbaPortObject(nameOf(port))->m_Features[tag] = value;
+        mainFeatureList().GetHbaPortObject(wwpnOf(port))->m_Features[tag] = value;
     }
 };
 
@@ -75,11 +75,11 @@ TEST_F(PortControl, ADisabledPortStaysDownUntilItIsEnabled)
             EXPECT_EQ(stateOf(port), step.state);
             EXPECT_EQ(restarts(port), step.restarts);
         }
-        EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 0u);
+        EXPECT_EQ(RM_ResetHBA(HERE, wwpnOf(port)), 0u);
         EXPECT_EQ(stateOf(port), HELD_DOWN);
         EXPECT_EQ(enable(port, 0, activation), 0u);
         EXPECT_EQ(activation, 0);
-        EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 0u);
+        EXPECT_EQ(RM_ResetHBA(HERE, wwpnOf(port)), 0u);
         EXPECT_EQ(stateOf(port), HELD_DOWN);
 
         EXPECT_EQ(enable(port, 1, activation), 0u);
@@ -103,7 +103,7 @@ TEST_F(PortControl, AResetThatComesInBetweenKeepsNoEnabledPortDown)
     uint8_t activation;
     std::jthread enabling([&] { untilItHasThePort([&] { return enable(port, 1, activation); }); });
     std::this_thread::sleep_for(UNTIL_IT_WAITS);
-    std::jthread reset([&] { untilItHasThePort([&] { return RM_ResetHBA(HERE, nameOf(port)); }); });
+    std::jthread reset([&] { untilItHasThePort([&] { return RM_ResetHBA(HERE, wwpnOf(port)); }); });
     std::this_thread::sleep_for(UNTIL_IT_WAITS);
     otherWork.reset();
     enabling.join();
@@ -118,14 +118,14 @@ TEST_F(PortControl, APortWhoseResetFailedIsEnabledByTheNextOne)
         SCOPED_TRACE(kind);
         sim::Port& port = dataPort(kind);
         port->persistLinkDown = 1;
-        ASSERT_EQ(RM_ResetHBA(HERE, nameOf(port)), 0u);
+        ASSERT_EQ(RM_ResetHBA(HERE, wwpnOf(port)), 0u);
         for (const char* call : {"KDL_ResetAdapter", "SetBrdEnv"})
-            sim::inject({.board = port->board, .call = call, .result = 1});
+            sim::injectFault({.board = port->board, .call = call, .result = 1});
         uint8_t activation;
         EXPECT_EQ(enable(port, 1, activation), 0u);
         EXPECT_EQ(activation, PARAM_AFTER_RESET);
-        sim::withdrawAll();
-        EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 0u);
+        sim::removeAllFaults();
+        EXPECT_EQ(RM_ResetHBA(HERE, wwpnOf(port)), 0u);
         EXPECT_EQ(stateOf(port), HBA_PORTSTATE_ONLINE);
     }
 }
@@ -148,9 +148,9 @@ TEST_F(PortControl, WhatCannotBeDisabledStaysInService)
 {
     sim::Port& port = this->port(0xE300);
     uint8_t activation;
-    ASSERT_EQ(SetBootBiosState(nameOf(port), 1), 0u);
+    ASSERT_EQ(SetBootBiosState(wwpnOf(port), 1), 0u);
     EXPECT_EQ(enable(port, 0, activation), 221u) << "the host boots from it";
-    ASSERT_EQ(SetBootBiosState(nameOf(port), 0), 0u);
+    ASSERT_EQ(SetBootBiosState(wwpnOf(port), 0), 0u);
 
     const struct {
         const char* call;
@@ -161,10 +161,10 @@ TEST_F(PortControl, WhatCannotBeDisabledStaysInService)
         {"KDL_SetPersistLinkDown", 1, 12}, {"KDL_GetDrvInfo", 1, 12},
     };
     for (const auto& row : rows) {
-        const int fault = sim::inject({.board = port->board, .call = row.call, .times = 0, .result = row.result});
+        const int fault = sim::injectFault({.board = port->board, .call = row.call, .times = 0, .result = row.result});
         EXPECT_EQ(enable(port, 0, activation), row.status) << row.call << " " << row.result;
         EXPECT_EQ(activation, 0);
-        sim::withdraw(fault);
+        sim::removeFault(fault);
     }
     {
         const AdapterLock otherWork(port->board);
@@ -185,23 +185,23 @@ TEST_F(PortControl, NoFailedCallLetsTheBootPortBeDisabled)
     for (const uint16_t kind : KINDS) {
         SCOPED_TRACE(kind);
         sim::Port& port = this->port(kind);
-        ASSERT_EQ(SetBootBiosState(nameOf(port), 1), 0u);
+        ASSERT_EQ(SetBootBiosState(wwpnOf(port), 1), 0u);
         uint8_t activation;
         for (const bool lasting : {false, true})
-            sim::sweep({
+            sim::testWithEachCallFailing({
                 .prepare = [&] { port->persistLinkDown = 0; },
                 .operation = [&] { return enable(port, 0, activation); },
                 .check =
                     [&](const sim::Outcome& outcome) {
                         EXPECT_NE(outcome.status, 0u);
                         EXPECT_EQ(port->persistLinkDown, 0);
-                        if (outcome.failed.command == GET_BOOT_CONFIG) {
+                        if (outcome.failedCall.command == GET_BOOT_CONFIG) {
                             EXPECT_EQ(outcome.status, 12u);
                         }
                     },
-                .expected = 221,
+                .expectedStatus = 221,
                 .sampleAbove = 8,
-                .lasting = lasting,
+                .isLasting = lasting,
             });
     }
 }
@@ -213,16 +213,16 @@ TEST_F(PortControl, WhateverCallFailsAChangeIsMadeOrRefused)
         uint8_t activation;
         for (const int on : {0, 1}) {
             SCOPED_TRACE(testing::Message() << kind << (on ? ", enabling" : ", disabling"));
-            sim::sweep({
+            sim::testWithEachCallFailing({
                 .prepare = [&] { port->persistLinkDown = uint16_t(on); },
                 .operation = [&] { return enable(port, on, activation); },
                 .check =
                     [&](const sim::Outcome& outcome) {
                         EXPECT_EQ(port->persistLinkDown != on, outcome.status == 0) << outcome.status;
-                        if (on && outcome.failed.name == "KDL_GetPersistLinkDown") {
+                        if (on && outcome.failedCall.name == "KDL_GetPersistLinkDown") {
                             EXPECT_EQ(outcome.status, 12u);
                         }
-                        if (outcome.failed.name == "KDL_GetDrvInfo") {
+                        if (outcome.failedCall.name == "KDL_GetDrvInfo") {
                             EXPECT_EQ(outcome.status, 0u) << "it is asked again";
                         }
                         EXPECT_EQ(enable(port, on, activation), 0u) << "once more";
@@ -241,10 +241,10 @@ TEST_F(PortControl, NoPortCountsAsEnabledWhileItsDriverCannotBeAsked)
         sim::Port& port = dataPort(kind);
         port->persistLinkDown = 1;
         RizClearCNAMgmt();
-        const int fault = sim::inject({.board = port->board, .call = "KDL_GetDrvInfo", .times = 0, .result = 1});
+        const int fault = sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = 0, .result = 1});
         uint8_t activation;
         EXPECT_EQ(enable(port, 1, activation), 12u);
-        sim::withdraw(fault);
+        sim::removeFault(fault);
         EXPECT_EQ(enable(port, 1, activation), 0u);
         EXPECT_EQ(port->persistLinkDown, 0);
     }
@@ -259,34 +259,34 @@ TEST_F(PortControl, TheDriverDoesNotDisableConvergedPorts)
     EXPECT_EQ(activation, 0);
     enable(port, 0, activation);
     EXPECT_EQ(port->persistLinkDown, 0);
-    EXPECT_EQ(CRM_isBootEnabled(nameOf(port), &boots), 2u);
+    EXPECT_EQ(CRM_isBootEnabled(wwpnOf(port), &boots), 2u);
 }
 
 TEST_F(PortControl, AResetThatDidNotHappenIsAFailure)
 {
     sim::Port &port = this->port(0xE300), &older = this->port(0xF100);
-    EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 0u);
-    sim::inject({.board = port->board, .call = "KDL_ResetAdapter", .result = 1});
-    EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 12u);
-    sim::inject({.board = older->board, .call = "SetBrdEnv", .result = 1});
-    EXPECT_EQ(RM_ResetHBA(HERE, nameOf(older)), 12u) << "it was not taken off";
+    EXPECT_EQ(RM_ResetHBA(HERE, wwpnOf(port)), 0u);
+    sim::injectFault({.board = port->board, .call = "KDL_ResetAdapter", .result = 1});
+    EXPECT_EQ(RM_ResetHBA(HERE, wwpnOf(port)), 12u);
+    sim::injectFault({.board = older->board, .call = "SetBrdEnv", .result = 1});
+    EXPECT_EQ(RM_ResetHBA(HERE, wwpnOf(older)), 12u) << "it was not taken off";
     for (const auto& [failures, status] : {std::pair{2u, 0u}, {3u, 12u}}) {
-        sim::inject({.board = older->board, .call = "SetBrdEnv", .skip = 1, .times = failures, .result = 1});
-        EXPECT_EQ(RM_ResetHBA(HERE, nameOf(older)), status) << "it comes back after " << failures;
+        sim::injectFault({.board = older->board, .call = "SetBrdEnv", .skip = 1, .times = failures, .result = 1});
+        EXPECT_EQ(RM_ResetHBA(HERE, wwpnOf(older)), status) << "it comes back after " << failures;
         EXPECT_EQ(sim::environmentOf(older) == sim::AdapterState::Online, status == 0);
     }
     {
         const AdapterLock otherWork(port->board);
-        EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 64u);
+        EXPECT_EQ(RM_ResetHBA(HERE, wwpnOf(port)), 64u);
     }
     setCapability(port, FEATURE_RESET, 0);
-    EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 251u);
+    EXPECT_EQ(RM_ResetHBA(HERE, wwpnOf(port)), 251u);
     EXPECT_EQ(LRM_ResetHBA(STRANGER, 1), 5u);
 }
 
 TEST_F(PortControl, SomeQuestionsAreForOtherHostsOnly)
 {
-    const HBA_NAME name = nameOf(port(0xE300));
+    const HBA_NAME name = wwpnOf(port(0xE300));
     EXPECT_EQ(RM_GetStatus(HERE, name, 1), RM_STATUS(-1));
     int32_t first = 7, second = 7;
     EXPECT_EQ(RM_getKdlLibraryVersion(HERE, name, &first, &second), 1u);

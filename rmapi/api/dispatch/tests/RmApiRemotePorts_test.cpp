@@ -4,8 +4,8 @@
 #include "RmParams.h"
 #include "RmPortControl.h"
 #include "common/Bytes.h"
-#include "platform/testing/CtTest.h"
-#include "platform/testing/LocalAdapters.h"
+#include "simulation/testing/CtTest.h"
+#include "simulation/testing/LocalAdapters.h"
 
 namespace {
 
@@ -25,7 +25,7 @@ protected:
     static HBA_NAME nameThere(uint16_t kind)
     {
         constexpr size_t HOST_NUMBER = 5;
-        HBA_NAME name = nameOf(port(kind));
+        HBA_NAME name = wwpnOf(port(kind));
         name.wwn[HOST_NUMBER] = 0x20;
         return name;
     }
@@ -95,16 +95,16 @@ TEST_F(RemotePorts, GoOutOfServiceAndComeBack)
     EXPECT_EQ(activation, 1);
     EXPECT_EQ(RM_SetPortEnabled(host, name, 0, &activation), 221u) << "that host boots from it";
 
-    agent.tell("refuse 431 ff 0 fe");  // no answer from the adapter in time
+    agent.sendOrder("refuse 431 ff 0 fe");  // no answer from the adapter in time
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), 0u) << "it is in service";
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), 254u);
-    agent.tell("heal 431");
-    agent.tell("silent 431");
-    agent.tell("refuse 103 ff 1 1");  // its state, asked for once more
-    agent.tell("times 103 1");
+    agent.sendOrder("heal 431");
+    agent.sendOrder("silent 431");
+    agent.sendOrder("refuse 103 ff 1 1");  // its state, asked for once more
+    agent.sendOrder("times 103 1");
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), 0u) << "only the answer was lost";
-    agent.tell("refuse 431 ff 0 fe");                               // still without an answer
-    agent.tell("adapterctl fail KDL_GetPersistLinkDown result=1");  // once
+    agent.sendOrder("refuse 431 ff 0 fe");                               // still without an answer
+    agent.sendOrder("adapterctl fail KDL_GetPersistLinkDown result=1");  // once
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), 302u) << "the request was lost";
 }
 
@@ -116,15 +116,15 @@ TEST_F(RemotePorts, TellWhetherTheyNeedAResetAlsoWhenTheAnswerIsLost)
         EXPECT_EQ(RM_SetPortEnabled(host, dataPort, enable, &activation), 0u);
         return activation;
     };
-    agent.tell("silent 431");
+    agent.sendOrder("silent 431");
     EXPECT_EQ(activationOf(0), PARAM_AFTER_RESET) << "it runs on";
     EXPECT_EQ(RM_ResetHBA(host, dataPort), 0u);
     EXPECT_EQ(activationOf(0), PARAM_AT_ONCE) << "it is down";
     EXPECT_EQ(activationOf(1), PARAM_AT_ONCE);
 
-    agent.tell(acceptWith("103", "00000000 00000001 0306 0004 00000006"));  // PortState: the link is down
+    agent.sendOrder(formatAcceptOrder("103", "00000000 00000001 0306 0004 00000006"));  // PortState: the link is down
     EXPECT_EQ(activationOf(1), PARAM_AFTER_RESET);
-    agent.tell("times 103 5");
+    agent.sendOrder("times 103 5");
     EXPECT_EQ(activationOf(1), PARAM_AT_ONCE) << "the link came up after some seconds";
 }
 
@@ -144,33 +144,33 @@ TEST_F(RemotePorts, AnswerAgainAfterAReset)
         {{"refuse 124 ff 0 fe", unplug}, 2},
     };
     for (const auto& row : rows) {
-        agent.tell("normal");
+        agent.sendOrder("normal");
         for (const std::string& order : row.orders)
-            agent.tell(order);
+            agent.sendOrder(order);
         EXPECT_EQ(RM_ResetHBA(host, name), 0u);
-        EXPECT_EQ(agent.received().size(), 1 + row.questions);
+        EXPECT_EQ(agent.receivedRequests().size(), 1 + row.questions);
     }
-    agent.tell("normal");
+    agent.sendOrder("normal");
     EXPECT_EQ(RM_ResetHBA(host, {{0x10, 0, 0, 0, 0, 0, 0, 9}}), 5u);
-    EXPECT_EQ(agent.received().size(), 1u) << "nothing restarts";
+    EXPECT_EQ(agent.receivedRequests().size(), 1u) << "nothing restarts";
 }
 
 TEST_F(RemotePorts, AreNotBackWhileTheyAreOffLine)
 {
     const HBA_NAME older = nameThere(0xF100);
-    agent.tell("adapterctl fail SetBrdEnv board=" + std::to_string(port(0xF100)->board) +
-               " skip=1 times=0 result=1 delay=35000");  // each refusal takes longer than a request waits
+    agent.sendOrder("adapterctl fail SetBrdEnv board=" + std::to_string(port(0xF100)->board) +
+                    " skip=1 times=0 result=1 delay=35000");  // each refusal takes longer than a request waits
     EXPECT_EQ(RM_ResetHBA(host, older), 302u);
-    agent.tell("adapterctl heal");
+    agent.sendOrder("adapterctl heal");
     EXPECT_EQ(RM_ResetHBA(host, older), 0u);
 }
 
 TEST_F(RemotePorts, ThatStaySilentAreGivenUp)
 {
-    agent.tell("silent 124");
-    agent.tell("silent 151");
+    agent.sendOrder("silent 124");
+    agent.sendOrder("silent 151");
     const auto begin = Clock::now();
     EXPECT_EQ(RM_ResetHBA(host, name), 302u);
     EXPECT_GE(Clock::now() - begin, std::chrono::seconds(90));
-    EXPECT_LE(agent.received().size(), 20u) << "each ping waits 30 s for its answer";
+    EXPECT_LE(agent.receivedRequests().size(), 20u) << "each ping waits 30 s for its answer";
 }

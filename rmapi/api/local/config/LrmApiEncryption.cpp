@@ -1,5 +1,5 @@
 // Encryption on this host.
-#include "rmapi/config/encryption/Encryption.h"
+#include "rmapi/config/lunencryption/Encryption.h"
 
 #define HAND_ON(name, arguments, ...) \
     RM_STATUS LRM_##name(__VA_ARGS__) \

@@ -2,7 +2,7 @@
 #include "RmAttributes.h"
 #include "RmNames.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
-#include "rmapi/config/names/WwnMgmt.h"
+#include "rmapi/config/names/WwnCalls.h"
 
 RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability)
 {

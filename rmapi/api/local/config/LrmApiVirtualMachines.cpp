@@ -1,5 +1,5 @@
 // Virtual machines of this host.
-#include "rmapi/config/vports/VirtualMachines.h"
+#include "rmapi/config/vports/VirtualMachinesUnsupported.h"
 
 RM_STATUS LRM_VMGetHostInfo(HBA_NAME, RM_VM_HOST_INFO* info)
 {

@@ -46,7 +46,7 @@ RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range)
 {
     if (!range)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     return adapter ? GetRangeValue(port, adapter.handle(), range) : RM_STATUS_ERROR_WWN_FORMAT;
 }
 
@@ -105,7 +105,7 @@ static void copyEntry(RM_NodeInfoEntry& to, const HBA_FCPBINDINGENTRY2& from)
 static RM_STATUS readStored(HBA_HANDLE handle, const HBA_NAME& port, RM_BindingList& list)
 {
     const auto read = [&](HBA_FCPBINDING2* api) { return Riz_GetPersistentBindingV2(handle, port, api); };
-    return readThroughHbaApi<HBA_FCPBINDING2>(list, read, copyEntry);
+    return readHbaApiList<HBA_FCPBINDING2>(list, read, copyEntry);
 }
 
 RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* list)
@@ -136,7 +136,7 @@ static RM_STATUS store(const HBA_NAME& port, RM_BindingList& list, bool isTried)
     const ApiList api = toApiList(list);
     if (!api)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     if (Riz_SetPersistentBindingV2(adapter.handle(), port, api.get()) != RM_STATUS_OK)

@@ -106,7 +106,7 @@ public:
     void logUnsaved(const char* function, int driverStatus) const
     {
         LogMessage2(LogFp, "%s: Board %d, WWPN %s %s, status=0x%x.", m_name, m_board,
-                    upperCase(nameText(m_port)).c_str(), function, driverStatus);
+                    upperCase(formatWwn(m_port)).c_str(), function, driverStatus);
     }
 
 private:

@@ -22,7 +22,7 @@ RM_STATUS LRM_GetFcpTargetMapping(HBA_NAME port, RM_FcpTargetMapping* mapping)
         return RM_STATUS_ERROR_NULL_BUFFER;
     return withMappingPort(port, [&](HBA_HANDLE handle) {
         const auto read = [&](HBA_FCPTARGETMAPPING* api) { return HBA_GetFcpTargetMapping(handle, api); };
-        return readThroughHbaApi<HBA_FCPTARGETMAPPING>(*mapping, read, copyEntry);
+        return readHbaApiList<HBA_FCPTARGETMAPPING>(*mapping, read, copyEntry);
     });
 }
 
@@ -41,7 +41,7 @@ RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t lun, voi
 RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
                              uint32_t senseSize)
 {
-    return GetScsiReportLUNs(port, target, response, roomOf(size), sense, senseSize);
+    return GetScsiReportLUNs(port, target, response, toUnsignedSize(size), sense, senseSize);
 }
 
 // ---- Through a virtual port, which here stands behind the target
@@ -62,5 +62,5 @@ RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME virtua
 RM_STATUS LRM_VpScsiReportLUNs(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, void* response, int32_t size,
                                void* sense, uint32_t senseSize)
 {
-    return GetVpScsiReportLUNs(port, virtualPort, target, response, roomOf(size), sense, senseSize);
+    return GetVpScsiReportLUNs(port, virtualPort, target, response, toUnsignedSize(size), sense, senseSize);
 }

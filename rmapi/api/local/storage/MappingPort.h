@@ -12,14 +12,14 @@ RM_STATUS withMappingPort(const HBA_NAME& port, Work work)
 {
     if (lacksFeature(port, FEATURE_TARGETMAP))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    const LocalAdapter adapter(port);
+    const LocalAdapterHandle adapter(port);
     return adapter ? work(adapter.handle()) : RM_STATUS_ERROR_WWN_FORMAT;
 }
 
 // Lets read fill a list of the HBA API with the room of the caller's, and copies its entries. With 7 only the count is
 // set, and with other failures nothing.
 template <typename ApiList, typename List, typename Read, typename Copy>
-RM_STATUS readThroughHbaApi(List& list, Read read, Copy copy)
+RM_STATUS readHbaApiList(List& list, Read read, Copy copy)
 {
     const EntryList<ApiList> api = makeEntryList(&ApiList::NumberOfEntries, list.NumberOfEntries);
     if (!api)

@@ -7,10 +7,10 @@
 #include "MakerIds.h"
 #include "RmAdapterInfo.h"
 #include "RmAttributes.h"
-#include "platform/adapters/Fabric.h"
-#include "platform/adapters/FcPort.h"
-#include "platform/adapters/Targets.h"
-#include "platform/testing/LocalAdapters.h"
+#include "simulation/adapters/Fabric.h"
+#include "simulation/adapters/FcPort.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/testing/LocalAdapters.h"
 
 namespace {
 
@@ -57,7 +57,7 @@ protected:
 HBA_NAME fabricOf(sim::Port& port)
 {
     HBA_PORTATTRIBUTES attributes;
-    sim::portAttributes(port, attributes);
+    sim::fillHbaPortAttributes(port, attributes);
     return toHbaName(attributes.FabricName);
 }
 
@@ -90,8 +90,8 @@ TEST_F(AdapterInfo, WholeRecordsOfAllKinds)
         {14, 0xE200, "KZ16002", "KZ40217001", "0", 0, 15, FUNCTION_FC_SLI4 | FUNCTION_HAS_ADAPTER_ID, "0"},
     };
     for (const auto& row : rows) {
-        sim::Port& port = *store().byBoard(row.board);
-        HBA_info_v4 expected{.wwpn = nameOf(port),
+        sim::Port& port = *store().findPortByBoard(row.board);
+        HBA_info_v4 expected{.wwpn = wwpnOf(port),
                              .wwnn = loadLe<HBA_NAME>(port->wwnn),
                              .fabricName = fabricOf(port),
                              .adapterType = ADAPTER_TYPE_LOCAL | row.type,
@@ -113,7 +113,8 @@ TEST_F(AdapterInfo, WholeRecordsOfAllKinds)
 
 TEST_F(AdapterInfo, EachVersionIsTheBeginOfTheNext)
 {
-    const sim::Port& port = *store().byBoard(14);  // its summary has flags, and one that only the last version tells
+    const sim::Port& port =
+        *store().findPortByBoard(14);  // its summary has flags, and one that only the last version tells
     const std::string whole = bytesOf(infoOf(port));
     RM_LocalPort byBoard{.adapterIndex = uint32_t(port->board)}, byIndex{.adapterIndex = uint32_t(port->hbaIndex)};
     ASSERT_NE(port->board, port->hbaIndex);
@@ -169,7 +170,7 @@ TEST_F(AdapterInfo, PortsThatTheDriverOpensToNvme)
 
     // Whoever wants no flags needs no parameters.
     const sim::Port& port = this->port(0xF400);
-    sim::inject({.call = "GetCfgParam", .times = 0, .result = 1});
+    sim::injectFault({.call = "GetCfgParam", .times = 0, .result = 1});
     RM_LocalPort instance{.adapterIndex = uint32_t(port->board)};
     HBA_info_v4 info;
     HBA_info first;
@@ -201,12 +202,12 @@ TEST(AdapterInfoFlags, FollowTheProtocol)
         writer.number32(PhysicalPortState, 2);
         writer.number32(TargetMode, 1);
         writer.number32(CnaHbaAttr559, 0x10007);  // of which a summary has 16 bits
-        const AttributeValues block(bytes, writer.used());
+        const AttributeValues block(bytes, writer.listLength());
 
         HBA_info_v4 info;
         RM_LocalPort port{};
-        clearInfo(info);
-        describeLocalPort(block, 4, port, info);
+        clearPortInfo(info);
+        fillLocalPortInfo(block, 4, port, info);
         EXPECT_EQ(info.functionFlags, row.local) << row.functionType;
         EXPECT_EQ(info.wwnn, hasNode ? NODE : ADDRESS) << row.functionType;
         EXPECT_EQ(port.portState, 6);
@@ -217,7 +218,7 @@ TEST(AdapterInfoFlags, FollowTheProtocol)
         EXPECT_EQ(info.pciFunction, UNKNOWN);
         EXPECT_EQ(info.pciBus, UNKNOWN);
 
-        describeDiscoveredPort(block, info);
+        fillDiscoveredPortInfo(block, info);
         EXPECT_EQ(info.functionFlags, row.discovered) << row.functionType;
         EXPECT_EQ(info.adapterType, 0x20000710u);
     }
@@ -241,8 +242,8 @@ TEST(AdapterInfoFlags, FollowTheBoard)
         writer.number32(row.tag, row.value);
         HBA_info_v4 info;
         RM_LocalPort port{};
-        clearInfo(info);
-        describeLocalPort({bytes, writer.used()}, 3, port, info);
+        clearPortInfo(info);
+        fillLocalPortInfo({bytes, writer.listLength()}, 3, port, info);
         EXPECT_EQ(info.functionFlags, row.flags) << row.tag << " " << row.value;
     }
 }
@@ -264,8 +265,8 @@ TEST(AdapterInfoModel, IsTheFirstThatIsKnown)
             writer.text(Model, row.fromHbaApi);
         writer.text(VpdModelName, row.fromVpd);
         HBA_info_v4 info;
-        clearInfo(info);
-        describeDiscoveredPort({bytes, writer.used()}, info);
+        clearPortInfo(info);
+        fillDiscoveredPortInfo({bytes, writer.listLength()}, info);
         EXPECT_STREQ(info.modelDescription, row.expected);
     }
 }
@@ -280,7 +281,7 @@ TEST_F(AdapterInfo, TheHbaApiTellsEnoughForASummary)
     HBA_info info;
     for (const char* model : {"KZ8100-X", "KZ8100"}) {
         ASSERT_EQ(RM_GetLocalAdapterInfo(&instance, &info), 0u);
-        HBA_info expected{.wwpn = nameOf(port),
+        HBA_info expected{.wwpn = wwpnOf(port),
                           .wwnn = loadLe<HBA_NAME>(port->wwnn),
                           .fabricName = fabricOf(port),
                           .adapterType = ADAPTER_TYPE_LOCAL | 0xE100,
@@ -293,9 +294,9 @@ TEST_F(AdapterInfo, TheHbaApiTellsEnoughForASummary)
     EXPECT_EQ(instance.word3, 0u);
     EXPECT_EQ(instance.discoveredPorts, 2u);
 
-    sim::inject({.call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
+    sim::injectFault({.call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
     EXPECT_EQ(RM_GetLocalAdapterInfo(&instance, &info), 0u);
-    sim::inject({.call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_BUSY});
+    sim::injectFault({.call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_BUSY});
     EXPECT_EQ(RM_GetLocalAdapterInfo(&instance, &info), RM_STATUS(HBA_STATUS_ERROR_BUSY));
     instance.word2 = 0;
     EXPECT_EQ(RM_GetLocalAdapterInfo(&instance, &info), 192u);
@@ -305,7 +306,7 @@ TEST_F(AdapterInfo, TheHbaApiTellsEnoughForASummary)
 
 TEST_F(AdapterInfo, APortOfThisHostThatAnotherOneSees)
 {
-    sim::Port& seen = *store().byBoard(14);
+    sim::Port& seen = *store().findPortByBoard(14);
     const RM_DiscoveredPort port = discover(this->port(0xE300), targetFor(seen, "Dovove KZ16002"));
     HBA_info_v4 info, expected = infoOf(seen);
     ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&port, &info), 0u);
@@ -370,8 +371,8 @@ TEST_F(AdapterInfo, WhatTheHbaApiTellsOfADiscoveredPort)
     const RM_DiscoveredPort second{.adapterIndex = uint32_t(port->hbaIndex), .word2 = 1, .portIndex = 1};
     HBA_PORTATTRIBUTES attributes{};
     const auto read = [&](HBA_STATUS status, uint32_t times) {
-        sim::inject(
-            {.call = "HBA_GetDiscoveredPortAttributes", .times = times, .result = int(status), .execute = true});
+        sim::injectFault(
+            {.call = "HBA_GetDiscoveredPortAttributes", .times = times, .result = int(status), .takesEffect = true});
         attributes = {};
         return RM_GetDiscoveredPortInfo(&second, &attributes);
     };

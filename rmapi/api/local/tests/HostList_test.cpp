@@ -172,7 +172,7 @@ TEST_F(HostListFile, StaysWhenItCannotBeWritten)
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostB", ip("10.0.0.6")), 1u);
     EXPECT_EQ(CRM_RemoveHostInHostFile("hostA", ip("10.0.0.5")), 1u);
     EXPECT_EQ(content(), before);
-    EXPECT_EQ(directoryEntries("/etc/full").size(), 1u);
+    EXPECT_EQ(listDirectory("/etc/full").size(), 1u);
     umount("/etc/full");
 
     std::filesystem::remove(m_path);

@@ -1,9 +1,9 @@
 // run: simhost --scenario out_of_service.scn --speed 10
-#include "platform/testing/KillSweep.h"
+#include "simulation/testing/KillSweep.h"
 
 #include "RmDiag.h"
-#include "platform/adapters/Restart.h"
 #include "rmapi/adapters/commands/Kdl.h"
+#include "simulation/adapters/Restart.h"
 
 namespace {
 
@@ -24,18 +24,18 @@ TEST_F(KillSweep, EndsTheProcessBeforeEachCallAndAfterItsEffect)
     };
     const auto check = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, 0u);
-        EXPECT_EQ(isOnline(), outcome.tookEffect == (outcome.before == 1));
+        EXPECT_EQ(isOnline(), outcome.tookEffect == (outcome.callsBefore == 1));
     };
-    EXPECT_EQ(sim::sweepKills({.operation = goOfflineAndBack, .check = check}), 4u);
+    EXPECT_EQ(sim::testWithEachCallKilled({.operation = goOfflineAndBack, .check = check}), 4u);
 }
 
 TEST_F(KillSweep, APortWhoseDumpWasCutOffIsBackInService)
 {
-    const auto dump = [&] { return RM_GenerateDump({}, nameOf(adapter)); };
+    const auto dump = [&] { return RM_GenerateDump({}, wwpnOf(adapter)); };
     const auto check = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, 0u);
         EXPECT_TRUE(isOnline());
         EXPECT_EQ(dump(), 0u);
     };
-    EXPECT_GT(sim::sweepKills({.operation = dump, .check = check}), 4u);
+    EXPECT_GT(sim::testWithEachCallKilled({.operation = dump, .check = check}), 4u);
 }

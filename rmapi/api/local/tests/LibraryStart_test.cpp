@@ -21,10 +21,10 @@
 #include "common/Files.h"
 #include "common/HexText.h"
 #include "common/Settings.h"
-#include "platform/testing/LocalAdapters.h"
-#include "platform/testing/Processes.h"
-#include "platform/testing/Sweep.h"
 #include "rmapi/config/boot/tests/BootSamples.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/Processes.h"
+#include "simulation/testing/Sweep.h"
 
 namespace {
 
@@ -58,60 +58,61 @@ void read(Picture& picture, const HBA_NAME& port)
     const auto readBlock = [&](const char* name, auto* call) {
         note<Block>(picture, name, [&](Block* block) {
             uint32_t size = sizeof *block;
-            return call(HERE, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
+            return call(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
         });
     };
     readBlock("HBA attributes", RM_GetHBAAttributes);
     readBlock("port attributes", RM_GetPortAttributes);
     readBlock("discovery attributes", RM_GetDiscoveryAttributes);
-    note<std::array<uint8_t, 512>>(picture, "capabilities",
-                                   [&](auto* list) { return RM_GetHBAFeatureList(HERE, port, 512, list->data()); });
+    note<std::array<uint8_t, 512>>(
+        picture, "capabilities", [&](auto* list) { return RM_GetHBAFeatureList(LOCAL_HOST, port, 512, list->data()); });
     for (uint32_t kind : {WWN_READ_NON_VOLATILE, WWN_READ_FACTORY, WWN_READ_CURRENT})
         note<std::array<HBA_NAME, 2>>(picture, "names " + std::to_string(kind), [&](auto* names) {
             RM_WWN_STATUS status;
-            return RM_ReadWWN(HERE, port, kind, &(*names)[0], &(*names)[1], &status);
+            return RM_ReadWWN(LOCAL_HOST, port, kind, &(*names)[0], &(*names)[1], &status);
         });
-    note<RM_BOOT_PARAMS_X86>(picture, "x86", [&](auto* boot) { return RM_GetBootParamsX86(HERE, port, boot); });
-    note<RM_BOOT_PARAMS_EFI_V2>(picture, "EFI", [&](auto* boot) { return RM_GetBootParamsEFI_V2(HERE, port, boot); });
+    note<RM_BOOT_PARAMS_X86>(picture, "x86", [&](auto* boot) { return RM_GetBootParamsX86(LOCAL_HOST, port, boot); });
+    note<RM_BOOT_PARAMS_EFI_V2>(picture, "EFI",
+                                [&](auto* boot) { return RM_GetBootParamsEFI_V2(LOCAL_HOST, port, boot); });
     note<std::array<RM_FwParam, 9>>(picture, "firmware parameters", [&](auto* params) {
         uint32_t count = 9;
-        return RM_GetFwParams(HERE, port, params->data(), &count);
+        return RM_GetFwParams(LOCAL_HOST, port, params->data(), &count);
     });
     note<RM_SFF_DATA>(picture, "transceiver", [&](auto* data) {
         uint32_t size = sizeof *data;
-        return RM_GetSffData(HERE, port, data, &size);
+        return RM_GetSffData(LOCAL_HOST, port, data, &size);
     });
-    note<RM_TRUNK_INFO>(picture, "trunk", [&](auto* info) { return RM_GetTrunkInfo(HERE, port, info); });
+    note<RM_TRUNK_INFO>(picture, "trunk", [&](auto* info) { return RM_GetTrunkInfo(LOCAL_HOST, port, info); });
     note<std::array<uint8_t, RM_VPD_SIZE>>(picture, "product data", [&](auto* data) {
         uint32_t length = data->size();
-        return RM_GetVPD(HERE, port, data->data(), &length);
+        return RM_GetVPD(LOCAL_HOST, port, data->data(), &length);
     });
-    note<RM_BEACON_STATE>(picture, "beacon", [&](auto* state) { return RM_DiagBeaconState(HERE, port, state); });
+    note<RM_BEACON_STATE>(picture, "beacon", [&](auto* state) { return RM_DiagBeaconState(LOCAL_HOST, port, state); });
 }
 
 void write(Picture& picture, const HBA_NAME& port)
 {
     const auto noteStatus = [&](const std::string& name, RM_STATUS status) { picture[name] = std::to_string(status); };
-    noteStatus("set beacon", RM_DiagBeacon(HERE, port, RM_BEACON_ON));
+    noteStatus("set beacon", RM_DiagBeacon(LOCAL_HOST, port, RM_BEACON_ON));
     for (const char* name : {"FA-PWWN", "16G-FEC", "DYNAMIC-DPORT", "CGN-MODE", "TOPOLOGY"}) {
         RM_FwParam param{.value = 1};
         copyText(param.name, name);
-        noteStatus(std::string("set ") + name, RM_SetFwParam(HERE, port, &param));
+        noteStatus(std::string("set ") + name, RM_SetFwParam(LOCAL_HOST, port, &param));
     }
     const RM_BOOT_PARAMS_X86 x86 = sampleX86();
     RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
-    noteStatus("set x86", RM_SetBootParamsX86(HERE, port, &x86));
-    noteStatus("set EFI", RM_SetBootParamsEFI_V2(HERE, port, &efi));
+    noteStatus("set x86", RM_SetBootParamsX86(LOCAL_HOST, port, &x86));
+    noteStatus("set EFI", RM_SetBootParamsEFI_V2(LOCAL_HOST, port, &efi));
     efi.Nvme = {};
-    noteStatus("set EFI without NVMe", RM_SetBootParamsEFI(HERE, port, &efi.Efi));
-    noteStatus("switch boot BIOS", RM_SetBootBiosState(HERE, port, 1));
-    noteStatus("set trunk", RM_SetTrunkMode(HERE, port, TRUNK_TWO_LINKS));
+    noteStatus("set EFI without NVMe", RM_SetBootParamsEFI(LOCAL_HOST, port, &efi.Efi));
+    noteStatus("switch boot BIOS", RM_SetBootBiosState(LOCAL_HOST, port, 1));
+    noteStatus("set trunk", RM_SetTrunkMode(LOCAL_HOST, port, TRUNK_TWO_LINKS));
     noteStatus("change names", untilDone([&] {
                    constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
                    RM_WWN_STATUS status;
-                   return RM_ChangeWWN(HERE, port, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &status);
+                   return RM_ChangeWWN(LOCAL_HOST, port, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &status);
                }));
-    noteStatus("dump", RM_GenerateDump(HERE, port));
+    noteStatus("dump", RM_GenerateDump(LOCAL_HOST, port));
 }
 
 // Everything that the simulated adapter keeps.
@@ -132,7 +133,7 @@ protected:
     void prepare()
     {
         store().reset();
-        for (const std::string& name : directoryEntries(DUMP_PATH_DEFAULT))
+        for (const std::string& name : listDirectory(DUMP_PATH_DEFAULT))
             std::filesystem::remove_all(std::string(DUMP_PATH_DEFAULT) + "/" + name);
         std::filesystem::remove(PICTURE);
         HBA_FreeLibrary();
@@ -141,10 +142,10 @@ protected:
     // What the process that has just started the library gets and does.
     Picture use()
     {
-        EXPECT_TRUE(inOtherProcess([&] {
+        EXPECT_TRUE(runInOtherProcess([&] {
             Picture picture;
-            read(picture, nameOf(port));
-            write(picture, nameOf(port));
+            read(picture, wwpnOf(port));
+            write(picture, wwpnOf(port));
             look(picture, port);
             std::ofstream file(PICTURE);
             for (const auto& [name, content] : picture)
@@ -155,7 +156,7 @@ protected:
         std::ifstream file(PICTURE);
         for (std::string name, content; std::getline(file, name, '\t') && std::getline(file, content);)
             picture[name] = content;
-        for (const std::string& name : directoryEntries(DUMP_PATH_DEFAULT))
+        for (const std::string& name : listDirectory(DUMP_PATH_DEFAULT))
             picture["dump files"] += name.substr(name.rfind('.'));
         return picture;
     }
@@ -177,7 +178,7 @@ protected:
     {
         sim::AdapterCalls calls(std::move(failure));
         size_t call = 0;
-        return sim::sweep({
+        return sim::testWithEachCallFailing({
             .prepare = [this] { prepare(); },
             .operation = [] { return startLocalAdapters() > 0 ? 0u : 1u; },
             .check =
@@ -186,7 +187,7 @@ protected:
                     expectTheSame(use());
                 },
             .sources = {&calls},
-            .only =
+            .filter =
                 [&](const sim::Call& made) {
                     return (made.board == port->board || made.board < 0) && made.name != unanswerable &&
                            call++ % every == 0;
@@ -232,9 +233,9 @@ TEST_P(LibraryStart, FindsTheAdapterTooHotForEveryCommand)
     prepare();
     for (const char* call : {"IssueMbox", "KDL_IssueMboxWithRetry", "KDL_IssueMboxWithRetryV2",
                              "KDL_IssueMboxWithRetryEx", "KDL_IssueDumpMBox"})
-        sim::inject({.board = port->board, .call = call, .times = 0, .result = KDL_OVERHEATED, .status = 0xFA});
+        sim::injectFault({.board = port->board, .call = call, .times = 0, .result = KDL_OVERHEATED, .status = 0xFA});
     startLocalAdapters();
-    sim::withdrawAll();
+    sim::removeAllFaults();
     expectTheSame(use());
 }
 
@@ -244,9 +245,10 @@ TEST_P(LibraryStart, IsRefusedTheProductData)
     constexpr int DUMP_MEMORY = 0x17, READ_OBJECT = 0x1AB;
     prepare();
     for (const int command : {DUMP_MEMORY, READ_OBJECT})
-        sim::inject({.board = port->board, .command = command, .times = 0, .result = KDL_MAILBOX_FAILED, .status = 1});
+        sim::injectFault(
+            {.board = port->board, .command = command, .times = 0, .result = KDL_MAILBOX_FAILED, .status = 1});
     startLocalAdapters();
-    sim::withdrawAll();
+    sim::removeAllFaults();
     std::this_thread::sleep_for(std::chrono::seconds(6));  // until it is asked again
     expectTheSame(use());
 }

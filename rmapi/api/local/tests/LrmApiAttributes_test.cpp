@@ -5,7 +5,7 @@
 #include "MakerIds.h"
 #include "RmAttributes.h"
 #include "common/Bytes.h"
-#include "platform/testing/LocalAdapters.h"
+#include "simulation/testing/LocalAdapters.h"
 
 namespace {
 
@@ -68,7 +68,7 @@ TEST(AttributeValue, IsThatOfTheFirstEntryWithTheTag)
 TEST_F(LocalAttributes, FillTheCallersBlock)
 {
     const sim::Port& port = this->port(0xE300);
-    const HBA_NAME name = nameOf(port);
+    const HBA_NAME name = wwpnOf(port);
     ASSERT_EQ(read(RM_GetHBAAttributes, name), 0u);
     EXPECT_EQ(text(Model), "KZ32000");
     ASSERT_EQ(read(RM_GetDiscoveryAttributes, name), 0u);
@@ -99,9 +99,9 @@ TEST_F(LocalAttributes, OfAnOverheatedAdapterCome)
 {
     sim::Port& port = this->port(0xE300);
     sim::setTemperature(port, 120, true);
-    EXPECT_EQ(read(RM_GetHBAAttributes, nameOf(port)), 231u);
+    EXPECT_EQ(read(RM_GetHBAAttributes, wwpnOf(port)), 231u);
     EXPECT_EQ(number(HBATemperature), 0xFFFFFFu);
-    EXPECT_EQ(read(RM_GetDiscoveryAttributes, nameOf(port)), 231u);
+    EXPECT_EQ(read(RM_GetDiscoveryAttributes, wwpnOf(port)), 231u);
     EXPECT_EQ(number(FamilyCode), 0xE300u);
 }
 
@@ -109,10 +109,10 @@ TEST_F(LocalAttributes, CountersAreSetBack)
 {
     for (const uint16_t kind : {0xE300, 0xF400}) {
         const sim::Port& port = this->port(kind);
-        ASSERT_EQ(read(RM_GetPortStatistics, nameOf(port)), 0u);
+        ASSERT_EQ(read(RM_GetPortStatistics, wwpnOf(port)), 0u);
         EXPECT_GT(number(ExCountOrig), 0u);
-        EXPECT_EQ(RM_ResetPortStatistics(HERE, nameOf(port)), 0u);
-        ASSERT_EQ(read(RM_GetPortStatistics, nameOf(port)), 0u);
+        EXPECT_EQ(RM_ResetPortStatistics(HERE, wwpnOf(port)), 0u);
+        ASSERT_EQ(read(RM_GetPortStatistics, wwpnOf(port)), 0u);
         EXPECT_EQ(number(ExCountOrig), 0u);
     }
     EXPECT_EQ(number(FecWideCounter), 0u);
@@ -122,32 +122,32 @@ TEST_F(LocalAttributes, AResetThatFailsIsNoSuccess)
 {
     constexpr int READ_STATUS = 0x0E, READ_FEC_REGISTERS = 0x0B3F;
     const sim::Port& port = this->port(0xF400);
-    const auto reset = [&] { return RM_ResetPortStatistics(HERE, nameOf(port)); };
-    sim::inject({.command = READ_FEC_REGISTERS, .times = 0, .result = 1});
+    const auto reset = [&] { return RM_ResetPortStatistics(HERE, wwpnOf(port)); };
+    sim::injectFault({.command = READ_FEC_REGISTERS, .times = 0, .result = 1});
     const RM_STATUS fecFailed = reset();
     EXPECT_NE(fecFailed, 0u);
-    sim::inject({.command = READ_STATUS, .times = 0, .result = 1});
+    sim::injectFault({.command = READ_STATUS, .times = 0, .result = 1});
     const RM_STATUS bothFailed = reset();
     EXPECT_NE(bothFailed, 0u);
     EXPECT_NE(bothFailed, fecFailed);
-    sim::withdrawAll();
-    sim::inject({.command = READ_STATUS, .times = 0, .result = 1});
+    sim::removeAllFaults();
+    sim::injectFault({.command = READ_STATUS, .times = 0, .result = 1});
     EXPECT_EQ(reset(), bothFailed);
 }
 
 TEST_F(LocalAttributes, OfTheDriver)
 {
     uint32_t type = 0;
-    EXPECT_EQ(RM_GetDriverType(HERE, nameOf(port(0xE300)), &type), 0u);
+    EXPECT_EQ(RM_GetDriverType(HERE, wwpnOf(port(0xE300)), &type), 0u);
     EXPECT_EQ(type, 5u);
     EXPECT_EQ(LRM_GetDriverType(UNKNOWN_PORT, &type), 5u);
-    EXPECT_EQ(RM_Clear10GBaseTCounter(HERE, nameOf(port(0xE300))), 2u) << "no port has such a PHY";
+    EXPECT_EQ(RM_Clear10GBaseTCounter(HERE, wwpnOf(port(0xE300))), 2u) << "no port has such a PHY";
 }
 
 // Where the rule of a call differs from that of most others.
 TEST_F(LocalAttributes, AreNotAllForEveryHost)
 {
-    const HBA_NAME local = nameOf(port(0xE300)), remote = UNKNOWN_PORT, host = {{0xFF, 0, 0x39, 0x30, 127, 0, 0, 1}};
+    const HBA_NAME local = wwpnOf(port(0xE300)), remote = UNKNOWN_PORT, host = {{0xFF, 0, 0x39, 0x30, 127, 0, 0, 1}};
     EXPECT_EQ(read(RM_GetHBAAttributes, local, sizeof m_bytes, host), 0u) << "the port's name decides";
     for (const Read reading : {RM_GetHBAAttributes, RM_GetPortAttributes, RM_GetPortStatistics,
                                RM_GetDiscoveryAttributes, RM_GetServerAttributes})

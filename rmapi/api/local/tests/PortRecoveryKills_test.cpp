@@ -2,9 +2,9 @@
 //
 // A process is killed at each step of what takes a port out of service for a moment.
 #include "RmPortControl.h"
-#include "platform/adapters/FcPort.h"
-#include "platform/testing/KillSweep.h"
 #include "rmapi/config/names/tests/WwnTest.h"
+#include "simulation/adapters/FcPort.h"
+#include "simulation/testing/KillSweep.h"
 
 namespace {
 
@@ -26,7 +26,7 @@ protected:
         for (const uint16_t kind : KINDS) {
             sim::Port& port = AdapterTest::port(kind);
             SCOPED_TRACE(testing::Message() << what << " of 0x" << std::hex << kind);
-            sim::sweepKills({
+            sim::testWithEachCallKilled({
                 .prepare = [&] { store().reset(), prepare(port); },
                 .operation = [&] { return operation(port); },
                 .check =
@@ -45,14 +45,14 @@ protected:
 
 TEST_F(KilledChange, Reset)
 {
-    sweep("reset", [](const sim::Port& port) { return RM_ResetHBA(HERE, nameOf(port)); });
+    sweep("reset", [](const sim::Port& port) { return RM_ResetHBA(LOCAL_HOST, wwpnOf(port)); });
 }
 
 TEST_F(KilledChange, Enabling)
 {
     const auto enable = [](const sim::Port& port) {
         uint8_t activation = 0;
-        return RM_SetPortEnabled(HERE, nameOf(port), 1, &activation);
+        return RM_SetPortEnabled(LOCAL_HOST, wwpnOf(port), 1, &activation);
     };
     sweep("enabling", enable, [](const sim::Port& port) {
         EXPECT_EQ(KDL_SetPersistLinkDown(port->board, 1), KDL_OK);
@@ -65,9 +65,10 @@ TEST_F(KilledChange, VolatileNames)
 {
     // Names that the adapter had got are pending, and while they are no further ones are taken.
     sweep("names", [](const sim::Port& port) {
-        const RM_STATUS status = change(port, NEW, WWN_CHANGE_VOLATILE).first;
-        const bool isPending = status == RM_STATUS_ERROR_WWN_NOT_SUPPORTED &&
-                               read(port, WWN_READ_PENDING) == Names(NEW, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT);
+        const RM_STATUS status = changeNames(port, NEW_NAMES, WWN_CHANGE_VOLATILE).first;
+        const bool isPending =
+            status == RM_STATUS_ERROR_WWN_NOT_SUPPORTED &&
+            read(port, WWN_READ_PENDING) == NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT);
         return isPending ? RM_STATUS_OK : status;
     });
 }
@@ -75,7 +76,7 @@ TEST_F(KilledChange, VolatileNames)
 TEST_F(KilledChange, RestoredNames)
 {
     for (const uint32_t kind : {WWN_RESTORE_FACTORY, WWN_RESTORE_NON_VOLATILE})
-        sweep("restored names", [=](const sim::Port& port) { return restore(port, kind).first; });
+        sweep("restored names", [=](const sim::Port& port) { return restoreNames(port, kind).first; });
 }
 
 TEST_F(KilledChange, APortThatDoesNotGoOnLineIsLeftToTheNextProcess)
@@ -84,20 +85,21 @@ TEST_F(KilledChange, APortThatDoesNotGoOnLineIsLeftToTheNextProcess)
     for (const bool canBeReset : {true, false}) {
         store().reset();
         constexpr uint32_t STEPS_BEFORE = 3;
-        EXPECT_TRUE(
-            Actor([&] {
-                RM_InitLib();
-                sim::inject({.call = "KDL_SetDumpEnv", .skip = STEPS_BEFORE, .times = 3, .result = KDL_ENV_WARM_START});
-                sim::inject(
-                    {.call = "KDL_ResetAdapter", .result = canBeReset ? KDL_OK : KDL_FAILED, .execute = canBeReset});
-                EXPECT_EQ(change(older, NEW, WWN_CHANGE_VOLATILE).first, RM_STATUS_ERROR);
-                EXPECT_EQ(isInService(older), canBeReset);
-            }).endsWell());
-        sim::withdrawAll();
-        EXPECT_TRUE(Actor([&] {
+        EXPECT_TRUE(ChildProcess([&] {
+                        RM_InitLib();
+                        sim::injectFault(
+                            {.call = "KDL_SetDumpEnv", .skip = STEPS_BEFORE, .times = 3, .result = KDL_ENV_WARM_START});
+                        sim::injectFault({.call = "KDL_ResetAdapter",
+                                          .result = canBeReset ? KDL_OK : KDL_FAILED,
+                                          .takesEffect = canBeReset});
+                        EXPECT_EQ(changeNames(older, NEW_NAMES, WWN_CHANGE_VOLATILE).first, RM_STATUS_ERROR);
+                        EXPECT_EQ(isInService(older), canBeReset);
+                    }).waitForSuccess());
+        sim::removeAllFaults();
+        EXPECT_TRUE(ChildProcess([&] {
                         RM_InitLib();
                         EXPECT_TRUE(AdapterLock(older->board));
-                    }).endsWell());
+                    }).waitForSuccess());
         EXPECT_TRUE(isInService(older));
     }
 }

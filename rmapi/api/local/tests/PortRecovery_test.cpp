@@ -7,34 +7,34 @@
 #include "RmLibrary.h"
 #include "common/locks/SemaphoresHolders.h"
 #include "common/locks/SemaphoresMarks.h"
-#include "platform/adapters/FcoeChip.h"
-#include "platform/adapters/Restart.h"
-#include "platform/testing/Actor.h"
 #include "rmapi/diag/tests/DiagTest.h"
+#include "simulation/adapters/FcoeChip.h"
+#include "simulation/adapters/Restart.h"
+#include "simulation/testing/ChildProcess.h"
 
 namespace {
 
 void selfTest(HBA_NAME port)
 {
     uint32_t handle = 0;
-    RM_DiagRunPOST(HERE, port, &handle);
+    RM_DiagRunPOST(LOCAL_HOST, port, &handle);
 }
 
 void loopback(HBA_NAME port)
 {
     uint32_t handle = 0;
-    RM_DiagLoopBackTest(HERE, port, 1, 10, 0, &handle);
+    RM_DiagLoopBackTest(LOCAL_HOST, port, 1, 10, 0, &handle);
 }
 
 void dump(HBA_NAME port)
 {
-    RM_GenerateDump(HERE, port);
+    RM_GenerateDump(LOCAL_HOST, port);
 }
 
 void readCounters(HBA_NAME port)
 {
     uint32_t block[1024], size = sizeof block;
-    RM_GetPortStatistics(HERE, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
+    RM_GetPortStatistics(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
 }
 
 void takeAndGiveBack(HBA_NAME port)
@@ -47,9 +47,9 @@ uint8_t exchangeMarks(const sim::Port& port, uint8_t marks)
 {
     startLocalAdapters();
     const AdapterLock lock(port->board);
-    const uint8_t found = marksOfHeldPort(port->board).value_or(0xFF);
-    clearHeldPort(port->board, found);
-    markHeldPort(port->board, marks);
+    const uint8_t found = readPortMarks(port->board).value_or(0xFF);
+    clearPortMarks(port->board, found);
+    addPortMarks(port->board, marks);
     return found;
 }
 
@@ -63,43 +63,43 @@ protected:
 
     static void leave(const sim::Port& port, uint8_t marks)
     {
-        EXPECT_TRUE(Actor([&] { exchangeMarks(port, marks); }).endsWell());
+        EXPECT_TRUE(ChildProcess([&] { exchangeMarks(port, marks); }).waitForSuccess());
     }
     static void expectMarks(const sim::Port& port, uint8_t marks)
     {
-        EXPECT_TRUE(Actor([&] { EXPECT_EQ(exchangeMarks(port, marks), marks); }).endsWell());
+        EXPECT_TRUE(ChildProcess([&] { EXPECT_EQ(exchangeMarks(port, marks), marks); }).waitForSuccess());
     }
 
     static void killIn(const sim::Port& port, void (*work)(HBA_NAME), sim::Fault call)
     {
         call.board = port->board;
-        call.holds = true;
-        const int held = sim::inject(call);
-        const Actor victim([&] {
+        call.blocksCall = true;
+        const int held = sim::injectFault(call);
+        const ChildProcess victim([&] {
             RM_InitLib();
-            work(nameOf(port));
+            work(wwpnOf(port));
             pause();
         });
-        EXPECT_TRUE(eventually([&] { return sim::isHolding(held); }));
+        EXPECT_TRUE(waitUntil([&] { return sim::isHoldingCall(held); }));
     }
 
     // How many calls another process makes to the adapter when it only takes the port.
     static uint32_t callsOfNextHolder(const sim::Port& port, const sim::Fault& fault = {.call = "none"})
     {
-        Actor next([&] {
+        ChildProcess next([&] {
             RM_InitLib();
             sim::resetCallCounts();
-            sim::inject(fault);
-            takeAndGiveBack(nameOf(port));
+            sim::injectFault(fault);
+            takeAndGiveBack(wwpnOf(port));
         });
-        EXPECT_TRUE(next.endsWell());
+        EXPECT_TRUE(next.waitForSuccess());
         return sim::callCount(port->board);
     }
 
     static bool carriesTraffic(const sim::Port& port)
     {
         const std::lock_guard lock(port);
-        return sim::isOnline(port) && !(port->deviceId == 0xFE05 && sim::fcoeChipOf(port).maintenance);
+        return sim::isOnline(port) && !(port->deviceId == 0xFE05 && sim::fcoeChipOf(port).isInMaintenance);
     }
 };
 
@@ -140,7 +140,7 @@ TEST_F(KilledHolder, APortThatIsBackInServiceIsLeftAlone)
 {
     const sim::Port& adapter = port(0xE300);
     killIn(adapter, loopback, {.call = "KDL_RunLoopbackTest"});
-    EXPECT_TRUE(Actor([&] { KDL_EndLoopback(adapter->board); }).endsWell());  // as another program would
+    EXPECT_TRUE(ChildProcess([&] { KDL_EndLoopback(adapter->board); }).waitForSuccess());  // as another program would
     ASSERT_TRUE(carriesTraffic(adapter));
     callsOfNextHolder(adapter);
     EXPECT_EQ(sim::callCount(adapter->board, "KDL_EndLoopback"), 0u);
@@ -150,8 +150,8 @@ TEST_F(KilledHolder, APortThatDoesNotComeBackIsNotReset)
 {
     killIn(port(0xF100), selfTest, {.command = 0x1A});
     killIn(port(0xE300), loopback, {.call = "KDL_RunLoopbackTest"});
-    sim::inject({.call = "KDL_SetDumpEnv", .times = 0, .result = KDL_ENV_WARM_START});
-    sim::inject({.call = "KDL_EndLoopback", .result = KDL_FAILED});
+    sim::injectFault({.call = "KDL_SetDumpEnv", .times = 0, .result = KDL_ENV_WARM_START});
+    sim::injectFault({.call = "KDL_EndLoopback", .result = KDL_FAILED});
     for (const uint16_t device : {0xF100, 0xE300}) {
         EXPECT_GT(callsOfNextHolder(port(device)), 0u);
         EXPECT_FALSE(carriesTraffic(port(device)));
@@ -161,17 +161,17 @@ TEST_F(KilledHolder, APortThatDoesNotComeBackIsNotReset)
     sim::Port& exclusive = port(0xFE05);
     sim::setEnvironment(exclusive, sim::AdapterState::Offline);
     leave(exclusive, IN_EXCLUSIVE_ACCESS);
-    sim::inject({.call = "SetBrdEnv", .times = 0, .result = KDL_FAILED});
+    sim::injectFault({.call = "SetBrdEnv", .times = 0, .result = KDL_FAILED});
     callsOfNextHolder(exclusive);
     EXPECT_EQ(sim::callCount(exclusive->board, "SetBrdEnv"), 1u) << "a dead adapter may take long for each";
-    sim::withdrawAll();
+    sim::removeAllFaults();
     sim::setEnvironment(exclusive, sim::AdapterState::Online);
     leave(exclusive, RESET_DUE);
     {
         const std::lock_guard lock(exclusive);
         exclusive->link = sim::LinkState::Down;
     }
-    sim::inject({.call = "SetBrdEnv", .times = 0, .result = KDL_FAILED});
+    sim::injectFault({.call = "SetBrdEnv", .times = 0, .result = KDL_FAILED});
     callsOfNextHolder(exclusive);
     EXPECT_EQ(sim::callCount(exclusive->board, "SetBrdEnv"), 2u) << "off line, and back";
 }
@@ -219,7 +219,7 @@ TEST_F(KilledHolder, OnlyAPortWithoutLinkIsReset)
             adapter->adapter = row.state;
         }
         callsOfNextHolder(adapter, row.fault);
-        sim::withdrawAll();
+        sim::removeAllFaults();
         EXPECT_EQ(sim::callCount(adapter->board, "KDL_ResetAdapter"), row.resets);
         expectMarks(adapter, row.stay);
         store().reset();
@@ -235,7 +235,7 @@ TEST_F(KilledHolder, ALinkTestOfTheLivingGoesOn)
         adapter->link = sim::LinkState::Down;
     }
     {
-        const HolderLock test(HolderLock::LINK_TEST + adapter->board, HolderLock::Clock::now());
+        const HolderLock test(HolderLock::FIRST_LINK_TEST_SLOT + adapter->board, HolderLock::Clock::now());
         ASSERT_EQ(test.state(), HolderLock::State::Held);
         EXPECT_EQ(callsOfNextHolder(adapter), 0u);
     }
@@ -248,15 +248,15 @@ TEST_F(KilledHolder, AFailedAttemptIsRepeatedButNotAtOnce)
     using Clock = std::chrono::steady_clock;
     const sim::Port& adapter = port(0xE300);
     killIn(adapter, loopback, {.call = "KDL_RunLoopbackTest"});
-    sim::inject({.call = "KDL_EndLoopback", .result = KDL_FAILED});
+    sim::injectFault({.call = "KDL_EndLoopback", .result = KDL_FAILED});
     const Clock::time_point start = Clock::now();
-    EXPECT_TRUE(Actor([&] {
+    EXPECT_TRUE(ChildProcess([&] {
                     RM_InitLib();
-                    EXPECT_TRUE(eventually([&] {
-                        takeAndGiveBack(nameOf(adapter));
+                    EXPECT_TRUE(waitUntil([&] {
+                        takeAndGiveBack(wwpnOf(adapter));
                         return sim::callCount(adapter->board, "KDL_EndLoopback") == 2;
                     }));
-                }).endsWell());
+                }).waitForSuccess());
     EXPECT_GE(Clock::now() - start, std::chrono::seconds(10));
     EXPECT_TRUE(carriesTraffic(adapter));
 }

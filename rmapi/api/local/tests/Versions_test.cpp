@@ -5,7 +5,7 @@
 #include <string>
 
 #include "RmLibrary.h"
-#include "platform/testing/AdapterTest.h"
+#include "simulation/testing/AdapterTest.h"
 
 // 63 characters and the end of the text.
 static std::string versionOf(uint32_t type)
@@ -44,7 +44,7 @@ using VersionsTest = AdapterTest;
 
 TEST_F(VersionsTest, OfTheDriverLibraryMayBeLongerThanCallersHaveRoomFor)
 {
-    store().byBoard(0)->changeSetting("library-version", std::string(255, '7'));
+    store().findPortByBoard(0)->changeSetting("library-version", std::string(255, '7'));
     char text[65];
     memset(text, '?', sizeof text);
     EXPECT_EQ(RM_GetKdlLibVer(text), 0u);

@@ -2,12 +2,12 @@
 #include <gmock/gmock.h>
 
 #include "common/HexText.h"
-#include "platform/testing/AttributeBlocksTest.h"
-#include "platform/testing/CommaLocale.h"
-#include "platform/testing/ModelTest.h"
 #include "rmapi/cna/iscsi/Iscsi.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/config/driver/DriverParams.h"
+#include "simulation/testing/AttributeBlocksTest.h"
+#include "simulation/testing/CommaLocale.h"
+#include "simulation/testing/ModelTest.h"
 
 using converged::INITIATOR, converged::ISCSI, converged::PORT, converged::SECOND_PORT;
 
@@ -48,38 +48,38 @@ RM_STATUS CRM_iSCSI_SetBootBiosEnabled(HBA_NAME, uint32_t enabled)
 
 class ConvergedBlocks : public ModelTest {
 protected:
-    using Builder = PortBlock::Builder;
+    using Builder = PortAttributeBlock::Builder;
 
     // So that the blocks have all that they can: an FCoE function, two adapters on one card, and a vNIC for iSCSI.
     ConvergedBlocks()
     {
         host = {};
         service.at(PORT).set("FCoEWWPN", hexText(fcoe.wwn, sizeof fcoe.wwn, ":"));
-        service.at(converged::NEWEST).set("SerialNumber", "KZ50217001");
+        service.at(converged::NEWEST_ADAPTER).set("SerialNumber", "KZ50217001");
         service.at(ISCSI).set("Network/NICConfiguration/vNIC/vNICEnabled", "True");
-        restart();
+        rebuildModel();
     }
 
     void makeTwistedPair(const char* path)
     {
         service::Node& port = service.at(path);
         port.set("InterfaceType", "BASET_10GB_TYPE");
-        port.make("BaseT10G").takeOver(service.at(converged::TWISTED_PAIR_PORT).at("BaseT10G"));
-        restart();
+        port.findOrCreate("BaseT10G").mergeFrom(service.at(converged::TWISTED_PAIR_PORT).at("BaseT10G"));
+        rebuildModel();
     }
 
     static Block buildFor(const HBA_NAME& name, Builder builder)
     {
         return Block(4096, [&](auto... arguments) { return builder(&name, arguments...); });
     }
-    static Block build(Builder builder, const sim::Port& port) { return buildFor(nameOf(port), builder); }
+    static Block build(Builder builder, const sim::Port& port) { return buildFor(wwpnOf(port), builder); }
     static RM_STATUS buildStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
                                      uint16_t size)
     {
         return buildPortStatistics(port, entries, count, used, size, 1);
     }
 
-    const HBA_NAME fcoe = nameOf(port(0xE260));
+    const HBA_NAME fcoe = wwpnOf(port(0xE260));
 };
 
 TEST_F(ConvergedBlocks, OfNicFunctions)
@@ -110,7 +110,7 @@ TEST_F(ConvergedBlocks, OfRoceFunctions)
     EXPECT_EQ(adapter.text(HardwareVersion), "E4 B2");
     const Block port = buildFor(ROCE_NIC, buildPortAttributes);
     EXPECT_EQ(port.text(NicPortText803), "enp66s0f0");
-    EXPECT_FALSE(port.has(CnaPortText819));  // it is no vNIC
+    EXPECT_FALSE(port.hasTag(CnaPortText819));  // it is no vNIC
 }
 
 TEST_F(ConvergedBlocks, OfIscsiFunctions)
@@ -134,7 +134,7 @@ TEST_F(ConvergedBlocks, OfFcoeFunctions)
                                     559, 595, 520, 572, 573, 574, 575, 576, 577, 578, 579, 580, 581, 597, 596, 582,
                                     583, 551, 586, 556, 597, 524, 535, 557, 561, 523, 526, 549, 563, 564, 565, 566,
                                     532, 598, 537, 553, 544, 527, 550, 560, 555, 594, 551, 552, 554, 585}));
-    convergedAdapter(fcoe)->m_OemIndicator = 597;
+    findConvergedAdapter(fcoe)->m_OemIndicator = 597;
     EXPECT_EQ(buildFor(fcoe, buildHbaAttributes).number(OemIndicator), 597u);
     EXPECT_EQ(buildFor(fcoe, buildPortAttributes).tags(),
               (Tags{556, 769, 770, 783, 776, 777, 771, 781, 800, 772, 773, 775, 778, 780,
@@ -149,11 +149,11 @@ TEST_F(ConvergedBlocks, OfFcoeFunctions)
 // The list of boards tells it.
 TEST_F(ConvergedBlocks, TheFamilyOfAnFcoeFunctionNeedsNoConfigurationSpace)
 {
-    sim::inject({.call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
-    restart();
+    sim::injectFault({.call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
+    rebuildModel();
     for (const Builder builder : {buildHbaAttributes, buildDiscoveryAttributes}) {
         const Block block = buildFor(fcoe, builder);
-        EXPECT_FALSE(block.has(SubsystemDeviceId));
+        EXPECT_FALSE(block.hasTag(SubsystemDeviceId));
         EXPECT_EQ(block.number(FamilyCode), 0xE260u);
     }
 }
@@ -166,7 +166,7 @@ TEST_F(ConvergedBlocks, MoreCounters)
     EXPECT_EQ(Tags(port.end() - 21, port.end()), (Tags{840, 841, 825, 824, 832, 826, 827, 828, 829, 830, 831,
                                                        833, 834, 835, 836, 839, 855, 837, 838, 845, 846}));
     const Block statistics = buildFor(fcoe, buildStatistics);
-    EXPECT_FALSE(statistics.has(ErrorFrames));
+    EXPECT_FALSE(statistics.hasTag(ErrorFrames));
     EXPECT_EQ(statistics.number(CnaStat1062), 9u);
     EXPECT_EQ(statistics.number(CnaStat1063), 5000000022u);
     EXPECT_EQ(buildFor(fcoe, buildHbaAttributes).number(ExtendedAttrSupport), 2u);
@@ -181,10 +181,10 @@ TEST_F(ConvergedBlocks, ShowWhatTheModelReadsAnew)
     };
     for (const Builder builder : {buildHbaAttributes, buildPortAttributes, buildStatistics, buildDiscoveryAttributes})
         for (const HBA_NAME& name : {ISCSI_FUNCTION, THIRD_NIC, fcoe}) {
-            restart();
+            rebuildModel();
             buildFor(name, builder);
             EXPECT_TRUE(reads("ActiveFirmwareVersion") && reads("PhysicalLinkStatus"));
-            service.forget();
+            service.clearCalls();
             buildFor(name, builder);
             EXPECT_EQ(reads("PhysicalLinkStatus"), builder == buildDiscoveryAttributes);  // the others wait a while
         }
@@ -208,7 +208,7 @@ TEST_F(ConvergedBlocks, LinksThatCannotStayDown)
     sim::Port& port = this->port(0xF100);
     port->persistLinkDown = true;
     EXPECT_EQ(build(buildPortAttributes, port).number(PortState), FC_PORT_ONLINE_PERSIST_DOWN);
-    mainFeatureList().GetHbaPortObject(nameOf(port))->m_Features[FEATURE_PORTDISABLE] = 0;
+    mainFeatureList().GetHbaPortObject(wwpnOf(port))->m_Features[FEATURE_PORTDISABLE] = 0;
     EXPECT_EQ(build(buildPortAttributes, port).number(PortState), HBA_PORTSTATE_ONLINE);
 
     this->port(0xE260)->persistLinkDown = true;
@@ -220,7 +220,7 @@ TEST_F(ConvergedBlocks, LinksThatCannotStayDown)
 TEST_F(ConvergedBlocks, DiscoveryTellsOfAVirtualMachine)
 {
     constexpr uint16_t RUNS_IN_VM = 587;
-    EXPECT_FALSE(buildFor(fcoe, buildDiscoveryAttributes).has(RUNS_IN_VM));
+    EXPECT_FALSE(buildFor(fcoe, buildDiscoveryAttributes).hasTag(RUNS_IN_VM));
     host.isVirtual = true;
     const Block block = buildFor(fcoe, buildDiscoveryAttributes);
     EXPECT_EQ(block.tags().back(), RUNS_IN_VM);
@@ -246,7 +246,7 @@ TEST_F(ConvergedBlocks, SettingsReachTheFunction)
     for (const auto& row : rows) {
         EXPECT_EQ(LocalSetAdapterAttribute(&row.name, row.tag, &row.value, 2), RM_STATUS_ERROR_INVALID_ARG) << row.tag;
         EXPECT_EQ(LocalSetAdapterAttribute(&row.name, row.tag, &row.value, 4), row.status) << row.tag;
-        EXPECT_EQ(changes(), row.written);
+        EXPECT_EQ(takeChanges(), row.written);
     }
     EXPECT_EQ(host.bootBios, 0x100u);
 }
@@ -261,7 +261,7 @@ TEST_F(ConvergedBlocks, DriversThatSetTheSpeed)
     for (const auto& [flags, isOffered] : rows) {
         host.speedParamFlags = flags;
         const Block block = build(buildPortAttributes, port);
-        EXPECT_EQ(block.has(ForcedLinkSpeed), isOffered) << flags;
+        EXPECT_EQ(block.hasTag(ForcedLinkSpeed), isOffered) << flags;
         EXPECT_EQ(block.number(PortSupportedSpeed), speeds);
     }
 }
@@ -279,7 +279,7 @@ TEST_F(ConvergedBlocks, StatesAlone)
         EXPECT_EQ(RizCNAGetPortState(name, entries, &count, sizeof entries - 1), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         EXPECT_EQ(count, 1u);
     }
-    EXPECT_EQ(convergedFunction(THIRD_NIC)->m_LogicalLinkStatus, CNA_LINK_DOWN);
+    EXPECT_EQ(findConvergedFunction(THIRD_NIC)->m_LogicalLinkStatus, CNA_LINK_DOWN);
 }
 
 TEST_F(ConvergedBlocks, TextsOfBandwidths)
@@ -305,12 +305,12 @@ TEST_F(ConvergedBlocks, TextsOfBandwidths)
 
 TEST_F(ConvergedBlocks, AddressesThatAreNone)
 {
-    service.inject({});  // no refresh mends them
+    service.injectFault({});  // no refresh mends them
     for (const char* text : {"", "00-11-22-AA-bb-0", "00:11:22:AA:BB:0F"}) {
-        convergedFunction(THIRD_NIC)->m_MACAddress = text;
-        EXPECT_FALSE(buildFor(THIRD_NIC, buildHbaAttributes).has(MacAddress)) << text;
+        findConvergedFunction(THIRD_NIC)->m_MACAddress = text;
+        EXPECT_FALSE(buildFor(THIRD_NIC, buildHbaAttributes).hasTag(MacAddress)) << text;
     }
-    convergedFunction(THIRD_NIC)->m_MACAddress = "00-11-22-AA-bb-0F";
+    findConvergedFunction(THIRD_NIC)->m_MACAddress = "00-11-22-AA-bb-0F";
     EXPECT_EQ(buildFor(THIRD_NIC, buildHbaAttributes).bytes(MacAddress),
               (std::vector<uint8_t>{0, 0x11, 0x22, 0xAA, 0xBB, 0x0F, 0, 0}));
 }

@@ -1,6 +1,6 @@
 // run: simhost --scenario converged.scn
 #include "RmProductData.h"
-#include "platform/testing/ModelTest.h"
+#include "simulation/testing/ModelTest.h"
 
 using ConvergedProductData = ModelTest;
 
@@ -18,6 +18,6 @@ TEST_F(ConvergedProductData, ComeFromTheService)
     EXPECT_EQ(unit.find("SN\x0cKZ50217003  "), 131u) << unit;
     EXPECT_EQ(read(FIRST_NIC, VPD_KIND_FRU), "251");
 
-    service.inject({.verb = "get", .name = "VPDData1"});
+    service.injectFault({.verb = "get", .name = "VPDData1"});
     EXPECT_EQ(read(SECOND_NIC, VPD_KIND_ADAPTER), "114");
 }

@@ -2,7 +2,7 @@
 
 #include <deque>
 
-#include "platform/testing/MalOperations.h"
+#include "simulation/testing/MalOperations.h"
 
 using namespace converged;
 using testing::HasSubstr;
@@ -38,7 +38,7 @@ TEST_F(Console, Enumerations)
 {
     EXPECT_EQ(printed(6, INITIATOR), "Targets:\n Instance=0, Tag=" + tagText(initiator + "/Target2") +
                                          "\n Instance=1, Tag=" + tagText(target) + "\n");
-    EXPECT_EQ(printed(2, DEAD), "PDisco HBAs:\n No instances found\n");
+    EXPECT_EQ(printed(2, DEAD_ADAPTER), "PDisco HBAs:\n No instances found\n");
     EXPECT_THAT(printed(12, PORT), testing::StartsWith("Number of Channels: 4\nChannels:\n Instance=0, Tag="));
 
     const std::string database = initiator + "/Target2";
@@ -46,14 +46,14 @@ TEST_F(Console, Enumerations)
         uint32_t command;
         std::string path, title, first;
     } CASES[] = {
-        {3, OLDER, "Nic Physical HBAs", "NICPhysicalHBA0"},
-        {4, OLDER, "iSCSI Physical HBAs", "iSCSIPhysicalHBA3"},
+        {3, OLDER_ADAPTER, "Nic Physical HBAs", "NICPhysicalHBA0"},
+        {4, OLDER_ADAPTER, "iSCSI Physical HBAs", "iSCSIPhysicalHBA3"},
         {5, ISCSI, "iSCSI Logical HBAs", "LogicalHBA0"},
         {7, initiator, "SendTarget Portals", "Discovery/SendTargetPortal1"},
         {8, database, "Sessions", "Session0"},
         {9, database, "Target Portals", "TargetPortal0"},
         {10, database, "LUNs", "LUN0"},
-        {11, OLDER, "ExtFatModules", "ExtFATData/ExtFATModule0"},
+        {11, OLDER_ADAPTER, "ExtFatModules", "ExtFATData/ExtFATModule0"},
     };
     for (const auto& [command, path, title, first] : CASES)
         EXPECT_THAT(printed(command, path),
@@ -86,7 +86,7 @@ TEST_F(Console, Listings)
               "  OuterVLANID     = 203\n"
               "  VNICName        = backup\n");
     EXPECT_THAT(printed(36, ISCSI), HasSubstr("\n DefaultGateway*      = 192.168.20.1\n"));
-    EXPECT_THAT(printed(400, OLDER),
+    EXPECT_THAT(printed(400, OLDER_ADAPTER),
                 HasSubstr("ModuleString: Link\nMode: UART,\tPortMask: 0x1, FuncMask: 0x3, TrcLev: 16.\n"));
     EXPECT_THAT(printed(410, TWISTED_PAIR_PORT),
                 testing::StartsWith(" Status:                  707004517\n   EstimatedLength:              42\n"));
@@ -119,7 +119,7 @@ TEST_F(Console, EveryListingHasItsTitleAndNothingAfterAFailure)
         const char *title, *somewhere;
     } CASES[] = {
         {1, "", "Band Cores:\n", "Instance=2"},
-        {20, OLDER, "Band Core Properties\n", "PersonalityMgmtWrd = 1c\n"},
+        {20, OLDER_ADAPTER, "Band Core Properties\n", "PersonalityMgmtWrd = 1c\n"},
         {30, PORT, "Port Physical Properties\n", "\n TransceiverPageA2\nByte Dump"},
         {32, ISCSI, "iSCSI Physical HBA Properties\n", "DeviceID         = 0x712\n"},
         {34, NIC, "NIC Physical HBA Properties\n", "= 192.168.14.5\n"},
@@ -134,16 +134,16 @@ TEST_F(Console, EveryListingHasItsTitleAndNothingAfterAFailure)
         {100, PORT, "LLDP Properties\n", "TxState*"},
         {102, PORT, "DCBX PortVars\n", "OperatingVersion = 2\n"},
         {110, PORT, "Application TLV Control Bits\n", "Advertise* = 0\n"},
-        {210, OLDER, "Adapter Personality Information\n", "    Available Personality[4] = NIC+FCoE\n"},
+        {210, OLDER_ADAPTER, "Adapter Personality Information\n", "    Available Personality[4] = NIC+FCoE\n"},
         {381, initiator, "iSNS Properties\n", "  IpAddress  = 192.168.20.8\n  PortNumber = 3205\n"},
         {394, ISCSI, "Route Table\n", "  Subnet Mask = 255.255.0.0\n  Gateway     = 192.168.20.2\n"},
-        {420, OLDER, "Channel Management CNA Properties\n", "  CurrentManagementType    = QEV\n"},
+        {420, OLDER_ADAPTER, "Channel Management CNA Properties\n", "  CurrentManagementType    = QEV\n"},
         {422, PORT, "Channel Management Channel Properties\n", "Instance=3\n  FunctionNumber  = 6\n"},
     };
     for (const auto& one : CASES)
         EXPECT_THAT(printed(one.command, one.path, "-1"),
                     AllOf(testing::StartsWith(one.title), HasSubstr(one.somewhere)));
-    service.inject({.status = MAL_ADAPTER_BUSY});
+    service.injectFault({.status = MAL_ADAPTER_BUSY});
     for (const auto& one : CASES) {
         if (run(one.command, one.path, {"-1"}) != RM_STATUS_OK) {  // two of them succeed with defaults
             EXPECT_EQ(output, "") << one.command;
@@ -165,10 +165,10 @@ TEST_F(Console, EntriesAreSelected)
     EXPECT_THAT(printed(112, PORT, "0"), HasSubstr(" Operational\n  Entry 0\n   ProtocolSelector = 0x0\n"
                                                    "   ProtocolID       = 0x8906\n"));
 
-    EXPECT_THAT(printed(21, OLDER, "1"), testing::StartsWith("Event Log\n Entry = 1\n  SequenceNumber = 42\n"));
-    EXPECT_EQ(run(21, OLDER, {"-1"}), 114u);
+    EXPECT_THAT(printed(21, OLDER_ADAPTER, "1"), testing::StartsWith("Event Log\n Entry = 1\n  SequenceNumber = 42\n"));
+    EXPECT_EQ(run(21, OLDER_ADAPTER, {"-1"}), 114u);
     EXPECT_THAT(output, HasSubstr("= 19\n Entry = 2\n"));
-    EXPECT_EQ(run(21, OLDER, {"1024"}), 4u);
+    EXPECT_EQ(run(21, OLDER_ADAPTER, {"1024"}), 4u);
 }
 
 TEST_F(Console, SettersWriteOneThing)
@@ -208,7 +208,7 @@ TEST_F(Console, SettersWriteOneThing)
         {108, PORT, {"8", "0"}, "", 6},
         {111, PORT, {"Advertise", "1"}, "Advertise=yes"},
         {113, PORT, {"1", "3260", "0x10", "5"}, "AddApplicationTLV(1,3260,16,~)"},
-        {211, OLDER, {"a-name-of-twenty-two-c"}, "SetPersonality(a-name-of-twenty-two)", 320},
+        {211, OLDER_ADAPTER, {"a-name-of-twenty-two-c"}, "SetPersonality(a-name-of-twenty-two)", 320},
         {384, initiator, {"1"}, "iSNSEnabled=yes"},
         {392, ISCSI, {"192.168.20.3", "06:dd:00:00:00:03"}, "", 21},
         {395,
@@ -216,20 +216,20 @@ TEST_F(Console, SettersWriteOneThing)
          {"10.5.0.0", "255.255.0.0", "192.168.20.2"},
          "AddRouteTableEntry(10.5.0.0,255.255.0.0,192.168.20.2)"},
         {401, "Bandcore1/ExtFATData/ExtFATModule2", {"RAM", "8", "0x3", "-1"}, "PortMask=0x3 TraceLevel=8"},
-        {402, OLDER, {"16", "1", "0", "0", "1"}, "EnableLoggingOnAllModules(16,Yes,No,No,Yes)"},
+        {402, OLDER_ADAPTER, {"16", "1", "0", "0", "1"}, "EnableLoggingOnAllModules(16,Yes,No,No,Yes)"},
         {414, TWISTED_PAIR_PORT, {"70"}, "NVPValue=70"},
-        {423, OLDER, {"ConfiguredManagementType", "NPAR"}, "ConfigureChannelManagement(Enabled,NPAR)"},
+        {423, OLDER_ADAPTER, {"ConfiguredManagementType", "NPAR"}, "ConfigureChannelManagement(Enabled,NPAR)"},
         {424, PORT, {"LPVID", "5"}, "", 1},
-        {430, NEWEST, {"-1"}, "SetMaxFunctionNumber(~)"},
+        {430, NEWEST_ADAPTER, {"-1"}, "SetMaxFunctionNumber(~)"},
     };
     for (const auto& one : CASES) {
         SCOPED_TRACE(one.command);
         EXPECT_EQ(run(one.command, one.path, one.texts), one.status);
-        EXPECT_EQ(service.changes(), one.changes);
+        EXPECT_EQ(service.takeChanges(), one.changes);
         EXPECT_EQ(output, "");
     }
     EXPECT_EQ(run(109, PORT, {"1", "45"}), 0u);
-    EXPECT_THAT(service.changes(), HasSubstr("(0xe7,20) ConfigurePGSettings(0x8,45) ConfigurePGSettings(0x10,30)"));
+    EXPECT_THAT(service.takeChanges(), HasSubstr("(0xe7,20) ConfigurePGSettings(0x8,45) ConfigurePGSettings(0x10,30)"));
 }
 
 // The routines that only hand their arguments on: each number must reach its own action, and report its refusal.
@@ -245,12 +245,12 @@ TEST_F(Console, CommandsReachTheirActions)
         std::array<const char*, 5> texts;
         const char* action;
     } CASES[] = {
-        {22, OLDER, {}, "ClearEventLog()"},
-        {23, OLDER, {"new.ufi"}, "UpgradeFlashROM(new.ufi)"},
-        {24, OLDER, {"fat.bin"}, "RetrieveFATData(fat.bin)"},
-        {25, OLDER, {}, "ClearFATData()"},
-        {26, OLDER, {"0", "1", "2"}, "EnterLoopBackMode(0,1,PhyLoopBack)"},
-        {27, OLDER, {"1", "0"}, "ExitLoopBackMode(1,0)"},
+        {22, OLDER_ADAPTER, {}, "ClearEventLog()"},
+        {23, OLDER_ADAPTER, {"new.ufi"}, "UpgradeFlashROM(new.ufi)"},
+        {24, OLDER_ADAPTER, {"fat.bin"}, "RetrieveFATData(fat.bin)"},
+        {25, OLDER_ADAPTER, {}, "ClearFATData()"},
+        {26, OLDER_ADAPTER, {"0", "1", "2"}, "EnterLoopBackMode(0,1,PhyLoopBack)"},
+        {27, OLDER_ADAPTER, {"1", "0"}, "ExitLoopBackMode(1,0)"},
         {47, initiator, {tagOf(portal)}, "DeleteSendTargetPortal(1)"},
         {52, portal, {"Mutual CHAP", "a,twelve-chars,b,twelve-other"}, "ConfigureCHAP("},
         {61, initiator, {tagOf(target)}, "DeleteTarget(5)"},
@@ -267,18 +267,18 @@ TEST_F(Console, CommandsReachTheirActions)
         {392, ISCSI, {"192.168.20.3", "06-dd-00-00-00-03"}, "AddARPTableEntry(192.168.20.3,06-dd-00-00-00-03)"},
         {393, ISCSI, {tagOf(tcpIp + "/ARPTable/ARPTableEntry2")}, "DeleteARPTableEntry(2)"},
         {396, ISCSI, {tagOf(tcpIp + "/RouteTable/RouteTableEntry1")}, "DeleteRouteTableEntry(1)"},
-        {403, OLDER, {"1", "0", "0", "1"}, "DisableLoggingOnAllModules(Yes,No,No,Yes)"},
-        {404, OLDER, {}, "SetDefaultLoggingConfiguration()"},
-        {405, OLDER, {"arm.log", "RAM"}, "RetrieveARMLog(arm.log,RAM)"},
-        {409, OLDER, {"core.bin", "dead"}, "RetrieveCobalinkCoreDump(core.bin,dead)"},
+        {403, OLDER_ADAPTER, {"1", "0", "0", "1"}, "DisableLoggingOnAllModules(Yes,No,No,Yes)"},
+        {404, OLDER_ADAPTER, {}, "SetDefaultLoggingConfiguration()"},
+        {405, OLDER_ADAPTER, {"arm.log", "RAM"}, "RetrieveARMLog(arm.log,RAM)"},
+        {409, OLDER_ADAPTER, {"core.bin", "dead"}, "RetrieveCobalinkCoreDump(core.bin,dead)"},
         {415, TWISTED_PAIR_PORT, {}, "SelfTest()"},
         {416, TWISTED_PAIR_PORT, {}, "RunTDR()"},
     };
     for (const auto& one : CASES) {
         SCOPED_TRACE(one.command);
-        service.inject({.verb = "do", .name = std::string(one.action, strcspn(one.action, "("))});
+        service.injectFault({.verb = "do", .name = std::string(one.action, strcspn(one.action, "("))});
         EXPECT_NE(run(one.command, one.path, one.texts), 0u);
-        EXPECT_THAT(service.changes(), HasSubstr(one.action));
+        EXPECT_THAT(service.takeChanges(), HasSubstr(one.action));
         EXPECT_EQ(output, "");
     }
 }
@@ -288,14 +288,15 @@ TEST_F(Console, EachCallOfASetterFailsInTurn)
     const auto change = [this](uint32_t command, const std::string& path, std::array<const char*, 5> texts) {
         return [=, this] { return run(command, path, texts); };
     };
-    sweep({{"port", change(31, PORT, {"PortState", "0"})},
-           {"name", change(41, initiator, {"InitiatoriSCSIName", "iqn.x"})},
-           {"portal", change(51, initiator + "/Discovery/SendTargetPortal1", {"DataDigest", "CRC32C"})},
-           {"target", change(71, target, {"ETO", "20"})},
-           {"LLDP", change(101, PORT, {"RxState", "1"})},
-           {"PFC", change(105, PORT, {"PriorityBitMap", "40"})},
-           {"bandwidth", change(109, PORT, {"1", "45"})},
-           {"mode", change(423, OLDER, {"ConfiguredManagementType", "NPAR"})}});
+    testWithEachCallFailing(
+        {{"port", change(31, PORT, {"PortState", "0"})},
+         {"name", change(41, initiator, {"InitiatoriSCSIName", "iqn.x"})},
+         {"portal", change(51, initiator + "/Discovery/SendTargetPortal1", {"DataDigest", "CRC32C"})},
+         {"target", change(71, target, {"ETO", "20"})},
+         {"LLDP", change(101, PORT, {"RxState", "1"})},
+         {"PFC", change(105, PORT, {"PriorityBitMap", "40"})},
+         {"bandwidth", change(109, PORT, {"1", "45"})},
+         {"mode", change(423, OLDER_ADAPTER, {"ConfiguredManagementType", "NPAR"})}});
 }
 
 TEST_F(Console, NoSecretIsPrinted)

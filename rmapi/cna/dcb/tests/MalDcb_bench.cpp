@@ -4,8 +4,8 @@
 
 #include <thread>
 
-#include "platform/testing/TestService.h"
 #include "rmapi/cna/dcb/MalDcb.h"
+#include "simulation/testing/TestService.h"
 
 static void readSettings(int32_t port)
 {
@@ -22,8 +22,8 @@ static void readSettings(int32_t port)
 static void DcbReadsSideBySide(benchmark::State& state)
 {
     TestService service;
-    service.keepRequests(false);
-    service.inject({.status = 0, .delayMs = 1});
+    service.recordRequests(false);
+    service.injectFault({.status = 0, .delayMs = 1});
     const int32_t port = service.tag(converged::PORT);
     for (auto _ : state) {
         std::vector<std::jthread> readers;

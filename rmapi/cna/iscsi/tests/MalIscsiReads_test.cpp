@@ -1,8 +1,8 @@
 // What the reads of an iSCSI function give when the service tells less, is busy, or is not there.
-#include "platform/testing/MalOperations.h"
 #include "rmapi/cna/iscsi/MalInitiator.h"
 #include "rmapi/cna/iscsi/MalNetwork.h"
 #include "rmapi/cna/iscsi/MalTargets.h"
+#include "simulation/testing/MalOperations.h"
 
 using namespace converged;
 
@@ -40,8 +40,8 @@ protected:
     Properties readBy(const Read& read)
     {
         constexpr std::string_view GET = "get ";
-        service.withdrawAll();
-        service.forget();
+        service.removeAllFaults();
+        service.clearCalls();
         EXPECT_EQ(read.run(), 0u);
         Properties names;
         for (const sim::Call& call : service.calls())
@@ -81,11 +81,11 @@ TEST_F(MalIscsiReads, EachPropertyIsMissingOrBusyInTurn)
         SCOPED_TRACE(read.name);
         for (const std::string& property : readBy(read)) {
             const bool isIgnored = read.ignored.contains(property);
-            service.withdrawAll();
-            lack(property.c_str());
+            service.removeAllFaults();
+            hideName(property.c_str());
             EXPECT_EQ(read.run(), isIgnored || read.optional.contains(property) ? 0u : 114u) << "without " << property;
-            service.withdrawAll();
-            beBusyAt(property.c_str());
+            service.removeAllFaults();
+            failAsBusy(property.c_str());
             EXPECT_EQ(read.run(), isIgnored ? 0u : 64u) << "busy at " << property;
         }
     }

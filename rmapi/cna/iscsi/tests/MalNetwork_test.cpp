@@ -2,7 +2,7 @@
 
 #include <arpa/inet.h>
 
-#include "platform/testing/MalOperations.h"
+#include "simulation/testing/MalOperations.h"
 
 using namespace converged;
 
@@ -25,8 +25,8 @@ MAL_TcpIpConfig changeOf(std::string_view text)
                                                   {"id", &config.VLANId},
                                                   {"priority", &config.Priority},
                                                   {"dhcp", &config.DHCPEnabled}};
-    for (const std::string& item : malPieces(text, " ")) {
-        const std::vector<std::string> sides = malPieces(item, "=");
+    for (const std::string& item : malSplit(text, " ")) {
+        const std::vector<std::string> sides = malSplit(item, "=");
         void* member = members.at(sides[0]);
         if (!inet_pton(AF_INET, sides[1].c_str(), member) && !inet_pton(AF_INET6, sides[1].c_str(), member))
             *static_cast<int32_t*>(member) = stoi(sides[1]);
@@ -55,9 +55,9 @@ protected:
 
 TEST_F(MalNetwork, Addresses)
 {
-    auto config = untouched<MAL_TcpIpConfig>();
+    auto config = untouchedRecord<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), 0u);
-    EXPECT_EQ(unread(tcpIp(), {"", "IPv6Configuration"}), Names{});
+    EXPECT_EQ(unreadProperties(tcpIp(), {"", "IPv6Configuration"}), Names{});
     EXPECT_EQ(malIpv4Text(config.InitiatorIPAddress) + " " + config.InitiatorRoutableAddress2.text,
               "192.168.20.5 fd21::5");
     EXPECT_EQ((std::array{config.Ipv6Available, config.AutoAssign, config.VLANEnabled, config.VLANId, config.Priority,
@@ -65,7 +65,7 @@ TEST_F(MalNetwork, Addresses)
               (std::array{1, 0, 1, 20, 4, 0}));
 
     tcpIp().set("IPv6Configuration/IPv6State", "N/A");
-    config = untouched<MAL_TcpIpConfig>();
+    config = untouchedRecord<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), 0u);
     EXPECT_EQ(config.Ipv6Available | config.AutoAssign, 0);
     EXPECT_EQ(config.DefaultIPv6Gateway.bytes[0], 0x55);
@@ -74,19 +74,19 @@ TEST_F(MalNetwork, Addresses)
 TEST_F(MalNetwork, TheInterface)
 {
     MAL_NicConfigGroup config{};
-    lack("PermanentMACAddress");
+    hideName("PermanentMACAddress");
     ASSERT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), 0u);
-    EXPECT_EQ(unread(service.at(ISCSI), {"Network/NICConfiguration"}), Names{"PermanentMACAddress"});
+    EXPECT_EQ(unreadProperties(service.at(ISCSI), {"Network/NICConfiguration"}), Names{"PermanentMACAddress"});
     EXPECT_EQ(malMacText(config.PermanentMACAddress), "02-d0-f0-51-00-13");
-    char link[MAL_TEXT];
+    char link[MAL_TEXT_SIZE];
     EXPECT_EQ(MAL_GetiSCSILogicalLinkStatus(function, link), 0u);
     EXPECT_STREQ(link, "Up");
     EXPECT_EQ(MAL_GetiSCSILogicalLinkStatus(tag(NIC), link), 114u);
     EXPECT_STREQ(link, "n/a");
 
-    lack("MACAddress");
+    hideName("MACAddress");
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), 114u);
-    beBusyAt("PortSpeed");
+    failAsBusy("PortSpeed");
     config = {};
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), 64u);
     EXPECT_EQ(config.MaxMTUSize, 8342);
@@ -134,11 +134,11 @@ TEST_F(MalNetwork, ChangesOfTheAddresses)
     for (const auto& [before, change, status, asked, after] : cases) {
         SCOPED_TRACE(change);
         service.reset();
-        for (const std::string& item : malPieces(before, " "))
+        for (const std::string& item : malSplit(before, " "))
             tcpIp().set(item.substr(0, item.find('=')), item.substr(item.find('=') + 1));
         EXPECT_EQ(set(change), status);
-        EXPECT_EQ(service.changes(), asked);
-        for (const std::string& item : malPieces(after, " "))
+        EXPECT_EQ(service.takeChanges(), asked);
+        for (const std::string& item : malSplit(after, " "))
             EXPECT_EQ(tcpIp().text(item.substr(0, item.find('='))), item.substr(item.find('=') + 1));
     }
 }
@@ -149,7 +149,7 @@ TEST_F(MalNetwork, DhcpThatDoesNotComeBack)
         for (const auto& [failures, status, enabled] : {std::tuple{1u, 0u, "True"}, {2u, 114u, "False"}}) {
             service.reset();
             tcpIp().set("DHCPEnabled", "True");
-            service.inject({.verb = "do", .name = "DHCPEnable", .times = failures});
+            service.injectFault({.verb = "do", .name = "DHCPEnable", .times = failures});
             EXPECT_EQ(set(change), status) << change;
             EXPECT_EQ(tcpIp().text("DHCPEnabled"), enabled);
         }
@@ -162,9 +162,9 @@ TEST_F(MalNetwork, ArpEntriesAreAddedOnceAndDeleted)
 {
     const MAL_ArpEntry noMac = {{192, 168, 20, 7}};
     EXPECT_EQ(MAL_AddArpTableEntry(function, &noMac), 4u);
-    service.forget();
+    service.clearCalls();
     EXPECT_EQ(MAL_AddArpTableEntry(function, &neighbour), 0u);
-    EXPECT_EQ(service.changes(), "RefreshARPTableEntry() AddARPTableEntry(192.168.20.7,06-dd-00-00-00-07)");
+    EXPECT_EQ(service.takeChanges(), "RefreshARPTableEntry() AddARPTableEntry(192.168.20.7,06-dd-00-00-00-07)");
     EXPECT_EQ(MAL_AddArpTableEntry(function, &neighbour), 114u);
 
     std::vector<MAL_ArpEntry> table(64);
@@ -178,10 +178,10 @@ TEST_F(MalNetwork, ArpEntriesAreAddedOnceAndDeleted)
 
     for (int i = 0; i < 70; ++i)
         service::addArpEntry(tcpIp(), "10.0.0." + std::to_string(i), "06-00-00-00-00-01");
-    lack("ARPTableEntry9");
+    hideName("ARPTableEntry9");
     EXPECT_EQ(MAL_GetArpTable(function, &count, table.data()), 114u);
     EXPECT_EQ(count, 2u);
-    service.withdrawAll();
+    service.removeAllFaults();
     EXPECT_EQ(MAL_GetArpTable(function, &count, table.data()), 0u);
     EXPECT_EQ(count, 64u);
 }
@@ -232,7 +232,7 @@ TEST_F(MalNetwork, NoFailureIsLost)
     // The new lease after a change of the VLAN is a courtesy: without it DHCP stays as it was.
     const std::set<std::string> ofLease = {"find DHCPEnabled", "get DHCPEnabled", "find DHCPDisable", "find DHCPEnable",
                                            "do DHCPDisable",   "do DHCPEnable",   "status "};
-    sweep({
+    testWithEachCallFailing({
         {"all",
          [&] {
              return set(

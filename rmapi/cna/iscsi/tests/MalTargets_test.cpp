@@ -2,9 +2,9 @@
 #include "rmapi/cna/iscsi/MalTargets.h"
 
 #include "common/Bytes.h"
-#include "platform/testing/MalOperations.h"
 #include "rmapi/cna/iscsi/IscsiLookups.h"
 #include "rmapi/cna/iscsi/IscsiRecords.h"
+#include "simulation/testing/MalOperations.h"
 
 using namespace converged;
 
@@ -18,7 +18,7 @@ constexpr MAL_LoginRequest ANY_PORTAL = {.PortNumber = -1, .value = -1};
 class MalTargets : public MalOperations {
 protected:
     service::Node& node(std::string_view path) { return service.at(INITIATOR).at(path); }
-    std::string after(RM_STATUS status) { return std::to_string(status) + " " + service.changes(); }
+    std::string after(RM_STATUS status) { return std::to_string(status) + " " + service.takeChanges(); }
 
     const int32_t physical = tag(ISCSI), initiator = tag(INITIATOR);
     const int32_t database = node("Target2").tag(), archive = node("Target5").tag();
@@ -30,25 +30,25 @@ protected:
 
 TEST_F(MalTargets, ThePhysicalFunction)
 {
-    auto all = untouched<MAL_IscsiPhysicalProperties>();
+    auto all = untouchedRecord<MAL_IscsiPhysicalProperties>();
     ASSERT_EQ(MAL_GetiSCSIPhysicalProperties(physical, &all), 0u);
-    EXPECT_EQ(unread(service.at(ISCSI), {"", "PCI", "Driver"}), Names{});
+    EXPECT_EQ(unreadProperties(service.at(ISCSI), {"", "PCI", "Driver"}), Names{});
     EXPECT_EQ((std::array{all.DefaultETO, all.LDTO, all.iSCSIBIOSEnable, all.vnic.vNICEnabled}),
               (std::array{90, 25, 1, 0}));
     EXPECT_EQ(loadLe<uint16_t>(all.pciConfig + 2), 0x712);
 
     service.at(ISCSI).set("DefaultETO", "N/A");
     service.at(ISCSI).set("LDTO", "n/a");
-    lack("Network");
+    hideName("Network");
     ASSERT_EQ(MAL_GetiSCSIPhysicalProperties(physical, &all), 0u);
     EXPECT_EQ(std::pair(all.DefaultETO, all.LDTO), std::pair(-1, -1));
 
     MAL_IscsiStatistics statistics{};
     ASSERT_EQ(MAL_GetiSCSIStatistics(physical, &statistics), 0u);
-    EXPECT_EQ(unread(service.at(ISCSI), {"iSCSIStatistics"}), Names{});
+    EXPECT_EQ(unreadProperties(service.at(ISCSI), {"iSCSIStatistics"}), Names{});
     EXPECT_EQ(statistics.SessionFormatErrors, 220);
 
-    service.forget();
+    service.clearCalls();
     for (const auto& [value, expected] : {std::pair{0, "0 iSCSIBIOSEnable=no"}, {-1, "21 "}})
         EXPECT_EQ(after(MAL_SetiSCSIPhysicalProperties(physical, &value)), expected);
 }
@@ -59,10 +59,10 @@ TEST_F(MalTargets, TheInitiator)
     EXPECT_EQ(after(MAL_SetiSCSILogicalProperties(initiator, &noAlias)), "0 InitiatorAlias=");
     EXPECT_EQ(MAL_SetiSCSILogicalProperties(initiator, &both), 0u);
 
-    auto all = untouched<MAL_IscsiLogicalProperties>();
+    auto all = untouchedRecord<MAL_IscsiLogicalProperties>();
     ASSERT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), 0u);
-    EXPECT_EQ(unread(node(""), {"", "InitiatoriSCSIName", "InitiatorDefaultLoginOptions", "iSCSIQoS",
-                                "InitiatorLoginOptions/Authentication"}),
+    EXPECT_EQ(unreadProperties(node(""), {"", "InitiatoriSCSIName", "InitiatorDefaultLoginOptions", "iSCSIQoS",
+                                          "InitiatorLoginOptions/Authentication"}),
               Names{});
     EXPECT_STREQ(all.name.InitiatoriSCSIName, both.InitiatoriSCSIName);
     EXPECT_EQ(std::string(all.login.InitialR2T) + all.defaults.login.InitialR2T + all.auth.AuthenticationMethod,
@@ -70,10 +70,10 @@ TEST_F(MalTargets, TheInitiator)
     EXPECT_EQ((std::array{all.defaults.MaxBurstLength, all.qos.MaxIosPerSecond, all.Enabled, all.unused}),
               (std::array{262144, 40000, 1, UNTOUCHED}));
 
-    lack("MinBitsPerSecond");
+    hideName("MinBitsPerSecond");
     ASSERT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), 0u);
     EXPECT_EQ(all.qos.MaxIosPerSecond, 0);
-    beBusyAt("MaxConnections");
+    failAsBusy("MaxConnections");
     EXPECT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), 64u);
 }
 
@@ -130,7 +130,7 @@ TEST_F(MalTargets, PortalsAreAddedOnceAndDeleted)
 
     EXPECT_EQ(MAL_DelSendTargetPortal(initiator, portal), 0u);
     EXPECT_EQ(MAL_DelSendTargetPortal(initiator, portal), 21u);
-    EXPECT_EQ(node("Discovery").all("SendTargetPortal").front()->text("IpAddress"), "fd20::70");
+    EXPECT_EQ(node("Discovery").childrenOfType("SendTargetPortal").front()->text("IpAddress"), "fd20::70");
 }
 
 TEST_F(MalTargets, NoMorePortalsThanThereIsRoomFor)
@@ -180,14 +180,14 @@ TEST_F(MalTargets, TheLifeOfATarget)
     EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &second), 120u);
     EXPECT_EQ(MAL_SetTargetProperties(target, &timeOut), 0u);
 
-    service.forget();
+    service.clearCalls();
     EXPECT_EQ(after(MAL_TargetLogin(target, &ANY_PORTAL)), "206 Login(~,~,~,~,False)");
     const MAL_AuthOptions wrong = {"Mutual CHAP", "host-five", "another-secret"};
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &wrong), 0u);
     EXPECT_EQ(MAL_TargetLogin(target, &ANY_PORTAL), 206u);
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &MUTUAL), 0u);
     const MAL_LoginRequest login = {VAULT, 3260, "iqn.2001-04.com.example:vault", 0};
-    service.forget();
+    service.clearCalls();
     EXPECT_EQ(after(MAL_TargetLogin(target, &login)),
               std::string("0 Login(192.168.20.70,3260,") + vault.name + ",0,False)");
     EXPECT_EQ(MAL_RescanLuns(target), 0u);
@@ -210,16 +210,17 @@ TEST_F(MalTargets, TheLifeOfATarget)
     EXPECT_EQ(MAL_TargetLogout(target, open), 0u);
     EXPECT_EQ(MAL_DelTarget(initiator, target), 0u);
     EXPECT_EQ(MAL_DelTarget(initiator, target), 21u);
-    EXPECT_EQ(node("").all("Target").size(), 2u);
+    EXPECT_EQ(node("").childrenOfType("Target").size(), 2u);
 }
 
 TEST_F(MalTargets, ASessionAndItsLuns)
 {
-    auto all = untouched<MAL_SessionProperties>();
+    auto all = untouchedRecord<MAL_SessionProperties>();
     ASSERT_EQ(MAL_GetSessionProperties(session, &all), 0u);
-    EXPECT_EQ(unread(node("Target2/Session0"), {"", "SessionNegotiatedLoginOptions", "iSCSISessionStatistics",
-                                                "Connection0", "Connection0/ConnectionNegotiatedLoginOptions"}),
-              Names{});
+    EXPECT_EQ(
+        unreadProperties(node("Target2/Session0"), {"", "SessionNegotiatedLoginOptions", "iSCSISessionStatistics",
+                                                    "Connection0", "Connection0/ConnectionNegotiatedLoginOptions"}),
+        Names{});
     const MAL_Connection& connection = all.connections[0];
     EXPECT_EQ(all.ISID, 0x4002D0F00001u);
     EXPECT_EQ((std::array{all.SessionTSIH, int32_t(all.ISIDQualifier), all.Persistent, connection.TCPMSS,
@@ -229,16 +230,16 @@ TEST_F(MalTargets, ASessionAndItsLuns)
                   malAddressText(connection.DestinationIPAddress, connection.flags),
               "192.168.20.5 192.168.20.50");
 
-    lack("BlockSize");
+    hideName("BlockSize");
     MAL_LunProperties lun{};
     ASSERT_EQ(MAL_GetLunProperties(node("Target2/LUN3").tag(), &lun), 0u);
-    EXPECT_EQ(unread(node("Target2"), {"LUN3"}), Names{"BlockSize"});
+    EXPECT_EQ(unreadProperties(node("Target2"), {"LUN3"}), Names{"BlockSize"});
     EXPECT_STREQ(lun.BlockSize, "Not Available");
     EXPECT_EQ(iSCSI_LunStrToLunNum(lun.LUNNumber), 5u);
 
-    lack("CmdPdus");
+    hideName("CmdPdus");
     EXPECT_EQ(MAL_GetSessionProperties(session, &all), 0u);
-    service.inject({.verb = "get", .name = "DestinationIPAddress", .times = 1});
+    service.injectFault({.verb = "get", .name = "DestinationIPAddress", .times = 1});
     EXPECT_EQ(MAL_GetSessionProperties(session, &all), 114u);
 }
 
@@ -259,7 +260,7 @@ TEST_F(MalTargets, AConnectionOverIpv6)
         (std::array<uint32_t, 3>{copy.DestinationIPAddress.port, copy.SourceIPAddress.flags, copy.iScsiConnectionID}),
         (std::array{3262u, 1u, 9u}));
 
-    lack("DestinationIPAddress");
+    hideName("DestinationIPAddress");
     connection.flags = 0;
     EXPECT_EQ(MAL_GetGroup_Connection(node("Target2/Session1").tag(), &connection), 114u);
     EXPECT_EQ(connection.flags, MAL_IPV6);
@@ -271,12 +272,12 @@ TEST_F(MalTargets, HandlesOfSessions)
     std::vector<uint32_t> sessions;
     const auto another = [&](const char* handle) {
         service::login(node("Target5"));
-        node("Target5").all("Session").back()->set("SessionTSIH", handle);
-        sessions.push_back(uint32_t(node("Target5").all("Session").back()->tag()));
+        node("Target5").childrenOfType("Session").back()->set("SessionTSIH", handle);
+        sessions.push_back(uint32_t(node("Target5").childrenOfType("Session").back()->tag()));
         return FindDuplicateTSIH(sessions.data(), uint32_t(sessions.size()));
     };
     EXPECT_EQ((std::array{another("0"), another("5"), another("0"), another("5")}), (std::array{0u, 0u, 0u, 1u}));
-    lack("ISID");
+    hideName("ISID");
     EXPECT_EQ(another("6"), 114u);
 }
 
@@ -288,7 +289,7 @@ TEST_F(MalTargets, NoFailureIsLost)
     const MAL_PortalRequest request = {VAULT, 3260};
     const MAL_TargetPortal second = {VAULT, 3260};
     const int32_t one = 1;
-    sweep({
+    testWithEachCallFailing({
         {"BIOS", [&] { return MAL_SetiSCSIPhysicalProperties(physical, &one); }},
         {"name", [&] { return MAL_SetiSCSILogicalProperties(initiator, &name); }},
         {"options", [&] { return MAL_SetiSCSILoginOptions(initiator, &options); }, {"set InitialR2T"}},

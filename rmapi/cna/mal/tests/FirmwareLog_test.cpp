@@ -1,7 +1,7 @@
 #include "rmapi/cna/mal/FirmwareLog.h"
 
-#include "platform/testing/MalOperations.h"
-#include "platform/testing/TestFolder.h"
+#include "simulation/testing/MalOperations.h"
+#include "simulation/testing/TestFolder.h"
 
 using namespace converged;
 
@@ -15,7 +15,7 @@ protected:
     std::string write(EventLogModuleConfig module, int maskMode = 3)
     {
         const RM_STATUS status = SetBcEventLogConfigDataModule(controller, &module, maskMode);
-        return std::to_string(status) + " " + service.changes();
+        return std::to_string(status) + " " + service.takeChanges();
     }
 
     std::string shown(uint32_t module, uint32_t mode)
@@ -26,7 +26,7 @@ protected:
             .GetString();
     }
 
-    const int32_t controller = tag(OLDER);
+    const int32_t controller = tag(OLDER_ADAPTER);
     EventLogConfigAll all{};
     TestFolder folder;
 };
@@ -35,7 +35,7 @@ protected:
 
 TEST_F(FirmwareLog, AllModules)
 {
-    service::Node& logging = service.at(OLDER).at("ExtFATData");
+    service::Node& logging = service.at(OLDER_ADAPTER).at("ExtFATData");
     logging.set("ExtFATModule7/ExtFATMode1/PortMask", "0x1e");
     logging.set("ExtFATModule7/ExtFATMode1/PCIFunctionMask", "0x1fe");
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, 3), 0u);
@@ -54,19 +54,19 @@ TEST_F(FirmwareLog, AllModules)
 
 TEST_F(FirmwareLog, CountsStayWithinTheRecord)
 {
-    service::Node& logging = service.at(OLDER).at("ExtFATData");
+    service::Node& logging = service.at(OLDER_ADAPTER).at("ExtFATData");
     logging.removeAll("ExtFATModule");
     logging.set("SupportedModes", "nvram, ram,TFTP,A,B,C");
     for (int i = 0; i < 70; ++i) {
         service::Node& module = logging.add("ExtFATModule");
-        module.like("log-module");
+        module.mergeKind("log-module");
         module.set("ModuleString", std::string(40, 'm'));
         for (const char* more : {"ExtFATMode2", "ExtFATMode3"})
-            module.make(more).takeOver(module.at("ExtFATMode1"));
+            module.findOrCreate(more).mergeFrom(module.at("ExtFATMode1"));
     }
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, 3), 0u);
     EXPECT_EQ((std::array{all.modeCount, all.moduleCount, all.destinations}), (std::array{4u, 64u, 2u}));
-    EXPECT_EQ(malTextIn(all.modules[63].ModuleString), std::string(32, 'm'));
+    EXPECT_EQ(malFieldText(all.modules[63].ModuleString), std::string(32, 'm'));
     EXPECT_THAT(write(all.modules[63]), testing::StartsWith("0 PCIFunctionMask"));
 }
 
@@ -102,13 +102,13 @@ TEST_F(FirmwareLog, LevelsOfAllModules)
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, 12, 1, 0, 0, 0), 1u);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, -1, 1, 0, 0, 7), 0u);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, 1, 0, 1, 1, 0), 0u);
-    EXPECT_EQ(service.changes(),
+    EXPECT_EQ(service.takeChanges(),
               "EnableLoggingOnAllModules(-1,Yes,No,No,Yes) DisableLoggingOnAllModules(No,Yes,Yes,No)");
 
     uint32_t level = 0;
     for (const char* ofService : {"-1", "255", "0", "1", "4", "5", "8", "16", "32", "48", "64", "128"}) {
         ASSERT_EQ(SetBcEventLogTraceLevel(controller, int32_t(level), 0, 1, 0, 0), 0u);
-        EXPECT_EQ(service.at(OLDER).text("ExtFATData/ExtFATModule7/ExtFATMode1/TraceLevel"), ofService);
+        EXPECT_EQ(service.at(OLDER_ADAPTER).text("ExtFATData/ExtFATModule7/ExtFATMode1/TraceLevel"), ofService);
         ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, 3), 0u);
         EXPECT_EQ(all.modules[2].destinations[1].traceLevel, level++);
     }
@@ -130,11 +130,11 @@ TEST_F(FirmwareLog, Dumps)
     EXPECT_EQ(Dmp_CopyToMal_SnapshotMode(text, sizeof text, 1), 4u);
 
     EXPECT_EQ(GenerateCoreDump(controller, "", file.c_str()), 0u);
-    EXPECT_EQ(GenerateCoreDump(tag(DEAD), "dead", file.c_str()), 0u);
+    EXPECT_EQ(GenerateCoreDump(tag(DEAD_ADAPTER), "dead", file.c_str()), 0u);
     EXPECT_EQ(contentOf(file), "dead core of KZ50217004\n");
     EXPECT_EQ(GenerateCoreDump(controller, "", nullptr), 37u);
     for (const auto& [code, status] : {std::pair{0, 0u}, {6, 4u}, {17, 4u}, {239, 247u}, {319, 33u}, {500, 114u}}) {
-        refuseWith(code);
+        failNextAction(code);
         EXPECT_EQ(GenerateCoreDump(controller, "", file.c_str()), status) << code;
     }
 }
@@ -143,7 +143,7 @@ TEST_F(FirmwareLog, NoFailureIsLost)
 {
     const std::string file = folder.path("dump");
     EventLogModuleConfig module = {{{3, 200, 11, "RAM"}, {2, 9, 2, "UART"}}, "Link"};
-    sweep({
+    testWithEachCallFailing({
         {"module", [&] { return SetBcEventLogConfigDataModule(controller, &module, 3); }},
         {"on", [&] { return SetBcEventLogTraceLevel(controller, 5, 1, 1, 0, 0); }},
         {"off", [&] { return SetBcEventLogTraceLevel(controller, 1, 1, 1, 0, 0); }},

@@ -1,10 +1,10 @@
 // Changes of controllers, ports and NIC functions, and access by path.
-#include "platform/testing/MalOperations.h"
-#include "platform/testing/TestFolder.h"
 #include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/mal/MalNic.h"
 #include "rmapi/cna/mal/MalPaths.h"
 #include "rmapi/cna/mal/MalPort.h"
+#include "simulation/testing/MalOperations.h"
+#include "simulation/testing/TestFolder.h"
 
 using namespace converged;
 
@@ -15,7 +15,7 @@ constexpr HBA_NAME MAC = {{6, 0xAB, 0, 0, 0, 0x1F}};
 class MalChanges : public MalOperations {
 protected:
     // The status, and what was asked of the service.
-    std::string after(RM_STATUS status) { return std::to_string(status) + " " + service.changes(); }
+    std::string after(RM_STATUS status) { return std::to_string(status) + " " + service.takeChanges(); }
 
     std::string setNic(const MAL_NicPhysicalSettings& settings)
     {
@@ -26,7 +26,7 @@ protected:
         return after(MAL_SetPortPhysicalProperties(which, &settings));
     }
 
-    const int32_t controller = tag(OLDER), port = tag(PORT), nic = tag(NIC);
+    const int32_t controller = tag(OLDER_ADAPTER), port = tag(PORT), nic = tag(NIC);
     TestFolder folder;
 };
 
@@ -43,10 +43,10 @@ TEST_F(MalChanges, NicSettings)
     EXPECT_EQ(after(MAL_SetNetbootParams(nic, "iBFT", 7)), "0 SetNetworkBoot(Enabled,iBFT)");
     EXPECT_EQ(after(MAL_SetVLANProps(nic, 4000, 6)), "0 ConfigureVLAN(4000,6)");
     EXPECT_EQ(after(MAL_SetVLANProps(nic, 0xFFFFFFFF, 6)), "114 ConfigureVLAN(4294967295,6)");
-    refuseWith(0);
+    failNextAction(0);
     EXPECT_EQ(MAL_SetVLANProps(nic, 5, 6), 0u);
 
-    service.forget();
+    service.clearCalls();
     EXPECT_EQ(after(MAL_SetVolatileMACAddress(nic, MAC)), "0 VolatileMACAddress=06-ab-00-00-00-1f");
     EXPECT_EQ(after(MAL_SetNonVolatileMACAddress(nic, MAC)), "0 PermanentMacAddress=06-ab-00-00-00-1f");
     EXPECT_EQ(MAL_SetVolatileMACAddress(nic, {}), 106u);
@@ -73,7 +73,7 @@ TEST_F(MalChanges, PortSpeed)
     EXPECT_EQ(after(MAL_SetPhyPortSpeedSettings(port, "1Gb", 3, 7)), "0 SetPortSpeed(1Gb,Force,7)");
     for (const auto& [code, status] :
          {std::pair{6, 432u}, {7, 432u}, {223, 432u}, {222, 433u}, {226, 248u}, {229, 248u}, {240, 0u}, {0, 114u}}) {
-        refuseWith(code);
+        failNextAction(code);
         EXPECT_EQ(MAL_SetPhyPortSpeedSettings(port, nullptr, 1, -1), status) << code;
     }
 
@@ -99,7 +99,7 @@ TEST_F(MalChanges, VnTagsAndThrottle)
     EXPECT_EQ(MAL_SetVNTagState(port, 5), 0u);
     EXPECT_EQ(MAL_SetVNTagState(tag(SECOND_PORT), 1), 251u);
 
-    lack("VNTagProfile1");
+    hideName("VNTagProfile1");
     EXPECT_EQ(MAL_VNTagConfigProvisionInfo(port, 4, "/etc/profile.cfg"), 0u);
     EXPECT_EQ(service.at(PORT).text("VNTagProfile3/.Provisioned"), "/etc/profile.cfg");
     EXPECT_EQ(MAL_VNTagConfigProvisionInfo(port, 2, "x"), 114u);
@@ -111,7 +111,7 @@ TEST_F(MalChanges, FatDataIsFetchedWhileItIsValid)
     EXPECT_EQ(MAL_GetFatData(controller, folder.path("fat").c_str()), 0u);
     EXPECT_EQ(folder.read("fat"), "FAT data of KZ50217001\n");
     EXPECT_EQ(MAL_ClearFatData(controller), 0u);
-    service.forget();
+    service.clearCalls();
     EXPECT_EQ(after(MAL_GetFatData(controller, "/nowhere")), "600 ");
 }
 
@@ -119,25 +119,25 @@ TEST_F(MalChanges, FirmwareAndErasing)
 {
     const std::string image = folder.write("image", "12.0.1\n");
     EXPECT_EQ(MAL_UpgradeFlash(controller, image.c_str()), 0u);
-    EXPECT_EQ(service.at(OLDER).text("FirmwareVersionOnFlash"), "12.0.1");
+    EXPECT_EQ(service.at(OLDER_ADAPTER).text("FirmwareVersionOnFlash"), "12.0.1");
     EXPECT_EQ(MAL_UpgradeFlash(controller, "/nowhere"), 319u);
 
     EXPECT_EQ(MAL_Run_FwCli(controller, "", "x"), 4u);
     EXPECT_EQ(MAL_Run_FwCli(controller, "version", folder.path("answer").c_str()), 0u);
     EXPECT_EQ(folder.read("answer"), "version of KZ50217001\n");
 
-    service.forget();
+    service.clearCalls();
     EXPECT_EQ(after(MAL_EraseConfig(nic, "EraseNICConfiguration", 0)), "0 EraseNICConfiguration()");
     EXPECT_EQ(after(MAL_EraseConfig(tag(ISCSI), "EraseConfiguration", 0xFF)), "0 EraseConfiguration(~)");
     EXPECT_EQ(after(MAL_EraseConfig(controller, "EraseAllConfiguration", 0)), "247 EraseAllConfiguration()");
     EXPECT_EQ(after(MAL_EraseConfiguration(tag(ISCSI))), "0 EraseConfiguration(~)");
     EXPECT_EQ(after(MAL_ResetFactoryDefaults(controller)), "0 ResetFactoryDefaults(~)");
-    refuseWith(77);
+    failNextAction(77);
     EXPECT_EQ(MAL_ResetFactoryDefaults(controller), 77u);
 
-    service.inject({.verb = "status"});
+    service.injectFault({.verb = "status"});
     EXPECT_EQ(MAL_UpgradeFlash(controller, image.c_str()), 55u);
-    refuseWith(77);
+    failNextAction(77);
     EXPECT_EQ(MAL_ResetFactoryDefaults(controller), 1u);
 }
 
@@ -190,7 +190,7 @@ TEST_F(MalChanges, NoFailureIsLost)
     const MAL_NicPhysicalSettings ofNic = {0, 40, {6, 0xAB, 0, 0, 0, 1}, 1, 0};
     const MAL_PortSettings ofPort = {1, 0};
     int32_t code;
-    sweep({
+    testWithEachCallFailing({
         {"NIC", [&] { return MAL_SetNicPhysicalProperties(nic, &ofNic); }},
         {"boot", [&] { return MAL_SetNetbootParams(nic, "PXE", 1); }},
         {"VLAN", [&] { return MAL_SetVLANProps(nic, 1, 2); }},

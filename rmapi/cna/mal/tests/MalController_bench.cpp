@@ -3,13 +3,13 @@
 
 #include <benchmark/benchmark.h>
 
-#include "platform/testing/TestService.h"
+#include "simulation/testing/TestService.h"
 
 static void controllerRecord(benchmark::State& state)
 {
     TestService service;
-    service.keepRequests(false);
-    const int32_t controller = service.tag(converged::OLDER);
+    service.recordRequests(false);
+    const int32_t controller = service.tag(converged::OLDER_ADAPTER);
     MAL_ControllerProperties properties;
     for (auto _ : state)
         benchmark::DoNotOptimize(MAL_GetBCProperties(controller, &properties));
@@ -19,12 +19,12 @@ BENCHMARK(controllerRecord);
 static void itsPrimitivesBare(benchmark::State& state)
 {
     TestService service;
-    service.keepRequests(false);
-    const service::Node& controller = service.at(converged::OLDER);
+    service.recordRequests(false);
+    const service::Node& controller = service.at(converged::OLDER_ADAPTER);
     std::vector<const service::Node*> nodes = {&controller};
     for (const char* child : {"OEM", "FATData", "NICCIM", "NCSI"})
         nodes.push_back(&controller.at(child));
-    char value[MAL_TEXT];
+    char value[MAL_TEXT_SIZE];
     for (auto _ : state) {
         for (const service::Node* node : nodes) {
             int32_t owner = controller.tag(), property = 0;

@@ -5,7 +5,7 @@
 #include <atomic>
 #include <future>
 
-#include "platform/testing/MalOperations.h"
+#include "simulation/testing/MalOperations.h"
 
 using namespace converged;
 
@@ -13,7 +13,7 @@ namespace {
 
 class MalDiag : public MalOperations {
 protected:
-    const int32_t controller = tag(OLDER), phy = tag(TWISTED_PAIR_PORT);
+    const int32_t controller = tag(OLDER_ADAPTER), phy = tag(TWISTED_PAIR_PORT);
     DIZA_DiagCtl control = {
         .RunTest = 1, .LBTest = MAL_PHY_LOOPBACK, .TestPattern = "ABCDEFGH", .ByteCount = 4096, .NumCycles = 10000};
 };
@@ -23,21 +23,21 @@ protected:
 TEST_F(MalDiag, CyclesRunInChunks)
 {
     EXPECT_EQ(RunDIZADmaTest(controller, &control), 0u);
-    EXPECT_EQ(service.changes(),
+    EXPECT_EQ(service.takeChanges(),
               "HostToDDRDMATest(ABCDEFGH,4096,4096) HostToDDRDMATest(ABCDEFGH,4096,4096) "
               "HostToDDRDMATest(ABCDEFGH,4096,1808)");
     EXPECT_EQ(control.ComplCycles, 10000u);
 
     control.NumCycles = 4096;
     EXPECT_EQ(RunNUVINWLoopbackTest(controller, 1, &control), 0u);
-    EXPECT_EQ(service.changes(),
+    EXPECT_EQ(service.takeChanges(),
               "EnterLoopBackMode(1,1,PhyLoopBack) NetworkLoopBackTest(ABCDEFGH,4096,4096,1,1,PhyLoopBack) "
               "ExitLoopBackMode(1,1)");
     EXPECT_EQ(control.ComplCycles, 14096u);
 
     control.LBTest = 4;
     EXPECT_EQ(RunNUVINWLoopbackTest(controller, 1, &control), 21u);
-    EXPECT_EQ(service.changes(), "ExitLoopBackMode(1,1)");
+    EXPECT_EQ(service.takeChanges(), "ExitLoopBackMode(1,1)");
 }
 
 TEST_F(MalDiag, ByteCounts)
@@ -61,7 +61,7 @@ TEST_F(MalDiag, AGoodChunkDoesNotWipeOutAFailure)
     for (const auto& [stop, completed] : {std::pair{0, 5904u}, {1, 0u}}) {
         control.StopOnError = uint8_t(stop);
         control.ComplCycles = 0;
-        service.inject({.verb = "do", .times = 1, .status = MAL_ADAPTER_BUSY});
+        service.injectFault({.verb = "do", .times = 1, .status = MAL_ADAPTER_BUSY});
         EXPECT_EQ(RunDIZADmaTest(controller, &control), 64u);
         EXPECT_EQ(control.ComplCycles, completed);
     }
@@ -70,7 +70,7 @@ TEST_F(MalDiag, AGoodChunkDoesNotWipeOutAFailure)
 TEST_F(MalDiag, AnEndlessRunIsCancelled)
 {
     control.NumCycles = 0;
-    refuseWith(1);
+    failNextAction(1);
     auto run = std::async(std::launch::async, [&] { return RunNUVINWLoopbackTest(controller, 1, &control); });
     while (std::ranges::count(service.calls(), sim::Call{"do NetworkLoopBackTest"}) < 4)
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -83,19 +83,20 @@ TEST_F(MalDiag, AnEndlessRunIsCancelled)
 TEST_F(MalDiag, ThePortLeavesLoopbackModeAfterAnyOtherFailure)
 {
     control.NumCycles = 5;
-    sim::sweep({.prepare = [&] { service.reset(); },
-                .operation = [&] { return RunNUVINWLoopbackTest(controller, 1, &control); },
-                .check =
-                    [&](const sim::Outcome& outcome) {
-                        EXPECT_EQ(outcome.status, 114u);
-                        const bool wasLeaving = outcome.failed.name.ends_with("ExitLoopBackMode") ||
-                                                (outcome.failed.name == "find Diagnostics" && outcome.before == 2);
-                        EXPECT_EQ(service.at(SECOND_PORT).text(".Loopback"), wasLeaving ? "PhyLoopBack" : "");
-                        if (outcome.failed.name == "do EnterLoopBackMode") {
-                            EXPECT_THAT(service.changes(), testing::EndsWith("PhyLoopBack) ExitLoopBackMode(1,1)"));
-                        }
-                    },
-                .sources = {&service}});
+    sim::testWithEachCallFailing(
+        {.prepare = [&] { service.reset(); },
+         .operation = [&] { return RunNUVINWLoopbackTest(controller, 1, &control); },
+         .check =
+             [&](const sim::Outcome& outcome) {
+                 EXPECT_EQ(outcome.status, 114u);
+                 const bool wasLeaving = outcome.failedCall.name.ends_with("ExitLoopBackMode") ||
+                                         (outcome.failedCall.name == "find Diagnostics" && outcome.callsBefore == 2);
+                 EXPECT_EQ(service.at(SECOND_PORT).text(".Loopback"), wasLeaving ? "PhyLoopBack" : "");
+                 if (outcome.failedCall.name == "do EnterLoopBackMode") {
+                     EXPECT_THAT(service.takeChanges(), testing::EndsWith("PhyLoopBack) ExitLoopBackMode(1,1)"));
+                 }
+             },
+         .sources = {&service}});
 }
 
 TEST_F(MalDiag, TestsOfThePhy)
@@ -103,7 +104,7 @@ TEST_F(MalDiag, TestsOfThePhy)
     uint32_t result = 9;
     EXPECT_EQ(RunMDIOSelfTest(phy, &result), 0u);
     EXPECT_EQ(result, 0u);
-    sim::sweep(
+    sim::testWithEachCallFailing(
         {.prepare = [&] { service.reset(); },
          .operation = [&] { return RunMDIOSelfTest(phy, &result); },
          .check =

@@ -1,6 +1,6 @@
 #include "rmapi/cna/mal/MalPhy.h"
 
-#include "platform/testing/TestService.h"
+#include "simulation/testing/TestService.h"
 
 using namespace converged;
 
@@ -11,7 +11,7 @@ TEST(MalPhy, VelocityOfPropagationInTheCable)
     TestService service;
     EXPECT_EQ(MAL_10GBaseT_SetCableNVP(service.tag(TWISTED_PAIR_PORT), 70), 0u);
     EXPECT_EQ(MAL_10GBaseT_SetCableNVP(service.tag(PORT), 80), 114u);  // has no such interface
-    service.inject({.verb = "set", .status = MAL_ADAPTER_BUSY});
+    service.injectFault({.verb = "set", .status = MAL_ADAPTER_BUSY});
     EXPECT_EQ(MAL_10GBaseT_SetCableNVP(service.tag(TWISTED_PAIR_PORT), 90), 64u);
     EXPECT_EQ(service.at(TWISTED_PAIR_PORT).text("BaseT10G/NVPValue"), "70");
 }
@@ -28,9 +28,9 @@ TEST(MalPhy, Attributes)
     EXPECT_EQ(bits.EstimatedLength, 42u);
     EXPECT_TRUE(bits.LinkSpeed1 && bits.Advert10GBaseT && bits.MasterSlave1 && bits.XAUILinkState && bits.LinkState);
 
-    service.inject({.name = "NVPValue"});
+    service.injectFault({.name = "NVPValue"});
     EXPECT_EQ(MAL_10GBaseT_GetAttributes(service.tag(TWISTED_PAIR_PORT), &all), 0u);
-    service.inject({.name = "PhyLinkDownReason"});
+    service.injectFault({.name = "PhyLinkDownReason"});
     EXPECT_EQ(MAL_10GBaseT_GetAttributes(service.tag(TWISTED_PAIR_PORT), &all), 114u);
 }
 
@@ -48,7 +48,7 @@ TEST(MalPhy, Counters)
     EXPECT_EQ(MAL_10GBaseT_ClearCounters(port), 14u);
     EXPECT_EQ(counters(), (std::vector<uint64_t>{14, 7, 9, 5000000022}));
 
-    service.inject({.name = "IsClearCountersSupported"});  // then the adapter itself has to answer
+    service.injectFault({.name = "IsClearCountersSupported"});  // then the adapter itself has to answer
     EXPECT_EQ(MAL_10GBaseT_ClearCounters(port), 0u);
     EXPECT_EQ(counters(), (std::vector<uint64_t>{0, 7, 0, 0}));
 }

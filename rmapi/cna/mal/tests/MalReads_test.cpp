@@ -1,21 +1,21 @@
 // Whole records of controllers, ports and NIC functions; and what they hold when the service tells less.
 #include "common/HexText.h"
-#include "platform/testing/MalOperations.h"
 #include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/mal/MalNic.h"
 #include "rmapi/cna/mal/MalPort.h"
 #include "rmapi/cna/mal/MalVpd.h"
+#include "simulation/testing/MalOperations.h"
 
 using namespace converged;
 using MalReads = MalOperations;
 
 TEST_F(MalReads, AController)
 {
-    service.at(OLDER).set("BandcoreOnDieTemperature", "313");
-    service.at(OLDER).set("PXEBIOSVersion", std::string(40, 'v'));
-    auto all = untouched<MAL_ControllerProperties>();
-    ASSERT_EQ(MAL_GetBCProperties(tag(OLDER), &all), 0u);
-    EXPECT_EQ(unread(service.at(OLDER), {"", "OEM", "FATData", "NICCIM", "NCSI"}), Names{});
+    service.at(OLDER_ADAPTER).set("BandcoreOnDieTemperature", "313");
+    service.at(OLDER_ADAPTER).set("PXEBIOSVersion", std::string(40, 'v'));
+    auto all = untouchedRecord<MAL_ControllerProperties>();
+    ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), 0u);
+    EXPECT_EQ(unreadProperties(service.at(OLDER_ADAPTER), {"", "OEM", "FATData", "NICCIM", "NCSI"}), Names{});
     const std::vector<sim::Call> calls = service.calls();
     EXPECT_EQ(std::set(calls.begin(), calls.end()).size(), calls.size()) << "nothing is asked twice";
     EXPECT_STREQ(all.SerialNumber, "KZ50217001");
@@ -26,18 +26,18 @@ TEST_F(MalReads, AController)
     EXPECT_EQ(all.MaxSupportedController, 16);
     EXPECT_EQ(all.FATDataValid, 1);
 
-    EXPECT_TRUE(MAL_isControllerAlive(tag(OLDER)));
-    EXPECT_FALSE(MAL_isControllerAlive(tag(DEAD)));
+    EXPECT_TRUE(MAL_isControllerAlive(tag(OLDER_ADAPTER)));
+    EXPECT_FALSE(MAL_isControllerAlive(tag(DEAD_ADAPTER)));
 }
 
 TEST_F(MalReads, AControllerThatTellsLess)
 {
-    service.at(OLDER).set("Description", "");
-    service.at(OLDER).set("IPLFileName", "");
-    lack("BIOSVersion");
-    lack("OEM");
+    service.at(OLDER_ADAPTER).set("Description", "");
+    service.at(OLDER_ADAPTER).set("IPLFileName", "");
+    hideName("BIOSVersion");
+    hideName("OEM");
     MAL_ControllerProperties all{};
-    ASSERT_EQ(MAL_GetBCProperties(tag(OLDER), &all), 0u);
+    ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), 0u);
     EXPECT_STREQ(all.BIOSVersion, "Not Available");
     EXPECT_STREQ(all.Description, "Not Available");  // of the same list
     EXPECT_STREQ(all.IPLFileName, "");
@@ -45,41 +45,42 @@ TEST_F(MalReads, AControllerThatTellsLess)
 
     for (const char* name : {"ModelNumber", "BandcoreOnDieTemperature", "FFVName", "PersonalityManagementWord",
                              "OEMSerialNumber", "FATDataValid", "MaxSupportedController", "NCSIVersion"}) {
-        service.withdrawAll();
-        beBusyAt(name);
-        EXPECT_EQ(MAL_GetBCProperties(tag(OLDER), &all), 64u) << name;
+        service.removeAllFaults();
+        failAsBusy(name);
+        EXPECT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), 64u) << name;
     }
 
     setMalService(nullptr);
-    all = untouched<MAL_ControllerProperties>();
-    ASSERT_EQ(MAL_GetBCProperties(tag(OLDER), &all), 0u);
+    all = untouchedRecord<MAL_ControllerProperties>();
+    ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), 0u);
     for (const char* text :
          {all.Manufacturer, all.PXEBIOSVersion, all.PCIExpressBusWidth, all.FFVName, all.NCSIVersion})
         EXPECT_STREQ(text, "Not Available");
     EXPECT_EQ(all.BandcoreOnDieTemperature | all.FATDataValid | all.MaxSupportedController | all.ControllerType[0], 0);
-    EXPECT_TRUE(MAL_isControllerAlive(tag(DEAD)));
+    EXPECT_TRUE(MAL_isControllerAlive(tag(DEAD_ADAPTER)));
 }
 
 TEST_F(MalReads, TheEventLogIsRefreshedWithItsFirstEntry)
 {
     MAL_EventLogEntry entry{};
-    EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER), 0, &entry), 0u);
-    EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER), 1, &entry), 0u);
-    EXPECT_EQ(unread(service.at(OLDER), {"EventLog/EventLogEntry1"}), Names{});
-    EXPECT_EQ(service.changes(), "RefreshEventLog()");
+    EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER_ADAPTER), 0, &entry), 0u);
+    EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER_ADAPTER), 1, &entry), 0u);
+    EXPECT_EQ(unreadProperties(service.at(OLDER_ADAPTER), {"EventLog/EventLogEntry1"}), Names{});
+    EXPECT_EQ(service.takeChanges(), "RefreshEventLog()");
     EXPECT_EQ(entry.TimeStamp, 1700000460);
     EXPECT_STREQ(entry.Severity, "Warning");
 
-    EXPECT_EQ(MAL_ClearEventLog(tag(OLDER)), 0u);
-    EXPECT_EQ(service.changes(), "RefreshEventLog() ClearEventLog()");
-    EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER), 0, &entry), 114u);
+    EXPECT_EQ(MAL_ClearEventLog(tag(OLDER_ADAPTER)), 0u);
+    EXPECT_EQ(service.takeChanges(), "RefreshEventLog() ClearEventLog()");
+    EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER_ADAPTER), 0, &entry), 114u);
 }
 
 TEST_F(MalReads, ANicFunction)
 {
-    auto all = untouched<MAL_NicPhysicalProperties>();
+    auto all = untouchedRecord<MAL_NicPhysicalProperties>();
     ASSERT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), 0u);
-    EXPECT_EQ(unread(service.at(NIC), {"", "PCI", "Driver", "vNIC", "CIM", "NetworkBootConfiguration"}), Names{});
+    EXPECT_EQ(unreadProperties(service.at(NIC), {"", "PCI", "Driver", "vNIC", "CIM", "NetworkBootConfiguration"}),
+              Names{});
     EXPECT_STREQ(all.IfName, "backup-network0");
     EXPECT_EQ(malMacText(all.FactoryDefaultMACAddress), "02-d0-f0-5f-00-14");
     EXPECT_EQ(malMacText(all.boot.VolatileMACAddress), "06-cc-00-00-00-01");
@@ -101,8 +102,8 @@ TEST_F(MalReads, ANicFunction)
 TEST_F(MalReads, ANicFunctionThatTellsLess)
 {
     for (const char* name : {"PermanentMACAddress", "FactoryDefaultMACAddress", "VLANPriority", "vNICName", "GateWay"})
-        lack(name);
-    beBusyAt("IfName");
+        hideName(name);
+    failAsBusy("IfName");
     MAL_NicPhysicalProperties all{};
     ASSERT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), 0u);
     EXPECT_STREQ(all.LogicalLinkStatus, "n/a");
@@ -113,7 +114,7 @@ TEST_F(MalReads, ANicFunctionThatTellsLess)
     EXPECT_STREQ(all.cim.IPv6Address.text, "");
 
     setMalService(nullptr);
-    all = untouched<MAL_NicPhysicalProperties>();
+    all = untouchedRecord<MAL_NicPhysicalProperties>();
     EXPECT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), 0u);
     EXPECT_EQ(MAL_GetNicPhysicalPropertiesForDiscovery(tag(NIC), &all), 114u);
     EXPECT_EQ(MAL_GetGroup_NetworkBootConfiguration(tag(NIC), &all.boot), 114u);
@@ -122,7 +123,7 @@ TEST_F(MalReads, ANicFunctionThatTellsLess)
     EXPECT_EQ(malMacText(all.boot.VolatileMACAddress), "ff-ff-ff-ff-ff-ff");
     EXPECT_STREQ(all.boot.NetworkBootMethod, "");
     EXPECT_EQ(all.pci.VendorID, uint32_t{UNTOUCHED});
-    char link[MAL_TEXT];
+    char link[MAL_TEXT_SIZE];
     EXPECT_EQ(MAL_GetLogicalLinkStatus(tag(NIC), link), 114u);
     EXPECT_STREQ(link, "n/a");
 }
@@ -131,19 +132,20 @@ TEST_F(MalReads, DumpsThatAreShortOrTooLong)
 {
     static const service::Action odd(
         "PCI", "DumpOddly", {"Offset", "Length"}, [](service::Node&, const service::Slots& slots) {
-            return service::Answer(0, slots[0] == "64" ? "a1 a2" : hexText(std::string(70, '\x0b').data(), 70, " "));
+            return service::CallResult(0,
+                                       slots[0] == "64" ? "a1 a2" : hexText(std::string(70, '\x0b').data(), 70, " "));
         });
-    auto bytes = untouched<std::array<uint8_t, MAL_PCI_CONFIG_BYTES>>();
+    auto bytes = untouchedRecord<std::array<uint8_t, MAL_PCI_CONFIG_BYTES>>();
     EXPECT_EQ(MAL_Dump_PciConfigRegion(tag(NIC), "DumpOddly", bytes.data()), 0u);
     EXPECT_EQ(hexText(&bytes[63], 4) + hexText(&bytes[127], 2), "0ba1a255550b");
 
-    service.inject({.verb = "status", .status = 5});
+    service.injectFault({.verb = "status", .status = 5});
     EXPECT_EQ(MAL_Dump_PciConfigRegion(tag(NIC), "DumpOddly", bytes.data()), 5u);
 }
 
 TEST_F(MalReads, APort)
 {
-    auto all = untouched<MAL_PortProperties>();
+    auto all = untouchedRecord<MAL_PortProperties>();
     ASSERT_EQ(MAL_GetPortPhysicalProperties(tag(SECOND_PORT), &all), 0u);
     EXPECT_EQ((std::array{all.BeaconState, all.PortNumber, all.PortState, int32_t(all.PHYType)}),
               (std::array{0, 1, 1, 0x14}));
@@ -152,7 +154,7 @@ TEST_F(MalReads, APort)
     EXPECT_EQ(all.pageA0[63], 0xA001003Fu);
     EXPECT_EQ(all.pageA2[0], 0xA2010000u);
 
-    char link[MAL_TEXT];
+    char link[MAL_TEXT_SIZE];
     for (const auto& [word, status, expected] : {std::tuple{"DISABLED", 0u, 0},
                                                  {"Enabled", 0u, 1},
                                                  {"not supported", 0u, 2},
@@ -180,17 +182,18 @@ TEST_F(MalReads, ProductData)
         return std::pair(status, length);
     };
     EXPECT_EQ(read(MAL_GetVPD, NIC, 1023), std::pair(7u, 1023u));
-    EXPECT_EQ(read(MAL_GetFRUVPD, NEWEST, 1535), std::pair(7u, 1535u));
+    EXPECT_EQ(read(MAL_GetFRUVPD, NEWEST_ADAPTER, 1535), std::pair(7u, 1535u));
     EXPECT_TRUE(service.calls().empty());
-    EXPECT_EQ(read(MAL_GetFRUVPD, OLDER, 1536).first, 251u);
+    EXPECT_EQ(read(MAL_GetFRUVPD, OLDER_ADAPTER, 1536).first, 251u);
 
-    for (const auto& [reader, node, group, text, last] : {std::tuple{&MAL_GetVPD, NIC, "VPD", "SN\x0aKZ5021700", 0x78},
-                                                          {&MAL_GetFRUVPD, NEWEST, "FRUVPD", "11.4.204.20", 0}}) {
+    for (const auto& [reader, node, group, text, last] :
+         {std::tuple{&MAL_GetVPD, NIC, "VPD", "SN\x0aKZ5021700", 0x78},
+          {&MAL_GetFRUVPD, NEWEST_ADAPTER, "FRUVPD", "11.4.204.20", 0}}) {
         const auto [status, length] = read(reader, node, 4096);
         ASSERT_EQ(status, 0u);
         EXPECT_THAT(std::string(data.begin(), data.begin() + length), testing::HasSubstr(text));
         EXPECT_EQ(data[length - 1], last);
-        EXPECT_EQ(unread(service.at(node), {group}), Names{});
+        EXPECT_EQ(unreadProperties(service.at(node), {group}), Names{});
     }
 
     for (int i = 0; i < 9; ++i)
@@ -209,9 +212,9 @@ TEST_F(MalReads, VirtualFunctions)
     EXPECT_EQ(malMacText(list->entries[2].bytes), "06-bb-00-00-00-05");
 
     const HBA_NAME last = {{6, 0xBB, 0, 0, 0, 5}};
-    auto function = untouched<MalVfProperties>();
+    auto function = untouchedRecord<MalVfProperties>();
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), {{6, 0xBB, 0, 0, 0, 3}}, &function), 260u);
-    lack("NICLogicalHBA2");
+    hideName("NICLogicalHBA2");
     EXPECT_EQ(MAL_EnumNIC_SRIOV_VFs(tag(SRIOV_NIC), list), 114u);
     EXPECT_EQ(list->count, 0u);
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), last, &function), 0u);
@@ -219,11 +222,11 @@ TEST_F(MalReads, VirtualFunctions)
     EXPECT_EQ(function.TxRate, 10000u);
     EXPECT_EQ(function.firstIndicator | function.secondIndicator | function.thirdIndicator, 0);
 
-    lack("LinkStatus");
-    lack("TxRate");
+    hideName("LinkStatus");
+    hideName("TxRate");
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), {{6, 0xBB, 0, 0, 0, 1}}, &function), 114u);
     EXPECT_STREQ(function.LinkStatus, "Unknown");
     EXPECT_EQ(function.VLANID, -1);
-    lack("MACAddress");
+    hideName("MACAddress");
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), {}, &function), 260u);
 }

@@ -2,7 +2,7 @@
 #include "rmapi/cna/mal/MalRows.h"
 
 #include "common/HexText.h"
-#include "platform/testing/MalOperations.h"
+#include "simulation/testing/MalOperations.h"
 
 using namespace converged;
 
@@ -15,7 +15,7 @@ protected:
     // The status, and the first bytes of a field that held 0x55.
     std::string read(Reader reader, const char* name, size_t shown)
     {
-        auto field = untouched<std::array<uint8_t, MAL_TEXT>>();
+        auto field = untouchedRecord<std::array<uint8_t, MAL_TEXT_SIZE>>();
         const MAL_PropertyItem item = {name, field.data()};
         const RM_STATUS status = reader(tag(PORT), 1, &item);
         return std::to_string(status) + " " + hexText(field.data(), shown);
@@ -35,25 +35,26 @@ TEST_F(MalRows, EachListNamesItsNodes)
         EXPECT_EQ(list(tag(parent), more..., &count, tags), 0u);
         std::string names;
         for (const uint32_t found : std::span(tags, count))
-            names += service.root().tree().byTag(int32_t(found))->name() + " ";
+            names += service.root().tree().findByTag(int32_t(found))->name() + " ";
         return names;
     };
     EXPECT_EQ(of([](int32_t, auto... rest) { return MAL_EnumerateBandcores(rest...); }, ""),
               "Bandcore1 Bandcore3 Bandcore4 ");
-    EXPECT_EQ(of(MAL_EnumerateHbas, OLDER, 0), "PortDiscoveryAndConfiguration0 PortDiscoveryAndConfiguration2 ");
-    EXPECT_EQ(of(MAL_EnumerateHbas, OLDER, 1), "NICPhysicalHBA0 NICPhysicalHBA1 NICPhysicalHBA4 ");
-    EXPECT_EQ(of(MAL_EnumerateHbas, OLDER, 2), "iSCSIPhysicalHBA3 ");
+    EXPECT_EQ(of(MAL_EnumerateHbas, OLDER_ADAPTER, 0),
+              "PortDiscoveryAndConfiguration0 PortDiscoveryAndConfiguration2 ");
+    EXPECT_EQ(of(MAL_EnumerateHbas, OLDER_ADAPTER, 1), "NICPhysicalHBA0 NICPhysicalHBA1 NICPhysicalHBA4 ");
+    EXPECT_EQ(of(MAL_EnumerateHbas, OLDER_ADAPTER, 2), "iSCSIPhysicalHBA3 ");
     EXPECT_EQ(of(MAL_EnumerateHbas, ISCSI, 3), "LogicalHBA0 ");
     EXPECT_EQ(of(MAL_EnumerateTargets, INITIATOR), "Target2 Target5 ");
     EXPECT_EQ(of(MAL_EnumerateTargetSubGroup, target, 0), "TargetPortal0 ");
     EXPECT_EQ(of(MAL_EnumerateTargetSubGroup, target, 1), "Session0 ");
     EXPECT_EQ(of(MAL_EnumerateTargetSubGroup, target, 2), "LUN0 LUN3 ");
     EXPECT_EQ(of(MAL_EnumerateSendTargetPortals, INITIATOR), "SendTargetPortal1 ");
-    EXPECT_EQ(of(MAL_EnumerateExtFatModules, OLDER), "ExtFATModule0 ExtFATModule2 ExtFATModule7 ");
+    EXPECT_EQ(of(MAL_EnumerateExtFatModules, OLDER_ADAPTER), "ExtFATModule0 ExtFATModule2 ExtFATModule7 ");
     EXPECT_EQ(of(MAL_EnumerateChannels, PORT), "Channel0 Channel1 Channel3 Channel6 ");
-    EXPECT_EQ(of(MAL_EnumerateProfiles, NEWEST), "Profile0 Profile1 Profile3 Profile4 Profile7 ");
+    EXPECT_EQ(of(MAL_EnumerateProfiles, NEWEST_ADAPTER), "Profile0 Profile1 Profile3 Profile4 Profile7 ");
     EXPECT_EQ(of(MAL_EnumerateProtocols, profiles + "/Profile3"), "Protocol0 Protocol2 ");
-    EXPECT_EQ(of(MAL_EnumeratePMPorts, NEWEST, "ActiveProfile"), "Port0 Port1 ");
+    EXPECT_EQ(of(MAL_EnumeratePMPorts, NEWEST_ADAPTER, "ActiveProfile"), "Port0 Port1 ");
     EXPECT_THAT(of(MAL_EnumeratePMPortFunctions, profiles + "/ActiveProfile/Port1"),
                 testing::StartsWith("Function0 Function1 "));
 }
@@ -63,20 +64,20 @@ TEST_F(MalRows, ListsThatFail)
     count = MAL_MAX_INSTANCES - 1;
     EXPECT_EQ(MAL_EnumerateBandcores(&count, tags), 29u);
     count = MAL_MAX_INSTANCES;
-    EXPECT_EQ(MAL_EnumerateHbas(tag(OLDER), 4, &count, tags), 21u);
-    EXPECT_EQ(MAL_EnumerateTargetSubGroup(tag(OLDER), -1, &count, tags), 21u);
+    EXPECT_EQ(MAL_EnumerateHbas(tag(OLDER_ADAPTER), 4, &count, tags), 21u);
+    EXPECT_EQ(MAL_EnumerateTargetSubGroup(tag(OLDER_ADAPTER), -1, &count, tags), 21u);
     EXPECT_TRUE(service.calls().empty());
 
     int32_t instance = 0;
-    EXPECT_EQ(MAL_TagToInstance(tag(OLDER), "NICPhysicalHBA", tag(NIC), &instance), 0u);
+    EXPECT_EQ(MAL_TagToInstance(tag(OLDER_ADAPTER), "NICPhysicalHBA", tag(NIC), &instance), 0u);
     EXPECT_EQ(instance, 4);
-    EXPECT_EQ(MAL_TagToInstance(tag(OLDER), "NICPhysicalHBA", tag(PORT), &instance), 21u);
+    EXPECT_EQ(MAL_TagToInstance(tag(OLDER_ADAPTER), "NICPhysicalHBA", tag(PORT), &instance), 21u);
 
-    service.inject({.verb = "refresh", .status = MAL_ADAPTER_BUSY});
+    service.injectFault({.verb = "refresh", .status = MAL_ADAPTER_BUSY});
     EXPECT_EQ(MAL_EnumerateChannels(tag(PORT), &count, tags), 64u);
-    lack("NICPhysicalHBA1");
-    EXPECT_EQ(MAL_EnumerateHbas(tag(OLDER), 1, &count, tags), 114u);
-    EXPECT_EQ(MAL_TagToInstance(tag(OLDER), "NICPhysicalHBA", tag(NIC), &instance), 114u);
+    hideName("NICPhysicalHBA1");
+    EXPECT_EQ(MAL_EnumerateHbas(tag(OLDER_ADAPTER), 1, &count, tags), 114u);
+    EXPECT_EQ(MAL_TagToInstance(tag(OLDER_ADAPTER), "NICPhysicalHBA", tag(NIC), &instance), 114u);
 }
 
 TEST_F(MalRows, WhatReadersMakeOfTexts)
@@ -130,13 +131,13 @@ TEST_F(MalRows, ABusyAdapterEndsAListOtherFailuresDoNot)
 {
     int32_t first = 7, second = 7;
     const MAL_PropertyItem items[] = {{"PortName", &first}, {"DACCableLength", &second}};
-    beBusyAt("PortName");
+    failAsBusy("PortName");
     EXPECT_EQ(MAL_GetIntProperties(tag(PORT), 2, items), 64u);
     EXPECT_EQ(second, 7);
     EXPECT_EQ(read(MAL_GetBoolProperties, "PortName", 4), "64 02000000");
     EXPECT_EQ(read(MAL_GetMacAddrProperties, "PortName", 6), "64 000000000000");
 
-    lack("PortName");
+    hideName("PortName");
     EXPECT_EQ(MAL_GetIntProperties(tag(PORT), 2, items), 114u);
     EXPECT_EQ(second, 3);
 }
@@ -158,7 +159,7 @@ TEST(MalTexts, Ipv6Addresses)
                                                          {"N/A", none},
                                                          {"", none}};
     for (auto [text, expected] : cases) {
-        auto bytes = untouched<std::array<uint8_t, 16>>();
+        auto bytes = untouchedRecord<std::array<uint8_t, 16>>();
         char shown[40];
         MAL_IPv6_StrToBin(text.data(), bytes.data());
         EXPECT_EQ(Ipv6AddressToString(bytes.data(), shown), 39);

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "common/Log.h"
-#include "platform/testing/TestService.h"
+#include "simulation/testing/TestService.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -29,7 +29,7 @@ int32_t lookUp(int32_t parent, const char* name, MalLookup kind)
 // One call of each primitive with its outcome.
 struct Outcomes {
     explicit Outcomes(TestService& service)
-        : controller(service.tag(converged::OLDER)),
+        : controller(service.tag(converged::OLDER_ADAPTER)),
           port(service.tag(converged::PORT)),
           throttle(lookUp(port, "TxThrottle", MAL_PROPERTY)),
           dump(lookUp(port, "DumpTransceiverData", MAL_ACTION))
@@ -44,7 +44,7 @@ struct Outcomes {
     MAL_ActionParams params{{"A2"}};
     MAL_ActionResult result{.value = 77};
     int32_t code = 5;
-    char text[MAL_STATUS_TEXT] = "";
+    char text[MAL_STATUS_TEXT_SIZE] = "";
     char serviceVersion[256] = "unread", hierarchyVersion[256] = "unread";
 
     std::vector<RM_STATUS> run()
@@ -114,10 +114,10 @@ TEST_F(MalTest, AServiceThatAnswers)
 TEST_F(MalTest, ABusyAdapterIsToldFromOtherFailures)
 {
     constexpr uint32_t FAILED = 1;
-    service.inject({.status = MAL_ADAPTER_BUSY});
+    service.injectFault({.status = MAL_ADAPTER_BUSY});
     EXPECT_EQ(outcomes.run(), (Statuses{114, 114, 64, 64, 64, 64, 64, 64, 64, 114}));
-    service.withdrawAll();
-    service.inject({.status = FAILED, .code = 21});
+    service.removeAllFaults();
+    service.injectFault({.status = FAILED, .code = 21});
     EXPECT_EQ(outcomes.run(), (Statuses{114, 114, 114, 114, 114, 114, FAILED, FAILED, 114, 114}));
     EXPECT_EQ(outcomes.code, 21);
 }
@@ -139,7 +139,7 @@ TEST_F(MalTest, WithoutAServiceNothingIsWritten)
 
 TEST_F(MalTest, TracesTellTheCallAndItsOutcome)
 {
-    service.inject({.verb = "do", .skip = 2, .times = 1, .code = 21, .text = "a target with this name exists"});
+    service.injectFault({.verb = "do", .skip = 2, .times = 1, .code = 21, .text = "a target with this name exists"});
     outcomes.run();
     const std::string port = std::to_string(outcomes.port), throttle = std::to_string(outcomes.throttle);
     for (const std::string& line : std::vector<std::string>{
@@ -199,10 +199,10 @@ TEST_F(MalTest, TheSimulatedServiceIsStrict)
 TEST_F(MalTest, ThreadsHaveTheirOwnLastStatusAndDelays)
 {
     using namespace std::chrono_literals;
-    service.inject({.verb = "refresh", .code = 50, .delayMs = 120'000});
+    service.injectFault({.verb = "refresh", .code = 50, .delayMs = 120'000});
     auto slow = std::async(std::launch::async, [&] {
         int32_t code = 0;
-        char text[MAL_STATUS_TEXT];
+        char text[MAL_STATUS_TEXT_SIZE];
         MAL_refresh_group(outcomes.port);
         MAL_get_last_status(&code, text);
         return code;
@@ -211,7 +211,7 @@ TEST_F(MalTest, ThreadsHaveTheirOwnLastStatusAndDelays)
         std::this_thread::yield();
     EXPECT_EQ(MAL_do_action(outcomes.port, outcomes.dump, &outcomes.params, &outcomes.result, 0), 0u);
     EXPECT_EQ(slow.wait_for(0s), std::future_status::timeout);
-    service.withdrawAll();  // ends the delay
+    service.removeAllFaults();  // ends the delay
     EXPECT_EQ(slow.get(), 50);
     MAL_get_last_status(&outcomes.code, outcomes.text);
     EXPECT_EQ(outcomes.code, 0);

@@ -2,12 +2,12 @@
 #include <map>
 
 #include "common/locks/Semaphores.h"
-#include "platform/adapters/Names.h"
-#include "platform/testing/LocalAdapters.h"
-#include "platform/testing/Sweep.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/config/boot/tests/BootSamples.h"
+#include "simulation/adapters/Names.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/Sweep.h"
 
 namespace {
 
@@ -93,12 +93,12 @@ protected:
             EXPECT_TRUE(outcome.status == 0 || (write() == 0 && holdingsOf(adapter) == after)) << "when it is repeated";
         };
         sim::AdapterCalls calls(failure);
-        sim::sweep({.prepare = [&] { prepare(); },
-                    .operation = write,
-                    .check = check,
-                    .sources = {&calls},
-                    .sampleAbove = 8,
-                    .lasting = lasting});
+        sim::testWithEachCallFailing({.prepare = [&] { prepare(); },
+                                      .operation = write,
+                                      .check = check,
+                                      .sources = {&calls},
+                                      .sampleAbove = 8,
+                                      .isLasting = lasting});
     }
 
     template <typename Record>
@@ -106,18 +106,18 @@ protected:
     {
         Record right, read;
         prepare();
-        ASSERT_EQ(get(HERE, name, &right), 0u);
-        sim::sweep({.prepare = [] {},
-                    .operation = [&] { return get(HERE, name, &read); },
-                    .check =
-                        [&](const sim::Outcome& outcome) {
-                            EXPECT_TRUE(outcome.status || memcmp(&read, &right, sizeof read) == 0);
-                        }});
+        ASSERT_EQ(get(LOCAL_HOST, name, &right), 0u);
+        sim::testWithEachCallFailing({.prepare = [] {},
+                                      .operation = [&] { return get(LOCAL_HOST, name, &read); },
+                                      .check =
+                                          [&](const sim::Outcome& outcome) {
+                                              EXPECT_TRUE(outcome.status || memcmp(&read, &right, sizeof read) == 0);
+                                          }});
     }
 
     static constexpr sim::NvParameters VOLATILE = {{0x10, 0, 9}, {0x20, 0, 9}, 0x17, {0xB1}};
     sim::Port& adapter = port(GetParam().kind);
-    const HBA_NAME name = nameOf(adapter);
+    const HBA_NAME name = wwpnOf(adapter);
 };
 
 }  // namespace
@@ -137,11 +137,11 @@ TEST_P(BootFailures, AWriteIsDoneOrSaysThatItIsNot)
             false, sim::AdapterCalls::outage(calls));
     if (*GetParam().missingRegions)
         return;  // a place is made for any region in the same way
-    sweepWrite("OpenBoot", [&] { return RM_SetBootParamsOB(HERE, name, &ob); });
+    sweepWrite("OpenBoot", [&] { return RM_SetBootParamsOB(LOCAL_HOST, name, &ob); });
     sweepWrite("EFI", [&] { return CRM_SetBootParamsEFI_V2(adapter->board, &v2); });
-    sweepWrite("x86 defaults", [&] { return RM_SetBootParamsX86(HERE, name, nullptr); });
-    sweepWrite("OpenBoot defaults", [&] { return RM_SetBootParamsOB(HERE, name, nullptr); });
-    sweepWrite("EFI defaults", [&] { return RM_SetBootParamsEFI_V2(HERE, name, nullptr); });
+    sweepWrite("x86 defaults", [&] { return RM_SetBootParamsX86(LOCAL_HOST, name, nullptr); });
+    sweepWrite("OpenBoot defaults", [&] { return RM_SetBootParamsOB(LOCAL_HOST, name, nullptr); });
+    sweepWrite("EFI defaults", [&] { return RM_SetBootParamsEFI_V2(LOCAL_HOST, name, nullptr); });
 }
 
 // What is read is written back.
@@ -157,9 +157,9 @@ TEST_P(BootFailures, ABusyPortIsReadButNotWritten)
     RM_BOOT_PARAMS_X86 x86;
     const AdapterLock held(adapter->board);
     const Holdings before = holdingsOf(adapter);
-    EXPECT_EQ(RM_GetBootParamsX86(HERE, name, &x86), 0u);
+    EXPECT_EQ(RM_GetBootParamsX86(LOCAL_HOST, name, &x86), 0u);
     EXPECT_EQ(CRM_SetBootParamsX86(adapter->board, &x86), 64u);
-    EXPECT_EQ(RM_SetBootParamsEFI(HERE, name, nullptr), 64u);
+    EXPECT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, name, nullptr), 64u);
     EXPECT_TRUE(holdingsOf(adapter) == before);
 }
 

@@ -2,14 +2,14 @@
 #include <gmock/gmock.h>
 
 #include "common/locks/Semaphores.h"
-#include "platform/adapters/Names.h"
-#include "platform/testing/CtTest.h"
-#include "platform/testing/LocalAdapters.h"
-#include "platform/testing/Processes.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/config/boot/QualifiedNames.h"
 #include "rmapi/config/boot/tests/BootSamples.h"
+#include "simulation/adapters/Names.h"
+#include "simulation/testing/CtTest.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/Processes.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -29,16 +29,16 @@ protected:
     // Digits written out by hand, and zero bytes behind them up to the size.
     static std::string image(const std::string& digits, size_t size)
     {
-        std::string content = bytes(digits);
+        std::string content = parseHex(digits);
         content.resize(size);
-        return hex(content);
+        return formatHex(content);
     }
     template <typename Record>
     static Record read(RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*), const sim::Port& port)
     {
         Record record;
         memset(&record, 0xAA, sizeof record);
-        EXPECT_EQ(get(HERE, nameOf(port), &record), 0u);
+        EXPECT_EQ(get(LOCAL_HOST, wwpnOf(port), &record), 0u);
         return record;
     }
     template <typename Record>
@@ -46,7 +46,7 @@ protected:
                                     const Record& wanted)
     {
         EXPECT_EQ(hexOf(read(get, port)), hexOf(wanted));
-        return inOtherProcess([&] { return startLocalAdapters() && hexOf(read(get, port)) == hexOf(wanted); });
+        return runInOtherProcess([&] { return startLocalAdapters() && hexOf(read(get, port)) == hexOf(wanted); });
     }
 };
 
@@ -56,7 +56,7 @@ TEST_F(BootSettings, X86StandsInRegions8And9AndShowsInEfi)
 {
     const sim::Port& port = this->port(0xF100);
     RM_BOOT_PARAMS_X86 x86 = sampleX86();
-    ASSERT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), &x86), 0u);
+    ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), 0u);
     EXPECT_EQ(region(port, 8),
               image("42494f53 c3570000 e8 c9 000000000000 04 0302015007060504 ef0b0a 11 0000000000000000 08", 60));
     EXPECT_EQ(region(port, 9), image("45585442", 76) + image("0b0a09510f0e0d0c e40d0c fe", 12));
@@ -73,7 +73,7 @@ TEST_F(BootSettings, X86StandsInRegions8And9AndShowsInEfi)
     // The switches that were off, and none of the others.
     BFS_InitBootStructX86(&x86);
     x86.Configured = x86.AdapterBootEnabled.Value = x86.EnvVarEnabled.Value = x86.SpinupDelayEnabled.Value = 1;
-    ASSERT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), &x86), 0u);
+    ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), 0u);
     EXPECT_EQ(region(port, 8), image("42494f53 02200000 00 10", 60));
     EXPECT_EQ(hexOf(read(RM_GetBootParamsX86, port)), hexOf(x86));
 }
@@ -84,8 +84,8 @@ TEST_F(BootSettings, EfiStandsInRegion10AndShowsInX86)
     const RM_BOOT_PARAMS_X86 before = sampleX86();
     RM_BOOT_PARAMS_EFI efi = sampleEfi();
     efi.FABLEnabled.Value = -1;
-    ASSERT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), &before), 0u);
-    ASSERT_EQ(RM_SetBootParamsEFI(HERE, nameOf(port), &efi), 0u);
+    ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &before), 0u);
+    ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), 0u);
     EXPECT_EQ(region(port, 10), image("45464942 0b0a09510f0e0d0c 01ff000000000000 e00201 03", 172) +
                                     image("0302015007060504 0022000000000000 000000 01", 24) +
                                     image("e1000000 2103 00 01 03 7b 03", 60));
@@ -107,12 +107,12 @@ TEST_F(BootSettings, X86SettingsReplaceTheDidOfAnEfiDeviceOnlyWithItsTarget)
     RM_BOOT_PARAMS_EFI efi = sampleEfi();
     efi.BootDevices[0] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0102E0};
     efi.BootDevices[1] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0102E1};
-    ASSERT_EQ(RM_SetBootParamsEFI(HERE, nameOf(port), &efi), RM_STATUS_OK);
+    ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
 
     RM_BOOT_PARAMS_X86 x86 = sampleX86();
     x86.BootDevices[0] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0A0BE2};
     x86.BootDevices[1] = {.TargetWwpn = LAST_TARGET, .TargetDid = 0x0A0BE4};
-    ASSERT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), &x86), RM_STATUS_OK);
+    ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
 
     efi = read(RM_GetBootParamsEFI, port);
     EXPECT_EQ(efi.BootDevices[0].TargetDid, 0x0102E0u) << "the target is the same";
@@ -124,9 +124,9 @@ TEST_F(BootSettings, OpenBootTakesThePlaceOfX86)
     const sim::Port& port = this->port(0xE200);
     const RM_BOOT_PARAMS_X86 x86 = sampleX86();
     const RM_BOOT_PARAMS_OB ob = sampleOpenBoot();
-    ASSERT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), &x86), 0u);
+    ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), 0u);
     EXPECT_EQ(read(RM_GetBootParamsOB, port).Configured, 0u);
-    ASSERT_EQ(RM_SetBootParamsOB(HERE, nameOf(port), &ob), 0u);
+    ASSERT_EQ(RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), &ob), 0u);
     EXPECT_EQ(region(port, 8),
               image("4e45504f 00000184 340801e4 00000112 02015002 06050403 0bef1107 a3a2a10a a7a6a5a4 000004a8", 40));
     EXPECT_TRUE(anotherProcessReads(RM_GetBootParamsOB, port, ob));
@@ -142,7 +142,7 @@ TEST_F(BootSettings, NvmeDevicesStandInAnObject)
     RM_BOOT_PARAMS_EFI_V2 v2 = sampleEfiV2();
     v2.Efi.Topology.Value = 3;
     v2.Efi.DefaultAlpa.Value = v2.Efi.ResetDelayTimer.Value = -1;
-    ASSERT_EQ(RM_SetBootParamsEFI_V2(HERE, nameOf(port), &v2), 0u);
+    ASSERT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), &v2), 0u);
     uint8_t object[5120];
     uint32_t size = 0;
     ASSERT_EQ(SLI_CFG_ReadObject(port->board, "/xrom/nvme.cfg", object, sizeof object, &size), 0u);
@@ -154,7 +154,7 @@ TEST_F(BootSettings, NvmeDevicesStandInAnObject)
     v2 = read(RM_GetBootParamsEFI_V2, this->port(0xE200));
     EXPECT_EQ(v2.Nvme.NVME_Enable, -1);
     v2.Efi.MaxLunsPerTarget.Value = 1;
-    EXPECT_EQ(RM_SetBootParamsEFI_V2(HERE, nameOf(this->port(0xE200)), &v2), 21u);
+    EXPECT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(this->port(0xE200)), &v2), 21u);
 }
 
 TEST_F(BootSettings, EachKindHasWhatAppliesToIt)
@@ -177,9 +177,9 @@ TEST_F(BootSettings, EachKindHasWhatAppliesToIt)
         const RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);
         const RM_BOOT_PARAMS_OB ob = read(RM_GetBootParamsOB, port);
         EXPECT_EQ(efi.Configured + x86.Configured + ob.Configured, 0u);
-        EXPECT_EQ(RM_SetBootParamsEFI(HERE, nameOf(port), &efi), 0u);
-        EXPECT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), &x86), 0u);
-        EXPECT_EQ(RM_SetBootParamsOB(HERE, nameOf(port), &ob), 0u);
+        EXPECT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), 0u);
+        EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), 0u);
+        EXPECT_EQ(RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), &ob), 0u);
         efi = sampleEfi();
         ASSERT_EQ(CRM_SetBootParamsEFI(port->board, &efi), 0u);
         EXPECT_EQ(region(port, 10).substr(2 * 206, 2), each.speedCode);
@@ -189,7 +189,7 @@ TEST_F(BootSettings, EachKindHasWhatAppliesToIt)
                   std::tuple(each.boots, each.speed, each.topology, each.alPa, each.delay, each.fabric));
 
         efi.AdapterBootEnabled.Value = 1;
-        ASSERT_EQ(RM_SetBootParamsEFI(HERE, nameOf(port), &efi), 0u) << "what was read can be written";
+        ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), 0u) << "what was read can be written";
         EXPECT_EQ(read(RM_GetBootParamsX86, port).AdapterBootEnabled.Value, 1);
         EXPECT_EQ(read(RM_GetBootParamsOB, port).AdapterBootEnabled.Value, 1);
     }
@@ -205,7 +205,7 @@ TEST_F(BootSettings, NamesAreWrittenOnlyWithAnotherLoopAddress)
     EXPECT_EQ(read(RM_GetBootParamsX86, port).DefaultAlpa.Value, own.hardAlpa);
     const auto writes = [&](int32_t alPa) {
         x86.DefaultAlpa.Value = alPa;
-        const RM_STATUS status = RM_SetBootParamsX86(HERE, nameOf(port), &x86);
+        const RM_STATUS status = RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86);
         return std::pair(status, sim::callCount(port->board, "", WRITE_NAMES));
     };
     EXPECT_EQ(writes(own.hardAlpa), std::pair(RM_STATUS{0}, 0u));
@@ -230,7 +230,7 @@ TEST_F(BootSettings, AnAdapterWithoutBootRegionsGetsThem)
     x86.Topology.Value = 3;
     x86.DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
     EXPECT_EQ(read(RM_GetBootParamsX86, port).Configured, 0u);
-    EXPECT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), &x86), 0u);
+    EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), 0u);
     EXPECT_EQ(hexOf(read(RM_GetBootParamsX86, port)), hexOf(x86));
     EXPECT_EQ(read(RM_GetBootParamsEFI, port).BootDevices[7].TargetWwpn, LAST_TARGET);
 }
@@ -240,9 +240,9 @@ TEST_F(BootSettings, SilvarCopiesOnlyFromEfi)
     const sim::Port& port = this->port(0xE100);
     const RM_BOOT_PARAMS_X86 x86 = sampleX86();
     const RM_BOOT_PARAMS_EFI efi = sampleEfi();
-    EXPECT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), &x86), 0u);
+    EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), 0u);
     EXPECT_EQ(region(port, 10), "");
-    EXPECT_EQ(RM_SetBootParamsEFI(HERE, nameOf(port), &efi), 0u);
+    EXPECT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), 0u);
     EXPECT_EQ(read(RM_GetBootParamsX86, port).LinkSpeed.Value, 4);
 }
 
@@ -250,12 +250,12 @@ TEST_F(BootSettings, WhatCannotBeSwitchedIsToldOrLeftAlone)
 {
     RM_BOOT_PARAMS_EFI efi = sampleEfi();
     efi.FABLEnabled.Value = -1;
-    ASSERT_EQ(RM_SetBootParamsEFI(HERE, nameOf(port(0xE200)), &efi), 0u);
+    ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port(0xE200)), &efi), 0u);
     EXPECT_EQ(read(RM_GetBootParamsEFI, port(0xE200)).FABLEnabled.Value, 0);
 
     efi.AdapterBootEnabled.Value = 1;
     efi.LinkSpeed.Value = 2;
-    EXPECT_EQ(RM_SetBootParamsEFI(HERE, nameOf(port(0xF900)), &efi), 155u) << "it has no boot image";
+    EXPECT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port(0xF900)), &efi), 155u) << "it has no boot image";
     EXPECT_EQ(read(RM_GetBootParamsX86, port(0xF900)).LinkSpeed.Value, 2) << "the write went on";
 }
 
@@ -264,7 +264,7 @@ TEST_F(BootSettings, BadValuesAreRefusedBeforeAnythingIsWritten)
     const sim::Port& port = this->port(0xF100);
     const auto with = [&](auto record, auto set, auto change) {
         change(record);
-        return set(HERE, nameOf(port), &record);
+        return set(LOCAL_HOST, wwpnOf(port), &record);
     };
 #define X86(change) with(sampleX86(), RM_SetBootParamsX86, [](auto& r) { change; })
 #define OB(change) with(sampleOpenBoot(), RM_SetBootParamsOB, [](auto& r) { change; })
@@ -316,18 +316,18 @@ TEST_F(BootSettings, DefaultsKeepTheNamesInFlash)
     for (const uint16_t kind : {0xF100, 0xE300}) {
         const sim::Port& port = this->port(kind);
         const RM_BOOT_PARAMS_EFI_V2 v2 = sampleEfiV2();
-        ASSERT_EQ(RM_SetBootParamsEFI_V2(HERE, nameOf(port), nullptr), 0u) << "also without an object to delete";
+        ASSERT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), nullptr), 0u) << "also without an object to delete";
         ASSERT_EQ(CRM_SetBootParamsEFI_V2(port->board, &v2), 0u);
         ASSERT_EQ(ChangeAdapterWWN(port->board, FIRST_TARGET, LAST_TARGET, RIZ_WRITE_WWN_NON_VOLATILE), 0u);
         sim::writeVolatileNames(port, {{0x10, 0, 9}, {0x20, 0, 9}});
 
         const bool pointToPoint = kind == 0xE300;
-        EXPECT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), nullptr), 0u);
+        EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), 0u);
         EXPECT_EQ(region(port, 8), image(pointToPoint ? "42494f53 0000000000 04" : "42494f53", 60));
         EXPECT_EQ(region(port, 9), image("45585442", 88));
-        EXPECT_EQ(RM_SetBootParamsOB(HERE, nameOf(port), nullptr), 0u);
+        EXPECT_EQ(RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), nullptr), 0u);
         EXPECT_EQ(region(port, 8), image(pointToPoint ? "4e45504f 00000000 00040000" : "4e45504f", 40));
-        EXPECT_EQ(RM_SetBootParamsEFI_V2(HERE, nameOf(port), nullptr), 0u);
+        EXPECT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), nullptr), 0u);
         EXPECT_EQ(region(port, 10).substr(2 * 203, 6), pointToPoint ? "010201" : "010101");
         EXPECT_EQ(read(RM_GetBootParamsEFI_V2, port).Nvme.BootDevices[0].NVME_WWPN, HBA_NAME{});
         EXPECT_EQ(hexOf(sim::flashNames(port)), hexOf(FIRST_TARGET) + hexOf(LAST_TARGET) + "01010101");
@@ -340,9 +340,9 @@ TEST_F(BootSettings, DefaultsMakeUpMissingNamesAndRebuildOnRequest)
     sim::writeFlashNames(port, {});
     Options.debugMode = 0x1000;
     testing::internal::CaptureStdout();
-    EXPECT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), nullptr), 0u);
+    EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), 0u);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "\n Using current wwpn.");
-    EXPECT_EQ(hexOf(sim::flashNames(port).wwpn), hex(nameOf(port)));
+    EXPECT_EQ(hexOf(sim::flashNames(port).wwpn), formatHex(wwpnOf(port)));
     EXPECT_EQ(sim::callCount(port->board, "", 0x01), 2u) << "the sectors of regions 8 and 9 are erased";
 }
 
@@ -350,7 +350,7 @@ TEST_F(BootSettings, WithoutARecordTheRegionsArePrinted)
 {
     const auto printed = [](auto get, const sim::Port& port) {
         testing::internal::CaptureStdout();
-        const RM_STATUS status = get(HERE, nameOf(port), nullptr);
+        const RM_STATUS status = get(LOCAL_HOST, wwpnOf(port), nullptr);
         return std::to_string(status) + testing::internal::GetCapturedStdout();
     };
     const RM_BOOT_PARAMS_EFI_V2 v2 = sampleEfiV2();
@@ -378,7 +378,8 @@ TEST_F(BootSettings, TwoWritersDoNotMix)
 
     // The first is held up between its regions 10 and 8 for as long as the second takes.
     sim::resetCallCounts();
-    sim::inject({.board = port->board, .call = "KDL_IssueUpdateCfgMBox", .skip = 1, .delayMs = 400, .execute = true});
+    sim::injectFault(
+        {.board = port->board, .call = "KDL_IssueUpdateCfgMBox", .skip = 1, .delayMs = 400, .takesEffect = true});
     const pid_t first = fork();
     if (first == 0)
         _exit(!write(0));

@@ -9,7 +9,7 @@
 #include "common/HexText.h"
 #include "rmapi/config/boot/BootFromSan.h"
 
-constexpr HBA_NAME HERE = {};
+constexpr HBA_NAME LOCAL_HOST = {};
 constexpr HBA_NAME FIRST_TARGET = {{0x50, 1, 2, 3, 4, 5, 6, 7}}, LAST_TARGET = {{0x51, 9, 10, 11, 12, 13, 14, 15}};
 
 inline RM_BOOT_PARAMS_X86 sampleX86()

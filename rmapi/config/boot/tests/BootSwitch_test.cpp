@@ -8,16 +8,16 @@
 #include <vector>
 
 #include "common/locks/Semaphores.h"
-#include "platform/kdl/mailbox/Programs.h"
-#include "platform/testing/AttributeBlocksTest.h"
-#include "platform/testing/Sweep.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/config/boot/tests/BootSamples.h"
+#include "simulation/driverlibrary/mailbox/Programs.h"
+#include "simulation/testing/AttributeBlocksTest.h"
+#include "simulation/testing/Sweep.h"
 
 class BootBiosTest : public AttributeBlocksTest {
 protected:
-    static uint64_t state(const sim::Port& port) { return build(buildHbaAttributes, port).number(BootBiosState); }
+    static uint64_t state(const sim::Port& port) { return buildBlock(buildHbaAttributes, port).number(BootBiosState); }
     static bool isRomShown(const sim::Port& port)
     {
         uint8_t shown = 0, fixed = 0;
@@ -37,7 +37,7 @@ TEST_F(BootBiosTest, GoesOffAndOnOnEachKind)
         SCOPED_TRACE(testing::Message() << std::hex << kind);
         const sim::Port& port = this->port(kind);
         for (uint32_t wanted : {0, 1, 1, 0, 0, 1}) {
-            EXPECT_EQ(SetBootBiosState(nameOf(port), wanted), 0U);
+            EXPECT_EQ(SetBootBiosState(wwpnOf(port), wanted), 0U);
             EXPECT_EQ(state(port), wanted);
             if (port->sliMode < 4)
                 continue;
@@ -55,34 +55,34 @@ TEST_F(BootBiosTest, FailuresAreTold)
     } CASES[] = {{0, MBX_UPDATE_CONFIG, 152}, {1, MBX_UPDATE_CONFIG, 153}, {1, MBX_DUMP_MEMORY, 154}};
     const sim::Port& port = this->port(0xF100);
     for (const auto& each : CASES) {
-        ASSERT_EQ(SetBootBiosState(nameOf(port), !each.wanted), 0U);
-        sim::inject({.board = port->board, .command = each.command, .times = 0, .result = 2, .status = 1});
-        EXPECT_EQ(SetBootBiosState(nameOf(port), each.wanted), each.status);
-        sim::withdrawAll();
+        ASSERT_EQ(SetBootBiosState(wwpnOf(port), !each.wanted), 0U);
+        sim::injectFault({.board = port->board, .command = each.command, .times = 0, .result = 2, .status = 1});
+        EXPECT_EQ(SetBootBiosState(wwpnOf(port), each.wanted), each.status);
+        sim::removeAllFaults();
         EXPECT_EQ(state(port), !each.wanted);
-        EXPECT_EQ(SetBootBiosState(nameOf(port), each.wanted), 0U);  // the adapter is free again
+        EXPECT_EQ(SetBootBiosState(wwpnOf(port), each.wanted), 0U);  // the adapter is free again
     }
-    EXPECT_EQ(SetBootBiosState(nameOf(this->port(0xF900)), 1), 155U);  // it has no boot image
-    EXPECT_EQ(SetBootBiosState(nameOf(this->port(0x0714)), 1), 251U);
+    EXPECT_EQ(SetBootBiosState(wwpnOf(this->port(0xF900)), 1), 155U);  // it has no boot image
+    EXPECT_EQ(SetBootBiosState(wwpnOf(this->port(0x0714)), 1), 251U);
     EXPECT_EQ(SetBootBiosState({{0x10, 0, 1}}, 1), 3U);
 
     const AdapterLock lock(port->board);
-    EXPECT_EQ(SetBootBiosState(nameOf(port), 0), 64U);
+    EXPECT_EQ(SetBootBiosState(wwpnOf(port), 0), 64U);
 }
 
 TEST_F(BootBiosTest, ASwitchThatFailedHalfWayIsFinishedByTheNext)
 {
     constexpr int GET_PROFILE = 0x1A4, SET_PROFILE = 0x1A5;
     const sim::Port& port = this->port(0xE200);
-    ASSERT_EQ(SetBootBiosState(nameOf(port), 1), 0U);
-    ASSERT_EQ(SetBootBiosState(nameOf(port), 0), 0U);
-    sim::inject({.board = port->board, .command = SET_PROFILE, .times = 0, .response = 1});
-    EXPECT_NE(SetBootBiosState(nameOf(port), 1), 0U);
-    sim::withdrawAll();
-    sim::inject({.board = port->board, .command = GET_PROFILE, .times = 0, .result = 1});
-    EXPECT_NE(SetBootBiosState(nameOf(port), 1), 0U) << "nobody knows whether it is finished";
-    sim::withdrawAll();
-    EXPECT_EQ(SetBootBiosState(nameOf(port), 1), 0U);
+    ASSERT_EQ(SetBootBiosState(wwpnOf(port), 1), 0U);
+    ASSERT_EQ(SetBootBiosState(wwpnOf(port), 0), 0U);
+    sim::injectFault({.board = port->board, .command = SET_PROFILE, .times = 0, .responseStatus = 1});
+    EXPECT_NE(SetBootBiosState(wwpnOf(port), 1), 0U);
+    sim::removeAllFaults();
+    sim::injectFault({.board = port->board, .command = GET_PROFILE, .times = 0, .result = 1});
+    EXPECT_NE(SetBootBiosState(wwpnOf(port), 1), 0U) << "nobody knows whether it is finished";
+    sim::removeAllFaults();
+    EXPECT_EQ(SetBootBiosState(wwpnOf(port), 1), 0U);
     EXPECT_TRUE(isRomShown(port));
 }
 
@@ -93,20 +93,20 @@ TEST_F(BootBiosTest, BootSettingsShowTheRomThatTheSwitchHasHidden)
         SCOPED_TRACE(testing::Message() << std::hex << kind);
         const sim::Port& port = this->port(kind);
         RM_BOOT_PARAMS_X86 x86;
-        ASSERT_EQ(RM_GetBootParamsX86(HERE, nameOf(port), &x86), 0U);
+        ASSERT_EQ(RM_GetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), 0U);
         const auto set = [&](int boots) {
             x86.AdapterBootEnabled.Value = boots;
-            return RM_SetBootParamsX86(HERE, nameOf(port), &x86);
+            return RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86);
         };
-        sim::sweep({.prepare = [&] { ASSERT_EQ(SetBootBiosState(nameOf(port), 0), 0U); },
-                    .operation = [&] { return set(1); },
-                    .check =
-                        [&](const sim::Outcome& outcome) {
-                            EXPECT_TRUE(isRomShown(port) || (outcome.status && !state(port)));
-                            EXPECT_EQ(set(1), 0U) << "once more";
-                            EXPECT_TRUE(isRomShown(port) && state(port));
-                        },
-                    .sampleAbove = 8});
+        sim::testWithEachCallFailing({.prepare = [&] { ASSERT_EQ(SetBootBiosState(wwpnOf(port), 0), 0U); },
+                                      .operation = [&] { return set(1); },
+                                      .check =
+                                          [&](const sim::Outcome& outcome) {
+                                              EXPECT_TRUE(isRomShown(port) || (outcome.status && !state(port)));
+                                              EXPECT_EQ(set(1), 0U) << "once more";
+                                              EXPECT_TRUE(isRomShown(port) && state(port));
+                                          },
+                                      .sampleAbove = 8});
         EXPECT_EQ(set(0), 0U);
         EXPECT_TRUE(isRomShown(port)) << "others may have shown it";
     }
@@ -121,12 +121,12 @@ TEST_F(BootBiosTest, BootSettingsAreTakenWhateverTheRomAllows)
         const sim::Port& port = this->port(0xE300);
         port.changeSetting("rom", rom);
         if (!*rom)
-            sim::inject({.command = GET_PROFILE, .times = 0, .result = 2, .status = 1, .response = 1});
+            sim::injectFault({.command = GET_PROFILE, .times = 0, .result = 2, .status = 1, .responseStatus = 1});
         RM_BOOT_PARAMS_X86 x86;
         for (const int boots : {0, 1}) {
-            ASSERT_EQ(RM_GetBootParamsX86(HERE, nameOf(port), &x86), 0U);
+            ASSERT_EQ(RM_GetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), 0U);
             x86.AdapterBootEnabled.Value = boots;
-            EXPECT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), &x86), 0U);
+            EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), 0U);
             EXPECT_EQ(state(port), uint64_t(boots));
         }
     }
@@ -134,7 +134,7 @@ TEST_F(BootBiosTest, BootSettingsAreTakenWhateverTheRomAllows)
 
 TEST_F(BootBiosTest, NetworkBootIsForConvergedFunctions)
 {
-    EXPECT_EQ(SetNetbootParams(nameOf(port(0xE200)), 1, "PXE"), 251U);
-    EXPECT_NE(SetNetbootParams(nameOf(port(0xE260)), 1, "PXE"), 251U);
+    EXPECT_EQ(SetNetbootParams(wwpnOf(port(0xE200)), 1, "PXE"), 251U);
+    EXPECT_NE(SetNetbootParams(wwpnOf(port(0xE260)), 1, "PXE"), 251U);
     EXPECT_NE(SetNetbootParams({{0x10, 0, 1}}, 1, "PXE"), 0U);
 }

@@ -13,14 +13,14 @@
 #include "rmapi/config/driver/DriverParamsRecords.h"
 #include "rmapi/config/driver/solaris/SolarisParams.h"
 
-std::optional<SolarisEntry> solarisEntryOf(const std::string& line, const std::string& driverName)
+std::optional<SolarisEntry> parseSolarisEntry(const std::string& line, const std::string& driverName)
 {
     const size_t sign = line.find('=');
     if (sign == std::string::npos || IsCommentLine(line.c_str()) || line.find(":frfc") != std::string::npos)
         return std::nullopt;
     std::string key = line.substr(0, sign);
     key.erase(key.find_last_not_of(" \t") + 1).erase(0, key.find_first_not_of(" \t"));
-    const auto value = readParamNumber(line.c_str() + sign + 1);
+    const auto value = parseParamNumber(line.c_str() + sign + 1);
 
     const size_t dash = key.find_first_not_of("0123456789", driverName.size());
     if (key.starts_with(driverName) && dash > driverName.size() && dash != std::string::npos && key[dash] == '-')
@@ -56,10 +56,10 @@ static Lines merged(const SolarisFile& file)
 {
     Lines result, waiting = file.appended;
     for (const std::string& line : file.lines) {
-        const auto entry = solarisEntryOf(line, file.name);
+        const auto entry = parseSolarisEntry(line, file.name);
         Lines before, behind;
         for (std::string& added : waiting)
-            if (const auto other = solarisEntryOf(added, file.name);
+            if (const auto other = parseSolarisEntry(added, file.name);
                 entry && other && strcasecmp(entry->name.c_str(), other->name.c_str()) == 0)
                 (other->instance.empty() ? before : behind).push_back(std::exchange(added, {}));
         result.insert(result.end(), before.begin(), before.end());
@@ -99,7 +99,7 @@ RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, ui
     const size_t read = file.lines.size();
     file.lines.resize(read + extraSlots);
     uint32_t slots = 0;
-    char* block = toBlock(file.lines, 1, &slots, width, &status);
+    char* block = createLineBlock(file.lines, 1, &slots, width, &status);
     *marks = block ? static_cast<uint8_t*>(calloc(size_t{slots} + 1, 1)) : nullptr;
     if (!*marks) {
         free(block);
@@ -136,7 +136,7 @@ int isTargetModeParamEnabled(const char* driverName)
     for (const std::string& line : lines) {
         std::istringstream pieces(line.substr(0, line.find('#')));
         for (std::string piece; std::getline(pieces, piece, ';');)
-            if (const auto entry = solarisEntryOf(piece, file.name);
+            if (const auto entry = parseSolarisEntry(piece, file.name);
                 entry && entry->name == "target-mode" && entry->value.value_or(0) != 0)
                 return 1;
     }

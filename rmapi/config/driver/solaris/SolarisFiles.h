@@ -19,7 +19,7 @@ struct SolarisEntry {
     std::optional<uint32_t> value;
 };
 // None for comments, bindings and other lines.
-std::optional<SolarisEntry> solarisEntryOf(const std::string& line, const std::string& driverName);
+std::optional<SolarisEntry> parseSolarisEntry(const std::string& line, const std::string& driverName);
 
 struct SolarisFile {
     uint32_t driverType;

@@ -40,7 +40,7 @@ static std::optional<Driver> driverOf(int board)
 {
     constexpr uint8_t INITIATOR_KIND = 20, TARGET_KIND = 22;
     KdlDrvInfo info;
-    if (readDriver(board, info) != KDL_OK)
+    if (readDriverRecord(board, info) != KDL_OK)
         return std::nullopt;
     if (info.driverType != INITIATOR_KIND && info.driverType != TARGET_KIND)
         return Driver{board, SOLARIS_FRFC, "frfc"};
@@ -89,7 +89,7 @@ RM_STATUS Files::write() const
 static void forEachEntry(SolarisFile& file, const Driver& driver, const std::string& name, auto visit)
 {
     for (std::string& line : file.lines)
-        if (const auto entry = solarisEntryOf(line, driver.name); entry && entry->name == name)
+        if (const auto entry = parseSolarisEntry(line, driver.name); entry && entry->name == name)
             visit(line, *entry);
 }
 
@@ -97,7 +97,7 @@ static void forEachEntry(SolarisFile& file, const Driver& driver, const std::str
 
 static RM_STATUS stage(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
-    return stageDriverParams(port, count, [kind](RM_DriverParam& param) {
+    return fillDriverParamsBuffer(port, count, [kind](RM_DriverParam& param) {
         constexpr RM_ParamActivation REPORTED[] = {PARAM_ACTIVATION_UNKNOWN, PARAM_AT_ONCE, PARAM_AFTER_RESET,
                                                    PARAM_AFTER_RESET};
         param.activation = REPORTED[param.activation < std::size(REPORTED) ? param.activation : 0];
@@ -145,9 +145,9 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
 static RM_STATUS setOnBoard(int board, HBA_NAME port, const char* request)
 {
     RequestedParam param;
-    if (const RM_STATUS failed = readRequest(board, port, request, param))
+    if (const RM_STATUS failed = parseParamRequest(board, port, request, param))
         return failed;
-    if (param.record.activation == AFTER_REBOOT)
+    if (param.record.activation == DRIVER_CLASS_AFTER_REBOOT)
         return RM_STATUS_ERROR_PARAM_NOT_DYNAMIC;
     if (!param.isInRange())
         return RM_STATUS_ERROR_PARAM_RANGE;
@@ -219,7 +219,7 @@ static RM_STATUS changeFiles(HBA_NAME port, auto edit)
 
 static RM_STATUS readLastingRequest(HBA_NAME port, const char* request, RequestedParam& param)
 {
-    const RM_STATUS status = readRequest(-1, port, request, param);
+    const RM_STATUS status = parseParamRequest(-1, port, request, param);
     return status == RM_STATUS_OK && !param.isInRange() ? RM_STATUS_ERROR_PARAM_RANGE : status;
 }
 
@@ -229,7 +229,7 @@ static RM_STATUS readGlobalRequest(HBA_NAME port, const char* request, Requested
     const RM_STATUS status = readLastingRequest(port, request, param);
     if (status != RM_STATUS_ERROR_PARAM_NAME || !std::string_view(request).starts_with(FORCE_ATTACH))
         return status;
-    param = {{.name = "ddi-forceattach"}, -1, *readParamNumber(request + FORCE_ATTACH.size())};
+    param = {{.name = "ddi-forceattach"}, -1, *parseParamNumber(request + FORCE_ATTACH.size())};
     return RM_STATUS_OK;
 }
 
@@ -296,7 +296,7 @@ RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
     RequestedParam param;
     if (const RM_STATUS failed = readLastingRequest(port, request, param))
         return failed;
-    if (!LocalAdapter(port))
+    if (!LocalAdapterHandle(port))
         return RM_STATUS_ERROR_WWN_FORMAT;
     return changeFiles(port, [&](Files& files, const Driver& driver) {
         const std::string instance = driver.name + std::to_string(adapters[driver.board].driverInstance);

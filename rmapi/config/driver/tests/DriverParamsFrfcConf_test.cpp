@@ -6,7 +6,7 @@
 
 #include <filesystem>
 
-#include "platform/testing/DriverParamsTest.h"
+#include "simulation/testing/DriverParamsTest.h"
 
 static constexpr char REAL_FILE[] = "/etc/frfc/frfc.conf";
 static constexpr char BACKUP[] = "/etc/frfc/frfc.conf.old";
@@ -15,7 +15,7 @@ class FrfcConf : public DriverParamsTest {
 protected:
     FrfcConf()
     {
-        installDriver("7.4.14");
+        setDriverVersion("7.4.14");
         write(FRFC_CONF_FILE, BEFORE);
         std::filesystem::remove(BACKUP);
     }
@@ -46,7 +46,7 @@ protected:
 TEST_F(FrfcConf, ChangesForAllAdaptersReplaceThoseOfSingleOnes)
 {
     ASSERT_EQ(chdir("/tmp"), 0);  // the link's target is relative, but not to here
-    const HBA_NAME port = nameOf(this->port(0xE200));
+    const HBA_NAME port = wwpnOf(this->port(0xE200));
     const mode_t mask = umask(0);
     ASSERT_EQ(SetDriverParam(port, "nodev-tmo=0x2d", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 0u);
     umask(mask);
@@ -61,9 +61,9 @@ TEST_F(FrfcConf, ChangesForAllAdaptersReplaceThoseOfSingleOnes)
         ASSERT_EQ(stat(file, &status), 0);
         EXPECT_EQ(status.st_mode & 07777, 0644u) << file;
     }
-    EXPECT_EQ(current(this->port(0xE300), "nodev-tmo"), 45u) << "at once, too";
+    EXPECT_EQ(readCurrentValue(this->port(0xE300), "nodev-tmo"), 45u) << "at once, too";
     sim::reloadDriver();
-    EXPECT_EQ(current(this->port(0xE300), "nodev-tmo"), 45u);
+    EXPECT_EQ(readCurrentValue(this->port(0xE300), "nodev-tmo"), 45u);
 
     ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 0u);
     EXPECT_NE(contentOf(REAL_FILE).find("int frfc_log_verbose = 0x40;\nint frfc_log_verbose_console = 0;\n"),
@@ -75,7 +75,7 @@ TEST_F(FrfcConf, ChangesForAllAdaptersReplaceThoseOfSingleOnes)
 TEST_F(FrfcConf, ChangesForOnePortLeaveTheOthers)
 {
     const int board = 3;  // the driver counts ports in another order
-    store().byBoard(board)->changeSetting("driver-instance", "1");
+    store().findPortByBoard(board)->changeSetting("driver-instance", "1");
     ASSERT_GT(InitDiagEnv(adapters), board);
     HBA_NAME port;
     ASSERT_EQ(RizGetWwpn(board, &port), 0);
@@ -98,7 +98,7 @@ TEST_F(FrfcConf, ChangesForOnePortLeaveTheOthers)
 
 TEST_F(FrfcConf, WhatCannotBeWrittenStays)
 {
-    const HBA_NAME port = nameOf(this->port(0xE200));
+    const HBA_NAME port = wwpnOf(this->port(0xE200));
     const auto set = [&] { return SetDriverParam(port, "nodev-tmo=45", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT); };
 
     // A file system without room for a second copy.

@@ -6,7 +6,7 @@
 
 #include <filesystem>
 
-#include "platform/testing/DriverParamsTest.h"
+#include "simulation/testing/DriverParamsTest.h"
 
 static constexpr char OLD_FILE[] = "/etc/modprobe.conf";
 static constexpr char BACKUP[] = "/etc/riz-frfc.conf.old";
@@ -17,7 +17,7 @@ class ModprobeOptions : public DriverParamsTest {
 protected:
     RM_STATUS set(const std::string& request)
     {
-        return SetDriverParam(nameOf(port(0xE200)), request.c_str(), FOR_ALL_AND_EVER);
+        return SetDriverParam(wwpnOf(port(0xE200)), request.c_str(), FOR_ALL_AND_EVER);
     }
 };
 

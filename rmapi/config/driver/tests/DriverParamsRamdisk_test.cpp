@@ -9,9 +9,9 @@
 #include <chrono>
 #include <functional>
 
-#include "platform/simhost/Host.h"
-#include "platform/testing/DriverParamsTest.h"
-#include "platform/testing/SystemLog.h"
+#include "simulation/simhost/Host.h"
+#include "simulation/testing/DriverParamsTest.h"
+#include "simulation/testing/SystemLog.h"
 
 using namespace std::chrono_literals;
 
@@ -19,7 +19,7 @@ class Ramdisk : public DriverParamsTest {
 protected:
     Ramdisk() : script(std::string(FRFC_SCRIPTS_DIR) + "/frfc-install.sh"), original(contentOf(script))
     {
-        write(sim::STARTED_SCRIPTS, "");
+        write(sim::STARTED_SCRIPTS_FILE, "");
         for (const char* file : {"/run/go-on", "/run/rebuilder"})
             std::filesystem::remove(file);
     }
@@ -55,7 +55,7 @@ protected:
 
     void set(const char* request)
     {
-        EXPECT_EQ(SetDriverParam(nameOf(port(0xE200)), request, SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 0u);
+        EXPECT_EQ(SetDriverParam(wwpnOf(port(0xE200)), request, SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 0u);
         EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1) << "a child is left";
     }
 
@@ -80,7 +80,7 @@ protected:
         std::string runs;
         while (times-- > 0)
             runs += "frfc-install.sh --createramdisk\n";
-        return comesTrue([&] { return contentOf(sim::STARTED_SCRIPTS) == runs; });
+        return comesTrue([&] { return contentOf(sim::STARTED_SCRIPTS_FILE) == runs; });
     }
 
     const std::string script, original;
@@ -98,7 +98,7 @@ TEST_F(Ramdisk, IsRebuiltAfterAChange)
     const auto start = std::chrono::steady_clock::now();
     set("nodev-tmo=45");
     for (int board = 0; board < static_cast<int>(RizGetDovoveBoardCount()); ++board)
-        EXPECT_EQ(current(*store().byBoard(board), "nodev-tmo"), 45u) << board;
+        EXPECT_EQ(readCurrentValue(*store().findPortByBoard(board), "nodev-tmo"), 45u) << board;
     EXPECT_EQ(contentOf(MODPROBE_FILE),
               "# Parameters of the driver\n"
               "alias scsi_hostadapter frfc\n"
@@ -111,7 +111,7 @@ TEST_F(Ramdisk, IsRebuiltAfterAChange)
     EXPECT_EQ(semaphoreValue(), 1);
 
     std::filesystem::rename("/etc/modprobe.d", "/etc/modprobe.gone");
-    EXPECT_EQ(SetDriverParam(nameOf(port(0xE200)), "nodev-tmo=46", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 160u);
+    EXPECT_EQ(SetDriverParam(wwpnOf(port(0xE200)), "nodev-tmo=46", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 160u);
     std::filesystem::rename("/etc/modprobe.gone", "/etc/modprobe.d");
     usleep(6000000);
     EXPECT_TRUE(hasRun(1));

@@ -2,8 +2,8 @@
 #include <future>
 #include <map>
 
-#include "platform/simhost/Host.h"
-#include "platform/testing/DriverParamsTest.h"
+#include "simulation/simhost/Host.h"
+#include "simulation/testing/DriverParamsTest.h"
 
 using VMwareParams = DriverParamsTest;
 
@@ -20,11 +20,11 @@ static std::map<std::string, uint32_t> globalValues(HBA_NAME port)
 TEST_F(VMwareParams, TheToolsOptionsHoldOverThoseOfTheRunningDriver)
 {
     const sim::Port& adapter = port(0xE200);
-    const HBA_NAME name = nameOf(adapter);
+    const HBA_NAME name = wwpnOf(adapter);
     ASSERT_EQ(SetDriverParam(name, "topology=4", 0), 0u);
     write(MODPROBE_FILE, "options frfc frfc_log_verbose_console=1 frfc_scan_down=0 frfc_nodev_tmo=0x10\n");
     auto values = globalValues(name);
-    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS), "esxcfg-module -g frfc\n");
+    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), "esxcfg-module -g frfc\n");
     EXPECT_EQ(values.at("nodev-tmo"), 16u);
     EXPECT_EQ(values.at("scan-down"), 0u);
     EXPECT_EQ(values.at("log-verbose"), 0u);

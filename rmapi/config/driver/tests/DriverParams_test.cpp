@@ -4,10 +4,10 @@
 #include <thread>
 #include <vector>
 
-#include "platform/adapters/Driver.h"
-#include "platform/testing/DriverParamsTest.h"
 #include "rmapi/adapters/boards/Sysfs.h"
 #include "rmapi/adapters/inventory/Inventory.h"
+#include "simulation/adapters/Driver.h"
+#include "simulation/testing/DriverParamsTest.h"
 
 static constexpr HBA_NAME STRANGER{{0x10, 0, 0, 0, 0, 0, 0, 9}};
 
@@ -25,12 +25,12 @@ static std::string staged(uint32_t count)
 TEST_F(DriverParamsTest, PortsOfferTheirOwn)
 {
     const sim::Port& port = this->port(0xE200);
-    ASSERT_EQ(SetDriverParam(nameOf(port), "nodev-tmo=17", 0), 0u);
+    ASSERT_EQ(SetDriverParam(wwpnOf(port), "nodev-tmo=17", 0), 0u);
     uint32_t count = 0;
-    ASSERT_EQ(GetDriverParams(nameOf(port), &count), 0u);
+    ASSERT_EQ(GetDriverParams(wwpnOf(port), &count), 0u);
     std::thread([&] {
         uint32_t others = 0;
-        EXPECT_EQ(GetDriverParamsGlobal(nameOf(port), &others), 0u);
+        EXPECT_EQ(GetDriverParamsGlobal(wwpnOf(port), &others), 0u);
     }).join();
     EXPECT_EQ(staged(count),
               "log-verbose=0/1 automap=1/3 fcp-bind-method=2/3 nodev-tmo=17/1 enable-auth=0/5 ras-fwlog-level=0/1 "
@@ -52,7 +52,7 @@ TEST_F(DriverParamsTest, AllAdaptersHaveWhatTheDriverWillRead)
           "int frfc0_automap = 0;\n"
           "int frfc_nodev_tmo=20; /* not 0x14 */\n"
           "int frfc_log_verbose = 0x8;");
-    const HBA_NAME port = nameOf(this->port(0xF100));
+    const HBA_NAME port = wwpnOf(this->port(0xF100));
     ASSERT_EQ(SetDriverParam(port, "nodev-tmo=17", 0), 0u);
     uint32_t count = 0;
     ASSERT_EQ(GetDriverParamsGlobal(port, &count), 0u);
@@ -60,7 +60,7 @@ TEST_F(DriverParamsTest, AllAdaptersHaveWhatTheDriverWillRead)
               "log-verbose=64/1 log-verbose-console=1/1 lun-queue-depth=30/4 automap=1/3 fcp-bind-method=2/3 "
               "link-speed=0/5 nodev-tmo=46/1 enable-fc4-type=1/3 max-luns=255/3 topology=2/5 ");
 
-    installDriver("7.4.14");
+    setDriverVersion("7.4.14");
     ASSERT_EQ(GetDriverParamsGlobal(port, &count), 0u);
     EXPECT_EQ(staged(count),
               "log-verbose=8/1 log-verbose-console=1/1 lun-queue-depth=30/4 automap=1/3 fcp-bind-method=2/3 "
@@ -105,12 +105,12 @@ TEST_F(DriverParamsTest, RequestsForTheRunningDriver)
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.request ? row.request : "none");
-        EXPECT_EQ(SetDriverParam(nameOf(port), row.request, row.flags), row.status);
-        EXPECT_EQ(current(port, "nodev-tmo"), row.value);
+        EXPECT_EQ(SetDriverParam(wwpnOf(port), row.request, row.flags), row.status);
+        EXPECT_EQ(readCurrentValue(port, "nodev-tmo"), row.value);
     }
-    EXPECT_EQ(current(this->port(0xE300), "nodev-tmo"), 30u);
-    EXPECT_EQ(SetDriverParam(nameOf(port), "nodev-tmo=19", SET_PARAM_GLOBAL), 0u);
-    EXPECT_EQ(current(this->port(0xE300), "nodev-tmo"), 19u);
+    EXPECT_EQ(readCurrentValue(this->port(0xE300), "nodev-tmo"), 30u);
+    EXPECT_EQ(SetDriverParam(wwpnOf(port), "nodev-tmo=19", SET_PARAM_GLOBAL), 0u);
+    EXPECT_EQ(readCurrentValue(this->port(0xE300), "nodev-tmo"), 19u);
 }
 
 // Only a file of drivers up to version 7 can lack the line that a change needs.
@@ -134,10 +134,10 @@ TEST_F(DriverParamsTest, WhatIsSetForGoodIsWhatTheDriverHoldsAfterAReload)
     uint32_t count = 0;
     ASSERT_EQ(GetCfgParamUnix(port->board, {}, params, &count), 0u);
     for (const auto& row : cases) {
-        installDriver(row.driver);
+        setDriverVersion(row.driver);
         int changed = 0;
         for (const RM_DriverParam& param : std::span(params, count)) {
-            if (param.flags & PARAM_EXCLUDED || (row.flags == ALL && current(older, param.name) == ~0u))
+            if (param.flags & PARAM_EXCLUDED || (row.flags == ALL && readCurrentValue(older, param.name) == ~0u))
                 continue;  // a change for all adapters is for those that all have
             SCOPED_TRACE(std::string(row.driver) + ' ' + param.name + ' ' + std::to_string(row.lines + 10 * row.flags));
             std::string name = param.name, lines = "int frfc_other = 1;\n";
@@ -146,17 +146,17 @@ TEST_F(DriverParamsTest, WhatIsSetForGoodIsWhatTheDriverHoldsAfterAReload)
                 lines += "int frfc_" + name + " = " + std::to_string(param.defaultValue) + ";\n";
             if (row.lines & OF_PORT)
                 lines += "int frfc" + instance + '_' + name + " = -1;\n";
-            installFiles();
+            createConfigFiles();
             write(FRFC_CONF_FILE, lines);
             std::filesystem::remove(backup);
             sim::reloadDriver();
-            ASSERT_EQ(current(port, param.name), param.defaultValue);
+            ASSERT_EQ(readCurrentValue(port, param.name), param.defaultValue);
 
             const uint32_t value = param.defaultValue < param.high ? param.defaultValue + 1 : param.low;
             const std::string request = param.name + ('=' + std::to_string(value));
-            EXPECT_EQ(SetDriverParam(nameOf(port), request.c_str(), row.flags), row.status);
+            EXPECT_EQ(SetDriverParam(wwpnOf(port), request.c_str(), row.flags), row.status);
             sim::reloadDriver();
-            EXPECT_EQ(current(port, param.name), row.status ? param.defaultValue : value);
+            EXPECT_EQ(readCurrentValue(port, param.name), row.status ? param.defaultValue : value);
             if (row.status) {
                 EXPECT_EQ(contentOf(FRFC_CONF_FILE), lines);
                 EXPECT_FALSE(std::filesystem::exists(backup));
@@ -173,7 +173,7 @@ TEST_F(DriverParamsTest, WhatIsSetForGoodIsWhatTheDriverHoldsAfterAReload)
 static std::vector<std::string> queueDepthsOf(const sim::Port& port)
 {
     std::vector<std::string> files;
-    for (const std::string& disk : directoryEntries("/sys/class/scsi_disk"))
+    for (const std::string& disk : listDirectory("/sys/class/scsi_disk"))
         if (disk.starts_with(std::to_string(port->scsiHost) + ':'))
             files.push_back("/sys/class/scsi_disk/" + disk + "/device/queue_depth");
     return files;
@@ -186,7 +186,7 @@ TEST_F(DriverParamsTest, QueueDepthReachesTheDisksOfAllPorts)
     std::filesystem::create_directories(other + "/device");
     write((other + "/device/queue_depth").c_str(), "30");
 
-    ASSERT_EQ(SetDriverParam(nameOf(port(0xE200)), "lun-queue-depth=5", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 0u);
+    ASSERT_EQ(SetDriverParam(wwpnOf(port(0xE200)), "lun-queue-depth=5", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 0u);
     EXPECT_EQ(contentOf(other + "/device/queue_depth"), "30");
     std::filesystem::remove_all(other);
     int disks = 0;
@@ -211,10 +211,10 @@ TEST_F(DriverParamsTest, QueueDepthThatNoDiskTakesIsAFailure)
     const auto rename = [](const std::string& from, const std::string& to) { std::filesystem::rename(from, to); };
     for (const std::string& file : files)
         rename(file, file + ".gone");
-    EXPECT_EQ(SetLunQueueDepthUnixSysfs(-1, nameOf(port), 5), 163u);
+    EXPECT_EQ(SetLunQueueDepthUnixSysfs(-1, wwpnOf(port), 5), 163u);
     EXPECT_EQ(SetLunQueueDepthUnixSysfs(port->board, STRANGER, 5), 163u);
     rename(files[0] + ".gone", files[0]);
-    EXPECT_EQ(SetLunQueueDepthUnixSysfs(-1, nameOf(port), 5), 0u);
+    EXPECT_EQ(SetLunQueueDepthUnixSysfs(-1, wwpnOf(port), 5), 0u);
     for (size_t i = 1; i < files.size(); ++i)
         rename(files[i] + ".gone", files[i]);
     EXPECT_EQ(SetLunQueueDepthUnixSysfs(-1, STRANGER, 5), 3u);
@@ -223,7 +223,7 @@ TEST_F(DriverParamsTest, QueueDepthThatNoDiskTakesIsAFailure)
 TEST_F(DriverParamsTest, PortsWithoutThemAreRefused)
 {
     const sim::Port& port = this->port(0xE200);
-    const HBA_NAME name = nameOf(port);
+    const HBA_NAME name = wwpnOf(port);
     const auto expectAll = [](HBA_NAME name, RM_STATUS status) {
         uint32_t count = 7;
         EXPECT_EQ(GetDriverParams(name, &count), status);
@@ -232,20 +232,20 @@ TEST_F(DriverParamsTest, PortsWithoutThemAreRefused)
     };
     expectAll(STRANGER, 5);
 
-    sim::inject({.board = port->board, .call = "GetCfgParam", .times = 0, .result = KDL_FAILED});
+    sim::injectFault({.board = port->board, .call = "GetCfgParam", .times = 0, .result = KDL_FAILED});
     expectAll(name, 164);
     uint32_t count = 7;
     EXPECT_EQ(GetDriverParams(name, &count), 164u);
     EXPECT_EQ(count, 0u);
-    sim::withdrawAll();
+    sim::removeAllFaults();
 
-    sim::inject({.board = port->board, .call = "SetCfgParam", .times = 1, .result = KDL_FAILED});
+    sim::injectFault({.board = port->board, .call = "SetCfgParam", .times = 1, .result = KDL_FAILED});
     EXPECT_EQ(SetDriverParam(name, "nodev-tmo=17", 0), 163u);
 
-    expectAll(nameOf(this->port(0xE300)), 0);  // and asks for the capabilities
+    expectAll(wwpnOf(this->port(0xE300)), 0);  // and asks for the capabilities
     auto& hasParams = mainFeatureList().GetHbaPortObject(this->port(0xE300)->board)->m_Features[FEATURE_DRVPARAMS];
     hasParams = 0;
-    expectAll(nameOf(this->port(0xE300)), 251);
+    expectAll(wwpnOf(this->port(0xE300)), 251);
     hasParams = 1;
 }
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "common/locks/Semaphores.h"
-#include "platform/testing/AttributeBlocksTest.h"
+#include "simulation/testing/AttributeBlocksTest.h"
 
 constexpr HBA_NAME UNKNOWN = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
 
@@ -23,7 +23,7 @@ TEST_F(DriverOfAPort, DriverTypeFollowsTheMajorVersion)
     for (const auto& [version, expected] : VERSIONS) {
         strcpy(port->driverVersion, version);
         uint32_t type = 0;
-        EXPECT_EQ(GetDriverType(nameOf(port), 0, &type), 0);
+        EXPECT_EQ(GetDriverType(wwpnOf(port), 0, &type), 0);
         EXPECT_EQ(type, expected) << version;
     }
     uint32_t type = 0;
@@ -42,14 +42,14 @@ TEST_F(DriverOfAPort, ParametersByEitherSpelling)
 
     for (const char* name : {"log-verbose", "log_verbose"}) {
         uint32_t value = 0;
-        EXPECT_EQ(GetDriverParamValue(nameOf(port), name, &value), 0U);
+        EXPECT_EQ(GetDriverParamValue(wwpnOf(port), name, &value), 0U);
         EXPECT_EQ(value, 17U) << name;
     }
     uint32_t value = 0;
-    EXPECT_EQ(GetDriverParamValue(nameOf(port), "log", &value), 158U);
+    EXPECT_EQ(GetDriverParamValue(wwpnOf(port), "log", &value), 158U);
     EXPECT_EQ(GetDriverParamValue({{0x10, 0, 1}}, "log-verbose", &value), 5U);
-    sim::inject({.call = "GetCfgParam", .result = 0});
-    EXPECT_EQ(GetDriverParamValue(nameOf(port), "log-verbose", &value), 1U);
+    sim::injectFault({.call = "GetCfgParam", .result = 0});
+    EXPECT_EQ(GetDriverParamValue(wwpnOf(port), "log-verbose", &value), 1U);
 }
 
 TEST_F(DriverOfAPort, DriverParametersOfAPortThatIsNotHere)

@@ -8,11 +8,11 @@
 #include "RmParams.h"
 #include "common/HexText.h"
 
-inline std::string described(const RM_SFF_SUMMARY& of)
+inline std::string formatSummary(const RM_SFF_SUMMARY& summary)
 {
-    return (testing::Message() << hexText(&of, 7) << " " << of.Wavelength << " " << std::setprecision(4)
-                               << of.Temperature << " " << of.Vcc << " " << of.TxBiasCurrent << " " << of.RxPower << " "
-                               << hexText(of.VendorOui, 3) << " " << of.VendorName << "|" << of.VendorRev << "|"
-                               << of.DateCode)
+    return (testing::Message() << hexText(&summary, 7) << " " << summary.Wavelength << " " << std::setprecision(4)
+                               << summary.Temperature << " " << summary.Vcc << " " << summary.TxBiasCurrent << " " << summary.RxPower << " "
+                               << hexText(summary.VendorOui, 3) << " " << summary.VendorName << "|" << summary.VendorRev << "|"
+                               << summary.DateCode)
         .GetString();
 }

@@ -6,11 +6,11 @@
 #include "common/HexText.h"
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
-#include "platform/testing/CommaLocale.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
-#include "rmapi/config/links/DebugDump.h"
 #include "rmapi/config/links/tests/SummaryText.h"
+#include "rmapi/diag/DebugDump.h"
+#include "simulation/testing/CommaLocale.h"
+#include "simulation/testing/LocalAdapters.h"
 
 using testing::HasSubstr;
 
@@ -24,7 +24,7 @@ protected:
     {
         memset(&data, UNTOUCHED, sizeof data);
         size = room;
-        return RM_GetSffData({}, nameOf(port), &data, &size);
+        return RM_GetSffData({}, wwpnOf(port), &data, &size);
     }
     std::string flags() const { return hexText(&summary, 4); }
     static std::string printed(const sim::Port& port, uint32_t command, uint32_t kind, uint32_t id, uint32_t words)
@@ -49,13 +49,13 @@ TEST_F(Transceiver, OneModuleReadsAlikeThroughEachByteOrder)
         const AdapterLock held(port(kind)->board);  // as diagnostics do
         SCOPED_TRACE(kind);
         ASSERT_EQ(read(port(kind)), 0u);
-        EXPECT_EQ(described(summary), wanted);
+        EXPECT_EQ(formatSummary(summary), wanted);
         EXPECT_FLOAT_EQ(summary.TxPower, 0.6f);
         EXPECT_EQ(loadLe<uint16_t>(data.pageA2 + 38), 800);
         EXPECT_EQ(std::pair(data.version, size), std::pair(2u, 948u));
     }
     EXPECT_EQ(summary.FcSpeeds, 0x2A);
-    EXPECT_EQ(CRM_GetTrunkedSffData(nameOf(port(0xF400)), 0, &data, &size), 0u);
+    EXPECT_EQ(CRM_GetTrunkedSffData(wwpnOf(port(0xF400)), 0, &data, &size), 0u);
     EXPECT_EQ(summary.FcSpeeds, 0x02);
 }
 
@@ -63,7 +63,7 @@ TEST_F(Transceiver, AQsfpHasAllInOnePage)
 {
     port(0xE300).changeSetting("transceiver", "qsfp");
     ASSERT_EQ(read(port(0xE300)), 0u);
-    EXPECT_EQ(described(summary), "010101010d8c0c 850 48 3.3 7 0.52 02d0f0 DOVOVE OPTICS   |A1|240215  ");
+    EXPECT_EQ(formatSummary(summary), "010101010d8c0c 850 48 3.3 7 0.52 02d0f0 DOVOVE OPTICS   |A1|240215  ");
     EXPECT_EQ(loadLe<uint8_t>(&summary.TxPower), UNTOUCHED);
 }
 
@@ -109,9 +109,10 @@ TEST_F(Transceiver, AnUnknownPortNumberDoesNotLeadToTheNeighbour)
     ASSERT_EQ(read(second), 0u);
     const std::string own = summary.VendorSN;
     RizClearCNAMgmt();
-    const int fault = sim::inject({.board = second->board, .command = PORT_NUMBER, .times = 0, .result = KDL_FAILED});
+    const int fault =
+        sim::injectFault({.board = second->board, .command = PORT_NUMBER, .times = 0, .result = KDL_FAILED});
     EXPECT_EQ(read(second), 1u);
-    sim::withdraw(fault);
+    sim::removeFault(fault);
     EXPECT_EQ(read(second), 0u);
     EXPECT_EQ(summary.VendorSN, own);
 }

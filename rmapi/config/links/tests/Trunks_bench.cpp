@@ -5,17 +5,17 @@
 #include <benchmark/benchmark.h>
 
 #include "RmParams.h"
-#include "platform/testing/LocalAdapters.h"
+#include "simulation/testing/LocalAdapters.h"
 
 static void trunkInfo(benchmark::State& state)
 {
     startLocalAdapters();
-    sim::inject({.times = 0, .delayMs = 1, .execute = true});
+    sim::injectFault({.times = 0, .delayMs = 1, .takesEffect = true});
     for (auto _ : state) {
         RM_TRUNK_INFO info{.version = TRUNK_INFO_WITH_LINK_MAP};
         if (RM_GetTrunkInfo({}, _gBoardNumberMap[0].wwpn, &info) != RM_STATUS_OK)
             state.SkipWithError("the trunk cannot be read");
     }
-    sim::withdrawAll();
+    sim::removeAllFaults();
 }
 BENCHMARK(trunkInfo)->UseRealTime()->Iterations(100)->Unit(benchmark::kMillisecond);

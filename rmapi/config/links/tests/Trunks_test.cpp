@@ -5,12 +5,12 @@
 
 #include "RmPortControl.h"
 #include "common/locks/Semaphores.h"
-#include "platform/testing/CtTest.h"
-#include "platform/testing/LocalAdapters.h"
-#include "platform/testing/Sweep.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/remote/requests/RrmApiLinks.h"
+#include "simulation/testing/CtTest.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/Sweep.h"
 
 namespace {
 
@@ -20,7 +20,7 @@ class Trunks : public StartedAdapterTest {
 protected:
     static void bringIntoForce(const sim::Port& port, int mode)
     {
-        ASSERT_EQ(RM_SetTrunkMode(HERE, nameOf(port), mode), 0u);
+        ASSERT_EQ(RM_SetTrunkMode(HERE, wwpnOf(port), mode), 0u);
         sim::reboot(false);
     }
     static std::string described(HBA_NAME host, HBA_NAME port)
@@ -65,7 +65,7 @@ protected:
     // The accept of a read of lanes: so many are announced, of this length, and so many bytes follow.
     void answerWithLanes(const std::string& count, const std::string& length, size_t bytes)
     {
-        agent.tell(acceptWith("1fd", "000000c9 00000000" + length + count + std::string(2 * bytes, '1')));
+        agent.sendOrder(formatAcceptOrder("1fd", "000000c9 00000000" + length + count + std::string(2 * bytes, '1')));
     }
 
     static constexpr HBA_NAME THERE = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 11}};  // of the second host, a KZ35002
@@ -87,19 +87,19 @@ TEST_F(Trunks, EachModeComesIntoForceWithAReset)
          "2 ports 4 links, mode 0/0 in sync, ffffffffffffffff"},
     };
     for (const auto& [mode, before, after] : steps) {
-        ASSERT_EQ(RM_SetTrunkMode(HERE, nameOf(second), mode), 0u);
-        EXPECT_EQ(RM_SetTrunkMode(HERE, nameOf(first), mode), 870u);
-        EXPECT_EQ(described(HERE, nameOf(second)), before);
-        ASSERT_EQ(RM_ResetHBA(HERE, nameOf(first)), 0u);
-        EXPECT_EQ(described(HERE, nameOf(second)), after);
-        EXPECT_EQ(RM_GetSffData(HERE, nameOf(first), lanes.lanes, &size), mode ? 118u : 0u);
+        ASSERT_EQ(RM_SetTrunkMode(HERE, wwpnOf(second), mode), 0u);
+        EXPECT_EQ(RM_SetTrunkMode(HERE, wwpnOf(first), mode), 870u);
+        EXPECT_EQ(described(HERE, wwpnOf(second)), before);
+        ASSERT_EQ(RM_ResetHBA(HERE, wwpnOf(first)), 0u);
+        EXPECT_EQ(described(HERE, wwpnOf(second)), after);
+        EXPECT_EQ(RM_GetSffData(HERE, wwpnOf(first), lanes.lanes, &size), mode ? 118u : 0u);
     }
 
     bringIntoForce(port(0xF500), 1);
     sim::setLink(port(0xF500), sim::LinkState::Down);
-    EXPECT_EQ(described(HERE, nameOf(port(0xF500))), "1 ports 2 links, mode 1/1 in sync, 03 128G, 0001ffffffffffff");
+    EXPECT_EQ(described(HERE, wwpnOf(port(0xF500))), "1 ports 2 links, mode 1/1 in sync, 03 128G, 0001ffffffffffff");
     RM_TRUNK_INFO info{.version = 1, .linkMap = {{7}}};
-    EXPECT_EQ(RM_GetTrunkInfo(HERE, nameOf(port(0xF500)), &info), 0u);
+    EXPECT_EQ(RM_GetTrunkInfo(HERE, wwpnOf(port(0xF500)), &info), 0u);
     EXPECT_EQ(info.linkMap[0][0], 7);
     EXPECT_EQ(LRM_SetTrunkMode({{0x10, 0, 1}}, 1), 251u);
 }
@@ -108,84 +108,86 @@ TEST_F(Trunks, LinksThatFitNoModeAreAnError)
 {
     bringIntoForce(first, 1);
     second.changeSetting("links", "3");
-    EXPECT_EQ(described(HERE, nameOf(first)), "1");
+    EXPECT_EQ(described(HERE, wwpnOf(first)), "1");
     first.changeSetting("links", "2");
-    EXPECT_EQ(described(HERE, nameOf(first)), "1") << "two links, but two ports";
+    EXPECT_EQ(described(HERE, wwpnOf(first)), "1") << "two links, but two ports";
 }
 
 TEST_F(Trunks, OnlyTheOwnAdapterIsAskedAndFailuresAreTold)
 {
-    const HBA_NAME name = nameOf(first);
+    const HBA_NAME name = wwpnOf(first);
     const AdapterLock held(port(0xF500)->board);
-    sim::sweep({.operation = [&] { return RM_SetTrunkMode(HERE, name, 2); },
-                .check =
-                    [&](const sim::Outcome& outcome) {
-                        EXPECT_EQ(RM_SetTrunkMode(HERE, name, 2), outcome.status ? 0u : 870u);
-                    }});
+    sim::testWithEachCallFailing({.operation = [&] { return RM_SetTrunkMode(HERE, name, 2); },
+                                  .check =
+                                      [&](const sim::Outcome& outcome) {
+                                          EXPECT_EQ(RM_SetTrunkMode(HERE, name, 2), outcome.status ? 0u : 870u);
+                                      }});
     sim::reboot(false);
     first.changeSetting("port-names", "3210");
     const std::string right = described(HERE, name);
     std::string read;
-    sim::sweep({.prepare = [] {},
-                .operation = [&] { return (read = described(HERE, name)) != right; },
-                .check =
-                    [&](const sim::Outcome& outcome) {
-                        EXPECT_THAT(read, testing::AnyOf(right, "1", "148"));
-                        EXPECT_NE(outcome.failed.board, port(0xF500)->board);
-                    }});
+    sim::testWithEachCallFailing({.prepare = [] {},
+                                  .operation = [&] { return (read = described(HERE, name)) != right; },
+                                  .check =
+                                      [&](const sim::Outcome& outcome) {
+                                          EXPECT_THAT(read, testing::AnyOf(right, "1", "148"));
+                                          EXPECT_NE(outcome.failedCall.board, port(0xF500)->board);
+                                      }});
 }
 
 TEST_F(Trunks, AnAdapterThatDoesNotAnswerMayBeAbleToTrunk)
 {
     constexpr int READ_TOPOLOGY = 0x95;
     RizClearCNAMgmt();
-    const int fault = sim::inject({.board = first->board, .command = READ_TOPOLOGY, .times = 0, .result = KDL_FAILED});
-    EXPECT_EQ(RM_SetTrunkMode(HERE, nameOf(first), 2), 148u);
-    EXPECT_EQ(described(HERE, nameOf(first)), "148");
-    sim::withdraw(fault);
-    EXPECT_EQ(RM_SetTrunkMode(HERE, nameOf(first), 2), 0u);
+    const int fault =
+        sim::injectFault({.board = first->board, .command = READ_TOPOLOGY, .times = 0, .result = KDL_FAILED});
+    EXPECT_EQ(RM_SetTrunkMode(HERE, wwpnOf(first), 2), 148u);
+    EXPECT_EQ(described(HERE, wwpnOf(first)), "148");
+    sim::removeFault(fault);
+    EXPECT_EQ(RM_SetTrunkMode(HERE, wwpnOf(first), 2), 0u);
 }
 
 TEST_F(Trunks, EachLaneHasItsTransceiver)
 {
-    EXPECT_EQ(readLanes(HERE, nameOf(first), lanes), 4u);
+    EXPECT_EQ(readLanes(HERE, wwpnOf(first), lanes), 4u);
     bringIntoForce(first, 1);
-    EXPECT_EQ(readLanes(HERE, nameOf(second), lanes), 0u);
+    EXPECT_EQ(readLanes(HERE, wwpnOf(second), lanes), 0u);
     EXPECT_EQ(lanesIn(lanes), "23");
-    sim::sweep({.prepare = [] {},
-                .operation = [&] { return readLanes(HERE, nameOf(second), lanes); },
-                .check =
-                    [&](const sim::Outcome& outcome) {
-                        EXPECT_TRUE(outcome.status || lanesIn(lanes).find_first_of("01") == std::string::npos);
-                    }});
+    sim::testWithEachCallFailing({.prepare = [] {},
+                                  .operation = [&] { return readLanes(HERE, wwpnOf(second), lanes); },
+                                  .check =
+                                      [&](const sim::Outcome& outcome) {
+                                          EXPECT_TRUE(outcome.status ||
+                                                      lanesIn(lanes).find_first_of("01") == std::string::npos);
+                                      }});
     bringIntoForce(first, 2);
     first.changeSetting("transceiver.2", "none");
-    EXPECT_EQ(readLanes(HERE, nameOf(first), lanes), 0u);
+    EXPECT_EQ(readLanes(HERE, wwpnOf(first), lanes), 0u);
     EXPECT_EQ(lanesIn(lanes), "01-3");
     first.changeSetting("transceiver", "none");
-    EXPECT_EQ(readLanes(HERE, nameOf(first), lanes), 1u);
+    EXPECT_EQ(readLanes(HERE, wwpnOf(first), lanes), 1u);
 }
 
 TEST_F(Trunks, AParameterIsLookedUpOnTheOtherPorts)
 {
-    const HBA_NAME name = nameOf(first);
+    const HBA_NAME name = wwpnOf(first);
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(name, "log-verbose"), 0u);
     ASSERT_EQ(RM_SetDriverParam(HERE, name, "log-verbose=1", 0), 0u);
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(name, "log-verbose"), 0u);
-    EXPECT_EQ(IsDrvParamSetOnHBAPorts(nameOf(second), "log-verbose"), 1u);
-    EXPECT_EQ(IsDrvParamSetOnHBAPorts(nameOf(port(0xF500)), "log-verbose"), 0u);
+    EXPECT_EQ(IsDrvParamSetOnHBAPorts(wwpnOf(second), "log-verbose"), 1u);
+    EXPECT_EQ(IsDrvParamSetOnHBAPorts(wwpnOf(port(0xF500)), "log-verbose"), 0u);
 }
 
 TEST_F(RemoteTrunks, AnotherHostTellsWhatItReads)
 {
     RM_SFF_DATA here{}, there{};
-    ASSERT_EQ(RM_GetSffData(HERE, nameOf(first), &here, &size), 0u);
+    ASSERT_EQ(RM_GetSffData(HERE, wwpnOf(first), &here, &size), 0u);
     ASSERT_EQ(RM_GetSffData(agent.host(), THERE, &there, &size), 0u);
     EXPECT_EQ(hexText(there.pageA0, 68), hexText(here.pageA0, 68));
     EXPECT_EQ(hexText(there.pageA2, 167), hexText(here.pageA2, 167));
     EXPECT_EQ(hexText(&there.summary, 78), hexText(&here.summary, 78));
     int32_t ownPart = 0, part = 0;
-    EXPECT_EQ(RM_GetFlashPart(HERE, nameOf(first), &ownPart), 0u);
+    EXPECT_EQ(RM_GetFlashPart(HERE, wwpnOf(first), &ownPart), 0u);
     EXPECT_EQ(RM_GetFlashPart(agent.host(), THERE, &part), 2u);
     EXPECT_EQ(RRM_GetFlashPart(agent.host(), THERE, &part), 0u);
     EXPECT_EQ(part, ownPart);
@@ -199,7 +201,7 @@ TEST_F(RemoteTrunks, AnotherHostTellsWhatItReads)
     EXPECT_EQ(lanesIn(lanes), "01-3");
     EXPECT_FLOAT_EQ(lanes.lanes[3].summary.RxPower, 0.55f);
     EXPECT_EQ(readLanes(agent.host(), THERE, lanes, 3795), 1u);
-    agent.tell("surplus 1000");
+    agent.sendOrder("surplus 1000");
     EXPECT_EQ(described(agent.host(), THERE), "188");
     EXPECT_EQ(readLanes(agent.host(), THERE, lanes), 0u);
     EXPECT_EQ(lanes.laneCount, 4u);
@@ -226,12 +228,12 @@ TEST_F(RemoteTrunks, RepliesAreNotTrusted)
     EXPECT_EQ(RM_GetSffData(agent.host(), THERE, lanes.lanes, &(size = 900)), 1u);
     EXPECT_EQ(lanes.lanes[0].version, 0u);
 
-    const std::string head = "answer 761 " + hex(bytes("03000000 0a102400 80024000") + std::string(236, 0));
+    const std::string head = "answer 761 " + formatHex(parseHex("03000000 0a102400 80024000") + std::string(236, 0));
     const std::string words = "0000000200000001000000020000000000000000000000010000000" + std::string(33, '0');
     for (const std::string& map : {std::string(), std::string(32, '0')}) {
-        agent.tell(head + words + map);
+        agent.sendOrder(head + words + map);
         EXPECT_EQ(described(agent.host(), THERE), "1 ports 2 links, mode 0/0 in sync, 0001020300010203");
     }
-    agent.tell(head + words.substr(8));
+    agent.sendOrder(head + words.substr(8));
     EXPECT_EQ(described(agent.host(), THERE), "188");
 }

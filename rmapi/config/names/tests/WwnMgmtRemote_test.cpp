@@ -1,7 +1,7 @@
 // run: simhost --scenario none --net wwn=10.72.0.1
 // run: threads
 #include "RmNames.h"
-#include "platform/testing/CtTest.h"
+#include "simulation/testing/CtTest.h"
 
 namespace {
 
@@ -38,8 +38,8 @@ TEST_F(RemoteNames, AreReadChangedAndRestored)
 
     EXPECT_EQ(
         untilDone([&] { return RM_ChangeWWN(agent.host(), THERE, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE, &status); }), 0u);
-    EXPECT_EQ(hex(agent.received().back().substr(104)),
-              "000000c900000001" + hex(WWPN) + hex(WWNN) + hex(THERE) + hex(agent.host()));
+    EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(104)),
+              "000000c900000001" + formatHex(WWPN) + formatHex(WWNN) + formatHex(THERE) + formatHex(agent.host()));
     ASSERT_EQ(read(WWN_READ_PENDING), 0u);
     EXPECT_EQ(std::tuple(wwpn, wwnn, status), std::tuple(WWPN, WWNN, 6u));
     EXPECT_EQ(untilDone([&] { return RM_RestoreWWN(agent.host(), THERE, WWN_RESTORE_FACTORY, &status); }), 0u);
@@ -49,16 +49,17 @@ TEST_F(RemoteNames, AreReadChangedAndRestored)
 TEST_F(RemoteNames, AreNotInvented)
 {
     EXPECT_EQ(RM_ReadWWN(agent.host(), THERE, WWN_READ_CURRENT, &wwpn, nullptr, &status), 1u);
-    EXPECT_EQ(agent.received().size(), 1u);
-    const std::pair<std::string, RM_STATUS> replies[] = {{acceptWith("1f8", "000000c9 00000004 1000000000000001"), 188},
-                                                         {"refuse 1f8 9 59 0 108 7", 1},
-                                                         {"refuse 1f8 ff 0 0", 1}};
+    EXPECT_EQ(agent.receivedRequests().size(), 1u);
+    const std::pair<std::string, RM_STATUS> replies[] = {
+        {formatAcceptOrder("1f8", "000000c9 00000004 1000000000000001"), 188},
+        {"refuse 1f8 9 59 0 108 7", 1},
+        {"refuse 1f8 ff 0 0", 1}};
     for (const auto& [order, result] : replies) {
-        agent.tell("normal");
-        agent.tell(order);
+        agent.sendOrder("normal");
+        agent.sendOrder(order);
         EXPECT_EQ(read(WWN_READ_CURRENT), result) << order;
     }
-    agent.end();
+    agent.stop();
     EXPECT_EQ(read(WWN_READ_CURRENT), 1u);
     EXPECT_EQ(std::pair(wwpn, status), std::pair(HBA_NAME{}, 99u));
 }

@@ -7,8 +7,8 @@
 #include <chrono>
 
 #include "RmNames.h"
-#include "platform/testing/LocalAdapters.h"
-#include "platform/testing/Processes.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/Processes.h"
 
 using Clock = std::chrono::steady_clock;
 
@@ -23,14 +23,14 @@ static bool readNames(const HBA_NAME& port, uint32_t kind)
 static void timeReading(benchmark::State& state, uint32_t kind, void (*before)())
 {
     const HBA_NAME port = _gBoardNumberMap[startLocalAdapters() - 1].wwpn;
-    sim::inject({.times = 0, .delayMs = 1, .execute = true});
+    sim::injectFault({.times = 0, .delayMs = 1, .takesEffect = true});
     int channel[2];
     if (pipe(channel) != 0)
         return state.SkipWithError("no pipe");
     for (auto _ : state) {
         double seconds = 0;
         fflush(stdout);
-        const bool isRead = inOtherProcess([&] {
+        const bool isRead = runInOtherProcess([&] {
             before();
             const Clock::time_point start = Clock::now();
             if (!readNames(port, kind))
@@ -43,7 +43,7 @@ static void timeReading(benchmark::State& state, uint32_t kind, void (*before)()
         state.SetIterationTime(seconds);
         sim::Store::get()->reset();
     }
-    sim::withdrawAll();
+    sim::removeAllFaults();
 }
 
 static void nothing() {}

@@ -8,9 +8,9 @@
 
 #include "common/Bytes.h"
 #include "common/locks/Semaphores.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/config/port/FwParams.h"
+#include "simulation/testing/LocalAdapters.h"
 
 using testing::ElementsAre;
 
@@ -45,7 +45,7 @@ protected:
     }
 
     sim::Port& adapter = port(0xE300);
-    const HBA_NAME name = nameOf(adapter);
+    const HBA_NAME name = wwpnOf(adapter);
 };
 
 }  // namespace
@@ -98,7 +98,7 @@ TEST_F(FwParamFeatures, AConfigurationThatIsTooShortStaysAsItIs)
 TEST_F(FwParamFeatures, ChangesAtOnceAreBothKept)
 {
     // The first to write takes so long that the other could read, change and write in between.
-    sim::inject({.board = adapter->board, .command = WRITE_OBJECT, .delayMs = 1000, .execute = true});
+    sim::injectFault({.board = adapter->board, .command = WRITE_OBJECT, .delayMs = 1000, .takesEffect = true});
     const auto set = [this](const char* param, int value) {
         RM_STATUS status;
         while ((status = setCongestion(param, value)) == RM_STATUS_ERROR_HBA_BUSY) {
@@ -151,7 +151,7 @@ TEST_F(FwParamFeatures, CongestionStatistics)
         RM_STATUS status;
     } CASES[] = {{1, 1}, {2, 891}, {4, 4}, {5, 251}, {9, 1}};
     for (const auto& row : CASES) {
-        sim::inject({.call = "KDL_GetCongestionBuffer", .result = row.driver});
+        sim::injectFault({.call = "KDL_GetCongestionBuffer", .result = row.driver});
         EXPECT_EQ(GetCongestStats(name, statistics, &size, 0), row.status) << row.driver;
     }
     adapter->features &= ~KDL_FEATURE_CONGESTION;

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "common/Bytes.h"
-#include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "simulation/testing/LocalAdapters.h"
 
 using testing::ElementsAre;
 
@@ -22,14 +22,14 @@ protected:
     {
         RM_FwParam param{.value = value};
         copyText(param.name, name);
-        return SetFwParam(nameOf(port), &param);
+        return SetFwParam(wwpnOf(port), &param);
     }
 
     static std::vector<RM_FwParam> list(const sim::Port& port)
     {
         std::vector<RM_FwParam> params(12);
         uint32_t count = 12;
-        EXPECT_EQ(GetFwParams(nameOf(port), params.data(), &count), 0u);
+        EXPECT_EQ(GetFwParams(wwpnOf(port), params.data(), &count), 0u);
         params.resize(count);
         return params;
     }
@@ -88,7 +88,7 @@ TEST_F(FwParams, TopologiesDependOnAdapterAndDriver)
     };
     const auto limits = [](const sim::Port& port) {
         RM_FwParam param{"Topology"};
-        EXPECT_EQ(GetFwParamDefaultInfo(nameOf(port), &param), 0u);
+        EXPECT_EQ(GetFwParamDefaultInfo(wwpnOf(port), &param), 0u);
         EXPECT_EQ(param.activation, 5u);
         return Limits{param.minimum, param.maximum, param.defaultValue};
     };
@@ -162,10 +162,11 @@ TEST_F(FwParams, AFailureTouchesOnlyItsOwnParameters)
 {
     const sim::Port& adapter = port(0xE300);
     list(adapter);
-    sim::inject({.board = adapter->board, .command = READ_OBJECT, .times = 0, .result = 2, .status = 1, .response = 2});
+    sim::injectFault(
+        {.board = adapter->board, .command = READ_OBJECT, .times = 0, .result = 2, .status = 1, .responseStatus = 2});
     EXPECT_THAT(values(list(adapter)), ElementsAre(0, 1, 0, -1, -1, -1, -1, -1, 3));
-    sim::withdrawAll();
-    sim::inject({.board = adapter->board, .command = READ_CONFIG, .result = 2, .status = 1});
+    sim::removeAllFaults();
+    sim::injectFault({.board = adapter->board, .command = READ_CONFIG, .result = 2, .status = 1});
     EXPECT_THAT(values(list(adapter)), ElementsAre(-2, 1, 0, 0, 0, 0, 0, 18, 3));
 }
 
@@ -188,14 +189,14 @@ TEST_F(FwParams, WhatCannotBeToldIsNotLacking)
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.param << row.call << row.command);
         RizClearCNAMgmt();
-        sim::inject(
+        sim::injectFault(
             {.board = adapter->board, .call = row.call, .command = row.command, .times = 0, .result = KDL_FAILED});
         const auto shown = values(list(adapter));
         EXPECT_EQ(shown.size() > row.place ? shown[row.place] : 0, row.shown);
         sim::resetCallCounts();
         EXPECT_EQ(set(adapter, row.param, row.value), row.status);
         EXPECT_EQ(sim::callCount(adapter->board, "", SET_FEATURE), 0u);
-        sim::withdrawAll();
+        sim::removeAllFaults();
         EXPECT_EQ(values(list(adapter)), right);
         EXPECT_EQ(set(adapter, row.param, row.value), 0u);
         store().reset();
@@ -207,15 +208,15 @@ TEST_F(FwParams, CallersGetWhatTheyAskFor)
     const sim::Port& adapter = port(0xF400);
     RM_FwParam params[FW_PARAM_COUNT];
     uint32_t count = 8;
-    EXPECT_EQ(GetFwParams(nameOf(adapter), params, &count), 191u);
+    EXPECT_EQ(GetFwParams(wwpnOf(adapter), params, &count), 191u);
     EXPECT_EQ(count, 9u);
 
     set(adapter, "FA-PWWN", 1);
     uint8_t value = 0;
-    EXPECT_EQ(FwEpts_IsFwParamEnabled(nameOf(adapter), "FA", &value), 0u);
+    EXPECT_EQ(FwEpts_IsFwParamEnabled(wwpnOf(adapter), "FA", &value), 0u);
     EXPECT_EQ(value, 1);
-    EXPECT_EQ(FwEpts_IsFwParamEnabled(nameOf(adapter), "fa-pwwn", &value), 21u);
-    EXPECT_EQ(FwEpts_IsFwParamEnabled(nameOf(port(0xF100)), "FA-PWWN", &value), 251u);
+    EXPECT_EQ(FwEpts_IsFwParamEnabled(wwpnOf(adapter), "fa-pwwn", &value), 21u);
+    EXPECT_EQ(FwEpts_IsFwParamEnabled(wwpnOf(port(0xF100)), "FA-PWWN", &value), 251u);
 }
 
 TEST_F(FwParams, RecordsOfOtherHosts)

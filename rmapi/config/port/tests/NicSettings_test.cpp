@@ -1,13 +1,13 @@
 // run: simhost
 #include "rmapi/config/port/NicSettings.h"
 
-#include "platform/testing/LocalAdapters.h"
+#include "simulation/testing/LocalAdapters.h"
 
 namespace {
 
 class NicSettings : public StartedAdapterTest {
 protected:
-    const HBA_NAME converged = nameOf(port(0x0714));
+    const HBA_NAME converged = wwpnOf(port(0x0714));
 };
 
 }  // namespace

@@ -5,7 +5,7 @@
 
 #include "RmAttributes.h"
 #include "common/Bytes.h"
-#include "platform/testing/AttributeBlocksTest.h"
+#include "simulation/testing/AttributeBlocksTest.h"
 
 constexpr HBA_NAME UNKNOWN = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
 
@@ -16,7 +16,7 @@ TEST_F(LinkSettings, ForcedLinkSpeedIsForNewerFcPorts)
     constexpr std::pair<uint16_t, uint8_t> PORTS[] = {{0xF100, 0}, {0xE260, 0}, {0xE200, 1}, {0xF400, 1}};
     for (const auto& [kind, expected] : PORTS) {
         uint8_t supported = 0xFF;
-        EXPECT_EQ(getForcedLinkSpeedSupport(nameOf(port(kind)), &supported), 0U);
+        EXPECT_EQ(getForcedLinkSpeedSupport(wwpnOf(port(kind)), &supported), 0U);
         EXPECT_EQ(supported, expected) << std::hex << kind;
     }
 }
@@ -26,10 +26,10 @@ TEST_F(LinkSettings, TheForcedSpeedIsTheAdapters)
     constexpr size_t SPEED = 22;
     const sim::Port& adapter = port(0xF400, 1);
     uint8_t config[252] = {};
-    EXPECT_EQ(CRM_SetForcedLinkSpeed(nameOf(adapter), 0x10000 | LINK_SPEED_8G), 0u);
+    EXPECT_EQ(CRM_SetForcedLinkSpeed(wwpnOf(adapter), 0x10000 | LINK_SPEED_8G), 0u);
     EXPECT_EQ(ReadForcedLinkSpeed(adapter->board, config), 0);
     EXPECT_EQ(loadLe<uint16_t>(config + SPEED), LINK_SPEED_8G);
-    EXPECT_NE(CRM_SetForcedLinkSpeed(nameOf(port(0xF100)), LINK_SPEED_8G), 0u);
+    EXPECT_NE(CRM_SetForcedLinkSpeed(wwpnOf(port(0xF100)), LINK_SPEED_8G), 0u);
 }
 
 TEST_F(LinkSettings, LinksThatAreHeldDown)
@@ -53,10 +53,10 @@ TEST_F(LinkSettings, LinksThatAreHeldDown)
         RM_STATUS status;
     } CASES[] = {{1, 1}, {2, 2}, {3, 3}, {4, 109}, {7, 1}};
     for (const auto& row : CASES) {
-        sim::inject({.call = "KDL_GetPersistLinkDown", .result = row.driver});
+        sim::injectFault({.call = "KDL_GetPersistLinkDown", .result = row.driver});
         EXPECT_EQ(CRM_GetPersistLinkDownCfg(adapter->board, &held), row.status) << row.driver;
     }
-    sim::inject({.call = "KDL_GetLinkInfo", .result = 3});
+    sim::injectFault({.call = "KDL_GetLinkInfo", .result = 3});
     EXPECT_EQ(CRM_GetLinkInfo(adapter->board, &state), 1u);
     EXPECT_EQ(state, KDL_LINK_HELD_DOWN);
 }

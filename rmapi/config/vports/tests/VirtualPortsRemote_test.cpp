@@ -1,8 +1,8 @@
 // run: simhost --scenario none --net vports-remote=10.81.0.1
 // Virtual ports and virtual machines of another host.
 #include "RmVirtualMachines.h"
-#include "platform/testing/CtTest.h"
 #include "rmapi/config/vports/tests/VirtualPortsTest.h"
+#include "simulation/testing/CtTest.h"
 
 namespace {
 
@@ -10,14 +10,14 @@ constexpr HBA_NAME FC_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};  // of t
 
 class OtherHost : public CtTest {
 protected:
-    OtherHost() { agent.tell("normal"); }
+    OtherHost() { agent.sendOrder("normal"); }
 
     static const sim::TestAgent& startedOnce()
     {
         static const sim::TestAgent agent("vports-remote=10.81.0.2", "adapterctl set 8 virtual-machines 40");
         return agent;
     }
-    std::string lastPayload() const { return agent.received().back().substr(104); }
+    std::string lastPayload() const { return agent.receivedRequests().back().substr(104); }
 
     const sim::TestAgent& agent = startedOnce();
     const HBA_NAME host = agent.host();
@@ -28,24 +28,24 @@ using VirtualMachines = OtherHost;
 // A page of so many identifiers that fill their fields.
 std::string page(const std::string& count, size_t entries, const std::string& behind = "")
 {
-    return acceptWith("203", "00000000 00000000" + count + std::string(entries * 1024, '7') + behind);
+    return formatAcceptOrder("203", "00000000 00000000" + count + std::string(entries * 1024, '7') + behind);
 }
 
 }  // namespace
 
 TEST_F(RemoteVports, AreCreatedReadAndDeleted)
 {
-    RM_VPORT_ATTRIBUTES made = newPort(1), read{.version = 3};
+    RM_VPORT_ATTRIBUTES made = virtualPortAttributes(1), read{.version = 3};
     made.fcId = 0x01020304;
     made.driverValue = made.driverValue2 = 0x1122334455667788;
     ASSERT_EQ(RM_VPCreate(host, FC_PORT, &made, std::string(300, 'n').c_str()), 0u);
     const std::string sent = lastPayload();
     EXPECT_EQ(sent.size(), 468u);
-    EXPECT_EQ(sent.substr(24 + 280, 28), bytes("01020304 00000000 1122334455667788 00000000 8877665544332211"));
+    EXPECT_EQ(sent.substr(24 + 280, 28), parseHex("01020304 00000000 1122334455667788 00000000 8877665544332211"));
     EXPECT_EQ(std::string(made.name), std::string(99, 'n'));
 
-    ASSERT_EQ(RM_VPGetAttributes(host, FC_PORT, virtualName(1), &read), 0u);
-    EXPECT_EQ(read.wwnn, newPort(1).wwnn);
+    ASSERT_EQ(RM_VPGetAttributes(host, FC_PORT, virtualWwpn(1), &read), 0u);
+    EXPECT_EQ(read.wwnn, virtualPortAttributes(1).wwnn);
     EXPECT_EQ(read.fcId, 0x14151617u);
     EXPECT_EQ(read.flags, 0x19);
     EXPECT_EQ(uint64_t(read.driverValue), 0x1B1C1D1E1F202122u);
@@ -57,7 +57,7 @@ TEST_F(RemoteVports, AreCreatedReadAndDeleted)
     ASSERT_EQ(RM_VPAutoGenGetNext(host, FC_PORT, &wwpn, &wwnn), 0u);
     ASSERT_EQ(RM_VPAutoGenCreate(host, FC_PORT, &made, "generated"), 0u);
     EXPECT_EQ(made.wwnn, wwnn);
-    EXPECT_EQ(virtualPortsOf(host, FC_PORT), (std::vector{virtualName(1), wwpn}));
+    EXPECT_EQ(listVirtualPorts(host, FC_PORT), (std::vector{virtualWwpn(1), wwpn}));
 
     uint32_t readiness = 0;
     int32_t supported = 0;
@@ -66,43 +66,43 @@ TEST_F(RemoteVports, AreCreatedReadAndDeleted)
     EXPECT_EQ(supported, 1);
 
     EXPECT_EQ(RM_VPDelete(host, FC_PORT, wwpn), 0u);
-    EXPECT_EQ(RM_VPDelete(host, FC_PORT, virtualName(1)), 0u);
-    EXPECT_EQ(RM_VPDelete(host, FC_PORT, virtualName(1)), 126u);
+    EXPECT_EQ(RM_VPDelete(host, FC_PORT, virtualWwpn(1)), 0u);
+    EXPECT_EQ(RM_VPDelete(host, FC_PORT, virtualWwpn(1)), 126u);
 }
 
 TEST_F(RemoteVports, RefusalsAndShortRepliesAreNeverSuccess)
 {
-    RM_VPORT_ATTRIBUTES record = newPort(7);
+    RM_VPORT_ATTRIBUTES record = virtualPortAttributes(7);
     uint32_t readiness;
     int32_t supported;
     const std::pair<std::string, std::function<RM_STATUS(HBA_NAME)>> calls[] = {
         {"1d5", [&](HBA_NAME port) { return RM_VPCreate(host, port, &record, ""); }},
         {"1dc", [&](HBA_NAME port) { return RM_VPAutoGenCreate(host, port, &record, ""); }},
-        {"1dd", [&](HBA_NAME port) { return RM_VPGetAttributes(host, port, virtualName(7), &record); }},
+        {"1dd", [&](HBA_NAME port) { return RM_VPGetAttributes(host, port, virtualWwpn(7), &record); }},
         {"1db", [&](HBA_NAME port) { return RM_VPAutoGenGetNext(host, port, &record.wwpn, &record.wwnn); }},
         {"1de", [&](HBA_NAME port) { return RM_VPReadyStatus(host, port, &readiness, &supported); }},
-        {"1d6", [&](HBA_NAME port) { return RM_VPDelete(host, port, virtualName(7)); }},
+        {"1d6", [&](HBA_NAME port) { return RM_VPDelete(host, port, virtualWwpn(7)); }},
     };
     for (const auto& [opcode, call] : calls) {
         SCOPED_TRACE(opcode);
         EXPECT_EQ(call(PORT), 3u);
-        agent.tell("refuse " + opcode + " 1 0 0");
+        agent.sendOrder("refuse " + opcode + " 1 0 0");
         EXPECT_EQ(call(FC_PORT), 2u);
-        agent.tell("refuse " + opcode + " ff 0 0");
+        agent.sendOrder("refuse " + opcode + " ff 0 0");
         EXPECT_EQ(call(FC_PORT), 1u);
-        agent.tell("normal");
-        agent.tell(acceptWith(opcode, "00000000 00000000 77777777 77"));
+        agent.sendOrder("normal");
+        agent.sendOrder(formatAcceptOrder(opcode, "00000000 00000000 77777777 77"));
         EXPECT_EQ(call(FC_PORT), opcode == "1d6" ? 0u : 188u);
-        EXPECT_EQ(record.wwpn, virtualName(7));
+        EXPECT_EQ(record.wwpn, virtualWwpn(7));
     }
 
-    agent.tell("normal");
+    agent.sendOrder("normal");
     EXPECT_EQ(RM_VPCreate(host, FC_PORT, &record, nullptr), 186u);
     EXPECT_EQ(RM_VPAutoGenCreate(host, FC_PORT, nullptr, ""), 186u);
     EXPECT_EQ(RM_VPGetAttributes(host, FC_PORT, PORT, nullptr), 186u);
     EXPECT_EQ(RM_VPAutoGenGetNext(host, FC_PORT, nullptr, &record.wwnn), 186u);
     EXPECT_EQ(RM_VPReadyStatus(host, FC_PORT, &readiness, nullptr), 186u);
-    EXPECT_TRUE(agent.received().empty());
+    EXPECT_TRUE(agent.receivedRequests().empty());
 }
 
 TEST_F(VirtualMachines, AreListedInPages)
@@ -121,15 +121,15 @@ TEST_F(VirtualMachines, AreListedInPages)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.room);
-        agent.tell("forget");
-        ListRoom<RM_VM_LIST> list(row.room);
+        agent.sendOrder("forget");
+        ListBuffer<RM_VM_LIST> list(row.room);
         EXPECT_EQ(RM_ListVM(host, FC_PORT, list.get()), row.status);
         ASSERT_EQ(list->count, 40u);
         for (uint32_t i = 0; row.status == 0 && i < list->count; ++i)
             EXPECT_EQ(list->entries[i].text, L"vm" + std::to_wstring(i));
         std::vector<std::string> asked;
-        for (const std::string& request : agent.received())
-            asked.push_back(hex(request.substr(104 + 16, 4) + request.substr(104 + 540, 4)));
+        for (const std::string& request : agent.receivedRequests())
+            asked.push_back(formatHex(request.substr(104 + 16, 4) + request.substr(104 + 540, 4)));
         EXPECT_EQ(asked, row.asked);
     }
 }
@@ -158,9 +158,9 @@ TEST_F(VirtualMachines, NeverFillMoreThanTheList)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
-        agent.tell("normal");
-        agent.tell(row.order);
-        ListRoom<RM_VM_LIST> list(row.room);
+        agent.sendOrder("normal");
+        agent.sendOrder(row.order);
+        ListBuffer<RM_VM_LIST> list(row.room);
         EXPECT_EQ(RM_ListVM(host, FC_PORT, list.get()), row.status);
         ASSERT_EQ(list->count, row.count);
         for (uint32_t i = 0; row.status == 0 && i < list->count; ++i)
@@ -185,7 +185,7 @@ TEST_F(VirtualMachines, TellOfThemselvesAndTheirPorts)
     EXPECT_EQ(RM_GetVMInfo(host, FC_PORT, std::wstring(128, 'x').c_str(), &info), 4u);
 
     for (const uint32_t room : {0, 2, 5}) {
-        ListRoom<RM_VPORT_LIST> ports(room);
+        ListBuffer<RM_VPORT_LIST> ports(room);
         ASSERT_EQ(RM_GetVPortFromVM(host, FC_PORT, "vm2", ports.get()), 0u);
         ASSERT_EQ(ports->count, std::min(room, 3u));
         for (uint32_t i = 0; i < ports->count; ++i) {
@@ -195,16 +195,16 @@ TEST_F(VirtualMachines, TellOfThemselvesAndTheirPorts)
             EXPECT_STREQ(owner.name, "vm2");
         }
     }
-    ListRoom<RM_VPORT_LIST> ports(1);
+    ListBuffer<RM_VPORT_LIST> ports(1);
     EXPECT_EQ(RM_GetVPortFromVM(host, FC_PORT, std::string(539, 'x').c_str(), ports.get()), 72u);
     EXPECT_EQ(RM_GetVPortFromVM(host, FC_PORT, std::string(540, 'x').c_str(), ports.get()), 4u);
     EXPECT_EQ(RM_GetVPortFromVM(host, FC_PORT, nullptr, ports.get()), 186u);
     EXPECT_EQ(RM_GetVMFromVPort(host, FC_PORT, nullptr, nullptr), 186u);
 
-    agent.tell(acceptWith("204", std::string(2 * (8 + 1296), '7')));
+    agent.sendOrder(formatAcceptOrder("204", std::string(2 * (8 + 1296), '7')));
     ASSERT_EQ(RM_GetVMInfo(host, FC_PORT, L"vm2", &info), 0u);
     EXPECT_EQ(wcslen(info.host.texts[0]) + wcslen(info.name) + wcslen(info.guestOs), 3 * 63u);
-    agent.tell("length 883");
+    agent.sendOrder("length 883");
     EXPECT_EQ(RM_VMGetHostInfo(host, FC_PORT, &hypervisor), 188u);
-    EXPECT_EQ(LRM_ListVM(FC_PORT, ListRoom<RM_VM_LIST>(1).get()), 2u);
+    EXPECT_EQ(LRM_ListVM(FC_PORT, ListBuffer<RM_VM_LIST>(1).get()), 2u);
 }

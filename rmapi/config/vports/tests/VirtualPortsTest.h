@@ -5,23 +5,23 @@
 
 #include "RmVirtualPorts.h"
 
-constexpr HBA_NAME HERE = {};
+constexpr HBA_NAME LOCAL_HOST = {};
 
-inline HBA_NAME virtualName(uint8_t last)
+inline HBA_NAME virtualWwpn(uint8_t last)
 {
     return {{0x28, 0, 0, 0, 0, 0, 0, last}};
 }
 
-inline RM_VPORT_ATTRIBUTES newPort(uint8_t last)
+inline RM_VPORT_ATTRIBUTES virtualPortAttributes(uint8_t last)
 {
-    return {.version = RM_VPORT_VERSION, .wwpn = virtualName(last), .wwnn = {{0x29, 0, 0, 0, 0, 0, 0, last}}};
+    return {.version = RM_VPORT_VERSION, .wwpn = virtualWwpn(last), .wwnn = {{0x29, 0, 0, 0, 0, 0, 0, last}}};
 }
 
 // A list with exactly this room, so that the sanitizer sees a write behind it.
 template <typename List>
-class ListRoom {
+class ListBuffer {
 public:
-    explicit ListRoom(uint32_t room) : m_bytes(sizeof(List) + room * sizeof(List::entries[0])) { get()->count = room; }
+    explicit ListBuffer(uint32_t capacity) : m_bytes(sizeof(List) + capacity * sizeof(List::entries[0])) { get()->count = capacity; }
 
     List* get() { return reinterpret_cast<List*>(m_bytes.data()); }
     List* operator->() { return get(); }
@@ -30,9 +30,9 @@ private:
     std::vector<uint8_t> m_bytes;
 };
 
-inline std::vector<HBA_NAME> virtualPortsOf(HBA_NAME host, HBA_NAME port)
+inline std::vector<HBA_NAME> listVirtualPorts(HBA_NAME host, HBA_NAME port)
 {
-    ListRoom<RM_VPORT_LIST> list(64);
+    ListBuffer<RM_VPORT_LIST> list(64);
     std::vector<HBA_NAME> names;
     if (RM_VPList(host, port, list.get()) == RM_STATUS_OK)
         for (uint32_t i = 0; i < list->count; ++i)

@@ -4,14 +4,14 @@
 
 #include <future>
 
-#include "platform/adapters/Targets.h"
-#include "platform/testing/LocalAdapters.h"
-#include "platform/testing/Processes.h"
-#include "platform/testing/Sweep.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/config/driver/DriverParams.h"
 #include "rmapi/config/vports/tests/VirtualPortsTest.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/Processes.h"
+#include "simulation/testing/Sweep.h"
 
 using Names = std::vector<HBA_NAME>;
 
@@ -21,12 +21,12 @@ class VirtualPorts : public StartedAdapterTest {
 protected:
     RM_STATUS create(uint8_t last)
     {
-        record = newPort(last);
-        return RM_VPCreate(HERE, name, &record, "guest");
+        record = virtualPortAttributes(last);
+        return RM_VPCreate(LOCAL_HOST, name, &record, "guest");
     }
 
     sim::Port& adapter = port(0xF400);
-    const HBA_NAME name = nameOf(adapter);
+    const HBA_NAME name = wwpnOf(adapter);
     RM_VPORT_ATTRIBUTES record{};
 };
 
@@ -36,7 +36,7 @@ protected:
     RM_STATUS create(const char* text = "guest")
     {
         record = {.version = RM_VPORT_VERSION};
-        return RM_VPAutoGenCreate(HERE, name, &record, text);
+        return RM_VPAutoGenCreate(LOCAL_HOST, name, &record, text);
     }
     HBA_NAME generated(uint8_t index) const
     {
@@ -47,16 +47,16 @@ protected:
     int nextIndex() const
     {
         HBA_NAME wwpn{}, wwnn{};
-        return RM_VPAutoGenGetNext(HERE, name, &wwpn, &wwnn) ? -1 : wwpn.wwn[1];
+        return RM_VPAutoGenGetNext(LOCAL_HOST, name, &wwpn, &wwnn) ? -1 : wwpn.wwn[1];
     }
     void takeName(uint8_t index)
     {
-        RM_VPORT_ATTRIBUTES taken{.version = 3, .wwpn = generated(index), .wwnn = virtualName(1)};
-        ASSERT_EQ(RM_VPCreate(HERE, name, &taken, "older"), 0u);
+        RM_VPORT_ATTRIBUTES taken{.version = 3, .wwpn = generated(index), .wwnn = virtualWwpn(1)};
+        ASSERT_EQ(RM_VPCreate(LOCAL_HOST, name, &taken, "older"), 0u);
     }
 
     sim::Port& adapter = port(GetParam());
-    const HBA_NAME name = nameOf(adapter);
+    const HBA_NAME name = wwpnOf(adapter);
     RM_VPORT_ATTRIBUTES record{};
 };
 INSTANTIATE_TEST_SUITE_P(ByLevel, GeneratedNames, testing::Values(0xF100, 0xF400));
@@ -72,17 +72,17 @@ TEST_F(VirtualPorts, AreCreatedListedReadAndDeleted)
     EXPECT_EQ(create(2), 237u);
 
     for (const uint32_t room : {0, 1, 2, 3}) {
-        ListRoom<RM_VPORT_LIST> list(room);
-        EXPECT_EQ(RM_VPList(HERE, name, list.get()), room < 2 ? 7u : 0u);
+        ListBuffer<RM_VPORT_LIST> list(room);
+        EXPECT_EQ(RM_VPList(LOCAL_HOST, name, list.get()), room < 2 ? 7u : 0u);
         EXPECT_EQ(list->count, 2u);
         for (uint8_t i = 0; i < std::min(room, 2u); ++i) {
-            EXPECT_EQ(list->entries[i].wwnn, newPort(i + 1).wwnn);
+            EXPECT_EQ(list->entries[i].wwnn, virtualPortAttributes(i + 1).wwnn);
             EXPECT_EQ(list->entries[i].fcId, 0x2B2C2D00u + i);
         }
     }
 
     record = {.version = 1};
-    ASSERT_EQ(RM_VPGetAttributes(HERE, name, virtualName(1), &record), 0u);
+    ASSERT_EQ(RM_VPGetAttributes(LOCAL_HOST, name, virtualWwpn(1), &record), 0u);
     const auto* bytes = reinterpret_cast<const char*>(&record);
     EXPECT_EQ(std::string(bytes, 6), std::string("\x03\x11\x12\x13\x28\0", 6));
     EXPECT_EQ(std::string(bytes + 276, 36),
@@ -90,10 +90,10 @@ TEST_F(VirtualPorts, AreCreatedListedReadAndDeleted)
                           "\0\0\0\0\x2A\x29\x28\x27\x26\x25\x24\x23\xFF\0\0\0",
                           36));
 
-    EXPECT_EQ(RM_VPDelete(HERE, name, virtualName(1)), 0u);
-    EXPECT_EQ(RM_VPDelete(HERE, name, virtualName(1)), 126u);
-    EXPECT_EQ(RM_VPGetAttributes(HERE, name, virtualName(1), &record), 126u);
-    EXPECT_EQ(virtualPortsOf(HERE, name), Names{virtualName(2)});
+    EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(1)), 0u);
+    EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(1)), 126u);
+    EXPECT_EQ(RM_VPGetAttributes(LOCAL_HOST, name, virtualWwpn(1), &record), 126u);
+    EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{virtualWwpn(2)});
 }
 
 TEST_F(VirtualPorts, SeeTargetsButNotTheFabric)
@@ -101,12 +101,12 @@ TEST_F(VirtualPorts, SeeTargetsButNotTheFabric)
     ASSERT_EQ(create(1), 0u);
     const sim::Target second = sim::targets(adapter)[1];
     adapter.changeSetting("fabric-address-flags", "0");
-    ListRoom<RM_VPORT_TARGET_LIST> few(3), all(6), unflagged(6);
-    EXPECT_EQ(RM_VPListTargets(HERE, name, virtualName(1), few.get()), 7u);
+    ListBuffer<RM_VPORT_TARGET_LIST> few(3), all(6), unflagged(6);
+    EXPECT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(1), few.get()), 7u);
     EXPECT_EQ(few->count, 6u);
     EXPECT_EQ(few->entries[2].FcId, second.fcId);
 
-    ASSERT_EQ(RM_VPListTargets(HERE, name, virtualName(1), all.get()), 0u);
+    ASSERT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(1), all.get()), 0u);
     ASSERT_EQ(all->count, 4u);
     const RM_FcpScsiEntry& last = all->entries[3];
     EXPECT_EQ(last.PortWWN, loadLe<HBA_NAME>(second.wwpn));
@@ -116,20 +116,20 @@ TEST_F(VirtualPorts, SeeTargetsButNotTheFabric)
     EXPECT_EQ(std::string(last.OSDeviceName, 5), "/dev/");
 
     adapter.changeSetting("flagged-address", std::to_string(second.fcId));
-    ASSERT_EQ(RM_VPListTargets(HERE, name, virtualName(1), unflagged.get()), 0u);
+    ASSERT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(1), unflagged.get()), 0u);
     EXPECT_EQ(unflagged->count, 2u);
-    EXPECT_EQ(RM_VPListTargets(HERE, name, virtualName(9), all.get()), 126u);
+    EXPECT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(9), all.get()), 126u);
 }
 
 TEST_F(VirtualPorts, ADriverThatCountsMoreThanItGaveIsNotBelieved)
 {
     ASSERT_EQ(create(1), 0u);
     ASSERT_EQ(create(2), 0u);
-    sim::inject({.times = 0, .result = 0, .status = 1, .execute = true});
-    ListRoom<RM_VPORT_LIST> ports(1);
-    ListRoom<RM_VPORT_TARGET_LIST> targets(1);
-    EXPECT_EQ(RM_VPList(HERE, name, ports.get()), 7u);
-    EXPECT_EQ(RM_VPListTargets(HERE, name, virtualName(1), targets.get()), 7u);
+    sim::injectFault({.times = 0, .result = 0, .status = 1, .takesEffect = true});
+    ListBuffer<RM_VPORT_LIST> ports(1);
+    ListBuffer<RM_VPORT_TARGET_LIST> targets(1);
+    EXPECT_EQ(RM_VPList(LOCAL_HOST, name, ports.get()), 7u);
+    EXPECT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(1), targets.get()), 7u);
 }
 
 TEST_F(VirtualPorts, ARefusalTellsWhatIsLacking)
@@ -142,35 +142,35 @@ TEST_F(VirtualPorts, ARefusalTellsWhatIsLacking)
         EXPECT_EQ(create(1), status);
         uint32_t readiness = 0;
         int32_t supported = -1;
-        EXPECT_EQ(RM_VPReadyStatus(HERE, name, &readiness, &supported), 0u);
+        EXPECT_EQ(RM_VPReadyStatus(LOCAL_HOST, name, &readiness, &supported), 0u);
         EXPECT_EQ(readiness, 0xFF ^ lacking);
         EXPECT_EQ(supported, status != 128);
     }
     adapter.changeSetting("npiv-lacks", "0");
-    sim::inject({.call = "KDL_VPCreate", .result = 1});
+    sim::injectFault({.call = "KDL_VPCreate", .result = 1});
     EXPECT_EQ(create(1), 1u);
 
     ASSERT_EQ(adapterctl("add-virtual-port " + std::to_string(adapter->board) + " 28:00:00:00:00:00:00:05"), 0);
-    EXPECT_EQ(RM_VPDelete(HERE, name, virtualName(5)), 99u);
+    EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(5)), 99u);
     sim::setLink(adapter, sim::LinkState::Unplugged);
-    EXPECT_EQ(RM_VPDelete(HERE, name, virtualName(5)), 212u);
+    EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(5)), 212u);
 }
 
 TEST_F(VirtualPorts, BadInputReachesNoDriver)
 {
     for (const uint8_t version : {0, 4}) {
         record = {.version = version};
-        EXPECT_EQ(RM_VPCreate(HERE, name, &record, ""), 129u);
-        EXPECT_EQ(RM_VPGetAttributes(HERE, name, virtualName(1), &record), 129u);
+        EXPECT_EQ(RM_VPCreate(LOCAL_HOST, name, &record, ""), 129u);
+        EXPECT_EQ(RM_VPGetAttributes(LOCAL_HOST, name, virtualWwpn(1), &record), 129u);
     }
-    record = newPort(1);
-    EXPECT_EQ(RM_VPCreate(HERE, name, &record, nullptr), 186u);
-    EXPECT_EQ(RM_VPAutoGenCreate(HERE, name, nullptr, ""), 186u);
-    EXPECT_EQ(RM_VPAutoGenGetNext(HERE, name, &record.wwpn, nullptr), 186u);
-    EXPECT_EQ(RM_VPReadyStatus(HERE, name, nullptr, nullptr), 186u);
-    EXPECT_EQ(LRM_VPCreate(virtualName(9), &record, ""), 3u);
+    record = virtualPortAttributes(1);
+    EXPECT_EQ(RM_VPCreate(LOCAL_HOST, name, &record, nullptr), 186u);
+    EXPECT_EQ(RM_VPAutoGenCreate(LOCAL_HOST, name, nullptr, ""), 186u);
+    EXPECT_EQ(RM_VPAutoGenGetNext(LOCAL_HOST, name, &record.wwpn, nullptr), 186u);
+    EXPECT_EQ(RM_VPReadyStatus(LOCAL_HOST, name, nullptr, nullptr), 186u);
+    EXPECT_EQ(LRM_VPCreate(virtualWwpn(9), &record, ""), 3u);
     mainFeatureList().GetHbaPortObject(name)->m_Features[FEATURE_VPORT] = 0;
-    EXPECT_EQ(RM_VPCreate(HERE, name, &record, ""), 251u);
+    EXPECT_EQ(RM_VPCreate(LOCAL_HOST, name, &record, ""), 251u);
     EXPECT_EQ(sim::callCount(-1, "KDL_VPCreate") + sim::callCount(-1, "KDL_VPGetAttrib"), 0u);
 }
 
@@ -196,7 +196,7 @@ TEST_F(VirtualPorts, ACreationWaitsForTheLogin)
         EXPECT_EQ(record.state, row.state);
         EXPECT_EQ(sim::callCount(-1, "KDL_VPGetAttrib"), row.polls);
     }
-    EXPECT_EQ(virtualPortsOf(HERE, name).size(), std::size(rows)) << "those that failed stay";
+    EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name).size(), std::size(rows)) << "those that failed stay";
 }
 
 TEST_F(VirtualPorts, ACreationWaitsAlsoWhileThePortIsSilentForAMoment)
@@ -207,7 +207,7 @@ TEST_F(VirtualPorts, ACreationWaitsAlsoWhileThePortIsSilentForAMoment)
     uint8_t last = 0;
     for (const char* call : {"GetCfgParam", "KDL_VPGetAttrib"}) {
         const auto silence = [&](uint32_t times) {
-            return sim::inject({.call = call, .times = times, .result = sim::failureOf(call)});
+            return sim::injectFault({.call = call, .times = times, .result = sim::defaultFailureOf(call)});
         };
         silence(1);
         EXPECT_EQ(create(++last), 0u) << call;
@@ -216,23 +216,25 @@ TEST_F(VirtualPorts, ACreationWaitsAlsoWhileThePortIsSilentForAMoment)
         sim::resetCallCounts();
         EXPECT_EQ(create(++last), 241u) << call;
         EXPECT_LE(sim::callCount(-1, call), 4u);
-        sim::withdraw(lasting);
+        sim::removeFault(lasting);
     }
 
     // A silent second is none of those that the login has.
     ASSERT_EQ(SetDriverParam(name, "nodev-tmo=1", 0), 0u);
-    sim::inject({.call = "KDL_VPGetAttrib", .result = 1});
+    sim::injectFault({.call = "KDL_VPGetAttrib", .result = 1});
     EXPECT_EQ(create(++last), 0u);
 }
 
 TEST_F(VirtualPorts, AFailedCallIsNeverSuccess)
 {
-    const auto has = [&] { return virtualPortsOf(HERE, name).size() == 1; };
-    sim::sweep({.operation = [&] { return create(1); },
-                .check = [&](const sim::Outcome& outcome) { EXPECT_EQ(outcome.status == 0, has()); }});
-    sim::sweep({.prepare = [&] { store().reset(), create(1); },
-                .operation = [&] { return RM_VPDelete(HERE, name, virtualName(1)); },
-                .check = [&](const sim::Outcome& outcome) { EXPECT_NE(outcome.status == 0, has()); }});
+    const auto has = [&] { return listVirtualPorts(LOCAL_HOST, name).size() == 1; };
+    sim::testWithEachCallFailing(
+        {.operation = [&] { return create(1); },
+         .check = [&](const sim::Outcome& outcome) { EXPECT_EQ(outcome.status == 0, has()); }});
+    sim::testWithEachCallFailing(
+        {.prepare = [&] { store().reset(), create(1); },
+         .operation = [&] { return RM_VPDelete(LOCAL_HOST, name, virtualWwpn(1)); },
+         .check = [&](const sim::Outcome& outcome) { EXPECT_NE(outcome.status == 0, has()); }});
 }
 
 TEST_P(GeneratedNames, CountUpTo255)
@@ -241,7 +243,7 @@ TEST_P(GeneratedNames, CountUpTo255)
         ASSERT_EQ(create(), 0u) << index;
         ASSERT_EQ(record.wwpn, generated(uint8_t(index)));
         ASSERT_EQ(record.wwnn, loadLe<HBA_NAME>(adapter->factoryWwnn));
-        ASSERT_EQ(RM_VPDelete(HERE, name, record.wwpn), 0u);
+        ASSERT_EQ(RM_VPDelete(LOCAL_HOST, name, record.wwpn), 0u);
     }
     EXPECT_EQ(create(), 234u);
 
@@ -256,37 +258,37 @@ TEST_P(GeneratedNames, CountUpTo255)
     EXPECT_EQ(nextIndex(), -1);
     EXPECT_EQ(create("***reset***"), 1u);
     EXPECT_EQ(nextIndex(), 1);
-    EXPECT_EQ(virtualPortsOf(HERE, name), Names{});
+    EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{});
 }
 
 TEST_P(GeneratedNames, AreNotUsedUpByAPortThatFailed)
 {
     adapter.changeSetting("virtual-port-state", "4");
     EXPECT_EQ(create(), 241u);
-    EXPECT_EQ(virtualPortsOf(HERE, name), Names{generated(1)});
+    EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{generated(1)});
     EXPECT_EQ(nextIndex(), 1);
 }
 
 TEST_P(GeneratedNames, NeedAWholeCounterAndTheSemaphore)
 {
     ASSERT_EQ(create(), 0u);
-    sim::inject({.board = adapter->board, .call = "KDL_IssueDumpMBox", .result = 5});
+    sim::injectFault({.board = adapter->board, .call = "KDL_IssueDumpMBox", .result = 5});
     EXPECT_EQ(nextIndex(), 2) << "a counter that cannot be read at once does not begin anew";
-    sim::withdrawAll();
+    sim::removeAllFaults();
     {
         const AdapterLock lock(adapter->board);
         EXPECT_EQ(std::async(std::launch::async, [&] { return create(); }).get(), 64u);
     }
     adapter.changeSetting("claimed-length", "16");
     EXPECT_EQ(create(), 232u);
-    EXPECT_EQ(virtualPortsOf(HERE, name), Names{generated(1)});
+    EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{generated(1)});
 }
 
 TEST_P(GeneratedNames, ThatExistAreSkippedAndTheirPortSurvivesEveryFailure)
 {
     const auto prepare = [&] { store().reset(), takeName(1); };
     const auto check = [&](const sim::Outcome& outcome) {
-        EXPECT_EQ(virtualPortsOf(HERE, name),
+        EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name),
                   (outcome.status ? Names{generated(1)} : Names{generated(1), generated(2)}));
         if (outcome.status) {
             EXPECT_EQ(create(), 0u);
@@ -295,26 +297,28 @@ TEST_P(GeneratedNames, ThatExistAreSkippedAndTheirPortSurvivesEveryFailure)
         EXPECT_EQ(nextIndex(), 3);
     };
     for (const bool lasting : {false, true})
-        sim::sweep({.prepare = prepare, .operation = [&] { return create(); }, .check = check, .lasting = lasting});
+        sim::testWithEachCallFailing(
+            {.prepare = prepare, .operation = [&] { return create(); }, .check = check, .isLasting = lasting});
 }
 
 TEST_P(GeneratedNames, LeaveNoPortBehindThatWasNotCounted)
 {
     sim::AdapterCalls outages(sim::AdapterCalls::outage(6));
-    sim::sweep({.operation = [&] { return create(); },
-                .check =
-                    [&](const sim::Outcome& outcome) {
-                        EXPECT_EQ(virtualPortsOf(HERE, name), outcome.status ? Names{} : Names{generated(1)});
-                        EXPECT_EQ(nextIndex(), outcome.status ? 1 : 2);
-                    },
-                .sources = {&outages}});
+    sim::testWithEachCallFailing({.operation = [&] { return create(); },
+                                  .check =
+                                      [&](const sim::Outcome& outcome) {
+                                          EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name),
+                                                    outcome.status ? Names{} : Names{generated(1)});
+                                          EXPECT_EQ(nextIndex(), outcome.status ? 1 : 2);
+                                      },
+                                  .sources = {&outages}});
 }
 
 TEST_P(GeneratedNames, DoNotLoopOnAnAdapterThatKeepsNoWrite)
 {
     takeName(1);
     ASSERT_EQ(nextIndex(), 1);
-    sim::inject({.call = "KDL_IssueUpdateCfgMBox", .times = 0, .status = 1});
-    sim::inject({.command = 0x1B, .times = 0});
+    sim::injectFault({.call = "KDL_IssueUpdateCfgMBox", .times = 0, .status = 1});
+    sim::injectFault({.command = 0x1B, .times = 0});
     EXPECT_EQ(create(), 233u);
 }

@@ -9,7 +9,7 @@
 #include "common/Files.h"
 #include "common/Settings.h"
 
-constexpr HBA_NAME HERE{};
+constexpr HBA_NAME LOCAL_HOST{};
 
 class DumpFiles {
 protected:
@@ -24,42 +24,42 @@ protected:
         clearDumps();
     }
 
-    static std::string pathOf(const std::string& name) { return std::string(DUMP_PATH_DEFAULT) + "/" + name; }
+    static std::string getDumpPath(const std::string& name) { return std::string(DUMP_PATH_DEFAULT) + "/" + name; }
     static void clearDumps()
     {
-        for (const std::string& name : files())
-            std::filesystem::remove_all(pathOf(name));
+        for (const std::string& name : listDumpFiles())
+            std::filesystem::remove_all(getDumpPath(name));
     }
-    static Names files(const std::string& ending = "")
+    static Names listDumpFiles(const std::string& ending = "")
     {
-        Names names = directoryEntries(DUMP_PATH_DEFAULT);
+        Names names = listDirectory(DUMP_PATH_DEFAULT);
         std::erase_if(names, [&](const std::string& name) { return !name.ends_with(ending); });
         std::ranges::sort(names);
         return names;
     }
     // Of all files, by time: ".dmp.txt".
-    static std::string extensions()
+    static std::string listExtensions()
     {
         std::string all;
-        for (const std::string& name : files())
+        for (const std::string& name : listDumpFiles())
             all += name.substr(name.rfind('.'));
         return all;
     }
-    static std::string contentOf(const std::string& name)
+    static std::string readDumpFile(const std::string& name)
     {
         std::string content;
-        EXPECT_TRUE(readWholeFile(pathOf(name).c_str(), content)) << name;
+        EXPECT_TRUE(readWholeFile(getDumpPath(name).c_str(), content)) << name;
         return content;
     }
-    static std::string theFile(const std::string& ending)
+    static std::string readSingleDumpFile(const std::string& ending)
     {
-        const Names names = files(ending);
+        const Names names = listDumpFiles(ending);
         EXPECT_EQ(names.size(), 1u) << ending;
-        return names.empty() ? "" : contentOf(names[0]);
+        return names.empty() ? "" : readDumpFile(names[0]);
     }
-    static void plant(const std::string& name, const std::string& content = "")
+    static void writeDumpFile(const std::string& name, const std::string& content = "")
     {
-        std::ofstream(pathOf(name)) << content;
+        std::ofstream(getDumpPath(name)) << content;
     }
 };
 

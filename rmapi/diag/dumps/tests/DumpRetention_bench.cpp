@@ -19,7 +19,7 @@ static void Purge(benchmark::State& state)
         state.ResumeTiming();
         Dump_PurgeDumpFilesUnix("S1", DUMP_TEXT);
     }
-    if (directoryEntries(DUMP_PATH_DEFAULT).size() != USUAL_RETENTION - 1)
+    if (listDirectory(DUMP_PATH_DEFAULT).size() != DEFAULT_RETENTION_COUNT - 1)
         state.SkipWithError("the files have not gone");
     state.SetComplexityN(state.range());
 }

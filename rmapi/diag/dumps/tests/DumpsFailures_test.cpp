@@ -7,12 +7,12 @@
 #include <future>
 
 #include "common/locks/Semaphores.h"
-#include "platform/adapters/HeldCall.h"
-#include "platform/testing/Sweep.h"
 #include "rmapi/diag/dumps/DumpFileSet.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
 #include "rmapi/diag/dumps/tests/DumpTest.h"
 #include "rmapi/events/tests/PortEventsTest.h"
+#include "simulation/adapters/HeldCall.h"
+#include "simulation/testing/Sweep.h"
 
 namespace {
 
@@ -29,15 +29,15 @@ public:
     explicit Client(sim::Port& port) : m_port(port)
     {
         for (const uint32_t type : {PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE, PORT_EVENT_RSCN})
-            EXPECT_EQ(m_registrations.add(sim::nameOf(port), type), 0u);
+            EXPECT_EQ(m_registrations.add(sim::wwpnOf(port), type), 0u);
     }
     // The texts of all events until now: the driver brings them in their order, an RSCN last.
     std::string hears()
     {
-        sim::announce(m_port, sim::Change::Targets, 1);
+        sim::notifyChange(m_port, sim::Change::Targets, 1);
         std::string texts;
         for (;;) {
-            const std::optional<ToldEvent> told = nextEvent(std::chrono::hours(3));
+            const std::optional<ReceivedEvent> told = waitForEvent(std::chrono::hours(3));
             if (!told || told->type == PORT_EVENT_RSCN)
                 return told ? texts : "nothing came";
             texts += told->as().text + std::string("\n");
@@ -64,21 +64,22 @@ TEST_F(DumpFailures, AnOlderPortEndsOnline)
 {
     for (const uint16_t kind : {0xF100, 0xFE05}) {
         const sim::Port& adapter = port(kind);
-        sim::sweep({.prepare = startAfresh,
-                    .operation = [&] { return dump(adapter); },
-                    .check =
-                        [&](const sim::Outcome& outcome) {
-                            EXPECT_TRUE(isOnline(adapter));
-                            EXPECT_TRUE(AdapterLock(adapter->board));
-                            EXPECT_FALSE(kind == 0xFE05 && sim::fcoeChipOf(adapter).maintenance);
-                            EXPECT_TRUE(outcome.status || theFile(".dmp").ends_with('\x82'));
-                        },
-                    .sampleAbove = 8});
+        sim::testWithEachCallFailing({.prepare = startAfresh,
+                                      .operation = [&] { return generateDump(adapter); },
+                                      .check =
+                                          [&](const sim::Outcome& outcome) {
+                                              EXPECT_TRUE(isOnline(adapter));
+                                              EXPECT_TRUE(AdapterLock(adapter->board));
+                                              EXPECT_FALSE(kind == 0xFE05 && sim::fcoeChipOf(adapter).isInMaintenance);
+                                              EXPECT_TRUE(outcome.status ||
+                                                          readSingleDumpFile(".dmp").ends_with('\x82'));
+                                          },
+                                      .sampleAbove = 8});
     }
     const sim::Port& adapter = port(0xF100);
-    sim::inject({.call = "KDL_SetDumpEnv", .skip = 4, .times = 3, .result = -1});
-    sim::inject({.call = "KDL_ResetAdapter", .result = 1});
-    EXPECT_EQ(dump(adapter), 12u);
+    sim::injectFault({.call = "KDL_SetDumpEnv", .skip = 4, .times = 3, .result = -1});
+    sim::injectFault({.call = "KDL_ResetAdapter", .result = 1});
+    EXPECT_EQ(generateDump(adapter), 12u);
 }
 
 TEST_F(DumpFailures, TheDriversDumpLeavesAnOlderPortToItsDriverOrOnline)
@@ -86,31 +87,32 @@ TEST_F(DumpFailures, TheDriversDumpLeavesAnOlderPortToItsDriverOrOnline)
     for (const uint16_t kind : {0xFE00, 0xF100}) {
         sim::Port& adapter = port(kind);
         const bool isPellix = kind == 0xF100;  // off line from the start, and left to its driver before the information
-        sim::sweep({.prepare =
-                        [&] {
-                            startAfresh();
-                            if (isPellix)
-                                sim::setEnvironment(adapter, sim::AdapterState::Offline);
-                        },
-                    .operation = [&] { return dumpForDriver(adapter); },
-                    .check =
-                        [&](const sim::Outcome& outcome) {
-                            const bool isLeft = sim::environmentOf(adapter) == sim::AdapterState::WarmStart;
-                            EXPECT_TRUE(isOnline(adapter) || (isLeft && (isPellix || outcome.status == 0)));
-                            EXPECT_TRUE(AdapterLock(adapter->board));
-                            EXPECT_TRUE(theFile(".dmp").ends_with('\x82'));
-                        },
-                    .sampleAbove = 8,
-                    .only = [](const sim::Call& call) { return call.command < 0; }});
+        sim::testWithEachCallFailing(
+            {.prepare =
+                 [&] {
+                     startAfresh();
+                     if (isPellix)
+                         sim::setEnvironment(adapter, sim::AdapterState::Offline);
+                 },
+             .operation = [&] { return generateDriverDump(adapter); },
+             .check =
+                 [&](const sim::Outcome& outcome) {
+                     const bool isLeft = sim::environmentOf(adapter) == sim::AdapterState::WarmStart;
+                     EXPECT_TRUE(isOnline(adapter) || (isLeft && (isPellix || outcome.status == 0)));
+                     EXPECT_TRUE(AdapterLock(adapter->board));
+                     EXPECT_TRUE(readSingleDumpFile(".dmp").ends_with('\x82'));
+                 },
+             .sampleAbove = 8,
+             .filter = [](const sim::Call& call) { return call.command < 0; }});
     }
 }
 
 TEST_F(DumpFailures, TheDriversDumpResetsTheChipOnEveryWayOut)
 {
     const sim::Port& adapter = port(0xFE05);
-    sim::inject({.call = "HBA_GetAdapterAttributes", .result = 1});
-    EXPECT_EQ(dumpForDriver(adapter), 1u);
-    EXPECT_FALSE(sim::fcoeChipOf(adapter).maintenance);
+    sim::injectFault({.call = "HBA_GetAdapterAttributes", .result = 1});
+    EXPECT_EQ(generateDriverDump(adapter), 1u);
+    EXPECT_FALSE(sim::fcoeChipOf(adapter).isInMaintenance);
     EXPECT_EQ(sim::fcoeChipOf(adapter).resets, 1u);
 }
 
@@ -118,39 +120,39 @@ TEST_F(DumpFailures, AWaitingDumpIsInAFileOrStillOnTheAdapter)
 {
     const sim::Port& adapter = port(0xF400);
     const auto isWhole = [](const std::string& name) {
-        return contentOf(name).ends_with(std::string("\xD5\xD5\xD5\xD5\x82\0\0\0", 8));
+        return readDumpFile(name).ends_with(std::string("\xD5\xD5\xD5\xD5\x82\0\0\0", 8));
     };
-    for (const auto operation : {dump, dumpForDriver})
-        sim::sweep({.prepare =
-                        [&] {
-                            startAfresh();
-                            crash(adapter, 4000);
-                        },
-                    .operation = [&] { return operation(adapter); },
-                    .check =
-                        [&](const sim::Outcome& outcome) {
-                            EXPECT_TRUE(std::ranges::any_of(files(".bin"), isWhole) ||
-                                        (outcome.status && waits(adapter)));
-                            EXPECT_TRUE(outcome.status || !waits(adapter));
-                            EXPECT_TRUE(AllPortsLock(nameOf(adapter)));
-                        },
-                    .sampleAbove = 4});
+    for (const auto operation : {generateDump, generateDriverDump})
+        sim::testWithEachCallFailing({.prepare =
+                                          [&] {
+                                              startAfresh();
+                                              crashFirmware(adapter, 4000);
+                                          },
+                                      .operation = [&] { return operation(adapter); },
+                                      .check =
+                                          [&](const sim::Outcome& outcome) {
+                                              EXPECT_TRUE(std::ranges::any_of(listDumpFiles(".bin"), isWhole) ||
+                                                          (outcome.status && hasWaitingDump(adapter)));
+                                              EXPECT_TRUE(outcome.status || !hasWaitingDump(adapter));
+                                              EXPECT_TRUE(AllPortsLock(wwpnOf(adapter)));
+                                          },
+                                      .sampleAbove = 4});
 }
 
 TEST_F(DumpFailures, WhatKeepsFailingIsTriedOnce)
 {
     constexpr int DELETE_OBJECT = 0x1AE;
     const sim::Port& adapter = port(0xF400);
-    sim::inject({.call = "KDL_SetDumpEnv", .result = KDL_ENV_FIRMWARE_DUMP});
-    EXPECT_EQ(dump(adapter), 37u);
-    EXPECT_EQ(extensions(), ".txt");
+    sim::injectFault({.call = "KDL_SetDumpEnv", .result = KDL_ENV_FIRMWARE_DUMP});
+    EXPECT_EQ(generateDump(adapter), 37u);
+    EXPECT_EQ(listExtensions(), ".txt");
 
-    crash(adapter, 4000);
-    sim::inject({.command = DELETE_OBJECT, .times = 0, .result = 2, .status = 1, .response = 1});
-    for (const auto operation : {dump, dumpForDriver}) {
+    crashFirmware(adapter, 4000);
+    sim::injectFault({.command = DELETE_OBJECT, .times = 0, .result = 2, .status = 1, .responseStatus = 1});
+    for (const auto operation : {generateDump, generateDriverDump}) {
         clearDumps();
         EXPECT_NE(operation(adapter), 0u);
-        EXPECT_EQ(extensions(), ".bin.txt");
+        EXPECT_EQ(listExtensions(), ".bin.txt");
     }
 }
 
@@ -160,37 +162,37 @@ TEST_F(DumpFailures, OnAFullFileSystemOneOlderDumpGoesAndNoneIsAnnounced)
         SCOPED_TRACE(testing::Message() << std::hex << kind);
         const bool hasObject = kind == 0xF400;
         sim::Port& adapter = port(kind);
-        const std::string id = hasObject ? adapter->serialNumber : idOfPort(nameOf(adapter));
+        const std::string id = hasObject ? adapter->serialNumber : formatPortDumpId(wwpnOf(adapter));
         const SmallFileSystem room("size=256k");
-        for (time_t i = 0; i < USUAL_RETENTION; ++i)
+        for (time_t i = 0; i < DEFAULT_RETENTION_COUNT; ++i)
             for (const char* extension : {".txt", hasObject ? ".bin" : ".dmp"}) {
                 const std::string name = "old_" + id + "_" + std::to_string(i) + extension;
-                plant(name, "whole");
+                writeDumpFile(name, "whole");
                 const utimbuf times{i, i};
-                ASSERT_EQ(utime(pathOf(name).c_str(), &times), 0);
+                ASSERT_EQ(utime(getDumpPath(name).c_str(), &times), 0);
             }
-        plant("others", FILLING);
-        Names left = files();
+        writeDumpFile("others", FILLING);
+        Names left = listDumpFiles();
         std::erase_if(left, [&](const std::string& name) { return name.starts_with("old_" + id + "_0."); });
         if (hasObject)
-            crash(adapter, 100'000);
+            crashFirmware(adapter, 100'000);
 
         Client client(adapter);
         for (int i = 0; i < 4; ++i) {
-            EXPECT_EQ(dump(adapter), 179u);
+            EXPECT_EQ(generateDump(adapter), 179u);
             EXPECT_TRUE(isOnline(adapter));
-            EXPECT_EQ(dumpForDriver(adapter), 179u);
+            EXPECT_EQ(generateDriverDump(adapter), 179u);
         }
         for (int i = 0; i < 4; ++i)
-            sim::announce(adapter, sim::Change::Dump);
+            sim::notifyChange(adapter, sim::Change::Dump);
         EXPECT_EQ(client.hears(), "");
-        EXPECT_EQ(files(), left);
-        EXPECT_TRUE(!hasObject || waits(adapter));
+        EXPECT_EQ(listDumpFiles(), left);
+        EXPECT_TRUE(!hasObject || hasWaitingDump(adapter));
 
-        plant("more", FILLING);
-        sim::announce(adapter, sim::Change::Temperature, 1);
+        writeDumpFile("more", FILLING);
+        sim::notifyChange(adapter, sim::Change::Temperature, 1);
         EXPECT_EQ(client.hears(), "CRITICAL temperature event\n");
-        EXPECT_EQ(files(".txt").size(), USUAL_RETENTION - 1);
+        EXPECT_EQ(listDumpFiles(".txt").size(), DEFAULT_RETENTION_COUNT - 1);
     }
 }
 
@@ -216,28 +218,28 @@ TEST_F(DumpFailures, AClientHearsOfADumpThatIsThere)
         sim::Port& adapter = port(0xF400);
         const SmallFileSystem room(each.room);
         for (const size_t size : each.dumps)
-            crash(adapter, size);
+            crashFirmware(adapter, size);
         if (!each.isDeletable)
-            sim::inject({.command = DELETE_OBJECT, .times = 0, .result = 2, .status = 1, .response = 1});
+            sim::injectFault({.command = DELETE_OBJECT, .times = 0, .result = 2, .status = 1, .responseStatus = 1});
         Client client(adapter);
-        sim::announce(adapter, sim::Change::Dump);
+        sim::notifyChange(adapter, sim::Change::Dump);
         EXPECT_EQ(client.hears(), each.told);
-        EXPECT_EQ(extensions(), each.files);
-        EXPECT_EQ(waits(adapter), each.waits);
-        sim::withdrawAll();
+        EXPECT_EQ(listExtensions(), each.files);
+        EXPECT_EQ(hasWaitingDump(adapter), each.waits);
+        sim::removeAllFaults();
     }
 }
 
 TEST_F(DumpFailures, NobodyHearsOfADumpOnceAnEndHasBegun)
 {
     sim::Port& adapter = port(0xF400);
-    crash(adapter, 4000);
+    crashFirmware(adapter, 4000);
     Client client(adapter);
-    UncutWork::forbid();
-    sim::announce(adapter, sim::Change::Dump);
+    UncutWork::forbidNewWork();
+    sim::notifyChange(adapter, sim::Change::Dump);
     EXPECT_EQ(client.hears(), "");
-    EXPECT_EQ(extensions(), ".bin.txt");
-    UncutWork::allow();
+    EXPECT_EQ(listExtensions(), ".bin.txt");
+    UncutWork::allowNewWork();
 }
 
 TEST_F(DumpFailures, AnImageIsNotKeptBesideABrokenText)
@@ -248,19 +250,19 @@ TEST_F(DumpFailures, AnImageIsNotKeptBesideABrokenText)
     ASSERT_GE(dup2(full.get(), fileno(set.text)), 0);
     EXPECT_EQ(Dump_WritePureStringToTxtFileNoLegend(set.text, "information"), 179u);
     fputs("image", set.image);
-    EXPECT_EQ(set.keepImage(), 179u);
+    EXPECT_EQ(set.saveImage(), 179u);
     EXPECT_EQ(set.finish(), 179u);
-    EXPECT_EQ(extensions(), "");
+    EXPECT_EQ(listExtensions(), "");
 }
 
 TEST_F(DumpFailures, ABusyAdapterIsLeftAlone)
 {
     const sim::Port& adapter = port(0xFE00);
     const AdapterLock held(adapter->board);
-    EXPECT_EQ(dump(adapter), 64u);
-    EXPECT_EQ(extensions(), "");
-    EXPECT_EQ(dumpForDriver(adapter), 64u);
-    EXPECT_EQ(theFile(".dmp"), std::string("\x80\0\0\0\x82", 5));
+    EXPECT_EQ(generateDump(adapter), 64u);
+    EXPECT_EQ(listExtensions(), "");
+    EXPECT_EQ(generateDriverDump(adapter), 64u);
+    EXPECT_EQ(readSingleDumpFile(".dmp"), std::string("\x80\0\0\0\x82", 5));
     EXPECT_EQ(sim::callCount(adapter->board, "KDL_SetDumpEnv"), 0u);
 }
 
@@ -269,7 +271,7 @@ TEST_F(DumpFailures, TheInformationWaitsForAnotherDump)
     constexpr char INFORMATION[] = "HBA_GetAdapterAttributes";
     const sim::Port& adapter = port(0xFE00);
     sim::HeldCall first({.call = INFORMATION});
-    std::future<RM_STATUS> dumped = std::async(std::launch::async, [&] { return dumpForDriver(adapter); });
+    std::future<RM_STATUS> dumped = std::async(std::launch::async, [&] { return generateDriverDump(adapter); });
     first.waitUntilMade();
     std::optional<AdapterLock> other(adapter->board);
     sim::HeldCall second({.call = INFORMATION});

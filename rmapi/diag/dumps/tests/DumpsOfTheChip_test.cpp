@@ -3,9 +3,9 @@
 #include <future>
 
 #include "common/locks/Semaphores.h"
-#include "platform/adapters/HeldCall.h"
-#include "platform/testing/KillSweep.h"
 #include "rmapi/diag/dumps/tests/DumpTest.h"
+#include "simulation/adapters/HeldCall.h"
+#include "simulation/testing/KillSweep.h"
 
 namespace {
 
@@ -15,7 +15,7 @@ class ChipDuringADump : public DumpTest {
 protected:
     void expectInService(uint32_t modeChanges, uint32_t chipResets) const
     {
-        EXPECT_FALSE(chip.maintenance);
+        EXPECT_FALSE(chip.isInMaintenance);
         EXPECT_EQ(sim::callCount(-1, sim::CHIP_CALL, MODE), modeChanges);
         EXPECT_EQ(chip.resets, chipResets);
     }
@@ -30,16 +30,16 @@ protected:
 TEST_F(KilledDump, ForTheDriverLeavesTheChipInService)
 {
     const sim::Port& adapter = port(0xFE05);
-    sim::sweepKills({
+    sim::testWithEachCallKilled({
         .operation = [&] { return Dump_DriverDumpEpt(adapter->board, nullptr, 0); },
-        .check = [&](const sim::Outcome&) { EXPECT_FALSE(sim::fcoeChipOf(adapter).maintenance); },
+        .check = [&](const sim::Outcome&) { EXPECT_FALSE(sim::fcoeChipOf(adapter).isInMaintenance); },
     });
 }
 
 TEST_F(ChipDuringADump, IsLeftAloneWhileAnotherPortIsBusy)
 {
     const AdapterLock held(second->board);
-    for (const auto operation : {dump, dumpForDriver}) {
+    for (const auto operation : {generateDump, generateDriverDump}) {
         EXPECT_EQ(operation(first), 64u);
         EXPECT_TRUE(isOnline(first));
         EXPECT_TRUE(AdapterLock(first->board));
@@ -50,9 +50,9 @@ TEST_F(ChipDuringADump, IsLeftAloneWhileAnotherPortIsBusy)
 TEST_F(ChipDuringADump, DoesNotKeepASignalWaitingForABusyPort)
 {
     const AdapterLock held(second->board);
-    const pid_t child = forkWhileOthersSleep();
+    const pid_t child = forkWhileOtherThreadsSleep();
     if (child == 0) {
-        dump(first);
+        generateDump(first);
         _exit(0);
     }
     while (sim::callCount(first->board, "KDL_GetDriverDumpRegion") == 0 || !isOnline(first))
@@ -68,7 +68,7 @@ TEST_F(ChipDuringADump, DoesNotKeepASignalWaitingForABusyPort)
 TEST_F(ChipDuringADump, IsInServiceBeforeTheDriversDumpGivesItsPortBack)
 {
     sim::HeldCall information({.call = "HBA_GetAdapterAttributes"});
-    std::future<RM_STATUS> dumped = std::async(std::launch::async, [&] { return dumpForDriver(first); });
+    std::future<RM_STATUS> dumped = std::async(std::launch::async, [&] { return generateDriverDump(first); });
     information.waitUntilMade();
     const AdapterLock held(first->board);
     EXPECT_TRUE(held);

@@ -1,6 +1,6 @@
 // run: simhost --scenario converged.scn
 // run: threads
-#include "rmapi/events/LinkMonitor.h"
+#include "rmapi/events/NicLinkMonitor.h"
 
 #include <atomic>
 
@@ -38,9 +38,9 @@ protected:
     // A dead controller comes first, and is not asked.
     LinkMonitorTest()
     {
-        service::Node& dead = service.root().make("Bandcore0");
+        service::Node& dead = service.root().findOrCreate("Bandcore0");
         dead.set("ControllerStatus", "Dead");
-        dead.make("NICPhysicalHBA0");
+        dead.findOrCreate("NICPhysicalHBA0");
     }
 
     Link m_links[2] = {Link(INTERFACES[0]), Link(INTERFACES[1])};
@@ -56,7 +56,7 @@ TEST_F(LinkMonitorTest, ClientsHearOfTheLastStateOfTheirOwnLink)
 
     const auto start = std::chrono::steady_clock::now();
     m_links[0].set("down");
-    const ToldEvent down = nextEvent().value();
+    const ReceivedEvent down = waitForEvent().value();
     EXPECT_EQ(down.port, nic(0));
     EXPECT_EQ(down.type, PORT_EVENT_LINK);
     EXPECT_EQ(down.data.size(), 144U);
@@ -66,19 +66,19 @@ TEST_F(LinkMonitorTest, ClientsHearOfTheLastStateOfTheirOwnLink)
 
     // Another link is told at once; the same one not before a second has passed, and only with its last state.
     m_links[1].set("down");
-    const ToldEvent other = nextEvent().value();
+    const ReceivedEvent other = waitForEvent().value();
     EXPECT_EQ(other.port, nic(1));
     EXPECT_EQ(other.as().kind, 2U);
     m_links[0].set("up");
     m_links[0].set("down");
     m_links[0].set("up");
     const bool isInThatSecond = std::chrono::steady_clock::now() - start < 1s;
-    const ToldEvent up = nextEvent().value();
+    const ReceivedEvent up = waitForEvent().value();
     EXPECT_EQ(up.port, nic(0));
     EXPECT_EQ(up.as().kind, 1U);
     EXPECT_STREQ(up.as().text, "Port Connected");
     EXPECT_GE(up.time - start, 1s);
-    EXPECT_FALSE(isInThatSecond && nextEvent(100ms));
+    EXPECT_FALSE(isInThatSecond && waitForEvent(100ms));
 }
 
 TEST_F(LinkMonitorTest, RunsWhileSomebodyIsRegistered)
@@ -90,23 +90,23 @@ TEST_F(LinkMonitorTest, RunsWhileSomebodyIsRegistered)
     EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), 0U);
     m_links[0].set("down");
     m_links[1].set("down");
-    EXPECT_EQ(nextEvent().value().port, nic(1));
+    EXPECT_EQ(waitForEvent().value().port, nic(1));
     EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[1]), 0U);
 
     // A new start takes over the devices as they are then.
     m_links[1].set("up");
     ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), 0U);
     m_links[1].set("down");
-    EXPECT_EQ(nextEvent().value().as().kind, 2U);
-    EXPECT_FALSE(nextEvent(100ms));
+    EXPECT_EQ(waitForEvent().value().as().kind, 2U);
+    EXPECT_FALSE(waitForEvent(100ms));
 }
 
 TEST_F(LinkMonitorTest, OtherRegistrationsNeitherKeepItFromStartingNorFromEnding)
 {
-    ASSERT_EQ(m_registrations.add(nameOf(port(0xE200)), PORT_EVENT_RSCN), 0U);
+    ASSERT_EQ(m_registrations.add(wwpnOf(port(0xE200)), PORT_EVENT_RSCN), 0U);
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), 0U);
     m_links[0].set("down");
-    EXPECT_TRUE(nextEvent());
+    EXPECT_TRUE(waitForEvent());
     EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[1]), 0U);
     EXPECT_EQ(unSubscribeForEvent(), 0);  // it has ended
 }
@@ -117,16 +117,16 @@ TEST_F(LinkMonitorTest, ACallbackMayEndTheMonitorAndStartItAgain)
     const auto registerAnew = [](HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length) {
         EXPECT_EQ(UnRegisterForAdapterPortEvents(handle), 0U);
         void* next = nullptr;
-        EXPECT_EQ(RegisterForAdapterPortEvents(keepEvent, port, &type, &next), 0U);
+        EXPECT_EQ(RegisterForAdapterPortEvents(storeReceivedEvent, port, &type, &next), 0U);
         handle = next;
-        keepEvent(port, type, data, length);
+        storeReceivedEvent(port, type, data, length);
     };
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, registerAnew), 0U);
     handle = m_registrations.handles[0];
     m_links[0].set("down");
-    EXPECT_EQ(nextEvent().value().as().kind, 2U);
+    EXPECT_EQ(waitForEvent().value().as().kind, 2U);
     m_links[0].set("up");
     m_links[0].set("down");
-    EXPECT_EQ(nextEvent().value().as().kind, 2U);
+    EXPECT_EQ(waitForEvent().value().as().kind, 2U);
     EXPECT_EQ(UnRegisterForAdapterPortEvents(handle), 0U);
 }

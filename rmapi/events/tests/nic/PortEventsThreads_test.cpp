@@ -22,13 +22,13 @@ void onLink(HBA_NAME port, CNA_PortEventType_s, void*, uint32_t)
 // As the link monitor does, on any thread.
 void bringLinkEvent(int number)
 {
-    deliverPortEvent(nic(number), PORT_EVENT_LINK, PORT_CONNECTED, "");
+    notifyPortEvent(nic(number), PORT_EVENT_LINK, PORT_CONNECTED, "");
 }
 
 class PortEventsThreads : public ModelTest {
 protected:
     sim::Port& m_fcPort = port(0xE200);
-    HBA_NAME m_fcName = nameOf(m_fcPort);
+    HBA_NAME m_fcName = wwpnOf(m_fcPort);
     Registrations m_registrations;
 };
 
@@ -48,11 +48,11 @@ TEST_F(PortEventsThreads, ADumpIsWrittenBeforeTheClientHearsOfIt)
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_DUMP), 0U);
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_TEMPERATURE), 0U);
     const std::string board = std::to_string(m_fcPort->board);
-    sim::announce(m_fcPort, sim::Change::Dump);
-    ASSERT_TRUE(nextEvent());
+    sim::notifyChange(m_fcPort, sim::Change::Dump);
+    ASSERT_TRUE(waitForEvent());
     EXPECT_EQ(lastDump(), "driver " + board);
     sim::setTemperature(m_fcPort, 105, true);
-    ASSERT_TRUE(nextEvent());
+    ASSERT_TRUE(waitForEvent());
     EXPECT_EQ(lastDump(), "temperature " + board + " 1 105");
 }
 
@@ -100,7 +100,7 @@ TEST_F(PortEventsThreads, CallbacksMayEndOneAnother)
     // One of them on the driver's thread.
     const auto onRscn = [](HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length) {
         g_onLink(1);
-        keepEvent(port, type, data, length);
+        storeReceivedEvent(port, type, data, length);
     };
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, onLink), 0U);
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_RSCN, onRscn), 0U);
@@ -110,15 +110,15 @@ TEST_F(PortEventsThreads, CallbacksMayEndOneAnother)
         bothEntered.arrive_and_wait();
         ended += UnRegisterForAdapterPortEvents(m_registrations.handles[1 - own]) == RM_STATUS_OK;
     };
-    sim::announce(m_fcPort, sim::Change::Targets, 1);
+    sim::notifyChange(m_fcPort, sim::Change::Targets, 1);
     bringLinkEvent(0);
-    ASSERT_TRUE(nextEvent());
+    ASSERT_TRUE(waitForEvent());
     EXPECT_EQ(ended, 2);
 }
 
 TEST_F(PortEventsThreads, NoCallComesAfterTheEndWhateverTheThreadsDo)
 {
-    std::atomic<bool> registered[NICS] = {};
+    std::atomic<bool> registered[NIC_COUNT] = {};
     std::atomic<int> late = 0, calls = 0;
     g_onLink = [&](int number) {
         late += !registered[number];
@@ -128,12 +128,12 @@ TEST_F(PortEventsThreads, NoCallComesAfterTheEndWhateverTheThreadsDo)
     };
     std::atomic<bool> done = false;
     std::vector<std::thread> sources, clients;
-    for (int i = 0; i < NICS; ++i)
+    for (int i = 0; i < NIC_COUNT; ++i)
         sources.emplace_back([&] {
-            for (int number = 0; !done; number = (number + 1) % NICS)
+            for (int number = 0; !done; number = (number + 1) % NIC_COUNT)
                 bringLinkEvent(number);
         });
-    for (int number = 0; number < NICS; ++number)
+    for (int number = 0; number < NIC_COUNT; ++number)
         clients.emplace_back([&, number] {
             for (int round = 0; round < 100; ++round) {
                 Registrations registrations;

@@ -2,26 +2,27 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/images/Images.h"
-#include "platform/testing/TestFolder.h"
 #include "rmapi/firmware/checks/BootCode.h"
-#include "rmapi/firmware/checks/Sra.h"
+#include "rmapi/firmware/checks/ImageSummary.h"
+#include "simulation/images/Images.h"
+#include "simulation/testing/TestFolder.h"
 
 namespace {
 
 using enum sim::ProgramType;
-using sim::image::awc, sim::image::bwc, sim::image::chain, sim::image::flatDwc, sim::image::fwc;
+using sim::image::createAwcImage, sim::image::createBwcImage, sim::image::joinImages, sim::image::createFlatDwcImage,
+    sim::image::createFwcImage;
 
 const std::string V = "3.21a5";
 
-std::string prg(sim::ProgramType type, uint8_t id, sim::image::Key key = {}, uint16_t device = 0)
+std::string prg(sim::ProgramType type, uint8_t id, sim::image::KeyIndex key = {}, uint16_t device = 0)
 {
-    return sim::image::prg({type, id, V, 1024, key, device});
+    return sim::image::createPrgImage({type, id, V, 1024, key, device});
 }
 
 std::string dwc(uint8_t id, const std::vector<sim::image::Program>& programs)
 {
-    return sim::image::dwc(id, V, programs);
+    return sim::image::createDwcImage(id, V, programs);
 }
 
 std::string withWord(std::string file, size_t offset, uint32_t word)
@@ -34,7 +35,7 @@ std::string withWord(std::string file, size_t offset, uint32_t word)
 std::string withSignedEnd(uint32_t end)
 {
     std::string file = withWord(prg(Firmware, 0x72, 1), 32, end);
-    sim::image::seal(file, 4, 44);
+    sim::image::updateChecksum(file, 4, 44);
     return file;
 }
 
@@ -81,39 +82,39 @@ TEST(Compatibility, FamilyListAndOemFlagDecide)
         {0xF100, "T7:55", OEM, "a.dwc", dwc(0x73, {{Firmware, 0x78, V}}), 0},
         {0xFE00, "T7:55", OEM, "a.dwc", dwc(0xE3, {{Sli1, 0x11, V}}), 0},
         {0xFE00, "", OEM, "a.dwc", dwc(0xE3, {{Sli1, 0x11, V}}), 194},
-        {0xF100, "T3:55", OEM, "a.bwc", bwc(0x79, V, 0xF100), 194},
-        {0xF100, "T3:55", false, "a.bwc", bwc(0x55, V, 0xF100), 0},
-        {0xF100, "TFF:55", false, "a.awc", awc(0x55, V), 0},
-        {0xF100, "TFF:55", false, "a.awc", awc(0x78, V), 0},
+        {0xF100, "T3:55", OEM, "a.bwc", createBwcImage(0x79, V, 0xF100), 194},
+        {0xF100, "T3:55", false, "a.bwc", createBwcImage(0x55, V, 0xF100), 0},
+        {0xF100, "TFF:55", false, "a.awc", createAwcImage(0x55, V), 0},
+        {0xF100, "TFF:55", false, "a.awc", createAwcImage(0x78, V), 0},
         // Images by the table, and the variant byte
         {0xF980, "", false, "a.dwc", dwc(0x6B, {{Sli2, 0x6B, V}}), 0},
         {0xF980, "", false, "a.dwc", dwc(0x61, {{Sli2, 0x6B, V}}), 194},
         {0xF980, "", false, "a.dwc", dwc(0x6B, {{Sli2, 0x6B, V}, {BootBios, 0x79, V}}), 194},
-        {0xF100, "", false, "a.fwc", fwc(0x30, V, 1), 194},
-        {0xFD00, "", false, "a.awc", awc(0xCA, V), 0},
-        {0xFD00, "", OEM, "a.awc", awc(0xCA, V), 194},
-        {0xFD00, "", OEM, "a.awc", awc(0xC0, V), 0},
-        {0xFE04, "", false, "a.awc", awc(0xEA, V), 194},
-        {0xFE04, "", false, "a.awc", awc(0xE0, V), 0},
-        {0xFC10, "", false, "a.awc", awc(0xE0, V), 194},
-        {0xFB00, "", false, "a.awc", awc(0xA0, V), 194},
+        {0xF100, "", false, "a.fwc", createFwcImage(0x30, V, 1), 194},
+        {0xFD00, "", false, "a.awc", createAwcImage(0xCA, V), 0},
+        {0xFD00, "", OEM, "a.awc", createAwcImage(0xCA, V), 194},
+        {0xFD00, "", OEM, "a.awc", createAwcImage(0xC0, V), 0},
+        {0xFE04, "", false, "a.awc", createAwcImage(0xEA, V), 194},
+        {0xFE04, "", false, "a.awc", createAwcImage(0xE0, V), 0},
+        {0xFC10, "", false, "a.awc", createAwcImage(0xE0, V), 194},
+        {0xFB00, "", false, "a.awc", createAwcImage(0xA0, V), 194},
         // Chains: each image, the checksum, and no walk into the next image
-        {0xF100, "", false, "a.all", sim::image::all(0xF100, {V, V}), 0},
-        {0xF100, "", false, "a.all", chain({awc(0x78, V), bwc(0x55, V, 0xF100)}), 194},
-        {0xF100, "", false, "a.all", withWord(sim::image::all(0xF100, {V, V}), 1000, 0), 194},
+        {0xF100, "", false, "a.all", sim::image::createAllFile(0xF100, {V, V}), 0},
+        {0xF100, "", false, "a.all", joinImages({createAwcImage(0x78, V), createBwcImage(0x55, V, 0xF100)}), 194},
+        {0xF100, "", false, "a.all", withWord(sim::image::createAllFile(0xF100, {V, V}), 1000, 0), 194},
         {0xF100, "", false, "a.dwc", withWord(dwc(0x73, {{Sli2, 0x73, V}}), 132, 0), 0},
         {0xF100, "", false, "a.dwc", dwc(0x73, {{Sli2, 0x73, V}}) + prg(Firmware, 0x11), 0},
         // Adapters without an expansion ROM
-        {0xF902, "", false, "a.awc", awc(0x40, V), 0},
-        {0xF902, "", false, "a.awc", awc(0x20, V), 194},
-        {0xF900, "", false, "a.dwc", flatDwc({{Firmware, 0x42, V}}), 0},
-        {0xF900, "", false, "a.dwc", flatDwc({{Firmware, 0x63, V}}), 194},
-        {0xF900, "", false, "a.dwc", flatDwc({{sim::ProgramType::Test, 0xF8, V}}), 199},
-        {0xF900, "", false, "a.dwc", flatDwc({{Firmware, 0x41, V}}, 0x40000), 194},
-        {0xF900, "", false, "a.dwc", flatDwc({{Firmware, 0x41, V}}, 0x30000), 198},
-        {0xF900, "", false, "a.dwc", flatDwc({{Firmware, 0x41, V}}).substr(0, 900), 197},
+        {0xF902, "", false, "a.awc", createAwcImage(0x40, V), 0},
+        {0xF902, "", false, "a.awc", createAwcImage(0x20, V), 194},
+        {0xF900, "", false, "a.dwc", createFlatDwcImage({{Firmware, 0x42, V}}), 0},
+        {0xF900, "", false, "a.dwc", createFlatDwcImage({{Firmware, 0x63, V}}), 194},
+        {0xF900, "", false, "a.dwc", createFlatDwcImage({{sim::ProgramType::Test, 0xF8, V}}), 199},
+        {0xF900, "", false, "a.dwc", createFlatDwcImage({{Firmware, 0x41, V}}, 0x40000), 194},
+        {0xF900, "", false, "a.dwc", createFlatDwcImage({{Firmware, 0x41, V}}, 0x30000), 198},
+        {0xF900, "", false, "a.dwc", createFlatDwcImage({{Firmware, 0x41, V}}).substr(0, 900), 197},
         // Signatures, also of what a list names; and the PCI header of boot code
-        {0xF180, "", false, "a.all", sim::image::all(0xF180, {V, V, 2}), 0},
+        {0xF180, "", false, "a.all", sim::image::createAllFile(0xF180, {V, V, 2}), 0},
         {0xF180, "", false, "a.prg", prg(Firmware, 0x72, 0), 0},
         {0xF180, "", false, "a.prg", prg(Firmware, 0x72), 245},
         {0xF180, "T2:72", false, "a.prg", prg(Firmware, 0x72), 245},
@@ -121,12 +122,12 @@ TEST(Compatibility, FamilyListAndOemFlagDecide)
         {0xF180, "", false, "a.prg", withWord(prg(Firmware, 0x72, 1), 756 + 112, 0x41424344), 245},
         {0xF180, "", false, "a.prg", withSignedEnd(756 + 220 + 1024) + prg(Firmware, 0x72, 1), 245},
         {0xF180, "", false, "a.prg", withSignedEnd(0), 245},
-        {0xF180, "", false, "a.awc", awc(0x72, V), 245},
-        {0xF180, "TFF:72", false, "a.awc", awc(0x72, V), 245},
-        {0xF180, "TFF:72", false, "a.awc", awc(0x72, V, 1), 0},
-        {0xF180, "", false, "a.fwc", fwc(0x30, V, 1), 0},
-        {0xF180, "", false, "a.fwc", fwc(0x30, V), 245},
-        {0xF180, "", false, "a.fwc", fwc(0x31, V, 1), 194},
+        {0xF180, "", false, "a.awc", createAwcImage(0x72, V), 245},
+        {0xF180, "TFF:72", false, "a.awc", createAwcImage(0x72, V), 245},
+        {0xF180, "TFF:72", false, "a.awc", createAwcImage(0x72, V, 1), 0},
+        {0xF180, "", false, "a.fwc", createFwcImage(0x30, V, 1), 0},
+        {0xF180, "", false, "a.fwc", createFwcImage(0x30, V), 245},
+        {0xF180, "", false, "a.fwc", createFwcImage(0x31, V, 1), 194},
         {0xF180, "", false, "a.dwc", dwc(0x73, {signedOverlay, signedOverlay}), 0},
         {0xF180, "", false, "a.dwc", dwc(0x73, {signedOverlay, {Sli3, 0x72, V}}), 245},
         {0xF180, "", false, "a.dwc", dwc(0x73, {{Sli2, 0x73, "2.02a1", 1024, 1}}), 194},
@@ -156,7 +157,7 @@ TEST(Compatibility, RecordNamesKindAndType)
     };
     EXPECT_EQ(sraOf(0xFC00, "a.prg", prg(BootBios, 0x84)), 0x00001C00'00040201u);
     EXPECT_EQ(sraOf(0xFC00, "a.prg", prg(Sli2, 0x81)), 0x00000F00'00040801u);
-    EXPECT_EQ(sraOf(0xF100, "a.all", sim::image::all(0xF100, {V, V})), 0x00002700'00100001u);
+    EXPECT_EQ(sraOf(0xF100, "a.all", sim::image::createAllFile(0xF100, {V, V})), 0x00002700'00100001u);
 }
 
 TEST(Compatibility, ProgramsForADownload)
@@ -180,7 +181,7 @@ TEST(Compatibility, ProgramsForADownload)
 
 TEST(Compatibility, BootCodeIsFoundInAFile)
 {
-    const std::string whole = sim::image::all(0xF100, {V, V});
+    const std::string whole = sim::image::createAllFile(0xF100, {V, V});
     const struct {
         const char* name;
         std::string file;
@@ -193,7 +194,7 @@ TEST(Compatibility, BootCodeIsFoundInAFile)
         {"a.prg", whole, 1, 1, 0},
         {"a.all", whole + std::string(128, 'x'), 1, 1, 0},
         {"a.all", whole.substr(0, 3000), 1, 1, 0},
-        {"a.all", chain({sim::image::dwc(0xF100, {V}), bwc(0x79, V, 0xF100)}), 0, 1, 0},
+        {"a.all", joinImages({sim::image::createDwcImage(0xF100, {V}), createBwcImage(0x79, V, 0xF100)}), 0, 1, 0},
         {"a.prg", prg(BootBios, 0x79), 0, 0, 1},
         {"a.prg", prg(Firmware, 0x78), 1, 0, 0},
         {"a.prg", "too short", 0, 0, 1},

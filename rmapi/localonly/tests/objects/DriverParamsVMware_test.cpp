@@ -1,8 +1,8 @@
 // run: simhost
 #include <future>
 
-#include "platform/simhost/Host.h"
-#include "platform/testing/DriverParamsTest.h"
+#include "simulation/simhost/Host.h"
+#include "simulation/testing/DriverParamsTest.h"
 
 using LocalVMwareParams = DriverParamsTest;
 
@@ -19,11 +19,11 @@ static uint32_t globalValue(HBA_NAME port, const std::string& name)
 TEST_F(LocalVMwareParams, TheRunningDriversValuesCountAndNoToolIsRun)
 {
     const sim::Port& adapter = port(0xE200);
-    ASSERT_EQ(current(adapter, "nodev-tmo"), 30u);  // the driver runs before its options change
+    ASSERT_EQ(readCurrentValue(adapter, "nodev-tmo"), 30u);  // the driver runs before its options change
     write(MODPROBE_FILE, "options frfc frfc_nodev_tmo=16\n");
     const AdapterLock lock(adapter->board);  // the whole library would wait for it
     ASSERT_TRUE(lock);
 
-    EXPECT_EQ(std::async(std::launch::async, globalValue, nameOf(adapter), "nodev-tmo").get(), 30u);
-    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS), "");
+    EXPECT_EQ(std::async(std::launch::async, globalValue, wwpnOf(adapter), "nodev-tmo").get(), 30u);
+    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), "");
 }

@@ -9,8 +9,8 @@
 #include "RmCim.h"
 #include "RmHost.h"
 #include "common/Bytes.h"
-#include "platform/testing/Processes.h"
 #include "rmapi/remote/cim/CimApi.h"
+#include "simulation/testing/Processes.h"
 
 namespace {
 
@@ -126,7 +126,7 @@ TEST_F(CimHosts, AreKnownToAForkedChild)
             userAt("10.0.0.1");
     });
     for (int i = 0; i < 20 && !HasFailure(); ++i)
-        EXPECT_TRUE(inOtherProcess([] {
+        EXPECT_TRUE(runInOtherProcess([] {
             alarm(60);
             return userAt("10.0.0.1") == "manager";
         }));

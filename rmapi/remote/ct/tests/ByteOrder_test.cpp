@@ -97,7 +97,7 @@ TEST(AttributeBlocks, ArriveInHostOrderAndGoBack)
     list.number64(SecondsSinceLastReset, 0x102);
     list.binary(PortFcId, "\x0A\x0B\x0C", 3);
     list.number32(ServerOsType, 9);
-    ASSERT_EQ(list.used(), bytes.size());
+    ASSERT_EQ(list.listLength(), bytes.size());
     EXPECT_THAT(bytes, ElementsAreArray(expected));
 
     EXPECT_EQ(swapAttrBlock(blockOf(bytes), uint32_t(bytes.size()), SWAP_TO_SEND), 7u);
@@ -118,7 +118,7 @@ TEST(AttributeBlocks, CutAnywhere)
         }
         const size_t whole = size_t(std::ranges::upper_bound(ends, size) - ends.begin()) - 1;
         EXPECT_EQ(swapAttrBlock(blockOf(cut), uint32_t(size), SWAP_RECEIVED), whole);
-        EXPECT_EQ(wholeAttributes(cut.data(), size), whole);
+        EXPECT_EQ(countWholeAttributes(cut.data(), size), whole);
         EXPECT_EQ(cut[0], whole);
         EXPECT_TRUE(std::equal(cut.begin() + ptrdiff_t(ends[whole]), cut.end(), SENT.begin() + ptrdiff_t(ends[whole])));
 

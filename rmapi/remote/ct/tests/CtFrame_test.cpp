@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "platform/testing/CtTest.h"
+#include "simulation/testing/CtTest.h"
 
 static constexpr char NETWORK[] = "ct-frame=10.31.0.2";
 static constexpr uint16_t READ_DRIVER_TYPE = 0x180;
@@ -34,7 +34,7 @@ TEST(CtPreparation, GivesEachTypeItsPreamble)
         for (int i = 0; i < 3; ++i)
             for (int shift = 24; shift >= 0; shift -= 8)
                 preamble += char(words[i] >> shift);
-        EXPECT_EQ(hex(preamble), hex(bytes(row.words))) << int(row.type);
+        EXPECT_EQ(formatHex(preamble), formatHex(parseHex(row.words))) << int(row.type);
         EXPECT_EQ(CT_Cleanup(request, answer), 0u);
     }
 }
@@ -47,13 +47,13 @@ TEST_F(CtFrame, TravelsInTheLayoutThatHostsAgreedOn)
     exchange.payload(24).text("end", 5);
     ASSERT_EQ(exchange.issue(agent.host(), PORT, 4), 0u);
 
-    const auto received = agent.received();
+    const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 1u);
-    EXPECT_EQ(hex(received[0]),
-              hex(bytes("02000000 0a102000 01804000 00000000 00000000 01020304") + std::string(80, 0) +
-                  bytes("000000c9 a1b2c3d4 100002d0f0010203 ff00255b 0a1f0002 656e6400 00000000")));
+    EXPECT_EQ(formatHex(received[0]),
+              formatHex(parseHex("02000000 0a102000 01804000 00000000 00000000 01020304") + std::string(80, 0) +
+                        parseHex("000000c9 a1b2c3d4 100002d0f0010203 ff00255b 0a1f0002 656e6400 00000000")));
     EXPECT_EQ(gTransactionId, 0x01020305u);
-    EXPECT_TRUE(exchange.rejected()) << "nobody answers it yet";
+    EXPECT_TRUE(exchange.isRejected()) << "nobody answers it yet";
 }
 
 TEST_F(CtFrame, IsConvertedForItsOtherCallersAndComesBackAsItWas)
@@ -69,11 +69,11 @@ TEST_F(CtFrame, IsConvertedForItsOtherCallersAndComesBackAsItWas)
     memcpy(words + 26, payload, sizeof payload);
     const std::string before(reinterpret_cast<char*>(request), SIZE);
 
-    agent.tell("refuse 1ff ff 0 22");  // a digest that is not good, once
-    agent.tell("times 1ff 1");
+    agent.sendOrder("refuse 1ff ff 0 22");  // a digest that is not good, once
+    agent.sendOrder("times 1ff 1");
     uint32_t size = ROOM;
     ASSERT_EQ(IssueMgmtCmd(agent.host(), PORT, request, SIZE, reply, &size, 4), 0u);
-    EXPECT_EQ(hex(before), hex(std::string(reinterpret_cast<char*>(request), SIZE)));
+    EXPECT_EQ(formatHex(before), formatHex(std::string(reinterpret_cast<char*>(request), SIZE)));
     EXPECT_EQ(size, 124u);
     const auto* answer = reinterpret_cast<uint32_t*>(reply);
     EXPECT_EQ(answer[2], 0x80024000);
@@ -82,9 +82,9 @@ TEST_F(CtFrame, IsConvertedForItsOtherCallersAndComesBackAsItWas)
     EXPECT_EQ(answer[30], ~0x11223344u);
     CT_Cleanup(request, reply);
 
-    const auto received = agent.received();
+    const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 2u);
-    EXPECT_EQ(hex(received[0].substr(104)),
+    EXPECT_EQ(formatHex(received[0].substr(104)),
               "000000c9"
               "00000004"
               "00000004"
@@ -100,9 +100,10 @@ TEST_F(CtFrame, TakesNoMoreOfAReplyThanThereIsRoom)
     CT_Rsp* reply;
     ASSERT_EQ(CT_Prep(&request, &reply, SIZE, ROOM, CT_GS4), 0u);
     reinterpret_cast<uint32_t*>(request)[2] |= 0x441 << 16;
-    agent.tell("answer 441 " + hex(bytes("03000000 0a102400 80024000") + std::string(LENGTH - 12, 'x')));
+    agent.sendOrder("answer 441 " + formatHex(parseHex("03000000 0a102400 80024000") + std::string(LENGTH - 12, 'x')));
     uint32_t size = ROOM;
-    logOf(TRACE_CT_WHOLE, [&] { EXPECT_EQ(IssueMgmtCmd(agent.host(), PORT, request, SIZE, reply, &size, 4), 0u); });
+    captureLog(TRACE_CT_WHOLE,
+               [&] { EXPECT_EQ(IssueMgmtCmd(agent.host(), PORT, request, SIZE, reply, &size, 4), 0u); });
     EXPECT_EQ(size, LENGTH);
     CT_Cleanup(request, reply);
 }
@@ -111,7 +112,7 @@ TEST_F(CtFrame, TakesNoMoreOfAReplyThanThereIsRoom)
 static std::string reply(const std::string& code, const std::string& reason, const std::string& payload)
 {
     return "answer 180 " +
-           hex(bytes("02000000 0a102000" + code + "4000" + reason) + std::string(88, 0) + bytes(payload));
+           formatHex(parseHex("02000000 0a102000" + code + "4000" + reason) + std::string(88, 0) + parseHex(payload));
 }
 
 TEST_F(CtFrame, TellsWhyTheAgentRefused)
@@ -130,7 +131,7 @@ TEST_F(CtFrame, TellsWhyTheAgentRefused)
         {"no reply to speak of", "answer 180 8002", 1, 1, 1},
     };
     for (const auto& row : rows) {
-        agent.tell(row.answer);
+        agent.sendOrder(row.answer);
         CtExchange exchange(READ_DRIVER_TYPE, 128, 128);
         ASSERT_EQ(exchange.issue(agent.host(), PORT, 4), 0u);
         EXPECT_EQ(exchange.refusal(exchange.explanation()), row.byExplanation) << row.what;
@@ -156,38 +157,38 @@ TEST_F(CtFrame, HandsOutOnlyWhatArrivedAndOnlyWhatFits)
         {"longer than the reply's room", 117, "00000000 0102030405060708090a", 10, 188, 10},
     };
     for (const auto& row : rows) {
-        agent.tell(reply("8002", "00000000", row.payload));
+        agent.sendOrder(reply("8002", "00000000", row.payload));
         CtExchange exchange(READ_DRIVER_TYPE, 128, row.replyRoom);
         ASSERT_EQ(exchange.issue(agent.host(), PORT, 4), 0u);
         std::string buffer(10, '-');
         uint32_t size = row.room;
         EXPECT_EQ(exchange.copyData(CT_GS3_REPLY_DATA, buffer.data(), &size), row.status) << row.what;
         EXPECT_EQ(size, row.size) << row.what;
-        EXPECT_EQ(buffer, row.status ? std::string(10, '-') : bytes("0102030405060708090a")) << row.what;
+        EXPECT_EQ(buffer, row.status ? std::string(10, '-') : parseHex("0102030405060708090a")) << row.what;
     }
-    EXPECT_EQ(CtExchange::replyRoom(9200), 9216u);
-    EXPECT_EQ(CtExchange::replyRoom(UINT32_MAX), 9216u);
-    EXPECT_EQ(CtExchange::replyRoom(100), 208u);
+    EXPECT_EQ(CtExchange::getReplyCapacity(9200), 9216u);
+    EXPECT_EQ(CtExchange::getReplyCapacity(UINT32_MAX), 9216u);
+    EXPECT_EQ(CtExchange::getReplyCapacity(100), 208u);
 }
 
 TEST_F(CtFrame, BringsTheListOfALargeHost)
 {
     constexpr uint16_t LIST_PORTS = 0x182, QUERY_PORT = 0x151;
-    agent.tell("ports 300");
+    agent.sendOrder("ports 300");
     CtExchange list(LIST_PORTS, 128, CT_REPLY_SIZE);
     ASSERT_EQ(list.issue(agent.host(), {}, 4), 0u);
-    EXPECT_TRUE(list.accepted());
+    EXPECT_TRUE(list.isAccepted());
     ByteReader reply = list.reply(CT_GS3_REPLY_DATA);
     EXPECT_EQ(reply.u32be(), 300u);
     reply.skip(4 + 299 * sizeof(HBA_NAME));
     const HBA_NAME last = reply.raw<HBA_NAME>();
     EXPECT_TRUE(reply.ok());
-    EXPECT_EQ(reply.left(), 0u);
+    EXPECT_EQ(reply.remaining(), 0u);
 
     CtExchange query(QUERY_PORT, 128, CT_REPLY_SIZE);
     query.address(agent.host(), last);
     ASSERT_EQ(query.issue(agent.host(), last, 4), 0u);
-    EXPECT_TRUE(query.accepted());
+    EXPECT_TRUE(query.isAccepted());
 }
 
 TEST_F(CtFrame, SendsNoFieldThatIsCut)
@@ -195,7 +196,7 @@ TEST_F(CtFrame, SendsNoFieldThatIsCut)
     CtExchange exchange(READ_DRIVER_TYPE, 128, 128);
     exchange.payload(20).raw(PORT);
     EXPECT_EQ(exchange.issue(agent.host(), PORT, 4), 4u);
-    EXPECT_TRUE(agent.received().empty());
+    EXPECT_TRUE(agent.receivedRequests().empty());
 }
 
 static RM_STATUS ask(HBA_NAME host, HBA_NAME port = {})
@@ -208,14 +209,14 @@ TEST_F(CtFrame, ReachesAnAgentThatWasStartedAnew)
     EXPECT_EQ(ask(agent.host()), 0u);
     agent.restart();
     EXPECT_EQ(ask(agent.host()), 0u);
-    EXPECT_EQ(agent.received().size(), 1u);
+    EXPECT_EQ(agent.receivedRequests().size(), 1u);
 }
 
 TEST_F(CtFrame, TellsWhyThereIsNoReply)
 {
-    agent.tell("cut 100");
+    agent.sendOrder("cut 100");
     EXPECT_EQ(ask(agent.plainHost()), 1u);
-    EXPECT_EQ(agent.received().size(), 2u) << "once more on a new connection";
+    EXPECT_EQ(agent.receivedRequests().size(), 2u) << "once more on a new connection";
     EXPECT_EQ(ask(agent.host(4000)), 304u);
     EXPECT_EQ(ask({{0xFF, 0xAE, 0, 0, 9, 9, 9, 9}}), 301u);
 
@@ -227,13 +228,14 @@ TEST_F(CtFrame, TellsWhyThereIsNoReply)
 
 TEST_F(CtFrame, LeavesALineInTheLogWhenItFailsAtTheAgent)
 {
-    agent.tell("refuse 180 ff 0 19");
-    EXPECT_THAT(logOf(0, [&] { EXPECT_EQ(ask(agent.host(), PORT), 306u); }),
+    agent.sendOrder("refuse 180 ff 0 19");
+    EXPECT_THAT(captureLog(0, [&] { EXPECT_EQ(ask(agent.host(), PORT), 306u); }),
                 testing::HasSubstr("SendMgmtCommand - Host=10.31.0.2, adapter 10:00:02:d0:f0:01:02:03, OpCode 0x180, "
                                    "Status=306 - ERROR: Request to non-managment host"));
-    agent.tell("normal");
-    EXPECT_EQ(logOf(0, [&] { EXPECT_EQ(ask(agent.host()), 0u); }), "");
-    EXPECT_EQ(logOf(0, [&] { EXPECT_EQ(ask(agent.host(4000)), 304u); }), "") << "hosts that are away would fill it";
+    agent.sendOrder("normal");
+    EXPECT_EQ(captureLog(0, [&] { EXPECT_EQ(ask(agent.host()), 0u); }), "");
+    EXPECT_EQ(captureLog(0, [&] { EXPECT_EQ(ask(agent.host(4000)), 304u); }), "")
+        << "hosts that are away would fill it";
 }
 
 TEST_F(CtFrame, IsSentFromManyThreads)
@@ -247,7 +249,7 @@ TEST_F(CtFrame, IsSentFromManyThreads)
     for (std::thread& thread : threads)
         thread.join();
     std::set<std::string> transactions;
-    for (const std::string& request : agent.received())
+    for (const std::string& request : agent.receivedRequests())
         transactions.insert(request.substr(20, 4));
     EXPECT_EQ(transactions.size(), 80u);
 }

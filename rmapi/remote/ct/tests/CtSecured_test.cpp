@@ -7,8 +7,8 @@
 #include "RmHost.h"
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
-#include "platform/testing/CtTest.h"
-#include "platform/testing/TestAccounts.h"
+#include "simulation/testing/CtTest.h"
+#include "simulation/testing/TestAccounts.h"
 
 static constexpr char NETWORK[] = "ct-secured=10.32.0.2";
 static constexpr char SECURE_HOST[] =
@@ -53,7 +53,7 @@ protected:
     std::vector<int> receivedOpcodes() const
     {
         std::vector<int> opcodes;
-        for (const std::string& request : agent.received())
+        for (const std::string& request : agent.receivedRequests())
             opcodes.push_back(opcodeOf(request));
         return opcodes;
     }
@@ -65,57 +65,58 @@ TEST_F(CtSecured, RunsWithAKeyThatIsAskedForFirst)
 {
     gTransactionId = 50;
     EXPECT_EQ(echo(), 0u);
-    const auto received = agent.received();
+    const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 2u);
 
     const std::string &key = received[0], &command = received[1];
-    EXPECT_EQ(hex(key), hex(bytes("03000000 0a102400 04414000 00000000 00000000 00000032") + std::string(216, 0) +
-                            bytes("000000c9 00000000 100002d0f0010203") + std::string(12, 0)));
+    EXPECT_EQ(formatHex(key),
+              formatHex(parseHex("03000000 0a102400 04414000 00000000 00000000 00000032") + std::string(216, 0) +
+                        parseHex("000000c9 00000000 100002d0f0010203") + std::string(12, 0)));
     ASSERT_EQ(command.size(), 124u + 136);
-    EXPECT_EQ(hex(command.substr(0, 24)),
+    EXPECT_EQ(formatHex(command.substr(0, 24)),
               "03000000"
               "0a102400"
               "01ff4000"
               "00000000"
               "00000000"
               "00000033");
-    EXPECT_EQ(hex(command.substr(SECURED_HEADER)),
+    EXPECT_EQ(formatHex(command.substr(SECURED_HEADER)),
               "000000c9"
               "00000000"
               "00000000"
               "00000000"
               "01020304");
-    EXPECT_EQ(hex(command.substr(220, 4)), "00000001");
+    EXPECT_EQ(formatHex(command.substr(220, 4)), "00000001");
 }
 
 TEST_F(CtSecured, IsGoodOnce)
 {
     EXPECT_EQ(echo(), 0u);
-    const std::string frame = agent.received().back();
+    const std::string frame = agent.receivedRequests().back();
 
     uint32_t handle;
     RM_IP_INFO peer = agent.address();
-    peer.port = agent::PORT;
+    peer.port = agent::TRANSPORT_PORT;
     ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, peer), OOB_OK);
     std::string reply(200, 0);
     uint32_t size = 200;
     EXPECT_EQ(OOB_SendMgmtCommand(handle, nullptr, frame.data(), uint32_t(frame.size()), reply.data(), &size, 10),
               OOB_OK);
     OOB_RizOBTcpSockCloseRemoteHost(handle);
-    EXPECT_EQ(hex(reply.substr(8, 8)),
+    EXPECT_EQ(formatHex(reply.substr(8, 8)),
               "80014000"
               "00ff0022");
 }
 
 TEST_F(CtSecured, IsTriedThreeTimesWhenItsDigestIsNotGood)
 {
-    agent.tell("refuse 1ff ff 0 22");
+    agent.sendOrder("refuse 1ff ff 0 22");
     EXPECT_EQ(echo(), 168u);
     EXPECT_THAT(receivedOpcodes(), testing::ElementsAre(0x441, 0x1FF, 0x441, 0x1FF, 0x441, 0x1FF));
 
-    agent.tell("normal");
-    agent.tell("refuse 1ff ff 0 22");
-    agent.tell("times 1ff 2");
+    agent.sendOrder("normal");
+    agent.sendOrder("refuse 1ff ff 0 22");
+    agent.sendOrder("times 1ff 2");
     EXPECT_EQ(echo(), 0u) << "the third time it is good";
 }
 
@@ -129,26 +130,26 @@ TEST_F(CtSecured, ThreadsDoNotSpendEachOthersKeys)
                 EXPECT_EQ(echo(), 0u);
         });
     threads.clear();
-    EXPECT_EQ(agent.received().size(), 2 * THREADS * ROUNDS) << "none was tried again";
+    EXPECT_EQ(agent.receivedRequests().size(), 2 * THREADS * ROUNDS) << "none was tried again";
 }
 
 TEST_F(CtSecured, KeepsTheLengthOfALongRequest)
 {
     constexpr uint16_t SET_ADAPTER_ATTRIBUTE = 0x457;
-    agent.tell("refuse 457 ff 0 22");
-    agent.tell("times 457 1");
+    agent.sendOrder("refuse 457 ff 0 22");
+    agent.sendOrder("times 457 1");
     CtExchange exchange(SET_ADAPTER_ATTRIBUTE, 276, 248, CT_GS4);
     exchange.address(agent.host(), PORT);
     exchange.payload(32).u32be(0x01020304);
     ASSERT_EQ(exchange.issue(agent.host(), PORT, 4), 0u);
     EXPECT_EQ(exchange.extendedRefusal(), RM_STATUS_ERROR_INVALID_ARG) << "it passed the check, and names no attribute";
 
-    const auto received = agent.received();
+    const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 4u);
     EXPECT_EQ(received[1].size(), 276u);
-    EXPECT_EQ(hex(received[1].substr(SECURED_HEADER)), hex(received[3].substr(SECURED_HEADER)));
-    EXPECT_EQ(hex(received[3].substr(0, 24)), hex(received[1].substr(0, 24)));
-    EXPECT_EQ(hex(received[3].substr(SECURED_HEADER + 32)), "01020304");
+    EXPECT_EQ(formatHex(received[1].substr(SECURED_HEADER)), formatHex(received[3].substr(SECURED_HEADER)));
+    EXPECT_EQ(formatHex(received[3].substr(0, 24)), formatHex(received[1].substr(0, 24)));
+    EXPECT_EQ(formatHex(received[3].substr(SECURED_HEADER + 32)), "01020304");
 }
 
 TEST_F(CtSecured, IsForAdministrators)
@@ -166,7 +167,7 @@ TEST_F(CtSecured, TellsWhoMayNotManageTheHost)
         RM_STATUS status;
     } rows[] = {{"19", 306}, {"20", 307}, {"21", 262}, {"22", 168}, {"23", 181}};
     for (const auto& row : rows) {
-        agent.tell(std::string("refuse 1ff ff 0 ") + row.vendorByte);
+        agent.sendOrder(std::string("refuse 1ff ff 0 ") + row.vendorByte);
         EXPECT_EQ(echo(), row.status);
     }
 }
@@ -183,24 +184,24 @@ TEST_F(CtSecured, LeavesNoConnectionOpenWhenItFails)
         {"answer 441 0300000000000000800240000000", 184},  // an accept without a key
     };
     for (const auto& row : rows) {
-        agent.tell(row.order);
+        agent.sendOrder(row.order);
         for (int i = 0; i < 250; ++i)
             ASSERT_EQ(echo(), row.status) << row.order;
     }
-    EXPECT_LE(openSockets(), 1) << "one to the agent is kept for the next request";
-    agent.tell("normal");
+    EXPECT_LE(countOpenSockets(), 1) << "one to the agent is kept for the next request";
+    agent.sendOrder("normal");
     EXPECT_EQ(echo(), 0u);
 }
 
 TEST_F(CtSecured, KeepsSecretsOutOfTheLog)
 {
-    const std::string log = logOf(TRACE_CT_WHOLE, [this] { EXPECT_EQ(echo(), 0u); });
-    const std::string request = agent.received().back();
+    const std::string log = captureLog(TRACE_CT_WHOLE, [this] { EXPECT_EQ(echo(), 0u); });
+    const std::string request = agent.receivedRequests().back();
     EXPECT_THAT(log, testing::HasSubstr("IssueMgmtCmd: CT Request"));
     EXPECT_THAT(log, testing::HasSubstr("01020304")) << "the payload";
     auto expectHidden = [&](size_t position, size_t size) {
         for (size_t i = position; i < position + size; i += 4)
-            EXPECT_THAT(log, testing::Not(testing::HasSubstr(hex(request.substr(i, 4))))) << i;
+            EXPECT_THAT(log, testing::Not(testing::HasSubstr(formatHex(request.substr(i, 4))))) << i;
     };
     expectHidden(40, 20);        // digest
     expectHidden(120, 32 + 64);  // credentials
@@ -215,8 +216,9 @@ TEST_F(CtSecured, KeepsSecretsOfPayloadsOutOfTheLog)
         for (const std::string reply : {"02000000 0a102000 80024000 00000000", "02000000 0a102000 80014000 00ff0005",
                                         "03000000 0a102400 80024000 00000000"}) {
             SCOPED_TRACE(opcode + (": " + reply));
-            agent.tell(std::string("answer ") + opcode + " " + hex(bytes(reply) + std::string(88, 0) + secrets));
-            const std::string log = logOf(~0u, [&] {
+            agent.sendOrder(std::string("answer ") + opcode + " " +
+                            formatHex(parseHex(reply) + std::string(88, 0) + secrets));
+            const std::string log = captureLog(~0u, [&] {
                 CtExchange exchange(uint16_t(std::stoi(opcode, nullptr, 16)), 2000, CT_REPLY_SIZE);
                 exchange.payload(4).bytes(secrets.data(), secrets.size());
                 EXPECT_EQ(exchange.issue(agent.host(), PORT, 4), 0u);

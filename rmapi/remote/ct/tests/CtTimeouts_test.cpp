@@ -5,9 +5,9 @@
 
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
-#include "platform/testing/CtTest.h"
-#include "platform/testing/Processes.h"
 #include "rmapi/remote/ct/HostTurn.h"
+#include "simulation/testing/CtTest.h"
+#include "simulation/testing/Processes.h"
 
 class CtTimeouts : public CtTest {
 protected:
@@ -23,7 +23,7 @@ protected:
 TEST_F(CtTimeouts, AreTheCallersForLongOperationsOnly)
 {
     const auto askLate = [this](uint16_t opcode) {
-        agent.tell((testing::Message() << "late " << std::hex << opcode << " 15000").GetString());
+        agent.sendOrder((testing::Message() << "late " << std::hex << opcode << " 15000").GetString());
         return ask(opcode, 1);
     };
     for (const uint16_t opcode :
@@ -31,7 +31,7 @@ TEST_F(CtTimeouts, AreTheCallersForLongOperationsOnly)
         EXPECT_EQ(askLate(opcode), 302u) << std::hex << opcode;
     EXPECT_EQ(askLate(0x151), 0u);
 
-    agent.tell("late 301 35000");
+    agent.sendOrder("late 301 35000");
     EXPECT_EQ(ask(0x301, 600), 0u) << "longer than others wait";
 }
 
@@ -39,7 +39,7 @@ TEST_F(CtTimeouts, AreTheCallersOnceTheConnectionWasLost)
 {
     EXPECT_EQ(ask(0x151, 30), 0u);
     agent.restart();
-    agent.tell("late 151 20000");
+    agent.sendOrder("late 151 20000");
     EXPECT_EQ(ask(0x151, 2), 302u);
 }
 
@@ -51,7 +51,7 @@ TEST_F(CtTimeouts, WhoGetsNoTurnForASecuredRequestSendsNothing)
     {
         const HostTurn another(agent.address(), {});
         EXPECT_EQ(ask(ECHO, 4), 64u);
-        EXPECT_TRUE(agent.received().empty());
+        EXPECT_TRUE(agent.receivedRequests().empty());
         EXPECT_EQ(ask(RESULTS, 60), 0u);
         EXPECT_EQ(ask(CANCEL, 60), 0u);
         EXPECT_TRUE(HostTurn({{10, 33, 0, 3}}, {})) << "with another host";
@@ -67,9 +67,9 @@ TEST_F(CtTimeouts, TellNoTimeOutOfACommandThatWasNotSent)
     constexpr uint16_t ECHO = 0x1FF;
     replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled");
     ASSERT_EQ(SM_Init(), 0u);
-    agent.tell("silent 441");
+    agent.sendOrder("silent 441");
     EXPECT_EQ(ask(ECHO, 4), 303u);
-    EXPECT_EQ(agent.received().size(), 1u);
+    EXPECT_EQ(agent.receivedRequests().size(), 1u);
     replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled");
     SM_Init();
 }
@@ -107,7 +107,7 @@ TEST_F(CtTimeouts, OfALineDoNotHoldUpAForkedChild)
                 HostTurn(host, {});
         });
     for (int i = 0; i < 20 && !HasFailure(); ++i)
-        EXPECT_TRUE(inOtherProcess([&] {
+        EXPECT_TRUE(runInOtherProcess([&] {
             alarm(60);
             return bool(HostTurn(host, {}));
         }));
@@ -116,11 +116,11 @@ TEST_F(CtTimeouts, OfALineDoNotHoldUpAForkedChild)
 
 TEST_F(CtTimeouts, EndTheWaitForASilentAgent)
 {
-    agent.tell("silent 151");
+    agent.sendOrder("silent 151");
     EXPECT_EQ(ask(0x151, 600), 302u);
-    EXPECT_EQ(agent.received().size(), 1u);
+    EXPECT_EQ(agent.receivedRequests().size(), 1u);
 
-    agent.tell("announce 5000");
+    agent.sendOrder("announce 5000");
     EXPECT_EQ(ask(0x180, 600, agent.plainHost()), 302u) << "a reply that never arrives whole";
     EXPECT_EQ(ask(0x180, 600), 0u);
 

@@ -1,8 +1,8 @@
 // run: simhost --scenario none --net ct-request=10.39.0.1
 #include "rmapi/remote/ct/Request.h"
 
-#include "platform/testing/AgentCalls.h"
-#include "platform/testing/CtTest.h"
+#include "simulation/testing/AgentSweep.h"
+#include "simulation/testing/CtTest.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ TRAVELS(Pair, FIELD(number), FIELD(word))
 
 namespace {
 
-constexpr RequestStyle STYLE = {.rule = rule::toldByAccept<rule::vendorReject>};
+constexpr RequestStyle STYLE = {.rule = rule::acceptStatusOr<rule::vendorReject>};
 constexpr RequestRow ROW = {STYLE, 0x7F0};
 
 class RequestRows : public CtTest {
@@ -32,35 +32,36 @@ protected:
 TEST_F(RequestRows, FieldsStandWhereTheyAreNamed)
 {
     const Pair pair{0x0102, 0x03040506}, *none = nullptr;
-    agent.tell(acceptWith("7f0", ""));
-    EXPECT_EQ(request({STYLE, 0x7F0, 160, 108, {4, NOWHERE}})
+    agent.sendOrder(formatAcceptOrder("7f0", ""));
+    EXPECT_EQ(request({STYLE, 0x7F0, 160, 108, {4, NO_OFFSET}})
                   .word(12, 0x0A0B0C0D)
                   .wordLe(16, 0x0A0B0C0D)
                   .text(20, "abcdef", 4)
-                  .optional(24, 48, &pair, byFields)
-                  .optional(32, 49, none, byFields)
+                  .optionalRecord(24, 48, &pair, convertByFields)
+                  .optionalRecord(32, 49, none, convertByFields)
                   .words(40, &pair.word, 1)
                   .byte(55, 7)
                   .send(),
               0u);
-    EXPECT_EQ(hex(agent.received().at(0).substr(104)),
-              hex(bytes("000000c9 100002d0f0010203 0a0b0c0d 0d0c0b0a 61626300 0102000003040506 0000000000000000"
-                        "03040506 00000000 01000000 00000007")));
+    EXPECT_EQ(
+        formatHex(agent.receivedRequests().at(0).substr(104)),
+        formatHex(parseHex("000000c9 100002d0f0010203 0a0b0c0d 0d0c0b0a 61626300 0102000003040506 0000000000000000"
+                           "03040506 00000000 01000000 00000007")));
 }
 
 TEST_F(RequestRows, TheFirstFailureStandsAndNothingIsSent)
 {
     const Pair* none = nullptr;
-    constexpr RequestRow OUT_OF_BAND = {{.otherHosts = 106}, 0x7F0};
+    constexpr RequestRow OUT_OF_BAND = {{.otherHostStatus = 106}, 0x7F0};
     EXPECT_EQ(Request(OUT_OF_BAND, {}, PORT).require(false, 21).send(), 106u);
     EXPECT_EQ(request(OUT_OF_BAND).require(false, 21).require(false, 186).send(), 21u);
     EXPECT_EQ(request().word(21, 1).send(), 4u) << "it ends outside the request";
-    EXPECT_EQ(request().record(4, none, asStored).send(), 4u);
-    EXPECT_EQ(request().read(4, const_cast<Pair*>(none), asStored), 4u);
-    EXPECT_TRUE(agent.received().empty());
+    EXPECT_EQ(request().record(4, none, copyUnchanged).send(), 4u);
+    EXPECT_EQ(request().read(4, const_cast<Pair*>(none), copyUnchanged), 4u);
+    EXPECT_TRUE(agent.receivedRequests().empty());
 
-    agent.end();
-    EXPECT_EQ(request({{.noReply = 1}, 0x7F0}).send(), 1u);
+    agent.stop();
+    EXPECT_EQ(request({{.noReplyStatus = 1}, 0x7F0}).send(), 1u);
     EXPECT_GT(request().send(), 300u);
 }
 
@@ -71,7 +72,7 @@ TEST_F(RequestRows, RulesTellWhyAndNeverSuccess)
         ReplyRule rule;
         RM_STATUS statuses[std::size(replies)];
     } rows[] = {
-        {rule::plain, {1, 1, 1, 1, 1}},
+        {rule::okOrError, {1, 1, 1, 1, 1}},
         {rule::explanation, {1, 8, 8, 1, 8}},
         {rule::explanationOrUnknown, {2, 2, 8, 1, 8}},
         {rule::vendorByte, {1, 9, 9, 1, 9}},
@@ -79,37 +80,37 @@ TEST_F(RequestRows, RulesTellWhyAndNeverSuccess)
         {rule::vendorReject, {1, 1, 1, 1, 9}},
         {rule::statusWord, {1, 1, 1, 1, 500}},
         {rule::statusWordOrUnknown, {2, 2, 1, 1, 500}},
-        {rule::mayAskReboot, {2, 2, 1, 1, 500}},
-        {rule::extendedForm, {2, 2, 2, 2, 2}},
+        {rule::statusWordOrReboot, {2, 2, 1, 1, 500}},
+        {rule::gs4StatusWord, {2, 2, 2, 2, 2}},
     };
     for (size_t i = 0; i < std::size(replies); ++i) {
-        agent.tell(std::string("refuse 7f0 ") + replies[i]);
+        agent.sendOrder(std::string("refuse 7f0 ") + replies[i]);
         for (const auto& row : rows)
             EXPECT_EQ(request({{row.rule}, 0x7F0}).send(), row.statuses[i]) << &row - rows << ": " << replies[i];
     }
 
-    agent.tell("answer 7f0 " + hex(bytes("03000000 0a102400 80024000 00ff0018")));
-    EXPECT_EQ(request({{rule::mayAskReboot}, 0x7F0}).send(), 247u);
-    EXPECT_EQ(request({{rule::extendedForm}, 0x7F0}).send(), 0u);
+    agent.sendOrder("answer 7f0 " + formatHex(parseHex("03000000 0a102400 80024000 00ff0018")));
+    EXPECT_EQ(request({{rule::statusWordOrReboot}, 0x7F0}).send(), 247u);
+    EXPECT_EQ(request({{rule::gs4StatusWord}, 0x7F0}).send(), 0u);
     EXPECT_EQ(request().send(), 0x18u);
 }
 
 TEST_F(RequestRows, AReplyIsReadInStepsAndOnlyAsFarAsItGoes)
 {
-    agent.tell(acceptWith("7f0", "00000000 00000040 0102ffff03040506"));
+    agent.sendOrder(formatAcceptOrder("7f0", "00000000 00000040 0102ffff03040506"));
     Request steps = request();
     Pair pair{};
-    EXPECT_EQ(steps.sendExpecting(120, 120), 0u);
+    EXPECT_EQ(steps.sendAndCheckLength(120, 120), 0u);
     EXPECT_EQ(steps.readStatus(0), 0u);
-    EXPECT_EQ(steps.read(8, &pair, byFields), 0u);
-    EXPECT_EQ(steps.read(9, &pair, byFields), 188u);
+    EXPECT_EQ(steps.read(8, &pair, convertByFields), 0u);
+    EXPECT_EQ(steps.read(9, &pair, convertByFields), 188u);
     EXPECT_EQ(pair.number, 0x0102);
     EXPECT_EQ(pair.word, 0x03040506u);
-    EXPECT_EQ(agent.received().size(), 1u);
+    EXPECT_EQ(agent.receivedRequests().size(), 1u);
 
     EXPECT_EQ(request().readStatus(4), 64u);
-    EXPECT_EQ(request().sendExpecting(121), 188u);
-    EXPECT_EQ(request(ROW.withRoom(119)).read(8, &pair, byWords), 188u) << "the room cuts it";
+    EXPECT_EQ(request().sendAndCheckLength(121), 188u);
+    EXPECT_EQ(request(ROW.withReplyCapacity(119)).read(8, &pair, convertByWords), 188u) << "the room cuts it";
 }
 
 TEST_F(RequestRows, AListNeverCountsMoreThanItHolds)
@@ -133,10 +134,11 @@ TEST_F(RequestRows, AListNeverCountsMoreThanItHolds)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.payload);
-        std::string order = acceptWith("7f0", row.payload);
-        agent.tell(order.replace(strlen("answer 7f0 ") + 2 * 15, 2, row.vendorByte));
+        std::string order = formatAcceptOrder("7f0", row.payload);
+        agent.sendOrder(order.replace(strlen("answer 7f0 ") + 2 * 15, 2, row.vendorByte));
         uint32_t entries[2] = {OLD, OLD}, count = row.room;
-        EXPECT_EQ(request().readList({.count = 4, .entries = 12, .needed = 8}, entries, &count, byWords), row.status);
+        EXPECT_EQ(request().readList({.count = 4, .entries = 12, .neededCount = 8}, entries, &count, convertByWords),
+                  row.status);
         EXPECT_EQ(count, row.count);
         EXPECT_EQ(entries[0], row.first);
     }
@@ -148,7 +150,7 @@ TEST_F(RequestRows, TheSweepRefusesEachRequestInTurn)
     sim::AgentCalls refused(agent);
     int sent = 0;
     std::vector<int> failedAt;
-    sim::sweep({
+    sim::testWithEachCallFailing({
         .prepare = [] {},
         .operation =
             [&] {

@@ -9,7 +9,7 @@
 #include "rmapi/remote/requests/cna/Styles.h"
 
 constexpr RequestRow GET_MODE = {EXTENDED, 0x601, EXTENDED_REQUEST_SIZE, 280};
-constexpr RequestRow SET_MODE = {EXTENDED, 0x602, 296, EXTENDED_STATUS_ROOM};
+constexpr RequestRow SET_MODE = {EXTENDED, 0x602, 296, EXTENDED_STATUS_REPLY_SIZE};
 constexpr RequestRow GET_CHANNELS = {EXTENDED, 0x603, 2388, 2372};
 constexpr RequestRow SET_CHANNELS = {EXTENDED, 0x604, 2388, 2372, {}, 45};
 
@@ -25,7 +25,7 @@ TRAVELS(RM_CHANNEL_CNA_INFO, FIELD(configuredEnabled), FIELD(configuredMode))
 
 RM_STATUS RRM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_CNA_INFO* info)
 {
-    return Request(SET_MODE, host, port).record(24, info, byFields).send();
+    return Request(SET_MODE, host, port).record(24, info, convertByFields).send();
 }
 
 // ---- The channels of a port
@@ -46,7 +46,7 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
     struct {
         uint32_t mask, count;
     } head;
-    if (const RM_STATUS failed = request.require(info).read(8, &head, byWords))
+    if (const RM_STATUS failed = request.require(info).read(8, &head, convertByWords))
         return failed;
     const uint32_t count = heldChannels(head.count);
     const uint8_t* channels =
@@ -64,7 +64,7 @@ static Request& putChannels(Request& request, const RM_CHANNEL_PORT_INFO& info)
 {
     request.word(24, info.parameterMask).word(28, info.channelCount);
     for (uint32_t i = 0; i < heldChannels(info.channelCount); ++i)
-        request.record(24 + CHANNELS + i * sizeof(RM_CHANNEL_ENTRY), &info.channels[i], byFields);
+        request.record(24 + CHANNELS + i * sizeof(RM_CHANNEL_ENTRY), &info.channels[i], convertByFields);
     return request;
 }
 
@@ -74,7 +74,7 @@ static Request& putChannels(Request& request, const RM_CHANNEL_PORT_INFO& info)
 static constexpr RequestRow linkStateRow(const char* line)
 {
     RequestRow row = SET_CHANNELS;
-    row.style.lines = {.entry = nullptr, .before = line, .after = "%s: status=%08x, rSize1=%08x"};
+    row.style.traceFormats = {.entry = nullptr, .before = line, .after = "%s: status=%08x, rSize1=%08x"};
     return row;
 }
 constexpr RequestRow ENABLE_LINKS = linkStateRow("%s: Enable all channels: rSize1=%08x");

@@ -4,9 +4,9 @@
 
 #include "rmapi/remote/requests/cna/Styles.h"
 
-constexpr RequestStyle READING = {.lines = NO_TRACE};
+constexpr RequestStyle READING = {.traceFormats = NO_TRACE};
 constexpr RequestStyle CLEARING = {
-    .otherHosts = RM_STATUS_ERROR_NOT_SUPPORTED, .noReply = RM_STATUS_ERROR, .lines = NO_TRACE};
+    .otherHostStatus = RM_STATUS_ERROR_NOT_SUPPORTED, .noReplyStatus = RM_STATUS_ERROR, .traceFormats = NO_TRACE};
 
 constexpr RequestRow GET_EVENTS = {READING, 0x432, 132, CT_REPLY_SIZE, {12, 20}};
 constexpr RequestRow CLEAR_EVENTS = {CLEARING, 0x433, 124, CT_GS3_REPLY_DATA, {4, 12}};
@@ -27,7 +27,7 @@ static RM_STATUS readPage(HBA_NAME host, HBA_NAME port, uint32_t room, _RM_CNA_E
     struct {
         uint32_t total, remaining, count;
     } page;
-    if (const RM_STATUS failed = request.word(8, first).read(4, &page, byWords))
+    if (const RM_STATUS failed = request.word(8, first).read(4, &page, convertByWords))
         return failed;
     if (page.total > room) {
         log->count = page.total;

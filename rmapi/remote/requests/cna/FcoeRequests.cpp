@@ -7,7 +7,7 @@
 #include "rmapi/remote/ct/Request.h"
 
 constexpr RequestStyle FCOE = {.rule = rule::vendorByte};
-constexpr RequestStyle FCOE_WITH_STATUS = FCOE.with(rule::toldByAccept<rule::vendorByte>);
+constexpr RequestStyle FCOE_WITH_STATUS = FCOE.withRule(rule::acceptStatusOr<rule::vendorByte>);
 
 // clang-format off
 constexpr RequestRow GET_FIP          = {FCOE,             0x40B, 136, CT_REPLY_SIZE, {4, 12}};
@@ -23,12 +23,12 @@ TRAVELS(RM_FCOE_FIP_PARAMS, FIELDS_TO(version, VLanValid), FIELD(VLanId), FIELD(
 
 RM_STATUS RRM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PARAMS* params)
 {
-    return Request(GET_FIP, host, port).read(4, params, byFields);
+    return Request(GET_FIP, host, port).read(4, params, convertByFields);
 }
 
 RM_STATUS RRM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM_FCOE_FIP_PARAMS* params)
 {
-    return Request(SET_FIP, host, port).record(4, params, byFields).send();
+    return Request(SET_FIP, host, port).record(4, params, convertByFields).send();
 }
 
 // ---- Where the port logs in
@@ -70,7 +70,7 @@ RM_STATUS RRM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* lis
     Request request(GET_FORWARDERS, host, port);
     uint32_t active = 0;
     if (request.require(list).status() || request.word(4, list->count).readWord(8, &active) ||
-        request.readList({.count = 4, .entries = 12}, list->entries, &list->count, asStored))
+        request.readList({.count = 4, .entries = 12}, list->entries, &list->count, copyUnchanged))
         return request.status();
     const uint32_t count = list->count;
     swap_FcoeFcfList(list, list, count);

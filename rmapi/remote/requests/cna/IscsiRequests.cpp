@@ -9,29 +9,29 @@
 
 static RM_STATUS statusInAccept(const CtExchange& exchange)
 {
-    if (exchange.accepted() && exchange.vendorUnique() != RM_STATUS_OK)
+    if (exchange.isAccepted() && exchange.vendorUnique() != RM_STATUS_OK)
         trace(TRACE_DETAIL, "\nAccept with status=%d", exchange.vendorUnique());
-    if (!exchange.accepted() && exchange.reason() != CT_REASON_VENDOR)
+    if (!exchange.isAccepted() && exchange.reason() != CT_REASON_VENDOR)
         trace(TRACE_DETAIL, "\nCmdRsp=%081x, status=%081x: ", exchange.preamble().command, exchange.vendorUnique());
-    return rule::toldByAccept<rule::vendorReject>(exchange);
+    return rule::acceptStatusOr<rule::vendorReject>(exchange);
 }
 
-constexpr RequestStyle WITH_STATUS = ISCSI.with(statusInAccept);
+constexpr RequestStyle WITH_STATUS = ISCSI.withRule(statusInAccept);
 constexpr RequestStyle PAGE = {
-    .lines = {.entry = nullptr,
+    .traceFormats = {.entry = nullptr,
               .before = "\n%.0sRRM_iSCSI_GetTargetProperties: Before call IssueMgmtCmd: rSize=%08x",
               .after = ISCSI_LINES.after,
               .accepted = ISCSI_LINES.accepted}};
 constexpr RequestStyle BOOT = {
     .rule = rule::statusWord,
     .type = CT_GS4,
-    .lines = {.before = "%s: before call IssueMgmtCmd: rSize=%08x", .after = ISCSI_LINES.after, .failed = FAILED_LINE}};
+    .traceFormats = {.before = "%s: before call IssueMgmtCmd: rSize=%08x", .after = ISCSI_LINES.after, .failed = FAILED_LINE}};
 
 // clang-format off
 constexpr RequestRow GET_INITIATOR      = {ISCSI,       0x302,  128, CT_REPLY_SIZE, {8, 16},       30};
 constexpr RequestRow SET_INITIATOR      = {ISCSI,       0x32B, 2444, CT_REPLY_SIZE, {2324, 2332},  30};
 constexpr RequestRow GET_STATISTICS     = {ISCSI,       0x32C,  128, CT_REPLY_SIZE, {8, 16},       30};
-constexpr RequestRow GET_PORTALS        = {WITH_STATUS, 0x309,  124, CT_REPLY_SIZE, {12, NOWHERE}, 30};
+constexpr RequestRow GET_PORTALS        = {WITH_STATUS, 0x309,  124, CT_REPLY_SIZE, {12, NO_OFFSET}, 30};
 constexpr RequestRow ADD_PORTAL         = {ISCSI,       0x31F, 1692, CT_REPLY_SIZE, PORT_ONLY,     60};
 constexpr RequestRow REMOVE_PORTAL      = {ISCSI,       0x324,  140, CT_REPLY_SIZE, PORT_ONLY,     60};
 constexpr RequestRow GET_PORTAL         = {ISCSI,       0x308,  140, CT_REPLY_SIZE, PORT_ONLY,     20};
@@ -43,12 +43,12 @@ constexpr RequestRow GET_TARGET         = {ISCSI,       0x30A,  376, CT_REPLY_SI
 constexpr RequestRow SET_TARGET         = {ISCSI,       0x316,  900, CT_REPLY_SIZE, PORT_ONLY,     20};
 constexpr RequestRow GET_LOGIN_OPTIONS  = {ISCSI,       0x30B,  376, CT_REPLY_SIZE, PORT_ONLY,     20};
 constexpr RequestRow SET_LOGIN_OPTIONS  = {ISCSI,       0x317, 1928, CT_REPLY_SIZE, PORT_ONLY,     20};
-constexpr RequestRow GET_TARGET_PORTALS = {WITH_STATUS, 0x30C,  380, CT_REPLY_SIZE, {12, NOWHERE}, 30};
+constexpr RequestRow GET_TARGET_PORTALS = {WITH_STATUS, 0x30C,  380, CT_REPLY_SIZE, {12, NO_OFFSET}, 30};
 constexpr RequestRow LOGIN              = {ISCSI,       0x329, 1948, CT_REPLY_SIZE, PORT_ONLY,     60};
 constexpr RequestRow LOGOUT             = {ISCSI,       0x32A,  408, CT_REPLY_SIZE, PORT_ONLY,     60};
 constexpr RequestRow GET_SESSIONS       = {WITH_STATUS, 0x304,  388, CT_REPLY_SIZE, {268, 276},    30};
 constexpr RequestRow GET_SESSION        = {WITH_STATUS, 0x305,  416, CT_REPLY_SIZE, {296, 304},    30};
-constexpr RequestRow SET_BOOT_SESSION   = {BOOT,        0x31A,  556, EXTENDED_STATUS_ROOM, {300, 308}};
+constexpr RequestRow SET_BOOT_SESSION   = {BOOT,        0x31A,  556, EXTENDED_STATUS_REPLY_SIZE, {300, 308}};
 constexpr RequestRow GET_LUNS           = {WITH_STATUS, 0x306,  388, CT_REPLY_SIZE, {268, 276},    60};
 constexpr RequestRow GET_LUN            = {WITH_STATUS, 0x307,  388, CT_REPLY_SIZE, {268, 276},    30};
 // clang-format on
@@ -121,7 +121,7 @@ static RM_STATUS readPortals(Request& request, List* list, Convert convert, cons
     const uint32_t room = list->num_entries;
     const bool hasList = request.send() == RM_STATUS_OK;
     const RM_STATUS status =
-        readIscsiList(request, {.count = 12, .entries = 20, .needed = 8}, list, 16, &list->max_entries, convert);
+        readIscsiList(request, {.count = 12, .entries = 20, .neededCount = 8}, list, 16, &list->max_entries, convert);
     if (hasList && status == RM_STATUS_ERROR_MORE_DATA)
         trace(TRACE_DETAIL, tooManyLine, room, list->num_entries);
     if (status == RM_STATUS_OK && tracing(TRACE_DETAIL)) {
@@ -134,7 +134,7 @@ static RM_STATUS readPortals(Request& request, List* list, Convert convert, cons
 }
 
 // Sessions and LUNs of a target.
-constexpr ListPlaces OF_A_TARGET = {.count = 4, .entries = 20, .needed = 4};
+constexpr ListOffsets OF_A_TARGET = {.count = 4, .entries = 20, .neededCount = 4};
 
 // ---- Initiator
 
@@ -176,7 +176,7 @@ RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_I
                                         const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth)
 {
     Request request(ADD_PORTAL, host, port);
-    request.record(16, portal, swap_IpInfo).optional(36, 1586, login, swap_LoginInfo).byte(1585, flag);
+    request.record(16, portal, swap_IpInfo).optionalRecord(36, 1586, login, swap_LoginInfo).byte(1585, flag);
     return putAuth(request, 40, 1587, auth).send();
 }
 
@@ -229,7 +229,7 @@ static RM_STATUS readPage(Request& request, uint32_t room, _RM_ISCSI_TARGET_LIST
     struct {
         uint32_t total, announcesMore, count, value;
     } page;
-    if (const RM_STATUS failed = request.read(4, &page, byWords))
+    if (const RM_STATUS failed = request.read(4, &page, convertByWords))
         return failed;
     if (page.total > room) {
         list->num_entries = page.total;
@@ -271,7 +271,7 @@ RM_STATUS RRM_Int_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t flags, c
     constexpr char BUILDER[] = "RRM_iSCSI_AddTarget";
     Request request(ADD_TARGET, host, port, BUILDER);
     request.text(16, target, TARGET_NAME).record(272, portal, swap_IpInfo).byte(1840, flags);
-    request.optional(292, 1841, login, swap_LoginInfo);
+    request.optionalRecord(292, 1841, login, swap_LoginInfo);
     return putAuth(request, 296, 1842, auth, BUILDER).send();
 }
 
@@ -340,7 +340,7 @@ RM_STATUS RRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
                                                  const _RM_ISCSI_AUTH_INFO* auth, const _RM_ISCSI_LOGIN_INFO* login)
 {
     Request request(SET_LOGIN_OPTIONS, host, port);
-    request.text(16, target, TARGET_NAME).optional(1816, 1823, login, swap_LoginInfo);
+    request.text(16, target, TARGET_NAME).optionalRecord(1816, 1823, login, swap_LoginInfo);
     return putAuth(request, 272, 1822, auth).send();
 }
 
@@ -371,7 +371,7 @@ RM_STATUS RRM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target
 {
     Request request(LOGIN, host, port);
     request.text(16, target, TARGET_NAME).byte(1840, autoLogin);
-    request.optional(272, 1841, portal, swap_IpInfo).optional(292, 1842, login, swap_LoginInfo);
+    request.optionalRecord(272, 1841, portal, swap_IpInfo).optionalRecord(292, 1842, login, swap_LoginInfo);
     return putAuth(request, 296, 1843, auth).send();
 }
 
@@ -417,7 +417,7 @@ RM_STATUS RRM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _R
     Request request(GET_LUNS, host, port);
     if (!putRoom(request, 4, list, MOST))
         return request.status();
-    return readIscsiList(request.text(12, target, TARGET_NAME), OF_A_TARGET, list, 16, &list->value, byWords);
+    return readIscsiList(request.text(12, target, TARGET_NAME), OF_A_TARGET, list, 16, &list->value, convertByWords);
 }
 
 RM_STATUS RRM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,

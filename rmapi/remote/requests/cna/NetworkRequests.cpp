@@ -4,15 +4,15 @@
 #include "rmapi/remote/requests/cna/Styles.h"
 
 constexpr RequestStyle TABLE = {
-    .rule = rule::toldByAccept<rule::vendorReject>,
-    .otherHosts = ISCSI.otherHosts,
-    .lines = {.before = nullptr, .after = ISCSI_LINES.after, .accepted = "\n%.0sRRM_Ini_GetARPTable: rSize=%08x"}};
+    .rule = rule::acceptStatusOr<rule::vendorReject>,
+    .otherHostStatus = ISCSI.otherHostStatus,
+    .traceFormats = {.before = nullptr, .after = ISCSI_LINES.after, .accepted = "\n%.0sRRM_Ini_GetARPTable: rSize=%08x"}};
 
 // clang-format off
 constexpr RequestRow PING           = {ISCSI, 0x33B, 148, CT_REPLY_SIZE, PORT_ONLY,     20};
 constexpr RequestRow GET_SETTINGS   = {ISCSI, 0x33C, 128, CT_REPLY_SIZE, {8, 16},       30, "RRM_iSCSI_GetNetworkProperties"};
 constexpr RequestRow SET_SETTINGS   = {ISCSI, 0x319, 292, CT_REPLY_SIZE, {8, 16},       60, "RRM_iSCSI_SetNetworkProperties"};
-constexpr RequestRow GET_SERVERS    = {ISCSI, 0x32F, 124, CT_REPLY_SIZE, {12, NOWHERE}, 20};
+constexpr RequestRow GET_SERVERS    = {ISCSI, 0x32F, 124, CT_REPLY_SIZE, {12, NO_OFFSET}, 20};
 constexpr RequestRow ADD_SERVER     = {ISCSI, 0x330, 148, CT_REPLY_SIZE, PORT_ONLY,     60};
 constexpr RequestRow REMOVE_SERVER  = {ISCSI, 0x331, 148, CT_REPLY_SIZE, PORT_ONLY,     60};
 constexpr RequestRow SET_ISNS_STATE = {ISCSI, 0x332, 132, CT_REPLY_SIZE, PORT_ONLY,     20};
@@ -37,7 +37,7 @@ RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint
     if (const RM_STATUS refused = request.require(result).record(24, address, swap_IpInfo).status())
         return refused;
     request.take(8, sizeof(uint32_t));
-    *result = uint8_t(request.answer(8).u32be());  // of a refusal too
+    *result = uint8_t(request.replyAt(8).u32be());  // of a refusal too
     return request.status();
 }
 
@@ -66,7 +66,7 @@ RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CON
     uint8_t hasIpv6 = 0;
     request.require(config).readBytes(RECORD + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
     request.read(RECORD, config, convertSettings, hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
-    return request.unknownCommand() ? readIpv4Settings(host, port, config, __func__) : request.status();
+    return request.isUnknownCommand() ? readIpv4Settings(host, port, config, __func__) : request.status();
 }
 
 RM_STATUS RRM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NIC_CONFIG* config)
@@ -103,7 +103,7 @@ RM_STATUS RRM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t enabled)
 
 RM_STATUS RRM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* enabled)
 {
-    return Request(GET_ISNS_STATE, host, port).read(8, enabled, asStored);
+    return Request(GET_ISNS_STATE, host, port).read(8, enabled, copyUnchanged);
 }
 
 RM_STATUS RRM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port)
@@ -136,8 +136,8 @@ static RM_STATUS readTable(Request& request, Table* table, Convert convert)
     if (const RM_STATUS refused = request.require(table).status())
         return refused;
     request.word(16, table->num_entries);
-    readIscsiList(request, {.count = 8, .entries = 16, .needed = 8}, table, MAX_ENTRIES, &table->max_entries, convert);
-    if (request.answered() && request.exchange().accepted())
+    readIscsiList(request, {.count = 8, .entries = 16, .neededCount = 8}, table, MAX_ENTRIES, &table->max_entries, convert);
+    if (request.hasReply() && request.exchange().isAccepted())
         trace(TRACE_DETAIL, "\nRRM_Ini_GetARPTable: num_entries=%d", table->num_entries);
     return request.status();
 }
@@ -167,9 +167,9 @@ RM_STATUS RRM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_AR
 RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
 {
     Request request(GET_ROUTES, host, port);
-    if (readTable(request, table, swap_RouteTableEntry) == RM_STATUS_ERROR_MORE_DATA && request.answered() &&
-        request.exchange().accepted())
-        table->max_entries = request.answer(MAX_ENTRIES).u32be();
+    if (readTable(request, table, swap_RouteTableEntry) == RM_STATUS_ERROR_MORE_DATA && request.hasReply() &&
+        request.exchange().isAccepted())
+        table->max_entries = request.replyAt(MAX_ENTRIES).u32be();
     return request.status();
 }
 

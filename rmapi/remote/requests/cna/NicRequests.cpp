@@ -6,9 +6,9 @@
 constexpr RequestStyle NIC = {
     .rule = rule::statusWordOrUnknown,
     .type = CT_GS4,
-    .lines = {.failed = FAILED_LINE, .unknown = "%s: Got a reject - not supported on remote host"}};
+    .traceFormats = {.failed = FAILED_LINE, .unknown = "%s: Got a reject - not supported on remote host"}};
 
-constexpr RequestRow SET_SPEED = {NIC.with(rule::mayAskReboot), 0x12D, 400, EXTENDED_STATUS_ROOM};
+constexpr RequestRow SET_SPEED = {NIC.withRule(rule::statusWordOrReboot), 0x12D, 400, EXTENDED_STATUS_REPLY_SIZE};
 constexpr RequestRow GET_VIRTUAL_FUNCTION = {NIC, 0x502, 276, 296};
 constexpr RequestRow GET_TARGET_STATISTICS = {{rule::vendorByte}, 0x106, 136, CT_REPLY_SIZE, {16, 24}};
 
@@ -29,7 +29,7 @@ RM_STATUS RRM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAM
     return Request(GET_VIRTUAL_FUNCTION, host, port)
         .name(24, address)
         .byte(32, properties ? properties->version : 0)
-        .read(8, properties, byFields);
+        .read(8, properties, convertByFields);
 }
 
 RM_STATUS RRM_GetComstarPortStatistics(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats* statistics)

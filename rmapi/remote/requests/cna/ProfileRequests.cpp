@@ -9,25 +9,25 @@
 
 static RM_STATUS ariRule(const CtExchange& exchange)
 {
-    const bool isTold = exchange.accepted() || (exchange.rejected() && exchange.reason() == CT_REASON_VENDOR);
+    const bool isTold = exchange.isAccepted() || (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR);
     return isTold ? rule::vendorReject(exchange) : RM_STATUS_ERROR_INTERNAL_CALL;
 }
 
 constexpr RequestStyle PLAIN = {.rule = rule::statusWord, .type = CT_GS4};
-constexpr RequestStyle PAGE = {.rule = rule::extendedForm, .type = CT_GS4, .lines = {.entry = nullptr}};
+constexpr RequestStyle PAGE = {.rule = rule::gs4StatusWord, .type = CT_GS4, .traceFormats = {.entry = nullptr}};
 
 // clang-format off
 constexpr RequestRow GET_CONFIG        = {EXTENDED,      0x703, EXTENDED_REQUEST_SIZE, 11180};
-constexpr RequestRow SET_CONFIG        = {EXTENDED,      0x704, 11196,                 EXTENDED_STATUS_ROOM};
-constexpr RequestRow RESTORE_CONFIG    = {EXTENDED,      0x705, EXTENDED_REQUEST_SIZE, EXTENDED_STATUS_ROOM};
+constexpr RequestRow SET_CONFIG        = {EXTENDED,      0x704, 11196,                 EXTENDED_STATUS_REPLY_SIZE};
+constexpr RequestRow RESTORE_CONFIG    = {EXTENDED,      0x705, EXTENDED_REQUEST_SIZE, EXTENDED_STATUS_REPLY_SIZE};
 constexpr RequestRow SET_ARI           = {{ariRule},     0x707, CT_REQUEST_SIZE,       CT_GS3_REPLY_DATA};
 constexpr RequestRow GET_LINK_CONFIGS  = {EXTENDED_FORM, 0x741, EXTENDED_REQUEST_SIZE, 1412};
-constexpr RequestRow SET_LINK_CONFIG   = {EXTENDED_FORM, 0x740, 272,                   EXTENDED_STATUS_ROOM};
+constexpr RequestRow SET_LINK_CONFIG   = {EXTENDED_FORM, 0x740, 272,                   EXTENDED_STATUS_REPLY_SIZE};
 constexpr RequestRow GET_PROFILES      = {PLAIN,         0x706, EXTENDED_REQUEST_SIZE, 2564};
 constexpr RequestRow GET_PERSONALITIES = {PAGE,          0x455, 268};
-constexpr RequestRow SET_PERSONALITY   = {PLAIN.with(rule::extendedForm),        0x456, 269, EXTENDED_STATUS_ROOM};
-constexpr RequestRow GET_PROTOCOLS     = {PLAIN.with(rule::vendorByte),          0x701, EXTENDED_REQUEST_SIZE};
-constexpr RequestRow SET_PROTOCOLS     = {PLAIN.with(rule::statusWordOrUnknown), 0x702, 1360, CT_REPLY_SIZE, {}, 60};
+constexpr RequestRow SET_PERSONALITY   = {PLAIN.withRule(rule::gs4StatusWord),        0x456, 269, EXTENDED_STATUS_REPLY_SIZE};
+constexpr RequestRow GET_PROTOCOLS     = {PLAIN.withRule(rule::vendorByte),          0x701, EXTENDED_REQUEST_SIZE};
+constexpr RequestRow SET_PROTOCOLS     = {PLAIN.withRule(rule::statusWordOrUnknown), 0x702, 1360, CT_REPLY_SIZE, {}, 60};
 // clang-format on
 
 // ---- Ports and functions
@@ -107,7 +107,7 @@ RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTE
     const uint8_t* record = prepared.data() + CT_GS4_HEADER_SIZE + RECORD;
 
     first.bytes(RECORD, record, sizeof *config).send();
-    if (!first.answered() || config->version > LAST_OLD_VERSION)
+    if (!first.hasReply() || config->version > LAST_OLD_VERSION)
         return first.status();
     return Request(SET_CONFIG, host, port).bytes(RECORD, record, sizeof *config).send();
 }
@@ -133,10 +133,10 @@ RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECO
     struct {
         uint32_t active, configured, count;
     } head;
-    if (const RM_STATUS failed = request.require(info).read(8, &head, byWords))
+    if (const RM_STATUS failed = request.require(info).read(8, &head, convertByWords))
         return failed;
     const uint32_t count = std::min<uint32_t>(head.count, LINK_CONFIGS_OF_AN_ADAPTER);
-    request.require(request.exchange().announced() != OTHER_LAYOUT, RM_STATUS_ERROR_BAD_DATA);
+    request.require(request.exchange().replyLength() != OTHER_LAYOUT, RM_STATUS_ERROR_BAD_DATA);
     const uint8_t* entries = request.take(20, count * sizeof(RM_LINK_CONFIG_ENTRY));
     if (!entries)
         return request.status();
@@ -166,9 +166,9 @@ RM_STATUS RRM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
     struct {
         uint32_t active, configured;
     } head;
-    if (const RM_STATUS failed = request.require(list).read(8, &head, byWords))
+    if (const RM_STATUS failed = request.require(list).read(8, &head, convertByWords))
         return failed;
-    if (request.readList({.count = 16, .entries = 20}, list->entries, &list->count, byFields) !=
+    if (request.readList({.count = 16, .entries = 20}, list->entries, &list->count, convertByFields) !=
         RM_STATUS_ERROR_BAD_DATA) {
         list->activeProfile = head.active;
         list->configuredProfile = head.configured;
@@ -180,7 +180,7 @@ RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTO
 {
     constexpr uint32_t NO_MIX = 0xFFFFFFFF;
     Request request(SET_PROTOCOLS, host, port);
-    return (mix ? request.record(24, mix, asStored) : request.word(24, NO_MIX)).word(1116, profileId).send();
+    return (mix ? request.record(24, mix, copyUnchanged) : request.word(24, NO_MIX)).word(1116, profileId).send();
 }
 
 RM_STATUS RRM_GetProtocolInfo(HBA_NAME host, HBA_NAME port, void* info)
@@ -199,7 +199,7 @@ static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityI
     uint32_t received = 0;
     do {
         Request request(GET_PERSONALITIES, host, port, builder);
-        if (const RM_STATUS failed = request.require(info).wordLe(24, received).read(8, &page, byWords))
+        if (const RM_STATUS failed = request.require(info).wordLe(24, received).read(8, &page, convertByWords))
             return failed;
         if (page.total > info->NumberOfEntries) {
             info->NumberOfEntries = page.total;

@@ -19,25 +19,25 @@ static RM_STATUS ofFirstPage(const CtExchange& exchange)
 
 static RM_STATUS ofPiece(const CtExchange& exchange)
 {
-    return exchange.reason() == CT_REASON_UNABLE && exchange.explanation() == 0 ? rule::vendorByte(exchange)
-                                                                                : rule::plain(exchange);
+    return exchange.reason() == CT_REASON_UNABLE_TO_PERFORM && exchange.explanation() == 0 ? rule::vendorByte(exchange)
+                                                                                : rule::okOrError(exchange);
 }
 
-constexpr RequestStyle COUNT = {.rule = rule::plain}, DIRECTORY = {.rule = rule::vendorByte};
+constexpr RequestStyle COUNT = {.rule = rule::okOrError}, DIRECTORY = {.rule = rule::vendorByte};
 // Many requests of one call: it writes the line of its entry itself, and that of a failure.
 constexpr RequestStyle PAGES = {
-    .rule = rule::plain, .noReply = RM_STATUS_ERROR, .lines = {.entry = nullptr, .succeeded = "%s returned OK.\n"}};
+    .rule = rule::okOrError, .noReplyStatus = RM_STATUS_ERROR, .traceFormats = {.entry = nullptr, .succeeded = "%s returned OK.\n"}};
 constexpr RequestStyle PIECES = {.rule = ofPiece,
-                                 .noReply = RM_STATUS_ERROR,
-                                 .lines = {.entry = nullptr,
+                                 .noReplyStatus = RM_STATUS_ERROR,
+                                 .traceFormats = {.entry = nullptr,
                                            .after = "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x\n",
-                                           .succeeded = PAGES.lines.succeeded}};
+                                           .succeeded = PAGES.traceFormats.succeeded}};
 
 constexpr RequestRow GET_RETENTION = {COUNT, 0x10B, CT_REQUEST_SIZE, 112};
 constexpr RequestRow SET_RETENTION = {COUNT, 0x119, CT_REQUEST_SIZE, 108};
 constexpr RequestRow GET_DIRECTORY = {DIRECTORY, 0x10C, CT_REQUEST_SIZE, 876};
 constexpr RequestRow SET_DIRECTORY = {DIRECTORY, 0x11D, 380, 108, {260, 268}};
-constexpr RequestRow DELETE_FILES = {{.rule = rule::toldByAccept<rule::vendorByte>}, 0x11A, CT_REQUEST_SIZE, 108};
+constexpr RequestRow DELETE_FILES = {{.rule = rule::acceptStatusOr<rule::vendorByte>}, 0x11A, CT_REQUEST_SIZE, 108};
 constexpr RequestRow NAMES = {PAGES, 0x10F, 132, CT_REPLY_SIZE, {12, 20}, 4, "RRM_GetDumpFileNames"};
 constexpr RequestRow PIECE = {PIECES, 0x110, 388, CT_REPLY_SIZE, {}, 4, "RRM_GetDumpFile"};
 
@@ -58,8 +58,8 @@ RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, u
     Request request(GET_DIRECTORY, host, port);
     if (!request.require(directory).take(4, 1))
         return request.status();
-    ByteReader reply = request.answer(4);
-    const std::string told = reply.text(reply.left());
+    ByteReader reply = request.replyAt(4);
+    const std::string told = reply.text(reply.remaining());
     if (told.size() >= size)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     strcpy(directory, told.c_str());
@@ -104,7 +104,7 @@ static RM_STATUS readNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST& list
     request.require(count > 0 && count <= list.count - received, RM_STATUS_ERROR_BAD_DATA);
     const size_t size = size_t{count} * RM_DUMP_NAME_SIZE;
     if (const uint8_t* wire = request.take(16, size))
-        for (ByteReader names(wire, size); names.left() > 0;)
+        for (ByteReader names(wire, size); names.remaining() > 0;)
             copyText(list.names[received++], names.text(RM_DUMP_NAME_SIZE));
     return request.status();
 }
@@ -121,8 +121,8 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
     Request request(first, host, port);
     uint32_t total = 0, received = 0;
     RM_STATUS status = request.readWord(8, &total);
-    isRefused = request.answered() && !request.exchange().accepted();
-    if (request.unknownCommand()) {
+    isRefused = request.hasReply() && !request.exchange().isAccepted();
+    if (request.isUnknownCommand()) {
         trace(TRACE_DETAIL, "\nRRM_GetDumpFileNames: Rejected. Invalid Command. status=%d", status);
         return status;
     }
@@ -152,7 +152,7 @@ static RM_STATUS copyPieces(HBA_NAME host, HBA_NAME port, const char* name, cons
         Request request(PIECE, host, port);
         uint32_t told[2] = {};  // the file's size, and the piece's
         request.word(24, received).text(28, name, RM_DUMP_NAME_SIZE).readWords(4, told, std::size(told));
-        if (received > 0 && request.answered() && !request.exchange().accepted() && ++refusals < MOST_REFUSALS) {
+        if (received > 0 && request.hasReply() && !request.exchange().isAccepted() && ++refusals < MOST_REFUSALS) {
             logged(request.status(), PIECE.traceName);
             continue;
         }
@@ -187,7 +187,7 @@ RM_STATUS RRM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
     char directory[254];
     if (const RM_STATUS failed = CRM_GetDumpDirectoryA(directory, sizeof directory))
         return failed;
-    if (!makeDumpDirectory(0777)) {
+    if (!createDumpDirectory(0777)) {
         trace(TRACE_ENTRY, "RRM_GetDumpFile: Error creating Dump directory");
         return RM_STATUS_ERROR;
     }

@@ -7,10 +7,10 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
 
-constexpr RequestStyle SETTING = {.rule = rule::mayAskReboot,
+constexpr RequestStyle SETTING = {.rule = rule::statusWordOrReboot,
                                   .type = CT_GS4,
-                                  .lines = {.unknown = "%s: Got a reject - not supported on remote host"}};
-constexpr RequestStyle LOGGING = {.otherHosts = RM_STATUS_ERROR_ILLEGAL_MAC};
+                                  .traceFormats = {.unknown = "%s: Got a reject - not supported on remote host"}};
+constexpr RequestStyle LOGGING = {.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC};
 
 // The first two grow by their value.
 constexpr RequestRow ATTRIBUTE = {SETTING, 0x457, 272, 248};
@@ -46,7 +46,7 @@ RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo
         return failed;
 
     std::string name;
-    if (const RM_STATUS refused = repositoryNameOf(info->path, name))
+    if (const RM_STATUS refused = buildRepositoryName(info->path, name))
         return refused;
     const auto size = uint32_t(name.size() + 1);
     return Request(VNTAG.withSize(VNTAG.size + size), host, port)

@@ -3,10 +3,10 @@
 
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle DUMPS = {.rule = rule::toldByAccept<rule::vendorByte>};
-constexpr RequestStyle LOG = {.rule = rule::toldByAccept<rule::vendorReject>, .noReply = RM_STATUS_ERROR};
+constexpr RequestStyle DUMPS = {.rule = rule::acceptStatusOr<rule::vendorByte>};
+constexpr RequestStyle LOG = {.rule = rule::acceptStatusOr<rule::vendorReject>, .noReplyStatus = RM_STATUS_ERROR};
 constexpr RequestStyle LOG_FILE = {
-    .rule = rule::toldByAccept<rule::statusWord>, .type = CT_GS4, .noReply = RM_STATUS_ERROR};
+    .rule = rule::acceptStatusOr<rule::statusWord>, .type = CT_GS4, .noReplyStatus = RM_STATUS_ERROR};
 
 constexpr RequestRow GENERATE = {DUMPS, 0x11B, CT_REQUEST_SIZE, 108, {}, 30};
 constexpr RequestRow SET_CAPTURE = {LOG, 0x770, CT_REQUEST_SIZE, 112};
@@ -48,7 +48,7 @@ RM_STATUS RRM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8
 {
     Request request(GET_CAPTURE, host, port);
     const RM_STATUS status = request.bytes(4, state, 1).bytes(5, level, 1).send();
-    const uint8_t* told = request.answered() && request.exchange().accepted() ? request.answer(4).take(2) : nullptr;
+    const uint8_t* told = request.hasReply() && request.exchange().isAccepted() ? request.replyAt(4).take(2) : nullptr;
     if (!told)
         return status ? status : RM_STATUS_ERROR_BAD_DATA;
     *state = told[0];

@@ -5,33 +5,33 @@
 #include "rmapi/remote/ct/Request.h"
 
 constexpr uint32_t TRACE_MULTIPATH = TRACE_CT_MEDIUM | TRACE_CT_WHOLE;
-constexpr RM_STATUS MPL_TOO_LITTLE_ROOM = RM_STATUS_ERROR_NOT_SUPPORTED;
+constexpr RM_STATUS MPL_BUFFER_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
 
 struct MultipathRow {
     RequestRow request;
-    uint32_t least, most;  // bytes of an accept
+    uint32_t minReplyLength, maxReplyLength;  // bytes of an accept
     uint32_t status;       // where it has the driver's
 };
 
 enum MultipathTimeout : uint32_t { QUICK = 4, SLOW = 60 };
 
 // name: in the log.
-constexpr MultipathRow atMost(const char* name, uint16_t opcode, uint32_t size, uint32_t room, MultipathTimeout timeout,
-                              uint32_t status = NOWHERE)
+constexpr MultipathRow rowWithMaxReply(const char* name, uint16_t opcode, uint32_t size, uint32_t replyCapacity, MultipathTimeout timeout,
+                              uint32_t status = NO_OFFSET)
 {
-    constexpr RequestStyle STYLE = {.noReply = RM_STATUS_ERROR,
-                                    .lines = {.entry = nullptr,
+    constexpr RequestStyle STYLE = {.noReplyStatus = RM_STATUS_ERROR,
+                                    .traceFormats = {.entry = nullptr,
                                               .bits = TRACE_MULTIPATH,
                                               .after = nullptr,
                                               .badLength = "\n%s: error: bad response size=%08x"}};
-    return {{STYLE, opcode, size, room, {NOWHERE, NOWHERE}, timeout, name}, 0, room, status};
+    return {{STYLE, opcode, size, replyCapacity, {NO_OFFSET, NO_OFFSET}, timeout, name}, 0, replyCapacity, status};
 }
 
-constexpr MultipathRow exactly(const char* name, uint16_t opcode, uint32_t size, uint32_t room,
-                               MultipathTimeout timeout, uint32_t status = NOWHERE)
+constexpr MultipathRow rowWithExactReply(const char* name, uint16_t opcode, uint32_t size, uint32_t replyCapacity,
+                               MultipathTimeout timeout, uint32_t status = NO_OFFSET)
 {
-    MultipathRow row = atMost(name, opcode, size, room, timeout, status);
-    row.least = room;
+    MultipathRow row = rowWithMaxReply(name, opcode, size, replyCapacity, timeout, status);
+    row.minReplyLength = replyCapacity;
     return row;
 }
 
@@ -39,31 +39,31 @@ constexpr MultipathRow exactly(const char* name, uint16_t opcode, uint32_t size,
 class MultipathRequest : public Request {
 public:
     MultipathRequest(const MultipathRow& row, const HBA_NAME& host, const HBA_NAME& port)
-        : Request(row.request, host, port), m_least(row.least), m_most(row.most), m_statusOffset(row.status)
+        : Request(row.request, host, port), m_minReplyLength(row.minReplyLength), m_maxReplyLength(row.maxReplyLength), m_statusOffset(row.status)
     {
     }
 
-    MultipathRequest& put(uint32_t offset, const void* from, size_t size)
+    MultipathRequest& writeWords(uint32_t offset, const void* from, size_t size)
     {
         words(offset, from, size / sizeof(uint32_t));
         return *this;
     }
     template <typename Record>
-    MultipathRequest& put(uint32_t offset, const Record* from)
+    MultipathRequest& writeWords(uint32_t offset, const Record* from)
     {
-        return put(offset, from, sizeof *from);
+        return writeWords(offset, from, sizeof *from);
     }
 
     // Sends, and holds the reply against the size of its row.
-    RM_STATUS exchangeWords() { return sendExpecting(m_least, m_most); }
+    RM_STATUS sendAndCheckRowLength() { return sendAndCheckLength(m_minReplyLength, m_maxReplyLength); }
     // The same, and then the driver's status, where the row has one.
-    RM_STATUS perform() { return exchangeWords() || m_statusOffset == NOWHERE ? status() : readStatus(m_statusOffset); }
+    RM_STATUS sendAndReadStatus() { return sendAndCheckRowLength() || m_statusOffset == NO_OFFSET ? status() : readStatus(m_statusOffset); }
 
     // Performs, and reads from the reply.
     RM_STATUS get(uint32_t offset, void* to, size_t size)
     {
         require(to);
-        return perform() ? status() : readWords(offset, to, size / sizeof(uint32_t));
+        return sendAndReadStatus() ? status() : readWords(offset, to, size / sizeof(uint32_t));
     }
     template <typename Record>
     RM_STATUS get(uint32_t offset, Record* to)
@@ -72,5 +72,5 @@ public:
     }
 
 private:
-    const uint32_t m_least, m_most, m_statusOffset;
+    const uint32_t m_minReplyLength, m_maxReplyLength, m_statusOffset;
 };

@@ -6,12 +6,12 @@
 #include "rmapi/remote/ct/Request.h"
 
 constexpr RequestStyle TOLD = {.rule = rule::vendorByteOrUnknown};
-constexpr RequestStyle UNTOLD = {.rule = rule::plain};
+constexpr RequestStyle UNTOLD = {.rule = rule::okOrError};
 constexpr RequestStyle MISSPELT = {
     .rule = TOLD.rule,
-    .lines = {.before = "\n%.0sRRM_RemvoveAllPersistentBindings: Before call IssueMgmtCmd: rSize=%08x"}};
+    .traceFormats = {.before = "\n%.0sRRM_RemvoveAllPersistentBindings: Before call IssueMgmtCmd: rSize=%08x"}};
 
-constexpr PagedList BINDINGS = {.opcode = 0x171, .tooSmall = RM_STATUS_ERROR_MORE_DATA};
+constexpr PagedList BINDINGS = {.opcode = 0x171, .tooSmallStatus = RM_STATUS_ERROR_MORE_DATA};
 constexpr RequestRow SET = {TOLD, 0x172, 132, 112};  // both grow with the entries
 constexpr RequestRow REMOVE = SET.withOpcode(0x173);
 constexpr RequestRow REMOVE_ALL = {MISSPELT, 0x174, 128, 108};
@@ -45,7 +45,7 @@ RM_STATUS RRM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range
     Request request(RANGE, host, port);
     if (const RM_STATUS failed = request.readWords(4, range, EXTRA / sizeof(uint32_t)))
         return failed;
-    range->extra = request.answer(4 + EXTRA).u32be();  // 0 from older agents, whose reply ends before it
+    range->extra = request.replyAt(4 + EXTRA).u32be();  // 0 from older agents, whose reply ends before it
     return RM_STATUS_OK;
 }
 
@@ -82,9 +82,9 @@ static RM_STATUS changeBindings(const RequestRow& row, const HBA_NAME& host, con
     if (count > MOST)
         return RM_STATUS_ERROR_INVALID_ARG;
     const uint32_t size = count * uint32_t(sizeof(RM_NodeInfoEntry));
-    Request request(row.withSize(row.size + size).withRoom(row.room + size), host, port, builder);
+    Request request(row.withSize(row.size + size).withReplyCapacity(row.replyCapacity + size), host, port, builder);
     trace(TRACE_DETAIL, "\n%s: NumberOfEntries=%08x, cSize=%08x, rSize=%08x", builder, count, row.size + size,
-          row.room + size);
+          row.replyCapacity + size);
     request.word(4, mode).word(24, count);
     if (count == 0)
         return request.send();

@@ -48,9 +48,9 @@ constexpr Command SET_PASSWORD = {0x1F5, PASSWORD};
 constexpr Command GET_STATE = {0x1F6, FORM<StateAsked>, {}, FORM<StateRead>};
 
 constexpr RequestStyle DHCHAP = {
-    .noReply = RM_STATUS_ERROR,
-    .lines = {.entry = nullptr, .bits = TRACE_CT_MEDIUM | TRACE_CT_WHOLE, .after = nullptr}};
-constexpr RequestRow ANY_COMMAND = {DHCHAP, 0, 704, 696, {4, NOWHERE}};
+    .noReplyStatus = RM_STATUS_ERROR,
+    .traceFormats = {.entry = nullptr, .bits = TRACE_CT_MEDIUM | TRACE_CT_WHOLE, .after = nullptr}};
+constexpr RequestRow ANY_COMMAND = {DHCHAP, 0, 704, 696, {4, NO_OFFSET}};
 constexpr uint32_t RECORDS = 12, STATUS = 4, DATA = 8;
 
 void putRecord(Request& request, uint32_t offset, const void* record, const Form& form)
@@ -102,12 +102,12 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
     if (const RM_STATUS failed = request.send())
         return failed;
 
-    const uint32_t length = request.exchange().announced();
+    const uint32_t length = request.exchange().replyLength();
     request.require(length >= CT_GS3_HEADER_SIZE + DATA && length <= CT_REPLY_SIZE, RM_STATUS_ERROR).readStatus(STATUS);
     if (list)
         return request.readList(
-            {.count = DATA, .entries = DATA + sizeof list->count, .tooSmall = RM_STATUS_ERROR_BUFFER_TOO_SMALL},
-            list->entities, &list->count, asStored);
+            {.count = DATA, .entries = DATA + sizeof list->count, .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL},
+            list->entities, &list->count, copyUnchanged);
     const uint8_t* wire = request.take(DATA, command.answer.size);
     if (wire && &command == &GET_PASSWORD)
         requireLengths(request, wire);

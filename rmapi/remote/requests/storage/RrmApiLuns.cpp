@@ -7,14 +7,14 @@
 
 constexpr RequestStyle LUNS = {.rule = rule::vendorReject};
 
-constexpr RequestRow LUN_LIST = {LUNS, 0x1E1, 136, CT_REPLY_SIZE, {16, NOWHERE}};
-constexpr RequestRow SET_MASK = {LUNS, 0x1E2, 152, 112, {32, NOWHERE}};
-constexpr RequestRow PORT_UNMASKED = {LUNS, 0x1E3, 128, 112, {16, NOWHERE}};
-constexpr RequestRow TARGET_UNMASKED = {LUNS, 0x1E4, 136, 112, {16, NOWHERE}};
-constexpr RequestRow RESCAN = {LUNS, 0x1E5, 136, 112, {16, NOWHERE}};
-constexpr RequestRow SET_PRIORITY_STATE = {LUNS, 0x1E6, 152, CT_REPLY_SIZE, {16, NOWHERE}};
-constexpr RequestRow PRIORITY_LIST = {LUNS, 0x1E7, 144, CT_REPLY_SIZE, {16, NOWHERE}};
-constexpr RequestRow SET_PRIORITY = {LUNS, 0x1EB, 156, CT_REPLY_SIZE, {20, NOWHERE}};
+constexpr RequestRow LUN_LIST = {LUNS, 0x1E1, 136, CT_REPLY_SIZE, {16, NO_OFFSET}};
+constexpr RequestRow SET_MASK = {LUNS, 0x1E2, 152, 112, {32, NO_OFFSET}};
+constexpr RequestRow PORT_UNMASKED = {LUNS, 0x1E3, 128, 112, {16, NO_OFFSET}};
+constexpr RequestRow TARGET_UNMASKED = {LUNS, 0x1E4, 136, 112, {16, NO_OFFSET}};
+constexpr RequestRow RESCAN = {LUNS, 0x1E5, 136, 112, {16, NO_OFFSET}};
+constexpr RequestRow SET_PRIORITY_STATE = {LUNS, 0x1E6, 152, CT_REPLY_SIZE, {16, NO_OFFSET}};
+constexpr RequestRow PRIORITY_LIST = {LUNS, 0x1E7, 144, CT_REPLY_SIZE, {16, NO_OFFSET}};
+constexpr RequestRow SET_PRIORITY = {LUNS, 0x1EB, 156, CT_REPLY_SIZE, {20, NO_OFFSET}};
 
 // ---- Masks
 
@@ -86,7 +86,7 @@ RM_STATUS RRM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HB
                             const RM_OAS_LUN_INFO* info)
 {
     return Request(SET_PRIORITY, host, port)
-        .record(4, info, byFields)
+        .record(4, info, convertByFields)
         .wordLe(16, option)
         .name(36, initiator)
         .name(44, target)
@@ -143,8 +143,8 @@ private:
     // False when the page holds none.
     bool takeEntries(const Request& request, uint32_t total)
     {
-        ByteReader page = request.answer(m_version.total + sizeof total);
-        const uint32_t count = std::min(uint32_t(page.left() / m_version.entrySize), total - m_next);
+        ByteReader page = request.replyAt(m_version.total + sizeof total);
+        const uint32_t count = std::min(uint32_t(page.remaining() / m_version.entrySize), total - m_next);
         const size_t size = size_t(count) * m_version.entrySize;
         if (count)
             memcpy(m_entries + size_t(m_next) * m_version.entrySize, page.take(size), size);
@@ -160,7 +160,7 @@ private:
         for (int sent = 0; m_next < total && sent < MOST_REQUESTS; ++sent) {
             Request request(m_version.row, m_question.host, m_question.port, m_builder);
             const RM_STATUS refused = ask(request, total).send();
-            if (!request.answered())
+            if (!request.hasReply())
                 return RM_STATUS_ERROR;
             if (refused)
                 lastRefusal = refused;

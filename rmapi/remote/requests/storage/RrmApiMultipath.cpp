@@ -4,27 +4,27 @@
 #include "rmapi/remote/requests/storage/MultipathRequest.h"
 
 // Name in the log, opcode, size of the request and of the reply, time-out, place of the driver's status.
-constexpr MultipathRow ROUTE_COUNT = exactly("remoteMpGetCount", 0x191, 108, 112, QUICK);
-constexpr MultipathRow FREE_PATH_COUNT = exactly("remoteMpGetCount", 0x197, 108, 112, QUICK);
-constexpr MultipathRow DEVICE_FREE_PATH_COUNT = exactly("remoteMpGetCount", 0x195, 180, 112, QUICK);
-constexpr MultipathRow DEVICE_EXPORTED_PATH_COUNT = exactly("remoteMpGetCount", 0x1AC, 180, 112, QUICK);
-constexpr MultipathRow ADD_PATHS = exactly("RRM_MpAddPathsToRoute", 0x199, 188, 112, SLOW, 4);  // and the paths
-constexpr MultipathRow REMOVE_PATHS = exactly("RRM_MpRemovePathsFromRoute", 0x19A, 188, 112, SLOW, 4);
-constexpr MultipathRow CREATE_ROUTE = exactly("RRM_MpCreateRoute", 0x19B, 10348, 116, SLOW, 8);
-constexpr MultipathRow DELETE_ROUTE = exactly("RRM_MpDeleteRoute", 0x19C, 180, 116, SLOW);
-constexpr MultipathRow GET_CONTROL = atMost("RRM_MpGetRouteControl", 0x19D, 180, 1348, SLOW);
-constexpr MultipathRow SET_CONTROL = exactly("RRM_MpSetRouteControl", 0x19E, 1420, 108, SLOW);
-constexpr MultipathRow GET_PATH_STATUS = exactly("RRM_MpGetPathStatus", 0x19F, 252, 156, SLOW);
-constexpr MultipathRow SET_PATH_STATUS = exactly("RRM_MpSetPathStatus", 0x1A0, 300, 108, SLOW);
-constexpr MultipathRow GET_PATH_INFO = exactly("RRM_MpGetPathInfo", 0x1A1, 252, 248, SLOW);
-constexpr MultipathRow EXPORT_PATHS = exactly("remoteMpImportExportPath", 0x1A3, 192, 112, SLOW);  // and the paths
-constexpr MultipathRow IMPORT_PATHS = exactly("remoteMpImportExportPath", 0x1A4, 192, 112, SLOW);
-constexpr MultipathRow DRIVER_KIND = exactly("RRM_IsHostRendlowEnabled", 0x1A5, 112, 244, QUICK, 4);
-constexpr MultipathRow PORT_INSTANCE = exactly("RRM_mplGetAdapterDriverDeviceInstance", 0x1A7, 116, 116, SLOW, 4);
-constexpr MultipathRow PORT_NAME = exactly("RRM_mplGetAdapterWwn", 0x1A8, 112, 120, SLOW, 4);
-constexpr MultipathRow UDEV_NAME = atMost("RRM_getUdevDeviceName", 0x1A9, 144, 372, SLOW, 4);
-constexpr MultipathRow GET_PARAMETERS = atMost("RRM_mplGetCfgParam", 0x1AA, 112, 1304, SLOW, 4);
-constexpr MultipathRow SET_HEARTBEAT = atMost("RRM_mplSetCfgParam", 0x1AB, 116, 112, SLOW, 4);
+constexpr MultipathRow ROUTE_COUNT = rowWithExactReply("remoteMpGetCount", 0x191, 108, 112, QUICK);
+constexpr MultipathRow FREE_PATH_COUNT = rowWithExactReply("remoteMpGetCount", 0x197, 108, 112, QUICK);
+constexpr MultipathRow DEVICE_FREE_PATH_COUNT = rowWithExactReply("remoteMpGetCount", 0x195, 180, 112, QUICK);
+constexpr MultipathRow DEVICE_EXPORTED_PATH_COUNT = rowWithExactReply("remoteMpGetCount", 0x1AC, 180, 112, QUICK);
+constexpr MultipathRow ADD_PATHS = rowWithExactReply("RRM_MpAddPathsToRoute", 0x199, 188, 112, SLOW, 4);  // and the paths
+constexpr MultipathRow REMOVE_PATHS = rowWithExactReply("RRM_MpRemovePathsFromRoute", 0x19A, 188, 112, SLOW, 4);
+constexpr MultipathRow CREATE_ROUTE = rowWithExactReply("RRM_MpCreateRoute", 0x19B, 10348, 116, SLOW, 8);
+constexpr MultipathRow DELETE_ROUTE = rowWithExactReply("RRM_MpDeleteRoute", 0x19C, 180, 116, SLOW);
+constexpr MultipathRow GET_CONTROL = rowWithMaxReply("RRM_MpGetRouteControl", 0x19D, 180, 1348, SLOW);
+constexpr MultipathRow SET_CONTROL = rowWithExactReply("RRM_MpSetRouteControl", 0x19E, 1420, 108, SLOW);
+constexpr MultipathRow GET_PATH_STATUS = rowWithExactReply("RRM_MpGetPathStatus", 0x19F, 252, 156, SLOW);
+constexpr MultipathRow SET_PATH_STATUS = rowWithExactReply("RRM_MpSetPathStatus", 0x1A0, 300, 108, SLOW);
+constexpr MultipathRow GET_PATH_INFO = rowWithExactReply("RRM_MpGetPathInfo", 0x1A1, 252, 248, SLOW);
+constexpr MultipathRow EXPORT_PATHS = rowWithExactReply("remoteMpImportExportPath", 0x1A3, 192, 112, SLOW);  // and the paths
+constexpr MultipathRow IMPORT_PATHS = rowWithExactReply("remoteMpImportExportPath", 0x1A4, 192, 112, SLOW);
+constexpr MultipathRow DRIVER_KIND = rowWithExactReply("RRM_IsHostRendlowEnabled", 0x1A5, 112, 244, QUICK, 4);
+constexpr MultipathRow PORT_INSTANCE = rowWithExactReply("RRM_mplGetAdapterDriverDeviceInstance", 0x1A7, 116, 116, SLOW, 4);
+constexpr MultipathRow PORT_NAME = rowWithExactReply("RRM_mplGetAdapterWwn", 0x1A8, 112, 120, SLOW, 4);
+constexpr MultipathRow UDEV_NAME = rowWithMaxReply("RRM_getUdevDeviceName", 0x1A9, 144, 372, SLOW, 4);
+constexpr MultipathRow GET_PARAMETERS = rowWithMaxReply("RRM_mplGetCfgParam", 0x1AA, 112, 1304, SLOW, 4);
+constexpr MultipathRow SET_HEARTBEAT = rowWithMaxReply("RRM_mplSetCfgParam", 0x1AB, 116, 112, SLOW, 4);
 
 // Behind one identifier, and behind two.
 constexpr uint32_t FIRST = 4, SECOND = FIRST + sizeof(mplIdentifier), THIRD = SECOND + sizeof(mplIdentifier);
@@ -36,7 +36,7 @@ static RM_STATUS remoteMpGetCount(const HBA_NAME& host, const HBA_NAME& port, in
 {
     MultipathRequest request(row, host, port);
     if (row.request.size > CT_GS3_HEADER_SIZE + FIRST)
-        request.put(FIRST, device);
+        request.writeWords(FIRST, device);
     return request.get(4, count);
 }
 
@@ -96,7 +96,7 @@ static RM_STATUS changePathsOfRoute(const MultipathRow& row, const HBA_NAME& hos
 {
     if (const RM_STATUS failed = checkPathsOfRoute(list))
         return failed;
-    return MultipathRequest(withPaths(row, list->pathCount), host, port).put(4, list, sizeOf(*list)).perform();
+    return MultipathRequest(withPaths(row, list->pathCount), host, port).writeWords(4, list, sizeOf(*list)).sendAndReadStatus();
 }
 
 RM_STATUS RRM_mplAddPathListToRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
@@ -115,14 +115,14 @@ RM_STATUS RRM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LI
     if (const RM_STATUS failed = checkPathsOfRoute(list))
         return failed;
     return MultipathRequest(CREATE_ROUTE, host, port)
-        .put(4, list, sizeOf(*list))
-        .put(8196, control, sizeOf(control))
-        .perform();
+        .writeWords(4, list, sizeOf(*list))
+        .writeWords(8196, control, sizeOf(control))
+        .sendAndReadStatus();
 }
 
 RM_STATUS RRM_mplDeleteRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route)
 {
-    return MultipathRequest(DELETE_ROUTE, host, port).put(FIRST, route).perform();
+    return MultipathRequest(DELETE_ROUTE, host, port).writeWords(FIRST, route).sendAndReadStatus();
 }
 
 RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
@@ -131,7 +131,7 @@ RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
     MultipathRequest request(GET_CONTROL, host, port);
     request.require(control).require(size >= CONTROL_HEAD && size <= sizeof *control, RM_STATUS_ERROR_BAD_DATA);
     uint32_t type = 0;
-    request.put(FIRST, route).get(4, &type);
+    request.writeWords(FIRST, route).get(4, &type);
     request.require(controlSize(type) <= size, RM_STATUS_ERROR_BAD_DATA);
     return request.get(4, control, controlSize(type));
 }
@@ -139,7 +139,7 @@ RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
 RM_STATUS RRM_mplSetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
                                  const _RM_MPL_ROUTE_CONTROL* control)
 {
-    return MultipathRequest(SET_CONTROL, host, port).put(FIRST, route).put(SECOND, control, sizeOf(control)).perform();
+    return MultipathRequest(SET_CONTROL, host, port).writeWords(FIRST, route).writeWords(SECOND, control, sizeOf(control)).sendAndReadStatus();
 }
 
 // ---- Paths
@@ -147,23 +147,23 @@ RM_STATUS RRM_mplSetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
 RM_STATUS RRM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
                                const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_STATUS* status)
 {
-    return MultipathRequest(GET_PATH_STATUS, host, port).put(FIRST, first).put(SECOND, second).get(4, status);
+    return MultipathRequest(GET_PATH_STATUS, host, port).writeWords(FIRST, first).writeWords(SECOND, second).get(4, status);
 }
 
 RM_STATUS RRM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
                                const _RM_MPL_DEVICE_ID* second, const _RM_MPL_PATH_STATUS* status)
 {
     return MultipathRequest(SET_PATH_STATUS, host, port)
-        .put(FIRST, first)
-        .put(SECOND, second)
-        .put(THIRD, status)
-        .perform();
+        .writeWords(FIRST, first)
+        .writeWords(SECOND, second)
+        .writeWords(THIRD, status)
+        .sendAndReadStatus();
 }
 
 RM_STATUS RRM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
                              const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_INFO* info)
 {
-    return MultipathRequest(GET_PATH_INFO, host, port).put(FIRST, first).put(SECOND, second).get(4, info);
+    return MultipathRequest(GET_PATH_INFO, host, port).writeWords(FIRST, first).writeWords(SECOND, second).get(4, info);
 }
 
 static RM_STATUS remoteMpImportExportPath(const HBA_NAME& host, const HBA_NAME& port, const mplPathList* list,
@@ -176,8 +176,8 @@ static RM_STATUS remoteMpImportExportPath(const HBA_NAME& host, const HBA_NAME& 
         return RM_STATUS_ERROR_BAD_DATA;
     // An empty list travels with one empty entry.
     return MultipathRequest(withPaths(row, std::max(list->pathCount, 1u)), host, port)
-        .put(8, list, sizeOf(*list))
-        .perform();
+        .writeWords(8, list, sizeOf(*list))
+        .sendAndReadStatus();
 }
 
 RM_STATUS RRM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
@@ -197,19 +197,19 @@ template <typename Value>
 static RM_STATUS getRegardless(MultipathRequest& request, Value* value)
 {
     request.require(value);
-    if (request.exchangeWords() == RM_STATUS_OK)
+    if (request.sendAndCheckRowLength() == RM_STATUS_OK)
         request.readWords(8, value, sizeof *value / sizeof(uint32_t));
-    return request.perform();
+    return request.sendAndReadStatus();
 }
 
 RM_STATUS RRM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, int32_t* instance)
 {
-    return getRegardless(MultipathRequest(PORT_INSTANCE, host, port).put(4, &port), instance);
+    return getRegardless(MultipathRequest(PORT_INSTANCE, host, port).writeWords(4, &port), instance);
 }
 
 RM_STATUS RRM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name)
 {
-    return getRegardless(MultipathRequest(PORT_NAME, host, port).put(4, &instance), name);
+    return getRegardless(MultipathRequest(PORT_NAME, host, port).writeWords(4, &instance), name);
 }
 
 RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enabled, char* version)
@@ -217,7 +217,7 @@ RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enable
     constexpr size_t WIDTH = 128;
     MultipathRequest request(DRIVER_KIND, host, port);
     request.require(enabled && version);
-    if (const RM_STATUS failed = request.exchangeWords())
+    if (const RM_STATUS failed = request.sendAndCheckRowLength())
         return failed;
     getRegardless(request, enabled);
     char text[WIDTH + 1] = {};
@@ -237,7 +237,7 @@ RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device
         return RM_STATUS_ERROR;
     memcpy(field, device, length);
     MultipathRequest request(UDEV_NAME, host, port);
-    if (const RM_STATUS failed = request.put(4, &length).put(8, field, sizeof field).exchangeWords())
+    if (const RM_STATUS failed = request.writeWords(4, &length).writeWords(8, field, sizeof field).sendAndCheckRowLength())
         return failed;
 
     udevName[0] = 0;
@@ -259,8 +259,8 @@ RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* pa
         return RM_STATUS_ERROR;
     MultipathRequest request(GET_PARAMETERS, host, port);
     uint32_t told = 0;
-    request.put(4, count).get(8, &told);
-    request.require(isPossible(told), RM_STATUS_ERROR).require(told <= *count, MPL_TOO_LITTLE_ROOM);
+    request.writeWords(4, count).get(8, &told);
+    request.require(isPossible(told), RM_STATUS_ERROR).require(told <= *count, MPL_BUFFER_TOO_SMALL);
     if (request.get(12, params, told * sizeof *params) == RM_STATUS_OK)
         *count = told;
     return request.status();
@@ -273,5 +273,5 @@ RM_STATUS RRM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first, uint3
               int(second));
         return RM_STATUS_ERROR;
     }
-    return MultipathRequest(SET_HEARTBEAT, host, port).put(4, &first).put(8, &second).perform();
+    return MultipathRequest(SET_HEARTBEAT, host, port).writeWords(4, &first).writeWords(8, &second).sendAndReadStatus();
 }

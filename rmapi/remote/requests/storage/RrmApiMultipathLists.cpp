@@ -28,13 +28,13 @@ public:
     // A request shows the head and the first entry.
     void put(MultipathRequest& request, uint32_t offset) const
     {
-        request.put(offset, m_bytes, sizeWith(std::min(m_room, 1u)));
+        request.writeWords(offset, m_bytes, sizeWith(std::min(m_room, 1u)));
     }
 
     // Takes the whole words that came, up to the limit, to this place. Returns their size, also of those without room.
     size_t take(ByteReader reply, uint64_t place, size_t limit = SIZE_MAX)
     {
-        const size_t size = std::min(reply.left(), limit) & ~(sizeof(uint32_t) - 1);
+        const size_t size = std::min(reply.remaining(), limit) & ~(sizeof(uint32_t) - 1);
         for (uint64_t at = place; at < std::min(place + size, sizeWith(m_room)); at += sizeof(uint32_t))
             storeLe(m_bytes + at, reply.u32be());
         return size;
@@ -45,10 +45,10 @@ public:
     {
         const uint32_t count = ByteReader(reply).u32be();
         const uint64_t size = sizeWith(std::min(count, m_room));
-        if (size > reply.left())
+        if (size > reply.remaining())
             return RM_STATUS_ERROR_BAD_DATA;
         take(reply, 0, size_t(size));
-        return count > m_room ? MPL_TOO_LITTLE_ROOM : RM_STATUS_OK;
+        return count > m_room ? MPL_BUFFER_TOO_SMALL : RM_STATUS_OK;
     }
 
 private:
@@ -65,8 +65,8 @@ constexpr uint32_t CHUNK_OFFSET = 4, CHUNK_DATA = 8;
 
 constexpr MultipathRow chunked(const char* name, uint16_t opcode, uint32_t size)
 {
-    MultipathRow row = atMost(name, opcode, size, CT_REPLY_SIZE, QUICK);
-    row.request.style.lines.badLength = nullptr;  // fetchChunk tells more
+    MultipathRow row = rowWithMaxReply(name, opcode, size, CT_REPLY_SIZE, QUICK);
+    row.request.style.traceFormats.badLength = nullptr;  // fetchChunk tells more
     return row;
 }
 
@@ -76,7 +76,7 @@ constexpr MultipathRow PATHS = chunked("RRM_MpGetPathList", 0, 344);
 // For a reply that holds so many bytes behind this offset, as far as one can.
 MultipathRow withRoomFor(MultipathRow row, uint32_t offset, uint64_t size)
 {
-    row.request.room = row.most = uint32_t(std::min<uint64_t>(CT_GS3_HEADER_SIZE + offset + size, CT_REPLY_SIZE));
+    row.request.replyCapacity = row.maxReplyLength = uint32_t(std::min<uint64_t>(CT_GS3_HEADER_SIZE + offset + size, CT_REPLY_SIZE));
     return row;
 }
 
@@ -85,9 +85,9 @@ RM_STATUS fetchChunk(MultipathRequest& request, const MultipathRow& row, uint64_
     request.word(CHUNK_OFFSET, uint32_t(offset));
     if (const RM_STATUS failed = request.send())
         return failed;
-    if (const RM_STATUS failed = request.exchangeWords()) {
+    if (const RM_STATUS failed = request.sendAndCheckRowLength()) {
         trace(TRACE_MULTIPATH, "\n%s: error: bad response size actual =%08x; size expect =%08x", row.request.traceName,
-              request.exchange().announced(), row.most);
+              request.exchange().replyLength(), row.maxReplyLength);
         return failed;
     }
     return RM_STATUS_OK;
@@ -95,7 +95,7 @@ RM_STATUS fetchChunk(MultipathRequest& request, const MultipathRow& row, uint64_
 
 bool echoes(const MultipathRequest& request, uint64_t offset)
 {
-    return request.answer(CHUNK_OFFSET).u32be() == offset;
+    return request.replyAt(CHUNK_OFFSET).u32be() == offset;
 }
 
 // Chunks end anywhere, also within an entry.
@@ -108,7 +108,7 @@ RM_STATUS readFurtherChunks(const MultipathRow& chunks, const HBA_NAME& host, co
         MultipathRequest request(row, host, port);
         if (const RM_STATUS failed = fetchChunk(request, row, received))
             return failed;
-        const size_t size = echoes(request, received) ? list.take(request.answer(CHUNK_DATA), received) : 0;
+        const size_t size = echoes(request, received) ? list.take(request.replyAt(CHUNK_DATA), received) : 0;
         if (size == 0)
             return RM_STATUS_ERROR_BAD_DATA;
         received += size;
@@ -124,9 +124,9 @@ RM_STATUS readChunks(const MultipathRow& chunks, const HBA_NAME& host, const HBA
     MultipathRequest request(row, host, port);
     list.put(request, CHUNK_DATA);
     const RM_STATUS failed = fetchChunk(request, row, 0);
-    const ByteReader data = request.answer(CHUNK_DATA);
-    const bool hasHead = data.left() >= list.sizeWith(0);
-    if (failed == MPL_TOO_LITTLE_ROOM && rejectTellsCount && hasHead)
+    const ByteReader data = request.replyAt(CHUNK_DATA);
+    const bool hasHead = data.remaining() >= list.sizeWith(0);
+    if (failed == MPL_BUFFER_TOO_SMALL && rejectTellsCount && hasHead)
         list.take(data, 0, size_t(list.sizeWith(1)));
     if (failed)
         return failed;
@@ -135,7 +135,7 @@ RM_STATUS readChunks(const MultipathRow& chunks, const HBA_NAME& host, const HBA
 
     const size_t received = list.take(data, 0);
     if (list.count() > list.room())
-        return MPL_TOO_LITTLE_ROOM;
+        return MPL_BUFFER_TOO_SMALL;
     return echoes(request, 0) ? readFurtherChunks(chunks, host, port, list, received) : RM_STATUS_ERROR_BAD_DATA;
 }
 
@@ -193,13 +193,13 @@ static RM_STATUS readInOneReply(const MultipathRow& row, const HBA_NAME& host, c
 {
     MultipathRequest request(row, host, port);
     list.put(request, LIST);
-    const RM_STATUS failed = request.perform();
-    return failed ? failed : list.takeWhole(request.answer(LIST));
+    const RM_STATUS failed = request.sendAndReadStatus();
+    return failed ? failed : list.takeWhole(request.replyAt(LIST));
 }
 
 RM_STATUS RRM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list)
 {
-    constexpr MultipathRow FREE_ROUTES = atMost("RRM_MpGetFreeRouteList", 0x192, 264, CT_REPLY_SIZE, QUICK);
+    constexpr MultipathRow FREE_ROUTES = rowWithMaxReply("RRM_MpGetFreeRouteList", 0x192, 264, CT_REPLY_SIZE, QUICK);
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     CallersList routes(*list, &_RM_MPL_ROUTE_LIST::routeCount);
@@ -217,25 +217,25 @@ RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* li
         trace(TRACE_MULTIPATH, "\nRRM_mplGetPortList: bad port count; =%d", int(list->count));
         return RM_STATUS_ERROR;
     }
-    const RequestRow request = atMost("RRM_mplGetPortList", 0x1A6, 196, uint32_t(room), SLOW).request;
-    return readInOneReply({request, SHORTEST, LONGEST, NOWHERE}, host, port, ports);
+    const RequestRow request = rowWithMaxReply("RRM_mplGetPortList", 0x1A6, 196, uint32_t(room), SLOW).request;
+    return readInOneReply({request, SHORTEST, LONGEST, NO_OFFSET}, host, port, ports);
 }
 
 // The request always offers room for all types there can be.
 RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONTROL_TYPES* types)
 {
     constexpr uint32_t SHORTEST = 356;
-    constexpr RequestRow CONTROL_TYPES = atMost("RRM_MpGetControlType", 0x198, 356, 1596, QUICK).request;
-    MultipathRequest request({CONTROL_TYPES, SHORTEST, UINT32_MAX, NOWHERE}, host, port);
+    constexpr RequestRow CONTROL_TYPES = rowWithMaxReply("RRM_MpGetControlType", 0x198, 356, 1596, QUICK).request;
+    MultipathRequest request({CONTROL_TYPES, SHORTEST, UINT32_MAX, NO_OFFSET}, host, port);
     if (request.status() == RM_STATUS_ERROR_BUFFER_ALLOC)
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: malloc.\n");
     if (const RM_STATUS failed = request.require(types).word(LIST, MPL_MAX_CONTROL_TYPES).status())
         return failed;
-    const RM_STATUS failed = request.perform();
-    if (!request.answered()) {
+    const RM_STATUS failed = request.sendAndReadStatus();
+    if (!request.hasReply()) {
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: bad response");
         return RM_STATUS_ERROR_BAD_DATA;
     }
     // One beyond the last there can be has no place in the reply: it did not come.
-    return failed ? failed : CallersList(*types, &_RM_MPL_CONTROL_TYPES::count).takeWhole(request.answer(LIST));
+    return failed ? failed : CallersList(*types, &_RM_MPL_CONTROL_TYPES::count).takeWhole(request.replyAt(LIST));
 }

@@ -14,7 +14,7 @@ static RM_STATUS mappingRule(const CtExchange& exchange)
     const RM_STATUS told = exchange.vendorUnique();
     const bool isKnown = told == RM_STATUS_ERROR_WWN_FORMAT || told == RM_STATUS_ERROR_TARGET_MODE ||
                          told == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    return isKnown ? exchange.refusal(told) : rule::plain(exchange);
+    return isKnown ? exchange.refusal(told) : rule::okOrError(exchange);
 }
 
 constexpr PagedList MAPPING = {
@@ -34,18 +34,18 @@ namespace {
 RM_STATUS commandRule(const CtExchange& exchange)
 {
     constexpr uint8_t CHECK_CONDITION = 0x11;
-    if (exchange.announced() <= CT_GS3_REPLY_DATA)
+    if (exchange.replyLength() <= CT_GS3_REPLY_DATA)
         return RM_STATUS_ERROR_BAD_DATA;
     if (exchange.vendorUnique() == CHECK_CONDITION)
         return exchange.refusal(RM_STATUS_ERROR_CHECK_CONDITION);
-    return rule::plain(exchange);
+    return rule::okOrError(exchange);
 }
 
 // Only a reject of the vendor's without an explanation is a check condition.
 RM_STATUS strictCommandRule(const CtExchange& exchange)
 {
     const RM_STATUS status = commandRule(exchange);
-    const bool isInForm = exchange.rejected() && exchange.reason() == CT_REASON_VENDOR && exchange.explanation() == 0;
+    const bool isInForm = exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR && exchange.explanation() == 0;
     return status == RM_STATUS_ERROR_CHECK_CONDITION && !isInForm ? RM_STATUS_ERROR : status;
 }
 
@@ -77,11 +77,11 @@ struct Destination {
     std::optional<uint64_t> lun;  // none: the list of all is asked for
 };
 
-ScsiAnswer answerOf(const Request& request)
+ReceivedScsiData answerOf(const Request& request)
 {
-    ByteReader data = request.answer(4);
-    const size_t arrived = data.left();
-    return {data.take(arrived), arrived, request.exchange().announced() - CT_GS3_REPLY_DATA};
+    ByteReader data = request.replyAt(4);
+    const size_t arrived = data.remaining();
+    return {data.take(arrived), arrived, request.exchange().replyLength() - CT_GS3_REPLY_DATA};
 }
 
 RM_STATUS sendCommand(const Command& command, const Destination& to, const ScsiBuffer& response,
@@ -91,7 +91,7 @@ RM_STATUS sendCommand(const Command& command, const Destination& to, const ScsiB
     if (const RM_STATUS failed =
             checkScsiBuffers(response.bytes, response.size, command.smallestResponse, sense.bytes, sense.size))
         return failed;
-    const uint32_t behindHost = command.row.names.host + sizeof(HBA_NAME);
+    const uint32_t behindHost = command.row.nameOffsets.host + sizeof(HBA_NAME);
     if (to.lun)
         request.bytes(8, &*to.lun, sizeof *to.lun);
     if (to.virtualPort)
@@ -100,10 +100,10 @@ RM_STATUS sendCommand(const Command& command, const Destination& to, const ScsiB
 
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_CHECK_CONDITION)
         return status;
-    const ScsiAnswer answer = answerOf(request);
+    const ReceivedScsiData answer = answerOf(request);
     if (status == RM_STATUS_OK)
-        return deliver(command.data, answer, response, status, command.dataCut);
-    return command.cutsSense || answer.length <= sense.size ? deliver(ScsiData::Sense, answer, sense, status)
+        return copyScsiData(command.data, answer, response, status, command.dataCut);
+    return command.cutsSense || answer.length <= sense.size ? copyScsiData(ScsiData::Sense, answer, sense, status)
                                                             : RM_STATUS_ERROR;
 }
 
@@ -124,7 +124,7 @@ RM_STATUS RRM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, ui
 RM_STATUS RRM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
                              uint32_t senseSize)
 {
-    return sendCommand(REPORT_LUNS, {host, port, {}, target, {}}, {response, roomOf(size)}, {sense, senseSize});
+    return sendCommand(REPORT_LUNS, {host, port, {}, target, {}}, {response, toUnsignedSize(size)}, {sense, senseSize});
 }
 
 RM_STATUS RRM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
@@ -142,6 +142,6 @@ RM_STATUS RRM_VpScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME virtualP
 RM_STATUS RRM_VpScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, void* response,
                                int32_t size, void* sense, uint32_t senseSize)
 {
-    return sendCommand(VIRTUAL_REPORT_LUNS, {host, port, virtualPort, target, {}}, {response, roomOf(size)},
+    return sendCommand(VIRTUAL_REPORT_LUNS, {host, port, virtualPort, target, {}}, {response, toUnsignedSize(size)},
                        {sense, senseSize});
 }

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "RmAttributes.h"
-#include "platform/testing/CtTest.h"
+#include "simulation/testing/CtTest.h"
 
 namespace {
 
@@ -25,7 +25,7 @@ public:
     {
         return call(host, port, reinterpret_cast<RM_AttributeBlock*>(m_bytes.get()), &size);
     }
-    std::string content() const { return hex({reinterpret_cast<const char*>(m_bytes.get()), m_room}); }
+    std::string content() const { return formatHex({reinterpret_cast<const char*>(m_bytes.get()), m_room}); }
 
     uint32_t size;
 
@@ -39,8 +39,8 @@ protected:
     // The agent's answer from now on, written out.
     void answer(const std::string& opcode, const std::string& reply, const std::string& data) const
     {
-        const std::string header = hex(bytes("02000000 0a102000" + reply)) + std::string(2 * 88, '0');
-        agent.tell("answer " + opcode + " " + header + "00000000" + hex(bytes(data)));
+        const std::string header = formatHex(parseHex("02000000 0a102000" + reply)) + std::string(2 * 88, '0');
+        agent.sendOrder("answer " + opcode + " " + header + "00000000" + formatHex(parseHex(data)));
     }
 
     sim::TestAgent agent{"rrm-attributes=10.41.0.2", "", "none"};
@@ -76,7 +76,7 @@ TEST_F(RemoteAttributes, FitTheCallersBlockOrStayOutside)
         EXPECT_EQ(block.content(), row.content) << row.what;
     }
 
-    agent.tell("answer 102 0200000080");  // not even a header
+    agent.sendOrder("answer 102 0200000080");  // not even a header
     EXPECT_EQ(Block(12).read(RRM_GetHBAAttributes, agent.host(), PORT), 1u);
 }
 
@@ -132,14 +132,14 @@ TEST_F(RemoteAttributes, AreRefusedForTheReasonThatTheCommandTells)
         {RRM_GetPortStatistics, "109 ff 0 0", 1},
     };
     for (const auto& row : rows) {
-        agent.tell(std::string("refuse ") + row.refusal);
+        agent.sendOrder(std::string("refuse ") + row.refusal);
         EXPECT_EQ(Block(12).read(row.call, agent.host(), PORT), row.status) << row.refusal;
     }
 }
 
 TEST_F(RemoteAttributes, StatisticsOfAnOlderAgent)
 {
-    agent.tell("refuse 109 1 0 0");
+    agent.sendOrder("refuse 109 1 0 0");
     answer("105", ACCEPT, "00000001 0401 0008 0000000000000102");
     Block block(100);
     EXPECT_EQ(block.read(RRM_GetPortStatistics, agent.host(), PORT), 0u);
@@ -150,7 +150,7 @@ TEST_F(RemoteAttributes, StatisticsOfAnOlderAgent)
 // What travels behind the header.
 TEST_F(RemoteAttributes, AreAskedForInTheLayoutThatHostsAgreedOn)
 {
-    const std::string port = "100002d0f0010203", host = hex(agent.host());
+    const std::string port = "100002d0f0010203", host = formatHex(agent.host());
     const std::string common = "000000c900000000" + port + host;
     const struct {
         BlockCall call;
@@ -165,17 +165,17 @@ TEST_F(RemoteAttributes, AreAskedForInTheLayoutThatHostsAgreedOn)
         {RRM_GetDiscoveryAttributes, 0x1B6, common},
     };
     for (const auto& row : rows) {
-        agent.tell("normal");
+        agent.sendOrder("normal");
         Block(12).read(row.call, agent.host(), PORT);
-        const std::string request = agent.received().at(0);
+        const std::string request = agent.receivedRequests().at(0);
         EXPECT_EQ(loadBe<uint16_t>(request.data() + 8), row.opcode);
-        EXPECT_EQ(hex(request.substr(104)), row.payload) << std::hex << row.opcode;
+        EXPECT_EQ(formatHex(request.substr(104)), row.payload) << std::hex << row.opcode;
     }
 }
 
 TEST_F(RemoteAttributes, NeedAnAgent)
 {
-    agent.end();
+    agent.stop();
     EXPECT_GE(Block(12).read(RRM_GetHBAAttributes, agent.host(), PORT), 301u);
     EXPECT_EQ(Block(12).read(RRM_GetPortStatistics, agent.host(), PORT), 1u);
     EXPECT_EQ(Block(12).read(RRM_GetDiscoveryAttributes, agent.host(), PORT), 1u);

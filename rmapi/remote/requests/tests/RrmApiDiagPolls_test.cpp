@@ -1,6 +1,6 @@
 // run: simhost --scenario none --net rrm-diag-polls=10.72.0.1 --speed 20
-#include "platform/testing/CtTest.h"
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
+#include "simulation/testing/CtTest.h"
 
 using DiagPolls = CtTest;
 
@@ -10,13 +10,13 @@ TEST_F(DiagPolls, AreRepeatedForAHostThatIsSilentOrGone)
     rm_diag_results results{};
     const auto sends = [&](HBA_NAME host, RM_STATUS expected) {
         const std::string log =
-            logOf(TRACE_REMOTE, [&] { EXPECT_EQ(RRM_DiagGetResults(host, PORT, 1, &results), expected); });
+            captureLog(TRACE_REMOTE, [&] { EXPECT_EQ(RRM_DiagGetResults(host, PORT, 1, &results), expected); });
         size_t count = 0;
         for (size_t at = 0; (at = log.find("RRM_DiagGetResults: Before call", at)) != log.npos; ++at)
             ++count;
         return count;
     };
-    agent.tell("silent 128");
+    agent.sendOrder("silent 128");
     EXPECT_EQ(sends(agent.host(), 302), 5u);
 
     HBA_NAME nowhere = agent.host();

@@ -1,9 +1,9 @@
 // run: simhost --scenario none --net rrm-diag=10.71.0.1
 #include <functional>
 
-#include "platform/testing/CtTest.h"
 #include "rmapi/remote/requests/RrmApiDiagReads.h"
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
+#include "simulation/testing/CtTest.h"
 
 namespace {
 
@@ -14,7 +14,7 @@ protected:
     static std::string refuseWith(const std::string& opcode, const std::string& status, const std::string& payload)
     {
         return "answer " + opcode + " " +
-               hex(bytes("02000000 0a102000 80014000 00ff00" + status + zeros(88) + payload));
+               formatHex(parseHex("02000000 0a102000 80014000 00ff00" + status + zeros(88) + payload));
     }
 
     sim::TestAgent agent{"rrm-diag=10.71.0.2", "", "none"};
@@ -32,7 +32,7 @@ protected:
 TEST_F(DiagRequests, TravelInTheLayoutThatHostsAgreedOn)
 {
     constexpr HBA_NAME FAR{{1, 2, 3, 4, 5, 6, 7, 8}};
-    const std::string names = "100002d0f0010203" + hex(host), far = "0102030405060708", nobody = zeros(8);
+    const std::string names = "100002d0f0010203" + formatHex(host), far = "0102030405060708", nobody = zeros(8);
     const std::string yes = "ffffffff", no = "00000000", plain = names + zeros(12),
                       ab = names + yes + "6162" + zeros(6);
     RM_PCI_REGISTERS registers;
@@ -80,73 +80,74 @@ TEST_F(DiagRequests, TravelInTheLayoutThatHostsAgreedOn)
     };
     for (const auto& row : rows) {
         const std::string opcode = (testing::Message() << std::hex << row.opcode).GetString();
-        agent.tell("normal");
-        agent.tell("refuse " + opcode + " ff 0 0");
+        agent.sendOrder("normal");
+        agent.sendOrder("refuse " + opcode + " ff 0 0");
         EXPECT_EQ(row.call(), 1u) << "a refusal is never a success: " << opcode;
-        const std::string request = agent.received().at(0);
+        const std::string request = agent.receivedRequests().at(0);
         EXPECT_EQ(loadBe<uint16_t>(request.data() + 8), row.opcode);
-        EXPECT_EQ(hex(request.substr(108)), hex(bytes(row.payload))) << opcode;
+        EXPECT_EQ(formatHex(request.substr(108)), formatHex(parseHex(row.payload))) << opcode;
     }
     EXPECT_EQ(handle, 77u);
-    agent.tell("normal");
+    agent.sendOrder("normal");
     EXPECT_EQ(RRM_DiagLoopBackTestV3(host, PORT, 7, 5, 0, &handle, 0, nullptr), 4u);
     EXPECT_EQ(RRM_DiagTrunkedLoopBackTest(host, PORT, 2, 1, 5, 0, &handle, 0, nullptr), 4u);
-    EXPECT_TRUE(agent.received().empty());
+    EXPECT_TRUE(agent.receivedRequests().empty());
 }
 
 TEST_F(DiagRequests, ResultsComeWithAnAcceptOrWhileTheTestRuns)
 {
     const std::string counts = "00000002 00000005 00000003 00000000 00000000 01020304" + zeros(20);
-    agent.tell(refuseWith("128", "3c", zeros(4) + "00000002" + counts));
+    agent.sendOrder(refuseWith("128", "3c", zeros(4) + "00000002" + counts));
     EXPECT_EQ(RRM_DiagGetResults(host, PORT, 1, &results), 60u);
     EXPECT_EQ(results.ComplCycles, 3u);
     EXPECT_EQ(results.AddlErrInfo, 0x01020304u);
 
-    agent.tell(acceptWith("128", zeros(4) + "0000000d" + counts));
+    agent.sendOrder(formatAcceptOrder("128", zeros(4) + "0000000d" + counts));
     EXPECT_EQ(RRM_DiagGetResults(host, PORT, 1, &results), 0u);
     EXPECT_EQ(hexText(&results.AddlErrInfo, 4), "01020304") << "the pairs of a cable";
 
     const std::pair<std::string, RM_STATUS> untouched[] = {
         {refuseWith("128", "3d", zeros(4) + "00000002" + counts), 61},
         {refuseWith("128", "3c", zeros(4)), 60},
-        {acceptWith("128", zeros(4) + "00000002"), 188},
+        {formatAcceptOrder("128", zeros(4) + "00000002"), 188},
     };
     for (const auto& [order, status] : untouched) {
-        agent.tell(order);
+        agent.sendOrder(order);
         EXPECT_EQ(RRM_DiagGetResults(host, PORT, 1, &results), status);
         EXPECT_EQ(results.DiagTest, 13u);
     }
-    agent.tell("normal");
-    agent.tell("refuse 128 5 0 0");
+    agent.sendOrder("normal");
+    agent.sendOrder("refuse 128 5 0 0");
     EXPECT_EQ(RRM_DiagGetResults(host, PORT, 1, &results), 64u);
 }
 
 TEST_F(DiagRequests, OfADPortRecordOnlyWhatIsValidIsTaken)
 {
     const std::string phases = "0102fe00 0000000c 00000009 0304ff00 00000001 00000003";
-    agent.tell(acceptWith(
+    agent.sendOrder(formatAcceptOrder(
         "720", zeros(12) + "00000005" + zeros(40) + "01020000 000004b0 00000014 0840 0008" + phases + zeros(424)));
     memset(&dport, 0x5A, sizeof dport);
     ASSERT_EQ(RRM_DiagGetResultsDPort(host, PORT, 1, &dport), 0u);
     EXPECT_EQ(dport.results.DiagState, 5u);
-    EXPECT_EQ(hexText(&dport.results.TrunkLink, 4 + 16 + 28),
-              hex(bytes("5a5a5a5a 01025a5a b0040000 14000000 4008 0800 01025a5a 0c000000 5a5a5a5a 03045b5a 01000000 "
-                        "03000000 5a5a5a5a")));
+    EXPECT_EQ(
+        hexText(&dport.results.TrunkLink, 4 + 16 + 28),
+        formatHex(parseHex("5a5a5a5a 01025a5a b0040000 14000000 4008 0800 01025a5a 0c000000 5a5a5a5a 03045b5a 01000000 "
+                           "03000000 5a5a5a5a")));
 }
 
 TEST_F(DiagRequests, CountsOfAnotherHostLeadNobodyPastHisRecord)
 {
-    agent.tell(acceptWith("720", zeros(8 + 48) + "01ff0000" + zeros(460)));
+    agent.sendOrder(formatAcceptOrder("720", zeros(8 + 48) + "01ff0000" + zeros(460)));
     EXPECT_EQ(RRM_DiagGetResultsDPort(host, PORT, 1, &dport), 0u);
     EXPECT_EQ(dport.NumPhases, 32);
-    agent.tell(acceptWith("721", zeros(4 + 48 + 4) + "ffffffff" + zeros(888)));
+    agent.sendOrder(formatAcceptOrder("721", zeros(4 + 48 + 4) + "ffffffff" + zeros(888)));
     EXPECT_EQ(RRM_DiagGetResultsFTR(host, PORT, 1, &results, &route), 0u);
     EXPECT_EQ(route.HopCount, 20u);
-    agent.tell(acceptWith("185", zeros(4) + "00000081" + zeros(512)));
+    agent.sendOrder(formatAcceptOrder("185", zeros(4) + "00000081" + zeros(512)));
     EXPECT_EQ(RRM_DiagGetLoopMap(host, PORT, &map), 188u);
-    agent.tell(acceptWith("189", zeros(4) + "00000041" + zeros(6400)));
+    agent.sendOrder(formatAcceptOrder("189", zeros(4) + "00000041" + zeros(6400)));
     EXPECT_EQ(RRM_DiagGetLoadListParams(host, PORT, &list), 1u);
-    agent.tell(acceptWith("189", zeros(4) + "00000002" + zeros(100)));
+    agent.sendOrder(formatAcceptOrder("189", zeros(4) + "00000002" + zeros(100)));
     EXPECT_EQ(RRM_DiagGetLoadListParams(host, PORT, &list), 188u);
     EXPECT_EQ(map.count + list.count, 0u);
 }
@@ -155,7 +156,7 @@ TEST_F(DiagRequests, RegistersOfAnOlderAgentAreReadInTheOlderWay)
 {
     RM_PCI_REGISTERS_V2 registers;
     memset(&registers, 0x5A, sizeof registers);
-    agent.tell(acceptWith("188", zeros(4) + "e200fd0f" + zeros(252)));
+    agent.sendOrder(formatAcceptOrder("188", zeros(4) + "e200fd0f" + zeros(252)));
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), 0u);
     EXPECT_EQ(registers.words[0], 0xE200FD0Fu);
     EXPECT_EQ(registers.words[78], 0u);
@@ -166,14 +167,15 @@ TEST_F(DiagRequests, RegistersAreThoseOfTheAdaptersKind)
 {
     // The block of a hot adapter comes with a refusal.
     const std::string attributes = "00000002 0220 0004 00000002 020e 0004 0000f100";
-    agent.tell("answer 102 " + hex(bytes("02000000 0a102000 80014000 00ffe700" + zeros(92) + attributes)));
-    agent.tell(acceptWith("200", zeros(4) + "00000001"));
-    agent.tell(acceptWith("188", zeros(4) + "f100fd0f" + zeros(312)));
+    agent.sendOrder("answer 102 " +
+                    formatHex(parseHex("02000000 0a102000 80014000 00ffe700" + zeros(92) + attributes)));
+    agent.sendOrder(formatAcceptOrder("200", zeros(4) + "00000001"));
+    agent.sendOrder(formatAcceptOrder("188", zeros(4) + "f100fd0f" + zeros(312)));
     RM_PCI_REGISTERS_V2 registers;
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), 0u);
     EXPECT_EQ(registers.expressKind, 5);
 
-    agent.tell("heal 200");
-    agent.tell("refuse 200 ff 1 1");
+    agent.sendOrder("heal 200");
+    agent.sendOrder("refuse 200 ff 1 1");
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), 1u) << "it may be a function that has no older ones";
 }

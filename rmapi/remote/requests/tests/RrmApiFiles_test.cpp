@@ -25,11 +25,11 @@ TEST_F(FileTransfer, BringsEveryByte)
         std::string content(row.size, 0);
         for (size_t i = 0; i < content.size(); ++i)
             content[i] = char(i * 7 + i / 251);
-        agent.tell("normal");
-        EXPECT_EQ(send(content), 0u);
-        EXPECT_EQ(agent.ask("file remote.bin"), content);
+        agent.sendOrder("normal");
+        EXPECT_EQ(sendFile(content), 0u);
+        EXPECT_EQ(agent.query("file remote.bin"), content);
         std::vector<size_t> sizes;
-        for (const std::string& request : agent.received())
+        for (const std::string& request : agent.receivedRequests())
             sizes.push_back(request.size());
         EXPECT_EQ(sizes, row.requests);
     }
@@ -47,33 +47,33 @@ TEST_F(FileTransfer, TakesTurnsWithOthersToTheSameHost)
         });
     threads.clear();
     for (const std::string& name : names)
-        EXPECT_TRUE(agent.ask("file " + name) == contentOf(name)) << name;
+        EXPECT_TRUE(agent.query("file " + name) == contentOf(name)) << name;
 }
 
 TEST_F(FileTransfer, TravelsInTheLayoutThatHostsAgreedOn)
 {
-    EXPECT_EQ(send("content"), 0u);
-    const auto received = agent.received();
+    EXPECT_EQ(sendFile("content"), 0u);
+    const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 2u);
-    EXPECT_EQ(hex(received[0].substr(104)), hex(bytes("000000c9") + zeros(20) + bytes("100002d0f0010203 0000002b") +
+    EXPECT_EQ(formatHex(received[0].substr(104)), formatHex(parseHex("000000c9") + zeros(20) + parseHex("100002d0f0010203 0000002b") +
                                                 zeros(28) + "remote.bin" + zeros(2)));
-    EXPECT_EQ(hex(received[1].substr(104)),
-              hex(bytes("000000c9 00000003 00000001") + zeros(12) + bytes("100002d0f0010203") + "content" + zeros(1)));
+    EXPECT_EQ(formatHex(received[1].substr(104)),
+              formatHex(parseHex("000000c9 00000003 00000001") + zeros(12) + parseHex("100002d0f0010203") + "content" + zeros(1)));
 }
 
 TEST_F(FileTransfer, EndsWithTheFirstRefusal)
 {
     const std::string content(20000, 'x');
-    agent.tell("refuse 133 ff 0 b2");
-    EXPECT_EQ(send(content), 178u);
-    EXPECT_EQ(agent.received().size(), 1u);
+    agent.sendOrder("refuse 133 ff 0 b2");
+    EXPECT_EQ(sendFile(content), 178u);
+    EXPECT_EQ(agent.receivedRequests().size(), 1u);
 
     // The name is taken, the first fragment is not.
-    agent.tell("normal");
-    agent.tell("answer 133 " + hex(bytes("02000000 0a102000 80024000") + zeros(96)));
-    agent.tell("times 133 1");
-    EXPECT_EQ(send(content), 179u);
-    EXPECT_EQ(agent.received().size(), 2u);
+    agent.sendOrder("normal");
+    agent.sendOrder("answer 133 " + formatHex(parseHex("02000000 0a102000 80024000") + zeros(96)));
+    agent.sendOrder("times 133 1");
+    EXPECT_EQ(sendFile(content), 179u);
+    EXPECT_EQ(agent.receivedRequests().size(), 2u);
 
     EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", "no such file", nullptr), 200u);
     EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", std::string(300, 'x').c_str(), nullptr), 200u);
@@ -90,7 +90,7 @@ TEST_F(FileTransfer, SendsNothingButFilesThatTheCallerMayRead)
 
     for (const char* name : {".", "pipe", "planted"})
         EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", name, nullptr), 200u) << name;
-    EXPECT_TRUE(agent.received().empty());
+    EXPECT_TRUE(agent.receivedRequests().empty());
     EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", "link", nullptr), 0u);
-    EXPECT_EQ(agent.ask("file remote.bin"), "passwords...");
+    EXPECT_EQ(agent.query("file remote.bin"), "passwords...");
 }

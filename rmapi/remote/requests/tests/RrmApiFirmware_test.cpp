@@ -11,26 +11,26 @@ protected:
 }  // namespace
 
 // As the port's name and the host's address travel.
-static const std::string PORT_AND_HOST = bytes("100002d0f0010203 ff00255b0a220002");
+static const std::string PORT_AND_HOST = parseHex("100002d0f0010203 ff00255b0a220002");
 
 TEST_F(RemoteFirmware, DownloadsNameTheirFile)
 {
     constexpr uint32_t WITH_OPTION = 2;
-    EXPECT_EQ(send("firmware"), 0u);
+    EXPECT_EQ(sendFile("firmware"), 0u);
     EXPECT_EQ(RRM_DownloadFirmware(agent.host(), PORT, "remote.bin", WITH_OPTION), 151u)
         << "that host has no such port";
-    EXPECT_EQ(hex(agent.received().back().substr(4, 4)), "0a106000");
-    EXPECT_EQ(hex(payload()), hex(bytes("000000c9 00000002") + PORT_AND_HOST + bytes("0000002b") + zeros(28) +
+    EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(4, 4)), "0a106000");
+    EXPECT_EQ(formatHex(lastPayload()), formatHex(parseHex("000000c9 00000002") + PORT_AND_HOST + parseHex("0000002b") + zeros(28) +
                                   "remote.bin" + zeros(2)));
 
     uint32_t handle = 0;
-    agent.tell(acceptWith("12c", "00000000 01020300"));
+    agent.sendOrder(formatAcceptOrder("12c", "00000000 01020300"));
     EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0x01020304, &handle), 0u);
     EXPECT_EQ(handle, 0x01020300u);
-    EXPECT_EQ(hex(payload()),
-              hex(bytes("000000c9 00000000") + PORT_AND_HOST + bytes("01020304 0000000a") + "remote.bin" + zeros(6)));
+    EXPECT_EQ(formatHex(lastPayload()),
+              formatHex(parseHex("000000c9 00000000") + PORT_AND_HOST + parseHex("01020304 0000000a") + "remote.bin" + zeros(6)));
 
-    agent.tell("normal");
+    agent.sendOrder("normal");
     EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0, &handle), 190u) << "no port of that host";
     EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "missing", 0, &handle), 200u);
 }
@@ -58,7 +58,7 @@ TEST_F(RemoteFirmware, DownloadsTellWhyTheyWereRefused)
         {"ff 0 8", TO_CHIP, 1},
     };
     for (const auto& row : rows) {
-        agent.tell(std::string("refuse 123 ") + row.refusal);
+        agent.sendOrder(std::string("refuse 123 ") + row.refusal);
         EXPECT_EQ(RRM_DownloadFirmware(agent.host(), PORT, "remote.bin", row.flags), row.status) << row.refusal;
     }
 }
@@ -71,11 +71,11 @@ TEST_F(RemoteFirmware, DownloadsAsTestsTellWhyTheyWereRefused)
     } rows[] = {{"1 0 0", 2}, {"ff 0 0 112 c5", 197}, {"ff 0 0 112 0", 1}, {"9 0 0", 1}};
     uint32_t handle = 99;
     for (const auto& row : rows) {
-        agent.tell(std::string("refuse 12c ") + row.refusal);
+        agent.sendOrder(std::string("refuse 12c ") + row.refusal);
         EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0, &handle), row.status) << row.refusal;
     }
-    agent.tell("normal");
-    agent.tell("answer 12c " + hex(bytes("02000000 0a102000 80024000") + zeros(99)));
+    agent.sendOrder("normal");
+    agent.sendOrder("answer 12c " + formatHex(parseHex("02000000 0a102000 80024000") + zeros(99)));
     EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0, &handle), 188u);
     EXPECT_EQ(handle, 99u);
 }

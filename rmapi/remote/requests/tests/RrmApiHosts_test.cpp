@@ -14,15 +14,15 @@ TEST_F(RemoteHosts, HostsRegisterAndLeave)
 {
     const std::string longest(64, 'h');
     EXPECT_EQ(RRM_RegisterWithManagementHost("here", 0, nullptr, agent.address()), 0u);
-    EXPECT_EQ(hex(payload(240)), hex(bytes("000000c9") + zeros(8) + "here" + zeros(60)));
+    EXPECT_EQ(formatHex(lastPayload(240)), formatHex(parseHex("000000c9") + zeros(8) + "here" + zeros(60)));
     EXPECT_EQ(RRM_RegisterWithManagementHost((longest + "more").c_str(), 0, nullptr, agent.address()), 0u);
-    EXPECT_EQ(agent.ask("hosts"), "here\n" + longest + "\n");
+    EXPECT_EQ(agent.query("hosts"), "here\n" + longest + "\n");
     EXPECT_EQ(RRM_RegisterWithManagementHost("here", 1, nullptr, agent.address()), 0u);
-    EXPECT_EQ(agent.ask("hosts"), longest + "\n");
+    EXPECT_EQ(agent.query("hosts"), longest + "\n");
 
-    agent.tell("refuse 460 ff 0 0 112 133");
+    agent.sendOrder("refuse 460 ff 0 0 112 133");
     EXPECT_EQ(RRM_RegisterWithManagementHost("here", 0, nullptr, agent.address()), 307u);
-    agent.tell("refuse 460 1 0 0");
+    agent.sendOrder("refuse 460 1 0 0");
     EXPECT_EQ(RRM_RegisterWithManagementHost("here", 0, nullptr, agent.address()), 2u);
 }
 
@@ -41,12 +41,12 @@ TEST_F(RemoteHosts, HostsTellTheirAddresses)
     EXPECT_EQ(untouched.port, 77);
 
     for (const char* surplus : {"1", "500", "858993459", "4294967290"}) {
-        agent.tell(std::string("surplus ") + surplus);
+        agent.sendOrder(std::string("surplus ") + surplus);
         count = 3;
         EXPECT_EQ(RRM_GetHostIpAddrs(&count, addresses, agent.address()), 188u) << surplus;
         EXPECT_EQ(count, 3u);
     }
     EXPECT_EQ(RRM_GetHostIpAddrs(nullptr, nullptr, agent.address()), 0u);
-    agent.tell("answer 461 " + hex(bytes("03000000 0a102400 80024000") + zeros(239)));
+    agent.sendOrder("answer 461 " + formatHex(parseHex("03000000 0a102400 80024000") + zeros(239)));
     EXPECT_EQ(RRM_GetHostIpAddrs(&count, addresses, agent.address()), 188u) << "no count";
 }

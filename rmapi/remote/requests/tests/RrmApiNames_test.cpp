@@ -1,6 +1,6 @@
 // run: simhost --scenario none --net names=10.36.0.1
 #include "RmAttributes.h"
-#include "platform/testing/CtTest.h"
+#include "simulation/testing/CtTest.h"
 
 namespace {
 
@@ -22,9 +22,9 @@ TEST_F(RemoteCapabilities, AreThoseOfThePort)
     EXPECT_EQ(read(FEATURE_ZEVUDE, isZevude), 0u);
     EXPECT_EQ(isG6, 1u);
     EXPECT_EQ(isZevude, 0u);
-    const auto received = agent.received();
+    const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 2u);
-    EXPECT_EQ(hex(received[0].substr(104)), "000000c9000000ca100002d0f0200008ff00255b0a240002");
+    EXPECT_EQ(formatHex(received[0].substr(104)), "000000c9000000ca100002d0f0200008ff00255b0a240002");
 
     uint8_t values[513];
     memset(values, 0xAA, sizeof values);
@@ -54,21 +54,21 @@ TEST_F(RemoteCapabilities, AreNotInventedWhenTheAgentTellsNone)
         {"refuse 1 5 5", 2},   // an older agent
         {"refuse ff 0 5", 1},  // without a reason
         {"refuse ff 9 0", 9},
-        {"answer " + hex(bytes(accept + "00000000 000001")), 188},  // cut
+        {"answer " + formatHex(parseHex(accept + "00000000 000001")), 188},  // cut
     };
     for (const auto& row : rows) {
         for (const char* opcode : {"200", "201"}) {
             std::string order = row.order;
-            agent.tell(order.insert(order.find(' '), std::string(" ") + opcode));
+            agent.sendOrder(order.insert(order.find(' '), std::string(" ") + opcode));
         }
         EXPECT_EQ(read(FEATURE_RESET, value), row.status) << row.order;
         EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), PORT, 4, values), row.status) << row.order;
-        agent.tell("normal");
+        agent.sendOrder("normal");
     }
     EXPECT_EQ(value, 9u);
     EXPECT_EQ(values[0], 9);
 
     EXPECT_EQ(RM_GetHBAFeature(agent.host(), FC_PORT, FEATURE_RESET, nullptr), 186u);
     EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), FC_PORT, 4, nullptr), 186u);
-    EXPECT_TRUE(agent.received().empty());
+    EXPECT_TRUE(agent.receivedRequests().empty());
 }

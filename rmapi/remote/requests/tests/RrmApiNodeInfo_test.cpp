@@ -7,7 +7,7 @@
 #include <set>
 
 #include "RmStorage.h"
-#include "platform/testing/CtTest.h"
+#include "simulation/testing/CtTest.h"
 
 using testing::HasSubstr;
 
@@ -33,7 +33,7 @@ public:
     {
         std::set<std::string> names;
         for (uint32_t i = 0; i < m_room; ++i)
-            names.insert(hex((*this)->entries[i].wwpn));
+            names.insert(formatHex((*this)->entries[i].wwpn));
         names.erase(std::string(16, '0'));
         return names.size();
     }
@@ -57,12 +57,12 @@ protected:
 TEST_F(RemoteNodes, ComeInPages)
 {
     for (const NodeCall& call : {FIRST_VERSION, SECOND_VERSION}) {
-        agent.tell("normal");
+        agent.sendOrder("normal");
         NodeList list(41);
         ASSERT_EQ(call(host, name, list), 0u);
         EXPECT_EQ(list->NumberOfEntries, 40u);
         EXPECT_EQ(list.filled(), 40u);
-        EXPECT_EQ(agent.received().size(), 1 + 3u);
+        EXPECT_EQ(agent.receivedRequests().size(), 1 + 3u);
         const RM_NodeInfoEntry& last = list->entries[39];
         EXPECT_EQ(last.nodeState & NODE_STATE_FCP, NODE_STATE_FCP);
         EXPECT_EQ(last.targetID, 39u);
@@ -75,14 +75,14 @@ TEST_F(RemoteNodes, ComeInPages)
 TEST_F(RemoteNodes, NeedRoom)
 {
     for (const uint32_t room : {0, 39}) {
-        agent.tell("normal");
+        agent.sendOrder("normal");
         NodeList list(room);
         EXPECT_EQ(RRM_GetAllNodeInfo(host, name, list), 191u);
         EXPECT_EQ(list->NumberOfEntries, 40u);
         EXPECT_EQ(list.filled(), 0u);
-        EXPECT_EQ(agent.received().size(), 1u);
+        EXPECT_EQ(agent.receivedRequests().size(), 1u);
     }
-    agent.tell(acceptWith("178", "00000000 00000000 00000000 00000000 00000000"));
+    agent.sendOrder(formatAcceptOrder("178", "00000000 00000000 00000000 00000000 00000000"));
     NodeList list(3);
     EXPECT_EQ(RRM_GetAllNodeInfo(host, name, list), 0u);
     EXPECT_EQ(list->NumberOfEntries, 0u);
@@ -91,7 +91,7 @@ TEST_F(RemoteNodes, NeedRoom)
 TEST_F(RemoteNodes, ThatAreTooFewOrTooManyAreNoList)
 {
     const std::string head = "00000000 00000000 00000000 00000000";
-    const auto page = [&](size_t size) { return acceptWith("178", head + std::string(2 * size, '1')); };
+    const auto page = [&](size_t size) { return formatAcceptOrder("178", head + std::string(2 * size, '1')); };
     const std::string ofHost = " for host 10.46.0.2, adapter 10:00:02:d0:f0:20:00:00";
     const struct {
         const char* what;
@@ -110,10 +110,10 @@ TEST_F(RemoteNodes, ThatAreTooFewOrTooManyAreNoList)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
-        agent.tell("normal");
-        agent.tell(row.order);
+        agent.sendOrder("normal");
+        agent.sendOrder(row.order);
         NodeList list(45);
-        const std::string log = logOf(0, [&] { EXPECT_EQ(SECOND_VERSION(host, name, list), row.status); });
+        const std::string log = captureLog(0, [&] { EXPECT_EQ(SECOND_VERSION(host, name, list), row.status); });
         EXPECT_EQ(list.filled(), row.filled);
         if (row.log.empty())
             EXPECT_EQ(log, "");
@@ -125,12 +125,12 @@ TEST_F(RemoteNodes, ThatAreTooFewOrTooManyAreNoList)
 TEST_F(RemoteNodes, AShortPageIsFollowedByTheRest)
 {
     const std::string invented = std::string(2 * 284, '0') + "5000000000000001" + std::string(2 * 276, '0');
-    agent.tell(acceptWith("178", "00000000 00000000 00000000 00000000" + invented));
-    agent.tell("times 178 1");
+    agent.sendOrder(formatAcceptOrder("178", "00000000 00000000 00000000 00000000" + invented));
+    agent.sendOrder("times 178 1");
     NodeList list(40);
     EXPECT_EQ(SECOND_VERSION(host, name, list), 0u);
     EXPECT_EQ(list.filled(), 40u);
-    EXPECT_EQ(agent.received().size(), 1 + 1 + 3u);
+    EXPECT_EQ(agent.receivedRequests().size(), 1 + 1 + 3u);
 }
 
 TEST_F(RemoteNodes, TellWhyThereIsNoCount)
@@ -142,15 +142,15 @@ TEST_F(RemoteNodes, TellWhyThereIsNoCount)
     } rows[] = {
         {"refuse 178 9 5 6", 6, ""},
         {"refuse 178 1 5 0", 2, ""},
-        {acceptWith("178", "00000000 00000000 00000000 00000000"), 188,
+        {formatAcceptOrder("178", "00000000 00000000 00000000 00000000"), 188,
          "initreq - returned data length 0 (0x0) > request length 9216 for host 10.46.0.2"},
-        {acceptWith("178", std::string(2 * 9200, '0')), 188,
+        {formatAcceptOrder("178", std::string(2 * 9200, '0')), 188,
          "initreq - received data size 9304 > orig. receive size 9216 for host 10.46.0.2"},
     };
     for (const auto& row : rows) {
-        agent.tell(row.order);
+        agent.sendOrder(row.order);
         NodeList list(3);
-        const std::string log = logOf(0, [&] { EXPECT_EQ(RRM_GetAllNodeInfo(host, name, list), row.status); });
+        const std::string log = captureLog(0, [&] { EXPECT_EQ(RRM_GetAllNodeInfo(host, name, list), row.status); });
         EXPECT_THAT(log, HasSubstr(row.log));
         EXPECT_EQ(list->NumberOfEntries, 3u);
     }
@@ -158,15 +158,16 @@ TEST_F(RemoteNodes, TellWhyThereIsNoCount)
 
 TEST_F(RemoteNodes, AreAskedForInTheLayoutThatHostsAgreedOn)
 {
-    const std::string port = "100002d0f0200000", address = hex(host);
+    const std::string port = "100002d0f0200000", address = formatHex(host);
     const std::string none = "00000000", page = "00000001", mark = "000000c9";
     NodeList list(40);
     RRM_GetAllNodeInfo(host, name, list);
     SECOND_VERSION(host, name, list);
-    const auto received = agent.received();
+    const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 8u);
-    EXPECT_EQ(hex(received[0].substr(104)), mark + none + none + none + port + address);
-    EXPECT_EQ(hex(received[2].substr(104)), mark + page + "00000010" + none + port + address);
-    EXPECT_EQ(hex(received[4].substr(104)), mark + none + none + none + none + port + address);
-    EXPECT_EQ(hex(received[6].substr(104)), mark + page + "00000010" + "00000003" + none + port + address.substr(0, 8));
+    EXPECT_EQ(formatHex(received[0].substr(104)), mark + none + none + none + port + address);
+    EXPECT_EQ(formatHex(received[2].substr(104)), mark + page + "00000010" + none + port + address);
+    EXPECT_EQ(formatHex(received[4].substr(104)), mark + none + none + none + none + port + address);
+    EXPECT_EQ(formatHex(received[6].substr(104)),
+              mark + page + "00000010" + "00000003" + none + port + address.substr(0, 8));
 }

@@ -3,9 +3,9 @@
 
 #include <functional>
 
-#include "platform/testing/CtTest.h"
 #include "rmapi/remote/requests/RrmApiServices.h"
 #include "rmapi/remote/requests/storage/RrmApiBindings.h"
+#include "simulation/testing/CtTest.h"
 
 namespace {
 
@@ -13,7 +13,7 @@ class RemotePortControl : public CtTest {
 protected:
     sim::TestAgent agent{"rrm-port-control=10.43.0.2", "", "none"};
     const HBA_NAME host = agent.host();
-    const std::string port = "100002d0f0010203", address = hex(host);
+    const std::string port = "100002d0f0010203", address = formatHex(host);
     uint8_t activation = 77;
     int32_t first = 7, second = 7, support = 77;
 };
@@ -43,11 +43,11 @@ TEST_F(RemotePortControl, TravelsInTheLayoutThatHostsAgreedOn)
          "000000c9000000000102030405060708" + address},
     };
     for (const auto& row : rows) {
-        agent.tell("normal");
+        agent.sendOrder("normal");
         row.call();
-        const std::string request = agent.received().at(0);
+        const std::string request = agent.receivedRequests().at(0);
         EXPECT_EQ(loadBe<uint16_t>(request.data() + 8), row.opcode);
-        EXPECT_EQ(hex(request.substr(row.headerSize)), row.payload) << std::hex << row.opcode;
+        EXPECT_EQ(formatHex(request.substr(row.headerSize)), row.payload) << std::hex << row.opcode;
     }
 }
 
@@ -74,7 +74,7 @@ TEST_F(RemotePortControl, ARefusalIsNeverASuccess)
         {discovery, "606 1 5 6", 1},  {discovery, "606 ff 5 6 112 0", 1},
     };
     for (const auto& row : rows) {
-        agent.tell(std::string("refuse ") + row.refusal);
+        agent.sendOrder(std::string("refuse ") + row.refusal);
         EXPECT_EQ(row.call(), row.status) << row.refusal;
     }
     EXPECT_EQ(activation, 77);
@@ -84,18 +84,18 @@ TEST_F(RemotePortControl, ARefusalIsNeverASuccess)
 TEST_F(RemotePortControl, RepliesAreReadAsFarAsTheyGo)
 {
     const auto enable = [&] { return RRM_SetPortEnabled(host, PORT, 1, &activation); };
-    agent.tell(acceptWith("431", "00000000 00000000 000000"));
+    agent.sendOrder(formatAcceptOrder("431", "00000000 00000000 000000"));
     EXPECT_EQ(enable(), 188u);
     EXPECT_EQ(activation, 77);
-    agent.tell(acceptWith("431", "00000000 00000000 00000005 ffffffff"));
+    agent.sendOrder(formatAcceptOrder("431", "00000000 00000000 00000005 ffffffff"));
     EXPECT_EQ(enable(), 0u);
     EXPECT_EQ(activation, 5);
 
     const auto bindings = [&] { return RRM_GetBindingSupport(host, PORT, 1, &support); };
-    agent.tell(acceptWith("176", "00000000 0000"));
+    agent.sendOrder(formatAcceptOrder("176", "00000000 0000"));
     EXPECT_EQ(bindings(), 188u);
     EXPECT_EQ(support, 77);
-    agent.tell(acceptWith("176", "00000000 00001002 ffffffff"));
+    agent.sendOrder(formatAcceptOrder("176", "00000000 00001002 ffffffff"));
     EXPECT_EQ(bindings(), 0u);
     EXPECT_EQ(support, 0x1002);
 
@@ -110,7 +110,7 @@ TEST_F(RemotePortControl, RepliesAreReadAsFarAsTheyGo)
         {"00000000 0000000e 00000003", 188, 0, 0},
     };
     for (const auto& row : versions) {
-        agent.tell(acceptWith("183", row.payload));
+        agent.sendOrder(formatAcceptOrder("183", row.payload));
         EXPECT_EQ(RRM_getKdlLibraryVersion(host, PORT, &first, &second), row.status) << row.payload;
         EXPECT_EQ(first, row.first) << row.payload;
         EXPECT_EQ(second, row.second) << row.payload;
@@ -120,15 +120,15 @@ TEST_F(RemotePortControl, RepliesAreReadAsFarAsTheyGo)
 TEST_F(RemotePortControl, TheDiscoveryDaemonStartsThere)
 {
     EXPECT_EQ(RRM_StartDiscoveryDaemon(host, 0), 0u);
-    const std::string started = agent.ask("started");  // the daemon may have begun to run scripts of its own
+    const std::string started = agent.query("started");  // the daemon may have begun to run scripts of its own
     EXPECT_TRUE(started.starts_with("convert_conf_file.sh -hba.conf\nstart_tvxdiscovery.sh\n")) << started;
 }
 
 TEST_F(RemotePortControl, QueryCountsEveryReply)
 {
     EXPECT_EQ(RRM_QueryHBA(agent.host(), PORT), 0u);
-    EXPECT_EQ(hex(agent.received().back().substr(104)), "000000c900000000" + port + address);
-    agent.tell("refuse 151 1 0 0");
+    EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(104)), "000000c900000000" + port + address);
+    agent.sendOrder("refuse 151 1 0 0");
     EXPECT_EQ(RRM_QueryHBA(agent.host(), PORT), 0u);
     EXPECT_EQ(RRM_QueryHBA(agent.host(4000), PORT), 304u);
 }

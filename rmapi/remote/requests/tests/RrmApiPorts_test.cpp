@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "RmStorage.h"
-#include "platform/testing/CtTest.h"
+#include "simulation/testing/CtTest.h"
 
 namespace {
 
@@ -31,7 +31,7 @@ private:
 
 TEST_F(RemotePorts, OfAHost)
 {
-    agent.tell("ports 300");
+    agent.sendOrder("ports 300");
     ASSERT_EQ(list(300), 0u);
     EXPECT_EQ(names()->count, 300u);
     EXPECT_EQ(names()->ports[299], (HBA_NAME{{0x10, 0, 0, 0, 0xFA, 0xCE, 1, 43}}));
@@ -41,9 +41,9 @@ TEST_F(RemotePorts, OfAHost)
     EXPECT_EQ(list(0), 191u);
     EXPECT_EQ(names()->count, 0u);
 
-    agent.tell("surplus 1");  // more than the reply holds
+    agent.sendOrder("surplus 1");  // more than the reply holds
     EXPECT_EQ(list(301), 188u);
-    agent.tell("normal");
+    agent.sendOrder("normal");
     EXPECT_EQ(list(5), 0u);
     EXPECT_EQ(names()->count, 0u);
 }
@@ -51,24 +51,25 @@ TEST_F(RemotePorts, OfAHost)
 TEST_F(RemotePorts, AnswerSmallQuestions)
 {
     uint32_t type = 77;
-    agent.tell(acceptWith("180", "00000000 000000"));
+    agent.sendOrder(formatAcceptOrder("180", "00000000 000000"));
     EXPECT_EQ(RRM_GetDriverType(agent.host(), PORT, &type), 188u);
     EXPECT_EQ(type, 77u);
-    agent.tell(acceptWith("180", "00000000 00000005 ffff"));
+    agent.sendOrder(formatAcceptOrder("180", "00000000 00000005 ffff"));
     EXPECT_EQ(RRM_GetDriverType(agent.host(), PORT, &type), 0u);
     EXPECT_EQ(type, 5u);
-    agent.tell("normal");
-    agent.tell("refuse 180 ff 5 6");
+    agent.sendOrder("normal");
+    agent.sendOrder("refuse 180 ff 5 6");
     EXPECT_EQ(RRM_GetDriverType(agent.host(), PORT, &type), 1u);
 
-    agent.tell("normal");
-    agent.tell(acceptWith("11f", "00000000"));
+    agent.sendOrder("normal");
+    agent.sendOrder(formatAcceptOrder("11f", "00000000"));
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), 0u);
-    EXPECT_EQ(hex(agent.received().at(0).substr(104)), "000000c9100002d0f0010203" + hex(agent.host()));
-    agent.tell("normal");
-    agent.tell("refuse 11f 9 5 6");
+    EXPECT_EQ(formatHex(agent.receivedRequests().at(0).substr(104)),
+              "000000c9100002d0f0010203" + formatHex(agent.host()));
+    agent.sendOrder("normal");
+    agent.sendOrder("refuse 11f 9 5 6");
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), 6u);
-    agent.tell("refuse 11f 9 5 0");
+    agent.sendOrder("refuse 11f 9 5 0");
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), 1u);
 }
 

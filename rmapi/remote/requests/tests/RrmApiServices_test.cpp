@@ -27,10 +27,10 @@ TEST_F(RemoteServices, EchoSendsPatterns)
         record.sequence = 7;
         EXPECT_EQ(RRM_Test(agent.host(), PORT, &record), 0u);
         EXPECT_EQ(record.sequence, 8);
-        const std::string head = bytes("000000c9 000000") + char(row.record.length) + bytes("000000") +
-                                 char(row.record.compareLength) + bytes("00000007");
-        const std::string sent = payload();
-        EXPECT_EQ(hex(sent.substr(0, 16 + size_t(record.length))), hex(head + bytes(row.pattern)));
+        const std::string head = parseHex("000000c9 000000") + char(row.record.length) + parseHex("000000") +
+                                 char(row.record.compareLength) + parseHex("00000007");
+        const std::string sent = lastPayload();
+        EXPECT_EQ(formatHex(sent.substr(0, 16 + size_t(record.length))), formatHex(head + parseHex(row.pattern)));
         EXPECT_EQ(sent.size() % 4, 0u);
     }
     RM_TestRecord record{.length = -1};
@@ -40,10 +40,10 @@ TEST_F(RemoteServices, EchoSendsPatterns)
 TEST_F(RemoteServices, EchoLogsWhatCameBackWrong)
 {
     RM_TestRecord record{.length = 12, .compareLength = 12, .patternKind = 1};
-    const std::string good = bytes("02000000 0a102000 80024000") + zeros(108) + bytes("fffefdfc fbfaf9f8 f7f6f5f4");
+    const std::string good = parseHex("02000000 0a102000 80024000") + zeros(108) + parseHex("fffefdfc fbfaf9f8 f7f6f5f4");
     auto logFor = [&](const std::string& reply) {
-        agent.tell("answer 1ff " + hex(reply));
-        return logOf(0, [&] { EXPECT_EQ(RRM_Test(agent.host(), PORT, &record), 0u); });
+        agent.sendOrder("answer 1ff " + formatHex(reply));
+        return captureLog(0, [&] { EXPECT_EQ(RRM_Test(agent.host(), PORT, &record), 0u); });
     };
     EXPECT_EQ(logFor(good), "");
     std::string wrong = good;

@@ -4,7 +4,7 @@
 #include "RmCna.h"
 #include "RmStorage.h"
 #include "RmVirtualPorts.h"
-#include "platform/testing/CtTest.h"
+#include "simulation/testing/CtTest.h"
 
 namespace {
 
@@ -58,7 +58,7 @@ TEST_F(RemoteVirtualPorts, AreListed)
 
     PortRoom one(1);
     for (const char* agents : {"normal", "tight"}) {  // with the entries that fit, and without
-        agent.tell(agents);
+        agent.sendOrder(agents);
         one.list()->count = 1;
         EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, one.list()), 7u) << agents;
         EXPECT_EQ(one.count(), 2u) << agents;
@@ -84,14 +84,14 @@ TEST_F(RemoteVirtualPorts, SeeTargetsPageByPage)
     EXPECT_EQ(std::string(targets[63].OSDeviceName, 7), "/dev/sd");
 
     std::vector<std::string> begins;
-    for (const std::string& request : agent.received())
-        begins.push_back(hex(request.substr(144, 4)));
+    for (const std::string& request : agent.receivedRequests())
+        begins.push_back(formatHex(request.substr(144, 4)));
     EXPECT_EQ(begins, (std::vector<std::string>{"00000000", "0000001d", "0000003a"}));
 
     TargetRoom few(10);
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, few.list()), 0u);
     EXPECT_EQ(few.count(), 10u);
-    agent.tell("tight");
+    agent.sendOrder("tight");
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, few.list()), 7u);
     EXPECT_EQ(few.count(), 64u);
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, PORT, few.list()), 126u) << "no virtual port";
@@ -117,7 +117,7 @@ TEST_F(RemoteVirtualPorts, NeverFillMoreThanTheList)
         {"no number", "00000000 00000000", 2, 188, 2},
     };
     for (const auto& row : ports) {
-        agent.tell(acceptWith("1d7", row.payload));
+        agent.sendOrder(formatAcceptOrder("1d7", row.payload));
         PortRoom list(row.room);
         EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, list.list()), row.status) << row.what;
         EXPECT_EQ(list.count(), row.count) << row.what;
@@ -138,13 +138,13 @@ TEST_F(RemoteVirtualPorts, NeverFillMoreThanTheList)
         {"no number", "00000000 00000000", 188, 0},
     };
     for (const auto& row : targets) {
-        agent.tell(acceptWith("1d8", row.payload));
+        agent.sendOrder(formatAcceptOrder("1d8", row.payload));
         TargetRoom list(5);
         EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, list.list()), row.status) << row.what;
         EXPECT_EQ(list.count(), row.count) << row.what;
     }
-    agent.tell(acceptWith("1d8", "00000000 00000000 00000000"));
-    agent.tell("after 1d8 2");
+    agent.sendOrder(formatAcceptOrder("1d8", "00000000 00000000 00000000"));
+    agent.sendOrder("after 1d8 2");
     TargetRoom all(64);
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, all.list()), 0u);
     EXPECT_EQ(all.count(), 58u) << "those of the pages before an empty one";
@@ -162,8 +162,8 @@ TEST_F(RemoteVirtualPorts, RefusalsAreNeverSuccess)
         {"16 0 0", "16 0 0", 188},  // too small, but for what?
     };
     for (const auto& row : rows) {
-        agent.tell(std::string("refuse 1d7 ") + row.ports);
-        agent.tell(std::string("refuse 1d8 ") + row.targets);
+        agent.sendOrder(std::string("refuse 1d7 ") + row.ports);
+        agent.sendOrder(std::string("refuse 1d8 ") + row.targets);
         PortRoom ports(1);
         TargetRoom targets(1);
         EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, ports.list()), row.status) << row.ports;
@@ -181,18 +181,18 @@ TEST_F(RemoteVirtualPorts, FunctionsAreListed)
     FunctionRoom few(2), none(0);
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, few.list()), 191u);
     EXPECT_EQ(few.count(), 3u);
-    agent.tell("tight");
+    agent.sendOrder("tight");
     few.list()->count = 2;
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, few.list()), 7u);
     EXPECT_EQ(few.count(), 3u);
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), PORT, few.list()), 251u);
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, none.list()), 4u);
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, nullptr), 4u);
-    agent.tell("refuse 501 1 0 0");
+    agent.sendOrder("refuse 501 1 0 0");
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, few.list()), 2u);
 
-    agent.tell("normal");
-    agent.tell("surplus 2");  // three functions, said to be five
+    agent.sendOrder("normal");
+    agent.sendOrder("surplus 2");  // three functions, said to be five
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, FunctionRoom(4).list()), 188u);
 }
 
@@ -200,10 +200,10 @@ TEST_F(RemoteVirtualPorts, AReplyNeedHoldOnlyTheFunctionsThatFit)
 {
     for (const size_t sent : {4, 6}) {
         const std::string header(2 * (248 - 104), '0'), entries(2 * 8 * sent, '7');
-        agent.tell(acceptWith("501", header + "00000006" + entries));
+        agent.sendOrder(formatAcceptOrder("501", header + "00000006" + entries));
         FunctionRoom functions(4);
         EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, functions.list()), 191u) << sent;
         EXPECT_EQ(functions.count(), 6u);
-        EXPECT_EQ(hex(functions[3]), "7777777777777777");
+        EXPECT_EQ(formatHex(functions[3]), "7777777777777777");
     }
 }

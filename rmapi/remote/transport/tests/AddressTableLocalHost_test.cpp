@@ -1,8 +1,8 @@
 // run: simhost
 #include <gmock/gmock.h>
 
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/remote/transport/AddressTable.h"
+#include "simulation/testing/AdapterTest.h"
 
 class LocalHostAddress : public AdapterTest {};
 

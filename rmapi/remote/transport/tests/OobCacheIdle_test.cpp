@@ -19,8 +19,8 @@ TEST(OobCacheIdle, OnlyTheLatestToEachHostStaysOpenForMoreThanAMinute)
     std::this_thread::sleep_for(std::chrono::seconds(61));
 
     OOB_RizOBTcpSockCloseRemoteHost(open(3));
-    EXPECT_NE(Exchange(first, "?").queued, OOB_QUEUED);
-    EXPECT_NE(Exchange(second, "?").queued, OOB_QUEUED);
+    EXPECT_NE(Exchange(first, "?").sendStatus, OOB_QUEUED);
+    EXPECT_NE(Exchange(second, "?").sendStatus, OOB_QUEUED);
     EXPECT_EQ(open(1), third);
     EXPECT_EQ(open(2), ofAnother);
     OOB_RizOBTcpSockUninit();
@@ -49,8 +49,8 @@ TEST(OobCacheIdle, AConnectionShowsEachMinuteThatItLivesAndOutlastsAnOutage)
     std::this_thread::sleep_for(std::chrono::minutes(5));
     ASSERT_EQ(system("ip link set lo up"), 0);
     Exchange exchange(handle, "?", 1000, 300);
-    ASSERT_EQ(exchange.queued, OOB_QUEUED);
-    agent.write(frameOf(PlainSocket::tagIn(agent.readFrame()), "!"));
+    ASSERT_EQ(exchange.sendStatus, OOB_QUEUED);
+    agent.write(makeFrame(PlainSocket::tagIn(agent.readFrame()), "!"));
     EXPECT_EQ(exchange.wait(), OOB_OK);
     OOB_RizOBTcpSockUninit();
 }

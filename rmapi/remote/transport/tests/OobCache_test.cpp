@@ -6,8 +6,8 @@
 #include <set>
 #include <thread>
 
-#include "platform/testing/Processes.h"
 #include "rmapi/remote/transport/tests/OobTest.h"
+#include "simulation/testing/Processes.h"
 
 class OobCacheTest : public testing::Test {
 protected:
@@ -25,7 +25,7 @@ protected:
         return handle;
     }
 
-    static bool isOpen(uint32_t handle) { return Exchange(handle, "?").queued == OOB_QUEUED; }
+    static bool isOpen(uint32_t handle) { return Exchange(handle, "?").sendStatus == OOB_QUEUED; }
 
     const PlainListener listener;
 };
@@ -134,7 +134,7 @@ TEST_F(OobCacheTest, ConnectionWithAnOverdueReplyIsClosed)
     const uint32_t handle = open(1);
     char reply[10];
     uint32_t length = sizeof reply;
-    EXPECT_EQ(OOB_SendMgmtCommand(handle, nullptr, "?", 1, reply, &length, 1), OOB_DEADLINE);
+    EXPECT_EQ(OOB_SendMgmtCommand(handle, nullptr, "?", 1, reply, &length, 1), OOB_TIMED_OUT);
     EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
     EXPECT_FALSE(isOpen(handle));
 }
@@ -183,9 +183,9 @@ TEST_F(OobSharedConnections, AreNoneWithAnOverdueOrLostReply)
     char reply[10];
     uint32_t length = sizeof reply;
     listener.accept().close();
-    EXPECT_EQ(OOB_SendMgmtCommand(used[0], nullptr, "?", 1, reply, &length, 10), OOB_LOST);
+    EXPECT_EQ(OOB_SendMgmtCommand(used[0], nullptr, "?", 1, reply, &length, 10), OOB_CONNECTION_LOST);
     length = sizeof reply;
-    EXPECT_EQ(OOB_SendMgmtCommand(used[1], nullptr, "?", 1, reply, &length, 1), OOB_DEADLINE);
+    EXPECT_EQ(OOB_SendMgmtCommand(used[1], nullptr, "?", 1, reply, &length, 1), OOB_TIMED_OUT);
     for (size_t i = 0; i < 2 * used.size(); ++i) {
         const uint32_t shared = open(1);
         EXPECT_NE(shared, used[0]);
@@ -195,7 +195,7 @@ TEST_F(OobSharedConnections, AreNoneWithAnOverdueOrLostReply)
 
 TEST_F(OobSharedConnections, EndForAllOfTheirUsersWhoConnectAnew)
 {
-    const std::string first = frameOf(0, "first"), replies = first + frameOf(1, "second");
+    const std::string first = makeFrame(0, "first"), replies = first + makeFrame(1, "second");
     std::vector<PlainSocket> agents;
     for (size_t i = 0; i < used.size(); ++i)
         agents.push_back(listener.accept());
@@ -207,11 +207,11 @@ TEST_F(OobSharedConnections, EndForAllOfTheirUsersWhoConnectAnew)
         Exchange one(shared, "1"), other(shared, "2");
         const PlainSocket& agent = agents[place];
         const uint32_t tags[] = {PlainSocket::tagIn(agent.readFrame()), PlainSocket::tagIn(agent.readFrame())};
-        agent.write((frameOf(tags[0], "first") + frameOf(tags[1], "second")).substr(0, cut));
+        agent.write((makeFrame(tags[0], "first") + makeFrame(tags[1], "second")).substr(0, cut));
         agents[place].close();
 
-        std::jthread waiter([&] { EXPECT_EQ(other.wait(), cut == replies.size() ? OOB_OK : OOB_LOST); });
-        EXPECT_EQ(one.wait(), cut >= first.size() ? OOB_OK : OOB_LOST);
+        std::jthread waiter([&] { EXPECT_EQ(other.wait(), cut == replies.size() ? OOB_OK : OOB_CONNECTION_LOST); });
+        EXPECT_EQ(one.wait(), cut >= first.size() ? OOB_OK : OOB_CONNECTION_LOST);
         waiter.join();
         EXPECT_EQ(one.reply(), cut >= first.size() ? "first" : "");
         EXPECT_EQ(other.reply(), cut == replies.size() ? "second" : "");
@@ -229,7 +229,7 @@ TEST_F(OobSharedConnections, EndForAllOfTheirUsersWhoConnectAnew)
 
 TEST_F(OobSharedConnections, AreNotThoseOfAForkedChild)
 {
-    EXPECT_TRUE(inOtherProcess([&] {
+    EXPECT_TRUE(runInOtherProcess([&] {
         const uint32_t own = open(1);
         return std::ranges::count(used, own) == 0 && isOpen(own) && OOB_RizOBTcpSockUninit() == OOB_OK;
     }));
@@ -245,7 +245,7 @@ public:
     ~EchoingAgent()
     {
         m_ends = true;
-        connectTo().close();
+        connectToLocalServer().close();
     }
 
     std::atomic<int> connections = 0, early = 0;
@@ -327,11 +327,11 @@ TEST_F(OobCacheTest, LostConnectionsLeaveNoCallerWaitingAndNoPlaceTaken)
                         if (isRetry)
                             handle = open(1, 1, handle);
                         Exchange exchange(handle, text, 100, 60);
-                        const int status = exchange.queued == OOB_QUEUED ? exchange.wait() : exchange.queued;
+                        const int status = exchange.sendStatus == OOB_QUEUED ? exchange.wait() : exchange.sendStatus;
                         EXPECT_TRUE(status != OOB_OK || exchange.reply() == text) << text;
-                        EXPECT_NE(status, OOB_DEADLINE);
-                        EXPECT_NE(status, OOB_HANDLE);
-                        if (status != OOB_LOST)
+                        EXPECT_NE(status, OOB_TIMED_OUT);
+                        EXPECT_NE(status, OOB_BAD_HANDLE);
+                        if (status != OOB_CONNECTION_LOST)
                             break;
                     }
                     EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);

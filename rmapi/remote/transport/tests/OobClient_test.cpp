@@ -5,8 +5,8 @@
 #include <deque>
 #include <fstream>
 
-#include "platform/testing/Processes.h"
 #include "rmapi/remote/transport/tests/OobTest.h"
+#include "simulation/testing/Processes.h"
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
@@ -57,9 +57,9 @@ TEST_F(OobClientTest, FindsRepliesInAnyOrderAmongOtherBytes)
     for (const char* text : {"0", "1", "2", "3"})
         requests.emplace_back(handle, text);
 
-    const std::string trap = frameOf(0, "wrong");
-    peer.write("noise!!!TVXOB!!" + frameOf(3, "three") + frameOf(99, trap) + "!" + frameOf(1, "") + "!!!!" +
-               frameOf(0, "zero") + frameOf(0, "late") + frameOf(2, trap));
+    const std::string trap = makeFrame(0, "wrong");
+    peer.write("noise!!!TVXOB!!" + makeFrame(3, "three") + makeFrame(99, trap) + "!" + makeFrame(1, "") + "!!!!" +
+               makeFrame(0, "zero") + makeFrame(0, "late") + makeFrame(2, trap));
     const std::string replies[] = {"zero", "", trap, "three"};
     for (int i = 0; i < 4; ++i) {
         EXPECT_EQ(requests[i].wait(), OOB_OK);
@@ -70,8 +70,8 @@ TEST_F(OobClientTest, FindsRepliesInAnyOrderAmongOtherBytes)
 TEST_F(OobClientTest, SurplusOfALongReplyIsDropped)
 {
     Exchange first(handle, "1", 4), second(handle, "2");
-    const std::string surplus = frameOf(1, "wrong") + std::string(20000, 'x') + frameOf(1, "wrong");
-    std::thread writer([&] { peer.write(frameOf(0, "1234" + surplus) + frameOf(1, "right")); });
+    const std::string surplus = makeFrame(1, "wrong") + std::string(20000, 'x') + makeFrame(1, "wrong");
+    std::thread writer([&] { peer.write(makeFrame(0, "1234" + surplus) + makeFrame(1, "right")); });
     EXPECT_EQ(first.wait(), OOB_OK);
     EXPECT_EQ(first.reply(), "1234");
     EXPECT_EQ(first.length(), 4 + surplus.size());
@@ -86,7 +86,7 @@ TEST_F(OobClientTest, LongReplies)
     const std::string text(4 << 20, 'x');
     for (uint32_t tag = 0; tag < 5; ++tag) {
         Exchange request(handle, "?", uint32_t(text.size()));
-        std::thread writer([&] { peer.write(frameOf(tag, text)); });
+        std::thread writer([&] { peer.write(makeFrame(tag, text)); });
         std::this_thread::sleep_for(20ms);
         EXPECT_EQ(request.wait(), OOB_OK);
         EXPECT_TRUE(request.reply() == text);
@@ -105,7 +105,7 @@ TEST_F(OobClientTest, AnnouncedLengthCostsNoMemory)
 {
     const std::string part(1 << 20, 'x');
     Exchange request(handle, "?", 100);
-    peer.write(frameOf(0, part, 0xFFFFFFFF));
+    peer.write(makeFrame(0, part, 0xFFFFFFFF));
     EXPECT_EQ(request.wait(), OOB_OK);
     EXPECT_EQ(request.length(), 0xFFFFFFFF);
 
@@ -115,7 +115,7 @@ TEST_F(OobClientTest, AnnouncedLengthCostsNoMemory)
         for (int i = 0; i < 100 && peer.write(part); ++i)
             ;
     });
-    EXPECT_EQ(next.wait(), OOB_DEADLINE);
+    EXPECT_EQ(next.wait(), OOB_TIMED_OUT);
     RizOBTcpSockCloseRemoteHost(handle);
     writer.join();
     EXPECT_LT(residentPages(), before + 4096);  // 16 MB, for what a sanitizer needs
@@ -137,7 +137,7 @@ TEST_F(OobClientTest, NothingOfALongRequestStaysInMemory)
     std::jthread agent([&] {
         for (size_t left = OOB_HEADER_SIZE + text.size(); left > 0;)
             left -= size_t(std::max<ssize_t>(recv(peer.fd(), nullptr, left, MSG_TRUNC), 0));
-        peer.write(frameOf(0, "done"));
+        peer.write(makeFrame(0, "done"));
     });
     EXPECT_EQ(request.wait(), OOB_OK);
     explicit_bzero(text.data(), text.size());
@@ -148,17 +148,17 @@ TEST_F(OobClientTest, DeadlineInTheMiddleOfAReply)
 {
     const auto start = Clock::now();
     Exchange hasty(handle, "0", 100, 1), patient(handle, "1"), last(handle, "2");
-    const std::string half = "half" + frameOf(2, "wrong"), rest = "rest." + frameOf(2, "wrong");
-    peer.write(frameOf(0, half, half.size() + rest.size()));
-    EXPECT_EQ(hasty.wait(), OOB_DEADLINE);
+    const std::string half = "half" + makeFrame(2, "wrong"), rest = "rest." + makeFrame(2, "wrong");
+    peer.write(makeFrame(0, half, half.size() + rest.size()));
+    EXPECT_EQ(hasty.wait(), OOB_TIMED_OUT);
     EXPECT_GE(Clock::now() - start, 1s);
     EXPECT_EQ(hasty.length(), 0u);
 
-    peer.write(rest + frameOf(1, "whole").substr(0, 30));
+    peer.write(rest + makeFrame(1, "whole").substr(0, 30));
     std::this_thread::sleep_for(10ms);
     Exchange alsoHasty(handle, "3", 100, 1);
-    EXPECT_EQ(alsoHasty.wait(), OOB_DEADLINE);  // disturbs no one
-    peer.write("ole" + frameOf(3, "late") + frameOf(2, "right"));
+    EXPECT_EQ(alsoHasty.wait(), OOB_TIMED_OUT);  // disturbs no one
+    peer.write("ole" + makeFrame(3, "late") + makeFrame(2, "right"));
     EXPECT_EQ(patient.wait(), OOB_OK);
     EXPECT_EQ(patient.reply(), "whole");
     EXPECT_EQ(last.wait(), OOB_OK);
@@ -168,20 +168,20 @@ TEST_F(OobClientTest, DeadlineInTheMiddleOfAReply)
 TEST_F(OobClientTest, PeerDiesInTheMiddleOfAReply)
 {
     Exchange answered(handle, "0"), halfAnswered(handle, "1"), unanswered(handle, "2");
-    peer.write(frameOf(0, "good") + frameOf(1, "ba", 3));
+    peer.write(makeFrame(0, "good") + makeFrame(1, "ba", 3));
     const auto start = Clock::now();
     peer.close();
     EXPECT_EQ(answered.wait(), OOB_OK);
-    EXPECT_EQ(halfAnswered.wait(), OOB_LOST);
+    EXPECT_EQ(halfAnswered.wait(), OOB_CONNECTION_LOST);
     EXPECT_EQ(halfAnswered.length(), 0u);
-    EXPECT_EQ(unanswered.wait(), OOB_LOST);
+    EXPECT_EQ(unanswered.wait(), OOB_CONNECTION_LOST);
     EXPECT_LT(Clock::now() - start, 5s);
-    EXPECT_EQ(Exchange(handle, "3").queued, OOB_LOST);
+    EXPECT_EQ(Exchange(handle, "3").sendStatus, OOB_CONNECTION_LOST);
 
     const uint32_t idle = open();
     listener.accept().close();
     std::this_thread::sleep_for(10ms);
-    EXPECT_EQ(Exchange(idle, "4").queued, OOB_LOST);
+    EXPECT_EQ(Exchange(idle, "4").sendStatus, OOB_CONNECTION_LOST);
 }
 
 // The peer leaves with bytes unread, which resets the connection.
@@ -200,8 +200,8 @@ TEST_F(OobClientTest, AFailedWriteTellsItsCause)
         ASSERT_EQ(poll(&reset, 1, -1), 1);
         EXPECT_EQ(halfWritten.wait(), takesLeave ? OOB_REFUSED : OOB_RESET);
         for (Exchange* other : {&written, &queued})
-            EXPECT_EQ(other->wait(), takesLeave ? OOB_REFUSED : OOB_LOST);
-        EXPECT_EQ(Exchange(own, "3").queued, OOB_LOST);
+            EXPECT_EQ(other->wait(), takesLeave ? OOB_REFUSED : OOB_CONNECTION_LOST);
+        EXPECT_EQ(Exchange(own, "3").sendStatus, OOB_CONNECTION_LOST);
     }
 }
 
@@ -212,14 +212,14 @@ TEST_F(OobClientTest, ClosingEndsTheRequests)
                               +[](uint32_t) { return RizOBTcpSockUninit(); }}) {
         const uint32_t own = open();
         Exchange first(own, "0"), second(own, "1");
-        std::thread waiter([&] { EXPECT_EQ(first.wait(), OOB_LOST); });
+        std::thread waiter([&] { EXPECT_EQ(first.wait(), OOB_CONNECTION_LOST); });
         std::this_thread::sleep_for(10ms);
         EXPECT_EQ(close(own), OOB_OK);
         waiter.join();
-        EXPECT_EQ(second.wait(), OOB_LOST);
+        EXPECT_EQ(second.wait(), OOB_CONNECTION_LOST);
         EXPECT_EQ(second.length(), 0u);
     }
-    EXPECT_EQ(Exchange(handle, "2").queued, OOB_NOT_RUNNING);
+    EXPECT_EQ(Exchange(handle, "2").sendStatus, OOB_NOT_RUNNING);
 }
 
 // The owner of the first request is gone with his buffers before the peer reads a byte.
@@ -229,9 +229,9 @@ TEST_F(OobClientTest, FrameOfAnAbandonedRequestIsWrittenToItsEnd)
     std::make_unique<Exchange>(handle, text).reset();
     Exchange second(handle, "second");
     std::thread waiter([&] { EXPECT_EQ(second.wait(), OOB_OK); });
-    EXPECT_EQ(peer.readFrame(), frameOf(0, text));
-    EXPECT_EQ(peer.readFrame(), frameOf(1, "second"));
-    peer.write(frameOf(0, "late") + frameOf(1, "right"));
+    EXPECT_EQ(peer.readFrame(), makeFrame(0, text));
+    EXPECT_EQ(peer.readFrame(), makeFrame(1, "second"));
+    peer.write(makeFrame(0, "late") + makeFrame(1, "right"));
     waiter.join();
     EXPECT_EQ(second.reply(), "right");
 }
@@ -240,10 +240,10 @@ TEST_F(OobClientTest, FrameOfAnAbandonedRequestIsWrittenToItsEnd)
 TEST_F(OobClientTest, PeerThatSendsByteByByte)
 {
     Exchange hasty(handle, "0", 100, 1), patient(handle, "1");
-    std::thread reader([&] { EXPECT_EQ(hasty.wait(), OOB_DEADLINE); });
+    std::thread reader([&] { EXPECT_EQ(hasty.wait(), OOB_TIMED_OUT); });
     std::this_thread::sleep_for(100ms);
     std::thread other([&] { EXPECT_EQ(patient.wait(), OOB_OK); });
-    for (const char byte : frameOf(0, frameOf(1, "wrong")) + frameOf(1, "right")) {
+    for (const char byte : makeFrame(0, makeFrame(1, "wrong")) + makeFrame(1, "right")) {
         peer.write({byte});
         std::this_thread::sleep_for(20ms);
     }
@@ -277,17 +277,17 @@ TEST_F(OobClientTest, SeveralThreadsWaitOnOneConnection)
 TEST_F(OobClientTest, ConnectionsStayWithTheirProcess)
 {
     Exchange before(handle, "0");
-    EXPECT_TRUE(inOtherProcess([this] {
-        const bool refused = Exchange(handle, "1").queued == OOB_LOST;
+    EXPECT_TRUE(runInOtherProcess([this] {
+        const bool refused = Exchange(handle, "1").sendStatus == OOB_CONNECTION_LOST;
         RizOBTcpSockCloseRemoteHost(handle);
         uint32_t own = 0;
         return refused && RizOBTcpSockOpenRemoteHost(&own, 0, localHost()) == OOB_OK &&
-               Exchange(own, "2").queued == OOB_QUEUED;
+               Exchange(own, "2").sendStatus == OOB_QUEUED;
     }));
     Exchange after(handle, "3");
-    EXPECT_EQ(peer.readFrame(), frameOf(0, "0"));
-    EXPECT_EQ(peer.readFrame(), frameOf(1, "3"));
-    peer.write(frameOf(0, "zero") + frameOf(1, "three"));
+    EXPECT_EQ(peer.readFrame(), makeFrame(0, "0"));
+    EXPECT_EQ(peer.readFrame(), makeFrame(1, "3"));
+    peer.write(makeFrame(0, "zero") + makeFrame(1, "three"));
     EXPECT_EQ(before.wait(), OOB_OK);
     EXPECT_EQ(after.wait(), OOB_OK);
     EXPECT_EQ(after.reply(), "three");
@@ -295,15 +295,15 @@ TEST_F(OobClientTest, ConnectionsStayWithTheirProcess)
 
 TEST_F(OobClientTest, LimitsAndHandles)
 {
-    EXPECT_EQ(RizOBTcpSockInit(), OOB_RUNNING);
+    EXPECT_EQ(RizOBTcpSockInit(), OOB_ALREADY_RUNNING);
 
     std::deque<Exchange> requests;
     for (int i = 0; i < OOB_MAX_REQUESTS; ++i)
-        EXPECT_EQ(requests.emplace_back(handle, "?").queued, OOB_QUEUED);
-    EXPECT_EQ(Exchange(handle, "?").queued, OOB_NO_ITEM);
+        EXPECT_EQ(requests.emplace_back(handle, "?").sendStatus, OOB_QUEUED);
+    EXPECT_EQ(Exchange(handle, "?").sendStatus, OOB_TOO_MANY_REQUESTS);
     requests.pop_back();
-    EXPECT_EQ(Exchange(handle, "?", 10, 0).queued, OOB_DEADLINE);
-    EXPECT_EQ(Exchange(handle, "?").queued, OOB_QUEUED);
+    EXPECT_EQ(Exchange(handle, "?", 10, 0).sendStatus, OOB_TIMED_OUT);
+    EXPECT_EQ(Exchange(handle, "?").sendStatus, OOB_QUEUED);
 
     std::vector<uint32_t> handles{handle};
     while (handles.size() < OOB_MAX_CONNECTIONS)
@@ -317,8 +317,8 @@ TEST_F(OobClientTest, LimitsAndHandles)
     EXPECT_EQ(next & 0xFFFF, old & 0xFFFF);
     EXPECT_NE(next, old);
     for (const uint32_t bad : {old, next + 1000, 0u}) {
-        EXPECT_EQ(Exchange(bad, "?").queued, OOB_HANDLE) << bad;
-        EXPECT_EQ(RizOBTcpSockCloseRemoteHost(bad), OOB_HANDLE) << bad;
+        EXPECT_EQ(Exchange(bad, "?").sendStatus, OOB_BAD_HANDLE) << bad;
+        EXPECT_EQ(RizOBTcpSockCloseRemoteHost(bad), OOB_BAD_HANDLE) << bad;
     }
 }
 
@@ -345,11 +345,11 @@ TEST_F(OobClientTest, HostsThatDoNotAnswer)
 {
     uint32_t none = 0;
     EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, localHost(TEST_PORT + 1)), OOB_REFUSED);
-    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, TEST_PORT, localHost()), OOB_BIND);
-    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, {{255, 255, 255, 255}, TEST_PORT}), OOB_CONNECT);
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, TEST_PORT, localHost()), OOB_BIND_FAILED);
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, {{255, 255, 255, 255}, TEST_PORT}), OOB_CONNECT_FAILED);
 
     const PlainListener busy(TEST_PORT + 2, 0);
-    const PlainSocket first = connectTo(TEST_PORT + 2);  // takes the only place in its queue
+    const PlainSocket first = connectToLocalServer(TEST_PORT + 2);  // takes the only place in its queue
     const auto start = Clock::now();
     EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, localHost(TEST_PORT + 2)), OOB_CONNECT_TIMEOUT);
     EXPECT_GE(Clock::now() - start, 400ms);

@@ -2,9 +2,9 @@
 #include <atomic>
 #include <thread>
 
-#include "platform/testing/Processes.h"
 #include "rmapi/remote/transport/AddressTable.h"
 #include "rmapi/remote/transport/tests/OobTest.h"
+#include "simulation/testing/Processes.h"
 
 static uint32_t open()
 {
@@ -15,7 +15,7 @@ static uint32_t open()
 
 static bool isOpen(uint32_t handle)
 {
-    return Exchange(handle, "?").queued == OOB_QUEUED;
+    return Exchange(handle, "?").sendStatus == OOB_QUEUED;
 }
 
 // Comes first, as this process must not have used the table yet.
@@ -23,7 +23,7 @@ TEST(OobForked, AChildDoesNotWaitForAFirstUseOfItsParent)
 {
     const HBA_NAME unknown = {{HOST_OUT_OF_BAND, HOST_IN_TABLE}};
     for (int i = 0; i < 100 && !HasFailure(); ++i)
-        EXPECT_TRUE(inOtherProcess([=] {
+        EXPECT_TRUE(runInOtherProcess([=] {
             std::atomic<bool> begins = false;
             std::jthread other([&] {
                 begins = true;
@@ -31,7 +31,7 @@ TEST(OobForked, AChildDoesNotWaitForAFirstUseOfItsParent)
             });
             while (!begins)
                 continue;
-            return inOtherProcess(
+            return runInOtherProcess(
                 [=] {
                     alarm(60);
                     return !IsProxyLocalhost(unknown);
@@ -58,7 +58,7 @@ TEST(OobForked, AChildWaitsForNothingThatThreadsOfItsParentHeld)
     std::jthread others[] = {repeat([] { RizOBTcpSockCloseRemoteHost(0); }), repeat([host] { IsProxyLocalhost(host); }),
                              repeat([used] { isOpen(used); })};
     for (int i = 0; i < 20 && !HasFailure(); ++i)
-        EXPECT_TRUE(inOtherProcess([host] {
+        EXPECT_TRUE(runInOtherProcess([host] {
             alarm(60);
             return IsProxyLocalhost(host) && isOpen(open()) && OOB_RizOBTcpSockUninit() == OOB_OK;
         }));

@@ -3,8 +3,8 @@
 #include <map>
 #include <mutex>
 
-#include "platform/testing/FurtherHost.h"
 #include "rmapi/remote/transport/tests/OobTest.h"
+#include "simulation/testing/AdditionalHost.h"
 
 using namespace std::chrono_literals;
 
@@ -42,8 +42,8 @@ static std::vector<std::string> stationAt(const std::string& address)
         return "'" + text + "'";
     };
     const std::string server = "/dev/tcp/10.88.0.1/" + std::to_string(TEST_PORT);
-    const std::string one = frameOf(1, "half " + address) + frameOf(2, "half", 100);
-    const std::string other = frameOf(1, "whole " + address);
+    const std::string one = makeFrame(1, "half " + address) + makeFrame(2, "half", 100);
+    const std::string other = makeFrame(1, "whole " + address);
     const std::string script = "exec 3<>" + server + " 4<>" + server + "; printf " + quoted(one) + " >&3; printf " +
                                quoted(other) + " >&4; exec sleep infinity";
     return {"--net", "oob-gone=" + address, "--scenario", "none", "--", "bash", "-c", script};
@@ -61,7 +61,7 @@ protected:
 
 TEST_F(OobGone, StationsWithoutACable)
 {
-    const sim::FurtherHost lost(stationAt("10.88.0.2")), other(stationAt("10.88.0.3"));
+    const sim::AdditionalHost lost(stationAt("10.88.0.2")), other(stationAt("10.88.0.3"));
     const uint32_t ofLost[] = {handleOf("half 10.88.0.2"), handleOf("whole 10.88.0.2")};
     const uint32_t ofOther[] = {handleOf("half 10.88.0.3"), handleOf("whole 10.88.0.3")};
 
@@ -83,7 +83,7 @@ static void expectRoomInTime(const std::string& request)
     const auto start = std::chrono::steady_clock::now();
     std::vector<PlainSocket> stations;
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
-        stations.push_back(connectTo());
+        stations.push_back(connectToLocalServer());
         stations.back().write(request);
     }
     const auto hasCome = [] {
@@ -91,8 +91,8 @@ static void expectRoomInTime(const std::string& request)
         return handles.contains("next");
     };
     while (!hasCome() && std::chrono::steady_clock::now() < start + 1h) {
-        stations.push_back(connectTo());
-        stations.back().write(frameOf(1, "next"));
+        stations.push_back(connectToLocalServer());
+        stations.back().write(makeFrame(1, "next"));
         std::this_thread::sleep_for(1s);
     }
     EXPECT_TRUE(hasCome());
@@ -101,10 +101,10 @@ static void expectRoomInTime(const std::string& request)
 
 TEST_F(OobGone, StationsWhoseRequestsAreNeverAnswered)
 {
-    expectRoomInTime(frameOf(1, "whole"));
+    expectRoomInTime(makeFrame(1, "whole"));
 }
 
 TEST_F(OobGone, StationsWhoseRequestsNeverEnd)
 {
-    expectRoomInTime(frameOf(1, "half", 100));
+    expectRoomInTime(makeFrame(1, "half", 100));
 }

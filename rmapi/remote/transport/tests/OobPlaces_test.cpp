@@ -55,15 +55,15 @@ protected:
 
     static void ask(const PlainSocket& station, const std::string& text)
     {
-        station.write(frameOf(1, text));
-        EXPECT_EQ(station.readFrame(), frameOf(1, text));
+        station.write(makeFrame(1, text));
+        EXPECT_EQ(station.readFrame(), makeFrame(1, text));
     }
 
     // It is answered when the test wants.
     static void askForLater(const PlainSocket& station)
     {
         const int before = runsOf("later");
-        station.write(frameOf(1, "later"));
+        station.write(makeFrame(1, "later"));
         while (runsOf("later") == before)
             std::this_thread::sleep_for(1ms);
     }
@@ -72,14 +72,14 @@ protected:
     static PlainSocket getIn(const std::string& text)
     {
         for (int i = 0; i < 6000; ++i) {
-            PlainSocket station = connectTo();
-            station.write(frameOf(1, text));
-            if (station.readFrame() == frameOf(1, text))
+            PlainSocket station = connectToLocalServer();
+            station.write(makeFrame(1, text));
+            if (station.readFrame() == makeFrame(1, text))
                 return station;
             std::this_thread::sleep_for(10ms);
         }
         ADD_FAILURE() << "no place became free";
-        return connectTo();
+        return connectToLocalServer();
     }
 
     std::vector<PlainSocket> stations;
@@ -88,46 +88,46 @@ protected:
 TEST_F(OobPlaces, StationsAtRestMakeRoomAndThoseAtWorkDoNot)
 {
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i)
-        stations.push_back(connectTo());
+        stations.push_back(connectToLocalServer());
     askForLater(stations[0]);
-    stations[1].write(frameOf(1, "half", 8));
+    stations[1].write(makeFrame(1, "half", 8));
     for (int i = 2; i < OOB_MAX_SERVER_CONNECTIONS; ++i)
         ask(stations[i], "there?");
 
     for (int i = 0; i < 40; ++i)
         stations.push_back(getIn("now?"));
     EXPECT_EQ(answer(unanswered.at(0), "at last"), OOB_OK);
-    EXPECT_EQ(stations[0].readFrame(), frameOf(1, "at last"));
+    EXPECT_EQ(stations[0].readFrame(), makeFrame(1, "at last"));
     stations[1].write("time");
-    EXPECT_EQ(stations[1].readFrame(), frameOf(1, "halftime"));
+    EXPECT_EQ(stations[1].readFrame(), makeFrame(1, "halftime"));
 }
 
 TEST_F(OobPlaces, ThirtyAtWork)
 {
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
-        stations.push_back(connectTo());
+        stations.push_back(connectToLocalServer());
         askForLater(stations.back());
     }
     std::this_thread::sleep_for(1s);
-    EXPECT_TRUE(connectTo().ended());
+    EXPECT_TRUE(connectToLocalServer().waitUntilClosed());
 
     stations.pop_back();
     getIn("now?");
     for (const Request& request : unanswered)
         answer(request, "done");
     for (const PlainSocket& station : stations)
-        EXPECT_EQ(station.readFrame(), frameOf(1, "done"));
+        EXPECT_EQ(station.readFrame(), makeFrame(1, "done"));
 }
 
 // The request is on its way when the place is taken: an end, and no reset, tells the station to send it again.
 TEST_F(OobPlaces, ARequestThatComesTooLateIsNotCarriedOut)
 {
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
-        stations.push_back(connectTo());
+        stations.push_back(connectToLocalServer());
         ask(stations.back(), i == 0 ? "first" : "there?");
     }
     getIn("now?");
-    EXPECT_TRUE(stations[0].write(frameOf(2, "mine")));
+    EXPECT_TRUE(stations[0].write(makeFrame(2, "mine")));
     char byte;
     EXPECT_EQ(recv(stations[0].fd(), &byte, 1, 0), 0);
     getIn("mine");
@@ -142,7 +142,7 @@ public:
     void askUntilAnswered(const std::string& text)
     {
         while (!ask(text)) {
-            EXPECT_TRUE(!m_hasPlace || m_status == OOB_LOST) << m_status;
+            EXPECT_TRUE(!m_hasPlace || m_status == OOB_CONNECTION_LOST) << m_status;
             m_hasPlace = false;
             RizOBTcpSockCloseRemoteHost(m_handle);
             while (RizOBTcpSockOpenRemoteHost(&m_handle, 0, localHost()) != OOB_OK)
@@ -155,7 +155,7 @@ private:
     bool ask(const std::string& text)
     {
         Exchange exchange(m_handle, text, 100, 60);
-        m_status = exchange.queued == OOB_QUEUED ? exchange.wait() : exchange.queued;
+        m_status = exchange.sendStatus == OOB_QUEUED ? exchange.wait() : exchange.sendStatus;
         return m_status == OOB_OK && exchange.reply() == text;
     }
 

@@ -60,7 +60,7 @@ TEST_F(OobServerTest, FramesOnTheWire)
         EXPECT_EQ(tag, 0x01020304u);
         return respond(handle, tag, "xyz");
     };
-    const PlainSocket station = connectTo();
+    const PlainSocket station = connectToLocalServer();
     station.write(
         std::string("!!!TVXOBSTART!!!"
                     "\0\1\0\0"
@@ -78,19 +78,19 @@ TEST_F(OobServerTest, FramesOnTheWire)
 
 TEST_F(OobServerTest, LongestRequest)
 {
-    const PlainSocket station = connectTo();
+    const PlainSocket station = connectToLocalServer();
     const std::string longest(OOB_MAX_SERVER_PAYLOAD, 'x');
-    station.write(frameOf(1, longest));
-    EXPECT_EQ(station.readFrame(), frameOf(1, longest));
+    station.write(makeFrame(1, longest));
+    EXPECT_EQ(station.readFrame(), makeFrame(1, longest));
 
-    station.write(frameOf(2, longest + "x"));
+    station.write(makeFrame(2, longest + "x"));
     std::this_thread::sleep_for(50ms);
-    station.write(frameOf(3, "after"));
-    EXPECT_EQ(station.readFrame(), frameOf(3, "after"));
+    station.write(makeFrame(3, "after"));
+    EXPECT_EQ(station.readFrame(), makeFrame(3, "after"));
 
     // What lies in a longer one is no request.
-    station.write(frameOf(4, longest + frameOf(5, "wrong")) + frameOf(6, "after"));
-    EXPECT_EQ(station.readFrame(), frameOf(6, "after"));
+    station.write(makeFrame(4, longest + makeFrame(5, "wrong")) + makeFrame(6, "after"));
+    EXPECT_EQ(station.readFrame(), makeFrame(6, "after"));
 }
 
 // More than one connection may hold: the others wait in buffers, and none is lost.
@@ -102,16 +102,16 @@ TEST_F(OobServerTest, ManyRequestsWhileTheCallbackIsBusy)
         return respond(handle, tag, payload);
     };
     constexpr uint32_t REQUESTS = 100;
-    const PlainSocket station = connectTo();
+    const PlainSocket station = connectToLocalServer();
     for (uint32_t i = 0; i < REQUESTS; ++i)
-        station.write(frameOf(i, std::string(1000, char(i))));
-    const PlainSocket other = connectTo();
-    other.write(frameOf(7, "other"));
+        station.write(makeFrame(i, std::string(1000, char(i))));
+    const PlainSocket other = connectToLocalServer();
+    other.write(makeFrame(7, "other"));
     std::this_thread::sleep_for(50ms);
     gate.open();
-    EXPECT_EQ(other.readFrame(), frameOf(7, "other"));
+    EXPECT_EQ(other.readFrame(), makeFrame(7, "other"));
     for (uint32_t i = 0; i < REQUESTS; ++i)
-        ASSERT_EQ(station.readFrame(), frameOf(i, std::string(1000, char(i))));
+        ASSERT_EQ(station.readFrame(), makeFrame(i, std::string(1000, char(i))));
 }
 
 TEST_F(OobServerTest, BusyCallbackIsCalledAgain)
@@ -119,7 +119,7 @@ TEST_F(OobServerTest, BusyCallbackIsCalledAgain)
     const struct {
         int busy, calls;
     } cases[] = {{0, 1}, {1, 2}, {2, 3}, {9, 3}};
-    const PlainSocket station = connectTo();
+    const PlainSocket station = connectToLocalServer();
     for (const auto& row : cases) {
         std::atomic<int> calls = 0;
         react = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
@@ -127,8 +127,8 @@ TEST_F(OobServerTest, BusyCallbackIsCalledAgain)
                 return respond(handle, tag, payload);
             return calls++ < row.busy ? int(OOB_NO_MEMORY) : 5;
         };
-        station.write(frameOf(1, "request") + frameOf(2, "end"));
-        EXPECT_EQ(station.readFrame(), frameOf(2, "end"));
+        station.write(makeFrame(1, "request") + makeFrame(2, "end"));
+        EXPECT_EQ(station.readFrame(), makeFrame(2, "end"));
         EXPECT_EQ(calls, row.calls) << row.busy;
     }
 }
@@ -161,8 +161,8 @@ TEST_F(OobServerTest, TellsWhoAsks)
         lastHandle = handle;
         return respond(handle, tag, payload);
     };
-    const PlainSocket station = connectTo();
-    station.write(frameOf(0, ""));
+    const PlainSocket station = connectToLocalServer();
+    station.write(makeFrame(0, ""));
     station.readFrame();
     sockaddr_in own{};
     socklen_t size = sizeof own;
@@ -181,15 +181,15 @@ TEST_F(OobServerTest, TellsWhoAsks)
     RizOBTcpSockUninit();
 
     for (const uint32_t bad : {lastHandle + 0x10000, 0xFFFFu, 0u}) {
-        EXPECT_EQ(OOB_GetConnIpAddress(bad, peers.data()), OOB_HANDLE);
-        EXPECT_EQ(respond(bad, 0, ""), OOB_HANDLE);
+        EXPECT_EQ(OOB_GetConnIpAddress(bad, peers.data()), OOB_BAD_HANDLE);
+        EXPECT_EQ(respond(bad, 0, ""), OOB_BAD_HANDLE);
     }
 }
 
 // Which of them depends on whether a read or a write meets it.
 static bool isEndOfConnection(int status)
 {
-    return status == OOB_LOST || status == OOB_RESET || status == OOB_REFUSED;
+    return status == OOB_CONNECTION_LOST || status == OOB_RESET || status == OOB_REFUSED;
 }
 
 TEST_F(OobServerTest, StationLeavesWhileItsRequestIsWorkedOn)
@@ -206,8 +206,8 @@ TEST_F(OobServerTest, StationLeavesWhileItsRequestIsWorkedOn)
         done.open();
         return 0;
     };
-    PlainSocket station = connectTo();
-    station.write(frameOf(1, "") + frameOf(2, "never heard of") + frameOf(3, "half", 100));
+    PlainSocket station = connectToLocalServer();
+    station.write(makeFrame(1, "") + makeFrame(2, "never heard of") + makeFrame(3, "half", 100));
     std::this_thread::sleep_for(20ms);
     station.close();
     left.open();
@@ -229,10 +229,10 @@ TEST_F(OobServerTest, NothingOfAnUnusedRequestStaysInMemory)
         text[i] = secret[i % secret.size()];
     EXPECT_TRUE(isInMemoryTwice(secret));
 
-    PlainSocket station = connectTo();
-    station.write(frameOf(0, "wait"));
+    PlainSocket station = connectToLocalServer();
+    station.write(makeFrame(0, "wait"));
     for (uint32_t i = 1; i < 40; ++i) {
-        station.write(frameOf(i, "", sizeof text));
+        station.write(makeFrame(i, "", sizeof text));
         EXPECT_EQ(send(station.fd(), text, sizeof text, 0), ssize_t(sizeof text));
     }
     explicit_bzero(text, sizeof text);
@@ -251,16 +251,16 @@ TEST_F(OobServerTest, ResponsesAreWrittenAfterTheirSenderHasGone)
         own = handle;
         return 0;
     };
-    const PlainSocket station = connectTo();
-    station.write(frameOf(1, ""));
+    const PlainSocket station = connectToLocalServer();
+    station.write(makeFrame(1, ""));
     while (own == 0)
         std::this_thread::sleep_for(1ms);
 
     std::string texts[] = {std::string(16 << 20, 'x'), std::string(1 << 20, 'y'), "last"};
     std::string expected;
-    EXPECT_EQ(RizOBTcpSockSendResp(own, 0, "late", 4, 0), OOB_DEADLINE);
+    EXPECT_EQ(RizOBTcpSockSendResp(own, 0, "late", 4, 0), OOB_TIMED_OUT);
     for (uint32_t tag = 0; tag < std::size(texts); ++tag) {
-        expected += frameOf(tag, texts[tag]);
+        expected += makeFrame(tag, texts[tag]);
         EXPECT_EQ(respond(own, tag, texts[tag]), OOB_OK);
         texts[tag].assign(texts[tag].size(), 'z');
     }
@@ -279,12 +279,12 @@ TEST_F(OobServerTest, AStationThatStopsReadingHoldsUpNobody)
         ++calls;
         return respond(own, tag, text);
     };
-    const PlainSocket deaf = connectTo(), other = connectTo();
-    deaf.write(frameOf(1, "deaf") + frameOf(2, "deaf") + frameOf(3, "deaf"));
+    const PlainSocket deaf = connectToLocalServer(), other = connectToLocalServer();
+    deaf.write(makeFrame(1, "deaf") + makeFrame(2, "deaf") + makeFrame(3, "deaf"));
     EXPECT_EQ(deaf.read(100000).size(), 100000u);
     for (uint32_t tag = 0; tag < 100; ++tag) {
-        other.write(frameOf(tag, "now?"));
-        EXPECT_EQ(other.readFrame(), frameOf(tag, "now?"));
+        other.write(makeFrame(tag, "now?"));
+        EXPECT_EQ(other.readFrame(), makeFrame(tag, "now?"));
     }
     EXPECT_EQ(calls, 3u);
 
@@ -307,9 +307,9 @@ TEST_F(OobServerTest, StationLeavesWithAFullBuffer)
         ++calls;
         return respond(own, tag, text);
     };
-    PlainSocket station = connectTo();
+    PlainSocket station = connectToLocalServer();
     for (uint32_t i = 0; i < 100; ++i)
-        station.write(frameOf(i, std::string(1000, 'x')));
+        station.write(makeFrame(i, std::string(1000, 'x')));
     while (calls < OOB_MAX_REQUESTS - 1)
         std::this_thread::sleep_for(1ms);
     std::this_thread::sleep_for(50ms);
@@ -322,16 +322,16 @@ TEST_F(OobServerTest, StationLeavesWithAFullBuffer)
 
 TEST_F(OobServerTest, StopsWhileAResponseWaits)
 {
-    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_RUNNING);
+    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_ALREADY_RUNNING);
     const std::string text(16 << 20, 'x');
     react = [&](const std::string&, uint32_t tag, uint32_t handle) { return respond(handle, tag, text); };
-    const PlainSocket station = connectTo();
-    station.write(frameOf(1, "") + frameOf(2, "half", 100));
+    const PlainSocket station = connectToLocalServer();
+    station.write(makeFrame(1, "") + makeFrame(2, "half", 100));
     ASSERT_EQ(station.read(1).size(), 1u);  // the response has begun
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_OK);
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_NOT_RUNNING);
     EXPECT_EQ(respond(1, 1, ""), OOB_NOT_RUNNING);
-    EXPECT_TRUE(station.ended());
+    EXPECT_TRUE(station.waitUntilClosed());
 }
 
 TEST_F(OobServerTest, LateResponseAfterARestart)
@@ -341,17 +341,17 @@ TEST_F(OobServerTest, LateResponseAfterARestart)
         last = handle;
         return respond(handle, tag, payload);
     };
-    const PlainSocket before = connectTo();
-    before.write(frameOf(1, ""));
+    const PlainSocket before = connectToLocalServer();
+    before.write(makeFrame(1, ""));
     before.readFrame();
     const uint32_t old = last;
 
     RizOBTcpSockStopServer();
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
-    const PlainSocket after = connectTo();
-    after.write(frameOf(1, "mine"));
-    EXPECT_EQ(after.readFrame(), frameOf(1, "mine"));
-    EXPECT_EQ(respond(old, 1, "not for this station"), OOB_HANDLE);
+    const PlainSocket after = connectToLocalServer();
+    after.write(makeFrame(1, "mine"));
+    EXPECT_EQ(after.readFrame(), makeFrame(1, "mine"));
+    EXPECT_EQ(respond(old, 1, "not for this station"), OOB_BAD_HANDLE);
 }
 
 TEST_F(OobServerTest, StoppedByItsCallback)
@@ -359,9 +359,9 @@ TEST_F(OobServerTest, StoppedByItsCallback)
     RizOBTcpSockStopServer();
     const auto stop = [](void*, uint32_t, uint32_t, uint32_t) { return RizOBTcpSockStopServer(); };
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, stop), OOB_OK);
-    const PlainSocket station = connectTo();
-    station.write(frameOf(1, ""));
-    EXPECT_TRUE(station.ended());
+    const PlainSocket station = connectToLocalServer();
+    station.write(makeFrame(1, ""));
+    EXPECT_TRUE(station.waitUntilClosed());
     while (RizOBTcpSockStartServer(TEST_PORT, callback) != OOB_OK)  // once the port is free
         std::this_thread::sleep_for(1ms);
 }
@@ -379,9 +379,9 @@ TEST_F(OobServerTest, DoesWithoutIpv6)
     ASSERT_EQ(listen(taken.get(), 1), 0);
 
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
-    const PlainSocket station = connectTo();
-    station.write(frameOf(1, "there?"));
-    EXPECT_EQ(station.readFrame(), frameOf(1, "there?"));
+    const PlainSocket station = connectToLocalServer();
+    station.write(makeFrame(1, "there?"));
+    EXPECT_EQ(station.readFrame(), makeFrame(1, "there?"));
 }
 
 TEST_F(OobServerTest, PortOfTheAgent)
@@ -392,15 +392,15 @@ TEST_F(OobServerTest, PortOfTheAgent)
     } cases[] = {{0, 23333}, {80, 23333}, {1023, 23333}, {1024, 1024}, {5000, 5000}};
     int32_t status = 0;
     EXPECT_EQ(OOB_RegisterForCTEventsFunc(5000, 0, nullptr, callback, &status), OOB_OK);
-    EXPECT_EQ(status, OOB_RUNNING);
+    EXPECT_EQ(status, OOB_ALREADY_RUNNING);
     RizOBTcpSockStopServer();
     for (const auto& row : cases) {
         EXPECT_EQ(OOB_RegisterForCTEventsFunc(row.asked, 0, nullptr, callback, &status), OOB_OK);
         EXPECT_EQ(status, OOB_OK);
-        connectTo(row.used);
+        connectToLocalServer(row.used);
         OOB_UnregisterForCTEventsFunc();
     }
     const PlainListener taken;
     OOB_RegisterForCTEventsFunc(TEST_PORT, 0, nullptr, callback, &status);
-    EXPECT_EQ(status, OOB_BIND);
+    EXPECT_EQ(status, OOB_BIND_FAILED);
 }

@@ -13,8 +13,8 @@
 #include <thread>
 
 #include "common/Files.h"
-#include "platform/testing/Memory.h"
 #include "rmapi/remote/transport/OobTransport.h"
+#include "simulation/testing/Memory.h"
 
 constexpr uint16_t TEST_PORT = 24000;
 
@@ -23,14 +23,14 @@ inline std::string bigEndian(uint32_t number)
     return {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
 }
 
-inline std::string frameOf(uint32_t tag, const std::string& payload, uint32_t announced)
+inline std::string makeFrame(uint32_t tag, const std::string& payload, uint32_t payloadLength)
 {
-    return "!!!TVXOBSTART!!!" + std::string("\0\1\0\0", 4) + bigEndian(announced) + bigEndian(tag) + payload;
+    return "!!!TVXOBSTART!!!" + std::string("\0\1\0\0", 4) + bigEndian(payloadLength) + bigEndian(tag) + payload;
 }
 
-inline std::string frameOf(uint32_t tag, const std::string& payload)
+inline std::string makeFrame(uint32_t tag, const std::string& payload)
 {
-    return frameOf(tag, payload, uint32_t(payload.size()));
+    return makeFrame(tag, payload, uint32_t(payload.size()));
 }
 
 inline RM_IP_INFO localHost(uint16_t port = TEST_PORT)
@@ -77,7 +77,7 @@ public:
     }
 
     // The peer has closed the connection; what it sent before is dropped.
-    bool ended() const
+    bool waitUntilClosed() const
     {
         while (read(1).size() == 1)
             ;
@@ -101,7 +101,7 @@ private:
 };
 
 // To a server on this host.
-inline PlainSocket connectTo(uint16_t port = TEST_PORT)
+inline PlainSocket connectToLocalServer(uint16_t port = TEST_PORT)
 {
     PlainSocket connection(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     sockaddr_in address{};
@@ -136,17 +136,17 @@ private:
 // A request with its buffers.
 class Exchange {
 public:
-    Exchange(uint32_t handle, std::string text, uint32_t room = 1000, uint32_t seconds = 10)
-        : m_text(std::move(text)), m_reply(room, 0), m_length(room)
+    Exchange(uint32_t handle, std::string text, uint32_t replyCapacity = 1000, uint32_t seconds = 10)
+        : m_text(std::move(text)), m_reply(replyCapacity, 0), m_length(replyCapacity)
     {
-        queued = m_request.send(handle, m_text.data(), uint32_t(m_text.size()), m_reply.data(), &m_length, seconds);
+        sendStatus = m_request.send(handle, m_text.data(), uint32_t(m_text.size()), m_reply.data(), &m_length, seconds);
     }
 
     int wait() { return m_request.wait(); }
     std::string reply() const { return m_reply.substr(0, m_length); }
     uint32_t length() const { return m_length; }
 
-    int queued;
+    int sendStatus;
 
 private:
     std::string m_text, m_reply;

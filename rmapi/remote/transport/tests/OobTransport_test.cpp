@@ -46,7 +46,7 @@ public:
 
     Proxy(const PlainListener& listener, size_t cut, Behind behind)
         : m_station(listener.accept()),
-          m_agent(connectTo()),
+          m_agent(connectToLocalServer()),
           m_there([=, this] { pass(m_station, m_agent, cut, behind); }),
           m_back([=, this] { pass(m_agent, m_station, cut, behind); })
     {
@@ -90,8 +90,8 @@ TEST_F(OobTransportTest, StreamCutAtEveryByte)
             Proxy proxy(listener, cut, behind);
             Exchange exchange(handle, request);
             const bool complete = behind == Proxy::A_PAUSE || cut == answered;
-            const int outcome = exchange.queued == OOB_QUEUED ? exchange.wait() : exchange.queued;
-            EXPECT_EQ(outcome, complete ? OOB_OK : OOB_LOST) << cut;
+            const int outcome = exchange.sendStatus == OOB_QUEUED ? exchange.wait() : exchange.sendStatus;
+            EXPECT_EQ(outcome, complete ? OOB_OK : OOB_CONNECTION_LOST) << cut;
             EXPECT_TRUE(!complete || exchange.reply() == answerTo(request)) << cut;
             RizOBTcpSockCloseRemoteHost(handle);
         }
@@ -112,7 +112,7 @@ TEST_F(OobTransportTest, AllConnectionsBusyAtOnce)
         if (isOther)
             threads.emplace_back([station = other.accept()] {
                 for (std::string frame; !(frame = station.readFrame()).empty();)
-                    station.write(frameOf(PlainSocket::tagIn(frame), answerTo(frame.substr(OOB_HEADER_SIZE))));
+                    station.write(makeFrame(PlainSocket::tagIn(frame), answerTo(frame.substr(OOB_HEADER_SIZE))));
             });
     }
 
@@ -124,7 +124,7 @@ TEST_F(OobTransportTest, AllConnectionsBusyAtOnce)
                 std::deque<Exchange> exchanges;
                 const auto text = [=](int i) { return std::string(i * 500, 'x') + std::to_string(handle * 20 + i); };
                 for (int i = 0; i < OOB_MAX_REQUESTS; ++i)
-                    ASSERT_EQ(exchanges.emplace_back(handle, text(i), 10000, 60).queued, OOB_QUEUED);
+                    ASSERT_EQ(exchanges.emplace_back(handle, text(i), 10000, 60).sendStatus, OOB_QUEUED);
                 for (int i = 0; i < OOB_MAX_REQUESTS; ++i) {
                     ASSERT_EQ(exchanges[i].wait(), OOB_OK);
                     ASSERT_EQ(exchanges[i].reply(), answerTo(text(i)));

@@ -2,8 +2,8 @@
 // Where the calls for converged adapters run, and what they answer before any layer does.
 #include "RmCna.h"
 #include "RmIscsi.h"
-#include "platform/testing/CtTest.h"
-#include "platform/testing/LocalAdapters.h"
+#include "simulation/testing/CtTest.h"
+#include "simulation/testing/LocalAdapters.h"
 
 namespace {
 
@@ -163,7 +163,7 @@ TEST_F(CnaCalls, ForPortsThatAreNotHere)
 
 TEST_F(CnaCalls, APortOfThisHostIsServedHere)
 {
-    for (const HBA_NAME own : {nameOf(port(0xE200)), nameOf(port(0x0714))}) {
+    for (const HBA_NAME own : {wwpnOf(port(0xE200)), wwpnOf(port(0x0714))}) {
         for (const Row& row : ROWS) {
             SCOPED_TRACE(row.name);
             const RM_STATUS local = row.local(own, {});

@@ -3,11 +3,11 @@
 
 #include "RmBindings.h"
 #include "common/Settings.h"
-#include "platform/adapters/Bindings.h"
-#include "platform/testing/AgentCalls.h"
-#include "platform/testing/EitherHostTest.h"
-#include "platform/testing/Sweep.h"
 #include "rmapi/config/driver/DriverParams.h"
+#include "simulation/adapters/Bindings.h"
+#include "simulation/testing/AgentSweep.h"
+#include "simulation/testing/EitherHostTest.h"
+#include "simulation/testing/Sweep.h"
 
 namespace {
 
@@ -68,13 +68,13 @@ TEST_P(Bindings, EachModeBindsWhereItSays)
         {BIND_STORED, {0, 0, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND}, none, both},
         {BIND_NOW, {0, 0, 224}, both, none},
         {BIND_STORED | BIND_NOW, {0, 0, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND}, both, both},
-        {5, isHere() ? Numbers{0, 0, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND} : Numbers{0x23, 0x23, 0x23},
-         isHere() ? both : none, isHere() ? both : none},
+        {5, isLocal() ? Numbers{0, 0, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND} : Numbers{0x23, 0x23, 0x23},
+         isLocal() ? both : none, isLocal() ? both : none},
     };
-    choose(0xE200);
+    choosePort(0xE200);
     for (const auto& row : rows) {
         SCOPED_TRACE(row.mode);
-        const List list = threeBindings(target(port(0xE200), 1));
+        const List list = threeBindings(targetWwpn(port(0xE200), 1));
         EXPECT_EQ(RM_SetPersistentBinding(host, name, row.mode, list.get()), 0u);
         EXPECT_EQ(column(list, &RM_NodeInfoEntry::nodeState), row.statuses);
         EXPECT_EQ(running(), row.now);
@@ -90,14 +90,14 @@ TEST_P(Bindings, EachModeBindsWhereItSays)
 
 TEST_P(Bindings, ATargetMovesToItsNumberWithTheNextStart)
 {
-    choose(0xE200);
+    choosePort(0xE200);
     const auto numbers = [&] {
         const List nodes = listOf(8);
         EXPECT_EQ(RM_GetAllNodeInfo(host, name, nodes.get()), 0u);
         return column(nodes, &RM_NodeInfoEntry::targetID);
     };
     const List list = listOf(1);
-    list->entries[0] = {.Type = NODE_BY_WWPN, .targetID = 0, .wwpn = target(port(0xE200), 2)};
+    list->entries[0] = {.Type = NODE_BY_WWPN, .targetID = 0, .wwpn = targetWwpn(port(0xE200), 2)};
     strcpy(list->entries[0].LUID, "mine");
     ASSERT_EQ(RM_SetPersistentBinding(host, name, BIND_STORED | BIND_NOW, list.get()), 0u);
     EXPECT_EQ(list->entries[0].nodeState, 224u) << "the running driver's refusal stays, although it was stored";
@@ -116,7 +116,7 @@ TEST_P(Bindings, ATargetMovesToItsNumberWithTheNextStart)
 
 TEST_P(Bindings, FortyComeBackWholeOrNotAtAll)
 {
-    choose(0xE200);
+    choosePort(0xE200);
     const List set = listOf(40);
     for (uint32_t i = 0; i < 40; ++i)
         set->entries[i] = {
@@ -130,10 +130,10 @@ TEST_P(Bindings, FortyComeBackWholeOrNotAtAll)
     const List all = listOf(40);
     ASSERT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, all.get()), 0u);
     EXPECT_EQ(memcmp(all->entries, set->entries, 40 * sizeof(RM_NodeInfoEntry)), 0);
-    if (isHere())
+    if (isLocal())
         return;
 
-    const auto page = [](size_t size) { return acceptWith("171", std::string(2 * (16 + size), '0')); };
+    const auto page = [](size_t size) { return formatAcceptOrder("171", std::string(2 * (16 + size), '0')); };
     const struct {
         const char* what;
         std::string order;
@@ -144,16 +144,16 @@ TEST_P(Bindings, FortyComeBackWholeOrNotAtAll)
         {"missing", "refuse 171 ff 0 5", 2, 1}, {"no count", "refuse 171 ff 0 5", 0, 5},
     };
     for (const auto& row : rows) {
-        agent->tell("normal");
-        agent->tell(row.order);
-        agent->tell("after 171 " + std::to_string(row.served));
+        agent->sendOrder("normal");
+        agent->sendOrder(row.order);
+        agent->sendOrder("after 171 " + std::to_string(row.served));
         EXPECT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, listOf(40).get()), row.status) << row.what;
     }
 }
 
 TEST_P(Bindings, PortTellsWhatItCanBind)
 {
-    choose(0xE200);
+    choosePort(0xE200);
     uint32_t capability = 0;
     EXPECT_EQ(RM_GetBindingCapability(host, name, &capability), 0u);
     EXPECT_EQ(capability, 0x3007u);
@@ -167,9 +167,9 @@ TEST_P(Bindings, PortTellsWhatItCanBind)
     EXPECT_EQ(RM_GetRangeValue(host, name, &range), 0u);
     EXPECT_THAT((std::bit_cast<std::array<uint32_t, 7>>(range)), ElementsAre(0, 0, 0, 254, 0, 0, 0));
 
-    EXPECT_EQ(RM_AutoPBConfigure(host, name, 2), isHere() ? 2u : 0u);
+    EXPECT_EQ(RM_AutoPBConfigure(host, name, 2), isLocal() ? 2u : 0u);
     EXPECT_EQ(RM_AutoPBState(host, name, &value), 0u);
-    EXPECT_EQ(value, isHere() ? 4 : 2);
+    EXPECT_EQ(value, isLocal() ? 4 : 2);
 
     EXPECT_THAT(
         (Numbers{RM_GetPersistentBinding(host, name, 0, nullptr), RM_SetPersistentBinding(host, name, 1, nullptr),
@@ -183,28 +183,28 @@ TEST_P(Bindings, PortTellsWhatItCanBind)
 TEST_F(BindingsOfOneHost, NothingReadsAsBoundThatIsNot)
 {
     sim::Port& port = this->port(0xE200);
-    const HBA_NAME name = nameOf(port);
+    const HBA_NAME name = wwpnOf(port);
     List list;
     for (const uint32_t mode : {BIND_STORED, BIND_NOW, BIND_STORED | BIND_NOW}) {
         SCOPED_TRACE(mode);
-        const auto isIn = [&](sim::BindFrom from, const RM_NodeInfoEntry& entry) {
+        const auto isIn = [&](sim::BindingSet from, const RM_NodeInfoEntry& entry) {
             const sim::BindBy by = entry.Type == NODE_BY_WWPN   ? sim::BindBy::Wwpn
                                    : entry.Type == NODE_BY_WWNN ? sim::BindBy::Wwnn
                                                                 : sim::BindBy::FcId;
             return std::ranges::count(sim::bindings(port, from), by, &sim::Binding::by) == 1;
         };
-        sim::sweep({
+        sim::testWithEachCallFailing({
             .operation =
                 [&] {
-                    list = threeBindings(target(port, 1));
-                    return RM_SetPersistentBinding(HERE, name, mode, list.get());
+                    list = threeBindings(targetWwpn(port, 1));
+                    return RM_SetPersistentBinding(LOCAL_HOST, name, mode, list.get());
                 },
             .check =
                 [&](const sim::Outcome& outcome) {
                     for (const RM_NodeInfoEntry& entry : std::span(list->entries, 3)) {
                         const bool readsAsBound = outcome.status == 0 && entry.nodeState == 0;
-                        EXPECT_TRUE(!readsAsBound || !(mode & BIND_NOW) || isIn(sim::BindFrom::Now, entry));
-                        EXPECT_TRUE(!readsAsBound || !(mode & BIND_STORED) || isIn(sim::BindFrom::NextStart, entry));
+                        EXPECT_TRUE(!readsAsBound || !(mode & BIND_NOW) || isIn(sim::BindingSet::Running, entry));
+                        EXPECT_TRUE(!readsAsBound || !(mode & BIND_STORED) || isIn(sim::BindingSet::Stored, entry));
                     }
                 },
         });
@@ -213,14 +213,14 @@ TEST_F(BindingsOfOneHost, NothingReadsAsBoundThatIsNot)
 
 TEST_F(BindingsOfOneHost, NothingReadsAsBoundThatAnAgentRefused)
 {
-    const HBA_NAME host = startOtherHost(), name = nameThere(port(0xE200));
+    const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(0xE200));
     sim::AgentCalls withStatus(*agent), withStatusZero(*agent, "refuse", "ff 0 0"), unknown(*agent, "refuse", "1 0 0");
     List list;
-    sim::sweep({
+    sim::testWithEachCallFailing({
         .prepare = [&] { EXPECT_EQ(RM_RemoveAllPersistentBindings(host, name), 0u); },
         .operation =
             [&] {
-                list = threeBindings(target(port(0xE200), 1));
+                list = threeBindings(targetWwpn(port(0xE200), 1));
                 return RM_SetPersistentBinding(host, name, BIND_STORED, list.get());
             },
         .check =
@@ -235,7 +235,7 @@ TEST_F(BindingsOfOneHost, NothingReadsAsBoundThatAnAgentRefused)
 
 TEST_F(BindingsOfOneHost, TheWayOfBindingIsWrittenIntoTheDriversFile)
 {
-    const HBA_NAME name = nameOf(port(0xE200));
+    const HBA_NAME name = wwpnOf(port(0xE200));
     const auto lines = [key = "int frfc" + std::to_string(adapters[port(0xE200)->board].driverInstance)](
                            const char* automap, const char* method) {
         return key + "_automap = " + automap + ";\n" + key + "_fcp_bind_method = " + method + ";\n";
@@ -246,7 +246,7 @@ TEST_F(BindingsOfOneHost, TheWayOfBindingIsWrittenIntoTheDriversFile)
     std::filesystem::create_symlink("frfc/frfc.conf", FRFC_CONF_FILE);
     ASSERT_TRUE(replaceFile(FRFC_CONF_FILE, lines("1", "2"), 0644));
 
-    EXPECT_EQ(RM_SetBindingSupport(HERE, name, BIND_TO_WWNN), 0u);
+    EXPECT_EQ(RM_SetBindingSupport(LOCAL_HOST, name, BIND_TO_WWNN), 0u);
     std::string text;
     EXPECT_TRUE(readWholeFile(FRFC_CONF_FILE, text));
     EXPECT_EQ(text, lines("0", "1"));
@@ -255,16 +255,17 @@ TEST_F(BindingsOfOneHost, TheWayOfBindingIsWrittenIntoTheDriversFile)
 TEST_F(BindingsOfOneHost, WhatCannotBeReadIsNoList)
 {
     sim::Port& port = this->port(0xE200);
-    const HBA_NAME name = nameOf(port);
-    EXPECT_THAT(boundNumbers(HERE, name, 2), ElementsAre());
+    const HBA_NAME name = wwpnOf(port);
+    EXPECT_THAT(boundNumbers(LOCAL_HOST, name, 2), ElementsAre());
     EXPECT_THAT(boundNumbers(CIM_HOST, name, BINDINGS_CONFIGURED), ElementsAre());
 
-    ASSERT_EQ(RM_SetPersistentBinding(HERE, name, BIND_STORED, threeBindings(target(port, 1)).get()), 0u);
-    sim::inject({.call = "HBA_GetPersistentBindingV2", .result = 0, .status = 1, .execute = true});
-    EXPECT_EQ(RM_GetPersistentBinding(HERE, name, BINDINGS_CONFIGURED, listOf(1).get()), 7u) << "0 with a count of 2";
+    ASSERT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, BIND_STORED, threeBindings(targetWwpn(port, 1)).get()), 0u);
+    sim::injectFault({.call = "HBA_GetPersistentBindingV2", .result = 0, .status = 1, .takesEffect = true});
+    EXPECT_EQ(RM_GetPersistentBinding(LOCAL_HOST, name, BINDINGS_CONFIGURED, listOf(1).get()), 7u)
+        << "0 with a count of 2";
 
     inventory.GetHbaPortObject(name)->m_Features[FEATURE_TARGETMAP] = 0;
     int32_t support;
-    EXPECT_EQ(RM_GetBindingSupport(HERE, name, 2, &support), 251u);
-    EXPECT_EQ(RM_SetPersistentBinding(HERE, name, 0, listOf(1).get()), 251u);
+    EXPECT_EQ(RM_GetBindingSupport(LOCAL_HOST, name, 2, &support), 251u);
+    EXPECT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, 0, listOf(1).get()), 251u);
 }

@@ -3,9 +3,9 @@
 
 #include "RmDhchap.h"
 #include "RmParams.h"
-#include "platform/testing/EitherHostTest.h"
-#include "platform/testing/Sweep.h"
 #include "rmapi/remote/requests/storage/RrmApiDhchap.h"
+#include "simulation/testing/EitherHostTest.h"
+#include "simulation/testing/Sweep.h"
 
 namespace {
 
@@ -52,18 +52,18 @@ class Dhchap : public TwoHostsTest {
 protected:
     RM_STATUS set(const std::vector<Entry>& entries) const
     {
-        return RM_SetAuthenticationConfigV2(HERE, first, listOf(entries).get());
+        return RM_SetAuthenticationConfigV2(LOCAL_HOST, first, listOf(entries).get());
     }
     RM_STATUS setSecrets(int number, std::string_view local, std::string_view remote = "") const
     {
         const _RM_DHCHAP_SECRETS_V2 secrets{first, entity(number), secret(local), secret(remote)};
-        return RM_SetAuthenticationSecret(HERE, first, &secrets);
+        return RM_SetAuthenticationSecret(LOCAL_HOST, first, &secrets);
     }
     // The numbers of the entities that have an entry, asked through the adapter's other port.
     std::vector<int> entities(uint32_t selector = 0, const Entry& key = {}) const
     {
         const List list = listOf(std::vector(48, key), selector);
-        EXPECT_EQ(RM_GetAuthenticationConfigV2(HERE, second, list.get(), 0), 0u);
+        EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, second, list.get(), 0), 0u);
         std::vector<int> numbers;
         for (const Entry& entry : std::span(list->entries, list->count))
             numbers.push_back(entry.remoteEntity.wwn[7]);
@@ -73,11 +73,11 @@ protected:
     std::string secretsOf(int number) const
     {
         _RM_DHCHAP_SECRETS_V2 secrets{first, entity(number)};
-        const RM_STATUS status = RM_GetAuthenticationSecret(HERE, second, &secrets, 1);
+        const RM_STATUS status = RM_GetAuthenticationSecret(LOCAL_HOST, second, &secrets, 1);
         return status ? std::to_string(status) : textOf(secrets.localSecret) + "/" + textOf(secrets.remoteSecret);
     }
 
-    const HBA_NAME first = nameOf(port(0xE200)), second = nameOf(port(0xE200, 1));
+    const HBA_NAME first = wwpnOf(port(0xE200)), second = wwpnOf(port(0xE200, 1));
 };
 
 }  // namespace
@@ -85,7 +85,7 @@ protected:
 // Before any test that leaves threads behind.
 TEST_F(StorageTest, TwoProcessesChangeOneAdapterAndLoseNothing)
 {
-    const HBA_NAME ports[] = {nameOf(port(0xE200)), nameOf(port(0xE200, 1))};
+    const HBA_NAME ports[] = {wwpnOf(port(0xE200)), wwpnOf(port(0xE200, 1))};
     const auto change = [&](int who) {
         for (int i = 0; i < 20; ++i) {
             RM_STATUS status;
@@ -129,15 +129,15 @@ TEST_F(Dhchap, EntriesAndTheirSecretsOutlastARestart)
     EXPECT_EQ(secretsOf(9), "70");
 
     const List cut = listOf({{.flags = 0x80, .status = 7, .reserved = 8}});
-    ASSERT_EQ(RM_GetAuthenticationConfigV2(HERE, first, cut.get(), 1), 0u);
+    ASSERT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, cut.get(), 1), 0u);
     EXPECT_EQ(cut->count, 1u);
     both.flags = 0x81, both.status = 7, both.reserved = 8;
     EXPECT_EQ(hexText(cut->entries, sizeof both), hexText(&both, sizeof both));
 
-    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(HERE, first, listOf({entryFor(first, 2)}).get(), 0), 0u);
+    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, listOf({entryFor(first, 2)}).get(), 0), 0u);
     sim::reboot(false);
     EXPECT_THAT(entities(), ElementsAre(1, 3));
-    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(HERE, first, nullptr, DHCHAP_DELETE_ALL), 0u);
+    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, nullptr, DHCHAP_DELETE_ALL), 0u);
     sim::reboot(false);
     EXPECT_THAT(entities(), ElementsAre());
 }
@@ -150,15 +150,15 @@ TEST_F(Dhchap, EntriesThatAreTakenAreSavedBesideOneThatIsNot)
     const auto statuses = [&] {
         return std::array{list->entries[0].status, list->entries[1].status, list->entries[2].status};
     };
-    EXPECT_EQ(RM_SetAuthenticationConfigV2(HERE, first, list.get()), 93u);
+    EXPECT_EQ(RM_SetAuthenticationConfigV2(LOCAL_HOST, first, list.get()), 93u);
     EXPECT_THAT(statuses(), ElementsAre(0, 74, 0));
     sim::reboot(true);
     EXPECT_THAT(entities(), ElementsAre(1, 3));
 
-    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(HERE, first, list.get(), 0), 93u);
+    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, list.get(), 0), 93u);
     EXPECT_THAT(statuses(), ElementsAre(0, 70, 0));
     sim::resetCallCounts();
-    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(HERE, first, list.get(), 0), 93u);
+    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, list.get(), 0), 93u);
     EXPECT_EQ(sim::callCount(-1, "KDL_PersistAuthConfig"), 0u) << "nothing has changed";
 }
 
@@ -196,21 +196,21 @@ TEST_F(Dhchap, EachCallHasItsGate)
     ASSERT_EQ(setSecrets(1, RIGHT), 0u);
     for (const auto& row : rows) {
         SCOPED_TRACE(row.driverCall);
-        EXPECT_EQ(row.call(HERE, nameOf(port(0xF100))), row.older);
-        EXPECT_EQ(row.call(HERE, nameOf(port(0xE100))), row.without);
-        EXPECT_EQ(row.call(HERE, entity(1)), row.elsewhere);
-        sim::inject({.call = row.driverCall, .result = 0x800D});
-        EXPECT_EQ(row.call(HERE, first), row.driverSays80);
+        EXPECT_EQ(row.call(LOCAL_HOST, wwpnOf(port(0xF100))), row.older);
+        EXPECT_EQ(row.call(LOCAL_HOST, wwpnOf(port(0xE100))), row.without);
+        EXPECT_EQ(row.call(LOCAL_HOST, entity(1)), row.elsewhere);
+        sim::injectFault({.call = row.driverCall, .result = 0x800D});
+        EXPECT_EQ(row.call(LOCAL_HOST, first), row.driverSays80);
         const AdapterLock otherPort(port(0xE200, 1)->board);
-        EXPECT_EQ(row.call(HERE, first), row.busy) << "while the adapter's other port is held";
+        EXPECT_EQ(row.call(LOCAL_HOST, first), row.busy) << "while the adapter's other port is held";
     }
     EXPECT_EQ(sim::callCount(port(0xF100)->board, "KDL_PersistAuthConfig"), 0u);
 
     EXPECT_EQ(set(std::vector(17, entryFor(first, 1))), 653u);
-    EXPECT_EQ(RM_GetAuthenticationConfigV2(HERE, first, listOf({}, DHCHAP_OF_PORT).get(), 0), 4u);
-    EXPECT_EQ(RM_GetAuthenticationState(HERE, first, nullptr), 1u);
-    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(HERE, first, nullptr, 0), 1u);
-    EXPECT_EQ(RM_GetAuthConfigList(HERE, first, nullptr), 86u);
+    EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, listOf({}, DHCHAP_OF_PORT).get(), 0), 4u);
+    EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, first, nullptr), 1u);
+    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, nullptr, 0), 1u);
+    EXPECT_EQ(RM_GetAuthConfigList(LOCAL_HOST, first, nullptr), 86u);
 }
 
 TEST_F(Dhchap, AFailedCallIsReportedAndLeavesTheAdapterFree)
@@ -218,8 +218,8 @@ TEST_F(Dhchap, AFailedCallIsReportedAndLeavesTheAdapterFree)
     const std::function<RM_STATUS()> changes[] = {
         [&] { return set({entryFor(first, 2)}); },
         [&] { return setSecrets(1, RIGHT); },
-        [&] { return RM_DeleteAuthenticationConfigV2(HERE, first, listOf({entryFor(first, 1)}).get(), 0); },
-        [&] { return RM_DeleteAuthConfigObject(HERE, first); },
+        [&] { return RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, listOf({entryFor(first, 1)}).get(), 0); },
+        [&] { return RM_DeleteAuthConfigObject(LOCAL_HOST, first); },
     };
     const auto configuration = [&] { return testing::PrintToString(entities()) + secretsOf(1); };
     const auto prepare = [&] {
@@ -231,12 +231,12 @@ TEST_F(Dhchap, AFailedCallIsReportedAndLeavesTheAdapterFree)
         change();
         const std::string changed = configuration();
         std::string log;
-        sim::sweep({
+        sim::testWithEachCallFailing({
             .prepare = prepare,
             .operation =
                 [&] {
                     RM_STATUS status = 0;
-                    log = logOf(0, [&] { status = change(); });
+                    log = captureLog(0, [&] { status = change(); });
                     return status;
                 },
             .check =
@@ -257,8 +257,8 @@ TEST_F(Dhchap, WhatIsInForceIsSavedOnceTheAdapterIsNoLongerBusy)
     ASSERT_EQ(setSecrets(1, "old"), 0u);
     for (const char* call : {"KDL_GetAuthConfigV2", "KDL_PersistAuthConfig"})
         for (const auto& [failures, secret] : {std::pair{3u, "old/"}, {2u, "new/"}}) {
-            sim::inject({.call = call, .times = failures, .result = 1});
-            const std::string log = logOf(0, [&] { EXPECT_EQ(setSecrets(1, "new"), 0u); });
+            sim::injectFault({.call = call, .times = failures, .result = 1});
+            const std::string log = captureLog(0, [&] { EXPECT_EQ(setSecrets(1, "new"), 0u); });
             EXPECT_EQ(log.find(": Board 0, WWPN 10:00:02:D0:F0:") != std::string::npos, failures == 3) << log;
             sim::reboot(false);
             EXPECT_EQ(secretsOf(1), secret) << call;
@@ -269,31 +269,31 @@ TEST_F(Dhchap, WhatIsInForceIsSavedOnceTheAdapterIsNoLongerBusy)
 TEST_F(Dhchap, ConfigurationStaysWhileAnyPortOfTheAdapterAuthenticates)
 {
     ASSERT_EQ(set({entryFor(first, 1)}), 0u);
-    ASSERT_EQ(RM_SetDriverParam(HERE, nameOf(port(0xE300)), "enable-auth=1", 0), 0u);
-    ASSERT_EQ(RM_SetDriverParam(HERE, second, "enable-auth=1", 0), 0u);
-    sim::sweep({
+    ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, wwpnOf(port(0xE300)), "enable-auth=1", 0), 0u);
+    ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, second, "enable-auth=1", 0), 0u);
+    sim::testWithEachCallFailing({
         .prepare = [] {},
-        .operation = [&] { return RM_DeleteAuthConfigObject(HERE, first); },
+        .operation = [&] { return RM_DeleteAuthConfigObject(LOCAL_HOST, first); },
         .check = [&](const sim::Outcome&) { EXPECT_THAT(entities(), ElementsAre(1)); },
-        .expected = 76,
+        .expectedStatus = 76,
     });
-    ASSERT_EQ(RM_SetDriverParam(HERE, second, "enable-auth=0", 0), 0u);
-    EXPECT_EQ(RM_DeleteAuthConfigObject(HERE, first), 0u);
+    ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, second, "enable-auth=0", 0), 0u);
+    EXPECT_EQ(RM_DeleteAuthConfigObject(LOCAL_HOST, first), 0u);
     EXPECT_THAT(entities(), ElementsAre());
 }
 
 TEST_F(Dhchap, OnlyTheRightSecretAuthenticatesAndNoneIsLogged)
 {
     testing::internal::CaptureStdout();
-    const std::string log = logOf(~0u, [&] {
+    const std::string log = captureLog(~0u, [&] {
         ASSERT_EQ(set({entryFor(first, 1)}), 0u);
         for (const auto& [text, expected] :
              {std::pair{"secret-of-the-wrong-port", DHCHAP_FAILED}, {RIGHT, DHCHAP_AUTHENTICATED}}) {
             _RM_DHCHAP_STATE state{first, entity(1)};
             EXPECT_EQ(setSecrets(1, text), 0u);
             EXPECT_EQ(secretsOf(1), text + std::string("/"));
-            EXPECT_EQ(RM_InitiateAuthentication(HERE, first, entity(1)), 0u);
-            EXPECT_EQ(RM_GetAuthenticationState(HERE, first, &state), 0u);
+            EXPECT_EQ(RM_InitiateAuthentication(LOCAL_HOST, first, entity(1)), 0u);
+            EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, first, &state), 0u);
             EXPECT_EQ(state.state, expected);
         }
     });
@@ -304,7 +304,7 @@ TEST_F(Dhchap, OnlyTheRightSecretAuthenticatesAndNoneIsLogged)
 
 TEST_F(Dhchap, AnotherHostIsSetUpByTheFirstVersionAndTellsItsState)
 {
-    const HBA_NAME host = startOtherHost(), name = nameThere(port(0xE200));
+    const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(0xE200));
     const Entry entry = entryFor(name, 1);
     const auto config = loadLe<_RM_DHCHAP_CONFIG>(&entry);
     const _RM_DHCHAP_SECRET none = secret(""), wrong = secret("secret-of-the-wrong-port"), right = secret(RIGHT);
@@ -318,7 +318,7 @@ TEST_F(Dhchap, AnotherHostIsSetUpByTheFirstVersionAndTellsItsState)
     };
     const auto list = static_cast<_RM_DHCHAP_ENTITY_LIST*>(calloc(1, 4 + 256 * 8));
     const EntryList<_RM_DHCHAP_ENTITY_LIST> owner(list);
-    const std::string log = logOf(~0u, [&] {
+    const std::string log = captureLog(~0u, [&] {
         ASSERT_EQ(RRM_SetAuthenticationConfig(host, name, &config, &none), 0u);
         EXPECT_EQ(authenticate(none, wrong).state, DHCHAP_FAILED);
         const _RM_DHCHAP_STATE state = authenticate(wrong, right);

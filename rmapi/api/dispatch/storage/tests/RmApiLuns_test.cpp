@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "RmLuns.h"
-#include "platform/testing/EitherHostTest.h"
+#include "simulation/testing/EitherHostTest.h"
 
 namespace {
 
@@ -30,7 +30,7 @@ protected:
         return text;
     }
 
-    const HBA_NAME m_target = target(port(0xE200), 0);
+    const HBA_NAME m_target = targetWwpn(port(0xE200), 0);
 };
 ON_EITHER_HOST(LunPriorities);
 
@@ -51,15 +51,15 @@ protected:
         return text;
     }
 
-    const HBA_NAME host = startOtherHost("adapterctl set 0 oas.entries 600");
-    const HBA_NAME name = nameThere(port(0xE200)), m_target = target(port(0xE200), 0);
+    const HBA_NAME host = startRemoteHost("adapterctl set 0 oas.entries 600");
+    const HBA_NAME name = remoteWwpnOf(port(0xE200)), m_target = targetWwpn(port(0xE200), 0);
 };
 
 }  // namespace
 
 TEST_P(LunPriorities, EachOptionChangesItsLists)
 {
-    choose(0xE200);
+    choosePort(0xE200);
     const auto set = [&](uint32_t option, uint32_t lun, uint8_t priority) {
         const RM_OAS_LUN_INFO info{.version = 1, .priority = priority, .lun = lun, .state = 1};
         return RM_SetOASLunInfo(host, name, name, m_target, option, &info);
@@ -87,10 +87,10 @@ TEST_F(LunsOfOtherHost, SixHundredPrioritiesComeInPages)
 {
     const auto first = makeEntryList(&RM_OAS_LUN_LIST::count, 600);
     ASSERT_EQ(RM_GetOASLunList(host, name, name, m_target, 0, first.get()), 0u);
-    EXPECT_EQ(agent->received().size(), 3u);
+    EXPECT_EQ(agent->receivedRequests().size(), 3u);
     const auto second = makeEntryList(&RM_OAS_LUN_LIST_V2::count, 601);
     ASSERT_EQ(RM_GetOASLunListV2(host, name, name, m_target, 0, second.get()), 0u);
-    EXPECT_EQ(agent->received().size(), 3u + 2u);
+    EXPECT_EQ(agent->receivedRequests().size(), 3u + 2u);
     ASSERT_EQ(second->count, 600u);
     for (uint32_t i = 0; i < 600; ++i) {
         ASSERT_EQ(uint64_t(first->entries[i].lun), sim::MAX_LUNS + i);
@@ -113,16 +113,16 @@ TEST_F(LunsOfOtherHost, MissingPrioritiesAreNeverASuccess)
         {{"refuse 1e7 ff 0 17", "after 1e7 1", "times 1e7 2"}, 0, 5},
         {{"refuse 1e7 ff 0 17", "after 1e7 1"}, 23, 101},
         {{"refuse 1e7 ff 0 0"}, 1, 1},
-        {{acceptWith("1e7", head + std::string(70, '0')), "after 1e7 1"}, 188, 2},
-        {{acceptWith("1e7", head + std::string(72, '0'))}, 1, 101},  // one entry at a time
+        {{formatAcceptOrder("1e7", head + std::string(70, '0')), "after 1e7 1"}, 188, 2},
+        {{formatAcceptOrder("1e7", head + std::string(72, '0'))}, 1, 101},  // one entry at a time
     };
     for (const auto& row : rows) {
-        agent->tell("normal");
+        agent->sendOrder("normal");
         for (const std::string& order : row.orders)
-            agent->tell(order);
+            agent->sendOrder(order);
         const auto list = makeEntryList(&RM_OAS_LUN_LIST::count, 600);
         EXPECT_EQ(RM_GetOASLunList(host, name, name, m_target, 0, list.get()), row.status) << row.orders[0];
-        EXPECT_EQ(agent->received().size(), row.requests) << row.orders[0];
+        EXPECT_EQ(agent->receivedRequests().size(), row.requests) << row.orders[0];
     }
 }
 
@@ -145,7 +145,7 @@ TEST_F(LunsOfOtherHost, MasksAreSetAndListed)
     EXPECT_EQ(masks(0), "--m");
 
     const auto list = makeEntryList(&RM_LUN_LIST::count, 4);
-    agent->tell("surplus 1");
+    agent->sendOrder("surplus 1");
     EXPECT_EQ(RM_GetLunList(host, name, m_target, 0, list.get()), 188u);
     list->count = 3;
     EXPECT_EQ(RM_GetLunList(host, name, m_target, 0, list.get()), 7u);
@@ -171,6 +171,7 @@ TEST_F(TwoHostsTest, MasksAreCheckedBeforeThisHostRefusesThem)
         {0, 1, 3, 21},
     };
     for (const auto& row : rows)
-        EXPECT_EQ(RM_SetLunMask(HERE, nameOf(port(0xE200)), {}, 1, row.first, row.count, row.operation), row.status)
+        EXPECT_EQ(RM_SetLunMask(LOCAL_HOST, wwpnOf(port(0xE200)), {}, 1, row.first, row.count, row.operation),
+                  row.status)
             << row.first << " " << row.count << " " << row.operation;
 }

@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "RmMultipath.h"
-#include "platform/testing/EitherHostTest.h"
+#include "simulation/testing/EitherHostTest.h"
 
 namespace {
 
@@ -66,7 +66,7 @@ protected:
         return all;
     }
 
-    const HBA_NAME host = startOtherHost(), name = nameThere(port(0xE200));
+    const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(0xE200));
     const mplIdentifier route = {.idType = MPL_ID_TEXT, .value = "payroll"};
 };
 
@@ -77,7 +77,7 @@ TEST_F(Multipath, ARouteLivesItsLife)
     const Paths all = free();
     ASSERT_EQ(all.size(), ALL_PATHS) << "in two chunks";
     EXPECT_EQ(all[1].pathId.idType, MPL_ID_FC_PATH);
-    EXPECT_EQ(hexText(all[1].pathId.value, 17), hex(name) + hex(target(port(0xE200), 0)) + "01");
+    EXPECT_EQ(hexText(all[1].pathId.value, 17), formatHex(name) + formatHex(targetWwpn(port(0xE200), 0)) + "01");
     const mplIdentifier device = all[0].validationId;
     const Paths paths = ofDevice(device, 1);
     ASSERT_THAT(numbers(paths), ElementsAre(0, 38, 76, 80, 84));
@@ -130,16 +130,16 @@ TEST_F(Multipath, ARouteLivesItsLife)
 
 TEST_F(Multipath, SeventyRoutesTakeTwoExchanges)
 {
-    agent->tell("routes 70");
+    agent->sendOrder("routes 70");
     const auto list = makeEntryList(&mplRouteList::routeCount, 70);
     ASSERT_EQ(RM_mplGetRouteList(host, name, list.get()), 0u);
     for (uint32_t i = 0; i < 70; ++i) {
         EXPECT_EQ(textOf(list->entries[i].routeId), "route " + std::to_string(i));
         EXPECT_EQ(textOf(list->entries[i].validationId), "device " + std::to_string(i));
     }
-    const auto received = agent->received();
+    const auto received = agent->receivedRequests();
     ASSERT_EQ(received.size(), 2u);
-    EXPECT_EQ(hex(received[1].substr(108)), "00002390" + std::string(2 * 156, '0')) << "within the 62nd";
+    EXPECT_EQ(formatHex(received[1].substr(108)), "00002390" + std::string(2 * 156, '0')) << "within the 62nd";
 
     EXPECT_EQ(RM_mplGetFreeRouteList(host, name, list.get()), 188u) << "one reply holds only 61";
 }
@@ -157,7 +157,7 @@ TEST_F(Multipath, ListsStayWithinTheirRoom)
     check("no routes", &mplRouteList::routeCount, RM_mplGetRouteList, 0);
     check("no free routes", &mplRouteList::routeCount, RM_mplGetFreeRouteList, 0);
     check("no paths", &mplPathList::pathCount, RM_mplGetExportedPaths, 0);
-    agent->tell("routes 5");
+    agent->sendOrder("routes 5");
     check("routes", &mplRouteList::routeCount, RM_mplGetRouteList, 5);
     check("free routes", &mplRouteList::routeCount, RM_mplGetFreeRouteList, 5);
     check("paths", &mplPathList::pathCount, RM_mplGetFreePathList, ALL_PATHS);
@@ -166,7 +166,7 @@ TEST_F(Multipath, ListsStayWithinTheirRoom)
     EXPECT_EQ(RM_mplExportPaths(host, name, listOf({}, {}).get()), 0u);
 
     // Of the five paths of one device.
-    agent->tell("routes 0");
+    agent->sendOrder("routes 0");
     const mplIdentifier device = free().at(0).validationId;
     const Paths paths = ofDevice(device, 1);
     const auto of = [](const mplIdentifier& owner, auto read, auto... selector) {
@@ -207,7 +207,7 @@ TEST_F(Multipath, DriverTellsOfItself)
     EXPECT_EQ(params[3].name + std::to_string(params[3].value), "hbeat-fail7");
     EXPECT_STREQ(params[8].name, "queue-depth");
 
-    for (const HBA_NAME& third : {nameThere(port(0xE100)), nameOf(port(0xE100))}) {
+    for (const HBA_NAME& third : {remoteWwpnOf(port(0xE100)), wwpnOf(port(0xE100))}) {
         HBA_NAME found{};
         EXPECT_EQ(RM_mplGetAdapterDriverDeviceInstance(host, third, &number), 0u);
         EXPECT_EQ(number, 3);
@@ -216,10 +216,10 @@ TEST_F(Multipath, DriverTellsOfItself)
         EXPECT_EQ(RM_mplGetAdapterWwn(host, third, 99, &found), 1u);
     }
 
-    agent->tell("normal");
+    agent->sendOrder("normal");
     const PathList list = listOf(route, {});
-    EXPECT_EQ(RM_mplGetFreePathList(host, nameOf(port(0xE200)), list.get()), 2u) << "a port of this host";
+    EXPECT_EQ(RM_mplGetFreePathList(host, wwpnOf(port(0xE200)), list.get()), 2u) << "a port of this host";
     EXPECT_EQ(textOf(list->routeId), "");
     EXPECT_EQ(RM_mplCommitRouteToNonvolatileStorage(host, name, &route), 2u);
-    EXPECT_THAT(agent->received(), IsEmpty());
+    EXPECT_THAT(agent->receivedRequests(), IsEmpty());
 }

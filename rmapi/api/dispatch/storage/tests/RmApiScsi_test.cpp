@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "RmScsi.h"
-#include "platform/testing/EitherHostTest.h"
+#include "simulation/testing/EitherHostTest.h"
 
 namespace {
 
@@ -14,7 +14,7 @@ protected:
     void start(std::vector<std::string> changes = {})
     {
         changes.push_back("add-virtual-port 0 2f:00:00:00:00:00:00:01");
-        choose(0xE200, changes);
+        choosePort(0xE200, changes);
     }
     // In buffers of just that size.
     char* data(size_t size)
@@ -32,7 +32,7 @@ protected:
     }
     std::string answer(size_t from, size_t size) const { return {m_data.data() + from, size}; }
 
-    const HBA_NAME m_target = target(port(0xE200), 0);
+    const HBA_NAME m_target = targetWwpn(port(0xE200), 0);
     std::vector<char> m_data;
     uint8_t m_sense[18] = {};
 };
@@ -44,14 +44,14 @@ TEST_P(Scsi, CommandsReachALunAbove255)
 {
     start();
     ASSERT_EQ(RM_ScsiInquiry(host, name, m_target, fcpLun(300), data(252), 252, m_sense, 18), 0u);
-    EXPECT_EQ(answer(0, 252), bytes("00000602 1f000000") + "SIMDISK Far Disk        1.0 " + std::string(216, 0));
+    EXPECT_EQ(answer(0, 252), parseHex("00000602 1f000000") + "SIMDISK Far Disk        1.0 " + std::string(216, 0));
     ASSERT_EQ(RM_ScsiReadCapacity(host, name, m_target, fcpLun(300), data(16), 16, m_sense, 18), 0u);
-    EXPECT_EQ(hex(answer(0, 16)), "000003e7000002000000000000000000");
+    EXPECT_EQ(formatHex(answer(0, 16)), "000003e7000002000000000000000000");
     ASSERT_EQ(RM_ScsiReportLUNs(host, name, m_target, data(33), 33, m_sense, 18), 0u);
-    EXPECT_EQ(answer(0, 33), bytes("00000018 00000000 0000000000000000 0001000000000000 412c000000000000") + "-");
+    EXPECT_EQ(answer(0, 33), parseHex("00000018 00000000 0000000000000000 0001000000000000 412c000000000000") + "-");
 
     ASSERT_EQ(RM_ScsiReportLUNs(host, name, m_target, data(4), 4, m_sense, 18), 0u);
-    EXPECT_EQ(hex(answer(0, 4)), "00000018") << "the length word tells what is needed";
+    EXPECT_EQ(formatHex(answer(0, 4)), "00000018") << "the length word tells what is needed";
 }
 
 TEST_P(Scsi, AVirtualPortReachesTargetsOfItsOwn)
@@ -60,9 +60,9 @@ TEST_P(Scsi, AVirtualPortReachesTargetsOfItsOwn)
     ASSERT_EQ(RM_VpScsiInquiry(host, name, VIRTUAL_PORT, ITS_TARGET, fcpLun(301), data(252), 252, m_sense, 18), 0u);
     EXPECT_EQ(answer(8, 24), "SIMDISK Virtual Port Own");
     ASSERT_EQ(RM_VpScsiReadCapacity(host, name, VIRTUAL_PORT, ITS_TARGET, fcpLun(301), data(16), 16, m_sense, 18), 0u);
-    EXPECT_EQ(hex(answer(0, 16)), "000007cf000002000000000000000000");
+    EXPECT_EQ(formatHex(answer(0, 16)), "000007cf000002000000000000000000");
     ASSERT_EQ(RM_VpScsiReportLUNs(host, name, VIRTUAL_PORT, ITS_TARGET, data(24), 24, m_sense, 18), 0u);
-    EXPECT_EQ(answer(0, 24), bytes("00000010 00000000 0000000000000000 412d000000000000"));
+    EXPECT_EQ(answer(0, 24), parseHex("00000010 00000000 0000000000000000 412d000000000000"));
     EXPECT_EQ(RM_VpScsiReportLUNs(host, name, VIRTUAL_PORT, ITS_TARGET, data(23), 23, m_sense, 18), 191u);
 
     EXPECT_EQ(RM_VpScsiInquiry(host, name, VIRTUAL_PORT, m_target, 0, data(252), 252, m_sense, 18), 1u);
@@ -121,13 +121,13 @@ TEST_P(Scsi, AnswersThatEndAtAnyByte)
         for (size_t length = 0; length <= row.length; ++length) {
             SCOPED_TRACE(std::string(row.opcode) + " with " + std::to_string(length) + " bytes");
             const std::string part = whole.substr(0, length);
-            if (isHere())
+            if (isLocal())
                 arrive(part);
             else
-                agent->tell(acceptWith(row.opcode, "00000000" + hex(part)));
+                agent->sendOrder(formatAcceptOrder(row.opcode, "00000000" + formatHex(part)));
             ASSERT_EQ(row.call(row.room), length < row.least ? 188u : 0u);
             // What stands behind a list that the driver library has written is its own affair.
-            const size_t known = isHere() && row.opcode == std::string("165") ? length : row.room;
+            const size_t known = isLocal() && row.opcode == std::string("165") ? length : row.room;
             const std::string rest(known - length, row.least > 16 ? '-' : '\0');
             EXPECT_TRUE(length < row.least || answer(0, known) == part + rest) << hexText(m_data.data(), row.room);
         }
@@ -138,19 +138,19 @@ TEST_P(Scsi, AnswersThatEndAtAnyByte)
 // Nothing but the bytes themselves tells here what arrived.
 TEST_P(Scsi, FullAnswersWithUnusualBytes)
 {
-    if (!isHere())
+    if (!isLocal())
         return;
     start();
-    const std::string list = bytes("00000010 00000000 0001000000000000 f2010203040506ff");
+    const std::string list = parseHex("00000010 00000000 0001000000000000 f2010203040506ff");
     arrive(list);
     ASSERT_EQ(RM_ScsiReportLUNs(host, name, m_target, data(24), 24, m_sense, 18), 0u);
     EXPECT_EQ(answer(0, 24), list);
     arrive(std::string(36, 0));
     ASSERT_EQ(RM_ScsiInquiry(host, name, m_target, 0, data(252), 252, m_sense, 18), 0u);
     EXPECT_EQ(answer(0, 252), std::string(252, 0));
-    arrive(bytes("0000ffff 00000200 ffffffff"));
+    arrive(parseHex("0000ffff 00000200 ffffffff"));
     ASSERT_EQ(RM_ScsiReadCapacity(host, name, m_target, 0, data(16), 16, m_sense, 18), 0u);
-    EXPECT_EQ(answer(0, 16), bytes("0000ffff 00000200 00000000 00000000"));
+    EXPECT_EQ(answer(0, 16), parseHex("0000ffff 00000200 00000000 00000000"));
 }
 
 TEST_P(Scsi, BuffersAreCheckedBeforeAnythingIsSent)
@@ -164,14 +164,14 @@ TEST_P(Scsi, BuffersAreCheckedBeforeAnythingIsSent)
     EXPECT_EQ(RM_ScsiReportLUNs(host, name, m_target, data(4), 4, nullptr, 18), 186u);
     EXPECT_EQ(RM_GetFcpTargetMapping(host, name, nullptr), 186u);
     EXPECT_EQ(RM_VpScsiReadCapacity(CIM_HOST, name, VIRTUAL_PORT, ITS_TARGET, 0, data(16), 16, m_sense, 18), 2u);
-    EXPECT_EQ(isHere() ? sim::callCount(-1) : agent->received().size(), 0u);
+    EXPECT_EQ(isLocal() ? sim::callCount(-1) : agent->receivedRequests().size(), 0u);
 }
 
 TEST_P(Scsi, MappingHasEveryLun)
 {
     start();
     auto mapping = makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 0);
-    EXPECT_EQ(RM_GetFcpTargetMapping(host, name, mapping.get()), isHere() ? 7u : 191u);
+    EXPECT_EQ(RM_GetFcpTargetMapping(host, name, mapping.get()), isLocal() ? 7u : 191u);
     ASSERT_EQ(mapping->NumberOfEntries, 39u) << "more than one page";
 
     mapping = makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 39);
@@ -179,10 +179,10 @@ TEST_P(Scsi, MappingHasEveryLun)
     const RM_FcpScsiEntry* entry = mapping->entries;
     for (const sim::Target& target : sim::targets(port(0xE200))) {
         for (const sim::Lun& lun : sim::luns(port(0xE200), target)) {
-            EXPECT_EQ(entry->OSDeviceName, lun.device[0] ? std::string("/dev/") + lun.device : "");
+            EXPECT_EQ(entry->OSDeviceName, lun.deviceName[0] ? std::string("/dev/") + lun.deviceName : "");
             EXPECT_EQ(std::tie(entry->ScsiOSLun, entry->FcId), std::tie(lun.number, target.fcId));
             EXPECT_EQ(int32_t(entry->ScsiTargetNumber), target.scsiId);
-            EXPECT_TRUE(entry->PortWWN == nameOf(target.wwpn) && entry->NodeWWN == nameOf(target.wwnn));
+            EXPECT_TRUE(entry->PortWWN == nameFromBytes(target.wwpn) && entry->NodeWWN == nameFromBytes(target.wwnn));
             EXPECT_EQ(entry++->FcpLun, fcpLun(lun.number));
         }
     }

@@ -8,13 +8,13 @@
 #include "RmLuns.h"
 #include "RmMultipath.h"
 #include "RmScsi.h"
-#include "platform/adapters/Targets.h"
-#include "platform/testing/AdapterTest.h"
-#include "platform/testing/TestAgent.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/ct/CtFrame.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/TestAgent.h"
 
 namespace {
 
@@ -23,12 +23,12 @@ struct Site {
     {
         RM_InitLib();
         there.wwn[5] = 0x20;
-        agent.tell("routes 2048");
+        agent.sendOrder("routes 2048");
     }
 
     sim::TestAgent agent{"storage=10.60.0.2", "adapterctl set 0 oas.entries 10000", "storage_2.scn"};
-    const HBA_NAME here = sim::nameOf(*sim::Store::get()->byBoard(0));
-    const HBA_NAME target = loadLe<HBA_NAME>(sim::targets(*sim::Store::get()->byBoard(0))[2].wwpn);
+    const HBA_NAME here = sim::wwpnOf(*sim::Store::get()->findPortByBoard(0));
+    const HBA_NAME target = loadLe<HBA_NAME>(sim::targets(*sim::Store::get()->findPortByBoard(0))[2].wwpn);
     HBA_NAME there = here;
 };
 
@@ -68,13 +68,13 @@ void list(benchmark::State& state, RM_STATUS (*read)())
 // Sends again what the agent received for one list.
 void bareRequests(benchmark::State& state, RM_STATUS (*read)())
 {
-    site().agent.tell("normal");
+    site().agent.sendOrder("normal");
     read();
-    std::vector<std::string> requests = site().agent.received();
+    std::vector<std::string> requests = site().agent.receivedRequests();
     for (std::string& request : requests) {
         uint32_t words, replyWords;
         getSwapCounts(loadBe<uint16_t>(&request[8]), &words, &replyWords);
-        convertCtWords(request.data(), CT_GS3_HEADER_SIZE / 4 + words);
+        convertCtByteOrder(request.data(), CT_GS3_HEADER_SIZE / 4 + words);
     }
     state.counters["requests"] = double(requests.size());
     std::vector<uint8_t> reply(CT_REPLY_SIZE);
@@ -107,7 +107,7 @@ BENCHMARK(inquiry)->MinWarmUpTime(1)->MinTime(0.5);  // the simulated adapters k
 void bareInquiry(benchmark::State& state)
 {
     repeat(state, [] {
-        const LocalAdapter adapter(site().here);
+        const LocalAdapterHandle adapter(site().here);
         return HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(site().target), 0, 0, 0, data, 252, sense, sizeof sense);
     });
 }
@@ -123,7 +123,7 @@ BENCHMARK(reportLuns);
 void bareReportLuns(benchmark::State& state)
 {
     repeat(state, [] {
-        const LocalAdapter adapter(site().here);
+        const LocalAdapterHandle adapter(site().here);
         return HBA_SendReportLUNs(adapter.handle(), toHbaWwn(site().target), data, sizeof data, sense, sizeof sense);
     });
 }

@@ -3,11 +3,11 @@
 #include <gmock/gmock.h>
 
 #include "RmCna.h"
-#include "platform/testing/ConvergedTest.h"
-#include "platform/testing/LocalAdapters.h"
-#include "platform/testing/Processes.h"
-#include "platform/testing/Sweep.h"
 #include "rmapi/cna/LocalCnaFcoeFuncs.h"
+#include "simulation/testing/ConvergedTest.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/Processes.h"
+#include "simulation/testing/Sweep.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -25,14 +25,14 @@ struct ConnectList {
     operator RM_FCF_CONNECT_LIST*() { return reinterpret_cast<RM_FCF_CONNECT_LIST*>(this); }
 };
 
-Room<RM_FCF_LIST> roomFor(uint32_t forwarders)
+SizedList<RM_FCF_LIST> roomFor(uint32_t forwarders)
 {
     return {&RM_FCF_LIST::count, forwarders, &RM_FCF_LIST::entries};
 }
 
 class LocalFcoe : public StartedAdapterTest {
 protected:
-    const HBA_NAME fcoe = nameOf(port(0x0714)), fc = nameOf(port(0xE200));
+    const HBA_NAME fcoe = wwpnOf(port(0x0714)), fc = wwpnOf(port(0xE200));
 };
 
 }  // namespace
@@ -40,13 +40,13 @@ protected:
 TEST_F(LocalFcoe, AnotherProcessReadsWhatWasSet)
 {
     for (const uint16_t device : {0x0714, 0xE260}) {
-        const HBA_NAME name = nameOf(port(device));
+        const HBA_NAME name = wwpnOf(port(device));
         const RM_FCOE_FIP_PARAMS fip{
             .version = 9, .FCMap = {0x0E, 0xFC, 7}, .VLanValid = 1, .VLanId = uint16_t(device >> 4)};
         ConnectList list{.count = 3, .entry = {FCF_CONNECT_FABRIC_NAME, 1002, {}, ANY, SWITCH}};
         EXPECT_EQ(RM_CNA_FCOE_SetFIPParams(HERE, name, &fip), 0u);
         EXPECT_EQ(RM_CNA_FCOE_SetFCFConnectList(HERE, name, list), 0u);
-        EXPECT_TRUE(inOtherProcess([&] {
+        EXPECT_TRUE(runInOtherProcess([&] {
             RM_FCOE_FIP_PARAMS read{}, expected = fip;
             ConnectList kept{0, 0, 0};
             expected.version = list.count = 1;
@@ -79,7 +79,7 @@ TEST_F(LocalFcoe, Forwarders)
     port(0x0714).changeSetting("forwarders", "5");
     const auto small = roomFor(2);
     const std::string log =
-        logOf(TRACE_DETAIL | TRACE_BOOT, [&] { EXPECT_EQ(RM_CNA_FCOE_GetFcfList(HERE, fcoe, small), 12u); });
+        captureLog(TRACE_DETAIL | TRACE_BOOT, [&] { EXPECT_EQ(RM_CNA_FCOE_GetFcfList(HERE, fcoe, small), 12u); });
     EXPECT_EQ(small->count, 5u);
     EXPECT_THAT(log, HasSubstr("#Entry No 1\nfabric_name=10:00:02:FA:B0:00:00:10\nswitch_name=200002FAB0000101\n"));
     EXPECT_THAT(log, testing::AllOf(HasSubstr("KDL_FCoEGetFCFList completed in"), Not(HasSubstr("#Entry No 2"))));
@@ -102,12 +102,12 @@ TEST_F(LocalFcoe, NoFailureOfTheDriverIsASuccess)
         const RM_STATUS status = RM_CNA_FCOE_SetFIPParams(HERE, fcoe, &fip);
         return status ? status : RM_CNA_FCOE_SetFCFConnectList(HERE, fcoe, list);
     };
-    sim::sweep({.operation = write, .check = [&](const sim::Outcome& outcome) {
-                    ConnectList kept;
-                    EXPECT_EQ(RM_CNA_FCOE_GetFCFConnectList(HERE, fcoe, kept), 0u);
-                    EXPECT_EQ(outcome.status == 0, kept.count == 1);
-                    EXPECT_EQ(write(), 0u);
-                }});
+    sim::testWithEachCallFailing({.operation = write, .check = [&](const sim::Outcome& outcome) {
+                                      ConnectList kept;
+                                      EXPECT_EQ(RM_CNA_FCOE_GetFCFConnectList(HERE, fcoe, kept), 0u);
+                                      EXPECT_EQ(outcome.status == 0, kept.count == 1);
+                                      EXPECT_EQ(write(), 0u);
+                                  }});
 }
 
 TEST_F(LocalFcoe, WithoutTheServiceTheOtherCallsFail)

@@ -1,11 +1,11 @@
 #include "rmapi/cna/iscsi/Iscsi.h"
 
 #include "common/Log.h"
-#include "platform/testing/MalOperations.h"
-#include "platform/testing/TestFolder.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/iscsi/IscsiLookups.h"
+#include "simulation/testing/MalOperations.h"
+#include "simulation/testing/TestFolder.h"
 
 using testing::HasSubstr;
 

@@ -1,6 +1,6 @@
 // run: simhost --scenario converged.scn
-#include "platform/testing/CommaLocale.h"
 #include "rmapi/cna/model/tests/converged/Asking.h"
+#include "simulation/testing/CommaLocale.h"
 
 namespace {
 
@@ -12,7 +12,7 @@ protected:
     {
         char value[255] = "";
         const RM_STATUS status = RizCNAGetPortSpeed(function, value, id, nullptr);
-        return status ? joined("status ", status) : value;
+        return status ? joinAsText("status ", status) : value;
     }
 
     void set(const char* node, const char* property, const std::string& value, HBA_NAME function)
@@ -108,49 +108,49 @@ TEST_F(Attributes, Texts)
 
 TEST_F(Attributes, Numbers)
 {
-    expect(number, {{523, "64799", "64799", NOTHING},
-                    {524, "3", "1", NOTHING},
-                    {526, "1808", "1810", NOTHING},
-                    {527, "1808", "1810", NOTHING},
-                    {532, "1", NOTHING},
-                    {551, "6909497"},  // 57 degrees; 110 and 105
-                    {555, "33", "33", NOTHING},
-                    {556, "3", "1", "2"},
-                    {557, "59170", "59170", NOTHING},
-                    {558, "2", "0"},
-                    {559, "0", "1", "0"},
-                    {560, "4", "3", NOTHING},
-                    {561, "64783", "64783", NOTHING},
-                    {562, "1"},
-                    {570, "16", NOTHING},
-                    {584, "status 251"},
-                    {595, "0", "1", "0"},
-                    {778, "4", "4", REFUSED},
-                    {784, "9000", "8342", NOTHING},
-                    {785, REFUSED, "25", REFUSED},
-                    {786, REFUSED, "90", REFUSED},
-                    {800, "3", "1", "2"},
-                    {801, REFUSED, "16", REFUSED},
-                    {805, "1500", NOTHING},
-                    {818, "1", "0", NOTHING},
-                    {820, "203", "0", NOTHING},
-                    {824, "4294967295"},
-                    {825, "0"},
-                    {850, "1"},
-                    {851, "3"},
-                    {852, "4"},
-                    {853, "0", "status 2"},
-                    {854, REFUSED, "1", REFUSED},
-                    {865, "0", NOTHING},
-                    {866, "20"},
-                    {514, REFUSED}});
+    expect(readAttributeNumber, {{523, "64799", "64799", NOTHING},
+                                 {524, "3", "1", NOTHING},
+                                 {526, "1808", "1810", NOTHING},
+                                 {527, "1808", "1810", NOTHING},
+                                 {532, "1", NOTHING},
+                                 {551, "6909497"},  // 57 degrees; 110 and 105
+                                 {555, "33", "33", NOTHING},
+                                 {556, "3", "1", "2"},
+                                 {557, "59170", "59170", NOTHING},
+                                 {558, "2", "0"},
+                                 {559, "0", "1", "0"},
+                                 {560, "4", "3", NOTHING},
+                                 {561, "64783", "64783", NOTHING},
+                                 {562, "1"},
+                                 {570, "16", NOTHING},
+                                 {584, "status 251"},
+                                 {595, "0", "1", "0"},
+                                 {778, "4", "4", REFUSED},
+                                 {784, "9000", "8342", NOTHING},
+                                 {785, REFUSED, "25", REFUSED},
+                                 {786, REFUSED, "90", REFUSED},
+                                 {800, "3", "1", "2"},
+                                 {801, REFUSED, "16", REFUSED},
+                                 {805, "1500", NOTHING},
+                                 {818, "1", "0", NOTHING},
+                                 {820, "203", "0", NOTHING},
+                                 {824, "4294967295"},
+                                 {825, "0"},
+                                 {850, "1"},
+                                 {851, "3"},
+                                 {852, "4"},
+                                 {853, "0", "status 2"},
+                                 {854, REFUSED, "1", REFUSED},
+                                 {865, "0", NOTHING},
+                                 {866, "20"},
+                                 {514, REFUSED}});
 
     const std::pair<uint32_t, uint64_t> twistedPair[] = {
         {826, 0x2A}, {827, 48},  {828, 0x81A1}, {829, 0x81B2}, {830, 0x81C3}, {831, 0x81D4},
         {833, 111},  {834, 112}, {835, 113},    {836, 114},    {839, 67},     {841, 0x2A240865},
         {851, ~0u},  {852, 7},   {855, 5},      {1060, 14},    {1062, 9}};
     for (const auto& [tag, value] : twistedPair)
-        EXPECT_EQ(number(SRIOV_NIC, tag), std::to_string(value)) << tag;
+        EXPECT_EQ(readAttributeNumber(SRIOV_NIC, tag), std::to_string(value)) << tag;
     for (const auto& [tag, expected] :
          {std::pair{832u, 2ul << 32 | 86400}, {837u, 3ul << 32 | 905}, {838u, 4ul << 32 | 77}, {1063u, 5000000022}}) {
         uint64_t value = 0;
@@ -159,11 +159,11 @@ TEST_F(Attributes, Numbers)
     }
 
     set(converged::NIC, "SRIOVState", "N/A", THIRD_NIC);
-    EXPECT_EQ(number(THIRD_NIC, 853) + number(THIRD_NIC, 865), "status 2status 2");
+    EXPECT_EQ(readAttributeNumber(THIRD_NIC, 853) + readAttributeNumber(THIRD_NIC, 865), "status 2status 2");
     set(converged::PORT, "InterfaceType", "NEW_TYPE", THIRD_NIC);
-    EXPECT_EQ(number(THIRD_NIC, 852) + number(THIRD_NIC, 851), "0untouched");
+    EXPECT_EQ(readAttributeNumber(THIRD_NIC, 852) + readAttributeNumber(THIRD_NIC, 851), "0untouched");
     makeSecondGeneration();
-    EXPECT_EQ(number(THIRD_NIC, 551), "status 251");
+    EXPECT_EQ(readAttributeNumber(THIRD_NIC, 551), "status 251");
 }
 
 TEST_F(Attributes, NothingIsWrittenBeyondTheRoom)
@@ -193,7 +193,7 @@ TEST_F(Attributes, NothingIsWrittenBeyondTheRoom)
 TEST_F(Attributes, Speeds)
 {
     const CommaLocale programs;
-    EXPECT_EQ(joined(std::hex, 0x12345), "12345");
+    EXPECT_EQ(joinAsText(std::hex, 0x12345), "12345");
     EXPECT_EQ(speed(THIRD_NIC, 815), "10 Gbit/sec");
     EXPECT_EQ(speed(THIRD_NIC, 817), "status 2");
     EXPECT_EQ(speed(ISCSI_FUNCTION, 816), "status 2");
@@ -210,19 +210,21 @@ TEST_F(Attributes, Speeds)
         set(converged::ISCSI, "Network/NICConfiguration/PortSpeed", told, ISCSI_FUNCTION);
         set(converged::ISCSI, "Network/NICConfiguration/PortMaxSpeed", told, ISCSI_FUNCTION);
         EXPECT_EQ(speed(ISCSI_FUNCTION, 815), spelled);
-        EXPECT_EQ(number(ISCSI_FUNCTION, 778), code);
+        EXPECT_EQ(readAttributeNumber(ISCSI_FUNCTION, 778), code);
     }
 }
 
 TEST_F(Attributes, APortIsUpWhenAFunctionOfItsChannelsIs)
 {
     sim::setLink(port(0x0714), sim::LinkState::Down);
-    const auto states = [](HBA_NAME name) { return number(name, 774) + " " + number(name, 802); };
+    const auto states = [](HBA_NAME name) {
+        return readAttributeNumber(name, 774) + " " + readAttributeNumber(name, 802);
+    };
     set(converged::NIC, "LogicalLinkStatus", "Down", THIRD_NIC);
     EXPECT_EQ(states(THIRD_NIC), "6 2");
     set(converged::PORT, "PhysicalLinkStatus", "Down", THIRD_NIC);
     EXPECT_EQ(states(THIRD_NIC), "6 2");
-    EXPECT_EQ(number(FCOE_FUNCTION, 802), "2");
+    EXPECT_EQ(readAttributeNumber(FCOE_FUNCTION, 802), "2");
     service.at("Bandcore1/NICPhysicalHBA0").set("LogicalLinkStatus", "n/a");  // siblings are read anew
     EXPECT_EQ(states(THIRD_NIC), "6 6");
     EXPECT_EQ(states(FIRST_NIC), "23 6");

@@ -1,7 +1,7 @@
 // run: simhost --scenario converged.scn
 #include "rmapi/cna/model/tests/converged/Asking.h"
 
-using converged::NEWEST, converged::OLDER, converged::PORT;
+using converged::NEWEST_ADAPTER, converged::OLDER_ADAPTER, converged::PORT;
 using Capabilities = ModelTest;
 
 TEST_F(Capabilities, AllOfEachKindOfFunction)
@@ -40,11 +40,11 @@ TEST_F(Capabilities, AllOfEachKindOfFunction)
         for (uint32_t tag = 0; tag < FEATURE_COUNT; ++tag) {
             EXPECT_EQ(list[tag], expected[tag]) << "function " << i << ", tag " << tag;
             if (tag != 35 && tag != 36 && tag != 444) {  // asked singly, these are the host's
-                EXPECT_EQ(capability(names[i], tag), list[tag]) << tag;
+                EXPECT_EQ(readCapability(names[i], tag), list[tag]) << tag;
             }
         }
     }
-    EXPECT_EQ(changes(), "");
+    EXPECT_EQ(takeChanges(), "");
 }
 
 TEST_F(Capabilities, FollowTheTree)
@@ -58,31 +58,31 @@ TEST_F(Capabilities, FollowTheTree)
         {PORT, "PHYType", "0x13", THIRD_NIC, 27, 0},
         {converged::TWISTED_PAIR_PORT, "PHYType", "0x13", SRIOV_NIC, 426, 0},
         {converged::TWISTED_PAIR_PORT, "PHYType", "0x13", SRIOV_NIC, 435, 0},
-        {OLDER, "Diagnostics/IsLoopbackSupported", "False", THIRD_NIC, 447, 0},
+        {OLDER_ADAPTER, "Diagnostics/IsLoopbackSupported", "False", THIRD_NIC, 447, 0},
         {converged::NIC, "SRIOVState", "Enabled", ISCSI_FUNCTION, 434, 1},
         {converged::NIC, "SRIOVState", "Enabled", FCOE_FUNCTION, 434, 0},
         {PROFILE, "Port0/Function0/SRIOVState", "N/A", SRIOV_NIC, 435, 0},
         {PROFILE, "Port1/Function0/AvailableProtocols", "NIC", SRIOV_NIC, 448, 0},
-        {OLDER, "ChannelManagement/SupportedMCTypes", "n/a", THIRD_NIC, 431, 0},
-        {OLDER, "ChannelManagement/CurrentManagementType", "NPAR", THIRD_NIC, 432, 0},
-        {OLDER, "ChannelManagement/CurrentManagementType", "N/A", THIRD_NIC, 435, 1},
-        {OLDER, "ChannelManagement/CurrentManagementType", "N/A", THIRD_NIC, 441, 1},
-        {NEWEST, "ChannelManagement/SupportedMCTypes", "QEV,zjflexqbg", ROCE_NIC, 446, 1},
-        {NEWEST, "ChannelManagement/SupportedMCTypes", "QEV,NOZJFLEX", ROCE_NIC, 446, 0},
+        {OLDER_ADAPTER, "ChannelManagement/SupportedMCTypes", "n/a", THIRD_NIC, 431, 0},
+        {OLDER_ADAPTER, "ChannelManagement/CurrentManagementType", "NPAR", THIRD_NIC, 432, 0},
+        {OLDER_ADAPTER, "ChannelManagement/CurrentManagementType", "N/A", THIRD_NIC, 435, 1},
+        {OLDER_ADAPTER, "ChannelManagement/CurrentManagementType", "N/A", THIRD_NIC, 441, 1},
+        {NEWEST_ADAPTER, "ChannelManagement/SupportedMCTypes", "QEV,zjflexqbg", ROCE_NIC, 446, 1},
+        {NEWEST_ADAPTER, "ChannelManagement/SupportedMCTypes", "QEV,NOZJFLEX", ROCE_NIC, 446, 0},
         {PORT, "DCBX/DCBXPortVars/DCBXState", "N/A", THIRD_NIC, 440, 0},
     };
     for (const auto& row : rows) {
         service.reset();
         service.at(row.node).set(row.property, row.value);
-        restart();
-        EXPECT_EQ(capability(row.name, row.tag), row.expected) << row.tag << " with " << row.value;
+        rebuildModel();
+        EXPECT_EQ(readCapability(row.name, row.tag), row.expected) << row.tag << " with " << row.value;
     }
 
     service.reset();
     service.at(PORT).set("ANSpeedsSupported", "1Gb");
     service.at(PORT).set("ForceSpeedsSupported", "1Gb");
-    restart();
-    EXPECT_EQ(capability(THIRD_NIC, 440), 0u);
+    rebuildModel();
+    EXPECT_EQ(readCapability(THIRD_NIC, 440), 0u);
 }
 
 TEST_F(Capabilities, OfOtherFamilies)
@@ -90,7 +90,7 @@ TEST_F(Capabilities, OfOtherFamilies)
     const auto digits = [](HBA_NAME name) {
         std::string all;
         for (const uint32_t tag : {28, 201, 414, 417, 422, 431, 443})
-            all += std::to_string(capability(name, tag));
+            all += std::to_string(readCapability(name, tag));
         return all;
     };
     service.at(PORT).set("FCoEWWPN", "");
@@ -100,6 +100,6 @@ TEST_F(Capabilities, OfOtherFamilies)
 
     service.at(converged::NIC).set("PCI/VendorID", "0xFD0F");
     service.at(converged::NIC).set("PCI/DeviceID", "0xE220");
-    restart();
+    rebuildModel();
     EXPECT_EQ(digits(THIRD_NIC), "1101001");
 }

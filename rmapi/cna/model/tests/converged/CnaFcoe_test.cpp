@@ -1,6 +1,6 @@
 // run: simhost --scenario converged.scn
-#include "platform/testing/AttributeBlocksTest.h"
 #include "rmapi/cna/model/tests/converged/Asking.h"
+#include "simulation/testing/AttributeBlocksTest.h"
 
 using converged::PORT;
 using FcoeFunction = ModelTest;
@@ -8,11 +8,11 @@ using FcoeFunction = ModelTest;
 // The semaphore is not recursive: who held it during a refresh would wait for himself, and be left with the old state.
 TEST_F(FcoeFunction, ItsBlocksFollowTheLinkOfItsPort)
 {
-    const auto block = [](PortBlock::Builder builder) {
-        capability(FCOE_FUNCTION, FEATURE_REFRESH_ATTRS);
+    const auto block = [](PortAttributeBlock::Builder builder) {
+        readCapability(FCOE_FUNCTION, FEATURE_REFRESH_ATTRS);
         return Block(4096, [&](auto... arguments) { return builder(&FCOE_FUNCTION, arguments...); });
     };
-    for (const PortBlock::Builder builder : {buildPortAttributes, buildDiscoveryAttributes}) {
+    for (const PortAttributeBlock::Builder builder : {buildPortAttributes, buildDiscoveryAttributes}) {
         sim::setLink(port(0x0714), sim::LinkState::Down);
         EXPECT_EQ(block(builder).number(PortState), HBA_PORTSTATE_LINKDOWN);
         sim::setLink(port(0x0714), sim::LinkState::Up);
@@ -31,16 +31,17 @@ TEST_F(FcoeFunction, ItsBlocksFollowTheLinkOfItsPort)
 
 TEST_F(FcoeFunction, ItsLinkCountsForTheOneNicBesideIt)
 {
-    service.at(converged::OLDER).remove(service.at(converged::NIC));
+    service.at(converged::OLDER_ADAPTER).remove(service.at(converged::NIC));
     service.at(PORT).set("PhysicalLinkStatus", "Down");
-    restart();
+    rebuildModel();
     EXPECT_EQ(RizRefreshCNAAttrs(FCOE_FUNCTION, CNA_GROUP_LINK), 0u);
-    EXPECT_EQ(number(FCOE_FUNCTION, PhysicalPortState), "2");
-    EXPECT_EQ(number(FIRST_NIC, PhysicalPortState), "6");  // while its own link is up, nobody else is asked
+    EXPECT_EQ(readAttributeNumber(FCOE_FUNCTION, PhysicalPortState), "2");
+    EXPECT_EQ(readAttributeNumber(FIRST_NIC, PhysicalPortState),
+              "6");  // while its own link is up, nobody else is asked
 
     service.at("Bandcore1/NICPhysicalHBA0").set("LogicalLinkStatus", "Down");
     EXPECT_EQ(RizRefreshCNAAttrs(FIRST_NIC, CNA_GROUP_LINK), 0u);
-    EXPECT_EQ(number(FIRST_NIC, PhysicalPortState), "2");
+    EXPECT_EQ(readAttributeNumber(FIRST_NIC, PhysicalPortState), "2");
     sim::setLink(port(0x0714), sim::LinkState::Down);
-    EXPECT_EQ(number(FIRST_NIC, PhysicalPortState), "6");
+    EXPECT_EQ(readAttributeNumber(FIRST_NIC, PhysicalPortState), "6");
 }

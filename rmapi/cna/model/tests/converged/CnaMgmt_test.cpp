@@ -26,7 +26,7 @@ protected:
         char folder[256] = "";
         getOptDirPath(folder);
         std::ifstream file(std::string(folder) + "/logs/cnaboardmgmt.log");
-        return joined(file.rdbuf());
+        return joinAsText(file.rdbuf());
     }
 
     // Product data with these keywords and values in place of the node's own.
@@ -47,8 +47,8 @@ protected:
 
 TEST_F(Construction, InitiatorsAndNicsGetBoardNumbersInTurn)
 {
-    service.at(ISCSI).make("LogicalHBA4").like("initiator");
-    restart();
+    service.at(ISCSI).findOrCreate("LogicalHBA4").mergeKind("initiator");
+    rebuildModel();
     HBA_NAME second = ISCSI_FUNCTION;
     second.wwn[6] = 1;
     const std::pair<HBA_NAME, int> boards[] = {
@@ -62,16 +62,16 @@ TEST_F(Construction, InitiatorsAndNicsGetBoardNumbersInTurn)
     }
     EXPECT_EQ(RizGetBoardNumber(&GIVEN_MAC), 262);
     EXPECT_EQ(RizGetCNAHbaName(265, &second), 2u);
-    EXPECT_EQ(capability(FIRST_NIC, FEATURE_CNA_ISCSI_PHY_COUNT), 2u);
+    EXPECT_EQ(readCapability(FIRST_NIC, FEATURE_CNA_ISCSI_PHY_COUNT), 2u);
 }
 
 TEST_F(Construction, TagsLeadIntoTheTree)
 {
-    const int32_t secondTag = service.at(ISCSI).make("LogicalHBA4").tag();
-    restart();
+    const int32_t secondTag = service.at(ISCSI).findOrCreate("LogicalHBA4").tag();
+    rebuildModel();
     HBA_NAME second = ISCSI_FUNCTION;
     second.wwn[6] = 1;
-    const int32_t older = service.tag(OLDER), iscsi = service.tag(ISCSI);
+    const int32_t older = service.tag(OLDER_ADAPTER), iscsi = service.tag(ISCSI);
     const struct {
         HBA_NAME name;
         uint32_t index;
@@ -140,7 +140,7 @@ TEST_F(Construction, FunctionsKnowOneAnother)
     EXPECT_EQ(RizGetPermanentMACFromCurrentMAC(&found, FC_PORT), 1u);
 
     PciIds ids{.singleFunction = 9};
-    ASSERT_TRUE(getPciIds(RizGetBoardNumber(&ISCSI_FUNCTION), ids));
+    ASSERT_TRUE(getOrReadPciIds(RizGetBoardNumber(&ISCSI_FUNCTION), ids));
     EXPECT_EQ(std::tuple(ids.device, ids.vendor, ids.subsystem, ids.subsystemVendor, ids.revision, ids.singleFunction),
               std::tuple(0x0712, 0xFD1F, 0xE722, 0xFD0F, 0x12, 0));
 
@@ -151,16 +151,16 @@ TEST_F(Construction, FunctionsKnowOneAnother)
 TEST_F(Construction, AnFcoePortIsFoundByTheNameItWasDeliveredWith)
 {
     port(0x0714)->wwpn[7] = 0x77;
-    restart();
+    rebuildModel();
     HBA_NAME found{};
     EXPECT_EQ(RizGetFcoeWwpn(FIRST_NIC, &found), 0u);
-    EXPECT_EQ(found, nameOf(port(0x0714)));
+    EXPECT_EQ(found, wwpnOf(port(0x0714)));
 }
 
 TEST_F(Construction, TheFirstFunctionOfANameKeepsIt)
 {
     service.at(converged::NIC).set("PermanentMACAddress", "02-d0-f0-51-00-10");
-    restart();
+    rebuildModel();
     EXPECT_EQ(text(FIRST_NIC, NicPortText803), "enp33s0f0");
 }
 
@@ -186,7 +186,7 @@ TEST_F(Construction, DeviceIdsDecideTheFamily)
         service.at(ISCSI).setHex("PCI/DeviceID", row.iscsi);
         service.at(FIRST_NIC_NODE).setHex("PCI/DeviceID", row.nic);
         service.at(FIRST_NIC_NODE).setHex("PCI/VendorID", row.vendor);
-        restart();
+        rebuildModel();
         EXPECT_EQ(text(FIRST_NIC, HardwareVersion), row.revision);
         EXPECT_EQ(text(FIRST_NIC, Model), row.model);
         EXPECT_EQ(is_Morvane(SECOND_NIC), row.isMorvane);
@@ -199,7 +199,7 @@ TEST_F(Construction, ProductDataCorrectTheService)
 {
     giveVpd("Bandcore3/NICPhysicalHBA0", {{"V1", "Fast"}, {"V2", "KZ9"}, {"SN", "S1"}});
     giveVpd(converged::SRIOV_NIC, {{"V2", "second"}});
-    restart();
+    rebuildModel();
     EXPECT_THAT(log(),
                 HasSubstr("[InitNICMgmt]Replace current model: KZ14102\n             with VPD model:        KZ9"));
     EXPECT_EQ(RizRefreshCNAAttrs(ROCE_NIC, CNA_GROUP_ADAPTER), 0u);
@@ -207,8 +207,8 @@ TEST_F(Construction, ProductDataCorrectTheService)
     EXPECT_EQ(text(ROCE_NIC, ModelDescription), "Fast");
     EXPECT_EQ(text(ROCE_NIC, SerialNumber), "KZ50217003");
 
-    service.at(NEWEST).set("SerialNumber", "0");
-    restart();
+    service.at(NEWEST_ADAPTER).set("SerialNumber", "0");
+    rebuildModel();
     char serial[3];
     EXPECT_EQ(RizGetVpdSerialNumber(::SRIOV_NIC, serial, sizeof serial), 0u);
     EXPECT_STREQ(serial, "S1");
@@ -217,7 +217,7 @@ TEST_F(Construction, ProductDataCorrectTheService)
 
     // Bytes that are no product data, and whose last entry would end behind them.
     service.at("Bandcore3/NICPhysicalHBA0").set("VPD/VPDData0", "5632ff41");
-    restart();
+    rebuildModel();
     EXPECT_EQ(text(ROCE_NIC, Model), "KZ14102");
 }
 
@@ -226,10 +226,10 @@ TEST_F(Construction, SerialNumbersAreMadeUpAndMakeCards)
     EXPECT_EQ(text(ROCE_NIC, AdapterIdString), "status 251");
     EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 0u);
 
-    service::Node& newest = service.at(NEWEST);
+    service::Node& newest = service.at(NEWEST_ADAPTER);
     newest.set("SerialNumber", "KZ50217001");
     service.at(PORT).set("PortName", "7");
-    restart();
+    rebuildModel();
     EXPECT_EQ(text(FIRST_NIC, AdapterIdString), "17");
     EXPECT_EQ(text(ROCE_NIC, AdapterIdString), "12");
     EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 1u);
@@ -240,27 +240,27 @@ TEST_F(Construction, SerialNumbersAreMadeUpAndMakeCards)
                                                              {"OEM/DovoveSerialNumber", "TSN-2D0F0530020"}};
     for (const auto& [missing, serial] : fallbacks) {
         newest.set(missing, "n/a");
-        restart();
+        rebuildModel();
         EXPECT_EQ(text(ROCE_NIC, SerialNumber), serial);
     }
-    service.root().remove(service.at(OLDER));
-    service.root().remove(service.at(DEAD));
-    restart();
+    service.root().remove(service.at(OLDER_ADAPTER));
+    service.root().remove(service.at(DEAD_ADAPTER));
+    rebuildModel();
     EXPECT_EQ(text(ROCE_NIC, SerialNumber), "N/A");
 }
 
 TEST_F(Construction, AStepThatFailsStopsNoOther)
 {
-    service.inject({.verb = "list", .name = "PortDiscoveryAndConfiguration"});
-    service.inject({.verb = "list", .name = "iSCSIPhysicalHBA"});
-    restart();
+    service.injectFault({.verb = "list", .name = "PortDiscoveryAndConfiguration"});
+    service.injectFault({.verb = "list", .name = "iSCSIPhysicalHBA"});
+    rebuildModel();
     EXPECT_EQ(RizGetBoardNumber(&FIRST_NIC), 256);
     EXPECT_EQ(text(FIRST_NIC, Model), "status 1");  // it has no port
-    EXPECT_EQ(capability(FIRST_NIC, 447), 1u);
+    EXPECT_EQ(readCapability(FIRST_NIC, 447), 1u);
     EXPECT_THAT(log(), HasSubstr("(MAL_GID_iSCSIPhysicalHBA)failed. Error= 114\n .BladeTag= "));
 
-    service.inject({});
-    restart();
+    service.injectFault({});
+    rebuildModel();
     EXPECT_EQ(RizGetBoardNumber(&FIRST_NIC), -1);
     EXPECT_TRUE(hasFeature(FCOE_FUNCTION, FEATURE_CNA_FCOE));
 }
@@ -268,22 +268,22 @@ TEST_F(Construction, AStepThatFailsStopsNoOther)
 TEST_F(Construction, TheLogShowsWhatWasFound)
 {
     service.at(converged::NIC).set("PermanentMACAddress", "02-d0-f0-51-00-0f");
-    restart();
+    rebuildModel();
     const std::string all = log();
     for (const std::string& part : {
-             joined("CNA port count (iSCSI+NIC)   : 8\nFCoE port count              : 1\n"
+             joinAsText("CNA port count (iSCSI+NIC)   : 8\nFCoE port count              : 1\n"
                     "iSCSI count                  : 1\nNIC count                    : 7\n"),
-             joined("Bandcore tag    : 0x", std::hex, service.tag(NEWEST), "\nManufacturer    : Dovove\n"),
-             joined("BaseMACAddr     : 02d0f051000f\n"),
-             joined("PersonalityManagementWord : 1c\n"),
-             joined("  LDTO           : 19\n  DefaultETO     : 5a\n"),
-             joined("  Bus            : 21 ,Device: 0 ,Function: 3\n"),
-             joined("    Virtual Board #: 0x100\n    HBA Name(Log)  : 02:d0:f0:51:00:13:00:00\n"),
-             joined("  m_vNIC_Name    : backup\n"),
-             joined("  FCoEWWPN  : 10:00:02:d0:f0:50:00:00\n"),
-             joined("Physical Port: 0   NIC count: 2\n"),
-             joined("first:257 .second: 02:d0:f0:51:00:10:00:00\n"),
-             joined(" .second: 06-aa-00-00-00-21\n"),
+             joinAsText("Bandcore tag    : 0x", std::hex, service.tag(NEWEST_ADAPTER), "\nManufacturer    : Dovove\n"),
+             joinAsText("BaseMACAddr     : 02d0f051000f\n"),
+             joinAsText("PersonalityManagementWord : 1c\n"),
+             joinAsText("  LDTO           : 19\n  DefaultETO     : 5a\n"),
+             joinAsText("  Bus            : 21 ,Device: 0 ,Function: 3\n"),
+             joinAsText("    Virtual Board #: 0x100\n    HBA Name(Log)  : 02:d0:f0:51:00:13:00:00\n"),
+             joinAsText("  m_vNIC_Name    : backup\n"),
+             joinAsText("  FCoEWWPN  : 10:00:02:d0:f0:50:00:00\n"),
+             joinAsText("Physical Port: 0   NIC count: 2\n"),
+             joinAsText("first:257 .second: 02:d0:f0:51:00:10:00:00\n"),
+             joinAsText(" .second: 06-aa-00-00-00-21\n"),
          })
         EXPECT_NE(all.find(part), std::string::npos) << part;
 }

@@ -4,7 +4,7 @@
 #include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/cna/model/tests/converged/Asking.h"
 
-using converged::OLDER, converged::PORT, converged::SECOND_PORT;
+using converged::OLDER_ADAPTER, converged::PORT, converged::SECOND_PORT;
 using testing::ElementsAre, testing::HasSubstr;
 
 class Operations : public ModelTest {
@@ -43,7 +43,7 @@ TEST_F(Operations, TheBeaconIsThatOfThePort)
     EXPECT_EQ(beacon(THIRD_NIC), RM_BEACON_OFF);
     EXPECT_EQ(service.at(PORT).text("PortState"), "Enabled");
 
-    service.inject({.name = "BeaconState"});
+    service.injectFault({.name = "BeaconState"});
     EXPECT_EQ(beacon(THIRD_NIC), RM_BEACON_UNKNOWN);
     EXPECT_EQ(setBeacon(THIRD_NIC, RM_BEACON_ON), 251u);
 }
@@ -59,19 +59,19 @@ TEST_F(Operations, LoopbacksOfEachKind)
     };
     for (const auto& [test, pattern, action] : rows) {
         EXPECT_EQ(loopback(test, 7, false, pattern), 0u);
-        EXPECT_THAT(changes(), HasSubstr(action));
+        EXPECT_THAT(takeChanges(), HasSubstr(action));
         EXPECT_THAT((std::array{results.DiagState, results.ComplCycles, results.DiagStatus}), ElementsAre(2, 7, 0));
     }
     EXPECT_EQ(loopback(9, 0), 1u);
     EXPECT_EQ(loopback(7, 5), 1u);
     EXPECT_THAT((std::array{results.DiagStatus, results.CycleErrors}), ElementsAre(20, 1));
-    EXPECT_EQ(changes(), "");
+    EXPECT_EQ(takeChanges(), "");
 }
 
 TEST_F(Operations, AGoodChunkWipesOutNoFailure)
 {
     const auto failChunks = [&](uint32_t skip, uint32_t times) {
-        service.inject({.verb = "do", .name = "NetworkLoopBackTest", .skip = skip, .times = times});
+        service.injectFault({.verb = "do", .name = "NetworkLoopBackTest", .skip = skip, .times = times});
     };
     failChunks(0, 1);
     EXPECT_EQ(loopback(9, 1200), 1u);
@@ -115,7 +115,7 @@ TEST_F(Operations, TheGenerationDecidesWhatCanBeSet)
     EXPECT_EQ(RizCNASetPfcThrottle(FCOE_FUNCTION, 9), 251u);
     EXPECT_EQ(RizCNASetVNTagConfigInfo(THIRD_NIC, &provision), 251u);
     EXPECT_EQ(RizCNASetPhyPortSpeed(THIRD_NIC, "1Gb", 4, 2), 4u);
-    EXPECT_EQ(changes(), "");
+    EXPECT_EQ(takeChanges(), "");
     EXPECT_EQ(RizCNASetPhyPortSpeed(THIRD_NIC, "1Gb", PHY_SPEED_FORCE, 2), 0u);
     EXPECT_EQ(service.at(PORT).text("ConfiguredSpeed") + service.at(PORT).text("DACCableLength"), "1Gb2");
 
@@ -133,20 +133,20 @@ TEST_F(Operations, TheGenerationDecidesWhatCanBeSet)
 TEST_F(Operations, ErasingHitsWhatIsNamed)
 {
     const std::tuple<HBA_NAME, uint32_t, RM_STATUS, const char*> rows[] = {
-        {THIRD_NIC, 101, 247, OLDER},          {ISCSI_FUNCTION, 102, 247, SECOND_PORT},
+        {THIRD_NIC, 101, 247, OLDER_ADAPTER},          {ISCSI_FUNCTION, 102, 247, SECOND_PORT},
         {THIRD_NIC, 103, 247, converged::NIC}, {ISCSI_FUNCTION, 103, 0, converged::ISCSI},
         {FCOE_FUNCTION, 103, 251, nullptr},    {THIRD_NIC, 104, 4, nullptr},
         {FC_PORT, 101, 251, nullptr}};
     for (const auto& [name, kind, status, erased] : rows) {
         EXPECT_EQ(RizCNAEraseConfig(name, kind), status) << kind;
-        EXPECT_EQ(changes().empty(), !erased);
-        EXPECT_TRUE(!erased || service.at(erased).has(".Erased")) << kind;
+        EXPECT_EQ(takeChanges().empty(), !erased);
+        EXPECT_TRUE(!erased || service.at(erased).hasProperty(".Erased")) << kind;
     }
-    service.inject({.verb = "do", .status = 55, .code = 41});
+    service.injectFault({.verb = "do", .status = 55, .code = 41});
     EXPECT_EQ(RizCNAEraseConfig(ISCSI_FUNCTION, 103), 114u);
 
     service.at(converged::NIC).set("PortNumber", "5");
-    restart();
+    rebuildModel();
     EXPECT_EQ(RizCNAEraseConfig(THIRD_NIC, 101), 1u);
     EXPECT_EQ(RizCNAEraseConfig(THIRD_NIC, 102), 1u);
 }
@@ -167,7 +167,7 @@ TEST_F(Operations, TheEventLogIsHandedOutOnce)
 {
     alignas(_RM_CNA_EVENT_LOG) uint8_t memory[sizeof(_RM_CNA_EVENT_LOG) + sizeof(RM_CNA_EVENT_ENTRY)] = {};
     auto* log = reinterpret_cast<_RM_CNA_EVENT_LOG*>(memory);
-    std::vector<EventLog_Entry>& entries = convergedAdapter(FIRST_NIC)->m_EventLog.m_Entries;
+    std::vector<EventLog_Entry>& entries = findConvergedAdapter(FIRST_NIC)->m_EventLog.m_Entries;
     for (const auto& [held, status] : {std::pair{0u, 0u}, {2u, 7u}, {1u, 0u}}) {
         entries.resize(held);
         for (EventLog_Entry& entry : entries)
@@ -179,7 +179,7 @@ TEST_F(Operations, TheEventLogIsHandedOutOnce)
     }
     EXPECT_EQ(log->entries[0].ErrorCode, 26u);
     EXPECT_EQ(RizClearCNAEventLog(FCOE_FUNCTION), 0u);
-    EXPECT_TRUE(service.at(OLDER).at("EventLog").all("EventLogEntry").empty());
+    EXPECT_TRUE(service.at(OLDER_ADAPTER).at("EventLog").childrenOfType("EventLogEntry").empty());
 }
 
 TEST_F(Operations, NoFailedCallGoesUnreported)
@@ -199,14 +199,14 @@ TEST_F(Operations, NoFailedCallGoesUnreported)
          isSet(converged::TWISTED_PAIR_PORT, "ConfiguredSpeed", "100Mb")},
         {[&] { return RizCNASetVNTagConfigInfo(THIRD_NIC, &provision); },
          isSet(PORT, "VNTagProfile3/.Provisioned", "/tmp/profile")},
-        {[] { return RizCNAEraseConfig(FIRST_NIC, 101); }, isSet(OLDER, ".Erased", "yes"), 247},
+        {[] { return RizCNAEraseConfig(FIRST_NIC, 101); }, isSet(OLDER_ADAPTER, ".Erased", "yes"), 247},
         {[] { return RizCNAEraseConfig(FIRST_NIC, 102); }, isSet(PORT, ".Erased", "yes"), 247},
         {[] { return RizCNAEraseConfig(THIRD_NIC, 103); }, isSet(converged::NIC, ".Erased", "yes"), 247},
         {[] { return RizCNAEraseConfig(ISCSI_FUNCTION, 103); }, isSet(converged::ISCSI, ".Erased", "yes")},
         {[] { return RizCNAChangeAdapterPersonality(FIRST_NIC, "iSCSI"); },
-         isSet(OLDER, "Personality/ConfiguredPersonality", "iSCSI")},
-        {[] { return RizClearCNAEventLog(FIRST_NIC); }, isSet(OLDER, "EventLog/EventLogEntry0/Severity", "")},
-        {[&] { return loopback(9, 7); }, isSet(OLDER, "Diagnostics/TotalCompleteCycles", "7")},
+         isSet(OLDER_ADAPTER, "Personality/ConfiguredPersonality", "iSCSI")},
+        {[] { return RizClearCNAEventLog(FIRST_NIC); }, isSet(OLDER_ADAPTER, "EventLog/EventLogEntry0/Severity", "")},
+        {[&] { return loopback(9, 7); }, isSet(OLDER_ADAPTER, "Diagnostics/TotalCompleteCycles", "7")},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(&row - rows);
@@ -214,7 +214,7 @@ TEST_F(Operations, NoFailedCallGoesUnreported)
             EXPECT_TRUE(row.isDone() || (outcome.status != 0 && outcome.status != row.success));
             EXPECT_EQ(row.operation(), row.success);
         };
-        sim::sweep({[&] { service.reset(); }, row.operation, check, {&service}, row.success});
+        sim::testWithEachCallFailing({[&] { service.reset(); }, row.operation, check, {&service}, row.success});
     }
 }
 
@@ -222,14 +222,14 @@ TEST_F(Operations, SpeedListsAreSorted)
 {
     const std::string list = "10gb,40gb,1gb";
     std::vector<uint32_t> speeds;
-    convergedFunction(FIRST_NIC)->m_pPort->ANspeedVals(4, "Gb", &list, &speeds);
+    findConvergedFunction(FIRST_NIC)->m_pPort->ANspeedVals(4, "Gb", &list, &speeds);
     EXPECT_THAT(speeds, ElementsAre(40, 10, 1));
 }
 
 TEST_F(Operations, Personalities)
 {
     const std::string longest(20, 'x');
-    service::Node& personality = service.at(OLDER).at("Personality");
+    service::Node& personality = service.at(OLDER_ADAPTER).at("Personality");
     personality.set("AvailablePersonalities", "NIC/iSCSI/" + longest);
     EXPECT_EQ(RizCNAChangeAdapterPersonality(FIRST_NIC, "iSCSI"), 0u);
 
@@ -244,7 +244,7 @@ TEST_F(Operations, Personalities)
     EXPECT_STREQ(info->names[0], "NIC");
     EXPECT_EQ(info->names[2], longest);
 
-    service.forget();
+    service.clearCalls();
     EXPECT_EQ(RizCNAChangeAdapterPersonality(FIRST_NIC, std::string(25, 'y').c_str()), 320u);
-    EXPECT_EQ(changes(), "SetPersonality(" + std::string(19, 'y') + ")");
+    EXPECT_EQ(takeChanges(), "SetPersonality(" + std::string(19, 'y') + ")");
 }

@@ -2,8 +2,8 @@
 // run: threads
 #include <thread>
 
-#include "platform/testing/ModelTest.h"
 #include "rmapi/diag/Results.h"
+#include "simulation/testing/ModelTest.h"
 
 using EndlessLoopback = ModelTest;
 
@@ -15,7 +15,7 @@ TEST_F(EndlessLoopback, EndsWhenItIsCancelled)
         return RizCNALoopback(SECOND_NIC, RM_DIAG_TEST_DDR_DMA_LOOPBACK, 1, 0, 1, pattern, &results);
     };
     std::jthread test([&] { EXPECT_EQ(run(), 0u); });
-    while (snapshot(results).ComplCycles < 25000)
+    while (copyResults(results).ComplCycles < 25000)
         std::this_thread::yield();
     EXPECT_TRUE(changeState(results, RM_DIAG_STATE_RUNNING, RM_DIAG_STATE_CANCELING));
     test.join();

@@ -2,18 +2,18 @@
 // run: threads
 #include <thread>
 
-#include "platform/testing/Timing.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/cna/model/tests/converged/Asking.h"
+#include "simulation/testing/Timing.h"
 
-using converged::ISCSI, converged::OLDER;
+using converged::ISCSI, converged::OLDER_ADAPTER;
 
 class Refresh : public ModelTest {
 protected:
     // A new version of firmware and driver, a refresh, and the versions that the model then has.
     std::string afterUpdate(const char* version, uint32_t group, RM_STATUS expected = 0)
     {
-        service.at(OLDER).set("ActiveFirmwareVersion", version);
+        service.at(OLDER_ADAPTER).set("ActiveFirmwareVersion", version);
         service.at(ISCSI).set("Driver/DriverVersion", version);
         EXPECT_EQ(RizRefreshCNAAttrs(ISCSI_FUNCTION, group), expected);
         return text(ISCSI_FUNCTION, FirmwareVersion) + " " + text(ISCSI_FUNCTION, DriverVersion);
@@ -22,8 +22,8 @@ protected:
     // Both caches become so many seconds old.
     static void age(int seconds)
     {
-        convergedAdapter(ISCSI_FUNCTION)->m_LastPropsTime = time(nullptr) - seconds;
-        convergedFunction(ISCSI_FUNCTION)->m_LastRefreshTime = time(nullptr) - seconds;
+        findConvergedAdapter(ISCSI_FUNCTION)->m_LastPropsTime = time(nullptr) - seconds;
+        findConvergedFunction(ISCSI_FUNCTION)->m_LastRefreshTime = time(nullptr) - seconds;
     }
 };
 
@@ -33,7 +33,7 @@ TEST_F(Refresh, WhatWasReadLastsThreeSeconds)
     std::vector<std::string> seen;
     ASSERT_TRUE(canBeDoneWithin(SURELY_FRESH, [&] {
         seen = {afterUpdate("a", CNA_GROUP_ALL), afterUpdate("b", CNA_GROUP_ALL)};
-        capability(FIRST_NIC, FEATURE_REFRESH_ATTRS);  // counts once, and not for the adapter
+        readCapability(FIRST_NIC, FEATURE_REFRESH_ATTRS);  // counts once, and not for the adapter
         seen.push_back(afterUpdate("c", CNA_GROUP_ALL));
         seen.push_back(afterUpdate("d", CNA_GROUP_ALL));
         seen.push_back(afterUpdate("e", CNA_GROUP_DISCOVERY));
@@ -53,31 +53,31 @@ TEST_F(Refresh, AFailureKeepsTheValuesAndIsNotRemembered)
 {
     EXPECT_EQ(afterUpdate("a", CNA_GROUP_ALL), "a a");
     age(3);
-    service.inject({.verb = "get", .status = MAL_ADAPTER_BUSY});
+    service.injectFault({.verb = "get", .status = MAL_ADAPTER_BUSY});
     EXPECT_EQ(afterUpdate("b", CNA_GROUP_ALL, 1), "a a");
     EXPECT_EQ(afterUpdate("b", CNA_GROUP_DISCOVERY, 64), "a a");
-    service.withdrawAll();
-    service.at(OLDER).set("ControllerStatus", "Dead");
+    service.removeAllFaults();
+    service.at(OLDER_ADAPTER).set("ControllerStatus", "Dead");
     EXPECT_EQ(afterUpdate("c", CNA_GROUP_DISCOVERY, 1), "a a");
-    service.at(OLDER).set("ControllerStatus", "Alive");
-    service.at(OLDER).set("FirmwareStatus", "ready");
+    service.at(OLDER_ADAPTER).set("ControllerStatus", "Alive");
+    service.at(OLDER_ADAPTER).set("FirmwareStatus", "ready");
     EXPECT_EQ(afterUpdate("d", CNA_GROUP_ALL), "d d");
-    EXPECT_EQ(number(ISCSI_FUNCTION, FirmwareStatus), "2");
+    EXPECT_EQ(readAttributeNumber(ISCSI_FUNCTION, FirmwareStatus), "2");
 }
 
 TEST_F(Refresh, ReadersSeeWholeValues)
 {
     const std::string versions[] = {"1", std::string(31, '2')};
     afterUpdate("1", CNA_GROUP_ALL);
-    service.keepRequests(false);
-    CnaAdapter* adapter = convergedAdapter(ISCSI_FUNCTION);
+    service.recordRequests(false);
+    CnaAdapter* adapter = findConvergedAdapter(ISCSI_FUNCTION);
     const HBA_NAME names[] = {ISCSI_FUNCTION, SECOND_NIC, THIRD_NIC, FCOE_FUNCTION};
     const auto read = [&](std::stop_token done, HBA_NAME name) {
         for (uint32_t tag = 513; !done.stop_requested(); tag = tag < 866 ? tag + 1 : 513) {
             char speed[255];
             text(name, tag);
-            number(name, tag);
-            capability(name, tag % FEATURE_COUNT);
+            readAttributeNumber(name, tag);
+            readCapability(name, tag % FEATURE_COUNT);
             RizCNAGetPortSpeed(name, speed, tag, nullptr);
             EXPECT_EQ(RizGetWwpn(RizGetBoardNumber(&name), &name), 0);
             EXPECT_EQ(std::ranges::count(versions, text(ISCSI_FUNCTION, DriverVersion)), 1);
@@ -87,7 +87,7 @@ TEST_F(Refresh, ReadersSeeWholeValues)
     const auto refresh = [&](uint32_t group) {
         for (int round = 0; round < 30; ++round) {
             if (const auto tree = service.lock()) {
-                service.at(OLDER).set("ActiveFirmwareVersion", versions[round % 2]);
+                service.at(OLDER_ADAPTER).set("ActiveFirmwareVersion", versions[round % 2]);
                 service.at(ISCSI).set("Driver/DriverVersion", versions[round % 2]);
             }
             if (const auto fields = lockFields(adapter))
@@ -107,7 +107,7 @@ TEST_F(Refresh, ReadersSeeWholeValues)
 
 TEST_F(Refresh, ASlowOneHoldsUpNoReader)
 {
-    service.inject({.verb = "get", .name = "DriverName", .status = 0, .delayMs = 120'000});
+    service.injectFault({.verb = "get", .name = "DriverName", .status = 0, .delayMs = 120'000});
     std::atomic<bool> ended = false;
     std::jthread slow([&] {
         RizRefreshCNAAttrs(ISCSI_FUNCTION, CNA_GROUP_ALL);
@@ -116,7 +116,7 @@ TEST_F(Refresh, ASlowOneHoldsUpNoReader)
     while (!std::ranges::count(service.calls(), sim::Call{"get DriverName"}))
         std::this_thread::yield();
     EXPECT_EQ(text(ISCSI_FUNCTION, DriverName), "friscsi");
-    EXPECT_EQ(capability(ISCSI_FUNCTION, FEATURE_REFRESH_ATTRS), 0u);
+    EXPECT_EQ(readCapability(ISCSI_FUNCTION, FEATURE_REFRESH_ATTRS), 0u);
     EXPECT_FALSE(ended);
-    service.withdrawAll();  // ends the delay
+    service.removeAllFaults();  // ends the delay
 }

@@ -5,9 +5,9 @@
 
 #include <thread>
 
-#include "platform/testing/DriverParamsTest.h"
-#include "platform/testing/Sweep.h"
 #include "rmapi/config/driver/solaris/SolarisFiles.h"
+#include "simulation/testing/DriverParamsTest.h"
+#include "simulation/testing/Sweep.h"
 
 namespace fs = std::filesystem;
 
@@ -46,7 +46,7 @@ protected:
     }
 
     sim::Port &adapter = port(0xE200), &sibling = port(0xF100);
-    const HBA_NAME name = nameOf(adapter);
+    const HBA_NAME name = wwpnOf(adapter);
 };
 
 }  // namespace
@@ -109,12 +109,12 @@ TEST_F(Solaris, RequestsAreChecked)
     EXPECT_EQ(contentOf(PRIMARY), "ddi-forceattach=7;\n");
 
     EXPECT_EQ(SetDriverParamSolaris(name, "nodev-tmo=9", SET_PARAM_GLOBAL), 0u);
-    EXPECT_EQ(current(sibling, "nodev-tmo"), 9u);
+    EXPECT_EQ(readCurrentValue(sibling, "nodev-tmo"), 9u);
     const sim::Port& other = port(0xF400);
-    EXPECT_EQ(current(other, "nodev-tmo"), 30u) << "it has another driver";
-    EXPECT_EQ(SetDriverParamSolaris(nameOf(other), "nodev-tmo=9", FOR_ALL), 160u) << "whose file is not made";
+    EXPECT_EQ(readCurrentValue(other, "nodev-tmo"), 30u) << "it has another driver";
+    EXPECT_EQ(SetDriverParamSolaris(wwpnOf(other), "nodev-tmo=9", FOR_ALL), 160u) << "whose file is not made";
     write("/kernel/drv/frfc.conf", "nodev-tmo=1;\n");
-    EXPECT_EQ(SetDriverParamSolaris(nameOf(other), "nodev-tmo=9", FOR_ALL), 0u);
+    EXPECT_EQ(SetDriverParamSolaris(wwpnOf(other), "nodev-tmo=9", FOR_ALL), 0u);
     EXPECT_EQ(contentOf("/kernel/drv/frfc.conf"), "nodev-tmo=9;\n");
 }
 
@@ -166,14 +166,15 @@ TEST_F(Solaris, TwoSetsAtOnceLoseNothing)
 TEST_F(Solaris, AFailedCallIsNeverSuccess)
 {
     for (const uint32_t flags : {FOR_ALL, FOR_ONE})
-        sim::sweep({.prepare = [&] { store().reset(), install(); },
-                    .operation = [&] { return SetDriverParamSolaris(name, "nodev-tmo=9", flags); },
-                    .check =
-                        [&](const sim::Outcome& outcome) {
-                            EXPECT_EQ(outcome.status == 0, fs::exists(PRIMARY) && fs::file_size(PRIMARY) > 0);
-                            EXPECT_TRUE(outcome.status != 0 || current(adapter, "nodev-tmo") == 9);
-                            EXPECT_TRUE(outcome.status == 0 || outcome.failed.name != "KDL_GetDrvInfo");
-                        }});
+        sim::testWithEachCallFailing(
+            {.prepare = [&] { store().reset(), install(); },
+             .operation = [&] { return SetDriverParamSolaris(name, "nodev-tmo=9", flags); },
+             .check =
+                 [&](const sim::Outcome& outcome) {
+                     EXPECT_EQ(outcome.status == 0, fs::exists(PRIMARY) && fs::file_size(PRIMARY) > 0);
+                     EXPECT_TRUE(outcome.status != 0 || readCurrentValue(adapter, "nodev-tmo") == 9);
+                     EXPECT_TRUE(outcome.status == 0 || outcome.failedCall.name != "KDL_GetDrvInfo");
+                 }});
 }
 
 TEST_F(Solaris, LinesInSlots)

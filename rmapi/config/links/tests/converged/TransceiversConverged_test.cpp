@@ -1,8 +1,8 @@
 // run: simhost --scenario converged.scn
 // The service hands pages out as the module has them, the most significant byte of each number first.
 #include "common/Bytes.h"
-#include "platform/testing/ModelTest.h"
 #include "rmapi/config/links/tests/SummaryText.h"
+#include "simulation/testing/ModelTest.h"
 
 namespace {
 
@@ -14,7 +14,7 @@ protected:
     {
         uint32_t size = sizeof data;
         EXPECT_EQ(RM_GetSffData({}, port, &data, &size), 0u);
-        return described(data.summary);
+        return formatSummary(data.summary);
     }
 
     // Moves the module of the Fibre Channel port into the converged one.

@@ -1,9 +1,9 @@
 // run: simhost --scenario converged.scn
 #include <cstring>
 
-#include "platform/testing/ModelTest.h"
 #include "rmapi/cna/mal/MalNic.h"
 #include "rmapi/config/port/NicSettings.h"
+#include "simulation/testing/ModelTest.h"
 
 namespace {
 
@@ -34,22 +34,22 @@ TEST_F(NicService, NetworkBootIsWrittenWhenItChanges)
     boot.set("NetworkBootState", "Disabled");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 0), 0u);
     EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 0, "iBFT"), 0u);
-    EXPECT_EQ(changes(), "");
+    EXPECT_EQ(takeChanges(), "");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 1), 0u);
-    EXPECT_EQ(changes(), "SetNetworkBoot(Enabled,PXE)");
+    EXPECT_EQ(takeChanges(), "SetNetworkBoot(Enabled,PXE)");
 
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 1), 0u);
-    EXPECT_EQ(changes(), "");
+    EXPECT_EQ(takeChanges(), "");
     EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 1, "iBFT"), 0u);  // the method may be another
-    EXPECT_EQ(changes(), "SetNetworkBoot(Enabled,iBFT)");
+    EXPECT_EQ(takeChanges(), "SetNetworkBoot(Enabled,iBFT)");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 0), 0u);
-    EXPECT_EQ(changes(), "SetNetworkBoot(Disabled,~)");
+    EXPECT_EQ(takeChanges(), "SetNetworkBoot(Disabled,~)");
 
     boot.set("NetworkBootState", "N/A");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 1), 119u);
     EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 1, "iBFT"), 119u);
     EXPECT_EQ(CRM_NIC_SetBootEnabled(UNKNOWN, 1), 1u);
-    EXPECT_EQ(changes(), "");
+    EXPECT_EQ(takeChanges(), "");
 }
 
 TEST_F(NicService, OnlyTheFirstFunctionsBoot)
@@ -58,7 +58,7 @@ TEST_F(NicService, OnlyTheFirstFunctionsBoot)
     EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &enabled), 0u);
     EXPECT_EQ(enabled, 1);
     function.set("PCI/FunctionNumber", "0x2");
-    restart();
+    rebuildModel();
     EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &enabled), 0u);
     EXPECT_EQ(enabled, 0);
 }
@@ -72,7 +72,7 @@ TEST_F(NicService, TheBandwidthHasLimits)
     for (const auto& row : CASES) {
         const RM_NicQoS qos = {row.version, 0, row.bandwidth};
         EXPECT_EQ(CRM_NIC_SetQoS(NIC, &qos), row.status) << row.bandwidth;
-        EXPECT_EQ(changes(), row.status ? "" : "MaxBitsPerSecond=" + std::to_string(row.bandwidth));
+        EXPECT_EQ(takeChanges(), row.status ? "" : "MaxBitsPerSecond=" + std::to_string(row.bandwidth));
     }
     RM_NicQoS qos{};
     EXPECT_EQ(CRM_NIC_GetQoS(NIC, &qos), 0u);
@@ -95,9 +95,9 @@ TEST_F(NicService, VepaNeedsSriov)
         function.set("SRIOVState", row.sriov);
         function.set("VEPAState", row.vepa);
         EXPECT_EQ(CRM_NIC_SetVEPAState(NIC, 1), row.setVepa) << row.sriov << row.vepa;
-        EXPECT_EQ(changes(), row.setVepa ? "" : "VEPAState=Enabled");
+        EXPECT_EQ(takeChanges(), row.setVepa ? "" : "VEPAState=Enabled");
         EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(NIC, 1), row.setSriov) << row.sriov << row.vepa;
-        EXPECT_EQ(changes(), row.setSriov ? "" : "SRIOVState=Enabled");
+        EXPECT_EQ(takeChanges(), row.setSriov ? "" : "SRIOVState=Enabled");
     }
     service.at(converged::NIC).set("SRIOVState", "Enabled");
     EXPECT_EQ(CRM_NIC_SetVEPAState(THIRD_NIC, 1), 251u);  // of an older family
@@ -146,9 +146,9 @@ TEST_F(NicService, VirtualFunctions)
 TEST_F(NicService, CablesOf10GBaseT)
 {
     EXPECT_EQ(CRM_DiagSetNVP(NIC, 70), 0u);
-    EXPECT_EQ(changes(), "NVPValue=70");
+    EXPECT_EQ(takeChanges(), "NVPValue=70");
     EXPECT_EQ(CRM_SetAdvertisedLineRate(NIC, 10), 0u);
     EXPECT_EQ(CRM_DiagSetNVP(UNKNOWN, 70), 2u);
     EXPECT_EQ(CRM_SetAdvertisedLineRate(UNKNOWN, 10), 2u);
-    EXPECT_EQ(changes(), "");
+    EXPECT_EQ(takeChanges(), "");
 }

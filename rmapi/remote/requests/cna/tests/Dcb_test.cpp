@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "RmCna.h"
-#include "platform/testing/ConvergedTest.h"
+#include "simulation/testing/ConvergedTest.h"
 
 using testing::ElementsAre;
 
@@ -108,7 +108,7 @@ TEST_F(ManagedDcb, RepliesAboutForwarders)
     const std::string entry = "00000018 01020000 2000000000000001 2000000000000002 00000000";
     std::vector<uint32_t> oneEntry(8);
     auto* connections = reinterpret_cast<RM_FCF_CONNECT_LIST*>(oneEntry.data());
-    agent.tell(acceptWith("40d", "000000c9 01030300" + entry + entry + entry));
+    agent.sendOrder(formatAcceptOrder("40d", "000000c9 01030300" + entry + entry + entry));
     ASSERT_EQ(RM_CNA_FCOE_GetFCFConnectList(host, FCOE_FUNCTION, connections), 0u);
     EXPECT_THAT((std::vector<uint32_t>{connections->numberOfEntries, connections->entries[0].flags,
                                        connections->entries[0].vlan_id}),
@@ -117,16 +117,17 @@ TEST_F(ManagedDcb, RepliesAboutForwarders)
     EXPECT_EQ(RM_CNA_FCOE_SetFCFConnectList(host, FCOE_FUNCTION, connections), 350u);
 
     RM_FCOE_FIP_PARAMS fip{};
-    agent.tell(acceptWith("40b", "000000c9 01000000 0efc0201 03040000"));
+    agent.sendOrder(formatAcceptOrder("40b", "000000c9 01000000 0efc0201 03040000"));
     ASSERT_EQ(RM_CNA_FCOE_GetFIPParams(host, FCOE_FUNCTION, &fip), 0u);
     EXPECT_EQ(bytesOf(fip), bytesOf(RM_FCOE_FIP_PARAMS{1, {}, {0x0E, 0xFC, 2}, 1, 0x304}));
-    agent.tell(acceptWith("40c", "000000c9").replace(sizeof "answer 40c" + 30, 2, "0c"));
+    agent.sendOrder(formatAcceptOrder("40c", "000000c9").replace(sizeof "answer 40c" + 30, 2, "0c"));
     EXPECT_EQ(RM_CNA_FCOE_SetFIPParams(host, FCOE_FUNCTION, &fip), 12u) << "the status of an accept";
 
     const std::string forwarder =
         std::string(44, '0') + "0003" + std::string(2 * 516, '0') + "00001f40 0000 0080 00000000";
-    agent.tell(acceptWith("40f", "000000c9 00000002 00000001" + forwarder + forwarder));
-    const Room one(&RM_FCF_LIST::count, 1, &RM_FCF_LIST::entries), two(&RM_FCF_LIST::count, 2, &RM_FCF_LIST::entries);
+    agent.sendOrder(formatAcceptOrder("40f", "000000c9 00000002 00000001" + forwarder + forwarder));
+    const SizedList one(&RM_FCF_LIST::count, 1, &RM_FCF_LIST::entries),
+        two(&RM_FCF_LIST::count, 2, &RM_FCF_LIST::entries);
     EXPECT_EQ(RM_CNA_FCOE_GetFcfList(host, FCOE_FUNCTION, one), 7u);
     ASSERT_EQ(RM_CNA_FCOE_GetFcfList(host, FCOE_FUNCTION, two), 0u);
     const RM_FCF_ENTRY& last = two->entries[1];
@@ -138,32 +139,32 @@ TEST_F(ManagedDcb, RepliesAboutForwarders)
 TEST_F(ManagedDcb, EventsComeInPages)
 {
     const auto room = [](uint32_t events) {
-        return Room(&_RM_CNA_EVENT_LOG::count, events, &_RM_CNA_EVENT_LOG::entries);
+        return SizedList(&_RM_CNA_EVENT_LOG::count, events, &_RM_CNA_EVENT_LOG::entries);
     };
     const auto few = room(10), all = room(30);
-    agent.tell("events 30");
+    agent.sendOrder("events 30");
     ASSERT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, all), 0u);
     ASSERT_EQ(all->count, 30u);
     EXPECT_EQ(all->entries[1].ErrorCode, 19u);
     EXPECT_STREQ(all->entries[29].Description, "Event 29");
     std::vector<std::string> firsts;
-    for (const std::string& request : agent.received())
-        firsts.push_back(hex(request.substr(112, 4)));
+    for (const std::string& request : agent.receivedRequests())
+        firsts.push_back(formatHex(request.substr(112, 4)));
     EXPECT_THAT(firsts, ElementsAre("00000000", "0000000c", "00000018"));
     EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, few), 7u);
     EXPECT_EQ(few->count, 30u);
 
-    agent.tell("refuse 432 ff 0 7");
-    agent.tell("after 432 1");
+    agent.sendOrder("refuse 432 ff 0 7");
+    agent.sendOrder("after 432 1");
     EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, all), 7u);
     EXPECT_EQ(all->count, 0u) << "a refused page leaves nothing";
 
     all->count = 30;
-    agent.tell("heal 432");
-    agent.tell(acceptWith("432", "000000c9 00000005 00000005 00000000"));
+    agent.sendOrder("heal 432");
+    agent.sendOrder(formatAcceptOrder("432", "000000c9 00000005 00000005 00000000"));
     EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, all), 0u) << "an empty page ends the read";
 
-    agent.tell("heal 432");
+    agent.sendOrder("heal 432");
     EXPECT_EQ(RM_CNA_ClearEventLog(agent.host(9), FIRST_NIC), 1u);
     ASSERT_EQ(RM_CNA_ClearEventLog(host, FIRST_NIC), 0u);
     EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, room(0)), 0u);

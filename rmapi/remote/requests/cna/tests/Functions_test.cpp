@@ -5,7 +5,7 @@
 #include "RmAttributes.h"
 #include "RmPortControl.h"
 #include "common/AttributeList.h"
-#include "platform/testing/ConvergedTest.h"
+#include "simulation/testing/ConvergedTest.h"
 
 namespace {
 
@@ -75,7 +75,7 @@ TEST_F(ConvergedFunctions, HaveTheirCapabilities)
 TEST_F(ConvergedFunctions, GoOutOfServiceWithTheirPort)
 {
     uint8_t activation;
-    agent.tell("set Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target2/Session0/iSCSIBoot=true");
+    agent.sendOrder("set Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target2/Session0/iSCSIBoot=true");
     EXPECT_EQ(RM_SetPortEnabled(host, SECOND_NIC, 0, &activation), 221u);
     ASSERT_EQ(RM_SetPortEnabled(host, FIRST_NIC, 0, &activation), 0u);
     EXPECT_EQ(block(RM_GetPortAttributes, FCOE_FUNCTION).number(PortState), uint32_t(FC_PORT_HELD_DOWN));

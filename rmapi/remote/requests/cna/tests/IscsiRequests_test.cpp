@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "RmIscsi.h"
-#include "platform/testing/CtTest.h"
+#include "simulation/testing/CtTest.h"
 
 namespace {
 
@@ -38,8 +38,8 @@ TEST_F(RemoteIscsi, TargetsComePageByPage)
     EXPECT_EQ(list()->entries[39].flags, 0);
 
     std::vector<std::string> asked;  // from which target on, and whether to look for them first
-    for (const std::string& request : agent.received())
-        asked.push_back(hex(request.substr(112, 8)));
+    for (const std::string& request : agent.receivedRequests())
+        asked.push_back(formatHex(request.substr(112, 8)));
     EXPECT_EQ(asked, (std::vector<std::string>{"0000000000000001", "0000001100000000", "0000002200000000"}));
 
     EXPECT_EQ(read(39, agent.host()), 7u);
@@ -53,7 +53,7 @@ TEST_F(RemoteIscsi, TargetsComePageByPage)
 
 TEST_F(RemoteIscsi, RepliesThatDoNotHoldWhatTheySay)
 {
-    const std::string target = hex("iqn.one" + std::string(509, 0));
+    const std::string target = formatHex("iqn.one" + std::string(509, 0));
     const struct {
         std::string payload;
         RM_STATUS status;
@@ -66,7 +66,7 @@ TEST_F(RemoteIscsi, RepliesThatDoNotHoldWhatTheySay)
         {"000000c9 00000001 00000000 00000003 00000000" + target + target + target, 0, 2},  // more than fit
     };
     for (const auto& row : rows) {
-        agent.tell(acceptWith("301", row.payload));
+        agent.sendOrder(formatAcceptOrder("301", row.payload));
         EXPECT_EQ(read(2, agent.host()), row.status) << row.payload.substr(0, 44);
         EXPECT_EQ(list()->num_entries, row.count) << row.payload.substr(0, 44);
     }
@@ -82,10 +82,10 @@ TEST_F(RemoteIscsi, InitiatorIsRead)
     EXPECT_STREQ(initiator.DefaultiScsiName, "iqn.2001-04.com.example:default");
     EXPECT_EQ(initiator.auth.AuthMethod, 1u);
     EXPECT_EQ(options.MaxConnections, 8u);
-    const std::string request = hex(agent.received().at(0).substr(104));
-    EXPECT_EQ(request, "000000c900000000" + hex(FUNCTION) + hex(agent.host()));
+    const std::string request = formatHex(agent.receivedRequests().at(0).substr(104));
+    EXPECT_EQ(request, "000000c900000000" + formatHex(FUNCTION) + formatHex(agent.host()));
 
-    agent.tell("refuse 302 ff 0 2");
+    agent.sendOrder("refuse 302 ff 0 2");
     EXPECT_EQ(RM_iSCSI_GetInitiatorProperties(agent.host(), FUNCTION, &initiator, &options), 2u);
     EXPECT_EQ(RM_iSCSI_GetInitiatorProperties(CIM_HOST, FUNCTION, &initiator, &options), 106u);
     EXPECT_EQ(RM_iSCSI_GetInitiatorProperties(agent.host(), FUNCTION, &initiator, nullptr), 186u);

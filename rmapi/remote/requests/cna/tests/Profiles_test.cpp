@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "RmCna.h"
-#include "platform/testing/AgentCalls.h"
-#include "platform/testing/ConvergedTest.h"
+#include "simulation/testing/AgentSweep.h"
+#include "simulation/testing/ConvergedTest.h"
 
 using testing::ElementsAre;
 
@@ -46,10 +46,10 @@ protected:
     std::string share(std::array<uint32_t, 4> minimums, RM_STATUS expected = 0) const
     {
         const RM_CHANNEL_PORT_INFO info = shared(minimums);
-        agent.tell("forget");
+        agent.sendOrder("forget");
         EXPECT_EQ(RM_SetChannelMgmtPortInfo(host, FIRST_NIC, &info), expected);
         std::string masks;
-        for (const std::string& request : agent.received())
+        for (const std::string& request : agent.receivedRequests())
             masks += request.size() > 267 ? std::to_string(request[267]) : "?";
         return masks;
     }
@@ -84,7 +84,7 @@ TEST_F(ManagedProfiles, AModeIsActiveAfterTheReboot)
     ASSERT_EQ(RM_SetChannelMgmtCNAInfo(host, FCOE_FUNCTION, &wanted), 0u);
     ASSERT_EQ(RM_GetChannelMgmtCNAInfo(host, ISCSI_FUNCTION, &mode), 0u);
     EXPECT_EQ(bytesOf(mode), bytesOf(RM_CHANNEL_CNA_INFO{CHANNEL_MODE_QEV, 1, 1, 0x17, CHANNEL_MODE_NPAR, {7}}));
-    agent.tell("reboot");
+    agent.sendOrder("reboot");
     ASSERT_EQ(RM_GetChannelMgmtCNAInfo(host, FIRST_NIC, &mode), 0u);
     EXPECT_EQ(mode.currentMode, CHANNEL_MODE_NPAR);
 
@@ -105,7 +105,7 @@ TEST_F(ManagedProfiles, OlderAgentsAreToldTheLinksAroundABandwidthChange)
     EXPECT_EQ(share({10, 50, 0, 40}), "?8");
     EXPECT_EQ(shares(), "10 50 0- 40 ");
 
-    agent.tell("lack 438");
+    agent.sendOrder("lack 438");
     EXPECT_EQ(share({0, 50, 30, 20}), "?181");
     EXPECT_EQ(shares(), "0- 50 30 20 ");
     EXPECT_EQ(share({0, 60, 30, 20}, 114), "?181") << "the closing one also follows a refusal";
@@ -113,21 +113,21 @@ TEST_F(ManagedProfiles, OlderAgentsAreToldTheLinksAroundABandwidthChange)
     EXPECT_EQ(share({25, 25, 25, 25}), "?18");
     EXPECT_EQ(shares(), "25 25 25 25 ");
 
-    agent.tell("refuse 200 1 0 0");
+    agent.sendOrder("refuse 200 1 0 0");
     EXPECT_EQ(share({10, 20, 30, 40}), "?8");
 }
 
 TEST_F(ManagedProfiles, OnlyTheClosingRequestOfABandwidthChangeMayFailUnseen)
 {
-    agent.tell("lack 438");
+    agent.sendOrder("lack 438");
     const RM_CHANNEL_PORT_INFO info = shared({0, 50, 30, 20});
     sim::AgentCalls requests(agent);
-    sim::sweep({
-        .prepare = [&] { agent.tell("deliver"); },
+    sim::testWithEachCallFailing({
+        .prepare = [&] { agent.sendOrder("deliver"); },
         .operation = [&] { return RM_SetChannelMgmtPortInfo(host, FIRST_NIC, &info); },
         .check =
             [&](const sim::Outcome& outcome) {
-                EXPECT_EQ(outcome.status == 0, outcome.failed.command == 0x604 && outcome.before == 2);
+                EXPECT_EQ(outcome.status == 0, outcome.failedCall.command == 0x604 && outcome.callsBefore == 2);
                 EXPECT_EQ(RM_SetChannelMgmtPortInfo(host, FIRST_NIC, &info), 0u);
                 EXPECT_EQ(shares(), "0- 50 30 20 ");
             },
@@ -159,7 +159,7 @@ TEST_F(ManagedProfiles, PortsAndFunctionsAreConfigured)
     EXPECT_EQ(RM_SetAriFuncs(host, ROCE_NIC, 12), 4u);
     ASSERT_EQ(RM_SetAriFuncs(host, ROCE_NIC, -1), 0u);
 
-    agent.tell("reboot");
+    agent.sendOrder("reboot");
     EXPECT_EQ(protocols(config().Active), "21 40000 10300");
     EXPECT_EQ(config().Active.PortList.Port[1].mcType, CHANNEL_MODE_NPAR);
     EXPECT_EQ(config().rebootRequired, 0u);
@@ -171,32 +171,32 @@ TEST_F(ManagedProfiles, RecordsOfOlderVersions)
 {
     for (const int version : {2, 3, 5}) {
         SCOPED_TRACE(version);
-        agent.tell("deliver");
-        agent.tell("config-version " + std::to_string(version));
+        agent.sendOrder("deliver");
+        agent.sendOrder("config-version " + std::to_string(version));
         RM_ADAPTER_CONFIG_INFO info = config();
         EXPECT_EQ(info.Active.PortList.Port[1].funcConfig.Function[0].flags, version == 5 ? SRIOV_Enabled : 0);
         EXPECT_EQ(info.Configured.flags, 0x1021u);
 
         info.Configured.PortList.Port[0].funcConfig.Function[0].protocol = PROTOCOL_NIC;
-        agent.tell("forget");
-        agent.tell("refuse 704 ff 0 0 112 fb");
-        agent.tell("times 704 1");
+        agent.sendOrder("forget");
+        agent.sendOrder("refuse 704 ff 0 0 112 fb");
+        agent.sendOrder("times 704 1");
         EXPECT_EQ(RM_SetAdapterPortConfig(host, ROCE_NIC, &info), version == 5 ? 251u : 0u);
-        EXPECT_EQ(agent.ask("opcodes"), version == 5 ? "704\n" : "704\n704\n");
+        EXPECT_EQ(agent.query("opcodes"), version == 5 ? "704\n" : "704\n704\n");
         EXPECT_EQ(config().Configured.flags, version == 5 ? 0x1021u : 0x5020u);
     }
 
     RM_ADAPTER_CONFIG_INFO old{.version = 2};
-    agent.tell("heal 704");
-    agent.tell("refuse 704 ff 0 0 112 fb");
-    agent.tell("after 704 1");
+    agent.sendOrder("heal 704");
+    agent.sendOrder("refuse 704 ff 0 0 112 fb");
+    agent.sendOrder("after 704 1");
     EXPECT_EQ(RM_SetAdapterPortConfig(host, ROCE_NIC, &old), 251u) << "the second result counts";
 }
 
 TEST_F(ManagedProfiles, AProfileIsChosenByIdOrByMix)
 {
     const auto room = [](uint32_t entries) {
-        return Room(&RM_PROFILE_LIST::count, entries, &RM_PROFILE_LIST::entries);
+        return SizedList(&RM_PROFILE_LIST::count, entries, &RM_PROFILE_LIST::entries);
     };
     const auto few = room(3), list = room(4);
     ASSERT_EQ(RM_SetPortProtocols(host, ROCE_NIC, nullptr, 17), 0u);
@@ -223,34 +223,34 @@ TEST_F(ManagedProfiles, LinkConfigurations)
     ASSERT_EQ(RM_GetPortLinkReConfigInfo(host, ROCE_NIC, &info), 0u);
     EXPECT_EQ(bytesOf(info), bytesOf(RM_LINK_RECONFIG_INFO{7, 5, 2, {{5, "1 x 40 Gb"}, {7, "2 x 10 Gb"}}}));
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, FIRST_NIC, &info), 251u);
-    agent.tell("length 1272");
+    agent.sendOrder("length 1272");
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, ROCE_NIC, &info), 188u);
-    agent.tell(acceptWith("741", "000000c9"));
+    agent.sendOrder(formatAcceptOrder("741", "000000c9"));
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, ROCE_NIC, &info), 2u) << "not in the extended form";
 }
 
 TEST_F(ManagedProfiles, PersonalitiesComeInPages)
 {
     const auto room = [](uint32_t names) {
-        return Room(&RM_PersonalityInfo::NumberOfEntries, names, &RM_PersonalityInfo::names);
+        return SizedList(&RM_PersonalityInfo::NumberOfEntries, names, &RM_PersonalityInfo::names);
     };
     const auto few = room(4), info = room(8);
     ASSERT_EQ(RM_ChangeAdapterPersonality(host, FIRST_NIC, "iSCSI"), 0u);
     EXPECT_EQ(RM_ChangeAdapterPersonality(host, FIRST_NIC, "Other"), 320u);
     EXPECT_EQ(RM_GetAdapterPersonalityInfo(host, FIRST_NIC, few), 7u);
-    agent.tell("forget");
+    agent.sendOrder("forget");
     ASSERT_EQ(RM_GetAdapterPersonalityInfo(host, FIRST_NIC, info), 0u);
     EXPECT_THAT((std::vector{few->NumberOfEntries, info->NumberOfEntries, info->CurrentPersonalityInd,
                              info->ConfigPersonalityInd}),
                 ElementsAre(5, 5, 4, 1));
     EXPECT_STREQ(info->names[4], "NIC+FCoE");
     std::vector<std::string> firsts;
-    for (const std::string& request : agent.received())
-        firsts.push_back(hex(request.substr(264)));
+    for (const std::string& request : agent.receivedRequests())
+        firsts.push_back(formatHex(request.substr(264)));
     EXPECT_THAT(firsts, ElementsAre("00000000", "02000000", "04000000"));
 
-    agent.tell("answer 455 " + hex(bytes("03000000 0a102400 80024000") + std::string(236, 0) +
-                                   bytes("00000000 00000003") + std::string(12, 0)));
+    agent.sendOrder("answer 455 " + formatHex(parseHex("03000000 0a102400 80024000") + std::string(236, 0) +
+                                              parseHex("00000000 00000003") + std::string(12, 0)));
     EXPECT_EQ(RM_GetAdapterPersonalityInfo(host, FIRST_NIC, info), 188u) << "a page without names";
 }
 
@@ -260,11 +260,11 @@ TEST_F(ManagedProfiles, SpeedsAndVirtualFunctions)
 {
     EXPECT_EQ(RM_SetPhyPortSpeedSettings(host, FIRST_NIC, "1Gb", PHY_SPEED_FORCE, -1), 431u);
     ASSERT_EQ(RM_SetPhyPortSpeedSettings(host, FIRST_NIC, "1Gb", PHY_SPEED_FORCE, 5), 0u);
-    EXPECT_EQ(agent.ask("property Bandcore1/PortDiscoveryAndConfiguration0/DACCableLength"), "5");
-    agent.tell("answer 12d " + hex(bytes("03000000 0a102400 80024000 00ff0018") + std::string(232, 0)));
+    EXPECT_EQ(agent.query("property Bandcore1/PortDiscoveryAndConfiguration0/DACCableLength"), "5");
+    agent.sendOrder("answer 12d " + formatHex(parseHex("03000000 0a102400 80024000 00ff0018") + std::string(232, 0)));
     EXPECT_EQ(RM_SetPhyPortSpeedSettings(host, FIRST_NIC, nullptr, PHY_SPEED_DEFAULT, -1), 247u);
 
-    const Room list(&RM_VF_LIST::count, 3, &RM_VF_LIST::entries);
+    const SizedList list(&RM_VF_LIST::count, 3, &RM_VF_LIST::entries);
     RM_VF_PROPERTIES properties{1};
     ASSERT_EQ(RM_GetVirtualFunctionList(host, SRIOV_NIC, list), 0u);
     ASSERT_EQ(RM_GetVirtualFunctionProperties(host, SRIOV_NIC, list->entries[2], &properties), 0u);
@@ -276,9 +276,9 @@ TEST_F(ManagedProfiles, StatisticsOfATargetPort)
 {
     RM_ComstarPortStats statistics{};
     EXPECT_EQ(RM_GetComstarPortStatistics(host, FC_PORT, &statistics), 9u);
-    agent.tell("target-mode " + hex(FC_PORT));
+    agent.sendOrder("target-mode " + formatHex(FC_PORT));
     ASSERT_EQ(RM_GetComstarPortStatistics(host, FC_PORT, &statistics), 0u);
-    EXPECT_EQ(hex(bytesOf(statistics).substr(0, 8)), "0102030405060708");
+    EXPECT_EQ(formatHex(bytesOf(statistics).substr(0, 8)), "0102030405060708");
     EXPECT_EQ(statistics.totals[COMSTAR_BYTES_READ], 0x100000001u + 34);
     EXPECT_EQ(statistics.counters[ScsiSenseErrors], 101u + 14);
     uint32_t driver = 0;

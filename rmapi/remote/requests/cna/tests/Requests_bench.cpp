@@ -6,8 +6,8 @@
 
 #include "RmCna.h"
 #include "RmIscsi.h"
-#include "platform/testing/ConvergedTest.h"
 #include "rmapi/remote/transport/OobFrame.h"
+#include "simulation/testing/ConvergedTest.h"
 
 struct Lab {
     Lab() { OOB_RizOBTcpSockInit(); }
@@ -32,12 +32,12 @@ static void dcbOverBareTcp(benchmark::State& state)
     const Lab lab;
     RM_CEE_PARAMS params{};
     RM_CNA_GetCEE_Params(lab.host, ROCE_NIC, &params);
-    const std::string request = lab.agent.received().at(0);
+    const std::string request = lab.agent.receivedRequests().at(0);
     const std::string frame = bytesOf(packFrameHeader({uint32_t(request.size()), 1})) + request;
     std::string reply(OOB_HEADER_SIZE + CT_GS3_REPLY_DATA + sizeof params, 0);
 
     const Descriptor connection(socket(AF_INET, SOCK_STREAM, 0));
-    const sockaddr_in address{AF_INET, htons(agent::PORT), loadLe<in_addr>(lab.agent.address().address)};
+    const sockaddr_in address{AF_INET, htons(agent::TRANSPORT_PORT), loadLe<in_addr>(lab.agent.address().address)};
     const int on = 1;
     setsockopt(connection.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     if (connect(connection.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
@@ -54,16 +54,16 @@ static void targets(benchmark::State& state)
     constexpr uint32_t DESCRIBED = 2;
     const Lab lab;
     const auto count = uint32_t(state.range(0));
-    const RM_IP_INFO portal = ip("192.168.20.80", 3260);
+    const RM_IP_INFO portal = parseIp("192.168.20.80", 3260);
     for (uint32_t i = DESCRIBED; i < count; ++i)
         RM_iSCSI_AddTarget(lab.host, ISCSI_FUNCTION, 0, std::to_string(i).c_str(), &portal, nullptr, nullptr);
-    lab.agent.tell("forget");
+    lab.agent.sendOrder("forget");
 
-    const Room<_RM_ISCSI_TARGET_LIST> list(count);
+    const SizedList<_RM_ISCSI_TARGET_LIST> list(count);
     for (auto _ : state)
         if (RM_iSCSI_GetTargets(lab.host, ISCSI_FUNCTION, 0, list) != RM_STATUS_OK || list->num_entries != count)
             state.SkipWithError("not all targets");
-    const auto requests = double(std::ranges::count(lab.agent.ask("opcodes"), '\n'));
+    const auto requests = double(std::ranges::count(lab.agent.query("opcodes"), '\n'));
     state.counters["requests"] = benchmark::Counter(requests, benchmark::Counter::kAvgIterations);
 }
 BENCHMARK(targets)->Arg(100)->Arg(1000)->UseRealTime();

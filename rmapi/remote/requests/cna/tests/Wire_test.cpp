@@ -2,14 +2,14 @@
 // Every request against bytes written by hand, and against replies that are not what they should be.
 #include <functional>
 
-#include "platform/testing/ConvergedTest.h"
 #include "rmapi/remote/requests/RrmApi.h"
+#include "simulation/testing/ConvergedTest.h"
 
 namespace {
 
 // ---- What is sent
 
-const RM_IP_INFO PORTAL = ip("192.168.20.50", 3260);
+const RM_IP_INFO PORTAL = parseIp("192.168.20.50", 3260);
 constexpr char PORTAL_SENT[] = "c0a81432 00000000 00000000 00000000 0cbc 0000";
 constexpr _RM_ISCSI_LOGIN_INFO LOGIN = {1, 2, 3, 4};
 // The secrets are not marked as valid, so zeros are sent in their place.
@@ -18,7 +18,7 @@ constexpr _RM_ISCSI_AUTH_INFO AUTH = {
 constexpr char AUTH_SENT[] = "00000002 69";
 constexpr _RM_ISCSI_SESSION_ID SESSION = {1, {9, 9, 9}, 0x141, {9}, {.port = 5}};
 constexpr char SESSION_SENT[] = "01000000 00000141 00000000 00000000 00000000 00000000 00000000 0005";
-const std::string TARGET_SENT = hex(std::string(DATABASE));
+const std::string TARGET_SENT = formatHex(std::string(DATABASE_TARGET));
 constexpr _RM_ISCSI_INITIATOR_PROPERTIES INITIATOR = {"n", "a", "d", LOGIN, AUTH};
 const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS PORTAL_PROPERTIES = {PORTAL, LOGIN, AUTH, 7};
 constexpr _RM_ISCSI_TARGET_INFO TARGET_INFO = {{"t", "", 0xFF}, 0x102, 3, 4, 5, 6};
@@ -106,31 +106,31 @@ const Row ROWS[] = {
      {{8, "P"}, {16, PORTAL_SENT}, {36, PORTAL_SENT}, {56, "01020304"}, {60, AUTH_SENT}, {1604, "00000007"}}},
     {0x324,  140, ISCSI_FUNCTION, CALL(RRM_iSCSI_RemoveSendTargetPortal, &PORTAL), {{8, "P"}, {16, PORTAL_SENT}}},
     {0x301,  136, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetTargets, 1, out), {{12, "00000001 PH"}}, {8 + 3 * 516, 3}},
-    {0x320, 1948, ISCSI_FUNCTION, CALL(RRM_iSCSI_AddTarget, 5, DATABASE, &PORTAL, &LOGIN, nullptr),
+    {0x320, 1948, ISCSI_FUNCTION, CALL(RRM_iSCSI_AddTarget, 5, DATABASE_TARGET, &PORTAL, &LOGIN, nullptr),
      {{8, "P"}, {16, TARGET_SENT}, {272, PORTAL_SENT}, {292, "01020304"}, {1840, "01 01 00"}}},
-    {0x320, 1948, ISCSI_FUNCTION, CALL(RRM_iSCSI_AddBootTarget, 0, DATABASE, &PORTAL, nullptr, &AUTH),
+    {0x320, 1948, ISCSI_FUNCTION, CALL(RRM_iSCSI_AddBootTarget, 0, DATABASE_TARGET, &PORTAL, nullptr, &AUTH),
      {{8, "P"}, {16, TARGET_SENT}, {272, PORTAL_SENT}, {296, AUTH_SENT}, {1840, "02 00 01"}}},
-    {0x325,  376, ISCSI_FUNCTION, CALL(RRM_iSCSI_RemoveTarget, std::string(300, 'a').c_str()), {{8, "P"}, {16, hex(std::string(255, 'a'))}}},
-    {0x30A,  376, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetTargetProperties, DATABASE, out), {{8, "P"}, {16, TARGET_SENT}}, {524}},
-    {0x316,  900, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetTargetProperties, DATABASE, &TARGET_INFO),
+    {0x325,  376, ISCSI_FUNCTION, CALL(RRM_iSCSI_RemoveTarget, std::string(300, 'a').c_str()), {{8, "P"}, {16, formatHex(std::string(255, 'a'))}}},
+    {0x30A,  376, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetTargetProperties, DATABASE_TARGET, out), {{8, "P"}, {16, TARGET_SENT}}, {524}},
+    {0x316,  900, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetTargetProperties, DATABASE_TARGET, &TARGET_INFO),
      {{8, "P"}, {16, TARGET_SENT}, {272, "74"}, {784, "c0000000 0102 0003 0004 05 06"}}},
-    {0x30B,  376, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetTargetLoginAuthProperties, DATABASE, out, &someLogin), {{8, "P"}, {16, TARGET_SENT}}, {1544}},
-    {0x317, 1928, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetTargetLoginAuthProperties, DATABASE, &AUTH, nullptr),
+    {0x30B,  376, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetTargetLoginAuthProperties, DATABASE_TARGET, out, &someLogin), {{8, "P"}, {16, TARGET_SENT}}, {1544}},
+    {0x317, 1928, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetTargetLoginAuthProperties, DATABASE_TARGET, &AUTH, nullptr),
      {{8, "P"}, {16, TARGET_SENT}, {272, AUTH_SENT}, {1822, "01 00"}}},
-    {0x317, 1928, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetTargetLoginAuthProperties, DATABASE, nullptr, &LOGIN),
+    {0x317, 1928, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetTargetLoginAuthProperties, DATABASE_TARGET, nullptr, &LOGIN),
      {{8, "P"}, {16, TARGET_SENT}, {1816, "01020304"}, {1822, "00 01"}}},
-    {0x30C,  380, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetTargetPortals, DATABASE, out), {{8, "00000002 P"}, {20, TARGET_SENT}}, {8 + 2 * 24, 2}},
-    {0x329, 1948, ISCSI_FUNCTION, CALL(RRM_iSCSI_TargetLogin, DATABASE, 5, &PORTAL, nullptr, &AUTH),
+    {0x30C,  380, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetTargetPortals, DATABASE_TARGET, out), {{8, "00000002 P"}, {20, TARGET_SENT}}, {8 + 2 * 24, 2}},
+    {0x329, 1948, ISCSI_FUNCTION, CALL(RRM_iSCSI_TargetLogin, DATABASE_TARGET, 5, &PORTAL, nullptr, &AUTH),
      {{8, "P"}, {16, TARGET_SENT}, {272, PORTAL_SENT}, {296, AUTH_SENT}, {1840, "05 01 00 01"}}},
-    {0x329, 1948, ISCSI_FUNCTION, CALL(RRM_iSCSI_TargetLogin, DATABASE, 0, nullptr, &LOGIN, &AUTH),
+    {0x329, 1948, ISCSI_FUNCTION, CALL(RRM_iSCSI_TargetLogin, DATABASE_TARGET, 0, nullptr, &LOGIN, &AUTH),
      {{8, "P"}, {16, TARGET_SENT}, {292, "01020304"}, {296, AUTH_SENT}, {1840, "00 00 01 01"}}},
-    {0x32A,  408, ISCSI_FUNCTION, CALL(RRM_iSCSI_TargetLogout, DATABASE, &SESSION), {{8, "P"}, {16, TARGET_SENT}, {272, SESSION_SENT}}},
-    {0x304,  388, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetSessions, DATABASE, out), {{4, "00000002"}, {12, TARGET_SENT}, {268, "PH"}}, {8 + 2 * 32, 2}},
-    {0x305,  416, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetSessionInfo, DATABASE, &SESSION, out), {{8, SESSION_SENT}, {40, TARGET_SENT}, {296, "PH"}}, {672}},
-    {0x31A,  556, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetBootSession, DATABASE, &SESSION, 1),
+    {0x32A,  408, ISCSI_FUNCTION, CALL(RRM_iSCSI_TargetLogout, DATABASE_TARGET, &SESSION), {{8, "P"}, {16, TARGET_SENT}, {272, SESSION_SENT}}},
+    {0x304,  388, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetSessions, DATABASE_TARGET, out), {{4, "00000002"}, {12, TARGET_SENT}, {268, "PH"}}, {8 + 2 * 32, 2}},
+    {0x305,  416, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetSessionInfo, DATABASE_TARGET, &SESSION, out), {{8, SESSION_SENT}, {40, TARGET_SENT}, {296, "PH"}}, {672}},
+    {0x31A,  556, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetBootSession, DATABASE_TARGET, &SESSION, 1),
      {{8, "00000001"}, {12, SESSION_SENT}, {44, TARGET_SENT}, {300, "PH"}}},
-    {0x306,  388, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetLuns, DATABASE, out), {{4, "00000003"}, {12, TARGET_SENT}, {268, "PH"}}, {8 + 3 * 8, 3}},
-    {0x307,  388, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetLunProperties, DATABASE, 5, out), {{4, "00000005"}, {12, TARGET_SENT}, {268, "PH"}}, {1516}},
+    {0x306,  388, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetLuns, DATABASE_TARGET, out), {{4, "00000003"}, {12, TARGET_SENT}, {268, "PH"}}, {8 + 3 * 8, 3}},
+    {0x307,  388, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetLunProperties, DATABASE_TARGET, 5, out), {{4, "00000005"}, {12, TARGET_SENT}, {268, "PH"}}, {1516}},
 
     {0x33B,  148, ISCSI_FUNCTION, CALL(RRM_Ping, &PORTAL, out), {{8, "P"}, {24, PORTAL_SENT}}, {1}},
     {0x33C,  128, ISCSI_FUNCTION, CALL(RRM_Ini_GetNetworkProperties, out), {{8, "PH"}}, {164}},
@@ -192,7 +192,7 @@ const Row ROWS[] = {
     {0x741,  264, ROCE_NIC, CALL(RRM_GetPortLinkReConfigInfo, out), {{8, "PH"}}, {1164}},
     {0x740,  272, ROCE_NIC, CALL(RRM_SetPortLinkReConfigInfo, 5, 1), {{8, "PH 00000005 00000001"}}},
     {0x12D,  400, ROCE_NIC, CALL(RRM_SetPhyPortSpeedSettings, std::string(130, 'b').c_str(), 3, -1),
-     {{8, "PH"}, {24, hex(std::string(128, 'b'))}, {152, "00000003 ffffffff"}}},
+     {{8, "PH"}, {24, formatHex(std::string(128, 'b'))}, {152, "00000003 ffffffff"}}},
     {0x502,  276, SRIOV_NIC, CALL(RRM_GetVirtualFunctionProperties, VIRTUAL_FUNCTION, out), {{8, "PH 06bb000000020000 01"}}, {48, 1}},
     {0x706,  264, ROCE_NIC, CALL(RRM_ListProfiles, out), {{8, "PH"}}, {12 + 5 * 72, 5, 8}},
     {0x701,  264, ROCE_NIC, CALL(RRM_GetProtocolInfo, out.bytes), {{8, "PH"}}, {2456}},
@@ -231,13 +231,13 @@ protected:
 
     std::string payloadOf(const Row& row) const
     {
-        std::string payload = bytes("000000c9");
+        std::string payload = parseHex("000000c9");
         payload.resize(row.size - headerOf(row));
         for (const auto& [offset, field] : row.fields) {
             std::string digits;
             for (const char each : field)
-                digits += each == 'P' ? hex(row.port) : each == 'H' ? hex(host) : std::string(1, each);
-            payload.replace(offset, bytes(digits).size(), bytes(digits));
+                digits += each == 'P' ? formatHex(row.port) : each == 'H' ? formatHex(host) : std::string(1, each);
+            payload.replace(offset, parseHex(digits).size(), parseHex(digits));
         }
         return payload;
     }
@@ -249,12 +249,12 @@ TEST_F(CnaWire, RequestsAreTheseBytes)
 {
     for (const Row& row : ROWS) {
         SCOPED_TRACE(opcodeOf(row));
-        agent.tell("forget");
-        agent.tell("refuse " + opcodeOf(row) + " ff 0 55 112 55");
+        agent.sendOrder("forget");
+        agent.sendOrder("refuse " + opcodeOf(row) + " ff 0 55 112 55");
         EXPECT_EQ(call(row).status, 0x55u);
-        const std::string request = agent.received().back();
+        const std::string request = agent.receivedRequests().back();
         EXPECT_EQ(loadBe<uint16_t>(&request[8]), row.opcode);
-        EXPECT_EQ(hex(request.substr(headerOf(row))), hex(payloadOf(row)));
+        EXPECT_EQ(formatHex(request.substr(headerOf(row))), formatHex(payloadOf(row)));
     }
 }
 
@@ -264,12 +264,12 @@ TEST_F(CnaWire, RefusalsWithoutAStatusAreNoSuccess)
         constexpr uint16_t NEWER[] = {0x12D, 0x502, 0x455, 0x456, 0x702, 0x740, 0x741};
         return opcode == 0x707 ? 28 : std::ranges::count(NEWER, opcode) ? 2 : 1;
     };
-    agent.tell("refuse 303 1 0 0");
+    agent.sendOrder("refuse 303 1 0 0");
     for (const Row& row : ROWS) {
         SCOPED_TRACE(opcodeOf(row));
-        agent.tell("refuse " + opcodeOf(row) + " ff 0 0");
+        agent.sendOrder("refuse " + opcodeOf(row) + " ff 0 0");
         EXPECT_EQ(call(row).status, 1u);
-        agent.tell("refuse " + opcodeOf(row) + " 1 0 0");
+        agent.sendOrder("refuse " + opcodeOf(row) + " 1 0 0");
         EXPECT_EQ(call(row).status, ofUnknown(row.opcode));
     }
 }
@@ -285,23 +285,23 @@ TEST_F(CnaWire, HostsThatAreNotReachedOutOfBand)
 // Such a reply gives all that the whole one gives, or 188.
 TEST_F(CnaWire, RepliesCutShortOrTooLong)
 {
-    agent.tell("target-mode " + hex(FC_PORT));
-    agent.tell(acceptWith("40b", "000000c9 01000000 0efc0201 03040000"));
-    agent.tell(acceptWith("40d", "000000c9 01010100" + std::string(56, '1')));
-    agent.tell(acceptWith("40f", "000000c9 00000001 00000001" + std::string(2 * 552, '1')));
+    agent.sendOrder("target-mode " + formatHex(FC_PORT));
+    agent.sendOrder(formatAcceptOrder("40b", "000000c9 01000000 0efc0201 03040000"));
+    agent.sendOrder(formatAcceptOrder("40d", "000000c9 01010100" + std::string(56, '1')));
+    agent.sendOrder(formatAcceptOrder("40f", "000000c9 00000001 00000001" + std::string(2 * 552, '1')));
     for (const Row& row : ROWS) {
         if (row.out.size == 0)
             continue;
         SCOPED_TRACE(opcodeOf(row));
-        agent.tell("length 0");
+        agent.sendOrder("length 0");
         const Result whole = call(row);
         ASSERT_EQ(whole.status, 0u);
         for (const size_t payload : {4, 7, 8, 11, 12, 16, 19, 20, 27, 28, 39, 100, 530, 1300, 2455, 6000}) {
-            agent.tell("length " + std::to_string(headerOf(row) + payload));
+            agent.sendOrder("length " + std::to_string(headerOf(row) + payload));
             const Result cut = call(row);
             EXPECT_TRUE(cut.status == 188 || (cut == whole && payload > 7)) << payload << " bytes give " << cut.status;
         }
-        agent.tell("length 15000");
+        agent.sendOrder("length 15000");
         EXPECT_TRUE(call(row) == whole);
     }
 }
@@ -314,19 +314,19 @@ TEST_F(CnaWire, RepliesToChangesCutShortOrTooLong)
             continue;
         SCOPED_TRACE(opcodeOf(row));
         const auto statusWith = [&](size_t length) {
-            agent.tell("length " + std::to_string(length));
+            agent.sendOrder("length " + std::to_string(length));
             return call(row).status;
         };
         const size_t header = headerOf(row);
         const std::string accept = header == 104 ? "02000000 0a102000 80024000" : "03000000 0a102400 80024000";
-        agent.tell("normal");
-        agent.tell("answer " + opcodeOf(row) + " " + hex(bytes(accept) + std::string(header, 0)));
+        agent.sendOrder("normal");
+        agent.sendOrder("answer " + opcodeOf(row) + " " + formatHex(parseHex(accept) + std::string(header, 0)));
         for (const size_t length : {header, header + 3, header + 7})
             EXPECT_THAT(statusWith(length), testing::AnyOf(0u, 188u)) << length;
         EXPECT_EQ(statusWith(15000), 0u);
 
-        agent.tell("normal");
-        agent.tell("refuse " + opcodeOf(row) + " ff 0 55 112 55");
+        agent.sendOrder("normal");
+        agent.sendOrder("refuse " + opcodeOf(row) + " ff 0 55 112 55");
         for (const size_t length : {size_t{15}, header, header + 7})
             EXPECT_NE(statusWith(length), 0u) << length;
         EXPECT_EQ(statusWith(15000), 0x55u);
@@ -336,9 +336,9 @@ TEST_F(CnaWire, RepliesToChangesCutShortOrTooLong)
 // Under the sanitizer: nothing is written behind a list, and none counts more than it holds.
 TEST_F(CnaWire, CountsThatAreTooLarge)
 {
-    agent.tell("length 12000");  // so that all that the replies announce is there
+    agent.sendOrder("length 12000");  // so that all that the replies announce is there
     for (const char* surplus : {"1", "40", "2147483647"}) {
-        agent.tell(std::string("surplus ") + surplus);
+        agent.sendOrder(std::string("surplus ") + surplus);
         for (const Row& row : ROWS) {
             if (row.out.size == 0)
                 continue;
@@ -368,5 +368,5 @@ TEST_F(CnaWire, NullRecordsAreRefused)
         const RM_STATUS status = row.call(host, row.port, {nullptr});
         EXPECT_TRUE(status == 4 || (status == 186 && row.out.room)) << opcodeOf(row) << " gives " << status;
     }
-    EXPECT_EQ(agent.ask("opcodes"), "");
+    EXPECT_EQ(agent.query("opcodes"), "");
 }

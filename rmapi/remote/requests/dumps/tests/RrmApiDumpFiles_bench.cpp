@@ -6,9 +6,9 @@
 
 #include "RmDiag.h"
 #include "common/Settings.h"
-#include "platform/testing/TestAgent.h"
 #include "rmapi/remote/ct/CtFrame.h"
 #include "rmapi/remote/transport/OobTransport.h"
+#include "simulation/testing/TestAgent.h"
 
 constexpr uint32_t SIZE = 64 << 20, PIECE = 9100;
 
@@ -45,7 +45,7 @@ static void BareRequestsAndCopy(benchmark::State& state)
             CtExchange exchange(0x110, 388, CT_REPLY_SIZE);
             exchange.payload(24).u32be(offset);
             exchange.payload(28).text("big", 256);
-            if (exchange.issue(other, {}) != RM_STATUS_OK || !exchange.accepted())
+            if (exchange.issue(other, {}) != RM_STATUS_OK || !exchange.isAccepted())
                 state.SkipWithError("a piece did not come");
         }
         std::filesystem::copy_file(fetched, fetched + ".copy");

@@ -5,9 +5,9 @@
 
 #include "RmDiag.h"
 #include "RmFirmwareLog.h"
-#include "platform/simhost/Host.h"
-#include "platform/testing/ConvergedTest.h"
 #include "rmapi/diag/dumps/tests/DumpFiles.h"
+#include "simulation/simhost/Host.h"
+#include "simulation/testing/ConvergedTest.h"
 
 namespace {
 
@@ -19,12 +19,12 @@ protected:
     // setup: commands that run in its dump directory.
     void start(const std::string& setup = "", const char* scenario = "none")
     {
-        host = agent.emplace("rrm-dumps=10.73.0.2", "cd " + pathOf("") + "\n" + setup, scenario).host();
+        host = agent.emplace("rrm-dumps=10.73.0.2", "cd " + getDumpPath("") + "\n" + setup, scenario).host();
     }
     static std::string zeros(size_t count) { return std::string(2 * count, '0'); }
     Names namesThere(RM_STATUS expected = 0, uint32_t room = 100)
     {
-        const Room<RM_DUMP_FILE_LIST> list(&RM_DUMP_FILE_LIST::count, room, &RM_DUMP_FILE_LIST::names);
+        const SizedList<RM_DUMP_FILE_LIST> list(&RM_DUMP_FILE_LIST::count, room, &RM_DUMP_FILE_LIST::names);
         EXPECT_EQ(RM_GetDumpFileNames(host, PORT, list), expected);
         Names names(list->names, list->names + (expected ? 0 : list->count));
         std::ranges::sort(names);
@@ -40,7 +40,7 @@ protected:
 TEST_F(DumpRequests, TravelInTheLayoutThatHostsAgreedOn)
 {
     start();
-    const std::string names = hex(PORT) + hex(host), no = zeros(4), plain = no + names;
+    const std::string names = formatHex(PORT) + formatHex(host), no = zeros(4), plain = no + names;
     int32_t count = 0;
     char directory[256];
     uint8_t state = 7, level = 8;
@@ -84,30 +84,31 @@ TEST_F(DumpRequests, TravelInTheLayoutThatHostsAgreedOn)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.opcode);
-        agent->tell("normal");
-        agent->tell("refuse " + std::string(row.opcode) +
-                    " ff 0 0");  // a refusal that tells no status is none the less one
+        agent->sendOrder("normal");
+        agent->sendOrder("refuse " + std::string(row.opcode) +
+                         " ff 0 0");  // a refusal that tells no status is none the less one
         EXPECT_EQ(row.call(), 1u);
-        const std::string request = agent->received().back();
-        EXPECT_EQ(hex(request.substr(8, 2)), row.opcode);
-        EXPECT_EQ(hex(request.substr(row.header + 4)), hex(bytes(row.payload)));
+        const std::string request = agent->receivedRequests().back();
+        EXPECT_EQ(formatHex(request.substr(8, 2)), row.opcode);
+        EXPECT_EQ(formatHex(request.substr(row.header + 4)), formatHex(parseHex(row.payload)));
     }
-    EXPECT_EQ(agent->ask("file a_b.cfg"), std::string(120, 't'));
+    EXPECT_EQ(agent->query("file a_b.cfg"), std::string(120, 't'));
     EXPECT_EQ(state, 7);
 
-    agent->tell("normal");
+    agent->sendOrder("normal");
     EXPECT_EQ(RM_SetAdapterAttribute(host, PORT, 584, &number, 2), 4u);
     EXPECT_EQ(RM_SetDumpDirectory(host, PORT, std::string(256, 'a').c_str()), 4u);
     EXPECT_EQ(RM_GetFWLogConfig(host, PORT, &state, nullptr), 4u);
     for (const char* name : {"../x", "/etc/passwd", "", ".."})
         EXPECT_EQ(RM_GetDumpFile(host, PORT, name), 4u);
-    EXPECT_THAT(agent->received(), testing::IsEmpty());
-    EXPECT_THAT(files(), testing::IsEmpty());
+    EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
+    EXPECT_THAT(listDumpFiles(), testing::IsEmpty());
 
     const std::string head = "000000c9 00000000 00000800 00000060 00000002";
-    agent->tell(acceptWith("459", head + "00000041" + zeros(7204)));
+    agent->sendOrder(formatAcceptOrder("459", head + "00000041" + zeros(7204)));
     EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), 188u);
-    agent->tell(acceptWith("459", head + "00000001" + zeros(36) + "00000001 000000ff 00000005 52414d" + zeros(7153)));
+    agent->sendOrder(
+        formatAcceptOrder("459", head + "00000001" + zeros(36) + "00000001 000000ff 00000005 52414d" + zeros(7153)));
     EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), 0u);
     EXPECT_EQ(config.modules[0].destinations[0].PCIFunctionMask, 0xFFu);
 }
@@ -133,13 +134,13 @@ TEST_F(DumpRequests, AnotherHostDumpsAndItsFilesAreFetched)
     EXPECT_EQ(RM_GetFWLog(host, NEWER), 0u);
     EXPECT_EQ(RM_GetFWLogConfig(host, NEWER, &state, &level), 0u);
     EXPECT_EQ(std::pair(int(state), int(level)), std::pair(1, 2));
-    EXPECT_EQ(extensions(), "");
+    EXPECT_EQ(listExtensions(), "");
 
     for (const std::string& name : namesThere())
         EXPECT_EQ(RM_GetDumpFile(host, PORT, name.c_str()), 0u);
-    ASSERT_EQ(extensions(), ".txt.dmp.txt");
-    EXPECT_EQ(contentOf(files()[0]).size(), 1001u);
-    EXPECT_TRUE(contentOf(files()[2]).ends_with("Dump File End\n"));
+    ASSERT_EQ(listExtensions(), ".txt.dmp.txt");
+    EXPECT_EQ(readDumpFile(listDumpFiles()[0]).size(), 1001u);
+    EXPECT_TRUE(readDumpFile(listDumpFiles()[2]).ends_with("Dump File End\n"));
     EXPECT_EQ(RM_DeleteDumpFiles(host, OLDER), 0u);
     EXPECT_EQ(namesThere().size(), 1u);
 }
@@ -153,15 +154,15 @@ TEST_F(DumpRequests, NamesComeInPages)
         EXPECT_EQ(names[i], std::to_string(100 + i));
     namesThere(191, 99);
 
-    agent->tell("surplus 1");
+    agent->sendOrder("surplus 1");
     namesThere(188);
-    agent->tell("normal");
-    agent->tell(acceptWith("10f", "000000c9 00000000 00000001 00000000"));
+    agent->sendOrder("normal");
+    agent->sendOrder(formatAcceptOrder("10f", "000000c9 00000000 00000001 00000000"));
     namesThere(188);
-    agent->tell(acceptWith("10f", "000000c9 00000001 00000001 00000000" + std::string(512, '4')));
+    agent->sendOrder(formatAcceptOrder("10f", "000000c9 00000001 00000001 00000000" + std::string(512, '4')));
     EXPECT_EQ(namesThere(), Names{std::string(255, 'D')});
-    agent->tell("normal");
-    agent->tell("refuse 10f 1 0 0");
+    agent->sendOrder("normal");
+    agent->sendOrder("refuse 10f 1 0 0");
     namesThere(2);
 }
 
@@ -180,28 +181,28 @@ TEST_F(DumpRequests, OnlyAWholeCopyReplacesTheEarlierOne)
         {{"refuse 110 9 1 40"}, 1},
         {{"surplus 1"}, 188},
         {{"length 5000"}, 188},
-        {{acceptWith("110", "000000c9 00000000 00000000"), "after 110 2"}, 188},
-        {{acceptWith("110", "000000c9 00000002 00000004 61626364")}, 188},
+        {{formatAcceptOrder("110", "000000c9 00000000 00000000"), "after 110 2"}, 188},
+        {{formatAcceptOrder("110", "000000c9 00000002 00000004 61626364")}, 188},
     };
     for (const auto& [orders, status] : cases) {
         SCOPED_TRACE(orders.back());
-        plant("numbers", "earlier");
-        agent->tell("normal");
+        writeDumpFile("numbers", "earlier");
+        agent->sendOrder("normal");
         for (const std::string& order : orders)
-            agent->tell(order);
+            agent->sendOrder(order);
         EXPECT_EQ(RM_GetDumpFile(host, PORT, "numbers"), status);
-        EXPECT_TRUE(theFile("") == (status ? "earlier" : numbers));
+        EXPECT_TRUE(readSingleDumpFile("") == (status ? "earlier" : numbers));
     }
-    agent->tell("normal");
-    agent->tell("cut 5000");
+    agent->sendOrder("normal");
+    agent->sendOrder("cut 5000");
     EXPECT_NE(RM_GetDumpFile(agent->plainHost(), PORT, "numbers"), 0u);
-    EXPECT_EQ(theFile(""), "earlier");
+    EXPECT_EQ(readSingleDumpFile(""), "earlier");
 
-    agent->tell("normal");
-    std::filesystem::create_symlink("numbers", pathOf("empty"));
+    agent->sendOrder("normal");
+    std::filesystem::create_symlink("numbers", getDumpPath("empty"));
     EXPECT_EQ(RM_GetDumpFile(host, PORT, "link"), 178u);
     EXPECT_EQ(RM_GetDumpFile(host, PORT, "empty"), 0u);
-    EXPECT_EQ(contentOf("empty") + contentOf("numbers"), "earlier");
+    EXPECT_EQ(readDumpFile("empty") + readDumpFile("numbers"), "earlier");
 }
 
 // The later one takes the agent's one open file over. Whole pieces, so that their lengths betray nothing.
@@ -212,15 +213,16 @@ TEST_F(DumpRequests, OfTwoHostsThatFetchAtOnceNeitherGetsTheOthersBytes)
         return "head -c " + std::to_string(pieces * PIECE) + " /dev/zero | tr '\\0' " + name + " > " + name + "\n";
     };
     start(make("a", 10) + make("b", 2000));
-    agent->tell("late 110 100");  // so the other's file would take minutes
-    const std::string program = std::string(sim::BUILD) + "/tests/fetchdump";
-    sim::FurtherHost other({"--net", "rrm-dumps=10.73.0.3", "--scenario", "none", "--", "sh", "-c",
-                            program + " " + hex(host) + " b; test $? = 1 && test -z \"$(ls " + pathOf("") + ")\""});
-    while (agent->received().empty())
+    agent->sendOrder("late 110 100");  // so the other's file would take minutes
+    const std::string program = std::string(sim::BUILD_DIR) + "/tests/fetchdump";
+    sim::AdditionalHost other(
+        {"--net", "rrm-dumps=10.73.0.3", "--scenario", "none", "--", "sh", "-c",
+         program + " " + formatHex(host) + " b; test $? = 1 && test -z \"$(ls " + getDumpPath("") + ")\""});
+    while (agent->receivedRequests().empty())
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
 
     EXPECT_EQ(RM_GetDumpFile(host, PORT, "a"), 0u);
-    EXPECT_TRUE(theFile("") == std::string(10 * PIECE, 'a'));
-    agent->tell("normal");
+    EXPECT_TRUE(readSingleDumpFile("") == std::string(10 * PIECE, 'a'));
+    agent->sendOrder("normal");
     EXPECT_EQ(other.wait(), 0) << "it is refused, and keeps nothing";
 }

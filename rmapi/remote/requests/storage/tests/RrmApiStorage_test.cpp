@@ -2,7 +2,6 @@
 // Requests against bytes written by hand, and replies that a good agent never sends.
 #include <functional>
 
-#include "platform/testing/CtTest.h"
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/remote/requests/storage/RrmApiBindings.h"
 #include "rmapi/remote/requests/storage/RrmApiDhchap.h"
@@ -10,6 +9,7 @@
 #include "rmapi/remote/requests/storage/RrmApiMultipath.h"
 #include "rmapi/remote/requests/storage/RrmApiPortServices.h"
 #include "rmapi/remote/requests/storage/RrmApiScsi.h"
+#include "simulation/testing/CtTest.h"
 
 namespace {
 
@@ -38,16 +38,16 @@ protected:
     void expectLayouts(const std::vector<Layout>& rows)
     {
         for (const Layout& row : rows) {
-            agent.tell("normal");
-            agent.tell((testing::Message() << "refuse " << std::hex << row.opcode << " ff 0 0").GetString());
+            agent.sendOrder("normal");
+            agent.sendOrder((testing::Message() << "refuse " << std::hex << row.opcode << " ff 0 0").GetString());
             SCOPED_TRACE(testing::Message() << std::hex << row.opcode);
             EXPECT_NE(row.call(), 0u) << "a refusal without a status";
-            const std::string request = agent.received().at(0);
+            const std::string request = agent.receivedRequests().at(0);
             const size_t header = row.opcode == 0x750 ? 240 : 104;
-            std::string expected = bytes("000000c9" + row.payload);
+            std::string expected = parseHex("000000c9" + row.payload);
             expected.resize(row.size - header);
             EXPECT_EQ(loadBe<uint16_t>(request.data() + 8), row.opcode);
-            EXPECT_EQ(hex(request.substr(header)), hex(expected));
+            EXPECT_EQ(formatHex(request.substr(header)), formatHex(expected));
         }
     }
 
@@ -59,17 +59,18 @@ protected:
     void expectStatuses(const std::vector<Reply>& rows)
     {
         for (const Reply& row : rows) {
-            agent.tell("normal");
+            agent.sendOrder("normal");
             if (!row.order.empty())
-                agent.tell(row.order);
+                agent.sendOrder(row.order);
             EXPECT_EQ(row.call(), row.status) << "row " << &row - rows.data();
-            EXPECT_EQ(agent.received().empty(), row.order.empty()) << "row " << &row - rows.data();
+            EXPECT_EQ(agent.receivedRequests().empty(), row.order.empty()) << "row " << &row - rows.data();
         }
     }
 
     sim::TestAgent agent{"rrm-storage=10.61.0.2", "", "none"};
     const HBA_NAME host = agent.host(), other = {{0x2F, 0, 0, 0, 0, 0, 0, 1}}, target = {{0x50, 0, 0, 0, 0, 0, 0, 2}};
-    const std::string port = hex(PORT), names = port + hex(host), both = hex(other) + hex(target);
+    const std::string port = formatHex(PORT), names = port + formatHex(host),
+                      both = formatHex(other) + formatHex(target);
     const EntryList<RM_BindingList> bindings = makeEntryList(&RM_BindingList::NumberOfEntries, 1);
 
     const mplIdentifier first = {7, 1, 5, 0, "route"}, second = {8, 0, 0, 0, {1, 2, 3, 4}};
@@ -111,11 +112,11 @@ TEST_F(RemoteStorage, BindingsScsiAndLunsTravelAsAgreed)
          },
          0x161, 136, zeros(12) + names},
         {[&] { return RRM_ScsiReportLUNs(host, PORT, target, data, 300, sense, 18); }, 0x162, 136,
-         zeros(4) + names + hex(target)},
+         zeros(4) + names + formatHex(target)},
         {[&] { return RRM_ScsiInquiry(host, PORT, target, LUN, data, 300, sense, 18); }, 0x163, 144,
-         "00000000 412c" + zeros(6) + names + hex(target)},
+         "00000000 412c" + zeros(6) + names + formatHex(target)},
         {[&] { return RRM_ScsiReadCapacity(host, PORT, target, LUN, data, 300, sense, 18); }, 0x164, 144,
-         "00000000 412c" + zeros(6) + names + hex(target)},
+         "00000000 412c" + zeros(6) + names + formatHex(target)},
         {[&] { return RRM_VpScsiReportLUNs(host, PORT, other, target, data, 300, sense, 18); }, 0x165, 144,
          zeros(4) + names + both},
         {[&] { return RRM_VpScsiInquiry(host, PORT, other, target, LUN, data, 300, sense, 18); }, 0x166, 152,
@@ -123,13 +124,13 @@ TEST_F(RemoteStorage, BindingsScsiAndLunsTravelAsAgreed)
         {[&] { return RRM_VpScsiReadCapacity(host, PORT, other, target, LUN, data, 300, sense, 18); }, 0x167, 152,
          "00000000 412c" + zeros(6) + names + both},
         {[&] { return RRM_GetLunList(host, PORT, target, 1, makeEntryList(&RM_LUN_LIST::count, 1).get()); }, 0x1E1, 136,
-         "00000001" + zeros(8) + port + hex(target)},
+         "00000001" + zeros(8) + port + formatHex(target)},
         {[&] { return RRM_SetLunMask(host, PORT, target, 1, 2, 3, 0x80000001); }, 0x1E2, 152,
-         "00000001 00000002 00000003 80000001" + zeros(12) + port + hex(target)},
+         "00000001 00000002 00000003 80000001" + zeros(12) + port + formatHex(target)},
         {[&] { return RRM_GetLunUnMaskByHba(host, PORT, 1, &number); }, 0x1E3, 128, "00000001" + zeros(8) + port},
         {[&] { return RRM_GetLunUnMaskByTarget(host, PORT, target, 1, &number); }, 0x1E4, 136,
-         "00000001" + zeros(8) + port + hex(target)},
-        {[&] { return RRM_RescanLuns(host, PORT, target); }, 0x1E5, 136, zeros(12) + port + hex(target)},
+         "00000001" + zeros(8) + port + formatHex(target)},
+        {[&] { return RRM_RescanLuns(host, PORT, target); }, 0x1E5, 136, zeros(12) + port + formatHex(target)},
         {[&] { return RRM_SetOASLunState(host, PORT, other, target, 300, 1, 2); }, 0x1E6, 152,
          "0000012c 00000001 00000002" + port + zeros(8) + both},
         {[&] {
@@ -165,8 +166,8 @@ TEST_F(RemoteStorage, DhchapTravelsAsAgreed)
         {[&] { return RRM_GetAuthenticationConfig(host, PORT, &config); }, 0x1F0, 704, port + entry},
         {[&] { return RRM_SetAuthenticationConfig(host, PORT, &config, &secret); }, 0x1F1, 704, port + entry + one},
         {[&] { return RRM_DeleteAuthenticationConfig(host, PORT, target, &secret); }, 0x1F2, 704,
-         port + hex(target) + one},
-        {[&] { return RRM_InitiateAuthentication(host, PORT, target); }, 0x1F3, 704, port + hex(target)},
+         port + formatHex(target) + one},
+        {[&] { return RRM_InitiateAuthentication(host, PORT, target); }, 0x1F3, 704, port + formatHex(target)},
         {[&] { return RRM_GetAuthenticationPassWord(host, PORT, &password); }, 0x1F4, 704, port + four},
         {[&] { return RRM_SetAuthenticationPassWord(host, PORT, &password); }, 0x1F5, 704, port + four},
         {[&] { return RRM_GetAuthenticationState(host, PORT, &state); }, 0x1F6, 704, port + both},
@@ -178,8 +179,8 @@ TEST_F(RemoteStorage, ASecretIsNoLongerThanItsField)
     _RM_DHCHAP_PASSWORD password{other, target, {7}, {7}};
     const Call get = [&] { return RRM_GetAuthenticationPassWord(host, PORT, &password); };
     const auto answerWith = [&](const std::string& localLength, const std::string& remoteLength) {
-        return acceptWith("1f4", "000000c9 00000000" + both + localLength + "0001" + zeros(128) + remoteLength +
-                                     "0001" + zeros(128 + 264));
+        return formatAcceptOrder("1f4", "000000c9 00000000" + both + localLength + "0001" + zeros(128) + remoteLength +
+                                            "0001" + zeros(128 + 264));
     };
     expectStatuses({{get, answerWith("0081", "0000"), 188}, {get, answerWith("0000", "0081"), 188}});
     EXPECT_EQ(std::pair(int(password.currentLocal.length), int(password.currentRemote.length)), std::pair(7, 7));
@@ -246,7 +247,7 @@ TEST_F(RemoteStorage, ShortBindingRepliesChangeNothing)
     const Call set = [&] { return RRM_SetPersistentBinding(host, PORT, 1, bindings.get()); };
     const Call getRange = [&] { return RRM_GetRangeValue(host, PORT, &range); };
     expectStatuses({
-        {set, acceptWith("172", zeros(12 + 560)), 188},
+        {set, formatAcceptOrder("172", zeros(12 + 560)), 188},
         {set, "refuse 172 9 0 e4", 228},
         {[&] {
              return RRM_SetPersistentBinding(host, PORT, 1, makeEntryList(&RM_BindingList::NumberOfEntries, 115).get());
@@ -256,9 +257,9 @@ TEST_F(RemoteStorage, ShortBindingRepliesChangeNothing)
              return RRM_SetPersistentBinding(host, PORT, 1, makeEntryList(&RM_BindingList::NumberOfEntries, 114).get());
          },
          "refuse 172 ff 0 5", 5},
-        {getRange, acceptWith("179", zeros(24)), 188},
+        {getRange, formatAcceptOrder("179", zeros(24)), 188},
         {getRange, "refuse 179 ff 0 5", 1},
-        {getRange, acceptWith("179", zeros(24) + "00000006"), 0},
+        {getRange, formatAcceptOrder("179", zeros(24) + "00000006"), 0},
         {[&] { return RRM_SetNetbootParams(host, PORT, 1, "sixteen letters!"); }, "", 4},
     });
     EXPECT_EQ(bindings->entries[0].nodeState, 0x77u);
@@ -276,23 +277,23 @@ TEST_F(RemoteStorage, ScsiRepliesAreHeldAgainstTheBuffers)
     };
     // The word at byte 122 ends 18 bytes of sense data, that at 123 one too many.
     expectStatuses({
-        {inquiry, acceptWith("163", zeros(4)), 188},
-        {inquiry, acceptWith("163", zeros(4 + 253)), 191},
-        {virtualInquiry, acceptWith("166", zeros(4 + 255)), 0},
-        {virtualInquiry, acceptWith("166", zeros(4 + 256)), 188},
+        {inquiry, formatAcceptOrder("163", zeros(4)), 188},
+        {inquiry, formatAcceptOrder("163", zeros(4 + 253)), 191},
+        {virtualInquiry, formatAcceptOrder("166", zeros(4 + 255)), 0},
+        {virtualInquiry, formatAcceptOrder("166", zeros(4 + 256)), 188},
         {inquiry, "refuse 163 ff 0 11 122 1", 187},
         {inquiry, "refuse 163 ff 0 11 123 1", 191},
         {inquiry, "refuse 163 9 0 11 122 1", 1},
         {inquiry, "refuse 163 ff 1 11 122 1", 1},
         {virtualInquiry, "refuse 166 9 1 11 122 1", 187},
-        {capacity, acceptWith("164", "00000000 ffffffff 00000200 00000002" + zeros(3)), 188},
-        {capacity, acceptWith("164", "00000000 ffffffff 00000200 00000002" + zeros(4)), 0},
-        {capacity, acceptWith("164", "00000000 000003e7" + zeros(12)), 188},
+        {capacity, formatAcceptOrder("164", "00000000 ffffffff 00000200 00000002" + zeros(3)), 188},
+        {capacity, formatAcceptOrder("164", "00000000 ffffffff 00000200 00000002" + zeros(4)), 0},
+        {capacity, formatAcceptOrder("164", "00000000 000003e7" + zeros(12)), 188},
         {report, "refuse 162 ff 0 11 123 1", 1},
-        {report, acceptWith("162", "00000000 00000010" + zeros(12)), 188},
-        {report, acceptWith("162", "00000000 00000010"), 188},
-        {report, acceptWith("162", "00000000 00000018"), 0},
-        {report, acceptWith("162", "00000000 fffffff8" + zeros(100)), 0},
+        {report, formatAcceptOrder("162", "00000000 00000010" + zeros(12)), 188},
+        {report, formatAcceptOrder("162", "00000000 00000010"), 188},
+        {report, formatAcceptOrder("162", "00000000 00000018"), 0},
+        {report, formatAcceptOrder("162", "00000000 fffffff8" + zeros(100)), 0},
         {mapping, "refuse 161 ff 0 fb", 251},
         {mapping, "refuse 161 ff 0 40", 1},
     });
@@ -306,12 +307,12 @@ TEST_F(RemoteStorage, DhchapRepliesLeaveTheRecordUnlessTheyAreWhole)
     expectStatuses({
         {ask, "refuse 1f6 ff 0 40", 64},
         {ask, "refuse 1f6 9 0 40", 1},
-        {ask, acceptWith("1f6", zeros(7)), 1},
-        {ask, acceptWith("1f6", zeros(9216 - 104 + 1)), 1},
-        {ask, acceptWith("1f6", "00000000 00000046" + zeros(40)), 70},
-        {ask, acceptWith("1f6", zeros(8 + 39)), 188},
+        {ask, formatAcceptOrder("1f6", zeros(7)), 1},
+        {ask, formatAcceptOrder("1f6", zeros(9216 - 104 + 1)), 1},
+        {ask, formatAcceptOrder("1f6", "00000000 00000046" + zeros(40)), 70},
+        {ask, formatAcceptOrder("1f6", zeros(8 + 39)), 188},
         {[&] { return RRM_GetAuthConfigList(host, PORT, reinterpret_cast<_RM_DHCHAP_ENTITY_LIST*>(list)); },
-         acceptWith("1ee", zeros(8) + "00000002" + zeros(8)), 188},
+         formatAcceptOrder("1ee", zeros(8) + "00000002" + zeros(8)), 188},
     });
     EXPECT_EQ(state.state, 9);
 }
@@ -329,37 +330,37 @@ TEST_F(RemoteStorage, MultipathRepliesHaveToFitTheirRequests)
     const Call udev = [&] { return RRM_getUdevDeviceName(host, PORT, "sda", data); };
     mplRouteControl control{};
     expectStatuses({
-        {count, acceptWith("191", zeros(12)), 188},
+        {count, formatAcceptOrder("191", zeros(12)), 188},
         {count, "refuse 191 9 0 5", 1},
         {[&] { return RRM_mplGetRouteListCount({}, PORT, &number); }, "", 1},
         {[&] { return RRM_mplGetRouteListCount(host, PORT, nullptr); }, "", 4},
-        {routes, acceptWith("190", zeros(8) + "00000002" + zeros(304)), 188},         // more than there is room for
-        {routes, acceptWith("190", zeros(8) + "00000001" + zeros(156)), 188},         // more than the count needs
-        {routes, acceptWith("190", "00000000 00000004 00000001" + zeros(152)), 188},  // from another offset
-        {routes, acceptWith("190", zeros(8) + "00000002" + zeros(100)), 188},         // the first chunk again and again
-        {routes, acceptWith("190", zeros(8 + 4)), 188},
+        {routes, formatAcceptOrder("190", zeros(8) + "00000002" + zeros(304)), 188},  // more than there is room for
+        {routes, formatAcceptOrder("190", zeros(8) + "00000001" + zeros(156)), 188},  // more than the count needs
+        {routes, formatAcceptOrder("190", "00000000 00000004 00000001" + zeros(152)), 188},  // from another offset
+        {routes, formatAcceptOrder("190", zeros(8) + "00000002" + zeros(100)), 188},  // the first chunk again and again
+        {routes, formatAcceptOrder("190", zeros(8 + 4)), 188},
         {[&] { return RRM_mplGetFreeRouteList(host, PORT, makeEntryList(&mplRouteList::routeCount, 2).get()); },
-         acceptWith("192", "00000000 00000002" + zeros(152)), 188},
-        {types, acceptWith("198", "00000000 00000020" + zeros(1484)), 0},
-        {types, acceptWith("198", "00000000 00000021" + zeros(1524)), 188},
-        {types, acceptWith("198", "00000000 00000002" + zeros(244)), 188},
-        {types, acceptWith("198", zeros(248)), 188},
+         formatAcceptOrder("192", "00000000 00000002" + zeros(152)), 188},
+        {types, formatAcceptOrder("198", "00000000 00000020" + zeros(1484)), 0},
+        {types, formatAcceptOrder("198", "00000000 00000021" + zeros(1524)), 188},
+        {types, formatAcceptOrder("198", "00000000 00000002" + zeros(244)), 188},
+        {types, formatAcceptOrder("198", zeros(248)), 188},
         {[&] { return RRM_mplGetRouteControlTypes({}, PORT, makeEntryList(&_RM_MPL_CONTROL_TYPES::count, 1).get()); },
          "", 188},
         {[&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, 204).get()); }, "", 1},
         {[&] { return RRM_mplCreateRoute(host, PORT, pathsOf(9).get(), &control); }, "", 188},
         {[&] { return RRM_mplAddPathListToRoute(host, PORT, pathsOf(0).get()); }, "", 188},
         {[&] { return RRM_mplExportPaths(host, PORT, pathsOf(107).get()); }, "", 188},
-        {[&] { return RRM_mplExportPaths(host, PORT, pathsOf(106).get()); }, acceptWith("1a3", zeros(8)), 0},
+        {[&] { return RRM_mplExportPaths(host, PORT, pathsOf(106).get()); }, formatAcceptOrder("1a3", zeros(8)), 0},
         {[&] { return RRM_mplGetRouteControl(host, PORT, &first, &control, 15); }, "", 188},
         {[&] { return RRM_mplGetRouteControl(host, PORT, &first, &control, 160); },
-         acceptWith("19d", "00000000 00000001" + zeros(152)), 188},
+         formatAcceptOrder("19d", "00000000 00000001" + zeros(152)), 188},
         {[&] { return RRM_mplSetCfgParam(host, PORT, 0, 256); }, "", 1},
         {[&] { return RRM_getUdevDeviceName(host, PORT, std::string(32, 'D').c_str(), data); }, "", 1},
-        {udev, acceptWith("1a9", zeros(8) + "000000fa" + zeros(252)), 1},
-        {udev, acceptWith("1a9", zeros(8) + "00000005" + zeros(4)), 188},
+        {udev, formatAcceptOrder("1a9", zeros(8) + "000000fa" + zeros(252)), 1},
+        {udev, formatAcceptOrder("1a9", zeros(8) + "00000005" + zeros(4)), 188},
         {[&] { return RRM_mplGetAdapterDriverDeviceInstance(host, PORT, &number); },
-         acceptWith("1a7", "00000000 00000003 00000005"), 3},
+         formatAcceptOrder("1a7", "00000000 00000003 00000005"), 3},
     });
     EXPECT_EQ(number, 5) << "stored whatever the status";
 }
@@ -367,16 +368,16 @@ TEST_F(RemoteStorage, MultipathRepliesHaveToFitTheirRequests)
 TEST_F(RemoteStorage, AShortChunkLeavesNoHole)
 {
     const auto list = makeEntryList(&mplRouteList::routeCount, 70);
-    agent.tell("routes 70");
-    agent.tell(acceptWith("190", "00000000 00002390"));
-    agent.tell("after 190 1");
+    agent.sendOrder("routes 70");
+    agent.sendOrder(formatAcceptOrder("190", "00000000 00002390"));
+    agent.sendOrder("after 190 1");
     EXPECT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), 188u) << "an empty one";
 
-    agent.tell("normal");
-    agent.tell(acceptWith("190", "00000000 00002390" + zeros(10)));
-    agent.tell("after 190 1");
-    agent.tell("times 190 1");
+    agent.sendOrder("normal");
+    agent.sendOrder(formatAcceptOrder("190", "00000000 00002390" + zeros(10)));
+    agent.sendOrder("after 190 1");
+    agent.sendOrder("times 190 1");
     ASSERT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), 0u);
-    EXPECT_EQ(hex(agent.received().at(2).substr(108, 4)), "00002398");
+    EXPECT_EQ(formatHex(agent.receivedRequests().at(2).substr(108, 4)), "00002398");
     EXPECT_STREQ(reinterpret_cast<char*>(list->entries[69].validationId.value), "device 69");
 }

@@ -6,7 +6,7 @@
 #include "RmDhchap.h"
 #include "RmHost.h"
 #include "RmServices.h"
-#include "platform/testing/ModelTest.h"
+#include "simulation/testing/ModelTest.h"
 
 using BesideNicFunctions = ModelTest;
 
@@ -19,9 +19,9 @@ TEST_F(BesideNicFunctions, TheConfigurationOfDhchapCanBeRemoved)
 TEST_F(BesideNicFunctions, NetworkBootIsSwitchedOnAndOff)
 {
     EXPECT_EQ(RM_SetNetbootParams({}, SECOND_NIC, 1, "iBFT"), 0u);
-    EXPECT_THAT(service.changes(), testing::EndsWith("SetNetworkBoot(Enabled,iBFT)"));
+    EXPECT_THAT(service.takeChanges(), testing::EndsWith("SetNetworkBoot(Enabled,iBFT)"));
     EXPECT_EQ(RM_SetNetbootParams({}, SECOND_NIC, 0, nullptr), 0u);
-    EXPECT_THAT(service.changes(), testing::EndsWith("SetNetworkBoot(Disabled,~)"));
+    EXPECT_THAT(service.takeChanges(), testing::EndsWith("SetNetworkBoot(Disabled,~)"));
 }
 
 TEST_F(BesideNicFunctions, DeadPortsAreThoseOfThisHostWhateverHostIsNamed)
@@ -52,7 +52,7 @@ TEST_F(BesideNicFunctions, PropertiesAreReachedByTheirPaths)
     EXPECT_EQ(RM_SetDizaPropValFromPath("/Bandcore1/SerialNumber", "1", 1, &code), 114u);
     EXPECT_EQ(code, service::READ_ONLY);
 
-    service.forget();
+    service.clearCalls();
     EXPECT_THAT(
         (std::array{
             RM_GetDizaPropValFromPath(nullptr, value, &room, &code),
@@ -71,15 +71,15 @@ TEST_F(BesideNicFunctions, SoAreActions)
     const char* const parameters[] = {"Mode=Force", "Speed=1Gb", "CableLength=3"};
     int32_t code = -1;
     EXPECT_EQ(RM_DoDizaActionFromPath(SPEED, 3, parameters, &code), 0u);
-    EXPECT_THAT(service.changes(), testing::EndsWith("SetPortSpeed(1Gb,Force,3,~,~,~)"));
+    EXPECT_THAT(service.takeChanges(), testing::EndsWith("SetPortSpeed(1Gb,Force,3,~,~,~)"));
     EXPECT_EQ(code, 0);
     EXPECT_EQ(RM_DoDizaActionFromPath("/Bandcore1/EventLog/ClearEventLog", 0, nullptr, &code), 0u);
-    EXPECT_EQ(service.changes(), "ClearEventLog(~,~,~,~,~,~)");
+    EXPECT_EQ(service.takeChanges(), "ClearEventLog(~,~,~,~,~,~)");
 
     EXPECT_THAT((std::array{RM_DoDizaActionFromPath(nullptr, 3, parameters, &code),
                             RM_DoDizaActionFromPath(SPEED, -1, parameters, &code),
                             RM_DoDizaActionFromPath(SPEED, 3, nullptr, &code),
                             RM_DoDizaActionFromPath(SPEED, 3, parameters, nullptr)}),
                 testing::Each(4u));
-    EXPECT_EQ(service.changes(), "");
+    EXPECT_EQ(service.takeChanges(), "");
 }

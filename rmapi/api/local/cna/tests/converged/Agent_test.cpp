@@ -1,8 +1,8 @@
 // run: simhost --scenario converged.scn --net cnalocal=10.64.0.1
 // An agent whose adapters have the same description tells what is read here.
-#include "platform/testing/CtTest.h"
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 #include "rmapi/remote/requests/RrmApi.h"
+#include "simulation/testing/CtTest.h"
 
 namespace {
 
@@ -58,7 +58,7 @@ TEST_F(LocalAndAgent, ProposeTheSameDefaults)
                                     {.entries = {UNKNOWN}}};
     for (const RM_CEE_APP_TLV& applications : CASES) {
         SCOPED_TRACE(&applications - CASES);
-        ASSERT_EQ(RM_CNA_SetTLV(HERE, ROCE_NIC, &applications), 0u);
+        ASSERT_EQ(RM_CNA_SetTLV(LOCAL_HOST, ROCE_NIC, &applications), 0u);
         ASSERT_EQ(RRM_CNA_SetTLV(agent.host(), ROCE_NIC, &applications), 0u);
         RM_CEE_PARAMS here{.defaults = 1}, there = here;
         ASSERT_EQ(LRM_CNA_GetCEE_Params(ROCE_NIC, &here), 0u);

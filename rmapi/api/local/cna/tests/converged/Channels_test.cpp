@@ -1,7 +1,7 @@
 // run: simhost --scenario converged.scn
-#include "platform/simhost/Host.h"
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 #include "rmapi/cna/channels/MalChannels.h"
+#include "simulation/simhost/Host.h"
 
 using testing::ElementsAre;
 using testing::EndsWith;
@@ -13,19 +13,19 @@ protected:
     static std::array<int32_t, 5> modes(HBA_NAME port)
     {
         RM_CHANNEL_CNA_INFO info;
-        EXPECT_EQ(RM_GetChannelMgmtCNAInfo(HERE, port, &info), 0u);
+        EXPECT_EQ(RM_GetChannelMgmtCNAInfo(LOCAL_HOST, port, &info), 0u);
         return {info.currentMode, int32_t(info.currentEnabled), info.configuredMode, int32_t(info.configuredEnabled),
                 int32_t(info.supportedModes)};
     }
     static RM_STATUS setMode(int32_t mode, uint32_t enabled = 1, HBA_NAME port = FIRST_NIC)
     {
         const RM_CHANNEL_CNA_INFO info{.configuredEnabled = enabled, .configuredMode = mode};
-        return RM_SetChannelMgmtCNAInfo(HERE, port, &info);
+        return RM_SetChannelMgmtCNAInfo(LOCAL_HOST, port, &info);
     }
     static RM_CHANNEL_PORT_INFO channels(HBA_NAME port = FIRST_NIC)
     {
         RM_CHANNEL_PORT_INFO info{};
-        EXPECT_EQ(RM_GetChannelMgmtPortInfo(HERE, port, &info), 0u);
+        EXPECT_EQ(RM_GetChannelMgmtPortInfo(LOCAL_HOST, port, &info), 0u);
         return info;
     }
     static RM_CHANNEL_PORT_INFO withBandwidths(const std::vector<std::pair<uint32_t, uint32_t>>& bandwidths)
@@ -37,7 +37,7 @@ protected:
     }
     static RM_STATUS write(const RM_CHANNEL_PORT_INFO& info, HBA_NAME port = FIRST_NIC)
     {
-        return RM_SetChannelMgmtPortInfo(HERE, port, &info);
+        return RM_SetChannelMgmtPortInfo(LOCAL_HOST, port, &info);
     }
     // "minimum-maximum" of each, in brackets when its link is disabled.
     static std::string bandwidths(HBA_NAME port = FIRST_NIC)
@@ -53,9 +53,9 @@ protected:
     // What has been run since it was last asked.
     static std::string started()
     {
-        std::ifstream file(sim::STARTED_SCRIPTS);
+        std::ifstream file(sim::STARTED_SCRIPTS_FILE);
         const std::string runs(std::istreambuf_iterator<char>(file), {});
-        std::filesystem::resize_file(sim::STARTED_SCRIPTS, 0);
+        std::filesystem::resize_file(sim::STARTED_SCRIPTS_FILE, 0);
         return runs;
     }
     void beIn(const char* mode)
@@ -84,19 +84,19 @@ TEST_F(LocalChannels, ModesAreRead)
 TEST_F(LocalChannels, AModeComesWithTheReboot)
 {
     EXPECT_EQ(setMode(CHANNEL_MODE_VNIC1), 0u);
-    EXPECT_EQ(service.changes(), "ConfigureChannelManagement(Enabled,vNIC1)");
+    EXPECT_EQ(service.takeChanges(), "ConfigureChannelManagement(Enabled,vNIC1)");
     EXPECT_THAT(modes(FIRST_NIC), ElementsAre(1, 1, 2, 1, 0x17));
     reboot(service.root());
     EXPECT_EQ(setMode(CHANNEL_MODE_QEV, 0), 0u);
-    EXPECT_EQ(service.changes(), "ConfigureChannelManagement(Disabled,~)");
+    EXPECT_EQ(service.takeChanges(), "ConfigureChannelManagement(Disabled,~)");
     EXPECT_THAT(modes(FIRST_NIC), ElementsAre(2, 1, 0, 0, 0x17));
 
     EXPECT_EQ(setMode(CHANNEL_MODE_QEV, 2), 21u);
     for (const int32_t mode : {0, 6, 7, 9, -1})
         EXPECT_EQ(setMode(mode), 21u) << mode;
     const MalChannelMgmtCnaInfo lowerCase{.ConfiguredManagementType = "npar"};
-    EXPECT_EQ(MAL_SetChannelMgmtCnaInfo(service.tag(converged::OLDER), &lowerCase), 21u);
-    EXPECT_EQ(service.changes(), "");
+    EXPECT_EQ(MAL_SetChannelMgmtCnaInfo(service.tag(converged::OLDER_ADAPTER), &lowerCase), 21u);
+    EXPECT_EQ(service.takeChanges(), "");
     EXPECT_EQ(setMode(CHANNEL_MODE_VOZ), 114u);
 }
 
@@ -110,10 +110,10 @@ TEST_F(LocalChannels, SlowPortsHaveNone)
     }
     RM_CHANNEL_PORT_INFO info;
     service.at(converged::PORT).set("InterfaceType", "SGMII_TYPE");
-    EXPECT_EQ(RM_GetChannelMgmtPortInfo(HERE, FIRST_NIC, &info), 251u);
+    EXPECT_EQ(RM_GetChannelMgmtPortInfo(LOCAL_HOST, FIRST_NIC, &info), 251u);
     service.at(converged::PORT).at("ChannelManagement").removeAll("Channel");
-    EXPECT_EQ(RM_GetChannelMgmtPortInfo(HERE, FIRST_NIC, &info), 1u);
-    EXPECT_EQ(RM_GetChannelMgmtPortInfo(HERE, FIRST_NIC, nullptr), 4u);
+    EXPECT_EQ(RM_GetChannelMgmtPortInfo(LOCAL_HOST, FIRST_NIC, &info), 1u);
+    EXPECT_EQ(RM_GetChannelMgmtPortInfo(LOCAL_HOST, FIRST_NIC, nullptr), 4u);
 }
 
 TEST_F(LocalChannels, TheModeSaysWhichIdsAChannelShows)
@@ -131,8 +131,8 @@ TEST_F(LocalChannels, TheModeSaysWhichIdsAChannelShows)
             << one.mode;
     }
     service::Node& list = service.at(converged::PORT).at("ChannelManagement");
-    while (list.all("Channel").size() < 20)
-        list.add("Channel").takeOver(list.at("Channel6"));
+    while (list.childrenOfType("Channel").size() < 20)
+        list.add("Channel").mergeFrom(list.at("Channel6"));
     EXPECT_EQ(channels().channelCount, 16u);
 }
 
@@ -159,7 +159,7 @@ TEST_F(LocalChannels, AChannelIsSwitchedOff)
 {
     service.at(converged::PORT).set("ChannelManagement/Channel0/LogicalLinkState", "Disabled");
     EXPECT_EQ(write(withBandwidths({{0, 0}})), 0u);
-    EXPECT_EQ(service.changes(),
+    EXPECT_EQ(service.takeChanges(),
               "ConfigureQoS(0,100) LogicalLinkState=Enabled ConfigureQoS(0,0) LogicalLinkState=Disabled");
 
     management().set("ConfiguredManagementType", "NPAR");
@@ -176,10 +176,10 @@ TEST_F(LocalChannels, NparFixesTheProtocolOfTwoChannels)
     RM_CHANNEL_PORT_INFO info{
         CHANNEL_PROTOCOL, 99, {{0, CHANNEL_NIC}, {0, CHANNEL_ISCSI}, {0, CHANNEL_ROCE}, {0, CHANNEL_FCOE}}};
     EXPECT_EQ(write(info), 0u);
-    EXPECT_EQ(service.changes(), "Type=NIC Type=iSCSI Type=FCoE");
+    EXPECT_EQ(service.takeChanges(), "Type=NIC Type=iSCSI Type=FCoE");
     beIn("NPAR");
     EXPECT_EQ(write(info), 0u);
-    EXPECT_EQ(service.changes(), "Type=iSCSI");
+    EXPECT_EQ(service.takeChanges(), "Type=iSCSI");
 }
 
 TEST_F(LocalChannels, AnInterfaceInAnotherVlanIsRestarted)
@@ -189,13 +189,13 @@ TEST_F(LocalChannels, AnInterfaceInAnotherVlanIsRestarted)
     info.channels[2].lpvid = 300;
     started();
     EXPECT_EQ(write(info), 0u);
-    EXPECT_THAT(service.changes(), testing::StartsWith("LPVID=101 LogicalLinkState=Enabled LPVID=300 "));
+    EXPECT_THAT(service.takeChanges(), testing::StartsWith("LPVID=101 LogicalLinkState=Enabled LPVID=300 "));
     EXPECT_EQ(started(), "ifdown backup-network0\nifup backup-network0\n");
 
     beIn("NPAR");
     info.channels[2].lpvid = 301;
     EXPECT_EQ(write(info), 0u);
-    EXPECT_THAT(service.changes(), EndsWith("LPVID=301 LogicalLinkState=Enabled LPVID=0"));
+    EXPECT_THAT(service.takeChanges(), EndsWith("LPVID=301 LogicalLinkState=Enabled LPVID=0"));
     EXPECT_EQ(started(), "");
 
     beIn("vNIC1");
@@ -207,7 +207,7 @@ TEST_F(LocalChannels, AnInterfaceInAnotherVlanIsRestarted)
     for (const auto& [property, value] : {std::pair{"IfName", "-a"}, {"IfName", ""}, {"LogicalLinkStatus", "Down"}}) {
         service.at("Bandcore1/NICPhysicalHBA0").set("IfName", "enp33s0f0");
         service.at("Bandcore1/NICPhysicalHBA0").set(property, value);
-        restart();
+        rebuildModel();
         ++info.channels[0].innerVlanId;
         EXPECT_EQ(write(info), 0u);
         EXPECT_EQ(started(), "") << value;
@@ -226,6 +226,6 @@ TEST_F(LocalChannels, EachCallFailsInTurn)
         list.remove(list.at("Channel6"));
         management().set("CurrentManagementType", "VOZ");
     };
-    sweep(converged::PORT, {{"channels", [&] { return write(info); }, withTwoChannels}});
-    sweep(converged::OLDER, {{"mode", [] { return setMode(CHANNEL_MODE_NPAR); }}});
+    testWithEachCallFailing(converged::PORT, {{"channels", [&] { return write(info); }, withTwoChannels}});
+    testWithEachCallFailing(converged::OLDER_ADAPTER, {{"mode", [] { return setMode(CHANNEL_MODE_NPAR); }}});
 }

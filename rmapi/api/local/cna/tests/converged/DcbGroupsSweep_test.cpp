@@ -8,17 +8,17 @@ TEST_F(LocalDcbGroupsSweep, EachCallFailsInTurn)
     const uint32_t members[] = {0x10, 0x47, 0x88, 0, 0, 0, 0, 0, 0x20}, shares[8] = {70, 10, 20};
     const RM_CEE_PG_SETTINGS groups{
         .Bandwidth = {90, 10}, .PriorityMembership = {0x8F, 0x50}, .PG15PriorityMembership = 0x20};
-    sweep(NEWEST_PORT, {{"members", [&] { return RM_CNA_SetPGPriorityBitmapsExt(HERE, ROCE_NIC, members); }},
-                        {"shares", [&] { return RM_CNA_SetPGBandwidth(HERE, ROCE_NIC, shares); }},
-                        {"setting", [&] { return RM_CNA_SetPGSetting(HERE, ROCE_NIC, &groups); }}});
+    testWithEachCallFailing(NEWEST_PORT_PATH, {{"members", [&] { return RM_CNA_SetPGPriorityBitmapsExt(LOCAL_HOST, ROCE_NIC, members); }},
+                        {"shares", [&] { return RM_CNA_SetPGBandwidth(LOCAL_HOST, ROCE_NIC, shares); }},
+                        {"setting", [&] { return RM_CNA_SetPGSetting(LOCAL_HOST, ROCE_NIC, &groups); }}});
 }
 
 TEST_F(LocalDcbGroupsSweep, AnUnlimitedGroupThatWasNotReadKeepsItsPriorities)
 {
     const uint32_t members[8] = {0x10, 0x47, 0x28};
-    service.inject({.verb = "find", .name = "PG15PriorityMembership", .times = 2});
-    EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(HERE, ROCE_NIC, members), 0u);
+    service.injectFault({.verb = "find", .name = "PG15PriorityMembership", .times = 2});
+    EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(LOCAL_HOST, ROCE_NIC, members), 0u);
     RM_CEE_PG_SETTINGS groups{};
-    EXPECT_EQ(RM_CNA_GetPGSetting(HERE, ROCE_NIC, &groups, CEE_ADMINISTERED), 0u);
+    EXPECT_EQ(RM_CNA_GetPGSetting(LOCAL_HOST, ROCE_NIC, &groups, CEE_ADMINISTERED), 0u);
     EXPECT_EQ(groups.PG15PriorityMembership, 0x80u);
 }

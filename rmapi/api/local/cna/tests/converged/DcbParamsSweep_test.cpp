@@ -10,5 +10,5 @@ TEST_F(LocalDcbParamsSweep, NoPartFailsUnnoticed)
                             .pfcAdministered = {0x28},
                             .pgAdministered = {.Bandwidth = {90, 10}, .PriorityMembership = {0x8F, 0x70}},
                             .tlvAdministered = {.entries = {{1, 3260, 0, 0x10}}}};
-    sweep(NEWEST_PORT, {{"all", [&] { return RM_CNA_SetCEE_Params(HERE, ROCE_NIC, &all); }}});
+    testWithEachCallFailing(NEWEST_PORT_PATH, {{"all", [&] { return RM_CNA_SetCEE_Params(LOCAL_HOST, ROCE_NIC, &all); }}});
 }

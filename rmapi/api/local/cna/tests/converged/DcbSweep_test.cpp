@@ -10,9 +10,9 @@ TEST_F(LocalDcbSweep, FlagsAndApplications)
     const RM_CEE_PFC pfc = {0x28};
     const RM_QCN_SETTING qcn{.feature = {.bWilling = 1}};
     const RM_CEE_APP_TLV tlv{.entries = {{1, 3260, 0, 0x10}, {0, 0x8915, 0, 0x20}}};
-    sweep(NEWEST_PORT, {{"LLDP", [&] { return RM_CNA_SetLldp(HERE, ROCE_NIC, &lldp); }},
-                        {"DCBX", [&] { return RM_CNA_SetDcbxPortVars(HERE, ROCE_NIC, &dcbx); }},
-                        {"PFC", [&] { return RM_CNA_SetPFC(HERE, ROCE_NIC, &pfc); }},
-                        {"QCN", [&] { return RM_CNA_SetQCN_Params(HERE, ROCE_NIC, &qcn); }},
-                        {"applications", [&] { return RM_CNA_SetTLV(HERE, ROCE_NIC, &tlv); }}});
+    testWithEachCallFailing(NEWEST_PORT_PATH, {{"LLDP", [&] { return RM_CNA_SetLldp(LOCAL_HOST, ROCE_NIC, &lldp); }},
+                        {"DCBX", [&] { return RM_CNA_SetDcbxPortVars(LOCAL_HOST, ROCE_NIC, &dcbx); }},
+                        {"PFC", [&] { return RM_CNA_SetPFC(LOCAL_HOST, ROCE_NIC, &pfc); }},
+                        {"QCN", [&] { return RM_CNA_SetQCN_Params(LOCAL_HOST, ROCE_NIC, &qcn); }},
+                        {"applications", [&] { return RM_CNA_SetTLV(LOCAL_HOST, ROCE_NIC, &tlv); }}});
 }

@@ -1,9 +1,9 @@
 // run: simhost --scenario converged.scn
 #include "rmapi/cna/dcb/Dcb.h"
 
-#include "platform/testing/CtTest.h"
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 #include "rmapi/cna/dcb/MalDcb.h"
+#include "simulation/testing/CtTest.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -41,13 +41,13 @@ protected:
     static RM_CEE_PARAMS read(HBA_NAME port, uint32_t defaults = 0)
     {
         RM_CEE_PARAMS params{.defaults = defaults};
-        EXPECT_EQ(RM_CNA_GetCEE_Params(HERE, port, &params), 0u);
+        EXPECT_EQ(RM_CNA_GetCEE_Params(LOCAL_HOST, port, &params), 0u);
         return params;
     }
     static RM_STATUS setApplications(const std::vector<RM_CEE_APP_ENTRY>& entries, HBA_NAME port = FIRST_NIC)
     {
         const RM_CEE_APP_TLV tlv = tlvOf(entries);
-        return RM_CNA_SetTLV(HERE, port, &tlv);
+        return RM_CNA_SetTLV(LOCAL_HOST, port, &tlv);
     }
     service::Node& dcbx() { return service.at(converged::PORT).at("DCBX"); }
 };
@@ -57,7 +57,7 @@ protected:
 TEST_F(LocalDcb, AllSettingsAreRead)
 {
     RM_CEE_PARAMS all{.pfcThird = {.PriorityBitMap = 77}};
-    ASSERT_EQ(RM_CNA_GetCEE_Params(HERE, FCOE_FUNCTION, &all), 0u);
+    ASSERT_EQ(RM_CNA_GetCEE_Params(LOCAL_HOST, FCOE_FUNCTION, &all), 0u);
     EXPECT_THAT((std::bit_cast<std::array<uint32_t, 10>>(all.lldp)), ElementsAre(1, 0, 1, 1, 0, 0, 0, 0, 0, 0));
     EXPECT_THAT((std::bit_cast<std::array<uint32_t, 6>>(all.dcbx)), ElementsAre(1, 2, 3, 1, 0, 0));
     EXPECT_THAT(wordsOf(all.pfcAdministered.feature), ElementsAre(0, 1, 0, 1, 0, 0));
@@ -73,61 +73,61 @@ TEST_F(LocalDcb, AllSettingsAreRead)
     EXPECT_EQ(read(ROCE_NIC).pgAdministered.PG15PriorityMembership, 0x80u);
 
     Words words;
-    EXPECT_EQ(RM_CNA_GetPGBandwidth(HERE, FIRST_NIC, words.data(), CEE_OPERATIONAL), 0u);
+    EXPECT_EQ(RM_CNA_GetPGBandwidth(LOCAL_HOST, FIRST_NIC, words.data(), CEE_OPERATIONAL), 0u);
     EXPECT_EQ(words, (Words{15, 60, 25}));
-    EXPECT_EQ(RM_CNA_GetPGPriorityBitmaps(HERE, FIRST_NIC, words.data(), CEE_ADMINISTERED), 0u);
+    EXPECT_EQ(RM_CNA_GetPGPriorityBitmaps(LOCAL_HOST, FIRST_NIC, words.data(), CEE_ADMINISTERED), 0u);
     EXPECT_EQ(RIZ_CNA_GetPGBandwidth(FIRST_NIC, words.data(), 3), 21u);
     EXPECT_EQ(RIZ_CNA_GetPGPriorityBitmaps(FIRST_NIC, words.data(), 3), 4u);
     EXPECT_EQ(words, (Words{0xE7, 8, 0x10}));
-    EXPECT_EQ(RM_CNA_GetPGBandwidth(HERE, FIRST_NIC, words.data(), CEE_THIRD), 4u);
+    EXPECT_EQ(RM_CNA_GetPGBandwidth(LOCAL_HOST, FIRST_NIC, words.data(), CEE_THIRD), 4u);
     EXPECT_EQ(words, Words{});
-    EXPECT_EQ(RM_CNA_GetPFC(HERE, FIRST_NIC, &all.pfcThird, CEE_THIRD), 4u);
+    EXPECT_EQ(RM_CNA_GetPFC(LOCAL_HOST, FIRST_NIC, &all.pfcThird, CEE_THIRD), 4u);
     EXPECT_EQ(all.pfcThird.PriorityBitMap, 0u);
-    EXPECT_EQ(RM_CNA_GetTLV(HERE, FIRST_NIC, &all.tlvThird, CEE_THIRD), 21u);
-    EXPECT_EQ(RM_CNA_GetPGSetting(HERE, FIRST_NIC, &all.pgThird, CEE_THIRD), 21u);
+    EXPECT_EQ(RM_CNA_GetTLV(LOCAL_HOST, FIRST_NIC, &all.tlvThird, CEE_THIRD), 21u);
+    EXPECT_EQ(RM_CNA_GetPGSetting(LOCAL_HOST, FIRST_NIC, &all.pgThird, CEE_THIRD), 21u);
 }
 
 TEST_F(LocalDcb, WhatCannotBeRead)
 {
     MalPgProps groups{};
-    service.inject({.verb = "get", .name = "NumPGSupported"});
-    EXPECT_EQ(MAL_GetPGProperties(service.tag(NEWEST_PORT), &groups), 0u);
+    service.injectFault({.verb = "get", .name = "NumPGSupported"});
+    EXPECT_EQ(MAL_GetPGProperties(service.tag(NEWEST_PORT_PATH), &groups), 0u);
     EXPECT_EQ(groups.admin.NumPGSupported * 10 + groups.operational.NumPGSupported, 80);
-    service.inject({.verb = "get", .name = "PG15PriorityMembership", .times = 1});
-    EXPECT_EQ(MAL_GetPGProperties(service.tag(NEWEST_PORT), &groups), 114u);
+    service.injectFault({.verb = "get", .name = "PG15PriorityMembership", .times = 1});
+    EXPECT_EQ(MAL_GetPGProperties(service.tag(NEWEST_PORT_PATH), &groups), 114u);
 
     RM_CEE_PARAMS all{};
-    service.inject({.verb = "find", .name = "LLDP"});
-    service.inject({.verb = "get", .name = "Bandwidth", .status = MAL_ADAPTER_BUSY});
-    EXPECT_EQ(RM_CNA_GetCEE_Params(HERE, FIRST_NIC, &all), 64u);
+    service.injectFault({.verb = "find", .name = "LLDP"});
+    service.injectFault({.verb = "get", .name = "Bandwidth", .status = MAL_ADAPTER_BUSY});
+    EXPECT_EQ(RM_CNA_GetCEE_Params(LOCAL_HOST, FIRST_NIC, &all), 64u);
     EXPECT_EQ(textOf(all.tlvAdministered), "0:8906:8 ");
 
     dcbx().set("DCBXPortVars/DCBXState", "N/A");
-    EXPECT_EQ(RM_CNA_GetDcbxPortVars(HERE, FIRST_NIC, &all.dcbx), 222u);
+    EXPECT_EQ(RM_CNA_GetDcbxPortVars(LOCAL_HOST, FIRST_NIC, &all.dcbx), 222u);
     EXPECT_EQ(all.dcbx.DCBXState, CEE_NO_DCB);
-    EXPECT_EQ(RM_CNA_SetCEE_Params(HERE, FIRST_NIC, &all), 222u);
-    EXPECT_EQ(service.changes(), "");
+    EXPECT_EQ(RM_CNA_SetCEE_Params(LOCAL_HOST, FIRST_NIC, &all), 222u);
+    EXPECT_EQ(service.takeChanges(), "");
 }
 
 TEST_F(LocalDcb, FlagsAreWrittenInTheirWords)
 {
     RM_CEE_LLDP lldp = {0, 1, ~0u, ~0u, ~0u, ~0u};
-    EXPECT_EQ(RM_CNA_SetLldp(HERE, FIRST_NIC, &lldp), 0u);
-    EXPECT_EQ(service.changes(), "RxState=enabled TxState=disabled");
+    EXPECT_EQ(RM_CNA_SetLldp(LOCAL_HOST, FIRST_NIC, &lldp), 0u);
+    EXPECT_EQ(service.takeChanges(), "RxState=enabled TxState=disabled");
     lldp.SystemNameTLV = 5;
-    EXPECT_EQ(RM_CNA_SetLldp(HERE, FIRST_NIC, &lldp), 21u);
-    EXPECT_EQ(service.changes(), "RxState=enabled");
+    EXPECT_EQ(RM_CNA_SetLldp(LOCAL_HOST, FIRST_NIC, &lldp), 21u);
+    EXPECT_EQ(service.takeChanges(), "RxState=enabled");
 
     const RM_CEE_PFC pfc = {0x28, {.bEnabled = 0, .bWilling = 1, .bAdvertise = 1}};
-    EXPECT_EQ(RM_CNA_SetPFC(HERE, FIRST_NIC, &pfc), 0u);
-    EXPECT_EQ(service.changes(), "PriorityBitMap=0x28 Enabled=no Advertise=no Willing=no");
+    EXPECT_EQ(RM_CNA_SetPFC(LOCAL_HOST, FIRST_NIC, &pfc), 0u);
+    EXPECT_EQ(service.takeChanges(), "PriorityBitMap=0x28 Enabled=no Advertise=no Willing=no");
 
     const RM_CEE_DCBX off{}, on{.DCBXState = 1, .DCBXMode = 1};
-    EXPECT_EQ(RM_CNA_SetDcbxPortVars(HERE, FIRST_NIC, &off), 0u);
-    EXPECT_EQ(service.changes(), "DCBXMode=CIN DCBXState=disabled");
-    EXPECT_EQ(RM_CNA_SetDcbxPortVars(HERE, FIRST_NIC, &on), 0u);
+    EXPECT_EQ(RM_CNA_SetDcbxPortVars(LOCAL_HOST, FIRST_NIC, &off), 0u);
+    EXPECT_EQ(service.takeChanges(), "DCBXMode=CIN DCBXState=disabled");
+    EXPECT_EQ(RM_CNA_SetDcbxPortVars(LOCAL_HOST, FIRST_NIC, &on), 0u);
     EXPECT_EQ(
-        service.changes(),
+        service.takeChanges(),
         "Enabled=yes Advertise=yes Willing=yes Advertise=yes Enabled=yes Willing=yes DCBXMode=CEE DCBXState=enabled");
     EXPECT_EQ(textOf(read(FIRST_NIC).tlvOperational), "0:8906:20 0:8914:20 ");
 }
@@ -136,39 +136,39 @@ TEST_F(LocalDcb, FlagsAreWrittenInTheirWords)
 TEST_F(LocalDcb, PrioritiesAndBandwidthMoveBetweenGroups)
 {
     constexpr Words SHARES = {70, 10, 20}, MEMBERS = {0x10, 0xE7, 0x08};
-    EXPECT_EQ(RM_CNA_SetPGBandwidth(HERE, FIRST_NIC, SHARES.data()), 0u);
-    EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(HERE, FIRST_NIC, MEMBERS.data()), 0u);
+    EXPECT_EQ(RM_CNA_SetPGBandwidth(LOCAL_HOST, FIRST_NIC, SHARES.data()), 0u);
+    EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(LOCAL_HOST, FIRST_NIC, MEMBERS.data()), 0u);
     RM_CEE_PG_SETTINGS groups = read(FIRST_NIC).pgAdministered;
     EXPECT_EQ(std::to_array(groups.Bandwidth), SHARES);
     EXPECT_EQ(std::to_array(groups.PriorityMembership), MEMBERS);
 
     groups = {.Bandwidth = {90, 0, 0, 0, 0, 0, 0, 10}, .PriorityMembership = {0xF7, 0, 0, 0, 0, 0, 0, 0x08}};
-    EXPECT_EQ(RM_CNA_SetPGSetting(HERE, FIRST_NIC, &groups), 0u);
+    EXPECT_EQ(RM_CNA_SetPGSetting(LOCAL_HOST, FIRST_NIC, &groups), 0u);
     EXPECT_THAT(read(FIRST_NIC).pgAdministered.Bandwidth, testing::ElementsAreArray(groups.Bandwidth));
-    EXPECT_EQ(RM_CNA_SetPGBandwidth(HERE, FIRST_NIC, Words{60, 50}.data()), 114u);
+    EXPECT_EQ(RM_CNA_SetPGBandwidth(LOCAL_HOST, FIRST_NIC, Words{60, 50}.data()), 114u);
 }
 
 TEST_F(LocalDcb, TheUnlimitedGroupIsForPortsWithRoce)
 {
     constexpr uint32_t MEMBERS[] = {0x0F, 0x50, 0, 0, 0, 0, 0, 0, 0x20};
-    EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(HERE, ROCE_NIC, MEMBERS), 0u);
+    EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(LOCAL_HOST, ROCE_NIC, MEMBERS), 0u);
     EXPECT_EQ(read(ROCE_NIC).pgAdministered.PG15PriorityMembership, 0x80u);
-    EXPECT_EQ(RM_CNA_SetPGPriorityBitmapsExt(HERE, ROCE_NIC, MEMBERS), 0u);
+    EXPECT_EQ(RM_CNA_SetPGPriorityBitmapsExt(LOCAL_HOST, ROCE_NIC, MEMBERS), 0u);
     EXPECT_EQ(read(ROCE_NIC).pgAdministered.PG15PriorityMembership, 0x20u);
-    EXPECT_EQ(RM_CNA_SetPGPriorityBitmapsExt(HERE, SRIOV_NIC, MEMBERS), 0u);
+    EXPECT_EQ(RM_CNA_SetPGPriorityBitmapsExt(LOCAL_HOST, SRIOV_NIC, MEMBERS), 0u);
     EXPECT_EQ(read(SRIOV_NIC).pgAdministered.PG15PriorityMembership, 0u);
 }
 
 TEST_F(LocalDcb, AnOldGenerationShowsTwoGroups)
 {
-    service.at(converged::OLDER).set("Description", "Bandcore 2 2-port 10Gb Converged Network Adapter");
+    service.at(converged::OLDER_ADAPTER).set("Description", "Bandcore 2 2-port 10Gb Converged Network Adapter");
     service.at(converged::ISCSI).set("PCI/DeviceID", "0x0702");
-    restart();
+    rebuildModel();
     ASSERT_TRUE(RizIsBC2(ISCSI_FUNCTION));
     service::Node& port = service.at(converged::SECOND_PORT);
     const auto operational = [] {
         RM_CEE_PG_SETTINGS groups{.Bandwidth = {7, 7, 7, 7}};
-        EXPECT_EQ(RM_CNA_GetPGSetting(HERE, ISCSI_FUNCTION, &groups, CEE_OPERATIONAL), 0u);
+        EXPECT_EQ(RM_CNA_GetPGSetting(LOCAL_HOST, ISCSI_FUNCTION, &groups, CEE_OPERATIONAL), 0u);
         return std::pair(std::to_array(groups.PriorityMembership), std::to_array(groups.Bandwidth));
     };
     service::Node& application = port.at("DCBX/ApplicationTLVGroups/OperationalTLVSettings/ApplicationTLV0");
@@ -197,9 +197,9 @@ TEST_F(LocalDcb, ApplicationsAreReplaced)
     EXPECT_EQ(setApplications(std::vector(15, ISCSI)), 0u);
     EXPECT_EQ(setApplications({FIP}), 0u);
 
-    service.inject({.verb = "set", .name = "Willing", .times = 1});
+    service.injectFault({.verb = "set", .name = "Willing", .times = 1});
     EXPECT_EQ(setApplications({FCOE}), 114u);
-    service.inject({.verb = "do", .name = "DeleteApplicationTLV"});
+    service.injectFault({.verb = "do", .name = "DeleteApplicationTLV"});
     EXPECT_EQ(setApplications({FCOE}), 114u);
     EXPECT_EQ(textOf(read(FIRST_NIC).tlvAdministered), "0:8914:1 ");
 }
@@ -229,10 +229,10 @@ TEST_F(LocalDcb, DefaultsFollowTheApplications)
         EXPECT_EQ(std::to_array(all.pgAdministered.Bandwidth), one.shares);
         EXPECT_EQ(all.pgAdministered.PG15PriorityMembership, one.unlimited);
         RM_QCN_PARAMS qcn{.defaults = 1};
-        EXPECT_EQ(RM_CNA_GetQCN_Params(HERE, ROCE_NIC, &qcn), 0u);
+        EXPECT_EQ(RM_CNA_GetQCN_Params(LOCAL_HOST, ROCE_NIC, &qcn), 0u);
         EXPECT_THAT(wordsOf(qcn.administered.feature), ElementsAre(3, one.notifies, one.notifies, one.notifies, 0, 0));
 
-        EXPECT_EQ(RM_CNA_SetCEE_Params(HERE, ROCE_NIC, &all), 0u);
+        EXPECT_EQ(RM_CNA_SetCEE_Params(LOCAL_HOST, ROCE_NIC, &all), 0u);
         const RM_CEE_PARAMS written = read(ROCE_NIC);
         EXPECT_EQ(textOf(written.tlvAdministered), one.applications);
         EXPECT_EQ(written.pgAdministered.PG15PriorityMembership, one.unlimited);
@@ -243,7 +243,7 @@ TEST_F(LocalDcb, DefaultsFollowTheApplications)
 TEST_F(LocalDcb, CongestionNotification)
 {
     RM_QCN_PARAMS qcn{};
-    ASSERT_EQ(RM_CNA_GetQCN_Params(HERE, ROCE_NIC, &qcn), 0u);
+    ASSERT_EQ(RM_CNA_GetQCN_Params(LOCAL_HOST, ROCE_NIC, &qcn), 0u);
     EXPECT_THAT(wordsOf(qcn.administered.feature), ElementsAre(3, 1, 0, 1, 0, 0));
     EXPECT_THAT(wordsOf(qcn.third.feature), ElementsAre(3, 1, 1, 0, 0, 0));
     EXPECT_THAT(wordsOf(qcn.operational.feature), ElementsAre(3, 1, 0, 0, 0, 1));
@@ -251,15 +251,15 @@ TEST_F(LocalDcb, CongestionNotification)
                             qcn.operational.ReadyBitMap}),
                 ElementsAre(1, 0x20, 0x60, 0x41, 0x21));
 
-    EXPECT_EQ(RM_CNA_SetQCN_Params(HERE, ROCE_NIC, &qcn.third), 0u);
-    EXPECT_EQ(service.changes(), "Enabled=yes Advertise=no Willing=yes");
-    EXPECT_EQ(RM_CNA_GetQCN_Params(HERE, FIRST_NIC, &qcn), 114u);
+    EXPECT_EQ(RM_CNA_SetQCN_Params(LOCAL_HOST, ROCE_NIC, &qcn.third), 0u);
+    EXPECT_EQ(service.takeChanges(), "Enabled=yes Advertise=no Willing=yes");
+    EXPECT_EQ(RM_CNA_GetQCN_Params(LOCAL_HOST, FIRST_NIC, &qcn), 114u);
     EXPECT_EQ(RIZ_CNA_SetQCNParams(ROCE_NIC, nullptr), 4u);
 }
 
 TEST_F(LocalDcb, RecordsAreTraced)
 {
-    const std::string log = logOf(TRACE_DETAIL, [] { read(FIRST_NIC); });
+    const std::string log = captureLog(TRACE_DETAIL, [] { read(FIRST_NIC); });
     EXPECT_THAT(log, HasSubstr("***Get PFC***\nStatus=0\nAdmin\n=====\nAdvertise=1\nEnabled=1\nPriorityBitMap=0x18\n"
                                "Willing=0\nOperational\n===========\nAdvertise=0\nEnabled=1\n"));
     EXPECT_THAT(log, HasSubstr("PG 1\n=====\nBandwidth = 60\nPG ID = 0\nPriorityMembership = 0x8\n"));

@@ -4,10 +4,10 @@
 #include <gmock/gmock.h>
 
 #include "RmCna.h"
-#include "platform/testing/ModelTest.h"
+#include "simulation/testing/ModelTest.h"
 
-constexpr HBA_NAME HERE = {};
-constexpr char NEWEST_PORT[] = "Bandcore3/PortDiscoveryAndConfiguration1";
+constexpr HBA_NAME LOCAL_HOST = {};
+constexpr char NEWEST_PORT_PATH[] = "Bandcore3/PortDiscoveryAndConfiguration1";
 
 class LocalConverged : public ModelTest {
 protected:
@@ -19,7 +19,7 @@ protected:
 
     // With each call failing in turn: where a change reports success, the node is as after one without a failure; and
     // afterwards the change can be made.
-    void sweep(const char* path, const std::vector<Change>& changes)
+    void testWithEachCallFailing(const char* path, const std::vector<Change>& changes)
     {
         for (const Change& change : changes) {
             SCOPED_TRACE(change.name);
@@ -39,7 +39,7 @@ protected:
                     EXPECT_TRUE(contentOf(service.at(path)) == after) << "a success that is none";
                 }
             };
-            sim::sweep({prepare, change.operation, check, {&service}});
+            sim::testWithEachCallFailing({prepare, change.operation, check, {&service}});
         }
     }
 
@@ -71,7 +71,7 @@ private:
                                  "Function",
                                  "LinkReconfiguration",
                                  "Personality"})
-            for (const service::Node* child : node.all(type))
+            for (const service::Node* child : node.childrenOfType(type))
                 text += contentOf(*child);
         return text + "}";
     }

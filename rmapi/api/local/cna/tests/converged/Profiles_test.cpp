@@ -1,8 +1,8 @@
 // run: simhost --scenario converged.scn
-#include "platform/testing/ConvergedTest.h"
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 #include "rmapi/cna/channels/MalProfiles.h"
 #include "rmapi/cna/mal/MalPersonality.h"
+#include "simulation/testing/ConvergedTest.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -32,10 +32,13 @@ protected:
     static RM_ADAPTER_CONFIG_INFO read()
     {
         RM_ADAPTER_CONFIG_INFO config{};
-        EXPECT_EQ(RM_GetAdapterPortConfig(HERE, ROCE_NIC, &config), 0u);
+        EXPECT_EQ(RM_GetAdapterPortConfig(LOCAL_HOST, ROCE_NIC, &config), 0u);
         return config;
     }
-    static RM_STATUS write(RM_ADAPTER_CONFIG_INFO& config) { return RM_SetAdapterPortConfig(HERE, ROCE_NIC, &config); }
+    static RM_STATUS write(RM_ADAPTER_CONFIG_INFO& config)
+    {
+        return RM_SetAdapterPortConfig(LOCAL_HOST, ROCE_NIC, &config);
+    }
     service::Node& profiles() { return service.at("Bandcore3/ProfileManagement"); }
     service::Node& configured() { return profiles().at("ConfiguredProfile"); }
 
@@ -89,9 +92,9 @@ TEST_F(LocalProfiles, AProfileIsActiveAfterTheReboot)
     EXPECT_EQ(protocolsOf(config.Active), "10200 10000 ");
     EXPECT_EQ(config.Active.profileId + config.rebootRequired, 17u);
 
-    service.forget();
-    EXPECT_EQ(RM_SetAdapterPortConfigDefaults(HERE, ROCE_NIC), 0u);
-    EXPECT_EQ(service.changes(), "SetFactoryDefaults() SetMaxFunctionNumber(~)");
+    service.clearCalls();
+    EXPECT_EQ(RM_SetAdapterPortConfigDefaults(LOCAL_HOST, ROCE_NIC), 0u);
+    EXPECT_EQ(service.takeChanges(), "SetFactoryDefaults() SetMaxFunctionNumber(~)");
 }
 
 TEST_F(LocalProfiles, TheRecordIsCorrected)
@@ -103,7 +106,7 @@ TEST_F(LocalProfiles, TheRecordIsCorrected)
     for (int i = 1; i < 5; ++i)
         function(config, 0, i).protocol = function(config, 1, i).protocol = -1;
     EXPECT_EQ(write(config), 0u);
-    EXPECT_EQ(service.changes(),
+    EXPECT_EQ(service.takeChanges(),
               "MCType=ZJQEV Protocol=ROCE SRIOVState=Disabled Protocol=NIC SRIOVState=Disabled SaveProfile()");
     EXPECT_EQ(config.Configured.PortList.Port[0].mcType, CHANNEL_MODE_ZJQEV);
     EXPECT_EQ(function(config, 1, 0).flags & SRIOV_Enabled, 0);
@@ -124,24 +127,24 @@ TEST_F(LocalProfiles, WhatIsRefusedIsNotSaved)
         Config config = read();
         change(config);
         EXPECT_EQ(write(config), status);
-        EXPECT_THAT(service.changes(), Not(HasSubstr("SaveProfile")));
+        EXPECT_THAT(service.takeChanges(), Not(HasSubstr("SaveProfile")));
     }
     Config config = read();
-    service.inject({.verb = "set", .name = "ProfileID"});
-    service.inject({.verb = "set", .name = "Protocol"});
+    service.injectFault({.verb = "set", .name = "ProfileID"});
+    service.injectFault({.verb = "set", .name = "Protocol"});
     EXPECT_EQ(write(config), 0u) << "it has these values already";
 }
 
 TEST_F(LocalProfiles, TheNumberOfFunctions)
 {
     for (const int32_t count : {0, 12, 17, -2, INT32_MIN})
-        EXPECT_EQ(RM_SetAriFuncs(HERE, ROCE_NIC, count), 4u) << count;
-    EXPECT_EQ(RM_SetAriFuncs(HERE, ROCE_NIC, -1), 0u);
-    EXPECT_EQ(RM_SetAriFuncs(HERE, ROCE_NIC, 16), 0u);
-    EXPECT_EQ(service.changes(), "SetMaxFunctionNumber(15)");
+        EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, count), 4u) << count;
+    EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, -1), 0u);
+    EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 16), 0u);
+    EXPECT_EQ(service.takeChanges(), "SetMaxFunctionNumber(15)");
 
     useFunctionsOfAri();
-    EXPECT_EQ(RM_SetAriFuncs(HERE, ROCE_NIC, 8), 0u);
+    EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 8), 0u);
     EXPECT_EQ(protocolsOf(read().Configured), "40000 10010 ");
     EXPECT_EQ(configured().number("MaxFunctionNumber"), 7u);
 
@@ -154,16 +157,16 @@ TEST_F(LocalProfiles, TheNumberOfFunctions)
     EXPECT_EQ(configured().number("MaxFunctionNumber"), 7u);
 
     configured().set("SettableMaxFunctionNumber", "No");
-    EXPECT_EQ(RM_SetAriFuncs(HERE, ROCE_NIC, 16), 2u);
+    EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 16), 2u);
     EXPECT_EQ(read().Configured.flags & PROFILE_MAX_FUNCTIONS, 0u);
 }
 
 TEST_F(LocalProfiles, TheProfilesOnOffer)
 {
-    const Room<RM_PROFILE_LIST> small(&RM_PROFILE_LIST::count, 4, &RM_PROFILE_LIST::entries);
-    EXPECT_EQ(RM_ListProfiles(HERE, ROCE_NIC, small), 7u);
-    const Room<RM_PROFILE_LIST> list(&RM_PROFILE_LIST::count, small->count, &RM_PROFILE_LIST::entries);
-    ASSERT_EQ(RM_ListProfiles(HERE, ROCE_NIC, list), 0u);
+    const SizedList<RM_PROFILE_LIST> small(&RM_PROFILE_LIST::count, 4, &RM_PROFILE_LIST::entries);
+    EXPECT_EQ(RM_ListProfiles(LOCAL_HOST, ROCE_NIC, small), 7u);
+    const SizedList<RM_PROFILE_LIST> list(&RM_PROFILE_LIST::count, small->count, &RM_PROFILE_LIST::entries);
+    ASSERT_EQ(RM_ListProfiles(LOCAL_HOST, ROCE_NIC, list), 0u);
     std::string text;
     for (const RM_PROFILE_ENTRY& entry : std::span(list->entries, list->count))
         text += std::to_string(entry.id) + " " + entry.description + " " + std::to_string(entry.flags) + ";";
@@ -171,48 +174,48 @@ TEST_F(LocalProfiles, TheProfilesOnOffer)
     EXPECT_EQ(list->activeProfile, 21u);
 
     MalProfileInfo info{};
-    while (profiles().all("Profile").size() < 33)
-        profiles().add("Profile").takeOver(profiles().at("Profile0"));
-    EXPECT_EQ(MAL_GetProfileInfo(service.tag(converged::NEWEST), &info), 191u);
+    while (profiles().childrenOfType("Profile").size() < 33)
+        profiles().add("Profile").mergeFrom(profiles().at("Profile0"));
+    EXPECT_EQ(MAL_GetProfileInfo(service.tag(converged::NEWEST_ADAPTER), &info), 191u);
     EXPECT_EQ(info.valid, 0u);
 }
 
 TEST_F(LocalProfiles, AMixChoosesItsProfile)
 {
     RM_PORT_PROTOCOLS mix = {2, {{3, {4, 1, 3}}, {3, {1, 0, 3}}, {99}}};
-    EXPECT_EQ(RM_SetPortProtocols(HERE, ROCE_NIC, &mix, 0), 0u);
-    EXPECT_EQ(service.changes(), "SetProfileId(18) SetPortProtocols(,NIC,FCoE,NIC,,FCoE)");
+    EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &mix, 0), 0u);
+    EXPECT_EQ(service.takeChanges(), "SetProfileId(18) SetPortProtocols(,NIC,FCoE,NIC,,FCoE)");
     mix.ports[1].protocols[2] = PROTOCOL_ISCSI;
-    EXPECT_EQ(RM_SetPortProtocols(HERE, ROCE_NIC, &mix, 0), 251u);
+    EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &mix, 0), 251u);
     for (const uint32_t ports : {3, 17}) {
         mix.portCount = ports;
-        EXPECT_EQ(RM_SetPortProtocols(HERE, ROCE_NIC, &mix, 0), 4u);
+        EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &mix, 0), 4u);
     }
-    EXPECT_EQ(RM_SetPortProtocols(HERE, ROCE_NIC, nullptr, 19), 1u);
-    EXPECT_EQ(RM_SetPortProtocols(HERE, ROCE_NIC, nullptr, 17), 0u);
-    EXPECT_EQ(service.changes(), "SetProfileId(17)");
+    EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, nullptr, 19), 1u);
+    EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, nullptr, 17), 0u);
+    EXPECT_EQ(service.takeChanges(), "SetProfileId(17)");
 }
 
 TEST_F(LocalProfiles, LinkConfigurations)
 {
-    EXPECT_EQ(RM_SetPortLinkReConfigInfo(HERE, ROCE_NIC, 0, 0), 4u);
-    EXPECT_EQ(RM_SetPortLinkReConfigInfo(HERE, ROCE_NIC, 6, 0), 4u);
-    EXPECT_EQ(RM_SetPortLinkReConfigInfo(HERE, ROCE_NIC, 7, 0), 0u);
-    EXPECT_EQ(RM_SetPortLinkReConfigInfo(HERE, ROCE_NIC, 0, 1), 0u);
+    EXPECT_EQ(RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, 0, 0), 4u);
+    EXPECT_EQ(RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, 6, 0), 4u);
+    EXPECT_EQ(RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, 7, 0), 0u);
+    EXPECT_EQ(RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, 0, 1), 0u);
     RM_LINK_RECONFIG_INFO info{};
-    EXPECT_EQ(RM_GetPortLinkReConfigInfo(HERE, FIRST_NIC, &info), 251u);
-    EXPECT_EQ(RM_GetPortLinkReConfigInfo(HERE, ROCE_NIC, &info), 0u);
+    EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, FIRST_NIC, &info), 251u);
+    EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, &info), 0u);
     EXPECT_THAT((std::array{info.activeId, info.configuredId, info.count, info.entries[0].id, info.entries[1].id}),
                 ElementsAre(7, 5, 2, 5, 7));
     EXPECT_STREQ(info.entries[1].description, "2 x 10 Gb");
-    EXPECT_EQ(RM_GetPortLinkReConfigInfo(HERE, FIRST_NIC, &info), 114u);
+    EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, FIRST_NIC, &info), 114u);
 }
 
 TEST_F(LocalProfiles, Personalities)
 {
-    const int32_t controller = service.tag(converged::NEWEST);
-    EXPECT_EQ(RM_ChangeAdapterPersonality(HERE, ROCE_NIC, "FCoE"), 320u);
-    EXPECT_EQ(RM_ChangeAdapterPersonality(HERE, ROCE_NIC, "Custom"), 0u);
+    const int32_t controller = service.tag(converged::NEWEST_ADAPTER);
+    EXPECT_EQ(RM_ChangeAdapterPersonality(LOCAL_HOST, ROCE_NIC, "FCoE"), 320u);
+    EXPECT_EQ(RM_ChangeAdapterPersonality(LOCAL_HOST, ROCE_NIC, "Custom"), 0u);
 
     std::string names = "a-name-of-twenty-two-c";
     for (int i = 0; i < 49; ++i)
@@ -223,7 +226,7 @@ TEST_F(LocalProfiles, Personalities)
     EXPECT_EQ(all.count, 48u);
     EXPECT_EQ(std::string(all.available[0], 20) + all.available[47] + all.configured, "a-name-of-twenty-two46Custom");
     for (const auto& [code, status] : {std::pair{176, 311u}, {177, 312u}, {178, 114u}}) {
-        service.inject({.verb = "get", .name = "AvailablePersonalities", .times = 1, .code = code});
+        service.injectFault({.verb = "get", .name = "AvailablePersonalities", .times = 1, .code = code});
         EXPECT_EQ(MAL_GetAdapterPersonalityInfo(controller, &all), status);
     }
 }
@@ -246,11 +249,12 @@ TEST_F(LocalProfiles, EachCallFailsInTurn)
         for (const char* name : {"Function1", "Function2", "Function3"})
             configured().at("Port1").remove(configured().at("Port1").at(name));
     };
-    sweep(converged::NEWEST, {{"profile", [&] { return write(config); }},
-                              {"end of NPAR", [&] { return write(withoutChannels); }, withNpar},
-                              {"functions", [] { return RM_SetAriFuncs(HERE, ROCE_NIC, 8); }, withFewFunctions},
-                              {"defaults", [] { return RM_SetAdapterPortConfigDefaults(HERE, ROCE_NIC); }},
-                              {"mix", [&] { return RM_SetPortProtocols(HERE, ROCE_NIC, &mix, 0); }},
-                              {"links", [] { return RM_SetPortLinkReConfigInfo(HERE, ROCE_NIC, 5, 0); }},
-                              {"personality", [] { return RM_ChangeAdapterPersonality(HERE, ROCE_NIC, "NIC"); }}});
+    testWithEachCallFailing(converged::NEWEST_ADAPTER,
+                            {{"profile", [&] { return write(config); }},
+                             {"end of NPAR", [&] { return write(withoutChannels); }, withNpar},
+                             {"functions", [] { return RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 8); }, withFewFunctions},
+                             {"defaults", [] { return RM_SetAdapterPortConfigDefaults(LOCAL_HOST, ROCE_NIC); }},
+                             {"mix", [&] { return RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &mix, 0); }},
+                             {"links", [] { return RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, 5, 0); }},
+                             {"personality", [] { return RM_ChangeAdapterPersonality(LOCAL_HOST, ROCE_NIC, "NIC"); }}});
 }

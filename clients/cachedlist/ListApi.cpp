@@ -1,0 +1,169 @@
+// The exported calls.
+#include "clients/cachedlist/HbaList.h"
+#include "common/Settings.h"
+
+using cachedlist::DiscoveryInterval;
+using cachedlist::g_HbaList;
+
+// ---- Start and end
+
+void HBAList_EnumHbas(HbaListCallBack callback, void* userData)
+{
+    g_HbaList().BuildNewList({callback, userData});
+}
+
+// The callers of the later versions ask CIM hosts too, and need their credentials.
+static void buildWithCimHosts(const cachedlist::ListCallback& callback)
+{
+    constexpr uint32_t SETTLING = 2'000'000;  // microseconds
+    g_HbaList().BuildNewList(callback);
+    riz_usleep(SETTLING);
+    HBADisc_UpdateCimEntries();
+}
+
+void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData)
+{
+    buildWithCimHosts({callback, userData});
+}
+
+void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData)
+{
+    buildWithCimHosts({callback, userData});
+}
+
+void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData)
+{
+    buildWithCimHosts({callback, userData});
+}
+
+void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData)
+{
+    buildWithCimHosts({callback, userData});
+}
+
+void HBAList_TerminateEnum()
+{
+    g_HbaList().TerminateDiscovery();
+}
+
+// ---- Cycles
+
+void HBAList_PauseDiscovery()
+{
+    HBADisc_PauseDiscovery();
+}
+
+void HBAList_DoDiscoveryNow()
+{
+    g_HbaList().DoDiscoveryNow();
+}
+
+void HBAList_KillDiscoveryCycle()
+{
+    g_HbaList().KillDiscoveryCycle();
+}
+
+int HBAList_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
+{
+    return HBADisc_DirectedDiscoveryUpdate(port, items);
+}
+
+// ---- Times
+
+void HBAList_SetUndiscoveredHbaExpirationTime(int32_t seconds)
+{
+    g_HbaList().SetUndiscoveredHbaExpirationTime(seconds);
+}
+
+int32_t HBAList_GetUndiscoveredHbaExpirationTime()
+{
+    return g_HbaList().GetUndiscoveredHbaExpirationTime();
+}
+
+void HBAList_ChangeDiscoveryInterval(uint32_t seconds)
+{
+    HBADisc_ChangeDiscoveryInterval(seconds);
+    g_HbaList().discInterval.setIfAllowed(seconds);
+}
+
+uint32_t HBAList_GetDiscoveryInterval()
+{
+    return g_HbaList().discInterval.read();
+}
+
+void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds)
+{
+    HBADisc_ChangeOOBDiscoveryInterval(seconds);
+    g_HbaList().oobDiscInterval.setIfAllowed(seconds);
+}
+
+uint32_t HBAList_GetOOBDiscoveryInterval()
+{
+    return g_HbaList().oobDiscInterval.read();
+}
+
+void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info)
+{
+    const DiscoveryInterval &inBand = g_HbaList().discInterval, &outOfBand = g_HbaList().oobDiscInterval;
+    if (info)
+        *info = {inBand.effectiveSeconds(),    inBand.defaultSeconds(),    MIN_INTERVAL,
+                 outOfBand.effectiveSeconds(), outOfBand.defaultSeconds(), MIN_INTERVAL};
+}
+
+// ---- Hosts
+
+static int discoverIfAdded(int result, uint32_t startCycle)
+{
+    if (result == OOB_HOST_ADDED && startCycle)
+        HBADisc_StartDiscoveryCycle();
+    return result;
+}
+
+int HBAList_AddOOBHostA(char* host, uint32_t startCycle)
+{
+    return host ? discoverIfAdded(HBADisc_AddOOBHostA(host), startCycle) : OOB_HOST_INVALID;
+}
+
+int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle)
+{
+    return discoverIfAdded(HBADisc_AddCimHost(credentials), startCycle);
+}
+
+int HBAList_StartAddMultipleOOBHosts()
+{
+    char marker[] = OOB_HOST_BATCH;
+    return HBADisc_AddOOBHostA(marker);
+}
+
+template <typename Host>
+static int removeHosts(Host** hosts, uint32_t count, int (*remove)(Host*))
+{
+    constexpr int REMOVED = 1;
+    const auto removeOne = [=](uint32_t i) { return hosts[i] && remove(hosts[i]) == REMOVED; };
+    return g_HbaList().RemoveHosts(hosts ? count : 0, removeOne) ? 0 : 1;
+}
+
+int HBAList_RemoveOOBHostsA(char** hosts, uint32_t count)
+{
+    return removeHosts(hosts, count, HBADisc_RemoveOOBHostA);
+}
+
+int HBAList_RemoveCimHosts(CIMCredentials** hosts, uint32_t count)
+{
+    return removeHosts(hosts, count, HBADisc_RemoveCimHost);
+}
+
+int HBAList_GetOOBHostList(hbadiscovery_oob_host_list* list)
+{
+    return HBADisc_GetOOBHostList(list);
+}
+
+int HBAList_AddOOBHostW(wchar_t*, uint32_t)
+{
+    return 0;
+}
+
+int HBAList_RemoveOOBHostsW(wchar_t**, uint32_t)
+{
+    return 0;
+}

@@ -1,0 +1,177 @@
+#include "clients/discoveryclient/Client.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <system_error>
+#include <thread>
+#include <utility>
+
+#include "clients/discoveryclient/Connection.h"
+#include "common/ProcessWide.h"
+#include "daemon/SocketLog.h"
+
+constexpr auto THREAD_END_LIMIT = std::chrono::seconds(5);
+constexpr auto REGISTRATION_LIMIT = std::chrono::seconds(5);
+constexpr uint32_t ALL_REASONS = DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED;
+
+DiscoveryClient& DiscoveryClient::get()
+{
+    static constinit ProcessWide<DiscoveryClient, AfterFork::Recreate> client;
+    return client.get();
+}
+
+// ---- The current list, which a forked child keeps
+
+static std::mutex gListLock;
+// Null before the start. The pointer is never destroyed, because threads may outlive main.
+static DiscoveryListPtr& gList = *new DiscoveryListPtr;
+static void unlockList()
+{
+    gListLock.unlock();
+}
+static const int gForkGuard = pthread_atfork([] { gListLock.lock(); }, unlockList, unlockList);
+
+static DiscoveryListPtr replaceList(DiscoveryListPtr list)
+{
+    const std::lock_guard lock(gListLock);
+    return std::exchange(gList, std::move(list));
+}
+
+DiscoveryListPtr DiscoveryClient::currentList()
+{
+    std::unique_lock lock(gListLock);
+    if (gList)
+        return gList;
+    // Allocates without the lock: a thread that forks waits for gListLock, and may hold the allocator's lock meanwhile.
+    lock.unlock();
+    return std::make_shared<DiscoveryList>();
+}
+
+bool DiscoveryClient::isStarted()
+{
+    const std::lock_guard lock(gListLock);
+    return gList != nullptr;
+}
+
+// ---- Start and registrations
+
+// In a forked child whose parent had started, the client is in the same state as after Startup().
+DiscoveryClient::DiscoveryClient()
+{
+    if (!isStarted())
+        return;
+    configLogging(g_pLogFp, g_nLogMode);
+    setState(STATE_CALLBACKS | STATE_PENDING);
+}
+
+bool DiscoveryClient::Startup()
+{
+    configLogging(g_pLogFp, g_nLogMode);
+    const uint32_t generation = m_generation;
+    setState(STATE_CALLBACKS | STATE_PENDING);
+    const uint64_t listNumber = ++m_lastNumber;
+    const Descriptor socket = ConnectToServer(DISC_REQ_GET_LIST);
+    if (!socket) {
+        LogErr(0, "Startup: ConnectToServer failed");
+        return false;
+    }
+    Push push;
+    if (ReadDiscoveryData(socket, generation, push) != 0) {
+        LogErr(0, "Startup: ReadDiscoveryData failed");
+        return false;
+    }
+    UpdateDiscoveryLists(generation, listNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
+    return isCurrent(generation);
+}
+
+// The first list after a start also lets the client threads register, see waitForStartup().
+DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryListPtr list)
+{
+    std::lock_guard lock(m_lock);
+    if (!isCurrent(generation))
+        return nullptr;
+    m_change.notify_all();
+    if (number < m_listNumber)
+        return nullptr;
+    m_listNumber = number;
+    return replaceList(std::move(list));
+}
+
+void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument)
+{
+    std::lock_guard lock(m_lock);
+    m_callback = callback;
+    m_mask = mask;
+    m_userArgument = userArgument;
+    if (!(mask & ALL_REASONS)) {
+        LogErr(0, "HBADisc_RegisterCallBack: Invalid CallBackMask = %d", mask);
+        return;
+    }
+    LogMsg("HBADisc_RegisterCallBack: Calling pthread_create with request = %x", DISC_REQ_REGISTER);
+    const auto registration = std::make_shared<Registration>(m_generation);
+    try {
+        std::thread([this, registration] { ClientThread(*registration); }).detach();
+        m_registrations.push_back(registration.get());
+    } catch (const std::system_error& error) {
+        LogErr(error.code().value(), "HBADisc_RegisterCallBack: pthread_create failed");
+    }
+}
+
+void DiscoveryClient::waitForRegistrations()
+{
+    std::unique_lock lock(m_lock);
+    const auto isWaitingForId = [this](const Registration* registration) {
+        return !registration->id && isCurrent(registration->generation);
+    };
+    m_change.wait_for(lock, REGISTRATION_LIMIT,
+                      [&] { return !isStarted() || std::ranges::none_of(m_registrations, isWaitingForId); });
+}
+
+// ---- Termination
+
+void DiscoveryClient::Terminate()
+{
+    std::vector<RegistrationId> ids;
+    uint32_t endedGeneration;
+    {
+        std::lock_guard lock(m_lock);
+        endedGeneration = m_generation++;
+        replaceList(nullptr);
+        for (const Registration* registration : m_registrations)
+            if (registration->id)
+                ids.push_back(registration->id);
+        m_change.notify_all();
+    }
+    Unregister(ids);
+    endThreads(endedGeneration);
+}
+
+void DiscoveryClient::Unregister(const std::vector<RegistrationId>& ids)
+{
+    LogMsg("Unregister: g_RegListIdx = %d", int(ids.size()));
+    for (const RegistrationId id : ids) {
+        // Does not start a daemon: if none is running, the registrations have ended already.
+        const Descriptor socket = ConnectToRunningServer(DISC_REQ_UNREGISTER);
+        if (!socket) {
+            LogErr(0, "Unregister: ConnectToServer failed");
+            return;
+        }
+        if (!writeField(socket, "Unregister", {"regid", " = " + std::to_string(id)}, &id, sizeof id))
+            return;
+    }
+}
+
+// Ends the client threads of this generation and of earlier ones. The daemon closes the connections of clients that
+// have unregistered. They are shut down here too, so that the threads also end if the daemon hangs.
+void DiscoveryClient::endThreads(uint32_t generation)
+{
+    std::unique_lock lock(m_lock);
+    const auto isObsolete = [=](const Registration* registration) { return registration->generation <= generation; };
+    for (const Registration* registration : m_registrations)
+        if (isObsolete(registration))
+            for (const Descriptor* connection : {&registration->pushConnection, &registration->listConnection})
+                shutdown(connection->get(), SHUT_RDWR);
+    if (m_clientOfThread != this)
+        m_change.wait_for(lock, THREAD_END_LIMIT, [&] { return std::ranges::none_of(m_registrations, isObsolete); });
+}

@@ -1,0 +1,3 @@
+#include "daemon/SocketLog.h"
+
+const LogPrefixes LOG_PREFIXES = {"HCD: ", "HCD: ERROR: "};

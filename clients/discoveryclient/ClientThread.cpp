@@ -1,0 +1,244 @@
+// The client threads. Each one registers with the daemon, receives its pushes and calls the callback.
+#include <poll.h>
+
+#include <algorithm>
+
+#include "clients/discoveryclient/Client.h"
+#include "clients/discoveryclient/Connection.h"
+#include "daemon/SocketLog.h"
+
+constexpr int MAX_REGISTRATIONS = 64;
+constexpr std::chrono::milliseconds RECONNECT_PAUSE(500);
+
+thread_local const DiscoveryClient* DiscoveryClient::m_clientOfThread = nullptr;
+
+void DiscoveryClient::ClientThread(Registration& registration)
+{
+    m_clientOfThread = this;
+    LogMsg("ClientThread: Waiting for Startup to be finish...");
+    if (waitForStartup(registration.generation)) {
+        LogMsg("ClientThread: Calling ConnectToServer with request of %x...", DISC_REQ_REGISTER);
+        Descriptor socket = ConnectToServer(DISC_REQ_REGISTER);
+        if (!socket)
+            LogErr(0, "ClientThread: ConnectToServer failed");
+        // When the daemon ends, the thread waits for the next daemon and registers again.
+        for (bool isReconnect = false; !socket || receivePushes(registration, std::move(socket), isReconnect);
+             isReconnect = true) {
+            socket = connectToNextDaemon(registration.generation);
+            if (!socket)
+                break;
+            setState(STATE_PENDING);
+        }
+    }
+    LogMsg("ClientThread: Calling pthread_exit...");
+    std::lock_guard lock(m_lock);
+    std::erase(m_registrations, &registration);
+    m_change.notify_all();
+}
+
+bool DiscoveryClient::waitForStartup(uint32_t generation)
+{
+    std::unique_lock lock(m_lock);
+    m_change.wait(lock, [&] { return isStarted() || !isCurrent(generation); });
+    return isCurrent(generation);
+}
+
+// Waits until a daemon is running, and sends the request to register. Does not start a daemon itself. Returns an empty
+// descriptor if Terminate() is called.
+Descriptor DiscoveryClient::connectToNextDaemon(uint32_t generation)
+{
+    std::unique_lock lock(m_lock);
+    while (!m_change.wait_for(lock, RECONNECT_PAUSE, [&] { return !isCurrent(generation); })) {
+        lock.unlock();
+        if (Descriptor socket = ConnectToRunningServer(DISC_REQ_REGISTER))
+            return socket;
+        lock.lock();
+    }
+    return Descriptor();
+}
+
+// Completes the registration on this connection, then handles pushes until the connection is lost or Terminate() is
+// called. Returns false if there are too many registrations, so that the thread must end.
+bool DiscoveryClient::receivePushes(Registration& registration, Descriptor socket, bool isReconnect)
+{
+    setConnection(registration.pushConnection, std::move(socket));
+    bool accepted = true;
+    RegistrationId id;
+    if (isCurrent(registration.generation) && readRegistrationId(registration.pushConnection, id)) {
+        accepted = RegListAdd(registration, id) == 0;
+        if (accepted && isReconnect)
+            requestCycleForLostReply();
+        if (accepted) {
+            catchUpOnMissedPushes(registration);
+            ProcessDiscoveryData(registration, isReconnect);
+        } else {
+            LogErr(0, "ClientThread: RegListAdd failed");
+        }
+    }
+    setConnection(registration.pushConnection, Descriptor());
+    return accepted;
+}
+
+// Starts a discovery cycle if this process still waits for the end of a cycle or of a directed update. The push at this
+// end may have been lost with the former connection. Without scheduled cycles, no other push would follow.
+void DiscoveryClient::requestCycleForLostReply()
+{
+    if (!(m_state & (STATE_FORCED_CYCLE | STATE_DIRECTED)))
+        return;
+    int32_t isNewCycle;  // not needed: if no new cycle was started, one is already running
+    if (const Descriptor socket = ConnectToRunningServer(DISC_REQ_ON_DEMAND))
+        readn(socket.get(), &isNewCycle, sizeof isNewCycle);
+}
+
+// Reads the list once after the registration, because earlier pushes did not reach this thread. Without scheduled
+// cycles, the next push may take long. Tries again until the list has been read or a push arrives.
+void DiscoveryClient::catchUpOnMissedPushes(Registration& registration)
+{
+    pollfd pushSource{registration.pushConnection.get(), POLLIN, 0};
+    while (!refreshList(registration) && poll(&pushSource, 1, int(RECONNECT_PAUSE.count())) <= 0) {
+    }
+}
+
+static bool areEqual(const DiscoveryList& first, const DiscoveryList& second)
+{
+    const auto bytes = [](PushedPort port) { return pushedBytes(port); };
+    return std::ranges::equal(first, second, {}, bytes, bytes);
+}
+
+// Waits until the requested list or a push arrives. Returns true if the list has arrived. A daemon that has run out of
+// file descriptors does not reply to new requests, but still sends pushes to registered clients.
+static bool waitForListOrPush(const Descriptor& listConnection, const Descriptor& pushConnection)
+{
+    pollfd sources[] = {{listConnection.get(), POLLIN, 0}, {pushConnection.get(), POLLIN, 0}};
+    return poll(sources, 2, -1) > 0 && sources[0].revents;
+}
+
+// Reads the list from the daemon, makes it current, and calls the callback if the list has changed. Returns false if
+// the list could not be read completely. Does not complete any pending request: only a push does that.
+bool DiscoveryClient::refreshList(Registration& registration)
+{
+    const uint64_t listNumber = ++m_lastNumber;
+    setConnection(registration.listConnection, ConnectToRunningServer(DISC_REQ_GET_LIST));
+    Push push;
+    const bool isRead = isCurrent(registration.generation) && registration.listConnection &&
+                        waitForListOrPush(registration.listConnection, registration.pushConnection) &&
+                        ReadDiscoveryData(registration.listConnection, registration.generation, push) == 0;
+    setConnection(registration.listConnection, Descriptor());
+    // Reason 0 means that the daemon's first discovery callback is still to come. A push will follow it.
+    if (!isRead || !push.reason)
+        return isRead;
+    const auto list = std::make_shared<DiscoveryList>(std::move(push.ports));
+    const DiscoveryListPtr formerList = UpdateDiscoveryLists(registration.generation, listNumber, list);
+    if (formerList && !areEqual(*formerList, *list) && m_state & STATE_CALLBACKS)
+        DoCallBack(registration.generation, DISC_REASON_CHANGED, false);
+    return true;
+}
+
+void DiscoveryClient::setConnection(Descriptor& destination, Descriptor connection)
+{
+    std::lock_guard lock(m_lock);
+    destination = std::move(connection);
+}
+
+bool DiscoveryClient::readRegistrationId(const Descriptor& socket, RegistrationId& id)
+{
+    LogMsg("ClientThread: calling readn for regid (%d bytes) on socket %d", int(sizeof id), socket.get());
+    const int count = readn(socket.get(), &id, sizeof id);
+    if (count != sizeof id) {
+        LogErr(count < 0 ? errno : 0, "ClientThread: readn failed: trying to read regid");
+        return false;
+    }
+    LogMsg("ClientThread: readn complete (%d bytes) on socket %d, regid = %d", count, socket.get(), int(id));
+    return true;
+}
+
+// Stores the id that the daemon has assigned to this registration. Returns 0, or -1 if MAX_REGISTRATIONS others have an
+// id. A thread that registers again has an id already and always succeeds.
+int DiscoveryClient::RegListAdd(Registration& registration, RegistrationId id)
+{
+    std::lock_guard lock(m_lock);
+    const auto hasId = [](const Registration* other) { return other->id != 0; };
+    if (!registration.id && std::ranges::count_if(m_registrations, hasId) >= MAX_REGISTRATIONS) {
+        LogErr(0, "RegListAdd: Maximum number of client threads (%d) has been exceeded", MAX_REGISTRATIONS);
+        return -1;
+    }
+    registration.id = id;
+    m_change.notify_all();
+    return 0;
+}
+
+// ---- Pushes
+
+int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool isReconnect)
+{
+    for (bool isFirst = true; isCurrent(registration.generation); isFirst = false) {
+        Push push;
+        if (ReadDiscoveryData(registration.pushConnection, registration.generation, push) != 0) {
+            if (isCurrent(registration.generation))
+                LogErr(0, "ProcessDiscoveryData: ReadDiscoveryData failed.");
+            return -1;
+        }
+        // The push at the end of the directed update may have been lost with the former connection.
+        if (isFirst && isReconnect && m_state & STATE_DIRECTED)
+            push.reason |= DISC_REASON_DIRECTED;
+        handlePush(registration.generation, std::move(push), isFirst);
+    }
+    return 0;
+}
+
+void DiscoveryClient::handlePush(uint32_t generation, Push push, bool isFirst)
+{
+    if (!isCurrent(generation))  // after Terminate(), m_state belongs to the next start
+        return;
+    const bool isChanged = push.reason & DISC_REASON_CHANGED;
+    // The end of a directed update is reported even without STATE_PENDING, which an earlier push may have cleared.
+    const bool isDirected = push.reason & DISC_REASON_DIRECTED;
+    if (isDirected)
+        clearState(STATE_DIRECTED);
+    const bool isReply = completeRequests(push.reason, isFirst);
+    if (!isChanged && !isDirected && !isReply)
+        return;
+    UpdateDiscoveryLists(generation, ++m_lastNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
+    if (isDirected || isReply || m_state & STATE_CALLBACKS)
+        DoCallBack(generation, push.reason, isReply);
+}
+
+// Clears the state bits of the requests that this push completes. Returns true if there are any.
+//
+// The first push after a registration also completes a requested cycle, because the push at its real end may have been
+// missed. While a requested cycle is not complete, the result is always false. Otherwise the callback would report the
+// end of this cycle too early.
+bool DiscoveryClient::completeRequests(uint32_t reason, bool isFirst)
+{
+    uint32_t completed = STATE_PENDING;
+    if (isFirst || reason & DISC_REASON_FORCED)
+        completed |= STATE_FORCED_CYCLE;
+    const uint32_t formerState = m_state.fetch_and(~completed);
+    return formerState & completed && !(formerState & ~completed & STATE_FORCED_CYCLE);
+}
+
+// Returns the reason to pass to the callback, or 0 if the callback must not be called. The result, the callback's mask
+// and pushReason consist of HbaDiscReason bits. isReply: the push completes a request of this process.
+static uint32_t selectCallbackReason(uint32_t mask, uint32_t pushReason, bool isReply)
+{
+    const uint32_t everyBit = mask & DISC_REASON_EVERY, changedBit = pushReason & DISC_REASON_CHANGED;
+    if (isReply && mask & (DISC_REASON_FORCED | DISC_REASON_EVERY))
+        return DISC_REASON_FORCED | changedBit | everyBit | (pushReason & DISC_REASON_DIRECTED);
+    const uint32_t directedBit = mask & pushReason & DISC_REASON_DIRECTED;
+    if (changedBit && mask & (DISC_REASON_CHANGED | DISC_REASON_DIRECTED | DISC_REASON_EVERY))
+        return DISC_REASON_CHANGED | directedBit | everyBit;
+    if (mask & (DISC_REASON_EVERY | DISC_REASON_DIRECTED))
+        return DISC_REASON_EVERY | directedBit;
+    return 0;
+}
+
+void DiscoveryClient::DoCallBack(uint32_t generation, uint32_t pushReason, bool isReply)
+{
+    std::unique_lock lock(m_lock);
+    const auto callback = m_callback;
+    void* const userArgument = m_userArgument;
+    const uint32_t reason = selectCallbackReason(m_mask, pushReason, isReply);
+    lock.unlock();
+    if (callback && reason && isCurrent(generation))
+        callback(reason, userArgument);
+}

@@ -1,0 +1,208 @@
+#include "clients/discoveryclient/Connection.h"
+
+#include <sys/time.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <filesystem>
+
+#include "RmHost.h"
+#include "RmLibrary.h"
+#include "clients/discoveryclient/Client.h"
+#include "common/Settings.h"
+#include "daemon/SocketLog.h"
+
+constexpr int MAX_ATTEMPTS = 360;
+constexpr int ATTEMPTS_WITH_ANY_PARENT = 60;
+constexpr uint32_t ATTEMPT_PAUSE = ONE_SECOND / 2;
+constexpr std::chrono::seconds PROCESS_SEARCH_PAUSE(5);
+constexpr uint32_t AGENT_START_PAUSE = 5 * ONE_SECOND;
+constexpr uint32_t SCRIPT_START_PAUSE = 4 * ONE_SECOND;
+
+// ---- The daemon's process
+
+static pid_t findDaemon(bool mustBeOrphan)
+{
+    return findProcess(DAEMON_NAME, mustBeOrphan,
+                       [](const char* path) { LogErr(errno, "GetDiscServerPid: fopen of %s failed", path); });
+}
+
+pid_t GetDiscServerPid()
+{
+    return findDaemon(true);
+}
+
+// Requests the management agent on this host to start the daemon. With secure management, users other than root may use
+// the daemon, but they cannot start it.
+static bool startDaemonByAgent()
+{
+    uint16_t port;
+    if (getTcpPortNumber(&port) != RM_STATUS_OK)
+        port = DEFAULT_OOB_PORT;
+    RM_IP_INFO address{};
+    HBA_NAME agent{};
+    if (RM_RemoteOOBHostAddrV2("127.0.0.1", port, &address) != RM_STATUS_OK)
+        return false;
+    RM_AddOOBAddressToLookupTable(&agent, address);
+    if (RM_StartDiscoveryDaemon(agent, 0) != RM_STATUS_OK)
+        return false;
+    riz_usleep(AGENT_START_PAUSE);
+    return true;
+}
+
+// Returns true if the script has succeeded. The daemon may still have failed to start: the caller notices this when it
+// connects. GetDiscServerPid() cannot check it, because the daemon's parent is not process 1 on every system.
+static bool startDaemonByScript()
+{
+    if (runTrustedScript({START_VAREZUDEROZUV}) != 0)
+        return false;
+    riz_usleep(SCRIPT_START_PAUSE);
+    return true;
+}
+
+static bool startDaemon()
+{
+    LogMsg("ConnectToServer: Starting up Discovery Daemon\n");
+    uint32_t secure = 0;
+    RM_GetSecureMgmtConfig(&secure);
+    return secure ? startDaemonByAgent() : startDaemonByScript();
+}
+
+// ---- Connecting
+
+// Returns true if the process at the other end belongs to root or to the user of this process. While no daemon is
+// running, any user can create a socket at DAEMON_SOCKET, and requests may contain passwords.
+static bool isPeerTrusted(const Descriptor& socket)
+{
+    uid_t user;
+    if (getPeerUser(socket.get(), user) && (user == 0 || user == geteuid()))
+        return true;
+    errno = EACCES;
+    return false;
+}
+
+// Connects to the daemon's socket, see daemonAddress(). On failure, socket is empty only if the system could not create
+// one: then further attempts are useless.
+static bool tryToConnect(Descriptor& socket, const std::string& root = "")
+{
+    socket.reset(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (!socket) {
+        LogErr(errno, "ConnectToServer: socket failed");
+        return false;
+    }
+    // If the daemon hangs and its queue of connections is full, connect() would block without this limit.
+    constexpr timeval limit = {0, ATTEMPT_PAUSE};
+    setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
+    socklen_t length;
+    const sockaddr_un address = daemonAddress(length, root);
+    return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), length) == 0 && isPeerTrusted(socket);
+}
+
+// Connects to the socket in the daemon's /tmp, unless this process has the same /tmp. Each of them may be a service
+// with a private /tmp. Only root can access the private /tmp of the daemon.
+static bool connectInDaemonTmp(Descriptor& socket, pid_t daemonPid)
+{
+    const std::string root = "/proc/" + std::to_string(daemonPid) + "/root";
+    std::error_code ignored;  // if the directories cannot be compared, they count as different
+    return !std::filesystem::equivalent("/tmp", root + "/tmp", ignored) && tryToConnect(socket, root);
+}
+
+// Like connectInDaemonTmp(), but finds the daemon's process itself. After a failure, does not search again for
+// PROCESS_SEARCH_PAUSE: the search reads all processes, and waiting client threads call this function twice a second.
+static bool findDaemonAndConnectInTmp(Descriptor& socket)
+{
+    using Clock = std::chrono::steady_clock;
+    static std::atomic<Clock::time_point> nextSearch;
+    if (Clock::now() < nextSearch.load())
+        return false;
+    const pid_t daemonPid = GetDiscServerPid();
+    if (daemonPid && connectInDaemonTmp(socket, daemonPid))
+        return true;
+    nextSearch = Clock::now() + PROCESS_SEARCH_PAUSE;
+    return false;
+}
+
+// Connects to a daemon that may still be starting. Tries again as long as the daemon's process exists. During the first
+// ATTEMPTS_WITH_ANY_PARENT attempts, a daemon whose parent is not process 1 counts too.
+static bool connectToStartingDaemon(Descriptor& socket)
+{
+    for (int attempt = 0; attempt < MAX_ATTEMPTS; ++attempt) {
+        if (tryToConnect(socket))
+            return true;
+        if (!socket)
+            return false;
+        LogErr(errno, "ConnectToServer: connect attempt %d failed\n", attempt);
+        const pid_t daemonPid = GetDiscServerPid();
+        if (daemonPid && connectInDaemonTmp(socket, daemonPid))
+            return true;
+        if (!daemonPid && (attempt >= ATTEMPTS_WITH_ANY_PARENT || findDaemon(false) == 0)) {
+            LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
+            return false;
+        }
+        riz_usleep(ATTEMPT_PAUSE);
+    }
+    LogErr(0, "ConnectToServer: Cannot connect to server\n");
+    return false;
+}
+
+static Descriptor sendRequestCode(Descriptor socket, DaemonRequest request)
+{
+    LogMsg("ConnectToServer: calling writen on socket %d trying to write request = %d.", socket.get(), request);
+    const int written = writen(socket.get(), &request, sizeof request);
+    if (written != sizeof request) {
+        LogErr(errno, "ConnectToServer: only wrote %d bytes out of %d bytes for request", written, int(sizeof request));
+        return Descriptor();
+    }
+    LogMsg("ConnectToServer: writen on socket %d trying to write request = %d completed", socket.get(), request);
+    return socket;
+}
+
+static bool connectOrStartDaemon(Descriptor& socket)
+{
+    if (tryToConnect(socket))
+        return true;
+    if (!socket)
+        return false;
+    const pid_t daemonPid = GetDiscServerPid();
+    if (daemonPid && connectInDaemonTmp(socket, daemonPid))
+        return true;
+    if (!daemonPid && !startDaemon()) {
+        LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
+        return false;
+    }
+    return connectToStartingDaemon(socket);
+}
+
+Descriptor ConnectToServer(DaemonRequest request, const std::function<void()>& onConnection)
+{
+    DiscoveryClient::get();  // opens the log in a forked child
+    LogMsg("ConnectToServer: socketName = <%s>", DAEMON_SOCKET);
+    Descriptor socket;
+    if (!connectOrStartDaemon(socket))
+        return Descriptor();
+    onConnection();
+    return sendRequestCode(std::move(socket), request);
+}
+
+Descriptor ConnectToRunningServer(DaemonRequest request)
+{
+    Descriptor socket;
+    const bool isConnected = tryToConnect(socket) || findDaemonAndConnectInTmp(socket);
+    return isConnected ? sendRequestCode(std::move(socket), request) : Descriptor();
+}
+
+bool writeField(const Descriptor& socket, const char* caller, const FieldLogText& field, const void* data, size_t size)
+{
+    LogMsg("%s: calling writen on socket %d trying to write %s%s.", caller, socket.get(), field.name,
+           field.value.c_str());
+    const int written = writen(socket.get(), data, size);
+    if (written != int(size)) {
+        LogErr(errno, "%s: only wrote %d bytes out of %d bytes for %s", caller, written, int(size), field.name);
+        return false;
+    }
+    LogMsg("%s: writen on socket %d trying to write %s%s completed", caller, socket.get(), field.name,
+           field.valueWritten.c_str());
+    return true;
+}

@@ -1,0 +1,212 @@
+// The public functions that read the discovered ports. HBADisc_GetFirstHba() and HBADisc_GetFirstHbaV3() begin an
+// iteration. Until the next one begins, all functions read the same list, even if the daemon pushes a newer one.
+#include <pthread.h>
+
+#include <algorithm>
+#include <cstring>
+#include <functional>
+#include <ranges>
+
+#include "RmHost.h"
+#include "clients/discoveryclient/Client.h"
+#include "daemon/SocketLog.h"
+
+// All threads share one iteration, so a thread that begins a new one ends that of another thread.
+struct Iteration {
+    std::mutex lock;
+    DiscoveryListPtr list;  // null before the first iteration
+    size_t position = 0;
+};
+
+static Iteration& gIteration = *new Iteration;  // never destroyed: threads may outlive main
+
+// A forked child can continue the iteration of its parent. So the fork waits until no thread is changing the iteration.
+static void unlockIteration()
+{
+    gIteration.lock.unlock();
+}
+static const int gForkGuard = pthread_atfork([] { gIteration.lock.lock(); }, unlockIteration, unlockIteration);
+
+// ---- Iteration over the ports
+
+// Returns the id that the port's proxy host has in this process, or zeros if the host's address is missing. An id with
+// HOST_IN_TABLE refers to the daemon's address table. So the address is added to the table of this process.
+static HBA_NAME convertProxyHost(const hba_discovery_info_V3& port)
+{
+    HBA_NAME host = port.proxyHost;
+    const bool isValid = host.wwn[1] != HOST_IN_TABLE ||
+                         (port.hasProxyIp && RM_AddOOBAddressToLookupTable(&host, port.proxyIp) == RM_STATUS_OK);
+    return isValid ? host : HBA_NAME{};
+}
+
+// Copies the port to a record of any version. The older, shorter records are the beginning of port.info.
+//
+// The caller must not hold gIteration.lock. This function locks the address table, and a fork takes both locks in an
+// order that is not defined.
+template <typename Record>
+static void copyRecord(const PushedPort& port, Record* record)
+{
+    static_assert(sizeof(Record) <= sizeof port.info);
+    if (!record)
+        return;
+    memcpy(record, &port.info, sizeof *record);
+    record->proxyHost = convertProxyHost(port.info);
+}
+
+template <typename Record>
+static int getFirstPort(Record* record)
+{
+    Iteration& iteration = gIteration;
+    // currentList() takes another lock. It is called before gIteration.lock is taken, because a fork takes both locks
+    // in an order that is not defined.
+    const DiscoveryListPtr list = DiscoveryClient::currentList();
+    DiscoveryListPtr formerList = list;
+    std::unique_lock lock(iteration.lock);
+    iteration.list.swap(formerList);
+    iteration.position = 0;
+    lock.unlock();
+    if (!list->empty())
+        copyRecord(list->front(), record);
+    return int(list->size());
+}
+
+template <typename Record>
+static int getNextPort(Record* record)
+{
+    Iteration& iteration = gIteration;
+    std::unique_lock lock(iteration.lock);
+    if (!iteration.list || iteration.position >= iteration.list->size() ||
+        ++iteration.position == iteration.list->size())
+        return 0;
+    const std::shared_ptr<const PushedPort> port(iteration.list, &(*iteration.list)[iteration.position]);
+    lock.unlock();
+    copyRecord(*port, record);
+    return 1;
+}
+
+int HBADisc_GetFirstHba(hba_discovery_info* info)
+{
+    return getFirstPort(info);
+}
+
+int HBADisc_GetNextHba(hba_discovery_info* info)
+{
+    return getNextPort(info);
+}
+
+int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info)
+{
+    return getFirstPort(info);
+}
+
+int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)
+{
+    return getNextPort(info);
+}
+
+// Not supported: always returns 0, because the daemon does not push a list of hosts.
+int HBADisc_GetFirstSystem(system_discovery_info*)
+{
+    return 0;
+}
+
+int HBADisc_GetNextSystem(system_discovery_info*)
+{
+    return 0;
+}
+
+// ---- Details of a port
+
+// Returns the port with this name, or null if there is none. If several ports have the name, prefers the current port
+// of the iteration, else the last one. The pointer keeps the port's list in memory.
+static std::shared_ptr<const PushedPort> findPort(HBA_NAME name)
+{
+    Iteration& iteration = gIteration;
+    std::lock_guard lock(iteration.lock);
+    if (!iteration.list)
+        return nullptr;
+    const auto hasName = [&](const PushedPort& port) { return port.info.info.wwpn == name; };
+    const DiscoveryList& ports = *iteration.list;
+    if (iteration.position < ports.size() && hasName(ports[iteration.position]))
+        return {iteration.list, &ports[iteration.position]};
+    const auto found = std::find_if(ports.rbegin(), ports.rend(), hasName);
+    return found == ports.rend() ? nullptr : std::shared_ptr<const PushedPort>(iteration.list, &*found);
+}
+
+constexpr int NULL_POINTER_RESULT = 1;  // as if one entry did not fit
+
+// Copies at most *count entries and sets *count to their number. Returns the number of entries that did not fit.
+template <typename List, typename Entry, typename Convert = std::identity>
+static int copyEntries(const List& list, Entry* entries, uint32_t* count, Convert convert = {})
+{
+    const size_t copied = entries ? std::min<size_t>(list.size(), *count) : 0;
+    std::ranges::transform(list | std::views::take(copied), entries, convert);
+    *count = uint32_t(copied);
+    return int(list.size() - copied);
+}
+
+int HBADisc_GetTargetMappings(HBA_NAME name, RM_NodeInfoEntry* targets, uint32_t* count)
+{
+    if (!count)
+        return NULL_POINTER_RESULT;
+    const auto port = findPort(name);
+    if (port)
+        return copyEntries(port->targets, targets, count);
+    *count = 0;
+    return 0;
+}
+
+int HBADisc_GetVPorts(HBA_NAME name, discovery_vport_info* vports, uint32_t* count)
+{
+    if (!count)
+        return NULL_POINTER_RESULT;
+    const auto port = findPort(name);
+    if (port)
+        return copyEntries(port->vports, vports, count, &PushedVport::info);
+    *count = 0;
+    return 0;
+}
+
+int HBADisc_GetVPortTargets(HBA_NAME name, HBA_NAME vportName, RM_NodeInfoEntry* targets, uint32_t* count)
+{
+    if (!count)
+        return NULL_POINTER_RESULT;
+    if (const auto port = findPort(name)) {
+        const auto hasName = [&](const PushedVport& vport) { return vport.info.wwpn == vportName; };
+        const auto vport = std::ranges::find_if(port->vports, hasName);
+        if (vport != port->vports.end())
+            return copyEntries(vport->targets, targets, count);
+    }
+    *count = 0;
+    return 0;
+}
+
+int HBADisc_GetiSCSINames(HBA_NAME name, discovery_iscsi_names* names)
+{
+    const auto port = findPort(name);
+    if (!names || !port || !hasIscsiNames(port->info))
+        return 0;
+    *names = port->iscsiNames;
+    return 1;
+}
+
+int HBADisc_GetVirtualFunctionAddrs(HBA_NAME name, discovery_vf_addrs* addresses)
+{
+    if (!addresses)
+        return NULL_POINTER_RESULT;
+    const uint32_t capacity = addresses->count;
+    addresses->count = 0;
+    const auto port = findPort(name);
+    if (!port)
+        return 0;
+    const uint32_t count = port->info.virtualFunctionCount;
+    const uint32_t copied = std::min(count, capacity);
+    if (port->addressCount == count) {
+        std::copy_n(port->addresses.begin(), copied, addresses->addresses);
+        addresses->count = copied;
+    } else {
+        LogMsg("\nGetVirtualFunctionAddrs: synchronization issue !! here are two variables = %d    and  %d.\n", count,
+               port->addressCount);
+    }
+    return int(count - copied);
+}

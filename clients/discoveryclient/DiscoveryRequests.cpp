@@ -1,0 +1,216 @@
+// The public functions that send a request to the daemon.
+#include <cerrno>
+#include <cstring>
+#include <optional>
+
+#include "clients/discoveryclient/Client.h"
+#include "clients/discoveryclient/Connection.h"
+#include "common/ProcessWide.h"
+#include "daemon/SocketLog.h"
+
+constexpr int REQUEST_FAILED = 2;  // the result of a change to the host lists if the daemon has not replied
+
+// ---- Start, end and callbacks
+
+int HBADisc_Startup(uint32_t)
+{
+    return DiscoveryClient::get().Startup();
+}
+
+// Ignores its parameters, because the daemon decides when it discovers, and what.
+int HBADisc_StartupEx(uint32_t interval, uint32_t, uint32_t)
+{
+    return HBADisc_Startup(interval);
+}
+
+void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument)
+{
+    DiscoveryClient::get().RegisterCallBack(callback, mask, userArgument);
+}
+
+void HBADisc_Terminate()
+{
+    DiscoveryClient::get().Terminate();
+}
+
+// Returns the socket. Logs an error if it is empty.
+static Descriptor checkConnection(const char* caller, Descriptor socket)
+{
+    if (!socket)
+        LogErr(0, "%s: ConnectToServer failed", caller);
+    return socket;
+}
+
+// ---- Cycles
+
+// Does not pause the daemon. Only limits the callbacks to replies to this process, and to the end of directed updates,
+// which other processes may have requested.
+void HBADisc_PauseDiscovery()
+{
+    DiscoveryClient::get().clearState(STATE_CALLBACKS);
+}
+
+void HBADisc_KillDiscoveryCycle() {}
+
+int HBADisc_InDiscoveryCycle()
+{
+    return 0;
+}
+
+int HBADisc_StartDiscoveryCycle()
+{
+    DiscoveryClient& client = DiscoveryClient::get();
+    client.waitForRegistrations();
+    // Called before the request is sent, because the cycle may end before this thread continues.
+    const auto expectEndOfCycle = [&] { client.setState(STATE_FORCED_CYCLE); };
+    const Descriptor socket =
+        checkConnection("StartDiscoveryCycle", ConnectToServer(DISC_REQ_ON_DEMAND, expectEndOfCycle));
+    if (!socket)
+        return 0;
+    LogMsg("StartDiscoveryCycle: calling readn on socket %d trying to read startstat.", socket.get());
+    int32_t status;
+    const int count = readn(socket.get(), &status, sizeof status);
+    if (count != sizeof status) {
+        client.clearState(STATE_FORCED_CYCLE);
+        LogErr(count < 0 ? errno : 0, "StartDiscoveryCycle: readn failed: trying to read startstat.");
+        return 0;
+    }
+    client.setState(STATE_CALLBACKS);
+    LogMsg("StartDiscoveryCycle: readn on socket %d trying to read startstat completed", socket.get());
+    LogMsg("StartDiscoveryCycle: startstat = %d", status);
+    return status;
+}
+
+static void changeInterval(DaemonRequest request, const char* caller, uint32_t seconds)
+{
+    if (const Descriptor socket = checkConnection(caller, ConnectToServer(request)))
+        writeField(socket, caller, {"newInterval", " = " + std::to_string(seconds)}, &seconds, sizeof seconds);
+}
+
+void HBADisc_ChangeDiscoveryInterval(uint32_t seconds)
+{
+    changeInterval(DISC_REQ_CHANGE_INTERVAL, "ChangeDiscoveryInterval", seconds);
+}
+
+void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds)
+{
+    changeInterval(DISC_REQ_CHANGE_OOB_INTERVAL, "ChangeOOBDiscoveryInterval", seconds);
+}
+
+int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
+{
+    constexpr char caller[] = "DirectedDiscoveryUpdate";
+    DiscoveryClient& client = DiscoveryClient::get();
+    client.waitForRegistrations();
+    const Descriptor socket = checkConnection(caller, ConnectToServer(DISC_REQ_DIRECTED_DISCOVERY));
+    if (!socket)
+        return 0;
+    client.setState(STATE_CALLBACKS | STATE_PENDING | STATE_DIRECTED);
+    char itemsText[16];
+    snprintf(itemsText, sizeof itemsText, " = %x", items);
+    return writeField(socket, caller, {"hbaName", ""}, &port, sizeof port) &&
+           writeField(socket, caller, {"updateItems", itemsText}, &items, sizeof items);
+}
+
+// ---- Hosts
+
+// Like ConnectToServer(), but only one thread connects at a time, so that several threads do not each start a daemon.
+static Descriptor connectOneAtATime(DaemonRequest request)
+{
+    static constinit ProcessWide<std::mutex, AfterFork::Recreate> connectLock;
+    std::lock_guard lock(connectLock.get());
+    return ConnectToServer(request);
+}
+
+static std::optional<int32_t> readStatus(const Descriptor& socket, const char* caller, const char* name)
+{
+    int32_t status;
+    LogMsg("%s: calling readn for %s (%d bytes) on socket %d", caller, name, int(sizeof status), socket.get());
+    const int count = readn(socket.get(), &status, sizeof status);
+    if (count != sizeof status) {
+        LogErr(count < 0 ? errno : 0, "%s: readn failed: trying to read %s", caller, name);
+        return std::nullopt;
+    }
+    LogMsg("%s: readn complete (%d bytes) on socket %d, %s = %d", caller, count, socket.get(), name, status);
+    return status;
+}
+
+static bool writeHost(const Descriptor& socket, const char* caller, const char* host, int32_t length)
+{
+    return writeField(socket, caller, {"pHost", std::string(" = <") + host + ">"}, host, length);
+}
+
+static bool writeHostLength(const Descriptor& socket, const char* caller, int32_t length)
+{
+    const std::string text = std::to_string(length);
+    return writeField(socket, caller, {"nHostLen", " = <" + text + ">", " = " + text}, &length, sizeof length);
+}
+
+int HBADisc_AddOOBHostA(char* host)
+{
+    constexpr char caller[] = "AddOOBHost";
+    if (!host)
+        return OOB_HOST_INVALID;
+    const Descriptor socket = checkConnection(caller, connectOneAtATime(DISC_REQ_ADD_OOB_HOST));
+    if (!socket)
+        return REQUEST_FAILED;
+    const int32_t length = int32_t(strlen(host) + 1);
+    if (!writeHostLength(socket, caller, length) || !writeHost(socket, caller, host, length))
+        return REQUEST_FAILED;
+    return readStatus(socket, caller, "add status").value_or(REQUEST_FAILED);
+}
+
+int HBADisc_RemoveOOBHostA(char* host)
+{
+    constexpr char caller[] = "RemoveOOBHost";
+    constexpr int NOT_REMOVED = 0;
+    if (!host)
+        return NOT_REMOVED;
+    const Descriptor socket = checkConnection(caller, ConnectToServer(DISC_REQ_REMOVE_OOB_HOST));
+    if (!socket)
+        return NOT_REMOVED;
+    const int32_t length = int32_t(strlen(host) + 1);
+    if (!writeHostLength(socket, caller, length))
+        return REQUEST_FAILED;
+    if (!writeHost(socket, caller, host, length))
+        return NOT_REMOVED;
+    return readStatus(socket, caller, "remove status").value_or(NOT_REMOVED);
+}
+
+int AddRemoveCimHost(CIMCredentials* credentials, int32_t request)
+{
+    constexpr char caller[] = "AddRemoveCimHost";
+    LogMsg("Inside AddRemoveCimHost() with request = %d", request);
+    if (!credentials) {
+        LogErr(0, "%s: pCC == NULL", caller);
+        return REQUEST_FAILED;
+    }
+    const CIMCredentials record = *credentials;
+    const Descriptor socket = checkConnection(caller, connectOneAtATime(DaemonRequest(request)));
+    if (!socket)
+        return REQUEST_FAILED;
+    constexpr int textSize = sizeof record.address;  // the texts may lack their NUL
+    LogMsg("%s: socket %d, address = %.*s, port = %d, user = %.*s, name space = %.*s, host = %.*s", caller,
+           socket.get(), textSize, record.address, record.port, textSize, record.userName, textSize, record.nameSpace,
+           textSize, record.hostName);
+    const int written = writen(socket.get(), &record, sizeof record);
+    if (written != sizeof record) {
+        LogErr(errno, "%s: only wrote %d bytes out of %d bytes for CIM_CREDENTIALS", caller, written,
+               int(sizeof record));
+        return REQUEST_FAILED;
+    }
+    LogMsg("%s: writen %d bytes on socket %d Complete", caller, written, socket.get());
+    return readStatus(socket, caller, "add status").value_or(REQUEST_FAILED);
+}
+
+int HBADisc_AddCimHost(CIMCredentials* credentials)
+{
+    LogMsg("Inside HBADisc_AddCimHost()");
+    return AddRemoveCimHost(credentials, DISC_REQ_ADD_CIM_HOST);
+}
+
+int HBADisc_RemoveCimHost(CIMCredentials* credentials)
+{
+    LogMsg("Inside HBADisc_RemoveCimHost()");
+    return AddRemoveCimHost(credentials, DISC_REQ_REMOVE_CIM_HOST);
+}

@@ -1,0 +1,78 @@
+// The fixture for tests of the discovery client with a scripted daemon.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <utility>
+
+#include "clients/discoveryclient/tests/ScriptedDaemon.h"
+#include "hbadisc.h"
+
+// Returns the ports that the library lists. Each port is represented by the last byte of its WWPN.
+inline std::vector<int> listedPorts()
+{
+    std::vector<int> ports;
+    hba_discovery_info_V3 info;
+    for (int isFound = HBADisc_GetFirstHbaV3(&info); isFound; isFound = HBADisc_GetNextHbaV3(&info))
+        ports.push_back(info.info.wwpn.wwn[7]);
+    return ports;
+}
+
+// Records the callbacks of the library.
+class Callbacks {
+public:
+    struct Call {
+        uint32_t reason;         // HbaDiscReason flags
+        std::vector<int> ports;  // listedPorts() during the callback
+        bool operator==(const Call&) const = default;
+    };
+
+    // The function to register. Its user argument is the Callbacks object.
+    static void callback(uint32_t reason, void* callbacks) { static_cast<Callbacks*>(callbacks)->record(reason); }
+
+    // Waits until there are this many new calls, and returns all new calls. Returns fewer calls after PATIENCE.
+    std::vector<Call> takeCalls(size_t count)
+    {
+        std::unique_lock lock(m_lock);
+        m_change.wait_for(lock, ScriptedDaemon::PATIENCE, [&] { return m_calls.size() >= count; });
+        return std::exchange(m_calls, {});
+    }
+
+private:
+    void record(uint32_t reason)
+    {
+        const std::vector<int> ports = listedPorts();
+        std::lock_guard lock(m_lock);
+        m_calls.push_back({reason, ports});
+        m_change.notify_all();
+    }
+
+    std::mutex m_lock;
+    std::condition_variable m_change;
+    std::vector<Call> m_calls;
+};
+
+class ClientTest : public testing::Test {
+protected:
+    // The reason of a push after a discovery cycle that has found a change. The second cycle was requested.
+    static constexpr uint32_t CYCLE_WITH_CHANGE = DISC_REASON_EVERY | DISC_REASON_CHANGED;
+    static constexpr uint32_t REQUESTED_CYCLE_WITH_CHANGE = CYCLE_WITH_CHANGE | DISC_REASON_FORCED;
+    // The same for cycles without a change.
+    static constexpr uint32_t CYCLE_WITHOUT_CHANGE = DISC_REASON_EVERY;
+    static constexpr uint32_t REQUESTED_CYCLE_WITHOUT_CHANGE = DISC_REASON_EVERY | DISC_REASON_FORCED;
+
+    ~ClientTest() override { HBADisc_Terminate(); }
+
+    // Ends the client and starts it again with one callback. Returns when the daemon has accepted the registration.
+    void restartClient(ScriptedDaemon& daemon, uint32_t mask)
+    {
+        HBADisc_Terminate();
+        HBADisc_RegisterCallBack(Callbacks::callback, mask, &m_callbacks);
+        ASSERT_TRUE(HBADisc_Startup(0));
+        ASSERT_TRUE(daemon.waitForRegistrations(++m_registrations));
+    }
+
+    Callbacks m_callbacks;
+    int m_registrations = 0;  // made by restartClient()
+};

@@ -1,0 +1,401 @@
+// run: simhost
+// run: threads
+#include <ctime>
+#include <optional>
+
+#include "clients/discoveryclient/tests/ClientTest.h"
+#include "simulation/testing/Timing.h"
+
+using Call = Callbacks::Call;
+using Calls = std::vector<Callbacks::Call>;
+
+namespace {
+
+class ClientThread : public ClientTest {};
+
+// Requests that the client sends before a push.
+enum Request { NO_REQUEST = 0, CYCLE = 1, DIRECTED_UPDATE = 2, BOTH = CYCLE | DIRECTED_UPDATE };
+
+TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
+{
+    constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = DISC_REASON_FORCED, CHANGED = DISC_REASON_CHANGED,
+                       DIRECTED = DISC_REASON_DIRECTED, INTERMEDIATE = DISC_REASON_INTERMEDIATE;
+    constexpr uint32_t ALL_BUT_EVERY = FORCED | CHANGED | DIRECTED;
+    constexpr uint32_t NO_CALLBACK = 0;
+    const struct {
+        uint32_t mask;
+        Request request;
+        uint32_t pushReason;
+        uint32_t expectedReason;
+    } rows[] = {
+        {ALL_BUT_EVERY, NO_REQUEST, EVERY | CHANGED, CHANGED},
+        {ALL_BUT_EVERY, NO_REQUEST, EVERY, NO_CALLBACK},
+        {ALL_BUT_EVERY, NO_REQUEST, EVERY | CHANGED | DIRECTED, CHANGED | DIRECTED},
+        {ALL_BUT_EVERY, CYCLE, EVERY | FORCED | CHANGED, FORCED | CHANGED},
+        {ALL_BUT_EVERY, CYCLE, EVERY | FORCED, FORCED},
+        // These pushes do not belong to the requested cycle, which is still running.
+        {ALL_BUT_EVERY, CYCLE, EVERY | CHANGED, CHANGED},
+        {ALL_BUT_EVERY, CYCLE, EVERY, NO_CALLBACK},
+        {ALL_BUT_EVERY, CYCLE, INTERMEDIATE | CHANGED, CHANGED},
+        {ALL_BUT_EVERY, DIRECTED_UPDATE, EVERY | DIRECTED, FORCED | DIRECTED},
+        {ALL_BUT_EVERY, DIRECTED_UPDATE, EVERY | CHANGED | DIRECTED, FORCED | CHANGED | DIRECTED},
+
+        {EVERY, NO_REQUEST, EVERY, NO_CALLBACK},
+        {EVERY, NO_REQUEST, EVERY | CHANGED, EVERY | CHANGED},
+        {EVERY, CYCLE, EVERY | FORCED, EVERY | FORCED},
+        {EVERY, CYCLE, EVERY | FORCED | CHANGED, EVERY | FORCED | CHANGED},
+
+        {FORCED, NO_REQUEST, EVERY | CHANGED, NO_CALLBACK},
+        {FORCED, CYCLE, EVERY | CHANGED, NO_CALLBACK},
+        {FORCED, CYCLE, EVERY | FORCED, FORCED},
+        {FORCED, CYCLE, EVERY | FORCED | CHANGED, FORCED | CHANGED},
+
+        {CHANGED, NO_REQUEST, EVERY | CHANGED, CHANGED},
+        {CHANGED, CYCLE, EVERY | FORCED, NO_CALLBACK},
+        {CHANGED, CYCLE, EVERY | FORCED | CHANGED, CHANGED},
+        {CHANGED, DIRECTED_UPDATE, EVERY | DIRECTED, NO_CALLBACK},
+
+        {DIRECTED, NO_REQUEST, EVERY | CHANGED, CHANGED},
+        {DIRECTED, DIRECTED_UPDATE, EVERY | DIRECTED, EVERY | DIRECTED},
+        {DIRECTED, DIRECTED_UPDATE, EVERY | CHANGED | DIRECTED, CHANGED | DIRECTED},
+        {DIRECTED, DIRECTED_UPDATE, EVERY, EVERY},
+
+        {EVERY | DIRECTED, NO_REQUEST, EVERY | CHANGED | DIRECTED, EVERY | CHANGED | DIRECTED},
+        {EVERY | DIRECTED, DIRECTED_UPDATE, EVERY | DIRECTED, EVERY | FORCED | DIRECTED},
+
+        {ALL_BUT_EVERY, NO_REQUEST, EVERY | DIRECTED, EVERY | DIRECTED},
+        {ALL_BUT_EVERY, CYCLE, EVERY | DIRECTED, EVERY | DIRECTED},
+        {ALL_BUT_EVERY, BOTH, EVERY | DIRECTED, EVERY | DIRECTED},
+        {ALL_BUT_EVERY, BOTH, EVERY | CHANGED, CHANGED},
+        {ALL_BUT_EVERY, BOTH, EVERY | FORCED | DIRECTED, FORCED | DIRECTED},
+        {EVERY, NO_REQUEST, EVERY | DIRECTED, EVERY},
+        {FORCED, NO_REQUEST, EVERY | DIRECTED, NO_CALLBACK},
+        {FORCED, BOTH, EVERY | DIRECTED, NO_CALLBACK},
+    };
+    ScriptedDaemon daemon({portBytes(1)});
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "mask " << row.mask << ", request " << row.request << ", push with reason "
+                                        << row.pushReason);
+        daemon.setPorts({portBytes(1)});
+        restartClient(daemon, row.mask);
+        daemon.push(CYCLE_WITH_CHANGE);  // the reply to the start
+        ASSERT_EQ(m_callbacks.takeCalls(1).size(), 1u);
+
+        if (row.request & CYCLE) {
+            ASSERT_TRUE(HBADisc_StartDiscoveryCycle());
+        }
+        if (row.request & DIRECTED_UPDATE) {
+            ASSERT_TRUE(HBADisc_DirectedDiscoveryUpdate({}, 0));
+        }
+        daemon.setPorts({portBytes(2)});
+        daemon.push(row.pushReason);
+
+        if (row.expectedReason != NO_CALLBACK) {
+            EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{row.expectedReason, {2}}}));
+        }
+
+        // A change at the end of a requested cycle is reported for each mask. If this is the next callback, the push
+        // above has caused no unexpected one.
+        EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+        daemon.setPorts({portBytes(3)});
+        daemon.push(REQUESTED_CYCLE_WITH_CHANGE);
+        const Calls calls = m_callbacks.takeCalls(1);
+        ASSERT_EQ(calls.size(), 1u);
+        EXPECT_EQ(calls[0].ports, std::vector{3});
+    }
+}
+
+TEST_F(ClientThread, ReportsCycleThatIsRequestedRightAfterStart)
+{
+    ScriptedDaemon daemon({portBytes(1)});
+    HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_FORCED, &m_callbacks);
+    ASSERT_TRUE(HBADisc_Startup(0));
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    daemon.push(REQUESTED_CYCLE_WITHOUT_CHANGE);  // only reaches clients that have already registered
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_FORCED, {1}}}));
+}
+
+TEST_F(ClientThread, PushWithoutRequestChangesListOnlyIfPortsHaveChanged)
+{
+    ScriptedDaemon daemon;
+    restartClient(daemon, DISC_REASON_EVERY);
+    daemon.push(CYCLE_WITHOUT_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(1).size(), 1u) << "the reply to the start";
+
+    // While discovery is paused, a changed list replaces the current one without a callback.
+    HBADisc_PauseDiscovery();
+    daemon.setPorts({portBytes(1)});
+    daemon.push(CYCLE_WITH_CHANGE);
+    while (listedPorts() != std::vector{1})
+        std::this_thread::yield();
+
+    // Without a request, the client ignores a list that is reported as unchanged.
+    daemon.setPorts({portBytes(2)});
+    daemon.push(CYCLE_WITHOUT_CHANGE);
+    daemon.waitUntilRead();
+
+    // The only callback is that for the requested cycle.
+    HBADisc_StartDiscoveryCycle();
+    daemon.setPorts({portBytes(3)});
+    daemon.push(REQUESTED_CYCLE_WITHOUT_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_EVERY | DISC_REASON_FORCED, {3}}}));
+}
+
+TEST_F(ClientThread, RegistersAgainAfterEndOfDaemon)
+{
+    std::optional<ScriptedDaemon> daemon;
+    daemon.emplace(std::vector{portBytes(1)});
+    restartClient(*daemon, DISC_REASON_FORCED | DISC_REASON_CHANGED);
+    daemon->push(CYCLE_WITH_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_FORCED | DISC_REASON_CHANGED, {1}}}));
+    HBADisc_StartDiscoveryCycle();  // this daemon ends before the cycle does
+
+    // The first push of the next daemon completes the request.
+    daemon.emplace(std::vector{portBytes(2)});
+    ASSERT_TRUE(daemon->waitForRegistrations(1));
+    daemon->push(CYCLE_WITHOUT_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_FORCED, {2}}}));
+    daemon->push(REQUESTED_CYCLE_WITHOUT_CHANGE);  // requested by another client, so there is no callback
+    daemon->setPorts({portBytes(3)});
+    daemon->push(CYCLE_WITH_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_CHANGED, {3}}}));
+
+    // The same without a request
+    daemon.emplace(std::vector{portBytes(4)});
+    ASSERT_TRUE(daemon->waitForRegistrations(1));
+    daemon->push(CYCLE_WITHOUT_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_FORCED, {4}}}));
+
+    HBADisc_Terminate();
+    EXPECT_TRUE(daemon->waitForEnd()) << "the client must unregister with the id from the last daemon";
+}
+
+// A client requests a cycle or an update from a new daemon before it has registered there. So the daemon cannot report
+// the end of the request to this client. The test causes this situation by a callback that does not return in time.
+TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
+{
+    static std::atomic<bool> isCallbackHeld;
+    const auto heldCallback = [](uint32_t reason, void* callbacks) {
+        Callbacks::callback(reason, callbacks);
+        isCallbackHeld.wait(true);
+    };
+    for (const Request request : {CYCLE, DIRECTED_UPDATE, NO_REQUEST}) {
+        SCOPED_TRACE(testing::Message() << "request " << request);
+        std::optional<ScriptedDaemon> daemon(std::in_place);
+        isCallbackHeld = true;
+        HBADisc_RegisterCallBack(heldCallback, DISC_REASON_FORCED, &m_callbacks);
+        ASSERT_TRUE(HBADisc_Startup(0));
+        ASSERT_TRUE(daemon->waitForRegistrations(1));
+        daemon->push(CYCLE_WITHOUT_CHANGE);
+        EXPECT_EQ(m_callbacks.takeCalls(1).size(), 1u);
+
+        // The client sends the request to the new daemon, and registers there afterwards.
+        daemon.emplace(std::vector{portBytes(2)});
+        if (request == CYCLE) {
+            EXPECT_TRUE(HBADisc_StartDiscoveryCycle());
+        }
+        if (request == DIRECTED_UPDATE) {
+            EXPECT_TRUE(HBADisc_DirectedDiscoveryUpdate({}, 0));
+        }
+        if (request != NO_REQUEST) {
+            EXPECT_FALSE(daemon->nextRequest().empty());
+        }
+        isCallbackHeld = false;
+        isCallbackHeld.notify_all();
+        ASSERT_TRUE(daemon->waitForRegistrations(1));
+
+        daemon->push(REQUESTED_CYCLE_WITHOUT_CHANGE);
+        const uint32_t expectedReason =
+            request == DIRECTED_UPDATE ? DISC_REASON_FORCED | DISC_REASON_DIRECTED : DISC_REASON_FORCED;
+        EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{expectedReason, {2}}}));
+
+        // After a request, the client has started a cycle, because the end of the request may have been missed.
+        HBADisc_Terminate();
+        EXPECT_EQ(daemon->nextRequest(), bytesOf(ScriptedDaemon::REGISTER));
+        EXPECT_EQ(daemon->nextRequestCode(),
+                  request == NO_REQUEST ? ScriptedDaemon::UNREGISTER : ScriptedDaemon::START_CYCLE);
+    }
+}
+
+// A push is missed if the first cycle ends between the start of the client and its registration, or if a new daemon
+// ends its first cycle before the client has registered there. There may be no later push, because no cycles are
+// scheduled.
+TEST_F(ClientThread, ReportsPushThatWasMissedBeforeRegistration)
+{
+    constexpr uint32_t MASK = DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED;
+    std::optional<ScriptedDaemon> daemon(std::in_place, std::vector{portBytes(1)}, REQUESTED_CYCLE_WITH_CHANGE);
+    ASSERT_TRUE(HBADisc_Startup(0));
+    daemon->setPorts({portBytes(2)});
+    HBADisc_RegisterCallBack(Callbacks::callback, MASK, &m_callbacks);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_CHANGED, {2}}}));
+    daemon.emplace(std::vector{portBytes(3)}, REQUESTED_CYCLE_WITH_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_CHANGED, {3}}}));
+    daemon->push(CYCLE_WITHOUT_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_FORCED, {3}}})) << "the reply to the start";
+
+    // After each registration, the client requests the list. It repeats the request if the list arrives incomplete.
+    daemon->holdNextList();
+    HBADisc_RegisterCallBack(Callbacks::callback, MASK, &m_callbacks);
+    ASSERT_TRUE(daemon->waitForHeldList());
+    daemon->setPorts({portBytes(4)});
+    EXPECT_TRUE(daemon->sendHeldList(100));
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_CHANGED, {4}}}));
+
+    // HBADisc_Terminate() does not wait for the list.
+    daemon->holdNextList();
+    HBADisc_RegisterCallBack(Callbacks::callback, MASK, &m_callbacks);
+    ASSERT_TRUE(daemon->waitForHeldList());
+    HBADisc_Terminate();
+    EXPECT_FALSE(daemon->sendHeldList());
+}
+
+TEST_F(ClientThread, LateReplyDoesNotReplaceNewerList)
+{
+    ScriptedDaemon daemon({portBytes(1)}, REQUESTED_CYCLE_WITH_CHANGE);
+    // Starts the client on another thread, which then waits for the held list.
+    const auto startWithHeldList = [&] {
+        daemon.holdNextList();
+        std::thread thread([] { EXPECT_TRUE(HBADisc_Startup(0)); });
+        EXPECT_TRUE(daemon.waitForHeldList());
+        return thread;
+    };
+    std::thread lateStart = startWithHeldList();
+    const auto expectPortAfterLateReply = [&](int expectedPort) {
+        EXPECT_TRUE(daemon.sendHeldList());
+        lateStart.join();
+        EXPECT_EQ(listedPorts(), std::vector{expectedPort});
+    };
+
+    // The newer list comes from another start.
+    daemon.setPorts({portBytes(2)});
+    EXPECT_TRUE(HBADisc_Startup(0));
+    expectPortAfterLateReply(2);
+    daemon.setPorts({portBytes(3)});
+    HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_CHANGED, {3}}}));
+
+    // The newer list comes from a push.
+    lateStart = startWithHeldList();
+    daemon.setPorts({portBytes(4)});
+    daemon.push(CYCLE_WITH_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_CHANGED, {4}}}));
+    expectPortAfterLateReply(4);
+
+    // A second registration waits for its list. Both client threads report the push meanwhile.
+    daemon.holdNextList();
+    HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
+    ASSERT_TRUE(daemon.waitForHeldList());
+    daemon.setPorts({portBytes(5)});
+    daemon.push(CYCLE_WITH_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(2), (Calls{{DISC_REASON_CHANGED, {5}}, {DISC_REASON_CHANGED, {5}}}));
+}
+
+TEST_F(ClientThread, IncompletePushChangesNothing)
+{
+    constexpr size_t HEADER_SIZE = 8, PORT_SIZE = 340, TARGET_SIZE = 568;
+    constexpr size_t LIST_SIZE = HEADER_SIZE + 2 * PORT_SIZE + 3 * TARGET_SIZE;
+    ScriptedDaemon daemon(
+        {portBytes(1), portBytes(2, {.targets = 3}) + targetBytes("a") + targetBytes("b") + targetBytes("c")});
+    restartClient(daemon, DISC_REASON_EVERY);
+    int registrations = 1;
+    const size_t incompleteSizes[] = {
+        2, 4, HEADER_SIZE, HEADER_SIZE + PORT_SIZE + 100, LIST_SIZE - TARGET_SIZE, LIST_SIZE - 1};
+    for (const size_t size : incompleteSizes) {
+        SCOPED_TRACE(testing::Message() << "the first " << size << " bytes");
+        daemon.push(REQUESTED_CYCLE_WITH_CHANGE, size);
+        daemon.closeRegistrations();
+        ASSERT_TRUE(daemon.waitForRegistrations(++registrations));
+        EXPECT_EQ(listedPorts(), (std::vector{1, 2}));
+    }
+    daemon.setPorts({});
+    daemon.push(REQUESTED_CYCLE_WITH_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED, {}}}))
+        << "the incomplete pushes must not cause callbacks";
+}
+
+TEST_F(ClientThread, CanBeStartedAgainAfterEnd)
+{
+    ScriptedDaemon daemon({portBytes(1)});
+    for (int round = 0; round < 5; ++round) {
+        restartClient(daemon, DISC_REASON_EVERY | DISC_REASON_CHANGED);
+        EXPECT_EQ(listedPorts(), std::vector{1});
+        daemon.push(CYCLE_WITH_CHANGE);
+        EXPECT_EQ(m_callbacks.takeCalls(1),
+                  (Calls{{DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED, {1}}}));
+        HBADisc_Terminate();
+        EXPECT_TRUE(daemon.waitForEnd());
+        EXPECT_EQ(listedPorts(), std::vector<int>());
+    }
+}
+
+// After HBADisc_Terminate(), a program may delete the data that its callbacks use.
+TEST_F(ClientThread, TerminateWaitsForRunningCallbacks)
+{
+    struct CallbackState {
+        std::atomic<bool> hasBegun = false, hasEnded = false;
+    } state;
+    const auto slowCallback = [](uint32_t, void* argument) {
+        CallbackState& state = *static_cast<CallbackState*>(argument);
+        state.hasBegun = true;
+        usleep(100'000);
+        state.hasEnded = true;
+    };
+    ScriptedDaemon daemon;
+    restartClient(daemon, DISC_REASON_EVERY);
+    HBADisc_RegisterCallBack(slowCallback, DISC_REASON_EVERY, &state);
+    ASSERT_TRUE(daemon.waitForRegistrations(2));
+    daemon.push(CYCLE_WITH_CHANGE);
+    while (!state.hasBegun)
+        std::this_thread::yield();
+    HBADisc_Terminate();
+    EXPECT_TRUE(state.hasEnded);
+
+    // If a callback itself calls HBADisc_Terminate(), the call does not wait for this callback.
+    constexpr time_t MAX_SECONDS = 4;
+    std::atomic<bool> isTerminated = false;
+    const auto terminatingCallback = [](uint32_t, void* argument) {
+        HBADisc_Terminate();
+        *static_cast<std::atomic<bool>*>(argument) = true;
+    };
+    HBADisc_RegisterCallBack(terminatingCallback, DISC_REASON_EVERY, &isTerminated);
+    ASSERT_TRUE(HBADisc_Startup(0));
+    ASSERT_TRUE(daemon.waitForRegistrations(3));
+    const time_t begin = time(nullptr);
+    daemon.push(CYCLE_WITH_CHANGE);
+    while (!isTerminated)
+        std::this_thread::yield();
+    EXPECT_LT(time(nullptr) - begin, MAX_SECONDS);
+}
+
+TEST_F(ClientThread, HasAtMost64Registrations)
+{
+    constexpr int MAX_REGISTRATIONS = 64;
+    ScriptedDaemon daemon;
+    // This client never calls a callback for this mask, so the registration does not count.
+    HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_INTERMEDIATE, &m_callbacks);
+    ASSERT_TRUE(HBADisc_Startup(0));
+    for (int i = 0; i < MAX_REGISTRATIONS + 1; ++i)
+        HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
+
+    // The daemon accepts all registrations, but the client closes the last one.
+    ASSERT_TRUE(daemon.waitForRegistrations(MAX_REGISTRATIONS + 1));
+    daemon.push(CYCLE_WITH_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(MAX_REGISTRATIONS).size(), 64u);
+    daemon.push(CYCLE_WITH_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(MAX_REGISTRATIONS).size(), 64u);
+    EXPECT_TRUE(m_callbacks.takeCalls(0).empty());
+
+    for (int i = 0; i < MAX_REGISTRATIONS + 1; ++i)
+        EXPECT_NE(daemon.nextRequest(), "");
+    HBADisc_Terminate();
+    for (int i = 0; i < MAX_REGISTRATIONS; ++i)
+        EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::UNREGISTER);
+}
+
+TEST_F(ClientThread, UsesNoProcessorTimeWhileItWaitsForStart)
+{
+    HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_EVERY, &m_callbacks);
+    EXPECT_TRUE(canBeDoneWithin<ProcessorTime>(std::chrono::milliseconds(50), [] { usleep(300'000); }));
+}
+
+}  // namespace

@@ -1,0 +1,344 @@
+// run: simhost --speed 2
+//
+// These tests connect to a daemon that runs in another process, and is started by its start script if it is missing.
+#include "clients/discoveryclient/Connection.h"
+
+#include <sched.h>
+#include <signal.h>
+#include <sys/inotify.h>
+#include <sys/mount.h>
+#include <sys/prctl.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+
+#include <filesystem>
+
+#include "RmCim.h"
+#include "clients/discoveryclient/tests/ClientTest.h"
+#include "common/Settings.h"
+#include "common/security/SecureMgmt.h"
+#include "rmapi/remote/transport/OobTransport.h"
+#include "simulation/simhost/Host.h"
+#include "simulation/testing/NamedProcess.h"
+#include "simulation/testing/Processes.h"
+
+using Call = Callbacks::Call;
+
+namespace {
+
+constexpr char START_COUNT_FILE[] = "/tmp/starts";  // gets an empty line from each run of the start script
+constexpr uid_t OTHER_USER = 12345;                 // neither root nor the user of the test
+
+class Connection : public ClientTest {
+protected:
+    Connection()
+    {
+        getInstallDirPath(gInstallDir);
+        initDirPaths();
+    }
+    ~Connection() override
+    {
+        HBADisc_Terminate();
+        killDaemon();
+    }
+
+    // Makes a start script that runs these commands.
+    static void writeStartScript(const std::string& commands)
+    {
+        const std::string script = "#!/bin/sh\necho >>" + std::string(START_COUNT_FILE) + "\n" + commands;
+        ASSERT_TRUE(replaceFile(START_VAREZUDEROZUV, script, 0755));
+        unlink(START_COUNT_FILE);
+    }
+    // Returns the command that starts a daemon with one port. The WWPN of the port ends with the number.
+    static std::string daemonCommand(int port)
+    {
+        return std::string(sim::BUILD_DIR) + "/tests/directed/varezuderozuv " + std::to_string(port) + " &\n";
+    }
+    // Returns how often the start script has run since it was written.
+    static size_t countStarts()
+    {
+        std::string lines;
+        readWholeFile(START_COUNT_FILE, lines);
+        return lines.size();
+    }
+    static void killDaemon()
+    {
+        const pid_t daemon = GetDiscServerPid();
+        if (daemon)
+            kill(daemon, SIGKILL);
+        while (daemon && GetDiscServerPid() == daemon)
+            usleep(1000);
+    }
+};
+
+TEST_F(Connection, StartsMissingDaemonAndReconnectsToNextDaemon)
+{
+    writeStartScript(daemonCommand(1));
+    HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
+    ASSERT_TRUE(HBADisc_Startup(0));
+    EXPECT_EQ(countStarts(), 1u);
+    EXPECT_EQ(listedPorts(), std::vector{1});
+    EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{DISC_REASON_CHANGED, {1}}));
+
+    killDaemon();
+    usleep(3'000'000);
+    m_callbacks.takeCalls(0);  // removes the calls that were recorded meanwhile
+    EXPECT_EQ(countStarts(), 1u) << "a lost connection must not start a daemon";
+    ASSERT_EQ(system(daemonCommand(2).c_str()), 0);
+    EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{DISC_REASON_CHANGED, {2}}));
+
+    killDaemon();
+    HBADisc_Terminate();
+    EXPECT_EQ(countStarts(), 1u) << "HBADisc_Terminate() must not start a daemon";
+}
+
+// Usually, process 1 becomes the parent of a daemon. But in a terminal of a desktop, another process can do so (a
+// "subreaper"). GetDiscServerPid() does not find such a daemon.
+TEST_F(Connection, StartsDaemonWhoseParentIsNotProcess1)
+{
+    const std::string startCommands[] = {
+        // This script waits until the daemon listens.
+        daemonCommand(1) + "until grep -q '00010000 .*varezuderozuv_sock' /proc/net/unix; do sleep 0.1; done\n",
+        // This script ends at once, and the daemon listens only after 8 seconds.
+        "DELAY=8 " + daemonCommand(1),
+    };
+    for (const std::string& commands : startCommands) {
+        SCOPED_TRACE(commands);
+        writeStartScript(commands);
+        EXPECT_TRUE(runInOtherProcess([] {
+            return prctl(PR_SET_CHILD_SUBREAPER, 1) == 0 && ConnectToServer(DISC_REQ_GET_LIST) &&
+                   GetDiscServerPid() == 0;
+        }));
+        EXPECT_EQ(countStarts(), 1u);
+        killDaemon();
+    }
+}
+
+// Another user's socket with the path of the daemon's socket. It accepts no connections, and its queue is full.
+class BusySocketOfOtherUser {
+public:
+    BusySocketOfOtherUser()
+    {
+        socklen_t length;
+        const sockaddr_un address = daemonAddress(length);
+        unlink(DAEMON_SOCKET);
+        EXPECT_EQ(bind(m_listener.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
+        EXPECT_EQ(seteuid(OTHER_USER), 0);
+        EXPECT_EQ(listen(m_listener.get(), 0), 0);
+        EXPECT_EQ(seteuid(0), 0);
+        EXPECT_EQ(connect(m_queuedClient.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
+    }
+
+private:
+    static Descriptor makeSocket() { return Descriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)); }
+
+    const Descriptor m_listener = makeSocket(), m_queuedClient = makeSocket();
+};
+
+// Gives this process its own /tmp, as systemd does for some services.
+static bool makePrivateTmp()
+{
+    return unshare(CLONE_NEWNS) == 0 && mount("none", "/tmp", "tmpfs", 0, nullptr) == 0;
+}
+
+// Returns whether the client gets the list of one port from the daemon, although the socket in /tmp is another one.
+static bool canReachDaemon()
+{
+    const BusySocketOfOtherUser otherSocket;
+    const auto receivesList = [](const Descriptor& socket) {
+        uint32_t reasonAndPortCount[2] = {};
+        return readn(socket.get(), reasonAndPortCount, sizeof reasonAndPortCount) == sizeof reasonAndPortCount &&
+               reasonAndPortCount[1] == 1;
+    };
+
+    // The client does not search for the daemon at each attempt, so the first attempts may fail.
+    constexpr int MAX_ATTEMPTS = 50;
+    bool isReached = false;
+    for (int attempt = 0; attempt < MAX_ATTEMPTS && !isReached; ++attempt)
+        isReached = receivesList(ConnectToRunningServer(DISC_REQ_GET_LIST));
+    return isReached && receivesList(ConnectToServer(DISC_REQ_GET_LIST));
+}
+
+TEST_F(Connection, RootReachesDaemonWithOtherTmp)
+{
+    // The client has a private /tmp.
+    writeStartScript(daemonCommand(1));
+    EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
+    EXPECT_TRUE(runInOtherProcess([] { return makePrivateTmp() && canReachDaemon(); }));
+
+    // The daemon has a private /tmp, because the process that starts it has one.
+    killDaemon();
+    EXPECT_TRUE(runInOtherProcess([] { return makePrivateTmp() && ConnectToServer(DISC_REQ_GET_LIST); }));
+    EXPECT_TRUE(canReachDaemon());
+    EXPECT_EQ(countStarts(), 1u) << "the second start was counted in the private /tmp";
+}
+
+TEST_F(Connection, DoesNotSearchForMissingDaemonAtEachAttempt)
+{
+    EXPECT_TRUE(runInOtherProcess([] {
+        // The search reads /proc. This process gets a /proc of its own, and counts how often it is opened.
+        constexpr int ATTEMPTS = 100, MAX_SEARCHES = 9;
+        const Descriptor openEvents(inotify_init1(IN_NONBLOCK));
+        if (unshare(CLONE_NEWNS) != 0 || mount("none", "/proc", "tmpfs", 0, nullptr) != 0 ||
+            inotify_add_watch(openEvents.get(), "/proc", IN_OPEN) < 0)
+            return false;
+        int searches = 0;
+        for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+            char events[1024];
+            ConnectToRunningServer(DISC_REQ_GET_LIST);
+            if (read(openEvents.get(), events, sizeof events) > 0)
+                ++searches;
+        }
+        return searches <= MAX_SEARCHES;
+    }));
+}
+
+TEST_F(Connection, FailsIfDaemonCannotBeStarted)
+{
+    const char* const scriptsWithoutDaemon[] = {"exit 3\n", "exit 0\n"};
+    for (const char* script : scriptsWithoutDaemon) {
+        SCOPED_TRACE(script);
+        writeStartScript(script);
+        EXPECT_FALSE(ConnectToServer(DISC_REQ_GET_LIST));
+        EXPECT_EQ(countStarts(), 1u);
+    }
+
+    constexpr mode_t WRITABLE_FOR_ALL = 0777;
+    writeStartScript(daemonCommand(1));
+    ASSERT_EQ(chmod(START_VAREZUDEROZUV, WRITABLE_FOR_ALL), 0);
+    EXPECT_FALSE(HBADisc_Startup(0)) << "any user could have written the script";
+
+    ASSERT_EQ(unlink(START_VAREZUDEROZUV), 0);
+    char host[] = "10.0.0.1";
+    EXPECT_EQ(HBADisc_AddOOBHostA(host), OOB_HOST_NO_ANSWER);
+    EXPECT_EQ(countStarts(), 0u);
+}
+
+// A management agent on this host, in a process of its own. The destructor ends it.
+class LocalAgent {
+public:
+    LocalAgent()
+    {
+        int readyPipe[2];  // the agent writes one byte when it is ready
+        if (pipe(readyPipe))
+            abort();
+        const std::string program = std::filesystem::read_symlink("/proc/1/exe").replace_filename("testagent");
+        m_process = forkWhileOtherThreadsSleep();
+        if (m_process == 0) {
+            execl(program.c_str(), program.c_str(), std::to_string(readyPipe[1]).c_str(), nullptr);
+            _exit(1);
+        }
+        close(readyPipe[1]);
+        char byte;
+        EXPECT_EQ(read(readyPipe[0], &byte, 1), 1) << "the agent did not start";
+        close(readyPipe[0]);
+    }
+    ~LocalAgent()
+    {
+        kill(m_process, SIGTERM);
+        waitpid(m_process, nullptr, 0);
+    }
+
+private:
+    pid_t m_process;
+};
+
+// With secure management, users may not be allowed to start the daemon. So the client asks the agent to start it.
+TEST_F(Connection, AgentStartsDaemonInSecureManagement)
+{
+    writeStartScript(daemonCommand(1));
+    ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0);
+    SM_Init();
+    OOB_RizOBTcpSockInit();
+    EXPECT_FALSE(ConnectToServer(DISC_REQ_GET_LIST)) << "there is no agent";
+    EXPECT_EQ(countStarts(), 0u);
+    {
+        const LocalAgent agent;
+        EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
+        EXPECT_EQ(countStarts(), 1u);
+    }
+    OOB_RizOBTcpSockUninit();
+    ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), 0);
+    SM_Init();
+}
+
+TEST_F(Connection, WaitsForDaemonThatDoesNotListenYet)
+{
+    ASSERT_EQ(system(("DELAY=1 " + daemonCommand(1)).c_str()), 0);
+    while (!GetDiscServerPid())
+        usleep(1000);
+    EXPECT_TRUE(HBADisc_Startup(0));
+}
+
+// Requests can contain passwords. So the client must not send them to a daemon of another user.
+TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
+{
+    // The daemon of the other user succeeds if the first request that it gets is the one that the test itself sends at
+    // the end.
+    constexpr int32_t REQUEST_OF_TEST = -1;
+    constexpr int CIM_NOT_SENT = 2;
+    unlink(DAEMON_SOCKET);
+    const pid_t otherDaemon = forkWhileOtherThreadsSleep();
+    if (otherDaemon == 0) {
+        if (setgid(OTHER_USER) || setuid(OTHER_USER))
+            _exit(2);
+        ScriptedDaemon daemon;
+        _exit(daemon.nextRequest() == bytesOf(REQUEST_OF_TEST) ? 0 : 1);
+    }
+    socklen_t length;
+    const sockaddr_un address = daemonAddress(length);
+    Descriptor testSocket(socket(AF_UNIX, SOCK_STREAM, 0));
+    while (connect(testSocket.get(), reinterpret_cast<const sockaddr*>(&address), length) != 0)
+        usleep(1000);
+    testSocket.reset();  // the daemon serves one connection after the other
+
+    writeStartScript("exit 1\n");
+    CIMCredentials credentials{};
+    EXPECT_EQ(HBADisc_AddCimHost(&credentials), CIM_NOT_SENT);
+    EXPECT_FALSE(ConnectToRunningServer(DISC_REQ_GET_LIST));
+
+    testSocket.reset(socket(AF_UNIX, SOCK_STREAM, 0));
+    EXPECT_EQ(connect(testSocket.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
+    writen(testSocket.get(), &REQUEST_OF_TEST, sizeof REQUEST_OF_TEST);
+    int exitStatus = 0;
+    ASSERT_EQ(waitpid(otherDaemon, &exitStatus, 0), otherDaemon);
+    EXPECT_EQ(exitStatus, 0) << "the daemon of the other user got a request from the client";
+    unlink(DAEMON_SOCKET);
+}
+
+TEST_F(Connection, FindsOnlyDaemonOfRootOrOfOwnUser)
+{
+    // Processes with the name of the daemon. A real daemon is a child of process 1.
+    constexpr uid_t ROOT = 0;
+    const struct {
+        NamedProcess::Kind kind;
+        uid_t user;
+        bool isFoundByRoot, isFoundByOtherUser;
+    } rows[] = {
+        {.kind = NamedProcess::CHILD, .user = ROOT, .isFoundByRoot = false, .isFoundByOtherUser = false},
+        {.kind = NamedProcess::DAEMON, .user = ROOT, .isFoundByRoot = true, .isFoundByOtherUser = true},
+        {.kind = NamedProcess::CHILD, .user = OTHER_USER, .isFoundByRoot = false, .isFoundByOtherUser = false},
+        {.kind = NamedProcess::DAEMON, .user = OTHER_USER, .isFoundByRoot = false, .isFoundByOtherUser = true},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << (row.kind == NamedProcess::DAEMON ? "daemon" : "child process")
+                                        << " of user " << row.user);
+        const NamedProcess process(DAEMON_NAME, row.kind, row.user);
+        const auto hasExpectedResult = [&](bool isFound) {
+            return GetDiscServerPid() == (isFound ? process.pid() : 0);
+        };
+        EXPECT_TRUE(hasExpectedResult(row.isFoundByRoot));
+        EXPECT_TRUE(
+            runInOtherProcess([&] { return setuid(OTHER_USER) == 0 && hasExpectedResult(row.isFoundByOtherUser); }));
+    }
+}
+
+TEST_F(Connection, StartsDaemonAlthoughOtherUserHasProcessWithItsName)
+{
+    const NamedProcess processOfOtherUser(DAEMON_NAME, NamedProcess::DAEMON, OTHER_USER);
+    writeStartScript(daemonCommand(1));
+    EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
+    EXPECT_EQ(countStarts(), 1u);
+}
+
+}  // namespace

@@ -1,0 +1,173 @@
+// Measures the time from the change of a link until the daemon's clients call their callbacks, and the memory that the
+// daemon uses after many cycles. Run it on a simulated host:
+//
+//     simhost --scenario many_ports.scn -- discoveryclient_bench
+#include <benchmark/benchmark.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <fstream>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+#include "RmLibrary.h"
+#include "clients/discoveryclient/Connection.h"
+#include "hbadisc.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/adapters/Faults.h"
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+namespace {
+// Clients of the daemon, all in this process. Each has a callback with a thread of its own.
+class Clients {
+public:
+    explicit Clients(int64_t count) : m_count(count)
+    {
+        RM_InitLib();  // sets the path of the daemon's start script
+        const auto callback = [](uint32_t, void* clients) { static_cast<Clients*>(clients)->countCallback(); };
+        for (int64_t i = 0; i < count; ++i)
+            HBADisc_RegisterCallBack(callback, DISC_REASON_CHANGED, this);
+        HBADisc_Startup(0);
+
+        // The first changes can occur before the daemon has accepted all registrations.
+        constexpr int MAX_ATTEMPTS = 5;
+        for (int attempt = 0; attempt < MAX_ATTEMPTS && !m_isReady; ++attempt) {
+            changeLink();
+            m_isReady = waitForCallbacks();
+        }
+    }
+    ~Clients()
+    {
+        HBADisc_Terminate();
+        RM_ExitLib();
+    }
+
+    // Returns whether the daemon serves all clients.
+    bool isReady() const { return m_isReady; }
+
+    void changeLink()
+    {
+        sim::Port& port = sim::Store::get()->port(0);
+        sim::setLink(port, port->link == sim::LinkState::Up ? sim::LinkState::Unplugged : sim::LinkState::Up);
+        std::lock_guard lock(m_lock);
+        ++m_changeNumber;
+        m_callbackCount = 0;
+    }
+
+    // Starts a cycle, and waits until all clients have called their callbacks after the last change of the link.
+    // Returns false after 5 seconds. This is less than the time after which the daemon disconnects a client that does
+    // not read.
+    bool waitForCallbacks()
+    {
+        static uint32_t interval = 3600;
+        HBADisc_ChangeDiscoveryInterval(++interval);  // a new interval begins with a cycle
+        const Clock::time_point limit = Clock::now() + 5s;
+        uint32_t adapterCalls = 0;
+        for (;;) {
+            if (const uint32_t newAdapterCalls = sim::callCount(-1); newAdapterCalls != adapterCalls) {
+                adapterCalls = newAdapterCalls;
+                m_lastAdapterCall = Clock::now();
+            }
+            std::unique_lock lock(m_lock);
+            if (m_allCalled.wait_for(lock, 500us, [this] { return m_callbackCount >= m_count; }))
+                return true;
+            if (Clock::now() > limit)
+                return false;
+        }
+    }
+
+    // Returns the time since the end of the cycle. This process cannot see that end, but it can see the last call of an
+    // adapter, which is shortly before.
+    Clock::duration sinceLastAdapterCall() const { return Clock::now() - m_lastAdapterCall; }
+
+private:
+    // Counts each client only once for each change. This works because each client has a thread.
+    void countCallback()
+    {
+        static thread_local int64_t countedChange = 0;
+        std::lock_guard lock(m_lock);
+        if (std::exchange(countedChange, m_changeNumber) != m_changeNumber && ++m_callbackCount == m_count)
+            m_allCalled.notify_one();
+    }
+
+    const int64_t m_count;
+    bool m_isReady = false;
+    Clock::time_point m_lastAdapterCall;
+    std::mutex m_lock;
+    std::condition_variable m_allCalled;
+    int64_t m_changeNumber = 0;
+    int64_t m_callbackCount = 0;  // clients that have called their callbacks after the last change
+};
+}  // namespace
+
+// The first argument is the number of clients. If the second argument is 1, there is another client that never reads.
+static void linkToCallbacks(benchmark::State& state)
+{
+    const bool hasSilentClient = state.range(1) != 0;
+    Clients clients(state.range(0));
+    const Descriptor silentClient = hasSilentClient ? ConnectToServer(DISC_REQ_REGISTER) : Descriptor();
+    if (!clients.isReady() || (hasSilentClient && !silentClient))
+        return state.SkipWithError("the daemon does not serve all clients");
+    std::chrono::duration<double, std::milli> timeAfterCycles{};
+    for (auto _ : state) {
+        state.PauseTiming();
+        clients.changeLink();
+        state.ResumeTiming();
+        if (!clients.waitForCallbacks())
+            return state.SkipWithError("a client has not heard of the change");
+        timeAfterCycles += clients.sinceLastAdapterCall();
+    }
+    state.counters["ms after the last adapter call"] = {timeAfterCycles.count(), benchmark::Counter::kAvgIterations};
+}
+BENCHMARK(linkToCallbacks)
+    ->Name("from a changed link to all callbacks, with the cycle that finds it")
+    ->ArgNames({"clients", "others that never read"})
+    ->Args({1, 0})
+    ->Args({49, 0})
+    ->Args({49, 1})
+    ->Iterations(20)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
+static double readDaemonMegabytes()
+{
+    long totalPages = 0, residentPages = 0;
+    std::ifstream("/proc/" + std::to_string(GetDiscServerPid()) + "/statm") >> totalPages >> residentPages;
+    return double(residentPages) * double(sysconf(_SC_PAGESIZE)) / (1 << 20);
+}
+
+static void endDaemon()
+{
+    if (const pid_t daemon = GetDiscServerPid())
+        kill(daemon, SIGTERM);
+    while (GetDiscServerPid())
+        std::this_thread::sleep_for(10ms);
+}
+
+static void daemonMemory(benchmark::State& state)
+{
+    // The old daemon has already run cycles. Memory that it has released since then would hide a leak.
+    endDaemon();
+    Clients clients(1);
+    if (!clients.isReady())
+        return state.SkipWithError("the daemon does not serve its client");
+    int cycles = 0;
+    for (auto _ : state) {
+        clients.changeLink();
+        if (!clients.waitForCallbacks())
+            return state.SkipWithError("the client has not heard of the change");
+        if (++cycles == 10)
+            state.counters["MB after 10"] = readDaemonMegabytes();
+    }
+    state.counters["MB after 1000"] = readDaemonMegabytes();
+}
+BENCHMARK(daemonMemory)
+    ->Name("memory of the daemon after cycles with a change")
+    ->Iterations(1000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();

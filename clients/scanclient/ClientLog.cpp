@@ -1,3 +1,0 @@
-#include "daemon/SocketLog.h"
-
-const LogBeginnings LOG_BEGINNINGS = {"HCD: ", "HCD: ERROR: "};

@@ -1,0 +1,136 @@
+// The login of a management user, and DH-CHAP of a port as a whole.
+#include "jni/dhchap/JniAuth.h"
+
+#include "RmServices.h"
+#include "jni/support/JniSupportRoom.h"
+
+// ---- The login
+
+jint Java_RmApiJni_JniAuthenticateUser(JNIEnv* env, jobject, jstring userArg, jstring passwordArg, jobject result)
+{
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        jniTrace(" JNI: JniAuthenticateUser()\n");
+        const auto setGroup = java.method<void(jint)>("SecureManagement", "setSecureMgmtGroup");
+        const JavaText user = java.text(userArg), password = java.text(passwordArg);  // a part would be another one
+        java.requireNotNull(result);
+
+        jniTrace(" JNI: JniAuthenticateUser(): username = <%s>\n", user.c_str());
+        uint32_t group = 0;
+        const RM_STATUS status = RM_AuthenticateUser(user.c_str(), password.c_str(), &group);
+        jniTrace(" JNI: JniAuthenticateUser(): RM_AuthenticateUser returned %d, group ID = %d\n", status, group);
+        if (status == RM_STATUS_OK)
+            setGroup(result, group);
+        else
+            jniTrace(" JNI: JniAuthenticateUser(): Error: RM_AuthenticateUser failed. Returning %d\n", status);
+        return status;
+    });
+}
+
+// ---- Entries of the front end
+
+EntityReader::EntityReader(Java& java)
+    : m_java(java),
+      m_getLocal(java.method<ByteArray()>(ENTRY_CLASS, "getLocalEntityWwn")),
+      m_getRemote(java.method<ByteArray()>(ENTRY_CLASS, "getRemoteEntityWwn"))
+{
+}
+
+EntityPair EntityReader::operator()(jobject entry) const
+{
+    return {m_java.name(m_getLocal(entry)), m_java.name(m_getRemote(entry))};
+}
+
+jobject requireEntry(const JavaList& entries, jint index)
+{
+    if (index >= entries.size() || index < 0)
+        throw JavaFailure{RM_STATUS_ERROR};
+    return entries.at(index);
+}
+
+// ---- A port
+
+jint Java_RmApiJni_JniInitiateAuthentication(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
+                                             jbyteArray remoteEntity)
+{
+    return runNative(env, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        return RM_InitiateAuthentication(host, port, java.name(remoteEntity));
+    });
+}
+
+jint Java_RmApiJni_JniDeleteAuthenticationCfgObj(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg)
+{
+    return runNative(env, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        return RM_DeleteAuthConfigObject(host, port);
+    });
+}
+
+jint Java_RmApiJni_JniPersistAuthConfig(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg)
+{
+    return runNative(env, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        return RM_PersistAuthenticationConfig(host, port);
+    });
+}
+
+static auto readEntities(const PortAddress& at)
+{
+    return runWithNoMemoryMessage(
+        "\nError: Unable to allocate (malloc) memory for authentication configuration list.", [&] {
+            return fetchList(
+                &_RM_DHCHAP_ENTITY_LIST::entities, {.first = DHCHAP_MAX_ENTITIES, .retryCodes = {}},
+                [&](_RM_DHCHAP_ENTITY_LIST* list) { return RM_GetAuthConfigList(at.host, at.port, list); });
+        });
+}
+
+jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jobject result)
+{
+    return runNative(env, DHCHAP_OPTIONS, [&](Java& java) -> jint {
+        const auto setList =
+            java.lookUpClass("HbaAuthenticateTemplate",
+                             "\nError: debug Unable to allocate (malloc) memory for authTemplate.")
+                .method<void(jint, ByteArray)>(
+                    "setAuthConfigList", "\nError: debug Unable to get method ID for auth object set config list.");
+        const auto read = readEntities(java.address(hostArg, portArg));
+        if (read.entries.size() >= DHCHAP_MAX_ENTITIES) {
+            jniPrint("\nError: too may targets returned from RMAPI call = %d.\n", read.list->count);
+            return RM_STATUS_ERROR;
+        }
+
+        constexpr HBA_NAME NO_NAMES[1] = {};
+        const auto names = std::as_bytes(read.status ? std::span<const HBA_NAME>(NO_NAMES) : read.entries);
+        const auto array = jbyteArray(
+            java.runStep({"\nError: JNIRMAPI: GetAuthConfig: Error exception on method GetByteArrayElements."},
+                         [&] { return java.make<ByteArray>(names); }));
+        if (java.runCatchingException([&] { setList(result, jint(read.entries.size()), array); }))
+            return read.status;
+        jniPrint("\nError: JNIRMAPI: GetAuthConfigList: Error exception on method call; status = %d.\n",
+                 BRIDGE_EXCEPTION);
+        return BRIDGE_EXCEPTION;
+    });
+}
+
+jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jboolean zeroLocal,
+                                   jobject entries, jint index)
+{
+    return runNative(env, [&](Java& java) {
+        const JavaClass type = java.lookUpClass(ENTRY_CLASS);
+        type.constructor();
+        const auto setState =
+            type.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint)>("setAuthenticateEntryState");
+        const EntityReader entitiesOf(java);
+        const auto [host, port] = java.address(hostArg, portArg);
+        const jobject entry = requireEntry(java.list(entries), index);
+        const auto [local, remote] = entitiesOf(entry);
+
+        _RM_DHCHAP_STATE now{zeroLocal ? HBA_NAME{} : local, remote};
+        const RM_STATUS status = RM_GetAuthenticationState(host, port, &now);
+        if (status != RM_STATUS_OK)
+            now.state = DHCHAP_INACTIVE;
+        setState(entry, jint(now.state), jint(now.failureReason), jint(now.details[0]), jint(now.details[1]),
+                 jint(now.details[2]), jint(bool(now.flags & DHCHAP_STATE_LOCAL)),
+                 jint(bool(now.flags & DHCHAP_STATE_REMOTE)), now.values[0], now.values[1]);
+        return status;
+    });
+}

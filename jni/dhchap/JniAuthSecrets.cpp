@@ -1,0 +1,224 @@
+// The secrets of a pair of entities. Every copy that is made of one here is wiped.
+#include <algorithm>
+#include <charconv>
+
+#include "common/HexText.h"
+#include "common/Settings.h"
+#include "jni/dhchap/JniAuth.h"
+
+static constexpr jint BAD_SECRET = 73;
+static constexpr size_t LONGEST = sizeof _RM_DHCHAP_SECRET::value, DIGITS_OF_A_BYTE = 2;
+
+// ---- From Java
+
+JavaText EnteredSecret::text(Java& java) const
+{
+    if (!hasBytes())
+        return JavaText(0);
+    return java.text(characters, type == DHCHAP_SECRET_BINARY ? length * jint(DIGITS_OF_A_BYTE) : length);
+}
+
+static bool takeDigits(std::string_view digits, std::span<uint8_t> bytes)
+{
+    if (digits.size() / DIGITS_OF_A_BYTE != bytes.size() ||
+        !std::ranges::all_of(digits, [](char digit) { return isxdigit(uint8_t(digit)); }))
+        return false;
+    for (const char* pair = digits.data(); uint8_t & byte : bytes)
+        pair = std::from_chars(pair, pair + DIGITS_OF_A_BYTE, byte, 16).ptr;
+    return true;
+}
+
+int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::string_view text)
+{
+    constexpr jint SHORTEST = 12;
+    constexpr int ACCEPTED = 0, REFUSED = 1;
+    slot.length = uint16_t(length);
+    slot.kind = uint16_t(type);
+    if (type == DHCHAP_SECRET_NONE)
+        return ACCEPTED;
+    if (length < SHORTEST || size_t(length) > LONGEST)
+        return REFUSED;
+    if (type == DHCHAP_SECRET_BINARY)
+        return takeDigits(text, {slot.value, size_t(length)}) ? ACCEPTED : REFUSED;
+    if (type != DHCHAP_SECRET_TEXT || text.size() != size_t(length))
+        return REFUSED;
+    std::ranges::copy(text, slot.value);
+    return ACCEPTED;
+}
+
+jint refuseSlowly(jint status)
+{
+    constexpr uint32_t MICROSECONDS = 3'000'000;
+    riz_usleep(MICROSECONDS);
+    return status;
+}
+
+// ---- To Java
+
+namespace {
+
+struct ShownSecret {
+    jint length, type;
+    char text[LONGEST * DIGITS_OF_A_BYTE];
+};
+
+void show(const _RM_DHCHAP_SECRET& slot, ShownSecret& shown)
+{
+    if (slot.kind == DHCHAP_SECRET_TEXT) {
+        std::copy_n(slot.value, slot.length > LONGEST ? LONGEST - 1 : slot.length, shown.text);
+    } else if (slot.kind == DHCHAP_SECRET_BINARY) {
+        for (size_t i = 0; i < std::min<size_t>(slot.length, LONGEST); ++i)  // singly, so that none gets on the heap
+            hexText(&slot.value[i], 1).copy(&shown.text[i * DIGITS_OF_A_BYTE], DIGITS_OF_A_BYTE);
+    } else {
+        return;
+    }
+    shown.length = slot.length;
+    shown.type = slot.kind;
+}
+
+class SecretsSetter {
+public:
+    explicit SecretsSetter(const JavaClass& type) : m_set(type.method<Setter>("setAuthenticateEntrySecrets"))
+    {
+        type.constructor();
+    }
+
+    // After a failed read the entry is told that it has none.
+    void operator()(jobject entry, RM_STATUS status, const _RM_DHCHAP_SECRET& localSlot,
+                    const _RM_DHCHAP_SECRET& remoteSlot) const
+    {
+        Wiped<ShownSecret> local, remote;
+        local.type = remote.type = DHCHAP_SECRET_NONE;
+        if (status == RM_STATUS_OK) {
+            show(localSlot, local);
+            show(remoteSlot, remote);
+        }
+        m_set(entry, local.length, local.type, local.text, remote.length, remote.type, remote.text);
+    }
+
+private:
+    using Setter = void(jint, jint, String, jint, jint, String);
+    const Method<Setter> m_set;
+};
+
+}  // namespace
+
+// ---- The second version
+
+jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
+                                              jobject entries, jint index, jboolean flag)
+{
+    return runNative(env, [&](Java& java) {
+        const SecretsSetter setSecrets(java.lookUpClass(ENTRY_CLASS));
+        const EntityReader entitiesOf(java);
+        const auto [host, port] = java.address(hostArg, portArg);
+        const jobject entry = requireEntry(java.list(entries), index);
+        const auto [local, remote] = entitiesOf(entry);
+
+        Wiped<_RM_DHCHAP_SECRETS_V2> secrets;
+        secrets.localEntity = local;
+        secrets.remoteEntity = remote;
+        const RM_STATUS status = RM_GetAuthenticationSecret(host, port, &secrets, flag);
+        setSecrets(entry, status, secrets.localSecret, secrets.remoteSecret);
+        return status;
+    });
+}
+
+namespace {
+
+// The getters of the new secret of one side.
+struct SideGetters {
+    SideGetters(const JavaClass& entry, const std::string& stem)
+        : type(entry.method<jint()>((stem + "Type").c_str())),
+          length(entry.method<jint()>((stem + "Len").c_str())),
+          characters(entry.method<ByteArray()>((stem + "Bytes").c_str()))
+    {
+    }
+
+    const Method<jint()> type, length;
+    const Method<ByteArray()> characters;
+};
+
+}  // namespace
+
+// One call writes one secret: the local one if there is a new one, else the remote one.
+jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
+                                              jobject entries, jint index)
+{
+    return runNative(env, [&](Java& java) -> jint {
+        const JavaClass type = java.lookUpClass(ENTRY_CLASS);
+        const SideGetters ofLocal(type, "getNewLocalSecret"), ofRemote(type, "getNewRemoteSecret");
+        const EntityReader entitiesOf(java);
+        const auto [host, port] = java.address(hostArg, portArg);
+        const jobject entry = requireEntry(java.list(entries), index);
+        const auto [local, remote] = entitiesOf(entry);
+
+        const jint localType = ofLocal.type(entry);
+        const bool isLocal = localType != DHCHAP_SECRET_NONE;
+        const SideGetters& get = isLocal ? ofLocal : ofRemote;
+        const EnteredSecret given = {isLocal ? localType : get.type(entry), get.length(entry), get.characters(entry)};
+        if (!given.hasValidLength() || !given.hasBytes())
+            return BAD_SECRET;
+
+        Wiped<_RM_DHCHAP_SECRETS_V2> secrets;
+        secrets.localEntity = local;
+        secrets.remoteEntity = remote;
+        secrets.localSecret.kind = secrets.remoteSecret.kind = DHCHAP_SECRET_NONE;
+        _RM_DHCHAP_SECRET& slot = isLocal ? secrets.localSecret : secrets.remoteSecret;
+        if (set_password_data(slot, given.type, given.length, given.text(java)))
+            return refuseSlowly(BAD_SECRET);
+        return RM_SetAuthenticationSecret(host, port, &secrets);
+    });
+}
+
+// ---- The first version
+
+jint Java_RmApiJni_JniGetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jbyteArray remote,
+                                        jobject entriesArg)
+{
+    return runNative(env, [&](Java& java) {
+        const SecretsSetter setSecrets(java.lookUpClass(ENTRY_CLASS));
+        const JavaList entries = java.list(entriesArg);
+        const auto [host, port] = java.address(hostArg, portArg);
+
+        Wiped<_RM_DHCHAP_PASSWORD> password;
+        password.localEntity = port;
+        password.remoteEntity = java.name(remote);
+        const RM_STATUS status = RM_GetAuthenticationPassWord(host, port, &password);
+        setSecrets(entries.at(0), status, password.currentLocal, password.currentRemote);
+        return status;
+    });
+}
+
+// The new password comes before the current one, which a side that has none leaves out.
+jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jbyteArray remote,
+                                        jbyteArray newBytes, jint newLength, jint newType, jbyteArray currentBytes,
+                                        jint currentLength, jint currentType, jint side)
+{
+    enum { LOCAL_SIDE, REMOTE_SIDE };
+    return runNative(env, [&](Java& java) -> jint {
+        const auto [host, port] = java.address(hostArg, portArg);
+        Wiped<_RM_DHCHAP_PASSWORD> password;
+        password.localEntity = port;
+        password.remoteEntity = java.name(remote);
+        if (side != LOCAL_SIDE && side != REMOTE_SIDE)
+            return RM_STATUS_ERROR;
+
+        const EnteredSecret current = {currentType, currentLength, currentBytes}, next = {newType, newLength, newBytes};
+        if (!current.hasValidLength() || !next.hasValidLength())
+            return BAD_SECRET;
+        const JavaText currentText = current.text(java);
+        if (!next.hasBytes())
+            return BAD_SECRET;
+        const JavaText newText = next.text(java);
+
+        password.currentLocal.kind = password.currentRemote.kind = DHCHAP_SECRET_NONE;
+        password.newLocal.kind = password.newRemote.kind = DHCHAP_SECRET_NONE;
+        _RM_DHCHAP_SECRET& currentSlot = side == LOCAL_SIDE ? password.currentLocal : password.currentRemote;
+        _RM_DHCHAP_SECRET& newSlot = side == LOCAL_SIDE ? password.newLocal : password.newRemote;
+        if (set_password_data(currentSlot, currentType, currentLength, currentText) ||
+            set_password_data(newSlot, newType, newLength, newText))
+            return refuseSlowly(BAD_SECRET);
+        return RM_SetAuthenticationPassWord(host, port, &password);
+    });
+}

@@ -1,0 +1,136 @@
+// The converged FCoE chip: its parameters, its priority groups and FIP.
+#include "RmChip.h"
+#include "jni/support/JniSupport.h"
+
+// ---- Parameters
+
+jint Java_RmApiJni_JniGetZozoviParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
+                                      jboolean threadFlag)
+{
+    using TakesParams = void(jint, jint, jint, jchar, jint, jint, jint, jint, jint, jint, jint, jint, jint);
+    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
+        const auto setInfo = java.method<TakesParams>("CeeInfo", "SetCeeInfo");
+        const auto [host, port] = java.address(hostArg, portArg);
+        ZozoviParams chip{};
+        const RM_STATUS status = RM_GetZozoviParams(host, port, &chip);
+        const auto version = [&](int byte) { return jint(uint8_t(chip.FwVersion >> 8 * byte)); };
+        if (status == RM_STATUS_OK)
+            setInfo(info, version(3), version(2), version(0), jchar(version(1)), chip.DcxPresent, chip.CurrentPauseType,
+                    chip.ConfigPauseType, chip.CurrentPPPPriority, chip.ConfigPPPPriority, chip.CurrentFCoEPriority,
+                    chip.ConfigFCoEPriority, chip.CurrentUifPortType, chip.ConfigUifPortType);
+        return status;
+    });
+}
+
+jint Java_RmApiJni_JniGetZozoviAddnlParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
+                                           jboolean threadFlag)
+{
+    return runNative(env, {.trace = NO_TRACE, .threadFlag = threadFlag}, [&](Java& java) {
+        const auto setInfo = java.method<void(jint, jint, jint)>("CeeAddnlInfo", "SetAddnlCeeInfo");
+        const auto [host, port] = java.address(hostArg, portArg);
+        RM_CEE_ADDL_PARAMS params{.version = 1};
+        const RM_STATUS status = RM_CEE_GetAddlParams(host, port, &params);
+        if (status == RM_STATUS_OK)
+            setInfo(info, params.version, jint(params.PfcFlag), params.DcbxMode);
+        return status;
+    });
+}
+
+jint Java_RmApiJni_JniSetZozoviParam(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint id, jint value)
+{
+    jniTrace(" JNI: Java_RmApiJni_JniSetZozoviParam\n");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        return RM_SetZozoviParam(host, port, uint32_t(id), uint32_t(value));
+    });
+}
+
+// ---- Priority groups
+
+jint Java_RmApiJni_JniGetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
+                                     jboolean threadFlag)
+{
+    using TakesGroups =
+        void(jint, jint, jint, jint, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray);
+    return runNative(env, {.trace = NO_TRACE, .threadFlag = threadFlag}, [&](Java& java) {
+        const auto setInfo = java.method<TakesGroups>("FcoePgGetInfo", "SetFcoePgGetInfo");
+        const auto [host, port] = java.address(hostArg, portArg);
+        RM_ETS_PG_INFO ets{};
+        const RM_STATUS status = RM_GetEtsPgInfo(host, port, &ets);
+        if (status == RM_STATUS_OK)
+            setInfo(info, ets.groupCount, ets.inSync, ets.operational.groupCount, ets.configured.groupCount,
+                    ets.priorities, ets.fixed, ets.fixed2, ets.operational.PgBitMap, ets.operational.PgBandwidth,
+                    ets.configured.PgBitMap, ets.configured.PgBandwidth);
+        return status;
+    });
+}
+
+jint Java_RmApiJni_JniSetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
+{
+    jniTrace(" JNI: Java_RmApiJni_JniSetEtsPgParam\n");
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto getBitMap = java.method<jbyte(jint)>("FcoePgInfo", "getPgBitMap");
+        const auto getBandwidth = java.method<jbyte(jint)>("FcoePgInfo", "getPgBandwidth");
+        const auto [host, port] = java.address(hostArg, portArg);
+        RM_ETS_PG groups{.groupCount = 3};
+        readBytes(getBitMap, info, groups.PgBitMap);
+        readBytes(getBandwidth, info, groups.PgBandwidth);
+        return RM_SetEtsPgInfo(host, port, &groups);
+    });
+}
+
+// ---- FIP. Its record has one layout for this mode, and another for all others.
+
+constexpr uint8_t FIP_ON = 1;
+
+jint Java_RmApiJni_JniGetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
+                                        jboolean threadFlag)
+{
+    using TakesFip = void(jint, jint, jint, jbyte, jbyte, jbyte, ByteArray, ByteArray);
+    return runNative(env, {.trace = NO_TRACE, .threadFlag = threadFlag}, [&](Java& java) -> jint {
+        const auto setInfo = java.method<TakesFip>("FcoeFipInfo", "SetFcoeFipInfo");
+        const auto [host, port] = java.address(hostArg, portArg);
+        RM_CHIP_FIP_PARAMS fip;
+        memset(&fip, 0, sizeof fip);  // both layouts
+        fip.version = 1;
+        if (const RM_STATUS failed = RM_GetFcoeFipParams(host, port, &fip))
+            return failed;
+        const bool isOn = fip.FipMode == FIP_ON;
+        const RM_ChipFipOn on = isOn ? fip.on : RM_ChipFipOn{.VlanId = fip.off.value};
+        setInfo(info, fip.version, isOn ? 0 : fip.off.FcMap, jint(on.VlanId), on.supportedAddressing,
+                on.preferredAddressing, fip.FipMode, on.FabricName, on.SwitchName);
+        return RM_STATUS_OK;
+    });
+}
+
+jint Java_RmApiJni_JniSetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
+{
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.lookUpClass("FcoeFipInfo");
+        const auto getMode = type.method<jbyte()>("getFipMode");
+        const auto getSupported = type.method<jbyte()>("getSupportedAddrMode");
+        const auto getPreferred = type.method<jbyte()>("getPreferredAddrMode");
+        const auto getSwitchByte = type.method<jbyte(jint)>("getSwitchNameByte");
+        const auto getFabricByte = type.method<jbyte(jint)>("getFabricNameByte");
+        const auto getFcMap = type.method<jint()>("getFcMap");
+        const auto getVersion = type.method<jint()>("getVersion");
+        const auto getVlanId = type.method<jint()>("getVlanId");
+
+        const auto [host, port] = java.address(hostArg, portArg);
+        RM_CHIP_FIP_PARAMS fip;
+        memset(&fip, 0, sizeof fip);
+        fip.version = uint32_t(getVersion(info));
+        fip.FipMode = uint8_t(getMode(info));
+        if (fip.FipMode == FIP_ON) {
+            fip.on.VlanId = uint16_t(getVlanId(info));
+            fip.on.supportedAddressing = uint8_t(getSupported(info));
+            fip.on.preferredAddressing = uint8_t(getPreferred(info));
+            readBytes(getFabricByte, info, fip.on.FabricName.wwn);
+            readBytes(getSwitchByte, info, fip.on.SwitchName.wwn);
+        } else {
+            fip.off.FcMap = uint32_t(getFcMap(info));
+            fip.off.value = uint16_t(getVlanId(info));
+        }
+        return RM_SetFcoeFipParams(host, port, &fip);
+    });
+}

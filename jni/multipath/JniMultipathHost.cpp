@@ -1,0 +1,59 @@
+// What a host's driver tells of itself, and its heartbeat.
+#include <span>
+
+#include "jni/multipath/JniMultipath.h"
+
+// The platform type; 0 without one.
+jint Java_RmApiJni_JniGetMpHostEnabled(JNIEnv* env, jobject, jbyteArray host, jbyteArray port)
+{
+    return runNative(env, {.failureResult = 0},
+                     [&](Java& java) { return RendlowDriver(java.address(host, port)).readPlatformType(); });
+}
+
+// The driver's number of the port; -1 without one. The host is not chosen by this.
+jint Java_RmApiJni_JniGetMpAdapterNumber(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg)
+{
+    constexpr jint NONE = -1;
+    return runNative(env, {.failureResult = NONE}, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        int32_t instance = 0;
+        return RM_mplGetAdapterDriverDeviceInstance(host, port, &instance) == RM_STATUS_OK ? instance : NONE;
+    });
+}
+
+// The last of that name counts.
+static std::optional<uint32_t> valueOf(std::span<const mplCfgParamEntry> parameters, std::string_view name)
+{
+    std::optional<uint32_t> value;
+    for (const mplCfgParamEntry& parameter : parameters)
+        if (textOf(parameter.name) == name)
+            value = parameter.value;
+    return value;
+}
+
+jint Java_RmApiJni_JniMpGetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray port, jobject holder)
+{
+    return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
+        const auto setIntervals = java.method<void(jint, jint)>(TEMPLATE_CLASS, "SetMpHeartbeatIntervals");
+        const RendlowDriver driver(java.name(port));
+
+        mplCfgParamEntry parameters[MPL_MAX_CFG_PARAMS] = {};
+        uint32_t count = MPL_MAX_CFG_PARAMS;
+        if (RM_mplGetCfgParam(driver.host(), driver.port(), parameters, &count) != RM_STATUS_OK ||
+            count > MPL_MAX_CFG_PARAMS)
+            return RM_STATUS_ERROR;
+        const auto interval = valueOf({parameters, count}, "hbeat-interval");
+        const auto failures = valueOf({parameters, count}, "hbeat-fail");
+        if (!interval || !failures)
+            return RM_STATUS_ERROR;
+        setIntervals(holder, *interval, *failures);
+        return RM_STATUS_OK;
+    });
+}
+
+jint Java_RmApiJni_JniMpSetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray port, jint interval, jint failures)
+{
+    return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
+        return RendlowDriver(java.name(port)).call(RM_mplSetCfgParam, uint32_t(interval), uint32_t(failures));
+    });
+}

@@ -1,0 +1,110 @@
+// The texts of identifiers, and what is done with lists that have been read.
+#include <cstdio>
+
+#include "common/Bytes.h"
+#include "common/FormattedText.h"
+#include "common/HexText.h"
+#include "common/LetterCase.h"
+#include "jni/multipath/JniMultipath.h"
+
+// ---- Texts
+
+static std::string upperHex(const void* bytes, size_t count)
+{
+    return upperCase(hexText(bytes, count));
+}
+
+std::string formatFcPath(const HBA_NAME& port, const HBA_NAME& target, int lun)
+{
+    return "hba:" + upperHex(&port, sizeof port) + ":tgt:" + upperHex(&target, sizeof target) +
+           ":lun:" + std::to_string(lun);
+}
+
+std::string formatScsiPath(int instance, int target, int lun)
+{
+    return "frfc" + std::to_string(instance) + "t" + std::to_string(target) + "d" + std::to_string(lun);
+}
+
+std::string mpFormatDevId(const mplIdentifier& id)
+{
+    switch (id.idType) {
+        case MPL_ID_NAME:
+        case MPL_ID_NAME_2:
+            if (id.idFormat == MPL_ID_BINARY)
+                return upperHex(id.value, std::min<size_t>(id.idLength, sizeof id.value));
+            [[fallthrough]];
+        case MPL_ID_TEXT:
+            return std::string(textOf(id.value));
+        case MPL_ID_WWN:
+        case MPL_ID_WWN_2:
+            return upperHex(id.value, sizeof(HBA_NAME));
+        case MPL_ID_NUMBER:
+            return formatText("%X", loadLe<uint32_t>(id.value));
+        case MPL_ID_SCSI_ADDRESS: {
+            struct Address {
+                uint16_t instance, unused, target, lun;
+            };
+            const auto address = loadLe<Address>(id.value);
+            return formatScsiPath(address.instance, address.target, address.lun);
+        }
+        case MPL_ID_FC_PATH: {
+            const auto path = loadLe<FcPath>(id.value);
+            return formatFcPath(path.port, path.target, path.lun);
+        }
+        default:
+            return "";
+    }
+}
+
+// ---- Lists
+
+void mpFilterRouteList(Routes& routes)
+{
+    std::erase_if(routes, [](const mplRouteEntry& route) { return !(route.routeFlags & MPL_ROUTE_VALID); });
+}
+
+void mpFilterPathList(Paths& paths)
+{
+    std::erase_if(paths, [](const mplPathEntry& path) { return !(path.pathFlags & MPL_PATH_VALID); });
+}
+
+const mplPathEntry* findPath(const Paths& paths, std::string_view text)
+{
+    return text.size() <= MAX_PATH_TEXT_LENGTH ? findByText(paths, &mplPathEntry::pathId, text) : nullptr;
+}
+
+const mplPathEntry* findPathByPrefix(const Paths& paths, std::string_view text)
+{
+    if (const mplPathEntry* equal = findByText(paths, &mplPathEntry::pathId, text))
+        return equal;
+    const auto found = std::ranges::find_if(
+        paths, [&](const mplPathEntry& path) { return mpFormatDevId(path.pathId).starts_with(text); });
+    return found == paths.end() ? nullptr : &*found;
+}
+
+int retrieveRouteIdIndex(const Routes& routes, std::string_view key, uint32_t* modeAndIndex)
+{
+    const auto id = *modeAndIndex == BY_DEVICE ? &mplRouteEntry::validationId : &mplRouteEntry::routeId;
+    const mplRouteEntry* route = routes.size() <= MAX_DRIVER_ENTRIES ? findByText(routes, id, key) : nullptr;
+    if (!route)
+        return 1;
+    *modeAndIndex = uint32_t(route - routes.data());
+    return 0;
+}
+
+const mplRouteEntry* findRoute(const Routes& routes, RouteKey mode, std::string_view key)
+{
+    uint32_t index = mode;
+    return retrieveRouteIdIndex(routes, key, &index) == 0 ? &routes[index] : nullptr;
+}
+
+PathList::PathList(const mplIdentifier& owner, const Paths& paths)
+    : m_words((sizeof(mplPathList) + paths.size() * sizeof(mplPathEntry)) / sizeof(uint32_t))
+{
+    ByteWriter out(m_words.data(), m_words.size() * sizeof(uint32_t));
+    out.raw(owner);
+    out.u32le(uint32_t(paths.size()));
+    out.u32le(0);
+    for (const mplPathEntry& path : paths)
+        out.raw(path);
+}

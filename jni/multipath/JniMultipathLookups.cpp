@@ -1,0 +1,108 @@
+// From a path to its device, and to the numbers and the name that the host's operating system has for it.
+#include <charconv>
+
+#include "RmAttributes.h"
+#include "RmStorage.h"
+#include "common/Bytes.h"
+#include "common/CallAnswers.h"
+#include "jni/multipath/JniMultipath.h"
+#include "jni/support/JniSupportRoom.h"
+
+// ---- Devices
+
+static std::optional<mplIdentifier> deviceBehind(const Paths& paths, std::string_view text)
+{
+    const mplPathEntry* path = findByText(paths, &mplPathEntry::pathId, text);
+    return path ? std::optional(path->validationId) : std::nullopt;
+}
+
+static std::optional<mplIdentifier> deviceInRoutes(const RendlowDriver& driver, std::string_view text)
+{
+    for (const mplRouteEntry& route :
+         driver.readRoutesOrFail({.message = "\nERROR: GetValidationId:  back from route count."})) {
+        const auto [failed, paths] = driver.readRoutePaths(route, NO_PATH_MEMORY_MESSAGE);
+        if (failed)
+            continue;
+        if (mpFormatDevId(route.routeId) == text)
+            return paths.empty() ? route.validationId : paths[0].validationId;
+        if (const auto device = deviceBehind(paths, text))
+            return device;
+    }
+    return std::nullopt;
+}
+
+int GetValidationId(const RendlowDriver& driver, std::string_view text, mplIdentifier* device, PathSource source)
+try {
+    const auto found =
+        source == IN_ROUTES ? deviceInRoutes(driver, text) : deviceBehind(driver.readExportedPaths(0).paths, text);
+    if (!found)
+        return 1;
+    *device = *found;
+    return 0;
+} catch (const JavaFailure&) {
+    return 1;
+} catch (const std::bad_alloc&) {
+    return 1;
+}
+
+// ---- Numbers
+
+RM_STATUS GetAdapterNumber(const RendlowDriver& driver, int32_t* instance)
+{
+    return driver.call(RM_mplGetAdapterDriverDeviceInstance, instance);
+}
+
+// As in "/sys/class/scsi_host/host3".
+static bool readHostNumber(std::string_view name, int* number)
+{
+    for (const std::string_view word : {"scsi_host", "host"}) {
+        const size_t place = name.find(word);
+        if (place == name.npos)
+            return false;
+        name.remove_prefix(place + word.size());
+    }
+    return std::from_chars(name.data(), name.data() + name.size(), *number).ec == std::errc();
+}
+
+RM_STATUS GetAdapterHostNumber(const RendlowDriver& driver, const HBA_NAME& port, int* number)
+{
+    AttributeBlock block(900);
+    if (const RM_STATUS failed = block.read(RM_GetPortAttributes, driver.host(), port))
+        return failed;
+    const auto name = block.values().findText(OSDeviceName);
+    if (!name)
+        jniPrint("ERROR: RM_GetPortAttributes: RM_GetAttributeValue call failed for Attribute ID %x (%d)\n",
+                 OSDeviceName, RM_STATUS_ERROR_INVALID_ARG);
+    return name && readHostNumber(*name, number) ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_ARG;
+}
+
+// ---- Names
+
+static std::optional<std::string> scsiAddressOf(const RendlowDriver& driver, const FcPath& path)
+{
+    constexpr uint32_t MOST_TARGETS = 1024;
+    int hostNumber = 0;
+    if (GetAdapterHostNumber(driver, path.port, &hostNumber) != RM_STATUS_OK)
+        return std::nullopt;
+    const auto targets =
+        fetchList(&RM_NodeInfo::entries, {.first = MOST_TARGETS, .retryCodes = {}},
+                  [&](RM_NodeInfo* list) { return RM_GetAllNodeInfo(driver.host(), path.port, list); });
+    const auto target = std::ranges::find(targets.entries, path.target, &RM_NodeInfoEntry::wwpn);
+    if (target == targets.entries.end())
+        return std::nullopt;
+    return std::to_string(hostNumber) + ":0:" + std::to_string(int(target->targetID)) + ":" + std::to_string(path.lun);
+}
+
+std::string findUdevName(const RendlowDriver& driver, const Paths& paths)
+{
+    constexpr size_t SHORTEST = 3;
+    for (const mplPathEntry& entry : paths) {
+        const auto path = loadLe<FcPath>(entry.pathId.value);
+        const auto address = scsiAddressOf(driver, path);
+        char name[UDEV_NAME_SIZE] = {};
+        if (address && RM_getUdevDeviceName(driver.host(), path.port, address->c_str(), name) == RM_STATUS_OK &&
+            textOf(name).size() >= SHORTEST)
+            return std::string(textOf(name));
+    }
+    return "";
+}

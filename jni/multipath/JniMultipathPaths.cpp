@@ -1,0 +1,185 @@
+// One path: its status and information, and its moves between a route, the free and the exported paths. The host that
+// these natives are given is not used.
+#include "jni/multipath/JniMultipath.h"
+
+// ---- Status and information
+
+// unknown: what the message names when the route has no such path.
+static mplPathEntry requirePath(const Paths& paths, const std::string& text, const std::string& unknown)
+{
+    for (const mplPathEntry& path : paths) {
+        const std::string name = mpFormatDevId(path.pathId);
+        if (name.size() != text.size() || text.size() > MAX_PATH_TEXT_LENGTH)
+            jniPrint("\nError: bad pathId passed in by user.");
+        else if (name == text)
+            return path;
+    }
+    jniPrint("\nError: no matching paths for route %s.\n", unknown.c_str());
+    throw JavaFailure{RM_STATUS_ERROR};
+}
+
+static mplPathStatus statusOf(const RendlowDriver& driver, const mplPathEntry& path)
+{
+    mplPathStatus status{.size = sizeof status};
+    requireSuccess(driver.call(RM_mplGetPathStatus, &path.pathId, &path.validationId, &status));
+    return status;
+}
+
+jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
+                                      jint pathLength, jobject holder)
+{
+    return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
+        const auto setStatus = java.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint, jint)>(
+            TEMPLATE_CLASS, "SetTargetMpPathStatus");
+        const RendlowDriver driver(java.name(port));
+        const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
+
+        const Routes routes = driver.readRoutesOrFail();
+        const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
+        if (!route) {
+            jniPrint("\nerror back from retrieveRouteIdIndex.");
+            return RM_STATUS_ERROR;
+        }
+        const Paths paths =
+            driver.readUsablePaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"
+                                                       "\nnumber of paths for this route = 0.\n"});
+        const auto [size, item, state, counters, values] = statusOf(driver, requirePath(paths, text, text));
+        setStatus(holder, state, counters[0], counters[1], counters[2], counters[3], values[0], values[1], values[2],
+                  values[3], values[4]);
+        return RM_STATUS_OK;
+    });
+}
+
+// Item 1 is the state; the bits behind it are the counters, which can only be cleared.
+static void changeItem(mplPathStatus& status, jint item, bool isEnabled)
+{
+    constexpr uint32_t ENABLED = 1, DISABLED = 5;
+    status.item = uint32_t(item);
+    if (item == 1)
+        status.state = isEnabled ? ENABLED : DISABLED;
+    for (size_t place = 0; place < std::size(status.counters); ++place)
+        if (item == 2 << place)
+            status.counters[place] = 0;
+}
+
+jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray keyArg,
+                                      jint keyLength, jbyteArray pathArg, jint pathLength, jint item, jboolean value)
+{
+    return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
+        RendlowDriver driver(java.name(port));
+        const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
+        const std::string key = readTextArgument(java, keyArg, keyLength, MAX_NAME_LENGTH);
+
+        const Routes routes =
+            driver.readRoutesOrFail({}, {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n"});
+        driver.chooseKey(key);
+        const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
+        if (!route) {
+            jniPrint("\nError: back from retrieveRouteIdIndex; status = %d.\n", RM_STATUS_ERROR);
+            return RM_STATUS_ERROR;
+        }
+        const Paths paths =
+            driver.readUsablePaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"});
+        const mplPathEntry path = requirePath(paths, text, key);
+        mplPathStatus status = statusOf(driver, path);
+        changeItem(status, item, value);
+        return driver.call(RM_mplSetPathStatus, &path.pathId, &path.validationId, &status);
+    });
+}
+
+// Of the first path with this text that tells it.
+static std::optional<mplPathInfo> infoOf(const RendlowDriver& driver, const Paths& paths, const std::string& text)
+{
+    for (const mplPathEntry& path : paths) {
+        mplPathInfo info{.size = sizeof info};
+        if (findPath({path}, text) &&
+            driver.call(RM_mplGetPathInfo, &path.pathId, &path.validationId, &info) == RM_STATUS_OK)
+            return info;
+    }
+    return std::nullopt;
+}
+
+jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
+                                    jint pathLength, jobject holder)
+{
+    return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
+        const auto setInfo =
+            java.method<void(String, String, String, jint, jint, jint, jint)>(TEMPLATE_CLASS, "SetTargetMpPathInfo");
+        const RendlowDriver driver(java.name(port));
+        const std::string text = readTextArgument(java, pathArg, pathLength, MAX_KEY_LENGTH);
+
+        const Routes routes = driver.readRoutesOrFail();
+        const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
+        if (!route) {
+            jniPrint(" error getting path info for path  %s.\n", text.c_str());
+            return RM_STATUS_ERROR;
+        }
+        const auto [failed, paths] = driver.readRoutePaths(*route, NO_PATH_MEMORY_MESSAGE);
+        if (failed)
+            jniPrint("error getting path list for path  %s.\n", text.c_str());
+        const std::optional<mplPathInfo> info = infoOf(driver, paths, text);
+        if (!info)
+            return RM_STATUS_ERROR;
+        setInfo(holder, info->shortText, info->middleText, info->longText, info->values[0], info->values[1],
+                info->values[2], info->values[3]);
+        return RM_STATUS_OK;
+    });
+}
+
+// ---- Moves
+
+jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
+                                            jint pathLength)
+{
+    return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
+        const RendlowDriver driver(java.name(port));
+        const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
+
+        for (const mplRouteEntry& route : driver.readRoutesOrFail()) {
+            Paths paths = driver.readRoutePaths(route).paths;
+            mpFilterPathList(paths);
+            if (const mplPathEntry* path = findPath(paths, text)) {
+                const PathList list(route.routeId, {*path});
+                const PathMove move;
+                RM_STATUS status = driver.call(RM_mplRemovePathListFromRoute, list);
+                if (status == RM_STATUS_OK)
+                    status = driver.call(RM_mplExportPaths, list);
+                if (status != RM_STATUS_OK)
+                    exportPathsAfterFailedMove(driver, path->validationId, {*path});
+                return status;
+            }
+        }
+        return RM_STATUS_ERROR;
+    });
+}
+
+static jint movePath(const RendlowDriver& driver, decltype(RM_mplExportPaths)* move, const Paths& paths,
+                     const std::string& text)
+{
+    const mplPathEntry* path = findPath(paths, text);
+    return path ? jint(driver.call(move, PathList(mplNullIdentifier, {*path}))) : RM_STATUS_ERROR;
+}
+
+jint Java_RmApiJni_JniExportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
+                                   jint pathLength)
+{
+    return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) {
+        const RendlowDriver driver(java.name(port));
+        const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
+        return movePath(driver, RM_mplExportPaths, driver.readFreePaths(), text);
+    });
+}
+
+jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray pathArg,
+                                   jint pathLength)
+{
+    return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) -> jint {
+        const RendlowDriver driver(java.name(port));
+        const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
+        auto [failed, paths] = driver.readExportedPaths(1, MAX_DRIVER_ENTRIES);
+        if (failed)
+            return failed;
+        mpFilterPathList(paths);
+        return movePath(driver, RM_mplImportPaths, paths, text);
+    });
+}

@@ -1,0 +1,173 @@
+// A route's end, and its control: how it uses its paths. The host that these natives are given is not used.
+#include "jni/multipath/JniMultipath.h"
+
+jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray nameArg,
+                                    jint nameLength)
+{
+    return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
+        const RendlowDriver driver(java.name(port));
+        const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
+
+        Routes routes = driver.readRoutesOrFail();
+        mpFilterRouteList(routes);
+        const mplRouteEntry* route = findRoute(routes, BY_NAME, name);
+        if (!route) {
+            if (!routes.empty())
+                jniPrint("\nerror: unknown RouteId = %s.\n", name.c_str());
+            return RM_STATUS_ERROR;
+        }
+        auto [failed, paths] = driver.readRoutePaths(*route);
+        if (!failed && paths.empty())  // its last path was removed
+            return driver.call(RM_mplDeleteRoute, &route->routeId);
+        mpFilterPathList(paths);
+        if (paths.empty())
+            return RM_STATUS_ERROR;
+        const PathList list(mplNullIdentifier, paths);
+        const PathMove move;
+        RM_STATUS status = driver.call(RM_mplDeleteRoute, &route->routeId);
+        if (status == RM_STATUS_OK)
+            status = driver.call(RM_mplExportPaths, list);
+        else
+            jniPrint("\nError: back from RM_mplDeleteRoute; status = %d.\n", status);
+        if (status != RM_STATUS_OK)
+            exportPathsAfterFailedMove(driver, paths[0].validationId, paths);
+        return status;
+    });
+}
+
+// ---- The control
+
+// What its type does not use is 0.
+static mplRouteControl controlOf(const RendlowDriver& driver, const mplRouteEntry& route, const FailureAction& refusal)
+{
+    mplRouteControl control{.set = {}};
+    if (const RM_STATUS failed = driver.call(RM_mplGetRouteControl, &route.routeId, &control, uint32_t(sizeof control)))
+        refusal(failed);
+    return control;
+}
+
+jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jbyteArray keyArg, jint keyLength,
+                                      jobject holder)
+{
+    return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
+        constexpr FailureAction NO_ROUTE = {5};
+        const auto setControl = java.method<void(String, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint)>(
+            TEMPLATE_CLASS, "SetTargetMpRouteCntrl");
+        RendlowDriver driver(java.name(port));
+        const std::string key = readTextArgument(java, keyArg, keyLength, MAX_KEY_LENGTH);
+        java.requireNotNull(holder);
+
+        const Routes routes = driver.readRoutesOrFail();
+        driver.chooseKey(key);
+        const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
+        if (!route)
+            NO_ROUTE();
+        const mplRouteControl control = controlOf(driver, *route, NO_ROUTE);
+        const auto option = [&](int bit) { return control.optionBits >> bit & 1; };
+        const auto slot = [&](int place) {
+            return control.controlType == MPL_CONTROL_PATH_SET ? control.set.slots[place].slotInUse : 0;
+        };
+        setControl(holder, mpFormatDevId(route->routeId), control.controlType, option(0), option(1), option(2),
+                   option(3), option(4), slot(0), slot(1), slot(2), option(5));
+        return RM_STATUS_OK;
+    });
+}
+
+static void changeOption(mplRouteControl& control, jint setting, jint value)
+{
+    constexpr uint8_t ONE_OF_THREE = 0x04 | 0x08 | 0x10;
+    constexpr struct Option {
+        jint setting;
+        uint8_t bit;
+    } OPTIONS[] = {{16, 0x01}, {64, 0x02}, {128, 0x04}, {256, 0x08}, {512, 0x10}, {1024, 0x20}};
+
+    const Option* option = std::ranges::find(OPTIONS, setting, &Option::setting);
+    if (option == std::end(OPTIONS))
+        return;
+    const uint8_t cleared = value == 1 && option->bit & ONE_OF_THREE ? ONE_OF_THREE : option->bit;
+    control.optionBits = uint8_t((control.optionBits & ~cleared) | (value & 1 ? option->bit : 0));
+}
+
+// A new set has all paths; one that is there gets one more slot in use.
+static void changeToPathSet(mplRouteControl& control, const Paths& paths, jint slot)
+{
+    if (control.controlType != MPL_CONTROL_PATH_SET) {
+        control.set = {};
+        std::ranges::transform(paths, control.set.slots, [](const mplPathEntry& path) {
+            return mplPathSlot{.slotInUse = 1, .pathId = path.pathId, .validationId = path.validationId};
+        });
+    } else if (slot >= 0 && slot < MPL_MAX_PATHS) {
+        control.set.slots[slot].slotInUse = 1;
+    } else {
+        jniPrint("\nError: bad route path # passed in = %d.\n", slot);
+        throw JavaFailure{RM_STATUS_ERROR};
+    }
+    control.set.pathCount = uint32_t(paths.size());
+}
+
+static void changeType(mplRouteControl& control, const RendlowDriver& driver, const mplRouteEntry& route, jint type,
+                       jint slot)
+{
+    constexpr FailureAction NO_PATHS = {.message = "\nError: back from RM_mplGetPathList; status = %d.\n",
+                                        .noMemoryMessage = NO_PATH_MEMORY_MESSAGE};
+    if (type == MPL_CONTROL_ONE_PATH) {
+        const mplPathEntry first = driver.readUsablePaths(route, NO_PATHS).front();
+        control.primary = {first.pathId, first.validationId};
+    } else if (type == MPL_CONTROL_PATH_SET) {
+        changeToPathSet(control, driver.readUsablePaths(route, NO_PATHS), slot);
+    }
+    control.controlType = uint32_t(type);
+}
+
+jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray nameArg,
+                                      jint nameLength, jint setting, jint value, jint slot)
+{
+    return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
+        constexpr jint CONTROL_TYPE = 1;
+        const RendlowDriver driver(java.name(port));
+        if (nameLength > MAX_NAME_LENGTH)
+            jniPrint("\nERROR: set routeCntrl: length of route name string is too big = %d.\n", nameLength);
+        const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
+
+        const Routes routes =
+            driver.readRoutesOrFail({.message = "\nError: Unable to get count of routes; status = %x.\n"},
+                                    {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n",
+                                     .noMemoryMessage = "\nError: failed malloc during RM_mplGetRouteList."},
+                                    {.message = "\nERROR: No routes configured on the specified platform."});
+        const mplRouteEntry* route = findRoute(routes, BY_NAME, name);
+        if (!route)
+            return RM_STATUS_ERROR;
+        mplRouteControl control =
+            controlOf(driver, *route, {.message = "\nError: back from RM_mplGetPathControl; status = %d.\n"});
+        if (setting == CONTROL_TYPE)
+            changeType(control, driver, *route, value, slot);
+        else
+            changeOption(control, setting, value);
+        return driver.call(RM_mplSetRouteControl, &route->routeId, &control);
+    });
+}
+
+jint Java_RmApiJni_JniMpMakePathPrimaryPath(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray nameArg,
+                                            jint nameLength, jbyteArray pathArg, jint pathLength)
+{
+    return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
+        constexpr jint HAS_NO_PRIMARY_PATH = 6;
+        const RendlowDriver driver(java.name(port));
+        const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
+        const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
+
+        const Routes routes = driver.readRoutesOrFail();
+        const mplRouteEntry* route = findRoute(routes, BY_NAME, name);
+        if (!route)
+            return RM_STATUS_ERROR;
+        const Paths paths = driver.readUsablePaths(*route);
+        const mplPathEntry* path = findPath(paths, text);
+        if (!path)
+            return RM_STATUS_ERROR;
+        mplRouteControl control = controlOf(driver, *route, {USE_CALL_STATUS});
+        if (control.controlType != MPL_CONTROL_ONE_PATH)
+            return HAS_NO_PRIMARY_PATH;
+        control.primary = {path->pathId, path->validationId};
+        return driver.call(RM_mplSetRouteControl, &route->routeId, &control);
+    });
+}

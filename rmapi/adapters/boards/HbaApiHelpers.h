@@ -1,0 +1,33 @@
+// The SNIA Common HBA API as the distribution ships it; its header needs <time.h> before it.
+#pragma once
+
+#include <time.h>
+
+#include <hbaapi.h>
+
+#include "RmTypes.h"
+
+inline HBA_WWN toHbaWwn(const HBA_NAME& name)
+{
+    HBA_WWN wwn;
+    __builtin_memcpy(wwn.wwn, name.wwn, sizeof wwn.wwn);
+    return wwn;
+}
+
+inline HBA_NAME toHbaName(const HBA_WWN& wwn)
+{
+    HBA_NAME name;
+    __builtin_memcpy(name.wwn, wwn.wwn, sizeof name.wwn);
+    return name;
+}
+
+// Reads attributes; when the library only has old ones it fetches new ones first.
+template <typename Read>
+HBA_STATUS readWithRefresh(HBA_HANDLE handle, Read read)
+{
+    const HBA_STATUS status = read();
+    if (status != HBA_STATUS_ERROR_STALE_DATA)
+        return status;
+    HBA_RefreshInformation(handle);
+    return read();
+}

@@ -1,0 +1,127 @@
+#include "rmapi/adapters/outofservice/Guards.h"
+
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+
+void PortGuard::setMark()
+{
+    m_hasMarked = true;
+    addPortMarks(m_board, m_mark);
+}
+
+void PortGuard::dismiss()
+{
+    if (disarm() && m_hasMarked)
+        clearMark();
+}
+
+RM_STATUS PortGuard::clearMarkOnSuccess(RM_STATUS status) const
+{
+    if (status == RM_STATUS_OK)
+        clearMark();
+    return status;
+}
+
+static RM_STATUS statusOf(int kdlResult)
+{
+    return kdlResult == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
+}
+
+// ---- Dump environment
+
+int DumpEnvironment::enter(uint32_t mode)
+{
+    setMark();
+    return KDL_SetDumpEnv(m_board, mode);
+}
+
+RM_STATUS DumpEnvironment::end()
+{
+    if (!disarm())
+        return RM_STATUS_OK;
+    m_onlineResult = retryUntilOnline(KDL_ENV_ONLINE, [this] { return KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE); });
+    if (m_onlineResult == KDL_ENV_ONLINE)
+        return clearMarkOnSuccess(RM_STATUS_OK);
+    return m_reset == Reset::Never ? RM_STATUS_ERROR_LIBKDL : clearMarkOnSuccess(statusOf(resetPort(m_board)));
+}
+
+// ---- Exclusive access
+
+int ExclusiveAccess::enter()
+{
+    if (!approveRestart(m_board)) {
+        disarm();
+        return KDL_NOT_SUPPORTED;
+    }
+    setMark();
+    return SetBrdEnv(m_board, KDL_BOARD_EXCLUSIVE);
+}
+
+RM_STATUS ExclusiveAccess::end()
+{
+    return disarm() ? clearMarkOnSuccess(statusOf(endExclusiveAccess(m_board, m_attempts))) : RM_STATUS_OK;
+}
+
+// ---- Loopback
+
+int LoopbackMode::enter(uint32_t mode)
+{
+    constexpr uint32_t TIMEOUT = 15;  // seconds
+    setMark();
+    return m_link ? KDL_ConfigLoopbackV2(m_board, *m_link, mode, TIMEOUT) : KDL_ConfigLoopback(m_board, mode, TIMEOUT);
+}
+
+RM_STATUS LoopbackMode::end()
+{
+    if (!disarm())
+        return RM_STATUS_OK;
+    if (m_link)
+        m_endResults.link = enter(KDL_LOOPBACK_OFF);
+    m_endResults.mode = KDL_EndLoopback(m_board);
+    if (m_endResults.mode == KDL_OK)
+        return clearMarkOnSuccess(RM_STATUS_OK);
+    if (m_reset == Reset::Never)
+        return RM_STATUS_ERROR_LIBKDL;
+    m_endResults.reset = resetPort(m_board);
+    return clearMarkOnSuccess(statusOf(m_endResults.reset));
+}
+
+// ---- Link diagnostic state
+
+RM_STATUS LinkDiagnosticState::enter()
+{
+    setMark();
+    const RM_STATUS status = SC_Perform_FcoeSetLinkDiagState(m_board, ENTER);
+    if (status != RM_STATUS_OK && disarm()) {
+        m_leaveResult = clearMarkOnSuccess(SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE));
+        if (!RizIsSli4(m_board))
+            clearMark();  // older adapters know no such state
+    }
+    return status;
+}
+
+RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
+{
+    if (!disarm())
+        return RM_STATUS_OK;
+    m_leaveResult = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
+    return clearMarkOnSuccess(m_leaveResult != RM_STATUS_OK || resetAnyway ? statusOf(resetPort(m_board))
+                                                                           : m_leaveResult);
+}
+
+// ---- Firmware log
+
+int StoppedFirmwareLog::enter(KdlFwLogConfig& config)
+{
+    config = {.action = KDL_FW_LOG_STOP};
+    const int result = KDL_FwLogConfig(m_board, &config);
+    if (result == KDL_OK)
+        m_level = config.level;
+    return result;
+}
+
+int StoppedFirmwareLog::end()
+{
+    KdlFwLogConfig config{.action = KDL_FW_LOG_START, .level = m_level};
+    return disarm() ? KDL_FwLogConfig(m_board, &config) : KDL_OK;
+}

@@ -1,0 +1,54 @@
+#include "rmapi/adapters/outofservice/Restarts.h"
+
+#include <syslog.h>
+
+#include "common/HexText.h"
+#include "common/LetterCase.h"
+#include "common/Settings.h"
+#include "common/SystemLog.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/flash/HalfWritten.h"
+
+bool approveRestart(int board)
+{
+    const uint8_t parts = refreshHalfWrittenParts(board);
+    if (!parts)
+        return true;
+    HBA_NAME port{};
+    RizGetWwpn(board, &port);
+    CRM_SystemLog(
+        LOG_ERR,
+        "Adapter %s is not restarted: a firmware update has broken off, and the adapter would not start again. "
+        "Download the whole firmware %sto it first.",
+        upperCase(formatWwn(port)).c_str(), parts == PART_BOOT_CODE ? "with its boot code " : "");
+    return false;
+}
+
+int resetPort(int board, uint32_t kind)
+{
+    return approveRestart(board) ? KDL_ResetAdapter(board, kind) : KDL_NOT_SUPPORTED;
+}
+
+int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox)
+{
+    return approveRestart(board) ? issueRepeatedCommand(board, command, mailbox) : KDL_NOT_SUPPORTED;
+}
+
+int endExclusiveAccess(int board, int attempts)
+{
+    if (!approveRestart(board))
+        return KDL_NOT_SUPPORTED;
+    return retryUntilOnline(
+        KDL_OK, [=] { return SetBrdEnv(board, KDL_BOARD_ONLINE); }, attempts);
+}
+
+int retryUntilOnline(int expected, const std::function<int()>& call, int attempts)
+{
+    constexpr uint32_t PAUSE = 500'000;  // microseconds
+    int result = call();
+    for (int attempt = 1; attempt < attempts && result != expected; ++attempt) {
+        riz_usleep(PAUSE);
+        result = call();
+    }
+    return result;
+}

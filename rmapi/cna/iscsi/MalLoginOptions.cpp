@@ -1,0 +1,140 @@
+// Login options and authentication, which initiators, portals and targets have alike.
+#include "rmapi/cna/iscsi/MalInitiator.h"
+#include "rmapi/cna/mal/MalActions.h"
+
+static MalNode loginOptionsOf(int32_t owner, const char* prefix)
+{
+    return MalNode(owner) / (prefix + std::string("LoginOptions")).c_str();
+}
+
+// ---- Login options
+
+RM_STATUS MAL_GetGroup_LoginOptions(int32_t owner, const char* prefix, MAL_LoginOptions* options)
+{
+    return readGroup(loginOptionsOf(owner, prefix),
+                     {{MAL_TEXTS, {ROWS(options, DataDigest, HeaderDigest, ImmediateData, InitialR2T)}}});
+}
+
+static RM_STATUS writeLoginOptions(int32_t owner, const char* prefix, const MAL_LoginOptions& options)
+{
+    const struct {
+        const char* name;
+        std::string text;
+        bool mayBeRefused = false;
+    } wanted[] = {{"DataDigest", malFieldText(options.DataDigest)},
+                  {"HeaderDigest", malFieldText(options.HeaderDigest)},
+                  {"ImmediateData", malFieldText(options.ImmediateData)},
+                  {"InitialR2T", malFieldText(options.InitialR2T), true}};
+    const MalNode node = loginOptionsOf(owner, prefix);
+    RM_STATUS firstFailure = node.status();
+    for (const auto& [name, text, mayBeRefused] : wanted) {
+        if (text.empty())
+            continue;
+        const MalNode property = node.find(name, MAL_PROPERTY);
+        if (property.status())
+            return property.status();
+        const RM_STATUS status = node.set(property, text);
+        if (!firstFailure && !mayBeRefused)
+            firstFailure = status;
+    }
+    return firstFailure;
+}
+
+RM_STATUS MAL_SetiSCSILoginOptions(int32_t initiator, const MAL_LoginOptions* options)
+{
+    return writeLoginOptions(initiator, "Initiator", *options);
+}
+
+RM_STATUS MAL_SetSendTargetPortalLoginOptions(int32_t portal, const MAL_LoginOptions* options)
+{
+    return writeLoginOptions(portal, "SendTargetPortal", *options);
+}
+
+RM_STATUS MAL_SetTargetLoginOptions(int32_t target, const MAL_LoginOptions* options)
+{
+    return writeLoginOptions(target, "Target", *options);
+}
+
+// ---- Authentication
+
+RM_STATUS MAL_GetGroup_Authentication(int32_t authentication, MAL_AuthOptions* options)
+{
+    return readGroup(
+        MalNode(authentication),
+        {{MAL_TEXTS,
+          {ROWS(options, AuthenticationMethod, InitiatorCHAPName, InitiatorSecret, TargetCHAPName, TargetSecret)}}});
+}
+
+RM_STATUS readAuthentication(int32_t owner, const char* prefix, MAL_AuthOptions& options)
+{
+    const MalNode node = loginOptionsOf(owner, prefix) / "Authentication";
+    return node.status() ? node.status() : MAL_GetGroup_Authentication(node.tag(), &options);
+}
+
+static bool isSecretOrEmpty(const char (&secret)[20])
+{
+    constexpr size_t SHORTEST = 12, LONGEST = 16;
+    const size_t length = strnlen(secret, sizeof secret);
+    return length == 0 || (length >= SHORTEST && length <= LONGEST);
+}
+
+static bool isChap(const MAL_AuthOptions& options)
+{
+    const std::string method = malFieldText(options.AuthenticationMethod);
+    if (!isSecretOrEmpty(options.TargetSecret))
+        return false;
+    return malIsOneOf(method, {"One-Way CHAP"}) ||
+           (malIsOneOf(method, {"Mutual CHAP"}) && isSecretOrEmpty(options.InitiatorSecret));
+}
+
+template <size_t N>
+static MalArgument merged(const char (&given)[N], const char (&present)[N])
+{
+    return argumentIfGiven(given[0] || present[0], malFieldText(given[0] ? given : present));
+}
+
+// The action takes all five at once, so what the caller leaves empty is handed in as it stands.
+RM_STATUS MAL_ConfigureCHAP(int32_t authentication, const MAL_AuthOptions* options)
+{
+    if (!isChap(*options))
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    MAL_AuthOptions present{};
+    if (const RM_STATUS failed = MAL_GetGroup_Authentication(authentication, &present))
+        return failed;
+    return MalAction(MalNode(authentication), "ConfigureCHAP")
+        .run({merged(options->AuthenticationMethod, present.AuthenticationMethod),
+              merged(options->InitiatorCHAPName, present.InitiatorCHAPName),
+              merged(options->InitiatorSecret, present.InitiatorSecret),
+              merged(options->TargetCHAPName, present.TargetCHAPName),
+              merged(options->TargetSecret, present.TargetSecret)});
+}
+
+RM_STATUS MAL_DeleteCHAP(int32_t authentication)
+{
+    return MalAction(MalNode(authentication), "DeleteCHAP").run({MalArgument()});
+}
+
+static RM_STATUS writeAuthentication(int32_t owner, const char* prefix, const MAL_AuthOptions* options)
+{
+    const MalNode node = loginOptionsOf(owner, prefix) / "Authentication";
+    if (node.status())
+        return node.status();
+    if (malIsOneOf(malFieldText(options->AuthenticationMethod), {"None"}))
+        return MAL_DeleteCHAP(node.tag());
+    return MAL_ConfigureCHAP(node.tag(), options);
+}
+
+RM_STATUS MAL_SetiSCSIAuthOptions(int32_t initiator, const MAL_AuthOptions* options)
+{
+    return writeAuthentication(initiator, "Initiator", options);
+}
+
+RM_STATUS MAL_SetSendTargetPortalAuthOptions(int32_t portal, const MAL_AuthOptions* options)
+{
+    return writeAuthentication(portal, "SendTargetPortal", options);
+}
+
+RM_STATUS MAL_SetTargetAuthOptions(int32_t target, const MAL_AuthOptions* options)
+{
+    return writeAuthentication(target, "Target", options);
+}

@@ -1,0 +1,94 @@
+// Editing the line in which modprobe finds the driver's options: "options frfc frfc_nodev_tmo=30 ...".
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "common/Log.h"
+#include "rmapi/config/driver/DriverParamsFiles.h"
+
+static std::string keyOf(const std::string& entry)
+{
+    return entry.substr(0, entry.find('='));
+}
+
+namespace {
+struct OptionsLine {
+    Lines entries;
+    Lines comment;  // the words from the first with a '#' on
+
+    // False for a line that is too short.
+    bool read(const std::string& line)
+    {
+        const Lines words = splitModprobeLine(line);
+        if (words.size() < 2)
+            return false;
+        const auto first = words.begin() + 2;  // behind "options frfc"
+        const auto end = std::find_if(first, words.end(), [](const std::string& word) { return word[0] == '#'; });
+        entries.assign(first, end);
+        comment.assign(end, words.end());
+        return true;
+    }
+    bool has(const std::string& key) const
+    {
+        return std::any_of(entries.begin(), entries.end(),
+                           [&](const std::string& entry) { return keyOf(entry) == key; });
+    }
+    void remove(const std::string& key)
+    {
+        std::erase_if(entries, [&](const std::string& entry) { return keyOf(entry) == key; });
+    }
+    // Empty without entries.
+    std::string text() const
+    {
+        if (entries.empty())
+            return {};
+        std::string text = "options frfc";
+        for (const Lines* words : {&entries, &comment})
+            for (const std::string& word : *words)
+                text += ' ' + word;
+        return text;
+    }
+};
+}  // namespace
+
+int updateEntry(std::string& optionsLine, const char* key, uint32_t value)
+{
+    OptionsLine options;
+    if (!options.read(optionsLine))
+        return RM_STATUS_ERROR_PARAM_INTERNAL;
+    char number[16];
+    snprintf(number, sizeof number, strstr(key, "log_verbose") ? "=0x%x" : "=%u", value);
+    options.remove(key);
+    options.entries.push_back(key + std::string(number));
+    options.comment.clear();
+    optionsLine = options.text();
+    return RM_STATUS_OK;
+}
+
+int removeEntry(std::string& optionsLine, const char* key)
+{
+    OptionsLine options;
+    if (!options.read(optionsLine))
+        return RM_STATUS_ERROR_PARAM_INTERNAL;
+    options.remove(key);
+    optionsLine = options.text();
+    return RM_STATUS_OK;
+}
+
+int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const char* key)
+{
+    OptionsLine options, further;
+    if ((!optionsLine.empty() && !options.read(optionsLine)) || !further.read(furtherLine))
+        return RM_STATUS_ERROR_PARAM_INTERNAL;
+    further.remove(key);
+    for (const std::string& entry : further.entries) {
+        if (options.has(keyOf(entry)))
+            rm_printf("Warning: Multiple entries found in config file for %s; only one entry retained.\n\n",
+                      entry.c_str());
+        else
+            options.entries.push_back(entry);
+    }
+    options.comment.clear();
+    optionsLine = options.text();
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,75 @@
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "common/locks/Semaphores.h"
+#include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/outofservice/Guards.h"
+#include "rmapi/adapters/outofservice/Restarts.h"
+#include "rmapi/firmware/Download.h"
+
+// 0 or a failure.
+static int restart(int board, int attempts)
+{
+    if (!approveRestart(board))
+        return KDL_NOT_SUPPORTED;
+    if (!isDirezovFC(board) && !isZevude(board)) {
+        ExclusiveAccess access(board, attempts);
+        const int refused = AutomaticRestart(board);
+        const RM_STATUS lost = access.end();
+        return refused ? refused : int(lost);
+    }
+    trace(TRACE_DETAIL, "RMDL_Reset: Calling KDL_ResetAdapter: ");
+    const int failed = resetPort(board);
+    trace(TRACE_DETAIL, "RMDL_Reset: KDL_ResetAdapter status:  dfcStatus = %d\n", failed);
+    return failed;
+}
+
+static void traceReset(const HBA_NAME& port, uint32_t control)
+{
+    if (!tracing(TRACE_ENTRY))
+        return;
+    LogMessage(LogFp, "\nEPT: RMDL_ResetHBA: ");
+    logPrintfWwn(port);
+    rm_fprintf(LogFp, ", Ccw=%08x", control);
+}
+
+RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control)
+{
+    traceReset(*port, control);
+    if (lacksFeature(*port, FEATURE_RESET))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    const HBA_HANDLE handle = LocalAdapterHandle(*port).handle();
+    if (!handle) {
+        rm_printf("\nRMDL_ResetHBA: Can't find adapter.");
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    }
+    const int board = RizGetBoardNumber(port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    const AdapterLock lock(board);
+    if (!lock) {
+        trace(TRACE_SEMAPHORE, "RMDL_ResetHBA: ERROR: could not acquire semaphore: handle=%x", handle);
+        return RM_STATUS_ERROR_HBA_BUSY;
+    }
+    riz_usleep(ONE_SECOND);
+    return restart(board, ONLINE_ATTEMPTS) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
+}
+
+RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request, int attempts)
+{
+    riz_usleep(ONE_SECOND);
+    if (!request)
+        return RM_STATUS_ERROR_BUFFER_ALLOC;
+    return restart(static_cast<int>(request->board), attempts) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
+}
+
+RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4])
+{
+    const int board = RizGetBoardNumber(&port);
+    PortLock lock(board, __func__);
+    return lock ? SLI_CFG_GetResetNeededStatus_V1(board, record) : lock.status();
+}

@@ -1,0 +1,98 @@
+// The power-on self test: the adapter is taken off line and restarted, and so tests itself.
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/outofservice/Guards.h"
+#include "rmapi/adapters/outofservice/Restarts.h"
+#include "rmapi/diag/RunFrame.h"
+
+static bool enter(DumpEnvironment& environment, uint32_t mode, const char* name)
+{
+    const int reached = environment.enter(mode);
+    if (reached == int(mode))
+        trace(TRACE_ADAPTER, "[Diag_RunPostTest] Putting the HBA %s: KDL_SetDumpEnv(board, %d) SUCCESSFUL. \n", name,
+              mode);
+    else
+        trace(TRACE_ADAPTER,
+              "[Diag_RunPostTest] Putting the HBA %s: KDL_SetDumpEnv(board, %d) NOT SUCCESSFUL. Current state=%d\n",
+              name, mode, reached);
+    return reached == int(mode);
+}
+
+static RM_STATUS restartWithSelfTest(int board, rm_diag_results& results)
+{
+    constexpr int RETRIES = 3;
+    for (int retry = 0;; ++retry) {
+        SliMailbox mailbox{};
+        const int result = restartByCommand(board, repeated::RESTART, mailbox);
+        if (result == KDL_OK)
+            return RM_STATUS_OK;
+        if (result == KDL_OVERHEATED) {
+            trace(TRACE_ADAPTER, "[Diag_RunPostTest] Board is overheat during test. Returning...\n");
+            setFirstFailure(results, RM_DIAG_STATUS_ERROR_OVERHEAT);
+            return RM_STATUS_ERROR_HBA_OVERHEAT;
+        }
+        const RM_STATUS status = convertMailboxStatus(mailbox.status(), RM_STATUS_ERROR);
+        trace(TRACE_ADAPTER,
+              "[Diag_RunPostTest] KDL_IssueMboxWithRetry failed. ReturnStat = %d (mb.mbxStatus = %x, Status = %x)\n",
+              result, mailbox.status(), status);
+        if (status != RM_STATUS_ERROR_MAILBOX_BUSY || retry == RETRIES)
+            return status;
+        riz_usleep(ONE_SECOND);
+    }
+}
+
+static RM_STATUS testItself(int board, DumpEnvironment& environment, rm_diag_results& results)
+{
+    if (!enter(environment, KDL_ENV_OFFLINE, "offline"))
+        return RM_STATUS_ERROR;
+    riz_usleep(ONE_SECOND);
+    if (!enter(environment, KDL_ENV_WARM_START, "warmstart"))
+        return RM_STATUS_ERROR;
+    return restartWithSelfTest(board, results);
+}
+
+static void waitUntilReady(int board)
+{
+    constexpr uint32_t READY = KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
+    constexpr int POLLS = 1000;
+    for (int poll = 0; poll < POLLS; ++poll) {
+        riz_usleep(ONE_SECOND / 10);
+        uint32_t status = 0;
+        if (ReadCtlReg(board, &status, KDL_HOST_STATUS) == KDL_OK && (status & READY) == READY) {
+            trace(TRACE_ADAPTER,
+                  "[Diag_RunPostTest] HS_MBRDY and HS_FFRDY ready. Issuing RESET to bring board back online...\n");
+            return;
+        }
+        trace(TRACE_ADAPTER, "[Diag_RunPostTest] HS_MBRDY and HS_FFRDY not ready. Retrying...\n");
+    }
+}
+
+RM_STATUS Diag_RunPostTest(int board, rm_diag_results* results)
+{
+    constexpr uint32_t SLOW_FAMILY = 0xF180;  // takes no reset before its self test is over
+    trace(TRACE_ADAPTER, "[Diag_RunPostTest] Entered\n");
+    const BodyFrame frame(board, RM_DIAG_TEST_POST, *results);
+    if (!frame)
+        return RM_STATUS_ERROR_TEST_RUNNING;
+    if (!approveRestart(board)) {
+        setFirstFailure(*results, RM_DIAG_STATUS_ERROR);
+        return RM_STATUS_ERROR_LIBKDL;
+    }
+
+    DumpEnvironment environment(board);
+    const RM_STATUS status = testItself(board, environment, *results);
+    if (status != RM_STATUS_OK)
+        setFirstFailure(*results, RM_DIAG_STATUS_ERROR);
+    if (status == RM_STATUS_ERROR_HBA_OVERHEAT) {
+        environment.dismiss();
+        return status;
+    }
+    if (AdapterFamily(board) == SLOW_FAMILY)
+        waitUntilReady(board);
+    if (resetPort(board) == KDL_OK)
+        environment.dismiss();
+    else
+        setFirstFailure(*results, RM_DIAG_STATUS_ERROR);
+    return status;
+}

@@ -1,0 +1,63 @@
+// The counters of a port around a loopback.
+#include "common/Bytes.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/diag/Runs.h"
+
+RM_STATUS Diag_GetPortStatistics(int board, HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional)
+{
+    constexpr int SEMAPHORE_IS_HELD = 1;
+    if (!statistics || !additional)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    HBA_NAME port;
+    if (RizGetWwpn(board, &port) != RM_STATUS_OK)
+        return RM_STATUS_ERROR_NOT_FOUND;
+    const LocalAdapterHandle adapter(port);
+    if (!adapter)
+        return RM_STATUS_ERROR_NOT_FOUND;
+    const HBA_STATUS status =
+        readWithRefresh(adapter.handle(), [&] { return HBA_GetPortStatistics(adapter.handle(), 0, statistics); });
+    if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
+        return status;
+    getAddlHbaStatistics(&port, adapter.handle(), additional, SEMAPHORE_IS_HELD);
+    return RM_STATUS_OK;
+}
+
+static void subtract(HBA_PORTSTATISTICS& after, const HBA_PORTSTATISTICS& before)
+{
+    using Port = HBA_PORTSTATISTICS;
+    constexpr HBA_INT64 NOT_KEPT = -1;
+    for (const auto counter :
+         {&Port::SecondsSinceLastReset, &Port::TxFrames, &Port::TxWords, &Port::RxFrames, &Port::RxWords,
+          &Port::LIPCount, &Port::NOSCount, &Port::ErrorFrames, &Port::DumpedFrames, &Port::LinkFailureCount,
+          &Port::LossOfSyncCount, &Port::LossOfSignalCount, &Port::PrimitiveSeqProtocolErrCount,
+          &Port::InvalidTxWordCount, &Port::InvalidCRCCount})
+        after.*counter = after.*counter < 0 || before.*counter < 0 ? NOT_KEPT : after.*counter - before.*counter;
+}
+
+// The two last counters of the link keep their totals.
+static void subtract(AddlHbaStatistics& after, const AddlHbaStatistics& before)
+{
+    using Adapter = AddlHbaStatistics;
+    for (const auto counter :
+         {&Adapter::exchangesOriginated, &Adapter::exchangesResponded, &Adapter::sequencesSent,
+          &Adapter::sequencesReceived, &Adapter::linkTransitions, &Adapter::pBsyReceived, &Adapter::fBsyReceived,
+          &Adapter::primitiveSeqTimeouts, &Adapter::elasticBufOverruns, &Adapter::arbitrationTimeouts})
+        after.*counter -= before.*counter;
+    for (const auto counter : {&Adapter::activeRpis, &Adapter::activeXris})
+        after.*counter = uint16_t(after.*counter - before.*counter);
+    for (const auto flag : {&Adapter::hasCounters, &Adapter::hasLinkCounters, &Adapter::hasLinkTransitions})
+        after.*flag = after.*flag && before.*flag;
+    for (const size_t wide : {0, 2})  // two counters of 64 bits
+        storeLe(after.reserved + wide,
+                loadLe<uint64_t>(after.reserved + wide) - loadLe<uint64_t>(before.reserved + wide));
+}
+
+RM_STATUS Diag_GetDifferenceStatistics(HBA_PORTSTATISTICS* after, const HBA_PORTSTATISTICS* before,
+                                       AddlHbaStatistics* additionalAfter, const AddlHbaStatistics* additionalBefore)
+{
+    if (!after || !before || !additionalAfter || !additionalBefore)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    subtract(*after, *before);
+    subtract(*additionalAfter, *additionalBefore);
+    return RM_STATUS_OK;
+}

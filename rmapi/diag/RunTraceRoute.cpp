@@ -1,0 +1,56 @@
+// The way of a frame through the fabric, and the answer to what the fabric sends of it.
+#include "common/Bytes.h"
+#include "common/CtHeader.h"
+#include "common/Log.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/diag/RunFrame.h"
+#include "rmapi/fabric/CtMessage.h"
+#include "rmapi/fabric/Fabric.h"
+
+RM_STATUS Diag_RunFTRTest(int board, HBA_NAME destination, uint32_t token, void*, void*, rm_diag_results* results,
+                          _RM_DiagResultsFTR* route)
+{
+    trace(TRACE_ADAPTER, "\n[Diag_RunFTRTest] Entered\n");
+    HBA_NAME port;
+    if (const int failed = RizGetWwpn(board, &port))
+        return atomicWord(results->DiagStatus) = RM_STATUS(failed);
+    const BodyFrame frame(board, RM_DIAG_TEST_FTR, *results);
+    if (!frame)
+        return atomicWord(results->DiagStatus) = RM_STATUS_ERROR_TEST_RUNNING;
+
+    const int outcome = isCanceled(*results) ? 0 : FCTraceRoute(port, destination, token, route);
+    atomicWord(results->DiagStatus) = isCanceled(*results) ? uint32_t(RM_DIAG_STATUS_ERROR) : uint32_t(outcome);
+    return RM_STATUS_OK;
+}
+
+static bool bringsToken(ByteReader command, uint32_t token)
+{
+    constexpr uint16_t TRACED_ROUTE = 0x7FFB;
+    constexpr size_t OPTIONS = 6, CODE = 8;  // on the wire
+    command.seek(OPTIONS);
+    const uint8_t options = command.u8();
+    command.seek(CODE);
+    const uint16_t code = command.u16be();
+    command.seek(options & CT_OPTION_VENDOR_HEADER ? CT_GS3_HEADER_SIZE : CT_PREAMBLE_SIZE);
+    if (options & CT_OPTION_SECURITY)
+        command.skip(CT_GS4_HEADER_SIZE - CT_GS3_HEADER_SIZE);
+    command.skip(sizeof(uint32_t));
+    return command.u32be() == token && command.ok() && code == TRACED_ROUTE;
+}
+
+void FTR_CTCallback(uint32_t board, uint32_t gsType, const void* command, uint32_t size, uint32_t tag, void* context)
+{
+    constexpr uint8_t TRACE_SERVICE = 0x01;
+    if (tracing(TRACE_ENTRY)) {
+        LogMessage(LogFp, "EPT: FTR_CTCallback: ");
+        rm_fprintf(LogFp, "hba=%08lx, gsType=%04x, pCmd=%08lx, cSize=%08lx, tag=%08lx, cxt=%08lx", (unsigned long)board,
+                   gsType, (unsigned long)command, (unsigned long)size, (unsigned long)tag, (unsigned long)context);
+    }
+    const auto* expected = static_cast<const FTR_Context*>(context);
+    if (command && expected && expected->flag && bringsToken({command, size}, expected->token))
+        atomicWord(*expected->flag) = 1;
+
+    const CtPreamble accept{
+        .revision = CT_REVISION_GS4, .gsSubtype = TRACE_SERVICE, .gsType = CT_TYPE_FABRIC, .command = CT_ACCEPT};
+    SendMgmtResponse(int(board), &accept, sizeof accept, tag);
+}

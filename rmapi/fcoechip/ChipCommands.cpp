@@ -1,0 +1,140 @@
+#include "rmapi/fcoechip/ChipCommands.h"
+
+#include <cstring>
+
+#include "rmapi/fcoechip/ChipSender.h"
+
+using namespace chip;
+
+// ---- Changes
+
+RM_STATUS CRM_ZozoviCmd_SetMode(int board, uint32_t mode)
+{
+    return mode > CHIP_MAINTENANCE ? RM_STATUS_ERROR_INVALID_ARG : sendForStatus(board, SET_MODE, {mode});
+}
+
+RM_STATUS CRM_ZozoviCmd_Reset(int board, uint32_t image)
+{
+    return image > CHIP_GOLDEN_IMAGE ? RM_STATUS_ERROR_INVALID_ARG : sendForStatus(board, RESET, {image});
+}
+
+RM_STATUS CRM_ZozoviCmd_Panic(int board)
+{
+    return sendForStatus(board, PANIC, {});
+}
+
+RM_STATUS CRM_ZozoviCmd_Diagnostic(int board, uint32_t loops)
+{
+    return sendForStatus(board, DIAGNOSTIC, {loops});
+}
+
+RM_STATUS CRM_ZozoviCmd_Loopback(int board, uint32_t portId, uint32_t mode)
+{
+    return sendForStatus(board, SET_LOOPBACK, {portId, mode});
+}
+
+RM_STATUS CRM_ZozoviCmd_SetFruData(int board, uint32_t mac0High, uint32_t mac0Low, uint32_t mac1High, uint32_t mac1Low,
+                                   uint32_t flags)
+{
+    return sendForStatus(board, SET_FRU_DATA, {mac0Low, mac0High, mac1Low, mac1High, flags});
+}
+
+RM_STATUS CRM_ZozoviCmd_WriteMem(int board, uint32_t address, uint32_t count, uint32_t word0, uint32_t word1,
+                                 uint32_t word2, uint32_t word3)
+{
+    if (count > CHIP_MAX_WRITE_WORDS)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const uint32_t arguments[] = {address, count, word0, word1, word2, word3};
+    return sendForStatus(board, WRITE_MEMORY, std::span(arguments, 2 + count));
+}
+
+// ---- Questions
+
+RM_STATUS CRM_ZozoviCmd_GetInit(int board, ZozoviInit* init)
+{
+    return requestData<GET_INIT>(board, 0, init);
+}
+
+RM_STATUS CRM_ZozoviCmd_GetConfig(int board, ZozoviConfig* config)
+{
+    return requestData<GET_CONFIG>(board, 0, config);
+}
+
+RM_STATUS CRM_ZozoviCmd_GetFruData(int board, ZozoviFruData* data)
+{
+    return requestData<GET_FRU_DATA>(board, 0, data);
+}
+
+RM_STATUS CRM_ZozoviCmd_GetLbMode(int board, uint32_t portId, uint32_t* mode)
+{
+    Value response;
+    const RM_STATUS status = requestData<GET_LOOPBACK>(board, portId, &response);
+    if (status == RM_STATUS_OK)
+        *mode = response.value;
+    return status;
+}
+
+RM_STATUS CRM_ZozoviCmd_GetPortStats(int board, uint32_t portId, ZozoviPortStats* statistics)
+{
+    return requestData<GET_PORT_STATS>(board, portId, statistics);
+}
+
+RM_STATUS CRM_ZozoviCmd_GetLifStats(int board, uint32_t lifId, ZozoviLifStats* statistics)
+{
+    return requestData<GET_LIF_STATS>(board, lifId, statistics);
+}
+
+RM_STATUS CRM_ZozoviCmd_GetAsicStats(int board, ZozoviAsicStats* statistics)
+{
+    return requestData<GET_ASIC_STATS>(board, 0, statistics);
+}
+
+RM_STATUS CRM_ZozoviCmd_GetDiagLog(int board, ZozoviDiagLog* log)
+{
+    return requestData<GET_DIAG_LOG>(board, 0, log);
+}
+
+RM_STATUS CRM_ZozoviCmd_GetSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
+{
+    struct {
+        uint32_t status;
+        uint8_t a0[CHIP_SFP_PAGE_SIZE], a2[CHIP_SFP_PAGE_SIZE];
+    } response;
+    if (const RM_STATUS failed = requestData<GET_SFP_DATA>(board, 0, &response))
+        return failed;
+    memcpy(pageA0, response.a0, sizeof response.a0);
+    memcpy(pageA2, response.a2, sizeof response.a2);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_GetTamrelSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
+{
+    return CRM_ZozoviCmd_GetSfpData(board, pageA0, pageA2);
+}
+
+RM_STATUS CRM_ZozoviCmd_ReadMem(int board, uint32_t address, uint32_t count, void* response, uint32_t length)
+{
+    const uint32_t arguments[] = {address, count};
+    return send(board, READ_MEMORY, arguments, response, length);
+}
+
+RM_STATUS CRM_ZozoviCmd_GetLogConfig(int board, void* response, uint32_t length)
+{
+    return requestData(board, GET_LOG_CONFIG, 0, response, length);
+}
+
+RM_STATUS CRM_ZozoviCmd_GetLogData(int board, uint32_t index, void* response, uint32_t length)
+{
+    return requestData(board, GET_LOG_DATA, index, response, length);
+}
+
+RM_STATUS CRM_ZozoviCmd_GetPanicLog(int board, void* response, uint32_t length)
+{
+    return requestData(board, GET_PANIC_LOG, 0, response, length);
+}
+
+bool CheckForTamrelPhase2Fw(int board)
+{
+    ZozoviInit init;
+    return CRM_ZozoviCmd_GetInit(board, &init) == RM_STATUS_OK && init.FwVersion >> 24 != 0;
+}

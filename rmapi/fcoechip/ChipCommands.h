@@ -1,0 +1,107 @@
+// Commands to the converged FCoE chip of a board, one function for each. None takes a semaphore or changes the chip's
+// mode on its own account. 1 when the driver library or the chip fails; a response of fixed size is then left as it
+// was.
+#pragma once
+
+#include "RmTypes.h"
+
+enum ChipMode : uint32_t { CHIP_NORMAL = 0, CHIP_MAINTENANCE = 1 };
+enum ChipImage : uint32_t { CHIP_OPERATIONAL_IMAGE = 0, CHIP_GOLDEN_IMAGE = 1 };
+
+// ---- Responses. Each begins with the chip's status; a pair has one word for each channel.
+
+struct ZozoviInit {
+    uint32_t status;
+    uint32_t BBCredit;
+    uint32_t FrameSize;
+    uint32_t FwVersion;  // as in ZozoviParams, like the next three
+    uint32_t ResetStatus;
+    uint32_t MaintStatus;
+    uint32_t FwType;
+    uint32_t FruDataValid;
+};
+
+struct ZozoviPortSettings {
+    uint32_t PauseType[2];
+    uint32_t PPPPriority[2];
+    uint32_t FCoEPriority[2];
+    uint32_t UifPortType[2];
+};
+
+struct ZozoviConfig {
+    uint32_t status;
+    ZozoviPortSettings Config;
+    uint32_t LogConfigSize;  // without the head of its response
+    uint32_t PanicLogSize;   // with it
+    uint32_t DcxPresent[2];
+    ZozoviPortSettings Current;
+    uint32_t FcoeFormat;
+    uint32_t FcoeFormatCurrent;
+    uint32_t FcoeFormatSupported;
+};
+
+struct ZozoviFruData {
+    uint32_t status;
+    uint8_t mac[2][8];  // six bytes of each, the last octet first
+    uint32_t flags;
+};
+
+template <size_t COUNT>
+struct ZozoviCounters {
+    uint32_t status;
+    uint32_t counters[COUNT][2];  // the low word first
+};
+using ZozoviLifStats = ZozoviCounters<8>;
+using ZozoviPortStats = ZozoviCounters<51>;  // an FC port fills 24
+using ZozoviAsicStats = ZozoviCounters<191>;
+
+struct ZozoviDiagLog {
+    uint32_t status;
+    uint32_t value;
+    uint32_t words[512];
+};
+
+constexpr size_t CHIP_SFP_PAGE_SIZE = 256;
+constexpr uint32_t CHIP_MAX_WRITE_WORDS = 4;
+
+static_assert(sizeof(ZozoviInit) == 32 && sizeof(ZozoviConfig) == 96 && sizeof(ZozoviFruData) == 24 &&
+              sizeof(ZozoviLifStats) == 68 && sizeof(ZozoviPortStats) == 412 && sizeof(ZozoviAsicStats) == 1532 &&
+              sizeof(ZozoviDiagLog) == 2056);
+
+// ---- Changes
+
+// 4 for another mode or image.
+RM_API RM_STATUS CRM_ZozoviCmd_SetMode(int board, uint32_t mode);
+RM_API RM_STATUS CRM_ZozoviCmd_Reset(int board, uint32_t image);
+RM_API RM_STATUS CRM_ZozoviCmd_Panic(int board);
+RM_API RM_STATUS CRM_ZozoviCmd_Diagnostic(int board, uint32_t loops);
+RM_API RM_STATUS CRM_ZozoviCmd_Loopback(int board, uint32_t portId, uint32_t mode);
+// The high word of an address holds its first two octets.
+RM_API RM_STATUS CRM_ZozoviCmd_SetFruData(int board, uint32_t mac0High, uint32_t mac0Low, uint32_t mac1High,
+                                          uint32_t mac1Low, uint32_t flags);
+// The first count of the words; 4 for more than there are.
+RM_API RM_STATUS CRM_ZozoviCmd_WriteMem(int board, uint32_t address, uint32_t count, uint32_t word0, uint32_t word1,
+                                        uint32_t word2, uint32_t word3);
+
+// ---- Questions
+
+RM_API RM_STATUS CRM_ZozoviCmd_GetInit(int board, ZozoviInit* init);
+RM_API RM_STATUS CRM_ZozoviCmd_GetConfig(int board, ZozoviConfig* config);
+RM_API RM_STATUS CRM_ZozoviCmd_GetFruData(int board, ZozoviFruData* data);
+RM_API RM_STATUS CRM_ZozoviCmd_GetLbMode(int board, uint32_t portId, uint32_t* mode);
+RM_API RM_STATUS CRM_ZozoviCmd_GetPortStats(int board, uint32_t portId, ZozoviPortStats* statistics);
+RM_API RM_STATUS CRM_ZozoviCmd_GetLifStats(int board, uint32_t lifId, ZozoviLifStats* statistics);
+RM_API RM_STATUS CRM_ZozoviCmd_GetAsicStats(int board, ZozoviAsicStats* statistics);
+RM_API RM_STATUS CRM_ZozoviCmd_GetDiagLog(int board, ZozoviDiagLog* log);
+// Both pages of the transceiver, in the module's own order. The second name is that for readers of transceivers.
+RM_API RM_STATUS CRM_ZozoviCmd_GetSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
+RM_API RM_STATUS CRM_GetTamrelSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
+
+// The chip writes these responses in place; 4 when the length does not hold its status. ChipLogs.h reads the logs.
+RM_API RM_STATUS CRM_ZozoviCmd_ReadMem(int board, uint32_t address, uint32_t count, void* response, uint32_t length);
+RM_API RM_STATUS CRM_ZozoviCmd_GetLogConfig(int board, void* response, uint32_t length);
+RM_API RM_STATUS CRM_ZozoviCmd_GetLogData(int board, uint32_t index, void* response, uint32_t length);
+RM_API RM_STATUS CRM_ZozoviCmd_GetPanicLog(int board, void* response, uint32_t length);
+
+// Only the second generation of the chip's firmware knows DCB and FIP. False also when the chip does not tell.
+bool CheckForTamrelPhase2Fw(int board);

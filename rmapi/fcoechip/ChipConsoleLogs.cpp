@@ -1,0 +1,114 @@
+// The tests of the console that print the chip's logs.
+#include "common/Log.h"
+#include "rmapi/fcoechip/ChipConsole.h"
+#include "rmapi/fcoechip/ChipLogs.h"
+
+static RM_STATUS tellOfMemory(RM_STATUS status, const char* test = __builtin_FUNCTION())
+{
+    if (status == RM_STATUS_ERROR_MEMORY)
+        rm_printf("\n%s: ERROR: Malloc Error", test);
+    return status;
+}
+
+static RM_STATUS readSizes(int board, ZozoviConfig& config)
+{
+    rm_printf("\nIssuing GetConfig, Board=%d\n", board);
+    const RM_STATUS status = CRM_ZozoviCmd_GetConfig(board, &config);
+    if (status == RM_STATUS_OK)
+        rm_printf("\nSuccess\n");
+    return status;
+}
+
+static RM_STATUS readTable(int board, std::vector<ChipLogInfo>& logs)
+{
+    ZozoviConfig config;
+    if (const RM_STATUS failed = readSizes(board, config))
+        return failed;
+    rm_printf("\nIssuing GetLogConfig, Board=%d\n", board);
+    return readChipLogTable(board, config, logs);
+}
+
+static void printEntries(const ChipLog& log)
+{
+    constexpr size_t RULE_WIDTH = 75;
+    rm_printf("\n%s", std::string(RULE_WIDTH, '-').c_str());
+    for (const ChipLogEntry& entry : log.entries)
+        rm_printf("\n%3d: %s", entry.index, entry.text.c_str());
+    rm_printf("\n");
+}
+
+RM_STATUS CRM_ZozoviTest_GetDiagLog(int board)
+{
+    rm_printf("\nIssuing GetDiagLog, Board=%d\n", board);
+    ZozoviDiagLog log;
+    if (const RM_STATUS failed = CRM_ZozoviCmd_GetDiagLog(board, &log))
+        return failed;
+    DumpWords(log.words, std::size(log.words));
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_ZozoviTest_GetLogConfig(int board)
+{
+    std::vector<ChipLogInfo> logs;
+    if (const RM_STATUS failed = readTable(board, logs))
+        return tellOfMemory(failed);
+    rm_printf("\nLogId   Entries   Size   Name");
+    rm_printf("\n-----   -------   ----   ----");
+    for (const ChipLogInfo& log : logs)
+        rm_printf("\n %2d      %4d    %4d    %s", log.id, log.entries, log.entrySize, log.name.c_str());
+    rm_printf("\n");
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_ZozoviTest_GetLogData(int board, uint32_t index)
+{
+    constexpr uint32_t ALL_LOGS = 99;
+    std::vector<ChipLogInfo> logs;
+    if (const RM_STATUS failed = readTable(board, logs))
+        return tellOfMemory(failed);
+    rm_printf("\nSuccess\n");
+    if (index >= logs.size() && index != ALL_LOGS)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+
+    for (uint32_t place = 0; place < logs.size(); ++place) {
+        if (place != index && index != ALL_LOGS)
+            continue;
+        rm_printf("\nIssuing GetLogData, Board=%d\n", board);
+        ChipLog log;
+        if (const RM_STATUS failed = readChipLog(board, place, logs[place], log))
+            return tellOfMemory(failed);
+        rm_printf("\nLog %d: %s", place, logs[place].name.c_str());
+        printEntries(log);
+    }
+    return RM_STATUS_OK;
+}
+
+static void printPanic(const ZozoviPanicLog& panic)
+{
+    rm_printf("\nType         = %08x", panic.Type);
+    rm_printf("\nRegsEpc      = %08x", panic.RegsEpc);
+    rm_printf("\nRegsCp0Cause = %08x", panic.RegsCp0Cause);
+    rm_printf("\nRegsCp0Stat  = %08x", panic.RegsCp0Stat);
+    for (uint32_t number = 0; number < std::size(panic.RegsGp); ++number)
+        rm_printf("\nRegsGp[%02x]   = %08x", number, panic.RegsGp[number]);
+    rm_printf("\nLogPresent   = %08x", panic.LogPresent);
+    rm_printf("\nNumEntries   = %08x", panic.NumEntries);
+    rm_printf("\nEntrySize    = %d.", panic.EntrySize);
+    rm_printf("\nHead Entry   = %d.", panic.HeadEntry);
+}
+
+RM_STATUS CRM_ZozoviTest_GetPanicLog(int board)
+{
+    ZozoviConfig config;
+    if (const RM_STATUS failed = readSizes(board, config))
+        return failed;
+    rm_printf("\nIssuing GetPanicLog, Board=%d\n", board);
+    ZozoviPanicLog panic;
+    ChipLog log;
+    if (const RM_STATUS failed = readChipPanicLog(board, config, panic, log))
+        return tellOfMemory(failed);
+    printPanic(panic);
+    rm_printf("\n\nPanic Log");
+    printEntries(log);
+    return RM_STATUS_OK;
+}

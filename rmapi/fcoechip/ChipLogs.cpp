@@ -1,0 +1,92 @@
+#include "rmapi/fcoechip/ChipLogs.h"
+
+#include <new>
+
+#include "common/Bytes.h"
+
+constexpr size_t HEAD_SIZE = 8;  // the status, a number of 16 bits and two spare bytes
+constexpr size_t HEAD_NUMBER = 4;
+
+// command(buffer, length) fills a response of that size, and parse(reader) tells whether it holds what it claims.
+template <typename Command, typename Parse>
+static RM_STATUS readResponse(uint64_t size, Command command, Parse parse)
+try {
+    constexpr uint64_t LARGEST = 16 << 20;  // far beyond the chip's memory
+    if (size < HEAD_SIZE || size > LARGEST)
+        return RM_STATUS_ERROR_BAD_DATA;
+    std::vector<uint8_t> response(size);
+    if (const RM_STATUS failed = command(response.data(), uint32_t(size)))
+        return failed;
+    return parse(ByteReader(response.data(), response.size())) ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
+} catch (const std::bad_alloc&) {
+    return RM_STATUS_ERROR_MEMORY;
+}
+
+static uint16_t takeHead(ByteReader& in)
+{
+    in.seek(HEAD_NUMBER);
+    const uint16_t number = in.u16le();
+    in.seek(HEAD_SIZE);
+    return number;
+}
+
+// The ring has wrapped when the entry that is written next has a text.
+static bool takeRing(ByteReader& in, uint16_t count, uint16_t entrySize, uint16_t head, ChipLog& log)
+{
+    std::vector<std::string> texts;
+    while (texts.size() < count && in.ok())
+        texts.push_back(in.text(entrySize));
+    if (!in.ok() || (head >= count && head != 0))
+        return false;
+    log = {.head = head};
+    if (count > 0 && !texts[head].empty())
+        for (uint16_t index = head; index < count; ++index)
+            log.entries.push_back({index, texts[index]});
+    for (uint16_t index = 0; index < head; ++index)
+        log.entries.push_back({index, texts[index]});
+    return true;
+}
+
+static ChipLogInfo takeLogInfo(ByteReader& in)
+{
+    constexpr size_t SPARE = 2, NAME_WIDTH = 20;
+    ChipLogInfo info{.id = in.u16le(), .entries = in.u16le(), .entrySize = in.u16le()};
+    in.skip(SPARE);
+    info.name = in.text(NAME_WIDTH);
+    return info;
+}
+
+RM_STATUS readChipLogTable(int board, const ZozoviConfig& config, std::vector<ChipLogInfo>& logs)
+{
+    return readResponse(
+        uint64_t{config.LogConfigSize} + HEAD_SIZE,
+        [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogConfig(board, response, length); },
+        [&](ByteReader in) {
+            logs.clear();
+            for (const uint16_t count = takeHead(in); logs.size() < count && in.ok();)
+                logs.push_back(takeLogInfo(in));
+            return in.ok();
+        });
+}
+
+RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLog& log)
+{
+    return readResponse(
+        uint64_t{info.entries} * info.entrySize + HEAD_SIZE,
+        [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogData(board, index, response, length); },
+        [&](ByteReader in) {
+            const uint16_t head = takeHead(in);
+            return takeRing(in, info.entries, info.entrySize, head, log);
+        });
+}
+
+RM_STATUS readChipPanicLog(int board, const ZozoviConfig& config, ZozoviPanicLog& panic, ChipLog& log)
+{
+    return readResponse(
+        config.PanicLogSize,
+        [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetPanicLog(board, response, length); },
+        [&](ByteReader in) {
+            panic = in.raw<ZozoviPanicLog>();
+            return takeRing(in, panic.NumEntries, panic.EntrySize, panic.HeadEntry, log);
+        });
+}

@@ -1,0 +1,103 @@
+// The commands of the FCoE chip and the way to it. A command is its code and arguments, a response the chip's status
+// and data, all in little-endian words.
+#pragma once
+
+#include <initializer_list>
+#include <span>
+
+#include "rmapi/fcoechip/ChipCommands.h"
+
+// Bits of the debug mode.
+enum ChipDebugBit : uint32_t {
+    DEBUG_IGNORE_CHIP_CONTROL = 0x100,  // a mode or reset that the chip refuses counts as done
+    DEBUG_DOWNLOAD_ON_GOLDEN = 0x800,   // in place of maintenance mode
+};
+
+struct ChipCommand {
+    uint32_t code;
+    uint32_t requestWords;      // with the code; those behind its arguments are 0
+    uint32_t responseSize = 4;  // with the status
+};
+
+namespace chip {
+
+constexpr uint32_t VARIES = 0;
+
+// clang-format off
+constexpr ChipCommand DOWNLOAD          = {2,  3};  // the file follows
+constexpr ChipCommand READ_MEMORY       = {3,  3, VARIES};
+constexpr ChipCommand WRITE_MEMORY      = {4,  VARIES};
+constexpr ChipCommand GET_INIT          = {7,  3, sizeof(ZozoviInit)};
+constexpr ChipCommand GET_CONFIG        = {8,  3, sizeof(ZozoviConfig)};
+constexpr ChipCommand GET_PORT_STATS    = {9,  3, sizeof(ZozoviPortStats)};
+constexpr ChipCommand GET_LIF_STATS     = {10, 3, sizeof(ZozoviLifStats)};
+constexpr ChipCommand GET_ASIC_STATS    = {11, 3, sizeof(ZozoviAsicStats)};
+constexpr ChipCommand GET_LOG_CONFIG    = {12, 3, VARIES};
+constexpr ChipCommand GET_LOG_DATA      = {13, 3, VARIES};
+constexpr ChipCommand GET_PANIC_LOG     = {14, 3, VARIES};
+constexpr ChipCommand GET_LOOPBACK      = {15, 3, 8};
+constexpr ChipCommand SET_PAUSE         = {16, 3};
+constexpr ChipCommand SET_FCOE_PRIORITY = {17, 3};
+constexpr ChipCommand SET_PORT_TYPE     = {18, 3};
+constexpr ChipCommand DIAGNOSTIC        = {19, 2};
+constexpr ChipCommand SET_LOOPBACK      = {20, 3};
+constexpr ChipCommand GET_SFP_DATA      = {22, 3, 4 + 2 * CHIP_SFP_PAGE_SIZE};
+constexpr ChipCommand SET_FRU_DATA      = {23, 6};
+constexpr ChipCommand GET_FRU_DATA      = {24, 3, sizeof(ZozoviFruData)};
+constexpr ChipCommand SET_FCOE_FORMAT   = {25, 3};
+constexpr ChipCommand GET_DIAG_LOG      = {32, 3, sizeof(ZozoviDiagLog)};
+constexpr ChipCommand PANIC             = {33, 1};
+constexpr ChipCommand SET_FIP           = {34, 10};
+constexpr ChipCommand GET_FIP           = {35, 3, 36};
+constexpr ChipCommand GET_FCF_LIST      = {36, 3, VARIES};
+constexpr ChipCommand SET_ETS           = {41, 6};
+constexpr ChipCommand GET_ETS           = {42, 3, 84};
+constexpr ChipCommand SET_PFC_FLAG      = {43, 3};
+constexpr ChipCommand GET_PFC_FLAG      = {44, 3, 8};
+constexpr ChipCommand GET_DCBX_MODE     = {45, 3, 8};
+constexpr ChipCommand RESET             = {0x80000001, 2};
+constexpr ChipCommand SET_MODE          = {0x80000002, 3};
+// clang-format on
+
+// A response of one word.
+struct Value {
+    uint32_t status;
+    uint32_t value;
+};
+
+// 0 or 1. The chip writes the response in place, also when it fails; 4 when the length does not hold its status.
+RM_STATUS send(int board, const ChipCommand& command, std::span<const uint32_t> arguments, void* response,
+               uint32_t length);
+// A command that is answered by a status alone.
+RM_STATUS sendForStatus(int board, const ChipCommand& command, std::span<const uint32_t> arguments);
+
+inline RM_STATUS sendForStatus(int board, const ChipCommand& command, std::initializer_list<uint32_t> arguments)
+{
+    return sendForStatus(board, command, std::span(arguments.begin(), arguments.size()));
+}
+
+// Most questions name a port, a channel or a log, and the room for the response.
+inline RM_STATUS requestData(int board, const ChipCommand& command, uint32_t selector, void* response, uint32_t length)
+{
+    const uint32_t arguments[] = {selector, length};
+    return send(board, command, arguments, response, length);
+}
+
+// The same for a response of fixed size, which is stored only after success.
+template <const ChipCommand& COMMAND, typename Response>
+RM_STATUS requestData(int board, uint32_t selector, Response* response)
+{
+    static_assert(sizeof(Response) == COMMAND.responseSize);
+    Response received{};
+    const RM_STATUS status = requestData(board, COMMAND, selector, &received, sizeof received);
+    if (status == RM_STATUS_OK)
+        *response = received;
+    return status;
+}
+
+}  // namespace chip
+
+// Lengths count bytes. 0, or 1 when the driver library or the chip fails. The number of the command's leading words
+// that are numbers means nothing on a little-endian host.
+RM_STATUS IssueZozoviCommand(int board, const uint32_t* command, uint32_t length, uint32_t numberWords, void* response,
+                             uint32_t* responseLength);

@@ -1,0 +1,73 @@
+#include "rmapi/fcoechip/ChipSession.h"
+
+#include <cstring>
+
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/HbaApiPort.h"
+#include "rmapi/adapters/boards/ProductData.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/fcoechip/ChipCommands.h"
+
+RM_STATUS checkChipFeature(int board, uint32_t feature)
+{
+    HBA_NAME port;
+    const bool isOff = !IsTamrel(board) || (RizGetWwpn(board, &port) == RM_STATUS_OK && lacksFeature(port, feature));
+    return isOff ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
+}
+
+RM_STATUS readChipChannel(int board, uint32_t& channel)
+{
+    KdlVpdInfo vpd{.version = 1};
+    if (TVXKDLGetVPD(board, &vpd, sizeof vpd) != KDL_OK)
+        return RM_STATUS_ERROR;
+    channel = strncmp(vpd.port, "1", sizeof vpd.port) == 0;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS ChipMaintenance::enter()
+{
+    setMark();
+    return CRM_ZozoviCmd_SetMode(m_board, CHIP_MAINTENANCE);
+}
+
+RM_STATUS ChipMaintenance::end()
+{
+    if (!disarm())
+        return RM_STATUS_OK;
+    return clearMarkOnSuccess(m_returnMethod == BY_RESET ? CRM_ZozoviCmd_Reset(m_board, CHIP_OPERATIONAL_IMAGE)
+                                                         : CRM_ZozoviCmd_SetMode(m_board, CHIP_NORMAL));
+}
+
+RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
+{
+    if (const RM_STATUS failed = readPortState(board, *portState))
+        return failed;
+    if (*portState == HBA_PORTSTATE_ONLINE)
+        return RM_STATUS_OK;
+    addPortMarks(board, IN_CHIP_MAINTENANCE);
+    return CRM_ZozoviCmd_SetMode(board, CHIP_MAINTENANCE);
+}
+
+void leaveMaintenance(int board, ChipMaintenance& maintenance)
+{
+    if (maintenance.end() != RM_STATUS_OK)
+        ChipMaintenance(board).end();
+}
+
+ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenance(board)
+{
+    uint32_t found = HBA_PORTSTATE_UNKNOWN, portState = HBA_PORTSTATE_ONLINE;
+    m_status = m_port ? readPortState(board, found) : RM_STATUS_ERROR;
+    if (m_status == RM_STATUS_OK && found != HBA_PORTSTATE_ONLINE)
+        m_status = lockAllPorts() ? SetZozoviModeForCmd(board, &portState) : RM_STATUS_ERROR;
+    if (portState == HBA_PORTSTATE_ONLINE)  // or unknown: the mode was left alone
+        m_maintenance.dismiss();
+}
+
+bool ChipSession::lockAllPorts()
+{
+    m_port.release();
+    HBA_NAME port;
+    return RizGetWwpn(m_board, &port) == RM_STATUS_OK && m_allPorts.emplace(port);
+}

@@ -1,0 +1,129 @@
+// The parameters that both generations of the chip's firmware have.
+#include "rmapi/fcoechip/ChipSettings.h"
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/fcoechip/ChipSender.h"
+#include "rmapi/fcoechip/ChipSession.h"
+
+// ---- Reading
+
+static RM_STATUS readConfiguration(int board, ZozoviParams& params)
+{
+    ZozoviConfig config;
+    if (const RM_STATUS failed = CRM_ZozoviCmd_GetConfig(board, &config))
+        return failed;
+    if (tracing(TRACE_FCOE_CHIP))
+        rm_printf("\nCalling GetHbaChannelNumber: Board=%d", board);
+    uint32_t channel = 0;
+    if (const RM_STATUS failed = readChipChannel(board, channel))
+        return failed;
+    if (tracing(TRACE_FCOE_CHIP))
+        rm_printf("\n Port=%d", channel);
+
+    params.DcxPresent = config.DcxPresent[channel];
+    params.LogConfigSize = config.LogConfigSize;
+    params.PanicLogSize = config.PanicLogSize;
+    params.FcoeFormatSupported = config.FcoeFormatSupported;
+    params.ConfigPauseType = config.Config.PauseType[channel];
+    params.ConfigPPPPriority = config.Config.PPPPriority[channel];
+    params.ConfigFCoEPriority = config.Config.FCoEPriority[channel];
+    params.ConfigUifPortType = config.Config.UifPortType[channel];
+    params.FcoeFormat = config.FcoeFormat;
+    params.CurrentPauseType = config.Current.PauseType[channel];
+    params.CurrentPPPPriority = config.Current.PPPPriority[channel];
+    params.CurrentFCoEPriority = config.Current.FCoEPriority[channel];
+    params.CurrentUifPortType = config.Current.UifPortType[channel];
+    params.FcoeFormatCurrent = config.FcoeFormatCurrent;
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS readFirmware(int board, ZozoviParams& params)
+{
+    ZozoviInit init;
+    if (const RM_STATUS failed = CRM_ZozoviCmd_GetInit(board, &init))
+        return failed;
+    params.FwVersion = init.FwVersion;
+    params.ResetStatus = init.ResetStatus;
+    params.MaintStatus = init.MaintStatus;
+    params.FwType = init.FwType;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMode)
+{
+    if (HBA_NAME port; RizGetWwpn(board, &port) != RM_STATUS_OK)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    if (const RM_STATUS refused = checkChipFeature(board, FEATURE_CEECONFIG))
+        return refused;
+    if (!params)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const auto read = [&] {
+        const RM_STATUS failed = readConfiguration(board, *params);
+        return failed ? failed : readFirmware(board, *params);
+    };
+    return switchMode ? runInChipSession(board, read) : read();
+}
+
+void CRM_XfrZozoviParams(ZozoviParams* params, const void* wire)
+{
+    for (size_t at = 0; at < sizeof *params; at += sizeof(uint32_t))
+        storeLe(reinterpret_cast<uint8_t*>(params) + at, loadBe<uint32_t>(static_cast<const uint8_t*>(wire) + at));
+}
+
+// ---- Changing
+
+RM_STATUS CRM_SetZozoviParamPause(int board, uint32_t which, uint32_t value)
+{
+    if (which != ZOZOVI_PAUSE_TYPE && which != ZOZOVI_PPP_PRIORITY)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    return runInChipSession(board, [&] {
+        ZozoviParams params;
+        if (const RM_STATUS failed = CRM_GetZozoviParams(board, &params, false))
+            return failed;
+        (which == ZOZOVI_PAUSE_TYPE ? params.ConfigPauseType : params.ConfigPPPPriority) = value;
+        return chip::sendForStatus(board, chip::SET_PAUSE, {params.ConfigPauseType, params.ConfigPPPPriority});
+    });
+}
+
+static RM_STATUS setValue(int board, const ChipCommand& command, uint32_t value)
+{
+    return runInChipSession(board, [&] { return chip::sendForStatus(board, command, {value}); });
+}
+
+RM_STATUS CRM_SetZozoviParamFcoeCos(int board, uint32_t value)
+{
+    return setValue(board, chip::SET_FCOE_PRIORITY, value);
+}
+
+RM_STATUS CRM_SetZozoviParamUifPortType(int board, uint32_t value)
+{
+    return setValue(board, chip::SET_PORT_TYPE, value);
+}
+
+RM_STATUS CRM_SetZozoviParamFcoeFormat(int board, uint32_t value)
+{
+    return setValue(board, chip::SET_FCOE_FORMAT, value);
+}
+
+RM_STATUS CRM_SetZozoviParam(int board, uint32_t which, uint32_t value)
+{
+    if (const RM_STATUS refused = checkChipFeature(board, FEATURE_CEECONFIG))
+        return refused;
+    switch (which) {
+        case ZOZOVI_PAUSE_TYPE:
+        case ZOZOVI_PPP_PRIORITY:
+            return CRM_SetZozoviParamPause(board, which, value);
+        case ZOZOVI_FCOE_PRIORITY:
+            return CRM_SetZozoviParamFcoeCos(board, value);
+        case ZOZOVI_PORT_TYPE:
+            return CRM_SetZozoviParamUifPortType(board, value);
+        case ZOZOVI_FCOE_FORMAT:
+            return CRM_SetZozoviParamFcoeFormat(board, value);
+        case ZOZOVI_PFC_FLAG:
+            return CRM_SetCEEParamPfcFlag(board, value);
+        default:
+            return RM_STATUS_ERROR_PARAM_VALUE;
+    }
+}

@@ -1,0 +1,190 @@
+// What the second generation of the chip's firmware adds: DCB, FIP and the list of forwarders.
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <new>
+
+#include "common/Bytes.h"
+#include "rmapi/fcoechip/ChipSender.h"
+#include "rmapi/fcoechip/ChipSession.h"
+#include "rmapi/fcoechip/ChipSettings.h"
+
+using namespace chip;
+
+// version: that of the caller's record, if it has one.
+template <typename Commands>
+static RM_STATUS withSecondGeneration(int board, uint32_t* version, Commands commands)
+{
+    constexpr uint32_t RECORD_VERSION = 1;
+    if (const RM_STATUS refused = checkChipFeature(board, FEATURE_CEECONFIG))
+        return refused;
+    return runInChipSession(board, [&]() -> RM_STATUS {
+        if (version)
+            *version = RECORD_VERSION;
+        if (!CheckForTamrelPhase2Fw(board))
+            return RM_STATUS_ERROR_HW_NOT_SUPPORTED;
+        return commands();
+    });
+}
+
+// The same for commands(channel).
+template <typename Commands>
+static RM_STATUS onChannel(int board, uint32_t* version, Commands commands)
+{
+    return withSecondGeneration(board, version, [&] {
+        uint32_t channel = 0;
+        const RM_STATUS failed = readChipChannel(board, channel);
+        return failed ? failed : commands(channel);
+    });
+}
+
+// ---- PFC and DCBX
+
+RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
+{
+    return withSecondGeneration(board, &params->version, [&]() -> RM_STATUS {
+        static constexpr uint32_t MODE_ARGUMENTS[] = {0, 12};  // more than the response has; the chip wants it so
+        Value flag, mode[2]{};                                 // with room for it
+        if (const RM_STATUS failed = requestData<GET_PFC_FLAG>(board, 0, &flag))
+            return failed;
+        if (const RM_STATUS failed = send(board, GET_DCBX_MODE, MODE_ARGUMENTS, mode, sizeof *mode))
+            return failed;
+        *params = {.version = params->version, .PfcFlag = uint8_t(flag.value), .DcbxMode = mode->value};
+        return RM_STATUS_OK;
+    });
+}
+
+RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
+{
+    return withSecondGeneration(board, nullptr, [&] { return sendForStatus(board, SET_PFC_FLAG, {flag}); });
+}
+
+// ---- Priority groups
+
+RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
+{
+    return withSecondGeneration(board, nullptr, [&]() -> RM_STATUS {
+        struct {
+            uint32_t status, groupCount, inSync;
+            EtsPgSetting operational, configured;
+            uint32_t priorities[8];
+        } response;
+        if (const RM_STATUS failed = requestData<GET_ETS>(board, 0, &response))
+            return failed;
+        *info = {.groupCount = response.groupCount,
+                 .inSync = response.inSync,
+                 .operational = response.operational,
+                 .configured = response.configured,
+                 .fixed = {1, 2},
+                 .fixed2 = {2, 3, 3}};
+        std::ranges::transform(response.priorities, info->priorities, [](uint32_t word) { return uint8_t(word); });
+        return RM_STATUS_OK;
+    });
+}
+
+static bool isValid(const EtsPgSetting& groups)
+{
+    constexpr uint32_t GROUPS = 3, WHOLE_BANDWIDTH = 100;
+    const uint8_t *shares = groups.PgBandwidth, *priorities = groups.PgBitMap;
+    return groups.groupCount == GROUPS && shares[0] + shares[1] + shares[2] == WHOLE_BANDWIDTH &&
+           (priorities[0] & priorities[1] & priorities[2]) == 0;
+}
+
+RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
+{
+    return withSecondGeneration(board, nullptr, [&]() -> RM_STATUS {
+        if (!isValid(*groups))
+            return RM_STATUS_ERROR_INVALID_ARG;
+        return sendForStatus(board, SET_ETS, std::bit_cast<std::array<uint32_t, SET_ETS.requestWords - 1>>(*groups));
+    });
+}
+
+// ---- FIP
+
+RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params)
+{
+    return onChannel(board, &params->version, [&](uint32_t channel) -> RM_STATUS {
+        struct {
+            uint32_t status, mode;
+            uint8_t values[28];
+        } response;
+        if (const RM_STATUS failed = requestData<GET_FIP>(board, channel, &response))
+            return failed;
+        params->FipMode = uint8_t(response.mode);
+        if (response.mode != 0) {
+            params->on = loadLe<RM_ChipFipOn>(response.values);
+            return RM_STATUS_OK;
+        }
+        const auto off = loadLe<RM_ChipFipOff>(response.values);
+        params->off.FcMap = off.FcMap;
+        params->off.value = off.value;
+        return RM_STATUS_OK;
+    });
+}
+
+static RM_ChipFipOn completed(RM_ChipFipOn on)
+{
+    constexpr uint8_t FPMA = 2;
+    for (uint8_t* addressing : {&on.supportedAddressing, &on.preferredAddressing})
+        *addressing = *addressing ? *addressing : FPMA;
+    on.value = 0xFFFF;
+    return on;
+}
+
+RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
+{
+    return onChannel(board, &params->version, [&](uint32_t channel) {
+        uint32_t arguments[SET_FIP.requestWords - 1] = {};
+        ByteWriter out(arguments, sizeof arguments);
+        out.u32le(params->FipMode);
+        out.u32le(channel);
+        if (params->FipMode != 0) {
+            out.raw(completed(params->on));
+        } else {
+            out.u32le(params->off.FcMap);
+            out.u16le(params->off.value);
+        }
+        return sendForStatus(board, SET_FIP, arguments);
+    });
+}
+
+// ---- Forwarders
+
+namespace {
+
+struct ForwarderHead {
+    uint32_t status, returned, available, value;
+};
+
+struct Forwarder {
+    uint32_t unused;
+    RM_CHIP_FCF_ENTRY entry;
+};
+
+}  // namespace
+
+static RM_STATUS readForwarders(int board, uint32_t channel, RM_CHIP_FCF_LIST& list)
+{
+    const uint64_t size = sizeof(ForwarderHead) + uint64_t{list.count} * sizeof(Forwarder);
+    const std::unique_ptr<uint8_t[]> response(size <= INT32_MAX ? new (std::nothrow) uint8_t[size]() : nullptr);
+    if (!response)
+        return RM_STATUS_ERROR_NO_RESOURCE;
+    if (const RM_STATUS failed = requestData(board, GET_FCF_LIST, channel, response.get(), uint32_t(size)))
+        return failed;
+
+    ByteReader in(response.get(), size_t(size));
+    const auto head = in.raw<ForwarderHead>();
+    if (head.available > list.count) {
+        list.count = head.available;
+        return RM_STATUS_ERROR_MORE_DATA;
+    }
+    list.count = std::min(list.count, head.returned);
+    list.value = head.value;
+    std::generate_n(list.entries, list.count, [&] { return in.raw<Forwarder>().entry; });
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_GetFcfList(int board, RM_CHIP_FCF_LIST* list)
+{
+    return onChannel(board, nullptr, [&](uint32_t channel) { return readForwarders(board, channel, *list); });
+}

@@ -1,0 +1,200 @@
+#include "rmapi/firmware/checks/ImageSummary.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "rmapi/firmware/checks/Compatibility.h"
+#include "rmapi/firmware/checks/ImageFamilies.h"
+#include "rmapi/firmware/checks/Signatures.h"
+
+namespace {
+
+struct ProgramKind {
+    uint8_t type;
+    uint8_t kind;
+    const char* name;
+};
+constexpr ProgramKind PROGRAM_KINDS[] = {
+    {PROGRAM_FIRMWARE, SRA_FIRMWARE, "FUNC_FW"}, {PROGRAM_BOOT_BIOS, SRA_BOOT_BIOS, "BOOT BIOS"},
+    {PROGRAM_SLI1, SRA_SLI1, "SLI1_OVERLAY"},    {PROGRAM_SLI2, SRA_SLI2, "SLI2_OVERLAY"},
+    {PROGRAM_SLI3, SRA_SLI3, "SLI3_OVERLAY"},
+};
+
+struct ImageKind {
+    uint32_t word;
+    uint16_t kind;
+};
+constexpr ImageKind IMAGE_KINDS[] = {
+    {FILE_TYPE_AWC, SRA_AWC}, {FILE_TYPE_DWC, SRA_DWC}, {FILE_TYPE_BWC, SRA_BWC}, {FILE_TYPE_FWC, SRA_FWC}};
+
+template <typename Test>
+uint8_t hbaTypeOfFlatImage(Test test)
+{
+    const auto found = std::ranges::find_if(FLAT_IMAGES, test);
+    return found == std::end(FLAT_IMAGES) ? 0 : findImageFamily(found->family)->hbaType;
+}
+
+}  // namespace
+
+// ---- Absolute images
+
+static RM_STATUS readLastHeader(FILE* file, int checksumKind, Aif_header& last)
+{
+    ImageWalker images(file, checksumKind);
+    AbsoluteImage image;
+    while (images.next(image))
+        last = image.header;
+    if (images.end() == ImageWalker::UNREADABLE)
+        return RM_STATUS_ERROR_INCOMP_IMAGE;
+    if (images.end() == ImageWalker::HEADER_CUT_SHORT) {
+        last = image.header;
+        return RM_STATUS_OK;
+    }
+    trace(TRACE_ADAPTER, "[VerifyOskeltFile] Aif_header.compress_br != NOP_IMAGE_TYPE (compress_br=0x%08x)\n",
+          image.header.compress_br);
+    trace(TRACE_ADAPTER, "[VerifyOskeltFile] Restoring Aif_header to the Last-Known-Good one\n");
+    return RM_STATUS_OK;
+}
+
+RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t family, Sra* out,
+                           const char* vpdProgType, uint8_t* fVerified)
+{
+    int bootState = 0;
+    if (const uint32_t refused = CheckOskeltImageFile(static_cast<int>(family), fileKind, file, checksumKind,
+                                                      &bootState, vpdProgType, fVerified)) {
+        const bool signature = isSignatureFailure(refused);
+        trace(TRACE_ADAPTER, "[VerifyOskeltFile] CheckOskeltImageFile %s (status=0x%x, extType=%d)\n",
+              signature ? "Signature INCORRECT" : "INCOMPATIBLE", refused, fileKind);
+        return signature ? RM_STATUS_ERROR_FW_SIGNATURE : RM_STATUS_ERROR_INCOMP_IMAGE;
+    }
+    trace(TRACE_ADAPTER, "[VerifyOskeltFile] CheckOskeltImageFile ok\n");
+
+    Aif_header last{};
+    if (const RM_STATUS failed = readLastHeader(file, checksumKind, last))
+        return failed;
+    rewind(file);
+    const auto kind = std::ranges::find(IMAGE_KINDS, last.zinit_br, &ImageKind::word);
+    if (kind == std::end(IMAGE_KINDS)) {
+        trace(TRACE_ADAPTER,
+              "[VerifyOskeltFile] ERROR: Aif_header.zinit_br=0x%08x. Returning RM_STATUS_ERROR_READING_RESOURCE\n",
+              last.zinit_br);
+        return RM_STATUS_ERROR_READING_RESOURCE;
+    }
+    trace(TRACE_ADAPTER, "[VerifyOskeltFile] Aif_header.zinit_br == FILE_TYPE_%s\n", imageKindName(kind->word));
+    out->filled = 1;
+    out->Rsc_subtype = kind->kind;
+    const ImageFamily* row = findImageFamily(family);
+    if (!row || row->flashLayout != ImageFamily::AREAS)
+        return RM_STATUS_ERROR_INCOMP_IMAGE;
+    out->Hba_type = row->hbaType;
+    return RM_STATUS_OK;
+}
+
+int FwBuildWakeupParms(FILE* file, Aif_header* headerOut, WakeupRecord* recordOut)
+{
+    WakeupRecord record{};
+    if (readHeader(file, *headerOut) || !setWakeupProgramsFromImage(file, *headerOut, FLASH_BASE, record))
+        return 0;
+    *recordOut = record;
+    return 1;
+}
+
+RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
+{
+    AbsoluteImage image{};
+    if (readHeader(file, image.header))
+        return RM_STATUS_ERROR_READING_RESOURCE;
+    const uint32_t base = image.header.imagebase;
+    if (base != 0 && base != FLASH_BASE && base != LARGE_FLASH_BASE)
+        return RM_STATUS_ERROR_FW_IMAGE_BASE;
+    if (const uint32_t failed = checkMinLength(file, image.size(WITH_CHECKSUMS)))
+        return failed == IMAGE_END_OF_FILE ? RM_STATUS_ERROR_SHORT_FWIMAGE : RM_STATUS_ERROR_READING_RESOURCE;
+    rewind(file);
+
+    if (base == 0) {
+        const uint32_t imageType = GetAbsImageType(file, nullptr);
+        *out = {.filled = 1, .Rsc_subtype = SRA_AWC};
+        out->Hba_type = hbaTypeOfFlatImage([&](const auto& row) { return row.family == imageType; });
+    } else if (base == FLASH_BASE) {
+        *out = {.filled = 1, .Rsc_subtype = SRA_DWC};
+        WakeupRecord record;
+        if (!FwBuildWakeupParms(file, &image.header, &record))
+            return RM_STATUS_ERROR_READING_RESOURCE;
+        out->Hba_type =
+            hbaTypeOfFlatImage([&](const auto& row) { return row.firmware.contains(record.initialProgram.family()); });
+    }
+    return RM_STATUS_OK;
+}
+
+// ---- Programs
+
+static void lookUp(const ProgramId& id, uint32_t family, bool oem, Sra& out)
+{
+    const auto kind = std::ranges::find(PROGRAM_KINDS, id.type(), &ProgramKind::type);
+    if (kind == std::end(PROGRAM_KINDS))
+        return;
+    trace(TRACE_ADAPTER, "[VerifyPrg] %s. AdapterFamily=0x%x\n", kind->name, family);
+    out.Rsc_progtype = kind->kind;
+    if (const ImageFamily* row = findImageFamily(family))
+        out.Hba_type = row->findVerifiedHbaType(id, oem);
+}
+
+static RM_STATUS checkSignature(FILE* file, const Image_header& header)
+{
+    if (header.id.type() == PROGRAM_BOOT_BIOS)
+        return ValidatePellixOrQuenorBootProgId(file, FAMILY_QUENOR) ? RM_STATUS_ERROR_INCOMP_IMAGE : RM_STATUS_OK;
+    uint8_t isSigned = 0;
+    if (IsAuthenticated_PRG(file, &header, &isSigned, 0) == 0)
+        return RM_STATUS_OK;
+    trace(TRACE_ADAPTER,
+          "[VerifyPrg] PRG: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(Type: 0x%x, ID: 0x%x). Returning Incorrect FW Sig...\n",
+          header.id.type(), header.id.family());
+    return RM_STATUS_ERROR_FW_SIGNATURE;
+}
+
+RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgType, uint8_t* fVerified)
+{
+    Image_header header;
+    if (const uint32_t failed = readHeader(file, header))
+        return failed == IMAGE_END_OF_FILE ? RM_STATUS_ERROR_SHORT_FWIMAGE : RM_STATUS_ERROR_READING_RESOURCE;
+    if (!hasGoodChecksum(header))
+        return RM_STATUS_ERROR_CHECKSUM;
+    *out = {.filled = 1, .Rsc_subtype = SRA_PRG};
+
+    const ProgramId& id = header.id;
+    const uint8_t oemFlag = *fVerified;
+    const ListResult answer = checkVpdProgramList(vpdProgType, id, oemFlag);
+    *fVerified = answer.verdict;
+    if (answer.isRefused) {
+        LogMessage2(LogFp,
+                    "[VerifyPrg] eVPD_EXIST_NO_MATCH. (Type=0x%x, Image_header.id.ID=0x%x). ZOV_Vorsta: FALSE. "
+                    "Returning as Incompatible... \n",
+                    id.type(), id.family());
+        return RM_STATUS_ERROR_INCOMP_IMAGE;
+    }
+    if (answer.needsTable()) {
+        trace(TRACE_ADAPTER,
+              "[VerifyPrg] *fVerified = %d. ZOV_Vorsta = %d. Use old way (Type=0x%x, Image_header.id.ID=0x%x)\n",
+              *fVerified, oemFlag, id.type(), id.family());
+        lookUp(id, family, oemFlag, *out);
+    } else {
+        trace(TRACE_ADAPTER, "[VerifyPrg] *fVerified = %d. Use eVPD way (Type=0x%x, Image_header.id.ID=0x%x)\n",
+              *fVerified, id.type(), id.family());
+    }
+    return family == FAMILY_QUENOR ? checkSignature(file, header) : RM_STATUS_OK;
+}
+
+// ---- Acceptance
+
+bool acceptsSra(uint32_t family, const Sra& sra)
+{
+    const ImageFamily* row = findImageFamily(family);
+    if (!row || !row->hbaType)
+        return false;
+    if (sra.Rsc_subtype == SRA_PRG) {
+        const auto kind = std::ranges::find(PROGRAM_KINDS, sra.Rsc_progtype, &ProgramKind::kind);
+        return kind != std::end(PROGRAM_KINDS) && sra.Hba_type == row->hbaTypeOf(kind->type);
+    }
+    const uint32_t kinds = SRA_AWC | SRA_DWC | (row->isFlat() ? 0 : SRA_BWC) | (family == FAMILY_QUENOR ? SRA_FWC : 0);
+    return sra.Rsc_subtype & kinds && sra.Hba_type == row->hbaType;
+}

@@ -1,0 +1,62 @@
+#include "rmapi/reports/subjects/Chip.h"
+
+#include <bit>
+
+#include "rmapi/reports/records/Asking.h"
+
+namespace report {
+
+Text asChipRevision(Value value)
+{
+    const auto [build, letter, minor, major] = value.as<std::array<uint8_t, 4>>();
+    return printed("%d.%d%c%d", major, minor, letter, build).c_str();  // without a letter it ends there
+}
+
+Text asPppPriority(Value value)
+{
+    const uint32_t bits = value.number();
+    return std::has_single_bit(bits) && bits <= UINT8_MAX ? printed("Pfc_COS%d", std::countr_zero(bits)) : "";
+}
+
+Text asAddressMode(Value value)
+{
+    constexpr uint32_t SPMA = 0x1, FPMA = 0x2;
+    return value.number() & SPMA ? "SPMA" : value.number() & FPMA ? "FPMA" : "Unknown";
+}
+
+static void takeGroups(Record& chip, const RM_ETS_PG_INFO& info)
+{
+    chip.fillFrom(CHIP_DCBX_SYNC, info);
+    for (uint32_t i = 0; i < info.groupCount && i < std::size(info.operational.PgBitMap); ++i) {
+        Record& group = chip.add(List::groups);
+        group.label = printed("group-%u", i);
+        if (i >= info.operational.groupCount)
+            continue;
+        group.set(MEMBERSHIP_CURRENT, printed("0x%02X", info.operational.PgBitMap[i]));
+        group.set(MEMBERSHIP_CONFIG, printed("0x%02X", info.configured.PgBitMap[i]));
+        group.set(BANDWIDTH_CURRENT, printed("0x%02X", info.operational.PgBandwidth[i]));
+        group.set(BANDWIDTH_CONFIG, printed("0x%02X", info.configured.PgBandwidth[i]));
+    }
+}
+
+void HBAINFO_GetZozoviParams(_FCPORT& port, _HOSTINFO& host)
+{
+    static constexpr Fields FIP_OFF{CHIP_FIP, "FIPMap"}, FIP_ON{CHIP_FIP, "PrimaryFabricName", "VlanID"};
+    reportTrace("HBAINFO_GetZozoviParams(): for host %s ", host.hostName.c_str());
+    const auto params = read<ZozoviParams>(host, RM_GetZozoviParams, port.name);
+    if (!params)
+        return;
+    Record& chip = port.add(List::zozoviParams);
+    chip.fillFrom(sZozovi, *params);
+    chip.set(CHIP_DCBX_MODE, NA);
+    if (RM_CEE_ADDL_PARAMS more{.version = 1}; callHost(host, RM_CEE_GetAddlParams, port.name, &more) == RM_STATUS_OK)
+        chip.fillFrom(CHIP_DCBX_MODE, more);
+    if (const auto groups = read<RM_ETS_PG_INFO>(host, RM_GetEtsPgInfo, port.name))
+        takeGroups(chip, *groups);
+    if (RM_CHIP_FIP_PARAMS fip{.version = 1}; callHost(host, RM_GetFcoeFipParams, port.name, &fip) == RM_STATUS_OK) {
+        chip.fillFrom({CHIP_FIP, "FIPMode"}, fip);
+        chip.fillFrom(fip.FipMode ? FIP_ON : FIP_OFF, fip);
+    }
+}
+
+}  // namespace report

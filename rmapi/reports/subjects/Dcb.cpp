@@ -1,0 +1,80 @@
+#include "rmapi/reports/subjects/Dcb.h"
+
+#include "rmapi/reports/records/Asking.h"
+
+namespace report {
+
+bool showsDcb(const Record& record)
+{
+    return !isNicOnly(record) || isBrondel(record);
+}
+
+bool showsPfcFeature(const Record& record)
+{
+    return !isIscsi(record) || isBrondel(record);
+}
+
+bool showsTlvFeature(const Record& record)
+{
+    return !(isNicOnly(record) || isQuostin(record)) || !isBrondel(record);
+}
+
+static void takeGroups(Record& cee, const RM_CEE_PG_SETTINGS& settings)
+{
+    for (int i = 0; i < CEE_PRIORITY_GROUP_COUNT; ++i) {
+        std::string priorities;
+        CreateBitmap(priorities, settings.PriorityMembership[i]);
+        Record& group = cee.add(List::groups);
+        group.set({sPriorityGroup, "PGID"}, std::to_string(i));
+        group.set({sPriorityGroup, "Priorities"}, priorities);
+        group.set({sPriorityGroup, "Bandwidth"}, std::to_string(int32_t(settings.Bandwidth[i])));
+    }
+}
+
+void HBA_INFOGetCNACEEDetails(Port& port, const sAdapter& adapter, _HOSTINFO& host)
+{
+    reportTrace("HBA_INFOGetCEEDetails(): for host %s", host.hostName.c_str());
+    Record& cee = port.add(List::cnaCeeInfo);
+    const auto params = read<RM_CEE_PARAMS>(host, RM_CNA_GetCEE_Params, port.name);
+    if (!params) {
+        cee.set({CNA_CEEINFO, "DCBXState", "PFCProritiesState"}, NA);
+        cee.set(STORAGE_PRIORITY, NA);
+        cee.add(List::groups).set(sPriorityGroup, NA);
+        return;
+    }
+    cee.fillFrom(CNA_CEEINFO, *params);
+    if (!adapter.nicOnlyAdapter && !adapter.quostinAdapter)
+        cee.fillFrom(STORAGE_PRIORITY, *params);
+    takeGroups(cee, params->pgOperational);
+}
+
+// ---- FIP
+
+Text asForwarderVlan(Value value)
+{
+    constexpr uint32_t VLAN_VALID = 0x20;
+    const auto entry = value.as<RM_FCF_CONNECT_ENTRY>();
+    return entry.flags & VLAN_VALID ? std::to_string(entry.vlan_id) : "'Any VLAN ID is valid'";
+}
+
+Text asFcMap(Value value)
+{
+    const auto map = value.as<std::array<uint8_t, 3>>();
+    return printed("0x%02X%02X%02X", map[0], map[1], map[2]);
+}
+
+void HBA_INFOGetFIPDetails(_FCPORT& port, _HOSTINFO& host)
+{
+    port.set(FORWARDER, NA);
+    port.set(FIP_PARAMS, NA);
+    const auto params = read<RM_FCOE_FIP_PARAMS>(host, RM_CNA_FCOE_GetFIPParams, port.name);
+    alignas(RM_FCF_CONNECT_LIST) uint8_t room[sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY)] = {};
+    auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(room);
+    if (callHost(host, RM_CNA_FCOE_GetFCFConnectList, port.name, list) != RM_STATUS_OK)
+        return;
+    port.fillFrom(FORWARDER, list->entries[0]);
+    if (params)
+        port.fillFrom(FIP_PARAMS, *params);
+}
+
+}  // namespace report

@@ -1,0 +1,162 @@
+#include "rmapi/reports/subjects/Identity.h"
+
+#include "RmLibrary.h"
+#include "rmapi/reports/records/Asking.h"
+
+namespace report {
+
+// ---- Formats and conditions
+
+Text asTemperatureState(Value value)
+{
+    constexpr uint32_t STOPPED = 0xFFFFFF;
+    const auto [current, warning, alarm] = HBAINFO_GetTempThresholds(value.number());
+    if (value.number() == 0)
+        return NA;
+    if (current < warning)
+        return "Normal";
+    if (current < alarm && value.number() != STOPPED)
+        return "Warning. See the product documentation.";
+    return "Exceeded operational range - Adapter stopped. See the product documentation.";
+}
+
+Text asTextOrNa(Value value)
+{
+    return value.text().empty() ? NA : value.text();
+}
+
+Text asFabricName(Value value)
+{
+    const uint8_t first = value.as<uint8_t>();
+    return first == 0 || first == 0xFF ? NA : asWwn(value);
+}
+
+Text asFc4Types(Value value)
+{
+    const auto types = value.as<std::array<uint8_t, 32>>();
+    return hexPairs(types.data(), types.size(), ' ');
+}
+
+bool firstAdapterHasPorts(const Record& host)
+{
+    const auto* adapter = host.first<sAdapter>(List::adapters);
+    return adapter && (adapter->isJX() || adapter->count(List::fcPorts));
+}
+
+bool showsPfcThrottle(const Record& port)
+{
+    return isFcoe(port) && !isBrondel(port);
+}
+
+bool isOfFamilyE200(const Record& record)
+{
+    return record.get(deviceId) == "E200";
+}
+
+// ---- Adapters
+
+std::optional<std::string> adapterTypeName(uint32_t adapterType)
+{
+    char name[64] = "";
+    if (RM_GetAdapterType(adapterType, name) != RM_STATUS_OK)
+        return std::nullopt;
+    return name;
+}
+
+static void takeAdapterName(sAdapter& adapter, const AttributeValues& values)
+{
+    const auto family = values.find32(FamilyCode);  // an overheated adapter does not tell it
+    const std::string model = adapter.get({ADAPTER, "Model"});
+    const std::string name =
+        (family ? adapterTypeName(*family) : std::nullopt).value_or(model.empty() ? "Unknown" : model);
+    adapter.set(adapterName, values.findText(VpdModelName).value_or(name));
+}
+
+static void takeBootVersion(sAdapter& adapter, const AttributeValues& values)
+{
+    enum : uint32_t { BOOT_DISABLED, BOOT_ENABLED, BOOT_NOT_PRESENT };
+    const auto state = values.find32(BootBiosState);
+    const auto version = values.findText(BootBiosVersion);
+    if (version && (state == BOOT_ENABLED || adapter.isJX()))
+        adapter.set(bootVersion, *version);
+    else if (state == BOOT_DISABLED)
+        adapter.set(bootVersion, "Disabled");
+    else if (state == BOOT_NOT_PRESENT)
+        adapter.set(bootVersion, "Not present");
+}
+
+RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host)
+{
+    reportTrace("HBAINFO_GetHBAAttributes(): for host %.29s ", host.hostName.c_str());
+    const AttributeReply block(host, RM_GetHBAAttributes, port);
+    if (!block.hasAdapterAttributes())
+        return block.status();
+    adapter.fill(ADAPTER, block);
+    adapter.fill({FIRMWARE, "SLI-1Name", "ULPFwVersion"}, block);
+    takeAdapterName(adapter, block.values());
+    takeBootVersion(adapter, block.values());
+    if (!adapter.quostinAdapter) {
+        adapter.fill({FIRMWARE, "CurrentVersion", "OperationalName"}, block);
+    } else if (adapter.count(List::nicPorts)) {
+        adapter.fill(NIC_FIRMWARE, block);
+        adapter.set({NIC_FIRMWARE, "BootBiosVersion"}, adapter.get(bootVersion));
+    }
+    if (block.values().findText(FCEFIBIOSVersion) == "")
+        adapter.set(fcEfiBios, NA);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS HBAINFO_GetFCHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host)
+{
+    constexpr Fields DRIVER = {ADAPTER, "DriverName", "DriverVersion"};
+    adapter.set(DRIVER, "");  // what the NIC half has told does not hold for this one
+    adapter.set(bootVersion, "");
+    const AttributeReply block(host, RM_GetHBAAttributes, port);
+    if (!block.hasAdapterAttributes())
+        return block.status();
+    adapter.fill({FIRMWARE, "CurrentVersion", "KernelVersion"}, block);
+    adapter.fill(DRIVER, block);
+    takeBootVersion(adapter, block.values());
+    return RM_STATUS_OK;
+}
+
+RM_STATUS GetAdditionalHBAAttributes(sAdapter& adapter, _HOSTINFO& host)
+{
+    reportTrace("GetAdditionalHBAAttributes():");
+    const Port* fcPort = adapter.first<Port>(List::fcPorts);
+    const Port* function = adapter.first<Port>(adapter.iscsiAdapter ? List::iscsiPorts : List::nicPorts);
+    if (!fcPort && !function)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const RM_STATUS status = HBAINFO_GetHBAAttributes((function ? function : fcPort)->name, adapter, host);
+    return adapter.quostinAdapter && fcPort ? HBAINFO_GetFCHBAAttributes(fcPort->name, adapter, host) : status;
+}
+
+// ---- Hosts and ports
+
+void HBAINFO_GetServerAttributes(const HBA_NAME& port, _HOSTINFO& host)
+{
+    if (host.serverAttributesRead)
+        return;
+    reportTrace("HBAINFO_GetServerAttributes(): for host %.29s", host.hostName.c_str());
+    if (const AttributeReply block{host, RM_GetServerAttributes, port}) {
+        host.fill(HOST, block);
+        host.serverAttributesRead = true;
+    }
+}
+
+void HBAINFO_GetPortAttributes(_FCPORT& port, _HOSTINFO& host)
+{
+    reportTrace("HBAINFO_GetPortAttributes(): for host %.29s ", host.hostName.c_str());
+    if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
+        port.fill(portWwn, block);
+        port.fill(FC_PORT, block);
+    }
+}
+
+void updateMacAddress(Port& function, const AttributeValues& portAttributes)
+{
+    if (const auto address = portAttributes.findName(PortWWN))
+        function.set(macAddress, macText(*address));
+}
+
+}  // namespace report

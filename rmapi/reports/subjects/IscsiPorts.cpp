@@ -1,0 +1,86 @@
+#include "rmapi/reports/subjects/IscsiPorts.h"
+
+#include "rmapi/reports/records/Asking.h"
+
+namespace report {
+
+Text asArpMac(Value value)
+{
+    return MAC2String(value.as<_RM_MAC_INFO>());
+}
+
+void HBA_INFOGetCNAPortAttrib(iSCSI_PORT& port, _HOSTINFO& host)
+{
+    constexpr uint16_t ISCSI_LIMITS = 2;
+    reportTrace("HBAINFO_GetPortAttributes(): for host %.30s ", host.hostName.c_str());
+    if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
+        updateMacAddress(port, block.values());
+        port.fill(ISCSI_PORT, block);
+    } else {
+        port.set(pciFunction, NA);
+        port.set({ISCSI_PORT, "LDTO", "LinkStatus"}, NA);
+    }
+    port.set(TCP_IP, NA);
+    if (const auto network = read<_RM_NIC_CONFIG>(host, RM_Ini_GetNetworkProperties, port.name))
+        port.fillFrom(TCP_IP, *network);
+    port.set(ISCSI_QOS, NA);
+    if (_RM_QOS_INFO limits{.kind = ISCSI_LIMITS}; callHost(host, RM_GetQoS, port.name, &limits) == RM_STATUS_OK)
+        port.fillFrom(ISCSI_QOS, limits);
+}
+
+// IPv6 too is written as bytes with dots.
+static std::string routeAddress(std::span<const uint8_t> address, bool isIpv6)
+{
+    constexpr size_t IPV4_SIZE = 4, CAPACITY = 255;
+    std::string text;
+    intArray2String(isIpv6 ? address : address.first(IPV4_SIZE), text, ".", CAPACITY);
+    return text;
+}
+
+void HBAINFO_GetRouteTable(iSCSI_PORT& port, _HOSTINFO& host)
+{
+    for (const _RM_ROUTE_TABLE_ENTRY& entry : ListReply<_RM_ROUTE_TABLE>(1, host, RM_Ini_GetRouteTable, port.name)) {
+        Record& route = port.add(List::routes);
+        route.set({RouteEntry, "IPAddress"}, routeAddress(entry.IPAddress, entry.isIpv6));
+        route.set({RouteEntry, "SubNetMask"}, routeAddress(entry.SubNetMask, entry.isIpv6));
+        route.set({RouteEntry, "Gateway"}, routeAddress(entry.Gateway, entry.isIpv6));
+    }
+}
+
+void HBAINFO_GetArpTable(iSCSI_PORT& port, _HOSTINFO& host)
+{
+    for (const _RM_ARP_TABLE_ENTRY& entry : ListReply<_RM_ARP_TABLE>(1, host, RM_Ini_GetARPTable, port.name))
+        port.add(List::arpEntries).fillFrom(ArpEntry, entry);
+}
+
+void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host)
+{
+    Record& list = port.add(List::isnsList);
+    list.set(iSNS_LIST, NA);
+    for (const RM_IP_INFO& server : ListReply<_RM_ISNS_SERVER_LIST>(1, host, RM_iSCSI_GetiSNSServers, port.name))
+        list.add(List::isnsServers).fillFrom(ISNS_SERVER, server);
+}
+
+void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
+{
+    reportTrace("HBA_INFOiScsiPortStat(): for host %.30s", host.hostName.c_str());
+    hba.set(iSCSI_PORT_STATS, NA);
+    if (const auto statistics = read<_RM_ISCSI_PORT_STATISTICS>(host, RM_iSCSI_GetPortStatistics, hba.name))
+        hba.fillFrom(iSCSI_PORT_STATS, *statistics);
+}
+
+void HBA_INFOGetiScsiIntiatorDetails(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
+{
+    reportTrace("HBA_INFOGetIntiatorDetails(): for host %.30s", host.hostName.c_str());
+    hba.set(iSCSI_INITIATOR_DETAILS, NA);
+    _RM_ISCSI_INITIATOR_PROPERTIES properties{};
+    const auto options =
+        read<_RM_ISCSI_DEFAULT_LOGIN_OPTIONS>(host, RM_iSCSI_GetInitiatorProperties, hba.name, &properties);
+    if (options) {
+        hba.fillFrom(iSCSI_INITIATOR_DETAILS, properties);
+        hba.fillFrom(DEFAULT_LOGIN_OPTIONS, *options);
+    }
+    explicit_bzero(&properties, sizeof properties);
+}
+
+}  // namespace report

@@ -1,0 +1,94 @@
+#include "rmapi/reports/subjects/Maintenance.h"
+
+#include "RmNames.h"
+#include "RmParams.h"
+#include "rmapi/reports/records/Asking.h"
+
+namespace report {
+
+// ---- Driver parameters
+
+static std::vector<RM_DriverParam> readDriverParams(const HBA_NAME& port, _HOSTINFO& host)
+{
+    constexpr uint32_t USUAL = 52, MOST = 4096;
+    uint32_t count = USUAL;
+    std::vector<RM_DriverParam> params(count);
+    RM_STATUS status = callHost(host, RM_GetDriverParams, port, params.data(), &count);
+    if (isBufferTooSmall(status) && count <= MOST) {
+        params.assign(count, {});
+        status = callHost(host, RM_GetDriverParams, port, params.data(), &count);
+    }
+    params.resize(status == RM_STATUS_OK ? std::min<size_t>(count, params.size()) : 0);
+    return params;
+}
+
+void HBAINFO_GetDriverParams(_FCPORT& port, _HOSTINFO& host)
+{
+    reportTrace("HBAINFO_GetDriverParams(): for host %.29s", host.hostName.c_str());
+    for (const RM_DriverParam& param : readDriverParams(port.name, host))
+        port.addLabelled(List::driverParameters, Value(param.name, sizeof param.name).text(),
+                         printed(param.current == ~0u ? "%4x" : "%d", param.current));
+}
+
+// ---- Flash
+
+Text asCleanText(Value value)
+{
+    std::string text = value.text();
+    RemoveJunkCharacters(text);
+    return text;
+}
+
+Text asProgramId(Value value)
+{
+    const auto words = value.as<std::array<uint32_t, 2>>();
+    return value.signedNumber() == -1 ? NOT_AVAILABLE : printed("%08X %08X", words[0], words[1]);
+}
+
+void HBAINFO_GetWakeupParameters(_FCPORT& port, _HOSTINFO& host)
+{
+    reportTrace("HBAINFO_GetWakeupParameters(): for host %.29s ", host.hostName.c_str());
+    const auto list = read<RM_FLASHLOADLIST_PARAMS>(host, RM_DiagGetLoadListParams, port.name);
+    if (!list || list->count > RM_FLASHLOADLIST_MAX)
+        return;
+    for (uint32_t i = 0; i < list->count; ++i) {
+        Record& entry = port.add(List::flashContents);
+        entry.set({FlashContentsEntry, "Id"}, std::to_string(i));
+        entry.fillFrom(FlashContentsEntry, list->entries[i]);
+    }
+}
+
+// ---- Names
+
+bool supportsWwnManagement(const Record& port)
+{
+    return !port.get(serverVersion).starts_with("1.");
+}
+
+void HBAINFO_ReadWWN(_FCPORT& port, _HOSTINFO& host)
+{
+    static constexpr struct {
+        RM_WwnReadKind kind;
+        Fields node, port;
+        bool mayBeAbsent;
+    } PAIRS[] = {
+        {WWN_READ_VOLATILE, {sWWNN, "VolatileWWNN"}, {sWWNN, "VolatileWWPN"}, true},
+        {WWN_READ_NON_VOLATILE, {sWWNN, "NonVolatileWWNN"}, {sWWNN, "NonVolatileWWPN"}, false},
+        {WWN_READ_FACTORY, {sWWNN, "FactoryDefaultsWWNN"}, {sWWNN, "FactoryDefaultsWWPN"}, false},
+        {WWN_READ_CURRENT, {sWWNN, "CurrentWWNN"}, {sWWNN, "CurrentWWPN"}, false},
+        {WWN_READ_PENDING, {sWWNN, "PendingWWNN"}, {sWWNN, "PendingWWPN"}, true},
+    };
+    for (const auto& pair : PAIRS) {
+        reportTrace("HBAINFO_ReadWWN(): for host %s ", host.hostName.c_str());
+        HBA_NAME wwpn{}, wwnn{};
+        const auto status = read<RM_WWN_STATUS>(host, RM_ReadWWN, port.name, pair.kind, &wwpn, &wwnn);
+        if (status && pair.kind == WWN_READ_CURRENT && *status != RM_WWN_STATUS_CURRENT_VOLATILE &&
+            *status != RM_WWN_STATUS_CURRENT_NON_VOLATILE)
+            continue;
+        const bool exists = status && !(pair.mayBeAbsent && *status == RM_WWN_STATUS_NO_SUCH_NAMES);
+        port.set(pair.node, exists ? wwnText(wwnn) : "None");
+        port.set(pair.port, exists ? wwnText(wwpn) : "None");
+    }
+}
+
+}  // namespace report

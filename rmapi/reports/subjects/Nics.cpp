@@ -1,0 +1,89 @@
+#include "rmapi/reports/subjects/Nics.h"
+
+#include <utility>
+
+#include "rmapi/reports/records/Asking.h"
+
+namespace report {
+
+Text asLineRates(Value value)
+{
+    constexpr std::pair<uint8_t, const char*> RATES[] = {
+        {0x4, "10 Gbit/sec"}, {0x2, "1Gbit/sec"}, {0x1, "100 Mbit/sec"}};
+    const uint8_t bits = value.as<uint8_t>();
+    if (bits == 0)
+        return "None";
+    Text text;
+    for (const auto& [bit, rate] : RATES)
+        if (bits & bit)
+            text = text ? *text + ", " + rate : rate;
+    return text;
+}
+
+Text asSeconds(Value value)
+{
+    return printed("%lld s", value.signedNumber());
+}
+
+Text asWideDecimal(Value value)
+{
+    return std::to_string(value.signedNumber());
+}
+
+bool hasPhy(const Record& function)
+{
+    return function.enclosing<CNA_NICONLY>().hasPhy;
+}
+
+static void readPortAttributes(CNA_NICONLY& function, _HOSTINFO& host)
+{
+    function.set({NIC_PORT, "QOS"}, "0 Bits/sec\n");
+    function.set({VNIC, "VNICEnabled"}, "0");
+    function.set({VNIC, "VNICOuterVlanId"}, "0");
+    const AttributeReply block(host, RM_GetPortAttributes, function.name);
+    if (!block) {
+        function.set({NIC_PORT, "MaximumMTU", "CurrentMTU"}, NA);
+        function.set({PHY_STATISTICS, "EMIEvents", "PHYFrames"}, NA);
+        function.set({VNIC, "VNICMinBandwidth", "VNICMaxBandwidth"}, NA);
+        return;
+    }
+    updateMacAddress(function, block.values());
+    function.fill(NIC_PORT, block);
+    function.fill(PHY, block);
+    if (block.values().number(CnaPortAttr818))
+        function.fill(VNIC, block);
+}
+
+void HBA_INFOGetNICPortAttrib(CNA_NICONLY& function, _HOSTINFO& host)
+{
+    if (std::exchange(function.attributesRead, true))
+        return;
+    reportTrace("HBAINFO_GetPortAttributes(): for host %.30s ", host.hostName.c_str());
+    function.hasPhy = hasFeature(host, function.name, FEATURE_EXTENDED_CNA_COUNTERS);
+    if (!function.hasPhy) {
+        function.set(PHY, NA);
+        function.set(PHY_STATISTICS, NA);
+    }
+    if (const AttributeReply block{host, RM_GetHBAAttributes, function.name}; block.hasAdapterAttributes())
+        function.fill(NIC_ADAPTER, block);
+    else
+        function.set({NIC_ADAPTER, "DriverName", "SubsystemVendorId"}, NA);
+    readPortAttributes(function, host);
+    if (const AttributeReply block{host, RM_GetPortStatistics, function.name})
+        function.fill(PHY_STATISTICS, block);
+}
+
+void HBA_INFOGetVFList(_NICPORT& port, _HOSTINFO& host)
+{
+    constexpr uint32_t USUAL = 64;
+    for (const HBA_NAME& address : ListReply<RM_VF_LIST>(USUAL, host, RM_GetVirtualFunctionList, port.name)) {
+        Record& function = port.add(List::virtualFunctions);
+        RM_VF_PROPERTIES properties{.version = 1};
+        if (callHost(host, RM_GetVirtualFunctionProperties, port.name, address, &properties) != RM_STATUS_OK)
+            continue;
+        function.set({VF_LIST, "MAC"}, macText(address));
+        function.fillFrom(VF_LIST, properties);
+    }
+}
+
+}  // namespace report

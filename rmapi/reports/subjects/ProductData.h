@@ -1,0 +1,47 @@
+// What an adapter and the transceiver of a port tell of themselves.
+#pragma once
+
+#include "RmParams.h"
+#include "rmapi/reports/subjects/Identity.h"
+
+namespace report {
+
+// ---- Vital product data
+
+// The titles are those of the usual layout; the values stand in the adapter's order.
+inline constexpr Field VPD_TITLES[] = {{"ProductName"}, {"PN"}, {"SN"}, {"V0"}, {"V1"}, {"V2"}, {"V4"}};
+inline constexpr View VPDHeader = {adapterName, portWwn, VPD_TITLES};
+inline constexpr Fields vpdValues = Fields(LABELLED).ofEach(List::vpdEntries);
+
+void HBAINFO_GetVPD(_FCPORT& port, _HOSTINFO& host);
+
+// ---- Transceivers
+
+Text asCelsius(Value value);
+Text asVolts(Value value);
+Text asMilliamperes(Value value);
+Text asMilliwatts(Value value);
+
+inline constexpr Field TRANCIEVERDATA[] = {
+    {"Vendor", MEMBER(RM_SFF_SUMMARY, VendorName)},
+    {"IdentifierType", MEMBER(RM_SFF_SUMMARY, Identifier), {"%xh"}},
+    {"ExtIdentifier", MEMBER(RM_SFF_SUMMARY, ExtIdentifier), {"%xh"}},
+    {"Connector", MEMBER(RM_SFF_SUMMARY, Connector), {"%xh"}},
+    {"WaveLength", MEMBER(RM_SFF_SUMMARY, Wavelength), {"%d nm"}},
+    {"Date", MEMBER(RM_SFF_SUMMARY, DateCode)},
+    {"SerialNumber", MEMBER(RM_SFF_SUMMARY, VendorSN)},
+    {"PartNumber", MEMBER(RM_SFF_SUMMARY, VendorPN)},
+    {"Revision", MEMBER(RM_SFF_SUMMARY, VendorRev)},
+    {"Temperature", MEMBER(RM_SFF_SUMMARY, Temperature), custom(asCelsius)},
+    {"SupplyVoltage", MEMBER(RM_SFF_SUMMARY, Vcc), custom(asVolts)},
+    {"TxBiasCurrent", MEMBER(RM_SFF_SUMMARY, TxBiasCurrent), custom(asMilliamperes), "TXBiasCurrent"},
+    {"TxOutputPower", MEMBER(RM_SFF_SUMMARY, TxPower), custom(asMilliwatts), "TXOutputPower"},
+    {"RxInputPower", MEMBER(RM_SFF_SUMMARY, RxPower), custom(asMilliwatts), "RXInputPower"},
+};
+inline constexpr View TrancvrHeader = {adapterName, portWwn, TRANCIEVERDATA};
+
+bool hasTransceiverData(const Record& transceiver);
+
+void HBAINFO_GetTranceiverData(Port& port, _HOSTINFO& host);
+
+}  // namespace report

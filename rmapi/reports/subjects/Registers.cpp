@@ -1,0 +1,20 @@
+#include "rmapi/reports/subjects/Registers.h"
+
+#include "rmapi/reports/records/Asking.h"
+
+namespace report {
+
+void HBAINFO_GetPciData(Port& port, _HOSTINFO& host)
+{
+    auto& data = port.add<PCI_DATA>(List::pciData);
+    reportTrace("HBAINFO_GetPciData(): for host %.29s ", host.hostName.c_str());
+    const auto registers = read<RM_PCI_REGISTERS_V2>(host, RM_DiagReadPCIRegistersV2, port.name);
+    if (!registers)
+        return;
+    data.layoutType = registers->expressKind;
+    for (const Fields& fields : PciRegisters)
+        if (!fields.condition || fields.condition(data))
+            data.fillFrom(fields, *registers);
+}
+
+}  // namespace report

@@ -1,0 +1,48 @@
+#include "rmapi/reports/subjects/Statistics.h"
+
+#include <numeric>
+
+#include "RmParams.h"
+#include "rmapi/reports/records/Asking.h"
+
+namespace report {
+
+Text asKilobytes(Value value)
+{
+    return std::to_string(value.signedNumber() >> 10);
+}
+
+static uint64_t sumOf(std::span<const uint64_t> buckets)
+{
+    return std::accumulate(buckets.begin(), buckets.end(), uint64_t(0));
+}
+
+Text asSumOfBuckets(Value value)
+{
+    using Buckets = std::array<uint64_t, std::extent_v<decltype(RM_ComstarPortStats::readIOs)>>;
+    return std::to_string(int64_t(sumOf(value.as<Buckets>())));
+}
+
+Text asTotalIoCount(Value value)
+{
+    const auto all = value.as<RM_ComstarPortStats>();
+    return std::to_string(int64_t(sumOf(all.readIOs) + sumOf(all.writeIOs) + all.totals[COMSTAR_OTHER_IOS]));
+}
+
+void HBAINFO_GetPortStatistics(_FCPORT& port, _HOSTINFO& host)
+{
+    port.set(PORT_STATISTICS, NA);
+    reportTrace("HBAINFO_GetPortStatistics(): for host %.29s ", host.hostName.c_str());
+    const AttributeReply block(host, RM_GetPortStatistics, port.name);
+    if (!block)
+        return;
+    port.fill(PORT_STATISTICS, block);
+    if (read<uint32_t>(host, RM_GetDriverType, port.name) != SOLARIS_TARGET)
+        return;
+    Record& comstar = port.add(List::comstarStatistics);
+    comstar.set(COMSTAR_STATISTICS, NA);
+    if (const auto counters = read<RM_ComstarPortStats>(host, RM_GetComstarPortStatistics, port.name))
+        comstar.fillFrom(COMSTAR_STATISTICS, *counters);
+}
+
+}  // namespace report

@@ -1,0 +1,50 @@
+// The targets that a Fibre Channel port sees, their LUNs, and its loop.
+#pragma once
+
+#include "RmDiag.h"
+#include "RmScsi.h"
+#include "rmapi/reports/subjects/Identity.h"
+
+namespace report {
+
+Text asWwnIfKnown(Value value);
+
+inline constexpr Field sTargetInfo[] = {
+    {"TargetPortWWN", MEMBER(RM_FcpScsiEntry, PortWWN), custom(asWwnIfKnown), "PortWWN"},
+    {"NodeWWN", MEMBER(RM_FcpScsiEntry, NodeWWN), custom(asWwnIfKnown)},
+    {"FCId", MEMBER(RM_FcpScsiEntry, FcId), {"%0X", {{-2, NOT_AVAILABLE}}}},
+    {"SCSIBusNumber", MEMBER(RM_FcpScsiEntry, ScsiBusNumber), DECIMAL_IF_KNOWN},
+    {"SCSITargetNumber", MEMBER(RM_FcpScsiEntry, ScsiTargetNumber), DECIMAL_IF_KNOWN},
+};
+inline constexpr Fields targetPortWwn{sTargetInfo, "TargetPortWWN"};
+inline constexpr View TargtInfoHeader = {adapterName, portWwn, sTargetInfo};
+
+inline constexpr Field sLunInfo[] = {
+    // By their places in the INQUIRY data.
+    {"VendorName", {size_t(8), 8}},
+    {"ProductName", {size_t(16), 16}},
+    {"Revision", {size_t(32), 4}},
+    {"FcpLun"},
+    {"ScsiOsLun"},
+    {"OSDeviceName", LunOSDeviceName},
+    {"LunCapacity", {}, TEXT, "Capacity"},
+    {"BlockSize"},
+};
+inline constexpr View LunInfoHeader = {adapterName, portWwn, targetPortWwn, sLunInfo};
+
+inline constexpr Field sLoopMapEntry[] = {
+    {"AL_PA", MEMBER(RM_LOOPMAP_ENTRY, alpa), {"%02X"}},
+    {"Description",
+     MEMBER(RM_LOOPMAP_ENTRY, kind),
+     {"Unknown", {{RM_LOOPMAP_THIS_PORT, "Local Adapter"}, {RM_LOOPMAP_OTHER_PORT, "Not Local Adapter"}}}},
+};
+
+// The two ways in which a LUN tells its size change their units at different points. The first gives NA for a size that
+// could not be read.
+std::string capacityText(const LunCapacity& capacity);
+std::string capacityText(uint64_t lastBlock, uint32_t blockLength);
+
+void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host);
+void HBAINFO_GetLoopMap(_FCPORT& port, _HOSTINFO& host);
+
+}  // namespace report

@@ -1,0 +1,72 @@
+#include "simulation/adapters/Adapter.h"
+
+#include <mutex>
+
+#include "simulation/adapters/Control.h"
+#include "simulation/adapters/Restart.h"
+
+namespace sim {
+namespace {
+
+bool sameAdapter(const PortState& a, const PortState& b)
+{
+    return a.pciDomain == b.pciDomain && a.pciBus == b.pciBus && a.pciDevice == b.pciDevice;
+}
+
+void loadFromFlash(Port& port)
+{
+    NextStart& start = nextStartOf(port);
+    if (!start.isPending)
+        return;
+    if (!start.comesUp)
+        return setEnvironment(port, AdapterState::Dead);
+    memcpy(port->firmwareVersion, start.firmwareVersion, sizeof port->firmwareVersion);
+    memcpy(port->optionRomVersion, start.optionRomVersion, sizeof port->optionRomVersion);
+    start.isPending = false;
+}
+
+// A restart brings into force what was written before.
+void restarted(Port& port, Change change)
+{
+    if (change != Change::Reset && change != Change::Driver)
+        return;
+    std::lock_guard lock(port);
+    loadFromFlash(port);
+    const Port& adapter = firstPortOfAdapter(port);
+    std::lock_guard adapterLock(adapter);
+    SharedState& state = sharedStateOf(adapter);
+    state.activeTrunkMode = state.trunkMode;
+    if (state.flashFirmware[0] && (!state.needsReboot || change == Change::Driver))
+        memcpy(port->firmwareVersion, state.flashFirmware, sizeof port->firmwareVersion);
+}
+const OnChange onChange(restarted);
+
+}  // namespace
+
+Port& firstPortOfAdapter(const Port& port)
+{
+    return *portsOfAdapter(port).front();
+}
+
+std::vector<Port*> portsOfAdapter(const Port& port)
+{
+    Store& store = *Store::get();
+    std::vector<Port*> ports;
+    for (int i = 0; i < store.portCount(); ++i) {
+        if (sameAdapter(store.port(i).state(), port.state()))
+            ports.push_back(&store.port(i));
+    }
+    return ports;
+}
+
+NextStart& nextStartOf(const Port& port)
+{
+    return port.record<NextStart>("next start");
+}
+
+SharedState& sharedStateOf(const Port& port)
+{
+    return firstPortOfAdapter(port).record<SharedState>("adapter");
+}
+
+}  // namespace sim

@@ -1,0 +1,105 @@
+#include "simulation/adapters/Bindings.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "simulation/adapters/Control.h"
+
+namespace sim {
+namespace {
+
+struct BindingState {
+    uint32_t count;
+    Binding bindings[MAX_BINDINGS];
+};
+
+BindingState& stateOf(const Port& port, BindingSet from)
+{
+    return port.record<BindingState>(from == BindingSet::Running ? "bindings" : "stored bindings");
+}
+
+void loaded(Port& port, Change change)
+{
+    if (change != Change::Driver)
+        return;
+    {
+        std::lock_guard lock(port);
+        stateOf(port, BindingSet::Running) = stateOf(port, BindingSet::Stored);
+    }
+    renumberTargets(port);
+}
+const OnChange onChange(loaded);
+
+bool names(const Binding& binding, uint32_t fcId, const uint8_t wwnn[8], const uint8_t wwpn[8])
+{
+    switch (binding.by) {
+        case BindBy::Wwnn:
+            return memcmp(binding.wwnn, wwnn, sizeof binding.wwnn) == 0;
+        case BindBy::Wwpn:
+            return memcmp(binding.wwpn, wwpn, sizeof binding.wwpn) == 0;
+        default:
+            return binding.fcId == fcId;
+    }
+}
+
+bool same(const Binding& a, const Binding& b)
+{
+    return a.by == b.by && names(a, b.fcId, b.wwnn, b.wwpn);
+}
+
+}  // namespace
+
+std::span<const Binding> bindings(const Port& port, BindingSet from)
+{
+    const BindingState& state = stateOf(port, from);
+    return {state.bindings, state.count};
+}
+
+BindResult addBinding(Port& port, const Binding& binding, BindingSet from)
+{
+    BindingState& state = stateOf(port, from);
+    for (const Binding& known : bindings(port, from)) {
+        if (same(known, binding))
+            return known.scsiId == binding.scsiId ? BindResult::Done : BindResult::MappedElsewhere;
+        if (known.scsiId == binding.scsiId)
+            return BindResult::NumberTaken;
+    }
+    for (const Target& target : from == BindingSet::Running ? targets(port) : std::span<Target>()) {
+        const bool bound = names(binding, target.fcId, target.wwnn, target.wwpn);
+        const bool numbered = target.scsiId == static_cast<int32_t>(binding.scsiId);
+        if (bound && !numbered && target.scsiId >= 0)
+            return BindResult::MappedElsewhere;
+        if (!bound && numbered)
+            return BindResult::NumberTaken;
+    }
+    if (state.count == MAX_BINDINGS)
+        return BindResult::ListFull;
+    state.bindings[state.count++] = binding;
+    return BindResult::Done;
+}
+
+bool removeBinding(Port& port, const Binding& binding)
+{
+    BindingState& state = stateOf(port, BindingSet::Stored);
+    Binding* const end = state.bindings + state.count;
+    Binding* const last =
+        std::remove_if(state.bindings, end, [&](const Binding& known) { return same(known, binding); });
+    state.count = static_cast<uint32_t>(last - state.bindings);
+    return last != end;
+}
+
+void removeAllBindings(Port& port)
+{
+    stateOf(port, BindingSet::Stored).count = 0;
+}
+
+const Binding* findBinding(const Port& port, const Target& target)
+{
+    for (const Binding& binding : bindings(port)) {
+        if (names(binding, target.fcId, target.wwnn, target.wwpn))
+            return &binding;
+    }
+    return nullptr;
+}
+
+}  // namespace sim

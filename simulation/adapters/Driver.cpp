@@ -1,0 +1,33 @@
+#include "simulation/adapters/Driver.h"
+
+#include <mutex>
+
+#include "simulation/adapters/Control.h"
+
+namespace sim {
+namespace {
+
+void changed(Port& port, Change change)
+{
+    std::lock_guard lock(port);
+    DriverRecord& driver = driverRecordOf(port);
+    if (change == Change::Driver)
+        driver = {.reloadCount = driver.reloadCount + 1, .linkTransitions = 0};
+    else if (change == Change::Link)
+        ++driver.linkTransitions;
+}
+const OnChange onChange(changed);
+
+}  // namespace
+
+DriverRecord& driverRecordOf(const Port& port)
+{
+    return port.record<DriverRecord>("driver");
+}
+
+uint8_t driverInstanceOf(const Port& port)
+{
+    return static_cast<uint8_t>(port.settingNumber("driver-instance", static_cast<uint64_t>(port->board)));
+}
+
+}  // namespace sim

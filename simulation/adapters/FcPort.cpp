@@ -1,0 +1,201 @@
+#include "simulation/adapters/FcPort.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <cstring>
+
+#include "MakerIds.h"
+#include "common/Bytes.h"
+#include "simulation/adapters/LinkTests.h"
+#include "simulation/adapters/Restart.h"
+#include "simulation/adapters/Scenario.h"
+
+namespace sim {
+namespace {
+
+struct Speed {
+    uint32_t gbit;
+    HBA_PORTSPEED bit;
+};
+
+// The SNIA header stops at 10 Gbit/s; the later bits are those of the standard.
+constexpr Speed SPEEDS[] = {{1, 0x1},   {2, 0x2},   {4, 0x8},   {8, 0x10},    {10, 0x4},
+                            {16, 0x20}, {32, 0x40}, {64, 0x80}, {128, 0x100}, {256, 0x200}};
+constexpr HBA_PORTSPEED NOT_NEGOTIATED = 0x8000;
+
+// The name of the fabric that ports are in; "fabric = none" for a port that is in none.
+constexpr char FABRIC[] = "10:00:02:a5:a5:00:00:01";
+
+constexpr HBA_COS CLASS_3 = 0x8;
+constexpr HBA_UINT32 FRAME_SIZE = 2048;
+
+struct Counter {
+    const char* name;
+    HBA_INT64 HBA_PORTSTATISTICS::*value;
+    HBA_INT64 first;
+};
+constexpr Counter COUNTERS[] = {
+    {"SecondsSinceLastReset", &HBA_PORTSTATISTICS::SecondsSinceLastReset, 86400},
+    {"TxFrames", &HBA_PORTSTATISTICS::TxFrames, 1200345},
+    {"RxFrames", &HBA_PORTSTATISTICS::RxFrames, 3400567},
+    {"TxWords", &HBA_PORTSTATISTICS::TxWords, 614576640},
+    {"RxWords", &HBA_PORTSTATISTICS::RxWords, 1741090304},
+    {"LIPCount", &HBA_PORTSTATISTICS::LIPCount, 1},
+    {"NOSCount", &HBA_PORTSTATISTICS::NOSCount, 2},
+    {"ErrorFrames", &HBA_PORTSTATISTICS::ErrorFrames, 3},
+    {"DumpedFrames", &HBA_PORTSTATISTICS::DumpedFrames, 4},
+    {"LinkFailureCount", &HBA_PORTSTATISTICS::LinkFailureCount, 5},
+    {"LossOfSyncCount", &HBA_PORTSTATISTICS::LossOfSyncCount, 6},
+    {"LossOfSignalCount", &HBA_PORTSTATISTICS::LossOfSignalCount, 7},
+    {"PrimitiveSeqProtocolErrCount", &HBA_PORTSTATISTICS::PrimitiveSeqProtocolErrCount, 8},
+    {"InvalidTxWordCount", &HBA_PORTSTATISTICS::InvalidTxWordCount, 9},
+    {"InvalidCRCCount", &HBA_PORTSTATISTICS::InvalidCRCCount, 10},
+};
+struct Statistics {
+    uint32_t isRead;
+    HBA_PORTSTATISTICS counters;
+};
+
+// FC-4 types by their number: a bit in words whose most significant byte comes first.
+void addFc4Type(HBA_FC4TYPES& types, unsigned type)
+{
+    types.bits[type / 32 * 4 + 3 - type % 32 / 8] |= static_cast<HBA_UINT8>(1 << type % 8);
+}
+constexpr unsigned FC4_FCP = 0x08;
+constexpr unsigned FC4_CT = 0x20;
+
+// The bit of a speed in Gbit/s; 0 for one that the HBA API has no bit for.
+HBA_PORTSPEED speedBit(uint32_t gbit)
+{
+    for (const Speed& speed : SPEEDS) {
+        if (speed.gbit == gbit)
+            return speed.bit;
+    }
+    return HBA_PORTSPEED_UNKNOWN;
+}
+
+// A port reaches the speed that its name promises and the two generations before.
+HBA_PORTSPEED supportedSpeeds(uint32_t gbit)
+{
+    return gbit == 10 ? speedBit(gbit) : speedBit(gbit) | speedBit(gbit / 2) | speedBit(gbit / 4);
+}
+
+// An adapter that restarts is shown as it will be afterwards: sysfs is written when something happens, and the end of a
+// restart is not noticed by anybody.
+HBA_PORTSTATE portState(const Port& port)
+{
+    const AdapterState state = environmentOf(port);
+    if (state == AdapterState::Dead)
+        return HBA_PORTSTATE_ERROR;
+    if (state != AdapterState::Online)
+        return HBA_PORTSTATE_OFFLINE;
+    switch (port->link) {
+        case LinkState::Up:
+            return HBA_PORTSTATE_ONLINE;
+        case LinkState::Loopback:
+            return HBA_PORTSTATE_LOOPBACK;
+        default:
+            return linkTestsOf(port).diagnostics && port.settingNumber("shows-diagnostics") ? HBA_PORTSTATE_DIAGNOSTICS
+                                                                                            : HBA_PORTSTATE_LINKDOWN;
+    }
+}
+
+void describeProtocols(HBA_PORTATTRIBUTES& attributes)
+{
+    attributes.PortSupportedClassofService = CLASS_3;
+    for (unsigned type : {FC4_FCP, FC4_CT}) {
+        addFc4Type(attributes.PortSupportedFc4Types, type);
+        addFc4Type(attributes.PortActiveFc4Types, type);
+    }
+    attributes.PortMaxFrameSize = FRAME_SIZE;
+}
+
+std::string symbolicName(const Port& port)
+{
+    char host[65] = "";
+    gethostname(host, sizeof host - 1);
+    return std::string(MAKER_NAME " ") + port->model + " FV" + port->firmwareVersion + " DV" + port->driverVersion +
+           " HN:" + host;
+}
+
+}  // namespace
+
+bool isFcPort(const Port& port)
+{
+    return port->protocol == Protocol::Fc || port->protocol == Protocol::Fcoe;
+}
+
+bool isOnline(const Port& port)
+{
+    return portState(port) == HBA_PORTSTATE_ONLINE;
+}
+
+void fillHbaAdapterAttributes(const Port& port, HBA_ADAPTERATTRIBUTES& attributes)
+{
+    attributes = {};
+    copyText(attributes.Manufacturer, MAKER_NAME);
+    copyText(attributes.SerialNumber, port->serialNumber);
+    copyText(attributes.Model, port->model);
+    copyText(attributes.ModelDescription, port->modelDescription);
+    memcpy(attributes.NodeWWN.wwn, port->wwnn, sizeof port->wwnn);
+    copyText(attributes.NodeSymbolicName, symbolicName(port));
+    snprintf(attributes.HardwareVersion, sizeof attributes.HardwareVersion, "%x", port->chipId);
+    copyText(attributes.DriverVersion, port->driverVersion);
+    copyText(attributes.OptionROMVersion, port->optionRomVersion);
+    copyText(attributes.FirmwareVersion, port->firmwareVersion);
+    attributes.VendorSpecificID = static_cast<HBA_UINT32>(port->deviceId << 16 | port->vendorId);
+    attributes.NumberOfPorts = 1;
+    copyText(attributes.DriverName, port->driverName);
+}
+
+void fillHbaPortAttributes(Port& port, HBA_PORTATTRIBUTES& attributes)
+{
+    attributes = {};
+    memcpy(attributes.NodeWWN.wwn, port->wwnn, sizeof port->wwnn);
+    memcpy(attributes.PortWWN.wwn, port->wwpn, sizeof port->wwpn);
+    attributes.PortState = portState(port);
+    describeProtocols(attributes);
+    copyText(attributes.PortSymbolicName, symbolicName(port));
+    if (port->scsiHost >= 0)
+        copyText(attributes.OSDeviceName, "/sys/class/scsi_host/host" + std::to_string(port->scsiHost));
+    attributes.PortSupportedSpeed = supportedSpeeds(port->speed);
+    if (attributes.PortState != HBA_PORTSTATE_ONLINE) {
+        attributes.PortType = HBA_PORTTYPE_UNKNOWN;
+        attributes.PortSpeed = NOT_NEGOTIATED;
+        return;
+    }
+    attributes.PortType = HBA_PORTTYPE_NPORT;
+    attributes.PortFcId = port->fcId;
+    attributes.PortSpeed = speedBit(port->speed);
+    parseWwn(port.setting("fabric", FABRIC), attributes.FabricName.wwn);
+    attributes.NumberofDiscoveredPorts = static_cast<HBA_UINT32>(targets(port).size());
+}
+
+void fillHbaPortAttributes(Port& port, const Target& remote, HBA_PORTATTRIBUTES& attributes)
+{
+    attributes = {};
+    memcpy(attributes.NodeWWN.wwn, remote.wwnn, sizeof remote.wwnn);
+    memcpy(attributes.PortWWN.wwn, remote.wwpn, sizeof remote.wwpn);
+    attributes.PortFcId = remote.fcId;
+    attributes.PortType = HBA_PORTTYPE_NPORT;
+    attributes.PortState = HBA_PORTSTATE_ONLINE;
+    describeProtocols(attributes);
+    copyText(attributes.PortSymbolicName, remote.name);
+    parseWwn(port.setting("fabric", FABRIC), attributes.FabricName.wwn);
+}
+
+HBA_PORTSTATISTICS& portStatistics(const Port& port)
+{
+    auto& statistics = port.record<Statistics>("statistics");
+    if (!statistics.isRead) {
+        statistics.isRead = 1;
+        for (const Counter& counter : COUNTERS) {
+            const std::string text = port.setting((std::string("statistics.") + counter.name).c_str());
+            statistics.counters.*counter.value = text.empty() ? counter.first : atoll(text.c_str());
+        }
+    }
+    return statistics.counters;
+}
+
+}  // namespace sim

@@ -1,0 +1,28 @@
+#include "simulation/adapters/FcoeChip.h"
+
+#include <numeric>
+
+#include "common/Bytes.h"
+#include "simulation/adapters/Adapter.h"
+
+namespace sim {
+
+FcoeChip& fcoeChipOf(const Port& port)
+{
+    const Port& adapter = firstPortOfAdapter(port);
+    FcoeChip& chip = adapter.record<FcoeChip>("fcoe-chip");
+    if (chip.exists)
+        return chip;
+    const uint32_t address = loadBe<uint32_t>(adapter->factoryWwpn + 4);
+    chip = {.exists = true,
+            .channels = {{2, 0x08, 3, 1, 0, 0, {0x00, 0xFC, 0x0E, 0, 0x21}},
+                         {1, 0x10, 4, 2, 0, 0, {0x01, 0xFC, 0x0E, 0, 0x22}}},
+            .frameFormat = 1,
+            .pfcFlag = 1,
+            .priorityGroups = {0x08, 0x10, 0xE7, 0, 0, 0, 0, 0, 45, 35, 20},
+            .fru = {address, 0x02D0, address + 0x100, 0x02D0, 3}};
+    std::iota(std::begin(chip.memory), std::end(chip.memory), 0xC0DE0000);
+    return chip;
+}
+
+}  // namespace sim

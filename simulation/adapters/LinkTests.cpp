@@ -1,0 +1,56 @@
+#include "simulation/adapters/LinkTests.h"
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+#include "simulation/adapters/Control.h"
+
+namespace sim {
+namespace {
+
+constexpr uint8_t EXTERNAL = 2;
+
+// The restart brings the link up, unless its cable is missing.
+void restarted(Port& port, Change change)
+{
+    if (change != Change::Reset && change != Change::PowerOn)
+        return;
+    std::lock_guard lock(port);
+    const LinkTests tests = std::exchange(linkTestsOf(port), {});
+    if (tests.isHeld && tests.linkBefore == LinkState::Unplugged)
+        setLink(port, LinkState::Unplugged);
+}
+const OnChange onChange(restarted);
+
+}  // namespace
+
+uint8_t LinkTests::loopbackMode() const
+{
+    return std::max(loopback, std::ranges::max(linkLoopback));
+}
+
+LinkTests& linkTestsOf(const Port& port)
+{
+    return port.record<LinkTests>("link tests");
+}
+
+LinkState linkWithoutTests(const Port& port)
+{
+    const LinkTests& tests = linkTestsOf(port);
+    return tests.isHeld && port->link != LinkState::Unplugged ? tests.linkBefore : port->link;
+}
+
+void applyLinkTests(Port& port)
+{
+    LinkTests& tests = linkTestsOf(port);
+    const uint8_t mode = tests.loopbackMode();
+    tests.linkBefore = linkWithoutTests(port);
+    tests.isHeld = mode || tests.diagnostics;
+    if (mode && (mode != EXTERNAL || port.settingNumber("loopback-plug")))
+        setLink(port, LinkState::Loopback);
+    else
+        setLink(port, tests.isHeld && tests.linkBefore != LinkState::Unplugged ? LinkState::Down : tests.linkBefore);
+}
+
+}  // namespace sim

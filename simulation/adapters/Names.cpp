@@ -1,0 +1,83 @@
+#include "simulation/adapters/Names.h"
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+
+#include "simulation/adapters/Control.h"
+
+namespace sim {
+namespace {
+
+struct NameRecord {
+    uint8_t filled;
+    uint8_t isVolatile;
+    uint8_t written;
+    NvParameters flash;
+    NvParameters untilPowerOff;
+};
+
+NameRecord& recordOf(const Port& port)
+{
+    NameRecord& record = port.record<NameRecord>("names");
+    if (record.filled)
+        return record;
+    memcpy(record.flash.wwpn, port->wwpn, sizeof port->wwpn);
+    memcpy(record.flash.wwnn, port->wwnn, sizeof port->wwnn);
+    record.filled = 1;
+    return record;
+}
+
+void changed(Port& port, Change change)
+{
+    if (change != Change::PowerOn && change != Change::Driver)
+        return;
+    bool renamed;
+    {
+        std::lock_guard lock(port);
+        NameRecord& record = recordOf(port);
+        if (change == Change::PowerOn)
+            record.isVolatile = 0;
+        const NvParameters& next = nextNames(port);
+        renamed = memcmp(port->wwpn, next.wwpn, sizeof next.wwpn) || memcmp(port->wwnn, next.wwnn, sizeof next.wwnn);
+        memcpy(port->wwpn, next.wwpn, sizeof next.wwpn);
+        memcpy(port->wwnn, next.wwnn, sizeof next.wwnn);
+    }
+    if (renamed)
+        notifyChange(port, Change::Names);
+}
+const OnChange onChange(changed);
+
+}  // namespace
+
+const NvParameters& flashNames(const Port& port)
+{
+    return recordOf(port).flash;
+}
+
+bool hasFlashNames(const Port& port)
+{
+    return recordOf(port).written || port.setting("flash-names") != "none";
+}
+
+void writeFlashNames(const Port& port, const NvParameters& parameters)
+{
+    recordOf(port).flash = parameters;
+    recordOf(port).written = 1;
+}
+
+const NvParameters& nextNames(const Port& port)
+{
+    const NameRecord& record = recordOf(port);
+    return record.isVolatile ? record.untilPowerOff : record.flash;
+}
+
+void writeVolatileNames(const Port& port, const NvParameters& parameters)
+{
+    NameRecord& record = recordOf(port);
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&parameters);
+    record.isVolatile = std::any_of(bytes, bytes + sizeof parameters, [](uint8_t byte) { return byte != 0; });
+    record.untilPowerOff = parameters;
+}
+
+}  // namespace sim

@@ -1,0 +1,536 @@
+#include "simulation/adapters/Store.h"
+
+#include <fcntl.h>
+#include <pthread.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <mutex>
+
+#include "simulation/adapters/Control.h"
+#include "simulation/adapters/Scenario.h"
+
+// The file "ports": Header, the state of each port, the same states as the scenario gave them, then the settings.
+// In a port's directory "NAME.record" is a record, "NAME.blob" a blob, "settings" what changeSetting() changed.
+
+namespace sim {
+namespace {
+
+constexpr char RECORD[] = ".record";
+constexpr char BLOB[] = ".blob";
+constexpr char CHANGED[] = "settings";
+
+struct Range {
+    uint32_t begin;
+    uint32_t size;
+};
+
+struct Header {
+    uint32_t headerSize;  // of the process that made the store, to notice a mixture of builds
+    uint32_t stateSize;
+    uint32_t portCount;
+    std::atomic<uint32_t> changedSettings;
+    pthread_mutex_t mutex;
+    Range hostSettings;
+    Range portSettings[MAX_PORTS];
+};
+static_assert(std::atomic<uint32_t>::is_always_lock_free);
+
+constexpr size_t aligned(size_t size)
+{
+    return (size + 63) & ~size_t{63};
+}
+constexpr size_t STATES = aligned(sizeof(Header));
+
+// A store that fails below a test would only confuse it.
+[[noreturn]] void die(const std::string& what)
+{
+    fprintf(stderr, "simulated adapters: %s: %s\n", what.c_str(), strerror(errno));
+    abort();
+}
+
+[[noreturn]] void dieOfTwoSizes(const std::string& path)
+{
+    errno = EEXIST;
+    die(path + " in two sizes");
+}
+
+// A blob's name may hold any character: "/" and "%" are written as %2F and %25.
+std::string fileName(const std::string& name)
+{
+    std::string file;
+    for (char c : name)
+        file += c == '/' ? "%2F" : c == '%' ? "%25" : std::string(1, c);
+    return file;
+}
+
+std::string plainName(const std::string& file)
+{
+    std::string name;
+    for (size_t i = 0; i < file.size(); ++i) {
+        if (file[i] != '%') {
+            name += file[i];
+            continue;
+        }
+        name += static_cast<char>(std::stoi(file.substr(i + 1, 2), nullptr, 16));
+        i += 2;
+    }
+    return name;
+}
+
+bool readFile(const std::string& path, std::vector<uint8_t>& content)
+{
+    const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (fd < 0)
+        return false;
+    struct stat status {};
+    fstat(fd, &status);
+    content.resize(static_cast<size_t>(status.st_size));
+    const ssize_t got = read(fd, content.data(), content.size());
+    close(fd);
+    return got == static_cast<ssize_t>(content.size());
+}
+
+// A reader, and a port whose writer was killed, see the old content or the new one.
+void writeFile(const std::string& path, const void* content, size_t size)
+{
+    const std::string fresh = path + ".new";
+    const int fd = open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    if (fd < 0)
+        die(fresh);
+    fchmod(fd, 0666);  // whatever the umask: users other than root reach the HBA API too
+    if (write(fd, content, size) != static_cast<ssize_t>(size) || close(fd) != 0 ||
+        rename(fresh.c_str(), path.c_str()) != 0)
+        die(path);
+}
+
+void makeDirectory(const std::string& path)
+{
+    if (mkdir(path.c_str(), 0777) == 0)
+        chmod(path.c_str(), 0777);
+    else if (errno != EEXIST)
+        die(path);
+}
+
+// The lock of a holder that died is taken over; what it left half done is for the test to notice.
+void lockShared(pthread_mutex_t& mutex)
+{
+    if (pthread_mutex_lock(&mutex) == EOWNERDEAD)
+        pthread_mutex_consistent(&mutex);
+}
+
+void initLock(pthread_mutex_t& mutex)
+{
+    pthread_mutexattr_t attributes;
+    pthread_mutexattr_init(&attributes);
+    pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
+    pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST);
+    pthread_mutexattr_settype(&attributes, PTHREAD_MUTEX_RECURSIVE);
+    pthread_mutex_init(&mutex, &attributes);
+    pthread_mutexattr_destroy(&attributes);
+}
+
+// Held to open the store, and over what of it is mapped.
+std::mutex g_mutex;
+void unlockStore()
+{
+    g_mutex.unlock();
+}
+const int g_forkGuard = pthread_atfork([] { g_mutex.lock(); }, unlockStore, unlockStore);
+
+}  // namespace
+
+struct StoreFiles {
+    struct Record {
+        std::string name;
+        size_t size;
+        void* address;
+    };
+
+    char* base = nullptr;
+    std::vector<Port> ports;
+    std::vector<std::vector<Record>> records;  // by port; the last ones are the host's; under g_mutex
+    StoreFiles* previous = nullptr;            // of a process that made several: its callers may still hold ports
+
+    Header& header() const { return *reinterpret_cast<Header*>(base); }
+    PortState* states() const { return reinterpret_cast<PortState*>(base + STATES); }
+    // As the scenario gave them, for reset().
+    const PortState* firstStates() const { return states() + header().portCount; }
+    std::string setting(const Range& range, const char* key, const char* fallback) const
+    {
+        size_t length;
+        const char* value = findSetting(base + range.begin, range.size, key, length);
+        return value ? std::string(value, length) : fallback;
+    }
+    void* map(size_t owner, const std::string& directory, const char* name, size_t size);
+
+    // Begins where the port most likely is: tools ask for each of many ports in turn.
+    template <typename Predicate>
+    Port* find(int likely, Predicate matches)
+    {
+        const size_t count = ports.size();
+        const size_t first = likely > 0 ? static_cast<size_t>(likely) : 0;
+        for (size_t i = 0; i < count; ++i) {
+            Port& port = ports[(first + i) % count];
+            if (matches(port.state()))
+                return &port;
+        }
+        return nullptr;
+    }
+};
+
+void* StoreFiles::map(size_t owner, const std::string& directory, const char* name, size_t size)
+{
+    std::lock_guard lock(g_mutex);
+    for (const Record& record : records[owner]) {
+        if (record.name != name)
+            continue;
+        if (record.size != size)
+            dieOfTwoSizes(directory + "/" + name);
+        return record.address;
+    }
+    const std::string path = directory + "/" + fileName(name) + RECORD;
+    makeDirectory(directory);
+    const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    if (fd < 0)
+        die(path);
+    fchmod(fd, 0666);
+    struct stat status {};
+    fstat(fd, &status);
+    if (status.st_size != 0 && static_cast<size_t>(status.st_size) != size)
+        dieOfTwoSizes(path);
+    if (ftruncate(fd, static_cast<off_t>(size)) != 0)
+        die(path);
+    void* address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    close(fd);
+    if (address == MAP_FAILED)
+        die(path);
+    records[owner].push_back({name, size, address});
+    return address;
+}
+
+namespace {
+
+std::atomic<Store*> g_store{nullptr};
+
+// Of the file "ports".
+std::vector<char> firstContent(const Scenario& scenario)
+{
+    const size_t states = sizeof(PortState) * scenario.ports.size();
+    size_t size = STATES + 2 * states;
+    std::vector<Range> settings;
+    for (const std::string& lines : scenario.settings) {
+        settings.push_back({static_cast<uint32_t>(size), static_cast<uint32_t>(lines.size())});
+        size += lines.size();
+    }
+
+    std::vector<char> content(size);
+    auto* header = new (content.data()) Header{};
+    header->headerSize = sizeof(Header);
+    header->stateSize = sizeof(PortState);
+    header->portCount = static_cast<uint32_t>(scenario.ports.size());
+    header->hostSettings = settings[0];
+    initLock(header->mutex);
+    for (size_t i = 0; i < scenario.ports.size(); ++i) {
+        header->portSettings[i] = settings[scenario.ports[i].settingsIndex];
+        PortState state = scenario.ports[i].state;
+        initLock(state.mutex);
+        memcpy(content.data() + STATES + i * sizeof state, &state, sizeof state);
+        memcpy(content.data() + STATES + states + i * sizeof state, &state, sizeof state);
+    }
+    for (size_t i = 0; i < settings.size(); ++i)
+        memcpy(content.data() + settings[i].begin, scenario.settings[i].data(), settings[i].size);
+    return content;
+}
+
+uint64_t asNumber(const std::string& value, uint64_t fallback)
+{
+    uint64_t number;
+    return parseNumber(value, number) ? number : fallback;
+}
+
+}  // namespace
+
+// ---- the store
+
+Store* Store::get()
+{
+    if (Store* store = g_store.load(std::memory_order_acquire))
+        return store;
+    std::lock_guard lock(g_mutex);
+    if (Store* store = g_store.load(std::memory_order_acquire))
+        return store;
+
+    const int fd = open((std::string(STORE_DIR) + "/ports").c_str(), O_RDWR | O_CLOEXEC);
+    if (fd < 0)
+        return nullptr;
+    struct stat status {};
+    fstat(fd, &status);
+    const size_t size = static_cast<size_t>(status.st_size);
+    void* base = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    close(fd);
+    if (base == MAP_FAILED)
+        die("ports");
+    auto* files = new StoreFiles;
+    files->base = static_cast<char*>(base);
+    const Header& header = files->header();
+    if (header.headerSize != sizeof(Header) || header.stateSize != sizeof(PortState)) {
+        errno = EPROTO;
+        die("the host's adapters were made by another build");
+    }
+    files->ports.resize(header.portCount);
+    files->records.resize(header.portCount + 1);
+    for (uint32_t i = 0; i < header.portCount; ++i) {
+        Port& port = files->ports[i];
+        port.m_index = static_cast<int>(i);
+        port.m_state = files->states() + i;
+        port.m_files = files;
+        port.m_directory = std::string(STORE_DIR) + "/" + std::to_string(i);
+    }
+    auto* store = new Store(files);
+    g_store.store(store, std::memory_order_release);
+    return store;
+}
+
+bool Store::create(const std::string& scenarioFile, std::string& error)
+{
+    Scenario scenario;
+    if (!readScenario(scenarioFile, scenario, error))
+        return false;
+
+    std::error_code failure;
+    std::filesystem::remove_all(STORE_DIR, failure);
+    std::filesystem::create_directories(STORE_DIR, failure);
+    if (failure) {
+        error = std::string(STORE_DIR) + ": " + failure.message();
+        return false;
+    }
+    chmod(STORE_DIR, 0777);
+    const std::vector<char> content = firstContent(scenario);
+    writeFile(std::string(STORE_DIR) + "/ports", content.data(), content.size());
+
+    // This process may have had another store; its ports stay valid, get() gives the new one.
+    Store* before = g_store.exchange(nullptr);
+    Store* store = get();
+    if (before)
+        store->m_files->previous = before->m_files;
+    delete before;
+    for (Port& port : store->m_files->ports)
+        notifyChange(port, Change::Created);
+    return true;
+}
+
+int Store::portCount() const
+{
+    return static_cast<int>(m_files->ports.size());
+}
+
+Port& Store::port(int index)
+{
+    return m_files->ports.at(static_cast<size_t>(index));
+}
+
+Port* Store::findPortByBoard(int board)
+{
+    return board < 0 ? nullptr : m_files->find(board, [&](const PortState& state) { return state.board == board; });
+}
+
+Port* Store::findPortByHbaIndex(int hbaIndex)
+{
+    return hbaIndex < 0 ? nullptr : m_files->find(portCount() - 1 - hbaIndex, [&](const PortState& state) {
+        return state.hbaIndex == hbaIndex;
+    });
+}
+
+Port* Store::findPortByWwpn(const uint8_t wwpn[8])
+{
+    return m_files->find(0, [&](const PortState& state) { return memcmp(state.wwpn, wwpn, sizeof state.wwpn) == 0; });
+}
+
+void* Store::mapRecord(const char* name, size_t size) const
+{
+    return m_files->map(m_files->ports.size(), STORE_DIR, name, size);
+}
+
+void Store::lock() const
+{
+    lockShared(m_files->header().mutex);
+}
+
+void Store::unlock() const
+{
+    pthread_mutex_unlock(&m_files->header().mutex);
+}
+
+void Store::reset()
+{
+    for (Port& port : m_files->ports) {
+        if (port.reset(m_files->firstStates()[port.index()]))
+            notifyChange(port, Change::Created);
+    }
+}
+
+std::string Store::setting(const char* key, const char* fallback) const
+{
+    return unescapeBytes(m_files->setting(m_files->header().hostSettings, key, fallback));
+}
+
+uint64_t Store::settingNumber(const char* key, uint64_t fallback) const
+{
+    return asNumber(setting(key), fallback);
+}
+
+// ---- a port
+
+void Port::lock() const
+{
+    lockShared(m_state->mutex);
+}
+
+void Port::unlock() const
+{
+    pthread_mutex_unlock(&m_state->mutex);
+}
+
+// True when anything had changed.
+bool Port::reset(const PortState& first) const
+{
+    constexpr size_t PLAIN = offsetof(PortState, vendorId);  // what stands before it is the lock
+    char* state = reinterpret_cast<char*>(m_state) + PLAIN;
+    std::lock_guard guard(*this);
+    bool changed = memcmp(state, reinterpret_cast<const char*>(&first) + PLAIN, sizeof first - PLAIN) != 0;
+    memcpy(state, reinterpret_cast<const char*>(&first) + PLAIN, sizeof first - PLAIN);
+
+    std::error_code none;
+    for (const auto& entry : std::filesystem::directory_iterator(m_directory, none)) {
+        changed = true;
+        if (entry.path().extension() != RECORD) {
+            std::filesystem::remove(entry.path());
+            continue;
+        }
+        // Others have it mapped: it becomes zero in place.
+        const int fd = open(entry.path().c_str(), O_RDWR | O_CLOEXEC);
+        const auto size = static_cast<off_t>(entry.file_size());
+        if (fd < 0 || fallocate(fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, size) != 0)
+            die(entry.path());
+        close(fd);
+    }
+    return changed;
+}
+
+void* Port::mapRecord(const char* name, size_t size) const
+{
+    return m_files->map(static_cast<size_t>(m_index), m_directory, name, size);
+}
+
+std::string Port::blobPath(const std::string& name) const
+{
+    return m_directory + "/" + fileName(name) + BLOB;
+}
+
+bool Port::readBlob(const std::string& name, std::vector<uint8_t>& content) const
+{
+    return readFile(blobPath(name), content);
+}
+
+void Port::writeBlob(const std::string& name, const void* content, size_t size) const
+{
+    makeDirectory(m_directory);
+    writeFile(blobPath(name), content, size);
+}
+
+bool Port::removeBlob(const std::string& name) const
+{
+    return unlink(blobPath(name).c_str()) == 0;
+}
+
+bool Port::renameBlob(const std::string& name, const std::string& newName) const
+{
+    return rename(blobPath(name).c_str(), blobPath(newName).c_str()) == 0;
+}
+
+size_t Port::readBlobAt(const std::string& name, size_t offset, void* to, size_t size) const
+{
+    const int fd = open(blobPath(name).c_str(), O_RDONLY | O_CLOEXEC);
+    if (fd < 0)
+        return 0;
+    const ssize_t got = pread(fd, to, size, static_cast<off_t>(offset));
+    close(fd);
+    return got < 0 ? 0 : static_cast<size_t>(got);
+}
+
+void Port::writeBlobAt(const std::string& name, size_t offset, const void* from, size_t size) const
+{
+    makeDirectory(m_directory);
+    const std::string path = blobPath(name);
+    const int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
+    if (fd < 0)
+        die(path);
+    fchmod(fd, 0666);
+    if (pwrite(fd, from, size, static_cast<off_t>(offset)) != static_cast<ssize_t>(size) || close(fd) != 0)
+        die(path);
+}
+
+bool Port::readBlobSize(const std::string& name, size_t& size) const
+{
+    struct stat status {};
+    if (stat(blobPath(name).c_str(), &status) != 0)
+        return false;
+    size = static_cast<size_t>(status.st_size);
+    return true;
+}
+
+std::vector<std::string> Port::listBlobs(const std::string& prefix) const
+{
+    std::vector<std::string> names;
+    std::error_code none;
+    for (const auto& entry : std::filesystem::directory_iterator(m_directory, none)) {
+        const std::filesystem::path& path = entry.path();
+        if (path.extension() != BLOB)
+            continue;
+        const std::string name = plainName(path.stem());
+        if (name.compare(0, prefix.size(), prefix) == 0)
+            names.push_back(name);
+    }
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+std::string Port::setting(const char* key, const char* fallback) const
+{
+    const StoreFiles& store = *m_files;
+    std::vector<uint8_t> changed;
+    if (store.header().changedSettings && readFile(m_directory + "/" + CHANGED, changed)) {
+        size_t length;
+        if (const char* value = findSetting(reinterpret_cast<char*>(changed.data()), changed.size(), key, length))
+            return unescapeBytes(std::string(value, length));
+    }
+    return unescapeBytes(store.setting(store.header().portSettings[m_index], key, fallback));
+}
+
+uint64_t Port::settingNumber(const char* key, uint64_t fallback) const
+{
+    return asNumber(setting(key), fallback);
+}
+
+void Port::changeSetting(const char* key, const std::string& value) const
+{
+    std::lock_guard guard(*this);
+    std::vector<uint8_t> before;
+    readFile(m_directory + "/" + CHANGED, before);
+    // The newest line stands first and is found first.
+    std::string lines = std::string(key) + "=" + value + "\n";
+    lines.append(before.begin(), before.end());
+    makeDirectory(m_directory);
+    writeFile(m_directory + "/" + CHANGED, lines.data(), lines.size());
+    ++m_files->header().changedSettings;
+}
+
+}  // namespace sim

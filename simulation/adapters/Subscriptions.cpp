@@ -1,0 +1,100 @@
+#include "simulation/adapters/Subscriptions.h"
+
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <thread>
+
+namespace sim {
+namespace {
+
+struct Subscription {
+    int32_t port;  // index in the store
+    std::function<void(const Event&)> function;
+};
+
+class Dispatcher {
+public:
+    Dispatcher()
+    {
+        std::thread([this] { run(); }).detach();
+    }
+
+    uint32_t add(Subscription subscription)
+    {
+        std::lock_guard lock(m_mutex);
+        m_subscriptions[++m_lastId] = std::move(subscription);
+        return m_lastId;
+    }
+
+    bool remove(int32_t port, uint32_t id)
+    {
+        std::unique_lock lock(m_mutex);
+        const auto subscription = m_subscriptions.find(id);
+        if (subscription == m_subscriptions.end() || subscription->second.port != port)
+            return false;
+        m_subscriptions.erase(subscription);
+        // A function may take itself back; everybody else waits until it has returned.
+        if (std::this_thread::get_id() != m_worker)
+            m_returned.wait(lock, [&] { return m_calling != id; });
+        return true;
+    }
+
+private:
+    void run()
+    {
+        {
+            std::lock_guard lock(m_mutex);
+            m_worker = std::this_thread::get_id();
+        }
+        for (Event event; m_reader.wait(event);)
+            tell(event);
+    }
+
+    void tell(const Event& event)
+    {
+        std::unique_lock lock(m_mutex);
+        const uint32_t newest = m_lastId;
+        for (auto next = m_subscriptions.begin(); next != m_subscriptions.end() && next->first <= newest;) {
+            const auto [id, subscription] = *next;
+            if (subscription.port == event.portIndex) {
+                m_calling = id;
+                lock.unlock();
+                subscription.function(event);
+                lock.lock();
+                m_calling = 0;
+                m_returned.notify_all();
+            }
+            next = m_subscriptions.upper_bound(id);
+        }
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_returned;
+    std::map<uint32_t, Subscription> m_subscriptions;
+    uint32_t m_lastId = 0;
+    uint32_t m_calling = 0;
+    std::thread::id m_worker;
+    EventReader m_reader;
+};
+
+// Lives as long as the process: its thread may be in a function when the process ends.
+Dispatcher& dispatcher()
+{
+    static auto* one = new Dispatcher;
+    return *one;
+}
+
+}  // namespace
+
+uint32_t subscribe(const Port& port, std::function<void(const Event&)> function)
+{
+    return dispatcher().add({port.index(), std::move(function)});
+}
+
+bool unsubscribe(const Port& port, uint32_t id)
+{
+    return dispatcher().remove(port.index(), id);
+}
+
+}  // namespace sim

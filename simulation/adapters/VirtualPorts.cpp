@@ -1,0 +1,70 @@
+#include "simulation/adapters/VirtualPorts.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "simulation/adapters/Control.h"
+
+namespace sim {
+namespace {
+
+struct VirtualPortState {
+    uint32_t count;
+    VirtualPort ports[MAX_VIRTUAL_PORTS];
+};
+
+VirtualPortState& stateOf(const Port& port)
+{
+    return port.record<VirtualPortState>("virtual ports");
+}
+
+const OnChange onChange([](Port& port, Change change) {
+    if (change != Change::Driver)
+        return;
+    std::lock_guard lock(port);
+    stateOf(port).count = 0;
+});
+
+}  // namespace
+
+std::span<const VirtualPort> virtualPorts(const Port& port)
+{
+    const VirtualPortState& state = stateOf(port);
+    return {state.ports, state.count};
+}
+
+const VirtualPort* findVirtualPort(const Port& port, const uint8_t wwpn[8])
+{
+    for (const VirtualPort& known : virtualPorts(port)) {
+        if (memcmp(known.wwpn, wwpn, sizeof known.wwpn) == 0)
+            return &known;
+    }
+    return nullptr;
+}
+
+bool addVirtualPort(Port& port, const VirtualPort& added)
+{
+    VirtualPortState& state = stateOf(port);
+    if (state.count == MAX_VIRTUAL_PORTS)
+        return false;
+    state.ports[state.count++] = added;
+    return true;
+}
+
+bool removeVirtualPort(Port& port, const uint8_t wwpn[8])
+{
+    const VirtualPort* gone = findVirtualPort(port, wwpn);
+    if (!gone)
+        return false;
+    VirtualPortState& state = stateOf(port);
+    std::copy(gone + 1, static_cast<const VirtualPort*>(state.ports + state.count), state.ports + (gone - state.ports));
+    --state.count;
+    return true;
+}
+
+bool hasWwpn(const Port& port, const uint8_t wwpn[8])
+{
+    return memcmp(port->wwpn, wwpn, sizeof port->wwpn) == 0 || findVirtualPort(port, wwpn);
+}
+
+}  // namespace sim

@@ -1,0 +1,81 @@
+// run: simhost
+#include "simulation/adapters/Store.h"
+
+#include <csignal>
+#include <mutex>
+
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/Processes.h"
+
+namespace {
+
+using sim::Port;
+using sim::Store;
+using StoreTest = AdapterTest;
+
+struct Counter {
+    uint32_t value;
+    uint8_t more[5000];
+};
+
+}  // namespace
+
+TEST_F(StoreTest, ProcessesShareOneState)
+{
+    Port& port = *Store::get()->findPortByBoard(3);
+    ASSERT_EQ(port.record<Counter>("counter").value, 0u);
+    ASSERT_TRUE(runInOtherProcess([] {
+        const Port& same = *Store::get()->findPortByBoard(3);
+        same->temperature = 99;
+        same.record<Counter>("counter").value = 7;
+        same.record<Counter>("first used by the child").more[4999] = 5;
+        same.writeBlob("/dbg/core%1", "abc", 3);
+        same.changeSetting("sensor", "broken");
+        return true;
+    }));
+    EXPECT_EQ(port->temperature, 99);
+    EXPECT_EQ(port.record<Counter>("counter").value, 7u);
+    EXPECT_EQ(port.record<Counter>("first used by the child").more[4999], 5);
+    std::vector<uint8_t> content;
+    ASSERT_TRUE(port.readBlob("/dbg/core%1", content));
+    EXPECT_EQ(std::string(content.begin(), content.end()), "abc");
+    EXPECT_EQ(port.listBlobs("/dbg/"), std::vector<std::string>{"/dbg/core%1"});
+    EXPECT_EQ(port.setting("sensor"), "broken");
+    EXPECT_EQ(Store::get()->findPortByBoard(4)->setting("sensor", "none"), "none");
+}
+
+TEST_F(StoreTest, LockOutlivesItsHolder)
+{
+    EXPECT_FALSE(runInOtherProcess([] {
+        Store::get()->port(0).lock();
+        return raise(SIGKILL) == 0;
+    }));
+    Port& port = Store::get()->port(0);
+    port.lock();
+    port.unlock();
+    EXPECT_TRUE(runInOtherProcess([] {
+        std::lock_guard guard(Store::get()->port(0));
+        return true;
+    }));
+}
+
+TEST_F(StoreTest, ResetRestoresTheScenarioInPlace)
+{
+    Port& changed = port(0xE200);
+    Counter& counter = changed.record<Counter>("counter");
+    counter.value = 7;
+    changed->temperature = 99;
+    changed.writeBlob("region 23", "abc", 3);
+    changed.changeSetting("temperature.warning", "1");
+    ASSERT_TRUE(runInOtherProcess([&] {
+        changed.record<Counter>("of the child").value = 8;
+        return true;
+    }));
+
+    store().reset();
+    EXPECT_EQ(counter.value, 0u);
+    EXPECT_EQ(changed.record<Counter>("of the child").value, 0u);
+    EXPECT_EQ(changed->temperature, 48);
+    EXPECT_EQ(changed.settingNumber("temperature.warning"), 90u);
+    EXPECT_TRUE(changed.listBlobs("").empty());
+}

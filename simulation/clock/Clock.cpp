@@ -1,0 +1,343 @@
+// Lets time run faster for the processes into which this library is preloaded: clocks show the host's time, and waits
+// last as long as the host's time needs, a fraction of what was asked for.
+//
+// Covered are the sleeps, select, poll, epoll_wait, the timed waits for semaphores, condition variables and mutexes,
+// timers that are descriptors, and the times after which the kernel gives up a silent peer. Not covered are other
+// timers and time limits of sockets, and what calls the kernel directly (std::future, std::counting_semaphore).
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <pthread.h>
+#include <semaphore.h>
+#include <sys/epoll.h>
+#include <sys/select.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
+#include <sys/time.h>
+#include <sys/timerfd.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+
+#include "simulation/clock/HostClock.h"
+
+static constexpr int64_t SECOND = 1000000000;
+
+// The function of the same name that ours stands before. Looked up while the library loads, or earlier when an other
+// library's start needs it.
+template <typename Function>
+class Real {
+public:
+    constexpr explicit Real(const char* name) : m_name(name) {}
+
+    Function find()
+    {
+        Function function = m_function.load(std::memory_order_relaxed);
+        if (!function) {
+            function = reinterpret_cast<Function>(dlsym(RTLD_NEXT, m_name));
+            m_function.store(function, std::memory_order_relaxed);
+        }
+        return function;
+    }
+
+    bool isFound() const { return m_function.load(std::memory_order_relaxed); }
+
+    template <typename... Arguments>
+    auto operator()(Arguments... arguments)
+    {
+        return find()(arguments...);
+    }
+
+private:
+    const char* m_name;
+    std::atomic<Function> m_function{nullptr};
+};
+
+#define REAL(name)                                               \
+    static constinit Real<decltype(&::name)> real_##name(#name); \
+    __attribute__((constructor)) static void find_##name()       \
+    {                                                            \
+        real_##name.find();                                      \
+    }
+
+REAL(clock_gettime)
+REAL(clock_nanosleep)
+REAL(pselect)
+REAL(ppoll)
+REAL(epoll_pwait)
+REAL(sem_clockwait)
+REAL(pthread_cond_clockwait)
+REAL(pthread_mutex_clocklock)
+REAL(timerfd_settime)
+REAL(setsockopt)
+
+static int64_t nanoseconds(const timespec& time)
+{
+    constexpr int64_t FOREVER = 9000000000;  // seconds; more would not fit
+    return std::clamp<int64_t>(time.tv_sec, 0, FOREVER) * SECOND + time.tv_nsec;
+}
+
+static timespec timeOf(int64_t nanoseconds)
+{
+    return {nanoseconds / SECOND, nanoseconds % SECOND};
+}
+
+static int64_t machineTime(clockid_t clock)
+{
+    timespec time;
+    if (real_clock_gettime.isFound())
+        real_clock_gettime(clock, &time);
+    else  // a look-up frees memory, and for that a sanitizer asks for the time: no second one may begin within it
+        syscall(SYS_clock_gettime, clock, &time);
+    return nanoseconds(time);
+}
+
+static const sim::HostClock& hostClock()
+{
+    static sim::HostClock clock;
+    static std::atomic<bool> known;
+    if (known.load(std::memory_order_acquire))
+        return clock;
+
+    // Straight to the kernel: a sanitizer may ask for the time before its own functions work.
+    const int fd = syscall(SYS_openat, AT_FDCWD, sim::HOST_CLOCK_FILE, O_RDONLY | O_CLOEXEC);
+    if (fd < 0 || syscall(SYS_read, fd, &clock, sizeof clock) != sizeof clock) {
+        const int64_t steady = machineTime(CLOCK_MONOTONIC);  // out of the host's sight time runs as on the machine
+        clock = {1, steady, steady, machineTime(CLOCK_REALTIME)};
+    }
+    if (fd >= 0)
+        syscall(SYS_close, fd);
+    known.store(true, std::memory_order_release);
+    return clock;
+}
+
+__attribute__((constructor)) static void readClock()
+{
+    hostClock();
+}
+
+// Where a clock stood when the host's time began; -1 for clocks that do not show time, such as those of processors.
+static int64_t startOf(clockid_t clock)
+{
+    switch (clock) {
+        case CLOCK_REALTIME:
+        case CLOCK_REALTIME_COARSE:
+        case CLOCK_TAI:
+            return hostClock().wallStart;
+        case CLOCK_MONOTONIC:
+        case CLOCK_MONOTONIC_RAW:
+        case CLOCK_MONOTONIC_COARSE:
+        case CLOCK_BOOTTIME:
+            return hostClock().steadyStart;
+        default:
+            return -1;
+    }
+}
+
+static int64_t hostTime(clockid_t clock)
+{
+    return startOf(clock) + (machineTime(CLOCK_MONOTONIC) - hostClock().realStart) * hostClock().speed;
+}
+
+// Rounded up: a wait never ends before its time has come.
+static int64_t shortened(int64_t duration)
+{
+    return (duration + hostClock().speed - 1) / hostClock().speed;
+}
+
+static bool isValid(const timespec& time)
+{
+    return time.tv_nsec >= 0 && time.tv_nsec < SECOND;
+}
+
+// The same moment on the machine's CLOCK_MONOTONIC. What is not a time stays as it is, for the real function to refuse.
+static timespec deadline(clockid_t clock, const timespec& time)
+{
+    if (!isValid(time))
+        return time;
+    const int64_t left = nanoseconds(time) - startOf(clock);
+    return timeOf(std::max<int64_t>(0, hostClock().realStart + shortened(left)));
+}
+
+// Condition variables know their clock, but do not tell. The two cannot be confused: one counts from 1970, the other
+// from the start of the machine.
+static clockid_t clockOf(const timespec& deadline)
+{
+    return deadline.tv_sec > 1000000000 ? CLOCK_REALTIME : CLOCK_MONOTONIC;
+}
+
+extern "C" {
+
+// The sanitizer wants to be the first library, which a preloaded one cannot let it be. Both get along.
+const char* __asan_default_options()
+{
+    return "verify_asan_link_order=0";
+}
+
+int clock_gettime(clockid_t clock, timespec* time)
+{
+    if (startOf(clock) < 0)
+        return real_clock_gettime(clock, time);
+    *time = timeOf(hostTime(clock));
+    return 0;
+}
+
+int gettimeofday(timeval* time, void*)
+{
+    const int64_t now = hostTime(CLOCK_REALTIME);
+    *time = {now / SECOND, now % SECOND / 1000};
+    return 0;
+}
+
+time_t time(time_t* time)
+{
+    const time_t now = hostTime(CLOCK_REALTIME) / SECOND;
+    if (time)
+        *time = now;
+    return now;
+}
+
+int clock_nanosleep(clockid_t clock, int flags, const timespec* time, timespec* remaining)
+{
+    if (startOf(clock) < 0 || !isValid(*time))
+        return real_clock_nanosleep(clock, flags, time, remaining);
+    if (flags & TIMER_ABSTIME) {
+        const timespec end = deadline(clock, *time);
+        return real_clock_nanosleep(CLOCK_MONOTONIC, flags, &end, nullptr);
+    }
+    const timespec duration = timeOf(shortened(nanoseconds(*time)));
+    timespec left{};
+    const int result = real_clock_nanosleep(CLOCK_MONOTONIC, flags, &duration, &left);
+    if (result == EINTR && remaining)
+        *remaining = timeOf(nanoseconds(left) * hostClock().speed);
+    return result;
+}
+
+int nanosleep(const timespec* time, timespec* remaining)
+{
+    const int result = clock_nanosleep(CLOCK_REALTIME, 0, time, remaining);
+    if (result == 0)
+        return 0;
+    errno = result;
+    return -1;
+}
+
+int usleep(useconds_t microseconds)
+{
+    const timespec time = timeOf(int64_t(microseconds) * 1000);
+    return nanosleep(&time, nullptr);
+}
+
+unsigned sleep(unsigned seconds)
+{
+    const timespec time{seconds, 0};
+    timespec left{};
+    return nanosleep(&time, &left) == 0 ? 0 : left.tv_sec + (left.tv_nsec > 0);
+}
+
+int pselect(int count, fd_set* reads, fd_set* writes, fd_set* errors, const timespec* timeout, const sigset_t* signals)
+{
+    if (!timeout || !isValid(*timeout))
+        return real_pselect(count, reads, writes, errors, timeout, signals);
+    const timespec duration = timeOf(shortened(nanoseconds(*timeout)));
+    return real_pselect(count, reads, writes, errors, &duration, signals);
+}
+
+int select(int count, fd_set* reads, fd_set* writes, fd_set* errors, timeval* timeout)
+{
+    if (!timeout)
+        return pselect(count, reads, writes, errors, nullptr, nullptr);
+    // Microseconds may count more than a second here.
+    const timespec duration{timeout->tv_sec + timeout->tv_usec / 1000000, timeout->tv_usec % 1000000 * 1000};
+    const int64_t end = hostTime(CLOCK_MONOTONIC) + nanoseconds(duration);
+    const int result = pselect(count, reads, writes, errors, &duration, nullptr);
+    const int64_t left = std::max<int64_t>(0, end - hostTime(CLOCK_MONOTONIC));
+    *timeout = {left / SECOND, left % SECOND / 1000};
+    return result;
+}
+
+int ppoll(pollfd* fds, nfds_t count, const timespec* timeout, const sigset_t* signals)
+{
+    if (!timeout || !isValid(*timeout))
+        return real_ppoll(fds, count, timeout, signals);
+    const timespec duration = timeOf(shortened(nanoseconds(*timeout)));
+    return real_ppoll(fds, count, &duration, signals);
+}
+
+int poll(pollfd* fds, nfds_t count, int milliseconds)
+{
+    const timespec timeout = timeOf(int64_t(milliseconds) * 1000000);
+    return ppoll(fds, count, milliseconds < 0 ? nullptr : &timeout, nullptr);
+}
+
+int epoll_pwait(int epoll, epoll_event* events, int count, int milliseconds, const sigset_t* signals)
+{
+    return real_epoll_pwait(epoll, events, count, milliseconds > 0 ? shortened(milliseconds) : milliseconds, signals);
+}
+
+int epoll_wait(int epoll, epoll_event* events, int count, int milliseconds)
+{
+    return epoll_pwait(epoll, events, count, milliseconds, nullptr);
+}
+
+int sem_clockwait(sem_t* semaphore, clockid_t clock, const timespec* time)
+{
+    const timespec end = deadline(clock, *time);
+    return real_sem_clockwait(semaphore, CLOCK_MONOTONIC, &end);
+}
+
+int sem_timedwait(sem_t* semaphore, const timespec* time)
+{
+    return sem_clockwait(semaphore, CLOCK_REALTIME, time);
+}
+
+int pthread_cond_clockwait(pthread_cond_t* condition, pthread_mutex_t* mutex, clockid_t clock, const timespec* time)
+{
+    const timespec end = deadline(clock, *time);
+    return real_pthread_cond_clockwait(condition, mutex, CLOCK_MONOTONIC, &end);
+}
+
+int pthread_cond_timedwait(pthread_cond_t* condition, pthread_mutex_t* mutex, const timespec* time)
+{
+    return pthread_cond_clockwait(condition, mutex, clockOf(*time), time);
+}
+
+int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* time)
+{
+    const timespec end = deadline(clock, *time);
+    return real_pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &end);
+}
+
+int pthread_mutex_timedlock(pthread_mutex_t* mutex, const timespec* time)
+{
+    return pthread_mutex_clocklock(mutex, CLOCK_REALTIME, time);
+}
+
+// Only for times from now on; a moment on a clock stays as it is.
+int timerfd_settime(int timer, int flags, const itimerspec* time, itimerspec* former)
+{
+    if (flags != 0 || !isValid(time->it_value) || !isValid(time->it_interval))
+        return real_timerfd_settime(timer, flags, time, former);
+    const itimerspec shorter{timeOf(shortened(nanoseconds(time->it_interval))),
+                             timeOf(shortened(nanoseconds(time->it_value)))};
+    return real_timerfd_settime(timer, flags, &shorter, former);
+}
+
+// The kernel takes whole seconds, and asks a silent peer no more often than that.
+int setsockopt(int socket, int level, int option, const void* value, socklen_t size)
+{
+    const int second = option == TCP_USER_TIMEOUT ? 1000 : 1;
+    const bool isTime = option == TCP_KEEPIDLE || option == TCP_KEEPINTVL || option == TCP_USER_TIMEOUT;
+    if (level != IPPROTO_TCP || !isTime || size != sizeof(int))
+        return real_setsockopt(socket, level, option, value, size);
+    const int time = *static_cast<const int*>(value);
+    const int shorter = std::min<int64_t>(time, std::max<int64_t>(second, shortened(time)));
+    return real_setsockopt(socket, level, option, &shorter, size);
+}
+
+}  // extern "C"

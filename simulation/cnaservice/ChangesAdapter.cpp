@@ -1,0 +1,302 @@
+// Speeds, cables, logging, channels, profiles and personalities, and what a reboot makes of them.
+#include <algorithm>
+
+#include "simulation/cnaservice/Changes.h"
+
+namespace service {
+
+static constexpr char ACTIVE[] = "ProfileManagement/ActiveProfile";
+static constexpr char CONFIGURED[] = "ProfileManagement/ConfiguredProfile";
+static constexpr char NO_PROTOCOL[] = "None";
+
+// As the list writes it; empty when it is not there.
+static std::string offered(const std::string& list, char separator, std::string_view word)
+{
+    for (const std::string& item : splitList(list, separator))
+        if (equalsIgnoringCase(item, word))
+            return item;
+    return "";
+}
+
+// ---- Speed
+
+StatusCode setPortSpeed(Node& port, const std::string& speed, const std::string& mode,
+                        std::optional<uint32_t> cableLength)
+{
+    constexpr uint32_t LONGEST_CABLE = 10;  // metres
+    const bool isDefault = mode == "Default", isForced = mode == "Force";
+    if (port.text("ConfiguredSpeed") == "N/A")
+        return FIXED_SPEED;
+    if ((!isDefault && !isForced && mode != "Auto-Negotiate") || cableLength > LONGEST_CABLE)
+        return INVALID_VALUE;
+    if (!isDefault && speed.empty())
+        return SPEED_REQUIRED;
+    const std::string taken =
+        isDefault ? port.text(".DefaultSpeed")
+                  : offered(port.text(isForced ? "ForceSpeedsSupported" : "ANSpeedsSupported"), ',', speed);
+    if (taken.empty())
+        return SPEED_NOT_OFFERED;
+    if (isForced && !cableLength && port.text("InterfaceType") == "SFP_PLUS_10GB_TYPE")
+        return CABLE_LENGTH_REQUIRED;
+    port.set("Mode", mode);
+    port.set("ConfiguredSpeed", taken);
+    port.setNumber("DACCableLength", cableLength.value_or(0));
+    return DONE;
+}
+
+// ---- Cables, and booting through them
+
+void testCable(Node& phy)
+{
+    phy.mergeFrom(phy.at(".Cable"));
+    phy.set("NVPUsed", phy.text("NVPValue"));
+}
+
+StatusCode setNetworkBoot(Node& boot, bool enabled, const std::optional<std::string>& method)
+{
+    if (method && !std::ranges::count(splitList(boot.text("AvailableNetworkBootMethods"), ','), *method))
+        return INVALID_VALUE;
+    boot.set("NetworkBootState", enabled ? "Enabled" : "Disabled");
+    if (method)
+        boot.set("NetworkBootMethod", *method);
+    return DONE;
+}
+
+// ---- Logging
+
+void setLogLevel(Node& logging, const char* destination, const std::string& level)
+{
+    for (const Node* module : logging.childrenOfType("ExtFATModule"))
+        if (Node* mode = module->findWith("ExtFATMode", "Mode", destination))
+            mode->set("TraceLevel", level);
+}
+
+void restoreLogging(Node& logging)
+{
+    for (Node* module : logging.childrenOfType("ExtFATModule"))
+        module->mergeKind("log-module");
+}
+
+// ---- Channels
+
+static std::string offeredMode(const Node& controller, const std::string& mode)
+{
+    return offered(controller.text("ChannelManagement/SupportedMCTypes"), ',', mode);
+}
+
+StatusCode configureChannelMode(Node& controller, const std::string& mode)
+{
+    const bool isOff = mode == "N/A";
+    if (!isOff && offeredMode(controller, mode).empty())
+        return CHANNEL_MODE_NOT_OFFERED;
+    controller.set("ChannelManagement/ConfiguredManagementType", isOff ? mode : offeredMode(controller, mode));
+    if (const Node* profile = controller.find(CONFIGURED)) {
+        for (Node* port : profile->childrenOfType("Port"))
+            setChannelMode(*port, isOff ? "None" : mode);
+        saveProfile(controller);
+    }
+    return DONE;
+}
+
+StatusCode configureBandwidths(Node& port, std::span<const Bandwidth> bandwidths)
+{
+    const std::vector<Node*>& channels = port.at("ChannelManagement").childrenOfType("Channel");
+    const auto isWrong = [](Bandwidth each) { return each.minimum > each.maximum || each.maximum > 100; };
+    if (bandwidths.size() > channels.size() || std::ranges::any_of(bandwidths, isWrong))
+        return INVALID_VALUE;
+    uint64_t promised = 0;
+    for (size_t i = 0; i < channels.size(); ++i)
+        promised += i < bandwidths.size() ? bandwidths[i].minimum : channels[i]->number("MinBandwidth");
+    if (promised > 100)
+        return OUT_OF_RANGE;
+    for (size_t i = 0; i < bandwidths.size(); ++i) {
+        channels[i]->setNumber("MinBandwidth", bandwidths[i].minimum);
+        channels[i]->setNumber("MaxBandwidth", bandwidths[i].maximum);
+    }
+    return DONE;
+}
+
+StatusCode configureBandwidth(Node& channel, Bandwidth bandwidth)
+{
+    std::vector<Bandwidth> all;
+    for (const Node* each : channel.parent()->childrenOfType("Channel")) {
+        const Bandwidth present{uint32_t(each->number("MinBandwidth")), uint32_t(each->number("MaxBandwidth"))};
+        all.push_back(each == &channel ? bandwidth : present);
+    }
+    return configureBandwidths(channel.ancestor("PortDiscoveryAndConfiguration"), all);
+}
+
+// ---- Profiles
+
+StatusCode setChannelMode(Node& profilePort, const std::string& mode)
+{
+    const std::string taken =
+        equalsIgnoringCase(mode, "None") ? "None" : offeredMode(profilePort.ancestor("Bandcore"), mode);
+    if (taken.empty())
+        return CHANNEL_MODE_NOT_OFFERED;
+    profilePort.set("MCType", taken);
+    return DONE;
+}
+
+static std::string offeredProtocol(const Node& function, const std::string& protocol)
+{
+    const bool isRoce = equalsIgnoringCase(protocol, "RoCE") || equalsIgnoringCase(protocol, "NIC+RoCE");
+    const std::string taken = offered(function.text("AvailableProtocols"), ',', isRoce ? "RoCE" : protocol);
+    return isRoce && !taken.empty() ? "NIC+RoCE" : taken;
+}
+
+StatusCode setProtocol(Node& function, const std::string& protocol)
+{
+    const std::string taken = offeredProtocol(function, protocol);
+    if (taken.empty())
+        return INVALID_VALUE;
+    function.set("Protocol", taken);
+    function.set("State", taken == NO_PROTOCOL ? "Disabled" : "Enabled");
+    return DONE;
+}
+
+// A port gets its share of each protocol, on the first of its free functions that offer it.
+static void dealOut(const Node& profile, const Node& port)
+{
+    const std::vector<Node*>& functions = port.childrenOfType("Function");
+    for (Node* function : functions) {
+        function->set("Protocol", NO_PROTOCOL);
+        function->set("State", "Disabled");
+    }
+    for (const Node* protocol : profile.childrenOfType("Protocol")) {
+        uint64_t left = protocol->number("FunctionCount") / port.parent()->childrenOfType("Port").size();
+        for (Node* function : functions)
+            if (left && !function->flag("State") && setProtocol(*function, protocol->text("ProtocolName")) == DONE)
+                --left;
+    }
+}
+
+StatusCode setProfileId(Node& controller, uint32_t id)
+{
+    const Node* profile = controller.at("ProfileManagement").findWith("Profile", "ProfileId", std::to_string(id));
+    if (!profile)
+        return INVALID_VALUE;
+    controller.at(CONFIGURED).setNumber("ProfileId", id);
+    for (const Node* port : controller.at(CONFIGURED).childrenOfType("Port"))
+        dealOut(*profile, *port);
+    saveProfile(controller);
+    return DONE;
+}
+
+StatusCode setPortProtocols(Node& controller, std::span<const std::string> ports)
+{
+    const std::vector<Node*>& present = controller.at(CONFIGURED).childrenOfType("Port");
+    std::vector<std::pair<Node*, std::string>> changes;
+    for (size_t port = 0; port < ports.size(); ++port) {
+        const std::vector<std::string> protocols = splitList(ports[port], ',');
+        for (size_t i = 0; i < protocols.size(); ++i) {
+            if (protocols[i].empty())
+                continue;
+            if (port >= present.size() || i >= present[port]->childrenOfType("Function").size())
+                return OUT_OF_RANGE;
+            changes.emplace_back(present[port]->childrenOfType("Function")[i], protocols[i]);
+            if (offeredProtocol(*changes.back().first, protocols[i]).empty())
+                return INVALID_VALUE;
+        }
+    }
+    for (const auto& [function, protocol] : changes)
+        setProtocol(*function, protocol);
+    saveProfile(controller);
+    return DONE;
+}
+
+StatusCode setMaxFunctionNumber(Node& controller, std::optional<uint32_t> number)
+{
+    constexpr uint32_t WITHOUT_ARI = 7;
+    Node& profile = controller.at(CONFIGURED);
+    const uint32_t highest = number.value_or(WITHOUT_ARI);
+    if (!profile.flag("SettableMaxFunctionNumber") ||
+        (highest != WITHOUT_ARI && highest != profile.number("IPLMaxFunctionNumber")))
+        return INVALID_VALUE;
+    for (const Node* port : profile.childrenOfType("Port"))
+        for (const Node* function : port->childrenOfType("Function"))
+            if (function->flag("State") && function->number("FunctionNumber") > highest)
+                return OUT_OF_RANGE;
+    profile.setNumber("MaxFunctionNumber", highest);
+    saveProfile(controller);
+    return DONE;
+}
+
+static bool isSameProfile(const Node& one, const Node& other)
+{
+    const auto sameChildren = [&](const char* type) {
+        return std::ranges::equal(one.childrenOfType(type), other.childrenOfType(type),
+                                  [](const Node* a, const Node* b) { return isSameProfile(*a, *b); });
+    };
+    return one.properties() == other.properties() && sameChildren("Port") && sameChildren("Function");
+}
+
+void saveProfile(Node& controller)
+{
+    const bool isActive = isSameProfile(controller.at(ACTIVE), controller.at(CONFIGURED));
+    controller.set("ProfileManagement/RebootRequired", isActive ? "No" : "Yes");
+}
+
+void restoreFactoryProfile(Node& controller)
+{
+    controller.at(CONFIGURED).mergeFrom(controller.at("ProfileManagement/.FactoryProfile"));
+    saveProfile(controller);
+}
+
+// ---- Link configurations and personalities
+
+StatusCode setLinkConfig(Node& controller, std::optional<uint32_t> id)
+{
+    Node& configs = controller.at("LinkReconfiguration");
+    const std::string wanted = id ? std::to_string(*id) : configs.text(".FactoryLinkConfigID");
+    if (id == 0u || !configs.findWith("LinkConfig", "linkConfigID", wanted))
+        return INVALID_VALUE;
+    configs.set("ConfiguredLinkConfigID", wanted);
+    return DONE;
+}
+
+StatusCode setPersonality(Node& controller, const std::string& name)
+{
+    const std::string taken = offered(controller.text("Personality/AvailablePersonalities"), '/', name);
+    if (taken.empty())
+        return UNKNOWN_PERSONALITY;
+    controller.set("Personality/ConfiguredPersonality", taken);
+    return DONE;
+}
+
+// ---- The host
+
+void startAdapters(Node& root)
+{
+    for (const Node* controller : root.childrenOfType("Bandcore")) {
+        for (Node* port : controller->childrenOfType("PortDiscoveryAndConfiguration"))
+            negotiateDcb(*port);
+        for (const Node* function : controller->childrenOfType("iSCSIPhysicalHBA"))
+            for (const Node* initiator : function->childrenOfType("LogicalHBA"))
+                for (Node* target : initiator->childrenOfType("Target"))
+                    if (target->flag(".LoginAtStart"))
+                        login(*target);
+    }
+}
+
+void reboot(Node& root)
+{
+    static constexpr struct {
+        const char *active, *configured;
+    } SETTINGS[] = {
+        {"ChannelManagement/CurrentManagementType", "ChannelManagement/ConfiguredManagementType"},
+        {"LinkReconfiguration/ActiveLinkConfigID", "LinkReconfiguration/ConfiguredLinkConfigID"},
+        {"Personality/CurrentPersonality", "Personality/ConfiguredPersonality"},
+    };
+    for (Node* controller : root.childrenOfType("Bandcore")) {
+        for (const auto& setting : SETTINGS)
+            if (controller->hasProperty(setting.configured))
+                controller->set(setting.active, controller->text(setting.configured));
+        if (const Node* profile = controller->find(CONFIGURED)) {
+            controller->at(ACTIVE).mergeFrom(*profile);
+            saveProfile(*controller);
+        }
+    }
+}
+
+}  // namespace service

@@ -1,0 +1,129 @@
+// Data centre bridging: what a port takes, and what it agrees on with its link partner.
+#include "simulation/cnaservice/Changes.h"
+
+namespace service {
+
+static constexpr char GROUPS[] = "DCBX/PriorityGroups/AdministratorPGSetting";
+static constexpr char APPLICATIONS[] = "DCBX/ApplicationTLVGroups/AdministratorTLVSetting";
+static constexpr char APPLICATION[] = "ApplicationTLV";
+static constexpr uint32_t ALL_PRIORITIES = 0xFF;
+
+// ---- Negotiation
+
+namespace {
+constexpr struct Feature {
+    const char *node, *configured, *operational;
+    const char* value;     // the property that is agreed on, and
+    const char* children;  // the nodes
+} FEATURES[] = {
+    {"PFC", "AdministratorPFCSetting", "OperationalPFCSettings", "PriorityBitMap", ""},
+    {"PriorityGroups", "AdministratorPGSetting", "OperationalPGSettings", "PG15PriorityMembership", "PG"},
+    {"ApplicationTLVGroups", "AdministratorTLVSetting", "OperationalTLVSettings", "", APPLICATION},
+    {"QCN", "AdministratorQCNSetting", "OperationalQCNSettings", "CNPVBitMap", ""},
+};
+}  // namespace
+
+static void agree(Node& operational, const Node& configured, const Node* partner, const Feature& feature)
+{
+    const bool isEnabled = configured.flag("Enabled");
+    const Node& source = partner && isEnabled && configured.flag("Willing") ? *partner : configured;
+    operational.set("OperationalMode", isEnabled ? "yes" : "no");
+    operational.set("Synced", partner && isEnabled && configured.flag("Advertise") ? "yes" : "no");
+    operational.set("Error", partner && !isEnabled ? "yes" : "no");
+    if (configured.hasProperty(feature.value))
+        operational.setHex(feature.value, source.number(feature.value));
+
+    // Nodes that stay keep their tags.
+    while (operational.childrenOfType(feature.children).size() > source.childrenOfType(feature.children).size())
+        operational.remove(*operational.childrenOfType(feature.children).back());
+    for (const Node* child : source.childrenOfType(feature.children))
+        operational.findOrCreate(child->name()).mergeFrom(*child);
+}
+
+void negotiateDcb(Node& port)
+{
+    const Node* dcbx = port.find("DCBX");
+    if (!dcbx)
+        return;
+    const Node* partner = dcbx->flag("DCBXPortVars/DCBXState") ? port.find(".LinkPartner") : nullptr;
+    for (const Feature& feature : FEATURES)
+        if (Node* node = dcbx->find(feature.node))
+            agree(node->findOrCreate(feature.operational), node->at(feature.configured),
+                  partner ? partner->find(feature.node) : nullptr, feature);
+}
+
+// ---- Priority groups
+
+PriorityGroups priorityGroupsOf(const Node& setting)
+{
+    PriorityGroups groups{.unlimited = uint32_t(setting.number("PG15PriorityMembership"))};
+    for (const Node* group : setting.childrenOfType("PG")) {
+        groups.priorities.at(group->instance()) = uint32_t(group->number("PriorityMembership"));
+        groups.bandwidths.at(group->instance()) = uint32_t(group->number("Bandwidth"));
+    }
+    return groups;
+}
+
+static StatusCode check(const PriorityGroups& groups)
+{
+    uint32_t taken = groups.unlimited;
+    uint64_t bandwidth = 0;
+    for (size_t i = 0; i < groups.priorities.size(); ++i) {
+        if (taken & groups.priorities[i])
+            return INVALID_VALUE;
+        taken |= groups.priorities[i];
+        bandwidth += groups.bandwidths[i];
+    }
+    return taken > ALL_PRIORITIES || bandwidth > 100 ? OUT_OF_RANGE : DONE;
+}
+
+StatusCode configurePriorityGroups(Node& port, const PriorityGroups& groups)
+{
+    Node& setting = port.at(GROUPS);
+    const bool hasUnlimited = setting.hasProperty("PG15PriorityMembership");
+    if (const StatusCode refused = groups.unlimited && !hasUnlimited ? INVALID_VALUE : check(groups))
+        return refused;
+    for (Node* group : setting.childrenOfType("PG")) {
+        group->setHex("PriorityMembership", groups.priorities.at(group->instance()));
+        group->setNumber("Bandwidth", groups.bandwidths.at(group->instance()));
+    }
+    if (hasUnlimited)
+        setting.setHex("PG15PriorityMembership", groups.unlimited);
+    negotiateDcb(port);
+    return DONE;
+}
+
+// ---- Applications
+
+StatusCode addApplication(Node& port, uint32_t selector, uint32_t protocol, uint32_t priorities)
+{
+    constexpr size_t MAX_APPLICATIONS = 15;
+    constexpr uint32_t MAX_SELECTOR = 1, MAX_PROTOCOL = 0xFFFF;
+    Node& setting = port.at(APPLICATIONS);
+    if (selector > MAX_SELECTOR || protocol == 0 || protocol > MAX_PROTOCOL || priorities > ALL_PRIORITIES)
+        return INVALID_VALUE;
+    if (setting.childrenOfType(APPLICATION).size() == MAX_APPLICATIONS)
+        return OUT_OF_RANGE;
+    Node& application = setting.add(APPLICATION);
+    application.mergeKind("application");
+    application.setHex("ProtocolSelector", selector);
+    application.setHex("ProtocolID", protocol);
+    application.setHex("PriorityBitMap", priorities);
+    negotiateDcb(port);
+    return DONE;
+}
+
+StatusCode removeApplication(Node& port, uint32_t index)
+{
+    Node& setting = port.at(APPLICATIONS);
+    const std::vector<Node*>& applications = setting.childrenOfType(APPLICATION);
+    if (index >= applications.size())
+        return OUT_OF_RANGE;
+    for (size_t i = index; i + 1 < applications.size(); ++i)
+        applications[i]->mergeFrom(*applications[i + 1]);
+    setting.remove(*applications.back());
+    negotiateDcb(port);
+    return DONE;
+}
+
+}  // namespace service

@@ -1,0 +1,260 @@
+// Portals, targets and sessions of iSCSI initiators.
+#include <algorithm>
+
+#include "simulation/cnaservice/Changes.h"
+
+namespace service {
+
+static constexpr uint32_t MAX_TCP_PORT = 65535;
+
+static bool isValid(const Portal& portal)
+{
+    return !normalizeAddress(portal.address).empty() && portal.port != 0 && portal.port <= MAX_TCP_PORT;
+}
+
+namespace {
+// Where a kind of node keeps an address and a port.
+struct PortalKind {
+    const char *type, *address, *port;
+
+    Portal of(const Node& node) const { return {node.text(address), uint32_t(node.number(port))}; }
+    Node* find(const Node& parent, const Portal& portal) const
+    {
+        const std::string wanted = normalizeAddress(portal.address);
+        for (Node* node : parent.childrenOfType(type))
+            if (node->text(address) == wanted && node->number(port) == portal.port)
+                return node;
+        return nullptr;
+    }
+    Node& add(Node& parent, const Portal& portal) const
+    {
+        Node& node = parent.add(type);
+        node.set(address, normalizeAddress(portal.address));
+        node.setNumber(port, portal.port);
+        return node;
+    }
+};
+
+constexpr PortalKind SEND_TARGET_PORTAL{"SendTargetPortal", "IpAddress", "PortNumber"};
+constexpr PortalKind TARGET_PORTAL{"TargetPortal", "TargetIPAddress", "TargetPortNumber"};
+constexpr PortalKind ISNS_SERVER{"iSNSServer", "IPAddress", "PortNumber"};
+}  // namespace
+
+static const Node& storageOf(const Node& target)
+{
+    const Node* storage = target.tree().root().findWith(".Storage", "TargetISCSIName", target.text("TargetISCSIName"));
+    return storage ? *storage : target.tree().kinds().at("storage");
+}
+
+static void count(const Node& target, const std::string& counter, int by = 1)
+{
+    Node& statistics = target.ancestor("iSCSIPhysicalHBA").at("iSCSIStatistics");
+    statistics.setNumber(counter, statistics.number(counter) + uint64_t(by));
+}
+
+// ---- Name servers
+
+Node* findIsnsServer(const Node& isns, const Portal& server)
+{
+    return ISNS_SERVER.find(isns, server);
+}
+
+StatusCode addIsnsServer(Node& isns, const Portal& server)
+{
+    if (!isValid(server))
+        return INVALID_VALUE;
+    if (findIsnsServer(isns, server))
+        return ENTRY_EXISTS;
+    ISNS_SERVER.add(isns, server);
+    return DONE;
+}
+
+StatusCode discoverIsnsServers(Node& isns)
+{
+    const Node* offered = isns.ancestor("iSCSIPhysicalHBA").find("Network/TCPIPConfiguration/.Dhcp/iSNSServer");
+    if (!offered)
+        return FAILED;
+    addIsnsServer(isns, ISNS_SERVER.of(*offered));
+    return DONE;
+}
+
+// ---- Portals and targets
+
+Node* findSendTargetPortal(const Node& initiator, const Portal& portal)
+{
+    return SEND_TARGET_PORTAL.find(initiator.at("Discovery"), portal);
+}
+
+StatusCode addSendTargetPortal(Node& initiator, const Portal& portal)
+{
+    if (!isValid(portal))
+        return INVALID_VALUE;
+    if (findSendTargetPortal(initiator, portal))
+        return PORTAL_EXISTS;
+    Node& added = SEND_TARGET_PORTAL.add(initiator.at("Discovery"), portal);
+    added.set("PortMacAddress", initiator.parent()->text("Network/NICConfiguration/MACAddress"));
+    added.findOrCreate("SendTargetPortalLoginOptions").mergeFrom(initiator.at("InitiatorLoginOptions"));
+    return DONE;
+}
+
+void discoverTargets(Node& initiator)
+{
+    for (const Node* storage : initiator.tree().root().childrenOfType(".Storage"))
+        for (const Node* portal : storage->childrenOfType(TARGET_PORTAL.type))
+            if (findSendTargetPortal(initiator, TARGET_PORTAL.of(*portal)))
+                addTarget(initiator, storage->text("TargetISCSIName"), TARGET_PORTAL.of(*portal));
+}
+
+Node* findTarget(const Node& initiator, std::string_view name)
+{
+    return initiator.findWith("Target", "TargetISCSIName", name);
+}
+
+StatusCode addTarget(Node& initiator, const std::string& name, const Portal& portal)
+{
+    if (name.empty() || !isValid(portal))
+        return INVALID_VALUE;
+    if (findTarget(initiator, name))
+        return TARGET_EXISTS;
+    Node& target = initiator.add("Target");
+    target.set("TargetISCSIName", name);
+    target.set("TargetAlias", storageOf(target).text("TargetAlias"));
+    target.set("ETO", initiator.parent()->text("DefaultETO"));
+    target.findOrCreate("TargetLoginOptions").mergeFrom(initiator.at("InitiatorLoginOptions"));
+    return addTargetPortal(target, portal);
+}
+
+StatusCode addTargetPortal(Node& target, const Portal& portal)
+{
+    if (!isValid(portal))
+        return INVALID_VALUE;
+    if (TARGET_PORTAL.find(target, portal))
+        return ENTRY_EXISTS;
+    const Node* served = TARGET_PORTAL.find(storageOf(target), portal);
+    TARGET_PORTAL.add(target, portal).setNumber("PortalGroupTag", served ? served->number("PortalGroupTag") : 1);
+    return DONE;
+}
+
+StatusCode removeTarget(Node& target)
+{
+    if (std::ranges::any_of(target.childrenOfType("Session"),
+                            [](const Node* session) { return session->flag("iSCSIBoot"); }))
+        return BOOT_SESSION;
+    while (!target.childrenOfType("Session").empty())
+        logout(*target.childrenOfType("Session").back());
+    target.parent()->remove(target);
+    return DONE;
+}
+
+// ---- Authentication
+
+static bool isSecret(const std::string& secret)
+{
+    constexpr size_t SHORTEST = 12, LONGEST = 16;
+    return secret.empty() || (secret.size() >= SHORTEST && secret.size() <= LONGEST);
+}
+
+StatusCode configureChap(Node& authentication, const Chap& chap)
+{
+    static constexpr std::string_view METHODS[] = {"None", "One-Way CHAP", "Mutual CHAP"};
+    const auto* method =
+        std::ranges::find_if(METHODS, [&](auto known) { return equalsIgnoringCase(known, chap.method); });
+    const Chap kept = method == METHODS ? Chap{} : chap;
+    if (method == std::end(METHODS) || !isSecret(kept.initiatorSecret) || !isSecret(kept.targetSecret))
+        return INVALID_VALUE;
+    authentication.set("AuthenticationMethod", *method);
+    authentication.set("InitiatorCHAPName", kept.initiatorName);
+    authentication.set("InitiatorSecret", kept.initiatorSecret);
+    authentication.set("TargetCHAPName", kept.targetName);
+    authentication.set("TargetSecret", kept.targetSecret);
+    return DONE;
+}
+
+// The target's name and secret let the initiator in; with mutual CHAP the target answers with the other two.
+static StatusCode authenticate(const Node& offered, const Node& wanted)
+{
+    const auto same = [&](const char* property) { return offered.text(property) == wanted.text(property); };
+    if (wanted.text("AuthenticationMethod") == "None")
+        return DONE;
+    if (!same("AuthenticationMethod"))
+        return AUTHENTICATION_FAILED;
+    const bool isMutual = wanted.text("AuthenticationMethod") == "Mutual CHAP";
+    const bool isProven = same("TargetCHAPName") && same("TargetSecret") &&
+                          (!isMutual || (same("InitiatorCHAPName") && same("InitiatorSecret")));
+    return isProven ? DONE : WRONG_CHAP_SECRET;
+}
+
+// ---- Sessions
+
+static void connect(Node& connection, const Node& target, const Portal& portal)
+{
+    const Node& tcpIp = target.ancestor("iSCSIPhysicalHBA").at("Network/TCPIPConfiguration");
+    const Node& options = target.at("TargetLoginOptions");
+    const bool isIpv6 = portal.address.find(':') != std::string::npos;
+    connection.set("SourceIPAddress",
+                   tcpIp.text(isIpv6 ? "IPv6Configuration/InitiatorRoutableAddress1" : "InitiatorIPAddress"));
+    connection.set("DestinationIPAddress", portal.address);
+    connection.setNumber("DestinationPortNumber", portal.port);
+    if (isIpv6)
+        connection.set("RedirectedDestinationIPAddress", "::");
+    Node& negotiated = connection.at("ConnectionNegotiatedLoginOptions");
+    negotiated.set("AuthenticationMethod", options.text("Authentication/AuthenticationMethod"));
+    for (const char* digest : {"HeaderDigest", "DataDigest"})
+        negotiated.set(digest, options.text(digest));
+}
+
+static void openSession(Node& target, const Portal& portal)
+{
+    constexpr uint32_t FIRST_HANDLE = 0x140, FIRST_SOURCE_PORT = 49152;
+    Node& initiator = *target.parent();
+    const uint64_t serial = initiator.number(".Logins") + 1;
+    initiator.setNumber(".Logins", serial);
+
+    Node& session = target.add("Session");
+    session.mergeKind("session");
+    session.setNumber("SessionTSIH", FIRST_HANDLE + serial);
+    session.setHex("ISIDQualifier", serial);
+    session.setHex("ISID", session.number("ISID") + serial);
+    session.set("SessionInitiatorName", initiator.text("InitiatoriSCSIName/InitiatoriSCSIName"));
+    session.set("iSCSISessionStatistics/SessionTargetAlias", target.text("TargetAlias"));
+    for (const char* option : {"InitialR2T", "ImmediateData"})
+        session.at("SessionNegotiatedLoginOptions").set(option, target.at("TargetLoginOptions").text(option));
+    session.setNumber("Connection0/SourcePortNumber", FIRST_SOURCE_PORT + serial);
+    connect(session.at("Connection0"), target, portal);
+}
+
+StatusCode login(Node& target, const std::optional<Portal>& portal)
+{
+    const std::vector<Node*>& portals = target.childrenOfType(TARGET_PORTAL.type);
+    const Node* through = portal ? TARGET_PORTAL.find(target, *portal) : portals.empty() ? nullptr : portals.front();
+    if (!through)
+        return INVALID_VALUE;
+    const Node& storage = storageOf(target);
+    if (StatusCode refused =
+            authenticate(target.at("TargetLoginOptions/Authentication"), storage.at("Authentication"))) {
+        count(target, "LoginFailures");
+        count(target, "LoginAuthFails");
+        return refused;
+    }
+    openSession(target, TARGET_PORTAL.of(*through));
+    for (const Node* lun : storage.childrenOfType("LUN"))
+        target.findOrCreate(lun->name()).mergeFrom(*lun);
+    count(target, "LoginAcceptRsps");
+    count(target, "SessionCount");
+    return DONE;
+}
+
+StatusCode logout(Node& session)
+{
+    if (session.flag("iSCSIBoot"))
+        return BOOT_SESSION;
+    Node& target = *session.parent();
+    target.remove(session);
+    if (target.childrenOfType("Session").empty())
+        target.removeAll("LUN");
+    count(target, "LogoutNormals");
+    count(target, "SessionCount", -1);
+    return DONE;
+}
+
+}  // namespace service

@@ -1,0 +1,111 @@
+// Addresses and tables of iSCSI functions.
+#include <arpa/inet.h>
+
+#include "simulation/cnaservice/Changes.h"
+
+namespace service {
+
+static constexpr char NO_ADDRESS[] = "0.0.0.0";
+
+std::string normalizeAddress(const std::string& address)
+{
+    const int family = address.find(':') == std::string::npos ? AF_INET : AF_INET6;
+    in6_addr bytes;
+    char text[INET6_ADDRSTRLEN];
+    return inet_pton(family, address.c_str(), &bytes) == 1 ? inet_ntop(family, &bytes, text, sizeof text) : "";
+}
+
+static std::optional<uint32_t> ipv4Of(const std::string& address)
+{
+    in_addr bytes;
+    return inet_pton(AF_INET, address.c_str(), &bytes) == 1 ? std::optional(ntohl(bytes.s_addr)) : std::nullopt;
+}
+
+StatusCode configureAddress(Node& tcpIp, const std::string& address, const std::string& mask)
+{
+    const uint32_t hostBits = ~ipv4Of(mask).value_or(1);
+    if (!ipv4Of(address) || (hostBits & (hostBits + 1)) != 0)
+        return INVALID_VALUE;
+    tcpIp.set("InitiatorIPAddress", address);
+    tcpIp.set("InitiatorSubnetMask", mask);
+    return DONE;
+}
+
+StatusCode setGateway(Node& tcpIp, const std::string& gateway)
+{
+    const auto own = [&](const char* property) { return ipv4Of(tcpIp.text(property)).value_or(0); };
+    if (!ipv4Of(gateway))
+        return INVALID_VALUE;
+    if (gateway != NO_ADDRESS && ((*ipv4Of(gateway) ^ own("InitiatorIPAddress")) & own("InitiatorSubnetMask")))
+        return GATEWAY_OUTSIDE_SUBNET;
+    tcpIp.set("DefaultGateway", gateway);
+    return DONE;
+}
+
+StatusCode setDhcp(Node& tcpIp, bool enabled)
+{
+    tcpIp.set("DHCPEnabled", enabled ? "True" : "False");
+    if (!enabled)
+        return DONE;
+    const Node* lease = tcpIp.find(".Dhcp");
+    for (const char* property : {"InitiatorIPAddress", "InitiatorSubnetMask", "DefaultGateway"})
+        tcpIp.set(property, lease ? lease->text(property) : NO_ADDRESS);
+    return lease ? DONE : NO_DHCP_ADDRESS;
+}
+
+StatusCode configureVlan(Node& tcpIp, uint32_t id, uint32_t priority)
+{
+    constexpr uint32_t MAX_ID = 4094, MAX_PRIORITY = 7;
+    if (id > MAX_ID || priority > MAX_PRIORITY)
+        return OUT_OF_RANGE;
+    tcpIp.set("VLANEnabled", "True");
+    tcpIp.setNumber("VLANId", id);
+    tcpIp.setNumber("Priority", priority);
+    return DONE;
+}
+
+void disableVlan(Node& tcpIp)
+{
+    tcpIp.set("VLANEnabled", "False");
+}
+
+bool answersPing(const Node& tcpIp, const std::string& address)
+{
+    const std::string wanted = normalizeAddress(address);
+    for (const Node* storage : tcpIp.tree().root().childrenOfType(".Storage"))
+        if (storage->findWith("TargetPortal", "TargetIPAddress", wanted))
+            return true;
+    return tcpIp.at("ARPTable").findWith("ARPTableEntry", "IPAddress", wanted) ||
+           (wanted != NO_ADDRESS && wanted == tcpIp.text("DefaultGateway")) ||
+           (wanted != "::" && wanted == tcpIp.text("IPv6Configuration/DefaultIPv6Gateway"));
+}
+
+StatusCode addArpEntry(Node& tcpIp, const std::string& address, const std::string& mac)
+{
+    constexpr size_t MAC_BYTES = 6;
+    Node& table = tcpIp.at("ARPTable");
+    if (normalizeAddress(address).empty() || splitList(mac, '-').size() != MAC_BYTES)
+        return INVALID_VALUE;
+    if (table.findWith("ARPTableEntry", "IPAddress", address))
+        return ENTRY_EXISTS;
+    Node& entry = table.add("ARPTableEntry");
+    entry.set("IPAddress", address);
+    entry.set("MACAddress", mac);
+    return DONE;
+}
+
+StatusCode addRoute(Node& tcpIp, const std::string& destination, const std::string& mask, const std::string& gateway)
+{
+    Node& table = tcpIp.at("RouteTable");
+    if (normalizeAddress(destination).empty() || normalizeAddress(mask).empty() || normalizeAddress(gateway).empty())
+        return INVALID_VALUE;
+    if (table.findWith("RouteTableEntry", "Destination", normalizeAddress(destination)))
+        return ENTRY_EXISTS;
+    Node& entry = table.add("RouteTableEntry");
+    entry.set("Destination", normalizeAddress(destination));
+    entry.set("SubnetMask", normalizeAddress(mask));
+    entry.set("Gateway", normalizeAddress(gateway));
+    return DONE;
+}
+
+}  // namespace service

@@ -1,0 +1,88 @@
+// Reads the description of a tree. Its form is told at the top of simulation/scenarios/converged.tree.
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+
+#include "simulation/adapters/Store.h"
+#include "simulation/cnaservice/Changes.h"
+
+namespace service {
+
+static constexpr size_t INDENT = 4;
+static constexpr int MAX_INCLUDES = 8;  // one within the other
+
+static void readFile(Tree& tree, const std::filesystem::path& file, int depth);
+
+static std::string_view trimmed(std::string_view text)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+static bool takeWord(std::string_view& line, std::string_view word)
+{
+    if (!line.starts_with(std::string(word) + " "))
+        return false;
+    line = trimmed(line.substr(word.size()));
+    return true;
+}
+
+// open: the root and the nodes that the lines before have named, one for each level.
+static void readLine(std::string_view line, std::vector<Node*>& open, const std::filesystem::path& folder, int depth)
+{
+    const size_t indent = line.find_first_not_of(' ');
+    if (indent % INDENT != 0 || indent / INDENT >= open.size())
+        throw std::runtime_error("the indentation fits no node");
+    open.resize(indent / INDENT + 1);
+    Node& node = *open.back();
+    line = trimmed(line);
+
+    if (const size_t sign = line.find('='); sign != line.npos)
+        node.set(trimmed(line.substr(0, sign)), trimmed(line.substr(sign + 1)));
+    else if (takeWord(line, "like"))
+        node.mergeKind(line);
+    else if (indent == 0 && takeWord(line, "kind"))
+        open.push_back(&node.tree().kinds().findOrCreate(line));
+    else if (indent == 0 && takeWord(line, "include"))
+        readFile(node.tree(), folder / line, depth + 1);
+    else if (line.find(' ') == line.npos)
+        open.push_back(&node.findOrCreate(line));
+    else
+        throw std::runtime_error("expected a node or NAME = VALUE");
+}
+
+static void readFile(Tree& tree, const std::filesystem::path& file, int depth)
+{
+    std::ifstream in(file);
+    if (!in)
+        throw std::runtime_error("cannot read " + file.string());
+    if (depth > MAX_INCLUDES)
+        throw std::runtime_error("files include each other");
+    std::vector<Node*> open{&tree.root()};
+    std::string line;
+    for (int number = 1; std::getline(in, line); ++number) {
+        line.erase(std::min(line.find('#'), line.size()));
+        try {
+            if (!trimmed(line).empty())
+                readLine(line, open, file.parent_path(), depth);
+        } catch (const std::exception& failure) {
+            throw std::runtime_error(file.string() + ":" + std::to_string(number) + ": " + failure.what());
+        }
+    }
+}
+
+std::unique_ptr<Tree> readTree(const std::string& file)
+{
+    auto tree = std::make_unique<Tree>();
+    readFile(*tree, file, 0);
+    startAdapters(tree->root());
+    return tree;
+}
+
+std::unique_ptr<Tree> readHostTree()
+{
+    const std::string file = sim::Store::get() ? sim::Store::get()->setting("service-tree") : "";
+    return file.empty() ? std::make_unique<Tree>() : readTree(file);
+}
+
+}  // namespace service

@@ -1,0 +1,111 @@
+// Channels, profiles, link configurations and personalities.
+#include "simulation/cnaservice/calls/Handlers.h"
+
+namespace service {
+namespace {
+
+constexpr char CHANNEL[] = "Channel", PROFILES[] = "ProfileManagement", CONFIGURED[] = "ConfiguredProfile",
+               LINKS[] = "LinkReconfiguration";
+
+Node& controllerOf(const Node& node)
+{
+    return node.ancestor("Bandcore");
+}
+
+// ---- Channels
+
+const Action mode("ChannelManagement", "ConfigureChannelManagement", {"State=Enabled|Disabled", "[Type]"},
+                  [](Node& management, const Slots& slots) -> CallResult {
+                      const bool isOn = slots[0] == "Enabled";
+                      if (management.parent() != &controllerOf(management) || isOn != slots[1].has_value())
+                          return INVALID_VALUE;
+                      return {configureChannelMode(controllerOf(management), slots[1].value_or("N/A")), "channel mode"};
+                  });
+
+const Setting link(CHANNEL, "LogicalLinkState", "Enabled|Disabled");
+const Setting vlan(CHANNEL, "LPVID", "0..4094");
+const Setting type(CHANNEL, "Type", "NIC|FCoE|iSCSI");
+
+const Action qos(CHANNEL, "ConfigureQoS", {"Minimum", "Maximum"}, [](Node& channel, const Slots& slots) -> CallResult {
+    return {configureBandwidth(channel, {parseSlotNumber(slots[0]), parseSlotNumber(slots[1])}), "channel bandwidth"};
+});
+
+// ---- Profiles. Only the configured one can be written.
+
+void checkConfigured(const Node& port)
+{
+    if (port.parent()->name() != CONFIGURED)
+        throw CallResult(READ_ONLY);
+}
+
+const Setting id(CONFIGURED, "ProfileId", "", [](Node& profile, const std::string& text) -> CallResult {
+    return parseSlotNumber(text) == profile.number("ProfileId")
+               ? DONE
+               : setProfileId(controllerOf(profile), parseSlotNumber(text));
+});
+
+const Setting portMode("Port", "MCType", "", [](Node& port, const std::string& text) -> CallResult {
+    checkConfigured(port);
+    return setChannelMode(port, text);
+});
+
+const Setting protocol("Function", "Protocol", "", [](Node& function, const std::string& text) -> CallResult {
+    checkConfigured(*function.parent());
+    return setProtocol(function, text);
+});
+
+const Setting sriov("Function", "SRIOVState", "Enabled|Disabled",
+                    [](Node& function, const std::string& text) -> CallResult {
+                        checkConfigured(*function.parent());
+                        function.set("SRIOVState", text);
+                        return DONE;
+                    });
+
+const Action choose(PROFILES, "SetProfileId", {"Id"}, [](Node& profiles, const Slots& slots) -> CallResult {
+    return setProfileId(controllerOf(profiles), parseSlotNumber(slots[0]));
+});
+
+const Action assign(PROFILES, "SetPortProtocols", {"[Port0]", "[Port1]", "[Port2]", "[Port3]", "[Port4]", "[Port5]"},
+                    [](Node& profiles, const Slots& slots) -> CallResult {
+                        std::vector<std::string> ports;
+                        for (const Slot& slot : slots)
+                            ports.push_back(slot.value_or(""));
+                        return setPortProtocols(controllerOf(profiles), ports);
+                    });
+
+const Action save(PROFILES, "SaveProfile", {}, [](Node& profiles, const Slots&) -> CallResult {
+    saveProfile(controllerOf(profiles));
+    return DONE;
+});
+
+const Action restore(PROFILES, "SetFactoryDefaults", {}, [](Node& profiles, const Slots&) -> CallResult {
+    restoreFactoryProfile(controllerOf(profiles));
+    return DONE;
+});
+
+const Action functions(CONFIGURED, "SetMaxFunctionNumber", {"[Number]"},
+                       [](Node& profile, const Slots& slots) -> CallResult {
+                           return setMaxFunctionNumber(
+                               controllerOf(profile),
+                               slots[0] ? std::optional(parseSlotNumber(slots[0])) : std::nullopt);
+                       });
+
+const Setting familyVersion("Bandcore", "FFVName");
+
+// ---- Link configurations and personalities
+
+const Action links(LINKS, "SetLinkConfigID", {"Id"}, [](Node& configs, const Slots& slots) -> CallResult {
+    return setLinkConfig(controllerOf(configs), parseSlotNumber(slots[0]));
+});
+
+const Action factoryLinks(LINKS, "SetLinkConfigFactoryDefaults", {"[Id]"},
+                          [](Node& configs, const Slots&) -> CallResult {
+                              return setLinkConfig(controllerOf(configs), std::nullopt);
+                          });
+
+const Action personality("Personality", "SetPersonality", {"Name"}, [](Node& node, const Slots& slots) -> CallResult {
+    return setPersonality(controllerOf(node), *slots[0]);
+});
+
+}  // namespace
+}  // namespace service

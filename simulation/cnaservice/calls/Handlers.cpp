@@ -1,0 +1,127 @@
+#include "simulation/cnaservice/calls/Handlers.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "simulation/adapters/Scenario.h"
+
+namespace service {
+
+// ---- Texts
+
+uint32_t parseSlotNumber(const Slot& slot)
+{
+    uint64_t number = 0;
+    if (!slot || !sim::parseNumber(*slot, number) || number > UINT32_MAX)
+        throw CallResult(INVALID_VALUE, "no number");
+    return uint32_t(number);
+}
+
+Node& getChild(const Node& parent, const char* type, const Slot& instance)
+{
+    Node* child = parent.find(type + std::to_string(parseSlotNumber(instance)));
+    if (!child)
+        throw CallResult(INVALID_VALUE, std::string("no such ") + type);
+    return *child;
+}
+
+StatusCode checkValue(std::string_view accepted, const std::string& text)
+{
+    const size_t dots = accepted.find("..");
+    if (dots == accepted.npos)
+        return accepted.empty() || std::ranges::count(splitList(accepted, '|'), text) ? DONE : INVALID_VALUE;
+    uint64_t number = 0;
+    if (!sim::parseNumber(text, number))
+        return INVALID_VALUE;
+    const uint32_t lowest = parseSlotNumber(std::string(accepted.substr(0, dots)));
+    const uint32_t highest = parseSlotNumber(std::string(accepted.substr(dots + 2)));
+    return number >= lowest && number <= highest ? DONE : OUT_OF_RANGE;
+}
+
+// ---- Registers
+
+// By type and name. Made at first use, since handlers enter while the program loads.
+template <typename Entry>
+static auto& registered()
+{
+    static std::map<std::pair<std::string, std::string>, const Entry*> entries;
+    return entries;
+}
+
+template <typename Entry>
+static void enter(const std::string& type, const std::string& name, const Entry* entry)
+{
+    if (!registered<Entry>().emplace(std::pair(type, name), entry).second)
+        throw std::logic_error("two handlers for " + type + "/" + name);
+}
+
+template <typename Entry>
+static const Entry* lookUp(const Node& owner, const std::string& name)
+{
+    const auto found = registered<Entry>().find({std::string(owner.type()), name});
+    return found == registered<Entry>().end() ? nullptr : found->second;
+}
+
+// ---- Actions
+
+static Action::Parameter parameterOf(std::string text)
+{
+    const bool required = !text.starts_with('[');
+    if (!required)
+        text = text.substr(1, text.size() - 2);
+    const size_t sign = text.find('=');
+    return {text.substr(0, sign), required, sign == text.npos ? "" : text.substr(sign + 1)};
+}
+
+Action::Action(const char* type, const char* name, std::initializer_list<const char*> described, Handler handler)
+    : handler(handler)
+{
+    std::ranges::transform(described, std::back_inserter(parameters), parameterOf);
+    enter(type, name, this);
+}
+
+const Action* Action::find(const Node& owner, const std::string& name)
+{
+    return lookUp<Action>(owner, name);
+}
+
+CallResult Action::run(Node& owner, const Slots& slots) const
+{
+    for (size_t i = 0; i < slots.size(); ++i) {
+        const bool filled = slots[i] && !slots[i]->empty();
+        if (i >= parameters.size()) {
+            if (filled)
+                return {INVALID_VALUE, "too many parameters"};
+        } else if (!filled && parameters[i].required) {
+            return {PARAMETER_MISSING, parameters[i].name};
+        } else if (const StatusCode refused = slots[i] ? checkValue(parameters[i].allowedValues, *slots[i]) : DONE) {
+            return {refused, parameters[i].name};
+        }
+    }
+    return handler(owner, slots);
+}
+
+// ---- Settings
+
+Setting::Setting(const char* type, const char* name, const char* accepted, Handler handler)
+    : name(name), allowedValues(accepted), handler(handler)
+{
+    enter(type, name, this);
+}
+
+const Setting* Setting::find(const Node& owner, const std::string& name)
+{
+    return lookUp<Setting>(owner, name);
+}
+
+CallResult Setting::write(Node& owner, const std::string& text) const
+{
+    if (const StatusCode refused = checkValue(allowedValues, text))
+        return {refused, name};
+    if (handler)
+        return handler(owner, text);
+    owner.set(name, text);
+    return DONE;
+}
+
+}  // namespace service

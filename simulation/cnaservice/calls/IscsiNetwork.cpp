@@ -1,0 +1,118 @@
+// Addresses, tables and name servers of iSCSI functions.
+#include "simulation/cnaservice/calls/Handlers.h"
+
+namespace service {
+namespace {
+
+constexpr char TCP_IP[] = "TCPIPConfiguration", IPV6[] = "IPv6Configuration";
+
+// ---- IPv4
+
+const Action vlan(TCP_IP, "ConfigureVLAN", {"VLANId", "Priority"}, [](Node& tcpIp, const Slots& slots) -> CallResult {
+    return configureVlan(tcpIp, parseSlotNumber(slots[0]), parseSlotNumber(slots[1]));
+});
+
+const Action noVlan(TCP_IP, "VLANDisable", {}, [](Node& tcpIp, const Slots&) -> CallResult {
+    disableVlan(tcpIp);
+    return DONE;
+});
+
+// DHCP is on even when no server answers: only the last status tells.
+const Action dhcp(TCP_IP, "DHCPEnable", {}, [](Node& tcpIp, const Slots&) {
+    CallResult answer = setDhcp(tcpIp, true);
+    answer.status = DONE;
+    return answer;
+});
+
+const Action noDhcp(TCP_IP, "DHCPDisable", {},
+                    [](Node& tcpIp, const Slots&) -> CallResult { return setDhcp(tcpIp, false); });
+
+const Action address(TCP_IP, "ConfigureIPAddress", {"Address", "SubnetMask"},
+                     [](Node& tcpIp, const Slots& slots) -> CallResult {
+                         return configureAddress(tcpIp, *slots[0], *slots[1]);
+                     });
+
+const Setting gateway(TCP_IP, "DefaultGateway", "",
+                      [](Node& tcpIp, const std::string& text) -> CallResult { return setGateway(tcpIp, text); });
+
+const Action noGateway(TCP_IP, "DeleteDefaultGateway", {},
+                       [](Node& tcpIp, const Slots&) -> CallResult { return setGateway(tcpIp, "0.0.0.0"); });
+
+const Action ping(TCP_IP, "Ping", {"Address"}, [](Node& tcpIp, const Slots& slots) -> CallResult {
+    return answersPing(tcpIp, *slots[0]) ? DONE : FAILED;
+});
+
+// ---- IPv6
+
+CallResult setIpv6(Node& ipv6, const char* property, const std::string& text)
+{
+    const std::string shortest = normalizeAddress(text);
+    if (shortest.find(':') == shortest.npos)
+        return INVALID_VALUE;
+    ipv6.set(property, shortest);
+    return DONE;
+}
+
+const Action automatic(IPV6, "AutoAssignEnable", {"Mode=Auto"}, [](Node& ipv6, const Slots&) -> CallResult {
+    ipv6.set("IPv6State", "AutoAssign");
+    return DONE;
+});
+
+const Action manual(IPV6, "AutoAssignDisable", {}, [](Node& ipv6, const Slots&) -> CallResult {
+    ipv6.set("IPv6State", "Manual");
+    return DONE;
+});
+
+const Action address6(IPV6, "ConfigureIPv6Address", {"Index=0..2", "Address"}, [](Node& ipv6, const Slots& slots) {
+    constexpr const char* PROPERTIES[] = {"InitiatorLinkLocalAddress", "InitiatorRoutableAddress1",
+                                          "InitiatorRoutableAddress2"};
+    return setIpv6(ipv6, PROPERTIES[parseSlotNumber(slots[0])], *slots[1]);
+});
+
+const Setting gateway6(IPV6, "DefaultIPv6Gateway", "",
+                       [](Node& ipv6, const std::string& text) { return setIpv6(ipv6, "DefaultIPv6Gateway", text); });
+
+const Action noGateway6(IPV6, "DeleteDefaultIpv6Gateway", {},
+                        [](Node& ipv6, const Slots&) { return setIpv6(ipv6, "DefaultIPv6Gateway", "::"); });
+
+// ---- Tables
+
+// Its entries are named after it.
+CallResult deleteEntry(Node& table, const Slots& slots)
+{
+    table.remove(getChild(table, (table.name() + "Entry").c_str(), slots[0]));
+    return DONE;
+}
+
+const Action refreshArp("ARPTable", "RefreshARPTableEntry", {}, [](Node&, const Slots&) -> CallResult { return DONE; });
+const Action addArp("ARPTable", "AddARPTableEntry", {"Address", "MACAddress"},
+                    [](Node& table, const Slots& slots) -> CallResult {
+                        return addArpEntry(table.ancestor(TCP_IP), *slots[0], *slots[1]);
+                    });
+const Action deleteArp("ARPTable", "DeleteARPTableEntry", {"Instance"}, deleteEntry);
+
+const Action route("RouteTable", "AddRouteTableEntry", {"Destination", "SubnetMask", "Gateway"},
+                   [](Node& table, const Slots& slots) -> CallResult {
+                       return addRoute(table.ancestor(TCP_IP), *slots[0], *slots[1], *slots[2]);
+                   });
+const Action noRoute("RouteTable", "DeleteRouteTableEntry", {"Instance"}, deleteEntry);
+
+// ---- Name servers
+
+const Setting isnsState("iSNS", "iSNSEnabled", "yes|no");
+
+const Action server("iSNS", "ConfigureiSNSServer", {"Address", "Port"},
+                    [](Node& isns, const Slots& slots) -> CallResult {
+                        return addIsnsServer(isns, {*slots[0], parseSlotNumber(slots[1])});
+                    });
+
+const Action noServer("iSNS", "DeleteiSNSServer", {"Instance"}, [](Node& isns, const Slots& slots) -> CallResult {
+    isns.remove(getChild(isns, "iSNSServer", slots[0]));
+    return DONE;
+});
+
+const Action discoverServers("iSNS", "DiscoveryiSNSThruDHCP", {},
+                             [](Node& isns, const Slots&) -> CallResult { return discoverIsnsServers(isns); });
+
+}  // namespace
+}  // namespace service

@@ -1,0 +1,105 @@
+// The remote ports that the driver has mapped to SCSI targets, and the bindings that make it do so.
+#include "simulation/adapters/Bindings.h"
+
+#include <algorithm>
+
+#include "common/Bytes.h"
+#include "simulation/adapters/Fabric.h"
+#include "simulation/driverlibrary/Calls.h"
+
+using namespace sim;
+
+namespace {
+
+// The scenario can give the flags of the target at this place: "target.3.flags = 0x24".
+uint32_t flagsOf(const Port& port, const Target& target, size_t place)
+{
+    uint32_t flags = KDL_REMOTE_MAPPED;
+    if (target.scsiId < 0)
+        flags = KDL_REMOTE_UNMAPPED;
+    else if (!findBinding(port, target))
+        flags |= KDL_REMOTE_AUTOMAPPED;
+    if (target.nqn[0])
+        flags |= KDL_REMOTE_NVME;
+    return static_cast<uint32_t>(port.settingNumber(("target." + std::to_string(place) + ".flags").c_str(), flags));
+}
+
+std::vector<KdlBinding> listBindings(Port& port)
+{
+    std::vector<KdlBinding> list;
+    const std::span<Target> visible = targets(port);
+    for (size_t i = 0; i < visible.size(); ++i) {
+        const Target& target = visible[i];
+        const Binding* binding = findBinding(port, target);
+        KdlBinding entry{};
+        entry.kind = static_cast<uint32_t>(binding ? binding->by : BindBy::Wwpn);
+        entry.target = target.scsiId < 0 ? 0 : static_cast<uint32_t>(target.scsiId);
+        entry.portId = target.fcId;
+        memcpy(&entry.wwnn, target.wwnn, sizeof entry.wwnn);
+        memcpy(&entry.wwpn, target.wwpn, sizeof entry.wwpn);
+        entry.flags = flagsOf(port, target, i);
+        list.push_back(entry);
+    }
+    for (const Binding& binding : bindings(port)) {
+        const auto bound = [&](const Target& target) { return findBinding(port, target) == &binding; };
+        if (std::any_of(visible.begin(), visible.end(), bound))
+            continue;
+        KdlBinding entry{static_cast<uint32_t>(binding.by), binding.scsiId, binding.fcId, {}, {}, KDL_REMOTE_MAPPED};
+        memcpy(&entry.wwnn, binding.wwnn, sizeof entry.wwnn);
+        memcpy(&entry.wwpn, binding.wwpn, sizeof entry.wwpn);
+        list.push_back(entry);
+    }
+    if (!visible.empty()) {
+        for (uint32_t address : FABRIC_ADDRESSES)
+            list.push_back({static_cast<uint32_t>(BindBy::Wwpn), 0, address, {}, {}, KDL_REMOTE_UNMAPPED});
+    }
+    return list;
+}
+
+}  // namespace
+
+int GetFcpBindList(int board, KdlBindingList* list)
+{
+    return runOnBoard(board, __func__, [&](Port& port) {
+        return list ? fillList(*list, listBindings(port), sizeof(KdlBinding)) : int{KDL_FAILED};
+    });
+}
+
+int AddBind(int board, char kind, const void* identifier, uint32_t target)
+{
+    return runOnBoard(board, __func__, [&](Port& port) {
+        Binding binding{.scsiId = target};
+        switch (identifier ? kind : '\0') {
+            case 'N':
+                binding.by = BindBy::Wwnn;
+                memcpy(binding.wwnn, identifier, sizeof binding.wwnn);
+                break;
+            case 'P':
+                binding.by = BindBy::Wwpn;
+                memcpy(binding.wwpn, identifier, sizeof binding.wwpn);
+                break;
+            case 'D':
+            case 'A':
+                binding.by = kind == 'D' ? BindBy::FcId : BindBy::Other;
+                binding.fcId = loadLe<uint32_t>(identifier);
+                break;
+            default:
+                errno = EINVAL;
+                return KDL_FAILED;
+        }
+        switch (addBinding(port, binding)) {
+            case BindResult::Done:
+                return KDL_OK;
+            case BindResult::MappedElsewhere:
+                errno = EBUSY;
+                break;
+            case BindResult::NumberTaken:
+                errno = ENOENT;
+                break;
+            case BindResult::ListFull:
+                errno = EIO;
+                break;
+        }
+        return KDL_FAILED;
+    });
+}

@@ -1,0 +1,95 @@
+// Which boards there are, and what drives them.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "common/Bytes.h"
+#include "simulation/adapters/Driver.h"
+#include "simulation/driverlibrary/Calls.h"
+
+namespace sim {
+namespace {
+
+constexpr char LIBRARY_VERSION[] = "2.0.14.0";
+constexpr uint8_t DRIVER_TYPE = 4;
+
+int boardCount(const char* call)
+{
+    Store* store = geteuid() == 0 ? Store::get() : nullptr;
+    int count = 0;
+    while (store && count < KDL_MAX_BOARDS && store->findPortByBoard(count))
+        ++count;
+    Fault fault;
+    return applyFaultBeforeCall(-1, call, -1, fault) ? std::min(fault.result, count) : count;
+}
+
+}  // namespace
+
+Port* findBoardPort(int board)
+{
+    Store* store = geteuid() == 0 && board >= 0 && board < KDL_MAX_BOARDS ? Store::get() : nullptr;
+    return store ? store->findPortByBoard(board) : nullptr;
+}
+
+}  // namespace sim
+
+using namespace sim;
+
+int InitDiagEnv(KdlAdapter* table)
+{
+    if (!table)
+        return 0;
+    const int count = boardCount(__func__);
+    for (int board = 0; board < count; ++board) {
+        const Port& port = *findBoardPort(board);
+        const PortState& state = port.state();
+        KdlAdapter& entry = table[board];
+        fillUnusedBytes(&entry, 0, sizeof entry);
+        entry.pciId = static_cast<uint32_t>(state.deviceId) << 16 | state.vendorId;
+        entry.pciBus = state.pciBus;
+        entry.pciSlot = (state.pciDevice & 0x1Fu) | static_cast<uint32_t>(state.pciFunction & 0x7) << 5;
+        entry.driverInstance = driverInstanceOf(port);
+        entry.flags = KDL_HOST_X86 | state.familyFlags;
+    }
+    return count;
+}
+
+// "driver-info-version" is the newest record that the driver knows. One of version 2 refuses to answer with a newer
+// one, one of version 3 answers with its own.
+int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
+{
+    return runOnBoard(board, __func__, [&](Port& port) {
+        const uint64_t newest = port.settingNumber("driver-info-version", KDL_DRV_INFO_FEATURES);
+        if (!info || info->version < KDL_DRV_INFO_NAMES || (info->version > newest && newest == KDL_DRV_INFO_NAMES))
+            return KDL_FAILED;
+        const auto version = static_cast<uint8_t>(std::min<uint64_t>(info->version, newest));
+        fillUnusedBytes(info, 0, sizeof *info);
+        info->version = version;
+        info->interfaceLevel = 0;
+        info->driverType = static_cast<uint8_t>(port.settingNumber("driver-type", DRIVER_TYPE));
+        copyTextAndFill(info->driverVersion, port->driverVersion);
+        copyTextAndFill(info->driverName, port->driverName);
+        std::copy_n(port->wwnn, sizeof port->wwnn, info->wwnn.wwn);
+        if (version < KDL_DRV_INFO_FEATURES) {
+            std::copy_n(port->wwpn, sizeof port->wwpn, info->wwpn.wwn);
+            return KDL_OK;
+        }
+        info->wwpn = {};
+        info->sliMode = port->sliMode;
+        info->features = port->features;
+        return KDL_OK;
+    });
+}
+
+// "library-version" of the first board is another one.
+int KDL_GetLibVer(char* text)
+{
+    constexpr size_t LARGEST = 256;
+    if (!text)
+        return KDL_FAILED;
+    const Port* first = findBoardPort(0);
+    copyTextAndFill(*reinterpret_cast<char(*)[LARGEST]>(text),
+                    first ? first->setting("library-version", LIBRARY_VERSION) : LIBRARY_VERSION);
+    return KDL_OK;
+}

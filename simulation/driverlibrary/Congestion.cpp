@@ -1,0 +1,32 @@
+// What the driver counts of congestion: "congestion.cn", "congestion.pn", "congestion.li" and "congestion.dn" in the
+// scenario. An older driver ("congestion-version = 2") fills the buffer without them.
+#include "common/Bytes.h"
+#include "simulation/driverlibrary/Calls.h"
+
+using namespace sim;
+
+int KDL_GetCongestionBuffer(int board, void* buffer, uint32_t* length, uint8_t mode)
+{
+    constexpr int BAD_ARGUMENT = 4;
+    constexpr uint32_t SIZE = 1412;
+    constexpr size_t VERSION = 2, STATISTICS = 1364;
+    constexpr size_t FIRST_COUNTER = STATISTICS + 8;
+    constexpr const char* COUNTERS[] = {"congestion.cn", "congestion.pn", "congestion.li", "congestion.dn"};
+    return runOnBoard(board, __func__, [&](Port& port) {
+        if (!(port->features & KDL_FEATURE_CONGESTION))
+            return int{KDL_NOT_SUPPORTED};
+        if (mode != 0 || !length)
+            return BAD_ARGUMENT;
+        if (!buffer || *length < SIZE) {
+            *length = SIZE;
+            return int{KDL_MORE_DATA};
+        }
+        *length = SIZE;
+        auto* to = static_cast<uint8_t*>(buffer);
+        memset(to, 0, SIZE);
+        to[VERSION] = static_cast<uint8_t>(port.settingNumber("congestion-version", 3));
+        for (size_t i = 0; i < std::size(COUNTERS); ++i)
+            storeLe(to + FIRST_COUNTER + 4 * i, static_cast<uint32_t>(port.settingNumber(COUNTERS[i])));
+        return int{KDL_OK};
+    });
+}

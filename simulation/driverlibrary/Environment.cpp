@@ -1,0 +1,131 @@
+// The calls that take an adapter offline, restart it and bring it back, and its control registers.
+#include <algorithm>
+
+#include "simulation/adapters/Adapter.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/adapters/Restart.h"
+#include "simulation/driverlibrary/Calls.h"
+#include "simulation/driverlibrary/Handlers.h"
+#include "simulation/driverlibrary/Status.h"
+#include "simulation/driverlibrary/config/ObjectStore.h"
+
+namespace sim {
+namespace {
+
+constexpr uint8_t RESTART = 0x1A;
+constexpr uint32_t SKIP_SELF_TEST = 0x1;  // word 1
+
+const MailboxHandler restartHandler(RESTART, [](Port& port, Mailbox& mailbox) -> uint16_t {
+    restartAdapter(port, !(mailbox.u32(4) & SKIP_SELF_TEST));
+    return MAILBOX_OK;
+});
+
+// By byte offset / 4; what was written into them.
+struct ControlRegisters {
+    uint32_t values[64];
+};
+
+uint32_t* registerAt(const Port& port, uint32_t offset)
+{
+    auto& registers = port.record<ControlRegisters>("control registers").values;
+    return offset % 4 == 0 && offset / 4 < std::size(registers) ? &registers[offset / 4] : nullptr;
+}
+
+uint32_t hostStatus(const Port& port)
+{
+    const AdapterState state = adapterStateOf(port);
+    return state == AdapterState::Restarting || state == AdapterState::Dead
+               ? 0
+               : KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
+}
+
+void resetPort(Port& port)
+{
+    const std::lock_guard lock(port);
+    port->adapter = AdapterState::Online;
+    restartAdapter(port, false);
+}
+
+// As KDL_SetDumpEnv counts.
+constexpr AdapterState DUMP_STATES[] = {AdapterState::Dead, AdapterState::Online, AdapterState::Offline,
+                                        AdapterState::WarmStart};
+
+}  // namespace
+}  // namespace sim
+
+using namespace sim;
+
+int ReadCtlReg(int board, uint32_t* value, uint32_t offset)
+{
+    return runOnBoard(board, __func__, [&](Port& port) {
+        const uint32_t* written = registerAt(port, offset);
+        if (!value || !written)
+            return KDL_FAILED;
+        *value = offset == KDL_HOST_STATUS ? hostStatus(port) : *written;
+        return KDL_OK;
+    });
+}
+
+int WriteCtlReg(int board, uint32_t value, uint32_t offset)
+{
+    return runOnBoard(board, __func__, [&](Port& port) {
+        uint32_t* written = registerAt(port, offset);
+        if (!written)
+            return KDL_FAILED;
+        *written = value;
+        return KDL_OK;
+    });
+}
+
+int SetBrdEnv(int board, uint32_t mode)
+{
+    return runOnBoard(board, __func__, [&](Port& port) {
+        const AdapterState before = environmentOf(port);
+        if ((mode != KDL_BOARD_ONLINE && mode != KDL_BOARD_EXCLUSIVE) || before == AdapterState::Dead)
+            return KDL_FAILED;
+        setEnvironment(port, mode == KDL_BOARD_ONLINE ? AdapterState::Online : AdapterState::Offline);
+        if (mode == KDL_BOARD_ONLINE && before != AdapterState::Online)
+            notifyChange(port, Change::Reset);
+        return KDL_OK;
+    });
+}
+
+int KDL_SetDumpEnv(int board, uint32_t mode)
+{
+    return runOnBoard(board, __func__, [&](Port& port) -> int {
+        if (mode == KDL_ENV_FIRMWARE_DUMP) {
+            if (port->sliMode < 4)
+                return KDL_NOT_SUPPORTED;
+            writeFirmwareDump(port);
+            return KDL_ENV_FIRMWARE_DUMP;
+        }
+        if (mode != KDL_ENV_QUERY && mode < std::size(DUMP_STATES) && environmentOf(port) != AdapterState::Dead)
+            setEnvironment(port, DUMP_STATES[mode]);
+        const AdapterState* reached = std::find(DUMP_STATES, std::end(DUMP_STATES), environmentOf(port));
+        return static_cast<int>(reached - DUMP_STATES);
+    });
+}
+
+int KDL_ResetAdapter(int board, uint32_t kind)
+{
+    const int result = runOnBoard(board, __func__, [&](Port& port) {
+        const bool known = kind == KDL_RESET_PORT || kind == KDL_RESET_ALL_FIRMWARE ||
+                           (kind == KDL_RESET_PCI && port->features & KDL_FEATURE_PCI_BUS_RESET);
+        if (!known)
+            return KDL_NOT_SUPPORTED;
+        resetPort(port);
+        return KDL_OK;
+    });
+    if (result != KDL_OK)
+        return result;
+
+    Port& port = *findBoardPort(board);
+    for (Port* other : portsOfAdapter(port)) {
+        if (other != &port && kind != KDL_RESET_PORT)
+            resetPort(*other);
+    }
+    for (const Port* each : portsOfAdapter(port))
+        waitForRestart(*each, UINT32_MAX);
+    const std::lock_guard lock(port);
+    return environmentOf(port) == AdapterState::Dead ? KDL_FAILED : KDL_OK;
+}

@@ -1,0 +1,87 @@
+// Events of the adapters for software that registered itself.
+#include "common/Bytes.h"
+#include "simulation/adapters/Subscriptions.h"
+#include "simulation/driverlibrary/Calls.h"
+
+namespace sim {
+namespace {
+
+constexpr uint8_t RSCN = 0x61;
+constexpr uint8_t RSCN_PAGE_SIZE = 4;
+constexpr uint8_t RSCN_SIZE = 8;  // with one page
+
+struct Registration {
+    int board;
+    uint32_t mask;
+    uint32_t payloadSize;
+    KdlHandler handler;
+};
+
+uint32_t maskOf(Change change)
+{
+    switch (change) {
+        case Change::Targets:
+            return KDL_EVENT_RSCN;
+        case Change::Temperature:
+            return KDL_EVENT_TEMPERATURE;
+        case Change::Dump:
+            return KDL_EVENT_DUMP;
+        default:
+            return 0;
+    }
+}
+
+void call(const Registration& registration, const Event& event)
+{
+    const auto board = static_cast<uint32_t>(registration.board);
+    if (registration.mask == KDL_EVENT_TEMPERATURE) {
+        const int celsius = Store::get()->port(event.portIndex)->temperature;
+        reinterpret_cast<KdlTemperatureHandler>(registration.handler)(board, event.value,
+                                                                      static_cast<uint32_t>(celsius));
+        return;
+    }
+    const auto handler = reinterpret_cast<KdlDataHandler>(registration.handler);
+    if (registration.mask == KDL_EVENT_DUMP) {
+        handler(board, nullptr, 0);
+        return;
+    }
+    uint8_t payload[RSCN_SIZE] = {RSCN, RSCN_PAGE_SIZE, 0, RSCN_SIZE};
+    storeBe(payload + 4, event.value);
+    if (registration.payloadSize >= sizeof payload)
+        handler(board, payload, sizeof payload);
+}
+
+}  // namespace
+}  // namespace sim
+
+using namespace sim;
+
+uint32_t KDL_RegisterForEvent(int board, uint32_t mask, uint32_t, uint32_t payloadSize, KdlHandler handler, uint32_t)
+{
+    uint32_t id = 0;
+    const int result = runOnBoard(board, __func__, [&](Port& port) {
+        const bool known = mask == KDL_EVENT_RSCN || mask == KDL_EVENT_DUMP || mask == KDL_EVENT_TEMPERATURE;
+        if (!known || !handler)
+            return KDL_FAILED;
+        id = subscribe(port, [registration = Registration{board, mask, payloadSize, handler}](const Event& event) {
+            if (maskOf(event.change) == registration.mask)
+                call(registration, event);
+        });
+        return KDL_OK;
+    });
+    return result == KDL_OK ? id : 0;
+}
+
+int KDL_unRegisterForEvent(int board, uint32_t id)
+{
+    // Without the port's lock, which the handler that is waited for may need.
+    Port* port = findBoardPort(board);
+    Fault fault;
+    if (!port)
+        return KDL_FAILED;
+    if (applyFaultBeforeCall(board, __func__, -1, fault) && !fault.takesEffect)
+        return fault.result;
+    const bool isDone = unsubscribe(*port, id);
+    applyFaultAfterCall(fault);
+    return isDone ? KDL_OK : KDL_FAILED;
+}

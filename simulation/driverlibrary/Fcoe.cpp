@@ -1,0 +1,115 @@
+// What the driver keeps for an FCoE port. In the scenario, "forwarders" says how many the port sees while its link is
+// up, and "qos-link-speed" its share of the link in 10 Mbit/s.
+#include "simulation/driverlibrary/Calls.h"
+
+using namespace sim;
+
+namespace {
+
+constexpr uint8_t VERSION = 1;
+constexpr uint16_t FABRIC_GIVEN = 0x08, SWITCH_GIVEN = 0x10;
+
+struct FcoeState {
+    KdlFipParams fip;  // of version 0 until it is set
+    KdlFcfConnectList connect;
+};
+
+template <typename Record, typename Work>
+int onFcoePort(int board, const char* call, Record* record, Work work)
+{
+    return runOnBoard(board, call, [&](Port& port) -> int {
+        if (port->protocol != Protocol::Fcoe)
+            return KDL_NOT_SUPPORTED;
+        if (!record || record->version != VERSION)
+            return KDL_FAILED;
+        return work(port, port.record<FcoeState>("fcoe"));
+    });
+}
+
+KdlFcf forwarder(uint8_t number)
+{
+    KdlFcf fcf{.fabric = {{0x10, 0, 0x02, 0xFA, 0xB0, 0, 0, uint8_t(0x10 + number / 2)}},
+               .switchName = {{0x20, 0, 0x02, 0xFA, 0xB0, 0, 1, number}},
+               .mac = {0x02, 0xFA, 0xB0, 0, 2, number},
+               .state = uint16_t(number == 0 ? 3 : 1),
+               .fcMap = {0x0E, 0xFC, number},
+               .keepAlive = 8000u + number,
+               .priority = 128u + number};
+    std::ranges::fill(fcf.data, uint8_t(0xD0 + number));
+    return fcf;
+}
+
+// A port logs in through one of them, which has to be of the fabric and the switch that it is told.
+bool isAllowed(const KdlFcf& fcf, const KdlFcfConnectList& connect)
+{
+    return connect.count == 0 || ((!(connect.flags & FABRIC_GIVEN) || connect.fabric == fcf.fabric) &&
+                                  (!(connect.flags & SWITCH_GIVEN) || connect.switchName == fcf.switchName));
+}
+
+}  // namespace
+
+int KDL_FCoEGetParams(int board, KdlFipParams* params)
+{
+    constexpr KdlFipParams DELIVERED = {.version = VERSION, .fcMap = {0x0E, 0xFC, 0x00}};
+    return onFcoePort(board, __func__, params, [&](Port&, FcoeState& state) {
+        *params = state.fip.version ? state.fip : DELIVERED;
+        return KDL_OK;
+    });
+}
+
+int KDL_FCoESetParams(int board, const KdlFipParams* params)
+{
+    constexpr uint16_t HIGHEST_VLAN = 4095;
+    return onFcoePort(board, __func__, params, [&](Port&, FcoeState& state) {
+        if (params->vlanValid && params->vlan > HIGHEST_VLAN)
+            return KDL_FAILED;
+        state.fip = *params;
+        return KDL_OK;
+    });
+}
+
+int KDL_FCoEGetFCFConnectList(int board, KdlFcfConnectList* list)
+{
+    return onFcoePort(board, __func__, list, [&](Port&, FcoeState& state) {
+        if (list->count < state.connect.count)
+            return KDL_MORE_DATA;
+        *list = state.connect;
+        list->version = VERSION;
+        list->capacity = 1;
+        return KDL_OK;
+    });
+}
+
+int KDL_FCoESetFCFConnectList(int board, const KdlFcfConnectList* list)
+{
+    return onFcoePort(board, __func__, list, [&](Port&, FcoeState& state) {
+        if (list->count > 1)
+            return KDL_FAILED;
+        state.connect = list->count ? *list : KdlFcfConnectList{};
+        return KDL_OK;
+    });
+}
+
+int KDL_FCoEGetFCFList(int board, KdlFcfList* list)
+{
+    return onFcoePort(board, __func__, list, [&](Port& port, FcoeState& state) {
+        std::vector<KdlFcf> all(port->link == LinkState::Up ? uint8_t(port.settingNumber("forwarders", 2)) : 0);
+        std::ranges::generate(all, [number = uint8_t{0}]() mutable { return forwarder(number++); });
+        list->active = std::ranges::any_of(all, [&](const KdlFcf& fcf) { return isAllowed(fcf, state.connect); });
+        return fillList(*list, all);
+    });
+}
+
+int KDL_GetQoSLinkSpeed(int board, KdlQosLinkSpeed* speed)
+{
+    constexpr uint16_t NO_LIMIT = 0xFFFF;
+    return runOnBoard(board, __func__, [&](Port& port) -> int {
+        if (port->protocol != Protocol::Fcoe)
+            return KDL_NOT_SUPPORTED;
+        if (!speed)
+            return KDL_FAILED;
+        fillUnusedBytes(speed, 0, sizeof *speed);
+        speed->speed = uint16_t(port.settingNumber("qos-link-speed", NO_LIMIT));
+        return KDL_OK;
+    });
+}

@@ -1,0 +1,198 @@
+// The driver's parameters. It takes their values from its configuration file when it is loaded: up to major version 7
+// "int frfc_NAME = VALUE;" in /etc/frfc.conf, with frfcN_NAME for one board, later "options frfc frfc_NAME=VALUE ..."
+// of modprobe. A driver can offer one of the common parameters for single ports too: "port-parameter =
+// lun-queue-depth". It gives frames a priority on SLI-4 ports with "frame-priority = 1".
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+
+#include "common/Bytes.h"
+#include "simulation/adapters/Driver.h"
+#include "simulation/driverlibrary/Calls.h"
+
+namespace sim {
+namespace {
+
+constexpr char OLD_FILE[] = "/etc/frfc.conf";
+constexpr const char* MODPROBE_FILES[] = {"/etc/modprobe.d/riz-frfc.conf", "/etc/modprobe.conf"};
+constexpr char OPTIONS[] = "options frfc ";
+constexpr int LAST_OLD_MAJOR = 7;
+
+constexpr uint16_t SHOWN = KDL_PARAMETER_SHOWN;
+constexpr uint16_t EXCLUDED = KDL_PARAMETER_EXCLUDED;
+constexpr uint16_t PORT = KDL_PARAMETER_PER_PORT;
+constexpr uint16_t GLOBAL = KDL_PARAMETER_GLOBAL;
+
+// How a change comes into force, as the driver counts.
+enum Activation : uint16_t { REBOOT = 0, AT_ONCE = 1, RELOAD = 2, LINK_RESET = 3 };
+
+enum Generation : uint8_t { ANY, BELOW_SLI4, SLI4, WITH_FRAME_PRIORITY };
+
+struct Parameter {
+    const char* name;
+    uint32_t low, high, standard;
+    uint16_t flags;
+    Activation activation;
+    Generation generation;
+    const char* help;
+};
+
+constexpr Parameter PARAMETERS[] = {
+    {"log-verbose", 0, 0xFFFFFFFF, 0, SHOWN | PORT | GLOBAL, AT_ONCE, ANY, "Verbose logging bit-mask"},
+    {"log-verbose-console", 0, 1, 0, SHOWN | GLOBAL, AT_ONCE, ANY, "Verbose messages go to the console too"},
+    {"lun-queue-depth", 1, 128, 30, SHOWN | GLOBAL, RELOAD, ANY, "Commands outstanding at one LUN"},
+    {"automap", 0, 1, 1, SHOWN | PORT | GLOBAL, REBOOT, ANY, "Targets without a binding get a SCSI id"},
+    {"fcp-bind-method", 1, 4, 2, SHOWN | PORT | GLOBAL, REBOOT, ANY, "1 WWNN, 2 WWPN, 3 D_ID, 4 ALPA"},
+    {"link-speed", 0, 16, 0, SHOWN | PORT | GLOBAL, LINK_RESET, BELOW_SLI4, "Link speed in Gbit/s, 0 automatic"},
+    {"nodev-tmo", 0, 255, 30, SHOWN | PORT | GLOBAL, AT_ONCE, ANY, "Seconds before a lost device fails its I/O"},
+    {"enable-fc4-type", 1, 3, 1, SHOWN | GLOBAL, REBOOT, ANY, "1 FCP, 2 NVMe, 3 both"},
+    {"enable-auth", 0, 1, 0, SHOWN | PORT, LINK_RESET, ANY, "DH-CHAP authentication"},
+    {"max-luns", 0, 65535, 255, SHOWN | GLOBAL, REBOOT, ANY, "Highest LUN that is scanned"},
+    {"ras-fwlog-level", 0, 4, 0, SHOWN | PORT | GLOBAL, AT_ONCE, SLI4, "Verbosity of the firmware log"},
+    {"ras-fwlog-buffsize", 0, 4, 0, SHOWN | PORT | GLOBAL, RELOAD, SLI4, "Host memory for the firmware log"},
+    {"topology", 0, 6, 0, SHOWN | PORT | GLOBAL, LINK_RESET, ANY, "0 loop first, 2 point to point, 4 loop"},
+    {"scan-down", 0, 1, 1, SHOWN, REBOOT, ANY, "Scans AL_PAs from the top"},
+    {"cr-count", 1, 255, 1, SHOWN | EXCLUDED | PORT | GLOBAL, AT_ONCE, ANY, "Answers for each interrupt"},
+    {"cr-delay", 0, 63, 0, SHOWN | EXCLUDED | PORT, AT_ONCE, ANY, "Delay of interrupts in ms"},
+    {"ack0", 0, 1, 0, SHOWN | EXCLUDED | GLOBAL, REBOOT, ANY, "ACK0 for class 2"},
+    {"poll", 1, 3, 0, PORT, AT_ONCE, ANY, "Polling of the FCP ring, 0 off"},
+    {"dev-loss-initiator", 0, 1, 0, GLOBAL, RELOAD, ANY, "Losses of initiators count"},
+    {"trace-size", 0, 64, 4, PORT | GLOBAL, RELOAD, ANY, "Pages of the driver's trace"},
+    {"sli-mode", 0, 3, 0, EXCLUDED, REBOOT, BELOW_SLI4, "0 automatic"},
+    {"VOzudPriority", 0, 127, 0, SHOWN | PORT, AT_ONCE, WITH_FRAME_PRIORITY, "Priority of the frames of chosen LUNs"},
+};
+static_assert(std::size(PARAMETERS) <= KDL_MAX_PARAMETERS);
+
+struct Values {
+    uint8_t filled;
+    uint32_t loads;  // of the driver, when they were read
+    uint32_t values[std::size(PARAMETERS)];
+};
+
+std::string underscored(std::string name)
+{
+    std::replace(name.begin(), name.end(), '-', '_');
+    return name;
+}
+
+// The number after "KEY =", where KEY stands by itself.
+bool findValue(const std::string& line, const std::string& key, uint32_t& value)
+{
+    const auto isName = [](char c) { return isalnum(static_cast<unsigned char>(c)) || c == '_'; };
+    const size_t place = line.find(key);
+    if (place == std::string::npos || (place && isName(line[place - 1])))
+        return false;
+    const size_t sign = line.find_first_not_of(" \t", place + key.size());
+    if (sign == std::string::npos || line[sign] != '=')
+        return false;
+    const long long number = strtoll(line.c_str() + sign + 1, nullptr, 0);
+    value = static_cast<uint32_t>(number);
+    return number >= 0;  // -1 stands for "as the others"
+}
+
+std::vector<std::string> configurationLines(const Port& port)
+{
+    const bool old = atoi(port->driverVersion) <= LAST_OLD_MAJOR;
+    std::vector<std::string> lines;
+    std::ifstream file(old ? OLD_FILE : MODPROBE_FILES[0]);
+    if (!old && !file)
+        file.open(MODPROBE_FILES[1]);
+    for (std::string line; std::getline(file, line);) {
+        line = line.substr(0, line.find('#'));
+        if (old || line.find(OPTIONS) != std::string::npos)
+            lines.push_back(line);
+    }
+    return lines;
+}
+
+uint32_t configured(const std::vector<std::string>& lines, const Parameter& parameter, int instance)
+{
+    const std::string name = underscored(parameter.name);
+    uint32_t value = parameter.standard;
+    for (const std::string& key : {"frfc_" + name, "frfc" + std::to_string(instance) + "_" + name}) {
+        for (const std::string& line : lines) {
+            uint32_t found;
+            if (findValue(line, key, found) && found >= parameter.low && found <= parameter.high)
+                value = found;
+        }
+    }
+    return value;
+}
+
+Values& valuesOf(const Port& port)
+{
+    Values& values = port.record<Values>("parameters");
+    const uint32_t loads = driverRecordOf(port).reloadCount;
+    if (values.filled && values.loads == loads)
+        return values;
+    const std::vector<std::string> lines = configurationLines(port);
+    for (size_t i = 0; i < std::size(PARAMETERS); ++i)
+        values.values[i] = configured(lines, PARAMETERS[i], driverInstanceOf(port));
+    values.filled = 1;
+    values.loads = loads;
+    return values;
+}
+
+// Where in the table the parameters of this port stand.
+std::vector<size_t> parametersOf(const Port& port)
+{
+    const Generation own = port->sliMode >= 4 ? SLI4 : BELOW_SLI4;
+    const bool hasPriority = own == SLI4 && port.settingNumber("frame-priority");
+    std::vector<size_t> places;
+    for (size_t i = 0; i < std::size(PARAMETERS); ++i) {
+        const Generation generation = PARAMETERS[i].generation;
+        if (generation == ANY || generation == own || (generation == WITH_FRAME_PRIORITY && hasPriority))
+            places.push_back(i);
+    }
+    return places;
+}
+
+}  // namespace
+}  // namespace sim
+
+using namespace sim;
+
+int GetCfgParam(int board, KdlParameter* parameters)
+{
+    // The other way round than elsewhere: 0 is failure.
+    int count = 0;
+    const int result = runOnBoard(board, __func__, [&](Port& port) {
+        if (!parameters)
+            return KDL_FAILED;
+        const Values& values = valuesOf(port);
+        const std::string ownToo = port.setting("port-parameter");
+        for (size_t place : parametersOf(port)) {
+            const Parameter& from = PARAMETERS[place];
+            const uint16_t flags = from.name == ownToo ? from.flags | PORT : from.flags;
+            KdlParameter& to = parameters[count++];
+            to = {.low = from.low,
+                  .high = from.high,
+                  .defaultValue = from.standard,
+                  .current = values.values[place],
+                  .flags = flags,
+                  .activation = from.activation};
+            copyTextAndFill(to.name, from.name);
+            copyTextAndFill(to.help, from.help);
+        }
+        fillUnusedBytes(parameters, size_t(count) * sizeof *parameters, KDL_MAX_PARAMETERS * sizeof *parameters);
+        return KDL_OK;
+    });
+    return result == KDL_OK ? count : 0;
+}
+
+int SetCfgParam(int board, uint32_t index, uint32_t value)
+{
+    return runOnBoard(board, __func__, [&](Port& port) {
+        const std::vector<size_t> places = parametersOf(port);
+        if (index >= places.size())
+            return KDL_FAILED;
+        const Parameter& parameter = PARAMETERS[places[index]];
+        const bool changeable = parameter.activation == AT_ONCE || parameter.activation == LINK_RESET;
+        const bool fits = (value >= parameter.low && value <= parameter.high) || value == parameter.standard;
+        if (!changeable || !fits)
+            return KDL_FAILED;
+        valuesOf(port).values[places[index]] = value;
+        return KDL_OK;
+    });
+}

@@ -1,0 +1,187 @@
+// Virtual ports: creating and removing them, and what they see. Settings of a port:
+//
+//     npiv = 0                          the driver's parameter is off
+//     npiv-lacks = MASK                 these bits of the readiness are clear
+//     virtual-port-login-reads = N      the newest virtual port is logging in until it has been read so often,
+//     virtual-port-login-state = STATE  in this state, 0 or 7,
+//     virtual-port-state = STATE        and has this one afterwards
+//     fabric-address-flags = FLAGS      of the fabric's own addresses among the nodes
+//     flagged-address = ADDRESS         a target there is marked as none
+#include "simulation/adapters/VirtualPorts.h"
+
+#include "common/Bytes.h"
+#include "simulation/adapters/Fabric.h"
+#include "simulation/adapters/Scsi.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/driverlibrary/Calls.h"
+
+using namespace sim;
+
+namespace {
+
+constexpr int NOT_READY = 1;  // the readiness mask tells why
+constexpr int UNKNOWN_PORT = 4;
+constexpr int NAME_EXISTS = 5;
+constexpr int BAD_NAME = 6;
+constexpr int LINK_DOWN = 7;
+constexpr int MADE_BY_OTHERS = 15;
+
+constexpr uint8_t RECORD_VERSION = 3;
+constexpr uint8_t ACTIVE = 1;
+constexpr uint32_t ALL_READY = 0xFF;
+
+struct Login {
+    HBA_NAME wwpn;
+    uint64_t readsLeft;
+};
+
+Login& loginOf(const Port& port)
+{
+    return port.record<Login>("virtual port login");
+}
+
+uint32_t readinessOf(const Port& port)
+{
+    const auto lacking = static_cast<uint32_t>(port.settingNumber("npiv-lacks"));
+    const auto bit = [&](uint32_t mask, bool set) { return set ? mask & ~lacking : 0; };
+    const bool up = port->link == LinkState::Up;
+    const bool supported = port->protocol == Protocol::Fc && port->sliMode >= 3;
+    return bit(KDL_NPIV_ENABLED, port.settingNumber("npiv", 1) != 0) |
+           bit(KDL_NPIV_SLI3 | KDL_NPIV_SUPPORTED, supported) |
+           bit(KDL_NPIV_ADAPTER_RESOURCES, virtualPorts(port).size() < MAX_VIRTUAL_PORTS) |
+           bit(KDL_NPIV_LINK_UP | KDL_NPIV_FABRIC | KDL_NPIV_FABRIC_SUPPORTS | KDL_NPIV_FABRIC_RESOURCES, up);
+}
+
+void describe(const Port& port, const VirtualPort& virtualPort, KdlVport& record)
+{
+    // Management software only hands the first ones on; all differ, so that none can be taken for another.
+    record = {.driverBytes = {0x11, 0x12},
+              .lastDriverByte = 0x13,
+              .value = 0x14151617,
+              .driverByte = 0x18,
+              .driverFlags = 0x19,
+              .driverByte2 = 0x1A,
+              .driverValue = 0x1B1C1D1E1F202122,
+              .driverValue2 = 0x232425262728292A};
+    record.version = RECORD_VERSION;
+    memcpy(&record.wwpn, virtualPort.wwpn, sizeof record.wwpn);
+    memcpy(&record.wwnn, virtualPort.wwnn, sizeof record.wwnn);
+    copyTextAndFill(record.name, virtualPort.name);
+    const bool isLoggingIn = loginOf(port).wwpn == record.wwpn && loginOf(port).readsLeft > 0;
+    record.state = static_cast<uint8_t>(isLoggingIn ? port.settingNumber("virtual-port-login-state")
+                                                    : port.settingNumber("virtual-port-state", ACTIVE));
+    record.readiness = readinessOf(port);
+}
+
+}  // namespace
+
+int KDL_VPCreate(int board, const char* name, KdlVport* record)
+{
+    return runOnBoard(board, __func__, [&](Port& port) -> int {
+        if (!record || record->version != RECORD_VERSION)
+            return KDL_NOT_SUPPORTED;
+        if (readinessOf(port) != ALL_READY)
+            return NOT_READY;
+        const uint8_t* wwpn = record->wwpn.wwn;
+        if (loadLe<uint64_t>(wwpn) == 0 || loadLe<uint64_t>(record->wwnn.wwn) == 0)
+            return BAD_NAME;
+        if (Store::get()->findPortByWwpn(wwpn) || findTarget(port, wwpn) || findVirtualPort(port, wwpn))
+            return NAME_EXISTS;
+        VirtualPort added{.isManaged = true};
+        memcpy(added.wwpn, wwpn, sizeof added.wwpn);
+        memcpy(added.wwnn, record->wwnn.wwn, sizeof added.wwnn);
+        snprintf(added.name, sizeof added.name, "%s", name ? name : "");
+        addVirtualPort(port, added);
+        loginOf(port) = {record->wwpn, port.settingNumber("virtual-port-login-reads")};
+        describe(port, added, *record);
+        return KDL_OK;
+    });
+}
+
+int KDL_VPDeleteV2(int board, const HBA_NAME* wwpn, uint32_t, uint32_t)
+{
+    return runOnBoard(board, __func__, [&](Port& port) -> int {
+        if (port->link != LinkState::Up)
+            return LINK_DOWN;
+        const VirtualPort* known = wwpn ? findVirtualPort(port, wwpn->wwn) : nullptr;
+        if (!known || !known->isManaged)
+            return known ? MADE_BY_OTHERS : UNKNOWN_PORT;
+        removeVirtualPort(port, wwpn->wwn);
+        return KDL_OK;
+    });
+}
+
+int KDL_VPGetList(int board, KdlVportList* list)
+{
+    return runOnBoard(board, __func__, [&](Port& port) -> int {
+        if (!list)
+            return KDL_FAILED;
+        std::vector<KdlVportEntry> entries;
+        uint32_t value = 0x2B2C2D00;
+        for (const VirtualPort& each : virtualPorts(port))
+            entries.push_back({loadLe<HBA_NAME>(each.wwpn), loadLe<HBA_NAME>(each.wwnn), value++});
+        constexpr size_t SPARE = 1260;
+        return fillList(*list, entries, SPARE);
+    });
+}
+
+int KDL_VPGetAttrib(int board, const HBA_NAME* wwpn, KdlVport* record)
+{
+    return runOnBoard(board, __func__, [&](Port& port) -> int {
+        if (!wwpn || !record || record->version != RECORD_VERSION)
+            return KDL_NOT_SUPPORTED;
+        const VirtualPort* known = findVirtualPort(port, wwpn->wwn);
+        if (!known)
+            return UNKNOWN_PORT;
+        if (Login& login = loginOf(port); login.wwpn == *wwpn && login.readsLeft > 0)
+            --login.readsLeft;
+        describe(port, *known, *record);
+        return KDL_OK;
+    });
+}
+
+int KDL_NPIVReadyTest(int board, uint32_t* readiness)
+{
+    return runOnBoard(board, __func__, [&](Port& port) -> int {
+        if (!readiness)
+            return KDL_FAILED;
+        *readiness = readinessOf(port);
+        return KDL_OK;
+    });
+}
+
+// One entry for each LUN, then the fabric's own addresses.
+int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
+{
+    return runOnBoard(board, __func__, [&](Port& port) -> int {
+        constexpr uint32_t NO_TARGET = 0x8;
+        if (!wwpn || !list)
+            return KDL_FAILED;
+        if (!findVirtualPort(port, wwpn->wwn))
+            return UNKNOWN_PORT;
+        std::vector<KdlNode> nodes;
+        for (const Target& target : targetsSeenBy(port, wwpn->wwn)) {
+            for (const Lun& lun : luns(port, target)) {
+                if (lun.isNamespace)
+                    continue;
+                KdlNode node{};
+                copyTextAndFill(node.osDeviceName, lun.deviceName[0] ? std::string("/dev/") + lun.deviceName : "");
+                node.scsiTarget = static_cast<uint32_t>(target.scsiId);
+                node.scsiLun = lun.number;
+                node.portId = target.fcId;
+                node.flags = target.fcId == port.settingNumber("flagged-address") ? NO_TARGET : 0;
+                memcpy(&node.wwnn, target.wwnn, sizeof node.wwnn);
+                memcpy(&node.wwpn, target.wwpn, sizeof node.wwpn);
+                storeLun(&node.fcpLun, lun.number);
+                nodes.push_back(node);
+            }
+        }
+        for (uint32_t address : FABRIC_ADDRESSES) {
+            KdlNode node{};
+            node.portId = address;
+            node.flags = static_cast<uint32_t>(port.settingNumber("fabric-address-flags", NO_TARGET));
+            nodes.push_back(node);
+        }
+        return fillList(*list, nodes, sizeof(KdlNode));
+    });
+}

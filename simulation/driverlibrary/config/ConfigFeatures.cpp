@@ -1,0 +1,96 @@
+// The common set-feature command: one number and its value. What is set shows in the reads named in ConfigSettings.h.
+#include "simulation/driverlibrary/config/ConfigAnswer.h"
+#include "simulation/driverlibrary/config/ConfigSettings.h"
+
+namespace sim {
+namespace {
+
+constexpr uint32_t OEM_INDICATOR = 20;  // the only one that is read: "oem = 1" in the scenario
+constexpr uint32_t NVME_BOOT_DEVICE = 29;
+constexpr uint32_t NVME_BOOT_DEVICE_SIZE = 284;
+
+constexpr uint32_t FEC_ON = 0x10000;
+
+constexpr uint32_t TOPOLOGY_FAILOVER = 4;
+constexpr uint8_t TOPOLOGY_BYTE_VALID = 0x80, TOPOLOGY_BYTE_FAILOVER = 0x40;
+
+constexpr uint16_t SPEED_CODES[] = {1, 2, 4, 8, 16, 17, 20, 23, SPEED_AUTO};
+
+bool setErrorCorrection(const Port& port, uint32_t value)
+{
+    if (!namesPort(port, static_cast<uint8_t>(value)))
+        return false;
+    portSettingsOf(port).fec = (value & FEC_ON) != 0;
+    return true;
+}
+
+bool setSpeed(const Port& port, uint32_t value)
+{
+    if (std::find(std::begin(SPEED_CODES), std::end(SPEED_CODES), value) == std::end(SPEED_CODES))
+        return false;
+    portSettingsOf(port).forcedSpeed = static_cast<uint16_t>(value);
+    return true;
+}
+
+bool setFabricWwpn(const Port& port, uint32_t value)
+{
+    portSettingsOf(port).fabricWwpn = value & 1;
+    return true;
+}
+
+bool setFabricBoot(const Port& port, uint32_t value)
+{
+    portSettingsOf(port).fabricBoot = value & 1;
+    return true;
+}
+
+bool setTopology(const Port& port, uint32_t value)
+{
+    if (value > 7)
+        return false;
+    portSettingsOf(port).topology = static_cast<uint8_t>(TOPOLOGY_BYTE_VALID | (value & 3) << 4 |
+                                                         (value & TOPOLOGY_FAILOVER ? TOPOLOGY_BYTE_FAILOVER : 0));
+    return true;
+}
+
+constexpr struct {
+    uint32_t feature;
+    bool (*set)(const Port& port, uint32_t value);
+    bool overEthernet = false;  // FCoE functions know it too
+} FEATURES[] = {
+    {6, setErrorCorrection}, {19, setSpeed}, {21, setFabricWwpn}, {24, setFabricBoot, true}, {32, setTopology},
+};
+
+uint8_t setFeature(Port& port, ConfigCommand& command)
+{
+    ByteReader in(command.request, command.requestSize);
+    const uint32_t feature = in.u32le();
+    const uint32_t length = in.u32le();
+    if (feature == OEM_INDICATOR) {
+        std::vector<uint8_t> content(12);
+        content[8] = port.settingNumber("oem") != 0;
+        return fillAnswer(command, content);
+    }
+    if (feature == NVME_BOOT_DEVICE) {
+        if (!abilitiesOf(port).nvmeBoot)
+            return refuseUnsupported(command);
+        // This one's request length leaves out the feature and the length before the record.
+        in.take(length);
+        return in.ok() && length == NVME_BOOT_DEVICE_SIZE && command.claimedRequestLength >= length ? CONFIG_DONE
+                                                                                                    : CONFIG_BAD_FIELD;
+    }
+
+    const uint32_t value = in.u32le();
+    for (const auto& known : FEATURES) {
+        if (known.feature != feature ||
+            !(abilitiesOf(port).fibreChannel || (known.overEthernet && port->protocol == Protocol::Fcoe)))
+            continue;
+        const bool whole = in.ok() && length == sizeof value && command.claimedRequestLength >= in.position();
+        return whole && known.set(port, value) ? CONFIG_DONE : CONFIG_BAD_FIELD;
+    }
+    return refuseUnsupported(command);
+}
+const ConfigHandler onSetFeature(CONFIG_COMMON, 0xBF, setFeature);
+
+}  // namespace
+}  // namespace sim

@@ -1,0 +1,171 @@
+// Configuration commands for the link: error registers, diagnostic state, D_Port test, trunks.
+#include <mutex>
+
+#include "simulation/adapters/Adapter.h"
+#include "simulation/adapters/LinkTests.h"
+#include "simulation/driverlibrary/config/ConfigAnswer.h"
+#include "simulation/driverlibrary/config/ConfigSettings.h"
+
+namespace sim {
+namespace {
+
+// ---- registers of the forward error correction
+
+struct FecRegisters {
+    uint8_t filled;
+    uint64_t uncorrected;
+    uint32_t corrected[16];  // by lane
+};
+
+uint8_t fecRegisters(Port& port, ConfigCommand& command)
+{
+    constexpr size_t UNCORRECTED = 72, CORRECTED = 80;
+    if (!abilitiesOf(port).trunks)
+        return refuseUnsupported(command);
+    ByteReader in = requestReader(command, 88);
+    const bool self = namesPort(port, in.u8(), NO_LINK_KIND);
+    const bool clear = in.u8() & 1;
+    if (!self || !in.ok())
+        return CONFIG_BAD_FIELD;
+
+    FecRegisters& registers = port.record<FecRegisters>("fec registers");
+    if (!registers.filled) {
+        registers.filled = 1;
+        registers.uncorrected = 5;
+        for (uint32_t i = 0; i < std::size(registers.corrected); ++i)
+            registers.corrected[i] = 100 + i;
+    }
+    std::vector<uint8_t> content(CORRECTED + sizeof registers.corrected);
+    storeLe(&content[UNCORRECTED], registers.uncorrected);
+    memcpy(&content[CORRECTED], registers.corrected, sizeof registers.corrected);
+    if (clear) {
+        registers.uncorrected = 0;
+        std::fill(std::begin(registers.corrected), std::end(registers.corrected), 0);
+    }
+    return fillAnswer(command, content);
+}
+const ConfigHandler onFecRegisters(CONFIG_LINK, 0x3F, fecRegisters);
+
+// ---- diagnostic state and D_Port test
+
+uint8_t linkDiagnostics(Port& port, ConfigCommand& command)
+{
+    constexpr uint8_t STATE = 1, CHANGE_STATE = 4;
+    if (!abilitiesOf(port).fibreChannel)
+        return refuseUnsupported(command);
+    ByteReader in = requestReader(command, 4);
+    const uint8_t flags = in.u8();
+    in.skip(1);
+    if (!namesPort(port, in.u8()) || !in.ok())
+        return CONFIG_BAD_FIELD;
+    if (flags & CHANGE_STATE) {
+        LinkTests& tests = linkTestsOf(port);
+        tests.diagnostics = flags & STATE;
+        tests.dport = {};
+        applyLinkTests(port);
+    }
+    return CONFIG_DONE;
+}
+const ConfigHandler onLinkDiagnostics(CONFIG_FCOE, 0x22, linkDiagnostics);
+
+uint8_t dportMode(Port& port, ConfigCommand& command)
+{
+    enum Mode : uint8_t { SET_DYNAMIC = 1, TEST = 2, QUERY = 3 };
+    constexpr uint8_t STOP = 0x01, DYNAMIC = 0x10;
+    constexpr uint8_t ANSWER_OFFERED = 0x01, ANSWER_DYNAMIC = 0x02;
+    if (!abilitiesOf(port).fibreChannel)
+        return refuseUnsupported(command);
+    ByteReader in = requestReader(command, 20);
+    const uint8_t flags = in.u8();
+    in.skip(3);
+    if (!namesPort(port, in.u8()) || !in.ok())
+        return CONFIG_BAD_FIELD;
+
+    PortSettings& settings = portSettingsOf(port);
+    switch (flags >> 1 & 7) {
+        case SET_DYNAMIC:
+            settings.dynamicDPort = (flags & DYNAMIC) != 0;
+            return CONFIG_DONE;
+        case TEST:
+            if (!(flags & STOP) && !linkTestsOf(port).diagnostics)
+                return CONFIG_FAILED;
+            linkTestsOf(port).dport = {!(flags & STOP), 0, 0};
+            return CONFIG_DONE;
+        case QUERY:
+            return fillAnswer(
+                command,
+                {static_cast<uint8_t>(ANSWER_OFFERED | (settings.dynamicDPort ? ANSWER_DYNAMIC : 0)), 0, 0, 0});
+        default:
+            return CONFIG_BAD_FIELD;
+    }
+}
+const ConfigHandler onDportMode(CONFIG_FCOE, 0x27, dportMode);
+
+// "dport-questions" in the scenario: so often a running test answers that it is not over.
+uint8_t dportResults(Port& port, ConfigCommand& command)
+{
+    if (!abilitiesOf(port).fibreChannel)
+        return refuseUnsupported(command);
+    if (ByteReader in = requestReader(command, 4); !namesPort(port, in.u8()) || !in.ok())
+        return CONFIG_BAD_FIELD;
+    if (const LinkState link = linkWithoutTests(port); link == LinkState::Unplugged || link == LinkState::Down)
+        return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_SWITCH);
+
+    auto& test = linkTestsOf(port).dport;
+    if (test.running && test.resultRequests++ < port.settingNumber("dport-questions", 2))
+        return CONFIG_BUSY;
+    if (test.running)
+        test = {0, 1, 0};
+
+    constexpr uint8_t PASSED = 1, ERROR_COUNTERS = 1;
+    constexpr struct {
+        uint8_t result, phase, flags;
+        uint32_t first, second;  // latency, or errors found here and at the other end
+    } PHASES[] = {
+        {PASSED, 1, 0, 12, 0}, {PASSED, 2, 0, 14, 0}, {PASSED, 3, 0, 55, 0}, {PASSED, 4, ERROR_COUNTERS, 0, 3}};
+    const auto count = static_cast<uint8_t>(port.settingNumber("dport-phases", std::size(PHASES)));
+    std::vector<uint8_t> content(16 + count * size_t{12});
+    if (test.finished) {
+        ByteWriter out(content.data(), content.size());
+        out.u8(PASSED);
+        out.u8(count);
+        out.u16le(0);
+        out.u32le(1200);  // ns for the round trip
+        out.u32le(20);    // m
+        out.u16le(2112);  // frame size
+        out.u16le(8);     // buffers
+        for (uint8_t i = 0; i < count; ++i) {
+            const auto& phase = PHASES[i % std::size(PHASES)];
+            out.u8(phase.result);
+            out.u8(phase.phase);
+            out.u8(phase.flags);
+            out.u8(0);
+            out.u32le(phase.first);
+            out.u32le(phase.second);
+        }
+    }
+    return fillAnswer(command, content);
+}
+const ConfigHandler onDportResults(CONFIG_FCOE, 0x28, dportResults);
+
+// ---- trunks
+
+uint8_t trunkMode(Port& port, ConfigCommand& command)
+{
+    const Trunks trunks = trunksOf(port);
+    if (!trunks.linkCount)
+        return refuseUnsupported(command);
+    ByteReader in = requestReader(command, 12);
+    const uint8_t mode = in.u8();
+    if (!in.ok() || mode > trunks.linkCount / 2)
+        return CONFIG_BAD_FIELD;
+    if (mode == trunks.configuredMode)
+        return refuse(command, CONFIG_FAILED, ADDITIONAL_ALREADY_SET);
+    std::lock_guard lock(firstPortOfAdapter(port));
+    sharedStateOf(port).trunkMode = mode;
+    return CONFIG_DONE;
+}
+const ConfigHandler onTrunkMode(CONFIG_FCOE, 0x42, trunkMode);
+
+}  // namespace
+}  // namespace sim

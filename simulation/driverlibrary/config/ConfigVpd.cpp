@@ -1,0 +1,167 @@
+#include "simulation/driverlibrary/config/ConfigVpd.h"
+
+#include <algorithm>
+#include <numeric>
+#include <sstream>
+
+#include "simulation/adapters/Adapter.h"
+
+namespace sim {
+namespace {
+
+// Resources of the data, each followed by its length in 16 bits.
+constexpr uint8_t IDENTIFIER = 0x82;
+constexpr uint8_t READ_ONLY = 0x90;
+constexpr uint8_t READ_WRITE = 0x91;
+constexpr uint8_t END = 0x78;
+
+struct Keyword {
+    const char* name;
+    std::string (*value)(const Port& port);
+};
+
+constexpr Keyword KEYWORDS[] = {
+    {"PN", [](const Port& port) { return std::string(port->model); }},
+    {"EC", [](const Port&) { return std::string("A0"); }},
+    {"SN", [](const Port& port) { return std::string(port->serialNumber); }},
+    {"VG", [](const Port&) { return std::string(); }},
+    {"V1", [](const Port& port) { return std::string(port->modelDescription); }},
+    {"V2", [](const Port& port) { return std::string(port->model); }},
+    {"V3", [](const Port&) { return std::string(); }},
+    {"V4", [](const Port& port) { return std::to_string(port->portNumber); }},
+};
+
+using Bytes = std::vector<uint8_t>;
+
+void append(Bytes& data, const std::string& text)
+{
+    data.insert(data.end(), text.begin(), text.end());
+}
+
+void appendKeyword(Bytes& data, const char* name, const std::string& value)
+{
+    const size_t length = std::min<size_t>(value.size(), 255);
+    append(data, name);
+    data.push_back(static_cast<uint8_t>(length));
+    append(data, value.substr(0, length));
+}
+
+void appendResource(Bytes& data, uint8_t tag, const Bytes& content)
+{
+    data.insert(data.end(), {tag, static_cast<uint8_t>(content.size()), static_cast<uint8_t>(content.size() >> 8)});
+    data.insert(data.end(), content.begin(), content.end());
+}
+
+// ---- unit's EEPROM: texts are padded with blanks
+
+struct FruField {
+    size_t offset;
+    size_t width;
+    std::string (*value)(const Port& port);
+};
+
+std::string model(const Port& port)
+{
+    return port->model;
+}
+
+std::string firmware(const Port& port)
+{
+    return port->firmwareVersion;
+}
+
+// The second half of the serial number stands first.
+std::string serialNumber(const Port& port)
+{
+    std::string serial = port->serialNumber;
+    serial.resize(12, ' ');
+    return serial.substr(6) + serial.substr(0, 6);
+}
+
+std::string uniqueId(const Port& port)
+{
+    std::string id;
+    for (int i = 0; i < 16; ++i)
+        id += static_cast<char>(port->factoryWwpn[i % 8] ^ i);
+    return id;
+}
+
+std::string portNames(const Port& port)
+{
+    std::string names;
+    for (const Port* each : portsOfAdapter(port))
+        names.append(reinterpret_cast<const char*>((*each)->factoryWwpn), sizeof(*each)->factoryWwpn);
+    names.resize(128, '\0');
+    return names;
+}
+
+constexpr FruField FRU[] = {
+    {60, 12, model},                                                // part
+    {72, 12, [](const Port& port) { return "F-" + model(port); }},  // maker's part
+    {84, 12, serialNumber},
+    {96, 4, [](const Port&) { return std::string("RIZ"); }},    // maker
+    {101, 1, [](const Port&) { return std::string("A"); }},     // revision
+    {107, 4, [](const Port&) { return std::string("2531"); }},  // year and week
+    {159, 16, uniqueId},
+    {215, 1, [](const Port&) { return std::string("1"); }},  // configuration
+    {270, 128, portNames},
+    {1030, 36, firmware},  // of each of two chips
+    {1066, 36, [](const Port& port) { return firmware(port) + " (second)"; }},
+};
+
+}  // namespace
+
+bool hasVpd(const Port& port)
+{
+    return port.setting("vpd") != "none";
+}
+
+std::string vpdValueOf(const Port& port, const char* name)
+{
+    for (const Keyword& keyword : KEYWORDS) {
+        if (strcmp(keyword.name, name) == 0)
+            return port.setting((std::string("vpd.") + name).c_str(), keyword.value(port).c_str());
+    }
+    return "";
+}
+
+std::vector<uint8_t> vpdOf(const Port& port)
+{
+    if (!hasVpd(port))
+        return {};
+    const std::string description = vpdValueOf(port, "V1");
+    Bytes data;
+    appendResource(data, IDENTIFIER, Bytes(description.begin(), description.end()));
+
+    Bytes fixed;
+    for (const Keyword& keyword : KEYWORDS) {
+        if (const std::string value = vpdValueOf(port, keyword.name); !value.empty())
+            appendKeyword(fixed, keyword.name, value);
+    }
+    std::istringstream further(port.setting("vpd.further"));
+    for (std::string keyword(2, ' '), value; further.read(keyword.data(), 2) >> value; further.ignore())
+        appendKeyword(fixed, keyword.c_str(), value);
+    // RV holds the checksum: all bytes up to it add up to 0.
+    appendKeyword(fixed, "RV", std::string(1, '\0'));
+    appendResource(data, READ_ONLY, fixed);
+    data.back() = static_cast<uint8_t>(-std::accumulate(data.begin(), data.end(), 0));
+
+    Bytes writable;
+    appendKeyword(writable, "YA", "NONE");
+    appendResource(data, READ_WRITE, writable);
+    data.push_back(END);
+    return data;
+}
+
+std::vector<uint8_t> fruOf(const Port& port)
+{
+    Bytes image(FRU_SIZE, 0);
+    for (const FruField& field : FRU) {
+        std::string value = field.value(port);
+        value.resize(field.width, ' ');
+        memcpy(&image[field.offset], value.data(), field.width);
+    }
+    return image;
+}
+
+}  // namespace sim

@@ -1,0 +1,111 @@
+#include "simulation/driverlibrary/config/SliConfig.h"
+
+#include <algorithm>
+#include <map>
+#include <vector>
+
+#include "simulation/driverlibrary/Calls.h"
+#include "simulation/driverlibrary/Status.h"
+#include "simulation/driverlibrary/config/ConfigAnswer.h"
+
+namespace sim {
+namespace {
+
+constexpr size_t FORM = 4;  // bit 0: the request stands in the mailbox itself
+constexpr uint8_t EMBEDDED = 0x01;
+constexpr size_t PAYLOAD_LENGTH = 8;  // of header and request; embedded ones have no more than 232 bytes here
+constexpr uint32_t LARGEST_EMBEDDED = 232;
+constexpr size_t EMBEDDED_HEADER = 24;
+constexpr size_t DATA_AREA = 256;
+constexpr size_t HEADER_SIZE = 16;
+
+// The header before a request, and before its answer; offsets from its start.
+constexpr size_t OPCODE = 0;
+constexpr size_t SUBSYSTEM = 1;
+constexpr size_t REQUEST_LENGTH = 8;
+constexpr size_t VERSION = 12;
+constexpr size_t RESPONSE_STATUS = 4;
+constexpr size_t ADDITIONAL_STATUS = 5;
+constexpr size_t RESPONSE_LENGTH = 8;
+constexpr size_t WHOLE_RESPONSE_LENGTH = 12;
+
+std::map<int, ConfigFunction>& handlers()
+{
+    static std::map<int, ConfigFunction> all;
+    return all;
+}
+
+size_t headerOf(const Mailbox& mailbox)
+{
+    return mailbox.bytes[FORM] & EMBEDDED ? EMBEDDED_HEADER : DATA_AREA;
+}
+
+uint16_t sliConfig(Port& port, Mailbox& mailbox)
+{
+    const size_t header = headerOf(mailbox);
+    const size_t payload = header + HEADER_SIZE;
+    if (port->sliMode < 4 || payload > mailbox.size)
+        return MAILBOX_UNKNOWN_COMMAND;
+    const uint64_t needed = HEADER_SIZE + uint64_t{mailbox.u32(header + REQUEST_LENGTH)};
+    if (mailbox.u32(PAYLOAD_LENGTH) < std::min<uint64_t>(needed, LARGEST_EMBEDDED))
+        return MAILBOX_FAILED;
+
+    const std::vector<uint8_t> request(mailbox.bytes + header, mailbox.bytes + mailbox.size);
+    std::vector<uint8_t> answer(mailbox.size - payload);
+    ConfigCommand command{};
+    command.request = request.data() + HEADER_SIZE;
+    command.requestSize = request.size() - HEADER_SIZE;
+    command.claimedRequestLength = mailbox.u32(header + REQUEST_LENGTH);
+    command.version = request[VERSION];
+    command.answer = answer.data();
+    command.answerBufferSize = answer.size();
+    if (header == EMBEDDED_HEADER && mailbox.size > DATA_AREA) {
+        command.extra = mailbox.bytes + DATA_AREA;
+        command.extraSize = mailbox.size - DATA_AREA;
+    }
+
+    const auto handler = handlers().find(configCommandOf(mailbox));
+    const uint8_t status = handler == handlers().end() ? refuseUnsupported(command) : handler->second(port, command);
+
+    // An embedded answer takes the place of the request; what lies beyond it belongs to the data area.
+    const size_t answerSize = std::min(command.answerSize, answer.size());
+    const size_t place = header == EMBEDDED_HEADER && mailbox.size >= DATA_AREA ? DATA_AREA : mailbox.size;
+    std::fill(mailbox.bytes + header, mailbox.bytes + payload, uint8_t{0});
+    fillUnusedBytes(mailbox.bytes, payload + answerSize, place);
+    std::copy_n(answer.data(), answerSize, mailbox.bytes + payload);
+    mailbox.bytes[header + OPCODE] = request[OPCODE];
+    mailbox.bytes[header + SUBSYSTEM] = request[SUBSYSTEM];
+    mailbox.put32(header + RESPONSE_LENGTH, static_cast<uint32_t>(answerSize));
+    if (command.fullAnswerSize > answerSize)
+        mailbox.put32(header + WHOLE_RESPONSE_LENGTH, static_cast<uint32_t>(command.fullAnswerSize));
+    putConfigStatus(mailbox, status, command.additionalStatus);
+    return status ? MAILBOX_FAILED : MAILBOX_OK;
+}
+
+const MailboxHandler handler(SLI_CONFIG, sliConfig);
+
+}  // namespace
+
+int configCommandOf(const Mailbox& mailbox)
+{
+    const size_t header = headerOf(mailbox);
+    if (header + HEADER_SIZE > mailbox.size)
+        return -1;
+    return mailbox.bytes[header + SUBSYSTEM] << 8 | mailbox.bytes[header + OPCODE];
+}
+
+void putConfigStatus(Mailbox& mailbox, uint8_t status, uint16_t additional)
+{
+    const size_t header = headerOf(mailbox);
+    if (header + HEADER_SIZE > mailbox.size)
+        return;
+    mailbox.bytes[header + RESPONSE_STATUS] = status;
+    mailbox.put16(header + ADDITIONAL_STATUS, additional);
+}
+
+ConfigHandler::ConfigHandler(uint8_t subsystem, uint8_t opcode, ConfigFunction function)
+{
+    handlers()[subsystem << 8 | opcode] = function;
+}
+
+}  // namespace sim

@@ -1,0 +1,70 @@
+// What a port counted: 0x0E exchanges and sequences, 0x12 errors of the link.
+#include <algorithm>
+
+#include "simulation/driverlibrary/Handlers.h"
+#include "simulation/driverlibrary/Status.h"
+
+namespace sim {
+namespace {
+
+constexpr uint8_t READ_STATUS = 0x0E;
+constexpr uint32_t CLEAR_STATUS = 0x1;  // word 1
+constexpr uint8_t READ_LINK_STATUS = 0x12;
+constexpr uint32_t CLEAR_LINK_STATUS = 0xC0000000;
+
+// Words of the mailbox in which the counters stand.
+constexpr size_t STATUS_WORDS[] = {28, 32, 36, 40, 44, 48};  // sequences, exchanges, busy answers
+constexpr size_t LINK_STATUS_WORDS[] = {32, 36, 40, 88, 92};
+
+struct Counters {
+    uint8_t filled;
+    uint32_t status[std::size(STATUS_WORDS)];
+    uint32_t link[std::size(LINK_STATUS_WORDS)];
+};
+
+// Different for every port and every counter, so that none can be taken for another.
+Counters& countersOf(const Port& port)
+{
+    Counters& counters = port.record<Counters>("counters");
+    if (counters.filled)
+        return counters;
+    uint32_t value = static_cast<uint32_t>(port.index() + 1) * 1000;
+    for (uint32_t& counter : counters.status)
+        counter = ++value;
+    for (uint32_t& counter : counters.link)
+        counter = ++value;
+    counters.filled = 1;
+    return counters;
+}
+
+template <size_t N>
+void handOut(Mailbox& mailbox, const size_t (&offsets)[N], uint32_t (&counters)[N], bool clear)
+{
+    for (size_t i = 0; i < N; ++i)
+        mailbox.put32(offsets[i], counters[i]);
+    if (clear)
+        std::fill(std::begin(counters), std::end(counters), 0);
+}
+
+uint16_t readStatus(Port& port, Mailbox& mailbox)
+{
+    constexpr uint16_t LOGINS = 3;
+    constexpr uint16_t EXCHANGES = 7;
+    const bool clear = mailbox.u32(4) & CLEAR_STATUS;
+    mailbox.put16(8, port->link == LinkState::Up ? LOGINS : 0);
+    mailbox.put16(10, port->link == LinkState::Up ? EXCHANGES : 0);
+    handOut(mailbox, STATUS_WORDS, countersOf(port).status, clear);
+    return MAILBOX_OK;
+}
+
+uint16_t readLinkStatus(Port& port, Mailbox& mailbox)
+{
+    const bool clear = mailbox.u32(4) == CLEAR_LINK_STATUS;
+    handOut(mailbox, LINK_STATUS_WORDS, countersOf(port).link, clear);
+    return MAILBOX_OK;
+}
+
+const MailboxHandler handlers[] = {{READ_STATUS, readStatus}, {READ_LINK_STATUS, readLinkStatus}};
+
+}  // namespace
+}  // namespace sim

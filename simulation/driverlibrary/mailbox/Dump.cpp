@@ -1,0 +1,212 @@
+// Reading and writing what lies in an adapter: memory, configuration regions, pages of the transceiver, the sensor.
+#include <algorithm>
+
+#include "common/Bytes.h"
+#include "simulation/driverlibrary/Calls.h"
+#include "simulation/driverlibrary/Handlers.h"
+#include "simulation/driverlibrary/Status.h"
+#include "simulation/driverlibrary/mailbox/Memory.h"
+#include "simulation/driverlibrary/mailbox/Regions.h"
+#include "simulation/driverlibrary/mailbox/Transceiver.h"
+
+namespace sim {
+namespace {
+
+// ---- 0x17: dump
+
+constexpr uint8_t DUMP = 0x17;
+enum DumpType : uint8_t { DUMP_MEMORY = 1, DUMP_REGION = 2, DUMP_TRANSCEIVER = 3, DUMP_SENSOR = 4 };
+
+constexpr size_t TYPE = 4;      // lower 4 bits
+constexpr size_t NUMBER = 8;    // region, page or entry
+constexpr size_t OFFSET = 10;   // in the region, in bytes
+constexpr size_t ADDRESS = 12;  // of memory
+constexpr size_t LENGTH = 16;   // words asked for, bytes that came back
+constexpr size_t DATA = 20;     // unless the call has a data buffer of its own
+
+constexpr uint16_t SENSOR_ENTRY = 0x1040;
+
+// What the caller has room for, of what he asked for.
+size_t roomFor(const Mailbox& mailbox)
+{
+    const size_t asked = size_t{mailbox.u32(LENGTH)} * 4;
+    const size_t room = mailbox.extra ? mailbox.extraSize : mailbox.outSize > DATA ? mailbox.outSize - DATA : 0;
+    return std::min(asked, room);
+}
+
+uint16_t deliver(Mailbox& mailbox, const std::vector<uint8_t>& content, size_t from)
+{
+    from = std::min(from, content.size());
+    const size_t size = std::min(roomFor(mailbox), content.size() - from);
+    uint8_t* data = mailbox.extra ? mailbox.extra : mailbox.bytes + DATA;
+    std::copy_n(content.data() + from, size, data);
+    fillUnusedBytes(data, size, mailbox.extra ? mailbox.extraSize : mailbox.size - DATA);
+    mailbox.put32(LENGTH, static_cast<uint32_t>(size));
+    return MAILBOX_OK;
+}
+
+uint16_t statusOf(RegionResult result)
+{
+    switch (result) {
+        case RegionResult::Ok:
+            return MAILBOX_OK;
+        case RegionResult::Empty:
+            return MAILBOX_REGION_EMPTY;
+        case RegionResult::Missing:
+            return MAILBOX_REGION_MISSING;
+        default:
+            return MAILBOX_NOT_SUPPORTED;
+    }
+}
+
+uint16_t dumpSensor(const Port& port, Mailbox& mailbox)
+{
+    if (!port.settingNumber("sensor", 1) || mailbox.u16(NUMBER) != SENSOR_ENTRY)
+        return MAILBOX_NOT_SUPPORTED;
+    size_t offset = DATA;
+    mailbox.put32(offset, static_cast<uint32_t>(port->temperature));
+    for (const char* limit : {"critical", "warning", "fan-on", "fan-off"}) {
+        const std::string key = std::string("temperature.") + limit;
+        mailbox.put32(offset += 4, static_cast<uint32_t>(port.settingNumber(key.c_str())));
+    }
+    return MAILBOX_OK;
+}
+
+// An adapter that lies about how much it returns: "claimed-length = BYTES".
+uint32_t claimedLength(const Port& port, uint32_t length)
+{
+    return static_cast<uint32_t>(port.settingNumber("claimed-length", length));
+}
+
+uint16_t dump(Port& port, Mailbox& mailbox)
+{
+    std::vector<uint8_t> content;
+    switch (mailbox.u8(TYPE) & 0xF) {
+        case DUMP_MEMORY: {
+            const uint32_t words = mailbox.u32(LENGTH);
+            content.resize(roomFor(mailbox));
+            readMemory(port, mailbox.u32(ADDRESS), content.data(), content.size());
+            deliver(mailbox, content, 0);
+            mailbox.put32(LENGTH, std::min(words, static_cast<uint32_t>(content.size() / 4)));
+            return MAILBOX_OK;
+        }
+        case DUMP_REGION: {
+            const RegionResult result = readRegion(port, mailbox.u16(NUMBER), content);
+            if (result != RegionResult::Ok)
+                return statusOf(result);
+            deliver(mailbox, content, mailbox.u16(OFFSET));
+            mailbox.put32(LENGTH, claimedLength(port, mailbox.u32(LENGTH)));
+            return MAILBOX_OK;
+        }
+        case DUMP_TRANSCEIVER:
+            return readTransceiver(port, port->portNumber, mailbox.u16(NUMBER), content)
+                       ? deliver(mailbox, content, 0)
+                       : static_cast<uint16_t>(MAILBOX_NOT_SUPPORTED);
+        case DUMP_SENSOR:
+            return dumpSensor(port, mailbox);
+        default:
+            return MAILBOX_NOT_SUPPORTED;
+    }
+}
+
+// ---- 0x1B: configuration update
+
+constexpr uint8_t UPDATE_CONFIG = 0x1B;
+constexpr size_t UPDATE_LENGTH = 10;
+constexpr size_t UPDATE_RESULT = 12;
+constexpr uint32_t RESULT_REGION_MISSING = static_cast<uint32_t>(-11);
+
+uint16_t updateConfig(Port& port, Mailbox& mailbox)
+{
+    const uint32_t region = mailbox.u16(NUMBER);
+    RegionResult result = RegionResult::Unsupported;
+    switch (mailbox.u8(TYPE) & 0xF) {
+        case KDL_REGION_CREATE:
+            result = createRegion(port, region);
+            break;
+        case KDL_REGION_WRITE: {
+            const size_t length = mailbox.u16(UPDATE_LENGTH);
+            const uint8_t* data = mailbox.extra ? mailbox.extra : mailbox.bytes + DATA;
+            if (length > (mailbox.extra ? mailbox.extraSize : mailbox.size - DATA) || length > mailbox.u32(LENGTH))
+                return MAILBOX_FAILED;
+            result = writeRegion(port, region, data, length);
+            break;
+        }
+        case KDL_REGION_CLEAN_UP:
+            return MAILBOX_OK;
+        default:
+            break;
+    }
+    if (result != RegionResult::Missing)
+        return statusOf(result);
+    mailbox.put32(UPDATE_RESULT, RESULT_REGION_MISSING);
+    return MAILBOX_FAILED;
+}
+
+const MailboxHandler handlers[] = {{DUMP, dump}, {UPDATE_CONFIG, updateConfig}};
+
+// ---- the same through calls of their own
+
+constexpr int DUMP_UNREADABLE = 3;
+constexpr int DUMP_EMPTY = 4;
+
+int dumpResultOf(RegionResult result)
+{
+    switch (result) {
+        case RegionResult::Ok:
+            return KDL_OK;
+        case RegionResult::Empty:
+            return DUMP_EMPTY;
+        case RegionResult::Missing:
+            return DUMP_UNREADABLE;
+        default:
+            return KDL_NOT_SUPPORTED;
+    }
+}
+
+}  // namespace
+}  // namespace sim
+
+using namespace sim;
+
+int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t lane, uint32_t region, uint32_t offset, void* buffer,
+                      uint32_t* length)
+{
+    return runOnBoard(board, __func__, [&](Port& port) -> int {
+        if (!buffer || !length)
+            return KDL_FAILED;
+        std::vector<uint8_t> content;
+        int result = KDL_NOT_SUPPORTED;
+        if (type == KDL_DUMP_REGION)
+            result = dumpResultOf(readRegion(port, region, content));
+        else if (type == KDL_DUMP_TRANSCEIVER)
+            result = readTransceiver(port, lane, region, content) ? KDL_OK : DUMP_UNREADABLE;
+        if (result != KDL_OK)
+            return result;
+        const size_t from = std::min<size_t>(offset, content.size());
+        const size_t size = std::min<size_t>(*length, content.size() - from);
+        std::copy_n(content.data() + from, size, static_cast<uint8_t*>(buffer));
+        fillUnusedBytes(buffer, size, *length);
+        *length = std::min(*length, claimedLength(port, static_cast<uint32_t>(size)));  // the library knows the room
+        return KDL_OK;
+    });
+}
+
+int KDL_IssueUpdateCfgMBox(int board, uint32_t request, uint32_t region, const void* data, uint32_t length,
+                           uint32_t* result)
+{
+    return runOnBoard(board, __func__, [&](Port& port) -> int {
+        RegionResult outcome = RegionResult::Unsupported;
+        if (request == KDL_REGION_WRITE && data)
+            outcome = writeRegion(port, region, data, length);
+        else if (request == KDL_REGION_CREATE)
+            outcome = createRegion(port, region);
+        else if (request == KDL_REGION_ERASE && region < REGION_COUNT) {
+            eraseRegion(port, region);
+            outcome = RegionResult::Ok;
+        }
+        if (result)
+            *result = outcome == RegionResult::Missing ? RESULT_REGION_MISSING : 0;
+        return outcome == RegionResult::Ok ? KDL_OK : KDL_MAILBOX_FAILED;
+    });
+}

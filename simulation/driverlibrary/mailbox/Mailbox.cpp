@@ -1,0 +1,212 @@
+// The mailbox engine: takes a command from the caller, lets its handler answer, gives back as much as was asked for.
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "common/Bytes.h"
+#include "simulation/adapters/Restart.h"
+#include "simulation/driverlibrary/Calls.h"
+#include "simulation/driverlibrary/Handlers.h"
+#include "simulation/driverlibrary/Status.h"
+#include "simulation/driverlibrary/config/SliConfig.h"
+
+namespace sim {
+namespace {
+
+constexpr size_t COMMAND = 1;
+constexpr size_t STATUS = 2;
+constexpr size_t MAILBOX_SIZE = 256;
+constexpr size_t LARGEST_TRANSFER = 64 * 1024;
+constexpr uint8_t DATA_BUFFER_MODE = 5;
+
+// Made at first use: handlers register themselves while the library loads.
+std::array<MailboxFunction, 256>& handlers()
+{
+    static std::array<MailboxFunction, 256> all{};
+    return all;
+}
+
+uint16_t run(Port& port, Mailbox& mailbox)
+{
+    if (port->overheated)
+        return MAILBOX_OVERHEATED;
+    switch (adapterStateOf(port)) {
+        case AdapterState::Dead:
+            return MAILBOX_DEAD;
+        case AdapterState::Restarting:
+            return MAILBOX_BUSY;
+        default:
+            break;
+    }
+    const MailboxFunction handler = handlers()[mailbox.u8(COMMAND)];
+    return handler ? handler(port, mailbox) : static_cast<uint16_t>(MAILBOX_UNKNOWN_COMMAND);
+}
+
+// While the adapter restarts, the driver tries again; each time it waits up to delay ms for it.
+uint16_t runWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t delay)
+{
+    for (;; --retries) {
+        {
+            std::lock_guard lock(port);
+            const uint16_t status = run(port, mailbox);
+            if (status != MAILBOX_BUSY || retries == 0)
+                return status;
+        }
+        waitForRestart(port, delay);
+    }
+}
+
+int plainResult(uint16_t status)
+{
+    return status == MAILBOX_OK ? KDL_OK : KDL_FAILED;
+}
+
+int detailedResult(uint16_t status)
+{
+    switch (status) {
+        case MAILBOX_OK:
+            return KDL_OK;
+        case MAILBOX_OVERHEATED:
+            return KDL_OVERHEATED;
+        case MAILBOX_DEAD:
+        case MAILBOX_BUSY:
+        case MAILBOX_TIMED_OUT:
+        case MAILBOX_DRIVER_BUSY:
+            return status;
+        default:
+            return KDL_MAILBOX_FAILED;
+    }
+}
+
+// What the caller handed over; sizes in bytes.
+struct Transfer {
+    void* block;
+    size_t inSize;
+    size_t outSize;
+    void* data = nullptr;
+    size_t dataIn = 0;
+    size_t dataOut = 0;
+    uint32_t retries = 0;
+    uint32_t delay = 0;
+    uint8_t sliMode = 0;  // the first that has this form
+    int (*resultOf)(uint16_t status) = detailedResult;
+};
+
+int issue(int board, const char* call, const Transfer& transfer)
+{
+    Port* port = findBoardPort(board);
+    const size_t size = std::max({MAILBOX_SIZE, transfer.inSize, transfer.outSize});
+    const size_t dataSize = std::max(transfer.dataIn, transfer.dataOut);
+    if (!port || !transfer.block || size > LARGEST_TRANSFER || dataSize > LARGEST_TRANSFER)
+        return KDL_FAILED;
+
+    std::vector<uint8_t> block(size);
+    std::vector<uint8_t> data(dataSize);
+    memcpy(block.data(), transfer.block, transfer.inSize);
+    if (transfer.data)
+        memcpy(data.data(), transfer.data, transfer.dataIn);
+    Mailbox mailbox{block.data(), size, transfer.outSize, transfer.data ? data.data() : nullptr, dataSize};
+
+    const uint8_t command = mailbox.u8(COMMAND);
+    Fault fault;
+    const bool faulty =
+        applyFaultBeforeCall(board, call, command == SLI_CONFIG ? configCommandOf(mailbox) : command, fault);
+    if (!faulty && port->state().sliMode < transfer.sliMode)
+        return KDL_NOT_SUPPORTED;
+    int result = fault.result;
+    if (!faulty || fault.takesEffect) {
+        const uint16_t status = runWhenReady(*port, mailbox, transfer.retries, transfer.delay);
+        applyFaultAfterCall(fault);
+        mailbox.put16(STATUS, status);
+        result = faulty ? result : transfer.resultOf(status);
+    }
+    if (faulty) {
+        mailbox.put16(STATUS, static_cast<uint16_t>(fault.status));
+        if (command == SLI_CONFIG)
+            putConfigStatus(mailbox, static_cast<uint8_t>(fault.responseStatus),
+                            static_cast<uint16_t>(fault.additionalStatus));
+    }
+    // Of a command that was not carried out, only its number and the status can be relied on.
+    if (const uint16_t status = mailbox.u16(STATUS); status == MAILBOX_BUSY || status == MAILBOX_DRIVER_BUSY)
+        fillUnusedBytes(block.data(), STATUS + 2, size);
+    memcpy(transfer.block, block.data(), transfer.outSize);
+    if (transfer.data)
+        memcpy(transfer.data, data.data(), transfer.dataOut);
+    return result;
+}
+
+constexpr size_t bytes(uint32_t words)
+{
+    return size_t{words} * 4;
+}
+
+}  // namespace
+
+MailboxHandler::MailboxHandler(uint8_t command, MailboxFunction function)
+{
+    handlers()[command] = function;
+}
+
+uint16_t Mailbox::u16(size_t offset) const
+{
+    return loadLe<uint16_t>(bytes + offset);
+}
+
+uint32_t Mailbox::u32(size_t offset) const
+{
+    return loadLe<uint32_t>(bytes + offset);
+}
+
+void Mailbox::put16(size_t offset, uint16_t value)
+{
+    storeLe(bytes + offset, value);
+}
+
+void Mailbox::put32(size_t offset, uint32_t value)
+{
+    storeLe(bytes + offset, value);
+}
+
+}  // namespace sim
+
+using namespace sim;
+
+int IssueMbox(int board, void* mailbox, uint32_t inSize, uint32_t outSize)
+{
+    return issue(board, __func__, {.block = mailbox, .inSize = inSize, .outSize = outSize, .resultOf = plainResult});
+}
+
+int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t inWords, uint32_t outWords, uint32_t retries,
+                           uint32_t delay)
+{
+    return issue(
+        board, __func__,
+        {.block = mailbox, .inSize = bytes(inWords), .outSize = bytes(outWords), .retries = retries, .delay = delay});
+}
+
+int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay)
+{
+    return issue(board, __func__,
+                 {.block = mailbox,
+                  .inSize = bytes(words),
+                  .outSize = bytes(words),
+                  .retries = retries,
+                  .delay = delay,
+                  .sliMode = 4});
+}
+
+int KDL_IssueMboxWithRetryEx(int board, void* mailbox, void* data, uint8_t mode, uint32_t inWords, uint32_t outWords,
+                             uint32_t retries, uint32_t delay)
+{
+    if (mode != DATA_BUFFER_MODE || !data)
+        return KDL_NOT_SUPPORTED;
+    return issue(board, __func__,
+                 {.block = mailbox,
+                  .inSize = MAILBOX_SIZE,
+                  .outSize = MAILBOX_SIZE,
+                  .data = data,
+                  .dataIn = bytes(inWords),
+                  .dataOut = bytes(outWords),
+                  .retries = retries,
+                  .delay = delay});
+}

@@ -1,0 +1,41 @@
+// Names in the mailbox: 0x02 reads them, 0x03 writes them into flash, 0x32 until power is lost.
+#include "common/Bytes.h"
+#include "simulation/adapters/Names.h"
+#include "simulation/adapters/Restart.h"
+#include "simulation/driverlibrary/Handlers.h"
+#include "simulation/driverlibrary/Status.h"
+#include "simulation/driverlibrary/mailbox/NameOrder.h"
+
+namespace sim {
+namespace {
+
+constexpr uint8_t READ_NV = 0x02;
+constexpr uint8_t WRITE_NV = 0x03;
+constexpr uint8_t WRITE_VOLATILE = 0x32;
+constexpr size_t PARAMETERS = 20;
+
+uint16_t readNv(Port& port, Mailbox& mailbox)
+{
+    storeNvParameters(port, nextNames(port), mailbox.bytes + PARAMETERS);
+    return MAILBOX_OK;
+}
+
+uint16_t writeNv(Port& port, Mailbox& mailbox)
+{
+    writeFlashNames(port, loadNvParameters(port, mailbox.bytes + PARAMETERS));
+    return MAILBOX_OK;
+}
+
+uint16_t writeVolatile(Port& port, Mailbox& mailbox)
+{
+    // Adapters below SLI-4 take them only between a warm start and going on line.
+    if (port->sliMode < 4 && adapterStateOf(port) != AdapterState::WarmStart)
+        return MAILBOX_FAILED;
+    writeVolatileNames(port, loadNvParameters(port, mailbox.bytes + PARAMETERS));
+    return MAILBOX_OK;
+}
+
+const MailboxHandler handlers[] = {{READ_NV, readNv}, {WRITE_NV, writeNv}, {WRITE_VOLATILE, writeVolatile}};
+
+}  // namespace
+}  // namespace sim

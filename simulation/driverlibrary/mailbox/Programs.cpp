@@ -1,0 +1,178 @@
+#include "simulation/driverlibrary/mailbox/Programs.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/Bytes.h"
+#include "simulation/driverlibrary/Handlers.h"
+#include "simulation/driverlibrary/Status.h"
+#include "simulation/driverlibrary/mailbox/Flash.h"
+
+namespace sim {
+namespace {
+
+constexpr uint8_t DELETE_LOAD_ENTRY = 0x1D;
+
+// The second byte of the ids of the programs that a family takes.
+struct Family {
+    uint16_t deviceId;
+    uint8_t kernel, firmware, bootBios;
+    bool expansionRom;
+};
+constexpr Family FAMILIES[] = {{0xF900, 0x40, 0x41, 0x43, false}, {0xF980, 0x60, 0x63, 0x61, true},
+                               {0xF100, 0x78, 0x73, 0x79, true},  {0xF180, 0x72, 0x72, 0x79, true},
+                               {0xE100, 0xA0, 0xA1, 0xA1, true},  {0xFE00, 0xE0, 0xE3, 0xE1, true},
+                               {0xFE05, 0x58, 0x53, 0x59, true}};
+constexpr Family OTHER_FAMILY = {0, 0x40, 0x41, 0x43, true};
+constexpr uint8_t TEST_PROGRAM = 0xF8;
+
+const Family& familyOf(const Port& port)
+{
+    for (const Family& family : FAMILIES) {
+        if (family.deviceId == port->deviceId)
+            return family;
+    }
+    return OTHER_FAMILY;
+}
+
+const char* textOf(ProgramType type)
+{
+    switch (type) {
+        case ProgramType::Test:
+            return "Test Program";
+        case ProgramType::Firmware:
+            return "Functional Firmware";
+        case ProgramType::Sli1:
+            return "SLI-1 Overlay";
+        case ProgramType::Sli2:
+            return "SLI-2 Overlay";
+        case ProgramType::Sli3:
+            return "SLI-3 Overlay";
+        default:
+            return "";
+    }
+}
+
+uint32_t idWord(ProgramType type, uint8_t family, uint16_t version)
+{
+    return static_cast<uint32_t>(type) << 24 | static_cast<uint32_t>(family) << 16 | version;
+}
+
+void append(Programs& programs, ProgramId id, size_t size, bool spoiled = false)
+{
+    Program& program = programs.list[programs.count++];
+    program = {.id = id, .size = static_cast<uint32_t>(size), .isDamaged = spoiled};
+    copyText(program.text, textOf(id.type()));
+}
+
+void add(Programs& programs, ProgramType type, uint8_t family, uint16_t version, uint32_t size)
+{
+    append(programs, {idWord(type, family, version), programs.count + 1}, size);
+}
+
+// The first program of a type; zero when there is none.
+ProgramId firstOf(const Port& port, ProgramType type)
+{
+    const Programs& programs = programsOf(port);
+    for (uint32_t i = 0; i < programs.count; ++i) {
+        if (programs.list[i].id.type() == type)
+            return programs.list[i].id;
+    }
+    return {};
+}
+
+uint16_t deleteLoadEntry(Port& port, Mailbox& mailbox)
+{
+    const FlashChange change(port);
+    return removeProgram(port, {mailbox.u32(8), mailbox.u32(12)}) ? MAILBOX_OK : MAILBOX_FAILED;
+}
+const MailboxHandler handler(DELETE_LOAD_ENTRY, deleteLoadEntry);
+
+}  // namespace
+
+Programs& programsOf(const Port& port)
+{
+    Programs& programs = port.record<Programs>("programs");
+    if (programs.filled || port->sliMode >= 4)
+        return programs;
+    const Family& family = familyOf(port);
+    const uint16_t firmware = encodeVersion(port->firmwareVersion);
+    add(programs, ProgramType::Firmware, family.firmware, firmware, 0x8000);
+    add(programs, ProgramType::Sli1, family.firmware, firmware, 0x4000);
+    add(programs, ProgramType::Sli2, family.firmware, firmware, 0x4000);
+    add(programs, ProgramType::Sli3, family.firmware, firmware, 0x4000);
+    if (port->optionRomVersion[0])
+        add(programs, ProgramType::BootBios, family.bootBios, encodeVersion(port->optionRomVersion), 0xC000);
+    add(programs, ProgramType::Test, TEST_PROGRAM, encodeVersion("1.00a1"), 0x1000);
+    programs.filled = 1;
+    return programs;
+}
+
+const Program* findProgram(const Port& port, ProgramId id)
+{
+    const Programs& programs = programsOf(port);
+    const Program* end = programs.list + programs.count;
+    const Program* found = std::ranges::find(programs.list, end, id, &Program::id);
+    return found == end ? nullptr : found;
+}
+
+bool removeProgram(const Port& port, ProgramId id)
+{
+    Programs& programs = programsOf(port);
+    const size_t removed = std::ranges::remove(programs.list, programs.list + programs.count, id, &Program::id).size();
+    programs.count -= static_cast<uint32_t>(removed);
+    port.removeBlob(blobOf(id));
+    return removed != 0;
+}
+
+bool storeProgram(const Port& port, std::string_view bytes, bool spoiled)
+{
+    ByteReader in(bytes.data(), bytes.size());
+    in.seek(PROGRAM_ID_AT);
+    const ProgramId id{in.u32be(), in.u32be()};
+    removeProgram(port, id);
+    Programs& programs = programsOf(port);
+    if (programs.count == MAX_PROGRAMS)
+        return false;
+    append(programs, id, bytes.size(), spoiled || !hasValidChecksum(bytes));
+    port.writeBlob(blobOf(id), bytes.data(), bytes.size());
+    return true;
+}
+
+bool hasSpaceFor(const Port& port, size_t size)
+{
+    constexpr uint64_t DEFAULT_CAPACITY = 4 << 20;
+    const Programs& programs = programsOf(port);
+    for (uint32_t i = 0; i < programs.count; ++i)
+        size += programs.list[i].size;
+    return programs.count < MAX_PROGRAMS && size <= port.settingNumber("flash-capacity", DEFAULT_CAPACITY);
+}
+
+WakeUpRecord factoryWakeUp(const Port& port)
+{
+    if (const Flash& flash = flashOf(port); flash.changed)
+        return flash.factoryWakeUp;
+    WakeUpRecord record{};
+    record.firmware = firstOf(port, ProgramType::Firmware);
+    record.bootBios = firstOf(port, ProgramType::BootBios);
+    record.sli[0] = firstOf(port, ProgramType::Sli1);
+    record.sli[1] = firstOf(port, ProgramType::Sli2);
+    record.sli[2] = firstOf(port, ProgramType::Sli3);
+    if (familyOf(port).expansionRom)
+        record.expansionRom = record.bootBios;
+    return record;
+}
+
+LoadedPrograms factoryLoadedPrograms(const Port& port)
+{
+    using enum ProgramType;
+    LoadedPrograms loaded{.kernel = idWord(Utility, familyOf(port).kernel, encodeVersion(port->firmwareVersion)),
+                          .bootCode = firstOf(port, BootBios)};
+    for (const ProgramType type : {Firmware, Sli1, Sli2, Sli3}) {
+        if (const Program* program = findProgram(port, firstOf(port, type)))
+            loaded.programs[loaded.count++] = *program;
+    }
+    return loaded;
+}
+
+}  // namespace sim

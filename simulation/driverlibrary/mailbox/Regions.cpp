@@ -1,0 +1,145 @@
+#include "simulation/driverlibrary/mailbox/Regions.h"
+
+#include <algorithm>
+#include <optional>
+#include <sstream>
+
+#include "simulation/driverlibrary/config/ConfigVpd.h"
+#include "simulation/driverlibrary/mailbox/Flash.h"
+#include "simulation/driverlibrary/mailbox/NameOrder.h"
+
+namespace sim {
+namespace {
+
+enum class Place : uint8_t {
+    Factory,  // holds what the factory wrote, unless something else was written
+    Missing,
+    Erased,  // still missing, but a place can be made
+    Blank,   // made anew
+};
+
+struct RegionRecord {
+    Place places[REGION_COUNT];
+};
+
+std::string blobOf(uint32_t region)
+{
+    return "region/" + std::to_string(region);
+}
+
+// A scenario lists regions without a place: "missing-regions = 8 9".
+Place placeOf(const Port& port, uint32_t region)
+{
+    const Place place = port.record<RegionRecord>("regions").places[region];
+    std::istringstream missing(port.setting("missing-regions"));
+    for (uint32_t each; place == Place::Factory && missing >> each;) {
+        if (each == region)
+            return Place::Missing;
+    }
+    return place;
+}
+
+void setPlace(const Port& port, uint32_t region, Place place)
+{
+    port.record<RegionRecord>("regions").places[region] = place;
+    port.removeBlob(blobOf(region));
+}
+
+bool hasPlace(const Port& port, uint32_t region)
+{
+    const Place place = placeOf(port, region);
+    return place == Place::Factory || place == Place::Blank;
+}
+
+std::vector<uint8_t> vpdRegion(const Port& port)
+{
+    std::vector<uint8_t> vpd = vpdOf(port);
+    vpd.resize((vpd.size() + 3) & ~size_t{3});
+    // Some adapters hand these bytes out as numbers of 32 bits.
+    for (size_t i = 0; port.setting("vpd-order") == "words" && i < vpd.size(); i += 4)
+        storeBe(&vpd[i], loadLe<uint32_t>(&vpd[i]));
+    return vpd;
+}
+
+// Empty for a region that the factory leaves alone.
+std::vector<uint8_t> factoryContent(const Port& port, uint32_t region)
+{
+    const bool old = port->sliMode < 4;
+    if (region == REGION_VPD)
+        return vpdRegion(port);
+    if (region == REGION_WAKE_UP && old) {
+        const WakeUpRecord wakeUp = factoryWakeUp(port);
+        const auto* bytes = reinterpret_cast<const uint8_t*>(&wakeUp);
+        return {bytes, bytes + sizeof wakeUp};
+    }
+    if (region == (old ? REGION_ADDRESS : REGION_ADDRESS_SLI4)) {
+        // Names made from the address have a first byte of their own: on some old families, and on all from SLI-4 on.
+        uint8_t address[sizeof port->factoryWwpn];
+        memcpy(address, port->factoryWwpn, sizeof address);
+        address[0] = old ? 0x10 : 0;
+        std::vector<uint8_t> stored(sizeof address);
+        convertNameOrder(port, address, stored.data());
+        return stored;
+    }
+    return {};
+}
+
+}  // namespace
+
+RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>& content)
+{
+    if (region >= REGION_COUNT)
+        return RegionResult::Unsupported;
+    if (!hasPlace(port, region))
+        return RegionResult::Missing;
+    if (region == REGION_NAMES) {
+        if (!hasFlashNames(port))
+            return RegionResult::Empty;
+        content.resize(sizeof(NvParameters));
+        storeNvParameters(port, flashNames(port), content.data());
+        return RegionResult::Ok;
+    }
+    if (port.readBlob(blobOf(region), content))
+        return RegionResult::Ok;
+    if (placeOf(port, region) == Place::Factory)
+        content = factoryContent(port, region);
+    return content.empty() ? RegionResult::Empty : RegionResult::Ok;
+}
+
+RegionResult writeRegion(const Port& port, uint32_t region, const void* content, size_t size)
+{
+    if (region >= REGION_COUNT || size > REGION_SIZE)
+        return RegionResult::Unsupported;
+    if (!hasPlace(port, region))
+        return RegionResult::Missing;
+    if (region != REGION_NAMES) {
+        std::optional<FlashChange> change;
+        if (region == REGION_WAKE_UP && port->sliMode < 4)
+            change.emplace(port);
+        port.writeBlob(blobOf(region), content, size);
+        return RegionResult::Ok;
+    }
+    uint8_t parameters[sizeof(NvParameters)];
+    storeNvParameters(port, flashNames(port), parameters);
+    memcpy(parameters, content, std::min(size, sizeof parameters));
+    writeFlashNames(port, loadNvParameters(port, parameters));
+    return RegionResult::Ok;
+}
+
+void eraseRegion(const Port& port, uint32_t region)
+{
+    if (region < REGION_COUNT)
+        setPlace(port, region, Place::Erased);
+}
+
+RegionResult createRegion(const Port& port, uint32_t region)
+{
+    if (region >= REGION_COUNT)
+        return RegionResult::Unsupported;
+    if (placeOf(port, region) == Place::Missing)
+        return RegionResult::Missing;
+    setPlace(port, region, Place::Blank);
+    return RegionResult::Ok;
+}
+
+}  // namespace sim

@@ -1,0 +1,58 @@
+// run: simhost
+#include <unistd.h>
+
+#include "rmapi/adapters/commands/Kdl.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/Processes.h"
+
+using Boards = AdapterTest;
+
+TEST_F(Boards, AreListedInTheOrderOfTheirNumbers)
+{
+    static KdlAdapter adapters[KDL_MAX_BOARDS];
+    const int count = InitDiagEnv(adapters);
+    ASSERT_GT(count, 10);
+
+    for (int i = 0; i < count; ++i) {
+        const sim::Port& port = *store().findPortByBoard(i);
+        EXPECT_EQ(adapters[i].pciId, static_cast<uint32_t>(port->deviceId) << 16 | port->vendorId);
+        EXPECT_EQ(adapters[i].pciBus, port->pciBus);
+        EXPECT_EQ(adapters[i].pciSlot, port->pciDevice | port->pciFunction << 5u);
+        EXPECT_EQ(adapters[i].flags & (KDL_HOST_X86 | KDL_HOST_BIG_ENDIAN), KDL_HOST_X86);
+    }
+}
+
+TEST_F(Boards, AreSeenByRootOnly)
+{
+    EXPECT_TRUE(runInOtherProcess([] {
+        static KdlAdapter adapters[KDL_MAX_BOARDS];
+        KdlDrvInfo info{.version = 2};
+        return setuid(65534) == 0 && InitDiagEnv(adapters) == 0 && KDL_GetDrvInfo(0, &info) != 0;
+    }));
+}
+
+TEST_F(Boards, CanBeFewerWhenATestSaysSo)
+{
+    static KdlAdapter adapters[KDL_MAX_BOARDS];
+    sim::injectFault({.call = "InitDiagEnv", .result = 0});
+    EXPECT_EQ(InitDiagEnv(adapters), 0);
+    EXPECT_GT(InitDiagEnv(adapters), 0);
+}
+
+TEST_F(Boards, DriverAnswersTheVersionsThatItKnows)
+{
+    const sim::Port& port = this->port(0xE200);
+    KdlDrvInfo info{.version = 4};
+    ASSERT_EQ(KDL_GetDrvInfo(port->board, &info), 0);
+    EXPECT_EQ(info.sliMode, 4u);
+    EXPECT_EQ(info.features, port->features);
+    EXPECT_EQ(memcmp(info.wwnn.wwn, port->wwnn, 8), 0);
+    EXPECT_STREQ(info.driverName, "frfc");
+
+    port.changeSetting("driver-info-version", "2");
+    EXPECT_NE(KDL_GetDrvInfo(port->board, &info), 0);
+    info = {.version = 2};
+    ASSERT_EQ(KDL_GetDrvInfo(port->board, &info), 0);
+    EXPECT_EQ(info.version, 2);
+    EXPECT_EQ(memcmp(info.wwpn.wwn, port->wwpn, 8), 0);
+}

@@ -1,0 +1,134 @@
+import java.lang.reflect.Executable;
+import java.lang.reflect.Method;
+import java.lang.reflect.Modifier;
+import java.nio.charset.StandardCharsets;
+import java.util.Arrays;
+import java.util.List;
+
+/** The other half of simulation/testing/Java.h: one method for each of its operations, all of one signature. */
+final class TestAccess {
+    private static final RmApiJni BRIDGE = new RmApiJni();
+
+    // ---- Natives
+
+    static Object callNative(Object[] nameAndArguments)
+    {
+        Object[] given = rest(nameAndArguments, 1);
+        Executable method = Members.of(RmApiJni.class).taking((String) nameAndArguments[0], given);
+        Object[] arguments = Members.converted(method, given);
+        return Calls.listenTo(() -> {
+            try {
+                return Members.invoke(method, BRIDGE, arguments);
+            } catch (UnsatisfiedLinkError notYet) {
+                return Members.invoke(method, RmApiJni.load(), arguments);
+            }
+        });
+    }
+
+    static Object natives(Object[] none)
+    {
+        return Arrays.stream(RmApiJni.class.getDeclaredMethods())
+            .filter(method -> Modifier.isNative(method.getModifiers()))
+            .map(TestAccess::declarationOf)
+            .toList();
+    }
+
+    static Object failCall(Object[] memberAndNumber)
+    {
+        Calls.fail((String) memberAndNumber[0], ((Number) memberAndNumber[1]).intValue());
+        return null;
+    }
+
+    static Object callsHeard(Object[] none) { return Calls.heard(); }
+
+    // ---- Objects
+
+    static Object make(Object[] nameAndArguments) throws ClassNotFoundException
+    {
+        String name = (String) nameAndArguments[0];
+        Class<?> type = Class.forName(switch (name) {
+            case "ArrayList" -> "java.util.ArrayList";
+            case "Object", "String", "StringBuffer" -> "java.lang." + name;
+            default -> name;
+        });
+        Object[] arguments = rest(nameAndArguments, 1);
+        if (arguments.length == 0)
+            return Conversions.empty(type);
+        if (Address.class.isAssignableFrom(type))
+            return Conversions.to(type, arguments[0]);
+        return Members.invoke(Members.of(type).taking("<init>", arguments), null, arguments);
+    }
+
+    static Object call(Object[] objectNameAndArguments)
+    {
+        Object object = objectNameAndArguments[0];
+        Object[] arguments = rest(objectNameAndArguments, 2);
+        Executable method = Members.of(object.getClass()).taking((String) objectNameAndArguments[1], arguments);
+        return Members.invoke(method, object, arguments);
+    }
+
+    static Object value(Object[] objectAndName) { return standIn(objectAndName).value((String) objectAndName[1]); }
+    static Object calls(Object[] objectAndName) { return standIn(objectAndName).calls((String) objectAndName[1]); }
+
+    static Object set(Object[] objectNameAndValue)
+    {
+        standIn(objectNameAndValue).set((String) objectNameAndValue[1], objectNameAndValue[2]);
+        return null;
+    }
+
+    // ---- Values
+
+    static Object list(Object[] elements)
+    {
+        List<Object> list = new StandInList<>();
+        list.addAll(Arrays.asList(elements));
+        return list;
+    }
+
+    static Object size(Object[] list) { return elements(list[0]).size(); }
+    static Object element(Object[] listAndIndex)
+    {
+        return elements(listAndIndex[0]).get(((Number) listAndIndex[1]).intValue());
+    }
+
+    static Object same(Object[] both) { return Conversions.same(both[0], both[1]); }
+    static Object describe(Object[] value) { return Conversions.describe(value[0]); }
+    static Object asLong(Object[] value) { return Conversions.to(long.class, present(value[0])); }
+    static Object asDouble(Object[] value) { return Conversions.to(double.class, present(value[0])); }
+    static Object asBytes(Object[] value) { return Conversions.to(byte[].class, present(value[0])); }
+
+    static Object asText(Object[] value)
+    {
+        return value[0] instanceof byte[] bytes ? new String(bytes, StandardCharsets.UTF_8)
+                                                :
+                present(value[0]).toString();
+    }
+
+    private static List<Object> declarationOf(Method method)
+    {
+            return List.of(method.getName(), method.getReturnType().getSimpleName(),
+                Arrays.stream(method.getParameters())
+                    .map(parameter -> List.of(parameter.getType().getSimpleName(), parameter.getName()))
+                    .toList());
+    }
+
+    private static Object[] rest(Object[] all, int first) {
+            return Arrays.copyOfRange(all, first, all.length); }
+    private static StandIn standIn(Object[] all) {
+            return (StandIn) present(all[0]); }
+
+    private static List<?> elements(Object value)
+    {
+            List<?> elements = Conversions.elements(value);
+            if (elements == null)
+                throw new IllegalArgumentException(Conversions.describe(value) + " has no elements");
+            return elements;
+    }
+
+    private static Object present(Object value)
+    {
+            if (value == null)
+                throw new IllegalArgumentException("the value is null");
+            return value;
+    }
+    }

@@ -1,0 +1,17 @@
+// Requests to the services of the fabric.
+#include "simulation/adapters/Fabric.h"
+
+#include "simulation/hbaapi/VendorLibrary.h"
+
+namespace {
+
+HBA_STATUS sendCtPassThru(HBA_HANDLE handle, void* request, HBA_UINT32 size, void* reply, HBA_UINT32 room)
+{
+    return runOnAdapter(handle, "HBA_SendCTPassThru", [&](sim::Port& port) -> HBA_STATUS {
+        return sim::sendCtRequest(port, request, size, reply, room) ? HBA_STATUS_OK : HBA_STATUS_ERROR;
+    });
+}
+
+const Entries entries([](HBA_ENTRYPOINTSV2& table) { table.SendCTPassThruHandler = sendCtPassThru; });
+
+}  // namespace

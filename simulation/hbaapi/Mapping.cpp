@@ -1,0 +1,192 @@
+// How the operating system numbers the LUNs that an adapter sees, and the bindings that are to keep such numbers.
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "common/Bytes.h"
+#include "simulation/adapters/Bindings.h"
+#include "simulation/adapters/Scsi.h"
+#include "simulation/hbaapi/VendorLibrary.h"
+
+namespace {
+
+constexpr HBA_BIND_CAPABILITY CAPABILITY =
+    HBA_CAN_BIND_TO_D_ID | HBA_CAN_BIND_TO_WWPN | HBA_CAN_BIND_TO_WWNN | HBA_CAN_BIND_AUTOMAP | HBA_CAN_BIND_CONFIGURED;
+constexpr HBA_UINT32 LAST_SCSI_TARGET = 254;
+
+struct BindType {
+    HBA_BIND_TYPE type;
+    sim::BindBy by;
+};
+constexpr BindType BIND_TYPES[] = {{HBA_BIND_TO_D_ID, sim::BindBy::FcId},
+                                   {HBA_BIND_TO_WWPN, sim::BindBy::Wwpn},
+                                   {HBA_BIND_TO_WWNN, sim::BindBy::Wwnn}};
+
+void describe(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRY& entry)
+{
+    entry = {};
+    if (lun.deviceName[0])
+        copyText(entry.ScsiId.OSDeviceName, std::string("/dev/") + lun.deviceName);
+    leaveRubbishBehind(entry.ScsiId.OSDeviceName);
+    entry.ScsiId.ScsiTargetNumber = static_cast<HBA_UINT32>(target.scsiId);
+    entry.ScsiId.ScsiOSLun = lun.number;
+    entry.FcpId.FcId = target.fcId;
+    memcpy(entry.FcpId.NodeWWN.wwn, target.wwnn, sizeof target.wwnn);
+    memcpy(entry.FcpId.PortWWN.wwn, target.wwpn, sizeof target.wwpn);
+    sim::storeLun(&entry.FcpId.FcpLun, lun.number);
+}
+
+void describe(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRYV2& entry)
+{
+    HBA_FCPSCSIENTRY first;
+    describe(target, lun, first);
+    entry = {first.ScsiId, first.FcpId, {}};
+}
+
+// Fills what there is room for and tells the whole number.
+template <typename Mapping>
+HBA_STATUS fillMapping(sim::Port& port, Mapping& mapping)
+{
+    const HBA_UINT32 room = mapping.NumberOfEntries;
+    HBA_UINT32 count = 0;
+    for (const sim::Target& target : sim::targets(port)) {
+        for (const sim::Lun& lun : sim::luns(port, target)) {
+            if (lun.isNamespace)
+                continue;
+            if (count < room)
+                describe(target, lun, *(mapping.entry + count));
+            ++count;
+        }
+    }
+    mapping.NumberOfEntries = count;
+    return count > room ? HBA_STATUS_ERROR_MORE_DATA : HBA_STATUS_OK;
+}
+
+HBA_STATUS getFcpTargetMapping(HBA_HANDLE handle, HBA_FCPTARGETMAPPING* mapping)
+{
+    return runOnAdapter(handle, "HBA_GetFcpTargetMapping",
+                        [&](sim::Port& port) { return fillMapping(port, *mapping); });
+}
+
+HBA_STATUS getFcpTargetMappingV2(HBA_HANDLE handle, HBA_WWN name, HBA_FCPTARGETMAPPINGV2* mapping)
+{
+    return runOnPort(handle, name, "HBA_GetFcpTargetMappingV2",
+                     [&](sim::Port& port) { return fillMapping(port, *mapping); });
+}
+
+HBA_STATUS getBindingCapability(HBA_HANDLE handle, HBA_WWN name, HBA_BIND_CAPABILITY* capability)
+{
+    return runOnPort(handle, name, "HBA_GetBindingCapability", [&](sim::Port&) -> HBA_STATUS {
+        *capability = CAPABILITY;
+        return HBA_STATUS_OK;
+    });
+}
+
+bool toBinding(const HBA_FCPBINDINGENTRY2& entry, sim::Binding& binding)
+{
+    const auto* known = std::find_if(std::begin(BIND_TYPES), std::end(BIND_TYPES),
+                                     [&](const BindType& candidate) { return candidate.type == entry.type; });
+    if (known == std::end(BIND_TYPES))
+        return false;
+    binding = {known->by, entry.ScsiId.ScsiTargetNumber, entry.FcpId.FcId, {}, {}};
+    memcpy(binding.wwnn, entry.FcpId.NodeWWN.wwn, sizeof binding.wwnn);
+    memcpy(binding.wwpn, entry.FcpId.PortWWN.wwn, sizeof binding.wwpn);
+    return true;
+}
+
+void fromBinding(const sim::Binding& binding, HBA_FCPBINDINGENTRY2& entry)
+{
+    entry = {};
+    for (const BindType& candidate : BIND_TYPES) {
+        if (candidate.by == binding.by)
+            entry.type = candidate.type;
+    }
+    leaveRubbishBehind(entry.ScsiId.OSDeviceName);
+    entry.ScsiId.ScsiTargetNumber = binding.scsiId;
+    entry.FcpId.FcId = binding.fcId;
+    memcpy(entry.FcpId.NodeWWN.wwn, binding.wwnn, sizeof binding.wwnn);
+    memcpy(entry.FcpId.PortWWN.wwn, binding.wwpn, sizeof binding.wwpn);
+}
+
+HBA_STATUS bind(sim::Port& port, const HBA_FCPBINDINGENTRY2& entry)
+{
+    sim::Binding binding;
+    if (!toBinding(entry, binding))
+        return HBA_STATUS_ERROR_NOT_SUPPORTED;
+    if (entry.ScsiId.ScsiBusNumber != 0)
+        return HBA_STATUS_ERROR_LOCAL_BUS;
+    if (entry.ScsiId.ScsiTargetNumber > LAST_SCSI_TARGET)
+        return HBA_STATUS_ERROR_LOCAL_TARGET;
+    switch (sim::addBinding(port, binding, sim::BindingSet::Stored)) {
+        case sim::BindResult::Done:
+            return HBA_STATUS_OK;
+        case sim::BindResult::NumberTaken:
+            return HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND;
+        default:
+            return HBA_STATUS_ERROR;
+    }
+}
+
+HBA_STATUS unbind(sim::Port& port, const HBA_FCPBINDINGENTRY2& entry)
+{
+    sim::Binding binding;
+    return toBinding(entry, binding) && sim::removeBinding(port, binding) ? HBA_STATUS_OK
+                                                                          : HBA_STATUS_ERROR_NO_SUCH_BINDING;
+}
+
+// The standard returns each entry's own status in a list that its prototypes call constant.
+HBA_STATUS changeBindings(HBA_HANDLE handle, const char* call, const HBA_WWN& name, const HBA_FCPBINDING2* list,
+                          HBA_STATUS (*change)(sim::Port&, const HBA_FCPBINDINGENTRY2&))
+{
+    return runOnPort(handle, name, call, [&](sim::Port& port) -> HBA_STATUS {
+        auto* entry = const_cast<HBA_FCPBINDINGENTRY2*>(list->entry);
+        for (HBA_UINT32 i = 0; i < list->NumberOfEntries; ++i, ++entry)
+            entry->status = change(port, *entry);
+        return HBA_STATUS_OK;
+    });
+}
+
+HBA_STATUS setPersistentBinding(HBA_HANDLE handle, HBA_WWN name, const HBA_FCPBINDING2* list)
+{
+    return changeBindings(handle, "HBA_SetPersistentBindingV2", name, list, bind);
+}
+
+HBA_STATUS removePersistentBinding(HBA_HANDLE handle, HBA_WWN name, const HBA_FCPBINDING2* list)
+{
+    return changeBindings(handle, "HBA_RemovePersistentBinding", name, list, unbind);
+}
+
+HBA_STATUS getPersistentBinding(HBA_HANDLE handle, HBA_WWN name, HBA_FCPBINDING2* list)
+{
+    return runOnPort(handle, name, "HBA_GetPersistentBindingV2", [&](sim::Port& port) -> HBA_STATUS {
+        const HBA_UINT32 room = list->NumberOfEntries;
+        HBA_UINT32 count = 0;
+        for (const sim::Binding& binding : sim::bindings(port, sim::BindingSet::Stored)) {
+            if (count < room)
+                fromBinding(binding, *(list->entry + count));
+            ++count;
+        }
+        list->NumberOfEntries = count;
+        return count > room ? HBA_STATUS_ERROR_MORE_DATA : HBA_STATUS_OK;
+    });
+}
+
+HBA_STATUS removeAllPersistentBindings(HBA_HANDLE handle, HBA_WWN name)
+{
+    return runOnPort(handle, name, "HBA_RemoveAllPersistentBindings", [&](sim::Port& port) -> HBA_STATUS {
+        sim::removeAllBindings(port);
+        return HBA_STATUS_OK;
+    });
+}
+
+const Entries entries([](HBA_ENTRYPOINTSV2& table) {
+    table.GetFcpTargetMappingHandler = getFcpTargetMapping;
+    table.GetFcpTargetMappingV2Handler = getFcpTargetMappingV2;
+    table.GetBindingCapabilityHandler = getBindingCapability;
+    table.GetPersistentBindingV2Handler = getPersistentBinding;
+    table.SetPersistentBindingV2Handler = setPersistentBinding;
+    table.RemovePersistentBindingHandler = removePersistentBinding;
+    table.RemoveAllPersistentBindingsHandler = removeAllPersistentBindings;
+});
+
+}  // namespace

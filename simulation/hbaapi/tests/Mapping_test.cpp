@@ -1,0 +1,94 @@
+// run: simhost
+#include <memory>
+
+#include "simulation/adapters/Targets.h"
+#include "simulation/hbaapi/tests/HbaTest.h"
+
+namespace {
+
+// A list of the HBA API with room for so many entries.
+template <typename List>
+std::unique_ptr<List, void (*)(void*)> makeList(HBA_UINT32 room)
+{
+    auto* list = static_cast<List*>(calloc(1, sizeof(List) + room * sizeof(List::entry)));
+    list->NumberOfEntries = room;
+    return {list, free};
+}
+
+class HbaMapping : public HbaTest {
+protected:
+    sim::Port& m_port = port(0xE300);
+    const HBA_WWN m_name = loadLe<HBA_WWN>(m_port->wwpn);
+    HBA_HANDLE m_handle = openAdapter(m_port);
+};
+
+}  // namespace
+
+TEST_F(HbaMapping, ListsEachLunOnceWithItsDevice)
+{
+    auto few = makeList<HBA_FCPTARGETMAPPING>(3);
+    EXPECT_EQ(HBA_GetFcpTargetMapping(m_handle, few.get()), HBA_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(few->NumberOfEntries, 4u);
+
+    auto mapping = makeList<HBA_FCPTARGETMAPPINGV2>(8);
+    ASSERT_EQ(HBA_GetFcpTargetMappingV2(m_handle, m_name, mapping.get()), HBA_STATUS_OK);
+    ASSERT_EQ(mapping->NumberOfEntries, 4u);
+    const HBA_FCPSCSIENTRYV2& last = *(mapping->entry + 3);
+    const sim::Target& target = sim::targets(m_port)[1];
+    EXPECT_EQ(last.ScsiId.ScsiTargetNumber, 1u);
+    EXPECT_EQ(last.ScsiId.ScsiOSLun, 1u);
+    EXPECT_STREQ(last.ScsiId.OSDeviceName, (std::string("/dev/") + sim::luns(m_port, target)[1].deviceName).c_str());
+    EXPECT_STRNE(last.ScsiId.OSDeviceName, (mapping->entry + 2)->ScsiId.OSDeviceName);
+    EXPECT_TRUE(isSameName(last.FcpId.PortWWN, target.wwpn));
+    EXPECT_EQ(last.FcpId.FcId, target.fcId);
+}
+
+TEST_F(HbaMapping, BindingsAreKeptAndTellWhyNot)
+{
+    HBA_BIND_CAPABILITY capability = 0;
+    ASSERT_EQ(HBA_GetBindingCapability(m_handle, m_name, &capability), HBA_STATUS_OK);
+    EXPECT_EQ(capability, 0x3007u);
+
+    struct Row {
+        HBA_BIND_TYPE type;
+        HBA_UINT32 bus, target;
+        HBA_STATUS status;
+    };
+    const Row rows[] = {{HBA_BIND_TO_WWPN, 0, 9, HBA_STATUS_OK},
+                        {HBA_BIND_TO_D_ID, 0, 9, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
+                        {HBA_BIND_TO_D_ID, 0, 10, HBA_STATUS_OK},
+                        {HBA_BIND_TO_D_ID, 1, 11, HBA_STATUS_ERROR_LOCAL_BUS},
+                        {HBA_BIND_TO_WWNN, 0, 255, HBA_STATUS_ERROR_LOCAL_TARGET},
+                        {HBA_BIND_TO_LUID, 0, 12, HBA_STATUS_ERROR_NOT_SUPPORTED}};
+    auto list = makeList<HBA_FCPBINDING2>(std::size(rows));
+    for (size_t i = 0; i < std::size(rows); ++i) {
+        HBA_FCPBINDINGENTRY2& entry = *(list->entry + i);
+        entry.type = rows[i].type;
+        entry.ScsiId.ScsiBusNumber = rows[i].bus;
+        entry.ScsiId.ScsiTargetNumber = rows[i].target;
+        entry.FcpId = {0x010203, {{1}}, {{2}}, 0};
+    }
+    ASSERT_EQ(HBA_SetPersistentBindingV2(m_handle, m_name, list.get()), HBA_STATUS_OK);
+    for (size_t i = 0; i < std::size(rows); ++i)
+        EXPECT_EQ((list->entry + i)->status, rows[i].status) << i;
+
+    auto stored = makeList<HBA_FCPBINDING2>(1);
+    EXPECT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(stored->NumberOfEntries, 2u);
+    EXPECT_EQ(stored->entry->type, HBA_BIND_TYPE{HBA_BIND_TO_WWPN});
+    EXPECT_EQ(stored->entry->ScsiId.ScsiTargetNumber, 9u);
+    EXPECT_EQ(stored->entry->FcpId.PortWWN.wwn[0], 2);
+
+    stored->NumberOfEntries = 1;
+    EXPECT_EQ(HBA_RemovePersistentBinding(m_handle, m_name, stored.get()), HBA_STATUS_OK);
+    EXPECT_EQ(stored->entry->status, HBA_STATUS{HBA_STATUS_OK});
+    EXPECT_EQ(HBA_RemovePersistentBinding(m_handle, m_name, stored.get()), HBA_STATUS_OK);
+    EXPECT_EQ(stored->entry->status, HBA_STATUS{HBA_STATUS_ERROR_NO_SUCH_BINDING});
+    ASSERT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_OK);
+    EXPECT_EQ(stored->entry->ScsiId.ScsiTargetNumber, 10u);
+    EXPECT_EQ(HBA_RemoveAllPersistentBindings(m_handle, m_name), HBA_STATUS_OK);
+    ASSERT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_OK);
+    EXPECT_EQ(stored->NumberOfEntries, 0u);
+
+    EXPECT_EQ(HBA_GetBindingCapability(m_handle, {}, &capability), HBA_STATUS_ERROR_ILLEGAL_WWN);
+}

@@ -1,0 +1,170 @@
+// What the maker of firmware and the simulated adapters have agreed on: ids, checksums, signatures and keys. The
+// product has code of its own for all of it, or a mistake would cancel out.
+//
+// Words of images are big-endian.
+#pragma once
+
+#include <array>
+#include <bit>
+#include <cstdio>
+#include <string>
+#include <string_view>
+
+#include "common/Bytes.h"
+
+namespace sim {
+
+// ---- Programs
+
+enum class ProgramType : uint8_t { Test = 0, Utility = 1, Firmware = 2, BootBios = 3, Sli1 = 6, Sli2 = 7, Sli3 = 11 };
+
+// type << 24 | family and kind << 16 | version; and a second word.
+struct ProgramId {
+    uint32_t first;
+    uint32_t second;
+    bool operator==(const ProgramId&) const = default;
+    ProgramType type() const { return static_cast<ProgramType>(first >> 24); }
+};
+
+// Places in a program's header.
+inline constexpr size_t PROGRAM_ID_AT = 4, PROGRAM_FLAGS_AT = 12, PROGRAM_SIGNED_END_AT = 32, PROGRAM_HEADER_SIZE = 48;
+inline constexpr uint32_t PROGRAM_SIGNED = 0x10;
+
+// A version text such as "2.82a4".
+struct Version {
+    unsigned major, minor, third;
+    char kind;  // n, a, b or x
+    unsigned release;
+};
+inline constexpr std::string_view RELEASE_KINDS = "nabx";
+
+inline Version parseVersion(const std::string& text)
+{
+    Version version{.kind = 'n'};
+    sscanf(text.c_str(), "%u.%1u%1u%c%u", &version.major, &version.minor, &version.third, &version.kind,
+           &version.release);
+    return version;
+}
+
+// As the lower 16 bits of a program id, and back.
+inline uint16_t encodeVersion(const std::string& text)
+{
+    const Version version = parseVersion(text);
+    const auto kind = static_cast<unsigned>(RELEASE_KINDS.find(version.kind));
+    return static_cast<uint16_t>((version.major & 0xF) << 12 | (version.minor & 0xF) << 8 | (version.third & 0x3) << 6 |
+                                 (kind & 0x3) << 4 | (version.release & 0xF));
+}
+
+inline std::string decodeVersion(uint32_t id)
+{
+    char text[16];
+    snprintf(text, sizeof text, "%u.%u%u%c%u", id >> 12 & 0xF, id >> 8 & 0xF, id >> 6 & 0x3,
+             RELEASE_KINDS[id >> 4 & 0x3], id & 0xF);
+    return text;
+}
+
+// ---- Areas of flash. The adapter gets only the body of an image, which therefore tells its version too.
+
+enum class Area : uint8_t { Kernel = 1, Programs = 2, Boot = 3, Loader = 4 };  // AWC, DWC, BWC, FWC
+inline constexpr size_t KERNEL_ID_AT = 496, BOOT_ID_AT = 8;
+
+// ---- Checksums
+
+// The word that has to follow these.
+inline uint32_t imageChecksumOf(std::string_view words)
+{
+    uint32_t sum = 0x55555555;
+    for (size_t i = 0; i + 4 <= words.size(); i += 4)
+        sum = std::rotl(sum ^ loadBe<uint32_t>(&words[i]), 1);
+    return sum;
+}
+
+inline bool hasValidChecksum(std::string_view words)
+{
+    return imageChecksumOf(words) == 0;
+}
+
+// ---- Signatures. The key block of signed firmware stands before its last word.
+
+inline constexpr size_t KEY_BLOCK_SIZE = 264, KEY_BLOCK_DIGEST_AT = 4, KEY_BLOCK_NAME_AT = 112;
+
+inline size_t keyBlockOffsetOf(std::string_view signedBytes)
+{
+    return signedBytes.size() - 4 - KEY_BLOCK_SIZE;
+}
+
+// Of all that stands before the key block.
+inline uint32_t digestOf(std::string_view bytes)
+{
+    uint32_t digest = 0x811C9DC5;
+    for (const char byte : bytes)
+        digest = (digest ^ static_cast<uint8_t>(byte)) * 0x01000193;
+    return digest;
+}
+
+// The chain of keys, in hexadecimal. An adapter holds the first until it is given the next one.
+struct DownloadKey {
+    const char* name;
+    const char* key;
+    const char* parameters;
+};
+inline constexpr std::array<DownloadKey, 3> DOWNLOAD_KEYS = {{
+    {"DOVOVE DEFAULT DOWNLOAD KEK", "", ""},
+    {"DOVOVE DOWNLOAD KEK 1", "5e81c7d2a49b03f61872e5cd3ab0964f7d21c8e35a6f90b4d713ec28a5406b9f82d1375ce4a90b6d",
+     "1a2b3c4d5e6f7081"},
+    {"DOVOVE DOWNLOAD KEK 2", "c30f6a95d8127be4409dc3a76e1f52b89a04e7713dc6285fb1e8437a0cd9962e57fb14a063c8bd39",
+     "92a3b4c5d6e7f809"},
+}};
+
+// ---- Objects of the newer adapters, and their firmware: a header that begins with length, magic and family, the body,
+// and the sum of the body's bytes.
+
+inline constexpr size_t OBJECT_MAGIC_AT = 4, OBJECT_FAMILY_AT = 8, OBJECT_VERSION_AT = 16, OBJECT_VERSION_SIZE = 32;
+inline constexpr size_t OBJECT_HEADER_SIZE = 140, OBJECT_TRAILER_SIZE = 4;
+
+struct ObjectMark {
+    uint16_t deviceId;
+    uint32_t magic;
+    uint16_t family;
+};
+
+// Zero for a device that has no objects.
+inline ObjectMark objectMarkOf(uint16_t deviceId)
+{
+    constexpr ObjectMark MARKS[] = {
+        {0xE200, 0xFEAA0001, 0xF7A2}, {0xE208, 0xFEAA0001, 0xF7A2}, {0xE260, 0xFEAA0001, 0xF7A2},
+        {0xE268, 0xFEAA0001, 0xF7A2}, {0xE300, 0xFEAA0003, 0xF70C}, {0xF400, 0xFEAA0005, 0xF7A4},
+        {0xF500, 0xFEAA0020, 0xF7A5},
+    };
+    for (const ObjectMark& mark : MARKS) {
+        if (mark.deviceId == deviceId)
+            return mark;
+    }
+    return {};
+}
+
+inline uint32_t objectChecksumOf(std::string_view body)
+{
+    uint32_t sum = 0;
+    for (const char byte : body)
+        sum += static_cast<uint8_t>(byte);
+    return sum;
+}
+
+inline std::string frameObject(uint16_t deviceId, std::string_view version, std::string_view body)
+{
+    std::string object(OBJECT_HEADER_SIZE + body.size() + OBJECT_TRAILER_SIZE, '\0');
+    const ObjectMark mark = objectMarkOf(deviceId);
+    ByteWriter out(object.data(), object.size());
+    out.u32be(static_cast<uint32_t>(object.size()));
+    out.u32be(mark.magic);
+    out.u16be(mark.family);
+    out.seek(OBJECT_VERSION_AT);
+    out.text(version, OBJECT_VERSION_SIZE);
+    out.seek(OBJECT_HEADER_SIZE);
+    out.bytes(body.data(), body.size());
+    out.u32be(objectChecksumOf(body));
+    return object;
+}
+
+}  // namespace sim

@@ -1,0 +1,35 @@
+// Configuration of the adapters' driver: one file for versions up to 7, one for later ones. The host has both, and the
+// driver reads its own.
+#include <filesystem>
+#include <string>
+
+#include "simulation/adapters/Control.h"
+#include "simulation/simhost/Setup.h"
+
+namespace sim {
+namespace {
+
+void installDriver()
+{
+    std::string lines = "int frfc_log_verbose = 0x0;\nint frfc_lun_queue_depth = 30;\nint frfc_nodev_tmo = 30;\n";
+    for (int board = 0; board < Store::get()->portCount(); ++board) {
+        const std::string key = "int frfc" + std::to_string(board);
+        lines += key + "_automap = 1;\n" + key + "_fcp_bind_method = 2;\n" + key + "_nodev_tmo = -1;\n";
+    }
+    createOwnDirectory("/etc/frfc");
+    writeFile("/etc/frfc/frfc.conf", lines, 0644);
+    std::filesystem::remove("/etc/frfc.conf");
+    std::filesystem::create_symlink("frfc/frfc.conf", "/etc/frfc.conf");
+
+    createOwnDirectory("/etc/modprobe.d");
+    writeFile("/etc/modprobe.d/riz-frfc.conf",
+              "# Dovove frfc options\noptions frfc frfc_log_verbose=0x0 frfc_lun_queue_depth=30\n", 0644);
+}
+
+const OnChange created([](Port& port, Change change) {
+    if (change == Change::Created && port.index() == 0)
+        installDriver();
+});
+
+}  // namespace
+}  // namespace sim

@@ -1,0 +1,180 @@
+#include <fcntl.h>
+#include <grp.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "common/Settings.h"
+#include "common/security/Secrets.h"
+#include "simulation/encryptionlibrary/Seal.h"
+#include "simulation/images/Layout.h"
+#include "simulation/simhost/Host.h"
+#include "simulation/simhost/Setup.h"
+
+namespace fs = std::filesystem;
+
+namespace sim {
+
+#define INSTALL_DIR "/opt/dovove/vorevuzad/"
+#define OPT_DIR "/var/opt/dovove/vorevuzad"
+#define REPOSITORY_DIR INSTALL_DIR "repository"
+
+static constexpr const char* DIRECTORIES[] = {
+    SETTINGS_DIR,      INSTALL_DIR "bin",  INSTALL_DIR "config",
+    INSTALL_DIR "jre", INSTALL_DIR "misc", INSTALL_DIR "scripts/frfc",
+    REPOSITORY_DIR,    OPT_DIR "/Dump",    OPT_DIR "/logs",
+    "/run/lock",
+};
+
+// The keys are the same on every host, or hosts could not read each other's secured requests.
+static constexpr struct {
+    const char* path;
+    mode_t mode;
+    const char* content;
+} FILES[] = {
+    {MAIN_SETTINGS_FILE, 0660,
+     "InstallDir:" INSTALL_DIR "\n"
+     "OptDir:" OPT_DIR "\n"
+     "RepositoryDir:" REPOSITORY_DIR "\n"},
+    {DISC_SETTINGS_FILE, 0660, ""},
+    {PREF_SETTINGS_FILE, 0660, ""},
+    {OPTIONS_SETTINGS_FILE, 0660, ""},
+    {SECRET_SETTINGS_FILE, 0600,
+     ANTI_REPLAY_KEY ":3b5ac1270e94d86f7d1248e3a9065cbf81f02e6b94c73d5a\n" THIRD_CIPHER_KEY
+                     ":1f3e5d7c9bba98f70123456789abcdef7a6b5c4d3e2f1081\n" CREDENTIALS_CIPHER_KEY
+                     ":c4e96a10735bd28f5e07f1a34c98b62d90ab3f7761d4082c\n" CHAP_CIPHER_KEY
+                     ":68d21f9be5704ac337ae5c0896f1b34d0d83e4592b7cf61a\n"},
+    {SETTINGS_DIR "rm.conf", 0660, ""},
+    {"/etc/os-release", 0644, "NAME=\"Simulated Linux\"\nVERSION_ID=\"12.0\"\n"},
+    // Logins with the accounts of this host; a wrong password is refused at once.
+    {"/etc/pam.d/passwd", 0644,
+     "auth required pam_unix.so nodelay\n"
+     "account required pam_unix.so\n"
+     "password required pam_unix.so\n"
+     "session required pam_permit.so\n"},
+};
+
+// What the management software starts: its own, below the install directory, and the system's.
+static constexpr const char* SCRIPTS[] = {
+    "get_udev_name",
+    "get_udev_name.pl",
+    "vorevuzad",
+    "bin/zoziro",
+    "scripts/convert_conf_file.sh",
+    "scripts/start_tvxdiscovery.sh",
+    "scripts/start_vorevuzad.sh",
+    "scripts/stop_vorevuzad.sh",
+    "scripts/frfc/frfc-install.sh",
+    "scripts/frfc/lun_scan",
+    "/sbin/ifdown",
+    "/sbin/ifup",
+};
+
+static constexpr const char* GROUPS[] = {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"};
+
+void writeFile(const fs::path& path, std::string_view content, mode_t mode)
+{
+    unlink(path.c_str());  // a link may lead out of the host's own directories
+    int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    if (fd < 0 || fchmod(fd, mode) || write(fd, content.data(), content.size()) != ssize_t(content.size()))
+        exitWithError("writing " + path.string());
+    close(fd);
+}
+
+static void addDownloadKeys()
+{
+    std::ofstream keys(SECRET_SETTINGS_FILE, std::ios::app);
+    for (size_t i = 1; i < DOWNLOAD_KEYS.size(); ++i) {
+        keys << "DownloadKek" << i << ":" << DOWNLOAD_KEYS[i].key << "\n";
+        keys << "DownloadKek" << i << "Params:" << DOWNLOAD_KEYS[i].parameters << "\n";
+    }
+    if (!keys.flush())
+        exitWithError("adding keys");
+}
+
+static void addGroups()
+{
+    std::ofstream groups("/etc/group", std::ios::app);
+    std::ofstream shadow("/etc/gshadow", std::ios::app);
+    gid_t id = 5001;
+    for (const char* name : GROUPS) {
+        while (getgrgid(id))
+            ++id;
+        groups << name << ":x:" << id++ << ":\n";
+        shadow << name << ":!::\n";
+    }
+    if (!groups.flush() || !shadow.flush())
+        exitWithError("adding groups");
+}
+
+// Ends when the daemon's process has its name: by that a client looks for it, after a pause that --speed shortens.
+static constexpr char START_DAEMON[] = R"sh([ -x $daemon ] || exit 0
+$daemon </dev/null >/dev/null 2>&1 &
+while read -r name </proc/$!/comm && [ "$name" != varezuderozuv ]; do sleep 0.02; done 2>/dev/null
+exit 0
+)sh";
+
+// Only the daemon of this host: those of further hosts are to be seen here too.
+static constexpr char STOP_DAEMON[] = R"sh([ "$1" = -g ] || exit 0
+for process in /proc/[0-9]*; do
+    read -r name <$process/comm && [ "$name" = varezuderozuv ] && [ $process/ns/pid -ef /proc/self/ns/pid ] || continue
+    kill ${process#/proc/} || continue
+    while [ -e $process/exe ]; do sleep 0.02; done
+done 2>/dev/null
+exit 0
+)sh";
+
+// A stand-in notes its run and does nothing else, but for those that start and stop the discovery daemon. When that has
+// been built, it is left to process 1.
+static std::string scriptFor(const std::string& name)
+{
+    const std::string script = "#!/bin/sh\necho \"" + name + "${*:+ $*}\" >>" + STARTED_SCRIPTS_FILE + "\n";
+    if (name == "start_tvxdiscovery.sh")
+        return script + "daemon=" + BUILD_DIR + "/bin/varezuderozuv\n" + START_DAEMON;
+    return name == "stop_vorevuzad.sh" ? script + STOP_DAEMON : script;
+}
+
+// /usr is the machine's, and its services must never be touched: the stand-in comes first in the search path.
+static void hideServiceManager()
+{
+    const fs::path programs = "/opt/simhost/bin";
+    fs::create_directories(programs);
+    writeFile(programs / "systemctl", scriptFor("systemctl"), 0755);
+    const char* path = getenv("PATH");
+    setenv("PATH", (programs.string() + ":" + (path ? path : "/usr/sbin:/usr/bin:/sbin:/bin")).c_str(), 1);
+}
+
+// What other platforms and other makers bring along.
+static void installForeignSoftware()
+{
+    for (const char* path : {"/etc/driver/drv", "/usr/local/lib", "/usr/local/sbin"})
+        createOwnDirectory(path);
+    fs::remove(seal::INSTALLED_LIBRARY);
+    fs::create_symlink(fs::path(BUILD_DIR) / "lib" / seal::BUILT_LIBRARY, seal::INSTALLED_LIBRARY);
+    // "-g MODULE" tells the options with which the driver is loaded.
+    writeFile("/usr/local/sbin/esxcfg-module",
+              scriptFor("esxcfg-module") +
+                  R"sh(echo "$2 enabled = 1 options = '$(sed -n "s/^options $2 //p" /etc/modprobe.d/riz-frfc.conf)'")sh"
+                  "\n",
+              0755);
+}
+
+void installSoftware()
+{
+    for (const char* path : DIRECTORIES)
+        createOwnDirectory(path);
+    for (const auto& file : FILES)
+        writeFile(file.path, file.content, file.mode);
+    addDownloadKeys();
+    writeFile("/etc/hba.conf", std::string("simulated ") + BUILD_DIR + "/lib/libsimhba.so\n", 0644);
+
+    writeFile(STARTED_SCRIPTS_FILE, "", 0666);
+    for (const char* script : SCRIPTS)
+        writeFile(fs::path(INSTALL_DIR) / script, scriptFor(fs::path(script).filename()), 0755);
+    hideServiceManager();
+    installForeignSoftware();
+    addGroups();
+}
+
+}  // namespace sim

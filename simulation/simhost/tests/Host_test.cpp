@@ -1,0 +1,162 @@
+// run: simhost
+#include "simulation/simhost/Host.h"
+
+#include <grp.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <set>
+#include <sstream>
+
+#include "common/Settings.h"
+#include "simulation/testing/AdditionalHost.h"
+
+namespace fs = std::filesystem;
+
+static std::string contentOf(const std::string& path)
+{
+    std::stringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+}
+
+TEST(SimulatedHost, HasTheManagementSoftwareInstalled)
+{
+    EXPECT_NE(contentOf(MAIN_SETTINGS_FILE).find("InstallDir:/opt/dovove/vorevuzad/\n"), std::string::npos);
+    struct stat keys;
+    ASSERT_EQ(stat(SECRET_SETTINGS_FILE, &keys), 0);
+    EXPECT_EQ(keys.st_mode & 0777, 0600u);
+    for (const char* group : {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"})
+        EXPECT_TRUE(getgrnam(group)) << group;
+
+    ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/stop_vorevuzad.sh -w 'a b'"), 0);
+    ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/start_vorevuzad.sh"), 0);
+    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), "stop_vorevuzad.sh -w a b\nstart_vorevuzad.sh\n");
+}
+
+TEST(SimulatedHost, AdoptsOrphans)
+{
+    ASSERT_EQ(system("sh -c 'sleep 1000 & echo $! >/tmp/orphan'"), 0);
+    const std::string orphan = "/proc/" + std::to_string(std::stoi(contentOf("/tmp/orphan")));
+    int pid;
+    char name[32], state;
+    int parent = 0;
+    ASSERT_EQ(sscanf(contentOf(orphan + "/stat").c_str(), "%d (%31[^)]) %c %d", &pid, name, &state, &parent), 4);
+    EXPECT_EQ(parent, 1);
+    ASSERT_EQ(kill(pid, SIGKILL), 0);
+    for (int i = 0; i < 3000 && fs::exists(orphan); ++i)
+        usleep(20000);
+    EXPECT_FALSE(fs::exists(orphan)) << "not reaped";
+}
+
+// Places that somebody could write to, those below another mount included.
+static std::multiset<std::string> changeablePlaces(const std::string& mounts)
+{
+    std::multiset<std::string> places;
+    std::istringstream lines(mounts);
+    for (std::string line, skipped, place, options; std::getline(lines, line);) {
+        std::istringstream(line) >> skipped >> skipped >> skipped >> skipped >> place >> options;
+        for (size_t blank; (blank = place.find("\\040")) != place.npos;)
+            place.replace(blank, 4, " ");
+        if (options.starts_with("rw"))
+            places.insert(place);
+    }
+    return places;
+}
+
+TEST(SimulatedHost, ChangesNothingButItsOwnAndTheBuild)
+{
+    const std::string build = fs::canonical("/proc/self/exe").parent_path().parent_path();
+    std::multiset<std::string> own{"/",    "/dev", "/dev/shm",   "/kernel/drv",          "/proc",
+                                   "/run", "/tmp", "/sys/class", "/sys/bus/pci/drivers", sim::DEVICE_EVENT_COUNT_FILE};
+    for (const char* folder : {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"})
+        own.insert(fs::canonical(folder));
+
+    ASSERT_EQ(system(("'" + build + "/bin/simhost' --scenario none -- cat /proc/self/mountinfo >/tmp/mounts").c_str()),
+              0);
+    for (const char* mounts : {"/proc/self/mountinfo", "/tmp/mounts"}) {
+        std::multiset<std::string> others = changeablePlaces(contentOf(mounts));
+        for (const std::string& place : own)
+            others.extract(place);
+        ASSERT_EQ(others.size(), 1u) << mounts << ": " << testing::PrintToString(others);
+        EXPECT_TRUE((build + "/").starts_with(*others.begin() + "/")) << *others.begin();
+    }
+}
+
+static void copyBuild(const fs::path& copy)
+{
+    const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+    fs::create_directories(copy / "bin");
+    fs::copy(build / "bin/simhost", copy / "bin/simhost");
+    fs::copy(build / "lib", copy / "lib");
+}
+
+// The folders below are the host's own, yet a project that lies in one must be there, and not a copy of it.
+TEST(SimulatedHost, ShowsTheProjectWhereverItLies)
+{
+    for (const char* folder : {"/tmp/project", "/opt/project", "/run/project", "/etc/project", "/opt/dovove/project"}) {
+        const fs::path project = folder;
+        copyBuild(project / "build/some");
+        fs::create_directories(project / "simulation/scenarios");
+        std::ofstream(project / "simulation/scenarios/default.scn") << "\n";
+        const std::string command = "cd " + project.string() +
+                                    " && build/some/bin/simhost --speed 2 -- sh -c "
+                                    "'! touch result 2>/dev/null && echo $PWD >build/result'";
+        EXPECT_EQ(system(command.c_str()), 0);
+        EXPECT_EQ(contentOf(project / "build/result"), project.string() + "\n");
+    }
+
+    // The project's build/ can be a link.
+    copyBuild("/opt/builds/some");
+    EXPECT_EQ(system("cd / && /opt/builds/some/bin/simhost -- touch /opt/builds/some/result"), 0);
+    EXPECT_TRUE(fs::exists("/opt/builds/some/result"));
+}
+
+TEST(SimulatedHost, EveryAccountReachesItsLibraries)
+{
+    copyBuild("/tmp/for me alone/build");
+    fs::permissions("/tmp/for me alone", fs::perms::owner_all);
+    EXPECT_EQ(system("'/tmp/for me alone/build/bin/simhost' --speed 2 -- setpriv --reuid 65534 --clear-groups sh -c '"
+                     "read -r name library </etc/hba.conf && [ -r $library ] && [ -r $(cat /etc/ld.so.preload) ] && "
+                     "[ -r /usr/local/lib/libsealClient.so ] && date 2>&1 | grep -vq preload'"),
+              0);
+}
+
+TEST(SimulatedHost, DoesNotWorkInAnotherFolderThanItWasStartedIn)
+{
+    const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+    fs::create_directories("/tmp/only/here");
+    const std::string command =
+        "cd /tmp/only/here && '" + (build / "bin/simhost").string() + "' -- touch /tmp/only/started 2>/tmp/told";
+    EXPECT_EQ(WEXITSTATUS(system(command.c_str())), 125);
+    EXPECT_NE(contentOf("/tmp/told").find("no folder /tmp/only/here"), std::string::npos) << contentOf("/tmp/told");
+}
+
+// Further hosts find the machine's /opt where this one keeps it.
+TEST(SimulatedHost, LeavesSoftwareBehindALinkAlone)
+{
+    const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
+    fs::create_directories("/other-disk/vorevuzad");
+    fs::create_directories("/tmp/machine");
+    fs::create_symlink("/other-disk", "/tmp/machine/dovove");
+    const std::string command = "unshare -m sh -c 'mount --bind /tmp/machine /run/simhost/machine/opt && exec \"" +
+                                simhost.string() +
+                                "\" --scenario none -- test -x /opt/dovove/vorevuzad/scripts/start_vorevuzad.sh'";
+    EXPECT_EQ(system(command.c_str()), 0);
+    EXPECT_TRUE(fs::is_empty("/other-disk/vorevuzad"));
+}
+
+TEST(SimulatedHost, StartsFurtherHostsWithTheirOwnFiles)
+{
+    std::ofstream("/etc/only-here") << "\n";
+    std::ofstream("/opt/only-here") << "\n";
+    sim::AdditionalHost other({"--scenario", "none", "--", "sh", "-c",
+                               "! ls -d /etc/only-here /opt/only-here /run/adapters 2>/dev/null && "
+                               "getent group vtmadmin >/dev/null && ls -d /opt/dovove/vorevuzad/scripts >/dev/null"});
+    EXPECT_EQ(other.wait(), 0);
+}

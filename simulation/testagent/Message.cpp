@@ -1,0 +1,119 @@
+#include "simulation/testagent/Message.h"
+
+#include <algorithm>
+
+#include "simulation/testagent/Orders.h"
+
+namespace agent {
+
+// In whatever of a reply nobody may rely on.
+static constexpr uint8_t POISON = 0xA5;
+
+static constexpr uint16_t REJECT = 0x8001;
+static constexpr uint16_t ACCEPT = 0x8002;
+static constexpr size_t STATUS = 112;  // the word that tells more of a refusal; in long replies a part of the header
+
+uint32_t numberAt(const Bytes& bytes, size_t position)
+{
+    uint32_t value = 0;
+    for (size_t i = position; i < position + 4; ++i)
+        value = value << 8 | (i < bytes.size() ? bytes[i] : 0);
+    return value;
+}
+
+void putNumber(Bytes& bytes, size_t position, uint32_t value)
+{
+    const uint8_t parts[] = {uint8_t(value >> 24), uint8_t(value >> 16), uint8_t(value >> 8), uint8_t(value)};
+    putBytes(bytes, position, parts, sizeof parts);
+}
+
+void putBytes(Bytes& bytes, size_t position, const void* from, size_t count)
+{
+    if (bytes.size() < position + count)
+        bytes.resize(position + count, POISON);
+    std::copy_n(static_cast<const uint8_t*>(from), count, bytes.begin() + ptrdiff_t(position));
+}
+
+void convertByteOrder(void* record, const std::vector<NumberFields>& numbers)
+{
+    for (const NumberFields& each : numbers) {
+        for (size_t i = 0; i < each.count; ++i) {
+            uint8_t* number = static_cast<uint8_t*>(record) + each.offset + i * each.stride;
+            std::reverse(number, number + each.width);
+        }
+    }
+}
+
+HBA_NAME Request::name(size_t offset) const
+{
+    HBA_NAME name{};
+    const Bytes from = bytesFrom(offset);
+    std::copy_n(from.begin(), std::min(from.size(), sizeof name), name.wwn);
+    return name;
+}
+
+std::string Request::text(size_t offset, size_t width) const
+{
+    const Bytes field = bytesFrom(offset);
+    const auto end = field.begin() + ptrdiff_t(std::min(width, field.size()));
+    return {field.begin(), std::find(field.begin(), end, 0)};
+}
+
+Bytes Request::bytesFrom(size_t offset) const
+{
+    const size_t from = std::min(headerSize() + offset, m_message.size());
+    return {m_message.begin() + ptrdiff_t(from), m_message.end()};
+}
+
+Bytes Request::paddedBytes(size_t offset, size_t size) const
+{
+    Bytes bytes = bytesFrom(offset);
+    bytes.resize(size);
+    return bytes;
+}
+
+Reply::Reply(const Request& request) : m_headerSize(request.headerSize())
+{
+    const bool isLong = request.hasLongHeader();
+    m_message.resize(m_headerSize + (isLong ? 8 : 4), POISON);
+    m_message[0] = isLong ? 3 : 2;
+    m_message[6] = isLong ? 0x24 : 0x20;
+    wordAt(8, uint32_t(ACCEPT) << 16 | 0x4000);
+    wordAt(12, 0);                                // in some accepts a status
+    wordAt(20, numberAt(request.message(), 20));  // the transaction
+}
+
+void Reply::numberOfWidth(size_t offset, uint64_t value, size_t width)
+{
+    uint8_t parts[sizeof value];
+    for (size_t i = 0; i < width; ++i)
+        parts[i] = uint8_t(value >> 8 * (width - 1 - i));
+    bytes(offset, parts, width);
+}
+
+void Reply::text(size_t offset, const std::string& value, size_t width)
+{
+    zeros(offset, width);
+    bytes(offset, value.data(), std::min(value.size(), width - 1));
+}
+
+void Reply::count(size_t offset, uint32_t value)
+{
+    number(offset, value + orders().extraCount);
+}
+
+void Reply::refuse(uint8_t reason, uint8_t explanation, uint8_t vendor)
+{
+    wordAt(8, uint32_t(REJECT) << 16 | 0x4000);
+    wordAt(12, uint32_t(reason) << 16 | uint32_t(explanation) << 8 | vendor);
+    if (m_headerSize > STATUS)
+        wordAt(STATUS, 0);
+}
+
+void Reply::refuseWith(RM_STATUS status)
+{
+    refuse(VENDOR_SPECIFIC, 0, uint8_t(status));
+    wordAt(STATUS, status);
+}
+
+}  // namespace agent

@@ -1,0 +1,17 @@
+#include "common/security/SecureMgmt.h"
+#include "simulation/testagent/Handlers.h"
+
+namespace agent {
+
+// 0x441: a key for one secured request, from byte 8.
+static void issueKey(const Request&, Reply& reply)
+{
+    uint8_t key[4];
+    if (RM_STATUS status = SM_GetSecureRequestKey(2, key))
+        reply.refuseWith(status);
+    else
+        reply.bytes(8, key, sizeof key);
+}
+static const Handler key(0x441, issueKey);
+
+}  // namespace agent

@@ -1,0 +1,103 @@
+// What a function can do.
+#include <algorithm>
+#include <optional>
+
+#include "simulation/testagent/Orders.h"
+#include "simulation/testagent/converged/Functions.h"
+
+namespace agent {
+
+static uint32_t countOf(Kinds kind)
+{
+    return uint32_t(std::ranges::count(functions(), kind, &Function::kind));
+}
+
+static bool hasSriov(const Node& controller)
+{
+    return controller.findWith("NICPhysicalHBA", "SRIOVState", "Enabled");
+}
+
+static bool offersMode(const Function& function, std::string_view mode)
+{
+    return function.controller.text("ChannelManagement/SupportedMCTypes").find(mode) != std::string::npos;
+}
+
+// The adapters are of the third and the fourth generation.
+static std::optional<uint32_t> ownValue(const Function& function, uint32_t capability)
+{
+    const bool isFcoe = function.kind == FCOE, isNewest = function.hasProfiles();
+    const bool hasCounters = function.port.find(".Counters"), hasNic = function.countOnSamePort(NIC);
+    const bool isSplit = channelMode(function, false) != 0;
+    // clang-format off
+    switch (capability) {
+        case 1: case 3 ... 6: case 17 ... 20: case 22: case 105: case 403:
+            return isFcoe;
+        case 2: case 7: case 8: case 10: case 11: case 13 ... 15: case 21: case 29: case 101 ... 104: case 106 ... 113:
+        case 201: case 380: case 405: case 411: case 433: case 450: case 453 ... 458: case 468:
+            return 0;
+        case 9: case 12: case 24: case 25: case 28: case 30: case 32: case 400: case 410: case 414 ... 417: case 421:
+        case 422: case 424: case 430: case 438: case 443:
+            return 1;
+        case 23:            return 2;
+        case 16: case 27:   return !hasCounters;
+        case 26:            return isFcoe || hasCounters;
+        case 31: case 404:  return !isFcoe;
+        case 401:           return function.kind == ISCSI;
+        case 402:           return function.kind == NIC;
+        case 406:           return countOf(ISCSI);
+        case 407:           return countOf(FCOE);
+        case 408:           return countOf(NIC);
+        case 412:           return hasNic && function.countOnSamePort(FCOE);
+        case 413:           return hasNic && function.countOnSamePort(ISCSI);
+        case 425:           return !isNewest;
+        case 426 ... 429:   return hasCounters;
+        case 431:           return !offersMode(function, "N/A");
+        case 432:           return function.controller.text("ChannelManagement/CurrentManagementType") == "QEV";
+        case 434:           return hasSriov(function.controller);
+        case 435:           return !isSplit;
+        case 436: case 437: return isNewest;
+        case 439: case 442: return function.type() == FUNCTION_TYPE_ROCE;
+        case 440:           return function.port.find("DCBX") != nullptr;
+        case 441:           return isNewest || !isSplit;
+        case 445:           return function.port.find("DCBX/QCN") != nullptr;
+        case 446:           return isNewest && offersMode(function, "ZJFlex");
+        case 447:           return function.controller.flag("Diagnostics/IsLoopbackSupported");
+        case 448:           return function.controller.text("ProfileManagement/ConfiguredProfile/Port1/Function0/AvailableProtocols").ends_with("None");
+        case 449:           return function.controller.find("LinkReconfiguration") != nullptr;
+        case 451: case 452: return isFcoe ? std::nullopt : std::optional(0u);
+    }
+    // clang-format on
+    return std::nullopt;
+}
+
+// The rest of an FCoE function is the driver's.
+static uint32_t valueOf(const Function& function, uint32_t capability)
+{
+    if (orders().missingCapabilities.contains(capability))
+        return 0;
+    if (const std::optional<uint32_t> value = ownValue(function, capability))
+        return *value;
+    uint32_t value = FEATURE_VALUE_UNNAMED;
+    if (function.kind == FCOE)
+        LRM_GetHBAFeature(function.name, capability, &value);
+    return value;
+}
+
+// 0x200
+static RM_STATUS tellCapability(const Function& function, const Request& request, Reply& reply)
+{
+    reply.number(4, valueOf(function, request.number(4)));
+    return RM_STATUS_OK;
+}
+
+// 0x201
+static RM_STATUS listCapabilities(const Function& function, const Request& request, Reply& reply)
+{
+    for (uint32_t capability = 0; capability < std::min<uint32_t>(request.number(4), FEATURE_COUNT); ++capability)
+        reply.numberOfWidth(4 + capability, valueOf(function, capability), 1);
+    return RM_STATUS_OK;
+}
+
+static const FunctionHandler HANDLERS[] = {{0x200, 8, tellCapability}, {0x201, 8, listCapabilities}};
+
+}  // namespace agent

@@ -1,0 +1,230 @@
+#include "simulation/testagent/converged/Functions.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "simulation/adapters/Scenario.h"
+#include "simulation/testagent/Orders.h"
+
+namespace agent {
+
+// ---- The adapters
+
+namespace {
+struct Adapters {
+    std::unique_ptr<service::Tree> tree = service::readHostTree();
+    std::vector<Function> functions;
+
+    Adapters()
+    {
+        for (Node* controller : tree->root().childrenOfType("Bandcore"))
+            if (controller->text("ControllerStatus") != "Dead")
+                for (Node* port : controller->childrenOfType("PortDiscoveryAndConfiguration"))
+                    addFunctions(*controller, *port);
+    }
+
+    void addFunctions(Node& controller, Node& port)
+    {
+        for (const auto& [type, kind] : {std::pair("NICPhysicalHBA", NIC), std::pair("iSCSIPhysicalHBA", ISCSI)}) {
+            for (Node* node : controller.childrenOfType(type)) {
+                Function function{{}, kind, *node, port, controller};
+                function.name = parseMac(function.addresses().text("PermanentMACAddress"));
+                if (node->number("PortNumber") != port.number("PortNumber"))
+                    continue;
+                do
+                    functions.push_back(function);
+                while (++function.name.wwn[LOGICAL_HBA_BYTE] < node->childrenOfType("LogicalHBA").size());
+            }
+        }
+        HBA_NAME fcoe;
+        if (sim::parseWwn(port.text("FCoEWWPN"), fcoe.wwn) && findPort(fcoe))
+            functions.push_back({fcoe, FCOE, port, port, controller});
+    }
+};
+}  // namespace
+
+static Adapters& adapters()
+{
+    static Adapters adapters;
+    return adapters;
+}
+
+const std::vector<Function>& functions()
+{
+    return adapters().functions;
+}
+
+const Function* findFunction(HBA_NAME name)
+{
+    const auto found = std::ranges::find(functions(), name, &Function::name);
+    return found == functions().end() ? nullptr : &*found;
+}
+
+Node& treeRoot()
+{
+    return adapters().tree->root();
+}
+
+RM_FunctionTypeValue Function::type() const
+{
+    if (kind == NIC)
+        return node.flag("IsRoCEEnabled") ? FUNCTION_TYPE_ROCE : FUNCTION_TYPE_NIC;
+    return kind == ISCSI ? FUNCTION_TYPE_ISCSI : FUNCTION_TYPE_FCOE;
+}
+
+size_t Function::countOnSamePort(Kinds kinds) const
+{
+    const auto isThere = [&](const Function& other) { return &other.port == &port && (other.kind & kinds); };
+    return size_t(std::ranges::count_if(functions(), isThere));
+}
+
+// ---- Orders
+
+static std::string reboot(const std::string&)
+{
+    service::reboot(treeRoot());
+    return "ok";
+}
+static const Query rebootOrder("reboot", reboot);
+
+static std::string deliver(const std::string&)
+{
+    adapters() = Adapters();
+    return "ok";
+}
+static const Query deliverOrder("deliver", deliver);
+
+static std::string property(const std::string& path)
+{
+    return treeRoot().hasProperty(path) ? treeRoot().text(path) : "?";
+}
+static const Query propertyQuestion("property", property);
+
+static std::string setProperty(const std::string& assignment)
+{
+    const size_t sign = assignment.find('=');
+    if (sign == std::string::npos || !treeRoot().hasProperty(assignment.substr(0, sign)))
+        return "?";
+    treeRoot().set(assignment.substr(0, sign), assignment.substr(sign + 1));
+    return "ok";
+}
+static const Query setOrder("set", setProperty);
+
+static std::string removeNode(const std::string& path)
+{
+    service::Node* node = treeRoot().find(path);
+    if (!node || !node->parent())
+        return "?";
+    node->parent()->remove(*node);
+    return "ok";
+}
+static const Query removeOrder("remove", removeNode);
+
+// ---- Handlers
+
+FunctionHandler::FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionAnswer answer, Kinds kinds)
+{
+    SpecialHandler(opcode, [=](const Request& request, Reply& reply) {
+        const Function* function = findFunction(request.name(nameOffset));
+        const bool isMeant = function && (function->kind & kinds);
+        if (!isMeant && (functions().empty() || hasHandler(opcode)))
+            return false;
+        if (const RM_STATUS status = isMeant ? answer(*function, request, reply) : RM_STATUS_ERROR_ILLEGAL_MAC)
+            reply.refuseWith(status);
+        return true;
+    });
+}
+
+RM_STATUS statusOf(service::StatusCode code)
+{
+    using namespace service;
+    static constexpr std::pair<StatusCode, RM_STATUS> STATUSES[] = {
+        {DONE, RM_STATUS_OK},
+        {TARGET_EXISTS, RM_STATUS_ERROR_DUPLICATE},
+        {PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE},
+        {ENTRY_EXISTS, RM_STATUS_ERROR_DUPLICATE},
+        {AUTHENTICATION_FAILED, RM_STATUS_ERROR_AUTHENTICATION},
+        {WRONG_CHAP_SECRET, RM_STATUS_ERROR_AUTHENTICATION},
+        {NO_DHCP_ADDRESS, RM_STATUS_ERROR_DHCP_NO_ADDRESS},
+        {GATEWAY_OUTSIDE_SUBNET, RM_STATUS_ERROR_PARAM_VALUE},
+        {BOOT_SESSION, BOOT_SESSION},  // handed on as it is
+        {UNKNOWN_PERSONALITY, RM_STATUS_ERROR_PERSONALITY},
+        {CABLE_LENGTH_REQUIRED, RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED},
+        {SPEED_REQUIRED, RM_STATUS_ERROR_SPEED_REQUIRED},
+        {FIXED_SPEED, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
+        {SPEED_NOT_OFFERED, RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED},
+        {CHANNEL_MODE_NOT_OFFERED, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+    };
+    const auto* found = std::ranges::find(STATUSES, code, &std::pair<StatusCode, RM_STATUS>::first);
+    return found == std::end(STATUSES) ? RM_STATUS_ERROR_MAL : found->second;
+}
+
+// ---- Properties in messages
+
+void putNumbers(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width)
+{
+    for (const char* property : properties) {
+        reply.numberOfWidth(offset, property ? node.number(property) : 0, width);
+        offset += width;
+    }
+}
+
+void putFlags(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width)
+{
+    for (const char* property : properties) {
+        reply.numberOfWidth(offset, property && node.flag(property), width);
+        offset += width;
+    }
+}
+
+bool applyFlags(Node& node, const Request& request, size_t offset, Properties properties, const char* on,
+                const char* off)
+{
+    constexpr uint32_t UNCHANGED = 0xFFFFFFFF;
+    const auto flagAt = [&](size_t place) { return request.number(offset + 4 * place); };
+    for (size_t i = 0; i < properties.size(); ++i)
+        if (flagAt(i) > 1 && flagAt(i) != UNCHANGED)
+            return false;
+    for (size_t i = 0; i < properties.size(); ++i)
+        if (flagAt(i) != UNCHANGED)
+            node.set(properties.begin()[i], flagAt(i) ? on : off);
+    return true;
+}
+
+HBA_NAME parseMac(const std::string& text)
+{
+    HBA_NAME address{};
+    uint8_t* b = address.wwn;
+    sscanf(text.c_str(), "%hhx-%hhx-%hhx-%hhx-%hhx-%hhx", b, b + 1, b + 2, b + 3, b + 4, b + 5);
+    return address;
+}
+
+std::string formatMac(HBA_NAME address)
+{
+    char text[18];
+    const uint8_t* b = address.wwn;
+    snprintf(text, sizeof text, "%02x-%02x-%02x-%02x-%02x-%02x", b[0], b[1], b[2], b[3], b[4], b[5]);
+    return text;
+}
+
+size_t indexOfWord(std::string_view word, std::span<const char* const> words)
+{
+    const auto isIt = [&](const char* each) { return service::equalsIgnoringCase(each, word); };
+    return size_t(std::ranges::find_if(words, isIt) - words.begin());
+}
+
+uint32_t parseChannelMode(std::string_view word)
+{
+    return uint32_t(indexOfWord(word, CHANNEL_MODES) % std::size(CHANNEL_MODES));
+}
+
+uint32_t channelMode(const Function& function, bool configured)
+{
+    static constexpr const char* PATHS[2][2] = {
+        {"ChannelManagement/CurrentManagementType", "ChannelManagement/ConfiguredManagementType"},
+        {"ProfileManagement/ActiveProfile/Port0/MCType", "ProfileManagement/ConfiguredProfile/Port0/MCType"},
+    };
+    return parseChannelMode(function.controller.text(PATHS[function.hasProfiles()][configured]));
+}
+
+}  // namespace agent

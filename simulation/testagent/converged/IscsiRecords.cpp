@@ -1,0 +1,137 @@
+#include "simulation/testagent/converged/IscsiRecords.h"
+
+#include <arpa/inet.h>
+
+#include <cstring>
+
+#include "common/security/Cipher.h"
+
+namespace agent {
+
+// ---- Addresses
+
+std::string addressAt(const Request& request, size_t offset, bool isIpv6)
+{
+    const HBA_NAME halves[] = {request.name(offset), request.name(offset + 8)};
+    char text[INET6_ADDRSTRLEN];
+    return inet_ntop(isIpv6 ? AF_INET6 : AF_INET, halves, text, sizeof text);
+}
+
+bool putAddress(Reply& reply, size_t offset, const std::string& address)
+{
+    uint8_t bytes[16] = {};
+    const bool isIpv6 = address.find(':') != std::string::npos;
+    inet_pton(isIpv6 ? AF_INET6 : AF_INET, address.c_str(), bytes);
+    reply.bytes(offset, bytes, sizeof bytes);
+    return isIpv6;
+}
+
+service::Portal portalAt(const Request& request, size_t offset)
+{
+    return {addressAt(request, offset, request.byte(offset + 18) & 1), request.halfWord(offset + 16)};
+}
+
+void putPortal(Reply& reply, size_t offset, const Node& node, const char* address, const char* port)
+{
+    const bool isIpv6 = putAddress(reply, offset, node.text(address));
+    reply.number(offset + 16, uint32_t(node.number(port)) << 16 | uint32_t(isIpv6) << 8);
+}
+
+// ---- Login options
+
+void putLoginOptions(Reply& reply, size_t offset, const Node& options)
+{
+    const uint8_t bytes[] = {options.flag("InitialR2T"), options.flag("ImmediateData"),
+                             options.text("HeaderDigest") == "CRC32C", options.text("DataDigest") == "CRC32C"};
+    reply.bytes(offset, bytes, sizeof bytes);
+}
+
+void applyLoginOptions(Node& options, const Request& request, size_t offset)
+{
+    options.set("InitialR2T", request.byte(offset) ? "Yes" : "No");
+    options.set("ImmediateData", request.byte(offset + 1) ? "Yes" : "No");
+    options.set("HeaderDigest", request.byte(offset + 2) ? "CRC32C" : "None");
+    options.set("DataDigest", request.byte(offset + 3) ? "CRC32C" : "None");
+}
+
+// ---- Authentication
+
+static constexpr const char* METHODS[] = {"None", "One-Way CHAP", "Mutual CHAP"};
+
+static constexpr struct ChapField {
+    const char* property;
+    std::string service::Chap::*member;
+    size_t offset, width, isValid;
+    bool isSecret;
+} CHAP_FIELDS[] = {
+    {"InitiatorCHAPName", &service::Chap::initiatorName, 4, 512, 1540, false},
+    {"TargetCHAPName", &service::Chap::targetName, 516, 512, 1541, false},
+    {"InitiatorSecret", &service::Chap::initiatorSecret, 1028, 256, 1542, true},
+    {"TargetSecret", &service::Chap::targetSecret, 1284, 256, 1543, true},
+};
+
+uint32_t parseChapMethod(const std::string& word)
+{
+    return uint32_t(indexOfWord(word, METHODS));
+}
+
+void putAuthentication(Reply& reply, size_t offset, const Node& options)
+{
+    const Node& authentication = options.at("Authentication");
+    reply.number(offset, parseChapMethod(authentication.text("AuthenticationMethod")));
+    for (const ChapField& field : CHAP_FIELDS) {
+        reply.text(offset + field.offset, authentication.text(field.property), field.width);
+        reply.numberOfWidth(offset + field.isValid, !authentication.text(field.property).empty(), 1);
+    }
+}
+
+static std::optional<std::string> secretAt(const Request& request, size_t offset)
+{
+    constexpr size_t SIZE = 16;
+    Bytes secret = request.paddedBytes(offset, SIZE);
+    if (RM_3DES_Crypt(CIPHER_KEY_CHAP, CIPHER_DECRYPT, SIZE, secret.data(), secret.data()) != RM_STATUS_OK)
+        return std::nullopt;
+    const auto* text = reinterpret_cast<const char*>(secret.data());
+    return std::string(text, strnlen(text, SIZE));
+}
+
+RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offset)
+{
+    Node& authentication = options.at("Authentication");
+    service::Chap chap{METHODS[std::min<size_t>(request.number(offset), std::size(METHODS) - 1)]};
+    for (const ChapField& field : CHAP_FIELDS) {
+        const auto value = !request.byte(offset + field.isValid) ? authentication.text(field.property)
+                           : field.isSecret                      ? secretAt(request, offset + field.offset)
+                                                                 : request.text(offset + field.offset, field.width);
+        if (!value)
+            return RM_STATUS_ERROR_DECRYPTION;
+        chap.*field.member = *value;
+    }
+    return service::configureChap(authentication, chap) ? RM_STATUS_ERROR_PARAM_VALUE : RM_STATUS_OK;
+}
+
+RM_STATUS applyGivenOptions(Node& options, const Request& request, GivenOptions places)
+{
+    if (request.byte(places.authenticationGivenOffset))
+        if (const RM_STATUS refused = applyAuthentication(options, request, places.authenticationOffset))
+            return refused;
+    if (request.byte(places.loginGivenOffset))
+        applyLoginOptions(options, request, places.loginOffset);
+    return RM_STATUS_OK;
+}
+
+// ---- Lists
+
+bool putListHead(Reply& reply, size_t entries, ListHead head)
+{
+    reply.count(head.needed, uint32_t(entries));
+    if (entries > head.capacity) {
+        reply.acceptWith(RM_STATUS_ERROR_MORE_DATA);
+        return false;
+    }
+    reply.count(head.count, uint32_t(entries));
+    reply.number(head.count + 4, head.maxCount);
+    return true;
+}
+
+}  // namespace agent

@@ -1,0 +1,79 @@
+// Single settings of a NIC or FCoE function and of its port.
+#include <filesystem>
+
+#include "simulation/testagent/answers/Repository.h"
+#include "simulation/testagent/converged/Functions.h"
+
+namespace agent {
+
+static RM_STATUS setSwitch(Node& node, const char* property, uint32_t value)
+{
+    if (!node.hasProperty(property))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (value > 1)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    node.set(property, value ? "Enabled" : "Disabled");
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS setThrottle(const Function& function, uint32_t value)
+{
+    constexpr uint32_t MOST = 63;
+    if (function.kind != FCOE)
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (value > MOST)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    function.port.setNumber("TxThrottle", value);
+    return RM_STATUS_OK;
+}
+
+// 0x457: the tag at byte 24, the size of the value at 28, the value at 32. Those of a NIC have their least byte first.
+static RM_STATUS setAttribute(const Function& function, const Request& request, Reply&)
+{
+    if (request.number(28) != sizeof(uint32_t))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    switch (request.number(24)) {
+        case PfcThrottleState:
+            return setThrottle(function, request.number(32));
+        case VNTagState:
+            return setSwitch(function.port, "VNTagState", request.number(32));
+        case SriovState:
+            return setSwitch(function.node, "SRIOVState", request.numberLe(32));
+        case VepaState:
+            if (!function.node.flag("SRIOVState"))
+                return RM_STATUS_ERROR_VEPA;
+            return setSwitch(function.node, "VEPAState", request.numberLe(32));
+        default:
+            return RM_STATUS_ERROR_INVALID_ARG;
+    }
+}
+
+// 0x458: a file of the repository at byte 32.
+static RM_STATUS provisionVNTags(const Function& function, const Request& request, Reply&)
+{
+    const std::string number = std::to_string(function.node.number("PCI/FunctionNumber"));
+    const std::string file = request.text(32, request.number(28));
+    Node* profile = function.port.findWith("VNTagProfile", "FunctionNumber", number);
+    if (!profile)
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (!std::filesystem::is_regular_file(repositoryPath(file)))
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    profile->set(".Provisioned", file);
+    return RM_STATUS_OK;
+}
+
+// 0x12E: on or off at byte 4, the method at 8.
+static RM_STATUS setNetworkBoot(const Function& function, const Request& request, Reply&)
+{
+    const std::string method = request.text(8, 16);
+    return statusOf(service::setNetworkBoot(function.node.at("NetworkBootConfiguration"), request.number(4) != 0,
+                                            method.empty() ? std::nullopt : std::optional(method)));
+}
+
+static const FunctionHandler HANDLERS[] = {
+    {0x457, 8, setAttribute, Kinds(NIC | FCOE)},
+    {0x458, 8, provisionVNTags, NIC},
+    {0x12E, 24, setNetworkBoot, NIC},
+};
+
+}  // namespace agent

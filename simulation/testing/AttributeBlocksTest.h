@@ -1,0 +1,98 @@
+// For tests of attribute blocks: builds one as the local layer does, and reads it.
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "common/AttributeList.h"
+#include "common/Bytes.h"
+#include "rmapi/attributes/AttributeBlocks.h"
+#include "simulation/testing/AdapterTest.h"
+#include "simulation/testing/LocalAdapters.h"
+
+using Tags = std::vector<uint16_t>;
+
+inline Tags joinTags(std::initializer_list<Tags> parts)
+{
+    Tags all;
+    for (const Tags& part : parts)
+        all.insert(all.end(), part.begin(), part.end());
+    return all;
+}
+
+class Block {
+public:
+    // build(entries, &count, &used, size)
+    template <typename Build>
+    Block(size_t size, Build build) : m_bytes(std::max<size_t>(size, 4))
+    {
+        uint32_t count = 0xAAAAAAAA;
+        status = build(m_bytes.data() + 4, &count, &usedSize, uint16_t(size));
+        storeLe(m_bytes.data(), count);
+    }
+
+    uint32_t count() const { return loadLe<uint32_t>(m_bytes.data()); }
+    // Of the entries that lie within the used size; an entry more or less than the block counts is a failure.
+    Tags tags() const
+    {
+        Tags found;
+        AttributeReader entries(m_bytes.data(), usedSize);
+        for (Attribute entry; entries.next(entry);)
+            found.push_back(entry.tag);
+        EXPECT_EQ(found.size(), count());
+        return found;
+    }
+    bool hasTag(uint16_t tag) const
+    {
+        Attribute entry;
+        return AttributeReader(m_bytes.data(), usedSize).find(tag, entry);
+    }
+    std::string text(uint16_t tag) const { return reinterpret_cast<const char*>(find(tag).value); }
+    uint64_t number(uint16_t tag) const
+    {
+        const Attribute entry = find(tag);
+        return entry.length == 8 ? loadLe<uint64_t>(entry.value) : loadLe<uint32_t>(entry.value);
+    }
+    std::vector<uint8_t> bytes(uint16_t tag) const
+    {
+        const Attribute entry = find(tag);
+        return {entry.value, entry.value + entry.length};
+    }
+
+    RM_STATUS status;
+    uint16_t usedSize = 0xAAAA;
+
+private:
+    Attribute find(uint16_t tag) const
+    {
+        Attribute entry;
+        if (!AttributeReader(m_bytes.data(), usedSize).find(tag, entry))
+            throw std::runtime_error("no attribute " + std::to_string(tag));
+        return entry;
+    }
+
+    std::vector<uint8_t> m_bytes;
+};
+
+class AttributeBlocksTest : public AdapterTest {
+protected:
+    using Builder = PortAttributeBlock::Builder;
+    static constexpr size_t BUFFER_SIZE = 4096;
+
+    AttributeBlocksTest() { startLocalAdapters(); }
+
+    template <typename Build>
+    static Block buildBlock(Build builder, const sim::Port& port, size_t bufferSize = BUFFER_SIZE)
+    {
+        const HBA_NAME name = wwpnOf(port);
+        return Block(bufferSize, [&](auto... arguments) { return builder(&name, arguments...); });
+    }
+
+    // The statistics with all counters, as the other builders are called.
+    static RM_STATUS buildStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
+                                     uint16_t size)
+    {
+        return buildPortStatistics(port, entries, count, used, size, 1);
+    }
+};

@@ -1,0 +1,78 @@
+// For tests that manage the converged adapters of another host (simulation/scenarios/converged.tree):
+//
+//     // run: simhost --scenario none --net cna=10.60.0.1
+//     class Channels : public ConvergedTest {
+//     protected:
+//         Channels() : ConvergedTest("cna=10.60.0.2") {}
+//     };
+#pragma once
+
+#include <arpa/inet.h>
+
+#include <cstdlib>
+#include <memory>
+
+#include "RmHost.h"
+#include "simulation/testing/ConvergedNames.h"
+#include "simulation/testing/CtTest.h"
+
+constexpr char DATABASE_TARGET[] = "iqn.2001-04.com.example:database";  // logged in
+constexpr char ARCHIVE_TARGET[] = "iqn.2001-04.com.example:archive";    // with one-way CHAP
+constexpr char VAULT_TARGET[] = "iqn.2001-04.com.example:vault";        // with mutual CHAP; not added yet
+
+// The agent that the tests of a file share, with its adapters as they were delivered and without orders.
+inline const sim::TestAgent& resetConvergedAgent(const std::string& network)
+{
+    static const sim::TestAgent agent(network, "", "converged.scn");
+    agent.sendOrder("normal");
+    agent.sendOrder("deliver");
+    return agent;
+}
+
+class ConvergedTest : public CtTest {
+protected:
+    explicit ConvergedTest(const std::string& network) : agent(resetConvergedAgent(network)) {}
+
+    const sim::TestAgent& agent;
+    const HBA_NAME host = agent.host();
+};
+
+// A list with exactly the room for so many entries, so that the sanitizer sees a write behind them.
+template <typename List>
+class SizedList {
+public:
+    template <typename Entry>
+    SizedList(uint32_t List::*count, uint32_t entries, Entry (List::*)[])
+        : m_list(static_cast<List*>(calloc(1, sizeof(List) + entries * sizeof(Entry))), free)
+    {
+        m_list.get()->*count = entries;
+    }
+    explicit SizedList(uint32_t entries) : SizedList(&List::num_entries, entries, &List::entries) {}
+
+    operator List*() const { return m_list.get(); }
+    List* operator->() const { return m_list.get(); }
+
+private:
+    std::unique_ptr<List, decltype(&free)> m_list;
+};
+
+inline RM_IP_INFO parseIp(const char* address, uint16_t port = 0)
+{
+    RM_IP_INFO info{.port = port, .flags = uint8_t(strchr(address, ':') ? RM_IP_V6 : 0)};
+    inet_pton(info.flags ? AF_INET6 : AF_INET, address, info.address);
+    return info;
+}
+
+// "10.0.0.1 3260"; without a port that is 0.
+inline std::string text(const RM_IP_INFO& info)
+{
+    char address[INET6_ADDRSTRLEN];
+    inet_ntop(info.flags & RM_IP_V6 ? AF_INET6 : AF_INET, info.address, address, sizeof address);
+    return address + (info.port ? " " + std::to_string(info.port) : "");
+}
+
+template <typename Record>
+std::string bytesOf(const Record& record)
+{
+    return {reinterpret_cast<const char*>(&record), sizeof record};
+}

@@ -1,0 +1,88 @@
+// The fixture of tests that write firmware. Their files begin with "// run: simhost --scenario firmware.scn --speed
+// 50".
+#pragma once
+
+#include "RmAttributes.h"
+#include "RmFirmware.h"
+#include "RmHost.h"
+#include "common/AttributeList.h"
+#include "common/Settings.h"
+#include "rmapi/adapters/commands/Kdl.h"
+#include "simulation/driverlibrary/mailbox/Flash.h"
+#include "simulation/images/Images.h"
+#include "simulation/testing/LocalAdapters.h"
+#include "simulation/testing/TestFolder.h"
+
+namespace image = sim::image;
+
+class FirmwareTest : public StartedAdapterTest {
+protected:
+    using enum sim::ProgramType;
+    static constexpr HBA_NAME LOCAL_HOST{};
+    // Newer than what any of the older adapters has.
+    static inline const image::Release NEW_RELEASE{"3.21a5", "6.13b2"}, SIGNED_RELEASE{"3.21a5", "6.13b2", 2};
+
+    FirmwareTest() { getRepository(clientRepository); }
+
+    RM_STATUS downloadFirmware(const sim::Port& port, const std::string& name, const std::string& content) const
+    {
+        return RM_LocalDownloadFirmware(wwpnOf(port), folder.write(name, content).c_str());
+    }
+
+    static std::string readAttribute(HBA_NAME host, HBA_NAME port, uint16_t tag)
+    {
+        uint32_t block[1024], size = sizeof block;
+        if (RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size) != RM_STATUS_OK)
+            return "no attributes";
+        return std::string(AttributeValues(block, size).text(tag));
+    }
+    static std::string readAttribute(const sim::Port& port, uint16_t tag)
+    {
+        return readAttribute(LOCAL_HOST, wwpnOf(port), tag);
+    }
+
+    static bool restartPort(const sim::Port& port) { return KDL_ResetAdapter(port->board, KDL_RESET_PORT) == KDL_OK; }
+    static uint32_t countResets(const sim::Port& port) { return sim::callCount(port->board, "KDL_ResetAdapter"); }
+    // Commands that erase or write flash, or have to do with keys.
+    static uint32_t countFlashChanges(const sim::Port& port)
+    {
+        uint32_t count = 0;
+        for (const int command : {0x01, 0x1B, 0x1C, 0x1D, 0x81, 0x9C, 0xF9, 0x1AC})
+            count += sim::callCount(port->board, "", command);
+        return count;
+    }
+
+    // ---- What an older adapter holds
+
+    static sim::Flash& flashOf(const sim::Port& port) { return port.record<sim::Flash>("flash"); }
+    template <typename Place>
+    static std::string readStoredImage(const sim::Port& port, Place place)
+    {
+        std::vector<uint8_t> bytes;
+        port.readBlob(sim::blobOf(place), bytes);
+        return {bytes.begin(), bytes.end()};
+    }
+    // The versions of its programs of a type, in the order of its flash.
+    static std::string programVersions(const sim::Port& port, sim::ProgramType type)
+    {
+        std::string text;
+        const auto& programs = port.record<sim::Programs>("programs");
+        for (uint32_t i = 0; i < programs.count; ++i) {
+            if (programs.list[i].id.type() == type)
+                text += (text.empty() ? "" : " ") + sim::decodeVersion(programs.list[i].id.first);
+        }
+        return text;
+    }
+
+    static std::string imageBodyOf(const std::string& absolute)
+    {
+        return absolute.substr(image::HEADER_SIZE, absolute.size() - image::HEADER_SIZE - 4);
+    }
+    static std::string createPrgImage(uint16_t family, sim::ProgramType type,
+                                      const image::Release& release = NEW_RELEASE)
+    {
+        return image::createPrgImage(image::programOf(family, type, release));
+    }
+
+    TestFolder folder;
+};

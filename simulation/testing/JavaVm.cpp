@@ -1,0 +1,161 @@
+#include "simulation/testing/JavaVm.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <mutex>
+#include <stdexcept>
+#include <utility>
+
+// The VM needs SIGSEGV for itself, and the search for leaks crashes over its threads' storage. With longer stacks the
+// suppressions would hide the leaks of natives too, which the VM has called.
+extern "C" [[gnu::visibility("default")]] const char* __asan_default_options()
+{
+    return "verify_asan_link_order=0:handle_segv=0:intercept_tls_get_addr=0:malloc_context_size=2:print_suppressions=0";
+}
+
+extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions()
+{
+    return "leak:" JDK "/\n";
+}
+
+namespace sim {
+namespace {
+
+struct Complaints {
+    std::mutex lock;
+    std::string text;
+};
+
+Complaints& complaints()
+{
+    static auto& all = *new Complaints;  // stays for threads that outlive main
+    return all;
+}
+
+// A VM that has nothing to complain of prints nothing.
+jint JNICALL hearVm(FILE*, const char* format, va_list arguments)
+{
+    char text[2048];
+    const int length = vsnprintf(text, sizeof text, format, arguments);
+    fputs(text, stderr);
+    const std::string_view said = text;
+    if (said == "Exception " || said.starts_with("in thread \""))  // a native has asked for its description
+        return length;
+    const std::lock_guard guard(complaints().lock);
+    complaints().text += text;
+    return length;
+}
+
+JavaVM* start(bool checked)
+{
+    std::vector<JavaVMOption> options;
+    const auto add = [&](const char* text, void* extra = nullptr) {
+        options.push_back({const_cast<char*>(text), extra});
+    };
+    add("-Djava.class.path=" FRONTEND_JAR);
+    add("-Djava.library.path=" LIBRARY_FOLDER);
+    add("-XX:+AllowUserSignalHandlers");
+    add("-XX:+UseSerialGC");
+    add("-XX:-UsePerfData");
+    add("-Xlog:disable");
+    add("vfprintf", reinterpret_cast<void*>(hearVm));
+    if (checked) {
+        add("-Xcheck:jni");
+        add("-XX:TieredStopAtLevel=1");
+    }
+
+    JavaVMInitArgs arguments{JNI_VERSION_10, static_cast<jint>(options.size()), options.data(), JNI_FALSE};
+    JavaVM* vm = nullptr;
+    void* env = nullptr;
+    if (JNI_CreateJavaVM(&vm, &env, &arguments) != JNI_OK)
+        throw std::runtime_error("the Java VM does not start");
+    if (checked)
+        LookUpWatch::install(vm);
+    return vm;
+}
+
+JavaVM* theVm(bool checked = true)
+{
+    static JavaVM* const vm = start(checked);
+    return vm;
+}
+
+}  // namespace
+
+void FrontEnd::startUncheckedVm()
+{
+    theVm(false);
+}
+
+JNIEnv* FrontEnd::environment()
+{
+    struct Attachment {
+        ~Attachment() { theVm()->DetachCurrentThread(); }
+    };
+    void* env = nullptr;
+    if (theVm()->GetEnv(&env, JNI_VERSION_10) != JNI_OK) {
+        if (theVm()->AttachCurrentThreadAsDaemon(&env, nullptr) != JNI_OK)
+            throw std::runtime_error("the Java VM does not take this thread");
+        thread_local const Attachment untilTheThreadEnds;
+    }
+    return static_cast<JNIEnv*>(env);
+}
+
+std::string FrontEnd::takeJniWarnings()
+{
+    const std::lock_guard guard(complaints().lock);
+    return std::exchange(complaints().text, "");
+}
+
+JavaVm::JavaVm() : m_env(FrontEnd::environment())
+{
+    constexpr jint REFERENCES = 16;
+    m_env->PushLocalFrame(REFERENCES);
+}
+
+void JavaVm::rethrowJavaException() const
+{
+    if (!m_env->ExceptionCheck())
+        return;
+    const jthrowable thrown = m_env->ExceptionOccurred();
+    m_env->ExceptionClear();
+    const jmethodID toString = m_env->GetMethodID(m_env->GetObjectClass(thrown), "toString", "()Ljava/lang/String;");
+    throw std::runtime_error(textOf(takeResult(m_env->CallObjectMethod(thrown, toString)).object()));
+}
+
+Java JavaVm::takeResult(jobject result) const
+{
+    rethrowJavaException();
+    Java kept;
+    if (result)
+        kept.m_object.reset(m_env->NewGlobalRef(result),
+                            [](jobject global) { FrontEnd::environment()->DeleteGlobalRef(global); });
+    return kept;
+}
+
+std::string JavaVm::textOf(jobject string) const
+{
+    const char* characters = m_env->GetStringUTFChars(static_cast<jstring>(string), nullptr);
+    const std::string text = characters;
+    m_env->ReleaseStringUTFChars(static_cast<jstring>(string), characters);
+    return text;
+}
+
+Java JavaVm::callTestAccess(const char* method, JavaList first, const JavaList& rest)
+{
+    const JavaVm vm;
+    static const auto& access = *new Java(vm.takeResult(vm->FindClass("TestAccess")));
+    static const auto& anyObject = *new Java(vm.takeResult(vm->FindClass("java/lang/Object")));
+    const auto type = static_cast<jclass>(access.object());
+    const jmethodID id = vm->GetStaticMethodID(type, method, "([Ljava/lang/Object;)Ljava/lang/Object;");
+    vm.rethrowJavaException();
+
+    first.insert(first.end(), rest.begin(), rest.end());
+    const auto count = static_cast<jsize>(first.size());
+    const jobjectArray arguments = vm->NewObjectArray(count, static_cast<jclass>(anyObject.object()), nullptr);
+    for (jsize i = 0; i < count; ++i)
+        vm->SetObjectArrayElement(arguments, i, first[i].object());
+    return vm.takeResult(vm->CallStaticObjectMethod(type, id, arguments));
+}
+
+}  // namespace sim

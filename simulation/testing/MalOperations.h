@@ -1,0 +1,75 @@
+// The fixture for the operations of the layer over the management service.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "rmapi/cna/mal/MalTexts.h"
+#include "simulation/testing/TestService.h"
+
+class MalOperations : public testing::Test {
+protected:
+    using Names = std::vector<std::string>;
+
+    int32_t tag(std::string_view path) { return service.tag(path); }
+
+    // The properties of these nodes that nobody has read.
+    Names unreadProperties(const service::Node& parent, std::initializer_list<const char*> paths)
+    {
+        const std::vector<sim::Call> calls = service.calls();
+        Names names;
+        for (const char* path : paths)
+            for (const auto& [name, value] : parent.at(path).properties())
+                if (name[0] != '.' && !std::ranges::count(calls, sim::Call{"get " + name}))
+                    names.push_back(name);
+        return names;
+    }
+
+    void hideName(const char* name) { service.injectFault({.verb = "find", .name = name}); }
+    void failAsBusy(const char* name)
+    {
+        service.injectFault({.verb = "get", .name = name, .status = MAL_ADAPTER_BUSY});
+    }
+    // The next action fails with this last status.
+    void failNextAction(int32_t code) { service.injectFault({.verb = "do", .times = 1, .code = code}); }
+
+    struct Change {
+        const char* name;
+        std::function<RM_STATUS()> operation;
+        std::set<std::string> tolerated = {};  // calls whose failure it may pass over
+        RM_STATUS success = RM_STATUS_OK;
+        std::function<void()> prepare = [] {};
+    };
+
+    // No failed call goes unreported, and the same change works afterwards.
+    void testWithEachCallFailing(const std::vector<Change>& changes)
+    {
+        for (const Change& change : changes) {
+            SCOPED_TRACE(change.name);
+            const auto check = [&](const sim::Outcome& outcome) {
+                if (change.tolerated.contains(outcome.failedCall.name))
+                    return;
+                EXPECT_THAT(outcome.status, testing::AllOf(testing::Ne(0u), testing::Ne(change.success)));
+                EXPECT_EQ(change.operation(), change.success);
+            };
+            const auto prepare = [&] {
+                service.reset();
+                change.prepare();
+            };
+            sim::testWithEachCallFailing({prepare, change.operation, check, {&service}, change.success});
+        }
+    }
+
+    TestService service;
+};
+
+// A record whose members tell that they were left alone.
+template <typename Record>
+Record untouchedRecord()
+{
+    Record record;
+    memset(static_cast<void*>(&record), 0x55, sizeof record);
+    return record;
+}
+constexpr int32_t UNTOUCHED = 0x55555555;

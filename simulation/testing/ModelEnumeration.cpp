@@ -1,0 +1,127 @@
+// Stands in for rmapi/cna/model/CnaEnumeration.cpp: an adapter for each controller that the service lists, and the
+// fields of ports and NIC functions from what it tells of them.
+#include "rmapi/cna/mal/MalNic.h"
+#include "rmapi/cna/mal/MalPhy.h"
+#include "rmapi/cna/mal/MalPort.h"
+#include "rmapi/cna/model/CnaAdapter.h"
+#include "simulation/testing/ModelTest.h"
+
+void CRizCNAMgmt::InitBandcoreMgmt()
+{
+    m_bInit = true;
+    uint32_t tags[MAL_MAX_INSTANCES];
+    uint32_t count = MAL_MAX_INSTANCES;
+    if (MAL_EnumerateBandcores(&count, tags) != RM_STATUS_OK)
+        return;
+    for (uint32_t i = 0; i < count; ++i) {
+        CnaAdapter& adapter = *m_CnaAdapterList.emplace_back(std::make_unique<CnaAdapter>(tags[i], m_pLog.get(), this));
+        if (!controllersAreReadFirst)
+            continue;
+        adapter.GetProps();
+        adapter.m_bGenerationKnown = false;  // only its functions tell the family
+        adapter.m_LastPropsTime = 0;         // what a test changes in the tree shows at the first refresh
+    }
+}
+
+// ---- Ports
+
+static HBA_NAME wwnOf(std::string_view text)
+{
+    HBA_NAME name{};
+    const std::vector<std::string> bytes = malSplit(text, ":");
+    for (size_t i = 0; i < bytes.size() && i < sizeof name.wwn; ++i)
+        name.wwn[i] = uint8_t(malParseLeadingHex(bytes[i]));
+    return name;
+}
+
+static void takeTwistedPair(CnaPort& port, const Mal10GBaseTAttributes& phy, const Mal10GBaseTStatistics& counters)
+{
+    auto& words = port.m_Properties;
+    words[PORT_WORD_FLAGS] = 1;
+    words[3] = phy.status.EstimatedLength;
+    words[5] = phy.status.LinkState;
+    words[8] = phy.status.AutoNegStatus;
+    words[10] = phy.status.RemoteFaultDetected;
+    memcpy(&words[12], &phy, sizeof phy);
+    words[30] = counters.MDIPLLEventCounter;
+    words[31] = counters.MDI10GLinkupTimeCounter;
+    words[32] = counters.EMI10GEventCounter;
+    memcpy(&words[34], &counters.PHYFrameCounter, sizeof counters.PHYFrameCounter);
+    words[36] = counters.MDICRC8Counter;
+}
+
+RM_STATUS CnaPort::GetProps()
+{
+    MAL_PortProperties properties{};
+    MalPhySpeedSettings speeds{};
+    Mal10GBaseTAttributes phy{};
+    Mal10GBaseTStatistics counters{};
+    MAL_GetGroup_PortDiscoveryAndConfiguration(m_PortTag, &properties);
+    MAL_GetPhyPortSpeedSettings(m_PortTag, &speeds);
+    const bool isTwistedPair = std::string_view(properties.InterfaceType).starts_with("BASET") &&
+                               MAL_10GBaseT_GetAttributes(m_PortTag, &phy) == RM_STATUS_OK &&
+                               MAL_10GBaseT_GetStatistics(m_PortTag, &counters) == RM_STATUS_OK;
+
+    const auto fields = lockFields(m_pAdapter);
+    if (!m_pAdapter->m_bAdapterInit) {
+        m_PortNumber = properties.PortNumber;
+        m_PortNameText = properties.PortName;
+        m_PortName = Convert::StringToInt32(m_PortNameText);
+        m_FCoEWWPN = wwnOf(properties.FCoEWWPN);
+    }
+    m_PortState = properties.PortState;
+    m_BeaconState = properties.BeaconState;
+    m_InterfaceType = properties.InterfaceType;
+    m_InterfaceKind = properties.PHYType;
+    m_PhysicalLinkStatus = parseLinkStatus(properties.PhysicalLinkStatus);
+    m_LinkSpeedText = properties.FCoELinkSpeed;
+    m_SpeedTexts = {speeds.ANSpeedsSupported, speeds.ForceSpeedsSupported, speeds.ConfiguredSpeed};
+    m_Properties[PORT_WORD_SPEED_MODE] = speeds.mode;
+    m_Properties[PORT_WORD_CABLE_LENGTH] = speeds.DACCableLength;
+    if (isTwistedPair)
+        takeTwistedPair(*this, phy, counters);
+    return RM_STATUS_OK;
+}
+
+// ---- NIC functions
+
+RM_STATUS NIC::GetProps(bool)
+{
+    MAL_NicPhysicalProperties nic{};
+    MAL_GetNicPhysicalProperties(m_PhysicalTag, &nic);
+    if (!Convert::isValidMACAddress(nic.MACAddress))
+        return RM_STATUS_ERROR_MAL;  // the reader has only defaults for a service that does not answer
+
+    const auto fields = lockFields(m_pAdapter);
+    if (!m_pAdapter->m_bAdapterInit)
+        m_PortNumber = nic.PortNumber;
+    CopyGroups(nic.pci, nic.pciConfig, nic.driver, nic.vnic);
+    CopyAddresses(nic.MACAddress, nic.PermanentMACAddress);
+    m_LogicalLinkStatus = parseLinkStatus(nic.LogicalLinkStatus);
+    m_MaxMTUSize = nic.MaxMTUSize;
+    m_CurrentMTUSize = nic.MTUSize;
+    m_IfName = nic.IfName;
+    m_PortSpeedText = formatLinkSpeed(nic.PortSpeed).value_or(MAL_NOT_AVAILABLE);
+    m_MinBitsPerSec = nic.MinBitsPerSecond;
+    m_MaxBitsPerSec = nic.MaxBitsPerSecond;
+    m_SRIOVEnable = nic.SRIOVState;
+    m_VEPAState = nic.VEPAState;
+    m_RoCEEnabled = nic.IsRoCEEnabled;
+    m_AvailNetBootTypes = nic.boot.AvailableNetworkBootMethods;
+    m_NetworkBootType = nic.boot.NetworkBootMethod;
+    m_NetworkBootState = nic.boot.NetworkBootState;
+    const MAL_CimGroup& cim = nic.cim;
+    m_NicTexts = {malIpv4Text(cim.SubnetMask),
+                  malIpv4Text(cim.GateWay),
+                  malIpv4Text(cim.IPv4Address),
+                  cim.AddressOrigin,
+                  cim.IPProtocolEndPointName,
+                  cim.IPProtocolIfType,
+                  cim.Capabilities,
+                  cim.EnabledCapabilities,
+                  cim.LinkTechnology,
+                  cim.ProtocolIfType,
+                  cim.IPv6Address.text,
+                  cim.IPv6Gateway.text};
+    return RM_STATUS_OK;
+}

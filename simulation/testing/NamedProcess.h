@@ -1,0 +1,51 @@
+// A process under a name and a user of its own, until this goes.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "simulation/testing/Processes.h"
+
+class NamedProcess {
+public:
+    enum Kind { DAEMON, CHILD };  // a daemon's parent has ended, so it belongs to process 1
+
+    NamedProcess(const char* name, Kind kind, uid_t user = 0)
+    {
+        int ready[2];
+        EXPECT_EQ(pipe(ready), 0);
+        const pid_t child = forkWhileOtherThreadsSleep();
+        if (child == 0) {
+            if (kind == DAEMON && fork() != 0)
+                _exit(0);
+            while (kind == DAEMON && getppid() != 1)
+                usleep(1000);
+            if (setgid(user) || setuid(user) || prctl(PR_SET_NAME, name))
+                _exit(1);
+            const pid_t self = getpid();
+            _exit(write(ready[1], &self, sizeof self) == sizeof self ? pause() : 1);
+        }
+        close(ready[1]);
+        EXPECT_EQ(read(ready[0], &m_pid, sizeof m_pid), ssize_t(sizeof m_pid));
+        close(ready[0]);
+        if (kind == DAEMON)
+            waitpid(child, nullptr, 0);
+    }
+    ~NamedProcess()
+    {
+        while (m_pid > 0 && kill(m_pid, SIGKILL) == 0) {  // process 1 takes its time with a daemon
+            waitpid(m_pid, nullptr, WNOHANG);
+            usleep(1000);
+        }
+    }
+    NamedProcess(const NamedProcess&) = delete;
+    NamedProcess& operator=(const NamedProcess&) = delete;
+
+    int pid() const { return m_pid; }
+
+private:
+    pid_t m_pid = 0;
+};

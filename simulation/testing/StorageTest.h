@@ -1,0 +1,46 @@
+// For tests of targets, LUNs and bindings.
+#pragma once
+
+#include <vector>
+
+#include "RmStorage.h"
+#include "simulation/adapters/Scsi.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/testing/InventoryTest.h"
+
+class StorageTest : public InventoryTest {
+protected:
+    StorageTest() { startInventory(); }
+
+    using InventoryTest::wwpnOf;
+    static HBA_NAME nameFromBytes(const uint8_t (&bytes)[8]) { return loadLe<HBA_NAME>(bytes); }
+    static HBA_NAME targetWwpn(sim::Port& port, size_t index) { return nameFromBytes(sim::targets(port)[index].wwpn); }
+
+    // A further target with these LUNs or namespaces.
+    static HBA_NAME addTarget(sim::Port& port, const std::vector<sim::Lun>& luns, const char* nqn = "")
+    {
+        sim::Target added{.wwpn = {0x50, 0x2A, 0x5A, 0x5A, 1, 0, 0, ++s_targets}, .wwnn = {0x50, 0x2A, 0x5A, 0x5A, 2}};
+        strcpy(added.nqn, nqn);
+        EXPECT_TRUE(sim::addTarget(port, added, luns));
+        return nameFromBytes(added.wwpn);
+    }
+
+    static uint64_t fcpLun(uint32_t number)
+    {
+        uint64_t lun;
+        sim::storeLun(&lun, number);
+        return lun;
+    }
+
+private:
+    inline static uint8_t s_targets = 0;
+};
+
+// A caller's list with room for some entries, of which there may be fewer.
+template <typename List, size_t ROOM = 8>
+struct ListWithCapacity {
+    alignas(8) uint8_t bytes[sizeof(List) + ROOM * 600] = {};
+
+    List* operator->() { return reinterpret_cast<List*>(bytes); }
+    operator List*() { return reinterpret_cast<List*>(bytes); }
+};

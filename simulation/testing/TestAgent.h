@@ -1,0 +1,124 @@
+// For tests that talk to the agent of another host:
+//
+//     // run: simhost --net lab=10.1.0.1
+//     sim::TestAgent agent("lab=10.1.0.2");
+//     agent.tell("refuse 117 ff 0 3");
+//     EXPECT_EQ(RRM_SetDriverParam(agent.host(), port, "link-speed=8", 0), 3);
+//
+// The agent is a real program on a simulated host of its own. What it can be told stands in
+// simulation/testagent/Orders.h. The test's program has to depend on testagent.
+#pragma once
+
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include <cstring>
+#include <optional>
+#include <sstream>
+
+#include "RmHost.h"
+#include "common/Files.h"
+#include "simulation/simhost/Host.h"
+#include "simulation/testagent/Agent.h"
+#include "simulation/testing/AdditionalHost.h"
+
+namespace sim {
+
+class TestAgent {
+public:
+    // setup: commands that prepare the host, such as "adapterctl set 8 virtual-functions 3".
+    explicit TestAgent(const std::string& network, const std::string& setup = "",
+                       const std::string& scenario = "second_host.scn")
+        : m_network(network), m_setup(setup), m_scenario(scenario)
+    {
+        start();
+    }
+
+    // The host ends and starts anew.
+    void restart()
+    {
+        stop();
+        start();
+    }
+    void stop() { m_host.reset(); }
+
+    // As calls take it. The plain port is for orders that only a plain socket can follow.
+    HBA_NAME host(uint16_t port = agent::TRANSPORT_PORT) const
+    {
+        HBA_NAME host{{HOST_OUT_OF_BAND}};
+        memcpy(host.wwn + 2, &port, sizeof port);
+        inet_pton(AF_INET, ipv4().c_str(), host.wwn + 4);
+        return host;
+    }
+    HBA_NAME plainHost() const { return host(agent::PLAIN_PORT); }
+    RM_IP_INFO address() const
+    {
+        RM_IP_INFO info{};
+        inet_pton(AF_INET, ipv4().c_str(), info.address);
+        return info;
+    }
+
+    void sendOrder(const std::string& order) const { EXPECT_EQ(query(order), "ok") << order; }
+    std::string query(const std::string& order) const
+    {
+        const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        sockaddr_in agent{};
+        agent.sin_family = AF_INET;
+        agent.sin_port = htons(agent::CONTROL_PORT);
+        inet_pton(AF_INET, ipv4().c_str(), &agent.sin_addr);
+        if (connect(socket.get(), reinterpret_cast<sockaddr*>(&agent), sizeof agent) != 0)
+            return "no agent";
+        (void)!send(socket.get(), order.data(), order.size(), MSG_NOSIGNAL);
+        shutdown(socket.get(), SHUT_WR);
+        std::string answer;
+        char part[4096];
+        for (ssize_t size; (size = recv(socket.get(), part, sizeof part, 0)) > 0;)
+            answer.append(part, size_t(size));
+        return answer;
+    }
+
+    // The requests that it has received since it was told "normal", as bytes.
+    std::vector<std::string> receivedRequests() const
+    {
+        std::vector<std::string> requests;
+        std::istringstream lines(query("received"));
+        for (std::string line; std::getline(lines, line);)
+            requests.push_back(parseHex(line));
+        return requests;
+    }
+
+private:
+    void start()
+    {
+        int ready[2];
+        ASSERT_EQ(pipe(ready), 0);
+        const std::string command = std::string("PATH=") + sim::BUILD_DIR + "/bin:$PATH\n" + m_setup +
+                                    "\nexec testagent " + std::to_string(ready[1]);
+        m_host.emplace(
+            std::vector<std::string>{"--net", m_network, "--scenario", m_scenario, "--", "sh", "-c", command});
+        close(ready[1]);
+        char byte;
+        EXPECT_EQ(read(ready[0], &byte, 1), 1) << "the agent did not start";
+        close(ready[0]);
+    }
+
+    std::string ipv4() const
+    {
+        const size_t begin = m_network.find('=') + 1;
+        return m_network.substr(begin, m_network.find(',') - begin);
+    }
+
+    static std::string parseHex(const std::string& hex)
+    {
+        std::string bytes;
+        for (size_t i = 0; i < hex.size(); i += 2)
+            bytes += char(std::stoi(hex.substr(i, 2), nullptr, 16));
+        return bytes;
+    }
+
+    const std::string m_network, m_setup, m_scenario;
+    std::optional<AdditionalHost> m_host;
+};
+
+}  // namespace sim

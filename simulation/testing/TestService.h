@@ -1,0 +1,69 @@
+// The management service of converged adapters behind the library's primitives, for as long as this object lives.
+// It needs no simulated host.
+//
+//     TestService service;
+//     service.inject({.verb = "do", .name = "Login", .code = 25});
+//     EXPECT_EQ(MAL_TargetLogin(service.tag("Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target5"), &request), 206u);
+//
+// It is a source of calls for the sweep too:
+//
+//     sim::sweep({.prepare = [&] { service.reset(); }, .operation = ..., .check = ..., .sources = {&service}});
+#pragma once
+
+#include "simulation/cnaservice/calls/Service.h"
+#include "simulation/testing/Sweep.h"
+
+// Nodes of converged.tree.
+namespace converged {
+constexpr char OLDER_ADAPTER[] = "Bandcore1", NEWEST_ADAPTER[] = "Bandcore3", DEAD_ADAPTER[] = "Bandcore4";
+constexpr char PORT[] = "Bandcore1/PortDiscoveryAndConfiguration0";
+constexpr char SECOND_PORT[] = "Bandcore1/PortDiscoveryAndConfiguration2";
+constexpr char TWISTED_PAIR_PORT[] = "Bandcore3/PortDiscoveryAndConfiguration4";
+constexpr char NIC[] = "Bandcore1/NICPhysicalHBA4";
+constexpr char SRIOV_NIC[] = "Bandcore3/NICPhysicalHBA2";
+constexpr char ISCSI[] = "Bandcore1/iSCSIPhysicalHBA3";
+constexpr char INITIATOR[] = "Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0";
+}  // namespace converged
+
+class TestService : public service::Service, public sim::CallSource {
+public:
+    explicit TestService(const std::string& description = "converged.tree") : Service(description)
+    {
+        setMalService(&functions());
+    }
+    ~TestService() override { setMalService(nullptr); }
+
+    service::Node& at(std::string_view path) { return root().at(path); }
+    int32_t tag(std::string_view path) { return at(path).tag(); }
+
+    // The writes and actions since it was last asked, refused ones too: "ETO=30 Login(~,~,~,~,False)".
+    std::string takeChanges()
+    {
+        std::string text;
+        for (const service::Request& request : requests())
+            if (request.verb == "set" || request.verb == "do")
+                text += (text.empty() ? "" : " ") + request.name + request.arguments;
+        clearCalls();
+        return text;
+    }
+
+    // ---- For the sweep, whose calls are named like "get ETO"
+
+    void clearCalls() override { Service::clearRequests(); }
+    std::vector<sim::Call> calls() const override
+    {
+        std::vector<sim::Call> made;
+        for (const service::Request& request : requests())
+            made.push_back({request.verb + " " + request.name});
+        return made;
+    }
+    void injectFailure(const sim::Call& call, uint32_t skip, bool lasting) override
+    {
+        const size_t blank = call.name.find(' ');
+        m_fault = injectFault({call.name.substr(0, blank), call.name.substr(blank + 1), skip, lasting ? 0u : 1u});
+    }
+    void removeFailure() override { removeFault(m_fault); }
+
+private:
+    int m_fault = 0;
+};

@@ -1,0 +1,70 @@
+// For tests of what the library and the one for this host alone have in common, as programs get them.
+#pragma once
+
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <stdexcept>
+
+#include "LrmApi.h"
+#include "RmApi.h"
+#include "simulation/testing/AdapterTest.h"
+
+struct LibraryNames {
+    const char *library, *start, *end;
+};
+
+// Loaded as long as it lives.
+class Library {
+public:
+    explicit Library(const LibraryNames& names) : m_names(names)
+    {
+        const auto folder = std::filesystem::read_symlink("/proc/1/exe").parent_path().parent_path() / "lib";
+        m_library = dlopen((folder / ("lib" + std::string(names.library) + ".so")).c_str(), RTLD_NOW);
+        if (!m_library)
+            throw std::runtime_error(dlerror());
+    }
+    ~Library() { dlclose(m_library); }
+    Library(const Library&) = delete;
+    Library& operator=(const Library&) = delete;
+
+    RM_STATUS start() const { return find<decltype(RM_InitLib)>(m_names.start)(); }
+    RM_STATUS end() const { return find<decltype(RM_ExitLib)>(m_names.end)(); }
+    bool canRead(HBA_NAME port) const
+    {
+        uint32_t block[2048], size = sizeof block;
+        return find<decltype(LRM_GetHBAAttributes)>("LRM_GetHBAAttributes")(
+                   port, reinterpret_cast<RM_AttributeBlock*>(block), &size) == RM_STATUS_OK;
+    }
+
+    template <typename Function>
+    Function* find(const char* name) const
+    {
+        return reinterpret_cast<Function*>(dlsym(m_library, name));
+    }
+
+private:
+    const LibraryNames m_names;
+    void* m_library;
+};
+#define LIBRARY_CALL(library, name) (library).find<decltype(name)>(#name)
+
+class LibrariesTest : public AdapterTest, public testing::WithParamInterface<LibraryNames> {
+protected:
+    void expectUsable(const Library& library) const
+    {
+        EXPECT_EQ(library.start(), 0u);
+        EXPECT_TRUE(library.canRead(name));
+        EXPECT_EQ(library.end(), 0u);
+    }
+
+    const HBA_NAME name = wwpnOf(port(0xE200));
+};
+
+inline const auto bothLibraries = testing::Values(LibraryNames{"dudivarid", "RM_InitLib", "RM_ExitLib"},
+                                                  LibraryNames{"admlocal", "LRM_InitLib", "LRM_ExitLib"});
+inline std::string nameOfLibrary(const testing::TestParamInfo<LibraryNames>& info)
+{
+    return info.param.library;
+}
