@@ -3,11 +3,28 @@
 #   ./test.sh            everything, under the address and undefined-behaviour sanitizers
 #   ./test.sh tsan       the threaded tests, under the thread sanitizer
 #   ./test.sh i386       builds the 32-bit library, and tries it beside 64-bit programs
+#   ./test.sh reference  writes the reference of the public headers to build/reference, and checks their comments
 #   ./test.sh bench      builds the benchmarks into build/release/bin; the head of each source tells how to run it
 # Further arguments go to ctest, such as -R common/Settings.
 set -u
 cd -P "$(dirname "$0")" || exit 1
 . cmake/build.sh
+
+if [ "${1:-}" = reference ]; then
+    install_packages doxygen
+    for header in include/*.h; do
+        grep -qF "| ${header##*/} |" docs/reference/mainpage.md ||
+            fail "the list of headers in docs/reference/mainpage.md lacks ${header##*/}"
+    done
+    rm -rf build/reference
+    mkdir -p build
+    if ! problems=$(doxygen docs/reference/Doxyfile 2>&1); then
+        sort -uV <<<"$problems" >&2 # Doxygen can report a place several times
+        fail "Doxygen has found errors in the comments above"
+    fi
+    echo "The reference begins at build/reference/index.html."
+    exit
+fi
 
 if [ "${1:-}" = i386 ]; then
     need_hosts

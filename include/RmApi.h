@@ -5,12 +5,14 @@
  * This header only includes the others. Each of them declares the functions and records of one subject.
  *
  * How to use the library:
- * - Call RM_InitLib() first and RM_ExitLib() last (see RmLibrary.h).
+ * - Call RM_InitLib() first and RM_ExitLib() last (see RmLibrary.h). The program must run as root, unless secure
+ *   management is enabled.
  * - RM_GetAllNodeAddr() lists the ports of a host (see RmStorage.h). Most other functions take a host and one of its
  *   ports.
- * - Each function blocks until its result is available. Long tests run in the background (see RmDiag.h).
- * - Most functions return a status code (see RmStatus.h). RmHost.h explains the failures that they share, and how to
- *   make the address of a remote host.
+ * - Each function blocks until its result is available. Only diagnostic tests run in the background (see RmDiag.h).
+ *   Several threads can call functions at the same time.
+ * - Most functions return a status code (see RmStatus.h). RmHost.h explains the failures that they share, how to make
+ *   the address of a remote host, and what an "older" and a "newer" adapter is.
  * - The caller allocates and frees all buffers. Most sizes and counts are in-out parameters: the caller passes the
  *   capacity of the buffer, and receives the size that was used or that is needed.
  */

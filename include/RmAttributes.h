@@ -2,8 +2,10 @@
  * @file
  * Attributes, statistics and capabilities of ports and hosts.
  *
- * Attributes and statistics come in blocks. Each entry of a block consists of a tag, a length and a value.
- * RM_GetAttributeValue() finds a value by its tag.
+ * - An attribute is a property such as the serial number of an adapter. Statistics are the counters of a port. Both
+ *   come in blocks. Each entry of a block consists of a tag, a length and a value. The tag is a number that identifies
+ *   the attribute. RM_GetAttributeValue() finds a value by its tag.
+ * - A capability says whether a port supports an operation, such as a test or a firmware download.
  *
  * The numbers of the tags and capabilities must not change, because hosts exchange them.
  */
@@ -12,9 +14,9 @@
 
 #include "RmTypes.h"
 
-/* The type of an attribute's value. */
+/* The type of an attribute's value. Copy numbers with memcpy(), because a value can have an unaligned address. */
 enum RM_AttributeType {
-    RM_ATTRIBUTE_TEXT,   /* a text, filled with NULs up to a multiple of 4 bytes */
+    RM_ATTRIBUTE_TEXT,   /* a text with a terminating NUL. Further NULs fill it up to a multiple of 4 bytes */
     RM_ATTRIBUTE_U32,    /* a number in host byte order */
     RM_ATTRIBUTE_U64,    /* a number in host byte order */
     RM_ATTRIBUTE_BYTES8, /* a name or an address */
@@ -23,7 +25,45 @@ enum RM_AttributeType {
 
 /* The attributes of each kind of block. Each entry is X(name, number, type), with the type written without its prefix
  * RM_ATTRIBUTE_. The block of a port also contains FunctionType. The block of RM_GetDiscoveryAttributes() contains some
- * attributes of the adapter and some of the port. */
+ * attributes of the adapter and some of the port.
+ *
+ * The names say what most attributes are. These need an explanation:
+ *
+ * Of an adapter:
+ * - FirmwareVersion is the firmware that the adapter is running. FirmwareVersionOnFlash is the firmware that it will
+ *   run after its next reset.
+ * - HBATemperature contains three temperatures in degrees Celsius: the present one in bits 0 to 7, the critical limit
+ *   in bits 8 to 15, and the warning limit in bits 16 to 23. 0 means that the adapter has no sensor. 0xFFFFFF means
+ *   that the adapter has stopped because it is too hot.
+ * - ResetNeededState is 0xFFFFFFFF if the adapter needs no reset, and 1 or 2 if it needs one.
+ * - BootBiosState says whether the host can boot from the port: 0 no, 1 yes, 2 if the adapter has no boot code.
+ * - SecureFwState says whether secure firmware is enabled: 0 no, 1 yes, 2 if this cannot be read, 0xFFFFFFFF if the
+ *   adapter does not support it.
+ * - FirmwareStatus is 1 ready, 3 working, 4 degraded, 5 critical or 6 failed. Only converged adapters have it.
+ * - SliMode is the version of the interface between driver and firmware (SLI). It is 4 for newer adapters.
+ * - TargetMode is not 0 if the port runs in target mode: it serves disks to other hosts.
+ * - VNTagState is 0 if VN-Tags are disabled. They mark the frames of virtual interfaces.
+ * - FamilyCode identifies the family of the adapter.
+ *
+ * Of a port:
+ * - PortSpeed and PortSupportedSpeed have a bit for each speed in Gbit/s: 0x1 for 1, 0x2 for 2, 0x4 for 10, 0x8 for 4,
+ *   0x10 for 8, 0x20 for 16, 0x40 for 32, and 0x80 for 64. 0x8000 means that no speed has been negotiated.
+ * - PortType is one of the values HBA_PORTTYPE_* (see HbaApi.h). RM_PortStateValue explains PortState, and
+ *   RM_FunctionTypeValue explains FunctionType and CNAType.
+ * - PhysicalPortState has the same value as PortState. But for a port of a converged adapter, its management service
+ *   defines the values.
+ * - PortFcId is the Fibre Channel address of the port. PortMaxFrameSize is in bytes.
+ * - PfcThrottleState is 1 if the throttle is disabled, and 2 if it is enabled.
+ * - SriovState, IscsiBootBiosState, VepaState and FecEnabled are 0 if the feature is disabled, and 1 if it is enabled.
+ *   FecEnabled (forward error correction) is 0xFFFFFFFF if this cannot be read.
+ *
+ * Of the statistics:
+ * - TxWords and RxWords count words of 4 bytes, and TxKBCount and RxKBCount the same data in units of 1024 bytes.
+ * - ActiveRPIs and ActiveXRIs are not sums: they are the present numbers of logins and of exchanges.
+ * - The meaning of LinkStatusCount84, LinkStatusCount88, and of those that begin with "Fec", is not known.
+ *
+ * Attributes whose names begin with "Cna" or "Nic" and end with a number belong to converged adapters. Their management
+ * service defines the meaning. */
 #define RM_SERVER_ATTRIBUTES(X)           \
     X(ServerHostName, 257, TEXT)          \
     X(ServerRepositoryDir, 258, TEXT)     \
@@ -274,16 +314,20 @@ enum RM_AttributeTag {
 #undef RM_ATTRIBUTE_TAG
 /* clang-format on */
 
-/* The tags that programs usually display, in this order: of an adapter, of a port, and of its statistics. A 0 ends each
- * list. */
+/* The tags of the attributes that programs usually display, in the order of display: those of an adapter, of a port,
+ * and of the statistics. A 0 ends each list. */
 RM_API_DATA const uint16_t HBAAttrIDs[54];
 RM_API_DATA const uint16_t PortAttrIDs[50];
 RM_API_DATA const uint16_t PortStatisticIDs[34];
 
 /* The capabilities of a port. Each entry is X(constant, number, name). A capability can have these values:
- * - 0 if the port does not have it, 1 if the port has it, 2 if the port has a second level of it.
+ * - 0 if the port does not have it, 1 if the port has it.
+ * - 2 if the port has it in another form. Only some older adapters have this value.
  * - A number of functions, if the name of the constant ends with _COUNT.
- * - FEATURE_VALUE_UNNAMED, if the number does not stand for a capability. */
+ * - FEATURE_VALUE_UNNAMED, if the number does not stand for a capability of this port.
+ *
+ * The constants from FEATURE_TAMREL to FEATURE_ZEVUDE_PLUS are not operations: they say to which families of adapters
+ * the port belongs. */
 #define RM_CAPABILITIES(X)                                                         \
     X(FEATURE_RESET, 1, "reset")                                                   \
     X(FEATURE_FWDOWNLOAD, 2, "fwdownload")                                         \
@@ -382,7 +426,7 @@ RM_API_DATA const uint16_t PortStatisticIDs[34];
 #define RM_CAPABILITY_CONSTANT(constant, number, name) constant = number,
 enum RM_Capability {
     RM_CAPABILITIES(RM_CAPABILITY_CONSTANT)
-    /* Capabilities that have a value, but no name. */
+    /* Capabilities of converged adapters that have a value, but no name. */
     FEATURE_CNA_417 = 417,
     FEATURE_CNA_421 = 421,
     FEATURE_BRONDEL = 425, /* the adapter supports VN-tags, and has a log for 8 functions instead of 4 */
@@ -402,26 +446,34 @@ enum RM_Capability {
 
 #define FEATURE_VALUE_UNNAMED 255
 
-/* Values of the attributes FunctionType and CNAType. */
+/* Values of the attributes FunctionType and CNAType: what kind of port it is. */
 enum RM_FunctionTypeValue {
-    FUNCTION_TYPE_FC = 0,
-    FUNCTION_TYPE_ISCSI = 1,
-    FUNCTION_TYPE_FCOE = 2,
-    FUNCTION_TYPE_NIC = 3,
-    FUNCTION_TYPE_FC_SLI4 = 4,
-    FUNCTION_TYPE_ROCE = 6,
-    FUNCTION_TYPE_FC_ZEVUDE = 7
+    FUNCTION_TYPE_FC = 0,       /* a Fibre Channel port of an older adapter (see RmHost.h) */
+    FUNCTION_TYPE_ISCSI = 1,    /* a port for iSCSI */
+    FUNCTION_TYPE_FCOE = 2,     /* a port for Fibre Channel over Ethernet */
+    FUNCTION_TYPE_NIC = 3,      /* a port for the network */
+    FUNCTION_TYPE_FC_SLI4 = 4,  /* a Fibre Channel port of a newer adapter before generation 7 */
+    FUNCTION_TYPE_ROCE = 6,     /* a network port with RDMA over Converged Ethernet */
+    FUNCTION_TYPE_FC_ZEVUDE = 7 /* a Fibre Channel port of a newer adapter, from generation 7 on */
 };
 
 /* Values of the attribute PortState for a port that RM_SetPortEnabled() has taken out of service. For other ports, the
- * attribute has the values HBA_PORTSTATE_* (see HbaApiHelpers.h). */
+ * attribute has one of these values (see HbaApi.h):
+ * - HBA_PORTSTATE_ONLINE (2): the link is up, and the port is in service.
+ * - HBA_PORTSTATE_LINKDOWN (6): the port has no link. Its cable is unplugged, the other end is off, or a D_Port test is
+ *   running.
+ * - HBA_PORTSTATE_OFFLINE (3): the driver has taken the port off line, for example during a reset.
+ * - HBA_PORTSTATE_DIAGNOSTICS (5) or HBA_PORTSTATE_LOOPBACK (8): a diagnostic test has taken the port out of service.
+ * - HBA_PORTSTATE_ERROR (7): the adapter has failed.
+ * - HBA_PORTSTATE_UNKNOWN (1) or HBA_PORTSTATE_BYPASSED (4). */
 enum RM_PortStateValue {
-    FC_PORT_ONLINE_PERSIST_DOWN = 20, /* the port is online until the next restart */
-    FC_PORT_DOWN_PERSIST_DOWN = 21,
-    FC_PORT_HELD_DOWN = 22
+    FC_PORT_ONLINE_PERSIST_DOWN = 20, /* the link is up until the next reset of the port or restart of the host */
+    FC_PORT_DOWN_PERSIST_DOWN = 21,   /* the port has no link, and gets none after the next reset or restart either */
+    FC_PORT_HELD_DOWN = 22            /* the port is out of service */
 };
 
-/* Codes of a link speed that has been set for a port. */
+/* The adapter's codes for the link speed that has been set for a port. The attribute ForcedLinkSpeed is a text instead,
+ * such as "16 Gbit/sec". */
 enum RM_LinkSpeedCode {
     LINK_SPEED_1G = 1,
     LINK_SPEED_2G = 2,
@@ -446,23 +498,24 @@ typedef struct RM_AttributeBlock {
 /**
  * Finds the value of an attribute in a block.
  *
- * @param block An RM_AttributeBlock.
+ * @param block An RM_AttributeBlock that one of the functions below has filled.
  * @param tag Tag of the attribute, a value of RM_AttributeTag.
- * @param length Receives the length of the value in bytes.
+ * @param length Receives the length of the value in bytes. It must not be null.
  * @param status Receives RM_STATUS_OK if the block contains the attribute, or else RM_STATUS_ERROR_INVALID_ARG. It can
  *        be null.
- * @return The value, which is a part of the block. Null if the block does not contain the attribute.
+ * @return The value, which is a part of the block: do not free it. Null if the block does not contain the attribute.
  */
 RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
 
 /**
- * Reads the attributes of a host.
+ * Reads the attributes of a host, for example its name and its operating system (RM_SERVER_ATTRIBUTES).
  *
  * @param port Has no effect.
  * @param block Receives the attributes. 4096 bytes are usually enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
  * @return RM_STATUS_OK if the attributes have been read;
- *         RM_STATUS_ERROR if the block is too small for the attributes of this host;
+ *         RM_STATUS_ERROR if the block is too small for the attributes of this host. `size` is then unchanged: try a
+ *         block of twice the size;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small for the attributes of a remote host. `size` is
  *         then the size that is needed;
  *         or a common failure (see RmHost.h).
@@ -473,7 +526,7 @@ RM_API RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_Attribu
 RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
- * Reads the attributes of a port's adapter.
+ * Reads the attributes of a port's adapter, for example its serial number and its firmware version (RM_HBA_ATTRIBUTES).
  *
  * @param block Receives the attributes. 4096 bytes are usually enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
@@ -481,7 +534,7 @@ RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block
  *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. The block contains the
  *         attributes that could still be read;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small. For a remote port, `size` is then the size that
- *         is needed;
+ *         is needed. For a port of this host, it is unchanged: try a block of twice the size;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
@@ -490,29 +543,39 @@ RM_API RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeB
 RM_API RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
- * Reads the attributes of a port.
+ * Reads the attributes of a port, for example the state and the speed of its link (PortState, PortSpeed).
  *
- * @param block Receives the attributes. 4096 bytes are usually enough.
- * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
+ * @param block Receives the attributes.
+ * @param size Before the call, the size of `block` in bytes, at least 4096. After the call, the number of bytes that
+ *        are used.
  * @return RM_STATUS_OK if the attributes have been read;
- *         RM_STATUS_ERROR if the block is too small for the attributes of a local port;
- *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small for the attributes of a remote port. `size` is
- *         then the size that is needed;
+ *         RM_STATUS_ERROR if the attributes cannot be read, usually because a diagnostic test or another operation is
+ *         using the port. The call has then waited for 3 seconds. Try again later;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a remote port has more attributes than fit into the block. `size` is then
+ *         the size that is needed;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-/** Like RM_GetPortAttributes(), for a port of this host. Every failure is RM_STATUS_ERROR. */
+/**
+ * Like RM_GetPortAttributes(), for a port of this host.
+ *
+ * @return RM_STATUS_OK if the attributes have been read;
+ *         RM_STATUS_ERROR_INVALID_ARG if `block` or `size` is null;
+ *         RM_STATUS_ERROR after any other failure.
+ */
 RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
- * Reads the statistics of a port.
+ * Reads the statistics of a port (RM_STATISTICS_ATTRIBUTES).
  *
- * @param block Receives the counters. 4096 bytes are usually enough.
+ * @param block Receives the counters. 4096 bytes are usually enough. A counter that the driver does not support is
+ *        missing, or has the value 0xFFFFFFFFFFFFFFFF.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used. For a
  *        remote port, it is unchanged.
  * @return RM_STATUS_OK if the counters have been read;
- *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small. `size` is then unchanged: try a block of twice
+ *         the size;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port has no statistics;
  *         or a common failure (see RmHost.h).
  */
@@ -528,11 +591,11 @@ RM_API RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, 
  * @param block Receives the attributes. 4096 bytes are usually enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
  * @return RM_STATUS_OK if the attributes have been read;
- *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. The block is complete all the
- *         same;
+ *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. The block is complete
+ *         nevertheless;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small. For a remote port, `size` is then the size that
- *         is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the agent of a remote host does not support the request. Use
+ *         is needed. For a port of this host, it is unchanged: try a block of twice the size;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the agent of the remote host does not support the request. Use
  *         RM_GetHBAAttributes() instead;
  *         or a common failure (see RmHost.h).
  */
@@ -542,15 +605,25 @@ RM_API RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_Attr
 RM_API RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
- * Not supported: changes nothing. RM_SetAdapterAttribute() can change some attributes (see RmDiag.h).
+ * Not supported: changes nothing, also if it returns RM_STATUS_OK. RM_SetAdapterAttribute() can change some attributes.
  *
  * @return RM_STATUS_OK for a port of a remote host;
  *         (RM_STATUS)-1, which is 4294967295, for a port of this host.
  */
 RM_API RM_STATUS RM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
-/** Not supported: like RM_SetHBAAttributes(), changes nothing. */
+/**
+ * Not supported: changes nothing, also if it returns RM_STATUS_OK.
+ *
+ * @return RM_STATUS_OK for a port of a remote host;
+ *         (RM_STATUS)-1, which is 4294967295, for a port of this host.
+ */
 RM_API RM_STATUS RM_SetPortAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
-/** Not supported: like RM_SetHBAAttributes(), changes nothing. */
+/**
+ * Not supported: changes nothing, also if it returns RM_STATUS_OK.
+ *
+ * @return RM_STATUS_OK for a port of a remote host;
+ *         (RM_STATUS)-1, which is 4294967295, for a port of this host.
+ */
 RM_API RM_STATUS RM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
 
 /** Not supported: always returns an error. Use RM_GetHBAAttributes(). */
@@ -561,7 +634,7 @@ RM_API RM_STATUS RM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock* block, 
 RM_API RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
- * Resets the statistics of a port to 0. It works only for ports of this host.
+ * Resets the statistics of a port to 0. The call supports only ports of this host.
  *
  * @return RM_STATUS_OK if the counters have been reset;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to a remote host;
@@ -569,13 +642,13 @@ RM_API RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, 
  */
 RM_API RM_STATUS RM_ResetPortStatistics(HBA_NAME host, HBA_NAME port);
 
-/** Like RM_ResetPortStatistics(), without a host. */
+/** Like RM_ResetPortStatistics(), without the parameter `host`. */
 RM_API RM_STATUS LRM_ResetPortStatistics(HBA_NAME port);
 
 /**
  * Resets the counters of a converged adapter's 10GBASE-T interface to 0.
  *
- * A remote host does not ask for a login, even if secure management is enabled.
+ * A remote host accepts the request without a login, even under secure management.
  *
  * @return RM_STATUS_OK if the counters have been reset;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port has no such interface;
@@ -587,9 +660,9 @@ RM_API RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_Clear10GBaseTCounter(HBA_NAME port);
 
 /**
- * Finds the type of a port's driver.
+ * Finds the type of a port's driver, which says its operating system and main version (see RmParams.h).
  *
- * @param type Receives a value of RM_DriverType (see RmParams.h).
+ * @param type Receives a value of RM_DriverType.
  * @return RM_STATUS_OK if the type has been found;
  *         or a common failure (see RmHost.h).
  */
@@ -604,12 +677,12 @@ RM_API RM_STATUS CreateSoftwareResource(void);
 /* ---- Capabilities ---- */
 
 /**
- * Reads one capability of a port.
+ * Reads one capability of a port, for example whether the port supports firmware downloads.
  *
  * @param tag The capability, a value of RM_Capability.
  * @param value Receives 1 if the port has the capability, or else 0. Some capabilities have other values: see
- *        RM_CAPABILITIES. For a CIM host, the value is unchanged.
- * @return RM_STATUS_OK if the capability has been read, and always for a CIM host;
+ *        RM_CAPABILITIES. For a host with a CIM server, the value is unchanged.
+ * @return RM_STATUS_OK if the capability has been read, and always for a host with a CIM server;
  *         RM_STATUS_ERROR_INVALID_ARG if `tag` is FEATURE_COUNT or larger;
  *         or a common failure (see RmHost.h).
  */
@@ -626,9 +699,9 @@ RM_API RM_STATUS LRM_GetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
  * RM_GetHBAFeature().
  *
  * @param count Number of bytes in `values`, at most FEATURE_COUNT.
- * @param values Receives one byte for each capability: `values[FEATURE_RESET]` is the value of FEATURE_RESET. For a CIM
- *        host, the bytes are unchanged.
- * @return RM_STATUS_OK if the capabilities have been read, and always for a CIM host;
+ * @param values Receives one byte for each capability: `values[FEATURE_RESET]` is the value of FEATURE_RESET. For a
+ *        host with a CIM server, the bytes are unchanged.
+ * @return RM_STATUS_OK if the capabilities have been read, and always for a host with a CIM server;
  *         RM_STATUS_ERROR_INVALID_ARG if `count` is larger than FEATURE_COUNT;
  *         or a common failure (see RmHost.h).
  */

@@ -3,6 +3,13 @@
  * Persistent bindings: each one ties a target to a SCSI target number, so that the operating system finds the disks of
  * the target at the same SCSI address after every start.
  *
+ * A port has two sets of bindings. The stored bindings take effect when the driver is loaded the next time, usually
+ * with the next start of the host. The current bindings are those that the running driver uses. Nothing in this header
+ * changes the SCSI address of a disk before the driver is loaded again.
+ *
+ * Targets without a binding get a free SCSI target number if automatic mapping is enabled (see BIND_AUTOMAP). If it is
+ * disabled, they get none, so their disks are missing.
+ *
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host. Hosts with a CIM server do not support
  *   these functions: the result is RM_STATUS_ERROR_NOT_SUPPORTED, unless the comment of a function says otherwise.
@@ -15,16 +22,14 @@
 
 /* ---- What a port can bind, and how ---- */
 
-/* The methods by which a driver can recognise a target: by its Fibre Channel address, its WWPN, its WWNN or its AL_PA
- * (arbitrated loop address). With BIND_AUTOMAP, the driver gives SCSI target numbers also to targets without a
- * binding. */
+/* The methods by which a driver can recognise a target, and further capabilities. */
 enum RM_BindingSupport {
-    BIND_TO_D_ID = 0x1,
+    BIND_TO_D_ID = 0x1, /* by the Fibre Channel address of the target */
     BIND_TO_WWPN = 0x2,
     BIND_TO_WWNN = 0x4,
-    BIND_AUTOMAP = 0x1000,
-    BIND_CONFIGURED = 0x2000, /* like HBA_CAN_BIND_CONFIGURED of the HBA API */
-    BIND_TO_AL_PA = 0x4000,
+    BIND_AUTOMAP = 0x1000,    /* automatic mapping: targets without a binding also get a SCSI target number */
+    BIND_CONFIGURED = 0x2000, /* only a capability: see HBA_CAN_BIND_CONFIGURED in the HBA API */
+    BIND_TO_AL_PA = 0x4000,   /* by the address of the target in an arbitrated loop */
 };
 
 /* The SCSI addresses that a binding can use. */
@@ -40,14 +45,15 @@ typedef struct RM_BindingRange {
 
 static_assert(sizeof(RM_BindingRange) == 28, "travels between hosts");
 
-/* Which settings or bindings a function reads: those that are configured for the driver's next start, or those that the
- * running driver uses. */
+/* Which settings or bindings a function reads: those that are stored for the next time that the driver is loaded, or
+ * those that the running driver uses. */
 enum RM_BindingSource { BINDINGS_CONFIGURED = 0, BINDINGS_CURRENT = 1 };
 
 /**
  * Reads which methods of binding a port supports.
  *
- * @param capability Receives bits of RM_BindingSupport.
+ * @param capability Receives bits of RM_BindingSupport. It can also have other bits, which the HBA API defines
+ *        (HBA_CAN_BIND_*).
  * @return RM_STATUS_OK if the methods have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
  *         RM_STATUS_ERROR_INVALID_ARG if `capability` is null;
@@ -62,7 +68,8 @@ RM_API RM_STATUS LRM_GetBindingCapability(HBA_NAME port, uint32_t* capability);
  * Reads the method of binding that a port uses.
  *
  * @param source BINDINGS_CURRENT. Ports of this host do not support BINDINGS_CONFIGURED, but some remote hosts do.
- * @param support Receives one method of RM_BindingSupport, with or without BIND_AUTOMAP. For a CIM host, receives -1.
+ * @param support Receives one method of RM_BindingSupport, and BIND_AUTOMAP if automatic mapping is enabled. For a CIM
+ *        host, receives -1.
  * @return RM_STATUS_OK if the method has been read, and always for a CIM host;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `source` is BINDINGS_CONFIGURED, but the host of the port does not support
  *         it;
@@ -76,10 +83,11 @@ RM_API RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, 
 RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support);
 
 /**
- * Configures the method of binding that a port uses from the driver's next start on.
+ * Configures the method of binding that a port uses when the driver is loaded the next time.
  *
- * @param support One method of RM_BindingSupport, with or without BIND_AUTOMAP. Without a method, only BIND_AUTOMAP
- *        changes: it is enabled if its bit is 1, and otherwise disabled.
+ * @param support One method of RM_BindingSupport, or 0 to keep the configured method. Add BIND_AUTOMAP to enable
+ *        automatic mapping. Without BIND_AUTOMAP, the call disables it, and the disks of targets without a binding will
+ *        be missing.
  * @return RM_STATUS_OK if the method has been configured;
  *         RM_STATUS_ERROR_INVALID_ARG if `support` contains several methods or an unknown one;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
@@ -94,6 +102,7 @@ RM_API RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support);
 /**
  * Reads the SCSI bus numbers and SCSI target numbers that the bindings of a port can use.
  *
+ * @param range Receives the lowest and the highest number of each kind.
  * @return RM_STATUS_OK if `range` has been read;
  *         RM_STATUS_ERROR_INVALID_ARG if `range` is null;
  *         or a common failure (see RmHost.h).
@@ -104,10 +113,10 @@ RM_API RM_STATUS RM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange*
 RM_API RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range);
 
 /**
- * Reads whether the driver creates persistent bindings automatically. This host does not support such bindings.
+ * Reads whether the driver of a remote host creates persistent bindings automatically. Drivers of this host never do.
  *
- * @param state Receives 4 (not supported) for a port of this host. A remote host defines further values. For a CIM
- *        host, `state` stays unchanged.
+ * @param state Receives the state. 4 means that the driver does not support such bindings, and is the result for each
+ *        port of this host. A remote host defines the other values. For a CIM host, `state` stays unchanged.
  * @return RM_STATUS_OK if the state has been read, and always for a CIM host;
  *         RM_STATUS_ERROR_INVALID_ARG if `state` is null;
  *         or a common failure (see RmHost.h).
@@ -118,8 +127,9 @@ RM_API RM_STATUS RM_AutoPBState(HBA_NAME host, HBA_NAME port, int32_t* state);
 RM_API RM_STATUS LRM_AutoPBState(HBA_NAME port, int32_t* state);
 
 /**
- * Configures whether the driver of a remote host creates persistent bindings automatically. The remote host accepts
- * this change without a login, even under secure management.
+ * Configures whether the driver of a remote host creates persistent bindings automatically.
+ *
+ * The remote host does not ask for a login, even if secure management is enabled.
  *
  * @param value The new setting. The remote host defines the values.
  * @return RM_STATUS_OK if the remote host has the new setting;
@@ -134,19 +144,22 @@ RM_API RM_STATUS LRM_AutoPBConfigure(HBA_NAME port, uint32_t value);
 
 /* ---- Bindings ---- */
 
-/* In a list of bindings, the Type of an entry (see RM_NodeType) decides which of d_id, wwpn and wwnn names the target.
- * targetID is the SCSI target number. nodeState receives the status code of the entry. */
+/* The entries of this list are bindings. The meaning of their members:
+ * - Type is the method of binding: NODE_BY_D_ID, NODE_BY_WWPN, NODE_BY_WWNN, or only with BIND_NOW, NODE_BY_D_ID_AL_PA.
+ * - d_id, wwpn or wwnn is the target, depending on Type.
+ * - pathID and targetID are the SCSI bus number and the SCSI target number (see RM_GetRangeValue()).
+ * - nodeState receives the status code of the entry when bindings are added or removed. */
 typedef RM_NodeInfo RM_BindingList;
 
-/* What RM_SetPersistentBinding() does: store the bindings for the driver's next start, or add them to the running
- * driver. The two bits can be combined. */
-#define BIND_STORED 0x1u
-#define BIND_NOW 0x2u
+/* What RM_SetPersistentBinding() does with new bindings. The two bits can be combined. */
+#define BIND_STORED 0x1u /* store them for the next time that the driver is loaded */
+#define BIND_NOW 0x2u    /* add them to the running driver, which forgets them when it is unloaded */
 
 /**
  * Lists the persistent bindings of a port.
  *
- * Set the whole list to zero before the call, because the call leaves some fields of the entries unchanged.
+ * Fill the whole list with zeros before you set its capacity, because the call leaves some fields of the entries
+ * unchanged.
  *
  * @param source BINDINGS_CONFIGURED for the stored bindings, BINDINGS_CURRENT for those of the running driver.
  * @param list `NumberOfEntries` is the capacity before the call, and the number of bindings after it. For a CIM host,
@@ -166,14 +179,15 @@ RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingL
  * Adds persistent bindings to a port.
  *
  * @param mode BIND_STORED, BIND_NOW, or both.
- * @param list The new bindings. For a port of a remote host, at most 114. After the call, `nodeState` of each entry is
- *        RM_STATUS_OK, or the reason why this binding has been refused: RM_STATUS_ERROR_SCSI_ID_BOUND or
- *        RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND if the SCSI target number belongs to another target,
- *        RM_STATUS_ERROR_BOUND_ELSEWHERE if the target has another SCSI target number, or another status code.
+ * @param list The new bindings (see RM_BindingList). `NumberOfEntries` is their number, at most 114 for a port of a
+ *        remote host. After the call, `nodeState` of each entry is RM_STATUS_OK, or the reason why this binding has
+ *        been refused: RM_STATUS_ERROR_SCSI_ID_BOUND or RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND if the SCSI target number
+ *        belongs to another target, RM_STATUS_ERROR_BOUND_ELSEWHERE if the target has another SCSI target number, or
+ *        another status code.
  * @return RM_STATUS_OK if the bindings have been processed. Some of them can have failed: check `nodeState` of each
  *         entry;
- *         RM_STATUS_ERROR_SET_PBIND if the bindings could not be stored, or with BIND_NOW alone, could not be added to
- *         the running driver;
+ *         RM_STATUS_ERROR_SET_PBIND if the bindings could not be stored, or, with BIND_NOW alone, could not be added to
+ *         the running driver. With both modes, the running driver may have them until it is unloaded;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
  *         RM_STATUS_ERROR_INVALID_ARG if the list for a remote host has more than 114 entries;
  *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
@@ -185,10 +199,11 @@ RM_API RM_STATUS RM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t 
 RM_API RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList* list);
 
 /**
- * Removes stored bindings of a port. The running driver keeps its bindings until its next start.
+ * Removes stored bindings of a port. The running driver keeps its bindings until it is loaded again.
  *
- * @param list The bindings to remove. For a port of a remote host, at most 114. After the call, `nodeState` of each
- *        entry is RM_STATUS_OK, or RM_STATUS_ERROR_NO_SUCH_BINDING if the port does not have this binding.
+ * @param list The bindings to remove, as RM_GetPersistentBinding() lists them. `NumberOfEntries` is their number, at
+ *        most 114 for a port of a remote host. After the call, `nodeState` of each entry is RM_STATUS_OK, or
+ *        RM_STATUS_ERROR_NO_SUCH_BINDING if the port does not have this binding.
  * @return RM_STATUS_OK if the list has been processed. Some entries can have failed: check `nodeState` of each entry;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
  *         RM_STATUS_ERROR_INVALID_ARG if the list for a remote host has more than 114 entries;
@@ -201,7 +216,7 @@ RM_API RM_STATUS RM_RemovePersistentBinding(HBA_NAME host, HBA_NAME port, RM_Bin
 RM_API RM_STATUS LRM_RemovePersistentBinding(HBA_NAME port, RM_BindingList* list);
 
 /**
- * Removes all stored bindings of a port. The running driver keeps its bindings until its next start.
+ * Removes all stored bindings of a port. The running driver keeps its bindings until it is loaded again.
  *
  * @return RM_STATUS_OK if the port has no stored bindings any more;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;

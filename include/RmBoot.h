@@ -1,19 +1,19 @@
 /**
  * @file
- * Booting from the SAN: the settings that the x86 BIOS, the EFI driver and the OpenBoot code of an adapter read.
+ * Booting from the SAN, which means that a host loads its operating system from a disk in the storage network.
  *
- * An adapter stores the x86 settings and the OpenBoot settings in the same place, so it holds one kind or the other.
+ * The boot code of the adapter finds the disk by settings that the adapter stores. There are three kinds of settings,
+ * for the boot code of the x86 BIOS, of EFI and of OpenBoot. An adapter stores the x86 settings and the OpenBoot
+ * settings in the same place, so it has one kind or the other.
  *
- * Parameters that the functions share:
- * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
- * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ * New settings take effect when the host restarts. RmHost.h explains the parameters `host` and `port`.
  */
 #ifndef RM_BOOT_H
 #define RM_BOOT_H
 
 #include "RmTypes.h"
 
-/* One setting. A read fills all fields. A write uses only Value. */
+/* One setting. A read fills in all fields. A write uses only `Value`. */
 typedef struct RM_BOOT_PARAM {
     int32_t Value; /* BOOT_NOT_APPLICABLE if the adapter does not have this setting */
     int32_t Default;
@@ -24,30 +24,34 @@ typedef struct RM_BOOT_PARAM {
 #define BOOT_NOT_APPLICABLE (-1)
 #define BOOT_DEVICE_COUNT 8
 
+/* In the records below, a setting whose name ends with "Enabled" is 1 or 0. The meaning of a setting without a comment
+ * is defined by the boot code of the adapter. */
+
 /* ---- Settings of the x86 BIOS ---- */
 
+/* A disk from which the host can boot. Its port is given by WWPN, by D_ID or by both. Zeros mean "not given". */
 typedef struct RM_BOOT_DEVICE_X86 {
     HBA_NAME TargetWwpn;
-    uint32_t TargetDid; /* the D_ID, 24 bits */
+    uint32_t TargetDid; /* the D_ID, which is the Fibre Channel address of the port, 24 bits */
     uint32_t Lun;       /* at most 255 */
 } RM_BOOT_DEVICE_X86;
 
 typedef struct RM_BOOT_PARAMS_X86 {
-    uint32_t Configured; /* 1 if the adapter holds settings of this kind, otherwise 0 */
-    RM_BOOT_PARAM AdapterBootEnabled;
-    RM_BOOT_PARAM BootFromSanEnabled;
-    RM_BOOT_PARAM LinkSpeed; /* in Gbit/s; 0 is automatic. Max is 8 even on faster ports */
-    RM_BOOT_PARAM Topology;  /* 3 is point to point */
+    uint32_t Configured;              /* 1 if the adapter has settings of this kind, or else 0; a write ignores it */
+    RM_BOOT_PARAM AdapterBootEnabled; /* whether the adapter offers its boot code when the host starts */
+    RM_BOOT_PARAM BootFromSanEnabled; /* whether the host can boot from the devices below */
+    RM_BOOT_PARAM LinkSpeed; /* in Gbit/s; 0 is automatic. Its Max is 8 even on faster ports, which accept more */
+    RM_BOOT_PARAM Topology;  /* 2 is a loop, 3 is point to point; 0 and 1 let the port choose */
     RM_BOOT_PARAM reserved[2];
     RM_BOOT_PARAM AutoBootSectorEnabled;
     RM_BOOT_PARAM AutoScan;
     RM_BOOT_PARAM DefaultAlpa; /* the address (AL_PA) that the port requests in a loop */
     RM_BOOT_PARAM Edd30Enabled;
     RM_BOOT_PARAM EnvVarEnabled;
-    RM_BOOT_PARAM PlogiRetryTimer;
+    RM_BOOT_PARAM PlogiRetryTimer; /* a choice from 0 to 3, not a time */
     RM_BOOT_PARAM SpinupDelayEnabled;
     RM_BOOT_PARAM StartUnitCommandEnabled;
-    RM_BOOT_DEVICE_X86 BootDevices[BOOT_DEVICE_COUNT];
+    RM_BOOT_DEVICE_X86 BootDevices[BOOT_DEVICE_COUNT]; /* entries that are not used are zero */
 } RM_BOOT_PARAMS_X86;
 
 static_assert(sizeof(RM_BOOT_PARAMS_X86) == 356 && offsetof(RM_BOOT_PARAMS_X86, BootDevices) == 228,
@@ -55,6 +59,7 @@ static_assert(sizeof(RM_BOOT_PARAMS_X86) == 356 && offsetof(RM_BOOT_PARAMS_X86, 
 
 /* ---- Settings of OpenBoot ---- */
 
+/* Fields without a comment have the same meaning as in RM_BOOT_PARAMS_X86. */
 typedef struct RM_BOOT_PARAMS_OB {
     uint32_t Configured;
     RM_BOOT_PARAM AdapterBootEnabled;
@@ -77,7 +82,7 @@ typedef struct RM_BOOT_PARAMS_OB {
 static_assert(sizeof(RM_BOOT_PARAMS_OB) == 184 && offsetof(RM_BOOT_PARAMS_OB, TargetWwpn) == 152,
               "travels between hosts");
 
-/* ---- Settings of the EFI driver ---- */
+/* ---- Settings of EFI ---- */
 
 typedef struct RM_BOOT_DEVICE_EFI {
     HBA_NAME TargetWwpn;
@@ -86,6 +91,7 @@ typedef struct RM_BOOT_DEVICE_EFI {
     uint64_t Lun; /* the adapter stores only 16 bits */
 } RM_BOOT_DEVICE_EFI;
 
+/* Fields without a comment have the same meaning as in RM_BOOT_PARAMS_X86. */
 typedef struct RM_BOOT_PARAMS_EFI {
     uint32_t Configured;
     RM_BOOT_PARAM AdapterBootEnabled;
@@ -107,24 +113,25 @@ typedef struct RM_BOOT_PARAMS_EFI {
 static_assert(sizeof(RM_BOOT_PARAMS_EFI) == 408 && offsetof(RM_BOOT_PARAMS_EFI, BootDevices) == 216,
               "travels between hosts");
 
-/* An NVMe boot device as the adapter stores it. Its fields are not aligned. */
+/* A boot device that the host reaches by NVMe over Fibre Channel. The fields are not aligned. */
 typedef struct __attribute__((packed)) EFI_NVME_BOOT_DEVICE {
-    HBA_NAME NVME_WWPN;
+    HBA_NAME NVME_WWPN; /* of the port of the NVMe subsystem */
     HBA_NAME NVME_WWNN;
     uint32_t NVME_DeviceId;
     uint16_t reserved;
     uint32_t NameSpaceID;
-    char HostNQN[256];
-    char SubNQN[256];
+    char HostNQN[256]; /* the qualified name (NQN) of this host */
+    char SubNQN[256];  /* the qualified name of the subsystem, at most 223 characters */
     uint8_t UUID[16];
     uint32_t reserved2;
 } EFI_NVME_BOOT_DEVICE;
 
+/* The NVMe boot devices of an adapter. */
 typedef struct EFI_NVME_STRUCT {
     char signature[4]; /* "NVME" */
     uint32_t version;
-    int32_t
-        NVME_Enable; /* BOOT_NOT_APPLICABLE after a read if the adapter cannot boot from NVMe. Write 0 in that case */
+    /* 1 or 0. After a read, BOOT_NOT_APPLICABLE if the adapter cannot boot from NVMe: change it to 0 before a write. */
+    int32_t NVME_Enable;
     EFI_NVME_BOOT_DEVICE BootDevices[BOOT_DEVICE_COUNT];
     uint8_t reserved[642];
     uint16_t NvmeObjectRegionEndSig;
@@ -144,14 +151,13 @@ static_assert(sizeof(RM_BOOT_PARAMS_EFI_V2) == 5656 && offsetof(RM_BOOT_PARAMS_E
 /* ---- Reading ---- */
 
 /**
- * Reads the settings for the x86 BIOS.
+ * Reads the boot settings of a port for the x86 BIOS.
  *
- * @param params Receives the settings. `Configured` is 0 if the adapter does not hold settings of this kind. If
- *        `params` is null, the function prints the stored bytes of a local port to standard output.
+ * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no
+ *        settings of this kind yet. If `params` is null and the port belongs to this host, the call prints the stored
+ *        bytes on standard output.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
- *         RM_STATUS_ERROR_TARGET_MODE if the port runs in target mode;
- *         RM_STATUS_ERROR_INVALID_ARG if `params` is null and the port belongs to a remote host;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetBootParamsX86(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_X86* params);
@@ -159,27 +165,47 @@ RM_API RM_STATUS RM_GetBootParamsX86(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAM
 /** Like RM_GetBootParamsX86(), for a port of this host. */
 RM_API RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params);
 
-/** Like RM_GetBootParamsX86(), for the settings of the EFI driver. */
+/**
+ * Reads the boot settings of a port for EFI.
+ *
+ * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no
+ *        settings of this kind yet. If `params` is null and the port belongs to this host, the call prints the stored
+ *        bytes on standard output.
+ * @return RM_STATUS_OK if the settings have been read;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetBootParamsEFI(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI* params);
 
 /** Like RM_GetBootParamsEFI(), for a port of this host. */
 RM_API RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params);
 
 /**
- * Like RM_GetBootParamsEFI(), and also reads the NVMe boot devices.
+ * Reads the boot settings of a port for EFI, and its NVMe boot devices.
  *
- * If the adapter supports NVMe boot devices but has no list of them yet, the function creates an empty list on the
- * adapter.
+ * If the adapter supports NVMe boot devices but has no list of them yet, the call stores an empty list on the adapter.
  *
- * @return The status codes of RM_GetBootParamsEFI(), and also:
- *         RM_STATUS_ERROR_HBA_BUSY if the list must be created while another operation is using the port.
+ * @param params Receives the settings in `Efi`, and the NVMe boot devices in `Nvme`. The caller need not set any field.
+ *        `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE if the adapter cannot boot from NVMe.
+ * @return RM_STATUS_OK if the settings have been read;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params);
 
 /** Like RM_GetBootParamsEFI_V2(), for a port of this host. */
 RM_API RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params);
 
-/** Like RM_GetBootParamsX86(), for the settings of OpenBoot. */
+/**
+ * Reads the boot settings of a port for OpenBoot.
+ *
+ * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no
+ *        settings of this kind yet. If `params` is null and the port belongs to this host, the call prints the stored
+ *        bytes on standard output.
+ * @return RM_STATUS_OK if the settings have been read;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* params);
 
 /** Like RM_GetBootParamsOB(), for a port of this host. */
@@ -188,21 +214,21 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
 /* ---- Writing ---- */
 
 /**
- * Writes the settings for the x86 BIOS, and copies the common ones to the settings of the EFI driver.
+ * Writes the boot settings of a port for the x86 BIOS. They replace the OpenBoot settings.
  *
- * The common settings are: boot from SAN, link speed, topology, PLOGI retry timer, loop address and boot devices. Of a
- * boot device, the WWPN and the LUN are copied, but not the D_ID. After a failure, the call can be repeated with the
- * same settings.
+ * The call also copies these settings to the EFI settings: BootFromSanEnabled, LinkSpeed, Topology, PlogiRetryTimer,
+ * DefaultAlpa, and the WWPN and the LUN of each boot device, but not its D_ID.
  *
- * @param params The new settings. Read the present settings first, and change the values that you want to change. If
- *        `params` is null, a local port gets the default settings.
+ * After a failure, some settings can have been written. Repeat the call with the same settings.
+ *
+ * @param params The new settings. Read the present settings first, and change only the values that you want to change.
+ *        If `params` is null and the port belongs to this host, the call writes the default settings, and does not copy
+ *        them.
  * @return RM_STATUS_OK if all settings have been written;
- *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port. Nothing has been written;
- *         RM_STATUS_ERROR_BOOT_SYNC if the x86 settings have been written, but not their copy for the EFI driver;
+ *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
+ *         a LinkSpeed above 16 is never allowed;
+ *         RM_STATUS_ERROR_BOOT_SYNC if the x86 settings have been written, but not their copy for EFI;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
- *         RM_STATUS_ERROR_TARGET_MODE if the port runs in target mode;
- *         RM_STATUS_ERROR_INVALID_ARG if `params` is null and the port belongs to a remote host;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetBootParamsX86(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_X86* params);
@@ -211,13 +237,22 @@ RM_API RM_STATUS RM_SetBootParamsX86(HBA_NAME host, HBA_NAME port, const RM_BOOT
 RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* params);
 
 /**
- * Like RM_SetBootParamsX86(), but writes the settings of the EFI driver, and copies the common ones to the x86
- * settings.
+ * Writes the boot settings of a port for EFI.
  *
- * The copy contains the D_IDs of the boot devices, too. It replaces the settings of OpenBoot.
+ * The call also copies these settings to the x86 settings: BootFromSanEnabled, LinkSpeed, Topology, PlogiRetryTimer,
+ * DefaultAlpa, and the boot devices. This copy replaces the OpenBoot settings.
  *
- * @return The status codes of RM_SetBootParamsX86(). RM_STATUS_ERROR_BOOT_SYNC means that the EFI settings have been
- *         written, but not their copy for the x86 BIOS.
+ * After a failure, some settings can have been written. Repeat the call with the same settings.
+ *
+ * @param params The new settings. Read the present settings first, and change only the values that you want to change.
+ *        If `params` is null and the port belongs to this host, the call writes the default settings, and does not copy
+ *        them.
+ * @return RM_STATUS_OK if all settings have been written;
+ *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
+ *         a LinkSpeed above 16 is never allowed;
+ *         RM_STATUS_ERROR_BOOT_SYNC if the EFI settings have been written, but not their copy for the x86 BIOS;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetBootParamsEFI(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI* params);
 
@@ -225,12 +260,23 @@ RM_API RM_STATUS RM_SetBootParamsEFI(HBA_NAME host, HBA_NAME port, const RM_BOOT
 RM_API RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* params);
 
 /**
- * Like RM_SetBootParamsEFI(), and also writes the NVMe boot devices if the adapter supports them.
+ * Writes the boot settings of a port for EFI, and its NVMe boot devices if the adapter supports them. The call copies
+ * the EFI settings to the x86 settings, like RM_SetBootParamsEFI().
+ *
+ * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
  * A remote host accepts this change without a login, even under secure management.
  *
- * @return The status codes of RM_SetBootParamsEFI(). After RM_STATUS_ERROR_BOOT_SYNC, the NVMe boot devices have not
- *         been written either.
+ * @param params The new settings. Read the present settings with RM_GetBootParamsEFI_V2() first, and change only the
+ *        values that you want to change. But if `Nvme.NVME_Enable` is BOOT_NOT_APPLICABLE, change it to 0. If `params`
+ *        is null and the port belongs to this host, the call writes the default settings, and does not copy them.
+ * @return RM_STATUS_OK if all settings have been written;
+ *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
+ *         a LinkSpeed above 16 is never allowed;
+ *         RM_STATUS_ERROR_BOOT_SYNC if the EFI settings have been written, but neither their copy for the x86 BIOS nor
+ *         the NVMe boot devices;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params);
 
@@ -238,10 +284,18 @@ RM_API RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_B
 RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params);
 
 /**
- * Like RM_SetBootParamsX86(), but writes the settings of OpenBoot, and does not copy them. They replace the x86
+ * Writes the boot settings of a port for OpenBoot. They replace the x86 settings, and are not copied to the EFI
  * settings.
  *
- * @return The status codes of RM_SetBootParamsX86() except RM_STATUS_ERROR_BOOT_SYNC.
+ * After a failure, some settings can have been written. Repeat the call with the same settings.
+ *
+ * @param params The new settings. Read the present settings first, and change only the values that you want to change.
+ *        If `params` is null and the port belongs to this host, the call writes the default settings.
+ * @return RM_STATUS_OK if all settings have been written;
+ *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
+ *         a LinkSpeed above 16 is never allowed;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetBootParamsOB(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_OB* params);
 

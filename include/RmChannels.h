@@ -1,30 +1,47 @@
 /**
  * @file
- * Channels: the PCI functions into which a port of a converged adapter is split. They share the bandwidth of the port.
+ * Channels of converged adapters of remote hosts.
  *
- * These functions support ports of remote hosts. They fail for every port of this host, because the management service
- * for converged adapters does not exist on this platform.
+ * A channel is one of the PCI functions into which a port of a converged adapter is split. The operating system sees
+ * each channel as an adapter of its own: a network card (NIC), an iSCSI adapter or an FCoE adapter. The channels of a
+ * port share its link. Each of them has its own MAC address, VLAN and share of the bandwidth.
  *
- * Parameters that the functions share:
- * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
- * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ * The channel mode of an adapter says how its ports are split, and what can be changed for each channel. All ports of
+ * an adapter have the same mode.
+ *
+ * These functions do not support ports of this host, because the management service for converged adapters does not
+ * exist on this platform.
+ *
+ * # Parameters
+ *
+ * - `host` is the address of a remote host (see RmHost.h).
+ * - `port` is the WWPN of an FCoE port, or the MAC address of a NIC or iSCSI port, followed by two zero bytes.
+ *   RM_GetAllNodeAddr() lists both. For the channel mode, any port of the adapter will do.
+ *
+ * # Common failures
+ *
+ * - RM_STATUS_ERROR_HW_NOT_SUPPORTED or RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED: the adapter does not support channels.
+ * - RM_STATUS_ERROR_HW_NOT_SUPPORTED or RM_STATUS_ERROR_NOT_SUPPORTED: the port belongs to this host.
+ * - RM_STATUS_ERROR_MAL: the remote adapter has refused the request.
+ * - RM_STATUS_ERROR_INVALID_ARG: a pointer is null.
+ * - The failures that RmHost.h explains.
  */
 #ifndef RM_CHANNELS_H
 #define RM_CHANNELS_H
 
 #include "RmTypes.h"
 
-/* The channel mode of an adapter. */
+/* The channel modes. Each comment says what the mode allows to change for a channel. */
 enum RM_ChannelMode {
-    CHANNEL_MODE_NONE = 0,
-    CHANNEL_MODE_QEV = 1,
-    CHANNEL_MODE_VNIC1 = 2,
-    CHANNEL_MODE_VNIC2 = 3,
-    CHANNEL_MODE_VOZ = 4,
-    CHANNEL_MODE_NPAR = 5,
-    CHANNEL_MODE_ZJFLEX = 6, /* this mode and the next two are only reported */
-    CHANNEL_MODE_ZJQEV = 7,
-    CHANNEL_MODE_ZJFLEXQBG = 8,
+    CHANNEL_MODE_NONE = 0,      /* the ports are not split */
+    CHANNEL_MODE_QEV = 1,       /* VLAN and bandwidth */
+    CHANNEL_MODE_VNIC1 = 2,     /* the inner VLAN */
+    CHANNEL_MODE_VNIC2 = 3,     /* VLAN and bandwidth */
+    CHANNEL_MODE_VOZ = 4,       /* nothing */
+    CHANNEL_MODE_NPAR = 5,      /* function type and bandwidth */
+    CHANNEL_MODE_ZJFLEX = 6,    /* nothing; this mode cannot be set */
+    CHANNEL_MODE_ZJQEV = 7,     /* VLAN and bandwidth; only RM_SetAdapterPortConfig() can set this mode */
+    CHANNEL_MODE_ZJFLEXQBG = 8, /* nothing; this mode cannot be set */
 };
 
 /* Bits for the channel modes that an adapter supports. */
@@ -37,37 +54,39 @@ enum RM_ChannelModeBit {
     CHANNEL_OFFERS_ZJQEV = 0x20,
 };
 
-/* The channel mode of an adapter. A change uses only configuredEnabled and configuredMode. */
+/* The channel mode of an adapter, now and after the next restart of its host. */
 typedef struct RM_CHANNEL_CNA_INFO {
-    int32_t currentMode; /* a value of RM_ChannelMode */
-    uint32_t currentEnabled;
-    uint32_t configuredEnabled;
-    uint32_t supportedModes; /* bits of RM_ChannelModeBit */
-    int32_t configuredMode;  /* the mode after the next reboot */
+    int32_t currentMode;        /* a value of RM_ChannelMode */
+    uint32_t currentEnabled;    /* 1 if the adapter uses channels now */
+    uint32_t configuredEnabled; /* 1 if the adapter uses channels after the next restart of its host */
+    uint32_t supportedModes;    /* bits of RM_ChannelModeBit */
+    int32_t configuredMode;     /* a value of RM_ChannelMode; the mode after the next restart of the host */
     uint32_t reserved[3];
 } RM_CHANNEL_CNA_INFO;
 
-/* Parameters of channels that can be changed. */
+/* Bits for the fields of RM_CHANNEL_ENTRY that can be changed. */
 enum RM_ChannelParameter {
-    CHANNEL_LINK_STATE = 0x01, /* used only between hosts */
-    CHANNEL_LPVID = 0x04,
-    CHANNEL_BANDWIDTH = 0x08,
-    CHANNEL_PROTOCOL = 0x10,
-    CHANNEL_INNER_VLAN = 0x20,
+    CHANNEL_LINK_STATE = 0x01, /* logicalLinkStatus; the library sends this bit itself where a remote host needs it */
+    CHANNEL_LPVID = 0x04,      /* lpvid */
+    CHANNEL_BANDWIDTH = 0x08,  /* minBandwidth and maxBandwidth */
+    CHANNEL_PROTOCOL = 0x10,   /* functionType */
+    CHANNEL_INNER_VLAN = 0x20, /* innerVlanId */
 };
 
+/* What the operating system sees as the adapter behind a channel. */
 enum RM_ChannelFunctionType { CHANNEL_NIC = 1, CHANNEL_FCOE = 2, CHANNEL_ISCSI = 4, CHANNEL_ROCE = 8 };
 
+/* A channel. */
 typedef struct RM_CHANNEL_ENTRY {
     uint32_t reserved;
-    uint32_t functionType; /* a value of RM_ChannelFunctionType, or 0 for another type */
-    uint32_t functionNumber;
+    uint32_t functionType;      /* a value of RM_ChannelFunctionType, or 0 for another type */
+    uint32_t functionNumber;    /* the number of the PCI function */
     uint32_t logicalLinkStatus; /* 1 if the link of the channel is enabled */
     uint8_t mac[6];
     uint8_t reserved2[2];
-    uint32_t lpvid; /* the VLAN ID (LPVID); in modes without LPVIDs, the outer VLAN ID */
-    uint32_t minBandwidth;
-    uint32_t maxBandwidth; /* a channel is off if both bandwidths are 0 */
+    uint32_t lpvid;        /* the VLAN ID (LPVID); in modes without LPVIDs, the outer VLAN ID */
+    uint32_t minBandwidth; /* in percent of the port's bandwidth; the sum over all channels is at most 100 */
+    uint32_t maxBandwidth; /* in percent of the port's bandwidth; a channel is off if both bandwidths are 0 */
     char name[32];         /* a name of 32 characters has no terminating zero */
     uint32_t innerVlanId;  /* only in mode CHANNEL_MODE_VNIC1 */
     uint32_t reserved3[15];
@@ -75,8 +94,9 @@ typedef struct RM_CHANNEL_ENTRY {
 
 #define CHANNELS_OF_A_PORT 16
 
+/* The channels of a port. */
 typedef struct RM_CHANNEL_PORT_INFO {
-    uint32_t parameterMask; /* bits of RM_ChannelParameter */
+    uint32_t parameterMask; /* bits of RM_ChannelParameter: what can be changed, or what to change */
     uint32_t channelCount;
     RM_CHANNEL_ENTRY channels[CHANNELS_OF_A_PORT];
     uint32_t spare;
@@ -89,68 +109,62 @@ static_assert(sizeof(RM_CHANNEL_ENTRY) == 132 && offsetof(RM_CHANNEL_ENTRY, inne
 /* ---- Functions ---- */
 
 /**
- * Reads the channel mode of an adapter, and the modes that it supports.
+ * Reads the channel mode of a remote adapter, and the modes that the adapter supports.
  *
+ * @param port Any port of the adapter.
+ * @param info Receives the present mode, the mode after the next restart of the host, and the modes that can be set.
  * @return RM_STATUS_OK if the mode has been read;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED or RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support
- *         channels;
- *         RM_STATUS_ERROR_INVALID_ARG if `info` is null;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmChannels.h).
  */
 RM_API RM_STATUS RM_GetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_CNA_INFO* info);
 
-/** Like RM_GetChannelMgmtCNAInfo(), for a port of this host. */
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED for every port of this host. */
 RM_API RM_STATUS LRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info);
 
 /**
- * Changes the channel mode of an adapter. The change takes effect after the next reboot of the host.
+ * Changes the channel mode of a remote adapter. The change takes effect after the next restart of the host.
  *
- * @param info `configuredEnabled` is 1 to use channels, and 0 to use none. `configuredMode` is the new mode.
+ * @param port Any port of the adapter.
+ * @param info `configuredEnabled` is 1 to use channels, and 0 to use none. `configuredMode` is the new mode. The other
+ *        fields are ignored.
  * @return RM_STATUS_OK if the adapter has stored the new mode;
  *         RM_STATUS_ERROR_PARAM_VALUE if the mode is not valid;
  *         RM_STATUS_ERROR_PORT_TOO_SLOW if a port of the adapter is set to a speed below 10 Gbit/s;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED or RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support
- *         channels;
- *         RM_STATUS_ERROR_INVALID_ARG if `info` is null;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmChannels.h).
  */
 RM_API RM_STATUS RM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_CNA_INFO* info);
 
-/** Like RM_SetChannelMgmtCNAInfo(), for a port of this host. */
+/** Not supported: returns RM_STATUS_ERROR_HW_NOT_SUPPORTED for every port of this host. */
 RM_API RM_STATUS LRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_INFO* info);
 
 /**
- * Lists the channels of a port.
+ * Lists the channels of a remote port.
  *
- * @param info Receives the channels. `parameterMask` tells which parameters the channel mode allows to change.
+ * @param info Receives the channels. `parameterMask` says with bits of RM_ChannelParameter which of their values can be
+ *        changed.
  * @return RM_STATUS_OK if the channels have been read;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED or RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support
- *         channels;
- *         RM_STATUS_ERROR_INVALID_ARG if `info` is null;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmChannels.h).
  */
 RM_API RM_STATUS RM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PORT_INFO* info);
 
-/** Like RM_GetChannelMgmtPortInfo(), for a port of this host. */
+/** Not supported: returns RM_STATUS_ERROR_HW_NOT_SUPPORTED for every port of this host. */
 RM_API RM_STATUS LRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO* info);
 
 /**
- * Changes the channels of a port. The call can take up to a minute.
+ * Changes the channels of a remote port.
  *
- * If the call fails, it may have changed some of the channels. If a channel gets another VLAN, its host may restart the
- * network interface on this channel.
+ * The call interrupts the traffic of channels that it disables or moves to another VLAN. It can take 45 seconds, or two
+ * and a half minutes if the remote host has an older agent. After a failure, some of the channels may have changed.
  *
- * @param info The new values. `parameterMask` tells which parameters to change, with bits of RM_ChannelParameter.
+ * @param info Read the channels with RM_GetChannelMgmtPortInfo() first, and change their values in the record. Then set
+ *        `parameterMask` to the values that you have changed, for example CHANNEL_BANDWIDTH (see RM_ChannelParameter).
  * @return RM_STATUS_OK if all channels have been changed;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED or RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support
- *         channels;
- *         RM_STATUS_ERROR_INVALID_ARG if `info` is null;
- *         another status code if the adapter refuses a value;
- *         or a common failure (see RmHost.h).
+ *         RM_STATUS_ERROR_MAL if the adapter refuses a value;
+ *         or a common failure (see RmChannels.h).
  */
 RM_API RM_STATUS RM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_PORT_INFO* info);
 
-/** Like RM_SetChannelMgmtPortInfo(), for a port of this host. */
+/** Not supported: returns RM_STATUS_ERROR_HW_NOT_SUPPORTED for every port of this host. */
 RM_API RM_STATUS LRM_SetChannelMgmtPortInfo(HBA_NAME port, const RM_CHANNEL_PORT_INFO* info);
 
 #endif

@@ -1,11 +1,24 @@
 /**
  * @file
- * The converged FCoE chip that one family of Fibre Channel adapters has, and consoles for maintenance. Some records of
- * the chip are declared in RmCna.h.
+ * The FCoE chip of one family of Fibre Channel adapters, and consoles for maintenance. The chip connects both ports of
+ * the adapter to an Ethernet network that also transports Fibre Channel (FCoE).
+ *
+ * Terms:
+ * - PFC (priority flow control) pauses the traffic of single Ethernet priorities. The standard pause stops all traffic.
+ * - DCBX is the protocol through which the chip and the switch agree on their settings.
+ * - A priority group is a set of Ethernet priorities that share a part of the bandwidth.
+ * - FIP is the protocol through which a port searches for FCoE forwarders, the switches that connect it to the Fibre
+ *   Channel network. With FPMA, the forwarder assigns the MAC address of the port; with SPMA, the port has its own.
+ * - The chip usually runs the operational image of its firmware. The golden image serves to repair it.
+ *
+ * If a port has no link, the functions for settings put the chip into maintenance mode while they read or write them.
+ * This mode concerns both ports of the adapter.
  *
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
  * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ *
+ * The records for DCB and FIP are declared in RmCna.h.
  */
 #ifndef RM_CHIP_H
 #define RM_CHIP_H
@@ -22,40 +35,42 @@
 /* Parameters of the chip and of one port. Fields with "Current" in their name hold the values that are in force. The
  * fields that begin with "Config" hold the stored values. */
 typedef struct ZozoviParams {
-    uint32_t FwVersion; /* the highest byte is the major number or the letter 'n'; 0 in the first generation */
-    uint32_t ResetStatus;
-    uint32_t MaintStatus; /* 0 in normal mode, 1 in maintenance mode */
-    uint32_t FwType;      /* one of the ZOZOVI_FW constants */
-    uint32_t DcxPresent;
-    uint32_t LogConfigSize;
-    uint32_t PanicLogSize;
-    uint32_t FcoeFormatSupported;
-    uint32_t ConfigPauseType;   /* 1 is the standard pause; other values pause by priority */
-    uint32_t ConfigPPPPriority; /* one bit for each priority */
-    uint32_t ConfigFCoEPriority;
-    uint32_t ConfigUifPortType; /* 1 is an access port; other values are a trunk port */
-    uint32_t FcoeFormat;
+    uint32_t FwVersion;     /* the highest byte is the major number or the letter 'n'; 0 in the first generation */
+    uint32_t ResetStatus;   /* as the chip reports it */
+    uint32_t MaintStatus;   /* 0 in normal mode, 1 in maintenance mode */
+    uint32_t FwType;        /* one of the ZOZOVI_FW constants */
+    uint32_t DcxPresent;    /* 1 if the chip takes its settings from the switch automatically, otherwise 0 */
+    uint32_t LogConfigSize; /* in bytes */
+    uint32_t PanicLogSize;  /* in bytes */
+    uint32_t FcoeFormatSupported; /* the formats of FCoE frames that the chip supports; the chip defines the values */
+    uint32_t ConfigPauseType;     /* 1 for the standard pause, 2 for PFC */
+    uint32_t ConfigPPPPriority;   /* the priorities that PFC can pause, one bit for each */
+    uint32_t ConfigFCoEPriority;  /* the priority of FCoE frames, a number from 0 to 7 */
+    uint32_t ConfigUifPortType;   /* the type of the Ethernet port: 1 for access, other values for trunk */
+    uint32_t FcoeFormat;          /* the stored format of FCoE frames; the chip defines the values */
     uint32_t CurrentPauseType;
     uint32_t CurrentPPPPriority;
     uint32_t CurrentFCoEPriority;
     uint32_t CurrentUifPortType;
-    uint32_t FcoeFormatCurrent;
+    uint32_t FcoeFormatCurrent; /* the format of FCoE frames that is in force */
 } ZozoviParams;
 
 static_assert(sizeof(ZozoviParams) == 72, "travels between hosts");
 
+/* The parameters that RM_SetZozoviParam() can change, with the fields that show them. */
 enum RM_ZozoviParam {
-    ZOZOVI_PAUSE_TYPE = 1,
-    ZOZOVI_PPP_PRIORITY = 2,
-    ZOZOVI_FCOE_PRIORITY = 3,
-    ZOZOVI_PORT_TYPE = 4,
-    ZOZOVI_FCOE_FORMAT = 5,
-    ZOZOVI_PFC_FLAG = 6
+    ZOZOVI_PAUSE_TYPE = 1,    /* ConfigPauseType */
+    ZOZOVI_PPP_PRIORITY = 2,  /* ConfigPPPPriority */
+    ZOZOVI_FCOE_PRIORITY = 3, /* ConfigFCoEPriority */
+    ZOZOVI_PORT_TYPE = 4,     /* ConfigUifPortType */
+    ZOZOVI_FCOE_FORMAT = 5,   /* FcoeFormat */
+    ZOZOVI_PFC_FLAG = 6       /* the field PfcFlag of RM_CEE_ADDL_PARAMS */
 };
 
 /**
  * Reads the parameters of the FCoE chip.
  *
+ * @param params Receives the parameters. The caller need not set any field.
  * @return RM_STATUS_OK if the parameters have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
@@ -70,8 +85,14 @@ RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
 /**
  * Changes one parameter of the FCoE chip.
  *
- * @param parameter A value of RM_ZozoviParam.
- * @param value The new value. For its meaning, see the field of ZozoviParams. The library does not check it.
+ * @param parameter Which parameter is changed, a value of RM_ZozoviParam.
+ * @param value The new value. The library does not check it. Its meaning depends on `parameter`:
+ *        - ZOZOVI_PAUSE_TYPE: 1 for the standard pause, 2 for PFC;
+ *        - ZOZOVI_PPP_PRIORITY: the priorities that PFC can pause, one bit for each;
+ *        - ZOZOVI_FCOE_PRIORITY: the priority of FCoE frames, a number from 0 to 7;
+ *        - ZOZOVI_PORT_TYPE: 1 for an access port, another value for a trunk port;
+ *        - ZOZOVI_FCOE_FORMAT: the format of FCoE frames; the chip defines the values;
+ *        - ZOZOVI_PFC_FLAG: 1 enables PFC, 0 disables it.
  * @return RM_STATUS_OK if the parameter has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `parameter` is unknown;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if `parameter` is ZOZOVI_PFC_FLAG, and the chip runs firmware of the first
@@ -93,6 +114,7 @@ RM_API RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t 
 /**
  * Reads the PFC flag and the DCBX mode of the FCoE chip.
  *
+ * @param params Receives the values. The caller need not set any field: the call also sets `version`.
  * @return RM_STATUS_OK if the values have been read;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
@@ -108,7 +130,12 @@ RM_API RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params
 /**
  * Reads the priority groups of the FCoE chip, and the share of the bandwidth that each group has.
  *
- * @return The status codes of RM_CEE_GetAddlParams().
+ * @param info Receives the groups: in `operational` those that are in force, in `configured` the stored ones.
+ * @return RM_STATUS_OK if the groups have been read;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
+ *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info);
 
@@ -118,10 +145,14 @@ RM_API RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info);
 /**
  * Changes the priority groups of the FCoE chip.
  *
- * @param groups Must contain three groups. The sum of their bandwidths must be 100 percent, and no priority may belong
- *        to all three groups.
- * @return The status codes of RM_CEE_GetAddlParams(). RM_STATUS_ERROR_INVALID_ARG also means that the groups are not
- *         valid.
+ * @param groups One record with all groups. `groupCount` must be 3. The first three elements of `PgBandwidth` must be
+ *        100 percent together, and no priority may belong to all three groups.
+ * @return RM_STATUS_OK if the groups have been changed;
+ *         RM_STATUS_ERROR_INVALID_ARG if `groups` is null or not valid;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
+ *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups);
 
@@ -131,7 +162,13 @@ RM_API RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups);
 /**
  * Reads the FIP settings of a port of the FCoE chip.
  *
- * @return The status codes of RM_CEE_GetAddlParams().
+ * @param params Receives the settings. The caller need not set any field. `FipMode` says whether `off` or `on` is
+ *        valid.
+ * @return RM_STATUS_OK if the settings have been read;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
+ *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params);
 
@@ -141,8 +178,13 @@ RM_API RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
 /**
  * Changes the FIP settings of a port of the FCoE chip.
  *
- * @param params The new settings. If an addressing mode is 0, the chip uses FPMA. The field `version` is ignored.
- * @return The status codes of RM_CEE_GetAddlParams().
+ * @param params The new settings: `FipMode`, and `off` or `on`. If an addressing mode is 0, the chip uses FPMA. The
+ *        field `version` is ignored.
+ * @return RM_STATUS_OK if the settings have been changed;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
+ *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_PARAMS* params);
 
@@ -154,9 +196,13 @@ RM_API RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* p
  *
  * @param list `count` is the capacity before the call, from 1 to RM_CHIP_MOST_FCFS, and the number of forwarders after
  *        it.
- * @return The status codes of RM_CEE_GetAddlParams(), and also:
+ * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
- *         RM_STATUS_ERROR_INVALID_ARG if the capacity is outside its limits.
+ *         RM_STATUS_ERROR_INVALID_ARG if `list` is null, or if the capacity is outside its limits;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
+ *         RM_STATUS_ERROR if the chip reports a failure, or if another operation is using the port;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list);
 
@@ -168,55 +214,63 @@ RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
 /**
  * Downloads firmware to the FCoE chip, and waits until the chip runs it.
  *
- * After the download, the call waits up to 30 seconds for a port of this host, and up to 2 minutes for a port of a
- * remote host.
+ * The chip restarts, so the disks behind all ports of the adapter cannot be reached for a while. After the download,
+ * the call waits up to 30 seconds for a port of this host, and up to 2 minutes for a port of a remote host.
  *
- * @param file The name of a file in the firmware repository of the port's host (see RmFirmware.h).
+ * Do not let the process be killed during a download to an adapter of this host (see RM_DownloadFirmwareA()).
+ *
+ * @param file The name of a file in the firmware repository of the port's host (see RmFirmware.h). A directory in front
+ *        of the name is ignored.
  * @param flags 0, or DOWNLOAD_NO_WAIT to return without waiting for the chip.
  * @return RM_STATUS_OK if the chip runs the new firmware;
  *         RM_STATUS_ERROR_CHECKSUM if the file is damaged;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR after any other failure;
- *         with DOWNLOAD_NO_WAIT, the status codes of RM_ZozoviDownloadUNIX().
+ *         with DOWNLOAD_NO_WAIT, the status codes of RM_ZozoviDownloadUNIX() (see RmFirmware.h).
  */
 RM_API RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
-/** Like RM_ZozoviDownloadA(). */
+/** The same function as RM_ZozoviDownloadA(): `file` is a string of bytes, too. */
 RM_API RM_STATUS RM_ZozoviDownloadW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
 /**
- * Downloads firmware to the FCoE chip of a port of this host, and does not wait until the chip runs it.
+ * Downloads firmware to the FCoE chip of a port of this host, and does not wait until the chip runs it. Like
+ * RM_ZozoviDownloadA(), the call restarts the chip.
  *
  * @param path The path of the file, which can be in any directory.
  * @param flags Has no effect.
  * @return RM_STATUS_OK if the firmware has been written, and the chip has been reset;
- *         400 if the file cannot be opened, and 401 to 409 if it is damaged. The names that RmStatus.h gives to these
- *         numbers do not apply here;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using a port of the adapter;
+ *         400 if the file cannot be opened, and 401 to 409 if it is damaged. These codes have no names: the names in
+ *         RmStatus.h with the same numbers mean something else;
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation is using a port of the adapter, or if the process is ending;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip, or if this host does not have the
  *         port;
+ *         RM_STATUS_ERROR_MEMORY if the file is larger than 256 MB, or if there is not enough memory;
  *         RM_STATUS_ERROR if the chip reports a failure.
  */
 RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t flags);
 
-/* ---- Consoles for maintenance. They print to the standard output of the process that runs the command. ---- */
+/* ---- Consoles for maintenance ----
+ *
+ * They are made for technical support, and print to the standard output of the process that runs the command. The
+ * commands do not wait for other operations on the port, and can disturb them. */
 
 /**
  * Runs a command of the maintenance console of the FCoE chip.
  *
- * A port of a remote host runs the command on that host, which receives only the number of the command. The remote host
- * accepts it without a login, even under secure management.
+ * For a port of a remote host, that host runs the command and prints its data. It receives only the number of the
+ * command, not the other parameters. The remote host does not ask for a login, even if secure management is enabled.
  *
  * Commands that change the chip:
- * - 1 resets it, and 2 resets it to its golden image.
+ * - 1 restarts it with its operational image, and 2 with its golden image.
  * - 3 switches to maintenance mode, and 4 to normal mode.
  * - 6 writes `count` words of memory at `address`, at most 4: `value1` to `value4`.
  * - 7 sets the FRU data. `address` and `count` are the high and the low word of the first MAC address, `value1` and
  *   `value2` those of the second one, and `value3` holds the flags.
  * - 8 sets the loopback mode of port `address` to `count`.
  * - 9 runs the diagnostics `address` times.
- * - 10 causes a panic.
+ * - 10 makes the firmware crash, for a test.
  *
  * Commands that print data:
  * - 5 prints `count` words of memory from `address`, at most 1024.
@@ -229,9 +283,11 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
  * - 32 prints the data of the transceiver.
  *
  * @param test The number of the command.
+ * @param address An argument of the command, like the parameters after it. The lists above say which arguments a
+ *        command uses. Pass 0 for the others.
  * @return RM_STATUS_OK if the command has succeeded;
- *         RM_STATUS_ERROR_INVALID_ARG if there is no such command;
- *         RM_STATUS_ERROR_INVALID_ARG or RM_STATUS_ERROR_PARAM_VALUE if an argument is outside its limits;
+ *         RM_STATUS_ERROR_INVALID_ARG if there is no such command, or if an argument is outside its limits;
+ *         RM_STATUS_ERROR_PARAM_VALUE if an argument is outside its limits;
  *         RM_STATUS_ERROR if the chip reports a failure;
  *         or a common failure (see RmHost.h).
  */
@@ -243,7 +299,8 @@ RM_API RM_STATUS LRM_ZozoviTest(HBA_NAME port, uint32_t test, uint32_t address, 
                                 uint32_t value2, uint32_t value3, uint32_t value4);
 
 /**
- * Runs a command of the maintenance console of converged adapters. The command always runs on this host.
+ * Runs a command of the maintenance console of converged adapters. The command always runs on this host. There it finds
+ * no adapters, because this platform lacks the service for converged adapters.
  *
  * @param host Has no effect.
  * @param port Has no effect. The arguments of the command name the adapter.
@@ -260,7 +317,8 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
                              const char* t4, const char* t5, const char* t6);
 
 /**
- * Runs a command of the maintenance console of Direzov adapters. The command always runs on this host.
+ * Runs a command of the maintenance console of Direzov adapters. These are Fibre Channel adapters for 16 and 32 Gbit/s,
+ * and the FCoE ports of converged adapters. The command always runs on this host.
  *
  * - 1 prints the number of objects in the directory `t1` of the flash memory, and 4 lists them.
  * - 2 prints the size of the object `t1`.
@@ -268,10 +326,14 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
  * - 5 copies the object `t1` to the file `t2`, and 6 writes the file `t2` to the object `t1`.
  * - 7 deletes the object `t1`.
  * - 8 forces a dump.
- * - 9 sets the diagnostic state of the link to the number `t1`.
- * - 10 starts a D_Port test with the number `t2` as its argument, and 11 prints the results.
+ * - 9 sets the diagnostic state of the link to the number `t1`, 1 to 15. The port stays in this state.
+ * - 10 starts a D_Port test, or stops it if `t2` is "1". 11 prints the results.
  *
  * @param host Has no effect.
+ * @param command The number of the command.
+ * @param t1 The name of an object or a directory, such as "/prg/srb.prg", or a number. The list above says what each
+ *        command needs.
+ * @param t2 The name of a file, or a number.
  * @param t3 Has no effect, like the parameters after it.
  * @return RM_STATUS_OK if the command has succeeded;
  *         RM_STATUS_ERROR_INVALID_ARG if there is no such command, or if an argument is not valid;

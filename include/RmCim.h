@@ -1,9 +1,12 @@
 /**
  * @file
- * CIM hosts: remote hosts that are managed through a CIM server.
+ * CIM hosts: remote hosts without a management agent, which are managed through a CIM server instead (Common
+ * Information Model).
  *
  * This library only keeps a table of CIM hosts, with the credentials for their CIM servers. It does not manage the
  * hosts: most functions return RM_STATUS_ERROR_NOT_SUPPORTED for the address of a CIM host.
+ *
+ * The table exists only in this process. HBADisc_UpdateCimEntries() fills it from a file.
  */
 #ifndef RM_CIM_H
 #define RM_CIM_H
@@ -25,7 +28,7 @@ static_assert(sizeof(CIMCredentials) == 324, "a file's format");
 
 /**
  * Creates an empty table of CIM hosts. A table that exists is replaced. RM_InitLib() does this at the start of the
- * library.
+ * library, so programs need not call it.
  *
  * @return Always RM_STATUS_OK.
  */
@@ -46,17 +49,18 @@ RM_API RM_STATUS RM_DeleteCimLookupTable(void);
  */
 RM_API RM_STATUS RM_ClearCimLookupTable(void);
 
-/* CIM_HOST_REPLACE also adds a host that is not in the table. */
+/* What RM_HandleCimHostEntry() does. */
 enum RM_CimOperation { CIM_HOST_ADD = 0, CIM_HOST_REMOVE = 1, CIM_HOST_REPLACE = 2 };
 
 /**
  * Adds a host to the table, removes it, or replaces its credentials.
  *
- * @param credentials The host is identified by `address`. To remove a host, only this member is needed.
- * @param operation A value of RM_CimOperation.
+ * @param credentials The host is identified by `address`. To remove a host, only this field is needed.
+ * @param operation CIM_HOST_ADD, CIM_HOST_REMOVE or CIM_HOST_REPLACE. CIM_HOST_REPLACE also adds a host that is not in
+ *        the table.
  * @return RM_STATUS_OK if the table has been changed;
- *         RM_STATUS_ERROR if a host to add is already in the table, if a host to remove is not in the table, if
- *         `credentials` is null or `operation` unknown, or if there is no table.
+ *         RM_STATUS_ERROR if a host to add is already in the table, or if a host to remove is not in the table. The
+ *         same code means that `credentials` is null, `operation` is unknown, or there is no table.
  */
 RM_API RM_STATUS RM_HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operation);
 
@@ -87,8 +91,8 @@ RM_API RM_STATUS RM_GetCimCount(uint32_t* count);
  * @param credentials An array of `count` pointers to records, which the caller has allocated. Records for which there
  *        is no host are set to zero. If the table has more hosts than `count`, the last ones are left out.
  * @return RM_STATUS_OK if the records have been filled;
- *         RM_STATUS_ERROR if `count` is 0, if `credentials` or one of the pointers that are needed is null, or if there
- *         is no table.
+ *         RM_STATUS_ERROR if `count` is 0, if `credentials` is null, if a pointer in it is null although a host needs
+ *         it, or if there is no table.
  */
 RM_API RM_STATUS RM_GetCimEntries(uint32_t count, CIMCredentials** credentials);
 

@@ -1,16 +1,19 @@
 /**
  * @file
- * Converged adapters: event log, speed, NIC ports and their virtual functions, and the records of FCoE chips.
+ * Converged adapters: their event log, the speed of their ports, and virtual functions. Also the state of a local port,
+ * the statistics of target ports, and records for RmChip.h.
  *
  * This header includes the headers for the larger subjects: RmChannels.h, RmDcb.h, RmFcoe.h and RmProfiles.h.
  *
- * Parameters and records that the functions share:
+ * Most of these functions support only ports of remote hosts, because the management service for converged adapters
+ * does not exist on this platform.
+ *
+ * # Parameters
+ *
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
  * - `port` is the WWPN of a Fibre Channel or FCoE port, or the MAC address of a NIC or iSCSI port, followed by two zero
- *   bytes.
- * - The caller allocates all records. No pointer may be null.
- * - A list begins with `count`. Before the call, the caller sets this number to the capacity of the list. After the
- *   call, it is the number of entries that the library has stored.
+ *   bytes. RM_GetAllNodeAddr() lists both.
+ * - The caller allocates all records.
  * - Fields whose names begin with "value" have no known meaning.
  */
 #ifndef RM_CNA_H
@@ -24,28 +27,29 @@
 
 /* ---- Event log of an adapter ---- */
 
+/* An event of an adapter. */
 typedef struct RM_CNA_EVENT_ENTRY {
     uint32_t SequenceNumber;
-    uint32_t TimeStamp; /* as the adapter reports it */
-    char Severity[256];
+    uint32_t TimeStamp; /* as the adapter reports it; its unit is not known */
+    char Severity[256]; /* for example "Warning" */
     char Description[256];
     uint32_t ErrorCode;
 } RM_CNA_EVENT_ENTRY;
 
+/* The event log of an adapter. */
 typedef struct _RM_CNA_EVENT_LOG {
-    uint32_t count;
+    uint32_t count; /* see RM_CNA_GetEventLog() */
     RM_CNA_EVENT_ENTRY entries[];
 } _RM_CNA_EVENT_LOG;
 
 static_assert(sizeof(RM_CNA_EVENT_ENTRY) == 524, "travels between hosts");
 
 /**
- * Reads the event log of a port's adapter.
+ * Reads the event log of a remote port's adapter.
  *
  * @param log `count` is the capacity before the call, and the number of events after it.
  * @return RM_STATUS_OK if the log has been read completely;
  *         RM_STATUS_ERROR_MORE_DATA if `log` is too small. `count` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NULL_BUFFER if `log` is null;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmHost.h).
  */
@@ -55,38 +59,41 @@ RM_API RM_STATUS RM_CNA_GetEventLog(HBA_NAME host, HBA_NAME port, _RM_CNA_EVENT_
 RM_API RM_STATUS LRM_CNA_GetEventLog(HBA_NAME port, _RM_CNA_EVENT_LOG* log);
 
 /**
- * Deletes all events from the event log of a port's adapter.
+ * Deletes all events from the event log of a remote port's adapter.
  *
- * A remote host accepts this change without a login, even under secure management.
+ * A remote host does not ask for a login, even if secure management is enabled.
  *
  * @return RM_STATUS_OK if the log is empty;
- *         RM_STATUS_ERROR if the remote host has refused the request or has not replied;
+ *         RM_STATUS_ERROR if the remote host has refused the request, has not replied or cannot be reached;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_CNA_ClearEventLog(HBA_NAME host, HBA_NAME port);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED for every port of this host. */
 RM_API RM_STATUS LRM_CNA_ClearEventLog(HBA_NAME port);
 
 /* ---- Ports ---- */
 
+/* How a port chooses its speed. */
 typedef int32_t RM_PHY_SPEED_MODE;
 enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
 
 /**
- * Configures the speed of a physical port.
+ * Sets the speed of a remote port. The change can interrupt the link of the port.
  *
  * @param speed Speed with its unit, for example "10Gb". May be null if `mode` is PHY_SPEED_DEFAULT.
  * @param mode PHY_SPEED_DEFAULT for the default speed, PHY_SPEED_AUTO to negotiate `speed` with the link partner, or
  *        PHY_SPEED_FORCE to use `speed` without negotiation.
- * @param cableLength Length of the cable, or a negative number to send none. Its unit is not known.
+ * @param cableLength Length of a direct-attach copper cable, which some ports need for PHY_SPEED_FORCE. A negative
+ *        number means that it is not given. The unit is not known.
  * @return RM_STATUS_OK if the port has the new setting;
- *         RM_STATUS_ERROR_REBOOT_REQUIRED if the port will have the new setting after the next start of its host;
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the port will have the new setting after the next restart of its host;
  *         RM_STATUS_ERROR_SPEED_REQUIRED if `mode` needs a speed;
  *         RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED if this port needs a cable length for PHY_SPEED_FORCE;
  *         RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED if the port does not support this speed;
- *         RM_STATUS_ERROR_PHY_VALUES if another value is invalid;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the speed of this port cannot be changed;
+ *         RM_STATUS_ERROR_PHY_VALUES if another value is not valid;
  *         RM_STATUS_ERROR_SET_PORT_SPEED if the adapter has not stored the setting;
  *         RM_STATUS_ERROR_INVALID_ARG if `mode` is 0 or unknown;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to this host;
@@ -100,23 +107,24 @@ RM_API RM_STATUS LRM_SetPhyPortSpeedSettings(HBA_NAME port, const char* speed, R
                                              int32_t cableLength);
 
 /**
- * Reads the state of a Fibre Channel port of this host.
+ * Reads the state of a Fibre Channel port of this host. For a remote port, use RM_GetPortAttributes().
  *
- * @param block Receives the attribute PortState. RM_GetAttributeValue() returns its value.
- * @param size Size of `block` in bytes.
+ * @param host All zeros.
+ * @param block Receives the attribute PortState. RM_GetAttributeValue() reads its value, and RmAttributes.h explains
+ *        the states.
+ * @param size Size of `block` in bytes. 12 bytes are enough.
  * @return RM_STATUS_OK if the state has been read;
  *         RM_STATUS_ERROR if the port is an FCoE port, whose state cannot be read;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if `size` is too small;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port. Try again later;
- *         RM_STATUS_ERROR_INVALID_ARG if `block` is null;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is not this host;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, int32_t size);
 
-/** Like RM_GetPortState(), for a port of this host. */
+/** Like RM_GetPortState(), without the parameter `host`. */
 RM_API RM_STATUS LRM_GetPortState(HBA_NAME port, RM_AttributeBlock* block, int32_t size);
 
+/* Values for RM_EraseAdapterConfig(), which is not supported. */
 enum RM_EraseKind { ERASE_ADAPTER_CONFIG = 101, ERASE_PORT_CONFIG = 102, ERASE_FUNCTION_CONFIG = 103 };
 
 /**
@@ -133,23 +141,25 @@ RM_API RM_STATUS LRM_EraseAdapterConfig(HBA_NAME port, int32_t kind, uint32_t un
 
 /* ---- NIC ports and their virtual functions (SR-IOV) ---- */
 
-/* The highest bandwidth of a NIC port. */
+/* The highest bandwidth of a NIC port. No function of this API uses this record. */
 typedef struct RM_NicQoS {
     uint16_t version; /* 1 */
     uint16_t kind;
     uint16_t MaxBitsPerSecond; /* in units of 100 Mbit/s */
 } RM_NicQoS;
 
-/* Each entry is the MAC address of a virtual function, followed by two zero bytes. */
+/* The virtual functions of a NIC port. A virtual function is a part of the port that a virtual machine uses as its own
+ * network card. Each entry is the MAC address of a virtual function, followed by two zero bytes. */
 typedef struct RM_VF_LIST {
     uint32_t count;
     HBA_NAME entries[];
 } RM_VF_LIST;
 
+/* The state of a virtual function. */
 typedef struct RM_VF_PROPERTIES {
     uint8_t version; /* must be 1 before the call */
     uint8_t reserved[3];
-    uint32_t flags;
+    uint32_t flags; /* meaning not known */
     int32_t vlanId;
     int32_t linkStatus;    /* 1 for up, 0 for down, -1 for any other state */
     char transmitRate[32]; /* with its unit, for example "10 Gbit/sec" */
@@ -159,14 +169,14 @@ static_assert(sizeof(RM_NicQoS) == 6 && offsetof(RM_VF_LIST, entries) == 4, "a c
 static_assert(sizeof(RM_VF_PROPERTIES) == 48, "a caller's format");
 
 /**
- * Lists the virtual functions of a NIC port.
+ * Lists the virtual functions (SR-IOV) of a remote NIC port.
  *
  * @param list `count` is the capacity before the call, at least 1, and the number of virtual functions after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL or RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the
  *         capacity that is needed;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port is not a NIC port, or if it belongs to this host;
  *         RM_STATUS_ERROR_INVALID_ARG if `list` is null or its capacity is 0;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to this host;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_LIST* list);
@@ -178,7 +188,7 @@ RM_API RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_L
 RM_API RM_STATUS LRM_GetVirtualFunctionList(HBA_NAME port, RM_VF_LIST* list);
 
 /**
- * Reads the VLAN, the link state and the speed of a virtual function.
+ * Reads the VLAN, the link state and the speed of a virtual function (SR-IOV) of a remote NIC port.
  *
  * @param address An entry of the list from RM_GetVirtualFunctionList().
  * @param properties Set `version` to 1 before the call.
@@ -186,7 +196,6 @@ RM_API RM_STATUS LRM_GetVirtualFunctionList(HBA_NAME port, RM_VF_LIST* list);
  *         RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION if the port does not have this virtual function;
  *         RM_STATUS_ERROR_VERSION if `version` is not 1;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to this host;
- *         RM_STATUS_ERROR_INVALID_ARG if `properties` is null;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAME address,
@@ -234,8 +243,9 @@ enum RM_ComstarCounter {
     ScsiSenseErrors = 14,
 };
 
+/* The counters of a COMSTAR target port. */
 typedef struct RM_ComstarPortStats {
-    uint8_t first;
+    uint8_t first; /* meaning not known */
     uint8_t reserved[7];
     uint64_t writeIOs[16]; /* number of write commands, divided into 16 classes */
     uint64_t readIOs[16];  /* number of read commands, divided into 16 classes */
@@ -249,9 +259,10 @@ static_assert(sizeof(RM_ComstarPortStats) == 384, "travels between hosts");
 /**
  * Reads the counters of a COMSTAR target port of a remote host.
  *
+ * @param port WWPN of the target port.
+ * @param statistics Receives the counters (see RM_ComstarTotal and RM_ComstarCounter).
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_TARGET_MODE if the port is not a COMSTAR target port, or if it belongs to this host;
- *         RM_STATUS_ERROR_INVALID_ARG if `statistics` is null;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetComstarPortStatistics(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats* statistics);
@@ -261,15 +272,16 @@ RM_API RM_STATUS LRM_GetComstarPortStatistics(HBA_NAME port, RM_ComstarPortStats
 
 /* ---- Records for the FCoE chip on some Fibre Channel adapters. RmChip.h has the functions. ---- */
 
+/* The DCB settings of the chip (see RmDcb.h). */
 typedef struct RM_CEE_ADDL_PARAMS {
     uint32_t version; /* 1 */
-    uint8_t PfcFlag;
+    uint8_t PfcFlag;  /* 1 if priority flow control is enabled */
     uint8_t reserved[3];
-    uint32_t DcbxMode;
+    uint32_t DcbxMode; /* as the chip reports it */
 } RM_CEE_ADDL_PARAMS;
 typedef RM_CEE_ADDL_PARAMS AddlCeeParams;
 
-/* Priority groups. Each group has a bitmap of its priorities and a share of the bandwidth. */
+/* Priority groups (see RmDcb.h). Each group has a bitmap of its priorities and a share of the bandwidth. */
 typedef struct RM_ETS_PG {
     uint32_t groupCount; /* must be 3 in order to change the groups */
     uint8_t PgBitMap[8];
@@ -277,22 +289,26 @@ typedef struct RM_ETS_PG {
 } RM_ETS_PG;
 typedef RM_ETS_PG EtsPgSetting;
 
+/* The priority groups of the chip, as they are in force and as they are configured. */
 typedef struct RM_ETS_PG_INFO {
     uint32_t groupCount;
     uint32_t inSync;       /* 1 if the port and its link partner agree */
     RM_ETS_PG operational; /* the groups that are in force */
     RM_ETS_PG configured;
-    uint8_t priorities[8]; /* one byte for each priority */
+    uint8_t priorities[8]; /* one byte for each priority, as the chip reports it */
     uint8_t fixed[8];      /* always 1, 2, then zeros */
     uint8_t fixed2[8];     /* always 2, 3, 3, then zeros */
 } RM_ETS_PG_INFO;
 typedef RM_ETS_PG_INFO EtsPgInfo;
 
+/* The settings for FCoE without FIP (see RmFcoe.h). */
 typedef struct RM_ChipFipOff {
     uint32_t FcMap; /* the FC-MAP value, in the low 24 bits */
     uint16_t value;
 } RM_ChipFipOff;
 
+/* The settings for FCoE with FIP. SPMA and FPMA are two ways to choose the MAC address for FCoE: the host chooses it,
+ * or the switch does. */
 typedef struct RM_ChipFipOn {
     HBA_NAME SwitchName;
     HBA_NAME FabricName;
@@ -302,6 +318,7 @@ typedef struct RM_ChipFipOn {
     uint16_t VlanId;
 } RM_ChipFipOn;
 
+/* The FIP settings of a port of the chip. */
 typedef struct RM_CHIP_FIP_PARAMS {
     uint32_t version; /* 1 */
     uint8_t FipMode;  /* 0 if `off` is valid, 1 if `on` is valid; do not use another value */
@@ -315,9 +332,9 @@ typedef RM_CHIP_FIP_PARAMS FcoeFipParams;
 
 /* An FCoE forwarder that the port has found. */
 typedef struct RM_CHIP_FCF_ENTRY {
-    uint8_t Mac[6];
+    uint8_t Mac[6]; /* of the forwarder */
     uint16_t value;
-    HBA_NAME name;
+    HBA_NAME name; /* the meaning of this name and of `name2` is not known */
     HBA_NAME name2;
     uint32_t value2;
     uint32_t value3;
@@ -327,8 +344,9 @@ typedef struct RM_CHIP_FCF_ENTRY {
     uint16_t value7;
 } RM_CHIP_FCF_ENTRY;
 
+/* The FCoE forwarders that a port of the chip has found. */
 typedef struct RM_CHIP_FCF_LIST {
-    uint32_t count; /* after a call that needed a larger list: the capacity that is needed */
+    uint32_t count; /* see RM_GetFcfList() */
     uint32_t value;
     RM_CHIP_FCF_ENTRY entries[];
 } RM_CHIP_FCF_LIST;

@@ -1,16 +1,37 @@
 /**
  * @file
- * Data centre bridging (DCB) on the ports of converged adapters: LLDP, DCBX, priority flow control, priority groups,
- * applications and congestion notification.
+ * Data centre bridging (DCB) on the ports of converged adapters of remote hosts.
  *
- * The functions manage ports of remote hosts. They do not support ports of this host.
+ * DCB lets storage and other traffic share an Ethernet link. These functions do not support ports of this host, because
+ * the management service for converged adapters does not exist on this platform.
  *
- * Parameters and records that the functions share:
+ * # Terms
+ *
+ * - The link partner is the port at the other end of the cable, usually that of a switch.
+ * - LLDP is the protocol by which a port and its link partner describe themselves to each other.
+ * - DCBX uses LLDP to exchange the DCB settings of both ends. A port that is "willing" takes over the settings of its
+ *   link partner.
+ * - Each frame has a priority from 0 to 7. Bit n of a bitmap of priorities stands for priority n.
+ * - Priority flow control (PFC) stops the traffic of single priorities before frames are lost. FCoE needs it.
+ * - A priority group is a set of priorities with a guaranteed share of the bandwidth.
+ * - An application is a protocol, for example FCoE or iSCSI, with the priorities that its frames have.
+ * - Congestion notification (QCN) lets switches ask a port to send less.
+ *
+ * # Parameters and records
+ *
  * - `host` is the address of a remote host (see RmHost.h).
  * - `port` is the WWPN of an FCoE port, or the MAC address of a NIC or iSCSI port, followed by two zero bytes.
- * - The caller allocates all records. No pointer may be null; otherwise the call returns RM_STATUS_ERROR_NULL_BUFFER.
- * - In a bitmap of priorities, bit n stands for priority n.
+ *   RM_GetAllNodeAddr() lists both.
+ * - The caller allocates all records. A function that changes settings sends the whole record. To change only some of
+ *   its fields, read the record first.
  * - Fields whose names begin with "spare" are reserved. Set them to 0.
+ *
+ * # Common failures
+ *
+ * - RM_STATUS_ERROR_NOT_SUPPORTED: the port belongs to this host.
+ * - RM_STATUS_ERROR_MAL: the remote adapter has refused the request.
+ * - RM_STATUS_ERROR_NULL_BUFFER: a pointer is null.
+ * - The failures that RmHost.h explains.
  */
 #ifndef RM_DCB_H
 #define RM_DCB_H
@@ -19,18 +40,20 @@
 
 /* ---- Values and features ---- */
 
-/* A port has several sets of values. A selector names one of them. */
+/* A port has several sets of values for each feature. A selector names one of them. */
 enum RM_CeeSelector {
     CEE_OPERATIONAL = 0,  /* the values that are in force, after negotiation with the link partner */
     CEE_ADMINISTERED = 1, /* the values that are configured on the port */
     CEE_THIRD = 2,        /* the values of the link partner; they exist only for congestion notification */
 };
 
+/* The features that a port negotiates by DCBX. */
 enum RM_CeeFeatureId { CEE_PFC = 0, CEE_PRIORITY_GROUPS = 1, CEE_APPLICATIONS = 2, CEE_QCN = 3 };
 
+/* The state of one feature of DCB. Each flag is 0 or 1. */
 typedef struct RM_CEE_FEATURE {
     uint32_t nFeatureId; /* a value of RM_CeeFeatureId */
-    uint32_t bEnabled;
+    uint32_t bEnabled;   /* 1 if the feature is enabled */
     uint32_t bWilling;   /* 1 if the port accepts the configuration of the link partner */
     uint32_t bAdvertise; /* 1 if the port advertises the feature to the link partner */
     uint32_t bError;     /* 1 if the negotiation has failed; only in operational values */
@@ -39,7 +62,8 @@ typedef struct RM_CEE_FEATURE {
 
 /* ---- LLDP and DCBX ---- */
 
-/* Each field is 1 if the port uses or sends the item, otherwise 0. */
+/* What a port sends and receives by LLDP. Each field is 1 for yes or 0 for no. The fields that end in "TLV" say which
+ * descriptions the messages of the port contain. */
 typedef struct RM_CEE_LLDP {
     uint32_t TxState; /* sending of LLDP messages */
     uint32_t RxState; /* receiving of LLDP messages */
@@ -50,23 +74,25 @@ typedef struct RM_CEE_LLDP {
     uint32_t spare[4];
 } RM_CEE_LLDP;
 
+/* The settings of DCBX. */
 typedef struct RM_CEE_DCBX {
-    uint32_t DCBXState;        /* 0 for disabled, 1 for enabled, CEE_NO_DCB if the port does not support DCB */
-    uint32_t OperatingVersion; /* read only */
-    uint32_t MaxVersion;       /* read only */
-    uint32_t DCBXMode;         /* 0 for CIN, 1 for CEE */
+    uint32_t DCBXState;        /* 0 for disabled, 1 for enabled */
+    uint32_t OperatingVersion; /* the version of DCBX that the port uses; read only */
+    uint32_t MaxVersion;       /* the highest version that the port supports; read only */
+    uint32_t DCBXMode;         /* the variant of DCBX: 0 for CIN, 1 for CEE */
     uint32_t spare[2];
 } RM_CEE_DCBX;
 
+/* The DCBXState of a port without DCB. Callers do not receive it: functions return RM_STATUS_ERROR_NO_DCB instead. */
 #define CEE_NO_DCB 0xFFFFFFFFu
 
 /**
- * Reads what a port sends and receives by LLDP.
+ * Reads what a remote port sends and receives by LLDP.
  *
+ * @param lldp Receives the settings. No field needs a value before the call.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp);
 
@@ -74,13 +100,14 @@ RM_API RM_STATUS RM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 RM_API RM_STATUS LRM_CNA_GetLldp(HBA_NAME port, RM_CEE_LLDP* lldp);
 
 /**
- * Changes what a port sends and receives by LLDP.
+ * Changes what a remote port sends and receives by LLDP.
  *
+ * @param lldp All settings of the record are sent. To change only some of them, read the record with RM_CNA_GetLldp()
+ *        first.
  * @return RM_STATUS_OK if the port has the new settings;
- *         RM_STATUS_ERROR_PARAM_VALUE if a value is invalid;
+ *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp);
 
@@ -88,12 +115,12 @@ RM_API RM_STATUS RM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP*
 RM_API RM_STATUS LRM_CNA_SetLldp(HBA_NAME port, const RM_CEE_LLDP* lldp);
 
 /**
- * Reads whether DCBX is enabled on a port, and in which mode and version it runs.
+ * Reads whether DCBX is enabled on a remote port, and which mode and version the port uses.
  *
+ * @param dcbx Receives the settings. No field needs a value before the call.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx);
 
@@ -101,13 +128,13 @@ RM_API RM_STATUS RM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCB
 RM_API RM_STATUS LRM_CNA_GetDcbxPortVars(HBA_NAME port, RM_CEE_DCBX* dcbx);
 
 /**
- * Enables or disables DCBX on a port, and sets its mode.
+ * Enables or disables DCBX on a remote port, and sets its mode.
  *
+ * @param dcbx `DCBXState` and `DCBXMode` are the new settings. The other fields cannot be changed.
  * @return RM_STATUS_OK if the port has the new settings;
- *         RM_STATUS_ERROR_PARAM_VALUE if a value is invalid;
+ *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX* dcbx);
 
@@ -116,6 +143,7 @@ RM_API RM_STATUS LRM_CNA_SetDcbxPortVars(HBA_NAME port, const RM_CEE_DCBX* dcbx)
 
 /* ---- Priority flow control (PFC) ---- */
 
+/* The settings of priority flow control. */
 typedef struct RM_CEE_PFC {
     uint32_t PriorityBitMap; /* the priorities with flow control */
     RM_CEE_FEATURE feature;
@@ -123,15 +151,15 @@ typedef struct RM_CEE_PFC {
 } RM_CEE_PFC;
 
 /**
- * Reads the priorities of a port that have flow control.
+ * Reads which priorities of a remote port have flow control.
  *
- * @param selector A value of RM_CeeSelector. It has no effect, because the remote host chooses which set of values it
+ * @param pfc Receives the settings. `PriorityBitMap` contains the priorities with flow control.
+ * @param selector Pass CEE_OPERATIONAL. The value has no effect, because the remote host chooses which set of values it
  *        returns. To read a certain set, use RM_CNA_GetCEE_Params().
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector);
 
@@ -139,44 +167,45 @@ RM_API RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, ui
 RM_API RM_STATUS LRM_CNA_GetPFC(HBA_NAME port, RM_CEE_PFC* pfc, uint8_t selector);
 
 /**
- * Configures the priorities of a port that have flow control.
+ * Sets which priorities of a remote port have flow control.
  *
+ * @param pfc All settings of the record are sent. To change only some of them, read the record with RM_CNA_GetPFC()
+ *        first.
  * @return RM_STATUS_OK if the port has the new settings;
- *         RM_STATUS_ERROR_PARAM_VALUE if a value is invalid;
+ *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc);
 
 /** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED for every port of this host. */
 RM_API RM_STATUS LRM_CNA_SetPFC(HBA_NAME port, const RM_CEE_PFC* pfc);
 
-/* ---- Priority groups. Each of the groups 0 to 7 has priorities and a share of the bandwidth. Group 15 has priorities,
- * but no bandwidth limit. ---- */
+/* ---- Priority groups ---- */
 
 #define CEE_PRIORITY_GROUP_COUNT 8
 
+/* The priority groups of a port. Each of the groups 0 to 7 has priorities and a share of the bandwidth. Group 15 has
+ * priorities, but no bandwidth limit. */
 typedef struct RM_CEE_PG_SETTINGS {
     RM_CEE_FEATURE feature;
     uint32_t spare[4];
     uint32_t Bandwidth[CEE_PRIORITY_GROUP_COUNT];          /* the share of each group, in percent */
     uint32_t PriorityMembership[CEE_PRIORITY_GROUP_COUNT]; /* the priorities of each group, as a bitmap */
-    uint32_t NumPGSupported;                               /* read only */
+    uint32_t NumPGSupported;                               /* how many groups the port supports; read only */
     uint32_t PG15PriorityMembership;                       /* the priorities of group 15, as a bitmap */
     uint32_t spare2[3];
 } RM_CEE_PG_SETTINGS;
 
 /**
- * Reads the priorities of each priority group of a port.
+ * Reads which priorities belong to each priority group of a remote port.
  *
  * @param bitmaps Receives 8 bitmaps of priorities, for the groups 0 to 7.
  * @param selector CEE_OPERATIONAL or CEE_ADMINISTERED.
  * @return RM_STATUS_OK if the bitmaps have been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` has another value;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bitmaps, uint8_t selector);
 
@@ -184,7 +213,7 @@ RM_API RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint3
 RM_API RM_STATUS LRM_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector);
 
 /**
- * Configures the priorities of each priority group of a port.
+ * Sets which priorities belong to each priority group of a remote port.
  *
  * The call removes all priorities from group 15. To give this group priorities, use RM_CNA_SetPGPriorityBitmapsExt().
  *
@@ -192,8 +221,7 @@ RM_API RM_STATUS LRM_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, 
  * @return RM_STATUS_OK if the port has the new groups;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps);
 
@@ -201,9 +229,11 @@ RM_API RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const
 RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bitmaps);
 
 /**
- * Like RM_CNA_SetPGPriorityBitmaps(), but also sets the priorities of group 15.
+ * Sets which priorities belong to each priority group of a remote port, including group 15.
  *
  * @param bitmaps 9 bitmaps of priorities: 8 for the groups 0 to 7, then one for group 15.
+ * @return RM_STATUS_OK if the port has the new groups;
+ *         or another status code of RM_CNA_SetPGPriorityBitmaps().
  */
 RM_API RM_STATUS RM_CNA_SetPGPriorityBitmapsExt(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps);
 
@@ -211,16 +241,15 @@ RM_API RM_STATUS RM_CNA_SetPGPriorityBitmapsExt(HBA_NAME host, HBA_NAME port, co
 RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* bitmaps);
 
 /**
- * Reads the share of the bandwidth that each priority group of a port has.
+ * Reads the share of the bandwidth that each priority group of a remote port has.
  *
  * @param shares Receives 8 shares in percent, for the groups 0 to 7.
- * @param selector A value of RM_CeeSelector. It has no effect, because the remote host chooses which set of values it
+ * @param selector Pass CEE_OPERATIONAL. The value has no effect, because the remote host chooses which set of values it
  *        returns. To read a certain set, use RM_CNA_GetCEE_Params().
  * @return RM_STATUS_OK if the shares have been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, uint8_t selector);
 
@@ -228,14 +257,13 @@ RM_API RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* s
 RM_API RM_STATUS LRM_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector);
 
 /**
- * Configures the share of the bandwidth that each priority group of a port has.
+ * Sets the share of the bandwidth that each priority group of a remote port has.
  *
- * @param shares 8 shares in percent, for the groups 0 to 7. Together they must not be above 100.
+ * @param shares 8 shares in percent, for the groups 0 to 7. Their sum must not be above 100.
  * @return RM_STATUS_OK if the port has the new shares;
  *         RM_STATUS_ERROR_MAL if the adapter refuses the shares;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* shares);
 
@@ -243,15 +271,15 @@ RM_API RM_STATUS RM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint3
 RM_API RM_STATUS LRM_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares);
 
 /**
- * Reads all settings of the priority groups of a port.
+ * Reads the priorities and the bandwidth of all priority groups of a remote port.
  *
- * @param selector A value of RM_CeeSelector. It has no effect, because the remote host chooses which set of values it
+ * @param groups Receives the settings of all groups.
+ * @param selector Pass CEE_OPERATIONAL. The value has no effect, because the remote host chooses which set of values it
  *        returns. To read a certain set, use RM_CNA_GetCEE_Params().
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` is above CEE_THIRD;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t selector);
 
@@ -259,16 +287,17 @@ RM_API RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SET
 RM_API RM_STATUS LRM_CNA_GetPGSetting(HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t selector);
 
 /**
- * Configures all settings of the priority groups of a port.
+ * Sets the priorities and the bandwidth of all priority groups of a remote port.
  *
- * A remote host accepts this change without a login, even under secure management.
+ * A remote host does not ask for a login, even if secure management is enabled.
  *
+ * @param groups All settings of the record are sent. To change only some of them, read the record with
+ *        RM_CNA_GetPGSetting() first.
  * @return RM_STATUS_OK if the port has the new settings;
- *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them or
- *         because the shares are above 100 percent together;
+ *         RM_STATUS_ERROR_MAL if the adapter refuses the groups, for example because a priority is in two of them, or
+ *         because the sum of the shares is above 100 percent;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETTINGS* groups);
 
@@ -277,14 +306,15 @@ RM_API RM_STATUS LRM_CNA_SetPGSetting(HBA_NAME port, const RM_CEE_PG_SETTINGS* g
 
 /* ---- Applications ---- */
 
-/* The priorities of an application. */
+/* An application and its priorities. */
 typedef struct RM_CEE_APP_ENTRY {
     uint32_t ProtocolSelector; /* says what ProtocolID is: 0 for an Ethertype, 1 for a TCP or UDP port */
-    uint32_t ProtocolID;       /* 0 marks the end of the list */
-    uint32_t OUI;
+    uint32_t ProtocolID;       /* for example 0x8906 for FCoE, 3260 for iSCSI; 0 marks the end of the list */
+    uint32_t OUI;              /* identifies the organization that has defined the entry */
     uint32_t PriorityBitMap;
 } RM_CEE_APP_ENTRY;
 
+/* The applications of a port. */
 typedef struct RM_CEE_APP_TLV {
     RM_CEE_FEATURE feature;
     uint32_t spare[4];
@@ -293,14 +323,14 @@ typedef struct RM_CEE_APP_TLV {
 } RM_CEE_APP_TLV;
 
 /**
- * Reads the applications of a port and their priorities.
+ * Reads the applications of a remote port and their priorities.
  *
+ * @param tlv Receives the applications. The list ends at the first entry whose `ProtocolID` is 0.
  * @param selector CEE_OPERATIONAL or CEE_ADMINISTERED.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` has another value;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector);
 
@@ -308,13 +338,15 @@ RM_API RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv
 RM_API RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector);
 
 /**
- * Replaces the applications of a port and their priorities.
+ * Replaces the applications of a remote port and their priorities. After a failure, the port may have lost some of its
+ * applications.
  *
+ * @param tlv The new list of applications. It ends at the first entry whose `ProtocolID` is 0. All settings of the
+ *        record are sent. To change only some of them, read the record with RM_CNA_GetTLV() first.
  * @return RM_STATUS_OK if the port has the new applications;
- *         RM_STATUS_ERROR_PARAM_VALUE or RM_STATUS_ERROR_MAL if a value is invalid;
+ *         RM_STATUS_ERROR_PARAM_VALUE or RM_STATUS_ERROR_MAL if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv);
 
@@ -323,7 +355,8 @@ RM_API RM_STATUS LRM_CNA_SetTLV(HBA_NAME port, const RM_CEE_APP_TLV* tlv);
 
 /* ---- All settings above together ---- */
 
-/* Names that end in "Third" are reserved. */
+/* All DCB settings of a port except those for congestion notification. The records whose names end in "Operational" and
+ * "Administered" contain the sets that RM_CeeSelector describes. Those that end in "Third" are reserved. */
 typedef struct RM_CEE_PARAMS {
     RM_CEE_LLDP lldp;
     RM_CEE_DCBX dcbx;
@@ -346,13 +379,14 @@ static_assert(sizeof(RM_CEE_PG_SETTINGS) == 124 && sizeof(RM_CEE_APP_TLV) == 296
 static_assert(sizeof(RM_CEE_PARAMS) == 1520 && offsetof(RM_CEE_PARAMS, defaults) == 1504, "travels between hosts");
 
 /**
- * Reads all DCB settings of a port except those for congestion notification.
+ * Reads all DCB settings of a remote port except those for congestion notification.
  *
- * @param params Set `defaults` before the call: 0 reads the present settings, 1 reads the default settings of the port.
+ * @param params Set `defaults` before the call: 0 reads the present settings. 1 reads the recommended settings for the
+ *        applications of the port. Only `lldp`, `dcbx` and the records whose names end in "Administered" then have a
+ *        meaning.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* params);
 
@@ -360,17 +394,16 @@ RM_API RM_STATUS RM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAM
 RM_API RM_STATUS LRM_CNA_GetCEE_Params(HBA_NAME port, RM_CEE_PARAMS* params);
 
 /**
- * Configures all DCB settings of a port except those for congestion notification.
+ * Changes all DCB settings of a remote port except those for congestion notification. After a failure, the port may
+ * have some of the new settings.
  *
- * After a failure, the port may have some of the new settings.
- *
- * @param params The port takes `lldp`, `dcbx` and the records whose names end in "Administered".
+ * @param params Read the record with RM_CNA_GetCEE_Params() first, and change the settings in it. The port takes over
+ *        `lldp`, `dcbx` and the records whose names end in "Administered".
  * @return RM_STATUS_OK if the port has the new settings;
- *         RM_STATUS_ERROR_PARAM_VALUE if a value is invalid;
- *         RM_STATUS_ERROR_MAL if the adapter refuses the priority groups. See RM_CNA_SetPGSetting();
+ *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
+ *         RM_STATUS_ERROR_MAL if the adapter refuses the priority groups (see RM_CNA_SetPGSetting());
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS* params);
 
@@ -379,6 +412,7 @@ RM_API RM_STATUS LRM_CNA_SetCEE_Params(HBA_NAME port, const RM_CEE_PARAMS* param
 
 /* ---- Congestion notification (QCN) ---- */
 
+/* One set of values for congestion notification. */
 typedef struct RM_QCN_SETTING {
     uint32_t spare;
     RM_CEE_FEATURE feature;
@@ -388,10 +422,11 @@ typedef struct RM_QCN_SETTING {
     uint32_t spare3[4];
 } RM_QCN_SETTING;
 
+/* All sets of values for congestion notification (see RM_CeeSelector). */
 typedef struct RM_QCN_PARAMS {
-    uint32_t version; /* 1 */
+    uint32_t version; /* received: 1 */
     RM_QCN_SETTING administered;
-    RM_QCN_SETTING third; /* the settings of the link partner */
+    RM_QCN_SETTING third; /* the values of the link partner */
     RM_QCN_SETTING operational;
     uint32_t defaults; /* has no effect */
     uint32_t spare[4];
@@ -400,12 +435,14 @@ typedef struct RM_QCN_PARAMS {
 static_assert(sizeof(RM_QCN_SETTING) == 68 && sizeof(RM_QCN_PARAMS) == 228, "travels between hosts");
 
 /**
- * Reads the settings for congestion notification of a port and of its link partner.
+ * Reads the settings for congestion notification of a remote port and of its link partner.
  *
+ * @param params Receives three sets of settings: `administered` are configured, `operational` are in force, and `third`
+ *        are those of the link partner.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_MAL if the port does not support congestion notification;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* params);
 
@@ -413,16 +450,17 @@ RM_API RM_STATUS RM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAM
 RM_API RM_STATUS LRM_CNA_GetQCN_Params(HBA_NAME port, RM_QCN_PARAMS* params);
 
 /**
- * Configures congestion notification on a port.
+ * Changes the settings for congestion notification of a remote port.
  *
- * A remote host accepts this change without a login, even under secure management.
+ * A remote host does not ask for a login, even if secure management is enabled.
  *
+ * @param administered Read the record `administered` with RM_CNA_GetQCN_Params() first, and change it. The flags
+ *        `bEnabled`, `bWilling` and `bAdvertise`, and `CNPVBitMap`, are the new settings.
  * @return RM_STATUS_OK if the port has the new settings;
- *         RM_STATUS_ERROR_PARAM_VALUE if a value is invalid;
+ *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_MAL if the port does not support congestion notification;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmDcb.h).
  */
 RM_API RM_STATUS RM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTING* administered);
 

@@ -2,66 +2,97 @@
  * @file
  * DH-CHAP: the protocol by which a Fibre Channel port and its fabric, or two ports, authenticate each other.
  *
- * An adapter stores one entry with settings and two secrets for each pair of a local port and a remote entity. The
- * remote entity is the fabric or another port.
+ * # Terms
  *
- * Only RM_GetAuthenticationState() supports ports of remote hosts.
+ * - A pair consists of a local entity and a remote entity. The local entity is a port of the adapter, and the remote
+ *   entity is the fabric or another port. Each is identified by its WWN.
+ * - An entry contains the settings of one pair: whether it authenticates, how, and how often.
+ * - A secret is a password. Each pair has two. With the local secret, the local port proves its identity. With the
+ *   remote secret, the remote entity does, if the entry demands it (see DHCHAP_BIDIRECTIONAL). The remote side must
+ *   have the same secrets.
  *
- * Parameters that the functions share:
- * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
+ * Entries and secrets belong to the adapter, not to one of its ports.
+ *
+ * # How to set up a pair
+ *
+ * 1. Add its entry with RM_SetAuthenticationConfigV2(), and its secrets with RM_SetAuthenticationSecret().
+ * 2. Set the driver parameter enable-auth to 1 (see RM_SetDriverParam() in RmParams.h).
+ * 3. Start the authentication with RM_InitiateAuthentication(), and read its result with RM_GetAuthenticationState().
+ *
+ * Take care: if the two sides have different settings or secrets, the port can lose its connection, and with it its
+ * disks. This can happen long after the change, when the port logs in the next time.
+ *
+ * # What the functions share
+ *
+ * - `host` is the address of a host (see RmHost.h). All zeros mean this host. Only RM_GetAuthenticationState() supports
+ *   ports of remote hosts. For them, all other functions return RM_STATUS_ERROR_LOCAL_ONLY.
  * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ * - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED means that the port does not support DH-CHAP. Older adapters (see RmHost.h)
+ *   only support a part of it: the comments of the functions say what is missing.
+ * - RM_STATUS_ERROR means that a pointer is null, or that the driver has failed without a reason.
+ * - The driver can refuse a request with a code of RM_DhchapStatus, or with another code from 70 to 96 whose meaning
+ *   only the driver knows.
  */
 #ifndef RM_DHCHAP_H
 #define RM_DHCHAP_H
 
 #include "RmTypes.h"
 
-/* Status codes of these functions that have no text. The driver can also report other codes from 70 to 96. */
+/* Status codes of these functions. RM_StatusString() has no texts for them. */
 enum RM_DhchapStatus {
     DHCHAP_STATUS_NO_MEMORY = 8,
-    DHCHAP_STATUS_NOT_CONFIGURED = 70,
-    DHCHAP_STATUS_BAD_VALUE = 74,
-    DHCHAP_STATUS_IN_USE = 76,
-    DHCHAP_STATUS_STORE_FAILED = 80, /* reported as DHCHAP_STATUS_CONFIGURATION_FAILED for entries and secrets */
+    DHCHAP_STATUS_NOT_CONFIGURED = 70, /* the pair has no entry, or no secret */
+    DHCHAP_STATUS_BAD_VALUE = 74,      /* a setting is not valid */
+    DHCHAP_STATUS_IN_USE = 76,         /* the driver parameter enable-auth is not 0 */
+    DHCHAP_STATUS_STORE_FAILED = 80,   /* functions for entries and secrets return the next code instead */
     DHCHAP_STATUS_CONFIGURATION_FAILED = 650,
-    DHCHAP_STATUS_NOT_OFFERED = 86,
-    DHCHAP_STATUS_PARTLY_DONE = 93,
-    DHCHAP_STATUS_TOO_MANY_ENTRIES = 653
+    DHCHAP_STATUS_NOT_OFFERED = 86,      /* the adapter or this library does not support the function */
+    DHCHAP_STATUS_PARTLY_DONE = 93,      /* some entries of a list have been refused */
+    DHCHAP_STATUS_TOO_MANY_ENTRIES = 653 /* a list has more than DHCHAP_MAX_ENTRIES entries */
 };
 
 /* ---- Entries ---- */
 
-enum RM_DhchapMode { DHCHAP_DISABLED = 1, DHCHAP_ENABLED = 2, DHCHAP_PASSIVE = 3 };
+enum RM_DhchapMode {
+    DHCHAP_DISABLED = 1,
+    DHCHAP_ENABLED = 2,
+    DHCHAP_PASSIVE = 3 /* the port replies to an authentication, but does not start one */
+};
+
 enum RM_DhchapHash { DHCHAP_MD5 = 1, DHCHAP_SHA1 = 2 };
+
+/* The Diffie-Hellman groups, by the length of their numbers in bits. */
 enum RM_DhchapGroup {
-    DHCHAP_GROUP_NULL = 1,
+    DHCHAP_GROUP_NULL = 1, /* no Diffie-Hellman exchange */
     DHCHAP_GROUP_1024 = 2,
     DHCHAP_GROUP_1280 = 3,
     DHCHAP_GROUP_1536 = 4,
     DHCHAP_GROUP_2048 = 5
 };
 
-#define DHCHAP_BIDIRECTIONAL 0x1 /* a bit of the field `flags` of an entry */
+/* A bit of the field `flags` of an entry: the remote entity must authenticate itself, too. */
+#define DHCHAP_BIDIRECTIONAL 0x1
 
-/* The settings for one pair. Each list of priorities begins with the preferred value, and ends at the first 0. */
+/* An entry: the settings of one pair. Each list of priorities begins with the preferred value, and ends at the first 0.
+ * The comments give the usual values. */
 typedef struct _RM_DHCHAP_CONFIG_V2 {
     HBA_NAME localEntity;
     HBA_NAME remoteEntity;
-    uint16_t timeout; /* passed on to the driver; usually 45 */
-    uint8_t mode;
-    uint8_t flags;
-    uint8_t typePriority[4]; /* the only type is 1 */
-    uint8_t hashPriority[4];
-    uint8_t groupPriority[8];
-    uint32_t reauthInterval; /* in minutes; 0 turns reauthentication off */
-    uint32_t status;         /* result for this entry if a function returns DHCHAP_STATUS_PARTLY_DONE */
+    uint16_t timeout;         /* 45; the driver defines the unit */
+    uint8_t mode;             /* see RM_DhchapMode */
+    uint8_t flags;            /* DHCHAP_BIDIRECTIONAL or 0 */
+    uint8_t typePriority[4];  /* { 1 }, since there is only one type */
+    uint8_t hashPriority[4];  /* { DHCHAP_SHA1, DHCHAP_MD5 } */
+    uint8_t groupPriority[8]; /* { 5, 4, 3, 2, 1 } (see RM_DhchapGroup) */
+    uint32_t reauthInterval;  /* minutes until the pair authenticates again; 0 for never */
+    uint32_t status;          /* only set after DHCHAP_STATUS_PARTLY_DONE: the result for this entry */
     uint32_t reserved;
 } _RM_DHCHAP_CONFIG_V2;
 
 /* Which entries RM_GetAuthenticationConfigV2() reads. Any other value selects all entries of the adapter. */
 enum RM_DhchapSelector {
-    DHCHAP_OF_PORT = 1, /* the entries with the same `localEntity` as entry 0 */
-    DHCHAP_OF_PAIR = 2  /* the entry with the same two names as entry 0 */
+    DHCHAP_OF_PORT = 1, /* the entries that have the same local entity as entry 0 */
+    DHCHAP_OF_PAIR = 2  /* the entry of the same pair as entry 0 */
 };
 
 #define DHCHAP_MAX_ENTRIES 16 /* the largest number of entries that one call can set or delete */
@@ -79,22 +110,24 @@ static_assert(sizeof(_RM_DHCHAP_CONFIG_V2) == 48 && offsetof(_RM_DHCHAP_CONFIG_V
 static_assert(offsetof(_RM_DHCHAP_CONFIG_LIST, entries) == 16, "a caller's format");
 
 /**
- * Reads the entries with the DH-CHAP settings of an adapter.
+ * Reads the DH-CHAP entries of an adapter. An entry contains the settings for a port and a remote entity.
  *
- * The call does not change the fields `status` and `reserved` of an entry, and sets only the bit DHCHAP_BIDIRECTIONAL
- * of its flags. So set the entries to zero before the call.
+ * Fill all entries of the list with zeros before the call, because the call leaves some of their fields unchanged.
  *
- * @param list `count` is the capacity before the call, and the number of entries after it. If more entries exist, they
- *        are left out. `selector` is a value of RM_DhchapSelector, and entry 0 then names the port or the pair.
+ * @param list `count` is the capacity before the call, and the number of entries after it. If the adapter has more
+ *        entries, they are left out without an error: so the list is certainly complete only if `count` is then below
+ *        the capacity. `selector` says which entries are read:
+ *        - DHCHAP_OF_PORT: those with the same `localEntity` as entry 0.
+ *        - DHCHAP_OF_PAIR: the one with the same `localEntity` and `remoteEntity` as entry 0.
+ *        - 0: all entries of the adapter.
  * @param flag Passed on to the driver, which defines its meaning. Normally 0.
  * @return RM_STATUS_OK if the entries have been read;
+ *         DHCHAP_STATUS_NOT_CONFIGURED if the selected pair has no entry;
  *         RM_STATUS_ERROR_INVALID_ARG if `selector` needs entry 0, but `count` is 0;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or if its adapter is too old
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
  *         (before SLI-4);
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
- *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
- *         RM_STATUS_ERROR if `list` is null;
- *         another code of RM_DhchapStatus if the driver refuses the request.
+ *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag);
 
@@ -102,21 +135,21 @@ RM_API RM_STATUS RM_GetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_
 RM_API RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag);
 
 /**
- * Adds or changes entries with DH-CHAP settings.
+ * Adds DH-CHAP entries to an adapter, or changes them. An entry contains the settings for a port and a remote entity.
  *
- * The new settings are in force at once. The library also saves them on the adapter, so that they outlast a restart. If
- * saving fails, only the log reports it. Adapters before SLI-4 cannot save them.
+ * The driver uses the new settings at once. The library also saves them on the adapter, so that they are kept when the
+ * host restarts. If saving fails, the call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to
+ * be sure. Older adapters cannot save entries.
  *
- * @param list `count` is the number of entries, at most DHCHAP_MAX_ENTRIES.
- * @return RM_STATUS_OK if the adapter has accepted all entries;
- *         DHCHAP_STATUS_PARTLY_DONE if it has not accepted all. The field `status` of each entry then holds the result
+ * @param list The entries, with all their settings. `count` is their number, at most DHCHAP_MAX_ENTRIES. `selector` is
+ *        not used.
+ * @return RM_STATUS_OK if the driver has accepted all entries;
+ *         DHCHAP_STATUS_PARTLY_DONE if it has refused some. The field `status` of each entry then contains the result
  *         for this entry;
  *         DHCHAP_STATUS_TOO_MANY_ENTRIES if `count` is too large;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
- *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
- *         RM_STATUS_ERROR if `list` is null;
- *         another code of RM_DhchapStatus if the driver refuses the request.
+ *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list);
 
@@ -127,11 +160,22 @@ RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
 #define DHCHAP_DELETE_ALL 1
 
 /**
- * Deletes entries with DH-CHAP settings. The change is saved as by RM_SetAuthenticationConfigV2().
+ * Deletes DH-CHAP entries of an adapter. An entry contains the settings for a port and a remote entity.
  *
- * @param list The pairs whose entries are deleted. Only their names are used. Can be null with DHCHAP_DELETE_ALL.
- * @param flag 0 to delete the entries of the list, or DHCHAP_DELETE_ALL to delete all entries.
- * @return The status codes of RM_SetAuthenticationConfigV2().
+ * The driver forgets the entries at once. The library also deletes them from what the adapter has saved. If this second
+ * step fails, the call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to be sure.
+ *
+ * @param list Selects the entries by their fields `localEntity` and `remoteEntity`. The other fields are not used.
+ *        `count` is the number of entries, at most DHCHAP_MAX_ENTRIES. With DHCHAP_DELETE_ALL, `list` is not used and
+ *        can be null.
+ * @param flag 0 to delete the entries of the list, or DHCHAP_DELETE_ALL to delete all entries of the adapter.
+ * @return RM_STATUS_OK if the entries have been deleted;
+ *         DHCHAP_STATUS_PARTLY_DONE if the driver has refused to delete some. The field `status` of each entry then
+ *         contains the result for this entry;
+ *         DHCHAP_STATUS_TOO_MANY_ENTRIES if `count` is too large;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
+ *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DeleteAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list,
                                                  uint8_t flag);
@@ -140,14 +184,13 @@ RM_API RM_STATUS RM_DeleteAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _
 RM_API RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag);
 
 /**
- * Saves the entries and secrets of an adapter, so that they outlast a restart.
+ * Saves the DH-CHAP entries and secrets of an adapter, so that they are kept when the host restarts.
  *
  * @return RM_STATUS_OK if they have been saved;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or if its adapter is too old
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
  *         (before SLI-4);
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
- *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
- *         another code of RM_DhchapStatus if the driver refuses the request.
+ *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_PersistAuthenticationConfig(HBA_NAME host, HBA_NAME port);
 
@@ -155,11 +198,16 @@ RM_API RM_STATUS RM_PersistAuthenticationConfig(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port);
 
 /**
- * Deletes all saved entries and secrets of an adapter.
+ * Deletes all DH-CHAP entries and secrets that an adapter has saved.
  *
- * @return The status codes of RM_PersistAuthenticationConfig(), and also:
- *         DHCHAP_STATUS_IN_USE if authentication is enabled on a port of the adapter. To disable it, set the driver
- *         parameter "enable-auth" to 0 (see RmParams.h).
+ * Before the call, set the driver parameter enable-auth to 0 for all ports of the adapter (see RM_SetDriverParam()).
+ *
+ * @return RM_STATUS_OK if the adapter has no saved entries and secrets any more;
+ *         DHCHAP_STATUS_IN_USE if enable-auth is not 0 for a port of the adapter;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
+ *         (before SLI-4);
+ *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DeleteAuthConfigObject(HBA_NAME host, HBA_NAME port);
 
@@ -171,11 +219,12 @@ RM_API RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port);
 enum RM_DhchapSecretKind { DHCHAP_SECRET_TEXT = 1, DHCHAP_SECRET_BINARY = 2, DHCHAP_SECRET_NONE = 3 };
 
 typedef struct _RM_DHCHAP_SECRET {
-    uint16_t length;
-    uint16_t kind;
+    uint16_t length; /* of the value in bytes, without a terminating NUL */
+    uint16_t kind;   /* see RM_DhchapSecretKind */
     uint8_t value[128];
 } _RM_DHCHAP_SECRET;
 
+/* The secrets of one pair. */
 typedef struct _RM_DHCHAP_SECRETS_V2 {
     HBA_NAME localEntity;
     HBA_NAME remoteEntity;
@@ -186,18 +235,17 @@ typedef struct _RM_DHCHAP_SECRETS_V2 {
 static_assert(sizeof(_RM_DHCHAP_SECRET) == 132 && sizeof(_RM_DHCHAP_SECRETS_V2) == 280, "the driver's format");
 
 /**
- * Reads the two secrets of a pair.
+ * Reads the two secrets with which a port and a remote entity authenticate each other.
  *
- * @param secrets Before the call, `localEntity` and `remoteEntity` name the pair. The call fills in the secrets.
+ * @param secrets Before the call, `localEntity` and `remoteEntity` select the pair. The call fills in the secrets. A
+ *        missing secret has the kind DHCHAP_SECRET_NONE.
  * @param flag Passed on to the driver, which defines its meaning. Normally 0.
  * @return RM_STATUS_OK if the pair has at least one secret;
- *         DHCHAP_STATUS_NOT_CONFIGURED if the pair has none;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or if its adapter is too old
+ *         DHCHAP_STATUS_NOT_CONFIGURED if it has none;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
  *         (before SLI-4);
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
- *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
- *         RM_STATUS_ERROR if `secrets` is null;
- *         another code of RM_DhchapStatus if the driver refuses the request.
+ *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetAuthenticationSecret(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
 
@@ -205,18 +253,18 @@ RM_API RM_STATUS RM_GetAuthenticationSecret(HBA_NAME host, HBA_NAME port, _RM_DH
 RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
 
 /**
- * Changes the secrets of a pair.
+ * Changes the secrets with which a port and a remote entity authenticate each other.
  *
- * The new secrets are in force at once. They are saved on the adapter only if the pair has an entry, so add the entry
- * first, or call RM_PersistAuthenticationConfig() afterwards. If saving fails, only the log reports it.
+ * The driver uses the new secrets at once. The library also saves them on the adapter, but only if the pair has an
+ * entry. So add the entry first. If saving fails, the call returns RM_STATUS_OK all the same: call
+ * RM_PersistAuthenticationConfig() to be sure. Older adapters cannot save secrets.
  *
- * @param secrets The pair and its new secrets. A secret of kind DHCHAP_SECRET_NONE keeps its value.
- * @return RM_STATUS_OK if the adapter has the new secrets;
+ * @param secrets The pair (`localEntity` and `remoteEntity`) and its new secrets. A secret of the kind
+ *        DHCHAP_SECRET_NONE keeps its value.
+ * @return RM_STATUS_OK if the driver has accepted the secrets;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
- *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
- *         RM_STATUS_ERROR if `secrets` is null;
- *         another code of RM_DhchapStatus if the driver refuses the request.
+ *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetAuthenticationSecret(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_SECRETS_V2* secrets);
 
@@ -227,15 +275,15 @@ RM_API RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SEC
 
 enum RM_DhchapState { DHCHAP_INACTIVE = 1, DHCHAP_AUTHENTICATING = 2, DHCHAP_AUTHENTICATED = 3, DHCHAP_FAILED = 4 };
 
-/* Bits of the field `flags` of a state, one for each side of the pair. The driver sets them. */
+/* Bits of the field `flags` of a state, one for each side of the pair. The driver defines their meaning. */
 #define DHCHAP_STATE_LOCAL 0x1
 #define DHCHAP_STATE_REMOTE 0x2
 
-/* The state of the authentication of a pair. The driver defines the fields `failureReason`, `details` and `values`. */
+/* The state of a pair's authentication. The driver defines the meaning of `failureReason`, `details` and `values`. */
 typedef struct _RM_DHCHAP_STATE {
     HBA_NAME localEntity;
     HBA_NAME remoteEntity;
-    uint8_t state;
+    uint8_t state; /* see RM_DhchapState */
     uint8_t failureReason;
     uint8_t details[3];
     uint8_t flags;
@@ -247,16 +295,17 @@ typedef struct _RM_DHCHAP_STATE {
 static_assert(sizeof(_RM_DHCHAP_STATE) == 40 && offsetof(_RM_DHCHAP_STATE, values) == 24, "travels between hosts");
 
 /**
- * Starts the authentication between a port and a remote entity. The result is reported by RM_GetAuthenticationState().
+ * Starts the authentication between a port and a remote entity. RM_GetAuthenticationState() reads the result.
  *
- * @param entity The name of the remote entity, as in the entries.
+ * If the authentication fails, the port can lose its connection to the remote entity, and with it its disks.
+ *
+ * @param entity The WWN of the remote entity, as in the entry of the pair.
  * @return RM_STATUS_OK if the driver has accepted the request;
- *         DHCHAP_STATUS_NOT_OFFERED if the adapter is too old (before SLI-4);
- *         DHCHAP_STATUS_NOT_CONFIGURED if the adapter has no entry for the pair;
+ *         DHCHAP_STATUS_NOT_CONFIGURED if the pair has no entry;
+ *         DHCHAP_STATUS_NOT_OFFERED if the port belongs to an older adapter (before SLI-4);
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
- *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
- *         another code of RM_DhchapStatus if the driver refuses the request.
+ *         another code of RM_DhchapStatus if the driver refuses the request;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_InitiateAuthentication(HBA_NAME host, HBA_NAME port, HBA_NAME entity);
 
@@ -266,12 +315,12 @@ RM_API RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity);
 /**
  * Reads the state of the authentication between a port and a remote entity. Ports of remote hosts are supported, too.
  *
- * @param state Before the call, `localEntity` and `remoteEntity` name the pair. The call fills in the other fields.
+ * @param state Before the call, `localEntity` and `remoteEntity` select the pair. The call fills in the other fields.
  * @return RM_STATUS_OK if the state has been read;
- *         DHCHAP_STATUS_NOT_OFFERED if the adapter is too old (before SLI-4);
- *         DHCHAP_STATUS_NOT_CONFIGURED if the adapter has no entry for the pair;
+ *         DHCHAP_STATUS_NOT_CONFIGURED if the pair has no entry;
+ *         DHCHAP_STATUS_NOT_OFFERED if the port belongs to an older adapter (before SLI-4);
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
+ *         RM_STATUS_ERROR if `state` is null, or if a remote host does not reply, whatever the reason;
  *         another code of RM_DhchapStatus if the driver refuses the request;
  *         or a common failure (see RmHost.h).
  */

@@ -6,8 +6,32 @@
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
  * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
  *
- * RmHost.h explains the failures that most functions share. If a remote host does not reply, functions that start or
- * cancel a test, read a port, control its beacon or transfer dump files return RM_STATUS_ERROR, without the reason.
+ * RmHost.h explains the failures that most functions share, and which adapters are "older" and "newer". If a remote
+ * host does not reply, functions that start or cancel a test, read a port, control its beacon or transfer dump files
+ * return RM_STATUS_ERROR, without the reason. A test may have started all the same.
+ *
+ * # Tests
+ *
+ * A test runs in the background. A function that starts a test puts it into the queue of its port, and returns a handle
+ * at once. Each port runs one test at a time. Call RM_DiagGetResults() with the handle until the test has finished, for
+ * example once a second. RM_DiagGetResultsDPort() and RM_DiagGetResultsFTR() replace it for two kinds of test.
+ *
+ * What the tests do to the disks behind the port:
+ * - Loopback (also an internal one), power-on self test and D_Port test: the disks cannot be reached until the test has
+ *   finished. Test such a port only if its disks are not in use, or can be reached through another port.
+ * - PCI loopback, echo and trace route: the disks can be used as before.
+ *
+ * While a test runs, other functions for the port can fail: after 3 seconds with RM_STATUS_ERROR_HBA_BUSY, or at once
+ * with RM_STATUS_ERROR_TEST_RUNNING.
+ *
+ * The library keeps the last 32 tests of each port. The next test takes the place of the oldest finished one, and gets
+ * the same handle. RM_ExitLib() cancels all tests on ports of this host, and their handles become invalid. Tests on a
+ * remote host run in its agent, and continue until they have finished or are canceled.
+ *
+ * # Dumps
+ *
+ * A dump is a set of files with the state of an adapter, for the analysis of failures by the manufacturer. Each host
+ * stores its dumps in its dump directory.
  */
 #ifndef RM_DIAG_H
 #define RM_DIAG_H
@@ -16,8 +40,9 @@
 
 /* ---- Tests ------------------------------------------------------------------------------------------------------- */
 
+/* The kinds of test. */
 typedef enum RM_DIAG_TEST {
-    RM_DIAG_TEST_POST = 1,
+    RM_DIAG_TEST_POST = 1,     /* the power-on self test */
     RM_DIAG_TEST_LOOPBACK = 2, /* internal; a Fibre Channel port reports every running loopback as this test */
     RM_DIAG_TEST_PCI_LOOPBACK = 3,
     RM_DIAG_TEST_ECHO = 4,
@@ -25,15 +50,16 @@ typedef enum RM_DIAG_TEST {
     RM_DIAG_TEST_MAC_LOOPBACK = 9,
     RM_DIAG_TEST_PHY_LOOPBACK = 10,
     RM_DIAG_TEST_EXTERNAL_LOOPBACK = 11,
-    RM_DIAG_TEST_MDIO = 12,
-    RM_DIAG_TEST_TDR = 13,
-    RM_DIAG_TEST_DOWNLOAD = 14,
+    RM_DIAG_TEST_MDIO = 12,     /* the self test of a PHY */
+    RM_DIAG_TEST_TDR = 13,      /* the cable test */
+    RM_DIAG_TEST_DOWNLOAD = 14, /* a firmware download, which an agent runs as a test */
     RM_DIAG_TEST_DPORT = 15,
-    RM_DIAG_TEST_FTR = 16
+    RM_DIAG_TEST_FTR = 16 /* the trace route through the fabric */
 } RM_DIAG_TEST;
 
+/* How far a test has got. */
 enum RM_DiagState {
-    RM_DIAG_STATE_WAITING = 1,
+    RM_DIAG_STATE_WAITING = 1, /* for earlier tests, or until no other operation is using the port */
     RM_DIAG_STATE_RUNNING = 2,
     RM_DIAG_STATE_PAUSED = 3,
     RM_DIAG_STATE_CANCELING = 4,
@@ -41,18 +67,19 @@ enum RM_DiagState {
     RM_DIAG_STATE_COMPLETE = 6, /* in a D_Port record: the test failed before the adapter started it */
     /* These states occur only in D_Port records. */
     RM_DIAG_STATE_DPORT_STARTING = 7,
-    RM_DIAG_STATE_DPORT_NOT_ENTERED = 8,
-    RM_DIAG_STATE_DPORT_IN_USE = 9
+    RM_DIAG_STATE_DPORT_NOT_ENTERED = 8, /* the adapter could not start the test */
+    RM_DIAG_STATE_DPORT_IN_USE = 9       /* another D_Port test was running on the port */
 };
 
+/* Whether a test has passed. */
 enum RM_DiagStatus {
-    RM_DIAG_STATUS_OK = 0,
+    RM_DIAG_STATUS_OK = 0, /* passed, or no error so far */
     RM_DIAG_STATUS_ERROR = 1,
-    RM_DIAG_STATUS_ERROR_LINK_DOWN = 2,
-    RM_DIAG_STATUS_ERROR_TIMEOUT = 4, /* of a change of the loopback mode, or of a mailbox command */
+    RM_DIAG_STATUS_ERROR_LINK_DOWN = 2, /* for an external loopback: the loopback plug is missing */
+    RM_DIAG_STATUS_ERROR_TIMEOUT = 4,   /* the adapter did not enter the loopback mode or execute a command in time */
     RM_DIAG_STATUS_ERROR_TRANSMIT = 5,
-    RM_DIAG_STATUS_ERROR_MISCOMPARE = 6,
-    RM_DIAG_STATUS_ERROR_MAILBOX = 7,
+    RM_DIAG_STATUS_ERROR_MISCOMPARE = 6, /* the data that came back differ from those that were sent */
+    RM_DIAG_STATUS_ERROR_MAILBOX = 7,    /* the adapter or its driver could not carry out a command */
     RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED = 8,
     RM_DIAG_STATUS_ERROR_ECHO_FAILED = 9,
     RM_DIAG_STATUS_ECHO_TARGET_UNREACHABLE = 10,
@@ -64,27 +91,30 @@ enum RM_DiagStatus {
     RM_DIAG_STATUS_ERROR_CYCLE_7 = 15,
     RM_DIAG_STATUS_ERROR_CYCLE_8 = 16,
     RM_DIAG_STATUS_ERROR_DRIVER_BUSY = 17,
+    /* After a loopback, the port needed a reset to come back into service, which failed. */
     RM_DIAG_STATUS_ERROR_RESET_REFUSED = 18,
     RM_DIAG_STATUS_ERROR_RESET_OVERHEAT = 19,
     RM_DIAG_STATUS_ERROR_NO_SUCH_TEST = 20,
     RM_DIAG_STATUS_ECHO_INVALID_DATA = 24
 };
 
+/* The progress and the result of a test. */
 typedef struct rm_diag_results {
     uint32_t DiagTest;  /* RM_DIAG_TEST */
     uint32_t DiagState; /* RM_DiagState */
     uint32_t RequestedCycles;
-    uint32_t ComplCycles;
+    uint32_t ComplCycles;   /* the number of cycles that are done, with and without errors */
     uint32_t TimeToExecute; /* in milliseconds; 0 until the test has finished */
     uint32_t DiagStatus;    /* RM_DiagStatus; of a trace route: 0 if the route is complete, otherwise an error code */
     /* Of a firmware download: its RM_STATUS. Of a cable test: the first word of _RM_TDR_RESULTS, which also fills the
      * next four fields. */
     uint32_t AddlErrInfo;
-    uint32_t CycleErrors;
+    uint32_t CycleErrors; /* the number of cycles with an error */
     uint32_t XmitErrors;
-    uint32_t RecvErrors;
-    uint32_t DataMiscompares;
-    uint32_t TrunkLink; /* of a trunked loopback: the link, counted from 1 while the test waits, then from 0 */
+    uint32_t RecvErrors;      /* of a Fibre Channel loopback: cycles in which wrong data came back */
+    uint32_t DataMiscompares; /* only for converged adapters */
+    /* Of a trunked loopback: the link of the adapter, counted from 1 while the test waits, then from 0. */
+    uint32_t TrunkLink;
 } rm_diag_results;
 
 static_assert(sizeof(rm_diag_results) == 48, "travels between hosts");
@@ -92,61 +122,77 @@ static_assert(sizeof(rm_diag_results) == 48, "travels between hosts");
 #define RM_DIAG_UNTIL_CANCELED 0xFFFFFFFFu /* a number of cycles: the test runs until it is canceled */
 #define RM_DIAG_PATTERN_SIZE 8
 
+/* The types of loopback. Fibre Channel ports support the first two. NIC ports of converged adapters support all except
+ * RM_DIAG_LB_INTERNAL. */
 typedef uint32_t RM_DIAG_LB_TYPE;
-enum { RM_DIAG_LB_EXTERNAL, RM_DIAG_LB_INTERNAL, RM_DIAG_LB_DDR_DMA, RM_DIAG_LB_MAC, RM_DIAG_LB_PHY };
+enum {
+    RM_DIAG_LB_EXTERNAL, /* through a loopback plug in the port */
+    RM_DIAG_LB_INTERNAL, /* inside the adapter */
+    RM_DIAG_LB_DDR_DMA,  /* from the host's memory to that of the adapter, and back */
+    RM_DIAG_LB_MAC,      /* through the MAC */
+    RM_DIAG_LB_PHY       /* through the PHY */
+};
 
 /* The counters of the port that a loopback saves for RM_GetDiagLBPortStats(): none; their increase during the test; or
  * their values at the end, after a reset to 0 at the start. */
 enum { RM_DIAG_STATS_NONE, RM_DIAG_STATS_DIFFERENCE, RM_DIAG_STATS_CLEARED };
 
+/* The parameters of RM_DiagLoopBackTestV4(). */
 typedef struct RM_LOOPBACK_PARAMS {
     uint32_t reserved;
     RM_DIAG_LB_TYPE type;
-    uint32_t NumCycles;
+    uint32_t NumCycles; /* at least 1 */
     uint32_t reserved2;
-    uint32_t* handle;
-    uint32_t statisticsMode; /* RM_DIAG_STATS_* */
-    char Pattern[RM_DIAG_PATTERN_SIZE];
-    uint8_t StopFlag; /* 1: the test stops at the first error */
-    uint8_t Infinite; /* 1: the test runs until it is canceled */
+    uint32_t* handle;                   /* points to the variable that receives the handle of the test */
+    uint32_t statisticsMode;            /* RM_DIAG_STATS_* */
+    char Pattern[RM_DIAG_PATTERN_SIZE]; /* see `pattern` of RM_DiagLoopBackTestV3() */
+    uint8_t StopFlag;                   /* 1: the test stops at the first error */
+    uint8_t Infinite;                   /* 1: the test runs until it is canceled */
     uint8_t reserved3[2];
 } RM_LOOPBACK_PARAMS, LoopbackTestParams;
 
 static_assert(offsetof(RM_LOOPBACK_PARAMS, handle) == 16 && sizeof(RM_LOOPBACK_PARAMS) == 32 + sizeof(void*),
               "callers fill it");
 
-/* The result of a cable test, for each of the wire pairs A to D. */
+/* The result of a cable test, for each of the wire pairs A to D. The library passes on what the adapter reports, and
+ * does not know the meaning of the numbers. */
 typedef struct _RM_TDR_RESULTS {
     uint8_t results[4];
-    uint32_t lengths[4]; /* estimated */
+    uint32_t lengths[4]; /* estimated lengths */
 } _RM_TDR_RESULTS;
 
 static_assert(sizeof(_RM_TDR_RESULTS) == 20, "stands in the last words of rm_diag_results");
 
 #define DPORT_PHASE_HAS_ERRORS 0x01 /* the phase reports error counters instead of a latency */
 
-/* One phase of a D_Port test, in which the adapter and the switch test the link between them. */
+/* One phase of a D_Port test (see RM_DiagDPortTest()). The library passes on the numbers of the adapter without
+ * interpreting them. */
 typedef struct RM_DPortPhase {
-    uint8_t PhaseResult;
-    uint8_t Phase;
-    uint8_t flags; /* DPORT_PHASE_HAS_ERRORS */
+    uint8_t PhaseResult; /* the adapter's code for the result; simulated adapters use 1 for a phase that has passed */
+    uint8_t Phase;       /* the adapter's number for the phase */
+    uint8_t flags;       /* DPORT_PHASE_HAS_ERRORS */
     uint8_t reserved;
-    uint32_t PhaseLatency; /* with DPORT_PHASE_HAS_ERRORS: errors that the local port has detected */
-    uint32_t RemDetErrs;   /* only with DPORT_PHASE_HAS_ERRORS: errors that the remote port has detected */
+    /* With DPORT_PHASE_HAS_ERRORS: errors that the local port has detected. Otherwise the latency, whose unit the
+     * adapter defines. */
+    uint32_t PhaseLatency;
+    uint32_t RemDetErrs; /* only with DPORT_PHASE_HAS_ERRORS: errors that the remote port has detected */
 } RM_DPortPhase;
 
 #define DPORT_MAX_PHASES 37  /* the capacity of the record */
 #define DPORT_MOST_PHASES 32 /* the largest number of phases that a test reports */
 
+/* The result of a D_Port test. */
 typedef struct _RM_DIAG_RESULTS_DPORT {
-    rm_diag_results results;   /* only DiagState and DiagStatus are used */
-    uint8_t OverallTestResult; /* if the test could not start: the status code with the reason */
-    uint8_t NumPhases;
+    rm_diag_results results; /* only DiagState and DiagStatus are used */
+    /* The adapter's code for the result: 0 if the test has not run to its end. Simulated adapters use 1 for a test that
+     * has passed. */
+    uint8_t OverallTestResult;
+    uint8_t NumPhases; /* the number of entries in `phases` */
     uint8_t reserved[2];
-    uint32_t RoundTripLatency;
-    uint32_t LinkDistance;
-    uint16_t FrameSize;
-    uint16_t BuffersRequired;
+    uint32_t RoundTripLatency; /* as the adapter reports it, probably in nanoseconds */
+    uint32_t LinkDistance;     /* as the adapter reports it, probably in meters */
+    uint16_t FrameSize;        /* as the adapter reports it, probably in bytes */
+    uint16_t BuffersRequired;  /* the number of buffer credits that a link of this length needs */
     RM_DPortPhase phases[DPORT_MAX_PHASES];
     uint8_t reserved2[4];
 } _RM_DIAG_RESULTS_DPORT;
@@ -154,12 +200,14 @@ typedef struct _RM_DIAG_RESULTS_DPORT {
 static_assert(sizeof(_RM_DIAG_RESULTS_DPORT) == 512, "travels between hosts");
 static_assert(offsetof(_RM_DIAG_RESULTS_DPORT, phases) == 64, "travels between hosts");
 
-/* A port on the route that a trace route has found through the fabric. */
+/* A name (WWN) on the route that a trace route has found, and a number that belongs to it. */
 typedef struct RM_TraceEntry {
     HBA_NAME port;
     uint32_t value;
 } RM_TraceEntry;
 
+/* One switch on the route. The fabric describes it by three names with numbers. The library passes them on in the order
+ * of the fabric, and does not know which of them is the switch itself. */
 typedef struct RM_TraceHop {
     RM_TraceEntry entries[3];
     uint8_t reserved[8];
@@ -167,28 +215,24 @@ typedef struct RM_TraceHop {
 
 #define TRACE_MAX_HOPS 20
 
+/* The result of a trace route. */
 typedef struct _RM_DiagResultsFTR {
     uint32_t reserved;
-    uint32_t HopCount;
+    uint32_t HopCount; /* the number of entries in `hops` */
     RM_TraceHop hops[TRACE_MAX_HOPS];
     uint8_t reserved2[8];
 } _RM_DiagResultsFTR;
 
 static_assert(sizeof(RM_TraceHop) == 44 && sizeof(_RM_DiagResultsFTR) == 896, "travels between hosts");
 
-/* How tests run: a function that starts a test puts it into the queue of its port and returns a handle at once. Each
- * port runs one test at a time. RM_DiagGetResults() reports the progress and the result.
- *
- * The library keeps the last 32 tests of each port. The next test takes the place of the oldest finished one, and gets
- * the same handle. RM_ExitLib() cancels all tests, and their handles become invalid.
- *
- * The functions for ports of this host, which begin with LRM_, accept 0 cycles. Such a test ends at once. */
+/* The functions for ports of this host, which begin with LRM_, accept 0 cycles. Such a test ends at once. */
 
 /**
- * Starts a power-on self test (POST). The adapter is restarted for it.
+ * Starts a power-on self test (POST): the port restarts and tests itself. The disks behind the port cannot be reached
+ * until the test has finished.
  *
- * @param handle Receives the handle of the test.
- * @return RM_STATUS_OK if the test has been queued;
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
  *         or a common failure (see RmHost.h).
@@ -199,13 +243,14 @@ RM_API RM_STATUS RM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle);
 RM_API RM_STATUS LRM_DiagRunPOST(HBA_NAME port, uint32_t* handle);
 
 /**
- * Starts a loopback test: the port sends data to itself and compares what comes back.
+ * Starts a loopback test: the port sends data to itself and compares what comes back. The disks behind the port cannot
+ * be reached until the test has finished, even for a loopback inside the adapter.
  *
- * @param internal 1 for a loopback inside the adapter, 0 for an external one, which needs a loopback plug.
+ * @param internal 1 for a loopback inside the adapter, 0 for an external one, which needs a loopback plug in the port.
  * @param cycles Number of cycles, at least 1.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
- * @param handle Receives the handle of the test.
- * @return RM_STATUS_OK if the test has been queued;
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
@@ -219,7 +264,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t 
                                       uint32_t* handle);
 
 /**
- * Like RM_DiagLoopBackTest(), with a pattern and an unlimited duration.
+ * Starts a loopback test, which can send a text of the caller, and can run until it is canceled. Otherwise, it is the
+ * test of RM_DiagLoopBackTest(): the disks behind the port cannot be reached until it has finished.
  *
  * @param internal 1 for a loopback inside the adapter, 0 for an external one, which needs a loopback plug.
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
@@ -227,8 +273,8 @@ RM_API RM_STATUS LRM_DiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t 
  * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
- * @param handle Receives the handle of the test.
- * @return RM_STATUS_OK if the test has been queued;
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
@@ -246,16 +292,18 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_
                                         uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Like RM_DiagLoopBackTestV2(), for all types of loopback.
+ * Starts a loopback test of any type. It can send a text of the caller, and can run until it is canceled. Otherwise, it
+ * is the test of RM_DiagLoopBackTest(): the disks behind the port cannot be reached until it has finished.
  *
- * @param type RM_DIAG_LB_EXTERNAL or another RM_DIAG_LB_* value.
+ * @param type RM_DIAG_LB_EXTERNAL, RM_DIAG_LB_INTERNAL, or for a NIC port RM_DIAG_LB_DDR_DMA, RM_DIAG_LB_MAC or
+ *        RM_DIAG_LB_PHY.
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
- * @param handle Receives the handle of the test.
- * @return RM_STATUS_OK if the test has been queued;
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
@@ -273,11 +321,12 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uin
                                         uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Like RM_DiagLoopBackTestV3(), for ports of this host only. The test can also save the counters of the port.
+ * Starts a loopback test of any type on a port of this host. The test can also save the counters of the port, which
+ * RM_GetDiagLBPortStats() reads. The disks behind the port cannot be reached until the test has finished.
  *
- * @param params The parameters of the test. `handle` points to the variable that receives the handle. For an infinite
- *        test, the call sets `NumCycles` to RM_DIAG_UNTIL_CANCELED.
- * @return RM_STATUS_OK if the test has been queued;
+ * @param params The parameters of the test: set all fields that are not reserved. `handle` points to the variable that
+ *        receives the handle. For an infinite test, the call sets `NumCycles` to RM_DIAG_UNTIL_CANCELED.
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to a remote host;
@@ -294,7 +343,8 @@ RM_API RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME host, HBA_NAME port, RM_LOOPBACK
 RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* params);
 
 /**
- * Starts a loopback test on one link of a port's trunk.
+ * Starts a loopback test on one link of a port's trunk. A trunk combines several links of an adapter into one port. The
+ * disks behind the port may not be reachable until the test has finished.
  *
  * A remote host does not ask for a login, even if secure management is enabled.
  *
@@ -302,11 +352,11 @@ RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* param
  * @param lane Number of the link in the trunk of this port, counted from 1.
  * @param cycles Number of cycles, at least 1.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
- * @param infinite Pass 0. The test always ends after the given number of cycles.
+ * @param infinite Pass 0. The test always ends after `cycles` cycles.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
- * @param handle Receives the handle of the test.
- * @return RM_STATUS_OK if the test has been queued;
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
@@ -322,12 +372,13 @@ RM_API RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_
                                              const char* pattern);
 
 /**
- * Starts a PCI loopback test: the adapter reads data from the host's memory and writes it back.
+ * Starts a PCI loopback test: the adapter reads data from the host's memory and writes it back. The disks behind the
+ * port can be used during the test.
  *
  * @param cycles Number of cycles, at least 1.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
- * @param handle Receives the handle of the test.
- * @return RM_STATUS_OK if the test has been queued;
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
@@ -340,15 +391,16 @@ RM_API RM_STATUS RM_DiagPciLoopBackTest(HBA_NAME host, HBA_NAME port, uint32_t c
 RM_API RM_STATUS LRM_DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle);
 
 /**
- * Like RM_DiagPciLoopBackTest(), with a pattern and an unlimited duration.
+ * Starts a PCI loopback test, which can send a text of the caller, and can run until it is canceled. Otherwise, it is
+ * the test of RM_DiagPciLoopBackTest(): the disks behind the port can be used during the test.
  *
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
- * @param handle Receives the handle of the test.
- * @return RM_STATUS_OK if the test has been queued;
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null or `cycles` is 0;
@@ -366,13 +418,14 @@ RM_API RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8
                                            uint8_t infinite, const char* pattern);
 
 /**
- * Starts an echo test: another port in the fabric sends back the data that this port sends.
+ * Starts an echo test: another port in the fabric sends back the data that this port sends. The disks behind the port
+ * can be used during the test.
  *
- * @param destination WWPN of the other port.
+ * @param destination WWPN of the other port. It must support the command ECHO.
  * @param cycles Number of cycles, at least 1.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
- * @param handle Receives the handle of the test.
- * @return RM_STATUS_OK if the test has been queued;
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null, `cycles` is 0 or `destination` is all zeros;
@@ -386,16 +439,17 @@ RM_API RM_STATUS LRM_DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t 
                                   uint32_t* handle);
 
 /**
- * Like RM_DiagEchoTest(), with a pattern and an unlimited duration.
+ * Starts an echo test, which can send a text of the caller, and can run until it is canceled. Otherwise, it is the test
+ * of RM_DiagEchoTest(): the disks behind the port can be used during the test.
  *
- * @param destination WWPN of the other port.
+ * @param destination WWPN of the other port. It must support the command ECHO.
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
  * @param pattern Text of up to 8 characters that the test sends. 8 characters need no terminating NUL. If the pattern
  *        is null or empty, the test sends its usual data.
- * @param handle Receives the handle of the test.
- * @return RM_STATUS_OK if the test has been queued;
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_INVALID_ARG if `handle` is null, `cycles` is 0 or `destination` is all zeros;
@@ -413,13 +467,15 @@ RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_
                                     uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Starts a D_Port test, in which the adapter and the switch test the link between them. The call takes one second.
+ * Starts a D_Port test, in which the adapter and the switch test the link between them, with its transceivers and its
+ * cable. The call takes one second.
  *
- * The test takes the link out of service. The link comes back only when RM_DiagGetResultsDPort() reports the end of the
- * test. Call that function also after the test has been canceled.
+ * The test takes the link out of service, so the disks behind the port cannot be reached. The link comes back only when
+ * RM_DiagGetResultsDPort() reports the end of the test, or when the library ends. Call that function also after the
+ * test has been canceled.
  *
  * @param unused Has no effect.
- * @param handle Receives the handle of the test.
+ * @param handle Receives the handle for RM_DiagGetResultsDPort() and RM_DiagCancelDiagnostic().
  * @return RM_STATUS_OK if the test has been queued. RM_DiagGetResultsDPort() reports whether the port can run it;
  *         RM_STATUS_ERROR_DYNAMIC_DPORT if the switch controls the D_Port tests of this port (dynamic D_Port);
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
@@ -431,10 +487,10 @@ RM_API RM_STATUS RM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t unused,
 RM_API RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t unused, uint32_t* handle);
 
 /**
- * Starts the self test of a 10GBASE-T port's PHY, for ports of this host only.
+ * Starts the self test of a 10GBASE-T port's PHY (the chip that drives the cable), for ports of this host only.
  *
- * @param handle Receives the handle of the test.
- * @return RM_STATUS_OK if the test has been queued;
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to a remote host;
@@ -446,13 +502,13 @@ RM_API RM_STATUS RM_DiagMDIOSelfTest(HBA_NAME host, HBA_NAME port, uint32_t* han
 RM_API RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle);
 
 /**
- * Starts a cable test (TDR) on a 10GBASE-T port.
+ * Starts a cable test (TDR, time-domain reflectometry) on a 10GBASE-T port.
  *
- * RM_DiagGetResults() returns the result: _RM_TDR_RESULTS begins at the field AddlErrInfo.
+ * RM_DiagGetResults() returns the result: a record _RM_TDR_RESULTS begins at the field AddlErrInfo of rm_diag_results.
  *
- * @param handle Receives the handle of the test.
+ * @param handle Receives the handle for RM_DiagGetResults() and RM_DiagCancelDiagnostic().
  * @param unused Has no effect.
- * @return RM_STATUS_OK if the test has been queued;
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
  *         or a common failure (see RmHost.h).
@@ -463,11 +519,13 @@ RM_API RM_STATUS RM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _
 RM_API RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused);
 
 /**
- * Starts a trace route through the fabric. RM_DiagGetResultsFTR() returns the route.
+ * Starts a trace route: the fabric reports through which switches the data to another port travel.
+ * RM_DiagGetResultsFTR() returns the route. The disks behind the port can be used during the test. Only newer Fibre
+ * Channel adapters can run it.
  *
  * @param destination WWPN of the port at the end of the route.
- * @param handle Receives the handle of the test.
- * @return RM_STATUS_OK if the test has been queued;
+ * @param handle Receives the handle for RM_DiagGetResultsFTR() and RM_DiagCancelDiagnostic().
+ * @return RM_STATUS_OK if the test has been queued. It runs in the background;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot run this test;
  *         RM_STATUS_ERROR_NO_DIAGNOSTICS if the port has no diagnostics, or already has 32 unfinished tests;
  *         or a common failure (see RmHost.h).
@@ -480,7 +538,10 @@ RM_API RM_STATUS LRM_DiagRunFTR(HBA_NAME port, HBA_NAME destination, uint32_t* h
 /**
  * Reads the progress or the result of a test.
  *
- * The status code does not report whether the test has passed. For that, read `DiagStatus` in the record.
+ * The status code does not report whether the test has passed. For that, read `DiagStatus` in the record: it is
+ * RM_DIAG_STATUS_OK if `DiagState` is RM_DIAG_STATE_COMPLETE and the test has passed.
+ *
+ * For a port of this host, the call returns at once. If a remote host does not reply, the call can take 5 minutes.
  *
  * @param handle The handle from the start of the test.
  * @param results Receives the record, also while the test is waiting or running.
@@ -495,9 +556,18 @@ RM_API RM_STATUS RM_DiagGetResults(HBA_NAME host, HBA_NAME port, uint32_t handle
 RM_API RM_STATUS LRM_DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results);
 
 /**
- * Like RM_DiagGetResults(), for a trace route.
+ * Reads the progress or the result of a trace route.
  *
- * @param route Receives the route when the test has finished.
+ * @param handle The handle from RM_DiagRunFTR().
+ * @param results Receives the record, also while the test is waiting or running. `DiagStatus` is 0 if the route is
+ *        complete.
+ * @param route Receives the route when the test has finished: the first `HopCount` entries of `hops`, one for each
+ *        switch. The fabric defines what the names and numbers in an entry mean.
+ * @return RM_STATUS_OK if the test has finished or is being canceled. The route is complete if `DiagState` is
+ *         RM_DIAG_STATE_COMPLETE and `DiagStatus` is 0;
+ *         RM_STATUS_ERROR_TEST_RUNNING if the test is waiting or running. Call again later;
+ *         RM_STATUS_ERROR_NO_SUCH_TEST if the port has no test with this handle;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_diag_results* results,
                                       _RM_DiagResultsFTR* route);
@@ -509,17 +579,26 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
 /**
  * Reads the result of a D_Port test. When the test has finished, the call also puts the link back into service.
  *
+ * Call the function again, for example once a second, until it reports the end of the test. Until then, the disks
+ * behind the port cannot be reached. One call can take more than a minute, and 5 minutes if a remote host does not
+ * reply.
+ *
  * @param handle The handle from RM_DiagDPortTest().
- * @param results Receives the record, but only if the call returns RM_STATUS_OK.
- * @return RM_STATUS_OK if the test has finished or was canceled. `OverallTestResult` is the result;
+ * @param results Receives the record, but only if the call returns RM_STATUS_OK. If the test was canceled,
+ *        `results.DiagState` is RM_DIAG_STATE_CANCELED. Otherwise, `OverallTestResult` says whether the test has
+ *        passed, as a code that the adapter defines (see _RM_DIAG_RESULTS_DPORT).
+ * @return RM_STATUS_OK if the test has finished, passed or not, or was canceled;
  *         RM_STATUS_ERROR_TEST_RUNNING if the test is still running. Call again later;
- *         RM_STATUS_ERROR_HBA_BUSY if the port was busy for more than a minute. Call again later. The same code means
- *         that the test did not start, because another D_Port test was running on the port;
+ *         RM_STATUS_ERROR_HBA_BUSY after more than a minute if another operation was using the port. Call again;
+ *         RM_STATUS_ERROR_HBA_BUSY at once, also when you call again, if the test did not start because another D_Port
+ *         test was running on the port. Start a new test when the other one has finished;
  *         RM_STATUS_ERROR_NO_SUCH_TEST if the port has no D_Port test with this handle;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the adapter is a blade, which cannot run the test;
  *         RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE if the transceiver cannot be read;
  *         RM_STATUS_ERROR_SFP_NOT_SUPPORTED if the transceiver is not certified for the test;
  *         RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED if the switch does not support the test;
+ *         RM_STATUS_ERROR_VPORT_LINK_DOWN, RM_STATUS_ERROR_LINK_UNAVAILABLE or RM_STATUS_ERROR_NO_SWITCH_CONNECTION if
+ *         the port has no link to a switch;
  *         RM_STATUS_ERROR_INTERNAL_CALL if the adapter refused the test, or was reset during the test;
  *         or a common failure (see RmHost.h).
  */
@@ -531,9 +610,11 @@ RM_API RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIA
 /**
  * Reads the port counters that a loopback test has saved (see RM_DiagLoopBackTestV4()), for ports of this host only.
  *
- * All counters are 0 until the test has finished, and if the test saves no counters.
+ * All counters are 0 if the test is still running, or was started with RM_DIAG_STATS_NONE.
  *
- * @param block Receives an attribute block (see RmAttributes.h).
+ * @param handle The handle from RM_DiagLoopBackTestV4().
+ * @param block Receives the counters as an attribute block, like that of RM_GetPortStatistics(). RM_GetAttributeValue()
+ *        finds the value of a counter in this block. 4096 bytes are always enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes used.
  * @return RM_STATUS_OK if the block is complete;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small. `size` is then unchanged;
@@ -547,14 +628,16 @@ RM_API RM_STATUS RM_GetDiagLBPortStats(HBA_NAME host, HBA_NAME port, uint32_t ha
 RM_API RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size);
 
 /**
- * Cancels a test. A running test may end a little later: RM_DiagGetResults() then reports RM_DIAG_STATE_CANCELED.
+ * Cancels a test. A running test may end a little later: RM_DiagGetResults() then reports RM_DIAG_STATE_CANCELED. After
+ * a D_Port test, call RM_DiagGetResultsDPort() to bring the link back.
  *
  * A remote host does not ask for a login, even if secure management is enabled.
  *
  * @param handle The handle from the start of the test.
  * @return RM_STATUS_OK if the test will end, or has already finished;
  *         RM_STATUS_ERROR_INVALID_HANDLE or RM_STATUS_ERROR_NO_SUCH_TEST if the port has no test with this handle;
- *         RM_STATUS_ERROR if the test is a firmware download that has started. It cannot be canceled;
+ *         RM_STATUS_ERROR if the test is a running firmware download, which cannot be canceled. For a port of a remote
+ *         host, the same code can mean that the host does not reply;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle);
@@ -566,7 +649,7 @@ RM_API RM_STATUS LRM_DiagCancelDiagnostic(HBA_NAME port, uint32_t handle);
  * Sets the nominal velocity of propagation (NVP) of the cable on a 10GBASE-T port. The cable test uses this value to
  * estimate lengths.
  *
- * @param nvp The velocity in percent of the speed of light, for example 70.
+ * @param nvp The velocity in percent of the speed of light, for example 70. It depends on the type of cable.
  * @return RM_STATUS_OK if the value has been set;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if this host has no converged adapter;
  *         RM_STATUS_ERROR_MAL if the port is not a 10GBASE-T port;
@@ -596,8 +679,9 @@ typedef struct RM_PCI_REGISTERS {
     uint32_t words[64];
 } RM_PCI_REGISTERS;
 
-#define RM_PCI_LAST_CONVENTIONAL_KIND 3
+#define RM_PCI_LAST_CONVENTIONAL_KIND 3 /* the last generation of adapters without PCI Express registers */
 
+/* The PCI registers of an adapter of any generation. */
 typedef struct RM_PCI_REGISTERS_V2 {
     /* The header, followed by selected PCI Express registers. If expressKind is at most RM_PCI_LAST_CONVENTIONAL_KIND,
      * only 64 words are used, as in RM_PCI_REGISTERS. */
@@ -619,6 +703,7 @@ typedef struct RM_FLASHLOADLIST_ENTRY {
 
 #define RM_FLASHLOADLIST_MAX 64
 
+/* The programs in the flash memory of an older adapter. */
 typedef struct RM_FLASHLOADLIST_PARAMS {
     uint32_t count;
     RM_FLASHLOADLIST_ENTRY entries[RM_FLASHLOADLIST_MAX];
@@ -627,24 +712,29 @@ typedef struct RM_FLASHLOADLIST_PARAMS {
 static_assert(sizeof(RM_FLASHLOADLIST_ENTRY) == 100 && sizeof(RM_FLASHLOADLIST_PARAMS) == 6404,
               "travels between hosts");
 
-/* The ids of the programs that an older adapter starts. */
+/* Which programs of its flash memory an older adapter loads when it starts. */
 typedef struct RM_WAKEUP_PARAMS {
+    /* The ids of the programs, 2 words each (the `programId` of RM_FLASHLOADLIST_ENTRY): words 0 and 1 the firmware, 3
+     * and 4 the boot BIOS, 5 to 12 the firmware parts for SLI-1 to SLI-4, 13 and 14 the expansion ROM. If the first
+     * word of an id is 0, the adapter loads no such program. Word 2 is reserved. */
     uint32_t words[15];
-    uint32_t hasExpansionRom;
+    uint32_t hasExpansionRom; /* 1 if adapters of this family have an expansion ROM, otherwise 0 */
 } RM_WAKEUP_PARAMS;
 
 static_assert(sizeof(RM_WAKEUP_PARAMS) == 64, "travels between hosts");
 
 enum { RM_LOOPMAP_OTHER_PORT = 1, RM_LOOPMAP_THIS_PORT = 2 };
 
+/* A port on an arbitrated loop. */
 typedef struct RM_LOOPMAP_ENTRY {
-    uint8_t kind;
-    uint8_t alpa;
+    uint8_t kind; /* RM_LOOPMAP_OTHER_PORT or RM_LOOPMAP_THIS_PORT */
+    uint8_t alpa; /* the address of the port on the loop (AL_PA) */
     uint16_t reserved;
 } RM_LOOPMAP_ENTRY;
 
 #define RM_LOOPMAP_MAX 128
 
+/* The ports on an arbitrated loop, in the order of the loop. */
 typedef struct _RM_LOOPMAP {
     uint32_t count;
     RM_LOOPMAP_ENTRY entries[RM_LOOPMAP_MAX];
@@ -652,12 +742,14 @@ typedef struct _RM_LOOPMAP {
 
 static_assert(sizeof(_RM_LOOPMAP) == 516, "travels between hosts");
 
+/* The state of a beacon, which is a light that helps to find the port in its rack. */
 typedef uint32_t RM_BEACON_STATE;
 enum { RM_BEACON_UNKNOWN = 1, RM_BEACON_OFF = 2, RM_BEACON_ON = 3 };
 
 /**
  * Reads the conventional PCI registers of an adapter.
  *
+ * @param registers Receives the first 256 bytes of the PCI configuration space.
  * @return RM_STATUS_OK if the registers have been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
@@ -675,6 +767,8 @@ RM_API RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* regis
  * If this read fails, the call reads the conventional registers instead, like RM_DiagReadPCIRegisters(). `expressKind`
  * is then 0. The call does not try again for NIC and iSCSI functions, or if the adapter is too hot.
  *
+ * @param registers Receives the registers. If `expressKind` is 0 to RM_PCI_LAST_CONVENTIONAL_KIND, they are only the
+ *        conventional ones, in the first 64 words.
  * @return RM_STATUS_OK if registers have been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
@@ -690,6 +784,7 @@ RM_API RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* 
 /**
  * Lists the programs in the flash memory of an older adapter.
  *
+ * @param list Receives the programs in `entries`, and their number in `count`. The record has space for all programs.
  * @return RM_STATUS_OK if the list has been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
@@ -703,8 +798,10 @@ RM_API RM_STATUS RM_DiagGetLoadListParams(HBA_NAME host, HBA_NAME port, RM_FLASH
 RM_API RM_STATUS LRM_DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list);
 
 /**
- * Reads which programs an older adapter starts.
+ * Reads which parts of its firmware an older adapter loads when it starts.
  *
+ * @param params Receives the ids of these parts (see RM_WAKEUP_PARAMS). RM_DiagGetLoadListParams() lists all parts with
+ *        their ids and descriptions.
  * @return RM_STATUS_OK if the record has been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
@@ -718,13 +815,16 @@ RM_API RM_STATUS RM_DiagGetWakeupParams(HBA_NAME host, HBA_NAME port, RM_WAKEUP_
 RM_API RM_STATUS LRM_DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params);
 
 /**
- * Lists the ports on the arbitrated loop to which a port is connected.
+ * Lists the ports on the arbitrated loop to which a port is connected. Only older adapters support this call.
  *
+ * @param map Receives the ports in `entries`, and their number in `count`. `count` is 0 if the port is not connected to
+ *        a loop.
  * @return RM_STATUS_OK if the list has been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
  *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support arbitrated loops;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support arbitrated loops, or belongs to a newer
+ *         adapter;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagGetLoopMap(HBA_NAME host, HBA_NAME port, _RM_LOOPMAP* map);
@@ -755,13 +855,14 @@ RM_API RM_STATUS LRM_DiagBeacon(HBA_NAME port, RM_BEACON_STATE state);
  *
  * A remote host does not ask for a login, even if secure management is enabled.
  *
+ * @param state RM_BEACON_ON switches the beacon on. Any other value switches it off.
  * @param seconds Time until the beacon switches itself off. 0 means no limit.
  * @return The status codes of RM_DiagBeacon(), and also:
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port is not an SLI-4 Fibre Channel port.
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to a newer Fibre Channel adapter.
  */
 RM_API RM_STATUS RM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds);
 
-/** Like RM_DiagBeaconV2(), for a port of this host. If the port does not support SLI-4, `seconds` has no effect. */
+/** Like RM_DiagBeaconV2(), for a port of this host. On an older adapter, `seconds` has no effect. */
 RM_API RM_STATUS LRM_DiagBeaconV2(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds);
 
 /**
@@ -779,13 +880,16 @@ RM_API RM_STATUS RM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STAT
 /** Like RM_DiagBeaconState(), for a port of this host. */
 RM_API RM_STATUS LRM_DiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state);
 
-/** Not supported: always returns an error, because this library does not manage enclosures. */
+/**
+ * Not supported: always returns an error, because this library does not manage enclosures. `found` is unchanged.
+ */
 RM_API RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found);
 
 /* ---- Dumps ------------------------------------------------------------------------------------------------------- */
 
 #define RM_DUMP_NAME_SIZE 256
 
+/* The names of the files in a dump directory. The caller allocates memory for the entries behind the record. */
 typedef struct RM_DUMP_FILE_LIST {
     uint32_t count; /* before a call the capacity of the list, after it the number of files in the directory */
     uint32_t reserved;
@@ -797,7 +901,9 @@ static_assert(sizeof(RM_DUMP_FILE_LIST) == 8, "names begin at byte 8");
 /**
  * Reads how many dumps of each adapter a host keeps.
  *
- * @param host The host whose setting is read. The port does not matter.
+ * @param host The host whose setting is read.
+ * @param port Has no effect. It can be all zeros.
+ * @param count Receives the number, which is 10 unless RM_SetDumpRetentionCount() has changed it.
  * @return RM_STATUS_OK if the number has been read;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if this host cannot read its preferences;
  *         or a common failure (see RmHost.h).
@@ -808,10 +914,12 @@ RM_API RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t*
 RM_API RM_STATUS LRM_GetDumpRetentionCount(HBA_NAME port, int32_t* count);
 
 /**
- * Sets how many dumps of each adapter a host keeps. A new dump replaces the oldest one.
+ * Sets how many dumps of each adapter a host keeps. If there are more, the next dump replaces the oldest ones.
+ * Read-only files are kept.
  *
- * @param host The host whose setting is changed. The port does not matter.
- * @param count Up to 500. This host keeps 10 dumps if the number is larger.
+ * @param host The host whose setting is changed.
+ * @param port Has no effect. It can be all zeros.
+ * @param count 1 to 500. If the number is larger, the host keeps 10 dumps.
  * @return RM_STATUS_OK if the number has been saved;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if this host cannot change its preferences;
  *         or a common failure (see RmHost.h).
@@ -824,8 +932,11 @@ RM_API RM_STATUS LRM_SetDumpRetentionCount(HBA_NAME port, uint32_t count);
 /**
  * Reads the path of the directory in which a host stores its dumps.
  *
- * @param host The host whose directory is read. The port does not matter.
- * @param size Size of `directory` in bytes. It must be at least the length of the path plus 6.
+ * @param host The host whose directory is read.
+ * @param port Has no effect. It can be all zeros.
+ * @param directory Receives the path, without a slash at its end.
+ * @param size Size of `directory` in bytes. It must be at least the length of the path plus 6. 262 bytes are enough for
+ *        every path that RM_SetDumpDirectory() accepts.
  * @return RM_STATUS_OK if the path has been copied;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if `directory` is too small;
  *         or a common failure (see RmHost.h).
@@ -846,6 +957,8 @@ RM_API RM_STATUS LRM_GetDumpDirectoryW(HBA_NAME port, wchar_t* directory, uint32
  *
  * A remote host does not ask for a login, even if secure management is enabled.
  *
+ * @param host The host whose directory is changed.
+ * @param port Has no effect. It can be all zeros.
  * @param directory A path of at most 255 characters.
  * @return RM_STATUS_OK if the remote host has accepted the path;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is this host. Its directory cannot be changed;
@@ -858,7 +971,8 @@ RM_API RM_STATUS RM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* d
 RM_API RM_STATUS LRM_SetDumpDirectory(HBA_NAME port, const char* directory);
 
 /**
- * Deletes the dumps of a port's adapter from the dump directory of its host. Read-only files are kept.
+ * Deletes the dumps and firmware logs of a port's adapter from the dump directory of its host. Read-only files are
+ * kept.
  *
  * @return RM_STATUS_OK, also if there were no dumps;
  *         RM_STATUS_ERROR_MAILBOX_FAILED if the serial number of the adapter cannot be read. No file is deleted then,
@@ -873,7 +987,10 @@ RM_API RM_STATUS LRM_DeleteDumpFiles(HBA_NAME port);
 /**
  * Lists the files in the dump directory of a host, for all adapters. Dumps that are still being written are left out.
  *
- * @param list `count` is the capacity before the call, and the number of files after it.
+ * @param host The host whose files are listed.
+ * @param port Has no effect. It can be all zeros.
+ * @param list Receives the names. Before the call, set `count` to the number of names for which the list has memory.
+ *        After the call, it is the number of files.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_FILE_NOT_FOUND if the directory does not exist. The first dump creates it;
@@ -887,7 +1004,10 @@ RM_API RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list);
 /**
  * Writes a dump of a port's adapter into the dump directory of its host.
  *
- * An older adapter is out of service while its dump is written.
+ * The disks behind the port of an older adapter cannot be reached while its dump is written. On a newer adapter, the
+ * firmware writes the dump itself. Whether the disk traffic continues then depends on the firmware.
+ *
+ * The call can take minutes. RM_GetDumpFileNames() lists the new files.
  *
  * @return RM_STATUS_OK if the dump has been written;
  *         RM_STATUS_ERROR_HBA_BUSY if other operations used the adapter for ten minutes;
@@ -906,6 +1026,8 @@ RM_API RM_STATUS LRM_GenerateDump(HBA_NAME host, HBA_NAME port);
 /**
  * Copies a file from the dump directory of a remote host into the dump directory of this host.
  *
+ * @param host The remote host.
+ * @param port Has no effect. It can be all zeros.
  * @param name A name from RM_GetDumpFileNames(), without a directory. The copy gets the same name.
  * @return RM_STATUS_OK if the file has been copied;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is this host;
@@ -948,6 +1070,7 @@ RM_API RM_STATUS LRM_RetrieveFATDump2(HBA_NAME port);
 
 #define RM_VNTAG_CONFIG_FILE 1
 
+/* The parameter of RM_SetVNTagConfigInfo(). */
 typedef struct rmvntagconfigInfo {
     uint8_t kind; /* RM_VNTAG_CONFIG_FILE */
     uint8_t reserved[3];
@@ -956,12 +1079,13 @@ typedef struct rmvntagconfigInfo {
 
 static_assert(sizeof(rmvntagconfigInfo) == 516, "callers fill it");
 
-/* A destination to which the firmware of a converged adapter writes its log, and what it writes there. */
+/* A destination to which the firmware of a converged adapter writes its log, and what it writes there. In a mask, bit 0
+ * stands for the first port or PCI function. */
 typedef struct RM_EVENTLOG_DEST {
-    uint32_t PortMask;
-    uint32_t PCIFunctionMask;
-    uint32_t traceLevel;
-    char Mode[8]; /* "UART", "RAM", "NVRAM" or "TFTP"; 8 characters have no terminating NUL */
+    uint32_t PortMask;        /* the ports about which the firmware writes */
+    uint32_t PCIFunctionMask; /* the PCI functions about which the firmware writes */
+    uint32_t traceLevel;      /* see RM_Set_BC_EventLogTraceLevel() */
+    char Mode[8];             /* "UART", "RAM", "NVRAM" or "TFTP"; 8 characters have no terminating NUL */
 } RM_EVENTLOG_DEST;
 
 /* A module of the firmware. */
@@ -972,13 +1096,14 @@ typedef struct RM_EVENTLOG_MODULE {
 
 #define EVENTLOG_MAX_MODULES 64
 
+/* What the firmware of a converged adapter logs. */
 typedef struct RM_EVENTLOG_CONFIG_ALL {
-    uint32_t MaxLogEntries;
-    uint32_t LogEntrySize;
-    uint32_t modeCount;
-    uint32_t moduleCount;
-    uint32_t destinations; /* supported destinations: bit 0 UART, bit 1 RAM */
-    char LoggingType[32];
+    uint32_t MaxLogEntries; /* the capacity of the log */
+    uint32_t LogEntrySize;  /* as the firmware reports it */
+    uint32_t modeCount;     /* the number of destinations */
+    uint32_t moduleCount;   /* the number of entries in `modules` */
+    uint32_t destinations;  /* supported destinations: bit 0 UART, bit 1 RAM */
+    char LoggingType[32];   /* a text of the firmware */
     RM_EVENTLOG_MODULE modules[EVENTLOG_MAX_MODULES];
 } RM_EVENTLOG_CONFIG_ALL;
 
@@ -986,12 +1111,14 @@ static_assert(sizeof(RM_EVENTLOG_DEST) == 20 && sizeof(RM_EVENTLOG_MODULE) == 11
 static_assert(sizeof(RM_EVENTLOG_CONFIG_ALL) == 7220, "travels between hosts");
 
 /**
- * Changes an attribute of an adapter.
+ * Changes an attribute of a port or its adapter.
  *
- * @param tag VNTagState, PfcThrottleState, ForcedLinkSpeed, SriovState, IscsiBootBiosState, FecEnabled or VepaState
- *        (see RmAttributes.h).
- * @param value A text for ForcedLinkSpeed, and a uint32_t for the other attributes.
- * @param size Size of the value in bytes.
+ * @param tag The attribute: ForcedLinkSpeed or FecEnabled for newer Fibre Channel adapters; VNTagState,
+ *        PfcThrottleState, SriovState, IscsiBootBiosState or VepaState for converged adapters (see RmAttributes.h).
+ * @param value For ForcedLinkSpeed a text such as "16 Gbit/sec" or "Auto". For PfcThrottleState a uint32_t,
+ *        which is 2 to enable the throttle and 1 to disable it. For the other attributes a uint32_t, which is 1 to
+ *        enable the feature and 0 to disable it.
+ * @param size Size of `value` in bytes: 4 for a uint32_t, 1 to 256 for a text.
  * @return RM_STATUS_OK if the attribute has been changed;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if it has been changed, but the new value takes effect after a restart of the
  *         host;
@@ -1005,7 +1132,7 @@ RM_API RM_STATUS RM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t t
 RM_API RM_STATUS LRM_SetAdapterAttribute(HBA_NAME port, uint32_t tag, const void* value, uint32_t size);
 
 /**
- * Loads a VN-Tag configuration file into a converged adapter.
+ * Loads a VN-Tag configuration file into a converged adapter. VN-Tags mark the frames of virtual interfaces.
  *
  * @param info `kind` is RM_VNTAG_CONFIG_FILE, and `path` is the path of the file on this host.
  * @return RM_STATUS_OK if the adapter has accepted the file;
@@ -1022,6 +1149,7 @@ RM_API RM_STATUS LRM_SetVNTagConfigInfo(HBA_NAME port, rmvntagconfigInfo* info);
 /**
  * Reads what the firmware of a converged adapter logs, and where it writes the log.
  *
+ * @param config Receives the configuration. The caller need not set any field.
  * @return RM_STATUS_OK if the configuration has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
  *         or a common failure (see RmHost.h).
@@ -1034,11 +1162,14 @@ RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CON
 /**
  * Changes what one module of a converged adapter's firmware logs.
  *
- * @param module The new configuration of the module that `ModuleString` names.
+ * @param module The new configuration. Read the present one with RM_Get_BC_EventLogConfigDataAll(), and change the
+ *        entry of the module in `modules`. `ModuleString` is the name of the module. `destinations` lists where it
+ *        writes its log, and what: `Mode` is "UART", "RAM", "NVRAM" or "TFTP", and is empty in the first unused entry.
+ *        The call changes `Mode` to capital letters.
  * @return RM_STATUS_OK if the configuration has been changed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
- *         RM_STATUS_ERROR_PARAM_VALUE if the adapter has no module with this name, or if the first destination is not
- *         valid;
+ *         RM_STATUS_ERROR_PARAM_VALUE if the adapter has no module with this name, if `destinations[0].Mode` is none of
+ *         these texts, or if a mask has too many bits;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_MODULE* module);
@@ -1049,8 +1180,12 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
 /**
  * Sets how much all modules of a converged adapter's firmware log.
  *
- * @param level Trace level, 0 to 11. 1 turns the log off.
- * @param uart 1 to set the level for this destination, or else 0. The same holds for `ram`, `nvram` and `tftp`.
+ * @param level The trace level, 0 to 11. 1 turns the log off. The library does not define the other levels: it
+ *        translates them to those of the firmware.
+ * @param uart 1 to set the level for the log that goes to the serial interface, otherwise 0.
+ * @param ram 1 to set the level for the log in RAM, otherwise 0.
+ * @param nvram 1 to set the level for the log in NVRAM, otherwise 0.
+ * @param tftp 1 to set the level for the log that goes to a TFTP server, otherwise 0.
  * @return RM_STATUS_OK if the level has been set;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
  *         RM_STATUS_ERROR_PARAM_VALUE if no destination is selected;
@@ -1065,7 +1200,7 @@ RM_API RM_STATUS LRM_Set_BC_EventLogTraceLevel(HBA_NAME port, uint32_t level, ui
                                                uint32_t nvram, uint32_t tftp);
 
 /**
- * Resets the log configuration of a converged adapter's firmware to its defaults.
+ * Sets the log configuration of a converged adapter's firmware back to its defaults.
  *
  * @return RM_STATUS_OK if the defaults have been restored;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
@@ -1077,7 +1212,7 @@ RM_API RM_STATUS RM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_Set_BC_DefaultLoggingConfig(HBA_NAME port);
 
 /**
- * Writes the log of a converged adapter's processor into the dump directory of its host.
+ * Writes the log of a converged adapter's processor, and a text about the adapter, into the dump directory of its host.
  *
  * @param mode The memory from which the log is read: 0 for flash, 1 for RAM, 2 for DDR.
  * @param unused Has no effect.

@@ -2,16 +2,36 @@
  * @file
  * Encrypted LUNs, their keys and their key managers.
  *
- * An external encryption library does the work. Call RM_LoadRizSecLibrary() before all other functions of this header.
+ * An external encryption library does the work: /usr/local/lib/libsealClient.so, which is not a part of this software.
+ * Call RM_LoadRizSecLibrary() before all other functions of this header. The encryption library decides how long a call
+ * takes, and whether programs can use a LUN during the call.
  *
- * All functions run on this host. The parameters `host` and `port` have no effect.
+ * All functions run on this host. The parameters `host` and `port` have no effect, and can be all zeros.
  *
- * When the encryption library fails, the call returns RM_STATUS_ERROR_RIZSEC. All later calls then return the status
- * code of the encryption library itself, a negative number converted to RM_STATUS, and do nothing else. To continue,
- * call RM_LoadRizSecLibrary() again.
+ * Call these functions from one thread at a time, because the encryption library has only one status for the whole
+ * process.
  *
- * The same happens after RM_STATUS_ERROR_MORE_DATA, with one difference: functions that have a `count` still work.
- * After one of them has succeeded, all functions work again. So repeat the call with a larger array.
+ * # Terms
+ *
+ * - An encrypted LUN is a LUN whose data the encryption library encrypts. RM_ListELuns() lists the names of all.
+ * - A key is the secret number that encrypts the data. Functions select a key by its name, and never show the number.
+ * - A key manager stores keys, usually on a server. A key manager client is the part of the encryption library that
+ *   connects to one kind of key manager. One client is selected at a time.
+ * - A migration converts the data that a LUN already contains, for example to encrypted data. It continues in the
+ *   background after the call that starts it.
+ * - A policy is a set of rules that says what is encrypted, and how.
+ *
+ * # Failures that all functions share
+ *
+ * - RM_STATUS_ERROR_RIZSEC_MODULE: the encryption library is not loaded, or its version does not have this function.
+ * - RM_STATUS_ERROR_RIZSEC: the encryption library has failed. RM_GetRizSecErrorString() returns the reason.
+ * - A number from 0x80000000 on: an earlier call has failed, and this call has done nothing. The number is the status
+ *   code of the encryption library, which is negative, converted to RM_STATUS. To continue, call RM_LoadRizSecLibrary()
+ *   again.
+ * - RM_STATUS_ERROR_MEMORY: the process does not have enough memory.
+ *
+ * RM_STATUS_ERROR_MORE_DATA is such a failure, too, but only for functions without a `count`. To continue, call a
+ * function with a `count` again until it succeeds.
  */
 #ifndef RM_ENCRYPTION_H
 #define RM_ENCRYPTION_H
@@ -26,8 +46,9 @@
 #define RM_RIZSEC_INFO_TEXT_SIZE 268
 #define RM_SERVER_KEY_NAME_SIZE 1025
 
-/* In these records, the encryption library defines the meaning of members such as `value`, `values` and `text`. */
+/* In the records below, the encryption library defines the meaning of all members except names and counts. */
 
+/* An adapter that can encrypt data. */
 typedef struct RM_EAdapter {
     char name[1024];
     uint32_t value;
@@ -37,34 +58,39 @@ typedef struct RM_EAdapter {
 typedef char RM_ELunName[128];
 typedef char RM_KeyManagerName[RM_KEY_MANAGER_TEXT_SIZE];
 
+/* An entry in the description of an encrypted LUN: a name, and two numbers. The encryption library defines what it
+ * stands for. */
 typedef struct RM_ELunEntry {
     uint64_t values[2];
     RM_ELunName name;
 } RM_ELunEntry;
 
+/* The description of an encrypted LUN. */
 typedef struct RM_ELunInfo {
     uint32_t value;
     char text[256];
     uint32_t values[8];
-    uint32_t count;
+    uint32_t count; /* of the entries */
     RM_ELunEntry entries[];
 } RM_ELunInfo;
 
+/* Several numbers of RM_ELunMigration, as the encryption library packs them. */
 typedef struct RM_PackedValue {
     uint32_t fields; /* five numbers of 10, 6, 6, 5 and 5 bits, beginning with the least significant bit */
     uint8_t bytes[2];
     uint16_t halfWord;
 } RM_PackedValue;
 
+/* The state of a migration. */
 typedef struct RM_ELunMigration {
-    RM_ELunName name;
+    RM_ELunName name; /* of the LUN */
     uint32_t firstValues[2];
     uint64_t wideValues[2];
     uint32_t lastValues[2];
     RM_PackedValue packed[2];
 } RM_ELunMigration;
 
-/* The functions leave the members whose names begin with "unused" unchanged. */
+/* The functions leave members whose names begin with "unused" unchanged. */
 typedef struct RM_ServerKey {
     uint32_t unused;
     char name[1024];
@@ -77,6 +103,7 @@ typedef struct RM_ServerKeyAttribute {
     char value[448];
 } RM_ServerKeyAttribute;
 
+/* Three numbers that describe the encryption library, which also defines their meaning. */
 typedef struct RM_RizSecInfo {
     uint32_t values[3];
 } RM_RizSecInfo;
@@ -89,26 +116,30 @@ static_assert(sizeof(RM_EAdapter) == 1284 && sizeof(RM_ELunEntry) == 144 && offs
 /* ---- Start and end of the encryption library ---- */
 
 /**
- * Loads the encryption library and starts it. While this function runs, no other function of this header may run.
+ * Loads the encryption library and starts it. Call this function again to continue after a failure of the encryption
+ * library.
  *
- * @return RM_STATUS_OK if the encryption library has been loaded. If its start has failed, the other functions return
- *         the reason;
+ * @return RM_STATUS_OK if the encryption library has been loaded. Its start can still have failed. To check this, call
+ *         RM_GetRizSecInfo(): if that call fails too, RM_GetRizSecErrorString() returns the reason;
  *         RM_STATUS_ERROR if the encryption library is not installed or cannot be loaded.
  */
 RM_API RM_STATUS RM_LoadRizSecLibrary(void);
 
 /**
- * Ends the work of the encryption library, which stays loaded. While this function runs, no other function of this
- * header may run.
+ * Tells the encryption library that this process does not use it any more. The encryption library decides whether
+ * running migrations continue, and whether programs can still use encrypted LUNs.
  *
- * @return Always RM_STATUS_OK.
+ * Call RM_LoadRizSecLibrary() before you use the encryption library again.
+ *
+ * @return Always RM_STATUS_OK, even if the encryption library is not loaded or reports a failure.
  */
 RM_API RM_STATUS RM_CloseRizSecLibrary(void);
 
 /**
- * Returns the text of the encryption library's last status code, for display to a user.
+ * Returns the text for the result of the last call to the encryption library. So call this function directly after a
+ * failure.
  *
- * @return A text that the caller must not change or free. It is never null.
+ * @return A text for display to a user. It is never null. The caller must not change or free it.
  */
 RM_API const char* RM_GetRizSecErrorString(HBA_NAME host, HBA_NAME port);
 
@@ -123,11 +154,10 @@ RM_API const char* LRM_GetRizSecErrorString(void);
  * @param count The capacity of `adapters` before the call, at least 1. Receives the number of entries.
  * @param adapters An array that receives the adapters.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
+ *         call with it, because functions without a `count` fail until then;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ListEAdapters(HBA_NAME host, HBA_NAME port, int32_t* count, RM_EAdapter* adapters);
 
@@ -135,15 +165,14 @@ RM_API RM_STATUS RM_ListEAdapters(HBA_NAME host, HBA_NAME port, int32_t* count, 
 RM_API RM_STATUS LRM_ListEAdapters(int32_t* count, RM_EAdapter* adapters);
 
 /**
- * Switches software encryption on or off for an adapter.
+ * Chooses who encrypts the data of an adapter: the host (software encryption) or the adapter itself.
  *
- * @param adapter The name of the adapter, at most 1023 characters. It can be empty, but not null.
- * @param on 1 switches software encryption on, 0 switches it off.
+ * @param adapter The name of the adapter, as RM_ListEAdapters() lists it. It can be empty, but not null. The encryption
+ *        library defines what an empty name means.
+ * @param on 1 for the host, 0 for the adapter.
  * @return RM_STATUS_OK if the setting has been changed;
- *         RM_STATUS_ERROR_PARAM_VALUE if `adapter` is null or too long, or `on` is neither 0 nor 1;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         RM_STATUS_ERROR_PARAM_VALUE if `adapter` is null or longer than 1023 characters, or `on` is neither 0 nor 1;
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_SetSoftwareEncryption(HBA_NAME host, HBA_NAME port, const char* adapter, int32_t on);
 
@@ -158,11 +187,10 @@ RM_API RM_STATUS LRM_SetSoftwareEncryption(const char* adapter, int32_t on);
  * @param count The capacity of `luns` before the call, at least 1. Receives the number of entries.
  * @param luns An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
+ *         call with it, because functions without a `count` fail until then;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ListELuns(HBA_NAME host, HBA_NAME port, int32_t* count, RM_ELunName* luns);
 
@@ -172,15 +200,15 @@ RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
 /**
  * Reads the description of an encrypted LUN.
  *
- * @param lun The name of the LUN, 1 to 127 characters.
- * @param info Receives the description. Its member `count` is the capacity of `entries` before the call, at least 1,
- *        and the number of entries after it.
+ * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
+ * @param info Receives the description. The encryption library defines what its numbers, its text and its entries mean.
+ *        The member `count` is the capacity of `entries` before the call, at least 1, and the number of entries after
+ *        it.
  * @return RM_STATUS_OK if the description is complete;
- *         RM_STATUS_ERROR_MORE_DATA if `entries` is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MORE_DATA if `entries` is too small. `count` is then the capacity that is needed. Repeat the
+ *         call with it, because functions without a `count` fail until then;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long, `info` is null, or its `count` is 0;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_GetELunInformation(HBA_NAME host, HBA_NAME port, const char* lun, RM_ELunInfo* info);
 
@@ -188,14 +216,13 @@ RM_API RM_STATUS RM_GetELunInformation(HBA_NAME host, HBA_NAME port, const char*
 RM_API RM_STATUS LRM_GetELunInformation(const char* lun, RM_ELunInfo* info);
 
 /**
- * Provisions a LUN as an encrypted LUN.
+ * Provisions a LUN: makes it an encrypted LUN. The encryption library decides what becomes of the data that the LUN
+ * already contains.
  *
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the LUN has been provisioned;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ProvisionELun(HBA_NAME host, HBA_NAME port, const char* lun);
 
@@ -203,14 +230,13 @@ RM_API RM_STATUS RM_ProvisionELun(HBA_NAME host, HBA_NAME port, const char* lun)
 RM_API RM_STATUS LRM_ProvisionELun(const char* lun);
 
 /**
- * Reverses RM_ProvisionELun().
+ * Reverses RM_ProvisionELun(): the LUN is then no encrypted LUN any more. The encryption library decides what becomes
+ * of its data.
  *
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the LUN is no longer provisioned;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_UnprovisionELun(HBA_NAME host, HBA_NAME port, const char* lun);
 
@@ -218,14 +244,12 @@ RM_API RM_STATUS RM_UnprovisionELun(HBA_NAME host, HBA_NAME port, const char* lu
 RM_API RM_STATUS LRM_UnprovisionELun(const char* lun);
 
 /**
- * Shreds an encrypted LUN. Expect that its data are lost.
+ * Shreds an encrypted LUN, so that nobody can read its data any more.
  *
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the LUN has been shredded;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ShredELun(HBA_NAME host, HBA_NAME port, const char* lun);
 
@@ -233,15 +257,14 @@ RM_API RM_STATUS RM_ShredELun(HBA_NAME host, HBA_NAME port, const char* lun);
 RM_API RM_STATUS LRM_ShredELun(const char* lun);
 
 /**
- * Gives an association to an encrypted LUN. The encryption library defines what an association is.
+ * Gives an association to an encrypted LUN. An association is a text whose meaning the encryption library defines.
  *
- * @param lun The name of the LUN, at most 127 characters. It can be null or empty.
- * @param association A text that the encryption library receives unchanged.
+ * @param lun The name of the LUN, at most 127 characters. It can be null or empty: the encryption library defines what
+ *        this means.
+ * @param association The text, which the encryption library receives unchanged.
  * @return RM_STATUS_OK if the LUN has the association;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is too long, or `association` is null or empty;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_AssociateELun(HBA_NAME host, HBA_NAME port, const char* lun, const char* association);
 
@@ -249,16 +272,14 @@ RM_API RM_STATUS RM_AssociateELun(HBA_NAME host, HBA_NAME port, const char* lun,
 RM_API RM_STATUS LRM_AssociateELun(const char* lun, const char* association);
 
 /**
- * Exports the association of an encrypted LUN.
+ * Exports the association of an encrypted LUN (see RM_AssociateELun()).
  *
  * @param lun The name of the LUN, 1 to 127 characters.
- * @param association A text that the encryption library receives unchanged. It defines the meaning, for example the
- *        name of a file.
+ * @param association Where to export it, for example the name of a file. The encryption library receives this text
+ *        unchanged, and defines its meaning.
  * @return RM_STATUS_OK if the association has been exported;
  *         RM_STATUS_ERROR_PARAM_VALUE if a text is null or empty, or `lun` is too long;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ExportELunAssociation(HBA_NAME host, HBA_NAME port, const char* lun, const char* association);
 
@@ -268,14 +289,14 @@ RM_API RM_STATUS LRM_ExportELunAssociation(const char* lun, const char* associat
 /* ---- Migrations of encrypted LUNs ---- */
 
 /**
- * Starts the migration of an encrypted LUN.
+ * Starts the migration of an encrypted LUN: the conversion of the data that it already contains.
+ *
+ * The call does not wait for the end of the migration. RM_GetELunMigrationStatus() reads its state.
  *
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the migration has been started;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_StartELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
@@ -288,9 +309,7 @@ RM_API RM_STATUS LRM_StartELunMigration(const char* lun);
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the migration has been paused;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_PauseELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
@@ -303,9 +322,7 @@ RM_API RM_STATUS LRM_PauseELunMigration(const char* lun);
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the migration has been resumed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ResumeELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
@@ -318,9 +335,7 @@ RM_API RM_STATUS LRM_ResumeELunMigration(const char* lun);
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the migration has been stopped;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_StopELunMigration(HBA_NAME host, HBA_NAME port, const char* lun);
 
@@ -335,11 +350,10 @@ RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
  * @param count The capacity of `migrations` before the call, at least 1. Receives the number of entries.
  * @param migrations An array that receives the state of each migration.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
+ *         call with it, because functions without a `count` fail until then;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is too long, another pointer is null, or `count` is less than 1;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_GetELunMigrationStatus(HBA_NAME host, HBA_NAME port, const char* lun, int32_t* count,
                                            RM_ELunMigration* migrations);
@@ -347,19 +361,23 @@ RM_API RM_STATUS RM_GetELunMigrationStatus(HBA_NAME host, HBA_NAME port, const c
 /** Like RM_GetELunMigrationStatus(), without a host and a port. */
 RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_ELunMigration* migrations);
 
-/* ---- Crypto modes: encryption algorithms with their key lengths, numbered from 0 to 12 ---- */
+/* ---- Crypto modes ----
+ *
+ * A crypto mode is an encryption algorithm with its settings, such as the length of the key. It is selected by a number
+ * from 0 to 12. The encryption library defines which algorithm each number stands for. */
 
 /**
  * Lists the crypto modes that the encryption library supports.
  *
  * @param count The capacity of `modes` before the call, at least 1. Receives the number of entries.
- * @param modes An array that receives the numbers of the modes. If a mode has no number, its entry stays unchanged.
+ * @param modes An array that receives the numbers of the modes. The modes 3, 4, 9, 10, 11 and 12 are returned as 1, 2,
+ *        5, 6, 7 and 8. The entry of a mode without a number stays unchanged. So fill the array with -1 before the
+ *        call.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
+ *         call with it, because functions without a `count` fail until then;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ListCryptoParams(HBA_NAME host, HBA_NAME port, int32_t* count, int32_t* modes);
 
@@ -369,13 +387,12 @@ RM_API RM_STATUS LRM_ListCryptoParams(int32_t* count, int32_t* modes);
 /**
  * Reads the current crypto mode.
  *
- * @param mode Receives the number of the mode.
+ * @param mode Receives the number of the mode, except that the modes 3, 4, 9, 10, 11 and 12 are returned as 1, 2, 5, 6,
+ *        7 and 8.
  * @return RM_STATUS_OK if the mode has been read;
  *         RM_STATUS_ERROR_INTERNAL_CALL if the current mode has no number. `mode` then stays unchanged;
  *         RM_STATUS_ERROR_PARAM_VALUE if `mode` is null;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_GetCryptoParams(HBA_NAME host, HBA_NAME port, int32_t* mode);
 
@@ -388,9 +405,7 @@ RM_API RM_STATUS LRM_GetCryptoParams(int32_t* mode);
  * @param mode The number of the new mode, 0 to 12.
  * @return RM_STATUS_OK if the mode has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `mode` is more than 12;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_SetCryptoParams(HBA_NAME host, HBA_NAME port, uint32_t mode);
 
@@ -405,11 +420,10 @@ RM_API RM_STATUS LRM_SetCryptoParams(uint32_t mode);
  * @param count The capacity of `clients` before the call, at least 1. Receives the number of entries.
  * @param clients An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
+ *         call with it, because functions without a `count` fail until then;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ListKeyManagerClients(HBA_NAME host, HBA_NAME port, int32_t* count, RM_KeyManagerName* clients);
 
@@ -419,12 +433,11 @@ RM_API RM_STATUS LRM_ListKeyManagerClients(int32_t* count, RM_KeyManagerName* cl
 /**
  * Selects the key manager client that the encryption library uses.
  *
- * @param client The name of the client, at most 79 characters. It can be empty, but not null.
+ * @param client The name of the client, as RM_ListKeyManagerClients() lists it. It can be empty, but not null. The
+ *        encryption library defines what an empty name means.
  * @return RM_STATUS_OK if the client has been selected;
- *         RM_STATUS_ERROR_PARAM_VALUE if `client` is null or too long;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         RM_STATUS_ERROR_PARAM_VALUE if `client` is null or longer than 79 characters;
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_SelectKeyManagerClient(HBA_NAME host, HBA_NAME port, const char* client);
 
@@ -437,9 +450,7 @@ RM_API RM_STATUS LRM_SelectKeyManagerClient(const char* client);
  * @param client Receives the name. The buffer needs RM_KEY_MANAGER_TEXT_SIZE bytes.
  * @return RM_STATUS_OK if the name has been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `client` is null;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_GetSelectedKeyManagerClient(HBA_NAME host, HBA_NAME port, char* client);
 
@@ -452,9 +463,7 @@ RM_API RM_STATUS LRM_GetSelectedKeyManagerClient(char* client);
  * @param version Receives the version as text. The buffer needs RM_KEY_MANAGER_TEXT_SIZE bytes.
  * @return RM_STATUS_OK if the version has been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `version` is null;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_GetKeyManagerVersion(HBA_NAME host, HBA_NAME port, char* version);
 
@@ -468,9 +477,7 @@ RM_API RM_STATUS LRM_GetKeyManagerVersion(char* version);
  *        parameters.
  * @return RM_STATUS_OK if the client has been configured;
  *         RM_STATUS_ERROR_PARAM_VALUE if `parameters` is null or empty;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ConfigureKeyManagerClient(HBA_NAME host, HBA_NAME port, const char* parameters);
 
@@ -480,12 +487,10 @@ RM_API RM_STATUS LRM_ConfigureKeyManagerClient(const char* parameters);
 /**
  * Writes the parameters of the selected key manager client to a file.
  *
- * @param file The name of the file.
+ * @param file The name of the file. The encryption library decides what becomes of a file that already exists.
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if `file` is null or empty;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_GetKeyManagerClientParamsFile(HBA_NAME host, HBA_NAME port, const char* file);
 
@@ -496,9 +501,7 @@ RM_API RM_STATUS LRM_GetKeyManagerClientParamsFile(const char* file);
  * Initializes the selected key manager client.
  *
  * @return RM_STATUS_OK if the client has been initialized;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_InitializeKeyManagerClient(HBA_NAME host, HBA_NAME port);
 
@@ -513,9 +516,7 @@ RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
  * @param policy A text that the encryption library receives unchanged: a policy, or the name of a file with policies.
  * @return RM_STATUS_OK if the policy has been applied;
  *         RM_STATUS_ERROR_PARAM_VALUE if `policy` is null or empty;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ApplyPolicy(HBA_NAME host, HBA_NAME port, const char* policy);
 
@@ -525,12 +526,10 @@ RM_API RM_STATUS LRM_ApplyPolicy(const char* policy);
 /**
  * Writes the current encryption policies to a file.
  *
- * @param file The name of the file.
+ * @param file The name of the file. The encryption library decides what becomes of a file that already exists.
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if `file` is null or empty;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_GetPolicyFile(HBA_NAME host, HBA_NAME port, const char* file);
 
@@ -540,13 +539,11 @@ RM_API RM_STATUS LRM_GetPolicyFile(const char* file);
 /**
  * Creates a key.
  *
- * @param bits The length of the key: 128, 256 or 512.
+ * @param bits The length of the key in bits: 128, 256 or 512.
  * @param name Receives the name of the new key. The buffer needs RM_SERVER_KEY_NAME_SIZE bytes.
  * @return RM_STATUS_OK if the key has been created;
  *         RM_STATUS_ERROR_PARAM_VALUE if `bits` has another value or `name` is null;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_CreateServerKey(HBA_NAME host, HBA_NAME port, int32_t bits, char* name);
 
@@ -554,14 +551,13 @@ RM_API RM_STATUS RM_CreateServerKey(HBA_NAME host, HBA_NAME port, int32_t bits, 
 RM_API RM_STATUS LRM_CreateServerKey(int32_t bits, char* name);
 
 /**
- * Installs keys.
+ * Installs keys that were created elsewhere.
  *
- * @param keys A text that the encryption library receives unchanged: keys, or the name of a file with keys.
+ * @param keys A text that the encryption library receives unchanged: keys in its own format, or the name of a file with
+ *        keys.
  * @return RM_STATUS_OK if the keys have been installed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `keys` is null or empty;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_InstallServerKeys(HBA_NAME host, HBA_NAME port, const char* keys);
 
@@ -574,11 +570,10 @@ RM_API RM_STATUS LRM_InstallServerKeys(const char* keys);
  * @param count The capacity of `keys` before the call, at least 1. Receives the number of entries.
  * @param keys An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
+ *         call with it, because functions without a `count` fail until then;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ListServerKeys(HBA_NAME host, HBA_NAME port, int32_t* count, RM_ServerKey* keys);
 
@@ -588,16 +583,15 @@ RM_API RM_STATUS LRM_ListServerKeys(int32_t* count, RM_ServerKey* keys);
 /**
  * Lists the attributes of a key.
  *
- * @param key The name of the key, 1 to 1023 characters.
+ * @param key The name of the key, as RM_ListServerKeys() lists it, 1 to 1023 characters.
  * @param count The capacity of `attributes` before the call, at least 1. Receives the number of entries.
  * @param attributes An array that receives the names and the values of the attributes.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
+ *         call with it, because functions without a `count` fail until then;
  *         RM_STATUS_ERROR_PARAM_VALUE if `key` is null, empty or too long, another pointer is null, or `count` is less
  *         than 1;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_ListServerKeyAttributes(HBA_NAME host, HBA_NAME port, const char* key, int32_t* count,
                                             RM_ServerKeyAttribute* attributes);
@@ -614,9 +608,7 @@ RM_API RM_STATUS LRM_ListServerKeyAttributes(const char* key, int32_t* count, RM
  * @param info Receives three numbers. The encryption library defines their meaning.
  * @return RM_STATUS_OK if the description has been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `text` or `info` is null;
- *         RM_STATUS_ERROR_RIZSEC if the encryption library fails (see RM_GetRizSecErrorString());
- *         RM_STATUS_ERROR_RIZSEC_MODULE if the encryption library is not loaded;
- *         or the status code of an earlier failure (see the head of this header).
+ *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
 RM_API RM_STATUS RM_GetRizSecInfo(HBA_NAME host, HBA_NAME port, char* text, RM_RizSecInfo* info);
 
@@ -624,7 +616,7 @@ RM_API RM_STATUS RM_GetRizSecInfo(HBA_NAME host, HBA_NAME port, char* text, RM_R
 RM_API RM_STATUS LRM_GetRizSecInfo(char* text, RM_RizSecInfo* info);
 
 /* The functions above that pass arguments to the encryption library: name, arguments, and declarations of the
- * arguments. The library generates its inner functions from this table. Programs do not need it. */
+ * arguments. This library generates inner functions from the table. Programs do not need it. */
 /* clang-format off */
 #define RM_ENCRYPTION_CALLS(X) \
     X(ListEAdapters, (count, adapters), int32_t* count, RM_EAdapter* adapters) \

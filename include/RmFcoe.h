@@ -1,28 +1,45 @@
 /**
  * @file
- * FCoE ports, and the FCoE forwarders (FCF) through which they reach the Fibre Channel network.
+ * FCoE ports, and the forwarders through which they reach the Fibre Channel network. These functions support ports of
+ * this host and of remote hosts.
  *
- * Parameters and records that the functions share:
+ * # Terms
+ *
+ * - FCoE carries Fibre Channel over Ethernet.
+ * - A forwarder (FCF) connects Ethernet with the Fibre Channel network. It is usually a part of a switch. An FCoE port
+ *   reaches its disks through a forwarder.
+ * - FIP is the protocol by which a port finds forwarders and logs in to one of them.
+ * - The connect list of a port names the Fibre Channel network (fabric) and the switch at which the port may log in.
+ *   Without it, the port chooses among all forwarders.
+ *
+ * # Parameters
+ *
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
- * - `port` is the WWPN of an FCoE port. A port of this host is found by its WWPN alone, whatever `host` is.
- * - The caller allocates all records. No pointer may be null.
- * - Fields whose names begin with "spare" are reserved. Set them to 0.
+ * - `port` is the WWPN of an FCoE port. If this host has a port with this WWPN, the function uses that port, even if
+ *   `host` is a remote host.
+ * - The caller allocates all records. Fields whose names begin with "spare" are reserved. Set them to 0.
  *
- * Common failures of all functions:
- * - RM_STATUS_ERROR_NULL_BUFFER if a pointer is null.
- * - RM_STATUS_ERROR_WWN_FORMAT from an LRM function if this host does not have the port.
+ * # Common failures
+ *
+ * All failures that RmHost.h explains, and:
+ * - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED: the port is not an FCoE port.
+ * - RM_STATUS_ERROR_NULL_BUFFER: a pointer is null.
+ * - RM_STATUS_ERROR_WWN_FORMAT: an LRM function has not found the port on this host.
+ * - Any other code: the driver cannot carry out the request. The code is then one of the driver, and RmStatus.h does
+ *   not explain it.
  */
 #ifndef RM_FCOE_H
 #define RM_FCOE_H
 
 #include "RmTypes.h"
 
-/* ---- Settings with which a port searches for forwarders (FIP, the FCoE initialization protocol) ---- */
+/* ---- FIP settings ---- */
 
+/* The settings with which a port searches for forwarders. */
 typedef struct RM_FCOE_FIP_PARAMS {
-    uint8_t version; /* 1 */
+    uint8_t version; /* received: 1; set by the caller to change the settings: 1 */
     uint8_t spare[3];
-    uint8_t FCMap[3];  /* the FC-MAP value, most significant byte first */
+    uint8_t FCMap[3];  /* FC-MAP, the first half of the port's MAC address for FCoE; most significant byte first */
     uint8_t VLanValid; /* 1 if VLanId is set */
     uint16_t VLanId;
     uint8_t spare2[2];
@@ -31,12 +48,11 @@ typedef struct RM_FCOE_FIP_PARAMS {
 static_assert(sizeof(RM_FCOE_FIP_PARAMS) == 12 && offsetof(RM_FCOE_FIP_PARAMS, VLanId) == 8, "travels between hosts");
 
 /**
- * Reads the settings with which a port searches for forwarders.
+ * Reads the settings with which an FCoE port searches for forwarders.
  *
+ * @param params Receives the settings. No field needs a value before the call.
  * @return RM_STATUS_OK if the record has been filled;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port is not an FCoE port;
- *         another code if the driver cannot read the settings;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmFcoe.h).
  */
 RM_API RM_STATUS RM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PARAMS* params);
 
@@ -44,26 +60,30 @@ RM_API RM_STATUS RM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_
 RM_API RM_STATUS LRM_CNA_FCOE_GetFIPParams(HBA_NAME port, RM_FCOE_FIP_PARAMS* params);
 
 /**
- * Changes the settings with which a port searches for forwarders.
+ * Changes the settings with which an FCoE port searches for forwarders.
  *
- * A remote host accepts this change without a login, even under secure management.
+ * The port may have to find a forwarder again. Until then, the disks behind it cannot be reached.
  *
+ * A remote host accepts the change without a login of the user, even if secure management is enabled.
+ *
+ * @param params All settings of the record are sent. To change only some of them, read the record with
+ *        RM_CNA_FCOE_GetFIPParams() first. Otherwise, set `version` to 1.
  * @return RM_STATUS_OK if the port has the new settings;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port is not an FCoE port;
- *         another code if the driver refuses the settings;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmFcoe.h).
  */
 RM_API RM_STATUS RM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM_FCOE_FIP_PARAMS* params);
 
 /** Like RM_CNA_FCOE_SetFIPParams(), for a port of this host. */
 RM_API RM_STATUS LRM_CNA_FCOE_SetFIPParams(HBA_NAME port, const RM_FCOE_FIP_PARAMS* params);
 
-/* ---- Connect list: the fabric and the switch at which a port may log in ---- */
+/* ---- Connect list ---- */
 
+/* Says which names of an entry in a connect list count. */
 enum RM_FcfConnectFlag { FCF_CONNECT_FABRIC_NAME = 0x08, FCF_CONNECT_SWITCH_NAME = 0x10 };
 
+/* The fabric and the switch at which a port may log in. */
 typedef struct RM_FCF_CONNECT_ENTRY {
-    uint32_t flags; /* a combination of RM_FcfConnectFlag, which says which names are given */
+    uint32_t flags; /* a combination of RM_FcfConnectFlag, and 0x20 if vlan_id is set */
     uint16_t vlan_id;
     uint8_t spare[2];
     HBA_NAME fabric_name; /* eight bytes 0xFF stand for any fabric */
@@ -71,6 +91,7 @@ typedef struct RM_FCF_CONNECT_ENTRY {
     uint8_t spare2[4];
 } RM_FCF_CONNECT_ENTRY;
 
+/* The connect list of a port. It has at most one entry for a port of this host. */
 typedef struct RM_FCF_CONNECT_LIST {
     uint8_t version; /* must be 1 */
     uint8_t numberOfEntries;
@@ -80,14 +101,12 @@ typedef struct RM_FCF_CONNECT_LIST {
 } RM_FCF_CONNECT_LIST;
 
 /**
- * Reads the connect list of a port.
+ * Reads the connect list of an FCoE port: the fabric and the switch at which the port may log in.
  *
- * @param list Must have memory for one entry. `numberOfEntries` is 1 after the call if the port has a connect list,
+ * @param list Must have memory for one entry. After the call, `numberOfEntries` is 1 if the port has a connect list,
  *        otherwise 0. Its value before the call has no effect.
  * @return RM_STATUS_OK if the list has been read;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port is not an FCoE port;
- *         another code if the driver cannot read the list;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmFcoe.h).
  */
 RM_API RM_STATUS RM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CONNECT_LIST* list);
 
@@ -95,16 +114,16 @@ RM_API RM_STATUS RM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_
 RM_API RM_STATUS LRM_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list);
 
 /**
- * Replaces the connect list of a port.
+ * Replaces the connect list of an FCoE port: the fabric and the switch at which the port may log in.
  *
- * @param list For a port of this host, only the first entry is used, and the library sets its `flags` according to the
- *        names. An empty list lets the port log in everywhere. For a remote port, the caller sets `flags`, and the list
- *        must have at least one entry.
+ * The port may have to find a forwarder again. Until then, the disks behind it cannot be reached.
+ *
+ * @param list Set `version` and `numberOfEntries` to 1. In the entry, a name of eight bytes 0xFF allows every fabric or
+ *        every switch. For each other name, set its flag in `flags` (see RM_FcfConnectFlag).
  * @return RM_STATUS_OK if the port has the new list;
- *         RM_STATUS_ERROR_NO_FCF_ENTRY if the port is a remote port and the list is empty;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port is not an FCoE port;
- *         another code if the driver refuses the list;
- *         or a common failure (see RmHost.h).
+ *         RM_STATUS_ERROR_NO_FCF_ENTRY if `numberOfEntries` is 0 for a remote port. For a port of this host, 0 allows
+ *         every fabric and switch;
+ *         or a common failure (see RmFcoe.h).
  */
 RM_API RM_STATUS RM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_FCF_CONNECT_LIST* list);
 
@@ -113,6 +132,7 @@ RM_API RM_STATUS LRM_CNA_FCOE_SetFCFConnectList(HBA_NAME port, const RM_FCF_CONN
 
 /* ---- Forwarders that a port has found ---- */
 
+/* A forwarder. */
 typedef struct RM_FCF_ENTRY {
     HBA_NAME fabric_name;
     HBA_NAME switch_name;
@@ -123,10 +143,11 @@ typedef struct RM_FCF_ENTRY {
     uint8_t spare;
     uint32_t LKA_Period; /* time between two keep-alive messages, as the driver reports it */
     uint8_t spare2[2];
-    uint16_t Priority;
+    uint16_t Priority; /* as the forwarder advertises it; ports prefer lower values */
     uint8_t spare3[4];
 } RM_FCF_ENTRY;
 
+/* The forwarders that a port has found. */
 typedef struct RM_FCF_LIST {
     uint32_t count;
     uint32_t ActiveFCFs; /* number of forwarders that the port uses */
@@ -138,15 +159,16 @@ static_assert(sizeof(RM_FCF_CONNECT_ENTRY) == 28 && offsetof(RM_FCF_CONNECT_LIST
 static_assert(sizeof(RM_FCF_ENTRY) == 552 && offsetof(RM_FCF_ENTRY, Priority) == 546, "travels between hosts");
 
 /**
- * Lists the forwarders that a port has found.
+ * Lists the forwarders that an FCoE port has found.
  *
  * @param list `count` is the capacity before the call, and the number of forwarders after it.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_LIBKDL (port of this host) or RM_STATUS_ERROR_MORE_DATA (remote port) if the list is too
- *         small. `count` is then the capacity that is needed;
- *         RM_STATUS_ERROR_LIBKDL also if the driver cannot read the list. `count` is then not above the capacity;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port is not an FCoE port;
- *         or a common failure (see RmHost.h).
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small for the forwarders of a remote port. `count` is then the
+ *         capacity that is needed;
+ *         RM_STATUS_ERROR_LIBKDL for a port of this host. If `count` is now above the capacity, the list is too small,
+ *         and `count` is the capacity that is needed. Otherwise, the driver cannot read the list;
+ *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
+ *         or a common failure (see RmFcoe.h).
  */
 RM_API RM_STATUS RM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* list);
 

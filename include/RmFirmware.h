@@ -4,12 +4,18 @@
  *
  * Each host keeps firmware files in a directory, its repository. A file there has its original name without the
  * directory, and with "_" in place of spaces. An update checks the file, copies it to the repository of this host,
- * sends it to the port's host, and downloads it there:
+ * sends it to the port's host, and downloads it to the adapter. Continue only while the calls return RM_STATUS_OK.
+ * These four calls work for ports of this host and of remote hosts:
  *
  *     RM_VerifyFirmwareA(host, port, path);
  *     RM_ImportHBAFileA(path);
  *     RM_SendHBAFileA(host, port, path, path);
  *     RM_DownloadFirmwareA(host, port, path, 0);
+ *
+ * The attribute FirmwareVersion is the version that a port runs now (see RM_GetHBAAttributes()).
+ *
+ * The ports of a newer adapter share one firmware, so one download updates all of them. On an older adapter, each port
+ * has its own firmware. RmHost.h explains which adapters are newer.
  *
  * A host whose root file system is read-only has no repository. It uses each file at its original path.
  *
@@ -17,7 +23,7 @@
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
  * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
  *
- * Functions that take the name of a file return RM_STATUS_ERROR_INVALID_ARG if it is null, and
+ * Functions that use a repository return RM_STATUS_ERROR_INVALID_ARG if the name of the file is null, and
  * RM_STATUS_ERROR_PATH_LENGTH if the path of the file in the repository would be longer than 255 characters. Functions
  * whose names end in W take strings of bytes, like those whose names end in A.
  */
@@ -29,9 +35,10 @@
 /* ---- Checking a file ---- */
 
 /**
- * Checks whether a firmware file is intact and fits the adapter of a port. It does not change the adapter.
+ * Checks whether a firmware file fits the adapter of a port. The call does not change the adapter.
  *
- * The system log records most refusals. If the adapter is busy, the call can take more than a minute.
+ * For older adapters, the call checks the whole file. For newer adapters, it checks only the beginning, and the adapter
+ * itself checks the rest during the download. The system log records most refusals.
  *
  * @param path The path of the file on this host, even if the port belongs to a remote host.
  * @return RM_STATUS_OK if the file fits;
@@ -39,15 +46,16 @@
  *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
  *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_LONG_FWIMAGE, RM_STATUS_ERROR_SHORT_FWIMAGE,
  *         RM_STATUS_ERROR_FW_IMAGE_BASE or RM_STATUS_ERROR_READING_RESOURCE if the file is damaged;
- *         RM_STATUS_ERROR_OPENING_RESOURCE, or RM_STATUS_ERROR_READING_RESOURCE for newer adapters, if the file cannot
- *         be opened;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened. For newer adapters, the code is then
+ *         RM_STATUS_ERROR_READING_RESOURCE: check whether the file exists;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support firmware downloads;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation has been using the port for a minute;
+ *         RM_STATUS_ERROR_HBA_BUSY if other operations are using the port of an older adapter. The call has then waited
+ *         for up to four minutes;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path);
 
-/** Like RM_VerifyFirmwareA(). */
+/** The same function as RM_VerifyFirmwareA(): `path` is a string of bytes, too. */
 RM_API RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path);
 
 /** Like RM_VerifyFirmwareA(), for a port of this host. */
@@ -56,6 +64,7 @@ RM_API RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path);
 /**
  * Checks whether a file is intact firmware for the FCoE chip (see RmChip.h).
  *
+ * @param path The path of the file on this host.
  * @return RM_STATUS_OK if the file is intact;
  *         RM_STATUS_ERROR_CHECKSUM if the file is damaged;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened, or if `path` is null;
@@ -63,10 +72,12 @@ RM_API RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path);
  */
 RM_API RM_STATUS RM_VerifyZozoviFirmwareFileA(const char* path);
 
-/** Like RM_VerifyZozoviFirmwareFileA(). */
+/** The same function as RM_VerifyZozoviFirmwareFileA(): `path` is a string of bytes, too. */
 RM_API RM_STATUS RM_VerifyZozoviFirmwareFileW(const char* path);
 
+/* The program that a firmware file for older adapters contains. */
 enum RM_SraProgram { SRA_FIRMWARE = 1, SRA_BOOT_BIOS = 2, SRA_SLI1 = 4, SRA_SLI2 = 8, SRA_SLI3 = 16 };
+/* The format of such a file. The formats have the names of their file extensions. */
 enum RM_SraKind { SRA_AWC = 1, SRA_DWC = 2, SRA_PRG = 4, SRA_BWC = 16, SRA_FWC = 32 };
 
 /* Describes the content of a firmware file for older adapters. */
@@ -84,17 +95,24 @@ static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
  *
  * @param path The path of the file. If the repository of this host has a file with this name, the function reads that
  *        file instead.
- * @param family The family of the adapter: its attribute FamilyCode.
+ * @param family The family of the adapter: the attribute FamilyCode, which RM_GetHBAAttributes() reads.
  * @param out Receives the description of the file.
- * @param vpdProgType The list of programs in the product data of the adapter (attribute VpdV3Text), or an empty string.
- * @param fVerified Before the call: 3 if the port has the feature FEATURE_ZOV_VORSTA, otherwise 0. After the call: 1 if
- *        the list contains the program in the file, 2 if it does not. Other values mean that the list was not used.
- * @return The status codes of RM_VerifyFirmwareA() that concern the file;
+ * @param vpdProgType The list of programs in the product data of the adapter, or an empty string. It is the attribute
+ *        VpdV3Text, which RM_GetHBAAttributes() reads.
+ * @param fVerified Before the call: 3 if RM_GetHBAFeature() reads 1 for FEATURE_ZOV_VORSTA, otherwise 0. After the
+ *        call: 1 if `vpdProgType` contains the program in the file, 2 if it does not. Other values mean that the call
+ *        has not used `vpdProgType`.
+ * @return RM_STATUS_OK if the file is intact and fits the family;
+ *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
+ *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
+ *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_SHORT_FWIMAGE, RM_STATUS_ERROR_LONG_FWIMAGE,
+ *         RM_STATUS_ERROR_FW_IMAGE_BASE or RM_STATUS_ERROR_READING_RESOURCE if the file is damaged;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened, or if `path` is null;
  *         RM_STATUS_ERROR_INVALID_ARG if `out` or `fVerified` is null.
  */
 RM_API RM_STATUS RM_GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified);
 
-/** Like RM_GetSra(). */
+/** The same function as RM_GetSra(). */
 RM_API RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified);
 
 /* ---- Repositories ---- */
@@ -114,34 +132,36 @@ RM_API RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char*
  */
 RM_API RM_STATUS RM_ImportHBAFileA(const char* path);
 
-/** Like RM_ImportHBAFileA(). */
+/** The same function as RM_ImportHBAFileA(). */
 RM_API RM_STATUS RM_ImportHBAFileUNIX(const char* path);
 
 /** Does nothing: always returns RM_STATUS_OK. Use RM_ImportHBAFileA(). */
 RM_API RM_STATUS RM_ImportHBAFileW(const char* path);
 
 /**
- * Sends a firmware file from the repository of this host to the repository of a remote host.
+ * Sends a firmware file from the repository of this host to the repository of a remote host. Copy the file to the
+ * repository of this host first, with RM_ImportHBAFileA().
  *
  * For a port of this host, the call does nothing and returns RM_STATUS_OK. The same holds if `host` is 127.0.0.1 or a
- * CIM host.
+ * CIM host. If several threads send files to the same host, the calls wait for each other.
  *
  * @param source The name of the file in the repository of this host. A directory in front of the name is ignored,
  *        unless the root file system of this host is read-only.
- * @param destination The name that the file gets on the remote host.
+ * @param destination The name that the file gets in the repository of the remote host. A directory in front of the name
+ *        is ignored. So you can pass the original path of the file for both parameters.
  * @return RM_STATUS_OK if the remote host has the file;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the repository of this host does not have the file;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SendHBAFileA(HBA_NAME host, HBA_NAME port, const char* source, const char* destination);
 
-/** Like RM_SendHBAFileA(). */
+/** The same function as RM_SendHBAFileA(): the names are strings of bytes, too. */
 RM_API RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* source, const char* destination);
 
 /**
  * Like RM_SendHBAFileA(), with the two names in the opposite order. The file is also sent if `host` is 127.0.0.1.
  *
- * @param resourceName The name that the file gets on the remote host.
+ * @param resourceName The name that the file gets in the repository of the remote host.
  * @param localName The name of the file in the repository of this host.
  */
 RM_API RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceName, const char* localName);
@@ -151,10 +171,10 @@ RM_API RM_STATUS RM_CreateSoftwareResource(HBA_NAME host, uint64_t first, uint64
 
 /* ---- Downloads ---- */
 
-/* Flags of a download. For a port of this host, only DOWNLOAD_NO_WAIT has an effect. */
+/* Flags of a download to a remote host. They have no effect for a port of this host. */
 enum RM_DownloadFlag {
     DOWNLOAD_WITH_OPTION = 0x2, /* sets an option of the request; the remote host defines its meaning */
-    DOWNLOAD_NO_WAIT = 0x4,     /* return without waiting until the adapter is ready */
+    DOWNLOAD_NO_WAIT = 0x4,     /* the call returns when the request ends, which is after 30 seconds at most */
     DOWNLOAD_TO_CHIP = 0x8      /* set by the functions for the FCoE chip */
 };
 
@@ -165,73 +185,95 @@ enum RM_DownloadFlag {
  * Downloads firmware to the adapter of a port, resets the adapter if this is necessary, and waits until it is ready.
  *
  * The call can take several minutes. If the port belongs to a remote host, the call stops waiting after about 6
- * minutes.
+ * minutes. During the reset, the disks behind the port cannot be reached, and on a newer adapter those behind its other
+ * ports neither.
  *
  * Do not let the process be killed during a download to an adapter of this host: the adapter may not start again.
  * exit() and the end of the library wait until the download has finished, and no other download can begin meanwhile.
- * But a signal such as SIGTERM ends a process at once if the process has no handler for it. So install a handler, which
- * may call exit().
+ * But in a program with several threads, a signal such as SIGTERM ends the process at once if it has no handler. So
+ * install a handler, which may call exit().
  *
  * Some releases for older adapters are signed with a newer key. The download then first installs this key on the
  * adapter. If such a download fails, the adapter refuses older releases (RM_STATUS_ERROR_FW_SIGNATURE) until a release
  * with the newer key has been downloaded.
  *
  * @param file The name of a file in the repository of the port's host. A directory in front of the name is ignored,
- *        unless the root file system of that host is read-only.
- * @param flags 0, or flags of RM_DownloadFlag.
+ *        unless the root file system of that host is read-only. The file must have its original extension, which is
+ *        .grp for newer adapters.
+ * @param flags Pass 0 to wait for the result. For a remote host, DOWNLOAD_NO_WAIT returns after 30 seconds at most. For
+ *        a port of this host, the flags have no effect.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if the firmware has been written, but runs only after a reboot of the host;
- *         RM_STATUS_CHANGES_WAIT if the firmware has been written, but other changes take effect only after a reset;
+ *         RM_STATUS_CHANGES_WAIT if the firmware has been written, but other changes take effect only after a reset of
+ *         the adapter;
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if the host must be rebooted, and the same file then downloaded once more;
- *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
+ *         RM_STATUS_ERROR_INCOMP_IMAGE, RM_STATUS_ERROR_FW_NOT_FOR_MODEL, RM_STATUS_ERROR_FLASH_PART,
+ *         RM_STATUS_ERROR_ASIC_VERSION, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT or
+ *         RM_STATUS_ERROR_INCOMPATIBLE_OBJECT_GENERAL if the file is for other adapters;
  *         RM_STATUS_ERROR_FW_SIGNATURE, RM_STATUS_ERROR_FW_SIGNATURE_INVALID or RM_STATUS_ERROR_FW_SIGNATURE_MISSING if
  *         the adapter does not accept the signature of the file;
+ *         RM_STATUS_ERROR_PORT_SYNC if the ports of the adapter do not all run its present firmware. Call RM_ResetHBA()
+ *         for each of them, then download again;
+ *         RM_STATUS_ERROR_DOWNLOAD_PROHIBITED if a setting of the system forbids downloads;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support firmware downloads;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the adapter, or if the process is ending;
+ *         RM_STATUS_ERROR_HBA_BUSY if other operations have been using the adapter for several minutes, or if the
+ *         process is ending;
  *         RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS if another download to the adapter is running;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the repository of the port's host does not have the file;
  *         RM_STATUS_ERROR_MAILBOX_FAILED, RM_STATUS_ERROR_MAILBOX_TIMEOUT or RM_STATUS_ERROR_MAILBOX_BUSY if the
  *         adapter does not execute a command;
  *         RM_STATUS_ERROR_RESPONSE_TIMEOUT or RM_STATUS_ERROR_OOB_TIMEOUT if the remote host did not finish in time.
  *         The download may still be running;
- *         RM_STATUS_ERROR after any other failure of the download;
+ *         RM_STATUS_ERROR after any other failure. First check whether the repository of the port's host has the file:
+ *         some hosts return this code if it is missing;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
-/** Like RM_DownloadFirmwareA(). */
+/** The same function as RM_DownloadFirmwareA(): `file` is a string of bytes, too. */
 RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
 
-/** Like RM_DownloadFirmwareA(), but does not wait until the adapter is ready after the download. */
+/**
+ * Like RM_DownloadFirmwareA(), but waits for a remote host only 30 seconds.
+ *
+ * @param path The name of a file in the repository of the port's host. A directory in front of the name is ignored.
+ * @param flags Pass 0.
+ * @return The status codes of RM_DownloadFirmwareA(). RM_STATUS_ERROR_OOB_TIMEOUT means that the download to a remote
+ *         port has not finished within 30 seconds. It usually continues.
+ */
 RM_API RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags);
 
 /**
- * Like RM_DownloadFirmwareUNIX(), for a port of this host.
+ * Like RM_DownloadFirmwareA(), for a port of this host.
  *
- * @param name The name of a file in the repository of this host.
+ * @param name The name of a file in the repository of this host, without a directory.
  * @param flags Has no effect.
  */
 RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t flags);
 
 /**
- * Like RM_DownloadFirmwareUNIX(), for a port of this host and a file in any directory.
+ * Like RM_DownloadFirmwareA(), for a port of this host and a file in any directory.
  *
+ * @param path The path of the file.
  * @return The status codes of RM_DownloadFirmwareA(), and also:
  *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if this host does not have the port.
  */
 RM_API RM_STATUS RM_LocalDownloadFirmware(HBA_NAME port, const char* path);
 
-/** Like RM_LocalDownloadFirmware(). */
+/** The same function as RM_LocalDownloadFirmware(): `path` is a string of bytes, too. */
 RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
 
 /**
  * Downloads firmware to the FCoE chip of an adapter (see RmChip.h), and does not wait until the chip runs it.
  * RM_ZozoviDownloadA() waits.
  *
- * @param path The name of a file in the repository of the port's host.
- * @param flags Passed on to a remote host. For a port of this host, the flags have no effect.
+ * The chip restarts, so the disks behind all ports of the adapter cannot be reached for a while.
+ *
+ * @param path The name of a file in the repository of the port's host. A directory in front of the name is ignored.
+ * @param flags Pass 0.
  * @return RM_STATUS_OK if the firmware has been written;
- *         400 if the file cannot be opened, and 401 to 409 if it is damaged. The names that RmStatus.h gives to these
- *         numbers do not apply here;
+ *         400 if the file cannot be opened, and 401 to 409 if it is damaged. These codes have no names: the names in
+ *         RmStatus.h with the same numbers mean something else;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using a port of the adapter;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
  *         RM_STATUS_ERROR if the chip reports a failure;
@@ -253,10 +295,10 @@ RM_API RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t fl
 /**
  * Downloads firmware with an older kind of request, which not every remote host supports. Use RM_DownloadFirmwareA().
  *
- * The request always goes to the host that `host` names, also for a port of this host. The call waits up to a minute.
+ * The request always goes to the host that `host` names, also for a port of this host.
  *
- * @param passed A WWPN that is sent with the request. The remote host defines its meaning.
- * @param file The name of a file in the repository of the remote host.
+ * @param passed Eight bytes that are sent with the request. The agent of the remote host defines their meaning.
+ * @param file The name of a file in the repository of the remote host, without a directory.
  * @param unused Has no effect, like `unused2`.
  * @return RM_STATUS_OK if the remote host has accepted the request;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the remote host does not support the request, or if `host` is this host;
@@ -268,7 +310,7 @@ RM_API RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t fl
 RM_API RM_STATUS RM_UpgradeFirmwareA(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* file, void* unused,
                                      void* unused2);
 
-/** Like RM_UpgradeFirmwareA(). */
+/** The same function as RM_UpgradeFirmwareA(): `file` is a string of bytes, too. */
 RM_API RM_STATUS RM_UpgradeFirmwareW(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* file, void* unused,
                                      void* unused2);
 

@@ -1,6 +1,15 @@
 /**
  * @file
- * The log that the firmware of newer Fibre Channel adapters writes while a capture is running.
+ * The log of the firmware, which some newer Fibre Channel adapters can write. For their ports, RM_GetHBAFeature() reads
+ * 1 for FEATURE_RAS_SUPPORTED (see RmAttributes.h).
+ *
+ * The firmware writes this log only while a capture is running. A capture is started and stopped by RM_SetFWLog(). It
+ * writes into a memory buffer of the driver, in which new entries replace the oldest ones. RM_GetFWLog() saves the
+ * content of this buffer to a file. The disk traffic of the port continues all the time.
+ *
+ * The driver has this buffer only if its parameter ras-fwlog-buffsize is not 0 (see RM_SetDriverParam() in RmParams.h).
+ *
+ * If a remote host does not reply, all functions return RM_STATUS_ERROR, without the reason.
  *
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
@@ -15,15 +24,15 @@
  * Starts or stops the capture of the firmware log.
  *
  * @param enable 1 starts the capture, 0 stops it.
- * @param level The level of detail, from 0 to 4. The library also stores it for the next time that the driver is
- *        loaded. If the capture is already running, the call only stores the level. It has no effect when the capture
- *        is stopped.
+ * @param level The level of detail, from 0 (least) to 4 (most). The library also stores the level as the driver
+ *        parameter ras-fwlog-level, for the next time that the driver is loaded. If a capture is already running, it
+ *        keeps its level, and the call only stores the new one. Pass 0 to stop a capture.
  * @return RM_STATUS_OK if the capture has been started or stopped;
- *         RM_STATUS_ERROR_INVALID_ARG if `enable` or `level` is outside its limits;
- *         RM_STATUS_ERROR_FW_LOG_NOT_STARTED if the capture was to be stopped, but is not running;
+ *         RM_STATUS_ERROR_INVALID_ARG if `enable` is larger than 1, or `level` is larger than 4;
+ *         RM_STATUS_ERROR_FW_LOG_NOT_STARTED if `enable` is 0, but no capture is running;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the log;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log;
- *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no memory reserved for the log;
+ *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer for the log;
  *         RM_STATUS_ERROR_PARAM_FILE_OPEN or RM_STATUS_ERROR_PARAM_FILE_WRITE if the capture is running, but the level
  *         cannot be stored;
  *         or a common failure (see RmHost.h).
@@ -37,11 +46,11 @@ RM_API RM_STATUS LRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level);
  * Reads whether a capture of the firmware log is running, and its level.
  *
  * @param state Receives 1 if the capture is running, otherwise 0.
- * @param level Receives the level of detail, from 0 to 4.
+ * @param level Receives the level of detail, from 0 (least) to 4 (most). Ignore it if no capture is running.
  * @return RM_STATUS_OK if both values have been read;
  *         RM_STATUS_ERROR_INVALID_ARG if `state` or `level` is null;
- *         otherwise the result of the driver library, whose numbers differ from those of RmStatus.h: 2 means that the
- *         driver does not support the log, and 3 that it has no memory reserved for the log;
+ *         2 if the driver does not support the log, and 3 if it has no buffer for the log. These are numbers of the
+ *         driver library: the names that RmStatus.h gives to them do not apply here;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level);
@@ -50,17 +59,17 @@ RM_API RM_STATUS RM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state,
 RM_API RM_STATUS LRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* level);
 
 /**
- * Writes the firmware log to a file in the dump directory of the port's host.
+ * Writes the firmware log to a new file in the dump directory of the port's host.
  *
- * The name of the file is the serial number of the adapter, "_fwlog_", the time and ".txt". A running capture pauses
- * while the file is written.
+ * The name of the file is the serial number of the adapter, "_fwlog_", the time and ".txt". RM_GetDumpDirectoryA() and
+ * RM_GetDumpFileNames() find the file (see RmDiag.h). A running capture pauses while the file is written.
  *
- * A remote host accepts this request without a login, even under secure management.
+ * A remote host does not ask for a login, even if secure management is enabled.
  *
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the log;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support the log;
- *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no memory reserved for the log;
+ *         RM_STATUS_ERROR_FEATURE_DISABLED if the driver has no buffer for the log;
  *         RM_STATUS_ERROR_CREATE_DUMP if the dump directory cannot be created;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be created;
  *         RM_STATUS_ERROR_WRITING_FILE if the file cannot be written completely;

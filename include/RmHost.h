@@ -8,6 +8,19 @@
  * - `port` is the WWPN of a port, as RM_GetAllNodeAddr() lists it. If this host has a port with this WWPN, the function
  *   uses that port, even if `host` is a remote host.
  *
+ * Some functions concern a whole host, for example RM_GetServerAttributes(). They ignore `port`, which can be all
+ * zeros.
+ *
+ * A remote host must run the management agent. Requests to it can take 30 seconds, and some take longer: their own
+ * comments say so. If secure management is enabled, a remote host demands a login for most changes (see
+ * RM_AuthenticateUser()). The comment of a function says when a remote host does not ask for one.
+ *
+ * # Older and newer adapters
+ *
+ * "Newer" Fibre Channel adapters are those that use SLI-4, the fourth version of the interface between driver and
+ * firmware. For their ports, RM_GetHBAFeature() reads 1 for FEATURE_IS_SLI4_FC_ADAPTER. All others are "older"
+ * adapters.
+ *
  * # Common failures
  *
  * Many functions can return the codes below. Their own comments do not repeat these codes.
@@ -34,6 +47,7 @@
  *   carried out the request. So read the present state before you repeat a change.
  * - RM_STATUS_ERROR: the connection was lost. Some functions return this code for every failure to reach the remote
  *   host or to get its reply.
+ * - RM_STATUS_ERROR_BAD_DATA: the agent has replied, but its reply is incomplete or contradicts itself.
  *
  * The library is not started (see RM_InitLib()):
  * - 1011, a code without a name: the request to a remote host was not sent.
@@ -59,7 +73,8 @@
  *   The request was not sent. Try again later.
  *
  * The port cannot carry out the operation:
- * - RM_STATUS_ERROR_HBA_BUSY: another operation is using the port. Try again later.
+ * - RM_STATUS_ERROR_HBA_BUSY: another operation is using the port, perhaps in another process, or a diagnostic test is
+ *   running on it. The call has waited for 3 seconds. Try again later.
  * - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED: the adapter or its firmware does not support the operation.
  * - RM_STATUS_ERROR_TARGET_MODE: the port runs in target mode, which does not allow the operation.
  * - RM_STATUS_ERROR_HBA_OVERHEAT: the adapter has stopped because it is too hot.
@@ -70,6 +85,9 @@
  *
  * An argument is not valid:
  * - RM_STATUS_ERROR_INVALID_ARG or RM_STATUS_ERROR_NULL_BUFFER: a pointer that the function needs is null.
+ *
+ * The process has not enough memory:
+ * - RM_STATUS_ERROR_BUFFER_ALLOC, RM_STATUS_ERROR_MEMORY or RM_STATUS_ERROR_NO_RESOURCE.
  */
 #ifndef RM_HOST_H
 #define RM_HOST_H
@@ -104,10 +122,11 @@ static_assert(sizeof(RM_IP_INFO) == 20, "travels by value and between hosts");
 
 /* Flags of RM_OOBHandleCacheControl(). */
 #define OOB_CACHE_KEEP_OPEN 0x1 /* connections stay open for the next request */
-#define OOB_CACHE_FLUSH 0x2     /* closes the connections that no request is using, once */
+#define OOB_CACHE_FLUSH 0x2     /* close the connections that no request is using, once */
 
 /**
- * Makes the address of a remote host that runs a management agent. It does not contact the host.
+ * Makes the address of a remote host that runs a management agent. The call does not contact the host, but it may ask
+ * the name service for the IP address.
  *
  * For a host that has only an IPv6 address, use RM_RemoteOOBHostAddrV2() and RM_AddOOBAddressToLookupTable().
  *
@@ -121,7 +140,8 @@ static_assert(sizeof(RM_IP_INFO) == 20, "travels by value and between hosts");
 RM_API RM_STATUS RM_RemoteOOBHostAddr(const char* host, uint16_t port, HBA_NAME* address);
 
 /**
- * Like RM_RemoteOOBHostAddr(), for IPv4 and IPv6.
+ * Finds the IPv4 or IPv6 address of a remote host that runs a management agent. The call does not contact the host, but
+ * it may ask the name service.
  *
  * @param host Name, IPv4 address or IPv6 address of the host.
  * @param port TCP port of the agent, or 0 for the default, DEFAULT_OOB_PORT.
@@ -132,10 +152,23 @@ RM_API RM_STATUS RM_RemoteOOBHostAddr(const char* host, uint16_t port, HBA_NAME*
  */
 RM_API RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info);
 
-/** Like RM_RemoteOOBHostAddr(), for a host with a CIM server. The default port is DEFAULT_CIM_PORT. */
+/**
+ * Makes the address of a host with a CIM server. Most functions do not support such hosts.
+ *
+ * @param host Name or IPv4 address of the host.
+ * @param port TCP port of the CIM server, or 0 for the default, DEFAULT_CIM_PORT.
+ * @param address Receives the address for the parameter `host` of other functions.
+ * @return The status codes of RM_RemoteOOBHostAddr().
+ */
 RM_API RM_STATUS RM_RemoteCimHostAddr(const char* host, uint16_t port, HBA_NAME* address);
 
-/** Like RM_RemoteOOBHostAddrV2(), for a host with a CIM server. The default port is DEFAULT_CIM_PORT. */
+/**
+ * Like RM_RemoteOOBHostAddrV2(), for a host with a CIM server.
+ *
+ * @param host Name, IPv4 address or IPv6 address of the host.
+ * @param port TCP port of the CIM server, or 0 for the default, DEFAULT_CIM_PORT.
+ * @param info Receives the IP address and the port.
+ */
 RM_API RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info);
 
 /**
@@ -159,6 +192,7 @@ RM_API RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info);
  * TCP port. To change the port, remove the address first.
  *
  * @param address Receives the address for the parameter `host` of other functions.
+ * @param info The IP address with its TCP port, as RM_RemoteOOBHostAddrV2() has made it.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_INVALID_ARG if `address` is null.
  */
@@ -169,6 +203,7 @@ RM_API RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO inf
  *
  * The HBA_NAME of this address is then invalid: functions return RM_STATUS_ERROR_HOST_UNREACHABLE for it.
  *
+ * @param info The IP address. Its TCP port has no effect.
  * @return Always RM_STATUS_OK, also if the table does not contain the address.
  */
 RM_API RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO info);

@@ -1,23 +1,47 @@
 /**
  * @file
- * iSCSI ports of converged adapters: their initiators, targets, sessions and LUNs.
+ * iSCSI ports of remote hosts: their initiators, targets, sessions and LUNs. RmIscsiNetwork.h has their network
+ * settings.
  *
- * The functions manage ports of remote hosts. They do not support ports of this host.
+ * These functions do not support ports of this host.
  *
- * Parameters and records that the functions share:
+ * # Terms
+ *
+ * - iSCSI gives access to disks over an IP network. An iSCSI port is a function of a converged adapter.
+ * - The initiator is the part of an iSCSI port that requests access to disks.
+ * - A target is a storage system, or a part of one, that offers disks. These disks are its LUNs.
+ * - A portal is an IP address with a TCP port at which a target can be reached.
+ * - A discovery portal is a portal that an iSCSI port asks for the names of targets. The iSCSI standard calls this
+ *   request "SendTargets".
+ * - A session is a login of the port to a target. The remote host can use the LUNs of the target only during a session.
+ * - CHAP is a method by which the port and the target prove their identity with a name and a secret.
+ *
+ * To let a remote host use new disks:
+ * 1. Add a discovery portal with RM_iSCSI_AddSendTargetPortal().
+ * 2. List the targets with RM_iSCSI_GetTargets(), with `refresh` 1.
+ * 3. Log in to the target with RM_iSCSI_TargetLogin().
+ * 4. List its disks with RM_iSCSI_GetLuns().
+ *
+ * # Parameters and records
+ *
  * - `host` is the address of a remote host (see RmHost.h).
- * - `port` is the MAC address of the port, followed by two zero bytes.
+ * - `port` is the MAC address of the iSCSI port, followed by two zero bytes. RM_GetAllNodeAddr() lists it.
  * - `target` is the iSCSI name of a target, for example "iqn.2001-04.com.example:storage".
  * - The caller allocates all records. A pointer may be null only if the description of the parameter allows it.
  * - Numbers are in host byte order. Texts end with a NUL.
- * - A list begins with `num_entries`. Before the call, the caller sets this number to the capacity of the list. After
- *   the call, it is the number of entries that the library has stored.
  * - Fields whose names begin with "value" have no known meaning. The library passes them on unchanged.
  *
- * Common failures of most functions:
- * - RM_STATUS_ERROR_NULL_BUFFER if a pointer is null.
- * - RM_STATUS_ERROR_ILLEGAL_MAC if the remote host does not have an iSCSI port with this name, or if `host` is not the
- *   address of an out-of-band host.
+ * # Common failures
+ *
+ * - RM_STATUS_ERROR_ILLEGAL_MAC: the remote host does not have an iSCSI port with this MAC address, or `host` is not
+ *   the address of a remote host that runs a management agent.
+ * - RM_STATUS_ERROR_NOT_SUPPORTED: `port` is the WWPN of a port of this host, or the agent of the remote host does not
+ *   support the request.
+ * - RM_STATUS_ERROR_MAL: the remote adapter has refused the request, for example because a value is not valid.
+ * - RM_STATUS_ERROR_ENCRYPTION: this host does not have the key to encrypt a CHAP secret. README.md describes the key
+ *   file.
+ * - RM_STATUS_ERROR_NULL_BUFFER: a pointer is null.
+ * - The failures that RmHost.h explains.
  */
 #ifndef RM_ISCSI_H
 #define RM_ISCSI_H
@@ -26,24 +50,30 @@
 
 /* ---- Login and authentication ---- */
 
+/* Options for a login. The first two are 0 for no, or 1 for yes; the iSCSI standard explains them. */
 typedef struct _RM_ISCSI_LOGIN_INFO {
     uint8_t InitialR2T;
     uint8_t ImmediateData;
-    uint8_t HeaderDigest; /* 0 for none, 1 for CRC32C */
-    uint8_t DataDigest;   /* 0 for none, 1 for CRC32C */
+    uint8_t HeaderDigest; /* the checksum of headers: 0 for none, 1 for CRC32C */
+    uint8_t DataDigest;   /* the checksum of data: 0 for none, 1 for CRC32C */
 } _RM_ISCSI_LOGIN_INFO;
 
-/* Authentication by CHAP. The library encrypts the secrets that it sends. It does not decrypt secrets that it reads. */
+/* Authentication by CHAP. With one-way CHAP, the port proves its identity to the target, by TargetCHAPName and
+ * TargetSecret. With mutual CHAP, the target also proves its identity to the port, by InitCHAPName and InitSecret.
+ *
+ * The library encrypts the secrets that it sends. It does not decrypt secrets that it reads: whether and in which form
+ * a record contains them depends on the remote host. Before you send a record that you have read, set its secrets
+ * again. */
 typedef struct _RM_ISCSI_AUTH_INFO {
-    uint32_t AuthMethod; /* 0 for none, 1 for one-way CHAP, any other value for mutual CHAP */
+    uint32_t AuthMethod; /* 0 for none, 1 for one-way CHAP, 2 for mutual CHAP */
     char InitCHAPName[512];
     char TargetCHAPName[512];
-    uint8_t InitSecret[256];   /* only the first 16 bytes are used */
-    uint8_t TargetSecret[256]; /* only the first 16 bytes are used */
+    uint8_t InitSecret[256];   /* at most 16 bytes, then zeros; bytes behind them would be sent without encryption */
+    uint8_t TargetSecret[256]; /* like InitSecret */
     uint8_t InitNameValid;     /* 1 if InitCHAPName is set */
     uint8_t TargetNameValid;   /* 1 if TargetCHAPName is set */
-    uint8_t InitSecretValid;   /* 1 if InitSecret is set; with 0, the secret would be sent without encryption */
-    uint8_t TargetSecretValid; /* 1 if TargetSecret is set; with 0, the secret would be sent without encryption */
+    uint8_t InitSecretValid;   /* 1 if InitSecret is set; with 0, the library sends zeros in place of the secret */
+    uint8_t TargetSecretValid; /* like InitSecretValid, for TargetSecret */
 } _RM_ISCSI_AUTH_INFO;
 
 static_assert(sizeof(_RM_ISCSI_LOGIN_INFO) == 4, "travels between hosts");
@@ -53,15 +83,16 @@ static_assert(offsetof(_RM_ISCSI_AUTH_INFO, InitSecret) == 1028 && offsetof(_RM_
 
 /* ---- Initiator ---- */
 
+/* The names of an initiator, and its settings for logins. */
 typedef struct _RM_ISCSI_INITIATOR_PROPERTIES {
-    char InitiatoriScsiName[256];
-    char InitiatorAlias[256];
-    char DefaultiScsiName[256]; /* the name that the adapter gives the initiator by default */
+    char InitiatoriScsiName[256]; /* the name under which targets know the port */
+    char InitiatorAlias[256];     /* a name for display */
+    char DefaultiScsiName[256];   /* the name that the adapter gives the initiator by default */
     _RM_ISCSI_LOGIN_INFO login;
     _RM_ISCSI_AUTH_INFO auth;
 } _RM_ISCSI_INITIATOR_PROPERTIES;
 
-/* The values that the initiator proposes at a login. */
+/* The values that the initiator proposes at a login. The iSCSI standard explains them. */
 typedef struct _RM_ISCSI_DEFAULT_LOGIN_OPTIONS {
     _RM_ISCSI_LOGIN_INFO login;
     uint32_t MaxConnections;
@@ -81,13 +112,13 @@ static_assert(sizeof(_RM_ISCSI_INITIATOR_PROPERTIES) == 2316, "travels between h
 static_assert(sizeof(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS) == 36, "travels between hosts");
 
 /**
- * Reads the names of a port's initiator and its settings for logins.
+ * Reads the names of a remote iSCSI port's initiator, and its settings for logins.
  *
- * @param properties Receives the names and the settings that the initiator has now.
+ * @param properties Receives the names and the present settings. Whether they include the CHAP secrets depends on the
+ *        remote host.
  * @param options Receives the values that the initiator proposes by default.
  * @return RM_STATUS_OK if both records have been filled;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port,
                                                  _RM_ISCSI_INITIATOR_PROPERTIES* properties,
@@ -98,13 +129,12 @@ RM_API RM_STATUS LRM_iSCSI_GetInitiatorProperties(HBA_NAME port, _RM_ISCSI_INITI
                                                   _RM_ISCSI_DEFAULT_LOGIN_OPTIONS* options);
 
 /**
- * Changes the names of a port's initiator and its settings for logins.
+ * Changes the names of a remote iSCSI port's initiator, and its settings for logins.
  *
- * @param properties All settings of the record are sent. To change only some of them, read the record first.
+ * @param properties All settings of the record are sent. To change only some of them, read the record first, and set
+ *        its CHAP secrets again (see _RM_ISCSI_AUTH_INFO).
  * @return RM_STATUS_OK if the initiator has the new settings;
- *         RM_STATUS_ERROR_ENCRYPTION if the library cannot encrypt a CHAP secret;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
                                                  const _RM_ISCSI_INITIATOR_PROPERTIES* properties);
@@ -112,8 +142,9 @@ RM_API RM_STATUS RM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
 /** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_SetInitiatorProperties(HBA_NAME port, const _RM_ISCSI_INITIATOR_PROPERTIES* properties);
 
-/* ---- Discovery portals: the port asks them for the names of targets (SendTargets) ---- */
+/* ---- Discovery portals ---- */
 
+/* The settings with which a port logs in to a discovery portal. */
 typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_PROPS {
     RM_IP_INFO portal;
     _RM_ISCSI_LOGIN_INFO login;
@@ -121,8 +152,9 @@ typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_PROPS {
     uint32_t value;
 } _RM_ISCSI_SEND_TARGET_PORTAL_PROPS;
 
+/* The discovery portals of a port. */
 typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_LIST {
-    uint32_t num_entries;
+    uint32_t num_entries; /* see RM_iSCSI_GetSendTargetPortals() */
     uint32_t max_entries; /* how many portals the port can have, as the remote host reports it */
     RM_IP_INFO entries[];
 } _RM_ISCSI_SEND_TARGET_PORTAL_LIST;
@@ -130,14 +162,13 @@ typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_LIST {
 static_assert(sizeof(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS) == 1572, "travels between hosts");
 
 /**
- * Lists the discovery portals of a port.
+ * Lists the discovery portals of a remote iSCSI port.
  *
  * @param list `num_entries` is the capacity before the call, at most 128, and the number of portals after it.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `num_entries` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 128;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list);
 
@@ -145,18 +176,17 @@ RM_API RM_STATUS RM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM
 RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list);
 
 /**
- * Adds a discovery portal to a port. The call waits up to 60 seconds for the remote host.
+ * Adds a discovery portal to a remote iSCSI port. The call can take 60 seconds.
  *
  * To find the targets of the portal, call RM_iSCSI_GetTargets() with `refresh` 1.
  *
- * @param flag Sent with the request. The remote host defines its meaning.
- * @param login Login options for this portal, or null to send none.
- * @param auth Authentication for this portal, or null to send none.
+ * @param portal IP address and TCP port of the portal. The standard TCP port is 3260.
+ * @param flag 1 asks the remote host to keep the portal when it restarts, 0 does not.
+ * @param login Login options for this portal, or null to use the defaults of the port.
+ * @param auth Authentication for this portal, or null to use the default of the port.
  * @return RM_STATUS_OK if the port has the new portal;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this portal;
- *         RM_STATUS_ERROR_ENCRYPTION if the library cannot encrypt a CHAP secret;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal, uint8_t flag,
                                               const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
@@ -166,12 +196,12 @@ RM_API RM_STATUS LRM_iSCSI_AddSendTargetPortal(HBA_NAME port, const RM_IP_INFO* 
                                                const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
 
 /**
- * Removes a discovery portal from a port. The call waits up to 60 seconds for the remote host.
+ * Removes a discovery portal from a remote iSCSI port. The call can take 60 seconds.
  *
+ * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
  * @return RM_STATUS_OK if the portal has been removed;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal);
 
@@ -179,12 +209,13 @@ RM_API RM_STATUS RM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, c
 RM_API RM_STATUS LRM_iSCSI_RemoveSendTargetPortal(HBA_NAME port, const RM_IP_INFO* portal);
 
 /**
- * Reads the login options and the authentication of a discovery portal.
+ * Reads the login options and the authentication for a discovery portal of a remote iSCSI port.
  *
+ * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
+ * @param properties Receives the settings. Whether they include the CHAP secrets depends on the remote host.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
                                                         _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties);
@@ -194,14 +225,14 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME port, const RM
                                                          _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties);
 
 /**
- * Changes the login options and the authentication of a discovery portal.
+ * Changes the login options and the authentication for a discovery portal of a remote iSCSI port.
  *
- * @param properties All settings of the record are sent. To change only some of them, read the record first.
+ * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
+ * @param properties All settings of the record are sent. To change only some of them, read the record first, and set
+ *        its CHAP secrets again (see _RM_ISCSI_AUTH_INFO).
  * @return RM_STATUS_OK if the portal has the new settings;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
- *         RM_STATUS_ERROR_ENCRYPTION if the library cannot encrypt a CHAP secret;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
                                                         const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties);
@@ -212,42 +243,49 @@ RM_API RM_STATUS LRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME port, const RM
 
 /* ---- Targets ---- */
 
+/* The state of a target. */
 enum RM_IscsiTargetFlag {
-    ISCSI_TARGET_SESSIONS = 0x40, /* the port has sessions with the target */
-    ISCSI_TARGET_CONNECTED = 0x80,
+    ISCSI_TARGET_SESSIONS = 0x40,  /* the port has sessions with the target */
+    ISCSI_TARGET_CONNECTED = 0x80, /* the port is connected to the target */
 };
 
+/* A target. */
 typedef struct _RM_ISCSI_TARGET {
-    char name[256];
-    char alias[256];
-    uint8_t flags; /* a combination of RM_IscsiTargetFlag */
+    char name[256];  /* the parameter `target` of other functions */
+    char alias[256]; /* a name for display */
+    uint8_t flags;   /* a combination of RM_IscsiTargetFlag */
     uint8_t reserved[3];
 } _RM_ISCSI_TARGET;
 
+/* The targets of a port. */
 typedef struct _RM_ISCSI_TARGET_LIST {
-    uint32_t num_entries;
+    uint32_t num_entries; /* see RM_iSCSI_GetTargets() */
     uint32_t value;
     _RM_ISCSI_TARGET entries[];
 } _RM_ISCSI_TARGET_LIST;
 
+/* The state of a target and its extended time-out (ETO), which says how long the port waits for a target that does not
+ * respond. Its unit is not known. */
 typedef struct _RM_ISCSI_TARGET_INFO {
     _RM_ISCSI_TARGET target;
-    uint16_t ETO;     /* extended time-out */
+    uint16_t ETO;     /* the time-out */
     uint16_t ETO_min; /* the lowest value that ETO can have */
     uint16_t ETO_max; /* the highest value that ETO can have */
     uint8_t num_portals;
     uint8_t ETO_supported; /* 1 if ETO can be changed */
 } _RM_ISCSI_TARGET_INFO;
 
+/* A portal of a target. */
 typedef struct _RM_ISCSI_TARGET_PORTAL {
     RM_IP_INFO portal;
     uint16_t group_tag; /* tag of the portal group */
-    uint8_t persistent;
+    uint8_t persistent; /* 1 if the portal is kept when the remote host restarts */
     uint8_t value;
 } _RM_ISCSI_TARGET_PORTAL;
 
+/* The portals of a target. */
 typedef struct _RM_ISCSI_TARGET_PORTAL_LIST {
-    uint32_t num_entries;
+    uint32_t num_entries; /* see RM_iSCSI_GetTargetPortals() */
     uint32_t max_entries; /* how many portals a target can have, as the remote host reports it */
     _RM_ISCSI_TARGET_PORTAL entries[];
 } _RM_ISCSI_TARGET_PORTAL_LIST;
@@ -256,16 +294,15 @@ static_assert(sizeof(_RM_ISCSI_TARGET) == 516 && sizeof(_RM_ISCSI_TARGET_INFO) =
 static_assert(sizeof(_RM_ISCSI_TARGET_PORTAL) == 24, "travels between hosts");
 
 /**
- * Lists the targets of a port.
+ * Lists the targets of a remote iSCSI port. The library reads a long list in several requests, each of which can take
+ * 60 seconds.
  *
- * The library reads a long list in several requests. It waits up to 60 seconds for each reply.
- *
- * @param refresh 1 lets the port search for new targets first, 0 does not.
+ * @param refresh 1 lets the port ask its discovery portals for new targets first. 0 lists only the targets that the
+ *        port already has.
  * @param list `num_entries` is the capacity before the call, and the number of targets after it.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `num_entries` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list);
 
@@ -273,19 +310,18 @@ RM_API RM_STATUS RM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refre
 RM_API RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list);
 
 /**
- * Adds a target to a port. The call waits up to 60 seconds for the remote host.
+ * Adds a target to a remote iSCSI port. The call can take 60 seconds.
  *
- * @param autoLogin 1 lets the port log in to the target automatically, 0 does not.
- * @param portal Address at which the port reaches the target.
- * @param login Login options for this target, or null to send none.
- * @param auth Authentication for this target, or null to send none.
+ * @param autoLogin 1 lets the port log in to the target automatically. With 0, call RM_iSCSI_TargetLogin() afterwards.
+ * @param target iSCSI name of the new target, for example "iqn.2001-04.com.example:storage".
+ * @param portal IP address and TCP port at which the port reaches the target. The standard TCP port is 3260.
+ * @param login Login options for this target, or null to use the defaults of the port.
+ * @param auth Authentication for this target, or null to use the default of the port.
  * @return RM_STATUS_OK if the port has the new target;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this target;
  *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the automatic login. The port may have the new
  *         target nevertheless;
- *         RM_STATUS_ERROR_ENCRYPTION if the library cannot encrypt a CHAP secret;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
                                     const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
@@ -295,7 +331,10 @@ RM_API RM_STATUS RM_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLo
 RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const char* target, const RM_IP_INFO* portal,
                                      const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
 
-/** Like RM_iSCSI_AddTarget(), for a target from which the remote host boots. */
+/**
+ * Like RM_iSCSI_AddTarget(), but also marks the target as one from which the remote host boots. The parameters and the
+ * status codes are the same.
+ */
 RM_API RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
                                         const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
                                         const _RM_ISCSI_AUTH_INFO* auth);
@@ -305,13 +344,14 @@ RM_API RM_STATUS LRM_iSCSI_AddBootTarget(HBA_NAME port, uint8_t autoLogin, const
                                          const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
 
 /**
- * Removes a target from a port. The call waits up to 60 seconds for the remote host.
+ * Removes a target from a remote iSCSI port, and ends the sessions with it. The remote host can then no longer use the
+ * disks of the target. The call can take 60 seconds.
  *
+ * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @return RM_STATUS_OK if the target has been removed;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
- *         RM_STATUS_ERROR_VIRTUAL_WWPN if the remote host boots from this target;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         RM_STATUS_ERROR_VIRTUAL_WWPN if the remote host has booted from this target;
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target);
 
@@ -319,12 +359,13 @@ RM_API RM_STATUS RM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char*
 RM_API RM_STATUS LRM_iSCSI_RemoveTarget(HBA_NAME port, const char* target);
 
 /**
- * Reads the state of a target, its extended time-out and its number of portals.
+ * Reads the state of a remote iSCSI port's target, its extended time-out and its number of portals.
  *
+ * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
+ * @param info Receives the state of the target, and the limits between which its time-out can be changed.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target,
                                               _RM_ISCSI_TARGET_INFO* info);
@@ -333,14 +374,14 @@ RM_API RM_STATUS RM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, cons
 RM_API RM_STATUS LRM_iSCSI_GetTargetProperties(HBA_NAME port, const char* target, _RM_ISCSI_TARGET_INFO* info);
 
 /**
- * Changes the extended time-out of a target.
+ * Changes the extended time-out of a remote iSCSI port's target.
  *
- * @param info `ETO` is the new time-out. The other fields are sent too, but need not have an effect.
+ * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
+ * @param info Read the record with RM_iSCSI_GetTargetProperties() first, and change `ETO`.
  * @return RM_STATUS_OK if the target has the new time-out;
- *         RM_STATUS_ERROR_PARAM_VALUE if `ETO` is outside its limits. RM_iSCSI_GetTargetProperties() reads them;
+ *         RM_STATUS_ERROR_PARAM_VALUE if `ETO` is not between `ETO_min` and `ETO_max`;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target,
                                               const _RM_ISCSI_TARGET_INFO* info);
@@ -349,12 +390,14 @@ RM_API RM_STATUS RM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, cons
 RM_API RM_STATUS LRM_iSCSI_SetTargetProperties(HBA_NAME port, const char* target, const _RM_ISCSI_TARGET_INFO* info);
 
 /**
- * Reads the authentication and the login options of a target.
+ * Reads the authentication and the login options with which a remote iSCSI port logs in to a target.
  *
+ * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
+ * @param auth Receives the authentication settings. Whether they include the CHAP secrets depends on the remote host.
+ * @param login Receives the login options.
  * @return RM_STATUS_OK if both records have been filled;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, const char* target,
                                                        _RM_ISCSI_AUTH_INFO* auth, _RM_ISCSI_LOGIN_INFO* login);
@@ -364,16 +407,15 @@ RM_API RM_STATUS LRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME port, const cha
                                                         _RM_ISCSI_LOGIN_INFO* login);
 
 /**
- * Changes the authentication of a target, its login options, or both.
+ * Changes the authentication with which a remote iSCSI port logs in to a target, the login options, or both.
  *
- * @param auth New authentication, or null to send none.
- * @param login New login options, or null to send none.
+ * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
+ * @param auth New authentication, or null to keep the present one.
+ * @param login New login options, or null to keep the present ones.
  * @return RM_STATUS_OK if the target has the new settings;
  *         RM_STATUS_ERROR_NULL_BUFFER if both `auth` and `login` are null;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
- *         RM_STATUS_ERROR_ENCRYPTION if the library cannot encrypt a CHAP secret;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, const char* target,
                                                        const _RM_ISCSI_AUTH_INFO* auth,
@@ -385,15 +427,15 @@ RM_API RM_STATUS LRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME port, const cha
                                                         const _RM_ISCSI_LOGIN_INFO* login);
 
 /**
- * Lists the portals of a target.
+ * Lists the portals of a remote iSCSI port's target.
  *
+ * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 64, and the number of portals after it.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `num_entries` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 64;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* target,
                                            _RM_ISCSI_TARGET_PORTAL_LIST* list);
@@ -401,9 +443,7 @@ RM_API RM_STATUS RM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const c
 /** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetTargetPortals(HBA_NAME port, const char* target, _RM_ISCSI_TARGET_PORTAL_LIST* list);
 
-/**
- * Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_NULL_BUFFER if a pointer is null.
- */
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_NULL_BUFFER if a pointer is null. */
 RM_API RM_STATUS RM_iSCSI_SetTargetPortalProperties(HBA_NAME host, HBA_NAME port, const void* portal,
                                                     const void* properties);
 
@@ -421,13 +461,14 @@ typedef struct _RM_ISCSI_SESSION_ID {
     RM_IP_INFO portal; /* the portal of the target that the session uses */
 } _RM_ISCSI_SESSION_ID;
 
+/* The sessions of a port with a target. */
 typedef struct _RM_ISCSI_SESSION_LIST {
-    uint32_t num_entries;
+    uint32_t num_entries; /* see RM_iSCSI_GetSessions() */
     uint32_t max_entries; /* how many sessions a target can have, as the remote host reports it */
     _RM_ISCSI_SESSION_ID entries[];
 } _RM_ISCSI_SESSION_LIST;
 
-/* The values that the initiator and the target have agreed on at the login. */
+/* The values that the initiator and the target have agreed on at the login. The iSCSI standard explains them. */
 typedef struct RM_IscsiSessionLogin {
     uint32_t MAXConnections;
     uint32_t MAXOutstandingR2T;
@@ -443,24 +484,26 @@ typedef struct RM_IscsiSessionLogin {
     uint8_t value;
 } RM_IscsiSessionLogin;
 
+/* The counters of a session. */
 typedef struct RM_IscsiSessionStatistics {
     uint32_t CmdPDUs;
     uint32_t ResponsePDUs;
-    uint32_t TransmitDataOctets;
-    uint32_t RecievDataOctets;
+    uint32_t TransmitDataOctets; /* as the adapter reports it */
+    uint32_t RecievDataOctets;   /* as the adapter reports it */
     uint32_t DigestErrors;
     uint32_t ConnectionTimeoutErrors;
     char SessionTargetAlias[256];
-    uint32_t SessionDirection;
+    uint32_t SessionDirection; /* as the adapter reports it */
 } RM_IscsiSessionStatistics;
 
+/* The TCP connection of a session. */
 typedef struct RM_IscsiConnection {
     RM_IP_INFO SourceIPAddress;
     RM_IP_INFO DestinationIPAddress;
     RM_IP_INFO RedirectedDestinationIPAddress;
     uint32_t MaxSendDataSegmentLength; /* in bytes */
     uint32_t TCPMSS;                   /* maximum segment size of TCP, in bytes */
-    uint32_t AuthenticationMethod;     /* a value of _RM_ISCSI_AUTH_INFO.AuthMethod */
+    uint32_t AuthenticationMethod;     /* see _RM_ISCSI_AUTH_INFO */
     uint16_t value;
     uint8_t HeaderDigest; /* 0 for none, 1 for CRC32C */
     uint8_t DataDigest;   /* 0 for none, 1 for CRC32C */
@@ -468,14 +511,15 @@ typedef struct RM_IscsiConnection {
     uint32_t ConnectionStatus; /* 0 for logged in, 1 for logged out, any other value for unknown */
 } RM_IscsiConnection;
 
+/* What is known about a session. */
 typedef struct _RM_ISCSI_SESSION_INFO {
     RM_IscsiSessionLogin login;
     RM_IscsiSessionStatistics statistics;
     RM_IscsiConnection connection;
     uint64_t value;
-    uint32_t SessionISID;
+    uint32_t SessionISID; /* a part of the ID that the initiator has given the session */
     uint32_t value2;
-    uint16_t TSIH; /* 0 if the session has none */
+    uint16_t TSIH; /* the ID that the target has given the session, or 0 */
     char SessionInitiatorName[256];
     uint8_t iScsiBoot; /* 1 if the remote host boots from this session */
     uint8_t value3;
@@ -492,18 +536,18 @@ static_assert(offsetof(_RM_ISCSI_SESSION_INFO, statistics) == 24 &&
               "travels between hosts");
 
 /**
- * Logs a port in to a target, which opens a session. The call waits up to 60 seconds for the remote host.
+ * Logs a remote iSCSI port in to a target. The remote host can then use the disks of the target. The call can take 60
+ * seconds.
  *
- * @param autoLogin Sent with the request: 1 asks for automatic logins, 0 does not. The remote host defines the effect.
+ * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
+ * @param autoLogin 1 asks the port to log in to this target automatically in future, 0 does not.
  * @param portal Portal of the target that the session uses, or null to let the remote host choose.
- * @param login New login options for this target, or null to send none.
- * @param auth New authentication for this target, or null to send none.
+ * @param login New login options for this target, or null to keep the present ones.
+ * @param auth New authentication for this target, or null to keep the present one.
  * @return RM_STATUS_OK if the port has logged in;
  *         RM_STATUS_ERROR_AUTHENTICATION if the target has refused the CHAP name or the CHAP secret;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
- *         RM_STATUS_ERROR_ENCRYPTION if the library cannot encrypt a CHAP secret;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target, uint8_t autoLogin,
                                       const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
@@ -514,14 +558,15 @@ RM_API RM_STATUS LRM_iSCSI_TargetLogin(HBA_NAME port, const char* target, uint8_
                                        const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
 
 /**
- * Ends a session of a port with a target. The call waits up to 60 seconds for the remote host.
+ * Ends a session of a remote iSCSI port with a target. After the last session, the remote host can no longer use the
+ * disks of the target. The call can take 60 seconds.
  *
- * @param session A session from RM_iSCSI_GetSessions().
+ * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
+ * @param session An entry of the list from RM_iSCSI_GetSessions().
  * @return RM_STATUS_OK if the session has ended;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the remote host has booted from this session;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target or this session;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* target,
                                        const _RM_ISCSI_SESSION_ID* session);
@@ -530,15 +575,15 @@ RM_API RM_STATUS RM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char*
 RM_API RM_STATUS LRM_iSCSI_TargetLogout(HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session);
 
 /**
- * Lists the sessions of a port with a target.
+ * Lists the sessions of a remote iSCSI port with a target.
  *
+ * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 64, and the number of sessions after it.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `num_entries` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 64;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_SESSION_LIST* list);
 
@@ -548,11 +593,12 @@ RM_API RM_STATUS LRM_iSCSI_GetSessions(HBA_NAME port, const char* target, _RM_IS
 /**
  * Reads the login values, the counters and the connection of a session.
  *
- * @param session A session from RM_iSCSI_GetSessions().
+ * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
+ * @param session An entry of the list from RM_iSCSI_GetSessions().
+ * @param info Receives the data of the session.
  * @return RM_STATUS_OK if `info` has been filled;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target or this session;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* target,
                                          const _RM_ISCSI_SESSION_ID* session, _RM_ISCSI_SESSION_INFO* info);
@@ -562,37 +608,40 @@ RM_API RM_STATUS LRM_iSCSI_GetSessionInfo(HBA_NAME port, const char* target, con
                                           _RM_ISCSI_SESSION_INFO* info);
 
 /**
- * Chooses whether the remote host boots from a session.
+ * Sets whether a remote host boots from a session of its iSCSI port.
  *
- * @param session A session from RM_iSCSI_GetSessions().
+ * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
+ * @param session An entry of the list from RM_iSCSI_GetSessions().
  * @param boots 1 if the host boots from this session, 0 if it does not.
  * @return RM_STATUS_OK if the session has the new setting;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target or this session;
- *         RM_STATUS_ERROR_ILLEGAL_MAC if the port belongs to this host;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is not the address of an out-of-band host;
- *         or a common failure (see RmHost.h).
+ *         RM_STATUS_ERROR_PARAM_VALUE if `boots` has another value;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is not the address of a remote host that runs a management agent;
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* target,
                                          const _RM_ISCSI_SESSION_ID* session, uint32_t boots);
 
-/** Not supported: always returns RM_STATUS_ERROR_ILLEGAL_MAC. */
+/** Not supported: returns RM_STATUS_ERROR_ILLEGAL_MAC for every port of this host. */
 RM_API RM_STATUS LRM_iSCSI_SetBootSession(HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session,
                                           uint32_t boots);
 
 /* ---- LUNs of a target ---- */
 
+/* A LUN of a target. */
 typedef struct RM_IscsiLun {
-    uint32_t lun;
+    uint32_t lun; /* its number */
     uint32_t value;
 } RM_IscsiLun;
 
+/* The LUNs of a target. */
 typedef struct _RM_ISCSI_LUN_LIST {
-    uint32_t num_entries;
+    uint32_t num_entries; /* see RM_iSCSI_GetLuns() */
     uint32_t value;
     RM_IscsiLun entries[];
 } _RM_ISCSI_LUN_LIST;
 
-/* The texts are for display. */
+/* What is known about a LUN. The texts are for display. */
 typedef struct _RM_ISCSI_LUN_PROPERTIES {
     uint32_t value;
     uint32_t value2;
@@ -609,15 +658,16 @@ static_assert(sizeof(_RM_ISCSI_LUN_PROPERTIES) == 1516 && offsetof(_RM_ISCSI_LUN
               "travels between hosts");
 
 /**
- * Lists the LUNs of a target. The call waits up to 60 seconds for the remote host.
+ * Lists the LUNs of a remote iSCSI port's target. The port must have a session with the target (see
+ * RM_iSCSI_TargetLogin()). The call can take 60 seconds.
  *
+ * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param list `num_entries` is the capacity before the call, at most 512, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `num_entries` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the capacity is above 512;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_LUN_LIST* list);
 
@@ -627,12 +677,13 @@ RM_API RM_STATUS LRM_iSCSI_GetLuns(HBA_NAME port, const char* target, _RM_ISCSI_
 /**
  * Reads the capacity, the model, the serial number and the name of a LUN.
  *
+ * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param lun Number of the LUN, from RM_iSCSI_GetLuns().
+ * @param properties Receives texts for display to a user.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_LUN_NOT_FOUND if the target does not have this LUN;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,
                                            _RM_ISCSI_LUN_PROPERTIES* properties);
@@ -643,7 +694,9 @@ RM_API RM_STATUS LRM_iSCSI_GetLunProperties(HBA_NAME port, const char* target, u
 
 /* ---- Statistics of a port ---- */
 
-/* The texts and the numbers are those that the adapter reports. */
+/* The counters and the last failures of an iSCSI port. The iSCSI MIB (RFC 4544) explains the fields, because it has
+ * objects with similar names: for example, PortRowStatus corresponds to iscsiPortalRowStatus. The library passes on the
+ * texts and numbers of the adapter, and does not know the unit of LastFailureTime. */
 typedef struct _RM_ISCSI_PORT_STATISTICS {
     uint32_t NodeRoles;
     uint32_t PortalCount;
@@ -681,11 +734,12 @@ static_assert(offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureType) == 88 &&
               "travels between hosts");
 
 /**
- * Reads the counters of a port's sessions and logins, and its last failures.
+ * Reads the counters of a remote iSCSI port's sessions and logins, and its last failures.
  *
+ * @param statistics Receives the counters. The iSCSI MIB (RFC 4544) explains most of them (see
+ *        _RM_ISCSI_PORT_STATISTICS).
  * @return RM_STATUS_OK if the record has been filled;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsi.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics);
 

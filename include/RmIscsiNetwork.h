@@ -1,22 +1,30 @@
 /**
  * @file
- * The network settings of iSCSI ports: addresses, ARP and route tables, iSNS servers and bandwidth limits.
+ * The network settings of iSCSI ports of remote hosts: addresses, ARP and route tables, iSNS servers and bandwidth
+ * limits.
  *
- * The functions manage ports of remote hosts. They do not support ports of this host.
+ * An iSCSI port is a function of a converged adapter that reaches disks over an IP network. It has network settings of
+ * its own, which the operating system does not manage. RmIscsi.h manages the disks.
  *
- * Parameters and records that the functions share:
+ * These functions do not support ports of this host.
+ *
+ * # Parameters and records
+ *
  * - `host` is the address of a remote host (see RmHost.h).
- * - `port` is the MAC address of the port, followed by two zero bytes.
+ * - `port` is the MAC address of the iSCSI port, followed by two zero bytes. RM_GetAllNodeAddr() lists it.
  * - The caller allocates all records. No pointer may be null.
- * - Numbers are in host byte order.
- * - A list begins with `num_entries`. Before the call, the caller sets this number to the capacity of the list. After
- *   the call, it is the number of entries that the library has stored.
+ * - Numbers are in host byte order. RM_IP_INFO describes how to store an IP address.
  * - Fields whose names begin with "value" have no known meaning. The library passes them on unchanged.
  *
- * Common failures of most functions:
- * - RM_STATUS_ERROR_NULL_BUFFER if a pointer is null.
- * - RM_STATUS_ERROR_ILLEGAL_MAC if the remote host does not have an iSCSI port with this name, or if `host` is not the
- *   address of an out-of-band host.
+ * # Common failures
+ *
+ * - RM_STATUS_ERROR_ILLEGAL_MAC: the remote host does not have an iSCSI port with this MAC address, or `host` is not
+ *   the address of a remote host that runs a management agent.
+ * - RM_STATUS_ERROR_NOT_SUPPORTED: `port` is the WWPN of a port of this host, or the agent of the remote host does not
+ *   support the request.
+ * - RM_STATUS_ERROR_MAL: the remote adapter has refused the request, for example because a value is not valid.
+ * - RM_STATUS_ERROR_NULL_BUFFER: a pointer is null.
+ * - The failures that RmHost.h explains.
  */
 #ifndef RM_ISCSI_NETWORK_H
 #define RM_ISCSI_NETWORK_H
@@ -25,24 +33,25 @@
 
 /* ---- Addresses ---- */
 
+/* The network settings of an iSCSI port. */
 typedef struct _RM_NIC_CONFIG {
     uint8_t value[8];
     RM_IP_INFO IPAddress;
     RM_IP_INFO SubnetMask;
     RM_IP_INFO Gateway;
     uint16_t value2;
-    uint16_t VLANID;
+    uint16_t VLANID; /* from 0 to 4094 */
     uint8_t reserved;
-    uint8_t VLANEnabled;
-    uint8_t nicByteA; /* meaning not known */
-    uint8_t nicByteB; /* meaning not known */
+    uint8_t VLANEnabled; /* 1 if the port belongs to the VLAN with the number VLANID */
+    uint8_t nicByteA;    /* meaning not known */
+    uint8_t nicByteB;    /* meaning not known */
     uint8_t value3;
-    uint8_t VLANPriority;
-    uint8_t DHCPEnabled;
+    uint8_t VLANPriority; /* from 0 to 7 */
+    uint8_t DHCPEnabled;  /* 1 if the port gets its IPv4 addresses from a DHCP server */
     uint8_t value4;
-    uint8_t Ipv4Available; /* not used: remote hosts do not report it */
-    uint8_t Ipv6Available; /* 1 if the port has IPv6 settings; otherwise the fields below are not valid */
-    uint8_t Ipv6AutoAssign;
+    uint8_t Ipv4Available;  /* not used: remote hosts do not report it */
+    uint8_t Ipv6Available;  /* 1 if the port has IPv6 settings; otherwise the fields below are not valid */
+    uint8_t Ipv6AutoAssign; /* 1 if the port chooses its IPv6 addresses itself */
     uint8_t padding;
     RM_IP_INFO Ipv6LinkLocalAddress;
     RM_IP_INFO Ipv6RoutableAddress1;
@@ -55,12 +64,12 @@ static_assert(sizeof(_RM_NIC_CONFIG) == 164 && offsetof(_RM_NIC_CONFIG, Ipv6Avai
               "travels between hosts");
 
 /**
- * Sends a ping from a port to an IP address.
+ * Sends a ping from a remote iSCSI port to an IP address.
  *
+ * @param address The IP address. Its TCP port is ignored.
  * @param result Receives 1 if the address has replied to the ping, or 0 if it has not.
- * @return RM_STATUS_OK if the remote host has sent the ping. `result` says whether there was a reply;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ * @return RM_STATUS_OK if the port has sent the ping. `result` says whether there was a reply;
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint8_t* result);
 
@@ -68,13 +77,12 @@ RM_API RM_STATUS RM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address
 RM_API RM_STATUS LRM_Ping(HBA_NAME port, const RM_IP_INFO* address, uint8_t* result);
 
 /**
- * Reads the addresses of a port, its VLAN and its use of DHCP.
+ * Reads the IP addresses of a remote iSCSI port, its VLAN and its use of DHCP.
  *
- * @param config Set the whole record to zero before the call. If the port has no IPv6 settings, the call leaves
- *        `Ipv6Available` and the fields behind it unchanged.
+ * @param config Receives the settings. `Ipv6Available` is 0 if the port has no IPv6 settings, or if the agent of its
+ *        host cannot report them. The fields behind `Ipv6Available` then keep their values, and have no meaning.
  * @return RM_STATUS_OK if the record has been filled;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config);
 
@@ -82,38 +90,39 @@ RM_API RM_STATUS RM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_N
 RM_API RM_STATUS LRM_Ini_GetNetworkProperties(HBA_NAME port, _RM_NIC_CONFIG* config);
 
 /**
- * Changes the IPv4 addresses of a port, its VLAN and its use of DHCP. The call waits up to 60 seconds for the remote
- * host.
+ * Changes the IPv4 addresses of a remote iSCSI port, its VLAN and its use of DHCP. It cannot change IPv6 settings.
  *
- * @param config All IPv4, VLAN and DHCP settings are sent. To change only some of them, read the record first. IPv6
- *        settings are not sent, so the call cannot change them.
+ * The change can interrupt the sessions of the port, so that its disks cannot be reached for a time. The call can take
+ * 60 seconds.
+ *
+ * @param config All IPv4, VLAN and DHCP settings are sent. To change only some of them, read the record with
+ *        RM_Ini_GetNetworkProperties() first. If `DHCPEnabled` is 1, the IPv4 addresses in the record do not count.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_DHCP_NO_ADDRESS if DHCP is now enabled, but the port has not received an address;
  *         RM_STATUS_ERROR_PARAM_VALUE if the gateway is outside the subnet;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NIC_CONFIG* config);
 
 /** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_Ini_SetNetworkProperties(HBA_NAME port, const _RM_NIC_CONFIG* config);
 
-/* ---- iSNS servers, which tell a port the names of targets ---- */
+/* ---- iSNS servers ---- */
 
+/* The iSNS servers of a port. An iSNS server reports the names and addresses of targets (see RmIscsi.h) to the port. */
 typedef struct _RM_ISNS_SERVER_LIST {
-    uint32_t num_entries;
+    uint32_t num_entries; /* see RM_iSCSI_GetiSNSServers() */
     uint32_t reserved;
     RM_IP_INFO entries[];
 } _RM_ISNS_SERVER_LIST;
 
 /**
- * Lists the iSNS servers of a port.
+ * Lists the iSNS servers of a remote iSCSI port.
  *
  * @param list `num_entries` is the capacity before the call, and the number of servers after it.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `num_entries` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         RM_STATUS_ERROR_MORE_DATA if `list` is too small. `num_entries` is then the capacity that is needed;
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_LIST* list);
 
@@ -121,12 +130,13 @@ RM_API RM_STATUS RM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_
 RM_API RM_STATUS LRM_iSCSI_GetiSNSServers(HBA_NAME port, _RM_ISNS_SERVER_LIST* list);
 
 /**
- * Adds an iSNS server to a port. The call waits up to 60 seconds for the remote host.
+ * Adds an iSNS server to a remote iSCSI port. To let the port use its servers, call RM_iSCSI_SetiSNSState(). The call
+ * can take 60 seconds.
  *
+ * @param server IP address and TCP port of the server. The standard TCP port is 3205.
  * @return RM_STATUS_OK if the port has the new server;
  *         RM_STATUS_ERROR_DUPLICATE if the port already had this server;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server);
 
@@ -134,12 +144,12 @@ RM_API RM_STATUS RM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_I
 RM_API RM_STATUS LRM_iSCSI_AddiSNSServer(HBA_NAME port, const RM_IP_INFO* server);
 
 /**
- * Removes an iSNS server from a port. The call waits up to 60 seconds for the remote host.
+ * Removes an iSNS server from a remote iSCSI port. The call can take 60 seconds.
  *
+ * @param server An entry of the list from RM_iSCSI_GetiSNSServers().
  * @return RM_STATUS_OK if the server has been removed;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this server;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server);
 
@@ -147,12 +157,11 @@ RM_API RM_STATUS RM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const R
 RM_API RM_STATUS LRM_iSCSI_RemoveiSNSServer(HBA_NAME port, const RM_IP_INFO* server);
 
 /**
- * Enables or disables the use of iSNS servers on a port.
+ * Enables or disables the use of iSNS servers on a remote iSCSI port.
  *
  * @param enabled 1 to enable, 0 to disable.
  * @return RM_STATUS_OK if the port has the new setting;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t enabled);
 
@@ -160,12 +169,12 @@ RM_API RM_STATUS RM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t ena
 RM_API RM_STATUS LRM_iSCSI_SetiSNSState(HBA_NAME port, uint8_t enabled);
 
 /**
- * Reads whether a port uses iSNS servers.
+ * Reads whether a remote iSCSI port uses iSNS servers. If secure management is enabled, the remote host demands a login
+ * even for this call (see RM_AuthenticateUser()).
  *
  * @param enabled Receives 0 if the port does not use them, otherwise another value.
  * @return RM_STATUS_OK if the setting has been read;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* enabled);
 
@@ -173,36 +182,36 @@ RM_API RM_STATUS RM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* en
 RM_API RM_STATUS LRM_iSCSI_GetiSNSState(HBA_NAME port, uint8_t* enabled);
 
 /**
- * Lets a port ask its DHCP server for iSNS servers. To list them afterwards, use RM_iSCSI_GetiSNSServers().
+ * Lets a remote iSCSI port ask its DHCP server for iSNS servers. RM_iSCSI_GetiSNSServers() lists them afterwards.
  *
  * @return RM_STATUS_OK if the search was successful;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port);
 
 /** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME port);
 
-/* ---- Limits ---- */
+/* ---- Bandwidth limits ---- */
 
-/* The limits of a port. `kind` says which of the limits the record contains. Their units are not known. */
+/* The bandwidth limits of a port. There are two kinds of limits, and the record contains those of one kind. Their units
+ * are not known. */
 typedef struct _RM_QOS_INFO {
     uint16_t valid;             /* 1 if the record contains the limits of its kind */
-    uint16_t kind;              /* 1 or 2 */
-    uint16_t MaxBitsPerSecond;  /* kind 1 */
-    uint16_t value;             /* kind 1 */
-    uint16_t MaxBytesPerSecond; /* kind 2 */
-    uint16_t MaxIOsPerSecond;   /* kind 2 */
+    uint16_t kind;              /* 1 or 2: the kind of the limits that the record contains */
+    uint16_t MaxBitsPerSecond;  /* of kind 1 */
+    uint16_t value;             /* of kind 1 */
+    uint16_t MaxBytesPerSecond; /* of kind 2 */
+    uint16_t MaxIOsPerSecond;   /* of kind 2 */
 } _RM_QOS_INFO;
 
 /**
- * Reads the limits of a port.
+ * Reads the bandwidth limits of a remote iSCSI port.
  *
- * @param qos Receives the limits of one kind. The fields of the other kind keep their values.
+ * @param qos Receives the limits of one kind. The remote host chooses the kind, and the field `kind` says which it is.
+ *        The fields of the other kind keep their values.
  * @return RM_STATUS_OK if the record has been filled;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos);
 
@@ -210,13 +219,12 @@ RM_API RM_STATUS RM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos);
 RM_API RM_STATUS LRM_GetQoS(HBA_NAME port, _RM_QOS_INFO* qos);
 
 /**
- * Changes the limits of a port.
+ * Changes the bandwidth limits of a remote iSCSI port.
  *
  * @param qos Set `valid` to 1, `kind` to 1 or 2, and the limits of this kind. The other limits are not sent.
  * @return RM_STATUS_OK if the port has the new limits;
  *         RM_STATUS_ERROR_PARAM_VALUE if `valid` or `kind` has another value;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos);
 
@@ -225,33 +233,38 @@ RM_API RM_STATUS LRM_SetQoS(HBA_NAME port, const _RM_QOS_INFO* qos);
 
 /* ---- ARP table and route table ---- */
 
+/* A route: the gateway through which the port reaches a network. */
 typedef struct _RM_ROUTE_TABLE_ENTRY {
-    uint32_t isIpv6; /* 0 if the addresses are IPv4 addresses; these use only the first 4 bytes */
-    uint8_t IPAddress[16];
+    uint32_t isIpv6;       /* 0 for IPv4 addresses, which use only the first 4 bytes; otherwise 1 */
+    uint8_t IPAddress[16]; /* the destination, in network byte order like the next two fields */
     uint8_t SubNetMask[16];
     uint8_t Gateway[16];
 } _RM_ROUTE_TABLE_ENTRY;
 
 static_assert(sizeof(_RM_QOS_INFO) == 12 && sizeof(_RM_ROUTE_TABLE_ENTRY) == 52, "travels between hosts");
 
+/* The route table of a port. */
 typedef struct _RM_ROUTE_TABLE {
-    uint32_t num_entries;
+    uint32_t num_entries; /* see RM_Ini_GetRouteTable() */
     uint32_t max_entries; /* how many entries the port can have, as the remote host reports it */
     _RM_ROUTE_TABLE_ENTRY entries[];
 } _RM_ROUTE_TABLE;
 
+/* A MAC address. */
 typedef struct _RM_MAC_INFO {
     uint8_t address[6];
     uint8_t reserved[2];
 } _RM_MAC_INFO;
 
+/* The MAC address that belongs to an IP address. */
 typedef struct _RM_ARP_TABLE_ENTRY {
     RM_IP_INFO IPAddress;
     _RM_MAC_INFO MACAddress;
 } _RM_ARP_TABLE_ENTRY;
 
+/* The ARP table of a port. */
 typedef struct _RM_ARP_TABLE {
-    uint32_t num_entries;
+    uint32_t num_entries; /* see RM_Ini_GetARPTable() */
     uint32_t max_entries; /* how many entries the port can have, as the remote host reports it */
     _RM_ARP_TABLE_ENTRY entries[];
 } _RM_ARP_TABLE;
@@ -259,13 +272,12 @@ typedef struct _RM_ARP_TABLE {
 static_assert(sizeof(_RM_ARP_TABLE_ENTRY) == 28, "travels between hosts");
 
 /**
- * Reads the ARP table of a port.
+ * Reads the ARP table of a remote iSCSI port: the MAC addresses of the hosts in its network.
  *
  * @param table `num_entries` is the capacity before the call, and the number of entries after it.
  * @return RM_STATUS_OK if the table is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `table` is too small. `num_entries` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table);
 
@@ -273,12 +285,12 @@ RM_API RM_STATUS RM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE*
 RM_API RM_STATUS LRM_Ini_GetARPTable(HBA_NAME port, _RM_ARP_TABLE* table);
 
 /**
- * Adds an entry to the ARP table of a port.
+ * Adds an entry to the ARP table of a remote iSCSI port.
  *
+ * @param entry The IP address of a host, and the MAC address that belongs to it.
  * @return RM_STATUS_OK if the table has the new entry;
  *         RM_STATUS_ERROR_DUPLICATE if the table already had an entry for this IP address;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry);
 
@@ -286,12 +298,12 @@ RM_API RM_STATUS RM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM
 RM_API RM_STATUS LRM_Ini_AddARPTableEntry(HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry);
 
 /**
- * Deletes an entry from the ARP table of a port.
+ * Deletes an entry from the ARP table of a remote iSCSI port.
  *
+ * @param entry An entry from RM_Ini_GetARPTable().
  * @return RM_STATUS_OK if the entry has been deleted;
  *         RM_STATUS_ERROR_NO_ENTITY if the table does not have this entry;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry);
 
@@ -299,13 +311,12 @@ RM_API RM_STATUS RM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const 
 RM_API RM_STATUS LRM_Ini_DeleteARPTableEntry(HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry);
 
 /**
- * Reads the route table of a port.
+ * Reads the route table of a remote iSCSI port: the gateways through which the port reaches other networks.
  *
  * @param table `num_entries` is the capacity before the call, and the number of entries after it.
  * @return RM_STATUS_OK if the table is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `table` is too small. `num_entries` is then the capacity that is needed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table);
 
@@ -313,12 +324,12 @@ RM_API RM_STATUS RM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TA
 RM_API RM_STATUS LRM_Ini_GetRouteTable(HBA_NAME port, _RM_ROUTE_TABLE* table);
 
 /**
- * Adds an entry to the route table of a port.
+ * Adds an entry to the route table of a remote iSCSI port.
  *
+ * @param entry The destination, its subnet mask, and the gateway through which the port reaches it.
  * @return RM_STATUS_OK if the table has the new entry;
  *         RM_STATUS_ERROR_DUPLICATE if the table already had a route to this destination;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry);
 
@@ -326,12 +337,12 @@ RM_API RM_STATUS RM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _
 RM_API RM_STATUS LRM_Ini_AddRouteTableEntry(HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry);
 
 /**
- * Deletes an entry from the route table of a port.
+ * Deletes an entry from the route table of a remote iSCSI port.
  *
+ * @param entry An entry from RM_Ini_GetRouteTable().
  * @return RM_STATUS_OK if the entry has been deleted;
  *         RM_STATUS_ERROR_NO_ENTITY if the table does not have this entry;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         or a common failure (see RmHost.h).
+ *         or a common failure (see RmIscsiNetwork.h).
  */
 RM_API RM_STATUS RM_Ini_DeleteRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry);
 

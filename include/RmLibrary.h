@@ -2,7 +2,7 @@
  * @file
  * Start and end of the library, versions of the installed software, and services that concern no port.
  *
- * If a function fails, it may also print the reason on standard output.
+ * If a function of the library fails, it may also print the reason on standard output.
  */
 #ifndef RM_LIBRARY_H
 #define RM_LIBRARY_H
@@ -12,43 +12,53 @@
 /* ---- Start and end ---- */
 
 /**
- * Starts the library.
+ * Starts the library. Call it before all other functions.
  *
- * Each user of the library in a process calls RM_InitLib() at its start and RM_ExitLib() at its end. The library runs
- * from the first start to the last end. The first start finds the ports of this host. The process keeps this list of
- * ports for its whole life, even if it unloads the library and loads it again.
+ * Each part of a program that uses the library calls RM_InitLib() at its start and RM_ExitLib() at its end. The library
+ * runs from the first of these starts to the last end. The first start finds the ports of this host, which can take
+ * some seconds. The process keeps this list of ports for its whole life. So restart the process after a change of
+ * adapters.
+ *
+ * Only root may use the library, unless secure management is enabled (see README.md). Other users then reach the ports
+ * of this host through its management agent, at the address 127.0.0.1.
+ *
+ * If the call returns RM_STATUS_ERROR, call RM_InitLib() again. The second call returns RM_STATUS_OK if the library is
+ * running: continue, and call RM_ExitLib() once for each of the two calls. If the second call fails too, the library is
+ * not running.
  *
  * @return RM_STATUS_OK if the library is running;
- *         RM_STATUS_ERROR_OPENING_RESOURCE if the library is running, but could not read the setting of secure
- *         management. Secure management then counts as disabled;
- *         RM_STATUS_ERROR if the library is running, but some adapters cannot be used. The same code means that the
- *         library has not started because it could not find one of its directories;
- *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library has not started, because only root may use it while secure
+ *         RM_STATUS_ERROR if the library is running, but some or all adapters of this host cannot be used. The same
+ *         code means that the library is not running because it cannot read its settings or use one of its directories;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the library is running, but could not read whether secure management is
+ *         enabled. It treats secure management as disabled;
+ *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library is not running because the user is not root, and secure
  *         management is disabled;
- *         RM_STATUS_ERROR_BUFFER_ALLOC if the library has not started for lack of memory.
+ *         RM_STATUS_ERROR_BUFFER_ALLOC if the library is not running because there is not enough memory.
  */
 RM_API RM_STATUS RM_InitLib(void);
 
 /**
- * Ends the use of the library that began with RM_InitLib().
+ * Ends the use of the library that began with RM_InitLib(). Without such a start, the call does nothing.
  *
- * The last user's call stops the library. It cancels the diagnostic tests on the ports of this host. Then it waits
- * until other threads have finished their changes of port names, firmware downloads and dumps on this host.
+ * The call that belongs to the last start stops the library. It cancels the diagnostic tests that this process has
+ * started on ports of this host. Then it waits until other threads have finished their changes of port names, firmware
+ * downloads and dumps on this host, which can take minutes. Tests on remote hosts continue. Registrations for port
+ * events continue too: end them first (see RM_UnRegisterForAdapterPortEvents()).
  *
- * @return RM_STATUS_OK if the library has ended or still has other users;
- *         another code if the library has ended, but a connection to a remote host could not be closed properly.
+ * @return RM_STATUS_OK if the library has stopped, or is still needed for another start;
+ *         another code if the library has stopped, but could not close its connections to remote hosts properly.
  */
 RM_API RM_STATUS RM_ExitLib(void);
 
-/** Does nothing: always returns RM_STATUS_OK. Callers may call it before their work. */
+/** Does nothing: always returns RM_STATUS_OK. RM_InitLib() starts everything that a program needs. */
 RM_API RM_STATUS RM_VSInit(void);
-/** Does nothing: always returns RM_STATUS_OK. Callers may call it before their work. */
+/** Does nothing: always returns RM_STATUS_OK. RM_InitLib() starts everything that a program needs. */
 RM_API RM_STATUS RM_VDSInit(void);
-/** Does nothing: always returns RM_STATUS_OK. Callers may call it after their work. */
+/** Does nothing: always returns RM_STATUS_OK. RM_ExitLib() ends everything that RM_InitLib() has started. */
 RM_API RM_STATUS RM_VSExit(void);
-/** Does nothing. Callers may call it at the start of a new thread. */
+/** Does nothing. A new thread can use the library without this call. */
 RM_API void RM_NewThread(void);
-/** Does nothing. Callers may call it at the end of a thread. */
+/** Does nothing. A thread can end without this call. */
 RM_API void RM_ThreadExit(void);
 
 /**
@@ -63,14 +73,15 @@ RM_API RM_STATUS RM_StatusString(RM_STATUS status, char* text, uint32_t size);
 
 /* ---- Versions ---- */
 
+/* The software components that have a version. */
 enum RM_VersionType {
-    VERSION_SUITE = 101,
-    VERSION_API = 102,
+    VERSION_SUITE = 101, /* the whole product */
+    VERSION_API = 102,   /* this library */
     VERSION_DISCOVERY = 103,
     VERSION_DRIVER_LIBRARY = 104,
-    VERSION_CNA_SERVICE = 105,
-    VERSION_CNA_LIBRARY = 106,
-    VERSION_AGENT = 107,
+    VERSION_CNA_SERVICE = 105, /* the service for converged adapters: always empty on this platform */
+    VERSION_CNA_LIBRARY = 106, /* does not report a version */
+    VERSION_AGENT = 107,       /* does not report a version */
     VERSION_AUTO_CONFIGURATION = 108
 };
 
@@ -78,7 +89,7 @@ enum RM_VersionType {
  * Reads the version of one software component on this host.
  *
  * @param type The component, a value of RM_VersionType.
- * @param text Receives the version, with a terminating NUL. It is empty for VERSION_CNA_SERVICE.
+ * @param text Receives the version, with a terminating NUL.
  * @param size Before the call, the size of `text` in bytes. After the call, the length of the version without its NUL.
  * @return RM_STATUS_OK if the version has been copied;
  *         RM_STATUS_ERROR_BUFFER_OVERFLOW if `text` is too small. It needs `*size` + 1 bytes;
@@ -91,14 +102,17 @@ RM_API RM_STATUS RM_GetVersion(uint32_t type, char* text, uint32_t* size);
 /**
  * Reads the version of this library as numbers.
  *
- * @param letter Receives the letter 'F'.
+ * @param major Receives the first number of the version.
+ * @param minor Receives the second number.
+ * @param letter Receives the letter 'F' for every version.
+ * @param build Receives the fourth number. The third number is not reported.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_INVALID_ARG if a parameter is null.
  */
 RM_API RM_STATUS RM_Revision(uint32_t* major, uint32_t* minor, char* letter, uint32_t* build);
 
 /**
- * Reads the version of the driver library on this host.
+ * Reads the version of the driver library (libkdl) on this host.
  *
  * @param text Receives the version. It must have at least 64 bytes.
  * @return Always RM_STATUS_OK.
@@ -108,7 +122,8 @@ RM_API RM_STATUS RM_GetKdlLibVer(char* text);
 /**
  * Reads the version of the service for converged adapters. On this platform, the version is always empty.
  *
- * @param size Size of `text` in bytes.
+ * @param text Receives an empty string.
+ * @param size Size of `text` in bytes, at least 1.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_BUFFER_OVERFLOW if `size` is 0;
  *         RM_STATUS_ERROR_INVALID_ARG if `text` is null.
@@ -118,9 +133,9 @@ RM_API RM_STATUS RM_DizaVersion(char* text, uint32_t size);
 /**
  * Reads the versions of the software components on this host.
  *
- * @param host Has no effect, except that CIM hosts are not supported.
- * @param texts Receives seven strings of 64 bytes each, for VERSION_SUITE to VERSION_AGENT. A component that does not
- *        report a version has the string "Not Available".
+ * @param host Has no effect: the call always reads the versions of this host. Only a CIM host causes a failure.
+ * @param texts Receives seven strings of 64 bytes each, for VERSION_SUITE to VERSION_AGENT in this order. A component
+ *        that does not report a version has the string "Not Available".
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host;
  *         RM_STATUS_ERROR_INVALID_ARG if `texts` is null.
@@ -143,7 +158,8 @@ RM_API RM_STATUS LRM_GetAllVersions(char texts[448]);
 RM_API RM_STATUS RM_GetAdapterType(uint32_t adapterType, char* model);
 
 /**
- * Copies the path of the directory in which this software is installed. The path ends with a slash.
+ * Copies the path of the directory in which this software is installed. The path ends with a slash. It is empty before
+ * the first RM_InitLib().
  *
  * @param path Receives the path, always with a terminating NUL. A path that is too long is cut.
  * @param size Size of `path` in bytes.
@@ -158,11 +174,13 @@ RM_API RM_STATUS RM_GetAppInstallDirW(wchar_t* path, uint32_t size);
 /* ---- Locks between processes ---- */
 
 /**
- * Opens a named lock, and creates it if it does not exist. It does not take the lock: see RM_GetGlobalLock().
+ * Opens a named lock between processes, and creates it if it does not exist. The call does not take the lock: see
+ * RM_GetGlobalLock().
  *
- * The lock works between processes. It does not work between threads that share a handle.
+ * The lock does not keep apart threads that use the same handle. Start the library first.
  *
- * @param handle Receives the handle for the functions below.
+ * @param name The name of a file, without a directory. Processes that use the same name share the lock.
+ * @param handle Receives the handle for RM_GetGlobalLock(), RM_ReleaseGlobalLock() and RM_CloseGlobalLock().
  * @return RM_STATUS_OK if the lock is open;
  *         RM_STATUS_ERROR if it cannot be created, or if a parameter is null.
  */
@@ -171,6 +189,7 @@ RM_API RM_STATUS RM_OpenGlobalLock(const char* name, int32_t* handle);
 /**
  * Takes a lock. If another process holds the lock, the call waits for up to 5 seconds.
  *
+ * @param handle The handle from RM_OpenGlobalLock().
  * @return RM_STATUS_OK if the caller now holds the lock;
  *         RM_STATUS_ERROR if another process still holds it, or if the handle is invalid.
  */
@@ -179,6 +198,7 @@ RM_API RM_STATUS RM_GetGlobalLock(int32_t handle);
 /**
  * Releases a lock that RM_GetGlobalLock() has taken. The handle stays open.
  *
+ * @param handle The handle from RM_OpenGlobalLock().
  * @return RM_STATUS_OK, or RM_STATUS_ERROR if the handle is invalid.
  */
 RM_API RM_STATUS RM_ReleaseGlobalLock(int32_t handle);
@@ -189,7 +209,8 @@ RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
 /* ---- Services ---- */
 
 /**
- * Reports whether secure management is enabled on this host.
+ * Reports whether secure management is enabled on this host. Remote hosts then accept changes only from users who have
+ * logged in (see RM_AuthenticateUser()).
  *
  * @param on Receives 1 if it is enabled, or else 0.
  * @return RM_STATUS_OK;
@@ -198,14 +219,17 @@ RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
 RM_API RM_STATUS RM_GetSecureMgmtConfig(uint32_t* on);
 
 /**
- * Asks the agent of a remote host to start the discovery of hosts and ports.
+ * Asks a management agent to start the discovery daemon of its host. The daemon finds hosts and ports for the functions
+ * of hbadisc.h.
  *
  * A remote host does not ask for a login, even if secure management is enabled.
  *
- * @param host Address of the remote host (see RmHost.h).
- * @param passed Sent with the request. The agent defines its meaning.
+ * @param host Address of the agent's host (see RmHost.h). For this host, pass the address that RM_RemoteOOBHostAddr()
+ *        makes of "127.0.0.1", not all zeros.
+ * @param passed Pass 0. The value is sent with the request.
  * @return RM_STATUS_OK if the agent accepts the request;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is this host, or if the agent does not support the request;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is all zeros or a CIM host;
+ *         RM_STATUS_ERROR if the agent refuses or does not support the request;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed);

@@ -10,21 +10,32 @@
 #define RM_STATUS_ERROR_NOT_AVAILABLE 39u /* RM_StatusString() has no text for this code */
 
 /**
- * Reads the attributes of a LUN, from its INQUIRY data to its capacity.
+ * Reads the attributes of a LUN: its type and maker, its device name and its capacity.
  *
- * If the LUN does not respond, the host rescans all its LUNs and tries once more.
+ * If a LUN of this host does not respond, the host searches for new LUNs on all its ports, and the call tries once
+ * more. This takes longer.
+ *
+ * The block can contain these attributes. RM_GetAttributeValue() finds the value of an attribute:
+ * - LunInquiryData: 255 bytes, the response to the SCSI command INQUIRY, filled with zeros.
+ * - LunOSDeviceName: a text such as "/dev/sdc".
+ * - LunCapacityData: a LunCapacity record (see RmScsi.h). Only disks have this attribute and the next two.
+ * - LunBlockLength: the size of a block in bytes, a 32-bit number.
+ * - LunLastBlock: the number of the last block, a 64-bit number. The LUN has one block more than this number. The
+ *   attribute is missing if the size of a LUN above 2 TiB cannot be read.
+ *
+ * LunBlockLength and LunLastBlock only repeat values of LunCapacityData. So it is no error if they do not fit into the
+ * block: then they are missing.
  *
  * @param target WWPN of the target that has the LUN.
- * @param fcpLun The number of the LUN, in the 8 bytes of the REPORT LUNS command. Lists of LUNs contain it in their
- *        field `FcpLun`.
- * @param block Receives the attributes LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength and
- *        LunLastBlock. An attribute that cannot be read is missing. RM_GetAttributeValue() finds the value of an
- *        attribute.
+ * @param fcpLun The 8 bytes that the target returns for the LUN, in their order. Lists of LUNs contain them in the
+ *        field `FcpLun` (see RM_GetFcpTargetMapping()).
+ * @param block Receives the attributes. An attribute that cannot be read is missing. 1024 bytes are enough for all
+ *        attributes.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
  * @return RM_STATUS_OK, even if no attribute could be read. The block is then empty;
- *         RM_STATUS_ERROR if the block is too small for the attributes of a local LUN;
- *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small for the attributes of a remote LUN. `size` is then
- *         the size that is needed;
+ *         RM_STATUS_ERROR (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the block is too small for
+ *         another attribute;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `block` or `size` is null;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t fcpLun,

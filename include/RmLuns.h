@@ -2,8 +2,12 @@
  * @file
  * Masks and priorities of the LUNs behind a port.
  *
- * A masked LUN is hidden from the operating system. LUNs with priority (OAS, optimised access storage) are served by
- * the driver before all others.
+ * A mask hides a LUN from the operating system of the port's host. Only some remote hosts support masks. Their ports
+ * have the bit 0x2 in the attribute DriverFeatureList (see RmAttributes.h).
+ *
+ * LUNs with priority are served by the driver before all others. This is also called OAS (optimised access storage).
+ * For ports that support it, RM_GetHBAFeature() reads 1 for FEATURE_OAS_SUPPORTED. If it also reads 1 for
+ * FEATURE_QUORVAL_SUPPORTED, the driver supports different levels of priority.
  *
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host. Hosts with a CIM server do not support
@@ -21,7 +25,7 @@
 /* ---- Masks. Only remote hosts support them. ---- */
 
 typedef struct RM_LunEntry {
-    uint8_t fcpLun[8];  /* as the target returns it for REPORT LUNS */
+    uint8_t fcpLun[8];  /* the 8 bytes that the target returns for this LUN (see RM_ScsiReportLUNs()) */
     uint16_t maskState; /* the remote host defines its meaning */
     uint8_t reserved;
     uint8_t flags; /* 0 if the LUN is masked */
@@ -35,7 +39,7 @@ typedef struct RM_LUN_LIST {
 
 static_assert(sizeof(RM_LunEntry) == 12 && offsetof(RM_LUN_LIST, entries) == 8, "travels between hosts");
 
-/* The operations of RM_SetLunMask(): mask or unmask some LUNs, all LUNs of a target, or all LUNs behind the port. */
+/* The operations of RM_SetLunMask(): mask or unmask some or all LUNs of a target, or all LUNs behind the port. */
 #define RM_MASKFLAG_UNMASK_LUN 0x00000001u
 #define RM_MASKFLAG_MASK_LUN 0x80000001u
 #define RM_MASKFLAG_UNMASK_TARGET 0x00000002u
@@ -46,12 +50,13 @@ static_assert(sizeof(RM_LunEntry) == 12 && offsetof(RM_LUN_LIST, entries) == 8, 
 /**
  * Lists the LUNs of a target, and which of them are masked, for a port of a remote host.
  *
+ * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @param selector 0 or 1: which of its two lists of masks the remote host returns. The remote host defines their
  *        meaning.
  * @param list `count` is the capacity before the call, at least 1, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed, unless it
- *         was 0: then it stays 0;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed, unless the
+ *         capacity was 0;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
  *         another status code if the remote host refuses the request;
@@ -63,13 +68,15 @@ RM_API RM_STATUS RM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, ui
 RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list);
 
 /**
- * Masks or unmasks LUNs for a port of a remote host.
+ * Masks or unmasks LUNs for a port of a remote host. Do not mask a LUN that is in use, because its disk disappears.
  *
- * @param scope Which of its lists of masks the remote host changes. The remote host defines the values.
- * @param firstLun Number of the first LUN. Only used by the operations for single LUNs.
- * @param count Number of LUNs from `firstLun` on. The last one can be LUN 254. `count` must be at least 1, except for
- *        RM_MASKFLAG_MASK_TARGET and RM_MASKFLAG_MASK_HBA.
- * @param operation One of the RM_MASKFLAG_* values.
+ * @param target WWPN of the target that has the LUNs.
+ * @param scope Which of its two lists of masks the remote host changes. The remote host defines the values.
+ * @param firstLun Number of the first LUN. For the operations that concern all LUNs, pass 0.
+ * @param count Number of LUNs from `firstLun` on. The last one can be LUN 254. For the operations that concern all
+ *        LUNs, pass 1 to unmask and 0 to mask.
+ * @param operation One of the RM_MASKFLAG_* values. They mask or unmask the LUNs from `firstLun` on, all LUNs of the
+ *        target, or all LUNs behind the port.
  * @return RM_STATUS_OK if the masks have been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `operation` is unknown, or `firstLun` or `count` is out of range;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -98,7 +105,17 @@ RM_API RM_STATUS RM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t sel
 /** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t* unmasked);
 
-/** Like RM_GetLunUnMaskByHba(), but reads the setting for all LUNs of one target. */
+/**
+ * Reads the setting that masks or unmasks all LUNs of one target, for a port of a remote host.
+ *
+ * @param target WWPN of the target.
+ * @param selector 0 or 1: which of its two lists of masks the remote host reads. The remote host defines their meaning.
+ * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
+ * @return RM_STATUS_OK if the setting has been read;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
+ *         another status code if the remote host refuses the request;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetLunUnMaskByTarget(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector,
                                          int32_t* unmasked);
 
@@ -109,8 +126,10 @@ RM_API RM_STATUS LRM_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, uint32
  * Makes a remote host search for the LUNs of a target again.
  *
  * Most drivers continue the search after the call has returned. So wait about three seconds before you list the LUNs.
- * The remote host accepts the request without a login, even under secure management.
  *
+ * The remote host does not ask for a login, even if secure management is enabled.
+ *
+ * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
  * @return RM_STATUS_OK if the search has begun;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         another status code if the remote host refuses the request;
@@ -123,18 +142,22 @@ RM_API RM_STATUS LRM_RescanLuns(HBA_NAME port, HBA_NAME target);
 
 /* ---- Priorities (OAS) ---- */
 
-/* The driver has two lists of LUNs with priority: the current list, and the configured list, which it uses after its
- * next start. */
+/* The driver has two lists of LUNs with priority: the list that it uses now, and the configured list. It uses the
+ * configured list when it is loaded the next time. */
 enum OasList { OAS_CURRENT = 0, OAS_CONFIGURED = 1 };
 
-/* Which of the two lists a change applies to: the current list, the configured list, or both. */
-enum OasOption { OAS_DRIVER_ONLY = 0, OAS_CONFIGURATION_ONLY = 1, OAS_BOTH = 2 };
+/* Which list a function changes. */
+enum OasOption {
+    OAS_DRIVER_ONLY = 0,        /* the current list: the change ends when the driver is unloaded */
+    OAS_CONFIGURATION_ONLY = 1, /* the configured list: the change begins when the driver is loaded the next time */
+    OAS_BOTH = 2
+};
 
 /* The 64-bit numbers in this first version of the list are not aligned. */
 #pragma pack(push, 1)
 typedef struct RM_OAS_LUN_ENTRY {
-    uint8_t fcpLun[8]; /* as the target returns it for REPORT LUNS */
-    uint64_t lun;
+    uint8_t fcpLun[8];  /* the 8 bytes that the target returns for this LUN (see RM_ScsiReportLUNs()) */
+    uint64_t lun;       /* number of the LUN in the operating system */
     uint8_t driverByte; /* the driver defines its meaning */
     uint8_t state;      /* 0 if the LUN has no priority */
     uint8_t reserved[18];
@@ -147,24 +170,24 @@ typedef struct RM_OAS_LUN_LIST {
 #pragma pack(pop)
 
 typedef struct RM_OAS_LUN_ENTRY_V2 {
-    uint8_t fcpLun[8]; /* as the target returns it for REPORT LUNS */
-    uint64_t lun;
+    uint8_t fcpLun[8];  /* the 8 bytes that the target returns for this LUN (see RM_ScsiReportLUNs()) */
+    uint64_t lun;       /* number of the LUN in the operating system */
     uint8_t driverByte; /* the driver defines its meaning */
     uint8_t state;      /* 0 if the LUN has no priority */
-    uint8_t priority;
+    uint8_t priority;   /* level of priority */
     uint8_t reserved[5];
 } RM_OAS_LUN_ENTRY_V2;
 
 typedef struct RM_OAS_LUN_LIST_V2 {
-    uint8_t version; /* 1 */
+    uint8_t version; /* set by the caller: 1 */
     uint8_t reserved[3];
     uint32_t count;
     RM_OAS_LUN_ENTRY_V2 entries[];
 } RM_OAS_LUN_LIST_V2;
 
 typedef struct RM_OAS_LUN_INFO {
-    uint8_t version; /* 1 */
-    uint8_t priority;
+    uint8_t version;  /* set by the caller: 1 */
+    uint8_t priority; /* new level of priority */
     uint8_t reserved[2];
     uint32_t lun;   /* number of the LUN, or OAS_ALL_LUNS */
     uint32_t state; /* 1 gives the LUN priority, 0 takes the priority away */
@@ -177,16 +200,18 @@ static_assert(sizeof(RM_OAS_LUN_ENTRY_V2) == 24 && offsetof(RM_OAS_LUN_LIST_V2, 
 static_assert(sizeof(RM_OAS_LUN_INFO) == 12, "a caller's format");
 
 /**
- * Lists the LUNs of a target for which a priority has been set.
+ * Lists the LUNs of a target for which a priority has been set or taken away. All other LUNs have no priority.
  *
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
- * @param selector OAS_CURRENT or OAS_CONFIGURED.
+ * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
+ * @param selector OAS_CURRENT for the priorities that the driver uses now, OAS_CONFIGURED for those that it uses after
+ *        it has been loaded again.
  * @param list `count` is the capacity before the call, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the driver does not support priorities;
  *         RM_STATUS_ERROR_FEATURE_DISABLED if priorities are disabled in the driver;
- *         RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND if the driver does not know the
+ *         RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND if the driver has not found the
  *         initiator or the target;
  *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
  *         or a common failure (see RmHost.h).
@@ -198,7 +223,19 @@ RM_API RM_STATUS RM_GetOASLunList(HBA_NAME host, HBA_NAME port, HBA_NAME initiat
 RM_API RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                                    RM_OAS_LUN_LIST* list);
 
-/** Like RM_GetOASLunList(), but the entries also contain the priority of each LUN as a number. */
+/**
+ * Lists the LUNs of a target for which a priority has been set or taken away, with the level of priority of each LUN.
+ * All other LUNs have no priority.
+ *
+ * @param initiator The WWPN of the port itself, or of one of its virtual ports.
+ * @param target WWPN of the target.
+ * @param selector OAS_CURRENT for the priorities that the driver uses now, OAS_CONFIGURED for those that it uses after
+ *        it has been loaded again.
+ * @param list Set `version` to 1. `count` is the capacity before the call, and the number of LUNs after it.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
+ *         or another status code of RM_GetOASLunList().
+ */
 RM_API RM_STATUS RM_GetOASLunListV2(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target,
                                     uint32_t selector, RM_OAS_LUN_LIST_V2* list);
 
@@ -207,17 +244,19 @@ RM_API RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME
                                      RM_OAS_LUN_LIST_V2* list);
 
 /**
- * Gives priority to a LUN, or takes the priority away.
+ * Gives priority to a LUN, or takes the priority away. The driver serves LUNs with priority before all others.
  *
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
- * @param lun Number of the LUN, or OAS_ALL_LUNS for all LUNs of the target. OAS_ALL_LUNS needs a `state` of 0.
+ * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
+ * @param lun Number of the LUN in the operating system, or OAS_ALL_LUNS for all LUNs of the target. OAS_ALL_LUNS needs
+ *        a `state` of 0.
  * @param state 1 gives the LUN priority, 0 takes the priority away.
  * @param option OAS_DRIVER_ONLY changes the current list, OAS_CONFIGURATION_ONLY the configured list, and OAS_BOTH both
  *        lists. If the second change of OAS_BOTH fails, the first one is undone.
  * @return RM_STATUS_OK if the LUN has the new state;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the driver does not support priorities;
  *         RM_STATUS_ERROR_FEATURE_DISABLED if priorities are disabled in the driver;
- *         RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND if the driver does not know the
+ *         RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND if the driver has not found the
  *         initiator or the target;
  *         RM_STATUS_ERROR_INVALID_ARG if `option` is unknown, or if `lun` is OAS_ALL_LUNS and `state` is not 0;
  *         RM_STATUS_ERROR if the driver refuses the change, for example because the target does not have the LUN;
@@ -231,10 +270,20 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
                                     uint32_t option);
 
 /**
- * Like RM_SetOASLunState(), but also sets the priority of the LUN as a number. A remote host accepts this change
- * without a login, even under secure management.
+ * Gives priority to a LUN and sets its level of priority, or takes the priority away. Use this function only for ports
+ * that support levels of priority (see FEATURE_QUORVAL_SUPPORTED). For other ports, use RM_SetOASLunState().
  *
- * @param info The LUN, its new state and its new priority. Must not be null.
+ * A remote host does not ask for a login, even if secure management is enabled.
+ *
+ * @param initiator The WWPN of the port itself, or of one of its virtual ports.
+ * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
+ * @param option OAS_DRIVER_ONLY changes the current list, OAS_CONFIGURATION_ONLY the configured list, and OAS_BOTH both
+ *        lists (see OasOption).
+ * @param info The LUN, its new state and its new level of priority. Set `version` to 1. It must not be null.
+ * @return RM_STATUS_OK if the LUN has the new state and level of priority;
+ *         RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND if the driver has not found the
+ *         initiator or the target;
+ *         or another status code of RM_SetOASLunState().
  */
 RM_API RM_STATUS RM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                                   const RM_OAS_LUN_INFO* info);

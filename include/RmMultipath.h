@@ -2,22 +2,40 @@
  * @file
  * The multipath driver of a remote host: the routes to its storage devices, and the paths that belong to them.
  *
- * A storage device can often be reached on several paths: through different ports of the host, or through different
- * ports of the device. A multipath driver groups such paths into a route. Each path is in one of three states:
- * - in a route, which decides how the path is used;
- * - free: known to the multipath driver, but not in a route;
- * - exported: left to the operating system, which uses the path directly.
+ * A path is one way to a storage device: from a port of the host, through a port of the device. There are often several
+ * paths to the same device. A multipath driver combines them into a route, so that the operating system sees the device
+ * only once, and reaches it as long as one of the paths works. Each path is in one of three states:
+ * - in a route: the multipath driver uses the path;
+ * - exported: left to the operating system, which uses the path directly;
+ * - free: nobody uses the path.
  *
- * This host has no multipath driver. So most functions only work for ports of remote hosts.
+ * A host cannot reach a device while all paths to it are free. So finish each move of paths that you begin:
+ * - To create a route, import the exported paths of the device with RM_mplImportPaths(), then call RM_mplCreateRoute().
+ * - To delete a route, call RM_mplDeleteRoute(), then export its paths with RM_mplExportPaths().
+ *
+ * If the second step fails, export the paths again.
+ *
+ * The multipath driver identifies routes by their `routeId`, paths by their `pathId`, and devices by their
+ * `validationId`.
+ *
+ * This host has no multipath driver, so most functions only work for remote hosts. Remote hosts accept all changes
+ * without a login, even if secure management is enabled.
  *
  * Parameters that the functions share:
- * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
- * - `port` is the WWPN of any port of that host. It only selects the host, unless the function says otherwise.
- * - A list begins with its number of entries. Before the call, the caller sets this number to the capacity of the list.
- *   After the call, it is the number of entries in the list.
+ * - `host` is the address of the remote host (see RmHost.h).
+ * - `port` is the WWPN of any port of that host.
+ * - A list contains the number of its entries, for example `routeCount`. Before a call that reads a list, set this
+ *   number to the capacity of the list. After the call, it is the number of entries in the list.
  *
- * For a remote host, each function returns RM_STATUS_ERROR_INVALID_ARG if a pointer is null, and
- * RM_STATUS_ERROR_BAD_DATA if the reply is incomplete.
+ * Common failures of all functions:
+ * - RM_STATUS_ERROR: the remote host cannot be reached, does not reply, or refuses the request. After a change, read
+ *   the lists of routes and paths before you repeat it: the remote host may have carried it out.
+ * - RM_STATUS_ERROR_NOT_SUPPORTED: the port belongs to this host. Functions that read a list also return this code if
+ *   the list is too small.
+ * - RM_STATUS_ERROR_NOT_DOVOVE_PORT: `port` is not the WWPN of an adapter port of the manufacturer.
+ * - RM_STATUS_ERROR_BAD_DATA: the reply is incomplete or contradicts itself.
+ * - RM_STATUS_ERROR_INVALID_ARG: a pointer is null.
+ * - Any other code is the reason for which the multipath driver refuses the request.
  */
 #ifndef RM_MULTIPATH_H
 #define RM_MULTIPATH_H
@@ -74,48 +92,46 @@ static_assert(sizeof(mplRouteEntry) == 148 && offsetof(_RM_MPL_ROUTE_LIST, entri
  *
  * @param count Receives the number of routes, which is the capacity that RM_mplGetRouteList() needs.
  * @return RM_STATUS_OK if the routes have been counted;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* count);
 
 /**
  * Lists the routes of a remote host.
  *
- * @param list `routeCount` is the capacity before the call, and the number of routes after it.
+ * @param list Receives the routes. Before the call, set `routeCount` to the capacity, which RM_mplGetRouteListCount()
+ *        reads. After the call, it is the number of routes.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small (see RM_mplGetRouteListCount()), or if the port
- *         belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small, or if `port` belongs to this host. In the second
+ *         case, RM_mplGetRouteListCount() returns this code, too;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list);
 
 /**
- * Lists the free routes of a remote host. The call can list at most 61 of them.
+ * Lists the free routes of a remote host, at most 61. The multipath driver defines which routes are free.
  *
- * @param list `routeCount` is the capacity before the call, and the number of free routes after it.
+ * @param list Receives the routes. Before the call, set `routeCount` to the capacity, for example 61. After the call,
+ *        it is the number of free routes.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small, or if the port belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `routeCount` is then the capacity that is needed. If
+ *         it is unchanged, `port` belongs to this host;
  *         RM_STATUS_ERROR_BAD_DATA if the list has a capacity of more than 61, and there are more than 61 free routes;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list);
 
 /**
- * Deletes a route of a remote host. The remote host accepts this change without a login, even under secure management.
+ * Deletes a route of a remote host. Its paths are free afterwards, and the host cannot reach the device until they are
+ * exported: read them with RM_mplGetPathList() before, and pass them to RM_mplExportPaths() afterwards.
  *
  * @param route The `routeId` of the route.
  * @return RM_STATUS_OK if the route has been deleted;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplDeleteRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route);
 
@@ -156,7 +172,8 @@ typedef struct _RM_MPL_ROUTE_CONTROL {
     uint32_t controlType; /* RM_MplControlType */
     uint8_t optionBits;   /* the multipath driver defines their meaning */
     uint8_t padding[3];
-    uint32_t reserved[2]; /* only for RM_mplCreateRoute(): the size of this record in bytes, and the number of paths */
+    /* Only for RM_mplCreateRoute(): the size in bytes of the part that the type needs, and the number of paths. */
+    uint32_t reserved[2];
     union {
         mplPrimaryPath primary; /* for MPL_CONTROL_ONE_PATH */
         mplPathSet set;         /* for MPL_CONTROL_PATH_SET */
@@ -179,14 +196,13 @@ static_assert(sizeof(_RM_MPL_ROUTE_CONTROL) == 1240 && offsetof(_RM_MPL_ROUTE_CO
 /**
  * Lists the control types that the multipath driver of a remote host supports.
  *
- * @param types `count` is the capacity before the call, and the number of types after it. There are at most
- *        MPL_MAX_CONTROL_TYPES.
+ * @param types Receives the types. Before the call, set `count` to the capacity: MPL_MAX_CONTROL_TYPES is always
+ *        enough. After the call, it is the number of types.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small, or if the port belongs to this host. A list that is
- *         too small contains the first types, and `count` is the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first types, and `count` is the
+ *         capacity that is needed. If `count` is unchanged, `port` belongs to this host;
  *         RM_STATUS_ERROR_BAD_DATA if the remote host does not reply;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONTROL_TYPES* types);
 
@@ -197,27 +213,23 @@ RM_API RM_STATUS RM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MP
  * @param control Receives the control type and, depending on the type, the primary path or the set of paths.
  * @param size Size of `control` in bytes. Pass sizeof(_RM_MPL_ROUTE_CONTROL), which is enough for every type.
  * @return RM_STATUS_OK if `control` has been read;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR_BAD_DATA if `size` is less than the control type of the route needs, less than 16, or more
  *         than sizeof(_RM_MPL_ROUTE_CONTROL);
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
                                        _RM_MPL_ROUTE_CONTROL* control, uint32_t size);
 
 /**
- * Changes how a route of a remote host uses its paths. The remote host accepts this change without a login, even under
- * secure management.
+ * Changes how a route of a remote host uses its paths.
  *
  * @param route The `routeId` of the route.
- * @param control The new settings. To change a single one, read the settings with RM_mplGetRouteControl() before.
+ * @param control The new settings: `controlType`, `optionBits`, and `primary` or `set`. To change a single one, read
+ *        the settings with RM_mplGetRouteControl() before.
  * @return RM_STATUS_OK if the route has the new settings;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplSetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
                                        const _RM_MPL_ROUTE_CONTROL* control);
@@ -247,13 +259,13 @@ static_assert(sizeof(mplPathEntry) == 152 && offsetof(_RM_MPL_PATH_LIST, entries
 /**
  * Lists the paths of a route on a remote host.
  *
- * @param list `routeId` names the route. `pathCount` is the capacity before the call, and the number of paths after it.
- *        A capacity of MPL_MAX_PATHS is always enough.
+ * @param list Receives the paths. Before the call, set `routeId` to that of the route, and `pathCount` to the capacity:
+ *        MPL_MAX_PATHS is always enough. After the call, `pathCount` is the number of paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small, or if the port belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. If
+ *         it is unchanged, `port` belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetPathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list);
 
@@ -262,52 +274,46 @@ RM_API RM_STATUS RM_mplGetPathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LI
  *
  * @param count Receives the number of free paths, which is the capacity that RM_mplGetFreePathList() needs.
  * @return RM_STATUS_OK if the paths have been counted;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_t* count);
 
 /**
  * Lists the free paths of a remote host.
  *
- * @param list `pathCount` is the capacity before the call, and the number of free paths after it. The call sets
- *        `routeId` to zeros before it sends the request.
+ * @param list Receives the paths. Before the call, set `pathCount` to the capacity, which RM_mplGetFreePathListCount()
+ *        reads. After the call, it is the number of free paths. The call sets `routeId` to zeros.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small (see RM_mplGetFreePathListCount()), or if the port
- *         belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. If
+ *         it is unchanged, `port` belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list);
 
 /**
  * Lists the exported paths of a remote host, which its operating system uses directly.
  *
- * @param list `pathCount` is the capacity before the call, and the number of exported paths after it. Set `routeId` to
- *        zeros before the call.
+ * @param list Receives the paths. Before the call, set `routeId` to zeros, and `pathCount` to the capacity. After the
+ *        call, `pathCount` is the number of exported paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small, or if the port belongs to this host. If the list is
- *         too small, `pathCount` is the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. If
+ *         it is unchanged, `port` belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetExportedPaths(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list);
 
 /**
  * Counts the free or the exported paths that lead to one storage device of a remote host.
  *
- * @param device The `validationId` of the device.
+ * @param device The `validationId` of the device, for example from an entry of RM_mplGetRouteList().
  * @param count Receives the number of paths, which is the capacity that RM_mplGetDevicePathList() needs.
  * @param selector 0 for the exported paths, 1 for the free paths.
  * @return RM_STATUS_OK if the paths have been counted;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* device,
                                               int32_t* count, int32_t selector);
@@ -315,103 +321,93 @@ RM_API RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, cons
 /**
  * Lists the free or the exported paths that lead to one storage device of a remote host.
  *
- * @param list `routeId` contains the `validationId` of the device. `pathCount` is the capacity before the call, and the
- *        number of paths after it.
+ * @param list Receives the paths. Before the call, copy the `validationId` of the device to the field `routeId`.
+ *        Despite its name, this field selects the device here. Set `pathCount` to the capacity, which
+ *        RM_mplGetDevicePathListCount() reads. After the call, it is the number of paths.
  * @param selector 0 for the exported paths, 1 for the free paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small (see RM_mplGetDevicePathListCount()), or if the port
- *         belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. If
+ *         it is unchanged, `port` belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list, int32_t selector);
 
 /**
- * Creates a route from free paths on a remote host. The remote host accepts this change without a login, even under
- * secure management.
+ * Creates a route from free paths on a remote host. If the call fails, the paths are usually still free: export them
+ * again with RM_mplExportPaths(), because the host cannot reach the device meanwhile.
  *
- * @param list The 1 to MPL_MAX_PATHS paths of the new route. `routeId` names the new route, for example by the `pathId`
- *        of its first path.
- * @param control How the new route uses its paths. Set `reserved` in this record, too.
+ * @param list The paths of the new route, which must lead to the same device. Set `pathCount` to their number, 1 to
+ *        MPL_MAX_PATHS. `routeId` becomes the id of the new route: use for example the `pathId` of its first path.
+ * @param control How the new route uses its paths. Set `reserved[0]` to the size that the control type needs (160 for
+ *        MPL_CONTROL_ONE_PATH, 1240 for MPL_CONTROL_PATH_SET), and `reserved[1]` to the number of paths.
  * @return RM_STATUS_OK if the route has been created;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR_BAD_DATA if the list has no paths, or more than MPL_MAX_PATHS;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list,
                                    const _RM_MPL_ROUTE_CONTROL* control);
 
 /**
- * Adds free paths to a route of a remote host. The remote host accepts this change without a login, even under secure
- * management.
+ * Adds free paths to a route of a remote host.
  *
- * @param list `routeId` names the route. The entries are the 1 to MPL_MAX_PATHS paths to add.
+ * @param list The paths to add. Set `routeId` to that of the route, and `pathCount` to the number of paths, 1 to
+ *        MPL_MAX_PATHS.
  * @return RM_STATUS_OK if the paths have been added;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR_BAD_DATA if the list has no paths, or more than MPL_MAX_PATHS;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplAddPathListToRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
 
 /**
- * Removes paths from a route of a remote host. The paths are free afterwards. The remote host accepts this change
- * without a login, even under secure management.
+ * Removes paths from a route of a remote host. The paths are free afterwards. If no path is left in the route, the host
+ * cannot reach the device until a path is exported (see RM_mplExportPaths()).
  *
- * @param list `routeId` names the route. The entries are the 1 to MPL_MAX_PATHS paths to remove.
+ * @param list The paths to remove. Set `routeId` to that of the route, and `pathCount` to the number of paths, 1 to
+ *        MPL_MAX_PATHS.
  * @return RM_STATUS_OK if the paths have been removed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR_BAD_DATA if the list has no paths, or more than MPL_MAX_PATHS;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
 
 /**
- * Exports free paths of a remote host: its operating system then uses them directly. The remote host accepts this
- * change without a login, even under secure management.
+ * Exports free paths of a remote host: its operating system then uses them directly.
  *
- * @param list The paths to export, at most 106.
+ * @param list The paths to export. Set `pathCount` to their number, at most 106. `routeId` can be all zeros.
  * @return RM_STATUS_OK if the paths have been exported;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR_BAD_DATA if the list has more than 106 paths;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
 
 /**
- * Returns exported paths of a remote host to its multipath driver. The paths are free afterwards. The remote host
- * accepts this change without a login, even under secure management.
+ * Returns exported paths of a remote host to its multipath driver. The paths are free afterwards.
  *
- * @param list The paths to import, at most 106.
+ * @param list The paths to import. Set `pathCount` to their number, at most 106. `routeId` can be all zeros.
  * @return RM_STATUS_OK if the paths have been imported;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR_BAD_DATA if the list has more than 106 paths;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list);
 
 typedef struct _RM_MPL_PATH_STATUS {
-    uint32_t size; /* of this record in bytes; the caller sets it */
-    /* Only for RM_mplSetPathStatus(): what to change. 1 stands for the state, and 2, 4, 8 and 16 for the counters. */
+    uint32_t size; /* of this record in bytes */
+    /* Only for RM_mplSetPathStatus(): what to change. 1 stands for `state`, and 2, 4, 8 and 16 for `counters`. */
     uint32_t item;
-    uint32_t state;       /* to change it, set 1 (enabled) or 5 (disabled) */
-    uint32_t counters[4]; /* they can only be reset to 0 */
+    uint32_t state;       /* 1 enabled, 5 disabled; the multipath driver defines other values */
+    uint32_t counters[4]; /* the multipath driver defines what they count; they can only be reset to 0 */
     uint32_t values[5];   /* the multipath driver defines their meaning */
 } _RM_MPL_PATH_STATUS, mplPathStatus;
 
 /* A text has no terminating NUL if it fills its whole field. The multipath driver defines the meaning of the fields. */
 typedef struct _RM_MPL_PATH_INFO {
-    uint32_t size; /* of this record in bytes; the caller sets it */
+    uint32_t size; /* of this record in bytes */
     uint32_t values[4];
     uint32_t reserved;
     char shortText[16];
@@ -424,31 +420,28 @@ static_assert(sizeof(_RM_MPL_PATH_STATUS) == 48 && sizeof(_RM_MPL_PATH_INFO) == 
 /**
  * Reads the state and the counters of a path on a remote host.
  *
- * @param first The `pathId` of the path.
- * @param second The `validationId` of the path.
- * @param status Receives the state and the counters.
+ * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
+ * @param second The `validationId` of the same entry.
+ * @param status Receives the state (1 if the path is enabled, 5 if it is disabled) and the counters. The caller need
+ *        not set any field.
  * @return RM_STATUS_OK if `status` has been read;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
                                      const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_STATUS* status);
 
 /**
- * Enables or disables a path on a remote host, or resets one of its counters. The remote host accepts this change
- * without a login, even under secure management.
+ * Enables or disables a path on a remote host, or resets one of its counters.
  *
- * @param first The `pathId` of the path.
- * @param second The `validationId` of the path.
- * @param status A record from RM_mplGetPathStatus(), in which the caller has changed one field and set `item` to the
- *        number of this field.
+ * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
+ * @param second The `validationId` of the same entry.
+ * @param status A record from RM_mplGetPathStatus(), in which the caller has changed one field. To enable or disable
+ *        the path, set `item` to 1, and `state` to 1 (enabled) or 5 (disabled). To reset a counter, set it to 0, and
+ *        set `item` to 2, 4, 8 or 16 for the first, second, third or fourth counter.
  * @return RM_STATUS_OK if the path has been changed;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
                                      const _RM_MPL_DEVICE_ID* second, const _RM_MPL_PATH_STATUS* status);
@@ -456,14 +449,12 @@ RM_API RM_STATUS RM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL
 /**
  * Reads a description of a path on a remote host.
  *
- * @param first The `pathId` of the path.
- * @param second The `validationId` of the path.
- * @param info Receives the description.
+ * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
+ * @param second The `validationId` of the same entry.
+ * @param info Receives the description. The caller need not set any field.
  * @return RM_STATUS_OK if `info` has been read;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
                                    const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_INFO* info);
@@ -495,10 +486,10 @@ static_assert(offsetof(_RM_MPL_PORT_LIST, entries) == 8 && sizeof(_RM_MPL_CFG_PA
  *        identifies paths: 2 by SCSI addresses, 3 or 4 by WWPNs.
  * @param version Receives the version as text, at most 128 characters.
  * @return RM_STATUS_OK if both have been read;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host. `enabled` then stays unchanged;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host, which has no multipath driver. `enabled` is
+ *         then unchanged;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the remote host reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enabled, char version[256]);
 
@@ -508,14 +499,13 @@ RM_API RM_STATUS LRM_IsHostRendlowEnabled(HBA_NAME port, int32_t* enabled, char 
 /**
  * Lists the ports that the multipath driver of a remote host uses.
  *
- * @param list `count` is the capacity before the call, and the number of ports after it. The capacity can be at most
- *        203.
+ * @param list Receives the ports. Before the call, set `count` to the capacity, at most 203. After the call, it is the
+ *        number of ports.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small, or if the port belongs to this host. A list that is
- *         too small contains the first ports, and `count` is the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first ports, and `count` is the
+ *         capacity that is needed. If `count` is unchanged, `port` belongs to this host;
  *         RM_STATUS_ERROR if the capacity is more than 203, or if the remote host does not reply;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* list);
 
@@ -523,27 +513,24 @@ RM_API RM_STATUS RM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LI
  * Reads the parameters of the multipath driver on a remote host.
  *
  * @param params An array that receives the parameters.
- * @param count The capacity of `params` before the call, 1 to MPL_MAX_CFG_PARAMS. Receives the number of parameters.
+ * @param count Before the call, the capacity of `params`, 1 to MPL_MAX_CFG_PARAMS. MPL_MAX_CFG_PARAMS is always enough.
+ *        After the call, the number of parameters.
  * @return RM_STATUS_OK if all parameters have been read;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if `params` is too small, or if the port belongs to this host. `count` then
- *         stays unchanged. A capacity of MPL_MAX_CFG_PARAMS is always enough;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `params` is too small, or if `port` belongs to this host. `count` is then
+ *         unchanged;
  *         RM_STATUS_ERROR if `count` is out of range, or if the remote host does not reply;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* params, uint32_t* count);
 
 /**
- * Changes the two heartbeat parameters of the multipath driver on a remote host. The remote host accepts this change
- * without a login, even under secure management.
+ * Changes the two heartbeat parameters of the multipath driver on a remote host. The driver defines their meaning.
  *
  * @param first The new value of the parameter "hbeat-interval", at most 255.
  * @param second The new value of the parameter "hbeat-fail", at most 255.
  * @return RM_STATUS_OK if both parameters have the new values;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if a value is more than 255, or if the remote host does not reply;
- *         another status code if the multipath driver reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first, uint32_t second);
 
@@ -554,11 +541,9 @@ RM_API RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first,
  *        characters.
  * @param udevName Receives the name.
  * @return RM_STATUS_OK if the name has been read;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if `device` is too short or too long, or if the remote host does not reply or has no name for
  *         the device;
- *         another status code if the remote host reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char udevName[256]);
 
@@ -570,8 +555,7 @@ RM_API RM_STATUS RM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* 
  * @param instance Receives the number. For a port of this host, this is its board number in this library.
  * @return RM_STATUS_OK if the number has been read;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
- *         another status code if the remote host reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, int32_t* instance);
 
@@ -588,12 +572,11 @@ RM_API RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* i
  * RM_mplGetAdapterDriverDeviceInstance().
  *
  * @param port Any port of the host. It can also belong to this host.
- * @param instance The number.
+ * @param instance The number of the port, from 0 on.
  * @param name Receives the WWPN of the port with this number.
  * @return RM_STATUS_OK if the port has been found;
  *         RM_STATUS_ERROR if this host has no port with this number, or if the remote host does not reply;
- *         another status code if the remote host reports why it refuses the request;
- *         or a common failure (see RmHost.h).
+ *         or another common failure (see the top of RmMultipath.h).
  */
 RM_API RM_STATUS RM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name);
 

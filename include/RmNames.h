@@ -1,11 +1,17 @@
 /**
  * @file
- * The WWPN and WWNN of a port: how to read them, change them and restore them.
+ * The names of a port, which are its WWPN and its WWNN: how to read them, change them and restore them.
  *
- * A port has up to three pairs of names. The factory names never change. The non-volatile names are stored in flash.
- * Volatile names replace the non-volatile ones until the adapter loses power.
+ * A port has up to three pairs of names:
+ * - The factory names never change.
+ * - The non-volatile names are stored in the flash memory of the adapter. At first, they are the factory names.
+ * - Volatile names replace the non-volatile ones until the adapter loses power. Not every adapter supports them.
+ *
+ * The fabric can assign the WWPN instead (see the parameter FA-PWWN of RM_SetFwParam()).
  *
  * A change takes effect when the host restarts. Until then, `port` is still the old WWPN in all calls.
+ *
+ * RmHost.h explains the parameters `host` and `port`, and the failures that most functions share.
  */
 #ifndef RM_NAMES_H
 #define RM_NAMES_H
@@ -14,8 +20,8 @@
 
 /* What a port supports, as flags. */
 enum RM_WwnCapability {
-    WWN_CAN_CHANGE = 0x4,
-    WWN_CAN_BE_VOLATILE = 0x8,
+    WWN_CAN_CHANGE = 0x4,             /* the names can be changed */
+    WWN_CAN_BE_VOLATILE = 0x8,        /* the port supports volatile names */
     WWN_NEEDS_REBOOT = 0x1000,        /* a change takes effect after a restart of the host */
     WWN_NEEDS_DRIVER_RESTART = 0x2000 /* a change takes effect after a restart of the driver */
 };
@@ -31,34 +37,38 @@ enum RM_WwnReadKind {
 
 /* Which names RM_ChangeWWN() changes. */
 enum RM_WwnChangeKind { WWN_CHANGE_VOLATILE = 0, WWN_CHANGE_NON_VOLATILE = 1 };
-/* Which names RM_RestoreWWN() gives the port again. */
+/* Which names RM_RestoreWWN() restores. */
 enum RM_WwnRestoreKind { WWN_RESTORE_FACTORY = 0, WWN_RESTORE_NON_VOLATILE = 1 };
-/* A flag for both: the library does not check the format of the names, nor whether another port uses them. */
+/* A flag for RM_ChangeWWN() and RM_RestoreWWN(): the library does not check the format of the names, nor whether
+ * another port has them. */
 #define WWN_UNCHECKED 0x80000000u
 
 /* Details about the names of a port, which functions report in addition to their status code. */
 typedef uint32_t RM_WWN_STATUS;
 enum {
     RM_WWN_STATUS_NONE = 0,
-    RM_WWN_STATUS_IN_USE = 1,     /* the port is using the names that were read */
-    RM_WWN_STATUS_NOT_IN_USE = 2, /* the port is using volatile names instead of the names that were read */
-    RM_WWN_STATUS_CURRENT_VOLATILE = 3,
-    RM_WWN_STATUS_CURRENT_NON_VOLATILE = 4,
+    RM_WWN_STATUS_IN_USE = 1,                /* the port is using the names that were read */
+    RM_WWN_STATUS_NOT_IN_USE = 2,            /* the port is using volatile names instead of the names that were read */
+    RM_WWN_STATUS_CURRENT_VOLATILE = 3,      /* the port is using volatile names */
+    RM_WWN_STATUS_CURRENT_NON_VOLATILE = 4,  /* the port is using its non-volatile names */
     RM_WWN_STATUS_VOLATILE_AFTER_REBOOT = 5, /* volatile names take effect when the host restarts */
-    RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT = 6,
-    RM_WWN_STATUS_VOLATILE_AFTER_RESTART = 7, /* volatile names take effect when the driver restarts */
-    RM_WWN_STATUS_NON_VOLATILE_AFTER_RESTART = 8,
-    RM_WWN_STATUS_NO_SUCH_NAMES = 9, /* the port has no names of this kind, or the fabric assigns its WWPN */
-    RM_WWN_STATUS_DUPLICATE = 10,    /* another port has the WWPN */
-    RM_WWN_STATUS_SAME_AS_NON_VOLATILE = 12,
-    RM_WWN_STATUS_SAME_AS_FACTORY = 13,
-    RM_WWN_STATUS_CURRENT_FROM_FABRIC = 14 /* the fabric has assigned the WWPN that the port is using */
+    RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT = 6,  /* new non-volatile names take effect when the host restarts */
+    RM_WWN_STATUS_VOLATILE_AFTER_RESTART = 7,     /* volatile names take effect when the driver restarts */
+    RM_WWN_STATUS_NON_VOLATILE_AFTER_RESTART = 8, /* new non-volatile names take effect when the driver restarts */
+    RM_WWN_STATUS_NO_SUCH_NAMES = 9,         /* the port has no names of this kind, or the fabric assigns its WWPN */
+    RM_WWN_STATUS_DUPLICATE = 10,            /* another port has the WWPN */
+    RM_WWN_STATUS_SAME_AS_NON_VOLATILE = 12, /* not allowed as volatile names: the port has them as non-volatile ones */
+    RM_WWN_STATUS_SAME_AS_FACTORY = 13,      /* not allowed as volatile names: they are the factory names */
+    RM_WWN_STATUS_CURRENT_FROM_FABRIC = 14   /* the fabric has assigned the WWPN that the port is using */
 };
 
 /**
  * Reads whether the names of a port can be changed, and what a change needs.
  *
- * @param capability Receives flags of RM_WwnCapability.
+ * Under secure management, a remote host demands a login for this request, although it changes nothing.
+ *
+ * @param capability Receives flags of RM_WwnCapability: whether volatile names are possible, and what must restart
+ *        before a change takes effect.
  * @return RM_STATUS_OK if the names can be changed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if they cannot be changed;
  *         or a common failure (see RmHost.h).
@@ -71,14 +81,12 @@ RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
 /**
  * Reads one pair of names of a port.
  *
- * In a forked child process, the first call reads the names from the adapter again, which needs root's rights. Without
- * them, it returns RM_STATUS_ERROR or RM_STATUS_ERROR_WWN_NOT_SUPPORTED for a port of this host.
- *
  * @param kind Which names are read, a value of RM_WwnReadKind.
- * @param wwpn Receives the name of the port. It is unchanged if the port has no names of this kind.
- * @param wwnn Receives the name of the node. It is unchanged if the port has no names of this kind.
- * @param status Receives details. RM_WWN_STATUS_NO_SUCH_NAMES means that the port has no names of this kind.
- * @return RM_STATUS_OK, also if the port has no names of this kind;
+ * @param wwpn Receives the WWPN.
+ * @param wwnn Receives the WWNN.
+ * @param status Receives details, a value of RM_WWN_STATUS. If it is RM_WWN_STATUS_NO_SUCH_NAMES, do not use `wwpn` and
+ *        `wwnn`: the port has no names of this kind, or the fabric assigns its WWPN.
+ * @return RM_STATUS_OK if the names have been read, or if there are none of this kind (see `status`);
  *         RM_STATUS_ERROR_WWN_NOT_SUPPORTED if the port does not support volatile names;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if the names of the port cannot be
  *         managed;
@@ -93,25 +101,29 @@ RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_N
 /**
  * Changes the names of a port. They take effect when the host restarts.
  *
- * The change runs in the background. Repeat the call with the same arguments, for example once per second, as long as
- * it returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. The next code is the result. A change of volatile names can restart
- * an older adapter, which takes some seconds.
+ * The change runs in the background. Repeat the call with the same arguments, once per second, as long as it returns
+ * RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. The next code is the result.
  *
- * @param wwpn The new name of the port. RM_ValidateWwn() checks its format.
- * @param wwnn The new name of the node. It must differ from `wwpn`.
- * @param kind A value of RM_WwnChangeKind, optionally with the flag WWN_UNCHECKED.
- * @param status Receives details. If the call fails, and this is RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT, the new names
- *        are stored, but the port would still use its volatile names. Change the names again.
+ * On an older adapter, a change that sets or removes volatile names restarts the port. This interrupts its disk traffic
+ * for some seconds. Changes on newer adapters do not affect the traffic.
+ *
+ * @param wwpn The new WWPN. RM_ValidateWwn() checks its format.
+ * @param wwnn The new WWNN. It must differ from `wwpn`.
+ * @param kind A value of RM_WwnChangeKind, optionally with the flag WWN_UNCHECKED. A change to non-volatile names also
+ *        removes the volatile ones.
+ * @param status Receives details, a value of RM_WWN_STATUS, for example what makes the change take effect. If the call
+ *        fails, and this is RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT, the new names are stored, but the volatile names
+ *        could not be removed, and the port would still use them. Repeat the change.
  * @return RM_STATUS_OK if the names have been changed;
  *         RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if this change, or a change on another port of the host, has not
  *         finished;
  *         RM_STATUS_ERROR_WWN_FORMAT if a name has an invalid format;
  *         RM_STATUS_ERROR_WWN_NOT_VALID if both names are the same;
- *         RM_STATUS_ERROR_WWN_DUPLICATE if another port has the WWPN;
+ *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of this host or of the fabric has the WWPN;
  *         RM_STATUS_ERROR_WWN_NOT_SUPPORTED if the port cannot have these volatile names. `status` can contain the
  *         reason;
- *         RM_STATUS_ERROR_LIBKDL if an older adapter would have to restart for the change, but cannot because its
- *         firmware update was interrupted. Download the whole firmware first;
+ *         RM_STATUS_ERROR_LIBKDL if the change sets or removes volatile names while a firmware update of the adapter is
+ *         incomplete. Download the whole firmware first;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if the names of the port cannot be
  *         changed;
  *         or a common failure (see RmHost.h).
@@ -125,13 +137,21 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
 /**
  * Restores the factory names of a port, or removes its volatile names.
  *
- * The change runs in the background. Repeat the call in the same way as RM_ChangeWWN().
+ * The restored names take effect when the host restarts. The change runs in the background. Repeat the call with the
+ * same arguments, once per second, as long as it returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. The next code is the
+ * result.
  *
- * @param kind WWN_RESTORE_FACTORY to restore the factory names, WWN_RESTORE_NON_VOLATILE to remove volatile names. The
- *        flag WWN_UNCHECKED can be added.
- * @param status Receives details.
- * @return The status codes of RM_ChangeWWN(), and also:
- *         RM_STATUS_ERROR_REGION_UNREADABLE if the flash of the adapter does not contain the names.
+ * If the port of an older adapter has volatile names, the change restarts the port. This interrupts its disk traffic
+ * for some seconds.
+ *
+ * @param kind WWN_RESTORE_FACTORY restores the factory names. WWN_RESTORE_NON_VOLATILE removes the volatile names. The
+ *        flag WWN_UNCHECKED can be added: the library then does not check whether another port has the names.
+ * @param status Receives details, a value of RM_WWN_STATUS. See the parameter `status` of RM_ChangeWWN().
+ * @return RM_STATUS_OK if the names have been restored;
+ *         RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if this change, or a change on another port of the host, has not
+ *         finished;
+ *         RM_STATUS_ERROR_REGION_UNREADABLE if the flash memory of the adapter contains no non-volatile names;
+ *         or another status code of RM_ChangeWWN().
  */
 RM_API RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
 
@@ -139,11 +159,13 @@ RM_API RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_W
 RM_API RM_STATUS LRM_RestoreWWN(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
 
 /**
- * Reads the symbolic name that a node has registered with the fabric of this host.
+ * Reads the symbolic name of a node. This is a text that the node has registered with the fabric.
+ *
+ * The call sends the request through each port of this host until the fabric accepts it on one of them.
  *
  * @param host Has no effect.
  * @param node WWNN of the node.
- * @param name Receives the name, with a terminating NUL.
+ * @param name Receives the symbolic name, with a terminating NUL.
  * @return RM_STATUS_OK if the name has been read;
  *         RM_STATUS_ERROR if the node has registered no name;
  *         RM_STATUS_ERROR_LINK_UNAVAILABLE if the fabric has not accepted the request on any port of this host;

@@ -2,6 +2,13 @@
  * @file
  * NVMe over Fibre Channel: the subsystems and namespaces that a port of this host is connected to.
  *
+ * An NVMe subsystem is a storage system, and its namespaces are its disks. A host reaches a subsystem through
+ * controllers: one for each connection between a port of the host and a target, which is a port of the subsystem. Each
+ * subsystem has a name, the NQN.
+ *
+ * The functions read what the operating system has connected. They neither connect anything, nor disturb the disk
+ * traffic.
+ *
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). The functions only work for ports of this host.
  * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
@@ -13,7 +20,7 @@
 
 /* A controller of an NVMe subsystem. */
 typedef struct RM_NvmeSubsystemEntry {
-    char nqn[256];         /* the name of the subsystem */
+    char nqn[256];         /* the NQN of the subsystem */
     HBA_NAME targetPort;   /* the WWPN of the target */
     HBA_NAME targetNode;   /* the WWNN of the target */
     uint16_t controllerId; /* the functions leave it unchanged */
@@ -27,6 +34,7 @@ typedef struct RM_NvmeSubsystemList {
     RM_NvmeSubsystemEntry entries[];
 } RM_NvmeSubsystemList;
 
+/* A namespace. */
 typedef struct RM_NvmeNamespaceEntry {
     uint32_t reserved;
     uint32_t namespaceId;
@@ -36,8 +44,9 @@ typedef struct RM_NvmeNamespaceEntry {
     char osDeviceName[256]; /* such as "nvme0n1" */
 } RM_NvmeNamespaceEntry;
 
+/* The namespaces of a subsystem. */
 typedef struct RM_NvmeSubsystemNsMap {
-    char nqn[256]; /* the name of the subsystem, which the caller sets */
+    char nqn[256]; /* set by the caller: the NQN of the subsystem */
     uint8_t reserved[16];
     uint32_t count;
     uint32_t padding;
@@ -53,46 +62,47 @@ static_assert(sizeof(RM_NvmeNamespaceEntry) == 288 && offsetof(RM_NvmeSubsystemN
 /**
  * Lists the NVMe subsystems that a port is connected to, with one entry for each controller.
  *
- * @param target The WWPN of a target, to list only the subsystems behind it, or eight bytes of 0xFF for all targets.
+ * @param target The WWPN of a target, to list only its subsystems, or eight bytes of 0xFF for all targets.
  * @param list `count` is the capacity before the call, and the number of entries after it.
- * @return RM_STATUS_OK if the list is complete;
+ * @return RM_STATUS_OK if the list is complete. It is empty if no port of this host has an NVMe connection;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not support NVMe;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port does not belong to this host;
  *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
  *         RM_STATUS_ERROR_NVME_NO_TARGET if the port is not connected to the target;
- *         RM_STATUS_ERROR if `list` is null, or if the operating system does not report its NVMe controllers;
+ *         RM_STATUS_ERROR if `list` is null, or if the operating system does not describe its NVMe connections;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetNvmeSubsystemListLinux(HBA_NAME host, HBA_NAME port, HBA_NAME target,
                                               RM_NvmeSubsystemList* list);
 
-/** Like RM_GetNvmeSubsystemListLinux(), without a host. */
+/** Like RM_GetNvmeSubsystemListLinux(), without a host. For an unknown port, it returns RM_STATUS_ERROR_NOT_FOUND. */
 RM_API RM_STATUS LRM_GetNvmeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemList* list);
 
 /**
  * Lists the namespaces of an NVMe subsystem that a port reaches through a target.
  *
  * @param unused Has no effect.
- * @param target The WWPN of the target.
- * @param map `nqn` names the subsystem. `count` is the capacity of the list, and stays unchanged if the call succeeds.
- *        To learn the number of namespaces, first call the function with a `count` of 0.
+ * @param target The WWPN of the target, as RM_GetNvmeSubsystemListLinux() lists it.
+ * @param map Receives the namespaces. Before the call, set `nqn` to the NQN of the subsystem, and `count` to the
+ *        capacity of the list. A successful call leaves it unchanged, and does not return the number of namespaces. So
+ *        first call the function with a `count` of 0, and then with the `count` that it has returned.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the number of namespaces;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port does not belong to this host;
  *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
  *         RM_STATUS_ERROR_NVME_NO_SUBSYSTEM if the port is not connected to the subsystem through this target;
- *         RM_STATUS_ERROR if `map` is null, or if this host is not connected to any NVMe controller;
+ *         RM_STATUS_ERROR if `map` is null, or if no port of this host has an NVMe connection;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetNvmeSubsystemNsMapping(HBA_NAME host, HBA_NAME port, uint64_t unused, HBA_NAME target,
                                               RM_NvmeSubsystemNsMap* map);
 
-/** Like RM_GetNvmeSubsystemNsMapping(), without a host. */
+/** Like RM_GetNvmeSubsystemNsMapping(), without a host. For an unknown port, it returns RM_STATUS_ERROR_NOT_FOUND. */
 RM_API RM_STATUS LRM_GetNvmeSubsystemNsMapping(HBA_NAME port, uint64_t unused, HBA_NAME target,
                                                RM_NvmeSubsystemNsMap* map);
 
-/* ---- Commands to NVMe controllers, which are not supported. The functions neither read nor write their data. ---- */
+/* ---- Commands to NVMe controllers, which are not supported. The functions do not use their arguments. ---- */
 
 /** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
 RM_API RM_STATUS RM_SetNvmeSubystemTable(HBA_NAME host, HBA_NAME port, uint8_t operation, void* entry);

@@ -2,31 +2,36 @@
  * @file
  * Parameters of the firmware and of the driver, trunks, and transceivers.
  *
- * Parameters that the functions share:
- * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
- * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ * - A firmware parameter is a setting that the adapter stores, for example its topology.
+ * - A driver parameter is a setting of the driver. Some can be changed while the driver is loaded, for a single port or
+ *   for all ports of the host. The configuration file of the driver contains the values with which it is loaded.
+ * - A trunk combines two or four links of an adapter into one port with a higher speed.
+ * - A transceiver is the module between the port and its cable. It stores its own data, such as its serial number, and
+ *   measures the light of the link.
+ *
+ * RmHost.h explains the parameters `host` and `port`.
  */
 #ifndef RM_PARAMS_H
 #define RM_PARAMS_H
 
 #include "RmTypes.h"
 
-/* A firmware parameter. */
+/* A firmware parameter. RM_GetFwParams() explains the names. */
 typedef struct RM_FwParam {
     char name[24];
     int32_t minimum;
     int32_t maximum;
     int32_t defaultValue;
     int32_t value;
-    uint32_t activation;
-    int32_t status; /* RM_STATUS_OK if the value could be read, otherwise the reason */
-    char text[80];
+    uint32_t activation; /* what makes a change take effect, a value of RM_ParamActivation */
+    int32_t status;      /* only of local ports: RM_STATUS_OK if the value has been read, or else the reason */
+    char text[80];       /* not used */
 } RM_FwParam;
 
 static_assert(sizeof(RM_FwParam) == 128, "travels between hosts");
 
-/* The type of the driver, as RM_GetDriverType() reports it. Numbers in names are versions of the driver. Remote hosts
- * can report other types. */
+/* The type of the driver, as RM_GetDriverType() reports it. Numbers in names are versions of the driver. This host has
+ * LINUX_UP_TO_7 or LINUX_FROM_8. Remote hosts can report other types, also ones that are not in this list. */
 enum RM_DriverType {
     SOLARIS_FRFC = 3,
     LINUX_UP_TO_7 = 4,
@@ -41,13 +46,13 @@ enum RM_DriverType {
 /* A driver parameter. */
 typedef struct RM_DriverParam {
     char name[32];
-    uint32_t low;
-    uint32_t high;
+    uint32_t low;  /* the smallest value */
+    uint32_t high; /* the largest value */
     uint32_t defaultValue;
     uint32_t current;
-    uint16_t flags;
+    uint16_t flags;      /* flags of RM_ParamFlag */
     uint16_t activation; /* a value of RM_ParamActivation */
-    char help[80];
+    char help[80];       /* a short explanation for users */
 } RM_DriverParam;
 
 static_assert(sizeof(RM_DriverParam) == 132, "travels between hosts");
@@ -57,49 +62,51 @@ enum RM_ParamFlag {
     PARAM_OFFERED = 0x1,  /* users may change it */
     PARAM_EXCLUDED = 0x2, /* the adapter does not have it */
     PARAM_PER_PORT = 0x4, /* can be changed for a single port */
-    PARAM_GLOBAL = 0x8,   /* can be changed for all adapters together */
+    PARAM_GLOBAL = 0x8,   /* can be changed for all ports of the host together */
 };
 
-/* What makes a changed parameter take effect. */
+/* What makes a changed parameter of the firmware or of the driver take effect. */
 enum RM_ParamActivation {
     PARAM_ACTIVATION_UNKNOWN = 0,
     PARAM_AT_ONCE = 1,
-    PARAM_AFTER_REBOOT = 3,
+    PARAM_AFTER_REBOOT = 3, /* after a restart of the host */
     PARAM_AFTER_RELOAD = 4, /* after the driver has been loaded again */
-    PARAM_AFTER_RESET = 5,  /* after a reset of the port */
+    PARAM_AFTER_RESET = 5,  /* after a reset of the port (see RM_ResetHBA()) */
 };
 
 /* Flags of RM_SetDriverParam(). */
 enum RM_SetParamFlag {
     SET_PARAM_PERMANENT = 0x1, /* also changes the configuration file of the driver */
-    SET_PARAM_GLOBAL = 0x2,    /* changes all adapters of the host */
+    SET_PARAM_GLOBAL = 0x2,    /* changes all ports of the host */
 };
 
 /* A capacity that is sufficient for every list of driver parameters. */
 #define MAX_DRIVER_PARAMS 160
 
-/* ---- Trunks. A trunk combines several links of an adapter into one port. ---- */
+/* ---- Trunks ---- */
 
+/* How many links a trunk of the adapter has. */
 enum RM_TrunkMode { TRUNK_NONE = 0, TRUNK_TWO_LINKS = 1, TRUNK_FOUR_LINKS = 2 };
 #define TRUNK_INFO_WITH_LINK_MAP 2 /* a value of the field `version` of RM_TRUNK_INFO */
 #define TRUNK_MAX_LINKS 4
 
 typedef struct RM_TrunkEntry {
-    uint8_t links; /* bits 0 to 3: links that belong to the trunk; bits 4 to 7: which of them are up */
+    uint8_t links; /* bits 0 to 3: links 0 to 3 belong to the trunk; bits 4 to 7: links 0 to 3 are up */
     uint8_t reserved;
     uint16_t speed; /* a code; mapTrunkSpeed() converts it to Gbit/s */
 } RM_TrunkEntry;
 
+/* The trunks of an adapter. */
 typedef struct RM_TRUNK_INFO {
-    uint32_t version;   /* TRUNK_INFO_WITH_LINK_MAP to read `linkMap` */
-    uint32_t portCount; /* of the adapter, like linkCount */
-    uint32_t linkCount;
+    uint32_t version;             /* set by the caller: TRUNK_INFO_WITH_LINK_MAP to read `linkMap`, or else 0 */
+    uint32_t portCount;           /* number of ports of the adapter */
+    uint32_t linkCount;           /* number of links of the adapter */
     uint32_t trunkMode;           /* the RM_TrunkMode that is in force */
     uint32_t configuredTrunkMode; /* the RM_TrunkMode after the next reset */
     uint32_t inSync;              /* 1 if both modes are the same */
-    uint32_t trunkCount;
+    uint32_t trunkCount;          /* number of valid entries in `trunks` */
     RM_TrunkEntry trunks[4];
-    uint8_t linkMap[4][4]; /* for each port: the numbers of its links. 0xFF means no link */
+    uint8_t linkMap[4][4]; /* for each port of the adapter: the numbers of its links. 0xFF means no link */
     uint8_t reserved[16];
 } RM_TRUNK_INFO;
 
@@ -107,30 +114,30 @@ static_assert(sizeof(RM_TRUNK_INFO) == 76, "travels between hosts");
 
 /* ---- Transceivers ---- */
 
-/* The content of a transceiver's pages, decoded. A field is filled in only if the flag for it is 1. */
+/* The most important data of a transceiver, decoded from its pages. SFF-8472 and SFF-8636 explain the codes. */
 typedef struct RM_SFF_SUMMARY {
     uint8_t SerialIdValid;    /* 1: the fields from Identifier to Wavelength are filled in */
     uint8_t DiagnosticsValid; /* 1: the fields from Temperature to RxPower are filled in */
     uint8_t VendorValid;      /* 1: the fields from VendorOui to DateCode are filled in */
-    uint8_t Qsfp;
+    uint8_t Qsfp;             /* 1 if the transceiver is a QSFP, which has four lanes */
     uint8_t Identifier;
     uint8_t ExtIdentifier;
     uint8_t Connector;
-    uint8_t FcSpeeds;    /* not filled in for a QSFP */
+    uint8_t FcSpeeds;    /* byte 10 of page A0, a bit for each Fibre Channel speed; not filled in for a QSFP */
     uint16_t Wavelength; /* in nm */
     uint8_t reserved[2];
-    float Temperature;   /* in degrees Celsius */
-    float Vcc;           /* in V */
-    float TxBiasCurrent; /* in mA */
-    float TxPower;       /* in mW; not filled in for a QSFP */
-    float RxPower;       /* in mW */
-    uint8_t VendorOui[3];
+    float Temperature;    /* in degrees Celsius */
+    float Vcc;            /* in V */
+    float TxBiasCurrent;  /* in mA */
+    float TxPower;        /* in mW; not filled in for a QSFP */
+    float RxPower;        /* in mW */
+    uint8_t VendorOui[3]; /* company id of the manufacturer */
     uint8_t reserved2;
     char VendorName[18];
-    char VendorPN[18];
+    char VendorPN[18]; /* part number */
     char VendorRev[6];
-    char VendorSN[18];
-    char DateCode[9];
+    char VendorSN[18]; /* serial number */
+    char DateCode[9];  /* date of manufacture: year, month and day, two digits each */
     uint8_t reserved3[259];
 } RM_SFF_SUMMARY;
 
@@ -140,7 +147,7 @@ typedef struct RM_SFF_SUMMARY {
 /* The data of a transceiver. The pages have the layout of SFF-8472 or SFF-8636 (QSFP), but the wavelength, the
  * thresholds and the measured values are in host byte order. */
 typedef struct RM_SFF_DATA {
-    uint32_t version;
+    uint32_t version; /* received: SFF_DATA_VERSION */
     uint32_t reserved;
     uint8_t pageA0[SFF_PAGE_SIZE];
     uint8_t reserved2[32];
@@ -159,10 +166,10 @@ typedef struct RM_TRUNKED_SFF_DATA {
     RM_SFF_DATA lanes[TRUNK_MAX_LINKS]; /* `laneCount` records are sufficient */
 } RM_TRUNKED_SFF_DATA;
 
-/* The priority levels that the fabric offers. */
+/* The priority levels that the fabric offers, as RM_GetPriorityLevelList() reads them (see RmServices.h). */
 typedef struct _RM_PRIORITY_LEVEL_LIST {
-    uint32_t driverValue; /* the value of the driver parameter, or 0 if there is none */
-    uint32_t levelCount;
+    uint32_t driverValue; /* the value of the driver parameter VOzudPriority, or 0 if the driver does not have it */
+    uint32_t levelCount;  /* number of valid entries in `levels` */
     uint8_t reserved[8];
     uint16_t levels[3];
     uint8_t reserved2[2];
@@ -173,23 +180,23 @@ static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between 
 /* ---- Firmware parameters ---- */
 
 /**
- * Reads all firmware parameters of a port.
+ * Reads the firmware parameters of a port.
  *
- * Set the records to zero before the call, because a remote host does not send their `status`.
- *
+ * The list contains these parameters:
  * - FA-PWWN: 1 if the fabric assigns the WWPN of the port.
  * - 16G-FEC: 1 if forward error correction is on.
- * - DYNAMIC-DPORT: 1 if the dynamic D_Port mode is on.
+ * - DYNAMIC-DPORT: 1 if the switch controls the D_Port tests of the port (see RM_DiagDPortTest()).
  * - CGN-MODE: congestion management is off (0), on (1), or only monitors (2).
- * - CGN-DRV-RESPONSE, CGN-ACR, CGN-BS, CGN-BW: details of congestion management.
- * - TOPOLOGY: 2 is a loop, 3 is point to point. 0 and 1 let the port choose by itself.
+ * - CGN-DRV-RESPONSE, CGN-ACR, CGN-BS, CGN-BW: details of congestion management. The adapter defines their meaning.
+ * - TOPOLOGY: 2 is a loop, 3 is point to point. 0 and 1 let the port choose. Not every adapter has this parameter.
  *
- * @param params Receives the parameters. Use a value only if the `status` of its record is RM_STATUS_OK. Otherwise
- *        `status` tells why the parameter could not be read.
- * @param count Before the call: the capacity, at least 9. After it: the number of parameters.
- * @return RM_STATUS_OK if the list is complete;
+ * Under secure management, a remote host demands a login for this request, although it changes nothing.
+ *
+ * @param params Receives the parameters. Set the records to zero before the call. For a local port, use a value only if
+ *        the `status` of its record is RM_STATUS_OK. A remote host does not send `status`.
+ * @param count Before the call, the capacity of `params`, at least 9. After the call, the number of parameters.
+ * @return RM_STATUS_OK if the list is complete, also if some or all values could not be read (see `status`);
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the capacity is too small. `count` is then the capacity that is needed;
- *         RM_STATUS_ERROR_INVALID_ARG if a pointer is null;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint32_t* count);
@@ -198,19 +205,19 @@ RM_API RM_STATUS RM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params
 RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count);
 
 /**
- * Changes a firmware parameter.
+ * Changes a firmware parameter of a port.
  *
- * @param param Before the call, `name` and `value` hold the name and the new value. The call fills in `activation`.
- *        CGN-MODE takes other values than those that are read: 0 is off, 1 is on without the driver, 2 to 4 are on with
- *        the driver at a rising level, and 5 only monitors.
+ * @param param Before the call, set `name` and `value` (see RM_GetFwParams()). After the call, `activation` says what
+ *        makes the change take effect. CGN-MODE has other values here than RM_GetFwParams() reads: 0 is off. 1 is on,
+ *        but only in the adapter. 2, 3 and 4 are on in the adapter and in the driver, each stronger than the one
+ *        before. 5 only monitors.
  * @return RM_STATUS_OK if the parameter has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the value is not allowed;
- *         RM_STATUS_ERROR_INVALID_ARG if there is no such parameter, or if a value for congestion management is not
- *         allowed;
+ *         RM_STATUS_ERROR_INVALID_ARG if no parameter has this name, or if the value of CGN-MODE, CGN-BS or CGN-BW is
+ *         not allowed;
  *         RM_STATUS_ERROR_SAME_VALUES if DYNAMIC-DPORT already has this value;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not have the parameter, or if the parameter can only be
- *         read;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not have the parameter. CGN-DRV-RESPONSE and CGN-ACR
+ *         cannot be changed on any port;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param);
@@ -219,23 +226,22 @@ RM_API RM_STATUS RM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param);
 RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
 
 /**
- * Reads the congestion statistics of a port of this host.
+ * Reads the statistics of congestion management for a port of this host.
  *
- * @param buffer Receives the statistics, 48 bytes, in the format of the driver.
- * @param size The size of the buffer in bytes.
- * @param mode 0 reads the statistics. Other values are passed on to the driver, which defines their meaning. They do
- *        not need a buffer.
+ * @param buffer Receives the statistics, which are 48 bytes in the format of the driver.
+ * @param size Before the call, the size of `buffer` in bytes, at least 48.
+ * @param mode 0 reads the statistics. The call passes other values on to the driver, which defines their meaning. Then
+ *        `buffer` can be null.
  * @return RM_STATUS_OK if the statistics have been read;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small. `size` is then the size that is needed;
  *         RM_STATUS_ERROR_NO_CONGESTION_STATISTICS if the driver does not have these statistics;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support congestion management;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to a remote host;
- *         RM_STATUS_ERROR_INVALID_ARG if a pointer is null.
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to this host;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
 
-/** Like RM_GetCongestStats(), without a host. */
+/** Like RM_GetCongestStats(), without the parameter `host`. */
 RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
 
 /* ---- Driver parameters ---- */
@@ -244,13 +250,12 @@ RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size
  * Lists the driver parameters that can be changed for a single port, with their present values.
  *
  * @param params Receives the parameters.
- * @param count Before the call: the capacity. MAX_DRIVER_PARAMS is always sufficient. After it: the number of
+ * @param count Before the call, the capacity. MAX_DRIVER_PARAMS is always sufficient. After the call, the number of
  *        parameters.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the capacity is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not have driver parameters;
  *         RM_STATUS_ERROR_PARAM_IOCTL_GET if the driver does not report its parameters;
- *         RM_STATUS_ERROR_INVALID_ARG if a pointer is null;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
@@ -259,8 +264,16 @@ RM_API RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam
 RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
 /**
- * Like RM_GetDriverParams(), but lists the parameters that can be changed for all adapters of the host together. Their
- * values are those that the driver uses when it is loaded the next time.
+ * Lists the driver parameters that can be changed for all ports of a host together. The values are those with which the
+ * driver will be loaded the next time.
+ *
+ * @param port Any port of the host.
+ * @param params Receives the parameters.
+ * @param count Before the call, the capacity. MAX_DRIVER_PARAMS is always sufficient. After the call, the number of
+ *        parameters.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the capacity is too small. `count` is then the capacity that is needed;
+ *         or another status code of RM_GetDriverParams().
  */
 RM_API RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
@@ -268,22 +281,28 @@ RM_API RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_Drive
 RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
 /**
- * Changes a driver parameter of a port, or of all adapters of the host.
+ * Changes a driver parameter of a port, or of all ports of the host.
  *
- * A permanent change also starts a rebuild of the host's initial ramdisk, which continues in the background after the
- * call.
+ * A permanent change also starts a rebuild of the host's initial ramdisk, which contains a copy of the driver's
+ * configuration. The rebuild continues in the background after the call. If the host restarts earlier, the driver can
+ * start with the old value.
+ *
+ * If a change of all ports fails, some of them can already have the new value.
  *
  * @param request The name and the new value, as in "lun-queue-depth=30". The value is decimal, or hexadecimal after
  *        "0x".
- * @param flags 0 changes the port until the driver is loaded again. SET_PARAM_GLOBAL changes all adapters until then.
- *        SET_PARAM_GLOBAL | SET_PARAM_PERMANENT also keeps the change. Drivers from version 8 on do not support
- *        SET_PARAM_PERMANENT alone.
- * @return RM_STATUS_OK if the parameter has been changed;
- *         RM_STATUS_ERROR_PARAM_NAME if there is no such parameter;
+ * @param flags Which ports are changed, and for how long:
+ *        - 0 changes only `port`, until the driver is loaded again.
+ *        - SET_PARAM_GLOBAL changes all ports of the host, until the driver is loaded again.
+ *        - SET_PARAM_GLOBAL | SET_PARAM_PERMANENT changes all ports of the host, and keeps the change.
+ *        - SET_PARAM_PERMANENT changes only `port`, and keeps the change. Only drivers before version 8 support it.
+ * @return RM_STATUS_OK if the parameter has been changed. A permanent change can need a restart: see the field
+ *         `activation` of the parameter in RM_GetDriverParamsGlobal();
+ *         RM_STATUS_ERROR_PARAM_NAME if the driver has no such parameter;
  *         RM_STATUS_ERROR_PARAM_VALUE if `request` does not contain a number, or is null;
  *         RM_STATUS_ERROR_PARAM_RANGE if the value is outside its limits;
- *         RM_STATUS_ERROR_PARAM_NOT_DYNAMIC if the parameter cannot be changed while the driver is loaded. Change it
- *         permanently;
+ *         RM_STATUS_ERROR_PARAM_NOT_DYNAMIC if the parameter cannot be changed while the driver is loaded. Use
+ *         SET_PARAM_GLOBAL | SET_PARAM_PERMANENT;
  *         RM_STATUS_ERROR_PARAM_IOCTL_SET if the driver refuses the change;
  *         RM_STATUS_ERROR_PARAM_FILE_OPEN or RM_STATUS_ERROR_PARAM_FILE_WRITE if the configuration file of the driver
  *         cannot be changed;
@@ -302,13 +321,12 @@ RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flag
  * Changes how the links of an adapter are combined into trunks. The change takes effect after the next reset of the
  * adapter.
  *
- * @param mode A value of RM_TrunkMode.
+ * @param mode TRUNK_NONE, TRUNK_TWO_LINKS or TRUNK_FOUR_LINKS: how many links each trunk has.
  * @return RM_STATUS_OK if the adapter has stored the new mode;
  *         RM_STATUS_ERROR_TRUNKING_SAME_MODE if this mode is already set;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter belongs to a family without trunks;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support trunks;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the adapter does not support this mode;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetTrunkMode(HBA_NAME host, HBA_NAME port, int mode);
@@ -319,12 +337,12 @@ RM_API RM_STATUS LRM_SetTrunkMode(HBA_NAME port, int mode);
 /**
  * Reads the trunks of an adapter.
  *
- * @param info Before the call, set `version` to TRUNK_INFO_WITH_LINK_MAP to read `linkMap` too, otherwise to 0.
+ * @param info Receives the trunks. Before the call, set `version` to TRUNK_INFO_WITH_LINK_MAP to read `linkMap` too, or
+ *        else to 0.
  * @return RM_STATUS_OK if the trunks have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter belongs to a family without trunks;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support trunks;
  *         RM_STATUS_ERROR if the adapter does not report its trunks;
- *         RM_STATUS_ERROR_INVALID_ARG if `info` is null;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info);
@@ -333,8 +351,9 @@ RM_API RM_STATUS RM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* in
 RM_API RM_STATUS LRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info);
 
 /**
- * Converts the speed in a RM_TrunkEntry to Gbit/s.
+ * Converts the speed of a trunk to Gbit/s.
  *
+ * @param code The field `speed` of an RM_TrunkEntry.
  * @return The speed in Gbit/s, or 0 if the code is unknown.
  */
 RM_API uint32_t mapTrunkSpeed(uint32_t code);
@@ -344,16 +363,16 @@ RM_API uint32_t mapTrunkSpeed(uint32_t code);
 /**
  * Reads the data of a port's transceiver.
  *
- * @param data Set the record to zero before the call, because pages that cannot be read are left unchanged. The flags
- *        in `summary` tell which data are valid.
- * @param size Before the call: the size of the record in bytes, at least sizeof(RM_SFF_DATA). After it: the number of
- *        bytes that have been read.
- * @return RM_STATUS_OK if at least one page has been read;
+ * @param data Receives the data. Set the record to zero before the call, because a page that cannot be read leaves its
+ *        fields unchanged. The flags in `summary` say which data are valid.
+ * @param size Before the call, the size of `data` in bytes, at least sizeof(RM_SFF_DATA). For a local port, it is 0
+ *        after the call if no data have been read.
+ * @return RM_STATUS_OK if data have been read;
  *         RM_STATUS_ERROR_TRUNKING_ENABLED if the port is a trunk. Use RM_GetTrunkedSffData();
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not report data of its transceiver;
- *         RM_STATUS_ERROR_SMALL_BUFFER (local port) or RM_STATUS_ERROR (remote port) if `size` is too small;
- *         RM_STATUS_ERROR if the port has no transceiver, or if its data cannot be read;
- *         RM_STATUS_ERROR_INVALID_ARG if a pointer is null;
+ *         RM_STATUS_ERROR_SMALL_BUFFER if `size` is too small for a local port;
+ *         RM_STATUS_ERROR if the port has no transceiver, if its data cannot be read, or if `size` is too small for a
+ *         remote port;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
@@ -364,15 +383,16 @@ RM_API RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size
 /**
  * Reads the data of the transceivers of a trunk, one for each link.
  *
- * @param trunk The trunks of the adapter, as RM_GetTrunkInfo() has reported them.
- * @param data Before the call, `laneCount` is the number of links in the trunk of this port, from 1 to TRUNK_MAX_LINKS.
- *        `lanes` needs only as many records. The record of a transceiver that cannot be read is set to zero.
- * @param size Before the call: the size of `data` in bytes. After the call for a local port: the size of one record.
+ * @param trunk The trunks of the adapter, as RM_GetTrunkInfo() has read them.
+ * @param data Receives the data. Before the call, set `laneCount` to the number of links in the trunk of this port,
+ *        from 1 to TRUNK_MAX_LINKS. `lanes` needs only as many records. The record of a transceiver that cannot be read
+ *        is zero after the call.
+ * @param size Before the call, the size of `data` in bytes. After the call, it has no meaning.
  * @return RM_STATUS_OK if the data of at least one transceiver have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not report data of its transceivers;
  *         RM_STATUS_ERROR if no transceiver can be read, if the adapter does not report which links belong to the port,
  *         or if `size` is too small for the data of a remote port;
- *         RM_STATUS_ERROR_INVALID_ARG if `laneCount` is outside its limits, or if a pointer is null;
+ *         RM_STATUS_ERROR_INVALID_ARG if `laneCount` is 0 or too large;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, const RM_TRUNK_INFO* trunk,
@@ -383,16 +403,17 @@ RM_API RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk
                                        uint32_t* size);
 
 /**
- * Reads the ID of the flash memory chip of an adapter of this host.
+ * Reads which type of flash memory chip an adapter of this host has.
  *
- * @return RM_STATUS_OK if the ID has been read;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to a remote host;
- *         another status code if the adapter does not report the ID.
+ * @param id Receives the id of the type, from 0 to 255.
+ * @return RM_STATUS_OK if the id has been read;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to this host;
+ *         another status code if the adapter does not report the id;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id);
 
-/** Like RM_GetFlashPart(), without a host. */
+/** Like RM_GetFlashPart(), without the parameter `host`. */
 RM_API RM_STATUS LRM_GetFlashPart(HBA_NAME port, int32_t* id);
 
 #endif

@@ -1,6 +1,6 @@
 /**
  * @file
- * Restarting a port, and taking it out of service.
+ * Resetting a port, and taking it out of service.
  *
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
@@ -14,23 +14,25 @@
 #include "RmTypes.h"
 
 /**
- * Resets the adapter of a port, and waits until the port is back in service.
+ * Resets a port, and waits until the port has restarted. Other ports of the same adapter stay in service.
  *
- * The disks behind the port are unavailable during the reset. If the port belongs to a remote host, the call waits up
- * to 90 seconds until the host replies again. If the reply to the reset was lost, the call then waits up to 90 seconds
- * more until the port is online.
+ * The disks behind the port cannot be reached during the reset, and until the link is up again. That can take some
+ * seconds more than the call: the attribute PortState shows it (see RM_GetPortAttributes()). For a port of this host,
+ * the call takes a few seconds. For a remote port, it can take 90 seconds until the host replies again, and three and a
+ * half minutes if the reply to the reset was lost.
  *
  * A remote host does not ask for a login, even if secure management is enabled.
  *
- * @return RM_STATUS_OK if the adapter has been reset;
- *         RM_STATUS_ERROR_LIBKDL if the driver cannot reset the adapter. The library also refuses to reset an older
- *         adapter after an interrupted firmware update, because the adapter would not start again. Download the whole
- *         firmware first;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
+ * @return RM_STATUS_OK if the port has been reset;
+ *         RM_STATUS_ERROR_LIBKDL if the driver cannot reset the port, or if an older adapter would not start again
+ *         because a firmware download was interrupted. In the second case, download the whole firmware first (see
+ *         RM_DownloadFirmwareA());
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation or a diagnostic test is using the port;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support a reset;
- *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if the reply was lost, and the port of the
- *         remote host did not come back online;
- *         or a common failure (see RmHost.h).
+ *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if the reply was lost, and the remote port
+ *         did not come back into service;
+ *         or a common failure (see RmHost.h). If it means that a remote host does not reply, the port may have been
+ *         reset.
  */
 RM_API RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port);
 
@@ -44,14 +46,21 @@ RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
 /**
  * Takes a port out of service, or puts it back into service. The setting is kept when the host restarts.
  *
+ * A port that is out of service has no link, so the disks behind it cannot be reached.
+ *
+ * To take a Fibre Channel port out of service, call this function and then RM_ResetHBA(). Until this reset or a restart
+ * of the host, the port continues to work. To put a port back into service, this call is enough: it resets the port if
+ * that is necessary.
+ *
  * @param enable 0 takes the port out of service, 1 puts it back.
- * @param activation Receives what makes the change take effect: PARAM_AT_ONCE, PARAM_AFTER_RESET or another value of
- *        RM_ParamActivation (see RmParams.h). 0 means that the port already had this setting. Must not be null.
+ * @param activation Receives what makes the change take effect (see RmParams.h). PARAM_AT_ONCE: it already has.
+ *        PARAM_AFTER_RESET: call RM_ResetHBA(). 0: the port already had this setting. Must not be null.
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port or its driver does not support the setting;
- *         RM_STATUS_ERROR_BOOT_ENABLED if the port cannot be taken out of service because it is enabled for booting;
+ *         RM_STATUS_ERROR_BOOT_ENABLED if the port cannot be taken out of service because the host can boot from it.
+ *         Call RM_SetBootBiosState() with the state 0 first (see RmServices.h);
  *         RM_STATUS_ERROR_LIBKDL if the driver does not report or does not change the state of the port;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation or a diagnostic test is using the port;
  *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if the reply was lost, and the port does not
  *         have the new setting;
  *         or a common failure (see RmHost.h).
@@ -73,24 +82,28 @@ RM_API RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS LRM_QueryHBA(HBA_NAME port);
 
 /**
- * Sends a status request to the remote host of a port, and reports whether the host accepts it.
+ * Sends a status request to the remote host of a port, and reports whether the host accepts it. To check whether a host
+ * replies, use RM_QueryHBA().
  *
- * @param value Sent with the request. The remote host defines its meaning.
+ * @param value A number that is sent with the request. The agent of the remote host defines its meaning. Pass 0 if you
+ *        only want to know whether the host accepts the request.
  * @return RM_STATUS_OK if the remote host accepts the request;
  *         RM_STATUS_ERROR if the remote host refuses it;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the agent of the remote host does not support the request;
  *         (RM_STATUS)-1, which is 4294967295, if the port belongs to this host;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value);
 
 /**
- * Reads the version of the driver library on a remote host. For this host, use RM_GetKdlLibVer().
+ * Reads the version of the driver library (libkdl) on a remote host. For this host, use RM_GetKdlLibVer().
  *
  * @param first Receives the first number of the version, or 0 if the call fails.
  * @param second Receives the second number of the version, or 0 if the call fails.
  * @return RM_STATUS_OK if both numbers have been read;
  *         RM_STATUS_ERROR if the port belongs to this host, or if the remote host does not reply;
- *         RM_STATUS_ERROR_INVALID_ARG if `first` or `second` is null.
+ *         RM_STATUS_ERROR_INVALID_ARG if `first` or `second` is null;
+ *         or the status code with which the agent refuses the request.
  */
 RM_API RM_STATUS RM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second);
 

@@ -1,7 +1,11 @@
 /**
  * @file
- * Events of the adapter ports of this host. NIC ports report link changes. Fibre Channel ports report dumps,
- * temperature changes and RSCNs (changes in the fabric).
+ * Events of the adapter ports of this host. A program registers a callback for each port and type of event.
+ *
+ * NIC ports report changes of their link. Fibre Channel ports report:
+ * - dumps: the adapter has failed, and holds data for the analysis of the failure;
+ * - temperature: the adapter has become too hot, or has cooled down;
+ * - RSCNs (registered state change notifications): something has changed in the fabric.
  */
 #ifndef RM_PORT_EVENTS_H
 #define RM_PORT_EVENTS_H
@@ -11,19 +15,19 @@
 /* The type of an event. */
 typedef uint32_t CNA_PortEventType_s;
 enum {
-    PORT_EVENT_LINK = 0, /* only for NIC ports, which have no other events */
-    PORT_EVENT_DUMP = 3,
-    PORT_EVENT_TEMPERATURE = 4,
+    PORT_EVENT_LINK = 0,        /* only for NIC ports, which have no other events */
+    PORT_EVENT_DUMP = 3,        /* the library first writes the dump into the dump directory (see RmDiag.h) */
+    PORT_EVENT_TEMPERATURE = 4, /* the library first writes a text about the adapter into the dump directory */
     PORT_EVENT_RSCN = 5,
 };
 
 /* What has happened. */
 typedef uint32_t PortEventKind;
 enum {
-    PORT_CONNECTED = 1,
-    PORT_DISCONNECTED = 2,
-    PORT_DUMPED = 3,
-    PORT_TEMPERATURE = 4,
+    PORT_CONNECTED = 1,    /* PORT_EVENT_LINK: the link is up */
+    PORT_DISCONNECTED = 2, /* PORT_EVENT_LINK: the link is down */
+    PORT_DUMPED = 3,       /* PORT_EVENT_DUMP */
+    PORT_TEMPERATURE = 4,  /* PORT_EVENT_TEMPERATURE: `text` contains CRITICAL, WARNING or NORMAL */
 };
 
 /* The data of an event of any type except PORT_EVENT_RSCN. */
@@ -31,16 +35,17 @@ typedef struct PortEventRecord {
     HBA_NAME port;
     PortEventKind kind;
     uint32_t reserved;
-    char text[128];
+    char text[128]; /* an English sentence for users */
 } PortEventRecord;
 
-/* The data of a PORT_EVENT_RSCN event is an array of these records, one for each address that has changed. */
+/* The data of a PORT_EVENT_RSCN event is an array of these records, one for each changed part of the fabric. The
+ * domain, area and port are the three bytes of a Fibre Channel address. */
 typedef struct _RSCN_EVENT {
     uint8_t domain;
     uint8_t area;
     uint8_t port;
-    uint8_t addressFormat;
-    uint32_t qualifier;
+    uint8_t addressFormat; /* what has changed: 0 this port, 1 the area, 2 the domain, 3 the whole fabric */
+    uint32_t qualifier;    /* the event qualifier of the RSCN, 0 to 15 */
 } _RSCN_EVENT;
 
 static_assert(sizeof(PortEventRecord) == 144 && sizeof(_RSCN_EVENT) == 8, "a caller's format");
@@ -48,16 +53,19 @@ static_assert(sizeof(PortEventRecord) == 144 && sizeof(_RSCN_EVENT) == 8, "a cal
 /* Status codes of a registration that have no text in RmStatus.h. */
 enum PortEventStatus {
     PORT_EVENT_REGISTERED_ALREADY = 440,
-    PORT_EVENT_INVALID = 441, /* the callback is null, or the type is unknown */
-    PORT_EVENT_NO_LINK_MONITOR = 442,
+    PORT_EVENT_INVALID = 441,         /* the callback is null, or the type is unknown */
+    PORT_EVENT_NO_LINK_MONITOR = 442, /* the library cannot observe the links of NIC ports */
     PORT_EVENT_REFUSED_BY_DRIVER = 443,
 };
 
 /**
  * A function that the library calls for each event.
  *
- * The library calls it on the thread that has detected the event. The function may register and unregister callbacks.
+ * The library calls the function on the thread that has detected the event, not on a thread of the program. The
+ * function may register and unregister callbacks.
  *
+ * @param port The port that reports the event.
+ * @param type PORT_EVENT_LINK, PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE or PORT_EVENT_RSCN.
  * @param data A PortEventRecord, or for PORT_EVENT_RSCN an array of _RSCN_EVENT. The library owns the data, which is
  *        valid until the function returns.
  * @param length The size of the data in bytes.
@@ -68,9 +76,12 @@ typedef void (*PortEventCallback)(HBA_NAME port, CNA_PortEventType_s type, void*
  * Registers a callback for one type of event of a port of this host.
  *
  * Only one callback can be registered for the same port and type. A child process after fork() does not have the
- * registrations of its parent.
+ * registrations of its parent. End each registration before you call RM_ExitLib().
  *
- * @param type Points to the type of event.
+ * After the first registration for PORT_EVENT_LINK, the library uses the signal SIGUSR1. The program must not use it.
+ *
+ * @param port WWPN of the port, or for a NIC port its MAC address, followed by two zeros.
+ * @param type Points to the type of event: PORT_EVENT_LINK, PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE or PORT_EVENT_RSCN.
  * @param handle Receives a handle for RM_UnRegisterForAdapterPortEvents().
  * @return RM_STATUS_OK if the callback has been registered;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not have events of this type;
@@ -84,24 +95,24 @@ typedef void (*PortEventCallback)(HBA_NAME port, CNA_PortEventType_s type, void*
 RM_API RM_STATUS RM_RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port,
                                                  const CNA_PortEventType_s* type, void** handle);
 
-/** Like RM_RegisterForAdapterPortEvents(). */
+/** The same function as RM_RegisterForAdapterPortEvents(). */
 RM_API RM_STATUS LRM_RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port,
                                                   const CNA_PortEventType_s* type, void** handle);
 
 /**
  * Ends a registration, and waits until no call of the callback is running any more.
  *
- * A callback may end its own registration. The function then does not wait for this call. If two callbacks end
- * registrations at the same time, neither waits for the other.
+ * A callback may end its own registration. The function then does not wait for this callback to return. If two
+ * callbacks end registrations at the same time, neither waits for the other.
  *
- * @param handle The handle of the registration.
+ * @param handle The handle from RM_RegisterForAdapterPortEvents().
  * @return RM_STATUS_OK if the registration has ended. The library does not call the callback again;
  *         RM_STATUS_ERROR if the handle is unknown;
- *         otherwise the result of the driver library, which has refused the request. The registration continues.
+ *         another code if the driver refuses to end the registration. It then continues.
  */
 RM_API RM_STATUS RM_UnRegisterForAdapterPortEvents(void* handle);
 
-/** Like RM_UnRegisterForAdapterPortEvents(). */
+/** The same function as RM_UnRegisterForAdapterPortEvents(). */
 RM_API RM_STATUS LRM_UnRegisterForAdapterPortEvents(void* handle);
 
 #endif

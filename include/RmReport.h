@@ -10,15 +10,15 @@
 /**
  * Writes a report about the adapters of this host and of all hosts in its host list.
  *
- * The host list is the file hbahosts.lst in the installation directory. The call reads the ports of all these hosts. A
- * host that does not reply delays it by 30 seconds or more. Values that a host does not report are missing, or have the
- * text "n/a".
+ * The host list is the file hbahosts.lst in the installation directory (see RM_GetAppInstallDirA()). The call reads the
+ * ports of all these hosts. A host that does not reply delays the call by 30 seconds or more. Values that a host does
+ * not report are missing from the report, or have the text "n/a".
  *
  * A process writes one report at a time. Another call waits until the running report has finished.
  *
  * @param fileName Path of the file, which is overwritten. If it is null or empty, the report goes to standard output.
  * @param format 1 for XML, any other value for CSV.
- * @return RM_STATUS_OK if the report is complete;
+ * @return RM_STATUS_OK if the report has been written, also if some hosts have not replied;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
  *         RM_STATUS_ERROR_WRITING_FILE if the file cannot be written;
  *         RM_STATUS_ERROR_BUFFER_ALLOC if there is not enough memory.
@@ -28,7 +28,8 @@ RM_API RM_STATUS RM_GenerateSANReport(const char* fileName, uint32_t format);
 /**
  * Reads how many ports the running report still has to read. Call it from another thread, to display the progress.
  *
- * @param count Receives the number of ports modulo 256, or 0 if no report is running.
+ * @param count Receives the number of ports, or 0 if no report is running. The number has only 8 bits: 256 is reported
+ *        as 0, 257 as 1.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_INVALID_ARG if `count` is null.
  */

@@ -2,6 +2,8 @@
  * @file
  * The LUNs behind a port: their addresses in the operating system, and SCSI commands to them.
  *
+ * The commands only read, and do not disturb the disk traffic.
+ *
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host. Hosts with a CIM server do not support
  *   these functions: the result is RM_STATUS_ERROR_NOT_SUPPORTED.
@@ -11,13 +13,18 @@
  * - `lun` contains the 8 bytes that RM_ScsiReportLUNs() returns for a LUN. Copy them with memcpy(), without a change of
  *   their order.
  * - `sense` receives the reason if the target refuses a command: the sense data, as SCSI defines them. The buffer needs
- *   at least SCSI_SENSE_SIZE bytes.
+ *   at least SCSI_SENSE_SIZE bytes. Better use 255 bytes: if the sense data of a remote port do not fit, the call
+ *   returns RM_STATUS_ERROR_BUFFER_TOO_SMALL or RM_STATUS_ERROR instead of RM_STATUS_ERROR_CHECK_CONDITION.
+ *
+ * After a reset, a target refuses the first command to each LUN, with the sense key UNIT ATTENTION. So repeat a command
+ * once after RM_STATUS_ERROR_CHECK_CONDITION.
  */
 #ifndef RM_SCSI_H
 #define RM_SCSI_H
 
 #include "RmStorage.h"
 
+/* The LUNs behind a port. */
 typedef struct RM_FcpTargetMapping {
     uint32_t NumberOfEntries;
     uint32_t reserved;
@@ -51,11 +58,11 @@ RM_API RM_STATUS LRM_GetFcpTargetMapping(HBA_NAME port, RM_FcpTargetMapping* map
 
 #define SCSI_LUN_LIST_HEADER_SIZE 8u /* bytes before the first LUN of a list; the length in the list excludes them */
 
-/* What a LUN returns for READ CAPACITY. All numbers are big-endian. */
+/* The capacity of a LUN. All numbers are big-endian. */
 typedef struct LunCapacity {
     uint32_t lastBlock;   /* number of the last block; 0xFFFFFFFF if this number is in lastBlock64 */
     uint32_t blockLength; /* in bytes */
-    uint64_t lastBlock64;
+    uint64_t lastBlock64; /* only used if lastBlock is 0xFFFFFFFF; 0 if the number could not be read */
 } LunCapacity;
 
 static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
@@ -63,9 +70,13 @@ static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
 /**
  * Sends the SCSI command INQUIRY to a LUN, which returns the type and the maker of the device.
  *
+ * @param target WWPN of the target.
+ * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
+ *        memcpy().
  * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
- * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE.
+ * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. A remote host can return up to 255 bytes.
+ * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE, and better 255.
  * @return RM_STATUS_OK if the LUN has returned its data;
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is too small;
@@ -84,16 +95,16 @@ RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, v
 /**
  * Sends the SCSI command READ CAPACITY to a LUN, which returns its size.
  *
+ * @param target WWPN of the target.
+ * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
+ *        memcpy().
  * @param response Points to a LunCapacity, which receives the number of the last block and the size of a block.
  * @param size Size of `response` in bytes, at least sizeof(LunCapacity).
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE.
+ * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE, and better 255.
  * @return RM_STATUS_OK if the LUN has returned its size;
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
- *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is too small;
- *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
- *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
- *         another status code if the command has failed for another reason;
- *         or a common failure (see RmHost.h).
+ *         or another status code of RM_ScsiInquiry().
  */
 RM_API RM_STATUS RM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
                                      uint32_t size, void* sense, uint32_t senseSize);
@@ -105,17 +116,21 @@ RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t l
 /**
  * Sends the SCSI command REPORT LUNS to a target, which returns the list of its LUNs.
  *
+ * @param target WWPN of the target.
  * @param response Receives the list: the length of all LUNs in bytes (32 bits, big-endian), 4 reserved bytes, and then
  *        8 bytes for each LUN.
  * @param size Size of `response` in bytes, at least SCSI_LUN_LIST_LENGTH_SIZE. A complete list needs
  *        SCSI_LUN_LIST_HEADER_SIZE bytes more than the length that it contains.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE.
+ * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE, and better 255.
  * @return RM_STATUS_OK if the target has returned its list, even if `response` is too small for it. So compare `size`
- *         with the length in the list. If the list does not fit, only this length is valid;
+ *         with the length in the list. If the list does not fit, only this length is valid. Repeat the call with a
+ *         larger buffer;
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is smaller than its minimum;
  *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
  *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
+ *         RM_STATUS_ERROR if the target of a local port has more than 2047 LUNs;
  *         another status code if the command has failed for another reason;
  *         or a common failure (see RmHost.h).
  */
@@ -128,7 +143,23 @@ RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* respon
 
 /* ---- Commands through a virtual port ---- */
 
-/** Like RM_ScsiInquiry(), but sends the command through a virtual port of `port`. */
+/**
+ * Sends the SCSI command INQUIRY to a LUN, like RM_ScsiInquiry(), but through a virtual port.
+ *
+ * @param virtualPort WWPN of the virtual port, which must belong to `port`.
+ * @param target WWPN of the target.
+ * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
+ *        memcpy().
+ * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
+ * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE.
+ * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE, and better 255.
+ * @return RM_STATUS_OK if the LUN has returned its data;
+ *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
+ *         RM_STATUS_ERROR or another status code if the command could not be sent, for example because `port` does not
+ *         have this virtual port;
+ *         or another status code of RM_ScsiInquiry().
+ */
 RM_API RM_STATUS RM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
                                   void* response, uint32_t size, void* sense, uint32_t senseSize);
 
@@ -138,7 +169,24 @@ RM_API RM_STATUS RM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtual
 RM_API RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, uint64_t lun, void* response,
                                    uint32_t size, void* sense, uint32_t senseSize);
 
-/** Like RM_ScsiReadCapacity(), but sends the command through a virtual port of `port`. */
+/**
+ * Sends the SCSI command READ CAPACITY to a LUN, like RM_ScsiReadCapacity(), but through a virtual port. For a port of
+ * this host, it also repeats the command once if the target refuses it.
+ *
+ * @param virtualPort WWPN of the virtual port, which must belong to `port`.
+ * @param target WWPN of the target.
+ * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
+ *        memcpy().
+ * @param response Points to a LunCapacity, which receives the number of the last block and the size of a block.
+ * @param size Size of `response` in bytes, at least sizeof(LunCapacity).
+ * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE, and better 255.
+ * @return RM_STATUS_OK if the LUN has returned its size;
+ *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
+ *         RM_STATUS_ERROR or another status code if the command could not be sent, for example because `port` does not
+ *         have this virtual port;
+ *         or another status code of RM_ScsiInquiry().
+ */
 RM_API RM_STATUS RM_VpScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target,
                                        uint64_t lun, void* response, uint32_t size, void* sense, uint32_t senseSize);
 
@@ -150,10 +198,21 @@ RM_API RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME
                                         void* response, uint32_t size, void* sense, uint32_t senseSize);
 
 /**
- * Like RM_ScsiReportLUNs(), but sends the command through a virtual port of `port`.
+ * Sends the SCSI command REPORT LUNS to a target, like RM_ScsiReportLUNs(), but through a virtual port.
  *
- * @return The status codes of RM_ScsiReportLUNs(), but RM_STATUS_ERROR_BUFFER_TOO_SMALL also if the list does not fit
- *         into `response`.
+ * @param virtualPort WWPN of the virtual port, which must belong to `port`.
+ * @param target WWPN of the target.
+ * @param response Receives the list, in the format that RM_ScsiReportLUNs() describes.
+ * @param size Size of `response` in bytes. 16384 bytes are enough for 2047 LUNs.
+ * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE, and better 255.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list does not fit into `response`, whose content is then not valid,
+ *         or if `sense` is too small;
+ *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
+ *         RM_STATUS_ERROR or another status code if the command could not be sent, for example because `port` does not
+ *         have this virtual port;
+ *         or another status code of RM_ScsiReportLUNs().
  */
 RM_API RM_STATUS RM_VpScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target,
                                      void* response, int32_t size, void* sense, uint32_t senseSize);

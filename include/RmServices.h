@@ -1,6 +1,15 @@
 /**
  * @file
  * Users and hosts, settings for booting, and small services that belong to no other subject.
+ *
+ * Parameters that the functions share:
+ * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
+ * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ *
+ * While secure management is enabled, remote hosts accept changes only from users that have logged in, and this library
+ * can also be used by others than root. What a user may do depends on his management group: one of the groups
+ * vtmlocaluser, vtmuser, vtmlocaladmin and vtmadmin of the operating system. RM_GetSecureMgmtConfig() reads whether
+ * secure management is enabled, and README.md says how to enable it.
  */
 #ifndef RM_SERVICES_H
 #define RM_SERVICES_H
@@ -12,17 +21,19 @@
 /**
  * Logs a user in, and finds his management group on this host.
  *
- * The process keeps the name and the password. While secure management is enabled, it uses them for requests that
- * change remote hosts.
+ * The process keeps the name and the password. While secure management is enabled, it sends them with each request that
+ * changes a remote host. So the user must have the same password there, and his group on that host decides what he may
+ * change.
  *
  * @param user Name of the user, at most 31 characters.
  * @param password Password of the user, at most 63 characters.
  * @param group Receives 1 for a local user (group vtmlocaluser), 2 for a user (vtmuser), 3 for a local administrator
  *        (vtmlocaladmin), or 4 for an administrator (vtmadmin).
  * @return RM_STATUS_OK if the user is logged in;
- *         RM_STATUS_ERROR_NOT_IN_GROUP if the user is logged in, but is in none of these groups;
- *         RM_STATUS_ERROR_AUTHENTICATION if the password is wrong, or if the account is closed;
- *         RM_STATUS_ERROR_UNKNOWN_USER if this host does not know the user;
+ *         RM_STATUS_ERROR_NOT_IN_GROUP if the user is logged in, but is in none of these groups on this host. `group`
+ *         is then unchanged. The user may still have the right to change remote hosts;
+ *         RM_STATUS_ERROR_AUTHENTICATION if the password is wrong, or if the account is closed or has expired;
+ *         RM_STATUS_ERROR_UNKNOWN_USER if this host has no user with this name;
  *         RM_STATUS_ERROR_CREDENTIALS if the name or the password is empty or too long;
  *         RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS if this process does not have the right to check passwords;
  *         RM_STATUS_ERROR_INVALID_ARG if a parameter is null.
@@ -32,8 +43,10 @@ RM_API RM_STATUS RM_AuthenticateUser(const char* user, const char* password, uin
 /**
  * Gives the management groups access to the installed files.
  *
- * The members of the groups can then use the library while secure management is enabled. Call RM_InitLib() first. The
- * call can be repeated, for example after a failure or for a new group. It can wait up to a minute for other processes.
+ * The members of the groups can then use the library while secure management is enabled. Call this function as root,
+ * after RM_InitLib(), and restart the management agent and the discovery daemon afterwards. The host needs the package
+ * acl. The call can be repeated, for example after a failure or for a new group. It can wait up to a minute for other
+ * processes.
  *
  * @return RM_STATUS_OK if the groups have access;
  *         RM_STATUS_ERROR_NO_MANAGEMENT_GROUP if this host has none of the groups vtmlocaluser, vtmuser, vtmlocaladmin
@@ -43,7 +56,7 @@ RM_API RM_STATUS RM_AuthenticateUser(const char* user, const char* password, uin
 RM_API RM_STATUS AddGroupPrivileges(void);
 
 /**
- * Removes the access that AddGroupPrivileges() has given.
+ * Removes the access that AddGroupPrivileges() has given. Only root can do this.
  *
  * The call can be repeated after a failure. It can wait up to a minute for other processes.
  *
@@ -54,7 +67,8 @@ RM_API RM_STATUS AddGroupPrivileges(void);
 RM_API RM_STATUS RemoveGroupPrivileges(void);
 
 /**
- * Registers this host with a management host, or removes the registration.
+ * Registers this host with a management host, or removes the registration. A management host is a host from which
+ * others are managed. The call sends it the name of this host.
  *
  * The management host does not ask for a login, even if secure management is enabled.
  *
@@ -77,18 +91,19 @@ RM_API int RM_RunningInVM(void);
 typedef struct RM_TestRecord {
     int32_t length;         /* number of bytes that are sent */
     uint32_t compareLength; /* number of bytes of the reply that are compared */
-    uint32_t patternKind;   /* what the bytes contain: 0 for word numbers, 1 for byte numbers, 2 for patternWord */
+    uint32_t patternKind;   /* 0: each 32-bit word is its number, 1: each byte is its number, 2: patternWord repeated */
     uint32_t patternWord;
     int32_t sequence; /* number of the request; each call increases it by 1 */
 } RM_TestRecord;
 
 /**
- * Tests the connection to the agent of a remote host: sends data, which the agent sends back.
+ * Tests the connection to the agent of a remote host: sends data, which the agent sends back with all bits inverted.
  *
- * If the data comes back with errors, the call only writes them to the log.
+ * RM_STATUS_OK only means that the agent has replied. If the data comes back with errors, only the log of this library
+ * shows them. README.md says how to switch this log on.
  *
  * @param passed Has no effect.
- * @param record Describes the data.
+ * @param record Describes the data: set all fields (see RM_TestRecord). The call adds 1 to `sequence`.
  * @param first Has no effect. The same holds for `second` and `third`.
  * @return RM_STATUS_OK if the agent has replied;
  *         RM_STATUS_ERROR_INVALID_ARG if `record` is null, or if its length is negative;
@@ -100,7 +115,9 @@ RM_API RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, 
 /* ---- Ports ---- */
 
 /**
- * Sets whether a host can boot from a port.
+ * Sets whether a host can boot from a port. The setting is used when the host starts the next time.
+ *
+ * RM_SetPortEnabled() does not take a port out of service while the port is enabled for booting.
  *
  * @param state 1 enables booting from the port, 0 disables it.
  * @return RM_STATUS_OK if the port has the new setting;
@@ -116,11 +133,13 @@ RM_API RM_STATUS RM_SetBootBiosState(HBA_NAME host, HBA_NAME port, uint32_t stat
 RM_API RM_STATUS LRM_SetBootBiosState(HBA_NAME port, uint32_t state);
 
 /**
- * Sets whether a converged adapter boots from the network, and by which method.
+ * Sets whether a port of a converged adapter can boot from the network, and by which method. The call works only for
+ * remote hosts: for a port of this host, it always fails.
  *
  * @param method Despite its name, 1 enables booting from the network, and 0 disables it.
- * @param parameter Name of the boot method, or null. A remote host accepts at most 15 characters.
- * @return RM_STATUS_OK if the adapter has the new setting;
+ * @param parameter Name of the boot method, for example "PXE", at most 15 characters. To disable booting, you can pass
+ *        null. To enable it, always pass a name: without a name, the method depends on the remote host.
+ * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not belong to a converged adapter;
  *         RM_STATUS_ERROR_NIC_FUNCTION if the port cannot boot from the network;
  *         RM_STATUS_ERROR_INVALID_ARG if `parameter` is too long;
@@ -128,16 +147,16 @@ RM_API RM_STATUS LRM_SetBootBiosState(HBA_NAME port, uint32_t state);
  */
 RM_API RM_STATUS RM_SetNetbootParams(HBA_NAME host, HBA_NAME port, uint32_t method, const char* parameter);
 
-/** Like RM_SetNetbootParams(), for a port of this host. */
+/** Not supported: always returns a failure, because this platform lacks the service for converged adapters. */
 RM_API RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t method, const char* parameter);
 
 /**
  * Reads the priority levels that the fabric offers to a port, and the driver's setting for them.
  *
- * @param list Receives the levels. `driverValue` is also valid after RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH and
- *        RM_STATUS_ERROR_LINK_DOWN.
+ * @param list Receives the levels in `levels`, their number in `levelCount`, and the driver's setting in `driverValue`.
+ *        `driverValue` is also valid after RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH and RM_STATUS_ERROR_LINK_DOWN.
  * @return RM_STATUS_OK if the levels have been read;
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to an SLI-4 Fibre Channel adapter;
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to a newer Fibre Channel adapter (see RmHost.h);
  *         RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH if the switch does not support priority levels;
  *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
  *         or a common failure (see RmHost.h).
@@ -147,11 +166,14 @@ RM_API RM_STATUS RM_GetPriorityLevelList(HBA_NAME host, HBA_NAME port, _RM_PRIOR
 /** Like RM_GetPriorityLevelList(), for a port of this host. */
 RM_API RM_STATUS LRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list);
 
-/* ---- Ports of this host only. For a port of a remote host, the result is RM_STATUS_ERROR_NOT_SUPPORTED. ---- */
+/* ---- Services for ports of this host only ----
+ *
+ * For a port of a remote host, these functions return RM_STATUS_ERROR_NOT_SUPPORTED. */
 
 /**
  * Reads bytes from the PCI configuration space of a port.
  *
+ * @param buffer Receives the bytes.
  * @param size Size of `buffer` in bytes.
  * @param offset Position of the first byte in the configuration space.
  * @param count Number of bytes to read.
@@ -169,18 +191,14 @@ RM_API RM_STATUS RM_GetPCIConfigInfo(HBA_NAME host, HBA_NAME port, void* buffer,
 RM_API RM_STATUS LRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int32_t size, int32_t offset, int32_t count);
 
 /**
- * Runs a command of a converged adapter's firmware.
+ * Runs a command of a converged adapter's firmware. Not supported: always returns a failure, because this platform
+ * lacks the service for converged adapters.
  *
- * @param output Passed on to the service for converged adapters, together with the command. The call does not write to
- *        it.
- * @return RM_STATUS_OK if the service has run the command;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
- *         RM_STATUS_ERROR_INVALID_ARG if a text is null or empty;
- *         or a common failure (see RmHost.h).
+ * @return RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if a text is null.
  */
 RM_API RM_STATUS RM_RunFwCli(HBA_NAME host, HBA_NAME port, const char* command, const char* output);
 
-/** Like RM_RunFwCli(), without a host. */
+/** Like RM_RunFwCli(), without a host: not supported. */
 RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* output);
 
 /**
@@ -189,7 +207,7 @@ RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* ou
  * @param command 1 prints the data that the other parameters select, 2 prints all configuration regions.
  * @param kind With command 1: 1 for memory, 2 for a configuration region, 3 for the transceiver.
  * @param id Address in the memory, or number of the region.
- * @param count Number of 32-bit words to print.
+ * @param count Number of 32-bit words to print. At most 256 words are printed.
  * @return RM_STATUS_OK if the data has been printed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `command` is unknown;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `kind` is unknown;
@@ -218,65 +236,45 @@ RM_API RM_STATUS LRM_UpdateVMIDMapping(HBA_NAME port, void* mapping);
 /** Does nothing: returns RM_STATUS_OK for a port of this host, and RM_STATUS_ERROR_LOCAL_ONLY for any other port. */
 RM_API RM_STATUS RM_UpdateTargetMode(HBA_NAME port);
 
-/* ---- The management service for converged adapters on this host. This platform does not have the service. ---- */
+/* ---- The management service for converged adapters on this host ----
+ *
+ * This platform does not have the service, so these functions cannot do their work. */
 
 /**
- * Sets how much the service for converged adapters writes to its log.
+ * Sets how much the service writes to its log. Not supported: always returns a failure.
  *
- * @param host Has no effect, except that CIM hosts are not supported.
- * @param module The letter 'j'.
- * @param level Trace level, 0 to 6.
- * @return RM_STATUS_OK if the level has been set;
- *         RM_STATUS_ERROR_INVALID_ARG if `module` or `level` is not valid;
- *         RM_STATUS_ERROR_MAL if the service is not available on this host;
+ * @return RM_STATUS_ERROR_MAL, because the service does not exist;
+ *         RM_STATUS_ERROR_INVALID_ARG if `module` is not the letter 'j', or if `level` is more than 6;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the library is not started;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host.
  */
 RM_API RM_STATUS RM_SetDebugTraces(HBA_NAME host, uint32_t module, uint32_t level);
 
-/** Like RM_SetDebugTraces(), without a host. */
+/** Like RM_SetDebugTraces(), without a host: not supported. */
 RM_API RM_STATUS LRM_SetDebugTraces(uint32_t module, uint32_t level);
 
 /** Not supported: prints that the service has 0 nodes, and returns RM_STATUS_OK. The parameters have no effect. */
 RM_API RM_STATUS RM_DizaReport(uint32_t value, void* passed);
 
 /**
- * Reads a property of the service.
+ * Reads a property of the service. Not supported: always returns a failure.
  *
- * @param path Path of the property from the root of the service's tree, with the names separated by "/".
- * @param value Receives the value as text, with a terminating NUL.
- * @param size Before the call, the size of `value` in bytes. If it is too small, the call sets it to the size that is
- *        needed.
- * @param lastStatus Receives the error code of the service, or 0.
- * @return RM_STATUS_OK if the value has been read;
- *         RM_STATUS_ERROR_MORE_DATA if `value` is too small;
- *         RM_STATUS_ERROR_TARGET_NOT_FOUND if the path does not exist, or if the service is not available on this host;
- *         RM_STATUS_ERROR_INVALID_ARG if the path has an invalid format, if a parameter is null, or if `size` is 0;
- *         another code if the service could not read the value. `lastStatus` can then contain the reason.
+ * @return RM_STATUS_ERROR_TARGET_NOT_FOUND, because the service does not exist;
+ *         RM_STATUS_ERROR_INVALID_ARG if `path` does not begin with "/", if a parameter is null, or if `size` is 0.
  */
 RM_API RM_STATUS RM_GetDizaPropValFromPath(const char* path, char* value, uint32_t* size, int32_t* lastStatus);
 
 /**
- * Changes a property of the service.
+ * Changes a property of the service. Not supported: always returns a failure.
  *
- * @param path Path of the property, as for RM_GetDizaPropValFromPath().
- * @param length Length of `value` in bytes, at least 1.
- * @param lastStatus Receives the error code of the service, or 0.
- * @return The status codes of RM_GetDizaPropValFromPath(), without RM_STATUS_ERROR_MORE_DATA.
+ * @return The status codes of RM_GetDizaPropValFromPath().
  */
 RM_API RM_STATUS RM_SetDizaPropValFromPath(const char* path, const char* value, int32_t length, int32_t* lastStatus);
 
 /**
- * Runs an action of the service.
+ * Runs an action of the service. Not supported: always returns a failure.
  *
- * @param path Path of the action, as for RM_GetDizaPropValFromPath().
- * @param count Number of texts in `parameters`.
- * @param parameters The parameters of the action, each as a text "name=value", in any order.
- * @param lastStatus Receives the error code of the action, or 0.
- * @return RM_STATUS_OK if the action has succeeded;
- *         RM_STATUS_ERROR_MAL if the action has failed. `lastStatus` contains the reason;
- *         RM_STATUS_ERROR_TARGET_NOT_FOUND if the path does not exist, or if the service is not available on this host;
- *         RM_STATUS_ERROR_INVALID_ARG if the path or a parameter has an invalid format, or if a pointer is null.
+ * @return The status codes of RM_GetDizaPropValFromPath().
  */
 RM_API RM_STATUS RM_DoDizaActionFromPath(const char* path, int32_t count, const char* const* parameters,
                                          int32_t* lastStatus);
@@ -285,7 +283,7 @@ RM_API RM_STATUS RM_DoDizaActionFromPath(const char* path, int32_t count, const 
 
 /**
  * Checks the format of a WWN. A valid WWN begins with the bytes 10:00, or with the hexadecimal digit 2, 3, 5, C, D, E
- * or F.
+ * or F. The call does not check whether a port with this WWN exists.
  *
  * @return RM_STATUS_OK if the format is valid;
  *         RM_STATUS_ERROR_WWN_FORMAT if it is not valid;

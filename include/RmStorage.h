@@ -2,7 +2,12 @@
  * @file
  * The ports of a host, and the targets that these ports have found.
  *
- * All numbers are in host byte order. The layout of the records must not change, because hosts exchange them.
+ * A target is the port of a storage device. A port of a host finds targets in the fabric, and the LUNs (disks and other
+ * devices) behind them. The operating system gives each LUN a SCSI address, which consists of the numbers of the SCSI
+ * bus, the SCSI target and the LUN.
+ *
+ * All numbers are in host byte order, except FcpLun. The layout of the records must not change, because hosts exchange
+ * them.
  *
  * Parameters that the functions share:
  * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
@@ -17,39 +22,40 @@
 
 #include "RmTypes.h"
 
-/* How a target is bound to its SCSI address, as lists of bindings report it (see RmBindings.h). Lists of targets use
- * other numbers for three of these kinds: 0 for D_ID, 1 for WWNN and 2 for WWPN. */
+/* How a target is bound to its SCSI address. These are the numbers in lists of bindings (see RmBindings.h). Lists of
+ * targets have other numbers for three of these kinds: 0 for D_ID, 1 for WWNN and 2 for WWPN. */
 enum RM_NodeType {
     NODE_UNBOUND = 0,
-    NODE_BY_D_ID = 1,
+    NODE_BY_D_ID = 1, /* by the Fibre Channel address of the target */
     NODE_BY_WWPN = 2,
     NODE_BY_WWNN = 4,
-    NODE_UNMAPPED = 8, /* the driver has found the target, but has given it no SCSI address */
-    NODE_BY_D_ID_AL_PA = 32,
+    NODE_UNMAPPED = 8,       /* the driver has found the target, but has given it no SCSI address */
+    NODE_BY_D_ID_AL_PA = 32, /* by the address of the target in an arbitrated loop */
 };
 
+/* Flags of a target. The driver can set further flags, whose meaning is not known. */
 enum RM_NodeState {
     NODE_STATE_READY = 0x02,     /* the target has a SCSI address */
     NODE_STATE_PORT_NAME = 0x08, /* OSDeviceName is the device name of the local port, not of the target */
-    NODE_STATE_FCP = 0x20,
-    NODE_STATE_NVME = 0x40,
+    NODE_STATE_FCP = 0x20,       /* a SCSI target */
+    NODE_STATE_NVME = 0x40,      /* an NVMe target */
 };
 
 /* A target or a binding. */
 typedef struct RM_NodeInfoEntry {
     uint32_t Type; /* see RM_NodeType */
     char OSDeviceName[256];
-    uint32_t pathID;
-    uint32_t targetID;
-    uint32_t lun;
-    uint32_t d_id;
-    HBA_NAME wwnn;
-    HBA_NAME wwpn;
+    uint32_t pathID;   /* SCSI bus number */
+    uint32_t targetID; /* SCSI target number */
+    uint32_t lun;      /* 0 for a target */
+    uint32_t d_id;     /* Fibre Channel address of the target */
+    HBA_NAME wwnn;     /* of the target */
+    HBA_NAME wwpn;     /* of the target */
     uint32_t padding;
-    uint64_t FcpLun;
-    char LUID[256];
+    uint64_t FcpLun;    /* not set for a target */
+    char LUID[256];     /* not set by this host */
     uint32_t nodeState; /* of a target: RM_NodeState flags; of a binding: the status code of this entry */
-    uint32_t isNvme;
+    uint32_t isNvme;    /* 1 for an NVMe target; only set for local ports that support NVMe */
 } RM_NodeInfoEntry;
 
 static_assert(sizeof(RM_NodeInfoEntry) == 568, "travels between hosts");
@@ -76,25 +82,25 @@ static_assert(offsetof(RM_NodeAddrList, ports) == 8, "travels between hosts");
 
 /* A LUN, and the SCSI address that the operating system has given it. */
 typedef struct RM_FcpScsiEntry {
-    char OSDeviceName[256];
+    char OSDeviceName[256]; /* such as "/dev/sdc"; can be empty */
     uint32_t ScsiBusNumber;
     uint32_t ScsiTargetNumber;
     uint32_t ScsiOSLun;
     uint32_t padding;
-    uint32_t FcId;
-    HBA_NAME NodeWWN;
-    HBA_NAME PortWWN;
+    uint32_t FcId;    /* Fibre Channel address of the target */
+    HBA_NAME NodeWWN; /* of the target */
+    HBA_NAME PortWWN; /* of the target */
     uint32_t padding2;
-    uint64_t FcpLun;
+    uint64_t FcpLun; /* the 8 bytes that the target returns for this LUN, in their order (see RM_ScsiReportLUNs()) */
 } RM_FcpScsiEntry;
 
 static_assert(sizeof(RM_FcpScsiEntry) == 304 && offsetof(RM_FcpScsiEntry, FcpLun) == 296, "travels between hosts");
 
-/* A virtual port (NPIV). */
+/* A virtual port (see RmVirtualPorts.h). */
 typedef struct RM_VPORT_ENTRY {
     HBA_NAME wwpn;
     HBA_NAME wwnn;
-    uint32_t fcId;
+    uint32_t fcId; /* Fibre Channel address */
     uint32_t reserved;
 } RM_VPORT_ENTRY;
 
@@ -116,14 +122,14 @@ static_assert(offsetof(RM_VPORT_TARGET_LIST, entries) == 8, "a caller's format")
 /* ---- Ports ---- */
 
 /**
- * Lists the WWPNs of a host's ports. Other functions take such a WWPN to name a port.
+ * Lists the WWPNs of a host's ports. Other functions take such a WWPN to select a port.
  *
- * Local ports whose WWPN cannot be read are left out.
+ * A port of this host whose WWPN cannot be read is left out.
  *
- * @param list `count` is the capacity before the call, and the number of ports after it.
+ * @param list `count` is the capacity before the call, and the number of ports after it. For a remote host, the
+ *        capacity must be at least 1.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list is too small. `count` is then the capacity that is needed. A
- *         remote host reports it only if the list has a capacity of at least 1;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_INVALID_ARG if `list` is null;
  *         or a common failure (see RmHost.h).
  */
@@ -137,15 +143,14 @@ RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 /**
  * Lists the SCSI targets that a port has found.
  *
- * Set the whole list to zero before the call, because the call leaves some fields of the entries unchanged.
+ * Fill the whole list with zeros before you set its capacity, because the call leaves some fields of the entries
+ * unchanged.
  *
  * @param list `NumberOfEntries` is the capacity before the call, and the number of targets after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the list is too
  *         small. `NumberOfEntries` is then the capacity that is needed;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port. Try again later;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot list its targets;
- *         RM_STATUS_ERROR_TARGET_MODE if the port runs in target mode;
  *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
  *         or a common failure (see RmHost.h).
  */
@@ -155,12 +160,22 @@ RM_API RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* li
 RM_API RM_STATUS LRM_GetAllNodeInfo(HBA_NAME port, RM_NodeInfo* list);
 
 /**
- * Like RM_GetAllNodeInfo(), for SCSI targets, NVMe targets or both.
+ * Lists the targets that a port has found: SCSI targets, NVMe targets or both.
  *
- * @param targetKind 1 for SCSI, 2 for NVMe, 3 for both.
- * @return The status codes of RM_GetAllNodeInfo(), and for NVMe targets alone (2) also:
- *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
- *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support NVMe.
+ * Fill the whole list with zeros before you set its capacity, because the call leaves some fields of the entries
+ * unchanged.
+ *
+ * @param targetKind 1 for SCSI targets, 2 for NVMe targets, 3 for both.
+ * @param list `NumberOfEntries` is the capacity before the call, and the number of targets after it.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_MORE_DATA (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the list is too
+ *         small. `NumberOfEntries` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_LOCAL_ONLY if `targetKind` is 2, but the port belongs to a remote host;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot list its targets, or if `targetKind` is 2, but the
+ *         port does not support NVMe;
+ *         RM_STATUS_ERROR_INVALID_ARG if the port supports NVMe, and `targetKind` has another value;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
+ *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list);
 

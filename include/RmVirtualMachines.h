@@ -1,9 +1,9 @@
 /**
  * @file
- * The virtual machines of a remote host with a hypervisor, and their virtual ports.
+ * The virtual machines of a remote host with a hypervisor, and the virtual ports that they use (see RmVirtualPorts.h).
  *
- * The functions do not support ports of this host, nor hosts with a CIM server: the result is then
- * RM_STATUS_ERROR_NOT_SUPPORTED.
+ * The functions only read. They do not support ports of this host: then they return RM_STATUS_ERROR_NOT_SUPPORTED.
+ * Whether a remote host supports them depends on its agent.
  *
  * The library does not convert texts of type wchar_t: it passes on what the remote host has sent. Some hosts send texts
  * of type char in these fields. The last wchar_t of each field is always 0.
@@ -17,7 +17,7 @@
 
 #include "RmStorage.h"
 
-/* A description of the hypervisor's host. The remote host defines the meaning of the fields. */
+/* Describes the host of a hypervisor. Its management agent defines what the fields contain. */
 typedef struct RM_VM_HOST_INFO {
     wchar_t texts[3][64];
     uint32_t number;
@@ -29,16 +29,18 @@ typedef struct RM_VM_ID {
 } RM_VM_ID;
 
 typedef struct RM_VM_LIST {
-    uint32_t count;
+    uint32_t count; /* number of entries */
     RM_VM_ID entries[];
 } RM_VM_LIST;
 
-/* The remote host defines the values of the numbers. */
+/* A virtual machine. */
 typedef struct RM_VM_INFO {
-    uint32_t number;
+    uint32_t number; /* the remote host defines its meaning */
     RM_VM_HOST_INFO host;
     wchar_t name[64];
-    uint32_t memory;
+    uint32_t memory; /* the remote host defines the unit */
+    /* 1 turned off, 2 saved, 3 turning on, 4 restoring, 5 running, 6 paused, 7 saving, 8 turning off, 9 merging drives,
+     * 10 being deleted, 0 or 11 unknown */
     uint32_t state;
     wchar_t guestOs[64];
 } RM_VM_INFO;
@@ -48,12 +50,13 @@ typedef struct RM_VPORT_KEY {
     HBA_NAME names[2];
 } RM_VPORT_KEY;
 
+/* The virtual machine that uses a virtual port. */
 typedef struct RM_VM_NAME {
     char name[256];
     char text[256]; /* the remote host defines its meaning */
 } RM_VM_NAME;
 
-#define RM_VM_LONGEST_NAME 539 /* characters, without the terminating NUL */
+#define RM_VM_LONGEST_NAME 539 /* in bytes, without the terminating NUL */
 
 static_assert(sizeof(RM_VM_HOST_INFO) == 772 && sizeof(RM_VM_ID) == 512 && offsetof(RM_VM_LIST, entries) == 4,
               "travels between hosts");
@@ -62,10 +65,13 @@ static_assert(sizeof(RM_VM_INFO) == 1296 && offsetof(RM_VM_INFO, memory) == 1032
 /**
  * Reads a description of a remote host that runs virtual machines.
  *
+ * This library does not know what the description contains. It is only useful if you know the management agent of the
+ * remote host, or display it to a user who does.
+ *
+ * @param info Receives the description: three texts and a number, which the agent defines.
  * @return RM_STATUS_OK if `info` has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         RM_STATUS_ERROR_NULL_BUFFER if `info` is null;
- *         another status code if the remote host refuses the request;
+ *         another status code if the remote host refuses the request, for example because it has no hypervisor;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_VMGetHostInfo(HBA_NAME host, HBA_NAME port, RM_VM_HOST_INFO* info);
@@ -76,11 +82,11 @@ RM_API RM_STATUS LRM_VMGetHostInfo(HBA_NAME port, RM_VM_HOST_INFO* info);
 /**
  * Lists the identifiers of the virtual machines on a remote host.
  *
- * @param list `count` is the capacity before the call, and the number of virtual machines after it.
+ * @param list Receives the identifiers. Before the call, set `count` to the capacity. After the call, it is the number
+ *        of virtual machines.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
  *         another status code if the remote host refuses the request;
  *         or a common failure (see RmHost.h).
  */
@@ -92,12 +98,11 @@ RM_API RM_STATUS LRM_ListVM(HBA_NAME port, RM_VM_LIST* list);
 /**
  * Reads the name, the state and other data of a virtual machine on a remote host.
  *
- * @param identifier The `text` of an RM_VM_ID from RM_ListVM().
+ * @param identifier The `text` of an entry that RM_ListVM() has listed.
  * @param info Receives the data.
  * @return RM_STATUS_OK if `info` has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR_INVALID_ARG if `identifier` is longer than the text of an RM_VM_ID;
- *         RM_STATUS_ERROR_NULL_BUFFER if `identifier` or `info` is null;
  *         another status code if the remote host refuses the request;
  *         or a common failure (see RmHost.h).
  */
@@ -109,11 +114,10 @@ RM_API RM_STATUS LRM_GetVMInfo(HBA_NAME port, const wchar_t* identifier, RM_VM_I
 /**
  * Finds the virtual machine on a remote host that uses a virtual port.
  *
- * @param key The WWPNs of the physical port and of the virtual port.
+ * @param key Set `names[0]` to the WWPN of the physical port, and `names[1]` to that of the virtual port.
  * @param machine Receives the name of the virtual machine.
  * @return RM_STATUS_OK if the virtual machine has been found;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
- *         RM_STATUS_ERROR_NULL_BUFFER if `key` or `machine` is null;
  *         another status code if the remote host refuses the request, for example because no virtual machine uses the
  *         virtual port;
  *         or a common failure (see RmHost.h).
@@ -126,16 +130,16 @@ RM_API RM_STATUS LRM_GetVMFromVPort(HBA_NAME port, const RM_VPORT_KEY* key, RM_V
 /**
  * Lists the virtual ports of a virtual machine on a remote host.
  *
- * @param name The name of the virtual machine, at most RM_VM_LONGEST_NAME characters.
- * @param list `count` is the capacity before the call, and the number of entries after it. Ignore entries whose `wwpn`
- *        is zero. The library does not convert `fcId` to the byte order of this host.
+ * @param name The name of the virtual machine, at most RM_VM_LONGEST_NAME bytes.
+ * @param list Receives the virtual ports. Before the call, set `count` to the capacity. After the call, it is the
+ *        number of entries. Ignore entries whose `wwpn` is zero. The library does not convert `fcId` to the byte order
+ *        of this host.
  * @return RM_STATUS_OK if the virtual ports have been listed. Those that do not fit into the list are left out without
  *         an error. So if the list is full afterwards, repeat the call with a larger list;
- *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed, if the
- *         remote host reports it;
+ *         RM_STATUS_ERROR_MORE_DATA if the remote host reports that the list is too small. `count` is then the capacity
+ *         that is needed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR_INVALID_ARG if `name` is too long;
- *         RM_STATUS_ERROR_NULL_BUFFER if `name` or `list` is null;
  *         another status code if the remote host refuses the request;
  *         or a common failure (see RmHost.h).
  */

@@ -2,15 +2,15 @@
  * @file
  * Virtual ports (NPIV): further WWPNs with which a Fibre Channel port logs in to its fabric.
  *
+ * The fabric treats a virtual port like a port of its own. So a virtual machine, for example, can have its own WWPN and
+ * its own disks. Virtual ports exist only in the driver: the library does not create them again after a restart of the
+ * host.
+ *
  * For the virtual functions of a network adapter, see RmCna.h.
  *
  * Parameters that the functions share:
- * - `host` is the address of a host (see RmHost.h). All zeros mean this host. Hosts with a CIM server do not support
- *   these functions: the result is RM_STATUS_ERROR_NOT_SUPPORTED.
- * - `port` is the WWPN of a physical port. A port of this host is found by its WWPN alone, whatever `host` is.
+ * - `host` and `port` select a physical port (see RmHost.h).
  * - `virtualPort` is the WWPN of one of its virtual ports.
- *
- * Each function returns RM_STATUS_ERROR_NULL_BUFFER if a pointer is null.
  */
 #ifndef RM_VIRTUAL_PORTS_H
 #define RM_VIRTUAL_PORTS_H
@@ -23,7 +23,7 @@
 #define RM_STATUS_ERROR_VPORT_VERSION 129u /* the record has an unknown version */
 #define RM_STATUS_ERROR_VPORT_FAILED 241u  /* the virtual port exists, but has not logged in to the fabric */
 
-/* What a port needs before it can have a new virtual port. A bit is 1 if the need is met. */
+/* What a port needs before it can have a new virtual port. A bit is 1 if the port has it. */
 enum RM_VportReadiness {
     VPORT_READY_ENABLED = 0x1,           /* virtual ports are enabled in the driver */
     VPORT_READY_SLI3 = 0x2,              /* the interface between driver and adapter (SLI) allows virtual ports */
@@ -38,7 +38,7 @@ enum RM_VportReadiness {
 #define RM_VPORT_VERSION 3
 #define RM_VPORT_NAME_SIZE 100 /* the name of a new virtual port on a remote host is cut to this size, with its NUL */
 
-/* The driver defines the meaning of the members whose names begin with "driver". */
+/* A virtual port. The driver defines the meaning of the fields whose names begin with "driver". */
 #pragma pack(push, 4)
 typedef struct RM_VPORT_ATTRIBUTES {
     /* The caller sets the version to RM_VPORT_VERSION. The call replaces it by the version that the driver supports. */
@@ -48,10 +48,10 @@ typedef struct RM_VPORT_ATTRIBUTES {
     HBA_NAME wwnn;
     char name[256];
     uint32_t reserved1;
-    uint32_t fcId;
-    uint8_t state; /* 0 or 7: the login to the fabric is not complete; 3 to 6: the login has failed */
+    uint32_t fcId; /* Fibre Channel address */
+    uint8_t state; /* 0: unknown; 3 to 6: the login to the fabric has failed; 7: the login is not complete */
     uint8_t driverByte;
-    uint8_t flags; /* only from version 3 on */
+    uint8_t flags; /* defined by the driver; only from version 3 on */
     uint8_t driverByte2;
     uint64_t driverValue;
     uint32_t reserved2;
@@ -71,21 +71,23 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
  * The call can wait for one second more than the driver parameter nodev-tmo, which is usually 30 seconds. A remote host
  * accepts the request without a login, even under secure management.
  *
- * @param attributes Before the call, the caller sets `version`, and in `wwpn` and `wwnn` the names of the new virtual
- *        port. After the call, the record describes the virtual port.
- * @param name A text that describes the virtual port.
- * @return RM_STATUS_OK if the virtual port has been created and has logged in;
+ * @param attributes Before the call, set `version` to RM_VPORT_VERSION, and `wwpn` and `wwnn` to the names of the new
+ *        virtual port. After the call, the record describes the virtual port.
+ * @param name A text for users that describes the virtual port. It must not be null. For a remote host, it is cut after
+ *        99 characters.
+ * @return RM_STATUS_OK if the virtual port has been created. It has logged in, unless its `state` is 0;
  *         RM_STATUS_ERROR_VPORT_FAILED if it has been created, but has not logged in. It continues to exist until
  *         RM_VPDelete() is called. `attributes` then describes it only if `port` belongs to this host;
  *         RM_STATUS_ERROR_VPORT_EXISTS if the fabric already has a port with this WWPN;
+ *         RM_STATUS_ERROR_VIRTUAL_WWPN if the driver does not accept the names;
  *         RM_STATUS_ERROR_NPIV_DISABLED, RM_STATUS_ERROR_VPORT_LINK_DOWN, RM_STATUS_ERROR_NO_FABRIC,
  *         RM_STATUS_ERROR_FABRIC_RESOURCES or another status code if the port cannot have a new virtual port now (see
  *         RM_VPReadyStatus());
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
  *         virtual ports;
  *         RM_STATUS_ERROR_VPORT_VERSION if `version` is unknown;
- *         RM_STATUS_ERROR_OOB_TIMEOUT if a remote host does not reply within 30 seconds. It may create the virtual port
- *         nevertheless: check with RM_VPList();
+ *         RM_STATUS_ERROR_OOB_TIMEOUT if a remote host does not reply within 30 seconds. It can still create the
+ *         virtual port: check with RM_VPList();
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
@@ -94,20 +96,22 @@ RM_API RM_STATUS RM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* 
 RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
 /**
- * Like RM_VPCreate(), but the adapter generates the WWPN and the WWNN of the virtual port.
+ * Like RM_VPCreate(), but generates the WWPN and the WWNN of the virtual port.
  *
- * The adapter counts the names that it has generated, up to 255. Names that the fabric already has are skipped. A
- * remote host accepts the request without a login, even under secure management.
+ * The names consist of the factory WWNN of the port and a number from 1 to 255. The adapter stores the next number. The
+ * call skips names that the fabric already has.
  *
- * @param attributes The caller sets only `version`. After a successful call, the record describes the virtual port.
- * @param name A text that describes the virtual port. Three texts have a special meaning. They create no virtual port,
- *        and the call returns RM_STATUS_ERROR: "***RESET***" and "***reset***" reset the counter of the adapter, and
- *        "***READONLY***" only reads it.
- * @return The status codes of RM_VPCreate(), and also:
- *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 names have been used;
- *         RM_STATUS_ERROR_READ_AUTOGEN_REGION or RM_STATUS_ERROR_WRITE_AUTOGEN_REGION if the counter of the adapter
- *         cannot be read or written. Then there is no new virtual port;
- *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port. Try again later.
+ * @param attributes Before the call, set only `version` to RM_VPORT_VERSION. After the call, the record describes the
+ *        virtual port, with its new names.
+ * @param name A text for users that describes the virtual port. With the text "***RESET***", the call does not create a
+ *        virtual port: the numbers begin at 1 again, and the call returns RM_STATUS_ERROR. "***reset***" does the same.
+ *        "***READONLY***" does nothing, and also returns RM_STATUS_ERROR.
+ * @return RM_STATUS_OK if the virtual port has been created. It has logged in, unless its `state` is 0;
+ *         RM_STATUS_ERROR_VPORT_FAILED if it has been created, but has not logged in;
+ *         another status code of RM_VPCreate();
+ *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 numbers have been used;
+ *         RM_STATUS_ERROR_READ_AUTOGEN_REGION or RM_STATUS_ERROR_WRITE_AUTOGEN_REGION if the adapter could not read or
+ *         store the next number. Then there is no new virtual port.
  */
 RM_API RM_STATUS RM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 
@@ -120,9 +124,9 @@ RM_API RM_STATUS LRM_VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attribu
  * @param wwpn Receives the next WWPN.
  * @param wwnn Receives the next WWNN.
  * @return RM_STATUS_OK if the names have been read;
- *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 names have been used;
- *         RM_STATUS_ERROR_READ_AUTOGEN_REGION or RM_STATUS_ERROR_WRITE_AUTOGEN_REGION if the counter of the adapter
- *         cannot be read, or cannot be written at its first use;
+ *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 numbers have been used;
+ *         RM_STATUS_ERROR_READ_AUTOGEN_REGION if the adapter could not read the next number;
+ *         RM_STATUS_ERROR_WRITE_AUTOGEN_REGION if the adapter had no number yet, and could not store the first one;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support virtual ports;
  *         or a common failure (see RmHost.h).
  */
@@ -132,7 +136,10 @@ RM_API RM_STATUS RM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwp
 RM_API RM_STATUS LRM_VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn);
 
 /**
- * Deletes a virtual port. A remote host accepts the request without a login, even under secure management.
+ * Deletes a virtual port. Stop using its disks before the call, because the host can no longer reach them through this
+ * port.
+ *
+ * A remote host accepts the request without a login, even under secure management.
  *
  * @return RM_STATUS_OK if the virtual port has been deleted;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the port does not have this virtual port;
@@ -150,7 +157,8 @@ RM_API RM_STATUS LRM_VPDelete(HBA_NAME port, HBA_NAME virtualPort);
 /**
  * Lists the virtual ports of a port.
  *
- * @param list `count` is the capacity before the call, and the number of virtual ports after it.
+ * @param list Receives the virtual ports. Before the call, set `count` to the capacity. After the call, it is the
+ *        number of virtual ports.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
@@ -165,14 +173,14 @@ RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
 /**
  * Lists the LUNs that a virtual port has found.
  *
- * @param list `count` is the capacity before the call, and the number of LUNs after it.
+ * @param list Receives the LUNs. Before the call, set `count` to the capacity. After the call, it is the number of
+ *        LUNs.
  * @return RM_STATUS_OK if the LUNs have been listed. Some remote hosts do not report that the list is too small. So if
  *         the list is full afterwards, repeat the call with a larger list;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_VIRTUAL_WWPN if the port does not have this virtual port;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
  *         virtual ports;
- *         RM_STATUS_ERROR if the remote host does not reply;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
@@ -201,8 +209,8 @@ RM_API RM_STATUS LRM_VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPO
  * Reads whether a port can have a new virtual port now, and otherwise what it lacks.
  *
  * @param readiness Receives bits of RM_VportReadiness. If all of them are 1, RM_VPCreate() can create a virtual port.
- * @param supported Receives 1 if the adapter supports virtual ports, and otherwise 0.
- * @return RM_STATUS_OK if both have been read;
+ * @param supported Receives 1 if the adapter supports virtual ports, or else 0.
+ * @return RM_STATUS_OK if the port has been checked;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, int32_t* supported);

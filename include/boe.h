@@ -3,8 +3,12 @@
  * Batch jobs: writing one firmware file, or one file of driver parameters, to many ports on many hosts. The library is
  * libzedozidizor.
  *
+ * Before a firmware job, read about downloads at RM_DownloadFirmwareA(): they reset adapters, so that disks cannot be
+ * reached for a while, and the process must not be killed meanwhile.
+ *
  * How to use a job:
- * 1. Start the management library with RM_InitLib() (see RmLibrary.h).
+ * 1. Start the management library with RM_InitLib() (see RmLibrary.h). If secure management is enabled, also call
+ *    RM_AuthenticateUser(), because remote hosts demand a login.
  * 2. Create the job with BOE_CreateBatchJob().
  * 3. Add its ports with BOE_AddBatchArg().
  * 4. Register a callback with BOE_RegisterCallBack(). Only the callback receives the result of each port.
@@ -29,14 +33,15 @@ enum {
     BOE_RSLT_BAD_JOB_TYPE = 6001,   /* the type is not a BoeJobType */
     BOE_RSLT_NO_HOSTS = 6002,       /* the job has no ports */
     BOE_RSLT_ADD_JOB_FAILED = 6003, /* a pointer is null, or the system has no thread for the job */
-    BOE_RSLT_NO_SUCH_JOB = 6004,    /* the job is closed or cancelled, or was created before this process was forked */
-    BOE_RSLT_BUSY = 6006            /* the job is running, or another job is using a different file of the same name */
+    /* The job is closed, or was created before this process was forked. Also the result of starting a cancelled job. */
+    BOE_RSLT_NO_SUCH_JOB = 6004,
+    BOE_RSLT_BUSY = 6006 /* the job is running, or another job is using a different file of the same name */
 };
 
 enum BoeJobType {
     BOE_JOB_FIRMWARE = 1,
     BOE_JOB_DRIVER_PARAMS = 2,
-    BOE_JOB_CHIP_FIRMWARE = 3 /* firmware for the FCoE chip of a converged adapter */
+    BOE_JOB_CHIP_FIRMWARE = 3 /* firmware for the FCoE chip of some adapters (see RmChip.h) */
 };
 
 #define BOE_LOCAL_HOST "LocalHost" /* the hostName of this host */
@@ -45,8 +50,10 @@ enum BoeJobType {
 typedef struct BOE_BATCH_ARG {
     HBA_NAME hbaAddress;   /* the WWPN of the port */
     HBA_NAME proxyAddress; /* the address of the port's host (see RmHost.h); all zeros mean this host */
-    int32_t globalFlag;    /* only for driver parameters: not 0 sets them for all adapters of the host */
-    char hostName[128];    /* any name, but the same for all ports of a host; BOE_LOCAL_HOST for this host */
+    /* Only for driver parameters: any value except 0 sets them for all adapters of the host. 0 sets them for the port,
+     * which drivers from version 8 on do not support: each parameter then fails with RM_STATUS_ERROR_NOT_SUPPORTED. */
+    int32_t globalFlag;
+    char hostName[128]; /* any name, but the same for all ports of a host; BOE_LOCAL_HOST for this host */
 } BOE_BATCH_ARG;
 
 static_assert(sizeof(BOE_BATCH_ARG) == 148 && offsetof(BOE_BATCH_ARG, hostName) == 20, "a caller's format");
@@ -65,7 +72,7 @@ enum {
     BOE_CB_FWDL_REBOOT_REQUIRED = 104, /* the new firmware is written, and runs after a restart of the host */
     BOE_CB_FWDL_FAILED = 105,
     BOE_CB_FWDL_DOWNLOAD_TWICE = 115, /* restart the host, then write the same file again */
-    BOE_CB_FWDL_RESET_PENDING = 116,  /* the new firmware is written; other settings take effect after a reset */
+    BOE_CB_FWDL_RESET_PENDING = 116,  /* the new firmware is written; other changes take effect after a reset */
 
     /* Copying the firmware file to a remote host: the start, then one result. hbaAddress is all zeros. */
     BOE_CB_COPY_START = 106,
@@ -76,8 +83,10 @@ enum {
      * result, param.status is RM_STATUS_OK or RM_STATUS_ERROR. */
     BOE_CB_DPDL_START = 109,
     BOE_CB_DPDL_PARAM_FAILED = 110, /* param contains the parameter and its status */
-    BOE_CB_DPDL_SUCCESS = 111,      /* all parameters are set, except those that the driver does not have */
-    BOE_CB_DPDL_FAILED = 112        /* a parameter could not be set, or the parameter file could not be read */
+    /* All parameters are set, except those that the driver does not have. They are kept when the host restarts. The
+     * field `activation` of RM_DriverParam says when a parameter takes effect. */
+    BOE_CB_DPDL_SUCCESS = 111,
+    BOE_CB_DPDL_FAILED = 112 /* a parameter could not be set, or the parameter file could not be read */
 };
 
 /* A driver parameter that could not be set. */
@@ -158,7 +167,7 @@ RM_API BOE_RESULT BOE_RegisterCallBack(uint32_t jobId, BOE_CALLBACK callback, vo
 /**
  * Adds a port to a job. A port that the job already has is not added again.
  *
- * @param port The library copies this record.
+ * @param port The port with its host: set all fields of the record. The library copies it.
  * @return BOE_RSLT_SUCCESS if the job has the port now;
  *         BOE_RSLT_BUSY if the job is running;
  *         BOE_RSLT_ADD_JOB_FAILED if `port` is null;
@@ -219,7 +228,7 @@ RM_API BOE_RESULT BOE_PauseBatchJob(uint32_t jobId);
 RM_API BOE_RESULT BOE_ResumeBatchJob(uint32_t jobId);
 
 /**
- * Cancels a job for good: it cannot run again.
+ * Cancels a job for good: it cannot run again. The job still exists until BOE_CloseBatchJob() is called.
  *
  * The call waits until the job has finished the ports that it is writing to, which can take minutes. If a callback
  * makes this call, it does not wait. The callback receives neither the results of these ports nor BOE_CB_JOB_DONE.
@@ -230,7 +239,8 @@ RM_API BOE_RESULT BOE_ResumeBatchJob(uint32_t jobId);
 RM_API BOE_RESULT BOE_CancelBatchJob(uint32_t jobId);
 
 /**
- * Cancels a job like BOE_CancelBatchJob(), and releases it. Its id becomes invalid, and is not used for another job.
+ * Releases a job. Call the function for each job, also for a cancelled one. If the job is still running, the call first
+ * cancels it like BOE_CancelBatchJob(). The id of the job becomes invalid, and is not used for another job.
  *
  * @return BOE_RSLT_SUCCESS if the job has been closed;
  *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.

@@ -4,18 +4,26 @@
  *
  * Two libraries have these functions. Load only one of them into a process:
  * - libportscan discovers the ports within the calling process.
- * - libdaruzirurazed receives the ports from the discovery daemon. A call that needs the daemon starts it if none is
- *   running, which can take some minutes. For this, the management library must be running (see RM_InitLib() in
- *   RmLibrary.h).
+ * - libdaruzirurazed receives the ports from the discovery daemon, which discovers them once for all its clients. A
+ *   call that needs the daemon starts it if none is running, which can take some minutes. The daemon replies only to
+ *   root and, if secure management is enabled, to members of the management groups (see AddGroupPrivileges()).
  *
  * How to use discovery:
- * 1. Register a callback with HBADisc_RegisterCallBack(), and start discovery with HBADisc_Startup().
- * 2. After each callback, read the ports with HBADisc_GetFirstHbaV3() and HBADisc_GetNextHbaV3().
- * 3. End discovery with HBADisc_Terminate().
+ * 1. Start the management library with RM_InitLib() (see RmLibrary.h).
+ * 2. Register a callback with HBADisc_RegisterCallBack(), and start discovery with HBADisc_Startup().
+ * 3. After each callback, read the ports with HBADisc_GetFirstHbaV3() and HBADisc_GetNextHbaV3().
+ * 4. End discovery with HBADisc_Terminate().
  *
- * Discovery works in cycles. A cycle finds ports in two ways:
- * - In band: the ports of this host, and the adapter ports that they see in the fabric.
- * - Out of band: the ports of the remote hosts in the host list. Their management agents report them over the network.
+ * Discovery reads the ports again and again, in two kinds of cycles:
+ * - An in-band cycle reads the ports of this host.
+ * - An out-of-band cycle reads the ports of the remote hosts in the host list, from their management agents. The host
+ *   list is a file (see HBADisc_AddOOBHostA()).
+ *
+ * For each port, discovery also reads its targets (the ports of storage devices that it has found) and its virtual
+ * ports.
+ *
+ * To manage a port that discovery has found, pass the fields `proxyHost` and `info.wwpn` of its record as `host` and
+ * `port` to the management library.
  *
  * A process that calls daemon() or fork() should start discovery afterwards. A forked child can still read the ports
  * that its parent had found, but its callback is not called until it registers one itself. With libportscan it must
@@ -34,8 +42,12 @@
 
 /* Flags for the events that a callback reports. Several flags can be set at the same time, so test each one alone. */
 enum HbaDiscReason {
-    DISC_REASON_EVERY = 0x1,    /* in a mask: report every event, in libportscan also cycles without a change */
-    DISC_REASON_FORCED = 0x2,   /* a requested cycle has ended (see HBADisc_StartDiscoveryCycle()) */
+    /* In the mask of a registration: report every event, in libportscan also cycles without a change. This flag is then
+     * set in the reported reasons, too. */
+    DISC_REASON_EVERY = 0x1,
+    /* A requested cycle has ended (see HBADisc_StartDiscoveryCycle()). libdaruzirurazed can also set this flag for the
+     * event that follows a call of HBADisc_DirectedDiscoveryUpdate(). */
+    DISC_REASON_FORCED = 0x2,
     DISC_REASON_CHANGED = 0x4,  /* the list of ports has changed */
     DISC_REASON_DIRECTED = 0x8, /* a port has been read again (see HBADisc_DirectedDiscoveryUpdate()) */
     /* A requested cycle is still running, but has already found changes. Only libportscan reports this event, and it
@@ -47,7 +59,7 @@ enum HbaDiscReason {
  * Reports an event of discovery.
  *
  * The library calls the function on one of its own threads, and reports the next event only after it has returned. The
- * function must not start, pause or stop cycles.
+ * function must not start, pause or stop cycles: in libportscan, such a call could wait forever.
  *
  * @param reason HbaDiscReason flags.
  * @param userArgument The pointer that was passed to HBADisc_RegisterCallBack().
@@ -55,12 +67,13 @@ enum HbaDiscReason {
 typedef void (*HbaDiscCallBack)(uint32_t reason, void* userArgument);
 
 /**
- * Registers a callback. The call is possible before and after the start of discovery.
+ * Registers a callback, before or after the start of discovery.
  *
- * In libportscan, the new callback replaces the former one. In libdaruzirurazed, each call adds a registration: after
- * the second call, the new callback is called twice for each event. To replace a callback there, end discovery with
+ * The new callback replaces the former one. But in libdaruzirurazed, the former registration continues, and calls the
+ * new callback, too: after the second call, it is called twice for each event. To avoid this, end discovery with
  * HBADisc_Terminate(), then register and start again.
  *
+ * @param callback The function to call, or null for no reports.
  * @param mask HbaDiscReason flags of the events that the callback wants to receive.
  * @param userArgument Passed to each call of `callback`.
  */
@@ -71,14 +84,16 @@ RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, vo
 #define DISC_NO_OUT_OF_BAND 0xFFFFFFFFu /* as interval: no out-of-band discovery */
 
 /**
- * Starts discovery. In libportscan, the first cycle begins at once. In libdaruzirurazed, the call reads the ports that
- * the daemon has already found.
+ * Starts discovery.
+ *
+ * In libportscan, the first cycle begins at once, and the list of ports is empty until its end. In libdaruzirurazed,
+ * the call reads the ports that the daemon has already found. If the daemon has just started, these are none.
  *
  * @param interval Seconds between two in-band cycles, at least 5. 0 means that they run only on request. Out-of-band
  *        cycles run every 90 seconds. libdaruzirurazed ignores this value, because the daemon has its own intervals.
  * @return 1 if discovery has started;
  *         0 from libportscan if discovery is already running, or if the system has no thread for it;
- *         0 from libdaruzirurazed if the daemon cannot be started or does not reply.
+ *         0 from libdaruzirurazed if the daemon cannot be started, does not reply, or refuses this user.
  */
 RM_API int HBADisc_Startup(uint32_t interval);
 
@@ -94,36 +109,41 @@ RM_API int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t l
 /**
  * Ends discovery in this process, and clears its list of ports. The daemon continues to run.
  *
- * After the call, the callback is not called any more. The call can take up to 20 seconds if adapters or remote hosts
- * do not reply.
+ * The call waits until a callback that is running has returned. After the call, the callback is not called any more. In
+ * libdaruzirurazed, it must be registered again before the next start. The call can take up to 20 seconds if adapters
+ * or remote hosts do not reply.
  */
 RM_API void HBADisc_Terminate(void);
 
 /* ---- Cycles ---- */
 
 /**
- * Requests a discovery cycle. At its end, the callback receives DISC_REASON_FORCED.
+ * Requests a discovery cycle of both kinds (in band and out of band), and does not wait for its end. When both have
+ * ended, the callback receives DISC_REASON_FORCED.
  *
- * A scheduled cycle that is running is stopped. The call also ends a pause (see HBADisc_PauseDiscovery()).
+ * If a scheduled cycle is running, the call stops it first, and waits until it has stopped. The call also ends a pause
+ * (see HBADisc_PauseDiscovery()).
  *
  * @return 1 if a new cycle has been started;
  *         0 if a requested cycle is already running. The callback then receives the end of that cycle. The first cycle
  *         after the start also counts as requested;
- *         0 if discovery has not been started, or if the daemon does not reply.
+ *         0 from libportscan if discovery has not been started;
+ *         0 from libdaruzirurazed if the daemon does not reply.
  */
 RM_API int HBADisc_StartDiscoveryCycle(void);
 
 /**
  * Pauses discovery until the next call of HBADisc_StartDiscoveryCycle().
  *
- * libportscan stops a running cycle, waits for its end, and begins no other one. libdaruzirurazed does not pause the
- * daemon: it only stops reporting changes to the callback.
+ * libportscan stops the running cycles of both kinds, waits for their end, and begins no other one. libdaruzirurazed
+ * does not pause the daemon: it only stops reporting changes to the callback. There, HBADisc_DirectedDiscoveryUpdate()
+ * ends the pause, too.
  */
 RM_API void HBADisc_PauseDiscovery(void);
 
 /**
- * Stops the running cycle, and waits for its end. The callback does not receive this end. The next cycle runs as
- * scheduled. In libdaruzirurazed, the call does nothing.
+ * Stops the running cycles of both kinds (in band and out of band), and waits for their end. The callback does not
+ * receive this end. The next cycles run as scheduled. In libdaruzirurazed, the call does nothing.
  */
 RM_API void HBADisc_KillDiscoveryCycle(void);
 
@@ -135,8 +155,8 @@ RM_API void HBADisc_KillDiscoveryCycle(void);
 RM_API int HBADisc_InDiscoveryCycle(void);
 
 /**
- * Changes the time between two in-band cycles. In libdaruzirurazed, the change concerns the daemon with all its
- * clients, and is kept when the daemon restarts.
+ * Changes the time between two in-band cycles. After a change, the next cycle begins at once. In libdaruzirurazed, the
+ * change concerns the daemon with all its clients, and is kept when the daemon restarts.
  *
  * @param seconds At least 5. 0 means that in-band cycles run only on request.
  */
@@ -152,13 +172,14 @@ RM_API void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds);
 enum HbaDiscUpdate { DISC_UPDATE_ATTRIBUTES = 0x1, DISC_UPDATE_TARGETS = 0x2, DISC_UPDATE_VPORTS = 0x4 };
 
 /**
- * Requests that one port is read again, without waiting for the next cycle. When the port has been read, the callback
- * receives DISC_REASON_DIRECTED.
+ * Requests that discovery reads one port again, without waiting for the next cycle. The call returns at once. When the
+ * port has been read, the callback receives DISC_REASON_DIRECTED.
  *
  * @param port WWPN of a port that discovery has already found.
  * @param items HbaDiscUpdate flags. 0 reads everything.
  * @return 1 if the request has been accepted;
- *         0 if discovery has not been started, if the daemon does not reply, or if libportscan does not know the port.
+ *         0 from libportscan if discovery has not been started, or has not found the port;
+ *         0 from libdaruzirurazed if the daemon does not reply.
  */
 RM_API int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
@@ -168,17 +189,18 @@ RM_API int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 #define DISC_MAX_SYSTEM_HBAS 256           /* the largest number of ports in a system_discovery_info */
 #define LINK_STATUS_OVERHEATED 0xEE000000u /* as linkStatus: the adapter has stopped because it is too hot */
 
-#define HBA_DISCOVERY_FIELDS                                                                                     \
-    uint32_t localPort; /* 1 for a port of this host, otherwise 0 */                                             \
-    HBA_info info;                                                                                               \
-    uint32_t foundOnCount; /* not used: always 0, and foundOn is empty */                                        \
-    HBA_NAME foundOn[DISC_MAX_FOUND_ON];                                                                         \
-    uint32_t targetCount;    /* see HBADisc_GetTargetMappings() */                                               \
-    uint32_t targetBindType; /* RM_BindingSupport flags (see RmBindings.h) */                                    \
-    HBA_NAME proxyHost;      /* host address for management calls; all zeros if only found in band */            \
-    uint32_t proxyOnly;      /* 1 if the port can only be managed through proxyHost, otherwise 0 */              \
-    uint32_t linkStatus;     /* lowest byte: the attribute PortState; next byte: the state of the physical port, \
-                              * only for converged adapters. Or LINK_STATUS_OVERHEATED */
+#define HBA_DISCOVERY_FIELDS                                                                                       \
+    uint32_t localPort; /* 1 for a port of this host, otherwise 0 */                                               \
+    HBA_info info;                                                                                                 \
+    uint32_t foundOnCount; /* not used: always 0, and foundOn is empty */                                          \
+    HBA_NAME foundOn[DISC_MAX_FOUND_ON];                                                                           \
+    uint32_t targetCount;    /* see HBADisc_GetTargetMappings() */                                                 \
+    uint32_t targetBindType; /* RM_BindingSupport flags (see RmBindings.h) */                                      \
+    HBA_NAME proxyHost;      /* the address of the port's host; all zeros for this host */                         \
+    uint32_t proxyOnly;      /* 1 if the port is managed through a management agent, otherwise 0 */                \
+    uint32_t linkStatus;     /* lowest byte: the attribute PortState (see RM_PortStateValue), 2 if the link is up; \
+                              * next byte: the state of the physical port, only for converged adapters.            \
+                              * Or LINK_STATUS_OVERHEATED */
 
 typedef struct hba_discovery_info {
     HBA_DISCOVERY_FIELDS
@@ -210,7 +232,9 @@ typedef struct hba_discovery_info_V2 {
 typedef struct hba_discovery_info_V3 {
     HBA_DISCOVERY_V2_FIELDS
     uint32_t hasProxyIp; /* 1 if proxyIp is valid, otherwise 0 */
-    RM_IP_INFO proxyIp;  /* IP address of the management agent that reported the port */
+    /* The IP address of the management agent through which the port is reached. If secure management is enabled, this
+     * is 127.0.0.1 for ports of this host. */
+    RM_IP_INFO proxyIp;
     uint32_t virtualFunctionCount;
 } hba_discovery_info_V3;
 
@@ -221,23 +245,23 @@ static_assert(sizeof(hba_discovery_info_V3) == 340 && offsetof(hba_discovery_inf
 /**
  * Begins an iteration over the discovered ports, and reads the first port.
  *
- * Continue with HBADisc_GetNextHba() until it returns 0. In libportscan, other threads that begin an iteration wait
- * until then. In libdaruzirurazed, all threads share one iteration: a thread that begins a new one ends that of another
- * thread.
+ * Continue with HBADisc_GetNextHba() until it returns 0, even if you only need the number of ports: in libportscan,
+ * other threads that begin an iteration wait until then. In libdaruzirurazed, all threads share one iteration: a thread
+ * that begins a new one ends that of another thread.
  *
- * @param info Receives the port. Can be null, if only the number of ports is needed.
+ * @param info Receives the port, or null.
  * @return The number of ports, or 0 if there are none.
  */
 RM_API int HBADisc_GetFirstHba(hba_discovery_info* info);
 /** Like HBADisc_GetFirstHba(), with a longer record. Continue with HBADisc_GetNextHbaV2(). Only in libportscan. */
 RM_API int HBADisc_GetFirstHbaV2(hba_discovery_info_V2* info);
-/** Like HBADisc_GetFirstHba(), with the longest record. Continue with HBADisc_GetNextHbaV3(). */
+/** Like HBADisc_GetFirstHba(), with the longest record. Continue with HBADisc_GetNextHbaV3() until it returns 0. */
 RM_API int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info);
 
 /**
  * Reads the next port of the iteration that HBADisc_GetFirstHba() has begun.
  *
- * @param info Receives the port.
+ * @param info Receives the port, or null.
  * @return 1 if there was another port;
  *         0 at the end of the iteration. `info` is then unchanged.
  */
@@ -304,53 +328,80 @@ static_assert(offsetof(discovery_vf_addrs, addresses) == 4, "on a socket");
 /**
  * Reads the targets of a discovered port.
  *
- * @param port WWPN of the port. It should be the current port of an iteration.
- * @param targets Receives the targets. For an iSCSI function, each entry contains an _RM_ISCSI_TARGET instead (see
- *        RmIscsi.h). Null only counts the targets.
- * @param count Before the call: the capacity of `targets`. After the call: the number of stored entries. If libportscan
- *        does not find the port, the value is unchanged.
- * @return The number of targets that did not fit, or 0 if the port was not found.
+ * Call the function for the current port of an iteration, between HBADisc_GetFirstHbaV3() and the next call of
+ * HBADisc_GetNextHbaV3(). This port is always found. The details of other ports may not be available.
+ *
+ * @param port WWPN of the port.
+ * @param targets Receives the targets. For an iSCSI function, each entry is an _RM_ISCSI_TARGET instead: cast the
+ *        pointer to the entry (see RmIscsi.h). Pass null to get only the number of targets, as the return value.
+ * @param count Before the call, set it to the capacity of `targets`, for example to the field `targetCount` of the
+ *        port's record. After the call, it is the number of stored entries, which is 0 if `targets` is null.
+ * @return 0 if all targets have been stored;
+ *         otherwise the number of targets that have not been stored because `targets` is null or too small;
+ *         0 also if the port was not found. libdaruzirurazed then sets `count` to 0, but libportscan does not change
+ *         it.
  */
 RM_API int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count);
 
-/** Like HBADisc_GetTargetMappings(). Only in libportscan. */
+/** The same function as HBADisc_GetTargetMappings(). Only in libportscan. */
 RM_API int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count);
 
 /**
  * Reads the virtual ports of a discovered port.
  *
- * @param port WWPN of the physical port. It should be the current port of an iteration.
- * @param vports Receives the virtual ports. Null only counts them.
- * @param count Before the call: the capacity of `vports`. After the call: the number of stored entries. If libportscan
- *        does not find the port, the value is unchanged.
- * @return The number of virtual ports that did not fit, or 0 if the port was not found.
+ * Call the function for the current port of an iteration, which is always found (see HBADisc_GetTargetMappings()).
+ *
+ * @param port WWPN of the physical port.
+ * @param vports Receives the virtual ports. Pass null to get only their number, as the return value.
+ * @param count Before the call, set it to the capacity of `vports`, for example to the field `vportCount` of the port's
+ *        record. After the call, it is the number of stored entries, which is 0 if `vports` is null.
+ * @return 0 if all virtual ports have been stored;
+ *         otherwise the number of virtual ports that have not been stored because `vports` is null or too small;
+ *         0 also if the port was not found. libdaruzirurazed then sets `count` to 0, but libportscan does not change
+ *         it.
  */
 RM_API int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32_t* count);
 
 /**
- * Like HBADisc_GetTargetMappings(), for the targets of a virtual port.
+ * Reads the targets of a virtual port.
+ *
+ * Call the function while the physical port is the current port of an iteration (see HBADisc_GetTargetMappings()).
  *
  * @param port WWPN of the physical port.
- * @param vport WWPN of the virtual port.
+ * @param vport WWPN of the virtual port, as HBADisc_GetVPorts() has reported it.
+ * @param targets Receives the targets. Pass null to get only their number, as the return value.
+ * @param count Before the call, set it to the capacity of `targets`, for example to the field `targetCount` of the
+ *        virtual port's record. After the call, it is the number of stored entries.
+ * @return 0 if all targets have been stored, or if the virtual port was not found;
+ *         otherwise the number of targets that have not been stored because `targets` is null or too small.
  */
 RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* targets, uint32_t* count);
 
 /**
  * Reads the addresses of the virtual functions of a discovered port.
  *
- * @param port WWPN of the port. It should be the current port of an iteration.
- * @param addresses Receives the addresses. Before the call, set `count` to the capacity. If the capacity is too small,
- *        libportscan stores no address and sets `count` to the required capacity. libdaruzirurazed stores the addresses
- *        that fit, and sets `count` to their number.
+ * Call the function for the current port of an iteration, which is always found (see HBADisc_GetTargetMappings()).
+ *
+ * @param port WWPN of the port.
+ * @param addresses Receives the addresses. Before the call, set `count` to the capacity, for example to the field
+ *        `virtualFunctionCount` of the port's record (hba_discovery_info_V3). After the call, it is the number of
+ *        stored addresses. libdaruzirurazed also sets it to 0 if the port was not found.
  * @return 0 if all addresses have been stored;
- *         another value if the capacity is too small, if `addresses` is null, or if libportscan does not find the port.
+ *         from libportscan: 1 if the capacity is too small. No address has been stored, and `count` is the capacity
+ *         that is needed;
+ *         from libportscan: 2 if the port was not found;
+ *         from libdaruzirurazed: the number of addresses that have not been stored because the capacity is too small;
+ *         1 if `addresses` is null.
  */
 RM_API int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses);
 
 /**
  * Reads the names of a discovered iSCSI function.
  *
- * @param names Receives the names. A name that is not known is empty.
+ * Call the function for the current port of an iteration, which is always found (see HBADisc_GetTargetMappings()).
+ *
+ * @param port The address of the iSCSI function, as the field `info.wwpn` of its record contains it.
+ * @param names Receives the names. A name that discovery has not found is empty.
  * @return 1 if the names have been read;
  *         0 if the port was not found or is not an iSCSI function.
  */
@@ -358,13 +409,14 @@ RM_API int HBADisc_GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);
 
 /* ---- Remote hosts with a management agent ----
  *
- * The host list is the file hbahosts.lst in the installation directory. Each out-of-band cycle reads it. */
+ * The host list is the file hbahosts.lst in the installation directory (see RM_GetAppInstallDirA()). All programs of
+ * this host share it, and each out-of-band cycle reads it. */
 
 /* The result of adding a host. */
 enum OobHostResult {
     OOB_HOST_ADDED = 0,        /* the host is in the host list now; the next cycle finds its ports */
     OOB_HOST_NO_ANSWER = 2,    /* the host does not reply, or reports no port or no name; or there is no daemon */
-    OOB_HOST_INVALID = -1,     /* the text does not name a host */
+    OOB_HOST_INVALID = -1,     /* the text does not name a host, or has a TCP port below 1024 */
     OOB_HOST_NOT_WRITTEN = -2, /* the host list could not be written */
     OOB_HOST_LISTED = -3,      /* the host was already in the host list */
     OOB_HOST_LOCAL = -4        /* the address belongs to this host */
@@ -375,7 +427,9 @@ enum OobHostResult {
 #define OOB_HOST_BATCH "01010101"
 
 /**
- * Adds a remote host to the host list. First checks that its management agent replies, which can take about a minute.
+ * Adds a remote host to the host list. The call first reads the ports of the host from its management agent, which can
+ * take a minute or more if the agent does not reply. The next out-of-band cycle then finds these ports.
+ *
  * The addresses 0.0.0.0 and 255.255.255.255 are not added, although the result is OOB_HOST_ADDED.
  *
  * @param host Name or IP address, which a TCP port can follow: "server7", "10.1.0.2:23333" or "[fd01::2]:23333".
@@ -388,11 +442,12 @@ RM_API int HBADisc_AddOOBHostA(char* host);
 RM_API int HBADisc_AddOOBHostW(wchar_t* host);
 
 /**
- * Removes a remote host from the host list. The next cycle removes its ports.
+ * Removes a remote host from the host list. The next out-of-band cycle removes its ports.
  *
- * @param host IP address, as it is written in the host list. A host name is not found.
+ * @param host IP address, as HBADisc_GetOOBHostList() reports it. A host name is not found.
  * @return 1 if the host has been removed;
- *         another value if it was not in the list, or if the daemon does not reply.
+ *         another value if it was not in the list, if the list cannot be written, or if the daemon does not reply. To
+ *         find out whether the host is still in the list, call HBADisc_GetOOBHostList().
  */
 RM_API int HBADisc_RemoveOOBHostA(char* host);
 
@@ -400,8 +455,8 @@ RM_API int HBADisc_RemoveOOBHostA(char* host);
 RM_API int HBADisc_RemoveOOBHostW(wchar_t* host);
 
 typedef struct hbadiscovery_oob_host {
-    char address[48]; /* with the TCP port, if the host list contains one */
-    char hostName[32];
+    char address[48];  /* with the TCP port, if the host list contains one */
+    char hostName[32]; /* "*UNKNOWN HOST NAME*" if the host list does not contain the name */
 } hbadiscovery_oob_host;
 
 typedef struct hbadiscovery_oob_host_list {
@@ -414,16 +469,21 @@ static_assert(sizeof(hbadiscovery_oob_host) == 80 && offsetof(hbadiscovery_oob_h
               "a caller's format");
 
 /**
- * Reads the host list. Discovery need not be running.
+ * Reads the host list from its file. The management library must be running, but neither discovery nor the daemon needs
+ * to run.
  *
- * @param list Receives the hosts. Before the call, set `count` to the capacity.
+ * @param list Receives the hosts. Before the call, set `count` to the capacity. After the call, it is the number of
+ *        hosts. It is 0 if there are none, and also if the file cannot be read.
  * @return 0 if all hosts have been stored;
  *         1 if `list` is too small. It then contains the hosts that fit, and `count` is the required capacity;
  *         1 if `list` is null.
  */
 RM_API int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list);
 
-/* ---- Hosts with a CIM server, which can only be listed and removed ---- */
+/* ---- Hosts with a CIM server (see RmCim.h) ----
+ *
+ * Discovery does not look for the ports of these hosts. Their file is tvxhbacimhosts.so in the installation directory.
+ * It can only be read, and hosts can be removed from it. */
 
 /** Not supported: adds no host, and never returns 0. */
 RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
@@ -438,33 +498,39 @@ RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
 RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
 
 /**
- * Calls HBADisc_AddCimHost() or HBADisc_RemoveCimHost(). Only in libdaruzirurazed.
+ * Removes a host from the file of CIM hosts, like HBADisc_RemoveCimHost(). Despite its name, the function cannot add a
+ * host. Only in libdaruzirurazed.
  *
- * @param request 11 adds the host, 12 removes it. Do not pass other values.
+ * @param credentials Only `address` is used. It must be written as in the file.
+ * @param request Pass 12. 11 is not supported: it adds no host, whatever the result is. Do not pass other values.
+ * @return 1 if the host has been removed;
+ *         another value if it was not in the file, or if the daemon does not reply.
  */
 RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request);
 
 /**
- * Counts the hosts in the file of CIM hosts. Discovery need not be running.
+ * Counts the hosts in the file of CIM hosts. The management library must be running, but discovery need not.
  *
- * @param count Receives the number of hosts.
- * @return 0, or 1 if `count` is null.
+ * @param count Receives the number of hosts. It is 0 if there are none, and also if the file cannot be read.
+ * @return 0 if the hosts have been counted;
+ *         1 if `count` is null.
  */
 RM_API int HBADisc_GetCimCount(uint32_t* count);
 
 /**
- * Reads the file of CIM hosts. Discovery need not be running.
+ * Reads the file of CIM hosts. The management library must be running, but discovery need not.
  *
  * @param count The number of records in `credentials`, for example from HBADisc_GetCimCount().
- * @param credentials An array of pointers to the records that receive the hosts. Records without a host are unchanged.
+ * @param credentials An array of `count` pointers to the records that receive the hosts. If the file contains more
+ *        hosts, the last ones are left out. If it contains fewer, the last records are unchanged.
  * @return 0 if the hosts have been read;
  *         1 if `count` is 0 or a pointer is null.
  */
 RM_API int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials);
 
 /**
- * Replaces the CIM hosts that the management library knows (see RmCim.h) with those in the file of CIM hosts. Does
- * nothing if the file contains no host.
+ * Replaces the table of CIM hosts in the management library (see RmCim.h) with the hosts in the file, at most 1000. The
+ * call does nothing if the file contains no host.
  *
  * @return 0 if the hosts have been replaced, or if the file contains none;
  *         1 if a host could not be added, for example because the management library is not running.

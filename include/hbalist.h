@@ -2,15 +2,17 @@
  * @file
  * A list of the discovered adapter ports that reports each change to a callback. The library is libruruvoriva.
  *
- * The list follows the discovery daemon (see hbadisc.h). Unlike hbadisc.h, it says which port has changed, and how.
+ * The list receives the ports from the discovery daemon. Unlike hbadisc.h, it reports which port has changed, and how.
+ * hbadisc.h explains discovery, its two kinds of cycles (in band and out of band), the host list, and who may use the
+ * daemon.
  *
  * How to use the list:
  * 1. Start the management library with RM_InitLib() (see RmLibrary.h).
  * 2. Call HBAList_EnumHbasV5(). The callback receives all ports, and then each change.
  * 3. End the list with HBAList_TerminateEnum().
  *
- * A program that uses the list must neither read ports nor register a callback through hbadisc.h. The list does so
- * itself, and would otherwise report existing ports as removed.
+ * A program that uses the list must neither read ports nor register a callback with the functions of hbadisc.h. The
+ * list does so itself, and would otherwise report existing ports as lost.
  *
  * A call that needs the daemon starts it if none is running, which can take some minutes.
  */
@@ -24,16 +26,20 @@
 /* What a callback reports. Unless noted otherwise, the callback receives the port as it is after the change. */
 enum HbaListEvent {
     HBALIST_ADDED = 1,
-    HBALIST_REMOVED = 2, /* the port is about to leave the list */
-    HBALIST_INFO_CHANGED = 3,
-    HBALIST_UNDISCOVERED = 4, /* discovery does not find the port any more; it stays in the list until it expires */
+    HBALIST_REMOVED = 2,      /* the port is about to leave the list */
+    HBALIST_INFO_CHANGED = 3, /* a field of the port's record has changed, for example the state of its link */
+    /* Discovery does not find the port any more. The port stays in the list for a while (see
+     * HBAList_SetUndiscoveredHbaExpirationTime()). */
+    HBALIST_UNDISCOVERED = 4,
     HBALIST_REDISCOVERED = 5, /* discovery finds the port again */
     HBALIST_TARGETS_CHANGED = 6,
     HBALIST_VPORTS_CHANGED = 7,        /* the number of virtual ports has changed */
     HBALIST_VPORT_TARGETS_CHANGED = 8, /* the targets of a virtual port have changed, or a new one has replaced it */
     HBALIST_ISCSI_NAMES_CHANGED = 9,
-    HBALIST_VFS_CHANGED = 10,         /* the number of virtual functions has changed */
-    HBALIST_DIRECTED_DONE = 98,       /* HBAList_DirectedDiscoveryUpdate() has finished; the record is null */
+    HBALIST_VFS_CHANGED = 10, /* the number of virtual functions has changed */
+    /* A port has been read again after HBAList_DirectedDiscoveryUpdate(), perhaps for another program. The record is
+     * null. */
+    HBALIST_DIRECTED_DONE = 98,
     HBALIST_ON_DEMAND_CYCLE_DONE = 99 /* the cycle of HBAList_DoDiscoveryNow() has ended; the record is null */
 };
 
@@ -101,8 +107,9 @@ typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, v
 /**
  * Starts the list. The callback receives each known port as HBALIST_ADDED, and from then on each change.
  *
- * If the list has already started, the new callback replaces the former one, and also receives all ports. If the daemon
- * cannot be started, the callback receives nothing.
+ * The call may return before the callback has received all ports. If the daemon cannot be started, the callback
+ * receives nothing: then call the function again later. If the list has already started, the new callback replaces the
+ * former one, and also receives all ports.
  *
  * A process that calls daemon() or fork() should start the list afterwards. In a forked child, the callback of the
  * parent is not called.
@@ -112,41 +119,56 @@ typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, v
  * @param userData Passed to each call of `callback`.
  */
 RM_API void HBAList_EnumHbas(HbaListCallBack callback, void* userData);
-/** Like HBAList_EnumHbas(), but also reports virtual ports. Takes at least 2 seconds. */
+/** Like HBAList_EnumHbas(), but also reports virtual ports. The call takes at least 2 seconds. */
 RM_API void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData);
-/** Like HBAList_EnumHbasV2(), but also reports iSCSI and NIC functions. */
+/**
+ * Like HBAList_EnumHbas(), but also reports virtual ports, and iSCSI and NIC functions. The call takes at least 2
+ * seconds.
+ */
 RM_API void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData);
-/** Like HBAList_EnumHbasV3(), but also reports the ports of hosts that are only reached over IPv6. */
+/**
+ * Like HBAList_EnumHbas(), but reports all ports, also iSCSI and NIC functions and those of hosts that are only reached
+ * over IPv6. The callback also receives the virtual ports. The call takes at least 2 seconds.
+ */
 RM_API void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData);
-/** Like HBAList_EnumHbasV4(), but also reports the addresses of virtual functions. */
+/**
+ * Like HBAList_EnumHbas(), but reports all ports, also iSCSI and NIC functions and those of hosts that are only reached
+ * over IPv6. The callback also receives the virtual ports and the addresses of virtual functions. The call takes at
+ * least 2 seconds.
+ */
 RM_API void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData);
 
-/** Ends the list. After the call, the callback is not called any more. The discovery daemon continues to run. */
+/**
+ * Ends the list. The call waits until a callback that is running has returned. After the call, the callback is not
+ * called any more. The discovery daemon continues to run.
+ */
 RM_API void HBAList_TerminateEnum(void);
 
 /* ---- Discovery cycles ---- */
 
 /**
- * Pauses the reports of changes until the next call of HBAList_DoDiscoveryNow() or HBAList_DirectedDiscoveryUpdate().
- * The daemon continues its discovery.
+ * Pauses the reports of changes until this process requests a cycle or an update of a port, for example with
+ * HBAList_DoDiscoveryNow(). The callback then also receives what has changed during the pause. The daemon continues its
+ * discovery.
  */
 RM_API void HBAList_PauseDiscovery(void);
 
 /**
- * Requests a discovery cycle, and returns without waiting for it. At its end, the callback receives
- * HBALIST_ON_DEMAND_CYCLE_DONE.
+ * Requests a discovery cycle of both kinds (in band and out of band), and does not wait for its end. When both have
+ * ended, the callback receives HBALIST_ON_DEMAND_CYCLE_DONE. If a requested cycle is already running, no other one
+ * begins, and the callback receives the end of that cycle.
  */
 RM_API void HBAList_DoDiscoveryNow(void);
 
 /**
- * Suppresses the event HBALIST_ON_DEMAND_CYCLE_DONE of the running cycle. The daemon still completes this cycle, and
- * the callback still receives the changes that it finds.
+ * Suppresses the event HBALIST_ON_DEMAND_CYCLE_DONE of the cycle that HBAList_DoDiscoveryNow() has requested. Despite
+ * its name, the function does not stop the cycle, and the callback still receives the changes that the cycle finds.
  */
 RM_API void HBAList_KillDiscoveryCycle(void);
 
 /**
- * Requests that the daemon reads one port again, without waiting for the next cycle. When the port has been read, the
- * callback receives HBALIST_DIRECTED_DONE.
+ * Requests that the daemon reads one port again, without waiting for the next cycle. The call returns at once. When the
+ * port has been read, the callback receives HBALIST_DIRECTED_DONE.
  *
  * @param port WWPN of the port.
  * @param items HbaDiscUpdate flags (see hbadisc.h). 0 reads everything.
@@ -178,7 +200,7 @@ RM_API void HBAList_SetUndiscoveredHbaExpirationTime(int32_t seconds);
 RM_API int32_t HBAList_GetUndiscoveredHbaExpirationTime(void);
 
 /**
- * Changes the time between two in-band cycles of the daemon (see hbadisc.h).
+ * Changes the time between two in-band cycles of the daemon. These cycles read the ports of this host.
  *
  * @param seconds At least 5. 0 means that in-band cycles run only on request.
  */
@@ -191,7 +213,7 @@ RM_API void HBAList_ChangeDiscoveryInterval(uint32_t seconds);
  */
 RM_API uint32_t HBAList_GetDiscoveryInterval(void);
 
-/** Like HBAList_ChangeDiscoveryInterval(), for out-of-band cycles. */
+/** Like HBAList_ChangeDiscoveryInterval(), for out-of-band cycles. These cycles read the ports of remote hosts. */
 RM_API void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds);
 
 /** Like HBAList_GetDiscoveryInterval(), for out-of-band cycles. */
@@ -220,12 +242,13 @@ RM_API void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info);
 /* ---- Remote hosts ---- */
 
 /**
- * Adds a remote host to the host list (see HBADisc_AddOOBHostA()). Can take about a minute.
+ * Adds a remote host to the host list. The call first reads the ports of the host from its management agent, which can
+ * take a minute or more if the agent does not reply.
  *
  * @param host Name or IP address, which a TCP port can follow: "server7", "10.1.0.2:23333" or "[fd01::2]:23333".
  * @param startCycle Any value except 0 requests a discovery cycle after the host has been added. Otherwise the next
- *        scheduled cycle finds its ports.
- * @return An OobHostResult (see hbadisc.h).
+ *        scheduled out-of-band cycle finds its ports.
+ * @return OOB_HOST_ADDED if the host has been added, or another OobHostResult (see hbadisc.h).
  */
 RM_API int HBAList_AddOOBHostA(char* host, uint32_t startCycle);
 
@@ -245,12 +268,13 @@ RM_API int HBAList_StartAddMultipleOOBHosts(void);
 
 /**
  * Removes remote hosts from the host list, and requests a discovery cycle. At its end, the callback receives
- * HBALIST_REMOVED for the ports of these hosts. The call takes at least 2 seconds.
+ * HBALIST_REMOVED for the ports of these hosts, and for all other ports that discovery does not find then. The call
+ * takes at least 2 seconds.
  *
- * @param hosts IP addresses, as they are written in the host list. Null pointers are skipped.
+ * @param hosts IP addresses, as HBAList_GetOOBHostList() reports them. Null pointers are skipped.
  * @param count The number of pointers in `hosts`.
  * @return 0 if at least one host has been removed;
- *         1 if no host has been removed.
+ *         1 if no host has been removed: none was in the list, or the daemon does not reply.
  */
 RM_API int HBAList_RemoveOOBHostsA(char** hosts, uint32_t count);
 
@@ -258,16 +282,25 @@ RM_API int HBAList_RemoveOOBHostsA(char** hosts, uint32_t count);
 RM_API int HBAList_RemoveOOBHostsW(wchar_t** hosts, uint32_t count);
 
 /**
- * Like HBAList_RemoveOOBHostsA(), for the file of CIM hosts.
+ * Removes hosts from the file of CIM hosts, tvxhbacimhosts.so in the installation directory.
  *
- * @param hosts Only the `address` of each record is used.
+ * Discovery does not report the ports of these hosts, so their removal causes no events. But the call also requests a
+ * discovery cycle. At its end, the callback receives HBALIST_REMOVED for all ports that discovery does not find then.
+ * The call takes at least 2 seconds.
+ *
+ * @param hosts The hosts. Only the `address` of each record is used. It must be written as in the file. Null pointers
+ *        are skipped.
+ * @param count The number of pointers in `hosts`.
+ * @return 0 if at least one host has been removed;
+ *         1 if no host has been removed, for example because the daemon does not reply.
  */
 RM_API int HBAList_RemoveCimHosts(CIMCredentials** hosts, uint32_t count);
 
 /**
- * Reads the host list.
+ * Reads the host list from its file, without the daemon. The management library must be running.
  *
- * @param list Receives the hosts. Before the call, set `count` to the capacity.
+ * @param list Receives the hosts. Before the call, set `count` to the capacity. After the call, it is the number of
+ *        hosts. It is 0 if there are none, and also if the file cannot be read.
  * @return 0 if all hosts have been stored;
  *         1 if `list` is too small. It then contains the hosts that fit, and `count` is the required capacity;
  *         1 if `list` is null.
