@@ -63,7 +63,7 @@
  * - RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS: the remote host does not allow the change to this user. Call
  *   RM_AuthenticateUser() for a user who has the right.
  * - RM_STATUS_ERROR_CREDENTIALS or RM_STATUS_ERROR_ENCRYPTION: this host does not have the keys for secured requests.
- *   README.md describes the key file.
+ *   docs/installing.md describes the key file.
  * - RM_STATUS_ERROR_REPLAY_DIGEST: the remote host does not accept the signature of the request. Check that both hosts
  *   have the same keys.
  * - RM_STATUS_ERROR_SECURE_MODE_OFF: secure management is disabled on the remote host.

@@ -38,8 +38,8 @@
  * - RM_STATUS_ERROR_NOT_SUPPORTED: `port` is the WWPN of a port of this host, or the agent of the remote host does not
  *   support the request.
  * - RM_STATUS_ERROR_MAL: the remote adapter has refused the request, for example because a value is not valid.
- * - RM_STATUS_ERROR_ENCRYPTION: this host does not have the key to encrypt a CHAP secret. README.md describes the key
- *   file.
+ * - RM_STATUS_ERROR_ENCRYPTION: this host does not have the key to encrypt a CHAP secret. docs/installing.md describes
+ *   the key file.
  * - RM_STATUS_ERROR_NULL_BUFFER: a pointer is null.
  * - The failures that RmHost.h explains.
  */

@@ -19,8 +19,8 @@
  * some seconds. The process keeps this list of ports for its whole life. So restart the process after a change of
  * adapters.
  *
- * Only root may use the library, unless secure management is enabled (see README.md). Other users then reach the ports
- * of this host through its management agent, at the address 127.0.0.1.
+ * Only root may use the library, unless secure management is enabled (see docs/installing.md). Other users then reach
+ * the ports of this host through its management agent, at the address 127.0.0.1.
  *
  * If the call returns RM_STATUS_ERROR, call RM_InitLib() again. The second call returns RM_STATUS_OK if the library is
  * running: continue, and call RM_ExitLib() once for each of the two calls. If the second call fails too, the library is

@@ -9,7 +9,7 @@
  * While secure management is enabled, remote hosts accept changes only from users that have logged in, and this library
  * can also be used by others than root. What a user may do depends on his management group: one of the groups
  * vtmlocaluser, vtmuser, vtmlocaladmin and vtmadmin of the operating system. RM_GetSecureMgmtConfig() reads whether
- * secure management is enabled, and README.md says how to enable it.
+ * secure management is enabled, and docs/installing.md says how to enable it.
  */
 #ifndef RM_SERVICES_H
 #define RM_SERVICES_H
@@ -100,7 +100,7 @@ typedef struct RM_TestRecord {
  * Tests the connection to the agent of a remote host: sends data, which the agent sends back with all bits inverted.
  *
  * RM_STATUS_OK only means that the agent has replied. If the data comes back with errors, only the log of this library
- * shows them. README.md says how to switch this log on.
+ * shows them. docs/installing.md says how to switch this log on.
  *
  * @param passed Has no effect.
  * @param record Describes the data: set all fields (see RM_TestRecord). The call adds 1 to `sequence`.

@@ -68,7 +68,7 @@ before=$(state)
 installBelow ""
 expect "a second installation keeps settings and rights" "$before" "$(state)"
 
-# The recipe for groups, as the README has it.
+# The steps of "Users without root" in docs/installing.md.
 compile startlibrary "$project/install/tests/StartLibrary.c" -ldudivarid
 setfacl -bR $install $settings
 startAs() { (set +e; runuser -u "$1" ./startlibrary >/dev/null; echo $?); }
