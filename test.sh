@@ -1,11 +1,11 @@
 #!/usr/bin/env bash
-# Builds with sanitizers and runs the tests:
-#   ./test.sh            everything, under the address and undefined-behaviour sanitizers
-#   ./test.sh tsan       the threaded tests, under the thread sanitizer
-#   ./test.sh i386       builds the 32-bit library, and tries it beside 64-bit programs
-#   ./test.sh reference  writes the reference of the public headers to build/reference, and checks their comments
-#   ./test.sh bench      builds the benchmarks into build/release/bin; the head of each source tells how to run it
-# Further arguments go to ctest, such as -R common/Settings.
+# Builds the project for tests, and runs them:
+#   ./test.sh            runs all tests with the address sanitizer and the undefined-behaviour sanitizer
+#   ./test.sh tsan       runs the tests that use several threads, with the thread sanitizer
+#   ./test.sh i386       builds the 32-bit library, and tests it together with 64-bit programs
+#   ./test.sh reference  checks the comments of the public headers, and writes their reference to build/reference
+#   ./test.sh bench      builds the benchmarks into build/release/bin; the comment in each source says how to run it
+# The first two pass further arguments to ctest, such as -R common/Settings.
 set -u
 cd -P "$(dirname "$0")" || exit 1
 . cmake/build.sh
@@ -14,7 +14,7 @@ if [ "${1:-}" = reference ]; then
     install_packages doxygen
     for header in include/*.h; do
         grep -qF "| ${header##*/} |" docs/reference/mainpage.md ||
-            fail "the list of headers in docs/reference/mainpage.md lacks ${header##*/}"
+            fail "add ${header##*/} to the list of headers in docs/reference/mainpage.md"
     done
     rm -rf build/reference
     mkdir -p build
@@ -49,13 +49,13 @@ if [ "${1:-}" = tsan ]; then
     folder=tsan
     select=(-L threads)
 elif [[ ${1:--} != -* ]]; then
-    fail "there is no \"$1\"; its first lines tell what there is"
+    fail "unknown argument \"$1\"; use tsan, i386, reference, bench, or options of ctest"
 fi
 
 need_hosts
 install_packages "${packages[@]}" "${test_packages[@]}"
 build $folder -DCMAKE_BUILD_TYPE=None -DCMAKE_CXX_FLAGS="-O0 -g1" -DCMAKE_C_FLAGS="-O0 -g1" \
     -DSANITIZE=$sanitizer -DBUILD_TESTS=ON
-need_hosts # sudo may have forgotten the password meanwhile
+need_hosts # asks for the password of sudo again, if it has expired during the build
 exec ctest --test-dir build/$folder --parallel "${JOBS:-$(nproc)}" --output-on-failure --no-tests=error \
     "${select[@]}" "$@"

@@ -1,39 +1,38 @@
-# How a folder becomes part of the build.
+# Functions that add a folder to the build.
 #
-# Sources are picked up by name, so nobody edits a list to add one:
-#   *.cpp                   the folder's code
-#   tests/*_test.cpp        its tests, one ctest entry per file
+# These functions find the sources by their names, so there is no list of files to edit:
+#   *.cpp                   the code of the folder
+#   tests/*_test.cpp        its tests; each file is one entry in CTest
 #   tests/*_bench.cpp       its benchmarks
-#   tests/*.cpp             what both need beside
+#   tests/*.cpp             code that the tests and the benchmarks share
 #   tests/*/CMakeLists.txt  test programs that are linked in another way
 #
-# A test file may say in one of its first lines how it wants to run:
-#   // run: simhost --speed 20 --scenario many_ports.scn
-#   // run: threads
-# The first runs it on a simulated host of its own, the second also takes it into the runs under the
-# thread sanitizer. Both lines may stand in one file. Tests with the first refuse to run on the machine itself.
+# Lines in a test file say how CTest runs the file. One file can contain both lines:
+#   // run: simhost --speed 20 --scenario many_ports.scn     runs on a simulated host of its own
+#   // run: threads                                          also runs under the thread sanitizer
+# Tests on a simulated host change this host, so they refuse to run anywhere else.
 #
-# So do benchmarks whose head tells how to run them on a simulated host:
+# Benchmarks refuse too, if the comment at the top of their file contains such a command:
 #   //     simhost --scenario many_ports.scn -- discovery_bench
 
-# For the thread sanitizer only the files with that mark are built, and what they need.
+# A build for the thread sanitizer contains only the test files with "// run: threads", and the code that they need.
 if(SANITIZE STREQUAL "thread")
     set(THREADS_ONLY TRUE)
     set(FOLDER_OPTIONS EXCLUDE_FROM_ALL)
     add_custom_target(threaded_tests ALL)
 endif()
 
-# Seconds after which a test file is taken to hang. Most need a few, but many times as long on a busy machine.
+# Seconds after which CTest ends a test file. Most files need a few seconds, but much longer on a busy machine.
 set(TEST_TIMEOUT 600)
-if(THREADS_ONLY)  # there time runs as on the machine, whatever --speed says
+if(THREADS_ONLY)  # simhost ignores --speed under the thread sanitizer, so the tests take longer
     set(TEST_TIMEOUT 1200)
 endif()
 
-# What a program links that is for a simulated host alone, and would change the machine.
+# Programs that change the host link this library. They then refuse to run outside a simulated host.
 add_library(hostonly OBJECT simulation/testing/HostOnly.cpp)
 
-# The tests' own code compiles in a fraction of the time: not optimised, checked only for its addresses and threads, and
-# with the headers that all of it reads compiled once, together with the main function of its programs.
+# These options make the code of the tests compile several times faster: no optimisation, no check for undefined
+# behaviour, and precompiled headers. All test programs share one main function, which is compiled here too.
 if(BUILD_TESTS)
     set(TEST_OPTIONS -O0 -fno-sanitize=undefined -fPIC -fpch-preprocess)
     add_library(test_headers OBJECT simulation/testing/Main.cpp)
@@ -44,21 +43,22 @@ if(BUILD_TESTS)
     set_target_properties(test_headers PROPERTIES POSITION_INDEPENDENT_CODE OFF)
 endif()
 
-# folder_objects(NAME): the object library of the current folder.
+# folder_objects(NAME): adds an object library with the sources of the current folder.
 function(folder_objects name)
     file(GLOB sources CONFIGURE_DEPENDS *.cpp)
     add_library(${name} OBJECT ${sources})
     target_link_libraries(${name} PUBLIC Threads::Threads)
 endfunction()
 
-# sources_below(VARIABLE): the code of the current folder and of the rooms in it.
+# sources_below(VARIABLE): lists the sources of the current folder and its subfolders, without tests.
 function(sources_below variable)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} *.cpp)
     list(FILTER sources EXCLUDE REGEX "(^|/)tests/")
     set(${variable} ${sources} PARENT_SCOPE)
 endfunction()
 
-# sources_in_tests(FOLDER KIND FOUND FIXTURES): the folder's *_KIND.cpp, and the sources that are of neither kind.
+# sources_in_tests(FOLDER KIND FOUND FIXTURES): stores two lists of files in the variables FOUND and FIXTURES: the
+# folder's *_KIND.cpp, where KIND is "test" or "bench", and the sources that are neither tests nor benchmarks.
 function(sources_in_tests folder kind found fixtures)
     file(GLOB all CONFIGURE_DEPENDS ${folder}/*.cpp)
     set(others ${all})
@@ -68,7 +68,7 @@ function(sources_in_tests folder kind found fixtures)
     set(${fixtures} ${others} PARENT_SCOPE)
 endfunction()
 
-# keep_threaded(VARIABLE): leaves those in the list of test files that have the mark.
+# keep_threaded(VARIABLE): removes the test files without "// run: threads" from the list.
 function(keep_threaded variable)
     foreach(source ${${variable}})
         file(STRINGS ${source} mark REGEX "^// run: threads")
@@ -79,14 +79,15 @@ function(keep_threaded variable)
     set(${variable} ${${variable}} PARENT_SCOPE)
 endfunction()
 
-# room_tests(ROOM NAME LIBRARY...): the program NAME with the tests of a room, linked with the libraries (object libraries
-# bring their objects, hidden functions included). folder_tests(NAME LIBRARY...) is the same for the current folder.
-function(room_tests room name)
+# subfolder_tests(SUBFOLDER NAME LIBRARY...): adds the program NAME with the tests of a subfolder, and links it with the
+# libraries. Tests can call functions that a library does not export, if they link its object library.
+# folder_tests(NAME LIBRARY...): does this for the current folder.
+function(subfolder_tests subfolder name)
     if(NOT BUILD_TESTS)
         return()
     endif()
-    test_program(${room}/tests ${name} ${ARGN})
-    file(GLOB others CONFIGURE_DEPENDS ${room}/tests/*/CMakeLists.txt)
+    test_program(${subfolder}/tests ${name} ${ARGN})
+    file(GLOB others CONFIGURE_DEPENDS ${subfolder}/tests/*/CMakeLists.txt)
     foreach(other ${others})
         get_filename_component(other ${other} DIRECTORY)
         add_subdirectory(${other})
@@ -94,10 +95,11 @@ function(room_tests room name)
 endfunction()
 
 function(folder_tests name)
-    room_tests(${CMAKE_CURRENT_SOURCE_DIR} ${name} ${ARGN})
+    subfolder_tests(${CMAKE_CURRENT_SOURCE_DIR} ${name} ${ARGN})
 endfunction()
 
-# test_program(FOLDER NAME LIBRARY...): the program NAME with the tests that stand in the folder. They run in their room.
+# test_program(FOLDER NAME LIBRARY...): adds the program NAME with the tests in FOLDER. The working directory of the
+# tests is the folder whose code they test.
 function(test_program tests name)
     get_filename_component(tests ${tests} ABSOLUTE)
     sources_in_tests(${tests} test sources fixtures)
@@ -110,7 +112,8 @@ function(test_program tests name)
     endif()
     set(table ${CMAKE_CURRENT_BINARY_DIR}/${name}_suites.cpp)
     add_executable(${name} ${sources} ${fixtures} ${table})
-    if(THREADS_ONLY AND sources)  # one without is never built, but its room may go on to describe it
+    # A program without such tests is not built. Its target still exists, because other CMake commands refer to it.
+    if(THREADS_ONLY AND sources)
         add_dependencies(threaded_tests ${name})
     endif()
     add_dependencies(${name} simhost simhba adapterctl)
@@ -122,11 +125,11 @@ function(test_program tests name)
     set_source_files_properties(${table} PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
 
     file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${tests})
-    string(REGEX REPLACE "/tests(/.*)?$" "" room ${folder})
+    string(REGEX REPLACE "/tests(/.*)?$" "" tested_folder ${folder})
     string(REPLACE "/tests" "" folder ${folder})
     set(rows "")
     foreach(source ${sources})
-        # The file's suites select its tests in the common program; a file without any is a mistake.
+        # All test files of a folder are linked into one program. CTest selects the tests of one file by their suites.
         file(STRINGS ${source} lines REGEX "^(TYPED_)?TEST(_F|_P)?\\(|^// run: ")
         set(suites "")
         set(host nullptr)
@@ -147,11 +150,11 @@ function(test_program tests name)
             elseif(line MATCHES "^// run: threads")
                 list(APPEND labels threads)
             else()
-                message(FATAL_ERROR "${source}: cannot read '${line}'")
+                message(FATAL_ERROR "${source}: the line '${line}' must be a test or '// run: simhost' or '// run: threads'")
             endif()
         endforeach()
         if(NOT suites)
-            message(FATAL_ERROR "${source} holds no test")
+            message(FATAL_ERROR "${source} contains no test: add one, or rename the file so that it does not end in _test.cpp")
         endif()
         list(REMOVE_DUPLICATES suites)
         set(filter "")
@@ -163,13 +166,13 @@ function(test_program tests name)
         get_filename_component(stem ${source} NAME_WE)
         string(REGEX REPLACE "_test$" "" stem ${stem})
         add_test(NAME ${folder}/${stem} COMMAND ${command} --gtest_brief=1 --gtest_filter=${filter}
-                 WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}/${room})
+                 WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}/${tested_folder})
         set_tests_properties(${folder}/${stem} PROPERTIES LABELS "${labels}" TIMEOUT ${TEST_TIMEOUT})
-        if(THREADS_ONLY)  # a race in a daemon or an agent must fail the test, though nobody looks at their output
+        if(THREADS_ONLY)  # a data race ends the process, so that the test also fails for a race in a daemon or an agent
             set_tests_properties(${folder}/${stem} PROPERTIES
                                  ENVIRONMENT_MODIFICATION "TSAN_OPTIONS=string_prepend:halt_on_error=1 ")
         endif()
-        if(network)  # tests that name one network take turns, or they would meet in it
+        if(network)  # tests with the same network run one after the other, because they use the same addresses
             set_tests_properties(${folder}/${stem} PROPERTIES RESOURCE_LOCK "${network}")
         endif()
     endforeach()
@@ -177,13 +180,13 @@ function(test_program tests name)
          "#include \"simulation/testing/Suites.h\"\n\nconst sim::Suite sim::SUITES[] = {\n${rows}    {},\n};\n")
 endfunction()
 
-# room_benchmarks(ROOM NAME LIBRARY...), folder_benchmarks(NAME LIBRARY...): the program NAME with the benchmarks of a
-# room, or of the current folder. It is run by hand.
-function(room_benchmarks room name)
+# subfolder_benchmarks(SUBFOLDER NAME LIBRARY...): adds the program NAME with the benchmarks of a subfolder. CTest does
+# not run them. folder_benchmarks(NAME LIBRARY...): does this for the current folder.
+function(subfolder_benchmarks subfolder name)
     if(NOT BUILD_BENCHMARKS)
         return()
     endif()
-    sources_in_tests(${room}/tests bench sources fixtures)
+    sources_in_tests(${subfolder}/tests bench sources fixtures)
     if(NOT sources)
         return()
     endif()
@@ -200,11 +203,11 @@ function(room_benchmarks room name)
 endfunction()
 
 function(folder_benchmarks name)
-    room_benchmarks(${CMAKE_CURRENT_SOURCE_DIR} ${name} ${ARGN})
+    subfolder_benchmarks(${CMAKE_CURRENT_SOURCE_DIR} ${name} ${ARGN})
 endfunction()
 
-# export_list(LIBRARY FILE...): the library exports what the files list, one name per line ("#" begins a
-# comment), and nothing else. A test of its own compares the built library with the joined list.
+# export_list(LIBRARY FILE...): makes the library export exactly the functions that the files list. A line contains one
+# name, or a comment that begins with "#". A test compares the exports of the built library with these lists.
 function(export_list library)
     set(names "")
     foreach(file ${ARGN})

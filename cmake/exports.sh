@@ -1,2 +1,3 @@
-# exports.sh LIBRARY LIST: shows by which names the library's exports differ from the list, and fails if there are any.
+# exports.sh LIBRARY LIST: fails if the library exports other functions than the list contains, and prints the
+# difference.
 nm --dynamic --defined-only --format=posix "$1" | sed 's/[ @].*//' | LC_ALL=C sort | diff "$2" -
