@@ -12,9 +12,10 @@
 #include "rmapi/config/links/Transceivers.h"
 #include "rmapi/diag/RunFrame.h"
 
-static RM_STATUS switchTest(int board, int stop)
+// Starts or stops the test on the adapter. The command is DPORT_START or DPORT_STOP.
+static RM_STATUS sendTestCommand(int board, int command)
 {
-    return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_TEST, stop, nullptr, nullptr);
+    return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_TEST, command, nullptr, nullptr);
 }
 
 bool isDynamicDPortEnabled(int board)
@@ -24,12 +25,12 @@ bool isDynamicDPortEnabled(int board)
            isDynamic == 1;
 }
 
-// ---- The start
+// ---- Starting the test
 
-// Why the port cannot take the test, or 0.
+// Returns RM_STATUS_OK if the port supports the test. Otherwise, the status is the reason why it does not.
 static RM_STATUS checkPort(int board, HBA_NAME port)
 {
-    constexpr size_t IDENTIFICATION = 18, VENDOR_TEXT = 96, VENDOR_TEXT_SIZE = 16;  // in the page
+    constexpr size_t IDENTIFICATION = 18, VENDOR_TEXT = 96, VENDOR_TEXT_SIZE = 16;  // of page A0
     if (isDirezovFCBlade(board))
         return RM_STATUS_ERROR_HW_NOT_SUPPORTED;
     RM_SFF_DATA module{};
@@ -52,11 +53,12 @@ void setDPortStartFailed(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state)
     atomicWord(record.results.DiagState) = state;
 }
 
-// Of the mode only 60 is a refusal: the adapter's results tell what else went wrong.
-static bool startOnAdapter(int board)
+// Returns false if the link cannot enter the diagnostic state, or if the adapter already runs a test. Other failures of
+// the start command are ignored, because the results that are read later show them.
+static bool startTestOnAdapter(int board)
 {
     LinkDiagnosticState link(board);
-    if (link.enter() != RM_STATUS_OK || switchTest(board, DPORT_START) == RM_STATUS_ERROR_TEST_RUNNING)
+    if (link.enter() != RM_STATUS_OK || sendTestCommand(board, DPORT_START) == RM_STATUS_ERROR_TEST_RUNNING)
         return false;
     link.keepStateAfterGuard();
     return true;
@@ -65,8 +67,8 @@ static bool startOnAdapter(int board)
 RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
 {
     trace(TRACE_ADAPTER, "[Diag_RunDPortTest] Entered\n");
-    BodyFrame frame(board, RM_DIAG_TEST_DPORT, record->results);
-    if (!frame) {
+    RunningTest runningTest(board, RM_DIAG_TEST_DPORT, record->results);
+    if (!runningTest) {
         setDPortStartFailed(*record, RM_DIAG_STATE_DPORT_IN_USE);
         return RM_STATUS_ERROR;
     }
@@ -75,18 +77,19 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
         setDPortStartFailed(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
         return RM_STATUS(failed);
     }
-    if (const RM_STATUS unfit = checkPort(board, port)) {
-        record->OverallTestResult = uint8_t(unfit);
+    if (const RM_STATUS failed = checkPort(board, port)) {
+        record->OverallTestResult = uint8_t(failed);
         setDPortStartFailed(*record, RM_DIAG_STATE_COMPLETE);
-        return unfit;
+        return failed;
     }
     if (changeState(record->results, RM_DIAG_STATE_CANCELING, RM_DIAG_STATE_CANCELED))
-        return RM_STATUS_OK;  // in time to leave the link alone
-    if (!startOnAdapter(board)) {
+        return RM_STATUS_OK;  // the test was canceled before the link was changed
+    if (!startTestOnAdapter(board)) {
         setDPortStartFailed(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
         return RM_STATUS_ERROR;
     }
-    frame.keepInUse();
+    runningTest.keepMark();
+    // If the state is no longer "starting", the test was canceled meanwhile.
     if (!changeState(record->results, RM_DIAG_STATE_DPORT_STARTING, RM_DIAG_STATE_RUNNING))
         Diag_CancelDPortTest(board);
     return RM_STATUS_OK;
@@ -94,60 +97,67 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
 
 RM_STATUS Diag_CancelDPortTest(int board)
 {
-    switchTest(board, DPORT_STOP);
+    sendTestCommand(board, DPORT_STOP);
     return RM_STATUS_OK;
 }
 
-// ---- The end
+// ---- Ending the test
 
-static void endAsCanceled(rm_diag_results& results, RM_STATUS reset)
+static void endCanceledTest(rm_diag_results& results, RM_STATUS resetStatus)
 {
-    if (reset == RM_STATUS_OK)
+    if (resetStatus == RM_STATUS_OK)
         results.DiagState = RM_DIAG_STATE_CANCELED;
     else
         results.DiagStatus = RM_DIAG_STATUS_ERROR;
 }
 
-// An adapter that has not run the test to its end needs a reset to come out of it.
-static RM_STATUS endWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
+// Ends a test whose results the adapter has returned. An adapter that has not completed the test must be reset.
+static RM_STATUS endTestWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
 {
     const bool wasCanceled = record.results.DiagState == RM_DIAG_STATE_CANCELING;
-    const bool isStopped = switchTest(board, DPORT_STOP) == RM_STATUS_OK;
+    const bool isStopped = sendTestCommand(board, DPORT_STOP) == RM_STATUS_OK;
     LinkDiagnosticState link(board);
-    const RM_STATUS reset = link.end(wasCanceled || !isStopped || !record.OverallTestResult || !record.NumPhases);
+    const bool isIncomplete = !record.OverallTestResult || !record.NumPhases;
+    const RM_STATUS resetStatus = link.end(wasCanceled || !isStopped || isIncomplete);
     if (wasCanceled)
-        endAsCanceled(record.results, reset);
+        endCanceledTest(record.results, resetStatus);
 
+    // A result without any measured value means that there is no link.
     if (record.OverallTestResult && !record.LinkDistance && !record.NumPhases && !record.RoundTripLatency)
         return RM_STATUS_ERROR_VPORT_LINK_DOWN;
-    // A caller who is told 60 asks again, and would be told so for ever.
+    // After RM_STATUS_ERROR_TEST_RUNNING, callers repeat their request. They would never stop, because this status is
+    // final.
     return link.leaveResult() == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS_ERROR_INTERNAL_CALL : link.leaveResult();
 }
 
-static RM_STATUS endWithoutResults(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS answer)
+// Ends a test whose results could not be read. The argument readStatus is the reason.
+static RM_STATUS endTestWithoutResults(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS readStatus)
 {
     const bool isRefused =
-        answer == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED || answer == RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED;
-    const bool hasNoLink = answer == RM_STATUS_ERROR_VPORT_LINK_DOWN || answer == RM_STATUS_ERROR_LINK_UNAVAILABLE ||
-                           answer == RM_STATUS_ERROR_NO_SWITCH_CONNECTION;
+        readStatus == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED || readStatus == RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED;
+    const bool hasNoLink = readStatus == RM_STATUS_ERROR_VPORT_LINK_DOWN ||
+                           readStatus == RM_STATUS_ERROR_LINK_UNAVAILABLE ||
+                           readStatus == RM_STATUS_ERROR_NO_SWITCH_CONNECTION;
+    // Without support or without a link, the adapter does not run a test that must be stopped.
     if (!isRefused && !hasNoLink)
-        switchTest(board, DPORT_STOP);
-    const RM_STATUS reset = LinkDiagnosticState(board).end(true);
+        sendTestCommand(board, DPORT_STOP);
+    const RM_STATUS resetStatus = LinkDiagnosticState(board).end(true);
     if (!hasNoLink || record.results.DiagState != RM_DIAG_STATE_CANCELING)
-        return answer;
-    endAsCanceled(record.results, reset);  // the cancel itself took the link down
-    return reset == RM_STATUS_OK ? reset : answer;
+        return readStatus;
+    endCanceledTest(record.results, resetStatus);  // the link is down because the test was canceled
+    return resetStatus == RM_STATUS_OK ? resetStatus : readStatus;
 }
 
-// Somebody has reset the port meanwhile: the test is gone without results, and the port in service.
-static bool wasReset(int board, const _RM_DIAG_RESULTS_DPORT& record)
+// Returns whether the port was reset during the test. The reset has ended the test without results, and the port is
+// back in service.
+static bool wasPortReset(int board, const _RM_DIAG_RESULTS_DPORT& record)
 {
     uint32_t state = HBA_PORTSTATE_UNKNOWN;
     return !record.OverallTestResult && !record.NumPhases && readPortState(board, state) == RM_STATUS_OK &&
            state == HBA_PORTSTATE_ONLINE;
 }
 
-static RM_STATUS endAfterReset(int board, rm_diag_results& results)
+static RM_STATUS endTestAfterReset(int board, rm_diag_results& results)
 {
     clearPortMarks(board, IN_LINK_TEST);
     if (results.DiagState == RM_DIAG_STATE_CANCELING) {
@@ -158,19 +168,19 @@ static RM_STATUS endAfterReset(int board, rm_diag_results& results)
     return RM_STATUS_ERROR_INTERNAL_CALL;
 }
 
-static RM_STATUS endTest(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS answer)
+static RM_STATUS endTest(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS readStatus)
 {
-    if (answer != RM_STATUS_OK)
-        return endWithoutResults(board, record, answer);
-    return wasReset(board, record) ? endAfterReset(board, record.results) : endWithResults(board, record);
+    if (readStatus != RM_STATUS_OK)
+        return endTestWithoutResults(board, record, readStatus);
+    return wasPortReset(board, record) ? endTestAfterReset(board, record.results) : endTestWithResults(board, record);
 }
 
 std::optional<RM_STATUS> finishDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayContinue)
 {
-    const RM_STATUS answer = SC_Perform_FcoeGetDPortResults(board, &record);
-    if (answer == RM_STATUS_ERROR_TEST_RUNNING && mayContinue)
+    const RM_STATUS readStatus = SC_Perform_FcoeGetDPortResults(board, &record);
+    if (readStatus == RM_STATUS_ERROR_TEST_RUNNING && mayContinue)
         return std::nullopt;
-    const RM_STATUS status = endTest(board, record, answer);
+    const RM_STATUS status = endTest(board, record, readStatus);
     ClearInUse(board, RM_DIAG_TEST_DPORT);
     return status;
 }
@@ -185,13 +195,13 @@ void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* 
     to->FrameSize = from->FrameSize;
     to->BuffersRequired = from->BuffersRequired;
     for (size_t i = 0; i < to->NumPhases; ++i) {
-        RM_DPortPhase& phase = to->phases[i];
-        const RM_DPortPhase& told = from->phases[i];
-        phase.PhaseResult = told.PhaseResult;
-        phase.Phase = told.Phase;
-        phase.flags = (phase.flags & ~DPORT_PHASE_HAS_ERRORS) | (told.flags & DPORT_PHASE_HAS_ERRORS);
-        phase.PhaseLatency = told.PhaseLatency;
-        if (told.flags & DPORT_PHASE_HAS_ERRORS)
-            phase.RemDetErrs = told.RemDetErrs;
+        RM_DPortPhase& phaseTo = to->phases[i];
+        const RM_DPortPhase& phaseFrom = from->phases[i];
+        phaseTo.PhaseResult = phaseFrom.PhaseResult;
+        phaseTo.Phase = phaseFrom.Phase;
+        phaseTo.flags = (phaseTo.flags & ~DPORT_PHASE_HAS_ERRORS) | (phaseFrom.flags & DPORT_PHASE_HAS_ERRORS);
+        phaseTo.PhaseLatency = phaseFrom.PhaseLatency;
+        if (phaseFrom.flags & DPORT_PHASE_HAS_ERRORS)
+            phaseTo.RemDetErrs = phaseFrom.RemDetErrs;
     }
 }

@@ -1,17 +1,17 @@
-// The transceivers that are certified for the D_Port test.
+// The list of transceivers that are certified for the D_Port test.
 #include <algorithm>
 
 #include "rmapi/diag/DPort.h"
 
 namespace {
 
-struct Certified {
-    std::string_view vendor, part;  // how they begin
-    std::string_view revision;      // the first that passed
-    uint8_t identification = 0;     // 0: any
+struct CertifiedPart {
+    std::string_view vendor, part;  // the first characters of these fields
+    std::string_view revision;      // the oldest certified revision
+    uint8_t identification = 0;     // 0 means that each identification is certified
 };
 
-constexpr Certified CERTIFIED[] = {
+constexpr CertifiedPart CERTIFIED_PARTS[] = {
     {"DOVOVE OPTICS", "DO-8G-SR", "A"},   {"DOVOVE OPTICS", "DO-10G-SR", "A"}, {"DOVOVE OPTICS", "DO-16G-SR", "A"},
     {"DOVOVE OPTICS", "DO-16G-LR", "B"},  {"DOVOVE OPTICS", "DO-32G-SR", "A"}, {"DOVOVE OPTICS", "DO-32G-LR", "B"},
     {"DOVOVE OPTICS", "DO-64G-SR", "A"},  {"DOVOVE OPTICS", "DO-64G-LR", "A"}, {"VELTRUNE", "VT-1600S", "C2", 0x0A},
@@ -19,7 +19,8 @@ constexpr Certified CERTIFIED[] = {
     {"ORSAVIL", "OV16-", "2", 0x0D},      {"ORSAVIL", "OV32-", "1"},
 };
 
-// Parts that are sold under many names: the certified ones say so in their vendor's text.
+// Many vendors sell these parts under their own names. The certified ones contain one of the labels in their vendor
+// text.
 constexpr std::string_view LABELLED_PARTS[] = {"ZQ-16S", "ZQ-16L", "ZQ-32S", "ZQ-32L", "ZQ-64S", "ZQ-64L"};
 constexpr std::string_view LABELS[] = {"DOVOVE CERTIFIED", "DOVOVE.CERTIFIED"};
 
@@ -28,9 +29,10 @@ constexpr std::string_view LABELS[] = {"DOVOVE CERTIFIED", "DOVOVE.CERTIFIED"};
 bool isCertifiedForDPort(const TransceiverLabel& label)
 {
     bool isTooOld = false;
-    for (const Certified& row : CERTIFIED) {
+    for (const CertifiedPart& row : CERTIFIED_PARTS) {
         if (!label.vendor.starts_with(row.vendor) || !label.part.starts_with(row.part))
             continue;
+        // Only the first character of a revision is compared.
         if (label.revision.substr(0, 1) < row.revision.substr(0, 1))
             isTooOld = true;
         else if (row.identification == 0 || row.identification == label.identification)

@@ -8,8 +8,8 @@
 
 constexpr uint32_t MOST_WORDS = 256;
 
-// Only "never written" is told apart from other failures.
-static RM_STATUS dumpFailure(RM_STATUS status)
+// Returns RM_STATUS_ERROR for all failures except RM_STATUS_ERROR_REGION_NOT_INITIALIZED.
+static RM_STATUS convertFailure(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ? status : RM_STATUS_ERROR;
 }
@@ -22,7 +22,7 @@ static void printWordsAndBytes(const uint32_t* words, uint32_t size)
 
 // ---- Memory
 
-static RM_STATUS dumpMemory(int board, uint32_t address, uint32_t words)
+static RM_STATUS printMemory(int board, uint32_t address, uint32_t words)
 {
     uint32_t data[(sizeof(SliMailbox) - SliMailbox::DATA_START) / 4];
     words = std::min<uint32_t>(words, std::size(data));
@@ -31,24 +31,25 @@ static RM_STATUS dumpMemory(int board, uint32_t address, uint32_t words)
         return failed;
     memcpy(data, mailbox.data(), sizeof data);
     rm_printf("\n\nDump:");
-    DumpWords(data, std::min(mailbox.word(4), words));
+    const uint32_t wordsRead = mailbox.word(4);
+    DumpWords(data, std::min(wordsRead, words));
     return RM_STATUS_OK;
 }
 
 // ---- Regions
 
-static RM_STATUS dumpRegion(int board, uint32_t region, uint32_t words)
+static RM_STATUS printRegion(int board, uint32_t region, uint32_t words)
 {
     uint32_t data[MOST_WORDS] = {};
     uint32_t size = words * 4;
     if (const RM_STATUS failed = BFS_ReadConfigRegion(board, int(region), size, &size, data))
-        return dumpFailure(failed);
-    const bool holdsNames = region == REGION_NV_PARAMS || region == REGION_FACTORY_ADDRESS_SLI4;
+        return convertFailure(failed);
+    const bool isNameRegion = region == REGION_NV_PARAMS || region == REGION_FACTORY_ADDRESS_SLI4;
     NvParams names;
-    const bool hasNames = holdsNames && BFS_ReadNvParms(board, &names) == RM_STATUS_OK;
+    const bool hasNames = isNameRegion && BFS_ReadNvParms(board, &names) == RM_STATUS_OK;
 
     rm_printf("\n\nDump:");
-    if (holdsNames)
+    if (isNameRegion)
         rm_printf("\n\nDUMP Type 2:");
     printWordsAndBytes(data, size);
     if (hasNames) {
@@ -101,7 +102,7 @@ static void printSummary(const RM_SFF_SUMMARY& summary)
     }
 }
 
-static RM_STATUS dumpTransceiver(int board)
+static RM_STATUS printTransceiver(int board)
 {
     RM_SFF_DATA data{};
     if (const RM_STATUS failed = BFS_ReadLmsd(board, data.pageA0, data.pageA2, &data.summary))
@@ -121,11 +122,11 @@ RM_STATUS BFS_SecretCommandDump(int board, uint32_t kind, uint32_t id, uint32_t 
 {
     switch (kind) {
         case SECRET_MEMORY:
-            return dumpMemory(board, id, words);
+            return printMemory(board, id, words);
         case SECRET_REGION:
-            return dumpRegion(board, id, std::min(words, MOST_WORDS));
+            return printRegion(board, id, std::min(words, MOST_WORDS));
         case SECRET_TRANSCEIVER:
-            return dumpTransceiver(board);
+            return printTransceiver(board);
         default:
             return RM_STATUS_ERROR_NOT_SUPPORTED;
     }

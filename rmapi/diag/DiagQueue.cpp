@@ -27,21 +27,27 @@ void CRizAdapterDiagnostic::SetAdapterAddress(int board, HBA_NAME port)
     m_port = port;
 }
 
-// ---- The line
+// ---- Waiting tests
 
 RM_STATUS CRizAdapterDiagnostic::QueueDiagnostic(Test test, uint8_t& slot)
 {
-    if (const ReadResult<bool> has = HasDiagnostics(); !has || !*has)
+    if (const ReadResult<bool> hasDiagnostics = HasDiagnostics(); !hasDiagnostics || !*hasDiagnostics)
         return RM_STATUS_ERROR_NO_DIAGNOSTICS;
     test->SetBoardNumber(m_board);
 
     std::lock_guard lock(m_lock);
     if (test->GetDiagResults().DiagTest == RM_DIAG_TEST_FTR)
         test->SetFTRToken(m_nextToken++);
-    for (int tried = 0; m_slots[m_nextSlot % SLOT_COUNT] && !m_slots[m_nextSlot % SLOT_COUNT]->HasEndedOnAdapter(); ++m_nextSlot)
-        if (tried++ == SLOT_COUNT)
+    // Finds the next slot that is empty or contains a finished test.
+    int skippedSlots = 0;
+    while (m_slots[m_nextSlot % SLOT_COUNT] && !m_slots[m_nextSlot % SLOT_COUNT]->HasEndedOnAdapter()) {
+        if (skippedSlots == SLOT_COUNT)
             return RM_STATUS_ERROR_TOO_MANY_TESTS;
-    slot = m_nextSlot++ % SLOT_COUNT;
+        ++skippedSlots;
+        ++m_nextSlot;
+    }
+    slot = m_nextSlot % SLOT_COUNT;
+    ++m_nextSlot;
     test->SetDiagHandle(SlotToDiagHandle(m_port, slot));
 
     CRizDiagBase* last = m_firstWaiting;
@@ -55,20 +61,22 @@ RM_STATUS CRizAdapterDiagnostic::QueueDiagnostic(Test test, uint8_t& slot)
     return RM_STATUS_OK;
 }
 
-// Under the lock. The line holds the tests in the state of waiting, and no others.
+// Removes a test from the list of waiting tests, which contains exactly the tests with the state RM_DIAG_STATE_WAITING.
+// The caller must hold m_lock.
 void CRizAdapterDiagnostic::RemoveWaitingTest(const CRizDiagBase* test)
 {
     if (m_firstWaiting == test) {
         m_firstWaiting = test->GetNextEntry();
         return;
     }
-    CRizDiagBase* before = m_firstWaiting;
-    while (before->GetNextEntry() != test)
-        before = before->GetNextEntry();
-    before->SetNextEntry(test->GetNextEntry());
+    CRizDiagBase* previous = m_firstWaiting;
+    while (previous->GetNextEntry() != test)
+        previous = previous->GetNextEntry();
+    previous->SetNextEntry(test->GetNextEntry());
 }
 
-// The first in line, unless another worker is busy here. It stays in line, and can still be cancelled.
+// Returns the first waiting test, or null if there is none or if another worker has claimed a test of this port. The
+// test stays in the list until it begins, and can still be canceled.
 CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::ClaimNextTest()
 {
     std::lock_guard lock(m_lock);
@@ -77,7 +85,7 @@ CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::ClaimNextTest()
     return m_claimedTest = *std::ranges::find(m_slots, m_firstWaiting, &Test::get);
 }
 
-// False when it was cancelled since it was claimed.
+// Changes the state of the test to "running". Returns false if the test has been canceled since ClaimNextTest().
 bool CRizAdapterDiagnostic::BeginTest(const Test& test)
 {
     std::lock_guard lock(m_lock);
@@ -94,10 +102,15 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     if (!test)
         return 0;
     const bool needsSemaphore = test->UseBoardLock() && m_board < MAX_BOARDS;
-    const RM_STATUS refused = needsSemaphore ? acquireHbaSemaphoreLong(m_port) : RM_STATUS_OK;
-    if (refused != RM_STATUS_ERROR_HBA_BUSY && BeginTest(test))
-        refused ? test->FailWithoutRunning() : test->Run();
-    if (needsSemaphore && !refused)
+    const RM_STATUS lockStatus = needsSemaphore ? acquireHbaSemaphoreLong(m_port) : RM_STATUS_OK;
+    // If the port is busy, the test keeps waiting, and a worker tries again later.
+    if (lockStatus != RM_STATUS_ERROR_HBA_BUSY && BeginTest(test)) {
+        if (lockStatus == RM_STATUS_OK)
+            test->Run();
+        else
+            test->FailWithoutRunning();
+    }
+    if (needsSemaphore && lockStatus == RM_STATUS_OK)
         releaseHbaSemaphoreLong(m_port);
 
     std::lock_guard lock(m_lock);
@@ -105,7 +118,8 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     return 1;
 }
 
-// Who has seen a test end is not told that it runs, although its worker may not have left yet.
+// Returns whether a test is running. A finished test does not count, although its worker may still be busy with it.
+// Otherwise, a caller who has just read that the test is complete would be refused.
 bool CRizAdapterDiagnostic::IsRunningDiagnostic()
 {
     std::lock_guard lock(m_lock);
@@ -124,7 +138,7 @@ bool CRizAdapterDiagnostic::NeedsWorker()
     return m_claimedTest || m_firstWaiting;
 }
 
-// ---- By slot
+// ---- Results of a test, and canceling it
 
 CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::FindTest(uint8_t slot)
 {
@@ -132,9 +146,9 @@ CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::FindTest(uint8_t slot)
     return slot < SLOT_COUNT ? m_slots[slot] : nullptr;
 }
 
-static RM_STATUS statusOf(bool isDone)
+static RM_STATUS getStatus(bool hasSucceeded)
 {
-    return isDone ? RM_STATUS_OK : RM_STATUS_ERROR;
+    return hasSucceeded ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 RM_STATUS CRizAdapterDiagnostic::PauseDiagnostic(uint8_t slot)
@@ -142,7 +156,7 @@ RM_STATUS CRizAdapterDiagnostic::PauseDiagnostic(uint8_t slot)
     const Test test = FindTest(slot);
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
-    return statusOf(test->State() > RM_DIAG_STATE_RUNNING || test->Pause());
+    return getStatus(test->State() > RM_DIAG_STATE_RUNNING || test->Pause());
 }
 
 RM_STATUS CRizAdapterDiagnostic::ResumeDiagnostic(uint8_t slot)
@@ -150,7 +164,7 @@ RM_STATUS CRizAdapterDiagnostic::ResumeDiagnostic(uint8_t slot)
     const Test test = FindTest(slot);
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
-    return statusOf(test->State() != RM_DIAG_STATE_PAUSED || test->Resume());
+    return getStatus(test->State() != RM_DIAG_STATE_PAUSED || test->Resume());
 }
 
 RM_STATUS CRizAdapterDiagnostic::CancelDiagnostic(uint8_t slot)
@@ -166,7 +180,7 @@ RM_STATUS CRizAdapterDiagnostic::CancelDiagnostic(uint8_t slot)
             return RM_STATUS_OK;
         }
     }
-    return statusOf(test->Cancel());
+    return getStatus(test->Cancel());
 }
 
 static RM_STATUS readResults(const CRizDiagBase* test, rm_diag_results* results)
@@ -207,9 +221,10 @@ RM_STATUS CRizAdapterDiagnostic::GetDPortResults(uint8_t slot, _RM_DIAG_RESULTS_
     return test ? test->GetDPortResults(results) : RM_STATUS_ERROR_NO_SUCH_TEST;
 }
 
-// ---- The end
+// ---- Stopping the service
 
-// The line goes first, or the worker would begin the next test as soon as its present one has ended.
+// Cancels the waiting tests first. Otherwise, the worker would start the next test as soon as the running test has
+// ended.
 void CRizAdapterDiagnostic::CancelAll()
 {
     {

@@ -14,7 +14,8 @@
 #include "rmapi/adapters/outofservice/UncutWork.h"
 #include "rmapi/diag/Runs.h"
 
-// A child has none of the workers: all tests are its parent's.
+// A forked child process has no workers, and does not run the tests of its parent. So it creates a new service, and
+// clears the marks of running tests.
 static ProcessWide<CRizDiagnostics, AfterFork::Recreate> gService;
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, clearAllInUse);
 
@@ -23,37 +24,41 @@ CRizDiagnostics& gMainDiagnostic()
     return gService.get();
 }
 
-// ---- Which ports have diagnostics
+// ---- Finding out which ports support diagnostics
 
-// Drivers whose records have no features yet are told by their type and version.
-static bool olderDriverHasDiagnostics(const KdlDrvInfo& driver)
+// Returns whether an older driver supports diagnostics. Its record does not list the features of the driver, so the
+// function compares the type and the version.
+static bool hasOlderDriverDiagnostics(const KdlDrvInfo& driver)
 {
-    enum { WITHOUT = 1, FROM_8_0_16_22 = 16, FROM_6_1 = 17 };
+    // Driver types: one never supports diagnostics, two support them from the named version on.
+    enum { WITHOUT_DIAGNOSTICS = 1, FROM_8_0_16_22 = 16, FROM_6_1 = 17 };
     if (driver.driverType == FROM_8_0_16_22)
         return strncmp(driver.driverVersion, "8.0.16.22", sizeof driver.driverVersion) >= 0;
-    if (driver.driverType == WITHOUT || driver.interfaceLevel <= 1)
+    if (driver.driverType == WITHOUT_DIAGNOSTICS || driver.interfaceLevel <= 1)
         return false;
     return driver.driverType != FROM_6_1 || strncmp(driver.driverVersion, "6.1", 3) >= 0;
 }
 
-static RM_STATUS readDiagnostics(int board, bool& has)
+static RM_STATUS readDiagnostics(int board, bool& hasDiagnostics)
 {
-    constexpr uint32_t FAMILY_WITHOUT = 0xF700;
-    if (AdapterFamily(board) == FAMILY_WITHOUT || IsDrusselUsingBoardNum(board)) {
-        has = AdapterFamily(board) != FAMILY_WITHOUT;
+    constexpr uint32_t FAMILY_WITHOUT_DIAGNOSTICS = 0xF700;
+    // For this family and for converged adapters, the answer does not depend on the driver.
+    if (AdapterFamily(board) == FAMILY_WITHOUT_DIAGNOSTICS || IsDrusselUsingBoardNum(board)) {
+        hasDiagnostics = AdapterFamily(board) != FAMILY_WITHOUT_DIAGNOSTICS;
         return RM_STATUS_OK;
     }
     KdlDrvInfo driver;
     if (readDriverRecord(board, driver) != KDL_OK)
         return RM_STATUS_ERROR_MAILBOX_FAILED;
-    has = driver.version == KDL_DRV_INFO_FEATURES ? (driver.features & KDL_FEATURE_DIAGNOSTICS) != 0
-                                                  : olderDriverHasDiagnostics(driver);
+    hasDiagnostics = driver.version == KDL_DRV_INFO_FEATURES ? (driver.features & KDL_FEATURE_DIAGNOSTICS) != 0
+                                                             : hasOlderDriverDiagnostics(driver);
     return RM_STATUS_OK;
 }
 
 ReadResult<bool> CRizAdapterDiagnostic::HasDiagnostics()
 {
-    return m_hasDiagnostics.getOrRead([this](bool& has) { return readDiagnostics(m_board, has); });
+    return m_hasDiagnostics.getOrRead(
+        [this](bool& hasDiagnostics) { return readDiagnostics(m_board, hasDiagnostics); });
 }
 
 RM_STATUS CRizDiagnostics::DiagInit()
@@ -63,7 +68,7 @@ try {
     if (m_queues)
         return RM_STATUS_OK;
     std::vector<uint32_t> boards;
-    const RM_STATUS listed = listLocalBoards(boards);
+    const RM_STATUS listStatus = listLocalBoards(boards);
     const Queues queues = std::make_shared<std::vector<CRizAdapterDiagnostic>>(boards.size());
     for (size_t i = 0; i < boards.size(); ++i) {
         const int board = int(boards[i]);
@@ -74,7 +79,7 @@ try {
         queue.SetDiagVersion(VERSION);
     }
     m_queues = queues;
-    return listed;
+    return listStatus;
 } catch (const std::bad_alloc&) {
     return RM_STATUS_ERROR_BUFFER_ALLOC;
 }
@@ -101,22 +106,26 @@ RM_STATUS CRizDiagnostics::DiagAvailable(HBA_NAME port, uint32_t* version)
     if (!queue)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     *version = queue->DiagVersion();
-    const ReadResult<bool> has = queue->HasDiagnostics();
-    return has && !*has ? RM_STATUS_ERROR_NO_DIAGNOSTICS : has.status;
+    const ReadResult<bool> hasDiagnostics = queue->HasDiagnostics();
+    return hasDiagnostics && !*hasDiagnostics ? RM_STATUS_ERROR_NO_DIAGNOSTICS : hasDiagnostics.status;
 }
 
 // ---- The workers
 
-// A signal that comes during a sweep is kept, so no test that is queued meanwhile is missed.
+// The function of a worker thread. Whenever the worker is woken, it looks for waiting tests in all queues, until it
+// finds none. A signal that arrives meanwhile is stored, and wakes the worker again afterwards. So no queued test is
+// missed.
 void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
 {
-    blockTerminationSignals();  // a handler that ends the process waits for the workers (Stop)
-    const Queues queues = static_cast<CRizDiagnostics*>(service)->GetQueues();  // the same until the workers are gone
+    // A signal handler that exits the process waits for the workers. On the thread of a worker, it would wait forever.
+    blockTerminationSignals();
+    // The queues do not change while workers exist, because Stop() ends the workers first.
+    const Queues queues = static_cast<CRizDiagnostics*>(service)->GetQueues();
     for (thread->WaitForSignal(-1); !thread->Terminated(); thread->WaitForSignal(-1)) {
-        for (int worked = 1; worked && !thread->Terminated();) {
-            worked = 0;
+        for (int hasRunTest = 1; hasRunTest && !thread->Terminated();) {
+            hasRunTest = 0;
             for (CRizAdapterDiagnostic& queue : *queues)
-                worked |= queue.RunNextDiagnostic();
+                hasRunTest |= queue.RunNextDiagnostic();
         }
         thread->SetIdle();
     }
@@ -130,22 +139,23 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     const Queue queue = AdapterDiagnosticLookup(port);
     if (!queue)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    if (const ReadResult<bool> has = queue->HasDiagnostics(); !has || !*has)
-        return has ? RM_STATUS_ERROR_NO_DIAGNOSTICS : has.status;
+    if (const ReadResult<bool> hasDiagnostics = queue->HasDiagnostics(); !hasDiagnostics || !*hasDiagnostics)
+        return hasDiagnostics ? RM_STATUS_ERROR_NO_DIAGNOSTICS : hasDiagnostics.status;
 
-    // Registered this late, it runs before what the tests need is taken down.
+    // Stops the service when the process exits. Exit handlers run in reverse order. This one is registered only now, so
+    // it runs before the handlers that destroy the objects which the tests use.
     [[maybe_unused]] static const int stopsAtExit = atexit([] {
         UncutWork::forbidNewWork();
         gMainDiagnostic().Stop();
     });
     const auto needsWorker = [&](auto& other) { return &other == queue.get() || other.NeedsWorker(); };
-    const auto busy = unsigned(std::ranges::count_if(*GetQueues(), needsWorker));
-    const unsigned size = std::clamp(busy, m_poolSize, MOST_WORKERS);
+    const auto portsWithTests = unsigned(std::ranges::count_if(*GetQueues(), needsWorker));
+    const unsigned workers = std::clamp(portsWithTests, m_workerCount, MOST_WORKERS);
     if (!m_pool)
         m_pool.emplace();
-    if (!m_pool->AdjustThreadCount(size, DiagThreadProc, this))  // the test might never run
+    if (!m_pool->AdjustThreadCount(workers, DiagThreadProc, this))  // without enough workers, the test might never run
         return RM_STATUS_ERROR;
-    m_poolSize = size;
+    m_workerCount = workers;
 
     uint8_t slot;
     if (queue->QueueDiagnostic(std::move(test), slot) != RM_STATUS_OK)
@@ -169,14 +179,14 @@ void CRizDiagnostics::Stop()
         return;
     std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAll);
     m_pool.reset();  // joins the workers
-    m_poolSize = 0;
+    m_workerCount = 0;
     std::ranges::for_each(*queues, &CRizAdapterDiagnostic::FinishAll);
 
     std::lock_guard queuesLock(m_queuesLock);
     m_queues = nullptr;
 }
 
-// ---- Starts
+// ---- Starting a test
 
 template <typename Test, typename... Arguments>
 RM_STATUS CRizDiagnostics::CreateAndQueueTest(uint32_t* handle, RM_STATUS noMemoryStatus, Arguments... arguments)
@@ -248,10 +258,10 @@ RM_STATUS CRizDiagnostics::DiagRunDPort(HBA_NAME port, uint32_t* handle)
     return CreateAndQueueTest<CRizDiagDPort>(handle, RM_STATUS_ERROR, port);
 }
 
-// ---- By handle
+// ---- Results of a test, and canceling it
 
 constexpr RM_STATUS NO_SUCH_TEST = RM_STATUS_ERROR_NO_SUCH_TEST;
-constexpr RM_STATUS BAD_HANDLE = RM_STATUS_ERROR_INVALID_HANDLE;
+constexpr RM_STATUS INVALID_HANDLE = RM_STATUS_ERROR_INVALID_HANDLE;
 
 CRizDiagnostics::Queue CRizDiagnostics::FindQueue(HBA_NAME port, uint32_t handle)
 {
@@ -299,7 +309,7 @@ RM_STATUS CRizDiagnostics::PauseDiagnostic(HBA_NAME port, uint32_t handle)
     if (IsDrusselUsingHbaName(port))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     const Queue queue = FindQueue(port, handle);
-    return queue ? queue->PauseDiagnostic(DiagHandleToSlot(handle)) : BAD_HANDLE;
+    return queue ? queue->PauseDiagnostic(DiagHandleToSlot(handle)) : INVALID_HANDLE;
 }
 
 RM_STATUS CRizDiagnostics::ResumeDiagnostic(HBA_NAME port, uint32_t handle)
@@ -307,12 +317,13 @@ RM_STATUS CRizDiagnostics::ResumeDiagnostic(HBA_NAME port, uint32_t handle)
     if (IsDrusselUsingHbaName(port))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     const Queue queue = FindQueue(port, handle);
-    return queue ? queue->ResumeDiagnostic(DiagHandleToSlot(handle)) : BAD_HANDLE;
+    return queue ? queue->ResumeDiagnostic(DiagHandleToSlot(handle)) : INVALID_HANDLE;
 }
 
-// No worker needs to be woken for it: one whose test ends looks for the next by itself.
+// Cancels a test. The function does not wake a worker, because the worker of a canceled test looks for the next test by
+// itself.
 RM_STATUS CRizDiagnostics::CancelDiagnostic(HBA_NAME port, uint32_t handle)
 {
     const Queue queue = FindQueue(port, handle);
-    return queue ? queue->CancelDiagnostic(DiagHandleToSlot(handle)) : BAD_HANDLE;
+    return queue ? queue->CancelDiagnostic(DiagHandleToSlot(handle)) : INVALID_HANDLE;
 }

@@ -1,4 +1,5 @@
-// What the diagnostics read of a port without a test, and its beacon.
+// The functions of the diagnostics service that read data of a port or set its beacon. They run on the thread of the
+// caller, and fail while a test runs on the port.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -12,27 +13,27 @@
 #include "rmapi/diag/DiagService.h"
 #include "rmapi/diag/Runs.h"
 
-// The two answers for a port without diagnostics.
+// If a port does not support diagnostics, some functions return the first status, and the others the second one.
 constexpr RM_STATUS NO_DIAGNOSTICS = RM_STATUS_ERROR_NO_DIAGNOSTICS;
-constexpr RM_STATUS NOT_OFFERED = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+constexpr RM_STATUS NOT_SUPPORTED = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 
-// work(board) on a port that has diagnostics and runs no test.
-template <typename Work>
-static RM_STATUS whenIdle(const CRizDiagnostics::Queue& queue, RM_STATUS unavailable, Work work)
+// Calls operation(board) if the port supports diagnostics and no test is running on it.
+template <typename Operation>
+static RM_STATUS runIfIdle(const CRizDiagnostics::Queue& queue, RM_STATUS unsupportedStatus, Operation operation)
 {
     if (!queue)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    const ReadResult<bool> has = queue->HasDiagnostics();
-    if (!has || !*has)
-        return has ? unavailable : has.status;
+    const ReadResult<bool> hasDiagnostics = queue->HasDiagnostics();
+    if (!hasDiagnostics || !*hasDiagnostics)
+        return hasDiagnostics ? unsupportedStatus : hasDiagnostics.status;
     if (queue->IsRunningDiagnostic())
         return RM_STATUS_ERROR_TEST_RUNNING;
-    return work(queue->GetBoardNumber());
+    return operation(queue->GetBoardNumber());
 }
 
-// work(board) under the semaphore of a port that is not overheated.
-template <typename Work>
-static RM_STATUS onAdapter(int board, Work work)
+// Acquires the semaphore of the port, and calls operation(board) unless the adapter is overheated.
+template <typename Operation>
+static RM_STATUS runWithSemaphore(int board, Operation operation)
 {
     const AdapterLock lock(board);
     if (!lock)
@@ -41,28 +42,30 @@ static RM_STATUS onAdapter(int board, Work work)
     GetBoardTemp(board, &temperature);
     if (temperature == TEMPERATURE_CRITICAL)
         return RM_STATUS_ERROR_HBA_OVERHEAT;
-    return work(board);
+    return operation(board);
 }
 
-template <typename Work>
-static RM_STATUS onIdleAdapter(const CRizDiagnostics::Queue& queue, RM_STATUS unavailable, Work work)
+template <typename Operation>
+static RM_STATUS runWithSemaphoreIfIdle(const CRizDiagnostics::Queue& queue, RM_STATUS unsupportedStatus,
+                                        Operation operation)
 {
-    return whenIdle(queue, unavailable, [&](int board) { return onAdapter(board, work); });
+    return runIfIdle(queue, unsupportedStatus, [&](int board) { return runWithSemaphore(board, operation); });
 }
 
 // ---- PCI registers
 
-constexpr uint32_t CONVENTIONAL_SIZE = sizeof(RM_PCI_REGISTERS);
+constexpr uint32_t CONVENTIONAL_SPACE_SIZE = sizeof(RM_PCI_REGISTERS);
 
-// How many bytes a read of so many hands out; 0 when that depends on a kind of bus that is not known.
-static uint32_t registersSize(int board, uint32_t count)
+// Returns how many bytes of the caller's buffer are filled if the caller requests `count` bytes. Returns 0 if the size
+// depends on the bus of the adapter and the bus is unknown.
+static uint32_t getBufferSize(int board, uint32_t count)
 {
-    if (count <= CONVENTIONAL_SIZE)
-        return CONVENTIONAL_SIZE;
+    if (count <= CONVENTIONAL_SPACE_SIZE)
+        return CONVENTIONAL_SPACE_SIZE;
     const int bus = IsPCIExpressUsingBoardNum(board);
     if (bus == BUS_UNKNOWN)
         return 0;
-    return bus == BUS_CASKEL || bus == BUS_PELLIX ? sizeof(PcieConfigRecord) : CONVENTIONAL_SIZE;
+    return bus == BUS_CASKEL || bus == BUS_PELLIX ? sizeof(PcieConfigRecord) : CONVENTIONAL_SPACE_SIZE;
 }
 
 static RM_STATUS readRegisters(int board, uint32_t offset, void* buffer, uint32_t count, uint32_t size)
@@ -78,8 +81,8 @@ static RM_STATUS readRegisters(int board, uint32_t offset, void* buffer, uint32_
 
 RM_STATUS CRizDiagnostics::DiagReadPCIRegisters(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
-    return whenIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
-        const uint32_t size = registersSize(board, count);
+    return runIfIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
+        const uint32_t size = getBufferSize(board, count);
         if (!size)
             return RM_STATUS_ERROR_INVALID_HANDLE;
         const AdapterLock lock(board);
@@ -91,21 +94,22 @@ RM_STATUS CRizDiagnostics::DiagReadPCIRegisters(HBA_NAME port, uint32_t offset, 
 
 RM_STATUS CRizDiagnostics::DiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
-    return onIdleAdapter(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
-        const uint32_t size = registersSize(board, count);
+    return runWithSemaphoreIfIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
+        const uint32_t size = getBufferSize(board, count);
         return size ? readRegisters(board, offset, buffer, count, size) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     });
 }
 
 constexpr uint32_t EXPRESS_SPACE_SIZE = 4096;
 
-// All of it, or else its conventional part.
+// Reads the whole configuration space of a PCI Express adapter. If this fails, reads only the conventional part, and
+// the rest is 0.
 static RM_STATUS readExpressSpace(int board, uint8_t (&space)[EXPRESS_SPACE_SIZE])
 {
     if (KDL_ReadPciCfg(board, space, 0, sizeof space) == KDL_OK)
         return RM_STATUS_OK;
     std::ranges::fill(space, 0);
-    return KDL_ReadPciCfg(board, space, 0, CONVENTIONAL_SIZE) == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR;
+    return KDL_ReadPciCfg(board, space, 0, CONVENTIONAL_SPACE_SIZE) == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 RM_STATUS CRizDiagnostics::DiagReadPCIExpressRegisters(HBA_NAME port, uint32_t offset, void* record, uint32_t length)
@@ -114,22 +118,24 @@ RM_STATUS CRizDiagnostics::DiagReadPCIExpressRegisters(HBA_NAME port, uint32_t o
     const Queue queue = AdapterDiagnosticLookup(port);
     if (!queue)
         return RM_STATUS_ERROR;
-    return whenIdle(queue, NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
+    return runIfIdle(queue, NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
         if (!record || length < HEADER_SIZE || length > EXPRESS_SPACE_SIZE || length % sizeof(uint32_t))
             return RM_STATUS_ERROR_INVALID_ARG;
         if (offset != 0)
             return RM_STATUS_ERROR_NOT_SUPPORTED;
 
+        // The driver library cannot read NIC and iSCSI functions. The management service reads their registers.
         uint8_t space[EXPRESS_SPACE_SIZE] = {};
-        const bool isInModel = hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI);
-        if (isInModel) {
-            if (RizCNAReadPCIRegisters(port, space, CONVENTIONAL_SIZE) != RM_STATUS_OK)
+        const bool isNicOrIscsi = hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI);
+        if (isNicOrIscsi) {
+            if (RizCNAReadPCIRegisters(port, space, CONVENTIONAL_SPACE_SIZE) != RM_STATUS_OK)
                 return RM_STATUS_ERROR;
-        } else if (const RM_STATUS failed = onAdapter(board, [&](int) { return readExpressSpace(board, space); })) {
+        } else if (const RM_STATUS failed =
+                       runWithSemaphore(board, [&](int) { return readExpressSpace(board, space); })) {
             return failed;
         }
         PcieConfigRecord selected{};
-        const int status = CopyToPcieConfig(board, &selected, space, isInModel ? CONVENTIONAL_SIZE : length);
+        const int status = CopyToPcieConfig(board, &selected, space, isNicOrIscsi ? CONVENTIONAL_SPACE_SIZE : length);
         memcpy(record, &selected, std::min<size_t>(length, sizeof selected));
         return RM_STATUS(status);
     });
@@ -137,7 +143,7 @@ RM_STATUS CRizDiagnostics::DiagReadPCIExpressRegisters(HBA_NAME port, uint32_t o
 
 // ---- Programs in flash
 
-static RM_FLASHLOADLIST_ENTRY describe(const LoadListEntry& program, bool isWakeupImage)
+static RM_FLASHLOADLIST_ENTRY createLoadListEntry(const LoadListEntry& program, bool isWakeupImage)
 {
     RM_FLASHLOADLIST_ENTRY entry{};
     static_assert(offsetof(RM_FLASHLOADLIST_ENTRY, isWakeupImage) == sizeof program);
@@ -154,15 +160,15 @@ static RM_FLASHLOADLIST_ENTRY describe(const LoadListEntry& program, bool isWake
 RM_STATUS CRizDiagnostics::DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
 {
     static_assert(LOAD_LIST_ENTRIES <= RM_FLASHLOADLIST_MAX);
-    return onIdleAdapter(AdapterDiagnosticLookup(port), NOT_OFFERED, [&](int board) {
+    return runWithSemaphoreIfIdle(AdapterDiagnosticLookup(port), NOT_SUPPORTED, [&](int board) {
         LoadList programs{};
         if (ReadFlashLoadList(board, &programs) != 0)
             return RM_STATUS_ERROR;
         for (uint32_t i = 0; i < programs.count; ++i) {
-            const uint32_t answer = IsWakeupImage(board, &programs.entries[i].id);
-            if (answer > 1)
+            const uint32_t wakeupStatus = IsWakeupImage(board, &programs.entries[i].id);
+            if (wakeupStatus > 1)
                 return RM_STATUS_ERROR;
-            list->entries[i] = describe(programs.entries[i], answer);
+            list->entries[i] = createLoadListEntry(programs.entries[i], wakeupStatus);
         }
         list->count = programs.count;
         return RM_STATUS_OK;
@@ -171,7 +177,7 @@ RM_STATUS CRizDiagnostics::DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST
 
 RM_STATUS CRizDiagnostics::DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params)
 {
-    return onIdleAdapter(AdapterDiagnosticLookup(port), NOT_OFFERED, [&](int board) {
+    return runWithSemaphoreIfIdle(AdapterDiagnosticLookup(port), NOT_SUPPORTED, [&](int board) {
         WakeupRecord record{};
         if (ReadWakeupParms(board, &record) != 0)
             return RM_STATUS_ERROR;
@@ -188,9 +194,9 @@ RM_STATUS CRizDiagnostics::DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
 {
     constexpr uint8_t NO_PORT = 0xFF;
     if (hasFeature(port, FEATURE_IS_SLI4_FC_ADAPTER))
-        return NOT_OFFERED;
+        return NOT_SUPPORTED;
     map->count = 0;
-    return onIdleAdapter(AdapterDiagnosticLookup(port), NOT_OFFERED, [&](int board) {
+    return runWithSemaphoreIfIdle(AdapterDiagnosticLookup(port), NOT_SUPPORTED, [&](int board) {
         KdlLinkInfo link{};
         if (KDL_GetLinkInfo(board, &link) != KDL_OK)
             return RM_STATUS_ERROR;
@@ -208,21 +214,22 @@ RM_STATUS CRizDiagnostics::DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
 
 RM_STATUS CRizDiagnostics::DiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
-    return whenIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
+    return runIfIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
         if (IsDrusselUsingBoardNum(board))
             return RizCNABeaconing(port, 1, &state);
-        const uint8_t wanted = state == RM_BEACON_ON ? RM_BEACON_ON : RM_BEACON_OFF;
-        return onAdapter(board, [&](int) { return Diag_SetBeaconState(board, wanted, seconds); });
+        const uint8_t newState = state == RM_BEACON_ON ? RM_BEACON_ON : RM_BEACON_OFF;
+        return runWithSemaphore(board, [&](int) { return Diag_SetBeaconState(board, newState, seconds); });
     });
 }
 
-// Most blades answer, but have no light.
+// Reads the state of the beacon. Most blade adapters report a state although they have no beacon. For them, the state
+// is RM_BEACON_UNKNOWN.
 static RM_STATUS readBeacon(HBA_NAME port, int board, RM_BEACON_STATE* state)
 {
-    const RM_STATUS status = onAdapter(board, [&](int) {
-        uint8_t told;
-        const RM_STATUS read = Diag_GetBeaconState(board, &told);
-        *state = told;
+    const RM_STATUS status = runWithSemaphore(board, [&](int) {
+        uint8_t beaconState;
+        const RM_STATUS read = Diag_GetBeaconState(board, &beaconState);
+        *state = beaconState;
         return read;
     });
     if (status != RM_STATUS_OK || *state == RM_BEACON_UNKNOWN)
@@ -236,7 +243,7 @@ static RM_STATUS readBeacon(HBA_NAME port, int board, RM_BEACON_STATE* state)
 
 RM_STATUS CRizDiagnostics::DiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state)
 {
-    return whenIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
+    return runIfIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
         return IsDrusselUsingBoardNum(board) ? RizCNABeaconing(port, 0, state) : readBeacon(port, board, state);
     });
 }

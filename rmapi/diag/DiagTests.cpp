@@ -25,7 +25,7 @@ int64_t CRizElapsedTime::GetElapsedTime() const
     return std::max<int64_t>(wallClockMs() - m_start, 0);
 }
 
-// ---- What all tests have
+// ---- Functions of all tests
 
 CRizDiagBase::CRizDiagBase(RM_DIAG_TEST kind, HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint8_t infinite,
                            const char* pattern)
@@ -51,6 +51,8 @@ void CRizDiagBase::Run()
     SetEndState();
 }
 
+// Changes the state to "canceled" or "complete". The loop repeats the change if another thread cancels the test at the
+// same time.
 void CRizDiagBase::SetEndState()
 {
     for (uint32_t state = State(); !changeState(
@@ -120,7 +122,7 @@ void CRizDiagBase::RecordTestFailure(RM_STATUS status)
 
 // ---- Loopbacks
 
-static RM_DIAG_TEST kindOf(RM_DIAG_LB_TYPE type)
+static RM_DIAG_TEST getTestKind(RM_DIAG_LB_TYPE type)
 {
     static constexpr RM_DIAG_TEST KINDS[] = {RM_DIAG_TEST_EXTERNAL_LOOPBACK, RM_DIAG_TEST_LOOPBACK,
                                              RM_DIAG_TEST_DDR_DMA_LOOPBACK, RM_DIAG_TEST_MAC_LOOPBACK,
@@ -130,7 +132,7 @@ static RM_DIAG_TEST kindOf(RM_DIAG_LB_TYPE type)
 
 CRizDiagLoopbackTest::CRizDiagLoopbackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
                                            uint8_t infinite, const char* pattern, uint32_t statisticsMode)
-    : CRizDiagBase(kindOf(type), port, cycles, stopOnError, infinite, pattern), m_type(type)
+    : CRizDiagBase(getTestKind(type), port, cycles, stopOnError, infinite, pattern), m_type(type)
 {
     if (statisticsMode <= RM_DIAG_STATS_CLEARED)
         ConfigureStatForLoopBack(statisticsMode);
@@ -138,7 +140,7 @@ CRizDiagLoopbackTest::CRizDiagLoopbackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, 
 
 void CRizDiagLoopbackTest::PerformTest()
 {
-    const RM_DIAG_TEST kind = kindOf(m_type);
+    const RM_DIAG_TEST kind = getTestKind(m_type);
     if (!IsConverged())
         RunOnFibreChannel();
     else if (kind == RM_DIAG_TEST_LOOPBACK)
@@ -149,11 +151,11 @@ void CRizDiagLoopbackTest::PerformTest()
 
 void CRizDiagLoopbackTest::RunOnFibreChannel()
 {
-    const bool counts = m_statisticsMode != RM_DIAG_STATS_NONE;
+    const bool readsStatistics = m_statisticsMode != RM_DIAG_STATS_NONE;
     atomicWord(m_results.DiagTest) = RM_DIAG_TEST_LOOPBACK;
     Diag_RunLoopbackTest(m_board, m_type == RM_DIAG_LB_INTERNAL, m_cycles, m_stopOnError, &m_results, m_infinite,
-                         m_pattern, m_statisticsMode, counts ? &m_statistics : nullptr,
-                         counts ? &m_additionalStatistics : nullptr);
+                         m_pattern, m_statisticsMode, readsStatistics ? &m_statistics : nullptr,
+                         readsStatistics ? &m_additionalStatistics : nullptr);
 }
 
 CRizDiagTrunkedLoopbackTest::CRizDiagTrunkedLoopbackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link,
@@ -169,7 +171,7 @@ void CRizDiagPciLoopBackTest::PerformTest()
     Diag_RunPCILoopbackTest(m_board, m_cycles, m_stopOnError, &m_results, m_infinite, m_pattern);
 }
 
-// ---- The others
+// ---- Other tests
 
 void CRizDiagPOST::PerformTest()
 {
@@ -189,10 +191,11 @@ void CRizDiagDownloadFW::Run()
 
 void CRizDiagDownloadFW::PerformTest()
 {
-    constexpr uint32_t HEAD_START = 2'000'000;  // the handle reaches another host before the adapter is busy
+    // In microseconds. A remote caller must receive the handle of the test before the adapter is busy.
+    constexpr uint32_t START_DELAY = 2'000'000;
     RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
     if (m_hasFile) {
-        riz_usleep(HEAD_START);
+        riz_usleep(START_DELAY);
         status = RMDL_DownloadFirmware(&m_port, m_file.c_str());
     }
     atomicWord(m_results.AddlErrInfo) = status;
@@ -205,7 +208,7 @@ void CRizDiagMDIOSelfTest::PerformTest()
 
 void CRizDiagTDRTest::PerformTest()
 {
-    _RM_TDR_RESULTS cable;  // callers find the same in the results
+    _RM_TDR_RESULTS cable;  // not used, because m_results contains the same values
     memset(&cable, 0xFF, sizeof cable);
     RecordTestFailure(IsConverged() ? RizCNATDRTest(m_port, &m_results, &cable) : RM_STATUS_ERROR);
 }

@@ -1,12 +1,16 @@
-// The tests as objects: what was asked for, how far it has come, and which body (Runs.h, DPort.h) does the work.
+// The diagnostic tests as objects. An object contains the arguments, the state and the results of a test. The functions
+// in Runs.h and DPort.h do the work on the adapter.
 //
-//   waiting ──Begin──► running ──Run──► complete
-//      │                  │ Cancel
-//      │ Withdraw      canceling ──Run──► canceled
-//      └────────────────────────────────►
+//   waiting ──Begin()──► running ──Run()──► complete
+//      │                    │
+//      │                 Cancel()
+//      │                    ▼
+//      │                canceling ──Run()──► canceled
+//      │                                        ▲
+//      └──────────CancelBeforeStart()───────────┘
 //
-// The queue (DiagQueue.h) calls Begin and Withdraw under its lock. All that reads or cancels needs no lock of the
-// caller's, and waits for no worker.
+// DiagQueue.h calls Begin() and CancelBeforeStart() while it holds its lock. The functions that return results or
+// cancel a test need no lock, and never wait for the worker that runs the test.
 #pragma once
 
 #include <atomic>
@@ -19,7 +23,7 @@
 class CRizElapsedTime {
 public:
     CRizElapsedTime();
-    int64_t GetElapsedTime() const;  // ms; 0 when the clock cannot be read or was set back
+    int64_t GetElapsedTime() const;  // in ms; 0 if the clock cannot be read or was set back
 
 private:
     int64_t m_start;
@@ -30,31 +34,37 @@ public:
     virtual ~CRizDiagBase() = default;
 
     virtual void Run();
-    // These give 1 when it is done, or needs no doing; 0 when the test cannot do it.
+    // These functions return 1 if they have succeeded or if nothing had to be done, and 0 if the test does not support
+    // the operation.
     virtual int Pause() { return 0; }
     virtual int Resume() { return 0; }
     virtual int Cancel();
 
     void Begin();
-    virtual void CancelBeforeStart();   // it ends as cancelled without having begun
-    virtual void FailWithoutRunning();  // it has begun, and ends as failed without running
-    virtual void FinishOnAdapter() {}   // what it left running on the adapter ends now
+    virtual void CancelBeforeStart();   // replaces Begin() and Run() if the test is canceled while it waits
+    virtual void FailWithoutRunning();  // replaces Run() if the semaphore of the port cannot be acquired
+    virtual void FinishOnAdapter() {}   // ends a test that still runs on the adapter after Run()
 
     uint32_t State() const;
     bool HasEnded() const;
-    virtual bool HasEndedOnAdapter() const { return HasEnded(); }  // on the adapter too
+    // Like HasEnded(), but returns false if the adapter still runs the test after Run().
+    virtual bool HasEndedOnAdapter() const { return HasEnded(); }
 
     rm_diag_results GetDiagResults() const;
-    // What only some tests have; it is there once they have ended. The others leave the records alone.
+    // Results that only some tests have. The functions do not change the records if the test has no such results, or if
+    // it has not finished.
     void GetDiagStatResults(HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional) const;
     virtual void GetFTRResults(_RM_DiagResultsFTR*) const {}
     virtual RM_STATUS GetDPortResults(_RM_DIAG_RESULTS_DPORT*) { return RM_STATUS_ERROR_NO_SUCH_TEST; }
 
     HBA_NAME GetAdapterAddress() const { return m_port; }
     int GetBoardNum() const { return m_board; }
-    virtual bool UseBoardLock() const { return true; }
+    virtual bool UseBoardLock() const
+    {
+        return true;
+    }  // whether the worker must hold the port's semaphore during Run()
 
-    // Before it is queued, or under the queue's lock.
+    // These functions must be called before the test is queued, or while the lock of the queue is held.
     void ConfigureStatForLoopBack(uint32_t mode);
     void SetBoardNumber(int board) { m_board = board; }
     void SetDiagHandle(uint32_t handle) { m_handle = handle; }
@@ -69,7 +79,8 @@ protected:
     virtual void PerformTest() = 0;
     void SetEndState();
     bool IsConverged() const;
-    // For the status of a converged function's test, which may not have got as far as its record.
+    // Stores a failure in the results, unless they already contain one. Tests of converged adapters need this, because
+    // they can fail before they write any results.
     void RecordTestFailure(RM_STATUS status);
 
     const HBA_NAME m_port;
@@ -79,7 +90,7 @@ protected:
     char m_pattern[RM_DIAG_PATTERN_SIZE + 1] = {};
     int m_board = -1;
     uint32_t m_ftrToken = 0;
-    mutable rm_diag_results m_results{};  // shared word by word (Results.h)
+    mutable rm_diag_results m_results{};  // other threads read it during the test (see Results.h)
 
     uint32_t m_statisticsMode = RM_DIAG_STATS_NONE;
     HBA_PORTSTATISTICS m_statistics{};
@@ -145,7 +156,7 @@ private:
     const HBA_NAME m_destination;
 };
 
-// The download takes the semaphores that it needs itself. Once it has begun it cannot be cancelled.
+// A firmware download. It acquires the necessary semaphores itself. After it has started, it cannot be canceled.
 class CRizDiagDownloadFW : public CRizDiagBase {
 public:
     CRizDiagDownloadFW(HBA_NAME port, const char* file, uint32_t /*option*/)
@@ -180,7 +191,7 @@ private:
     void PerformTest() override;
 };
 
-// The question to the fabric takes the port's semaphore itself.
+// A trace route through the fabric. It acquires the semaphore of the port itself.
 class CRizDiagFTRTest : public CRizDiagBase {
 public:
     CRizDiagFTRTest(HBA_NAME port, HBA_NAME destination)
@@ -199,8 +210,8 @@ private:
     _RM_DiagResultsFTR m_route{};
 };
 
-// Its run only starts the adapter, and it has a record of its own for what follows. Whoever asks for that record ends
-// the test, as soon as the adapter is done.
+// A D_Port test. Run() only starts the test on the adapter. Its further state is stored in m_record. GetDPortResults()
+// asks the adapter for the results, and ends the test when the adapter has finished it.
 class CRizDiagDPort : public CRizDiagBase {
 public:
     explicit CRizDiagDPort(HBA_NAME port);
@@ -217,8 +228,10 @@ private:
     void SetFinalStatus(RM_STATUS status);
     RM_STATUS ReadAdapterResults(bool mayContinue);
 
-    std::mutex m_lock;  // over the record once the run has ended, and over a cancel; taken after the port's semaphore
+    // Guards m_record after Run(), and prevents that the test is canceled and ended at the same time. A thread that
+    // needs the semaphore of the port, too, must acquire it before this lock.
+    std::mutex m_lock;
     _RM_DIAG_RESULTS_DPORT m_record{};
     RM_STATUS m_finalStatus = RM_STATUS_OK;
-    std::atomic<bool> m_isFinal{false};
+    std::atomic<bool> m_isFinal{false};  // whether m_finalStatus is valid
 };

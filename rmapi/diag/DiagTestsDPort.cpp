@@ -1,4 +1,5 @@
-// The D_Port test between its start and its final answer.
+// The D_Port test as an object. This file handles the test from its start on the adapter until its final status is
+// known.
 #include <optional>
 
 #include "common/Log.h"
@@ -49,7 +50,8 @@ void CRizDiagDPort::FailWithoutRunning()
     CRizDiagBase::FailWithoutRunning();
 }
 
-// During the start the body looks for the request itself.
+// Cancels the test. While the test is starting, only the state changes: Diag_RunDPortTest() checks it, and then stops
+// the test itself.
 int CRizDiagDPort::Cancel()
 {
     std::lock_guard lock(m_lock);
@@ -60,10 +62,11 @@ int CRizDiagDPort::Cancel()
     return 1;
 }
 
-static bool takeSemaphore(std::optional<AdapterLock>& semaphore, int board)
+// Acquires the semaphore of the port. Returns false if the port stays busy for more than a minute.
+static bool acquireSemaphore(std::optional<AdapterLock>& semaphore, int board)
 {
     constexpr int RETRIES = 35;
-    constexpr uint32_t PAUSE = 2'000'000;
+    constexpr uint32_t PAUSE = 2'000'000;  // in microseconds
     trace(TRACE_SEMAPHORE, "_IntDPortGetResults: calling acquireHbaSemaphore: ");
     for (int retry = 0; !semaphore.emplace(board); ++retry) {
         if (retry == RETRIES)
@@ -74,14 +77,15 @@ static bool takeSemaphore(std::optional<AdapterLock>& semaphore, int board)
     return true;
 }
 
-// 0 when the answer is final, else 60 or 64.
+// Reads the results from the adapter. Returns RM_STATUS_OK if m_finalStatus is now valid,
+// RM_STATUS_ERROR_TEST_RUNNING if the test is still running, and RM_STATUS_ERROR_HBA_BUSY if the port is busy.
 RM_STATUS CRizDiagDPort::ReadAdapterResults(bool mayContinue)
 {
     std::optional<AdapterLock> semaphore;
-    if (!takeSemaphore(semaphore, m_board))
+    if (!acquireSemaphore(semaphore, m_board))
         return RM_STATUS_ERROR_HBA_BUSY;
     std::lock_guard lock(m_lock);
-    if (!m_isFinal) {  // another caller may have had the semaphore first
+    if (!m_isFinal) {  // another thread may have ended the test while this one waited for the semaphore
         if (const std::optional<RM_STATUS> status = finishDPortTest(m_board, m_record, mayContinue))
             SetFinalStatus(*status);
     }
@@ -96,14 +100,16 @@ RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
         results->results = copyResults(m_record.results);
         return RM_STATUS_ERROR_TEST_RUNNING;
     }
-    const RM_STATUS open = m_isFinal ? RM_STATUS_OK : ReadAdapterResults(true);
+    constexpr bool MAY_CONTINUE = true;
+    const RM_STATUS readStatus = m_isFinal ? RM_STATUS_OK : ReadAdapterResults(MAY_CONTINUE);
     std::lock_guard lock(m_lock);
     *results = m_record;
-    return open ? open : m_finalStatus;
+    return readStatus ? readStatus : m_finalStatus;
 }
 
 void CRizDiagDPort::FinishOnAdapter()
 {
-    if (!m_isFinal && ReadAdapterResults(false) != RM_STATUS_OK)
-        ClearInUse(m_board, RM_DIAG_TEST_DPORT);  // nobody can ask for this test any more
+    constexpr bool MAY_CONTINUE = false;
+    if (!m_isFinal && ReadAdapterResults(MAY_CONTINUE) != RM_STATUS_OK)
+        ClearInUse(m_board, RM_DIAG_TEST_DPORT);  // the service has stopped, so nobody can end this test later
 }

@@ -8,49 +8,53 @@
 #include "rmapi/diag/DPort.h"
 #include "rmapi/diag/DiagService.h"
 
-// ---- The gate
+// ---- Checking that the port supports an operation
 
-constexpr uint32_t NOTHING = 0;  // in place of a capability
+constexpr uint32_t NO_FEATURE = 0;  // stands for a feature that the operation does not need
 
-// A port must have all of these capabilities, but must not be in target mode when that is among them. One of which
-// nothing is known passes. They are asked one by one: the whole list would send commands to an adapter that others
-// hold.
-static RM_STATUS gate(HBA_NAME port, std::initializer_list<uint32_t> tags)
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port lacks one of the features. FEATURE_COMSTAR, which means
+// target mode, is the exception: if the list contains it, the port must not be in target mode. A feature that cannot be
+// read does not count as missing.
+//
+// The features are read one by one. To read all features of a port at once, the library would send commands to the
+// adapter, which another process may be using.
+static RM_STATUS checkFeatures(HBA_NAME port, std::initializer_list<uint32_t> features)
 {
-    for (const uint32_t tag : tags) {
-        if (tag == FEATURE_COMSTAR && hasFeature(port, tag))
+    for (const uint32_t feature : features) {
+        if (feature == FEATURE_COMSTAR && hasFeature(port, feature))
             return RM_STATUS_ERROR_TARGET_MODE;
-        if (tag != FEATURE_COMSTAR && tag != NOTHING && lacksFeature(port, tag))
+        if (feature != FEATURE_COMSTAR && feature != NO_FEATURE && lacksFeature(port, feature))
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     }
     return RM_STATUS_OK;
 }
 
-// An operation of the service behind its gate.
+// Calls a function of the diagnostics service if the port supports all features.
 template <typename... Parameters>
-static RM_STATUS gated(std::initializer_list<uint32_t> tags,
-                       RM_STATUS (CRizDiagnostics::*operation)(HBA_NAME, Parameters...), HBA_NAME port,
-                       std::type_identity_t<Parameters>... arguments)
+static RM_STATUS runIfSupported(std::initializer_list<uint32_t> features,
+                                RM_STATUS (CRizDiagnostics::*operation)(HBA_NAME, Parameters...), HBA_NAME port,
+                                std::type_identity_t<Parameters>... arguments)
 {
-    const RM_STATUS refused = gate(port, tags);
-    return refused ? refused : (gMainDiagnostic().*operation)(port, arguments...);
+    if (const RM_STATUS failed = checkFeatures(port, features))
+        return failed;
+    return (gMainDiagnostic().*operation)(port, arguments...);
 }
 
-static uint32_t forType(RM_DIAG_LB_TYPE type)
+static uint32_t getLoopbackFeature(RM_DIAG_LB_TYPE type)
 {
-    static constexpr uint32_t TAGS[] = {FEATURE_EXTLOOP, FEATURE_INTLOOP, FEATURE_CNA_DDRDMA_TEST,
-                                        FEATURE_CNA_MACLOOP_TEST, FEATURE_CNA_PHYLOOP_TEST};
-    return type < std::size(TAGS) ? TAGS[type] : NOTHING;
+    static constexpr uint32_t FEATURES[] = {FEATURE_EXTLOOP, FEATURE_INTLOOP, FEATURE_CNA_DDRDMA_TEST,
+                                            FEATURE_CNA_MACLOOP_TEST, FEATURE_CNA_PHYLOOP_TEST};
+    return type < std::size(FEATURES) ? FEATURES[type] : NO_FEATURE;
 }
 
-static uint32_t forInfinite(uint8_t infinite)
+static uint32_t getInfiniteFeature(uint8_t infinite)
 {
-    return infinite ? uint32_t(FEATURE_INFINITETEST) : NOTHING;
+    return infinite ? uint32_t(FEATURE_INFINITETEST) : NO_FEATURE;
 }
 
-static uint32_t forPattern(const char* pattern)
+static uint32_t getPatternFeature(const char* pattern)
 {
-    return pattern && *pattern ? uint32_t(FEATURE_PATTERNTEST) : NOTHING;
+    return pattern && *pattern ? uint32_t(FEATURE_PATTERNTEST) : NO_FEATURE;
 }
 
 // ---- The service
@@ -75,11 +79,11 @@ RM_STATUS _IntDiagAvailable(HBA_NAME port, uint32_t* version)
     return gMainDiagnostic().DiagAvailable(port, version);
 }
 
-// ---- Starts
+// ---- Starting a test
 
 RM_STATUS _IntDiagRunPOST(HBA_NAME port, uint32_t* handle)
 {
-    return gated({FEATURE_COMSTAR, FEATURE_POSTTEST}, &CRizDiagnostics::DiagRunPOST, port, handle);
+    return runIfSupported({FEATURE_COMSTAR, FEATURE_POSTTEST}, &CRizDiagnostics::DiagRunPOST, port, handle);
 }
 
 RM_STATUS _IntDiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
@@ -87,60 +91,64 @@ RM_STATUS _IntDiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t cycles,
     return _IntDiagLoopBackTestV2(port, internal, cycles, stopOnError, handle, 0, nullptr);
 }
 
-RM_STATUS _IntDiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
-                                 uint8_t infinite, const char* pattern)
+RM_STATUS _IntDiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
+                                 uint32_t* handle, uint8_t infinite, const char* pattern)
 {
     const RM_DIAG_LB_TYPE type = internal ? RM_DIAG_LB_INTERNAL : RM_DIAG_LB_EXTERNAL;
     return _IntDiagLoopBackTestV3(port, type, cycles, stopOnError, handle, infinite, pattern);
 }
 
-RM_STATUS _IntDiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
-                                 uint8_t infinite, const char* pattern)
+RM_STATUS _IntDiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
+                                 uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    return gated({FEATURE_COMSTAR, forType(type), forInfinite(infinite), forPattern(pattern)},
-                 &CRizDiagnostics::DiagLoopBackTest, port, type, cycles, stopOnError, handle, infinite, pattern,
-                 RM_DIAG_STATS_NONE);
+    return runIfSupported(
+        {FEATURE_COMSTAR, getLoopbackFeature(type), getInfiniteFeature(infinite), getPatternFeature(pattern)},
+        &CRizDiagnostics::DiagLoopBackTest, port, type, cycles, stopOnError, handle, infinite, pattern,
+        RM_DIAG_STATS_NONE);
 }
 
 RM_STATUS _IntDiagLoopBackTestV4(HBA_NAME port, const LoopbackTestParams* params)
 {
-    const uint32_t kind = params->type <= RM_DIAG_LB_INTERNAL ? forType(params->type) : NOTHING;
-    return gated({FEATURE_COMSTAR, kind, forInfinite(params->Infinite), forPattern(params->Pattern)},
-                 &CRizDiagnostics::DiagLoopBackTest, port, params->type, params->NumCycles, params->StopFlag,
-                 params->handle, params->Infinite, params->Pattern, params->statisticsMode);
+    const uint32_t typeFeature = params->type <= RM_DIAG_LB_INTERNAL ? getLoopbackFeature(params->type) : NO_FEATURE;
+    return runIfSupported(
+        {FEATURE_COMSTAR, typeFeature, getInfiniteFeature(params->Infinite), getPatternFeature(params->Pattern)},
+        &CRizDiagnostics::DiagLoopBackTest, port, params->type, params->NumCycles, params->StopFlag, params->handle,
+        params->Infinite, params->Pattern, params->statisticsMode);
 }
 
-RM_STATUS _IntDiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles, uint8_t stopOnError,
-                                      uint32_t* handle, uint8_t infinite, const char* pattern)
+RM_STATUS _IntDiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles,
+                                      uint8_t stopOnError, uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    return gated({FEATURE_COMSTAR, forType(type), forInfinite(infinite), forPattern(pattern)},
-                 &CRizDiagnostics::DiagTrunkedLoopBackTest, port, type, link, cycles, stopOnError, handle, 0, pattern);
+    return runIfSupported(
+        {FEATURE_COMSTAR, getLoopbackFeature(type), getInfiniteFeature(infinite), getPatternFeature(pattern)},
+        &CRizDiagnostics::DiagTrunkedLoopBackTest, port, type, link, cycles, stopOnError, handle, 0, pattern);
 }
 
 RM_STATUS _IntDiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
-    return gated({FEATURE_COMSTAR, FEATURE_PCILOOP}, &CRizDiagnostics::DiagPciLoopBackTest, port, cycles, stopOnError, handle,
-                 0, nullptr);
+    return runIfSupported({FEATURE_COMSTAR, FEATURE_PCILOOP}, &CRizDiagnostics::DiagPciLoopBackTest, port, cycles,
+                          stopOnError, handle, 0, nullptr);
 }
 
-RM_STATUS _IntDiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle, uint8_t infinite,
-                                    const char* pattern)
+RM_STATUS _IntDiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
+                                    uint8_t infinite, const char* pattern)
 {
-    return gated({FEATURE_COMSTAR, FEATURE_PCILOOP, FEATURE_INFINITETEST, forPattern(pattern)},
-                 &CRizDiagnostics::DiagPciLoopBackTest, port, cycles, stopOnError, handle, infinite, pattern);
+    return runIfSupported({FEATURE_COMSTAR, FEATURE_PCILOOP, FEATURE_INFINITETEST, getPatternFeature(pattern)},
+                          &CRizDiagnostics::DiagPciLoopBackTest, port, cycles, stopOnError, handle, infinite, pattern);
 }
 
 RM_STATUS _IntDiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
-    return gated({FEATURE_COMSTAR, FEATURE_ECHOTEST}, &CRizDiagnostics::DiagEchoTest, port, destination, cycles, stopOnError,
-                 handle, 0, nullptr);
+    return runIfSupported({FEATURE_COMSTAR, FEATURE_ECHOTEST}, &CRizDiagnostics::DiagEchoTest, port, destination,
+                          cycles, stopOnError, handle, 0, nullptr);
 }
 
-RM_STATUS _IntDiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
-                             uint8_t infinite, const char* pattern)
+RM_STATUS _IntDiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
+                             uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    return gated({FEATURE_COMSTAR, FEATURE_ECHOTEST, FEATURE_INFINITETEST, forPattern(pattern)},
-                 &CRizDiagnostics::DiagEchoTest, port, destination, cycles, stopOnError, handle, infinite, pattern);
+    return runIfSupported({FEATURE_COMSTAR, FEATURE_ECHOTEST, FEATURE_INFINITETEST, getPatternFeature(pattern)},
+                          &CRizDiagnostics::DiagEchoTest, port, destination, cycles, stopOnError, handle, infinite,
+                          pattern);
 }
 
 RM_STATUS _IntDiagDownloadFW(HBA_NAME port, const char* file, uint32_t option, uint32_t* handle)
@@ -150,17 +158,17 @@ RM_STATUS _IntDiagDownloadFW(HBA_NAME port, const char* file, uint32_t option, u
 
 RM_STATUS _IntDiagRunMDIOSelfTest(HBA_NAME port, uint32_t* handle)
 {
-    return gated({FEATURE_MDIO_TEST}, &CRizDiagnostics::DiagRunMDIOSelfTest, port, handle);
+    return runIfSupported({FEATURE_MDIO_TEST}, &CRizDiagnostics::DiagRunMDIOSelfTest, port, handle);
 }
 
 RM_STATUS _IntDiagRunTDRTest(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS*)
 {
-    return gated({FEATURE_TDR_TEST}, &CRizDiagnostics::DiagRunTDRTest, port, handle);
+    return runIfSupported({FEATURE_TDR_TEST}, &CRizDiagnostics::DiagRunTDRTest, port, handle);
 }
 
 RM_STATUS _IntDiagRunFTRTest(HBA_NAME port, HBA_NAME destination, uint32_t* handle)
 {
-    return gated({FEATURE_IS_SLI4_FC_ADAPTER}, &CRizDiagnostics::DiagRunFTRTest, port, destination, handle);
+    return runIfSupported({FEATURE_IS_SLI4_FC_ADAPTER}, &CRizDiagnostics::DiagRunFTRTest, port, destination, handle);
 }
 
 RM_STATUS _IntDiagRunDPort(HBA_NAME port, uint32_t* handle)
@@ -175,7 +183,7 @@ RM_STATUS _IntDiagRunDPort(HBA_NAME port, uint32_t* handle)
     return gMainDiagnostic().DiagRunDPort(port, handle);
 }
 
-// ---- By handle
+// ---- Results of a test, and canceling it
 
 RM_STATUS _IntDiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results)
 {
@@ -203,18 +211,19 @@ RM_STATUS _IntDiagCancelDiagnostic(HBA_NAME port, uint32_t handle)
     return gMainDiagnostic().CancelDiagnostic(port, handle);
 }
 
-// ---- Reads and the beacon
+// ---- Reading data, and the beacon
 
 RM_STATUS _IntDiagReadPCIRegisters(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
-    return gated({FEATURE_COMSTAR, FEATURE_PCIREGS}, &CRizDiagnostics::DiagReadPCIRegisters, port, offset, buffer,
-                 count);
+    return runIfSupported({FEATURE_COMSTAR, FEATURE_PCIREGS}, &CRizDiagnostics::DiagReadPCIRegisters, port, offset,
+                          buffer, count);
 }
 
 RM_STATUS _IntDiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
-    if (const RM_STATUS refused = gate(port, {FEATURE_COMSTAR, FEATURE_PCIREGS}))
-        return refused;
+    if (const RM_STATUS failed = checkFeatures(port, {FEATURE_COMSTAR, FEATURE_PCIREGS}))
+        return failed;
+    // A NIC or iSCSI function always has PCI Express registers.
     if (!hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI)) {
         const int bus = IsPCIExpressUsingHbaName(port);
         if (bus == BUS_UNKNOWN)
@@ -227,27 +236,28 @@ RM_STATUS _IntDiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffe
 
 RM_STATUS _IntDiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
 {
-    return gated({FEATURE_COMSTAR, FEATURE_FLASHLOADLIST}, &CRizDiagnostics::DiagGetLoadListParams, port, list);
+    return runIfSupported({FEATURE_COMSTAR, FEATURE_FLASHLOADLIST}, &CRizDiagnostics::DiagGetLoadListParams, port,
+                          list);
 }
 
 RM_STATUS _IntDiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params)
 {
-    return gated({FEATURE_COMSTAR, FEATURE_WAKEUPS}, &CRizDiagnostics::DiagGetWakeupParams, port, params);
+    return runIfSupported({FEATURE_COMSTAR, FEATURE_WAKEUPS}, &CRizDiagnostics::DiagGetWakeupParams, port, params);
 }
 
 RM_STATUS _IntDiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
 {
-    return gated({FEATURE_COMSTAR, FEATURE_LOOPMAP}, &CRizDiagnostics::DiagGetLoopMap, port, map);
+    return runIfSupported({FEATURE_COMSTAR, FEATURE_LOOPMAP}, &CRizDiagnostics::DiagGetLoopMap, port, map);
 }
 
 RM_STATUS _IntDiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
-    return gated({FEATURE_COMSTAR, FEATURE_BEACON}, &CRizDiagnostics::DiagBeacon, port, state, seconds);
+    return runIfSupported({FEATURE_COMSTAR, FEATURE_BEACON}, &CRizDiagnostics::DiagBeacon, port, state, seconds);
 }
 
 RM_STATUS _IntDiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state)
 {
-    return gated({FEATURE_COMSTAR, FEATURE_BEACON}, &CRizDiagnostics::DiagBeaconState, port, state);
+    return runIfSupported({FEATURE_COMSTAR, FEATURE_BEACON}, &CRizDiagnostics::DiagBeaconState, port, state);
 }
 
 int IsTrunkingEnabled(int board)
@@ -255,7 +265,10 @@ int IsTrunkingEnabled(int board)
     HBA_NAME port;
     KdlTrunkInfo trunk{};
     if (RizGetWwpn(board, &port) != RM_STATUS_OK || !hasFeature(port, FEATURE_TRUNKING_SUPPORTED) ||
-        KDL_GetTrunkInfo(board, &trunk) != KDL_OK || trunk.linkMasks >> 4 == 0)
+        KDL_GetTrunkInfo(board, &trunk) != KDL_OK)
+        return 0;
+    const int linksOfTrunk = trunk.linkMasks >> 4;
+    if (linksOfTrunk == 0)
         return 0;
     trace(TRACE_ADAPTER, "\nIsTrunkingEnabled: trunking is enabled");
     return 1;

@@ -13,7 +13,7 @@
 #include "rmapi/diag/DPort.h"
 #include "rmapi/diag/dumps/DumpObject.h"
 
-// ---- Arguments and failures
+// ---- Checking arguments and printing failures
 
 enum Command {
     COUNT = 1,
@@ -29,10 +29,10 @@ enum Command {
     DPORT_RESULTS
 };
 
-constexpr RM_STATUS BAD_ARGUMENT = RM_STATUS_ERROR_INVALID_ARG;
-constexpr RM_STATUS NO_SUCH_OBJECT = RM_STATUS_ERROR_INVALID_HANDLE;
+constexpr RM_STATUS INVALID_ARGUMENT = RM_STATUS_ERROR_INVALID_ARG;
 
-// Prints what is wrong with them. direction: "Input" or "Output" for the commands that take a file.
+// Checks the name of an object and, for commands that need a file, the name of the file. The direction is "Input" or
+// "Output" for such commands. If an argument is wrong, prints the reason and returns false.
 static bool checkArguments(Command command, const char* name, const char* direction = nullptr,
                            const char* file = nullptr)
 {
@@ -54,17 +54,18 @@ static bool checkArguments(Command command, const char* name, const char* direct
     return false;
 }
 
-static RM_STATUS report(RM_STATUS status, const char* name, const char* doing = "reading")
+// Prints the reason if a command to the adapter has failed, and returns its status.
+static RM_STATUS printFailure(RM_STATUS status, const char* name, const char* action = "reading")
 {
-    if (status == NO_SUCH_OBJECT)
+    if (status == OBJECT_NOT_FOUND)
         rm_printf("Error: Cannot find object: %s\n", name);
     else if (status != RM_STATUS_OK)
-        rm_printf("Error %s %s: status %d\n", doing, name, status);
+        rm_printf("Error %s %s: status %d\n", action, name, status);
     return status;
 }
 
-// Decimal, or hexadecimal behind "0x"; 0 for a text that is no number.
-static int numberIn(const char* text)
+// Converts a decimal number, or a hexadecimal number that begins with "0x". Returns 0 for any other text.
+static int parseNumber(const char* text)
 {
     const bool isHex = text[0] == '0' && (text[1] == 'x' || text[1] == 'X');
     return int(std::clamp<long long>(strtoll(text, nullptr, isHex ? 16 : 10), INT_MIN, INT_MAX));
@@ -75,10 +76,10 @@ static int numberIn(const char* text)
 static RM_STATUS DIREZOVTST_GetObjectListCount(int board, const char* name)
 {
     if (!checkArguments(COUNT, name))
-        return BAD_ARGUMENT;
+        return INVALID_ARGUMENT;
     uint32_t count = 0;
     if (const RM_STATUS failed = SLI_CFG_GetObjectListCount(board, name, &count))
-        return report(failed, name);
+        return printFailure(failed, name);
     rm_printf("ObjectCount for %s%s is %d\n", *name == '/' ? "" : "/", name, count);
     return RM_STATUS_OK;
 }
@@ -86,10 +87,10 @@ static RM_STATUS DIREZOVTST_GetObjectListCount(int board, const char* name)
 static RM_STATUS DIREZOVTST_GetObjectSize(int board, const char* name)
 {
     if (!checkArguments(SIZE, name))
-        return BAD_ARGUMENT;
+        return INVALID_ARGUMENT;
     uint32_t size = 0;
     if (const RM_STATUS failed = SLI_CFG_GetObjectSize(board, name, &size))
-        return report(failed, name);
+        return printFailure(failed, name);
     rm_printf("ObjectSize for %s is %d\n", name, size);
     return RM_STATUS_OK;
 }
@@ -117,10 +118,10 @@ static RM_STATUS DIREZOVTST_PrintObject(const char* directory, const uint8_t* en
     enum Type { NORMAL, DIRECTORY, LINKED };
     constexpr size_t NAME_WIDTH = 24;
     if (!directory || !entry)
-        return BAD_ARGUMENT;
+        return INVALID_ARGUMENT;
     ByteReader in(entry, OBJECT_ENTRY_SIZE);
     in.skip(3);
-    const int type = in.u8() >> 5;
+    const int type = in.u8() >> 5;  // the upper three bits
     const uint32_t number = in.u32le();
     const std::string name = in.text(NAME_WIDTH), revision = in.text(in.remaining());
 
@@ -137,8 +138,9 @@ static RM_STATUS DIREZOVTST_PrintObject(const char* directory, const uint8_t* en
     return RM_STATUS_OK;
 }
 
-// Null when the adapter tells a size for which there is no room. The pages are only touched when they are filled.
-static std::unique_ptr<uint8_t[]> allocate(uint64_t size)
+// Allocates a buffer for the size that the adapter has reported. Returns null if the size is too large. The buffer is
+// not initialized, so a wrong large size does not use memory.
+static std::unique_ptr<uint8_t[]> allocateBuffer(uint64_t size)
 {
     return std::unique_ptr<uint8_t[]>(size > INT_MAX ? nullptr : new (std::nothrow) uint8_t[size]);
 }
@@ -146,18 +148,18 @@ static std::unique_ptr<uint8_t[]> allocate(uint64_t size)
 static RM_STATUS DIREZOVTST_ListObjects(int board, const char* directory)
 {
     if (!checkArguments(LIST, directory))
-        return BAD_ARGUMENT;
+        return INVALID_ARGUMENT;
     uint32_t count = 0;
-    const RM_STATUS counted = SLI_CFG_ListObjects(board, nullptr, 0, directory, &count);
-    if (counted != RM_STATUS_OK && counted != RM_STATUS_ERROR_MORE_DATA)
-        return report(counted, directory);
+    const RM_STATUS countStatus = SLI_CFG_ListObjects(board, nullptr, 0, directory, &count);
+    if (countStatus != RM_STATUS_OK && countStatus != RM_STATUS_ERROR_MORE_DATA)
+        return printFailure(countStatus, directory);
     rm_printf("%s directory object count: %d\n\n", directory, count);
 
-    const auto entries = allocate(uint64_t(count) * OBJECT_ENTRY_SIZE);
+    const auto entries = allocateBuffer(uint64_t(count) * OBJECT_ENTRY_SIZE);
     if (!entries)
         return RM_STATUS_ERROR_NO_RESOURCE;
     if (const RM_STATUS failed = SLI_CFG_ListObjects(board, entries.get(), int(count), directory, &count))
-        return report(failed, directory);
+        return printFailure(failed, directory);
     for (size_t i = 0; i < count; ++i)
         DIREZOVTST_PrintObject(directory, &entries[i * OBJECT_ENTRY_SIZE]);
     return RM_STATUS_OK;
@@ -172,7 +174,7 @@ static RM_STATUS writeFile(const char* path, const uint8_t* content, size_t size
         rm_printf("Error opening file %s:\n", path);
         return RM_STATUS_ERROR;
     }
-    setvbuf(file, nullptr, _IONBF, 0);  // so that the count is what the file got
+    setvbuf(file, nullptr, _IONBF, 0);  // without a buffer, fwrite() returns how much the file has received
     const size_t written = fwrite(content, 1, size, file);
     const bool isClosed = fclose(file) == 0;
     rm_printf("%d bytes written\n", int(written));
@@ -182,21 +184,21 @@ static RM_STATUS writeFile(const char* path, const uint8_t* content, size_t size
 static RM_STATUS DIREZOVTST_ReadObject(int board, const char* name, const char* file)
 {
     if (!checkArguments(READ, name, "Output", file))
-        return BAD_ARGUMENT;
+        return INVALID_ARGUMENT;
     rm_printf("Output FileName: %s\n", file);
     rm_printf("ObjectName: %s\n", name);
     uint32_t size = 0;
-    const RM_STATUS sized = SLI_CFG_ReadObject(board, name, nullptr, 0, &size);
-    if (sized != RM_STATUS_OK && sized != RM_STATUS_ERROR_MORE_DATA)
-        return report(sized, name);
+    const RM_STATUS sizeStatus = SLI_CFG_ReadObject(board, name, nullptr, 0, &size);
+    if (sizeStatus != RM_STATUS_OK && sizeStatus != RM_STATUS_ERROR_MORE_DATA)
+        return printFailure(sizeStatus, name);
     rm_printf("ObjectSize: %d bytes\n", size);
 
-    const uint64_t room = (uint64_t(size) + 3) / 4 * 4;  // the adapter delivers whole words
-    const auto content = allocate(room);
+    const uint64_t bufferSize = (uint64_t(size) + 3) / 4 * 4;  // the adapter delivers whole words
+    const auto content = allocateBuffer(bufferSize);
     if (!content)
         return RM_STATUS_ERROR_NO_RESOURCE;
-    if (const RM_STATUS failed = SLI_CFG_ReadObject(board, name, content.get(), int(room), &size))
-        return report(failed, name);
+    if (const RM_STATUS failed = SLI_CFG_ReadObject(board, name, content.get(), int(bufferSize), &size))
+        return printFailure(failed, name);
     rm_printf("%d bytes read\n", size);
     return writeFile(file, content.get(), size);
 }
@@ -204,18 +206,18 @@ static RM_STATUS DIREZOVTST_ReadObject(int board, const char* name, const char* 
 static RM_STATUS DIREZOVTST_WriteObject(int board, const char* name, const char* file)
 {
     if (!checkArguments(WRITE, name, "Input", file))
-        return BAD_ARGUMENT;
+        return INVALID_ARGUMENT;
     rm_printf("Input FileName: %s\n", file);
     rm_printf("ObjectName: %s\n", name);
-    return report(FFS_DownloadFile(board, name, file), name, "writing");
+    return printFailure(FFS_DownloadFile(board, name, file), name, "writing");
 }
 
 static RM_STATUS DIREZOVTST_DeleteObject(int board, const char* name)
 {
     if (!checkArguments(DELETE, name))
-        return BAD_ARGUMENT;
+        return INVALID_ARGUMENT;
     rm_printf("Deleting ObjectName: %s\n", name);
-    return report(SLI_CFG_DeleteObject(board, name), name, "deleting");
+    return printFailure(SLI_CFG_DeleteObject(board, name), name, "deleting");
 }
 
 static RM_STATUS DIREZOVTST_ForceDump(int board)
@@ -223,13 +225,14 @@ static RM_STATUS DIREZOVTST_ForceDump(int board)
     return Dump_ForceFFSDump(board);
 }
 
-// ---- The link. Whoever enters these states by hand means them to stay, so they have no guard.
+// ---- Link diagnostics. These functions use no guard, so the port stays in its new state after the command. The user
+// must restore it.
 
 static RM_STATUS DIREZOVTST_FcoeSetLinkDiagState(int board, int bits)
 {
     if (bits < 0x01 || bits > 0x0F) {
         rm_printf("Error: p1(Bits) must be 0x01 - 0x0F \n");
-        return BAD_ARGUMENT;
+        return INVALID_ARGUMENT;
     }
     return SC_Perform_FcoeSetLinkDiagState(board, uint8_t(bits));
 }
@@ -238,7 +241,7 @@ static RM_STATUS DIREZOVTST_FcoeSetDPortMode(int board, int mode, int stop)
 {
     if (mode != DPORT_MODE_TEST || (stop != DPORT_START && stop != DPORT_STOP)) {
         rm_printf("Error: p1(Mode) must be 0; p2(Stop) must be 0 or 1\n");
-        return BAD_ARGUMENT;
+        return INVALID_ARGUMENT;
     }
     return SC_Perform_FcoeSetDPortMode(board, mode, stop, nullptr, nullptr);
 }
@@ -304,12 +307,12 @@ RM_STATUS CRM_DirezovTest(HBA_NAME port, int command, const char* p1, const char
         case FORCE_DUMP:
             return DIREZOVTST_ForceDump(board);
         case LINK_STATE:
-            return DIREZOVTST_FcoeSetLinkDiagState(board, numberIn(first));
+            return DIREZOVTST_FcoeSetLinkDiagState(board, parseNumber(first));
         case DPORT_MODE:
-            return DIREZOVTST_FcoeSetDPortMode(board, DPORT_MODE_TEST, numberIn(second));
+            return DIREZOVTST_FcoeSetDPortMode(board, DPORT_MODE_TEST, parseNumber(second));
         case DPORT_RESULTS:
             return DIREZOVTST_FcoeGetDPortResults(board);
         default:
-            return BAD_ARGUMENT;
+            return INVALID_ARGUMENT;
     }
 }

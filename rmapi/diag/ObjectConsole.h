@@ -1,18 +1,26 @@
-// A console for the flash objects and the link diagnostics of a Direzov adapter. It prints on standard output.
+// A debug command for the flash objects and the link diagnostics of the adapter families 0xE200 and 0xE260. It prints
+// to standard output.
 #pragma once
 
 #include "RmTypes.h"
 
-// The arguments are texts as typed, or null.
+// Runs one of the following commands. The arguments p1 and p2 are texts as the user has typed them, or null.
 //
-//   1 NAME   count the objects of a directory     7 NAME    delete an object
-//   2 NAME   size of an object                    8         force a firmware dump
-//   3        sizes of the usual objects           9 BITS    set the link diagnostic state
-//   4 NAME   list a directory                    10 - STOP  start (0) or stop (1) D_Port mode
-//   5 NAME FILE   read an object into a file     11         results of the D_Port test
-//   6 NAME FILE   write a file into an object
+//   Command  p1     p2     Action
+//   1        NAME          counts the objects of a directory
+//   2        NAME          prints the size of an object
+//   3                      prints the sizes of the usual objects
+//   4        NAME          lists the objects of a directory
+//   5        NAME   FILE   reads an object into a file
+//   6        NAME   FILE   writes a file into an object
+//   7        NAME          deletes an object
+//   8                      forces a firmware dump
+//   9        BITS          sets the link diagnostic state
+//   10              STOP   starts (0) or stops (1) a D_Port test
+//   11                     prints the results of the D_Port test
 //
-// 2 for another adapter, 4 for a bad command or argument, 1 and 179 when the file cannot be opened or written; else the
-// status of the adapter's command.
+// Returns RM_STATUS_ERROR_NOT_SUPPORTED for adapters of other families, RM_STATUS_ERROR_INVALID_ARG for an unknown
+// command or a wrong argument, RM_STATUS_ERROR if the file cannot be opened, RM_STATUS_ERROR_WRITING_FILE if it cannot
+// be written, or the status of the command to the adapter.
 RM_API RM_STATUS CRM_DirezovTest(HBA_NAME port, int command, const char* p1, const char* p2, const char* p3,
                                  const char* p4, const char* p5, void* unused);

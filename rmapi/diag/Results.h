@@ -1,11 +1,11 @@
-// The record of a running test is shared: its body writes it, callers read it and cancel through it, all without a
-// lock. So everybody goes word by word:
+// Access to the results of a running test. The thread that runs the test writes the record, while other threads read it
+// or cancel the test. There is no lock. Therefore all threads access the fields through atomicWord():
 //
 //     while (!isCanceled(*results))
-//         ++sharedWord(results->ComplCycles);
+//         ++atomicWord(results->ComplCycles);
 //
-// A body does not write the state itself. It is RM_DIAG_STATE_RUNNING when the body begins, and only the end of the
-// test replaces RM_DIAG_STATE_CANCELING.
+// The function that runs a test must not write DiagState. The state is RM_DIAG_STATE_RUNNING when the function starts.
+// A cancel changes the state to RM_DIAG_STATE_CANCELING, and CRizDiagBase sets the final state.
 #pragma once
 
 #include <atomic>
@@ -22,20 +22,21 @@ inline bool isCanceled(rm_diag_results& results)
     return atomicWord(results.DiagState) == RM_DIAG_STATE_CANCELING;
 }
 
-// False when the state was another one.
+// Changes the state of a test. Returns false and changes nothing if the present state is not `from`.
 inline bool changeState(rm_diag_results& results, uint32_t from, uint32_t to)
 {
     return atomicWord(results.DiagState).compare_exchange_strong(from, to);
 }
 
-// Unless an earlier failure stands in the record.
+// Stores the status of a failure, unless the record already contains an earlier failure.
 inline void setFirstFailure(rm_diag_results& results, uint32_t status)
 {
-    uint32_t none = RM_DIAG_STATUS_OK;
-    atomicWord(results.DiagStatus).compare_exchange_strong(none, status);
+    uint32_t expectedStatus = RM_DIAG_STATUS_OK;
+    atomicWord(results.DiagStatus).compare_exchange_strong(expectedStatus, status);
 }
 
-// The state is read before the counters: a record that has ended has its last values.
+// Copies the results of a test that may still be running. The state is copied before the counters. So if the copied
+// state says that the test has ended, the copied counters are final.
 inline rm_diag_results copyResults(rm_diag_results& results)
 {
     const auto read = [](uint32_t& word) { return atomicWord(word).load(); };

@@ -1,4 +1,4 @@
-// ECHO: a remote port is asked to send data back.
+// The ECHO test: sends data to a remote port, which must return the same data.
 #include <algorithm>
 #include <array>
 
@@ -8,15 +8,16 @@
 
 namespace {
 
-// A command word, then the data; in a reject the reason.
-using Els = std::array<uint8_t, 104>;
-constexpr size_t DATA = 4, REASON = 5;
+// An ELS message (extended link service). It begins with a word that contains the ElsCode. The data follow, or the
+// reason if the message is a reject.
+using ElsMessage = std::array<uint8_t, 104>;
+constexpr size_t DATA_OFFSET = 4, REASON_OFFSET = 5;
 enum ElsCode : uint8_t { ELS_REJECT = 0x01, ELS_ACCEPT = 0x02, ELS_ECHO = 0x10 };
 enum RejectReason : uint8_t {
     INVALID_COMMAND = 1,
     LOGICAL_ERROR = 3,
     LOGICAL_BUSY = 5,
-    UNABLE = 9,
+    UNABLE_TO_PERFORM = 9,
     NOT_SUPPORTED = 11
 };
 
@@ -25,36 +26,36 @@ public:
     EchoCycles(int board, HBA_NAME destination, const char* pattern, rm_diag_results& results)
         : m_board(board), m_destination{.wwpn = destination}, m_results(results)
     {
-        fillWithPattern(std::span(m_request).subspan(DATA), patternView(pattern));
+        fillWithPattern(std::span(m_request).subspan(DATA_OFFSET), patternView(pattern));
     }
 
     CycleResult run(uint32_t index);
     RM_STATUS status() const { return m_status; }
 
 private:
-    CycleResult judgeReply(uint32_t index, const Els& reply, uint32_t length);
-    CycleResult judgeReject(uint32_t index, uint8_t reason);
-    void report(RM_DiagStatus status, const char* name, uint32_t index);
+    CycleResult checkReply(uint32_t index, const ElsMessage& reply, uint32_t length);
+    CycleResult handleReject(uint32_t index, uint8_t reason);
+    void setStatus(RM_DiagStatus status, const char* name, uint32_t index);
 
     const int m_board;
     const KdlElsDestination m_destination;
     rm_diag_results& m_results;
-    Els m_request{ELS_ECHO};
-    int m_unknownAnswers = 0;
+    ElsMessage m_request{ELS_ECHO};
+    int m_unknownErrors = 0;
     RM_STATUS m_status = RM_STATUS_OK;
 };
 
 CycleResult EchoCycles::run(uint32_t index)
 {
-    Els reply{};
+    ElsMessage reply{};
     uint32_t length = sizeof reply;
-    const int answer =
+    const int result =
         KDL_SendELSCmd(m_board, &m_destination, m_request.data(), sizeof m_request, reply.data(), &length);
-    m_status = RM_STATUS(answer);
+    m_status = RM_STATUS(result);
     ++atomicWord(m_results.ComplCycles);
-    switch (answer) {
+    switch (result) {
         case KDL_OK:
-            return judgeReply(index, reply, length);
+            return checkReply(index, reply, length);
         case KDL_NO_LINK:
             m_status = RM_STATUS_ERROR_LINK_UNAVAILABLE;
             recordCycleFailure(m_results, RM_DIAG_STATUS_ERROR_LINK_DOWN);
@@ -69,12 +70,13 @@ CycleResult EchoCycles::run(uint32_t index)
             recordCycleFailure(m_results, RM_DIAG_STATUS_ERROR_ECHO_FAILED);
             trace(TRACE_ADAPTER,
                   "[Diag_RunEchoTest](Error/Unknown) RM_DIAG_STATUS_ERROR_ECHO_FAILED. ReturnStat = %d, Cycle = %d\n",
-                  answer, index);
-            return ++m_unknownAnswers < 2 ? CycleResult::Failed : CycleResult::StopTest;
+                  result, index);
+            ++m_unknownErrors;
+            return m_unknownErrors < 2 ? CycleResult::Failed : CycleResult::StopTest;
     }
 }
 
-void EchoCycles::report(RM_DiagStatus status, const char* name, uint32_t index)
+void EchoCycles::setStatus(RM_DiagStatus status, const char* name, uint32_t index)
 {
     atomicWord(m_results.DiagStatus) = status;
     if (name)
@@ -83,36 +85,36 @@ void EchoCycles::report(RM_DiagStatus status, const char* name, uint32_t index)
         trace(TRACE_ADAPTER, "[Diag_RunEchoTest](Reject) UNKNOWN ERROR!!! (%d); Cycle = %d\n", status, index);
 }
 
-CycleResult EchoCycles::judgeReply(uint32_t index, const Els& reply, uint32_t length)
+CycleResult EchoCycles::checkReply(uint32_t index, const ElsMessage& reply, uint32_t length)
 {
     if (reply[0] == ELS_REJECT)
-        return judgeReject(index, reply[REASON]);
+        return handleReject(index, reply[REASON_OFFSET]);
     if (reply[0] != ELS_ACCEPT) {
-        report(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, nullptr, index);
+        setStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, nullptr, index);
         return CycleResult::Passed;
     }
-    const size_t end = std::clamp<size_t>(length, DATA, sizeof reply);
-    if (std::equal(reply.begin() + DATA, reply.begin() + end, m_request.begin() + DATA))
+    const size_t dataEnd = std::clamp<size_t>(length, DATA_OFFSET, sizeof reply);
+    if (std::equal(reply.begin() + DATA_OFFSET, reply.begin() + dataEnd, m_request.begin() + DATA_OFFSET))
         return CycleResult::Passed;
-    report(RM_DIAG_STATUS_ECHO_INVALID_DATA, "RM_DIAG_STATUS_ECHO_INVALID_DATA", index);
+    setStatus(RM_DIAG_STATUS_ECHO_INVALID_DATA, "RM_DIAG_STATUS_ECHO_INVALID_DATA", index);
     return CycleResult::StopTest;
 }
 
-CycleResult EchoCycles::judgeReject(uint32_t index, uint8_t reason)
+CycleResult EchoCycles::handleReject(uint32_t index, uint8_t reason)
 {
     ++atomicWord(m_results.CycleErrors);
     switch (reason) {
         case LOGICAL_ERROR:
         case LOGICAL_BUSY:
-        case UNABLE:
-            report(RM_DIAG_STATUS_ERROR_ECHO_FAILED, "RM_DIAG_STATUS_ERROR_ECHO_FAILED", index);
+        case UNABLE_TO_PERFORM:
+            setStatus(RM_DIAG_STATUS_ERROR_ECHO_FAILED, "RM_DIAG_STATUS_ERROR_ECHO_FAILED", index);
             return CycleResult::Failed;
         case INVALID_COMMAND:
         case NOT_SUPPORTED:
-            report(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, "RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED", index);
+            setStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, "RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED", index);
             return CycleResult::StopTest;
         default:
-            report(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, nullptr, index);
+            setStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, nullptr, index);
             return CycleResult::Failed;
     }
 }
@@ -124,8 +126,8 @@ RM_STATUS Diag_RunEchoTest(int board, const HBA_NAME* destination, uint32_t cycl
 {
     trace(TRACE_ADAPTER, "[Diag_RunEchoTest] Entered (NumCycles: %d, StopFlag: %d, Infinite: %d, Pattern: %.8s)\n",
           cycles, stopOnError, infinite, pattern ? pattern : "");
-    const BodyFrame frame(board, RM_DIAG_TEST_ECHO, *results);
-    if (!frame)
+    const RunningTest runningTest(board, RM_DIAG_TEST_ECHO, *results);
+    if (!runningTest)
         return RM_STATUS_ERROR_TEST_RUNNING;
     EchoCycles test(board, *destination, pattern, *results);
     runCycles({cycles, stopOnError != 0, infinite != 0}, *results, [&](uint32_t index) { return test.run(index); });

@@ -10,12 +10,13 @@
 #include "common/locks/SemaphoresHolders.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 
-// ---- Marks: a bit for each kind of test
+// ---- Marks of running tests
 
-static std::atomic<uint32_t> inUse[MAX_BOARDS];
+// For each board, a bit for each RM_DIAG_TEST
+static std::atomic<uint32_t> runningTests[MAX_BOARDS];
 static std::once_flag DiagInitFlag;
 
-static bool canBeMarked(int board)
+static bool hasMarks(int board)
 {
     return board >= 0 && board < MAX_BOARDS;
 }
@@ -23,35 +24,38 @@ static bool canBeMarked(int board)
 void Diag_Init()
 {
     std::call_once(DiagInitFlag, [] {
-        for (std::atomic<uint32_t>& marks : inUse)
+        for (std::atomic<uint32_t>& marks : runningTests)
             marks = 0;
     });
 }
 
-// A link test goes on while nobody holds the port. Its lock keeps other processes from starting one too, and from
-// ending ours. The entry belongs to whoever has set the mark.
-static std::optional<HolderLock>& linkTestOf(int board)
+// While a D_Port test runs on the adapter, no process holds the semaphore of the port. This lock prevents that another
+// process starts a D_Port test on the port, or ends this one. Only the thread that has set the mark may use the lock.
+static std::optional<HolderLock>& getDPortTestLock(int board)
 {
-    static auto& locks = *new std::array<std::optional<HolderLock>, MAX_BOARDS>;  // stays for threads that outlive main
+    // Never destroyed, because other threads may still run after the end of main().
+    static auto& locks = *new std::array<std::optional<HolderLock>, MAX_BOARDS>;
     return locks[board];
 }
 
-static bool lockLinkTest(int board)
+static bool lockDPortTest(int board)
 {
     using enum HolderLock::State;
     const auto state =
-        linkTestOf(board).emplace(HolderLock::FIRST_LINK_TEST_SLOT + board, HolderLock::Clock::now()).state();
+        getDPortTestLock(board).emplace(HolderLock::FIRST_LINK_TEST_SLOT + board, HolderLock::Clock::now()).state();
     return state == Held || state == NoFile;
 }
 
 bool SetInUse(int board, RM_DIAG_TEST kind)
 {
     Diag_Init();
-    if (!canBeMarked(board))
+    if (!hasMarks(board))
         return true;
-    if (inUse[board].fetch_or(1u << kind) & 1u << kind)
+    const uint32_t mark = 1u << kind;
+    const uint32_t previousMarks = runningTests[board].fetch_or(mark);
+    if (previousMarks & mark)
         return false;
-    if (kind != RM_DIAG_TEST_DPORT || lockLinkTest(board))
+    if (kind != RM_DIAG_TEST_DPORT || lockDPortTest(board))
         return true;
     ClearInUse(board, kind);
     return false;
@@ -59,38 +63,38 @@ bool SetInUse(int board, RM_DIAG_TEST kind)
 
 void ClearInUse(int board, RM_DIAG_TEST kind)
 {
-    if (!canBeMarked(board))
+    if (!hasMarks(board))
         return;
     if (kind == RM_DIAG_TEST_DPORT)
-        linkTestOf(board).reset();
-    inUse[board] &= ~(1u << kind);
+        getDPortTestLock(board).reset();
+    runningTests[board] &= ~(1u << kind);
 }
 
 void clearAllInUse()
 {
-    std::ranges::fill(inUse, 0);
+    std::ranges::fill(runningTests, 0);
 }
 
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind)
 {
-    return canBeMarked(board) && inUse[board] & 1u << kind;
+    return hasMarks(board) && runningTests[board] & 1u << kind;
 }
 
-// ---- Frame
+// ---- Helpers for running a test
 
-BodyFrame::BodyFrame(int board, RM_DIAG_TEST kind, rm_diag_results& results, const char* caller)
-    : m_board(board), m_kind(kind), m_caller(caller), m_isMarkedInUse(SetInUse(board, kind))
+RunningTest::RunningTest(int board, RM_DIAG_TEST kind, rm_diag_results& results, const char* caller)
+    : m_board(board), m_kind(kind), m_caller(caller), m_isMarked(SetInUse(board, kind))
 {
-    atomicWord(results.DiagStatus) = m_isMarkedInUse ? RM_DIAG_STATUS_OK : RM_DIAG_STATUS_ERROR;
+    atomicWord(results.DiagStatus) = m_isMarked ? RM_DIAG_STATUS_OK : RM_DIAG_STATUS_ERROR;
     for (uint32_t* counter : {&results.ComplCycles, &results.CycleErrors, &results.XmitErrors, &results.RecvErrors})
         atomicWord(*counter) = 0;
 }
 
-BodyFrame::~BodyFrame()
+RunningTest::~RunningTest()
 {
-    if (!m_isMarkedInUse)
+    if (!m_isMarked)
         return;
-    if (m_clearsInUse)
+    if (m_removesMark)
         ClearInUse(m_board, m_kind);
     trace(TRACE_ADAPTER, "[%s] Exit \n", m_caller);
 }

@@ -1,4 +1,5 @@
-// What the bodies of all tests are made of: their frame, their loop, their data.
+// What the functions that run tests have in common: the mark of a running test, the loop over the cycles, and the data
+// that are sent.
 #pragma once
 
 #include <span>
@@ -7,27 +8,28 @@
 #include "rmapi/diag/Results.h"
 #include "rmapi/diag/Runs.h"
 
-// Marks the board as running this kind of test for as long as it lives, and clears the outcome in the record. When the
-// mark is another's, the test has failed.
-class BodyFrame {
+// Marks that a test of this kind is running on the board, and clears the counters and the status in the results. The
+// destructor removes the mark. If a test of this kind is already running, the object converts to false, and the status
+// in the results is RM_DIAG_STATUS_ERROR.
+class RunningTest {
 public:
-    BodyFrame(int board, RM_DIAG_TEST kind, rm_diag_results& results, const char* caller = __builtin_FUNCTION());
-    ~BodyFrame();
-    BodyFrame(const BodyFrame&) = delete;
-    BodyFrame& operator=(const BodyFrame&) = delete;
+    RunningTest(int board, RM_DIAG_TEST kind, rm_diag_results& results, const char* caller = __builtin_FUNCTION());
+    ~RunningTest();
+    RunningTest(const RunningTest&) = delete;
+    RunningTest& operator=(const RunningTest&) = delete;
 
-    explicit operator bool() const { return m_isMarkedInUse; }
-    void keepInUse() { m_clearsInUse = false; }  // for a test that goes on without its body
+    explicit operator bool() const { return m_isMarked; }
+    void keepMark() { m_removesMark = false; }  // for a test that continues on the adapter after the function returns
 
 private:
     const int m_board;
     const RM_DIAG_TEST m_kind;
     const char* const m_caller;
-    const bool m_isMarkedInUse;
-    bool m_clearsInUse = true;
+    const bool m_isMarked;
+    bool m_removesMark = true;
 };
 
-// The pattern over and over; without one the bytes count up from 0.
+// Fills the data with repetitions of the pattern. If the pattern is empty, the bytes are 0, 1, 2 and so on.
 void fillWithPattern(std::span<uint8_t> data, std::string_view pattern);
 
 inline void recordCycleFailure(rm_diag_results& results, RM_DiagStatus status)
@@ -36,7 +38,7 @@ inline void recordCycleFailure(rm_diag_results& results, RM_DiagStatus status)
     atomicWord(results.DiagStatus) = status;
 }
 
-// ---- The loop
+// ---- The loop over the cycles
 
 struct CycleLimits {
     uint32_t count;
@@ -46,32 +48,35 @@ struct CycleLimits {
 
 enum class CycleResult {
     Passed,
-    Failed,      // the test goes on, unless it is to stop on errors
-    NotCounted,  // it does not count
+    Failed,      // the test continues, unless CycleLimits::stopOnError is set
+    NotCounted,  // the cycle is repeated
     StopTest,
 };
 
-// testType: of a loopback, else 0.
+// Writes the counters of an infinite test to the trace. The type of the test is 0 unless the test is a loopback.
 void traceCycleCounts(const char* caller, uint32_t blocks, int testType, rm_diag_results& results);
 constexpr uint32_t CYCLES_PER_TRACE = 100'000;
 
-// Calls cycle(index) until the test is over or cancelled. The index of an infinite test begins anew with each block.
-template <typename Cycle>
-void runCycles(const CycleLimits& cycles, rm_diag_results& results, Cycle cycle, int testType = 0,
+// Calls runCycle(index) until all cycles are done, the test is canceled, or a cycle ends the test. In an infinite test,
+// the index starts again at 0 after each CYCLES_PER_TRACE cycles.
+template <typename RunCycle>
+void runCycles(const CycleLimits& limits, rm_diag_results& results, RunCycle runCycle, int testType = 0,
                const char* caller = __builtin_FUNCTION())
 {
-    for (uint32_t index = 0, blocks = 0; index < cycles.count && !isCanceled(results);) {
-        const CycleResult end = cycle(index);
-        if (end == CycleResult::StopTest || (end == CycleResult::Failed && cycles.stopOnError))
+    for (uint32_t index = 0, blocks = 0; index < limits.count && !isCanceled(results);) {
+        const CycleResult result = runCycle(index);
+        if (result == CycleResult::StopTest || (result == CycleResult::Failed && limits.stopOnError))
             return;
-        index += end != CycleResult::NotCounted;
-        if (!cycles.infinite)
+        if (result != CycleResult::NotCounted)
+            ++index;
+        if (!limits.infinite)
             continue;
         if (index == CYCLES_PER_TRACE) {
             traceCycleCounts(caller, ++blocks, testType, results);
             index = 0;
         }
-        if (atomicWord(results.ComplCycles) == RM_DIAG_UNTIL_CANCELED)  // callers would take it for "no end"
+        // Callers would read this number of completed cycles as "until canceled".
+        if (atomicWord(results.ComplCycles) == RM_DIAG_UNTIL_CANCELED)
             atomicWord(results.ComplCycles) = 0;
     }
 }

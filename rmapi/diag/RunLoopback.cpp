@@ -1,4 +1,5 @@
-// The loopback of a Fibre Channel port: frames that it sends come back to it, inside the adapter or through a plug.
+// The loopback test of a Fibre Channel port. The port receives the frames that it sends, either inside the adapter
+// (internal loopback) or through a loopback plug (external loopback).
 #include <algorithm>
 #include <array>
 
@@ -8,29 +9,30 @@
 #include "rmapi/adapters/outofservice/Restarts.h"
 #include "rmapi/diag/RunFrame.h"
 
-// ---- Entering and leaving
+// ---- Entering and leaving loopback
 
-// The two failures of entering after which it may be tried again.
+// Results of KDL_ConfigLoopback() after which the call may be repeated
 enum { CONFIG_FAILED = 1, CONFIG_TIMED_OUT = 2 };
 
-static int modeOf(uint8_t internal)
+static int getLoopbackMode(uint8_t internal)
 {
     return internal ? KDL_LOOPBACK_INTERNAL : KDL_LOOPBACK_EXTERNAL;
 }
 
-static RM_DiagStatus statusOfConfig(int result)
+static RM_DiagStatus convertConfigResult(int result)
 {
     return result == CONFIG_TIMED_OUT ? RM_DIAG_STATUS_ERROR_TIMEOUT : RM_DIAG_STATUS_ERROR;
 }
 
-static RM_DiagStatus statusOfReset(int result)
+static RM_DiagStatus convertResetResult(int result)
 {
     if (result == KDL_NOT_SUPPORTED)
         return RM_DIAG_STATUS_ERROR_RESET_REFUSED;
     return result == KDL_OVERHEATED ? RM_DIAG_STATUS_ERROR_RESET_OVERHEAT : RM_DIAG_STATUS_ERROR;
 }
 
-// 1 for a failure that may be tried again, 4 for one that is not known.
+// Logs a failure of KDL_ConfigLoopback(). Returns RM_STATUS_ERROR if the call may be repeated, and
+// RM_STATUS_ERROR_INVALID_ARG if the result is unknown.
 static RM_STATUS reportConfigFailure(int result, int mode)
 {
     if (result == CONFIG_FAILED || result == CONFIG_TIMED_OUT) {
@@ -54,14 +56,14 @@ static bool resetForRetry(int board, int mode, rm_diag_results& results)
     if (result != KDL_OK) {
         trace(TRACE_ADAPTER, "[RetryConfigLoopback] KDL_ResetAdapter failed (Status=%d, TestType=%d). Returning...\n",
               result, mode);
-        atomicWord(results.DiagStatus) = statusOfReset(result);
+        atomicWord(results.DiagStatus) = convertResetResult(result);
     }
     return result == KDL_OK;
 }
 
 int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, LoopbackMode& loopback)
 {
-    const int mode = modeOf(internal);
+    const int mode = getLoopbackMode(internal);
     trace(TRACE_ADAPTER, "[RetryConfigLoopback] Calling KDL_EndLoopback...\n");
     if (const int failed = KDL_EndLoopback(board)) {
         trace(TRACE_ADAPTER,
@@ -86,38 +88,38 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
         return 0;
     trace(TRACE_ADAPTER, "[RetryConfigLoopback] KDL_ConfigLoopback failed. (Status=%d, TestType=%d).\n", second, mode);
     atomicWord(results->DiagStatus) =
-        statusOfConfig(loopback.isTrunked() && first == CONFIG_TIMED_OUT ? first : second);
+        convertConfigResult(loopback.isTrunked() && first == CONFIG_TIMED_OUT ? first : second);
     resetPort(board);
     return 1;
 }
 
 static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& results, LoopbackMode& loopback)
 {
-    const int result = loopback.enter(modeOf(internal));
+    const int result = loopback.enter(getLoopbackMode(internal));
     if (result == KDL_OK)
         return RM_STATUS_OK;
-    const RM_STATUS status = reportConfigFailure(result, modeOf(internal));
+    const RM_STATUS status = reportConfigFailure(result, getLoopbackMode(internal));
     if (status == RM_STATUS_ERROR && !loopback.isTrunked())
         return RM_STATUS(RetryConfigLoopback(board, internal, &results, loopback));
-    setFirstFailure(results, statusOfConfig(result));
+    setFirstFailure(results, convertConfigResult(result));
     return status;
 }
 
-// A port that stays in loopback matters more than what the test found.
+// Ends the loopback. If the port cannot leave it, this failure replaces the status of the test in the results.
 static RM_STATUS leaveLoopback(int mode, rm_diag_results& results, LoopbackMode& loopback)
 {
-    const bool isBack = loopback.end() == RM_STATUS_OK;
-    const LoopbackMode::EndResults& ending = loopback.getEndResults();
+    const bool isPortRestored = loopback.end() == RM_STATUS_OK;
+    const LoopbackMode::EndResults& endResults = loopback.getEndResults();
     RM_STATUS status = RM_STATUS_OK;
-    if (ending.link != KDL_OK) {
-        status = reportConfigFailure(ending.link, mode);
-        setFirstFailure(results, statusOfConfig(ending.link));
+    if (endResults.link != KDL_OK) {
+        status = reportConfigFailure(endResults.link, mode);
+        setFirstFailure(results, convertConfigResult(endResults.link));
     }
-    if (ending.mode != KDL_OK)
-        trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (EndTest) KDL_EndLoopback failed. Status = %d\n", ending.mode);
-    if (isBack)
+    if (endResults.mode != KDL_OK)
+        trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (EndTest) KDL_EndLoopback failed. Status = %d\n", endResults.mode);
+    if (isPortRestored)
         return status;
-    atomicWord(results.DiagStatus) = statusOfReset(ending.reset);
+    atomicWord(results.DiagStatus) = convertResetResult(endResults.reset);
     return RM_STATUS_ERROR;
 }
 
@@ -137,51 +139,53 @@ public:
     RM_STATUS status() const { return m_status; }
 
 private:
-    static constexpr uint32_t SIZE = 4096;
+    static constexpr uint32_t DATA_SIZE = 4096;
     static constexpr int NOT_READY_RETRIES = 2, BUSY_RETRIES = 3;
 
     CycleResult waitForAdapter();
-    CycleResult judge(uint32_t index, int answer);
-    CycleResult compare(uint32_t index);
+    CycleResult handleResult(uint32_t index, int result);
+    CycleResult compareData(uint32_t index);
     CycleResult fail(RM_DiagStatus status);
 
     const int m_board;
     const uint8_t m_internal;
     rm_diag_results& m_results;
     LoopbackMode& m_loopback;
-    std::array<uint8_t, SIZE> m_sent, m_received;
-    bool m_isFirst = true;
-    int m_notReady = 0;
-    int m_busy = 0;
+    std::array<uint8_t, DATA_SIZE> m_sent, m_received;
+    bool m_isFirstCycle = true;
+    int m_notReadyCount = 0;
+    int m_busyCount = 0;
     RM_STATUS m_status = RM_STATUS_OK;
 };
 
 CycleResult LoopbackCycles::run(uint32_t index)
 {
     m_received.fill(0);
-    KdlLoopbackRequest request{.length = SIZE, .transmit = m_sent.data(), .receive = m_received.data()};
-    const int answer = KDL_RunLoopbackTest(m_board, &request);
-    if (answer == KDL_NOT_READY && m_isFirst && m_notReady < NOT_READY_RETRIES)
+    KdlLoopbackRequest request{.length = DATA_SIZE, .transmit = m_sent.data(), .receive = m_received.data()};
+    const int result = KDL_RunLoopbackTest(m_board, &request);
+    if (result == KDL_NOT_READY && m_isFirstCycle && m_notReadyCount < NOT_READY_RETRIES)
         return waitForAdapter();
-    if (answer == KDL_DRIVER_BUSY && m_busy < BUSY_RETRIES) {
-        ++m_busy;
+    if (result == KDL_DRIVER_BUSY && m_busyCount < BUSY_RETRIES) {
+        ++m_busyCount;
         trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: DIAG_DRIVER_BUSY(9). Cycle: %d, Retry#: %d",
-              index, m_busy);
+              index, m_busyCount);
         riz_usleep(ONE_SECOND);
         return CycleResult::NotCounted;
     }
-    m_isFirst = false;
-    m_busy = 0;
+    m_isFirstCycle = false;
+    m_busyCount = 0;
     ++atomicWord(m_results.ComplCycles);
-    return judge(index, answer);
+    return handleResult(index, result);
 }
 
-// The link may take a while to come up in loopback; when time does not help, it is entered anew.
+// Waits for an adapter that is not ready for the first cycle. The first time, the function only waits, because the link
+// may need some time. The second time, it restarts the loopback.
 CycleResult LoopbackCycles::waitForAdapter()
 {
-    ++m_notReady;
-    trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) First cycle. Board not ready. Retrying#%d...\n", m_notReady);
-    if (m_notReady == 1) {
+    ++m_notReadyCount;
+    trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) First cycle. Board not ready. Retrying#%d...\n",
+          m_notReadyCount);
+    if (m_notReadyCount == 1) {
         riz_usleep(2 * ONE_SECOND);
         return CycleResult::NotCounted;
     }
@@ -194,23 +198,25 @@ CycleResult LoopbackCycles::waitForAdapter()
     return CycleResult::StopTest;
 }
 
-RM_DiagStatus statusOfCycle(int answer)
+// Converts a failure of KDL_RunLoopbackTest(). Nobody knows what the results 3, 4, 5, 7 and 8 mean, so each of them has
+// its own status.
+RM_DiagStatus convertCycleResult(int result)
 {
     static constexpr std::pair<int, RM_DiagStatus> STATUSES[] = {
         {3, RM_DIAG_STATUS_ERROR_CYCLE_3},  {4, RM_DIAG_STATUS_ERROR_CYCLE_4}, {5, RM_DIAG_STATUS_ERROR_CYCLE_5},
         {6, RM_DIAG_STATUS_ERROR_TRANSMIT}, {7, RM_DIAG_STATUS_ERROR_CYCLE_7}, {8, RM_DIAG_STATUS_ERROR_CYCLE_8},
     };
-    for (const auto& [told, status] : STATUSES)
-        if (told == answer)
+    for (const auto& [driverResult, status] : STATUSES)
+        if (driverResult == result)
             return status;
     return RM_DIAG_STATUS_ERROR;
 }
 
-CycleResult LoopbackCycles::judge(uint32_t index, int answer)
+CycleResult LoopbackCycles::handleResult(uint32_t index, int result)
 {
-    switch (answer) {
+    switch (result) {
         case KDL_OK:
-            return compare(index);
+            return compareData(index);
         case KDL_NO_LINK:
             trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: RM_DIAG_STATUS_ERROR_LINK_DOWN.\n");
             rm_printf("\nDiag_RunLoopbackTest: Error: RM_DIAG_STATUS_ERROR_LINK_DOWN.");
@@ -223,22 +229,22 @@ CycleResult LoopbackCycles::judge(uint32_t index, int answer)
             return fail(RM_DIAG_STATUS_ERROR_DRIVER_BUSY);
         default:
             trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: Status = %d. TestType: %d. Cycle = %d.\n",
-                  answer, modeOf(m_internal), index);
-            if (statusOfCycle(answer) == RM_DIAG_STATUS_ERROR_TRANSMIT)
+                  result, getLoopbackMode(m_internal), index);
+            if (convertCycleResult(result) == RM_DIAG_STATUS_ERROR_TRANSMIT)
                 ++atomicWord(m_results.XmitErrors);
-            return fail(statusOfCycle(answer));
+            return fail(convertCycleResult(result));
     }
 }
 
-CycleResult LoopbackCycles::compare(uint32_t index)
+CycleResult LoopbackCycles::compareData(uint32_t index)
 {
     if (m_received == m_sent)
         return CycleResult::Passed;
     const auto [received, sent] = std::ranges::mismatch(m_received, m_sent);
-    const int place = int(sent - m_sent.begin());
+    const int byteIndex = int(sent - m_sent.begin());
     trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: Data mis-compare. Cycle: %d, Byte index: %d\n", index,
-          place);
-    trace(TRACE_ADAPTER, "\tRcvBuf[%d] = %x,\tXmitBuf[%d] = %x\n", place, *received, place, *sent);
+          byteIndex);
+    trace(TRACE_ADAPTER, "\tRcvBuf[%d] = %x,\tXmitBuf[%d] = %x\n", byteIndex, *received, byteIndex, *sent);
     rm_printf("\nDiag_RunLoopbackTest: Error: Data mis-compare.");
     ++atomicWord(m_results.RecvErrors);
     return fail(RM_DIAG_STATUS_ERROR_MISCOMPARE);
@@ -251,10 +257,10 @@ CycleResult LoopbackCycles::fail(RM_DiagStatus status)
     return CycleResult::Failed;
 }
 
-// The port's counters over the time from its making to read().
-class CounterWatch {
+// Reads how much the counters of the port have increased since the object was created.
+class CounterReader {
 public:
-    CounterWatch(int board, uint32_t mode) : m_board(board), m_mode(mode)
+    CounterReader(int board, uint32_t mode) : m_board(board), m_mode(mode)
     {
         if (mode == RM_DIAG_STATS_DIFFERENCE)
             m_hasStart = Diag_GetPortStatistics(board, &m_start, &m_additionalStart) == RM_STATUS_OK;
@@ -262,7 +268,8 @@ public:
             m_hasStart = ResetPortStatistics(board) == 0;
     }
 
-    // Without their start the totals would pass for what the test did: the records are then left alone.
+    // Does not change the records if the counters could not be read or cleared at the start. Otherwise, callers would
+    // take the totals for the counts of the test.
     void read(HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional) const
     {
         if (m_hasStart && Diag_GetPortStatistics(m_board, statistics, additional) == RM_STATUS_OK &&
@@ -284,25 +291,29 @@ RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uin
                                rm_diag_results* results, uint8_t infinite, const char* pattern, uint32_t statisticsMode,
                                HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional)
 {
-    const int mode = modeOf(internal);
+    const int mode = getLoopbackMode(internal);
     trace(TRACE_ADAPTER,
           "[Diag_RunLoopbackTest] Entered (TestType: %d, NumCycles: %d, StopFlag: %d, Infinite: %d, Pattern: %.8s)\n",
           mode, cycles, stopOnError, infinite, pattern ? pattern : "");
-    const BodyFrame frame(board, RM_DIAG_TEST_LOOPBACK, *results);
-    if (!frame)
+    const RunningTest runningTest(board, RM_DIAG_TEST_LOOPBACK, *results);
+    if (!runningTest)
         return RM_STATUS_ERROR_TEST_RUNNING;
 
+    // The caller counts links from 1, the driver library and the results from 0.
     const bool isTrunked = atomicWord(results->TrunkLink) != 0;
-    LoopbackMode loopback(board, isTrunked ? std::optional(--atomicWord(results->TrunkLink)) : std::nullopt);
+    std::optional<uint32_t> link;
+    if (isTrunked)
+        link = --atomicWord(results->TrunkLink);
+    LoopbackMode loopback(board, link);
     RM_STATUS status = enterLoopback(board, internal, *results, loopback);
     if (status == RM_STATUS_OK) {
-        const CounterWatch counters(board, isTrunked ? uint32_t(RM_DIAG_STATS_NONE) : statisticsMode);
+        const CounterReader counters(board, isTrunked ? uint32_t(RM_DIAG_STATS_NONE) : statisticsMode);
         LoopbackCycles test(board, internal, pattern, *results, loopback);
         runCycles(
             {cycles, stopOnError != 0, infinite != 0}, *results, [&](uint32_t index) { return test.run(index); }, mode);
         counters.read(statistics, additional);
         status = test.status();
     }
-    const RM_STATUS left = leaveLoopback(mode, *results, loopback);
-    return status ? status : left;
+    const RM_STATUS leaveStatus = leaveLoopback(mode, *results, loopback);
+    return status ? status : leaveStatus;
 }

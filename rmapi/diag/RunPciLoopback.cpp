@@ -1,4 +1,5 @@
-// The loopback over the PCI bus: the adapter fetches a buffer of the host's and writes it into another one.
+// The PCI loopback test: the adapter reads a buffer in the memory of the host, and writes the data into a second
+// buffer.
 #include <algorithm>
 #include <array>
 #include <ctime>
@@ -10,10 +11,10 @@
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/diag/RunFrame.h"
 
-using Buffer = std::array<uint8_t, 1024>;
+using DataBuffer = std::array<uint8_t, 1024>;
 
-// Its length, then its address in two words.
-static void describe(SliMailbox& mailbox, size_t word, Buffer& buffer)
+// Writes three words into the mailbox: the length of the buffer, and its address in two words.
+static void writeBufferDescription(SliMailbox& mailbox, size_t word, DataBuffer& buffer)
 {
     const uint64_t address = reinterpret_cast<uintptr_t>(buffer.data());
     mailbox.setWord(word, uint32_t(buffer.size()));
@@ -21,7 +22,7 @@ static void describe(SliMailbox& mailbox, size_t word, Buffer& buffer)
     mailbox.setWord(word + 2, uint32_t(address >> 32));
 }
 
-static RM_DiagStatus outcomeOf(RM_STATUS failure)
+static RM_DiagStatus getDiagStatus(RM_STATUS failure)
 {
     if (failure == RM_STATUS_ERROR_RESPONSE_TIMEOUT)
         return RM_DIAG_STATUS_ERROR_TIMEOUT;
@@ -31,15 +32,15 @@ static RM_DiagStatus outcomeOf(RM_STATUS failure)
 RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stopOnError, rm_diag_results* results,
                                   uint8_t infinite, const char* pattern)
 {
-    constexpr size_t TRANSMIT_WORD = 2, RECEIVE_WORD = 5;
+    constexpr size_t TRANSMIT_WORD = 2, RECEIVE_WORD = 5;  // where the mailbox describes the buffers
     trace(TRACE_ADAPTER,
           "[Diag_RunPCILoopbackTest] Entered (NumCycles: %d, StopFlag: %d, Infinite: %d, Pattern: %.8s)\n", cycles,
           stopOnError, infinite, pattern ? pattern : "");
-    const BodyFrame frame(board, RM_DIAG_TEST_PCI_LOOPBACK, *results);
-    if (!frame)
+    const RunningTest runningTest(board, RM_DIAG_TEST_PCI_LOOPBACK, *results);
+    if (!runningTest)
         return RM_STATUS_ERROR_TEST_RUNNING;
 
-    Buffer sent{}, received{};
+    DataBuffer sent{}, received{};
     if (patternView(pattern).empty())
         std::ranges::generate(
             sent, [random = std::minstd_rand(uint32_t(time(nullptr)))]() mutable { return uint8_t(random()); });
@@ -51,8 +52,8 @@ RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stopOnErro
     RM_STATUS status = RM_STATUS_OK;
     runCycles({cycles, stopOnError != 0, infinite != 0}, *results, [&](uint32_t index) {
         Sli4Mailbox mailbox{};
-        describe(mailbox, TRANSMIT_WORD, sent);
-        describe(mailbox, RECEIVE_WORD, received);
+        writeBufferDescription(mailbox, TRANSMIT_WORD, sent);
+        writeBufferDescription(mailbox, RECEIVE_WORD, received);
         const int result = issueRepeatedCommand(board, transfer, mailbox);
         if (result == KDL_OVERHEATED) {
             trace(TRACE_ADAPTER, "[Diag_RunPCILoopbackTest] Board is overheat during test. Returning...\n");
@@ -64,7 +65,7 @@ RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stopOnErro
         if (result == KDL_OK)
             return CycleResult::Passed;
         status = convertMailboxStatus(mailbox.status(), RM_STATUS_ERROR);
-        recordCycleFailure(*results, outcomeOf(status));
+        recordCycleFailure(*results, getDiagStatus(status));
         trace(TRACE_ADAPTER, "[Diag_RunPCILoopbackTest](Error) ReturnStat=%d (mbx.mbxStatus=%x, rslt=%x). Cycle=%d\n",
               result, mailbox.status(), status, index);
         return CycleResult::Failed;

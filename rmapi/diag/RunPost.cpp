@@ -1,4 +1,5 @@
-// The power-on self test: the adapter is taken off line and restarted, and so tests itself.
+// The power-on self test. The adapter tests itself when it restarts. So the test takes the adapter offline and restarts
+// it.
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -6,17 +7,18 @@
 #include "rmapi/adapters/outofservice/Restarts.h"
 #include "rmapi/diag/RunFrame.h"
 
-static bool enter(DumpEnvironment& environment, uint32_t mode, const char* name)
+// Changes the mode of the adapter (KDL_ENV_...). Returns whether the adapter has reached it.
+static bool enterMode(DumpEnvironment& environment, uint32_t mode, const char* name)
 {
-    const int reached = environment.enter(mode);
-    if (reached == int(mode))
+    const int reachedMode = environment.enter(mode);
+    if (reachedMode == int(mode))
         trace(TRACE_ADAPTER, "[Diag_RunPostTest] Putting the HBA %s: KDL_SetDumpEnv(board, %d) SUCCESSFUL. \n", name,
               mode);
     else
         trace(TRACE_ADAPTER,
               "[Diag_RunPostTest] Putting the HBA %s: KDL_SetDumpEnv(board, %d) NOT SUCCESSFUL. Current state=%d\n",
-              name, mode, reached);
-    return reached == int(mode);
+              name, mode, reachedMode);
+    return reachedMode == int(mode);
 }
 
 static RM_STATUS restartWithSelfTest(int board, rm_diag_results& results)
@@ -42,17 +44,17 @@ static RM_STATUS restartWithSelfTest(int board, rm_diag_results& results)
     }
 }
 
-static RM_STATUS testItself(int board, DumpEnvironment& environment, rm_diag_results& results)
+static RM_STATUS runSelfTest(int board, DumpEnvironment& environment, rm_diag_results& results)
 {
-    if (!enter(environment, KDL_ENV_OFFLINE, "offline"))
+    if (!enterMode(environment, KDL_ENV_OFFLINE, "offline"))
         return RM_STATUS_ERROR;
     riz_usleep(ONE_SECOND);
-    if (!enter(environment, KDL_ENV_WARM_START, "warmstart"))
+    if (!enterMode(environment, KDL_ENV_WARM_START, "warmstart"))
         return RM_STATUS_ERROR;
     return restartWithSelfTest(board, results);
 }
 
-static void waitUntilReady(int board)
+static void waitUntilAdapterIsReady(int board)
 {
     constexpr uint32_t READY = KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
     constexpr int POLLS = 1000;
@@ -70,10 +72,10 @@ static void waitUntilReady(int board)
 
 RM_STATUS Diag_RunPostTest(int board, rm_diag_results* results)
 {
-    constexpr uint32_t SLOW_FAMILY = 0xF180;  // takes no reset before its self test is over
+    constexpr uint32_t SLOW_FAMILY = 0xF180;  // cannot be reset before its self test has finished
     trace(TRACE_ADAPTER, "[Diag_RunPostTest] Entered\n");
-    const BodyFrame frame(board, RM_DIAG_TEST_POST, *results);
-    if (!frame)
+    const RunningTest runningTest(board, RM_DIAG_TEST_POST, *results);
+    if (!runningTest)
         return RM_STATUS_ERROR_TEST_RUNNING;
     if (!approveRestart(board)) {
         setFirstFailure(*results, RM_DIAG_STATUS_ERROR);
@@ -81,15 +83,15 @@ RM_STATUS Diag_RunPostTest(int board, rm_diag_results* results)
     }
 
     DumpEnvironment environment(board);
-    const RM_STATUS status = testItself(board, environment, *results);
+    const RM_STATUS status = runSelfTest(board, environment, *results);
     if (status != RM_STATUS_OK)
         setFirstFailure(*results, RM_DIAG_STATUS_ERROR);
     if (status == RM_STATUS_ERROR_HBA_OVERHEAT) {
-        environment.dismiss();
+        environment.dismiss();  // leaves the overheated adapter stopped
         return status;
     }
     if (AdapterFamily(board) == SLOW_FAMILY)
-        waitUntilReady(board);
+        waitUntilAdapterIsReady(board);
     if (resetPort(board) == KDL_OK)
         environment.dismiss();
     else

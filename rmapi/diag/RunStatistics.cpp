@@ -1,4 +1,4 @@
-// The counters of a port around a loopback.
+// Reads and compares the counters of a port. The loopback test uses these functions to report what it has counted.
 #include "common/Bytes.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/diag/Runs.h"
@@ -34,7 +34,7 @@ static void subtract(HBA_PORTSTATISTICS& after, const HBA_PORTSTATISTICS& before
         after.*counter = after.*counter < 0 || before.*counter < 0 ? NOT_KEPT : after.*counter - before.*counter;
 }
 
-// The two last counters of the link keep their totals.
+// The counters linkStatusCount84 and linkStatusCount88 are not subtracted, so callers receive their totals.
 static void subtract(AddlHbaStatistics& after, const AddlHbaStatistics& before)
 {
     using Adapter = AddlHbaStatistics;
@@ -47,9 +47,9 @@ static void subtract(AddlHbaStatistics& after, const AddlHbaStatistics& before)
         after.*counter = uint16_t(after.*counter - before.*counter);
     for (const auto flag : {&Adapter::hasCounters, &Adapter::hasLinkCounters, &Adapter::hasLinkTransitions})
         after.*flag = after.*flag && before.*flag;
-    for (const size_t wide : {0, 2})  // two counters of 64 bits
-        storeLe(after.reserved + wide,
-                loadLe<uint64_t>(after.reserved + wide) - loadLe<uint64_t>(before.reserved + wide));
+    for (const size_t word : {0, 2})  // the four reserved words contain two counters of 64 bits
+        storeLe(after.reserved + word,
+                loadLe<uint64_t>(after.reserved + word) - loadLe<uint64_t>(before.reserved + word));
 }
 
 RM_STATUS Diag_GetDifferenceStatistics(HBA_PORTSTATISTICS* after, const HBA_PORTSTATISTICS* before,

@@ -1,4 +1,5 @@
-// The way of a frame through the fabric, and the answer to what the fabric sends of it.
+// The trace route test, which finds the route of a frame through the fabric, and the replies to the CT commands that
+// the fabric sends for it.
 #include "common/Bytes.h"
 #include "common/CtHeader.h"
 #include "common/Log.h"
@@ -14,27 +15,28 @@ RM_STATUS Diag_RunFTRTest(int board, HBA_NAME destination, uint32_t token, void*
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))
         return atomicWord(results->DiagStatus) = RM_STATUS(failed);
-    const BodyFrame frame(board, RM_DIAG_TEST_FTR, *results);
-    if (!frame)
+    const RunningTest runningTest(board, RM_DIAG_TEST_FTR, *results);
+    if (!runningTest)
         return atomicWord(results->DiagStatus) = RM_STATUS_ERROR_TEST_RUNNING;
 
-    const int outcome = isCanceled(*results) ? 0 : FCTraceRoute(port, destination, token, route);
-    atomicWord(results->DiagStatus) = isCanceled(*results) ? uint32_t(RM_DIAG_STATUS_ERROR) : uint32_t(outcome);
+    const int result = isCanceled(*results) ? 0 : FCTraceRoute(port, destination, token, route);
+    atomicWord(results->DiagStatus) = isCanceled(*results) ? uint32_t(RM_DIAG_STATUS_ERROR) : uint32_t(result);
     return RM_STATUS_OK;
 }
 
-static bool bringsToken(ByteReader command, uint32_t token)
+// Returns whether a CT command reports a traced route and contains the token.
+static bool reportsTracedRoute(ByteReader command, uint32_t token)
 {
     constexpr uint16_t TRACED_ROUTE = 0x7FFB;
-    constexpr size_t OPTIONS = 6, CODE = 8;  // on the wire
-    command.seek(OPTIONS);
+    constexpr size_t OPTIONS_OFFSET = 6, CODE_OFFSET = 8;  // in the CT header
+    command.seek(OPTIONS_OFFSET);
     const uint8_t options = command.u8();
-    command.seek(CODE);
+    command.seek(CODE_OFFSET);
     const uint16_t code = command.u16be();
     command.seek(options & CT_OPTION_VENDOR_HEADER ? CT_GS3_HEADER_SIZE : CT_PREAMBLE_SIZE);
     if (options & CT_OPTION_SECURITY)
         command.skip(CT_GS4_HEADER_SIZE - CT_GS3_HEADER_SIZE);
-    command.skip(sizeof(uint32_t));
+    command.skip(sizeof(uint32_t));  // the token is the second word after the headers
     return command.u32be() == token && command.ok() && code == TRACED_ROUTE;
 }
 
@@ -47,7 +49,7 @@ void FTR_CTCallback(uint32_t board, uint32_t gsType, const void* command, uint32
                    gsType, (unsigned long)command, (unsigned long)size, (unsigned long)tag, (unsigned long)context);
     }
     const auto* expected = static_cast<const FTR_Context*>(context);
-    if (command && expected && expected->flag && bringsToken({command, size}, expected->token))
+    if (command && expected && expected->flag && reportsTracedRoute({command, size}, expected->token))
         atomicWord(*expected->flag) = 1;
 
     const CtPreamble accept{

@@ -1,4 +1,4 @@
-// Names in the dump directory, and new files.
+// Names of dump files, and the creation of new files. See DumpRetention.cpp for old files.
 #include "rmapi/diag/dumps/DumpDirectory.h"
 
 #include <fcntl.h>
@@ -23,7 +23,7 @@ constexpr uint32_t ID_SIZE = 64, PATH_SIZE = 256;
 
 // ---- Ids
 
-static std::string hostName()
+static std::string readHostName()
 {
     utsname system;
     return uname(&system) == 0 ? system.nodename : "DEFAULTHostName";
@@ -31,7 +31,7 @@ static std::string hostName()
 
 std::string prependHostName(const std::string& id)
 {
-    return hostName() + "_" + id;
+    return readHostName() + "_" + id;
 }
 
 std::string formatPortDumpId(const HBA_NAME& port)
@@ -41,9 +41,9 @@ std::string formatPortDumpId(const HBA_NAME& port)
 
 std::string formatSerialDumpId(std::string_view serial)
 {
-    constexpr char HARMLESS[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-+";
-    const bool fits = !serial.empty() && serial.find_first_not_of(HARMLESS) == serial.npos;
-    return std::string(fits ? serial : "NO_SERIAL_NUM");
+    constexpr char ALLOWED_CHARACTERS[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-+";
+    const bool isValid = !serial.empty() && serial.find_first_not_of(ALLOWED_CHARACTERS) == serial.npos;
+    return std::string(isValid ? serial : "NO_SERIAL_NUM");
 }
 
 DumpId readAdapterDumpId(const HBA_NAME& port)
@@ -68,7 +68,7 @@ RM_STATUS Dump_GetHostName(char* name, uint32_t length)
 {
     if (!name || length > ID_SIZE)
         return RM_STATUS_ERROR_INVALID_ARG;
-    snprintf(name, length, "%s", hostName().c_str());
+    snprintf(name, length, "%s", readHostName().c_str());
     return RM_STATUS_OK;
 }
 
@@ -108,7 +108,7 @@ bool createDumpDirectory(mode_t mode)
     return bool(openDumpDirectory());
 }
 
-static std::string timeStamp(time_t time)
+static std::string formatTime(time_t time)
 {
     tm local;
     char text[32] = "";
@@ -118,11 +118,14 @@ static std::string timeStamp(time_t time)
     return text;
 }
 
-// use(base) gives 0 or an errno; EEXIST asks for the next second.
-template <typename Use>
-static RM_STATUS takeBase(const std::string& stem, std::span<const char* const> extensions, std::string& base, Use use)
+// Finds the next second for which no file with one of the extensions exists, stores the base in `base`, and calls
+// createFiles(). This function returns 0 or an errno. If it returns EEXIST, another process was faster, and the search
+// continues with the next second.
+template <typename CreateFiles>
+static RM_STATUS createUnderFreeBase(const std::string& stem, std::span<const char* const> extensions,
+                                     std::string& base, CreateFiles createFiles)
 {
-    constexpr time_t FARTHEST = 3600;  // seconds ahead
+    constexpr time_t MOST_SECONDS_AHEAD = 3600;
     if (!createDumpDirectory())
         return RM_STATUS_ERROR_CREATE_DUMP;
     const auto isTaken = [&](const char* extension) {
@@ -130,16 +133,17 @@ static RM_STATUS takeBase(const std::string& stem, std::span<const char* const> 
         return lstat((base + extension).c_str(), &state) == 0;
     };
     int error = EEXIST;
-    for (time_t now = time(nullptr), ahead = 0; error == EEXIST && ahead < FARTHEST; ++ahead) {
-        base = std::string(DUMP_PATH_DEFAULT) + "/" + stem + timeStamp(now + ahead);
-        error = std::ranges::any_of(extensions, isTaken) ? EEXIST : use();
+    for (time_t now = time(nullptr), secondsAhead = 0; error == EEXIST && secondsAhead < MOST_SECONDS_AHEAD;
+         ++secondsAhead) {
+        base = std::string(DUMP_PATH_DEFAULT) + "/" + stem + formatTime(now + secondsAhead);
+        error = std::ranges::any_of(extensions, isTaken) ? EEXIST : createFiles();
     }
     return error ? RM_STATUS_ERROR_CREATE_DUMP : RM_STATUS_OK;
 }
 
 RM_STATUS findFreeDumpFileBase(const std::string& stem, std::span<const char* const> extensions, std::string& base)
 {
-    return takeBase(stem, extensions, base, [] { return 0; });
+    return createUnderFreeBase(stem, extensions, base, [] { return 0; });
 }
 
 static FILE* createFile(const std::string& path)
@@ -151,7 +155,9 @@ static FILE* createFile(const std::string& path)
     return stream;
 }
 
-static int createAll(const std::string& base, std::span<const char* const> extensions, std::vector<FILE*>& files)
+// Creates a file for each extension. If one cannot be created, removes the others and returns the errno.
+static int createFileOfEachExtension(const std::string& base, std::span<const char* const> extensions,
+                                     std::vector<FILE*>& files)
 {
     for (const char* extension : extensions) {
         trace(TRACE_DUMP, "\ns%zu=%s%s", files.size() + 1, base.c_str(), extension);
@@ -173,23 +179,24 @@ RM_STATUS createDumpFiles(const std::string& stem, std::span<const char* const> 
                           std::vector<FILE*>& files)
 {
     files.clear();
-    return takeBase(stem, extensions, base, [&] { return createAll(base, extensions, files); });
+    return createUnderFreeBase(stem, extensions, base,
+                               [&] { return createFileOfEachExtension(base, extensions, files); });
 }
 
-static const char* nameIn(const std::string& path)
+static const char* getFileName(const std::string& path)
 {
     return path.c_str() + (path.rfind('/') + 1);
 }
 
 void removeDumpFile(const std::string& path)
 {
-    unlinkat(openDumpDirectory().get(), nameIn(path), 0);
+    unlinkat(openDumpDirectory().get(), getFileName(path), 0);
 }
 
 bool renameDumpFile(const std::string& path, const std::string& newPath)
 {
     const Descriptor directory = openDumpDirectory();
-    return renameat(directory.get(), nameIn(path), directory.get(), nameIn(newPath)) == 0;
+    return renameat(directory.get(), getFileName(path), directory.get(), getFileName(newPath)) == 0;
 }
 
 bool isPlainFileName(const char* name)
@@ -207,9 +214,10 @@ RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* base)
 {
     static constexpr const char* EXTENSIONS[] = {".fat", ".efd", ".txt", ".core", ".core.part"};
     std::string found;
-    if (const RM_STATUS failed = findFreeDumpFileBase(prependHostName(formatSerialDumpId(serial)) + "_", EXTENSIONS, found))
+    if (const RM_STATUS failed =
+            findFreeDumpFileBase(prependHostName(formatSerialDumpId(serial)) + "_", EXTENSIONS, found))
         return failed;
-    if (found.size() + sizeof ".core.part" > PATH_SIZE)  // the service would cut it
+    if (found.size() + sizeof ".core.part" > PATH_SIZE)  // the management service would truncate the path
         return RM_STATUS_ERROR_CREATE_DUMP;
     strcpy(base, found.c_str());
     return RM_STATUS_OK;

@@ -1,8 +1,10 @@
-// The dump directory (DUMP_PATH_DEFAULT): how its files are named and made, and which of them go.
+// The dump directory (DUMP_PATH_DEFAULT): names of dump files, new files, and the removal of old files.
 //
-// A name is "HOST_ID_YYMMDD-HHMMSS" and the extension of its kind. The id is a port's WWPN, or the serial number of an
-// adapter whose dump concerns all its ports. Members of the management groups may write the directory, so files are
-// only made where nothing is, and no link is followed.
+// The name of a file is "HOST_ID_YYMMDD-HHMMSS", followed by an extension for the kind of file. The id is the WWPN of
+// the port. If the dump contains all ports of an adapter, the id is the serial number of the adapter.
+//
+// Users who are not root can also create files and links in this directory, if they are members of a management group.
+// Therefore the functions never overwrite a file and never follow a link.
 #pragma once
 
 #include <cstdio>
@@ -16,70 +18,83 @@
 enum DumpFileKind { DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_FAT, DUMP_EFD, DUMP_OBJECT_IMAGE, DUMP_CORE };
 inline constexpr const char* DUMP_EXTENSIONS[] = {".txt", ".dmp", ".cee", ".fat", ".efd", ".bin", ".core"};
 constexpr char UNFINISHED_EXTENSION[] = ".part";
-constexpr char FIRMWARE_LOG_MARK[] = "_fwlog_";  // between the id and the time
+constexpr char FIRMWARE_LOG_MARK[] = "_fwlog_";  // replaces the "_" between the id and the time
 
 // ---- Ids
 
 std::string formatPortDumpId(const HBA_NAME& port);
-// "NO_SERIAL_NUM" stands in for a serial number that cannot be read, or cannot stand in a name.
+// Returns "NO_SERIAL_NUM" if the serial number is empty, or contains characters that are not allowed in a file name.
 std::string formatSerialDumpId(std::string_view serial);
 std::string prependHostName(const std::string& id);
-bool hasDumpId(const std::string& name, const std::string& id);  // of a file, under whatever host's name
+bool hasDumpId(const std::string& name, const std::string& id);  // for a file name with any host name
 
 struct DumpId {
     std::string text;
-    bool isSerialRead = true;  // else the serial number could not be read just now, and older dumps of this id are others'
+    // False if the serial number could not be read. The text is then "NO_SERIAL_NUM", and existing files with this id
+    // may belong to other adapters. So they must not be removed.
+    bool isSerialRead = true;
 };
 DumpId readAdapterDumpId(const HBA_NAME& port);
-DumpId readControllerDumpId(const HBA_NAME& function);  // of a converged adapter
+DumpId readControllerDumpId(const HBA_NAME& function);  // for a converged adapter
 
-// Texts are cut to the length, which counts their end; 4 for one above 64. 1: the controller cannot be read.
+// These functions copy a text, and truncate it to `length` bytes including its NUL. They return
+// RM_STATUS_ERROR_INVALID_ARG if the length is more than 64, and RM_STATUS_ERROR if the controller cannot be read.
 RM_API RM_STATUS Dump_GetHostName(char* name, uint32_t length);
 RM_API RM_STATUS Dump_GetBCSerialNumber(int32_t controller, char* serial, uint32_t length);
 RM_API RM_STATUS Dump_GetCNASerialNumber(HBA_NAME function, char* serial, uint32_t length);
 
-bool hasDumpObject(uint32_t family);  // its firmware keeps dumps in the object store
+// Returns whether the firmware of this family creates dumps itself, and stores them as objects in the flash.
+bool hasDumpObject(uint32_t family);
 
-// ---- New files. 33 when the directory or a file cannot be made.
+// ---- New files. The functions return RM_STATUS_ERROR_CREATE_DUMP if the directory or a file cannot be created.
 
-bool createDumpDirectory(mode_t mode = 0744);  // true when it is there
-Descriptor openDumpDirectory();              // for the calls that take one
+bool createDumpDirectory(mode_t mode = 0744);  // returns whether the directory exists afterwards
+Descriptor openDumpDirectory();                // for functions like openat()
 
-// A path that begins with the stem and ends with the time: now, or the next second at which none of the extensions is
-// taken.
+// Finds a name for new files. The base is the path of the files without their extension. It consists of the dump
+// directory, the stem and the present time. If a file with one of the extensions exists, the time is the next free
+// second.
 RM_STATUS findFreeDumpFileBase(const std::string& stem, std::span<const char* const> extensions, std::string& base);
-// Opens a new file for each extension under such a path: all of them, or none.
+// Like findFreeDumpFileBase(), and creates a file for each extension. If one file cannot be created, none is.
 RM_STATUS createDumpFiles(const std::string& stem, std::span<const char* const> extensions, std::string& base,
                           std::vector<FILE*>& files);
-// By the last part of their paths.
+// These two functions only use the last part of a path, and expect the file in the dump directory.
 void removeDumpFile(const std::string& path);
 bool renameDumpFile(const std::string& path, const std::string& newPath);
-bool isPlainFileName(const char* name);  // it leads nowhere else, and fits 256 bytes
+bool isPlainFileName(const char* name);  // false for names with a '/', "." and "..", and for names of 256 bytes or more
 
 RM_API RM_STATUS Dump_CreateDumpFile(const char* path, FILE** file);
-// For the files that the service of converged adapters writes; base has 256 bytes.
+// Like findFreeDumpFileBase(), for files that the management service of converged adapters writes. The buffer `base`
+// must have 256 bytes.
 RM_API RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* base);
 
-// ---- Old files. Those that their owner may not write stay. 4 for an unknown kind; else 0, also without a directory.
+// ---- Old files
+//
+// These functions never remove a file that its owner may not write. They return RM_STATUS_ERROR_INVALID_ARG for an
+// unknown kind of file, and otherwise RM_STATUS_OK, also if the directory does not exist.
 
 constexpr char RETENTION_KEY[] = "DumpFileRetentionCount";
 constexpr uint32_t DEFAULT_RETENTION_COUNT = 10;
-// A number of the preferences. 1 and USUAL_RETENTION when there is none.
+// Reads a number from the preferences. If the preferences do not contain it, returns RM_STATUS_ERROR, and the value is
+// DEFAULT_RETENTION_COUNT.
 RM_API RM_STATUS GetRmPreference(const char* key, uint32_t* value);
-bool parseRetentionCount(const char* text, uint32_t& count);  // false, and the count stays, without digits
+bool parseRetentionCount(const char* text, uint32_t& count);  // returns false if the text does not begin with a number
 
-// Make room for one more dump of an id, under whatever host's name: the oldest go.
+// Remove the oldest files with this id, so that there is room for one more dump. Files of all host names count.
 RM_API RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind);
 RM_API RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family);
 RM_API RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly);
-// One of these two calls, unless the files are others'.
+// Calls Dump_PurgeDumpFiles() or Dump_PurgeCnaDumpFiles(). Does nothing if the serial number could not be read, because
+// the files may belong to other adapters.
 RM_STATUS purgeIfSerialRead(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option);
 
 RM_API RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind);
-// Its firmware logs too. 148, and all stay, when a serial number cannot be read.
+// Removes all dumps and firmware logs of a port. If the serial number of the adapter cannot be read, removes nothing
+// and returns RM_STATUS_ERROR_MAILBOX_FAILED.
 RM_API RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port);
-// Removes what was never finished.
+// Removes the files with UNFINISHED_EXTENSION.
 RM_API RM_STATUS Dump_CleanupDumpDirUnix();
 RM_API RM_STATUS Dump_CleanupDumpDir();
-// 1 when "." and ".." are listed. Only the standard layout of entries is known: 0 for the other.
+// Returns 1 if reading the directory returns the entries "." and "..". Always returns 0 if isStandard is 0, because the
+// function only supports the standard format of directory entries.
 RM_API int Dump_IsDirentValid(const char* directory, uint32_t isStandard);

@@ -9,12 +9,13 @@
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
 
-static RM_STATUS createSet(const std::string& id, FILE** text, FILE** records, FILE** chipLog, FILE** image,
-                           uint32_t family, bool textOnly, std::string& base)
+static RM_STATUS createFiles(const std::string& id, FILE** text, FILE** records, FILE** chipLog, FILE** image,
+                             uint32_t family, bool textOnly, std::string& base)
 {
     std::vector<const char*> extensions;
     std::vector<FILE**> streams;
-    const auto need = [&](bool isNeeded, DumpFileKind kind, FILE** stream) {
+    // Adds a file to the lists if the dump needs it. The check below finds a null pointer for a necessary stream.
+    const auto addFile = [&](bool isNeeded, DumpFileKind kind, FILE** stream) {
         if (isNeeded) {
             extensions.push_back(DUMP_EXTENSIONS[kind]);
             streams.push_back(stream);
@@ -23,16 +24,16 @@ static RM_STATUS createSet(const std::string& id, FILE** text, FILE** records, F
             *stream = nullptr;
     };
     const bool hasRecords = !hasDumpObject(family) && !textOnly && gDumpType != DUMP_FOR_TEMPERATURE;
-    need(true, DUMP_TEXT, text);
-    need(hasRecords, DUMP_RECORDS, records);
-    need(isTamrelBoard(family), DUMP_CHIP_LOG, chipLog);
-    need(hasDumpObject(family) && !textOnly, DUMP_OBJECT_IMAGE, image);
+    addFile(true, DUMP_TEXT, text);
+    addFile(hasRecords, DUMP_RECORDS, records);
+    addFile(isTamrelBoard(family), DUMP_CHIP_LOG, chipLog);
+    addFile(hasDumpObject(family) && !textOnly, DUMP_OBJECT_IMAGE, image);
 
     std::vector<FILE*> files;
     if (std::ranges::count(streams, nullptr) || createDumpFiles(prependHostName(id) + "_", extensions, base, files))
         return RM_STATUS_ERROR_CREATE_DUMP;
     for (size_t i = 0; i < files.size(); ++i) {
-        tryLock(fileno(files[i]), F_WRLCK);
+        tryLock(fileno(files[i]), F_WRLCK);  // CRM_GetDumpFileNames() does not list locked files
         *streams[i] = files[i];
     }
     if (const uint32_t begin = SID_BEGIN; hasRecords)
@@ -44,7 +45,7 @@ RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE
                                uint32_t family, bool textOnly)
 {
     std::string base;
-    return isPlainFileName(id) ? createSet(id, text, records, chipLog, image, family, textOnly, base)
+    return isPlainFileName(id) ? createFiles(id, text, records, chipLog, image, family, textOnly, base)
                                : RM_STATUS_ERROR_CREATE_DUMP;
 }
 
@@ -65,21 +66,25 @@ RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* im
     for (FILE* file : {text, gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr, chipLog, image}) {
         if (!file)
             continue;
-        const bool isWhole = fflush(file) == 0;  // from the unlocking on, others may copy it
+        const bool isWritten = fflush(file) == 0;  // before the file is unlocked, because others may then copy it
         tryLock(fileno(file), F_UNLCK);
-        if (fclose(file) != 0 || !isWhole)
+        if (fclose(file) != 0 || !isWritten)
             status = RM_STATUS_ERROR_DUMP_NOT_CLOSED;
     }
     return status;
 }
 
-// ---- As an object
+// ---- DumpFileSet
 
-DumpFileSet::DumpFileSet(uint32_t family, FILE* callerStream) : text(callerStream), m_family(family), m_isCallerStream(callerStream) {}
+DumpFileSet::DumpFileSet(uint32_t family, FILE* callerStream)
+    : text(callerStream), m_family(family), m_isCallerStream(callerStream)
+{
+}
 
 RM_STATUS DumpFileSet::create(const std::string& id, bool textOnly)
 {
-    return m_isCallerStream ? RM_STATUS_OK : createSet(id, &text, &records, &chipLog, &image, m_family, textOnly, m_base);
+    return m_isCallerStream ? RM_STATUS_OK
+                            : createFiles(id, &text, &records, &chipLog, &image, m_family, textOnly, m_base);
 }
 
 RM_STATUS DumpFileSet::saveImage()
@@ -90,19 +95,19 @@ RM_STATUS DumpFileSet::saveImage()
     return RM_STATUS_OK;
 }
 
-RM_STATUS DumpFileSet::finish(bool isTerminated)
+RM_STATUS DumpFileSet::finish(bool writesEndMarks)
 {
-    if (isTerminated)
+    if (writesEndMarks)
         Dump_TerminateDumpFiles(text, records, chipLog, m_family);
-    const bool isImageLost = image && !m_isImageSaved;
-    bool hasFailed = isImageLost && ftell(image) > 0;
+    const bool isImageIncomplete = image && !m_isImageSaved;
+    bool hasFailed = isImageIncomplete && ftell(image) > 0;
     for (FILE* file : {text, records, chipLog, image})
         hasFailed |= file && ferror(file);
-    const bool tellsOfHeat = gDumpType == DUMP_FOR_TEMPERATURE && text && ftell(text) > 0;
-    const std::pair<DumpFileKind, bool> removable[] = {{DUMP_TEXT, text && !m_isCallerStream && !tellsOfHeat},
+    const bool isTemperatureText = gDumpType == DUMP_FOR_TEMPERATURE && text && ftell(text) > 0;
+    const std::pair<DumpFileKind, bool> removable[] = {{DUMP_TEXT, text && !m_isCallerStream && !isTemperatureText},
                                                        {DUMP_RECORDS, records},
                                                        {DUMP_CHIP_LOG, chipLog},
-                                                       {DUMP_OBJECT_IMAGE, isImageLost}};
+                                                       {DUMP_OBJECT_IMAGE, isImageIncomplete}};
     const RM_STATUS closed = Dump_CloseDumpFiles(m_isCallerStream ? nullptr : text, records, chipLog, image, m_family);
     text = records = chipLog = image = nullptr;
     const RM_STATUS status = hasFailed ? RM_STATUS_ERROR_WRITING_FILE : closed;

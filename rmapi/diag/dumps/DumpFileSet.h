@@ -1,5 +1,10 @@
-// The files of one dump. Every dump has a text. Adapters with a dump object have its image beside it; the others
-// records, and a chip log where there is such a chip. A dump of text only has neither image nor records.
+// The files of one dump. Each dump has a text file. The other files depend on the family of the adapter:
+//
+//   image      the dump that the firmware has created; only for newer adapters
+//   records    memory and settings in binary form (see DumpWriters.h); only for older adapters
+//   chip log   logs of the FCoE chip, if the adapter has this chip
+//
+// A text-only dump has neither an image nor records.
 #pragma once
 
 #include <cstdio>
@@ -7,31 +12,35 @@
 
 #include "RmTypes.h"
 
-// 33, and nothing is open, also when a stream that the family needs is not asked for. Streams that it does not need
-// are left alone.
+// Creates the files that a dump of this family needs, and stores their streams. Does not change the other pointers.
+// Returns RM_STATUS_ERROR_CREATE_DUMP if a file cannot be created, or if the pointer for a necessary file is null. No
+// file is open then.
 RM_API RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE** chipLog, FILE** image,
                                       uint32_t family, bool textOnly);
-// Null streams are passed over. The first writes the end marks and gives 0; the second 0 or
-// RM_STATUS_ERROR_DUMP_NOT_CLOSED.
+// Writes the marks that end the files. Ignores null streams, and always returns RM_STATUS_OK.
 RM_API RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint32_t family);
+// Closes the files. Ignores null streams. Returns RM_STATUS_ERROR_DUMP_NOT_CLOSED if a file cannot be closed.
 RM_API RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t family);
 
-// The same for the entry points: however a dump ends, its files are terminated and closed. Those that could not be
-// written whole are removed, since they would count as a dump and push an older one out.
+// Creates the files of a dump, and closes them when the dump ends, also after a failure. Files that could not be
+// written completely are removed. Otherwise, they would count as a dump, and an older complete dump would be deleted
+// for them.
 class DumpFileSet {
 public:
-    // A stream of the caller takes the place of all files, and stays open.
+    // If callerStream is not null, all text is written to this stream. No files are created, and the stream stays open.
     explicit DumpFileSet(uint32_t family, FILE* callerStream = nullptr);
     ~DumpFileSet() { finish(); }
     DumpFileSet(const DumpFileSet&) = delete;
     DumpFileSet& operator=(const DumpFileSet&) = delete;
 
     RM_STATUS create(const std::string& id, bool textOnly);
-    // Brings the image to the disk; 179 when it, or the text so far, is not all there. In the end an image that was not
-    // kept so is removed. One that was stays in any case: the adapter may have deleted its own.
+    // Writes the image to the disk, so that the adapter's copy can be deleted. finish() never removes a saved image,
+    // and always removes an image that was not saved. Returns RM_STATUS_ERROR_WRITING_FILE if the image or the text is
+    // not complete.
     RM_STATUS saveImage();
-    // 179 when anything could not be written, else as Dump_CloseDumpFiles. A dump that broke off has no end marks.
-    RM_STATUS finish(bool isTerminated = true);
+    // Closes the files. Returns RM_STATUS_ERROR_WRITING_FILE if a file could not be written completely, or the status
+    // of Dump_CloseDumpFiles(). If the dump was interrupted, writesEndMarks must be false.
+    RM_STATUS finish(bool writesEndMarks = true);
 
     FILE* text;
     FILE* records = nullptr;
@@ -42,5 +51,5 @@ private:
     const uint32_t m_family;
     const bool m_isCallerStream;
     bool m_isImageSaved = false;
-    std::string m_base;
+    std::string m_base;  // the path of the files without the extension
 };

@@ -1,4 +1,4 @@
-// Which files of the dump directory go.
+// Finds and removes old files in the dump directory.
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -18,14 +18,14 @@
 #include "rmapi/cna/model/CnaMgmt.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 
-// ---- How many stay
+// ---- The number of dumps that are kept
 
 bool parseRetentionCount(const char* text, uint32_t& count)
 {
     char* end = nullptr;
     const long long number = strtoll(text, &end, 10);
     if (end != text)
-        count = uint32_t(std::clamp<long long>(number, INT32_MIN, UINT32_MAX));  // a huge one must not become 0
+        count = uint32_t(std::clamp<long long>(number, INT32_MIN, UINT32_MAX));  // a large number must not become 0
     return end != text;
 }
 
@@ -37,10 +37,11 @@ RM_STATUS GetRmPreference(const char* key, uint32_t* value)
     const auto line =
         std::ranges::find_if(lines, [key](const std::string& line) { return line.find(key) != line.npos; });
     const size_t colon = line == lines.end() ? std::string::npos : line->find(':');
-    return colon != std::string::npos && parseRetentionCount(&(*line)[colon + 1], *value) ? RM_STATUS_OK : RM_STATUS_ERROR;
+    return colon != std::string::npos && parseRetentionCount(&(*line)[colon + 1], *value) ? RM_STATUS_OK
+                                                                                          : RM_STATUS_ERROR;
 }
 
-// ---- The files of an id
+// ---- Finding the files of an id
 
 bool hasDumpId(const std::string& name, const std::string& id)
 {
@@ -49,53 +50,57 @@ bool hasDumpId(const std::string& name, const std::string& id)
 
 namespace {
 
-struct Found {
+struct DumpFile {
     std::string name;
     time_t changed;
 };
 
-struct Matches {
-    std::vector<Found> writable;
+struct MatchingFiles {
+    std::vector<DumpFile> writable;
     size_t readOnly = 0;
 };
 
-bool endsWithFirst(std::string_view name, std::string_view extension)
+// Returns whether the name ends with the extension and does not contain it anywhere else.
+bool hasExtension(std::string_view name, std::string_view extension)
 {
     const size_t at = name.find(extension);
     return at != name.npos && at + extension.size() == name.size();
 }
 
 template <typename Wanted>
-Matches findFiles(const Descriptor& directory, int kind, Wanted isWanted)
+MatchingFiles findFiles(const Descriptor& directory, int kind, Wanted isWanted)
 {
-    Matches matches;
+    MatchingFiles matchingFiles;
     for (std::string& name : listDirectory(directory)) {
         struct stat state;
-        if (!endsWithFirst(name, DUMP_EXTENSIONS[kind]) || !isWanted(name) ||
+        if (!hasExtension(name, DUMP_EXTENSIONS[kind]) || !isWanted(name) ||
             fstatat(directory.get(), name.c_str(), &state, AT_SYMLINK_NOFOLLOW) != 0)
             continue;
         if (state.st_mode & S_IWUSR)
-            matches.writable.push_back({std::move(name), state.st_mtime});
+            matchingFiles.writable.push_back({std::move(name), state.st_mtime});
         else
-            ++matches.readOnly;
+            ++matchingFiles.readOnly;
     }
-    return matches;
+    return matchingFiles;
 }
 
-bool isKnown(const char* id, int kind)
+bool isValid(const char* id, int kind)
 {
     return id && kind >= DUMP_TEXT && kind <= DUMP_CORE;
 }
 
-// As the trace numbers them.
-int purgeCase(size_t kept, size_t readOnly, size_t writable)
+// Returns the number by which the trace describes the situation:
+//   1    there are fewer files than allowed
+//   2-4  there are as many files as allowed: none is read-only, some are, or all are
+//   5-7  there are more files than allowed: none is read-only, some are, or all are
+int getPurgeCase(size_t retentionCount, size_t readOnly, size_t writable)
 {
-    if (readOnly + writable < kept)
+    if (readOnly + writable < retentionCount)
         return 1;
-    return (readOnly + writable == kept ? 2 : 5) + (readOnly == 0 ? 0 : writable > 0 ? 1 : 2);
+    return (readOnly + writable == retentionCount ? 2 : 5) + (readOnly == 0 ? 0 : writable > 0 ? 1 : 2);
 }
 
-RM_STATUS forKinds(RM_STATUS (*call)(const char*, int), const char* id, std::initializer_list<DumpFileKind> kinds)
+RM_STATUS callForKinds(RM_STATUS (*call)(const char*, int), const char* id, std::initializer_list<DumpFileKind> kinds)
 {
     RM_STATUS status = RM_STATUS_OK;
     for (const DumpFileKind kind : kinds)
@@ -109,28 +114,29 @@ RM_STATUS forKinds(RM_STATUS (*call)(const char*, int), const char* id, std::ini
 
 RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
 {
-    constexpr uint32_t MOST_KEPT = 500;
-    if (!isKnown(id, kind))
+    constexpr uint32_t MAX_RETENTION_COUNT = 500;
+    if (!isValid(id, kind))
         return RM_STATUS_ERROR_INVALID_ARG;
-    uint32_t kept = 0;
-    GetRmPreference(RETENTION_KEY, &kept);
-    if (kept > MOST_KEPT)
-        kept = DEFAULT_RETENTION_COUNT;
-    trace(TRACE_DUMP, "\n nRetentionCount=%d", kept);
+    uint32_t retentionCount = 0;
+    GetRmPreference(RETENTION_KEY, &retentionCount);
+    if (retentionCount > MAX_RETENTION_COUNT)
+        retentionCount = DEFAULT_RETENTION_COUNT;
+    trace(TRACE_DUMP, "\n nRetentionCount=%d", retentionCount);
 
     const Descriptor directory = openDumpDirectory();
     const std::string log = std::string(id) + FIRMWARE_LOG_MARK;
     auto [writable, readOnly] = findFiles(
         directory, kind, [&](const std::string& name) { return hasDumpId(name, id) && name.find(log) == name.npos; });
     const size_t all = writable.size() + readOnly;
-    size_t surplus = all < kept ? 0 : std::min(all - kept + 1, writable.size());
-    if (kind == DUMP_FAT && surplus > 0)  // the dump that follows brings no new one
-        --surplus;
+    size_t filesToRemove = all < retentionCount ? 0 : std::min(all - retentionCount + 1, writable.size());
+    if (kind == DUMP_FAT && filesToRemove > 0)  // the next dump does not create a FAT file, so it needs no room
+        --filesToRemove;
     trace(TRACE_DUMP, "\n nMatchCount=%zu, nMatchRoCount=%zu, nMatchNonRoCount=%zu", all, readOnly, writable.size());
-    trace(TRACE_DUMP, "\n nPurgeCase=%d, nPurgeCount=%zu", purgeCase(kept, readOnly, writable.size()), surplus);
+    trace(TRACE_DUMP, "\n nPurgeCase=%d, nPurgeCount=%zu", getPurgeCase(retentionCount, readOnly, writable.size()),
+          filesToRemove);
 
-    std::ranges::stable_sort(writable, {}, &Found::changed);
-    for (const Found& old : std::span(writable).first(surplus)) {
+    std::ranges::stable_sort(writable, {}, &DumpFile::changed);
+    for (const DumpFile& old : std::span(writable).first(filesToRemove)) {
         trace(TRACE_DUMP, "\n   DELETE: FileName=%s", old.name.c_str());
         unlinkat(directory.get(), old.name.c_str(), 0);
     }
@@ -139,7 +145,7 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
 
 RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family)
 {
-    const RM_STATUS status = forKinds(Dump_PurgeDumpFilesUnix, id, {DUMP_TEXT, DUMP_RECORDS});
+    const RM_STATUS status = callForKinds(Dump_PurgeDumpFilesUnix, id, {DUMP_TEXT, DUMP_RECORDS});
     if (isTamrelBoard(family))
         return Dump_PurgeDumpFilesUnix(id, DUMP_CHIP_LOG);
     return hasDumpObject(family) ? Dump_PurgeDumpFilesUnix(id, DUMP_OBJECT_IMAGE) : status;
@@ -149,7 +155,7 @@ RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly)
 {
     const std::string id = prependHostName(formatSerialDumpId(serial));
     return coreOnly ? Dump_PurgeDumpFilesUnix(id.c_str(), DUMP_CORE)
-                    : forKinds(Dump_PurgeDumpFilesUnix, id.c_str(), {DUMP_FAT, DUMP_EFD, DUMP_TEXT});
+                    : callForKinds(Dump_PurgeDumpFilesUnix, id.c_str(), {DUMP_FAT, DUMP_EFD, DUMP_TEXT});
 }
 
 RM_STATUS purgeIfSerialRead(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option)
@@ -161,11 +167,12 @@ RM_STATUS purgeIfSerialRead(const DumpId& id, decltype(Dump_PurgeDumpFiles)* pur
 
 RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind)
 {
-    if (!isKnown(id, kind))
+    if (!isValid(id, kind))
         return RM_STATUS_ERROR_INVALID_ARG;
     const Descriptor directory = openDumpDirectory();
-    const Matches matches = findFiles(directory, kind, [&](const std::string& name) { return hasDumpId(name, id); });
-    for (const Found& file : matches.writable)
+    const MatchingFiles matchingFiles =
+        findFiles(directory, kind, [&](const std::string& name) { return hasDumpId(name, id); });
+    for (const DumpFile& file : matchingFiles.writable)
         unlinkat(directory.get(), file.name.c_str(), 0);
     return RM_STATUS_OK;
 }
@@ -182,13 +189,13 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
     const DumpId controller = hasController ? readControllerDumpId(port) : DumpId{};
     if (!id.isSerialRead || !controller.isSerialRead)
         return RM_STATUS_ERROR_MAILBOX_FAILED;
-    forKinds(Dump_DeleteDumpFilesUnix, id.text.c_str(),
-             {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
-    if (isByAdapter)  // those that a temperature event has brought bear the port's name
+    callForKinds(Dump_DeleteDumpFilesUnix, id.text.c_str(),
+                 {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
+    if (isByAdapter)  // the texts about temperature events always have the id of the port
         Dump_DeleteDumpFilesUnix(formatPortDumpId(port).c_str(), DUMP_TEXT);
     if (hasController)
-        forKinds(Dump_DeleteDumpFilesUnix, prependHostName(controller.text).c_str(),
-                 {DUMP_FAT, DUMP_EFD, DUMP_TEXT, DUMP_CORE});
+        callForKinds(Dump_DeleteDumpFilesUnix, prependHostName(controller.text).c_str(),
+                     {DUMP_FAT, DUMP_EFD, DUMP_TEXT, DUMP_CORE});
     return RM_STATUS_OK;
 }
 
@@ -196,7 +203,7 @@ RM_STATUS Dump_CleanupDumpDirUnix()
 {
     const Descriptor directory = openDumpDirectory();
     for (const std::string& name : listDirectory(directory)) {
-        if (!endsWithFirst(name, UNFINISHED_EXTENSION))
+        if (!hasExtension(name, UNFINISHED_EXTENSION))
             continue;
         const std::string path = std::string(DUMP_PATH_DEFAULT) + "/" + name;
         struct stat state;
@@ -220,8 +227,8 @@ RM_STATUS Dump_CleanupDumpDir()
 int Dump_IsDirentValid(const char* directory, uint32_t isStandard)
 {
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(directory && isStandard ? opendir(directory) : nullptr, closedir);
-    int seen = 0;
-    for (const dirent* entry; listing && seen < 2 && (entry = readdir(listing.get()));)
-        seen += !strcmp(entry->d_name, ".") || !strcmp(entry->d_name, "..");
-    return seen == 2;
+    int found = 0;
+    for (const dirent* entry; listing && found < 2 && (entry = readdir(listing.get()));)
+        found += !strcmp(entry->d_name, ".") || !strcmp(entry->d_name, "..");
+    return found == 2;
 }

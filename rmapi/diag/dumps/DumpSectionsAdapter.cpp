@@ -1,4 +1,4 @@
-// What a dump tells of the software and of the adapter.
+// The sections of a dump about the software versions and the adapter.
 #include <span>
 
 #include "common/Bytes.h"
@@ -40,13 +40,13 @@ constexpr DumpSection
 constexpr int32_t BOOT_STATE_UNKNOWN = 2;
 constexpr char UNKNOWN[] = "unknown";
 
-// A value is lines of "LABEL: TEXT".
+// A line "LABEL: TEXT". The value of a section consists of such lines.
 struct Line {
     const char* label;
     std::string text;
 
     Line(const char* label, std::string text) : label(label), text(std::move(text)) {}
-    template <size_t N>  // a field, which its text may fill
+    template <size_t N>  // for a field of a record, whose text may have no NUL at its end
     Line(const char* label, const char (&field)[N]) : label(label), text(fieldText(field))
     {
     }
@@ -62,20 +62,21 @@ RM_STATUS writeLines(const DumpSection& section, const Lines& lines, FILE* text,
     return writeSection(section, value, text, records, name);
 }
 
-Lines bootLines(int32_t state, const Line& version)
+Lines createBootLines(int32_t state, const Line& version)
 {
     return {{"Boot Bios State", std::to_string(state)},
             {version.label, state == BOOT_STATE_UNKNOWN ? UNKNOWN : version.text}};
 }
 
-// A line with an attribute of a converged function.
+// A line with an attribute of a function of a converged adapter
 struct AttributeRow {
     const char* label;
     uint32_t tag;
-    bool isOptional = false;  // the others stay, empty, when it cannot be read
+    bool isOptional =
+        false;  // if the attribute cannot be read, an optional line is omitted, and any other line is empty
 };
 
-Lines attributeLines(HBA_NAME function, std::initializer_list<AttributeRow> rows)
+Lines readAttributeLines(HBA_NAME function, std::initializer_list<AttributeRow> rows)
 {
     Lines lines;
     for (const AttributeRow& row : rows) {
@@ -99,7 +100,8 @@ RM_STATUS Dump_OSVersion(FILE* text, FILE* records)
     return writeSection(OS, version, text, records);
 }
 
-static std::string driverTypeOf(HBA_NAME port)
+// Returns the name of the driver type. The numbers of the types are indices of the table.
+static std::string readDriverTypeName(HBA_NAME port)
 {
     static constexpr char LINUX[] = "Linux frfc", LEADVILLE[] = "Solaris Leadville";
     static constexpr const char* TYPES[] = {"Windows FC Port",
@@ -123,7 +125,7 @@ static std::string driverTypeOf(HBA_NAME port)
 
 RM_STATUS Dump_DriverVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records)
 {
-    const Lines lines = {{"Driver Type", driverTypeOf(port)},
+    const Lines lines = {{"Driver Type", readDriverTypeName(port)},
                          {"Driver Name", adapter->DriverName},
                          {"Driver Version", adapter->DriverVersion}};
     return writeLines(DRIVER, lines, text, records);
@@ -132,8 +134,8 @@ RM_STATUS Dump_DriverVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter
 RM_STATUS Dump_CnaDriverVersion(HBA_NAME function, FILE* text)
 {
     RizRefreshCNAAttrs(function, CNA_GROUP_ALL);
-    return writeLines(DRIVER,
-                      attributeLines(function, {{"Driver Name", DriverName}, {"Driver Version", DriverVersion}}), text);
+    return writeLines(
+        DRIVER, readAttributeLines(function, {{"Driver Name", DriverName}, {"Driver Version", DriverVersion}}), text);
 }
 
 RM_STATUS Dump_DirezeVersion(FILE* text, FILE* records)
@@ -197,7 +199,8 @@ RM_STATUS Dump_FFSFirmwareVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* ad
 
 RM_STATUS Dump_BootBiosVersion(const AddlHbaAttributes* firmware, FILE* text, FILE* records)
 {
-    return writeLines(BOOT, bootLines(firmware->bootBiosState, {BOOT.label, firmware->bootBiosVersion}), text, records);
+    return writeLines(BOOT, createBootLines(firmware->bootBiosState, {BOOT.label, firmware->bootBiosVersion}), text,
+                      records);
 }
 
 RM_STATUS Dump_FFSBootBiosVersion(int board, FILE* text)
@@ -218,7 +221,7 @@ RM_STATUS Dump_FFSBootBiosVersion(int board, FILE* text)
     return writeLines(BOOT, lines, text);
 }
 
-static std::string summaryText(const RM_SFF_SUMMARY& module)
+static std::string formatTransceiver(const RM_SFF_SUMMARY& module)
 {
     std::string text;
     if (module.VendorValid)
@@ -229,7 +232,7 @@ static std::string summaryText(const RM_SFF_SUMMARY& module)
             module.VendorRev, module.VendorSN, module.DateCode);
     if (module.SerialIdValid)
         text += formatText(" Identifier:    %xh\n ExtIdentifier: %xh\n Connector:     %xh\n Wavelength:    %d nm\n\n",
-                          module.Identifier, module.ExtIdentifier, module.Connector, module.Wavelength);
+                           module.Identifier, module.ExtIdentifier, module.Connector, module.Wavelength);
     if (module.DiagnosticsValid)
         text += formatText(
             " Temperature:   %6.2f C\n Vcc:           %6.2f V\n TxBiasCurrent: %6.2f mA\n TxPower:       %6.2f mW\n"
@@ -251,21 +254,22 @@ RM_STATUS Dump_Lmsd(int board, FILE* text)
     if (data.summary.DiagnosticsValid)
         status = Dump_DumpBufferToTxtFile_Byte_Ascii(text, data.pageA2, sizeof data.pageA2, HBA,
                                                      "Link Module Serial Data: Page A2");
-    Dump_WritePureStringToTxtFileNoLegend(text, summaryText(data.summary).c_str());
+    Dump_WritePureStringToTxtFileNoLegend(text, formatTransceiver(data.summary).c_str());
     return status;
 }
 
-// ---- Converged functions
+// ---- Functions of converged adapters
 
 RM_STATUS Dump_CnaModel(HBA_NAME function, FILE* text)
 {
-    const Lines lines = attributeLines(
+    const Lines lines = readAttributeLines(
         function, {{"Model", Model}, {"Description", ModelDescription}, {"HW Version", HardwareVersion, true}});
     return writeLines(CNA_MODEL, lines, text);
 }
 
 RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind)
 {
+    // The name of a NIC or iSCSI function begins with its MAC address.
     constexpr size_t MAC_SIZE = 6;
     const std::string name = kind == DUMP_CNA_FCOE
                                  ? formatWwn(function)
@@ -275,24 +279,24 @@ RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind)
 
 RM_STATUS Dump_CnaSerialNumber(HBA_NAME function, FILE* text)
 {
-    return writeLines(CNA_SERIAL, attributeLines(function, {{SERIAL.label, SerialNumber}}), text);
+    return writeLines(CNA_SERIAL, readAttributeLines(function, {{SERIAL.label, SerialNumber}}), text);
 }
 
 RM_STATUS Dump_CnaFirmwareVersion(HBA_NAME function, FILE* text)
 {
-    const Lines lines = attributeLines(function, {{FIRMWARE.label, FirmwareVersion},
-                                                  {"Operational FW Version", OperationalName},
-                                                  {"Start-up Boot Code Version", BootCodeVersion, true},
-                                                  {"FCoE Universal Version", FCoEUniversalVersion, true},
-                                                  {"FCoE x86 BIOS Version", FCoEx86BIOSVersion, true},
-                                                  {"FCoE EFI Version", FCoEEFIVersion, true},
-                                                  {"FCoE FCODE Version", FCoEFCODEVersion, true},
-                                                  {"UEFI BIOS Version", UEFIBIOSVersion, true},
-                                                  {"UEFI NIC Version", UEFINICVersion, true},
-                                                  {"UEFI FCODE Version", UEFIFCODEVersion, true},
-                                                  {"UEFI iSCSI Version", UEFIiSCSIVersion, true},
-                                                  {"IPL Filename", IPLFilename, true},
-                                                  {"NCSI Version", NCSIVersion, true}});
+    const Lines lines = readAttributeLines(function, {{FIRMWARE.label, FirmwareVersion},
+                                                      {"Operational FW Version", OperationalName},
+                                                      {"Start-up Boot Code Version", BootCodeVersion, true},
+                                                      {"FCoE Universal Version", FCoEUniversalVersion, true},
+                                                      {"FCoE x86 BIOS Version", FCoEx86BIOSVersion, true},
+                                                      {"FCoE EFI Version", FCoEEFIVersion, true},
+                                                      {"FCoE FCODE Version", FCoEFCODEVersion, true},
+                                                      {"UEFI BIOS Version", UEFIBIOSVersion, true},
+                                                      {"UEFI NIC Version", UEFINICVersion, true},
+                                                      {"UEFI FCODE Version", UEFIFCODEVersion, true},
+                                                      {"UEFI iSCSI Version", UEFIiSCSIVersion, true},
+                                                      {"IPL Filename", IPLFilename, true},
+                                                      {"NCSI Version", NCSIVersion, true}});
     return writeLines(CNA_FIRMWARE, lines, text);
 }
 
@@ -300,11 +304,12 @@ RM_STATUS Dump_CnaBootBiosVersion(HBA_NAME function, FILE* text)
 {
     uint32_t state = 0;
     RizGetCNAAttrInt32(function, BootBiosState, &state);
-    return writeLines(CNA_BOOT, bootLines(int32_t(state), attributeLines(function, {{BOOT.label, BootBiosVersion}})[0]),
+    return writeLines(CNA_BOOT,
+                      createBootLines(int32_t(state), readAttributeLines(function, {{BOOT.label, BootBiosVersion}})[0]),
                       text);
 }
 
-// ---- By kind
+// ---- All sections about an adapter
 
 RM_STATUS Dump_HbaInfo(HBA_NAME port, int board, const HBA_ADAPTERATTRIBUTES* adapter,
                        const AddlHbaAttributes* firmware, const HBA_PORTATTRIBUTES* names, FILE* text, FILE* records,
@@ -327,7 +332,7 @@ RM_STATUS Dump_HbaInfo(HBA_NAME port, int board, const HBA_ADAPTERATTRIBUTES* ad
         Dump_FirmwareVersion(adapter, firmware, text, records);
         Dump_BootBiosVersion(firmware, text, records);
         Dump_WWN(names, text, records);
-        // These are not in service when the driver's dump comes to it.
+        // When the driver requests a dump, these adapters are out of service, so their transceivers cannot be read.
         if (gDumpType != DUMP_BY_DRIVER || !(IsTamrel(board) || IsPellixEnterprise(board)))
             Dump_Lmsd(board, text);
     } else if (kind != DUMP_CNA_FCOE) {

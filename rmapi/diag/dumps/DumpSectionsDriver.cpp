@@ -1,4 +1,4 @@
-// What a dump tells of the driver: its parameters, and the structures that it shares with the adapter.
+// The sections of a dump about the driver: its parameters, and the data structures that it shares with the adapter.
 #include <algorithm>
 #include <cstring>
 #include <span>
@@ -21,15 +21,15 @@ RM_STATUS Dump_DriverParamsTable(HBA_NAME port, FILE* text, FILE* records)
     for (uint32_t i = 0; i < count; ++i) {
         const RM_DriverParam& param = gDriverParamsBuf1[i];
         table += formatText("\n  %02x: %25.25s %8x %8x %8x %8x %4x %4x", i, param.name, param.low, param.high,
-                           param.defaultValue, param.current, param.flags, param.activation);
+                            param.defaultValue, param.current, param.flags, param.activation);
     }
     trace(TRACE_DUMP, "\n count=%d.\n strlen(buf1)=%zu.", count, table.size());
     return writeSection({"Driver Parameters: Table", "", SID_DRIVER_PARAMS}, table, text, records);
 }
 
-// The lines of a configuration file that contain a text, and what follows them.
-static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* read, const char* reader, const char* wanted,
-                                  const char* end)
+// Writes the lines of a configuration file that contain searchedText. If `end` is not null, also writes this text.
+static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* read, const char* reader,
+                                  const char* searchedText, const char* end)
 {
     uint32_t count = 0, width = 0;
     RM_STATUS status = RM_STATUS_OK;
@@ -43,7 +43,7 @@ static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* read,
         return RM_STATUS_OK;
     status = Dump_WriteStringToTxtFile(text, "", "Driver Parameters: Config File Entries", "");
     for (size_t i = 0; i < count; ++i)
-        if (strstr(&lines[i * width], wanted))
+        if (strstr(&lines[i * width], searchedText))
             status = Dump_WriteStringToTxtFileNoLegend(text, &lines[i * width]);
     return end ? Dump_WriteStringToTxtFileNoLegend(text, end) : status;
 }
@@ -77,16 +77,16 @@ RM_STATUS Dump_DriverParams(HBA_NAME port, FILE* text, FILE* records)
     return RM_STATUS_OK;
 }
 
-// ---- Shared structures
+// ---- Data structures that the driver and the adapter share
 
 namespace {
 
-enum Region : uint32_t { REGISTERS, SLIM, PCB, MAILBOX, HOST_POINTERS, PORT_POINTERS, RINGS, INTERNAL };
+enum Region : uint32_t { REGISTERS, SLIM, PCB, MAILBOX, HOST_POINTERS, PORT_POINTERS, RINGS, DRIVER_INTERNAL };
 
 constexpr struct {
     const char* label;
     uint8_t id;
-    uint8_t elementSize = 0;  // 0: a block
+    uint8_t elementSize = 0;  // in bytes; 0 if the region is not an array
 } REGIONS[] = {
     {"SLI Registers", 8},
     {"SLIM", 5},
@@ -98,9 +98,9 @@ constexpr struct {
     {"Driver-Specific Internal Structures", 151},
 };
 
-int askDriver(int board, uint32_t region, void* buffer, uint32_t& size, int turn)
+int readDriverRegion(int board, uint32_t region, void* buffer, uint32_t& size, int callNumber)
 {
-    trace(TRACE_DUMP, "\n Calling KDL_GetDriverDumpRegion(%d):", turn);
+    trace(TRACE_DUMP, "\n Calling KDL_GetDriverDumpRegion(%d):", callNumber);
     const int result = KDL_GetDriverDumpRegion(board, region, buffer, &size);
     trace(TRACE_DUMP, "\n After KDL_GetDriverDumpRegion: status=%d", result);
     return result;
@@ -120,7 +120,8 @@ RM_STATUS writeRegion(int board, uint32_t region, FILE* records, FILE* text = nu
         Dump_DumpBufferToTxtFile_Word(text, words, std::min(size / 4, SLIM_WORDS_SHOWN), HEADING, label);
     if (!elementSize)
         return Dump_WriteHostBlockToDmpFile(records, words, size, id, HEADING, label, 0);
-    // A reader finds the next record by the count, so part of an element must not follow.
+    // Omits an incomplete element at the end. Programs that read the file calculate the position of the next record
+    // from the number of elements.
     const uint32_t count = size / elementSize;
     return Dump_WriteHostStructToDmpFile(records, words, count * elementSize, elementSize, count, id, HEADING, label,
                                          0);
@@ -133,18 +134,20 @@ RM_STATUS Dump_DriverRegion(int board, uint32_t region, void** buffer, uint32_t*
     constexpr int TOO_SMALL = 3;
     *buffer = nullptr;
     *size = 0;
+    // The first call only returns the size of the region.
     uint64_t unused = 0;
-    uint32_t room = 0;
-    if (const int result = askDriver(board, region, &unused, room, 1); result != KDL_OK && result != TOO_SMALL)
+    uint32_t bufferSize = 0;
+    if (const int result = readDriverRegion(board, region, &unused, bufferSize, 1);
+        result != KDL_OK && result != TOO_SMALL)
         return RM_STATUS_ERROR;
-    DumpBuffer read = allocateDumpBuffer(room);
+    DumpBuffer read = allocateDumpBuffer(bufferSize);
     if (!read)
         return RM_STATUS_ERROR_MEMORY;
-    uint32_t length = room;
-    if (askDriver(board, region, read.get(), length, 2) != KDL_OK)
+    uint32_t length = bufferSize;
+    if (readDriverRegion(board, region, read.get(), length, 2) != KDL_OK)
         return RM_STATUS_ERROR;
     *buffer = read.release();
-    *size = std::min(length, room);
+    *size = std::min(length, bufferSize);
     return RM_STATUS_OK;
 }
 
@@ -163,5 +166,5 @@ RM_STATUS Dump_Mbx(int board, FILE* records)              { return writeRegion(b
 RM_STATUS Dump_Host_Pointers(int board, FILE* records)    { return writeRegion(board, HOST_POINTERS, records); }
 RM_STATUS Dump_Port_Pointers(int board, FILE* records)    { return writeRegion(board, PORT_POINTERS, records); }
 RM_STATUS Dump_Rings(int board, FILE* records)            { return writeRegion(board, RINGS, records); }
-RM_STATUS Dump_Driver_Internal(int board, FILE* records)  { return writeRegion(board, INTERNAL, records); }
+RM_STATUS Dump_Driver_Internal(int board, FILE* records)  { return writeRegion(board, DRIVER_INTERNAL, records); }
 // clang-format on

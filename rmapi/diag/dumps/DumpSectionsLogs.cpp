@@ -1,4 +1,5 @@
-// The logs that some older adapters keep: those of the FCoE chip, and the events in flash.
+// The sections of a dump with logs that some older adapters store: the logs of the FCoE chip, and the event log in the
+// flash.
 #include <algorithm>
 
 #include "common/Log.h"
@@ -12,17 +13,17 @@
 
 namespace {
 
-RM_STATUS put(FILE* file, const std::string& text)
+RM_STATUS writeText(FILE* file, const std::string& text)
 {
     return Dump_WritePureStringToTxtFileNoLegend(file, text.c_str());
 }
 
-std::string underlined(const std::string& title)
+std::string formatTitle(const std::string& title)
 {
     return "\n\n" + title + "\n" + std::string(75, '-');
 }
 
-std::string entriesText(const ChipLog& log)
+std::string formatEntries(const ChipLog& log)
 {
     std::string text;
     for (const ChipLogEntry& entry : log.entries)
@@ -30,7 +31,7 @@ std::string entriesText(const ChipLog& log)
     return text;
 }
 
-std::string registersText(const ZozoviPanicLog& panic)
+std::string formatRegisters(const ZozoviPanicLog& panic)
 {
     std::string text = formatText("\nType         = %x\nRegsEpc      = %08x\nRegsCp0Cause = %08x\nRegsCp0Stat  = %08x",
                                   panic.Type, panic.RegsEpc, panic.RegsCp0Cause, panic.RegsCp0Stat);
@@ -40,8 +41,8 @@ std::string registersText(const ZozoviPanicLog& panic)
                              panic.LogPresent, panic.NumEntries, panic.EntrySize, panic.HeadEntry);
 }
 
-// The log numbers the buffers.
-RM_STATUS logged(RM_STATUS status, const char* command, int buffer)
+// Logs a failure and returns its status. If memory is short, the log contains the number of the buffer.
+RM_STATUS logFailure(RM_STATUS status, const char* command, int buffer)
 {
     if (status == RM_STATUS_ERROR_MEMORY)
         rm_fprintf(LogFp, "\nDump_TamrelLogs_v2: Malloc Error(%d)", buffer);
@@ -55,49 +56,51 @@ RM_STATUS logged(RM_STATUS status, const char* command, int buffer)
 RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
 {
     ZozoviConfig config{};
-    if (const RM_STATUS failed = logged(CRM_ZozoviCmd_GetConfig(board, &config), "GetConfig", 0))
+    if (const RM_STATUS failed = logFailure(CRM_ZozoviCmd_GetConfig(board, &config), "GetConfig", 0))
         return failed;
     std::vector<ChipLogInfo> logs;
-    if (const RM_STATUS failed = logged(readChipLogTable(board, config, logs), "GetLogConfig", 1))
+    if (const RM_STATUS failed = logFailure(readChipLogTable(board, config, logs), "GetLogConfig", 1))
         return failed;
     Dump_WriteStringToTxtFile(file, "", "Converged Enhanced Ethernet (CEE) Log", "");
-    put(file, "LogId   Entries   Size   Name\n-----   -------   ----   ----");
+    writeText(file, "LogId   Entries   Size   Name\n-----   -------   ----   ----");
     for (const ChipLogInfo& info : logs)
-        put(file, formatText("\n %2d      %4d    %4d    %s", info.id, info.entries, info.entrySize, info.name.c_str()));
+        writeText(file,
+                  formatText("\n %2d      %4d    %4d    %s", info.id, info.entries, info.entrySize, info.name.c_str()));
 
     ChipLog log;
     for (uint32_t index = 0; index < logs.size(); ++index) {
         trace(TRACE_DUMP, "\nIssuing MMI GetLogData, Board=%d", board);
-        if (const RM_STATUS failed = logged(readChipLog(board, index, logs[index], log), "GetLogData", 2))
+        if (const RM_STATUS failed = logFailure(readChipLog(board, index, logs[index], log), "GetLogData", 2))
             return failed;
-        put(file, underlined(formatText("Log %d: %s", index, logs[index].name.c_str())) + entriesText(log));
+        writeText(file, formatTitle(formatText("Log %d: %s", index, logs[index].name.c_str())) + formatEntries(log));
     }
 
-    put(file, underlined("Panic Log Registers"));
+    writeText(file, formatTitle("Panic Log Registers"));
     ZozoviPanicLog panic{};
-    const RM_STATUS status = logged(readChipPanicLog(board, config, panic, log), "GetPanicLog", 3);
+    const RM_STATUS status = logFailure(readChipPanicLog(board, config, panic, log), "GetPanicLog", 3);
     if (status == RM_STATUS_ERROR_MEMORY)
         return status;
     if (status == RM_STATUS_OK)
-        put(file, registersText(panic) + underlined("Panic Log Entries") + entriesText(log));
-    return put(file, "\n\n");
+        writeText(file, formatRegisters(panic) + formatTitle("Panic Log Entries") + formatEntries(log));
+    return writeText(file, "\n\n");
 }
 
-// ---- The events in flash
+// ---- The event log in the flash
 
 namespace {
 
 constexpr char EVENT_LOG[] = "Non-Volatile Log Data";
 constexpr uint8_t READ_EVENT_LOG_STATUS = 0x37, READ_EVENT_LOG = 0x38;
-constexpr uint32_t LARGEST_EVENT_LOG = 0xFFFFFF;  // that a command can ask for, and a record hold
+// The mailbox command and the records of a dump have only 3 bytes for the size.
+constexpr uint32_t LARGEST_EVENT_LOG = 0xFFFFFF;
 
-int issue(int board, SliMailbox& mailbox)
+int sendCommand(int board, SliMailbox& mailbox)
 {
     constexpr uint32_t RETRIES = 3, DELAY = 300;
     return KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, RETRIES, DELAY);
 }
 
-// Null, or why the log is missing.
+// Reads the size of the event log. Returns null, or the text that explains in the dump why the log is missing.
 const char* readEventLogSize(int board, uint32_t& size)
 {
     constexpr int ATTEMPTS = 10;
@@ -106,7 +109,7 @@ const char* readEventLogSize(int board, uint32_t& size)
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
         SliMailbox mailbox{};
         mailbox.command() = READ_EVENT_LOG_STATUS;
-        const int result = issue(board, mailbox);
+        const int result = sendCommand(board, mailbox);
         size = mailbox.word(2);
         if (result == KDL_OK)
             return size <= LARGEST_EVENT_LOG ? nullptr : UNREADABLE;
@@ -131,13 +134,15 @@ int readEventLogPiece(int board, uint8_t* log, uint32_t offset, uint32_t size, S
     mailbox.setWord(1, INTO_HOST_MEMORY);
     mailbox.setWord(2, offset);
     mailbox.setWord(3, size);
-    storeLe<uint64_t>(mailbox.bytes + 4 * 4, uintptr_t(log + offset));
-    return issue(board, mailbox);
+    constexpr size_t ADDRESS_OFFSET = 16;
+    storeLe<uint64_t>(mailbox.bytes + ADDRESS_OFFSET, uintptr_t(log + offset));
+    return sendCommand(board, mailbox);
 }
 
+// Reads the event log by one command. If this fails, reads it in blocks of 1 KB.
 bool readEventLog(int board, uint8_t* log, uint32_t size)
 {
-    constexpr uint32_t BLOCK = 1024;
+    constexpr uint32_t BLOCK_SIZE = 1024;
     SliMailbox mailbox;
     int result = readEventLogPiece(board, log, 0, size, mailbox);
     if (result == KDL_OK)
@@ -146,9 +151,10 @@ bool readEventLog(int board, uint8_t* log, uint32_t size)
                "\nDump_PellixNVLog: MBX_READ_EVENT_LOG failed error %d, mbx.Status: 0x%x, mbx.Command: 0x%x, logSize: "
                "0x%x. Use 1K approach\n",
                result, mailbox.status(), mailbox.command(), size);
-    for (uint32_t offset = 0; offset < size; offset += BLOCK) {
-        const uint32_t block = std::min(size - offset, BLOCK);
-        if ((result = readEventLogPiece(board, log, offset, block, mailbox)) == KDL_OK)
+    for (uint32_t offset = 0; offset < size; offset += BLOCK_SIZE) {
+        const uint32_t block = std::min(size - offset, BLOCK_SIZE);
+        result = readEventLogPiece(board, log, offset, block, mailbox);
+        if (result == KDL_OK)
             continue;
         rm_fprintf(LogFp,
                    "\nDump_PellixNVLog: MBX_READ_EVENT_LOG failed error %d, mbx.Status=0x%x, mbx.Command=0x%x, "
@@ -164,8 +170,8 @@ bool readEventLog(int board, uint8_t* log, uint32_t size)
 RM_STATUS Dump_PellixNVLog(int board, FILE* text, FILE* records)
 {
     uint32_t size = 0;
-    if (const char* why = readEventLogSize(board, size)) {
-        Dump_WriteStringToTxtFile(text, "Non-Volatile Log Dump is not included in the DMP file", EVENT_LOG, why);
+    if (const char* reason = readEventLogSize(board, size)) {
+        Dump_WriteStringToTxtFile(text, "Non-Volatile Log Dump is not included in the DMP file", EVENT_LOG, reason);
         return RM_STATUS_ERROR;
     }
     const DumpBuffer log = allocateDumpBuffer(size);

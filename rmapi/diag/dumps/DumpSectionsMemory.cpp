@@ -1,5 +1,6 @@
-// The memory of an older adapter in a dump. Its firmware lists the regions in a table, whose entries begin with a word
-// of type and size; most have a second one, the address.
+// The section of a dump with the memory of an older adapter. The firmware has a dump table, which lists the areas of
+// memory to save. Each entry begins with a word for the type and the size. For most types, a second word contains the
+// address.
 #include <algorithm>
 #include <vector>
 
@@ -10,21 +11,23 @@
 
 namespace {
 
-constexpr uint32_t TABLE_POINTER = 0x654;
-constexpr uint32_t MOST_WORDS_READ = 24;
+constexpr uint32_t TABLE_POINTER = 0x654;  // the address at which the firmware stores the address of the table
+constexpr uint32_t MOST_WORDS_READ = 24;   // by one mailbox command
 
-struct Entry {
-    uint32_t first, address;
+struct TableEntry {
+    uint32_t typeAndSize, address;
 
-    uint8_t type() const { return uint8_t(first >> 24); }
+    uint8_t type() const { return uint8_t(typeAndSize >> 24); }
+    // Types 2 to 4 end the table. Type 1 has no address.
     bool isLast() const { return type() >= 2 && type() <= 4; }
-    bool hasRegion() const { return type() != 1 && !isLast(); }
+    bool hasArea() const { return type() != 1 && !isLast(); }
     bool isArray() const { return type() & 0x20; }
-    uint32_t words() const { return hasRegion() ? 2 : 1; }
-    uint32_t regionSize() const
+    uint32_t countWords() const { return hasArea() ? 2 : 1; }
+    uint32_t getAreaSize() const
     {
-        const uint32_t elementSize = first >> 16 & 0xFF, count = first & 0xFFFF;
-        return isArray() ? elementSize * (count ? count : 256) : first & 0xFFFFFF;
+        // An array has a size of one byte for its elements, and two bytes for their number. The number 0 means 256.
+        const uint32_t elementSize = typeAndSize >> 16 & 0xFF, count = typeAndSize & 0xFFFF;
+        return isArray() ? elementSize * (count ? count : 256) : typeAndSize & 0xFFFFFF;
     }
 };
 
@@ -40,7 +43,7 @@ RM_STATUS readMemory(int board, uint32_t address, uint32_t words, SliMailbox& ma
     return RM_STATUS(IssueMboxWithRetry(board, &mailbox, REPLY_SIZE, REPLY_SIZE));
 }
 
-// For the table and what it points at.
+// Reads a value of any type from the memory of the adapter.
 template <typename Words>
 RM_STATUS readWords(int board, uint32_t address, Words& words, SliMailbox& mailbox)
 {
@@ -51,15 +54,15 @@ RM_STATUS readWords(int board, uint32_t address, Words& words, SliMailbox& mailb
     return status;
 }
 
-// ---- The table
+// ---- The dump table
 
-struct Table {
+struct DumpTable {
     uint32_t address = 0;
-    std::vector<Entry> entries;
+    std::vector<TableEntry> entries;
     uint32_t words = 0;
 };
 
-RM_STATUS readTable(int board, Table& table)
+RM_STATUS readTable(int board, DumpTable& table)
 {
     constexpr size_t MOST_ENTRIES = 1024;
     SliMailbox mailbox;
@@ -75,10 +78,10 @@ RM_STATUS readTable(int board, Table& table)
         return RM_STATUS_ERROR_DUMP_NO_TABLE;
     }
     while (table.entries.size() < MOST_ENTRIES) {
-        Entry& entry = table.entries.emplace_back();
+        TableEntry& entry = table.entries.emplace_back();
         if (const RM_STATUS failed = readWords(board, table.address + 4 * table.words, entry, mailbox))
             return failed;
-        table.words += entry.words();
+        table.words += entry.countWords();
         if (entry.isLast()) {
             trace(TRACE_DUMP, "\n tableSize=%x", table.words);
             return RM_STATUS_OK;
@@ -87,25 +90,26 @@ RM_STATUS readTable(int board, Table& table)
     return RM_STATUS_ERROR_DUMP_NO_TABLE;
 }
 
-std::string textOf(const Table& table)
+std::string formatTable(const DumpTable& table)
 {
-    constexpr size_t LONGEST = 32 * 1024;
+    constexpr size_t MAX_TEXT_SIZE = 32 * 1024;
     std::string text = formatText("Addr=%08x: w0=%08x", TABLE_POINTER, table.address);
     uint32_t address = table.address;
-    for (const Entry& entry : table.entries) {
-        const std::string line = formatText("\n Addr=%08x: w0=%08x", address, entry.first) +
-                                 (entry.hasRegion() ? formatText(", w1=%08x", entry.address) : "");
-        if (text.size() + line.size() >= LONGEST)
+    for (const TableEntry& entry : table.entries) {
+        const std::string line = formatText("\n Addr=%08x: w0=%08x", address, entry.typeAndSize) +
+                                 (entry.hasArea() ? formatText(", w1=%08x", entry.address) : "");
+        if (text.size() + line.size() >= MAX_TEXT_SIZE)
             break;
         text += line;
-        address += 4 * entry.words();
+        address += 4 * entry.countWords();
     }
     return text;
 }
 
-// ---- The regions
+// ---- The areas of memory
 
-RM_STATUS resolve(int board, uint32_t& address)
+// If the highest bit is set, the address only points to the real address, which this function reads.
+RM_STATUS resolveIndirectAddress(int board, uint32_t& address)
 {
     constexpr uint32_t INDIRECT = 0x80000000, POINTER_BITS = 0x1FFFFFF;
     if (!(address & INDIRECT))
@@ -118,15 +122,18 @@ RM_STATUS resolve(int board, uint32_t& address)
     return status;
 }
 
-RM_STATUS readRegion(int board, uint32_t address, uint8_t* region, uint32_t size)
+RM_STATUS readArea(int board, uint32_t address, uint8_t* area, uint32_t size)
 {
-    for (uint32_t done = 0, words; (words = std::min((size - done) / 4, MOST_WORDS_READ)) > 0; done += 4 * words) {
+    uint32_t bytesRead = 0;
+    while (size - bytesRead >= 4) {
+        const uint32_t words = std::min((size - bytesRead) / 4, MOST_WORDS_READ);
         SliMailbox mailbox;
-        if (const RM_STATUS failed = readMemory(board, address + done, words, mailbox)) {
-            rm_fprintf(LogFp, "\n ERROR: DUMP Cmd (%08x), mbxStatus =%04x", address + done, mailbox.status());
+        if (const RM_STATUS failed = readMemory(board, address + bytesRead, words, mailbox)) {
+            rm_fprintf(LogFp, "\n ERROR: DUMP Cmd (%08x), mbxStatus =%04x", address + bytesRead, mailbox.status());
             return failed;
         }
-        memcpy(region + done, mailbox.data(), 4 * words);
+        memcpy(area + bytesRead, mailbox.data(), 4 * words);
+        bytesRead += 4 * words;
     }
     return RM_STATUS_OK;
 }
@@ -135,55 +142,59 @@ RM_STATUS readRegion(int board, uint32_t address, uint8_t* region, uint32_t size
 
 RM_STATUS Dump_CheckDumpTable(int board, uint32_t* words)
 {
-    Table table;
+    DumpTable table;
     const RM_STATUS status = readTable(board, table);
     *words = status == RM_STATUS_OK ? table.words : 0;
     return status;
 }
 
-// It is walked once, so that text, copy and size cannot differ.
+// The table is only read once, so the text and the copy always have the same entries.
 RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** copy)
 {
     *copy = nullptr;
-    Table table;
+    DumpTable table;
     if (const RM_STATUS failed = readTable(board, table))
         return failed;
     uint32_t* next = *copy = static_cast<uint32_t*>(calloc(table.words, sizeof **copy));
     if (!next)
         return RM_STATUS_ERROR_MEMORY;
-    for (const Entry& entry : table.entries) {
-        *next++ = entry.first;
-        if (entry.hasRegion())
+    for (const TableEntry& entry : table.entries) {
+        *next++ = entry.typeAndSize;
+        if (entry.hasArea())
             *next++ = entry.address;
     }
-    return Dump_WriteStringToTxtFile(text, textOf(table).c_str(), "HBA Memory Dump", "Dump Table");
+    return Dump_WriteStringToTxtFile(text, formatTable(table).c_str(), "HBA Memory Dump", "Dump Table");
 }
 
 RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
 {
-    constexpr uint32_t BAD_ADDRESS = 0x3E0000;
+    constexpr uint32_t BAD_ADDRESS = 0x3E0000;  // this area is never saved; the reason is unknown
     RM_STATUS status = RM_STATUS_OK;
-    for (Entry entry{}; !(entry = {.first = *table}).isLast(); table += entry.words()) {
-        if (!entry.hasRegion())
+    for (;;) {
+        const TableEntry entry{.typeAndSize = *table};
+        if (entry.isLast())
+            return status;
+        const uint32_t* const entryWords = table;
+        table += entry.countWords();
+        if (!entry.hasArea())
             continue;
-        uint32_t address = table[1];
-        trace(TRACE_DUMP, "\nDump Table Entry: w0=%08x, w1=%08x", entry.first, address);
+        uint32_t address = entryWords[1];
+        trace(TRACE_DUMP, "\nDump Table Entry: w0=%08x, w1=%08x", entry.typeAndSize, address);
         if (address == BAD_ADDRESS) {
             trace(TRACE_DUMP, "\n  Skipping bad address...");
             continue;
         }
-        if (const RM_STATUS failed = resolve(board, address))
+        if (const RM_STATUS failed = resolveIndirectAddress(board, address))
             return failed;
-        const uint32_t size = entry.regionSize();
-        const DumpBuffer region = allocateDumpBuffer(size);
-        if (!region)
+        const uint32_t size = entry.getAreaSize();
+        const DumpBuffer area = allocateDumpBuffer(size);
+        if (!area)
             return RM_STATUS_ERROR_MEMORY;
         const auto write = entry.isArray() ? Dump_WritePortStructToDmpFile : Dump_WritePortBlockToDmpFile;
-        status = readRegion(board, address, region.get(), size);
+        status = readArea(board, address, area.get(), size);
         if (status == RM_STATUS_OK)
-            status = write(records, region.get(), size, loadLe<uint64_t>(table), 0);
+            status = write(records, area.get(), size, loadLe<uint64_t>(entryWords), 0);
     }
-    return status;
 }
 
 RM_STATUS Dump_HbaDump(int board, FILE* text, FILE* records)
@@ -192,7 +203,7 @@ RM_STATUS Dump_HbaDump(int board, FILE* text, FILE* records)
         return RM_STATUS_OK;
     uint32_t* table = nullptr;
     const RM_STATUS failed = Dump_ReadDumpTable(board, text, &table);
-    const std::unique_ptr<uint32_t, FreeMemory> owner(table);
+    const std::unique_ptr<uint32_t, FreeMemory> tableOwner(table);
     if (failed)
         return failed;
     return records ? Dump_HbaMemDump(board, records, table) : RM_STATUS_ERROR;

@@ -1,4 +1,4 @@
-// The configuration regions of an older adapter in a dump.
+// The sections of a dump with the configuration regions in the flash of an older adapter.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -10,7 +10,7 @@
 
 constexpr char HEADING[] = "Config Region Data";
 
-static std::string titleOf(int region)
+static std::string formatRegionTitle(int region)
 {
     static constexpr struct Title {
         int region;
@@ -34,7 +34,7 @@ static std::string titleOf(int region)
     return formatText("Config Region %d: %s", region, title == std::end(TITLES) ? "reserved" : title->text);
 }
 
-// ---- Wake-up parameters
+// ---- The wake-up record (region 4)
 
 RM_STATUS Dump_ConfigRegion_4_Decoded(FILE* text, const char*, const void* region, uint32_t size)
 {
@@ -50,18 +50,19 @@ RM_STATUS Dump_ConfigRegion_4_Decoded(FILE* text, const char*, const void* regio
         for (int word = 0; word < words; ++word)
             value += formatText(" %08x", in.u32le());
     }
-    return writeSection({HEADING, titleOf(REGION_WAKEUP).c_str(), SID_CONFIG_REGION}, value, text);
+    return writeSection({HEADING, formatRegionTitle(REGION_WAKEUP).c_str(), SID_CONFIG_REGION}, value, text);
 }
 
-// ---- Product data, as PCI has them: a tag, two bytes of length, and a name or keywords
+// ---- Product data (region 14) in the format of the PCI standard. Each item has a tag, a length of two bytes, and then
+// the name of the product or a list of keywords.
 
 namespace {
 
 enum ProductDataTag : uint8_t { NAME = 0x82, READ_ONLY = 0x90, WRITABLE = 0x91 };
 constexpr size_t KEYWORD_SIZE = 2;
 
-// What the region has of them.
-ByteReader takePart(ByteReader& in, size_t size)
+// Returns the next bytes of the region. They are fewer than `size` if the region ends before.
+ByteReader takeBytes(ByteReader& in, size_t size)
 {
     size = std::min(size, in.remaining());
     return {in.take(size), size};
@@ -72,7 +73,7 @@ std::string takeText(ByteReader& in, size_t size)
     return in.text(std::min(size, in.remaining()));
 }
 
-std::string readOnlyKeywords(ByteReader in)
+std::string formatReadOnlyKeywords(ByteReader in)
 {
     std::string lines;
     for (std::string keyword; !(keyword = in.text(KEYWORD_SIZE)).empty() && keyword != "RV";) {
@@ -82,19 +83,19 @@ std::string readOnlyKeywords(ByteReader in)
     return lines;
 }
 
-std::string writableKeyword(ByteReader& in)
+std::string formatWritableKeyword(ByteReader& in)
 {
     const std::string keyword = in.text(KEYWORD_SIZE);
     const size_t size = in.u8();
     if (!in.ok())
         return "";
     std::string line = "\n " + keyword + ": ";
-    for (ByteReader bytes = takePart(in, size); bytes.remaining() > 0;)
+    for (ByteReader bytes = takeBytes(in, size); bytes.remaining() > 0;)
         line += formatText("%02x ", bytes.u8());
     return line;
 }
 
-std::string productDataText(ByteReader in)
+std::string formatProductData(ByteReader in)
 {
     if (ByteReader(in).u8() != NAME)
         return "Bad VPD Data";
@@ -106,7 +107,7 @@ std::string productDataText(ByteReader in)
         if (tag == NAME)
             value += "Name: " + takeText(in, size);
         else
-            value += tag == READ_ONLY ? readOnlyKeywords(takePart(in, size)) : writableKeyword(in);
+            value += tag == READ_ONLY ? formatReadOnlyKeywords(takeBytes(in, size)) : formatWritableKeyword(in);
     }
 }
 
@@ -114,11 +115,11 @@ std::string productDataText(ByteReader in)
 
 RM_STATUS Dump_ConfigRegion_14_Decoded(FILE* text, const char*, const void* region, uint32_t size)
 {
-    return writeSection({HEADING, titleOf(REGION_VPD).c_str(), SID_CONFIG_REGION}, productDataText({region, size}),
-                        text);
+    return writeSection({HEADING, formatRegionTitle(REGION_VPD).c_str(), SID_CONFIG_REGION},
+                        formatProductData({region, size}), text);
 }
 
-// ---- All
+// ---- All regions
 
 RM_STATUS Dump_ConfigRegion(int board, FILE* text, FILE* records, int region, const char* title)
 {
@@ -146,6 +147,6 @@ RM_STATUS Dump_ConfigRegions(int board, FILE* text, FILE* records)
 {
     RM_STATUS status = RM_STATUS_OK;
     for (int region = 0; region <= REGION_FACTORY_ADDRESS_SLI4 && !(Options.debugMode & DEBUG_NO_REGION_DUMP); ++region)
-        status = Dump_ConfigRegion(board, text, records, region, titleOf(region).c_str());
+        status = Dump_ConfigRegion(board, text, records, region, formatRegionTitle(region).c_str());
     return status;
 }

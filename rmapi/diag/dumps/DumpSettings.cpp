@@ -36,10 +36,10 @@ RM_STATUS CRM_SetDumpRetentionCount(uint32_t count)
 
 RM_STATUS CRM_GetDumpDirectoryA(char* directory, int32_t size)
 {
-    constexpr int32_t SPARE = 6;
+    constexpr int32_t EXTRA_SIZE = 6;  // callers must provide this many bytes more than the length of the path
     if (!directory)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (size < int32_t(strlen(DUMP_PATH_DEFAULT)) + SPARE)
+    if (size < int32_t(strlen(DUMP_PATH_DEFAULT)) + EXTRA_SIZE)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     strcpy(directory, DUMP_PATH_DEFAULT);
     return RM_STATUS_OK;
@@ -62,6 +62,8 @@ RM_STATUS CRM_DeleteDumpFiles(HBA_NAME port)
     return Dump_DeleteDumpFiles(port);
 }
 
+// Returns whether CRM_GetDumpFileNames() lists a file. It omits directories, and files that are still being written,
+// which are locked. A file that cannot be checked is listed.
 static bool isListed(const Descriptor& directory, const char* name)
 {
     struct stat state;
@@ -73,7 +75,8 @@ static bool isListed(const Descriptor& directory, const char* name)
     return file ? !isWriteLocked(file.get()) : errno != ENOENT;
 }
 
-RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t capacity, uint32_t skipCount, uint32_t* storedCount)
+RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t capacity, uint32_t skipCount,
+                               uint32_t* storedCount)
 {
     if (!list || !storedCount)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -92,7 +95,9 @@ RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t capac
 
 namespace {
 
-// The links are counted by the name: a planted one that is taken away after the opening leaves the open file with one.
+// Returns whether the opened file has no other name. Members of a management group can create links in the dump
+// directory, for example to a file that they must not read. Such a user could remove the link after the file was
+// opened, so that the open file has only one link. Therefore the function also checks that the name still exists.
 bool isOnlyName(const Descriptor& directory, const char* name, const struct stat& opened)
 {
     struct stat named;
@@ -100,6 +105,7 @@ bool isOnlyName(const Descriptor& directory, const char* name, const struct stat
            named.st_dev == opened.st_dev && named.st_ino == opened.st_ino && opened.st_nlink == 1;
 }
 
+// The file that an agent sends to another host in several pieces.
 class ServedFile {
 public:
     RM_STATUS open(const char* name, uint32_t& size)
@@ -140,7 +146,8 @@ private:
 RM_STATUS CRM_GetDumpFile(const char* name, int32_t offset, void* buffer, uint32_t* length, uint32_t* fileSize)
 {
     static std::mutex mutex;
-    static ServedFile& served = *new ServedFile;  // an agent's threads may outlive the end of its main
+    // Never destroyed, because threads of the agent may still run after the end of main().
+    static ServedFile& served = *new ServedFile;
     if (!isPlainFileName(name) || !buffer || !length || (offset == 0 && !fileSize))
         return RM_STATUS_ERROR_INVALID_ARG;
     const std::lock_guard lock(mutex);

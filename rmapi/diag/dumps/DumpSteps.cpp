@@ -7,7 +7,7 @@
 #include "rmapi/diag/dumps/DumpWriters.h"
 #include "rmapi/diag/dumps/Dumps.h"
 
-// ---- Information
+// ---- Information about the adapter
 
 RM_STATUS DumpedPort::readAttributes(const LocalAdapterHandle& opened, bool withFirmware)
 {
@@ -16,7 +16,8 @@ RM_STATUS DumpedPort::readAttributes(const LocalAdapterHandle& opened, bool with
     const HBA_HANDLE handle = opened.handle();
     if (const HBA_STATUS failed = readWithRefresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &adapter); }))
         return failed;
-    const HBA_STATUS status = readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &portAttributes); });
+    const HBA_STATUS status =
+        readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &portAttributes); });
     if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
         return status;
     return withFirmware ? getAddlHbaAttributes(&name, handle, &additionalAttributes, nullptr) : RM_STATUS_OK;
@@ -54,18 +55,18 @@ void writeServiceReport(FILE* text)
     Dump_WritePureStringToTxtFileNoLegend(text, formatText("\nTotal Reported Nodes: %d\n\n", nodes).c_str());
 }
 
-// ---- The adapter
+// ---- Steps on the adapter
 
-bool enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* line)
+bool enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* traceFormat)
 {
-    constexpr uint32_t SETTLING = 1000;  // microseconds
-    int reached = environment.enter(KDL_ENV_QUERY);
-    if (reached != int(mode)) {
-        reached = environment.enter(mode);
-        trace(TRACE_DUMP, line, reached);
+    constexpr uint32_t PAUSE = 1000;  // in microseconds; the adapter needs it after a change of the mode
+    int reachedMode = environment.enter(KDL_ENV_QUERY);
+    if (reachedMode != int(mode)) {
+        reachedMode = environment.enter(mode);
+        trace(TRACE_DUMP, traceFormat, reachedMode);
     }
-    riz_usleep(SETTLING);
-    return reached == int(mode);
+    riz_usleep(PAUSE);
+    return reachedMode == int(mode);
 }
 
 RM_STATUS logStepFailure(RM_STATUS status, const char* caller, const char* step)

@@ -1,4 +1,4 @@
-// What the dumps of users and of the driver have in common.
+// Steps of the dumps that users or the driver request.
 #pragma once
 
 #include <optional>
@@ -10,9 +10,9 @@
 #include "rmapi/diag/dumps/DumpSections.h"
 #include "rmapi/fcoechip/ChipSession.h"
 
-constexpr int MAX_DUMPS_PER_CALL = 32;
+constexpr int MAX_DUMPS_PER_CALL = 32;  // of the dumps that an adapter stores
 
-// What the sections of information are made of.
+// The port that is dumped, and the attributes that the dump contains.
 struct DumpedPort {
     HBA_NAME name;
     int board;
@@ -21,16 +21,18 @@ struct DumpedPort {
     HBA_PORTATTRIBUTES portAttributes{};
     AddlHbaAttributes additionalAttributes{};
 
-    // 5 without a handle. Reading the firmware's takes the port's semaphore.
+    // Reads the attributes. If withFirmware is true, also reads those of the firmware, for which the function acquires
+    // the semaphore of the port. Returns RM_STATUS_ERROR_WWN_FORMAT if the HBA API has not opened the adapter.
     RM_STATUS readAttributes(const LocalAdapterHandle& opened, bool withFirmware);
-    void writeAdapterSections(const DumpFileSet& files) const;  // the software and the adapter
+    void writeAdapterSections(const DumpFileSet& files) const;  // versions of the software, and the adapter
 };
 
-DumpAdapterKind getDumpAdapterKind(int board);  // one of those with a dump object, or DUMP_OLDER_FC
-void writeServiceReport(FILE* text);
+// Returns DUMP_OLDER_FC for each adapter whose firmware does not store dumps itself.
+DumpAdapterKind getDumpAdapterKind(int board);
+void writeServiceReport(FILE* text);  // of the management service
 
-// A dump is worth waiting for a busy adapter: 200 attempts of 3 s. False when none has succeeded. An end of the process
-// or the library waits for the dump, but not for who else has the adapter.
+// Repeats an attempt to acquire an adapter until it succeeds. Each attempt takes up to three seconds, so the function
+// waits up to ten minutes. Returns false if no attempt has succeeded. When the process exits, the function gives up.
 template <typename Attempt>
 bool retryUntilSuccess(Attempt attempt)
 {
@@ -41,20 +43,21 @@ bool retryUntilSuccess(Attempt attempt)
     return false;
 }
 
-template <typename Lock, typename Port>  // an AdapterLock or an AllPortsLock
+template <typename Lock, typename Port>  // Lock is AdapterLock or AllPortsLock
 bool lockWithRetries(std::optional<Lock>& lock, const Port& port)
 {
     return retryUntilSuccess([&] { return bool(lock.emplace(port)); });
 }
 
-// Sets the mode unless the adapter is in it, and lets it settle. The line is traced with the mode that was reached.
-// False when that is another one.
-bool enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* line);
+// Changes the mode of the adapter to one of KDL_ENV_..., unless the adapter is already in this mode. Returns whether
+// the adapter is in the mode afterwards. The trace contains traceFormat with the number of the reached mode.
+bool enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* traceFormat);
 
-// Logs a failure of a step as "CALLER: STEP error: ", and passes it on.
+// Logs the status if a step has failed. Returns the same status.
 RM_STATUS logStepFailure(RM_STATUS status, const char* caller, const char* step);
 
-// Brings the waiting dump into the image, safely enough for the adapter's copy to be deleted.
+// Saves the dump that the adapter stores. After RM_STATUS_OK, the file is on the disk, and the caller can delete the
+// dump on the adapter.
 RM_STATUS saveDumpObject(int board, DumpFileSet& files, DumpInitiator initiator, const char* caller);
-// Enters the mode, and writes the chip's logs when that worked.
+// Switches the FCoE chip to maintenance mode and writes its logs. Returns false if the chip does not enter this mode.
 bool writeChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog);

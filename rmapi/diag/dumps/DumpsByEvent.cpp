@@ -1,5 +1,5 @@
-// The dumps that the driver's events ask for. After a fault the adapter's state is saved first, before reading the
-// information can change it.
+// Creates the dumps that the driver requests by its events. After a fault, the state of the adapter is saved first,
+// because reading the information about the adapter could change it.
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/Families.h"
@@ -14,7 +14,7 @@ namespace {
 
 constexpr char CALLER[] = "Dump_DriverDumpEpt";
 
-RM_STATUS findName(DumpedPort& port, const char* caller)
+RM_STATUS readPortName(DumpedPort& port, const char* caller)
 {
     const auto status = RM_STATUS(RizGetWwpn(port.board, &port.name));
     if (status != RM_STATUS_OK)
@@ -25,7 +25,7 @@ RM_STATUS findName(DumpedPort& port, const char* caller)
 RM_STATUS writeInformation(DumpedPort& port, const DumpFileSet& files, bool isInService)
 {
     RM_STATUS failed = RM_STATUS_OK;
-    retryUntilSuccess([&] {  // another process may be saving the same adapter's memory
+    retryUntilSuccess([&] {  // the port may be busy, because another process dumps the same adapter
         failed = port.readAttributes(LocalAdapterHandle(port.name), isInService);
         return failed != RM_STATUS_ERROR_HBA_BUSY;
     });
@@ -40,16 +40,16 @@ RM_STATUS writeInformation(DumpedPort& port, const DumpFileSet& files, bool isIn
     return RM_STATUS_OK;
 }
 
-RM_STATUS complete(DumpFileSet& files)
+RM_STATUS finishDump(DumpFileSet& files)
 {
     trace(TRACE_DUMP, "Dump Complete.");
     rm_printf("*** Dump: Normal Exit");
     return files.finish();
 }
 
-// ---- Adapters with a dump object
+// ---- Newer adapters, whose firmware creates the dump
 
-RM_STATUS dumpObject(DumpedPort& port)
+RM_STATUS saveFirmwareDump(DumpedPort& port)
 {
     const uint32_t family = AdapterFamily(port.board);
     const DumpId id = readAdapterDumpId(port.name);
@@ -59,10 +59,10 @@ RM_STATUS dumpObject(DumpedPort& port)
     std::optional<AllPortsLock> lock;
     if (!lockWithRetries(lock, port.name))
         return RM_STATUS_ERROR_HBA_BUSY;
-    uint32_t waits = 0;
-    if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &waits))
+    uint32_t isDumpStored = 0;
+    if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &isDumpStored))
         return logStepFailure(failed, CALLER, "Dump_IsFFSDumpAvailable");
-    if (!waits) {
+    if (!isDumpStored) {
         LogMessage2(LogFp, "Dump_DriverDumpEpt: No FFS dump image available");
         return RM_STATUS_OK;
     }
@@ -74,21 +74,23 @@ RM_STATUS dumpObject(DumpedPort& port)
         files.finish(false);
         return failed;
     }
-    const RM_STATUS undeleted = logStepFailure(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
+    const RM_STATUS deleteStatus = logStepFailure(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
     lock.reset();
 
     if (const RM_STATUS failed = writeInformation(port, files, true))
         return failed;
-    if (const RM_STATUS failed = complete(files))
+    if (const RM_STATUS failed = finishDump(files))
         return failed;
-    return undeleted ? RM_STATUS_ERROR_PARTIAL_DATA : RM_STATUS_OK;
+    return deleteStatus ? RM_STATUS_ERROR_PARTIAL_DATA : RM_STATUS_OK;
 }
 
 // ---- Older adapters
 
-// The driver takes over an adapter that it finds warm-started, and no other: that one comes back by the guard.
+// Saves the memory of the adapter.
 //
-// A Pellix adapter is off line when its driver tells of a fault, and is not brought back for the information.
+// A Pellix adapter is already offline when its driver reports a fault. Afterwards, the function leaves it in the mode
+// KDL_ENV_WARM_START, from which the driver restarts it. All other adapters are brought back into service by the guard,
+// and so is a Pellix adapter that does not reach this mode.
 void saveMemory(int board, const DumpFileSet& files, bool isPellix)
 {
     DumpEnvironment environment(board);
@@ -104,7 +106,8 @@ void saveMemory(int board, const DumpFileSet& files, bool isPellix)
         trace(TRACE_DUMP, "Calling (3) KDL_SetDumpEnv(DDI_ONDI)...");
 }
 
-void leaveToDriver(int board)
+// Leaves an adapter in the mode KDL_ENV_WARM_START, from which its driver restarts it.
+void leaveAdapterToDriver(int board)
 {
     DumpEnvironment environment(board);
     enterDumpMode(environment, KDL_ENV_OFFLINE, "Calling (7) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
@@ -112,18 +115,19 @@ void leaveToDriver(int board)
         environment.dismiss();
 }
 
-RM_STATUS busy()
+RM_STATUS traceBusyPort()
 {
     trace(TRACE_DUMP | TRACE_SEMAPHORE, "Dump: acquireHbaSemaphoreByBoardNumber: fail");
     return RM_STATUS_ERROR_HBA_BUSY;
 }
 
-// The ports share the chip.
-RM_STATUS dumpChip(const DumpedPort& port, FILE* chipLog)
+// Saves the logs of the FCoE chip. All ports of the adapter use this chip, so the function needs the semaphores of all
+// of them.
+RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog)
 {
     std::optional<AllPortsLock> lock;
     if (!lockWithRetries(lock, port.name))
-        return busy();
+        return traceBusyPort();
     resetPort(port.board);
     ChipMaintenance maintenance(port.board, ChipMaintenance::BY_RESET);
     writeChipLogs(port.board, maintenance, chipLog);
@@ -131,35 +135,35 @@ RM_STATUS dumpChip(const DumpedPort& port, FILE* chipLog)
     return RM_STATUS_OK;
 }
 
-RM_STATUS dumpMemory(DumpedPort& port)
+RM_STATUS createMemoryDump(DumpedPort& port)
 {
     const int board = port.board;
     const bool isPellix = IsPellixEnterprise(board);
     const uint32_t family = IsTamrel(board) ? AdapterFamily(board) : 0;
     const std::string id = formatPortDumpId(port.name);
     Dump_PurgeDumpFiles(id.c_str(), family);
-    std::optional<UncutWork> uncut;  // until the files are closed
+    std::optional<UncutWork> uncut;  // declared before the files, so that an exit waits until they are closed
     DumpFileSet files(family);
     if (const RM_STATUS failed = files.create(id, false))
         return failed;
 
     std::optional<AdapterLock> lock;
     if (!lockWithRetries(lock, board))
-        return busy();
+        return traceBusyPort();
     if (!uncut.emplace())
         return RM_STATUS_ERROR_HBA_BUSY;
     saveMemory(board, files, isPellix);
-    lock.reset();  // the chip's part and the information take what they need
-    if (const RM_STATUS failed = isTamrelBoard(family) ? dumpChip(port, files.chipLog) : RM_STATUS_OK)
+    lock.reset();  // the next steps acquire the semaphores that they need
+    if (const RM_STATUS failed = isTamrelBoard(family) ? saveChipLogs(port, files.chipLog) : RM_STATUS_OK)
         return failed;
     if (const RM_STATUS failed = writeInformation(port, files, !isPellix))
         return failed;
     if (!isPellix) {
         if (!lockWithRetries(lock, board))
-            return busy();
-        leaveToDriver(board);
+            return traceBusyPort();
+        leaveAdapterToDriver(board);
     }
-    return complete(files);
+    return finishDump(files);
 }
 
 }  // namespace
@@ -170,9 +174,9 @@ RM_STATUS Dump_DriverDumpEptV2(int board, void* data, uint32_t size)
     gDumpType = DUMP_BY_DRIVER;
     trace(TRACE_DUMP, "EPT: Dump_DriverDumpEpt: boardNum=%x, out=%zx, outSize=%x", board, uintptr_t(data), size);
     DumpedPort port{.board = board, .kind = getDumpAdapterKind(board)};
-    if (const RM_STATUS failed = findName(port, CALLER))
+    if (const RM_STATUS failed = readPortName(port, CALLER))
         return failed;
-    return port.kind == DUMP_OLDER_FC ? dumpMemory(port) : dumpObject(port);
+    return port.kind == DUMP_OLDER_FC ? createMemoryDump(port) : saveFirmwareDump(port);
 }
 
 RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size)
@@ -180,21 +184,21 @@ RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size)
     if (getDumpAdapterKind(board) == DUMP_OLDER_FC)
         return Dump_DriverDumpEptV2(board, data, size);
     for (int round = 0; round < MAX_DUMPS_PER_CALL; ++round) {
-        uint32_t waits = 0;
-        RM_STATUS status = Dump_IsFFSDumpAvailable(board, &waits);
-        if (waits)
+        uint32_t isDumpStored = 0;
+        RM_STATUS status = Dump_IsFFSDumpAvailable(board, &isDumpStored);
+        if (isDumpStored)
             status = Dump_DriverDumpEptV2(board, data, size);
         if (status != RM_STATUS_OK)
             return round > 0 ? RM_STATUS_ERROR_PARTIAL_DATA : status;
-        if (!waits)
+        if (!isDumpStored)
             break;
     }
     return RM_STATUS_OK;
 }
 
-// ---- Heat
+// ---- Temperature events
 
-static std::string temperatureWarning(uint32_t kind, uint32_t celsius)
+static std::string formatTemperatureWarning(uint32_t kind, uint32_t celsius)
 {
     static constexpr const char* KINDS[] = {"Critical", "Threshold", "Normal"};
     const bool isKnown = kind >= KDL_TEMPERATURE_CRITICAL && kind <= KDL_TEMPERATURE_NORMAL;
@@ -210,7 +214,7 @@ RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
     gDumpType = DUMP_FOR_TEMPERATURE;
     trace(TRACE_DUMP, "EPT: Dump_TemperatureDumpEpt: boardNum=%x, tempType=%x, temp=%x", board, kind, celsius);
     DumpedPort port{.board = board};
-    if (const RM_STATUS failed = findName(port, __func__))
+    if (const RM_STATUS failed = readPortName(port, __func__))
         return failed;
     const std::string id = formatPortDumpId(port.name);
     if (const RM_STATUS failed = Dump_PurgeDumpFiles(id.c_str(), ANY_FAMILY))
@@ -222,7 +226,7 @@ RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
         Dump_WriteStringToTxtFileNoLegend(files.text, "Fatal Temperature Event; cannot obtain adapter information.\n");
         return failed;
     }
-    Dump_WriteStringToTxtFileNoLegend(files.text, temperatureWarning(kind, celsius).c_str());
+    Dump_WriteStringToTxtFileNoLegend(files.text, formatTemperatureWarning(kind, celsius).c_str());
     port.writeAdapterSections(files);
     trace(TRACE_DUMP, "Dump Complete.");
     return files.finish();

@@ -1,4 +1,5 @@
-// The dump that a user asks for. Its information is written first, while the adapter is in service.
+// Creates a dump on request of a user. The information about the adapter is written first, because it can only be read
+// while the adapter is in service.
 #include <array>
 #include <cstring>
 
@@ -17,9 +18,9 @@ namespace {
 
 constexpr char CALLER[] = "Dump_UserInitiatedEpt";
 
-// ---- Before any file exists
+// ---- Steps before any file is created
 
-DumpAdapterKind kindOfFunction(HBA_NAME function)
+DumpAdapterKind readFunctionKind(HBA_NAME function)
 {
     uint32_t value = 0;
     if (_IntGetHBAFeature(function, FEATURE_CNA_FCOE, &value) != RM_STATUS_OK)
@@ -29,32 +30,35 @@ DumpAdapterKind kindOfFunction(HBA_NAME function)
     return _IntGetHBAFeature(function, FEATURE_CNA_NIC, &value) == RM_STATUS_OK ? DUMP_CNA_NIC : DUMP_CNA_ISCSI;
 }
 
-DumpAdapterKind kindOfPort(HBA_NAME port)
+DumpAdapterKind readPortKind(HBA_NAME port)
 {
     if (hasFeature(port, FEATURE_DIREZOV_CNA))
         return DUMP_DIREZOV_CNA;
     if (hasFeature(port, FEATURE_CNA))
-        return kindOfFunction(port);
+        return readFunctionKind(port);
     if (hasFeature(port, FEATURE_DIREZOV_FC))
         return DUMP_DIREZOV_FC;
     return hasFeature(port, FEATURE_ZEVUDE) ? DUMP_ZEVUDE : DUMP_OLDER_FC;
 }
 
-bool isLibraryRecent()
+// Returns whether the version of the driver library is later than 1.0.0.
+bool isDriverLibraryRecent()
 {
     constexpr char SEPARATORS[] = "vV.,";
     char text[256] = "";
     KDL_GetLibVer(text);
     std::array<int, 3> version{};
-    char* rest = text;
+    char* remainingText = text;
     for (int& number : version)
-        if (const char* word = strtok_r(nullptr, SEPARATORS, &rest))
-            number = atoi(word);
+        if (const char* numberText = strtok_r(nullptr, SEPARATORS, &remainingText))
+            number = atoi(numberText);
     return version > std::array{1, 0, 0};
 }
 
-RM_STATUS examine(DumpedPort& port)
+// Checks that the port can be dumped, and reads its attributes.
+RM_STATUS preparePort(DumpedPort& port)
 {
+    // Functions of this kind of converged adapter are dumped by way of their FCoE port.
     if (port.kind == DUMP_DIREZOV_CNA && port.board >= MAX_BOARDS) {
         if (RizGetFcoeWwpn(port.name, &port.name) != RM_STATUS_OK)
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -70,25 +74,28 @@ RM_STATUS examine(DumpedPort& port)
     uint32_t type = 0;
     if (const RM_STATUS failed = GetDriverType(port.name, 0, &type))
         return failed;
-    return isLibraryRecent() ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
+    return isDriverLibraryRecent() ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-// ---- Under the semaphores
+// ---- Steps that need the semaphores of the ports
 
-RM_STATUS dumpObject(const DumpedPort& port, DumpFileSet& files, bool force)
+// Saves the dump that the adapter stores, and deletes it there. If there is none and `force` is set, makes the firmware
+// create one first.
+RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool force)
 {
-    if (!files.image)  // no dump is forced that nobody could take
+    if (!files.image)  // without a file for the image, the new dump could not be saved
         return logStepFailure(RM_STATUS_ERROR_INVALID_ARG, CALLER, "Dump_GetFFSDump");
     std::optional<AllPortsLock> lock;
     if (!lockWithRetries(lock, port.name))
         return RM_STATUS_ERROR_HBA_BUSY;
-    uint32_t waits = 0;
-    if (Dump_IsFFSDumpAvailable(port.board, &waits) == RM_STATUS_OK && !waits && force) {
+    uint32_t isDumpStored = 0;
+    if (Dump_IsFFSDumpAvailable(port.board, &isDumpStored) == RM_STATUS_OK && !isDumpStored && force) {
         if (const RM_STATUS failed = logStepFailure(Dump_ForceFFSDump(port.board), CALLER, "Dump_ForceFFSDump"))
             return failed;
     }
-    if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &waits); !waits) {
-        LogMessage2(LogFp, "%s: Dump_IsFFSDumpAvailable error: status=0x%x, bDumpAvailable=%d", CALLER, failed, waits);
+    if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &isDumpStored); !isDumpStored) {
+        LogMessage2(LogFp, "%s: Dump_IsFFSDumpAvailable error: status=0x%x, bDumpAvailable=%d", CALLER, failed,
+                    isDumpStored);
         return !failed && force ? RM_STATUS_ERROR_DUMP_FAILED : failed;
     }
     if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_USER, CALLER))
@@ -96,7 +103,9 @@ RM_STATUS dumpObject(const DumpedPort& port, DumpFileSet& files, bool force)
     return logStepFailure(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
 }
 
-RM_STATUS dumpMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& uncut)
+// Saves the memory of an older adapter, which is out of service meanwhile. From then on, `uncut` makes an exit of the
+// process wait until the dump is complete.
+RM_STATUS saveMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& uncut)
 {
     std::optional<AdapterLock> lock;
     if (!lockWithRetries(lock, board))
@@ -109,15 +118,18 @@ RM_STATUS dumpMemory(int board, const DumpFileSet& files, std::optional<UncutWor
     enterDumpMode(environment, KDL_ENV_WARM_START, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(INITFFDI): status=%x");
     Dump_HbaDump(board, files.text, files.records);
     trace(TRACE_DUMP, "Wrapping up.. setting board back online..");
-    const RM_STATUS lost = environment.end();
+    const RM_STATUS restoreStatus = environment.end();
     trace(TRACE_DUMP, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(ONDI): status=%x", environment.onlineResult());
-    return lost;
+    return restoreStatus;
 }
 
-// The ports share the chip. One that does not leave maintenance mode carries no traffic, so it is reset then.
-RM_STATUS dumpChip(const DumpedPort& port, FILE* chipLog, const UncutWork& uncut)
+// Saves the logs of the FCoE chip. All ports of the adapter use this chip, so the function needs the semaphores of all
+// of them. A chip in maintenance mode carries no data. So if it does not leave this mode, it is reset.
+RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog, const UncutWork& uncut)
 {
-    std::optional<AllPortsLock> lock(port.name);  // when they are free, no signal cuts the dump off
+    // If all ports are free, a signal cannot interrupt the dump. Otherwise, a signal may end the process while it
+    // waits.
+    std::optional<AllPortsLock> lock(port.name);
     if (!*lock &&
         (!UncutWork::canBegin() || !uncut.waitInterruptibly([&] { return lockWithRetries(lock, port.name); })))
         return RM_STATUS_ERROR_HBA_BUSY;
@@ -129,15 +141,15 @@ RM_STATUS dumpChip(const DumpedPort& port, FILE* chipLog, const UncutWork& uncut
     return logStepFailure(reset, "Dump", "CRM_ZozoviCmd_Reset") ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
-// ---- The files
+// ---- Writing the files
 
 bool hasEventLog(uint32_t family)
 {
     return family == 0xF100 || family == 0xFC40 || family == 0xF180;
 }
 
-RM_STATUS write(const DumpedPort& port, DumpFileSet& files, uint32_t family, bool force,
-                std::optional<UncutWork>& uncut)
+RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family, bool force,
+                    std::optional<UncutWork>& uncut)
 {
     port.writeAdapterSections(files);
     if (hasFcDriver(port.kind))
@@ -151,9 +163,9 @@ RM_STATUS write(const DumpedPort& port, DumpFileSet& files, uint32_t family, boo
     if (hasEventLog(family))
         Dump_PellixNVLog(port.board, files.text, files.records);
     if (port.kind != DUMP_OLDER_FC)
-        return dumpObject(port, files, force);
-    const RM_STATUS failed = dumpMemory(port.board, files, uncut);
-    return failed || !isTamrelBoard(family) ? failed : dumpChip(port, files.chipLog, *uncut);
+        return saveFirmwareDump(port, files, force);
+    const RM_STATUS failed = saveMemory(port.board, files, uncut);
+    return failed || !isTamrelBoard(family) ? failed : saveChipLogs(port, files.chipLog, *uncut);
 }
 
 }  // namespace
@@ -161,22 +173,22 @@ RM_STATUS write(const DumpedPort& port, DumpFileSet& files, uint32_t family, boo
 RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t force)
 {
     gDumpType = DUMP_BY_USER;
-    DumpedPort port{name, RizGetBoardNumber(&name), kindOfPort(name)};
-    if (const RM_STATUS failed = examine(port))
+    DumpedPort port{name, RizGetBoardNumber(&name), readPortKind(name)};
+    if (const RM_STATUS failed = preparePort(port))
         return failed;
-    const bool isFunction = isConvergedFunction(port.kind), isByPort = isFunction || port.kind == DUMP_OLDER_FC;
+    const bool isFunction = isConvergedFunction(port.kind), usesPortId = isFunction || port.kind == DUMP_OLDER_FC;
     const uint32_t family = isFunction ? 0 : AdapterFamily(port.board);
-    const DumpId id = isByPort ? DumpId{formatPortDumpId(port.name)} : readAdapterDumpId(port.name);
-    if (!isByPort)
+    const DumpId id = usesPortId ? DumpId{formatPortDumpId(port.name)} : readAdapterDumpId(port.name);
+    if (!usesPortId)
         trace(TRACE_DUMP, "\nDump_UserInitiatedEpt: Adapter VPD Serial Number = %s\n", id.text.c_str());
     if (const RM_STATUS failed = purgeIfSerialRead(id, Dump_PurgeDumpFiles, family))
         return failed;
 
-    std::optional<UncutWork> uncut;  // until the files are closed
+    std::optional<UncutWork> uncut;  // declared before the files, so that an exit waits until they are closed
     DumpFileSet files(family, text);
     if (const RM_STATUS failed = files.create(id.text, isFunction))
         return failed;
-    if (const RM_STATUS failed = write(port, files, family, force, uncut))
+    if (const RM_STATUS failed = writeDump(port, files, family, force, uncut))
         return failed;
     trace(TRACE_DUMP, "Dump Complete.");
     return files.finish();
@@ -188,10 +200,10 @@ RM_STATUS Dump_UserInitiatedEpt(HBA_NAME host, HBA_NAME port, FILE* text)
     if (getDumpAdapterKind(board) == DUMP_OLDER_FC)
         return Dump_UserInitiatedEptV2(host, port, text, false);
     RM_STATUS status = RM_STATUS_OK;
-    uint32_t waits = 1;
-    for (int round = 0; round < MAX_DUMPS_PER_CALL && waits && status == RM_STATUS_OK; ++round) {
-        Dump_IsFFSDumpAvailable(board, &waits);
-        status = Dump_UserInitiatedEptV2(host, port, text, !waits);
+    uint32_t isDumpStored = 1;
+    for (int round = 0; round < MAX_DUMPS_PER_CALL && isDumpStored && status == RM_STATUS_OK; ++round) {
+        Dump_IsFFSDumpAvailable(board, &isDumpStored);
+        status = Dump_UserInitiatedEptV2(host, port, text, !isDumpStored);
     }
     return status;
 }

@@ -23,9 +23,10 @@ namespace {
 
 using Tags = std::vector<uint32_t>;
 
-// enumerate(count, tags) is one of the service's lists.
+// Lists objects of the management service. Each object has a number, its tag. The function enumerate(count, tags) fills
+// an array with the tags of one type of object.
 template <typename Enumerate>
-RM_STATUS list(Tags& tags, Enumerate enumerate)
+RM_STATUS listTags(Tags& tags, Enumerate enumerate)
 {
     uint32_t count = MAL_MAX_INSTANCES;
     tags.resize(count);
@@ -36,39 +37,42 @@ RM_STATUS list(Tags& tags, Enumerate enumerate)
 
 RM_STATUS listNics(int32_t controller, Tags& nics)
 {
-    return list(nics, [=](uint32_t* count, uint32_t* tags) {
+    return listTags(nics, [=](uint32_t* count, uint32_t* tags) {
         return MAL_EnumerateHbas(controller, MAL_NIC_FUNCTIONS, count, tags);
     });
 }
 
-// Runs work(controller) for a port that does not lack the capability.
-template <typename Work>
-RM_STATUS onController(HBA_NAME port, uint32_t feature, Work work)
+// Calls operation(controller) with the tag of the port's controller. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port
+// lacks the feature.
+template <typename Operation>
+RM_STATUS runOnController(HBA_NAME port, uint32_t feature, Operation operation)
 {
     if (lacksFeature(port, feature))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     uint32_t controller = 0, unused = 0;
     const RM_STATUS failed = RizGetCNAPortDiscoConfigTags(port, &controller, &unused);
-    return failed ? failed : work(int32_t(controller));
+    return failed ? failed : operation(int32_t(controller));
 }
 
-struct Base {
+// The path of dump files without the extension
+struct DumpFileBase {
     char path[256] = "";
 
     RM_STATUS find(const std::string& serial) { return Dump_GenerateCnaFilenameBase(serial.c_str(), path); }
-    std::string of(DumpFileKind kind) const { return std::string(path) + DUMP_EXTENSIONS[kind]; }
+    std::string getPath(DumpFileKind kind) const { return std::string(path) + DUMP_EXTENSIONS[kind]; }
 };
 
 }  // namespace
 
-// ---- Failure analysis and the processor's log
+// ---- Data about failures, and the log of the processor
 
-static RM_STATUS saveFatData(int32_t controller, const Base& base)
+static RM_STATUS saveFatData(int32_t controller, const DumpFileBase& base)
 {
-    const RM_STATUS failed = MAL_GetFatData(controller, base.of(DUMP_FAT).c_str());
+    const RM_STATUS failed = MAL_GetFatData(controller, base.getPath(DUMP_FAT).c_str());
     return failed ? failed : MAL_ClearFatData(controller);
 }
 
+// Returns whether the controller supports EFD dumps. One family of adapters does not.
 static bool hasProcessorLog(int32_t controller)
 {
     Tags nics;
@@ -98,20 +102,20 @@ static bool hasProcessorLog(int32_t controller)
 void Dump_Drussels()
 {
     Tags controllers;
-    const RM_STATUS status = list(controllers, MAL_EnumerateBandcores);
+    const RM_STATUS status = listTags(controllers, MAL_EnumerateBandcores);
     trace(TRACE_DUMP, "Dump_Drussels: MAL_EnumerateBandcores(): status=%d, BC Count=%zu", status, controllers.size());
     for (const int32_t controller : controllers) {
         MAL_ControllerProperties properties{};
         if (MAL_GetBCProperties(controller, &properties) != RM_STATUS_OK || properties.FATDataValid != MAL_ENABLED ||
             !hasProcessorLog(controller))
             continue;
-        Base base;
+        DumpFileBase base;
         if (base.find(properties.SerialNumber) != RM_STATUS_OK)
             return;
         saveFatData(controller, base);
         if (base.find(properties.SerialNumber) != RM_STATUS_OK)
             return;
-        GenerateEfdDump(controller, SNAPSHOT_FLASH, base.of(DUMP_EFD).c_str());
+        GenerateEfdDump(controller, SNAPSHOT_FLASH, base.getPath(DUMP_EFD).c_str());
     }
 }
 
@@ -119,8 +123,8 @@ RM_STATUS Dump_GenerateFATDump(HBA_NAME port)
 {
     if (hasFeature(port, FEATURE_DIREZOV_CNA))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    return onController(port, FEATURE_CNA, [&](int32_t controller) {
-        Base base;
+    return runOnController(port, FEATURE_CNA, [&](int32_t controller) {
+        DumpFileBase base;
         const RM_STATUS failed = base.find(readControllerDumpId(port).text);
         return failed ? failed : saveFatData(controller, base);
     });
@@ -137,15 +141,15 @@ static RM_STATUS writeText(HBA_NAME port, const std::string& path)
 
 RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused)
 {
-    return onController(port, FEATURE_CNA_EXTFATDUMP, [&](int32_t controller) {
+    return runOnController(port, FEATURE_CNA_EXTFATDUMP, [&](int32_t controller) {
         const DumpId id = readControllerDumpId(port);
-        Base base;
+        DumpFileBase base;
         RM_STATUS status = purgeIfSerialRead(id, Dump_PurgeCnaDumpFiles, false);
         if (status == RM_STATUS_OK)
             status = base.find(id.text);
         if (status == RM_STATUS_OK)
-            status = GenerateEfdDump(controller, snapshotMode, base.of(DUMP_EFD).c_str(), unused);
-        return status ? status : writeText(port, base.of(DUMP_TEXT));
+            status = GenerateEfdDump(controller, snapshotMode, base.getPath(DUMP_EFD).c_str(), unused);
+        return status ? status : writeText(port, base.getPath(DUMP_TEXT));
     });
 }
 
@@ -156,7 +160,7 @@ RM_STATUS CRM_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unuse
 
 // ---- Core dumps
 
-static void stopWatcherOfAgent()
+static void stopAutoDumpOfAgent()
 {
     const int agent = GetAdmServerPid();
     if (agent <= 0)
@@ -167,20 +171,22 @@ static void stopWatcherOfAgent()
         rm_fprintf(LogFp, "\nGenerateCoreDump: Signaled auto-dump thread to stop. admserver pid(%d).\n", agent);
 }
 
-// tellUnnamed() is called when the whole dump cannot get its name.
-static RM_STATUS saveCore(int32_t controller, const char* options, const Base& base, void (*tellUnnamed)())
+// Creates a core dump under a temporary name, and renames the file when it is complete. If the file cannot be renamed,
+// calls logRenameFailure().
+static RM_STATUS saveCore(int32_t controller, const char* options, const DumpFileBase& base, void (*logRenameFailure)())
 {
-    const std::string whole = base.of(DUMP_CORE), unfinished = whole + UNFINISHED_EXTENSION;
-    LogMessage2(LogFp, "Core dump started: Temporary dump file name is %s", unfinished.c_str());
-    const RM_STATUS status = GenerateCoreDump(controller, options, unfinished.c_str());
+    const std::string finalPath = base.getPath(DUMP_CORE), temporaryPath = finalPath + UNFINISHED_EXTENSION;
+    LogMessage2(LogFp, "Core dump started: Temporary dump file name is %s", temporaryPath.c_str());
+    const RM_STATUS status = GenerateCoreDump(controller, options, temporaryPath.c_str());
     struct stat state;
-    if (status != RM_STATUS_OK && (status != RM_STATUS_ERROR_REBOOT_REQUIRED || lstat(unfinished.c_str(), &state) != 0))
+    if (status != RM_STATUS_OK &&
+        (status != RM_STATUS_ERROR_REBOOT_REQUIRED || lstat(temporaryPath.c_str(), &state) != 0))
         return status;
-    if (!renameDumpFile(unfinished, whole)) {
-        tellUnnamed();
+    if (!renameDumpFile(temporaryPath, finalPath)) {
+        logRenameFailure();
         return RM_STATUS_ERROR_CREATE_DUMP;
     }
-    LogMessage2(LogFp, "Core dump completed: Final dump file name is %s", whole.c_str());
+    LogMessage2(LogFp, "Core dump completed: Final dump file name is %s", finalPath.c_str());
     return status;
 }
 
@@ -188,15 +194,15 @@ RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
 {
     if (uint32_t value; _IntGetHBAFeature(port, FEATURE_CNA_CORE_DUMP, &value) == RM_STATUS_ERROR_NOT_DOVOVE_PORT)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    return onController(port, FEATURE_CNA_CORE_DUMP, [&](int32_t controller) {
+    return runOnController(port, FEATURE_CNA_CORE_DUMP, [&](int32_t controller) {
         const DumpId id = readControllerDumpId(port);
-        Base base;
+        DumpFileBase base;
         if (const RM_STATUS failed = purgeIfSerialRead(id, Dump_PurgeCnaDumpFiles, true))
             return failed;
         if (const RM_STATUS failed = base.find(id.text))
             return failed;
         if (options && std::string_view(options).starts_with("dead"))
-            stopWatcherOfAgent();
+            stopAutoDumpOfAgent();
         return saveCore(controller, options, base,
                         [] { LogMessage2(LogFp, "Dump_GenerateCoreDump: Cannot rename dump file"); });
     });
@@ -207,7 +213,7 @@ RM_STATUS CRM_GenerateCoreDump(HBA_NAME port, const char* options)
     return Dump_GenerateCoreDump(port, options);
 }
 
-static RM_STATUS traced(RM_STATUS status, const char* step, const char* caller = __builtin_FUNCTION())
+static RM_STATUS traceFailure(RM_STATUS status, const char* step, const char* caller = __builtin_FUNCTION())
 {
     if (status != RM_STATUS_OK)
         trace(TRACE_DUMP, "%s: %s failed: error=%d", caller, step, status);
@@ -218,20 +224,21 @@ RM_STATUS Dump_RetrieveCoreDump(int32_t controller, const char* options)
 {
     trace(TRACE_DUMP, "EPT: Dump_RetrieveCoreDump:Options string=%s", options ? options : "");
     char serial[64] = "";
-    Base base;
+    DumpFileBase base;
     if (const RM_STATUS failed =
-            traced(Dump_GetBCSerialNumber(controller, serial, sizeof serial), "Dump_GetBCSerialNumber"))
+            traceFailure(Dump_GetBCSerialNumber(controller, serial, sizeof serial), "Dump_GetBCSerialNumber"))
         return failed;
-    if (const RM_STATUS failed = traced(Dump_PurgeCnaDumpFiles(serial, true), "Dump_PurgeCnaDumpFiles"))
+    if (const RM_STATUS failed = traceFailure(Dump_PurgeCnaDumpFiles(serial, true), "Dump_PurgeCnaDumpFiles"))
         return failed;
-    if (const RM_STATUS failed = traced(base.find(serial), "Dump_GenerateCnaFilenameBase"))
+    if (const RM_STATUS failed = traceFailure(base.find(serial), "Dump_GenerateCnaFilenameBase"))
         return failed;
     return saveCore(controller, options, base, [] {
         trace(TRACE_DUMP, "Dump_RetrieveCoreDump: Dump_GenerateCnaFilenameBase failed: Cannot rename dump file");
     });
 }
 
-// A dead controller may have lost its permanent addresses.
+// Returns whether the port name contains the MAC address of the NIC function. A dead controller may no longer report
+// its permanent address. The present address is used then.
 static bool hasAddress(const MAL_NicPhysicalProperties& nic, const HBA_NAME& port)
 {
     const bool isLost = std::ranges::all_of(nic.PermanentMACAddress, [](uint8_t byte) { return byte == 0; });
@@ -241,19 +248,20 @@ static bool hasAddress(const MAL_NicPhysicalProperties& nic, const HBA_NAME& por
 RM_STATUS Dump_RetrieveCoreFromDeadBoard(HBA_NAME port, const char* options)
 {
     Tags controllers, nics;
-    if (const RM_STATUS failed = traced(list(controllers, MAL_EnumerateBandcores), "MAL_EnumerateBandcores"))
+    if (const RM_STATUS failed = traceFailure(listTags(controllers, MAL_EnumerateBandcores), "MAL_EnumerateBandcores"))
         return failed;
     for (const int32_t controller : controllers) {
         const bool isAlive = MAL_isControllerAlive(controller);
         trace(TRACE_DUMP, "Bandcore Tag=%d, ControllerStatus=%s", controller, isAlive ? "Alive" : "Dead");
         if (isAlive)
             continue;
-        if (const RM_STATUS failed = traced(listNics(controller, nics), "MAL_EnumerateHbas(MAL_GID_NicPhysicalHBA)"))
+        if (const RM_STATUS failed =
+                traceFailure(listNics(controller, nics), "MAL_EnumerateHbas(MAL_GID_NicPhysicalHBA)"))
             return failed;
         for (const int32_t tag : nics) {
             MAL_NicPhysicalProperties nic{};
             if (const RM_STATUS failed =
-                    traced(MAL_GetNicPhysicalProperties(tag, &nic), "MAL_GetNicPhysicalProperties"))
+                    traceFailure(MAL_GetNicPhysicalProperties(tag, &nic), "MAL_GetNicPhysicalProperties"))
                 return failed;
             if (!hasAddress(nic, port))
                 continue;
@@ -264,7 +272,7 @@ RM_STATUS Dump_RetrieveCoreFromDeadBoard(HBA_NAME port, const char* options)
     return RM_STATUS_ERROR_INVALID_WWN;
 }
 
-// ---- The watcher
+// ---- Automatic core dumps
 
 int32_t g_bStopAutoDumpFlag = 0;
 
@@ -273,34 +281,35 @@ void autoDumpSignalHandler(int)
     std::atomic_ref{g_bStopAutoDumpFlag}.store(1);
 }
 
-enum class Watched { ALIVE, DEAD_ONCE, DUMPED };
+enum class ControllerState { ALIVE, DEAD_ONCE, DUMPED };
 
-static Watched lookAt(int32_t controller, size_t index, Watched before)
+static ControllerState checkController(int32_t controller, size_t index, ControllerState previousState)
 {
     const int isAlive = MAL_isControllerAlive(controller);
     trace(TRACE_DUMP, "Dump_BCAutoDump: Bandcore Idx=%zu, bIsControllerAlive=%d", index, isAlive);
-    if (before == Watched::DUMPED) {
+    if (previousState == ControllerState::DUMPED) {
         trace(TRACE_DUMP, "  bBcDumped=T, skipping");
-        return before;
+        return previousState;
     }
     if (isAlive) {
         trace(TRACE_DUMP, "  bIsControllerAlive=T, skipping");
-        return Watched::ALIVE;
+        return ControllerState::ALIVE;
     }
-    if (before == Watched::ALIVE) {
+    if (previousState == ControllerState::ALIVE) {
         trace(TRACE_DUMP, "  bIsControllerAlive=F, marking it dead");
-        return Watched::DEAD_ONCE;
+        return ControllerState::DEAD_ONCE;
     }
     trace(TRACE_DUMP, "  Starting BC Auto Core Dump");
     Dump_RetrieveCoreDump(controller, "");
     trace(TRACE_DUMP, "  Finished BC Auto Core Dump");
-    return Watched::DUMPED;
+    return ControllerState::DUMPED;
 }
 
 void Dump_BCAutoDump()
 {
-    constexpr uint32_t PERIOD = 60'000'000;  // microseconds
-    // First of all: the signal comes also when there is nothing to watch, and would end the agent.
+    constexpr uint32_t PERIOD = 60'000'000;  // in microseconds
+    // The handler is installed first. The signal may arrive although there are no controllers, and would otherwise end
+    // the agent.
     struct sigaction stop = {};
     stop.sa_handler = autoDumpSignalHandler;
     stop.sa_flags = SA_RESTART | SA_ONSTACK;
@@ -308,22 +317,23 @@ void Dump_BCAutoDump()
     LogMessage2(LogFp, "Dump_BCAutoDump: %s", isCaught ? "Registered autoDumpSignalHandler" : "Can't catch SIGUSR2");
 
     Tags controllers;
-    const RM_STATUS status = list(controllers, MAL_EnumerateBandcores);
+    const RM_STATUS status = listTags(controllers, MAL_EnumerateBandcores);
     trace(TRACE_DUMP, "Dump_BCAutoDump: MAL_EnumerateBandcores: malStatus=%d, nBcCount=%zu", status,
           controllers.size());
     if (controllers.empty())
         return LogMessage2(LogFp, "Dump_BCAutoDump: MAL_EnumerateBandcores returned 0 BCs. Exiting.");
-    std::vector<Watched> states(controllers.size(), Watched::ALIVE);
+    std::vector<ControllerState> states(controllers.size(), ControllerState::ALIVE);
     for (riz_usleep(PERIOD); !std::atomic_ref(g_bStopAutoDumpFlag); riz_usleep(PERIOD))
         for (size_t i = 0; i < controllers.size(); ++i)
-            states[i] = lookAt(int32_t(controllers[i]), i, states[i]);
+            states[i] = checkController(int32_t(controllers[i]), i, states[i]);
     LogMessage2(LogFp, "autoDumpSignal SIGUSR2 Caught!!\n");
     LogMessage2(LogFp, "Dump_BCAutoDump: auto-dump thread terminated.");
 }
 
-// ---- What the firmware logs
+// ---- Settings for the event log of the firmware
 
-static int maskModeOf(HBA_NAME port)
+// Returns for how many functions the adapter stores the settings.
+static int getMaskMode(HBA_NAME port)
 {
     return hasFeature(port, FEATURE_BRONDEL) ? MASK_OF_8_FUNCTIONS : MASK_OF_4_FUNCTIONS;
 }
@@ -332,28 +342,28 @@ RM_STATUS Dump_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_AL
 {
     if (!config)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return onController(port, FEATURE_CNA_EXTFATDUMP,
-                        [&](int32_t tag) { return GetBcEventLogConfigDataAll(tag, config, maskModeOf(port)); });
+    return runOnController(port, FEATURE_CNA_EXTFATDUMP,
+                           [&](int32_t tag) { return GetBcEventLogConfigDataAll(tag, config, getMaskMode(port)); });
 }
 
 RM_STATUS Dump_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE* module)
 {
     if (!module)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return onController(port, FEATURE_CNA_EXTFATDUMP,
-                        [&](int32_t tag) { return SetBcEventLogConfigDataModule(tag, module, maskModeOf(port)); });
+    return runOnController(port, FEATURE_CNA_EXTFATDUMP,
+                           [&](int32_t tag) { return SetBcEventLogConfigDataModule(tag, module, getMaskMode(port)); });
 }
 
 RM_STATUS Dump_Set_BC_EventLogTraceLevel(HBA_NAME port, int32_t level, int32_t uart, int32_t ram, int32_t nvram,
                                          int32_t tftp)
 {
-    return onController(port, FEATURE_CNA_EXTFATDUMP,
-                        [&](int32_t tag) { return SetBcEventLogTraceLevel(tag, level, uart, ram, nvram, tftp); });
+    return runOnController(port, FEATURE_CNA_EXTFATDUMP,
+                           [&](int32_t tag) { return SetBcEventLogTraceLevel(tag, level, uart, ram, nvram, tftp); });
 }
 
 RM_STATUS Dump_Set_BC_DefaultLoggingConfig(HBA_NAME port)
 {
-    return onController(port, FEATURE_CNA_EXTFATDUMP, SetBcDefaultLoggingConfig);
+    return runOnController(port, FEATURE_CNA_EXTFATDUMP, SetBcDefaultLoggingConfig);
 }
 
 RM_STATUS CRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)

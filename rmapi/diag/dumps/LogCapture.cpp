@@ -14,18 +14,20 @@
 
 namespace {
 
-// ---- The driver library's results
+// ---- Results of the driver library
 
+// Results of KDL_FwLogConfig() and KDL_GetFwLog()
 enum { DISABLED = 3, BAD_ACTION = 4, BAD_LEVEL = 5, STARTED = 6, NOT_STARTED = 7, BAD_RANGE = 8, CAPTURING = 9 };
 
-struct Meaning {
+struct StatusCodes {
     int result;
-    RM_STATUS ofControl, ofRead;
+    RM_STATUS configStatus;  // if KDL_FwLogConfig() has returned the result
+    RM_STATUS readStatus;    // if KDL_GetFwLog() has returned the result
 };
 
-Meaning meaningOf(int result)
+StatusCodes convertResult(int result)
 {
-    static constexpr Meaning MEANINGS[] = {
+    static constexpr StatusCodes TABLE[] = {
         {KDL_OK, RM_STATUS_OK, RM_STATUS_OK},
         {KDL_NOT_SUPPORTED, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {DISABLED, RM_STATUS_ERROR_FEATURE_DISABLED, RM_STATUS_ERROR_FEATURE_DISABLED},
@@ -36,8 +38,8 @@ Meaning meaningOf(int result)
         {BAD_RANGE, RM_STATUS_ERROR, RM_STATUS_ERROR_INVALID_ARG},
         {CAPTURING, RM_STATUS_ERROR, RM_STATUS_ERROR_FW_LOG_STARTED},
     };
-    const Meaning* meaning = std::ranges::find(MEANINGS, result, &Meaning::result);
-    return meaning != std::end(MEANINGS) ? *meaning : Meaning{result, RM_STATUS_ERROR, RM_STATUS_ERROR};
+    const StatusCodes* row = std::ranges::find(TABLE, result, &StatusCodes::result);
+    return row != std::end(TABLE) ? *row : StatusCodes{result, RM_STATUS_ERROR, RM_STATUS_ERROR};
 }
 
 RM_STATUS findLoggingPort(HBA_NAME port, int& board)
@@ -50,30 +52,32 @@ RM_STATUS findLoggingPort(HBA_NAME port, int& board)
     return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;
 }
 
-// ---- Saving the ring
+// ---- Saving the ring buffer
 
-std::span<const char* const> extension()
+std::span<const char* const> getLogExtension()
 {
     return {&DUMP_EXTENSIONS[DUMP_TEXT], 1};
 }
 
-// So many bytes from an offset on, round the end of the ring. The driver may deliver less than it is asked for.
-RM_STATUS copyRing(int board, uint8_t* buffer, uint32_t ringSize, uint32_t offset, uint32_t left, FILE* file)
+// Copies bytes of the ring buffer to a file, beginning at the offset. After the end of the ring buffer, continues at
+// its start. The driver may return less than the requested size.
+RM_STATUS copyRing(int board, uint8_t* buffer, uint32_t ringSize, uint32_t offset, uint32_t bytesLeft, FILE* file)
 {
-    while (left > 0) {
+    while (bytesLeft > 0) {
         offset %= ringSize;
-        const uint32_t asked = std::min(left, ringSize - offset);
-        KdlFwLogRead read{.offset = offset, .size = asked, .data = buffer};
+        const uint32_t requestedSize = std::min(bytesLeft, ringSize - offset);
+        KdlFwLogRead read{.offset = offset, .size = requestedSize, .data = buffer};
         const int result = KDL_GetFwLog(board, &read);
-        trace(TRACE_ENTRY, "CRM_GetFWLog: offset=%u, asked=%u, size=%u, status=%d", offset, asked, read.size, result);
+        trace(TRACE_ENTRY, "CRM_GetFWLog: offset=%u, asked=%u, size=%u, status=%d", offset, requestedSize, read.size,
+              result);
         if (result != KDL_OK)
-            return meaningOf(result).ofRead;
-        if (read.size == 0 || read.size > asked)
+            return convertResult(result).readStatus;
+        if (read.size == 0 || read.size > requestedSize)
             return RM_STATUS_ERROR;
         if (fwrite(buffer, 1, read.size, file) != read.size)
             return RM_STATUS_ERROR_WRITING_FILE;
         offset += read.size;
-        left -= read.size;
+        bytesLeft -= read.size;
     }
     return RM_STATUS_OK;
 }
@@ -81,8 +85,8 @@ RM_STATUS copyRing(int board, uint8_t* buffer, uint32_t ringSize, uint32_t offse
 RM_STATUS saveRing(int board, uint32_t ringSize, const std::string& stem)
 {
     KdlFwLogRead positions{};
-    if (const int failed = KDL_GetFwLog(board, &positions))
-        return meaningOf(failed).ofRead;
+    if (const int failure = KDL_GetFwLog(board, &positions))
+        return convertResult(failure).readStatus;
     if (positions.writeOffset >= ringSize)
         return RM_STATUS_ERROR;
     const DumpBuffer buffer = allocateDumpBuffer(ringSize);
@@ -90,11 +94,12 @@ RM_STATUS saveRing(int board, uint32_t ringSize, const std::string& stem)
         return RM_STATUS_ERROR_MEMORY;
     std::string base;
     std::vector<FILE*> files;
-    if (createDumpFiles(stem, extension(), base, files) != RM_STATUS_OK) {
+    if (createDumpFiles(stem, getLogExtension(), base, files) != RM_STATUS_OK) {
         rm_fprintf(LogFp, "\nCRM_GetFWLog: Failed to open firmware log file");
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
-    // The write offset is that of the newest byte.
+    // The driver returns the offset of the newest byte. If the firmware has already written beyond the end of the
+    // buffer, the oldest byte follows it. Otherwise, the log begins at offset 0.
     const uint32_t end = positions.writeOffset + 1;
     const RM_STATUS status = positions.wrapCount ? copyRing(board, buffer.get(), ringSize, end, ringSize, files[0])
                                                  : copyRing(board, buffer.get(), ringSize, 0, end, files[0]);
@@ -108,41 +113,42 @@ RM_STATUS GenerateFWLogFileName(HBA_NAME port, const char*, char* path)
     if (!path)
         return RM_STATUS_ERROR_INVALID_ARG;
     std::string base;
-    if (const RM_STATUS failed =
-            findFreeDumpFileBase(readAdapterDumpId(port).text + FIRMWARE_LOG_MARK, extension(), base))
-        return failed;
-    snprintf(path, 256, "%s%s", base.c_str(), extension()[0]);
+    if (const RM_STATUS failure =
+            findFreeDumpFileBase(readAdapterDumpId(port).text + FIRMWARE_LOG_MARK, getLogExtension(), base))
+        return failure;
+    snprintf(path, 256, "%s%s", base.c_str(), getLogExtension()[0]);
     return RM_STATUS_OK;
 }
 
 RM_STATUS CRM_GetFWLog(HBA_NAME port)
 {
     int board = 0;
-    if (const RM_STATUS failed = findLoggingPort(port, board))
-        return failed;
+    if (const RM_STATUS failure = findLoggingPort(port, board))
+        return failure;
     if (!createDumpDirectory())
         return RM_STATUS_ERROR_CREATE_DUMP;
     KdlFwLogConfig config{.action = KDL_FW_LOG_QUERY};
     int result = KDL_FwLogConfig(board, &config);
+    // The log must be stopped while it is read. The guard starts it again.
     std::optional<StoppedFirmwareLog> stopped;
     if (config.capturing == 1)
         result = stopped.emplace(board, config.level).enter(config);
     if (result != KDL_OK && result != NOT_STARTED)
-        return meaningOf(result).ofControl;
+        return convertResult(result).configStatus;
 
     const RM_STATUS status = saveRing(board, config.bufferSize, readAdapterDumpId(port).text + FIRMWARE_LOG_MARK);
     result = stopped ? stopped->end() : KDL_OK;
-    return result != KDL_OK ? meaningOf(result).ofControl : status;
+    return result != KDL_OK ? convertResult(result).configStatus : status;
 }
 
-// ---- The capture
+// ---- Starting and stopping the log
 
 RM_STATUS CRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level)
 {
     constexpr uint8_t HIGHEST_LEVEL = 4;
     int board = 0;
-    if (const RM_STATUS failed = findLoggingPort(port, board))
-        return failed;
+    if (const RM_STATUS failure = findLoggingPort(port, board))
+        return failure;
     if (enable > 1 || level > HIGHEST_LEVEL)
         return RM_STATUS_ERROR_INVALID_ARG;
     KdlFwLogConfig config{.action = KDL_FW_LOG_STOP};
@@ -151,7 +157,8 @@ RM_STATUS CRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level)
     const int result = KDL_FwLogConfig(board, &config);
     trace(TRACE_ENTRY, "CRM_SetFWLog: KDL_FwLogConfig status=%d", result);
     if (!enable || (result != KDL_OK && result != STARTED))
-        return meaningOf(result).ofControl;
+        return convertResult(result).configStatus;
+    // Also stores the level in the driver parameters, so that it is kept when the host restarts.
     return SdpLinuxPermGlobalV2(port, formatText("%s=%d", "ras-fwlog-level", level).c_str(),
                                 SET_PARAM_PERMANENT | SET_PARAM_GLOBAL);
 }

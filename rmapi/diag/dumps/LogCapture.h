@@ -1,5 +1,6 @@
-// The log that the firmware of newer Fibre Channel adapters writes into a ring of the driver. As the calls of
-// RmFirmwareLog.h; the ring is the driver's, so no semaphore is held.
+// The firmware log. The firmware of newer Fibre Channel adapters can write a log into a ring buffer of the driver.
+// These functions implement the public functions in RmFirmwareLog.h. They do not need the semaphore of the port,
+// because the buffer belongs to the driver.
 #pragma once
 
 #include "RmTypes.h"
@@ -7,5 +8,6 @@
 RM_API RM_STATUS CRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level);
 RM_API RM_STATUS CRM_GetFWLogConfig(HBA_NAME port, uint8_t* state, uint8_t* level);
 RM_API RM_STATUS CRM_GetFWLog(HBA_NAME port);
-// A path of the dump directory that is not taken; it has 256 bytes. 33 when there is no directory.
+// Finds an unused name in the dump directory for the log. The buffer `path` must have 256 bytes. Returns
+// RM_STATUS_ERROR_CREATE_DUMP if the directory cannot be created.
 RM_API RM_STATUS GenerateFWLogFileName(HBA_NAME port, const char* unused, char* path);

@@ -80,6 +80,7 @@ TEST_F(DPort, RunsOnAdapterUntilResultsAreRead)
         EXPECT_EQ(readDPortResults(otherHandle), RM_STATUS_ERROR_NO_SUCH_TEST) << "not a D_Port test";
     }
 
+    // The simulated adapter finishes the test after some requests, and returns these results.
     ASSERT_EQ(waitForStatus(handle), RM_STATUS_OK);
     EXPECT_EQ(m_results.OverallTestResult, 1);
     EXPECT_EQ(m_results.NumPhases, 4);
@@ -180,12 +181,14 @@ TEST_F(DPort, ReportsWhyItDidNotRun)
         expectFinished(handle, row.expectedStatus);
     }
 
+    // The transceiver does not allow the test.
     m_port->speed = 4;
     EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_SFP_NOT_SUPPORTED)
         << "the transceiver of a 4 Gbit/s port is not certified";
     m_port.changeSetting("transceiver", "none");
     EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE);
 
+    // The switch starts D_Port tests of this port, so the user cannot start one.
     uint8_t isDynamic = 1;
     ASSERT_EQ(SC_Perform_FcoeSetDPortMode(m_port->board, DPORT_MODE_SET_DYNAMIC, 1, nullptr, &isDynamic), RM_STATUS_OK);
     uint32_t handle = 0;

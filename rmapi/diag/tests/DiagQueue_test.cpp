@@ -166,6 +166,8 @@ TEST_F(DiagQueue, AcceptsHandleOnlyForItsPort)
     RM_PCI_REGISTERS registers;
     EXPECT_EQ(RM_DiagGetResults(LOCAL_HOST, wwpnOf(secondPort), handle, &results), RM_STATUS_ERROR_NO_SUCH_TEST);
     EXPECT_EQ(cancelTest(secondPort, handle), RM_STATUS_ERROR_INVALID_HANDLE);
+    // The lowest byte of a handle is the slot of the test. The test has slot 0. Slot 1 is empty, and slot 32 does not
+    // exist.
     for (const uint32_t unusedSlot : {1, 32}) {
         EXPECT_EQ(RM_DiagGetResults(LOCAL_HOST, wwpnOf(firstPort), handle + unusedSlot, &results),
                   RM_STATUS_ERROR_NO_SUCH_TEST);
@@ -175,6 +177,7 @@ TEST_F(DiagQueue, AcceptsHandleOnlyForItsPort)
     EXPECT_EQ(gMainDiagnostic().PauseDiagnostic(wwpnOf(firstPort), handle), RM_STATUS_ERROR) << "no test can pause";
     EXPECT_EQ(gMainDiagnostic().ResumeDiagnostic(wwpnOf(firstPort), handle), RM_STATUS_OK);
 
+    // While the test runs, the PCI registers of this port cannot be read, but those of other ports can.
     EXPECT_EQ(RM_DiagReadPCIRegisters(LOCAL_HOST, wwpnOf(firstPort), &registers), RM_STATUS_ERROR_TEST_RUNNING);
     EXPECT_EQ(RM_DiagReadPCIRegisters(LOCAL_HOST, wwpnOf(secondPort), &registers), RM_STATUS_OK);
 }

@@ -11,7 +11,7 @@
 #include "rmapi/diag/Diagnostics.h"
 #include "simulation/testing/LocalAdapters.h"
 
-static constexpr HBA_NAME HERE{};
+static constexpr HBA_NAME LOCAL_HOST{};
 static constexpr uint32_t CYCLES = 10'000;  // of each loopback
 
 static sim::Port& port(int index)
@@ -24,14 +24,14 @@ static uint32_t startLoopback(int index, uint32_t cycles)
 {
     constexpr uint8_t CONTINUE_ON_ERROR = 0;
     uint32_t handle = 0;
-    RM_DiagLoopBackTest(HERE, sim::wwpnOf(port(index)), RM_DIAG_LB_INTERNAL, cycles, CONTINUE_ON_ERROR, &handle);
+    RM_DiagLoopBackTest(LOCAL_HOST, sim::wwpnOf(port(index)), RM_DIAG_LB_INTERNAL, cycles, CONTINUE_ON_ERROR, &handle);
     return handle;
 }
 
 static void waitForLoopback(benchmark::State& state, int index, uint32_t handle, uint32_t cycles)
 {
     rm_diag_results results;
-    while (RM_DiagGetResults(HERE, sim::wwpnOf(port(index)), handle, &results) == RM_STATUS_ERROR_TEST_RUNNING)
+    while (RM_DiagGetResults(LOCAL_HOST, sim::wwpnOf(port(index)), handle, &results) == RM_STATUS_ERROR_TEST_RUNNING)
         std::this_thread::sleep_for(std::chrono::microseconds(200));
     if (results.DiagStatus != RM_DIAG_STATUS_OK || results.ComplCycles != cycles)
         state.SkipWithError("the loopback failed");
@@ -98,7 +98,8 @@ static void ReadResults(benchmark::State& state)
     rm_diag_results results;
     uint32_t version;
     for (auto _ : state)
-        benchmark::DoNotOptimize(RM_DiagGetResults(HERE, name, handle, &results) + _IntDiagAvailable(name, &version));
+        benchmark::DoNotOptimize(RM_DiagGetResults(LOCAL_HOST, name, handle, &results) +
+                                 _IntDiagAvailable(name, &version));
     semaphore.reset();
     waitForLoopback(state, 0, handle, 1);
 }

@@ -59,6 +59,7 @@ TEST_F(ObjectConsole, WritesWholeDumpOfOddLengthToFile)
     EXPECT_THAT(m_output, testing::EndsWith("ObjectSize: 1025 bytes\n1025 bytes read\n1025 bytes written\n"));
     EXPECT_EQ(m_folder.read("object"), dump);
 
+    // A failure while the object is read, and a file that cannot be written
     sim::injectFault({.command = COMMON_READ_OBJECT,
                       .skip = 2,
                       .result = KDL_MAILBOX_FAILED,

@@ -34,7 +34,7 @@ Outcome outcomeOf(const rm_diag_results& results)
             .receiveErrors = results.RecvErrors};
 }
 
-class Bodies : public DiagTest {
+class DiagTestRuns : public DiagTest {
 protected:
     // Returns the second port of an adapter with two trunks. Its trunk consists of the adapter's links 2 and 3, counted
     // from 0.
@@ -82,7 +82,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Bodies, LoopbackReportsWhichDriverCallFailed)
+TEST_F(DiagTestRuns, LoopbackReportsWhichDriverCallFailed)
 {
     // Results of the driver calls. Only some of the errors of a cycle have a known meaning.
     constexpr int CONFIG_FAILED = 1, CONFIG_TIMED_OUT = 2, CONFIG_UNKNOWN_ERROR = 5;
@@ -175,7 +175,7 @@ TEST_F(Bodies, LoopbackReportsWhichDriverCallFailed)
     }
 }
 
-TEST_F(Bodies, ReportsThatPortCouldNotLeaveLoopback)
+TEST_F(DiagTestRuns, ReportsThatPortCouldNotLeaveLoopback)
 {
     const struct {
         int resetResult;
@@ -193,7 +193,7 @@ TEST_F(Bodies, ReportsThatPortCouldNotLeaveLoopback)
     }
 }
 
-TEST_F(Bodies, FindsWrongLastByteOfReceivedData)
+TEST_F(DiagTestRuns, FindsWrongLastByteOfReceivedData)
 {
     const char patternWithoutNul[RM_DIAG_PATTERN_SIZE] = {'p', 'a', 't', 't', 'e', 'r', 'n', 's'};
     sim::Port& port = trunkedPort();
@@ -218,7 +218,7 @@ TEST_F(Bodies, FindsWrongLastByteOfReceivedData)
     EXPECT_TRUE(isInService(port));
 }
 
-TEST_F(Bodies, RestartsTrunkLoopbackOnSameLink)
+TEST_F(DiagTestRuns, RestartsTrunkLoopbackOnSameLink)
 {
     trunkedPort();  // switches the trunks on
     sim::Port& firstPort = port(0xF400, 0);
@@ -235,7 +235,7 @@ TEST_F(Bodies, RestartsTrunkLoopbackOnSameLink)
         << "the third link belongs to the other port";
 }
 
-TEST_F(Bodies, TestsNoLinkIfTrunkCannotBeRead)
+TEST_F(DiagTestRuns, TestsNoLinkIfTrunkCannotBeRead)
 {
     constexpr uint8_t WHOLE_PORT = 0;
     sim::Port& port = trunkedPort();
@@ -250,7 +250,7 @@ TEST_F(Bodies, TestsNoLinkIfTrunkCannotBeRead)
         << "a driver without support for trunks";
 }
 
-TEST_F(Bodies, FailsAndRestoresPortWhicheverDriverCallFails)
+TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
 {
     constexpr uint32_t NOT_STARTED = ~0u;  // as a handle
     const struct {
@@ -290,7 +290,7 @@ TEST_F(Bodies, FailsAndRestoresPortWhicheverDriverCallFails)
     }
 }
 
-TEST_F(Bodies, CanceledTestLeavesPortInService)
+TEST_F(DiagTestRuns, CanceledTestLeavesPortInService)
 {
     // Loopbacks that are canceled while they run
     sim::Port& trunked = trunkedPort();
@@ -320,7 +320,7 @@ TEST_F(Bodies, CanceledTestLeavesPortInService)
     EXPECT_TRUE(isInService(sli3Port));
 }
 
-TEST_F(Bodies, SelfTestRetriesBusyAdapterAndLeavesOverheatedAdapterStopped)
+TEST_F(DiagTestRuns, SelfTestRetriesBusyAdapterAndLeavesOverheatedAdapterStopped)
 {
     constexpr int CRITICAL_TEMPERATURE = 110;  // in degrees Celsius
 
@@ -351,7 +351,7 @@ TEST_F(Bodies, SelfTestRetriesBusyAdapterAndLeavesOverheatedAdapterStopped)
     EXPECT_FALSE(isInService(sli3Port));
 }
 
-TEST_F(Bodies, ResetsSlowAdapterOnlyAfterItsSelfTest)
+TEST_F(DiagTestRuns, ResetsSlowAdapterOnlyAfterItsSelfTest)
 {
     constexpr uint32_t FAILED_READS = 30;
     const sim::Port& slowPort = port(0xF180);
@@ -362,7 +362,7 @@ TEST_F(Bodies, ResetsSlowAdapterOnlyAfterItsSelfTest)
     EXPECT_TRUE(isInService(slowPort));
 }
 
-TEST_F(Bodies, PciLoopbackReportsFailureOfMailboxCommand)
+TEST_F(DiagTestRuns, PciLoopbackReportsFailureOfMailboxCommand)
 {
     constexpr uint32_t OTHER_FAILURE = 1;  // a mailbox status without a special meaning
     const struct {
@@ -404,7 +404,7 @@ TEST_F(Bodies, PciLoopbackReportsFailureOfMailboxCommand)
     }
 }
 
-TEST_F(Bodies, EchoReportsReplyOfRemotePort)
+TEST_F(DiagTestRuns, EchoReportsReplyOfRemotePort)
 {
     constexpr int UNKNOWN_ERROR = 7;
     const HBA_NAME target = getTargetWwpn(sli4Port, 0);
@@ -432,7 +432,7 @@ TEST_F(Bodies, EchoReportsReplyOfRemotePort)
               (Outcome{.status = RM_DIAG_STATUS_ERROR_LINK_DOWN, .cycles = 1, .cycleErrors = 1}));
 }
 
-TEST_F(Bodies, LoopbackSavesPortCounters)
+TEST_F(DiagTestRuns, LoopbackSavesPortCounters)
 {
     constexpr int64_t NOT_COUNTED = -1;  // the driver does not keep the counter
     constexpr uint32_t COUNTERS = 31, COUNTER_SIZE = 12;
@@ -458,6 +458,7 @@ TEST_F(Bodies, LoopbackSavesPortCounters)
     EXPECT_GT(runAndReadCounter(RM_DIAG_STATS_DIFFERENCE, LinkStatusCount84), 0);
     EXPECT_EQ(runAndReadCounter(RM_DIAG_STATS_CLEARED, LinkStatusCount84), 0);
 
+    // The block contains the number of counters, and then each counter with its tag and length.
     EXPECT_EQ(block[0], COUNTERS);
     EXPECT_EQ(size, sizeof(uint32_t) + COUNTERS * COUNTER_SIZE);
     size = 100;
@@ -465,14 +466,15 @@ TEST_F(Bodies, LoopbackSavesPortCounters)
               RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 }
 
-TEST_F(Bodies, TestThatCannotRunFails)
+TEST_F(DiagTestRuns, TestThatCannotRunFails)
 {
-    // Another ECHO test is marked as running.
+    // Another ECHO test is already running on the port.
     ASSERT_TRUE(SetInUse(sli4Port->board, RM_DIAG_TEST_ECHO));
     EXPECT_EQ(runEcho(getTargetWwpn(sli4Port, 0)).DiagStatus, RM_DIAG_STATUS_ERROR);
     EXPECT_TRUE(IsSameTestRunning(sli4Port->board, RM_DIAG_TEST_ECHO));
     ClearInUse(sli4Port->board, RM_DIAG_TEST_ECHO);
 
+    // The port belongs to a converged adapter, whose management service does not exist on this host.
     const sim::Port& convergedPort = port(0x0714);
     uint32_t handle = 0;
     ASSERT_EQ(RM_DiagLoopBackTestV3(LOCAL_HOST, wwpnOf(convergedPort), RM_DIAG_LB_EXTERNAL, 1, CONTINUE_ON_ERROR,
@@ -483,7 +485,7 @@ TEST_F(Bodies, TestThatCannotRunFails)
     EXPECT_EQ(readResults(convergedPort, handle).DiagTest, RM_DIAG_TEST_EXTERNAL_LOOPBACK);
 }
 
-TEST_F(Bodies, EndlessTestContinuesAfterCounterOverflow)
+TEST_F(DiagTestRuns, EndlessTestContinuesAfterCounterOverflow)
 {
     // The number of completed cycles skips UINT32_MAX, which means "until canceled", and continues with 0.
     rm_diag_results results{.ComplCycles = UINT32_MAX - 2};

@@ -21,6 +21,8 @@ TEST_F(TraceRoute, ReportsHopsOfRouteOrFailure)
         EXPECT_EQ(results.DiagStatus == RM_DIAG_STATUS_OK, isReachable);
         EXPECT_EQ(route.HopCount, isReachable ? 3u : 0u);
     }
+
+    // Unlike other tests, a trace route can still be canceled after it has finished.
     EXPECT_EQ(cancelTest(port, handle), RM_STATUS_OK);
     EXPECT_EQ(readResults(port, handle).DiagState, RM_DIAG_STATE_CANCELED);
 }

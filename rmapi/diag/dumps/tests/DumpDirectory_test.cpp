@@ -17,246 +17,337 @@ using testing::ElementsAre;
 
 class DumpDirectory : public StartedAdapterTest, public DumpFiles {
 protected:
-    // The first is the oldest. A name behind '!' is read-only.
-    static void plantAll(const Names& names)
+    // PCI device ids of simulated adapters. Dumps of newer adapters have the serial number as their id, dumps of older
+    // adapters have the WWPN.
+    static constexpr uint16_t NEWER_ADAPTER = 0xF400, OTHER_NEWER_ADAPTER = 0xE200, OLDER_ADAPTER = 0xF100;
+
+    // Creates empty files. The first one is the oldest. If a name begins with '!', the file is read-only and has the
+    // rest of the name.
+    static void createFiles(const Names& names)
     {
         time_t time = 1000;
-        for (const std::string& given : names) {
-            const std::string name = given.substr(given[0] == '!');
+        for (const std::string& nameWithMark : names) {
+            const bool isReadOnly = nameWithMark[0] == '!';
+            const std::string name = nameWithMark.substr(isReadOnly);
             writeDumpFile(name);
-            const utimbuf times{time, time++};
+            const utimbuf times{time, time};
+            ++time;
             utime(getDumpPath(name).c_str(), &times);
-            chmod(getDumpPath(name).c_str(), given[0] == '!' ? 0444 : 0644);
+            chmod(getDumpPath(name).c_str(), isReadOnly ? 0444 : 0644);
         }
     }
+
+    // A list of file names with room for two names
+    class FileList {
+    public:
+        FileList() { m_list->count = 2; }
+        RM_STATUS read() { return RM_GetDumpFileNames(LOCAL_HOST, {}, m_list); }
+        uint32_t count() const { return m_list->count; }
+        std::string name(int index) const { return m_list->names[index]; }
+
+    private:
+        std::vector<uint32_t> m_buffer = std::vector<uint32_t>(2 + 2 * 64);  // two words, and two names of 256 bytes
+        RM_DUMP_FILE_LIST* m_list = reinterpret_cast<RM_DUMP_FILE_LIST*>(m_buffer.data());
+    };
 };
 
-TEST_F(DumpDirectory, ThePurgeMakesRoomForOneMore)
+TEST_F(DumpDirectory, RemovesOldestFilesToMakeRoomForOneMore)
 {
     const Names three = {"h_S1_9.txt", "other_S1_5.txt", "h_S1_7.txt"};
-    const Names strangers = {"h_S12_1.txt",    "h_XS1_1.txt",    "S1_fwlog_1.txt",
-                             "h_S1_1.txt.bak", "h.txt_S1_1.txt", "h_S1_1.dmp"};
+    const Names filesOfOtherIdsOrKinds = {"h_S12_1.txt",    "h_XS1_1.txt",    "S1_fwlog_1.txt",
+                                          "h_S1_1.txt.bak", "h.txt_S1_1.txt", "h_S1_1.dmp"};
     const struct {
-        const char* preference;
+        const char* preference;  // follows "DumpFileRetentionCount" in the preferences
         DumpFileKind kind;
-        Names planted, gone;
-    } cases[] = {
-        {":4", DUMP_TEXT, three, {}},
-        {":3", DUMP_TEXT, three, {"h_S1_9.txt"}},
-        {": 2 files", DUMP_TEXT, three, {"h_S1_9.txt", "other_S1_5.txt"}},
-        {":0", DUMP_TEXT, three, three},
-        {":0", DUMP_TEXT, strangers, {}},
-        {":2", DUMP_TEXT, {"!h_S1_1.txt", "h_S1_2.txt", "h_S1_3.txt"}, {"h_S1_2.txt", "h_S1_3.txt"}},
-        {":1", DUMP_TEXT, {"!h_S1_1.txt", "!h_S1_2.txt"}, {}},
-        {":2", DUMP_FAT, {"h_S1_1.fat", "h_S1_2.fat"}, {}},
-        {":2", DUMP_FAT, {"h_S1_1.fat", "h_S1_2.fat", "h_S1_3.fat"}, {"h_S1_1.fat"}},
-        {":none", DUMP_TEXT, three, {}},
-        {":4294967296", DUMP_TEXT, three, {}},
-        {":-5", DUMP_TEXT, three, {}},
-        {"", DUMP_TEXT, three, {}},
+        Names files, removed;
+    } rows[] = {
+        // Dumps of all hosts count.
+        {.preference = ":4", .kind = DUMP_TEXT, .files = three, .removed = {}},
+        {.preference = ":3", .kind = DUMP_TEXT, .files = three, .removed = {"h_S1_9.txt"}},
+        {.preference = ": 2 files", .kind = DUMP_TEXT, .files = three, .removed = {"h_S1_9.txt", "other_S1_5.txt"}},
+        {.preference = ":0", .kind = DUMP_TEXT, .files = three, .removed = three},
+        {.preference = ":0", .kind = DUMP_TEXT, .files = filesOfOtherIdsOrKinds, .removed = {}},
+
+        // Read-only files count, but are not removed.
+        {.preference = ":2",
+         .kind = DUMP_TEXT,
+         .files = {"!h_S1_1.txt", "h_S1_2.txt", "h_S1_3.txt"},
+         .removed = {"h_S1_2.txt", "h_S1_3.txt"}},
+        {.preference = ":1", .kind = DUMP_TEXT, .files = {"!h_S1_1.txt", "!h_S1_2.txt"}, .removed = {}},
+
+        // The next dump does not create a FAT file, so no room is made for one.
+        {.preference = ":2", .kind = DUMP_FAT, .files = {"h_S1_1.fat", "h_S1_2.fat"}, .removed = {}},
+        {.preference = ":2",
+         .kind = DUMP_FAT,
+         .files = {"h_S1_1.fat", "h_S1_2.fat", "h_S1_3.fat"},
+         .removed = {"h_S1_1.fat"}},
+
+        // An invalid number means the default, which is 10.
+        {.preference = ":none", .kind = DUMP_TEXT, .files = three, .removed = {}},
+        {.preference = ":4294967296", .kind = DUMP_TEXT, .files = three, .removed = {}},
+        {.preference = ":-5", .kind = DUMP_TEXT, .files = three, .removed = {}},
+        {.preference = "", .kind = DUMP_TEXT, .files = three, .removed = {}},
     };
-    for (const auto& each : cases) {
-        SCOPED_TRACE(each.preference + (" " + each.planted[0]));
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.preference + (" " + row.files[0]));
         clearDumps();
-        plantAll(each.planted);
-        Names left = listDumpFiles();
-        std::erase_if(left, [&](const std::string& name) { return std::ranges::count(each.gone, name); });
-        std::ofstream(PREF_SETTINGS_FILE) << "Other:0\nDumpFileRetentionCount" << each.preference << "\n";
-        EXPECT_EQ(Dump_PurgeDumpFilesUnix("S1", each.kind), 0u);
-        EXPECT_EQ(listDumpFiles(), left);
+        createFiles(row.files);
+        Names expectedFiles = listDumpFiles();
+        std::erase_if(expectedFiles, [&](const std::string& name) { return std::ranges::count(row.removed, name); });
+        std::ofstream(PREF_SETTINGS_FILE) << "Other:0\nDumpFileRetentionCount" << row.preference << "\n";
+
+        EXPECT_EQ(Dump_PurgeDumpFilesUnix("S1", row.kind), RM_STATUS_OK);
+
+        EXPECT_EQ(listDumpFiles(), expectedFiles);
     }
 
+    // More than 500 dumps are not allowed, so the default is used.
     clearDumps();
     for (int i = 0; i < 12; ++i)
         writeDumpFile("h_S1_" + std::to_string(i) + ".bin");
-    ASSERT_EQ(RM_SetDumpRetentionCount(LOCAL_HOST, {}, 600), 0u);
-    EXPECT_EQ(Dump_PurgeDumpFiles("S1", 0xF400), 0u);
-    EXPECT_EQ(listDumpFiles().size(), 9u);
+    ASSERT_EQ(RM_SetDumpRetentionCount(LOCAL_HOST, {}, 600), RM_STATUS_OK);
+    EXPECT_EQ(Dump_PurgeDumpFiles("S1", NEWER_ADAPTER), RM_STATUS_OK);
+    EXPECT_EQ(listDumpFiles().size(), DEFAULT_RETENTION_COUNT - 1);
 
-    ASSERT_EQ(truncate(PREF_SETTINGS_FILE, off_t(1) << 40), 0);  // as members of the management groups may do
-    EXPECT_EQ(Dump_PurgeDumpFiles("S1", 0xF400), 0u);
+    // Members of the management groups can write the preferences. A very large file must not use up the memory.
+    ASSERT_EQ(truncate(PREF_SETTINGS_FILE, off_t(1) << 40), 0);
+    EXPECT_EQ(Dump_PurgeDumpFiles("S1", NEWER_ADAPTER), RM_STATUS_OK);
 }
 
-TEST_F(DumpDirectory, TheDeletionTakesAllOfOnePort)
+TEST_F(DumpDirectory, DeletesAllFilesOfPortAndNoOthers)
 {
-    const HBA_NAME newer = wwpnOf(port(0xF400)), older = wwpnOf(port(0xF100)), fcoe = wwpnOf(port(0x0714));
-    const std::string serial = port(0xF400)->serialNumber, wwpn = formatPortDumpId(older);
-    plantAll({"a_" + serial + "_1.txt", "b_" + serial + "_1.bin", serial + "_fwlog_1.txt", "!a_" + serial + "_2.txt",
-              "a_" + serial + "0_1.txt", "a_" + wwpn + "_1.dmp", "a_" + wwpn + "_1.cee", "h_1.core.part",
-              "!h_2.core.part", "h_3.core.part.1", "a_" + formatPortDumpId(fcoe) + "_1.txt",
-              "a_" + formatPortDumpId(newer) + "_1.txt"});  // the last tells of heat
-    EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, fcoe), 0u);
-    EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, newer), 0u);
+    const HBA_NAME newer = wwpnOf(port(NEWER_ADAPTER)), older = wwpnOf(port(OLDER_ADAPTER)),
+                   fcoe = wwpnOf(port(0x0714));
+    const std::string serial = port(NEWER_ADAPTER)->serialNumber, wwpn = formatPortDumpId(older);
+    createFiles({
+        // Files of the newer adapter: dumps, a firmware log, and a dump that is read-only and so must stay
+        "a_" + serial + "_1.txt",
+        "b_" + serial + "_1.bin",
+        serial + "_fwlog_1.txt",
+        "!a_" + serial + "_2.txt",
+        // A similar serial number
+        "a_" + serial + "0_1.txt",
+        // Two files of the older adapter
+        "a_" + wwpn + "_1.dmp",
+        "a_" + wwpn + "_1.cee",
+        // Unfinished files, and one that only looks like it
+        "h_1.core.part",
+        "!h_2.core.part",
+        "h_3.core.part.1",
+        // A file of the FCoE port, and a text about a temperature event of the newer adapter, which has the WWPN in its
+        // name
+        "a_" + formatPortDumpId(fcoe) + "_1.txt",
+        "a_" + formatPortDumpId(newer) + "_1.txt",
+    });
+
+    EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, fcoe), RM_STATUS_OK);
+    EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, newer), RM_STATUS_OK);
     EXPECT_EQ(listDumpFiles().size(), 7u);
-    EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, older), 0u);
-    EXPECT_EQ(Dump_CleanupDumpDir(), 0u);
+
+    EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, older), RM_STATUS_OK);
+    EXPECT_EQ(Dump_CleanupDumpDir(), RM_STATUS_OK);
     EXPECT_THAT(listDumpFiles(),
                 ElementsAre("a_" + serial + "0_1.txt", "a_" + serial + "_2.txt", "h_2.core.part", "h_3.core.part.1"));
 
-    for (const char* unfit : {"", "N/A", "A B", "A_B"})
-        EXPECT_EQ(formatSerialDumpId(unfit), "NO_SERIAL_NUM");
+    for (const char* invalidSerial : {"", "N/A", "A B", "A_B"})
+        EXPECT_EQ(formatSerialDumpId(invalidSerial), "NO_SERIAL_NUM");
 }
 
-// Adapters without a serial number share an id.
-TEST_F(DumpDirectory, DumpsOfOthersStayWhileTheSerialNumberCannotBeRead)
+// All adapters without a serial number have the same id. So if a serial number cannot be read, files with this id may
+// belong to other adapters.
+TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
 {
-    const HBA_NAME name = wwpnOf(port(0xF400));
-    const std::string serial = port(0xF400)->serialNumber;
-    const std::string own = "h_" + serial + "_1.txt", shared = "h_NO_SERIAL_NUM_1.txt";
+    const HBA_NAME name = wwpnOf(port(NEWER_ADAPTER));
+    const std::string serial = port(NEWER_ADAPTER)->serialNumber;
+    const std::string ownFile = "h_" + serial + "_1.txt", fileWithoutSerial = "h_NO_SERIAL_NUM_1.txt";
     const struct {
-        const char* what;
+        const char* description;
         std::string serial;
         bool isReadable;
-        RM_STATUS status;
-        Names left;  // by a dump, and by the deletion
+        RM_STATUS expectedDeleteStatus;
+        Names expectedFiles;  // after a new dump, and also after all dumps of the adapter were deleted
     } rows[] = {
-        {"has one", serial, true, 0, {shared}},
-        {"has none", "", true, 0, {own}},
-        {"could not be read", serial, false, 148, {shared, own}},
+        {.description = "adapter with a serial number",
+         .serial = serial,
+         .isReadable = true,
+         .expectedDeleteStatus = RM_STATUS_OK,
+         .expectedFiles = {fileWithoutSerial}},
+        {.description = "adapter without a serial number",
+         .serial = "",
+         .isReadable = true,
+         .expectedDeleteStatus = RM_STATUS_OK,
+         .expectedFiles = {ownFile}},
+        {.description = "the serial number cannot be read",
+         .serial = serial,
+         .isReadable = false,
+         .expectedDeleteStatus = RM_STATUS_ERROR_MAILBOX_FAILED,
+         .expectedFiles = {fileWithoutSerial, ownFile}},
     };
-    std::ofstream(PREF_SETTINGS_FILE) << RETENTION_KEY << ":1\n";
+    std::ofstream(PREF_SETTINGS_FILE) << RETENTION_KEY << ":1\n";  // so that a new dump replaces the old one
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.what);
+        SCOPED_TRACE(row.description);
         store().reset();
-        copyText(port(0xF400)->serialNumber, row.serial);
+        copyText(port(NEWER_ADAPTER)->serialNumber, row.serial);
         if (!row.isReadable)
-            sim::injectFault({.board = port(0xF400)->board, .call = "GetVPDInfo", .times = 0, .result = 1});
+            sim::injectFault(
+                {.board = port(NEWER_ADAPTER)->board, .call = "GetVPDInfo", .times = 0, .result = KDL_FAILED});
         startLocalAdapters();
-        const auto left = [&](RM_STATUS (*call)(HBA_NAME, HBA_NAME), RM_STATUS status) {
-            clearDumps();
-            plantAll({own, shared});
-            EXPECT_EQ(call(LOCAL_HOST, name), status);
-            return listDumpFiles("_1.txt");
-        };
-        EXPECT_THAT(left(RM_GenerateDump, 0), testing::UnorderedElementsAreArray(row.left));
-        EXPECT_THAT(left(RM_DeleteDumpFiles, row.status), testing::UnorderedElementsAreArray(row.left));
+
+        clearDumps();
+        createFiles({ownFile, fileWithoutSerial});
+        EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, name), RM_STATUS_OK);
+        EXPECT_THAT(listDumpFiles("_1.txt"), testing::UnorderedElementsAreArray(row.expectedFiles));
+
+        clearDumps();
+        createFiles({ownFile, fileWithoutSerial});
+        EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, name), row.expectedDeleteStatus);
+        EXPECT_THAT(listDumpFiles("_1.txt"), testing::UnorderedElementsAreArray(row.expectedFiles));
+
         sim::removeAllFaults();
     }
 }
 
-TEST_F(DumpDirectory, NamesThatAreTakenArePassedOver)
+TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
 {
+    constexpr int SECONDS = 60;
     std::ofstream("/tmp/victim") << "precious";
+
+    // Links with the names that dumps of the next minute would have
     Names links;
-    for (int i = 0; i < 60; ++i) {
+    for (int i = 0; i < SECONDS; ++i) {
         constexpr const char* IMAGE[] = {".bin"};
         std::string base;
-        ASSERT_EQ(findFreeDumpFileBase(prependHostName("S1_"), IMAGE, base), 0u);
+        ASSERT_EQ(findFreeDumpFileBase(prependHostName("S1_"), IMAGE, base), RM_STATUS_OK);
         std::filesystem::create_symlink("/tmp/victim", links.emplace_back(base + ".bin"));
     }
+
+    // Two dumps, each with a text and an image
     for (int i = 0; i < 2; ++i) {
-        DumpFileSet set(0xE200);
-        ASSERT_EQ(set.create("S1", false), 0u);
-        fputs("image", set.image);
-        EXPECT_EQ(set.saveImage(), 0u);
+        DumpFileSet files(OTHER_NEWER_ADAPTER);
+        ASSERT_EQ(files.create("S1", false), RM_STATUS_OK);
+        fputs("image", files.image);
+        EXPECT_EQ(files.saveImage(), RM_STATUS_OK);
     }
     EXPECT_EQ(listDumpFiles(".txt").size(), 2u);
     EXPECT_THAT(listDumpFiles().back(), testing::MatchesRegex(".+_S1_[0-9]{6}-[0-9]{6}\\.txt"));
     EXPECT_EQ(readDumpFile(listDumpFiles(".bin").back()), "image");
-    EXPECT_EQ(std::filesystem::file_size("/tmp/victim"), 8u);
+    EXPECT_EQ(std::filesystem::file_size("/tmp/victim"), strlen("precious"));
 
+    // An existing name, and a null pointer for a file that the dump needs
     FILE* text = nullptr;
-    EXPECT_EQ(Dump_CreateDumpFile(links[0].c_str(), &text), 33u);
-    EXPECT_EQ(Dump_CreateDumpFiles("S2", &text, nullptr, nullptr, nullptr, 0xF100, false), 33u);
-    EXPECT_EQ(listDumpFiles().size(), 64u);
+    EXPECT_EQ(Dump_CreateDumpFile(links[0].c_str(), &text), RM_STATUS_ERROR_CREATE_DUMP);
+    EXPECT_EQ(Dump_CreateDumpFiles("S2", &text, nullptr, nullptr, nullptr, OLDER_ADAPTER, false),
+              RM_STATUS_ERROR_CREATE_DUMP);
+    EXPECT_EQ(listDumpFiles().size(), SECONDS + 4u) << "no other file may have been created";
 }
 
-TEST_F(DumpDirectory, ADirectoryThatAMemberHasMadeALinkIsNotUsed)
+TEST_F(DumpDirectory, IsNotUsedIfAnotherUserHasReplacedItByLink)
 {
     std::filesystem::create_directory("/tmp/elsewhere");
     std::ofstream("/tmp/elsewhere/h_S1_1.txt") << "precious";
     std::filesystem::remove(DUMP_PATH_DEFAULT);
     std::filesystem::create_symlink("/tmp/elsewhere", DUMP_PATH_DEFAULT);
-    ASSERT_EQ(lchown(DUMP_PATH_DEFAULT, 1, 1), 0);
+    ASSERT_EQ(lchown(DUMP_PATH_DEFAULT, 1, 1), 0);  // any user except root
     uint32_t length = 0, size = 0;
-    EXPECT_EQ(Dump_DeleteDumpFilesUnix("S1", DUMP_TEXT), 0u);
-    EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, wwpnOf(port(0xE200))), 33u);
-    EXPECT_EQ(CRM_GetDumpFile("h_S1_1.txt", 0, &size, &length, &size), 178u);
-    EXPECT_THAT(listDumpFiles(), ElementsAre("h_S1_1.txt"));
+    EXPECT_EQ(Dump_DeleteDumpFilesUnix("S1", DUMP_TEXT), RM_STATUS_OK);
+    EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, wwpnOf(port(OTHER_NEWER_ADAPTER))), RM_STATUS_ERROR_CREATE_DUMP);
+    EXPECT_EQ(CRM_GetDumpFile("h_S1_1.txt", 0, &size, &length, &size), RM_STATUS_ERROR_FILE_NOT_FOUND);
+    EXPECT_THAT(listDumpFiles(), ElementsAre("h_S1_1.txt")) << "the file behind the link must stay";
 
+    // Without a directory, the next dump creates it.
     std::filesystem::remove(DUMP_PATH_DEFAULT);
-    RM_DUMP_FILE_LIST none{};
-    EXPECT_EQ(RM_GetDumpFileNames(LOCAL_HOST, {}, &none), 178u);
-    EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, wwpnOf(port(0xE200))), 0u);
+    RM_DUMP_FILE_LIST list{};
+    EXPECT_EQ(RM_GetDumpFileNames(LOCAL_HOST, {}, &list), RM_STATUS_ERROR_FILE_NOT_FOUND);
+    EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, wwpnOf(port(OTHER_NEWER_ADAPTER))), RM_STATUS_OK);
 }
 
-TEST_F(DumpDirectory, SettingsAndNames)
+TEST_F(DumpDirectory, ReportsItsSettingsAndFiles)
 {
+    // The number of dumps that are kept. Reading it for the first time stores the default.
     int32_t count = 0;
-    EXPECT_EQ(RM_GetDumpRetentionCount(LOCAL_HOST, {}, &count), 0u);
-    EXPECT_EQ(count, 10);
-    std::string stored;
-    readWholeFile(PREF_SETTINGS_FILE, stored);
-    EXPECT_EQ(stored, "DumpFileRetentionCount:10\n");
-    EXPECT_EQ(RM_SetDumpRetentionCount(LOCAL_HOST, {}, 600), 0u);
-    EXPECT_EQ(RM_GetDumpRetentionCount(LOCAL_HOST, {}, &count), 0u);
+    EXPECT_EQ(RM_GetDumpRetentionCount(LOCAL_HOST, {}, &count), RM_STATUS_OK);
+    EXPECT_EQ(count, int32_t{DEFAULT_RETENTION_COUNT});
+    std::string preferences;
+    readWholeFile(PREF_SETTINGS_FILE, preferences);
+    EXPECT_EQ(preferences, "DumpFileRetentionCount:10\n");
+    EXPECT_EQ(RM_SetDumpRetentionCount(LOCAL_HOST, {}, 600), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetDumpRetentionCount(LOCAL_HOST, {}, &count), RM_STATUS_OK);
     EXPECT_EQ(count, 600);
 
+    // The path of the directory. The buffer must have six bytes more than the path.
     char directory[256];
-    const auto least = uint32_t(strlen(LOG_DIR_DEFAULT) + 6);
-    EXPECT_EQ(RM_GetDumpDirectoryA(LOCAL_HOST, {}, directory, least - 1), 191u);
-    EXPECT_EQ(RM_GetDumpDirectoryA(LOCAL_HOST, {}, directory, least), 0u);
+    const auto smallestSize = uint32_t(strlen(LOG_DIR_DEFAULT) + 6);
+    EXPECT_EQ(RM_GetDumpDirectoryA(LOCAL_HOST, {}, directory, smallestSize - 1), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(RM_GetDumpDirectoryA(LOCAL_HOST, {}, directory, smallestSize), RM_STATUS_OK);
     EXPECT_EQ(directory, std::string(VAR_OPT_PATH) + "/Dump");
-    EXPECT_EQ(RM_SetDumpDirectory(LOCAL_HOST, {}, "/tmp"), 2u);
-    EXPECT_EQ(RM_GetDumpFile(LOCAL_HOST, {}, "a"), 2u);
+    EXPECT_EQ(RM_SetDumpDirectory(LOCAL_HOST, {}, "/tmp"), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetDumpFile(LOCAL_HOST, {}, "a"), RM_STATUS_ERROR_NOT_SUPPORTED) << "only for remote hosts";
 
-    plantAll({"a", "b", "c"});
+    // The list of files, which does not contain directories
+    createFiles({"a", "b", "c"});
     std::filesystem::create_directory(getDumpPath("folder"));
-    std::vector<uint32_t> room(2 + 2 * 64);
-    auto* list = reinterpret_cast<RM_DUMP_FILE_LIST*>(room.data());
-    list->count = 2;
-    EXPECT_EQ(RM_GetDumpFileNames(LOCAL_HOST, {}, list), 191u);
-    EXPECT_EQ(list->count, 3u);
-    EXPECT_THAT(list->names[1], testing::MatchesRegex("[abc]"));
+    FileList files;
+    EXPECT_EQ(files.read(), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(files.count(), 3u);
+    EXPECT_THAT(files.name(1), testing::MatchesRegex("[abc]"));
 }
 
-// Other hosts take a dump that is listed for done, and copy its files.
-TEST_F(DumpDirectory, ADumpIsListedOnceItIsWritten)
+// Other hosts copy the files that are listed, so the list must only contain complete files.
+TEST_F(DumpDirectory, ListsFilesOnlyAfterTheyAreComplete)
 {
-    const auto listed = [] {
-        std::vector<uint32_t> room(2 + 2 * 64);
-        auto* list = reinterpret_cast<RM_DUMP_FILE_LIST*>(room.data());
-        list->count = 2;
-        EXPECT_EQ(RM_GetDumpFileNames(LOCAL_HOST, {}, list), 0u);
-        return list->count;
+    const auto countListedFiles = [] {
+        FileList files;
+        EXPECT_EQ(files.read(), RM_STATUS_OK);
+        return files.count();
     };
-    sim::HeldCall memory({.call = "KDL_GetDriverDumpRegion"});
+    sim::HeldCall memoryRead({.call = "KDL_GetDriverDumpRegion"});
     auto status = std::async(std::launch::async, RM_GenerateDump, LOCAL_HOST, wwpnOf(port(0xFE00)));
-    memory.waitUntilMade();
+    memoryRead.waitUntilMade();
     EXPECT_EQ(listDumpFiles().size(), 2u);
-    EXPECT_EQ(listed(), 0u);
+    EXPECT_EQ(countListedFiles(), 0u);
 
-    const ChildProcess child([] { pause(); });  // it has the files open, too
-    memory.release();
-    EXPECT_EQ(status.get(), 0u);
-    EXPECT_EQ(listed(), 2u);
+    // The child process inherits the open files, and keeps them open. This must not hide the complete files.
+    const ChildProcess child([] { pause(); });
+    memoryRead.release();
+    EXPECT_EQ(status.get(), RM_STATUS_OK);
+    EXPECT_EQ(countListedFiles(), 2u);
 }
 
-TEST_F(DumpDirectory, EachHostGetsOnlyTheFileThatItAskedFor)
+TEST_F(DumpDirectory, SendsOnlyRequestedFileInPieces)
 {
     writeDumpFile("first", "aaaabb");
     writeDumpFile("second", "ccccdd");
     std::filesystem::create_symlink("first", getDumpPath("link"));
     std::filesystem::create_hard_link(getDumpPath("second"), getDumpPath("twin"));
     mkfifo(getDumpPath("pipe").c_str(), 0644);
+
+    // Reads up to four bytes.
+    struct Piece {
+        RM_STATUS status;
+        std::string data;
+        bool operator==(const Piece&) const = default;
+    };
     uint32_t size = 0;
-    const auto piece = [&](const std::string& name, int offset) {
+    const auto readPiece = [&](const std::string& name, int offset) -> Piece {
         char buffer[4];
         uint32_t length = sizeof buffer;
         const RM_STATUS status = CRM_GetDumpFile(name.c_str(), offset, buffer, &length, &size);
-        return status ? std::to_string(status) : std::string(buffer, byteSwap(length));
+        return {status, status == RM_STATUS_OK ? std::string(buffer, byteSwap(length)) : ""};
     };
+
+    // Names that lead out of the directory or are too long, and files that may belong to other directories
     for (const std::string& name : Names{"", ".", "..", "../x", "/etc/passwd", std::string(256, 'a')})
-        EXPECT_EQ(piece(name, 0), "4");
+        EXPECT_EQ(readPiece(name, 0).status, RM_STATUS_ERROR_INVALID_ARG) << name;
     for (const char* name : {"link", "twin", "pipe", "missing"})
-        EXPECT_EQ(piece(name, 0), "178");
+        EXPECT_EQ(readPiece(name, 0).status, RM_STATUS_ERROR_FILE_NOT_FOUND) << name;
     std::filesystem::remove(getDumpPath("twin"));
 
-    EXPECT_EQ(piece("first", 4), "1");
-    EXPECT_EQ(piece("first", 0), "aaaa");
-    EXPECT_EQ(size, 0x06000000u);
-    EXPECT_EQ(piece("second", 0), "cccc");
-    EXPECT_EQ(piece("first", 4), "1");
-    EXPECT_EQ(piece("second", 4), "dd");
-    EXPECT_EQ(piece("second", 6), "");
+    // Offset 0 opens a file. The others continue, but only in the file that was opened last.
+    EXPECT_EQ(readPiece("first", 4).status, RM_STATUS_ERROR) << "the file is not open";
+    EXPECT_EQ(readPiece("first", 0), (Piece{RM_STATUS_OK, "aaaa"}));
+    EXPECT_EQ(size, 0x06000000u) << "six bytes, as a big-endian number";
+    EXPECT_EQ(readPiece("second", 0), (Piece{RM_STATUS_OK, "cccc"}));
+    EXPECT_EQ(readPiece("first", 4).status, RM_STATUS_ERROR) << "another file is open";
+    EXPECT_EQ(readPiece("second", 4), (Piece{RM_STATUS_OK, "dd"}));
+    EXPECT_EQ(readPiece("second", 6), (Piece{RM_STATUS_OK, ""}));
 }

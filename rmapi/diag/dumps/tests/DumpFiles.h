@@ -1,4 +1,4 @@
-// The dump directory of a test: empty at first, and without preferences.
+// Access to the dump directory for tests. The directory is empty when a test begins, and there are no preferences.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -9,7 +9,7 @@
 #include "common/Files.h"
 #include "common/Settings.h"
 
-constexpr HBA_NAME LOCAL_HOST{};
+constexpr HBA_NAME LOCAL_HOST{};  // the address of this host
 
 class DumpFiles {
 protected:
@@ -30,6 +30,7 @@ protected:
         for (const std::string& name : listDumpFiles())
             std::filesystem::remove_all(getDumpPath(name));
     }
+    // Returns the sorted names of the dump files with this ending.
     static Names listDumpFiles(const std::string& ending = "")
     {
         Names names = listDirectory(DUMP_PATH_DEFAULT);
@@ -37,13 +38,13 @@ protected:
         std::ranges::sort(names);
         return names;
     }
-    // Of all files, by time: ".dmp.txt".
+    // Returns the extensions of all dump files as one text, in the order of the file names, such as ".dmp.txt".
     static std::string listExtensions()
     {
-        std::string all;
+        std::string extensions;
         for (const std::string& name : listDumpFiles())
-            all += name.substr(name.rfind('.'));
-        return all;
+            extensions += name.substr(name.rfind('.'));
+        return extensions;
     }
     static std::string readDumpFile(const std::string& name)
     {
@@ -51,10 +52,11 @@ protected:
         EXPECT_TRUE(readWholeFile(getDumpPath(name).c_str(), content)) << name;
         return content;
     }
+    // Returns the content of the only dump file with this ending. The test fails if there are none or several.
     static std::string readSingleDumpFile(const std::string& ending)
     {
         const Names names = listDumpFiles(ending);
-        EXPECT_EQ(names.size(), 1u) << ending;
+        EXPECT_EQ(names.size(), 1u) << "number of files that end with " << ending;
         return names.empty() ? "" : readDumpFile(names[0]);
     }
     static void writeDumpFile(const std::string& name, const std::string& content = "")
@@ -63,12 +65,16 @@ protected:
     }
 };
 
-// Whether the texts stand in it, in this order.
+// Checks that the text contains all parts, in this order.
 inline testing::AssertionResult hasInOrder(const std::string& text, const std::vector<std::string>& parts)
 {
-    size_t at = 0;
-    for (const std::string& part : parts)
-        if ((at = text.find(part, at)) == text.npos)
-            return testing::AssertionFailure() << "\"" << part << "\" does not follow in\n" << text.substr(0, 6000);
+    constexpr size_t MAX_PRINTED_SIZE = 6000;
+    size_t position = 0;
+    for (const std::string& part : parts) {
+        position = text.find(part, position);
+        if (position == text.npos)
+            return testing::AssertionFailure() << "\"" << part << "\" is missing, or is in the wrong place, in\n"
+                                               << text.substr(0, MAX_PRINTED_SIZE);
+    }
     return testing::AssertionSuccess();
 }

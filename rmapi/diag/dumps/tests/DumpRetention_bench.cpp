@@ -1,4 +1,5 @@
-// The purge of a directory in which all but nine files have to go. Run on a simulated host:
+// Measures how long it takes to remove old dump files. All files except nine must be removed. Run it on a simulated
+// host:
 //
 //     simhost -- rmapi_diag_dumps_bench
 #include <benchmark/benchmark.h>
@@ -8,7 +9,8 @@
 #include "common/Settings.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 
-static void Purge(benchmark::State& state)
+// The argument is the number of files.
+static void PurgeDumpFiles(benchmark::State& state)
 {
     getOptDirPath(gOptDir);
     initDirPaths();
@@ -20,7 +22,12 @@ static void Purge(benchmark::State& state)
         Dump_PurgeDumpFilesUnix("S1", DUMP_TEXT);
     }
     if (listDirectory(DUMP_PATH_DEFAULT).size() != DEFAULT_RETENTION_COUNT - 1)
-        state.SkipWithError("the files have not gone");
+        state.SkipWithError("the old files were not removed");
     state.SetComplexityN(state.range());
 }
-BENCHMARK(Purge)->RangeMultiplier(10)->Range(100, 10'000)->Iterations(5)->Unit(benchmark::kMillisecond)->Complexity();
+BENCHMARK(PurgeDumpFiles)
+    ->RangeMultiplier(10)
+    ->Range(100, 10'000)
+    ->Iterations(5)
+    ->Unit(benchmark::kMillisecond)
+    ->Complexity();

@@ -1,4 +1,4 @@
-// The fixture of tests that dump simulated adapters.
+// The fixture for tests that create dumps of simulated adapters.
 #pragma once
 
 #include "RmDiag.h"
@@ -10,22 +10,33 @@
 #include "simulation/adapters/Restart.h"
 #include "simulation/testing/DriverParamsTest.h"
 
+// PCI device ids of simulated adapters. A dump of an older adapter contains its memory, and the port is out of service
+// meanwhile. The firmware of newer adapters creates the dump.
+constexpr uint16_t OLDER_ADAPTER = 0xFE00;
+constexpr uint16_t PELLIX_ADAPTER = 0xF100;              // an older adapter that is offline after a fault
+constexpr uint16_t ADAPTER_WITH_FCOE_CHIP = 0xFE05;      // an older adapter
+constexpr uint16_t ADAPTER_WITHOUT_DUMP_TABLE = 0xF900;  // an older adapter, whose memory cannot be dumped
+constexpr uint16_t NEWER_ADAPTER = 0xF400;
+
 class DumpTest : public DriverParamsTest, public DumpFiles {
 protected:
+    // Creates a dump as a user does.
     static RM_STATUS generateDump(const sim::Port& port) { return RM_GenerateDump(LOCAL_HOST, wwpnOf(port)); }
+    // Creates a dump as the driver requests it after a fault.
     static RM_STATUS generateDriverDump(const sim::Port& port) { return Dump_DriverDumpEpt(port->board, nullptr, 0); }
 
-    // The firmware takes one by itself.
+    // Makes the firmware of a newer adapter create and store a dump of this size, as after a fault.
     static void crashFirmware(const sim::Port& port, size_t size)
     {
         port.changeSetting("dump-size", std::to_string(size));
-        ASSERT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_FIRMWARE_DUMP), 4);
+        ASSERT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_FIRMWARE_DUMP), KDL_ENV_FIRMWARE_DUMP);
     }
+    // Returns whether a newer adapter stores a dump.
     static bool hasWaitingDump(const sim::Port& port)
     {
-        uint32_t available = 0;
-        EXPECT_EQ(Dump_IsFFSDumpAvailable(port->board, &available), 0u);
-        return available;
+        uint32_t isAvailable = 0;
+        EXPECT_EQ(Dump_IsFFSDumpAvailable(port->board, &isAvailable), RM_STATUS_OK);
+        return isAvailable;
     }
     static bool isOnline(const sim::Port& port) { return sim::environmentOf(port) == sim::AdapterState::Online; }
 };

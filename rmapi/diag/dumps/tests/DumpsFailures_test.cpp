@@ -16,31 +16,34 @@
 
 namespace {
 
-// The dump directory while it has little room.
+// Mounts a small file system on the dump directory.
 struct SmallFileSystem {
     explicit SmallFileSystem(const char* size) { EXPECT_EQ(mount("tmpfs", DUMP_PATH_DEFAULT, "tmpfs", 0, size), 0); }
     ~SmallFileSystem() { EXPECT_EQ(umount(DUMP_PATH_DEFAULT), 0); }
 };
-const std::string FILLING(1 << 20, 'x');
+const std::string LARGE_CONTENT(1 << 20, 'x');  // more than a small file system can store
 
-// Hears of the port's dumps and its heat.
+// A program that is notified of the dumps and temperature events of a port.
 class Client {
 public:
     explicit Client(sim::Port& port) : m_port(port)
     {
         for (const uint32_t type : {PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE, PORT_EVENT_RSCN})
-            EXPECT_EQ(m_registrations.add(sim::wwpnOf(port), type), 0u);
+            EXPECT_EQ(m_registrations.add(sim::wwpnOf(port), type), RM_STATUS_OK);
     }
-    // The texts of all events until now: the driver brings them in their order, an RSCN last.
-    std::string hears()
+    // Returns the texts of all events up to now, one on each line. Events arrive in their order. So the function causes
+    // an RSCN event, and collects the texts until this event arrives.
+    std::string receiveTexts()
     {
         sim::notifyChange(m_port, sim::Change::Targets, 1);
         std::string texts;
         for (;;) {
-            const std::optional<ReceivedEvent> told = waitForEvent(std::chrono::hours(3));
-            if (!told || told->type == PORT_EVENT_RSCN)
-                return told ? texts : "nothing came";
-            texts += told->as().text + std::string("\n");
+            const std::optional<ReceivedEvent> event = waitForEvent(std::chrono::hours(3));
+            if (!event)
+                return "no event has arrived";
+            if (event->type == PORT_EVENT_RSCN)
+                return texts;
+            texts += event->as().text + std::string("\n");
         }
     }
 
@@ -53,231 +56,286 @@ private:
 
 class DumpFailures : public DumpTest {
 protected:
-    static void startAfresh()
+    // Restores the simulated adapters, and removes all dumps.
+    static void reset()
     {
         store().reset();
         clearDumps();
     }
+    static bool hasEndMark(const std::string& records) { return records.ends_with(char(SID_END)); }
+
+    // Makes the adapter refuse to delete its stored dump.
+    static void refuseToDeleteDumps()
+    {
+        constexpr int COMMON_DELETE_OBJECT = 0x1AE;  // a configuration command
+        sim::injectFault({.command = COMMON_DELETE_OBJECT,
+                          .times = 0,
+                          .result = KDL_MAILBOX_FAILED,
+                          .status = 1,
+                          .responseStatus = 1});
+    }
 };
 
-TEST_F(DumpFailures, AnOlderPortEndsOnline)
+TEST_F(DumpFailures, LeaveOlderAdapterInService)
 {
-    for (const uint16_t kind : {0xF100, 0xFE05}) {
-        const sim::Port& adapter = port(kind);
-        sim::testWithEachCallFailing({.prepare = startAfresh,
-                                      .operation = [&] { return generateDump(adapter); },
-                                      .check =
-                                          [&](const sim::Outcome& outcome) {
-                                              EXPECT_TRUE(isOnline(adapter));
-                                              EXPECT_TRUE(AdapterLock(adapter->board));
-                                              EXPECT_FALSE(kind == 0xFE05 && sim::fcoeChipOf(adapter).isInMaintenance);
-                                              EXPECT_TRUE(outcome.status ||
-                                                          readSingleDumpFile(".dmp").ends_with('\x82'));
-                                          },
-                                      .sampleAbove = 8});
+    for (const uint16_t deviceId : {PELLIX_ADAPTER, ADAPTER_WITH_FCOE_CHIP}) {
+        const sim::Port& adapter = port(deviceId);
+        const bool hasChip = deviceId == ADAPTER_WITH_FCOE_CHIP;
+        sim::testWithEachCallFailing({
+            .prepare = reset,
+            .operation = [&] { return generateDump(adapter); },
+            .check =
+                [&](const sim::Outcome& outcome) {
+                    EXPECT_TRUE(isOnline(adapter));
+                    EXPECT_TRUE(AdapterLock(adapter->board)) << "the semaphore must be free";
+                    EXPECT_FALSE(hasChip && sim::fcoeChipOf(adapter).isInMaintenance);
+                    EXPECT_TRUE(outcome.status != RM_STATUS_OK || hasEndMark(readSingleDumpFile(".dmp")));
+                },
+            .sampleAbove = 8,
+        });
     }
-    const sim::Port& adapter = port(0xF100);
-    sim::injectFault({.call = "KDL_SetDumpEnv", .skip = 4, .times = 3, .result = -1});
-    sim::injectFault({.call = "KDL_ResetAdapter", .result = 1});
-    EXPECT_EQ(generateDump(adapter), 12u);
+
+    // The adapter can neither be brought online nor be reset.
+    constexpr uint32_t CALLS_BEFORE_ONLINE = 4;
+    const sim::Port& adapter = port(PELLIX_ADAPTER);
+    sim::injectFault({.call = "KDL_SetDumpEnv", .skip = CALLS_BEFORE_ONLINE, .times = 3, .result = -1});
+    sim::injectFault({.call = "KDL_ResetAdapter", .result = KDL_FAILED});
+    EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_LIBKDL);
 }
 
-TEST_F(DumpFailures, TheDriversDumpLeavesAnOlderPortToItsDriverOrOnline)
+// After a dump that the driver has requested, the driver restarts an older adapter. For that, the adapter must be in
+// the state WarmStart. If the dump fails, the adapter may also be online.
+TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
 {
-    for (const uint16_t kind : {0xFE00, 0xF100}) {
-        sim::Port& adapter = port(kind);
-        const bool isPellix = kind == 0xF100;  // off line from the start, and left to its driver before the information
-        sim::testWithEachCallFailing(
-            {.prepare =
-                 [&] {
-                     startAfresh();
-                     if (isPellix)
-                         sim::setEnvironment(adapter, sim::AdapterState::Offline);
-                 },
-             .operation = [&] { return generateDriverDump(adapter); },
-             .check =
-                 [&](const sim::Outcome& outcome) {
-                     const bool isLeft = sim::environmentOf(adapter) == sim::AdapterState::WarmStart;
-                     EXPECT_TRUE(isOnline(adapter) || (isLeft && (isPellix || outcome.status == 0)));
-                     EXPECT_TRUE(AdapterLock(adapter->board));
-                     EXPECT_TRUE(readSingleDumpFile(".dmp").ends_with('\x82'));
-                 },
-             .sampleAbove = 8,
-             .filter = [](const sim::Call& call) { return call.command < 0; }});
+    for (const uint16_t deviceId : {OLDER_ADAPTER, PELLIX_ADAPTER}) {
+        sim::Port& adapter = port(deviceId);
+        const bool isPellix = deviceId == PELLIX_ADAPTER;
+        sim::testWithEachCallFailing({
+            .prepare =
+                [&] {
+                    reset();
+                    if (isPellix)  // offline since the fault
+                        sim::setEnvironment(adapter, sim::AdapterState::Offline);
+                },
+            .operation = [&] { return generateDriverDump(adapter); },
+            .check =
+                [&](const sim::Outcome& outcome) {
+                    // A Pellix adapter is left to its driver before the last steps of the dump, which can still fail.
+                    const bool isReadyForDriver = sim::environmentOf(adapter) == sim::AdapterState::WarmStart;
+                    EXPECT_TRUE(isOnline(adapter) ||
+                                (isReadyForDriver && (isPellix || outcome.status == RM_STATUS_OK)));
+                    EXPECT_TRUE(AdapterLock(adapter->board)) << "the semaphore must be free";
+                    EXPECT_TRUE(hasEndMark(readSingleDumpFile(".dmp")));
+                },
+            .sampleAbove = 8,
+            .filter = [](const sim::Call& call) { return call.command < 0; },  // only calls without a mailbox command
+        });
     }
 }
 
-TEST_F(DumpFailures, TheDriversDumpResetsTheChipOnEveryWayOut)
+TEST_F(DumpFailures, ResetFcoeChipAfterDumpForDriver)
 {
-    const sim::Port& adapter = port(0xFE05);
+    const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
     sim::injectFault({.call = "HBA_GetAdapterAttributes", .result = 1});
-    EXPECT_EQ(generateDriverDump(adapter), 1u);
+    EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_ERROR);
     EXPECT_FALSE(sim::fcoeChipOf(adapter).isInMaintenance);
     EXPECT_EQ(sim::fcoeChipOf(adapter).resets, 1u);
 }
 
-TEST_F(DumpFailures, AWaitingDumpIsInAFileOrStillOnTheAdapter)
+TEST_F(DumpFailures, NeverLoseStoredDump)
 {
-    const sim::Port& adapter = port(0xF400);
-    const auto isWhole = [](const std::string& name) {
-        return readDumpFile(name).ends_with(std::string("\xD5\xD5\xD5\xD5\x82\0\0\0", 8));
+    constexpr size_t DUMP_SIZE = 4000;
+    const sim::Port& adapter = port(NEWER_ADAPTER);
+    const auto isComplete = [](const std::string& name) {
+        return readDumpFile(name).ends_with(std::string("\xD5\xD5\xD5\xD5\x82\0\0\0", 8));  // the dump and the end mark
     };
     for (const auto operation : {generateDump, generateDriverDump})
-        sim::testWithEachCallFailing({.prepare =
-                                          [&] {
-                                              startAfresh();
-                                              crashFirmware(adapter, 4000);
-                                          },
-                                      .operation = [&] { return operation(adapter); },
-                                      .check =
-                                          [&](const sim::Outcome& outcome) {
-                                              EXPECT_TRUE(std::ranges::any_of(listDumpFiles(".bin"), isWhole) ||
-                                                          (outcome.status && hasWaitingDump(adapter)));
-                                              EXPECT_TRUE(outcome.status || !hasWaitingDump(adapter));
-                                              EXPECT_TRUE(AllPortsLock(wwpnOf(adapter)));
-                                          },
-                                      .sampleAbove = 4});
+        sim::testWithEachCallFailing({
+            .prepare =
+                [&] {
+                    reset();
+                    crashFirmware(adapter, DUMP_SIZE);
+                },
+            .operation = [&] { return operation(adapter); },
+            .check =
+                [&](const sim::Outcome& outcome) {
+                    const bool hasFailed = outcome.status != RM_STATUS_OK;
+                    EXPECT_TRUE(std::ranges::any_of(listDumpFiles(".bin"), isComplete) ||
+                                (hasFailed && hasWaitingDump(adapter)))
+                        << "the dump must be in a file or still on the adapter";
+                    EXPECT_TRUE(hasFailed || !hasWaitingDump(adapter));
+                    EXPECT_TRUE(AllPortsLock(wwpnOf(adapter))) << "the semaphores must be free";
+                },
+            .sampleAbove = 4,
+        });
 }
 
-TEST_F(DumpFailures, WhatKeepsFailingIsTriedOnce)
+TEST_F(DumpFailures, AreNotRepeated)
 {
-    constexpr int DELETE_OBJECT = 0x1AE;
-    const sim::Port& adapter = port(0xF400);
+    const sim::Port& adapter = port(NEWER_ADAPTER);
+
+    // The driver library confirms the request for a dump, but the firmware creates none.
     sim::injectFault({.call = "KDL_SetDumpEnv", .result = KDL_ENV_FIRMWARE_DUMP});
-    EXPECT_EQ(generateDump(adapter), 37u);
+    EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_DUMP_FAILED);
     EXPECT_EQ(listExtensions(), ".txt");
 
+    // The adapter does not delete its dump, so it would be saved again and again.
     crashFirmware(adapter, 4000);
-    sim::injectFault({.command = DELETE_OBJECT, .times = 0, .result = 2, .status = 1, .responseStatus = 1});
+    refuseToDeleteDumps();
     for (const auto operation : {generateDump, generateDriverDump}) {
         clearDumps();
-        EXPECT_NE(operation(adapter), 0u);
+        EXPECT_NE(operation(adapter), RM_STATUS_OK);
         EXPECT_EQ(listExtensions(), ".bin.txt");
     }
 }
 
-TEST_F(DumpFailures, OnAFullFileSystemOneOlderDumpGoesAndNoneIsAnnounced)
+TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
 {
-    for (const uint16_t kind : {0xF400, 0xF100}) {
-        SCOPED_TRACE(testing::Message() << std::hex << kind);
-        const bool hasObject = kind == 0xF400;
-        sim::Port& adapter = port(kind);
-        const std::string id = hasObject ? adapter->serialNumber : formatPortDumpId(wwpnOf(adapter));
-        const SmallFileSystem room("size=256k");
+    for (const uint16_t deviceId : {NEWER_ADAPTER, PELLIX_ADAPTER}) {
+        SCOPED_TRACE(testing::Message() << "device id 0x" << std::hex << deviceId);
+        const bool isNewer = deviceId == NEWER_ADAPTER;
+        sim::Port& adapter = port(deviceId);
+        const std::string id = isNewer ? adapter->serialNumber : formatPortDumpId(wwpnOf(adapter));
+
+        // There are as many older dumps as allowed, and another file uses all the remaining space.
+        const SmallFileSystem fileSystem("size=256k");
         for (time_t i = 0; i < DEFAULT_RETENTION_COUNT; ++i)
-            for (const char* extension : {".txt", hasObject ? ".bin" : ".dmp"}) {
+            for (const char* extension : {".txt", isNewer ? ".bin" : ".dmp"}) {
                 const std::string name = "old_" + id + "_" + std::to_string(i) + extension;
-                writeDumpFile(name, "whole");
+                writeDumpFile(name, "complete");
                 const utimbuf times{i, i};
                 ASSERT_EQ(utime(getDumpPath(name).c_str(), &times), 0);
             }
-        writeDumpFile("others", FILLING);
-        Names left = listDumpFiles();
-        std::erase_if(left, [&](const std::string& name) { return name.starts_with("old_" + id + "_0."); });
-        if (hasObject)
+        writeDumpFile("others", LARGE_CONTENT);
+        Names filesWithoutOldest = listDumpFiles();
+        std::erase_if(filesWithoutOldest,
+                      [&](const std::string& name) { return name.starts_with("old_" + id + "_0."); });
+        if (isNewer)
             crashFirmware(adapter, 100'000);
 
+        // Several failed dumps must not remove more than the oldest dump, and clients are not notified of them.
         Client client(adapter);
         for (int i = 0; i < 4; ++i) {
-            EXPECT_EQ(generateDump(adapter), 179u);
+            EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_WRITING_FILE);
             EXPECT_TRUE(isOnline(adapter));
-            EXPECT_EQ(generateDriverDump(adapter), 179u);
+            EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_ERROR_WRITING_FILE);
         }
         for (int i = 0; i < 4; ++i)
             sim::notifyChange(adapter, sim::Change::Dump);
-        EXPECT_EQ(client.hears(), "");
-        EXPECT_EQ(listDumpFiles(), left);
-        EXPECT_TRUE(!hasObject || hasWaitingDump(adapter));
+        EXPECT_EQ(client.receiveTexts(), "");
+        EXPECT_EQ(listDumpFiles(), filesWithoutOldest);
+        EXPECT_TRUE(!isNewer || hasWaitingDump(adapter));
 
-        writeDumpFile("more", FILLING);
-        sim::notifyChange(adapter, sim::Change::Temperature, 1);
-        EXPECT_EQ(client.hears(), "CRITICAL temperature event\n");
+        // Clients are notified of a temperature event although its text cannot be written.
+        writeDumpFile("more", LARGE_CONTENT);
+        sim::notifyChange(adapter, sim::Change::Temperature, uint32_t(sim::TemperatureEvent::Critical));
+        EXPECT_EQ(client.receiveTexts(), "CRITICAL temperature event\n");
         EXPECT_EQ(listDumpFiles(".txt").size(), DEFAULT_RETENTION_COUNT - 1);
     }
 }
 
-TEST_F(DumpFailures, AClientHearsOfADumpThatIsThere)
+TEST_F(DumpFailures, ClientIsNotifiedIfAtLeastOneDumpIsComplete)
 {
-    constexpr int DELETE_OBJECT = 0x1AE;
-    const std::string collected =
+    const std::string notification =
         std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT + "\n";
     const struct {
-        const char* room;
-        std::vector<size_t> dumps;
-        bool isDeletable;
-        std::string told, files;
-        bool waits;
-    } cases[] = {
-        {"size=256k", {4000}, false, collected, ".bin.txt", true},
-        {"size=64k", {4000, 100'000}, true, collected, ".bin.txt", true},
-        {"size=16k", {15'000}, true, "", ".bin", false},  // the text finds no room, and the adapter has deleted its own
+        const char* fileSystemSize;
+        std::vector<size_t> dumpSizes;
+        bool canDeleteDumps;
+        std::string expectedText, expectedFiles;
+        bool isDumpLeftOnAdapter;
+    } rows[] = {
+        // The dump is saved, but the adapter does not delete its own copy.
+        {.fileSystemSize = "size=256k",
+         .dumpSizes = {4000},
+         .canDeleteDumps = false,
+         .expectedText = notification,
+         .expectedFiles = ".bin.txt",
+         .isDumpLeftOnAdapter = true},
+        // There is room for the first dump only.
+        {.fileSystemSize = "size=64k",
+         .dumpSizes = {4000, 100'000},
+         .canDeleteDumps = true,
+         .expectedText = notification,
+         .expectedFiles = ".bin.txt",
+         .isDumpLeftOnAdapter = true},
+        // There is room for the image, but not for the text. The image stays, because the adapter has deleted its copy.
+        {.fileSystemSize = "size=16k",
+         .dumpSizes = {15'000},
+         .canDeleteDumps = true,
+         .expectedText = "",
+         .expectedFiles = ".bin",
+         .isDumpLeftOnAdapter = false},
     };
-    for (const auto& each : cases) {
-        SCOPED_TRACE(each.room);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.fileSystemSize);
         store().reset();
-        sim::Port& adapter = port(0xF400);
-        const SmallFileSystem room(each.room);
-        for (const size_t size : each.dumps)
+        sim::Port& adapter = port(NEWER_ADAPTER);
+        const SmallFileSystem fileSystem(row.fileSystemSize);
+        for (const size_t size : row.dumpSizes)
             crashFirmware(adapter, size);
-        if (!each.isDeletable)
-            sim::injectFault({.command = DELETE_OBJECT, .times = 0, .result = 2, .status = 1, .responseStatus = 1});
+        if (!row.canDeleteDumps)
+            refuseToDeleteDumps();
         Client client(adapter);
         sim::notifyChange(adapter, sim::Change::Dump);
-        EXPECT_EQ(client.hears(), each.told);
-        EXPECT_EQ(listExtensions(), each.files);
-        EXPECT_EQ(hasWaitingDump(adapter), each.waits);
+        EXPECT_EQ(client.receiveTexts(), row.expectedText);
+        EXPECT_EQ(listExtensions(), row.expectedFiles);
+        EXPECT_EQ(hasWaitingDump(adapter), row.isDumpLeftOnAdapter);
         sim::removeAllFaults();
     }
 }
 
-TEST_F(DumpFailures, NobodyHearsOfADumpOnceAnEndHasBegun)
+TEST_F(DumpFailures, ClientIsNotNotifiedWhileProcessExits)
 {
-    sim::Port& adapter = port(0xF400);
+    sim::Port& adapter = port(NEWER_ADAPTER);
     crashFirmware(adapter, 4000);
     Client client(adapter);
-    UncutWork::forbidNewWork();
+    UncutWork::forbidNewWork();  // as at the start of an exit
     sim::notifyChange(adapter, sim::Change::Dump);
-    EXPECT_EQ(client.hears(), "");
+    EXPECT_EQ(client.receiveTexts(), "");
     EXPECT_EQ(listExtensions(), ".bin.txt");
     UncutWork::allowNewWork();
 }
 
-TEST_F(DumpFailures, AnImageIsNotKeptBesideABrokenText)
+TEST_F(DumpFailures, ImageIsRemovedIfTextIsIncomplete)
 {
-    DumpFileSet set(0xF400);
-    ASSERT_EQ(set.create("S1", false), 0u);
-    const Descriptor full(open("/dev/full", O_WRONLY));
-    ASSERT_GE(dup2(full.get(), fileno(set.text)), 0);
-    EXPECT_EQ(Dump_WritePureStringToTxtFileNoLegend(set.text, "information"), 179u);
-    fputs("image", set.image);
-    EXPECT_EQ(set.saveImage(), 179u);
-    EXPECT_EQ(set.finish(), 179u);
+    DumpFileSet files(NEWER_ADAPTER);
+    ASSERT_EQ(files.create("S1", false), RM_STATUS_OK);
+    const Descriptor fullDevice(open("/dev/full", O_WRONLY));
+    ASSERT_GE(dup2(fullDevice.get(), fileno(files.text)), 0);
+    EXPECT_EQ(Dump_WritePureStringToTxtFileNoLegend(files.text, "information"), RM_STATUS_ERROR_WRITING_FILE);
+    fputs("image", files.image);
+    EXPECT_EQ(files.saveImage(), RM_STATUS_ERROR_WRITING_FILE);
+    EXPECT_EQ(files.finish(), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_EQ(listExtensions(), "");
 }
 
-TEST_F(DumpFailures, ABusyAdapterIsLeftAlone)
+TEST_F(DumpFailures, BusyAdapterStaysInService)
 {
-    const sim::Port& adapter = port(0xFE00);
-    const AdapterLock held(adapter->board);
-    EXPECT_EQ(generateDump(adapter), 64u);
+    const sim::Port& adapter = port(OLDER_ADAPTER);
+    const AdapterLock semaphore(adapter->board);
+    EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(listExtensions(), "");
-    EXPECT_EQ(generateDriverDump(adapter), 64u);
-    EXPECT_EQ(readSingleDumpFile(".dmp"), std::string("\x80\0\0\0\x82", 5));
+    EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(readSingleDumpFile(".dmp"), std::string("\x80\0\0\0\x82", 5)) << "the file must contain no records";
     EXPECT_EQ(sim::callCount(adapter->board, "KDL_SetDumpEnv"), 0u);
 }
 
-TEST_F(DumpFailures, TheInformationWaitsForAnotherDump)
+TEST_F(DumpFailures, DumpWaitsWhileOtherProcessUsesPort)
 {
-    constexpr char INFORMATION[] = "HBA_GetAdapterAttributes";
-    const sim::Port& adapter = port(0xFE00);
-    sim::HeldCall first({.call = INFORMATION});
-    std::future<RM_STATUS> dumped = std::async(std::launch::async, [&] { return generateDriverDump(adapter); });
-    first.waitUntilMade();
-    std::optional<AdapterLock> other(adapter->board);
-    sim::HeldCall second({.call = INFORMATION});
-    first.release();
-    second.waitUntilMade();
-    other.reset();
-    second.release();
-    EXPECT_EQ(dumped.get(), 0u);
+    constexpr char READ_ATTRIBUTES[] = "HBA_GetAdapterAttributes";
+    const sim::Port& adapter = port(OLDER_ADAPTER);
+    sim::HeldCall firstRead({.call = READ_ATTRIBUTES});
+    std::future<RM_STATUS> dumpStatus = std::async(std::launch::async, [&] { return generateDriverDump(adapter); });
+    firstRead.waitUntilMade();
+
+    // The semaphore is acquired before the first attempt to read the attributes continues, and released during the
+    // second.
+    std::optional<AdapterLock> otherProcess(adapter->board);
+    sim::HeldCall secondRead({.call = READ_ATTRIBUTES});
+    firstRead.release();
+    secondRead.waitUntilMade();
+    otherProcess.reset();
+    secondRead.release();
+    EXPECT_EQ(dumpStatus.get(), RM_STATUS_OK);
 }

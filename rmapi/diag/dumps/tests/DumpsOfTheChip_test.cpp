@@ -1,5 +1,8 @@
 // run: simhost --scenario fcoe_chip.scn --speed 300
-// The FCoE chip that the ports of an adapter share, when a dump of one of them is cut off or meets a busy port.
+//
+// All ports of an adapter use the same FCoE chip. A dump switches the chip to maintenance mode, in which no port
+// carries data. These tests check that the chip is back in service after a dump that was interrupted, or that found a
+// busy port.
 #include <future>
 
 #include "common/locks/Semaphores.h"
@@ -9,71 +12,79 @@
 
 namespace {
 
+// The library must only run in child processes here.
 class KilledDump : public AdapterTest, public DumpFiles {};
 
-class ChipDuringADump : public DumpTest {
+class FcoeChipDuringDump : public DumpTest {
 protected:
-    void expectInService(uint32_t modeChanges, uint32_t chipResets) const
+    // Checks that the chip is not in maintenance mode, and how often its mode was changed and how often it was reset.
+    void expectInService(uint32_t modeChanges, uint32_t resets) const
     {
+        constexpr int ANY_BOARD = -1, SET_MODE = sim::chipCommand(0x80000002);
         EXPECT_FALSE(chip.isInMaintenance);
-        EXPECT_EQ(sim::callCount(-1, sim::CHIP_CALL, MODE), modeChanges);
-        EXPECT_EQ(chip.resets, chipResets);
+        EXPECT_EQ(sim::callCount(ANY_BOARD, sim::CHIP_CALL, SET_MODE), modeChanges);
+        EXPECT_EQ(chip.resets, resets);
     }
 
-    static constexpr int MODE = sim::chipCommand(0x80000002);
-    const sim::Port &first = port(0xFE05), &second = port(0xFE05, 1);
-    const sim::FcoeChip& chip = sim::fcoeChipOf(first);
+    const sim::Port& firstPort = port(ADAPTER_WITH_FCOE_CHIP, 0);
+    const sim::Port& secondPort = port(ADAPTER_WITH_FCOE_CHIP, 1);
+    const sim::FcoeChip& chip = sim::fcoeChipOf(firstPort);
 };
 
 }  // namespace
 
-TEST_F(KilledDump, ForTheDriverLeavesTheChipInService)
+TEST_F(KilledDump, LeavesFcoeChipInService)
 {
-    const sim::Port& adapter = port(0xFE05);
+    const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
     sim::testWithEachCallKilled({
         .operation = [&] { return Dump_DriverDumpEpt(adapter->board, nullptr, 0); },
         .check = [&](const sim::Outcome&) { EXPECT_FALSE(sim::fcoeChipOf(adapter).isInMaintenance); },
     });
 }
 
-TEST_F(ChipDuringADump, IsLeftAloneWhileAnotherPortIsBusy)
+TEST_F(FcoeChipDuringDump, StaysInServiceWhileOtherPortIsBusy)
 {
-    const AdapterLock held(second->board);
+    const AdapterLock semaphore(secondPort->board);
     for (const auto operation : {generateDump, generateDriverDump}) {
-        EXPECT_EQ(operation(first), 64u);
-        EXPECT_TRUE(isOnline(first));
-        EXPECT_TRUE(AdapterLock(first->board));
+        EXPECT_EQ(operation(firstPort), RM_STATUS_ERROR_HBA_BUSY);
+        EXPECT_TRUE(isOnline(firstPort));
+        EXPECT_TRUE(AdapterLock(firstPort->board)) << "the semaphore must be free";
         expectInService(0, 0);
     }
 }
 
-TEST_F(ChipDuringADump, DoesNotKeepASignalWaitingForABusyPort)
+TEST_F(FcoeChipDuringDump, SignalEndsProcessThatWaitsForOtherPort)
 {
-    const AdapterLock held(second->board);
+    const AdapterLock semaphore(secondPort->board);
     const pid_t child = forkWhileOtherThreadsSleep();
     if (child == 0) {
-        generateDump(first);
+        generateDump(firstPort);
         _exit(0);
     }
-    while (sim::callCount(first->board, "KDL_GetDriverDumpRegion") == 0 || !isOnline(first))
+    // Waits until the memory is saved and the port is online again. Then, the process waits for the other port.
+    while (sim::callCount(firstPort->board, "KDL_GetDriverDumpRegion") == 0 || !isOnline(firstPort))
         usleep(1000);
+
     const auto begin = std::chrono::steady_clock::now();
     kill(child, SIGTERM);
-    int status = 0;
-    waitpid(child, &status, 0);
-    EXPECT_TRUE(WIFSIGNALED(status));
+    int exitStatus = 0;
+    waitpid(child, &exitStatus, 0);
+    EXPECT_TRUE(WIFSIGNALED(exitStatus));
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::minutes(5));
 }
 
-TEST_F(ChipDuringADump, IsInServiceBeforeTheDriversDumpGivesItsPortBack)
+TEST_F(FcoeChipDuringDump, IsInServiceBeforeDumpReleasesPort)
 {
-    sim::HeldCall information({.call = "HBA_GetAdapterAttributes"});
-    std::future<RM_STATUS> dumped = std::async(std::launch::async, [&] { return generateDriverDump(first); });
-    information.waitUntilMade();
-    const AdapterLock held(first->board);
-    EXPECT_TRUE(held);
+    sim::HeldCall attributeRead({.call = "HBA_GetAdapterAttributes"});
+    std::future<RM_STATUS> dumpStatus = std::async(std::launch::async, [&] { return generateDriverDump(firstPort); });
+    attributeRead.waitUntilMade();
+
+    // The chip's logs are saved. The dump has released the port, and reads the attributes of the adapter.
+    const AdapterLock semaphore(firstPort->board);
+    EXPECT_TRUE(semaphore);
     expectInService(1, 1);
-    information.release();
-    EXPECT_EQ(dumped.get(), 64u);
+
+    attributeRead.release();
+    EXPECT_EQ(dumpStatus.get(), RM_STATUS_ERROR_HBA_BUSY) << "the dump needs the port again";
     expectInService(1, 1);
 }

@@ -1,5 +1,8 @@
 // run: simhost
 // run: threads
+//
+// While the memory of an older adapter is saved, the port is out of service. If the process ends at this time, it must
+// first complete the dump and bring the port back into service.
 #include <csignal>
 #include <thread>
 
@@ -8,114 +11,122 @@
 #include "rmapi/diag/dumps/tests/DumpTest.h"
 #include "simulation/testing/Processes.h"
 
-class EndDuringADump : public DumpTest {
+class ExitDuringDump : public DumpTest {
 protected:
-    EndDuringADump() { sim::injectFault({.call = "KDL_GetDriverDumpRegion", .delayMs = 500, .takesEffect = true}); }
+    ExitDuringDump() { sim::injectFault({.call = "KDL_GetDriverDumpRegion", .delayMs = 500, .takesEffect = true}); }
 
     static void waitUntilOffline(const sim::Port& port)
     {
         while (sim::callCount(port->board, "KDL_GetDriverDumpRegion") == 0)
             usleep(1000);
     }
-    void dumpBeside(RM_STATUS (*take)(const sim::Port&) = generateDump) const { dumpBeside(take, adapter); }
-    void dumpBeside(RM_STATUS (*take)(const sim::Port&), const sim::Port& port) const
+    // Starts a dump on another thread, and waits until the port is offline.
+    void startDump(RM_STATUS (*createDump)(const sim::Port&) = generateDump) const { startDump(createDump, adapter); }
+    void startDump(RM_STATUS (*createDump)(const sim::Port&), const sim::Port& port) const
     {
-        std::thread([take, &port] { take(port); }).detach();
+        std::thread([createDump, &port] { createDump(port); }).detach();
         waitUntilOffline(port);
     }
+    // Starts a dump in a child process, and sends SIGTERM to this process while the port is offline. Returns the exit
+    // status of the process.
+    static int terminateProcessDuringDump(const sim::Port& port, pid_t (*forkProcess)())
+    {
+        const pid_t child = forkProcess();
+        if (child == 0) {
+            generateDump(port);
+            _exit(0);
+        }
+        waitUntilOffline(port);
+        kill(child, SIGTERM);
+        int exitStatus = 0;
+        waitpid(child, &exitStatus, 0);
+        return exitStatus;
+    }
+
     void TearDown() override
     {
         EXPECT_TRUE(isOnline(adapter));
-        EXPECT_TRUE(AdapterLock(adapter->board));
+        EXPECT_TRUE(AdapterLock(adapter->board)) << "the semaphore must be free";
         DumpTest::TearDown();
     }
 
-    const sim::Port& adapter = port(0xFE00);
+    const sim::Port& adapter = port(OLDER_ADAPTER);
 };
 
-TEST_F(EndDuringADump, BySignal)
+TEST_F(ExitDuringDump, RestoresPortAfterSignal)
 {
-    const pid_t child = fork();
-    if (child == 0) {
-        generateDump(adapter);
-        _exit(0);
-    }
-    waitUntilOffline(adapter);
-    kill(child, SIGTERM);
-    int status = 0;
-    waitpid(child, &status, 0);
-    EXPECT_TRUE(WIFSIGNALED(status));
+    EXPECT_TRUE(WIFSIGNALED(terminateProcessDuringDump(adapter, fork)));
 }
 
-TEST_F(EndDuringADump, ByExit)
+TEST_F(ExitDuringDump, CompletesDumpAndRestoresPort)
 {
     EXPECT_TRUE(runInOtherProcess([&]() -> bool {
-        atexit([] { _exit(0); });  // the rest of the test program is not taken down
-        dumpBeside();
+        atexit([] { _exit(0); });  // skips the exit handlers of the test program
+        startDump();
         exit(0);
     }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
 }
 
-// It is waited for until its files are closed, and the logs of the chip come last.
-TEST_F(EndDuringADump, OfAnAdapterWithAChip)
+// The logs of the FCoE chip are the last part of a dump.
+TEST_F(ExitDuringDump, WaitsForLogsOfFcoeChip)
 {
-    const sim::Port& port = this->port(0xFE05);
+    const sim::Port& port = this->port(ADAPTER_WITH_FCOE_CHIP);
     ASSERT_TRUE(runInOtherProcess([&] { return generateDump(port) == RM_STATUS_OK; }));
-    const std::string whole = readSingleDumpFile(".cee");
+    const size_t completeSize = readSingleDumpFile(".cee").size();
+
+    // The process exits by itself.
     clearDumps();
     sim::resetCallCounts();
     EXPECT_TRUE(runInOtherProcess([&]() -> bool {
-        atexit([] { _exit(0); });
-        dumpBeside(generateDump, port);
+        atexit([] { _exit(0); });  // skips the exit handlers of the test program
+        startDump(generateDump, port);
         exit(0);
     }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
-    EXPECT_EQ(readSingleDumpFile(".cee").size(), whole.size());
+    EXPECT_EQ(readSingleDumpFile(".cee").size(), completeSize);
 
+    // A signal ends the process.
     clearDumps();
     sim::resetCallCounts();
-    const pid_t child = forkWhileOtherThreadsSleep();
-    if (child == 0) {
-        generateDump(port);
-        _exit(0);
-    }
-    waitUntilOffline(port);
-    kill(child, SIGTERM);
-    waitpid(child, nullptr, 0);
-    EXPECT_EQ(readSingleDumpFile(".cee").size(), whole.size()) << "by a signal";
+    terminateProcessDuringDump(port, forkWhileOtherThreadsSleep);
+    EXPECT_EQ(readSingleDumpFile(".cee").size(), completeSize);
 }
 
-TEST_F(EndDuringADump, ByTheEndOfTheLibrary)
+TEST_F(ExitDuringDump, EndOfLibraryRestoresPortAndForbidsNewDumps)
 {
     EXPECT_TRUE(runInOtherProcess([&] {
-        dumpBeside();
-        UncutWork::forbidAndWait();
+        startDump();
+        UncutWork::forbidAndWait();  // as at the end of the library
         return generateDump(adapter) == RM_STATUS_ERROR_HBA_BUSY;
     }));
 }
 
-TEST_F(EndDuringADump, ThatTheDriverAsksFor)
+TEST_F(ExitDuringDump, CompletesDumpForDriver)
 {
     EXPECT_TRUE(runInOtherProcess([&]() -> bool {
-        atexit([] { _exit(0); });
-        dumpBeside(generateDriverDump);
+        atexit([] { _exit(0); });  // skips the exit handlers of the test program
+        startDump(generateDriverDump);
         exit(0);
     }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
-    ASSERT_EQ(KDL_SetDumpEnv(adapter->board, KDL_ENV_ONLINE), KDL_ENV_ONLINE);  // as the driver does in the end
+    ASSERT_EQ(KDL_SetDumpEnv(adapter->board, KDL_ENV_ONLINE), KDL_ENV_ONLINE);  // the driver does this after the dump
 }
 
-TEST_F(EndDuringADump, DoesNotWaitForWhoElseHasThePort)
+TEST_F(ExitDuringDump, DoesNotWaitForOtherUserOfPort)
 {
     EXPECT_TRUE(runInOtherProcess([&] {
-        dumpBeside(generateDriverDump);
+        startDump(generateDriverDump);
+
+        // Another thread acquires the semaphore as soon as the dump releases it, and never releases it.
         std::thread([this] {
-            std::optional<AdapterLock> lock;
-            while (!lock.emplace(adapter->board)) {
+            std::optional<AdapterLock> semaphore;
+            while (!semaphore.emplace(adapter->board)) {
             }
             pause();
         }).detach();
+
+        // To acquire the semaphore again, the dump would try for ten minutes.
         const auto begin = std::chrono::steady_clock::now();
         UncutWork::forbidAndWait();
         return std::chrono::steady_clock::now() - begin < std::chrono::minutes(2);

@@ -5,6 +5,7 @@
 
 #include "common/Log.h"
 #include "rmapi/diag/dumps/DumpSections.h"
+#include "rmapi/diag/dumps/DumpWriters.h"
 #include "rmapi/diag/dumps/tests/DumpTest.h"
 #include "rmapi/events/tests/PortEventsTest.h"
 #include "simulation/driverlibrary/DumpContents.h"
@@ -15,113 +16,149 @@ using testing::Not;
 
 namespace {
 
-// A file of records as a support tool reads it: those of the host by their legends, those of the port by address.
+// The records of a binary dump file (see DumpWriters.h), as a program for the analysis of dumps reads them.
 struct Records {
-    std::map<std::string, std::string> ofHost;
-    std::map<uint32_t, std::string> ofPort;
+    std::map<std::string, std::string> ofHost;  // by "HEADING: LABEL"
+    std::map<uint32_t, std::string> ofPort;     // by the address in the memory of the adapter
 
     explicit Records(const std::string& file)
     {
+        constexpr uint8_t RINGS_ID = 169;        // the only array among the records of the host
+        constexpr uint8_t ARRAY_OF_PORT = 0x20;  // a bit of the type
         ByteReader in(file.data(), file.size());
-        const auto data = [&](size_t size) {
+        const auto readData = [&](size_t size) {
             const uint8_t* bytes = in.take(size);
             return bytes ? std::string(bytes, bytes + size) : "";
         };
-        const auto sizeOf = [&](bool isArray) {
-            const size_t low = in.u8(), high = in.u16le();
-            return isArray ? low * (high ? high : 256) : low | high << 8;
+        const auto readSize = [&](bool isArray) {
+            const size_t firstByte = in.u8(), otherBytes = in.u16le();
+            return isArray ? firstByte * (otherBytes ? otherBytes : 256) : firstByte | otherBytes << 8;
         };
-        EXPECT_EQ(in.u32le(), 0x80u);
-        for (uint8_t type; (type = in.u8()) != 0x82 && in.ok();) {
-            if (type != 0x83) {
-                const size_t size = sizeOf(type & 0x20);
+        EXPECT_EQ(in.u32le(), uint32_t{SID_BEGIN});
+        for (uint8_t type = in.u8(); type != SID_END && in.ok(); type = in.u8()) {
+            if (type != SID_LEGEND) {
+                const size_t size = readSize(type & ARRAY_OF_PORT);
                 const uint32_t address = in.u32le();
-                ofPort[address] = data(size);
+                ofPort[address] = readData(size);
                 continue;
             }
             const uint8_t id = in.u8();
             std::string legend;
             while (const char character = char(in.u8()))
                 legend += character;
-            EXPECT_EQ(in.u8(), id);
-            ofHost[legend] = data(sizeOf(id == 169));
-            if (id >= 144 && id <= 146)
+            EXPECT_EQ(in.u8(), id) << "the id follows again after the legend";
+            ofHost[legend] = readData(readSize(id == RINGS_ID));
+            if (id >= SID_REVISION && id <= SID_DRIVER_PARAMS)  // texts, which zeros fill up to a multiple of 4 bytes
                 in.skip(-in.position() % 4);
         }
-        EXPECT_TRUE(in.ok() && in.remaining() == 0) << "it ends at " << in.position() << " of " << file.size();
+        EXPECT_TRUE(in.ok() && in.remaining() == 0)
+            << "the records end at byte " << in.position() << " of " << file.size();
     }
 };
 
-std::string memory(const sim::Port& port, uint32_t address, uint32_t size)
+// Returns the content of the simulated adapter's memory.
+std::string getMemory(const sim::Port& port, uint32_t address, uint32_t size)
 {
     std::string bytes(size, 0);
-    for (uint32_t at = 0; at < size; at += 4)
-        storeLe(&bytes[at], sim::dumpedWord(port->board, address + at));
+    for (uint32_t offset = 0; offset < size; offset += 4)
+        storeLe(&bytes[offset], sim::dumpedWord(port->board, address + offset));
     return bytes;
 }
 
-class Dumps : public DumpTest {};
+class Dumps : public DumpTest {
+protected:
+    // Checks the image of a newer adapter's dump. DumpObject.h describes its format. The firmware of the simulated
+    // adapter fills each dump with another byte.
+    static void expectImage(const std::string& name, const std::string& text, uint32_t size, uint8_t content)
+    {
+        const std::string file = readDumpFile(name);
+        const size_t textSize = (text.size() + 6) / 4 * 4;
+        const size_t imageOffset = textSize + 8;  // after 0x8A and the size
+        const size_t paddedSize = (size + 3) / 4 * 4;
+        ASSERT_EQ(file.size(), imageOffset + paddedSize + 4) << name;
+        EXPECT_EQ(file.c_str(), "\xF0" + text);
+        EXPECT_EQ(loadLe<uint32_t>(&file[imageOffset - 4]), paddedSize);
+        EXPECT_EQ(file.substr(imageOffset + size - 1),
+                  char(content) + std::string(paddedSize - size, 0) + std::string("\x82\0\0\0", 4))
+            << "the last byte of the image, and what follows it";
+    }
+};
 
 }  // namespace
 
-TEST_F(Dumps, EachKindGetsItsFiles)
+TEST_F(Dumps, HaveFilesThatAdapterKindNeeds)
 {
+    const char* const TEXT_AND_RECORDS = ".dmp.txt";
+    const char* const TEXT_RECORDS_AND_CHIP_LOG = ".cee.dmp.txt";
+    const char* const TEXT_AND_IMAGE = ".bin.txt";
+    const char* const NO_FILES = "";  // the firmware has not stored a dump
     const struct {
-        uint16_t kind;
-        bool isBySerial;
-        const char *ofUser, *ofDriver;
-    } kinds[] = {
-        {0xF900, false, ".dmp.txt", ".dmp.txt"}, {0xF100, false, ".dmp.txt", ".dmp.txt"},
-        {0xE100, false, ".dmp.txt", ".dmp.txt"}, {0xFE05, false, ".cee.dmp.txt", ".cee.dmp.txt"},
-        {0xE200, true, ".bin.txt", ""},          {0xE300, true, ".bin.txt", ""},
-        {0xE260, true, ".bin.txt", ""},          {0xF400, true, ".bin.txt", ""},
-        {0xF500, true, ".bin.txt", ""},
+        uint16_t deviceId;
+        bool isNewer;
+        const char* expectedFiles;        // if a user requests the dump
+        const char* expectedDriverFiles;  // if the driver requests the dump
+    } rows[] = {
+        {0xF900, false, TEXT_AND_RECORDS, TEXT_AND_RECORDS},
+        {0xF100, false, TEXT_AND_RECORDS, TEXT_AND_RECORDS},
+        {0xE100, false, TEXT_AND_RECORDS, TEXT_AND_RECORDS},
+        {0xFE05, false, TEXT_RECORDS_AND_CHIP_LOG, TEXT_RECORDS_AND_CHIP_LOG},
+        {0xE200, true, TEXT_AND_IMAGE, NO_FILES},
+        {0xE300, true, TEXT_AND_IMAGE, NO_FILES},
+        {0xE260, true, TEXT_AND_IMAGE, NO_FILES},
+        {0xF400, true, TEXT_AND_IMAGE, NO_FILES},
+        {0xF500, true, TEXT_AND_IMAGE, NO_FILES},
     };
-    for (const auto& each : kinds) {
-        SCOPED_TRACE(testing::Message() << std::hex << each.kind);
-        const sim::Port& adapter = port(each.kind);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "device id 0x" << std::hex << row.deviceId);
+        const sim::Port& adapter = port(row.deviceId);
+
+        // A user requests the dump.
         clearDumps();
-        ASSERT_EQ(generateDump(adapter), 0u);
-        EXPECT_EQ(listExtensions(), each.ofUser);
-        EXPECT_THAT(
-            listDumpFiles()[0],
-            HasSubstr("_" + (each.isBySerial ? adapter->serialNumber : formatPortDumpId(wwpnOf(adapter))) + "_"));
+        ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
+        EXPECT_EQ(listExtensions(), row.expectedFiles);
+        const std::string id = row.isNewer ? adapter->serialNumber : formatPortDumpId(wwpnOf(adapter));
+        EXPECT_THAT(listDumpFiles()[0], HasSubstr("_" + id + "_"));
         EXPECT_TRUE(readSingleDumpFile(".txt").ends_with("Dump File End\n"));
         EXPECT_TRUE(isOnline(adapter));
 
+        // The driver requests the dump, and restarts an older adapter afterwards.
         clearDumps();
-        EXPECT_EQ(generateDriverDump(adapter), 0u);
-        EXPECT_EQ(listExtensions(), each.ofDriver);
-        EXPECT_EQ(sim::environmentOf(adapter),
-                  each.isBySerial ? sim::AdapterState::Online : sim::AdapterState::WarmStart);
-        if (!each.isBySerial) {
-            EXPECT_EQ(Records(readSingleDumpFile(".dmp")).ofPort.size(), each.kind == 0xF900 ? 0u : 4u);
+        EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_OK);
+        EXPECT_EQ(listExtensions(), row.expectedDriverFiles);
+        EXPECT_EQ(sim::environmentOf(adapter), row.isNewer ? sim::AdapterState::Online : sim::AdapterState::WarmStart);
+        if (!row.isNewer) {
+            const size_t areasInDumpTable = row.deviceId == ADAPTER_WITHOUT_DUMP_TABLE ? 0 : 4;
+            EXPECT_EQ(Records(readSingleDumpFile(".dmp")).ofPort.size(), areasInDumpTable);
         }
     }
 }
 
-TEST_F(Dumps, TheRecordsHoldTheAdaptersMemory)
+TEST_F(Dumps, ContainMemoryAndInformationOfOlderAdapter)
 {
-    const sim::Port& adapter = port(0xF100);
-    adapter.changeSetting("event-log-piece", "1024");
+    const sim::Port& adapter = port(PELLIX_ADAPTER);
+    adapter.changeSetting("event-log-piece", "1024");  // so that the event log must be read in blocks
     write(MODPROBE_FILE, "\noptions other a=1\noptions frfc frfc_link_speed=4\n");
-    ASSERT_EQ(generateDump(adapter), 0u);
+    ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
 
+    // The areas of memory in the simulated adapter's dump table. The last one has an indirect address.
     Records records(readSingleDumpFile(".dmp"));
-    const std::map<uint32_t, std::string> regions = {{0x800000, memory(adapter, 0x800000, 500)},
-                                                     {0x810000, memory(adapter, 0x810000, 256)},
-                                                     {0x820000, memory(adapter, 0x820000, 512)},
-                                                     {0xC0003800, memory(adapter, 0x830000, 96)}};
-    EXPECT_TRUE(records.ofPort == regions);
-    EXPECT_EQ(records.ofHost["SLI Interface Structures: Cmd/Rsp Rings"], memory(adapter, 0x60000, 640));
-    EXPECT_EQ(records.ofHost["SLI Interface Structures: Mailbox"], memory(adapter, 0x30000, 256));
+    const std::map<uint32_t, std::string> expectedMemory = {{0x800000, getMemory(adapter, 0x800000, 500)},
+                                                            {0x810000, getMemory(adapter, 0x810000, 256)},
+                                                            {0x820000, getMemory(adapter, 0x820000, 512)},
+                                                            {0xC0003800, getMemory(adapter, 0x830000, 96)}};
+    EXPECT_TRUE(records.ofPort == expectedMemory);
+
+    // Data of the driver and of the flash
+    EXPECT_EQ(records.ofHost["SLI Interface Structures: Cmd/Rsp Rings"], getMemory(adapter, 0x60000, 640));
+    EXPECT_EQ(records.ofHost["SLI Interface Structures: Mailbox"], getMemory(adapter, 0x30000, 256));
     EXPECT_EQ(records.ofHost["HBA Information: Adapter Serial Number"],
               "Adapter Serial Number: " + std::string(adapter->serialNumber) + '\0');
     EXPECT_EQ(records.ofHost["Config Region Data: Config Region 4: Wake-up Params"].size(), 60u);
-    std::string events;
-    while (events.size() < 2600)
-        events += char(sim::loggedByte(events.size()));
-    EXPECT_EQ(records.ofHost["Non-Volatile Log Data: "], events);
+    constexpr size_t EVENT_LOG_SIZE = 2600;
+    std::string expectedEventLog;
+    while (expectedEventLog.size() < EVENT_LOG_SIZE)
+        expectedEventLog += char(sim::loggedByte(expectedEventLog.size()));
+    EXPECT_EQ(records.ofHost["Non-Volatile Log Data: "], expectedEventLog);
 
     EXPECT_TRUE(hasInOrder(readSingleDumpFile(".txt"),
                            {"Revision Information: OS Version\n ",
@@ -147,61 +184,62 @@ TEST_F(Dumps, TheRecordsHoldTheAdaptersMemory)
                             "\n Addr=0000302c: w0=03000000\n\nDump File End\n"}));
 }
 
-TEST_F(Dumps, SectionsAreLeftOutOnRequestOrWhenTheyCannotBeRead)
+TEST_F(Dumps, OmitSectionsOnRequestOrIfUnreadable)
 {
-    const sim::Port& adapter = port(0xF100);
-    Options.debugMode = 0x70;
-    sim::injectFault({.command = 0x37, .result = 0xFC, .status = 0xFC});
-    EXPECT_EQ(generateDump(adapter), 0u);
+    constexpr int READ_EVENT_LOG_STATUS = 0x37;  // a mailbox command
+    const sim::Port& adapter = port(PELLIX_ADAPTER);
+
+    // The settings omit three groups of sections, and the event log cannot be read.
+    Options.debugMode = DEBUG_NO_REGION_DUMP | DEBUG_NO_MEMORY_DUMP | DEBUG_NO_SLI_DUMP;
+    sim::injectFault({.command = READ_EVENT_LOG_STATUS,
+                      .result = MAILBOX_STATUS_HARD_FAILURE,
+                      .status = MAILBOX_STATUS_HARD_FAILURE});
+    EXPECT_EQ(generateDump(adapter), RM_STATUS_OK);
     Options.debugMode = 0;
     EXPECT_EQ(Records(readSingleDumpFile(".dmp")).ofHost.size(), 9u);
     EXPECT_THAT(readSingleDumpFile(".txt"),
                 testing::AllOf(HasSubstr(": NV Log not supported by the driver\n"), Not(HasSubstr("Dump Table")),
                                Not(HasSubstr("Config Region"))));
 
-    const std::vector<uint32_t> endless(3000, 0x01000000);
+    // A dump table, one without a last entry, and an adapter without a table
     uint32_t words = 0;
-    EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), 0u);
-    EXPECT_EQ(words, 12u);
-    adapter.writeBlob("memory/00003000", endless.data(), 4 * endless.size());
-    EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), 36u);
-    EXPECT_EQ(Dump_CheckDumpTable(port(0xF900)->board, &words), 36u);
+    EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), RM_STATUS_OK);
+    EXPECT_EQ(words, std::size(sim::DUMP_TABLE));
+    const std::vector<uint32_t> endlessTable(3000, sim::DUMP_TABLE[0]);
+    adapter.writeBlob("memory/00003000", endlessTable.data(), sizeof(uint32_t) * endlessTable.size());
+    EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), RM_STATUS_ERROR_DUMP_NO_TABLE);
+    EXPECT_EQ(Dump_CheckDumpTable(port(ADAPTER_WITHOUT_DUMP_TABLE)->board, &words), RM_STATUS_ERROR_DUMP_NO_TABLE);
 }
 
-TEST_F(Dumps, TheChipTellsItsLogsAndWorksAgain)
+TEST_F(Dumps, ContainLogsOfFcoeChipAndLeaveItInService)
 {
-    const sim::Port& adapter = port(0xFE05);
+    const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
     adapter.changeSetting("fcoe-chip.log-lines", "6");
     const std::string line = "\n" + std::string(75, '-');
-    ASSERT_EQ(generateDump(adapter), 0u);
+    ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
     EXPECT_TRUE(hasInOrder(readSingleDumpFile(".cee"),
                            {"(CEE) Log: \n \n\nLogId   Entries   Size   Name\n-----",
                             "\n\nLog 0: ", line + "\n  0: ", "\n  5: ", "\n\nLog 1: ", line + "\n  2: ", "\n  3: ",
                             "\n  0: ", "\n  1: ", "\n\nPanic Log Registers" + line + "\nType         = ",
                             "\nRegsGp[1f]   = ", "\n\nPanic Log Entries", "\n\nDump File End\n"}));
+
+    // Logs with wrong sizes or texts
     for (const char* damage : {"table-size", "log-count", "log-head", "panic-size", "panic-entries", "texts"}) {
         adapter.changeSetting("fcoe-chip.damage", damage);
-        EXPECT_EQ(generateDump(adapter), 0u) << damage;
+        EXPECT_EQ(generateDump(adapter), RM_STATUS_OK) << damage;
         EXPECT_FALSE(sim::fcoeChipOf(adapter).isInMaintenance) << damage;
     }
 }
 
-TEST_F(Dumps, EachWaitingDumpGetsItsOwnFiles)
+TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
 {
     const sim::Port& adapter = port(0xE200);
-    const auto expectImage = [](const std::string& name, const std::string& text, uint32_t size, uint8_t fill) {
-        const std::string file = readDumpFile(name);
-        const size_t image = (text.size() + 6) / 4 * 4 + 8, padded = (size + 3) / 4 * 4;
-        ASSERT_EQ(file.size(), image + padded + 4) << name;
-        EXPECT_EQ(file.c_str(), "\xF0" + text);
-        EXPECT_EQ(loadLe<uint32_t>(&file[image - 4]), padded);
-        EXPECT_EQ(file.substr(image + size - 1),
-                  char(fill) + std::string(padded - size, 0) + std::string("\x82\0\0\0", 4));
-    };
+
+    // A user requests a dump while the adapter stores two. After these, the firmware creates a new one.
     crashFirmware(adapter, 3001);
     crashFirmware(adapter, 70002);
     adapter.changeSetting("dump-size", "4000");
-    ASSERT_EQ(generateDump(adapter), 0u);
+    ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
     ASSERT_EQ(listExtensions(), ".bin.txt.bin.txt.bin.txt");
     const std::string byUser = "Dump initiated and retrieved by Dovove Quellon.";
     expectImage(listDumpFiles()[0], byUser, 3001, 0xD5);
@@ -210,45 +248,49 @@ TEST_F(Dumps, EachWaitingDumpGetsItsOwnFiles)
     EXPECT_TRUE(hasInOrder(readDumpFile(listDumpFiles()[1]),
                            {"\n Service Processor Firmware Name: ", "\n FC FCODE Version: "}));
 
+    // The driver only requests the stored dumps.
     clearDumps();
     crashFirmware(adapter, 3003);
     crashFirmware(adapter, 3004);
-    ASSERT_EQ(generateDriverDump(adapter), 0u);
+    ASSERT_EQ(generateDriverDump(adapter), RM_STATUS_OK);
     ASSERT_EQ(listExtensions(), ".bin.txt.bin.txt");
     expectImage(listDumpFiles()[2], "Dump initiated by firmware and retrieved by Dovove Quellon.", 3004, 0xD9);
     EXPECT_FALSE(hasWaitingDump(adapter));
 }
 
-TEST_F(Dumps, AClientHearsOfTheDriversDumpWhenItIsWritten)
+TEST_F(Dumps, AreCompleteWhenClientIsNotified)
 {
-    const sim::Port& adapter = port(0xF400);
-    Registrations client;
-    ASSERT_EQ(client.add(wwpnOf(adapter), PORT_EVENT_DUMP), 0u);
+    const sim::Port& adapter = port(NEWER_ADAPTER);
+    Registrations registrations;
+    ASSERT_EQ(registrations.add(wwpnOf(adapter), PORT_EVENT_DUMP), RM_STATUS_OK);
     crashFirmware(adapter, 4000);
     ASSERT_EQ(adapterctl("dump " + std::to_string(adapter->board)), 0);
     ASSERT_TRUE(waitForEvent());
     EXPECT_EQ(listExtensions(), ".bin.txt");
 }
 
-TEST_F(Dumps, ATemperatureEventDuringAUsersDumpSpoilsNeither)
+TEST_F(Dumps, DoNotDisturbEachOtherOnTwoThreads)
 {
-    const sim::Port &slow = port(0xFE00), &hot = port(0xF100);
+    const sim::Port &slowAdapter = port(OLDER_ADAPTER), &hotAdapter = port(PELLIX_ADAPTER);
+
+    // A temperature event during the dump of another adapter
     sim::injectFault({.call = "KDL_GetDriverDumpRegion", .delayMs = 300, .takesEffect = true});
-    std::jthread user([&] { EXPECT_EQ(generateDump(slow), 0u); });
-    while (sim::callCount(slow->board, "KDL_GetDriverDumpRegion") == 0)
+    std::jthread user([&] { EXPECT_EQ(generateDump(slowAdapter), RM_STATUS_OK); });
+    while (sim::callCount(slowAdapter->board, "KDL_GetDriverDumpRegion") == 0)
         usleep(1000);
-    EXPECT_EQ(Dump_TemperatureDumpEpt(hot->board, 2, 93), 0u);
+    EXPECT_EQ(Dump_TemperatureDumpEpt(hotAdapter->board, KDL_TEMPERATURE_WARNING, 93), RM_STATUS_OK);
     user.join();
 
-    EXPECT_EQ(Records(readSingleDumpFile(".dmp")).ofPort.size(), 4u);
+    EXPECT_EQ(Records(readSingleDumpFile(".dmp")).ofPort.size(), 4u) << "the dump must contain all areas of memory";
     const Names texts = listDumpFiles(".txt");
     ASSERT_EQ(texts.size(), 2u);
     EXPECT_TRUE(readDumpFile(texts[0]).starts_with(
         " WARNING: HBA Temperature Event:\n Event Type  = 2 (Threshold)\n Temperature = 93\n\nRevision Information"));
 
+    // A temperature event of an adapter whose attributes cannot be read
     clearDumps();
-    sim::injectFault({.call = "HBA_GetAdapterAttributes", .result = 1});
-    EXPECT_EQ(Dump_TemperatureDumpEpt(hot->board, 1, 101), 1u);
+    sim::injectFault({.call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR});
+    EXPECT_EQ(Dump_TemperatureDumpEpt(hotAdapter->board, KDL_TEMPERATURE_CRITICAL, 101), RM_STATUS_ERROR);
     EXPECT_EQ(readSingleDumpFile(".txt"),
               " Fatal Temperature Event; cannot obtain adapter information.\nDump File End\n");
 }

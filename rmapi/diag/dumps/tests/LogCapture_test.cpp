@@ -6,80 +6,104 @@
 
 class LogCapture : public DumpTest {
 protected:
-    void capture(size_t bytes)
+    enum Capture : uint8_t { DISABLE = 0, ENABLE = 1 };
+    static constexpr size_t RING_SIZE = 4096;
+    static constexpr uint8_t LEVEL = 3;
+
+    // Starts the firmware log with an empty ring buffer. The firmware writes this number of bytes.
+    void startLog(size_t bytes)
     {
         store().reset();
         clearDumps();
-        adapter.changeSetting("firmware-log-size", "4096");
-        adapter.changeSetting("firmware-log-piece", "1333");
+        adapter.changeSetting("firmware-log-size", std::to_string(RING_SIZE));
+        adapter.changeSetting("firmware-log-piece", "1333");  // the most bytes that the driver returns at once
         adapter.changeSetting("firmware-log-burst", std::to_string(bytes));
-        ASSERT_EQ(RM_SetFWLog(LOCAL_HOST, name, 1, 3), 0u);
+        ASSERT_EQ(RM_SetFWLog(LOCAL_HOST, name, ENABLE, LEVEL), RM_STATUS_OK);
     }
-    static std::string newest(size_t written)
+    // Returns the bytes that the ring buffer contains after the firmware has written this number of bytes.
+    static std::string getNewestBytes(size_t written)
     {
         std::string log;
-        for (size_t at = written > 4096 ? written - 4096 : 0; at < written; ++at)
-            log += char(sim::loggedByte(at));
+        for (size_t position = written > RING_SIZE ? written - RING_SIZE : 0; position < written; ++position)
+            log += char(sim::loggedByte(position));
         return log;
     }
-    std::pair<int, int> state() const
+
+    struct Config {
+        int isEnabled, level;
+        bool operator==(const Config&) const = default;
+    };
+    Config readConfig() const
     {
-        uint8_t runs = 9, level = 9;
-        EXPECT_EQ(RM_GetFWLogConfig(LOCAL_HOST, name, &runs, &level), 0u);
-        return {runs, level};
+        uint8_t isEnabled = 9, level = 9;  // no valid values
+        EXPECT_EQ(RM_GetFWLogConfig(LOCAL_HOST, name, &isEnabled, &level), RM_STATUS_OK);
+        return {.isEnabled = isEnabled, .level = level};
     }
 
-    const sim::Port& adapter = port(0xF400);
+    const sim::Port& adapter = port(NEWER_ADAPTER);
     const HBA_NAME name = wwpnOf(adapter);
 };
 
-TEST_F(LogCapture, TheLogArrivesByteForByte)
+TEST_F(LogCapture, SavesNewestBytesInTheirOrder)
 {
+    // Less than the ring buffer, exactly one or two ring buffers, and more
     for (const size_t written : {1, 513, 4096, 4097, 8192, 9001}) {
-        capture(written);
-        EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), 0u);
-        EXPECT_EQ(readSingleDumpFile(".txt"), newest(written)) << written;
-        EXPECT_EQ(state(), std::pair(1, 3));
+        startLog(written);
+        EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), RM_STATUS_OK);
+        EXPECT_EQ(readSingleDumpFile(".txt"), getNewestBytes(written)) << written << " bytes written";
+        EXPECT_EQ(readConfig(), (Config{.isEnabled = ENABLE, .level = LEVEL})) << "the log must continue";
     }
     EXPECT_THAT(listDumpFiles()[0],
                 testing::MatchesRegex(adapter->serialNumber + std::string("_fwlog_[0-9-]{13}\\.txt")));
 
-    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, 0, 0), 0u);
-    EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), 0u);
+    // A log that is not running can be saved, too, and is not started.
+    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, DISABLE, 0), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), RM_STATUS_OK);
     EXPECT_EQ(listDumpFiles().size(), 2u);
-    EXPECT_EQ(state().first, 0);
+    EXPECT_EQ(readConfig().isEnabled, DISABLE);
 }
 
-TEST_F(LogCapture, ItRunsAgainAfterEachFailedStep)
+TEST_F(LogCapture, ContinuesWhicheverDriverCallFails)
 {
-    sim::testWithEachCallFailing(
-        {.prepare = [&] { capture(9001); },
-         .operation = [&] { return RM_GetFWLog(LOCAL_HOST, name); },
-         .check =
-             [&](const sim::Outcome& outcome) {
-                 const bool wasTheStart = outcome.failedCall.name == "KDL_FwLogConfig" && outcome.callsBefore == 2;
-                 EXPECT_EQ(state(), std::pair(int(!wasTheStart), 3));
-                 EXPECT_TRUE(outcome.status || (!wasTheStart && readSingleDumpFile(".txt") == newest(9001)));
-             }});
-    capture(9001);
+    constexpr size_t WRITTEN = 9001;
+    sim::testWithEachCallFailing({
+        .prepare = [&] { startLog(WRITTEN); },
+        .operation = [&] { return RM_GetFWLog(LOCAL_HOST, name); },
+        .check =
+            [&](const sim::Outcome& outcome) {
+                // The third call of KDL_FwLogConfig starts the log again. Only after its failure, the log is stopped.
+                const bool hasRestartFailed = outcome.failedCall.name == "KDL_FwLogConfig" && outcome.callsBefore == 2;
+                EXPECT_EQ(readConfig(), (Config{.isEnabled = !hasRestartFailed, .level = LEVEL}));
+                EXPECT_TRUE(outcome.status != RM_STATUS_OK ||
+                            (!hasRestartFailed && readSingleDumpFile(".txt") == getNewestBytes(WRITTEN)))
+                    << "a successful call must save the whole log";
+            },
+    });
+
+    // A driver that returns no data
+    startLog(WRITTEN);
     adapter.changeSetting("firmware-log-piece", "0");
-    EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), 1u);
-    EXPECT_EQ(state().first, 1);
+    EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), RM_STATUS_ERROR);
+    EXPECT_EQ(readConfig().isEnabled, ENABLE);
 }
 
-TEST_F(LogCapture, TheLevelIsKeptAndRefusalsAreTold)
+TEST_F(LogCapture, StoresLevelAndRefusesInvalidArguments)
 {
-    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, 0, 0), 901u);
-    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, 1, 2), 0u);
-    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, 1, 4), 0u);
+    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, DISABLE, 0), RM_STATUS_ERROR_FW_LOG_NOT_STARTED);
+    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, ENABLE, 2), RM_STATUS_OK);
+    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, ENABLE, 4), RM_STATUS_OK);
     std::string options;
     readWholeFile(MODPROBE_FILE, options);
-    EXPECT_THAT(options, testing::HasSubstr("ras_fwlog_level=4"));
+    EXPECT_THAT(options, testing::HasSubstr("ras_fwlog_level=4")) << "the level must be kept when the host restarts";
 
-    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, 0, 7), 4u);
-    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, 2, 0), 4u);
-    EXPECT_EQ(RM_GetFWLogConfig(LOCAL_HOST, name, nullptr, nullptr), 4u);
-    EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, wwpnOf(port(0xE200))), 14u);
+    // Invalid arguments
+    constexpr uint8_t LEVEL_TOO_HIGH = 7, NEITHER_ENABLE_NOR_DISABLE = 2;
+    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, DISABLE, LEVEL_TOO_HIGH), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, NEITHER_ENABLE_NOR_DISABLE, 0), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_GetFWLogConfig(LOCAL_HOST, name, nullptr, nullptr), RM_STATUS_ERROR_INVALID_ARG);
+
+    // An adapter without a firmware log, and a driver without a ring buffer
+    EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, wwpnOf(port(0xE200))), RM_STATUS_ERROR_FW_NOT_SUPPORTED);
     adapter.changeSetting("firmware-log-size", "0");
-    EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), 23u);
+    EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), RM_STATUS_ERROR_FEATURE_DISABLED);
 }

@@ -5,148 +5,195 @@
 #include <thread>
 
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/cna/mal/FirmwareLog.h"
 #include "rmapi/diag/dumps/tests/DumpFiles.h"
 #include "simulation/testing/ModelTest.h"
 
 class ConvergedDumps : public ModelTest, public DumpFiles {
 protected:
-    static constexpr HBA_NAME DEAD_NIC = {{0x02, 0xD0, 0xF0, 0x54, 0, 0x30}};
-    static constexpr char CORE[] = "RetrieveCobalinkCoreDump";
+    static constexpr HBA_NAME DEAD_NIC = {{0x02, 0xD0, 0xF0, 0x54, 0, 0x30}};  // its controller is dead
+    static constexpr char CREATE_CORE_DUMP[] = "RetrieveCobalinkCoreDump";     // a request to the management service
 };
 
-TEST_F(ConvergedDumps, AFunctionGetsATextAndAControllerItsData)
+TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
 {
-    ASSERT_EQ(RM_GenerateDump(LOCAL_HOST, FCOE_FUNCTION), 0u);
+    // A dump of a single function only has a text.
+    ASSERT_EQ(RM_GenerateDump(LOCAL_HOST, FCOE_FUNCTION), RM_STATUS_OK);
     EXPECT_EQ(listExtensions(), ".txt");
     EXPECT_TRUE(hasInOrder(readSingleDumpFile(".txt"),
                            {" Port WWPN/MAC: 10:00:02:d0:f0:50:00:00\n", "HBA Information: Adapter WWN",
                             "Driver Parameters: Table", "DIZA Report:"}));
+
+    // An EFD dump has the log of the controller's processor, and a text.
     clearDumps();
-    ASSERT_EQ(RM_GenerateEfdDump(LOCAL_HOST, FIRST_NIC, 1, 0), 0u);
+    ASSERT_EQ(RM_GenerateEfdDump(LOCAL_HOST, FIRST_NIC, SNAPSHOT_RAM, 0), RM_STATUS_OK);
     EXPECT_EQ(readSingleDumpFile(".efd"), "RAM log of KZ50217001\n");
     EXPECT_TRUE(hasInOrder(readSingleDumpFile(".txt"),
                            {"Driver Version\n Driver Name: ", "CNA Information: Adapter Model\n Model: KZ",
                             " Port WWPN/MAC: 02-d0-f0-51-00-10\n", " Adapter Serial Number: KZ50217001\n",
                             "DIZA Report:\n\nTotal Reported Nodes: 0\n\nDump File End\n"}));
-    EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, FIRST_NIC), 0u);
+
+    // A FAT dump has data about a failure. The controller deletes them afterwards.
+    EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, FIRST_NIC), RM_STATUS_OK);
     EXPECT_EQ(readSingleDumpFile(".fat"), "FAT data of KZ50217001\n");
     EXPECT_FALSE(service.at("Bandcore1/FATData").flag("FATDataValid"));
-    EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, ISCSI_FUNCTION), 0u);
+
+    // All files of a controller can be deleted by the name of any of its functions.
+    EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, ISCSI_FUNCTION), RM_STATUS_OK);
     EXPECT_EQ(listDumpFiles().size(), 4u);
-    EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, ISCSI_FUNCTION), 0u);
+    EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, ISCSI_FUNCTION), RM_STATUS_OK);
     EXPECT_EQ(listExtensions(), "");
 
+    // A serial number that is not allowed in a file name
     service.reset();
     service.at(converged::OLDER_ADAPTER).set("SerialNumber", "../x");
-    EXPECT_EQ(RM_RetrieveFATDump(LOCAL_HOST), 0u);
+    EXPECT_EQ(RM_RetrieveFATDump(LOCAL_HOST), RM_STATUS_OK);
     EXPECT_EQ(listExtensions(), ".fat.efd");
     EXPECT_THAT(listDumpFiles(), testing::Each(testing::HasSubstr("_NO_SERIAL_NUM_")));
-    EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, FC_PORT), 2u);
-    EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, {{0x10, 0, 9}}), 122u);
+
+    // A Fibre Channel port, and a port that does not exist
+    EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, {{0x10, 0, 9}}), RM_STATUS_ERROR_LOCAL_ONLY);
 }
 
-TEST_F(ConvergedDumps, DataThatWereNotSavedAreNotCleared)
+TEST_F(ConvergedDumps, ControllerKeepsDataThatCouldNotBeSaved)
 {
     service.injectFault({.verb = "do", .name = "RetrieveFATData"});
-    EXPECT_NE(RM_RetrieveFATDump2(LOCAL_HOST, FIRST_NIC), 0u);
+    EXPECT_NE(RM_RetrieveFATDump2(LOCAL_HOST, FIRST_NIC), RM_STATUS_OK);
     EXPECT_TRUE(service.at("Bandcore1/FATData").flag("FATDataValid"));
 }
 
-TEST_F(ConvergedDumps, OnlyAWholeCoreGetsItsName)
+TEST_F(ConvergedDumps, OnlyCompleteCoreDumpGetsItsFinalName)
 {
-    for (const auto& [code, status] : {std::pair{6, 4u}, {239, 247u}, {1, 114u}}) {
-        service.injectFault({.verb = "do", .name = CORE, .times = 1, .code = code});
-        EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, nullptr), status);
+    const struct {
+        int serviceError;  // the number by which the management service reports a failure
+        RM_STATUS expectedStatus;
+    } rows[] = {
+        {.serviceError = 6, .expectedStatus = RM_STATUS_ERROR_INVALID_ARG},
+        {.serviceError = 239, .expectedStatus = RM_STATUS_ERROR_REBOOT_REQUIRED},
+        {.serviceError = 1, .expectedStatus = RM_STATUS_ERROR_MAL},
+    };
+    for (const auto& row : rows) {
+        service.injectFault({.verb = "do", .name = CREATE_CORE_DUMP, .times = 1, .code = row.serviceError});
+        EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, nullptr), row.expectedStatus);
     }
-    service.injectFault({.verb = "status", .times = 1});  // the file is there, but not known to be whole
-    EXPECT_NE(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, nullptr), 0u);
+
+    // The file exists, but the service does not report whether it is complete.
+    service.injectFault({.verb = "status", .times = 1});
+    EXPECT_NE(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, nullptr), RM_STATUS_OK);
     EXPECT_EQ(listExtensions(), ".part");
-    EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, "live"), 0u);
+
+    EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, "live"), RM_STATUS_OK);
     EXPECT_EQ(readSingleDumpFile(".core"), "live core of KZ50217001\n");
 }
 
-TEST_F(ConvergedDumps, ADeadControllerIsFoundByItsAddresses)
+TEST_F(ConvergedDumps, FindDeadControllerByItsMacAddresses)
 {
-    // The model has not learnt the addresses of a controller that was dead when it was built.
+    constexpr HBA_NAME SECOND_DEAD_NIC = {{0x02, 0xD0, 0xF0, 0x54, 0, 0x31}};
+    constexpr HBA_NAME UNKNOWN_NIC = {{0x06, 0xAA, 0, 0, 0, 0x30}};
+
+    // The controller was already dead when the library read the adapters, so the library does not know its addresses.
     service.injectFault({.verb = "get", .name = "MACAddress"});
     service.injectFault({.verb = "get", .name = "PermanentMACAddress"});
     rebuildModel();
     service.removeAllFaults();
-    const std::pair<HBA_NAME, RM_STATUS> cases[] = {
-        {DEAD_NIC, 0}, {{{0x02, 0xD0, 0xF0, 0x54, 0, 0x31}}, 0}, {{{0x06, 0xAA, 0, 0, 0, 0x30}}, 122}};
-    for (const auto& [name, status] : cases)
-        EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, name, "dead"), status);
-    EXPECT_EQ(LRM_GenerateCoreDump(cases[2].first, "dead"), 249u);
+
+    EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, DEAD_NIC, "dead"), RM_STATUS_OK);
+    EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, SECOND_DEAD_NIC, "dead"), RM_STATUS_OK);
+    EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, UNKNOWN_NIC, "dead"), RM_STATUS_ERROR_LOCAL_ONLY);
+    EXPECT_EQ(LRM_GenerateCoreDump(UNKNOWN_NIC, "dead"), RM_STATUS_ERROR_INVALID_WWN);
     ASSERT_EQ(listExtensions(), ".core.core");
     EXPECT_EQ(readDumpFile(listDumpFiles()[0]), "dead core of KZ50217004\n");
 }
 
-TEST_F(ConvergedDumps, ADumpOfADeadControllerStopsTheAgentsWatcher)
+TEST_F(ConvergedDumps, DumpOfDeadControllerStopsAutomaticDumpsOfAgent)
 {
-    // A daemon of the agent's name that has no handler.
+    // A process with the name of the agent. It has no handler for the signal, so the signal ends it.
     ASSERT_EQ(system("cp /bin/sleep /tmp/zadovaziro; /tmp/zadovaziro 1000000 &"), 0);
-    const auto comesTo = [](bool runs) {
-        for (int i = 0; i < 3000 && (GetAdmServerPid() > 0) != runs; ++i)
+    const auto waitUntilAgentRuns = [](bool isExpectedToRun) {
+        for (int i = 0; i < 3000 && (GetAdmServerPid() > 0) != isExpectedToRun; ++i)
             sleep(1);
-        return (GetAdmServerPid() > 0) == runs;
+        return (GetAdmServerPid() > 0) == isExpectedToRun;
     };
-    ASSERT_TRUE(comesTo(true));
-    EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, "live"), 0u);
-    EXPECT_GT(GetAdmServerPid(), 0);
+    ASSERT_TRUE(waitUntilAgentRuns(true));
+    EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, "live"), RM_STATUS_OK);
+    EXPECT_GT(GetAdmServerPid(), 0) << "a dump of a live controller must not send the signal";
     RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, "dead");
-    EXPECT_TRUE(comesTo(false));
+    EXPECT_TRUE(waitUntilAgentRuns(false));
 }
 
-TEST_F(ConvergedDumps, TheWatcherDumpsWhatIsDeadTwiceOnce)
+TEST_F(ConvergedDumps, AutomaticDumpNeedsTwoFailedChecksAndIsNotRepeated)
 {
     constexpr int CONTROLLERS = 3;
-    const auto watchUntil = [&](int looks) {
+    const auto runAutomaticDumps = [&](int checks) {
         service.clearCalls();
         g_bStopAutoDumpFlag = 0;
-        const std::jthread watcher(Dump_BCAutoDump);
-        while (std::ranges::count(service.calls(), sim::Call{"get ControllerStatus"}) < looks * CONTROLLERS)
+        const std::jthread thread(Dump_BCAutoDump);
+        while (std::ranges::count(service.calls(), sim::Call{"get ControllerStatus"}) < checks * CONTROLLERS)
             sleep(1);
-        raise(SIGUSR2);
+        raise(SIGUSR2);  // ends the thread
     };
-    // From the second look on nothing is known of them, which counts as alive.
+
+    // One controller is dead in the first check. After that, no states can be read. Such controllers count as alive.
     service.injectFault({.verb = "get", .name = "ControllerStatus", .skip = CONTROLLERS});
-    watchUntil(3);
+    runAutomaticDumps(3);
     EXPECT_EQ(listExtensions(), "");
+
+    // The controller is dead in all checks.
     service.removeAllFaults();
-    watchUntil(5);
+    runAutomaticDumps(5);
     EXPECT_EQ(readSingleDumpFile(".core"), "core of KZ50217004\n");
 
+    // Without the management service, the function returns at once. It must still install the handler for SIGUSR2, or
+    // the signal would end this process.
     setMalService(nullptr);
     signal(SIGUSR2, SIG_DFL);
     Dump_BCAutoDump();
     raise(SIGUSR2);
 }
 
-TEST_F(ConvergedDumps, WhatTheFirmwareLogsIsReadAndChanged)
+TEST_F(ConvergedDumps, EventLogSettingsCanBeReadAndChanged)
 {
     RM_EVENTLOG_CONFIG_ALL config{};
-    ASSERT_EQ(RM_Get_BC_EventLogConfigDataAll(LOCAL_HOST, FIRST_NIC, &config), 0u);
-    RM_EVENTLOG_MODULE link = config.modules[1];
-    EXPECT_EQ(link.destinations[1].PCIFunctionMask, 0x5Au);  // eight functions in this generation
-    link.destinations[1].traceLevel = 4;
-    EXPECT_EQ(RM_Set_BC_EventLogConfigDataModule(LOCAL_HOST, FIRST_NIC, &link), 0u);
-    EXPECT_EQ(RM_Set_BC_EventLogTraceLevel(LOCAL_HOST, FIRST_NIC, 8, 1, 0, 0, 0), 0u);
-    const service::Node& module = service.at("Bandcore1/ExtFATData/ExtFATModule2");
-    EXPECT_EQ(module.text("ExtFATMode0/TraceLevel") + " " + module.text("ExtFATMode1/TraceLevel"), "32 4");
-    EXPECT_EQ(RM_Set_BC_EventLogTraceLevel(LOCAL_HOST, FIRST_NIC, 8, 0, 0, 0, 0), 21u);
-    EXPECT_EQ(RM_Set_BC_DefaultLoggingConfig(LOCAL_HOST, FIRST_NIC), 0u);
-    EXPECT_EQ(RM_Set_BC_DefaultLoggingConfig(LOCAL_HOST, FC_PORT), 2u);
+    ASSERT_EQ(RM_Get_BC_EventLogConfigDataAll(LOCAL_HOST, FIRST_NIC, &config), RM_STATUS_OK);
+    RM_EVENTLOG_MODULE module = config.modules[1];
+    EXPECT_EQ(module.destinations[1].PCIFunctionMask, 0x5Au)
+        << "this adapter has eight functions, so the mask has 8 bits";
+
+    // The first change only concerns the second destination. The second change concerns the first destination of all
+    // modules. The firmware has other numbers for the levels.
+    module.destinations[1].traceLevel = 4;
+    EXPECT_EQ(RM_Set_BC_EventLogConfigDataModule(LOCAL_HOST, FIRST_NIC, &module), RM_STATUS_OK);
+    EXPECT_EQ(RM_Set_BC_EventLogTraceLevel(LOCAL_HOST, FIRST_NIC, 8, 1, 0, 0, 0), RM_STATUS_OK);
+    const service::Node& storedModule = service.at("Bandcore1/ExtFATData/ExtFATModule2");
+    EXPECT_EQ(storedModule.text("ExtFATMode0/TraceLevel") + " " + storedModule.text("ExtFATMode1/TraceLevel"), "32 4");
+
+    EXPECT_EQ(RM_Set_BC_EventLogTraceLevel(LOCAL_HOST, FIRST_NIC, 8, 0, 0, 0, 0), RM_STATUS_ERROR_PARAM_VALUE)
+        << "no destination is selected";
+    EXPECT_EQ(RM_Set_BC_DefaultLoggingConfig(LOCAL_HOST, FIRST_NIC), RM_STATUS_OK);
+    EXPECT_EQ(RM_Set_BC_DefaultLoggingConfig(LOCAL_HOST, FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
-TEST_F(ConvergedDumps, AVNTagFileMustHaveALikelyLength)
+TEST_F(ConvergedDumps, VNTagFileMustHaveValidSize)
 {
     rmvntagconfigInfo info{.kind = RM_VNTAG_CONFIG_FILE, .path = "/tmp/tags"};
-    EXPECT_EQ(RM_SetVNTagConfigInfo(LOCAL_HOST, FIRST_NIC, &info), 200u);
-    for (const size_t size : {119, 120, 16320, 16321}) {
-        std::ofstream(info.path) << std::string(size, 'x');
-        const RM_STATUS passedOn = RizCNASetVNTagConfigInfo(FIRST_NIC, &info);
-        EXPECT_EQ(RM_SetVNTagConfigInfo(LOCAL_HOST, FIRST_NIC, &info), size % 2 ? 428 : passedOn);
+    EXPECT_EQ(RM_SetVNTagConfigInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_OPENING_RESOURCE)
+        << "there is no such file";
+
+    // A file with a valid size is sent to the management service, whose status is returned.
+    const struct {
+        size_t size;
+        bool isValid;
+    } rows[] = {{119, false}, {120, true}, {16320, true}, {16321, false}};
+    for (const auto& row : rows) {
+        std::ofstream(info.path) << std::string(row.size, 'x');
+        const RM_STATUS statusOfService = RizCNASetVNTagConfigInfo(FIRST_NIC, &info);
+        EXPECT_EQ(RM_SetVNTagConfigInfo(LOCAL_HOST, FIRST_NIC, &info),
+                  row.isValid ? statusOfService : RM_STATUS_ERROR_INVALID_FILE)
+            << row.size << " bytes";
     }
-    info.kind = 2;
-    EXPECT_EQ(RM_SetVNTagConfigInfo(LOCAL_HOST, FIRST_NIC, &info), 4u);
+
+    constexpr uint8_t UNKNOWN_KIND = 2;
+    info.kind = UNKNOWN_KIND;
+    EXPECT_EQ(RM_SetVNTagConfigInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_INVALID_ARG);
 }
