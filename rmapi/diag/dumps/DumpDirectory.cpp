@@ -119,8 +119,8 @@ static std::string formatTime(time_t time)
 }
 
 // Finds the next second for which no file with one of the extensions exists, stores the base in `base`, and calls
-// createFiles(). This function returns 0 or an errno. If it returns EEXIST, another process was faster, and the search
-// continues with the next second.
+// createFiles(), which returns 0 or an errno. The errno EEXIST means that another process has just created such a file.
+// The search then continues with the next second.
 template <typename CreateFiles>
 static RM_STATUS createUnderFreeBase(const std::string& stem, std::span<const char* const> extensions,
                                      std::string& base, CreateFiles createFiles)

@@ -111,5 +111,6 @@ RM_API RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table
 
 // ---- Logs (see DumpSectionsLogs.cpp)
 
-RM_API RM_STATUS Dump_TamrelLogs_v2(int board, FILE* chipLog);            // needs maintenance mode
+// Writes the logs of the FCoE chip, which must be in maintenance mode.
+RM_API RM_STATUS Dump_TamrelLogs_v2(int board, FILE* chipLog);
 RM_API RM_STATUS Dump_PellixNVLog(int board, FILE* text, FILE* records);  // RM_STATUS_ERROR if it is unreadable

@@ -72,8 +72,8 @@ Lines createBootLines(int32_t state, const Line& version)
 struct AttributeRow {
     const char* label;
     uint32_t tag;
-    bool isOptional =
-        false;  // if the attribute cannot be read, an optional line is omitted, and any other line is empty
+    // If the attribute cannot be read, an optional line is omitted. The text of any other line is empty then.
+    bool isOptional = false;
 };
 
 Lines readAttributeLines(HBA_NAME function, std::initializer_list<AttributeRow> rows)

@@ -25,7 +25,7 @@
 // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support dumps.
 RM_API RM_STATUS CRM_GenerateDump(HBA_NAME host, HBA_NAME port);
 
-// Like CRM_GenerateDump(), but without these two checks.
+// Like CRM_GenerateDump(), but checks neither for target mode nor for the support of dumps.
 //
 // An older adapter is out of service during the dump. A newer adapter may already store finished dumps. Each of them is
 // saved in its own files. After that, the firmware must create a new dump.

@@ -130,7 +130,7 @@ TEST_F(DumpDirectory, DeletesAllFilesOfPortAndNoOthers)
         // Two files of the older adapter
         "a_" + wwpn + "_1.dmp",
         "a_" + wwpn + "_1.cee",
-        // Unfinished files, and one that only looks like it
+        // Two unfinished files, and a file with a similar name
         "h_1.core.part",
         "!h_2.core.part",
         "h_3.core.part.1",
@@ -233,7 +233,7 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
     EXPECT_EQ(readDumpFile(listDumpFiles(".bin").back()), "image");
     EXPECT_EQ(std::filesystem::file_size("/tmp/victim"), strlen("precious"));
 
-    // An existing name, and a null pointer for a file that the dump needs
+    // Files cannot be created if the name exists, or if the pointer for a file that the dump needs is null.
     FILE* text = nullptr;
     EXPECT_EQ(Dump_CreateDumpFile(links[0].c_str(), &text), RM_STATUS_ERROR_CREATE_DUMP);
     EXPECT_EQ(Dump_CreateDumpFiles("S2", &text, nullptr, nullptr, nullptr, OLDER_ADAPTER, false),

@@ -27,8 +27,8 @@ protected:
         std::thread([createDump, &port] { createDump(port); }).detach();
         waitUntilOffline(port);
     }
-    // Starts a dump in a child process, and sends SIGTERM to this process while the port is offline. Returns the exit
-    // status of the process.
+    // Starts a dump in a child process, and sends SIGTERM to the child while the port is offline. Returns the exit
+    // status of the child.
     static int terminateProcessDuringDump(const sim::Port& port, pid_t (*forkProcess)())
     {
         const pid_t child = forkProcess();

@@ -51,7 +51,7 @@ TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
     EXPECT_EQ(listExtensions(), ".fat.efd");
     EXPECT_THAT(listDumpFiles(), testing::Each(testing::HasSubstr("_NO_SERIAL_NUM_")));
 
-    // A Fibre Channel port, and a port that does not exist
+    // The call fails for a Fibre Channel port, and for a port that does not exist.
     EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, {{0x10, 0, 9}}), RM_STATUS_ERROR_LOCAL_ONLY);
 }
