@@ -1,10 +1,11 @@
-// A client of the front end takes a slot, starts discovery and steers it.
+// Natives that start and control discovery. Each client of the front end reserves a slot, in which it receives its
+// events.
 #include <map>
 
 #include "jni/discovery/JniDiscoveryQueues.h"
 #include "jni/support/JniSupport.h"
 
-static RM_STATUS statusOf(bool isDone)
+static RM_STATUS convertToStatus(bool isDone)
 {
     return isDone ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
@@ -18,16 +19,17 @@ jint Java_RmApiJni_JniRegisterForRmEvents(JNIEnv* env, jobject)
 
 jint Java_RmApiJni_JniUnregisterForRmEvents(JNIEnv* env, jobject, jint slot)
 {
-    return runNative(env, [&](Java&) { return statusOf(releaseDiscEventSlot(slot)); });
+    return runNative(env, [&](Java&) { return convertToStatus(releaseDiscEventSlot(slot)); });
 }
 
-// ---- Start and end
+// ---- Start and end of discovery
 
-// The library's table keeps the TCP port with which it first heard of an address. So an agent that has moved needs a
-// new entry; it is made here, where reports come in their order, and not when a slot is polled. Under the list's lock.
-static void followAgent(const RM_IP_INFO& address)
+// Updates the TCP port of an agent. The management library stores the port with which it first found an address. If
+// the agent now uses another port, the library needs a new entry for the address. The callback of the cached list does
+// this, because it receives the reports in their order. It holds the lock of the list, which also guards `ports`.
+static void updateAgentPort(const RM_IP_INFO& address)
 try {
-    static auto& ports = *new std::map<HBA_NAME, uint16_t>;  // by host address
+    static auto& ports = *new std::map<HBA_NAME, uint16_t>;  // the TCP port of each host
     HBA_NAME host;
     if (address.flags & RM_IP_CIM || RM_AddOOBAddressToLookupTable(&host, address) != RM_STATUS_OK)
         return;
@@ -35,20 +37,21 @@ try {
         return;
     ports.erase(host);
     RM_RemoveOOBAddrFromLookupTable(address);
-    followAgent(address);
+    updateAgentPort(address);
 } catch (const std::bad_alloc&) {
-    // A callback cannot fail.
+    // the callback cannot report a failure
 }
 
-static void hearOfChange(uint32_t type, hbalist_entry_info_v5* record, void* userData)
+static void receiveListEvent(uint32_t type, hbalist_entry_info_v5* record, void* userData)
 {
-    const bool isFresh = type == HBALIST_ADDED || type == HBALIST_INFO_CHANGED;  // others may tell a former address
-    if (isFresh && record->discInfo.hasProxyIp)
-        followAgent(record->discInfo.proxyIp);
+    // other events can contain an old address
+    const bool hasCurrentAddress = type == HBALIST_ADDED || type == HBALIST_INFO_CHANGED;
+    if (hasCurrentAddress && record->discInfo.hasProxyIp)
+        updateAgentPort(record->discInfo.proxyIp);
     HbaListCB(type, record, userData);
 }
 
-// The list is one for all slots: each hears of every port anew.
+// Starts the cached list again. All slots share this list, so each slot then receives an event for each port.
 jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly, jint slot)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -56,13 +59,13 @@ jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly
         if (!setShowLocalHBAsOnly(slot, localOnly))
             return RM_STATUS_ERROR;
         java.traceNativeName();
-        HBAList_EnumHbasV5(hearOfChange, nullptr);
+        HBAList_EnumHbasV5(receiveListEvent, nullptr);
         HBAList_DoDiscoveryNow();
         return RM_STATUS_OK;
     });
 }
 
-// The list itself runs on, until the unload.
+// Stops only the events. The cached list continues until the library is unloaded.
 void Java_RmApiJni_JniTerminateDiscovery(JNIEnv* env, jobject)
 {
     runVoidNative(env, {.trace = NO_TRACE}, [](Java& java) {
@@ -74,10 +77,10 @@ void Java_RmApiJni_JniTerminateDiscovery(JNIEnv* env, jobject)
 
 jint Java_RmApiJni_JniDiscBoardInitFailed(JNIEnv*, jobject)
 {
-    return false;  // the load tells of such a board by its status
+    return false;  // JniLoadRmApi() reports such a board by its status
 }
 
-// ---- Cycles
+// ---- Discovery cycles
 
 jint Java_RmApiJni_JniDoDiscoveryNow(JNIEnv* env, jobject)
 {
@@ -98,6 +101,6 @@ jint Java_RmApiJni_JniKillDiscoveryCycle(JNIEnv* env, jobject)
 jint Java_RmApiJni_JniDirectedDiscoveryUpdate(JNIEnv* env, jobject, jobject port, jint items)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        return statusOf(HBAList_DirectedDiscoveryUpdate(java.wwn(port), uint32_t(items)));
+        return convertToStatus(HBAList_DirectedDiscoveryUpdate(java.wwn(port), uint32_t(items)));
     });
 }

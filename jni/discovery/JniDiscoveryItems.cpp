@@ -1,4 +1,4 @@
-// An event of a slot becomes objects of the front end: the port, its targets, virtual ports and virtual functions.
+// Converts an event to Java objects: the port, its targets, its virtual ports and its virtual functions.
 #include "RmIscsi.h"
 #include "RmLibrary.h"
 #include "common/Bytes.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-std::string modelOf(const HBA_info& info, uint32_t type, HBA_NAME host)
+std::string findModel(const HBA_info& info, uint32_t type, HBA_NAME host)
 {
     if (*info.modelDescription)
         return std::string(textOf(info.modelDescription));
@@ -19,21 +19,21 @@ std::string modelOf(const HBA_info& info, uint32_t type, HBA_NAME host)
         return shortName;
     AttributeBlock block(4096);
     const RM_STATUS status = block.read(RM_GetHBAAttributes, host, info.wwpn);
-    const bool isThere = status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT;
-    return std::string(isThere ? block.values().text(Model) : "");
+    const bool hasAttributes = status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT;
+    return std::string(hasAttributes ? block.values().text(Model) : "");
 }
 
-// What the forms of SetPortInfo take that does not stand in the record as it is.
+// Arguments of the SetPortInfo() methods that differ from the values in the record of the port
 struct PortValues {
     PortValues(const hba_discovery_info_V3& port, HBA_NAME host)
     {
-        constexpr uint16_t UNKNOWN = 0xFFFF;
+        constexpr uint16_t NO_ADAPTER_ID = 0xFFFF;
         const bool isLocal = port.localPort == 1, isConverged = port.specialFeatures & FUNCTION_CNA;
         const bool hasAdapterId = port.specialFeatures & FUNCTION_HAS_ADAPTER_ID;
         const auto& numbers = port.portId.numbers;
 
         type = (port.info.adapterType & ~ADAPTER_TYPE_LOCAL) | (isLocal ? ADAPTER_TYPE_LOCAL : 0);
-        model = modelOf(port.info, type, host);
+        model = findModel(port.info, type, host);
         link = isConverged ? port.linkStatus & 0xFF : port.linkStatus;
         secondLink = isConverged ? port.linkStatus >> 8 & 0xFF : 0;
         localIp = isLocal ? GetLocalIpAddress() : 0;
@@ -41,7 +41,7 @@ struct PortValues {
         pciBus = numbers.pciBus;
         if (isConverged || hasAdapterId) {
             pciFunction = numbers.pciFunction;
-            subAdapterId = numbers.subAdapterId == UNKNOWN ? 0 : numbers.subAdapterId;
+            subAdapterId = numbers.subAdapterId == NO_ADAPTER_ID ? 0 : numbers.subAdapterId;
         }
         if (!isConverged)
             slot = hasAdapterId ? std::to_string(numbers.portNumber) : std::string(textOf(port.portId.text));
@@ -54,17 +54,19 @@ struct PortValues {
     std::optional<std::string> slot;
 };
 
-// All members are looked up when it is made, whatever the event needs.
+// Passes an event to Java. The constructor looks up all Java methods, even if this event does not need them. So a
+// missing method is found at the first event.
 class EventWriter {
 public:
     EventWriter(Java& java, const DiscEvent& event) : m_java(java), m_event(event), m_port(event.port) {}
 
-    void fill(jobject to)
+    void fillEvent(jobject to)
     {
         m_setEventId(to, m_event.type);
         if (!m_event.hasPort())
             return;
-        // An agent that has moved since then has another entry in the table. Other slots read the record too.
+        // Converts the address of the host to the address that the library uses now. The result is stored in m_host,
+        // because other slots use the same record.
         m_host = m_port.proxyHost;
         if (m_port.hasProxyIp && RM_AddOOBAddressToLookupTable(&m_host, m_port.proxyIp) != RM_STATUS_OK)
             return;
@@ -125,19 +127,19 @@ private:
         return jstring(m_java.runStep({.code = BRIDGE_EXCEPTION}, [&] { return m_java.make<String>(text); }));
     }
 
-    void addTargets(const JavaList& list, HBA_NAME seenBy, const std::vector<RM_NodeInfoEntry>& targets) const
+    void addTargets(const JavaList& list, HBA_NAME port, const std::vector<RM_NodeInfoEntry>& targets) const
     {
         list.fill(targets, [&](const RM_NodeInfoEntry& target) {
             const auto bit = [&](int number) { return bool(target.nodeState >> number & 1); };
             const jobject object = m_newTarget();
-            m_setTarget(object, m_host, seenBy, target.wwnn, target.wwpn, target.pathID, target.targetID, target.lun,
+            m_setTarget(object, m_host, port, target.wwnn, target.wwpn, target.pathID, target.targetID, target.lun,
                         target.d_id, target.FcpLun, targetText(textOf(target.OSDeviceName)), bit(0), bit(1), bit(2),
                         bit(3), bit(4));
             return object;
         });
     }
 
-    // Only those with sessions.
+    // Adds only targets that have sessions.
     void addIscsiTargets(const JavaList& list) const
     {
         HBA_NAME mac = m_port.info.wwpn;
@@ -172,48 +174,48 @@ private:
         });
     }
 
-    MethodLookUp member(const char* type, const char* name) { return lookUp(m_java.lookUpClass(type), name); }
-    Constructor<> constructor(const char* type) { return m_java.lookUpClass(type).constructor<>(); }
+    MethodLookUp lookUpMethod(const char* type, const char* name) { return lookUp(m_java.lookUpClass(type), name); }
+    Constructor<> lookUpConstructor(const char* type) { return m_java.lookUpClass(type).constructor<>(); }
 
     Java& m_java;
     const DiscEvent& m_event;
     const hba_discovery_info_V3& m_port;
     HBA_NAME m_host{};
 
-    const Method<void(jint)> m_setEventId = member("DiscoveryEvent", "setEventID");
-    const Method<void(Object<"PortInfo">)> m_setPort = member("DiscoveryEvent", "setPort");
-    const Method<ArrayList()> m_getTargets = member("DiscoveryEvent", "getTargetList");
-    const Method<ArrayList()> m_getVports = member("DiscoveryEvent", "getVportList");
-    const Method<ArrayList()> m_getFunctions = member("DiscoveryEvent", "getVFList");
+    const Method<void(jint)> m_setEventId = lookUpMethod("DiscoveryEvent", "setEventID");
+    const Method<void(Object<"PortInfo">)> m_setPort = lookUpMethod("DiscoveryEvent", "setPort");
+    const Method<ArrayList()> m_getTargets = lookUpMethod("DiscoveryEvent", "getTargetList");
+    const Method<ArrayList()> m_getVports = lookUpMethod("DiscoveryEvent", "getVportList");
+    const Method<ArrayList()> m_getFunctions = lookUpMethod("DiscoveryEvent", "getVFList");
 
-    const Constructor<> m_newPort = constructor("PortInfo");
-    const Method<Object<"IPInfo">()> m_getIpInfo = member("PortInfo", "getIPInfo");
+    const Constructor<> m_newPort = lookUpConstructor("PortInfo");
+    const Method<Object<"IPInfo">()> m_getIpInfo = lookUpMethod("PortInfo", "getIPInfo");
     const Method<void(Wwn, Wwn, Wwn, Wwn, jint, String, String, String, jint, jboolean, jint, jint, jlong, jint, String,
                       String, jboolean, jint, jint)>
-        m_setFc = member("PortInfo", "SetPortInfo");
+        m_setFc = lookUpMethod("PortInfo", "SetPortInfo");
     const Method<void(Wwn, Wwn, Wwn, Wwn, jint, String, String, String, jint, jboolean, jint, jint, jint, jlong, jint,
                       String, jboolean, jint, jint, jint, jint)>
-        m_setFcoe = member("PortInfo", "SetPortInfo");
+        m_setFcoe = lookUpMethod("PortInfo", "SetPortInfo");
     const Method<void(Wwn, Mac, Mac, String, String, String, jint, String, String, String, jint, jboolean, jint, jint,
                       jlong, jint, String, jint, jint, jint, jint)>
-        m_setIscsi = member("PortInfo", "SetPortInfo");
+        m_setIscsi = lookUpMethod("PortInfo", "SetPortInfo");
     const Method<void(Wwn, Mac, Mac, jint, String, String, String, jint, jboolean, jint, jint, jlong, jint, String,
                       jint, jint, jint, jint)>
-        m_setNic = member("PortInfo", "SetPortInfo");
-    const Method<void(ByteArray, jint, jint)> m_setIpInfo = member("IPInfo", "setIpInfo");
+        m_setNic = lookUpMethod("PortInfo", "SetPortInfo");
+    const Method<void(ByteArray, jint, jint)> m_setIpInfo = lookUpMethod("IPInfo", "setIpInfo");
 
-    const Constructor<> m_newIscsiTarget = constructor("IscsiTargetInfo");
+    const Constructor<> m_newIscsiTarget = lookUpConstructor("IscsiTargetInfo");
     const Method<void(Wwn, String, String, jboolean, jboolean, Mac)> m_setIscsiTarget =
-        member("IscsiTargetInfo", "SetIscsiTargetInfo");
-    const Constructor<> m_newTarget = constructor("ScsiTargetInfo");
+        lookUpMethod("IscsiTargetInfo", "SetIscsiTargetInfo");
+    const Constructor<> m_newTarget = lookUpConstructor("ScsiTargetInfo");
     const Method<void(Wwn, Wwn, Wwn, Wwn, jint, jint, jint, jint, jlong, String, jboolean, jboolean, jboolean, jboolean,
                       jboolean)>
-        m_setTarget = member("ScsiTargetInfo", "SetScsiTargetInfo");
-    const Constructor<> m_newVport = constructor("VportInfo");
-    const Method<void(Wwn, Wwn, Wwn, Wwn)> m_setVport = member("VportInfo", "SetVportInfo");
-    const Method<ArrayList()> m_getVportTargets = member("VportInfo", "getTargetList");
-    const Constructor<> m_newFunction = constructor("VFInfo");
-    const Method<void(Wwn, Mac, Mac)> m_setFunction = member("VFInfo", "setVFInfo");
+        m_setTarget = lookUpMethod("ScsiTargetInfo", "SetScsiTargetInfo");
+    const Constructor<> m_newVport = lookUpConstructor("VportInfo");
+    const Method<void(Wwn, Wwn, Wwn, Wwn)> m_setVport = lookUpMethod("VportInfo", "SetVportInfo");
+    const Method<ArrayList()> m_getVportTargets = lookUpMethod("VportInfo", "getTargetList");
+    const Constructor<> m_newFunction = lookUpConstructor("VFInfo");
+    const Method<void(Wwn, Mac, Mac)> m_setFunction = lookUpMethod("VFInfo", "setVFInfo");
 };
 
 }  // namespace
@@ -223,17 +225,17 @@ jboolean Java_RmApiJni_JniAreDiscoveryEntriesAvailable(JNIEnv* env, jobject, jin
     return runBoolNative(env, {.trace = NO_TRACE}, [&](Java&) { return !terminating && isDiscEventWaiting(slot); });
 }
 
-// An event that was taken is not queued again, whatever fails.
-jint Java_RmApiJni_JniGetNextDiscoveryItem(JNIEnv* env, jobject, jobject holder, jint slot)
+// If the conversion of an event fails, the event is lost.
+jint Java_RmApiJni_JniGetNextDiscoveryItem(JNIEnv* env, jobject, jobject eventObject, jint slot)
 {
     return runNative(env, [&](Java& java) -> jint {
         if (terminating)
             return RM_STATUS_ERROR;
-        java.requireNotNull(holder);
+        java.requireNotNull(eventObject);
         const DiscEventPtr event = getNextDiscEvent(slot);
         if (!event)
             return BRIDGE_NO_EVENT;
-        EventWriter(java, *event).fill(holder);
+        EventWriter(java, *event).fillEvent(eventObject);
         return RM_STATUS_OK;
     });
 }

@@ -1,9 +1,11 @@
-// This host, as the look-up of its own name tells it.
+// Finds the address and the name of this host, by looking up its host name.
 #pragma once
 
 #include <cstdint>
 #include <optional>
 #include <string>
 
-int32_t GetLocalIpAddress();  // its first IPv4 address, the first octet in the highest byte; 0 when it has none
+// Returns the first IPv4 address of this host, with the first octet in the highest byte. Returns 0 if there is none.
+int32_t GetLocalIpAddress();
+// Returns the official name of this host, or nothing if its host name cannot be looked up.
 std::optional<std::string> findCanonicalHostName();

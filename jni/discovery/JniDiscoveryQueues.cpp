@@ -4,7 +4,7 @@
 #include <deque>
 #include <mutex>
 
-#include "jni/support/JniSupport.h"  // for its traces alone
+#include "jni/support/JniSupport.h"  // for jniTrace()
 
 std::atomic<bool> terminating;
 
@@ -17,7 +17,7 @@ struct Slot {
 };
 
 struct Queues {
-    Slot* inUse(int slot)
+    Slot* findSlotInUse(int slot)
     {
         return slot >= 0 && slot < DISC_EVENT_SLOTS && slots[slot].queueInUse ? slots + slot : nullptr;
     }
@@ -26,7 +26,7 @@ struct Queues {
     Slot slots[DISC_EVENT_SLOTS];
 };
 
-// Never destroyed: the list may still call back while the process ends.
+// The object is never destroyed, because the cached list can still report events while the process ends.
 Queues& queues()
 {
     static Queues& queues = *new Queues;
@@ -59,16 +59,16 @@ void closeDiscEventQueues()
 int reserveDiscEventSlot()
 {
     const std::lock_guard lock(queues().discEventQueueMutex);
-    Slot* const free = std::ranges::find(queues().slots, false, &Slot::queueInUse);
-    if (free != std::end(queues().slots))
-        free->queueInUse = true;
-    return int(free - queues().slots);
+    Slot* const freeSlot = std::ranges::find(queues().slots, false, &Slot::queueInUse);
+    if (freeSlot != std::end(queues().slots))
+        freeSlot->queueInUse = true;
+    return int(freeSlot - queues().slots);
 }
 
 bool releaseDiscEventSlot(int number)
 {
     const std::lock_guard lock(queues().discEventQueueMutex);
-    Slot* const slot = queues().inUse(number);
+    Slot* const slot = queues().findSlotInUse(number);
     if (slot)
         *slot = {};
     return slot;
@@ -77,13 +77,13 @@ bool releaseDiscEventSlot(int number)
 bool setShowLocalHBAsOnly(int number, bool isLocalOnly)
 {
     const std::lock_guard lock(queues().discEventQueueMutex);
-    Slot* const slot = queues().inUse(number);
+    Slot* const slot = queues().findSlotInUse(number);
     if (slot)
         slot->showLocalHBAsOnly = isLocalOnly;
     return slot;
 }
 
-// ---- In
+// ---- Storing events
 
 static void freeDiscEvent(const DiscEvent* event)
 {
@@ -107,7 +107,7 @@ static void copyPort(const hbalist_entry_info_v5& record, DiscEvent& event)
     }
 }
 
-static DiscEventPtr makeEvent(uint32_t type, const hbalist_entry_info_v5* record)
+static DiscEventPtr createEvent(uint32_t type, const hbalist_entry_info_v5* record)
 {
     const std::shared_ptr<DiscEvent> event(new DiscEvent{type}, freeDiscEvent);
     if (record)
@@ -115,7 +115,7 @@ static DiscEventPtr makeEvent(uint32_t type, const hbalist_entry_info_v5* record
     return event;
 }
 
-// record: null for the end of a discovery.
+// Adds an event to each slot that expects it. `record` is null if the event is the end of a discovery cycle.
 static void queueDiscEvent(uint32_t type, const hbalist_entry_info_v5* record)
 try {
     jniTrace(" JNI: queueDiscEvent()\n");
@@ -126,11 +126,11 @@ try {
         if (!slot.queueInUse || (slot.showLocalHBAsOnly && isRemote))
             continue;
         if (!event)
-            event = makeEvent(type, record);
+            event = createEvent(type, record);
         slot.events.push_back(event);
     }
 } catch (const std::bad_alloc&) {
-    // The remaining slots miss it: a callback cannot fail.
+    // The other slots do not receive this event, because a callback cannot report a failure.
 }
 
 void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void*)
@@ -138,7 +138,7 @@ void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void*)
     static constexpr struct {
         HbaListEvent type;
         const char* trace;
-    } KINDS[] = {
+    } EVENTS[] = {
         {HBALIST_ADDED, "addHba()"},
         {HBALIST_REMOVED, "deleteHba()"},
         {HBALIST_INFO_CHANGED, "updateHba"},
@@ -152,23 +152,23 @@ void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void*)
         {HBALIST_DIRECTED_DONE, "directedDiscoveryDone()"},
         {HBALIST_ON_DEMAND_CYCLE_DONE, "onDemandDiscoveryDone()"},
     };
-    const auto kind = std::ranges::find_if(KINDS, [=](const auto& each) { return each.type == type; });
-    if (terminating || kind == std::end(KINDS))
+    const auto event = std::ranges::find_if(EVENTS, [=](const auto& row) { return row.type == type; });
+    if (terminating || event == std::end(EVENTS))
         return;
     const bool isEnd = type >= HBALIST_DIRECTED_DONE;
     if (isEnd)
         queueDiscEvent(type, nullptr);
-    jniTrace(" JNI: %s\n", kind->trace);
+    jniTrace(" JNI: %s\n", event->trace);
     if (!isEnd)
         queueDiscEvent(type, record);
 }
 
-// ---- Out
+// ---- Reading events
 
 bool isDiscEventWaiting(int number)
 {
     const std::lock_guard lock(queues().discEventQueueMutex);
-    const Slot* const slot = queues().inUse(number);
+    const Slot* const slot = queues().findSlotInUse(number);
     return slot && !slot->events.empty();
 }
 
@@ -176,7 +176,7 @@ DiscEventPtr getNextDiscEvent(int number)
 {
     jniTrace(" JNI: getNextDiscEvent()\n");
     const std::lock_guard lock(queues().discEventQueueMutex);
-    Slot* const slot = queues().inUse(number);
+    Slot* const slot = queues().findSlotInUse(number);
     if (!slot || slot->events.empty())
         return nullptr;
     DiscEventPtr event = std::move(slot->events.front());

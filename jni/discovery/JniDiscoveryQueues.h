@@ -1,7 +1,9 @@
-// The events of the cached adapter list, kept in a slot for each client of the front end until it polls them.
+// Stores the events of the cached list of ports until the front end reads them. Each client of the front end has a
+// slot with a queue of its own.
 //
-// The list calls back with its own lock held, so that lock comes before the queues'. Nothing here calls the list, or
-// Java. A number outside the slots is that of a slot which is not in use.
+// The cached list holds its lock while it calls HbaListCB(), which then locks the queues. So these functions must not
+// call the list, because another order of the locks would cause a deadlock. They do not call Java either. An invalid
+// slot number is treated like a slot that is not in use.
 #pragma once
 
 #include <atomic>
@@ -10,7 +12,7 @@
 
 #include "hbalist.h"
 
-// A report with copies of all that it points to. The slots share it, and nobody changes it.
+// An event, with copies of all records that belong to it. Several slots can share an event, so it never changes.
 struct DiscEvent {
     struct VirtualPort {
         discovery_vport_info info;
@@ -18,7 +20,8 @@ struct DiscEvent {
     };
 
     bool hasPort() const { return type != HBALIST_DIRECTED_DONE && type != HBALIST_ON_DEMAND_CYCLE_DONE; }
-    bool isCnaFunction(uint32_t kind) const  // of a converged adapter; kind: an RM_FunctionFlag
+    // Returns true if the port is a function of a converged adapter, and has this type. `kind` is an RM_FunctionFlag.
+    bool isCnaFunction(uint32_t kind) const
     {
         return port.specialFeatures & FUNCTION_CNA && port.specialFeatures & kind;
     }
@@ -26,9 +29,9 @@ struct DiscEvent {
     uint32_t type;  // an HbaListEvent
     hba_discovery_info_V3 port{};
     std::vector<RM_NodeInfoEntry> targets;
-    discovery_iscsi_names iscsiNames{};      // empty when the list has none
-    std::vector<HBA_NAME> virtualFunctions;  // of a NIC function
-    std::vector<VirtualPort> virtualPorts;   // of all others
+    discovery_iscsi_names iscsiNames{};      // only for iSCSI functions; otherwise empty
+    std::vector<HBA_NAME> virtualFunctions;  // only for NIC functions
+    std::vector<VirtualPort> virtualPorts;   // for all other ports
 };
 using DiscEventPtr = std::shared_ptr<const DiscEvent>;
 
@@ -36,20 +39,23 @@ using DiscEventPtr = std::shared_ptr<const DiscEvent>;
 
 constexpr int DISC_EVENT_SLOTS = 20;
 
-// For the bridge's load: no slot is in use, each is for local ports only, and all are empty.
+// Prepares the slots when the library is loaded. They are empty and not in use, and receive only events of local
+// ports.
 void openDiscEventQueues();
-// For its unload, when the list calls back no more: no slot is in use or for local ports only, and all are empty.
+// Removes all events when the library is unloaded. The cached list must have stopped before.
 void closeDiscEventQueues();
 
-int reserveDiscEventSlot();  // the first that is free; DISC_EVENT_SLOTS when there is none
-// False when the slot is not in use.
+// Returns the number of the first free slot, or DISC_EVENT_SLOTS if all are in use.
+int reserveDiscEventSlot();
+// These functions return false if the slot is not in use.
 bool releaseDiscEventSlot(int slot);
 bool setShowLocalHBAsOnly(int slot, bool isLocalOnly);
 
 // ---- Events
 
-extern std::atomic<bool> terminating;  // the front end wants to hear no more: nothing is queued or handed out
+// Set while the front end does not want any events. Then no event is stored or returned.
+extern std::atomic<bool> terminating;
 
-void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void* userData);  // the list's callback
+void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void* userData);  // callback for HBAList_EnumHbasV5()
 bool isDiscEventWaiting(int slot);
-DiscEventPtr getNextDiscEvent(int slot);  // the oldest, or null
+DiscEventPtr getNextDiscEvent(int slot);  // removes and returns the oldest event; null if there is none

@@ -1,4 +1,5 @@
-// Hosts: this one's name, another one's address and ports, and the lists of those that discovery looks at.
+// Natives for hosts: they read the name and the address of this host, read the ports of any host, and change the list
+// of hosts in which discovery searches.
 #include "jni/hosts/JniOOB.h"
 
 #include <deque>
@@ -11,8 +12,8 @@
 #include "jni/support/JniSupportAttributes.h"
 #include "jni/support/JniSupportRoom.h"
 
-constexpr size_t LONGEST_HOST = 127;
-constexpr uint32_t START_CYCLE = 1;
+constexpr size_t MAX_HOST_NAME_LENGTH = 127;
+constexpr uint32_t START_CYCLE = 1;  // adding a host also starts a discovery cycle
 
 // ---- This host
 
@@ -36,7 +37,8 @@ jint Java_RmApiJni_JniRemoteOOBHostAddr(JNIEnv* env, jobject, jstring name, jint
     return runNative(env, [&](Java& java) {
         const auto setAddress = java.method<void(ByteArray)>("HostInfo", "setIpAddress");
         HBA_NAME host{};
-        const RM_STATUS status = RM_RemoteOOBHostAddr(java.text(name, LONGEST_HOST).c_str(), uint16_t(tcpPort), &host);
+        const RM_STATUS status =
+            RM_RemoteOOBHostAddr(java.text(name, MAX_HOST_NAME_LENGTH).c_str(), uint16_t(tcpPort), &host);
         if (status == RM_STATUS_OK)
             setAddress(info, host);
         return status;
@@ -50,7 +52,7 @@ struct PortKind {
     char model[128] = "";
 };
 
-std::optional<PortKind> kindOf(HBA_NAME host, HBA_NAME port)
+std::optional<PortKind> readPortKind(HBA_NAME host, HBA_NAME port)
 {
     AttributeBlock block(4096);
     if (block.read(RM_GetHBAAttributes, host, port) != RM_STATUS_OK)
@@ -70,12 +72,12 @@ std::optional<PortKind> kindOf(HBA_NAME host, HBA_NAME port)
 
 }  // namespace
 
-// A port whose kind is not known is left out.
+// Lists the ports of a host. Ports whose type cannot be read are left out.
 jint Java_RmApiJni_JniGetAllNodeAddr(JNIEnv* env, jobject, jbyteArray hostArg, jobject portsArg)
 {
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass("PortInfo");
-        const auto make = type.constructor<>();
+        const auto create = type.constructor<>();
         const auto setName = type.method<void(Wwn)>("SetPortWWN");
         const auto setFlags = type.method<void(jint)>("setFlags");
         const auto setModel = type.method<void(String)>("setHbaTypeString");
@@ -83,12 +85,12 @@ jint Java_RmApiJni_JniGetAllNodeAddr(JNIEnv* env, jobject, jbyteArray hostArg, j
         const HBA_NAME host = java.name(hostArg);
 
         const auto ports = fetchList(&RM_NodeAddrList::ports, {.first = 256, .retryCodes = {}},
-                                     [&](RM_NodeAddrList* room) { return RM_GetAllNodeAddr(host, room); });
+                                     [&](RM_NodeAddrList* buffer) { return RM_GetAllNodeAddr(host, buffer); });
         list.fill(ports.entries, [&](HBA_NAME port) -> jobject {
-            const auto kind = kindOf(host, port);
+            const auto kind = readPortKind(host, port);
             if (!kind)
                 return nullptr;
-            const jobject info = make();
+            const jobject info = create();
             setName(info, port);
             setFlags(info, kind->flags);
             setModel(info, kind->model);
@@ -110,11 +112,12 @@ int AddCIMHostWithDefaults(const char* host, uint32_t startCycle)
     return HBAList_AddCimHost(&credentials, startCycle);
 }
 
-// One without an agent may have a CIM server.
+// Adds a host that has an agent. If no agent replies, tries to add the host as a CIM host.
 static int AddTCPHost(Java& java, jobject from)
 {
     jniTrace(" JNI: AddTCPHost()\n");
-    const JavaText host = java.method<String()>("Host", "getHostName")(from).truncate(sizeof(CIMCredentials::address) - 1);
+    const JavaText host =
+        java.method<String()>("Host", "getHostName")(from).truncate(sizeof(CIMCredentials::address) - 1);
     const int result = HBAList_AddOOBHostA(host.data(), START_CYCLE);
     const bool hasAgent = result == OOB_HOST_ADDED || result == OOB_HOST_LISTED || result == OOB_HOST_LOCAL;
     return hasAgent ? result : AddCIMHostWithDefaults(host.c_str(), START_CYCLE);
@@ -154,21 +157,21 @@ jint Java_RmApiJni_JniAddOOBHost(JNIEnv* env, jobject, jobject host, jint kind)
     });
 }
 
-// ---- The hosts that were added
+// ---- The list of hosts
 
-// A list that cannot be read is an empty one.
+// If the list cannot be read, the result is an empty list.
 jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
 {
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass("OOBHost");
-        const auto make = type.constructor<>();
+        const auto create = type.constructor<>();
         const auto set = type.method<void(String, String)>("setOOBHost");
         const JavaList list = java.list(hostsArg);
 
-        const FetchOptions retry{16, {RM_STATUS_ERROR, RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
-        const auto hosts = fetchList(&hbadiscovery_oob_host_list::hosts, retry, HBAList_GetOOBHostList);
+        const FetchOptions options{16, {RM_STATUS_ERROR, RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
+        const auto hosts = fetchList(&hbadiscovery_oob_host_list::hosts, options, HBAList_GetOOBHostList);
         list.fill(hosts.entries, [&](const hbadiscovery_oob_host& host) {
-            const jobject object = make();
+            const jobject object = create();
             java.runStep({.code = BRIDGE_EXCEPTION}, [&] { set(object, host.hostName, host.address); });
             return object;
         });
@@ -179,16 +182,18 @@ jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
 jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
 {
     return runNative(env, [&](Java& java) {
-        const auto asText = java.method<String()>("java/lang/String", "toString");  // refuses other objects
+        // ends the native if an element is not a String
+        const auto toString = java.method<String()>("java/lang/String", "toString");
         std::vector<JavaText> texts;
-        std::vector<char*> table;
-        java.list(hosts).forEach(
-            [&](jobject host) { table.push_back(texts.emplace_back(asText(host).truncate(LONGEST_HOST)).data()); });
-        return HBAList_RemoveOOBHostsA(table.data(), uint32_t(table.size()));
+        std::vector<char*> pointers;
+        java.list(hosts).forEach([&](jobject host) {
+            pointers.push_back(texts.emplace_back(toString(host).truncate(MAX_HOST_NAME_LENGTH)).data());
+        });
+        return HBAList_RemoveOOBHostsA(pointers.data(), uint32_t(pointers.size()));
     });
 }
 
-// A host whose credentials cannot be read is left out.
+// If an element has another class, no host is removed. A host whose credentials cannot be read is left out.
 jint Java_RmApiJni_JniRemoveOOBCIMHosts(JNIEnv* env, jobject, jobject hostsArg)
 {
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
@@ -196,14 +201,14 @@ jint Java_RmApiJni_JniRemoveOOBCIMHosts(JNIEnv* env, jobject, jobject hostsArg)
         if (hosts.size() < 1)
             return BRIDGE_NO_OBJECT;
         std::deque<Wiped<CIMCredentials>> records;
-        std::vector<CIMCredentials*> table;
+        std::vector<CIMCredentials*> pointers;
         hosts.forEach([&](jobject host) {
             const jint failed = LoadPCIMCredentials(java, host, &records.emplace_back());
-            if (failed == BRIDGE_NO_OBJECT)  // it is something else
+            if (failed == BRIDGE_NO_OBJECT)  // the element has another class
                 throw JavaFailure{failed};
             if (!failed)
-                table.push_back(&records.back());
+                pointers.push_back(&records.back());
         });
-        return HBAList_RemoveCimHosts(table.data(), uint32_t(table.size()));
+        return HBAList_RemoveCimHosts(pointers.data(), uint32_t(pointers.size()));
     });
 }

@@ -1,7 +1,8 @@
-// What the natives that add a host share with the scan of address ranges.
+// A function for the natives that add hosts
 #pragma once
 
 #include <cstdint>
 
-// With the credentials that the front end has stored. An OobHostResult.
+// Adds a host as a CIM host, with the credentials that the front end has stored. If `startCycle` is 1, a discovery
+// cycle starts afterwards. Returns an OobHostResult.
 int AddCIMHostWithDefaults(const char* host, uint32_t startCycle);

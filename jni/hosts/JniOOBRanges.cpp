@@ -10,10 +10,10 @@ std::string ipAddrToString(uint32_t address)
 
 HostRangeCursor::HostRangeCursor(std::vector<HostRangeEntry> ranges) : m_ranges(std::move(ranges))
 {
-    beginRange(0);
+    startRange(0);
 }
 
-void HostRangeCursor::beginRange(size_t index)
+void HostRangeCursor::startRange(size_t index)
 {
     m_currentRangeIndex = index;
     if (index < m_ranges.size())
@@ -30,14 +30,15 @@ uint32_t HostRangeCursor::totalAddrs() const
 
 std::optional<uint32_t> HostRangeCursor::getNextHostRangeAddr()
 {
-    for (; m_currentRangeIndex < m_ranges.size(); beginRange(m_currentRangeIndex + 1)) {
+    for (; m_currentRangeIndex < m_ranges.size(); startRange(m_currentRangeIndex + 1)) {
         const HostRangeEntry& range = m_ranges[m_currentRangeIndex];
         jniTrace("hostRangeEntry->rangeStartAddr: %d\n", range.rangeStartAddr);
         jniTrace("hostRangeEntry->rangeEndAddr: %d\n", range.rangeEndAddr);
         if (m_currentAddrInRange > range.rangeEndAddr)
             continue;
         const auto address = uint32_t(m_currentAddrInRange++);
-        if (uint8_t(m_currentAddrInRange) == 0xFF)
+        constexpr uint8_t BROADCAST = 0xFF;
+        if (uint8_t(m_currentAddrInRange) == BROADCAST)
             ++m_currentAddrInRange;
         return address;
     }

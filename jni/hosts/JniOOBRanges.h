@@ -1,4 +1,4 @@
-// Ranges of IPv4 addresses, and the walk through them. An address has its first octet in the highest byte.
+// Ranges of IPv4 addresses. An address is a number with its first octet in the highest byte.
 #pragma once
 
 #include <cstdint>
@@ -7,24 +7,28 @@
 #include <vector>
 
 struct HostRangeEntry {
-    uint32_t rangeStartAddr, rangeEndAddr;  // both belong to it; with the start above the end it has no address
+    // both addresses belong to the range. If the start is greater than the end, the range is empty.
+    uint32_t rangeStartAddr, rangeEndAddr;
 };
 
+// Formats an address, such as "10.0.0.1".
 std::string ipAddrToString(uint32_t address);
 
+// Returns the addresses of several ranges one after the other.
 class HostRangeCursor {
 public:
     explicit HostRangeCursor(std::vector<HostRangeEntry> ranges = {});
 
-    uint32_t totalAddrs() const;  // with those that the walk steps over
-    // Addresses that end in 255 are stepped over, unless a range begins with one. Nothing at the end.
+    uint32_t totalAddrs() const;  // also counts the addresses that getNextHostRangeAddr() skips
+    // Returns the next address, or nothing after the last one. Skips addresses that end in 255, because these are
+    // usually broadcast addresses. Only the first address of a range can end in 255.
     std::optional<uint32_t> getNextHostRangeAddr();
     void trace() const;
 
 private:
-    void beginRange(size_t index);
+    void startRange(size_t index);
 
     std::vector<HostRangeEntry> m_ranges;
     size_t m_currentRangeIndex = 0;
-    uint64_t m_currentAddrInRange = 0;  // it may pass the last address that there is
+    uint64_t m_currentAddrInRange = 0;  // 64 bits, because the number after 255.255.255.255 needs more than 32
 };

@@ -1,4 +1,5 @@
-// The scan of address ranges for hosts. One native runs it to its end; others, on other threads, watch and stop it.
+// Scans ranges of IP addresses for hosts. One native runs the whole scan. Other natives read its progress and
+// stop it, from other threads.
 #include <condition_variable>
 #include <thread>
 #include <utility>
@@ -17,10 +18,10 @@ class HostRangeDiscovery {
 public:
     struct Statistics {
         uint32_t totalAddrs = 0, addrsProcessed = 0, newHosts = 0;
-        jint status = SCAN_NEVER_STARTED;  // the front end may store anything here
+        jint status = SCAN_NEVER_STARTED;  // a ScanStatus, but the front end can also store any other number
     };
 
-    // One scan at a time: false while another is between these two.
+    // Starts a scan. Returns false if another scan is running. Each successful call needs a call of end().
     bool begin()
     {
         const std::lock_guard lock(m_lock);
@@ -45,7 +46,7 @@ public:
         m_statistics = {.totalAddrs = m_cursor.totalAddrs(), .status = m_statistics.status};
     }
 
-    // Nothing at the end, and after a request to stop.
+    // Returns the next address to try. Returns nothing after the last address, or if the scan has to stop.
     std::optional<uint32_t> takeAddress()
     {
         const std::lock_guard lock(m_lock);
@@ -56,14 +57,14 @@ public:
                  m_statistics.addrsProcessed, m_statistics.newHosts);
         return m_cursor.getNextHostRangeAddr();
     }
-    void adjustCounters(bool isAdded)
+    void countAddress(bool isHostAdded)
     {
         const std::lock_guard lock(m_lock);
         ++m_statistics.addrsProcessed;
-        m_statistics.newHosts += isAdded;
+        m_statistics.newHosts += isHostAdded;
     }
 
-    Statistics statistics()
+    Statistics getStatistics()
     {
         const std::lock_guard lock(m_lock);
         return m_statistics;
@@ -75,7 +76,7 @@ public:
         m_statusChange.notify_all();
     }
 
-    // False when the scan has not ended in time.
+    // Stops the scan, and waits for its end. Returns false if it has not ended after 30 seconds.
     bool stop()
     {
         const auto isOver = [this] {
@@ -95,36 +96,37 @@ private:
     HostRangeCursor m_cursor;
 };
 
-// Never destroyed: workers may still run while the process ends.
+// The object is never destroyed, because the threads of a scan can still run while the process ends.
 HostRangeDiscovery& hostRangeDiscovery()
 {
-    static HostRangeDiscovery& scan = *new HostRangeDiscovery;
-    return scan;
+    static HostRangeDiscovery& scanRanges = *new HostRangeDiscovery;
+    return scanRanges;
 }
 
 void hostRangeDiscoveryThread(bool addCimHosts)
 {
-    constexpr uint32_t NO_CYCLE = 0;  // one follows the scan
+    constexpr uint32_t NO_DISCOVERY_CYCLE = 0;  // a discovery cycle starts after the scan
     jniTrace(" JNI: hostRangeDiscoveryThread()\n");
     RM_NewThread();
     while (const auto address = hostRangeDiscovery().takeAddress()) {
         std::string host = ipAddrToString(*address);
-        int result = HBAList_AddOOBHostA(host.data(), NO_CYCLE);
+        int result = HBAList_AddOOBHostA(host.data(), NO_DISCOVERY_CYCLE);
         if (addCimHosts && result != OOB_HOST_ADDED && result != OOB_HOST_LISTED)
-            result = AddCIMHostWithDefaults(host.c_str(), NO_CYCLE);
-        hostRangeDiscovery().adjustCounters(result == OOB_HOST_ADDED);
+            result = AddCIMHostWithDefaults(host.c_str(), NO_DISCOVERY_CYCLE);
+        hostRangeDiscovery().countAddress(result == OOB_HOST_ADDED);
     }
     RM_ThreadExit();
     jniTrace(" JNI: hostRangeDiscoveryThread()DONE !!!\n");
 }
 
-void runWorkers(bool addCimHosts)
+void runThreads(bool addCimHosts)
 {
-    std::jthread workers[10];
+    std::jthread threads[10];
     try {
-        for (std::jthread& worker : workers)
-            worker = std::jthread(hostRangeDiscoveryThread, addCimHosts);
-    } catch (const std::system_error&) {  // the system has no more threads: this one helps
+        for (std::jthread& thread : threads)
+            thread = std::jthread(hostRangeDiscoveryThread, addCimHosts);
+        // the system cannot create more threads, so this thread takes part in the scan
+    } catch (const std::system_error&) {
         hostRangeDiscoveryThread(addCimHosts);
     }
 }
@@ -140,14 +142,14 @@ std::vector<HostRangeEntry> readRanges(Java& java, jobject list)
     return ranges;
 }
 
-void scan(Java& java, jobject ranges, bool addCimHosts)
+void scanRanges(Java& java, jobject ranges, bool addCimHosts)
 {
-    struct Ending {
-        ~Ending() { hostRangeDiscovery().end(); }
-    } ending;
+    struct EndOfScan {
+        ~EndOfScan() { hostRangeDiscovery().end(); }
+    } endOfScan;
     hostRangeDiscovery().setRanges(readRanges(java, ranges));
     HBAList_StartAddMultipleOOBHosts();
-    runWorkers(addCimHosts);
+    runThreads(addCimHosts);
 }
 
 }  // namespace
@@ -157,14 +159,14 @@ jint Java_RmApiJni_JniStartOOBHostRangeDiscovery(JNIEnv* env, jobject, jobject r
     return runNative(env, [&](Java& java) {
         if (!hostRangeDiscovery().begin())
             return RM_STATUS_ERROR;
-        scan(java, ranges, addCimHosts);
+        scanRanges(java, ranges, addCimHosts);
         jniTrace(" \t\t Calling HBAList_DoDiscoveryNow()\n");
         HBAList_DoDiscoveryNow();
         return RM_STATUS_OK;
     });
 }
 
-// Each worker ends after the address that it is trying.
+// Each thread ends after the address that it is trying.
 jint Java_RmApiJni_JniStopOOBHostRangeDiscovery(JNIEnv* env, jobject)
 {
     return runNative(env, [](Java& java) {
@@ -179,7 +181,7 @@ jint Java_RmApiJni_JniGetHostRangeDiscStatistics(JNIEnv* env, jobject, jobject c
 {
     return runNative(env, [&](Java& java) {
         const auto set = java.method<void(jlong, jlong, jlong, jint)>("HostRangeDiscoveryControl", "setStatistics");
-        const auto now = hostRangeDiscovery().statistics();
+        const auto now = hostRangeDiscovery().getStatistics();
         set(control, jlong(now.totalAddrs), jlong(now.addrsProcessed), jlong(now.newHosts), now.status);
         return RM_STATUS_OK;
     });

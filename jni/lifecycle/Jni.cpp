@@ -14,16 +14,17 @@
 #include "jni/support/JniSupport.h"
 #include "rmapi/diag/Diagnostics.h"
 
-// ---- Load and unload
+// ---- Loading and unloading the library
 
-static std::mutex loadLock;  // a signal may come during either
+static std::mutex
+    loadLock;  // guards rmapiLibraryLoaded. A signal can unload the library while another thread is loading it.
 static bool rmapiLibraryLoaded;
 
-// With either the library is up, although it has not read all of its settings.
+// The library also runs after two failures, in which it could not read all of its settings.
 static bool isStarted(RM_STATUS status)
 {
-    constexpr RM_STATUS ALSO_STARTED = 202;  // it has no name, and no text
-    return status == RM_STATUS_OK || status == RM_STATUS_ERROR_OPENING_RESOURCE || status == ALSO_STARTED;
+    constexpr RM_STATUS STARTED_WITHOUT_SETTINGS = 202;  // this code has no name in RmTypes.h
+    return status == RM_STATUS_OK || status == RM_STATUS_ERROR_OPENING_RESOURCE || status == STARTED_WITHOUT_SETTINGS;
 }
 
 jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
@@ -50,13 +51,13 @@ void UnloadRmApi()
     if (!rmapiLibraryLoaded)
         return;
     pauseBatchJobs();
-    CRM_CancelDiagnostics();  // a job may wait for the port of a test that is endless
+    CRM_CancelDiagnostics();  // a batch job can be waiting for a port on which an endless test runs
     cancelRemoteTests();
     cancelBatchJobs();
     HBAList_PauseDiscovery();
     HBAList_TerminateEnum();
     closeDiscEventQueues();
-    const auto noMoves = PathMove::waitForAllAndLock();  // this end would cut their requests off
+    const auto noMoves = PathMove::waitForAllAndLock();  // RM_ExitLib() would interrupt the requests of a path move
     RM_ExitLib();
     jniTrace(" JNI: UnloadRmApi()\n");
     rmapiLibraryLoaded = false;
@@ -69,16 +70,16 @@ void Java_RmApiJni_JniUnloadRmApi(JNIEnv* env, jobject)
 
 jint Java_RmApiJni_initIDs(JNIEnv*, jobject)
 {
-    return RM_STATUS_OK;  // natives look their classes up at each call
+    return RM_STATUS_OK;  // nothing to prepare: each native looks up its classes itself
 }
 
 jboolean Java_RmApiJni_JniBoardInitFailed(JNIEnv*, jobject)
 {
-    constexpr bool boardInitFailed = false;  // the load tells of such a board by its status
+    constexpr bool boardInitFailed = false;  // JniLoadRmApi() reports such a board by its status
     return boardInitFailed;
 }
 
-// ---- Threads and switches
+// ---- Threads and debug options
 
 void Java_RmApiJni_JniNewThread(JNIEnv* env, jobject)
 {
@@ -110,7 +111,7 @@ jboolean Java_RmApiJni_JniIsAdminUser(JNIEnv*, jobject)
     return getuid() == 0;
 }
 
-// Neither text is cut: that would check another account, or another password, than the one given.
+// Checks the complete user name and password. A shortened text could belong to another account.
 jint Java_RmApiJni_JniWeblaunchLogin(JNIEnv* env, jobject, jstring userArg, jstring passwordArg)
 {
     return runNative(env, {.trace = "JniWeblaunchPassword"}, [&](Java& java) {

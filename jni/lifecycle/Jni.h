@@ -1,11 +1,16 @@
-// The load and the unload of the bridge, and the signals that end a process with it.
+// Loads and unloads the management library for the Java front end, and handles the signals that end the process.
 #pragma once
 
 #include <atomic>
 
-void UnloadRmApi();  // nothing when it is not loaded
+// Cancels all work that the natives have started, and stops the management library. Does nothing if the library is not
+// loaded.
+void UnloadRmApi();
 
-// SIGINT and SIGTERM then unload the bridge and end the process with status 0; SIGALRM does nothing. False when there
-// is no thread or no descriptor left for that: the handlers that were there stay.
+// Installs signal handlers. From now on, SIGINT and SIGTERM unload the library and end the process with exit status 0,
+// and SIGALRM has no effect. Returns false if no thread or pipe could be created for the handlers. Then the previous
+// handlers remain installed.
 bool installSignalHandlers();
+
+// If this is not 0, SIGINT and SIGTERM have no effect.
 extern std::atomic<int> gIgnoreSignals;

@@ -1,4 +1,5 @@
-// The handlers take the place of the VM's own. They only pass a signal on to a thread, which does what no handler may.
+// Replaces the signal handlers of the Java VM. A signal handler may call only a few functions. So the handlers only
+// write the number of the signal to a pipe, and a thread reads it and ends the process.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -17,69 +18,72 @@ std::atomic<int> gIgnoreSignals;
 
 namespace {
 
-struct Arrival {
+struct ReceivedSignal {
     int signal;
-    bool isIgnored;  // as it was when the signal came
+    bool isIgnored;  // value of gIgnoreSignals when the signal arrived
 };
 
-std::atomic<int> arrivals{-1};  // the pipe to the thread
-std::atomic<pid_t> process;
+std::atomic<int> signalPipe{-1};  // the end to which the handlers write
+std::atomic<pid_t> process;       // the process that has installed the handlers
 
 void cleanUpAndExit(int signal)
 {
-    if (getpid() != process) {  // a child that has not begun its own program yet shares the pipe
+    // A forked child shares the pipe until it starts its own program. A signal that it receives must not end this
+    // process.
+    if (getpid() != process) {
         std::signal(signal, SIG_DFL);
         raise(signal);
         return;
     }
-    const int error = errno;
-    const Arrival arrival{signal, gIgnoreSignals != 0};
-    (void)!write(arrivals, &arrival, sizeof arrival);
-    errno = error;
+    const int savedErrno = errno;
+    const ReceivedSignal received{signal, gIgnoreSignals != 0};
+    (void)!write(signalPipe, &received, sizeof received);
+    errno = savedErrno;
 }
 
 void rm_sig_alrm(int) {}
 
-// Other threads are still inside natives, so neither static objects nor the VM are taken down.
+// Ends the process with _exit(), because exit() would destroy static objects and the Java VM. Other threads, which
+// still run natives, use these.
 [[noreturn]] void shutDown()
 {
-    CRM_CancelDiagnostics();  // a download may wait for the port of one that is endless
+    CRM_CancelDiagnostics();  // a firmware download can be waiting for a port on which an endless test runs
     TerminationBlocker::waitForAll();
     UnloadRmApi();
     fflush(stdout);
     _exit(0);
 }
 
-void awaitSignals(Descriptor pipe)
+void handleSignals(Descriptor pipe)
 {
-    for (Arrival arrival;;) {
-        const ssize_t size = read(pipe.get(), &arrival, sizeof arrival);
+    for (ReceivedSignal received;;) {
+        const ssize_t size = read(pipe.get(), &received, sizeof received);
         if (size < 0 && errno == EINTR)
             continue;
-        if (size != sizeof arrival)
+        if (size != sizeof received)
             return;
-        if (!arrival.isIgnored)
+        if (!received.isIgnored)
             shutDown();
-        jniTrace("Ignoring signal %d\n", arrival.signal);
+        jniTrace("Ignoring signal %d\n", received.signal);
     }
 }
 
-bool startThread()
+bool startSignalThread()
 try {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0)
         return false;
     Descriptor in(ends[0]), out(ends[1]);
-    fcntl(out.get(), F_SETFL, O_NONBLOCK);  // a handler waits for nobody
-    std::thread(awaitSignals, std::move(in)).detach();
+    fcntl(out.get(), F_SETFL, O_NONBLOCK);  // a signal handler must not block if the pipe is full
+    std::thread(handleSignals, std::move(in)).detach();
     process = getpid();
-    arrivals = out.release();
+    signalPipe = out.release();
     return true;
 } catch (const std::system_error&) {
     return false;
 }
 
-void install(int signal, void (*handler)(int))
+void installHandler(int signal, void (*handler)(int))
 {
     struct sigaction action = {};
     action.sa_handler = handler;
@@ -91,10 +95,10 @@ void install(int signal, void (*handler)(int))
 
 bool installSignalHandlers()
 {
-    if (arrivals < 0 && !startThread())
+    if (signalPipe < 0 && !startSignalThread())
         return false;
-    install(SIGINT, cleanUpAndExit);
-    install(SIGTERM, cleanUpAndExit);
-    install(SIGALRM, rm_sig_alrm);
+    installHandler(SIGINT, cleanUpAndExit);
+    installHandler(SIGTERM, cleanUpAndExit);
+    installHandler(SIGALRM, rm_sig_alrm);
     return true;
 }

@@ -1,4 +1,4 @@
-// The LUNs that a target shows to a port or a virtual port, and what each tells of itself.
+// Lists the LUNs that a target offers to a port or to a virtual port, and reads the attributes of a LUN.
 #include "jni/luns/JniLun.h"
 
 #include <algorithm>
@@ -10,22 +10,24 @@
 #include "common/Bytes.h"
 #include "jni/support/JniSupportAttributes.h"
 
-static constexpr uint32_t BLOCK_ROOM = 4096;
+static constexpr uint32_t BLOCK_SIZE = 4096;
 
-// ---- What a port adds to a list
+// ---- Settings of a port that change its LUN list
 
-static std::optional<LunMaskLists> masksOf(const TargetPath& path)
+// Returns nothing if the driver of the port does not support LUN masks.
+static std::optional<LunMaskLists> readMasks(const TargetPath& path)
 {
-    constexpr uint64_t DRIVER_MASKS_LUNS = 0x2;
-    AttributeBlock block(BLOCK_ROOM);
+    constexpr uint64_t SUPPORTS_LUN_MASKS = 0x2;
+    AttributeBlock block(BLOCK_SIZE);
     requireSuccess(block.read(RM_GetHBAAttributes, path.host, path.port));
-    if (!(block.values().find64(DriverFeatureList).value_or(0) & DRIVER_MASKS_LUNS))
+    if (!(block.values().find64(DriverFeatureList).value_or(0) & SUPPORTS_LUN_MASKS))
         return std::nullopt;
     return std::optional<LunMaskLists>(std::in_place, path, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
-// The driver of Linux does not scan beyond its limit. Nothing is left out for a virtual port.
-static jint highestLunOf(const TargetPath& path)
+// Returns the highest LUN that the driver finds. Linux drivers have a limit for this, in the parameter "max-luns".
+// The list of a virtual port is not limited.
+static jint findHighestLun(const TargetPath& path)
 {
     constexpr uint32_t LINUX_DRIVERS[] = {LINUX_UP_TO_7, LINUX_FROM_8};
     constexpr jint NO_LIMIT = INT32_MAX;
@@ -34,10 +36,11 @@ static jint highestLunOf(const TargetPath& path)
     if (path.virtualPort || !std::ranges::count(LINUX_DRIVERS, driver))
         return NO_LIMIT;
 
+    // If the parameters of the port do not fit into the buffer, the second call reads the global parameters instead.
     auto* read = RM_GetDriverParams;
     const auto params = fetchEntries<RM_DriverParam>(
-        {.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}}, [&](RM_DriverParam* room, uint32_t* count) {
-            return std::exchange(read, RM_GetDriverParamsGlobal)(path.host, path.port, room, count);
+        {.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}}, [&](RM_DriverParam* buffer, uint32_t* count) {
+            return std::exchange(read, RM_GetDriverParamsGlobal)(path.host, path.port, buffer, count);
         });
     requireSuccess(params.status);
     for (const RM_DriverParam& param : params.entries)
@@ -48,13 +51,13 @@ static jint highestLunOf(const TargetPath& path)
 
 // ---- Lists
 
-// As the front end counts.
+// Values that the front end expects
 enum LunType : jint { LUN_CONTROLLER = 1, LUN_DISK = 2, LUN_TAPE = 3, LUN_CHANGER = 4 };
 
-// What is not named, or does not answer, passes for a disk.
+// The device types that a native reports. Other devices are reported as disks, and so are LUNs that do not reply.
 using LunTypes = std::initializer_list<std::pair<DeviceType, LunType>>;
 
-static LunType typeOf(const std::optional<InquiryData>& inquiry, LunTypes types)
+static LunType findLunType(const std::optional<InquiryData>& inquiry, LunTypes types)
 {
     for (const auto& [device, type] : types)
         if (inquiry && inquiry->type() == device)
@@ -62,19 +65,20 @@ static LunType typeOf(const std::optional<InquiryData>& inquiry, LunTypes types)
     return LUN_DISK;
 }
 
-// That of the first level, without the bits of the addressing method.
-static jint numberOf(const FcpLun& lun)
+// Returns the number in the first level of the LUN, without the two bits for the addressing method.
+static jint getLunNumber(const FcpLun& lun)
 {
-    return loadBe<uint16_t>(lun.data()) & 0x3FFF;
+    constexpr uint16_t NUMBER_MASK = 0x3FFF;
+    return loadBe<uint16_t>(lun.data()) & NUMBER_MASK;
 }
 
 static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jobject listArg)
 {
     jniTrace(LUN_LIST_TRACE);
     const JavaClass type = java.lookUpClass(LUN_CLASS);
-    const auto make = type.constructor();
+    const auto create = type.constructor();
     const auto setLun = type.method<void(ByteArray, jint)>("SetLunInfo");
-    type.method<void(ByteArray, jint, jint, String)>("SetLunInfo");
+    type.method<void(ByteArray, jint, jint, String)>("SetLunInfo");  // the native fails if this method is missing
     const auto setMasked = type.method<void(jboolean, jint)>("setMasked");
     const auto setMaskable = type.method<void(jboolean)>("setLunMaskable");
     const auto setType = type.method<void(jint)>("setLunType");
@@ -83,20 +87,20 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
     const JavaList list = java.list(listArg);
 
     const std::vector<FcpLun> luns = path.readLuns();
-    const std::optional<LunMaskLists> masks = path.virtualPort ? std::nullopt : masksOf(path);
-    const OasSettings priorities(path);
-    const jint highest = highestLunOf(path);
+    const std::optional<LunMaskLists> masks = path.virtualPort ? std::nullopt : readMasks(path);
+    const OasSettings oasSettings(path);
+    const jint highestLun = findHighestLun(path);
     list.fill(luns, [&](const FcpLun& lun) -> jobject {
-        const jint number = numberOf(lun);
-        if (number > highest)
-            return nullptr;
-        const jobject info = make();
-        setType(info, typeOf(path.readInquiryData(lun), types));
+        const jint number = getLunNumber(lun);
+        if (number > highestLun)
+            return nullptr;  // leaves the LUN out
+        const jobject info = create();
+        setType(info, findLunType(path.readInquiryData(lun), types));
         if (masks) {
             masks->fillLunInfo(setMasked, info, lun);
             setMaskable(info, number != 0 || masks->isLunZeroMaskable());
         }
-        const auto [state, priority] = priorities.getSetting(lun);
+        const auto [state, priority] = oasSettings.getSetting(lun);
         setOasState(info, state);
         setPriority(info, priority);
         setLun(info, lun, number);
@@ -112,6 +116,7 @@ static RM_STATUS GetLunList(Java& java, const TargetPath& path, jobject list)
                     list);
 }
 
+// Unlike the list of a port, the list of a virtual port reports tape changers as disks.
 static RM_STATUS GetVpLunList(Java& java, const TargetPath& path, jobject list)
 {
     return listLuns(java, path, {{DEVICE_TAPE, LUN_TAPE}, {DEVICE_ARRAY_CONTROLLER, LUN_CONTROLLER}}, list);
@@ -125,8 +130,9 @@ jint Java_RmApiJni_JniGetLunList(JNIEnv* env, jobject, jobject host, jobject por
 jint Java_RmApiJni_JniGetVpLunList(JNIEnv* env, jobject, jobject host, jobject port, jobject virtualPort,
                                    jobject target, jobject list)
 {
-    return runNative(env, {.trace = "JniGetLunList"},
-                  [&](Java& java) { return GetVpLunList(java, readTargetPath(java, host, port, virtualPort, target), list); });
+    return runNative(env, {.trace = "JniGetLunList"}, [&](Java& java) {
+        return GetVpLunList(java, readTargetPath(java, host, port, virtualPort, target), list);
+    });
 }
 
 // ---- One LUN
@@ -141,13 +147,14 @@ FcpLun FcpLunReader::operator()(jobject lunInfo) const
 namespace {
 struct LunDescription {
     InquiryData inquiry;
-    std::optional<Capacity> capacity = {};  // of a disk that tells it
+    std::optional<Capacity> capacity = {};  // only for disks that report their capacity
     std::string deviceName = "Unavailable";
 };
 }  // namespace
 
-// From the LUN itself, which does not know the system's name for it.
-static LunDescription askLun(const TargetPath& path, const FcpLun& lun)
+// Reads the description with SCSI commands to the LUN. It does not contain the device name that the operating system
+// uses.
+static LunDescription readFromLun(const TargetPath& path, const FcpLun& lun)
 {
     const std::optional<InquiryData> inquiry = path.readInquiryData(lun);
     if (!inquiry)
@@ -155,14 +162,16 @@ static LunDescription askLun(const TargetPath& path, const FcpLun& lun)
     return {*inquiry, inquiry->type() == DEVICE_DISK ? path.readCapacity(lun) : std::nullopt};
 }
 
-static LunDescription askHostOrLun(const TargetPath& path, const FcpLun& lun)
+// Reads the description from the host of the port, or from the LUN if the host does not return one.
+static LunDescription readFromHostOrLun(const TargetPath& path, const FcpLun& lun)
 {
-    const auto block = fetchEntries<uint8_t>({.first = BLOCK_ROOM, .retryCodes = {}}, [&](uint8_t* room, uint32_t* size) {
-        return RM_GetLunAttributes(path.host, path.port, path.target, std::bit_cast<uint64_t>(lun),
-                                   reinterpret_cast<RM_AttributeBlock*>(room), size);
-    });
+    const auto block =
+        fetchEntries<uint8_t>({.first = BLOCK_SIZE, .retryCodes = {}}, [&](uint8_t* buffer, uint32_t* size) {
+            return RM_GetLunAttributes(path.host, path.port, path.target, std::bit_cast<uint64_t>(lun),
+                                       reinterpret_cast<RM_AttributeBlock*>(buffer), size);
+        });
     if (block.status != RM_STATUS_OK)
-        return askLun(path, lun);
+        return readFromLun(path, lun);
 
     const AttributeValues values(block.entries.data(), block.entries.size());
     const auto inquiry = values.findBytes(LunInquiryData, sizeof(InquiryData));
@@ -176,34 +185,36 @@ static LunDescription askHostOrLun(const TargetPath& path, const FcpLun& lun)
     return description;
 }
 
-static RM_STATUS describeLun(Java& java, const TargetPath& path, decltype(askLun) ask, jobject info)
+static RM_STATUS describeLun(Java& java, const TargetPath& path, decltype(readFromLun) readDescription, jobject info)
 {
     constexpr char NO_VENDOR[] = "Inquiry data not available for RendLow non-presentation path.";
     const JavaClass type = java.lookUpClass(LUN_CLASS);
     const auto setInfo = type.method<void(String, String, String, jlong, jlong, String)>("SetLunInfo");
-    const FcpLunReader lunOf(type);
+    const FcpLunReader readFcpLun(type);
 
-    const auto [inquiry, told, deviceName] = ask(path, lunOf(info));
-    const Capacity capacity = told.value_or(Capacity{});
-    setInfo(info, inquiry.type() == DEVICE_PROCESSOR ? NO_VENDOR : textOf(inquiry.vendor), inquiry.product,
-            inquiry.revision, capacity.lastBlock, jlong(capacity.blockLength), deviceName);
+    const auto [inquiry, reportedCapacity, deviceName] = readDescription(path, readFcpLun(info));
+    const Capacity capacity = reportedCapacity.value_or(Capacity{});
+    const std::string_view vendor = inquiry.type() == DEVICE_PROCESSOR ? NO_VENDOR : textOf(inquiry.vendor);
+    setInfo(info, vendor, inquiry.product, inquiry.revision, capacity.lastBlock, jlong(capacity.blockLength),
+            deviceName);
     return RM_STATUS_OK;
 }
 
 static RM_STATUS GetLunAttributes(Java& java, const TargetPath& path, jobject info)
 {
-    return describeLun(java, path, askHostOrLun, info);
+    return describeLun(java, path, readFromHostOrLun, info);
 }
 
 static RM_STATUS GetVpLunAttributes(Java& java, const TargetPath& path, jobject info)
 {
-    return describeLun(java, path, askLun, info);
+    return describeLun(java, path, readFromLun, info);
 }
 
 jint Java_RmApiJni_JniGetLunAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject target, jobject info,
                                        jboolean)
 {
-    return runNative(env, [&](Java& java) { return GetLunAttributes(java, readTargetPath(java, host, port, target), info); });
+    return runNative(
+        env, [&](Java& java) { return GetLunAttributes(java, readTargetPath(java, host, port, target), info); });
 }
 
 jint Java_RmApiJni_JniGetVpLunAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject virtualPort,

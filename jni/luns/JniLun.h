@@ -1,4 +1,4 @@
-// What the natives of LUNs share.
+// Types and functions for the natives that read and change LUNs
 #pragma once
 
 #include <array>
@@ -11,12 +11,13 @@
 constexpr char LUN_CLASS[] = "LunInfo";
 constexpr char LUN_LIST_TRACE[] = " JNI: \tGetLunList()\n";
 
-// The lists that say more of a target's LUNs are read once, into this room.
+// The capacity, in LUNs, of the buffers for LUN masks and OAS settings. These lists are read only once, so LUNs beyond
+// this number have no such details.
 constexpr uint32_t LUN_DETAILS_CAPACITY = 1024;
 
-// ---- LUNs, and the way to them
+// ---- LUNs, and SCSI commands to them
 
-// The 8 bytes that REPORT LUNS gives.
+// A LUN as the SCSI command REPORT LUNS returns it
 using FcpLun = std::array<uint8_t, 8>;
 
 enum DeviceType : uint8_t {
@@ -27,7 +28,7 @@ enum DeviceType : uint8_t {
     DEVICE_ARRAY_CONTROLLER = 12,
 };
 
-// What the standard data of INQUIRY begin with.
+// The start of the data that the SCSI command INQUIRY returns
 struct InquiryData {
     uint8_t peripheral;
     uint8_t other[7];
@@ -40,15 +41,18 @@ struct Capacity {
     uint64_t lastBlock = 0;
     uint32_t blockLength = 0;
 };
-std::optional<Capacity> parseCapacity(std::span<const uint8_t> data);  // of READ CAPACITY
+// Parses the reply to the SCSI command READ CAPACITY. Returns nothing if the reply is too short.
+std::optional<Capacity> parseCapacity(std::span<const uint8_t> data);
 
-// A target as a port sees it, or one of its virtual ports.
+// A target, and the port or virtual port through which commands reach it
 struct TargetPath {
     HBA_NAME host, port;
     std::optional<HBA_NAME> virtualPort;
     HBA_NAME target;
 
-    std::vector<FcpLun> readLuns() const;  // a failure ends the native
+    // Each function sends a SCSI command. If readLuns() fails, the native ends with the status of the command. The
+    // others return nothing after a failure.
+    std::vector<FcpLun> readLuns() const;
     std::optional<InquiryData> readInquiryData(const FcpLun& lun) const;
     std::optional<Capacity> readCapacity(const FcpLun& lun) const;
 };
@@ -56,6 +60,7 @@ struct TargetPath {
 TargetPath readTargetPath(Java& java, jobject host, jobject port, jobject target);
 TargetPath readTargetPath(Java& java, jobject host, jobject port, jobject virtualPort, jobject target);
 
+// Reads the 8 bytes of a LUN from a Java object of the class LunInfo.
 class FcpLunReader {
 public:
     explicit FcpLunReader(const JavaClass& type) : m_getByte(type.method<jbyte(jint)>("getFcpLunByte")) {}
@@ -68,22 +73,24 @@ private:
 
 // ---- Masks
 
+// The Java method LunInfo.setMasked(isMasked, list)
 using MaskSetter = Method<void(jboolean, jint)>;
 
-// Both lists of a target.
+// The two lists of LUN masks that a remote host has for a target. The remote host defines the difference between them.
 class LunMaskLists {
 public:
-    // A status above the tolerated one ends the native; up to that the list is empty.
-    LunMaskLists(const TargetPath& path, RM_STATUS tolerated);
+    // Reads both lists. If a call fails with a status up to `highestToleratedStatus`, its list is empty. A higher
+    // status ends the native.
+    LunMaskLists(const TargetPath& path, RM_STATUS highestToleratedStatus);
 
     void fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const;
     bool isLunZeroMaskable() const;
 
 private:
-    const FetchedEntries<RM_LunEntry, RM_LUN_LIST> m_lists[2];  // by their selectors
+    const FetchedEntries<RM_LunEntry, RM_LUN_LIST> m_lists[2];  // the index is the selector of RM_GetLunList()
 };
 
-// ---- Priorities (OAS)
+// ---- Optimized access storage (OAS): the driver gives priority to some LUNs
 
 class OasSettings {
 public:
@@ -92,7 +99,9 @@ public:
         uint8_t priority;
     };
 
-    explicit OasSettings(const TargetPath& path);  // none are known when the port has none, or does not tell
+    // Reads the settings of all LUNs of a target. If the port does not support OAS, or the call fails, getSetting()
+    // returns the state "not known" for each LUN.
+    explicit OasSettings(const TargetPath& path);
 
     Setting getSetting(const FcpLun& lun) const;
 

@@ -1,4 +1,4 @@
-// Hiding LUNs from a host, and having its driver look for them anew.
+// Reads and changes LUN masks, which hide LUNs from a host. Also lets the driver search for LUNs again.
 #include <algorithm>
 
 #include "RmAttributes.h"
@@ -8,22 +8,25 @@
 
 // ---- The lists
 
-static auto readMasks(const TargetPath& path, uint32_t selector, RM_STATUS tolerated)
+// Selectors of RM_GetLunList(). The remote host defines what the two lists mean.
+enum MaskSelector : uint32_t { FIRST_LIST = 0, SECOND_LIST = 1 };
+
+static auto readMasks(const TargetPath& path, MaskSelector selector, RM_STATUS highestToleratedStatus)
 {
-    auto read = fetchList(&RM_LUN_LIST::entries, {.first = LUN_DETAILS_CAPACITY, .retryCodes = {}}, [&](RM_LUN_LIST* list) {
-        return RM_GetLunList(path.host, path.port, path.target, selector, list);
-    });
-    if (read.status > tolerated)
-        throw JavaFailure{jint(read.status)};
-    return read;
+    auto masks =
+        fetchList(&RM_LUN_LIST::entries, {.first = LUN_DETAILS_CAPACITY, .retryCodes = {}},
+                  [&](RM_LUN_LIST* list) { return RM_GetLunList(path.host, path.port, path.target, selector, list); });
+    if (masks.status > highestToleratedStatus)
+        throw JavaFailure{jint(masks.status)};
+    return masks;
 }
 
-LunMaskLists::LunMaskLists(const TargetPath& path, RM_STATUS tolerated)
-    : m_lists{readMasks(path, 0, tolerated), readMasks(path, 1, tolerated)}
+LunMaskLists::LunMaskLists(const TargetPath& path, RM_STATUS highestToleratedStatus)
+    : m_lists{readMasks(path, FIRST_LIST, highestToleratedStatus), readMasks(path, SECOND_LIST, highestToleratedStatus)}
 {
 }
 
-// The entries ascend by their 8 bytes.
+// Searches for the LUN in a list that is sorted by the 8 bytes of each LUN.
 static bool isMasked(std::span<const RM_LunEntry> entries, const FcpLun& lun)
 {
     const auto lunOf = [](const RM_LunEntry& entry) { return loadLe<FcpLun>(entry.fcpLun); };
@@ -31,49 +34,51 @@ static bool isMasked(std::span<const RM_LunEntry> entries, const FcpLun& lun)
     return found != entries.end() && lunOf(*found) == lun && found->flags == 0;
 }
 
-// The front end has other numbers for the lists.
+// Passes both masks to Java. The front end uses other numbers for the lists than the management API.
 void LunMaskLists::fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const
 {
-    setMasked(lunInfo, isMasked(m_lists[1].entries, lun), 1);
-    setMasked(lunInfo, isMasked(m_lists[0].entries, lun), 2);
+    constexpr jint JAVA_SECOND_LIST = 1, JAVA_FIRST_LIST = 2;
+    setMasked(lunInfo, isMasked(m_lists[SECOND_LIST].entries, lun), JAVA_SECOND_LIST);
+    setMasked(lunInfo, isMasked(m_lists[FIRST_LIST].entries, lun), JAVA_FIRST_LIST);
 }
 
 bool LunMaskLists::isLunZeroMaskable() const
 {
     constexpr uint32_t LUN_ZERO_MASKABLE = 0x1;
-    return m_lists[0].list->reserved & LUN_ZERO_MASKABLE;
+    return m_lists[FIRST_LIST].list->reserved & LUN_ZERO_MASKABLE;
 }
 
 static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject listArg)
 {
     jniTrace(LUN_LIST_TRACE);
     const JavaClass type = java.lookUpClass(LUN_CLASS);
-    type.method<jint()>("getScsiOSLun");
+    type.method<jint()>("getScsiOSLun");  // the native fails if this method is missing
     const auto setMasked = type.method<void(jboolean, jint)>("setMasked");
-    const FcpLunReader lunOf(type);
+    const FcpLunReader readFcpLun(type);
     const JavaList list = java.list(listArg);
 
     uint32_t driver = 0;
     requireSuccess(RM_GetDriverType(path.host, path.port, &driver));
     const LunMaskLists masks(path, RM_STATUS_OK);
-    list.forEach([&](jobject info) { masks.fillLunInfo(setMasked, info, lunOf(info)); });
+    list.forEach([&](jobject info) { masks.fillLunInfo(setMasked, info, readFcpLun(info)); });
     return RM_STATUS_OK;
 }
 
 jint Java_RmApiJni_JniGetLunMaskList(JNIEnv* env, jobject, jobject host, jobject port, jobject target, jobject list)
 {
-    return runNative(env, [&](Java& java) { return GetLunMaskList(java, readTargetPath(java, host, port, target), list); });
+    return runNative(env,
+                     [&](Java& java) { return GetLunMaskList(java, readTargetPath(java, host, port, target), list); });
 }
 
 jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject target,
                                            jint level, jint selector, jobject result)
 {
-    constexpr jint OF_TARGET = 1;
+    constexpr jint LEVEL_TARGET = 1;
     return runNative(env, [&](Java& java) {
         const IntHolder holder = java.intHolder(result);
         const auto [host, port] = java.address(hostArg, portArg);
         int32_t unmasked = 0;
-        const RM_STATUS status = level == OF_TARGET
+        const RM_STATUS status = level == LEVEL_TARGET
                                      ? RM_GetLunUnMaskByTarget(host, port, java.wwn(target), selector, &unmasked)
                                      : RM_GetLunUnMaskByHba(host, port, selector, &unmasked);
         if (status == RM_STATUS_OK)
@@ -86,8 +91,9 @@ jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg
 
 enum MaskLevel : jint { MASK_LEVEL_HBA = 1, MASK_LEVEL_TARGET = 2, MASK_LEVEL_LUN = 3 };
 
-// Only single LUNs are unmasked. An unknown level gives 0, which is the API's to refuse.
-static uint32_t operationFor(jint level, bool masked)
+// Returns the operation for RM_SetLunMask(). Only a single LUN can be unmasked. For an unknown level the result is 0,
+// which RM_SetLunMask() refuses.
+static uint32_t findMaskOperation(jint level, bool masked)
 {
     if (level == MASK_LEVEL_LUN) {
         jniTrace("  maskLevel: MASK_LEVEL_LUN\n");
@@ -111,24 +117,25 @@ jint Java_RmApiJni_JniSetLunMasking(JNIEnv* env, jobject, jobject host, jobject 
         const TargetPath path = readTargetPath(java, host, port, target);
         const uint32_t count = level == MASK_LEVEL_LUN ? 1 : 0;
         const RM_STATUS status =
-            RM_SetLunMask(path.host, path.port, path.target, scope, lun, count, operationFor(level, masked));
+            RM_SetLunMask(path.host, path.port, path.target, scope, lun, count, findMaskOperation(level, masked));
         jniTrace("  calling RM_SetLunMask(). Status=%d, scope=%d, osLun=%d, lunCount=%d \n", status, scope, lun, count);
         return status;
     });
 }
 
-// All but the oldest drivers scan in the background, and are given time for it.
+// Except for the oldest ones, drivers search for LUNs in the background. So the native waits until they have had time
+// to finish.
 jint Java_RmApiJni_JniRescanLuns(JNIEnv* env, jobject, jobject host, jobject port, jobject target)
 {
-    constexpr uint32_t LAST_PROMPT_DRIVER = 2, SCAN_MICROSECONDS = 3'000'000;
+    constexpr uint32_t LAST_SYNCHRONOUS_DRIVER = 2, SCAN_MICROSECONDS = 3'000'000;
     return runNative(env, {.trace = "JniRescan"}, [&](Java& java) {
         const TargetPath path = readTargetPath(java, host, port, target);
         uint32_t driver = 0;
-        const bool isPrompt =
-            RM_GetDriverType(path.host, path.port, &driver) == RM_STATUS_OK && driver <= LAST_PROMPT_DRIVER;
+        const bool isSynchronous =
+            RM_GetDriverType(path.host, path.port, &driver) == RM_STATUS_OK && driver <= LAST_SYNCHRONOUS_DRIVER;
         const RM_STATUS status = RM_RescanLuns(path.host, path.port, path.target);
         jniTrace("  calling RM_RescanLuns(). Status=%d\n", status);
-        if (!isPrompt)
+        if (!isSynchronous)
             riz_usleep(SCAN_MICROSECONDS);
         return status;
     });

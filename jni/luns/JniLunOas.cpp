@@ -1,4 +1,5 @@
-// The LUNs that a driver serves first, and the priority of their frames.
+// Reads and changes the OAS settings of LUNs: whether the driver gives priority to a LUN, and the priority of its
+// frames.
 #include "RmAttributes.h"
 #include "common/Bytes.h"
 #include "common/CallAnswers.h"
@@ -8,79 +9,81 @@
 
 static constexpr uint8_t VERSION = 1;
 
-static HBA_NAME initiatorOf(const TargetPath& path)
+static HBA_NAME getInitiator(const TargetPath& path)
 {
     return path.virtualPort.value_or(path.port);
 }
 
 // ---- Reading
 
-static OasSettings::Setting settingIn(const RM_OAS_LUN_ENTRY& entry)
+static OasSettings::Setting getEntrySetting(const RM_OAS_LUN_ENTRY& entry)
 {
     return {entry.state, 0};
 }
 
-static OasSettings::Setting settingIn(const RM_OAS_LUN_ENTRY_V2& entry)
+static OasSettings::Setting getEntrySetting(const RM_OAS_LUN_ENTRY_V2& entry)
 {
     return {entry.state, entry.priority};
 }
 
-template <typename Read>
-void OasSettings::storeSettings(const Read& read)
+template <typename FetchedList>
+void OasSettings::storeSettings(const FetchedList& list)
 {
-    if (read.status != RM_STATUS_OK)
+    if (list.status != RM_STATUS_OK)
         return;
     m_settings.emplace();
-    for (const auto& entry : read.entries)
-        m_settings->emplace(loadLe<FcpLun>(entry.fcpLun), settingIn(entry));
+    for (const auto& entry : list.entries)
+        m_settings->emplace(loadLe<FcpLun>(entry.fcpLun), getEntrySetting(entry));
 }
 
 OasSettings::OasSettings(const TargetPath& path)
 {
     if (!supportsFeature(path.host, path.port, FEATURE_OAS_SUPPORTED))
         return;
-    const HBA_NAME initiator = initiatorOf(path);
+    const HBA_NAME initiator = getInitiator(path);
     if (supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED)) {
-        constexpr FetchOptions ROOM = {.first = LUN_DETAILS_CAPACITY, .retryCodes = {}, .countOffset = offsetof(RM_OAS_LUN_LIST_V2, count)};
-        storeSettings(fetchList(&RM_OAS_LUN_LIST_V2::entries, ROOM, [&](RM_OAS_LUN_LIST_V2* list) {
+        constexpr FetchOptions OPTIONS = {
+            .first = LUN_DETAILS_CAPACITY, .retryCodes = {}, .countOffset = offsetof(RM_OAS_LUN_LIST_V2, count)};
+        storeSettings(fetchList(&RM_OAS_LUN_LIST_V2::entries, OPTIONS, [&](RM_OAS_LUN_LIST_V2* list) {
             list->version = VERSION;
             return RM_GetOASLunListV2(path.host, path.port, initiator, path.target, OAS_CURRENT, list);
         }));
     } else {
-        storeSettings(fetchList(&RM_OAS_LUN_LIST::entries, {.first = LUN_DETAILS_CAPACITY, .retryCodes = {}}, [&](RM_OAS_LUN_LIST* list) {
-            return RM_GetOASLunList(path.host, path.port, initiator, path.target, OAS_CURRENT, list);
-        }));
+        storeSettings(fetchList(
+            &RM_OAS_LUN_LIST::entries, {.first = LUN_DETAILS_CAPACITY, .retryCodes = {}}, [&](RM_OAS_LUN_LIST* list) {
+                return RM_GetOASLunList(path.host, path.port, initiator, path.target, OAS_CURRENT, list);
+            }));
     }
 }
 
 OasSettings::Setting OasSettings::getSetting(const FcpLun& lun) const
 {
-    constexpr Setting OFF = {0, 0}, NOT_KNOWN = {2, 0};
+    constexpr Setting NO_PRIORITY = {0, 0}, UNKNOWN = {2, 0};
     if (!m_settings)
-        return NOT_KNOWN;
+        return UNKNOWN;
     const auto found = m_settings->find(lun);
-    return found == m_settings->end() ? OFF : found->second;
+    return found == m_settings->end() ? NO_PRIORITY : found->second;
 }
 
 // ---- Changing, at once and for good
 
-static std::string digitsOf(const HBA_NAME& name)
+static std::string formatUpperCaseWwn(const HBA_NAME& name)
 {
     return upperCase(formatWwn(name));
 }
 
-// Without the end of its last line.
+// Prints the start of the trace. The caller adds the rest of the last line.
 static void traceRequest(const char* call, const TargetPath& path, jint lun, jint state)
 {
     jniTrace("  calling %s():\nobjectHbaWwpn = %s\ninitiatorHbaWwpn = %s\nSCSI target = %s, oslun=%d, state=%d, ", call,
-             digitsOf(path.port).c_str(), digitsOf(initiatorOf(path)).c_str(), digitsOf(path.target).c_str(), lun,
-             state);
+             formatUpperCaseWwn(path.port).c_str(), formatUpperCaseWwn(getInitiator(path)).c_str(),
+             formatUpperCaseWwn(path.target).c_str(), lun, state);
 }
 
 static RM_STATUS setState(const TargetPath& path, jint lun, jint state)
 {
     const RM_STATUS status =
-        RM_SetOASLunState(path.host, path.port, initiatorOf(path), path.target, lun, state, OAS_BOTH);
+        RM_SetOASLunState(path.host, path.port, getInitiator(path), path.target, lun, state, OAS_BOTH);
     jniTrace("  RM_SetOASLunState() returned status=%d\n", status);
     return status;
 }
@@ -108,7 +111,7 @@ jint Java_RmApiJni_JniSetLunOASInfo(JNIEnv* env, jobject, jobject host, jobject 
         const RM_OAS_LUN_INFO info{
             .version = VERSION, .priority = uint8_t(priority), .lun = uint32_t(lun), .state = uint32_t(state)};
         const RM_STATUS status =
-            RM_SetOASLunInfo(path.host, path.port, initiatorOf(path), path.target, OAS_BOTH, &info);
+            RM_SetOASLunInfo(path.host, path.port, getInitiator(path), path.target, OAS_BOTH, &info);
         jniTrace("  RM_SetOASLunInfo() returned status=%d\n", status);
         return status;
     });

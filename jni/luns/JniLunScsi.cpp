@@ -1,4 +1,4 @@
-// SCSI commands through a port or a virtual port.
+// Sends SCSI commands to LUNs, through a port or through a virtual port.
 #include <algorithm>
 #include <bit>
 #include <utility>
@@ -17,52 +17,55 @@ TargetPath readTargetPath(Java& java, jobject host, jobject port, jobject virtua
     return {java.wwn(host), java.wwn(port), java.wwn(virtualPort), java.wwn(target)};
 }
 
-// With the form of the call that suits the path.
-template <auto throughPort, auto throughVirtualPort, typename... Arguments>
-static RM_STATUS send(const TargetPath& path, Arguments... arguments)
+// Sends a command with `sendThroughPort` or `sendThroughVirtualPort`, depending on the path.
+template <auto sendThroughPort, auto sendThroughVirtualPort, typename... Arguments>
+static RM_STATUS sendCommand(const TargetPath& path, Arguments... arguments)
 {
     uint8_t sense[128] = {};
     if (path.virtualPort)
-        return throughVirtualPort(path.host, path.port, *path.virtualPort, path.target, arguments..., sense,
-                                  sizeof sense);
-    return throughPort(path.host, path.port, path.target, arguments..., sense, sizeof sense);
+        return sendThroughVirtualPort(path.host, path.port, *path.virtualPort, path.target, arguments..., sense,
+                                      sizeof sense);
+    return sendThroughPort(path.host, path.port, path.target, arguments..., sense, sizeof sense);
 }
 
 // ---- REPORT LUNS
 
 std::vector<FcpLun> TargetPath::readLuns() const
 {
-    constexpr FetchOptions RETRY = {.first = SCSI_LUN_LIST_HEADER_SIZE + 256 * sizeof(FcpLun),
-                             .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL},
-                             .maxEntries = INT32_MAX};
-    bool wasAsked = false;
-    const auto answer = fetchEntries<uint8_t>(RETRY, [&](uint8_t* room, uint32_t* size) -> RM_STATUS {
-        const RM_STATUS status = send<RM_ScsiReportLUNs, RM_VpScsiReportLUNs>(*this, room, int32_t(*size));
-        if (std::exchange(wasAsked, true) && status != RM_STATUS_OK)
+    constexpr FetchOptions OPTIONS = {.first = SCSI_LUN_LIST_HEADER_SIZE + 256 * sizeof(FcpLun),
+                                      .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL},
+                                      .maxEntries = INT32_MAX};
+    bool wasCalled = false;
+    const auto reply = fetchEntries<uint8_t>(OPTIONS, [&](uint8_t* buffer, uint32_t* size) -> RM_STATUS {
+        const RM_STATUS status = sendCommand<RM_ScsiReportLUNs, RM_VpScsiReportLUNs>(*this, buffer, int32_t(*size));
+        const bool isRepeated = std::exchange(wasCalled, true);
+        // The first call can fail because the list is too long. Its reply then still contains the required size.
+        if (isRepeated && status != RM_STATUS_OK)
             return status;
-        const uint64_t needed = uint64_t(loadBe<uint32_t>(room)) + SCSI_LUN_LIST_HEADER_SIZE;
-        const bool fits = needed <= *size;
-        *size = uint32_t(std::min<uint64_t>(needed, UINT32_MAX));
+        const uint64_t requiredSize = uint64_t(loadBe<uint32_t>(buffer)) + SCSI_LUN_LIST_HEADER_SIZE;
+        const bool fits = requiredSize <= *size;
+        *size = uint32_t(std::min<uint64_t>(requiredSize, UINT32_MAX));
         return fits ? status : RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     });
-    requireSuccess(answer.status);
+    requireSuccess(reply.status);
 
     std::vector<FcpLun> luns;
-    for (size_t at = SCSI_LUN_LIST_HEADER_SIZE; at + sizeof(FcpLun) <= answer.entries.size(); at += sizeof(FcpLun))
-        luns.push_back(loadLe<FcpLun>(&answer.entries[at]));
+    for (size_t offset = SCSI_LUN_LIST_HEADER_SIZE; offset + sizeof(FcpLun) <= reply.entries.size();
+         offset += sizeof(FcpLun))
+        luns.push_back(loadLe<FcpLun>(&reply.entries[offset]));
     return luns;
 }
 
 // ---- Commands to one LUN
 
-static constexpr uint32_t ANSWER_ROOM = 255;
+static constexpr uint32_t REPLY_SIZE = 255;
 
 std::optional<InquiryData> TargetPath::readInquiryData(const FcpLun& lun) const
 {
-    uint8_t answer[ANSWER_ROOM] = {};
-    if (send<RM_ScsiInquiry, RM_VpScsiInquiry>(*this, std::bit_cast<uint64_t>(lun), answer, ANSWER_ROOM))
+    uint8_t reply[REPLY_SIZE] = {};
+    if (sendCommand<RM_ScsiInquiry, RM_VpScsiInquiry>(*this, std::bit_cast<uint64_t>(lun), reply, REPLY_SIZE))
         return std::nullopt;
-    return loadLe<InquiryData>(answer);
+    return loadLe<InquiryData>(reply);
 }
 
 std::optional<Capacity> parseCapacity(std::span<const uint8_t> data)
@@ -78,12 +81,12 @@ std::optional<Capacity> parseCapacity(std::span<const uint8_t> data)
 
 std::optional<Capacity> TargetPath::readCapacity(const FcpLun& lun) const
 {
-    constexpr int TRIES = 2;  // a target that was reset refuses the first command
-    for (int i = 0; i < TRIES; ++i) {
-        alignas(LunCapacity) uint8_t answer[ANSWER_ROOM] = {};
-        if (send<RM_ScsiReadCapacity, RM_VpScsiReadCapacity>(*this, std::bit_cast<uint64_t>(lun), answer,
-                                                             ANSWER_ROOM) == RM_STATUS_OK)
-            return parseCapacity(answer);
+    constexpr int MAX_ATTEMPTS = 2;  // after a reset, a target refuses the first command
+    for (int i = 0; i < MAX_ATTEMPTS; ++i) {
+        alignas(LunCapacity) uint8_t reply[REPLY_SIZE] = {};
+        if (sendCommand<RM_ScsiReadCapacity, RM_VpScsiReadCapacity>(*this, std::bit_cast<uint64_t>(lun), reply,
+                                                                    REPLY_SIZE) == RM_STATUS_OK)
+            return parseCapacity(reply);
     }
     return std::nullopt;
 }

@@ -1,4 +1,5 @@
-// The chosen host and device, and the lists of that host's driver.
+// Stores the host and the device that the front end has selected, and reads lists from the multipath driver of this
+// host.
 #include "jni/multipath/JniMultipath.h"
 
 #include <mutex>
@@ -22,18 +23,19 @@ void FailureAction::operator()(RM_STATUS status) const
     throw JavaFailure{jint(status ? status : RM_STATUS_ERROR)};
 }
 
-// ---- What is chosen
+// ---- The selection of the front end
 
 namespace {
 
-struct Kept : Selection {
-    std::mutex lock;
+struct SharedSelection : Selection {
+    std::mutex lock;  // guards the selection
 };
 
-// Never destroyed: Java threads outlive the library's exit.
-Kept& kept()
+// The object is never destroyed, because Java threads can still use it after the static objects of this library have
+// been destroyed.
+SharedSelection& sharedSelection()
 {
-    static auto& selection = *new Kept;
+    static auto& selection = *new SharedSelection;
     return selection;
 }
 
@@ -41,99 +43,105 @@ Kept& kept()
 
 RendlowDriver::RendlowDriver(const HBA_NAME& port) : m_port(port)
 {
-    const std::lock_guard lock(kept().lock);
-    m_selection = kept();
+    const std::lock_guard lock(sharedSelection().lock);
+    m_selection = sharedSelection();
 }
 
 RendlowDriver::RendlowDriver(const PortAddress& address) : m_port(address.port)
 {
-    const std::lock_guard lock(kept().lock);
-    kept().gProxyAddr = address.host;
-    m_selection = kept();
+    const std::lock_guard lock(sharedSelection().lock);
+    sharedSelection().gProxyAddr = address.host;
+    m_selection = sharedSelection();
 }
 
 void RendlowDriver::chooseDevice(const mplIdentifier& device)
 {
     m_selection.gValidationId = device;
     m_selection.gValidationIdString = mpFormatDevId(device);
-    const std::lock_guard lock(kept().lock);
-    kept().gValidationIdString = key();
-    kept().gValidationId = device;
+    const std::lock_guard lock(sharedSelection().lock);
+    sharedSelection().gValidationIdString = key();
+    sharedSelection().gValidationId = device;
 }
 
 void RendlowDriver::chooseKey(const std::string& key)
 {
-    constexpr size_t SHORTEST_PATH = 47, LONGEST_PATH = 50;
-    if (key.size() >= SHORTEST_PATH && key.size() <= LONGEST_PATH)
+    constexpr size_t MIN_PATH_LENGTH = 47, MAX_PATH_LENGTH = 50;
+    if (key.size() >= MIN_PATH_LENGTH && key.size() <= MAX_PATH_LENGTH)
         return;
     m_selection.gValidationIdString = key;
-    const std::lock_guard lock(kept().lock);
-    kept().gValidationIdString = key;
+    const std::lock_guard lock(sharedSelection().lock);
+    sharedSelection().gValidationIdString = key;
 }
 
 // ---- Reading
 
-constexpr RM_STATUS TOO_LITTLE_ROOM = RM_STATUS_ERROR_NOT_SUPPORTED;
+// The driver returns this status if the buffer is too small for a list of exported paths.
+constexpr RM_STATUS BUFFER_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
 
-int32_t RendlowDriver::readPlatformType(const FailureAction& refusal) const
+int32_t RendlowDriver::readPlatformType(const FailureAction& onFailure) const
 {
     int32_t type = 0;
     char version[256];
     if (const RM_STATUS failed = RM_IsHostRendlowEnabled(host(), port(), &type, version))
-        refusal(failed);
+        onFailure(failed);
     return type;
 }
 
-static uint32_t counted(Callback<RM_STATUS(int32_t*)> count, const FailureAction& refusal)
+// Calls a function that counts entries. A number above MAX_DRIVER_ENTRIES, or a negative one, is a failure.
+static uint32_t readCount(Callback<RM_STATUS(int32_t*)> count, const FailureAction& onFailure)
 {
     int32_t number = 0;
     const RM_STATUS failed = count(&number);
     if (failed || uint32_t(number) > MAX_DRIVER_ENTRIES)
-        refusal(failed);
+        onFailure(failed);
     return uint32_t(number);
 }
 
-// One call, with just this room.
+// Reads a list with a single call, and a buffer for `capacity` entries.
 template <typename List, typename Entries, typename Read>
-static auto readOnce(Entries List::*entries, size_t countAt, uint32_t room, const char* noMemory, const Read& read)
+static auto readOnce(Entries List::*entries, size_t countOffset, uint32_t capacity, const char* noMemoryMessage,
+                     const Read& read)
 try {
-    return fetchList(entries, {.first = room, .retryCodes = {}, .countOffset = countAt}, read);
+    return fetchList(entries, {.first = capacity, .retryCodes = {}, .countOffset = countOffset}, read);
 } catch (const std::bad_alloc&) {
-    if (noMemory)
-        jniPrint(noMemory, int(room));
+    if (noMemoryMessage)
+        jniPrint(noMemoryMessage, int(capacity));
     throw;
 }
 
-static auto fetchPaths(const mplIdentifier& owner, uint32_t room, const char* noMemory,
+static auto fetchPaths(const mplIdentifier& owner, uint32_t capacity, const char* noMemoryMessage,
                        Callback<RM_STATUS(mplPathList*)> read)
 {
-    return readOnce(&mplPathList::entries, offsetof(mplPathList, pathCount), room, noMemory, [&](mplPathList* list) {
-        list->routeId = owner;
-        return read(list);
-    });
+    return readOnce(&mplPathList::entries, offsetof(mplPathList, pathCount), capacity, noMemoryMessage,
+                    [&](mplPathList* list) {
+                        list->routeId = owner;
+                        return read(list);
+                    });
 }
 
-static PathsResult readPaths(const mplIdentifier& owner, uint32_t room, const char* noMemory,
+static PathsResult readPaths(const mplIdentifier& owner, uint32_t capacity, const char* noMemoryMessage,
                              Callback<RM_STATUS(mplPathList*)> read)
 {
-    const auto list = fetchPaths(owner, room, noMemory, read);
+    const auto list = fetchPaths(owner, capacity, noMemoryMessage, read);
     return {list.status, {list.entries.begin(), list.entries.end()}};
 }
 
-static Paths required(PathsResult read, const FailureAction& refusal)
+// Returns the paths, or ends the native if they could not be read.
+static Paths requirePaths(PathsResult read, const FailureAction& onFailure)
 {
     if (read.status)
-        refusal(read.status);
+        onFailure(read.status);
     return std::move(read.paths);
 }
 
 std::optional<Routes> RendlowDriver::readRoutes(const FailureAction& count, const FailureAction& list) const
 {
-    const uint32_t room = counted([&](int32_t* number) { return call(RM_mplGetRouteListCount, number); }, count);
-    if (room == 0)
+    const uint32_t capacity = readCount([&](int32_t* number) { return call(RM_mplGetRouteListCount, number); }, count);
+    if (capacity == 0)
         return std::nullopt;
-    const auto read = readOnce(&mplRouteList::entries, offsetof(mplRouteList, routeCount), room, list.noMemoryMessage,
-                               [&](mplRouteList* routes) { return call(RM_mplGetRouteList, routes); });
+    const auto read =
+        readOnce(&mplRouteList::entries, offsetof(mplRouteList, routeCount), capacity, list.noMemoryMessage,
+                 [&](mplRouteList* routes) { return call(RM_mplGetRouteList, routes); });
     if (read.status)
         list(read.status);
     return Routes(read.entries.begin(), read.entries.end());
@@ -148,49 +156,49 @@ Routes RendlowDriver::readRoutesOrFail(const FailureAction& count, const Failure
     return std::move(*all);
 }
 
-PathsResult RendlowDriver::readRoutePaths(const mplRouteEntry& route, const char* noMemory) const
+PathsResult RendlowDriver::readRoutePaths(const mplRouteEntry& route, const char* noMemoryMessage) const
 {
-    return readPaths(route.routeId, MPL_MAX_PATHS, noMemory,
+    return readPaths(route.routeId, MPL_MAX_PATHS, noMemoryMessage,
                      [&](mplPathList* list) { return call(RM_mplGetPathList, list); });
 }
 
-Paths RendlowDriver::readUsablePaths(const mplRouteEntry& route, const FailureAction& refusal) const
+Paths RendlowDriver::readUsablePaths(const mplRouteEntry& route, const FailureAction& onFailure) const
 {
-    Paths paths = required(readRoutePaths(route, refusal.noMemoryMessage), refusal);
+    Paths paths = requirePaths(readRoutePaths(route, onFailure.noMemoryMessage), onFailure);
     mpFilterPathList(paths);
     if (paths.empty())
-        refusal();
+        onFailure();
     return paths;
 }
 
 Paths RendlowDriver::readFreePaths() const
 {
-    const uint32_t room = counted([&](int32_t* number) { return call(RM_mplGetFreePathListCount, number); }, {});
-    if (room == 0)
+    const uint32_t capacity = readCount([&](int32_t* number) { return call(RM_mplGetFreePathListCount, number); }, {});
+    if (capacity == 0)
         return {};
     const auto read = [&](mplPathList* list) { return call(RM_mplGetFreePathList, list); };
-    return required(readPaths(mplNullIdentifier, room, nullptr, read), {});
+    return requirePaths(readPaths(mplNullIdentifier, capacity, nullptr, read), {});
 }
 
-PathsResult RendlowDriver::readExportedPaths(uint32_t firstRoom, uint32_t most) const
+PathsResult RendlowDriver::readExportedPaths(uint32_t firstCapacity, uint32_t maxCount) const
 {
     const auto read = [&](mplPathList* list) { return call(RM_mplGetExportedPaths, list); };
-    const auto probe = fetchPaths(mplNullIdentifier, firstRoom, nullptr, read);
-    const uint32_t count = probe.list->pathCount;
-    if ((probe.status != RM_STATUS_OK && probe.status != TOO_LITTLE_ROOM) || count > most)
-        return {probe.status};
+    const auto firstRead = fetchPaths(mplNullIdentifier, firstCapacity, nullptr, read);
+    const uint32_t count = firstRead.list->pathCount;
+    if ((firstRead.status != RM_STATUS_OK && firstRead.status != BUFFER_TOO_SMALL) || count > maxCount)
+        return {firstRead.status};
     return count == 0 ? PathsResult{} : readPaths(mplNullIdentifier, count, nullptr, read);
 }
 
-uint32_t RendlowDriver::countPaths(const mplIdentifier& device, DevicePaths which, const FailureAction& refusal) const
+uint32_t RendlowDriver::countPaths(const mplIdentifier& device, DevicePaths which, const FailureAction& onFailure) const
 {
-    return counted([&](int32_t* number) { return call(RM_mplGetDevicePathListCount, &device, number, which); },
-                   refusal);
+    return readCount([&](int32_t* number) { return call(RM_mplGetDevicePathListCount, &device, number, which); },
+                     onFailure);
 }
 
 Paths RendlowDriver::readDevicePaths(const mplIdentifier& device, DevicePaths which, uint32_t count,
-                                     const FailureAction& refusal) const
+                                     const FailureAction& onFailure) const
 {
     const auto read = [&](mplPathList* list) { return call(RM_mplGetDevicePathList, list, which); };
-    return required(readPaths(device, count, refusal.noMemoryMessage, read), refusal);
+    return requirePaths(readPaths(device, count, onFailure.noMemoryMessage, read), onFailure);
 }

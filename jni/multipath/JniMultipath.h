@@ -1,5 +1,6 @@
-// What the multipath natives share. The front end names routes, paths and devices by the texts of their identifiers;
-// it first chooses a host and a device, and the other natives then work on these. Lists are read anew for each call.
+// Functions for the natives that manage the multipath driver of a remote host. A route is a group of paths to one
+// device. The front end identifies routes, paths and devices by texts (see mpFormatDevId()). It first selects a host
+// and a device, and then calls natives that work on this selection. Each native reads the lists of the driver again.
 #pragma once
 
 #include <algorithm>
@@ -15,13 +16,14 @@ using Routes = std::vector<mplRouteEntry>;
 using Paths = std::vector<mplPathEntry>;
 
 constexpr char TEMPLATE_CLASS[] = "RendlowTemplate";
-constexpr uint32_t MAX_DRIVER_ENTRIES = 2048;  // of a list that the driver counts
+constexpr uint32_t MAX_DRIVER_ENTRIES = 2048;  // largest number of entries that a native accepts from the driver
 
-// The kinds of driver.
+// How the driver identifies paths
 enum PlatformType : int32_t {
-    PLATFORM_SCSI_ADDRESSES = 2,  // its paths are named by numbers, which only persistent bindings keep stable
-    PLATFORM_PORT_NAMES = 3,
-    PLATFORM_UDEV = 4,  // port names too
+    // SCSI addresses, which stay the same only if the targets have persistent bindings
+    PLATFORM_SCSI_ADDRESSES = 2,
+    PLATFORM_PORT_NAMES = 3,  // WWPNs
+    PLATFORM_UDEV = 4,        // WWPNs; the operating system also has a device name from udev
 };
 
 // ---- Identifiers and lists
@@ -38,11 +40,11 @@ std::string mpFormatDevId(const mplIdentifier& id);
 std::string formatFcPath(const HBA_NAME& port, const HBA_NAME& target, int lun);
 std::string formatScsiPath(int instance, int target, int lun);
 
-// These keep the valid entries.
+// Remove the entries that the driver has marked as invalid.
 void mpFilterRouteList(Routes& routes);
 void mpFilterPathList(Paths& paths);
 
-// The first entry whose identifier has this text; null without one. The same goes for the two behind it.
+// Returns the first entry whose identifier has this text, or null if there is none.
 template <typename Entry>
 const Entry* findByText(const std::vector<Entry>& entries, mplIdentifier Entry::*id, std::string_view text)
 {
@@ -50,16 +52,20 @@ const Entry* findByText(const std::vector<Entry>& entries, mplIdentifier Entry::
     return found == entries.end() ? nullptr : &*found;
 }
 
-constexpr size_t MAX_PATH_TEXT_LENGTH = 127;  // a longer one names no path
+constexpr size_t MAX_PATH_TEXT_LENGTH = 127;  // findPath() does not find longer texts
 const mplPathEntry* findPath(const Paths& paths, std::string_view text);
-const mplPathEntry* findPathByPrefix(const Paths& paths, std::string_view text);  // an equal text wins
+// Returns the path whose text is equal to `text`. If there is none, returns the first path whose text begins with
+// `text`, or null.
+const mplPathEntry* findPathByPrefix(const Paths& paths, std::string_view text);
 
-// Stores the place of the route whose name, or with BY_DEVICE whose device, has this text. 0, or 1 without one.
+// Finds a route by its name or by the text of its device. Before the call, `modeAndIndex` contains a RouteKey. After
+// it, it contains the index of the route. Returns 0, or 1 if there is no such route.
 enum RouteKey : uint32_t { BY_NAME = 1, BY_DEVICE = 2 };
 int retrieveRouteIdIndex(const Routes& routes, std::string_view key, uint32_t* modeAndIndex);
+// Like retrieveRouteIdIndex(), but returns the route, or null.
 const mplRouteEntry* findRoute(const Routes& routes, RouteKey mode, std::string_view key);
 
-// With commas between them.
+// Returns the texts of the identifiers, separated by commas.
 template <typename Entry>
 std::string joinTexts(const std::vector<Entry>& entries, mplIdentifier Entry::*id)
 {
@@ -69,7 +75,7 @@ std::string joinTexts(const std::vector<Entry>& entries, mplIdentifier Entry::*i
     return texts;
 }
 
-// A list as the driver takes it.
+// A list of paths in the format that the driver expects
 class PathList {
 public:
     PathList(const mplIdentifier& owner, const Paths& paths);
@@ -83,22 +89,29 @@ private:
 
 constexpr jint MAX_NAME_LENGTH = 128, MAX_KEY_LENGTH = 255;
 
-std::string readTextArgument(Java& java, jbyteArray bytes, jint length, jint limit);  // 1 for a length outside the limit
+// Reads a text. Ends the native with RM_STATUS_ERROR if `length` is negative, or greater than `limit`.
+std::string readTextArgument(Java& java, jbyteArray bytes, jint length, jint limit);
 
-// The options of most natives, and the code that the others have for lack of memory.
+// Most natives use these options. The others return the second code if they cannot allocate memory.
 constexpr NativeOptions MULTIPATH_OPTIONS = {.noMemoryCode = RM_STATUS_ERROR};
 constexpr jint NO_PATH_MEMORY_STATUS = 4;
 
-// ---- Steps that fail
+// ---- Failures
 
-constexpr jint USE_CALL_STATUS = 0;  // as a code: that of the call, or 1 when it is the answer that will not do
+// A code of FailureAction. The native returns the status of the failed call, or RM_STATUS_ERROR if the call succeeded
+// but its result is not usable.
+constexpr jint USE_CALL_STATUS = 0;
 
-// How a native ends when a step fails. Messages go to standard output, whatever the trace switch says.
+// Says how a native ends if a part of it fails. The messages are printed on standard output, even if traces are
+// switched off.
 struct FailureAction {
     jint code = RM_STATUS_ERROR;
-    const char* message = nullptr;   // a format for the status
-    const char* noMemoryMessage = nullptr;  // one for the room that could not be had; the code is then the frame's
+    const char* message = nullptr;  // printed with the status as an argument of the format
+    // Printed if memory for a list cannot be allocated. The argument of the format is the number of entries. The
+    // native then returns the noMemoryCode of its options instead of `code`.
+    const char* noMemoryMessage = nullptr;
 
+    // Prints the message, and ends the native.
     [[noreturn]] void operator()(RM_STATUS status = RM_STATUS_OK) const;
 };
 
@@ -106,27 +119,30 @@ constexpr char NO_PATH_MEMORY_MESSAGE[] = "\nError: failed malloc for the route 
 
 // ---- The driver
 
+// The host and the device that the front end has selected
 struct Selection {
-    HBA_NAME gProxyAddr{};
-    mplIdentifier gValidationId{};
-    std::string gValidationIdString;  // its text, unless a native has been given another key since
+    HBA_NAME gProxyAddr{};          // address of the host
+    mplIdentifier gValidationId{};  // identifier of the device
+    // text of the device. chooseKey() can change this text without the identifier.
+    std::string gValidationIdString;
 };
 
 struct PathsResult {
     RM_STATUS status = RM_STATUS_OK;
-    Paths paths = {};  // none after a failure
+    Paths paths = {};  // empty after a failure
 };
 
-// The multipath driver of the chosen host, as one of its adapter ports reaches it. It has its own copy of what is
-// chosen, so a native stays with one host and device whatever other threads choose meanwhile.
+// The multipath driver of the selected host, which is reached through an adapter port. The object copies the selection
+// of the front end. So a native continues with the same host and device, even if another thread changes the selection.
 class RendlowDriver {
 public:
     explicit RendlowDriver(const HBA_NAME& port);
-    explicit RendlowDriver(const PortAddress& address);  // chooses its host
+    // Also selects the host of this address.
+    explicit RendlowDriver(const PortAddress& address);
 
     const HBA_NAME& host() const { return m_selection.gProxyAddr; }
     const HBA_NAME& port() const { return m_port; }
-    // A management call that begins with host and port.
+    // Calls a function of the management API whose first arguments are the host and the port.
     template <typename Function, typename... Arguments>
     RM_STATUS call(Function function, const Arguments&... arguments) const
     {
@@ -136,23 +152,32 @@ public:
     const mplIdentifier& device() const { return m_selection.gValidationId; }
     const std::string& key() const { return m_selection.gValidationIdString; }
     void chooseDevice(const mplIdentifier& device);
-    void chooseKey(const std::string& key);  // one as long as the text of a path means the device that is chosen
+    // Selects a device by its text. If the text has the length of a path, the selection does not change.
+    void chooseKey(const std::string& key);
 
-    int32_t readPlatformType(const FailureAction& refusal = {}) const;
+    int32_t readPlatformType(const FailureAction& onFailure = {}) const;
 
-    // No list is filtered but where it says so.
-    std::optional<Routes> readRoutes(const FailureAction& count = {}, const FailureAction& list = {}) const;  // none: it counts none
-    Routes readRoutesOrFail(const FailureAction& count = {}, const FailureAction& list = {}, const FailureAction& none = {}) const;
-    PathsResult readRoutePaths(const mplRouteEntry& route, const char* noMemory = nullptr) const;
-    Paths readUsablePaths(const mplRouteEntry& route, const FailureAction& refusal = {}) const;  // filtered; at least one
+    // The following functions read lists from the driver. The lists also contain invalid entries, unless noted
+    // otherwise.
+    // Returns nothing if the driver reports that it has no routes. The arguments say how the native ends if the routes
+    // cannot be counted, or if they cannot be read.
+    std::optional<Routes> readRoutes(const FailureAction& count = {}, const FailureAction& list = {}) const;
+    // Like readRoutes(), but ends the native with `none` if the driver has no routes.
+    Routes readRoutesOrFail(const FailureAction& count = {}, const FailureAction& list = {},
+                            const FailureAction& none = {}) const;
+    PathsResult readRoutePaths(const mplRouteEntry& route, const char* noMemoryMessage = nullptr) const;
+    // Returns the valid paths of the route. Ends the native if there are none.
+    Paths readUsablePaths(const mplRouteEntry& route, const FailureAction& onFailure = {}) const;
     Paths readFreePaths() const;
-    // The driver does not count these: a first read with little room tells their number. Its status stands for more
-    // than the most.
-    PathsResult readExportedPaths(uint32_t firstRoom, uint32_t most = UINT32_MAX) const;
+    // The driver has no function that counts exported paths. So the first call has a buffer for `firstCapacity` paths,
+    // and reports their number. If there are more than `maxCount` paths, the result has the status of this first call,
+    // and no paths.
+    PathsResult readExportedPaths(uint32_t firstCapacity, uint32_t maxCount = UINT32_MAX) const;
 
     enum DevicePaths : int32_t { EXPORTED = 0, FREE = 1 };
-    uint32_t countPaths(const mplIdentifier& device, DevicePaths which, const FailureAction& refusal) const;
-    Paths readDevicePaths(const mplIdentifier& device, DevicePaths which, uint32_t count, const FailureAction& refusal) const;
+    uint32_t countPaths(const mplIdentifier& device, DevicePaths which, const FailureAction& onFailure) const;
+    Paths readDevicePaths(const mplIdentifier& device, DevicePaths which, uint32_t count,
+                          const FailureAction& onFailure) const;
 
 private:
     Selection m_selection;
@@ -161,32 +186,38 @@ private:
 
 // ---- Moves
 
-// The other host's system has no path to a disk whose paths are neither exported nor in a route. So each end of the
-// front end, a signal and exit too, waits for who moves them: this lives from the first request to the last. Nothing in
-// between may need the VM, which stands still during an exit.
+// Protects a native that moves paths in several steps. Between the steps, some paths are neither exported nor part of
+// a route. If the native were interrupted then, the remote host could lose its access to a disk. So while an object of
+// this class exists, the front end cannot end: neither by an unload, nor by a signal, nor by exit(). Natives must not
+// call Java during this time, because the VM stands still during exit().
 class PathMove {
 public:
     PathMove();
-    static std::unique_lock<std::shared_mutex> waitForAllAndLock();  // and lets none begin while the lock is held
+    // Waits until no native moves paths. No other native can begin to move paths while the caller holds the lock.
+    static std::unique_lock<std::shared_mutex> waitForAllAndLock();
 
 private:
     std::shared_lock<std::shared_mutex> m_lock;
 };
 
-// For a move of which a request has failed: exports those of the paths that are free, or none unless the chosen one is.
-// No status tells that: the answer may have been lost, and the request sent again.
-void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths, const mplPathEntry* chosen = nullptr);
+// Cleans up after a failed move: exports the paths that are free now. If `chosen` is set, and this path is not free,
+// no path is exported. The function reads the state of the paths from the driver, because the status of the failed
+// request does not show it: the driver may have carried out the request although its reply was lost.
+void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
+                                const mplPathEntry* chosen = nullptr);
 
 // ---- Look-ups
 
-// The device behind the path, or the route, with this text. 0, or 1 when it is not found.
+// Finds the device to which a path or a route leads. Returns 0, or 1 if there is no path or route with this text.
 enum PathSource : int { IN_ROUTES = 0, AMONG_EXPORTED = 1 };
 int GetValidationId(const RendlowDriver& driver, std::string_view text, mplIdentifier* device, PathSource source);
 
 RM_STATUS GetAdapterNumber(const RendlowDriver& driver, int32_t* instance);
-// The SCSI host number of any port of that host; 4 when its attributes name none.
+// Reads the number that the operating system of the remote host has given to a port (its SCSI host). Returns
+// RM_STATUS_OK, RM_STATUS_ERROR_INVALID_ARG if the attributes of the port do not contain this number, or the status of
+// the failed call.
 RM_STATUS GetAdapterHostNumber(const RendlowDriver& driver, const HBA_NAME& port, int* number);
 
 constexpr size_t UDEV_NAME_SIZE = 256;
-// That of the first path that has one; empty without any.
+// Returns the udev name of the first path that has one, or an empty text.
 std::string findUdevName(const RendlowDriver& driver, const Paths& paths);

@@ -1,4 +1,4 @@
-// Giving paths to the chosen device's route, or to a new one.
+// Creates a route for the selected device, and adds paths to its route.
 #include <charconv>
 #include <cstdlib>
 
@@ -7,34 +7,38 @@
 #include "jni/multipath/JniMultipath.h"
 #include "jni/support/JniSupportRoom.h"
 
-// ---- Where paths are named by numbers, a target must keep its number: it has to be bound by its port name.
+// ---- Persistent bindings. On platforms that identify paths by SCSI addresses, the number of a target must not
+// change. So the target needs a persistent binding to its WWPN.
 
-enum BindingRefusal : jint {
-    NOT_BOUND = 140,  // and the two behind it, for a second and third path
+enum BindingStatus : jint {
+    NOT_BOUND = 140,  // for the first path; 141 for the second, 142 for the third
     NOT_BOUND_BY_PORT_NAME = 144,
     NO_BINDING_BY_PORT_NAME = 145,
 };
 
-static bool readNumberBehind(char letter, std::string_view text, uint32_t most, uint32_t* number)
+// Reads the number after a letter. A text without digits after the letter counts as 0.
+static bool parseNumberAfter(char letter, std::string_view text, uint32_t maxNumber, uint32_t* number)
 {
-    uint32_t read = 0;  // also without digits
+    uint32_t read = 0;
     const std::errc error = std::from_chars(text.data() + text.find(letter) + 1, text.data() + text.size(), read).ec;
-    if (error == std::errc::result_out_of_range || read > most)
+    if (error == std::errc::result_out_of_range || read > maxNumber)
         return false;
     *number = read;
     return true;
 }
 
-// As in "frfc0t5d1". 0, or 1.
+// Reads the numbers of adapter and target from a text such as "frfc0t5d1". Returns 0, or 1 if the text is invalid.
 static int parseRoutePath(std::string_view text, uint32_t* adapter, uint32_t* target)
 {
-    constexpr size_t SHORTEST = 6, LONGEST = 32;
-    constexpr uint32_t MOST_ADAPTERS = 256, MOST_TARGETS = 2048;
-    if (text.size() < SHORTEST || text.size() > LONGEST || text.find('c') == text.npos || text.find('t') == text.npos)
+    constexpr size_t MIN_LENGTH = 6, MAX_LENGTH = 32;
+    constexpr uint32_t MAX_ADAPTER = 256, MAX_TARGET = 2048;
+    if (text.size() < MIN_LENGTH || text.size() > MAX_LENGTH || text.find('c') == text.npos ||
+        text.find('t') == text.npos)
         return 1;
-    return !readNumberBehind('c', text, MOST_ADAPTERS, adapter) || !readNumberBehind('t', text, MOST_TARGETS, target);
+    return !parseNumberAfter('c', text, MAX_ADAPTER, adapter) || !parseNumberAfter('t', text, MAX_TARGET, target);
 }
 
+// Returns RM_STATUS_OK if the target is bound to its WWPN, and `notBound` if it has no binding.
 static jint checkBinding(const HBA_NAME& host, const HBA_NAME& port, uint32_t target, jint notBound)
 try {
     const auto bindings =
@@ -56,9 +60,9 @@ try {
 
 static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string_view text, int pathIndex)
 {
-    constexpr uint32_t MOST_ADAPTERS = 128, MOST_TARGETS = 1024;
+    constexpr uint32_t MAX_ADAPTER = 128, MAX_TARGET = 1024;
     uint32_t adapter = 0, target = 0;
-    if (parseRoutePath(text, &adapter, &target) || adapter > MOST_ADAPTERS || target > MOST_TARGETS)
+    if (parseRoutePath(text, &adapter, &target) || adapter > MAX_ADAPTER || target > MAX_TARGET)
         return RM_STATUS_ERROR;
     HBA_NAME port{};
     if (driver.call(RM_mplGetAdapterWwn, int32_t(adapter), &port) != RM_STATUS_OK)
@@ -67,24 +71,26 @@ static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string
     if (RM_GetBindingSupport(driver.host(), port, BINDINGS_CURRENT, &support) != RM_STATUS_OK ||
         !(support & BIND_TO_WWPN))
         return NO_BINDING_BY_PORT_NAME;
-    return checkBinding(driver.host(), port, target, NOT_BOUND + (pathIndex == 1 || pathIndex == 2 ? pathIndex : 0));
+    const jint notBound = NOT_BOUND + (pathIndex == 1 || pathIndex == 2 ? pathIndex : 0);
+    return checkBinding(driver.host(), port, target, notBound);
 }
 
 static void requireBinding(const RendlowDriver& driver, const std::string& path, const char* operation)
 {
-    if (const jint refused = verifyPathPersistentBinding(driver, path, 0)) {
-        jniPrint("\n%s: Error: bad status back from verifyPathPersistentBinding = %x.\n", operation, refused);
-        throw JavaFailure{refused};
+    constexpr int FIRST_PATH = 0;
+    if (const jint failure = verifyPathPersistentBinding(driver, path, FIRST_PATH)) {
+        jniPrint("\n%s: Error: bad status back from verifyPathPersistentBinding = %x.\n", operation, failure);
+        throw JavaFailure{failure};
     }
 }
 
-// ---- Moves of paths
+// ---- Moving paths
 
 namespace {
 
 struct Moves {
-    std::mutex gate;  // while an end waits, none begins
-    std::shared_mutex underWay;
+    std::mutex gate;               // held by waitForAllAndLock() while it waits, so that no other move begins
+    std::shared_mutex inProgress;  // shared by the moves in progress
 };
 
 constinit ProcessWide<Moves, AfterFork::Recreate> gMoves;
@@ -93,14 +99,15 @@ template <typename Lock>
 Lock lockMoves()
 {
     const std::lock_guard gate(gMoves.get().gate);
-    return Lock(gMoves.get().underWay);
+    return Lock(gMoves.get().inProgress);
 }
 
 }  // namespace
 
 PathMove::PathMove() : m_lock(lockMoves<decltype(m_lock)>())
 {
-    // Registered this late, it runs before what the requests need is taken down.
+    // exit() calls functions in the reverse order of their registration. This function is registered during the first
+    // move. So it runs before the network connections, which the moves need, are closed.
     [[maybe_unused]] static const int waitsAtExit = atexit([] { waitForAllAndLock().release(); });
 }
 
@@ -109,7 +116,7 @@ std::unique_lock<std::shared_mutex> PathMove::waitForAllAndLock()
     return lockMoves<std::unique_lock<std::shared_mutex>>();
 }
 
-static Paths freePathsOf(const RendlowDriver& driver, const mplIdentifier& device)
+static Paths readFreePathsOf(const RendlowDriver& driver, const mplIdentifier& device)
 try {
     const uint32_t count = driver.countPaths(device, RendlowDriver::FREE, {});
     return driver.readDevicePaths(device, RendlowDriver::FREE, count, {});
@@ -120,21 +127,22 @@ try {
 void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
                                 const mplPathEntry* chosen)
 {
-    const Paths free = freePathsOf(driver, device);
-    const auto isTaken = [&](const mplPathEntry& path) { return !findPath(free, mpFormatDevId(path.pathId)); };
-    if (chosen && isTaken(*chosen))
+    const Paths freePaths = readFreePathsOf(driver, device);
+    const auto isNotFree = [&](const mplPathEntry& path) { return !findPath(freePaths, mpFormatDevId(path.pathId)); };
+    if (chosen && isNotFree(*chosen))
         return;
-    std::erase_if(paths, isTaken);  // the driver exports all of a list or none
+    std::erase_if(paths, isNotFree);  // if one path of a list cannot be exported, the driver exports none of them
     if (!paths.empty())
         driver.call(RM_mplExportPaths, PathList(device, paths));
 }
 
 // ---- A new route
 
-// It is named after its first path, which is the primary one.
+// Creates a route from the paths. The path with the index `first` becomes the primary path, and gives the route its
+// name.
 static RM_STATUS createRoute(const RendlowDriver& driver, Paths paths, size_t first)
 {
-    constexpr uint8_t FIRST_OPTIONS = 0x01 | 0x02;
+    constexpr uint8_t INITIAL_OPTIONS = 0x01 | 0x02;
     constexpr uint32_t CONTROL_SIZE = offsetof(mplRouteControl, primary) + sizeof(mplPrimaryPath);
     if (first != 0) {
         std::swap(paths[0], paths[first]);
@@ -143,7 +151,7 @@ static RM_STATUS createRoute(const RendlowDriver& driver, Paths paths, size_t fi
     }
     paths.resize(std::min<size_t>(paths.size(), MPL_MAX_PATHS));
     const mplRouteControl control = {.controlType = MPL_CONTROL_ONE_PATH,
-                                     .optionBits = FIRST_OPTIONS,
+                                     .optionBits = INITIAL_OPTIONS,
                                      .reserved = {CONTROL_SIZE, uint32_t(paths.size())},
                                      .primary = {paths[0].pathId, paths[0].validationId}};
     const RM_STATUS failed = driver.call(RM_mplCreateRoute, PathList(paths[0].pathId, paths), &control);
@@ -186,19 +194,20 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
     });
 }
 
-// ---- One more path
+// ---- Adding a path to a route
 
 namespace {
 
-struct RouteWithRoom {
+struct ExtendableRoute {
     mplIdentifier name, device;
     Paths paths;
 };
 
 }  // namespace
 
-// Here it is a route's first path that tells its device.
-static RouteWithRoom routeOfChosenDevice(const RendlowDriver& driver)
+// Returns the route of the selected device, if it can have another path. Otherwise ends the native. The device of a
+// route is that of its first path.
+static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
 {
     for (const mplRouteEntry& route : driver.readRoutesOrFail()) {
         Paths paths = driver.readRoutePaths(route).paths;
@@ -212,8 +221,9 @@ static RouteWithRoom routeOfChosenDevice(const RendlowDriver& driver)
     throw JavaFailure{RM_STATUS_ERROR};
 }
 
-// An exported path is imported first, and then goes to the route under the name of its device.
-static std::optional<PathList> importedPath(const RendlowDriver& driver, const RouteWithRoom& route, mplPathEntry path)
+// Imports an exported path. Returns the list with which the path can be added to the route, or nothing if the import
+// failed.
+static std::optional<PathList> importPath(const RendlowDriver& driver, const ExtendableRoute& route, mplPathEntry path)
 {
     if (driver.call(RM_mplImportPaths, PathList(route.device, {path})) != RM_STATUS_OK)
         return std::nullopt;
@@ -221,36 +231,38 @@ static std::optional<PathList> importedPath(const RendlowDriver& driver, const R
     return PathList(route.device, {path});
 }
 
-// A free one goes there under the route's own name.
-static std::optional<PathList> freePath(const RendlowDriver& driver, const RouteWithRoom& route,
-                                        const std::string& text, decltype(findPath)* find)
+// Finds a free path. Returns the list with which the path can be added to the route, or nothing if there is no such
+// path. The owner of this list has to be the route, and not the device as in importPath().
+static std::optional<PathList> findFreePath(const RendlowDriver& driver, const ExtendableRoute& route,
+                                            const std::string& text, decltype(findPath)* find)
 {
-    constexpr size_t LONGEST = 63;
+    constexpr size_t MAX_LENGTH = 63;
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::FREE, {USE_CALL_STATUS});
     if (count == 0)
         return std::nullopt;
     const Paths paths = driver.readDevicePaths(route.device, RendlowDriver::FREE, count, {USE_CALL_STATUS});
-    const mplPathEntry* path = text.size() <= LONGEST ? find(paths, text) : nullptr;
+    const mplPathEntry* path = text.size() <= MAX_LENGTH ? find(paths, text) : nullptr;
     return path ? std::optional(PathList(route.name, {*path})) : std::nullopt;
 }
 
-static RM_STATUS addPath(const RendlowDriver& driver, const RouteWithRoom& route, const std::string& text)
+static RM_STATUS addPath(const RendlowDriver& driver, const ExtendableRoute& route, const std::string& text)
 {
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::EXPORTED, {USE_CALL_STATUS});
     Paths exported = driver.readDevicePaths(route.device, RendlowDriver::EXPORTED, count, {});
-    // The whole text of a path that cannot be added, as "...:lun:1", is not the beginning of another, as "...:lun:12".
-    const bool isWhole = findPath(exported, text) || findPath(route.paths, text);
+    // The front end can pass the beginning of a text. But if `text` is the complete text of any path, it must not
+    // match a longer one: "...:lun:1" is also the beginning of "...:lun:12".
+    const bool isCompleteText = findPath(exported, text) || findPath(route.paths, text);
     mpFilterPathList(exported);
-    const mplPathEntry* const given = findPath(exported, text);
+    const mplPathEntry* const exportedPath = findPath(exported, text);
     const PathMove move;
-    std::optional<PathList> path = given ? importedPath(driver, route, *given) : std::nullopt;
+    std::optional<PathList> path = exportedPath ? importPath(driver, route, *exportedPath) : std::nullopt;
     if (!path)
-        path = freePath(driver, route, text, isWhole ? findPath : findPathByPrefix);
+        path = findFreePath(driver, route, text, isCompleteText ? findPath : findPathByPrefix);
     if (!path)
         return RM_STATUS_ERROR;
     const RM_STATUS status = driver.call(RM_mplAddPathListToRoute, *path);
-    if (given && status != RM_STATUS_OK)
-        exportPathsAfterFailedMove(driver, route.device, {*given});
+    if (exportedPath && status != RM_STATUS_OK)
+        exportPathsAfterFailedMove(driver, route.device, {*exportedPath});
     return status;
 }
 
@@ -262,6 +274,6 @@ jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jb
 
         if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES)
             requireBinding(driver, text, "AddPathToRoute");
-        return addPath(driver, routeOfChosenDevice(driver), text);
+        return addPath(driver, findRouteOfSelectedDevice(driver), text);
     });
 }

@@ -1,16 +1,17 @@
-// What a host's driver tells of itself, and its heartbeat.
+// Reads the type of the multipath driver and the number of an adapter, and reads or changes the heartbeat of paths.
 #include <span>
 
 #include "jni/multipath/JniMultipath.h"
 
-// The platform type; 0 without one.
+// Returns the PlatformType of the host, or 0 if it has no multipath driver.
 jint Java_RmApiJni_JniGetMpHostEnabled(JNIEnv* env, jobject, jbyteArray host, jbyteArray port)
 {
     return runNative(env, {.failureResult = 0},
                      [&](Java& java) { return RendlowDriver(java.address(host, port)).readPlatformType(); });
 }
 
-// The driver's number of the port; -1 without one. The host is not chosen by this.
+// Returns the number that the driver has given to the port, or -1 if there is none. Unlike most natives with a host,
+// this one does not select the host.
 jint Java_RmApiJni_JniGetMpAdapterNumber(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg)
 {
     constexpr jint NONE = -1;
@@ -21,8 +22,8 @@ jint Java_RmApiJni_JniGetMpAdapterNumber(JNIEnv* env, jobject, jbyteArray hostAr
     });
 }
 
-// The last of that name counts.
-static std::optional<uint32_t> valueOf(std::span<const mplCfgParamEntry> parameters, std::string_view name)
+// Finds the value of a parameter. If there are several with this name, the last one counts.
+static std::optional<uint32_t> findParameter(std::span<const mplCfgParamEntry> parameters, std::string_view name)
 {
     std::optional<uint32_t> value;
     for (const mplCfgParamEntry& parameter : parameters)
@@ -42,8 +43,8 @@ jint Java_RmApiJni_JniMpGetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray p
         if (RM_mplGetCfgParam(driver.host(), driver.port(), parameters, &count) != RM_STATUS_OK ||
             count > MPL_MAX_CFG_PARAMS)
             return RM_STATUS_ERROR;
-        const auto interval = valueOf({parameters, count}, "hbeat-interval");
-        const auto failures = valueOf({parameters, count}, "hbeat-fail");
+        const auto interval = findParameter({parameters, count}, "hbeat-interval");
+        const auto failures = findParameter({parameters, count}, "hbeat-fail");
         if (!interval || !failures)
             return RM_STATUS_ERROR;
         setIntervals(holder, *interval, *failures);

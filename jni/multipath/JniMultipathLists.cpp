@@ -1,4 +1,4 @@
-// The texts of identifiers, and what is done with lists that have been read.
+// Formats identifiers as texts, and searches and filters lists of routes and paths.
 #include <cstdio>
 
 #include "common/Bytes.h"
@@ -9,14 +9,14 @@
 
 // ---- Texts
 
-static std::string upperHex(const void* bytes, size_t count)
+static std::string formatUpperCaseHex(const void* bytes, size_t count)
 {
     return upperCase(hexText(bytes, count));
 }
 
 std::string formatFcPath(const HBA_NAME& port, const HBA_NAME& target, int lun)
 {
-    return "hba:" + upperHex(&port, sizeof port) + ":tgt:" + upperHex(&target, sizeof target) +
+    return "hba:" + formatUpperCaseHex(&port, sizeof port) + ":tgt:" + formatUpperCaseHex(&target, sizeof target) +
            ":lun:" + std::to_string(lun);
 }
 
@@ -31,13 +31,13 @@ std::string mpFormatDevId(const mplIdentifier& id)
         case MPL_ID_NAME:
         case MPL_ID_NAME_2:
             if (id.idFormat == MPL_ID_BINARY)
-                return upperHex(id.value, std::min<size_t>(id.idLength, sizeof id.value));
+                return formatUpperCaseHex(id.value, std::min<size_t>(id.idLength, sizeof id.value));
             [[fallthrough]];
         case MPL_ID_TEXT:
             return std::string(textOf(id.value));
         case MPL_ID_WWN:
         case MPL_ID_WWN_2:
-            return upperHex(id.value, sizeof(HBA_NAME));
+            return formatUpperCaseHex(id.value, sizeof(HBA_NAME));
         case MPL_ID_NUMBER:
             return formatText("%X", loadLe<uint32_t>(id.value));
         case MPL_ID_SCSI_ADDRESS: {
@@ -75,8 +75,8 @@ const mplPathEntry* findPath(const Paths& paths, std::string_view text)
 
 const mplPathEntry* findPathByPrefix(const Paths& paths, std::string_view text)
 {
-    if (const mplPathEntry* equal = findByText(paths, &mplPathEntry::pathId, text))
-        return equal;
+    if (const mplPathEntry* pathWithEqualText = findByText(paths, &mplPathEntry::pathId, text))
+        return pathWithEqualText;
     const auto found = std::ranges::find_if(
         paths, [&](const mplPathEntry& path) { return mpFormatDevId(path.pathId).starts_with(text); });
     return found == paths.end() ? nullptr : &*found;

@@ -1,4 +1,5 @@
-// From a path to its device, and to the numbers and the name that the host's operating system has for it.
+// Finds the device of a path, and the numbers and names that the operating system of the remote host uses for ports
+// and devices.
 #include <charconv>
 
 #include "RmAttributes.h"
@@ -10,13 +11,13 @@
 
 // ---- Devices
 
-static std::optional<mplIdentifier> deviceBehind(const Paths& paths, std::string_view text)
+static std::optional<mplIdentifier> findDeviceOfPath(const Paths& paths, std::string_view text)
 {
     const mplPathEntry* path = findByText(paths, &mplPathEntry::pathId, text);
     return path ? std::optional(path->validationId) : std::nullopt;
 }
 
-static std::optional<mplIdentifier> deviceInRoutes(const RendlowDriver& driver, std::string_view text)
+static std::optional<mplIdentifier> findDeviceInRoutes(const RendlowDriver& driver, std::string_view text)
 {
     for (const mplRouteEntry& route :
          driver.readRoutesOrFail({.message = "\nERROR: GetValidationId:  back from route count."})) {
@@ -25,7 +26,7 @@ static std::optional<mplIdentifier> deviceInRoutes(const RendlowDriver& driver, 
             continue;
         if (mpFormatDevId(route.routeId) == text)
             return paths.empty() ? route.validationId : paths[0].validationId;
-        if (const auto device = deviceBehind(paths, text))
+        if (const auto device = findDeviceOfPath(paths, text))
             return device;
     }
     return std::nullopt;
@@ -33,11 +34,11 @@ static std::optional<mplIdentifier> deviceInRoutes(const RendlowDriver& driver, 
 
 int GetValidationId(const RendlowDriver& driver, std::string_view text, mplIdentifier* device, PathSource source)
 try {
-    const auto found =
-        source == IN_ROUTES ? deviceInRoutes(driver, text) : deviceBehind(driver.readExportedPaths(0).paths, text);
-    if (!found)
+    const auto foundDevice = source == IN_ROUTES ? findDeviceInRoutes(driver, text)
+                                                 : findDeviceOfPath(driver.readExportedPaths(0).paths, text);
+    if (!foundDevice)
         return 1;
-    *device = *found;
+    *device = *foundDevice;
     return 0;
 } catch (const JavaFailure&) {
     return 1;
@@ -52,14 +53,14 @@ RM_STATUS GetAdapterNumber(const RendlowDriver& driver, int32_t* instance)
     return driver.call(RM_mplGetAdapterDriverDeviceInstance, instance);
 }
 
-// As in "/sys/class/scsi_host/host3".
-static bool readHostNumber(std::string_view name, int* number)
+// Reads the number from a name such as "/sys/class/scsi_host/host3".
+static bool parseHostNumber(std::string_view name, int* number)
 {
     for (const std::string_view word : {"scsi_host", "host"}) {
-        const size_t place = name.find(word);
-        if (place == name.npos)
+        const size_t position = name.find(word);
+        if (position == name.npos)
             return false;
-        name.remove_prefix(place + word.size());
+        name.remove_prefix(position + word.size());
     }
     return std::from_chars(name.data(), name.data() + name.size(), *number).ec == std::errc();
 }
@@ -73,19 +74,20 @@ RM_STATUS GetAdapterHostNumber(const RendlowDriver& driver, const HBA_NAME& port
     if (!name)
         jniPrint("ERROR: RM_GetPortAttributes: RM_GetAttributeValue call failed for Attribute ID %x (%d)\n",
                  OSDeviceName, RM_STATUS_ERROR_INVALID_ARG);
-    return name && readHostNumber(*name, number) ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_ARG;
+    return name && parseHostNumber(*name, number) ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 // ---- Names
 
-static std::optional<std::string> scsiAddressOf(const RendlowDriver& driver, const FcPath& path)
+// Returns a text such as "3:0:5:1": SCSI host, bus, target and LUN. Returns nothing if the target is not found.
+static std::optional<std::string> findScsiAddress(const RendlowDriver& driver, const FcPath& path)
 {
-    constexpr uint32_t MOST_TARGETS = 1024;
+    constexpr uint32_t MAX_TARGETS = 1024;
     int hostNumber = 0;
     if (GetAdapterHostNumber(driver, path.port, &hostNumber) != RM_STATUS_OK)
         return std::nullopt;
     const auto targets =
-        fetchList(&RM_NodeInfo::entries, {.first = MOST_TARGETS, .retryCodes = {}},
+        fetchList(&RM_NodeInfo::entries, {.first = MAX_TARGETS, .retryCodes = {}},
                   [&](RM_NodeInfo* list) { return RM_GetAllNodeInfo(driver.host(), path.port, list); });
     const auto target = std::ranges::find(targets.entries, path.target, &RM_NodeInfoEntry::wwpn);
     if (target == targets.entries.end())
@@ -95,13 +97,13 @@ static std::optional<std::string> scsiAddressOf(const RendlowDriver& driver, con
 
 std::string findUdevName(const RendlowDriver& driver, const Paths& paths)
 {
-    constexpr size_t SHORTEST = 3;
+    constexpr size_t MIN_NAME_LENGTH = 3;
     for (const mplPathEntry& entry : paths) {
         const auto path = loadLe<FcPath>(entry.pathId.value);
-        const auto address = scsiAddressOf(driver, path);
+        const auto address = findScsiAddress(driver, path);
         char name[UDEV_NAME_SIZE] = {};
         if (address && RM_getUdevDeviceName(driver.host(), path.port, address->c_str(), name) == RM_STATUS_OK &&
-            textOf(name).size() >= SHORTEST)
+            textOf(name).size() >= MIN_NAME_LENGTH)
             return std::string(textOf(name));
     }
     return "";

@@ -1,11 +1,11 @@
-// One path: its status and information, and its moves between a route, the free and the exported paths. The host that
-// these natives are given is not used.
+// Natives for one path: they read and change its status, and move it between a route, the free paths and the exported
+// paths. Their host argument is not used. They always use the selected host.
 #include "jni/multipath/JniMultipath.h"
 
 // ---- Status and information
 
-// unknown: what the message names when the route has no such path.
-static mplPathEntry requirePath(const Paths& paths, const std::string& text, const std::string& unknown)
+// Returns the path with this text, or ends the native. The message then contains `routeText`.
+static mplPathEntry requirePath(const Paths& paths, const std::string& text, const std::string& routeText)
 {
     for (const mplPathEntry& path : paths) {
         const std::string name = mpFormatDevId(path.pathId);
@@ -14,11 +14,11 @@ static mplPathEntry requirePath(const Paths& paths, const std::string& text, con
         else if (name == text)
             return path;
     }
-    jniPrint("\nError: no matching paths for route %s.\n", unknown.c_str());
+    jniPrint("\nError: no matching paths for route %s.\n", routeText.c_str());
     throw JavaFailure{RM_STATUS_ERROR};
 }
 
-static mplPathStatus statusOf(const RendlowDriver& driver, const mplPathEntry& path)
+static mplPathStatus readPathStatus(const RendlowDriver& driver, const mplPathEntry& path)
 {
     mplPathStatus status{.size = sizeof status};
     requireSuccess(driver.call(RM_mplGetPathStatus, &path.pathId, &path.validationId, &status));
@@ -43,23 +43,25 @@ jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
         const Paths paths =
             driver.readUsablePaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"
                                                        "\nnumber of paths for this route = 0.\n"});
-        const auto [size, item, state, counters, values] = statusOf(driver, requirePath(paths, text, text));
+        const auto [size, item, state, counters, values] = readPathStatus(driver, requirePath(paths, text, text));
         setStatus(holder, state, counters[0], counters[1], counters[2], counters[3], values[0], values[1], values[2],
                   values[3], values[4]);
         return RM_STATUS_OK;
     });
 }
 
-// Item 1 is the state; the bits behind it are the counters, which can only be cleared.
-static void changeItem(mplPathStatus& status, jint item, bool isEnabled)
+// Changes one item of the status: 1 is the state of the path, and 2, 4, 8 and 16 are its counters. A counter can only
+// be set to 0.
+static void changeStatusItem(mplPathStatus& status, jint item, bool isEnabled)
 {
     constexpr uint32_t ENABLED = 1, DISABLED = 5;
     status.item = uint32_t(item);
-    if (item == 1)
+    constexpr jint STATE = 1, FIRST_COUNTER = 2;
+    if (item == STATE)
         status.state = isEnabled ? ENABLED : DISABLED;
-    for (size_t place = 0; place < std::size(status.counters); ++place)
-        if (item == 2 << place)
-            status.counters[place] = 0;
+    for (size_t i = 0; i < std::size(status.counters); ++i)
+        if (item == FIRST_COUNTER << i)
+            status.counters[i] = 0;
 }
 
 jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray keyArg,
@@ -81,14 +83,14 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
         const Paths paths =
             driver.readUsablePaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"});
         const mplPathEntry path = requirePath(paths, text, key);
-        mplPathStatus status = statusOf(driver, path);
-        changeItem(status, item, value);
+        mplPathStatus status = readPathStatus(driver, path);
+        changeStatusItem(status, item, value);
         return driver.call(RM_mplSetPathStatus, &path.pathId, &path.validationId, &status);
     });
 }
 
-// Of the first path with this text that tells it.
-static std::optional<mplPathInfo> infoOf(const RendlowDriver& driver, const Paths& paths, const std::string& text)
+// Returns the information about the first path with this text for which the driver returns any.
+static std::optional<mplPathInfo> readPathInfo(const RendlowDriver& driver, const Paths& paths, const std::string& text)
 {
     for (const mplPathEntry& path : paths) {
         mplPathInfo info{.size = sizeof info};
@@ -117,7 +119,7 @@ jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyte
         const auto [failed, paths] = driver.readRoutePaths(*route, NO_PATH_MEMORY_MESSAGE);
         if (failed)
             jniPrint("error getting path list for path  %s.\n", text.c_str());
-        const std::optional<mplPathInfo> info = infoOf(driver, paths, text);
+        const std::optional<mplPathInfo> info = readPathInfo(driver, paths, text);
         if (!info)
             return RM_STATUS_ERROR;
         setInfo(holder, info->shortText, info->middleText, info->longText, info->values[0], info->values[1],

@@ -1,4 +1,5 @@
-// A route's end, and its control: how it uses its paths. The host that these natives are given is not used.
+// Deletes routes, and reads and changes their control record, which says how a route uses its paths. The host argument
+// of these natives is not used. They always use the selected host.
 #include "jni/multipath/JniMultipath.h"
 
 jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray nameArg,
@@ -17,7 +18,7 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
             return RM_STATUS_ERROR;
         }
         auto [failed, paths] = driver.readRoutePaths(*route);
-        if (!failed && paths.empty())  // its last path was removed
+        if (!failed && paths.empty())  // a route whose last path was removed; no path has to be exported
             return driver.call(RM_mplDeleteRoute, &route->routeId);
         mpFilterPathList(paths);
         if (paths.empty())
@@ -35,10 +36,11 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
     });
 }
 
-// ---- The control
+// ---- The control record
 
-// What its type does not use is 0.
-static mplRouteControl controlOf(const RendlowDriver& driver, const mplRouteEntry& route, const FailureAction& refusal)
+// Reads the control record. The part that a record of this type does not use contains zeros.
+static mplRouteControl readRouteControl(const RendlowDriver& driver, const mplRouteEntry& route,
+                                        const FailureAction& refusal)
 {
     mplRouteControl control{.set = {}};
     if (const RM_STATUS failed = driver.call(RM_mplGetRouteControl, &route.routeId, &control, uint32_t(sizeof control)))
@@ -50,7 +52,7 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
                                       jobject holder)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
-        constexpr FailureAction NO_ROUTE = {5};
+        constexpr FailureAction NO_ROUTE = {.code = 5};  // the front end expects this code
         const auto setControl = java.method<void(String, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint)>(
             TEMPLATE_CLASS, "SetTargetMpRouteCntrl");
         RendlowDriver driver(java.name(port));
@@ -62,20 +64,22 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
         if (!route)
             NO_ROUTE();
-        const mplRouteControl control = controlOf(driver, *route, NO_ROUTE);
+        const mplRouteControl control = readRouteControl(driver, *route, NO_ROUTE);
         const auto option = [&](int bit) { return control.optionBits >> bit & 1; };
-        const auto slot = [&](int place) {
-            return control.controlType == MPL_CONTROL_PATH_SET ? control.set.slots[place].slotInUse : 0;
+        const auto isSlotUsed = [&](int index) {
+            return control.controlType == MPL_CONTROL_PATH_SET ? control.set.slots[index].slotInUse : 0;
         };
         setControl(holder, mpFormatDevId(route->routeId), control.controlType, option(0), option(1), option(2),
-                   option(3), option(4), slot(0), slot(1), slot(2), option(5));
+                   option(3), option(4), isSlotUsed(0), isSlotUsed(1), isSlotUsed(2), option(5));
         return RM_STATUS_OK;
     });
 }
 
+// Switches an option of the control record on or off. `setting` is the number that the front end uses for the option.
+// Of the options with the bits 0x04, 0x08 and 0x10, only one can be on. Unknown settings have no effect.
 static void changeOption(mplRouteControl& control, jint setting, jint value)
 {
-    constexpr uint8_t ONE_OF_THREE = 0x04 | 0x08 | 0x10;
+    constexpr uint8_t EXCLUSIVE_OPTIONS = 0x04 | 0x08 | 0x10;
     constexpr struct Option {
         jint setting;
         uint8_t bit;
@@ -84,11 +88,12 @@ static void changeOption(mplRouteControl& control, jint setting, jint value)
     const Option* option = std::ranges::find(OPTIONS, setting, &Option::setting);
     if (option == std::end(OPTIONS))
         return;
-    const uint8_t cleared = value == 1 && option->bit & ONE_OF_THREE ? ONE_OF_THREE : option->bit;
-    control.optionBits = uint8_t((control.optionBits & ~cleared) | (value & 1 ? option->bit : 0));
+    const uint8_t bitsToClear = value == 1 && option->bit & EXCLUSIVE_OPTIONS ? EXCLUSIVE_OPTIONS : option->bit;
+    control.optionBits = uint8_t((control.optionBits & ~bitsToClear) | (value & 1 ? option->bit : 0));
 }
 
-// A new set has all paths; one that is there gets one more slot in use.
+// Changes the route to a control record with a set of paths. If the record already has a set, only the given slot is
+// marked as used. Otherwise all paths of the route are stored in the set.
 static void changeToPathSet(mplRouteControl& control, const Paths& paths, jint slot)
 {
     if (control.controlType != MPL_CONTROL_PATH_SET) {
@@ -105,6 +110,7 @@ static void changeToPathSet(mplRouteControl& control, const Paths& paths, jint s
     control.set.pathCount = uint32_t(paths.size());
 }
 
+// Changes the type of the control record, and fills the part that this type uses.
 static void changeType(mplRouteControl& control, const RendlowDriver& driver, const mplRouteEntry& route, jint type,
                        jint slot)
 {
@@ -138,7 +144,7 @@ jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         if (!route)
             return RM_STATUS_ERROR;
         mplRouteControl control =
-            controlOf(driver, *route, {.message = "\nError: back from RM_mplGetPathControl; status = %d.\n"});
+            readRouteControl(driver, *route, {.message = "\nError: back from RM_mplGetPathControl; status = %d.\n"});
         if (setting == CONTROL_TYPE)
             changeType(control, driver, *route, value, slot);
         else
@@ -164,7 +170,7 @@ jint Java_RmApiJni_JniMpMakePathPrimaryPath(JNIEnv* env, jobject, jbyteArray por
         const mplPathEntry* path = findPath(paths, text);
         if (!path)
             return RM_STATUS_ERROR;
-        mplRouteControl control = controlOf(driver, *route, {USE_CALL_STATUS});
+        mplRouteControl control = readRouteControl(driver, *route, {USE_CALL_STATUS});
         if (control.controlType != MPL_CONTROL_ONE_PATH)
             return HAS_NO_PRIMARY_PATH;
         control.primary = {path->pathId, path->validationId};

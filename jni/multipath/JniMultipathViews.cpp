@@ -1,40 +1,41 @@
-// How a host and one of its devices are routed.
+// Reads for the front end which routes and paths a host or a device has.
 #include "jni/multipath/JniMultipath.h"
 
-constexpr char NOTHING[] = " ";  // in place of a name or a list
+constexpr char NOTHING[] = " ";  // the front end expects this text for an empty name or list
 constexpr FailureAction NO_DRIVER = {RM_STATUS_ERROR_NOT_SUPPORTED};
 constexpr jint UNKNOWN_DEVICE = 5;
 
-// ---- Paths outside of routes
+// ---- Paths that belong to no route
 
 namespace {
 
-struct LoosePaths {
+struct UnroutedPaths {
     Paths free, exported;
 };
 
-// The platform type; the number and the names of the free paths; those of the exported ones.
-using SetLoosePaths = void(jint, jint, String, jint, String);
+// Arguments: platform type, number of free paths, their names, number of exported paths, their names
+using SetUnroutedPaths = void(jint, jint, String, jint, String);
 
 }  // namespace
 
-// Exported paths that cannot be read count as none.
-static LoosePaths readLoosePaths(const RendlowDriver& driver)
+// If the exported paths cannot be read, the list of exported paths is empty.
+static UnroutedPaths readUnroutedPaths(const RendlowDriver& driver)
 {
-    LoosePaths loose{driver.readFreePaths(), driver.readExportedPaths(1).paths};
-    mpFilterPathList(loose.exported);
-    return loose;
+    UnroutedPaths unrouted{driver.readFreePaths(), driver.readExportedPaths(1).paths};
+    mpFilterPathList(unrouted.exported);
+    return unrouted;
 }
 
-static std::string namesOf(const Paths& paths)
+static std::string formatNames(const Paths& paths)
 {
     return paths.empty() ? NOTHING : joinTexts(paths, &mplPathEntry::pathId);
 }
 
-static void tell(const Method<SetLoosePaths>& set, jobject holder, int32_t platform, const LoosePaths& loose)
+static void passToJava(const Method<SetUnroutedPaths>& set, jobject holder, int32_t platform,
+                       const UnroutedPaths& unrouted)
 {
-    set(holder, platform, jint(loose.free.size()), namesOf(loose.free), jint(loose.exported.size()),
-        namesOf(loose.exported));
+    set(holder, platform, jint(unrouted.free.size()), formatNames(unrouted.free), jint(unrouted.exported.size()),
+        formatNames(unrouted.exported));
 }
 
 // ---- The host
@@ -44,7 +45,7 @@ jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jby
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
         const JavaClass type = java.lookUpClass(TEMPLATE_CLASS);
         const auto setRoutes = type.method<void(jint, jint, String)>("SetPlatformMpRouteInfo");
-        const auto setPaths = type.method<SetLoosePaths>("SetTargetMpPlatPathListInfo");
+        const auto setPaths = type.method<SetUnroutedPaths>("SetTargetMpPlatPathListInfo");
         java.requireNotNull(holder);
         const RendlowDriver driver(java.address(host, port));
 
@@ -55,7 +56,7 @@ jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jby
         } else {
             setRoutes(holder, platform, 0, NOTHING);
         }
-        tell(setPaths, holder, platform, readLoosePaths(driver));
+        passToJava(setPaths, holder, platform, readUnroutedPaths(driver));
         return RM_STATUS_OK;
     });
 }
@@ -64,15 +65,18 @@ jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jby
 
 namespace {
 
-// The front end has two views of a device, and each expects its own texts for one without a route.
+// The texts for a device without a route. The front end shows a device in two views, and each view expects other
+// texts.
 struct ViewStyle {
-    const char* nameWithoutAnyRoute;  // on the whole host
+    const char* nameWithoutRoutesOnHost;  // if the host has no routes at all
     const char* nameWithoutRoute;
     const char* pathsWithoutRoute;
-    bool survivesUdevSetter;
+    bool ignoresUdevException;  // continues if setUdevName() throws an exception
 };
-constexpr ViewStyle BY_KEY = {"  ", ",", "  ", true};
-constexpr ViewStyle BY_TARGET = {"  ", "  ", "", false};
+constexpr ViewStyle BY_KEY = {
+    .nameWithoutRoutesOnHost = "  ", .nameWithoutRoute = ",", .pathsWithoutRoute = "  ", .ignoresUdevException = true};
+constexpr ViewStyle BY_TARGET = {
+    .nameWithoutRoutesOnHost = "  ", .nameWithoutRoute = "  ", .pathsWithoutRoute = "", .ignoresUdevException = false};
 
 class DeviceView {
 public:
@@ -81,22 +85,22 @@ public:
         const JavaClass type = java.lookUpClass(TEMPLATE_CLASS);
         m_setRoute = type.method<SetRoute>("SetMpRouteInfo");
         m_setUdevName = type.method<void(String)>("setUdevName");
-        m_setLoosePaths = type.method<SetLoosePaths>("SetMpRoutePathInfo");
+        m_setUnroutedPaths = type.method<SetUnroutedPaths>("SetMpRoutePathInfo");
         java.requireNotNull(holder);
     }
 
-    // The device that is chosen.
+    // Passes the routes and paths of the selected device to Java.
     void show(const RendlowDriver& driver, int32_t platform) const
     {
         showRoute(driver, platform);
-        LoosePaths loose = readLoosePaths(driver);
-        for (Paths* paths : {&loose.free, &loose.exported})
+        UnroutedPaths unrouted = readUnroutedPaths(driver);
+        for (Paths* paths : {&unrouted.free, &unrouted.exported})
             std::erase_if(*paths, [&](const auto& path) { return mpFormatDevId(path.validationId) != driver.key(); });
-        tell(m_setLoosePaths, m_holder, platform, loose);
+        passToJava(m_setUnroutedPaths, m_holder, platform, unrouted);
     }
 
 private:
-    // The platform type, the route's name; the number and the names of its paths, and the place of the primary one.
+    // Arguments: platform type, name of the route, number of paths, their names, index of the primary path
     using SetRoute = void(jint, String, jint, String, jint);
 
     void showRoute(const RendlowDriver& driver, int32_t platform) const
@@ -106,7 +110,7 @@ private:
         };
         std::optional<Routes> routes = driver.readRoutes();
         if (!routes)
-            return set(m_style.nameWithoutAnyRoute, 0, m_style.pathsWithoutRoute, 0);
+            return set(m_style.nameWithoutRoutesOnHost, 0, m_style.pathsWithoutRoute, 0);
         mpFilterRouteList(*routes);
         const mplRouteEntry* route = findRoute(*routes, BY_DEVICE, driver.key());
         if (!route)
@@ -114,25 +118,25 @@ private:
 
         const Paths paths = driver.readUsablePaths(*route);
         showUdevName(platform == PLATFORM_UDEV ? findUdevName(driver, paths) : "");
-        set(mpFormatDevId(route->routeId), paths.size(), namesOf(paths), primaryOf(paths));
+        set(mpFormatDevId(route->routeId), paths.size(), formatNames(paths), findPrimaryPath(paths));
     }
 
     void showUdevName(const std::string& name) const
     {
         const auto set = [&] { m_setUdevName(m_holder, name.empty() ? NOTHING : name); };
-        if (m_style.survivesUdevSetter)
+        if (m_style.ignoresUdevException)
             m_java.runCatchingException(set);
         else
             set();
     }
 
-    // The last that says so.
-    static jint primaryOf(const Paths& paths)
+    // Returns the index of the last path that is marked as primary, or 0 if there is none.
+    static jint findPrimaryPath(const Paths& paths)
     {
-        size_t place = paths.size() - 1;
-        while (place > 0 && !(paths[place].pathFlags & MPL_PATH_PRIMARY))
-            --place;
-        return jint(place);
+        size_t index = paths.size() - 1;
+        while (index > 0 && !(paths[index].pathFlags & MPL_PATH_PRIMARY))
+            --index;
+        return jint(index);
     }
 
     Java& m_java;
@@ -140,7 +144,7 @@ private:
     const ViewStyle& m_style;
     Method<SetRoute> m_setRoute;
     Method<void(String)> m_setUdevName;
-    Method<SetLoosePaths> m_setLoosePaths;
+    Method<SetUnroutedPaths> m_setUnroutedPaths;
 };
 
 }  // namespace
@@ -160,8 +164,9 @@ jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jb
     });
 }
 
-static std::string pathTo(const RendlowDriver& driver, int32_t platform, const HBA_NAME& target, jint targetNumber,
-                          jint lun)
+// Returns the text of a path to a LUN, in the format of this platform.
+static std::string formatPath(const RendlowDriver& driver, int32_t platform, const HBA_NAME& target, jint targetNumber,
+                              jint lun)
 {
     if (platform == PLATFORM_PORT_NAMES || platform == PLATFORM_UDEV)
         return formatFcPath(driver.port(), target, lun);
@@ -174,18 +179,18 @@ static std::string pathTo(const RendlowDriver& driver, int32_t platform, const H
 }
 
 jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host, jbyteArray port, jbyteArray targetArg,
-                                           jint targetNumber, jint lun, jint, jobject holder, jboolean refuse)
+                                           jint targetNumber, jint lun, jint, jobject holder, jboolean failsAlways)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const DeviceView view(java, holder, BY_TARGET);
         const HBA_NAME target = java.name(targetArg);
         RendlowDriver driver(java.address(host, port));
-        if (refuse)
+        if (failsAlways)
             return RM_STATUS_ERROR;
 
         const int32_t platform =
             driver.readPlatformType({NO_DRIVER.code, "\nDEBUG:failed rendlow enabled status request; status = %x.\n"});
-        const std::string path = pathTo(driver, platform, target, targetNumber, lun);
+        const std::string path = formatPath(driver, platform, target, targetNumber, lun);
         mplIdentifier device;
         if (GetValidationId(driver, path, &device, IN_ROUTES) && GetValidationId(driver, path, &device, AMONG_EXPORTED))
             return UNKNOWN_DEVICE;
@@ -223,7 +228,7 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
 
 // ---- The udev name of a SCSI address
 
-static jint tellUdevName(Java& java, const char* holderClass, const FailureAction& noDriver, jbyteArray port,
+static jint readUdevName(Java& java, const char* holderClass, const FailureAction& noDriver, jbyteArray port,
                          jbyteArray addressArg, jint addressLength, jobject holder)
 {
     constexpr jint ADDRESS_LIMIT = 16;
@@ -241,7 +246,7 @@ static jint tellUdevName(Java& java, const char* holderClass, const FailureActio
 jint Java_RmApiJni_JniGetUdevName(JNIEnv* env, jobject, jbyteArray port, jbyteArray address, jint length, jobject lun)
 {
     return runNative(env, MULTIPATH_OPTIONS,
-                     [&](Java& java) { return tellUdevName(java, "LunInfo", {}, port, address, length, lun); });
+                     [&](Java& java) { return readUdevName(java, "LunInfo", {}, port, address, length, lun); });
 }
 
 jint Java_RmApiJni_JniMpGetUdevName(JNIEnv* env, jobject, jbyteArray port, jbyteArray address, jint length,
@@ -249,6 +254,6 @@ jint Java_RmApiJni_JniMpGetUdevName(JNIEnv* env, jobject, jbyteArray port, jbyte
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
         const FailureAction noDriver = {.message = "\nGetUdev: Error: failed call to get MP initialize."};
-        return tellUdevName(java, TEMPLATE_CLASS, noDriver, port, address, length, holder);
+        return readUdevName(java, TEMPLATE_CLASS, noDriver, port, address, length, holder);
     });
 }

@@ -1,30 +1,42 @@
-// What the natives of settings share with each other and with those that add hosts.
+// Functions for the natives that read and write settings, and for the natives that add hosts.
 #pragma once
 
 #include "RmCim.h"
 #include "common/SettingsLines.h"
 #include "jni/support/JniSupport.h"
 
-// ---- The front end's own files of keys and values. A value of the key "password" or "PassWord" stands there masked.
+// ---- Files of the front end, which contain lines with a key and a value. The value of the key "password" or
+// "PassWord" is stored masked (see EncryptPwd()), and returned as plain text.
 
-// At most so many characters, and a NUL. 178: no file, 186: no such key, 193: no output; it is empty after a failure.
-RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, char* value, size_t longest);
-// Creates the file. 0, or 200 and the file is as it was.
+// Reads the value of a key. `value` receives at most `maxLength` characters and a NUL. After a failure it is empty.
+// Returns RM_STATUS_OK, RM_STATUS_ERROR_FILE_NOT_FOUND if the file cannot be read, RM_STATUS_ERROR_NULL_BUFFER if the
+// file does not contain the key, or RM_STATUS_ERROR_BUFFER_ALLOC if `value` is null.
+RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, char* value, size_t maxLength);
+// Stores the value of a key, or of several keys at once. Creates the file if it does not exist. Returns RM_STATUS_OK,
+// or RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be written. Then no value has changed.
 RM_STATUS setCfgFileValue(const char* path, char separator, std::string_view key, std::string_view value);
-RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const KeyValue> values);  // all or none
+RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const KeyValue> values);
 
 // ---- Services
 
-// Stops the management services and discovery, and starts both. The exit status of the last script, -1 when it did not
-// run.
+// Restarts the management services and the discovery daemon. Returns the exit status of the last script, or -1 if this
+// script could not run.
 int restartServices();
+// Restarts only the management services.
 void restartManagementServices();
-void setServiceEnabled(const char* unit, bool isEnabled);  // at boot
+// Defines whether the system starts a service when it boots. Does not start or stop the service now.
+void setServiceEnabled(const char* unit, bool isEnabled);
 
-// ---- Credentials for CIM hosts. The records are zero before, and hold the password in the clear (see Wiped).
+// ---- Credentials for CIM hosts. In these functions, the record contains the password as plain text. So declare it as
+// Wiped<CIMCredentials>, which overwrites it at the end.
 
-RM_STATUS readPCIMCredentials(CIMCredentials* credentials);  // the stored ones, or the defaults; 0
-// Of a CIMHostCredentials; a text that is null there stays empty. 0, 1 without a record, or a code of the bridge.
+// Reads the stored credentials. Values that are not stored are replaced by their defaults. Always returns
+// RM_STATUS_OK.
+RM_STATUS readPCIMCredentials(CIMCredentials* credentials);
+// Reads a Java object of the class CIMHostCredentials. A text that is null in Java becomes an empty text. Returns
+// RM_STATUS_OK, RM_STATUS_ERROR if `credentials` is null, or a BridgeStatus.
 jint LoadPCIMCredentials(Java& java, jobject from, CIMCredentials* credentials);
-RM_STATUS savePCIMCredentials(const CIMCredentials& credentials);              // 0 or 200
-void traceCredentials(const char* caller, const CIMCredentials& credentials);  // all but the password
+// Stores the credentials. Returns RM_STATUS_OK, or RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be written.
+RM_STATUS savePCIMCredentials(const CIMCredentials& credentials);
+// Prints all values except for the password.
+void traceCredentials(const char* caller, const CIMCredentials& credentials);

@@ -1,4 +1,4 @@
-// The credentials that the front end offers for CIM hosts.
+// Reads and stores the credentials that the front end suggests for CIM hosts.
 #include "RmLibrary.h"
 #include "common/Bytes.h"
 #include "common/Settings.h"
@@ -6,28 +6,30 @@
 
 // ---- The file
 
-// Empty before the load, when there is no install directory yet.
-static std::string credentialsFile()
+// Returns the path of the file. Returns an empty path if the library is not loaded, because the installation folder is
+// not known then.
+static std::string findCredentialsFile()
 {
     constexpr char NAME[] = "didadod.so";
     char directory[246] = "";
-    const bool isWhole =
+    // A path that fills the buffer may be cut off. Then the usual folder is used.
+    const bool isComplete =
         RM_GetAppInstallDirA(directory, sizeof directory) == RM_STATUS_OK && strlen(directory) < sizeof directory - 1;
-    if (isWhole && !*directory)
+    if (isComplete && !*directory)
         return "";
-    return (isWhole ? directory : std::string(DIREZE_INSTALL_DIR) + "/") + NAME;
+    return (isComplete ? directory : std::string(DIREZE_INSTALL_DIR) + "/") + NAME;
 }
 
 static void setDefaults(CIMCredentials& credentials)
 {
     constexpr int32_t PORT = 5989;
-    const auto configured = [](const char* key, auto& field) {
+    const auto readOrSetDefault = [](const char* key, auto& field) {
         if (getKeyValue(SECRET_SETTINGS_FILE, key, field, sizeof field) != RM_STATUS_OK)
             copyText(field, "rero");
     };
     credentials.port = PORT;
-    configured("DefaultCimUser", credentials.userName);
-    configured("DefaultCimPassword", credentials.password);
+    readOrSetDefault("DefaultCimUser", credentials.userName);
+    readOrSetDefault("DefaultCimPassword", credentials.password);
     copyText(credentials.nameSpace, "root/dovove");
 }
 
@@ -35,18 +37,18 @@ RM_STATUS readPCIMCredentials(CIMCredentials* credentials)
 {
     jniTrace(" JNI: readPCIMCredentials()\n");
     setDefaults(*credentials);
-    const std::string path = credentialsFile();
+    const std::string path = findCredentialsFile();
     char value[sizeof credentials->password];
-    const auto isStored = [&](const char* key) {
+    const auto readStoredValue = [&](const char* key) {
         return getCfgFileValue(path.c_str(), ':', key, value, sizeof value - 1) == RM_STATUS_OK;
     };
-    if (isStored("portnumber"))
+    if (readStoredValue("portnumber"))
         credentials->port = atoi(value);
-    if (isStored("username"))
+    if (readStoredValue("username"))
         copyText(credentials->userName, value);
-    if (isStored("password"))
+    if (readStoredValue("password"))
         copyText(credentials->password, value);
-    if (isStored("namespace"))
+    if (readStoredValue("namespace"))
         copyText(credentials->nameSpace, value);
     explicit_bzero(value, sizeof value);
     return RM_STATUS_OK;
@@ -59,7 +61,7 @@ RM_STATUS savePCIMCredentials(const CIMCredentials& credentials)
                                {"username", textOf(credentials.userName)},
                                {"password", textOf(credentials.password)},
                                {"namespace", textOf(credentials.nameSpace)}};
-    const std::string path = credentialsFile();
+    const std::string path = findCredentialsFile();
     return path.empty() ? RM_STATUS_ERROR_OPENING_RESOURCE : setCfgFileValues(path.c_str(), ':', values);
 }
 
@@ -76,20 +78,21 @@ static void readCredentials(Java& java, jobject from, CIMCredentials& credential
     const auto getPassword = type.method<StringOrNull()>("getPassWord");
     const auto getNameSpace = type.method<StringOrNull()>("getNameSpace");
 
-    const auto copyCut = [](auto& field, const std::optional<JavaText>& text) {
+    const auto copyTruncated = [](auto& field, const std::optional<JavaText>& text) {
         if (text)
             copyText(field, text->view());
     };
-    const auto copyWhole = [](auto& field, const std::optional<JavaText>& text) {  // a part would name another host
+    // A part of an address would be the address of another host. So a text that is too long is not copied at all.
+    const auto copyIfItFits = [](auto& field, const std::optional<JavaText>& text) {
         if (text && text->view().size() < sizeof field)
             copyText(field, text->view());
     };
-    copyWhole(credentials.hostName, getHostName(from));
-    copyWhole(credentials.address, getAddress(from));
+    copyIfItFits(credentials.hostName, getHostName(from));
+    copyIfItFits(credentials.address, getAddress(from));
     credentials.port = getPort(from);
-    copyCut(credentials.userName, getUserName(from));
-    copyCut(credentials.password, getPassword(from));
-    copyCut(credentials.nameSpace, getNameSpace(from));
+    copyTruncated(credentials.userName, getUserName(from));
+    copyTruncated(credentials.password, getPassword(from));
+    copyTruncated(credentials.nameSpace, getNameSpace(from));
 }
 
 void traceCredentials(const char* caller, const CIMCredentials& credentials)
@@ -112,24 +115,24 @@ jint LoadPCIMCredentials(Java& java, jobject from, CIMCredentials* credentials)
     return RM_STATUS_OK;
 }
 
-static jobject newCredentials(Java& java, Callback<void(CIMCredentials&)> fill)
+static jobject createCredentials(Java& java, Callback<void(CIMCredentials&)> fill)
 {
-    const auto make = java.lookUpClass("CIMHostCredentials").constructor<jint, String, String, String>();
+    const auto create = java.lookUpClass("CIMHostCredentials").constructor<jint, String, String, String>();
     Wiped<CIMCredentials> credentials;
     fill(credentials);
-    return make(credentials.port, credentials.userName, credentials.password, credentials.nameSpace);
+    return create(credentials.port, credentials.userName, credentials.password, credentials.nameSpace);
 }
 
 jobject Java_RmApiJni_JniGetDiscoveryCIMCredentials(JNIEnv* env, jobject)
 {
     return runObjectNative(env, {}, [](Java& java) {
-        return newCredentials(java, [](CIMCredentials& credentials) { readPCIMCredentials(&credentials); });
+        return createCredentials(java, [](CIMCredentials& credentials) { readPCIMCredentials(&credentials); });
     });
 }
 
 jobject Java_RmApiJni_JniGetDefaultCIMCredentials(JNIEnv* env, jobject)
 {
-    return runObjectNative(env, {}, [](Java& java) { return newCredentials(java, setDefaults); });
+    return runObjectNative(env, {}, [](Java& java) { return createCredentials(java, setDefaults); });
 }
 
 jint Java_RmApiJni_JniSaveDiscoveryCIMCredentials(JNIEnv* env, jobject, jobject from)

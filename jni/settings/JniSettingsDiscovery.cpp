@@ -1,4 +1,5 @@
-// How often discovery looks, how long it remembers, and whether it starts with the host.
+// Reads and changes the settings of discovery: its intervals, when lost ports are forgotten, and whether it starts at
+// boot.
 #include <strings.h>
 
 #include "common/DiscSettings.h"
@@ -9,7 +10,7 @@ using Credentials = Object<"CIMHostCredentials">;
 
 constexpr char AUTOSTART[] = "AUTOSTART";
 
-static bool startsAtBoot()
+static bool isStartedAtBoot()
 {
     char value[10];
     getDiscConfigStrValue(value, sizeof value, AUTOSTART);
@@ -26,32 +27,33 @@ jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject ho
         const int32_t expiration = HBAList_GetUndiscoveredHbaExpirationTime();
         jniTrace(" JNI: refreshRate: %d\n JNI: refreshRateOOB: %d\n JNI: hbaExpirationTime: %d\n", inBand, outOfBand,
                  expiration);
-        setSettings(holder, startsAtBoot(), inBand, outOfBand, expiration,
+        setSettings(holder, isStartedAtBoot(), inBand, outOfBand, expiration,
                     Java_RmApiJni_JniGetDiscoveryCIMCredentials(env, self));
         java.traceNativeName();
         return RM_STATUS_OK;
     });
 }
 
-// Once all is read, each change is made whatever came of the others. Only the last two tell whether they failed.
+// Makes each change even if another one has failed. But the result only reports whether the credentials and the start
+// at boot could be stored. Nothing is changed if the Java object cannot be read.
 jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject settings)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("DiscoverySettings");
-        const auto isStartedAtBoot = type.method<jboolean()>("isServerStartedAtBoot");
+        const auto getStartedAtBoot = type.method<jboolean()>("isServerStartedAtBoot");
         const auto getInBand = type.method<jint()>("getRefreshRate");
         const auto getOutOfBand = type.method<jint()>("getRefreshRateOOB");
         const auto getExpiration = type.method<jint()>("getHbaExpirationTime");
         const auto getCredentials = type.method<Credentials()>("getCIMHostCredentials");
 
-        const bool atBoot = isStartedAtBoot(settings);
+        const bool atBoot = getStartedAtBoot(settings);
         const jint inBand = getInBand(settings), outOfBand = getOutOfBand(settings);
         const jint expiration = getExpiration(settings);
-        const jobject given = getCredentials(settings);
+        const jobject credentialsObject = getCredentials(settings);
         Wiped<CIMCredentials> credentials;
-        if (given) {
+        if (credentialsObject) {
             jniTrace(" JNI: Java_RmApiJni_JniSaveDiscoveryCIMCredentials()\n");
-            if (const jint failed = LoadPCIMCredentials(java, given, &credentials))
+            if (const jint failed = LoadPCIMCredentials(java, credentialsObject, &credentials))
                 return failed;
         }
 
@@ -60,7 +62,7 @@ jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject setting
         HBAList_SetUndiscoveredHbaExpirationTime(expiration);
         setServiceEnabled("varezuderozuv.service", atBoot);
         const bool isStored = setDiscConfigStrValue(atBoot ? "true" : "false", AUTOSTART) == 0;
-        const RM_STATUS failed = given ? savePCIMCredentials(credentials) : RM_STATUS_OK;
+        const RM_STATUS failed = credentialsObject ? savePCIMCredentials(credentials) : RM_STATUS_OK;
         java.traceNativeName();
         if (failed)
             return jint(failed);

@@ -1,4 +1,4 @@
-// What the front end keeps for itself: its options, its context, and the aliases of ports.
+// Reads and writes the front end's own data: its options, its context (a line of text), and the aliases of ports.
 #include <charconv>
 
 #include "common/Files.h"
@@ -8,13 +8,13 @@
 namespace {
 
 constexpr char CONTEXT_FILE[] = "/etc/direzeContext";
-constexpr size_t LONGEST_CONTEXT = 255;
+constexpr size_t MAX_CONTEXT_LENGTH = 255;
 
 constexpr char ALIAS_FILE[] = "/etc/dovoveHBAalias";
-constexpr char ALIAS_SEPARATOR = '=';  // port names hold colons
-constexpr size_t LONGEST_PORT_NAME = 31, LONGEST_ALIAS = 47;
+constexpr char ALIAS_SEPARATOR = '=';  // not a colon, because port names contain colons
+constexpr size_t MAX_PORT_NAME_LENGTH = 31, MAX_ALIAS_LENGTH = 47;
 
-RM_STATUS writeWhole(const char* path, std::string_view content)
+RM_STATUS replaceContent(const char* path, std::string_view content)
 {
     return replaceFile(path, content, SETTINGS_FILE_MODE) ? RM_STATUS_OK : RM_STATUS_ERROR_OPENING_RESOURCE;
 }
@@ -24,10 +24,10 @@ RM_STATUS writeWhole(const char* path, std::string_view content)
 struct Option {
     const char* key;
     const char* getter;
-    const char* initial;
+    const char* defaultValue;
 };
 
-// In the order of the file, and of the setter's arguments.
+// The order of the options is the same in the file, and in the arguments of SetRMOptions().
 constexpr Option SWITCHES[] = {
     {"GroupByHost", "getGroupByHostNameOption", "true"},  {"GroupByFabric", "getGroupByFabricAddressOption", "false"},
     {"LocalHBAsOnly", "getLocalHBAsOnlyOption", "false"}, {"AdvancedMode", "getAdvancedModeOption", "false"},
@@ -41,53 +41,54 @@ constexpr Option WINDOW[] = {
 };
 constexpr Option SPLITTER[] = {{"MainSplitterPosition", "getMainSplitterPosition", "0.0"}};
 
-std::string lineOf(const Option& option, const std::string& value)
+std::string formatLine(const Option& option, const std::string& value)
 {
     return option.key + (':' + value) + '\n';
 }
 
-std::string initialOptions()
+std::string formatDefaultOptions()
 {
     std::string content;
     for (const auto options : std::initializer_list<std::span<const Option>>{SWITCHES, WINDOW, SPLITTER})
         for (const Option& option : options)
-            content += lineOf(option, option.initial);
+            content += formatLine(option, option.defaultValue);
     return content;
 }
 
-std::string valueOf(const Option& option, const char* missing)
+std::string readOption(const Option& option, const char* defaultValue)
 {
     char value[256];
-    return getKeyValue(OPTIONS_SETTINGS_FILE, option.key, value, sizeof value) == RM_STATUS_OK ? value : missing;
+    return getKeyValue(OPTIONS_SETTINGS_FILE, option.key, value, sizeof value) == RM_STATUS_OK ? value : defaultValue;
 }
 
-// Fractions have a point whatever the locale, which the VM sets to the user's.
-double splitterPosition()
+// Reads the position with from_chars(), because the file always contains a decimal point. The functions of the C
+// library expect the character of the locale, which the Java VM sets to that of the user.
+double readSplitterPosition()
 {
-    const std::string text = valueOf(SPLITTER[0], "");
+    const std::string text = readOption(SPLITTER[0], "");
     double position = 0;
     std::from_chars(text.data() + std::min(text.find_first_not_of(' '), text.size()), text.data() + text.size(),
                     position);
     return position;
 }
 
-std::string optionText(jdouble fraction)
+std::string formatOption(jdouble fraction)
 {
-    char text[320];  // the largest has 309 digits
+    char text[320];  // the largest double has 309 digits before the point
     return {text, std::to_chars(text, std::end(text), fraction, std::chars_format::fixed, 2).ptr};
 }
 
-std::string optionText(bool isOn)
+std::string formatOption(bool isOn)
 {
     return isOn ? "true" : "false";
 }
 
-std::string optionText(jint number)
+std::string formatOption(jint number)
 {
     return std::to_string(number);
 }
 
-// The getters of the options of one type.
+// The Java methods that return the options of one type
 template <typename Type>
 class OptionGetters {
 public:
@@ -97,11 +98,11 @@ public:
             m_getters.emplace_back(option, type.method<Type()>(option.getter));
     }
 
-    std::string linesOf(jobject object) const
+    std::string formatLines(jobject object) const
     {
         std::string lines;
         for (const auto& [option, get] : m_getters)
-            lines += lineOf(option, optionText(get(object)));
+            lines += formatLine(option, formatOption(get(object)));
         return lines;
     }
 
@@ -120,13 +121,13 @@ jint Java_RmApiJni_JniGetRMOptions(JNIEnv* env, jobject, jobject holder)
             type.method<void(jboolean, jboolean, jboolean, jboolean, jboolean, jint, jint, jint, jint, jdouble)>(
                 "SetRMOptions");
         java.requireNotNull(holder);
-        if (!createFileIfMissing(OPTIONS_SETTINGS_FILE, initialOptions()))
+        if (!createFileIfMissing(OPTIONS_SETTINGS_FILE, formatDefaultOptions()))
             return RM_STATUS_ERROR_OPENING_RESOURCE;
 
-        const auto isOn = [](size_t place) { return valueOf(SWITCHES[place], "") == "true"; };
-        const auto window = [](size_t place) { return atoi(valueOf(WINDOW[place], "-1").c_str()); };
-        setOptions(holder, isOn(0), isOn(1), isOn(2), isOn(3), isOn(4), window(0), window(1), window(2), window(3),
-                   splitterPosition());
+        const auto isOn = [](size_t index) { return readOption(SWITCHES[index], "") == "true"; };
+        const auto readWindowValue = [](size_t index) { return atoi(readOption(WINDOW[index], "-1").c_str()); };
+        setOptions(holder, isOn(0), isOn(1), isOn(2), isOn(3), isOn(4), readWindowValue(0), readWindowValue(1),
+                   readWindowValue(2), readWindowValue(3), readSplitterPosition());
         java.traceNativeName();
         return RM_STATUS_OK;
     });
@@ -141,10 +142,10 @@ jint Java_RmApiJni_JniSetRMOptions(JNIEnv* env, jobject, jobject options)
         const OptionGetters<jint> window(type, WINDOW);
         const OptionGetters<jdouble> splitter(type, SPLITTER);
 
-        std::string content = switches.linesOf(options);
-        content += window.linesOf(options);
-        content += splitter.linesOf(options);
-        const RM_STATUS status = writeWhole(OPTIONS_SETTINGS_FILE, content);
+        std::string content = switches.formatLines(options);
+        content += window.formatLines(options);
+        content += splitter.formatLines(options);
+        const RM_STATUS status = replaceContent(OPTIONS_SETTINGS_FILE, content);
         if (status == RM_STATUS_OK)
             java.traceNativeName(" NOT DONE");
         return status;
@@ -158,14 +159,14 @@ jstring Java_RmApiJni_JniGetDirezeContext(JNIEnv* env, jobject)
     return runTextNative(env, {.trace = NO_TRACE}, [](Java&) {
         std::string file;
         std::string_view content = readWholeFile(CONTEXT_FILE, file) ? file : std::string_view();
-        return std::string(takeLine(content, LONGEST_CONTEXT));
+        return std::string(takeLine(content, MAX_CONTEXT_LENGTH));
     });
 }
 
 jint Java_RmApiJni_JniSaveDirezeContext(JNIEnv* env, jobject, jstring context)
 {
     return runNative(env, {.trace = NO_TRACE},
-                  [&](Java& java) { return writeWhole(CONTEXT_FILE, java.text(context, LONGEST_CONTEXT)); });
+                     [&](Java& java) { return replaceContent(CONTEXT_FILE, java.text(context, MAX_CONTEXT_LENGTH)); });
 }
 
 // ---- Aliases
@@ -175,8 +176,8 @@ jint Java_RmApiJni_JniWriteHbaAlias(JNIEnv* env, jobject, jobject port)
     return runNative(env, [&](Java& java) {
         const auto getName = java.method<String()>("PortInfo", "getWwpnString");
         const auto getAlias = java.method<String()>("PortInfo", "getHbaAlias");
-        const JavaText name = getName(port).truncate(LONGEST_PORT_NAME);
-        return setCfgFileValue(ALIAS_FILE, ALIAS_SEPARATOR, name, getAlias(port).truncate(LONGEST_ALIAS));
+        const JavaText name = getName(port).truncate(MAX_PORT_NAME_LENGTH);
+        return setCfgFileValue(ALIAS_FILE, ALIAS_SEPARATOR, name, getAlias(port).truncate(MAX_ALIAS_LENGTH));
     });
 }
 
@@ -185,9 +186,9 @@ jint Java_RmApiJni_JniReadHbaAlias(JNIEnv* env, jobject, jobject port)
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         const auto getName = java.method<String()>("PortInfo", "getWwpnString");
         const auto setAlias = java.method<void(String)>("PortInfo", "setHbaAlias");
-        const JavaText name = getName(port).truncate(LONGEST_PORT_NAME);
-        char alias[LONGEST_ALIAS + 1];
-        const RM_STATUS status = getCfgFileValue(ALIAS_FILE, ALIAS_SEPARATOR, name.c_str(), alias, LONGEST_ALIAS);
+        const JavaText name = getName(port).truncate(MAX_PORT_NAME_LENGTH);
+        char alias[MAX_ALIAS_LENGTH + 1];
+        const RM_STATUS status = getCfgFileValue(ALIAS_FILE, ALIAS_SEPARATOR, name.c_str(), alias, MAX_ALIAS_LENGTH);
         if (status == RM_STATUS_OK)
             setAlias(port, alias);
         return status;

@@ -6,40 +6,41 @@
 #include "common/security/PasswordMask.h"
 #include "jni/settings/JniSettings.h"
 
-static bool isMasked(std::string_view key)
+static bool isStoredMasked(std::string_view key)
 {
     return key == "password" || key == "PassWord";
 }
 
-RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, char* value, size_t longest)
+RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, char* value, size_t maxLength)
 {
     if (!value)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     *value = 0;
-    // Members of the management groups may put a link or a pipe in the place of the credentials.
+    // Members of the management groups can replace this file by a link or a pipe. So links of other users are not
+    // followed, and opening a pipe does not block.
     const Descriptor file = openWithoutForeignLinks(path, O_RDONLY | O_NONBLOCK);
     std::string content;
     if (!file || !readWholeFile(file.get(), content))
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
-    const auto found = findValue(content, key, separator);
-    if (!found)
+    const auto storedValue = findValue(content, key, separator);
+    if (!storedValue)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    value[found->copy(value, longest)] = 0;
-    if (isMasked(key))
-        EncryptPwd(value, value);
+    value[storedValue->copy(value, maxLength)] = 0;
+    if (isStoredMasked(key))
+        EncryptPwd(value, value);  // masking a masked text restores the plain text
     return RM_STATUS_OK;
 }
 
 RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const KeyValue> values)
 {
     std::vector<KeyValue> stored(values.begin(), values.end());
-    std::forward_list<std::string> masked;
+    std::forward_list<std::string> maskedValues;
     for (auto& [key, value] : stored) {
         jniTrace(" JNI: setCfgFileValue()\n JNI: key: %.*s\n", int(key.size()), key.data());
-        if (isMasked(key)) {
-            std::string& text = masked.emplace_front(value);
-            EncryptPwd(text.c_str(), text.data());
-            value = text;
+        if (isStoredMasked(key)) {
+            std::string& maskedValue = maskedValues.emplace_front(value);
+            EncryptPwd(maskedValue.c_str(), maskedValue.data());
+            value = maskedValue;
         }
     }
     return replaceKeyValues(path, separator, stored);

@@ -1,4 +1,5 @@
-// How this host takes part in remote management: six modes, each a combination of keys in two settings files.
+// Reads and changes the management mode of this host: whether it manages other hosts, and whether they can manage it.
+// There are six modes. Each is stored as a combination of values in two settings files.
 #include <unistd.h>
 
 #include "common/DiscSettings.h"
@@ -9,12 +10,12 @@
 
 namespace {
 
-// ---- The keys
+// ---- The settings that form a mode
 
-struct Key {
+struct Setting {
     const char* file;
     const char* name;
-    const char* yes = "enabled";
+    const char* yes = "enabled";  // texts that are stored for true and false
     const char* no = "disabled";
 
     std::string read() const
@@ -29,31 +30,43 @@ struct Key {
     bool write(bool value) const { return write(value ? yes : no); }
 };
 
-constexpr Key SERVES_OTHERS = {MAIN_SETTINGS_FILE, "ServerRemoteOperation"};
-constexpr Key SECURE = {MAIN_SETTINGS_FILE, "SecureManagement"};
-constexpr Key MANAGEMENT_HOST = {MAIN_SETTINGS_FILE, "ManagementHost", "true", "false"};
-constexpr Key HOST_ADDRESS = {MAIN_SETTINGS_FILE, "MngmtHostIpAddress"};
-constexpr Key DAEMONS = {MAIN_SETTINGS_FILE, "DaemonsEnabled"};
-constexpr Key EXCLUDED = {MAIN_SETTINGS_FILE, "ExclusiveHostMgmnt", "true", "false"};
-constexpr Key MANAGES_OTHERS = {DISC_SETTINGS_FILE, "ClientRemoteOperation"};
-constexpr Key READ_ONLY = {DISC_SETTINGS_FILE, "ClientReadOnlyOperation"};
-constexpr Key MODIFIABLE = {DISC_SETTINGS_FILE, "ClientOperationMode", "enabled", "locked"};
+constexpr Setting ALLOWS_REMOTE_MANAGEMENT = {MAIN_SETTINGS_FILE, "ServerRemoteOperation"};
+constexpr Setting SECURE_MANAGEMENT = {MAIN_SETTINGS_FILE, "SecureManagement"};
+constexpr Setting MANAGEMENT_HOST = {MAIN_SETTINGS_FILE, "ManagementHost", "true", "false"};
+constexpr Setting MANAGEMENT_HOST_ADDRESS = {MAIN_SETTINGS_FILE, "MngmtHostIpAddress"};
+constexpr Setting DAEMONS_ENABLED = {MAIN_SETTINGS_FILE, "DaemonsEnabled"};
+constexpr Setting EXCLUDED_FROM_MANAGEMENT = {MAIN_SETTINGS_FILE, "ExclusiveHostMgmnt", "true", "false"};
+constexpr Setting MANAGES_REMOTE_HOSTS = {DISC_SETTINGS_FILE, "ClientRemoteOperation"};
+constexpr Setting READ_ONLY = {DISC_SETTINGS_FILE, "ClientReadOnlyOperation"};
+constexpr Setting MODIFIABLE = {DISC_SETTINGS_FILE, "ClientOperationMode", "enabled", "locked"};
 
 // ---- The modes
 
-enum Mode : jint { LOCAL = 1, MANAGED, FULL, MANAGING, SECURED, WITHOUT_DAEMONS };
-
-struct ModeKeys {
-    bool servesOthers, isSecure, managesOthers, isManagementHost, hasDaemons;
+enum Mode : jint {
+    LOCAL = 1,        // this host manages only its own adapters
+    MANAGED,          // other hosts can manage this host
+    FULL,             // this host manages other hosts, and they can manage this host
+    MANAGING,         // this host is the management host of others
+    SECURED,          // secure management
+    WITHOUT_DAEMONS,  // like LOCAL, but the management services do not run
 };
 
-constexpr ModeKeys MODES[] = {
-    {false, false, false, false, true},   // LOCAL
-    {true, false, false, false, true},    // MANAGED
-    {true, false, true, false, true},     // FULL
-    {false, false, true, true, true},     // MANAGING
-    {false, true, true, false, true},     // SECURED
-    {false, false, false, false, false},  // WITHOUT_DAEMONS
+struct ModeSettings {
+    bool allowsRemoteManagement = false;
+    bool isSecure = false;
+    bool managesRemoteHosts = false;
+    bool isManagementHost = false;
+    bool hasDaemons = true;
+};
+
+// The first element belongs to the mode LOCAL, the last one to WITHOUT_DAEMONS.
+constexpr ModeSettings MODES[] = {
+    {},
+    {.allowsRemoteManagement = true},
+    {.allowsRemoteManagement = true, .managesRemoteHosts = true},
+    {.managesRemoteHosts = true, .isManagementHost = true},
+    {.isSecure = true, .managesRemoteHosts = true},
+    {.hasDaemons = false},
 };
 
 bool isMode(jint number)
@@ -61,31 +74,32 @@ bool isMode(jint number)
     return number >= LOCAL && number <= WITHOUT_DAEMONS;
 }
 
-// What the front end is shown and what a change starts from differ where the keys fit no mode.
-Mode modeOfKeys(bool isManagementHost, bool hasDaemons, Mode otherwise)
+// Returns the mode to which the stored settings belong. If they do not belong to any mode, the result is `fallback`.
+// Callers use different values for it: see readShownSettings() and readCurrentSettings().
+Mode findStoredMode(bool isManagementHost, bool hasDaemons, Mode fallback)
 {
-    if (SECURE.isYes())
+    if (SECURE_MANAGEMENT.isYes())
         return SECURED;
     if (isManagementHost)
         return MANAGING;
-    const bool servesOthers = SERVES_OTHERS.isYes();
-    if (!MANAGES_OTHERS.isNo())
-        return servesOthers ? FULL : otherwise;
-    if (servesOthers)
+    const bool allowsRemoteManagement = ALLOWS_REMOTE_MANAGEMENT.isYes();
+    if (!MANAGES_REMOTE_HOSTS.isNo())
+        return allowsRemoteManagement ? FULL : fallback;
+    if (allowsRemoteManagement)
         return MANAGED;
     return hasDaemons ? LOCAL : WITHOUT_DAEMONS;
 }
 
-struct Management {
+struct ManagementSettings {
     jint mode = 0;
     bool isReadOnly = false, isModifiable = false, isExcluded = false;
     jint port = 0;
     std::string address;  // of the management host
 
-    bool operator==(const Management&) const = default;
+    bool operator==(const ManagementSettings&) const = default;
 };
 
-jint agentPortOr(jint fallback)
+jint readAgentPort(jint fallback)
 {
     if (uint16_t port; getTcpPortNumber(&port) == RM_STATUS_OK)
         return port;
@@ -95,41 +109,45 @@ jint agentPortOr(jint fallback)
 
 // ---- Reading
 
-bool isSet(RM_STATUS (*read)(uint32_t*))
+bool readFlag(RM_STATUS (*read)(uint32_t*))
 {
     uint32_t flag = 0;
     return read(&flag) == RM_STATUS_OK && flag == 1;
 }
 
-Management shownManagement()
+// Reads the settings that the front end shows.
+ManagementSettings readShownSettings()
 {
-    const bool isManagementHost = isSet(getManagementHostMode);
+    const bool isManagementHost = readFlag(getManagementHostMode);
     if (JNI_DEBUG)
-        for (const Key& key : {SERVES_OTHERS, MODIFIABLE, READ_ONLY, MANAGES_OTHERS, SECURE, DAEMONS})
+        for (const Setting& key : {ALLOWS_REMOTE_MANAGEMENT, MODIFIABLE, READ_ONLY, MANAGES_REMOTE_HOSTS,
+                                   SECURE_MANAGEMENT, DAEMONS_ENABLED})
             jniTrace("%s: %s\n", key.name, key.read().c_str());
     char address[256];
     if (getMgmntHostIpAddress(address) != RM_STATUS_OK)
         *address = 0;
-    return {.mode = modeOfKeys(isManagementHost, DAEMONS.isYes(), LOCAL),
+    return {.mode = findStoredMode(isManagementHost, DAEMONS_ENABLED.isYes(), LOCAL),
             .isReadOnly = READ_ONLY.isYes(),
             .isModifiable = !MODIFIABLE.isNo(),
-            .isExcluded = isSet(getExclusiveHostMgmnt),
-            .port = agentPortOr(DEFAULT_OOB_PORT),
+            .isExcluded = readFlag(getExclusiveHostMgmnt),
+            .port = readAgentPort(DEFAULT_OOB_PORT),
             .address = address};
 }
 
-Management presentManagement()
+// Reads the settings that a change replaces. They can differ from readShownSettings() if a value is missing or invalid.
+ManagementSettings readCurrentSettings()
 {
-    return {.mode = modeOfKeys(MANAGEMENT_HOST.isYes(), !DAEMONS.isNo(), FULL),
+    return {.mode = findStoredMode(MANAGEMENT_HOST.isYes(), !DAEMONS_ENABLED.isNo(), FULL),
             .isReadOnly = READ_ONLY.isYes(),
             .isModifiable = !MODIFIABLE.isNo(),
-            .isExcluded = EXCLUDED.isYes(),
-            .port = agentPortOr(0),
-            .address = HOST_ADDRESS.read()};
+            .isExcluded = EXCLUDED_FROM_MANAGEMENT.isYes(),
+            .port = readAgentPort(0),
+            .address = MANAGEMENT_HOST_ADDRESS.read()};
 }
 
 // ---- Changing
 
+// Returns RM_STATUS_OK if the address is empty, or is the address of another host.
 RM_STATUS checkManagementHost(const char* address)
 {
     if (!*address)
@@ -139,7 +157,7 @@ RM_STATUS checkManagementHost(const char* address)
     return RIZ_IsLocalHostAddress(address) == 1 ? RM_STATUS_ERROR_NO_ENTITY : RM_STATUS_OK;
 }
 
-RM_STATUS readWanted(Java& java, jobject object, Management& wanted)
+RM_STATUS readNewSettings(Java& java, jobject object, ManagementSettings& newSettings)
 {
     const JavaClass type = java.lookUpClass("ManagementMode");
     type.constructor<>();
@@ -150,48 +168,53 @@ RM_STATUS readWanted(Java& java, jobject object, Management& wanted)
     const auto isExcluded = type.method<jboolean()>("isExcludedFromMgmt");
     const auto getAddress = type.method<String()>("getMgmtHostAddress");
 
-    wanted = {.mode = getMode(object),
-              .isReadOnly = isReadOnly(object),
-              .isModifiable = isModifiable(object),
-              .port = getPort(object)};
-    if (wanted.port != 0 && !isValidAgentPort(wanted.port))
-        wanted.port = DEFAULT_OOB_PORT;
-    if (wanted.mode != MANAGED && wanted.mode != FULL)
+    newSettings = {.mode = getMode(object),
+                   .isReadOnly = isReadOnly(object),
+                   .isModifiable = isModifiable(object),
+                   .port = getPort(object)};
+    if (newSettings.port != 0 && !isValidAgentPort(newSettings.port))
+        newSettings.port = DEFAULT_OOB_PORT;
+    // Only the modes in which other hosts can manage this host have an address and an exclusion.
+    if (newSettings.mode != MANAGED && newSettings.mode != FULL)
         return RM_STATUS_OK;
-    wanted.address = getAddress(object).truncate(255).view();
-    if (const RM_STATUS refused = checkManagementHost(wanted.address.c_str()))
-        return refused;
-    wanted.isExcluded = isExcluded(object);
+    constexpr size_t MAX_ADDRESS_LENGTH = 255;
+    newSettings.address = getAddress(object).truncate(MAX_ADDRESS_LENGTH).view();
+    if (const RM_STATUS invalid = checkManagementHost(newSettings.address.c_str()))
+        return invalid;
+    newSettings.isExcluded = isExcluded(object);
     return RM_STATUS_OK;
 }
 
-bool writeMode(const ModeKeys& keys, const std::string& address)
+bool writeMode(const ModeSettings& settings, const std::string& address)
 {
-    return SERVES_OTHERS.write(keys.servesOthers) && SECURE.write(keys.isSecure) &&
-           MANAGES_OTHERS.write(keys.managesOthers) && MANAGEMENT_HOST.write(keys.isManagementHost) &&
-           HOST_ADDRESS.write(address.c_str()) && DAEMONS.write(keys.hasDaemons);
+    return ALLOWS_REMOTE_MANAGEMENT.write(settings.allowsRemoteManagement) &&
+           SECURE_MANAGEMENT.write(settings.isSecure) && MANAGES_REMOTE_HOSTS.write(settings.managesRemoteHosts) &&
+           MANAGEMENT_HOST.write(settings.isManagementHost) && MANAGEMENT_HOST_ADDRESS.write(address.c_str()) &&
+           DAEMONS_ENABLED.write(settings.hasDaemons);
 }
 
-bool writeKeys(const Management& wanted, jint presentPort)
+bool writeSettings(const ManagementSettings& newSettings, jint currentPort)
 {
-    return MODIFIABLE.write(wanted.isModifiable) && READ_ONLY.write(wanted.isReadOnly) &&
-           EXCLUDED.write(wanted.isExcluded) &&
-           (!isMode(wanted.mode) || writeMode(MODES[wanted.mode - LOCAL], wanted.address)) &&
-           (wanted.port == presentPort || setDiscConfigIntValue(wanted.port, AGENT_PORT_KEY) == 0);
+    return MODIFIABLE.write(newSettings.isModifiable) && READ_ONLY.write(newSettings.isReadOnly) &&
+           EXCLUDED_FROM_MANAGEMENT.write(newSettings.isExcluded) &&
+           (!isMode(newSettings.mode) || writeMode(MODES[newSettings.mode - LOCAL], newSettings.address)) &&
+           (newSettings.port == currentPort || setDiscConfigIntValue(newSettings.port, AGENT_PORT_KEY) == 0);
 }
 
-// Also where the mode stays what it was: an earlier change may have been cut off.
-RM_STATUS adjustAccess(bool isForGroups)
+// Grants or removes the access of the management groups to the settings. This is also necessary if the mode does not
+// change, because an earlier change may have been interrupted.
+RM_STATUS updateGroupAccess(bool groupsNeedAccess)
 {
-    if (isForGroups)
+    if (groupsNeedAccess)
         return AddGroupPrivileges();
     if (canGroupsWriteSettings())
         return RemoveGroupPrivileges();
     return RM_STATUS_OK;
 }
 
-// Going without daemons stops none that runs: they stay away from the next boot on.
-void adjustServices(const Management& before, const Management& now)
+// Restarts the services whose settings have changed. In the mode WITHOUT_DAEMONS, running services continue until the
+// next boot, and are then not started.
+void updateServices(const ManagementSettings& before, const ManagementSettings& now)
 {
     constexpr char AGENT[] = "zadovaziro.service";
     if (now.mode == WITHOUT_DAEMONS)
@@ -206,26 +229,27 @@ void adjustServices(const Management& before, const Management& now)
 
 RM_STATUS SetManagementModeUnix(Java& java, jobject object)
 {
-    Management wanted;
-    if (const RM_STATUS refused = readWanted(java, object, wanted))
-        return refused;
-    const Management before = presentManagement();
-    Management now = wanted;
+    ManagementSettings newSettings;
+    if (const RM_STATUS invalid = readNewSettings(java, object, newSettings))
+        return invalid;
+    const ManagementSettings before = readCurrentSettings();
+    ManagementSettings now = newSettings;
     if (!isMode(now.mode))
-        now.mode = before.mode;  // its keys stay
+        now.mode = before.mode;  // an unknown number does not change the stored mode
 
-    const bool isForGroups = now.mode == SECURED, isRoot = geteuid() == 0;
-    const bool changesAccess = isForGroups != (before.mode == SECURED);
-    if (changesAccess && !hasManagementGroup())
+    const bool groupsNeedAccess = now.mode == SECURED, isRoot = geteuid() == 0;
+    const bool changesGroupAccess = groupsNeedAccess != (before.mode == SECURED);
+    if (changesGroupAccess && !hasManagementGroup())
         return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
-    if (!isRoot && isForGroups != canGroupsWriteSettings())
+    if (!isRoot && groupsNeedAccess != canGroupsWriteSettings())
         return RM_STATUS_ERROR_WRITING_FILE;
-    if (!writeKeys(wanted, before.port))
+    if (!writeSettings(newSettings, before.port))
         return RM_STATUS_ERROR_WRITING_FILE;
-    const RM_STATUS failed = isRoot ? adjustAccess(isForGroups) : RM_STATUS_OK;
-    // Also after a failure: the keys are written, and repeating the change would find nothing to restart for.
-    adjustServices(before, now);
-    if (failed && (changesAccess || failed != RM_STATUS_ERROR_NO_MANAGEMENT_GROUP))
+    const RM_STATUS failed = isRoot ? updateGroupAccess(groupsNeedAccess) : RM_STATUS_OK;
+    // The services restart even if the groups did not get access. The new settings are already stored, so a repeated
+    // call would find no difference, and would not restart them.
+    updateServices(before, now);
+    if (failed && (changesGroupAccess || failed != RM_STATUS_ERROR_NO_MANAGEMENT_GROUP))
         return failed;
     java.traceNativeName(" SUCCESS");
     return RM_STATUS_OK;
@@ -240,7 +264,7 @@ jint Java_RmApiJni_JniGetManagementMode(JNIEnv* env, jobject, jobject holder)
         type.constructor<>();
         const auto setMode = type.method<void(jint, jboolean, jboolean, jint, String, jboolean)>("setManagementMode");
         java.requireNotNull(holder);
-        const Management shown = shownManagement();
+        const ManagementSettings shown = readShownSettings();
         setMode(holder, shown.mode, shown.isReadOnly, shown.isModifiable, shown.port, shown.address, shown.isExcluded);
         java.traceNativeName(" SUCCESS");
         return RM_STATUS_OK;
@@ -262,7 +286,7 @@ jstring Java_RmApiJni_JniGetAdapterSet(JNIEnv* env, jobject)
     return runTextNative(env, {.trace = NO_TRACE}, [](Java& java) {
         if (!createFileIfMissing(MAIN_SETTINGS_FILE))
             return std::string();
-        const std::string adapters = Key{MAIN_SETTINGS_FILE, "AdapterSet"}.read();
+        const std::string adapters = Setting{MAIN_SETTINGS_FILE, "AdapterSet"}.read();
         java.traceNativeName(" NOT DONE");
         return adapters;
     });

@@ -1,4 +1,4 @@
-// The scripts and the service manager. Callers are not told what came of them.
+// Starts the scripts and the service manager that start and stop services. Their failures are not reported.
 #include "RmLibrary.h"
 #include "common/Files.h"
 #include "common/Settings.h"
@@ -7,7 +7,7 @@
 static int runScript(const char* installDirectory, std::vector<std::string> arguments)
 {
     if (!*installDirectory)
-        return -1;  // before the load
+        return -1;  // the library is not loaded, so the folder is not known
     arguments[0] = installDirectory + ("/scripts/" + arguments[0]);
     return runTrustedScript(arguments);
 }

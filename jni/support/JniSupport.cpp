@@ -1,4 +1,5 @@
-// The frame of a native, and its traces.
+// Runs the bodies of natives, prints traces, and delays the end of the process for natives that must not be
+// interrupted.
 #include "jni/support/JniSupport.h"
 
 #include <condition_variable>
@@ -13,8 +14,9 @@
 
 std::atomic<int> JNI_DEBUG;
 
-// Java writes to the same descriptor, past this stream's buffer.
-static void print(const char* format, va_list arguments)
+// Flushes the stream at once. Java writes to the same file descriptor without this stream, so the order of the
+// messages would otherwise change.
+static void printFormatted(const char* format, va_list arguments)
 {
     vprintf(format, arguments);
     fflush(stdout);
@@ -26,7 +28,7 @@ void jniTrace(const char* format, ...)
         return;
     va_list arguments;
     va_start(arguments, format);
-    print(format, arguments);
+    printFormatted(format, arguments);
     va_end(arguments);
 }
 
@@ -34,7 +36,7 @@ void jniPrint(const char* format, ...)
 {
     va_list arguments;
     va_start(arguments, format);
-    print(format, arguments);
+    printFormatted(format, arguments);
     va_end(arguments);
 }
 
@@ -48,65 +50,66 @@ int dumpmem(const void* data, size_t length)
 
 void Java::traceNativeName(const char* ending) const
 {
-    jniTrace(" JNI: %s()%s\n", m_native, ending);
+    jniTrace(" JNI: %s()%s\n", m_nativeName, ending);
 }
 
-// ---- Work that the end of the process waits for
+// ---- Delaying the end of the process
 
 namespace {
 
-struct Awaited {
-    std::mutex lock;
+struct BlockerState {
+    std::mutex lock;  // guards the members below
     std::condition_variable changed;
-    int count = 0;
-    bool isEnding = false;
+    int blockerCount = 0;
+    bool isProcessEnding = false;
 };
 
-// Never destroyed: Java threads outlive the library's exit.
-Awaited& awaited()
+// The object is never destroyed, because Java threads can still use it after the static objects of this library have
+// been destroyed.
+BlockerState& blockerState()
 {
-    static auto& work = *new Awaited;
-    return work;
+    static auto& state = *new BlockerState;
+    return state;
 }
 
 }  // namespace
 
 TerminationBlocker::TerminationBlocker()
 {
-    std::unique_lock lock(awaited().lock);
-    awaited().changed.wait(lock, [] { return !awaited().isEnding; });
-    ++awaited().count;
+    std::unique_lock lock(blockerState().lock);
+    blockerState().changed.wait(lock, [] { return !blockerState().isProcessEnding; });
+    ++blockerState().blockerCount;
 }
 
 TerminationBlocker::~TerminationBlocker()
 {
-    std::lock_guard lock(awaited().lock);
-    --awaited().count;
-    awaited().changed.notify_all();
+    std::lock_guard lock(blockerState().lock);
+    --blockerState().blockerCount;
+    blockerState().changed.notify_all();
 }
 
 void TerminationBlocker::waitForAll()
 {
-    std::unique_lock lock(awaited().lock);
-    awaited().isEnding = true;
-    awaited().changed.wait(lock, [] { return awaited().count == 0; });
+    std::unique_lock lock(blockerState().lock);
+    blockerState().isProcessEnding = true;
+    blockerState().changed.wait(lock, [] { return blockerState().blockerCount == 0; });
 }
 
-// ---- The frame
+// ---- Running the body of a native
 
-// 0, or the code of what ended the body.
-static jint run(JNIEnv* env, const NativeOptions& options, const char* name, Callback<void(Java&)> body)
+// Runs the body. Returns RM_STATUS_OK, or the code of the failure that has ended the body.
+static jint runBody(JNIEnv* env, const NativeOptions& options, const char* name, Callback<void(Java&)> body)
 try {
-    constexpr jint REFERENCES = 256;
+    constexpr jint LOCAL_REFERENCES = 256;
     if (options.trace)
         jniTrace(" JNI: %s%s()\n", *options.trace ? "Java_RmApiJni_" : name, options.trace);
-    if (env->EnsureLocalCapacity(REFERENCES) != JNI_OK) {
+    if (env->EnsureLocalCapacity(LOCAL_REFERENCES) != JNI_OK) {
         env->ExceptionClear();
         return options.noMemoryCode;
     }
-    std::optional<TerminationBlocker> work;
+    std::optional<TerminationBlocker> blocker;
     if (options.isAwaited)
-        work.emplace();
+        blocker.emplace();
     Java java(env, name, options.noObjectCode);
     body(java);
     return RM_STATUS_OK;
@@ -120,11 +123,11 @@ try {
     return RM_STATUS_ERROR;
 }
 
-static jint runAsThread(JNIEnv* env, const NativeOptions& options, const char* name, Callback<void(Java&)> body)
+static jint runWithThreadCalls(JNIEnv* env, const NativeOptions& options, const char* name, Callback<void(Java&)> body)
 {
     if (options.threadFlag)
         RM_NewThread();
-    const jint failure = run(env, options, name, body);
+    const jint failure = runBody(env, options, name, body);
     if (options.threadFlag)
         RM_ThreadExit();
     return failure;
@@ -138,21 +141,21 @@ jint runNative(JNIEnv* env, Callback<jint(Java&)> body, const char* name)
 jint runNative(JNIEnv* env, const NativeOptions& options, Callback<jint(Java&)> body, const char* name)
 {
     jint result = RM_STATUS_OK;
-    const jint failure = runAsThread(env, options, name, [&](Java& java) { result = body(java); });
+    const jint failure = runWithThreadCalls(env, options, name, [&](Java& java) { result = body(java); });
     return failure ? options.failureResult.value_or(failure) : result;
 }
 
 jboolean runBoolNative(JNIEnv* env, const NativeOptions& options, Callback<bool(Java&)> body, const char* name)
 {
     bool result = false;
-    runAsThread(env, options, name, [&](Java& java) { result = body(java); });
+    runWithThreadCalls(env, options, name, [&](Java& java) { result = body(java); });
     return result;
 }
 
 jobject runObjectNative(JNIEnv* env, const NativeOptions& options, Callback<jobject(Java&)> body, const char* name)
 {
     jobject result = nullptr;
-    runAsThread(env, options, name, [&](Java& java) { result = body(java); });
+    runWithThreadCalls(env, options, name, [&](Java& java) { result = body(java); });
     return result;
 }
 
@@ -160,6 +163,7 @@ jstring runTextNative(JNIEnv* env, const NativeOptions& options, Callback<std::s
 {
     jobject text = runObjectNative(
         env, options, [&](Java& java) { return java.make<String>(body(java)); }, name);
+    // The text of a failed native is empty, and not null.
     if (!text)
         text = runObjectNative(env, {.trace = NO_TRACE}, [](Java& java) { return java.make<String>(""); });
     return jstring(text);
@@ -167,5 +171,5 @@ jstring runTextNative(JNIEnv* env, const NativeOptions& options, Callback<std::s
 
 void runVoidNative(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body, const char* name)
 {
-    runAsThread(env, options, name, body);
+    runWithThreadCalls(env, options, name, body);
 }

@@ -1,122 +1,135 @@
-// What every native is made of. No native touches JNIEnv itself, writes a signature or tests for an exception:
+// The foundation of all natives. A native never uses JNIEnv itself: it passes a function to runNative(), which
+// receives a `Java` object. This object looks up classes and methods, converts values, and checks for exceptions.
 //
 //     jint Java_RmApiJni_JniGetInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject name, jobject info)
 //     {
-//         return native(env, [&](Java& java) {
+//         return runNative(env, [&](Java& java) {
 //             const auto setInfo = java.method<void(jint, String, jboolean)>("VportInfo", "SetVportInfo");
 //             const auto [host, port] = java.address(hostArg, portArg);
 //             Record record{};
-//             const RM_STATUS status = RM_Ask(host, port, java.wwn(name), &record);
+//             const RM_STATUS status = RM_ReadRecord(host, port, java.wwn(name), &record);
 //             if (status == RM_STATUS_OK)
 //                 setInfo(info, record.id, record.name, record.flags != 0);
 //             return status;
 //         });
 //     }
 //
-// First the look-ups, then the arguments, then the management call, then the result. Whatever fails throws a
-// JavaFailure, with the Java exception cleared, and the frame returns its code:
+// A native looks up its Java methods first. Then it converts its arguments, calls the management API, and stores the
+// result in Java objects. So a missing class or method is found before the management API changes anything. If a step
+// fails, the Java exception is cleared, and a JavaFailure is thrown. runNative() catches it and returns its code, a
+// value of BridgeStatus.
 //
-//     1000  no such class          1002  Java threw            1004  a required attribute is missing
-//     1001  no such member         1003  an object was not made; or one is null, of another class, or too short
+// - If a native changes something and then stores a result in a Java object, it calls java.requireNotNull(object)
+// before the change.
 //
-// A native whose holder is first used after a change calls java.require(holder) before it. Look-ups stand outside of
-// loops. Those of Wwn, Mac, TcpIpInfo and ArrayList come by themselves, with the first signature or call that names
-// them.
+// - Look up classes and methods before a loop, not inside it.
 //
-// JniSupportTypes.h has the types of signatures and what each takes, JniSupportRoom.h the calls that may ask for more
-// room, JniSupportAttributes.h the setters that are fed from an attribute block.
+// - The methods of Wwn, Mac, TcpIpInfo and ArrayList are looked up automatically, as soon as a signature or a call
+// names one of these classes.
+//
+// See also JniSupportTypes.h (the types in signatures), JniSupportRoom.h (API calls that fill a list of unknown
+// length) and JniSupportAttributes.h (setters whose arguments come from an attribute block).
 #pragma once
 
 #include <atomic>
 #include <vector>
 
-#include "RmApiJni.h"  // made of the front end's class: a native with other arguments does not compile
+#include "RmApiJni.h"  // generated from the Java class: natives with wrong parameters do not compile
 #include "RmHost.h"
+#include "jni/support/JniSupportStatus.h"
 #include "jni/support/JniSupportTypes.h"
 
-// ---- Traces, on standard output. None shows a password, a secret or a key.
+// ---- Traces on standard output. They must never contain a password, a secret or a key.
 
 extern std::atomic<int> JNI_DEBUG;
 
-void jniTrace(const char* format, ...) __attribute__((format(printf, 1, 2)));  // while JNI_DEBUG is set; adds no "\n"
-void jniPrint(const char* format, ...) __attribute__((format(printf, 1, 2)));  // always
-int dumpmem(const void* data, size_t length);                                  // always: "0a ff 00 "
+// Prints a trace if JNI_DEBUG is set. Adds no line end.
+void jniTrace(const char* format, ...) __attribute__((format(printf, 1, 2)));
+// Prints a message, whether or not JNI_DEBUG is set. Adds no line end.
+void jniPrint(const char* format, ...) __attribute__((format(printf, 1, 2)));
+// Prints bytes in hexadecimal, such as "0a ff 00 ", whether or not JNI_DEBUG is set. Always returns 0.
+int dumpmem(const void* data, size_t length);
 
 // ---- Failures
 
-enum BridgeStatus : jint {
-    BRIDGE_NO_CLASS = 1000,
-    BRIDGE_NO_METHOD = 1001,
-    BRIDGE_EXCEPTION = 1002,
-    BRIDGE_NO_OBJECT = 1003,
-    BRIDGE_NO_ATTRIBUTE = 1004,
-    BRIDGE_NO_EVENT = 7000,
-};
-
-// A helper of a native may throw one too, with any status.
+// Ends the native, which then returns `code`. Functions that natives call can throw a JavaFailure with any status
+// code.
 struct JavaFailure {
     jint code;
 };
 
-// Ends the native with a status that is not 0.
+// Ends the native with this status, unless it is RM_STATUS_OK.
 inline void requireSuccess(RM_STATUS status)
 {
     if (status != RM_STATUS_OK)
         throw JavaFailure{jint(status)};
 }
 
-// ---- The frame
+// ---- Functions that run the body of a native
 
 class Java;
 
 constexpr const char* NO_TRACE = nullptr;
 
 struct NativeOptions {
-    const char* trace = "";                        // the native's own name; or an older one ("JniOldName"), or NO_TRACE
-    jboolean threadFlag = false;                   // the argument of that name
-    jint noObjectCode = BRIDGE_NO_OBJECT;               // for an object, array or string that the VM does not make
-    jint noMemoryCode = RM_STATUS_ERROR_BUFFER_ALLOC;  // for std::bad_alloc
-    std::optional<jint> failureResult = std::nullopt;  // in place of all codes, where the result is no status
-    bool isAwaited = false;                        // it is AwaitedWork
+    // The name in the trace: "" for the name of the native, another name such as "JniOldName", or NO_TRACE.
+    const char* trace = "";
+    // The native's argument of this name. If it is set, runNative() calls RM_NewThread() and RM_ThreadExit().
+    jboolean threadFlag = false;
+    // The native returns this code if the VM cannot create an object, an array or a string.
+    jint noObjectCode = BRIDGE_NO_OBJECT;
+    // The native returns this code if it cannot allocate memory.
+    jint noMemoryCode = RM_STATUS_ERROR_BUFFER_ALLOC;
+    // Replaces the code of each failure. For natives whose result is not a status.
+    std::optional<jint> failureResult = std::nullopt;
+    // The process does not end while the native is running (see TerminationBlocker).
+    bool isAwaited = false;
 };
 
-// A body that returns values of several types says "-> jint".
+// Runs the body of a native. Returns the result of the body, or the code of the failure that has ended it. A lambda
+// that returns values of different types needs the return type "-> jint".
 jint runNative(JNIEnv* env, Callback<jint(Java&)> body, const char* name = __builtin_FUNCTION());
 jint runNative(JNIEnv* env, const NativeOptions& options, Callback<jint(Java&)> body,
-            const char* name = __builtin_FUNCTION());
+               const char* name = __builtin_FUNCTION());
 
-// For other results. A failure gives false, null, an empty text, nothing.
+// Like runNative(), for natives with another result type. After a failure they return false, null or an empty text.
 jboolean runBoolNative(JNIEnv* env, const NativeOptions& options, Callback<bool(Java&)> body,
-                    const char* name = __builtin_FUNCTION());
+                       const char* name = __builtin_FUNCTION());
 jobject runObjectNative(JNIEnv* env, const NativeOptions& options, Callback<jobject(Java&)> body,
-                     const char* name = __builtin_FUNCTION());
+                        const char* name = __builtin_FUNCTION());
 jstring runTextNative(JNIEnv* env, const NativeOptions& options, Callback<std::string(Java&)> body,
-                   const char* name = __builtin_FUNCTION());
+                      const char* name = __builtin_FUNCTION());
 void runVoidNative(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body,
-                const char* name = __builtin_FUNCTION());
+                   const char* name = __builtin_FUNCTION());
 
-// While one exists, a signal does not end the process: for what must not be cut off. Downloads and changes of port
-// names would leave an adapter unusable, a change of the management mode the services stopped. It may end on another
-// thread than it began.
+// Delays the end of the process: while an object of this class exists, SIGINT and SIGTERM do not end the process. This
+// protects operations that must not be interrupted. An interrupted firmware download or change of port names would
+// leave the adapter unusable, and an interrupted change of the management mode would leave the services stopped. The
+// object can be destroyed on another thread than the one that created it.
 class TerminationBlocker {
 public:
-    TerminationBlocker();  // never returns once the process is ending
+    TerminationBlocker();  // blocks forever if the process is already ending
     ~TerminationBlocker();
     TerminationBlocker(const TerminationBlocker&) = delete;
     TerminationBlocker& operator=(const TerminationBlocker&) = delete;
 
-    static void waitForAll();  // and lets no further one begin
+    // Waits until no TerminationBlocker exists. From now on, each thread that creates another one blocks forever.
+    static void waitForAll();
 };
 
-// ---- Classes and their members. They are good until the native, or the scope in which they were looked up, ends.
+// ---- Java classes and their methods. They are valid until the native ends. If they are looked up inside
+// runInScope(), they are valid until this scope ends.
 
 struct JavaMember {
     Java* java = nullptr;
     jclass type = nullptr;
     jmethodID id = nullptr;
 
-    // result: the first letter of its code.
-    jvalue call(jobject object, char result, std::span<const JavaValue> arguments, bool letsThrow = false) const;
+    // Calls the method. `resultCode` is the first letter of the result type in the signature, such as 'I' or 'L'. If
+    // Java throws an exception, the native ends with BRIDGE_EXCEPTION, or the exception remains pending if
+    // `keepsException` is set.
+    jvalue call(jobject object, char resultCode, std::span<const JavaValue> arguments,
+                bool keepsException = false) const;
     jobject construct(std::span<const JavaValue> arguments) const;
 };
 
@@ -126,16 +139,18 @@ class Method;
 template <typename Result, typename... Parameters>
 class Method<Result(Parameters...)> {
 public:
-    static constexpr auto SIGNATURE = joined(JavaName("("), CODE_OF<Parameters>..., JavaName(")"), CODE_OF<Result>);
+    static constexpr auto SIGNATURE = joinNames(JavaName("("), CODE_OF<Parameters>..., JavaName(")"), CODE_OF<Result>);
 
     Method() = default;
     explicit Method(const JavaMember& member) : m_member(member) {}
 
     auto operator()(jobject object, Argument<Parameters>... arguments) const;
-    // Its exception is left to the Java caller. It has to be the last thing that the native does.
+    // Calls the method, and passes its exception on to the Java code that has called the native. The native must
+    // return directly after this call.
     void callLeavingException(jobject object, Argument<Parameters>... arguments) const
     {
-        m_member.call(object, CODE_OF<Result>.text[0], JavaValues{arguments...}, true);
+        constexpr bool KEEPS_EXCEPTION = true;
+        m_member.call(object, CODE_OF<Result>.text[0], JavaValues{arguments...}, KEEPS_EXCEPTION);
     }
 
 private:
@@ -154,7 +169,7 @@ private:
     JavaMember m_member;
 };
 
-// A message is printed, as it stands, when the look-up fails. Members that a native only looks up need no variable.
+// If a look-up fails, it prints `message`, and ends the native with BRIDGE_NO_METHOD.
 class JavaClass {
 public:
     JavaClass(Java& java, jclass type) : m_java(&java), m_type(type) {}
@@ -170,7 +185,8 @@ public:
         return Constructor<Parameters...>(lookUpMember("<init>", Method<void(Parameters...)>::SIGNATURE.text, message));
     }
 
-    jobjectArray newArray(size_t length) const;  // of nulls; the class "[I" gives an int[][]
+    // Creates an array whose elements have this class. All elements are null. For an int[][], use the class "[I".
+    jobjectArray newArray(size_t length) const;
 
 private:
     friend class AttributeSetter;
@@ -182,12 +198,12 @@ private:
     jclass m_type;
 };
 
-// Fills a row of bytes through a getter that takes the index.
+// Reads bytes with a Java method that returns the byte at an index.
 void readBytes(const Method<jbyte(jint)>& getByte, jobject object, std::span<uint8_t> to);
 
-// ---- Holders
+// ---- Java objects that natives read and fill
 
-// A GenericInt.
+// A Java object of the class GenericInt. It contains one number, which a native can read or set.
 class IntHolder {
 public:
     jint get() const;
@@ -201,16 +217,17 @@ private:
     Method<void(jint)> m_set;
 };
 
-// An ArrayList. fill and forEach give each element a scope of its own.
+// A Java ArrayList. fill() and forEach() release the local references of each element before they continue.
 class JavaList {
 public:
     jint size() const;
-    jobject at(jint index) const;  // 1003 for a null
+    jobject at(jint index) const;  // ends the native with BRIDGE_NO_OBJECT if the element is null
     void insert(jint index, jobject element) const;
     void append(jobject element) const;
 
     void forEach(Callback<void(jobject element)> read) const;
-    // Inserts make(entry) at 0, 1, 2...; an entry for which it gives null takes no place.
+    // Creates an element for each entry with make(entry), and inserts the elements at the start of the list, in the
+    // same order. If make() returns null, the entry is skipped.
     template <typename Entries, typename Make>
     void fill(const Entries& entries, const Make& make) const
     {
@@ -226,7 +243,7 @@ private:
     JavaMember m_size, m_get, m_insert, m_append;
 };
 
-// ---- The VM, during one call of a native
+// ---- The Java VM, as one call of a native uses it
 
 struct PortAddress {
     HBA_NAME host, port;
@@ -234,13 +251,18 @@ struct PortAddress {
 
 class Java {
 public:
-    Java(JNIEnv* env, const char* native, jint notMade) : m_env(env), m_native(native), m_noObjectCode(notMade) {}
+    Java(JNIEnv* env, const char* nativeName, jint noObjectCode)
+        : m_env(env), m_nativeName(nativeName), m_noObjectCode(noObjectCode)
+    {
+    }
     Java(const Java&) = delete;
     Java& operator=(const Java&) = delete;
 
     // ---- Look-ups
 
-    JavaClass lookUpClass(const char* name, const char* message = nullptr);  // "PortInfo", "java/lang/Long"
+    // Finds a class by its name, such as "PortInfo" or "java/lang/Long". If it does not exist, prints `message`, and
+    // ends the native with BRIDGE_NO_CLASS.
+    JavaClass lookUpClass(const char* name, const char* message = nullptr);
     JavaClass classOf(jobject object);
     template <typename Signature>
     Method<Signature> method(const char* type, const char* name)
@@ -248,106 +270,121 @@ public:
         return lookUpClass(type).method<Signature>(name);
     }
 
-    // ---- From Java
+    // ---- Conversion from Java. Each function ends the native with BRIDGE_NO_OBJECT if the Java object is null or has
+    // the wrong class.
 
-    void requireNotNull(jobject object) const;  // 1003 for null
+    void requireNotNull(jobject object) const;
     HBA_NAME wwn(jobject wwn);
-    HBA_NAME mac(jobject mac);        // all 8 bytes
-    HBA_NAME name(jbyteArray bytes);  // its first 8
+    HBA_NAME mac(jobject mac);        // a Mac has 8 bytes, like a Wwn
+    HBA_NAME name(jbyteArray bytes);  // converts the first 8 bytes
     PortAddress address(jobject hostWwn, jobject portWwn);
     PortAddress address(jbyteArray host, jbyteArray port);
-    RM_IP_INFO ipAddress(jobject tcpIpInfo);                 // address and flag, by its getVersion; the port stays 0
-    RM_IP_INFO ipAddress(jobject tcpIpInfo, bool isV6);      // where another getter tells the version
-    JavaText text(jstring string, size_t limit = SIZE_MAX);  // limit: in bytes, without the NUL
-    JavaText text(jbyteArray bytes, jint length);            // ends early at a NUL
+    // Reads the address, and whether it is an IPv6 address. The port in the result is 0.
+    RM_IP_INFO ipAddress(jobject tcpIpInfo);
+    // Reads the address as this IP version, without calling getVersion().
+    RM_IP_INFO ipAddress(jobject tcpIpInfo, bool isV6);
+    // Reads a text, and shortens it to `limit` bytes.
+    JavaText text(jstring string, size_t limit = SIZE_MAX);
+    // Reads a text of `length` bytes. The text ends earlier if it contains a NUL.
+    JavaText text(jbyteArray bytes, jint length);
     IntHolder intHolder(jobject genericInt);
     JavaList list(jobject arrayList);
 
-    // Arrays may be longer than what is copied; a shorter one is 1003.
+    // An array can be longer than the part that is copied. If it is shorter, the native ends with BRIDGE_NO_OBJECT.
     size_t length(jarray array);
     void readBytes(jbyteArray array, void* to, size_t count);
     void readInts(jintArray array, std::span<jint> to);
-    jobject element(jobjectArray array, size_t index);  // may be null
+    jobject element(jobjectArray array, size_t index);  // may be nul  // can return null
 
-    // ---- To Java. Arguments of members need none of the makers: they take the values themselves.
+    // ---- Conversion to Java. Not needed for the arguments of Java methods: these accept C++ values directly.
 
     void setWwn(jobject wwn, HBA_NAME name);
     void setMac(jobject mac, HBA_NAME key);
-    void setIpAddress(jobject tcpIpInfo, const RM_IP_INFO& address);  // with its port; zeros behind an IPv4 address
+    // Stores the address and its port. An IPv4 address is filled up with zeros to the length of an IPv6 address.
+    void setIpAddress(jobject tcpIpInfo, const RM_IP_INFO& address);
     void writeBytes(jbyteArray array, const void* from, size_t count);
     void writeInts(jintArray array, std::span<const jint> from);
     void setElement(jobjectArray array, size_t index, jobject element);
 
-    // make<String>(text), make<Wwn>(name), make<IntArray>(words)...
+    // Creates a Java object: make<String>(text), make<Wwn>(name), make<IntArray>(words).
     template <typename Type>
     jobject make(Argument<Type> value)
     {
         return convertToJava(value).l;
     }
 
-    // ---- Steps
+    // ---- Parts of a native
 
-    // The objects that a step gets or makes are let go at its end, but for the one that it returns: for each turn of a
-    // loop that is no list's.
+    // Run a step, and then release the local references to all Java objects that the step has used. The second
+    // function keeps the object that the step returns. Use them in loops, because the VM limits the number of local
+    // references. The functions of JavaList already do this.
     void runInScope(Callback<void()> step);
     jobject runInScopeKeepingResult(Callback<jobject()> step);
 
-    jint runCatchingFailure(Callback<void()> step);   // 0, or the code of its failure; the native goes on
-    bool runCatchingException(Callback<void()> step);  // false when Java threw; other failures end the native
+    // Runs a step that is allowed to fail. Returns RM_STATUS_OK, or the code of the failure.
+    jint runCatchingFailure(Callback<void()> step);
+    // Runs a step in which Java is allowed to throw an exception. Returns false if Java has thrown one. Any other
+    // failure ends the native.
+    bool runCatchingException(Callback<void()> step);
 
-    // A step whose failure has a message (printed as it stands), a code of its own, or both.
+    // Says what runStep() does if its step fails.
     struct StepFailure {
-        const char* message = nullptr;
-        jint code = 0;
+        const char* message = nullptr;  // printed unchanged
+        jint code = 0;                  // replaces the code of the failure, unless it is 0
     };
+    // Returns the result of the step. If the step fails, the native ends.
     template <typename Step>
-    auto runStep(const StepFailure& otherwise, const Step& step)
+    auto runStep(const StepFailure& onFailure, const Step& step)
     try {
         return step();
     } catch (const JavaFailure& failure) {
-        fail(otherwise.code ? otherwise.code : failure.code, otherwise.message);
+        fail(onFailure.code ? onFailure.code : failure.code, onFailure.message);
     }
 
-    void traceNativeName(const char* ending = "") const;     // " JNI: Java_RmApiJni_JniName()" and the ending, as a line
-    void printExceptions() { m_isPrintingExceptions = true; }  // from now on the VM prints each before it is cleared
+    // Prints the trace " JNI: Java_RmApiJni_JniName()", followed by `ending` and a line end.
+    void traceNativeName(const char* ending = "") const;
+    // From now on, the VM prints each exception before it is cleared.
+    void printExceptions() { m_isPrintingExceptions = true; }
 
 private:
     friend class JavaClass;
     friend struct JavaMember;
     class Scope;
 
-    struct NameMembers {  // of Wwn and of Mac
+    struct NameMembers {  // methods of the class Wwn or Mac
         JavaMember make, getByte, set;
     };
-    struct AddressMembers {
+    struct AddressMembers {  // methods of the class TcpIpInfo
         JavaMember getVersion, getByte, set;
     };
-    struct CachedMembers {  // null until they are looked up
+    struct CachedMembers {  // all are null until they are looked up
         NameMembers wwn, mac;
         AddressMembers address;
         JavaList list;
     };
 
+    // Clears the pending exception, prints the message, and throws a JavaFailure.
     [[noreturn]] void fail(jint code, const char* message = nullptr) const;
     jobject requireCreated(jobject object) const;
     void requireInstance(jobject object, jclass type) const;
     void requireLength(jarray array, size_t count);
 
     void lookUpValueClasses(std::string_view signature);
-    const NameMembers& nameMembers(JavaValue::Kind kind);
-    const AddressMembers& addressMembers();
-    const JavaList& listMembers();
-    void readByBytes(jobject object, const JavaMember& getByte, std::span<uint8_t> to);
+    const NameMembers& lookUpNameMembers(JavaValue::Kind kind);
+    const AddressMembers& lookUpAddressMembers();
+    const JavaList& lookUpListMembers();
+    void readEachByte(jobject object, const JavaMember& getByte, std::span<uint8_t> to);
 
     jvalue convertToJava(const JavaValue& value);
     jstring newString(std::string_view text);
-    jvalue callWithArguments(std::span<const JavaValue> arguments, bool givesObject, Callback<jvalue(const jvalue*)> call);
+    jvalue callWithArguments(std::span<const JavaValue> arguments, bool returnsObject,
+                             Callback<jvalue(const jvalue*)> call);
 
     JNIEnv* const m_env;
-    const char* const m_native;
+    const char* const m_nativeName;
     const jint m_noObjectCode;
     bool m_isPrintingExceptions = false;
-    std::vector<std::pair<std::string, jclass>> m_classes;  // of this call
+    std::vector<std::pair<std::string, jclass>> m_classes;  // the classes that this call of the native has looked up
     CachedMembers m_cachedMembers;
 };
 
@@ -360,5 +397,5 @@ auto Method<Result(Parameters...)>::operator()(jobject object, Argument<Paramete
     else if constexpr (std::is_same_v<Result, StringOrNull>)
         return value.l ? std::optional(m_member.java->text(jstring(value.l))) : std::nullopt;
     else if constexpr (!std::is_void_v<Result>)
-        return resultOf<Result>(value);
+        return convertResult<Result>(value);
 }

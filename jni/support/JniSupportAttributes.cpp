@@ -3,7 +3,7 @@
 #include <forward_list>
 #include <stdexcept>
 
-static std::string signatureOf(std::span<const AttributeRow> rows)
+static std::string buildSignature(std::span<const AttributeRow> rows)
 {
     std::string signature = "(";
     for (const AttributeRow& row : rows)
@@ -12,46 +12,53 @@ static std::string signatureOf(std::span<const AttributeRow> rows)
 }
 
 AttributeSetter::AttributeSetter(const JavaClass& type, const char* name, std::span<const AttributeRow> rows)
-    : m_rows(rows), m_member(type.lookUpMember(name, signatureOf(rows).c_str()))
+    : m_rows(rows), m_member(type.lookUpMember(name, buildSignature(rows).c_str()))
 {
 }
 
 template <typename Value>
-static Value valueOr(const AttributeRow& row, const std::optional<Value>& found, std::type_identity_t<Value> missing)
+static Value getValueOrDefault(const AttributeRow& row, const std::optional<Value>& value,
+                               std::type_identity_t<Value> defaultValue)
 {
-    if (!found && row.isRequired)
+    if (!value && row.isRequired)
         throw JavaFailure{BRIDGE_NO_ATTRIBUTE};
-    return found.value_or(missing);
+    return value.value_or(defaultValue);
 }
 
-static JavaValue fromBlock(const AttributeRow& row, const AttributeValues& values)
+static JavaValue convertAttribute(const AttributeRow& row, const AttributeValues& values)
 {
-    const auto word = [&](jlong missing) { return valueOr(row, values.find32(row.tag), uint32_t(missing)); };
-    const auto wide = [&](jlong missing) { return valueOr(row, values.find64(row.tag), uint64_t(missing)); };
+    const auto read32 = [&](jlong defaultValue) {
+        return getValueOrDefault(row, values.find32(row.tag), uint32_t(defaultValue));
+    };
+    const auto read64 = [&](jlong defaultValue) {
+        return getValueOrDefault(row, values.find64(row.tag), uint64_t(defaultValue));
+    };
     switch (row.kind) {
         case AttributeRow::TEXT:
-            return Argument<String>(valueOr(row, values.findText(row.tag), row.text));
+            return Argument<String>(getValueOrDefault(row, values.findText(row.tag), row.text));
         case AttributeRow::NUMBER:
-            return Argument<jint>(word(row.number));
+            return Argument<jint>(read32(row.number));
         case AttributeRow::NUMBER64:
-            return Argument<jlong>(wide(row.number));
+            return Argument<jlong>(read64(row.number));
         case AttributeRow::LOW_BYTE:
-            return Argument<jbyte>(uint8_t(word(0)));
+            return Argument<jbyte>(uint8_t(read32(0)));
         case AttributeRow::FLAG:
-            return Argument<jboolean>(word(0) != 0);
+            return Argument<jboolean>(read32(0) != 0);
         case AttributeRow::BIT:
-            return Argument<jboolean>(bool(word(0) >> row.number & 1));
+            return Argument<jboolean>(bool(read32(0) >> row.number & 1));
         case AttributeRow::BIT64:
-            return Argument<jboolean>(bool(wide(0) >> row.number & 1));
+            return Argument<jboolean>(bool(read64(0) >> row.number & 1));
         case AttributeRow::WWN:
-            return Argument<Wwn>(valueOr(row, values.findName(row.tag), {}));
+            return Argument<Wwn>(getValueOrDefault(row, values.findName(row.tag), {}));
         default:
-            return Argument<ByteArray>(valueOr(row, values.findBytes(row.tag, size_t(row.number)), nullByteArray));
+            return Argument<ByteArray>(
+                getValueOrDefault(row, values.findBytes(row.tag, size_t(row.number)), nullByteArray));
     }
 }
 
-// texts: keeps those that are made here until the call.
-static JavaValue computed(const AttributeRow& row, const AttributeValues& values, std::forward_list<std::string>& texts)
+// Calculates the value of a row. A text is stored in `texts`, because the JavaValue only points to it.
+static JavaValue computeValue(const AttributeRow& row, const AttributeValues& values,
+                              std::forward_list<std::string>& texts)
 {
     if (row.computeNumber)
         return Argument<jint>(row.computeNumber(values));
@@ -67,16 +74,17 @@ void AttributeSetter::operator()(jobject object, const AttributeValues& values, 
     std::forward_list<std::string> texts;
     std::vector<JavaValue> arguments;
     arguments.reserve(m_rows.size());
-    const JavaValue* next = given.begin();
+    const JavaValue* nextGiven = given.begin();
     for (const AttributeRow& row : m_rows) {
         if (row.kind == AttributeRow::COMPUTED)
-            arguments.push_back(computed(row, values, texts));
+            arguments.push_back(computeValue(row, values, texts));
         else if (row.kind != AttributeRow::GIVEN)
-            arguments.push_back(fromBlock(row, values));
-        else if (next != given.end())
-            arguments.push_back(*next++);
+            arguments.push_back(convertAttribute(row, values));
+        else if (nextGiven != given.end())
+            arguments.push_back(*nextGiven++);
         else
             throw std::logic_error("a row without its value");
     }
-    m_member.call(object, 'V', arguments);
+    constexpr char VOID_RESULT = 'V';
+    m_member.call(object, VOID_RESULT, arguments);
 }

@@ -1,21 +1,22 @@
-// A setter that is fed from an attribute block is a table with a row for each argument; its signature follows from it.
+// Passes values from an attribute block to a Java method. A table contains a row for each argument of the method. The
+// signature of the method is derived from this table.
 //
-//     constexpr AttributeRow HOST[] = {row::text(HostName), row::number(PortCount, -1), row::computed(temperature)};
+//     constexpr AttributeRow HOST[] = {row::text(HostName), row::number(PortCount, -1), row::computed(getTemperature)};
 //
-//     const AttributeSetter setInfo(java.find("HostInfo"), "SetHostInfo", HOST);
+//     const AttributeSetter setInfo(java.lookUpClass("HostInfo"), "SetHostInfo", HOST);
 //     AttributeBlock block(1024);
 //     const RM_STATUS status = block.read(RM_GetServerAttributes, host, port);
 //     if (status == RM_STATUS_OK)
-//         setInfo(holder, block.values());
+//         setInfo(hostInfo, block.values());
 //
-// A value that is shorter than its type is missing.
+// An attribute that is shorter than its type counts as missing.
 #pragma once
 
 #include "RmAttributes.h"
 #include "common/CallAnswers.h"
 #include "jni/support/JniSupport.h"
 
-// What stands for a missing value.
+// Java receives these values for missing attributes.
 inline constexpr char na[] = "Unknown";
 inline constexpr char notAvail[] = "Not Available";
 inline constexpr uint8_t nullByteArray[32] = {};
@@ -24,12 +25,14 @@ inline constexpr jint unfoundint = 0;
 struct AttributeRow {
     enum Kind : uint8_t { TEXT, NUMBER, NUMBER64, LOW_BYTE, FLAG, BIT, BIT64, WWN, BYTES, COMPUTED, GIVEN };
 
-    const char* code;  // of the argument's type
+    const char* code;  // type of the argument in the signature
     Kind kind;
     uint16_t tag = 0;
-    jlong number = 0;  // when it is missing; the bit; the count of bytes
-    const char* text = nullptr;
-    bool isRequired = false;
+    // The meaning depends on the kind. NUMBER and NUMBER64: the value for a missing attribute. BIT and BIT64: the
+    // number of the bit. BYTES: the length.
+    jlong number = 0;
+    const char* text = nullptr;  // TEXT: the value for a missing attribute
+    bool isRequired = false;     // see required()
     jint (*computeNumber)(const AttributeValues&) = nullptr;
     jlong (*computeNumber64)(const AttributeValues&) = nullptr;
     bool (*computeFlag)(const AttributeValues&) = nullptr;
@@ -42,28 +45,32 @@ namespace row {
 constexpr AttributeRow text(uint16_t tag, const char* missing = na)     { return {CODE_OF<String>.text, AttributeRow::TEXT, tag, 0, missing}; }
 constexpr AttributeRow number(uint16_t tag, jint missing = unfoundint)  { return {"I", AttributeRow::NUMBER, tag, missing}; }
 constexpr AttributeRow number64(uint16_t tag, jlong missing = 0)        { return {"J", AttributeRow::NUMBER64, tag, missing}; }
-constexpr AttributeRow lowByte(uint16_t tag)                            { return {"B", AttributeRow::LOW_BYTE, tag}; }      // of 32 bits
-constexpr AttributeRow flag(uint16_t tag)                               { return {"Z", AttributeRow::FLAG, tag}; }          // 32 bits, not 0
-constexpr AttributeRow bit(uint16_t tag, int bit)                       { return {"Z", AttributeRow::BIT, tag, bit}; }      // of 32
-constexpr AttributeRow bit64(uint16_t tag, int bit)                     { return {"Z", AttributeRow::BIT64, tag, bit}; }
 constexpr AttributeRow wwn(uint16_t tag)                                { return {CODE_OF<Wwn>.text, AttributeRow::WWN, tag}; }
 constexpr AttributeRow bytes32(uint16_t tag)                            { return {"[B", AttributeRow::BYTES, tag, sizeof nullByteArray}; }
 
-// What takes more than one look at the block.
-constexpr AttributeRow computed(jint (*how)(const AttributeValues&))        { return {.code = "I", .kind = AttributeRow::COMPUTED, .computeNumber = how}; }
-constexpr AttributeRow computed(jlong (*how)(const AttributeValues&))       { return {.code = "J", .kind = AttributeRow::COMPUTED, .computeNumber64 = how}; }
-constexpr AttributeRow computed(bool (*how)(const AttributeValues&))        { return {.code = "Z", .kind = AttributeRow::COMPUTED, .computeFlag = how}; }
-constexpr AttributeRow computed(std::string (*how)(const AttributeValues&)) { return {.code = CODE_OF<String>.text, .kind = AttributeRow::COMPUTED, .computeText = how}; }
+// Parts of an attribute with 32 or 64 bits: its lowest byte, whether it is not 0, or one of its bits
+constexpr AttributeRow lowByte(uint16_t tag)                            { return {"B", AttributeRow::LOW_BYTE, tag}; }
+constexpr AttributeRow flag(uint16_t tag)                               { return {"Z", AttributeRow::FLAG, tag}; }
+constexpr AttributeRow bit(uint16_t tag, int bit)                       { return {"Z", AttributeRow::BIT, tag, bit}; }
+constexpr AttributeRow bit64(uint16_t tag, int bit)                     { return {"Z", AttributeRow::BIT64, tag, bit}; }
+
+// A value that the function `compute` calculates from the whole block
+constexpr AttributeRow computed(jint (*compute)(const AttributeValues&))        { return {.code = "I", .kind = AttributeRow::COMPUTED, .computeNumber = compute}; }
+constexpr AttributeRow computed(jlong (*compute)(const AttributeValues&))       { return {.code = "J", .kind = AttributeRow::COMPUTED, .computeNumber64 = compute}; }
+constexpr AttributeRow computed(bool (*compute)(const AttributeValues&))        { return {.code = "Z", .kind = AttributeRow::COMPUTED, .computeFlag = compute}; }
+constexpr AttributeRow computed(std::string (*compute)(const AttributeValues&)) { return {.code = CODE_OF<String>.text, .kind = AttributeRow::COMPUTED, .computeText = compute}; }
 // clang-format on
 
-// What is not in the block: the native passes it, as in setInfo(holder, values, {Argument<Mac>(mac)}).
+// A value that is not in the block. The native passes it to the setter, as in setInfo(object, values,
+// {Argument<Mac>(mac)}).
 template <typename Type>
 constexpr AttributeRow given()
 {
     return {CODE_OF<Type>.text, AttributeRow::GIVEN};
 }
 
-// 1004 when it is missing, and the setter is not called.
+// Marks an attribute as required. If it is missing, the native ends with BRIDGE_NO_ATTRIBUTE, and the Java method is
+// not called.
 constexpr AttributeRow required(AttributeRow row)
 {
     row.isRequired = true;
@@ -76,6 +83,7 @@ class AttributeSetter {
 public:
     AttributeSetter(const JavaClass& type, const char* name, std::span<const AttributeRow> rows);
 
+    // Calls the Java method. `given` contains the values for the rows row::given(), in their order.
     void operator()(jobject object, const AttributeValues& values, JavaValues given = {}) const;
 
 private:

@@ -1,4 +1,4 @@
-// Look-ups, calls into Java, and the references that they leave.
+// Looks up and calls Java methods, and releases the local references to their results.
 #include <algorithm>
 
 #include "jni/support/JniSupport.h"
@@ -21,7 +21,7 @@ void Java::requireNotNull(jobject object) const
         fail(BRIDGE_NO_OBJECT);
 }
 
-// The VM calls a method on whatever it is given.
+// The VM itself does not check the class of the object whose method it calls.
 void Java::requireInstance(jobject object, jclass type) const
 {
     if (!object || !m_env->IsInstanceOf(object, type))
@@ -53,10 +53,12 @@ bool Java::runCatchingException(Callback<void()> step)
 
 // ---- Scopes
 
-// The classes that were looked up inside go with its references.
+// Releases the local references that were created during its lifetime. Classes that were looked up in the scope are
+// such references too, so the scope also removes these classes from the caches of the Java object.
 class Java::Scope {
 public:
-    Scope(Java& java, size_t references) : m_java(java), m_classes(java.m_classes.size()), m_known(java.m_cachedMembers)
+    Scope(Java& java, size_t references)
+        : m_java(java), m_outerClassCount(java.m_classes.size()), m_outerMembers(java.m_cachedMembers)
     {
         if (java.m_env->PushLocalFrame(jint(references)) != JNI_OK)
             java.fail(java.m_noObjectCode);
@@ -64,31 +66,32 @@ public:
     ~Scope()
     {
         if (m_isOpen)
-            endWith(nullptr);
+            endKeeping(nullptr);
     }
     Scope(const Scope&) = delete;
     Scope& operator=(const Scope&) = delete;
 
-    jobject endWith(jobject kept)
+    // Ends the scope. Returns a reference to `result` that remains valid.
+    jobject endKeeping(jobject result)
     {
         m_isOpen = false;
-        m_java.m_classes.resize(m_classes);
-        m_java.m_cachedMembers = m_known;
-        return m_java.m_env->PopLocalFrame(kept);
+        m_java.m_classes.resize(m_outerClassCount);
+        m_java.m_cachedMembers = m_outerMembers;
+        return m_java.m_env->PopLocalFrame(result);
     }
 
 private:
     Java& m_java;
-    const size_t m_classes;
-    const CachedMembers m_known;
+    const size_t m_outerClassCount;
+    const CachedMembers m_outerMembers;
     bool m_isOpen = true;
 };
 
 jobject Java::runInScopeKeepingResult(Callback<jobject()> step)
 {
-    constexpr size_t REFERENCES = 128;
-    Scope scope(*this, REFERENCES);
-    return scope.endWith(step());
+    constexpr size_t LOCAL_REFERENCES = 128;
+    Scope scope(*this, LOCAL_REFERENCES);
+    return scope.endKeeping(step());
 }
 
 void Java::runInScope(Callback<void()> step)
@@ -103,8 +106,8 @@ void Java::runInScope(Callback<void()> step)
 
 JavaClass Java::lookUpClass(const char* name, const char* message)
 {
-    for (const auto& [known, type] : m_classes)
-        if (known == name)
+    for (const auto& [className, type] : m_classes)
+        if (className == name)
             return {*this, type};
     const jclass type = m_env->FindClass(name);
     if (!type)
@@ -137,25 +140,27 @@ jobjectArray JavaClass::newArray(size_t length) const
 
 // ---- Calls
 
-// The objects that are made for a call go after it.
-jvalue Java::callWithArguments(std::span<const JavaValue> arguments, bool givesObject, Callback<jvalue(const jvalue*)> call)
+// Converts the arguments to Java values, and calls `call` with them. Then releases the objects that were created for
+// the arguments.
+jvalue Java::callWithArguments(std::span<const JavaValue> arguments, bool returnsObject,
+                               Callback<jvalue(const jvalue*)> call)
 {
-    constexpr size_t MOST_PARAMETERS = 255, SPARE_REFERENCES = 8;
+    constexpr size_t MAX_PARAMETERS = 255, SPARE_REFERENCES = 8;
     std::optional<Scope> scope;
     if (std::ranges::any_of(arguments, [](const JavaValue& value) { return value.kind != JavaValue::READY; }))
         scope.emplace(*this, arguments.size() + SPARE_REFERENCES);
-    jvalue values[MOST_PARAMETERS];  // the VM has found no member with more
+    jvalue values[MAX_PARAMETERS];  // large enough: a Java method cannot have more parameters
     std::ranges::transform(arguments, values, [&](const JavaValue& value) { return convertToJava(value); });
 
     jvalue result = call(values);
-    if (scope && givesObject)
-        result.l = scope->endWith(result.l);
+    if (scope && returnsObject)
+        result.l = scope->endKeeping(result.l);
     return result;
 }
 
-static jvalue invoke(JNIEnv* env, jobject object, jmethodID id, char result, const jvalue* arguments)
+static jvalue callMethod(JNIEnv* env, jobject object, jmethodID id, char resultCode, const jvalue* arguments)
 {
-    switch (result) {
+    switch (resultCode) {
         case 'V':
             env->CallVoidMethodA(object, id, arguments);
             return {};
@@ -180,12 +185,14 @@ static jvalue invoke(JNIEnv* env, jobject object, jmethodID id, char result, con
     }
 }
 
-jvalue JavaMember::call(jobject object, char result, std::span<const JavaValue> arguments, bool letsThrow) const
+jvalue JavaMember::call(jobject object, char resultCode, std::span<const JavaValue> arguments,
+                        bool keepsException) const
 {
     java->requireInstance(object, type);
-    return java->callWithArguments(arguments, result == 'L' || result == '[', [&](const jvalue* values) {
-        const jvalue value = invoke(java->m_env, object, id, result, values);
-        if (java->m_env->ExceptionCheck() && !letsThrow)
+    const bool returnsObject = resultCode == 'L' || resultCode == '[';
+    return java->callWithArguments(arguments, returnsObject, [&](const jvalue* values) {
+        const jvalue value = callMethod(java->m_env, object, id, resultCode, values);
+        if (java->m_env->ExceptionCheck() && !keepsException)
             java->fail(BRIDGE_EXCEPTION);
         return value;
     });
@@ -193,8 +200,9 @@ jvalue JavaMember::call(jobject object, char result, std::span<const JavaValue> 
 
 jobject JavaMember::construct(std::span<const JavaValue> arguments) const
 {
-    const auto make = [&](const jvalue* values) {
+    constexpr bool RETURNS_OBJECT = true;
+    const auto createObject = [&](const jvalue* values) {
         return jvalue{.l = java->requireCreated(java->m_env->NewObjectA(type, id, values))};
     };
-    return java->callWithArguments(arguments, true, make).l;
+    return java->callWithArguments(arguments, RETURNS_OBJECT, createObject).l;
 }

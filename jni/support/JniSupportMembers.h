@@ -1,11 +1,12 @@
-// For natives that pass many members of a class round: a record of them, each of which says its signature once.
+// Helpers for natives that use many methods of a Java class. Such a native can keep the methods in a struct. lookUp()
+// derives the signature of each method from the type of the struct's member.
 //
 //     struct PortGetters {
 //         const JavaClass type;
 //         const Method<jint()> getSpeed = lookUp(type, "getSpeed"), getState = lookUp(type, "getState");
-//         const Constructor<Wwn> make = lookUp(type);
+//         const Constructor<Wwn> create = lookUp(type);
 //     };
-//     const PortGetters getters{java.find("PortInfo")};
+//     const PortGetters getters{java.lookUpClass("PortInfo")};
 #pragma once
 
 #include "jni/support/JniSupport.h"

@@ -1,15 +1,17 @@
-// Calls that fill the caller's room and tell how much they need when it is too small. They get zeros each time, and are
-// asked once more at most:
+// Calls functions of the management API that fill a buffer of the caller, and that report the necessary size if the
+// buffer is too small. Such a function is called at most twice: the second time with the size that it has reported.
+// The buffer contains zeros before each call.
 //
 //     const auto luns = fetchList(&RM_LUN_LIST::entries, {.first = 256},
 //                                 [&](RM_LUN_LIST* list) { return RM_GetLuns(host, port, list); });
 //     if (luns.status == RM_STATUS_OK)
 //         list.fill(luns.entries, ...);
 //
-//     const auto params = fetch<Param>({.first = 64, .codes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
-//                                      [&](Param* room, uint32_t* count) { return RM_GetParams(port, room, count); });
+//     const auto params =
+//         fetchEntries<Param>({.first = 64, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
+//                             [&](Param* buffer, uint32_t* count) { return RM_GetParams(port, buffer, count); });
 //
-// Room that cannot be had ends the native with its code for lack of memory.
+// If the buffer cannot be allocated, std::bad_alloc ends the native.
 #pragma once
 
 #include <algorithm>
@@ -18,28 +20,34 @@
 #include "common/FreeMemory.h"
 #include "jni/support/JniSupportTypes.h"
 
-// The entries of a record that its count says are used, and never more than it holds.
-template <typename Entry, size_t ROOM>
-std::span<Entry> getUsedEntries(Entry (&entries)[ROOM], size_t count)
+// Returns the first `count` entries of an array, but never more than the array has.
+template <typename Entry, size_t CAPACITY>
+std::span<Entry> getUsedEntries(Entry (&entries)[CAPACITY], size_t count)
 {
-    return {entries, std::min(count, ROOM)};
+    return {entries, std::min(count, CAPACITY)};
 }
 
 struct FetchOptions {
-    uint32_t first;                                    // entries
-    RM_STATUS retryCodes[3] = {RM_STATUS_ERROR_MORE_DATA};  // after which it is asked again; {}: never
-    uint32_t maxEntries = UINT32_MAX;                       // when more are needed, the first status stands
-    size_t countOffset = 0;                                // lists: the offset of the count, which holds the room at first
+    uint32_t first;  // size of the first buffer, in entries
+    // The call is repeated after these status codes. An empty list means that it is never repeated.
+    RM_STATUS retryCodes[3] = {RM_STATUS_ERROR_MORE_DATA};
+    // If the function needs a larger buffer than this, the call is not repeated, and the first status is returned.
+    uint32_t maxEntries = UINT32_MAX;
+    // Only for fetchList(): the offset in bytes of the field that contains the size of the buffer before the call, and
+    // the number of entries after the call.
+    size_t countOffset = 0;
 };
 
-// What the two forms below share.
+// The common part of fetchList() and fetchEntries(): the buffer, and the repetition of the call.
 class FetchedBuffer {
 public:
     struct Shape {
-        size_t header, entry, minSize;  // in bytes
+        // All sizes are in bytes. `header` is the part of the record before its first entry.
+        size_t header, entry, minSize;
     };
-    // call(room, count): the count is the room's at first, afterwards that of the answer.
-    FetchedBuffer(const FetchOptions& retry, const Shape& shape, Callback<RM_STATUS(void*, uint32_t*)> call);
+    // `call` receives the buffer, and its size in entries. It replaces this size by the number of entries that the API
+    // has reported.
+    FetchedBuffer(const FetchOptions& options, const Shape& shape, Callback<RM_STATUS(void*, uint32_t*)> call);
 
     RM_STATUS status;
 
@@ -50,36 +58,37 @@ protected:
 
 template <typename Entry, typename List = Entry>
 struct FetchedEntries : FetchedBuffer {
-    FetchedEntries(const FetchOptions& retry, size_t header, Callback<RM_STATUS(void*, uint32_t*)> call)
-        : FetchedBuffer(retry, {header, sizeof(Entry), sizeof(List)}, call),
+    FetchedEntries(const FetchOptions& options, size_t header, Callback<RM_STATUS(void*, uint32_t*)> call)
+        : FetchedBuffer(options, {header, sizeof(Entry), sizeof(List)}, call),
           list(static_cast<List*>(m_bytes.get())),
           entries(reinterpret_cast<Entry*>(static_cast<char*>(m_bytes.get()) + header), m_count)
     {
     }
 
-    List* list;                // for its header. Its count is the answer's, and may be a lie
-    std::span<Entry> entries;  // never more than there was room for; none after a failure
+    List* list;  // the whole record. Its count is as the API has reported it, and can exceed the size of the buffer
+    std::span<Entry> entries;  // the entries in the buffer; empty after a failure
 };
 
-// Entries whose count is an argument of its own. Bytes are entries too.
+// For functions that receive a plain array, and its size in a separate argument. Bytes can also be read as entries.
 template <typename Entry>
-FetchedEntries<Entry> fetchEntries(const FetchOptions& retry, std::type_identity_t<Callback<RM_STATUS(Entry*, uint32_t*)>> call)
+FetchedEntries<Entry> fetchEntries(const FetchOptions& options,
+                                   std::type_identity_t<Callback<RM_STATUS(Entry*, uint32_t*)>> call)
 {
-    return {retry, 0, [&](void* room, uint32_t* count) { return call(static_cast<Entry*>(room), count); }};
+    return {options, 0, [&](void* buffer, uint32_t* count) { return call(static_cast<Entry*>(buffer), count); }};
 }
 
-// A record that begins with its count and ends with its entries.
+// For functions that receive a record which contains the count and ends with the array `entries`.
 template <typename List, typename Entries>
-FetchedEntries<std::remove_extent_t<Entries>, List> fetchList(Entries List::*entries, const FetchOptions& retry,
-                                                       std::type_identity_t<Callback<RM_STATUS(List*)>> call)
+FetchedEntries<std::remove_extent_t<Entries>, List> fetchList(Entries List::*entries, const FetchOptions& options,
+                                                              std::type_identity_t<Callback<RM_STATUS(List*)>> call)
 {
-    List probe;
-    const auto header = size_t(reinterpret_cast<char*>(&(probe.*entries)) - reinterpret_cast<char*>(&probe));
-    return {retry, header, [&](void* room, uint32_t* count) {
-                char* place = static_cast<char*>(room) + retry.countOffset;
-                memcpy(place, count, sizeof *count);
-                const RM_STATUS status = call(static_cast<List*>(room));
-                memcpy(count, place, sizeof *count);
+    List example;
+    const auto header = size_t(reinterpret_cast<char*>(&(example.*entries)) - reinterpret_cast<char*>(&example));
+    return {options, header, [&](void* buffer, uint32_t* count) {
+                char* countField = static_cast<char*>(buffer) + options.countOffset;
+                memcpy(countField, count, sizeof *count);
+                const RM_STATUS status = call(static_cast<List*>(buffer));
+                memcpy(count, countField, sizeof *count);
                 return status;
             }};
 }

@@ -1,19 +1,19 @@
-// The types in which members of Java classes are declared, as in void(Wwn, jint, String). The signature follows from
-// them.
+// Types for the signatures of Java methods, as in void(Wwn, jint, String). The JNI signature is derived from them.
 //
-//   type                 an argument takes                                          a result is
+//   type                 accepts as an argument                                     returns as a result
 //   jboolean             bool, or a byte                                            bool
-//   jbyte ... jlong      a number or enumerator of that width, with or without      itself
-//                        sign; one of another width needs a cast
-//   jfloat, jdouble      itself                                                     itself
-//   String               a text; one in a fixed field ends with the field           JavaText; 1003 for null
+//   jbyte ... jlong      a number or an enumerator of the same width, signed or     the same type
+//                        unsigned; others need a cast
+//   jfloat, jdouble      the same type                                              the same type
+//   String               a text, or a char array with or without a NUL              JavaText
 //   StringOrNull         -                                                          std::optional<JavaText>
-//   Wwn, Mac             HBA_NAME, of which a new object is made                    jobject
+//   Wwn, Mac             HBA_NAME, which is converted to a new object               jobject
 //   ByteArray, IntArray  an array, span or vector of such elements; also HBA_NAME   jbyteArray, jintArray
 //   Object<"PortInfo">   -                                                          jobject
 //   ArrayOf<IntArray>    -                                                          jobjectArray
 //
-// Each type of object also takes an object or null. One that comes as a result may be null; using it gives 1003.
+// All types of objects also accept a Java object or null as an argument. A result can be null, except for String: if a
+// method returns null instead of a String, the native ends with BRIDGE_NO_OBJECT.
 #pragma once
 
 #include <jni.h>
@@ -27,8 +27,9 @@
 
 #include "RmTypes.h"
 
-// ---- Types and their codes
+// ---- Types and their codes in JNI signatures
 
+// A text that can be a template argument
 template <size_t N>
 struct JavaName {
     char text[N] = {};
@@ -38,7 +39,7 @@ struct JavaName {
 };
 
 template <size_t... N>
-constexpr auto joined(const JavaName<N>&... parts)
+constexpr auto joinNames(const JavaName<N>&... parts)
 {
     JavaName<((N - 1) + ... + 1)> all;
     size_t length = 0;
@@ -65,7 +66,7 @@ using ByteArray = ArrayOf<jbyte>;
 using IntArray = ArrayOf<jint>;
 
 // clang-format off
-template <typename Type> inline constexpr auto CODE_OF = Type::IS_NO_TYPE_OF_JAVA;
+template <typename Type> inline constexpr auto CODE_OF = Type::IS_NOT_A_JAVA_TYPE;
 template <> inline constexpr JavaName CODE_OF<void> = "V";
 template <> inline constexpr JavaName CODE_OF<jboolean> = "Z";
 template <> inline constexpr JavaName CODE_OF<jbyte> = "B";
@@ -75,17 +76,18 @@ template <> inline constexpr JavaName CODE_OF<jint> = "I";
 template <> inline constexpr JavaName CODE_OF<jlong> = "J";
 template <> inline constexpr JavaName CODE_OF<jfloat> = "F";
 template <> inline constexpr JavaName CODE_OF<jdouble> = "D";
-template <JavaName NAME> inline constexpr auto CODE_OF<Object<NAME>> = joined(JavaName("L"), NAME, JavaName(";"));
-template <typename Element> inline constexpr auto CODE_OF<ArrayOf<Element>> = joined(JavaName("["), CODE_OF<Element>);
+template <JavaName NAME> inline constexpr auto CODE_OF<Object<NAME>> = joinNames(JavaName("L"), NAME, JavaName(";"));
+template <typename Element> inline constexpr auto CODE_OF<ArrayOf<Element>> = joinNames(JavaName("["), CODE_OF<Element>);
 template <> inline constexpr auto CODE_OF<StringOrNull> = CODE_OF<String>;
 // clang-format on
 
 // ---- Texts
 
-// A text from Java, as the VM encodes it. It may be a secret, and is wiped when it goes.
+// A text from Java, in the VM's variant of UTF-8. It can be a password or a key, so the destructor overwrites it with
+// zeros.
 class JavaText {
 public:
-    explicit JavaText(size_t room) : m_text(new char[room + 1](), Wipe{room}) {}
+    explicit JavaText(size_t length) : m_text(new char[length + 1](), Wipe{length}) {}
 
     char* data() const { return m_text.get(); }
     const char* c_str() const { return m_text.get(); }
@@ -93,7 +95,8 @@ public:
     operator std::string_view() const { return view(); }
     bool empty() const { return !*c_str(); }
 
-    JavaText truncate(size_t limit) &&;  // getName(object).cut(99)
+    // Shortens the text to `limit` bytes, as in getName(object).truncate(99).
+    JavaText truncate(size_t limit) &&;
 
 private:
     struct Wipe {
@@ -103,14 +106,14 @@ private:
     std::unique_ptr<char[], Wipe> m_text;
 };
 
-// A record of zeros that is to hold a secret, and is wiped when it goes.
+// A record for a secret. It contains zeros at first, and the destructor overwrites it with zeros again.
 template <typename Record>
 struct Wiped : Record {
     Wiped() : Record{} {}
     ~Wiped() { explicit_bzero(static_cast<Record*>(this), sizeof(Record)); }
 };
 
-// The text in a fixed field ends with the field, if not before.
+// Returns a view of a text. In a char array, the text ends at the first NUL, or at the end of the array.
 template <typename Text>
 std::string_view textOf(const Text& text)
 {
@@ -125,23 +128,24 @@ std::string_view textOf(const Text& text)
 
 // ---- Arguments
 
-// A value as it is, or what an object is to be made of.
+// An argument of a Java method: a Java value, or C++ data from which a Java object is created before the call
 struct JavaValue {
     enum Kind : uint8_t { READY, TEXT, BYTES, INTS, WWN, MAC };
 
     Kind kind = READY;
-    jvalue value{.j = 0};        // READY; the 8 bytes of WWN and MAC
-    const void* data = nullptr;  // TEXT, BYTES, INTS
+    jvalue value{.j = 0};        // for READY: the Java value; for WWN and MAC: the 8 bytes of the name
+    const void* data = nullptr;  // for TEXT, BYTES and INTS
     size_t count = 0;
 };
 using JavaValues = std::initializer_list<JavaValue>;
 
 template <typename From, typename Type>
-concept HasWidthOf = sizeof(From) == sizeof(Type) && std::is_floating_point_v<From> == std::is_floating_point_v<Type> &&
-                     (std::is_arithmetic_v<From> || std::is_enum_v<From>);
+concept HasSameWidthAs =
+    sizeof(From) == sizeof(Type) && std::is_floating_point_v<From> == std::is_floating_point_v<Type> &&
+    (std::is_arithmetic_v<From> || std::is_enum_v<From>);
 
 template <typename Range, typename Element>
-concept ElementsOfWidth = requires(const Range& range)
+concept HasElementsAsWideAs = requires(const Range& range)
 {
     std::size(range);
     requires sizeof *std::data(range) == sizeof(Element);
@@ -149,11 +153,11 @@ concept ElementsOfWidth = requires(const Range& range)
 
 template <typename Type>
 struct Argument : JavaValue {
-    template <HasWidthOf<Type> From>
+    template <HasSameWidthAs<Type> From>
     Argument(From number)
     {
-        const Type own = std::is_same_v<Type, jboolean> ? Type(number != From()) : Type(number);
-        memcpy(&value, &own, sizeof own);
+        const Type converted = std::is_same_v<Type, jboolean> ? Type(number != From()) : Type(number);
+        memcpy(&value, &converted, sizeof converted);
     }
 };
 
@@ -195,7 +199,7 @@ template <>
 struct Argument<ByteArray> : JavaValue {
     Argument(jbyteArray array) { value.l = array; }
     Argument(const HBA_NAME& name) : Argument(name.wwn) {}
-    template <ElementsOfWidth<jbyte> Bytes>
+    template <HasElementsAsWideAs<jbyte> Bytes>
     Argument(const Bytes& bytes) : JavaValue{BYTES, {}, std::data(bytes), std::size(bytes)}
     {
     }
@@ -204,7 +208,7 @@ struct Argument<ByteArray> : JavaValue {
 template <>
 struct Argument<IntArray> : JavaValue {
     Argument(jintArray array) { value.l = array; }
-    template <ElementsOfWidth<jint> Ints>
+    template <HasElementsAsWideAs<jint> Ints>
     Argument(const Ints& ints) : JavaValue{INTS, {}, std::data(ints), std::size(ints)}
     {
     }
@@ -213,7 +217,7 @@ struct Argument<IntArray> : JavaValue {
 // ---- Results
 
 template <typename Type>
-auto resultOf(jvalue value)
+auto convertResult(jvalue value)
 {
     if constexpr (std::is_same_v<Type, jboolean>) {
         return value.z != 0;
@@ -232,7 +236,8 @@ auto resultOf(jvalue value)
     }
 }
 
-// ---- A lambda or function as an argument, so that what takes it need not be a template. It is not kept.
+// ---- A reference to a lambda or a function. Functions with such a parameter need not be templates. They must not
+// store the Callback, because the lambda can be a temporary object.
 
 template <typename Signature>
 class Callback;

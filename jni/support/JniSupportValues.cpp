@@ -1,4 +1,4 @@
-// Texts, arrays and the small classes that carry names, addresses, numbers and lists.
+// Converts texts, arrays, names, addresses, numbers and lists between C++ and Java.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -32,26 +32,32 @@ JavaText Java::text(jstring string, size_t limit)
 
 JavaText Java::text(jbyteArray bytes, jint length)
 {
-    requireLength(bytes, size_t(length));  // a negative one is longer than any array
+    requireLength(bytes, size_t(length));  // a negative length becomes a very large size_t, and so fails too
     JavaText text{size_t(length)};
     readBytes(bytes, text.data(), size_t(length));
     return text;
 }
 
-// The next character of a text in the VM's form of UTF-8. A byte that is not valid there is taken as Latin-1.
+// Removes the first character from the text, and returns it. The text is in the VM's variant of UTF-8: a character has
+// at most three bytes, and NUL has two bytes. Bytes that are not valid in this encoding are read as Latin-1.
 static jchar takeCharacter(std::string_view& text)
 {
-    const auto byte = [&](size_t place) { return place < text.size() ? uint8_t(text[place]) : 0; };
-    const auto follows = [&](size_t place) { return (byte(place) & 0xC0) == 0x80; };
+    const auto byte = [&](size_t index) { return index < text.size() ? uint8_t(text[index]) : 0; };
+    const auto isContinuation = [&](size_t index) { return (byte(index) & 0xC0) == 0x80; };
     const auto take = [&](size_t length, int character) {
         text.remove_prefix(length);
         return jchar(character);
     };
-    if ((byte(0) & 0xE0) == 0xC0 && follows(1)) {
-        if (const int character = (byte(0) & 0x1F) << 6 | (byte(1) & 0x3F); character >= 0x80 || character == 0)
+    const bool hasTwoBytes = (byte(0) & 0xE0) == 0xC0 && isContinuation(1);
+    const bool hasThreeBytes = (byte(0) & 0xF0) == 0xE0 && isContinuation(1) && isContinuation(2);
+    // A character that would fit into fewer bytes is not valid.
+    if (hasTwoBytes) {
+        const int character = (byte(0) & 0x1F) << 6 | (byte(1) & 0x3F);
+        if (character >= 0x80 || character == 0)
             return take(2, character);
-    } else if ((byte(0) & 0xF0) == 0xE0 && follows(1) && follows(2)) {
-        if (const int character = (byte(0) & 0x0F) << 12 | (byte(1) & 0x3F) << 6 | (byte(2) & 0x3F); character >= 0x800)
+    } else if (hasThreeBytes) {
+        const int character = (byte(0) & 0x0F) << 12 | (byte(1) & 0x3F) << 6 | (byte(2) & 0x3F);
+        if (character >= 0x800)
             return take(3, character);
     }
     return take(1, byte(0));
@@ -127,7 +133,7 @@ void readBytes(const Method<jbyte(jint)>& getByte, jobject object, std::span<uin
         to[i] = uint8_t(getByte(object, jint(i)));
 }
 
-// ---- Objects of arguments
+// ---- Creating objects for arguments
 
 jvalue Java::convertToJava(const JavaValue& value)
 {
@@ -150,26 +156,29 @@ jvalue Java::convertToJava(const JavaValue& value)
             break;
         case JavaValue::WWN:
         case JavaValue::MAC:
-            object = nameMembers(value.kind).make.construct({});
-            (this->*(value.kind == JavaValue::WWN ? &Java::setWwn : &Java::setMac))(object,
-                                                                                    loadLe<HBA_NAME>(&value.value));
+            object = lookUpNameMembers(value.kind).make.construct({});
+            if (value.kind == JavaValue::WWN)
+                setWwn(object, loadLe<HBA_NAME>(&value.value));
+            else
+                setMac(object, loadLe<HBA_NAME>(&value.value));
             break;
     }
     return {.l = object};
 }
 
-// What a member takes or gives is made, read or filled after the management call: too late for a look-up.
+// Looks up the methods of the classes that this signature names. Objects of these classes are created and read
+// only after the call to the management API, and then it would be too late to find that a method is missing.
 void Java::lookUpValueClasses(std::string_view signature)
 {
-    const auto names = [&](const auto& code) { return signature.find(code.text) != signature.npos; };
-    if (names(CODE_OF<Wwn>))
-        nameMembers(JavaValue::WWN);
-    if (names(CODE_OF<Mac>))
-        nameMembers(JavaValue::MAC);
-    if (names(CODE_OF<TcpIpInfo>))
-        addressMembers();
-    if (names(CODE_OF<ArrayList>))
-        listMembers();
+    const auto containsType = [&](const auto& code) { return signature.find(code.text) != signature.npos; };
+    if (containsType(CODE_OF<Wwn>))
+        lookUpNameMembers(JavaValue::WWN);
+    if (containsType(CODE_OF<Mac>))
+        lookUpNameMembers(JavaValue::MAC);
+    if (containsType(CODE_OF<TcpIpInfo>))
+        lookUpAddressMembers();
+    if (containsType(CODE_OF<ArrayList>))
+        lookUpListMembers();
 }
 
 template <typename Signature>
@@ -177,7 +186,7 @@ static constexpr const char* SIGNATURE_OF = Method<Signature>::SIGNATURE.text;
 
 // ---- Names
 
-const Java::NameMembers& Java::nameMembers(JavaValue::Kind kind)
+const Java::NameMembers& Java::lookUpNameMembers(JavaValue::Kind kind)
 {
     const bool isWwn = kind == JavaValue::WWN;
     NameMembers& members = isWwn ? m_cachedMembers.wwn : m_cachedMembers.mac;
@@ -190,11 +199,11 @@ const Java::NameMembers& Java::nameMembers(JavaValue::Kind kind)
     return members;
 }
 
-void Java::readByBytes(jobject object, const JavaMember& getByte, std::span<uint8_t> to)
+void Java::readEachByte(jobject object, const JavaMember& getByte, std::span<uint8_t> to)
 {
     requireInstance(object, getByte.type);
-    for (jvalue place{.i = 0}; size_t(place.i) < to.size(); ++place.i) {
-        to[size_t(place.i)] = uint8_t(m_env->CallByteMethodA(object, getByte.id, &place));
+    for (jvalue index{.i = 0}; size_t(index.i) < to.size(); ++index.i) {
+        to[size_t(index.i)] = uint8_t(m_env->CallByteMethodA(object, getByte.id, &index));
         if (m_env->ExceptionCheck())
             fail(BRIDGE_EXCEPTION);
     }
@@ -203,14 +212,14 @@ void Java::readByBytes(jobject object, const JavaMember& getByte, std::span<uint
 HBA_NAME Java::wwn(jobject wwn)
 {
     HBA_NAME name;
-    readByBytes(wwn, nameMembers(JavaValue::WWN).getByte, name.wwn);
+    readEachByte(wwn, lookUpNameMembers(JavaValue::WWN).getByte, name.wwn);
     return name;
 }
 
 HBA_NAME Java::mac(jobject mac)
 {
     HBA_NAME key;
-    readByBytes(mac, nameMembers(JavaValue::MAC).getByte, key.wwn);
+    readEachByte(mac, lookUpNameMembers(JavaValue::MAC).getByte, key.wwn);
     return key;
 }
 
@@ -233,38 +242,38 @@ PortAddress Java::address(jbyteArray host, jbyteArray port)
 
 void Java::setWwn(jobject wwn, HBA_NAME name)
 {
-    Method<void(ByteArray)>(nameMembers(JavaValue::WWN).set)(wwn, name);
+    Method<void(ByteArray)>(lookUpNameMembers(JavaValue::WWN).set)(wwn, name);
 }
 
 void Java::setMac(jobject mac, HBA_NAME key)
 {
-    Method<void(ByteArray)>(nameMembers(JavaValue::MAC).set)(mac, key);
+    Method<void(ByteArray)>(lookUpNameMembers(JavaValue::MAC).set)(mac, key);
 }
 
 // ---- IP addresses
 
 using SetAddress = void(ByteArray, jint port, jint version);
 
-const Java::AddressMembers& Java::addressMembers()
+const Java::AddressMembers& Java::lookUpAddressMembers()
 {
     if (!m_cachedMembers.address.set.id) {
         const JavaClass type = lookUpClass("TcpIpInfo");
         m_cachedMembers.address = {type.lookUpMember("getVersion", SIGNATURE_OF<jint()>),
-                           type.lookUpMember("getIpAddrByte", SIGNATURE_OF<jbyte(jint)>),
-                           type.lookUpMember("setTcpIpInfo", SIGNATURE_OF<SetAddress>)};
+                                   type.lookUpMember("getIpAddrByte", SIGNATURE_OF<jbyte(jint)>),
+                                   type.lookUpMember("setTcpIpInfo", SIGNATURE_OF<SetAddress>)};
     }
     return m_cachedMembers.address;
 }
 
 RM_IP_INFO Java::ipAddress(jobject tcpIpInfo)
 {
-    return ipAddress(tcpIpInfo, Method<jint()>(addressMembers().getVersion)(tcpIpInfo) != 0);
+    return ipAddress(tcpIpInfo, Method<jint()>(lookUpAddressMembers().getVersion)(tcpIpInfo) != 0);
 }
 
 RM_IP_INFO Java::ipAddress(jobject tcpIpInfo, bool isV6)
 {
     RM_IP_INFO address{.flags = uint8_t(isV6 ? RM_IP_V6 : 0)};
-    readByBytes(tcpIpInfo, addressMembers().getByte, {address.address, addressLength(isV6)});
+    readEachByte(tcpIpInfo, lookUpAddressMembers().getByte, {address.address, addressLength(isV6)});
     return address;
 }
 
@@ -273,7 +282,7 @@ void Java::setIpAddress(jobject tcpIpInfo, const RM_IP_INFO& address)
     const bool isV6 = address.flags & RM_IP_V6;
     uint8_t bytes[sizeof address.address] = {};
     std::copy_n(address.address, addressLength(isV6), bytes);
-    Method<SetAddress>(addressMembers().set)(tcpIpInfo, bytes, jint(address.port), jint(isV6));
+    Method<SetAddress>(lookUpAddressMembers().set)(tcpIpInfo, bytes, jint(address.port), jint(isV6));
 }
 
 // ---- Numbers
@@ -303,12 +312,12 @@ void IntHolder::set(Argument<jint> value) const
 
 using Element = Object<"java/lang/Object">;
 
-const JavaList& Java::listMembers()
+const JavaList& Java::lookUpListMembers()
 {
     JavaList& list = m_cachedMembers.list;
     if (!list.m_java) {
         const JavaClass type = lookUpClass("java/util/ArrayList");
-        type.constructor<>();
+        type.constructor<>();  // fails if the constructor is missing
         list.m_size = type.lookUpMember("size", SIGNATURE_OF<jint()>);
         list.m_get = type.lookUpMember("get", SIGNATURE_OF<Element(jint)>);
         list.m_insert = type.lookUpMember("add", SIGNATURE_OF<void(jint, Element)>);
@@ -320,7 +329,7 @@ const JavaList& Java::listMembers()
 
 JavaList Java::list(jobject arrayList)
 {
-    JavaList list = listMembers();
+    JavaList list = lookUpListMembers();
     requireInstance(arrayList, list.m_size.type);
     list.m_object = arrayList;
     return list;
@@ -356,11 +365,11 @@ void JavaList::forEach(Callback<void(jobject)> read) const
 
 void JavaList::fillByIndex(size_t count, Callback<jobject(size_t)> make) const
 {
-    jint place = 0;
+    jint position = 0;
     for (size_t index = 0; index < count; ++index) {
         m_java->runInScope([&] {
             if (const jobject element = make(index))
-                insert(place++, element);
+                insert(position++, element);
         });
     }
 }

@@ -1,6 +1,6 @@
 // run: simhost --speed 20
-// What holds for every native, shown by reflection for all that the library exports. They get a port of this host, and
-// empty objects, zeros and empty texts for the rest.
+// Tests that all natives have in common. They call each native that the library exports. Natives receive a port of
+// this host, and empty objects, zeros and empty texts as other arguments.
 #include <gmock/gmock.h>
 
 #include <filesystem>
@@ -9,6 +9,7 @@
 #include <set>
 #include <thread>
 
+#include "jni/support/JniSupportStatus.h"
 #include "simulation/testing/JavaTest.h"
 
 using testing::HasSubstr;
@@ -19,8 +20,8 @@ namespace {
 
 using Names = std::set<std::string>;
 
-// The natives that a file of the build names.
-Names nativesIn(const char* file)
+// Returns the natives whose names appear in a file of the build folder.
+Names readNativeNames(const char* file)
 {
     const std::string prefix = "Java_RmApiJni_";
     std::ifstream words(std::filesystem::canonical("/proc/self/exe").parent_path().parent_path() / file);
@@ -33,31 +34,31 @@ Names nativesIn(const char* file)
     return names;
 }
 
-Names declared()
+Names readDeclaredNatives()
 {
-    return nativesIn("simulation/frontend/include/RmApiJni.h");
+    return readNativeNames("simulation/frontend/include/RmApiJni.h");
 }
 
-Names exported()
+Names readExportedNatives()
 {
-    return nativesIn("exports/zizuvadaz.txt");
+    return readNativeNames("exports/zizuvadaz.txt");
 }
 
-Names without(Names names, const Names& others)
+Names removeNames(Names names, const Names& removed)
 {
-    std::erase_if(names, [&](const std::string& name) { return others.contains(name); });
+    std::erase_if(names, [&](const std::string& name) { return removed.contains(name); });
     return names;
 }
 
 class Natives : public LoadedJavaTest {
 protected:
-    static std::vector<Native> all()
+    static std::vector<Native> listExportedNatives()
     {
-        // They take nothing, and would change what the others do.
-        const Names names = without(exported(), {"JniUnloadRmApi", "JniMorvaneMockupEnabled"});
-        std::vector<Native> some = listNatives();
-        std::erase_if(some, [&](const Native& each) { return !names.contains(each.name); });
-        return some;
+        // These natives would change the results of all others.
+        const Names names = removeNames(readExportedNatives(), {"JniUnloadRmApi", "JniMorvaneMockupEnabled"});
+        std::vector<Native> natives = listNatives();
+        std::erase_if(natives, [&](const Native& native) { return !names.contains(native.name); });
+        return natives;
     }
 
     static bool isObject(const Parameter& parameter)
@@ -65,7 +66,7 @@ protected:
         return isupper(parameter.type[0]) || parameter.type == "byte[]";
     }
 
-    static Java usual(const Parameter& parameter)
+    static Java createArgument(const Parameter& parameter)
     {
         if (parameter.type == "Wwn" || parameter.type == "Mac" || parameter.type == "byte[]")
             return parameter.name == "port" ? wwpnOf(port(0xE200)) : LOCAL_HOST;
@@ -78,34 +79,37 @@ protected:
         return isObject(parameter) ? createObject(parameter.type) : 0;
     }
 
-    static JavaList usual(const Native& method)
+    static JavaList createArguments(const Native& method)
     {
         JavaList arguments;
         for (const Parameter& parameter : method.parameters)
-            arguments.push_back(usual(parameter));
+            arguments.push_back(createArgument(parameter));
         return arguments;
     }
 
-    static bool tellsOfAFailedLookUp(const Native& method, const Java& result)
+    static bool reportsFailedLookUp(const Native& method, const Java& result)
     {
+        // Most natives return BRIDGE_NO_CLASS or BRIDGE_NO_METHOD. These can also return another code.
         static const std::map<std::string, int> OTHER_RESULTS = {
-            {"JniChangeCIMDumpDirectory", 1002},
-            {"JniGetFip", 1002},
-            {"JniGetVMachineInfoFromVPort", 1},
-            {"JniSetFip", 1002},
+            {"JniChangeCIMDumpDirectory", BRIDGE_EXCEPTION},
+            {"JniGetFip", BRIDGE_EXCEPTION},
+            {"JniGetVMachineInfoFromVPort", RM_STATUS_ERROR},
+            {"JniSetFip", BRIDGE_EXCEPTION},
         };
         if (method.result != "int")
             return result == nullptr || result == false || result == "";
         const auto other = OTHER_RESULTS.find(method.name);
-        return result == 1000 || result == 1001 || (other != OTHER_RESULTS.end() && result == other->second);
+        return result == BRIDGE_NO_CLASS || result == BRIDGE_NO_METHOD ||
+               (other != OTHER_RESULTS.end() && result == other->second);
     }
 
-    // The library's threads and the daemon ask adapters too, but not for ever: a change of names that an earlier call
-    // has begun comes to its end, and so does a cycle.
-    static bool asksAnAdapter(const std::function<void()>& call)
+    // Returns true if the call sends commands to an adapter. Threads of the library and the daemon can also send
+    // commands at the same time, for example during a discovery cycle, but they finish at some time. So the call is
+    // repeated until no command is sent, for up to ten minutes.
+    static bool usesAdapter(const std::function<void()>& call)
     {
-        constexpr int TRIES = 600;
-        for (int i = 0; i < TRIES; ++i) {
+        constexpr int MAX_ATTEMPTS = 600;
+        for (int i = 0; i < MAX_ATTEMPTS; ++i) {
             sim::resetCallCounts();
             call();
             if (sim::callCount(-1) == 0)
@@ -118,35 +122,35 @@ protected:
 
 }  // namespace
 
-TEST(NativeNames, AllThatIsExportedIsDeclared)
+TEST(NativeNames, EachExportedNativeIsDeclaredInJava)
 {
-    EXPECT_THAT(without(exported(), declared()), IsEmpty());
+    EXPECT_THAT(removeNames(readExportedNatives(), readDeclaredNatives()), IsEmpty());
 }
 
-TEST(NativeNames, AllThatIsDeclaredIsExported)
+TEST(NativeNames, EachNativeDeclaredInJavaIsExported)
 {
-    EXPECT_THAT(without(declared(), exported()), IsEmpty());
+    EXPECT_THAT(removeNames(readDeclaredNatives(), readExportedNatives()), IsEmpty());
 }
 
-TEST_F(Natives, FindAllThatTheyLookUp)
+TEST_F(Natives, FindAllClassesAndMethodsThatTheyLookUp)
 {
-    for (const Native& method : all()) {
+    for (const Native& method : listExportedNatives()) {
         SCOPED_TRACE(method.name);
-        EXPECT_NO_THROW(callNative(method.name, usual(method)));
+        EXPECT_NO_THROW(callNative(method.name, createArguments(method)));
         for (const LookUp& lookUp : lookUps())
             EXPECT_TRUE(lookUp.found) << lookUp.name;
         EXPECT_EQ(takeJniWarnings(), "");
     }
 }
 
-TEST_F(Natives, SurviveNullForEachObject)
+TEST_F(Natives, AcceptNullInsteadOfAnyObject)
 {
-    for (const Native& method : all()) {
+    for (const Native& method : listExportedNatives()) {
         for (size_t i = 0; i < method.parameters.size(); ++i) {
             if (!isObject(method.parameters[i]))
                 continue;
             SCOPED_TRACE(method.name + " without " + method.parameters[i].name);
-            JavaList arguments = usual(method);
+            JavaList arguments = createArguments(method);
             arguments[i] = nullptr;
             EXPECT_NO_THROW(callNative(method.name, arguments));
             EXPECT_EQ(takeJniWarnings(), "");
@@ -154,34 +158,38 @@ TEST_F(Natives, SurviveNullForEachObject)
     }
 }
 
-TEST_F(Natives, AskNoAdapterWhenAClassOrMemberIsMissing)
+TEST_F(Natives, UseNoAdapterIfClassOrMethodIsMissing)
 {
-    // What these natives can do without.
-    const std::map<std::string, std::string> DISPENSABLE = {{"JniGetDiscoverySettings", "CIMHostCredentials"},
-                                                            {"JniGetVMHostInfo", "VMHostInfoHolder"},
-                                                            {"JniSetDiscoverySettings", "CIMHostCredentials"}};
-    for (const Native& method : all()) {
-        const JavaList arguments = usual(method);
+    // These natives also work without these classes.
+    const std::map<std::string, std::string> OPTIONAL_CLASSES = {{"JniGetDiscoverySettings", "CIMHostCredentials"},
+                                                                 {"JniGetVMHostInfo", "VMHostInfoHolder"},
+                                                                 {"JniSetDiscoverySettings", "CIMHostCredentials"}};
+    for (const Native& method : listExportedNatives()) {
+        const JavaList arguments = createArguments(method);
         callNative(method.name, arguments);
-        Names needed;
+        Names requiredNames;
         for (const LookUp& lookUp : lookUps()) {
-            if (!DISPENSABLE.contains(method.name) || !lookUp.name.starts_with(DISPENSABLE.at(method.name)))
-                needed.insert(lookUp.name);
+            if (!OPTIONAL_CLASSES.contains(method.name) || !lookUp.name.starts_with(OPTIONAL_CLASSES.at(method.name)))
+                requiredNames.insert(lookUp.name);
         }
-        for (const std::string& name : needed) {
+        for (const std::string& name : requiredNames) {
             SCOPED_TRACE(method.name + " without " + name);
             Java result;
-            EXPECT_FALSE(asksAnAdapter([&] { hideName(name), result = callNative(method.name, arguments); }));
-            EXPECT_TRUE(tellsOfAFailedLookUp(method, result)) << result;
+            const auto callWithHiddenName = [&] {
+                hideName(name);
+                result = callNative(method.name, arguments);
+            };
+            EXPECT_FALSE(usesAdapter(callWithHiddenName));
+            EXPECT_TRUE(reportsFailedLookUp(method, result)) << result;
             EXPECT_EQ(takeJniWarnings(), "");
         }
     }
 }
 
-TEST_F(Natives, TraceNoPassword)
+TEST_F(Natives, PrintNoPasswordsInTraces)
 {
     constexpr char SECRET[] = "Zq7-only-here";
-    const auto withSecret = [&](const Parameter& parameter) -> Java {
+    const auto createArgumentWithSecret = [&](const Parameter& parameter) -> Java {
         const Java credentials = createObject("CIMHostCredentials", {5989, "user", SECRET, "root"});
         if (parameter.type == "CIMHostCredentials")
             return credentials;
@@ -189,17 +197,17 @@ TEST_F(Natives, TraceNoPassword)
             return createObject(parameter.type).set("cimHostCredentials", credentials);
         if (parameter.name == "password")
             return SECRET;
-        return usual(parameter);
+        return createArgument(parameter);
     };
     testing::internal::CaptureStdout();
-    for (const Native& method : all()) {
+    for (const Native& method : listExportedNatives()) {
         JavaList arguments;
-        std::ranges::transform(method.parameters, std::back_inserter(arguments), withSecret);
+        std::ranges::transform(method.parameters, std::back_inserter(arguments), createArgumentWithSecret);
         callNative("JniSetJniDebugMode", {1});
         EXPECT_NO_THROW(callNative(method.name, arguments)) << method.name;
     }
     callNative("JniSetJniDebugMode", {0});
-    const std::string printed = testing::internal::GetCapturedStdout();
-    EXPECT_THAT(printed, HasSubstr(" JNI: "));
-    EXPECT_THAT(printed, Not(HasSubstr(SECRET)));
+    const std::string traces = testing::internal::GetCapturedStdout();
+    EXPECT_THAT(traces, HasSubstr(" JNI: "));
+    EXPECT_THAT(traces, Not(HasSubstr(SECRET)));
 }

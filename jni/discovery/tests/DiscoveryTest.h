@@ -1,4 +1,5 @@
-// The fixture of tests of natives that discover, with the real list, client library and daemon.
+// Fixture for tests of the natives for discovery. They use the real libraries and a real discovery daemon, unless a
+// test replaces the daemon.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -7,7 +8,9 @@
 #include <thread>
 
 #include "common/Settings.h"
+#include "hbadisc.h"
 #include "hbalist.h"
+#include "jni/support/JniSupportStatus.h"
 #include "simulation/testing/DaemonOnRequest.h"
 #include "simulation/testing/JavaTest.h"
 
@@ -24,21 +27,23 @@ protected:
     static std::string hostsFile() { return std::string(gInstallDir) + "/hbahosts.lst"; }
     static Java addHost(const char* host)
     {
-        return callNative("JniAddOOBHost", {createObject("Host").set("hostName", host), 0});
+        constexpr int WITH_AGENT = 0;
+        return callNative("JniAddOOBHost", {createObject("Host").set("hostName", host), WITH_AGENT});
     }
 
-    static int startSlot(bool localOnly)
+    // Reserves a slot and starts discovery for it. Returns the number of the slot.
+    static int startDiscovery(bool localOnly)
     {
         const auto slot = int(callNative("JniRegisterForRmEvents").number());
-        EXPECT_EQ(callNative("JniInitiateDiscovery", {localOnly, slot}), 0);
+        EXPECT_EQ(callNative("JniInitiateDiscovery", {localOnly, slot}), RM_STATUS_OK);
         return slot;
     }
 
     template <typename Condition>
-    static bool waitUntil(Condition holds)
+    static bool waitUntil(Condition condition)
     {
         const auto end = std::chrono::steady_clock::now() + 10min;
-        while (!holds()) {
+        while (!condition()) {
             if (std::chrono::steady_clock::now() > end)
                 return false;
             std::this_thread::sleep_for(50ms);
@@ -51,24 +56,28 @@ protected:
         if (!waitUntil([&] { return callNative("JniAreDiscoveryEntriesAvailable", {slot}) == true; }))
             throw std::runtime_error("no event");
         const Java event = createObject("DiscoveryEvent");
-        EXPECT_EQ(callNative("JniGetNextDiscoveryItem", {event, slot}), 0);
+        EXPECT_EQ(callNative("JniGetNextDiscoveryItem", {event, slot}), RM_STATUS_OK);
         return event;
     }
-    static HBA_NAME portOf(const Java& event) { return event["port"].lastArguments("SetPortInfo")[1].name(); }
+    // Returns the WWPN of the event's port.
+    static HBA_NAME getPortName(const Java& event) { return event["port"].lastArguments("SetPortInfo")[1].name(); }
 
-    // The next of that type and port. Others are passed over, and the end of a cycle starts another.
+    // Waits for an event of this type for this port, and ignores all other events. Requests a new discovery cycle
+    // whenever one has finished without this event, up to 20 times.
     static Java waitForEvent(int slot, HbaListEvent type, HBA_NAME port)
     {
         callNative("JniDoDiscoveryNow");
         for (int cycles = 0; cycles < 20;) {
             const Java event = waitForNextEvent(slot);
-            if (event["eventID"] == type && portOf(event) == port) {
+            if (event["eventID"] == type && getPortName(event) == port) {
                 sim::DaemonOnRequest::waitForLastCycle();
                 return event;
             }
             if (event["eventID"] == HBALIST_ON_DEMAND_CYCLE_DONE &&
-                callNative("JniAreDiscoveryEntriesAvailable", {slot}) == false)
-                ++cycles, callNative("JniDoDiscoveryNow");
+                callNative("JniAreDiscoveryEntriesAvailable", {slot}) == false) {
+                ++cycles;
+                callNative("JniDoDiscoveryNow");
+            }
         }
         throw std::runtime_error("no event of type " + std::to_string(type));
     }

@@ -4,32 +4,37 @@
 
 namespace {
 
-constexpr HBA_NAME FAR = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};  // of small_host2.scn
+constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};  // a port of small_host2.scn
 
 class MovedAgents : public DiscoveryTest {};
 
 }  // namespace
 
-TEST_F(MovedAgents, AHostThatIsAddedWithAnotherPortIsAskedThere)
+TEST_F(MovedAgents, RequestsGoToNewTcpPortOfAgent)
 {
     const sim::TestAgent agent("jni-moved=10.124.0.2", "", "small_host2.scn");
     HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_AT_ONCE);
-    const int slot = startSlot(false), late = startSlot(false);
-    const auto addedHost = [](int at) {
-        return waitForEvent(at, HBALIST_ADDED, FAR)["port"].lastArguments("SetPortInfo")[0];
+    const int slot = startDiscovery(false), otherSlot = startDiscovery(false);
+    const auto waitForHostOfNewPort = [](int ofSlot) {
+        return waitForEvent(ofSlot, HBALIST_ADDED, REMOTE_PORT)["port"].lastArguments("SetPortInfo")[0];
     };
-    const auto ask = [](const Java& host) {
-        return callNative("JniGetAdapterAttributes", {host.name(), FAR, createObject("HbaAttributes"), false});
+    const auto readAttributes = [](const Java& host) {
+        return callNative("JniGetAdapterAttributes", {host.name(), REMOTE_PORT, createObject("HbaAttributes"), false});
     };
-    ASSERT_EQ(addHost(("10.124.0.2:" + std::to_string(agent::PLAIN_PORT)).c_str()), 0);
-    EXPECT_EQ(ask(addedHost(slot)), 0);
-    ASSERT_EQ(callNative("JniRemoveOOBHosts", {Java(JavaList{"10.124.0.2"})}), 0);
-    waitForEvent(slot, HBALIST_REMOVED, FAR);
 
-    agent.sendOrder("cut 0");  // the former port answers no more
-    ASSERT_EQ(addHost("10.124.0.2"), 0);
-    const Java host = addedHost(slot);
-    EXPECT_EQ(ask(host), 0);
-    EXPECT_EQ(addedHost(late), host) << "the event from before the move";
-    EXPECT_EQ(ask(host), 0);
+    // The agent is added with one TCP port, and then removed.
+    ASSERT_EQ(addHost(("10.124.0.2:" + std::to_string(agent::PLAIN_PORT)).c_str()), OOB_HOST_ADDED);
+    EXPECT_EQ(readAttributes(waitForHostOfNewPort(slot)), RM_STATUS_OK);
+    ASSERT_EQ(callNative("JniRemoveOOBHosts", {Java(JavaList{"10.124.0.2"})}), RM_STATUS_OK);
+    waitForEvent(slot, HBALIST_REMOVED, REMOTE_PORT);
+
+    // The agent is added with another TCP port. The old one does not reply any more.
+    agent.sendOrder("cut 0");
+    ASSERT_EQ(addHost("10.124.0.2"), OOB_HOST_ADDED);
+    const Java host = waitForHostOfNewPort(slot);
+    EXPECT_EQ(readAttributes(host), RM_STATUS_OK);
+
+    // The other slot still contains the event for the old TCP port. This event has the new address too.
+    EXPECT_EQ(waitForHostOfNewPort(otherSlot), host);
+    EXPECT_EQ(readAttributes(host), RM_STATUS_OK);
 }

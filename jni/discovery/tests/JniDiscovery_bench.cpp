@@ -1,8 +1,9 @@
-// Events from a scripted daemon, through the list into the slots, and from there to Java:
+// Measures how long events need from a scripted daemon to a slot, and from a slot to Java.
 //
 //     simhost --scenario none -- jni_discovery_bench
 //
-// Twenty slots are to cost less than twice what one does, and an event is to grow linearly with its targets.
+// 20 slots should cost less than twice as much as one slot. The time for an event should grow linearly with the number
+// of its targets.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
@@ -14,7 +15,7 @@ namespace {
 
 using sim::FrontEnd;
 
-// Between a load and an unload, with so many slots.
+// Loads the library and reserves slots. The destructor unloads the library.
 struct Session {
     explicit Session(int64_t slots)
     {
@@ -27,7 +28,7 @@ struct Session {
     }
     ~Session() { FrontEnd::callNative("JniUnloadRmApi"); }
 
-    // Local ports, which differ from those of the push before.
+    // Sends a push with `count` local ports. Their targets differ from those of the last push.
     void push(int64_t count, int64_t targets)
     {
         std::vector<std::string> ports;
@@ -43,7 +44,7 @@ struct Session {
         daemon.push(DISC_REASON_CHANGED);
     }
 
-    static void awaitEvent()
+    static void waitForEvent()
     {
         while (FrontEnd::callNative("JniAreDiscoveryEntriesAvailable", {0}) == false)
             usleep(100);
@@ -53,12 +54,13 @@ struct Session {
     int round = 0;
 };
 
-// Each start has every port told anew. Its pause takes no processor time, which is what counts here.
-void queueing(benchmark::State& state)
+// Each start of discovery creates an event for each port again. The benchmark measures processor time, because the
+// start also contains a pause.
+void queueEvents(benchmark::State& state)
 {
     Session session(state.range(0));
     session.push(256, 16);
-    Session::awaitEvent();
+    Session::waitForEvent();
     sleep(1);
     const auto cpuSeconds = [] { return double(clock()) / CLOCKS_PER_SEC; };
     const size_t before = mallinfo2().uordblks;
@@ -69,9 +71,15 @@ void queueing(benchmark::State& state)
     }
     state.counters["MB"] = double(mallinfo2().uordblks - before) / double(state.iterations() << 20);
 }
-BENCHMARK(queueing)->ArgName("slots")->Arg(1)->Arg(20)->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(queueEvents)
+    ->ArgName("slots")
+    ->Arg(1)
+    ->Arg(20)
+    ->Iterations(3)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
-void oneEvent(benchmark::State& state)
+void readEvent(benchmark::State& state)
 {
     Session session(1);
     const auto take = [] {
@@ -82,11 +90,11 @@ void oneEvent(benchmark::State& state)
         while (take() == 0) {
         }
         session.push(1, state.range(0));
-        Session::awaitEvent();
+        Session::waitForEvent();
         state.ResumeTiming();
         take();
     }
 }
-BENCHMARK(oneEvent)->ArgName("targets")->Arg(16)->Arg(64)->Arg(256)->Iterations(200)->Unit(benchmark::kMicrosecond);
+BENCHMARK(readEvent)->ArgName("targets")->Arg(16)->Arg(64)->Arg(256)->Iterations(200)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -1,4 +1,5 @@
-// Forty addresses at which nobody answers, through the real daemon. A scan is to take about a tenth of the additions:
+// Tries 40 addresses without a host, through the real daemon: first with one native for each address, then with a
+// scan. The scan should need about a tenth of the time.
 //
 //     simhost --scenario small_host.scn --net scan=10.94.0.1 -- jni_hosts_bench
 #include <benchmark/benchmark.h>
@@ -9,9 +10,9 @@ namespace {
 
 using sim::FrontEnd;
 
-constexpr int FIRST = 100, COUNT = 40;
+constexpr int FIRST_HOST = 100, HOST_COUNT = 40;
 
-void load()
+void loadLibrary()
 {
     [[maybe_unused]] static const bool isLoaded = [] {
         FrontEnd::startUncheckedVm();
@@ -20,26 +21,27 @@ void load()
     }();
 }
 
-void oneByOne(benchmark::State& state)
+void addHostsOneByOne(benchmark::State& state)
 {
-    load();
+    loadLibrary();
     for (auto _ : state)
-        for (int host = FIRST; host < FIRST + COUNT; ++host)
+        for (int host = FIRST_HOST; host < FIRST_HOST + HOST_COUNT; ++host)
             FrontEnd::callNative(
                 "JniAddOOBHost",
                 {FrontEnd::createObject("Host").set("hostName", "10.94.0." + std::to_string(host)), 0});
 }
-BENCHMARK(oneByOne)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(addHostsOneByOne)->Iterations(1)->Unit(benchmark::kSecond);
 
-void scan(benchmark::State& state)
+void scanRange(benchmark::State& state)
 {
-    constexpr int START = 0x0A5E0000 + FIRST + COUNT;  // others, which nobody remembers as unreachable
-    load();
+    // other addresses, because the daemon remembers which ones it could not reach
+    constexpr int START = 0x0A5E0000 + FIRST_HOST + HOST_COUNT;
+    loadLibrary();
     const sim::JavaList ranges = {
-        FrontEnd::createObject("HostRange").set("startAddr", START).set("endAddr", START + COUNT - 1)};
+        FrontEnd::createObject("HostRange").set("startAddr", START).set("endAddr", START + HOST_COUNT - 1)};
     for (auto _ : state)
         FrontEnd::callNative("JniStartOOBHostRangeDiscovery", {ranges, false});
 }
-BENCHMARK(scan)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(scanRange)->Iterations(1)->Unit(benchmark::kSecond);
 
 }  // namespace

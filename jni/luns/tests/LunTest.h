@@ -1,8 +1,11 @@
-// The fixture of the natives of LUNs. A file begins with "// run: simhost --scenario luns.scn --net NETWORK=10.71.0.1".
+// Fixture for tests of natives for LUNs. A test file begins with
+// "// run: simhost --scenario luns.scn --net NETWORK=10.71.0.1".
 #pragma once
 
 #include <gmock/gmock.h>
 
+#include "HbaApi.h"
+#include "jni/support/JniSupportStatus.h"
 #include "simulation/adapters/Targets.h"
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/Processes.h"
@@ -12,46 +15,68 @@ constexpr HBA_NAME VIRTUAL_PORT = {{0x2F, 0, 0, 0, 0, 0, 0, 1}};
 constexpr HBA_NAME VIRTUAL_PORT_TARGET = {{0x50, 0x2A, 0x5A, 0x50, 0, 1, 0, 1}};
 constexpr char ADD_VIRTUAL_PORT[] = "add-virtual-port 0 2f:00:00:00:00:00:00:01";
 
+// Types of LUNs that the front end distinguishes
+enum LunType { CONTROLLER = 1, DISK = 2, TAPE = 3, CHANGER = 4 };
+
 using Numbers = std::vector<int64_t>;
 
 class LunTest : public LoadedJavaTest {
 protected:
-    explicit LunTest(const std::string& network) : m_otherHost(network + "=10.71.0.2") {}
+    explicit LunTest(const std::string& network) : m_remoteHost(network + "=10.71.0.2") {}
 
-    // Chooses the port of a kind, here or on another host, and runs adapterctl there with each of the changes.
-    void selectPort(bool isLocal, const std::vector<std::string>& changes = {}, uint16_t kind = 0xE200)
+    // Selects the port of the adapter with this device ID, on this host or on a remote host. Before that, runs
+    // adapterctl on its host with each of the arguments in `changes`.
+    void selectPort(bool isLocal, const std::vector<std::string>& changes = {}, uint16_t deviceId = 0xE200)
     {
         std::string setup;
         for (const std::string& change : changes) {
             setup += "adapterctl " + change + " >/dev/null\n";
             EXPECT_TRUE(!isLocal || adapterctl(change + " >/dev/null") == 0) << change;
         }
-        name = wwpnOf(port(kind));
-        target = loadLe<HBA_NAME>(sim::targets(port(kind))[0].wwpn);
-        largeTarget = loadLe<HBA_NAME>(sim::targets(port(kind))[1].wwpn);
+        portName = wwpnOf(port(deviceId));
+        target = loadLe<HBA_NAME>(sim::targets(port(deviceId))[0].wwpn);
+        largeTarget = loadLe<HBA_NAME>(sim::targets(port(deviceId))[1].wwpn);
         if (!isLocal) {
-            host = agent.emplace(m_otherHost, setup, "luns_2.scn").host();
-            name.wwn[5] = 0x20;
+            constexpr size_t HOST_NUMBER = 5;  // the byte in which the names of both hosts differ
+            host = agent.emplace(m_remoteHost, setup, "luns_2.scn").host();
+            portName.wwn[HOST_NUMBER] = 0x20;
         }
     }
 
-    Java readLunList(HBA_NAME of, int status = 0) const
+    // From now on, the agent refuses requests with this hexadecimal number, and returns this status.
+    void refuseRequests(const std::string& opcode, RM_STATUS status) const
+    {
+        char statusInHex[9];
+        snprintf(statusInHex, sizeof statusInHex, "%x", status);
+        agent->sendOrder("refuse " + opcode + " ff 0 " + statusInHex);
+    }
+
+    Java readLunList(HBA_NAME ofTarget, RM_STATUS expectedStatus = RM_STATUS_OK) const
     {
         const Java luns = createObject("ArrayList");
-        EXPECT_EQ(callNative("JniGetLunList", {host, name, of, luns}), status);
+        EXPECT_EQ(callNative("JniGetLunList", {host, portName, ofTarget, luns}), expectedStatus);
         return luns;
     }
-    Java readVirtualPortLunList(HBA_NAME of) const
+    Java readVirtualPortLunList(HBA_NAME ofTarget) const
     {
         const Java luns = createObject("ArrayList");
-        EXPECT_EQ(callNative("JniGetVpLunList", {host, name, VIRTUAL_PORT, of, luns}), 0);
+        EXPECT_EQ(callNative("JniGetVpLunList", {host, portName, VIRTUAL_PORT, ofTarget, luns}), RM_STATUS_OK);
         return luns;
     }
+
+    // Indexes of the values that readLunInfo() returns
+    enum { VENDOR, PRODUCT, REVISION, LAST_BLOCK, BLOCK_SIZE, DEVICE_NAME };
     Java readLunInfo(const Java& lun) const
     {
-        EXPECT_EQ(callNative("JniGetLunAttributes", {host, name, target, lun, false}), 0);
+        EXPECT_EQ(readLunAttributes(lun), RM_STATUS_OK);
         return lun.lastArguments("SetLunInfo");
     }
+    Java readLunAttributes(const Java& lun) const
+    {
+        return callNative("JniGetLunAttributes", {host, portName, target, lun, false});
+    }
+
+    // Returns one value of each LUN.
     static Numbers collectNumbers(const Java& luns, const char* value)
     {
         Numbers numbers;
@@ -60,13 +85,15 @@ protected:
         return numbers;
     }
 
-    HBA_NAME host = LOCAL_HOST, name{}, target{}, largeTarget{};
-    std::optional<sim::TestAgent> agent;
+    HBA_NAME host = LOCAL_HOST, portName{}, target{}, largeTarget{};
+    std::optional<sim::TestAgent> agent;  // only for a remote host
 
 private:
-    const std::string m_otherHost;
+    const std::string m_remoteHost;
 };
 
-// The parameter: whether the port is one of this host.
-#define HERE_AND_THERE(Suite) \
-    INSTANTIATE_TEST_SUITE_P(, Suite, testing::Bool(), [](const auto& test) { return test.param ? "Here" : "There"; })
+// Runs each test of the suite for a port of this host, and for a port of a remote host. The parameter is true for the
+// local port.
+#define TEST_ON_BOTH_HOSTS(Suite)                      \
+    INSTANTIATE_TEST_SUITE_P(, Suite, testing::Bool(), \
+                             [](const auto& test) { return test.param ? "LocalHost" : "RemoteHost"; })

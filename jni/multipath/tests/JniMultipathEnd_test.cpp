@@ -7,73 +7,81 @@
 
 namespace {
 
-class EndDuringAMove : public MultipathTest {
+class EndDuringMove : public MultipathTest {
 protected:
-    EndDuringAMove() : MultipathTest("jni-multipath-end=10.165.0.2") {}
+    EndDuringMove() : MultipathTest("jni-multipath-end=10.165.0.2") {}
 
-    // Each front end is a process with a VM of its own, and the test has none.
+    // Each front end is a child process with a Java VM. The process of the test has no VM, and does not load the
+    // library.
     void SetUp() override {}
     void TearDown() override {}
 
-    void expectItToBeAwaited(void (*end)())
+    // Ends a front end while it moves paths, once for each native that moves paths in several steps. Checks that the
+    // native still completes its move, so that no path is left between an old and a new place.
+    void expectMoveToBeCompleted(void (*endFrontEnd)())
     {
-        const std::pair<std::string, std::function<void()>> moves[] = {
-            // The opcode of the first step.
-            {"1a4",
+        const struct {
+            std::string firstRequest;
+            std::function<void()> move;
+        } rows[] = {
+            {IMPORT_PATHS,
              [&] {
-                 callNative("JniMpCreateRoute", {PORT, 0, path(4)});
+                 callNative("JniMpCreateRoute", {PORT, 0, formatPath(4)});
              }},
-            {"19a",
+            {REMOVE_PATH_FROM_ROUTE,
              [&] {
-                 callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, path(12)});
+                 callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPath(12)});
              }},
-            {"19c",
+            {DELETE_ROUTE,
              [&] {
                  callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, "mail"});
              }},
         };
-        for (const auto& [firstStep, move] : moves) {
-            SCOPED_TRACE(firstStep);
+        for (const auto& row : rows) {
+            SCOPED_TRACE("first request " + row.firstRequest);
             ChildProcess frontEnd([&] {
-                atexit([] { _exit(0); });  // the rest of the test program is not taken down
-                ASSERT_EQ(callNative("JniLoadRmApi"), 0);
+                atexit([] { _exit(0); });  // skips the other exit functions of the test program
+                ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
                 prepareHost();
                 createRoute("mail", {12}, 12);
                 exportPaths({3, 4});
-                ASSERT_EQ(viewTarget(0, 3), 0);
-                agent->sendOrder("late " + firstStep + " 3000");
-                std::thread(move).detach();
-                while (agent->query("opcodes").find(firstStep) == std::string::npos)
+                ASSERT_EQ(selectDevice(0, 3), RM_STATUS_OK);
+
+                // The agent delays its reply to the first request of the move. The front end ends during this delay.
+                agent->sendOrder("late " + row.firstRequest + " 3000");
+                std::thread(row.move).detach();
+                while (agent->query("opcodes").find(row.firstRequest) == std::string::npos)
                     std::this_thread::sleep_for(std::chrono::milliseconds(1));
-                end();
+                endFrontEnd();
             });
             EXPECT_TRUE(frontEnd.waitForSuccess());
-            ChildProcess next([&] {
-                ASSERT_EQ(callNative("JniLoadRmApi"), 0);
-                EXPECT_EQ(freePaths().size(), 25u) << "of 28";
+
+            ChildProcess nextFrontEnd([&] {
+                ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
+                EXPECT_EQ(readFreePaths().size(), PATH_COUNT - 3) << "three paths are exported, or belong to a route";
             });
-            EXPECT_TRUE(next.waitForSuccess());
+            EXPECT_TRUE(nextFrontEnd.waitForSuccess());
         }
     }
 };
 
 }  // namespace
 
-TEST_F(EndDuringAMove, BySignal)
+TEST_F(EndDuringMove, SignalWaitsForMove)
 {
-    expectItToBeAwaited([] {
+    expectMoveToBeCompleted([] {
         raise(SIGTERM);
         for (;;)
             pause();
     });
 }
 
-TEST_F(EndDuringAMove, ByTheUnload)
+TEST_F(EndDuringMove, UnloadWaitsForMove)
 {
-    expectItToBeAwaited([] { callNative("JniUnloadRmApi"); });
+    expectMoveToBeCompleted([] { callNative("JniUnloadRmApi"); });
 }
 
-TEST_F(EndDuringAMove, ByExit)
+TEST_F(EndDuringMove, ExitWaitsForMove)
 {
-    expectItToBeAwaited([] { exit(0); });
+    expectMoveToBeCompleted([] { exit(0); });
 }

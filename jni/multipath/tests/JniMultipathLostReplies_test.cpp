@@ -1,4 +1,6 @@
 // run: simhost --speed 10 --net jni-multipath-lost=10.164.0.1
+// Tests that natives lose no path if a request fails or if its reply is lost. After a failed move, the paths must be
+// exported again, unless they belong to a route.
 #include <numeric>
 #include <thread>
 
@@ -6,110 +8,135 @@
 
 namespace {
 
-class NewRoute : public MultipathTest {
+class LostReplies : public MultipathTest {
 protected:
-    NewRoute() : MultipathTest("jni-multipath-lost=10.164.0.2") {}
+    LostReplies() : MultipathTest("jni-multipath-lost=10.164.0.2") {}
 
-    Java create() const { return callNative("JniMpCreateRoute", {PORT, 1, path(4)}); }
-    Java remove(int number) const { return callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, path(number)}); }
-    Java deletePayroll() const { return callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, "payroll"}); }
-    size_t exported() const { return read(RM_mplGetExportedPaths).size(); }
+    // Creates a route whose first path is path 4. It contains all exported paths of the device, but at most eight.
+    Java createRouteWithPath4() const { return callNative("JniMpCreateRoute", {PORT, 1, formatPath(4)}); }
+    Java removePathFromRoute(int number) const
+    {
+        return callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPath(number)});
+    }
+    Java deletePayrollRoute() const { return callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, "payroll"}); }
+
+    // From now on, the agent carries out requests with this number, but does not reply to them.
+    void loseReplies(const std::string& opcode) const { agent->sendOrder("silent " + opcode); }
+    void replyAgain(const std::string& opcode) const { agent->sendOrder("heal " + opcode); }
+
+    size_t countExportedPaths() const { return readExportedPaths().size(); }
 };
 
 }  // namespace
 
-TEST_F(NewRoute, LeavesItsPathsExportedUnlessItHasThem)
+TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
 {
+    constexpr size_t ALL = 12;
     prepareHost();
-    Numbers paths(12);
-    std::iota(paths.begin(), paths.end(), 0);
-    exportPaths(paths);
-    ASSERT_EQ(viewTarget(0, 3), 0);
+    Numbers sharedDisk(ALL);
+    std::iota(sharedDisk.begin(), sharedDisk.end(), 0);
+    exportPaths(sharedDisk);
+    ASSERT_EQ(selectDevice(0, 3), RM_STATUS_OK);
 
-    for (const int status : {9, 1}) {  // 1 is also that of a request that was lost
-        agent->sendOrder("refuse 19b ff 0 " + std::to_string(status));
-        EXPECT_EQ(create(), status);
-        EXPECT_EQ(exported(), 12u);
+    // The agent refuses to create the route. RM_STATUS_ERROR is also the status of a lost reply.
+    for (const RM_STATUS status : {RM_STATUS_ERROR_TARGET_MODE, RM_STATUS_ERROR}) {
+        agent->sendOrder("refuse " + CREATE_ROUTE + " ff 0 " + std::to_string(status));
+        EXPECT_EQ(createRouteWithPath4(), status);
+        EXPECT_EQ(countExportedPaths(), ALL);
     }
 
-    agent->sendOrder("heal 19b");
-    agent->sendOrder("silent 19b");
-    EXPECT_EQ(create(), 1);
-    EXPECT_EQ(exported(), 0u);
-    EXPECT_EQ(read(RM_mplGetPathList, allPaths[4].pathId).size(), 8u);
+    // The agent creates the route, but its reply is lost. Then the paths must stay in the route.
+    replyAgain(CREATE_ROUTE);
+    loseReplies(CREATE_ROUTE);
+    EXPECT_EQ(createRouteWithPath4(), RM_STATUS_ERROR);
+    EXPECT_EQ(countExportedPaths(), 0u);
+    EXPECT_EQ(readPaths(RM_mplGetPathList, allPaths[4].pathId).size(), 8u);
 
-    agent->sendOrder("heal 19b");
+    // The reply is too short, and the agent has not created a route.
+    replyAgain(CREATE_ROUTE);
     agent->sendOrder("multipath 4");
-    exportPaths(paths);
-    setReply("19b", "");
-    EXPECT_EQ(create(), 188);
-    EXPECT_EQ(exported(), 12u) << "the answer was cut, and there is no route";
+    exportPaths(sharedDisk);
+    setReply(CREATE_ROUTE, "");
+    EXPECT_EQ(createRouteWithPath4(), RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(countExportedPaths(), ALL);
 }
 
-TEST_F(NewRoute, LeavesItsPathsExportedWhenTheAnswerToTheirImportIsLost)
+TEST_F(LostReplies, PathsAreExportedAgainIfTheirImportFailed)
 {
     prepareHost();
     exportPaths({3, 4});
-    ASSERT_EQ(viewTarget(0, 3), 0);
-    agent->sendOrder("silent 1a4");
-    EXPECT_EQ(create(), 1);
-    EXPECT_EQ(exported(), 2u);
+    ASSERT_EQ(selectDevice(0, 3), RM_STATUS_OK);
 
+    // The agent imports the paths, but its reply is lost.
+    loseReplies(IMPORT_PATHS);
+    EXPECT_EQ(createRouteWithPath4(), RM_STATUS_ERROR);
+    EXPECT_EQ(countExportedPaths(), 2u);
+
+    // An existing route refuses the imported path.
+    constexpr uint8_t REFUSED = 77;
     createRoute("payroll", {0}, 0);
-    agent->sendOrder("refuse 199 ff 0 4d");
-    EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, path(4)}), 77);
-    EXPECT_EQ(exported(), 2u) << "nor does a path that another route refuses";
+    agent->sendOrder("refuse " + ADD_PATH_TO_ROUTE + " ff 0 4d");
+    EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, formatPath(4)}), REFUSED);
+    EXPECT_EQ(countExportedPaths(), 2u);
 }
 
-// As when the first request made the route, its answer was lost, and the one that was sent again is refused.
-TEST_F(NewRoute, LeavesPathsAloneThatAreInUseAfterARefusal)
+// If a reply is lost, the request can be sent again. The agent then refuses the second request, because the first one
+// has already created the route.
+TEST_F(LostReplies, PathsStayInRouteIfRepeatedRequestIsRefused)
 {
     prepareHost();
     exportPaths({3, 4});
-    ASSERT_EQ(viewTarget(0, 3), 0);
-    const std::string count = bytesOf(1);
-    const std::string list = bytesOf(0, mplIdentifier(allPaths[4].validationId), 1, 0, allPaths[4]);
-    ASSERT_EQ(create(), 0);
+    ASSERT_EQ(selectDevice(0, 3), RM_STATUS_OK);
+    const std::string countBeforeMove = bytesOf(1);
+    const std::string listBeforeMove = bytesOf(0, mplIdentifier(allPaths[4].validationId), 1, 0, allPaths[4]);
+    ASSERT_EQ(createRouteWithPath4(), RM_STATUS_OK);
 
-    setReply("1ac", count);
-    setReply("1ad", list);
-    setReply("1a4", bytesOf(0));
+    // The agent replies as if the route did not exist yet, until the native tries to create it.
+    setReply(COUNT_EXPORTED_PATHS_OF_DEVICE, countBeforeMove);
+    setReply(READ_EXPORTED_PATHS_OF_DEVICE, listBeforeMove);
+    setReply(IMPORT_PATHS, bytesOf(0));
     agent->sendOrder("forget");
-    EXPECT_EQ(create(), RM_STATUS_ERROR_DUPLICATE);
-    EXPECT_THAT(agent->query("opcodes"),
-                testing::AllOf(testing::HasSubstr("19b"), testing::Not(testing::HasSubstr("1a3"))));
+    EXPECT_EQ(createRouteWithPath4(), RM_STATUS_ERROR_DUPLICATE);
+    const std::string requests = agent->query("opcodes");
+    EXPECT_THAT(requests, testing::HasSubstr(CREATE_ROUTE));
+    EXPECT_THAT(requests, testing::Not(testing::HasSubstr(EXPORT_PATHS)));
 }
 
-TEST_F(NewRoute, GivesItsPathsBackWhenTheAnswerToItsEndIsLost)
+TEST_F(LostReplies, PathsAreExportedIfReplyToRemovalIsLost)
 {
+    // A path is removed from its route.
     prepareHost();
     createRoute("payroll", {0, 1, 2}, 0);
-    agent->sendOrder("silent 19a");
-    EXPECT_EQ(remove(1), 1);
-    EXPECT_EQ(exported(), 1u);
-    EXPECT_EQ(read(RM_mplGetPathList, createIdentifier("payroll")).size(), 2u);
+    loseReplies(REMOVE_PATH_FROM_ROUTE);
+    EXPECT_EQ(removePathFromRoute(1), RM_STATUS_ERROR);
+    EXPECT_EQ(countExportedPaths(), 1u);
+    EXPECT_EQ(readPaths(RM_mplGetPathList, createIdentifier("payroll")).size(), 2u);
 
-    agent->sendOrder("silent 19c");
-    EXPECT_EQ(deletePayroll(), 1);
-    EXPECT_EQ(exported(), 3u);
+    // The route is deleted.
+    loseReplies(DELETE_ROUTE);
+    EXPECT_EQ(deletePayrollRoute(), RM_STATUS_ERROR);
+    EXPECT_EQ(countExportedPaths(), 3u);
 
+    // A route can also be deleted after its last path was removed.
     agent->sendOrder("normal");
     createRoute("payroll", {3}, 3);
-    EXPECT_EQ(remove(3), 0);
-    EXPECT_EQ(deletePayroll(), 0) << "it has lost its last path";
-    EXPECT_EQ(exported(), 4u);
+    EXPECT_EQ(removePathFromRoute(3), RM_STATUS_OK);
+    EXPECT_EQ(deletePayrollRoute(), RM_STATUS_OK);
+    EXPECT_EQ(countExportedPaths(), 4u);
 }
 
-TEST_F(NewRoute, LosesNoPathWhenOneIsRemovedDuringItsEnd)
+TEST_F(LostReplies, NoPathIsLostIfItIsRemovedWhileRouteIsDeleted)
 {
     prepareHost();
     createRoute("payroll", {0, 1, 2}, 0);
-    agent->sendOrder("late 193 20000");  // the list of its paths
-    std::thread ending([&] { EXPECT_NE(deletePayroll(), 0); });
-    while (agent->query("opcodes").find("193") == std::string::npos)
+
+    // The deletion waits for the list of paths. Meanwhile another thread removes one of them.
+    agent->sendOrder("late " + READ_PATHS_OF_ROUTE + " 20000");
+    std::thread deletion([&] { EXPECT_NE(deletePayrollRoute(), RM_STATUS_OK); });
+    while (agent->query("opcodes").find(READ_PATHS_OF_ROUTE) == std::string::npos)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    agent->sendOrder("heal 193");
-    EXPECT_EQ(remove(0), 0);
-    ending.join();
-    EXPECT_EQ(exported(), 3u);
+    replyAgain(READ_PATHS_OF_ROUTE);
+    EXPECT_EQ(removePathFromRoute(0), RM_STATUS_OK);
+    deletion.join();
+    EXPECT_EQ(countExportedPaths(), 3u);
 }

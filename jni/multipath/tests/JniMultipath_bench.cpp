@@ -1,5 +1,6 @@
-// The view of a host as its routes grow, and that of the last device beside its requests made bare. Run on a simulated
-// host:
+// Measures how long it takes to show a host with many routes, and to show the last device of such a host. For
+// comparison, it also measures the requests that the view of the device needs, without the native. Run it on a
+// simulated host:
 //
 //     simhost --net jni-multipath-bench=10.164.0.1 -- jni_multipath_bench
 #include <benchmark/benchmark.h>
@@ -15,10 +16,11 @@ namespace {
 using sim::FrontEnd;
 
 constexpr HBA_NAME PORT{{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};
-constexpr uint32_t MOST = 2048;
+constexpr uint32_t MAX_ROUTES = 2048;
 
-// With so many routes, free and exported paths. It is of the type without udev names.
-HBA_NAME crowdedHost(int64_t routes)
+// Prepares a remote host with this number of routes, free paths and exported paths. Its multipath driver is of a type
+// without udev names.
+HBA_NAME prepareHost(int64_t routes)
 {
     static const sim::TestAgent agent = [] {
         FrontEnd::startUncheckedVm();
@@ -30,61 +32,61 @@ HBA_NAME crowdedHost(int64_t routes)
 }
 
 template <typename Call>
-void repeat(benchmark::State& state, Call call)
+void measure(benchmark::State& state, Call call)
 {
     for (auto _ : state)
         if (call() != 0)
-            state.SkipWithError("the call failed");
+            state.SkipWithError("the call status");
 }
 
-void hostView(benchmark::State& state)
+void viewHost(benchmark::State& state)
 {
-    const HBA_NAME host = crowdedHost(state.range());
-    repeat(state, [&] {
+    const HBA_NAME host = prepareHost(state.range());
+    measure(state, [&] {
         return FrontEnd::callNative("JniGetHostMpConfig", {host, PORT, FrontEnd::createObject("RendlowTemplate")})
             .number();
     });
     state.SetComplexityN(state.range());
 }
-BENCHMARK(hostView)->RangeMultiplier(4)->Range(128, MOST)->Complexity(benchmark::oN)->UseRealTime();
+BENCHMARK(viewHost)->RangeMultiplier(4)->Range(128, MAX_ROUTES)->Complexity(benchmark::oN)->UseRealTime();
 
-void lastDevice(benchmark::State& state)
+void viewLastDevice(benchmark::State& state)
 {
-    const HBA_NAME host = crowdedHost(MOST);
+    const HBA_NAME host = prepareHost(MAX_ROUTES);
     HBA_NAME target;
-    storeLe<uint64_t>(&target, MOST - 1);
-    repeat(state, [&] {
+    storeLe<uint64_t>(&target, MAX_ROUTES - 1);
+    measure(state, [&] {
         const sim::Java view = FrontEnd::createObject("RendlowTemplate");
         return FrontEnd::callNative("JniGetTargetMpRouteInfo", {host, PORT, target, 0, 0, 0, view, false}).number();
     });
 }
-BENCHMARK(lastDevice)->UseRealTime();
+BENCHMARK(viewLastDevice)->UseRealTime();
 
-void bareRequestsOfLastDevice(benchmark::State& state)
+void requestLastDeviceDirectly(benchmark::State& state)
 {
-    const HBA_NAME host = crowdedHost(MOST);
-    const auto routes = makeEntryList(&mplRouteList::routeCount, MOST);
-    const auto paths = makeEntryList(&mplPathList::pathCount, MOST);
+    const HBA_NAME host = prepareHost(MAX_ROUTES);
+    const auto routes = makeEntryList(&mplRouteList::routeCount, MAX_ROUTES);
+    const auto paths = makeEntryList(&mplPathList::pathCount, MAX_ROUTES);
     int32_t number;
     char version[256];
     const auto readRoutes = [&] {
         return RM_mplGetRouteListCount(host, PORT, &number) | RM_mplGetRouteList(host, PORT, routes.get());
     };
-    const auto readPaths = [&](auto read, const mplIdentifier& owner, uint32_t room) {
+    const auto readPaths = [&](auto read, const mplIdentifier& owner, uint32_t capacity) {
         paths->routeId = owner;
-        paths->pathCount = room;
+        paths->pathCount = capacity;
         return read(host, PORT, paths.get());
     };
-    repeat(state, [&] {
-        RM_STATUS failed = RM_IsHostRendlowEnabled(host, PORT, &number, version) | readRoutes();
-        for (uint32_t place = 0; place < MOST; ++place)
-            failed |= readPaths(RM_mplGetPathList, routes->entries[place].routeId, MPL_MAX_PATHS);
-        failed |= readRoutes() | readPaths(RM_mplGetPathList, routes->entries[MOST - 1].routeId, MPL_MAX_PATHS);
-        failed |= RM_mplGetFreePathListCount(host, PORT, &number) | readPaths(RM_mplGetFreePathList, {}, MOST);
+    measure(state, [&] {
+        RM_STATUS status = RM_IsHostRendlowEnabled(host, PORT, &number, version) | readRoutes();
+        for (uint32_t i = 0; i < MAX_ROUTES; ++i)
+            status |= readPaths(RM_mplGetPathList, routes->entries[i].routeId, MPL_MAX_PATHS);
+        status |= readRoutes() | readPaths(RM_mplGetPathList, routes->entries[MAX_ROUTES - 1].routeId, MPL_MAX_PATHS);
+        status |= RM_mplGetFreePathListCount(host, PORT, &number) | readPaths(RM_mplGetFreePathList, {}, MAX_ROUTES);
         readPaths(RM_mplGetExportedPaths, {}, 1);
-        return failed | readPaths(RM_mplGetExportedPaths, {}, MOST);
+        return status | readPaths(RM_mplGetExportedPaths, {}, MAX_ROUTES);
     });
 }
-BENCHMARK(bareRequestsOfLastDevice)->UseRealTime();
+BENCHMARK(requestLastDeviceDirectly)->UseRealTime();
 
 }  // namespace

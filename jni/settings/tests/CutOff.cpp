@@ -26,28 +26,31 @@ bool CutOff::isReached()
     return stepsLeft < 0;
 }
 
-static bool mayStep()
+// Returns false if the function that has called this one must fail.
+static bool countStep()
 {
     errno = EIO;
     return --stepsLeft >= 0;
 }
 
-// The libraries find these before those of the C library.
+// Finds the function of the C library that one of the functions below replaces.
 template <typename Function>
-static Function* next(Function*, const char* name)
+static Function* findNextFunction(Function*, const char* name)
 {
     return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
 }
 
+// The libraries call the following functions instead of those of the C library.
+
 extern "C" [[gnu::visibility("default")]] int renameat(int from, const char* oldName, int to,
                                                        const char* newName) noexcept
 {
-    return mayStep() ? next(renameat, "renameat")(from, oldName, to, newName) : -1;
+    return countStep() ? findNextFunction(renameat, "renameat")(from, oldName, to, newName) : -1;
 }
 
 extern "C" [[gnu::visibility("default")]] int unlink(const char* path) noexcept
 {
-    return mayStep() ? next(unlink, "unlink")(path) : -1;
+    return countStep() ? findNextFunction(unlink, "unlink")(path) : -1;
 }
 
 extern "C" [[gnu::visibility("default")]] int posix_spawn(pid_t* child, const char* path,
@@ -55,5 +58,7 @@ extern "C" [[gnu::visibility("default")]] int posix_spawn(pid_t* child, const ch
                                                           const posix_spawnattr_t* attributes, char* const arguments[],
                                                           char* const environment[])
 {
-    return mayStep() ? next(posix_spawn, "posix_spawn")(child, path, actions, attributes, arguments, environment) : EIO;
+    return countStep()
+               ? findNextFunction(posix_spawn, "posix_spawn")(child, path, actions, attributes, arguments, environment)
+               : EIO;
 }

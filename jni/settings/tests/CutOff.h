@@ -1,9 +1,9 @@
-// A VM cannot be forked, and starting one for each step of a change takes too long: this ends only what the process
-// does to its host.
+// Simulates that the process is killed during a change of the host. Killing it really would take too long, because each
+// test process has to start a Java VM.
 #pragma once
 
-// While one exists, this process replaces or removes a file, or runs a program, only so many times. What it tries after
-// that fails, and leaves the host as if the process had been killed.
+// While an object of this class exists, this process can replace files, remove files and start programs `steps` times
+// in all. Further attempts fail with EIO, so the host looks as if the process had been killed after the last step.
 class CutOff {
 public:
     explicit CutOff(int steps);
@@ -11,5 +11,5 @@ public:
     CutOff(const CutOff&) = delete;
     CutOff& operator=(const CutOff&) = delete;
 
-    static bool isReached();  // something has failed
+    static bool isReached();  // whether an attempt has failed
 };

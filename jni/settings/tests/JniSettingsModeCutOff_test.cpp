@@ -8,37 +8,44 @@
 
 using ModeCutOff = ManagementMode;
 
-// Access lists, keys and note: what a member of the groups can do, and what root goes by.
-TEST_F(ModeCutOff, IsCompletedByRepeatingTheChange)
+// The access lists say what the members of the management groups can do. The note tells root that the groups can write
+// the settings.
+TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
 {
-    const auto accessLists = [] {
+    const auto readAccessLists = [] {
         runShell("find /etc/dovove /opt/dovove /var/opt/dovove | sort | getfacl -ps - >/tmp/lists");
-        return contentOf("/tmp/lists");
+        return readContent("/tmp/lists");
     };
-    const auto isNoted = [] { return std::filesystem::exists(SETTINGS_NOTE_FILE); };
-    std::string lists[6];
-    for (const int mode : {5, 1}) {
-        ASSERT_EQ(set(createMode(mode)), 0);
-        lists[mode] = accessLists();
-    }
-    ASSERT_NE(lists[5], lists[1]);
+    const auto hasNote = [] { return std::filesystem::exists(SETTINGS_NOTE_FILE); };
 
-    for (const auto& [from, to] : {std::pair(1, 5), std::pair(5, 1)}) {
-        bool isCut = true;
-        const int alike = to == 5 ? 12 : INT_MAX;  // from here on it grants and grants
-        for (int steps = 0; isCut; steps += steps < alike ? 1 : 20) {
-            SCOPED_TRACE(testing::Message() << from << " to " << to << ", cut off after " << steps << " steps");
-            ASSERT_EQ(set(createMode(from)), 0);
+    // Complete changes show the access lists of both modes.
+    std::string accessLists[SECURED + 1];
+    for (const Mode mode : {SECURED, LOCAL}) {
+        ASSERT_EQ(setMode(createMode(mode)), RM_STATUS_OK);
+        accessLists[mode] = readAccessLists();
+    }
+    ASSERT_NE(accessLists[SECURED], accessLists[LOCAL]);
+
+    for (const auto& [from, to] : {std::pair(LOCAL, SECURED), std::pair(SECURED, LOCAL)}) {
+        // Each round interrupts the change one step later. A change to SECURED only grants access after its 12th step.
+        // So it is enough to test some of these steps.
+        const int lastSingleStep = to == SECURED ? 12 : INT_MAX;
+        bool isInterrupted = true;
+        for (int steps = 0; isInterrupted; steps += steps < lastSingleStep ? 1 : 20) {
+            SCOPED_TRACE(testing::Message() << "mode " << from << " to " << to << ", interrupted after step " << steps);
+            ASSERT_EQ(setMode(createMode(from)), RM_STATUS_OK);
             {
                 const CutOff cutOff(steps);
-                set(createMode(to));
-                isCut = cutOff.isReached();
+                setMode(createMode(to));
+                isInterrupted = cutOff.isReached();
             }
-            EXPECT_TRUE(isNoted() || accessLists() == lists[1]);
-            ASSERT_EQ(set(createMode(to)), 0);
-            EXPECT_EQ(readModeSettings(), MODE_SETTINGS[to - 1]);
-            EXPECT_EQ(accessLists(), lists[to]);
-            EXPECT_EQ(isNoted(), to == 5);
+            EXPECT_TRUE(hasNote() || readAccessLists() == accessLists[LOCAL])
+                << "the groups must not have access without a note";
+
+            ASSERT_EQ(setMode(createMode(to)), RM_STATUS_OK);
+            EXPECT_EQ(readModeSettings(), getExpectedSettings(to));
+            EXPECT_EQ(readAccessLists(), accessLists[to]);
+            EXPECT_EQ(hasNote(), to == SECURED);
         }
     }
 }

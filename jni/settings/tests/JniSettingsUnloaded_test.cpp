@@ -1,5 +1,5 @@
 // run: simhost
-// Before the load nobody has told where the management software is installed.
+// Tests settings while the library is not loaded. Then the folder of the management software is not known.
 #include "jni/settings/tests/SettingsTest.h"
 
 namespace {
@@ -12,16 +12,20 @@ protected:
 
 }  // namespace
 
-TEST_F(Unloaded, TheWorkingDirectoryIsNotTheInstallDirectory)
+TEST_F(Unloaded, CredentialsAreNotStoredInWorkingDirectory)
 {
-    constexpr char CREDENTIALS[] = "didadod.so";
+    constexpr char CREDENTIALS_FILE[] = "didadod.so";
     ASSERT_EQ(chdir("/tmp"), 0);
-    const auto before = listDirectory(".");
-    const Java given = createObject("CIMHostCredentials", {40000, "user", "word", "root/other"});
-    EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {given}), 200);
-    EXPECT_EQ(callNative("JniSetDiscoverySettings", {createObject("DiscoverySettings").set("CIMHostCredentials", given)}), 200);
-    EXPECT_EQ(listDirectory("."), before);
 
-    replaceFile(CREDENTIALS, "username:planted\n");
+    // Natives do not write the file to the working directory.
+    const auto filesBefore = listDirectory(".");
+    const Java credentials = createObject("CIMHostCredentials", {40000, "user", "word", "root/other"});
+    const Java settings = createObject("DiscoverySettings").set("CIMHostCredentials", credentials);
+    EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {credentials}), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(callNative("JniSetDiscoverySettings", {settings}), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(listDirectory("."), filesBefore);
+
+    // Natives do not read a file that another user has put there.
+    replaceFile(CREDENTIALS_FILE, "username:planted\n");
     EXPECT_EQ(callNative("JniGetDiscoveryCIMCredentials").call("getUserName"), "rero");
 }

@@ -7,18 +7,20 @@
 
 namespace {
 
-constexpr char ALIASES[] = "/etc/dovoveHBAalias", CONTEXT[] = "/etc/direzeContext";
-constexpr char CREDENTIALS[] = "/opt/dovove/vorevuzad/didadod.so";
+constexpr char ALIASES_FILE[] = "/etc/dovoveHBAalias", CONTEXT_FILE[] = "/etc/direzeContext";
+constexpr char CREDENTIALS_FILE[] = "/opt/dovove/vorevuzad/didadod.so";
 
 class FrontEndSettings : public SettingsTest {
 protected:
     FrontEndSettings()
     {
-        for (const char* path : {ALIASES, CONTEXT, CREDENTIALS, OPTIONS_SETTINGS_FILE})
+        for (const char* path : {ALIASES_FILE, CONTEXT_FILE, CREDENTIALS_FILE, OPTIONS_SETTINGS_FILE})
             unlink(path);
     }
 
-    static Java options()
+    // ---- Options
+
+    static Java createOptions()
     {
         return createObject("RMOptions")
             .set("groupByHostNameOption", false)
@@ -32,193 +34,243 @@ protected:
             .set("frameHeight", 600)
             .set("mainSplitterPosition", 0.5);
     }
-    static Java storedOptions()
+    // Returns the stored options, in the order of createOptions().
+    static Java readOptions()
     {
-        const Java holder = createObject("RMOptions");
-        EXPECT_EQ(callNative("JniGetRMOptions", {holder}), 0);
-        return holder.lastArguments("SetRMOptions");
+        const Java options = createObject("RMOptions");
+        EXPECT_EQ(callNative("JniGetRMOptions", {options}), RM_STATUS_OK);
+        return options.lastArguments("SetRMOptions");
     }
 
-    static Java portWith(const std::string& alias, const char* name = "10:00:00:00:00:00:00:01")
+    // ---- Aliases
+
+    static Java createPort(const std::string& alias, const char* name = "10:00:00:00:00:00:00:01")
     {
         return createObject("PortInfo").set("wwpnString", name).set("hbaAlias", alias);
     }
 
-    static Java credentials(const std::string& user, const std::string& password)
+    // ---- Credentials: port, user, password and namespace
+
+    static Java createCredentials(const std::string& user, const std::string& password)
     {
         return createObject("CIMHostCredentials", {40000, user, password, "root/other"});
     }
-    static Java valuesOf(const Java& credentials)
+    static Java getValues(const Java& credentials)
     {
         JavaList values;
         for (const char* getter : {"getPort", "getUserName", "getPassWord", "getNameSpace"})
             values.push_back(credentials.call(getter));
         return values;
     }
-    static Java storedCredentials() { return valuesOf(callNative("JniGetDiscoveryCIMCredentials")); }
+    static Java readCredentials() { return getValues(callNative("JniGetDiscoveryCIMCredentials")); }
 
-    static Java discovery(bool atBoot, const Java& credentials)
+    // ---- Discovery
+
+    // Indexes of the values that readDiscoverySettings() returns
+    enum { STARTS_AT_BOOT, INTERVAL, TCP_INTERVAL, EXPIRATION_TIME, CREDENTIALS };
+
+    static Java createDiscoverySettings(bool startsAtBoot, const Java& credentials)
     {
         return createObject("DiscoverySettings")
-            .set("serverStartedAtBoot", atBoot)
+            .set("serverStartedAtBoot", startsAtBoot)
             .set("refreshRate", 60)
             .set("refreshRateOOB", 120)
             .set("hbaExpirationTime", 3)
             .set("CIMHostCredentials", credentials);
     }
+    static Java readDiscoverySettings()
+    {
+        const Java settings = createObject("DiscoverySettings");
+        EXPECT_EQ(callNative("JniGetDiscoverySettings", {settings}), RM_STATUS_OK);
+        return settings.lastArguments("SetDiscoverySettings");
+    }
 };
 
 }  // namespace
 
-TEST_F(FrontEndSettings, OptionsBeginWithTheirDefaultsAndAreRewrittenWhole)
+TEST_F(FrontEndSettings, OptionsHaveDefaultsUntilAllAreStored)
 {
-    EXPECT_EQ(storedOptions(), Java(JavaList{true, false, false, false, false, -1, -1, -1, -1, 0.0}));
+    const Java defaults = JavaList{true, false, false, false, false, -1, -1, -1, -1, 0.0};
+
+    // The first read creates the file.
+    EXPECT_EQ(readOptions(), defaults);
     struct stat file;
     ASSERT_EQ(stat(OPTIONS_SETTINGS_FILE, &file), 0);
     EXPECT_EQ(file.st_mode & 0777, 0660u);
 
+    // The installation creates an empty file. The first read fills it, and keeps its owner and its access rights.
     unlink(OPTIONS_SETTINGS_FILE);
     ASSERT_EQ(system("sh ../../install/places.sh /usr/local lib"), 0);
-    ASSERT_EQ(contentOf(OPTIONS_SETTINGS_FILE), "");
+    ASSERT_EQ(readContent(OPTIONS_SETTINGS_FILE), "");
     ASSERT_EQ(chown(OPTIONS_SETTINGS_FILE, 7, 8) | chmod(OPTIONS_SETTINGS_FILE, 0640), 0);
-    EXPECT_EQ(storedOptions(), Java(JavaList{true, false, false, false, false, -1, -1, -1, -1, 0.0}));
+    EXPECT_EQ(readOptions(), defaults);
     ASSERT_EQ(stat(OPTIONS_SETTINGS_FILE, &file), 0);
     EXPECT_THAT((std::array{file.st_uid, file.st_gid, file.st_mode & 0777}), testing::ElementsAre(7, 8, 0640));
 
+    // A missing switch is off, and so is one with a value in upper case.
     replaceFile(OPTIONS_SETTINGS_FILE, "Other:1\nToolTips:TRUE\n");
-    EXPECT_EQ(storedOptions(), Java(JavaList{false, false, false, false, false, -1, -1, -1, -1, 0.0}));
-    expectNoChangeWhenJavaThrows("JniSetRMOptions", options(), {OPTIONS_SETTINGS_FILE});
-    EXPECT_EQ(contentOf(OPTIONS_SETTINGS_FILE),
+    EXPECT_EQ(readOptions(), Java(JavaList{false, false, false, false, false, -1, -1, -1, -1, 0.0}));
+
+    // A change replaces the whole file.
+    expectNoChangeWhenJavaThrows("JniSetRMOptions", createOptions(), {OPTIONS_SETTINGS_FILE});
+    EXPECT_EQ(readContent(OPTIONS_SETTINGS_FILE),
               "GroupByHost:false\nGroupByFabric:true\nLocalHBAsOnly:false\nAdvancedMode:true\nToolTips:true\n"
               "ScreenPosX:-20\nScreenPosY:30\nFrameWidth:800\nFrameHeight:600\nMainSplitterPosition:0.50\n");
-    EXPECT_EQ(storedOptions(), Java(JavaList{false, true, false, true, true, -20, 30, 800, 600, 0.5}));
+    EXPECT_EQ(readOptions(), Java(JavaList{false, true, false, true, true, -20, 30, 800, 600, 0.5}));
 }
 
-TEST_F(FrontEndSettings, TheContextIsOneLine)
+TEST_F(FrontEndSettings, ContextIsFirstLineOfFile)
 {
     EXPECT_EQ(callNative("JniGetDirezeContext"), "");
-    EXPECT_EQ(callNative("JniSaveDirezeContext", {"first\nsecond"}), 0);
+    EXPECT_EQ(callNative("JniSaveDirezeContext", {"first\nsecond"}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetDirezeContext"), "first\n");
-    EXPECT_EQ(callNative("JniSaveDirezeContext", {std::string(300, 'x')}), 0);
-    EXPECT_EQ(contentOf(CONTEXT), std::string(255, 'x'));
+
+    // Only the first 255 characters are stored.
+    EXPECT_EQ(callNative("JniSaveDirezeContext", {std::string(300, 'x')}), RM_STATUS_OK);
+    EXPECT_EQ(readContent(CONTEXT_FILE), std::string(255, 'x'));
     EXPECT_EQ(callNative("JniGetDirezeContext"), std::string(255, 'x'));
 
+    // The front end can also read which adapters it has to show.
     EXPECT_EQ(callNative("JniGetAdapterSet"), "");
     replaceKeyValue(MAIN_SETTINGS_FILE, "AdapterSet", "FC");
     EXPECT_EQ(callNative("JniGetAdapterSet"), "FC");
 }
 
-TEST_F(FrontEndSettings, EachPortHasItsAlias)
+TEST_F(FrontEndSettings, EachPortHasItsOwnAlias)
 {
-    const Java read = portWith("");
-    EXPECT_EQ(callNative("JniReadHbaAlias", {read}), 178);
-    EXPECT_EQ(callNative("JniWriteHbaAlias", {portWith("db-host", "10:00:00:00:00:00:00:02")}), 0);
-    EXPECT_EQ(callNative("JniReadHbaAlias", {read}), 186);
-    expectNoChangeWhenJavaThrows("JniWriteHbaAlias", portWith("old"), {ALIASES});
-    EXPECT_EQ(callNative("JniWriteHbaAlias", {portWith(std::string(60, '='))}), 0);
-    EXPECT_EQ(callNative("JniWriteHbaAlias", {portWith("a\n10:00:00:00:00:00:00:02=taken")}), 200);
-    EXPECT_EQ(contentOf(ALIASES),
-              "10:00:00:00:00:00:00:02=db-host\n10:00:00:00:00:00:00:01=" + std::string(47, '=') + "\n");
-    EXPECT_EQ(callNative("JniReadHbaAlias", {read}), 0);
-    EXPECT_EQ(read.lastArguments("setHbaAlias")[0], std::string(47, '='));
+    constexpr char OTHER_PORT[] = "10:00:00:00:00:00:00:02";
+    const std::string longestAlias(47, '=');
+    const Java port = createPort("");
+
+    // There is no file at first, and then a file without this port.
+    EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_ERROR_FILE_NOT_FOUND);
+    EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort("db-host", OTHER_PORT)}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_ERROR_NULL_BUFFER);
+
+    // A long alias is shortened. A line end would create a line for another port, and so is not allowed.
+    expectNoChangeWhenJavaThrows("JniWriteHbaAlias", createPort("old"), {ALIASES_FILE});
+    EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort(std::string(60, '='))}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort("a\n10:00:00:00:00:00:00:02=taken")}),
+              RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(readContent(ALIASES_FILE),
+              "10:00:00:00:00:00:00:02=db-host\n10:00:00:00:00:00:00:01=" + longestAlias + "\n");
+    EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_OK);
+    EXPECT_EQ(port.lastArguments("setHbaAlias")[0], longestAlias);
 }
 
-TEST_F(FrontEndSettings, CredentialsAreStoredMaskedAndComeBackWhole)
+TEST_F(FrontEndSettings, CredentialsAreStoredWithMaskedPassword)
 {
     const Java defaults = JavaList{5989, "rero", "rero", "root/dovove"};
-    EXPECT_EQ(storedCredentials(), defaults);
+    EXPECT_EQ(readCredentials(), defaults);
 
+    // Neither the file nor the traces contain the password as plain text.
     const std::string user(70, 'u'), password = "s3cret" + std::string(57, '!');
     callNative("JniSetJniDebugMode", {1});
     testing::internal::CaptureStdout();
-    expectNoChangeWhenJavaThrows("JniSaveDiscoveryCIMCredentials", credentials(user, password), {CREDENTIALS});
-    EXPECT_EQ(storedCredentials(), Java(JavaList{40000, user.substr(0, 63), password, "root/other"}));
+    expectNoChangeWhenJavaThrows("JniSaveDiscoveryCIMCredentials", createCredentials(user, password),
+                                 {CREDENTIALS_FILE});
+    EXPECT_EQ(readCredentials(), Java(JavaList{40000, user.substr(0, 63), password, "root/other"}));
     const std::string traces = testing::internal::GetCapturedStdout();
     callNative("JniSetJniDebugMode", {0});
     EXPECT_THAT(traces, testing::HasSubstr(" JNI: key: password\n"));
-    EXPECT_THAT(traces + contentOf(CREDENTIALS), testing::Not(testing::HasSubstr("s3cret")));
+    EXPECT_THAT(traces + readContent(CREDENTIALS_FILE), testing::Not(testing::HasSubstr("s3cret")));
 
-    const std::string before = contentOf(CREDENTIALS);
-    EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {nullptr}), 1003);
-    EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {createObject("CIMHostCredentials", {1, "a", "b", "c\nd"})}), 200);
-    EXPECT_EQ(contentOf(CREDENTIALS), before);
-    EXPECT_EQ(valuesOf(callNative("JniGetDefaultCIMCredentials")), defaults);
+    // Invalid credentials are not stored.
+    const std::string contentBefore = readContent(CREDENTIALS_FILE);
+    const Java withLineEnd = createObject("CIMHostCredentials", {1, "a", "b", "c\nd"});
+    EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {nullptr}), BRIDGE_NO_OBJECT);
+    EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {withLineEnd}), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(readContent(CREDENTIALS_FILE), contentBefore);
+    EXPECT_EQ(getValues(callNative("JniGetDefaultCIMCredentials")), defaults);
 
-    const std::string keys = contentOf(SECRET_SETTINGS_FILE);
-    replaceFile(SECRET_SETTINGS_FILE, keys + "DefaultCimUser:admin\nDefaultCimPassword:other\n");
-    replaceFile(CREDENTIALS, "username:mine\n");
-    EXPECT_EQ(storedCredentials(), Java(JavaList{5989, "mine", "other", "root/dovove"}));
+    // Values that are not stored have defaults. An administrator can change the default user and password.
+    const std::string secretSettings = readContent(SECRET_SETTINGS_FILE);
+    replaceFile(SECRET_SETTINGS_FILE, secretSettings + "DefaultCimUser:admin\nDefaultCimPassword:other\n");
+    replaceFile(CREDENTIALS_FILE, "username:mine\n");
+    EXPECT_EQ(readCredentials(), Java(JavaList{5989, "mine", "other", "root/dovove"}));
     EXPECT_EQ(callNative("JniGetDefaultCIMCredentials").call("getUserName"), "admin");
-    replaceFile(SECRET_SETTINGS_FILE, keys);
+    replaceFile(SECRET_SETTINGS_FILE, secretSettings);
 }
 
-TEST_F(FrontEndSettings, WhatAnotherUserPutsInThePlaceOfTheCredentialsIsNotRead)
+TEST_F(FrontEndSettings, IgnoresLinkOrPipeInPlaceOfCredentials)
 {
-    const Java defaults = storedCredentials();
+    constexpr uid_t NOBODY = 65534;
+    const Java defaults = readCredentials();
+
+    // A link of another user, which leads to a file that only root can read
     replaceFile("/tmp/private", "username:root-only\n", 0600);
-    ASSERT_EQ(symlink("/tmp/private", CREDENTIALS), 0);
-    ASSERT_EQ(lchown(CREDENTIALS, 65534, 65534), 0);
-    EXPECT_EQ(storedCredentials(), defaults);
-    EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {credentials("a", "b")}), 200);
-    EXPECT_EQ(contentOf("/tmp/private"), "username:root-only\n");
+    ASSERT_EQ(symlink("/tmp/private", CREDENTIALS_FILE), 0);
+    ASSERT_EQ(lchown(CREDENTIALS_FILE, NOBODY, NOBODY), 0);
+    EXPECT_EQ(readCredentials(), defaults);
+    EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {createCredentials("a", "b")}),
+              RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(readContent("/tmp/private"), "username:root-only\n");
 
-    unlink(CREDENTIALS);
-    ASSERT_EQ(mkfifo(CREDENTIALS, 0660), 0);
-    EXPECT_EQ(storedCredentials(), defaults);
+    // A pipe, which would block a reader
+    unlink(CREDENTIALS_FILE);
+    ASSERT_EQ(mkfifo(CREDENTIALS_FILE, 0660), 0);
+    EXPECT_EQ(readCredentials(), defaults);
 }
 
-TEST_F(FrontEndSettings, AFullDiskLosesNothing)
+TEST_F(FrontEndSettings, FilesKeepTheirContentIfDiskIsFull)
 {
+    const Java discoveryAtBoot = createDiscoverySettings(true, nullptr);
+    const Java discoveryNotAtBoot = createDiscoverySettings(false, nullptr);
     const struct {
         const char* native;
         const char* file;
-        Java first, second;
+        Java oldValue, newValue;
     } rows[] = {
-        {"JniSetRMOptions", OPTIONS_SETTINGS_FILE, options(), options().set("frameWidth", 1)},
-        {"JniSaveDirezeContext", CONTEXT, "first", "second"},
-        {"JniWriteHbaAlias", ALIASES, portWith("first"), portWith("second")},
-        {"JniSaveDiscoveryCIMCredentials", CREDENTIALS, credentials("a", "b"), credentials("c", "d")},
-        {"JniSetDiscoverySettings", DISC_SETTINGS_FILE, discovery(true, nullptr), discovery(false, nullptr)},
+        {"JniSetRMOptions", OPTIONS_SETTINGS_FILE, createOptions(), createOptions().set("frameWidth", 1)},
+        {"JniSaveDirezeContext", CONTEXT_FILE, "first", "second"},
+        {"JniWriteHbaAlias", ALIASES_FILE, createPort("first"), createPort("second")},
+        {"JniSaveDiscoveryCIMCredentials", CREDENTIALS_FILE, createCredentials("a", "b"), createCredentials("c", "d")},
+        {"JniSetDiscoverySettings", DISC_SETTINGS_FILE, discoveryAtBoot, discoveryNotAtBoot},
     };
-    ASSERT_EQ(callNative("JniSetDiscoverySettings", {discovery(true, nullptr)}), 0);
-    while (valueOf(DISC_SETTINGS_FILE, "DISC_INTERVAL") != "60" ||
-           valueOf(DISC_SETTINGS_FILE, "OOB_DISC_INTERVAL") != "120")  // the daemon stores them
+
+    // The daemon stores the intervals of discovery later. Wait for this, so that it does not change the file below.
+    ASSERT_EQ(callNative("JniSetDiscoverySettings", {discoveryAtBoot}), RM_STATUS_OK);
+    while (readValue(DISC_SETTINGS_FILE, "DISC_INTERVAL") != "60" ||
+           readValue(DISC_SETTINGS_FILE, "OOB_DISC_INTERVAL") != "120")
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
+
     for (const auto& row : rows) {
-        ASSERT_EQ(callNative(row.native, {row.first}), 0);
-        const std::string before = contentOf(row.file);
-        const Java result = (FullDisk(), callNative(row.native, {row.second}));
-        EXPECT_EQ(result, 200) << row.native;
-        EXPECT_EQ(contentOf(row.file), before) << row.native;
+        ASSERT_EQ(callNative(row.native, {row.oldValue}), RM_STATUS_OK);
+        const std::string contentBefore = readContent(row.file);
+        Java result;
+        {
+            const FullDisk full;
+            result = callNative(row.native, {row.newValue});
+        }
+        EXPECT_EQ(result, RM_STATUS_ERROR_OPENING_RESOURCE) << row.native;
+        EXPECT_EQ(readContent(row.file), contentBefore) << row.native;
     }
 }
 
-TEST_F(FrontEndSettings, DiscoveryStartsAtBootOrNot)
+TEST_F(FrontEndSettings, StoresWhetherDiscoveryStartsAtBoot)
 {
-    const auto stored = [] {
-        const Java holder = createObject("DiscoverySettings");
-        EXPECT_EQ(callNative("JniGetDiscoverySettings", {holder}), 0);
-        return holder.lastArguments("SetDiscoverySettings");
-    };
-    expectNoChangeWhenJavaThrows("JniSetDiscoverySettings", discovery(true, credentials("user", "word")),
-                                 {DISC_SETTINGS_FILE, CREDENTIALS});
+    expectNoChangeWhenJavaThrows("JniSetDiscoverySettings",
+                                 createDiscoverySettings(true, createCredentials("user", "word")),
+                                 {DISC_SETTINGS_FILE, CREDENTIALS_FILE});
     EXPECT_THAT(takeStartedScripts(), testing::HasSubstr("systemctl -q enable varezuderozuv.service\n"));
-    EXPECT_EQ(valueOf(DISC_SETTINGS_FILE, "AUTOSTART"), "true");
+    EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "AUTOSTART"), "true");
 
-    EXPECT_EQ(callNative("JniSetDiscoverySettings", {discovery(false, nullptr)}), 0);
+    // Settings without credentials leave the stored credentials unchanged.
+    EXPECT_EQ(callNative("JniSetDiscoverySettings", {createDiscoverySettings(false, nullptr)}), RM_STATUS_OK);
     EXPECT_THAT(takeStartedScripts(), testing::HasSubstr("systemctl -q disable varezuderozuv.service\n"));
-    EXPECT_EQ(stored()[0], false);
-    EXPECT_EQ(valuesOf(stored()[4]), Java(JavaList{40000, "user", "word", "root/other"}));
+    EXPECT_EQ(readDiscoverySettings()[STARTS_AT_BOOT], false);
+    EXPECT_EQ(getValues(readDiscoverySettings()[CREDENTIALS]), Java(JavaList{40000, "user", "word", "root/other"}));
+
     replaceKeyValue(DISC_SETTINGS_FILE, "AUTOSTART", "TRUE");
-    EXPECT_EQ(stored()[0], true);
+    EXPECT_EQ(readDiscoverySettings()[STARTS_AT_BOOT], true) << "the value can be in upper case";
 }
 
-TEST_F(FrontEndSettings, TheTimesOfDiscoveryGoThroughTheCachedList)
+TEST_F(FrontEndSettings, StoresIntervalsOfDiscovery)
 {
-    ASSERT_EQ(callNative("JniSetDiscoverySettings", {discovery(true, nullptr)}), 0);
-    const Java holder = createObject("DiscoverySettings");
-    ASSERT_EQ(callNative("JniGetDiscoverySettings", {holder}), 0);
-    const Java stored = holder.lastArguments("SetDiscoverySettings");
-    EXPECT_EQ(Java(JavaList{stored[1], stored[2], stored[3]}), Java(JavaList{60, 120, 10}));
-    EXPECT_EQ(valueOf(DISC_SETTINGS_FILE, "EXP_TIME"), "10");
+    ASSERT_EQ(callNative("JniSetDiscoverySettings", {createDiscoverySettings(true, nullptr)}), RM_STATUS_OK);
+    const Java settings = readDiscoverySettings();
+    EXPECT_EQ(settings[INTERVAL], 60);
+    EXPECT_EQ(settings[TCP_INTERVAL], 120);
+    EXPECT_EQ(settings[EXPIRATION_TIME], 10) << "3 must be replaced by the smallest time that is allowed";
+    EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "EXP_TIME"), "10");
 }

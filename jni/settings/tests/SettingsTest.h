@@ -1,50 +1,53 @@
-// The fixture of tests of the natives that read and write settings.
+// Fixture for tests of natives that read and write settings
 #pragma once
 
 #include <gmock/gmock.h>
 
 #include "common/Files.h"
 #include "common/Settings.h"
+#include "jni/support/JniSupportStatus.h"
 #include "simulation/simhost/Host.h"
 #include "simulation/testing/FullDisk.h"
 #include "simulation/testing/JavaTest.h"
 
 class SettingsTest : public LoadedJavaTest {
 protected:
-    static std::string contentOf(const char* path)
+    static std::string readContent(const char* path)
     {
         std::string content;
         return readWholeFile(path, content) ? content : "(no file)";
     }
-    static std::string valueOf(const char* path, const char* key)
+    static std::string readValue(const char* path, const char* key)
     {
         char value[256];
-        return getKeyValue(path, key, value, sizeof value) == 0 ? value : "(no key)";
+        return getKeyValue(path, key, value, sizeof value) == RM_STATUS_OK ? value : "(no key)";
     }
-    // The scripts and commands that were run since the last call of this.
+    // Returns the scripts and commands that the product has started since the last call of this function.
     static std::string takeStartedScripts()
     {
-        const std::string started = contentOf(sim::STARTED_SCRIPTS_FILE);
+        const std::string started = readContent(sim::STARTED_SCRIPTS_FILE);
         EXPECT_EQ(truncate(sim::STARTED_SCRIPTS_FILE, 0), 0);
         return started;
     }
 
-    // Whichever of its getters throws, the native says so, and the files and services stay as they are.
-    static void expectNoChangeWhenJavaThrows(const char* name, const Java& argument, std::vector<const char*> files)
+    // Calls the native repeatedly. In each call, another Java method that the native calls throws an exception. Checks
+    // that these calls fail without changing the files or the services, and that the last call, in which no method
+    // throws, changes them.
+    static void expectNoChangeWhenJavaThrows(const char* native, const Java& argument, std::vector<const char*> files)
     {
-        const auto state = [&] {
-            std::string all = contentOf(sim::STARTED_SCRIPTS_FILE);
+        const auto readState = [&] {
+            std::string state = readContent(sim::STARTED_SCRIPTS_FILE);
             for (const char* path : files)
-                all += contentOf(path);
-            return all;
+                state += readContent(path);
+            return state;
         };
-        const std::string before = state();
-        const Java last = runWithEachCallFailing([&] { return callNative(name, {argument}); },
-                                                 [&](const std::string& call, const Java& result) {
-                                                     EXPECT_EQ(result, 1002) << call;
-                                                     EXPECT_EQ(state(), before) << call;
-                                                 });
-        EXPECT_EQ(last, 0);
-        EXPECT_NE(state(), before);
+        const std::string before = readState();
+        const Java lastResult = runWithEachCallFailing([&] { return callNative(native, {argument}); },
+                                                       [&](const std::string& failedCall, const Java& result) {
+                                                           EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
+                                                           EXPECT_EQ(readState(), before) << failedCall;
+                                                       });
+        EXPECT_EQ(lastResult, RM_STATUS_OK);
+        EXPECT_NE(readState(), before);
     }
 };

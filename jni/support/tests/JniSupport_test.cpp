@@ -1,6 +1,6 @@
 // run: simhost
-// The base has no natives of its own: these tests are their bodies, on the VM of the fixture and mostly with classes of
-// the Java platform.
+// jni/support contains no natives. So these tests call runNative() themselves, mostly with classes of the Java
+// platform.
 #include "jni/support/JniSupport.h"
 
 #include <gmock/gmock.h>
@@ -18,247 +18,303 @@ static_assert(std::is_convertible_v<uint32_t, Argument<jint>> && !std::is_conver
               !std::is_convertible_v<size_t, Argument<jint>> && !std::is_convertible_v<int, Argument<jboolean>> &&
               !std::is_convertible_v<float, Argument<jint>> && !std::is_convertible_v<jobject, Argument<String>>);
 
+// The front end knows these numbers.
+static_assert(BRIDGE_NO_CLASS == 1000 && BRIDGE_NO_METHOD == 1001 && BRIDGE_EXCEPTION == 1002 &&
+              BRIDGE_NO_OBJECT == 1003 && BRIDGE_NO_ATTRIBUTE == 1004);
+
 namespace {
 
-using Call = ::Java;
+using NativeJava = ::Java;  // the class that is tested; the fixture has another class Java
 using Builder = Object<"java/lang/StringBuilder">;
 constexpr char BUILDER[] = "java/lang/StringBuilder";
 constexpr HBA_NAME NAME{{0x20, 1, 2, 3, 4, 5, 6, 0xF7}};
 
 class JniSupport : public JavaTest {
 protected:
-    // The code with which the frame ends the body.
-    jint run(Callback<void(Call&)> body, const NativeOptions& options = {})
+    // Runs the body of a native that always returns RM_STATUS_OK. Returns the code of the failure that has ended it.
+    jint run(Callback<void(NativeJava&)> body, const NativeOptions& options = {})
     {
         env->PushLocalFrame(16);
         const jint code = ::runNative(
-            env, options, [&](Call& java) { return body(java), 0; }, "Java_RmApiJni_JniTest");
-        EXPECT_FALSE(env->ExceptionCheck());
+            env, options,
+            [&](NativeJava& java) {
+                body(java);
+                return RM_STATUS_OK;
+            },
+            "Java_RmApiJni_JniTest");
+        EXPECT_FALSE(env->ExceptionCheck()) << "no exception must remain pending";
         env->PopLocalFrame(nullptr);
         return code;
     }
 
-    static jobject newBuilder(Call& java) { return java.lookUpClass(BUILDER).constructor<>()(); }
-    static jobject newList(Call& java) { return java.lookUpClass("java/util/ArrayList").constructor<>()(); }
-    static void throwInJava(Call& java) { java.method<jchar(jint)>(BUILDER, "charAt")(newBuilder(java), 5); }
+    static jobject createBuilder(NativeJava& java) { return java.lookUpClass(BUILDER).constructor<>()(); }
+    static jobject createList(NativeJava& java) { return java.lookUpClass("java/util/ArrayList").constructor<>()(); }
+    static void throwInJava(NativeJava& java)
+    {
+        constexpr jint INDEX_BEHIND_END = 5;
+        java.method<jchar(jint)>(BUILDER, "charAt")(createBuilder(java), INDEX_BEHIND_END);
+    }
 
     JNIEnv* const env = environment();
 };
 
 }  // namespace
 
-TEST_F(JniSupport, EachFailureHasItsCodeAndLeavesNothingPending)
+TEST_F(JniSupport, EachFailureEndsNativeWithItsCode)
 {
-    const uint8_t seven[7] = {};
+    const uint8_t sevenBytes[7] = {};
+    const auto createWithNegativeCapacity = [](NativeJava& java) { java.lookUpClass(BUILDER).constructor<jint>()(-1); };
+    const auto callMethodOfNull = [](NativeJava& java) { java.method<jint()>(BUILDER, "length")(nullptr); };
+    const auto exhaustMemory = [](NativeJava&) { throw std::bad_alloc(); };
     const struct {
         jint code;
-        std::function<void(Call&)> body;
+        std::function<void(NativeJava&)> body;
     } rows[] = {
-        {1000, [](Call& java) { java.lookUpClass("NoSuchClass"); }},
-        {1001, [](Call& java) { java.method<jlong()>(BUILDER, "length"); }},
-        {1002, throwInJava},
-        {1003, [](Call& java) { java.lookUpClass(BUILDER).constructor<jint>()(-1); }},
-        {1003, [](Call& java) { java.method<jint()>(BUILDER, "length")(nullptr); }},
-        {1003, [](Call& java) { java.method<jint()>(BUILDER, "length")(newList(java)); }},
-        {1003, [](Call& java) { java.wwn(java.make<Mac>(NAME)); }},
-        {1003, [](Call& java) { java.text(jstring(nullptr)); }},
-        {1003, [](Call& java) { java.list(nullptr); }},
-        {1003, [](Call& java) { java.intHolder(nullptr); }},
-        {1003, [&](Call& java) { java.name(jbyteArray(java.make<ByteArray>(seven))); }},
-        {1003, [&](Call& java) { java.text(jbyteArray(java.make<ByteArray>(seven)), -1); }},
-        {1003, [](Call& java) { java.element(java.lookUpClass(BUILDER).newArray(2), 2); }},
-        {193, [](Call&) { throw std::bad_alloc(); }},
+        {BRIDGE_NO_CLASS, [](NativeJava& java) { java.lookUpClass("NoSuchClass"); }},
+        {BRIDGE_NO_METHOD, [](NativeJava& java) { java.method<jlong()>(BUILDER, "length"); }},
+        {BRIDGE_EXCEPTION, throwInJava},
+        {BRIDGE_NO_OBJECT, createWithNegativeCapacity},
+        {BRIDGE_NO_OBJECT, callMethodOfNull},
+        {BRIDGE_NO_OBJECT, [](NativeJava& java) { java.method<jint()>(BUILDER, "length")(createList(java)); }},
+        {BRIDGE_NO_OBJECT, [](NativeJava& java) { java.wwn(java.make<Mac>(NAME)); }},
+        {BRIDGE_NO_OBJECT, [](NativeJava& java) { java.text(jstring(nullptr)); }},
+        {BRIDGE_NO_OBJECT, [](NativeJava& java) { java.list(nullptr); }},
+        {BRIDGE_NO_OBJECT, [](NativeJava& java) { java.intHolder(nullptr); }},
+        {BRIDGE_NO_OBJECT, [&](NativeJava& java) { java.name(jbyteArray(java.make<ByteArray>(sevenBytes))); }},
+        {BRIDGE_NO_OBJECT, [&](NativeJava& java) { java.text(jbyteArray(java.make<ByteArray>(sevenBytes)), -1); }},
+        {BRIDGE_NO_OBJECT, [](NativeJava& java) { java.element(java.lookUpClass(BUILDER).newArray(2), 2); }},
+        {RM_STATUS_ERROR_BUFFER_ALLOC, exhaustMemory},
     };
     for (const auto& row : rows)
-        EXPECT_EQ(run(row.body), row.code) << &row - rows;
+        EXPECT_EQ(run(row.body), row.code) << "row " << &row - rows;
 
-    EXPECT_EQ(run(rows[3].body, {.noObjectCode = 1001}), 1001);
-    EXPECT_EQ(run(rows[4].body, {.noObjectCode = 1001}), 1003) << "a null is no failure of the VM";
-    EXPECT_EQ(run(std::end(rows)[-1].body, {.noMemoryCode = 35}), 35);
+    // A native can replace some of the codes.
+    EXPECT_EQ(run(createWithNegativeCapacity, {.noObjectCode = BRIDGE_NO_METHOD}), BRIDGE_NO_METHOD);
+    EXPECT_EQ(run(callMethodOfNull, {.noObjectCode = BRIDGE_NO_METHOD}), BRIDGE_NO_OBJECT)
+        << "noObjectCode is only for objects that the VM could not create";
+    EXPECT_EQ(run(exhaustMemory, {.noMemoryCode = 35}), 35);
     EXPECT_EQ(run(throwInJava, {.failureResult = -1}), -1);
-    run([&](Call& java) {
-        const jstring text = runTextNative(env, {}, [](Call& java) { return throwInJava(java), "text"; });
+
+    // A native that returns a text returns an empty text after a failure.
+    run([&](NativeJava& java) {
+        const jstring text = runTextNative(env, {}, [](NativeJava& java) {
+            throwInJava(java);
+            return "text";
+        });
         EXPECT_EQ(java.text(text).view(), "");
     });
 }
 
-TEST_F(JniSupport, AFailureCanBePassedOverToldOrLeftToJava)
+TEST_F(JniSupport, NativeCanCatchReplaceOrPassOnFailures)
 {
+    constexpr jint REPLACED_CODE = 1;
     testing::internal::CaptureStdout();
-    EXPECT_EQ(run([](Call& java) {
-                  EXPECT_FALSE(java.runCatchingException([&] { throwInJava(java); }));
-                  EXPECT_EQ(java.runCatchingFailure([&] { java.lookUpClass("NoSuchClass", "no class;"); }), 1000);
-                  java.runCatchingException([&] {
-                      java.runStep({"no text;", 1}, [&] { return java.text(jstring(nullptr)); });
-                  });
-              }),
-              1);
+    const auto catchFailures = [](NativeJava& java) {
+        EXPECT_FALSE(java.runCatchingException([&] { throwInJava(java); }));
+        EXPECT_EQ(java.runCatchingFailure([&] { java.lookUpClass("NoSuchClass", "no class;"); }), BRIDGE_NO_CLASS);
+
+        // runCatchingException() does not catch a failure that is no exception.
+        java.runCatchingException([&] {
+            java.runStep({.message = "no text;", .code = REPLACED_CODE}, [&] { return java.text(jstring(nullptr)); });
+        });
+    };
+    EXPECT_EQ(run(catchFailures), REPLACED_CODE);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "no class;no text;");
 
-    EXPECT_EQ(
-        ::runNative(
-            env,
-            [](Call& java) {
-                java.method<Builder(jint, String)>(BUILDER, "insert").callLeavingException(newBuilder(java), 5, "a");
-                return 0;
-            }),
-        0);
+    // The exception of the last call can be passed on to Java.
+    const auto passExceptionOn = [](NativeJava& java) {
+        constexpr jint INDEX_BEHIND_END = 5;
+        const auto insert = java.method<Builder(jint, String)>(BUILDER, "insert");
+        insert.callLeavingException(createBuilder(java), INDEX_BEHIND_END, "a");
+        return RM_STATUS_OK;
+    };
+    EXPECT_EQ(::runNative(env, passExceptionOn), RM_STATUS_OK);
     EXPECT_TRUE(env->ExceptionCheck());
     env->ExceptionClear();
 }
 
-TEST_F(JniSupport, TracesShowOnlyWhenAskedFor)
+TEST_F(JniSupport, PrintsTracesOnlyInDebugMode)
 {
-    const auto traced = [](Call& java) { java.traceNativeName(" done"); };
+    const auto printTrace = [](NativeJava& java) { java.traceNativeName(" done"); };
     testing::internal::CaptureStdout();
-    run(traced);
+    run(printTrace);
     JNI_DEBUG = 1;
-    run(traced);
-    run([](Call&) {}, {.trace = "JniOlder"});
-    run([](Call&) { dumpmem("\x0a\xff", 3); }, {.trace = NO_TRACE});
+    run(printTrace);
+    run([](NativeJava&) {}, {.trace = "JniOlder"});
+    run([](NativeJava&) { dumpmem("\x0a\xff", 3); }, {.trace = NO_TRACE});
     JNI_DEBUG = 0;
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               " JNI: Java_RmApiJni_JniTest()\n JNI: Java_RmApiJni_JniTest() done\n"
               " JNI: Java_RmApiJni_JniOlder()\n0a ff 00 ");
 }
 
-TEST_F(JniSupport, NumbersAndTextsArriveAsTheyWere)
+TEST_F(JniSupport, JavaReceivesSameNumbersAndTexts)
 {
-    EXPECT_EQ(run([](Call& java) {
-                  const JavaClass type = java.lookUpClass(BUILDER);
-                  const jobject text = newBuilder(java);
-                  const struct {
-                      char full[3], next[2];
-                  } record = {{'a', 'b', 'c'}, "d"};
-                  type.method<Builder(jint)>("append")(text, 0xFFFFFFFEu);
-                  type.method<Builder(jlong)>("append")(text, uint64_t(1) << 40);
-                  type.method<Builder(jboolean)>("append")(text, uint8_t(0x80));
-                  type.method<Builder(jdouble)>("append")(text, 0.5);
-                  const jobject same = type.method<Builder(String)>("append")(text, record.full);
-                  EXPECT_EQ(type.method<String()>("toString")(same).view(), "-21099511627776true0.5abc");
-                  EXPECT_EQ(type.method<String()>("toString")(same).truncate(3).view(), "-21");
-                  EXPECT_EQ(java.text(jbyteArray(java.make<ByteArray>(record.full)), 2).view(), "ab");
-              }),
-              0);
+    const jint code = run([](NativeJava& java) {
+        // The first text fills its array, so no NUL separates it from the second one.
+        const struct {
+            char text[3], next[2];
+        } record = {{'a', 'b', 'c'}, "d"};
+        const JavaClass type = java.lookUpClass(BUILDER);
+        const auto toString = type.method<String()>("toString");
+        const jobject builder = createBuilder(java);
+
+        type.method<Builder(jint)>("append")(builder, 0xFFFFFFFEu);
+        type.method<Builder(jlong)>("append")(builder, uint64_t(1) << 40);
+        type.method<Builder(jboolean)>("append")(builder, uint8_t(0x80));
+        type.method<Builder(jdouble)>("append")(builder, 0.5);
+        const jobject sameBuilder = type.method<Builder(String)>("append")(builder, record.text);
+
+        EXPECT_EQ(toString(sameBuilder).view(), "-21099511627776true0.5abc");
+        EXPECT_EQ(toString(sameBuilder).truncate(3).view(), "-21");
+        EXPECT_EQ(java.text(jbyteArray(java.make<ByteArray>(record.text)), 2).view(), "ab");
+    });
+    EXPECT_EQ(code, RM_STATUS_OK);
 }
 
-TEST_F(JniSupport, BytesThatAreNoTextOfTheVmBecomeLatin1)
+TEST_F(JniSupport, ReadsInvalidUtf8AsLatin1)
 {
-    const std::pair<std::string_view, std::string_view> rows[] = {
-        {"\xC3\xA4\xE2\x82\xAC\xC0\x80", "\xC3\xA4\xE2\x82\xAC\xC0\x80"},
+    const struct {
+        std::string_view bytes, expected;
+    } rows[] = {
+        {"\xC3\xA4\xE2\x82\xAC\xC0\x80", "\xC3\xA4\xE2\x82\xAC\xC0\x80"},  // valid for the VM
         {"a\xE4z", "a\xC3\xA4z"},
-        {"\xE2\x82", "\xC3\xA2\xC2\x82"},                          // cut short
-        {"\xC1\x81", "\xC3\x81\xC2\x81"},                          // longer than need be
-        {"\xF0\x9F\x98\x80", "\xC3\xB0\xC2\x9F\xC2\x98\xC2\x80"},  // the VM has no form of four bytes
+        {"\xE2\x82", "\xC3\xA2\xC2\x82"},                          // incomplete character
+        {"\xC1\x81", "\xC3\x81\xC2\x81"},                          // two bytes for a character that needs only one
+        {"\xF0\x9F\x98\x80", "\xC3\xB0\xC2\x9F\xC2\x98\xC2\x80"},  // four bytes, which the VM does not support
         {{"a\0b", 3}, "a"},
         {"", ""},
     };
-    EXPECT_EQ(run([&](Call& java) {
-                  for (const auto& [bytes, text] : rows)
-                      EXPECT_EQ(java.text(jstring(java.make<String>(bytes))).view(), text);
-              }),
-              0);
+    const jint code = run([&](NativeJava& java) {
+        for (const auto& row : rows)
+            EXPECT_EQ(java.text(jstring(java.make<String>(row.bytes))).view(), row.expected);
+    });
+    EXPECT_EQ(code, RM_STATUS_OK);
 }
 
-TEST_F(JniSupport, NamesAddressesAndArraysComeBack)
+TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
 {
-    EXPECT_EQ(run([](Call& java) {
-                  EXPECT_EQ(java.wwn(java.make<Wwn>(NAME)), NAME);
-                  EXPECT_EQ(java.mac(java.make<Mac>(NAME)), NAME);
-                  EXPECT_EQ(java.name(jbyteArray(java.make<ByteArray>(NAME))), NAME);
+    const jint code = run([](NativeJava& java) {
+        // Names
+        EXPECT_EQ(java.wwn(java.make<Wwn>(NAME)), NAME);
+        EXPECT_EQ(java.mac(java.make<Mac>(NAME)), NAME);
+        EXPECT_EQ(java.name(jbyteArray(java.make<ByteArray>(NAME))), NAME);
 
-                  const jobject holder = java.lookUpClass("TcpIpInfo").constructor<>()();
-                  RM_IP_INFO address{{10, 0, 0, 200, 5, 6}, 3260};
-                  java.setIpAddress(holder, address);
-                  EXPECT_THAT(std::span(java.ipAddress(holder, true).address, 5),
-                              testing::ElementsAre(10, 0, 0, 200, 0));
-                  EXPECT_EQ(java.ipAddress(holder).flags, 0);
-                  address.flags = RM_IP_V6;
-                  java.setIpAddress(holder, address);
-                  EXPECT_EQ(java.ipAddress(holder).address[5], 6);
+        // An IPv4 address has only 4 bytes. The others are not stored.
+        constexpr bool IS_V6 = true;
+        const jobject addressObject = java.lookUpClass("TcpIpInfo").constructor<>()();
+        RM_IP_INFO address{{10, 0, 0, 200, 5, 6}, 3260};
+        java.setIpAddress(addressObject, address);
+        EXPECT_THAT(std::span(java.ipAddress(addressObject, IS_V6).address, 5), testing::ElementsAre(10, 0, 0, 200, 0));
+        EXPECT_EQ(java.ipAddress(addressObject).flags, 0);
+        address.flags = RM_IP_V6;
+        java.setIpAddress(addressObject, address);
+        EXPECT_EQ(java.ipAddress(addressObject).address[5], 6);
 
-                  const IntHolder number = java.intHolder(java.lookUpClass("GenericInt").constructor<>()());
-                  number.set(7u);
-                  EXPECT_EQ(number.get(), 7);
+        // A number in a GenericInt
+        const IntHolder number = java.intHolder(java.lookUpClass("GenericInt").constructor<>()());
+        number.set(7u);
+        EXPECT_EQ(number.get(), 7);
 
-                  const uint32_t words[] = {1, 0xFFFFFFFF};
-                  const jobjectArray rows = java.lookUpClass("[I").newArray(2);
-                  java.setElement(rows, 1, java.make<IntArray>(words));
-                  jint back[2];
-                  java.readInts(jintArray(java.element(rows, 1)), back);
-                  EXPECT_THAT(back, testing::ElementsAre(1, -1));
-              }),
-              0);
+        // An int[] in an int[][]
+        const uint32_t words[] = {1, 0xFFFFFFFF};
+        const jobjectArray rows = java.lookUpClass("[I").newArray(2);
+        java.setElement(rows, 1, java.make<IntArray>(words));
+        jint wordsRead[2];
+        java.readInts(jintArray(java.element(rows, 1)), wordsRead);
+        EXPECT_THAT(wordsRead, testing::ElementsAre(1, -1));
+    });
+    EXPECT_EQ(code, RM_STATUS_OK);
 }
 
-// The fixture fails a test whose references pile up.
-TEST_F(JniSupport, LongListsLeaveNoReferencesBehind)
+// The test fails at its end if the VM has found too many local references.
+TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
 {
-    EXPECT_EQ(run([](Call& java) {
-                  const auto list = java.list(newList(java));
-                  list.fillByIndex(3000, [&](size_t i) {
-                      return i % 3 ? java.make<Wwn>(HBA_NAME{{uint8_t(i >> 8), uint8_t(i)}}) : nullptr;
-                  });
-                  EXPECT_EQ(list.size(), 2000);
-                  int last = 0;
-                  list.forEach([&](jobject name) { last = java.wwn(name).wwn[0] << 8 | java.wwn(name).wwn[1]; });
-                  EXPECT_EQ(last, 2999);
-                  EXPECT_EQ(java.wwn(list.at(0)).wwn[1], 1) << "its class was first looked up for an element";
+    const jint code = run([](NativeJava& java) {
+        // Two of three entries become elements.
+        const auto list = java.list(createList(java));
+        list.fillByIndex(3000, [&](size_t i) {
+            return i % 3 ? java.make<Wwn>(HBA_NAME{{uint8_t(i >> 8), uint8_t(i)}}) : nullptr;
+        });
+        EXPECT_EQ(list.size(), 2000);
+        int lastIndex = 0;
+        list.forEach([&](jobject name) { lastIndex = java.wwn(name).wwn[0] << 8 | java.wwn(name).wwn[1]; });
+        EXPECT_EQ(lastIndex, 2999);
+        EXPECT_EQ(java.wwn(list.at(0)).wwn[1], 1) << "the class Wwn must be found again after the loop";
 
-                  const auto setLength = java.method<void(jint)>(BUILDER, "setLength");
-                  const auto replace = java.method<Builder(jint, jint, String)>(BUILDER, "replace");
-                  const jobject text = newBuilder(java);
-                  for (int i = 0; i < 1000; ++i)
-                      java.runInScope([&] { setLength(replace(text, 0, 0, "text"), 0); });
-              }),
-              0);
+        // A loop without a list
+        const auto setLength = java.method<void(jint)>(BUILDER, "setLength");
+        const auto replace = java.method<Builder(jint, jint, String)>(BUILDER, "replace");
+        const jobject builder = createBuilder(java);
+        for (int i = 0; i < 1000; ++i)
+            java.runInScope([&] { setLength(replace(builder, 0, 0, "text"), 0); });
+    });
+    EXPECT_EQ(code, RM_STATUS_OK);
 }
 
-TEST_F(JniSupport, ACallIsAskedOnceMoreWithTheRoomThatItNeeds)
+TEST_F(JniSupport, RepeatsCallOnceWithReportedBufferSize)
 {
     struct List {
         uint32_t count;
         uint64_t entries[];
     };
-    using Rooms = std::vector<uint32_t>;
+    struct Reply {
+        RM_STATUS status;
+        uint32_t count;
+    };
+    constexpr RM_STATUS OK = RM_STATUS_OK, MORE = RM_STATUS_ERROR_MORE_DATA,
+                        TOO_SMALL = RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     const struct {
-        FetchOptions retry;
-        std::vector<std::pair<RM_STATUS, uint32_t>> answers;
-        Rooms rooms;
-        size_t entries;
+        FetchOptions options;
+        std::vector<Reply> replies;         // of the simulated API function
+        std::vector<uint32_t> bufferSizes;  // expected for each call, in entries
+        size_t entryCount;                  // expected in the result
     } rows[] = {
-        {{4}, {{0, 3}}, {4}, 3},
-        {{4}, {{0, 900}}, {4}, 4},
-        {{4}, {{7, 9}, {0, 9}}, {4, 9}, 9},
-        {{4}, {{7, 9}, {7, 12}}, {4, 9}, 0},
-        {{4}, {{7, 2}, {0, 4}}, {4, 2}, 2},
-        {{4}, {{191, 9}}, {4}, 0},
-        {{4, {7, 191}}, {{191, 9}, {0, 9}}, {4, 9}, 9},
-        {{.first = 4, .maxEntries = 255}, {{7, 256}}, {4}, 0},
+        {.options = {4}, .replies = {{OK, 3}}, .bufferSizes = {4}, .entryCount = 3},
+        {.options = {4}, .replies = {{OK, 900}}, .bufferSizes = {4}, .entryCount = 4},
+        {.options = {4}, .replies = {{MORE, 9}, {OK, 9}}, .bufferSizes = {4, 9}, .entryCount = 9},
+        {.options = {4}, .replies = {{MORE, 9}, {MORE, 12}}, .bufferSizes = {4, 9}, .entryCount = 0},
+        {.options = {4}, .replies = {{MORE, 2}, {OK, 4}}, .bufferSizes = {4, 2}, .entryCount = 2},
+        {.options = {4}, .replies = {{TOO_SMALL, 9}}, .bufferSizes = {4}, .entryCount = 0},
+        {.options = {4, {MORE, TOO_SMALL}},
+         .replies = {{TOO_SMALL, 9}, {OK, 9}},
+         .bufferSizes = {4, 9},
+         .entryCount = 9},
+        {.options = {.first = 4, .maxEntries = 255}, .replies = {{MORE, 256}}, .bufferSizes = {4}, .entryCount = 0},
     };
     for (const auto& row : rows) {
-        Rooms rooms;
-        const auto fetched = fetchList(&List::entries, row.retry, [&](List* list) {
-            for (uint32_t i = 0; i < list->count; ++i)
-                EXPECT_EQ(std::exchange(list->entries[i], i + 1), 0u);
-            const auto [status, count] = row.answers.at(rooms.size());
-            rooms.push_back(std::exchange(list->count, count));
-            return status;
+        SCOPED_TRACE(testing::Message() << "row " << &row - rows);
+        std::vector<uint32_t> bufferSizes;
+        const auto fetched = fetchList(&List::entries, row.options, [&](List* list) {
+            for (uint32_t i = 0; i < list->count; ++i) {
+                EXPECT_EQ(list->entries[i], 0u) << "each call must receive a buffer of zeros";
+                list->entries[i] = i + 1;
+            }
+            const Reply reply = row.replies.at(bufferSizes.size());
+            bufferSizes.push_back(list->count);
+            list->count = reply.count;
+            return reply.status;
         });
-        EXPECT_EQ(rooms, row.rooms) << &row - rows;
-        EXPECT_EQ(fetched.status, row.answers.back().first);
-        ASSERT_EQ(fetched.entries.size(), row.entries) << &row - rows;
-        EXPECT_TRUE(fetched.entries.empty() || fetched.entries.back() == row.entries);
+        EXPECT_EQ(bufferSizes, row.bufferSizes);
+        EXPECT_EQ(fetched.status, row.replies.back().status);
+        ASSERT_EQ(fetched.entries.size(), row.entryCount);
+        EXPECT_TRUE(fetched.entries.empty() || fetched.entries.back() == row.entryCount);
     }
 
-    const auto text = fetchEntries<char>({2, {255}}, [](char* room, uint32_t* size) {
-        return std::exchange(*size, 5) < 5 ? 255 : (strcpy(room, "text"), 0);
+    // The size can also be a separate argument.
+    const auto text = fetchEntries<char>({2, {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, [](char* buffer, uint32_t* size) {
+        const uint32_t bufferSize = std::exchange(*size, sizeof "text");
+        if (bufferSize < sizeof "text")
+            return RM_STATUS_ERROR_BUFFER_OVERFLOW;
+        strcpy(buffer, "text");
+        return RM_STATUS_OK;
     });
     EXPECT_STREQ(text.entries.data(), "text");
 }
 
-TEST_F(JniSupport, RowsFeedASetterFromABlock)
+TEST_F(JniSupport, PassesAttributesToJavaMethod)
 {
+    // SHORT has fewer bytes than a number, and CUT is longer than the rest of the block.
     enum { TEXT = 1, WORD, WIDE, SHORT, CUT, ABSENT };
     // clang-format off
     static constexpr uint8_t BLOCK[] = {9, 0, 0, 0,
@@ -268,52 +324,53 @@ TEST_F(JniSupport, RowsFeedASetterFromABlock)
                                         SHORT, 0, 2, 0,  5, 0,
                                         CUT, 0, 9, 0,    'e'};
     // clang-format on
-    const auto twice = [](const AttributeValues& values) { return std::string(2, values.text(TEXT)[0]); };
+    const auto repeatFirstLetter = [](const AttributeValues& values) { return std::string(2, values.text(TEXT)[0]); };
     const struct {
         std::vector<AttributeRow> rows;
-        const char* printed;
-        const char* setter = "print";
-        jint code = 0;
+        const char* printed;  // by the Java method, which is a method of PrintWriter
+        const char* method = "print";
+        jint code = RM_STATUS_OK;
     } cases[] = {
-        {{row::text(TEXT)}, "abcd"},
-        {{row::text(CUT)}, "Unknown"},
-        {{row::text(ABSENT, notAvail)}, "Not Available"},
-        {{row::number(WIDE)}, "1"},
-        {{row::number(SHORT, -1)}, "-1"},
-        {{row::number64(WIDE)}, "4294967297"},
-        {{row::number64(WORD, -1)}, "-1"},
-        {{row::flag(WORD)}, "true"},
-        {{row::bit(WORD, 0)}, "false"},
-        {{row::bit64(WIDE, 32)}, "true"},
-        {{row::computed(+twice)}, "aa"},
-        {{row::text(TEXT), row::given<jint>(), row::required(row::number(WORD))}, "bc", "write"},
-        {{row::required(row::number(SHORT))}, "", "print", 1004},
+        {.rows = {row::text(TEXT)}, .printed = "abcd"},
+        {.rows = {row::text(CUT)}, .printed = "Unknown"},
+        {.rows = {row::text(ABSENT, notAvail)}, .printed = "Not Available"},
+        {.rows = {row::number(WIDE)}, .printed = "1"},
+        {.rows = {row::number(SHORT, -1)}, .printed = "-1"},
+        {.rows = {row::number64(WIDE)}, .printed = "4294967297"},
+        {.rows = {row::number64(WORD, -1)}, .printed = "-1"},
+        {.rows = {row::flag(WORD)}, .printed = "true"},
+        {.rows = {row::bit(WORD, 0)}, .printed = "false"},
+        {.rows = {row::bit64(WIDE, 32)}, .printed = "true"},
+        {.rows = {row::computed(+repeatFirstLetter)}, .printed = "aa"},
+        // write("abcd", 1, 2) prints two characters from index 1. The index is not in the block.
+        {.rows = {row::text(TEXT), row::given<jint>(), row::required(row::number(WORD))},
+         .printed = "bc",
+         .method = "write"},
+        {.rows = {row::required(row::number(SHORT))}, .printed = "", .code = BRIDGE_NO_ATTRIBUTE},
     };
     for (const auto& test : cases) {
-        const jint code = run([&](Call& java) {
-            const JavaClass printer = java.lookUpClass("java/io/PrintWriter"),
-                            writer = java.lookUpClass("java/io/StringWriter");
-            const jobject text = writer.constructor<>()();
-            const jobject object = printer.constructor<Object<"java/io/Writer">>()(text);
-            const AttributeSetter set(printer, test.setter, test.rows);
-            EXPECT_EQ(java.runCatchingFailure([&] {
-                set(object, {BLOCK, sizeof BLOCK}, {Argument<jint>(1)});
-            }),
-                      test.code);
-            EXPECT_EQ(writer.method<String()>("toString")(text).view(), test.printed) << &test - cases;
+        SCOPED_TRACE(testing::Message() << "case " << &test - cases);
+        const jint code = run([&](NativeJava& java) {
+            const JavaClass printerClass = java.lookUpClass("java/io/PrintWriter");
+            const JavaClass writerClass = java.lookUpClass("java/io/StringWriter");
+            const jobject writer = writerClass.constructor<>()();
+            const jobject printer = printerClass.constructor<Object<"java/io/Writer">>()(writer);
+            const AttributeSetter print(printerClass, test.method, test.rows);
+            const auto printAttributes = [&] { print(printer, {BLOCK, sizeof BLOCK}, {Argument<jint>(1)}); };
+            EXPECT_EQ(java.runCatchingFailure(printAttributes), test.code);
+            EXPECT_EQ(writerClass.method<String()>("toString")(writer).view(), test.printed);
         });
-        EXPECT_EQ(code, 0) << &test - cases;
+        EXPECT_EQ(code, RM_STATUS_OK);
     }
 }
 
-TEST_F(JniSupport, TheEndOfTheProcessWaitsForAwaitedWork)
+TEST_F(JniSupport, ProcessDoesNotEndDuringProtectedNative)
 {
-    std::future<void> end;
-    run(
-        [&](Call&) {
-            end = std::async(std::launch::async, TerminationBlocker::waitForAll);
-            EXPECT_EQ(end.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
-        },
-        {.isAwaited = true});
-    end.get();
+    std::future<void> waiting;
+    const auto startWaiting = [&](NativeJava&) {
+        waiting = std::async(std::launch::async, TerminationBlocker::waitForAll);
+        EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    };
+    run(startWaiting, {.isAwaited = true});
+    waiting.get();
 }

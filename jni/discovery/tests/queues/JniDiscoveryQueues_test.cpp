@@ -7,33 +7,40 @@
 
 void jniTrace(const char*, ...) {}
 
-TEST(DiscEventQueues, AClientGetsAllInOrderWhileOthersComeAndGo)
+TEST(DiscEventQueues, EventsKeepTheirOrderWhileOtherSlotsAreReservedAndReleased)
 {
-    constexpr uint32_t EVENTS = 2000;
+    constexpr uint32_t EVENT_COUNT = 2000;
     openDiscEventQueues();
     const int slot = reserveDiscEventSlot();
-    const auto report = [](uint32_t producer) {
-        for (uint32_t number = 0; number < EVENTS; ++number) {
-            RM_NodeInfoEntry target{.pathID = producer, .targetID = number};  // gone before anybody reads the event
+    const auto reportEvents = [](uint32_t producer) {
+        for (uint32_t eventNumber = 0; eventNumber < EVENT_COUNT; ++eventNumber) {
+            // invalid before the event is read, so the queue must have copied it
+            RM_NodeInfoEntry target{.pathID = producer, .targetID = eventNumber};
             hbalist_entry_info_v5 record{{.localPort = 1, .targetCount = 1}, &target};
             HbaListCB(HBALIST_TARGETS_CHANGED, &record, nullptr);
         }
     };
-    const auto comeAndGo = [](std::stop_token stop) {
+    const auto reserveAndReleaseSlots = [](std::stop_token stop) {
         while (!stop.stop_requested()) {
-            const int own = reserveDiscEventSlot();
-            setShowLocalHBAsOnly(own, false);
-            getNextDiscEvent(own);
-            EXPECT_TRUE(releaseDiscEventSlot(own));
+            const int otherSlot = reserveDiscEventSlot();
+            setShowLocalHBAsOnly(otherSlot, false);
+            getNextDiscEvent(otherSlot);
+            EXPECT_TRUE(releaseDiscEventSlot(otherSlot));
             std::this_thread::yield();
         }
     };
-    const std::jthread threads[] = {std::jthread(report, 0), std::jthread(report, 1), std::jthread(comeAndGo),
-                                    std::jthread(comeAndGo)};
-    for (uint32_t next[2] = {}; next[0] + next[1] < 2 * EVENTS; std::this_thread::yield()) {
+    const std::jthread threads[] = {std::jthread(reportEvents, 0), std::jthread(reportEvents, 1), std::jthread(reserveAndReleaseSlots),
+                                    std::jthread(reserveAndReleaseSlots)};
+
+    // The events of each producer arrive in their order.
+    uint32_t nextNumbers[2] = {};
+    while (nextNumbers[0] + nextNumbers[1] < 2 * EVENT_COUNT) {
         if (const DiscEventPtr event = getNextDiscEvent(slot)) {
-            ASSERT_EQ(event->targets.at(0).targetID, next[event->targets[0].pathID]++);
+            const uint32_t producer = event->targets.at(0).pathID;
+            ASSERT_EQ(event->targets[0].targetID, nextNumbers[producer]);
+            ++nextNumbers[producer];
         }
+        std::this_thread::yield();
     }
     EXPECT_FALSE(isDiscEventWaiting(slot));
 }
