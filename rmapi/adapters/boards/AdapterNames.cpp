@@ -29,54 +29,58 @@ struct Names {
     HBA_NAME wwnn;
 };
 
-// ---- reading
+// ---- Reading names
 
 constexpr uint32_t REGION_CAPACITY = 1000;
 
-RM_STATUS checked(RM_STATUS status, ConfigRegion region, uint32_t length)
+// Returns the status of a read operation, or an error if the region was shorter than the names in it.
+RM_STATUS checkLength(RM_STATUS status, ConfigRegion region, uint32_t length)
 {
     return checkRegionLength(status, length, region == REGION_NV_PARAMS ? sizeof(Names) : sizeof(HBA_NAME));
 }
 
-RM_STATUS dumpRegion(int board, ConfigRegion region, uint8_t (&data)[REGION_CAPACITY])
+// Reads a region of an SLI-4 adapter.
+RM_STATUS readRegion(int board, ConfigRegion region, uint8_t (&data)[REGION_CAPACITY])
 {
     uint32_t length = sizeof data;
     const int failed = KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, region, 0, data, &length);
     if (failed)
         trace(TRACE_ADAPTER, "[ReadAdapterWWN] KDL_IssueDumpMBox(Region %d) failed (Board:%d, returnStat:%d).\n",
               region, board, failed);
-    return checked(static_cast<RM_STATUS>(failed), region, length);
+    return checkLength(static_cast<RM_STATUS>(failed), region, length);
 }
 
-RM_STATUS dumpWords(int board, ConfigRegion region, uint32_t words, uint8_t* data)
+// Reads the first 32-bit words of a region.
+RM_STATUS readRegionWords(int board, ConfigRegion region, uint32_t words, uint8_t* data)
 {
     uint32_t length = 0;
     const RM_STATUS status = DumpConfigurationData(board, data, region, words, 0, &length);
-    return checked(status, region, length);
+    return checkLength(status, region, length);
 }
 
-// What the boot layer reads when the usual way failed.
-bool readRegionInstead(int board, ConfigRegion region, const char* failed, uint8_t (&data)[REGION_CAPACITY])
+// Reads a region with BFS_ReadConfigRegion(), after the function with the name failedCall has failed. Returns true
+// after a success.
+bool readRegionAfterFailure(int board, ConfigRegion region, const char* failedCall, uint8_t (&data)[REGION_CAPACITY])
 {
     uint32_t length = sizeof data;
     const RM_STATUS status = BFS_ReadConfigRegion(board, region, sizeof data, &length, data);
-    if (checked(status, region, length) != RM_STATUS_OK)
+    if (checkLength(status, region, length) != RM_STATUS_OK)
         return false;
     trace(TRACE_ADAPTER, "[ReadAdapterWWN] %s failed (Board:%d, returnStat:%d). BFS_ReadConfigRegion(%d) succeeded.\n",
-          failed, board, 0, region);
+          failedCall, board, RM_STATUS_OK, region);
     return true;
 }
 
-// Made from the one address that the factory wrote.
+// Makes both names from the address that the factory has written. They differ only in the first byte.
 RM_STATUS readDefaultNames(int board, bool sli4, Names& names)
 {
-    constexpr uint8_t PORT = 0x10, SILVAR_PORT = 0x24, NODE = 0x20;
+    constexpr uint8_t PORT = 0x10, SILVAR_PORT = 0x24, NODE = 0x20;  // first bytes of the names
     trace(TRACE_ADAPTER, "[ReadAdapterWWN] Case: RIZ_READ_WWN_DEFAULT. Board: %d. Calling ReadFlashIEEEAddress...\n",
           board);
     uint8_t address[REGION_CAPACITY] = {};
     RM_STATUS status =
-        sli4 ? dumpRegion(board, REGION_FACTORY_ADDRESS_SLI4, address) : ReadFlashIEEEAddress(board, address);
-    if (status && !sli4 && readRegionInstead(board, REGION_FACTORY_ADDRESS_SLI4, "ReadFlashIEEEAddress", address))
+        sli4 ? readRegion(board, REGION_FACTORY_ADDRESS_SLI4, address) : ReadFlashIEEEAddress(board, address);
+    if (status && !sli4 && readRegionAfterFailure(board, REGION_FACTORY_ADDRESS_SLI4, "ReadFlashIEEEAddress", address))
         status = RM_STATUS_OK;
     if (status)
         return status;
@@ -96,9 +100,9 @@ RM_STATUS readFlashNames(int board, bool sli4, Names& names)
     trace(TRACE_ADAPTER,
           "[ReadAdapterWWN] Case: RIZ_READ_WWN_NON_VOLATILE. Board:%d. Calling DumpConfigurationData(0)...\n", board);
     uint8_t parameters[REGION_CAPACITY] = {};
-    RM_STATUS status =
-        sli4 ? dumpRegion(board, REGION_NV_PARAMS, parameters) : dumpWords(board, REGION_NV_PARAMS, WORDS, parameters);
-    if (status && !sli4 && readRegionInstead(board, REGION_NV_PARAMS, "DumpConfigurationData(0)", parameters))
+    RM_STATUS status = sli4 ? readRegion(board, REGION_NV_PARAMS, parameters)
+                            : readRegionWords(board, REGION_NV_PARAMS, WORDS, parameters);
+    if (status && !sli4 && readRegionAfterFailure(board, REGION_NV_PARAMS, "DumpConfigurationData(0)", parameters))
         status = RM_STATUS_OK;
     if (status)
         return status;
@@ -106,10 +110,10 @@ RM_STATUS readFlashNames(int board, bool sli4, Names& names)
     return RM_STATUS_OK;
 }
 
-// In the mailbox commands that read and write the parameters.
+// Offsets in the mailbox commands that read and write the names.
 constexpr size_t WWPN = 20;
 constexpr size_t WWNN = 28;
-constexpr size_t HARD_ADDRESSES = 36;  // AL_PA, then the preferred D_ID
+constexpr size_t HARD_ADDRESSES = 36;  // the AL_PA (1 byte), followed by the preferred D_ID (3 bytes)
 
 RM_STATUS readVolatileNames(int board, bool sli4, Names& names)
 {
@@ -129,7 +133,8 @@ RM_STATUS readVolatileNames(int board, bool sli4, Names& names)
 RM_STATUS ReadFlashIEEEAddress(int board, uint8_t address[8])
 {
     constexpr uint32_t WORDS = 2;
-    return dumpWords(board, RizIsSli4(board) ? REGION_FACTORY_ADDRESS_SLI4 : REGION_FACTORY_ADDRESS, WORDS, address);
+    return readRegionWords(board, RizIsSli4(board) ? REGION_FACTORY_ADDRESS_SLI4 : REGION_FACTORY_ADDRESS, WORDS,
+                           address);
 }
 
 RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn)
@@ -154,11 +159,12 @@ RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn)
     return RM_STATUS_OK;
 }
 
-// ---- changing
+// ---- Changing names
 
 namespace {
 
-// The parameters of an adapter on their way from it and back.
+// A mailbox that contains the names of a port and its hard addresses. The caller reads them from the adapter, changes
+// them here, and writes them back.
 class NvMailbox {
 public:
     explicit NvMailbox(int board) : m_board(board), m_sli4(RizIsSli4(board)) {}
@@ -168,10 +174,10 @@ public:
     RM_STATUS read()
     {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 1: MBX_READ_NV...\n");
-        return issue(m_sli4 ? repeated::READ_NAMES_SLI4 : repeated::READ_NAMES);
+        return sendCommand(m_sli4 ? repeated::READ_NAMES_SLI4 : repeated::READ_NAMES);
     }
 
-    void put(const Names& names)
+    void setNames(const Names& names)
     {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 2: Filling in WWPN and WWNN...!\n");
         const Names stored{convertWwnByteOrder(m_sli4, &names.wwpn), convertWwnByteOrder(m_sli4, &names.wwnn)};
@@ -181,13 +187,14 @@ public:
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] wwpn: %s\n", Convert::toString(&names.wwpn).c_str());
     }
 
-    // The mailbox tells the volatile ones, if there are any.
-    RM_STATUS takeHardAddressesFromFlash()
+    // Replaces the hard addresses by those in flash. The adapter has returned the volatile ones if they were set, and
+    // these must not be written to flash.
+    RM_STATUS copyHardAddressesFromFlash()
     {
-        NvParams own;
-        const RM_STATUS status = readWholeRegion(m_board, REGION_NV_PARAMS, &own, sizeof own, sizeof own);
+        NvParams stored;
+        const RM_STATUS status = readWholeRegion(m_board, REGION_NV_PARAMS, &stored, sizeof stored, sizeof stored);
         if (status == RM_STATUS_OK)
-            memcpy(m_mailbox.bytes + HARD_ADDRESSES, &own.alPa, sizeof own.alPa + sizeof own.dId);
+            memcpy(m_mailbox.bytes + HARD_ADDRESSES, &stored.alPa, sizeof stored.alPa + sizeof stored.dId);
         const bool hasNone =
             status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
         return hasNone ? RM_STATUS_OK : status;
@@ -204,24 +211,24 @@ public:
     RM_STATUS write()
     {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 3: MBX_WRITE_NV (0x3)...\n");
-        return issue(m_sli4 ? repeated::WRITE_NAMES_SLI4 : repeated::WRITE_NAMES);
+        return sendCommand(m_sli4 ? repeated::WRITE_NAMES_SLI4 : repeated::WRITE_NAMES);
     }
 
     RM_STATUS writeVolatile()
     {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 4: MBX_WRITE_VOLATILE...\n");
-        return issue(m_sli4 ? repeated::WRITE_VOLATILE_NAMES_SLI4 : repeated::WRITE_VOLATILE_NAMES);
+        return sendCommand(m_sli4 ? repeated::WRITE_VOLATILE_NAMES_SLI4 : repeated::WRITE_VOLATILE_NAMES);
     }
 
 private:
-    RM_STATUS issue(const RepeatedCommand& command);
+    RM_STATUS sendCommand(const RepeatedCommand& command);
 
     int m_board;
     bool m_sli4;
     Sli4Mailbox m_mailbox{};
 };
 
-RM_STATUS NvMailbox::issue(const RepeatedCommand& command)
+RM_STATUS NvMailbox::sendCommand(const RepeatedCommand& command)
 {
     const int result = issueRepeatedCommand(m_board, command, m_mailbox);
     if (result == KDL_OK)
@@ -238,8 +245,8 @@ RM_STATUS NvMailbox::issue(const RepeatedCommand& command)
     return static_cast<RM_STATUS>(result);
 }
 
-// Into a state for the driver's dumps, in which an adapter takes volatile names.
-RM_STATUS enter(DumpEnvironment& environment, int state, const char* failure, const char* success)
+// Puts the adapter into a state (KDL_ENV_*). The last two parameters describe the state in the trace.
+RM_STATUS enterState(DumpEnvironment& environment, int state, const char* failure, const char* success)
 {
     const int reached = environment.enter(state);
     if (reached != state) {
@@ -252,13 +259,14 @@ RM_STATUS enter(DumpEnvironment& environment, int state, const char* failure, co
     return RM_STATUS_OK;
 }
 
+// Puts an SLI-3 adapter into the state "warm start", in which it accepts volatile names.
 RM_STATUS enterWarmStart(DumpEnvironment& environment)
 {
     if (environment.enter(KDL_ENV_QUERY) == KDL_ENV_WARM_START)
         return RM_STATUS_OK;
-    if (const RM_STATUS failed = enter(environment, KDL_ENV_OFFLINE, "offline", "offline"))
+    if (const RM_STATUS failed = enterState(environment, KDL_ENV_OFFLINE, "offline", "offline"))
         return failed;
-    return enter(environment, KDL_ENV_WARM_START, "in WarmStart", "WarmStart");
+    return enterState(environment, KDL_ENV_WARM_START, "in WarmStart", "WarmStart");
 }
 
 RM_STATUS restartWithoutSelfTest(int board)
@@ -291,9 +299,9 @@ RM_STATUS restartWithoutSelfTest(int board)
 void waitUntilReady(int board)
 {
     constexpr uint32_t READY = KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
-    constexpr int LONGEST = 1000;
+    constexpr int MAX_WAITS = 1000;
     int waits = 0;
-    while (waits < LONGEST) {
+    while (waits < MAX_WAITS) {
         riz_usleep(100'000);
         ++waits;
         uint32_t status = 0;
@@ -326,9 +334,9 @@ RM_STATUS changeFlashNames(int board, const Names& names)
     NvMailbox parameters(board);
     if (const RM_STATUS failed = parameters.read())
         return failed;
-    if (const RM_STATUS failed = parameters.takeHardAddressesFromFlash())
+    if (const RM_STATUS failed = parameters.copyHardAddressesFromFlash())
         return failed;
-    parameters.put(names);
+    parameters.setNames(names);
     return parameters.write();
 }
 
@@ -340,7 +348,7 @@ RM_STATUS changeVolatileNames(int board, const Names& names)
     NvMailbox parameters(board);
     if (const RM_STATUS failed = parameters.read())
         return failed;
-    parameters.put(names);
+    parameters.setNames(names);
     if (names.wwpn == HBA_NAME{} && names.wwnn == HBA_NAME{})
         parameters.clearHardAddresses();
 
@@ -353,16 +361,17 @@ RM_STATUS changeVolatileNames(int board, const Names& names)
     DumpEnvironment environment(board);
     const RM_STATUS status = writeAfterWarmStart(board, environment, parameters);
     environment.end();
-    // After a reset nobody knows whether the adapter has kept the names.
-    const bool hasNames = environment.onlineResult() == KDL_ENV_ONLINE;
-    return status == RM_STATUS_OK && !hasNames ? RM_STATUS_ERROR : status;
+    // If the adapter did not come back online, it was reset. Then it is unknown whether it has kept the new names.
+    const bool hasKeptNames = environment.onlineResult() == KDL_ENV_ONLINE;
+    return status == RM_STATUS_OK && !hasKeptNames ? RM_STATUS_ERROR : status;
 }
 
 }  // namespace
 
 RM_STATUS ChangeAdapterWWN(int board, HBA_NAME wwpn, HBA_NAME wwnn, int mode)
 {
-    switch (mode & 0xFFFF) {
+    constexpr int MODE_MASK = 0xFFFF;
+    switch (mode & MODE_MASK) {
         case RIZ_WRITE_WWN_VOLATILE:
             return changeVolatileNames(board, {wwpn, wwnn});
         case RIZ_WRITE_WWN_NON_VOLATILE:
@@ -372,7 +381,7 @@ RM_STATUS ChangeAdapterWWN(int board, HBA_NAME wwpn, HBA_NAME wwnn, int mode)
     }
 }
 
-// ---- names as texts
+// ---- Printing names
 
 void printfWwn(HBA_NAME name)
 {

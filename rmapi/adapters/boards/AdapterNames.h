@@ -1,36 +1,50 @@
-// Port and node names, temperature and VPD of an adapter. The caller holds the port's semaphore.
+// Reads and changes the port and node names of an adapter, and reads its temperature and the VPD of its
+// field-replaceable unit. The caller of each function holds the semaphore of the port.
 #pragma once
 
 #include "RmTypes.h"
 
-// The names in use or set until power is lost, those in flash, those that the factory gave.
-enum ReadWwnMode { RIZ_READ_WWN_VOLATILE = 0, RIZ_READ_WWN_NON_VOLATILE = 1, RIZ_READ_WWN_DEFAULT = 2 };
+enum ReadWwnMode {
+    RIZ_READ_WWN_VOLATILE = 0,      // the names in use, which can differ from those in flash until a power loss
+    RIZ_READ_WWN_NON_VOLATILE = 1,  // the names in flash
+    RIZ_READ_WWN_DEFAULT = 2,       // the names that the factory has assigned
+};
 enum WriteWwnMode { RIZ_WRITE_WWN_VOLATILE = 0, RIZ_WRITE_WWN_NON_VOLATILE = 1 };
 
-// Names go in and out as they stand on the wire, whatever the adapter's own order. Failures are statuses of the driver,
-// of the mailbox or of a region (ConfigRegions.h); 4: no such mode.
+// Reads the names of a port. The parameter mode is a ReadWwnMode. Returns RM_STATUS_ERROR_INVALID_ARG for an unknown
+// mode or a null pointer, or the status of the driver library, the mailbox command or the region (ConfigRegions.h) if
+// reading fails.
 RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn);
-// The driver takes new names up when it starts again. Only the lower 16 bits of the mode count. Volatile names that are
-// both zero bring back those in flash. On adapters below SLI-4 a volatile change restarts the adapter, which takes
-// seconds; the port is online afterwards, also after a failure. 12, and nothing has changed, for one that must not
-// restart (rmapi/adapters/outofservice/Restarts.h).
+// Changes the names of a port. The driver uses the new names after it has been started again. The lower 16 bits of mode
+// are a WriteWwnMode; the other bits are ignored.
+//
+// If both names are zero, RIZ_WRITE_WWN_VOLATILE restores the names in flash. On an SLI-3 adapter,
+// RIZ_WRITE_WWN_VOLATILE also restarts the adapter. This takes some seconds, and then brings the port back online, even
+// if the change has failed.
+//
+// Returns RM_STATUS_ERROR_LIBKDL, without a change, if the adapter must not be restarted (Restarts.h).
 RM_STATUS ChangeAdapterWWN(int board, HBA_NAME wwpn, HBA_NAME wwnn, int mode);
-// A name from the order of the wire into the adapter's, or back: below SLI-4 it keeps two numbers, least significant
-// byte first.
+// Converts a name from the byte order of the network into the order in which the adapter stores it, or back. SLI-3
+// adapters store a name as two 32-bit numbers with the least significant byte first. SLI-4 adapters use the order of
+// the network.
 HBA_NAME convertWwnByteOrder(bool sli4, const void* name);
-// The address that the factory wrote, in the adapter's order.
+// Reads the address that the factory has written, in the byte order of the adapter.
 RM_STATUS ReadFlashIEEEAddress(int board, uint8_t address[8]);
 
-// warning threshold << 16 | critical threshold << 8 | degrees; 0xFFFFFF: the adapter reached the critical one; 0: no
-// reading.
+// The value that GetBoardTemp() stores if the adapter has reached its critical temperature.
 constexpr uint32_t TEMPERATURE_CRITICAL = 0xFFFFFF;
-// 0 also when there is no reading; 231 with TEMPERATURE_CRITICAL.
+// Reads the temperature of an adapter. Bits 0 to 7 of the result are the temperature in degrees Celsius, bits 8 to 15
+// the critical threshold, and the upper bits the warning threshold. The result is 0 if there is no reading.
+//
+// Returns RM_STATUS_ERROR_HBA_OVERHEAT together with TEMPERATURE_CRITICAL, otherwise RM_STATUS_OK.
 RM_STATUS GetBoardTemp(int board, uint32_t* temperature);
 
-// The VPD of the unit, 1508 bytes, from adapters below SLI-4 (SC_GetFRUVPD reads the others). The capacity is not
-// changed. 191: it is too small, 251: the adapter has none.
+// Reads the VPD of the field-replaceable unit of an SLI-3 adapter: 1508 bytes. For SLI-4 adapters, use SC_GetFRUVPD().
+// Does not change *capacity. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small, and
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no such data.
 RM_STATUS GetFRUVPD(int board, uint8_t* buffer, uint32_t* capacity);
 
-// "ObjectHba=10:00:..." without a line end, to standard output or into the log.
+// Prints "ObjectHba=10:00:..." to standard output, without a line end.
 void printfWwn(HBA_NAME name);
+// Writes the text of printfWwn() to the log.
 void logPrintfWwn(HBA_NAME name);

@@ -4,7 +4,8 @@
 
 #include "rmapi/adapters/boards/BoardMap.h"
 
-// GetAllLocalHBAInstances, with the room that it needs. No boards after a failure.
+// Lists the board numbers of all local ports, including functions of converged adapters. The list is empty after a
+// failure.
 inline RM_STATUS listLocalBoards(std::vector<uint32_t>& boards)
 {
     uint32_t count = 1;

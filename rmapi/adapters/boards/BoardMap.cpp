@@ -30,12 +30,13 @@ BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
 uint32_t _gBoardMapCount;
 int boardMapInitialized;
 KdlAdapter adapters[MAX_BOARDS];
-static CachedValue<uint32_t> families[MAX_BOARDS];
+static CachedValue<uint32_t> families[MAX_BOARDS];  // the family code of each board
 
-static std::mutex issueMgmtCmdMutex;    // opening and closing HBA API adapters
-static std::mutex getNumAdaptersMutex;  // counting them
+static std::mutex issueMgmtCmdMutex;    // held while an adapter of the HBA API is opened or closed
+static std::mutex getNumAdaptersMutex;  // held while the adapters of the HBA API are counted
 
-// An adapter may be silent for long, so no fork waits for these: a child gets new ones.
+// A thread can hold these mutexes for a long time if an adapter does not reply. So fork() does not wait for them, and
+// the child process gets new ones.
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     new (&issueMgmtCmdMutex) std::mutex;
     new (&getNumAdaptersMutex) std::mutex;
@@ -43,7 +44,7 @@ static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
 
 BoardPciInfo getBoardPciInfo(int board)
 {
-    constexpr uint32_t SLOT = 0x1F, FUNCTION = 0x7;
+    constexpr uint32_t SLOT_MASK = 0x1F, FUNCTION_MASK = 0x7;
     if (board < 0 || board >= MAX_BOARDS)
         return {};
     const KdlAdapter& entry = adapters[board];
@@ -51,8 +52,8 @@ BoardPciInfo getBoardPciInfo(int board)
         .device = uint16_t(entry.pciId >> 16),
         .vendor = uint16_t(entry.pciId),
         .bus = entry.pciBus,
-        .slot = uint8_t(entry.pciSlot & SLOT),
-        .function = uint8_t(entry.pciSlot >> 5 & FUNCTION),
+        .slot = uint8_t(entry.pciSlot & SLOT_MASK),
+        .function = uint8_t(entry.pciSlot >> 5 & FUNCTION_MASK),
     };
 }
 
@@ -70,15 +71,20 @@ uint32_t GetNumberOfHbaAdapters()
 }
 
 namespace {
-struct Opens {
-    unsigned users = 0, all = 0;  // who have the handle now, and ever since it was free
+struct OpenCounts {
+    unsigned users = 0;      // users that have not closed the handle yet
+    unsigned openCalls = 0;  // successful open calls since the handle was last closed for all users
 };
 }  // namespace
 
-// Of each handle, under issueMgmtCmdMutex. A vendor's library may give the same one for each open, and end it at the
-// first close, or only when it was closed as often. So the last user closes it for all. A forked child counts its own;
-// what others had open in its parent, nobody closes there.
-static ProcessWide<std::map<HBA_HANDLE, Opens>, AfterFork::Recreate> gOpens;
+// Counts the users of each handle. issueMgmtCmdMutex guards this map.
+//
+// The library of an adapter's vendor can return the same handle for each open call. Some libraries then make the handle
+// invalid at the first close call. Others expect one close call for each open call. So nothing is closed before the
+// last user has finished, and then the handle is closed as often as it was opened.
+//
+// A forked child starts with an empty map. It does not close the handles that its parent process has opened.
+static ProcessWide<std::map<HBA_HANDLE, OpenCounts>, AfterFork::Recreate> gOpenCounts;
 
 int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
 {
@@ -88,9 +94,9 @@ int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
     if (HBA_GetAdapterName(uint32_t(hbaIndex), name) == HBA_STATUS_OK) {
         *handle = HBA_OpenAdapter(name);
         if (*handle) {
-            Opens& opens = gOpens.get()[*handle];
-            ++opens.users;
-            ++opens.all;
+            OpenCounts& counts = gOpenCounts.get()[*handle];
+            ++counts.users;
+            ++counts.openCalls;
         }
         trace(TRACE_SEMAPHORE, "OpenLocalAdapter: adapterName: %s, adapterHandle: %x", name, *handle);
     }
@@ -100,20 +106,21 @@ int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
 int CloseLocalAdapter(HBA_HANDLE handle)
 {
     std::lock_guard lock(issueMgmtCmdMutex);
-    auto& open = gOpens.get();
-    unsigned closes = 1;
-    if (const auto opens = open.find(handle); opens != open.end()) {
-        if (--opens->second.users > 0)
+    auto& openCounts = gOpenCounts.get();
+    unsigned closeCalls = 1;
+    if (const auto counts = openCounts.find(handle); counts != openCounts.end()) {
+        --counts->second.users;
+        if (counts->second.users > 0)
             return RM_STATUS_OK;
-        closes = opens->second.all;
-        open.erase(opens);
+        closeCalls = counts->second.openCalls;
+        openCounts.erase(counts);
     }
-    while (closes-- > 0)
+    for (; closeCalls > 0; --closeCalls)
         HBA_CloseAdapter(handle);
     return RM_STATUS_OK;
 }
 
-static bool readAdapter(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES& attributes)
+static bool readAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES& attributes)
 {
     attributes = {};
     return readWithRefresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) == HBA_STATUS_OK;
@@ -128,7 +135,8 @@ static HBA_HANDLE findHbaByNodeName(const HBA_NAME& node)
         if (board < 0 || OpenLocalAdapter(index, &handle) != RM_STATUS_OK)
             continue;
         HBA_ADAPTERATTRIBUTES attributes;
-        if (AdapterLock lock(board); lock && readAdapter(handle, attributes) && toHbaName(attributes.NodeWWN) == node)
+        if (AdapterLock lock(board);
+            lock && readAdapterAttributes(handle, attributes) && toHbaName(attributes.NodeWWN) == node)
             return handle;
         CloseLocalAdapter(handle);
     }
@@ -137,10 +145,9 @@ static HBA_HANDLE findHbaByNodeName(const HBA_NAME& node)
 
 HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode)
 {
-    constexpr int BY_PORT_NAME = 1;
     if (!name)
         return 0;
-    if (mode != BY_PORT_NAME)
+    if (mode != FIND_BY_PORT_NAME)
         return findHbaByNodeName(*name);
     HBA_HANDLE handle = 0;
     const int index = RizGetHbaApiBoardNumber(name);
@@ -160,12 +167,12 @@ HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port)
 
 // ---- Building the map
 
-// Calls read until it has all, at most three times. One that is called again has only to read what is missing.
+// Calls read() up to three times, until it returns true. This means that it has read everything.
 template <typename Read>
-static void readPatiently(Read read)
+static void readWithRetries(Read read)
 {
     constexpr int TRIES = 3;
-    constexpr uint32_t PAUSE = 100'000;
+    constexpr uint32_t PAUSE = 100'000;  // in microseconds
     for (int i = 1; !read() && i < TRIES; ++i)
         riz_usleep(PAUSE);
 }
@@ -174,10 +181,10 @@ namespace {
 // A port as the HBA API lists it.
 struct ListedPort {
     int index;
-    bool hasName = false;        // the entry, which leads to the port
-    HBA_NAME wwpn{};             // zero when it could not be read
-    bool hasAttributes = false;  // its adapter told the serial number, which may be empty
-    bool isComplete = false;
+    bool hasAdapterName = false;  // the adapter can be opened only by this name
+    HBA_NAME wwpn{};              // zero if it could not be read
+    bool hasAttributes = false;   // serialNumber has been read; it can be empty nevertheless
+    bool isComplete = false;      // there is nothing left to read
     char serialNumber[64] = "";
 };
 }  // namespace
@@ -187,8 +194,8 @@ static ListedPort readListedPort(int index)
     ListedPort listed{index};
     HBA_HANDLE handle = 0;
     char name[256] = "";
-    listed.hasName = HBA_GetAdapterName(uint32_t(index), name) == HBA_STATUS_OK;
-    if (!listed.hasName || OpenLocalAdapter(index, &handle) != RM_STATUS_OK)
+    listed.hasAdapterName = HBA_GetAdapterName(uint32_t(index), name) == HBA_STATUS_OK;
+    if (!listed.hasAdapterName || OpenLocalAdapter(index, &handle) != RM_STATUS_OK)
         return listed;
     const LocalAdapterHandle open(handle);
     HBA_PORTATTRIBUTES port{};
@@ -196,48 +203,50 @@ static ListedPort readListedPort(int index)
         return listed;
     listed.wwpn = toHbaName(port.PortWWN);
     HBA_ADAPTERATTRIBUTES adapter;
-    listed.hasAttributes = readAdapter(handle, adapter);
+    listed.hasAttributes = readAdapterAttributes(handle, adapter);
     listed.isComplete =
         listed.hasAttributes && !(listed.wwpn == HBA_NAME{}) && !(toHbaName(adapter.NodeWWN) == HBA_NAME{});
     copyText(listed.serialNumber, adapter.SerialNumber);
     return listed;
 }
 
-// The library keeps an adapter whose name it could not get as an entry without one, for good. It lists that adapter
-// once more, behind the others, when they are counted again.
+// Reads all ports that the HBA API lists. If the HBA API could not read the name of an adapter, the entry of this
+// adapter remains without a name. But when the adapters are counted again, the HBA API adds another entry for this
+// adapter at the end of its list. So a repetition reads new entries, and incomplete entries that have a name.
 static std::vector<ListedPort> readListedPorts()
 {
     std::vector<ListedPort> ports;
-    readPatiently([&] {
-        bool haveAll = true;
+    readWithRetries([&] {
+        bool isComplete = true;
         const auto count = int(GetNumberOfHbaAdapters());
         for (int index = 0; index < count; ++index) {
             if (index == int(ports.size()))
                 ports.push_back(readListedPort(index));
-            else if (ports[index].hasName && !ports[index].isComplete)
+            else if (ports[index].hasAdapterName && !ports[index].isComplete)
                 ports[index] = readListedPort(index);
             else
                 continue;
-            haveAll &= ports[index].isComplete;
+            isComplete &= ports[index].isComplete;
         }
-        return haveAll;
+        return isComplete;
     });
     return ports;
 }
 
 static void readPortNames(std::span<BoardMapEntry> boards)
 {
-    readPatiently([&] {
-        bool haveAll = true;
+    readWithRetries([&] {
+        bool isComplete = true;
         for (size_t board = 0; board < boards.size(); ++board) {
             HBA_NAME& port = boards[board].wwpn;
-            haveAll &= !(port == HBA_NAME{}) || readPortWwn(int(board), port) == KDL_OK;
+            isComplete &= !(port == HBA_NAME{}) || readPortWwn(int(board), port) == KDL_OK;
         }
-        return haveAll;
+        return isComplete;
     });
 }
 
-static void takeListedPort(BoardMapEntry& board, const std::vector<ListedPort>& ports)
+// Copies the index and the serial number of the port with the same WWPN from the list of the HBA API.
+static void copyListedPort(BoardMapEntry& board, const std::vector<ListedPort>& ports)
 {
     const auto port = std::ranges::find_if(
         ports, [&](const ListedPort& candidate) { return candidate.hasAttributes && candidate.wwpn == board.wwpn; });
@@ -249,8 +258,8 @@ static void takeListedPort(BoardMapEntry& board, const std::vector<ListedPort>& 
 
 RM_STATUS loadHbaLibrary()
 {
-    // It serves the whole process: a second load fails, whoever made the first. So does one after a vendor's library
-    // that could not be loaded, until that is given back.
+    // The library exists once in the process. HBA_LoadLibrary() fails if other code has already loaded the library, and
+    // also if an earlier call could not load the library of a vendor. HBA_FreeLibrary() clears the second case.
     if (GetNumberOfHbaAdapters() > 0)
         return RM_STATUS_OK;
     HBA_FreeLibrary();
@@ -260,11 +269,11 @@ RM_STATUS loadHbaLibrary()
 int enumerateAdapters()
 {
     int count = 0;
-    readPatiently([&] {
+    readWithRetries([&] {
         count = InitDiagEnv(adapters);
         return count >= 0;
     });
-    if (count >= 0)  // boards of an earlier start may be gone
+    if (count >= 0)  // remove adapters that were present when the library was started before, but are missing now
         std::fill(adapters + std::min(count, MAX_BOARDS), std::end(adapters), KdlAdapter{});
     const uint32_t flags = adapters[0].flags;
     if (count <= 0 || flags & KDL_HOST_X86)
@@ -286,10 +295,12 @@ RM_STATUS RizInitBoardMap(int count)
     const std::vector<ListedPort> ports = readListedPorts();
     for (BoardMapEntry& board : boards) {
         board.hbaapi_boardNumber = -1;
-        takeListedPort(board, ports);
+        copyListedPort(board, ports);
     }
     recordBoardOwners(events);
-    _gBoardMapCount = uint32_t(boards.size());  // last: who asks for a capability meanwhile builds an inventory of it
+    // Set the count last. Another thread that reads a capability would build the inventory from a map that is not
+    // complete yet.
+    _gBoardMapCount = uint32_t(boards.size());
     boardMapInitialized = 1;
     return RizInitCNAMgmt(0);
 }
@@ -320,7 +331,7 @@ int createHbaSemaphore(int)
 
 // ---- Lookups
 
-// The function of a converged adapter that stands behind a board number beyond the map.
+// Finds the function of a converged adapter that has this board number. Returns false for boards of the map.
 static bool findFunction(int board, HBA_NAME& function)
 {
     return board >= MAX_BOARDS && RizGetCNAHbaName(board, &function) == RM_STATUS_OK;
@@ -328,7 +339,7 @@ static bool findFunction(int board, HBA_NAME& function)
 
 static int findBoard(const HBA_NAME* port)
 {
-    if (!port || *port == HBA_NAME{})  // the name of boards whose own could not be read
+    if (!port || *port == HBA_NAME{})  // boards whose name could not be read have the name zero in the map
         return -1;
     for (int board = 0; isMapped(board); ++board)
         if (_gBoardNumberMap[board].wwpn == *port)
@@ -390,8 +401,8 @@ uint32_t AdapterFamily(int board)
     HBA_NAME function;
     uint32_t family = 0;
     if (isMapped(board)) {
-        const ReadResult<uint32_t> told = getOrReadFamily(board);
-        return told ? *told : 0;
+        const ReadResult<uint32_t> result = getOrReadFamily(board);
+        return result ? *result : 0;
     }
     if (!findFunction(board, function) || RizGetCNAAttrInt32(function, FamilyCode, &family) != RM_STATUS_OK)
         return 0;
@@ -412,16 +423,16 @@ RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64])
 
 // ---- Counts and lists
 
-static uint32_t functionCount()
+static uint32_t countConvergedFunctions()
 {
     uint32_t count = 0;
-    RizGetCNABoardCount(&count);  // answers an error also when the count is right
+    RizGetCNABoardCount(&count);  // returns an error even if the count is correct
     return count;
 }
 
 uint32_t GetLocalDovovePortCount()
 {
-    return _gBoardMapCount + functionCount();
+    return _gBoardMapCount + countConvergedFunctions();
 }
 
 RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
@@ -430,8 +441,8 @@ RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
     if (!count || !boards)
         return RM_STATUS_ERROR;
     const uint32_t total = GetLocalDovovePortCount();
-    const uint32_t room = std::exchange(*count, total);
-    if (room < total)
+    const uint32_t capacity = std::exchange(*count, total);
+    if (capacity < total)
         return RM_STATUS_ERROR_MORE_DATA;
     HBA_NAME name;
     uint32_t found = 0;

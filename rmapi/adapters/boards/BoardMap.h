@@ -1,7 +1,8 @@
-// The local ports: board number of the driver library, index in the HBA API, port name, family.
+// The board map: the list of local ports. It connects the board number of the driver library with the WWPN of the port,
+// and with its index in the HBA API.
 //
-// Board numbers 0 to 255 stand in this map; from 256 they name functions of converged adapters, which only the
-// inventory knows. Lookups take both.
+// The map contains the board numbers 0 to 255. Numbers from 256 are functions of converged adapters. These functions
+// are not in the map, but in the model of converged adapters (rmapi/cna/model). Most lookups below accept both.
 #pragma once
 
 #include "RmStorage.h"
@@ -13,7 +14,7 @@
 constexpr int MAX_BOARDS = 256;
 
 struct BoardMapEntry {
-    int32_t hbaapi_boardNumber;  // -1: the HBA API does not know it
+    int32_t hbaapi_boardNumber;  // index in the HBA API; -1 if the HBA API does not list the port
     HBA_NAME wwpn;
     uint32_t target_mode;
     char serial_number[64];
@@ -23,10 +24,9 @@ extern BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
 extern uint32_t _gBoardMapCount;
 extern int boardMapInitialized;
 
-// The driver library's table of adapters, filled once at initialisation (InitDiagEnv).
+// The adapters that the driver library lists, by board number. enumerateAdapters() fills this table.
 extern KdlAdapter adapters[MAX_BOARDS];
 
-// What that table tells of a board, so that nobody has to ask the adapter. Zeros for a board that is not in it.
 struct BoardPciInfo {
     uint16_t device;
     uint16_t vendor;
@@ -34,44 +34,76 @@ struct BoardPciInfo {
     uint8_t slot;
     uint8_t function;
 };
+// Returns the PCI data of a board from the table `adapters`, without a command to the adapter. All fields are zero for
+// a board that is not in the table.
 BoardPciInfo getBoardPciInfo(int board);
 
-// The start, in this order: the HBA API library is loaded, once in a process; the driver library fills adapters, which
-// also tells gHostEndian; the map is built for its number of boards and with it the inventory; the ports get their
-// semaphores. Nothing may take an adapter semaphore before. The map is written here only; afterwards all threads read
-// it without a lock. What decides which ports there are is read up to three times, as a port that is missing here stays
-// so until the process ends.
-RM_STATUS loadHbaLibrary();              // 0 or 1
-int enumerateAdapters();                 // the number of boards; below 0: it failed, and the table is as it was
-RM_STATUS RizInitBoardMap(int count);    // 0 also when the map stands already, else what RizInitCNAMgmt answers
-int createHbaSemaphore(int unused = 0);  // of the ports in the map (common/locks/Semaphores.h); 1: not every one has it
-void RizResetBoardMap();                 // lets the map be built anew, and the inventory with it
-void abandonBoardMap();  // the same in a forked child, whatever threads of its parent were doing to them
+// ---- Building the map
+//
+// The start of the library calls the next four functions in this order. Nothing may acquire the semaphore of a port
+// before createHbaSemaphore() has returned. The map does not change afterwards, so threads read it without a lock.
+//
+// A port that is missing in the map remains unknown until the process ends. So these functions try up to three times to
+// read the list of ports and their names.
 
-// Lookups answer -1 (or 0 for a family, 1 for a status) when there is no such port. By its name, nobody finds a port
-// whose number has become another one's (NumberOwners.h): whoever looked for it would write to that one. A renamed port
-// keeps its name here.
+// Loads the library of the HBA API, unless this process has already loaded it. Returns RM_STATUS_OK or RM_STATUS_ERROR.
+RM_STATUS loadHbaLibrary();
+// Fills the table `adapters`, and sets gHostEndian. Returns the number of boards, or a negative number after a failure.
+int enumerateAdapters();
+// Builds the map for this number of boards, and then the inventory. Returns RM_STATUS_OK if the map already exists,
+// otherwise the status of RizInitCNAMgmt().
+RM_STATUS RizInitBoardMap(int count);
+// Creates the semaphores of all ports in the map (common/locks/Semaphores.h). Returns RM_STATUS_ERROR if a semaphore
+// could not be opened.
+int createHbaSemaphore(int unused = 0);
+
+// Clears the map and the inventory, so that RizInitBoardMap() can build them again.
+void RizResetBoardMap();
+// Like RizResetBoardMap(), for a forked child. It works even if threads of the parent process were just using the map
+// or the inventory.
+void abandonBoardMap();
+
+// ---- Lookups
+//
+// The functions that return an int return -1 if there is no such port.
+//
+// The driver can give the number of a port to another port (NumberOwners.h). Then the original port is not found by its
+// name any more. Otherwise a caller could write to the wrong port. If a port gets a new name, the map keeps the old
+// one.
+
+// Returns the number of boards in the map.
 uint32_t RizGetDovoveBoardCount();
 int RizGetBoardNumber(const HBA_NAME* port);
+// Copies the name of a port. Returns RM_STATUS_OK, or another status if there is no such port.
 int RizGetWwpn(int board, HBA_NAME* port);
 int RizGetHbaApiBoardNumber(const HBA_NAME* port);
 int RizBrdNumToHbaApiBrdNum(int board);
 int RizHbaApiBrdNumToBrdNum(int hbaIndex);
-uint32_t AdapterFamily(int board);                // 0 also while the adapter does not tell it
-ReadResult<uint32_t> getOrReadFamily(int board);  // of a board of the map
-// Of a board of the map: 0, 4 for any other, 1 before there is a map.
+// Returns the family code of an adapter (Families.h), or 0 if it is unknown or cannot be read at the moment.
+uint32_t AdapterFamily(int board);
+// Like AdapterFamily(), but also returns why the family cannot be read. Accepts only the boards of the map.
+ReadResult<uint32_t> getOrReadFamily(int board);
+// Copies the serial number of an adapter. Returns RM_STATUS_ERROR_INVALID_ARG for a board that is not in the map, and
+// RM_STATUS_ERROR if the map has not been built yet.
 RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64]);
 
-// Adapters of the HBA API. A handle is 0 when there is none; whoever gets one closes it (LocalAdapter below does).
-int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle);  // 0 or 3
+// ---- Adapters of the HBA API
+//
+// A handle is 0 if no adapter was found or opened. The caller must close any other handle, for example with
+// LocalAdapterHandle.
+
+// Returns RM_STATUS_OK or RM_STATUS_ERROR_INVALID_HANDLE.
+int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle);
 int CloseLocalAdapter(HBA_HANDLE handle);
-// Mode 1 finds a port by its name, any other an adapter by its node name; that takes the adapters' semaphores.
-HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode = 1);
-// The handle of a port, or of the FCoE port beside a function of a converged adapter.
+constexpr int FIND_BY_PORT_NAME = 1;
+// Opens the adapter that has a port with this name. With any other mode than FIND_BY_PORT_NAME, opens the adapter with
+// this node name; for this, the function acquires the semaphores of the ports, one after the other.
+HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode = FIND_BY_PORT_NAME);
+// Opens the adapter of a port. For a function of a converged adapter, opens the FCoE port of the same adapter.
 HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port);
 uint32_t GetNumberOfHbaAdapters();
 
-// An open HBA API adapter that is closed when it goes.
+// Owns a handle of the HBA API, and closes it in the destructor.
 class LocalAdapterHandle {
 public:
     explicit LocalAdapterHandle(const HBA_NAME& port) : m_handle(findHbaByWwn(&port)) {}
@@ -91,16 +123,21 @@ private:
     HBA_HANDLE m_handle;
 };
 
-// Ports of the map and functions of converged adapters.
+// ---- Lists of ports
+
+// Returns the number of ports in the map plus the number of functions of converged adapters.
 uint32_t GetLocalDovovePortCount();
-// Their board numbers. count: the room, then how many there are; 7 when the room is too small.
+// Lists the board numbers of these ports and functions. Before the call, *count is the capacity of the list; after the
+// call, it is the number of ports. Returns RM_STATUS_ERROR_MORE_DATA if the list is too small.
 RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
 
-// How an adapter is attached, by its generation. Below BUS_OMBREL stand the older ones; from BUS_DIREZOV on the PCI
-// Express link registers can be read.
+// ---- Properties of a port
+
+// The kind of bus by which an adapter is connected. It depends on the family of the adapter. For BUS_DIREZOV and the
+// values above it, the PCI Express link registers can be read.
 enum BusKind {
     BUS_UNKNOWN = -1,
-    BUS_DRAXIL = 0,  // also a family that no other kind knows
+    BUS_DRAXIL = 0,  // also for unknown families
     BUS_OSKELT = 1,
     BUS_KETTIR = 2,
     BUS_OMBREL = 3,
@@ -110,30 +147,38 @@ enum BusKind {
     BUS_BANDCORE = 7,
     BUS_ZEVUDE = 8,
 };
+// These functions return a BusKind.
 int IsPCIExpressUsingDeviceID(uint32_t family);
 int IsPCIExpressUsingBoardNum(int board);
 int IsPCIExpressUsingHbaName(HBA_NAME port);
-// No port of this platform is a target: 0.
+// On Linux, no port works as a target. So these functions always return 0.
 int IsTargetModeUsingBoardNum(int board);
 int IsTargetModeUsingHbaApiBoardNum(int hbaIndex);
 int IsTargetModeUsingWWN(const HBA_NAME* port);
 int UpdateTargetModeInBoardMap();
 
-int ValidateWwn(const HBA_NAME* name);  // 0 for a name in one of the usual forms, else 5
-int GetHbaChannelNumber(int board);     // 1 for the port that its adapter's VPD calls "1", else 0
-
-// The pid of a running program by its name, 0: none. A daemon is a child of process 1.
-int findProcess(const char* name, const char* caller, bool isDaemon = false);
-// The daemons that manage converged adapters and remote requests; 0 when they do not run.
-int GetDizaPid();
-int GetAdmServerPid();
-// Operation 0 makes the model of converged adapters anew, 1 counts its functions.
-RM_STATUS SynchWithDiza(int operation, int* out);
-// Prints the map and returns its size.
+// Returns RM_STATUS_OK if the first bytes of the name have a valid format, otherwise RM_STATUS_ERROR_WWN_FORMAT.
+int ValidateWwn(const HBA_NAME* name);
+// Returns 1 if the port has the number "1" in the VPD of its adapter, otherwise 0.
+int GetHbaChannelNumber(int board);
+// Returns true if the name contains the company id of the maker.
+bool IsDovovePort(const HBA_NAME* port);
+// Always returns true.
+bool IsDovoveHBA(const HBA_NAME* port);
+// Lists the names of all local ports; the parameter host is ignored. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the
+// list is too small. Then list->count is the capacity that it needs.
+RM_STATUS GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
+// Prints the map to standard output, and returns the number of its boards.
 uint32_t PrintRizBoardTable();
 
-bool IsDovovePort(const HBA_NAME* port);  // by the company id in its name
-bool IsDovoveHBA(const HBA_NAME* port);   // true
-// The names of all local ports; the host is not looked at. 191: the list has too little room, its count says what it
-// needs.
-RM_STATUS GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
+// ---- Processes
+
+// Returns the process id of a running program, or 0 if it is not running. If isDaemon is set, only a child of process 1
+// counts. The name of the caller appears in the log.
+int findProcess(const char* name, const char* caller, bool isDaemon = false);
+// Returns the process id of the management service for converged adapters, or 0.
+int GetDizaPid();
+// Returns the process id of the daemon that replies to remote requests, or 0.
+int GetAdmServerPid();
+// Operation 0 creates the model of converged adapters again. Operation 1 stores the number of their functions in *out.
+RM_STATUS SynchWithDiza(int operation, int* out);

@@ -1,4 +1,4 @@
-// What the board map's users ask of a single port.
+// Functions of BoardMap.h that return a property of one port, such as its bus, and the list of port names.
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -33,10 +33,11 @@ int IsPCIExpressUsingDeviceID(uint32_t family)
     return BUS_DRAXIL;
 }
 
-// Models of an older family that sit on the bus of a newer one.
-static bool isLateModel(int board, uint32_t family)
+// Returns true for two models of the family Kettir that have the same bus as the newer family Caskel.
+static bool isKettirWithCaskelBus(int board, uint32_t family)
 {
-    if (family != 0xFA00 && family != 0xFA0D && family != 0xF0A5 && family != 0xFDA5)
+    constexpr uint32_t KETTIR = 0xFA00, KETTIR_DUAL = 0xFA0D, KETTIR_S = 0xF0A5, KETTIR_S_DUAL = 0xFDA5;
+    if (family != KETTIR && family != KETTIR_DUAL && family != KETTIR_S && family != KETTIR_S_DUAL)
         return false;
     KdlVpdInfo vpd;
     return readVpd(board, vpd) && (strncmp(vpd.model, "KZ74444ExDC-E", sizeof vpd.model) == 0 ||
@@ -51,7 +52,7 @@ int IsPCIExpressUsingBoardNum(int board)
     const int bus = IsPCIExpressUsingDeviceID(family);
     if (bus == BUS_DRAXIL && board >= MAX_BOARDS)
         return BUS_BANDCORE;
-    return isLateModel(board, family) ? int(BUS_CASKEL) : bus;
+    return isKettirWithCaskelBus(board, family) ? int(BUS_CASKEL) : bus;
 }
 
 int IsPCIExpressUsingHbaName(HBA_NAME port)
@@ -59,7 +60,7 @@ int IsPCIExpressUsingHbaName(HBA_NAME port)
     return IsPCIExpressUsingBoardNum(RizGetBoardNumber(&port));
 }
 
-// ---- Target mode: no port of this platform runs in it
+// ---- Target mode, which no port uses on Linux
 
 int IsTargetModeUsingBoardNum(int)
 {
@@ -87,8 +88,8 @@ int ValidateWwn(const HBA_NAME* name)
 {
     if (!name)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    switch (name->wwn[0] >> 4) {  // how the rest of the name is formed
-        case 0x1:
+    switch (name->wwn[0] >> 4) {  // the format of the name
+        case 0x1:                 // an IEEE address of 6 bytes after the bytes 10 00
             return name->wwn[0] == 0x10 && name->wwn[1] == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_WWN_FORMAT;
         case 0x2:
         case 0x3:
@@ -124,7 +125,7 @@ RM_STATUS GetAllNodeAddr(HBA_NAME, RM_NodeAddrList* list)
     uint32_t count = GetLocalDovovePortCount();
     if (std::exchange(list->count, count) < count)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-    std::vector<uint32_t> boards(count + 1);  // a host without ports asks with room, too
+    std::vector<uint32_t> boards(count + 1);  // never empty, because data() could then return null
     const RM_STATUS status = GetAllLocalHBAInstances(&count, boards.data());
     if (status != RM_STATUS_OK)
         return status;
@@ -132,7 +133,8 @@ RM_STATUS GetAllNodeAddr(HBA_NAME, RM_NodeAddrList* list)
     list->count = 0;
     for (uint32_t board : boards) {
         HBA_NAME name;
-        if (RizGetWwpn(int(board), &name) == RM_STATUS_OK && !(name == HBA_NAME{}))  // zero: it could not be read
+        if (RizGetWwpn(int(board), &name) == RM_STATUS_OK &&
+            !(name == HBA_NAME{}))  // zero means that it could not be read
             list->ports[list->count++] = name;
     }
     return RM_STATUS_OK;

@@ -1,4 +1,4 @@
-// The programs that the management of local ports may have to signal.
+// Finds the processes of the management service and of the daemon for remote requests.
 #include <cerrno>
 
 #include "common/Files.h"
@@ -8,6 +8,7 @@
 
 static constexpr char DIZA_PROCESS[] = "diza2d";
 static constexpr char ADM_SERVER_PROCESS[] = "zadovaziro";
+static constexpr bool IS_DAEMON = true;
 
 int findProcess(const char* name, const char* caller, bool isDaemon)
 {
@@ -18,7 +19,7 @@ int findProcess(const char* name, const char* caller, bool isDaemon)
 
 int GetDizaPid()
 {
-    const int pid = findProcess(DIZA_PROCESS, __func__, true);
+    const int pid = findProcess(DIZA_PROCESS, __func__, IS_DAEMON);
     if (pid)
         trace(TRACE_DETAIL, "GetDizaPid succeeded. DizaPid=%d", pid);
     else
@@ -28,7 +29,7 @@ int GetDizaPid()
 
 int GetAdmServerPid()
 {
-    const int pid = findProcess(ADM_SERVER_PROCESS, __func__, true);
+    const int pid = findProcess(ADM_SERVER_PROCESS, __func__, IS_DAEMON);
     if (!pid)
         rm_fprintf(LogFp, "\nGetAdmServerPid: ERROR: No %s parent process found!", ADM_SERVER_PROCESS);
     return pid;
@@ -36,12 +37,13 @@ int GetAdmServerPid()
 
 RM_STATUS SynchWithDiza(int operation, int* out)
 {
-    constexpr int RESTART = 0;
-    constexpr int COUNT = 1;
-    if (operation == RESTART)
-        return RizInitCNAMgmt(1);
+    constexpr int RECREATE_MODEL = 0;
+    constexpr int COUNT_FUNCTIONS = 1;
+    constexpr uint8_t RECREATE = 1;
+    if (operation == RECREATE_MODEL)
+        return RizInitCNAMgmt(RECREATE);
     uint32_t count = 0;
-    if (operation == COUNT && out) {
+    if (operation == COUNT_FUNCTIONS && out) {
         RizGetCNABoardCount(&count);
         *out = int(count);
     }

@@ -5,32 +5,35 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 
-// A record that comes back as it was sent is none.
-static int readVersion(int board, uint8_t version, KdlDrvInfo& info)
+// Reads one version of the record. Some drivers report success without filling the record, so an unchanged record
+// counts as a failure.
+static int readRecordVersion(int board, uint8_t version, KdlDrvInfo& info)
 {
-    const KdlDrvInfo asked{.version = version};
-    info = asked;
+    const KdlDrvInfo request{.version = version};
+    info = request;
     const int status = KDL_GetDrvInfo(board, &info);
-    return status == KDL_OK && memcmp(&info, &asked, sizeof info) == 0 ? int(KDL_FAILED) : status;
+    return status == KDL_OK && memcmp(&info, &request, sizeof info) == 0 ? int(KDL_FAILED) : status;
 }
 
+// Reads the old version of the record, which contains only the names of the port. Fails if the WWPN is missing.
 static int readNames(int board, KdlDrvInfo& info)
 {
-    const int status = readVersion(board, KDL_DRV_INFO_NAMES, info);
+    const int status = readRecordVersion(board, KDL_DRV_INFO_NAMES, info);
     return status == KDL_OK && info.wwpn == HBA_NAME{} ? int(KDL_FAILED) : status;
 }
 
 int readDriverRecord(int board, KdlDrvInfo& info)
 {
-    if (readVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK) {
+    if (readRecordVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK) {
         KdlDrvInfo names;
         if (const int failed = readNames(board, names))
             return failed;
-        // Only a driver that does not know the newer record refuses it again.
-        if (readVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK)
+        // The first attempt can have failed by chance. If the second one fails too, the driver does not support the
+        // newer record.
+        if (readRecordVersion(board, KDL_DRV_INFO_FEATURES, info) != KDL_OK)
             info = names;
     }
-    if (info.version < KDL_DRV_INFO_FEATURES) {  // a driver may also answer with the record that it knows
+    if (info.version < KDL_DRV_INFO_FEATURES) {  // some old drivers return the old record instead of an error
         info.features = 0;
         info.sliMode = sliLevelOfDevice(getBoardPciInfo(board).device);
     }
@@ -40,7 +43,7 @@ int readDriverRecord(int board, KdlDrvInfo& info)
 int readPortWwn(int board, HBA_NAME& port)
 {
     KdlDrvInfo info;
-    if (readNames(board, info) != KDL_OK)  // perhaps only this once
+    if (readNames(board, info) != KDL_OK)  // this can be a temporary failure, so try once more
         if (const int failed = readNames(board, info))
             return failed;
     port = info.wwpn;

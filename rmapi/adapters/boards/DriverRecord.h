@@ -1,11 +1,12 @@
-// What the driver tells of a board and of itself.
+// Reads the record in which the driver describes a port and itself. Call these functions instead of KDL_GetDrvInfo(),
+// because they also support old drivers. They return KDL_OK, or the status of the driver library.
 #pragma once
 
 #include "rmapi/adapters/commands/Kdl.h"
 
-// These are the only ways to KDL_GetDrvInfo. They give 0, or the status of the driver library.
-
-// info.version tells what came: a driver that has no record with features (KDL_DRV_INFO_FEATURES) gives its names
-// alone, and then no feature is set. The SLI mode is always there, the port's name may be missing.
+// Reads the newest record that the driver supports; info.version says which one. In a record that is older than
+// KDL_DRV_INFO_FEATURES, the features are 0. The record always contains the SLI mode, but the name of the port can be
+// zero.
 [[nodiscard]] int readDriverRecord(int board, KdlDrvInfo& info);
+// Reads the WWPN of a port. Fails if the driver reports none.
 [[nodiscard]] int readPortWwn(int board, HBA_NAME& port);

@@ -1,6 +1,7 @@
-// Lists whose length the caller does not know: the driver library, the HBA API and our own calls fill records that end
-// in entries. Their count is the room on the way in; on the way out it is the number of entries or, after a failure,
-// the number needed.
+// Reads lists whose length the caller does not know in advance. Many functions of the driver library, the HBA API and
+// this project fill a record that ends with a list of entries. Before such a call, the count in the record is the
+// capacity of the list. After the call, it is the number of entries or, if the list was too small, the capacity that
+// the call needs.
 #pragma once
 
 #include <cstdlib>
@@ -19,10 +20,10 @@ constexpr size_t entrySize()
     if constexpr (requires(List list) { list.entries; })
         return sizeof(std::remove_extent_t<decltype(List::entries)>);
     else
-        return sizeof(List::entry);  // the HBA API has the first one in the record
+        return sizeof(List::entry);  // records of the HBA API declare only their first entry
 }
 
-// A zeroed list with room for so many entries; null without memory for it.
+// Creates a list for the given number of entries, filled with zeros. Returns null if there is not enough memory.
 //
 //     EntryList<KdlBindingList> list = makeEntryList(&KdlBindingList::count, 8);
 template <typename List>
@@ -35,13 +36,15 @@ EntryList<List> makeEntryList(uint32_t List::*count, uint32_t capacity)
     return list;
 }
 
-// Reads a whole list: read(list) with room for so many entries and, when it fails and needs more room, once more with
-// that. Gives the last list, null without memory for one, and what read returned in result. After a success the list
-// claims no more entries than it has room for.
+// Reads a whole list. Calls read(list) with a list of the given capacity. If this fails because the capacity is too
+// small, calls it once more with the capacity that it needs.
+//
+// Returns the list of the last call, or null if there is not enough memory. The result of the last call is stored in
+// result; 0 means success. After a success, the count is never larger than the capacity.
 template <typename List, typename Result, typename Read>
 EntryList<List> readEntryList(uint32_t List::*count, uint32_t capacity, Result& result, Read read)
 {
-    for (bool first = true;; first = false) {
+    for (bool isFirstCall = true;; isFirstCall = false) {
         EntryList<List> list = makeEntryList(count, capacity);
         if (!list)
             return list;
@@ -49,7 +52,7 @@ EntryList<List> readEntryList(uint32_t List::*count, uint32_t capacity, Result& 
         uint32_t& reported = (*list).*count;
         if (result == 0 && reported > capacity)
             reported = capacity;
-        if (result == 0 || reported <= capacity || !first)
+        if (result == 0 || reported <= capacity || !isFirstCall)
             return list;
         capacity = reported;
     }

@@ -8,7 +8,7 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 
 namespace {
-// What a family code or device id belongs to.
+// The groups to which a family code or device id can belong.
 enum Group : uint32_t {
     DRAXIL = 1 << 0,
     OSKELT = 1 << 1,
@@ -17,7 +17,7 @@ enum Group : uint32_t {
     CASKEL = 1 << 4,
     PELLIX = 1 << 5,
     SILVAR = 1 << 6,
-    LONE_CHIP = 1 << 7,  // of no generation
+    OTHER_CHIP = 1 << 7,  // belongs to no generation of adapters
     DRUSSEL_FCOE = 1 << 8,
     DRUSSEL_ISCSI = 1 << 9,
     DRUSSEL_NIC = 1 << 10,
@@ -44,7 +44,7 @@ enum Group : uint32_t {
     BANDCORE_NIC = DRUSSEL_NIC | BRONDEL_NIC | MORVANE_NIC,
     DIREZOV_CNA = DIREZOV_FCOE | DIREZOV_NIC,
     DIREZOV_FC = DIREZOV_G5 | DIREZOV_G6,
-    WITH_EXPANSION_ROM = OSKELT | KETTIR | OMBREL | CASKEL | PELLIX | SILVAR | LONE_CHIP,
+    WITH_EXPANSION_ROM = OSKELT | KETTIR | OMBREL | CASKEL | PELLIX | SILVAR | OTHER_CHIP,
 };
 
 struct Family {
@@ -77,7 +77,7 @@ static constexpr Family FAMILIES[] = {
 
     {0xE100, SILVAR}, {0xE10A, SILVAR}, {0xE10C, SILVAR}, {0xE131, SILVAR}, {0xFC50, SILVAR},
 
-    {0xFB00, LONE_CHIP},
+    {0xFB00, OTHER_CHIP},
 
     {0x0704, DRUSSEL_FCOE | DRUSSEL_PHASE_1},  {0x0214, DRUSSEL_FCOE},
     {0x0702, DRUSSEL_ISCSI | DRUSSEL_PHASE_1}, {0x0212, DRUSSEL_ISCSI},
@@ -109,54 +109,55 @@ static const Family* findFamily(uint32_t code)
     return nullptr;
 }
 
-static int isOf(uint32_t groups, uint32_t code)
+static int isInGroup(uint32_t groups, uint32_t code)
 {
     const Family* family = findFamily(code);
     return family && (family->groups & groups);
 }
 
 // clang-format off
-int isDraxilBoard(uint32_t family)        { return isOf(DRAXIL, family); }
-int isOskeltBoard(uint32_t family)        { return isOf(OSKELT, family); }
-int isKettirBoard(uint32_t family)        { return isOf(KETTIR, family); }
-int isOmbrelBoard(uint32_t family)        { return isOf(OMBREL, family); }
-int isCaskelBoard(uint32_t family)        { return isOf(CASKEL, family); }
-int isPellixBoard(uint32_t family)        { return isOf(PELLIX, family); }
-int isSilvarBoard(uint32_t family)        { return isOf(SILVAR, family); }
-int isDrusselFCoEBoard(uint32_t family)   { return isOf(DRUSSEL_FCOE, family); }
-int isDrusseliSCSIBoard(uint32_t family)  { return isOf(DRUSSEL_ISCSI, family); }
-int isDrusselNICBoard(uint32_t family)    { return isOf(DRUSSEL_NIC, family); }
-int isDrusselBoard(uint32_t family)       { return isOf(DRUSSEL, family); }
-int isDrusselBoardPhase1(uint32_t family) { return isOf(DRUSSEL_PHASE_1, family); }
-int isBrondelFCoEBoard(uint32_t family)   { return isOf(BRONDEL_FCOE, family); }
-int isBrondeliSCSIBoard(uint32_t family)  { return isOf(BRONDEL_ISCSI, family); }
-int isBrondelNICBoard(uint32_t family)    { return isOf(BRONDEL_NIC, family); }
-int isBrondelBoard(uint32_t family)       { return isOf(BRONDEL, family); }
-int isMorvaneFCoEBoard(uint32_t family)   { return isOf(MORVANE_FCOE, family); }
-int isMorvaneiSCSIBoard(uint32_t family)  { return isOf(MORVANE_ISCSI, family); }
-int isMorvaneNICBoard(uint32_t family)    { return isOf(MORVANE_NIC, family); }
-int isMorvaneBoard(uint32_t family)       { return isOf(MORVANE, family); }
-int isBandcoreFCoEBoard(uint32_t family)  { return isOf(BANDCORE_FCOE, family); }
-int isBandcoreiSCSIBoard(uint32_t family) { return isOf(BANDCORE_ISCSI, family); }
-int isBandcoreNICBoard(uint32_t family)   { return isOf(BANDCORE_NIC, family); }
-int isBandcoreBoard(uint32_t family)      { return isOf(DRUSSEL | BRONDEL | MORVANE, family); }
-int isDirezovFCoEBoard(uint32_t family)   { return isOf(DIREZOV_FCOE, family); }
-int isDirezoviSCSIBoard(uint32_t family)  { return isOf(DIREZOV_ISCSI, family); }
-int isDirezovNICBoard(uint32_t family)    { return isOf(DIREZOV_NIC, family); }
-int isDirezovCNABoard(uint32_t family)    { return isOf(DIREZOV_CNA, family); }
-int isDirezovG5Board(uint32_t family)     { return isOf(DIREZOV_G5, family); }
-int isDirezovG6Board(uint32_t family)     { return isOf(DIREZOV_G6, family); }
-int isDirezovFCBoard(uint32_t family)     { return isOf(DIREZOV_FC, family); }
-int isDirezovBoard(uint32_t family)       { return isOf(DIREZOV_FC | DIREZOV_CNA, family); }
-int isZevudePlusBoard(uint32_t family)    { return isOf(ZEVUDE_PLUS, family); }
-int isZevudeBoard(uint32_t family)        { return isOf(ZEVUDE, family); }
+int isDraxilBoard(uint32_t family)        { return isInGroup(DRAXIL, family); }
+int isOskeltBoard(uint32_t family)        { return isInGroup(OSKELT, family); }
+int isKettirBoard(uint32_t family)        { return isInGroup(KETTIR, family); }
+int isOmbrelBoard(uint32_t family)        { return isInGroup(OMBREL, family); }
+int isCaskelBoard(uint32_t family)        { return isInGroup(CASKEL, family); }
+int isPellixBoard(uint32_t family)        { return isInGroup(PELLIX, family); }
+int isSilvarBoard(uint32_t family)        { return isInGroup(SILVAR, family); }
+int isDrusselFCoEBoard(uint32_t family)   { return isInGroup(DRUSSEL_FCOE, family); }
+int isDrusseliSCSIBoard(uint32_t family)  { return isInGroup(DRUSSEL_ISCSI, family); }
+int isDrusselNICBoard(uint32_t family)    { return isInGroup(DRUSSEL_NIC, family); }
+int isDrusselBoard(uint32_t family)       { return isInGroup(DRUSSEL, family); }
+int isDrusselBoardPhase1(uint32_t family) { return isInGroup(DRUSSEL_PHASE_1, family); }
+int isBrondelFCoEBoard(uint32_t family)   { return isInGroup(BRONDEL_FCOE, family); }
+int isBrondeliSCSIBoard(uint32_t family)  { return isInGroup(BRONDEL_ISCSI, family); }
+int isBrondelNICBoard(uint32_t family)    { return isInGroup(BRONDEL_NIC, family); }
+int isBrondelBoard(uint32_t family)       { return isInGroup(BRONDEL, family); }
+int isMorvaneFCoEBoard(uint32_t family)   { return isInGroup(MORVANE_FCOE, family); }
+int isMorvaneiSCSIBoard(uint32_t family)  { return isInGroup(MORVANE_ISCSI, family); }
+int isMorvaneNICBoard(uint32_t family)    { return isInGroup(MORVANE_NIC, family); }
+int isMorvaneBoard(uint32_t family)       { return isInGroup(MORVANE, family); }
+int isBandcoreFCoEBoard(uint32_t family)  { return isInGroup(BANDCORE_FCOE, family); }
+int isBandcoreiSCSIBoard(uint32_t family) { return isInGroup(BANDCORE_ISCSI, family); }
+int isBandcoreNICBoard(uint32_t family)   { return isInGroup(BANDCORE_NIC, family); }
+int isBandcoreBoard(uint32_t family)      { return isInGroup(DRUSSEL | BRONDEL | MORVANE, family); }
+int isDirezovFCoEBoard(uint32_t family)   { return isInGroup(DIREZOV_FCOE, family); }
+int isDirezoviSCSIBoard(uint32_t family)  { return isInGroup(DIREZOV_ISCSI, family); }
+int isDirezovNICBoard(uint32_t family)    { return isInGroup(DIREZOV_NIC, family); }
+int isDirezovCNABoard(uint32_t family)    { return isInGroup(DIREZOV_CNA, family); }
+int isDirezovG5Board(uint32_t family)     { return isInGroup(DIREZOV_G5, family); }
+int isDirezovG6Board(uint32_t family)     { return isInGroup(DIREZOV_G6, family); }
+int isDirezovFCBoard(uint32_t family)     { return isInGroup(DIREZOV_FC, family); }
+int isDirezovBoard(uint32_t family)       { return isInGroup(DIREZOV_FC | DIREZOV_CNA, family); }
+int isZevudePlusBoard(uint32_t family)    { return isInGroup(ZEVUDE_PLUS, family); }
+int isZevudeBoard(uint32_t family)        { return isInGroup(ZEVUDE, family); }
 int isZevudeFCBladeBoard(uint32_t)        { return 0; }
-int HasExpansionRom(uint32_t family)      { return isOf(WITH_EXPANSION_ROM, family) ? 0 : -1; }
+int HasExpansionRom(uint32_t family)      { return isInGroup(WITH_EXPANSION_ROM, family) ? 0 : -1; }
 // clang-format on
 
 uint32_t sliLevelOfDevice(uint16_t device)
 {
-    return isOf(DIREZOV_FC | DIREZOV_FCOE | ZEVUDE | BANDCORE_FCOE, device) ? KDL_SLI_4 : 3;
+    constexpr uint32_t SLI_3 = 3;
+    return isInGroup(DIREZOV_FC | DIREZOV_FCOE | ZEVUDE | BANDCORE_FCOE, device) ? KDL_SLI_4 : SLI_3;
 }
 
 int isTamrelBoard(uint32_t family)
@@ -164,10 +165,10 @@ int isTamrelBoard(uint32_t family)
     return std::ranges::count(std::initializer_list<uint32_t> FCOE_CHIP_FAMILIES, family) != 0;
 }
 
-// ---- By all PCI ids
+// ---- Checks by all PCI ids
 
 namespace {
-// Boards that only their subsystem ids tell apart.
+// Special models, which differ from other adapters only in their subsystem ids.
 enum Variant : uint32_t {
     PELLIX_BLADE = 1 << 0,
     GASTREL_BLADE = 1 << 1,
@@ -194,6 +195,7 @@ enum Variant : uint32_t {
     DIREZOV_CNA_BLADE = DIREZOV_FCOE_BLADE | DIREZOV_NIC_BLADE,
 };
 
+// The PCI ids of a variant. A variant can have several rows.
 struct VariantIds {
     Variant variant;
     int (*isDevice)(uint32_t device);
@@ -203,12 +205,12 @@ struct VariantIds {
 }  // namespace
 
 template <uint32_t... DEVICES>
-static int is(uint32_t device)
+static int isOneOf(uint32_t device)
 {
     return ((device == DEVICES) || ...);
 }
 
-static int isAny(uint32_t)
+static int isAnyDevice(uint32_t)
 {
     return 1;
 }
@@ -218,14 +220,14 @@ static constexpr uint16_t ANY_VENDOR = 0;
 
 // clang-format off
 static constexpr VariantIds VARIANTS[] = {
-    {PELLIX_BLADE, is<0xF100>, MAKER, {0xF124, 0xF125, 0xF126, 0xF127, 0xF12A, 0xF12B, 0xF12C, 0xF130, 0xF131,
+    {PELLIX_BLADE, isOneOf<0xF100>, MAKER, {0xF124, 0xF125, 0xF126, 0xF127, 0xF12A, 0xF12B, 0xF12C, 0xF130, 0xF131,
                                        0xF134, 0xF135, 0xF136, 0xF137, 0xF13A, 0xF13B, 0xF13C}},
-    {PELLIX_BLADE, is<0xF100>, OEM_VENDOR_ZJ, {0x1719}},
-    {PELLIX_BLADE, is<0xF100>, OEM_VENDOR_3, {0x113C}},
-    {PELLIX_BLADE, is<0xF100>, OEM_VENDOR_4, {0x3053}},
-    {GASTREL_BLADE, is<0xF100>, OEM_VENDOR_ZJ, {0x338F}},
-    {QUOSTIN, is<0xF100>, OEM_VENDOR_ZJ, {0x3252}},
-    {QUENOR, is<0xF180>, MAKER, {0xF180}},
+    {PELLIX_BLADE, isOneOf<0xF100>, OEM_VENDOR_ZJ, {0x1719}},
+    {PELLIX_BLADE, isOneOf<0xF100>, OEM_VENDOR_3, {0x113C}},
+    {PELLIX_BLADE, isOneOf<0xF100>, OEM_VENDOR_4, {0x3053}},
+    {GASTREL_BLADE, isOneOf<0xF100>, OEM_VENDOR_ZJ, {0x338F}},
+    {QUOSTIN, isOneOf<0xF100>, OEM_VENDOR_ZJ, {0x3252}},
+    {QUENOR, isOneOf<0xF180>, MAKER, {0xF180}},
     {DIREZOV_8GB_BLADE, isDirezovFCBoard, MAKER, {0xE211, 0xE214, 0xE216, 0xE264, 0xE294}},
     {DIREZOV_8GB_BLADE, isDirezovFCBoard, OEM_VENDOR_5, {0x1055}},
     {DIREZOV_16GB_BLADE, isDirezovFCBoard, MAKER, {0xE202, 0xE209, 0xE20B, 0xE20C, 0xE218, 0xE275,
@@ -242,35 +244,36 @@ static constexpr VariantIds VARIANTS[] = {
                                                    0xE272, 0xE274, 0xE275, 0xE276, 0xE277}},
     {DIREZOV_NIC_BLADE, isDirezovNICBoard, OEM_VENDOR_2, {0x0433, 0x0451, 0x04BA}},
     {DIREZOV_FC_NIC, isDirezovFCBoard, MAKER, {0xE264}},
-    {BEACONABLE_BLADE, is<0xF100>, MAKER, {0xF134, 0xF135, 0xF136}},
-    {BEACONABLE_BLADE, is<0xE200>, MAKER, {0xE20B, 0xE21C, 0xE264}},
-    {KETTIR_BLADE, isAny, OEM_VENDOR_ZJ, {0x1702}},
-    {OMBREL_BLADE, isAny, MAKER, {0xFD22, 0xFD23, 0xFD24}},
-    {CASKEL_BLADE, isAny, MAKER, {0xFE22, 0xFE24, 0xFE25, 0xFE26}},
-    {CASKEL_BLADE, isAny, OEM_VENDOR_3, {0x10F4}},
-    {CASKEL_BLADE, isAny, OEM_VENDOR_ZJ, {0x1708}},
-    {DUAL_DUAL_CHANNEL_PELLIX, is<0xF100>, MAKER, {0xF121}},
-    {DUAL_DUAL_CHANNEL_PELLIX, is<0xF100>, OEM_VENDOR_2, {0x0401}},
-    {DUAL_DUAL_CHANNEL_CASKEL, is<0xFE00>, ANY_VENDOR, {0xFE27}},
-    {DUAL_DUAL_CHANNEL_CASKEL, is<0xFE14>, ANY_VENDOR, {0xFE14}},
+    {BEACONABLE_BLADE, isOneOf<0xF100>, MAKER, {0xF134, 0xF135, 0xF136}},
+    {BEACONABLE_BLADE, isOneOf<0xE200>, MAKER, {0xE20B, 0xE21C, 0xE264}},
+    {KETTIR_BLADE, isAnyDevice, OEM_VENDOR_ZJ, {0x1702}},
+    {OMBREL_BLADE, isAnyDevice, MAKER, {0xFD22, 0xFD23, 0xFD24}},
+    {CASKEL_BLADE, isAnyDevice, MAKER, {0xFE22, 0xFE24, 0xFE25, 0xFE26}},
+    {CASKEL_BLADE, isAnyDevice, OEM_VENDOR_3, {0x10F4}},
+    {CASKEL_BLADE, isAnyDevice, OEM_VENDOR_ZJ, {0x1708}},
+    {DUAL_DUAL_CHANNEL_PELLIX, isOneOf<0xF100>, MAKER, {0xF121}},
+    {DUAL_DUAL_CHANNEL_PELLIX, isOneOf<0xF100>, OEM_VENDOR_2, {0x0401}},
+    {DUAL_DUAL_CHANNEL_CASKEL, isOneOf<0xFE00>, ANY_VENDOR, {0xFE27}},
+    {DUAL_DUAL_CHANNEL_CASKEL, isOneOf<0xFE14>, ANY_VENDOR, {0xFE14}},
     {BANDCORE_COPPER_PHY, isBrondelBoard, ANY_VENDOR, {0xE701, 0xE703, 0xE723, 0xE727, 0xE741, 0xE743}},
     {DRUSSEL_ZJ_AV, isDrusselBoard, OEM_VENDOR_ZJ, {0x1747, 0x1749, 0x174B}},
-    {SILVAR_A, is<0xE100>, OEM_VENDOR_ZJ, {0x323A}},
-    {SILVAR_C, is<0xE100>, OEM_VENDOR_ZJ, {0x323C}},
+    {SILVAR_A, isOneOf<0xE100>, OEM_VENDOR_ZJ, {0x323A}},
+    {SILVAR_C, isOneOf<0xE100>, OEM_VENDOR_ZJ, {0x323C}},
 };
 // clang-format on
 
-static bool lists(const VariantIds& ids, uint16_t subsystem, uint16_t subsystemVendor)
+static bool containsSubsystem(const VariantIds& ids, uint16_t subsystem, uint16_t subsystemVendor)
 {
     if (ids.subsystemVendor != ANY_VENDOR && ids.subsystemVendor != subsystemVendor)
         return false;
+    // Zero is not an id: it fills the unused places of the list.
     return subsystem && std::ranges::find(ids.subsystems, subsystem) != std::end(ids.subsystems);
 }
 
 static int isVariant(uint32_t variants, uint16_t device, uint16_t subsystem, uint16_t subsystemVendor)
 {
     for (const VariantIds& ids : VARIANTS)
-        if ((ids.variant & variants) && ids.isDevice(device) && lists(ids, subsystem, subsystemVendor))
+        if ((ids.variant & variants) && ids.isDevice(device) && containsSubsystem(ids, subsystem, subsystemVendor))
             return 1;
     return 0;
 }
@@ -365,9 +368,9 @@ int isBandcoreCopperPhyBoard(uint16_t device, uint16_t subsystem)
     return isVariant(BANDCORE_COPPER_PHY, device, subsystem, ANY_VENDOR);
 }
 
-// ---- By board number
+// ---- Checks by board number
 
-static int isDeviceOf(int board, int (*isDevice)(uint32_t device))
+static int hasDevice(int board, int (*isDevice)(uint32_t device))
 {
     if (isFCorFCoEAdapterByBoardNum(board))
         return isDevice(getBoardPciInfo(board).device);
@@ -380,31 +383,31 @@ static int isVariant(uint32_t variants, const PciIds& ids)
     return isVariant(variants, ids.device, ids.subsystem, ids.subsystemVendor);
 }
 
-static int isVariantOf(int board, uint32_t variants)
+static int isBoardVariant(int board, uint32_t variants)
 {
     PciIds ids;
     return getOrReadPciIds(board, ids) && isVariant(variants, ids);
 }
 
 // clang-format off
-int isPellixBlade(int board)              { return isVariantOf(board, PELLIX_BLADE); }
-int isDirezovFCBlade(int board)           { return isVariantOf(board, DIREZOV_FC_BLADE); }
-int isBeaconableBlade(int board)          { return isVariantOf(board, BEACONABLE_BLADE); }
-int isGastrelBlade(int board)             { return isVariantOf(board, GASTREL_BLADE); }
-int isQuostin(int board)                  { return isVariantOf(board, QUOSTIN); }
-int isQuenor(int board)                   { return isVariantOf(board, QUENOR); }
-int IsTamrel(int board)                   { return isDeviceOf(board, isTamrelBoard); }
-int IsPellixEnterprise(int board)         { return isDeviceOf(board, is<0xF100, 0xFC40>); }
-int isDrussel(int board)                  { return isDeviceOf(board, isDrusselBoard); }
-int isBrondel(int board)                  { return isDeviceOf(board, isBrondelBoard); }
-int isMorvane(int board)                  { return isDeviceOf(board, isMorvaneBoard); }
-int isDirezovG6(int board)                { return isDeviceOf(board, isDirezovG6Board); }
-int isDirezovFC(int board)                { return isDeviceOf(board, isDirezovFCBoard); }
-int isDirezov(int board)                  { return isDeviceOf(board, isDirezovBoard); }
-int isZevude(int board)                   { return isDeviceOf(board, isZevudeBoard); }
-int isZevudePlus(int board)               { return isDeviceOf(board, isZevudePlusBoard); }
-int isDirezovCnaUsingBoardNum(int board)  { return isDeviceOf(board, isDirezovCNABoard); }
-int isDirezovFCoEUsingBoardNum(int board) { return isDeviceOf(board, isDirezovFCoEBoard); }
+int isPellixBlade(int board)              { return isBoardVariant(board, PELLIX_BLADE); }
+int isDirezovFCBlade(int board)           { return isBoardVariant(board, DIREZOV_FC_BLADE); }
+int isBeaconableBlade(int board)          { return isBoardVariant(board, BEACONABLE_BLADE); }
+int isGastrelBlade(int board)             { return isBoardVariant(board, GASTREL_BLADE); }
+int isQuostin(int board)                  { return isBoardVariant(board, QUOSTIN); }
+int isQuenor(int board)                   { return isBoardVariant(board, QUENOR); }
+int IsTamrel(int board)                   { return hasDevice(board, isTamrelBoard); }
+int IsPellixEnterprise(int board)         { return hasDevice(board, isOneOf<0xF100, 0xFC40>); }
+int isDrussel(int board)                  { return hasDevice(board, isDrusselBoard); }
+int isBrondel(int board)                  { return hasDevice(board, isBrondelBoard); }
+int isMorvane(int board)                  { return hasDevice(board, isMorvaneBoard); }
+int isDirezovG6(int board)                { return hasDevice(board, isDirezovG6Board); }
+int isDirezovFC(int board)                { return hasDevice(board, isDirezovFCBoard); }
+int isDirezov(int board)                  { return hasDevice(board, isDirezovBoard); }
+int isZevude(int board)                   { return hasDevice(board, isZevudeBoard); }
+int isZevudePlus(int board)               { return hasDevice(board, isZevudePlusBoard); }
+int isDirezovCnaUsingBoardNum(int board)  { return hasDevice(board, isDirezovCNABoard); }
+int isDirezovFCoEUsingBoardNum(int board) { return hasDevice(board, isDirezovFCoEBoard); }
 // clang-format on
 
 bool isQuostin(const PciIds& ids)
@@ -419,9 +422,10 @@ bool isQuenor(const PciIds& ids)
 
 uint32_t findSilvarFamily(const PciIds& ids)
 {
-    if (!is<0xE100, 0xE131, 0xFC50>(ids.device))
+    if (!isOneOf<0xE100, 0xE131, 0xFC50>(ids.device))
         return 0;
-    return isVariant(SILVAR_A, ids) ? 0xE10A : isVariant(SILVAR_C, ids) ? 0xE10C : ids.device;
+    constexpr uint32_t SILVAR_A_FAMILY = 0xE10A, SILVAR_C_FAMILY = 0xE10C;
+    return isVariant(SILVAR_A, ids) ? SILVAR_A_FAMILY : isVariant(SILVAR_C, ids) ? SILVAR_C_FAMILY : ids.device;
 }
 
 int IsSilvar(int board, uint32_t* family)

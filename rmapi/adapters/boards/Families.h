@@ -1,10 +1,15 @@
-// What kind of adapter is at hand: PCI ids, family codes and the predicates that the rest of the library tests.
+// Identifies the family of an adapter by its PCI ids and, for some adapters, by its chip.
 //
-// A family code is the PCI device id that names a generation; for some it stands for a blade, a dual-channel or a
-// multi-function board. 0 means unknown. Predicates answer 1 or 0, 0 when the ids cannot be read.
+// A family code is the PCI device id of one adapter model that stands for the whole family. Some families have
+// additional codes for blades, and for adapters with two channels or several functions. The code 0 means that the
+// family is unknown.
 //
-// The families, eldest first, with their fastest speed and how they are spoken to. SLI-3: mailbox commands, SLI-4:
-// configuration commands as well (rmapi/adapters/commands), service: that of converged adapters (rmapi/cna).
+// The functions whose names begin with "is" or "Is" return 1 for yes and 0 for no. They also return 0 if the ids cannot
+// be read.
+//
+// The following table lists the families, the oldest one first. SLI-3 adapters support only mailbox commands. SLI-4
+// adapters also support configuration commands (rmapi/adapters/commands). "Service" means that the management service
+// carries out the commands (rmapi/cna).
 //
 //     Draxil, Oskelt          Fibre Channel    2 Gbit/s         SLI-3
 //     Kettir, Ombrel          Fibre Channel                     SLI-3
@@ -16,9 +21,12 @@
 //     Direzov FCoE, NIC       converged        10 Gbit/s        service, for FCoE also SLI-4
 //     Zevude, Zevude Plus     Fibre Channel    32, 64 Gbit/s    SLI-4
 //
-// Bandcore stands for Drussel, Brondel and Morvane. Tamrel is a Caskel with an FCoE chip of 10 Gbit/s
-// (rmapi/fcoechip). Of Pellix, Quostin has NIC ports besides, Quenor takes signed firmware only, and Gastrel is a
-// blade's.
+// Bandcore is the common name of Drussel, Brondel and Morvane. Some families have special models:
+//
+//     Tamrel     Caskel with an additional FCoE chip for 10 Gbit/s (rmapi/fcoechip)
+//     Quostin    Pellix that also has NIC ports
+//     Quenor     Pellix that accepts only signed firmware
+//     Gastrel    Pellix for blade servers
 #pragma once
 
 #include "RmTypes.h"
@@ -34,47 +42,59 @@ struct PciIds {
     uint8_t singleFunction;
 };
 
-// The family of a board of the driver library's table, found out by asking the adapter where its device id does not
-// tell; AdapterFamily (BoardMap.h) remembers it. 0 for one of no family.
+// Finds the family of a board below 256. Sends commands to the adapter if its device id is not enough. Prefer
+// AdapterFamily() (BoardMap.h), which stores the result. Sets family to 0 if the adapter belongs to no known family.
 RM_STATUS readFamily(int board, uint32_t& family);
-uint32_t GetAdapterFamily(int board);  // 0 also when it cannot be read
-// The id of the adapter's chip, 0 when it does not answer.
+// Like readFamily(), but also returns 0 if the family cannot be read.
+uint32_t GetAdapterFamily(int board);
+// Reads the id of the adapter's chip. Returns 0 if it cannot be read.
 uint16_t ReadJedecID(int board);
-// Size of the adapter's memory and the word behind it. 0, or what DumpMemory answers.
+// Reads the size of the adapter's memory, and the 32-bit word that follows it in the adapter. The meaning of the second
+// word is not known. Returns 0, or the status of DumpMemory().
 int GetMaxSramSize(int board, uint32_t* size, uint32_t* second);
 
-// The ids in a board's configuration space: 0 or a status of the driver library.
+// Reads the PCI ids of a board from its configuration space. Returns KDL_OK, or the status of the driver library.
 int readPciIds(int board, PciIds& ids);
-// The same; -1 for a board that is none or a missing output. Outputs are written on success only.
+// Like readPciIds(). Returns -1 for an invalid board number or a null pointer. Writes the ids only after a success.
 int ReadHbaPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
                   uint8_t* revision, uint8_t* singleFunction);
-// The same as the inventory knows them, for functions of converged adapters too; while it does not know the board, from
-// the configuration space.
+// Returns the PCI ids from the inventory, also for functions of converged adapters. If the inventory does not have
+// them, reads the configuration space. Otherwise like ReadHbaPciIds().
 int GetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
               uint8_t* revision, uint8_t* singleFunction);
+// Like GetPciIds(). Returns true if the ids are known.
 bool getOrReadPciIds(int board, PciIds& ids);
 
-// Selected parts of an adapter's configuration space, as diagnostics hand them out.
+// Selected parts of an adapter's PCI configuration space, in the format that the diagnostic functions of the API
+// return.
 struct PcieConfigRecord {
     uint8_t bytes[316];
 };
-// length: 64 to 4096 bytes of the board's configuration space. 0, 1 without a list of capabilities, 4 for arguments
-// that are none. Extended capabilities are there only with the whole space.
+// Fills the record from the first bytes of a board's configuration space. The length must be a multiple of 4 from 64 to
+// 4096. The record contains PCI capabilities only if length is at least 256, and extended capabilities only if length
+// is at least the size of the record. Returns RM_STATUS_ERROR_INVALID_ARG for a wrong length or a null pointer, and
+// RM_STATUS_ERROR if the configuration space has no list of capabilities.
 int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config, uint32_t length);
-// The link control and status registers (16 bits each). 0 or 1.
+// Reads the PCI Express link control register (lower 16 bits) and the link status register (upper 16 bits). Returns
+// RM_STATUS_OK, or RM_STATUS_ERROR if they cannot be read.
 int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus);
 
-int HasExpansionRom(uint32_t family);  // 0: it has one; -1: it has none
-// How a board with this device id is spoken to, where its driver does not say: 4 for the newer ones, else 3.
+// Returns 0 if adapters of this family have an expansion ROM, and -1 if they do not.
+int HasExpansionRom(uint32_t family);
+// Returns the SLI level of an adapter with this device id: 3 or 4. Use it if the driver does not report the level.
 uint32_t sliLevelOfDevice(uint16_t device);
-// The PCI domain of a port, -1 when the driver does not list it. The two others are the ways to find it.
+// Finds the PCI domain of a port. Returns -1 if the driver does not list the port.
 int GetDomainNumber(HBA_NAME port);
-int GetDomainNumUsingLibSysFS(HBA_NAME port);  // not on this platform: -1
+// Always returns -1, because Linux does not have the library that this function needs.
+int GetDomainNumUsingLibSysFS(HBA_NAME port);
+// Finds the PCI domain of a port in the folders of the driver in /sys.
 int GetDomainNumUsingSysDir(HBA_NAME port);
-// Short model name (16 bytes) of a family: 0, or 4 with an empty text. The upper byte of the code does not count.
+// Copies the short model name of a family into a buffer of 16 bytes. Ignores the upper byte of the family code. Returns
+// RM_STATUS_ERROR_INVALID_ARG and an empty text for an unknown family.
 int GetAdapterType(uint32_t family, char* name);
 
-// By family code or device id.
+// ---- Checks by family code or device id
+
 int isDraxilBoard(uint32_t family);
 int isOskeltBoard(uint32_t family);
 int isKettirBoard(uint32_t family);
@@ -82,7 +102,7 @@ int isOmbrelBoard(uint32_t family);
 int isCaskelBoard(uint32_t family);
 int isPellixBoard(uint32_t family);
 int isSilvarBoard(uint32_t family);
-int isTamrelBoard(uint32_t family);  // it has the FCoE chip
+int isTamrelBoard(uint32_t family);
 int isDrusselFCoEBoard(uint32_t family);
 int isDrusseliSCSIBoard(uint32_t family);
 int isDrusselNICBoard(uint32_t family);
@@ -112,7 +132,8 @@ int isZevudePlusBoard(uint32_t family);
 int isZevudeBoard(uint32_t family);
 int isZevudeFCBladeBoard(uint32_t family);
 
-// By all PCI ids.
+// ---- Checks by all PCI ids
+
 int isPellixBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
 int isDirezovFCBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
 int isDirezov8GbFCBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
@@ -134,11 +155,15 @@ int isDirezovFCNICBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, ui
 
 bool isQuostin(const PciIds& ids);
 bool isQuenor(const PciIds& ids);
-uint32_t findSilvarFamily(const PciIds& ids);  // 0: of none
+// Returns the family code of a Silvar adapter, or 0 for other adapters.
+uint32_t findSilvarFamily(const PciIds& ids);
 
-// By board number.
-int isFCorFCoEAdapterByBoardNum(int board);  // a board of the map, no function of a converged adapter
-int IsDrusselUsingBoardNum(int board);       // a function of any converged adapter
+// ---- Checks by board number
+
+// Returns 1 for the numbers 0 to 255, which the board map contains. Larger numbers are functions of converged adapters.
+int isFCorFCoEAdapterByBoardNum(int board);
+// These two functions return 1 for every converged adapter, not only for the family Drussel.
+int IsDrusselUsingBoardNum(int board);
 int IsDrusselUsingHbaName(HBA_NAME port);
 int isPellixBlade(int board);
 int isDirezovFCBlade(int board);
@@ -148,7 +173,7 @@ int isQuostin(int board);
 int isQuenor(int board);
 int IsTamrel(int board);
 int IsPellixEnterprise(int board);
-int IsSilvar(int board, uint32_t* family);  // tells which one
+int IsSilvar(int board, uint32_t* family);  // also stores the family code
 int isDrussel(int board);
 int isBrondel(int board);
 int isMorvane(int board);
@@ -160,6 +185,7 @@ int isZevudePlus(int board);
 int isDirezovCnaUsingBoardNum(int board);
 int isDirezovFCoEUsingBoardNum(int board);
 
-// Bytes of the configuration space; the buffer has room for count. Takes the port's semaphore, and gives its status
-// when it does not get it: 3 for a port that is not here. 1: they cannot be read.
+// Reads count bytes of a port's PCI configuration space, from the given offset. Acquires the semaphore of the port, and
+// returns the status of AdapterLock if this fails, for example RM_STATUS_ERROR_INVALID_HANDLE if the port is not local.
+// Returns RM_STATUS_ERROR if the bytes cannot be read.
 RM_API RM_STATUS CRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int unused, int offset, int count);

@@ -1,4 +1,5 @@
-// Which family a board belongs to, told by its chip, its device id and, for some, by a closer look.
+// Finds the family of an adapter from its device id and the id of its chip. For some adapters, this also needs other
+// data, such as the subsystem ids.
 #include <algorithm>
 #include <cstdio>
 #include <optional>
@@ -13,12 +14,12 @@
 
 static constexpr uint16_t DEVICE_WITH_CHIP_IN_WORD_3 = 0xF700;
 
-static uint16_t chipIn(uint32_t word)
+static uint16_t getChipId(uint32_t word)
 {
     return uint16_t(word >> 12);
 }
 
-static bool hasChip(uint32_t word)
+static bool containsChipId(uint32_t word)
 {
     return word >> 4;
 }
@@ -26,40 +27,45 @@ static bool hasChip(uint32_t word)
 static bool isSli4(int board)
 {
     KdlDrvInfo info;
-    const uint32_t level = readDriverRecord(board, info) == KDL_OK ? info.sliMode : sliLevelOfDevice(getBoardPciInfo(board).device);
+    const uint32_t level =
+        readDriverRecord(board, info) == KDL_OK ? info.sliMode : sliLevelOfDevice(getBoardPciInfo(board).device);
     return level == KDL_SLI_4;
 }
 
 uint16_t ReadJedecID(int board)
 {
+    constexpr int UNUSED = 0, DEFAULT_FORM = 0, SLI3_FORM = 1;  // forms of the reply of an SLI-3 adapter
     if (isSli4(board)) {
         Sli4Mailbox mailbox{};
-        return ReadRev4(board, &mailbox, 0) == 0 && hasChip(mailbox.word(2)) ? chipIn(mailbox.word(2)) : 0;
+        const bool isRead = ReadRev4(board, &mailbox, UNUSED) == 0;
+        return isRead && containsChipId(mailbox.word(2)) ? getChipId(mailbox.word(2)) : 0;
     }
     SliMailbox mailbox{};
-    if (ReadRev(board, &mailbox, 0) != 0 && ReadRev(board, &mailbox, 1) != 0)
+    if (ReadRev(board, &mailbox, DEFAULT_FORM) != 0 && ReadRev(board, &mailbox, SLI3_FORM) != 0)
         return 0;
-    const bool inWord2 = hasChip(mailbox.word(2)) && getBoardPciInfo(board).device != DEVICE_WITH_CHIP_IN_WORD_3;
-    return chipIn(mailbox.word(inWord2 ? 2 : 3));
+    const bool isInWord2 =
+        containsChipId(mailbox.word(2)) && getBoardPciInfo(board).device != DEVICE_WITH_CHIP_IN_WORD_3;
+    return getChipId(mailbox.word(isInWord2 ? 2 : 3));
 }
 
-// ---- Closer looks
+// ---- Additional checks
 
 namespace {
-// A board that is looked at more closely. When something cannot be read, no answer counts.
-class Look {
+// Checks that distinguish adapters with the same chip and device id. After a check, hasFailed() returns true if some
+// data could not be read. Then the results of all checks are invalid.
+class BoardInspection {
 public:
-    explicit Look(int board) : m_board(board) {}
+    explicit BoardInspection(int board) : m_board(board) {}
 
     bool hasFailed() const { return m_hasFailed; }
 
     bool isVariant() const { return adapters[m_board].flags & KDL_BOARD_VARIANT; }
-    // Another function of the same PCI device is a board too.
+    // Returns true if another function of the same PCI device is also in the table of adapters.
     bool isDualChannel() const
     {
         const BoardPciInfo own = getBoardPciInfo(m_board);
-        for (int each = 0; each < MAX_BOARDS; ++each) {
-            const BoardPciInfo other = getBoardPciInfo(each);
+        for (int board = 0; board < MAX_BOARDS; ++board) {
+            const BoardPciInfo other = getBoardPciInfo(board);
             if (other.device && other.bus == own.bus && other.slot == own.slot && other.function != own.function)
                 return true;
         }
@@ -76,16 +82,16 @@ public:
     }
     bool isQuostin() { return ::isQuostin(ids()); }
     template <uint32_t FAMILY>
-    bool isSilvarOf()
+    bool isSilvarFamily()
     {
         return findSilvarFamily(ids()) == FAMILY;
     }
     bool hasLargeSram()
     {
-        constexpr uint32_t LARGE = 0x7FFFC;
-        uint32_t size = 0, second = 0;
-        m_hasFailed |= GetMaxSramSize(m_board, &size, &second) != 0;
-        return size == LARGE;
+        constexpr uint32_t LARGE_SIZE = 0x7FFFC;
+        uint32_t size = 0, unused = 0;
+        m_hasFailed |= GetMaxSramSize(m_board, &size, &unused) != 0;
+        return size == LARGE_SIZE;
     }
 
 private:
@@ -106,9 +112,9 @@ private:
 
 int GetMaxSramSize(int board, uint32_t* size, uint32_t* second)
 {
-    constexpr uint32_t ADDRESS = 0x788;
+    constexpr uint32_t SIZE_ADDRESS = 0x788;
     uint32_t words[2];
-    const int status = DumpMemory(board, words, ADDRESS, 2);
+    const int status = DumpMemory(board, words, SIZE_ADDRESS, std::size(words));
     if (status != 0)
         return status;
     *size = words[0];
@@ -119,38 +125,41 @@ int GetMaxSramSize(int board, uint32_t* size, uint32_t* second)
 // ---- Family
 
 namespace {
+// An adapter belongs to the family if its chip and its device id match, and if the additional check, if any, returns
+// true.
 struct Rule {
     int chip;
-    int device;
+    int device;  // or ANY
     uint32_t family;
-    bool (*test)(Look& look) = nullptr;
+    bool (*check)(BoardInspection& inspection) = nullptr;
 };
 }  // namespace
 
 static constexpr int ANY = -1;
 
-template <auto QUESTION>
-static bool ask(Look& look)
+// Converts a member function of BoardInspection into a function for the table of rules.
+template <auto CHECK>
+static bool check(BoardInspection& inspection)
 {
-    return (look.*QUESTION)();
+    return (inspection.*CHECK)();
 }
 
-// The first row that fits tells the family.
+// The first matching rule determines the family.
 // clang-format off
 static constexpr Rule RULES[] = {
     {0x4838, ANY, 0xFB00},
 
     {0x2634, 0xFC50, 0xFC50},
-    {0x2634, 0xE100, 0xE10A, ask<&Look::isSilvarOf<0xE10A>>},
-    {0x2634, 0xE100, 0xE10C, ask<&Look::isSilvarOf<0xE10C>>},
+    {0x2634, 0xE100, 0xE10A, check<&BoardInspection::isSilvarFamily<0xE10A>>},
+    {0x2634, 0xE100, 0xE10C, check<&BoardInspection::isSilvarFamily<0xE10C>>},
     {0x2634, 0xE131, 0xE131},
     {0x2634, ANY, 0xE100},
 
     {0x1ACC, ANY, 0x1AE5},
 
-    {0x1004, 0xF100, 0xF10B, ask<&Look::isPellixBlade>},
-    {0x1004, 0xF100, 0xF10A, ask<&Look::isQuostin>},
-    {0x1004, 0xF100, 0x338F, ask<&Look::isGastrelBlade>},
+    {0x1004, 0xF100, 0xF10B, check<&BoardInspection::isPellixBlade>},
+    {0x1004, 0xF100, 0xF10A, check<&BoardInspection::isQuostin>},
+    {0x1004, 0xF100, 0x338F, check<&BoardInspection::isGastrelBlade>},
     {0x1004, 0xF015, 0xF015},
     {0x1004, 0xF011, 0xF011},
     {0x1004, 0xF104, 0xF104},
@@ -160,10 +169,10 @@ static constexpr Rule RULES[] = {
     {0x1004, 0xFC40, 0xFC40},
     {0x1004, ANY, 0xF100},
 
-    {0x0577, 0xFE00, 0xFE0D, ask<&Look::isMultiFunction>},
-    {0x0577, 0xFC20, 0xFC2D, ask<&Look::isMultiFunction>},
+    {0x0577, 0xFE00, 0xFE0D, check<&BoardInspection::isMultiFunction>},
+    {0x0577, 0xFC20, 0xFC2D, check<&BoardInspection::isMultiFunction>},
     {0x0577, 0xFC20, 0xFC20},
-    {0x0577, 0xFE05, 0xFED5, ask<&Look::isMultiFunction>},
+    {0x0577, 0xFE05, 0xFED5, check<&BoardInspection::isMultiFunction>},
     {0x0577, 0xFE05, 0xFE05},
     {0x0577, 0xF0E5, 0xF0E5},
     {0x0577, 0xF0E1, 0xF0E1},
@@ -176,8 +185,8 @@ static constexpr Rule RULES[] = {
     {0x0510, 0xF0F7, 0xF0F7},
     {0x0510, ANY, 0xF0F5},
 
-    {0x0364, 0xFD00, 0xFD0D, ask<&Look::isMultiFunction>},
-    {0x0364, 0xFC10, 0xFC1D, ask<&Look::isMultiFunction>},
+    {0x0364, 0xFD00, 0xFD0D, check<&BoardInspection::isMultiFunction>},
+    {0x0364, 0xFC10, 0xFC1D, check<&BoardInspection::isMultiFunction>},
     {0x0364, 0xFC10, 0xFC10},
     {0x0364, 0xF0D5, 0xF0D5},
     {0x0364, 0xF0D1, 0xF0D1},
@@ -186,21 +195,21 @@ static constexpr Rule RULES[] = {
     {0x0364, ANY, 0xFD00},
 
     {0x0012, 0xF0A1, 0xF0A1},
-    {0x0012, 0xF0A5, 0xFDA5, ask<&Look::isDualChannel>},
+    {0x0012, 0xF0A5, 0xFDA5, check<&BoardInspection::isDualChannel>},
     {0x0012, 0xF0A5, 0xF0A5},
     {0x0012, 0xFC00, 0xFC00},
-    {0x0012, ANY, 0xFA0D, ask<&Look::isDualChannel>},
+    {0x0012, ANY, 0xFA0D, check<&BoardInspection::isDualChannel>},
     {0x0012, ANY, 0xFA00},
 
     {0x0020, ANY, 0xF700},
 
-    {0x0021, ANY, 0xF185, ask<&Look::isVariant>},
+    {0x0021, ANY, 0xF185, check<&BoardInspection::isVariant>},
     {0x0021, ANY, 0xF800},
 
-    {0x0025, ANY, 0xF185, ask<&Look::isVariant>},
+    {0x0025, ANY, 0xF185, check<&BoardInspection::isVariant>},
     {0x0025, ANY, 0xF802},
 
-    {0x0026, ANY, 0xF912, ask<&Look::isVariant>},
+    {0x0026, ANY, 0xF912, check<&BoardInspection::isVariant>},
     {0x0026, 0xF095, 0xF295},
     {0x0026, ANY, 0xF902},
 
@@ -208,13 +217,14 @@ static constexpr Rule RULES[] = {
     {0x0028, ANY, 0xF900},
 
     {0x0038, 0xF098, 0xF098},
-    {0x0038, ANY, 0xF98D, ask<&Look::hasLargeSram>},
+    {0x0038, ANY, 0xF98D, check<&BoardInspection::hasLargeSram>},
     {0x0038, ANY, 0xF980},
 };
 // clang-format on
 
-// Of SLI-4 boards; those that are not here are of no family.
-static constexpr uint16_t FAMILIES_BY_DEVICE[] = {
+// The device ids of SLI-4 adapters that are also family codes. SLI-4 adapters with another device id belong to no
+// family.
+static constexpr uint16_t SLI4_FAMILIES[] = {
     0x0704, 0x0214, 0x0714, 0x0724, 0xE200, 0xE260, 0xE300, 0xF400, 0xF500,
 };
 
@@ -222,26 +232,27 @@ RM_STATUS readFamily(int board, uint32_t& family)
 {
     family = 0;
     const uint16_t device = getBoardPciInfo(board).device;
-    Look look(board);
+    BoardInspection inspection(board);
+    // The family of these adapters is known without a command to the adapter.
     if (device >> 8 == 0xF3)
         family = 0xF300;
     else if (device == 0xF085)
-        family = look.isVariant() ? 0xF185 : 0xF085;
+        family = inspection.isVariant() ? 0xF185 : 0xF085;
     else if (sliLevelOfDevice(device) == KDL_SLI_4)
-        family = std::ranges::count(FAMILIES_BY_DEVICE, device) ? device : 0;
+        family = std::ranges::count(SLI4_FAMILIES, device) ? device : 0;
     if (family || !device || sliLevelOfDevice(device) == KDL_SLI_4)
         return RM_STATUS_OK;
 
     const uint16_t chip = ReadJedecID(board);
     for (const Rule& rule : RULES)
         if (!family && rule.chip == chip && (rule.device == ANY || rule.device == device) &&
-            (!rule.test || rule.test(look)))
+            (!rule.check || rule.check(inspection)))
             family = rule.family;
-    if (chip && !look.hasFailed())
+    if (chip && !inspection.hasFailed())
         return RM_STATUS_OK;
     family = 0;
-    const RM_STATUS silence = getNoResponseStatus();
-    return silence ? silence : RM_STATUS_ERROR_MAILBOX_FAILED;
+    const RM_STATUS noResponse = getNoResponseStatus();
+    return noResponse ? noResponse : RM_STATUS_ERROR_MAILBOX_FAILED;
 }
 
 uint32_t GetAdapterFamily(int board)

@@ -1,4 +1,4 @@
-// PCI ids, configuration space and PCI domain of a port.
+// Reads the PCI ids, the configuration space and the PCI domain of a port.
 #include <linux/pci_regs.h>
 
 #include <algorithm>
@@ -21,8 +21,8 @@ namespace fs = std::filesystem;
 // ---- PCI ids
 
 namespace {
-// The outputs that both calls have, all of them wanted.
-struct PciIdPointers {
+// The output parameters of ReadHbaPciIds() and GetPciIds(). All of them are required.
+struct PciIdOutputs {
     uint16_t* device;
     uint16_t* vendor;
     uint16_t* subsystem;
@@ -30,7 +30,7 @@ struct PciIdPointers {
     uint8_t* revision;
     uint8_t* singleFunction;
 
-    bool complete() const { return device && vendor && subsystem && subsystemVendor && revision && singleFunction; }
+    bool isComplete() const { return device && vendor && subsystem && subsystemVendor && revision && singleFunction; }
     void fill(const PciIds& ids) const
     {
         *device = ids.device;
@@ -45,11 +45,13 @@ struct PciIdPointers {
 
 int readPciIds(int board, PciIds& ids)
 {
-    constexpr uint16_t NOTHING = 0, NO_DEVICE = 0xFFFF;
+    // A read operation without a reply from the device returns one of these values, but can report success
+    // nevertheless.
+    constexpr uint16_t NO_DATA = 0, NO_DEVICE = 0xFFFF;
     uint8_t config[PCI_CFG_SPACE_SIZE] = {};
     int status = KDL_ReadPciCfg(board, config, 0, sizeof config);
     const auto vendor = loadLe<uint16_t>(config + PCI_VENDOR_ID);
-    if (status == KDL_OK && (vendor == NOTHING || vendor == NO_DEVICE))
+    if (status == KDL_OK && (vendor == NO_DATA || vendor == NO_DEVICE))
         status = KDL_FAILED;
     if (status == KDL_OK)
         ids = {
@@ -67,7 +69,7 @@ int readPciIds(int board, PciIds& ids)
     return status;
 }
 
-// The inventory's, or while that does not know the board, those of the configuration space.
+// Gets the PCI ids from the inventory. If the inventory does not have them, reads them from the configuration space.
 static int findPciIds(int board, PciIds& ids)
 {
     int status = int(RizGetPciIds(board, &ids.device, &ids.vendor, &ids.subsystem, &ids.subsystemVendor, &ids.revision,
@@ -88,26 +90,26 @@ static int findPciIds(int board, PciIds& ids)
 int ReadHbaPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
                   uint8_t* revision, uint8_t* singleFunction)
 {
-    const PciIdPointers out{device, vendor, subsystem, subsystemVendor, revision, singleFunction};
-    if (!isFCorFCoEAdapterByBoardNum(board) || !out.complete())
+    const PciIdOutputs outputs{device, vendor, subsystem, subsystemVendor, revision, singleFunction};
+    if (!isFCorFCoEAdapterByBoardNum(board) || !outputs.isComplete())
         return -1;
     PciIds ids{};
     const int status = readPciIds(board, ids);
     if (status == KDL_OK)
-        out.fill(ids);
+        outputs.fill(ids);
     return status;
 }
 
 int GetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
               uint8_t* revision, uint8_t* singleFunction)
 {
-    const PciIdPointers out{device, vendor, subsystem, subsystemVendor, revision, singleFunction};
-    if (!out.complete())
+    const PciIdOutputs outputs{device, vendor, subsystem, subsystemVendor, revision, singleFunction};
+    if (!outputs.isComplete())
         return -1;
     PciIds ids{};
     const int status = findPciIds(board, ids);
     if (status == RM_STATUS_OK)
-        out.fill(ids);
+        outputs.fill(ids);
     return status;
 }
 
@@ -120,7 +122,7 @@ bool getOrReadPciIds(int board, PciIds& ids)
 // ---- Configuration space
 
 namespace {
-// Where a capability goes.
+// The place of a PCI capability in a PcieConfigRecord.
 struct Place {
     uint8_t capability;
     uint16_t offset;
@@ -131,25 +133,28 @@ struct ConfigSpace {
     const uint8_t* bytes;
     uint32_t size;
 
-    bool holds(uint32_t offset) const { return offset + sizeof(uint32_t) <= size; }
+    bool containsWord(uint32_t offset) const { return offset + sizeof(uint32_t) <= size; }
     uint32_t word(uint32_t offset) const { return loadLe<uint32_t>(bytes + offset); }
 };
 }  // namespace
 
-// Places in the record.
-static constexpr uint16_t FIRST_REGISTER = 64;
-static constexpr uint16_t EXPRESS = 148;
+// Offsets in a PcieConfigRecord.
+static constexpr uint16_t FIRST_DEVICE_REGISTER = 64;
+static constexpr uint16_t EXPRESS_CAPABILITY = 148;
 static constexpr Place CAPABILITIES[] = {
-    {PCI_CAP_ID_PM, 88, 8},   {PCI_CAP_ID_MSI, 96, 24},      {PCI_CAP_ID_MSIX, 120, 12},
-    {PCI_CAP_ID_VPD, 132, 8}, {PCI_CAP_ID_EXP, EXPRESS, 60},
+    {PCI_CAP_ID_PM, 88, 8},
+    {PCI_CAP_ID_MSI, 96, 24},
+    {PCI_CAP_ID_MSIX, 120, 12},
+    {PCI_CAP_ID_VPD, 132, 8},
+    {PCI_CAP_ID_EXP, EXPRESS_CAPABILITY, 60},
 };
 static constexpr Place EXTENDED_CAPABILITIES[] = {
     {PCI_EXT_CAP_ID_ERR, 256, 44},
     {PCI_EXT_CAP_ID_PWR, 300, 12},
 };
 
-// Copies the capability at the offset to its place, if it has one. What the adapter says of its lists may be wrong: a
-// capability that reaches beyond the end of the space is cut there.
+// Copies the capability at this offset into the record, if the record has a place for it. The offsets in the adapter's
+// list of capabilities can be wrong. So the copy ends at the end of the configuration space.
 template <size_t N>
 static void copyCapability(const Place (&places)[N], const ConfigSpace& space, uint32_t offset,
                            PcieConfigRecord* record)
@@ -165,7 +170,7 @@ static void copyCapabilities(const ConfigSpace& space, PcieConfigRecord* record)
 {
     constexpr int MAX_ENTRIES = 16;
     uint32_t offset = space.bytes[PCI_CAPABILITY_LIST];
-    for (int i = 0; i < MAX_ENTRIES && offset != 0 && space.holds(offset); ++i) {
+    for (int i = 0; i < MAX_ENTRIES && offset != 0 && space.containsWord(offset); ++i) {
         copyCapability(CAPABILITIES, space, offset, record);
         offset = space.bytes[offset + PCI_CAP_LIST_NEXT];
     }
@@ -175,7 +180,7 @@ static void copyExtendedCapabilities(const ConfigSpace& space, PcieConfigRecord*
 {
     constexpr int MAX_ENTRIES = 3839;
     uint32_t offset = PCI_CFG_SPACE_SIZE;
-    for (int i = 0; i < MAX_ENTRIES && offset != 0 && space.holds(offset); ++i) {
+    for (int i = 0; i < MAX_ENTRIES && offset != 0 && space.containsWord(offset); ++i) {
         copyCapability(EXTENDED_CAPABILITIES, space, offset, record);
         offset = PCI_EXT_CAP_NEXT(space.word(offset));
     }
@@ -190,12 +195,13 @@ int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config,
     if (length < PCI_CFG_SPACE_SIZE)
         return RM_STATUS_OK;
 
-    const uint32_t first = config[PCI_CAPABILITY_LIST];
-    if (first < PCI_STD_HEADER_SIZEOF)
+    const uint32_t firstCapability = config[PCI_CAPABILITY_LIST];
+    if (firstCapability < PCI_STD_HEADER_SIZEOF)
         return RM_STATUS_ERROR;
     const int bus = IsPCIExpressUsingBoardNum(board);
-    if ((bus == BUS_CASKEL || bus == BUS_PELLIX) && first > PCI_STD_HEADER_SIZEOF)
-        std::copy_n(config + PCI_STD_HEADER_SIZEOF, sizeof(uint32_t), record->bytes + FIRST_REGISTER);
+    // These adapters have a register of their own between the standard header and the first capability.
+    if ((bus == BUS_CASKEL || bus == BUS_PELLIX) && firstCapability > PCI_STD_HEADER_SIZEOF)
+        std::copy_n(config + PCI_STD_HEADER_SIZEOF, sizeof(uint32_t), record->bytes + FIRST_DEVICE_REGISTER);
     const ConfigSpace space{config, length};
     copyCapabilities(space, record);
     if (length >= sizeof record->bytes)
@@ -211,7 +217,7 @@ int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus)
     PcieConfigRecord record;
     const int status = CopyToPcieConfig(board, &record, config, sizeof config);
     if (status == RM_STATUS_OK)
-        *linkStatus = loadLe<uint32_t>(record.bytes + EXPRESS + PCI_EXP_LNKCTL);
+        *linkStatus = loadLe<uint32_t>(record.bytes + EXPRESS_CAPABILITY + PCI_EXP_LNKCTL);
     return status;
 }
 
@@ -219,18 +225,19 @@ int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus)
 
 static constexpr char DRIVER_DIR[] = "/sys/bus/pci/drivers/frfc";
 
-// The port name that a SCSI host of a PCI function tells, as sysfs writes names. Where it stands depends on the kernel.
-static std::string portNameOf(const fs::path& function, const std::string& host)
+// Reads the WWPN of a SCSI host as sysfs shows it, for example "0x10000002d0f00001". The path of the file depends on
+// the version of the kernel. Returns an empty text if there is no such file.
+static std::string readPortName(const fs::path& function, const std::string& host)
 {
-    const fs::path places[] = {
+    const fs::path paths[] = {
         function / host / "fc_host" / host / "port_name",
         function / host / ("fc_host:" + host) / "port_name",
         fs::path("/sys/class/fc_host") / host / "port_name",
         fs::path("/sys/class/scsi_host") / host / "port_name",
     };
     std::string name;
-    for (const fs::path& place : places)
-        if (readWholeFile(place.c_str(), name))
+    for (const fs::path& path : paths)
+        if (readWholeFile(path.c_str(), name))
             break;
     return name;
 }
@@ -239,7 +246,7 @@ static bool hasPort(const fs::path& function, const std::string& portName)
 {
     const auto names = listDirectory(function.c_str());
     return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
-        return name.starts_with("host") && portNameOf(function, name).starts_with(portName);
+        return name.starts_with("host") && readPortName(function, name).starts_with(portName);
     });
 }
 
@@ -259,9 +266,9 @@ int GetDomainNumUsingSysDir(HBA_NAME port)
 {
     char portName[19];
     snprintf(portName, sizeof portName, "0x%016llx", static_cast<unsigned long long>(loadBe<uint64_t>(port.wwn)));
-    for (const std::string& function : listDirectory(DRIVER_DIR))  // such as 0000:3b:00.1
+    for (const std::string& function : listDirectory(DRIVER_DIR))
         if (hasPort(fs::path(DRIVER_DIR) / function, portName))
-            return int(strtol(function.c_str(), nullptr, 16));
+            return int(strtol(function.c_str(), nullptr, 16));  // 0 in "0000:3b:00.1"
     return -1;
 }
 

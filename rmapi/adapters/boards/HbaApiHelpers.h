@@ -1,4 +1,4 @@
-// The SNIA Common HBA API as the distribution ships it; its header needs <time.h> before it.
+// Includes the SNIA Common HBA API, and converts its types. <hbaapi.h> needs <time.h>, but does not include it.
 #pragma once
 
 #include <time.h>
@@ -21,7 +21,8 @@ inline HBA_NAME toHbaName(const HBA_WWN& wwn)
     return name;
 }
 
-// Reads attributes; when the library only has old ones it fetches new ones first.
+// Calls read(). If the HBA API reports that its data are stale, refreshes them and calls read() once more. Returns the
+// status of the last call.
 template <typename Read>
 HBA_STATUS readWithRefresh(HBA_HANDLE handle, Read read)
 {

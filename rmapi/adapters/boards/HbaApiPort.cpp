@@ -3,7 +3,9 @@
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
 
-static bool areNamed(const HBA_PORTATTRIBUTES& attributes)
+static constexpr HBA_UINT32 FIRST_PORT = 0;  // each adapter of the HBA API has exactly one port
+
+static bool containPortName(const HBA_PORTATTRIBUTES& attributes)
 {
     return !(toHbaName(attributes.PortWWN) == HBA_NAME{});
 }
@@ -19,8 +21,9 @@ RM_STATUS readPortState(int board, uint32_t& state)
     const LocalAdapterHandle adapter(handle);
 
     HBA_PORTATTRIBUTES attributes{};
-    const HBA_STATUS result = readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &attributes); });
-    if (result != HBA_STATUS_OK && !(result == HBA_STATUS_ERROR_STALE_DATA && areNamed(attributes)))
+    const HBA_STATUS result =
+        readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, FIRST_PORT, &attributes); });
+    if (result != HBA_STATUS_OK && !(result == HBA_STATUS_ERROR_STALE_DATA && containPortName(attributes)))
         return RM_STATUS_ERROR;
     state = attributes.PortState;
     return RM_STATUS_OK;
@@ -45,7 +48,8 @@ PortSemaphore::~PortSemaphore()
     releaseHbaSemaphore(m_port);
 }
 
-HbaApiPort::HbaApiPort(const HBA_NAME& port, const char* caller, const char* separator) : m_adapter(port), m_separator(separator)
+HbaApiPort::HbaApiPort(const HBA_NAME& port, const char* caller, const char* separator)
+    : m_adapter(port), m_separator(separator)
 {
     if (m_adapter)
         m_semaphore.emplace(port, m_adapter.handle(), caller);
@@ -58,43 +62,49 @@ RM_STATUS HbaApiPort::status() const
     return *m_semaphore ? RM_STATUS_OK : RM_STATUS_ERROR_HBA_BUSY;
 }
 
+// The function isUsable() decides whether data are accepted that are still stale after the refresh.
 template <typename Read, typename Usable>
 RM_STATUS HbaApiPort::readWithRefresh(TracedExits exits, Read read, Usable isUsable)
 {
     HBA_STATUS status = read();
-    int exit = exits.first;
+    int exit = exits.firstReadFailed;
     if (status == HBA_STATUS_ERROR_STALE_DATA) {
         HBA_RefreshInformation(handle());
         status = read();
-        exit = status == HBA_STATUS_ERROR_STALE_DATA ? exits.unusable : exits.second;
+        exit = status == HBA_STATUS_ERROR_STALE_DATA ? exits.dataUnusable : exits.secondReadFailed;
         if (status == HBA_STATUS_ERROR_STALE_DATA && isUsable())
             status = HBA_STATUS_OK;
     }
-    m_semaphore->setTracedExit(status == HBA_STATUS_OK ? exits.first + 1 : exit, m_separator);
+    const int success = exits.firstReadFailed + 1;
+    m_semaphore->setTracedExit(status == HBA_STATUS_OK ? success : exit, m_separator);
     return status;
 }
 
 RM_STATUS HbaApiPort::read(HBA_ADAPTERATTRIBUTES& attributes)
 {
     return readWithRefresh(
-        {1, 1, 2}, [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, [] { return false; });
+        {.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2},
+        [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, [] { return false; });
 }
 
 RM_STATUS HbaApiPort::read(HBA_PORTATTRIBUTES& attributes)
 {
     return readWithRefresh(
-        {3, 3, 4}, [&] { return HBA_GetAdapterPortAttributes(handle(), 0, &attributes); }, [] { return true; });
+        {.secondReadFailed = 3, .dataUnusable = 3, .firstReadFailed = 4},
+        [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); }, [] { return true; });
 }
 
 RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 {
     return readWithRefresh(
-        {1, 2, 3}, [&] { return HBA_GetAdapterPortAttributes(handle(), 0, &attributes); },
-        [&] { return areNamed(attributes); });
+        {.secondReadFailed = 1, .dataUnusable = 2, .firstReadFailed = 3},
+        [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); },
+        [&] { return containPortName(attributes); });
 }
 
 RM_STATUS HbaApiPort::read(HBA_PORTSTATISTICS& statistics)
 {
     return readWithRefresh(
-        {1, 1, 2}, [&] { return HBA_GetPortStatistics(handle(), 0, &statistics); }, [] { return true; });
+        {.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2},
+        [&] { return HBA_GetPortStatistics(handle(), FIRST_PORT, &statistics); }, [] { return true; });
 }

@@ -1,4 +1,4 @@
-// A local port as the HBA API describes it, read under its semaphore.
+// Reads the attributes, the statistics and the state of a local port through the HBA API.
 #pragma once
 
 #include <cstdio>
@@ -6,11 +6,13 @@
 
 #include "rmapi/adapters/boards/BoardMap.h"
 
-// HBA_PORTSTATE_*. It takes no semaphore. After a failure the state is not known, and neither is it when all that the
-// HBA API has is stale data that do not even name the port.
+// Reads the state of a port (HBA_PORTSTATE_*), without its semaphore. Returns RM_STATUS_ERROR_INVALID_HANDLE if the
+// adapter cannot be opened, and RM_STATUS_ERROR if the HBA API does not list the port or has no usable data. Stale data
+// are usable if they contain the name of the port.
 RM_STATUS readPortState(int board, uint32_t& state);
 
-// Holds a port's semaphore, and traces each step under the caller's name. Callers without a handle give 0.
+// Holds the semaphore of a port. Traces each step with the name of the caller. The handle appears only in the trace; 0
+// means that the caller has none.
 class PortSemaphore {
 public:
     PortSemaphore(const HBA_NAME& port, HBA_HANDLE handle, const char* caller);
@@ -19,8 +21,11 @@ public:
     PortSemaphore& operator=(const PortSemaphore&) = delete;
 
     explicit operator bool() const { return m_isHeld; }
-    // Callers that can leave at several places tell which one it is, as "(5)".
-    void setTracedExit(int number, const char* separator) { snprintf(m_exit, sizeof m_exit, "%s(%d)", separator, number); }
+    // Adds a number to the trace of the release, such as "(5)". It shows at which place the caller has returned.
+    void setTracedExit(int number, const char* separator)
+    {
+        snprintf(m_exit, sizeof m_exit, "%s(%d)", separator, number);
+    }
 
 private:
     HBA_NAME m_port;
@@ -29,26 +34,31 @@ private:
     bool m_isHeld;
 };
 
-// Reads through the HBA API what it tells of a port, and holds the port's semaphore for as long as this object lives.
-// Data that the HBA API calls stale are read once more, after a refresh.
+// Reads the data of a port through the HBA API. Holds the semaphore of the port during the lifetime of the object. If
+// the HBA API reports that its data are stale, refreshes them and reads them once more.
 class HbaApiPort {
 public:
+    // The parameters caller and separator appear only in traces; see PortSemaphore.
     HbaApiPort(const HBA_NAME& port, const char* caller, const char* separator = "");
 
-    RM_STATUS status() const;  // 0, 72 no such port, 64 busy
+    // Returns RM_STATUS_ERROR_NOT_FOUND if the HBA API does not list the port, and RM_STATUS_ERROR_HBA_BUSY if the
+    // semaphore could not be acquired. The other functions may be called only if the status is RM_STATUS_OK.
+    RM_STATUS status() const;
     HBA_HANDLE handle() const { return m_adapter.handle(); }
 
-    // 0 or the HBA API's status. Port attributes and statistics are taken also when they stay stale.
-    RM_STATUS read(HBA_ADAPTERATTRIBUTES& attributes);
-    RM_STATUS read(HBA_PORTATTRIBUTES& attributes);       // behind those of the adapter
-    RM_STATUS readNamed(HBA_PORTATTRIBUTES& attributes);  // stale ones only when they name the port
-    RM_STATUS read(HBA_PORTSTATISTICS& statistics);
+    // These functions return RM_STATUS_OK, or the status of the HBA API. They differ if the data are still stale after
+    // the refresh:
+    RM_STATUS read(HBA_ADAPTERATTRIBUTES& attributes);    // fails
+    RM_STATUS read(HBA_PORTATTRIBUTES& attributes);       // accepts the stale data
+    RM_STATUS read(HBA_PORTSTATISTICS& statistics);       // accepts the stale data
+    RM_STATUS readNamed(HBA_PORTATTRIBUTES& attributes);  // accepts stale data that contain the name of the port
 
 private:
-    // The numbers under which traces tell why a read failed: at its second attempt, with stale data that cannot be
-    // used, at its first attempt. One that succeeds has the number behind the last.
+    // Numbers for the trace, which show how a read operation has ended.
     struct TracedExits {
-        int second, unusable, first;
+        int secondReadFailed;
+        int dataUnusable;     // still stale after the refresh
+        int firstReadFailed;  // the next number means success
     };
     template <typename Read, typename Usable>
     RM_STATUS readWithRefresh(TracedExits exits, Read read, Usable isUsable);

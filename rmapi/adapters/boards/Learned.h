@@ -1,8 +1,8 @@
-// What an adapter tells once, and is asked for again until it has told it:
+// Stores a value that is read from an adapter only once. If reading fails, the next caller tries again:
 //
-//     Answer<PciIds> Ids() { return m_ids.ask([&](PciIds& ids) { return readIds(m_board, ids); }); }
+//     ReadResult<PciIds> Ids() { return m_ids.getOrRead([&](PciIds& ids) { return readIds(m_board, ids); }); }
 //
-//     const Answer<PciIds> ids = port.Ids();
+//     const ReadResult<PciIds> ids = port.Ids();
 //     if (!ids)
 //         return ids.status;
 #pragma once
@@ -15,7 +15,7 @@
 
 template <typename T>
 struct ReadResult {
-    const T* value = nullptr;  // null: it could not be read just now
+    const T* value = nullptr;  // null if reading has failed; status then says why
     RM_STATUS status = RM_STATUS_OK;
 
     explicit operator bool() const { return value; }
@@ -23,7 +23,7 @@ struct ReadResult {
     const T* operator->() const { return value; }
 };
 
-// The first value that is read stays as it is until the end, so threads look at it without a lock.
+// The first value that has been read successfully does not change any more. So threads can use it without a lock.
 template <typename T>
 class CachedValue {
 public:
@@ -32,9 +32,11 @@ public:
     CachedValue(const CachedValue&) = delete;
     CachedValue& operator=(const CachedValue&) = delete;
 
-    const T* getIfCached() const { return m_value.load(std::memory_order_acquire); }  // null while it is not
+    // Returns null if the value has not been read yet.
+    const T* getIfCached() const { return m_value.load(std::memory_order_acquire); }
 
-    // What is known, or else what read(value) finds out. Only a success is kept. Several threads may read at once.
+    // Returns the stored value. If there is none, calls read(value), and stores the value if read() returns
+    // RM_STATUS_OK. Several threads can call read() at the same time; all of them get the value that is stored first.
     template <typename Read>
     ReadResult<T> getOrRead(Read read)
     {
@@ -43,21 +45,26 @@ public:
         auto fresh = std::make_unique<T>();
         if (const RM_STATUS failed = read(*fresh))
             return {nullptr, failed};
-        const T* first = nullptr;
-        if (m_value.compare_exchange_strong(first, fresh.get(), std::memory_order_acq_rel))
-            first = fresh.release();
-        return {first};
+        const T* stored = nullptr;  // receives the value of another thread that was faster
+        if (m_value.compare_exchange_strong(stored, fresh.get(), std::memory_order_acq_rel))
+            stored = fresh.release();
+        return {stored};
     }
 
-    void clear() { delete m_value.exchange(nullptr); }  // when nobody else uses it
+    // Deletes the value. The caller makes sure that no other thread still uses it.
+    void clear() { delete m_value.exchange(nullptr); }
 
 private:
     std::atomic<const T*> m_value{nullptr};
 };
 
-// Asks an adapter for what not every firmware knows. question() sends a command and gives its status. Firmware differs
-// in how it refuses what it does not know, so a refusal counts as "no" when it is one of those statuses, or comes three
-// times running. An adapter that does not answer has not said "no": its status, and nothing is known.
+// Finds out whether an adapter supports a command. Calls sendCommand(), which sends the command and returns its status.
+//
+// Firmware rejects unknown commands with different codes. So the command counts as not supported if its status is one
+// of RM_STATUS_ERROR_..._NOT_SUPPORTED, or if the adapter rejects it three times.
+//
+// Returns RM_STATUS_OK and the result in isSupported. If the adapter does not reply, returns the reason, such as
+// RM_STATUS_ERROR_MAILBOX_BUSY. Then it is still unknown whether the adapter supports the command.
 template <typename SendCommand>
 [[nodiscard]] RM_STATUS checkCommandSupport(bool& isSupported, SendCommand sendCommand)
 {
@@ -68,8 +75,8 @@ template <typename SendCommand>
         isSupported = status == RM_STATUS_OK;
         if (isSupported)
             return RM_STATUS_OK;
-        if (const RM_STATUS silence = getNoResponseStatus())
-            return silence;
+        if (const RM_STATUS noResponse = getNoResponseStatus())
+            return noResponse;
         if (status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_HW_NOT_SUPPORTED ||
             status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
             return RM_STATUS_OK;

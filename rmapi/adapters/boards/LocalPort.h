@@ -1,5 +1,5 @@
-// What the functions of the common local layer do before they talk to a port: ask whether it has the feature, find its
-// board, take its semaphore.
+// Steps with which most functions for local ports begin: check that the port supports a feature, find its board number,
+// and acquire its semaphore.
 #pragma once
 
 #include <cstring>
@@ -10,19 +10,24 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
-// 251: the port says that it lacks the feature; where nothing is known of it, the adapter itself has to answer. 190: it
-// has no board here.
+// Finds the board number of a port that may support a feature (FEATURE_* in RmAttributes.h). Returns
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the feature, and RM_STATUS_ERROR_NOT_DOVOVE_PORT if
+// it is not a local port.
+//
+// If it is unknown whether the port supports the feature, the function succeeds. Then the adapter rejects the command
+// that the caller sends.
 inline RM_STATUS findBoardWithFeature(uint32_t feature, const HBA_NAME& port, int& board)
 {
+    constexpr uint32_t SUPPORTED = 1;
     uint32_t value = 0;
-    if (_IntGetHBAFeature(port, feature, &value) == RM_STATUS_OK && value != 1)
+    if (_IntGetHBAFeature(port, feature, &value) == RM_STATUS_OK && value != SUPPORTED)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     board = RizGetBoardNumber(&port);
     return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;
 }
 
-// For what nobody may take for missing while the port cannot be asked: 0 when it has the feature, the given status when
-// it lacks it, or why that cannot be told.
+// Checks that a port supports a feature (FEATURE_* in RmAttributes.h). Returns RM_STATUS_OK if it does, and
+// statusIfMissing if it does not. If this is unknown, for example because the adapter is busy, returns the reason.
 inline RM_STATUS requireFeature(uint32_t feature, const HBA_NAME& port,
                                 RM_STATUS statusIfMissing = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
 {
@@ -31,32 +36,34 @@ inline RM_STATUS requireFeature(uint32_t feature, const HBA_NAME& port,
     return failed || isSupported ? failed : statusIfMissing;
 }
 
-// The ports with the serial number of this one, itself too, by board number. No adapter is asked.
+// Lists the board numbers of all ports that have the same serial number as the given port, including this port itself.
+// The serial numbers come from the inventory, so no command is sent to an adapter.
 inline RM_STATUS findBoardsOfAdapter(int board, std::vector<int>& boards)
 {
-    char own[64], other[64];
-    if (const RM_STATUS failed = RizGetFCAttrStringByBoardNum(board, SerialNumber, own, sizeof own))
+    char ownSerial[64], otherSerial[64];
+    if (const RM_STATUS failed = RizGetFCAttrStringByBoardNum(board, SerialNumber, ownSerial, sizeof ownSerial))
         return failed;
-    for (int each = 0; each < int(RizGetDovoveBoardCount()); ++each)
-        if (RizGetFCAttrStringByBoardNum(each, SerialNumber, other, sizeof other) == RM_STATUS_OK &&
-            !strcmp(own, other))
-            boards.push_back(each);
+    for (int other = 0; other < int(RizGetDovoveBoardCount()); ++other)
+        if (RizGetFCAttrStringByBoardNum(other, SerialNumber, otherSerial, sizeof otherSerial) == RM_STATUS_OK &&
+            !strcmp(ownSerial, otherSerial))
+            boards.push_back(other);
     return RM_STATUS_OK;
 }
 
-// The port's semaphore for one call, traced under the call's name.
+// Holds the semaphore of a port for the duration of one function, whose name appears in the trace.
 class PortLock : public AdapterLock {
 public:
-    PortLock(int board, const char* call) : AdapterLock(traceAcquisition(board, call))
+    PortLock(int board, const char* function) : AdapterLock(traceAcquisition(board, function))
     {
         if (!*this)
-            trace(TRACE_SEMAPHORE, "%s: error, unable to acquire HBA semaphore ", call);
+            trace(TRACE_SEMAPHORE, "%s: error, unable to acquire HBA semaphore ", function);
     }
 
 private:
-    static int traceAcquisition(int board, const char* call)
+    // Returns the board number, so that the constructor can write the trace before it acquires the semaphore.
+    static int traceAcquisition(int board, const char* function)
     {
-        trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphoreByBoardNumber", call);
+        trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphoreByBoardNumber", function);
         return board;
     }
 };

@@ -22,57 +22,63 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-struct ShownPort {
-    int host = -1;          // its number in /sys
-    HBA_NAME name{};        // may come late
-    uint32_t function = 0;  // the inode of its PCI function's directory
+// A port in /sys/class/fc_host.
+struct SysfsPort {
+    int host = -1;          // the number in the name of its folder
+    HBA_NAME name{};        // zero if the kernel does not know the name yet
+    uint32_t function = 0;  // identifies the PCI function: the inode of its folder
 };
 
+// The port that had a board number when the board map was built, and the result of the last check.
 struct Owner {
-    HBA_NAME port{}, lastName{};  // at the start, and as the driver told it last
-    ShownPort shown;              // by the kernel, when it last did
-    bool isAnother = false;       // the last answer
-    uint64_t events = 0;          // the kernel's count of device events when the port was surely there
-    // Otherwise it is asked again after some time, as a driver may take long to tell nothing, or after the next event.
-    uint64_t pauseEvents = 0;
+    HBA_NAME originalName{};          // the WWPN when the map was built
+    HBA_NAME lastName{};              // the WWPN that the driver has last reported for this port
+    SysfsPort sysfsPort;              // the last known entry of the port in sysfs
+    bool isReplaced = false;          // the number now belongs to another port
+    uint64_t eventsWhenVerified = 0;  // countDeviceEvents() at the last check that has found the port
+
+    // If a check has not found the port, the next check waits until pauseEnd, because a driver can need a long time to
+    // reply. It does not wait if countDeviceEvents() has changed since then.
+    uint64_t eventsAtPause = 0;
     Clock::time_point pauseEnd;
 };
 
 Owner gOwners[MAX_BOARDS];
-std::mutex gOwnerLocks[MAX_BOARDS];  // each port's own, as one may be silent
+std::mutex
+    gOwnerLocks[MAX_BOARDS];  // one lock for each board, because a check can take long if the port does not reply
 const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     for (std::mutex& lock : gOwnerLocks)
         new (&lock) std::mutex;
 });
 
-std::optional<ShownPort> readShownPort(int host)
+std::optional<SysfsPort> readSysfsPort(int host)
 {
     const std::string path = "/sys/class/fc_host/host" + std::to_string(host);
     struct stat function;
     if (stat((path + "/device/..").c_str(), &function) != 0)
         return {};
-    ShownPort port{.host = host, .function = uint32_t(function.st_ino)};
+    SysfsPort port{.host = host, .function = uint32_t(function.st_ino)};
     char text[32];
     if (readSysfsNode((path + "/port_name").c_str(), text, sizeof text) == 0)
         strWwn2HbaName(&port.name, text);
     return port;
 }
 
-std::vector<ShownPort> readShownPorts()
+std::vector<SysfsPort> readSysfsPorts()
 {
-    std::vector<ShownPort> ports;
+    std::vector<SysfsPort> ports;
     for (const std::string& entry : listDirectory("/sys/class/fc_host"))
         if (int host; sscanf(entry.c_str(), "host%d", &host) == 1)
-            if (const auto port = readShownPort(host))
+            if (const auto port = readSysfsPort(host))
                 ports.push_back(*port);
     return ports;
 }
 
-// Nothing when there is no port of this name, or two.
-std::optional<ShownPort> findPort(const std::vector<ShownPort>& ports, const HBA_NAME& name)
+// Finds the port with this name. Returns nothing if there is no such port, or more than one.
+std::optional<SysfsPort> findPort(const std::vector<SysfsPort>& ports, const HBA_NAME& name)
 {
-    std::optional<ShownPort> found;
-    for (const ShownPort& port : ports) {
+    std::optional<SysfsPort> found;
+    for (const SysfsPort& port : ports) {
         if (!(port.name == name))
             continue;
         if (found)
@@ -82,36 +88,44 @@ std::optional<ShownPort> findPort(const std::vector<ShownPort>& ports, const HBA
     return found;
 }
 
-// Nothing when it is not known yet.
-std::optional<bool> isAnother(Owner& owner, const HBA_NAME& now)
+// Returns true if the board number now belongs to another port. The parameter currentName is the WWPN that the driver
+// reports for the number. Returns nothing if the owner is not known yet; see the table in NumberOwners.h.
+std::optional<bool> isNowAnotherPort(Owner& owner, const HBA_NAME& currentName)
 {
-    const auto isOwn = [&](const ShownPort& port) { return port.name == now && port.function == owner.shown.function; };
-    if (const auto port = readShownPort(owner.shown.host); port && isOwn(*port))  // saves reading them all
+    const auto isSamePort = [&](const SysfsPort& port) {
+        return port.name == currentName && port.function == owner.sysfsPort.function;
+    };
+    // Usually the port still has the same entry in sysfs. Then it is not necessary to read all entries.
+    if (const auto port = readSysfsPort(owner.sysfsPort.host); port && isSamePort(*port))
         return false;
-    const std::vector<ShownPort> ports = readShownPorts();
-    if (const auto own = std::ranges::find_if(ports, isOwn); own != ports.end()) {
-        owner.shown = *own;
+    const std::vector<SysfsPort> ports = readSysfsPorts();
+    if (const auto samePort = std::ranges::find_if(ports, isSamePort); samePort != ports.end()) {
+        owner.sysfsPort = *samePort;
         return false;
     }
-    if (now == owner.port) {  // at a new function when it was pulled and plugged in again
-        owner.shown = findPort(ports, now).value_or(owner.shown);
+    if (currentName == owner.originalName) {  // an adapter that was removed and inserted again has a new PCI function
+        owner.sysfsPort = findPort(ports, currentName).value_or(owner.sysfsPort);
         return false;
     }
-    const bool isShown = std::ranges::any_of(ports, [&](const ShownPort& port) { return port.name == now; });
-    return isShown && owner.shown.function ? std::optional(true) : std::nullopt;
+    const bool isInSysfs = std::ranges::any_of(ports, [&](const SysfsPort& port) { return port.name == currentName; });
+    return isInSysfs && owner.sysfsPort.function ? std::optional(true) : std::nullopt;
 }
 
 }  // namespace
 
 void recordBoardOwners(uint64_t events)
 {
-    const std::vector<ShownPort> ports = readShownPorts();
+    const std::vector<SysfsPort> ports = readSysfsPorts();
     for (int board = 0; board < MAX_BOARDS; ++board) {
         const std::lock_guard lock(gOwnerLocks[board]);
         const HBA_NAME& port = _gBoardNumberMap[board].wwpn;
-        const std::optional<ShownPort> shown = findPort(ports, port);
+        const std::optional<SysfsPort> sysfsPort = findPort(ports, port);
         gOwners[board] = {
-            .port = port, .lastName = port, .shown = shown.value_or(ShownPort{}), .events = shown ? events : 0};
+            .originalName = port,
+            .lastName = port,
+            .sysfsPort = sysfsPort.value_or(SysfsPort{}),
+            .eventsWhenVerified = sysfsPort ? events : 0,
+        };
     }
 }
 
@@ -121,23 +135,26 @@ bool verifyBoardOwner(int board)
     const std::lock_guard lock(gOwnerLocks[board]);
     Owner& owner = gOwners[board];
     const Clock::time_point begin = Clock::now();
-    if ((events && events == owner.events) || (events == owner.pauseEvents && begin < owner.pauseEnd))
-        return !owner.isAnother;
-    HBA_NAME now;
-    const bool isTold = readPortWwn(board, now) == KDL_OK;
-    const std::optional<bool> another = isTold ? isAnother(owner, now) : std::nullopt;
-    if (another && *another && !owner.isAnother)
+    // Without new device events, the last result is still valid.
+    if ((events && events == owner.eventsWhenVerified) || (events == owner.eventsAtPause && begin < owner.pauseEnd))
+        return !owner.isReplaced;
+    HBA_NAME currentName;
+    const bool hasName = readPortWwn(board, currentName) == KDL_OK;
+    const std::optional<bool> isReplaced = hasName ? isNowAnotherPort(owner, currentName) : std::nullopt;
+    if (isReplaced && *isReplaced && !owner.isReplaced)
         LogMessage2(LogFp, "Board %d has become another port, and its former one is not found any more", board);
-    owner.isAnother = another.value_or(owner.isAnother);
-    if (isTold && !owner.isAnother)
-        owner.lastName = now;
-    if (another == false && owner.shown.function) {  // last, as another thread may fork meanwhile
-        owner.events = events;
+    owner.isReplaced = isReplaced.value_or(owner.isReplaced);
+    if (hasName && !owner.isReplaced)
+        owner.lastName = currentName;
+    // Store the number of events last. If another thread forks before this, the child process repeats the check.
+    if (isReplaced == false && owner.sysfsPort.function) {
+        owner.eventsWhenVerified = events;
     } else {
-        owner.pauseEvents = events;
-        owner.pauseEnd = Clock::now() + 10 * (Clock::now() - begin);
+        constexpr int PAUSE_FACTOR = 10;  // the pause is ten times as long as the check
+        owner.eventsAtPause = events;
+        owner.pauseEnd = Clock::now() + PAUSE_FACTOR * (Clock::now() - begin);
     }
-    return !owner.isAnother;
+    return !owner.isReplaced;
 }
 
 HBA_NAME getLastPortWwn(int board)
@@ -149,16 +166,16 @@ HBA_NAME getLastPortWwn(int board)
 uint32_t getLastPciFunction(int board)
 {
     const std::lock_guard lock(gOwnerLocks[board]);
-    return gOwners[board].shown.function;
+    return gOwners[board].sysfsPort.function;
 }
 
 uint32_t findPciFunction(const HBA_NAME& port)
 {
-    return findPort(readShownPorts(), port).value_or(ShownPort{}).function;
+    return findPort(readSysfsPorts(), port).value_or(SysfsPort{}).function;
 }
 
 bool isPciFunctionGone(uint32_t function)
 {
-    const std::vector<ShownPort> ports = readShownPorts();
-    return !ports.empty() && std::ranges::find(ports, function, &ShownPort::function) == ports.end();
+    const std::vector<SysfsPort> ports = readSysfsPorts();
+    return !ports.empty() && std::ranges::find(ports, function, &SysfsPort::function) == ports.end();
 }

@@ -1,28 +1,35 @@
-// Whether a board number still belongs to the port that had it when the board map was built.
+// Checks whether a board number still belongs to the port that had this number when the board map was built.
 //
-// The driver numbers the ports, and does so anew when an adapter comes or goes or the driver itself is loaded again.
-// The port's name alone does not tell, as ports are renamed. So a port is known by its PCI function, which the kernel
-// shows beside its name. What the driver names under the number now is
+// The driver numbers the ports. It numbers them again when an adapter is added or removed, and when the driver is
+// loaded again. The WWPN is not enough to identify a port, because it can be changed. So a port is identified by its
+// PCI function: sysfs shows the WWPN of each PCI function. The check reads the WWPN that the driver now reports for the
+// board number, and looks it up in sysfs:
 //
-//     the same port      by its former name, or by a name that the kernel shows at the port's own function
-//     another port       by a name that the kernel shows at other functions only
-//     not known yet      while the driver tells no name, the kernel shows it nowhere, or has never shown the port's own
-//                        function: then the last answer holds
+//     same port        The WWPN has not changed, or sysfs shows it for the PCI function of the port.
+//     another port     Sysfs shows the WWPN only for other PCI functions.
+//     not known yet    The driver reports no WWPN, sysfs does not contain it, or sysfs has never shown the PCI function
+//                      of the port. Then the result of the previous check remains valid.
 //
-// An adapter that takes the slot of another one is a new function to the kernel.
+// An adapter that replaces another one in the same slot gets a new entry in sysfs, and so counts as another port.
 #pragma once
 
 #include <cstdint>
 
 #include "RmTypes.h"
 
-void recordBoardOwners(uint64_t events);  // as the map has them, which was built after that count of device events (Sysfs.h)
+// Stores the port of each board number, as the new board map contains it. The parameter events is the value of
+// countDeviceEvents() (Sysfs.h) before the map was built.
+void recordBoardOwners(uint64_t events);
 
-// Of a board below 256.
+// Returns true if the board number still belongs to the same port. The three functions below accept only the boards of
+// the map: 0 to 255.
 bool verifyBoardOwner(int board);
-HBA_NAME getLastPortWwn(int board);  // what its port was last known by, or zero
+// Returns the last known WWPN of the port that had this number in the board map, or zero if its name was never read.
+HBA_NAME getLastPortWwn(int board);
+// Returns the last known PCI function of this port; see findPciFunction().
 uint32_t getLastPciFunction(int board);
 
-// What tells PCI functions apart; 0: not known.
-uint32_t findPciFunction(const HBA_NAME& port);  // where the kernel shows this name now
-bool isPciFunctionGone(uint32_t function);     // the kernel shows ports, but none there
+// Returns a number that identifies the PCI function with this WWPN in sysfs, or 0 if the WWPN is not found.
+uint32_t findPciFunction(const HBA_NAME& port);
+// Returns true if sysfs contains ports, but none with this PCI function.
+bool isPciFunctionGone(uint32_t function);

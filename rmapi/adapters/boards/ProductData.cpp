@@ -1,7 +1,11 @@
-// An adapter's vital product data, from wherever its family keeps them.
+// Reads the vital product data (VPD) of an adapter, and converts them into entries. The family of the adapter
+// determines where the data are stored.
 //
-// Raw data are resources: a tag, a length of 16 bits and the content, which for two of them is a row of keywords. What
-// callers get is one row of entries (2 bytes keyword, 1 byte length, the text) that ends with a zero byte.
+// The raw data have the format of the PCI specification. They consist of resources. Each resource has a tag of 1 byte,
+// a length of 2 bytes, and its content. The content of two resources is a list of keywords with their data.
+//
+// The converted data are a single list of entries. Each entry has a keyword of 2 bytes, a length of 1 byte, and the
+// text. A zero byte ends the list.
 #include "rmapi/adapters/boards/ProductData.h"
 
 #include <algorithm>
@@ -22,7 +26,7 @@
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/cna/iscsi/Iscsi.h"
 
-// ---- From resources to entries
+// ---- Conversion of raw data into entries
 
 namespace {
 
@@ -34,13 +38,14 @@ public:
 
     std::vector<uint8_t> run()
     {
-        while (takeResource()) {
+        while (convertResource()) {
         }
         return m_out;
     }
 
 private:
-    bool takeResource()
+    // These functions return false at the end of the data.
+    bool convertResource()
     {
         const uint8_t tag = m_in.u8();
         const uint16_t length = m_in.u16le();
@@ -49,20 +54,20 @@ private:
                 add({IDENTIFIER, IDENTIFIER}, m_in.text(length), uint8_t(length));
                 return m_in.ok();
             case READ_ONLY:
-                return takeKeywords(m_in.position() + length);
+                return convertKeywords(m_in.position() + length);
             case READ_WRITE:
-                return takeFirstKeyword();
+                return convertFirstKeyword();
             default:
                 return false;
         }
     }
 
-    bool takeKeywords(size_t end)
+    bool convertKeywords(size_t end)
     {
         while (m_in.position() < end) {
             const auto keyword = m_in.raw<Keyword>();
             if (!m_in.ok() || keyword.text[0] == 0 || (keyword.text[0] == 'R' && keyword.text[1] == 'V'))
-                break;  // RV is a checksum, and what follows it room
+                break;  // RV is the checksum, and only unused bytes follow
             const uint8_t length = m_in.u8();
             add(keyword, m_in.text(length), length);
         }
@@ -70,10 +75,11 @@ private:
         return m_in.ok();
     }
 
-    // As hexadecimal bytes.
-    bool takeFirstKeyword()
+    // Converts the data of the keyword into hexadecimal digits.
+    bool convertFirstKeyword()
     {
-        constexpr size_t DIGITS = 3, MAX_BYTES = 255 / DIGITS;
+        constexpr size_t CHARACTERS_PER_BYTE = 3;  // two digits and a blank
+        constexpr size_t MAX_BYTES = 255 / CHARACTERS_PER_BYTE;
         const auto keyword = m_in.raw<Keyword>();
         const uint8_t length = m_in.u8();
         const uint8_t* data = m_in.take(length);
@@ -93,8 +99,8 @@ private:
     void add(Keyword keyword, std::string text, uint8_t length)
     {
         if (!m_in.ok())
-            return;                                 // the entry is cut off
-        text.resize(std::max<uint8_t>(length, 1));  // an empty one would end the row
+            return;                                 // the raw data end within this entry
+        text.resize(std::max<uint8_t>(length, 1));  // a reader would take an empty entry for the end of the list
         m_out.insert(m_out.end(), {keyword.text[0], keyword.text[1], uint8_t(text.size())});
         m_out.insert(m_out.end(), text.begin(), text.end());
     }
@@ -105,23 +111,25 @@ private:
 
 }  // namespace
 
-// Some adapters hand the data out as numbers of 32 bits.
-static void restoreOrder(uint8_t* data, uint32_t length)
+// Some adapters return the data as 32-bit numbers, so that each group of four bytes is in the wrong order. Corrects the
+// order if the first tag is at the end of the first group.
+static void restoreByteOrder(uint8_t* data, uint32_t length)
 {
     if (length >= 4 && data[0] != IDENTIFIER && data[3] == IDENTIFIER)
         SwapDataBlock(data, data, length);
 }
 
-// length: that of the raw data, and afterwards that of the entries when they are longer.
+// Replaces the raw data in the buffer by the entries. Before the call, length is the length of the raw data. After the
+// call, it is the length of the entries if they are longer than the raw data; otherwise it is unchanged.
 static RM_STATUS convertVpd(uint8_t* data, uint32_t& length, uint32_t capacity)
 {
     if (length > RM_VPD_SIZE)
         return RM_STATUS_ERROR_PARAM_VALUE;
-    restoreOrder(data, length);
+    restoreByteOrder(data, length);
     if (length == 0 || data[0] != IDENTIFIER)
         return RM_STATUS_ERROR_INVALID_TAG;
     std::vector<uint8_t> entries = Converter(data, length).run();
-    entries.push_back(0);  // a row that fills the buffer would lead its reader beyond it
+    entries.push_back(0);  // without this zero, a reader would continue beyond the end of a full buffer
     if (entries.size() > std::min<uint32_t>(capacity, RM_VPD_SIZE))
         return RM_STATUS_ERROR_SMALL_BUFFER;
     std::fill_n(data, length, 0);
@@ -138,15 +146,16 @@ RM_STATUS CRM_ConvertVPD(uint8_t* data, int length)
 
 const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keySize, uint8_t* data, uint32_t dataSize)
 {
-    constexpr uint32_t HEAD = 3, MIN_DATA_SIZE = 256;
-    if (keySize <= HEAD || dataSize < MIN_DATA_SIZE || position[0] == 0 || position[2] == 0)
+    constexpr uint32_t KEY_SIZE = 2, HEADER_SIZE = 3, MIN_DATA_SIZE = 256;
+    const uint8_t* header = position;  // the key and the length
+    if (keySize <= HEADER_SIZE || dataSize < MIN_DATA_SIZE || header[0] == 0 || header[KEY_SIZE] == 0)
         return nullptr;
-    const uint8_t length = position[2];
+    const uint8_t length = header[KEY_SIZE];
     std::fill_n(key, keySize, 0);
     std::fill_n(data, dataSize, 0);
-    std::copy_n(position, 2, key);
-    std::copy_n(position + HEAD, length, data);
-    return position + HEAD + length;
+    std::copy_n(header, KEY_SIZE, key);
+    std::copy_n(position + HEADER_SIZE, length, data);
+    return position + HEADER_SIZE + length;
 }
 
 // ---- Reading
@@ -154,7 +163,7 @@ const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keyS
 static RM_STATUS readRegionThroughDriver(int board, uint8_t* data, uint32_t& length)
 {
     constexpr int TRIES = 3;
-    constexpr uint32_t PAUSE = 200'000;
+    constexpr uint32_t PAUSE = 200'000;  // in microseconds
     for (int i = 0; i < TRIES; ++i) {
         if (i > 0)
             riz_usleep(PAUSE);
@@ -182,6 +191,7 @@ static RM_STATUS readRawVpd(const HBA_NAME& port, int board, uint8_t* data, uint
     if (isDirezovFCBoard(family) || isZevudeBoard(family))
         return FFS_ReadVPD(board, "/vpd/fc_pf.vpd", data, RM_VPD_SIZE, &length);
 
+    // An adapter that has stopped because it is too hot would not reply to the next command.
     uint32_t temperature = 0;
     if (GetBoardTemp(board, &temperature) == RM_STATUS_ERROR_HBA_OVERHEAT)
         return RM_STATUS_ERROR_HBA_OVERHEAT;

@@ -1,23 +1,31 @@
-// An adapter's vital product data (VPD).
+// Reads the vital product data (VPD) of adapters, and converts them into the entries that the public API returns; see
+// RmProductData.h.
 #pragma once
 
 #include "RmProductData.h"
 
-// As CRM_GetVPD, without asking whether the port has any. 7 leaves the length alone.
+// Reads the VPD of a port's adapter, like CRM_GetVPD(), but does not check first whether the port has any. Before the
+// call, *length is the size of the buffer; after the call, the length of the data. If the buffer is too small for the
+// raw data, returns RM_STATUS_ERROR_MORE_DATA and does not change *length.
 RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
-RM_API RM_STATUS CRM_ConvertVPD(uint8_t* data, int length);  // raw VPD to entries of key, length and data, in place
+// Replaces raw VPD by entries that consist of key, length and data.
+RM_API RM_STATUS CRM_ConvertVPD(uint8_t* data, int length);
+// Copies the entry at this position, and returns the position of the next one. Returns null at the end of the entries,
+// or if key has less than 4 bytes or data less than 256.
 const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keySize, uint8_t* data, uint32_t dataSize);
 
-// ---- The field-replaceable unit
+// ---- Field-replaceable unit (FRU)
 
+// A field in the FRU image, which the adapter stores. Each field becomes an entry of the converted data.
 struct FruField {
     char key[2];
     uint8_t length;
-    uint16_t offset;  // in the image that adapters keep
-    bool hasHalvesExchanged = false;
+    uint16_t offset;                  // in the image
+    bool hasHalvesExchanged = false;  // the image contains the second half of the text before the first half
 };
-constexpr FruField FRU_FIRMWARE = {{'F', 'W'}, 36, 1030};  // that of a second chip stands behind it
-// In the order of their entries.
+// The firmware version. If the adapter has a second chip, the version of that chip follows in the image.
+constexpr FruField FRU_FIRMWARE = {{'F', 'W'}, 36, 1030};
+// The fields, in the order of the entries.
 constexpr FruField FRU_FIELDS[] = {
     {{'P', 'A'}, 128, 270}, {{'S', 'N'}, 12, 84, true}, {{'P', 'N'}, 12, 60},
     {{'M', 'N'}, 4, 96},    {{'D', 'M'}, 4, 107},       {{'U', 'U'}, 16, 159},
@@ -25,14 +33,21 @@ constexpr FruField FRU_FIELDS[] = {
     FRU_FIRMWARE,
 };
 
-// The entries of an image, and zeros behind them. length: the room, then RM_FRU_VPD_SIZE; 29 when it is less.
+// Converts an FRU image into entries, and fills the rest of the buffer with zeros. Before the call, *length is the size
+// of the buffer; after the call, it is RM_FRU_VPD_SIZE. Returns RM_STATUS_ERROR_SMALL_BUFFER if the buffer is smaller
+// than RM_FRU_VPD_SIZE.
 RM_STATUS convertFruImage(const uint8_t (&image)[RM_VPD_SIZE], uint8_t* buffer, uint32_t* length);
-RM_API RM_STATUS CRM_ConvertFRUVPD(uint8_t* buffer, uint32_t* length);  // in place; 4 for a null pointer
+// Like convertFruImage(), but the buffer also contains the image before the call.
+RM_API RM_STATUS CRM_ConvertFRUVPD(uint8_t* buffer, uint32_t* length);
 
-// ---- What the driver tells
+// ---- Product data that the driver reports
 
-// Fills a KdlVpdInfo whose version is set; the status of the driver library.
+// Reads the VPD that the driver reports. The record is a KdlVpdInfo, in which the caller has set the version. Returns
+// the status of the driver library.
 int TVXKDLGetVPD(int board, void* record, uint32_t size);
-int HexToInt(char digit);  // of a hexadecimal digit
-// 0 when a VPD text such as "T2:0X01,0X05 T3:0X07" lists the value for the program type, else 1.
+// Returns the value of a hexadecimal digit.
+int HexToInt(char digit);
+// Checks whether an adapter accepts a program for its flash. The text comes from the VPD, for example
+// "T2:0X01,0X05 T3:0X07": type 2 with the values 1 and 5, and type 3 with the value 7. Returns 0 if the text contains
+// the type with this value, otherwise 1.
 int checkVPDProgType(const char* programTypes, uint8_t type, uint8_t value);

@@ -1,4 +1,4 @@
-// What the driver reports of the product data, and the list of programs in it that fit the adapter.
+// Reads the product data that the driver reports, and parses the list of programs that the adapter accepts.
 #include <algorithm>
 #include <cctype>
 #include <cstring>
@@ -21,8 +21,8 @@ int HexToInt(char digit)
     return digit > 'Z' ? digit - 'a' + 10 : digit - 'A' + 10;
 }
 
-// The last two of the hexadecimal digits that the text begins with.
-static uint8_t readByte(std::string_view text)
+// Parses the hexadecimal number at the start of the text. Returns its lowest 8 bits.
+static uint8_t parseHexByte(std::string_view text)
 {
     uint8_t value = 0;
     for (size_t i = 0; i < text.size() && isxdigit(static_cast<unsigned char>(text[i])); ++i)
@@ -32,20 +32,21 @@ static uint8_t readByte(std::string_view text)
 
 int checkVPDProgType(const char* programTypes, uint8_t type, uint8_t value)
 {
-    constexpr size_t LIMIT = 256;
-    std::string_view text(programTypes, strnlen(programTypes, LIMIT));
-    takeToken(text, 'T');
-    while (!text.empty()) {  // an entry, such as "2:0X01,0X05 "
-        std::string_view entry = takeToken(text, 'T');
-        if (readByte(takeToken(entry, ':')) != type)
+    constexpr int CONTAINED = 0, NOT_CONTAINED = 1;
+    constexpr size_t MAX_LENGTH = 256;
+    std::string_view text(programTypes, strnlen(programTypes, MAX_LENGTH));
+    takeToken(text, 'T');  // skip the text before the first entry
+    while (!text.empty()) {
+        std::string_view entry = takeToken(text, 'T');  // for example "2:0X01,0X05 "
+        if (parseHexByte(takeToken(entry, ':')) != type)
             continue;
         while (!entry.empty()) {
             std::string_view number = takeToken(entry, ',');
             number.remove_prefix(number.starts_with("0X") ? 2 : 0);
-            if (readByte(number) == value)
-                return 0;
+            if (parseHexByte(number) == value)
+                return CONTAINED;
         }
-        return 1;
+        return NOT_CONTAINED;
     }
-    return 1;
+    return NOT_CONTAINED;
 }

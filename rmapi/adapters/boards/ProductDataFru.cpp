@@ -1,4 +1,5 @@
-// The product data of a field-replaceable unit: fields at fixed places of an image.
+// Reads the product data of a field-replaceable unit (FRU), and converts them into entries. The adapter stores these
+// data as an image, in which each field has a fixed offset.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -15,11 +16,12 @@ RM_STATUS convertFruImage(const uint8_t (&image)[RM_VPD_SIZE], uint8_t* buffer, 
     ByteWriter out(buffer, *length);
     for (const FruField& field : FRU_FIELDS) {
         const uint8_t* data = image + field.offset;
-        const size_t first = field.hasHalvesExchanged ? field.length / 2 : 0;
+        // The number of bytes at the start of the field that belong to the end of the text.
+        const size_t exchanged = field.hasHalvesExchanged ? field.length / 2 : 0;
         out.raw(field.key);
         out.u8(field.length);
-        out.bytes(data + first, field.length - first);
-        out.bytes(data, first);
+        out.bytes(data + exchanged, field.length - exchanged);
+        out.bytes(data, exchanged);
     }
     *length = uint32_t(out.position());
     out.zeros(out.remaining());
@@ -37,17 +39,18 @@ RM_STATUS CRM_ConvertFRUVPD(uint8_t* buffer, uint32_t* length)
 
 RM_STATUS GetFRUVPD(int board, uint8_t* buffer, uint32_t* capacity)
 {
-    constexpr uint32_t PIECE = 116;
-    constexpr uint32_t END = 1536;
-    constexpr size_t DATA = 12;
+    constexpr uint32_t MAX_PIECE = 116;    // bytes that fit into a mailbox
+    constexpr uint32_t IMAGE_SIZE = 1536;  // the last bytes, which do not fill a whole piece, are not read
+    constexpr size_t DATA = 12;            // offset of the data in the mailbox
+    constexpr size_t LENGTH_WORD = 1, OFFSET_WORD = 2;
     if (!buffer || !capacity)
         return RM_STATUS_ERROR_INVALID_ARG;
 
     size_t written = 0;
-    for (uint32_t offset = 0; offset + PIECE < END; offset += PIECE) {
+    for (uint32_t offset = 0; offset + MAX_PIECE < IMAGE_SIZE; offset += MAX_PIECE) {
         SliMailbox mailbox{};
-        mailbox.setWord(1, PIECE);
-        mailbox.setWord(2, offset);
+        mailbox.setWord(LENGTH_WORD, MAX_PIECE);
+        mailbox.setWord(OFFSET_WORD, offset);
         const int result = issueRepeatedCommand(board, repeated::READ_FRU, mailbox);
         if (result != KDL_OK) {
             trace(TRACE_ADAPTER,
@@ -55,11 +58,11 @@ RM_STATUS GetFRUVPD(int board, uint8_t* buffer, uint32_t* capacity)
                   mailbox.status(), mailbox.command());
             return result == KDL_NOT_SUPPORTED ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR;
         }
-        if (*capacity < offset + PIECE) {
+        if (*capacity < offset + MAX_PIECE) {
             trace(TRACE_ADAPTER, "[GetFRUVPD]Insufficient VPD Buffer Length");
             return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
         }
-        const uint32_t received = std::min(mailbox.word(1), PIECE);
+        const uint32_t received = std::min(mailbox.word(LENGTH_WORD), MAX_PIECE);
         memcpy(buffer + written, mailbox.bytes + DATA, received);
         written += received;
     }

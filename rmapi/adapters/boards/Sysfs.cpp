@@ -30,10 +30,10 @@ int readSysfsNode(const char* path, char* text, int size)
 
 int strWwn2HbaName(HBA_NAME* name, const char* text)
 {
-    constexpr size_t TOO_LONG = 24;
+    constexpr size_t LENGTH_LIMIT = 24;  // longer texts are not a name
     constexpr size_t DIGITS = 16;
     *name = {};
-    if (strnlen(text, TOO_LONG) == TOO_LONG || text[0] != '0' || (text[1] != 'x' && text[1] != 'X'))
+    if (strnlen(text, LENGTH_LIMIT) == LENGTH_LIMIT || text[0] != '0' || (text[1] != 'x' && text[1] != 'X'))
         return 1;
     const std::string digits = text + 2;
     if (digits.size() < DIGITS || digits.find_first_not_of("0123456789abcdefABCDEF") != std::string::npos)

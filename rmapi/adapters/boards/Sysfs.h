@@ -1,9 +1,12 @@
-// Files of sysfs, and port and node names as they stand in them: "0x10000002d0f00001".
+// Reads files of sysfs, and parses the port and node names in them, such as "0x10000002d0f00001".
 #pragma once
 
 #include "RmTypes.h"
 
-int readSysfsNode(const char* path, char* text, int size);  // terminated, cut at its first line end; 0 or 1
-int strWwn2HbaName(HBA_NAME* name, const char* text);       // "0x" and 16 digits; 0, or 1 with a zero name
-// How many events the kernel has told so far of devices that came, went or changed; 0 when it cannot be read.
+// Reads the first line of a file, without the line end. Returns 0, or 1 if the file cannot be read or is empty.
+int readSysfsNode(const char* path, char* text, int size);
+// Parses a name that consists of "0x" and 16 hexadecimal digits. Returns 0, or 1 and a zero name for another text.
+int strWwn2HbaName(HBA_NAME* name, const char* text);
+// Returns the number of events that the kernel has reported since its start because a device was added, removed or
+// changed. Returns 0 if the number cannot be read.
 uint64_t countDeviceEvents();

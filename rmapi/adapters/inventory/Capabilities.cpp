@@ -7,7 +7,7 @@
 #include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
-// ---- The inventory
+// ---- Capabilities, and the state of the inventory
 
 RM_STATUS _IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
 {
@@ -64,9 +64,9 @@ RM_STATUS RizUpdateDriverType(int board, uint32_t type)
     return RM_STATUS(mainFeatureList().UpdateDriverType(board, uint8_t(type)));
 }
 
-// ---- Values of a port
+// ---- Attributes of a port
 
-static uint32_t functionTypeOf(const HbaPort& port)
+static uint32_t getFunctionType(const HbaPort& port)
 {
     if (port.m_FcoeMapped)
         return FUNCTION_TYPE_FCOE;
@@ -99,7 +99,7 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
             return RM_STATUS_OK;
         case FunctionType:
         case CNAType:
-            *value = port->DriverInfo() ? functionTypeOf(*port) : uint32_t{FUNCTION_TYPE_FC};
+            *value = port->DriverInfo() ? getFunctionType(*port) : uint32_t{FUNCTION_TYPE_FC};
             return RM_STATUS_OK;
         case PciFunctionNumber:
             *value = port->m_PciFunc;
@@ -110,10 +110,10 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
             return ids.status;
         }
         case OemIndicator: {
-            static constexpr int32_t NONE = 0;
+            static constexpr int32_t NOT_SET = 0;
             const HbaAdapter* adapter = port->m_pAdapter;
-            const bool canHaveIt = adapter && (adapter->m_bHasDirezovFC || adapter->m_bHasZevude);
-            const ReadResult<int32_t> flag = canHaveIt ? adapter->OemFlag() : ReadResult<int32_t>{&NONE};
+            const bool hasIndicator = adapter && (adapter->m_bHasDirezovFC || adapter->m_bHasZevude);
+            const ReadResult<int32_t> flag = hasIndicator ? adapter->OemFlag() : ReadResult<int32_t>{&NOT_SET};
             *value = flag ? uint32_t(*flag) : *value;
             return flag.status;
         }
@@ -133,20 +133,21 @@ RM_STATUS GetFCAttrInt64(const HbaPort* port, uint32_t tag, uint64_t* value)
 }
 
 namespace {
-// Where a text goes: cut when it is too long, always terminated.
-struct TextOut {
+// The buffer in which the caller receives a text.
+struct TextBuffer {
     char* text;
     uint32_t size;
 };
 }  // namespace
 
-static RM_STATUS copyText(const TextOut& out, const std::string& value)
+// Cuts the text if it is too long for the buffer. Always returns RM_STATUS_OK.
+static RM_STATUS copyText(const TextBuffer& out, const std::string& value)
 {
     snprintf(out.text, out.size, "%s", value.c_str());
     return RM_STATUS_OK;
 }
 
-static RM_STATUS copyVpdText(const TextOut& out, const HbaPort& port, std::string PortVpd::*text)
+static RM_STATUS copyVpdText(const TextBuffer& out, const HbaPort& port, std::string PortVpd::*text)
 {
     const ReadResult<PortVpd> vpd = port.Vpd();
     if (!vpd)
@@ -155,7 +156,7 @@ static RM_STATUS copyVpdText(const TextOut& out, const HbaPort& port, std::strin
     return value.empty() ? RM_STATUS_ERROR : copyText(out, value);
 }
 
-static RM_STATUS copyVpdNumber(const TextOut& out, const HbaPort& port)
+static RM_STATUS copyVpdNumber(const TextBuffer& out, const HbaPort& port)
 {
     int32_t number = -1;
     const RM_STATUS failed = port.ReadVpdPortNumber(number);
@@ -163,8 +164,9 @@ static RM_STATUS copyVpdNumber(const TextOut& out, const HbaPort& port)
     return !failed && number == -1 ? RM_STATUS_ERROR : failed;
 }
 
-// Adapters that share a serial number are told apart by the names of their ports.
-static RM_STATUS copyPortNames(const TextOut& out, const HbaAdapter* adapter)
+// Copies the names of all ports of an adapter, for example "AB". Users need them to distinguish adapters with the same
+// serial number.
+static RM_STATUS copyPortNames(const TextBuffer& out, const HbaAdapter* adapter)
 {
     if (!adapter || !adapter->m_pAsicContainer)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -182,7 +184,7 @@ RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_
 {
     if (!port || !text)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const TextOut out{text, size};
+    const TextBuffer out{text, size};
     const HbaAdapter* adapter = port->m_pAdapter;
     switch (tag) {
         case SerialNumber:
@@ -201,44 +203,48 @@ RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_
     }
 }
 
-// who: a port name or a board number.
-template <typename Who, typename Read>
-static RM_STATUS onPort(Who who, const void* output, Read read)
+// Finds a port by its name or its board number, and calls read(port). Returns an error if the output pointer of the
+// caller is null.
+template <typename Id, typename Read>
+static RM_STATUS readFromPort(Id id, const void* output, Read read)
 {
     if (!output)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const HbaPort* port = mainFeatureList().GetHbaPortObject(who);
+    const HbaPort* port = mainFeatureList().GetHbaPortObject(id);
     return port ? read(port) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
 }
 
 RM_STATUS RizGetFCAttrInt32ByWwn(HBA_NAME port, uint32_t tag, uint32_t* value)
 {
-    return onPort(port, value, [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
+    return readFromPort(port, value, [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
 }
 
 RM_STATUS RizGetFCAttrInt32ByBoardNum(int board, uint32_t tag, uint32_t* value)
 {
-    return onPort(unsigned(board), value, [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
+    return readFromPort(unsigned(board), value,
+                        [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
 }
 
 RM_STATUS RizGetFCAttrInt64ByWwn(HBA_NAME port, uint32_t tag, uint64_t* value)
 {
-    return onPort(port, value, [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
+    return readFromPort(port, value, [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
 }
 
 RM_STATUS RizGetFCAttrInt64ByBoardNum(int board, uint32_t tag, uint64_t* value)
 {
-    return onPort(unsigned(board), value, [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
+    return readFromPort(unsigned(board), value,
+                        [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
 }
 
 RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text, uint32_t size)
 {
-    return onPort(port, text, [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
+    return readFromPort(port, text, [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
 }
 
 RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size)
 {
-    return onPort(unsigned(board), text, [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
+    return readFromPort(unsigned(board), text,
+                        [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
 }
 
 RM_STATUS readPortFunctionType(const HBA_NAME& port, uint32_t& type)
@@ -246,7 +252,7 @@ RM_STATUS readPortFunctionType(const HBA_NAME& port, uint32_t& type)
     const HbaPort* found = mainFeatureList().GetHbaPortObject(port);
     if (!found)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    type = functionTypeOf(*found);
+    type = getFunctionType(*found);
     return RM_STATUS_OK;
 }
 
@@ -260,9 +266,9 @@ RM_STATUS readPortNumber(int board, uint32_t& number)
     const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board));
     if (!port)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    const ReadResult<int32_t> told = port->PhysicalPortNumber();
-    number = told && *told > 0 ? uint32_t(*told) : 0;
-    return told.status;
+    const ReadResult<int32_t> result = port->PhysicalPortNumber();
+    number = result && *result > 0 ? uint32_t(*result) : 0;
+    return result.status;
 }
 
 int RizIsFCoEMapped(int board)
@@ -284,7 +290,7 @@ RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size)
 RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
                        uint8_t* revision, uint8_t* singleFunction)
 {
-    const auto tell = [&](const PciIds& ids) -> RM_STATUS {
+    const auto copyIds = [&](const PciIds& ids) -> RM_STATUS {
         *device = ids.device;
         *vendor = ids.vendor;
         *subsystem = ids.subsystem;
@@ -295,15 +301,21 @@ RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* 
     };
     if (const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board))) {
         const ReadResult<PciIds> ids = port->Ids();
-        return ids ? tell(*ids) : ids.status;
+        return ids ? copyIds(*ids) : ids.status;
     }
     CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
     const CnaFunction* function = model ? model->GetCnaFunction(unsigned(board)) : nullptr;
     if (!function)
         return RM_STATUS_ERROR;
     const auto fields = lockFields(function->m_pAdapter);
-    return tell({function->m_DevId, function->m_VendorId, function->m_SubDeviceId, function->m_SubVendorId,
-                 function->m_RevisionId, 0});
+    return copyIds({
+        .device = function->m_DevId,
+        .vendor = function->m_VendorId,
+        .subsystem = function->m_SubDeviceId,
+        .subsystemVendor = function->m_SubVendorId,
+        .revision = function->m_RevisionId,
+        .singleFunction = 0,
+    });
 }
 
 RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0)

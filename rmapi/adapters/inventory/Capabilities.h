@@ -1,6 +1,8 @@
-// What the adapter inventory (rmapi/adapters/inventory/Inventory.h) and the model of converged adapters know of a port,
-// as flat functions. A port is named by its WWPN; a converged function by its address, for some calls also by its
-// current MAC. None of them takes an adapter semaphore.
+// Functions that return the data of a port from the inventory (Inventory.h) or from the model of converged adapters
+// (rmapi/cna/model). They do not acquire the semaphore of the port.
+//
+// A port is identified by its WWPN. A function of a converged adapter is identified by its permanent MAC address, in
+// the form of an HBA_NAME. Some calls also accept its current MAC address.
 #pragma once
 
 #include "RmAttributes.h"
@@ -8,31 +10,47 @@
 
 struct HbaPort;
 
-// 0 with the value of a capability (FEATURE_* in RmAttributes.h), 1, 4, 186 or 190.
+// Reads the value of a capability (FEATURE_* in RmAttributes.h); see CRizFeatureList::GetHbaFeature().
 RM_API RM_STATUS _IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
+// Reads the values of all capabilities whose tag is less than length; see CRizFeatureList::GetHbaFeatureList().
 RM_API RM_STATUS _IntGetHBAFeatureList(HBA_NAME port, uint32_t length, uint8_t* values);
-// True when the query succeeds with the value 1, or with 0. Where nothing is known, both are false.
+// Returns true only if the port surely has the capability. If this is unknown, for example because the adapter is busy,
+// both hasFeature() and lacksFeature() return false.
 bool hasFeature(const HBA_NAME& port, uint32_t tag);
+// Returns true only if the port surely does not have the capability.
 bool lacksFeature(const HBA_NAME& port, uint32_t tag);
-// For callers who would drop something after a "no", or tell it as a fact: 0 with whether the port has the capability,
-// or the status of a question that failed.
+// Finds out whether the port has the capability. If this is unknown, returns the reason. Use this function if the
+// caller would delete something, or report a fact to the user, because a capability is missing.
 [[nodiscard]] RM_STATUS checkFeature(const HBA_NAME& port, uint32_t tag, bool& isSupported);
-// Whether another host means "no" by this answer: its agent may be older than the capability.
+// Returns true if this status of a remote host means that it does not support a capability. Older agents do not know
+// all capabilities, and return different codes for them.
 constexpr bool isNotSupportedByRemote(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_INVALID_ARG ||
            status == RM_STATUS_ERROR_NOT_DOVOVE_PORT || status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 
-// Builds the inventory and the model of converged adapters, the latter anew when recreate is set. 0 or 1.
+// Builds the inventory and the model of converged adapters, unless they already exist. If recreate is set, builds the
+// model again. Returns RM_STATUS_OK, or RM_STATUS_ERROR if the model could not be initialized.
 RM_API RM_STATUS RizInitCNAMgmt(uint8_t recreate);
-RM_API RM_STATUS RizClearCNAMgmt();  // both go; nobody else may use them at this time
+// Deletes the inventory and the model. The caller makes sure that no other thread uses them.
+RM_API RM_STATUS RizClearCNAMgmt();
 RM_API int RizIsSli4(int board);
 RM_API int RizIsRunningInVM();
-RM_API RM_STATUS RizUpdateDriverType(int board, uint32_t type);  // nothing to do on this platform: 0
+// Does nothing on Linux, and returns RM_STATUS_OK.
+RM_API RM_STATUS RizUpdateDriverType(int board, uint32_t type);
 
-// Values of the inventory's port object, by attribute tag: 4 without output or port object, 190 for an unknown
-// port, 2 for a tag that it does not answer, 1 and 251 for a value that is missing. Texts are cut to their buffer.
+// Return one attribute of a port. The tag says which one, for example PciBusNumber. A text that is too long for its
+// buffer is cut. The functions return
+//
+//     RM_STATUS_ERROR_INVALID_ARG           if the output or the port object is null
+//     RM_STATUS_ERROR_NOT_DOVOVE_PORT       if the inventory does not contain the port
+//     RM_STATUS_ERROR_NOT_SUPPORTED         if the inventory does not have this attribute
+//     RM_STATUS_ERROR                       if the product data of the adapter do not contain the value
+//     RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED   if AdapterIdString is not necessary, because no other adapter has the same
+//                                           serial number
+//
+// or why the value could not be read from the adapter.
 RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value);
 RM_STATUS GetFCAttrInt64(const HbaPort* port, uint32_t tag, uint64_t* value);
 RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_t size);
@@ -43,25 +61,40 @@ RM_API RM_STATUS RizGetFCAttrInt64ByBoardNum(int board, uint32_t tag, uint64_t* 
 RM_API RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text, uint32_t size);
 RM_API RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size);
 RM_API RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size);
-// FUNCTION_TYPE_* of the port, or 190. The lookups above answer 0 for it until the driver has told its record.
+// Returns the type of a port (FUNCTION_TYPE_*). Unlike the functions above, it also returns the right type if the
+// driver has not reported its record yet. Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the inventory does not contain the
+// port.
 [[nodiscard]] RM_STATUS readPortFunctionType(const HBA_NAME& port, uint32_t& type);
-RM_API int RizGetPortNumber(int board);  // -1: it has none, or it cannot be told
-// For callers whose command would else go to another port: 0 with the number, 190, or why it could not be read. A port
-// of a kind that has none has the number 0.
+// Returns the number of the physical port, or -1 if the port has no number or it cannot be read.
+RM_API int RizGetPortNumber(int board);
+// Reads the number of the physical port, for commands that contain this number. Stores 0 if the port has no number.
+// Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT for an unknown port, or why the number cannot be read. Then do not send the
+// command, because it could change another port.
 [[nodiscard]] RM_STATUS readPortNumber(int board, uint32_t& number);
-// 0 or 1. Unlike GetPciIds (Families.h), which asks here first, it knows nothing before there is an inventory.
+// Returns the PCI ids from the inventory. Fails if the inventory has not been built yet. Prefer GetPciIds()
+// (Families.h), which then reads the ids from the adapter.
 RM_API RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem,
                               uint16_t* subsystemVendor, uint8_t* revision, uint8_t* singleFunction);
-RM_API int RizIsFCoEMapped(int board);                                 // a converged adapter has claimed the port
-RM_API RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port);    // the FCoE port beside a function: 0 or 1
-RM_API RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0);  // the first port of the port's adapter: 0 or 1
-RM_API uint32_t RizGetAsicNumber(HBA_NAME port);  // from 1 on, among adapters of one serial number; or 0
-RM_API int RizIsBC2(HBA_NAME function);           // a converged adapter of the first generation
+// Returns 1 if the port is an FCoE function in the model of converged adapters.
+RM_API int RizIsFCoEMapped(int board);
+// Finds the FCoE port of the adapter to which a function belongs. Returns RM_STATUS_ERROR if there is none.
+RM_API RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port);
+// Finds the port with PCI function 0 on the same adapter. Returns RM_STATUS_ERROR if there is none.
+RM_API RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0);
+// Returns the number of a port's ASIC on its card, beginning with 1. Returns 0 if it has no number.
+RM_API uint32_t RizGetAsicNumber(HBA_NAME port);
+// Returns 1 for a function of the first generation of converged adapters.
+RM_API int RizIsBC2(HBA_NAME function);
 
-// The model of converged adapters: 2 (251 where hardware would be changed, 248 for the debug level) without a model,
-// else what the operations of CnaMgmt.h answer.
+// ---- Model of converged adapters
+//
+// These functions call the operations of CnaMgmt.h, and return their status. If there is no model, they return
+// RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the function would read or change settings
+// of the hardware. RizSetDizaDebugLevel() then returns RM_STATUS_ERROR_HW_NOT_SUPPORTED.
+
 RM_API RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board);
-RM_API RM_STATUS RizGetCNABoardCount(uint32_t* count);  // only the count counts
+// Counts the NIC and iSCSI functions. Ignore the status: it is an error even if the count is correct.
+RM_API RM_STATUS RizGetCNABoardCount(uint32_t* count);
 RM_API RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* function, HBA_NAME mac);
 RM_API RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function);
 RM_API RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical,
@@ -75,7 +108,7 @@ RM_API RM_STATUS RizGetCNAAttrString(HBA_NAME function, uint32_t tag, char* text
 RM_API RM_STATUS RizGetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value);
 RM_API RM_STATUS RizGetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value);
 RM_API RM_STATUS RizCNAReadPCIRegisters(HBA_NAME function, uint8_t* registers, uint32_t length);
-// id: PortSpeedText, MaxBandwidthText or MinBandwidthText; the text has at least 255 bytes.
+// The id is PortSpeedText, MaxBandwidthText or MinBandwidthText. The buffer has at least 255 bytes.
 RM_API RM_STATUS RizCNAGetPortSpeed(HBA_NAME function, char* text, uint32_t id, uint32_t* unused);
 RM_API RM_STATUS RizCNABeaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state);
 RM_API RM_STATUS RizCNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t first, uint32_t second, uint32_t third,

@@ -1,17 +1,19 @@
-// What the model of converged adapters knows of a function.
+// The functions of Capabilities.h that return data from the model of converged adapters.
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
-// Calls an operation of the model of converged adapters; without a model it answers the status.
+// Calls an operation of the model of converged adapters. Returns statusWithoutModel if there is no model.
 template <typename Operation, typename... Arguments>
-static RM_STATUS askModel(RM_STATUS withoutModel, Operation operation, Arguments... arguments)
+static RM_STATUS callModel(RM_STATUS statusWithoutModel, Operation operation, Arguments... arguments)
 {
     CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
-    return model ? (model->*operation)(arguments...) : withoutModel;
+    return model ? (model->*operation)(arguments...) : statusWithoutModel;
 }
 
+// The status codes for calls without a model. NO_HARDWARE is for functions that read or change settings of the
+// hardware.
 static constexpr RM_STATUS NO_MODEL = RM_STATUS_ERROR_NOT_SUPPORTED;
 static constexpr RM_STATUS NO_HARDWARE = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 
@@ -40,134 +42,137 @@ RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board)
 
 RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::GetAddress, board, function);
+    return callModel(NO_MODEL, &CRizCNAMgmt::GetAddress, board, function);
 }
 
 RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::GetTags, function, asic, physical, logical, index);
+    return callModel(NO_MODEL, &CRizCNAMgmt::GetTags, function, asic, physical, logical, index);
 }
 
-template <typename Who>
-static constexpr RM_STATUS (CRizCNAMgmt::*tagsBy)(Who, uint32_t*, uint32_t*) = &CRizCNAMgmt::GetPortDiscoConfigTags;
+// Selects the overload that identifies the function by its name (HBA_NAME) or by its board number (uint32_t).
+template <typename Id>
+static constexpr RM_STATUS (CRizCNAMgmt::*getTagsBy)(Id, uint32_t*, uint32_t*) = &CRizCNAMgmt::GetPortDiscoConfigTags;
 
 RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port)
 {
-    return askModel(NO_MODEL, tagsBy<HBA_NAME>, function, adapter, port);
+    return callModel(NO_MODEL, getTagsBy<HBA_NAME>, function, adapter, port);
 }
 
 RM_STATUS RizGetCNAPortDiscoConfigTagsByBoardNum(int board, uint32_t* adapter, uint32_t* port)
 {
-    return askModel(NO_MODEL, tagsBy<uint32_t>, board, adapter, port);
+    return callModel(NO_MODEL, getTagsBy<uint32_t>, board, adapter, port);
 }
 
 RM_STATUS RizGetCNAEventLog(HBA_NAME function, _RM_CNA_EVENT_LOG* log)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::GetEventLogs, function, log);
+    return callModel(NO_MODEL, &CRizCNAMgmt::GetEventLogs, function, log);
 }
 
 RM_STATUS RizClearCNAEventLog(HBA_NAME function)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::ClearEventLogs, function);
+    return callModel(NO_MODEL, &CRizCNAMgmt::ClearEventLogs, function);
 }
 
 RM_STATUS RizRefreshCNAAttrs(HBA_NAME function, uint32_t group)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::RefreshCNAAttrs, function, group);
+    return callModel(NO_MODEL, &CRizCNAMgmt::RefreshCNAAttrs, function, group);
 }
 
 RM_STATUS RizGetCNAAttrString(HBA_NAME function, uint32_t tag, char* text, uint32_t size)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrString, function, tag, text, size);
+    return callModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrString, function, tag, text, size);
 }
 
 RM_STATUS RizGetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrInt32, function, tag, value);
+    return callModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrInt32, function, tag, value);
 }
 
 RM_STATUS RizGetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrInt64, function, tag, value);
+    return callModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrInt64, function, tag, value);
 }
 
 RM_STATUS RizCNAReadPCIRegisters(HBA_NAME function, uint8_t* registers, uint32_t length)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::ReadPCIRegisters, function, registers, length);
+    return callModel(NO_MODEL, &CRizCNAMgmt::ReadPCIRegisters, function, registers, length);
 }
 
 RM_STATUS RizCNAGetPortSpeed(HBA_NAME function, char* text, uint32_t id, uint32_t* unused)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::GetPortSpeed, function, text, id, unused);
+    return callModel(NO_MODEL, &CRizCNAMgmt::GetPortSpeed, function, text, id, unused);
 }
 
 RM_STATUS RizCNABeaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::Beaconing, function, set, state);
+    return callModel(NO_MODEL, &CRizCNAMgmt::Beaconing, function, set, state);
 }
 
 RM_STATUS RizCNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t first, uint32_t second, uint32_t third,
                          char* data, rm_diag_results* results)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::CNALoopback, function, test, first, second, third, data, results);
+    return callModel(NO_MODEL, &CRizCNAMgmt::CNALoopback, function, test, first, second, third, data, results);
 }
 
 RM_STATUS RizCNAMDIOSelfTest(HBA_NAME function, rm_diag_results* results)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::MDIOSelfTest, function, results);
+    return callModel(NO_MODEL, &CRizCNAMgmt::MDIOSelfTest, function, results);
 }
 
 RM_STATUS RizCNATDRTest(HBA_NAME function, rm_diag_results* results, _RM_TDR_RESULTS* tdr)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::TDRTest, function, results, tdr);
+    return callModel(NO_MODEL, &CRizCNAMgmt::TDRTest, function, results, tdr);
 }
 
 RM_STATUS RizCNAGetFunctionsOnPort(HBA_NAME function, HBA_NAME* functions, uint32_t* count)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::GetCnaFunctionsOnPort, function, functions, count);
+    return callModel(NO_MODEL, &CRizCNAMgmt::GetCnaFunctionsOnPort, function, functions, count);
 }
 
 RM_STATUS RizCNAGetAdapterPersonalityInfo(HBA_NAME function, RM_PersonalityInfo* info)
 {
-    return askModel(NO_HARDWARE, &CRizCNAMgmt::GetAdapterPersonalityInfo, function, info);
+    return callModel(NO_HARDWARE, &CRizCNAMgmt::GetAdapterPersonalityInfo, function, info);
 }
 
 RM_STATUS RizCNAChangeAdapterPersonality(HBA_NAME function, const char* personality)
 {
-    return askModel(NO_HARDWARE, &CRizCNAMgmt::ChangeAdapterPersonality, function, personality);
+    return callModel(NO_HARDWARE, &CRizCNAMgmt::ChangeAdapterPersonality, function, personality);
 }
+
+static constexpr uint8_t READ_THROTTLE = 0, WRITE_THROTTLE = 1;
 
 RM_STATUS RizCNAGetPfcThrottle(HBA_NAME function, uint32_t* value)
 {
-    return askModel(NO_HARDWARE, &CRizCNAMgmt::TxThrottle, function, uint8_t(0), value);
+    return callModel(NO_HARDWARE, &CRizCNAMgmt::TxThrottle, function, READ_THROTTLE, value);
 }
 
 RM_STATUS RizCNASetPfcThrottle(HBA_NAME function, uint32_t value)
 {
-    return askModel(NO_HARDWARE, &CRizCNAMgmt::TxThrottle, function, uint8_t(1), &value);
+    return callModel(NO_HARDWARE, &CRizCNAMgmt::TxThrottle, function, WRITE_THROTTLE, &value);
 }
 
 RM_STATUS RizCNASetVNTagState(HBA_NAME function, uint32_t state)
 {
-    return askModel(NO_HARDWARE, &CRizCNAMgmt::SetVNTagState, function, state);
+    return callModel(NO_HARDWARE, &CRizCNAMgmt::SetVNTagState, function, state);
 }
 
 RM_STATUS RizCNASetVNTagConfigInfo(HBA_NAME function, rmvntagconfigInfo* info)
 {
-    return askModel(NO_HARDWARE, &CRizCNAMgmt::SetVNTagConfigInfo, function, info);
+    return callModel(NO_HARDWARE, &CRizCNAMgmt::SetVNTagConfigInfo, function, info);
 }
 
 RM_STATUS RizCNASetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int flag)
 {
-    return askModel(NO_HARDWARE, &CRizCNAMgmt::SetPhyPortSpeed, function, speed, mode, flag);
+    return callModel(NO_HARDWARE, &CRizCNAMgmt::SetPhyPortSpeed, function, speed, mode, flag);
 }
 
 RM_STATUS RizSetDizaDebugLevel(uint32_t level)
 {
-    return askModel(RM_STATUS_ERROR_HW_NOT_SUPPORTED, &CRizCNAMgmt::SetDIZADebugLevel, level);
+    return callModel(RM_STATUS_ERROR_HW_NOT_SUPPORTED, &CRizCNAMgmt::SetDIZADebugLevel, level);
 }
 
-// ---- What is read from the objects of the model
+// ---- Functions that read the objects of the model
 
 RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port)
 {

@@ -31,22 +31,23 @@ bool PortFacts::hasDriverFeature(uint64_t feature)
     return (port.m_drvFeatureList & feature) != 0;
 }
 
-static bool isConverged(PortFacts& facts)
+static bool hasFcoeChip(PortFacts& facts)
 {
     return isTamrelBoard(facts.family());
 }
 
-// ---- Common capabilities: a port has them unless something speaks against it
+// ---- Common capabilities: a port has them, except for the cases below
 
 namespace {
-enum List : uint8_t { SILVAR, BANDCORE, COMSTAR, NO_LIST };
-}
+// The kinds of ports for which EXCEPTIONS contains values.
+enum Kind : uint8_t { SILVAR, BANDCORE, COMSTAR, KIND_COUNT, OTHER_KIND = KIND_COUNT };
+}  // namespace
 
 static constexpr struct {
     RM_Capability feature;
-    uint8_t values[NO_LIST];
+    uint8_t values[KIND_COUNT];  // by Kind
 } EXCEPTIONS[] = {
-    // on Silvar, Bandcore and COMSTAR ports
+    // The three values are for Silvar, Bandcore and COMSTAR ports.
     {FEATURE_FWDOWNLOAD, {0, 0, 1}},    {FEATURE_BOOTFROMSAN, {1, 2, 0}}, {FEATURE_CHANGEWWN, {1, 1, 0}},
     {FEATURE_QUICKTEST, {2, 0, 0}},     {FEATURE_POSTTEST, {1, 0, 0}},    {FEATURE_PCIREGS, {2, 2, 0}},
     {FEATURE_FLASHLOADLIST, {0, 0, 0}}, {FEATURE_WAKEUPS, {0, 0, 0}},     {FEATURE_BEACON, {0, 1, 0}},
@@ -56,13 +57,13 @@ static constexpr struct {
     {FEATURE_ENABLEBFS, {1, 0, 0}},
 };
 
-static List listOf(PortFacts& facts)
+static Kind findKind(PortFacts& facts)
 {
     if (isOneOf(facts.port.m_DevId, {0xE180, 0xE100, 0xE10A, 0xE10C, 0xFC50, 0xE131}))
         return SILVAR;
     if (isOneOf(facts.port.m_DevId, {0x0704, 0x0714, 0x0214}))
         return BANDCORE;
-    return facts.driver().driverType == DRIVER_TYPE_COMSTAR ? COMSTAR : NO_LIST;
+    return facts.driver().driverType == DRIVER_TYPE_COMSTAR ? COMSTAR : OTHER_KIND;
 }
 
 static bool isExcluded(PortFacts& facts, uint32_t tag)
@@ -70,7 +71,7 @@ static bool isExcluded(PortFacts& facts, uint32_t tag)
     switch (tag) {
         case FEATURE_CEEDOWNLOAD:
         case FEATURE_CEECONFIG:
-            return !isConverged(facts);
+            return !hasFcoeChip(facts);
         case FEATURE_INTLOOP:
             return isOneOf(facts.family(), {0xFE0D, 0xFE00}) && isOneOf(facts.ids().subsystem, {0xFE22, 0xFE24});
         case FEATURE_PORTDISABLE:
@@ -92,11 +93,11 @@ uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag)
         return 0;
     const auto* exception =
         std::find_if(std::begin(EXCEPTIONS), std::end(EXCEPTIONS), [&](const auto& row) { return row.feature == tag; });
-    const List list = exception == std::end(EXCEPTIONS) ? NO_LIST : listOf(facts);
-    return list == NO_LIST ? 1 : exception->values[list];
+    const Kind kind = exception == std::end(EXCEPTIONS) ? OTHER_KIND : findKind(facts);
+    return kind == OTHER_KIND ? 1 : exception->values[kind];
 }
 
-// ---- Special capabilities: a port has them when their rule says so
+// ---- Special capabilities: a port has them only if their rule returns true
 
 static bool isOemBlade(PortFacts& facts)
 {
@@ -128,7 +129,7 @@ static bool isBlade(PortFacts& facts)
             (ids.subsystem == 0xFE00 && facts.vpd().model.find("KZe7743") != std::string::npos));
 }
 
-static bool hasSensor(PortFacts& facts)
+static bool hasTemperatureSensor(PortFacts& facts)
 {
     return isPellixBoard(facts.family()) || isSilvarBoard(facts.family());
 }
@@ -143,7 +144,7 @@ static bool isZovVorsta(PortFacts& facts)
     return isOneOf(facts.family(), {0xF100, 0xFE00, 0xFE0D, 0xFD00, 0xFD0D}) && facts.vpd().isZov;
 }
 
-static bool hasDynamicDPort(PortFacts& facts)
+static bool supportsDynamicDPort(PortFacts& facts)
 {
     return facts.port.IsSli4Fc() && facts.supportsCommand([](int board) {
         uint8_t valid = 0, dynamic = 0;
@@ -151,12 +152,14 @@ static bool hasDynamicDPort(PortFacts& facts)
     });
 }
 
-static bool canTrunk(PortFacts& facts)
+static bool supportsTrunking(PortFacts& facts)
 {
-    constexpr size_t TRUNKING = 50;
+    constexpr size_t TRUNKING_OFFSET = 50;
+    constexpr uint8_t TRUNKING_SUPPORTED = 0x01;
     uint8_t topology[52] = {};
     return facts.port.m_PortType == PORT_TYPE_ZEVUDE &&
-           facts.supportsCommand([&](int board) { return RM_STATUS(ReadTopology(board, topology)); }) && (topology[TRUNKING] & 1);
+           facts.supportsCommand([&](int board) { return RM_STATUS(ReadTopology(board, topology)); }) &&
+           (topology[TRUNKING_OFFSET] & TRUNKING_SUPPORTED);
 }
 
 static bool isG6OrZevude(PortFacts& facts)
@@ -170,38 +173,38 @@ static bool isSli4Fc(PortFacts& facts)
 }
 
 template <uint64_t BIT>
-static bool driverOffers(PortFacts& facts)
+static bool driverSupports(PortFacts& facts)
 {
     return facts.hasDriverFeature(BIT);
 }
 
-static bool keepsTopology(PortFacts& facts)
+static bool supportsPersistentTopology(PortFacts& facts)
 {
     return facts.port.m_PortType != PORT_TYPE_DIREZOV_FCOE && facts.port.SliMode() == KDL_SLI_4 &&
            facts.hasDriverFeature(KDL_FEATURE_PERSIST_TOPOLOGY);
 }
 
 template <int (*IS_FAMILY)(uint32_t device)>
-static bool isDevice(PortFacts& facts)
+static bool isOfFamily(PortFacts& facts)
 {
     return IS_FAMILY(facts.port.m_DevId) != 0;
 }
 
-// A named capability that is not here is one of converged adapters.
+// Capabilities that are not in this table exist only for converged adapters.
 static constexpr struct {
     RM_Capability feature;
-    bool (*holds)(PortFacts& facts);
+    bool (*hasFeature)(PortFacts& facts);
 } SPECIAL_RULES[] = {
     {FEATURE_BLADE, isBlade},
     {FEATURE_NVLOG,
      [](PortFacts& facts) {
          return isOneOf(facts.port.m_DevId, {0xF100, 0xFC40});
      }},
-    {FEATURE_TEMPERATURE, hasSensor},
+    {FEATURE_TEMPERATURE, hasTemperatureSensor},
     {FEATURE_COMSTAR, isComstar},
-    {FEATURE_FCOE, isConverged},
+    {FEATURE_FCOE, hasFcoeChip},
     {FEATURE_ZOV_VORSTA, isZovVorsta},
-    {FEATURE_TAMREL, isConverged},
+    {FEATURE_TAMREL, hasFcoeChip},
     {FEATURE_PELLIXENTERPRISE,
      [](PortFacts& facts) {
          return isOneOf(facts.family(), {0xF100, 0xFC40});
@@ -211,30 +214,30 @@ static constexpr struct {
     {FEATURE_QUOSTIN, [](PortFacts& facts) { return isQuostin(facts.ids()); }},
     {FEATURE_QUENOR, [](PortFacts& facts) { return isQuenor(facts.ids()); }},
     {FEATURE_PELLIX, [](PortFacts& facts) { return isPellixBoard(facts.family()) != 0; }},
-    {FEATURE_DIREZOV_FC, isDevice<isDirezovFCBoard>},
-    {FEATURE_DIREZOV_G6, isDevice<isDirezovG6Board>},
-    {FEATURE_ZEVUDE, isDevice<isZevudeBoard>},
-    {FEATURE_ZEVUDE_PLUS, isDevice<isZevudePlusBoard>},
+    {FEATURE_DIREZOV_FC, isOfFamily<isDirezovFCBoard>},
+    {FEATURE_DIREZOV_G6, isOfFamily<isDirezovG6Board>},
+    {FEATURE_ZEVUDE, isOfFamily<isZevudeBoard>},
+    {FEATURE_ZEVUDE_PLUS, isOfFamily<isZevudePlusBoard>},
     {FEATURE_FEC_ENABLE, isSli4Fc},
-    {FEATURE_OAS_SUPPORTED, driverOffers<KDL_FEATURE_OAS>},
-    {FEATURE_QUORVAL_SUPPORTED, driverOffers<KDL_FEATURE_FRAME_PRIORITY>},
-    {FEATURE_NVME_SUPPORTED, driverOffers<KDL_FEATURE_NVME>},
-    {FEATURE_SECURE_FW_SUPPORTED, isDevice<isDirezovG6Board>},
+    {FEATURE_OAS_SUPPORTED, driverSupports<KDL_FEATURE_OAS>},
+    {FEATURE_QUORVAL_SUPPORTED, driverSupports<KDL_FEATURE_FRAME_PRIORITY>},
+    {FEATURE_NVME_SUPPORTED, driverSupports<KDL_FEATURE_NVME>},
+    {FEATURE_SECURE_FW_SUPPORTED, isOfFamily<isDirezovG6Board>},
     {FEATURE_FA_PWWN_SUPPORTED, isSli4Fc},
     {FEATURE_GET_FW_PARAMS_SUPPORTED, isSli4Fc},
     {FEATURE_IS_SLI4_FC_ADAPTER,
      [](PortFacts& facts) {
          return facts.port.SliMode() == KDL_SLI_4 && facts.port.m_PortType != PORT_TYPE_DIREZOV_FCOE;
      }},
-    {FEATURE_DYNAMIC_DPORT_SUPPORTED, hasDynamicDPort},
-    {FEATURE_TRUNKING_SUPPORTED, canTrunk},
-    {FEATURE_BEACON_DURATION_SUPPORTED, driverOffers<KDL_FEATURE_BEACON_DURATION>},
+    {FEATURE_DYNAMIC_DPORT_SUPPORTED, supportsDynamicDPort},
+    {FEATURE_TRUNKING_SUPPORTED, supportsTrunking},
+    {FEATURE_BEACON_DURATION_SUPPORTED, driverSupports<KDL_FEATURE_BEACON_DURATION>},
     {FEATURE_RAS_SUPPORTED, isG6OrZevude},
     {FEATURE_TRUNKING_DIAG_SUPPORTED, [](PortFacts&) { return true; }},
     {FEATURE_FABL_SUPPORTED, isSli4Fc},
     {FEATURE_CONGESTION_PARAM_SUPPORTED,
      [](PortFacts& facts) { return isSli4Fc(facts) && facts.hasDriverFeature(KDL_FEATURE_CONGESTION); }},
-    {FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED, keepsTopology},
+    {FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED, supportsPersistentTopology},
     {FEATURE_LOOP_TOPOLOGY_SUPPORTED,
      [](PortFacts& facts) { return isG6OrZevude(facts) && facts.hasDriverFeature(KDL_FEATURE_LOOP_TOPOLOGY); }},
     {FEATURE_NVMEBOOTFROMSAN,
@@ -245,5 +248,5 @@ uint8_t SearchSpecialHbaFeatureList(PortFacts& facts, uint32_t tag)
 {
     const auto* rule = std::find_if(std::begin(SPECIAL_RULES), std::end(SPECIAL_RULES),
                                     [&](const auto& row) { return row.feature == tag; });
-    return rule != std::end(SPECIAL_RULES) && rule->holds(facts);
+    return rule != std::end(SPECIAL_RULES) && rule->hasFeature(facts);
 }

@@ -1,28 +1,33 @@
-// The rules by which a Fibre Channel port has a capability or not. They are for capabilities that have a name.
+// The rules that decide which capabilities a Fibre Channel port has. They exist only for capabilities that have a name
+// in RmAttributes.h.
 #pragma once
 
 #include <optional>
 
 #include "rmapi/adapters/inventory/Inventory.h"
 
-// What the rules look at. Each thing is asked of the port at most once, however many rules want it. An answer that
-// rests on something that could not be told does not count: failure() tells why. One that rests on product data which
-// the adapter refuses counts for now.
+// Provides the data of a port on which the rules depend. Reads each kind of data at most once, even if several rules
+// use it.
+//
+// If data cannot be read, the rule works with zeros, and its result is invalid. Then failure() returns the reason. If
+// the adapter refuses to return its product data, the result is valid at the moment, but must not be stored, because
+// the adapter may return the data later.
 class PortFacts {
 public:
     explicit PortFacts(const HbaPort& port) : port(port) {}
 
     uint32_t family();
-    const PciIds& ids() { return take(m_ids, &HbaPort::Ids); }
+    const PciIds& ids() { return getOrRead(m_ids, &HbaPort::Ids); }
     const PortVpd& vpd()
     {
-        const PortVpd& vpd = take(m_vpd, &HbaPort::Vpd);
+        const PortVpd& vpd = getOrRead(m_vpd, &HbaPort::Vpd);
         m_isProvisional |= &vpd != port.m_Vpd.getIfCached();
         return vpd;
     }
-    const KdlDrvInfo& driver() { return take(m_driver, &HbaPort::DriverInfo); }
+    const KdlDrvInfo& driver() { return getOrRead(m_driver, &HbaPort::DriverInfo); }
     bool hasDriverFeature(uint64_t feature);
-    // question(board) asks the adapter itself, and gives its status.
+    // Finds out whether the adapter supports a command. Calls sendCommand(board), which sends the command and returns
+    // its status; see checkCommandSupport().
     template <typename SendCommand>
     bool supportsCommand(SendCommand sendCommand)
     {
@@ -32,8 +37,11 @@ public:
         return isSupported;
     }
 
+    // Returns RM_STATUS_OK if the result of the current rule is valid, otherwise why the data could not be read.
     RM_STATUS failure() const { return m_failure; }
+    // Returns true if the result of the current rule can be stored.
     bool isCacheable() const { return !m_failure && !m_isProvisional; }
+    // Must be called before each rule.
     void startRule()
     {
         m_failure = RM_STATUS_OK;
@@ -44,14 +52,14 @@ public:
 
 private:
     template <typename T>
-    const T& take(std::optional<ReadResult<T>>& answer, ReadResult<T> (HbaPort::*ask)() const)
+    const T& getOrRead(std::optional<ReadResult<T>>& result, ReadResult<T> (HbaPort::*read)() const)
     {
         static const T UNKNOWN{};
-        if (!answer)
-            answer = (port.*ask)();
-        if (*answer)
-            return **answer;
-        m_failure = answer->status;
+        if (!result)
+            result = (port.*read)();
+        if (*result)
+            return **result;
+        m_failure = result->status;
         return UNKNOWN;
     }
 
@@ -60,10 +68,11 @@ private:
     std::optional<ReadResult<PortVpd>> m_vpd;
     std::optional<ReadResult<KdlDrvInfo>> m_driver;
     RM_STATUS m_failure = RM_STATUS_OK;
-    bool m_isProvisional = false;
+    bool m_isProvisional = false;  // the result of the current rule must not be stored
 };
 
-// Tags below 100: 0, 1 or 2.
+// Returns the value of a capability whose tag is below 100: 0, 1 or 2.
 uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag);
-// The others: 0 or 1. Some ask the adapter; the caller holds the port's m_CommandLock.
+// Returns the value of a capability whose tag is at least 100: 0 or 1. Some of these rules send commands to the
+// adapter, so the caller holds the port's m_CommandLock.
 uint8_t SearchSpecialHbaFeatureList(PortFacts& facts, uint32_t tag);

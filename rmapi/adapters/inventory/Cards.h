@@ -1,4 +1,6 @@
-// Cards: adapters that share a serial number. The inventory and the model of converged adapters each have their own.
+// Groups adapters into cards. A card is a plug-in card with several ASICs, each of which counts as an adapter of its
+// own. The adapters of a card have the same serial number. The inventory and the model of converged adapters have
+// separate lists of cards.
 #pragma once
 
 #include <string_view>
@@ -7,8 +9,9 @@
 
 using Cards = std::map<std::string, std::unique_ptr<AsicContainerBase>>;  // by serial number
 
-// True for what adapters tell in place of a serial number or a model.
+// Returns true for the texts that adapters report if they have no serial number or model name, such as "N/A".
 bool isPlaceholderText(std::string_view text);
 
 void addAdapterToCard(Cards& cards, AdapterBase& adapter);
-void assignAsicNumbers(const Cards& cards);  // from 1 on, on each card
+// Numbers the adapters of each card, beginning with 1.
+void assignAsicNumbers(const Cards& cards);

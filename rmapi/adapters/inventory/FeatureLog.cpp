@@ -33,25 +33,29 @@ bool isFileLogEnabled(size_t searched)
     });
 }
 
-// Opens the log anew. Its folder may be one where others can write too, and what lies there under its name a trap:
-// links of others are not followed, and a file that is not ours alone is left as it is.
-static Descriptor openLog(const std::string& path)
+// Opens the log file, and deletes its old contents. If other users can write to the folder, one of them may have
+// created a link or a file with the name of the log. So the function does not follow links of other users. It opens
+// only a regular file that belongs to this user and has no other name.
+static Descriptor openEmptyLog(const std::string& path)
 {
     constexpr mode_t OWNER_ONLY = 0600;
+    constexpr nlink_t ONLY_NAME = 1;
     Descriptor file =
         openWithoutForeignLinks(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK, OWNER_ONLY);
     struct stat state;
-    const bool usable = file && fstat(file.get(), &state) == 0 && S_ISREG(state.st_mode) && state.st_uid == geteuid() &&
-                        state.st_nlink == 1 && fchmod(file.get(), OWNER_ONLY) == 0 && ftruncate(file.get(), 0) == 0;
-    return usable ? std::move(file) : Descriptor();
+    const bool isUsable = file && fstat(file.get(), &state) == 0 && S_ISREG(state.st_mode) &&
+                          state.st_uid == geteuid() && state.st_nlink == ONLY_NAME &&
+                          fchmod(file.get(), OWNER_ONLY) == 0 && ftruncate(file.get(), 0) == 0;
+    return isUsable ? std::move(file) : Descriptor();
 }
 
-HBAFeatureLogFile::HBAFeatureLogFile(const std::string& path) : m_File(openLog(path)) {}
+HBAFeatureLogFile::HBAFeatureLogFile(const std::string& path) : m_File(openEmptyLog(path)) {}
 
-// The kernel appends a block as a whole. A lock would stay held in a child that is forked meanwhile.
+// No lock is necessary here, because the kernel appends each block as a whole. Moreover, a child process that is forked
+// while a thread holds a lock could never lock it.
 void HBAFeatureLogFile::write(const std::string& block)
 {
-    writeAll(m_File.get(), block);  // a full disk costs the log, nothing else
+    writeAll(m_File.get(), block);  // ignore a failure, for example a full disk, because it affects only the log
 }
 
 void HBAFeatureLogFile::writeHeader(const std::string& title)

@@ -1,4 +1,4 @@
-// The log files of the adapter inventory and of the converged-adapter model, and conversions of values to text.
+// Writes the log files of the inventory and of the model of converged adapters, and converts values into text for them.
 #pragma once
 
 #include <locale>
@@ -9,10 +9,12 @@
 #include "common/Files.h"
 
 std::string getLogDirectory();
-// The debug options must hold one very text, anywhere in so many characters at the begin of a line.
+// Returns true if these logs are enabled, by the text "LOG_MODE=0x00008000" in a line of rm.conf. Searches only the
+// given number of characters at the start of each line.
 bool isFileLogEnabled(size_t searched = std::string::npos);
 
-// Blocks of different threads never mix. A file that cannot be opened gives a log without effect.
+// A log file. Several threads can write to it at the same time, and their blocks of text do not mix. If the file cannot
+// be opened, the functions do nothing.
 class HBAFeatureLogFile {
 public:
     explicit HBAFeatureLogFile(const std::string& path);
@@ -21,7 +23,7 @@ public:
     void writeHeader(const std::string& title);
     void entry(const std::string& text);
     void comment(const std::string& text);
-    static std::string todayDate();  // with a line end
+    static std::string todayDate();  // date and time, with a line end
     void writerTerminator() {}
 
 private:
@@ -30,18 +32,19 @@ private:
     Descriptor m_File;
 };
 
-// Joins the parts in a stream of the caller's own; without a log nothing is composed:
-//
-//     logEntry(m_pLog.get(), "[InitFeatureList]m_AdapterCount = ", count);
+// Converts all parts into text, and joins them.
 template <typename... Parts>
 std::string joinAsText(const Parts&... parts)
 {
     std::ostringstream line;
-    line.imbue(std::locale::classic());  // the program's own may group digits
+    line.imbue(std::locale::classic());  // the locale of the program could add separators to numbers
     (line << ... << parts);
     return line.str();
 }
 
+// Writes a line that consists of several parts. Does nothing if log is null.
+//
+//     logEntry(m_pLog.get(), "[InitFeatureList]m_AdapterCount = ", count);
 template <typename... Parts>
 void logEntry(HBAFeatureLogFile* log, const Parts&... parts)
 {
@@ -49,6 +52,7 @@ void logEntry(HBAFeatureLogFile* log, const Parts&... parts)
         log->entry(joinAsText(parts...));
 }
 
+// Writes a line between two lines of asterisks. Does nothing if log is null.
 template <typename... Parts>
 void logComment(HBAFeatureLogFile* log, const Parts&... parts)
 {
@@ -57,13 +61,16 @@ void logComment(HBAFeatureLogFile* log, const Parts&... parts)
 }
 
 struct Convert {
-    static std::string toString(unsigned char value);                  // hexadecimal
-    static std::string toString(const uint8_t* bytes, size_t length);  // a text, or a MAC address that begins with 0
+    static std::string toString(unsigned char value);  // hexadecimal
+    // Returns the bytes as text, up to the first zero. But if there are 6 bytes, and the first two are zero, converts
+    // them into hexadecimal digits, because they are a MAC address.
+    static std::string toString(const uint8_t* bytes, size_t length);
     static std::string toString(const HBA_NAME* name);
     static std::string MACtoString(const uint8_t* mac);
-    static int32_t StringToInt32(const std::string& text);  // decimal, hexadecimal with "0x"
-    static int GenerateRandomNear(int value);               // up to 9 above it
-    static bool isValidMACAddress(const uint8_t* mac);
+    static int32_t StringToInt32(const std::string& text);  // a decimal number, or a hexadecimal one after "0x"
+    static int GenerateRandomNear(int value);               // returns the value plus a random number from 0 to 9
+    static bool isValidMACAddress(const uint8_t* mac);      // false if all bytes are zero
 };
 
-int MapInterfaceType(const char* name);  // 0: unknown
+// Returns the number of a type of network interface, such as "SFP_1GB_TYPE", or 0 if the name is unknown.
+int MapInterfaceType(const char* name);

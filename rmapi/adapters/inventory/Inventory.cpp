@@ -14,14 +14,14 @@
 #include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
-// ---- Life
+// ---- Creating and deleting the inventory
 
 CRizFeatureList::CRizFeatureList()
 {
-    constexpr size_t SEARCHED = 126;
+    constexpr size_t SEARCHED_LENGTH = 126;
     const std::string logs = getLogDirectory();
     m_CnaLogPath = logs + "/cnaboardmgmt.log";
-    if (!isFileLogEnabled(SEARCHED))
+    if (!isFileLogEnabled(SEARCHED_LENGTH))
         return;
     m_pLog = std::make_unique<HBAFeatureLogFile>(logs + "/featuremgmt.log");
     if (m_pLog->isLogValid())
@@ -69,6 +69,7 @@ int CRizFeatureList::InitFeatureList()
         logComment(m_pLog.get(),
                    "[InitFeatureList]***Someone else is calling this routine !!! Return now & let the "
                    "other thread finish. ");
+        // The thread that builds the inventory calls functions that need the inventory. It must not wait for itself.
         if (builder == std::this_thread::get_id())
             return 0;
     }
@@ -108,8 +109,9 @@ std::unique_ptr<InventoryContents> CRizFeatureList::Build()
     return contents;
 }
 
-// An inventory was built too early by who asked for a capability before there was a board map, or by a start that found
-// no boards. Other threads may still look at it and at the model that was made with it, so both are kept until the end.
+// Removes an empty inventory if the board map now contains ports. An empty inventory is built if a program reads a
+// capability before the board map exists, or if an earlier start of the library has found no ports. Other threads may
+// still use the old inventory and its model of converged adapters, so these objects are not deleted yet.
 void CRizFeatureList::DropContentsWithoutBoards()
 {
     std::lock_guard lock(m_Lock);
@@ -145,7 +147,7 @@ int CRizFeatureList::ClearFeatureList()
 // ---- Lookups
 
 template <typename Key>
-static HbaPort* find(const std::map<Key, HbaPort*>& ports, Key key)
+static HbaPort* findPort(const std::map<Key, HbaPort*>& ports, Key key)
 {
     const auto found = ports.find(key);
     return found == ports.end() ? nullptr : found->second;
@@ -154,13 +156,13 @@ static HbaPort* find(const std::map<Key, HbaPort*>& ports, Key key)
 HbaPort* CRizFeatureList::GetHbaPortObject(HBA_NAME port) const
 {
     const InventoryContents* contents = m_Contents.get();
-    return contents ? find(contents->portsByWwn, loadLe<uint64_t>(port.wwn)) : nullptr;
+    return contents ? findPort(contents->portsByWwn, loadLe<uint64_t>(port.wwn)) : nullptr;
 }
 
 HbaPort* CRizFeatureList::GetHbaPortObject(unsigned int board) const
 {
     const InventoryContents* contents = m_Contents.get();
-    return contents ? find(contents->portsByBoard, board) : nullptr;
+    return contents ? findPort(contents->portsByBoard, board) : nullptr;
 }
 
 int32_t CRizFeatureList::GetPortNumber(unsigned int board) const
@@ -201,11 +203,11 @@ bool CRizFeatureList::IsSriovSupportedByOs() const
     return contents && contents->isSriovSupportedByOs;
 }
 
-// ---- Questions about the host and about converged adapters
+// ---- Properties of the host and of converged adapters
 
 const char* Feature_GetDizaVersion(void*)
 {
-    return "";  // nothing on this platform tells a version
+    return "";  // on Linux, there is no management service that could report its version
 }
 
 int is_Sriov_SupportedByOs()
@@ -239,5 +241,6 @@ bool RizIsSriovSettable(HBA_NAME name)
         return true;
     const MalNode profile = MalNode(adapter->GetHandle()) / "ProfileManagement" / "ConfiguredProfile";
     std::string state;
-    return (profile / "Port0" / "Function0").get("SRIOVState", state, PROFILE_TEXT_SIZE) != RM_STATUS_OK || state != "N/A";
+    return (profile / "Port0" / "Function0").get("SRIOVState", state, PROFILE_TEXT_SIZE) != RM_STATUS_OK ||
+           state != "N/A";
 }

@@ -1,12 +1,13 @@
-// The inventory of local adapters and their ports, with the capabilities of each port.
+// The inventory: the local adapters and their ports as objects, with the capabilities of each port.
 //
-// It is built at its first use, not while the library loads: by the first question for a capability or by
-// InitCNAMgmt, from the board map. Until then, and while it is built, every lookup answers that the port is unknown,
-// without waiting; afterwards ports and adapters stay as they are until ClearFeatureList, which only runs when no other
-// thread uses them. What a port did not tell meanwhile is asked again when somebody needs it.
+// The inventory is built from the board map when it is first used: when a program reads a capability, or when
+// InitCNAMgmt() is called. Before this, and while the inventory is being built, lookups do not wait, but return that
+// the port is unknown. Afterwards, the list of ports and adapters does not change until ClearFeatureList() deletes it.
+// Data that a port did not return while the inventory was built are read later, when they are needed.
 //
-// m_Lock is held to build and to clear, never while a capability is asked. A port's m_CommandLock is held around the
-// adapter commands that tell its capabilities. Neither the build nor a capability takes an adapter semaphore.
+// Locks: CRizFeatureList::m_Lock is held while the inventory is built or deleted, but not while a capability is read.
+// HbaPort::m_CommandLock is held while commands are sent to find out the capabilities of a port. No function acquires
+// the semaphore of a port.
 #pragma once
 
 #include <array>
@@ -42,10 +43,10 @@ enum HbaPortType : uint8_t {
 
 constexpr uint8_t DRIVER_TYPE_COMSTAR = 22;
 
-// Vital product data, as far as somebody asks for them here.
+// The parts of the vital product data (VPD) that the inventory uses.
 struct PortVpd {
-    bool isPresent = false;  // some ports have none
-    bool isZov = false;
+    bool isPresent = false;  // false if the adapter has no VPD
+    bool isZov = false;      // the VPD contains the vendor id OEM_VENDOR_VG
     std::string model;
     std::string v3Text;
     std::string serialNumber;
@@ -53,7 +54,7 @@ struct PortVpd {
 };
 
 struct HbaPort {
-    // Known from the start, and the same until the end.
+    // These members are set when the inventory is built, and do not change afterwards.
     int32_t m_BoardNum = -1;
     HBA_NAME m_HbaName{};
     HBA_NAME m_DefaultWWPN{};
@@ -69,25 +70,32 @@ struct HbaPort {
     uint8_t m_PortType = PORT_TYPE_OTHER;
     uint32_t m_OrderKey = 0;
 
-    // By the model of converged adapters, for the FCoE ports that it claims.
+    // The model of converged adapters sets these members for the FCoE ports that it contains.
     bool m_FcoeMapped = false;
     int32_t m_PortName = -1;
 
-    // What the port tells: the first question that it answers counts for all later ones.
+    // These functions read data from the adapter or the driver, and store them after the first success.
     ReadResult<PciIds> Ids() const;
     ReadResult<PortVpd> Vpd() const;
     ReadResult<KdlDrvInfo> DriverInfo() const;
-    ReadResult<int32_t> PhysicalPortNumber() const;                  // of the physical port; -1: it has none
-    RM_STATUS ReadPortNameCode(int32_t& name) const;         // a letter's code or a number; -1: it has none
-    RM_STATUS ReadVpdPortNumber(int32_t& number) const;  // as users know the port; -1: it has none
+    // Returns the number of the physical port, or -1 if the port has none.
+    ReadResult<int32_t> PhysicalPortNumber() const;
+    // Reads the name of the port on its adapter: the ASCII code of a letter, or a number. The name is -1 if the port
+    // has none.
+    RM_STATUS ReadPortNameCode(int32_t& name) const;
+    // Reads the number of the port that is shown to users. The number is -1 if the port has none.
+    RM_STATUS ReadVpdPortNumber(int32_t& number) const;
+    // Returns 3 or 4.
     uint32_t SliMode() const;
 
-    // What the driver offers can change while the inventory lives. When it does not answer, what it last told holds.
+    // Reads the features of the driver again, because they can change at any time. Keeps the last value if the driver
+    // does not reply.
     void UpdateDriverFeatures();
-    mutable std::atomic<uint64_t> m_drvFeatureList{0};
+    mutable std::atomic<uint64_t> m_drvFeatureList{0};  // KDL_FEATURE_*
 
-    std::atomic<bool> m_bFeaturesInit{false};                    // the list of capabilities has been asked
-    std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;  // FEATURE_VALUE_UNNAMED until one is known
+    std::atomic<bool> m_bFeaturesInit{false};  // the list of all capabilities has been read at least once
+    // The value of each capability by its tag, or FEATURE_VALUE_UNNAMED if it is not stored.
+    std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;
     std::mutex m_CommandLock;
 
     mutable CachedValue<PciIds> m_Ids;
@@ -98,11 +106,12 @@ struct HbaPort {
     HbaPort();
     bool IsFcoe() const { return m_PortType == PORT_TYPE_BANDCORE_FCOE || m_PortType == PORT_TYPE_DIREZOV_FCOE; }
     bool IsSli4Fc() const { return m_PortType == PORT_TYPE_DIREZOV_FC || m_PortType == PORT_TYPE_ZEVUDE; }
-    // Takes speed and width from the link control and status registers; 1 when the speed is unknown.
+    // Sets speed and width of the PCI Express link from the result of ReadPCIELinkStatusCtl(). Returns 1 if the speed
+    // is unknown, otherwise 0.
     int SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl);
 };
 
-// As the logs show a port: a line for each value.
+// Writes the data of a port for the log, with a line for each value.
 std::ostream& operator<<(std::ostream& out, const HbaPort& port);
 
 struct ByOrderKey {
@@ -110,7 +119,7 @@ struct ByOrderKey {
 };
 using HbaPortList = std::multiset<HbaPort*, ByOrderKey>;
 
-// Shared with the adapters of rmapi/cna.
+// The common base of the adapters in the inventory and of the converged adapters in rmapi/cna/model.
 class AdapterBase {
 public:
     virtual ~AdapterBase() = default;
@@ -133,8 +142,10 @@ public:
     HbaAdapter(const std::string& serialNumber, uint16_t pciBus);
     int GetAdapterType() const override { return 0; }
 
-    // Characters by which its first ports are known; zeros: it names none.
+    // Returns the names of the first four ports, each one an ASCII character. They are zero if the adapter has no such
+    // names.
     ReadResult<std::array<uint8_t, 4>> PortNameCodes() const;
+    // Returns 1 if the OEM indicator of the adapter is set, otherwise 0.
     ReadResult<int32_t> OemFlag() const;
 
     HbaPortList m_Ports;
@@ -151,13 +162,14 @@ struct BySortKey {
     bool operator()(const AdapterBase* a, const AdapterBase* b) const { return a->m_SortKey < b->m_SortKey; }
 };
 
-// Adapters that share one serial number.
+// A card: several adapters (ASICs) with the same serial number; see Cards.h.
 struct AsicContainerBase {
     std::string m_Name;
     std::multiset<AdapterBase*, BySortKey> m_Adapters;
 };
 
-// Owns an object that other threads look at without a lock.
+// Owns an object that other threads read without a lock. Before reset(), the caller makes sure that no other thread
+// still uses the old object.
 template <typename T>
 class Published {
 public:
@@ -168,6 +180,7 @@ public:
 
     T* get() const { return m_object.load(std::memory_order_acquire); }
     void reset(std::unique_ptr<T> next = nullptr) { delete m_object.exchange(next.release()); }
+    // Returns the object to the caller, who now owns it.
     std::shared_ptr<void> take() { return std::shared_ptr<T>(m_object.exchange(nullptr)); }
 
 private:
@@ -181,15 +194,17 @@ public:
     CRizFeatureList(const CRizFeatureList&) = delete;
     CRizFeatureList& operator=(const CRizFeatureList&) = delete;
 
-    // Builds the inventory unless it is built; waits for another thread that does. 0.
+    // Builds the inventory if it does not exist yet. Waits if another thread is already building it. Always returns 0.
     int InitFeatureList();
-    // Makes the model of converged adapters, anew when recreate is set; 1 when it does not come up. A new one is made
-    // only when no other thread uses the old one.
+    // Creates the model of converged adapters if it does not exist yet. If recreate is set, replaces an existing model;
+    // the caller then makes sure that no other thread uses it. Returns 0, or 1 if the model could not be initialized.
     int InitCNAMgmt(uint8_t recreate);
+    // Deletes the inventory and the model. The caller makes sure that no other thread uses them. Always returns 0.
     int ClearFeatureList();
-    void RenewLocks();  // in a forked child: an adapter may be silent for long, so no fork waits for them
+    // Replaces the locks in a forked child, where a lock of the parent process would remain locked forever.
+    void RenewLocks();
 
-    // Null: no such port.
+    // These two functions return null if there is no such port.
     HbaPort* GetHbaPortObject(HBA_NAME port) const;
     HbaPort* GetHbaPortObject(unsigned int board) const;
     int32_t GetPortNumber(unsigned int board) const;  // -1: unknown
@@ -197,18 +212,26 @@ public:
     bool IsSLI4(HBA_NAME port) const;
     bool IsSLI4(unsigned int board) const;
     int UpdateDriverType(int, uint8_t) { return 0; }
-    CRizCNAMgmt* GetCNAMgmt() const { return m_CNAMgmt.get(); }  // null until InitCNAMgmt
-    const HbaPortList* GetHbaPortList() const;                   // null until the inventory is built
+    CRizCNAMgmt* GetCNAMgmt() const { return m_CNAMgmt.get(); }  // null before InitCNAMgmt()
+    const HbaPortList* GetHbaPortList() const;                   // null before the inventory has been built
     bool IsInit() const { return m_Contents.get() != nullptr; }
     bool IsRunningInVM() const { return false; }
     bool IsSriovSupportedByOs() const;
 
-    // What a port can do: 0 with the value, 4 for a tag or a count beyond 512, 186 without output, 190 or 1 for an
-    // unknown port, or why it could not be told just now. A list gets a byte for each tag from 0 on, and 0 for what
-    // could not be told.
+    // Reads the value of a capability (FEATURE_* in RmAttributes.h). Returns
+    //
+    //     RM_STATUS_ERROR_NULL_BUFFER       if value is null
+    //     RM_STATUS_ERROR_INVALID_ARG       if the tag is not below FEATURE_COUNT
+    //     RM_STATUS_ERROR or RM_STATUS_ERROR_NOT_DOVOVE_PORT
+    //                                       if the port is unknown
+    //
+    // or why the value cannot be read at the moment.
     RM_STATUS GetHbaFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
+    // Reads the values of the capabilities from 0 to count - 1, one byte each. A value that cannot be read at the
+    // moment becomes 0. Returns the same codes as GetHbaFeature().
     RM_STATUS GetHbaFeatureList(HBA_NAME port, uint32_t count, uint8_t* values);
-    static const char* ConvertTagToString(uint32_t tag);  // "notfound" for a number without a name
+    // Returns the name of a capability for the log, or "notfound".
+    static const char* ConvertTagToString(uint32_t tag);
 
 private:
     std::unique_ptr<InventoryContents> Build();
@@ -216,17 +239,19 @@ private:
     void DropContentsWithoutBoards();
 
     CRizThreadLock m_Lock;
-    std::atomic<std::thread::id> m_BuildingThread{};  // the thread that builds the inventory at this moment
-    Published<InventoryContents> m_Contents;   // null until it is built
+    std::atomic<std::thread::id> m_BuildingThread{};  // the thread that is building the inventory
+    Published<InventoryContents> m_Contents;          // null before the inventory has been built
     Published<CRizCNAMgmt> m_CNAMgmt;
-    std::vector<std::shared_ptr<void>> m_RetiredObjects;
+    std::vector<std::shared_ptr<void>> m_RetiredObjects;  // replaced, but other threads may still use them
     std::unique_ptr<HBAFeatureLogFile> m_pLog;
     std::string m_CnaLogPath;
 };
 
-// The one inventory of the process, made at the first call.
+// Returns the inventory of this process. The first call creates it.
 CRizFeatureList& mainFeatureList();
-void abandonMainFeatureList();  // in a forked child: the next call makes another one
+// Makes the next call of mainFeatureList() create a new inventory. This is for a forked child: threads of the parent
+// process may have been changing the old inventory, so it cannot even be deleted.
+void abandonMainFeatureList();
 
 const char* Feature_GetDizaVersion(void* unused);
 int is_Sriov_SupportedByOs();

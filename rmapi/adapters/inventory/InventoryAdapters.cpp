@@ -1,4 +1,4 @@
-// Which ports belong to one adapter, and which adapters to one card.
+// Groups the ports of the inventory into adapters, and the adapters into cards.
 #include <algorithm>
 #include <string_view>
 #include <utility>
@@ -14,9 +14,10 @@ HbaAdapter::HbaAdapter(const std::string& serialNumber, uint16_t pciBus)
     m_PciBus = pciBus;
 }
 
-// ---- Adapters: the FC ports on one bus with one serial number
+// ---- Adapters
 
-static void makeAdapters(InventoryContents& contents)
+// Creates the adapters. The FC ports with the same PCI bus and the same serial number belong to one adapter.
+static void createAdapters(InventoryContents& contents)
 {
     std::map<std::pair<uint32_t, std::string>, HbaAdapter*> adapters;
     for (HbaPort* port : contents.portList) {
@@ -36,20 +37,22 @@ static void makeAdapters(InventoryContents& contents)
 
 // ---- Names of ports
 
-static void namePorts(HbaAdapter& adapter)
+static void readPortNames(HbaAdapter& adapter)
 {
+    // Read these values now. The adapter stores them, so later calls do not need a command.
     if (adapter.m_bHasDirezovFC || adapter.m_bHasZevude) {
         adapter.PortNameCodes();
         adapter.OemFlag();
     }
-    int32_t place = 0;
+    // SLI-3 adapters do not report the numbers of their ports, so the ports are counted.
+    int32_t position = 0;
     for (HbaPort* port : adapter.m_Ports) {
         if (port->m_PortType == PORT_TYPE_OTHER)
             port->m_PhysicalPortNumber.getOrRead([=](int32_t& number) {
-                number = place;
+                number = position;
                 return RM_STATUS_OK;
             });
-        ++place;
+        ++position;
     }
     for (HbaPort* port : adapter.m_Ports) {
         if (port->m_PciFunc != 0)
@@ -61,7 +64,7 @@ static void namePorts(HbaAdapter& adapter)
     }
 }
 
-// ---- Cards: adapters that share a serial number
+// ---- Cards: adapters with the same serial number
 
 bool isPlaceholderText(std::string_view text)
 {
@@ -69,7 +72,8 @@ bool isPlaceholderText(std::string_view text)
     return std::find(std::begin(MISSING), std::end(MISSING), text) != std::end(MISSING);
 }
 
-static std::string serialNumberFrom(const HBA_NAME& name)
+// Returns a replacement for a missing serial number, which is made from the WWPN of a port.
+static std::string makeSerialNumber(const HBA_NAME& name)
 {
     return "TSN-" + hexText(name.wwn + 2, sizeof name.wwn - 2);
 }
@@ -92,30 +96,31 @@ void assignAsicNumbers(const Cards& cards)
     }
 }
 
-static void joinTwins(InventoryContents& contents, HbaAdapter& adapter)
+// Adds the adapter to a card, but only if another adapter has the same serial number.
+static void addToCardIfShared(InventoryContents& contents, HbaAdapter& adapter)
 {
-    const auto twins = std::count_if(contents.adapters.begin(), contents.adapters.end(), [&](const auto& other) {
-        return other->m_SerialNumber == adapter.m_SerialNumber;
-    });
-    if (twins < 2)
+    const auto adaptersOnCard =
+        std::count_if(contents.adapters.begin(), contents.adapters.end(),
+                      [&](const auto& other) { return other->m_SerialNumber == adapter.m_SerialNumber; });
+    if (adaptersOnCard < 2)
         return;
     addAdapterToCard(contents.asicContainers, adapter);
 }
 
 void groupPortsIntoAdapters(InventoryContents& contents)
 {
-    makeAdapters(contents);
+    createAdapters(contents);
     for (const auto& adapter : contents.adapters)
-        namePorts(*adapter);
+        readPortNames(*adapter);
     if (contents.adapters.size() < 2)
         return;
     for (const auto& adapter : contents.adapters) {
         if (!adapter->m_bHasDirezovFC)
             continue;
         if (!isPlaceholderText(adapter->m_SerialNumber))
-            joinTwins(contents, *adapter);
+            addToCardIfShared(contents, *adapter);
         else if (adapter->m_pFunction0Port)
-            adapter->m_SerialNumber = serialNumberFrom(adapter->m_pFunction0Port->m_HbaName);
+            adapter->m_SerialNumber = makeSerialNumber(adapter->m_pFunction0Port->m_HbaName);
     }
     assignAsicNumbers(contents.asicContainers);
 }

@@ -1,6 +1,8 @@
-// What a port can do. A capability is worked out when it is first asked, as some cost commands to the adapter, and
-// remembered once the port has told all that it depends on. What depends on the driver is worked out each time, and in
-// a list all from 451 to 467.
+// Reads the capabilities of ports. The rules in CapabilityRules.cpp decide whether a port has a capability.
+//
+// A rule is evaluated when a program first reads the capability, because some rules send commands to the adapter. The
+// result is stored if all data for the rule could be read. Capabilities that depend on the driver are evaluated each
+// time, because the features of the driver can change.
 #include <algorithm>
 #include <iterator>
 
@@ -11,25 +13,26 @@
 
 // ---- Names
 
+// The names of the capabilities by their tags. Null for tags without a name.
 static constexpr struct Names {
     const char* texts[FEATURE_COUNT] = {};
 
     constexpr Names()
     {
-#define TAKE_NAME(constant, number, name) texts[number] = name;
-        RM_CAPABILITIES(TAKE_NAME)
-#undef TAKE_NAME
+#define SET_NAME(constant, number, name) texts[number] = name;
+        RM_CAPABILITIES(SET_NAME)
+#undef SET_NAME
     }
 } NAMES;
 
-static bool isNamed(uint32_t tag)
+static bool hasName(uint32_t tag)
 {
     return tag < FEATURE_COUNT && NAMES.texts[tag];
 }
 
 const char* CRizFeatureList::ConvertTagToString(uint32_t tag)
 {
-    return isNamed(tag) ? NAMES.texts[tag] : "notfound";
+    return hasName(tag) ? NAMES.texts[tag] : "notfound";
 }
 
 static void logFeature(HBAFeatureLogFile* log, uint32_t tag, const std::string& value)
@@ -39,7 +42,8 @@ static void logFeature(HBAFeatureLogFile* log, uint32_t tag, const std::string& 
 
 // ---- Values
 
-static bool IsOnDemandDrvListFeature(uint32_t tag)
+// Returns true for capabilities that depend on the features of the driver.
+static bool dependsOnDriver(uint32_t tag)
 {
     constexpr uint32_t TAGS[] = {FEATURE_OAS_SUPPORTED,
                                  FEATURE_QUORVAL_SUPPORTED,
@@ -51,41 +55,45 @@ static bool IsOnDemandDrvListFeature(uint32_t tag)
     return std::find(std::begin(TAGS), std::end(TAGS), tag) != std::end(TAGS);
 }
 
-static bool isRefreshedInLists(uint32_t tag)
+// Returns true for capabilities that GetHbaFeatureList() evaluates each time. This range contains all capabilities that
+// depend on the driver, and some others.
+static bool isEvaluatedForEachList(uint32_t tag)
 {
     return tag >= FEATURE_OAS_SUPPORTED && tag <= FEATURE_LOOP_TOPOLOGY_SUPPORTED;
 }
 
-// What the port remembers, or else its rule says; that is remembered only when the port has told all that the rule
-// looks at. The caller holds the port's m_CommandLock.
-static RM_STATUS evaluate(HbaPort& port, PortFacts& facts, uint32_t tag, bool anew, uint8_t& value)
+// Returns the stored value of a capability. If there is none, or if ignoresStored is set, evaluates the rule of the
+// capability, and stores the result if it is final. Returns an error if the data for the rule could not be read. The
+// caller holds the port's m_CommandLock.
+static RM_STATUS getOrEvaluate(HbaPort& port, PortFacts& facts, uint32_t tag, bool ignoresStored, uint8_t& value)
 {
-    constexpr uint32_t FIRST_SPECIAL = 100;
+    constexpr uint32_t FIRST_SPECIAL_TAG = 100;
     value = port.m_Features[tag];
-    if (!isNamed(tag) || (!anew && value != FEATURE_VALUE_UNNAMED))
+    if (!hasName(tag) || (!ignoresStored && value != FEATURE_VALUE_UNNAMED))
         return RM_STATUS_OK;
     facts.startRule();
-    value = tag < FIRST_SPECIAL ? SearchCommonHbaFeatureList(facts, tag) : SearchSpecialHbaFeatureList(facts, tag);
+    value = tag < FIRST_SPECIAL_TAG ? SearchCommonHbaFeatureList(facts, tag) : SearchSpecialHbaFeatureList(facts, tag);
     if (facts.isCacheable())
         port.m_Features[tag] = value;
     return facts.failure();
 }
 
-static RM_STATUS askPort(HbaPort& port, uint32_t tag, uint8_t& value)
+// Like getOrEvaluate(), but locks m_CommandLock if the rule must be evaluated.
+static RM_STATUS readCapability(HbaPort& port, uint32_t tag, uint8_t& value)
 {
-    const bool onDemand = IsOnDemandDrvListFeature(tag);
+    const bool canChange = dependsOnDriver(tag);
     value = port.m_Features[tag];
-    if (!isNamed(tag) || (!onDemand && value != FEATURE_VALUE_UNNAMED))
+    if (!hasName(tag) || (!canChange && value != FEATURE_VALUE_UNNAMED))
         return RM_STATUS_OK;
     std::lock_guard commands(port.m_CommandLock);
-    if (onDemand)
+    if (canChange)
         port.UpdateDriverFeatures();
     PortFacts facts(port);
-    return evaluate(port, facts, tag, onDemand, value);
+    return getOrEvaluate(port, facts, tag, canChange, value);
 }
 
-// True for capabilities that do not depend on a port.
-static bool isHostFeature(const InventoryContents& contents, uint32_t tag, uint32_t* value)
+// Copies the value of a capability that does not depend on the port. Returns false for other capabilities.
+static bool copyHostFeature(const InventoryContents& contents, uint32_t tag, uint32_t* value)
 {
     switch (tag) {
         case FEATURE_OS_SUPPORT_SRIOV:
@@ -102,9 +110,10 @@ static bool isHostFeature(const InventoryContents& contents, uint32_t tag, uint3
     }
 }
 
-// ---- Questions
+// ---- Reading capabilities
 
-// Converged functions, and names that are no port's, are a matter of the model of converged adapters.
+// Returns true if the model of converged adapters has the capabilities of this port. This is the case for FCoE
+// functions, and for names that are not in the inventory.
 bool CRizFeatureList::IsForCNAMgmt(const HbaPort* port) const
 {
     return (!port || port->IsFcoe()) && GetCNAMgmt() && GetCNAMgmt()->IsInit();
@@ -119,8 +128,8 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     InitFeatureList();
     const InventoryContents* contents = m_Contents.get();
     if (!contents)
-        return RM_STATUS_ERROR;  // asked by what builds it
-    if (isHostFeature(*contents, tag, value))
+        return RM_STATUS_ERROR;  // this thread is just building the inventory
+    if (copyHostFeature(*contents, tag, value))
         return RM_STATUS_OK;
     if (GetCNAMgmt())
         name = GetCNAMgmt()->ResolveCurrentMAC(name);
@@ -138,10 +147,10 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     if (!port)
         return RM_STATUS_ERROR;
     const bool cached = port->m_Features[tag] != FEATURE_VALUE_UNNAMED;
-    uint8_t told = 0;
-    if (const RM_STATUS failed = askPort(*port, tag, told))
+    uint8_t capability = 0;
+    if (const RM_STATUS failed = readCapability(*port, tag, capability))
         return failed;
-    *value = told;
+    *value = capability;
     logEntry(m_pLog.get(), "[GetHbaFeature] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
     logFeature(m_pLog.get(), tag, std::to_string(*value));
     return RM_STATUS_OK;
@@ -168,12 +177,12 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
     port->UpdateDriverFeatures();
     PortFacts facts(*port);
     for (uint32_t tag = 0; tag < count; ++tag)
-        if (evaluate(*port, facts, tag, isRefreshedInLists(tag), values[tag]) != RM_STATUS_OK)
-            values[tag] = 0;  // a list has no room for "cannot be told"
+        if (getOrEvaluate(*port, facts, tag, isEvaluatedForEachList(tag), values[tag]) != RM_STATUS_OK)
+            values[tag] = 0;  // the list has no value for "unknown"
     const bool cached = port->m_bFeaturesInit.exchange(true);
     logEntry(m_pLog.get(), "[GetHbaFeatureList] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
     for (uint32_t tag = 0; m_pLog && tag < count; ++tag)
-        if (isNamed(tag))
+        if (hasName(tag))
             logFeature(m_pLog.get(), tag, Convert::toString(values[tag]));
     return RM_STATUS_OK;
 }

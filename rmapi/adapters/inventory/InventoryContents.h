@@ -1,27 +1,28 @@
-// What the inventory holds once it is built, and the two steps of building it.
+// The contents of the inventory (Inventory.h), and the two steps that build them.
 #pragma once
 
 #include "rmapi/adapters/inventory/Cards.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 
 struct InventoryContents {
-    uint32_t boardCount = 0;  // of the map that it was built from
+    uint32_t boardCount = 0;  // size of the board map from which the inventory was built
     std::vector<std::unique_ptr<HbaPort>> ports;
     HbaPortList portList;
-    std::map<uint64_t, HbaPort*> portsByWwn;  // the bytes of the name as one number
+    std::map<uint64_t, HbaPort*> portsByWwn;  // the key contains the 8 bytes of the WWPN
     std::map<uint32_t, HbaPort*> portsByBoard;
     std::vector<std::unique_ptr<HbaAdapter>> adapters;
     Cards asicContainers;
 
-    // Of the host, as they were when the inventory was built.
+    // Properties of the host, which are read only once, when the inventory is built.
     bool isSriovSupportedByOs = false;
     bool isSecureMgmtEnabled = false;
     bool isFileSystemReadOnly = false;
 };
 
-// Null when the board has no port name. log: may be null.
+// Creates the inventory's object for a port, and reads the data of the port. Returns null if the WWPN of the port is
+// not known. The log can be null.
 std::unique_ptr<HbaPort> createHbaPort(int board, HBAFeatureLogFile* log);
 
-// Makes the adapters of the FC ports, names their ports and numbers the adapters that share a serial number. FCoE
-// functions are left to the model of converged adapters.
+// Creates an object for each adapter from its FC ports, reads the names of the ports, and numbers the adapters that
+// have the same serial number. Ignores FCoE functions, because they belong to the model of converged adapters.
 void groupPortsIntoAdapters(InventoryContents& contents);

@@ -1,5 +1,5 @@
-// What the inventory reads of a port, and of an adapter. Only a port without a name is left out. No adapter semaphore
-// is taken: the inventory is built before there are any.
+// Reads the data of a port and of its adapter for the inventory. These functions do not acquire the semaphore of the
+// port, because the inventory is built before the semaphores exist.
 #include <atomic>
 #include <chrono>
 #include <cstring>
@@ -25,12 +25,13 @@ HbaPort::HbaPort()
 
 int HbaPort::SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl)
 {
+    constexpr uint32_t GEN_1 = 1, GEN_2 = 2;
     const uint32_t speed = linkStatusControl >> 16 & 0xF;
     const uint32_t lanes = linkStatusControl >> 20 & 0x3F;
     m_PcieLinkWidth = joinAsText("x", lanes);
-    if (speed != 1 && speed != 2)
+    if (speed != GEN_1 && speed != GEN_2)
         return 1;
-    m_PcieLinkSpeed = speed == 1 ? "2.5 GHz" : "5 GHz";
+    m_PcieLinkSpeed = speed == GEN_1 ? "2.5 GHz" : "5 GHz";
     return 0;
 }
 
@@ -68,7 +69,7 @@ ReadResult<PciIds> HbaPort::Ids() const
     });
 }
 
-static uint8_t typeOf(uint16_t deviceId)
+static uint8_t findPortType(uint16_t deviceId)
 {
     return isBandcoreFCoEBoard(deviceId)  ? PORT_TYPE_BANDCORE_FCOE
            : isDirezovFCBoard(deviceId)   ? PORT_TYPE_DIREZOV_FC
@@ -77,18 +78,19 @@ static uint8_t typeOf(uint16_t deviceId)
                                           : PORT_TYPE_OTHER;
 }
 
-static void takePlace(HbaPort& port)
+static void setPciData(HbaPort& port)
 {
-    const BoardPciInfo place = getBoardPciInfo(port.m_BoardNum);
-    port.m_DevId = place.device;
-    port.m_VendorId = place.vendor;
-    port.m_PciBus = place.bus;
-    port.m_PciFunc = uint16_t(place.slot * 8 + place.function);
+    constexpr int FUNCTIONS_PER_SLOT = 8;
+    const BoardPciInfo pci = getBoardPciInfo(port.m_BoardNum);
+    port.m_DevId = pci.device;
+    port.m_VendorId = pci.vendor;
+    port.m_PciBus = pci.bus;
+    port.m_PciFunc = uint16_t(pci.slot * FUNCTIONS_PER_SLOT + pci.function);
     port.m_OrderKey = port.m_PciFunc;
-    port.m_PortType = typeOf(place.device);
+    port.m_PortType = findPortType(pci.device);
 }
 
-static void readLink(HbaPort& port)
+static void readPcieLink(HbaPort& port)
 {
     uint32_t link = 0;
     if (IsPCIExpressUsingDeviceID(AdapterFamily(port.m_BoardNum)) >= BUS_DIREZOV &&
@@ -100,7 +102,7 @@ static void readLink(HbaPort& port)
 
 static void readDefaultName(HbaPort& port, HBAFeatureLogFile* log)
 {
-    constexpr uint8_t IEEE_NAME = 0x10;
+    constexpr uint8_t PORT_NAME = 0x10;  // the first byte of a port name that contains an IEEE address
     uint8_t region[1000] = {};
     uint32_t length = sizeof region;
     if (const int failed =
@@ -110,7 +112,7 @@ static void readDefaultName(HbaPort& port, HBAFeatureLogFile* log)
         return;
     }
     memcpy(port.m_DefaultWWPN.wwn, region, sizeof port.m_DefaultWWPN.wwn);
-    port.m_DefaultWWPN.wwn[0] = IEEE_NAME;
+    port.m_DefaultWWPN.wwn[0] = PORT_NAME;
 }
 
 static bool isLetter(int character)
@@ -121,11 +123,12 @@ static bool isLetter(int character)
 ReadResult<int32_t> HbaPort::PhysicalPortNumber() const
 {
     static constexpr int32_t NONE = -1;
-    if (m_PortType == PORT_TYPE_OTHER || m_PortType == PORT_TYPE_BANDCORE_FCOE)  // told by who groups or claims it
+    // These adapters do not report the number. InventoryAdapters.cpp or the model of converged adapters sets it.
+    if (m_PortType == PORT_TYPE_OTHER || m_PortType == PORT_TYPE_BANDCORE_FCOE)
         return {m_PhysicalPortNumber.getIfCached() ? m_PhysicalPortNumber.getIfCached() : &NONE};
     return m_PhysicalPortNumber.getOrRead([this](int32_t& number) {
-        bool has;
-        return checkCommandSupport(has, [&] {
+        bool isSupported;
+        return checkCommandSupport(isSupported, [&] {
             number = SLI_CFG_GetPortNumber(m_BoardNum);
             return number == NONE ? RM_STATUS_ERROR : RM_STATUS_OK;
         });
@@ -135,41 +138,43 @@ ReadResult<int32_t> HbaPort::PhysicalPortNumber() const
 ReadResult<std::array<uint8_t, 4>> HbaAdapter::PortNameCodes() const
 {
     return m_PortNameCodes.getOrRead([this](std::array<uint8_t, 4>& names) {
-        bool has;
-        return checkCommandSupport(has,
-                               [&] { return SLI_CFG_GetPortName((*m_Ports.begin())->m_BoardNum, names.data(), 0); });
+        bool isSupported;
+        return checkCommandSupport(
+            isSupported, [&] { return SLI_CFG_GetPortName((*m_Ports.begin())->m_BoardNum, names.data(), 0); });
     });
 }
 
 ReadResult<int32_t> HbaAdapter::OemFlag() const
 {
     return m_OemFlag.getOrRead([this](int32_t& flag) {
-        bool has, isSet = false;
+        bool isSupported, isSet = false;
         const RM_STATUS failed =
-            checkCommandSupport(has, [&] { return SC_GetOEMIndicator((*m_Ports.begin())->m_BoardNum, isSet); });
+            checkCommandSupport(isSupported, [&] { return SC_GetOEMIndicator((*m_Ports.begin())->m_BoardNum, isSet); });
         flag = isSet;
         return failed;
     });
 }
 
-// The place of a port among those of its adapter, by their numbers.
-static RM_STATUS readPlace(const HbaPort& port, size_t& place)
+// Finds the position of a port among the ports of its adapter, which are sorted by their numbers.
+static RM_STATUS readPosition(const HbaPort& port, size_t& position)
 {
-    const auto keyOf = [](const HbaPort& each, const int32_t& number) { return std::pair(number, each.m_BoardNum); };
-    const ReadResult<int32_t> own = port.PhysicalPortNumber();
-    if (!own)
-        return own.status;
-    place = 0;
-    for (const HbaPort* each : port.m_pAdapter->m_Ports) {
-        const ReadResult<int32_t> number = each->PhysicalPortNumber();
+    const auto makeSortKey = [](const HbaPort& port, const int32_t& number) {
+        return std::pair(number, port.m_BoardNum);
+    };
+    const ReadResult<int32_t> ownNumber = port.PhysicalPortNumber();
+    if (!ownNumber)
+        return ownNumber.status;
+    position = 0;
+    for (const HbaPort* other : port.m_pAdapter->m_Ports) {
+        const ReadResult<int32_t> number = other->PhysicalPortNumber();
         if (!number)
             return number.status;
-        place += keyOf(*each, *number) < keyOf(port, *own);
+        position += makeSortKey(*other, *number) < makeSortKey(port, *ownNumber);
     }
     return RM_STATUS_OK;
 }
 
-// SLI-4 adapters name their first four ports themselves; on the others a port is known by its place.
+// SLI-4 adapters report names for their first four ports. All other ports use their number as name.
 RM_STATUS HbaPort::ReadPortNameCode(int32_t& name) const
 {
     name = m_PortName;
@@ -180,13 +185,13 @@ RM_STATUS HbaPort::ReadPortNameCode(int32_t& name) const
         name = *number;
         return RM_STATUS_OK;
     }
-    size_t place = 0;
-    if (const RM_STATUS failed = readPlace(*this, place))
+    size_t position = 0;
+    if (const RM_STATUS failed = readPosition(*this, position))
         return failed;
     const auto names = m_pAdapter->PortNameCodes();
-    if (!names || place >= names->size())
+    if (!names || position >= names->size())
         return names.status;
-    const uint8_t character = (*names)[place];
+    const uint8_t character = (*names)[position];
     const bool isDigit = character >= '0' && character <= '9';
     name = isLetter(character) ? character : isDigit ? character - '0' : *number;
     return RM_STATUS_OK;
@@ -200,58 +205,63 @@ static bool endsWithOemId(const std::string& text)
     return text.size() >= DIGITS && strtoul(text.c_str() + text.size() - DIGITS, nullptr, 16) == OEM_VENDOR_VG;
 }
 
-static int32_t portOf(const std::string& text)
+// Returns the ASCII code if the text begins with a capital letter, otherwise the number in the text.
+static int32_t parsePortNumber(const std::string& text)
 {
     const bool isLetter = !text.empty() && text[0] >= 'A' && text[0] <= 'Z';
     return isLetter ? text[0] : Convert::StringToInt32(text);
 }
 
+// The keywords of the VPD that the inventory uses, and the functions that copy their values.
 static constexpr struct {
     const char* keyword;
-    void (*take)(PortVpd& vpd, const std::string& text);
+    void (*copy)(PortVpd& vpd, const std::string& text);
 } VPD_KEYWORDS[] = {
     {"VG", [](PortVpd& vpd, const std::string& text) { vpd.isZov = vpd.isZov || endsWithOemId(text); }},
     {"V2", [](PortVpd& vpd, const std::string& text) { vpd.model = text; }},
     {"SN", [](PortVpd& vpd, const std::string& text) { vpd.serialNumber = text; }},
     {"V3", [](PortVpd& vpd, const std::string& text) { vpd.v3Text = text; }},
-    {"V4", [](PortVpd& vpd, const std::string& text) { vpd.portNumber = portOf(text); }},
+    {"V4", [](PortVpd& vpd, const std::string& text) { vpd.portNumber = parsePortNumber(text); }},
 };
 
-// A driver that names no model may not have read the product data yet: only the third time it is an answer.
-static RM_STATUS findVpd(int board, bool& isThere)
+// Finds out from the driver whether an adapter has VPD. Returns an error if the adapter does not reply. The driver
+// reports a model name if there are VPD. If the name is missing, the driver may not have read the VPD yet, so the
+// function tries three times.
+static RM_STATUS checkVpdPresence(int board, bool& isPresent)
 {
     constexpr int TRIES = 3;
-    for (int i = 0; i < TRIES && !isThere; ++i) {
+    for (int i = 0; i < TRIES && !isPresent; ++i) {
         KdlVpdInfo info{.version = 1};
         const int result = TVXKDLGetVPD(board, &info, sizeof info);
         recordCommandResult(result, 0);
-        if (const RM_STATUS silence = getNoResponseStatus())
-            return silence;
-        isThere = result == KDL_OK && info.model[0];
+        if (const RM_STATUS noResponse = getNoResponseStatus())
+            return noResponse;
+        isPresent = result == KDL_OK && info.model[0];
     }
     return RM_STATUS_OK;
 }
 
-// A port whose adapter refuses the data has none for now. That holds some seconds, since each question costs several
-// commands; then the next caller asks again.
+// If an adapter refuses to return its VPD, the inventory treats the port for some seconds as if it had none. Afterwards
+// it tries again. It does not try each time, because reading VPD needs several commands.
 using Clock = std::chrono::steady_clock;
 static constexpr std::chrono::seconds PAUSE_AFTER_REFUSAL{5};
-static std::atomic<Clock::time_point> nextVpdQuestion[MAX_BOARDS];
+static std::atomic<Clock::time_point> nextVpdAttempt[MAX_BOARDS];  // by board number
 
 ReadResult<PortVpd> HbaPort::Vpd() const
 {
-    static const PortVpd NONE;
-    if (!m_Vpd.getIfCached() && m_BoardNum >= 0 && Clock::now() < nextVpdQuestion[m_BoardNum].load())
-        return {&NONE};
+    static const PortVpd NO_VPD;
+    if (!m_Vpd.getIfCached() && m_BoardNum >= 0 && Clock::now() < nextVpdAttempt[m_BoardNum].load())
+        return {&NO_VPD};
     bool isRefused = false;
-    const ReadResult<PortVpd> answer = m_Vpd.getOrRead([&](PortVpd& vpd) -> RM_STATUS {
-        const RM_STATUS silence = findVpd(m_BoardNum, vpd.isPresent);
-        if (!silence && !vpd.isPresent)
+    const ReadResult<PortVpd> result = m_Vpd.getOrRead([&](PortVpd& vpd) -> RM_STATUS {
+        const RM_STATUS noResponse = checkVpdPresence(m_BoardNum, vpd.isPresent);
+        if (!noResponse && !vpd.isPresent)
             return RM_STATUS_OK;
-        // A driver that fails does not say why, so an older adapter is asked itself: its data tell which firmware it
-        // takes. Data that it does not give, or that are damaged, name nothing, and it must still take some.
-        if (silence && m_PortType != PORT_TYPE_OTHER)
-            return silence;
+        // If the driver cannot read the VPD, it does not report the reason. So SLI-3 adapters are asked directly: their
+        // VPD decide which firmware they accept. If these VPD are missing or damaged, they exclude no firmware, because
+        // a repair of the adapter needs a download.
+        if (noResponse && m_PortType != PORT_TYPE_OTHER)
+            return noResponse;
         uint8_t data[RM_VPD_SIZE];
         const RM_STATUS failed = checkCommandSupport(vpd.isPresent, [&] {
             uint32_t length = sizeof data;
@@ -266,16 +276,16 @@ ReadResult<PortVpd> HbaPort::Vpd() const
         uint8_t value[256];
         const uint8_t* next = data;
         while ((next = GetNextVpdEntry(next, keyword, sizeof keyword, value, sizeof value)))
-            for (const auto& known : VPD_KEYWORDS)
-                if (strcmp(keyword, known.keyword) == 0)
-                    known.take(vpd, Convert::toString(value, sizeof value));
+            for (const auto& row : VPD_KEYWORDS)
+                if (strcmp(keyword, row.keyword) == 0)
+                    row.copy(vpd, Convert::toString(value, sizeof value));
         return RM_STATUS_OK;
     });
     if (!isRefused)
-        return answer;
+        return result;
     if (m_BoardNum >= 0)
-        nextVpdQuestion[m_BoardNum] = Clock::now() + PAUSE_AFTER_REFUSAL;
-    return {&NONE};
+        nextVpdAttempt[m_BoardNum] = Clock::now() + PAUSE_AFTER_REFUSAL;
+    return {&NO_VPD};
 }
 
 RM_STATUS HbaPort::ReadVpdPortNumber(int32_t& number) const
@@ -297,10 +307,10 @@ RM_STATUS HbaPort::ReadVpdPortNumber(int32_t& number) const
 }
 
 template <typename T>
-static void logFailure(HBAFeatureLogFile* log, const char* what, const HbaPort& port, const ReadResult<T>& answer)
+static void logIfFailed(HBAFeatureLogFile* log, const char* what, const HbaPort& port, const ReadResult<T>& result)
 {
-    if (!answer)
-        logEntry(log, "[InitFeatureList] Failed getting ", what, ". Status: ", answer.status,
+    if (!result)
+        logEntry(log, "[InitFeatureList] Failed getting ", what, ". Status: ", result.status,
                  " for board: ", port.m_BoardNum);
 }
 
@@ -310,26 +320,25 @@ std::unique_ptr<HbaPort> createHbaPort(int board, HBAFeatureLogFile* log)
     port->m_BoardNum = board;
     if (RizGetWwpn(board, &port->m_HbaName) != 0 || port->m_HbaName == HBA_NAME{})
         return nullptr;
-    takePlace(*port);
+    setPciData(*port);
     char serialNumber[64] = "";
     if (GetSerialNumUsingBoardNum(board, serialNumber) == RM_STATUS_OK)
         port->m_SerialNumber = fieldText(serialNumber);
-    logFailure(log, "driver information", *port, port->DriverInfo());
-    logFailure(log, "PCI ids", *port, port->Ids());
+    logIfFailed(log, "driver information", *port, port->DriverInfo());
+    logIfFailed(log, "PCI ids", *port, port->Ids());
 
-    // Each command to an adapter that is busy takes its time, so one that keeps even its family to itself is left
-    // alone.
+    // If the family cannot be read, the adapter is probably busy. Then each further command would take a long time.
     const ReadResult<uint32_t> family = getOrReadFamily(board);
-    logFailure(log, "adapter family", *port, family);
+    logIfFailed(log, "adapter family", *port, family);
     if (!family)
         return port;
-    readLink(*port);
+    readPcieLink(*port);
     if (port->IsFcoe())
         readDefaultName(*port, log);
     if (const ReadResult<int32_t> number = port->PhysicalPortNumber(); number && *number != -1)
         port->m_OrderKey = uint32_t(*number);
-    nextVpdQuestion[board] = Clock::time_point{};
-    logFailure(log, "VPD", *port, port->Vpd());
+    nextVpdAttempt[board] = Clock::time_point{};
+    logIfFailed(log, "VPD", *port, port->Vpd());
     return port;
 }
 
@@ -338,10 +347,12 @@ std::unique_ptr<HbaPort> createHbaPort(int board, HBAFeatureLogFile* log)
 // clang-format off
 std::ostream& operator<<(std::ostream& out, const HbaPort& port)
 {
-    const auto known = []<typename T>(const CachedValue<T>& learned) { return learned.getIfCached() ? *learned.getIfCached() : T{}; };
-    const PciIds ids = known(port.m_Ids);
-    const KdlDrvInfo driver = known(port.m_DriverInfo);
-    const PortVpd vpd = known(port.m_Vpd);
+    const auto getIfCached = []<typename T>(const CachedValue<T>& value) {
+        return value.getIfCached() ? *value.getIfCached() : T{};
+    };
+    const PciIds ids = getIfCached(port.m_Ids);
+    const KdlDrvInfo driver = getIfCached(port.m_DriverInfo);
+    const PortVpd vpd = getIfCached(port.m_Vpd);
     return out << std::dec
         <<   "Board           : " << uint32_t(port.m_BoardNum)
         << "\nPort Number     : " << uint32_t(port.m_PhysicalPortNumber.getIfCached() ? *port.m_PhysicalPortNumber.getIfCached() : -1)

@@ -15,19 +15,21 @@ struct ModelTexts {
     const char* baseModel;
 };
 
-// By all PCI ids, as the predicates of Families.h, which know the subsystem ids of blades and the like.
+// A function that recognizes an adapter by all its PCI ids, such as isPellixBladeBoard() (Families.h).
 using BoardPredicate = int (*)(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
 
-// Boards that share their texts. The first row of a table that fits decides, and its last row fits all.
+// The texts of one or more models. Each family has a table of such rows. The first matching row determines the texts,
+// and the last row matches all adapters of the family.
 struct ModelRow {
     uint32_t device;         // or ANY
-    BoardPredicate isBoard;  // or ANY_BOARD: whatever the vendors and the subsystem
+    BoardPredicate isBoard;  // or ANY_BOARD, which ignores the vendors and the subsystem
     ModelTexts texts;
-    bool twoPorts = false;  // only for a caller who says that the adapter has two ports
+    bool hasTwoPorts = false;  // the row matches only if AdapterModelDesc::dualPort is set
 };
 
 constexpr uint32_t ANY = 0;
 constexpr BoardPredicate ANY_BOARD = nullptr;
+constexpr bool HAS_TWO_PORTS = true;
 constexpr uint32_t MAKER = RIZ_PCI_VENDOR_ID;
 
 template <uint16_t SUBSYSTEM, uint16_t VENDOR = MAKER>
@@ -36,8 +38,8 @@ int hasSubsystem(uint16_t, uint16_t, uint16_t subsystem, uint16_t subsystemVendo
     return subsystem == SUBSYSTEM && subsystemVendor == VENDOR;
 }
 
-// The texts where no board of its own is known.
-constexpr ModelTexts general(const char* baseModel, const char* description)
+// Returns the texts for adapters whose exact model is not known.
+constexpr ModelTexts makeGeneralTexts(const char* baseModel, const char* description)
 {
     return {baseModel, description, description, baseModel};
 }
@@ -58,60 +60,61 @@ constexpr uint8_t NOT_FOUND = 1;
 
 static bool isComplete(const AdapterModelDesc& desc)
 {
-    constexpr uint32_t SMALLEST = sizeof desc.model;
-    return desc.modelSize >= SMALLEST && desc.familyDescSize >= SMALLEST && desc.modelDescSize >= SMALLEST &&
-           desc.baseModelSize >= SMALLEST && desc.deviceId && desc.vendorId && desc.subDeviceId && desc.subVendorId;
+    constexpr uint32_t MIN_SIZE = sizeof desc.model;
+    return desc.modelSize >= MIN_SIZE && desc.familyDescSize >= MIN_SIZE && desc.modelDescSize >= MIN_SIZE &&
+           desc.baseModelSize >= MIN_SIZE && desc.deviceId && desc.vendorId && desc.subDeviceId && desc.subVendorId;
 }
 
-static bool fits(const ModelRow& row, uint32_t vendor, const AdapterModelDesc& desc)
+static bool matches(const ModelRow& row, uint32_t vendor, const AdapterModelDesc& desc)
 {
-    if ((row.device != ANY && row.device != desc.deviceId) || (row.twoPorts && !desc.dualPort))
+    if ((row.device != ANY && row.device != desc.deviceId) || (row.hasTwoPorts && !desc.dualPort))
         return false;
     if (row.isBoard == ANY_BOARD)
         return true;
-    const bool pciIds = desc.subDeviceId <= UINT16_MAX && desc.subVendorId <= UINT16_MAX;
-    return pciIds && desc.vendorId == vendor &&
+    const bool hasValidIds = desc.subDeviceId <= UINT16_MAX && desc.subVendorId <= UINT16_MAX;
+    return hasValidIds && desc.vendorId == vendor &&
            row.isBoard(static_cast<uint16_t>(desc.deviceId), static_cast<uint16_t>(vendor),
                        static_cast<uint16_t>(desc.subDeviceId), static_cast<uint16_t>(desc.subVendorId));
 }
 
 template <size_t SIZE>
-static void write(char (&field)[SIZE], const char* text)
+static void copyText(char (&field)[SIZE], const char* text)
 {
     snprintf(field, SIZE, "%s", text);
 }
 
 template <int (*IS_OF_FAMILY)(uint32_t device), uint32_t VENDOR, const auto& ROWS>
-static uint8_t lookUp(AdapterModelDesc* desc)
+static uint8_t fillTexts(AdapterModelDesc* desc)
 {
     if (!isComplete(*desc) || !IS_OF_FAMILY(desc->deviceId))
         return NOT_FOUND;
     const ModelTexts& texts =
-        std::ranges::find_if(ROWS, [&](const ModelRow& row) { return fits(row, VENDOR, *desc); })->texts;
-    write(desc->model, texts.model);
-    write(desc->familyDesc, texts.familyDesc);
-    write(desc->modelDesc, texts.modelDesc);
-    write(desc->baseModel, texts.baseModel);
+        std::ranges::find_if(ROWS, [&](const ModelRow& row) { return matches(row, VENDOR, *desc); })->texts;
+    copyText(desc->model, texts.model);
+    copyText(desc->familyDesc, texts.familyDesc);
+    copyText(desc->modelDesc, texts.modelDesc);
+    copyText(desc->baseModel, texts.baseModel);
     return FOUND;
 }
 
-static constexpr auto GetMorvaneAdapterModelAndDesc = lookUp<isMorvaneBoard, MAKER, MORVANE>;
-static constexpr auto GetBrondelAdapterModelAndDesc = lookUp<isBrondelBoard, CNA_PCI_VENDOR_ID, BRONDEL>;
-static constexpr auto GetDrusselAdapterModelAndDesc = lookUp<isDrusselBoard, CNA_PCI_VENDOR_ID, DRUSSEL>;
-static constexpr auto GetDirezovG6AdapterModelAndDesc = lookUp<isDirezovG6Board, MAKER, DIREZOV_G6>;
-static constexpr auto GetDirezovAdapterModelAndDesc = lookUp<isDirezovBoard, MAKER, DIREZOV>;
-static constexpr auto GetPellixAdapterModelAndDesc = lookUp<isPellixBoard, MAKER, PELLIX>;
-static constexpr auto GetZevudePlusAdapterModelAndDesc = lookUp<isZevudePlusBoard, MAKER, ZEVUDE_PLUS>;
-static constexpr auto GetZevudeAdapterModelAndDesc = lookUp<isZevudeBoard, MAKER, ZEVUDE>;
+static constexpr auto GetMorvaneAdapterModelAndDesc = fillTexts<isMorvaneBoard, MAKER, MORVANE>;
+static constexpr auto GetBrondelAdapterModelAndDesc = fillTexts<isBrondelBoard, CNA_PCI_VENDOR_ID, BRONDEL>;
+static constexpr auto GetDrusselAdapterModelAndDesc = fillTexts<isDrusselBoard, CNA_PCI_VENDOR_ID, DRUSSEL>;
+static constexpr auto GetDirezovG6AdapterModelAndDesc = fillTexts<isDirezovG6Board, MAKER, DIREZOV_G6>;
+static constexpr auto GetDirezovAdapterModelAndDesc = fillTexts<isDirezovBoard, MAKER, DIREZOV>;
+static constexpr auto GetPellixAdapterModelAndDesc = fillTexts<isPellixBoard, MAKER, PELLIX>;
+static constexpr auto GetZevudePlusAdapterModelAndDesc = fillTexts<isZevudePlusBoard, MAKER, ZEVUDE_PLUS>;
+static constexpr auto GetZevudeAdapterModelAndDesc = fillTexts<isZevudeBoard, MAKER, ZEVUDE>;
 
 uint8_t GetAdapterModelAndDesc(AdapterModelDesc* desc)
 {
-    // In this order: a Direzov G6 is a Direzov too, and a Zevude Plus a Zevude.
-    for (auto lookUpFamily :
+    // The order matters: Direzov G6 adapters also belong to the family Direzov, and Zevude Plus adapters to Zevude. The
+    // more specific texts must be found first.
+    for (auto fillTextsOfFamily :
          {GetMorvaneAdapterModelAndDesc, GetBrondelAdapterModelAndDesc, GetDrusselAdapterModelAndDesc,
           GetDirezovG6AdapterModelAndDesc, GetDirezovAdapterModelAndDesc, GetPellixAdapterModelAndDesc,
           GetZevudePlusAdapterModelAndDesc, GetZevudeAdapterModelAndDesc})
-        if (lookUpFamily(desc) == FOUND)
+        if (fillTextsOfFamily(desc) == FOUND)
             return FOUND;
     return NOT_FOUND;
 }

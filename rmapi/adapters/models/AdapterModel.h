@@ -1,4 +1,4 @@
-// Model names and descriptions by PCI ids.
+// Finds the model name and the descriptions of an adapter by its PCI ids.
 #pragma once
 
 #include "RmTypes.h"
@@ -8,11 +8,11 @@ struct AdapterModelDesc {
     uint32_t vendorId;
     uint32_t subDeviceId;
     uint32_t subVendorId;
-    uint32_t modelSize;  // capacities: at least 256 each
+    uint32_t modelSize;  // sizes of the texts below; each one is at least 256
     uint32_t familyDescSize;
     uint32_t modelDescSize;
     uint32_t baseModelSize;
-    uint32_t dualPort;
+    uint32_t dualPort;  // not 0 if the adapter has two ports
     char model[256];
     char familyDesc[256];
     char modelDesc[256];
@@ -20,5 +20,6 @@ struct AdapterModelDesc {
 };
 static_assert(sizeof(AdapterModelDesc) == 1060);
 
-// 0 when a family matched and the texts were written; 1: the record is untouched.
+// Fills the texts of the record. The caller sets the ids, the sizes and dualPort. Returns 0, or 1 if the adapter
+// belongs to none of the families that have texts, or if a member is missing. Then the record does not change.
 uint8_t GetAdapterModelAndDesc(AdapterModelDesc* desc);

@@ -1,4 +1,4 @@
-// The short names of adapters of which nothing is known but their family code.
+// Finds the short model name of an adapter by its family code.
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -45,7 +45,7 @@ int GetAdapterType(uint32_t family, char* name)
 {
     constexpr uint32_t CODE_BITS = 0xFFFFFF;
     const auto* found = std::ranges::find(NAMES, family & CODE_BITS, &ModelName::family);
-    const bool known = found != std::end(NAMES);
-    strcpy(name, known ? found->name : "");
-    return known ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_ARG;
+    const bool isFound = found != std::end(NAMES);
+    strcpy(name, isFound ? found->name : "");
+    return isFound ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_ARG;
 }

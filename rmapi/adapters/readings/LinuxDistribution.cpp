@@ -1,4 +1,4 @@
-// The distribution of this host. Older ones have a file of their own in place of os-release.
+// Reads the name of the Linux distribution from /etc/os-release. Old distributions have another file instead.
 #include "rmapi/adapters/readings/LinuxDistribution.h"
 
 #include <sys/utsname.h>
@@ -12,8 +12,8 @@
 
 #include "common/Files.h"
 
-// The file's text, empty when it cannot be read; nothing when there is no such file.
-static std::optional<std::string> readRelease(const char* path)
+// Returns the contents of the file. Returns an empty text if the file cannot be read, and nothing if it does not exist.
+static std::optional<std::string> readReleaseFile(const char* path)
 {
     std::string text;
     if (!readWholeFile(path, text)) {
@@ -24,20 +24,20 @@ static std::optional<std::string> readRelease(const char* path)
     return text;
 }
 
-static std::string withoutQuotes(const std::string& value)
+static std::string removeQuotes(const std::string& value)
 {
     const bool isQuoted = value.size() >= 2 && (value[0] == '"' || value[0] == '\'') && value.back() == value[0];
     return isQuoted ? value.substr(1, value.size() - 2) : value;
 }
 
-// Name and version, a blank behind each.
-static std::string fromOsRelease(const std::string& release)
+// Returns the name and the version from os-release, each followed by a blank.
+static std::string describeOsRelease(const std::string& release)
 {
     std::string text;
     std::istringstream lines(release);
     for (std::string line; std::getline(lines, line);) {
         for (const std::string key : {"NAME=", "VERSION_ID="}) {
-            const std::string value = line.starts_with(key) ? withoutQuotes(line.substr(key.size())) : "";
+            const std::string value = line.starts_with(key) ? removeQuotes(line.substr(key.size())) : "";
             if (!value.empty())
                 text += value + ' ';
         }
@@ -45,41 +45,43 @@ static std::string fromOsRelease(const std::string& release)
     return text;
 }
 
-// Counted from 1; empty when there are fewer.
-static std::string part(const std::string& text, char separator, int number)
+// Splits the text at the separator, and returns the part with this number. The first part has the number 1. Returns an
+// empty text if there are fewer parts.
+static std::string getPart(const std::string& text, char separator, int number)
 {
     std::istringstream parts(text);
-    std::string found;
-    while (number-- > 0)
-        if (!std::getline(parts, found, separator))
+    std::string part;
+    for (int i = 0; i < number; ++i)
+        if (!std::getline(parts, part, separator))
             return "";
-    return found;
+    return part;
 }
 
-// "Red Hat Enterprise Linux Server release 6.5 (Santiago)"
-static std::string fromRedHat(const std::string& release)
+// Returns "RH6.5" for "Red Hat Enterprise Linux Server release 6.5 (Santiago)".
+static std::string describeRedHatRelease(const std::string& release)
 {
-    constexpr int VERSION = 7;
+    constexpr int VERSION_WORD = 7;
     if (release.find("XenServer") != std::string::npos)
         return "XenSrv";
-    const std::string version = part(part(release, '\n', 1), ' ', VERSION);
-    return "RH" + part(version, '.', 1) + "." + part(version, '.', 2);
+    const std::string firstLine = getPart(release, '\n', 1);
+    const std::string version = getPart(firstLine, ' ', VERSION_WORD);
+    return "RH" + getPart(version, '.', 1) + "." + getPart(version, '.', 2);
 }
 
-// The third word of the line with the key: "PATCHLEVEL = 3".
-static std::string suseValue(const std::string& release, const char* key)
+// Returns the value from the line that contains the key, for example "3" from "PATCHLEVEL = 3".
+static std::string findSuseValue(const std::string& release, const char* key)
 {
-    constexpr int VALUE = 3;
+    constexpr int VALUE_WORD = 3;
     std::istringstream lines(release);
     for (std::string line; std::getline(lines, line);)
         if (line.find(key) != std::string::npos)
-            return part(line, ' ', VALUE);
+            return getPart(line, ' ', VALUE_WORD);
     return "";
 }
 
-static std::string fromSuse(const std::string& release)
+static std::string describeSuseRelease(const std::string& release)
 {
-    return "SL" + suseValue(release, "VERSION") + "." + suseValue(release, "PATCHLEVEL");
+    return "SL" + findSuseValue(release, "VERSION") + "." + findSuseValue(release, "PATCHLEVEL");
 }
 
 int GetLinuxDistribution(char* text, uint32_t size)
@@ -87,19 +89,19 @@ int GetLinuxDistribution(char* text, uint32_t size)
     static constexpr struct {
         const char* path;
         std::string (*describe)(const std::string& release);
-        size_t longest;
+        size_t maxLength;  // longer texts are ignored
     } RELEASES[] = {
-        {"/etc/os-release", fromOsRelease, std::string::npos},
-        {"/etc/redhat-release", fromRedHat, 9},
-        {"/etc/SuSE-release", fromSuse, 9},
+        {"/etc/os-release", describeOsRelease, std::string::npos},
+        {"/etc/redhat-release", describeRedHatRelease, 9},
+        {"/etc/SuSE-release", describeSuseRelease, 9},
     };
     for (const auto& file : RELEASES) {
-        const std::optional<std::string> release = readRelease(file.path);
+        const std::optional<std::string> release = readReleaseFile(file.path);
         if (!release)
             continue;
-        const std::string found = release->empty() ? "" : file.describe(*release);
-        if (found.size() <= file.longest)
-            snprintf(text, size, "%s", found.c_str());
+        const std::string description = release->empty() ? "" : file.describe(*release);
+        if (description.size() <= file.maxLength)
+            snprintf(text, size, "%s", description.c_str());
         return release->empty();
     }
     snprintf(text, size, "%s", "");
@@ -108,11 +110,12 @@ int GetLinuxDistribution(char* text, uint32_t size)
 
 uint32_t CRM_GetOsVersionStr(char* text, uint32_t size)
 {
-    constexpr uint32_t TEXT_IS_THERE = 0x40000;
-    constexpr size_t LONGEST = 63;
+    constexpr uint32_t SUCCESS = 0x40000;
+    constexpr size_t MAX_LENGTH = 63;
     std::string os = "Linux";
-    const auto add = [&](const char* part) {
-        if (os.size() + 1 + strlen(part) > LONGEST)
+    // Appends a blank and the part. Returns false if the text would become too long.
+    const auto append = [&](const char* part) {
+        if (os.size() + 1 + strlen(part) > MAX_LENGTH)
             return false;
         os.append(" ").append(part);
         return true;
@@ -121,12 +124,13 @@ uint32_t CRM_GetOsVersionStr(char* text, uint32_t size)
         os = kernel.sysname;
         char distribution[256] = "";
         if (GetLinuxDistribution(distribution, sizeof distribution) == 0)
-            add(distribution);
-        add(kernel.machine) && add(kernel.release);
+            append(distribution);
+        if (append(kernel.machine))
+            append(kernel.release);
     }
     if (size > 0) {
         memset(text, 0, size);
         os.copy(text, size - 1);
     }
-    return TEXT_IS_THERE;
+    return SUCCESS;
 }

@@ -1,10 +1,12 @@
-// The version of this host's system, as texts.
+// Returns the version of the operating system of this host as text.
 #pragma once
 
 #include <cstdint>
 
 #include "RmTypes.h"
 
-int GetLinuxDistribution(char* text, uint32_t size);  // 0; 1 and an empty text when there is none
-// Operating system, distribution, machine and kernel, cut to the room. Always 0x40000.
+// Copies the name and the version of the Linux distribution. Returns 0, or 1 and an empty text if they are unknown.
+int GetLinuxDistribution(char* text, uint32_t size);
+// Copies the names of the operating system, the distribution, the machine type and the kernel version. Cuts the text if
+// it is too long for the buffer. Always returns 0x40000.
 RM_API uint32_t CRM_GetOsVersionStr(char* text, uint32_t size);

@@ -1,4 +1,5 @@
-// What a port tells beyond the HBA API.
+// Reads data of a port that the HBA API does not have, for example firmware versions, additional counters, and the
+// state of the link.
 #pragma once
 
 #include <string>
@@ -12,7 +13,7 @@ constexpr bool isSli4FcType(uint32_t functionType)
     return functionType == FUNCTION_TYPE_FC_SLI4 || functionType == FUNCTION_TYPE_FC_ZEVUDE;
 }
 
-// What the firmware tells beyond the HBA API.
+// Data of an SLI-3 adapter. The last members say which of the other members could be read.
 struct AddlHbaAttributes {
     uint32_t deviceId;
     char smFirmwareText[32];
@@ -20,15 +21,16 @@ struct AddlHbaAttributes {
     char sli2Revision[32];
     char sli3Revision[32];
     uint8_t ieeeAddress[8];
-    int32_t bootBiosState;  // 0 disabled, 1 enabled, 2 not present
+    int32_t bootBiosState;  // 0 disabled, 1 enabled, 2 no boot BIOS
     char bootBiosVersion[64];
     char opFirmwareRevision[64];
     char kernelRevision[64];
-    bool hasRevisions;  // these tell what could be read: program and revisions, address, boot BIOS
+    bool hasRevisions;  // all texts with the name or the revision of a program
     bool hasIeeeAddress;
-    bool hasBootBios;
+    bool hasBootBios;  // state and version of the boot BIOS
 };
 
+// Data of an SLI-4 adapter. It has two processors, each with its own firmware: "sp" and "ulp".
 struct AddlHbaAttributesSLI4 {
     char spRevisionText[32];
     char spName[32];
@@ -37,9 +39,9 @@ struct AddlHbaAttributesSLI4 {
     uint8_t ieeeAddress[8];
     char flashFwVersion[32];
     char activeFwVersion[32];
-    int32_t secureFwState;     // -1 not supported, 0 disabled, 1 enabled, 2 unreadable
-    bool hasRevisions;         // of the two processors
-    bool hasFirmwareVersions;  // in flash and active
+    int32_t secureFwState;     // -1 not supported, 0 disabled, 1 enabled, 2 could not be read
+    bool hasRevisions;         // names and revisions of the firmware of both processors could be read
+    bool hasFirmwareVersions;  // flashFwVersion and activeFwVersion could be read
 };
 
 struct AddlHbaStatistics {
@@ -56,57 +58,71 @@ struct AddlHbaStatistics {
     uint32_t primitiveSeqTimeouts;
     uint32_t elasticBufOverruns;
     uint32_t arbitrationTimeouts;
-    uint32_t linkStatusCount84;
+    uint32_t linkStatusCount84;  // the meaning of these two counters is not known; they are at the offsets 84 and 88
     uint32_t linkStatusCount88;
-    bool hasCounters;  // these tell what could be read: up to F_BSY, those of the link, its transitions
-    bool hasLinkCounters;
-    bool hasLinkTransitions;
+
+    // These members say which counters could be read.
+    bool hasCounters;         // exchanges, sequences, active RPIs and XRIs, P_BSY and F_BSY
+    bool hasLinkCounters;     // timeouts, overruns, and the two unknown counters
+    bool hasLinkTransitions;  // linkTransitions
 };
 
-// Readers of what the HBA API does not tell. 3: the port has no board here, 64: busy. The handle is only named in
-// traces. What cannot be read stays empty, and its flag false.
+// The following functions acquire the semaphore of the port, and fill a record. They return
+// RM_STATUS_ERROR_INVALID_HANDLE if the port is not local, and RM_STATUS_ERROR_HBA_BUSY if the semaphore cannot be
+// acquired. Data that cannot be read remain empty, and the flag for them remains false. The handle appears only in
+// traces.
 RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributes* record, const void* unused);
 RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributesSLI4* record,
                                    const void* unused, int functionType);
-// Also a status of the command that failed. Without a record only the state is read: 1 when the port boots.
+// Reads whether the host can boot from the port: *bootState is then 1. If record is not null, also reads the additional
+// attributes of the adapter. Returns the status of the first command that fails.
 RM_STATUS getBootAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, ControllerBootAttributes* record,
                                 uint8_t* bootState);
-// semaphoreHeld: 1 when the caller holds the port's semaphore.
+// If semaphoreHeld is 1, the caller already holds the semaphore of the port.
 RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaStatistics* record, int semaphoreHeld);
-// As SC_CommonGetFECErrRegs (SliConfig.h), with the port's semaphore.
+// Acquires the semaphore of the port, and calls SC_CommonGetFECErrRegs() (SliConfig.h).
 RM_STATUS RizGetFECRegisters(HBA_NAME port, uint8_t registers[144]);
-// Sets the port's counters back; takes its semaphore. 3: the port is not here.
+// Acquires the semaphore of the port, and sets its counters to 0. Returns RM_STATUS_ERROR_INVALID_HANDLE if the port is
+// not local.
 RM_API RM_STATUS CRM_ResetPortStatistics(HBA_NAME port);
 
 // ---- Kinds of ports
 
 enum class PortKind { Fc, Fcoe, Nic, Iscsi };
-// Functions that the HBA API does not know: all that is told of them comes from the model of converged adapters.
+// Returns true for ports that the HBA API does not list. Their data come from the model of converged adapters.
 constexpr bool isNicOrIscsi(PortKind kind)
 {
     return kind == PortKind::Nic || kind == PortKind::Iscsi;
 }
-// Lets the model refresh a group of attributes (CnaAttributeGroup) when it is a converged function. Returns the status
-// of the first question that failed; the kind then is what the others tell.
+// Finds the kind of a port from its capabilities. If the port is a function of a converged adapter, also refreshes a
+// group of its attributes (CnaAttributeGroup). If a capability cannot be read, returns the status of the first failure,
+// and derives the kind from the other capabilities.
 RM_STATUS readPortKindAndRefresh(const HBA_NAME& port, uint32_t group, PortKind& kind);
-// Every adapter has one, and it costs it no command. 0, 72, 64 or the HBA API's status.
+// Reads the version of the driver. Returns RM_STATUS_ERROR_NOT_FOUND for an unknown port, RM_STATUS_ERROR_HBA_BUSY if
+// the semaphore of the port cannot be acquired, or the status of the HBA API.
 RM_STATUS readDriverVersion(const HBA_NAME& port, std::string& version);
 
 // ---- State of the link
 
-// These two take no semaphore. The state is one of KDL_LINK_*; 1: it cannot be read.
-RM_API RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);
-// Whether the link is to stay down after a restart. 2: the port knows no such setting.
-RM_API RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held);
-// What the driver library answers about that setting; the second argument for what has no status of its own.
-RM_STATUS convertSettingStatus(int kdlStatus, RM_STATUS otherwise);
+// The first four functions do not acquire the semaphore of the port.
 
-// Turns a state of the HBA API into one of RM_PortStateValue where it applies. Whatever it returns, the state is good.
-// Takes no semaphore.
+// Reads the state of the link (KDL_LINK_*). Returns RM_STATUS_ERROR if it cannot be read.
+RM_API RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);
+// Reads the setting that keeps the link down after a restart. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port does
+// not have this setting.
+RM_API RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* staysDown);
+// Converts the status with which the driver library reads or changes this setting. Returns otherStatus for a code
+// without a status of its own.
+RM_STATUS convertSettingStatus(int kdlStatus, RM_STATUS otherStatus);
+
+// Refines a port state of the HBA API: if the port is configured to stay down after a restart, replaces the state by a
+// value of RM_PortStateValue. The state is valid even if the function returns an error.
 RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state);
 constexpr bool isOutOfService(uint32_t state)
 {
     return state >= FC_PORT_ONLINE_PERSIST_DOWN && state <= FC_PORT_HELD_DOWN;
 }
-// What the HBA API tells of an FC port or an FCoE function, with that state. 0, 72, 64 or the HBA API's status.
+// Reads the port attributes of an FC port or an FCoE function from the HBA API. For an FC port, refines the state with
+// updateFCPortState(). Returns the same codes as readDriverVersion(). The handle is already closed when the function
+// returns, and may be used only in traces.
 RM_STATUS readPortAttributes(const HBA_NAME& port, PortKind kind, HBA_HANDLE& handle, HBA_PORTATTRIBUTES& attributes);

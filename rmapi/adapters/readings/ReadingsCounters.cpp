@@ -1,4 +1,4 @@
-// What an adapter counts itself.
+// Reads and resets the counters that an adapter has in addition to those of the HBA API.
 #include "common/Bytes.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
@@ -9,15 +9,17 @@
 
 static void readCounters(int board, AddlHbaStatistics& record)
 {
-    uint8_t answer[48];
-    if (ReadStatus(board, answer, 0) != 0)
+    constexpr int KEEP_COUNTERS = 0;
+    constexpr size_t ACTIVE_RPIS = 4, SEQUENCES_SENT = 24;  // offsets in the reply
+    uint8_t reply[48];
+    if (ReadStatus(board, reply, KEEP_COUNTERS) != 0)
         return;
-    ByteReader in(answer, sizeof answer);
+    ByteReader in(reply, sizeof reply);
     record.hasCounters = true;
-    in.seek(4);
+    in.seek(ACTIVE_RPIS);
     record.activeRpis = in.u16le();
     record.activeXris = in.u16le();
-    in.seek(24);
+    in.seek(SEQUENCES_SENT);
     record.sequencesSent = in.u32le();
     record.sequencesReceived = in.u32le();
     record.exchangesOriginated = in.u32le();
@@ -28,16 +30,17 @@ static void readCounters(int board, AddlHbaStatistics& record)
 
 static void readLinkCounters(int board, AddlHbaStatistics& record)
 {
-    uint8_t answer[92];
-    if (ReadLinkStatus(board, answer) != 0)
+    constexpr size_t PRIMITIVE_SEQ_TIMEOUTS = 28, UNKNOWN_COUNTERS = 84;  // offsets in the reply
+    uint8_t reply[92];
+    if (ReadLinkStatus(board, reply) != 0)
         return;
-    ByteReader in(answer, sizeof answer);
+    ByteReader in(reply, sizeof reply);
     record.hasLinkCounters = true;
-    in.seek(28);
+    in.seek(PRIMITIVE_SEQ_TIMEOUTS);
     record.primitiveSeqTimeouts = in.u32le();
     record.elasticBufOverruns = in.u32le();
     record.arbitrationTimeouts = in.u32le();
-    in.seek(84);
+    in.seek(UNKNOWN_COUNTERS);
     record.linkStatusCount84 = in.u32le();
     record.linkStatusCount88 = in.u32le();
 }
@@ -68,13 +71,17 @@ RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaS
     return RM_STATUS_OK;
 }
 
+// Values for the last parameter of SC_CommonGetFECErrRegs().
+static constexpr int KEEP_REGISTERS = 0, CLEAR_REGISTERS = 1;
+
 RM_STATUS RizGetFECRegisters(HBA_NAME port, uint8_t registers[144])
 {
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    const PortSemaphore semaphore(port, 0, __func__);
-    return semaphore ? SC_CommonGetFECErrRegs(board, registers, 0) : RM_STATUS_ERROR_HBA_BUSY;
+    constexpr HBA_HANDLE NO_HANDLE = 0;
+    const PortSemaphore semaphore(port, NO_HANDLE, __func__);
+    return semaphore ? SC_CommonGetFECErrRegs(board, registers, KEEP_REGISTERS) : RM_STATUS_ERROR_HBA_BUSY;
 }
 
 RM_STATUS CRM_ResetPortStatistics(HBA_NAME port)
@@ -88,8 +95,9 @@ RM_STATUS CRM_ResetPortStatistics(HBA_NAME port)
         trace(TRACE_ADAPTER, "CRM_ResetPortStatistics: ResetPortStatistics failed ");
     if (!isZevude(board))
         return RM_STATUS(failed);
-    // Reading these clears them. They are set back even when the others were not.
+    // These adapters also have FEC registers, which are cleared by reading them. Clear them even if the other counters
+    // could not be reset.
     uint8_t registers[144];
-    const RM_STATUS fecStatus = SC_CommonGetFECErrRegs(board, registers, 1);
+    const RM_STATUS fecStatus = SC_CommonGetFECErrRegs(board, registers, CLEAR_REGISTERS);
     return failed ? RM_STATUS(failed) : fecStatus;
 }

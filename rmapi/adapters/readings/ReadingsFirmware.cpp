@@ -1,4 +1,4 @@
-// What the firmware of an adapter tells of itself and of the boot BIOS.
+// Reads the firmware versions, the address and the state of the boot BIOS of an adapter.
 #include <algorithm>
 
 #include "common/Log.h"
@@ -13,16 +13,17 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/readings/Readings.h"
 
-static constexpr size_t ADDRESS_START = 2;  // the 6 bytes of an address follow 2 others in flash
+static constexpr size_t ADDRESS_START = 2;  // the address in flash has 8 bytes, of which the first two are not used
 
-// ---- Adapters below SLI-4
+// ---- SLI-3 adapters
 
-// Words of the answer to MBX_READ_REV. Which of them mean something is told by bits of byte 7.
+// 32-bit words in the reply to MBX_READ_REV.
 enum RevisionWord { REV_PROGRAM = 4, REV_KERNEL = 7, REV_OPERATIONAL = 8, REV_SLI1 = 13, REV_SLI2 = 18, REV_SLI3 = 18 };
-static constexpr size_t REV_VALID = 7;
+static constexpr size_t REV_VALID = 7;  // this byte says which words are valid
 static constexpr uint8_t REV_VALID_PROGRAMS = 0x40, REV_VALID_SLI3 = 0x04;
+static constexpr int DEFAULT_FORM = 0, SLI3_FORM = 1;  // forms of the reply
 
-static const char* programName(uint8_t type)
+static const char* getProgramName(uint8_t type)
 {
     switch (type) {
         case 0:
@@ -38,45 +39,47 @@ static const char* programName(uint8_t type)
     }
 }
 
-static void showRevision(const SliMailbox& answer, RevisionWord word, char* text, int board)
+static void formatRevision(const SliMailbox& reply, RevisionWord word, char* text, int board)
 {
-    const uint32_t revision = answer.word(word);
+    const uint32_t revision = reply.word(word);
     ShowEncodedRev(&revision, text, board);
 }
 
 static bool readRevisions(int board, AddlHbaAttributes& record)
 {
-    SliMailbox answer{};
+    SliMailbox reply{};
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadRev: ");
-    if (ReadRev(board, &answer, 0) != 0)
+    if (ReadRev(board, &reply, DEFAULT_FORM) != 0)
         return false;
-    const uint32_t program = answer.word(REV_PROGRAM);
-    if (!(answer.bytes[REV_VALID] & REV_VALID_PROGRAMS)) {
+    const uint32_t program = reply.word(REV_PROGRAM);
+    if (!(reply.bytes[REV_VALID] & REV_VALID_PROGRAMS)) {
         snprintf(record.smFirmwareText, sizeof record.smFirmwareText, "%08X (%d.%d%d%c%d)", program, program >> 24,
                  program >> 20 & 0xF, program >> 16 & 0xF, program >> 8 & 0xFF, program & 0xFF);
         return true;
     }
-    copyText(record.smFirmwareText, programName(program >> 24));
-    showRevision(answer, REV_SLI1, record.sli1Revision, board);
-    showRevision(answer, REV_SLI2, record.sli2Revision, board);
-    showRevision(answer, REV_KERNEL, record.kernelRevision, board);
-    showRevision(answer, REV_OPERATIONAL, record.opFirmwareRevision, board);
+    copyText(record.smFirmwareText, getProgramName(program >> 24));
+    formatRevision(reply, REV_SLI1, record.sli1Revision, board);
+    formatRevision(reply, REV_SLI2, record.sli2Revision, board);
+    formatRevision(reply, REV_KERNEL, record.kernelRevision, board);
+    formatRevision(reply, REV_OPERATIONAL, record.opFirmwareRevision, board);
     return true;
 }
 
-// Not every firmware knows this form.
+// Reads the revision of the SLI-3 program. Older firmware does not support this form of the command. Then the function
+// changes nothing, and returns true.
 static bool readSli3Revision(int board, AddlHbaAttributes& record)
 {
-    SliMailbox answer{};
-    bool knowsIt;
+    SliMailbox reply{};
+    bool isSupported;
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadRev (version SLI3): ");
-    if (checkCommandSupport(knowsIt, [&] { return RM_STATUS(ReadRev(board, &answer, 1)); }) != RM_STATUS_OK)
+    const auto sendCommand = [&] { return RM_STATUS(ReadRev(board, &reply, SLI3_FORM)); };
+    if (checkCommandSupport(isSupported, sendCommand) != RM_STATUS_OK)
         return false;
-    if (!knowsIt || !(answer.bytes[REV_VALID] & REV_VALID_SLI3))
+    if (!isSupported || !(reply.bytes[REV_VALID] & REV_VALID_SLI3))
         return true;
-    const uint8_t type = answer.word(REV_PROGRAM) >> 24;
-    copyText(record.smFirmwareText, type == PROGRAM_SLI3 ? "SLI-3 Overlay" : programName(type));
-    showRevision(answer, REV_SLI3, record.sli3Revision, board);
+    const uint8_t type = reply.word(REV_PROGRAM) >> 24;
+    copyText(record.smFirmwareText, type == PROGRAM_SLI3 ? "SLI-3 Overlay" : getProgramName(type));
+    formatRevision(reply, REV_SLI3, record.sli3Revision, board);
     return true;
 }
 
@@ -86,20 +89,22 @@ static bool readAddress(int board, AddlHbaAttributes& record)
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadFlashIEEEAddress: ");
     if (ReadFlashIEEEAddress(board, address) != RM_STATUS_OK)
         return false;
+    // The adapter stores the address as two 32-bit numbers with the least significant byte first.
     std::reverse(address, address + 4);
     std::reverse(address + 4, address + 8);
     std::copy(address + ADDRESS_START, std::end(address), record.ieeeAddress);
     return true;
 }
 
+// Reads the state of the boot BIOS, and the version of the image that the adapter uses.
 static bool readBootBios(int board, AddlHbaAttributes& record)
 {
-    constexpr int NONE = 2;
+    constexpr int NO_BOOT_BIOS = 2;
     BootBiosImages images;
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling IsBootBiosEnabled: ");
-    const bool isSure = readBootBiosState(board, record.bootBiosState, images) == 0;
-    if (!isSure || record.bootBiosState == NONE)
-        return isSure;
+    const bool isStateKnown = readBootBiosState(board, record.bootBiosState, images) == 0;
+    if (!isStateKnown || record.bootBiosState == NO_BOOT_BIOS)
+        return isStateKnown;
     WakeupRecord wakeup;
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadWakeupParms: ");
     if (ReadWakeupParms(board, &wakeup) != 0)
@@ -108,7 +113,7 @@ static bool readBootBios(int board, AddlHbaAttributes& record)
     const uint32_t program = (hasExpansionRom ? wakeup.expansionRom : wakeup.bootBios).words[0];
     BootBiosImage* end = images.images + images.enabledCount + images.disabledCount;
     const BootBiosImage* image = std::find_if(std::begin(images.images), end,
-                                              [=](const BootBiosImage& found) { return found.id.words[0] == program; });
+                                              [=](const BootBiosImage& each) { return each.id.words[0] == program; });
     if (program == 0 || image == end)
         return true;
     char version[sizeof record.bootBiosVersion] = "";
@@ -133,27 +138,27 @@ RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaA
     return RM_STATUS_OK;
 }
 
-// ---- SLI-4
+// ---- SLI-4 adapters
 
 static bool readRevisionsSLI4(int board, AddlHbaAttributesSLI4& record)
 {
-    enum { REV_FIRST = 8, REV_FIRST_NAME = 9, REV_SECOND = 13, REV_SECOND_NAME = 14 };  // words of the answer
-    constexpr size_t NAME_LENGTH = 16;
-    constexpr int VERSION = 4;
-    Sli4Mailbox answer{};
-    if (ReadRev4(board, &answer, VERSION) != 0)
+    enum { SP_REVISION = 8, SP_NAME = 9, ULP_REVISION = 13, ULP_NAME = 14 };  // 32-bit words of the reply
+    constexpr size_t NAME_LENGTH = 16, WORD_SIZE = 4;
+    constexpr int UNUSED = 4;
+    Sli4Mailbox reply{};
+    if (ReadRev4(board, &reply, UNUSED) != 0)
         return false;
-    const uint32_t first = answer.word(REV_FIRST), second = answer.word(REV_SECOND);
-    ShowEncodedRev(&first, record.spRevisionText, board);
-    ShowEncodedRev(&second, record.ulpRevisionText, board);
-    memcpy(record.spName, answer.bytes + 4 * REV_FIRST_NAME, NAME_LENGTH);
-    memcpy(record.ulpName, answer.bytes + 4 * REV_SECOND_NAME, NAME_LENGTH);
+    const uint32_t spRevision = reply.word(SP_REVISION), ulpRevision = reply.word(ULP_REVISION);
+    ShowEncodedRev(&spRevision, record.spRevisionText, board);
+    ShowEncodedRev(&ulpRevision, record.ulpRevisionText, board);
+    memcpy(record.spName, reply.bytes + WORD_SIZE * SP_NAME, NAME_LENGTH);
+    memcpy(record.ulpName, reply.bytes + WORD_SIZE * ULP_NAME, NAME_LENGTH);
     return true;
 }
 
-static void readFlashSLI4(int board, AddlHbaAttributesSLI4& record)
+static void readAddressAndVersionsSLI4(int board, AddlHbaAttributesSLI4& record)
 {
-    constexpr size_t ADDRESS_LENGTH = 6;
+    constexpr size_t ADDRESS_LENGTH = 6, VERSION_SIZE = 32;
     uint8_t address[8] = {};
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributesSLI4: calling ReadFlashIEEEAddress: ");
     if (ReadFlashIEEEAddress(board, address) == RM_STATUS_OK)
@@ -161,11 +166,11 @@ static void readFlashSLI4(int board, AddlHbaAttributesSLI4& record)
     else
         std::fill_n(record.ieeeAddress, ADDRESS_LENGTH, 0xFF);
 
-    char versions[64] = "";
+    char versions[2 * VERSION_SIZE] = "";  // the active version, followed by the version in flash
     if (SLI_CFG_GetFwVersion(board, versions) != RM_STATUS_OK)
         return;
-    copyText(record.activeFwVersion, {versions, strnlen(versions, 32)});
-    copyText(record.flashFwVersion, {versions + 32, strnlen(versions + 32, 32)});
+    copyText(record.activeFwVersion, {versions, strnlen(versions, VERSION_SIZE)});
+    copyText(record.flashFwVersion, {versions + VERSION_SIZE, strnlen(versions + VERSION_SIZE, VERSION_SIZE)});
     record.hasFirmwareVersions = true;
 }
 
@@ -182,7 +187,7 @@ RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, Addl
         return RM_STATUS_ERROR_HBA_BUSY;
     record->hasRevisions = readRevisionsSLI4(board, *record);
     if (isSli4FcType(functionType))
-        readFlashSLI4(board, *record);
+        readAddressAndVersionsSLI4(board, *record);
     record->secureFwState = NOT_SUPPORTED;
     if (hasFeature(*port, FEATURE_SECURE_FW_SUPPORTED)) {
         uint32_t state;

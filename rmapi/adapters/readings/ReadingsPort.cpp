@@ -1,4 +1,4 @@
-// The kind of a port, its driver, and the state of its link.
+// Reads the kind of a port, the version of its driver, its port attributes, and the state of its link.
 #include "common/FieldText.h"
 #include "common/Log.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
@@ -66,7 +66,7 @@ RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState)
     return RM_STATUS_OK;
 }
 
-RM_STATUS convertSettingStatus(int kdlStatus, RM_STATUS otherwise)
+RM_STATUS convertSettingStatus(int kdlStatus, RM_STATUS otherStatus)
 {
     constexpr int BAD_BOARD = 3, BAD_STATE = 4;
     switch (kdlStatus) {
@@ -79,18 +79,18 @@ RM_STATUS convertSettingStatus(int kdlStatus, RM_STATUS otherwise)
         case BAD_STATE:
             return RM_STATUS_ERROR_STATE_VALUE;
         default:
-            return otherwise;
+            return otherStatus;
     }
 }
 
-RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held)
+RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* staysDown)
 {
-    uint16_t down = 0;
-    const int failed = KDL_GetPersistLinkDown(board, &down);
+    uint16_t setting = 0;
+    const int failed = KDL_GetPersistLinkDown(board, &setting);
     if (failed)
-        trace(TRACE_DETAIL, "CRM_GetPersistLinkDown: returned status = %d, linkDown = %d.\n", failed, down);
+        trace(TRACE_DETAIL, "CRM_GetPersistLinkDown: returned status = %d, linkDown = %d.\n", failed, setting);
     else
-        *held = down != 0;
+        *staysDown = setting != 0;
     return convertSettingStatus(failed, RM_STATUS_ERROR);
 }
 
@@ -114,7 +114,8 @@ RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state)
     RM_STATUS status = CRM_GetPersistLinkDownCfg(board, &staysDown);
     if (status == RM_STATUS_OK && staysDown)
         status = CRM_GetLinkInfo(board, &link);
-    if (status != RM_STATUS_OK || link == 0 || link > KDL_LINK_HELD_DOWN)
+    constexpr uint8_t LINK_UNKNOWN = 0;
+    if (status != RM_STATUS_OK || link == LINK_UNKNOWN || link > KDL_LINK_HELD_DOWN)
         return status;
     if (link == KDL_LINK_HELD_DOWN)
         *state = FC_PORT_HELD_DOWN;

@@ -1,4 +1,4 @@
-// The temperature of an adapter.
+// Reads the temperature of an adapter.
 #include "common/Log.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -7,7 +7,7 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 
-static bool hasSensor(int board)
+static bool hasTemperatureSensor(int board)
 {
     const uint32_t family = AdapterFamily(board);
     return isPellixBoard(family) || isSilvarBoard(family) || isDirezovFCBoard(family) || isZevudeBoard(family);
@@ -18,7 +18,7 @@ RM_STATUS GetBoardTemp(int board, uint32_t* temperature)
     if (!temperature)
         return RM_STATUS_ERROR;
     *temperature = 0;
-    if (!hasSensor(board))
+    if (!hasTemperatureSensor(board))
         return RM_STATUS_OK;
 
     Sli4Mailbox mailbox{};
@@ -26,10 +26,12 @@ RM_STATUS GetBoardTemp(int board, uint32_t* temperature)
     const int result =
         issueRepeatedCommand(board, isExtended ? repeated::READ_SENSOR_SLI4 : repeated::READ_SENSOR, mailbox);
     if (result == KDL_OK) {
-        const uint32_t now = mailbox.word(5), critical = mailbox.word(6), warning = mailbox.word(7);
-        *temperature = (warning & 0xFF) << 16 | (critical & 0xFF) << 8 | (now & 0xFF);
+        enum { CURRENT = 5, CRITICAL = 6, WARNING = 7, FAN_ON = 8, FAN_OFF = 9 };  // 32-bit words of the reply
+        const uint32_t current = mailbox.word(CURRENT);
+        const uint32_t critical = mailbox.word(CRITICAL), warning = mailbox.word(WARNING);
+        *temperature = (warning & 0xFF) << 16 | (critical & 0xFF) << 8 | (current & 0xFF);
         trace(TRACE_ADAPTER, "[GetBoardTemp]Board(%d) temp=0x%x (temp=%d,wrn=%d,cri=%d,fon=%d,foff=%d)\n", board,
-              *temperature, now, warning, critical, mailbox.word(8), mailbox.word(9));
+              *temperature, current, warning, critical, mailbox.word(FAN_ON), mailbox.word(FAN_OFF));
         return RM_STATUS_OK;
     }
     recordFailure(mailbox);
