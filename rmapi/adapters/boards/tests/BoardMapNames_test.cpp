@@ -12,34 +12,39 @@
 
 class PortNames : public AttributeBlocksTest {};
 
-TEST_F(PortNames, OwnPortsAreKnownByTheCompanyInTheirName)
+TEST_F(PortNames, RecognizesCompanyIdInPortName)
 {
     HBA_NAME name;
-    memcpy(name.wwn, port(0xE100)->wwpn, sizeof name.wwn);  // begins with 24:00
+    memcpy(name.wwn, port(0xE100)->wwpn, sizeof name.wwn);  // the first bytes 24:00 are not the usual ones
     EXPECT_TRUE(IsDovovePort(&name));
-    name.wwn[4] ^= 1;
+
+    uint8_t& lastByteOfCompanyId = name.wwn[4];
+    lastByteOfCompanyId ^= 1;
     EXPECT_FALSE(IsDovovePort(&name));
 }
 
-TEST_F(PortNames, NamesOfAllPortsThatHaveOne)
+TEST_F(PortNames, ListsNamesOfAllPorts)
 {
     const uint32_t boards = RizGetDovoveBoardCount();
     std::vector<HBA_NAME> expected;
     for (int board = 0; board < int(boards); ++board)
         expected.push_back(wwpnOf(*store().findPortByBoard(board)));
 
-    std::vector<uint64_t> room(1 + expected.size());
-    auto* list = reinterpret_cast<RM_NodeAddrList*>(room.data());
+    // A list that is too small, and then one with the right size
+    std::vector<uint64_t> buffer(1 + expected.size());
+    auto* list = reinterpret_cast<RM_NodeAddrList*>(buffer.data());
     list->count = boards - 1;
     EXPECT_EQ(GetAllNodeAddr({}, list), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(list->count, boards);
-    EXPECT_EQ(GetAllNodeAddr({}, list), 0);
+    EXPECT_EQ(GetAllNodeAddr({}, list), RM_STATUS_OK);
     EXPECT_EQ(std::vector(list->ports, list->ports + list->count), expected);
 
-    sim::injectFault({.board = 1, .call = "KDL_GetDrvInfo", .times = 0, .result = 1});
+    // A port whose name cannot be read is not in the list.
+    constexpr int NAMELESS_BOARD = 1;
+    sim::injectFault({.board = NAMELESS_BOARD, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
     startLocalAdapters();
-    expected.erase(expected.begin() + 1);
+    expected.erase(expected.begin() + NAMELESS_BOARD);
     list->count = boards;
-    EXPECT_EQ(GetAllNodeAddr({}, list), 0);
+    EXPECT_EQ(GetAllNodeAddr({}, list), RM_STATUS_OK);
     EXPECT_EQ(std::vector(list->ports, list->ports + list->count), expected);
 }

@@ -4,12 +4,15 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "simulation/testing/NamedProcess.h"
 
-TEST(BoardMapProcesses, DaemonsAreFoundByName)
+TEST(BoardMapProcesses, FindsDaemonsByName)
 {
     EXPECT_EQ(GetDizaPid(), 0);
     EXPECT_EQ(GetAdmServerPid(), 0);
+
+    // A process with the right name that is not a daemon
     const NamedProcess child("diza2d", NamedProcess::CHILD);
     EXPECT_EQ(GetDizaPid(), 0);
+
     const NamedProcess service("diza2d", NamedProcess::DAEMON);
     const NamedProcess agent("zadovaziro", NamedProcess::DAEMON);
     EXPECT_EQ(GetDizaPid(), service.pid());

@@ -7,13 +7,15 @@
 
 class BoardMapSizeTest : public AdapterTest {};
 
-TEST_F(BoardMapSizeTest, ManyAdaptersStartInAMoment)
+TEST_F(BoardMapSizeTest, IsBuiltQuicklyFor256Ports)
 {
+    static constexpr int PORTS = 256, ANY_BOARD = -1;
     ASSERT_TRUE(canBeDoneWithin(std::chrono::seconds(3), [] {
         sim::resetCallCounts();
-        EXPECT_EQ(startLocalAdapters(), 256);
+        EXPECT_EQ(startLocalAdapters(), PORTS);
     }));
-    for (int board = 0; board < 256; ++board)
+    for (int board = 0; board < PORTS; ++board)
         EXPECT_GE(RizBrdNumToHbaApiBrdNum(board), 0);
-    EXPECT_LE(sim::callCount(-1, "HBA_OpenAdapter"), 2u * 256);  // once for the map, once for the semaphores
+    EXPECT_LE(sim::callCount(ANY_BOARD, "HBA_OpenAdapter"), 2u * PORTS)
+        << "each adapter may be opened twice: for the map and for the semaphores";
 }

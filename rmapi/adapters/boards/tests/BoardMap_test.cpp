@@ -16,6 +16,7 @@
 
 class BoardMapTest : public AdapterTest {
 protected:
+    // Calls check(port) for each port that the driver library lists.
     template <typename Check>
     static void forEachBoard(Check check)
     {
@@ -24,16 +25,18 @@ protected:
                 check(port);
     }
 
-    static HBA_NAME foreignPort()
+    // Returns the name of a port that only the HBA API lists.
+    static HBA_NAME findForeignPort()
     {
         for (int i = 0; i < store().portCount(); ++i)
             if (store().port(i)->board < 0)
                 return wwpnOf(store().port(i));
-        throw std::runtime_error("the driver library knows all ports");
+        throw std::runtime_error("the driver library lists all ports");
     }
 };
 
-static int semaphoreValue(int board)
+// Returns 1 if the semaphore of the port is free, 0 if a process holds it, and -1 if it does not exist.
+static int readSemaphore(int board)
 {
     char name[32];
     snprintf(name, sizeof name, "/RizHbaSem_%03d", board);
@@ -46,26 +49,29 @@ static int semaphoreValue(int board)
     return value;
 }
 
-// The scenario lists the adapters in the HBA API the other way round than in the driver library, and among them one
-// that the driver library does not know.
-TEST_F(BoardMapTest, NameLeadsToBoardHandleAndSemaphore)
+// In this scenario, the HBA API lists the adapters in another order than the driver library. It also lists a port that
+// the driver library does not list.
+TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
 {
     ASSERT_GT(startLocalAdapters(), 10);
     forEachBoard([](const sim::Port& port) {
         SCOPED_TRACE(port->board);
         const HBA_NAME name = wwpnOf(port);
+
+        // Numbers, name, family and serial number
         const int board = RizGetBoardNumber(&name);
         ASSERT_EQ(board, port->board);
         EXPECT_EQ(RizBrdNumToHbaApiBrdNum(board), port->hbaIndex);
         EXPECT_EQ(RizHbaApiBrdNumToBrdNum(port->hbaIndex), board);
         EXPECT_EQ(AdapterFamily(board), GetAdapterFamily(board));
         HBA_NAME found;
-        EXPECT_EQ(RizGetWwpn(board, &found), 0);
+        EXPECT_EQ(RizGetWwpn(board, &found), RM_STATUS_OK);
         EXPECT_EQ(found, name);
         char serial[64];
-        EXPECT_EQ(GetSerialNumUsingBoardNum(board, serial), 0);
+        EXPECT_EQ(GetSerialNumUsingBoardNum(board, serial), RM_STATUS_OK);
         EXPECT_STREQ(serial, port->serialNumber);
 
+        // The handle of the HBA API
         const LocalAdapterHandle adapter(name);
         HBA_PORTATTRIBUTES attributes{};
         ASSERT_TRUE(adapter);
@@ -73,20 +79,23 @@ TEST_F(BoardMapTest, NameLeadsToBoardHandleAndSemaphore)
         EXPECT_EQ(toHbaName(attributes.PortWWN), name);
         EXPECT_TRUE(LocalAdapterHandle(RizHbaNameToHbaApiBrdNum(&name)));
 
-        EXPECT_EQ(semaphoreValue(port->board), 1);
+        // The semaphore
+        EXPECT_EQ(readSemaphore(port->board), 1);
         const AdapterLock lock(board);
         EXPECT_TRUE(lock);
-        EXPECT_EQ(semaphoreValue(port->board), 0);
+        EXPECT_EQ(readSemaphore(port->board), 0);
     });
-    const HBA_NAME foreign = foreignPort();
+    const HBA_NAME foreign = findForeignPort();
     EXPECT_EQ(RizGetBoardNumber(&foreign), -1);
     EXPECT_FALSE(LocalAdapterHandle(foreign));
     EXPECT_EQ(acquireHbaSemaphore(foreign), RM_STATUS_ERROR);
 }
 
-// The vendor's library may have one handle for all, which ends at its first close or at its last.
-TEST_F(BoardMapTest, AnAdapterIsOpenUntilItsLastUserClosesIt)
+TEST_F(BoardMapTest, KeepsAdapterOpenUntilItsLastUserClosesIt)
 {
+    // How the library of the adapter's vendor handles several open calls
+    constexpr const char *ONE_HANDLE_FIRST_CLOSE_ENDS_IT = "", *ONE_HANDLE_LAST_CLOSE_ENDS_IT = "counted",
+                         *HANDLE_FOR_EACH_OPEN_CALL = "own";
     startLocalAdapters();
     const sim::Port& adapter = port(0xE300);
     const HBA_NAME name = wwpnOf(adapter);
@@ -94,69 +103,72 @@ TEST_F(BoardMapTest, AnAdapterIsOpenUntilItsLastUserClosesIt)
         HBA_ADAPTERATTRIBUTES attributes;
         return HBA_GetAdapterAttributes(handle, &attributes) != HBA_STATUS_ERROR_INVALID_HANDLE;
     };
-    for (const char* handles : {"", "counted", "own"}) {
+    for (const char* handles :
+         {ONE_HANDLE_FIRST_CLOSE_ENDS_IT, ONE_HANDLE_LAST_CLOSE_ENDS_IT, HANDLE_FOR_EACH_OPEN_CALL}) {
         SCOPED_TRACE(handles);
         adapter.changeSetting("hba.handles", handles);
-        HBA_HANDLE outermost, inner;
+        HBA_HANDLE outerHandle, innerHandle;
         {
-            const LocalAdapterHandle outer(name);
-            outermost = outer.handle();
+            const LocalAdapterHandle outerUser(name);
+            outerHandle = outerUser.handle();
             for (int i = 0; i < 2; ++i) {
-                inner = LocalAdapterHandle(name).handle();
-                EXPECT_EQ(inner == outermost, adapter.setting("hba.handles") != "own");
-                EXPECT_TRUE(isOpen(outermost));
+                innerHandle = LocalAdapterHandle(name).handle();  // opened and closed at once
+                EXPECT_EQ(innerHandle == outerHandle, handles != HANDLE_FOR_EACH_OPEN_CALL);
+                EXPECT_TRUE(isOpen(outerHandle));
             }
         }
-        EXPECT_FALSE(isOpen(outermost) || isOpen(inner));
+        EXPECT_FALSE(isOpen(outerHandle) || isOpen(innerHandle));
     }
 }
 
-TEST_F(BoardMapTest, OldDataOfTheHbaApiAreRefreshed)
+TEST_F(BoardMapTest, RefreshesStaleDataOfHbaApi)
 {
-    const sim::Port& two = port(0xFE00);
+    const sim::Port& port = this->port(0xFE00);
     sim::injectFault(
-        {.board = two->board, .call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
-    sim::injectFault({.board = two->board, .call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
+        {.board = port->board, .call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
+    sim::injectFault({.board = port->board, .call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
     startLocalAdapters();
-    EXPECT_EQ(RizBrdNumToHbaApiBrdNum(two->board), two->hbaIndex);
-    EXPECT_EQ(sim::callCount(two->board, "HBA_RefreshInformation"), 2u);
+    EXPECT_EQ(RizBrdNumToHbaApiBrdNum(port->board), port->hbaIndex);
+    EXPECT_EQ(sim::callCount(port->board, "HBA_RefreshInformation"), 2u);
 }
 
-TEST_F(BoardMapTest, WhatFailsTwiceIsReadOnceMore)
+TEST_F(BoardMapTest, ReadsOnceMoreAfterTwoFailures)
 {
-    const sim::Port& two = port(0xFE00);
+    const sim::Port& port = this->port(0xFE00);
+    // A call with the result OK returns success, but no data.
     const struct {
         const char* call;
         int32_t result;
-    } rows[] = {
+    } cases[] = {
         {"KDL_GetDrvInfo", KDL_FAILED},
-        {"KDL_GetDrvInfo", KDL_OK},  // an answer without content
+        {"KDL_GetDrvInfo", KDL_OK},
         {"HBA_OpenAdapter", HBA_STATUS_ERROR},
         {"HBA_GetAdapterPortAttributes", HBA_STATUS_ERROR_BUSY},
         {"HBA_GetAdapterPortAttributes", HBA_STATUS_OK},
         {"HBA_GetAdapterAttributes", HBA_STATUS_ERROR},
         {"HBA_GetAdapterAttributes", HBA_STATUS_OK},
     };
-    for (const auto& row : rows) {
+    for (const auto& row : cases) {
         SCOPED_TRACE(testing::Message() << row.call << " " << row.result);
-        sim::injectFault({.board = two->board, .call = row.call, .times = 2, .result = row.result});
+        sim::injectFault({.board = port->board, .call = row.call, .times = 2, .result = row.result});
         startLocalAdapters();
-        const HBA_NAME name = wwpnOf(two);
+        const HBA_NAME name = wwpnOf(port);
         char serial[64];
-        EXPECT_EQ(RizGetBoardNumber(&name), two->board);
-        EXPECT_EQ(RizBrdNumToHbaApiBrdNum(two->board), two->hbaIndex);
-        EXPECT_EQ(GetSerialNumUsingBoardNum(two->board, serial), 0);
-        EXPECT_STREQ(serial, two->serialNumber);
-        EXPECT_TRUE(AdapterLock(two->board));
+        EXPECT_EQ(RizGetBoardNumber(&name), port->board);
+        EXPECT_EQ(RizBrdNumToHbaApiBrdNum(port->board), port->hbaIndex);
+        EXPECT_EQ(GetSerialNumUsingBoardNum(port->board, serial), RM_STATUS_OK);
+        EXPECT_STREQ(serial, port->serialNumber);
+        EXPECT_TRUE(AdapterLock(port->board));
     }
 }
 
-// The library of the HBA API keeps such an entry for as long as it is loaded.
-TEST_F(BoardMapTest, AnAdapterWithoutANameIsFoundInItsSecondEntry)
+// If the HBA API cannot read the name of an adapter, it later adds a second entry for this adapter. The first entry
+// remains without a name until the library is unloaded.
+TEST_F(BoardMapTest, FindsAdapterInItsSecondEntry)
 {
-    const sim::Port& two = port(0xFE00);
+    const sim::Port& listedTwice = port(0xFE00);
     HBA_FreeLibrary();
-    sim::injectFault({.board = two->board, .call = "HBA_GetAdapterName", .result = HBA_STATUS_ERROR});
+    sim::injectFault({.board = listedTwice->board, .call = "HBA_GetAdapterName", .result = HBA_STATUS_ERROR});
     startLocalAdapters();
     forEachBoard([](const sim::Port& port) {
         const LocalAdapterHandle adapter(wwpnOf(port));
@@ -165,53 +177,60 @@ TEST_F(BoardMapTest, AnAdapterWithoutANameIsFoundInItsSecondEntry)
         ASSERT_EQ(HBA_GetAdapterPortAttributes(adapter.handle(), 0, &attributes), HBA_STATUS_OK);
         EXPECT_EQ(toHbaName(attributes.PortWWN), wwpnOf(port));
     });
-    EXPECT_NE(RizBrdNumToHbaApiBrdNum(two->board), two->hbaIndex);
+    EXPECT_NE(RizBrdNumToHbaApiBrdNum(listedTwice->board), listedTwice->hbaIndex);
     HBA_FreeLibrary();
 }
 
-TEST_F(BoardMapTest, AnEnumerationThatFailsIsMadeAgain)
+TEST_F(BoardMapTest, RepeatsEnumerationAfterFailure)
 {
+    constexpr int FAILURE = -1, NO_ADAPTERS = 0, ANY_BOARD = -1;
     const int boards = startLocalAdapters();
-    sim::injectFault({.call = "InitDiagEnv", .times = 2, .result = -1});
+
+    // The third attempt succeeds.
+    sim::injectFault({.call = "InitDiagEnv", .times = 2, .result = FAILURE});
     EXPECT_EQ(startLocalAdapters(), boards);
-    sim::injectFault({.call = "InitDiagEnv", .times = 3, .result = -1});
-    EXPECT_EQ(startLocalAdapters(), -1);
+
+    // There is no fourth attempt.
+    sim::injectFault({.call = "InitDiagEnv", .times = 3, .result = FAILURE});
+    EXPECT_EQ(startLocalAdapters(), FAILURE);
     EXPECT_EQ(RizGetDovoveBoardCount(), 0u);
+
+    // A host without adapters is not a failure.
     sim::resetCallCounts();
-    sim::injectFault({.call = "InitDiagEnv", .result = 0});  // a host without adapters
+    sim::injectFault({.call = "InitDiagEnv", .result = NO_ADAPTERS});
     EXPECT_EQ(startLocalAdapters(), 0);
-    EXPECT_EQ(sim::callCount(-1, "InitDiagEnv"), 1u);
+    EXPECT_EQ(sim::callCount(ANY_BOARD, "InitDiagEnv"), 1u);
 }
 
-TEST_F(BoardMapTest, APortThatTheHbaApiDoesNotTellHasItsSemaphore)
+TEST_F(BoardMapTest, CreatesSemaphoreOfPortThatHbaApiCannotOpen)
 {
-    const sim::Port& silent = port(0xFE00);
-    sim::injectFault({.board = silent->board, .call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
+    const sim::Port& closed = port(0xFE00);
+    sim::injectFault({.board = closed->board, .call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
     startLocalAdapters();
     forEachBoard([&](const sim::Port& port) {
         const AdapterLock lock(port->board);
         EXPECT_TRUE(lock);
-        EXPECT_EQ(semaphoreValue(port->board), 0) << port->board;
+        EXPECT_EQ(readSemaphore(port->board), 0) << port->board;
     });
 }
 
-// Threads may still work while the library is closed and starts again.
-TEST_F(BoardMapTest, APortThatIsHeldDuringAStartCanBeReleased)
+// A thread can still hold a port while the library ends and is started again.
+TEST_F(BoardMapTest, ReleasesPortThatIsHeldDuringStart)
 {
     startLocalAdapters();
     const sim::Port& held = port(0xE300);
-    ASSERT_EQ(acquireHbaSemaphoreByBoardNumber(held->board), 0u);
+    ASSERT_EQ(acquireHbaSemaphoreByBoardNumber(held->board), RM_STATUS_OK);
     closeHbaSemaphore();
     std::thread start([] { createHbaSemaphore(); });
-    EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(held->board), 0u);
+    EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(held->board), RM_STATUS_OK);
     start.join();
-    EXPECT_EQ(semaphoreValue(held->board), 1);
+    EXPECT_EQ(readSemaphore(held->board), 1);
 }
 
-TEST_F(BoardMapTest, APortThatTheHbaApiCannotOpenKeepsItsNameAndBoard)
+TEST_F(BoardMapTest, FindsBoardNumberOfPortThatHbaApiCannotOpen)
 {
     const sim::Port& closed = port(0xE300);
-    sim::injectFault({.board = closed->board, .call = "HBA_OpenAdapter", .times = 0, .result = 1});
+    sim::injectFault({.board = closed->board, .call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
     startLocalAdapters();
     const HBA_NAME name = wwpnOf(closed);
     EXPECT_EQ(RizGetBoardNumber(&name), closed->board);
@@ -221,72 +240,83 @@ TEST_F(BoardMapTest, APortThatTheHbaApiCannotOpenKeepsItsNameAndBoard)
     EXPECT_TRUE(LocalAdapterHandle(other));
 }
 
-TEST_F(BoardMapTest, ABoardWithoutANameIsNotFoundByTheZeroName)
+TEST_F(BoardMapTest, DoesNotFindPortByZeroName)
 {
+    // The name of a port that cannot be read is zero in the map.
     const int board = port(0xE300)->board;
-    sim::injectFault({.board = board, .call = "KDL_GetDrvInfo", .times = 0, .result = 1});
+    sim::injectFault({.board = board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
     startLocalAdapters();
     const HBA_NAME zero{};
     HBA_NAME name;
-    EXPECT_EQ(RizGetWwpn(board, &name), 0);
+    EXPECT_EQ(RizGetWwpn(board, &name), RM_STATUS_OK);
     EXPECT_EQ(name, zero);
     EXPECT_EQ(RizGetBoardNumber(&zero), -1);
     EXPECT_EQ(RizGetHbaApiBoardNumber(&zero), -1);
 }
 
-TEST_F(BoardMapTest, TheMapIsBuiltOnceAndHasRoomFor256Boards)
+TEST_F(BoardMapTest, IsBuiltOnceAndContainsAtMost256Boards)
 {
+    // A second call does not change the map.
     const int boards = startLocalAdapters();
-    EXPECT_EQ(RizInitBoardMap(1), 0);
+    EXPECT_EQ(RizInitBoardMap(1), RM_STATUS_OK);
     EXPECT_EQ(RizGetDovoveBoardCount(), uint32_t(boards));
 
     RizResetBoardMap();
     EXPECT_EQ(RizGetDovoveBoardCount(), 0u);
     EXPECT_EQ(RizBrdNumToHbaApiBrdNum(0), -1);
+
+    // More boards than the map can contain
     RizInitBoardMap(300);
     EXPECT_EQ(RizGetDovoveBoardCount(), 256u);
-    EXPECT_EQ(AdapterFamily(255), 0u);
+    EXPECT_EQ(AdapterFamily(255), 0u) << "there is no such adapter";
+
+    // Numbers that are not in the map
     EXPECT_EQ(RizBrdNumToHbaApiBrdNum(-1), -1);
     EXPECT_EQ(RizBrdNumToHbaApiBrdNum(256), -1);
     HBA_NAME name;
-    EXPECT_EQ(RizGetWwpn(-1, &name), 1);
-    EXPECT_EQ(RizGetWwpn(256, &name), 2);  // what the inventory answers
+    EXPECT_EQ(RizGetWwpn(-1, &name), RM_STATUS_ERROR);
+    EXPECT_EQ(RizGetWwpn(256, &name), RM_STATUS_ERROR_NOT_SUPPORTED) << "there are no converged adapters";
     char serial[64];
     EXPECT_EQ(GetSerialNumUsingBoardNum(256, serial), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(GetSerialNumUsingBoardNum(0, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }
 
-TEST_F(BoardMapTest, InstancesAreCountedBeforeTheyAreListed)
+TEST_F(BoardMapTest, ListsBoardNumbersOfAllPorts)
 {
+    constexpr uint32_t UNCHANGED = 999;
     const uint32_t boards = uint32_t(startLocalAdapters());
-    std::vector<uint32_t> list(boards, 999);
+    std::vector<uint32_t> list(boards, UNCHANGED);
+
+    // A list that is too small, and then one with the right size
     uint32_t count = boards - 1;
     EXPECT_EQ(GetAllLocalHBAInstances(&count, list.data()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(count, boards);
-    EXPECT_EQ(list[0], 999u);
-    EXPECT_EQ(GetAllLocalHBAInstances(&count, list.data()), 0u);
+    EXPECT_EQ(list[0], UNCHANGED);
+    EXPECT_EQ(GetAllLocalHBAInstances(&count, list.data()), RM_STATUS_OK);
     for (uint32_t i = 0; i < boards; ++i)
         EXPECT_EQ(list[i], i);
     EXPECT_EQ(GetAllLocalHBAInstances(nullptr, list.data()), RM_STATUS_ERROR);
 }
 
-TEST_F(BoardMapTest, AdaptersAreFoundByNodeName)
+TEST_F(BoardMapTest, FindsAdapterByNodeName)
 {
+    constexpr int FIND_BY_NODE_NAME = 0;
     startLocalAdapters();
     const sim::Port& wanted = port(0xE300);
     const HBA_NAME node = loadLe<HBA_NAME>(wanted->wwnn);
-    const LocalAdapterHandle adapter(findHbaByWwn(&node, 0));
+    const LocalAdapterHandle adapter(findHbaByWwn(&node, FIND_BY_NODE_NAME));
     ASSERT_TRUE(adapter);
     HBA_ADAPTERATTRIBUTES attributes{};
     ASSERT_EQ(HBA_GetAdapterAttributes(adapter.handle(), &attributes), HBA_STATUS_OK);
     EXPECT_EQ(toHbaName(attributes.NodeWWN), node);
-    EXPECT_EQ(semaphoreValue(wanted->board), 1);
+    EXPECT_EQ(readSemaphore(wanted->board), 1) << "the port must be released";
 
-    fillSemaphoreTable({});  // no adapter can be locked now, so none may be asked
-    EXPECT_EQ(findHbaByWwn(&node, 0), 0u);
+    // Without semaphores, the function must not send commands to any port, and so finds nothing.
+    fillSemaphoreTable({});
+    EXPECT_EQ(findHbaByWwn(&node, FIND_BY_NODE_NAME), 0u);
 }
 
-TEST_F(BoardMapTest, TheMapCanBePrinted)
+TEST_F(BoardMapTest, PrintsNumberAndNameOfEachPort)
 {
     const int boards = startLocalAdapters();
     const sim::Port& first = store().port(0);

@@ -4,11 +4,15 @@
 #include "MakerIds.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/Mailbox.h"
 #include "simulation/testing/AdapterTest.h"
+
+static constexpr uint32_t ANY_STATUS = 1;  // the status of a mailbox command that has failed
 
 class FamiliesDetectionTest : public AdapterTest {
 protected:
-    static uint32_t familyOf(const sim::Port& port)
+    // Lists the adapters again, because tests change their data, and then finds the family.
+    static uint32_t findFamily(const sim::Port& port)
     {
         std::fill(std::begin(adapters), std::end(adapters), KdlAdapter{});
         InitDiagEnv(adapters);
@@ -16,15 +20,15 @@ protected:
     }
 };
 
-constexpr uint16_t OTHER = 0x1234;
+constexpr uint16_t OTHER = 0x1234;  // a device id that no rule contains
 
-TEST_F(FamiliesDetectionTest, ChipAndDeviceTellTheFamily)
+TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
 {
     struct Case {
         uint32_t chip;
         uint16_t device;
         uint32_t family;
-        uint32_t twoPortFamily = family;
+        uint32_t twoPortFamily = family;  // the family if the adapter has two ports
     };
     constexpr Case CASES[] = {
         {0x4838, OTHER, 0xFB00},
@@ -95,19 +99,19 @@ TEST_F(FamiliesDetectionTest, ChipAndDeviceTellTheFamily)
             (*port)->chipId = row.chip;
             (*port)->deviceId = row.device;
         }
-        EXPECT_EQ(familyOf(onePort), row.family) << std::hex << row.chip << "/" << row.device;
-        EXPECT_EQ(familyOf(twoPorts), row.twoPortFamily) << std::hex << row.chip << "/" << row.device;
+        EXPECT_EQ(findFamily(onePort), row.family) << std::hex << row.chip << "/" << row.device;
+        EXPECT_EQ(findFamily(twoPorts), row.twoPortFamily) << std::hex << row.chip << "/" << row.device;
     }
 }
 
-TEST_F(FamiliesDetectionTest, TheChipMayStandInTheNextWord)
+TEST_F(FamiliesDetectionTest, FindsChipIdInSecondPlace)
 {
     const sim::Port& board = port(0xF100);
     board.changeSetting("chip-word", "3");
-    EXPECT_EQ(familyOf(board), 0xF100u);
+    EXPECT_EQ(findFamily(board), 0xF100u);
 }
 
-TEST_F(FamiliesDetectionTest, SubsystemIdsTellBladesAndServerMakersBoards)
+TEST_F(FamiliesDetectionTest, FindsSpecialModelsBySubsystemIds)
 {
     struct Case {
         uint16_t device, subsystemVendor, subsystem;
@@ -122,11 +126,11 @@ TEST_F(FamiliesDetectionTest, SubsystemIdsTellBladesAndServerMakersBoards)
         sim::Port& board = port(row.device);
         board->subsystemVendorId = row.subsystemVendor;
         board->subsystemId = row.subsystem;
-        EXPECT_EQ(familyOf(board), row.family) << std::hex << row.subsystem;
+        EXPECT_EQ(findFamily(board), row.family) << std::hex << row.subsystem;
     }
 }
 
-TEST_F(FamiliesDetectionTest, TheVariantFlagTellsMore)
+TEST_F(FamiliesDetectionTest, FindsVariantsByFlag)
 {
     struct Case {
         uint32_t chip;
@@ -142,56 +146,67 @@ TEST_F(FamiliesDetectionTest, TheVariantFlagTellsMore)
     for (const Case& row : CASES) {
         board->chipId = row.chip;
         board->deviceId = row.device;
-        EXPECT_EQ(familyOf(board), row.family) << std::hex << row.chip << "/" << row.device;
+        EXPECT_EQ(findFamily(board), row.family) << std::hex << row.chip << "/" << row.device;
     }
 }
 
-TEST_F(FamiliesDetectionTest, MuchMemoryMakesAnotherFamily)
+TEST_F(FamiliesDetectionTest, FindsFamilyByMemorySize)
 {
     sim::Port& board = port(0xF900);
-    board->chipId = 0x38;
+    board->chipId = 0x38;  // the family of this chip depends on the size of the memory
     board.changeSetting("sram-size", "0x7FFFC");
-    EXPECT_EQ(familyOf(board), 0xF98Du);
-    sim::injectFault({.call = "IssueMbox", .command = 0x17, .times = 0, .result = 2, .status = 1});
-    EXPECT_EQ(familyOf(board), 0u) << "it cannot tell how much it has";
+    EXPECT_EQ(findFamily(board), 0xF98Du);
+    sim::injectFault({.call = "IssueMbox",
+                      .command = MBX_DUMP_MEMORY,
+                      .times = 0,
+                      .result = KDL_MAILBOX_FAILED,
+                      .status = ANY_STATUS});
+    EXPECT_EQ(findFamily(board), 0u) << "the size cannot be read, so the family is unknown";
 }
 
-TEST_F(FamiliesDetectionTest, DeviceIdsThatNeedNoCommand)
+TEST_F(FamiliesDetectionTest, FindsSomeFamiliesWithoutCommand)
 {
     sim::Port& board = port(0xF900);
     board->deviceId = 0xF3AB;
-    EXPECT_EQ(familyOf(board), 0xF300u);
+    EXPECT_EQ(findFamily(board), 0xF300u);
     for (const uint16_t device : {0xF085, 0xE200, 0x0714, 0xF400}) {
         board->deviceId = device;
-        EXPECT_EQ(familyOf(board), device);
+        EXPECT_EQ(findFamily(board), device);
     }
     EXPECT_EQ(sim::callCount(board->board), 0u);
 }
 
-TEST_F(FamiliesDetectionTest, WithoutAnswersOnlyADeviceIdThatDecidesAloneTells)
+TEST_F(FamiliesDetectionTest, FindsOnlySli4FamiliesIfCommandsFail)
 {
+    // The chip id cannot be read.
     sim::Port& direzov = port(0xE200);
     sim::Port& twoPorts = port(0xFE00);
-    sim::injectFault({.command = 0x11, .times = 0, .result = 2, .status = 1});
-    EXPECT_EQ(familyOf(direzov), 0xE200u);
+    sim::injectFault({.command = MBX_READ_REV, .times = 0, .result = KDL_MAILBOX_FAILED, .status = ANY_STATUS});
+    EXPECT_EQ(findFamily(direzov), 0xE200u);
     EXPECT_EQ(ReadJedecID(direzov->board), 0);
-    EXPECT_EQ(familyOf(twoPorts), 0u);
+    EXPECT_EQ(findFamily(twoPorts), 0u);
     sim::removeAllFaults();
 
-    sim::injectFault({.call = "KDL_ReadPciCfg", .result = 1});
-    EXPECT_EQ(familyOf(twoPorts), 0u) << "it cannot tell how many functions it has";
-    EXPECT_EQ(familyOf(twoPorts), 0xFE0Du);
+    // The family also depends on whether the adapter has several functions. This is read from the configuration space,
+    // and the first attempt fails.
+    sim::injectFault({.call = "KDL_ReadPciCfg", .result = KDL_FAILED});
+    EXPECT_EQ(findFamily(twoPorts), 0u);
+    EXPECT_EQ(findFamily(twoPorts), 0xFE0Du);
 }
 
-TEST_F(FamiliesDetectionTest, OldFirmwareAnswersTheOtherFormOfTheCommand)
+TEST_F(FamiliesDetectionTest, ReadsChipIdWithSecondFormOfCommand)
 {
     sim::Port& board = port(0xF900);
-    sim::injectFault({.board = board->board, .command = 0x11, .times = 1, .result = 2, .status = 1});
-    EXPECT_EQ(familyOf(board), 0xF900u);
-    EXPECT_EQ(sim::callCount(board->board, "", 0x11), 2u);
+    sim::injectFault({.board = board->board,
+                      .command = MBX_READ_REV,
+                      .times = 1,
+                      .result = KDL_MAILBOX_FAILED,
+                      .status = ANY_STATUS});
+    EXPECT_EQ(findFamily(board), 0xF900u);
+    EXPECT_EQ(sim::callCount(board->board, "", MBX_READ_REV), 2u);
 }
 
-TEST_F(FamiliesDetectionTest, BoardsThatDoNotExist)
+TEST_F(FamiliesDetectionTest, ReturnsZeroForUnknownBoards)
 {
     EXPECT_EQ(GetAdapterFamily(-1), 0u);
     EXPECT_EQ(GetAdapterFamily(200), 0u);

@@ -9,13 +9,15 @@ constexpr HBA_NAME UNKNOWN = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
 
 class PciWindow : public StartedAdapterTest {};
 
-TEST_F(PciWindow, AWindowOfTheConfigurationSpace)
+TEST_F(PciWindow, ReadsPartOfConfigurationSpace)
 {
+    constexpr int DEVICE_ID = 2, BEYOND_END = 5000;  // offsets
     const sim::Port& adapter = port(0xE200);
-    uint8_t ids[6] = {};
-    EXPECT_EQ(CRM_GetPCIConfigInfo(wwpnOf(adapter), ids, sizeof ids, 2, 2), 0u);
-    EXPECT_EQ(loadLe<uint16_t>(ids), 0xE200);
-    EXPECT_EQ(loadLe<uint16_t>(ids + 2), 0);
-    EXPECT_EQ(CRM_GetPCIConfigInfo(wwpnOf(adapter), ids, sizeof ids, 5000, 2), 1u);
-    EXPECT_EQ(CRM_GetPCIConfigInfo(UNKNOWN, ids, sizeof ids, 0, 2), 3u);
+    uint8_t data[6] = {};
+    EXPECT_EQ(CRM_GetPCIConfigInfo(wwpnOf(adapter), data, sizeof data, DEVICE_ID, 2), RM_STATUS_OK);
+    EXPECT_EQ(loadLe<uint16_t>(data), 0xE200);
+    EXPECT_EQ(loadLe<uint16_t>(data + 2), 0) << "only two bytes may be read";
+
+    EXPECT_EQ(CRM_GetPCIConfigInfo(wwpnOf(adapter), data, sizeof data, BEYOND_END, 2), RM_STATUS_ERROR);
+    EXPECT_EQ(CRM_GetPCIConfigInfo(UNKNOWN, data, sizeof data, 0, 2), RM_STATUS_ERROR_INVALID_HANDLE);
 }

@@ -1,4 +1,5 @@
-// Which boards each predicate names, written out in full: every other code must answer no.
+// Lists all codes for which each function of Families.h returns true. The functions must return false for all other
+// codes.
 #include "rmapi/adapters/boards/Families.h"
 
 #include <gmock/gmock.h>
@@ -16,11 +17,11 @@ namespace {
 
 using Codes = std::vector<uint32_t>;
 
-Codes accepted(int (*predicate)(uint32_t family))
+Codes findAcceptedCodes(int (*predicate)(uint32_t family))
 {
-    constexpr uint32_t BEYOND_16_BITS = 0x20000;
+    constexpr uint32_t END = 0x20000;  // also tests codes that are larger than a device id
     Codes codes;
-    for (uint32_t code = 0; code < BEYOND_16_BITS; ++code)
+    for (uint32_t code = 0; code < END; ++code)
         if (predicate(code))
             codes.push_back(code);
     return codes;
@@ -90,7 +91,7 @@ const FamilyCase FAMILY_CASES[] = {
                                  0xFDA5, 0xFE00, 0xFE04, 0xFE05, 0xFE0D, 0xFE11, 0xFE12, 0xFED5}},
 };
 
-// ---- By all PCI ids
+// ---- Checks by all PCI ids
 
 constexpr uint16_t MAKER = RIZ_PCI_VENDOR_ID;
 constexpr uint16_t ANY_VENDOR = 0;
@@ -98,7 +99,7 @@ constexpr uint16_t ANY_VENDOR = 0;
 struct SubsystemCase {
     const char* name;
     int (*predicate)(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
-    std::vector<uint16_t> devices;  // none: the device does not matter
+    std::vector<uint16_t> devices;  // empty if the function ignores the device id
     uint16_t subsystemVendor;
     std::vector<uint16_t> subsystems;
 };
@@ -161,7 +162,7 @@ const SubsystemCase SUBSYSTEM_CASES[] = {
     {"isDirezovFCNICBoard", isDirezovFCNICBoard, {0xE200, 0xE208, 0xE300}, MAKER, {0xE264}},
 };
 
-// Whether a case of the predicate names the board.
+// Returns true if SUBSYSTEM_CASES contains these ids for the function with this name.
 bool isExpected(const char* name, uint16_t device, uint16_t subsystem, uint16_t subsystemVendor)
 {
     return std::ranges::any_of(SUBSYSTEM_CASES, [&](const SubsystemCase& row) {
@@ -173,14 +174,15 @@ bool isExpected(const char* name, uint16_t device, uint16_t subsystem, uint16_t 
 
 }  // namespace
 
-TEST(Families, EachPredicateAcceptsItsCodesOnly)
+TEST(Families, RecognizesEachFamilyByItsCodes)
 {
     for (const FamilyCase& row : FAMILY_CASES)
-        EXPECT_THAT(accepted(row.predicate), UnorderedElementsAreArray(row.codes)) << row.name;
+        EXPECT_THAT(findAcceptedCodes(row.predicate), UnorderedElementsAreArray(row.codes)) << row.name;
 }
 
-TEST(Families, SubsystemIdsTellBladesAndOtherVariants)
+TEST(Families, RecognizesSpecialModelsBySubsystemIds)
 {
+    // Tests all combinations of the ids that appear in any row, and of some unknown ids.
     std::set<uint16_t> devices = {0};
     std::set<uint16_t> vendors = {0x1234};
     std::set<uint16_t> subsystems = {0, 0x1234};
@@ -198,7 +200,7 @@ TEST(Families, SubsystemIdsTellBladesAndOtherVariants)
                         << row.name << std::hex << " device " << device << ", subsystem " << vendor << "/" << subsystem;
 }
 
-TEST(Families, BladesOfOneKindAreBladesOfTheWholeFamily)
+TEST(Families, RecognizesAllKindsOfBladesOfOneFamily)
 {
     EXPECT_TRUE(isDirezovFCBladeBoard(0xE208, MAKER, 0xE211, MAKER));         // 8 Gb
     EXPECT_TRUE(isDirezovFCBladeBoard(0xE200, MAKER, 0x1208, OEM_VENDOR_3));  // 16 Gb
@@ -209,7 +211,7 @@ TEST(Families, BladesOfOneKindAreBladesOfTheWholeFamily)
     EXPECT_FALSE(isDirezovCNABladeBoard(0xE220, MAKER, 0x0434, OEM_VENDOR_2));
 }
 
-TEST(Families, VariantsWithOtherKeys)
+TEST(Families, RecognizesModelsThatDependOnOtherIds)
 {
     EXPECT_TRUE(isDirezovFCNICBoard(0xE200, MAKER, 0xE264, MAKER));
     EXPECT_FALSE(isDirezovFCNICBoard(0xE200, CNA_PCI_VENDOR_ID, 0xE264, MAKER));
@@ -218,11 +220,11 @@ TEST(Families, VariantsWithOtherKeys)
     EXPECT_FALSE(isBandcoreCopperPhyBoard(0x0720, 0xE743));
 }
 
-TEST(Families, ShortModelNames)
+TEST(Families, FindsShortModelNameOfFamily)
 {
-    constexpr uint32_t LOCAL_ADAPTER = 0x80000000;  // the upper byte of a type word holds flags
+    constexpr uint32_t LOCAL_ADAPTER = 0x80000000;  // a flag in the upper byte, which must be ignored
     char name[16] = "old";
-    EXPECT_EQ(GetAdapterType(LOCAL_ADAPTER | 0xF100, name), 0);
+    EXPECT_EQ(GetAdapterType(LOCAL_ADAPTER | 0xF100, name), RM_STATUS_OK);
     EXPECT_STREQ(name, "KZ8000");
     EXPECT_EQ(GetAdapterType(0xE200, name), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_STREQ(name, "");

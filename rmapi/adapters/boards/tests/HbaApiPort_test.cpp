@@ -5,14 +5,18 @@
 
 class HbaApiPorts : public StartedAdapterTest {};
 
-TEST_F(HbaApiPorts, StaleStateCountsOnlyWithTheNameOfItsPort)
+TEST_F(HbaApiPorts, AcceptsStaleStateOnlyWithPortName)
 {
+    constexpr uint32_t UNCHANGED = 77;
     const int board = port(0xE200)->board;
-    uint32_t state = 77;
+    uint32_t state = UNCHANGED;
+
+    // The HBA API reports stale data, and returns none.
     sim::injectFault({.call = "HBA_GetAdapterPortAttributes", .times = 0, .result = HBA_STATUS_ERROR_STALE_DATA});
     EXPECT_EQ(readPortState(board, state), RM_STATUS_ERROR);
-    EXPECT_EQ(state, 77u);
+    EXPECT_EQ(state, UNCHANGED);
 
+    // The HBA API reports stale data, but returns them. They contain the name of the port.
     sim::removeAllFaults();
     sim::injectFault({.call = "HBA_GetAdapterPortAttributes",
                       .times = 0,

@@ -9,35 +9,37 @@
 
 class DriverVpd : public AdapterTest {};
 
-TEST_F(DriverVpd, VpdRecordOfABoard)
+TEST_F(DriverVpd, ReadsModelFromDriver)
 {
+    constexpr int UNKNOWN_BOARD = 200;
     KdlVpdInfo vpd{.version = 1};
-    EXPECT_EQ(TVXKDLGetVPD(port(0xE200)->board, &vpd, sizeof vpd), 0);
+    EXPECT_EQ(TVXKDLGetVPD(port(0xE200)->board, &vpd, sizeof vpd), KDL_OK);
     EXPECT_STREQ(vpd.model, port(0xE200)->model);
-    EXPECT_NE(TVXKDLGetVPD(200, &vpd, sizeof vpd), 0);
+    EXPECT_NE(TVXKDLGetVPD(UNKNOWN_BOARD, &vpd, sizeof vpd), KDL_OK);
 }
 
-TEST_F(DriverVpd, ProgramTypesInVpdTexts)
+TEST_F(DriverVpd, FindsProgramTypeInVpdText)
 {
+    constexpr int CONTAINED = 0, MISSING = 1;
     struct Case {
         std::string text;
         uint8_t type, value;
         int result;
     };
     const Case CASES[] = {
-        {"T2:0X01,0X05 T3:0X07", 2, 5, 0},
-        {"T2:0X01,0X05 T3:0X07", 2, 1, 0},
-        {"T2:0X01,0X05 T3:0X07", 3, 7, 0},
-        {"T2:0X01,0X05 T3:0X07", 3, 5, 1},
-        {"T2:0X01,0X05 T3:0X07", 4, 7, 1},
-        {"T1a:c,2FF,T1A:4", 0x1A, 0x0C, 0},
-        {"T1a:c,2FF,T1A:4", 0x1A, 0xFF, 0},
-        {"T1a:c,2FF,T1A:4", 0x1A, 4, 1},  // only the first entry of a type counts
-        {"T", 0, 0, 1},
-        {"", 0, 0, 1},
-        {std::string(300, 'x'), 0, 0, 1},
-        {std::string(250, ' ') + "T2:1,5", 2, 1, 0},
-        {std::string(252, ' ') + "T2:1,5", 2, 5, 1},  // beyond the 256 characters of the field
+        {"T2:0X01,0X05 T3:0X07", 2, 5, CONTAINED},
+        {"T2:0X01,0X05 T3:0X07", 2, 1, CONTAINED},
+        {"T2:0X01,0X05 T3:0X07", 3, 7, CONTAINED},
+        {"T2:0X01,0X05 T3:0X07", 3, 5, MISSING},
+        {"T2:0X01,0X05 T3:0X07", 4, 7, MISSING},
+        {"T1a:c,2FF,T1A:4", 0x1A, 0x0C, CONTAINED},
+        {"T1a:c,2FF,T1A:4", 0x1A, 0xFF, CONTAINED},
+        {"T1a:c,2FF,T1A:4", 0x1A, 4, MISSING},  // only the first entry for a type is used
+        {"T", 0, 0, MISSING},
+        {"", 0, 0, MISSING},
+        {std::string(300, 'x'), 0, 0, MISSING},
+        {std::string(250, ' ') + "T2:1,5", 2, 1, CONTAINED},
+        {std::string(252, ' ') + "T2:1,5", 2, 5, MISSING},  // the text ends after 256 characters
     };
     for (const Case& row : CASES)
         EXPECT_EQ(checkVPDProgType(row.text.c_str(), row.type, row.value), row.result)

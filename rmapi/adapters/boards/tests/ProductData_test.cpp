@@ -11,12 +11,16 @@
 using Bytes = std::vector<uint8_t>;
 using namespace std::string_literals;
 
-static Bytes bytesOf(const std::string& text)
+// ---- Functions that create raw VPD
+
+static Bytes toBytes(const std::string& text)
 {
     return Bytes(text.begin(), text.end());
 }
 
-// A resource with a length below 256.
+constexpr uint8_t IDENTIFIER = 0x82, READ_ONLY = 0x90, READ_WRITE = 0x91;  // tags of resources
+
+// The content must be shorter than 256 bytes.
 static std::string resource(uint8_t tag, const std::string& content)
 {
     return std::string{char(tag), char(content.size()), 0} + content;
@@ -27,95 +31,120 @@ static std::string keyword(const std::string& name, const std::string& text)
     return name + char(text.size()) + text;
 }
 
-// "KEY=TEXT KEY=TEXT "
-static std::string entriesOf(const uint8_t* entries)
+static const std::string END = "\x78";
+
+// Returns converted entries as "KEY=TEXT;KEY=TEXT;".
+static std::string formatEntries(const uint8_t* entries)
 {
-    std::string words;
+    std::string result;
     char key[4];
     uint8_t text[256];
     while ((entries = GetNextVpdEntry(entries, key, sizeof key, text, sizeof text)))
-        words += std::string(key) + "=" + reinterpret_cast<const char*>(text) + ";";
-    return words;
+        result += std::string(key) + "=" + reinterpret_cast<const char*>(text) + ";";
+    return result;
 }
 
-TEST(VpdFormat, ResourcesBecomeEntries)
+// ---- Tests
+
+TEST(VpdFormat, ConvertsResourcesIntoEntries)
 {
-    const std::string id = resource(0x82, "Card"), end = "\x78";
+    const std::string id = resource(IDENTIFIER, "Card");
     const struct {
+        std::string description;
         std::string raw;
         RM_STATUS status;
-        std::string expected;
-    } rows[] = {
-        {id + resource(0x90, keyword("PN", "KZ1") + keyword("SN", "") + keyword("RV", "\1") + keyword("ZZ", "no")) +
-             end,
-         0, "\x82\x82=Card;PN=KZ1;SN=;"},
-        {id + resource(0x91, keyword("V1", "\x0A\x0B") + keyword("V2", "no")) + end, 0, "\x82\x82=Card;V1=0a 0b ;"},
-        {id + resource(0x90, keyword("PN", "KZ1")).substr(0, 8), 0, "\x82\x82=Card;"},  // cut off
-        {id + "\x90\xFF\xFF" + keyword("PN", "KZ1"), 0, "\x82\x82=Card;PN=KZ1;"},
-        {resource(0x82, "") + resource(0x90, keyword("PN", "KZ1")) + end, 0, "\x82\x82=;PN=KZ1;"},
-        {"Card", 250, ""},
-        {"", 250, ""},
-        {id + resource(0x91, keyword("V1", std::string(60, 'x'))) + end, 29, ""},  // has no room
-        {id, 29, ""},                                                              // nor has the end of the row
+        std::string entries = "";
+    } cases[] = {
+        {"read-only keywords up to the checksum RV",
+         id +
+             resource(READ_ONLY, keyword("PN", "KZ1") + keyword("SN", "") + keyword("RV", "\1") + keyword("ZZ", "no")) +
+             END,
+         RM_STATUS_OK, "\x82\x82=Card;PN=KZ1;SN=;"},
+        {"only the first writable keyword, as hexadecimal digits",
+         id + resource(READ_WRITE, keyword("V1", "\x0A\x0B") + keyword("V2", "no")) + END, RM_STATUS_OK,
+         "\x82\x82=Card;V1=0a 0b ;"},
+        {"data that end within a keyword", id + resource(READ_ONLY, keyword("PN", "KZ1")).substr(0, 8), RM_STATUS_OK,
+         "\x82\x82=Card;"},
+        {"a resource that is shorter than its length says", id + "\x90\xFF\xFF" + keyword("PN", "KZ1"), RM_STATUS_OK,
+         "\x82\x82=Card;PN=KZ1;"},
+        {"an empty identifier", resource(IDENTIFIER, "") + resource(READ_ONLY, keyword("PN", "KZ1")) + END,
+         RM_STATUS_OK, "\x82\x82=;PN=KZ1;"},
+        {"data without a tag", "Card", RM_STATUS_ERROR_INVALID_TAG},
+        {"no data", "", RM_STATUS_ERROR_INVALID_TAG},
+        {"entries that are longer than the buffer",
+         id + resource(READ_WRITE, keyword("V1", std::string(60, 'x'))) + END, RM_STATUS_ERROR_SMALL_BUFFER},
+        {"entries that leave no byte for the end of the list", id, RM_STATUS_ERROR_SMALL_BUFFER},
     };
-    for (const auto& row : rows) {
-        Bytes data = bytesOf(row.raw);
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.description);
+        Bytes data = toBytes(row.raw);
         EXPECT_EQ(CRM_ConvertVPD(data.data(), int(data.size())), row.status);
-        if (row.status == 0) {
-            EXPECT_EQ(entriesOf(data.data()), row.expected);
+        if (row.status == RM_STATUS_OK) {
+            EXPECT_EQ(formatEntries(data.data()), row.entries);
         }
     }
-    Bytes tooLong(1537, 0x82);
-    EXPECT_EQ(CRM_ConvertVPD(tooLong.data(), int(tooLong.size())), 21u);
+    Bytes tooLong(RM_VPD_SIZE + 1, IDENTIFIER);
+    EXPECT_EQ(CRM_ConvertVPD(tooLong.data(), int(tooLong.size())), RM_STATUS_ERROR_PARAM_VALUE);
 }
 
-TEST(VpdFormat, WordsAreTurnedRound)
+TEST(VpdFormat, CorrectsByteOrder)
 {
-    std::string raw = resource(0x82, "12345") + "\x78"s + std::string(3, 0);
+    std::string raw = resource(IDENTIFIER, "12345") + END + std::string(3, 0);
     for (size_t i = 0; i < raw.size(); i += 4)
         std::reverse(raw.begin() + i, raw.begin() + i + 4);
-    Bytes data = bytesOf(raw);
-    ASSERT_EQ(CRM_ConvertVPD(data.data(), int(data.size())), 0u);
-    EXPECT_EQ(entriesOf(data.data()), "\x82\x82=12345;");
+    Bytes data = toBytes(raw);
+    ASSERT_EQ(CRM_ConvertVPD(data.data(), int(data.size())), RM_STATUS_OK);
+    EXPECT_EQ(formatEntries(data.data()), "\x82\x82=12345;");
 }
 
 class VpdTest : public AdapterTest {
 protected:
-    static RM_STATUS read(const sim::Port& port, Bytes& data, uint32_t capacity = 1536)
+    static RM_STATUS read(const sim::Port& port, Bytes& data, uint32_t capacity = RM_VPD_SIZE)
     {
-        data.assign(1536, 0xAA);
+        data.assign(RM_VPD_SIZE, 0xAA);
         return GetVPD(wwpnOf(port), data.data(), &capacity);
     }
 };
 
-TEST_F(VpdTest, EveryKindTellsItsSerialNumber)
+TEST_F(VpdTest, ReadsSerialNumberOfEachKindOfAdapter)
 {
     startLocalAdapters();
     Bytes data;
     for (uint16_t kind : {0xF100, 0xE100, 0xFE00, 0xFE05, 0xE200, 0xE300, 0xE260, 0x0714, 0xF400}) {
         SCOPED_TRACE(testing::Message() << std::hex << kind);
-        ASSERT_EQ(read(port(kind), data), 0u);
+        ASSERT_EQ(read(port(kind), data), RM_STATUS_OK);
         const std::string serialNumber = port(kind)->serialNumber;
-        EXPECT_NE(entriesOf(data.data()).find(";SN=" + serialNumber + ";"), std::string::npos);
-        EXPECT_EQ(read(port(kind), data, 20), 7u);
+        EXPECT_NE(formatEntries(data.data()).find(";SN=" + serialNumber + ";"), std::string::npos);
+
+        constexpr uint32_t TOO_SMALL = 20;
+        EXPECT_EQ(read(port(kind), data, TOO_SMALL), RM_STATUS_ERROR_MORE_DATA);
     }
 }
 
-TEST_F(VpdTest, FailuresAreReported)
+TEST_F(VpdTest, ReportsWhyVpdCannotBeRead)
 {
     startLocalAdapters();
     Bytes data;
+
+    // The third attempt succeeds.
     const sim::Port& fcoe = port(0x0714);
-    sim::injectFault({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = 2, .result = 1});
-    EXPECT_EQ(read(fcoe, data), 0u);
-    sim::injectFault({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = 3, .result = 1});
-    EXPECT_EQ(read(fcoe, data), 1u);
-    sim::injectFault({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = 3, .result = 1});
-    uint32_t length = 1536;
-    EXPECT_EQ(GetVPD(wwpnOf(fcoe), data.data(), &length), 1u);
+    const auto failDumps = [&](uint32_t times) {
+        sim::injectFault({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = times, .result = KDL_FAILED});
+    };
+    failDumps(2);
+    EXPECT_EQ(read(fcoe, data), RM_STATUS_OK);
+
+    // There is no fourth attempt.
+    failDumps(3);
+    EXPECT_EQ(read(fcoe, data), RM_STATUS_ERROR);
+    failDumps(3);
+    uint32_t length = RM_VPD_SIZE;
+    EXPECT_EQ(GetVPD(wwpnOf(fcoe), data.data(), &length), RM_STATUS_ERROR);
     EXPECT_EQ(length, 0u);
+
+    // An adapter that is too hot, and an unknown port
     sim::setTemperature(port(0xF100), 120, true);
-    EXPECT_EQ(read(port(0xF100), data), 231u);
-    length = 1536;
-    EXPECT_EQ(GetVPD(HBA_NAME{{1, 2, 3}}, data.data(), &length), 190u);
+    EXPECT_EQ(read(port(0xF100), data), RM_STATUS_ERROR_HBA_OVERHEAT);
+    length = RM_VPD_SIZE;
+    EXPECT_EQ(GetVPD(HBA_NAME{{1, 2, 3}}, data.data(), &length), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 }

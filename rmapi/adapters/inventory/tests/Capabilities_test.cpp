@@ -7,28 +7,35 @@
 #include "MakerIds.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/inventory/Inventory.h"
+#include "rmapi/cna/model/CnaMgmt.h"
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/LocalAdapters.h"
 
+static constexpr uint32_t UNCHANGED = 999;
+
 class CapabilitiesTest : public AdapterTest {
 protected:
-    static std::string textOf(const sim::Port& port, uint32_t tag)
+    // Returns an attribute of a port, or "status N" after a failure.
+    static std::string readText(const sim::Port& port, uint32_t tag)
     {
         char text[64] = "untouched";
         const RM_STATUS status = RizGetFCAttrStringByWwn(wwpnOf(port), tag, text, sizeof text);
-        return status == RM_STATUS_OK ? text : "status " + std::to_string(status);
+        return status == RM_STATUS_OK ? text : statusText(status);
     }
+    static std::string statusText(RM_STATUS status) { return "status " + std::to_string(status); }
 
     const HBA_NAME m_unknown = {{0x10, 0, 0, 0, 0, 0, 0, 0x77}};
 };
 
-TEST_F(CapabilitiesTest, ValuesOfAPort)
+TEST_F(CapabilitiesTest, ReturnsAttributesOfPort)
 {
     startLocalAdapters();
-    const sim::Port& second = port(0xE200, 1);
+    const sim::Port& second = port(0xE200, 1);  // the second port of an adapter
+
+    // Numbers, by the name of the port and by its board number
     const std::pair<uint32_t, uint32_t> VALUES[] = {
         {DeviceId, 0xE200},
-        {SliMode, 4},
+        {SliMode, KDL_SLI_4},
         {PciBusNumber, second->pciBus},
         {FunctionType, FUNCTION_TYPE_FC_SLI4},
         {CNAType, FUNCTION_TYPE_FC_SLI4},
@@ -37,31 +44,35 @@ TEST_F(CapabilitiesTest, ValuesOfAPort)
         {OemIndicator, 0},
     };
     for (const auto& [tag, expected] : VALUES) {
-        uint32_t byName = 999;
-        uint32_t byBoard = 999;
-        EXPECT_EQ(RizGetFCAttrInt32ByWwn(wwpnOf(second), tag, &byName), 0u) << tag;
-        EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(second->board, tag, &byBoard), 0u) << tag;
+        uint32_t byName = UNCHANGED;
+        uint32_t byBoard = UNCHANGED;
+        EXPECT_EQ(RizGetFCAttrInt32ByWwn(wwpnOf(second), tag, &byName), RM_STATUS_OK) << tag;
+        EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(second->board, tag, &byBoard), RM_STATUS_OK) << tag;
         EXPECT_EQ(byName, expected) << tag;
         EXPECT_EQ(byBoard, expected) << tag;
     }
     uint64_t features = 0;
-    EXPECT_EQ(RizGetFCAttrInt64ByWwn(wwpnOf(second), DriverFeatureList, &features), 0u);
+    EXPECT_EQ(RizGetFCAttrInt64ByWwn(wwpnOf(second), DriverFeatureList, &features), RM_STATUS_OK);
     EXPECT_EQ(features, second->features);
-    EXPECT_EQ(textOf(second, SerialNumber), second->serialNumber);
-    EXPECT_EQ(textOf(second, VpdModelName), second->model);
+
+    // Texts
+    EXPECT_EQ(readText(second, SerialNumber), second->serialNumber);
+    EXPECT_EQ(readText(second, VpdModelName), second->model);
     char serial[64];
-    EXPECT_EQ(RizGetVpdSerialNumber(wwpnOf(second), serial, sizeof serial), 0u);
+    EXPECT_EQ(RizGetVpdSerialNumber(wwpnOf(second), serial, sizeof serial), RM_STATUS_OK);
     EXPECT_STREQ(serial, second->serialNumber);
+
+    // Attributes with functions of their own
     EXPECT_EQ(RizGetPortNumber(second->board), 1);
     EXPECT_EQ(RizIsSli4(second->board), 1);
     EXPECT_EQ(RizIsSli4(port(0xF100)->board), 0);
 
     HBA_NAME first;
-    EXPECT_EQ(RizGetFunction0(wwpnOf(second), &first), 0u);
+    EXPECT_EQ(RizGetFunction0(wwpnOf(second), &first), RM_STATUS_OK);
     EXPECT_EQ(first, wwpnOf(port(0xE200)));
 }
 
-TEST_F(CapabilitiesTest, FunctionTypesOfAllKinds)
+TEST_F(CapabilitiesTest, ReturnsFunctionTypeOfEachKindOfAdapter)
 {
     startLocalAdapters();
     const std::pair<uint16_t, uint32_t> TYPES[] = {
@@ -70,8 +81,8 @@ TEST_F(CapabilitiesTest, FunctionTypesOfAllKinds)
         {0xF500, FUNCTION_TYPE_FC_ZEVUDE},
     };
     for (const auto& [device, expected] : TYPES) {
-        uint32_t type = 999;
-        EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(port(device)->board, FunctionType, &type), 0u);
+        uint32_t type = UNCHANGED;
+        EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(port(device)->board, FunctionType, &type), RM_STATUS_OK);
         EXPECT_EQ(type, expected) << std::hex << device;
         EXPECT_EQ(IsDrusselUsingHbaName(wwpnOf(port(device))), expected == FUNCTION_TYPE_FCOE) << std::hex << device;
     }
@@ -82,104 +93,119 @@ TEST_F(CapabilitiesTest, FunctionTypesOfAllKinds)
 }
 
 template <typename T>
-static void tell(CachedValue<T>& learned, const T& value)
+static void setValue(CachedValue<T>& cachedValue, const T& value)
 {
-    learned.getOrRead([&](T& told) {
-        told = value;
+    cachedValue.getOrRead([&](T& result) {
+        result = value;
         return RM_STATUS_OK;
     });
 }
 
-// Ports such as the scenario has none.
-TEST_F(CapabilitiesTest, ValuesThatDependOnOthers)
+// Uses a port object without an adapter, because no simulated adapter has these combinations of data.
+TEST_F(CapabilitiesTest, ReturnsAttributesThatDependOnOtherData)
 {
+    // The type of a function is only known after the driver has returned its record.
     HbaPort port;
-    uint32_t type = 999;
+    uint32_t type = UNCHANGED;
     port.m_PortType = PORT_TYPE_DIREZOV_FC;
-    EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), 0u);
-    EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FC));  // the driver did not tell anything
-    tell(port.m_DriverInfo, KdlDrvInfo{.version = KDL_DRV_INFO_FEATURES});
+    EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), RM_STATUS_OK);
+    EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FC));
+    setValue(port.m_DriverInfo, KdlDrvInfo{.version = KDL_DRV_INFO_FEATURES});
     port.m_FcoeMapped = true;
-    EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), 0u);
+    EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), RM_STATUS_OK);
     EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FCOE));
 
+    // The V3 text exists if the adapter has VPD, but not for Bandcore adapters.
     char text[64] = "old";
-    EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), 148u);
-    tell(port.m_Vpd, PortVpd{.isPresent = true, .v3Text = "V3 text"});
-    EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), 0u);
+    EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), RM_STATUS_ERROR_MAILBOX_FAILED);
+    setValue(port.m_Vpd, PortVpd{.isPresent = true, .v3Text = "V3 text"});
+    EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), RM_STATUS_OK);
     EXPECT_STREQ(text, "V3 text");
     port.m_PortType = PORT_TYPE_BANDCORE_FCOE;
-    EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), 1u);
+    EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), RM_STATUS_ERROR);
 
-    EXPECT_EQ(GetFCAttrString(&port, VpdPortNumber, text, sizeof text), 1u);
+    // Without a number in the VPD, the name of the port is its number.
+    EXPECT_EQ(GetFCAttrString(&port, VpdPortNumber, text, sizeof text), RM_STATUS_ERROR);
     EXPECT_STREQ(text, "");
     port.m_PortName = 3;
-    EXPECT_EQ(GetFCAttrString(&port, VpdPortNumber, text, sizeof text), 0u);
+    EXPECT_EQ(GetFCAttrString(&port, VpdPortNumber, text, sizeof text), RM_STATUS_OK);
     EXPECT_STREQ(text, "3");
 
+    // A port that belongs to no adapter has its own serial number.
     port.m_SerialNumber = "S1";
-    EXPECT_EQ(GetFCAttrString(&port, SerialNumber, text, sizeof text), 0u);
-    EXPECT_STREQ(text, "S1");  // it belongs to no adapter
-    EXPECT_EQ(GetFCAttrString(nullptr, SerialNumber, text, sizeof text), 4u);
+    EXPECT_EQ(GetFCAttrString(&port, SerialNumber, text, sizeof text), RM_STATUS_OK);
+    EXPECT_STREQ(text, "S1");
+    EXPECT_EQ(GetFCAttrString(nullptr, SerialNumber, text, sizeof text), RM_STATUS_ERROR_INVALID_ARG);
 }
 
-TEST_F(CapabilitiesTest, AdaptersOfOneSerialNumberAreTold)
+TEST_F(CapabilitiesTest, DistinguishesAsicsOfOneCard)
 {
-    const sim::Port& firstChip = port(0xE200, 2);
-    const sim::Port& secondChip = port(0xE200, 3);
-    firstChip.changeSetting("port-names", "A");
-    secondChip.changeSetting("port-names", "B");
+    const sim::Port& asic1 = port(0xE200, 2);
+    const sim::Port& asic2 = port(0xE200, 3);
+    asic1.changeSetting("port-names", "A");
+    asic2.changeSetting("port-names", "B");
     startLocalAdapters();
-    ASSERT_STREQ(firstChip->serialNumber, secondChip->serialNumber);
-    EXPECT_EQ(RizGetAsicNumber(wwpnOf(firstChip)) + RizGetAsicNumber(wwpnOf(secondChip)), 3u);
-    EXPECT_EQ(textOf(firstChip, AdapterIdString), "A");
-    EXPECT_EQ(textOf(secondChip, AdapterIdString), "B");
+    ASSERT_STREQ(asic1->serialNumber, asic2->serialNumber);
+    EXPECT_EQ(RizGetAsicNumber(wwpnOf(asic1)) + RizGetAsicNumber(wwpnOf(asic2)), 1u + 2u);
+    EXPECT_EQ(readText(asic1, AdapterIdString), "A");
+    EXPECT_EQ(readText(asic2, AdapterIdString), "B");
+
+    // A card with one ASIC
     EXPECT_EQ(RizGetAsicNumber(wwpnOf(port(0xE200))), 0u);
-    EXPECT_EQ(textOf(port(0xE200), AdapterIdString), "status 251");
+    EXPECT_EQ(readText(port(0xE200), AdapterIdString), statusText(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED));
 }
 
-TEST_F(CapabilitiesTest, MissingValuesHaveStatusesOfTheirOwn)
+TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
 {
-    // The driver tells the name for the board map, and nothing to the inventory.
-    sim::injectFault({.board = port(0xE300)->board, .call = "KDL_GetDrvInfo", .skip = 1, .times = 0, .result = 1});
+    // The driver returns the record of one port only once. So the board map contains the port, but the inventory does
+    // not have the record.
+    const sim::Port& withoutRecord = port(0xE300);
+    sim::injectFault(
+        {.board = withoutRecord->board, .call = "KDL_GetDrvInfo", .skip = 1, .times = 0, .result = KDL_FAILED});
     startLocalAdapters();
-    uint32_t value = 999;
-    uint64_t wide = 999;
+    uint32_t value = UNCHANGED;
+    uint64_t longValue = UNCHANGED;
     char text[64] = "old";
     const sim::Port& withoutVpd = port(0xF900);
-    EXPECT_EQ(RizGetFCAttrInt32ByWwn(m_unknown, DeviceId, nullptr), 4u);
-    EXPECT_EQ(RizGetFCAttrInt32ByWwn(m_unknown, DeviceId, &value), 190u);
-    EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(withoutVpd->board, SerialNumber, &value), 2u);
-    EXPECT_EQ(RizGetFCAttrInt64ByBoardNum(port(0xE300)->board, DriverFeatureList, &wide), 2u);
-    EXPECT_EQ(RizGetFCAttrInt64ByBoardNum(withoutVpd->board, SliMode, &wide), 2u);
-    EXPECT_EQ(value, 999u);
-    EXPECT_EQ(wide, 999u);
-    EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(port(0xE300)->board, FunctionType, &value), 0u);
+
+    // Numbers
+    EXPECT_EQ(RizGetFCAttrInt32ByWwn(m_unknown, DeviceId, nullptr), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RizGetFCAttrInt32ByWwn(m_unknown, DeviceId, &value), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(withoutVpd->board, SerialNumber, &value), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RizGetFCAttrInt64ByBoardNum(withoutRecord->board, DriverFeatureList, &longValue),
+              RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RizGetFCAttrInt64ByBoardNum(withoutVpd->board, SliMode, &longValue), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(value, UNCHANGED);
+    EXPECT_EQ(longValue, UNCHANGED);
+
+    // Only readPortFunctionType() returns the right type without the record of the driver.
+    EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(withoutRecord->board, FunctionType, &value), RM_STATUS_OK);
     EXPECT_EQ(value, uint32_t(FUNCTION_TYPE_FC));
-    EXPECT_EQ(readPortFunctionType(wwpnOf(port(0xE300)), value), 0u);
+    EXPECT_EQ(readPortFunctionType(wwpnOf(withoutRecord), value), RM_STATUS_OK);
     EXPECT_EQ(value, uint32_t(FUNCTION_TYPE_FC_SLI4));
 
-    EXPECT_EQ(textOf(withoutVpd, VpdModelName), "status 1");
-    EXPECT_EQ(textOf(withoutVpd, VpdV3Text), "status 1");
-    EXPECT_EQ(textOf(withoutVpd, DeviceId), "status 2");
-    EXPECT_EQ(RizGetFCAttrStringByWwn(wwpnOf(withoutVpd), VpdPortNumber, text, sizeof text), 1u);
+    // Texts
+    EXPECT_EQ(readText(withoutVpd, VpdModelName), statusText(RM_STATUS_ERROR));
+    EXPECT_EQ(readText(withoutVpd, VpdV3Text), statusText(RM_STATUS_ERROR));
+    EXPECT_EQ(readText(withoutVpd, DeviceId), statusText(RM_STATUS_ERROR_NOT_SUPPORTED));
+    EXPECT_EQ(RizGetFCAttrStringByWwn(wwpnOf(withoutVpd), VpdPortNumber, text, sizeof text), RM_STATUS_ERROR);
     EXPECT_STREQ(text, "");
-    EXPECT_EQ(RizGetVpdSerialNumber(wwpnOf(withoutVpd), text, sizeof text), 1u);
-    EXPECT_EQ(RizGetVpdSerialNumber(m_unknown, text, sizeof text), 190u);
-    EXPECT_EQ(RizGetVpdSerialNumber(m_unknown, nullptr, 0), 4u);
+    EXPECT_EQ(RizGetVpdSerialNumber(wwpnOf(withoutVpd), text, sizeof text), RM_STATUS_ERROR);
+    EXPECT_EQ(RizGetVpdSerialNumber(m_unknown, text, sizeof text), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    EXPECT_EQ(RizGetVpdSerialNumber(m_unknown, nullptr, 0), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RizGetPortNumber(200), -1);
 }
 
-TEST_F(CapabilitiesTest, LongTextsAreCutAndTerminated)
+TEST_F(CapabilitiesTest, CutsTextThatIsTooLong)
 {
     startLocalAdapters();
     const sim::Port& port = this->port(0xE300);
     char text[8] = {'x', 'x', 'x', 'x', 'x', 'x', 'x', 'x'};
-    EXPECT_EQ(RizGetFCAttrStringByBoardNum(port->board, SerialNumber, text, 4), 0u);
+    EXPECT_EQ(RizGetFCAttrStringByBoardNum(port->board, SerialNumber, text, 4), RM_STATUS_OK);
     EXPECT_EQ(std::string(text, sizeof text), std::string(port->serialNumber, 3) + '\0' + "xxxx");
 }
 
-TEST_F(CapabilitiesTest, PciIdsAreRememberedByTheInventory)
+TEST_F(CapabilitiesTest, ReturnsPciIdsWithoutCommand)
 {
     startLocalAdapters();
     sim::resetCallCounts();
@@ -189,12 +215,15 @@ TEST_F(CapabilitiesTest, PciIdsAreRememberedByTheInventory)
     EXPECT_EQ(ids.vendor, CNA_PCI_VENDOR_ID);
     EXPECT_EQ(ids.subsystem, 0xE722);
     EXPECT_EQ(ids.subsystemVendor, RIZ_PCI_VENDOR_ID);
-    EXPECT_EQ(sim::callCount(-1, "KDL_ReadPciCfg"), 0u);
+    constexpr int ANY_BOARD = -1;
+    EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_ReadPciCfg"), 0u);
 }
 
-TEST_F(CapabilitiesTest, ConvergedFunctionsAreUnknown)
+// On this host there are no converged adapters, so all functions must fail. Some status codes depend on whether the
+// model of converged adapters exists.
+TEST_F(CapabilitiesTest, FailsForConvergedFunctions)
 {
-    uint32_t value = 999;
+    uint32_t value = UNCHANGED;
     HBA_NAME name;
     for (const bool withModel : {false, true}) {
         SCOPED_TRACE(withModel);
@@ -202,21 +231,24 @@ TEST_F(CapabilitiesTest, ConvergedFunctionsAreUnknown)
             startLocalAdapters();
         else
             RizResetBoardMap();
-        EXPECT_EQ(RizGetCNABoardNum(m_unknown, &value), 2u);
-        EXPECT_EQ(RizGetCNAHbaName(256, &name), 2u);
-        EXPECT_EQ(RizRefreshCNAAttrs(m_unknown, 10), withModel ? 1u : 2u);
-        EXPECT_EQ(RizCNAChangeAdapterPersonality(m_unknown, "NIC"), withModel ? 1u : 251u);
-        EXPECT_EQ(RizCNAEraseConfig(m_unknown, 101), 251u);
-        EXPECT_EQ(RizCNAGetPfcThrottle(m_unknown, &value), 251u);
-        EXPECT_EQ(RizCNASetVNTagState(m_unknown, 1), 251u);
-        EXPECT_EQ(RizGetFcoeWwpn(m_unknown, &name), 1u);
-        EXPECT_EQ(RizGetPermanentMACFromCurrentMAC(&name, m_unknown), 1u);
+        EXPECT_EQ(RizGetCNABoardNum(m_unknown, &value), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(RizGetCNAHbaName(256, &name), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(RizRefreshCNAAttrs(m_unknown, CNA_GROUP_ALL),
+                  withModel ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(RizCNAChangeAdapterPersonality(m_unknown, "NIC"),
+                  withModel ? RM_STATUS_ERROR : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+        EXPECT_EQ(RizCNAEraseConfig(m_unknown, ERASE_ADAPTER_CONFIG), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+        EXPECT_EQ(RizCNAGetPfcThrottle(m_unknown, &value), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+        EXPECT_EQ(RizCNASetVNTagState(m_unknown, 1), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+        EXPECT_EQ(RizGetFcoeWwpn(m_unknown, &name), RM_STATUS_ERROR);
+        EXPECT_EQ(RizGetPermanentMACFromCurrentMAC(&name, m_unknown), RM_STATUS_ERROR);
         EXPECT_EQ(RizIsBC2(m_unknown), 0);
-        EXPECT_EQ(RizGetCNABoardCount(&value), 2u);
+        EXPECT_EQ(RizGetCNABoardCount(&value), RM_STATUS_ERROR_NOT_SUPPORTED);
         EXPECT_EQ(value, 0u);
     }
-    int functions = 999;
-    EXPECT_EQ(SynchWithDiza(1, &functions), 0u);
+    constexpr int RECREATE_MODEL = 0, COUNT_FUNCTIONS = 1;
+    int functions = UNCHANGED;
+    EXPECT_EQ(SynchWithDiza(COUNT_FUNCTIONS, &functions), RM_STATUS_OK);
     EXPECT_EQ(functions, 0);
-    EXPECT_EQ(SynchWithDiza(0, nullptr), 0u);
+    EXPECT_EQ(SynchWithDiza(RECREATE_MODEL, nullptr), RM_STATUS_OK);
 }

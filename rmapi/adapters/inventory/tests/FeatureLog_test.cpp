@@ -13,71 +13,84 @@
 
 namespace fs = std::filesystem;
 
-TEST(FeatureLog, BlocksAreWrittenWhole)
+TEST(FeatureLog, ReplacesOldLogAndWritesBlocks)
 {
     const TestFolder folder;
-    const std::string path = folder.write("feature.log", "of the last process\n");
+    const std::string path = folder.write("feature.log", "log of an earlier process\n");
     HBAFeatureLogFile log(path);
     ASSERT_TRUE(log.isLogValid());
     log.writeHeader("Title");
     log.entry("An entry");
     log.comment("ABC");
 
-    const std::string waves(51, '~'), stars(53, '*');
+    constexpr size_t DATE_LENGTH = 24;
+    const std::string tildes(51, '~'), stars(53, '*');
     const std::string text = folder.read("feature.log");
-    const std::string start = waves + "\n Title \n Run date: ";
-    const std::string end = "\n\n" + waves + "\nAn entry\n" + stars + "\n*ABC\n" + stars + "\n";
-    EXPECT_EQ(text.substr(0, start.size()), start);
-    EXPECT_EQ(text.substr(start.size() + 24), end);  // behind the date
+    const std::string beforeDate = tildes + "\n Title \n Run date: ";
+    const std::string afterDate = "\n\n" + tildes + "\nAn entry\n" + stars + "\n*ABC\n" + stars + "\n";
+    EXPECT_EQ(text.substr(0, beforeDate.size()), beforeDate);
+    EXPECT_EQ(text.substr(beforeDate.size() + DATE_LENGTH), afterDate);
     EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_read | fs::perms::owner_write);
 }
 
-TEST(FeatureLog, AForkedChildWritesBehindWhatAThreadIsWriting)
+TEST(FeatureLog, AppendsEntryOfForkedChildAfterEntryOfThread)
 {
+    // A thread writes a large entry, which takes some time.
     const TestFolder folder;
     const std::string path = folder.write("feature.log", "");
     HBAFeatureLogFile log(path);
-    const std::string large(64 << 20, 'x');  // takes a while
-    std::jthread writer([&] { log.entry(large); });
+    const std::string largeEntry(64 << 20, 'x');
+    std::jthread writer([&] { log.entry(largeEntry); });
     while (fs::file_size(path) == 0)
         std::this_thread::yield();
+
+    // Meanwhile the process forks, and the child writes an entry. It must not wait for a lock of the thread.
     EXPECT_TRUE(runInOtherProcess(
         [&] {
             alarm(60);
-            log.entry("of the child");
+            log.entry("entry of the child");
             return true;
         },
-        fork));  // at once, while the thread is at work
+        fork));
+
     writer.join();
     std::string text;
-    EXPECT_TRUE(readWholeFile(path.c_str(), text, 2 * large.size()));
-    EXPECT_TRUE(text == large + "\nof the child\n");
+    EXPECT_TRUE(readWholeFile(path.c_str(), text, 2 * largeEntry.size()));
+    EXPECT_TRUE(text == largeEntry + "\nentry of the child\n");
 }
 
-TEST(FeatureLog, TrapsAreLeftAlone)
+TEST(FeatureLog, DoesNotWriteToFilesOfOtherUsers)
 {
+    constexpr uid_t OTHER_USER = 1234;
     const TestFolder folder;
-    const std::string precious = folder.write("precious", "content");
-    fs::create_symlink(precious, folder.path("link.log"));
-    fs::create_hard_link(precious, folder.path("twin.log"));
+
+    // Another name of an existing file, as a symbolic link and as a hard link
+    const std::string existing = folder.write("existing", "content");
+    fs::create_symlink(existing, folder.path("symlink.log"));
+    fs::create_hard_link(existing, folder.path("hardlink.log"));
+
+    // A file of another user, and a pipe
     const std::string foreign = folder.write("foreign.log", "content");
-    ASSERT_EQ(chown(foreign.c_str(), 1234, 1234), 0);
+    ASSERT_EQ(chown(foreign.c_str(), OTHER_USER, OTHER_USER), 0);
     ASSERT_EQ(mkfifo(folder.path("pipe.log").c_str(), 0600), 0);
+
+    // A folder that is a link of another user
     fs::create_directory(folder.path("real"));
     fs::create_directory_symlink(folder.path("real"), folder.path("logs"));
-    ASSERT_EQ(lchown(folder.path("logs").c_str(), 1234, 1234), 0);
+    ASSERT_EQ(lchown(folder.path("logs").c_str(), OTHER_USER, OTHER_USER), 0);
 
-    for (const char* name : {"link.log", "twin.log", "foreign.log", "pipe.log", "logs/new.log", "nowhere/new.log"}) {
+    for (const char* name :
+         {"symlink.log", "hardlink.log", "foreign.log", "pipe.log", "logs/new.log", "missing/new.log"}) {
         HBAFeatureLogFile log(folder.path(name));
         EXPECT_FALSE(log.isLogValid()) << name;
         log.entry("text");
     }
-    EXPECT_EQ(folder.read("precious"), "content");
+    EXPECT_EQ(folder.read("existing"), "content");
     EXPECT_EQ(folder.read("foreign.log"), "content");
     EXPECT_TRUE(fs::is_empty(folder.path("real")));
 }
 
-TEST(Convert, BytesBecomeText)
+TEST(Convert, ConvertsBytesToText)
 {
     const uint8_t mac[] = {0, 0, 0x0A, 0x0B, 0x0C, 0x0D};
     const uint8_t text[] = {'A', 'B', 'C', 0, 0, 0};
@@ -93,7 +106,7 @@ TEST(Convert, BytesBecomeText)
     EXPECT_FALSE(Convert::isValidMACAddress(HBA_NAME{}.wwn));
 }
 
-TEST(Convert, TextsBecomeNumbers)
+TEST(Convert, ConvertsTextToNumbers)
 {
     EXPECT_EQ(Convert::StringToInt32("0x1F"), 31);
     EXPECT_EQ(Convert::StringToInt32("31"), 31);
@@ -105,12 +118,15 @@ TEST(Convert, TextsBecomeNumbers)
     EXPECT_TRUE(near >= 100 && near <= 109) << near;
 }
 
-TEST(FeatureLog, IsOffByAFileOfOptionsWithoutEnd)
+TEST(FeatureLog, IsDisabledIfOptionsFileIsTooLarge)
 {
     const std::string options = "LOG_MODE=0x00008000\n";
     ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", options));
     EXPECT_TRUE(isFileLogEnabled(options.size()));
-    ASSERT_EQ(truncate(SETTINGS_DIR "rm.conf", off_t(1) << 40), 0);  // as members of the management groups may do
+
+    // Members of the management groups can write this file, and so can make it as large as they want.
+    constexpr off_t ONE_TERABYTE = off_t(1) << 40;
+    ASSERT_EQ(truncate(SETTINGS_DIR "rm.conf", ONE_TERABYTE), 0);
     EXPECT_FALSE(isFileLogEnabled(options.size()));
     unlink(SETTINGS_DIR "rm.conf");
 }

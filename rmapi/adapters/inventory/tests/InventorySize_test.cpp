@@ -6,8 +6,9 @@
 
 class InventorySizeTest : public InventoryTest {};
 
-TEST_F(InventorySizeTest, ManyPortsAreReadInAMoment)
+TEST_F(InventorySizeTest, IsBuiltQuicklyFor256Ports)
 {
+    constexpr int ANY_BOARD = -1;
     startLocalAdapters();
     sim::resetCallCounts();
     EXPECT_TRUE(canBeDoneWithin(std::chrono::seconds(3), [this] {
@@ -15,5 +16,5 @@ TEST_F(InventorySizeTest, ManyPortsAreReadInAMoment)
         inventory.InitFeatureList();
     }));
     EXPECT_EQ(inventory.GetHbaPortList()->size(), 256u);
-    EXPECT_EQ(sim::callCount(-1, "HBA_OpenAdapter"), 0u);
+    EXPECT_EQ(sim::callCount(ANY_BOARD, "HBA_OpenAdapter"), 0u);
 }

@@ -7,15 +7,17 @@
 
 class SystemText : public StartedAdapterTest {};
 
-TEST_F(SystemText, TheOperatingSystem)
+TEST_F(SystemText, DescribesOperatingSystem)
 {
+    constexpr uint32_t SUCCESS = 0x40000;
     utsname kernel;
     ASSERT_EQ(uname(&kernel), 0);
     char text[64];
-    EXPECT_EQ(CRM_GetOsVersionStr(text, sizeof text), 0x40000u);
+    EXPECT_EQ(CRM_GetOsVersionStr(text, sizeof text), SUCCESS);
     EXPECT_THAT(text, testing::StartsWith("Linux "));
     EXPECT_THAT(text, testing::HasSubstr(std::string(" ") + kernel.machine));
 
+    // Buffers that are too small for the whole text
     char shortText[6] = "?????";
     CRM_GetOsVersionStr(shortText, sizeof shortText);
     EXPECT_STREQ(shortText, "Linux");

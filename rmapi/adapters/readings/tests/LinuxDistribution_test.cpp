@@ -11,35 +11,41 @@ static constexpr char OS_RELEASE[] = "/etc/os-release";
 static constexpr char RED_HAT[] = "/etc/redhat-release";
 static constexpr char SUSE[] = "/etc/SuSE-release";
 
-// The distribution of a host whose only release file is this one.
-static std::string distributionWith(const char* path, const char* content, uint32_t size = 64, int result = 0)
+static constexpr char UNCHANGED[] = "before";
+
+// Replaces all release files of the host by a single one, or removes them if the path is null. Then calls
+// GetLinuxDistribution() with a buffer of this size, checks its result, and returns the text.
+static std::string readDistribution(const char* path, const char* content, uint32_t size = 64, int expectedResult = 0)
 {
     for (const char* file : {OS_RELEASE, RED_HAT, SUSE})
         remove(file);
     if (path)
         std::ofstream(path) << content;
-    char text[64] = "before";
-    EXPECT_EQ(GetLinuxDistribution(text, size), result);
+    char text[64];
+    snprintf(text, sizeof text, "%s", UNCHANGED);
+    EXPECT_EQ(GetLinuxDistribution(text, size), expectedResult);
     return text;
 }
 
-TEST(LinuxDistribution, ComesFromTheReleaseFile)
+TEST(LinuxDistribution, IsReadFromReleaseFile)
 {
-    EXPECT_EQ(distributionWith(OS_RELEASE,
+    EXPECT_EQ(readDistribution(OS_RELEASE,
                                "PRETTY_NAME=\"RHEL 8.4\"\nNAME=\"Red Hat Enterprise Linux\"\n"
                                "VERSION_ID=\"8.4\"\nID=rhel\n"),
               "Red Hat Enterprise Linux 8.4 ");
-    EXPECT_EQ(distributionWith(OS_RELEASE, "NAME=Fedora\nVERSION_ID=9"), "Fedora 9 ");
-    EXPECT_EQ(distributionWith(OS_RELEASE, "VERSION_ID='7'\nNAME=\"X\"\n"), "7 X ");
-    EXPECT_EQ(distributionWith(RED_HAT, "Red Hat Enterprise Linux Server release 6.5 (Santiago)\n"), "RH6.5");
-    EXPECT_EQ(distributionWith(RED_HAT, "XenServer release 6.2.0-70446c (xenenterprise)\n"), "XenSrv");
-    EXPECT_EQ(distributionWith(SUSE, "SUSE Linux Enterprise Server 11 (x86_64)\nVERSION = 11\nPATCHLEVEL = 3\n"),
+    EXPECT_EQ(readDistribution(OS_RELEASE, "NAME=Fedora\nVERSION_ID=9"), "Fedora 9 ");
+    EXPECT_EQ(readDistribution(OS_RELEASE, "VERSION_ID='7'\nNAME=\"X\"\n"), "7 X ");
+    EXPECT_EQ(readDistribution(RED_HAT, "Red Hat Enterprise Linux Server release 6.5 (Santiago)\n"), "RH6.5");
+    EXPECT_EQ(readDistribution(RED_HAT, "XenServer release 6.2.0-70446c (xenenterprise)\n"), "XenSrv");
+    EXPECT_EQ(readDistribution(SUSE, "SUSE Linux Enterprise Server 11 (x86_64)\nVERSION = 11\nPATCHLEVEL = 3\n"),
               "SL11.3");
 }
 
-TEST(LinuxDistribution, KeepsToItsRoom)
+TEST(LinuxDistribution, IsCutIfTooLongAndEmptyIfUnknown)
 {
-    EXPECT_EQ(distributionWith(OS_RELEASE, "NAME=\"A long name of a distribution\"\n", 8), "A long ");
-    EXPECT_EQ(distributionWith(RED_HAT, "Red Hat Enterprise Linux Server release 6666.5555 (Santiago)\n"), "before");
-    EXPECT_EQ(distributionWith(nullptr, "", 64, 1), "");
+    constexpr int NOT_FOUND = 1;
+    EXPECT_EQ(readDistribution(OS_RELEASE, "NAME=\"A long name of a distribution\"\n", 8), "A long ");
+    EXPECT_EQ(readDistribution(RED_HAT, "Red Hat Enterprise Linux Server release 6666.5555 (Santiago)\n"), UNCHANGED)
+        << "a version that is too long must be ignored";
+    EXPECT_EQ(readDistribution(nullptr, "", 64, NOT_FOUND), "");
 }
