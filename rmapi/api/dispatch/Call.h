@@ -1,8 +1,9 @@
-// A call whose layers all take its own arguments. Its dispatcher is one line:
+// Call is for public functions whose local, remote and CIM implementations all take the same arguments:
 //
-//     return Call(host, port, lldp).traced().needs(lldp).run(LRM_CNA_GetLldp, RRM_CNA_GetLldp, CIM_CNA_GetLldp);
+//     return Call(host, port, lldp).requireNonNull(lldp).run(LRM_CNA_GetLldp, RRM_CNA_GetLldp, CIM_CNA_GetLldp);
 //
-// The first check that fails gives the status, and no layer runs.
+// If one of the required conditions is false, run() calls no implementation and returns the status of the first such
+// condition.
 #pragma once
 
 #include <tuple>
@@ -17,9 +18,9 @@ public:
     {
     }
 
-    Call& traceEntry(const char* name = __builtin_FUNCTION())
+    Call& traceEntry(const char* functionName = __builtin_FUNCTION())
     {
-        trace(TRACE_ENTRY, "%s:", name);
+        trace(TRACE_ENTRY, "%s:", functionName);
         return *this;
     }
     Call& require(bool condition, RM_STATUS failureStatus)
@@ -28,39 +29,47 @@ public:
             m_checkStatus = failureStatus;
         return *this;
     }
-    Call& requireNonNull(const auto*... records) { return require((records && ...), RM_STATUS_ERROR_NULL_BUFFER); }
+    Call& requireNonNull(const auto*... pointers) { return require((pointers && ...), RM_STATUS_ERROR_NULL_BUFFER); }
 
-    // As dispatch(): without a CIM branch, and with one. A layer is a function or a fixed status.
+    // Chooses the implementation like dispatch() and returns its status. Each parameter is a function, or a status code
+    // that is returned in place of a call.
     RM_STATUS run(auto local, auto remote) const
     {
-        return m_checkStatus ? m_checkStatus : dispatch(m_port, bindArguments(local, m_port), bindArguments(remote, m_host, m_port));
+        return m_checkStatus != RM_STATUS_OK
+                   ? m_checkStatus
+                   : dispatch(m_port, bindArguments(local, m_port), bindArguments(remote, m_host, m_port));
     }
     RM_STATUS run(auto local, auto remote, auto cim) const
     {
-        return !m_checkStatus && isCimHost(m_host) ? runLayer(bindArguments(cim, m_host, m_port)) : run(local, remote);
+        const bool runsOnCimHost = m_checkStatus == RM_STATUS_OK && isCimHost(m_host);
+        return runsOnCimHost ? runLayer(bindArguments(cim, m_host, m_port)) : run(local, remote);
     }
-    // The port is looked for here only when no other host was named.
+    // Chooses the implementation like dispatchByHost(). If the host is this host, the port then decides, as in run().
     RM_STATUS runByHost(auto local, auto remote, auto cim) const
     {
-        if (m_checkStatus)
+        if (m_checkStatus != RM_STATUS_OK)
             return m_checkStatus;
         return dispatchByHost(
-            m_host, [&] { return run(local, remote); }, bindArguments(remote, m_host, m_port), bindArguments(cim, m_host, m_port));
+            m_host, [&] { return run(local, remote); }, bindArguments(remote, m_host, m_port),
+            bindArguments(cim, m_host, m_port));
     }
 
 private:
+    // Returns a function without parameters that calls the implementation with these names and the other arguments.
+    // Returns a status code unchanged.
     template <typename Layer>
-    auto bindArguments(Layer layer, auto... names) const
+    auto bindArguments(Layer layer, auto... hostAndPort) const
     {
         if constexpr (std::is_convertible_v<Layer, RM_STATUS> && !std::is_class_v<Layer>)
             return RM_STATUS(layer);
         else
-            return
-                [=, this] { return std::apply([&](auto... each) { return layer(names..., each...); }, m_arguments); };
+            return [=, this] {
+                return std::apply([&](auto... arguments) { return layer(hostAndPort..., arguments...); }, m_arguments);
+            };
     }
 
     const HBA_NAME m_host;
     const HBA_NAME m_port;
     const std::tuple<Arguments...> m_arguments;
-    RM_STATUS m_checkStatus = RM_STATUS_OK;
+    RM_STATUS m_checkStatus = RM_STATUS_OK;  // the status of the first condition that was false
 };

@@ -16,16 +16,16 @@ RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
 
 bool canMeanRestart(RM_STATUS status)
 {
-    const uint8_t code = uint8_t(status);
+    const uint8_t code = uint8_t(status);  // after a download, the upper bytes can say what activates the firmware
     return code == RM_STATUS_ERROR_RESOURCES || code == RM_STATUS_ERROR_RESPONSE_TIMEOUT ||
            status == RM_STATUS_ERROR_OOB_TIMEOUT;
 }
 
-// The question has to be secured, and a reset has not: it may be refused where the reset was not. Then the agent is
-// there all the same.
-static bool isAnswer(RM_STATUS status)
+// Returns whether this result of a query shows that the agent is running. With secure management, an agent can refuse a
+// query although it has accepted the reset before: only the query needs a login.
+static bool isReplyFromAgent(RM_STATUS status)
 {
-    constexpr RM_STATUS ANSWERS[] = {
+    constexpr RM_STATUS REPLIES[] = {
         RM_STATUS_OK,
         RM_STATUS_ERROR_SECURE_MODE_OFF,
         RM_STATUS_ERROR_NO_REQUEST_KEY,
@@ -35,20 +35,20 @@ static bool isAnswer(RM_STATUS status)
         RM_STATUS_ERROR_REMOTE_NOT_ALLOWED,
         RM_STATUS_ERROR_ON_VIRTUAL_MACHINE,
     };
-    return std::ranges::count(ANSWERS, status);
+    return std::ranges::count(REPLIES, status);
 }
 
 RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const AdapterPolling& polling)
 {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(maxSeconds);
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(maxSeconds);
     for (auto pause = polling.first;; pause = polling.interval) {
         std::this_thread::sleep_for(pause);
         const RM_STATUS status = RM_QueryHBA(host, port);
         if (polling.traceFormat)
             trace(TRACE_ADAPTER, polling.traceFormat, status);
-        if (isAnswer(status))
+        if (isReplyFromAgent(status))
             return RM_STATUS_OK;
-        if (std::chrono::steady_clock::now() + polling.interval >= end)
+        if (std::chrono::steady_clock::now() + polling.interval >= deadline)
             return status;
     }
 }

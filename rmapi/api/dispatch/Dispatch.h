@@ -1,15 +1,16 @@
-// Where a call of the management API runs. A dispatcher names the functions of the layers and nothing else: through
-// Call.h where all take the call's own arguments, and otherwise like this:
+// Most public functions have up to three implementations: LRM_… for ports of this host, RRM_… for ports of remote
+// hosts, and CIM_… for CIM hosts. The functions in this file choose one of them and call it:
 //
 //     RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* params)
 //     {
-//         return dispatch(host, port, [&] { return LRM_GetBootParamsOB(port, params); },
-//                         [&] { return RRM_GetBootParams(host, port, params, BOOT_TYPE_OPEN_BOOT); },
-//                         [&] { return CIM_GetBootParamsOB(host, port, params); });
+//         return dispatch(
+//             host, port, [&] { return LRM_GetBootParamsOB(port, params); },
+//             [&] { return RRM_GetBootParams(host, port, params, BOOT_TYPE_OPEN_BOOT); },
+//             [&] { return CIM_GetBootParamsOB(host, port, params); });
 //     }
 //
-// The port's name alone decides between this host and another one: a port of this host's board map is served here
-// whatever host was named. A layer that gives a fixed status is named by it (RM_STATUS in place of a function).
+// If all implementations take the same arguments, Call.h is shorter. Where an implementation does not exist, pass the
+// status code to return instead of a function.
 #pragma once
 
 #include <chrono>
@@ -27,13 +28,13 @@ inline bool isLocalPort(const HBA_NAME& port)
     return RizGetBoardNumber(&port) != -1;
 }
 
-// Whether a caller gave a buffer and its room. A room of 0 needs no buffer; whether the answer to it tells how much is
-// needed is up to the call.
+// Checks the arguments of functions that fill a buffer of the caller. The buffer may be null if its capacity is 0.
 inline bool isValidBuffer(const void* buffer, const uint32_t* capacity)
 {
     return capacity && (buffer || !*capacity);
 }
 
+// Calls an implementation and returns its status. Returns a status code unchanged.
 template <typename Layer>
 RM_STATUS runLayer(const Layer& layer)
 {
@@ -43,7 +44,7 @@ RM_STATUS runLayer(const Layer& layer)
         return layer;
 }
 
-// Calls without a CIM branch.
+// Calls `local` if the port is in the board map of this host, and otherwise `remote`. The host address does not matter.
 template <typename Local, typename Remote>
 RM_STATUS dispatch(const HBA_NAME& port, const Local& local, const Remote& remote)
 {
@@ -52,14 +53,14 @@ RM_STATUS dispatch(const HBA_NAME& port, const Local& local, const Remote& remot
     return isLocalPort(port) ? runLayer(local) : runLayer(remote);
 }
 
-// The standard rule.
+// Calls `cim` if the host is a CIM host. Otherwise the port decides, as above.
 template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatch(const HBA_NAME& host, const HBA_NAME& port, const Local& local, const Remote& remote, const Cim& cim)
 {
     return isCimHost(host) ? runLayer(cim) : dispatch(port, local, remote);
 }
 
-// Calls that name a host and no port; byte 0 of the address tells this host.
+// Chooses the implementation by the host address alone, for functions that concern a whole host.
 template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote& remote, const Cim& cim)
 {
@@ -68,14 +69,15 @@ RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote&
     return host.wwn[0] == HOST_LOCAL ? runLayer(local) : runLayer(remote);
 }
 
-// An adapter that restarts loses its reply: these statuses say so.
+// Returns whether a request may have failed only because the adapter was restarting, so that its reply was lost.
 bool canMeanRestart(RM_STATUS status);
-constexpr int MAX_RESTART_SECONDS = 90;  // seconds
+constexpr int MAX_RESTART_SECONDS = 90;
 struct AdapterPolling {
-    std::chrono::milliseconds first{500};  // the pause before it
-    std::chrono::milliseconds interval{1000};
-    const char* traceFormat = nullptr;  // TRACE_ADAPTER: the status of each
+    std::chrono::milliseconds first{500};      // the pause before the first query
+    std::chrono::milliseconds interval{1000};  // the pause between two queries
+    const char* traceFormat = nullptr;         // if set, the status of each query is traced with this format
 };
-// Asks whether the adapter answers again; begins no question after so many seconds. The last answer; 0 when it does, and
-// when its agent refuses the question.
+// Sends queries to an adapter until it replies. Starts no new query after maxSeconds, but a query can take 30 seconds.
+// Returns RM_STATUS_OK if the adapter replies, or if its agent refuses the query;
+//         otherwise the status of the last query.
 RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const AdapterPolling& polling = {});

@@ -1,3 +1,4 @@
+// Addresses of remote hosts, and settings of the connections to them.
 #include <algorithm>
 
 #include "RmHost.h"
@@ -6,22 +7,25 @@
 #include "rmapi/remote/transport/AddressTable.h"
 #include "rmapi/remote/transport/OobTransport.h"
 
-constexpr uint16_t LAST_RESERVED_PORT = 1023;
+constexpr uint16_t LAST_RESERVED_PORT = 1023;  // the TCP ports up to here are for services of the system
 
-// ---- Addresses from names
+// ---- Addresses from host names
 
-static RM_STATUS hostAddress(const char* host, uint16_t port, uint8_t kind, HBA_NAME* address)
+// Builds an address of the form HBA_NAME, which can only contain an IPv4 address.
+static RM_STATUS buildAddress(const char* host, uint16_t port, uint8_t kind, HBA_NAME* address)
 {
+    constexpr size_t PORT_OFFSET = 2, IPV4_OFFSET = 4;
     uint8_t ipv4[4];
     if (!address || port <= LAST_RESERVED_PORT || OOB_RizOBHostStr2Net(host, ipv4) != OOB_OK)
         return RM_STATUS_ERROR_INVALID_ARG;
     *address = {{kind}};
-    storeLe(address->wwn + 2, port);
-    std::copy_n(ipv4, sizeof ipv4, address->wwn + 4);
+    storeLe(address->wwn + PORT_OFFSET, port);
+    std::copy_n(ipv4, sizeof ipv4, address->wwn + IPV4_OFFSET);
     return RM_STATUS_OK;
 }
 
-static RM_STATUS hostAddress(const char* host, uint16_t port, uint8_t flags, RM_IP_INFO* info)
+// Builds an address of the form RM_IP_INFO, which can contain an IPv4 or an IPv6 address.
+static RM_STATUS buildAddress(const char* host, uint16_t port, uint8_t flags, RM_IP_INFO* info)
 {
     if (!info || port <= LAST_RESERVED_PORT || RizOBHostStr2Net6(host, info) != OOB_OK)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -32,22 +36,22 @@ static RM_STATUS hostAddress(const char* host, uint16_t port, uint8_t flags, RM_
 
 RM_STATUS RM_RemoteOOBHostAddr(const char* host, uint16_t port, HBA_NAME* address)
 {
-    return hostAddress(host, port ? port : DEFAULT_OOB_PORT, HOST_OUT_OF_BAND, address);
+    return buildAddress(host, port ? port : DEFAULT_OOB_PORT, HOST_OUT_OF_BAND, address);
 }
 
 RM_STATUS RM_RemoteCimHostAddr(const char* host, uint16_t port, HBA_NAME* address)
 {
-    return hostAddress(host, port ? port : DEFAULT_CIM_PORT, HOST_CIM, address);
+    return buildAddress(host, port ? port : DEFAULT_CIM_PORT, HOST_CIM, address);
 }
 
 RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info)
 {
-    return hostAddress(host, port ? port : DEFAULT_OOB_PORT, 0, info);
+    return buildAddress(host, port ? port : DEFAULT_OOB_PORT, 0, info);
 }
 
 RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info)
 {
-    return hostAddress(host, port ? port : DEFAULT_CIM_PORT, RM_IP_CIM, info);
+    return buildAddress(host, port ? port : DEFAULT_CIM_PORT, RM_IP_CIM, info);
 }
 
 RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info)
@@ -55,7 +59,7 @@ RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info)
     return info ? RizOBHostStr2Net6(host, info) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
-// ---- Addresses in the table
+// ---- The table of addresses
 
 RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO info)
 {

@@ -1,4 +1,5 @@
-// The ports of a host: where the calls run.
+// The public functions for the list of ports. Each passes its call to the code for local ports, remote ports or CIM
+// hosts (see Dispatch.h).
 #include "RmAdapterInfo.h"
 #include "RmStorage.h"
 #include "rmapi/api/dispatch/Dispatch.h"

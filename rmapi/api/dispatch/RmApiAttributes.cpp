@@ -1,4 +1,5 @@
-// Attributes and statistics: where the calls run.
+// The public functions for attributes and statistics. Each passes its call to the code for local ports, remote ports or
+// CIM hosts (see Dispatch.h).
 #include "RmAttributes.h"
 #include "RmLibrary.h"
 #include "rmapi/api/dispatch/Call.h"
@@ -64,23 +65,23 @@ RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
     return Call(host, port).run(LRM_Clear10GBaseTCounter, RRM_Clear10GBaseTCounter);
 }
 
-// ---- Not for ports of this host
+// ---- Functions for remote ports only
 
-static constexpr RM_STATUS CANNOT_BE_SET = RM_STATUS(-1);
+static constexpr RM_STATUS NO_LOCAL_SETTER = RM_STATUS(-1);
 
 RM_STATUS RM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
 {
-    return Call(host, port, block).run(CANNOT_BE_SET, RRM_SetHBAAttributes);
+    return Call(host, port, block).run(NO_LOCAL_SETTER, RRM_SetHBAAttributes);
 }
 
 RM_STATUS RM_SetPortAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
 {
-    return Call(host, port, block).run(CANNOT_BE_SET, RRM_SetPortAttributes);
+    return Call(host, port, block).run(NO_LOCAL_SETTER, RRM_SetPortAttributes);
 }
 
 RM_STATUS RM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
 {
-    return Call(host, port, block).run(CANNOT_BE_SET, RRM_SetServerAttributes);
+    return Call(host, port, block).run(NO_LOCAL_SETTER, RRM_SetServerAttributes);
 }
 
 RM_STATUS RM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -104,7 +105,7 @@ RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_
     return dispatch(port, RM_STATUS_ERROR_INVALID_WWN, [&] { return RRM_GetPortStatistics2(port, block, size); });
 }
 
-// ---- Not needed here
+// ---- Functions without effect
 
 RM_STATUS CreateSoftwareResource()
 {

@@ -1,17 +1,18 @@
-// Boot settings: where the calls run.
+// The public functions for boot settings. Each passes its call to the code for local ports, remote ports or CIM hosts
+// (see Dispatch.h).
 #include "RmBoot.h"
 #include "rmapi/api/dispatch/Dispatch.h"
 #include "rmapi/config/boot/BootFromSan.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiBoot.h"
 
-// A record is checked before it leaves this host.
+// Checks the settings on this host before it sends them to the remote host.
 template <typename Record>
-static RM_STATUS sendValidated(HBA_NAME host, HBA_NAME port, const Record* params, BootType type,
-                               RM_STATUS (*validate)(HBA_NAME, const Record*), decltype(RRM_SetBootParams)* send)
+static RM_STATUS validateAndSend(HBA_NAME host, HBA_NAME port, const Record* params, BootType type,
+                                 RM_STATUS (*validate)(HBA_NAME, const Record*), decltype(RRM_SetBootParams)* send)
 {
-    const RM_STATUS refused = params ? validate(port, params) : RM_STATUS_ERROR_INVALID_ARG;
-    return refused ? refused : send(host, port, params, type);
+    const RM_STATUS status = params ? validate(port, params) : RM_STATUS_ERROR_INVALID_ARG;
+    return status != RM_STATUS_OK ? status : send(host, port, params, type);
 }
 
 RM_STATUS RM_GetBootParamsX86(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_X86* params)
@@ -26,7 +27,9 @@ RM_STATUS RM_SetBootParamsX86(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS
 {
     return dispatch(
         host, port, [&] { return LRM_SetBootParamsX86(port, params); },
-        [&] { return sendValidated(host, port, params, BOOT_TYPE_X86, BFS_ValidateBootParamsX86, RRM_SetBootParams); },
+        [&] {
+            return validateAndSend(host, port, params, BOOT_TYPE_X86, BFS_ValidateBootParamsX86, RRM_SetBootParams);
+        },
         [&] { return CIM_SetBootParamsX86(host, port, params); });
 }
 
@@ -42,7 +45,9 @@ RM_STATUS RM_SetBootParamsEFI(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS
 {
     return dispatch(
         host, port, [&] { return LRM_SetBootParamsEFI(port, params); },
-        [&] { return sendValidated(host, port, params, BOOT_TYPE_EFI, BFS_ValidateBootParamsEFI, RRM_SetBootParams); },
+        [&] {
+            return validateAndSend(host, port, params, BOOT_TYPE_EFI, BFS_ValidateBootParamsEFI, RRM_SetBootParams);
+        },
         [&] { return CIM_SetBootParamsEFI(host, port, params); });
 }
 
@@ -59,7 +64,8 @@ RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_BOOT_PAR
     return dispatch(
         host, port, [&] { return LRM_SetBootParamsEFI_V2(port, params); },
         [&] {
-            return sendValidated(host, port, params, BOOT_TYPE_EFI, BFS_ValidateBootParamsEFI_V2, RRM_SetBootParams_V2);
+            return validateAndSend(host, port, params, BOOT_TYPE_EFI, BFS_ValidateBootParamsEFI_V2,
+                                   RRM_SetBootParams_V2);
         },
         [&] { return CIM_SetBootParamsEFI_V2(host, port, params); });
 }
@@ -77,7 +83,8 @@ RM_STATUS RM_SetBootParamsOB(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_
     return dispatch(
         host, port, [&] { return LRM_SetBootParamsOB(port, params); },
         [&] {
-            return sendValidated(host, port, params, BOOT_TYPE_OPEN_BOOT, BFS_ValidateBootParamsOB, RRM_SetBootParams);
+            return validateAndSend(host, port, params, BOOT_TYPE_OPEN_BOOT, BFS_ValidateBootParamsOB,
+                                   RRM_SetBootParams);
         },
         [&] { return CIM_SetBootParamsOB(host, port, params); });
 }

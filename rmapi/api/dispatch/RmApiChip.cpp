@@ -1,4 +1,5 @@
-// The FCoE chip, and the consoles for maintenance.
+// The public functions for the FCoE chip, which one family of Fibre Channel adapters has. Each passes its call to the
+// code for local ports, remote ports or CIM hosts (see Dispatch.h).
 #include <chrono>
 #include <optional>
 #include <thread>
@@ -63,38 +64,43 @@ RM_STATUS RM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
 
 // ---- Firmware
 
-static std::optional<uint32_t> runningVersion(HBA_NAME host, HBA_NAME port)
+static std::optional<uint32_t> readFirmwareVersion(HBA_NAME host, HBA_NAME port)
 {
     ZozoviParams params;
     return RM_GetZozoviParams(host, port, &params) == RM_STATUS_OK ? std::optional(params.FwVersion) : std::nullopt;
 }
 
-// Begins no question after the limit: one to a silent host takes long itself.
+// Reads the parameters of the chip until this succeeds or the time is over. The last read can end after the deadline,
+// because a request to a host that does not reply takes long itself.
 static RM_STATUS waitForChip(HBA_NAME host, HBA_NAME port, ZozoviParams& params)
 {
-    const auto end = std::chrono::steady_clock::now() + (isLocalPort(port) ? 30s : 120s);
-    RM_STATUS status;
-    while ((status = RM_GetZozoviParams(host, port, &params)) != RM_STATUS_OK) {
+    const auto deadline = std::chrono::steady_clock::now() + (isLocalPort(port) ? 30s : 120s);
+    for (;;) {
+        const RM_STATUS status = RM_GetZozoviParams(host, port, &params);
+        if (status == RM_STATUS_OK)
+            return status;
         std::this_thread::sleep_for(5s);
-        if (std::chrono::steady_clock::now() >= end)
-            break;
+        if (std::chrono::steady_clock::now() >= deadline)
+            return status;
     }
-    return status;
 }
 
-// A chip that restarts gives status 1, and so does one that has refused the firmware: what runs afterwards decides.
+// Downloads the firmware and waits until the chip has restarted. The download returns RM_STATUS_ERROR both if the chip
+// is restarting and if it has refused the firmware. In this case, the download was successful if the version has
+// changed.
 static RM_STATUS downloadAndWait(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
 {
-    const std::optional<uint32_t> before = runningVersion(host, port);
+    const std::optional<uint32_t> versionBefore = readFirmwareVersion(host, port);
     const RM_STATUS status = RM_ZozoviDownloadUNIX(host, port, file, flags);
-    const bool isInDoubt = status == RM_STATUS_ERROR;
-    if (status != RM_STATUS_OK && !isInDoubt && !canMeanRestart(status))
+    const bool isResultUnclear = status == RM_STATUS_ERROR;
+    if (status != RM_STATUS_OK && !isResultUnclear && !canMeanRestart(status))
         return status;
     ZozoviParams after;
-    if (const RM_STATUS silent = waitForChip(host, port, after))
-        return silent;
-    const bool hasChanged = before && after.FwVersion != *before;
-    return after.FwType == ZOZOVI_FW_OPERATIONAL && (!isInDoubt || hasChanged) ? RM_STATUS_OK : RM_STATUS_ERROR;
+    if (const RM_STATUS failure = waitForChip(host, port, after))
+        return failure;
+    const bool hasNewVersion = versionBefore && after.FwVersion != *versionBefore;
+    const bool isDownloaded = !isResultUnclear || hasNewVersion;
+    return after.FwType == ZOZOVI_FW_OPERATIONAL && isDownloaded ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
@@ -116,7 +122,7 @@ RM_STATUS RM_ZozoviDownloadW(HBA_NAME host, HBA_NAME port, const char* file, uin
     return RM_ZozoviDownloadA(host, port, file, flags);
 }
 
-// ---- Consoles
+// ---- Maintenance
 
 RM_STATUS RM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test, uint32_t address, uint32_t count, uint32_t value1,
                         uint32_t value2, uint32_t value3, uint32_t value4)

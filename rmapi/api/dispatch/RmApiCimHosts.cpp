@@ -1,8 +1,9 @@
-// Hosts that are managed through a CIM server.
+// The public functions for CIM hosts: remote hosts that have a CIM server and no agent.
 #include "RmCim.h"
 #include "rmapi/api/dispatch/Dispatch.h"
 #include "rmapi/remote/cim/CimApi.h"
 
+// Returns 0 for a CIM host and 1 for any other host.
 int IsCimHost(HBA_NAME host)
 {
     return isCimHost(host) ? 0 : 1;
@@ -15,7 +16,7 @@ RM_STATUS RM_IsCIMServerRunning(HBA_NAME host)
     return CIM_IsServerRunning(host);
 }
 
-// ---- Their table
+// ---- The table of CIM hosts
 
 RM_STATUS RM_InitCimLookupTable()
 {

@@ -1,4 +1,5 @@
-// What is read of a port without a test, and its beacon: where the calls run.
+// The public functions for registers, flash parameters and the beacon of a port. Each passes its call to the code for
+// local ports, remote ports or CIM hosts (see Dispatch.h).
 #include "RmAttributes.h"
 #include "RmDiag.h"
 #include "rmapi/api/dispatch/Call.h"
@@ -50,8 +51,9 @@ RM_STATUS RM_DiagBeacon(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state)
 
 RM_STATUS RM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
-    uint32_t hasDuration = 0;
-    if (RM_GetHBAFeature(host, port, FEATURE_IS_SLI4_FC_ADAPTER, &hasDuration) == RM_STATUS_OK && hasDuration != 1)
+    uint32_t isSli4Adapter = 0;
+    const RM_STATUS status = RM_GetHBAFeature(host, port, FEATURE_IS_SLI4_FC_ADAPTER, &isSli4Adapter);
+    if (status == RM_STATUS_OK && isSli4Adapter != 1)  // only SLI-4 adapters can limit the duration
         return RM_STATUS_ERROR_HW_NOT_SUPPORTED;
     return Call(host, port, state, seconds).run(LRM_DiagBeaconV2, RRM_DiagBeaconV2, CIM_DiagSetBeaconStateV2);
 }

@@ -1,15 +1,16 @@
-// Diagnostic tests: where the calls run.
+// The public functions for diagnostic tests. Each passes its call to the code for local ports, remote ports or CIM
+// hosts (see Dispatch.h).
 #include "RmDiag.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
 
-static uint32_t cyclesOf(uint32_t cycles, bool infinite)
+static uint32_t getCycleCount(uint32_t cycles, bool infinite)
 {
     return infinite ? RM_DIAG_UNTIL_CANCELED : cycles;
 }
 
-// ---- Starts
+// ---- Start a test
 
 RM_STATUS RM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle)
 {
@@ -31,7 +32,7 @@ RM_STATUS RM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t internal, 
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    cycles = cyclesOf(cycles, infinite);
+    cycles = getCycleCount(cycles, infinite);
     return Call(host, port, internal, cycles, stopOnError, handle, infinite, pattern)
         .run(LRM_DiagLoopBackTestV2, RRM_DiagLoopBackTestV2);
 }
@@ -41,7 +42,7 @@ RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE ty
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const uint32_t count = cyclesOf(cycles, infinite);
+    const uint32_t count = getCycleCount(cycles, infinite);
     return dispatch(
         host, port, [&] { return LRM_DiagLoopBackTestV3(port, type, count, stopOnError, handle, infinite, pattern); },
         [&] { return RRM_DiagLoopBackTestV3(host, port, type, count, stopOnError, handle, infinite, pattern); },
@@ -67,10 +68,10 @@ RM_STATUS RM_DiagPciLoopBackTest(HBA_NAME host, HBA_NAME port, uint32_t cycles, 
 RM_STATUS RM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                    uint8_t infinite, const char* pattern)
 {
-    constexpr uint32_t CIM_PCI_LOOPBACK = 10;
+    constexpr uint32_t CIM_PCI_LOOPBACK = 10;  // a test type of CIM_DiagLoopBackTest()
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    cycles = cyclesOf(cycles, infinite);
+    cycles = getCycleCount(cycles, infinite);
     return dispatch(
         host, port, [&] { return LRM_DiagPciLoopBackTestV2(port, cycles, stopOnError, handle, infinite, pattern); },
         [&] { return RRM_DiagPciLoopBackTestV2(host, port, cycles, stopOnError, handle, infinite, pattern); },
@@ -93,7 +94,7 @@ RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination, 
 {
     if (!handle || !cycles || destination == HBA_NAME{})
         return RM_STATUS_ERROR_INVALID_ARG;
-    cycles = cyclesOf(cycles, infinite);
+    cycles = getCycleCount(cycles, infinite);
     return Call(host, port, destination, cycles, stopOnError, handle, infinite, pattern)
         .run(LRM_DiagEchoTestV2, RRM_DiagEchoTestV2, CIM_DiagEchoTestV2);
 }
@@ -129,7 +130,7 @@ RM_STATUS RM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint
     return Call(host, port, destination, handle).run(LRM_DiagRunFTR, RRM_DiagRunFTR);
 }
 
-// ---- By handle
+// ---- Read the results of a test, or cancel it
 
 RM_STATUS RM_DiagGetResults(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_diag_results* results)
 {

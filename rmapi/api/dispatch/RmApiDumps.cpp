@@ -1,4 +1,5 @@
-// Dumps, firmware logs and the settings that go with them: where the calls run.
+// The public functions for dumps and firmware logs. Each passes its call to the code for local ports, remote ports or
+// CIM hosts (see Dispatch.h).
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -21,13 +22,14 @@ using namespace std::chrono_literals;
 
 // ---- The dump directory
 
-// It is the host's, whatever port is named; only the address of all zeros is this host.
+// Chooses the implementation by the host address, because each host has one dump directory for all its ports. Only an
+// address of all zeros means this host.
 template <typename Local, typename Remote, typename Cim>
 static RM_STATUS dispatchToDirectory(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
                                      const Remote& remote, const Cim& cim)
 {
-    const auto byAddress = [&] { return host == HBA_NAME{} ? local() : remote(); };
-    return dispatch(host, port, byAddress, byAddress, cim);
+    const auto runByAddress = [&] { return host == HBA_NAME{} ? local() : remote(); };
+    return dispatch(host, port, runByAddress, runByAddress, cim);
 }
 
 RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count)
@@ -91,78 +93,89 @@ RM_STATUS RM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port)
 
 // ---- Dumps
 
-static constexpr std::chrono::seconds PAUSE = 5s;
+static constexpr std::chrono::seconds PAUSE = 5s;  // between two looks into the dump directory
 
-using Names = std::set<std::string>;
+using FileNames = std::set<std::string>;
 
-// The files in the dump directory of another host; nothing when they did not come. isRefused: its agent does not tell
-// them.
-static std::optional<Names> listDumps(HBA_NAME host, HBA_NAME port, bool& isRefused)
+// Returns the names of the files in the dump directory of a remote host, or nothing if they could not be read. In this
+// case, isRefused says whether the agent has replied, but does not list its dumps.
+static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bool& isRefused)
 {
-    constexpr uint32_t USUAL_ROOM = 100;
-    CallList<RM_DUMP_FILE_LIST, char[RM_DUMP_NAME_SIZE]> list(USUAL_ROOM);
-    const auto read = [&](RM_DUMP_FILE_LIST* room) { return readDumpFileNames(host, port, room, isRefused); };
+    constexpr uint32_t USUAL_CAPACITY = 100;
+    CallList<RM_DUMP_FILE_LIST, char[RM_DUMP_NAME_SIZE]> list(USUAL_CAPACITY);
+    const auto read = [&](RM_DUMP_FILE_LIST* names) { return readDumpFileNames(host, port, names, isRefused); };
     const RM_STATUS status = list.Fill(nullptr, read);
-    if (isRefused && status == RM_STATUS_ERROR_FILE_NOT_FOUND) {  // the directory comes with the first dump
+    if (isRefused && status == RM_STATUS_ERROR_FILE_NOT_FOUND) {  // the first dump creates the directory
         isRefused = false;
-        return Names{};
+        return FileNames{};
     }
     if (status != RM_STATUS_OK)
         return std::nullopt;
-    return Names(list.GetEntries().begin(), list.GetEntries().end());
+    return FileNames(list.GetEntries().begin(), list.GetEntries().end());
 }
 
-// As it stands in the names of files. Nothing while the adapter's product data cannot be read.
-static std::optional<std::string> serialNumberOf(HBA_NAME host, HBA_NAME port)
+// Returns the adapter's serial number as it appears in the names of dump files, or nothing if the product data could
+// not be read.
+static std::optional<std::string> readSerialDumpId(HBA_NAME host, HBA_NAME port)
 {
-    uint8_t data[RM_VPD_SIZE + 512] = {};  // the zeros behind the entries end them, whatever the last one claims
+    // The zeros behind the product data end the list of entries, even if the last entry has a wrong length.
+    constexpr size_t LONGEST_ENTRY = 512;
+    uint8_t data[RM_VPD_SIZE + LONGEST_ENTRY] = {};
     uint32_t length = RM_VPD_SIZE;
     if (RM_GetVPD(host, port, data, &length) != RM_STATUS_OK)
         return std::nullopt;
     char key[4];
     uint8_t value[256];
-    for (const uint8_t* next = data; (next = GetNextVpdEntry(next, key, sizeof key, value, sizeof value));)
+    const uint8_t* position = data;
+    for (;;) {
+        position = GetNextVpdEntry(position, key, sizeof key, value, sizeof value);
+        if (!position)
+            return formatSerialDumpId("");
         if (!strcmp(key, "SN"))
             return formatSerialDumpId(reinterpret_cast<const char*>(value));
-    return formatSerialDumpId("");
+    }
 }
 
-// Other adapters may be dumped meanwhile. A dump that is named after a serial number has an image: its text alone is
-// what a failed one leaves.
-static bool hasNewDump(HBA_NAME host, HBA_NAME port, const Names& before)
+// Returns whether the dump directory contains a new dump of this port. New files can also be dumps of other adapters.
+static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefore)
 {
     bool isRefused;
-    Names names = listDumps(host, port, isRefused).value_or(Names{});
-    std::erase_if(names, [&](const std::string& name) { return before.contains(name); });
-    const auto hasDumpOf = [&](const std::string& id) {
-        return std::ranges::any_of(names, [&](const std::string& name) { return hasDumpId(name, id); });
+    FileNames newNames = listRemoteDumps(host, port, isRefused).value_or(FileNames{});
+    std::erase_if(newNames, [&](const std::string& name) { return namesBefore.contains(name); });
+    const auto hasDumpWithId = [&](const std::string& id) {
+        return std::ranges::any_of(newNames, [&](const std::string& name) { return hasDumpId(name, id); });
     };
-    if (hasDumpOf(formatPortDumpId(port)))
+    if (hasDumpWithId(formatPortDumpId(port)))
         return true;
-    std::erase_if(names, [](const std::string& name) { return !name.ends_with(DUMP_EXTENSIONS[DUMP_OBJECT_IMAGE]); });
-    const std::optional<std::string> serial = names.empty() ? std::nullopt : serialNumberOf(host, port);
-    return serial && hasDumpOf(*serial);
+    // Other dumps have the serial number in their names. If such a dump fails, it leaves a text file but no image.
+    const auto isNoImage = [](const std::string& name) { return !name.ends_with(DUMP_EXTENSIONS[DUMP_OBJECT_IMAGE]); };
+    std::erase_if(newNames, isNoImage);
+    if (newNames.empty())
+        return false;
+    const std::optional<std::string> serialId = readSerialDumpId(host, port);
+    return serialId && hasDumpWithId(*serialId);
 }
 
-// A dump can take longer than its request waits. What has become of it shows in the dump directory of its host, to
-// those who know what was there before. To others an older dump would pass for the new one.
-static RM_STATUS generateDumpThere(HBA_NAME host, HBA_NAME port)
+// Generates a dump on a remote host. A dump can take longer than the request waits for its reply. Then this function
+// looks for new files in the dump directory. It must know the older files, or it could mistake an older dump for the
+// new one.
+static RM_STATUS generateRemoteDump(HBA_NAME host, HBA_NAME port)
 {
     bool isRefused;
-    std::optional<Names> before = listDumps(host, port, isRefused);
-    if (!before && !isRefused)
-        before = listDumps(host, port, isRefused);  // the host may have been silent for a moment
+    std::optional<FileNames> namesBefore = listRemoteDumps(host, port, isRefused);
+    if (!namesBefore && !isRefused)
+        namesBefore = listRemoteDumps(host, port, isRefused);  // the first request may have been lost
     const RM_STATUS status = RRM_GenerateDump(host, port);
     if (!canMeanRestart(status))
         return status;
     if (isRefused)
         return waitForAdapter(host, port, MAX_RESTART_SECONDS, {PAUSE, PAUSE});
-    if (!before)
+    if (!namesBefore)
         return status;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
-    while (std::chrono::steady_clock::now() + PAUSE < end) {
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
+    while (std::chrono::steady_clock::now() + PAUSE < deadline) {
         std::this_thread::sleep_for(PAUSE);
-        if (hasNewDump(host, port, *before))
+        if (hasNewDump(host, port, *namesBefore))
             return RM_STATUS_OK;
     }
     return status;
@@ -171,7 +184,7 @@ static RM_STATUS generateDumpThere(HBA_NAME host, HBA_NAME port)
 RM_STATUS RM_GenerateDump(HBA_NAME host, HBA_NAME port)
 {
     return dispatch(
-        host, port, [&] { return LRM_GenerateDump(host, port); }, [&] { return generateDumpThere(host, port); },
+        host, port, [&] { return LRM_GenerateDump(host, port); }, [&] { return generateRemoteDump(host, port); },
         [&] { return CIM_GenerateDump(host, port); });
 }
 
@@ -192,7 +205,8 @@ RM_STATUS RM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32
     return Call(host, port, mode, unused).run(LRM_GenerateEfdDump, RRM_GenerateEfdDump, CIM_GenerateEfdDump);
 }
 
-// The functions of a dead controller are not among this host's ports, and look like those of another.
+// If a controller of this host has failed, its ports are missing from the board map, and look like remote ports. So
+// this function also tries the failed controllers of this host.
 RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason)
 {
     if (isCimHost(host))
@@ -200,8 +214,9 @@ RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason)
     const RM_STATUS status = Call(host, port, reason).run(LRM_GenerateCoreDump, RRM_GenerateCoreDump);
     if (status != RM_STATUS_ERROR_LOCAL_ONLY && status != RM_STATUS_ERROR_INVALID_WWN)
         return status;
-    const RM_STATUS ofDead = Dump_RetrieveCoreFromDeadBoard(port, reason);
-    return ofDead == RM_STATUS_ERROR_INVALID_WWN ? status : ofDead;
+    const RM_STATUS deadBoardStatus = Dump_RetrieveCoreFromDeadBoard(port, reason);
+    const bool isDeadBoard = deadBoardStatus != RM_STATUS_ERROR_INVALID_WWN;
+    return isDeadBoard ? deadBoardStatus : status;
 }
 
 // ---- The firmware log

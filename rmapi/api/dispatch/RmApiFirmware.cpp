@@ -1,4 +1,5 @@
-// Firmware: where the calls run, and the waits for a download's end.
+// The public functions for firmware. They pass their calls to the code for local ports, remote ports or CIM hosts (see
+// Dispatch.h), and wait until a download has finished.
 #include <algorithm>
 #include <array>
 #include <chrono>
@@ -43,8 +44,9 @@ RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
 
 // ---- Files
 
-// The name by which this host finds its copy: on a read-only root that is the path of the file itself.
-static RM_STATUS nameHereOf(const char* file, std::string& name)
+// Builds the name by which this host finds a firmware file: its name in the repository or, if the root file system is
+// read-only, the path of the file itself.
+static RM_STATUS buildLocalName(const char* file, std::string& name)
 {
     return (IsReadOnlyFS() ? buildRepositoryPath : buildRepositoryName)(file, name);
 }
@@ -53,12 +55,12 @@ RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceN
 {
     if (isLocalPort(port))
         return RM_STATUS_OK;
-    std::string here, there;
-    if (const RM_STATUS refused = nameHereOf(localName, here))
-        return refused;
-    if (const RM_STATUS refused = buildRepositoryName(resourceName, there))
-        return refused;
-    return RRM_SendSoftwareResource(host, port, there.c_str(), here.c_str(), nullptr);
+    std::string localFile, remoteFile;
+    if (const RM_STATUS failure = buildLocalName(localName, localFile))
+        return failure;
+    if (const RM_STATUS failure = buildRepositoryName(resourceName, remoteFile))
+        return failure;
+    return RRM_SendSoftwareResource(host, port, remoteFile.c_str(), localFile.c_str(), nullptr);
 }
 
 RM_STATUS RM_SendHBAFileA(HBA_NAME host, HBA_NAME port, const char* source, const char* destination)
@@ -80,59 +82,65 @@ RM_STATUS RM_CreateSoftwareResource(HBA_NAME host, uint64_t first, uint64_t seco
 
 // ---- Downloads
 
-static constexpr std::chrono::seconds PAUSE = 5s;
-static constexpr int LONGEST_HERE = 60, LONGEST_THERE = 360;  // seconds
+static constexpr std::chrono::seconds PAUSE = 5s;  // between two requests while a download runs
+static constexpr int MAX_LOCAL_SECONDS = 60, MAX_REMOTE_SECONDS = 360;
 
-// The agent runs the download as a test, whose results tell how it has ended.
-static RM_STATUS waitForTest(HBA_NAME host, HBA_NAME port, uint32_t handle)
+// Waits until a download on a remote host has finished, and returns its status. The agent treats the download like a
+// diagnostic test, so the results of the test contain this status.
+static RM_STATUS waitForRemoteDownload(HBA_NAME host, HBA_NAME port, uint32_t handle)
 {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_THERE);
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_REMOTE_SECONDS);
     rm_diag_results results{};
-    const auto hasEnded = [&] {
+    const auto hasFinished = [&] {
         return results.DiagState == RM_DIAG_STATE_COMPLETE || results.DiagState == RM_DIAG_STATE_CANCELED;
     };
-    while (!hasEnded() && std::chrono::steady_clock::now() + PAUSE < end) {
+    while (!hasFinished() && std::chrono::steady_clock::now() + PAUSE < deadline) {
         std::this_thread::sleep_for(PAUSE);
         const RM_STATUS status = RRM_DiagGetResults(host, port, handle, &results);
         trace(TRACE_ADAPTER, "[RM_DownloadFirmwareA] RRM_DiagGetResults: ret=%d, diag_state=%d\n", status,
               results.DiagState);
     }
     RM_STATUS status = RM_STATUS_ERROR_RESPONSE_TIMEOUT;
-    if (hasEnded())
+    if (hasFinished())
         status = results.DiagState == RM_DIAG_STATE_COMPLETE ? results.AddlErrInfo : RM_STATUS_ERROR;
     trace(TRACE_ADAPTER, "[RM_DownloadFirmwareA] RRM_DiagGetResults loop done: status=%d\n", status);
     return status;
 }
 
-static RM_STATUS waitForRestart(HBA_NAME host, HBA_NAME port, RM_STATUS status, uint32_t flags, int seconds)
+// Waits until the adapter replies again after a download, because it restarts with the new firmware. Does not wait if
+// the download has failed or if the caller does not want to wait.
+static RM_STATUS waitForRestart(HBA_NAME host, HBA_NAME port, RM_STATUS status, uint32_t flags, int maxSeconds)
 {
-    if (flags & DOWNLOAD_NO_WAIT || (status != RM_STATUS_OK && !canMeanRestart(status)))
+    const bool hasFailed = status != RM_STATUS_OK && !canMeanRestart(status);
+    if (flags & DOWNLOAD_NO_WAIT || hasFailed)
         return status;
     if (status != RM_STATUS_OK)
         trace(TRACE_ADAPTER, "[RM_DownloadFirmwareA]RM_STATUS_ERROR_OOB_TIMEOUT. status=%d. Reset to 0.\n", status);
-    return waitForAdapter(
-        host, port, seconds,
-        {.first = 0s, .interval = PAUSE, .traceFormat = "[RM_DownloadFirmwareA]Calling RM_QueryHBA: status=%d. Reset to 0.\n"});
+    return waitForAdapter(host, port, maxSeconds,
+                          {.first = 0s,
+                           .interval = PAUSE,
+                           .traceFormat = "[RM_DownloadFirmwareA]Calling RM_QueryHBA: status=%d. Reset to 0.\n"});
 }
 
-// Of what the adapter runs, and of what it keeps for its next start. Empty: not told.
-static constexpr uint16_t VERSIONS[] = {
+// The attributes that show whether a download has changed the firmware of an adapter.
+static constexpr uint16_t VERSION_TAGS[] = {
     FirmwareVersion, FirmwareVersionOnFlash, BootCodeVersion, Sli1FwName, Sli2FwName, Sli3FwName};
-enum : size_t { RUNNING, IN_FLASH };  // the first two
-using Versions = std::array<std::string, std::size(VERSIONS)>;
+enum : size_t { RUNNING, IN_FLASH };  // indices of FirmwareVersion and FirmwareVersionOnFlash in VERSION_TAGS
+using Versions = std::array<std::string, std::size(VERSION_TAGS)>;
 
+// Returns an empty text for each version that the adapter does not report.
 static Versions readVersions(HBA_NAME host, HBA_NAME port)
 {
     uint32_t block[1024], size = sizeof block;
     Versions versions;
     if (RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size) == RM_STATUS_OK)
-        std::ranges::transform(VERSIONS, versions.begin(),
+        std::ranges::transform(VERSION_TAGS, versions.begin(),
                                [&](uint16_t tag) { return std::string(AttributeValues(block, size).text(tag)); });
-    std::ranges::replace(versions, MAL_NOT_AVAILABLE, "");  // of a converged adapter that could not be read
+    std::ranges::replace(versions, MAL_NOT_AVAILABLE, "");  // converged adapters report this if a read has failed
     return versions;
 }
 
-static bool hasChanged(const Versions& before, const Versions& now)
+static bool hasNewVersion(const Versions& before, const Versions& now)
 {
     for (size_t i = 0; i < now.size(); ++i)
         if (!before[i].empty() && !now[i].empty() && before[i] != now[i])
@@ -140,44 +148,46 @@ static bool hasChanged(const Versions& before, const Versions& now)
     return false;
 }
 
-// The request waits for the whole download, and may lose its reply to it. An agent that answers again tells nothing
-// then: the download may still run, or have broken off in flash. Only new versions show that it has ended well. Whether
-// the host has to be rebooted was in the reply, too: it has, unless the adapter soon runs what its flash holds.
-static RM_STATUS downloadAtOnceThere(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
+// Downloads firmware to a remote port with the older request, whose reply arrives only after the whole download. If
+// this reply is lost, only a new version shows that the download was successful: the agent also replies to other
+// requests while the download still runs, and after it has failed. The lost reply also contained whether the host must
+// be restarted. This is so if the adapter does not soon run the new firmware.
+static RM_STATUS downloadWithOlderRequest(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
     if (flags & DOWNLOAD_NO_WAIT)
         return RRM_DownloadFirmware(host, port, name, flags);
     Versions before = readVersions(host, port);
     if (before == Versions{})
-        before = readVersions(host, port);  // the host may have been silent for a moment
+        before = readVersions(host, port);  // the first request may have been lost
     const RM_STATUS status = RRM_DownloadFirmware(host, port, name, flags);
     if (!canMeanRestart(status))
-        return waitForRestart(host, port, status, flags, LONGEST_THERE);
-    auto end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_THERE);
+        return waitForRestart(host, port, status, flags, MAX_REMOTE_SECONDS);
+    auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_REMOTE_SECONDS);
     for (bool isWritten = false;; std::this_thread::sleep_for(PAUSE)) {
         const Versions now = readVersions(host, port);
-        if (!isWritten && hasChanged(before, now)) {
+        if (!isWritten && hasNewVersion(before, now)) {
             isWritten = true;
-            end = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
+            deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
         }
-        const bool runsFlash = !now[RUNNING].empty() && now[RUNNING] == now[IN_FLASH];
-        if (isWritten && (runsFlash || before[IN_FLASH].empty()))  // older adapters tell only what they run
+        const bool runsNewFirmware = !now[RUNNING].empty() && now[RUNNING] == now[IN_FLASH];
+        const bool reportsOnlyRunning = before[IN_FLASH].empty();  // as older adapters do
+        if (isWritten && (runsNewFirmware || reportsOnlyRunning))
             return RM_STATUS_OK;
-        if (std::chrono::steady_clock::now() + PAUSE >= end)
+        if (std::chrono::steady_clock::now() + PAUSE >= deadline)
             return isWritten ? RM_STATUS_ERROR_REBOOT_REQUIRED : status;
     }
 }
 
-static RM_STATUS downloadThere(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
+static RM_STATUS downloadToRemotePort(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
-    if (flags == 0) {
+    if (flags == 0) {  // only downloads without flags can use the newer request
         uint32_t handle = 0;
         const RM_STATUS status = RRM_DiagDownloadFirmware(host, port, name, 0, &handle);
         if (status != RM_STATUS_ERROR_NOT_SUPPORTED)
-            return status == RM_STATUS_OK ? waitForTest(host, port, handle) : status;
+            return status == RM_STATUS_OK ? waitForRemoteDownload(host, port, handle) : status;
     }
     trace(TRACE_ADAPTER, "[RM_DownloadFirmwareA] Using old way to download, Ccw=%x\n", flags);
-    return downloadAtOnceThere(host, port, name, flags);
+    return downloadWithOlderRequest(host, port, name, flags);
 }
 
 RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
@@ -194,15 +204,16 @@ RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, u
     std::string name = file;
     uint32_t readOnlyRoot = 0;
     if (RM_GetHBAFeature(host, port, FEATURE_READ_ONLY_ROOT, &readOnlyRoot) != RM_STATUS_OK || readOnlyRoot != 1) {
-        if (const RM_STATUS refused = buildRepositoryName(file, name))
-            return refused;
+        if (const RM_STATUS failure = buildRepositoryName(file, name))
+            return failure;
     }
     return dispatch(
         port,
         [&] {
-            return waitForRestart(host, port, LRM_DownloadFirmware(port, name.c_str(), flags), flags, LONGEST_HERE);
+            return waitForRestart(host, port, LRM_DownloadFirmware(port, name.c_str(), flags), flags,
+                                  MAX_LOCAL_SECONDS);
         },
-        [&] { return downloadThere(host, port, name.c_str(), flags); });
+        [&] { return downloadToRemotePort(host, port, name.c_str(), flags); });
 }
 
 RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
@@ -213,24 +224,26 @@ RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, u
 RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags)
 {
     std::string name;
-    if (const RM_STATUS refused = (isLocalPort(port) ? nameHereOf : buildRepositoryName)(path, name))
-        return refused;
+    const auto buildName = isLocalPort(port) ? buildLocalName : buildRepositoryName;
+    if (const RM_STATUS failure = buildName(path, name))
+        return failure;
     return Call(host, port, name.c_str(), flags).run(LRM_DownloadFirmware, RRM_DownloadFirmware);
 }
 
 RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags)
 {
-    const bool here = isLocalPort(port);
+    const bool isLocal = isLocalPort(port);
     std::string name;
-    if (const RM_STATUS refused = here ? buildRepositoryPath(path, name) : buildRepositoryName(path, name))
-        return refused;
+    if (const RM_STATUS failure = isLocal ? buildRepositoryPath(path, name) : buildRepositoryName(path, name))
+        return failure;
     flags |= DOWNLOAD_TO_CHIP;
-    return here ? LRM_ZozoviDownload(port, name.c_str(), flags) : RRM_ZozoviDownload(host, port, name.c_str(), flags);
+    return isLocal ? LRM_ZozoviDownload(port, name.c_str(), flags)
+                   : RRM_ZozoviDownload(host, port, name.c_str(), flags);
 }
 
 RM_STATUS RM_UpgradeFirmwareA(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* file, void*, void*)
 {
-    constexpr uint32_t FLAG = 1;
+    constexpr uint32_t FLAG = 1;  // sent with the request; nobody knows its meaning
     if (!IsDovoveHBA(&port))
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     return RRM_UpgradeFirmware(host, passed, port, file, FLAG);

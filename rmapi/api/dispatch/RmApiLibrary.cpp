@@ -1,4 +1,4 @@
-// The start and the end of the library.
+// RM_InitLib() and RM_ExitLib(), which start and stop the library.
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -14,7 +14,7 @@
 #include "rmapi/remote/ct/CtFrame.h"
 #include "rmapi/remote/transport/OobTransport.h"
 
-static int32_t globalUseCount;  // users of the library in this process
+static int32_t globalUseCount;  // calls of RM_InitLib() in this process that RM_ExitLib() has not ended yet
 
 static RM_STATUS stopLibrary()
 {
@@ -26,7 +26,7 @@ static RM_STATUS stopLibrary()
 RM_STATUS RM_InitLib()
 {
     std::lock_guard lock(gUseCountLock);
-    if (!initDirectoryPaths(__func__))  // strangers cannot read the settings at all
+    if (!initDirectoryPaths(__func__))  // also fails for users who may not read the settings
         return IsPrivilegedUser() ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_PRIVILEGED;
     RM_STATUS status = SM_Init();
     if (!getSecureEnabled() && !IsPrivilegedUser())
@@ -36,7 +36,7 @@ RM_STATUS RM_InitLib()
         return RM_STATUS_OK;
     }
 
-    const LibraryChange start(globalUseCount);
+    const LibraryChange duringStart(globalUseCount);
     if (!readRepositoryPath(__func__))
         return RM_STATUS_ERROR;
     snprintf(REP_DIR_DEFAULT, sizeof REP_DIR_DEFAULT, "%s", clientRepository);
@@ -61,6 +61,6 @@ RM_STATUS RM_ExitLib()
     std::lock_guard lock(gUseCountLock);
     if (globalUseCount == 0 || --globalUseCount > 0)
         return RM_STATUS_OK;
-    const LibraryChange end(globalUseCount);
+    const LibraryChange duringStop(globalUseCount);
     return stopLibrary();
 }

@@ -1,4 +1,5 @@
-// Trunks and transceivers: where the calls run.
+// The public functions for trunks and transceivers. Each passes its call to the code for local ports, remote ports or
+// CIM hosts (see Dispatch.h).
 #include "RmParams.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"

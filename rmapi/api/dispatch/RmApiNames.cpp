@@ -1,4 +1,5 @@
-// Names and capabilities: where the calls run.
+// The public functions for the names and features of ports. Each passes its call to the code for local ports, remote
+// ports or CIM hosts (see Dispatch.h).
 #include "RmAttributes.h"
 #include "RmNames.h"
 #include "rmapi/api/dispatch/Call.h"
@@ -35,7 +36,7 @@ RM_STATUS RM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uin
     return Call(host, port, count, values).run(LRM_GetHBAFeatureList, RRM_GetHBAFeatureList, CIM_GetHbaFeatureList);
 }
 
-// ---- What the fabric knows of a node
+// ---- Names in the fabric
 
 RM_STATUS RM_GetSymbolicNodeName(HBA_NAME host, HBA_NAME node, char name[256])
 {

@@ -1,4 +1,5 @@
-// The targets that ports see: where the calls run.
+// The public functions for the lists of targets. Each passes its call to the code for local ports, remote ports or CIM
+// hosts (see Dispatch.h).
 #include "RmStorage.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
@@ -18,7 +19,7 @@ static RM_STATUS getNvmeTargets(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 
 RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list)
 {
-    if (uint8_t(targetKind) == NODES_NVME)
+    if (uint8_t(targetKind) == NODES_NVME)  // only the lowest byte counts
         return getNvmeTargets(host, port, list);
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;

@@ -1,4 +1,5 @@
-// Parameters of the firmware and of the driver: where the calls run.
+// The public functions for parameters of the firmware and of the driver. Each passes its call to the code for local
+// ports, remote ports or CIM hosts (see Dispatch.h).
 #include "RmParams.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
@@ -26,24 +27,24 @@ RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_
 
 RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
-    constexpr int OF_PORT = 0;
+    constexpr int PARAMS_OF_PORT = 0;
     if (!isValidBuffer(params, count))
         return RM_STATUS_ERROR_INVALID_ARG;
     return dispatch(
         host, port, [&] { return LRM_GetDriverParams(port, params, count); },
         [&] { return RRM_GetDriverParams(host, port, params, count); },
-        [&] { return CIM_GetDriverParameters(host, port, OF_PORT, params, count); });
+        [&] { return CIM_GetDriverParameters(host, port, PARAMS_OF_PORT, params, count); });
 }
 
 RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
-    constexpr int GLOBAL = 1;
+    constexpr int PARAMS_OF_ALL_PORTS = 1;
     if (!isValidBuffer(params, count))
         return RM_STATUS_ERROR_INVALID_ARG;
     return dispatch(
         host, port, [&] { return LRM_GetDriverParamsGlobal(port, params, count); },
         [&] { return RRM_GetDriverParamsGlobal(host, port, params, count); },
-        [&] { return CIM_GetDriverParameters(host, port, GLOBAL, params, count); });
+        [&] { return CIM_GetDriverParameters(host, port, PARAMS_OF_ALL_PORTS, params, count); });
 }
 
 RM_STATUS RM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags)

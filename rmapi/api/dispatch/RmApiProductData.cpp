@@ -1,4 +1,5 @@
-// Product data: where the calls run.
+// The public functions for product data. Each passes its call to the code for local ports, remote ports or CIM hosts
+// (see Dispatch.h).
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiProductData.h"

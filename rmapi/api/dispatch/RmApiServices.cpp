@@ -1,4 +1,4 @@
-// Services of whole hosts.
+// The public functions that concern a whole host, such as its discovery daemon and its traces.
 #include <sys/utsname.h>
 
 #include "RmLibrary.h"
@@ -23,9 +23,9 @@ RM_STATUS RM_RegisterMgmtHost(const char* managementHost, uint16_t port, uint8_t
     RM_IP_INFO address{};
     if (!managementHost || RM_RemoteOOBHostAddrV2(managementHost, port, &address) != RM_STATUS_OK)
         return RM_STATUS_ERROR_INVALID_ARG;
-    utsname self{};
-    uname(&self);
-    return RRM_RegisterWithManagementHost(self.nodename, unregister, nullptr, address);
+    utsname system{};
+    uname(&system);
+    return RRM_RegisterWithManagementHost(system.nodename, unregister, nullptr, address);
 }
 
 RM_STATUS RM_ProviderRefresh(HBA_NAME host)

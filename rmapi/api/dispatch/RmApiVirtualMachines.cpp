@@ -1,4 +1,5 @@
-// Virtual machines: where the calls run.
+// The public functions for virtual machines. Each passes its call to the code for local ports, remote ports or CIM
+// hosts (see Dispatch.h).
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/requests/RrmApiVirtualMachines.h"
 

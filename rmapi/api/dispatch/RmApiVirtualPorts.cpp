@@ -1,4 +1,5 @@
-// Virtual ports: where the calls run.
+// The public functions for virtual ports. Each passes its call to the code for local ports, remote ports or CIM hosts
+// (see Dispatch.h).
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiVirtualPorts.h"
@@ -30,7 +31,9 @@ RM_STATUS RM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
 
 RM_STATUS RM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list)
 {
-    return Call(host, port, virtualPort, list).requireNonNull(list).run(LRM_VPListTargets, RRM_VPListTargets, CIM_VPListTargets);
+    return Call(host, port, virtualPort, list)
+        .requireNonNull(list)
+        .run(LRM_VPListTargets, RRM_VPListTargets, CIM_VPListTargets);
 }
 
 RM_STATUS RM_VPGetAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes)

@@ -1,23 +1,30 @@
-// Data centre bridging: where the calls run.
+// The public functions for data center bridging (DCB). Each passes its call to the code for local ports, remote ports
+// or CIM hosts (see Dispatch.h).
 #include <algorithm>
 
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/cna/DcbRequests.h"
 
-static bool isSelector(uint8_t selector)
+static bool isValidSelector(uint8_t selector)
 {
     return selector <= CEE_THIRD;
 }
 
 RM_STATUS RM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 {
-    return Call(host, port, lldp).traceEntry().requireNonNull(lldp).run(LRM_CNA_GetLldp, RRM_CNA_GetLldp, CIM_CNA_GetLldp);
+    return Call(host, port, lldp)
+        .traceEntry()
+        .requireNonNull(lldp)
+        .run(LRM_CNA_GetLldp, RRM_CNA_GetLldp, CIM_CNA_GetLldp);
 }
 
 RM_STATUS RM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 {
-    return Call(host, port, lldp).traceEntry().requireNonNull(lldp).run(LRM_CNA_SetLldp, RRM_CNA_SetLldp, CIM_CNA_SetLldp);
+    return Call(host, port, lldp)
+        .traceEntry()
+        .requireNonNull(lldp)
+        .run(LRM_CNA_SetLldp, RRM_CNA_SetLldp, CIM_CNA_SetLldp);
 }
 
 RM_STATUS RM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx)
@@ -40,7 +47,7 @@ RM_STATUS RM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t s
 {
     return Call(host, port, pfc, selector)
         .traceEntry()
-        .require(isSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
+        .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(pfc)
         .run(LRM_CNA_GetPFC, RRM_CNA_GetPFC, CIM_CNA_GetPFC);
 }
@@ -54,17 +61,18 @@ RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bi
 {
     return Call(host, port, bitmaps, selector)
         .traceEntry()
-        .require(isSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
+        .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(bitmaps)
         .run(LRM_CNA_GetPGPriorityBitmaps, RRM_CNA_GetPGPriorityBitmaps, CIM_CNA_GetPGPriorityBitmaps);
 }
 
-// The request always has the ninth word.
+// Sends the bitmaps of the groups 0 to 7. The request always contains a ninth bitmap, for group 15. Here it is 0, so
+// this group loses its priorities.
 static RM_STATUS sendWithoutGroup15(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
-    uint32_t extended[CEE_PRIORITY_GROUP_COUNT + 1] = {};
-    std::copy_n(bitmaps, CEE_PRIORITY_GROUP_COUNT, extended);
-    return RRM_CNA_SetPGPriorityBitmaps(host, port, extended);
+    uint32_t allBitmaps[CEE_PRIORITY_GROUP_COUNT + 1] = {};
+    std::copy_n(bitmaps, CEE_PRIORITY_GROUP_COUNT, allBitmaps);
+    return RRM_CNA_SetPGPriorityBitmaps(host, port, allBitmaps);
 }
 
 RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
@@ -87,7 +95,7 @@ RM_STATUS RM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, 
 {
     return Call(host, port, shares, selector)
         .traceEntry()
-        .require(isSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
+        .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(shares)
         .run(LRM_CNA_GetPGBandwidth, RRM_CNA_GetPGBandwidth, CIM_CNA_GetPGBandwidth);
 }
@@ -104,7 +112,7 @@ RM_STATUS RM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* 
 {
     return Call(host, port, groups, selector)
         .traceEntry()
-        .require(isSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
+        .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(groups)
         .run(LRM_CNA_GetPGSetting, RRM_CNA_GetPGSetting, CIM_CNA_GetPGSetting);
 }
@@ -121,7 +129,7 @@ RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8
 {
     return Call(host, port, tlv, selector)
         .traceEntry()
-        .require(isSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
+        .require(isValidSelector(selector), RM_STATUS_ERROR_PARAM_VALUE)
         .requireNonNull(tlv)
         .run(LRM_CNA_GetTLV, RRM_CNA_GetTLV, CIM_CNA_GetTLV);
 }
@@ -149,7 +157,10 @@ RM_STATUS RM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS
 
 RM_STATUS RM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* params)
 {
-    return Call(host, port, params).traceEntry().requireNonNull(params).run(LRM_CNA_GetQCN_Params, RRM_CNA_GetQCN_Params);
+    return Call(host, port, params)
+        .traceEntry()
+        .requireNonNull(params)
+        .run(LRM_CNA_GetQCN_Params, RRM_CNA_GetQCN_Params);
 }
 
 RM_STATUS RM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTING* administered)

@@ -1,4 +1,5 @@
-// FIP parameters and forwarders: where the calls run.
+// The public functions for FCoE: FIP parameters and forwarders. Each passes its call to the code for local ports,
+// remote ports or CIM hosts (see Dispatch.h).
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/cna/FcoeRequests.h"

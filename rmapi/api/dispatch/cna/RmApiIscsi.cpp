@@ -1,4 +1,5 @@
-// iSCSI initiators, targets and sessions: where the calls run.
+// The public functions for iSCSI initiators, targets and sessions. Each passes its call to the code for local ports,
+// remote ports or CIM hosts (see Dispatch.h).
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/requests/cna/IscsiRequests.h"
 
@@ -73,7 +74,10 @@ RM_STATUS RM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, c
 
 RM_STATUS RM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list)
 {
-    return Call(host, port, refresh, list).traceEntry().requireNonNull(list).run(LRM_iSCSI_GetTargets, RRM_iSCSI_GetTargets);
+    return Call(host, port, refresh, list)
+        .traceEntry()
+        .requireNonNull(list)
+        .run(LRM_iSCSI_GetTargets, RRM_iSCSI_GetTargets);
 }
 
 RM_STATUS RM_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
@@ -91,14 +95,17 @@ RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin
                                  const _RM_ISCSI_AUTH_INFO* auth)
 {
     return Call(host, port, autoLogin, target, portal, login, auth)
-        .traceEntry("RM_iSCSI_AddTarget")
+        .traceEntry("RM_iSCSI_AddTarget")  // the trace does not distinguish the two functions
         .requireNonNull(target, portal)
         .run(LRM_iSCSI_AddBootTarget, RRM_iSCSI_AddBootTarget);
 }
 
 RM_STATUS RM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target)
 {
-    return Call(host, port, target).traceEntry().requireNonNull(target).run(LRM_iSCSI_RemoveTarget, RRM_iSCSI_RemoveTarget);
+    return Call(host, port, target)
+        .traceEntry()
+        .requireNonNull(target)
+        .run(LRM_iSCSI_RemoveTarget, RRM_iSCSI_RemoveTarget);
 }
 
 RM_STATUS RM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_TARGET_INFO* info)
@@ -200,7 +207,10 @@ RM_STATUS RM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* targ
 
 RM_STATUS RM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_LUN_LIST* list)
 {
-    return Call(host, port, target, list).traceEntry().requireNonNull(target, list).run(LRM_iSCSI_GetLuns, RRM_iSCSI_GetLuns);
+    return Call(host, port, target, list)
+        .traceEntry()
+        .requireNonNull(target, list)
+        .run(LRM_iSCSI_GetLuns, RRM_iSCSI_GetLuns);
 }
 
 RM_STATUS RM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,

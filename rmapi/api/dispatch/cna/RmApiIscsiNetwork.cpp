@@ -1,4 +1,5 @@
-// The network side of iSCSI functions: where the calls run.
+// The public functions for the network settings of iSCSI functions. Each passes its call to the code for local ports,
+// remote ports or CIM hosts (see Dispatch.h).
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/cna/NetworkRequests.h"
@@ -26,17 +27,26 @@ RM_STATUS RM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NI
 
 RM_STATUS RM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_LIST* list)
 {
-    return Call(host, port, list).traceEntry().requireNonNull(list).run(LRM_iSCSI_GetiSNSServers, RRM_iSCSI_GetiSNSServers);
+    return Call(host, port, list)
+        .traceEntry()
+        .requireNonNull(list)
+        .run(LRM_iSCSI_GetiSNSServers, RRM_iSCSI_GetiSNSServers);
 }
 
 RM_STATUS RM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
-    return Call(host, port, server).traceEntry().requireNonNull(server).run(LRM_iSCSI_AddiSNSServer, RRM_iSCSI_AddiSNSServer);
+    return Call(host, port, server)
+        .traceEntry()
+        .requireNonNull(server)
+        .run(LRM_iSCSI_AddiSNSServer, RRM_iSCSI_AddiSNSServer);
 }
 
 RM_STATUS RM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
-    return Call(host, port, server).traceEntry().requireNonNull(server).run(LRM_iSCSI_RemoveiSNSServer, RRM_iSCSI_RemoveiSNSServer);
+    return Call(host, port, server)
+        .traceEntry()
+        .requireNonNull(server)
+        .run(LRM_iSCSI_RemoveiSNSServer, RRM_iSCSI_RemoveiSNSServer);
 }
 
 RM_STATUS RM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t enabled)
@@ -46,12 +56,17 @@ RM_STATUS RM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t enabled)
 
 RM_STATUS RM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* enabled)
 {
-    return Call(host, port, enabled).traceEntry().requireNonNull(enabled).run(LRM_iSCSI_GetiSNSState, RRM_iSCSI_GetiSNSState);
+    return Call(host, port, enabled)
+        .traceEntry()
+        .requireNonNull(enabled)
+        .run(LRM_iSCSI_GetiSNSState, RRM_iSCSI_GetiSNSState);
 }
 
 RM_STATUS RM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port)
 {
-    return Call(host, port).traceEntry().run(LRM_iSCSI_DiscoveriSNSServersViaDHCP, RRM_iSCSI_DiscoveriSNSServersViaDHCP);
+    return Call(host, port)
+        .traceEntry()
+        .run(LRM_iSCSI_DiscoveriSNSServersViaDHCP, RRM_iSCSI_DiscoveriSNSServersViaDHCP);
 }
 
 RM_STATUS RM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos)
@@ -71,12 +86,18 @@ RM_STATUS RM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table)
 
 RM_STATUS RM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Call(host, port, entry).traceEntry().requireNonNull(entry).run(LRM_Ini_AddARPTableEntry, RRM_Ini_AddARPTableEntry);
+    return Call(host, port, entry)
+        .traceEntry()
+        .requireNonNull(entry)
+        .run(LRM_Ini_AddARPTableEntry, RRM_Ini_AddARPTableEntry);
 }
 
 RM_STATUS RM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Call(host, port, entry).traceEntry().requireNonNull(entry).run(LRM_Ini_DeleteARPTableEntry, RRM_Ini_DeleteARPTableEntry);
+    return Call(host, port, entry)
+        .traceEntry()
+        .requireNonNull(entry)
+        .run(LRM_Ini_DeleteARPTableEntry, RRM_Ini_DeleteARPTableEntry);
 }
 
 RM_STATUS RM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
@@ -86,7 +107,10 @@ RM_STATUS RM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* ta
 
 RM_STATUS RM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
-    return Call(host, port, entry).traceEntry().requireNonNull(entry).run(LRM_Ini_AddRouteTableEntry, RRM_Ini_AddRouteTableEntry);
+    return Call(host, port, entry)
+        .traceEntry()
+        .requireNonNull(entry)
+        .run(LRM_Ini_AddRouteTableEntry, RRM_Ini_AddRouteTableEntry);
 }
 
 RM_STATUS RM_Ini_DeleteRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)

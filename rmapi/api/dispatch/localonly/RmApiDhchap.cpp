@@ -1,4 +1,5 @@
-// DH-CHAP: keeping the settings, and the first version. Only this host answers them.
+// The older public functions for DH-CHAP authentication, and RM_PersistAuthenticationConfig(). They only work for local
+// ports.
 #include "RmDhchap.h"
 #include "rmapi/api/dispatch/Call.h"
 

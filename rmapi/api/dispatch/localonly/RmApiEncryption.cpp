@@ -1,16 +1,16 @@
-// Encryption: the calls run here, whatever host and port they name.
+// The public functions for encryption. They always run on this host, and ignore the host and the port of the caller.
 #include "RmEncryption.h"
 #include "common/Log.h"
 
-#define RUN_HERE(name, arguments, ...)                                 \
+#define DEFINE_LOCAL_CALL(name, arguments, ...)                        \
     RM_STATUS RM_##name(HBA_NAME, HBA_NAME __VA_OPT__(, ) __VA_ARGS__) \
     {                                                                  \
         trace(TRACE_ENTRY, "%s:", __func__);                           \
         return LRM_##name arguments;                                   \
     }
 
-RM_ENCRYPTION_CALLS(RUN_HERE)
-RUN_HERE(InitializeKeyManagerClient, ())
+RM_ENCRYPTION_CALLS(DEFINE_LOCAL_CALL)
+DEFINE_LOCAL_CALL(InitializeKeyManagerClient, ())
 
 const char* RM_GetRizSecErrorString(HBA_NAME, HBA_NAME)
 {

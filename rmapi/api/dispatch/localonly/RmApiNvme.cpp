@@ -1,9 +1,9 @@
-// NVMe over Fibre Channel: where the calls run. Only this host answers them.
+// The public functions for NVMe over Fibre Channel. They only work for local ports.
 #include "RmNvme.h"
 #include "rmapi/api/dispatch/Dispatch.h"
 
 template <typename Local, typename... Arguments>
-static RM_STATUS onThisHost(const HBA_NAME& host, const HBA_NAME& port, Local local, Arguments... arguments)
+static RM_STATUS runForLocalPort(const HBA_NAME& host, const HBA_NAME& port, Local local, Arguments... arguments)
 {
     return dispatch(
         host, port, [&] { return local(port, arguments...); }, RM_STATUS_ERROR_LOCAL_ONLY, RM_STATUS_ERROR_LOCAL_ONLY);
@@ -11,87 +11,88 @@ static RM_STATUS onThisHost(const HBA_NAME& host, const HBA_NAME& port, Local lo
 
 RM_STATUS RM_GetNvmeSubsystemListLinux(HBA_NAME host, HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemList* list)
 {
-    return onThisHost(host, port, LRM_GetNvmeSubsystemListLinux, target, list);
+    return runForLocalPort(host, port, LRM_GetNvmeSubsystemListLinux, target, list);
 }
 
 RM_STATUS RM_GetNvmeSubsystemNsMapping(HBA_NAME host, HBA_NAME port, uint64_t unused, HBA_NAME target,
                                        RM_NvmeSubsystemNsMap* map)
 {
-    return onThisHost(host, port, LRM_GetNvmeSubsystemNsMapping, unused, target, map);
+    return runForLocalPort(host, port, LRM_GetNvmeSubsystemNsMapping, unused, target, map);
 }
 
-// ---- Commands for the controller
+// ---- Commands to NVMe controllers
 
 RM_STATUS RM_SetNvmeSubystemTable(HBA_NAME host, HBA_NAME port, uint8_t operation, void* entry)
 {
-    return onThisHost(host, port, LRM_SetNvmeSubystemTable, operation, entry);
+    return runForLocalPort(host, port, LRM_SetNvmeSubystemTable, operation, entry);
 }
 
 RM_STATUS RM_GetNvmeSubsystemList(HBA_NAME host, HBA_NAME port, uint64_t passed, HBA_NAME target,
                                   RM_NvmeSubsystemList* list, uint8_t option, uint8_t flag)
 {
-    return onThisHost(host, port, LRM_GetNvmeSubsystemList, passed, target, list, option, flag);
+    return runForLocalPort(host, port, LRM_GetNvmeSubsystemList, passed, target, list, option, flag);
 }
 
 RM_STATUS RM_GetNvmeControllerList(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                                    uint32_t namespaceId, uint64_t list)
 {
-    return onThisHost(host, port, LRM_GetNvmeControllerList, first, second, third, namespaceId, list);
+    return runForLocalPort(host, port, LRM_GetNvmeControllerList, first, second, third, namespaceId, list);
 }
 
 RM_STATUS RM_GetNvmeFeatures(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                              uint16_t controller, uint32_t feature, uint64_t values, uint8_t flag)
 {
-    return onThisHost(host, port, LRM_GetNvmeFeatures, first, second, third, controller, feature, values, flag);
+    return runForLocalPort(host, port, LRM_GetNvmeFeatures, first, second, third, controller, feature, values, flag);
 }
 
 RM_STATUS RM_GetNvmeControllerAttributes(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                                          uint16_t controller, uint64_t attributes, uint32_t size, uint8_t flag)
 {
-    return onThisHost(host, port, LRM_GetNvmeControllerAttributes, first, second, third, controller, attributes, size,
-                      flag);
+    return runForLocalPort(host, port, LRM_GetNvmeControllerAttributes, first, second, third, controller, attributes,
+                           size, flag);
 }
 
 RM_STATUS RM_GetNvmeNamespaceAttributes(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                                         uint16_t controller, uint32_t namespaceId, uint32_t kind, uint64_t attributes,
                                         uint32_t size, uint8_t flag)
 {
-    return onThisHost(host, port, LRM_GetNvmeNamespaceAttributes, first, second, third, controller, namespaceId, kind,
-                      attributes, size, flag);
+    return runForLocalPort(host, port, LRM_GetNvmeNamespaceAttributes, first, second, third, controller, namespaceId,
+                           kind, attributes, size, flag);
 }
 
 RM_STATUS RM_GetNvmeNamespaceList(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                                   uint16_t controller, uint32_t kind, uint64_t list, uint8_t flag)
 {
-    return onThisHost(host, port, LRM_GetNvmeNamespaceList, first, second, third, controller, kind, list, flag);
+    return runForLocalPort(host, port, LRM_GetNvmeNamespaceList, first, second, third, controller, kind, list, flag);
 }
 
 RM_STATUS RM_DeleteNamespace(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                              uint16_t controller, uint32_t namespaceId, uint8_t flag)
 {
-    return onThisHost(host, port, LRM_DeleteNamespace, first, second, third, controller, namespaceId, flag);
+    return runForLocalPort(host, port, LRM_DeleteNamespace, first, second, third, controller, namespaceId, flag);
 }
 
 RM_STATUS RM_CreateNamespace(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                              uint16_t controller, uint64_t settings, uint64_t namespaceId, uint8_t flag)
 {
-    return onThisHost(host, port, LRM_CreateNamespace, first, second, third, controller, settings, namespaceId, flag);
+    return runForLocalPort(host, port, LRM_CreateNamespace, first, second, third, controller, settings, namespaceId,
+                           flag);
 }
 
 RM_STATUS RM_AttachNamespace(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                              uint64_t controllers, uint32_t namespaceId)
 {
-    return onThisHost(host, port, LRM_AttachNamespace, first, second, third, controllers, namespaceId);
+    return runForLocalPort(host, port, LRM_AttachNamespace, first, second, third, controllers, namespaceId);
 }
 
 RM_STATUS RM_DetachNamespace(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                              uint64_t controllers, uint32_t namespaceId)
 {
-    return onThisHost(host, port, LRM_DetachNamespace, first, second, third, controllers, namespaceId);
+    return runForLocalPort(host, port, LRM_DetachNamespace, first, second, third, controllers, namespaceId);
 }
 
 RM_STATUS RM_GetNvmeLogPage(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third, uint8_t page,
                             uint16_t controller, uint64_t buffer, uint64_t size, uint8_t flag)
 {
-    return onThisHost(host, port, LRM_GetNvmeLogPage, first, second, third, page, controller, buffer, size, flag);
+    return runForLocalPort(host, port, LRM_GetNvmeLogPage, first, second, third, page, controller, buffer, size, flag);
 }

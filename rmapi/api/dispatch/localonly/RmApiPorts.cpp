@@ -1,4 +1,4 @@
-// Single calls of many subjects that only a port of this host answers.
+// Public functions for various subjects that only work for local ports.
 #include "RmAdapterInfo.h"
 #include "RmChip.h"
 #include "RmCna.h"
@@ -8,7 +8,7 @@
 #include "RmServices.h"
 #include "rmapi/api/dispatch/Call.h"
 
-// ---- What a port tells
+// ---- Information about a port
 
 RM_STATUS RM_GetBoardNumber(HBA_NAME host, HBA_NAME port, uint32_t* board)
 {
@@ -102,7 +102,7 @@ RM_STATUS RM_DirezovTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* 
     return LRM_DirezovTest(port, command, t1, t2, t3, t4, t5, unused);
 }
 
-// ---- Offered nowhere
+// ---- Not supported on any host
 
 RM_STATUS RM_mplCommitRouteToNonvolatileStorage(HBA_NAME, HBA_NAME port, const _RM_MPL_DEVICE_ID*)
 {

@@ -1,4 +1,5 @@
-// Persistent bindings: where the calls run.
+// The public functions for persistent bindings. Each passes its call to the code for local ports, remote ports or CIM
+// hosts (see Dispatch.h).
 #include "RmBindings.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/requests/storage/RrmApiBindings.h"
@@ -11,15 +12,16 @@ RM_STATUS RM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t* capabi
 
 RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support)
 {
-    const auto unknown = [&]() -> RM_STATUS {
+    constexpr int32_t UNKNOWN_SUPPORT = -1;
+    const auto reportUnknown = [&]() -> RM_STATUS {
         if (!support)
             return RM_STATUS_ERROR_INVALID_ARG;
-        *support = -1;
+        *support = UNKNOWN_SUPPORT;
         return RM_STATUS_OK;
     };
     return dispatch(
         host, port, [&] { return LRM_GetBindingSupport(port, source, support); },
-        [&] { return RRM_GetBindingSupport(host, port, source, support); }, unknown);
+        [&] { return RRM_GetBindingSupport(host, port, source, support); }, reportUnknown);
 }
 
 RM_STATUS RM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support)
@@ -29,7 +31,7 @@ RM_STATUS RM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support)
 
 RM_STATUS RM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_BindingList* list)
 {
-    const auto none = [&]() -> RM_STATUS {
+    const auto reportEmptyList = [&]() -> RM_STATUS {
         if (!list)
             return RM_STATUS_ERROR_NULL_BUFFER;
         list->NumberOfEntries = 0;
@@ -37,7 +39,7 @@ RM_STATUS RM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_B
     };
     return dispatch(
         host, port, [&] { return LRM_GetPersistentBinding(port, source, list); },
-        [&] { return RRM_GetPersistentBinding(host, port, source, list); }, none);
+        [&] { return RRM_GetPersistentBinding(host, port, source, list); }, reportEmptyList);
 }
 
 RM_STATUS RM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, RM_BindingList* list)

@@ -1,4 +1,4 @@
-// DH-CHAP: where the calls run. Of other hosts only the state can be asked.
+// The public functions for DH-CHAP authentication. For ports of remote hosts, only RM_GetAuthenticationState() works.
 #include "RmDhchap.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"

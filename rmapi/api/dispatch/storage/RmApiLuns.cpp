@@ -1,4 +1,5 @@
-// Masks and priorities of LUNs: where the calls run.
+// The public functions for the masks and priorities of LUNs. Each passes its call to the code for local ports, remote
+// ports or CIM hosts (see Dispatch.h).
 #include "RmLuns.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
@@ -15,6 +16,7 @@ RM_STATUS RM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t 
     return Call(host, port, target, selector, list).run(LRM_GetLunList, RRM_GetLunList, CIM_GetLunList);
 }
 
+// Masking a whole target or adapter needs no LUNs. All other operations need at least one.
 static bool isValidMask(uint32_t firstLun, uint32_t count, uint32_t operation)
 {
     constexpr uint64_t LUN_LIMIT = 255;

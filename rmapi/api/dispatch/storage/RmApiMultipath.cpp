@@ -1,4 +1,5 @@
-// Multipath: where the calls run. This host has no such driver.
+// The public functions for multipath drivers. Only remote hosts can have such a driver, so most functions return
+// RM_STATUS_ERROR_NOT_SUPPORTED for local ports.
 #include "RmMultipath.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/requests/storage/RrmApiMultipath.h"

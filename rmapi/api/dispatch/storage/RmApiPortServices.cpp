@@ -1,4 +1,5 @@
-// Small services of a port: where the calls run.
+// The public functions for the boot BIOS, network boot and priority levels of a port. Each passes its call to the code
+// for local ports, remote ports or CIM hosts (see Dispatch.h).
 #include "RmServices.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"

@@ -11,10 +11,11 @@
 
 namespace {
 
+// In place of implementations, the tests pass these status codes. So the result shows which one was chosen.
 enum Layer : RM_STATUS { LOCAL = 1001, REMOTE, CIM };
 
-constexpr HBA_NAME THIS_HOST = {};
-constexpr HBA_NAME OTHER_HOST = {{HOST_OUT_OF_BAND, 0, 0, 0, 10, 0, 0, 1}};
+constexpr HBA_NAME LOCAL_HOST = {};
+constexpr HBA_NAME REMOTE_HOST = {{HOST_OUT_OF_BAND, 0, 0, 0, 10, 0, 0, 1}};
 constexpr HBA_NAME CIM_HOST = {{HOST_CIM, 0, 0, 0, 10, 0, 0, 1}};
 constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
 
@@ -26,47 +27,51 @@ protected:
 
 }  // namespace
 
-TEST_F(Dispatch, GoesByThePortAndNotByTheHost)
+TEST_F(Dispatch, ChoosesImplementationByPortUnlessHostIsCimHost)
 {
-    const HBA_NAME known = wwpnOf(port(0xE200));
+    const HBA_NAME localPort = wwpnOf(port(0xE200));
     const struct {
         HBA_NAME host, port;
-        Layer standard, withoutCim, byHost;
+        Layer dispatched, dispatchedWithoutCim, dispatchedByHost;
     } rows[] = {
-        {THIS_HOST, known, LOCAL, LOCAL, LOCAL},
-        {OTHER_HOST, known, LOCAL, LOCAL, REMOTE},
-        {CIM_HOST, known, CIM, LOCAL, CIM},
-        {THIS_HOST, UNKNOWN_PORT, REMOTE, REMOTE, LOCAL},
-        {OTHER_HOST, UNKNOWN_PORT, REMOTE, REMOTE, REMOTE},
+        {LOCAL_HOST, localPort, LOCAL, LOCAL, LOCAL},
+        {REMOTE_HOST, localPort, LOCAL, LOCAL, REMOTE},
+        {CIM_HOST, localPort, CIM, LOCAL, CIM},
+        {LOCAL_HOST, UNKNOWN_PORT, REMOTE, REMOTE, LOCAL},
+        {REMOTE_HOST, UNKNOWN_PORT, REMOTE, REMOTE, REMOTE},
         {CIM_HOST, UNKNOWN_PORT, CIM, REMOTE, CIM},
     };
     for (const auto& row : rows) {
         const auto remote = [] { return RM_STATUS(REMOTE); };
-        EXPECT_EQ(dispatch(row.host, row.port, LOCAL, remote, CIM), row.standard);
-        EXPECT_EQ(dispatch(row.port, LOCAL, remote), row.withoutCim);
-        EXPECT_EQ(dispatchByHost(row.host, LOCAL, remote, CIM), row.byHost);
+        EXPECT_EQ(dispatch(row.host, row.port, LOCAL, remote, CIM), row.dispatched);
+        EXPECT_EQ(dispatch(row.port, LOCAL, remote), row.dispatchedWithoutCim);
+        EXPECT_EQ(dispatchByHost(row.host, LOCAL, remote, CIM), row.dispatchedByHost);
     }
-    EXPECT_EQ(RM_QueryHBA(OTHER_HOST, known), 0u);
-    EXPECT_EQ(RM_QueryHBA(THIS_HOST, UNKNOWN_PORT), 2u);
+    EXPECT_EQ(RM_QueryHBA(REMOTE_HOST, localPort), RM_STATUS_OK);
+    EXPECT_EQ(RM_QueryHBA(LOCAL_HOST, UNKNOWN_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
-TEST_F(Dispatch, TellsWhichStatusesMeanARestart)
+TEST_F(Dispatch, RecognizesStatusCodesThatCanMeanRestart)
 {
-    for (const RM_STATUS status : {252u, 254u, 302u, 0xFFE900FCu})
+    constexpr RM_STATUS WITH_ACTIVATION = 0xFFE90000 | RM_STATUS_ERROR_RESOURCES;
+    for (const RM_STATUS status :
+         {RM_STATUS_ERROR_RESOURCES, RM_STATUS_ERROR_RESPONSE_TIMEOUT, RM_STATUS_ERROR_OOB_TIMEOUT, WITH_ACTIVATION})
         EXPECT_TRUE(canMeanRestart(status)) << status;
-    for (const RM_STATUS status : {0u, 1u, 253u, 301u, 303u})
+    for (const RM_STATUS status : {RM_STATUS_OK, RM_STATUS_ERROR, RM_STATUS_ERROR_LINK_UNAVAILABLE,
+                                   RM_STATUS_ERROR_HOST_UNREACHABLE, RM_STATUS_ERROR_HOST_NOT_RESPONDING})
         EXPECT_FALSE(canMeanRestart(status)) << status;
 }
 
-TEST_F(Dispatch, WaitsForAnAdapterByTheClock)
+TEST_F(Dispatch, StopsWaitingForAdapterAfterTimeLimit)
 {
+    const std::string QUERY_ADAPTER = "151";  // the code of this request
     const sim::TestAgent agent("api-dispatch=10.44.0.2", "", "none");
-    agent.sendOrder("silent 151");
+    agent.sendOrder("silent " + QUERY_ADAPTER);
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, 90), 302u);
+    EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, 90), RM_STATUS_ERROR_OOB_TIMEOUT);
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(85));
-    EXPECT_LE(agent.receivedRequests().size(), 3u) << "a question takes 30 s";
+    EXPECT_LE(agent.receivedRequests().size(), 3u) << "each query must wait 30 s for its reply";
 
-    agent.sendOrder("times 151 1");
-    EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, 90), 0u);
+    agent.sendOrder("times " + QUERY_ADAPTER + " 1");
+    EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, 90), RM_STATUS_OK);
 }

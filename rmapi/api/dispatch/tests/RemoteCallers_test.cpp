@@ -1,5 +1,5 @@
 // run: simhost --speed 5 --scenario none --net remotecallers=10.84.0.1
-// Many threads ask agents that fall silent, lose connections and start anew.
+// Many threads send requests to an agent that does not always reply, closes connections and restarts.
 #include <gmock/gmock.h>
 
 #include <atomic>
@@ -15,63 +15,70 @@
 struct RemotePort {
     HBA_NAME host, name;
 
-    RM_STATUS ask() const
+    RM_STATUS readAttributes() const
     {
         alignas(RM_AttributeBlock) uint8_t block[4096];
         uint32_t size = sizeof block;
         const RM_STATUS status = RM_GetPortAttributes(host, name, reinterpret_cast<RM_AttributeBlock*>(block), &size);
-        EXPECT_TRUE(status != 0 || AttributeValues(block, size).name(PortWWN) == name) << "another caller's reply";
+        EXPECT_TRUE(status != RM_STATUS_OK || AttributeValues(block, size).name(PortWWN) == name)
+            << "the reply belongs to another thread";
         return status;
     }
 };
 
-static std::vector<RemotePort> portsOf(const sim::TestAgent& agent)
+// Lists each port of the remote host twice: for both TCP ports of the agent.
+static std::vector<RemotePort> listPorts(const sim::TestAgent& agent)
 {
     std::vector<RemotePort> ports;
     for (const HBA_NAME host : {agent.host(), agent.plainHost()}) {
         CallList<RM_NodeAddrList, HBA_NAME> names(16);
-        EXPECT_EQ(RM_GetAllNodeAddr(host, names.PrepareList()), 0u);
+        EXPECT_EQ(RM_GetAllNodeAddr(host, names.PrepareList()), RM_STATUS_OK);
         for (const HBA_NAME& name : names.GetEntries())
             ports.push_back({host, name});
     }
     return ports;
 }
 
-TEST(RemoteCallers, GetTheirOwnReplyOrAStatusAndLeaveNoConnectionBehind)
+TEST(RemoteCallers, GetOwnReplyOrFailureAndCloseConnections)
 {
     constexpr size_t CALLERS = 40;
-    ASSERT_EQ(RM_InitLib(), 0u);
+    ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
     sim::TestAgent agent("remotecallers=10.84.0.2", "", "ten_ports.scn");
-    const std::vector<RemotePort> ports = portsOf(agent);
+    const std::vector<RemotePort> ports = listPorts(agent);
     ASSERT_EQ(ports.size(), 20u);
-    std::atomic<bool> ends = false;
-    std::atomic<int> answers = 0;
+    std::atomic<bool> mustStop = false;
+    std::atomic<int> replies = 0;
     std::vector<std::jthread> callers;
     for (size_t i = 0; i < CALLERS; ++i)
         callers.emplace_back([&, i] {
-            for (size_t call = i; !ends; call += 7) {
-                const RM_STATUS status = ports[call % ports.size()].ask();
-                EXPECT_THAT(status, testing::AnyOf(0u, 1u, 301u, 302u, 303u, 304u));
-                answers += status == 0;
+            for (size_t call = i; !mustStop; call += 7) {  // each thread uses all ports in turn
+                const RM_STATUS status = ports[call % ports.size()].readAttributes();
+                EXPECT_THAT(status, testing::AnyOf(RM_STATUS_OK, RM_STATUS_ERROR, RM_STATUS_ERROR_HOST_UNREACHABLE,
+                                                   RM_STATUS_ERROR_OOB_TIMEOUT, RM_STATUS_ERROR_HOST_NOT_RESPONDING,
+                                                   RM_STATUS_ERROR_SERVICE_NOT_RESPONDING));
+                replies += status == RM_STATUS_OK;
             }
         });
-    const auto during = [&](std::initializer_list<const char*> orders) {
-        for (const char* order : orders)
+    // Changes the behaviour of the agent, and then waits until the threads have received 40 more replies.
+    const auto setOrdersAndWait = [&](std::initializer_list<std::string> orders) {
+        for (const std::string& order : orders)
             agent.sendOrder(order);
-        for (const int before = answers; answers < before + 40;)
+        const int repliesBefore = replies;
+        while (replies < repliesBefore + 40)
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
     };
-    during({"silent 103", "times 103 10"});
-    during({"late 103 40000", "times 103 10"});
-    for (const char* order : {"cut 0", "cut 20", "cut 200"})  // the other port still answers
-        during({order});
+    const std::string READ_PORT_ATTRIBUTES = "103";  // the code of this request
+    setOrdersAndWait({"silent " + READ_PORT_ATTRIBUTES, "times " + READ_PORT_ATTRIBUTES + " 10"});
+    setOrdersAndWait({"late " + READ_PORT_ATTRIBUTES + " 40000", "times " + READ_PORT_ATTRIBUTES + " 10"});
+    for (const char* order : {"cut 0", "cut 20", "cut 200"})  // closes the connections of only one TCP port
+        setOrdersAndWait({order});
     agent.restart();
-    during({});
-    ends = true;
+    setOrdersAndWait({});
+    mustStop = true;
     callers.clear();
     for (const RemotePort& port : ports) {
-        port.ask();  // its connection may have been lost since
-        EXPECT_EQ(port.ask(), 0u);
+        port.readAttributes();  // can fail, because the agent has closed the old connection
+        EXPECT_EQ(port.readAttributes(), RM_STATUS_OK);
     }
     EXPECT_LE(countOpenSockets(), 16);
     RM_ExitLib();

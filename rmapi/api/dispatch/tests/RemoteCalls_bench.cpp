@@ -1,5 +1,6 @@
-// Threads that ask one host through a public call, and the same bytes over bare TCP connections. The peer answers each
-// connection on a thread of its own. The ports are free on a simulated host:
+// Measures requests to a remote host: first through a function of the API, then the same bytes over a plain TCP
+// connection. The remote host is a part of this program, the server. It replies to each connection in its own thread.
+// Run the program on a simulated host, where the TCP port of the server is free:
 //     simhost --scenario none -- rmapi_api_dispatch_bench
 #include <benchmark/benchmark.h>
 #include <netinet/in.h>
@@ -16,138 +17,144 @@
 #include "rmapi/remote/transport/OobFrame.h"
 
 constexpr uint16_t PORT = 23401;
-constexpr int MOST_THREADS = 20;
-constexpr int MOST_CONNECTIONS = 80;
+constexpr int MAX_THREADS = 20;
+constexpr int MAX_CONNECTIONS = 80;
 constexpr uint32_t REPLY_SIZE = CT_GS3_REPLY_DATA + sizeof(uint32_t);
 using RequestFrame = std::array<uint8_t, OOB_HEADER_SIZE + CT_REQUEST_SIZE>;
 using ReplyFrame = std::array<uint8_t, OOB_HEADER_SIZE + REPLY_SIZE>;
 
-static const sockaddr_in PEER{.sin_family = AF_INET, .sin_port = htons(PORT), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-static std::atomic<int> connections, hanging;
-static std::atomic<bool> othersAnswer = true;
+static const sockaddr_in SERVER{.sin_family = AF_INET, .sin_port = htons(PORT), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+static std::atomic<int> acceptedConnections, delayedRequests;
+static std::atomic<bool> otherAddressesReply = true;
 
-static bool receive(const Descriptor& socket, auto& frame)
+static bool receiveFrame(const Descriptor& socket, auto& frame)
 {
     return recv(socket.get(), frame.data(), frame.size(), MSG_WAITALL) == ssize_t(frame.size());
 }
 
-static bool transmit(const Descriptor& socket, const auto& frame)
+static bool sendFrame(const Descriptor& socket, const auto& frame)
 {
     return send(socket.get(), frame.data(), frame.size(), MSG_NOSIGNAL) == ssize_t(frame.size());
 }
 
-static Descriptor withoutDelay(int socket)
+static Descriptor disableSendDelay(int socket)
 {
     const int on = 1;
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     return Descriptor(socket);
 }
 
-// ---- The peer
+// ---- The server
 
-// Each address of this host is a peer, and only the first always answers.
-static bool isFirstPeer(const Descriptor& socket)
+// The server has several IP addresses of this host, 127.0.0.1 to 127.0.0.3. Only the first address always replies.
+static bool isFirstAddress(const Descriptor& socket)
 {
     sockaddr_in own{};
     socklen_t size = sizeof own;
     getsockname(socket.get(), reinterpret_cast<sockaddr*>(&own), &size);
-    return own.sin_addr.s_addr == PEER.sin_addr.s_addr;
+    return own.sin_addr.s_addr == SERVER.sin_addr.s_addr;
 }
 
-static void hang()
+static void delayReply()
 {
-    ++hanging;
-    hanging.notify_one();
-    othersAnswer.wait(false);
+    ++delayedRequests;
+    delayedRequests.notify_one();
+    otherAddressesReply.wait(false);
 }
 
-static void answer(Descriptor socket)
+static void serveConnection(Descriptor socket)
 {
     constexpr size_t TAG = OOB_HEADER_SIZE - sizeof(uint32_t), RESPONSE = OOB_HEADER_SIZE + 8;
-    const bool answersAlways = isFirstPeer(socket);
+    const bool alwaysReplies = isFirstAddress(socket);
     ReplyFrame reply{};
     storeBe<uint16_t>(&reply[RESPONSE], CT_ACCEPT);
-    for (RequestFrame request; receive(socket, request);) {
-        if (!answersAlways)
-            hang();
+    RequestFrame request;
+    while (receiveFrame(socket, request)) {
+        if (!alwaysReplies)
+            delayReply();
         std::ranges::copy(packFrameHeader({REPLY_SIZE, loadBe<uint32_t>(&request[TAG])}), reply.begin());
-        transmit(socket, reply);
+        sendFrame(socket, reply);
     }
 }
 
-static bool startPeer()
+static bool startServer()
 {
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
     const sockaddr_in all{.sin_family = AF_INET, .sin_port = htons(PORT)};
     if (bind(listener, reinterpret_cast<const sockaddr*>(&all), sizeof all) != 0 || listen(listener, SOMAXCONN) != 0)
         return false;
-    for (int i = 0; i < MOST_CONNECTIONS; ++i)
+    for (int i = 0; i < MAX_CONNECTIONS; ++i)
         std::thread([listener] {
-            for (int socket; (socket = accept(listener, nullptr, nullptr)) >= 0;) {
-                ++connections;
-                answer(withoutDelay(socket));
+            for (;;) {
+                const int socket = accept(listener, nullptr, nullptr);
+                if (socket < 0)
+                    return;
+                ++acceptedConnections;
+                serveConnection(disableSendDelay(socket));
             }
         }).detach();
     return true;
 }
 
-static bool isReady()
+static bool startOnce()
 {
-    static const bool ready = startPeer() && RM_InitLib() == RM_STATUS_OK;
-    return ready;
+    static const bool isStarted = startServer() && RM_InitLib() == RM_STATUS_OK;
+    return isStarted;
 }
 
-// ---- Those who ask
+// ---- The clients
 
-static bool ask(uint8_t number)
+// Sends a request to the address 127.0.0.x of the server, where x is the last byte.
+static bool sendRequest(uint8_t lastByte)
 {
-    HBA_NAME host{{HOST_OUT_OF_BAND, 0, 0, 0, 127, 0, 0, number}};
+    HBA_NAME host{{HOST_OUT_OF_BAND, 0, 0, 0, 127, 0, 0, lastByte}};
     storeLe(host.wwn + 2, PORT);
-    constexpr HBA_NAME ITS_PORT{{0x10, 0, 0, 0, 0, 0, 0, 9}};
+    constexpr HBA_NAME REMOTE_PORT{{0x10, 0, 0, 0, 0, 0, 0, 9}};
     uint32_t type;
-    return RM_GetDriverType(host, ITS_PORT, &type) == RM_STATUS_OK;
+    return RM_GetDriverType(host, REMOTE_PORT, &type) == RM_STATUS_OK;
 }
 
 static void publicCall(benchmark::State& state)
 {
-    if (!isReady())
+    if (!startOnce())
         state.SkipWithError("no start");
     double failed = 0;
     for (auto _ : state)
-        failed += !ask(1);
+        failed += !sendRequest(1);
     state.counters["failed"] = failed;
-    state.counters["connects"] = {double(connections.exchange(0)), benchmark::Counter::kAvgIterations};
+    state.counters["connects"] = {double(acceptedConnections.exchange(0)), benchmark::Counter::kAvgIterations};
 }
-BENCHMARK(publicCall)->Threads(1)->Threads(4)->Threads(16)->Threads(MOST_THREADS)->UseRealTime();
+BENCHMARK(publicCall)->Threads(1)->Threads(4)->Threads(16)->Threads(MAX_THREADS)->UseRealTime();
 
+// Measures the same while other requests wait for their replies.
 static void besideHangingCalls(benchmark::State& state)
 {
-    const int calls = int(state.range(0));
-    if (!isReady())
+    const int otherCalls = int(state.range(0));
+    if (!startOnce())
         state.SkipWithError("no start");
-    othersAnswer = false;
-    hanging = 0;
+    otherAddressesReply = false;
+    delayedRequests = 0;
     std::vector<std::jthread> others;
-    for (int i = 0; i < calls; ++i)
-        others.emplace_back([i] { ask(uint8_t(2 + i % 2)); });
-    for (int seen; (seen = hanging) < calls;)
-        hanging.wait(seen);
-    connections = 0;
+    for (int i = 0; i < otherCalls; ++i)
+        others.emplace_back([i] { sendRequest(uint8_t(2 + i % 2)); });
+    for (int count = delayedRequests; count < otherCalls; count = delayedRequests)
+        delayedRequests.wait(count);
+    acceptedConnections = 0;
     publicCall(state);
-    othersAnswer = true;
-    othersAnswer.notify_all();
+    otherAddressesReply = true;
+    otherAddressesReply.notify_all();
 }
 BENCHMARK(besideHangingCalls)->Arg(0)->Arg(32)->UseRealTime();
 
 static void bareExchange(benchmark::State& state)
 {
-    const Descriptor client = withoutDelay(socket(AF_INET, SOCK_STREAM, 0));
-    if (!isReady() || connect(client.get(), reinterpret_cast<const sockaddr*>(&PEER), sizeof PEER) != 0)
+    const Descriptor client = disableSendDelay(socket(AF_INET, SOCK_STREAM, 0));
+    if (!startOnce() || connect(client.get(), reinterpret_cast<const sockaddr*>(&SERVER), sizeof SERVER) != 0)
         state.SkipWithError("no connection");
     const RequestFrame request{};
     ReplyFrame reply;
     for (auto _ : state)
-        if (!transmit(client, request) || !receive(client, reply))
+        if (!sendFrame(client, request) || !receiveFrame(client, reply))
             state.SkipWithError("no reply");
 }
-BENCHMARK(bareExchange)->Threads(1)->Threads(4)->Threads(MOST_THREADS)->UseRealTime();
+BENCHMARK(bareExchange)->Threads(1)->Threads(4)->Threads(MAX_THREADS)->UseRealTime();

@@ -6,27 +6,28 @@
 
 namespace {
 
-// Both hosts have the same adapters, under names of their own.
+// The remote host has the same adapters as this host, with other port names.
 class RemoteDiagnostics : public DiagTest {
 protected:
     RemoteDiagnostics() { OOB_RizOBTcpSockInit(); }
     ~RemoteDiagnostics() override { OOB_RizOBTcpSockUninit(); }
 
-    static HBA_NAME there(uint16_t kind)
+    static HBA_NAME remoteWwpnOf(uint16_t deviceId)
     {
         constexpr size_t HOST_NUMBER = 5;
-        HBA_NAME name = wwpnOf(port(kind));
+        HBA_NAME name = wwpnOf(port(deviceId));
         name.wwn[HOST_NUMBER] = 0x20;
         return name;
     }
 
     template <typename Record>
-    void expectSameThere(RM_STATUS (*read)(HBA_NAME, HBA_NAME, Record*), uint16_t kind, RM_STATUS status = 0)
+    void expectSameRecordForBothHosts(RM_STATUS (*read)(HBA_NAME, HBA_NAME, Record*), uint16_t deviceId,
+                                      RM_STATUS status = RM_STATUS_OK)
     {
         Record local{}, remote{};
-        EXPECT_EQ(read(LOCAL_HOST, wwpnOf(port(kind)), &local), status);
-        EXPECT_EQ(read(host, there(kind), &remote), status);
-        EXPECT_EQ(memcmp(&local, &remote, sizeof local), 0) << typeid(Record).name() << " of " << std::hex << kind;
+        EXPECT_EQ(read(LOCAL_HOST, wwpnOf(port(deviceId)), &local), status);
+        EXPECT_EQ(read(host, remoteWwpnOf(deviceId), &remote), status);
+        EXPECT_EQ(memcmp(&local, &remote, sizeof local), 0) << typeid(Record).name() << " of " << std::hex << deviceId;
     }
 
     sim::TestAgent agent{"rm-diag=10.73.0.2",
@@ -38,68 +39,89 @@ protected:
 
 }  // namespace
 
-TEST_F(RemoteDiagnostics, ALoopbackIsStartedWatchedAndCancelled)
+TEST_F(RemoteDiagnostics, RunLoopbackUntilItIsCanceled)
 {
-    const HBA_NAME name = there(0xE300);
-    ASSERT_EQ(RM_DiagLoopBackTestV3(host, name, RM_DIAG_LB_INTERNAL, 5, 1, &handle, 1, "abc"), 0u);
-    ASSERT_TRUE(
-        waitUntil([&] { return RM_DiagGetResults(host, name, handle, &results) != 60 || results.ComplCycles > 5; }));
-    EXPECT_EQ(results.DiagState, 2u);
+    constexpr uint32_t CYCLES = 5;  // has no effect, because the test is infinite
+    constexpr uint8_t STOP_ON_ERROR = 1;
+    constexpr int32_t INFINITE = 1;
+    const HBA_NAME name = remoteWwpnOf(0xE300);
+    ASSERT_EQ(RM_DiagLoopBackTestV3(host, name, RM_DIAG_LB_INTERNAL, CYCLES, STOP_ON_ERROR, &handle, INFINITE, "abc"),
+              RM_STATUS_OK);
+    ASSERT_TRUE(waitUntil([&] {
+        const bool isRunning = RM_DiagGetResults(host, name, handle, &results) == RM_STATUS_ERROR_TEST_RUNNING;
+        return !isRunning || results.ComplCycles > CYCLES;
+    }));
+    EXPECT_EQ(results.DiagState, RM_DIAG_STATE_RUNNING);
     EXPECT_EQ(results.RequestedCycles, RM_DIAG_UNTIL_CANCELED);
-    EXPECT_EQ(RM_DiagBeacon(host, name, RM_BEACON_ON), 60u);
-    EXPECT_EQ(RM_DiagCancelDiagnostic(host, name, handle), 0u);
-    ASSERT_TRUE(
-        waitUntil([&] { return RM_DiagGetResults(host, name, handle, &results) != 0 || results.DiagState != 4; }));
-    EXPECT_EQ(results.DiagState, 5u);
-    EXPECT_EQ(results.DiagStatus, 0u);
+    EXPECT_EQ(RM_DiagBeacon(host, name, RM_BEACON_ON), RM_STATUS_ERROR_TEST_RUNNING);
+    EXPECT_EQ(RM_DiagCancelDiagnostic(host, name, handle), RM_STATUS_OK);
+    ASSERT_TRUE(waitUntil([&] {
+        const RM_STATUS status = RM_DiagGetResults(host, name, handle, &results);
+        return status != RM_STATUS_OK || results.DiagState != RM_DIAG_STATE_CANCELING;
+    }));
+    EXPECT_EQ(results.DiagState, RM_DIAG_STATE_CANCELED);
+    EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
 
-    // Its targets are back.
+    // After the loopback, the port reaches its targets again.
     _RM_DiagResultsFTR route{};
     HBA_NAME target = getTargetWwpn(port(0xE300), 0);
-    ASSERT_EQ(RM_DiagRunFTR(host, name, target, &handle), 0u);
-    ASSERT_TRUE(waitUntil([&] { return RM_DiagGetResultsFTR(host, name, handle, &results, &route) != 60; }));
-    EXPECT_EQ(results.DiagStatus, 0u);
+    ASSERT_EQ(RM_DiagRunFTR(host, name, target, &handle), RM_STATUS_OK);
+    ASSERT_TRUE(waitUntil(
+        [&] { return RM_DiagGetResultsFTR(host, name, handle, &results, &route) != RM_STATUS_ERROR_TEST_RUNNING; }));
+    EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
     EXPECT_EQ(route.HopCount, 1u);
 }
 
-TEST_F(RemoteDiagnostics, EachReadEqualsTheLocalOne)
+TEST_F(RemoteDiagnostics, ReadSameRecordsAsLocalHost)
 {
     port(0xF100).changeSetting("loop-map", "EF E8 01");
-    for (const uint16_t kind : {0xF900, 0xF100, 0xE100, 0xE200, 0xF400}) {
-        expectSameThere(RM_DiagReadPCIRegisters, kind);
-        expectSameThere(RM_DiagReadPCIRegistersV2, kind);
+    for (const uint16_t deviceId : {0xF900, 0xF100, 0xE100, 0xE200, 0xF400}) {
+        expectSameRecordForBothHosts(RM_DiagReadPCIRegisters, deviceId);
+        expectSameRecordForBothHosts(RM_DiagReadPCIRegistersV2, deviceId);
     }
-    expectSameThere(RM_DiagGetLoadListParams, 0xF100);
-    expectSameThere(RM_DiagGetLoadListParams, 0xE200, 251);
-    expectSameThere(RM_DiagGetWakeupParams, 0xF100);
-    expectSameThere(RM_DiagGetLoopMap, 0xF100);
-    EXPECT_EQ(RM_DiagBeaconV2(LOCAL_HOST, wwpnOf(port(0xE200)), RM_BEACON_ON, 600), 0u);
-    EXPECT_EQ(RM_DiagBeaconV2(host, there(0xE200), RM_BEACON_ON, 600), 0u);
-    expectSameThere(RM_DiagBeaconState, 0xE200);
+    expectSameRecordForBothHosts(RM_DiagGetLoadListParams, 0xF100);
+    expectSameRecordForBothHosts(RM_DiagGetLoadListParams, 0xE200, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    expectSameRecordForBothHosts(RM_DiagGetWakeupParams, 0xF100);
+    expectSameRecordForBothHosts(RM_DiagGetLoopMap, 0xF100);
+
+    // The beacons of both ports are on.
+    constexpr uint16_t SECONDS = 600;
+    EXPECT_EQ(RM_DiagBeaconV2(LOCAL_HOST, wwpnOf(port(0xE200)), RM_BEACON_ON, SECONDS), RM_STATUS_OK);
+    EXPECT_EQ(RM_DiagBeaconV2(host, remoteWwpnOf(0xE200), RM_BEACON_ON, SECONDS), RM_STATUS_OK);
+    expectSameRecordForBothHosts(RM_DiagBeaconState, 0xE200);
 }
 
-TEST_F(RemoteDiagnostics, ALoopbackOnALaneTellsItsLink)
+TEST_F(RemoteDiagnostics, ReportTrunkLinkOfLoopback)
 {
-    const HBA_NAME name = there(0xF400);
-    ASSERT_EQ(RM_DiagTrunkedLoopBackTest(host, name, RM_DIAG_LB_INTERNAL, 2, 7, 1, &handle, 0, "abc"), 0u);
-    ASSERT_TRUE(waitUntil([&] { return RM_DiagGetResults(host, name, handle, &results) != 60; }));
-    EXPECT_EQ(results.RequestedCycles, 7u);
+    const HBA_NAME name = remoteWwpnOf(0xF400);
+    constexpr uint8_t LANE = 2, STOP_ON_ERROR = 1;
+    constexpr uint32_t CYCLES = 7;
+    constexpr int32_t FINITE = 0;
+    ASSERT_EQ(RM_DiagTrunkedLoopBackTest(host, name, RM_DIAG_LB_INTERNAL, LANE, CYCLES, STOP_ON_ERROR, &handle, FINITE,
+                                         "abc"),
+              RM_STATUS_OK);
+    ASSERT_TRUE(
+        waitUntil([&] { return RM_DiagGetResults(host, name, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING; }));
+    EXPECT_EQ(results.RequestedCycles, CYCLES);
     EXPECT_EQ(results.TrunkLink, 1u);
-    EXPECT_EQ(results.DiagStatus, 4u) << "the port has no trunk";
+    EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR_TIMEOUT) << "the port has no trunk";
 }
 
-TEST_F(RemoteDiagnostics, ADPortTestRunsToItsRecordAndGivesTheLinkBack)
+TEST_F(RemoteDiagnostics, RestoreLinkAfterDPortTest)
 {
-    const HBA_NAME name = there(0xE300);
+    const HBA_NAME name = remoteWwpnOf(0xE300);
     _RM_DIAG_RESULTS_DPORT record{};
-    ASSERT_EQ(RM_DiagDPortTest(host, name, 0, &handle), 0u);
-    ASSERT_TRUE(waitUntil([&] { return RM_DiagGetResultsDPort(host, name, handle, &record) != 60; }));
-    EXPECT_EQ(RM_DiagGetResultsDPort(host, name, handle, &record), 0u);
+    ASSERT_EQ(RM_DiagDPortTest(host, name, 0, &handle), RM_STATUS_OK);
+    ASSERT_TRUE(
+        waitUntil([&] { return RM_DiagGetResultsDPort(host, name, handle, &record) != RM_STATUS_ERROR_TEST_RUNNING; }));
+    EXPECT_EQ(RM_DiagGetResultsDPort(host, name, handle, &record), RM_STATUS_OK);
     EXPECT_EQ(record.NumPhases, 4);
     EXPECT_EQ(record.LinkDistance, 20u);
     EXPECT_EQ(record.phases[3].RemDetErrs, 3u);
 
-    ASSERT_EQ(RM_DiagRunFTR(host, name, getTargetWwpn(port(0xE300), 0), &handle), 0u);
-    ASSERT_TRUE(waitUntil([&] { return RM_DiagGetResults(host, name, handle, &results) != 60; }));
-    EXPECT_EQ(results.DiagStatus, 0u);
+    // The port reaches its targets again.
+    ASSERT_EQ(RM_DiagRunFTR(host, name, getTargetWwpn(port(0xE300), 0), &handle), RM_STATUS_OK);
+    ASSERT_TRUE(
+        waitUntil([&] { return RM_DiagGetResults(host, name, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING; }));
+    EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
 }

@@ -10,75 +10,84 @@
 
 using Orders = std::vector<std::string>;
 
-// Dumps of another host that do not end while their request waits.
-class LongDumps : public CtTest {
+// The requests to which the agent does not reply, or which it refuses.
+static const std::string LIST_DUMPS = "10f", GENERATE_DUMP = "11b";
+
+// A dump of a remote port that takes longer than the request waits for its reply. The library then looks for the new
+// files in the list of dumps.
+class LongRemoteDump : public CtTest {
 protected:
-    static HBA_NAME portOf(uint8_t board) { return {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, board}}; }
-    RM_STATUS dump(uint8_t board) const { return RM_GenerateDump(agent.host(), portOf(board)); }
-    size_t dumpsAskedFor() const
+    static HBA_NAME remotePort(uint8_t board) { return {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, board}}; }
+    RM_STATUS generateDump(uint8_t board) const { return RM_GenerateDump(agent.host(), remotePort(board)); }
+    size_t countDumpRequests() const
     {
         std::istringstream opcodes(agent.query("opcodes"));
-        return size_t(std::count(std::istream_iterator<std::string>(opcodes), {}, "11b"));
+        return size_t(std::count(std::istream_iterator<std::string>(opcodes), {}, GENERATE_DUMP));
     }
-    void tell(const Orders& orders) const
+    // Replaces all earlier orders.
+    void setOrders(const Orders& orders) const
     {
         agent.sendOrder("normal");
         for (const std::string& order : orders)
             agent.sendOrder(order);
     }
 
+    // Boards of the remote host. NAMELESS has no serial number, and FUNCTION belongs to a converged adapter.
     static constexpr uint8_t OLDER = 1, CONVERGED = 9, FUNCTION = 10, NEWER = 11, NEWEST = 13, NAMELESS = 16;
     const sim::TestAgent agent{"rm-dumps-there=10.62.2.2", "", "second_host.scn"};
 };
 
-TEST_F(LongDumps, AreDoneOnceTheyAreListed)
+TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
 {
     for (const uint8_t board : {OLDER, CONVERGED, NEWER, FUNCTION, NAMELESS}) {
-        tell({"silent 11b"});
-        EXPECT_EQ(dump(board), 0u) << int(board);
+        setOrders({"silent " + GENERATE_DUMP});
+        EXPECT_EQ(generateDump(board), RM_STATUS_OK) << int(board);
     }
-    const std::string aNameWithoutItsPage = "000000c9 00000000 00000001";
-    const Orders oddLists[] = {
-        {"refuse 10f ff 0 b2", "times 10f 1"},  // there is no directory before the first dump
-        {"silent 10f", "after 10f 2", "times 10f 1"},
-        {formatAcceptOrder("10f", aNameWithoutItsPage), "after 10f 2", "times 10f 2"},
+    const std::string incompleteList = "000000c9 00000000 00000001";
+    const Orders failedLists[] = {
+        // The first list fails with RM_STATUS_ERROR_FILE_NOT_FOUND, because the first dump creates the directory.
+        {"refuse " + LIST_DUMPS + " ff 0 b2", "times " + LIST_DUMPS + " 1"},
+        // After the dump, a reply is lost, or contains a number of files, but no names.
+        {"silent " + LIST_DUMPS, "after " + LIST_DUMPS + " 2", "times " + LIST_DUMPS + " 1"},
+        {formatAcceptOrder(LIST_DUMPS, incompleteList), "after " + LIST_DUMPS + " 2", "times " + LIST_DUMPS + " 2"},
     };
-    for (const Orders& orders : oddLists) {
+    for (const Orders& orders : failedLists) {
         SCOPED_TRACE(orders[0]);
-        tell(orders);
-        agent.sendOrder("silent 11b");
-        EXPECT_EQ(dump(NEWEST), 0u);
+        setOrders(orders);
+        agent.sendOrder("silent " + GENERATE_DUMP);
+        EXPECT_EQ(generateDump(NEWEST), RM_STATUS_OK);
     }
 }
 
-TEST_F(LongDumps, AreNotTakenForOlderOnes)
+TEST_F(LongRemoteDump, FailsIfOlderFilesAreNotKnown)
 {
-    ASSERT_EQ(dump(NEWER), 0u);
-    tell({"silent 10f", "times 10f 2", "silent 11b"});
-    EXPECT_EQ(dump(NEWER), 302u) << "nobody knows what was there before";
+    ASSERT_EQ(generateDump(NEWER), RM_STATUS_OK);
+    setOrders({"silent " + LIST_DUMPS, "times " + LIST_DUMPS + " 2", "silent " + GENERATE_DUMP});
+    EXPECT_EQ(generateDump(NEWER), RM_STATUS_ERROR_OOB_TIMEOUT) << "a listed file could be an older dump";
 }
 
-TEST_F(LongDumps, ThatFailAreNotDoneWhateverElseIsDumped)
+TEST_F(LongRemoteDump, FailsIfOnlyOtherPortsHaveNewFiles)
 {
-    ASSERT_EQ(dump(NEWER), 0u) << "an older one";
-    tell({"adapterctl fail KDL_SetDumpEnv board=11 times=0 result=4", "silent 11b " + formatHex(portOf(NEWER)),
-          "silent 10f", "times 10f 1"});
-    std::jthread other([&] {
-        while (dumpsAskedFor() == 0)
+    ASSERT_EQ(generateDump(NEWER), RM_STATUS_OK) << "the port needs an older dump";
+    setOrders({"adapterctl fail KDL_SetDumpEnv board=11 times=0 result=4",
+               "silent " + GENERATE_DUMP + " " + formatHex(remotePort(NEWER)), "silent " + LIST_DUMPS,
+               "times " + LIST_DUMPS + " 1"});
+    std::jthread otherDumps([&] {
+        while (countDumpRequests() == 0)
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        EXPECT_EQ(dump(OLDER), 0u);
-        EXPECT_EQ(dump(NEWEST), 0u);
+        EXPECT_EQ(generateDump(OLDER), RM_STATUS_OK);
+        EXPECT_EQ(generateDump(NEWEST), RM_STATUS_OK);
     });
-    EXPECT_EQ(dump(NEWER), 302u);
+    EXPECT_EQ(generateDump(NEWER), RM_STATUS_ERROR_OOB_TIMEOUT);
 }
 
-TEST_F(LongDumps, AreBelievedWhenTheirHostDoesNotListThem)
+TEST_F(LongRemoteDump, SucceedsWithoutNewFileIfHostCannotListDumps)
 {
-    tell({"refuse 11b ff 0 fe"});
-    EXPECT_EQ(dump(OLDER), 254u) << "the adapter restarts, and has left no dump";
-    EXPECT_EQ(dumpsAskedFor(), 1u);
-    for (const char* refusal : {"refuse 10f 1 0 0", "refuse 10f ff 0 0"}) {
-        agent.sendOrder(refusal);
-        EXPECT_EQ(dump(OLDER), 0u);
+    setOrders({"refuse " + GENERATE_DUMP + " ff 0 fe"});
+    EXPECT_EQ(generateDump(OLDER), RM_STATUS_ERROR_RESPONSE_TIMEOUT) << "the list contains no new dump";
+    EXPECT_EQ(countDumpRequests(), 1u);
+    for (const std::string refusal : {" 1 0 0", " ff 0 0"}) {
+        agent.sendOrder("refuse " + LIST_DUMPS + refusal);
+        EXPECT_EQ(generateDump(OLDER), RM_STATUS_OK);
     }
 }

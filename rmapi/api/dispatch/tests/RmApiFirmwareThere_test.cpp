@@ -1,5 +1,6 @@
 // run: simhost --scenario firmware.scn --net rm-firmware=10.61.0.1 --speed 20
-// Firmware for ports of another host, which has the same adapters as this one under names of their own.
+// Firmware downloads to ports of a remote host, which has the same adapters as this host, with other port names.
+#include "RmDiag.h"
 #include "rmapi/remote/transport/OobTransport.h"
 #include "simulation/testing/AgentSweep.h"
 #include "simulation/testing/FirmwareTest.h"
@@ -7,38 +8,59 @@
 
 namespace {
 
-class FirmwareThere : public FirmwareTest {
-protected:
-    FirmwareThere() { OOB_RizOBTcpSockInit(); }
-    ~FirmwareThere() override { OOB_RizOBTcpSockUninit(); }
+// The requests that these tests count or let fail.
+enum Opcode : uint16_t {
+    DOWNLOAD = 0x123,  // the older request: its reply arrives after the download
+    UPGRADE = 0x126,
+    READ_TEST_RESULTS = 0x128,
+    DOWNLOAD_AS_TEST = 0x12C,
+    QUERY_ADAPTER = 0x151,
+    READ_FEATURE = 0x200,
+};
 
-    static HBA_NAME there(uint16_t device)
+// Returns an opcode as orders to the agent contain it.
+std::string formatOpcode(Opcode opcode)
+{
+    return (testing::Message() << std::hex << int(opcode)).GetString();
+}
+
+const std::string UNKNOWN_REQUEST = "1 0 0";  // the refusal of an agent that does not support the request
+
+class RemoteFirmware : public FirmwareTest {
+protected:
+    RemoteFirmware() { OOB_RizOBTcpSockInit(); }
+    ~RemoteFirmware() override { OOB_RizOBTcpSockUninit(); }
+
+    static HBA_NAME remoteWwpnOf(uint16_t deviceId)
     {
         constexpr size_t HOST_NUMBER = 5;
-        HBA_NAME name = wwpnOf(port(device));
+        HBA_NAME name = wwpnOf(port(deviceId));
         name.wwn[HOST_NUMBER] = 0x20;
         return name;
     }
-    // Brings the file into the other host's repository, and has the agent forget what that took.
-    std::string send(const std::string& name, const std::string& content) const
+    // Copies a file into the repositories of both hosts, and returns its path. Afterwards, the agent has its usual
+    // behaviour, and its list of received requests is empty.
+    std::string copyToRepositories(const std::string& name, const std::string& content) const
     {
         const std::string path = folder.write(name, content);
-        EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
-        EXPECT_EQ(RM_SendHBAFileA(host, there(0xE200), path.c_str(), path.c_str()), 0u);
+        EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
+        EXPECT_EQ(RM_SendHBAFileA(host, remoteWwpnOf(0xE200), path.c_str(), path.c_str()), RM_STATUS_OK);
         agent.sendOrder("normal");
         return path;
     }
-    RM_STATUS update(uint16_t device, const std::string& path, uint32_t flags = 0) const
+    RM_STATUS download(uint16_t device, const std::string& path, uint32_t flags = 0) const
     {
-        return RM_DownloadFirmwareA(host, there(device), path.c_str(), flags);
+        return RM_DownloadFirmwareA(host, remoteWwpnOf(device), path.c_str(), flags);
     }
-    size_t asked(uint16_t opcode) const
+    size_t countRequests(Opcode opcode) const
     {
-        return size_t(std::ranges::count(agent.receivedRequests(), opcode,
-                                         [](auto& request) { return loadBe<uint16_t>(&request[8]); }));
+        constexpr size_t OPCODE_OFFSET = 8;
+        return size_t(std::ranges::count(agent.receivedRequests(), opcode, [](const std::string& request) {
+            return loadBe<uint16_t>(&request[OPCODE_OFFSET]);
+        }));
     }
 
-    // Its 0xF500 needs a reboot for new firmware.
+    // The remote host must be restarted after a download to its adapter 0xF500 (activation 1).
     sim::TestAgent agent{"rm-firmware=10.61.0.2",
                          "adapterctl set " + std::to_string(port(0xF500)->board) + " activation 1",
                          "second_firmware.scn"};
@@ -47,11 +69,11 @@ protected:
 
 }  // namespace
 
-TEST_F(FirmwareThere, EachFamilyTakesOnlyItsOwnFile)
+TEST_F(RemoteFirmware, FitsOnlyItsOwnAdapterFamily)
 {
     const struct {
         std::string path;
-        std::vector<uint16_t> fits;
+        std::vector<uint16_t> devices;  // that accept the file
     } files[] = {
         {folder.write("1.dwc", image::createDwcImage(0xF900, NEW_RELEASE)), {0xF900}},
         {folder.write("2.all", image::createAllFile(0xF980, NEW_RELEASE)), {0xF980}},
@@ -66,125 +88,148 @@ TEST_F(FirmwareThere, EachFamilyTakesOnlyItsOwnFile)
         {folder.write("10.grp", image::createGrpImage(0xF400, "15.0")), {0xF400}},
         {folder.write("11.grp", image::createGrpImage(0xF500, "15.0")), {0xF500}},
     };
-    EXPECT_EQ(RM_VerifyFirmwareA(host, there(0xE100), files[4].path.c_str()), 251u);
-    for (const auto& own : files) {
-        for (const uint16_t device : own.fits) {
+    constexpr size_t FILE_FOR_F100 = 2, FILE_FOR_E200 = 7;  // both hosts must return the same status for these files
+    EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(0xE100), files[4].path.c_str()),
+              RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    for (const auto& fittingFile : files) {
+        for (const uint16_t device : fittingFile.devices) {
             SCOPED_TRACE(testing::Message() << std::hex << device);
             for (const auto& file : files) {
                 const RM_STATUS status = RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(port(device)), file.path.c_str());
-                EXPECT_EQ(status == 0, &file == &own) << file.path << ": " << status;
-                if (&file == &own || &file == &files[2] || &file == &files[7]) {
-                    EXPECT_EQ(RM_VerifyFirmwareA(host, there(device), file.path.c_str()), status) << file.path;
+                EXPECT_EQ(status == RM_STATUS_OK, &file == &fittingFile) << file.path << ": " << status;
+                if (&file == &fittingFile || &file == &files[FILE_FOR_F100] || &file == &files[FILE_FOR_E200]) {
+                    EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(device), file.path.c_str()), status) << file.path;
                 }
             }
         }
     }
 }
 
-TEST_F(FirmwareThere, NoFileFitsWhileAQuestionIsUnanswered)
+TEST_F(RemoteFirmware, IsNotAcceptedIfRequestFails)
 {
     const std::string grp = folder.write("a.grp", image::createGrpImage(0xE200, "15.0")),
                       older = folder.write("b.grp", image::createGrpImage(0xF400, "15.0")),
                       all = folder.write("c.all", image::createAllFile(0xFE00, NEW_RELEASE));
-    sim::AgentCalls questions(agent);
+    sim::AgentCalls requests(agent);
     for (const auto& [device, path] : {std::pair{0xE300, grp}, {0xF500, older}, {0xF100, all}}) {
-        const auto verify = [&] { return RM_VerifyFirmwareA(host, there(uint16_t(device)), path.c_str()); };
-        sim::testWithEachCallFailing({.operation = verify,
-                                      .check = [](const sim::Outcome& outcome) { EXPECT_NE(outcome.status, 0u); },
-                                      .sources = {&questions},
-                                      .expectedStatus = 194});
+        const auto verify = [&] { return RM_VerifyFirmwareA(host, remoteWwpnOf(uint16_t(device)), path.c_str()); };
+        sim::testWithEachCallFailing(
+            {.operation = verify,
+             .check = [](const sim::Outcome& outcome) { EXPECT_NE(outcome.status, RM_STATUS_OK); },
+             .sources = {&requests},
+             .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE});
     }
-    // An older agent knows no capabilities.
-    agent.sendOrder("refuse 200 1 0 0");
-    EXPECT_EQ(RM_VerifyFirmwareA(host, there(0xF100), all.c_str()), 194u);
+
+    // An older agent cannot report the features of its ports.
+    agent.sendOrder("refuse " + formatOpcode(READ_FEATURE) + " " + UNKNOWN_REQUEST);
+    EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(0xF100), all.c_str()), RM_STATUS_ERROR_INCOMP_IMAGE);
     folder.write("c.all", image::createAllFile(0xF100, NEW_RELEASE));
-    EXPECT_EQ(RM_VerifyFirmwareA(host, there(0xF100), all.c_str()), 0u);
+    EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(0xF100), all.c_str()), RM_STATUS_OK);
 }
 
-TEST_F(FirmwareThere, DownloadEndsHereAsItEndsThere)
+TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
 {
-    const std::string path = send("new firmware.grp", image::createGrpImage(0xE200, "14.2.1.7", 30'000));
-    EXPECT_EQ(update(0xE200, path), 0u);
-    EXPECT_EQ(readAttribute(host, there(0xE200), FirmwareVersion), "14.2.1.7");
-    EXPECT_EQ(asked(0x123) + asked(0x151), 0u);
-    EXPECT_EQ(update(0xF400, path), 194u);
-    EXPECT_EQ(update(0xF500, send("other.grp", image::createGrpImage(0xF500, "14.2.1.7"))), 247u);
-    EXPECT_EQ(update(0xF100, send("old.all", image::createAllFile(0xF100, NEW_RELEASE))), 0u);
-    EXPECT_EQ(readAttribute(host, there(0xF100), FirmwareVersion), "3.21a5");
-    EXPECT_EQ(update(0xE200, "none.grp"), 200u);
+    const std::string path = copyToRepositories("new firmware.grp", image::createGrpImage(0xE200, "14.2.1.7", 30'000));
+    EXPECT_EQ(download(0xE200, path), RM_STATUS_OK);
+    EXPECT_EQ(readAttribute(host, remoteWwpnOf(0xE200), FirmwareVersion), "14.2.1.7");
+    EXPECT_EQ(countRequests(DOWNLOAD) + countRequests(QUERY_ADAPTER), 0u);
+    EXPECT_EQ(download(0xF400, path), RM_STATUS_ERROR_INCOMP_IMAGE);
+    EXPECT_EQ(download(0xF500, copyToRepositories("other.grp", image::createGrpImage(0xF500, "14.2.1.7"))),
+              RM_STATUS_ERROR_REBOOT_REQUIRED);
+    EXPECT_EQ(download(0xF100, copyToRepositories("old.all", image::createAllFile(0xF100, NEW_RELEASE))), RM_STATUS_OK);
+    EXPECT_EQ(readAttribute(host, remoteWwpnOf(0xF100), FirmwareVersion), "3.21a5");
+    EXPECT_EQ(download(0xE200, "none.grp"), RM_STATUS_ERROR_OPENING_RESOURCE);
 
-    EXPECT_EQ(RM_SendHBAFileA(host, there(0xE200), "old.all", "/some/where/re named.all"), 0u);
+    // The remote file gets another name.
+    EXPECT_EQ(RM_SendHBAFileA(host, remoteWwpnOf(0xE200), "old.all", "/some/where/re named.all"), RM_STATUS_OK);
     EXPECT_EQ(agent.query("file re_named.all"), image::createAllFile(0xF100, NEW_RELEASE));
 }
 
-TEST_F(FirmwareThere, ResultsAreAskedForUntilTheTestHasEnded)
+TEST_F(RemoteFirmware, DownloadWaitsUntilRemoteHostHasFinished)
 {
-    const std::string path = send("new.grp", image::createGrpImage(0xE200, "14.2.1.7"));
-    const auto answerWithState = [&](char state, int times) {
-        agent.sendOrder("answer 128 020000000a10200080024000" + std::string(2 * 96, '0') + "0000000e0000000" + state +
-                        std::string(80, '0'));
-        agent.sendOrder("times 128 " + std::to_string(times));
+    const std::string path = copyToRepositories("new.grp", image::createGrpImage(0xE200, "14.2.1.7"));
+    // Lets the agent report this state of the download, which it runs like a diagnostic test.
+    const auto reportState = [&](RM_DiagState state, int times) {
+        const std::string testType = "0000000e", stateWord = "0000000" + std::to_string(state);
+        agent.sendOrder("answer " + formatOpcode(READ_TEST_RESULTS) + " 020000000a10200080024000" +
+                        std::string(2 * 96, '0') + testType + stateWord + std::string(80, '0'));
+        agent.sendOrder("times " + formatOpcode(READ_TEST_RESULTS) + " " + std::to_string(times));
     };
-    answerWithState('2', 2);
-    EXPECT_EQ(update(0xF400, path), 194u);
-    EXPECT_GE(asked(0x128), 3u);
-    answerWithState('5', 1);
-    EXPECT_EQ(update(0xE200, path), 1u);
+    reportState(RM_DIAG_STATE_RUNNING, 2);
+    EXPECT_EQ(download(0xF400, path), RM_STATUS_ERROR_INCOMP_IMAGE);
+    EXPECT_GE(countRequests(READ_TEST_RESULTS), 3u);
+    reportState(RM_DIAG_STATE_CANCELED, 1);
+    EXPECT_EQ(download(0xE200, path), RM_STATUS_ERROR);
 }
 
-TEST_F(FirmwareThere, OlderRequestsDownloadToo)
+TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
 {
-    const std::string path = send("new.grp", image::createGrpImage(0xE200, "14.2.1.7"));
-    agent.sendOrder("refuse 12c 1 0 0");
-    EXPECT_EQ(update(0xE200, path), 0u);
-    EXPECT_EQ(readAttribute(host, there(0xE200), FirmwareVersion), "14.2.1.7");
-    EXPECT_EQ(std::pair(asked(0x123), asked(0x151)), std::pair(1ul, 1ul));
-    EXPECT_EQ(update(0xF400, path), 151u);
-    EXPECT_EQ(update(0xF500, send("other.grp", image::createGrpImage(0xF500, "14.2.1.7")), DOWNLOAD_WITH_OPTION), 247u);
-    EXPECT_EQ(update(0xE200, path, DOWNLOAD_NO_WAIT), 0u);
-    EXPECT_EQ(asked(0x12C) + asked(0x151), 0u);
+    const std::string path = copyToRepositories("new.grp", image::createGrpImage(0xE200, "14.2.1.7"));
 
-    // An adapter that restarts may cost the reply.
-    const std::string later = send("later.grp", image::createGrpImage(0xE200, "14.2.1.8"));
+    // The agent does not support the newer request for downloads.
+    agent.sendOrder("refuse " + formatOpcode(DOWNLOAD_AS_TEST) + " " + UNKNOWN_REQUEST);
+    EXPECT_EQ(download(0xE200, path), RM_STATUS_OK);
+    EXPECT_EQ(readAttribute(host, remoteWwpnOf(0xE200), FirmwareVersion), "14.2.1.7");
+    EXPECT_EQ(std::pair(countRequests(DOWNLOAD), countRequests(QUERY_ADAPTER)), std::pair(1ul, 1ul));
+    EXPECT_EQ(download(0xF400, path), RM_STATUS_ERROR_FIRMWARE_DOWNLOAD);
+    EXPECT_EQ(download(0xF500, copyToRepositories("other.grp", image::createGrpImage(0xF500, "14.2.1.7")),
+                       DOWNLOAD_WITH_OPTION),
+              RM_STATUS_ERROR_REBOOT_REQUIRED);
+    EXPECT_EQ(download(0xE200, path, DOWNLOAD_NO_WAIT), RM_STATUS_OK);
+    EXPECT_EQ(countRequests(DOWNLOAD_AS_TEST) + countRequests(QUERY_ADAPTER), 0u);
+
+    // The restart of the adapter takes so long that the reply is lost.
+    const std::string later = copyToRepositories("later.grp", image::createGrpImage(0xE200, "14.2.1.8"));
     agent.sendOrder("adapterctl fail KDL_ResetAdapter delay=40000 execute=1");
-    EXPECT_EQ(update(0xE200, later, DOWNLOAD_WITH_OPTION), 0u);
-    EXPECT_EQ(readAttribute(host, there(0xE200), FirmwareVersion), "14.2.1.8");
+    EXPECT_EQ(download(0xE200, later, DOWNLOAD_WITH_OPTION), RM_STATUS_OK);
+    EXPECT_EQ(readAttribute(host, remoteWwpnOf(0xE200), FirmwareVersion), "14.2.1.8");
 
-    send("third.grp", image::createGrpImage(0xE300, "14.2.1.7"));
+    copyToRepositories("third.grp", image::createGrpImage(0xE300, "14.2.1.7"));
+    // RM_UpgradeFirmwareA() sends a request of its own. These are the offsets of the fields that the test checks.
+    constexpr size_t PASSED_BYTES = 108, NAME_SIZE = 136, NAME = 168;
     const auto upgrade = [&] {
-        return RM_UpgradeFirmwareA(host, {{1, 2, 3, 4, 5, 6, 7, 8}}, there(0xE300), "third.grp", nullptr, nullptr);
+        return RM_UpgradeFirmwareA(host, {{1, 2, 3, 4, 5, 6, 7, 8}}, remoteWwpnOf(0xE300), "third.grp", nullptr,
+                                   nullptr);
     };
-    EXPECT_EQ(upgrade(), 0u);
+    EXPECT_EQ(upgrade(), RM_STATUS_OK);
     const std::string request = agent.receivedRequests().back();
-    EXPECT_EQ(request.substr(168), std::string("third.grp\0\0\0", 12));
-    EXPECT_EQ(request.substr(108, 12) + request.substr(136, 4), std::string("\0\0\0\1\1\2\3\4\5\6\7\10\0\0\0\x2A", 16));
-    EXPECT_EQ(readAttribute(host, there(0xE300), FirmwareVersion), "14.2.1.7");
-    for (const auto& [refusal, status] : {std::pair{"ff 0 15", 148u},
-                                          {"ff 0 13", 150},
-                                          {"ff 0 14", 149},
-                                          {"ff 1 14", 1},
-                                          {"ff 0 3", 1},
-                                          {"1 0 0", 2}}) {
-        agent.sendOrder(std::string("refuse 126 ") + refusal);
-        EXPECT_EQ(upgrade(), status) << refusal;
+    EXPECT_EQ(request.substr(NAME), std::string("third.grp\0\0\0", 12));
+    EXPECT_EQ(request.substr(PASSED_BYTES, 12) + request.substr(NAME_SIZE, 4),
+              std::string("\0\0\0\1\1\2\3\4\5\6\7\10\0\0\0\x2A", 16));
+    EXPECT_EQ(readAttribute(host, remoteWwpnOf(0xE300), FirmwareVersion), "14.2.1.7");
+    const struct {
+        std::string refusal;  // the reason, an explanation and a code of the agent
+        RM_STATUS status;
+    } rows[] = {
+        {.refusal = "ff 0 13", .status = RM_STATUS_ERROR_MAILBOX_BUSY},
+        {.refusal = "ff 0 14", .status = RM_STATUS_ERROR_MAILBOX_TIMEOUT},
+        {.refusal = "ff 0 15", .status = RM_STATUS_ERROR_MAILBOX_FAILED},
+        {.refusal = "ff 1 14", .status = RM_STATUS_ERROR},
+        {.refusal = "ff 0 3", .status = RM_STATUS_ERROR},
+        {.refusal = UNKNOWN_REQUEST, .status = RM_STATUS_ERROR_NOT_SUPPORTED},
+    };
+    for (const auto& row : rows) {
+        agent.sendOrder("refuse " + formatOpcode(UPGRADE) + " " + row.refusal);
+        EXPECT_EQ(upgrade(), row.status) << row.refusal;
     }
 }
 
-TEST_F(FirmwareThere, ARebootIsAskedForAlsoWhenTheAnswerIsLost)
+TEST_F(RemoteFirmware, DownloadReportsNecessaryRebootEvenIfReplyIsLost)
 {
-    const std::string running = readAttribute(host, there(0xF500), FirmwareVersion);
+    const std::string runningVersion = readAttribute(host, remoteWwpnOf(0xF500), FirmwareVersion);
     const struct {
         uint16_t device;
         std::string path;
         RM_STATUS status;
     } rows[] = {
-        {0xF500, send("new.grp", image::createGrpImage(0xF500, "14.2.1.7")), 247},
-        {0xF500, send("old.grp", image::createGrpImage(0xF500, running)), 0},
-        {0xE200, send("other.grp", image::createGrpImage(0xE200, "14.2.1.7")), 0},
-        {0xF100, send("older.all", image::createAllFile(0xF100, NEW_RELEASE)), 0},
+        {0xF500, copyToRepositories("new.grp", image::createGrpImage(0xF500, "14.2.1.7")),
+         RM_STATUS_ERROR_REBOOT_REQUIRED},
+        {0xF500, copyToRepositories("old.grp", image::createGrpImage(0xF500, runningVersion)), RM_STATUS_OK},
+        {0xE200, copyToRepositories("other.grp", image::createGrpImage(0xE200, "14.2.1.7")), RM_STATUS_OK},
+        {0xF100, copyToRepositories("older.all", image::createAllFile(0xF100, NEW_RELEASE)), RM_STATUS_OK},
     };
-    agent.sendOrder("refuse 12c 1 0 0");
-    agent.sendOrder("silent 123");
+    agent.sendOrder("refuse " + formatOpcode(DOWNLOAD_AS_TEST) + " " + UNKNOWN_REQUEST);
+    agent.sendOrder("silent " + formatOpcode(DOWNLOAD));
     for (const auto& row : rows)
-        EXPECT_EQ(update(row.device, row.path), row.status) << row.path;
+        EXPECT_EQ(download(row.device, row.path), row.status) << row.path;
 }

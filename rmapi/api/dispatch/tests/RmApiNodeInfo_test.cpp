@@ -1,22 +1,24 @@
 // run: simhost
 #include <memory>
 
+#include "RmHost.h"
 #include "RmStorage.h"
 #include "rmapi/storage/Bindings.h"
 #include "simulation/testing/StorageTest.h"
 
 namespace {
 
-constexpr HBA_NAME HERE{}, CIM_HOST{{0xFE}}, ELSEWHERE{{0xFF, 0, 0, 0, 10, 9, 9, 9}},
-    STRANGER{{0x10, 0, 0, 0, 0, 0, 0, 9}};
+constexpr HBA_NAME LOCAL_HOST{}, CIM_HOST{{HOST_CIM}}, REMOTE_HOST{{HOST_OUT_OF_BAND, 0, 0, 0, 10, 9, 9, 9}},
+    UNKNOWN_PORT{{0x10, 0, 0, 0, 0, 0, 0, 9}};
 
 class NodeInfo : public StorageTest {
 protected:
-    RM_NodeInfo* list(uint32_t room)
+    // Returns an empty list, which is valid until the next call.
+    RM_NodeInfo* createList(uint32_t capacity)
     {
-        m_words = std::make_unique<uint64_t[]>((sizeof(RM_NodeInfo) + room * sizeof(RM_NodeInfoEntry)) / 8);
+        m_words = std::make_unique<uint64_t[]>((sizeof(RM_NodeInfo) + capacity * sizeof(RM_NodeInfoEntry)) / 8);
         auto* list = reinterpret_cast<RM_NodeInfo*>(m_words.get());
-        list->NumberOfEntries = room;
+        list->NumberOfEntries = capacity;
         return list;
     }
 
@@ -26,39 +28,44 @@ private:
 
 }  // namespace
 
-TEST_F(NodeInfo, ListsTheTargetsOfAPort)
+TEST_F(NodeInfo, ListsTargetsOfRequestedProtocol)
 {
     sim::Port& port = this->port(0xF400);
     const HBA_NAME disks[] = {targetWwpn(port, 0), targetWwpn(port, 1)};
-    const HBA_NAME nvme = addTarget(port, {{.number = 1, .isNamespace = 1}}, "nqn.one");
+    const HBA_NAME nvmeTarget = addTarget(port, {{.number = 1, .isNamespace = 1}}, "nqn.one");
     const struct {
         int kind;
         std::vector<HBA_NAME> targets;
-    } rows[] = {{NODES_FCP, {disks[0], disks[1]}}, {NODES_NVME, {nvme}}, {NODES_ALL, {disks[0], disks[1], nvme}}};
+    } rows[] = {
+        {NODES_FCP, {disks[0], disks[1]}}, {NODES_NVME, {nvmeTarget}}, {NODES_ALL, {disks[0], disks[1], nvmeTarget}}};
     for (const auto& row : rows) {
-        RM_NodeInfo* nodes = list(0);
-        EXPECT_EQ(RM_GetAllNodeInfoV2(HERE, wwpnOf(port), row.kind, nodes), 7u);
+        RM_NodeInfo* nodes = createList(0);
+        EXPECT_EQ(RM_GetAllNodeInfoV2(LOCAL_HOST, wwpnOf(port), row.kind, nodes), RM_STATUS_ERROR_MORE_DATA);
         ASSERT_EQ(nodes->NumberOfEntries, row.targets.size());
-        nodes = list(3);
-        EXPECT_EQ(RM_GetAllNodeInfoV2(HERE, wwpnOf(port), row.kind, nodes), 0u);
+        nodes = createList(3);
+        EXPECT_EQ(RM_GetAllNodeInfoV2(LOCAL_HOST, wwpnOf(port), row.kind, nodes), RM_STATUS_OK);
         ASSERT_EQ(nodes->NumberOfEntries, row.targets.size());
         for (size_t i = 0; i < row.targets.size(); ++i)
             EXPECT_EQ(nodes->entries[i].wwpn, row.targets[i]) << row.kind;
     }
-    RM_NodeInfo* nodes = list(3);
-    EXPECT_EQ(RM_GetAllNodeInfo(HERE, wwpnOf(port), nodes), 0u);
-    EXPECT_EQ(nodes->NumberOfEntries, 2u) << "those of SCSI";
-    EXPECT_EQ(RM_GetAllNodeInfoV2(HERE, wwpnOf(port), 4, nodes), 4u);
+
+    constexpr int UNKNOWN_KIND = 4;
+    RM_NodeInfo* nodes = createList(3);
+    EXPECT_EQ(RM_GetAllNodeInfo(LOCAL_HOST, wwpnOf(port), nodes), RM_STATUS_OK);
+    EXPECT_EQ(nodes->NumberOfEntries, 2u) << "this function lists only SCSI targets";
+    EXPECT_EQ(RM_GetAllNodeInfoV2(LOCAL_HOST, wwpnOf(port), UNKNOWN_KIND, nodes), RM_STATUS_ERROR_INVALID_ARG);
 }
 
-TEST_F(NodeInfo, NeedsAPortThatKnowsTargets)
+TEST_F(NodeInfo, FailsForPortWithoutListOfTargets)
 {
+    constexpr int UNUSED_BIT = 0x100;  // only the lowest byte of the kind counts
     const HBA_NAME name = wwpnOf(port(0xE300));
-    EXPECT_EQ(RM_GetAllNodeInfo(HERE, name, nullptr), 186u);
-    EXPECT_EQ(LRM_GetAllNodeInfo(STRANGER, list(1)), 5u);
-    EXPECT_EQ(RM_GetAllNodeInfoV2(ELSEWHERE, STRANGER, 0x102, list(1)), 122u);
-    EXPECT_EQ(RM_GetAllNodeInfoV2(CIM_HOST, name, NODES_NVME, list(1)), 2u);
-    EXPECT_EQ(RM_GetAllNodeInfo(CIM_HOST, name, list(1)), 2u);
+    EXPECT_EQ(RM_GetAllNodeInfo(LOCAL_HOST, name, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+    EXPECT_EQ(LRM_GetAllNodeInfo(UNKNOWN_PORT, createList(1)), RM_STATUS_ERROR_WWN_FORMAT);
+    EXPECT_EQ(RM_GetAllNodeInfoV2(REMOTE_HOST, UNKNOWN_PORT, UNUSED_BIT | NODES_NVME, createList(1)),
+              RM_STATUS_ERROR_LOCAL_ONLY);
+    EXPECT_EQ(RM_GetAllNodeInfoV2(CIM_HOST, name, NODES_NVME, createList(1)), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetAllNodeInfo(CIM_HOST, name, createList(1)), RM_STATUS_ERROR_NOT_SUPPORTED);
     inventory.GetHbaPortObject(name)->m_Features[FEATURE_TARGETMAP] = 0;
-    EXPECT_EQ(RM_GetAllNodeInfo(HERE, name, list(1)), 251u);
+    EXPECT_EQ(RM_GetAllNodeInfo(LOCAL_HOST, name, createList(1)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "RmBindings.h"
+#include "RmHost.h"
 #include "RmParams.h"
 #include "RmStorage.h"
 #include "rmapi/adapters/inventory/Inventory.h"
@@ -12,28 +13,29 @@
 
 namespace {
 
-constexpr HBA_NAME HERE{}, CIM_HOST{{0xFE}}, STRANGER{{0x10, 0, 0, 0, 0, 0, 0, 9}};
+constexpr HBA_NAME LOCAL_HOST{}, CIM_HOST{{HOST_CIM}}, UNKNOWN_PORT{{0x10, 0, 0, 0, 0, 0, 0, 9}};
 
-using Values = std::map<std::string, int>;
+using Values = std::map<std::string, int>;  // by the name of the parameter
 
 class Params : public DriverParamsTest {
 protected:
-    Values firmware() const
+    // Returns a negative status code for each value that could not be read.
+    Values readFirmwareParams() const
     {
         std::vector<RM_FwParam> params(12);
         uint32_t count = 12;
-        EXPECT_EQ(RM_GetFwParams(HERE, name, params.data(), &count), 0u);
+        EXPECT_EQ(RM_GetFwParams(LOCAL_HOST, name, params.data(), &count), RM_STATUS_OK);
         Values values;
         for (uint32_t i = 0; i < count; ++i)
             values[params[i].name] = params[i].status ? -params[i].status : params[i].value;
         return values;
     }
     template <typename List>
-    Values driver(List list) const
+    Values readDriverParams(List list) const
     {
         std::vector<RM_DriverParam> params(MAX_DRIVER_PARAMS);
         uint32_t count = MAX_DRIVER_PARAMS;
-        EXPECT_EQ(list(HERE, name, params.data(), &count), 0u);
+        EXPECT_EQ(list(LOCAL_HOST, name, params.data(), &count), RM_STATUS_OK);
         Values values;
         for (uint32_t i = 0; i < count; ++i)
             values[params[i].name] = int(params[i].current);
@@ -46,106 +48,109 @@ protected:
 
 }  // namespace
 
-TEST_F(Params, OfTheFirmwareAreReadBack)
+TEST_F(Params, ReadsChangedFirmwareParams)
 {
     const struct {
         const char* param;
         int value;
         uint32_t activation;
-        Values changes;
+        Values changedValues;
     } rows[] = {
-        {"FA-PWWN", 1, 5, {{"FA-PWWN", 1}}},
-        {"16G-FEC", 0, 1, {{"16G-FEC", 0}}},
-        {"dynamic-dport", 1, 1, {{"DYNAMIC-DPORT", 1}}},
-        {"CGN-MODE", 3, 1, {{"CGN-MODE", 1}, {"CGN-DRV-RESPONSE", 1}, {"CGN-ACR", 1}}},
-        {"CGN-BS", 9, 1, {{"CGN-BS", 9}}},
-        {"cgn-bw", 15, 1, {{"CGN-BW", 15}}},
-        {"TOPOLOGY", 1, 5, {{"TOPOLOGY", 1}}},
+        {"FA-PWWN", 1, PARAM_AFTER_RESET, {{"FA-PWWN", 1}}},
+        {"16G-FEC", 0, PARAM_AT_ONCE, {{"16G-FEC", 0}}},
+        {"dynamic-dport", 1, PARAM_AT_ONCE, {{"DYNAMIC-DPORT", 1}}},
+        {"CGN-MODE", 3, PARAM_AT_ONCE, {{"CGN-MODE", 1}, {"CGN-DRV-RESPONSE", 1}, {"CGN-ACR", 1}}},
+        {"CGN-BS", 9, PARAM_AT_ONCE, {{"CGN-BS", 9}}},
+        {"cgn-bw", 15, PARAM_AT_ONCE, {{"CGN-BW", 15}}},
+        {"TOPOLOGY", 1, PARAM_AFTER_RESET, {{"TOPOLOGY", 1}}},
     };
-    Values expected = firmware();
+    Values expected = readFirmwareParams();
     EXPECT_EQ(expected.size(), 9u);
     for (const auto& row : rows) {
         RM_FwParam param{.value = row.value};
         copyText(param.name, row.param);
-        EXPECT_EQ(RM_SetFwParam(HERE, name, &param), 0u) << row.param;
+        EXPECT_EQ(RM_SetFwParam(LOCAL_HOST, name, &param), RM_STATUS_OK) << row.param;
         EXPECT_EQ(param.activation, row.activation) << row.param;
-        for (const auto& [changed, value] : row.changes) {
-            EXPECT_NE(expected[changed], value) << "it was so before";
-            expected[changed] = value;
+        for (const auto& [changedParam, value] : row.changedValues) {
+            EXPECT_NE(expected[changedParam], value) << "the new value must differ from the old one";
+            expected[changedParam] = value;
         }
-        EXPECT_EQ(firmware(), expected) << row.param;
+        EXPECT_EQ(readFirmwareParams(), expected) << row.param;
     }
 }
 
-TEST_F(Params, OfTheDriverAreReadBack)
+TEST_F(Params, ReadsChangedDriverParams)
 {
-    EXPECT_EQ(RM_SetDriverParam(HERE, name, "nodev-tmo=17", 0), 0u);
-    EXPECT_EQ(driver(RM_GetDriverParams)["nodev-tmo"], 17);
-    EXPECT_EQ(driver(RM_GetDriverParamsGlobal)["nodev-tmo"], 30);
-    EXPECT_EQ(RM_SetDriverParam(HERE, name, "max-luns=0x100", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 0u);
-    EXPECT_EQ(driver(RM_GetDriverParamsGlobal)["max-luns"], 256);
+    EXPECT_EQ(RM_SetDriverParam(LOCAL_HOST, name, "nodev-tmo=17", 0), RM_STATUS_OK);
+    EXPECT_EQ(readDriverParams(RM_GetDriverParams)["nodev-tmo"], 17);
+    EXPECT_EQ(readDriverParams(RM_GetDriverParamsGlobal)["nodev-tmo"], 30);
+    EXPECT_EQ(RM_SetDriverParam(LOCAL_HOST, name, "max-luns=0x100", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT),
+              RM_STATUS_OK);
+    EXPECT_EQ(readDriverParams(RM_GetDriverParamsGlobal)["max-luns"], 256);
 }
 
-TEST_F(Params, AQueueDepthThatWaitsIsTheOneOfAllPorts)
+TEST_F(Params, ReportsConfiguredQueueDepthOnlyForNewerDriver)
 {
     adapter.changeSetting("port-parameter", "lun-queue-depth");
-    EXPECT_EQ(driver(RM_GetDriverParams)["lun-queue-depth"], 30);
-    write(MODPROBE_FILE, "options frfc frfc_lun_queue_depth=12\n");  // for the next time that the driver is loaded
-    EXPECT_EQ(driver(RM_GetDriverParams)["lun-queue-depth"], 12);
+    EXPECT_EQ(readDriverParams(RM_GetDriverParams)["lun-queue-depth"], 30);
+    write(MODPROBE_FILE, "options frfc frfc_lun_queue_depth=12\n");  // takes effect when the driver is loaded again
+    EXPECT_EQ(readDriverParams(RM_GetDriverParams)["lun-queue-depth"], 12);
     setDriverVersion("7.4.14");
-    EXPECT_EQ(driver(RM_GetDriverParams)["lun-queue-depth"], 30);
+    EXPECT_EQ(readDriverParams(RM_GetDriverParams)["lun-queue-depth"], 30);
 }
 
-TEST_F(Params, ListsNeedRoom)
+TEST_F(Params, FailsAndReturnsCapacityIfListIsTooSmall)
 {
     for (const auto list : {RM_GetDriverParams, RM_GetDriverParamsGlobal}) {
         RM_DriverParam params[MAX_DRIVER_PARAMS];
         uint32_t count = 0;
-        EXPECT_EQ(list(HERE, name, nullptr, &count), 191u);
+        EXPECT_EQ(list(LOCAL_HOST, name, nullptr, &count), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         const uint32_t needed = count;
         EXPECT_GT(needed, 5u);
         strcpy(params[0].name, "untouched");
         count = needed - 1;
-        EXPECT_EQ(list(HERE, name, params, &count), 191u);
+        EXPECT_EQ(list(LOCAL_HOST, name, params, &count), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         EXPECT_STREQ(params[0].name, "untouched");
-        EXPECT_EQ(list(HERE, name, params, &count), 0u);
+        EXPECT_EQ(list(LOCAL_HOST, name, params, &count), RM_STATUS_OK);
         EXPECT_EQ(count, needed);
     }
 }
 
-TEST_F(Params, OfPortsWithoutAny)
+TEST_F(Params, FailsForUnknownPortAndForPortWithoutParams)
 {
     uint32_t count = 0;
-    EXPECT_EQ(LRM_GetDriverParams(STRANGER, nullptr, &count), 5u);
-    EXPECT_EQ(LRM_GetDriverParamsGlobal(STRANGER, nullptr, &count), 5u);
+    EXPECT_EQ(LRM_GetDriverParams(UNKNOWN_PORT, nullptr, &count), RM_STATUS_ERROR_WWN_FORMAT);
+    EXPECT_EQ(LRM_GetDriverParamsGlobal(UNKNOWN_PORT, nullptr, &count), RM_STATUS_ERROR_WWN_FORMAT);
     mainFeatureList().GetHbaPortObject(name)->m_Features[FEATURE_DRVPARAMS] = 0;
-    EXPECT_EQ(RM_GetDriverParams(HERE, name, nullptr, &count), 251u);
-    EXPECT_EQ(RM_GetDriverParamsGlobal(HERE, name, nullptr, &count), 251u);
+    EXPECT_EQ(RM_GetDriverParams(LOCAL_HOST, name, nullptr, &count), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetDriverParamsGlobal(LOCAL_HOST, name, nullptr, &count), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
-TEST_F(Params, StatisticsOfCongestion)
+TEST_F(Params, ReadsCongestionStatistics)
 {
     adapter.changeSetting("congestion.pn", "12");
-    uint32_t statistics[12] = {}, size = 47;
-    EXPECT_EQ(RM_GetCongestStats(HERE, name, statistics, &size, 0), 191u);
-    EXPECT_EQ(size, 48u);
-    EXPECT_EQ(RM_GetCongestStats(HERE, name, statistics, &size, 0), 0u);
-    EXPECT_EQ(statistics[3], 12u);
+    constexpr size_t PN_COUNTER = 3;  // the place of the counter congestion.pn
+    uint32_t statistics[12] = {};
+    uint32_t size = sizeof statistics - 1;
+    EXPECT_EQ(RM_GetCongestStats(LOCAL_HOST, name, statistics, &size, 0), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(size, sizeof statistics);
+    EXPECT_EQ(RM_GetCongestStats(LOCAL_HOST, name, statistics, &size, 0), RM_STATUS_OK);
+    EXPECT_EQ(statistics[PN_COUNTER], 12u);
 }
 
-TEST_F(Params, NothingOfThisReachesCimHosts)
+TEST_F(Params, AreNotSupportedOnCimHosts)
 {
     RM_FwParam fwParam{"16G-FEC"};
     RM_DriverParam driverParam;
     uint32_t count = 1, size = 48;
     int32_t support = 0;
-    EXPECT_EQ(RM_GetFwParams(CIM_HOST, name, &fwParam, &count), 2u);
-    EXPECT_EQ(RM_SetFwParam(CIM_HOST, name, &fwParam), 2u);
-    EXPECT_EQ(RM_GetDriverParams(CIM_HOST, name, &driverParam, &count), 2u);
-    EXPECT_EQ(RM_GetDriverParamsGlobal(CIM_HOST, name, &driverParam, &count), 2u);
-    EXPECT_EQ(RM_SetDriverParam(CIM_HOST, name, "nodev-tmo=17", 0), 2u);
-    EXPECT_EQ(RM_GetCongestStats(CIM_HOST, name, nullptr, &size, 0), 2u);
-    EXPECT_EQ(RM_GetBindingSupport(CIM_HOST, name, 0, &support), 0u);
-    EXPECT_EQ(support, -1);
+    EXPECT_EQ(RM_GetFwParams(CIM_HOST, name, &fwParam, &count), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_SetFwParam(CIM_HOST, name, &fwParam), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetDriverParams(CIM_HOST, name, &driverParam, &count), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetDriverParamsGlobal(CIM_HOST, name, &driverParam, &count), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_SetDriverParam(CIM_HOST, name, "nodev-tmo=17", 0), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetCongestStats(CIM_HOST, name, nullptr, &size, 0), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetBindingSupport(CIM_HOST, name, 0, &support), RM_STATUS_OK);
+    EXPECT_EQ(support, -1) << "the support is unknown";
     EXPECT_EQ(readCurrentValue(adapter, "nodev-tmo"), 30u);
 }

@@ -5,48 +5,62 @@
 #include "simulation/testing/CtTest.h"
 #include "simulation/testing/TestAccounts.h"
 
-static constexpr char SECURE_HOST[] =
+// Commands that enable secure management on a remote host, and create a user there.
+static constexpr char ENABLE_SECURE_MANAGEMENT[] =
     "useradd -M -G vtmuser guest && echo guest:s3cret | chpasswd\n"
     "echo SecureManagement:enabled >>" MAIN_SETTINGS_FILE;
 
-class PortControlThere : public CtTest {
+class RemotePortControl : public CtTest {
 protected:
     static constexpr HBA_NAME PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 1}};
 
-    static void setSecure(bool isOn)
+    static void setSecureManagement(bool isEnabled)
     {
-        replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", isOn ? "enabled" : "disabled");
-        ASSERT_EQ(SM_Init(), 0u);
-        ASSERT_EQ(getSecureEnabled(), isOn);
+        replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", isEnabled ? "enabled" : "disabled");
+        ASSERT_EQ(SM_Init(), RM_STATUS_OK);
+        ASSERT_EQ(getSecureEnabled(), isEnabled);
     }
 };
 
-// A reset needs no login, and the question whether the port is back does.
-TEST_F(PortControlThere, AResetHasWorkedWhenItsHostRefusesTheQuestionAfterIt)
+// With secure management, a reset needs no login. But the queries that follow it do: they find out if the port is back.
+TEST_F(RemotePortControl, ResetSucceedsEvenIfHostRefusesQueries)
 {
     addAccount("guest", "-G vtmuser", "s3cret");
-    const sim::TestAgent open("rm-control-there=10.62.1.2", "", "second_host.scn");
-    const sim::TestAgent secure("rm-control-there=10.62.1.3", SECURE_HOST, "second_host.scn");
+    const sim::TestAgent openAgent("rm-control-there=10.62.1.2", "", "second_host.scn");
+    const sim::TestAgent secureAgent("rm-control-there=10.62.1.3", ENABLE_SECURE_MANAGEMENT, "second_host.scn");
     const struct {
-        bool isSecureHere;
+        bool isLocalHostSecure;
         const sim::TestAgent& agent;
-        const char* login;
-        RM_STATUS answer;
+        const char* user;  // null: nobody logs in
+        RM_STATUS queryStatus;
     } cases[] = {
-        {false, open, nullptr, 0},
-        {true, open, nullptr, 143},
-        {false, secure, nullptr, 181},
-        {true, secure, "guest", 181},
+        {.isLocalHostSecure = false, .agent = openAgent, .user = nullptr, .queryStatus = RM_STATUS_OK},
+        {.isLocalHostSecure = true,
+         .agent = openAgent,
+         .user = nullptr,
+         .queryStatus = RM_STATUS_ERROR_SECURE_MODE_OFF},
+        {.isLocalHostSecure = false,
+         .agent = secureAgent,
+         .user = nullptr,
+         .queryStatus = RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS},
+        {.isLocalHostSecure = true,
+         .agent = secureAgent,
+         .user = "guest",
+         .queryStatus = RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS},
     };
-    for (const auto& each : cases) {
-        SCOPED_TRACE(each.answer);
-        setSecure(each.isSecureHere);
-        if (uint32_t group; each.login) {
-            ASSERT_EQ(SM_AuthenticateUser(each.login, "s3cret", &group), 0u);
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.queryStatus);
+        setSecureManagement(row.isLocalHostSecure);
+        if (row.user) {
+            uint32_t group;
+            ASSERT_EQ(SM_AuthenticateUser(row.user, "s3cret", &group), RM_STATUS_OK);
         }
-        EXPECT_EQ(RM_QueryHBA(each.agent.host(), PORT), each.answer);
-        EXPECT_EQ(RM_ResetHBA(each.agent.host(), PORT), 0u);
+        EXPECT_EQ(RM_QueryHBA(row.agent.host(), PORT), row.queryStatus);
+        EXPECT_EQ(RM_ResetHBA(row.agent.host(), PORT), RM_STATUS_OK);
     }
-    secure.sendOrder("silent 124");
-    EXPECT_EQ(RM_ResetHBA(secure.host(), PORT), 0u) << "its reply was lost";
+
+    // The reply to the reset is lost.
+    const std::string RESET = "124";  // the code of this request
+    secureAgent.sendOrder("silent " + RESET);
+    EXPECT_EQ(RM_ResetHBA(secureAgent.host(), PORT), RM_STATUS_OK);
 }

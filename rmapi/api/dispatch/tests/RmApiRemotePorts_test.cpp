@@ -11,54 +11,63 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// Both hosts have the same adapters, under names of their own.
+// The requests whose replies these tests change, as the orders to the agent name them.
+const std::string READ_PORT_ATTRIBUTES = "103", RESET = "124", QUERY_ADAPTER = "151", SET_PORT_ENABLED = "431";
+// The vendor-specific refusals of an agent whose adapter does not reply in time, or has no resources.
+const std::string RESPONSE_TIMEOUT = " ff 0 fe", NO_RESOURCES = " ff 0 fc";
+
+constexpr uint8_t UNTOUCHED = 77;
+constexpr uint8_t HAS_THIS_SETTING = 0;  // the activation of a change that was not necessary
+
+// The remote host has the same adapters as this host, with other port names.
 class RemotePorts : public StartedAdapterTest {
 protected:
     RemotePorts() { OOB_RizOBTcpSockInit(); }
     ~RemotePorts() override { OOB_RizOBTcpSockUninit(); }
 
-    // A command that keeps that host from booting from a port.
-    static std::string withoutBoot(uint16_t kind)
+    // Returns a command after which the remote host does not boot from this port.
+    static std::string disableBootCommand(uint16_t deviceId)
     {
-        return "adapterctl set " + std::to_string(port(kind)->board) + " boot 0";
+        return "adapterctl set " + std::to_string(port(deviceId)->board) + " boot 0";
     }
-    static HBA_NAME nameThere(uint16_t kind)
+    static HBA_NAME remoteWwpnOf(uint16_t deviceId)
     {
         constexpr size_t HOST_NUMBER = 5;
-        HBA_NAME name = wwpnOf(port(kind));
+        HBA_NAME name = wwpnOf(port(deviceId));
         name.wwn[HOST_NUMBER] = 0x20;
         return name;
     }
-    int firmware(const char* param) const
+    int readFirmwareParam(const char* param) const
     {
         RM_FwParam params[12] = {};
         uint32_t count = 12;
-        EXPECT_EQ(RM_GetFwParams(host, name, params, &count), 0u);
+        EXPECT_EQ(RM_GetFwParams(host, name, params, &count), RM_STATUS_OK);
         EXPECT_EQ(count, 9u);
         for (const RM_FwParam& each : params)
             if (!strcmp(each.name, param))
                 return each.value;
         return -1;
     }
+    static constexpr uint32_t NOT_LISTED = ~0u;
     template <typename List>
-    uint32_t driver(List list, const char* param) const
+    uint32_t readDriverParam(List list, const char* param) const
     {
         RM_DriverParam params[MAX_DRIVER_PARAMS];
         uint32_t count = MAX_DRIVER_PARAMS;
-        EXPECT_EQ(list(host, name, params, &count), 0u);
+        EXPECT_EQ(list(host, name, params, &count), RM_STATUS_OK);
         for (uint32_t i = 0; i < count; ++i)
             if (!strcmp(params[i].name, param))
                 return params[i].current;
-        return ~0u;
+        return NOT_LISTED;
     }
 
-    sim::TestAgent agent{"rm-remote-ports=10.45.0.2", withoutBoot(0xE300)};
-    const HBA_NAME host = agent.host(), name = nameThere(0xE200);
+    sim::TestAgent agent{"rm-remote-ports=10.45.0.2", disableBootCommand(0xE300)};
+    const HBA_NAME host = agent.host(), name = remoteWwpnOf(0xE200);
 };
 
 }  // namespace
 
-TEST_F(RemotePorts, KeepTheirParameters)
+TEST_F(RemotePorts, KeepChangedParameters)
 {
     const struct {
         const char* param;
@@ -68,109 +77,125 @@ TEST_F(RemotePorts, KeepTheirParameters)
     for (const auto& row : rows) {
         RM_FwParam param{.value = row.value};
         copyText(param.name, row.param);
-        EXPECT_NE(firmware(row.param), row.value) << row.param;
-        EXPECT_EQ(RM_SetFwParam(host, name, &param), 0u) << row.param;
-        EXPECT_TRUE(param.activation == 1 || param.activation == 5) << param.activation;
-        EXPECT_EQ(firmware(row.param), row.value) << row.param;
+        EXPECT_NE(readFirmwareParam(row.param), row.value) << row.param;
+        EXPECT_EQ(RM_SetFwParam(host, name, &param), RM_STATUS_OK) << row.param;
+        EXPECT_TRUE(param.activation == PARAM_AT_ONCE || param.activation == PARAM_AFTER_RESET) << param.activation;
+        EXPECT_EQ(readFirmwareParam(row.param), row.value) << row.param;
     }
     RM_FwParam unknown{"LUNS"};
-    EXPECT_EQ(RM_SetFwParam(host, name, &unknown), 4u);
+    EXPECT_EQ(RM_SetFwParam(host, name, &unknown), RM_STATUS_ERROR_INVALID_ARG);
 
-    EXPECT_EQ(RM_SetDriverParam(host, name, "nodev-tmo=17", 0), 0u);
-    EXPECT_EQ(driver(RM_GetDriverParams, "nodev-tmo"), 17u);
-    EXPECT_EQ(driver(RM_GetDriverParamsGlobal, "nodev-tmo"), 30u);
-    EXPECT_EQ(RM_SetDriverParam(host, name, "nodev-tmo=999", 0), 156u);
-    EXPECT_EQ(driver(RM_GetDriverParams, "enable-auth"), ~0u);
+    EXPECT_EQ(RM_SetDriverParam(host, name, "nodev-tmo=17", 0), RM_STATUS_OK);
+    EXPECT_EQ(readDriverParam(RM_GetDriverParams, "nodev-tmo"), 17u);
+    EXPECT_EQ(readDriverParam(RM_GetDriverParamsGlobal, "nodev-tmo"), 30u);
+    EXPECT_EQ(RM_SetDriverParam(host, name, "nodev-tmo=999", 0), RM_STATUS_ERROR_PARAM_RANGE);
+    EXPECT_EQ(readDriverParam(RM_GetDriverParams, "enable-auth"), NOT_LISTED);
 }
 
 TEST_F(RemotePorts, GoOutOfServiceAndComeBack)
 {
-    const HBA_NAME dataPort = nameThere(0xE300);
-    uint8_t activation = 77;
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), 0u);
-    EXPECT_EQ(activation, 5);
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), 0u);
-    EXPECT_EQ(activation, 0) << "it is already";
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), 0u);
-    EXPECT_EQ(activation, 1);
-    EXPECT_EQ(RM_SetPortEnabled(host, name, 0, &activation), 221u) << "that host boots from it";
+    const HBA_NAME dataPort = remoteWwpnOf(0xE300);
+    uint8_t activation = UNTOUCHED;
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), RM_STATUS_OK);
+    EXPECT_EQ(activation, PARAM_AFTER_RESET);
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), RM_STATUS_OK);
+    EXPECT_EQ(activation, HAS_THIS_SETTING);
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), RM_STATUS_OK);
+    EXPECT_EQ(activation, PARAM_AT_ONCE);
+    EXPECT_EQ(RM_SetPortEnabled(host, name, 0, &activation), RM_STATUS_ERROR_BOOT_ENABLED)
+        << "the remote host boots from this port";
 
-    agent.sendOrder("refuse 431 ff 0 fe");  // no answer from the adapter in time
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), 0u) << "it is in service";
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), 254u);
-    agent.sendOrder("heal 431");
-    agent.sendOrder("silent 431");
-    agent.sendOrder("refuse 103 ff 1 1");  // its state, asked for once more
-    agent.sendOrder("times 103 1");
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), 0u) << "only the answer was lost";
-    agent.sendOrder("refuse 431 ff 0 fe");                               // still without an answer
-    agent.sendOrder("adapterctl fail KDL_GetPersistLinkDown result=1");  // once
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), 302u) << "the request was lost";
+    // The agent refuses the request because its adapter does not reply in time. So the port keeps its setting.
+    agent.sendOrder("refuse " + SET_PORT_ENABLED + RESPONSE_TIMEOUT);
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), RM_STATUS_OK) << "the port is already enabled";
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), RM_STATUS_ERROR_RESPONSE_TIMEOUT);
+
+    // Only the reply is lost. The first read of the port's state fails.
+    agent.sendOrder("heal " + SET_PORT_ENABLED);
+    agent.sendOrder("silent " + SET_PORT_ENABLED);
+    agent.sendOrder("refuse " + READ_PORT_ATTRIBUTES + " ff 1 1");
+    agent.sendOrder("times " + READ_PORT_ATTRIBUTES + " 1");
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), RM_STATUS_OK);
+
+    // The request fails again. Then the remote host cannot read the setting once, and reports the port as enabled.
+    agent.sendOrder("refuse " + SET_PORT_ENABLED + RESPONSE_TIMEOUT);
+    agent.sendOrder("adapterctl fail KDL_GetPersistLinkDown result=1");
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), RM_STATUS_ERROR_OOB_TIMEOUT);
 }
 
-TEST_F(RemotePorts, TellWhetherTheyNeedAResetAlsoWhenTheAnswerIsLost)
+TEST_F(RemotePorts, ReportIfTheyNeedResetEvenIfReplyIsLost)
 {
-    const HBA_NAME dataPort = nameThere(0xE300);
-    const auto activationOf = [&](int enable) {
-        uint8_t activation = 77;
-        EXPECT_EQ(RM_SetPortEnabled(host, dataPort, enable, &activation), 0u);
+    const HBA_NAME dataPort = remoteWwpnOf(0xE300);
+    const auto setEnabled = [&](int enable) {
+        uint8_t activation = UNTOUCHED;
+        EXPECT_EQ(RM_SetPortEnabled(host, dataPort, enable, &activation), RM_STATUS_OK);
         return activation;
     };
-    agent.sendOrder("silent 431");
-    EXPECT_EQ(activationOf(0), PARAM_AFTER_RESET) << "it runs on";
-    EXPECT_EQ(RM_ResetHBA(host, dataPort), 0u);
-    EXPECT_EQ(activationOf(0), PARAM_AT_ONCE) << "it is down";
-    EXPECT_EQ(activationOf(1), PARAM_AT_ONCE);
+    agent.sendOrder("silent " + SET_PORT_ENABLED);
+    EXPECT_EQ(setEnabled(0), PARAM_AFTER_RESET) << "the port is in service until the next reset";
+    EXPECT_EQ(RM_ResetHBA(host, dataPort), RM_STATUS_OK);
+    EXPECT_EQ(setEnabled(0), PARAM_AT_ONCE) << "the port is already out of service";
+    EXPECT_EQ(setEnabled(1), PARAM_AT_ONCE);
 
-    agent.sendOrder(formatAcceptOrder("103", "00000000 00000001 0306 0004 00000006"));  // PortState: the link is down
-    EXPECT_EQ(activationOf(1), PARAM_AFTER_RESET);
-    agent.sendOrder("times 103 5");
-    EXPECT_EQ(activationOf(1), PARAM_AT_ONCE) << "the link came up after some seconds";
+    // The agent reports that the link is down: one attribute, PortState, with the value 6.
+    agent.sendOrder(formatAcceptOrder(READ_PORT_ATTRIBUTES, "00000000 00000001 0306 0004 00000006"));
+    EXPECT_EQ(setEnabled(1), PARAM_AFTER_RESET);
+    agent.sendOrder("times " + READ_PORT_ATTRIBUTES + " 5");
+    EXPECT_EQ(setEnabled(1), PARAM_AT_ONCE) << "the link is up after some seconds";
 }
 
-TEST_F(RemotePorts, AnswerAgainAfterAReset)
+TEST_F(RemotePorts, ReplyAgainAfterReset)
 {
     const std::string unplug = "adapterctl link " + std::to_string(port(0xE200)->board) + " unplugged";
     const struct {
         std::vector<std::string> orders;
-        size_t questions;  // whether the agent is there, and after a lost reply also whether the port is back
+        size_t queries;  // the requests after the reset; after a lost reply, the last one reads the state of the port
     } rows[] = {
-        {{}, 1},
-        {{"silent 124"}, 2},  // the reply is lost
-        {{"refuse 124 ff 0 fc"}, 2},
-        {{"refuse 124 ff 0 fe", "silent 151", "times 151 2"}, 4},         // and nothing answers for a while
-        {{"refuse 124 ff 0 fe", "refuse 103 ff 1 1", "times 103 2"}, 4},  // the reset still has the port
-        {{"refuse 124 ff 0 fe", "refuse 103 ff 40 40", "times 103 2"}, 4},
-        {{"refuse 124 ff 0 fe", unplug}, 2},
+        // The reset is successful, or its reply is lost.
+        {.orders = {}, .queries = 1},
+        {.orders = {"silent " + RESET}, .queries = 2},
+        {.orders = {"refuse " + RESET + NO_RESOURCES}, .queries = 2},
+        // The agent does not reply to the first two queries.
+        {.orders = {"refuse " + RESET + RESPONSE_TIMEOUT, "silent " + QUERY_ADAPTER, "times " + QUERY_ADAPTER + " 2"},
+         .queries = 4},
+        // The reset is still using the port when its state is read: the agent returns RM_STATUS_ERROR or _HBA_BUSY.
+        {.orders = {"refuse " + RESET + RESPONSE_TIMEOUT, "refuse " + READ_PORT_ATTRIBUTES + " ff 1 1",
+                    "times " + READ_PORT_ATTRIBUTES + " 2"},
+         .queries = 4},
+        {.orders = {"refuse " + RESET + RESPONSE_TIMEOUT, "refuse " + READ_PORT_ATTRIBUTES + " ff 40 40",
+                    "times " + READ_PORT_ATTRIBUTES + " 2"},
+         .queries = 4},
+        // The port has no link.
+        {.orders = {"refuse " + RESET + RESPONSE_TIMEOUT, unplug}, .queries = 2},
     };
     for (const auto& row : rows) {
         agent.sendOrder("normal");
         for (const std::string& order : row.orders)
             agent.sendOrder(order);
-        EXPECT_EQ(RM_ResetHBA(host, name), 0u);
-        EXPECT_EQ(agent.receivedRequests().size(), 1 + row.questions);
+        EXPECT_EQ(RM_ResetHBA(host, name), RM_STATUS_OK);
+        EXPECT_EQ(agent.receivedRequests().size(), 1 + row.queries);
     }
     agent.sendOrder("normal");
-    EXPECT_EQ(RM_ResetHBA(host, {{0x10, 0, 0, 0, 0, 0, 0, 9}}), 5u);
-    EXPECT_EQ(agent.receivedRequests().size(), 1u) << "nothing restarts";
+    EXPECT_EQ(RM_ResetHBA(host, {{0x10, 0, 0, 0, 0, 0, 0, 9}}), RM_STATUS_ERROR_WWN_FORMAT);
+    EXPECT_EQ(agent.receivedRequests().size(), 1u) << "an unknown port does not restart";
 }
 
-TEST_F(RemotePorts, AreNotBackWhileTheyAreOffLine)
+TEST_F(RemotePorts, FailToResetWhileTheyRemainOffline)
 {
-    const HBA_NAME older = nameThere(0xF100);
+    const HBA_NAME older = remoteWwpnOf(0xF100);
     agent.sendOrder("adapterctl fail SetBrdEnv board=" + std::to_string(port(0xF100)->board) +
-                    " skip=1 times=0 result=1 delay=35000");  // each refusal takes longer than a request waits
-    EXPECT_EQ(RM_ResetHBA(host, older), 302u);
+                    " skip=1 times=0 result=1 delay=35000");  // longer than a request waits for its reply
+    EXPECT_EQ(RM_ResetHBA(host, older), RM_STATUS_ERROR_OOB_TIMEOUT);
     agent.sendOrder("adapterctl heal");
-    EXPECT_EQ(RM_ResetHBA(host, older), 0u);
+    EXPECT_EQ(RM_ResetHBA(host, older), RM_STATUS_OK);
 }
 
-TEST_F(RemotePorts, ThatStaySilentAreGivenUp)
+TEST_F(RemotePorts, FailToResetIfTheyNeverReply)
 {
-    agent.sendOrder("silent 124");
-    agent.sendOrder("silent 151");
+    agent.sendOrder("silent " + RESET);
+    agent.sendOrder("silent " + QUERY_ADAPTER);
     const auto begin = Clock::now();
-    EXPECT_EQ(RM_ResetHBA(host, name), 302u);
+    EXPECT_EQ(RM_ResetHBA(host, name), RM_STATUS_ERROR_OOB_TIMEOUT);
     EXPECT_GE(Clock::now() - begin, std::chrono::seconds(90));
-    EXPECT_LE(agent.receivedRequests().size(), 20u) << "each ping waits 30 s for its answer";
+    EXPECT_LE(agent.receivedRequests().size(), 20u) << "each query must wait 30 s for its reply";
 }

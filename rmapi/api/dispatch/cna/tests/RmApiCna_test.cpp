@@ -1,5 +1,5 @@
 // run: simhost
-// Where the calls for converged adapters run, and what they answer before any layer does.
+// Tests which implementation the functions for converged adapters choose, and how they check their arguments.
 #include "RmCna.h"
 #include "RmIscsi.h"
 #include "simulation/testing/CtTest.h"
@@ -7,12 +7,12 @@
 
 namespace {
 
-constexpr HBA_NAME THIS_HOST = {};
-constexpr HBA_NAME OTHER_HOST = {{HOST_OUT_OF_BAND, 0, 0, 0, 10, 0, 0, 1}};
+constexpr HBA_NAME LOCAL_HOST = {};
+constexpr HBA_NAME REMOTE_HOST = {{HOST_OUT_OF_BAND, 0, 0, 0, 10, 0, 0, 1}};
 constexpr HBA_NAME CIM_HOST = {{HOST_CIM, 0, 0, 0, 10, 0, 0, 1}};
 constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
 
-// Stands for each record of a call: a list has room for one entry.
+// An argument for any pointer to a record. If the record is a list, its capacity is one entry.
 struct Record {
     bool isNull = false;
     std::vector<uint64_t> words = std::vector<uint64_t>(2048);
@@ -25,20 +25,28 @@ struct Record {
     }
 };
 
-// For a port that this host does not have.
+constexpr RM_STATUS NOT_SUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED, ILLEGAL_MAC = RM_STATUS_ERROR_ILLEGAL_MAC;
+constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER, INVALID_ARG = RM_STATUS_ERROR_INVALID_ARG;
+
+// The status codes of a function for an unknown port: with valid arguments, and with null in place of all records.
 struct Statuses {
-    RM_STATUS here, cim, nullHere, nullCim;
+    RM_STATUS localHost, cimHost, localHostWithNull, cimHostWithNull;
 };
-constexpr Statuses ISCSI = {106, 106, 186, 186}, ISCSI_PLAIN = {106, 106, 106, 106}, PLAIN = {2, 2, 2, 2};
-constexpr Statuses RECORD_FIRST = {2, 2, 186, 186}, ARGUMENT_FIRST = {2, 2, 4, 4}, CIM_FIRST = {2, 2, 4, 2};
+constexpr Statuses ISCSI = {ILLEGAL_MAC, ILLEGAL_MAC, NULL_BUFFER, NULL_BUFFER};
+constexpr Statuses ISCSI_WITHOUT_RECORD = {ILLEGAL_MAC, ILLEGAL_MAC, ILLEGAL_MAC, ILLEGAL_MAC};
+constexpr Statuses NO_CHECK = {NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED};
+constexpr Statuses CHECKS_BUFFER = {NOT_SUPPORTED, NOT_SUPPORTED, NULL_BUFFER, NULL_BUFFER};
+constexpr Statuses CHECKS_ARGUMENT = {NOT_SUPPORTED, NOT_SUPPORTED, INVALID_ARG, INVALID_ARG};
+constexpr Statuses CHECKS_ARGUMENT_AFTER_HOST = {NOT_SUPPORTED, NOT_SUPPORTED, INVALID_ARG, NOT_SUPPORTED};
 
 struct Row {
     std::string_view name;
-    RM_STATUS (*call)(HBA_NAME host, HBA_NAME port, Record record);
-    RM_STATUS (*local)(HBA_NAME port, Record record);
+    RM_STATUS (*callPublicFunction)(HBA_NAME host, HBA_NAME port, Record record);
+    RM_STATUS (*callLocalFunction)(HBA_NAME port, Record record);
     Statuses statuses;
 };
 
+// The first three members of a row, for a function and its arguments after the port.
 // clang-format off
 #define CALL(name, ...) #name, \
     [](HBA_NAME host, HBA_NAME port, [[maybe_unused]] Record record) { return name(host, port __VA_OPT__(,) __VA_ARGS__); }, \
@@ -63,12 +71,12 @@ const Row ROWS[] = {
     {CALL(RM_iSCSI_GetTargetLoginAuthProperties, record, record, record), ISCSI},
     {CALL(RM_iSCSI_SetTargetLoginAuthProperties, record, record, record), ISCSI},
     {CALL(RM_iSCSI_GetTargetPortals, record, record), ISCSI},
-    {CALL(RM_iSCSI_SetTargetPortalProperties, record, record), RECORD_FIRST},
+    {CALL(RM_iSCSI_SetTargetPortalProperties, record, record), CHECKS_BUFFER},
     {CALL(RM_iSCSI_TargetLogin, record, 1, record, record, record), ISCSI},
     {CALL(RM_iSCSI_TargetLogout, record, record), ISCSI},
     {CALL(RM_iSCSI_GetSessions, record, record), ISCSI},
     {CALL(RM_iSCSI_GetSessionInfo, record, record, record), ISCSI},
-    {CALL(RM_iSCSI_SetBootSession, record, record, 1), {2, 2, 186, 2}},
+    {CALL(RM_iSCSI_SetBootSession, record, record, 1), {NOT_SUPPORTED, NOT_SUPPORTED, NULL_BUFFER, NOT_SUPPORTED}},
     {CALL(RM_iSCSI_GetLuns, record, record), ISCSI},
     {CALL(RM_iSCSI_GetLunProperties, record, 1, record), ISCSI},
 
@@ -78,10 +86,10 @@ const Row ROWS[] = {
     {CALL(RM_iSCSI_GetiSNSServers, record), ISCSI},
     {CALL(RM_iSCSI_AddiSNSServer, record), ISCSI},
     {CALL(RM_iSCSI_RemoveiSNSServer, record), ISCSI},
-    {CALL(RM_iSCSI_SetiSNSState, 1), ISCSI_PLAIN},
+    {CALL(RM_iSCSI_SetiSNSState, 1), ISCSI_WITHOUT_RECORD},
     {CALL(RM_iSCSI_GetiSNSState, record), ISCSI},
-    {CALL(RM_iSCSI_DiscoveriSNSServersViaDHCP), ISCSI_PLAIN},
-    {CALL(RM_GetQoS, record), {106, 2, 186, 186}},
+    {CALL(RM_iSCSI_DiscoveriSNSServersViaDHCP), ISCSI_WITHOUT_RECORD},
+    {CALL(RM_GetQoS, record), {ILLEGAL_MAC, NOT_SUPPORTED, NULL_BUFFER, NULL_BUFFER}},
     {CALL(RM_SetQoS, record), ISCSI},
     {CALL(RM_Ini_GetARPTable, record), ISCSI},
     {CALL(RM_Ini_AddARPTableEntry, record), ISCSI},
@@ -90,56 +98,58 @@ const Row ROWS[] = {
     {CALL(RM_Ini_AddRouteTableEntry, record), ISCSI},
     {CALL(RM_Ini_DeleteRouteTableEntry, record), ISCSI},
 
-    {CALL(RM_CNA_GetLldp, record), RECORD_FIRST},
-    {CALL(RM_CNA_SetLldp, record), RECORD_FIRST},
-    {CALL(RM_CNA_GetDcbxPortVars, record), RECORD_FIRST},
-    {CALL(RM_CNA_SetDcbxPortVars, record), RECORD_FIRST},
-    {CALL(RM_CNA_GetPFC, record, 1), RECORD_FIRST},
-    {CALL(RM_CNA_SetPFC, record), RECORD_FIRST},
-    {CALL(RM_CNA_GetPGPriorityBitmaps, record, 1), RECORD_FIRST},
-    {CALL(RM_CNA_SetPGPriorityBitmaps, record), RECORD_FIRST},
-    {CALL(RM_CNA_SetPGPriorityBitmapsExt, record), RECORD_FIRST},
-    {CALL(RM_CNA_GetPGBandwidth, record, 1), RECORD_FIRST},
-    {CALL(RM_CNA_SetPGBandwidth, record), RECORD_FIRST},
-    {CALL(RM_CNA_GetPGSetting, record, 1), RECORD_FIRST},
-    {CALL(RM_CNA_SetPGSetting, record), RECORD_FIRST},
-    {CALL(RM_CNA_GetTLV, record, 1), RECORD_FIRST},
-    {CALL(RM_CNA_SetTLV, record), RECORD_FIRST},
-    {CALL(RM_CNA_GetCEE_Params, record), RECORD_FIRST},
-    {CALL(RM_CNA_SetCEE_Params, record), RECORD_FIRST},
-    {CALL(RM_CNA_GetQCN_Params, record), RECORD_FIRST},
-    {CALL(RM_CNA_SetQCN_Params, record), RECORD_FIRST},
+    {CALL(RM_CNA_GetLldp, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_SetLldp, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_GetDcbxPortVars, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_SetDcbxPortVars, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_GetPFC, record, 1), CHECKS_BUFFER},
+    {CALL(RM_CNA_SetPFC, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_GetPGPriorityBitmaps, record, 1), CHECKS_BUFFER},
+    {CALL(RM_CNA_SetPGPriorityBitmaps, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_SetPGPriorityBitmapsExt, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_GetPGBandwidth, record, 1), CHECKS_BUFFER},
+    {CALL(RM_CNA_SetPGBandwidth, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_GetPGSetting, record, 1), CHECKS_BUFFER},
+    {CALL(RM_CNA_SetPGSetting, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_GetTLV, record, 1), CHECKS_BUFFER},
+    {CALL(RM_CNA_SetTLV, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_GetCEE_Params, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_SetCEE_Params, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_GetQCN_Params, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_SetQCN_Params, record), CHECKS_BUFFER},
 
-    {CALL(RM_CNA_FCOE_GetFIPParams, record), RECORD_FIRST},
-    {CALL(RM_CNA_FCOE_SetFIPParams, record), RECORD_FIRST},
-    {CALL(RM_CNA_FCOE_GetFCFConnectList, record), RECORD_FIRST},
-    {CALL(RM_CNA_FCOE_SetFCFConnectList, record), {350, 2, 186, 186}},
-    {CALL(RM_CNA_FCOE_GetFcfList, record), RECORD_FIRST},
+    {CALL(RM_CNA_FCOE_GetFIPParams, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_FCOE_SetFIPParams, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_FCOE_GetFCFConnectList, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_FCOE_SetFCFConnectList, record),
+     {RM_STATUS_ERROR_NO_FCF_ENTRY, NOT_SUPPORTED, NULL_BUFFER, NULL_BUFFER}},
+    {CALL(RM_CNA_FCOE_GetFcfList, record), CHECKS_BUFFER},
 
-    {CALL(RM_GetChannelMgmtCNAInfo, record), CIM_FIRST},
-    {CALL(RM_SetChannelMgmtCNAInfo, record), CIM_FIRST},
-    {CALL(RM_GetChannelMgmtPortInfo, record), CIM_FIRST},
-    {CALL(RM_SetChannelMgmtPortInfo, record), CIM_FIRST},
+    {CALL(RM_GetChannelMgmtCNAInfo, record), CHECKS_ARGUMENT_AFTER_HOST},
+    {CALL(RM_SetChannelMgmtCNAInfo, record), CHECKS_ARGUMENT_AFTER_HOST},
+    {CALL(RM_GetChannelMgmtPortInfo, record), CHECKS_ARGUMENT_AFTER_HOST},
+    {CALL(RM_SetChannelMgmtPortInfo, record), CHECKS_ARGUMENT_AFTER_HOST},
 
-    {CALL(RM_GetAdapterPortConfig, record), CIM_FIRST},
-    {CALL(RM_SetAdapterPortConfig, record), CIM_FIRST},
-    {CALL(RM_SetAdapterPortConfigDefaults), PLAIN},
-    {CALL(RM_SetAriFuncs, 1), PLAIN},
-    {CALL(RM_GetPortLinkReConfigInfo, record), CIM_FIRST},
-    {CALL(RM_SetPortLinkReConfigInfo, 1, 1), PLAIN},
-    {CALL(RM_ListProfiles, record), CIM_FIRST},
-    {CALL(RM_SetPortProtocols, record, 1), PLAIN},
-    {CALL(RM_GetAdapterPersonalityInfo, record), ARGUMENT_FIRST},
-    {CALL(RM_ChangeAdapterPersonality, record), ARGUMENT_FIRST},
+    {CALL(RM_GetAdapterPortConfig, record), CHECKS_ARGUMENT_AFTER_HOST},
+    {CALL(RM_SetAdapterPortConfig, record), CHECKS_ARGUMENT_AFTER_HOST},
+    {CALL(RM_SetAdapterPortConfigDefaults), NO_CHECK},
+    {CALL(RM_SetAriFuncs, 1), NO_CHECK},
+    {CALL(RM_GetPortLinkReConfigInfo, record), CHECKS_ARGUMENT_AFTER_HOST},
+    {CALL(RM_SetPortLinkReConfigInfo, 1, 1), NO_CHECK},
+    {CALL(RM_ListProfiles, record), CHECKS_ARGUMENT_AFTER_HOST},
+    {CALL(RM_SetPortProtocols, record, 1), NO_CHECK},
+    {CALL(RM_GetAdapterPersonalityInfo, record), CHECKS_ARGUMENT},
+    {CALL(RM_ChangeAdapterPersonality, record), CHECKS_ARGUMENT},
 
-    {CALL(RM_CNA_GetEventLog, record), RECORD_FIRST},
-    {CALL(RM_CNA_ClearEventLog), PLAIN},
-    {CALL(RM_SetPhyPortSpeedSettings, record, 1, 1), PLAIN},
-    {CALL(RM_GetPortState, record, 1), ARGUMENT_FIRST},
-    {CALL(RM_EraseAdapterConfig, 1, 1), {122, 2, 122, 2}},
-    {CALL(RM_GetVirtualFunctionList, record), ARGUMENT_FIRST},
-    {CALL(RM_GetVirtualFunctionProperties, HBA_NAME{}, record), ARGUMENT_FIRST},
-    {CALL(RM_GetComstarPortStatistics, record), CIM_FIRST},
+    {CALL(RM_CNA_GetEventLog, record), CHECKS_BUFFER},
+    {CALL(RM_CNA_ClearEventLog), NO_CHECK},
+    {CALL(RM_SetPhyPortSpeedSettings, record, 1, 1), NO_CHECK},
+    {CALL(RM_GetPortState, record, 1), CHECKS_ARGUMENT},
+    {CALL(RM_EraseAdapterConfig, 1, 1),
+     {RM_STATUS_ERROR_LOCAL_ONLY, NOT_SUPPORTED, RM_STATUS_ERROR_LOCAL_ONLY, NOT_SUPPORTED}},
+    {CALL(RM_GetVirtualFunctionList, record), CHECKS_ARGUMENT},
+    {CALL(RM_GetVirtualFunctionProperties, HBA_NAME{}, record), CHECKS_ARGUMENT},
+    {CALL(RM_GetComstarPortStatistics, record), CHECKS_ARGUMENT_AFTER_HOST},
 };
 
 class CnaCalls : public StartedAdapterTest {
@@ -150,47 +160,54 @@ protected:
 
 }  // namespace
 
-TEST_F(CnaCalls, ForPortsThatAreNotHere)
+TEST_F(CnaCalls, FailForUnknownPortAfterCheckOfArguments)
 {
     for (const Row& row : ROWS) {
         SCOPED_TRACE(row.name);
-        EXPECT_EQ(row.call(THIS_HOST, UNKNOWN_PORT, {}), row.statuses.here);
-        EXPECT_EQ(row.call(CIM_HOST, UNKNOWN_PORT, {}), row.statuses.cim);
-        EXPECT_EQ(row.call(THIS_HOST, UNKNOWN_PORT, {.isNull = true}), row.statuses.nullHere);
-        EXPECT_EQ(row.call(CIM_HOST, UNKNOWN_PORT, {.isNull = true}), row.statuses.nullCim);
+        EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, UNKNOWN_PORT, {}), row.statuses.localHost);
+        EXPECT_EQ(row.callPublicFunction(CIM_HOST, UNKNOWN_PORT, {}), row.statuses.cimHost);
+        EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, UNKNOWN_PORT, {.isNull = true}), row.statuses.localHostWithNull);
+        EXPECT_EQ(row.callPublicFunction(CIM_HOST, UNKNOWN_PORT, {.isNull = true}), row.statuses.cimHostWithNull);
     }
 }
 
-TEST_F(CnaCalls, APortOfThisHostIsServedHere)
+TEST_F(CnaCalls, RunLocallyForLocalPort)
 {
-    for (const HBA_NAME own : {wwpnOf(port(0xE200)), wwpnOf(port(0x0714))}) {
+    for (const HBA_NAME localPort : {wwpnOf(port(0xE200)), wwpnOf(port(0x0714))}) {
         for (const Row& row : ROWS) {
             SCOPED_TRACE(row.name);
-            const RM_STATUS local = row.local(own, {});
-            EXPECT_EQ(row.call(THIS_HOST, own, {}), local);
-            const RM_STATUS elsewhere = row.name.starts_with("RM_GetVirtualFunction") ? 301
-                                        : row.name == "RM_GetPortState"               ? 2
-                                                                                      : local;
-            EXPECT_EQ(row.call(OTHER_HOST, own, {}), elsewhere);
-            if (row.statuses.here == 106) {
-                EXPECT_EQ(local, 2u);
+            const RM_STATUS localStatus = row.callLocalFunction(localPort, {});
+            EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, localPort, {}), localStatus);
+
+            // The host decides only for these functions. The remote host does not exist.
+            const RM_STATUS statusWithRemoteHost = row.name.starts_with("RM_GetVirtualFunction")
+                                                       ? RM_STATUS_ERROR_HOST_UNREACHABLE
+                                                   : row.name == "RM_GetPortState" ? NOT_SUPPORTED
+                                                                                   : localStatus;
+            EXPECT_EQ(row.callPublicFunction(REMOTE_HOST, localPort, {}), statusWithRemoteHost);
+            if (row.statuses.localHost == ILLEGAL_MAC) {
+                EXPECT_EQ(localStatus, NOT_SUPPORTED);
             }
         }
-        EXPECT_EQ(RM_iSCSI_SetBootSession(THIS_HOST, own, "target", Record(), 1), 106u);
-        EXPECT_EQ(RM_GetComstarPortStatistics(THIS_HOST, own, Record()), 9u);
+        EXPECT_EQ(RM_iSCSI_SetBootSession(LOCAL_HOST, localPort, "target", Record(), 1), RM_STATUS_ERROR_ILLEGAL_MAC);
+        EXPECT_EQ(RM_GetComstarPortStatistics(LOCAL_HOST, localPort, Record()), RM_STATUS_ERROR_TARGET_MODE);
     }
-    EXPECT_EQ(LRM_GetComstarPortStatistics(UNKNOWN_PORT, Record()), 3u);
+    EXPECT_EQ(LRM_GetComstarPortStatistics(UNKNOWN_PORT, Record()), RM_STATUS_ERROR_INVALID_HANDLE);
 }
 
-TEST_F(CnaCalls, ValuesAreCheckedFirst)
+TEST_F(CnaCalls, CheckValuesBeforePointers)
 {
-    EXPECT_EQ(RM_CNA_GetPFC(CIM_HOST, UNKNOWN_PORT, nullptr, 3), 21u);
-    EXPECT_EQ(RM_CNA_GetPGPriorityBitmaps(CIM_HOST, UNKNOWN_PORT, nullptr, 3), 21u);
-    EXPECT_EQ(RM_CNA_GetPGBandwidth(CIM_HOST, UNKNOWN_PORT, nullptr, 3), 21u);
-    EXPECT_EQ(RM_CNA_GetPGSetting(CIM_HOST, UNKNOWN_PORT, nullptr, 3), 21u);
-    EXPECT_EQ(RM_CNA_GetTLV(CIM_HOST, UNKNOWN_PORT, nullptr, 3), 21u);
-    EXPECT_EQ(RM_CNA_GetTLV(CIM_HOST, UNKNOWN_PORT, nullptr, CEE_THIRD), 186u);
-    EXPECT_EQ(RM_SetPhyPortSpeedSettings(CIM_HOST, UNKNOWN_PORT, "10Gb", 0, -1), 4u);
-    EXPECT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(THIS_HOST, UNKNOWN_PORT, "target", nullptr, nullptr), 186u);
-    EXPECT_EQ(RM_ListAllDeadNicPorts(CIM_HOST, nullptr, nullptr), 2u);
+    constexpr uint8_t UNKNOWN_SELECTOR = CEE_THIRD + 1;
+    constexpr RM_PHY_SPEED_MODE NO_MODE = 0;
+    EXPECT_EQ(RM_CNA_GetPFC(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(RM_CNA_GetPGPriorityBitmaps(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR),
+              RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(RM_CNA_GetPGBandwidth(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(RM_CNA_GetPGSetting(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(RM_CNA_GetTLV(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(RM_CNA_GetTLV(CIM_HOST, UNKNOWN_PORT, nullptr, CEE_THIRD), RM_STATUS_ERROR_NULL_BUFFER);
+    EXPECT_EQ(RM_SetPhyPortSpeedSettings(CIM_HOST, UNKNOWN_PORT, "10Gb", NO_MODE, -1), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(LOCAL_HOST, UNKNOWN_PORT, "target", nullptr, nullptr),
+              RM_STATUS_ERROR_NULL_BUFFER);
+    EXPECT_EQ(RM_ListAllDeadNicPorts(CIM_HOST, nullptr, nullptr), RM_STATUS_ERROR_NOT_SUPPORTED);
 }

@@ -1,5 +1,5 @@
-// Long lists of another host beside the same requests through a bare IssueMgmtCmd, and SCSI commands of this host
-// beside the bare HBA API. Run on a simulated host:
+// Measures how much time the library adds to long lists of a remote host, compared with IssueMgmtCmd() alone, and to
+// SCSI commands of this host, compared with the HBA API alone. Run this program on a simulated host:
 //
 //     simhost --scenario storage.scn --net storage=10.60.0.1 -- rmapi_api_dispatch_storage_bench
 #include <benchmark/benchmark.h>
@@ -18,30 +18,32 @@
 
 namespace {
 
-struct Site {
-    Site()
+// The remote host, and the ports and the target that all benchmarks use.
+struct Environment {
+    Environment()
     {
         RM_InitLib();
-        there.wwn[5] = 0x20;
+        constexpr size_t HOST_NUMBER = 5;
+        remotePort.wwn[HOST_NUMBER] = 0x20;
         agent.sendOrder("routes 2048");
     }
 
     sim::TestAgent agent{"storage=10.60.0.2", "adapterctl set 0 oas.entries 10000", "storage_2.scn"};
-    const HBA_NAME here = sim::wwpnOf(*sim::Store::get()->findPortByBoard(0));
+    const HBA_NAME localPort = sim::wwpnOf(*sim::Store::get()->findPortByBoard(0));
     const HBA_NAME target = loadLe<HBA_NAME>(sim::targets(*sim::Store::get()->findPortByBoard(0))[2].wwpn);
-    HBA_NAME there = here;
+    HBA_NAME remotePort = localPort;
 };
 
-Site& site()
+Environment& environment()
 {
-    static Site site;
-    return site;
+    static Environment environment;
+    return environment;
 }
 
 template <typename Call>
 void repeat(benchmark::State& state, Call call)
 {
-    site();
+    environment();
     for (auto _ : state)
         if (call() != RM_STATUS_OK)
             state.SkipWithError("the call failed");
@@ -51,13 +53,15 @@ void repeat(benchmark::State& state, Call call)
 
 RM_STATUS readRoutes()
 {
-    return RM_mplGetRouteList(site().agent.host(), site().there, makeEntryList(&mplRouteList::routeCount, 2048).get());
+    return RM_mplGetRouteList(environment().agent.host(), environment().remotePort,
+                              makeEntryList(&mplRouteList::routeCount, 2048).get());
 }
 
 RM_STATUS readPriorities()
 {
     const auto list = makeEntryList(&RM_OAS_LUN_LIST_V2::count, 10000);
-    return RM_GetOASLunListV2(site().agent.host(), site().there, site().there, site().target, OAS_CURRENT, list.get());
+    return RM_GetOASLunListV2(environment().agent.host(), environment().remotePort, environment().remotePort,
+                              environment().target, OAS_CURRENT, list.get());
 }
 
 void list(benchmark::State& state, RM_STATUS (*read)())
@@ -65,12 +69,12 @@ void list(benchmark::State& state, RM_STATUS (*read)())
     repeat(state, read);
 }
 
-// Sends again what the agent received for one list.
+// Reads a list once, and then measures how long the same requests take through IssueMgmtCmd() alone.
 void bareRequests(benchmark::State& state, RM_STATUS (*read)())
 {
-    site().agent.sendOrder("normal");
+    environment().agent.sendOrder("normal");
     read();
-    std::vector<std::string> requests = site().agent.receivedRequests();
+    std::vector<std::string> requests = environment().agent.receivedRequests();
     for (std::string& request : requests) {
         uint32_t words, replyWords;
         getSwapCounts(loadBe<uint16_t>(&request[8]), &words, &replyWords);
@@ -79,13 +83,14 @@ void bareRequests(benchmark::State& state, RM_STATUS (*read)())
     state.counters["requests"] = double(requests.size());
     std::vector<uint8_t> reply(CT_REPLY_SIZE);
     repeat(state, [&] {
-        RM_STATUS failed = RM_STATUS_OK;
+        RM_STATUS failure = RM_STATUS_OK;
         for (std::string& request : requests) {
             uint32_t size = CT_REPLY_SIZE;
-            failed |= IssueMgmtCmd(site().agent.host(), site().there, reinterpret_cast<CT_Req*>(request.data()),
-                                   uint32_t(request.size()), reinterpret_cast<CT_Rsp*>(reply.data()), &size, 4);
+            failure |= IssueMgmtCmd(environment().agent.host(), environment().remotePort,
+                                    reinterpret_cast<CT_Req*>(request.data()), uint32_t(request.size()),
+                                    reinterpret_cast<CT_Rsp*>(reply.data()), &size, 4);
         }
-        return failed;
+        return failure;
     });
 }
 
@@ -100,31 +105,38 @@ uint8_t data[16384], sense[255];
 
 void inquiry(benchmark::State& state)
 {
-    repeat(state, [] { return RM_ScsiInquiry({}, site().here, site().target, 0, data, 252, sense, sizeof sense); });
+    repeat(state, [] {
+        return RM_ScsiInquiry({}, environment().localPort, environment().target, 0, data, 252, sense, sizeof sense);
+    });
 }
-BENCHMARK(inquiry)->MinWarmUpTime(1)->MinTime(0.5);  // the simulated adapters keep a journal of their first calls
+BENCHMARK(inquiry)->MinWarmUpTime(1)->MinTime(
+    0.5);  // the first calls are slower, because the simulated adapters record them
 
 void bareInquiry(benchmark::State& state)
 {
     repeat(state, [] {
-        const LocalAdapterHandle adapter(site().here);
-        return HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(site().target), 0, 0, 0, data, 252, sense, sizeof sense);
+        const LocalAdapterHandle adapter(environment().localPort);
+        return HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(environment().target), 0, 0, 0, data, 252, sense,
+                                   sizeof sense);
     });
 }
 BENCHMARK(bareInquiry);
 
 void reportLuns(benchmark::State& state)
 {
-    repeat(state,
-           [] { return RM_ScsiReportLUNs({}, site().here, site().target, data, sizeof data, sense, sizeof sense); });
+    repeat(state, [] {
+        return RM_ScsiReportLUNs({}, environment().localPort, environment().target, data, sizeof data, sense,
+                                 sizeof sense);
+    });
 }
 BENCHMARK(reportLuns);
 
 void bareReportLuns(benchmark::State& state)
 {
     repeat(state, [] {
-        const LocalAdapterHandle adapter(site().here);
-        return HBA_SendReportLUNs(adapter.handle(), toHbaWwn(site().target), data, sizeof data, sense, sizeof sense);
+        const LocalAdapterHandle adapter(environment().localPort);
+        return HBA_SendReportLUNs(adapter.handle(), toHbaWwn(environment().target), data, sizeof data, sense,
+                                  sizeof sense);
     });
 }
 BENCHMARK(bareReportLuns);
