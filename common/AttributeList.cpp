@@ -5,34 +5,39 @@
 
 #include "common/Bytes.h"
 
-static constexpr size_t ENTRY_HEAD = 4;
+// Each entry begins with its tag (u16) and the length of its value (u16).
+static constexpr size_t ENTRY_HEADER_SIZE = 4;
+static constexpr size_t LENGTH_OFFSET = 2;
 
-// Room for one more entry whose value has the given length; writes its head and counts it. Null when it does not fit.
-static char* appendEntry(uint32_t* count, char* position, uint16_t tag, size_t length, uint16_t* used,
-                         uint16_t bufferSize)
+// Appends the tag and the length of an entry, and counts it. Returns where the caller must write the value, or null if
+// the entry does not fit.
+static char* appendEntryHeader(uint32_t* count, char* position, uint16_t tag, size_t length, uint16_t* used,
+                               uint16_t bufferSize)
 {
-    if (length > UINT16_MAX || *used + ENTRY_HEAD + length > bufferSize)
+    if (length > UINT16_MAX || *used + ENTRY_HEADER_SIZE + length > bufferSize)
         return nullptr;
     storeLe(position, tag);
-    storeLe(position + 2, uint16_t(length));
-    *used += uint16_t(ENTRY_HEAD + length);
+    storeLe(position + LENGTH_OFFSET, uint16_t(length));
+    *used += uint16_t(ENTRY_HEADER_SIZE + length);
     storeLe(count, loadLe<uint32_t>(count) + 1);
-    return position + ENTRY_HEAD;
+    return position + ENTRY_HEADER_SIZE;
 }
 
-static char* appendBytes(uint32_t* count, char* position, uint16_t tag, const void* value, size_t length, size_t padded,
-                         uint16_t* used, uint16_t bufferSize)
+// Appends an entry whose value has paddedLength bytes. The bytes after the first `length` bytes are zero.
+static char* appendBytes(uint32_t* count, char* position, uint16_t tag, const void* value, size_t length,
+                         size_t paddedLength, uint16_t* used, uint16_t bufferSize)
 {
-    char* to = appendEntry(count, position, tag, padded, used, bufferSize);
+    char* to = appendEntryHeader(count, position, tag, paddedLength, used, bufferSize);
     if (!to)
         return nullptr;
     if (length)
         memcpy(to, value, length);
-    memset(to + length, 0, padded - length);
-    return to + padded;
+    memset(to + length, 0, paddedLength - length);
+    return to + paddedLength;
 }
 
-static size_t paddedTextLength(size_t length)
+// Adds at least one NUL, and as many as are necessary for a multiple of 4.
+static size_t computePaddedTextLength(size_t length)
 {
     return (length + 4) & ~size_t(3);
 }
@@ -65,14 +70,14 @@ char* appendStringAttribute(uint32_t* count, char* position, uint16_t tag, const
                             uint16_t bufferSize)
 {
     const size_t length = strlen(text);
-    return appendBytes(count, position, tag, text, length, paddedTextLength(length), used, bufferSize);
+    return appendBytes(count, position, tag, text, length, computePaddedTextLength(length), used, bufferSize);
 }
 
 char* getNextAttr(char* entry, uint16_t* tag, char** value, uint16_t* length)
 {
     *tag = loadLe<uint16_t>(entry);
-    *length = loadLe<uint16_t>(entry + 2);
-    *value = entry + ENTRY_HEAD;
+    *length = loadLe<uint16_t>(entry + LENGTH_OFFSET);
+    *value = entry + ENTRY_HEADER_SIZE;
     return *value + *length;
 }
 
@@ -117,7 +122,7 @@ bool AttributeWriter::number64(uint16_t tag, uint64_t value)
 bool AttributeWriter::text(uint16_t tag, std::string_view value)
 {
     return ok() && advance(appendBytes(m_count, m_position, tag, value.data(), value.size(),
-                                       paddedTextLength(value.size()), &m_listLength, m_size));
+                                       computePaddedTextLength(value.size()), &m_listLength, m_size));
 }
 
 AttributeReader::AttributeReader(const void* list, size_t size)
@@ -127,22 +132,22 @@ AttributeReader::AttributeReader(const void* list, size_t size)
 
 bool AttributeReader::next(Attribute& entry)
 {
-    if (m_remainingCount == 0 || m_size - m_position < ENTRY_HEAD)
+    if (m_remainingCount == 0 || m_size - m_position < ENTRY_HEADER_SIZE)
         return false;
     const uint8_t* from = m_list + m_position;
-    const uint16_t length = loadLe<uint16_t>(from + 2);
-    if (m_size - m_position - ENTRY_HEAD < length)
+    const uint16_t length = loadLe<uint16_t>(from + LENGTH_OFFSET);
+    if (m_size - m_position - ENTRY_HEADER_SIZE < length)
         return false;
-    entry = {loadLe<uint16_t>(from), length, from + ENTRY_HEAD};
-    m_position += ENTRY_HEAD + length;
+    entry = {loadLe<uint16_t>(from), length, from + ENTRY_HEADER_SIZE};
+    m_position += ENTRY_HEADER_SIZE + length;
     --m_remainingCount;
     return true;
 }
 
 bool AttributeReader::find(uint16_t tag, Attribute& entry) const
 {
-    AttributeReader walk(m_list, m_size);
-    while (walk.next(entry))
+    AttributeReader reader(m_list, m_size);
+    while (reader.next(entry))
         if (entry.tag == tag)
             return true;
     return false;
@@ -165,7 +170,7 @@ std::optional<std::span<const uint8_t>> AttributeValues::findBytes(uint16_t tag,
 }
 
 template <typename Value>
-static std::optional<Value> findFixed(const AttributeValues& values, uint16_t tag)
+static std::optional<Value> findNumberOrName(const AttributeValues& values, uint16_t tag)
 {
     const auto bytes = values.findBytes(tag, sizeof(Value));
     return bytes ? std::optional(loadLe<Value>(bytes->data())) : std::nullopt;
@@ -173,17 +178,17 @@ static std::optional<Value> findFixed(const AttributeValues& values, uint16_t ta
 
 std::optional<uint32_t> AttributeValues::find32(uint16_t tag) const
 {
-    return findFixed<uint32_t>(*this, tag);
+    return findNumberOrName<uint32_t>(*this, tag);
 }
 
 std::optional<uint16_t> AttributeValues::find16(uint16_t tag) const
 {
-    return findFixed<uint16_t>(*this, tag);
+    return findNumberOrName<uint16_t>(*this, tag);
 }
 
 std::optional<uint64_t> AttributeValues::find64(uint16_t tag) const
 {
-    return findFixed<uint64_t>(*this, tag);
+    return findNumberOrName<uint64_t>(*this, tag);
 }
 
 std::optional<std::string_view> AttributeValues::findText(uint16_t tag) const
@@ -197,15 +202,15 @@ std::optional<std::string_view> AttributeValues::findText(uint16_t tag) const
 
 std::optional<HBA_NAME> AttributeValues::findName(uint16_t tag) const
 {
-    return findFixed<HBA_NAME>(*this, tag);
+    return findNumberOrName<HBA_NAME>(*this, tag);
 }
 
 uint32_t countWholeAttributes(const void* list, size_t size)
 {
-    AttributeReader walk(list, size);
+    AttributeReader reader(list, size);
     Attribute entry;
     uint32_t count = 0;
-    while (walk.next(entry))
+    while (reader.next(entry))
         ++count;
     return count;
 }

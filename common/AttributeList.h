@@ -1,9 +1,10 @@
-// Attribute lists: the self-describing records in which adapters, ports, statistics and LUNs are reported.
+// Attribute lists: records that describe adapters, ports, statistics and LUNs. See "attribute block" in
+// docs/architecture.md. A list has this format:
 //
-//   0  u32  entry count
-//   4       entries back to back: u16 tag, u16 length, value
+//   offset 0  u32  number of entries
+//   offset 4       the entries, without gaps: u16 tag, u16 length, value
 //
-// Texts are padded with NULs to a multiple of 4 and always end in one. Entries are not aligned.
+// A text is padded with NULs to a multiple of 4 bytes, and always ends with a NUL. Entries are not aligned.
 #pragma once
 
 #include <optional>
@@ -12,8 +13,8 @@
 
 #include "RmTypes.h"
 
-// Appends one entry at the write position. Returns the position behind it, or null when the entry does not fit;
-// the list is then as it was.
+// These functions append one entry at the given position, and update the number of entries and of used bytes. They
+// return the position after the new entry. If the entry does not fit, they return null and change nothing.
 char* appendBinaryCharAttribute(uint32_t* count, char* position, uint16_t tag, const void* value, uint16_t length,
                                 uint16_t* used, uint16_t bufferSize);
 char* appendInt16Attribute(uint32_t* count, char* position, uint16_t tag, uint16_t value, uint16_t* used,
@@ -25,18 +26,21 @@ char* appendInt64Attribute(uint32_t* count, char* position, uint16_t tag, uint64
 char* appendStringAttribute(uint32_t* count, char* position, uint16_t tag, const char* text, uint16_t* used,
                             uint16_t bufferSize);
 
-// Steps over one entry without any bounds check; for lists that this process built.
+// Reads one entry and returns the position of the next one. Does not check any bounds, so use this function only for
+// lists that this process has created.
 char* getNextAttr(char* entry, uint16_t* tag, char** value, uint16_t* length);
 
-// Writes a list into a caller's buffer; what every builder uses. The count in the buffer is right at any time, so
-// a list that ends early because an entry did not fit is valid.
+// Writes an attribute list into a buffer. The entry count in the list is updated with each entry. So the list is valid
+// even if a later entry does not fit.
 class AttributeWriter {
 public:
     AttributeWriter(void* buffer, uint32_t size);
-    // For a list whose count is kept elsewhere while it is built. The size is that of the whole list all the same.
+    // Creates a writer that stores the entry count in a separate variable. The size must still include the 4 bytes that
+    // the count has in a complete list.
     AttributeWriter(uint32_t* count, void* entries, uint32_t size);
 
-    // Each returns false when the entry does not fit; nothing is written then, nor by any later call.
+    // These functions append one entry. If it does not fit, they return false and write nothing. After that, all
+    // further calls fail too.
     bool binary(uint16_t tag, const void* value, size_t length);
     bool number32(uint16_t tag, uint32_t value);
     bool number64(uint16_t tag, uint64_t value);
@@ -60,12 +64,13 @@ struct Attribute {
     const uint8_t* value;
 };
 
-// Walks a list of known size, wherever it came from. Only whole entries are handed out.
+// Reads the entries of a list one after another. Skips nothing, but stops before an entry that is incomplete. So the
+// list may come from outside.
 class AttributeReader {
 public:
     AttributeReader(const void* list, size_t size);
     bool next(Attribute& entry);
-    // The first entry with the tag; leaves the walk where it is.
+    // Finds the first entry with this tag. Does not change which entry next() returns.
     bool find(uint16_t tag, Attribute& entry) const;
 
 private:
@@ -75,8 +80,8 @@ private:
     uint32_t m_remainingCount;
 };
 
-// Values of a list by their tags. One that is shorter than what is asked for is missing; of a longer one its beginning
-// counts.
+// Finds the values of a list by their tags. A value that is shorter than the requested type counts as missing. Of a
+// longer value, only the first bytes are read.
 class AttributeValues {
 public:
     AttributeValues(const void* list, size_t size) : m_list(list, size) {}
@@ -85,9 +90,9 @@ public:
     uint32_t number(uint16_t tag, uint32_t fallback = 0) const { return find32(tag).value_or(fallback); }
     std::optional<uint16_t> find16(uint16_t tag) const;
     std::optional<uint64_t> find64(uint16_t tag) const;
-    std::optional<std::span<const uint8_t>> findBytes(uint16_t tag) const;  // all of them
+    std::optional<std::span<const uint8_t>> findBytes(uint16_t tag) const;  // the whole value
     std::optional<std::span<const uint8_t>> findBytes(uint16_t tag, size_t count) const;
-    std::optional<std::string_view> findText(uint16_t tag) const;  // ends at its NUL
+    std::optional<std::string_view> findText(uint16_t tag) const;  // without the NULs at its end
     std::string_view text(uint16_t tag) const { return findText(tag).value_or(""); }
     std::optional<HBA_NAME> findName(uint16_t tag) const;
     HBA_NAME name(uint16_t tag) const { return findName(tag).value_or(HBA_NAME{}); }
@@ -96,5 +101,6 @@ private:
     AttributeReader m_list;
 };
 
-// The number of whole entries that a list of this size holds, at most the count that it claims.
+// Returns the number of complete entries in a list of this size. This can be less than the count that the list
+// contains.
 uint32_t countWholeAttributes(const void* list, size_t size);

@@ -1,15 +1,17 @@
-// Numbers and texts in bytes that come from outside (adapters, files, sockets, other hosts) or go there.
+// Reads and writes the bytes of records that come from adapters, files, sockets and other hosts.
 //
-// A ByteReader knows where its bytes end. A read beyond the end gives zero or an empty text and makes the reader
-// bad for good, so a record is read field by field and ok() is asked once:
+// A ByteReader never reads outside its buffer. If a read would go beyond the end, it returns zero or an empty text, and
+// from then on ok() returns false. So you can read a whole record, and check ok() once:
 //
 //     ByteReader in(reply, received);
 //     uint32_t count = in.u32be();
 //     HBA_NAME name = in.raw<HBA_NAME>();
 //     if (!in.ok()) return RM_STATUS_ERROR_BAD_DATA;
 //
-// A ByteWriter does the same for a buffer that is filled. The load* and store* functions below them check nothing
-// and are for places whose bounds were checked before.
+// A ByteWriter fills a buffer in the same way. The functions load...() and store...() do not check any bounds. Use them
+// only after you have checked the size of the buffer.
+//
+// "le" and "be" in the names mean little-endian and big-endian.
 #pragma once
 
 #include <bit>
@@ -34,7 +36,8 @@ constexpr T byteSwap(T value)
         return value;
 }
 
-static_assert(std::endian::native == std::endian::little, "the conversions below assume it");
+static_assert(std::endian::native == std::endian::little,
+              "loadLe() and storeLe() copy the bytes without swapping them");
 
 template <typename T>
 T loadLe(const void* from)
@@ -70,7 +73,8 @@ public:
     size_t position() const { return m_position; }
     size_t remaining() const { return m_size - m_position; }
 
-    // Goes to an absolute position; one beyond the end makes the reader bad.
+    // Moves to an offset from the start of the buffer. If the offset is beyond the end, the position does not change,
+    // and ok() returns false from then on.
     void seek(size_t position)
     {
         if (position > m_size)
@@ -88,7 +92,7 @@ public:
     uint32_t u32be() { return byteSwap(number<uint32_t>()); }
     uint64_t u64be() { return byteSwap(number<uint64_t>()); }
 
-    // A record that is the same in memory and outside (names, byte arrays).
+    // Reads a value that needs no byte swapping, such as a port name or an array of bytes.
     template <typename T>
     T raw()
     {
@@ -99,7 +103,7 @@ public:
         return value;
     }
 
-    // A text in a field of the given width; it ends at its NUL or with the field.
+    // Reads a text from a field of the given width. The text ends at the first NUL, or at the end of the field.
     std::string text(size_t width)
     {
         const uint8_t* from = take(width);
@@ -108,7 +112,7 @@ public:
                     : std::string();
     }
 
-    // The next count bytes in place, or null when fewer are left.
+    // Returns a pointer to the next bytes, and skips them. Returns null if there are fewer than count bytes left.
     const uint8_t* take(size_t count)
     {
         if (!m_ok || count > remaining()) {
@@ -174,7 +178,8 @@ public:
         if (uint8_t* to = take(count); to && count)
             memset(to, 0, count);
     }
-    // A text in a field of the given width: cut so that a NUL always fits, the rest zero.
+    // Writes a text into a field of the given width, and fills the remaining bytes with zeros. A text that is too long
+    // is cut, so that the field always ends with a NUL.
     void text(std::string_view value, size_t width)
     {
         if (uint8_t* to = take(width); to && width) {
@@ -201,7 +206,8 @@ private:
     bool m_ok = true;
 };
 
-// Copies a text into a fixed field: cut when too long, always terminated, the rest zero.
+// Copies a text into an array, and fills the remaining bytes with zeros. A text that is too long is cut, so that the
+// array always ends with a NUL.
 template <size_t N>
 void copyText(char (&to)[N], std::string_view from)
 {
@@ -210,7 +216,7 @@ void copyText(char (&to)[N], std::string_view from)
     memset(to + length, 0, N - length);
 }
 
-// From another fixed field, where a text may lack its end.
+// Copies a text from another array, which may have no NUL at its end.
 template <size_t N, size_t M>
 void copyText(char (&to)[N], const char (&from)[M])
 {

@@ -1,4 +1,4 @@
-// What several libraries ask the management API about a port. Only those that link it may use this.
+// Helpers for libraries that call the management API. A program that includes this file must link libdudivarid.so.
 #pragma once
 
 #include <algorithm>
@@ -11,27 +11,28 @@
 #include "RmAttributes.h"
 #include "common/AttributeList.h"
 
-// Both are false, too, when it cannot be told.
+// Returns false also if the call fails.
 inline bool isOnLocalHost(HBA_NAME port)
 {
     uint32_t isLocal = 0;
     return RM_IsLocalHBA(port, &isLocal) == RM_STATUS_OK && isLocal;
 }
-
+// Returns false also if the call fails.
 inline bool supportsFeature(HBA_NAME host, HBA_NAME port, uint32_t feature)
 {
     uint32_t value = 0;
     return RM_GetHBAFeature(host, port, feature, &value) == RM_STATUS_OK && value == 1;
 }
 
-// Many calls tell that a host did not answer in time as they tell any other failure. But that takes them 30 s.
+// Returns whether a failed call may have failed because a host did not reply in time. Many calls return the same status
+// for a timeout as for other failures, but only a timeout takes 30 seconds.
 inline bool mayBeTimeout(RM_STATUS status, std::chrono::steady_clock::time_point start)
 {
-    constexpr std::chrono::seconds TIMEOUT(25);
-    return status != RM_STATUS_OK && std::chrono::steady_clock::now() - start >= TIMEOUT;
+    constexpr std::chrono::seconds ALMOST_TIMEOUT(25);
+    return status != RM_STATUS_OK && std::chrono::steady_clock::now() - start >= ALMOST_TIMEOUT;
 }
 
-// Room for the attributes that a call tells; zeros at first.
+// A buffer for the attributes that a call of the management API returns. It contains only zeros until read() is called.
 class AttributeBlock {
 public:
     explicit AttributeBlock(uint32_t capacity) : m_bytes(capacity) {}
@@ -47,7 +48,8 @@ private:
     std::vector<uint8_t> m_bytes;
 };
 
-// Of the attribute AdapterIdString, which is hexadecimal when it has a letter in it. -1 for an empty one.
+// Converts the text of the attribute AdapterIdString to a number. The text is hexadecimal if it contains a letter, and
+// decimal otherwise. Returns -1 for an empty text.
 inline int32_t parseAdapterId(std::string_view id)
 {
     const auto isLetter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); };

@@ -1,4 +1,4 @@
-// Lists that calls of the management API fill, for those who ask through it.
+// Allocates the lists that calls of the management API fill, and makes them larger if necessary.
 #pragma once
 
 #include <algorithm>
@@ -11,28 +11,32 @@
 #include "common/FreeMemory.h"
 #include "common/Threads.h"
 
-// Work that nobody can stop has no worker.
+// Returns whether the work may continue. Work that cannot be cancelled has no worker (null), so it always continues.
 inline bool isEnabled(const CRizTpThread* worker)
 {
     return !worker || worker->IsEnabled();
 }
 
-// Calls tell by either that a list needs more room; its count then says how much.
+// Returns whether a call failed because its list was too small. Some calls return one of these codes, some the other.
+// In both cases the list then contains the number of entries that are needed.
 constexpr bool isBufferTooSmall(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
 }
 
-// The list that a call fills: a head, which begins with a count, and entries. The count tells the room on the way in,
-// and on the way out the number of entries, or the number that there would be.
+// A list that a call of the management API fills. It consists of a header, which begins with a count, and the entries.
+// Before the call, the count says how many entries fit. After the call, it is the number of entries that were written,
+// or the number that are needed if the list was too small.
 template <typename List, typename Entry>
 class CallList {
 public:
-    static constexpr uint32_t MAX_CAPACITY = 0x10000;  // more than any port has
+    static constexpr uint32_t MAX_CAPACITY = 0x10000;  // no port has so many entries
 
     explicit CallList(uint32_t capacity) { Allocate(capacity); }
 
-    bool Allocate(uint32_t capacity)  // false without memory, and beyond the limit
+    // Allocates an empty list. Returns false, and leaves no list, if the capacity is above MAX_CAPACITY or if there is
+    // not enough memory.
+    bool Allocate(uint32_t capacity)
     {
         m_capacity = capacity;
         m_list.reset(capacity > MAX_CAPACITY ? nullptr : calloc(1, sizeof(List) + capacity * sizeof(Entry)));
@@ -42,17 +46,18 @@ public:
     uint32_t GetCapacity() const { return m_capacity; }
     uint32_t GetCount() const { return loadLe<uint32_t>(m_list.get()); }
 
-    // For a call.
+    // Stores the capacity in the list, as calls expect it, and returns the list.
     List* PrepareList()
     {
         storeLe(m_list.get(), m_capacity);
         return static_cast<List*>(m_list.get());
     }
-    // After an answer: true when there was too little room and now there is enough for as many as it told. When that
-    // cannot be had, there is no list any more.
+    // Allocates a larger list if the call failed because the list was too small. Returns true if the call can be
+    // repeated. If the allocation fails, there is no list any more.
     bool GrowIfTooSmall(RM_STATUS status) { return isBufferTooSmall(status) && Allocate(GetCount()); }
 
-    // Has call(list) fill the list: once more when there was too little room, unless the worker is disabled by then.
+    // Lets call(list) fill the list. If the list is too small, makes it larger and calls once more, unless the worker
+    // has been disabled.
     template <typename Call>
     RM_STATUS Fill(const CRizTpThread* worker, const Call& call)
     {
@@ -60,16 +65,18 @@ public:
         return isEnabled(worker) && GrowIfTooSmall(status) ? call(PrepareList()) : status;
     }
 
-    // For a call that may leave out, without a word, what finds no room: again with twice as much while the list comes
-    // back full.
+    // Like Fill(), for a call that reports success even if some entries did not fit. If the list is full after the
+    // call, there may be more entries. Then the call is repeated with a list of twice the size.
     template <typename Call>
     RM_STATUS FillCompletely(const CRizTpThread* worker, const Call& call)
     {
         for (;;) {
             const uint32_t oldCapacity = m_capacity;
             const RM_STATUS status = Fill(worker, call);
-            const bool mayLackSome = status == RM_STATUS_OK && m_capacity == oldCapacity && GetCount() >= oldCapacity;
-            if (!mayLackSome || oldCapacity == 0 || oldCapacity > MAX_CAPACITY / 2 || !isEnabled(worker) || !Allocate(2 * oldCapacity))
+            const bool mayLackEntries =
+                status == RM_STATUS_OK && m_capacity == oldCapacity && GetCount() >= oldCapacity;
+            if (!mayLackEntries || oldCapacity == 0 || oldCapacity > MAX_CAPACITY / 2 || !isEnabled(worker) ||
+                !Allocate(2 * oldCapacity))
                 return status;
         }
     }

@@ -1,9 +1,10 @@
-// The headers of CT requests: a preamble, then a vendor header up to byte 104 (GS3 form) or up to byte 240 (GS4 form,
-// with the security fields). The payload follows.
+// The headers of CT requests, which are sent to the agents of remote hosts. A request consists of a preamble, more
+// fields of the header, and the payload. There are two forms of the header: GS3 with 104 bytes, and GS4 with 240 bytes,
+// which also contains the login for secure management.
 //
-// In memory a header is 32-bit words in host order, and the transport turns each word into network order when it
-// sends. So the fields within a word stand here in the reverse of their order on the wire. The digest and the
-// credentials are byte strings: they lie in memory with the bytes of each word reversed, to travel as they are.
+// In memory, a header consists of 32-bit words in host byte order. When the header is sent, each word is converted to
+// network byte order. Therefore the fields within a word are declared in reverse order. Byte strings (the digest, the
+// user and the password) must arrive unchanged. So in memory, the bytes of each of their words are reversed.
 #pragma once
 
 #include "RmTypes.h"
@@ -18,7 +19,7 @@ struct CtPreamble {
     uint8_t gsType;
     uint16_t maximumSize;
     uint16_t command;
-    uint8_t vendorUnique;  // this word tells in replies why a request was refused
+    uint8_t vendorUnique;  // In a reply, this field and the next two say why the request was refused.
     uint8_t explanation;
     uint8_t reason;
     uint8_t reserved12;
@@ -36,7 +37,7 @@ constexpr uint8_t CT_TYPE_FABRIC = 0xFA;
 constexpr uint8_t CT_SUBTYPE_MANAGEMENT = 0x10;
 constexpr uint16_t CT_MAXIMUM_SIZE = 0x4000;
 constexpr uint8_t CT_OPTION_VENDOR_HEADER = 0x20;
-constexpr uint8_t CT_OPTION_SECURITY = 0x04;  // the header has the security fields
+constexpr uint8_t CT_OPTION_SECURITY = 0x04;  // the header contains the login
 
 struct CtGs4Header {
     CtPreamble preamble;

@@ -13,8 +13,9 @@
 static constexpr int NO_LOCK = -1;
 static constexpr int FAILED = 1;
 
-// Each call opens the lock file for itself: so the lock keeps the threads of a process apart too. There is none before
-// RM_InitLib has told where it lies. False when it exists and cannot be had.
+// Each call opens the lock file again, so the lock also works between the threads of a process. Before RM_InitLib(),
+// the directory of the lock file is not known. The function then returns true without a lock. It returns false if the
+// lock cannot be acquired.
 static bool lockSettings(int* lock)
 {
     *lock = NO_LOCK;
@@ -43,7 +44,7 @@ static bool unlockSettings(int lock)
     return released;
 }
 
-static int change(const char* caller, const char* key, const char* value)
+static int changeSetting(const char* caller, const char* key, const char* value)
 {
     int lock;
     if (!lockSettings(&lock)) {
@@ -73,12 +74,12 @@ void getDiscConfigStrValue(char* value, uint32_t size, const char* key)
 
 int setDiscConfigIntValue(int32_t value, const char* key)
 {
-    return change(__func__, key, std::to_string(value).c_str());
+    return changeSetting(__func__, key, std::to_string(value).c_str());
 }
 
 int setDiscConfigStrValue(const char* value, const char* key)
 {
-    return change(__func__, key, value);
+    return changeSetting(__func__, key, value);
 }
 
 Descriptor openConfiguredLog(const char* modeKey, const char* pathKey, int32_t& mode)

@@ -1,13 +1,15 @@
-// The settings of discovery and of its clients (DISC_SETTINGS_FILE). A change has them to itself, among threads and
-// processes; before RM_InitLib, which tells where their lock lies, it goes without. A failure is told on standard
-// output. Reading takes no lock, as the file is always replaced whole or written over in one piece.
+// The settings of discovery and of its clients, in DISC_SETTINGS_FILE.
+//
+// A lock prevents that two threads or processes change these settings at the same time. The directory of its file is
+// known only after RM_InitLib(). Before that, changes are made without the lock. Reading needs no lock, because a
+// change replaces the whole file, or overwrites it in one piece. Errors of the lock are printed to standard output.
 #pragma once
 
 #include <cstdint>
 
 #include "common/Files.h"
 
-// ---- The TCP port of agents
+// ---- The TCP port of the agents
 
 constexpr char AGENT_PORT_KEY[] = "TcpSocketPortNumber";
 
@@ -16,7 +18,7 @@ constexpr bool isValidAgentPort(long number)
     return number >= 1024 && number <= UINT16_MAX;
 }
 
-// ---- Seconds between cycles
+// ---- The time between two discovery cycles
 
 struct IntervalSetting {
     const char* key;
@@ -26,7 +28,7 @@ constexpr IntervalSetting IN_BAND_INTERVAL = {"DISC_INTERVAL", 45};
 constexpr IntervalSetting OOB_INTERVAL = {"OOB_DISC_INTERVAL", 90};
 constexpr uint32_t MIN_INTERVAL = 5;
 
-// 0: only on request.
+// 0 means that discovery runs only on request.
 constexpr bool isAllowedInterval(uint32_t seconds)
 {
     return seconds == 0 || seconds >= MIN_INTERVAL;
@@ -34,15 +36,18 @@ constexpr bool isAllowedInterval(uint32_t seconds)
 
 // ---- Reading and writing
 
-// The log that two settings switch on and place, open for appending, with its mode. None when either is missing.
+// Opens a log for appending. One setting contains its mode, and the other its path. Returns no descriptor if the mode
+// is 0 or missing, if the path is missing, or if the file cannot be opened.
 Descriptor openConfiguredLog(const char* modeKey, const char* pathKey, int32_t& mode);
 
 extern "C" {
-// Decimal, 0x... or 0...; the value stays as it is when the key is missing or empty.
+// Reads a number: decimal, hexadecimal with 0x, or octal with 0. The value does not change if the key is missing or
+// empty.
 void getDiscConfigIntValue(int32_t* value, const char* key);
-// At most size - 1 characters; an empty text when the key is missing.
+// Reads a text of at most size - 1 characters. The text is empty if the key is missing.
 void getDiscConfigStrValue(char* value, uint32_t size, const char* key);
-// 0 when the value was written. They wait 5 s for whoever holds the lock.
+// These functions return 0 if the value was written, and otherwise another number. They wait up to 5 seconds for the
+// lock.
 int setDiscConfigIntValue(int32_t value, const char* key);
 int setDiscConfigStrValue(const char* value, const char* key);
 }

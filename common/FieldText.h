@@ -3,7 +3,7 @@
 #include <cstring>
 #include <string_view>
 
-// The text in a fixed field, where it may lack its end.
+// Returns the text in an array that may have no NUL at its end.
 template <size_t N>
 std::string_view fieldText(const char (&field)[N])
 {

@@ -20,12 +20,14 @@ void Descriptor::reset(int fd)
     m_fd = fd;
 }
 
-static bool readAll(int fd, std::string& content, size_t limit)
+// Reads from the current position to the end of the file.
+static bool readUntilEnd(int fd, std::string& content, size_t limit)
 {
     struct stat status;
     if (fstat(fd, &status) != 0)
         return false;
-    // One byte more than the file holds, so that a single read fills it. The kernel's own files tell no size.
+    // The buffer is one byte larger than the file, so that one read() is usually enough. Files in /proc have the size
+    // 0.
     content.resize(std::min(limit, std::max<size_t>(status.st_size, 4095)) + 1);
     size_t filled = 0;
     ssize_t got;
@@ -45,14 +47,15 @@ static bool readAll(int fd, std::string& content, size_t limit)
 bool readWholeFile(const char* path, std::string& content, size_t limit)
 {
     content.clear();
-    // A planted pipe must neither hold us nor pass for an empty file: it cannot be rewound.
+    // Another user may have put a pipe at this path. O_NONBLOCK prevents that open() waits for its writer. Reading then
+    // fails, because lseek() does not work on pipes.
     const Descriptor file(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     return file && readWholeFile(file.get(), content, limit);
 }
 
 bool readWholeFile(int fd, std::string& content, size_t limit)
 {
-    return lseek(fd, 0, SEEK_SET) == 0 && readAll(fd, content, limit);
+    return lseek(fd, 0, SEEK_SET) == 0 && readUntilEnd(fd, content, limit);
 }
 
 std::vector<std::string> listDirectory(const char* path)
@@ -90,31 +93,33 @@ static Descriptor openAt(const ResolvedPath& place, const std::string& name, int
     return Descriptor(openat(place.directory.get(), name.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, 0600));
 }
 
-// ---- Temporary files. Each is locked by its writer, so one that is not was left by a writer that was killed.
+// ---- Temporary files. A process locks its temporary file while it writes. So a file without a lock remains from a
+// process that was killed.
 
-static constexpr char TEMPORARY_MARK[] = ".%";  // between the name of the file and six characters
+static constexpr char TEMPORARY_MARK[] = ".%";  // stands between the name of the file and six random characters
 static constexpr size_t TEMPORARY_CHARACTERS = 6;
 
-static void removeLeftTemporaries(const ResolvedPath& place)
+static void removeAbandonedTemporaryFiles(const ResolvedPath& place)
 {
-    const std::string stem = place.name + TEMPORARY_MARK;
+    const std::string prefix = place.name + TEMPORARY_MARK;
     for (const std::string& name : listDirectory(place.directory)) {
-        if (!name.starts_with(stem) || name.size() != stem.size() + TEMPORARY_CHARACTERS)
+        if (!name.starts_with(prefix) || name.size() != prefix.size() + TEMPORARY_CHARACTERS)
             continue;
         if (const Descriptor file = openAt(place, name, O_RDONLY | O_NONBLOCK); file && tryLock(file.get(), F_RDLCK))
             unlinkat(place.directory.get(), name.c_str(), 0);
     }
 }
 
-// Another writer may take it for a left one before it is locked. A file system without locks has no such writers.
-static bool claim(const Descriptor& temporary)
+// Locks a new temporary file. Before that, another process may have taken the file for an abandoned one and removed it.
+// Then its link count is 0, and the function returns false. On a file system without locks, nobody removes such files.
+static bool lockTemporaryFile(const Descriptor& temporary)
 {
     struct stat status;
     return (tryLock(temporary.get(), F_WRLCK) || errno != EAGAIN) && fstat(temporary.get(), &status) == 0 &&
-           status.st_nlink;
+           status.st_nlink > 0;
 }
 
-static Descriptor makeTemporary(const ResolvedPath& place, std::string& name)
+static Descriptor createTemporaryFile(const ResolvedPath& place, std::string& name)
 {
     constexpr int ATTEMPTS = 100;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
@@ -123,7 +128,7 @@ static Descriptor makeTemporary(const ResolvedPath& place, std::string& name)
             break;
         name = place.name + TEMPORARY_MARK + hexText(random, sizeof random);
         Descriptor file = openAt(place, name, O_WRONLY | O_CREAT | O_EXCL);
-        if (file ? claim(file) : errno != EEXIST)
+        if (file ? lockTemporaryFile(file) : errno != EEXIST)
             return file;
     }
     return Descriptor();
@@ -134,22 +139,23 @@ static Descriptor makeTemporary(const ResolvedPath& place, std::string& name)
 // Gives the new file the owner, mode and access list of the old one.
 static bool copyAccess(const std::string& path, int from, const std::string& newPath, int to)
 {
-    struct stat old, fresh;
-    if (fstat(from, &old) != 0 || fstat(to, &fresh) != 0)
+    struct stat oldStatus, newStatus;
+    if (fstat(from, &oldStatus) != 0 || fstat(to, &newStatus) != 0)
         return false;
-    const bool sameOwner = old.st_uid == fresh.st_uid && old.st_gid == fresh.st_gid;
-    return (sameOwner || fchown(to, old.st_uid, old.st_gid) == 0) &&
+    const bool hasSameOwner = oldStatus.st_uid == newStatus.st_uid && oldStatus.st_gid == newStatus.st_gid;
+    return (hasSameOwner || fchown(to, oldStatus.st_uid, oldStatus.st_gid) == 0) &&
            perm_copy_fd(path.c_str(), from, newPath.c_str(), to, nullptr) == 0;
 }
 
+// Writes a temporary file and renames it. `old` is a descriptor of the old file, or -1 if there is none.
 static bool replaceByRename(const ResolvedPath& place, int old, std::string_view content, unsigned mode)
 {
-    removeLeftTemporaries(place);
+    removeAbandonedTemporaryFiles(place);
     std::string temporary;
-    const Descriptor file = makeTemporary(place, temporary);
+    const Descriptor file = createTemporaryFile(place, temporary);
     if (!file)
         return false;
-    // Closing a copy tells what closing would, and keeps the lock.
+    // close() can report that writing failed. Closing a copy of the descriptor reports the same, and keeps the lock.
     const bool written =
         (old >= 0 ? copyAccess(place.name, old, temporary, file.get()) : fchmod(file.get(), mode) == 0) &&
         writeAll(file.get(), content) && fsync(file.get()) == 0 && close(fcntl(file.get(), F_DUPFD_CLOEXEC, 0)) == 0;
@@ -162,8 +168,8 @@ static bool replaceByRename(const ResolvedPath& place, int old, std::string_view
     return false;
 }
 
-// Readers may be under way: the text is written in one piece and over the whole old one, so that they never see what
-// is left of an old line.
+// Other processes may be reading the file. So the new text is written with one call, and line ends are appended until
+// it is as long as the old text. Otherwise readers could see the remainder of an old line.
 static bool overwrite(int fd, std::string_view content, size_t oldSize)
 {
     std::string padded(content);
@@ -175,7 +181,7 @@ static bool rewriteInPlace(const ResolvedPath& place, std::string_view content)
 {
     const Descriptor file = openAt(place, place.name, O_RDWR);
     std::string old;
-    if (!file || !readAll(file.get(), old, SIZE_MAX - 1))
+    if (!file || !readUntilEnd(file.get(), old, SIZE_MAX - 1))
         return false;
     if (overwrite(file.get(), content, old.size()))
         return true;
@@ -185,8 +191,9 @@ static bool rewriteInPlace(const ResolvedPath& place, std::string_view content)
     return false;
 }
 
-// The file may be changed, but not exchanged: the directory or the owner belong to others, or the file is a mount.
-static bool exchangeRefused(int error)
+// Returns whether renaming failed because the caller can write the file but not replace it. The reason is that the
+// directory or the file belongs to another user, or that the file is a mount point.
+static bool isReplacementForbidden(int error)
 {
     return error == EACCES || error == EPERM || error == EBUSY || error == EROFS;
 }
@@ -196,16 +203,16 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode)
     const ResolvedPath target = resolvePath(path);
     if (!target.directory)
         return false;
-    // Opening for writing asks whether the caller may change the file at all.
+    // This fails if the caller may not write the file.
     const Descriptor old = openAt(target, target.name, O_WRONLY | O_NONBLOCK);
     if (!old && errno != ENOENT)
         return false;
     if (struct stat status; old && fstat(old.get(), &status) == 0 && !S_ISREG(status.st_mode)) {
-        errno = EINVAL;  // a device or a pipe is no file to be replaced
+        errno = EINVAL;  // devices and pipes must not be replaced
         return false;
     }
     return replaceByRename(target, old.get(), content, mode) ||
-           (old && exchangeRefused(errno) && rewriteInPlace(target, content));
+           (old && isReplacementForbidden(errno) && rewriteInPlace(target, content));
 }
 
 bool replaceSharedFile(const char* path, std::string_view content, unsigned mode)
@@ -215,5 +222,6 @@ bool replaceSharedFile(const char* path, std::string_view content, unsigned mode
     if (errno != EACCES)
         return false;
     const ResolvedPath target = resolvePath(path);
-    return target.directory && replaceByRename(target, -1, content, mode);
+    constexpr int NO_OLD_FILE = -1;
+    return target.directory && replaceByRename(target, NO_OLD_FILE, content, mode);
 }

@@ -1,5 +1,5 @@
-// Changing files that others read and write at the same time, running programs without a shell, and finding running
-// ones.
+// Reads and replaces files that other processes use at the same time, runs programs without a shell, and finds running
+// programs.
 #pragma once
 
 #include <sys/stat.h>
@@ -10,7 +10,7 @@
 #include <string_view>
 #include <vector>
 
-// A descriptor that is closed when it goes.
+// A file descriptor that is closed by the destructor of this object.
 class Descriptor {
 public:
     explicit Descriptor(int fd = -1) : m_fd(fd) {}
@@ -38,53 +38,65 @@ private:
 };
 
 constexpr size_t MAX_FILE_SIZE = 16 << 20;
-// The whole file, or false with errno.
+// These functions read a whole file. They return false and set errno if reading fails or if the file exceeds the limit.
 bool readWholeFile(const char* path, std::string& content, size_t limit = MAX_FILE_SIZE);
 bool readWholeFile(int fd, std::string& content, size_t limit = MAX_FILE_SIZE);
 
-// Writes all of it, or false with errno.
+// Writes the whole text. Returns false and sets errno if this fails.
 bool writeAll(int fd, std::string_view content);
 
-// The names in a directory but "." and ".."; none when it cannot be read.
+// Lists the names in a directory, without "." and "..". The list is empty if the directory cannot be read.
 std::vector<std::string> listDirectory(const char* path);
 
-// The lock of a file (F_WRLCK, F_RDLCK, F_UNLCK). Unless it is given back, it stays until the last copy of its
-// descriptor is closed, also by a forked child.
+// Tries to lock or unlock a whole file without waiting. The type is F_WRLCK, F_RDLCK or F_UNLCK. The lock belongs to
+// the open file, and not to the process. So it lasts until it is unlocked, or until all copies of the descriptor are
+// closed, including those of forked children.
 bool tryLock(int fd, short type);
-bool isWriteLocked(int fd);  // somebody has it locked for writing
+bool isWriteLocked(int fd);  // through another opened descriptor of the file
 
-// Replaces a file's content so that readers see the old text or the new one, never a part, and a failure (a full
-// disk too) leaves the old file: writes a temporary file beside it, gives it the old one's owner, mode and access
-// list, checks write and close, renames. Follows a symbolic link to the file behind it, but no foreign one (see below).
-// Who may write the file but not its directory rewrites it in place. A file that is not there yet gets the given mode.
-// Removes the temporary files that killed writers of this file have left. False with errno.
+// Replaces the content of a file. Readers see either the old or the new content, and never a mixture. If the function
+// fails, for example because the disk is full, the old file remains. Returns false and sets errno then.
+//
+// - The new content is written to a temporary file, which then gets the name of the old file. It also gets the owner,
+//   the mode and the access list of the old file. If there was no old file, it gets the given mode.
+// - If the caller may write the file but not its directory, the file is overwritten in place.
+// - If the path is a symbolic link, the file behind it is replaced, unless this is a foreign link (see FilesLinks.h).
+// - Temporary files that remain from killed processes are removed.
 bool replaceFile(const char* path, std::string_view content, unsigned mode = 0660);
 
-// Whether a part of the path is a symbolic link that belongs neither to root nor to the caller. That may change a
-// moment later: to open or make something where members of the management groups may write, use FilesLinks.h.
+// Returns whether a part of the path is a symbolic link that belongs neither to root nor to the caller. Another user
+// can create such a link at any time after this check. So use the functions of FilesLinks.h to open or create files in
+// directories that members of the management groups can write.
 bool leadsThroughForeignLink(const std::string& path);
 
-// Whether it belongs to root and nobody else can write it.
+// Returns whether a file or directory belongs to root, and no other user can write it.
 bool isWritableOnlyByRoot(const struct stat& status);
 
-// Runs a program directly (arguments[0] is its path) and waits for it. Its output goes to the descriptor, or
-// nowhere. Returns the exit status, -1 when it could not be run or was killed. In a program that ignores or collects
-// its children nobody may learn how one has ended: then 0.
+// Runs a program without a shell, and waits for its end. arguments[0] is the path of the program. Its output goes to
+// the descriptor `output`, or to /dev/null if there is none. Returns the exit status of the program, or -1 if it could
+// not be started or was killed. If the calling program ignores SIGCHLD, the exit status is lost, and the function
+// returns 0.
 int runProgram(const std::vector<std::string>& arguments, int output = -1);
 
-// The same for scripts that root runs: only when the opened file belongs to root and nobody else can write it, and
-// neither its directory; what was checked is what runs. Members of the management groups may write the install
-// directory itself, so for a script that lies right in there only the file counts. -1 when it was not run; the system
-// log tells why, once for each script, unless there is none.
-// The script starts in its own directory. It finds that through $0 too, but not when it lies in the install directory.
+// Like runProgram(), for scripts that root runs. The script runs only if nobody else can change it: the file and its
+// directory must belong to root, and no other user may be able to write them. There is one exception: members of the
+// management groups can write the install directory, so for scripts directly in this directory only the file is
+// checked.
+//
+// Returns -1 also if the script was refused. The reason is written to the system log, once for each script.
+//
+// The working directory of the script is its own directory. $0 contains the path of the script, except for scripts
+// directly in the install directory.
 int runTrustedScript(const std::vector<std::string>& arguments, int output = -1);
 
-// For a script that a forked child runs: threads of its parent may have held the system log's lock at the fork. So the
-// parent tells whether it will be refused, and the child runs it without a word.
+// These functions are for scripts that a forked child runs. The child must not write to the system log, because another
+// thread of its parent may have locked this log during the fork. So the parent calls logIfScriptUntrusted() before the
+// fork, and the child calls runTrustedScriptWithoutLog().
 void logIfScriptUntrusted(const std::string& path);
 int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int output = -1);
 
-// The process that runs the program of this name, or 0. A daemon is a child of process 1. Anybody can give a process
-// any name, so only those of root and of the caller count. Processes that cannot be looked at are passed over:
-// report(path) hears of them, with errno.
+// Returns the id of a process with this program name, or 0 if there is none. If isDaemon is set, only children of
+// process 1 count. Any user can give his process this name, so only processes of root and of the caller count. If a
+// process cannot be examined, it is skipped, and report() is called with the path in /proc, while errno contains the
+// reason.
 pid_t findProcess(std::string_view name, bool isDaemon, const std::function<void(const char* path)>& report);

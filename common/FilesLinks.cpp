@@ -12,14 +12,15 @@
 #include <climits>
 #include <memory>
 
-static constexpr int MAX_LINKS = 40;  // as the kernel has it
+static constexpr int MAX_LINKS = 40;  // the kernel has the same limit
 
-static Descriptor startOf(const std::string& path, int directory)
+// Opens the directory in which a path begins: the root directory, or `directory` for a relative path.
+static Descriptor openStartDirectory(const std::string& path, int directory)
 {
     return Descriptor(openat(directory, path.starts_with('/') ? "/" : ".", O_PATH | O_CLOEXEC));
 }
 
-// Leaves nothing of the path when that was its last name.
+// Removes the first name from the path, and returns it. The path is empty after its last name.
 static std::string takeName(std::string& path)
 {
     path.erase(0, path.find_first_not_of('/'));
@@ -28,14 +29,15 @@ static std::string takeName(std::string& path)
     return name.empty() ? "." : name;
 }
 
-// The links of the kernel's own, as behind /dev/stdout, lead to things that have no path.
-static bool holdsKernelLinks(const Descriptor& directory)
+// Links in /proc can lead to objects that have no path, such as pipes. /dev/stdout is an example: it leads to
+// /proc/self/fd/1. So the kernel must follow these links itself.
+static bool isInProc(const Descriptor& directory)
 {
     struct statfs system;
     return fstatfs(directory.get(), &system) == 0 && system.f_type == PROC_SUPER_MAGIC;
 }
 
-static ResolvedPath nowhere(int error, bool isBehindForeignLink = false)
+static ResolvedPath failResolving(int error, bool isBehindForeignLink = false)
 {
     errno = error;
     return {Descriptor(), "", isBehindForeignLink};
@@ -44,34 +46,35 @@ static ResolvedPath nowhere(int error, bool isBehindForeignLink = false)
 ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
 {
     if (path.empty())
-        return nowhere(ENOENT);
-    std::string rest = path;
-    Descriptor directory = startOf(rest, AT_FDCWD);
+        return failResolving(ENOENT);
+    std::string remainingPath = path;
+    Descriptor directory = openStartDirectory(remainingPath, AT_FDCWD);
     for (int links = 0; directory;) {
-        const std::string name = takeName(rest);
+        const std::string name = takeName(remainingPath);
         Descriptor entry(openat(directory.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
         struct stat status {};
-        if (entry ? fstat(entry.get(), &status) != 0 : errno != ENOENT || !rest.empty())
-            break;
+        const bool isLastName = remainingPath.empty();
+        if (entry ? fstat(entry.get(), &status) != 0 : errno != ENOENT || !isLastName)
+            break;  // only the last name may be missing
         const bool isLink = S_ISLNK(status.st_mode);
         if (isLink && status.st_uid != 0 && status.st_uid != geteuid())
-            return nowhere(EACCES, true);
-        if (rest.empty() && (!isLink || !followsLastLink || holdsKernelLinks(directory)))
+            return failResolving(EACCES, true);
+        if (isLastName && (!isLink || !followsLastLink || isInProc(directory)))
             return {std::move(directory), name};
         if (!isLink) {
             directory = std::move(entry);
             continue;
         }
         if (++links > MAX_LINKS)
-            return nowhere(ELOOP);
+            return failResolving(ELOOP);
         char target[PATH_MAX];
         const ssize_t length = readlinkat(entry.get(), "", target, sizeof target);
         if (length < 0)
             break;
-        rest = std::string(target, length) + "/" + rest;
-        directory = startOf(rest, directory.get());
+        remainingPath = std::string(target, length) + "/" + remainingPath;
+        directory = openStartDirectory(remainingPath, directory.get());
     }
-    return nowhere(errno);
+    return failResolving(errno);
 }
 
 bool leadsThroughForeignLink(const std::string& path)
@@ -84,13 +87,14 @@ Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mo
     const ResolvedPath place = resolvePath(path, !(flags & (O_NOFOLLOW | O_EXCL)));
     if (!place.directory)
         return Descriptor();
-    const int follow = holdsKernelLinks(place.directory) ? 0 : O_NOFOLLOW;
+    const int follow = isInProc(place.directory) ? 0 : O_NOFOLLOW;
     return Descriptor(openat(place.directory.get(), place.name.c_str(), flags | follow | O_CLOEXEC, mode));
 }
 
 Descriptor openRegularFile(const std::string& path, bool followsForeignLinks)
 {
-    // To open a pipe may wait, and to open a device may set it going, so what is there is looked at first.
+    // Opening a pipe can wait, and opening a device can start it. So the file is first opened with O_PATH, to check its
+    // type.
     const Descriptor found = followsForeignLinks ? Descriptor(open(path.c_str(), O_PATH | O_CLOEXEC))
                                                  : openWithoutForeignLinks(path, O_PATH);
     struct stat status;

@@ -1,36 +1,39 @@
-// Paths that lead through places where others may write.
+// Opens and creates files in directories where other users can create symbolic links.
 //
-// Members of the management groups may write in the install directory and in some below it. Root must not be led
-// elsewhere from there by a foreign link: a symbolic link that belongs neither to root nor to the caller, in any part
-// of a path. The path is walked from one opened directory to the next, so a link that is planted meanwhile is not
-// followed either. A foreign link fails each of these calls with EACCES.
+// Members of the management groups can write the install directory and some directories below it. A member could create
+// a link there, to make a program of root write to another place. So these functions refuse foreign links, which are
+// symbolic links that belong neither to root nor to the caller. They fail with EACCES if any part of the path is a
+// foreign link, even if the link is created while the function runs.
 #pragma once
 
 #include <string>
 
 #include "common/Files.h"
 
-// Where a path leads, whether something is there or not. A link may be planted under the name at any time: use it
-// with calls that follow none.
+// The directory and the name to which a path leads after all links are followed. The file itself may be missing.
+// Another user can create a link with this name at any time, so use the name only with calls that do not follow links.
 struct ResolvedPath {
-    Descriptor directory;  // O_PATH; none, with errno, when the path leads nowhere
+    Descriptor directory;  // opened with O_PATH; has no descriptor if the path cannot be resolved, see errno
     std::string name;
     bool isBehindForeignLink = false;
 };
 ResolvedPath resolvePath(const std::string& path, bool followsLastLink = true);
 
-// As open(), with O_CLOEXEC. For logs, lock files and whatever else is written or made in place.
+// Like open(), but refuses foreign links. Use this function for logs, lock files and other files that are not replaced
+// as a whole. The descriptor is closed when the process starts another program (O_CLOEXEC).
 Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mode = 0);
 
-// For reading. Waits for no pipe, and takes nothing but a regular file (EINVAL).
+// Opens a file for reading. Fails with EINVAL if it is not a regular file. So the call never waits for the writer of a
+// pipe.
 Descriptor openRegularFile(const std::string& path, bool followsForeignLinks);
 
-// As mkdir(); false with errno.
+// Like mkdir(), but refuses foreign links. Returns false and sets errno if it fails.
 bool createDirectoryWithoutForeignLinks(const std::string& path, mode_t mode);
 
-// As replaceFile, for a directory that several users fill: a file of that name that the caller may not write gives way
-// to one of his own, if he may write the directory.
+// Like replaceFile(), for a directory in which several users write files. If the caller may not write the old file, but
+// may write the directory, a new file of the caller replaces it.
 bool replaceSharedFile(const char* path, std::string_view content, unsigned mode = 0660);
 
-// The names in an opened directory (O_PATH will do) but "." and ".."; none when it cannot be read.
+// Lists the names in an open directory, without "." and "..". O_PATH is sufficient. The list is empty if the directory
+// cannot be read.
 std::vector<std::string> listDirectory(const Descriptor& directory);

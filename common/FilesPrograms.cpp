@@ -17,15 +17,18 @@
 #include "common/Settings.h"
 #include "common/SystemLog.h"
 
-// The one descriptor beyond the standard ones that a program may be given.
-static constexpr int KEPT = 3;
+// The number that an additional descriptor has in a started program.
+static constexpr int ADDITIONAL_FD = 3;
 
-// What the child does between fork and exec: it enters its directory, if one is given, and gets standard streams and
-// nothing else of ours but the kept descriptor. The descriptors are copied above the range first, as a process without
-// standard streams may have them in it.
+// What posix_spawn() does with files before it starts the program. It enters the directory, if there is one, and opens
+// the standard streams. It closes all other descriptors, except for the additional one.
+//
+// The constructor first copies `output` and `additional` to higher numbers. Otherwise they could have the number of a
+// standard stream, and be overwritten.
 class SpawnFiles {
 public:
-    SpawnFiles(int output, int directory, int kept) : m_output(aboveStandard(output)), m_kept(aboveStandard(kept))
+    SpawnFiles(int output, int directory, int additional)
+        : m_output(copyToHigherNumber(output)), m_additional(copyToHigherNumber(additional))
     {
         posix_spawn_file_actions_init(&m_actions);
         if (directory >= 0)
@@ -35,9 +38,9 @@ public:
         posix_spawn_file_actions_addopen(&m_actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
         if (m_output)
             posix_spawn_file_actions_adddup2(&m_actions, m_output.get(), STDOUT_FILENO);
-        if (m_kept)
-            posix_spawn_file_actions_adddup2(&m_actions, m_kept.get(), KEPT);
-        posix_spawn_file_actions_addclosefrom_np(&m_actions, m_kept ? KEPT + 1 : KEPT);
+        if (m_additional)
+            posix_spawn_file_actions_adddup2(&m_actions, m_additional.get(), ADDITIONAL_FD);
+        posix_spawn_file_actions_addclosefrom_np(&m_actions, m_additional ? ADDITIONAL_FD + 1 : ADDITIONAL_FD);
     }
     ~SpawnFiles() { posix_spawn_file_actions_destroy(&m_actions); }
     SpawnFiles(const SpawnFiles&) = delete;
@@ -46,13 +49,16 @@ public:
     const posix_spawn_file_actions_t* get() const { return &m_actions; }
 
 private:
-    static Descriptor aboveStandard(int fd) { return Descriptor(fd < 0 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, KEPT + 1)); }
+    static Descriptor copyToHigherNumber(int fd)
+    {
+        return Descriptor(fd < 0 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, ADDITIONAL_FD + 1));
+    }
 
-    Descriptor m_output, m_kept;
+    Descriptor m_output, m_additional;
     posix_spawn_file_actions_t m_actions;
 };
 
-// Our threads block signals and ignore some; a program starts with none of that.
+// Our threads block and ignore some signals. A started program must not inherit this.
 class SpawnAttributes {
 public:
     SpawnAttributes()
@@ -75,15 +81,15 @@ private:
     posix_spawnattr_t m_attributes;
 };
 
-static int run(const std::string& program, const std::vector<std::string>& arguments, int output, int directory = -1,
-               int kept = -1)
+static int runAndWait(const std::string& program, const std::vector<std::string>& arguments, int output,
+                      int directory = -1, int additional = -1)
 {
     std::vector<char*> texts;
     for (const std::string& argument : arguments)
         texts.push_back(const_cast<char*>(argument.c_str()));
     texts.push_back(nullptr);
 
-    const SpawnFiles files(output, directory, kept);
+    const SpawnFiles files(output, directory, additional);
     const SpawnAttributes attributes;
     pid_t child;
     if (posix_spawn(&child, program.c_str(), files.get(), attributes.get(), texts.data(), environ) != 0)
@@ -91,16 +97,18 @@ static int run(const std::string& program, const std::vector<std::string>& argum
     int status;
     while (waitpid(child, &status, 0) < 0)
         if (errno != EINTR)
-            return errno == ECHILD ? 0 : -1;  // it has ended, and the program that we are in keeps no status
+            return errno == ECHILD ? 0
+                                   : -1;  // the program ignores SIGCHLD, so the kernel has discarded the exit status
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
 int runProgram(const std::vector<std::string>& arguments, int output)
 {
-    return run(arguments[0], arguments, output);
+    return runAndWait(arguments[0], arguments, output);
 }
 
-// The group's permission bits also bound what an access list can grant, so they answer for it too.
+// If a file has an access list, the permission bits of the group limit what the list can allow. So this function does
+// not have to read the list.
 bool isWritableOnlyByRoot(const struct stat& status)
 {
     return status.st_uid == 0 && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
@@ -113,8 +121,8 @@ static bool isInstallDirectory(const struct stat& directory)
            install.st_ino == directory.st_ino;
 }
 
-// Null when root runs the script.
-static const char* refusalOf(const struct stat& directory, const struct stat& file)
+// Returns why root must not run the script, or null if root may run it.
+static const char* findReasonToRefuse(const struct stat& directory, const struct stat& file)
 {
     if (!S_ISREG(file.st_mode))
         return "it is not a regular file";
@@ -125,12 +133,13 @@ static const char* refusalOf(const struct stat& directory, const struct stat& fi
     return nullptr;
 }
 
-static bool isToldFirst(const std::string& path)
+// Returns true only once for each path.
+static bool addToLoggedPaths(const std::string& path)
 {
     static std::mutex lock;
-    static auto& told = *new std::set<std::string>;  // stays for threads that outlive main
+    static auto& logged = *new std::set<std::string>;  // never destroyed, because threads may still use it after main()
     const std::lock_guard hold(lock);
-    return told.insert(path).second;
+    return logged.insert(path).second;
 }
 
 void logIfScriptUntrusted(const std::string& path)
@@ -138,9 +147,9 @@ void logIfScriptUntrusted(const std::string& path)
     struct stat directory, file;
     if (stat((path.substr(0, path.rfind('/') + 1) + ".").c_str(), &directory) != 0 || lstat(path.c_str(), &file) != 0)
         return;
-    const char* refusal = refusalOf(directory, file);
-    if (refusal && isToldFirst(path))
-        CRM_SystemLog(LOG_ERR, "%s is not run: %s", path.c_str(), refusal);
+    const char* reason = findReasonToRefuse(directory, file);
+    if (reason && addToLoggedPaths(path))
+        CRM_SystemLog(LOG_ERR, "%s is not run: %s", path.c_str(), reason);
 }
 
 int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int output)
@@ -149,20 +158,21 @@ int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int ou
     const size_t nameAt = path.rfind('/') + 1;
     const std::string name = path.substr(nameAt);
 
-    // Neither open waits for anything, whatever lies there.
+    // O_PATH prevents that open() waits, for example if the script is a pipe.
     struct stat directory, file;
     const Descriptor in(open(nameAt ? path.substr(0, nameAt).c_str() : ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
     if (!in || fstat(in.get(), &directory) != 0)
         return -1;
     const Descriptor script(openat(in.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    if (!script || fstat(script.get(), &file) != 0 || refusalOf(directory, file))
+    if (!script || fstat(script.get(), &file) != 0 || findReasonToRefuse(directory, file))
         return -1;
 
-    // The path could lead elsewhere by now, but not what was opened. A script whose directory is safe as well is
-    // started from there by its name, so that it finds what lies beside it.
+    // The path can lead to another file by now, so the script is started through an opened descriptor. If only root can
+    // write the directory, the script is started from there by its name. Then $0 contains its path, so that it can find
+    // files beside it.
     if (isWritableOnlyByRoot(directory))
-        return run("./" + name, arguments, output, in.get());
-    return run("/proc/self/fd/" + std::to_string(KEPT), arguments, output, in.get(), script.get());
+        return runAndWait("./" + name, arguments, output, in.get());
+    return runAndWait("/proc/self/fd/" + std::to_string(ADDITIONAL_FD), arguments, output, in.get(), script.get());
 }
 
 int runTrustedScript(const std::vector<std::string>& arguments, int output)
@@ -173,23 +183,24 @@ int runTrustedScript(const std::vector<std::string>& arguments, int output)
     return status;
 }
 
-// One file tells name, parent and user, so all three are those of one process. A newline in a name is written as "\n"
-// there, and no name makes a line of its own. Whoever starts a set-user-ID program, under any name, stays its real
-// user.
-static bool isProcess(const std::string& status, std::string_view name, bool isDaemon)
+// Checks the text of /proc/PID/status. This file contains the name, the parent and the user, so all of them belong to
+// the same process. A process cannot add lines to this text with its name, because the kernel writes a line end in the
+// name as
+// "\n". The real user counts: he does not change when somebody starts a set-user-ID program.
+static bool isMatchingProcess(const std::string& status, std::string_view name, bool isDaemon)
 {
-    const auto firstNumber = [&](const char* line) {
+    const auto readNumberAfter = [&](const char* line) {
         const size_t begin = status.find(line);
         return begin == std::string::npos ? -1 : atoll(status.c_str() + begin + strlen(line));
     };
     if (!status.starts_with("Name:\t" + std::string(name) + "\n"))
         return false;
-    // One that has ended stays there until its parent takes notice, which process 1 of a container may never do. While
-    // it has other threads, only its main thread has ended.
-    if (status.find("\nState:\tZ") != std::string::npos && firstNumber("\nThreads:") == 1)
+    // A process that has ended remains as a zombie until its parent calls wait(). In a container, process 1 may never
+    // do this. But if the process has other threads, only its main thread has ended.
+    if (status.find("\nState:\tZ") != std::string::npos && readNumberAfter("\nThreads:") == 1)
         return false;
-    const int64_t realUser = firstNumber("\nUid:");
-    return (realUser == 0 || realUser == geteuid()) && (!isDaemon || firstNumber("\nPPid:") == 1);
+    const int64_t realUser = readNumberAfter("\nUid:");
+    return (realUser == 0 || realUser == geteuid()) && (!isDaemon || readNumberAfter("\nPPid:") == 1);
 }
 
 pid_t findProcess(std::string_view name, bool isDaemon, const std::function<void(const char* path)>& report)
@@ -200,9 +211,10 @@ pid_t findProcess(std::string_view name, bool isDaemon, const std::function<void
         const std::string path = "/proc/" + entry + "/status";
         std::string status;
         if (readWholeFile(path.c_str(), status)) {
-            if (isProcess(status, name, isDaemon))
+            if (isMatchingProcess(status, name, isDaemon))
                 return std::stoi(entry);
-        } else if (errno != ENOENT && errno != ESRCH) {  // else it has just ended
+        } else if (errno != ENOENT && errno != ESRCH) {  // these two codes mean that the process has just ended
+
             report(path.c_str());
         }
     }

@@ -1,4 +1,4 @@
-// A text of any length, made as printf makes it, but with a point in fractions whatever the locale.
+// Formats texts like printf(), but always with a decimal point.
 #pragma once
 
 #include <locale.h>
@@ -9,11 +9,13 @@
 #include <memory>
 #include <string>
 
-// Other programs read what we write, and the one that we are in may have set its user's locale. That stays as it is:
-// only the calling thread has another one, for as long as this lives.
+// Gives the calling thread the locale "C" until this object is destroyed. The program that loads our library may have
+// set the locale of its user, for example with a decimal comma, but other programs must be able to read the numbers
+// that we write. Other threads keep their locale.
 class PosixLocaleScope {
 public:
-    PosixLocaleScope() : m_previousLocale(uselocale(newlocale(LC_ALL_MASK, "C", locale_t{}))) {}  // "C" is always there
+    // newlocale() cannot fail here, because the locale "C" always exists.
+    PosixLocaleScope() : m_previousLocale(uselocale(newlocale(LC_ALL_MASK, "C", locale_t{}))) {}
     ~PosixLocaleScope() { uselocale(m_previousLocale); }
     PosixLocaleScope(const PosixLocaleScope&) = delete;
     PosixLocaleScope& operator=(const PosixLocaleScope&) = delete;
@@ -24,12 +26,12 @@ private:
 
 __attribute__((format(printf, 1, 2))) inline std::string formatText(const char* format, ...)
 {
-    const PosixLocaleScope plain;
+    const PosixLocaleScope posixLocale;
     va_list arguments;
     va_start(arguments, format);
-    char* made = nullptr;
-    const int length = vasprintf(&made, format, arguments);
+    char* allocated = nullptr;
+    const int length = vasprintf(&allocated, format, arguments);
     va_end(arguments);
-    const std::unique_ptr<char, void (*)(void*)> text(length < 0 ? nullptr : made, free);
+    const std::unique_ptr<char, void (*)(void*)> text(length < 0 ? nullptr : allocated, free);
     return text ? text.get() : "";
 }

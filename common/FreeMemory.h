@@ -1,4 +1,4 @@
-// For a std::unique_ptr that owns what malloc or calloc gave.
+// A deleter for a std::unique_ptr to memory from malloc() or calloc().
 #pragma once
 
 #include <cstdlib>

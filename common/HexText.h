@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-// Bytes as two digits each, such as "10:00:02".
+// Formats each byte as two hexadecimal digits, such as "10:00:02" with the separator ":".
 inline std::string hexText(const void* bytes, size_t count, std::string_view separator = {})
 {
     constexpr char DIGITS[] = "0123456789abcdef";
@@ -19,7 +19,7 @@ inline std::string hexText(const void* bytes, size_t count, std::string_view sep
     return text;
 }
 
-// The name of a port or a node: "10:00:02:d0:f0:00:00:01".
+// Formats the WWN of a port or a node, such as "10:00:02:d0:f0:00:00:01".
 template <typename Name>
 std::string formatWwn(const Name& name)
 {

@@ -56,13 +56,14 @@ static bool looksNumeric(std::string_view part)
 
 int RIZ_IsPossibleIpAddress(const char* text)
 {
-    std::string_view rest(text, strnlen(text, 255));
-    if (rest.find('.') == std::string_view::npos)
-        return std::count(rest.begin(), rest.end(), ':') >= 2;
+    constexpr size_t MAX_LENGTH = 255;
+    std::string_view remaining(text, strnlen(text, MAX_LENGTH));
+    if (remaining.find('.') == std::string_view::npos)
+        return std::count(remaining.begin(), remaining.end(), ':') >= 2;
 
     int parts = 0, numeric = 0;
-    while (!rest.empty()) {
-        const std::string_view part = takeToken(rest, '.');
+    while (!remaining.empty()) {
+        const std::string_view part = takeToken(remaining, '.');
         if (part.empty())
             continue;
         ++parts;
@@ -83,12 +84,13 @@ void RIZ_CompressIPv6Address(char* text)
         return;
     std::string address;
     for (const char* c = text; *c; ++c) {
-        const bool groupBegins = address.empty() || address.back() == ':';
-        if (*c != '0' || !groupBegins || !isxdigit(uint8_t(c[1])))  // a group of zeros keeps one of them
+        const bool isGroupStart = address.empty() || address.back() == ':';
+        if (*c != '0' || !isGroupStart || !isxdigit(uint8_t(c[1])))  // skip leading zeros, but keep "0" itself
             address += *c;
     }
 
-    // One run of zeros is written "::": the one that the text has shortened already, else the first.
+    // Write one sequence of zeros as "::". If the text already contains "::", extend it. Otherwise use the first
+    // sequence.
     if (address.find("::") == std::string::npos) {
         if (address.starts_with("0:0:"))
             address.erase(0, 1);
@@ -106,7 +108,7 @@ void RIZ_CompressIPv6Address(char* text)
 
 using Addresses = std::unique_ptr<addrinfo, void (*)(addrinfo*)>;
 
-// Null when the name does not resolve.
+// Returns null if the name cannot be resolved.
 static Addresses resolve(const char* name, int protocol, int flags)
 {
     addrinfo hints{};
@@ -119,12 +121,12 @@ static Addresses resolve(const char* name, int protocol, int flags)
     return {found, freeaddrinfo};
 }
 
-static const in_addr& ipv4Of(const addrinfo& address)
+static const in_addr& getIpv4(const addrinfo& address)
 {
     return reinterpret_cast<const sockaddr_in*>(address.ai_addr)->sin_addr;
 }
 
-static const sockaddr_in6& ipv6Of(const addrinfo& address)
+static const sockaddr_in6& getIpv6(const addrinfo& address)
 {
     return *reinterpret_cast<const sockaddr_in6*>(address.ai_addr);
 }
@@ -136,20 +138,20 @@ int RIZ_ValidateHostAddress(const char* text)
 
 static bool isSameIpv4(const char* text, const addrinfo& address)
 {
-    char written[INET_ADDRSTRLEN];
-    inet_ntop(AF_INET, &ipv4Of(address), written, sizeof written);
-    return strcmp(text, written) == 0;
+    char addressText[INET_ADDRSTRLEN];
+    inet_ntop(AF_INET, &getIpv4(address), addressText, sizeof addressText);
+    return strcmp(text, addressText) == 0;
 }
 
-// A zone behind "%" is the number of the interface.
+// The text may contain a zone after "%". The zone must be the number of the network interface, and not its name.
 static bool isSameIpv6(std::string_view text, const addrinfo& address)
 {
     const size_t zone = std::min(text.find('%'), text.size());
     in6_addr parsed;
     if (inet_pton(AF_INET6, std::string(text.substr(0, zone)).c_str(), &parsed) != 1 ||
-        memcmp(&parsed, &ipv6Of(address).sin6_addr, sizeof parsed) != 0)
+        memcmp(&parsed, &getIpv6(address).sin6_addr, sizeof parsed) != 0)
         return false;
-    return zone == text.size() || text.substr(zone + 1) == std::to_string(ipv6Of(address).sin6_scope_id);
+    return zone == text.size() || text.substr(zone + 1) == std::to_string(getIpv6(address).sin6_scope_id);
 }
 
 int RIZ_IsLocalHostAddress(const char* text)
@@ -178,12 +180,12 @@ int RIZ_HostAddrStrToIPAddr(const char* text, uint8_t* address, int size, int* i
     const Addresses addresses = resolve(text, 0, AI_ALL | AI_ADDRCONFIG);
     for (const addrinfo* found = addresses.get(); found; found = found->ai_next) {
         if (found->ai_family == AF_INET) {
-            memcpy(address, &ipv4Of(*found), sizeof(in_addr));
+            memcpy(address, &getIpv4(*found), sizeof(in_addr));
             *ipv6 = 0;
             return 1;
         }
         if (found->ai_family == AF_INET6 && size >= int(sizeof(in6_addr))) {
-            memcpy(address, &ipv6Of(*found).sin6_addr, sizeof(in6_addr));
+            memcpy(address, &getIpv6(*found).sin6_addr, sizeof(in6_addr));
             *ipv6 = 1;
             return 1;
         }

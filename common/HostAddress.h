@@ -1,26 +1,31 @@
-// The addresses of hosts, and the texts that a user typed for them.
+// Checks and converts the addresses of hosts.
 #pragma once
 
 #include "RmHost.h"
 
-// The bytes of an IP address, at the beginning of a field that has room for both versions.
+// Returns the size of an IP address in bytes. Records have fields of 16 bytes, and an IPv4 address uses the first 4.
 constexpr size_t addressLength(bool isV6)
 {
     return isV6 ? 16 : 4;
 }
 
-// These answer 1 for yes or success, 0 for no or failure.
-RM_API int RIZ_IsIpv4(const char* text);               // four groups of digits, whatever their values
-RM_API int RIZ_IsIpv6(const char* text);               // hexadecimal groups, a zone behind "%" too
-RM_API int RIZ_IsPossibleIpAddress(const char* text);  // rather an address than a name, so that a typo can be told
-// Writes an IPv6 address in its short form; leaves other texts alone. The buffer has room for one more character.
+// These functions return 1 for yes or success, and 0 for no or failure.
+
+// Returns whether the text has the form of an IPv4 address. Does not check that the numbers are below 256.
+RM_API int RIZ_IsIpv4(const char* text);
+// Returns whether the text has the form of an IPv6 address. A zone is allowed, such as "%2" at the end.
+RM_API int RIZ_IsIpv6(const char* text);
+// Returns whether the user probably meant an IP address, and not a host name. Use this to report a mistyped address.
+RM_API int RIZ_IsPossibleIpAddress(const char* text);
+// Shortens an IPv6 address, and does not change other texts. The result can be one character longer than the text, so
+// the buffer needs space for one more character.
 RM_API void RIZ_CompressIPv6Address(char* text);
-RM_API int RIZ_ValidateHostAddress(const char* text);  // the text resolves
-RM_API int RIZ_IsLocalHostAddress(const char* text);   // it names this machine
-// The first address of the host: 4 or 16 bytes in network order; ipv6 tells which. A buffer below 16 bytes takes only
-// IPv4 addresses.
+RM_API int RIZ_ValidateHostAddress(const char* text);  // whether the name or address can be resolved
+RM_API int RIZ_IsLocalHostAddress(const char* text);   // whether this is a name or an address of the local host
+// Resolves a host name, and returns its first address in network byte order. *ipv6 is 1 for an IPv6 address of 16
+// bytes, and 0 for an IPv4 address of 4 bytes. If size is less than 16, only IPv4 addresses count.
 RM_API int RIZ_HostAddrStrToIPAddr(const char* text, uint8_t* address, int size, int* ipv6);
 
-// The other way round: the text of an address.
-RM_API char* CRM_IPtoStrA(const RM_IP_INFO* info, char* text);  // at least 40 bytes
-RM_API wchar_t* CRM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);
+// Formats an IP address, and returns `text`. The buffer must have at least 40 bytes.
+RM_API char* CRM_IPtoStrA(const RM_IP_INFO* info, char* text);
+RM_API wchar_t* CRM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);  // not supported: always returns an empty text

@@ -17,31 +17,32 @@ std::string_view withoutLeadingBlanks(std::string_view text)
 
 std::string RemoveAllWhiteSpaces(std::string_view text)
 {
-    std::string rest(text);
-    std::erase_if(rest, [](char character) { return character == ' ' || character == '\t'; });
-    return rest;
+    std::string result(text);
+    std::erase_if(result, [](char character) { return character == ' ' || character == '\t'; });
+    return result;
 }
 
 bool ValidateCredentialsString(std::string_view text)
 {
-    constexpr int CHECKED = 7, BEFORE_NAME_SPACE = 3;
-    for (int piece = 1; piece <= CHECKED; ++piece) {
+    // The password is the last field, and may contain commas. So there can be more parts than fields.
+    constexpr int CHECKED_PARTS = 7, PARTS_BEFORE_NAME_SPACE = 3;
+    for (int part = 1; part <= CHECKED_PARTS; ++part) {
         const size_t end = text.find(',');
         if (end == 0)
             return false;
         if (end == std::string_view::npos)
             return true;
         text.remove_prefix(end + 1);
-        if (piece == BEFORE_NAME_SPACE && text.starts_with(','))
-            text.remove_prefix(1);
+        if (part == PARTS_BEFORE_NAME_SPACE && text.starts_with(','))
+            text.remove_prefix(1);  // the name space may be empty
     }
     return !text.starts_with(',');
 }
 
 std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line)
 {
-    constexpr size_t SHORTEST = 7;
-    if (line.size() < SHORTEST)
+    constexpr size_t MIN_LINE_LENGTH = 7;
+    if (line.size() < MIN_LINE_LENGTH)
         return std::nullopt;
     const std::string entry = RemoveAllWhiteSpaces(withoutLineEnd(line).substr(0, line.find('#')));
     if (entry.empty() || !ValidateCredentialsString(entry))
@@ -56,6 +57,7 @@ std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line)
     copyText(host.nameSpace, takeToken(text, ','));
     copyText(host.hostName, takeToken(text, ','));
     copyText(host.password, text);
-    EncryptPwd(host.password, host.password);
+    EncryptPwd(host.password, host.password);  // masks the password in place
+
     return host;
 }

@@ -1,4 +1,4 @@
-// What discovery and reports both need to read the lines of the files that name other hosts (discovery/HostFiles.h).
+// Parses the lines of the files that list other hosts. discovery/HostFiles.h describes these files.
 #pragma once
 
 #include <optional>
@@ -7,14 +7,18 @@
 
 #include "RmCim.h"
 
-// In the install directory.
+// These files are in the install directory.
 constexpr char HOST_LIST_FILE_NAME[] = "hbahosts.lst", CIM_HOSTS_FILE_NAME[] = "tvxhbacimhosts.so";
 
 constexpr char BLANKS[] = " \t";
 std::string_view withoutLeadingBlanks(std::string_view text);
 std::string RemoveAllWhiteSpaces(std::string_view text);
 
-// Only the fourth field, the name space, may be empty. Of a password the first parts count, too.
+// Checks a line with the login for a CIM host. Its fields are described at ParseCimHostEntry(). Returns false if a
+// field is empty, except for the name space. The password may contain commas, and the parts between the first few
+// commas must not be empty either.
 bool ValidateCredentialsString(std::string_view text);
-// address, port, user, name space, host name, password
+// Parses a line with these fields, separated by commas: address, port, user, name space, host name, password. Returns
+// nothing for an empty line, a comment, or a line with an empty field. The password in the result is masked (see
+// PasswordMask.h).
 std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line);

@@ -9,7 +9,9 @@
 
 bool readLines(const char* path, Lines& lines)
 {
-    // The lines are read to be written back, perhaps into a file that the owner of a link has put there by then.
+    // The caller will write the changed lines back. So this function refuses foreign links too: their owner could make
+    // the link lead to another file before the lines are written.
+
     const Descriptor file = openWithoutForeignLinks(path, O_RDONLY | O_NONBLOCK);
     std::string text;
     if (!file || !readWholeFile(file.get(), text))

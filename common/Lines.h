@@ -1,4 +1,4 @@
-// Text files as lines. Each keeps its line end; the last one may have none.
+// Reads text files as lists of lines. Each line includes its line end, which may be missing in the last line.
 #pragma once
 
 #include <string>
@@ -6,5 +6,5 @@
 
 using Lines = std::vector<std::string>;
 
-bool readLines(const char* path, Lines& lines);  // false with errno, and the lines stay as they are
+bool readLines(const char* path, Lines& lines);  // if reading fails: false, errno is set, the lines do not change
 std::string joinLines(const Lines& lines);

@@ -58,12 +58,12 @@ void LogMessage(FILE* stream, const char* text)
     rm_fprintf(stream, "\n%s", text);
 }
 
-static void writeStamp(FILE* stream)
+static void writeTimeAndThread(FILE* stream)
 {
     const time_t now = time(nullptr);
     tm local{};
     if (!localtime_r(&now, &local)) {
-        fprintf(stream, "\n(%19s) ", "");
+        fprintf(stream, "\n(%19s) ", "");  // blanks instead of the time
         return;
     }
     fprintf(stream, "\n(%02d-%02d-%04d %02d:%02d:%02d) pid=%d, th=%d, ", local.tm_mon + 1, local.tm_mday,
@@ -76,32 +76,33 @@ void LogMessage2(FILE* stream, const char* format, ...)
         return;
     va_list arguments;
     va_start(arguments, format);
-    flockfile(stream);  // the line stays whole among those of other threads
-    writeStamp(stream);
+    flockfile(stream);  // prevents that other threads write into this line
+    writeTimeAndThread(stream);
     vfprintf(stream, format, arguments);
     fflush(stream);
     funlockfile(stream);
     va_end(arguments);
 }
 
-static char visible(uint8_t byte, char first)
+// Returns the character for the text column of a dump: a dot if the byte is below firstVisible or not ASCII.
+static char getVisibleCharacter(uint8_t byte, char firstVisible)
 {
-    return byte >= uint8_t(first) && byte <= '~' ? char(byte) : '.';
+    return byte >= uint8_t(firstVisible) && byte <= '~' ? char(byte) : '.';
 }
 
 void LogWords(FILE* stream, const void* buffer, uint32_t size, const char* caption)
 {
-    constexpr uint32_t LINE = 32;
+    constexpr uint32_t BYTES_PER_LINE = 32;
     if (!stream)
         return;
     const auto* bytes = static_cast<const uint8_t*>(buffer);
     flockfile(stream);
     fprintf(stream, "\n%s (%08lx)", caption, (unsigned long)buffer);
-    for (uint32_t start = 0; start < size; start += std::min(LINE, size - start)) {
-        const uint32_t count = std::min(LINE, size - start);
-        char text[LINE + 1] = "";
+    for (uint32_t start = 0; start < size; start += std::min(BYTES_PER_LINE, size - start)) {
+        const uint32_t count = std::min(BYTES_PER_LINE, size - start);
+        char text[BYTES_PER_LINE + 1] = "";
         fprintf(stream, "\n  %04x:", start);
-        for (uint32_t i = 0; i < LINE; ++i) {
+        for (uint32_t i = 0; i < BYTES_PER_LINE; ++i) {
             if (i % 4 == 0)
                 fputc(' ', stream);
             if (i >= count) {
@@ -109,7 +110,7 @@ void LogWords(FILE* stream, const void* buffer, uint32_t size, const char* capti
                 continue;
             }
             fprintf(stream, "%02x", bytes[start + i]);
-            text[i] = visible(bytes[start + i], ' ');
+            text[i] = getVisibleCharacter(bytes[start + i], ' ');
         }
         fprintf(stream, " %s", text);
     }
@@ -141,17 +142,18 @@ void DumpWords(const uint32_t* buffer, uint32_t count)
 void DumpBytesAscii(const void* buffer, uint32_t size)
 {
     const auto* bytes = static_cast<const uint8_t*>(buffer);
-    char text[17] = "";
+    constexpr uint32_t BYTES_PER_LINE = 16;
+    char text[BYTES_PER_LINE + 1] = "";
     rm_printf("\nByte Dump");
     for (uint32_t i = 0; i < size; ++i) {
-        const uint32_t column = i % 16;
+        const uint32_t column = i % BYTES_PER_LINE;
         if (column == 0)
             rm_printf("\n%04x:", i);
         rm_printf(" %02x", bytes[i]);
-        text[column] = visible(bytes[i], '!');
+        text[column] = getVisibleCharacter(bytes[i], '!');
         text[column + 1] = 0;
-        if (column == 15 || i + 1 == size)
-            rm_printf(" %*s%s", int(3 * (15 - column)), "", text);
+        if (column == BYTES_PER_LINE - 1 || i + 1 == size)  // the last byte of a line
+            rm_printf(" %*s%s", int(3 * (BYTES_PER_LINE - 1 - column)), "", text);
     }
 }
 
@@ -175,10 +177,10 @@ int OpenIniFile()
 struct OptionKey {
     std::string_view name;
     uint32_t* value;
-    uint32_t limit = UINT32_MAX;
+    uint32_t maximum = UINT32_MAX;
 };
 
-static constexpr uint32_t MAILBOX_WORDS = 128;  // what the buffers behind the sizes hold
+static constexpr uint32_t MAILBOX_WORDS = 128;  // capacity of the buffers whose sizes these options set
 
 static constexpr OptionKey OPTION_KEYS[] = {
     {"DBG_MODE", &Options.debugMode},
@@ -193,20 +195,20 @@ static constexpr OptionKey OPTION_KEYS[] = {
     {"OUTSIZEW", &Options.regionWriteOutputWords},
 };
 
-// Cuts the text up to the first of the delimiters off the line.
-static std::string_view cutWord(std::string_view& line, std::string_view delimiters)
+// Removes the text before the first delimiter from the line, and returns it.
+static std::string_view takeWord(std::string_view& line, std::string_view delimiters)
 {
     const std::string_view word = line.substr(0, line.find_first_of(delimiters));
     line.remove_prefix(word.size());
     return word;
 }
 
-static void skip(std::string_view& line, std::string_view characters)
+static void skipCharacters(std::string_view& line, std::string_view characters)
 {
     line.remove_prefix(std::min(line.find_first_not_of(characters), line.size()));
 }
 
-// Decimal, or hexadecimal after "0x"; false without a digit.
+// Parses a decimal number, or a hexadecimal number after "0x". Returns false if the text does not begin with a number.
 static bool parseNumber(std::string_view text, uint64_t& number)
 {
     const bool hex = text.starts_with("0x") || text.starts_with("0X");
@@ -217,11 +219,11 @@ static bool parseNumber(std::string_view text, uint64_t& number)
 static void setOption(const std::string& name, std::string_view value, int lineNumber)
 {
     uint64_t number = 0;
-    const bool valid = parseNumber(value, number);
+    const bool isNumber = parseNumber(value, number);
     if (name == "REMOTE_HBA_WWPN")
-        return;
+        return;  // accepted, but has no effect
     if (name == "FILLBYTE") {
-        if (valid)
+        if (isNumber)
             Options.fillByte = uint8_t(number);
         return;
     }
@@ -229,24 +231,26 @@ static void setOption(const std::string& name, std::string_view value, int lineN
                                    [&](const OptionKey& candidate) { return candidate.name == name; });
     if (key == std::end(OPTION_KEYS))
         rm_printf(ERR10_UNKNOWN_TOKEN, IniFnFull, lineNumber, name.c_str());
-    else if (valid)
-        *key->value = std::min(uint32_t(number), key->limit);
+    else if (isNumber)
+        *key->value = std::min(uint32_t(number), key->maximum);
 }
 
 void ProcessIniFile()
 {
-    constexpr int MOST_LINES = 1 << 16;  // members of the management groups may write the file, and make it endless
-    char piece[132];
-    for (int lineNumber = 1; lineNumber <= MOST_LINES && fgets(piece, sizeof piece, IniFp); ++lineNumber) {
+    // Members of the management groups can write this file. Without this limit, an endless file would block the
+    // process.
+    constexpr int MAX_LINES = 1 << 16;
+    char piece[132];  // fgets() returns a longer line in several pieces
+    for (int lineNumber = 1; lineNumber <= MAX_LINES && fgets(piece, sizeof piece, IniFp); ++lineNumber) {
         std::string_view line = piece;
-        skip(line, " \t");
+        skipCharacters(line, " \t");
         if (line.starts_with('/'))
-            continue;
-        const std::string name = upperCase(std::string(cutWord(line, "= \t\n")));
+            continue;  // a comment
+        const std::string name = upperCase(std::string(takeWord(line, "= \t\n")));
         if (name.empty())
             continue;
-        skip(line, "= \t");
-        setOption(name, cutWord(line, " \t\n"), lineNumber);
+        skipCharacters(line, "= \t");
+        setOption(name, takeWord(line, " \t\n"), lineNumber);
     }
     fclose(IniFp);
     IniFp = nullptr;
@@ -254,8 +258,8 @@ void ProcessIniFile()
 
 void OpenLogFile()
 {
-    // Threads that an earlier start left behind may be writing to the stream at any time: it is never closed, a new
-    // file is put behind it.
+    // The stream is never closed, because threads from an earlier start of the library may still write to it. If the
+    // log is opened again, dup3() connects the stream to the new file.
     static FILE* stream;
 
     LogFnFull[0] = 0;
@@ -289,9 +293,11 @@ void riz_stop_timer()
     clock_gettime(CLOCK_REALTIME, &timerStop);
 }
 
+// Returns the time between the calls of riz_start_timer() and riz_stop_timer().
 void diff_timer(uint32_t* seconds, uint32_t* fraction)
 {
+    constexpr long NANOSECONDS_PER_SECOND = 1000000000L;
     const bool borrow = timerStop.tv_nsec < timerStart.tv_nsec;
     *seconds = uint32_t(timerStop.tv_sec - timerStart.tv_sec - borrow);
-    *fraction = uint32_t((timerStop.tv_nsec - timerStart.tv_nsec + borrow * 1000000000L) >> 10);
+    *fraction = uint32_t((timerStop.tv_nsec - timerStart.tv_nsec + borrow * NANOSECONDS_PER_SECOND) >> 10);
 }

@@ -1,18 +1,18 @@
-// The log file of the process, the debug options that choose what it holds, and dumps of bytes.
+// The log file of the process, the debug options, and functions that print bytes.
 //
-// A trace site costs one test when its bit is off:
+// Each trace flag switches on one kind of messages:
 //
 //     trace(TRACE_DETAIL, "RM_acquireSemaphore: timeout or error acquiring semaphore %x.", descriptor);
 //
-// trace() writes a stamped line. Where several pieces form one line, test tracing(BIT) and use LogMessage and
-// rm_fprintf with LogFp.
+// trace() writes a line with time, process and thread. To write one line in several steps, check tracing(), and call
+// LogMessage() and rm_fprintf() with LogFp.
 #pragma once
 
 #include <cstdio>
 
 #include "RmTypes.h"
 
-// Trace flags (LOG_MODE in rm.conf).
+// The trace flags, which the setting LOG_MODE in rm.conf switches on.
 enum TraceBit : uint32_t {
     TRACE_ENTRY = 0x1,
     TRACE_DETAIL = 0x2,
@@ -39,7 +39,8 @@ struct OPTIONS {
     uint32_t debugMode;
     uint32_t traceFlags;
     uint32_t param[4];
-    uint32_t regionReadInputWords;  // mailbox sizes of the boot settings' configuration regions, in words: at most 128
+    // Buffer sizes, in 32-bit words, of the mailbox commands that read and write the regions with boot settings.
+    uint32_t regionReadInputWords;  // at most 128, like regionReadOutputWords
     uint32_t regionReadOutputWords;
     uint32_t regionWriteInputWords;
     uint32_t regionWriteOutputWords;
@@ -47,7 +48,7 @@ struct OPTIONS {
 };
 
 extern OPTIONS Options;
-RM_API_DATA FILE* LogFp;  // null until the log is open; every writer accepts that
+RM_API_DATA FILE* LogFp;  // null until the log is open; all functions below accept null
 extern char LogFnFull[256];
 extern char IniFnFull[256];
 
@@ -56,16 +57,17 @@ inline bool tracing(uint32_t bits)
     return __builtin_expect((Options.traceFlags & bits) != 0, 0);
 }
 
-// To standard output, for messages that are no log lines.
+// Prints a message to standard output.
 RM_API void rm_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
-// The writers below do nothing without a stream, and flush, so that the log is complete when the process dies.
+// The functions below do nothing if the stream is null. They flush the stream, so that no message is lost if the
+// process dies.
 RM_API void rm_fprintf(FILE* stream, const char* format, ...) __attribute__((format(printf, 2, 3)));
-RM_API void LogMessage(FILE* stream, const char* text);  // a new line, as it stands
-// A new line that begins with time, process and thread.
+RM_API void LogMessage(FILE* stream, const char* text);  // starts a new line with this text
+// Starts a new line with time, process and thread, followed by the message.
 RM_API void LogMessage2(FILE* stream, const char* format, ...) __attribute__((format(printf, 2, 3)));
-// A caption and the bytes as hexadecimal words and characters.
+// Writes a caption, and the bytes of a buffer as hexadecimal words and as characters.
 RM_API void LogWords(FILE* stream, const void* buffer, uint32_t size, const char* caption);
-// The same kind of thing on standard output.
+// These functions print the bytes of a buffer to standard output.
 RM_API void DumpBytes(const void* buffer, uint32_t size);
 RM_API void DumpWords(const uint32_t* buffer, uint32_t count);
 RM_API void DumpBytesAscii(const void* buffer, uint32_t size);
@@ -76,14 +78,15 @@ RM_API void DumpBytesAscii(const void* buffer, uint32_t size);
             LogMessage2(LogFp, __VA_ARGS__); \
     } while (0)
 
-// Defaults of the options; then rm.conf when it opens (1); then the log file. Run by the first user of the library.
-// OpenLogFile may be called again: LogFp stays the same stream, so threads may go on writing to it.
+// The start of the library calls these functions in this order. It calls ProcessIniFile() only if OpenIniFile() has
+// opened rm.conf and returned 1. OpenLogFile() can be called again: LogFp remains the same stream, so other threads can
+// continue to write to it.
 void setDefaultOptions();
 int OpenIniFile();
 void ProcessIniFile();
 void OpenLogFile();
 
-// One stopwatch for the process; the fraction counts units of 1024 ns.
+// Measure a time. There is only one timer in a process. The fraction of a second has a unit of 1024 nanoseconds.
 void riz_start_timer();
 void riz_stop_timer();
 void diff_timer(uint32_t* seconds, uint32_t* fraction);

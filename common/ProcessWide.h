@@ -1,9 +1,10 @@
-// An object that a process has one of:
+// An object that exists once in a process:
 //
-//     static ProcessWide<FoundPorts, InChild::BeginsAnew> gFoundPorts;
+//     static ProcessWide<FoundPorts, AfterFork::Recreate> gFoundPorts;
 //     gFoundPorts.get().add(port);
 //
-// It is made at first use and never destroyed, since threads may outlive main.
+// The object is created when it is first used. It is never destroyed, because other threads may still use it when
+// main() has ended.
 #pragma once
 
 #include <atomic>
@@ -11,8 +12,8 @@
 
 #include "common/ThisProcess.h"
 
-// What a forked child finds. An object that is kept has its locks as the fork met them: a thread that the child does
-// not have may hold one for good.
+// What a forked child gets: a new object, or a copy of the parent's object. If the parent's object contains locks,
+// another thread may have held them during the fork. Then they remain locked in the child forever.
 enum class AfterFork { Recreate, Keep };
 
 template <typename T, AfterFork afterFork>
@@ -23,19 +24,21 @@ public:
         Instance* last = m_last.load(std::memory_order_acquire);
         if (isPresent(last))
             return last->object;
-        auto made = std::make_unique<Instance>();  // two threads may both make one: the first stays
-        made->previous = last;
-        return m_last.compare_exchange_strong(last, made.get()) ? made.release()->object : last->object;
+        // Two threads can create an object at the same time. The first one is used, and the other one is deleted.
+        auto created = std::make_unique<Instance>();
+        created->previous = last;
+        return m_last.compare_exchange_strong(last, created.get()) ? created.release()->object : last->object;
     }
 
-    // Null where there is none yet: a fork handler makes nothing.
+    // Returns null if the object does not exist yet. Fork handlers need this, because they must not create the object.
     T* find()
     {
         Instance* last = m_last.load(std::memory_order_acquire);
         return isPresent(last) ? &last->object : nullptr;
     }
 
-    // For a child that was forked while one that is kept was half made: its next use makes another one.
+    // Discards the object, so that its next use creates a new one. A forked child calls this function if its parent was
+    // changing the object during the fork, so that the copy is incomplete.
     void abandon() requires(afterFork == AfterFork::Keep)
     {
         if (Instance* last = m_last)
@@ -47,12 +50,13 @@ private:
         T object;
         const unsigned process = thisProcess();
         std::atomic<bool> isAbandoned = false;
-        Instance* previous = nullptr;  // stays as it is; for searches for leaks, which a child may make at its exit
+        Instance* previous = nullptr;  // never used; only tells leak checkers that the older object is not lost
     };
 
-    static bool isPresent(const Instance* made)
+    static bool isPresent(const Instance* instance)
     {
-        return made && !made->isAbandoned && (afterFork == AfterFork::Keep || made->process == thisProcess());
+        return instance && !instance->isAbandoned &&
+               (afterFork == AfterFork::Keep || instance->process == thisProcess());
     }
 
     std::atomic<Instance*> m_last{nullptr};

@@ -19,11 +19,11 @@
 #include "common/SettingsLines.h"
 #include "common/SettingsNote.h"
 
-static constexpr mode_t APPENDED_MODE = 0644;
+static constexpr mode_t NEW_FILE_MODE_OF_SETTER = 0644;  // if setKeyValue() has to create the file
 
-// The note comes before members can write the settings and goes after that: what was read from them counts only when
-// there was no note before and after.
-static bool readForRoot(const char* path, const char* key, std::string& content, bool& isNote)
+// Reads a settings file, or the note (see SettingsNote.h) if it exists. The note exists at any time when members can
+// write the settings. So the settings are used only if there was no note before they were read, and none after that.
+static bool readSettingsOrNote(const char* path, const char* key, std::string& content, bool& isNote)
 {
     std::string settings;
     for (const bool isBefore : {true, false}) {
@@ -45,9 +45,12 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
     *value = 0;
     std::string content;
     bool isNote = false;
-    if (!(isNotedSetting(path, key) ? readForRoot(path, key, content, isNote) : readWholeFile(path, content)))
+    const bool isRead =
+        isNotedSetting(path, key) ? readSettingsOrNote(path, key, content, isNote) : readWholeFile(path, content);
+    if (!isRead)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     const auto found = findValue(content, key);
+    // In the note, an empty value means that the setting was missing.
     if (!found || (isNote && found->empty()))
         return RM_STATUS_ERROR_READING_RESOURCE;
     value[found->copy(value, size - 1)] = 0;
@@ -58,8 +61,9 @@ RM_STATUS setKeyValue(const char* path, const char* key, const char* value)
 {
     const KeyValue values[] = {{key, value}};
     return editSettingsFile(
-        path, ':', values, APPENDED_MODE,
+        path, ':', values, NEW_FILE_MODE_OF_SETTER,
         [](std::string content, auto, std::string_view line, char) { return appendLine(std::move(content), line); },
+        // The first line of a key counts. So the new line changes the note only if the key had no value before.
         [](std::string note, std::string_view key, std::string_view line, char) {
             const bool isUnset = findValue(note, key) == "";
             return isUnset ? replaceOrAppendLine(note, key, line) : note;
@@ -74,48 +78,51 @@ RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value)
 
 // ---- The main settings file
 
-// A key with the messages of its getter and setter. A getter writes the default where it finds no value.
+// A key of the main settings file. If the key has no value, its getter writes the default to the file.
 struct Setting {
     const char* key;
-    const char* fallback;
-    const char* readFailed;
-    const char* writeFailed;
+    const char* defaultValue;
+    const char* readError;   // the message if the file cannot be read
+    const char* writeError;  // the message if the default cannot be written
 };
 
-static RM_STATUS failed(const char* message)
+static RM_STATUS reportFailure(const char* message)
 {
     rm_printf("%s", message);
     return RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
-// Reads a value of 256 bytes; an absent one is empty. False when the file cannot be read.
-static bool readMain(const char* key, char* value)
+// Reads a value into a buffer of 256 bytes. The value is empty if the key is missing. Returns false if the file cannot
+// be read.
+static bool readMainSetting(const char* key, char* value)
 {
     createFileIfMissing(MAIN_SETTINGS_FILE);
     return getKeyValue(MAIN_SETTINGS_FILE, key, value, 256) != RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
-// A value that another process has written in the meantime stays. An empty default is no value.
+// Writes the default value of a key, unless the key has a value by now: another process may have written one. An empty
+// default is not written.
 static RM_STATUS writeDefault(const char* key, const char* value)
 {
     if (!*value)
         return RM_STATUS_OK;
     const KeyValue values[] = {{key, value}};
-    return editSettingsFile(MAIN_SETTINGS_FILE, ':', values, SETTINGS_FILE_MODE,
-                      [](std::string content, std::string_view key, std::string_view line, char) {
-                          return findValue(content, key).value_or("").empty() ? replaceOrAppendLine(content, key, line) : content;
-                      });
+    return editSettingsFile(
+        MAIN_SETTINGS_FILE, ':', values, SETTINGS_FILE_MODE,
+        [](std::string content, std::string_view key, std::string_view line, char) {
+            return findValue(content, key).value_or("").empty() ? replaceOrAppendLine(content, key, line) : content;
+        });
 }
 
 static RM_STATUS readOrDefault(const Setting& setting, char* value)
 {
-    if (!readMain(setting.key, value))
-        return failed(setting.readFailed);
+    if (!readMainSetting(setting.key, value))
+        return reportFailure(setting.readError);
     if (*value)
         return RM_STATUS_OK;
-    if (writeDefault(setting.key, setting.fallback) != RM_STATUS_OK)
-        return failed(setting.writeFailed);
-    snprintf(value, 256, "%s", setting.fallback);
+    if (writeDefault(setting.key, setting.defaultValue) != RM_STATUS_OK)
+        return reportFailure(setting.writeError);
+    snprintf(value, 256, "%s", setting.defaultValue);
     return RM_STATUS_OK;
 }
 
@@ -149,7 +156,7 @@ RM_STATUS getIniFilePath(char* path)
                          path);
 }
 
-static RM_STATUS makeDirectory(const char* path)
+static RM_STATUS createDirectoryIfMissing(const char* path)
 {
     struct stat status;
     if (stat(path, &status) == 0 || errno != ENOENT || createDirectoryWithoutForeignLinks(path, 0770))
@@ -158,14 +165,15 @@ static RM_STATUS makeDirectory(const char* path)
     return RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
-// Where the front end looks for firmware first: at the beginning, in the repository.
-static RM_STATUS fillLastDirectory(const char* repository)
+// LastFWDir is the directory in which the front end first looks for firmware files. If it is not set, it becomes the
+// repository.
+static RM_STATUS setMissingFirmwareDirectory(const char* repository)
 {
     char last[256];
-    if (!readMain("LastFWDir", last))
-        return failed("getRepository: 2nd call to getKeyValue failed\n");
+    if (!readMainSetting("LastFWDir", last))
+        return reportFailure("getRepository: 2nd call to getKeyValue failed\n");
     if (!*last && writeDefault("LastFWDir", repository) != RM_STATUS_OK)
-        return failed("getRepository: 2nd call to setKeyValue failed\n");
+        return reportFailure("getRepository: 2nd call to setKeyValue failed\n");
     return RM_STATUS_OK;
 }
 
@@ -174,18 +182,19 @@ RM_STATUS getRepository(char* path)
     if (IsReadOnlyFS())
         return RM_STATUS_OK;
     char repository[256];
-    if (!readMain("RepositoryDir", repository))
-        return failed("getRepository: call to getKeyValue failed\n");
+    if (!readMainSetting("RepositoryDir", repository))
+        return reportFailure("getRepository: call to getKeyValue failed\n");
     if (!*repository) {
         snprintf(repository, sizeof repository, "%s", REP_DIR_DEFAULT);
         if (writeDefault("RepositoryDir", repository) != RM_STATUS_OK)
-            return failed("getRepository: call to setKeyValue failed\n");
+            return reportFailure("getRepository: call to setKeyValue failed\n");
     }
     snprintf(path, 256, "%s", repository);
-    // Members may have made the settings unreadable. That must not keep root from its adapters.
-    if (RM_STATUS status = fillLastDirectory(repository); status && !canGroupsWriteSettings())
+    // A member of the management groups may have made the settings unreadable. Root must be able to start the library
+    // nevertheless. So the failure is ignored while members can write the settings.
+    if (RM_STATUS status = setMissingFirmwareDirectory(repository); status && !canGroupsWriteSettings())
         return status;
-    if (RM_STATUS status = makeDirectory(repository))
+    if (RM_STATUS status = createDirectoryIfMissing(repository))
         return status;
     snprintf(path, 256, "%s/", repository);
     return RM_STATUS_OK;
@@ -237,15 +246,15 @@ RM_STATUS getExclusiveHostMgmnt(uint32_t* enabled)
 
 RM_STATUS getMgmntHostIpAddress(char* address)
 {
-    if (!readMain("MngmtHostIpAddress", address))
-        return failed("getMgmntHostIpAddress: call to getKeyValue failed for MngmtHostIpAddress key\n");
+    if (!readMainSetting("MngmtHostIpAddress", address))
+        return reportFailure("getMgmntHostIpAddress: call to getKeyValue failed for MngmtHostIpAddress key\n");
     return RM_STATUS_OK;
 }
 
-static RM_STATUS writeMain(const char* key, const char* value, const char* caller, const char* keyInMessage)
+static RM_STATUS writeMainSetting(const char* key, const char* value, const char* caller, const char* keyInMessage)
 {
     char old[256];
-    if (!readMain(key, old)) {
+    if (!readMainSetting(key, old)) {
         rm_printf("%s: call to getKeyValue failed for %s key\n", caller, keyInMessage);
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
@@ -257,12 +266,13 @@ static RM_STATUS writeMain(const char* key, const char* value, const char* calle
 
 RM_STATUS setManagementHostMode(const uint32_t* enabled)
 {
-    return writeMain("ManagementHost", *enabled ? "true" : "false", "setManagementHostMode", "'management host'");
+    return writeMainSetting("ManagementHost", *enabled ? "true" : "false", "setManagementHostMode",
+                            "'management host'");
 }
 
 RM_STATUS setExclusiveHostMgmnt(const uint32_t* enabled)
 {
-    return writeMain("ExclusiveHostMgmnt", *enabled ? "true" : "false", "setExclusiveHostMgmnt", "'exclusive'");
+    return writeMainSetting("ExclusiveHostMgmnt", *enabled ? "true" : "false", "setExclusiveHostMgmnt", "'exclusive'");
 }
 
 RM_STATUS setMgmntHostIpAddress(const char* address)
@@ -272,12 +282,12 @@ RM_STATUS setMgmntHostIpAddress(const char* address)
         rm_printf("setMgmntHostIpAddress: ip address passed in = %s is too long.\n", address);
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
-    return writeMain("MngmtHostIpAddress", address, "setMgmntHostIpAddress", "MngmtHostIpAddress");
+    return writeMainSetting("MngmtHostIpAddress", address, "setMgmntHostIpAddress", "MngmtHostIpAddress");
 }
 
 // ---- The discovery settings file
 
-// The text between the first colons that have any between them.
+// Returns the second field of a line with fields between colons. Ignores empty fields.
 static std::string secondField(std::string_view line)
 {
     line = withoutLineEnd(line);
@@ -298,7 +308,8 @@ RM_STATUS getTcpPortNumber(uint16_t* port)
     RM_STATUS status = RM_STATUS_ERROR_READING_RESOURCE;
     std::string_view content = file;
     while (!content.empty()) {
-        const std::string_view line = takeLine(content, 255);
+        constexpr size_t MAX_LINE_LENGTH = 255;  // one more than in other settings files
+        const std::string_view line = takeLine(content, MAX_LINE_LENGTH);
         if (line.find(AGENT_PORT_KEY) == std::string_view::npos)
             continue;
         status = RM_STATUS_OK;

@@ -1,7 +1,8 @@
-// The key:value settings files, the directories that follow from them, and a few path helpers.
+// Reads and writes the settings files, and provides the paths of the installed files.
 //
-// A settings file holds one "key:value" line per key. Readers see the first line of a key; a line whose key is a
-// prefix of the asked key answers too. All text outputs are buffers of 256 bytes unless a size is passed.
+// A settings file contains one line "key:value" for each key. If a key has several lines, the first one counts. A line
+// also counts for all longer keys that begin with its key: the line "Log:x" is found for the key "LogFilePath" too. All
+// buffers for texts have 256 bytes, unless the function has a parameter for the size.
 #pragma once
 
 #include "RmTypes.h"
@@ -11,24 +12,32 @@
 #define DISC_SETTINGS_FILE SETTINGS_DIR "dovoveDiscConfig"
 #define PREF_SETTINGS_FILE SETTINGS_DIR "dovoveRMPref"
 #define OPTIONS_SETTINGS_FILE SETTINGS_DIR "dovoveRMOptions"
-#define SECRET_SETTINGS_FILE SETTINGS_DIR "dovoveRMKeys"  // cipher keys; see Secrets.h
+#define SECRET_SETTINGS_FILE SETTINGS_DIR "dovoveRMKeys"  // keys for encryption, see Secrets.h
 
-// 0; 199 when no line answers (the output is then empty), 200 when the file cannot be opened, 193 without output.
+// Reads the value of a key. The value is empty if the function fails. Returns
+//   RM_STATUS_OK,
+//   RM_STATUS_ERROR_READING_RESOURCE if the file does not contain the key,
+//   RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be read,
+//   RM_STATUS_ERROR_BUFFER_ALLOC if value is null or size is 0.
 RM_API RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size);
-// Appends a line, whatever the file holds already. 0 or 200; a value with a line end, or one that makes the line longer
-// than readers accept (254 characters), is refused with 200 too.
+// Appends a line for a key, even if the file already contains the key. Returns RM_STATUS_OK, or
+// RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be changed, if the value contains a line end, or if the line
+// would have more than 254 characters.
 RM_API RM_STATUS setKeyValue(const char* path, const char* key, const char* value);
-// Replaces every line of the key, or appends one. Owner, mode and access list of the file stay. Results as above.
+// Replaces all lines of a key, or appends a line if there is none. Keeps the owner, the mode and the access list of the
+// file. Returns the same codes as setKeyValue().
 RM_API RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value);
 
-// Readers of the main settings file. A missing key is written with its default. 0 or 200.
+// These functions read and write the main settings file. If a key is missing, its default value is written to the file.
+// They return RM_STATUS_OK, or RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be read or written.
 RM_API RM_STATUS getInstallDirPath(char* path);
 RM_API RM_STATUS getOptDirPath(char* path);
 RM_API RM_STATUS getLogFilePath(char* path);
 RM_API RM_STATUS getIniFilePath(char* path);
 RM_API RM_STATUS getRepository(char* path);
 RM_API RM_STATUS getServerOperatingMode(uint32_t* enabled);
-RM_STATUS getSecurityMode_Lin(uint32_t* enabled);  // the setting; getSecureEnabled tells the mode of this process
+// Reads the setting of secure management. getSecureEnabled() returns the mode that this process uses.
+RM_STATUS getSecurityMode_Lin(uint32_t* enabled);
 RM_API RM_STATUS getManagementHostMode(uint32_t* enabled);
 RM_API RM_STATUS getExclusiveHostMgmnt(uint32_t* enabled);
 RM_API RM_STATUS getMgmntHostIpAddress(char* address);
@@ -36,10 +45,16 @@ RM_API RM_STATUS setManagementHostMode(const uint32_t* enabled);
 RM_API RM_STATUS setExclusiveHostMgmnt(const uint32_t* enabled);
 RM_API RM_STATUS setMgmntHostIpAddress(const char* address);
 
-// The agent's port from the discovery settings: 0, 199 not set (23333), 178 no file, 107 out of range.
+// Reads the TCP port of the agents from the discovery settings. *port is DEFAULT_OOB_PORT if the function fails.
+// Returns
+//   RM_STATUS_OK,
+//   RM_STATUS_ERROR_READING_RESOURCE if the port is not set,
+//   RM_STATUS_ERROR_FILE_NOT_FOUND if the file cannot be read,
+//   RM_STATUS_ERROR_CNA_MAXIMUM if the number is below 1024 or above 65535.
 RM_API RM_STATUS getTcpPortNumber(uint16_t* port);
 
-// Path globals. gInstallDir and gOptDir come from library initialisation; initDirPaths derives the others.
+// The paths of the installed files. The start of the library sets gInstallDir and gOptDir. After that, initDirPaths()
+// sets the other paths.
 RM_API_DATA char gInstallDir[256];
 RM_API_DATA char gOptDir[256];
 RM_API_DATA char DIREZE_INSTALL_DIR[256];
@@ -70,19 +85,20 @@ RM_API_DATA char DUMP_PATH_ROFS[256];
 RM_API_DATA char clientRepository[256];
 RM_API_DATA char REP_DIR_DEFAULT[256];
 
-RM_API int initDirPaths(void);
-// Whether the root file system is mounted read-only; asked once per process.
+RM_API int initDirPaths(void);  // always returns 0
+// Returns whether the root file system is mounted read-only. The process checks this only once.
 RM_API bool IsReadOnlyFS(void);
 
-// "/a/b/fw.all" gives "/a/b/", "fw" and ".all"; parts that are not there are empty.
+// Splits a path: "/a/b/fw.all" into "/a/b/", "fw" and ".all". Parts that are missing are empty.
 RM_API void splitpath(const char* path, char* directory, char* name, char* extension);
-// Where the repository keeps a copy of the file: blanks in its name become "_". The source itself on a read-only root.
+// Returns the path that a firmware file gets when it is copied to the repository. Blanks in its name are replaced by
+// "_". If the root file system is read-only, there is no copy, and the function returns the path of the source.
 RM_API void GenerateRepositoryNameUNIX(const char* source, char* path);
-RM_API void GenerateRepositoryNameA(const char* source, char* path);        // the same
-RM_API void GenerateRepositoryNameW(const wchar_t* source, wchar_t* path);  // does nothing
-RM_API RM_STATUS GetAppInstallDirA(char* path, uint32_t size);              // 0; cut to the size
-RM_API RM_STATUS GetAppInstallDirW(wchar_t* path, uint32_t size);           // 30: not offered here
+RM_API void GenerateRepositoryNameA(const char* source, char* path);        // does the same
+RM_API void GenerateRepositoryNameW(const wchar_t* source, wchar_t* path);  // not supported: does nothing
+RM_API RM_STATUS GetAppInstallDirA(char* path, uint32_t size);              // always returns RM_STATUS_OK
+RM_API RM_STATUS GetAppInstallDirW(wchar_t* path, uint32_t size);  // always returns RM_STATUS_ERROR_NO_INSTALL_DIR
 
-// Sleeps for the whole time, whatever signals come.
+// Sleeps for the whole time, even if the program receives signals.
 RM_API void riz_usleep(uint32_t microseconds);
 constexpr uint32_t ONE_SECOND = 1'000'000;

@@ -11,9 +11,9 @@
 #include "common/SettingsNote.h"
 #include "common/locks/RootLock.h"
 
-std::string_view takeLine(std::string_view& content, size_t longest)
+std::string_view takeLine(std::string_view& content, size_t maxLength)
 {
-    const std::string_view line = content.substr(0, std::min(content.find('\n'), longest - 1) + 1);
+    const std::string_view line = content.substr(0, std::min(content.find('\n'), maxLength - 1) + 1);
     content.remove_prefix(line.size());
     return line;
 }
@@ -23,7 +23,8 @@ std::string_view withoutLineEnd(std::string_view line)
     return line.substr(0, line.find('\n'));
 }
 
-static bool answers(std::string_view line, std::string_view key, char separator)
+// A line also matches longer keys that begin with its key.
+static bool matchesKey(std::string_view line, std::string_view key, char separator)
 {
     const size_t keyEnd = line.find(separator);
     return keyEnd != std::string_view::npos && key.starts_with(line.substr(0, keyEnd));
@@ -33,7 +34,7 @@ std::optional<std::string_view> findValue(std::string_view content, std::string_
 {
     while (!content.empty()) {
         const std::string_view line = takeLine(content);
-        if (answers(line, key, separator))
+        if (matchesKey(line, key, separator))
             return withoutLineEnd(line.substr(line.find(separator) + 1));
     }
     return std::nullopt;
@@ -52,13 +53,14 @@ std::string appendLine(std::string content, std::string_view line)
     return content;
 }
 
-std::string replaceOrAppendLine(std::string_view content, std::string_view key, std::string_view newLine, char separator)
+std::string replaceOrAppendLine(std::string_view content, std::string_view key, std::string_view newLine,
+                                char separator)
 {
     std::string result;
     bool replaced = false;
     while (!content.empty()) {
         const std::string_view line = takeLine(content);
-        if (answers(line, key, separator)) {
+        if (matchesKey(line, key, separator)) {
             result = appendLine(std::move(result), newLine);
             replaced = true;
         } else {
@@ -68,10 +70,12 @@ std::string replaceOrAppendLine(std::string_view content, std::string_view key, 
     return replaced ? result : appendLine(std::move(result), newLine);
 }
 
-static bool isReadBack(std::string_view line)
+// Returns whether readers will see the same line. This is not so if the line contains an additional line end or is too
+// long.
+static bool canBeReadBack(std::string_view line)
 {
-    std::string_view rest = line;
-    return takeLine(rest) == line;
+    std::string_view content = line;
+    return takeLine(content) == line;
 }
 
 bool replaceSettingsFile(const char* path, std::string_view content, unsigned mode)
@@ -79,6 +83,7 @@ bool replaceSettingsFile(const char* path, std::string_view content, unsigned mo
     return content.size() <= MAX_FILE_SIZE && replaceFile(path, content, mode);
 }
 
+// Changes the lines of these keys with the function `edit`. The caller must hold the FileChangeLock of the file.
 static bool changeFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
                        EditLine edit)
 {
@@ -90,27 +95,29 @@ static bool changeFile(const char* path, char separator, std::span<const KeyValu
     return replaceSettingsFile(path, content, newFileMode);
 }
 
-// Of the settings that root reads from its note. old: what that held, if it has been changed.
-static bool changeNote(const char* path, std::span<const KeyValue> values, EditLine edit, std::string& old)
+// Changes the note (see SettingsNote.h) if it exists and contains some of these settings. oldNote receives its former
+// content, or an empty text if the note does not change.
+static bool changeNote(const char* path, std::span<const KeyValue> values, EditLine edit, std::string& oldNote)
 {
     std::vector<KeyValue> noted;
     std::ranges::copy_if(values, std::back_inserter(noted),
                          [&](const KeyValue& value) { return isNotedSetting(path, value.key); });
     if (noted.empty())
         return true;
-    if (!readWholeFile(SETTINGS_NOTE_FILE, old))
+    if (!readWholeFile(SETTINGS_NOTE_FILE, oldNote))
         return errno == ENOENT;
     return changeFile(SETTINGS_NOTE_FILE, ':', noted, SETTINGS_FILE_MODE, edit);
 }
 
 RM_STATUS editSettingsFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
-                     EditLine edit, EditLine editNote)
+                           EditLine edit, EditLine editNote)
 {
-    const auto isReadable = [&](const KeyValue& value) { return isReadBack(formatSettingsLine(value, separator)); };
+    const auto isReadable = [&](const KeyValue& value) { return canBeReadBack(formatSettingsLine(value, separator)); };
     const FileChangeLock lock(path);
     if (!lock || !std::ranges::all_of(values, isReadable))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    // The note first: root goes by it, and the settings get their values back from it.
+    // The note is changed first, because root reads its settings from there. If the settings file cannot be changed,
+    // the old note is restored.
     std::string oldNote;
     if (editNote && !changeNote(path, values, editNote, oldNote))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
@@ -132,10 +139,10 @@ RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const Key
 bool createFileIfMissing(const char* path, std::string_view content)
 {
     struct stat file;
-    const auto isThere = [&] { return stat(path, &file) == 0; };
-    const auto isWhole = [&] { return isThere() && (file.st_size > 0 || content.empty()); };
-    if (isWhole())
+    const auto exists = [&] { return stat(path, &file) == 0; };
+    const auto isComplete = [&] { return exists() && (file.st_size > 0 || content.empty()); };
+    if (isComplete())
         return true;
     const FileChangeLock lock(path);
-    return isWhole() || (lock && replaceFile(path, content, SETTINGS_FILE_MODE)) || isThere();
+    return isComplete() || (lock && replaceFile(path, content, SETTINGS_FILE_MODE)) || exists();
 }

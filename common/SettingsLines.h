@@ -1,4 +1,5 @@
-// The lines of a settings file: a key, a separator, a value. A line answers for every key that begins with its own.
+// Parses and changes the lines of a settings file. Each line consists of a key, a separator and a value. A line also
+// counts for all longer keys that begin with its key. The functions below call this a line that matches the key.
 #pragma once
 
 #include <optional>
@@ -8,7 +9,7 @@
 
 #include "RmTypes.h"
 
-// Lines are read in pieces of this many characters, line end included; a longer line counts as several.
+// The maximum length of a line, including its line end. A longer line is read as several lines.
 constexpr size_t MAX_SETTINGS_LINE_LENGTH = 254;
 constexpr unsigned SETTINGS_FILE_MODE = 0660;
 
@@ -16,28 +17,37 @@ struct KeyValue {
     std::string_view key, value;
 };
 
-// The next line, or piece of an overlong one, with its line end. Empty at the end of the file.
-std::string_view takeLine(std::string_view& content, size_t longest = MAX_SETTINGS_LINE_LENGTH);
+// Removes the first line from the content, and returns it with its line end. Returns at most `maxLength` characters of
+// a longer line, and an empty text at the end of the content.
+std::string_view takeLine(std::string_view& content, size_t maxLength = MAX_SETTINGS_LINE_LENGTH);
 std::string_view withoutLineEnd(std::string_view line);
+// Returns the value in the first line that matches the key.
 std::optional<std::string_view> findValue(std::string_view content, std::string_view key, char separator = ':');
 
 std::string formatSettingsLine(const KeyValue& value, char separator = ':');
 std::string appendLine(std::string content, std::string_view line);
-// The content with every answering line replaced, or with the line at its end when there is none. It may be empty. Of
-// an overlong line only the pieces that answer are replaced: readers see further keys in the others.
-std::string replaceOrAppendLine(std::string_view content, std::string_view key, std::string_view newLine, char separator = ':');
+// Returns the content after all lines that match the key have been replaced by the new line. If no line matches, the
+// new line is appended. If the new line is empty, the matching lines are removed. Of a line that is too long, only the
+// parts that match are replaced, because readers find other keys in the remaining parts.
+std::string replaceOrAppendLine(std::string_view content, std::string_view key, std::string_view newLine,
+                                char separator = ':');
 
-// Changes the lines of some keys in one replacement of the file: edit(content, key, line) returns the new content.
-// 0; 200 and an unchanged file, also for a line that would not be read back as it was written (a line end in it, too
-// long). editNote does the same for those that root reads from a note (SettingsNote.h); without it the note stays.
+// Changes the lines of several keys, and replaces the file only once. For each key, edit(content, key, line, separator)
+// returns the new content. Some settings of root are also stored in a second file (see SettingsNote.h). editNote
+// changes their lines there; if it is null, the second file does not change.
+//
+// Returns RM_STATUS_OK, or RM_STATUS_ERROR_OPENING_RESOURCE if a file cannot be changed, or if a new line contains an
+// additional line end or is too long. In this case the file does not change.
 using EditLine = std::string (*)(std::string content, std::string_view key, std::string_view line, char separator);
 RM_STATUS editSettingsFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
-                     EditLine edit, EditLine editNote = nullptr);
+                           EditLine edit, EditLine editNote = nullptr);
+// Like editSettingsFile(), with an edit function that replaces the lines of the keys, or appends them.
 RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const KeyValue> values);
 
-// As replaceFile, but false for content that is too long to be read again: each of many lines that answer may grow.
+// Like replaceFile(), but also returns false if the content is larger than MAX_FILE_SIZE, because nobody could read it
+// again.
 bool replaceSettingsFile(const char* path, std::string_view content, unsigned mode);
 
-// An empty file counts as missing where there is content for it, and stays empty for a caller who may only read it.
-// False when it is not there afterwards.
+// Creates a settings file with this content if the file is missing. If there is content for it, an empty file is filled
+// too, provided that the caller may write it. Returns whether the file exists afterwards.
 bool createFileIfMissing(const char* path, std::string_view content = "");

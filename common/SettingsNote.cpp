@@ -27,12 +27,12 @@ static constexpr NotedSetting NOTED_SETTINGS[] = {
 
 bool isNotedSetting(const char* path, std::string_view key)
 {
-    const auto isAsked = [&](const NotedSetting& noted) {
+    const auto isThisSetting = [&](const NotedSetting& noted) {
         std::error_code missing;
         return key == noted.key &&
                (strcmp(path, noted.file) == 0 || std::filesystem::equivalent(path, noted.file, missing));
     };
-    return std::ranges::any_of(NOTED_SETTINGS, isAsked) && geteuid() == 0;
+    return std::ranges::any_of(NOTED_SETTINGS, isThisSetting) && geteuid() == 0;
 }
 
 bool isInNote(std::string_view note, std::string_view key)
@@ -46,6 +46,7 @@ bool writeSettingsNote()
     std::string note;
     for (const auto& [file, key] : NOTED_SETTINGS) {
         char value[256];
+        // A file that does not exist has no values. If a file exists but cannot be read, the note would be incomplete.
         if (getKeyValue(file, key, value, sizeof value) == RM_STATUS_ERROR_OPENING_RESOURCE &&
             (access(file, F_OK) == 0 || errno != ENOENT))
             return false;
@@ -54,8 +55,9 @@ bool writeSettingsNote()
     return lock && replaceFile(SETTINGS_NOTE_FILE, note, 0600);
 }
 
-// Always puts a new file in place of the old one, which a member may still have open.
-static bool restore(const char* file)
+// Writes the settings of the note back to their file. A member may still have the old file open, so this function
+// always replaces it by a new file.
+static bool restoreSettings(const char* file)
 {
     const FileChangeLock lock(file);
     std::string note, settings;
@@ -68,15 +70,18 @@ static bool restore(const char* file)
         if (strcmp(noted.file, file) != 0 || !isInNote(note, noted.key))
             continue;
         const std::string_view value = findValue(note, noted.key).value_or("");
-        settings = replaceOrAppendLine(settings, noted.key, value.empty() ? "" : formatSettingsLine({noted.key, value}));
+        settings =
+            replaceOrAppendLine(settings, noted.key, value.empty() ? "" : formatSettingsLine({noted.key, value}));
     }
     return (isMissing && settings.empty()) || replaceSettingsFile(file, settings, SETTINGS_FILE_MODE);
 }
 
 bool restoreSettingsAndRemoveNote()
 {
-    if (!restore(MAIN_SETTINGS_FILE) || !restore(DISC_SETTINGS_FILE))
+    if (!restoreSettings(MAIN_SETTINGS_FILE) || !restoreSettings(DISC_SETTINGS_FILE))
         return false;
-    const FileChangeLock lock(SETTINGS_NOTE_FILE);  // else a change that is under way would bring the note back
+    // Without the lock, another process that is just changing the note could create it again.
+    const FileChangeLock lock(SETTINGS_NOTE_FILE);
+
     return lock && unlink(SETTINGS_NOTE_FILE) == 0;
 }

@@ -1,10 +1,12 @@
-// The note of the settings that root must not learn from members.
+// The note: a copy of some settings, which only root can write.
 //
-// While the management groups may write the settings files, a member could send root's logs, locks and grants anywhere,
-// and switch secure management off. So these settings are noted first, in a file that only root can write, and as long
-// as the note exists getKeyValue answers root from it, and what root changes is changed there too. It has the form of a
-// settings file, with an empty value for a key that was not set. It also has the ids of the groups that have access
-// (common/security/GroupPermissions.cpp).
+// The management groups can write the settings files. So a member could change where programs of root write their logs
+// and locks, and he could switch off secure management. To prevent this, root copies these settings to the note before
+// the groups get access. As long as the note exists, getKeyValue() reads these settings from the note if root calls it.
+// When root changes one of them, the note is changed as well.
+//
+// The note has the format of a settings file. The value is empty if the setting was missing. The note also contains the
+// ids of the groups that have access (see common/security/GroupPermissions.cpp).
 #pragma once
 
 #include <unistd.h>
@@ -16,20 +18,23 @@
 
 #define SETTINGS_NOTE_FILE SETTINGS_DIR "dovoveRootPaths"
 
-// Whether members may write the settings: the note is there from before the first grant until after the last removal.
+// Returns whether members of the management groups may be able to write the settings files. The note exists as long as
+// a group has access.
 inline bool canGroupsWriteSettings()
 {
     return access(SETTINGS_NOTE_FILE, F_OK) == 0;
 }
 
-// Whether the caller is root, and this key of this file one of the note.
+// Returns whether the note contains this setting, and the caller is root.
 bool isNotedSetting(const char* path, std::string_view key);
-// False for a key that notes of earlier versions did not have, if this is such a note: then the settings answer.
+// Returns false if the note was written by an older version, which did not yet copy this key. In this case, read the
+// key from the settings file.
 bool isInNote(std::string_view note, std::string_view key);
 
-// The callers of these two hold RootLock("groups"). When they fail, there is still a note if there was one.
+// Callers of these two functions must hold RootLock("groups"). If the functions fail, an existing note remains.
 bool writeSettingsNote();
-bool restoreSettingsAndRemoveNote();  // and deletes the note
+bool restoreSettingsAndRemoveNote();  // writes the copied settings back to their files, and removes the note
 
-// What initDirPaths would make of this path global with other directories.
+// Returns the value that initDirPaths() would give to a path variable of Settings.h if the install directory and the
+// directory for data were these.
 std::string derivePath(const char* global, const std::string& installDir, const std::string& optDir);

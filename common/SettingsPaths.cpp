@@ -50,44 +50,43 @@ struct DerivedPath {
 };
 
 template <size_t N>
-static constexpr DerivedPath derive(char (&path)[N], const char* base, const char* suffix)
+static constexpr DerivedPath derivedPath(char (&path)[N], const char* base, const char* suffix)
 {
     return {path, N, base, suffix};
 }
 
-// Each is built from those above it.
+// The order matters: the base of a path must be above it.
 static constexpr DerivedPath DERIVED_PATHS[] = {
-    derive(DIREZE_INSTALL_DIR, gInstallDir, "/"),
-    derive(VAR_OPT_PATH, gOptDir, ""),
-    derive(DIREZE_JRE_DIR, DIREZE_INSTALL_DIR, "jre"),
-    derive(DIREZE_CONFIG_DIR, DIREZE_INSTALL_DIR, "config"),
-    derive(DIREZE_MISC_DIR, DIREZE_INSTALL_DIR, "misc"),
-    derive(FLOCK_SEMAPHORE_DIRECTORY, DIREZE_INSTALL_DIR, "misc/"),
-    derive(START_VOREVUZAD_GUI, DIREZE_INSTALL_DIR, "vorevuzad"),
-    derive(DIREZE_BIN_DIR, DIREZE_INSTALL_DIR, "bin/"),
-    derive(DIREZE_SCRIPTS_DIR, DIREZE_INSTALL_DIR, "scripts/"),
-    derive(FRFC_SCRIPTS_DIR, DIREZE_SCRIPTS_DIR, "frfc"),
-    derive(START_VOREVUZAD, DIREZE_SCRIPTS_DIR, "start_vorevuzad.sh"),
-    derive(STOP_VOREVUZAD, DIREZE_SCRIPTS_DIR, "stop_vorevuzad.sh"),
-    derive(START_VAREZUDEROZUV, DIREZE_SCRIPTS_DIR, "start_tvxdiscovery.sh"),
-    derive(LOG_DIR_DEFAULT, VAR_OPT_PATH, "/logs"),
-    derive(DUMP_PATH_DEFAULT, VAR_OPT_PATH, "/Dump"),
-    derive(LOG_FILE_PATH_DEFAULT, LOG_DIR_DEFAULT, "/rm.log"),
-    derive(CNABOARDMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/cnaboardmgmt.log"),
-    derive(FEATUREMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/featuremgmt.log"),
-    derive(WWNMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/wwnmgmt.log"),
-    derive(LOCKFILE_SEM, DISC_SETTINGS_LOCK, ".sem"),
-    derive(HBAHOST_LOCK_SEM, HOST_LIST_LOCK, ".sem"),
-    derive(CONVERT_CONF_FILE_SH, "", "convert_conf_file.sh"),
-    derive(INI_FILE_PATH_ROFS, SETTINGS_DIR, "rm.conf"),
-    derive(LOG_FILE_PATH_ROFS, LOG_FILE_PATH_DEFAULT, ""),
-    derive(DUMP_PATH_ROFS, DUMP_PATH_DEFAULT, ""),
+    derivedPath(DIREZE_INSTALL_DIR, gInstallDir, "/"),
+    derivedPath(VAR_OPT_PATH, gOptDir, ""),
+    derivedPath(DIREZE_JRE_DIR, DIREZE_INSTALL_DIR, "jre"),
+    derivedPath(DIREZE_CONFIG_DIR, DIREZE_INSTALL_DIR, "config"),
+    derivedPath(DIREZE_MISC_DIR, DIREZE_INSTALL_DIR, "misc"),
+    derivedPath(FLOCK_SEMAPHORE_DIRECTORY, DIREZE_INSTALL_DIR, "misc/"),
+    derivedPath(START_VOREVUZAD_GUI, DIREZE_INSTALL_DIR, "vorevuzad"),
+    derivedPath(DIREZE_BIN_DIR, DIREZE_INSTALL_DIR, "bin/"),
+    derivedPath(DIREZE_SCRIPTS_DIR, DIREZE_INSTALL_DIR, "scripts/"),
+    derivedPath(FRFC_SCRIPTS_DIR, DIREZE_SCRIPTS_DIR, "frfc"),
+    derivedPath(START_VOREVUZAD, DIREZE_SCRIPTS_DIR, "start_vorevuzad.sh"),
+    derivedPath(STOP_VOREVUZAD, DIREZE_SCRIPTS_DIR, "stop_vorevuzad.sh"),
+    derivedPath(START_VAREZUDEROZUV, DIREZE_SCRIPTS_DIR, "start_tvxdiscovery.sh"),
+    derivedPath(LOG_DIR_DEFAULT, VAR_OPT_PATH, "/logs"),
+    derivedPath(DUMP_PATH_DEFAULT, VAR_OPT_PATH, "/Dump"),
+    derivedPath(LOG_FILE_PATH_DEFAULT, LOG_DIR_DEFAULT, "/rm.log"),
+    derivedPath(CNABOARDMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/cnaboardmgmt.log"),
+    derivedPath(FEATUREMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/featuremgmt.log"),
+    derivedPath(WWNMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/wwnmgmt.log"),
+    derivedPath(LOCKFILE_SEM, DISC_SETTINGS_LOCK, ".sem"),
+    derivedPath(HBAHOST_LOCK_SEM, HOST_LIST_LOCK, ".sem"),
+    derivedPath(CONVERT_CONF_FILE_SH, "", "convert_conf_file.sh"),
+    derivedPath(INI_FILE_PATH_ROFS, SETTINGS_DIR, "rm.conf"),
+    derivedPath(LOG_FILE_PATH_ROFS, LOG_FILE_PATH_DEFAULT, ""),
+    derivedPath(DUMP_PATH_ROFS, DUMP_PATH_DEFAULT, ""),
 };
 
 int initDirPaths(void)
 {
-    // A later user of the library builds them again while threads of others read them: a path that has not changed is
-    // not written.
+    // This function can run again while other threads read the paths. So it writes only the paths that have changed.
     for (const DerivedPath& derived : DERIVED_PATHS) {
         char path[256];
         snprintf(path, derived.size, "%s%s", derived.base, derived.suffix);
@@ -112,29 +111,29 @@ std::string derivePath(const char* global, const std::string& installDir, const 
 bool IsReadOnlyFS(void)
 {
     enum : int { UNKNOWN, WRITABLE, READ_ONLY };
-    static std::atomic<int> answer = UNKNOWN;
+    static std::atomic<int> state = UNKNOWN;
 
     struct statvfs root;
-    if (answer == UNKNOWN && statvfs("/", &root) == 0)
-        answer = root.f_flag & ST_RDONLY ? READ_ONLY : WRITABLE;
-    return answer == READ_ONLY;
+    if (state == UNKNOWN && statvfs("/", &root) == 0)
+        state = root.f_flag & ST_RDONLY ? READ_ONLY : WRITABLE;
+    return state == READ_ONLY;
 }
 
 struct SplitPath {
     std::string directory, name, extension;
 };
 
-static SplitPath split(const std::string& path)
+static SplitPath splitPath(const std::string& path)
 {
-    const size_t nameAt = path.rfind('/') + 1;  // 0 without a slash
+    const size_t nameStart = path.rfind('/') + 1;  // 0 if there is no slash
     const size_t dot = path.rfind('.');
-    const size_t nameEnd = dot == std::string::npos || dot < nameAt ? path.size() : dot;
-    return {path.substr(0, nameAt), path.substr(nameAt, nameEnd - nameAt), path.substr(nameEnd)};
+    const size_t nameEnd = dot == std::string::npos || dot < nameStart ? path.size() : dot;
+    return {path.substr(0, nameStart), path.substr(nameStart, nameEnd - nameStart), path.substr(nameEnd)};
 }
 
 void splitpath(const char* path, char* directory, char* name, char* extension)
 {
-    const SplitPath parts = split(path);
+    const SplitPath parts = splitPath(path);
     snprintf(directory, 256, "%s", parts.directory.c_str());
     snprintf(name, 256, "%s", parts.name.c_str());
     snprintf(extension, 256, "%s", parts.extension.c_str());
@@ -146,7 +145,7 @@ void GenerateRepositoryNameUNIX(const char* source, char* path)
         snprintf(path, 256, "%s", source);
         return;
     }
-    SplitPath parts = split(source);
+    SplitPath parts = splitPath(source);
     std::replace(parts.name.begin(), parts.name.end(), ' ', '_');
     snprintf(path, 256, "%s%s%s", clientRepository, parts.name.c_str(), parts.extension.c_str());
 }
@@ -171,13 +170,13 @@ RM_STATUS GetAppInstallDirW(wchar_t*, uint32_t)
 
 void riz_usleep(uint32_t microseconds)
 {
-    constexpr uint64_t SECOND = 1'000'000'000;
+    constexpr uint64_t NANOSECONDS_PER_SECOND = 1'000'000'000;
     timespec end;
     clock_gettime(CLOCK_MONOTONIC, &end);
     const uint64_t nanoseconds = end.tv_nsec + uint64_t(microseconds) * 1000;
-    end.tv_sec += time_t(nanoseconds / SECOND);
-    end.tv_nsec = long(nanoseconds % SECOND);
-    // Each signal that the program handles ends a wait, and with a timer of its own they come all the time.
+    end.tv_sec += time_t(nanoseconds / NANOSECONDS_PER_SECOND);
+    end.tv_nsec = long(nanoseconds % NANOSECONDS_PER_SECOND);
+    // Each signal that the program handles interrupts the wait. Programs with a timer receive signals all the time.
     while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
     }
 }

@@ -1,7 +1,7 @@
-// The system's log, for what an administrator has to learn of without looking into ours.
+// Writes to the system log. Use it for messages that an administrator should see without opening our own log.
 #pragma once
 
 #include "RmTypes.h"
 
-// priority: one of syslog's. Always 0.
+// The priority is one of the constants of syslog(), such as LOG_ERR. Always returns RM_STATUS_OK.
 RM_API RM_STATUS CRM_SystemLog(int priority, const char* format, ...) __attribute__((format(printf, 2, 3)));

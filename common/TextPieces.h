@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
-// Cuts the text up to the delimiter, or all of it, off and drops the delimiter.
+// Removes the text before the delimiter and the delimiter itself, and returns the removed text. Without a delimiter,
+// this is the whole text.
 inline std::string_view takeToken(std::string_view& text, char delimiter)
 {
     const std::string_view piece = text.substr(0, text.find(delimiter));

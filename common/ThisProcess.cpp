@@ -2,11 +2,12 @@
 
 #include <pthread.h>
 
-// Written while a child has one thread.
-static unsigned gProcess = 1;
-static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { ++gProcess; });
+// The number of forks between the first process and this one. It is written only by the fork handler of a child, which
+// has no other threads yet.
+static unsigned gForkCount = 1;
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { ++gForkCount; });
 
 unsigned thisProcess()
 {
-    return gProcess;
+    return gForkCount;
 }

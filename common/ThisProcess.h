@@ -1,12 +1,14 @@
-// Whether a process is still the one that made a thing. A forked child has a copy of it, but not the threads and the
-// locks that belong to it:
+// Detects whether an object was copied by fork(). A forked child has copies of all objects of its parent, but not the
+// threads and locks that belong to them. So an object stores which process has created it:
 //
 //     const unsigned m_process = thisProcess();
 //     ...
 //     if (m_process != thisProcess())
 //         return;
 //
-// It is no system call. Who may run in a child that was not made by fork(), as a signal handler, asks getpid().
+// The function is fast, because it does not call the system. It does not notice a child that was created without
+// fork(), for example with vfork(). Code that may run in such a child, like a signal handler, must call getpid()
+// instead.
 #pragma once
 
-unsigned thisProcess();  // never 0, and never that of a process from which this one descends
+unsigned thisProcess();  // never 0; different from the number of each process from which this one was forked

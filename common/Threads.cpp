@@ -26,7 +26,7 @@ int CRizThreadLock::ReleaseLock()
 
 CRizThread::CRizThread()
 {
-    // An alarm must not end the process. The program may have a handler of its own.
+    // Without a handler, SIGALRM would end the process. If the program has its own handler, it stays.
     struct sigaction action;
     if (sigaction(SIGALRM, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
         action.sa_handler = [](int) {};
@@ -39,7 +39,7 @@ CRizThread::~CRizThread()
 {
     CleanUp();
     if (m_id)
-        pthread_detach(m_id);  // the thread deletes its own object
+        pthread_detach(m_id);  // this is the thread itself, which cannot wait for its own end
 }
 
 static void* runThread(void* thread)
@@ -82,11 +82,11 @@ void CRizThread::UnSignal()
 
 int CRizThread::WaitForSignal(int milliseconds)
 {
-    const auto signalled = [this] { return m_isSignalled.exchange(false); };
+    const auto takeSignal = [this] { return m_isSignalled.exchange(false); };
     std::unique_lock lock(m_mutex);
     if (milliseconds >= 0)
-        return m_change.wait_for(lock, std::chrono::milliseconds(milliseconds), signalled) ? 0 : -1;
-    m_change.wait(lock, signalled);
+        return m_change.wait_for(lock, std::chrono::milliseconds(milliseconds), takeSignal) ? 0 : -1;
+    m_change.wait(lock, takeSignal);
     return 0;
 }
 
@@ -116,15 +116,15 @@ int CRizThread::WaitForTermination(int)
     std::unique_lock lock(m_mutex);
     if (!m_id || pthread_equal(m_id, pthread_self()))
         return 1;
-    if (m_joining) {
-        m_change.wait(lock, [this] { return !m_joining; });
+    if (m_isJoining) {
+        m_change.wait(lock, [this] { return !m_isJoining; });
         return 1;
     }
-    m_joining = true;
+    m_isJoining = true;
     lock.unlock();
     pthread_join(m_id, nullptr);
     lock.lock();
-    m_joining = false;
+    m_isJoining = false;
     m_id = 0;
     m_change.notify_all();
     return 1;

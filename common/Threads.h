@@ -1,7 +1,8 @@
-// Threads, a pool of workers, and the lock that the tables of the libraries are guarded with.
+// Threads, a pool of worker threads, and a lock.
 //
-// A thread is asked to end (Terminate) and ends by itself: its procedure tests Terminated() after each wake-up.
-// A class derived from CRizThread or CRizThreadPool ends its threads in its own destructor, before its members go.
+// Terminate() does not kill a thread, but requests its end: the thread must check Terminated() each time it wakes up,
+// and return. A class that is derived from CRizThread or CRizThreadPool must end its threads in its own destructor,
+// because the threads may use its members.
 #pragma once
 
 #include <pthread.h>
@@ -24,7 +25,7 @@ public:
     int GetLock();
     int ReleaseLock();
 
-    // For std::lock_guard and its kin.
+    // These names are required by std::lock_guard.
     void lock() { GetLock(); }
     void unlock() { ReleaseLock(); }
 
@@ -32,7 +33,7 @@ private:
     pthread_mutex_t m_mutex;
 };
 
-// Counts what is still running, for somebody who waits until nothing is.
+// Counts running operations, so that another thread can wait until all of them have finished.
 class RunCounter {
 public:
     void Add(int runs)
@@ -62,37 +63,41 @@ public:
     CRizThread(const CRizThread&) = delete;
     CRizThread& operator=(const CRizThread&) = delete;
 
-    // Starts the thread. Returns its id, or 0 when one exists already or none could be created.
+    // Starts the thread. Returns its id, or 0 if this object already has a thread or if the thread cannot be created.
+    // The thread calls RunThread(), which calls the procedure. If `direct` is not 0, the thread calls the procedure
+    // itself.
     pthread_t Create(ThreadProcedure procedure, void* userData, int unused = 0, int direct = 0);
     void* RunThread();
 
     void Signal();
     void UnSignal();
-    // 0 when signalled (the signal is then used up), -1 after that many milliseconds; negative: no limit.
+    // Waits for a signal, and clears it. Returns 0 if there was a signal, and -1 if none came within this time. A
+    // negative time means no limit.
     int WaitForSignal(int milliseconds);
 
-    void Terminate();           // asks the thread to end and joins it; on the thread itself it only asks
-    void TerminateImmediate();  // asks only
-    bool Terminated() const;
-    int WaitForTermination(int milliseconds = -1);  // joins, without a limit; 1
-    void Resume();
-    void Suspend();
-    void CleanUp();  // ends a thread that is still there
+    void Terminate();           // requests the end of the thread, and waits for it unless this is the same thread
+    void TerminateImmediate();  // requests the end of the thread, and does not wait
+    bool Terminated() const;    // whether the end of the thread was requested
+    int WaitForTermination(int milliseconds = -1);  // waits without a limit, whatever the argument is; returns 1
+    void Resume();                                  // withdraws the request of Terminate()
+    void Suspend();                                 // does nothing
+    void CleanUp();                                 // does the same as Terminate()
 
 protected:
-    std::mutex m_mutex;                // over the id, and over signals so that none is missed
-    std::condition_variable m_change;  // a signal came, a worker became idle, or the thread has been joined
+    std::mutex m_mutex;  // guards m_id, and is locked when a signal is set, so that no waiter misses it
+    std::condition_variable
+        m_change;  // notified after a signal, when a worker becomes idle, and when the thread has ended
 
 private:
-    pthread_t m_id = 0;  // until the thread has been joined
-    bool m_joining = false;
+    pthread_t m_id = 0;        // 0 if there is no thread, or if pthread_join() has finished
+    bool m_isJoining = false;  // another thread is waiting in pthread_join()
     std::atomic<bool> m_isEndRequested{false};
     std::atomic<bool> m_isSignalled{false};
     ThreadProcedure m_procedure = nullptr;
     void* m_userData = nullptr;
 };
 
-// A worker of a pool: busy from Enable() until its function calls SetIdle().
+// A thread of a pool. It is busy from Enable() until its function calls SetIdle().
 class CRizTpThread : public CRizThread {
 public:
     ~CRizTpThread() override;
@@ -102,53 +107,55 @@ public:
     bool IsEnabled() const;
     void SetIdle();
     bool IsIdle() const;
-    bool WaitUntilIdle(std::chrono::steady_clock::time_point end);  // false: it is still busy then
+    bool WaitUntilIdle(std::chrono::steady_clock::time_point end);  // returns false if it is still busy at this time
 
 private:
     std::atomic<bool> m_enabled{false};
     std::atomic<bool> m_busy{false};
 };
 
-// Joins and deletes the threads that are handed to it, on a thread of its own.
+// Waits for threads to end and deletes them, in a thread of its own. So the caller does not have to wait.
 class CThreadTerminator : public CRizThread {
 public:
     CThreadTerminator();
-    ~CThreadTerminator() override;  // after everything handed over has been joined
+    ~CThreadTerminator() override;  // waits until all threads have ended
 
-    void TerminateThread(CRizThread* thread);
-    void WaitUntilDone();  // until nothing handed over is left
+    void TerminateThread(CRizThread* thread);  // requests the end of the thread, and becomes its owner
+    void WaitUntilDone();                      // waits until all threads have ended
 
 private:
     void Loop();
     void DeleteThreads();
 
-    bool m_started;  // else each thread is joined and deleted as it is handed over
+    bool m_started;  // false if the own thread could not be started; then TerminateThread() waits itself
     std::mutex m_listMutex;
-    std::condition_variable m_done;
-    std::vector<std::unique_ptr<CRizThread>> m_threads;  // each stays until it has ended
+    std::condition_variable m_done;                      // notified when m_threads has become empty
+    std::vector<std::unique_ptr<CRizThread>> m_threads;  // the threads that have not ended yet
 };
 
 using WorkerFunction = void (*)(CRizTpThread* worker, void* userData);
 
-// At most 15 workers that run one function. A worker must not call operations of its own pool. One whose thread
-// cannot be started is left out, so that nobody waits for it, and AdjustThreadCount gives false.
+// A pool of at most 15 threads that run the same function. This function must not call the operations of its own pool.
 class CRizThreadPool {
 public:
     static constexpr unsigned MAX_THREADS = 15;
 
     CRizThreadPool();
-    virtual ~CRizThreadPool();  // waits until all workers have ended: end endless work first
+    virtual ~CRizThreadPool();  // waits until all workers have ended, so endless work must be stopped before
     CRizThreadPool(const CRizThreadPool&) = delete;
     CRizThreadPool& operator=(const CRizThreadPool&) = delete;
 
+    // Starts or ends workers until there are `count` of them. Returns false if a thread cannot be started. The pool
+    // then has fewer workers.
     bool AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int direct = 0);
     void EnableThreads();
     void DisableThreads();
     bool AllThreadsIdle();
-    bool WaitUntilIdle(int milliseconds);  // false: some are still busy. The pool's other operations wait as long
-    void TerminateThreads();               // joins them
-    void TerminateThreadsImmediate();      // leaves the joining to the terminator
-    void WaitUntilTerminated();            // until the threads of all earlier TerminateThreadsImmediate calls are gone
+    // Returns false if some workers are still busy after this time. Meanwhile, all other operations of the pool wait.
+    bool WaitUntilIdle(int milliseconds);
+    void TerminateThreads();           // waits until all workers have ended
+    void TerminateThreadsImmediate();  // requests the end of all workers, and does not wait
+    void WaitUntilTerminated();        // waits for all workers that TerminateThreadsImmediate() has removed
 
 private:
     CRizThreadLock m_lock;

@@ -1,4 +1,4 @@
-// The pool of workers and the thread that sees its workers off.
+// The pool of worker threads, and the thread that waits for workers to end.
 #include <algorithm>
 
 #include "common/Threads.h"
@@ -45,11 +45,11 @@ bool CRizTpThread::WaitUntilIdle(std::chrono::steady_clock::time_point end)
 
 CThreadTerminator::CThreadTerminator()
 {
-    const auto run = [](void* self) -> void* {
+    const auto runLoop = [](void* self) -> void* {
         static_cast<CThreadTerminator*>(self)->Loop();
         return nullptr;
     };
-    m_started = Create(run, this) != 0;
+    m_started = Create(runLoop, this) != 0;
 }
 
 CThreadTerminator::~CThreadTerminator()
@@ -91,7 +91,7 @@ void CThreadTerminator::DeleteThreads()
     while (!m_threads.empty()) {
         CRizThread& thread = *m_threads.front();
         lock.unlock();
-        thread.WaitForTermination();  // without the lock: others hand over threads meanwhile
+        thread.WaitForTermination();  // without the lock, so that other threads can call TerminateThread() meanwhile
         lock.lock();
         m_threads.erase(m_threads.begin());
     }
@@ -113,21 +113,21 @@ struct WorkerStart {
 };
 }  // namespace
 
-static void* runWorker(void* block)
+static void* runWorker(void* workerStart)
 {
-    const std::unique_ptr<WorkerStart> start(static_cast<WorkerStart*>(block));
+    const std::unique_ptr<WorkerStart> start(static_cast<WorkerStart*>(workerStart));
     start->function(start->worker, start->userData);
     return nullptr;
 }
 
-// Null when the system has no thread left.
+// Returns null if the thread cannot be started.
 static std::unique_ptr<CRizTpThread> startWorker(WorkerFunction function, void* userData, int direct)
 {
     auto worker = std::make_unique<CRizTpThread>();
     auto start = std::make_unique<WorkerStart>(WorkerStart{worker.get(), function, userData});
     if (!worker->Create(runWorker, start.get(), 0, direct))
         return nullptr;
-    start.release();  // the thread frees it
+    start.release();  // runWorker() deletes it
     return worker;
 }
 
@@ -182,7 +182,7 @@ void CRizThreadPool::TerminateThreads()
     std::lock_guard lock(m_lock);
     for (auto& worker : m_workers) {
         worker->Disable();
-        worker->TerminateImmediate();  // all of them first, so that they end side by side
+        worker->TerminateImmediate();  // first for all workers, so that they end at the same time
     }
     m_workers.clear();
 }

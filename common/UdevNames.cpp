@@ -21,51 +21,54 @@
 
 namespace {
 struct UdevTable {
-    std::mutex mutex;                          // not held while a script runs, since forks wait for it
-    std::map<std::string, std::string> names;  // from a device's name to the one that udev gives it
-    unsigned loader = 0;                       // the last process that has loaded all of them
+    std::mutex mutex;                          // not held while a script runs, because fork() waits for this lock
+    std::map<std::string, std::string> names;  // the name that udev gives to a device, by the name of the device
+    unsigned loader = 0;                       // the process that has read all names last, see thisProcess()
 };
 }  // namespace
 
-static UdevTable& gTable = *new UdevTable;  // for threads after main
+static UdevTable& gTable = *new UdevTable;  // never destroyed, because threads may still use it after main()
 
 static void unlockTable()
 {
     gTable.mutex.unlock();
 }
 
-// A child keeps the names: it may have given up the right to run the script.
+// A forked child keeps the names of its parent, because it may have given up the right to run the script.
 static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlockTable, unlockTable);
 
-// Members of the management groups may write where the file lies, so nothing that is there already is used. Other
-// processes may make theirs meanwhile, and go on with those.
-static Descriptor makeAnew(const std::string& path)
+// Creates a new file, and removes a file that already has this name. Members of the management groups can write this
+// directory, so an old file may come from them. Other processes may create the same file at the same time. They can
+// continue to use their file after it has been removed.
+static Descriptor createNewFile(const std::string& path)
 {
     constexpr int ATTEMPTS = 1000;
     const ResolvedPath place = resolvePath(path, false);
     for (int attempt = 0; place.directory && attempt < ATTEMPTS; ++attempt) {
         const int directory = place.directory.get();
         const char* name = place.name.c_str();
-        Descriptor made(openat(directory, name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
-        if (made || errno != EEXIST || (unlinkat(directory, name, 0) != 0 && errno != ENOENT))
-            return made;
+        Descriptor file(openat(directory, name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+        if (file || errno != EEXIST || (unlinkat(directory, name, 0) != 0 && errno != ENOENT))
+            return file;
     }
     return Descriptor();
 }
 
-// What a script of the install directory prints; it is kept in the file too. Nothing when the script or the file fails.
-static std::optional<std::string> outputOf(std::vector<std::string> script, const std::string& resultFile)
+// Runs a script of the install directory, and returns its output. The output is also stored in resultFile. Returns
+// nothing if the script or the file fails.
+static std::optional<std::string> runScript(std::vector<std::string> script, const std::string& resultFile)
 {
     script[0].insert(0, DIREZE_INSTALL_DIR);
-    const Descriptor result = makeAnew(resultFile);
+    const Descriptor result = createNewFile(resultFile);
     std::string output;
     if (!result || runTrustedScript(script, result.get()) < 0 || !readWholeFile(result.get(), output))
         return std::nullopt;
     return output;
 }
 
-// The n-th word of a text with n blanks; several blanks between two words make no empty one.
-static std::string_view wordByBlanks(std::string_view text)
+// Counts the blanks in the text, and returns the word with this number: for two blanks, the second word. The result is
+// empty if there are fewer words.
+static std::string_view findWordByBlankCount(std::string_view text)
 {
     std::string_view word;
     for (auto blanks = std::count(text.begin(), text.end(), ' '); blanks > 0; --blanks) {
@@ -76,15 +79,16 @@ static std::string_view wordByBlanks(std::string_view text)
     return word;
 }
 
-// The part of a line, line end included, that holds "key:value".
-static std::string_view entryOf(std::string_view line)
+// Returns the part of an output line that contains "key:value" and the line end. Its position depends on the first
+// character of the line.
+static std::string_view findEntry(std::string_view line)
 {
     if (line[0] == '3')
         return line.substr(1);
-    return line[0] == '0' ? wordByBlanks(line) : line;
+    return line[0] == '0' ? findWordByBlankCount(line) : line;
 }
 
-// False when the rest of the list cannot be trusted either.
+// Returns false if the entry is malformed. Then the following lines are not used either.
 static bool addEntry(std::string_view entry, std::map<std::string, std::string>& names)
 {
     const size_t colon = entry.find(':');
@@ -95,14 +99,15 @@ static bool addEntry(std::string_view entry, std::map<std::string, std::string>&
     return true;
 }
 
-static RM_STATUS readNames(std::string_view lines, std::map<std::string, std::string>& names)
+static RM_STATUS parseNames(std::string_view lines, std::map<std::string, std::string>& names)
 {
+    constexpr size_t MIN_LINE_LENGTH = 2, MAX_LINE_LENGTH = 255;
     RM_STATUS status = RM_STATUS_OK;
     for (size_t end; (end = lines.find('\n')) != std::string_view::npos; lines.remove_prefix(end + 1)) {
         const std::string_view line = lines.substr(0, end + 1);
-        if (line.size() < 2 || line.size() > 255)
+        if (line.size() < MIN_LINE_LENGTH || line.size() > MAX_LINE_LENGTH)
             status = RM_STATUS_ERROR;
-        else if (!addEntry(entryOf(line), names))
+        else if (!addEntry(findEntry(line), names))
             return RM_STATUS_ERROR;
     }
     return status;
@@ -110,20 +115,21 @@ static RM_STATUS readNames(std::string_view lines, std::map<std::string, std::st
 
 RM_STATUS establish_udev_hash_table(void)
 {
-    const auto output = outputOf({"get_udev_name.pl"}, std::string(DIREZE_INSTALL_DIR) + "udev.txt");
+    const auto output = runScript({"get_udev_name.pl"}, std::string(DIREZE_INSTALL_DIR) + "udev.txt");
     if (!output)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
 
     std::map<std::string, std::string> names;
-    const RM_STATUS status = readNames(*output, names);
+    const RM_STATUS status = parseNames(*output, names);
     const std::lock_guard lock(gTable.mutex);
-    if (status == RM_STATUS_OK && !names.empty() && std::exchange(gTable.loader, thisProcess()) != thisProcess())
-        gTable.names.clear();  // a child's own are newer than its parent's
+    const bool isComplete = status == RM_STATUS_OK && !names.empty();
+    if (isComplete && std::exchange(gTable.loader, thisProcess()) != thisProcess())
+        gTable.names.clear();  // these are the names of the parent process, which are older
     gTable.names.merge(names);
     return status;
 }
 
-static bool hasParentsNames()
+static bool hasNamesOfParent()
 {
     const std::lock_guard lock(gTable.mutex);
     return gTable.loader != 0 && gTable.loader != thisProcess();
@@ -133,7 +139,7 @@ RM_STATUS find_udev_name(char* device, char* name)
 {
     static constinit ProcessWide<std::once_flag, AfterFork::Recreate> isLoaded;
     std::call_once(isLoaded.get(), [] {
-        if (!hasParentsNames())
+        if (!hasNamesOfParent())
             establish_udev_hash_table();
     });
 
@@ -152,17 +158,19 @@ RM_STATUS find_udev_name(char* device, char* name)
 
 RM_STATUS get_udev_name(const char* device, char* name)
 {
+    constexpr size_t MAX_DEVICE_LENGTH = 15, MAX_NAME_LENGTH = 255;
     const size_t length = strlen(device);
-    if (length == 0 || length > 15 || strchr(device, '/'))
+    if (length == 0 || length > MAX_DEVICE_LENGTH || strchr(device, '/'))
         return RM_STATUS_ERROR;
     char repository[256] = "";
     if (getRepository(repository) != RM_STATUS_OK || !*repository)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
 
-    const auto output = outputOf({"get_udev_name", device}, std::string(repository) + "udev_" + device + ".dev");
+    const auto output = runScript({"get_udev_name", device}, std::string(repository) + "udev_" + device + ".dev");
     if (!output)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
-    const std::string_view line = std::string_view(*output).substr(0, std::min<size_t>(output->find('\n'), 254) + 1);
+    const std::string_view line =
+        std::string_view(*output).substr(0, std::min(output->find('\n'), MAX_NAME_LENGTH - 1) + 1);
     if (line.empty())
         return RM_STATUS_ERROR_READING_FILE;
     name[line.copy(name, line.size())] = 0;

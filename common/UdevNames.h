@@ -1,12 +1,18 @@
-// The persistent udev name of a disk device, as the scripts of the install directory report it.
+// Finds the persistent name that udev gives to a disk. Scripts in the install directory report these names.
 #pragma once
 
 #include "RmTypes.h"
 
-// Loads the table of all devices. 0, 1 when a line of it was malformed, 178 when the script did not run.
+// Reads the names of all disks into a table. Returns RM_STATUS_OK, RM_STATUS_ERROR if a line is malformed, or
+// RM_STATUS_ERROR_FILE_NOT_FOUND if the script did not run.
 RM_API RM_STATUS establish_udev_hash_table(void);
-// Looks a device up in the table, which the first call loads. Turns the device's name into lower case. 0 or 1.
+// Finds the name of a disk in the table. The first call creates the table. Changes the text `device` to lower case.
+// Returns RM_STATUS_OK, or RM_STATUS_ERROR if the table does not contain the disk.
 RM_API RM_STATUS find_udev_name(char* device, char* name);
-// Asks for one device as it is now; the name may end in a line end. 0, 1 for a device name that cannot be one, 177 when
-// there is no answer, 178 when the script did not run. Both names have buffers of 256 bytes.
+// Reads the current name of one disk, without the table. The name may include a line end. Both texts need buffers of
+// 256 bytes. Returns
+//   RM_STATUS_OK,
+//   RM_STATUS_ERROR if `device` is empty, too long, or contains a slash,
+//   RM_STATUS_ERROR_READING_FILE if the script printed nothing,
+//   RM_STATUS_ERROR_FILE_NOT_FOUND if the script did not run.
 RM_API RM_STATUS get_udev_name(const char* device, char* name);

@@ -23,25 +23,27 @@ bool isRootSharedMemory(const std::string& file)
     return lstat(pathOf(file).c_str(), &status) == 0 && isWritableOnlyByRoot(status);
 }
 
-// One is made beside the stranger's and exchanged for it in one step: between two steps he could always put the next
-// one there. What something is mounted on cannot be exchanged, and stays: that may be the administrator's.
-static bool replaceStrangers(const std::string& file, const std::function<bool(const std::string&)>& create)
+// Replaces a file of another user. The new file is created under another name, and then exchanged with the old one in a
+// single step. If the old file were removed first, the other user could create the next one at once. A mount point
+// cannot be exchanged. It stays, because it may come from the administrator.
+static bool replaceForeignFile(const std::string& file, const std::function<bool(const std::string&)>& create)
 {
-    constexpr int ATTEMPTS = 100;  // he may take his away and put it there again
+    constexpr int ATTEMPTS = 100;  // the other user may remove and create his file again and again
     uint8_t random[8] = {};
     (void)!getrandom(random, sizeof random, 0);
     const std::string suffix = "." + hexText(random, sizeof random);
-    const std::string path = pathOf(file), other = path + suffix;
-    bool isMade = false;
+    const std::string path = pathOf(file), temporaryPath = path + suffix;
+    bool isReplaced = false;
     if (!create(suffix))
         return false;
-    for (int attempt = 0; attempt < ATTEMPTS && !isMade && !isRootSharedMemory(file); ++attempt)
-        isMade = renameat2(AT_FDCWD, other.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0 || create("");
-    remove(other.c_str());  // a directory that is not empty stays there
-    return isMade;
+    for (int attempt = 0; attempt < ATTEMPTS && !isReplaced && !isRootSharedMemory(file); ++attempt)
+        isReplaced =
+            renameat2(AT_FDCWD, temporaryPath.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0 || create("");
+    remove(temporaryPath.c_str());  // fails if the other user has created a directory with files in it
+    return isReplaced;
 }
 
-// All of it happens under one lock: else two processes that start together could remove each other's.
+// The lock prevents that two processes, which start at the same time, replace each other's file.
 CreateResult createRootSharedMemory(const std::string& file, const std::function<bool(const std::string&)>& create)
 {
     if (isRootSharedMemory(file))
@@ -49,7 +51,8 @@ CreateResult createRootSharedMemory(const std::string& file, const std::function
     const RootLock lock("shm", 3s);
     if (lock.isBusy())
         return CreateResult::Busy;
-    if (create("") || (lock && replaceStrangers(file, create)))
+    if (create("") || (lock && replaceForeignFile(file, create)))
+
         return CreateResult::Created;
     return lock && !isRootSharedMemory(file) ? CreateResult::Refused : CreateResult::UseExisting;
 }

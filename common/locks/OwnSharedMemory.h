@@ -1,24 +1,27 @@
-// Shared memory that only root's processes can change.
+// Creates files in /dev/shm that only processes of root can change.
 //
-// It lies where everybody may create files, so any account may have been there first. Whoever used a stranger's could
-// be locked out or held up by him, or killed, as by cutting the file. So root puts its own in the place of it.
+// Every user can create files in /dev/shm. So another user may already have created a file with the name that we need.
+// If root used this file, the other user could block our processes, or crash them by truncating the file. Therefore
+// root replaces such a file by its own.
 //
-// Files are named as in /dev/shm: a semaphore "/name" is "sem.name" there.
+// Parameters contain the name of the file in /dev/shm. For a semaphore "/name", this is "sem.name".
 #pragma once
 
 #include <functional>
 #include <string>
 
-// Whether it is there, and root's own.
+// Returns whether the file exists, belongs to root, and cannot be written by other users.
 bool isRootSharedMemory(const std::string& file);
 
 enum class CreateResult {
     Created,
-    UseExisting,  // it is there already, or the caller has to do with what others have made
-    Refused,  // root can neither make it nor replace a stranger's, and must not use that
-    Busy,     // another of root's processes was at it for too long
+    UseExisting,  // The file already existed, or the caller is not root and cannot replace it.
+    Refused,      // Root cannot create the file, and cannot replace the file of another user. Do not use that file.
+    Busy,         // Another process of root held the lock for too long.
 };
 
-// Makes it, unless root has it already. create() gets what to add to the usual name, and creates exclusively. Who is
-// not root, or has no RootLock, creates it only where nothing is.
-CreateResult createRootSharedMemory(const std::string& file, const std::function<bool(const std::string& suffix)>& create);
+// Creates a file, unless root has already created it. create(suffix) must create a file with the usual name plus this
+// suffix, and fail if this file exists (O_EXCL). A caller who is not root, or who cannot write /run, does not replace
+// the files of other users.
+CreateResult createRootSharedMemory(const std::string& file,
+                                    const std::function<bool(const std::string& suffix)>& create);

@@ -24,13 +24,14 @@ bool lockWithin(int fd, std::chrono::milliseconds limit)
     return true;
 }
 
-// On a file system without locks nobody keeps one.
-static bool keepsOthersOut(int fd, std::chrono::milliseconds limit)
+// Returns whether the lock was acquired. On a file system that does not support locks, the file counts as locked.
+static bool lockIfSupported(int fd, std::chrono::milliseconds limit)
 {
     return lockWithin(fd, limit) || errno != EWOULDBLOCK;
 }
 
-// A child that was forked meanwhile shares the lock and must not keep it.
+// Closing the file would not be enough: a child that was forked meanwhile has a copy of the descriptor, and would keep
+// the lock.
 static void unlock(const Descriptor& file)
 {
     if (file)
@@ -43,7 +44,7 @@ RootLock::RootLock(const char* name, std::chrono::milliseconds limit)
         return;
     const std::string path = std::string("/run/dovove-") + name + ".lock";
     m_file.reset(open(path.c_str(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
-    m_isHeld = m_file && keepsOthersOut(m_file.get(), limit);
+    m_isHeld = m_file && lockIfSupported(m_file.get(), limit);
 }
 
 RootLock::~RootLock()
@@ -57,38 +58,42 @@ static std::string directoryOf(const std::string& path)
     return slash == std::string::npos ? "." : path.substr(0, slash + 1);
 }
 
-static bool isBehind(const char* path, int fd)
+static bool isSameFile(const char* path, int fd)
 {
-    struct stat named, opened;
-    return stat(path, &named) == 0 && fstat(fd, &opened) == 0 && named.st_dev == opened.st_dev &&
-           named.st_ino == opened.st_ino;
+    struct stat pathStatus, openedStatus;
+    return stat(path, &pathStatus) == 0 && fstat(fd, &openedStatus) == 0 && pathStatus.st_dev == openedStatus.st_dev &&
+           pathStatus.st_ino == openedStatus.st_ino;
 }
 
-static constexpr auto LONGEST_CHANGE = 30s;
-static constexpr auto CHANGE_IN_PLACE = 1s;
+static constexpr auto MAX_WAIT = 30s;
+static constexpr auto MAX_WAIT_OF_ROOT = 1s;  // for the lock of the file itself
 
-// Root's processes exclude each other by a lock that nobody else can take. The lock of the file itself they only need
-// against those who rewrite it in place, and a new file does away with it.
-FileChangeLock::FileChangeLock(const char* path) : m_rootLock("settings", LONGEST_CHANGE)
+// Processes of root exclude each other with m_rootLock, which no other user can hold. They also lock the file itself,
+// because other users may be overwriting it in place. If they do not get this second lock in time, they continue
+// without it: replacing the file makes the changes of other users ineffective.
+FileChangeLock::FileChangeLock(const char* path) : m_rootLock("settings", MAX_WAIT)
 {
     if (m_rootLock.isBusy())
         return;
-    m_isHeld = lock(path, m_rootLock ? CHANGE_IN_PLACE : LONGEST_CHANGE) || m_rootLock;
+    m_isHeld = lock(path, m_rootLock ? MAX_WAIT_OF_ROOT : MAX_WAIT) || m_rootLock;
 }
 
-// Each change may put a new file behind the path: the lock counts only when it is still the one behind it. While there
-// is no file, its directory stands in, but not for root, as any account can lock that.
+// Each change can replace the file. So after locking, the function checks that the path still leads to the locked file,
+// and otherwise tries again. If the file does not exist yet, its directory is locked instead. Root does not do this,
+// because every user can lock the directory.
 bool FileChangeLock::lock(const char* path, std::chrono::milliseconds limit)
 {
     const auto end = Clock::now() + limit;
     do {
-        m_file.reset(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));  // a planted pipe must not hold us
+        // O_NONBLOCK prevents that open() waits if another user has put a pipe at this path.
+        m_file.reset(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
         const bool isMissing = !m_file && errno == ENOENT;
         if (isMissing && !m_rootLock)
             m_file.reset(open(directoryOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (!m_file || !keepsOthersOut(m_file.get(), std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now())))
+        if (!m_file || !lockIfSupported(m_file.get(), std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now())))
             return false;
-        if (isMissing ? access(path, F_OK) != 0 : isBehind(path, m_file.get()))
+        if (isMissing ? access(path, F_OK) != 0 : isSameFile(path, m_file.get()))
+
             return true;
     } while (Clock::now() < end);
     return false;

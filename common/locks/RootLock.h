@@ -1,17 +1,16 @@
-// Locks of files. They give up when others keep them for too long, and keep root's processes apart.
+// Locks for files, with a time limit.
 #pragma once
 
 #include <chrono>
 
 #include "common/Files.h"
 
-// As flock() for an exclusive lock, but when others keep it for that long it gives up: whoever can open a file can lock
-// it. False with errno, EWOULDBLOCK after the limit. Tries every few milliseconds, so it gets its turn beside busy
-// callers.
+// Locks a file exclusively, like flock(), but waits only for a limited time. The limit is necessary because every user
+// who can open a file can lock it. Returns false and sets errno if this fails, to EWOULDBLOCK after the limit.
 bool lockWithin(int fd, std::chrono::milliseconds limit);
 
-// Keeps root's processes apart, and their threads. The file is /run/dovove-NAME.lock with mode 0600, so nobody else can
-// hold it. Tries every few milliseconds until the time is over.
+// A lock between the threads and processes of root. Its file is /run/dovove-NAME.lock. Only root can open this file, so
+// other users cannot hold the lock.
 class RootLock {
 public:
     RootLock(const char* name, std::chrono::milliseconds limit);
@@ -20,7 +19,8 @@ public:
     RootLock& operator=(const RootLock&) = delete;
 
     explicit operator bool() const { return m_isHeld; }
-    // Another of root's processes kept it. Who is not root, or has no /run to write in, has neither this nor the lock.
+    // Returns whether another process of root held the lock until the limit. If the caller is not root, or if the lock
+    // file cannot be opened, he does not get the lock, but isBusy() returns false.
     bool isBusy() const { return m_file && !m_isHeld; }
 
 private:
@@ -28,9 +28,11 @@ private:
     bool m_isHeld = false;
 };
 
-// Serialises changes of one file between threads and processes, from reading it to having replaced it. False when
-// others kept it for too long: then nothing may be written. Has nothing to do with the named locks of Semaphores.h,
-// which callers may already hold. Who holds it takes no port and no second one, be it for another file.
+// Prevents that several threads or processes change the same file at the same time. Hold it from reading the file until
+// the new file is written. If the lock could not be acquired in time, do not write the file.
+//
+// To prevent deadlocks, do not acquire the semaphore of a port or a second FileChangeLock while you hold this one. You
+// may already hold a FileLock of Semaphores.h.
 class FileChangeLock {
 public:
     explicit FileChangeLock(const char* path);

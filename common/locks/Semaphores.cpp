@@ -32,23 +32,24 @@ struct Port {
     HBA_NAME name;
     std::string serialNumber;
     bool (*isBoardUnchanged)(int board);
-    NamedSemaphore semaphore;  // none when it could not be opened or was closed
+    NamedSemaphore semaphore;  // has no handle if it could not be opened, or after closeHbaSemaphore()
 
-    // As traces and the printed table show it.
+    // The number that trace messages and printSemaphoreTable() show.
     unsigned handle() const { return unsigned(semaphore.handle()); }
 };
 
-// How often this thread has a port of which it took nothing: its process has given up root, or the port has become
-// another one. Another thread may still hold that port from before.
-thread_local unsigned gVisits[MAX_PORTS];
+// Counts, for each port, the acquisitions of this thread that succeeded without holding the semaphore. This happens if
+// the process has given up the rights of root, or if the driver has given the board number to another port.
+// releasePort() needs this count, because another thread may really hold the port.
+thread_local unsigned gAcquisitionsWithoutHold[MAX_PORTS];
 
-// Threads may still use a port when the library is closed or its process ends: they work on copies of the entries,
-// and the table is never destroyed.
+// The list of ports. Threads may still use a port when the library is closed or the process ends. Therefore they work
+// with copies of the entries, and the table is never destroyed.
 struct PortTable {
     std::mutex mutex;
     std::vector<Port> ports;
-    std::unique_ptr<SemaphoreHold> holds[MAX_PORTS];  // by board number; they outlast the entries
-    std::atomic<void (*)(int, uint8_t)> restorer = nullptr;
+    std::unique_ptr<SemaphoreHold> holds[MAX_PORTS];         // by board number; they remain when the list is replaced
+    std::atomic<void (*)(int, uint8_t)> restorer = nullptr;  // see setPortRestorer()
 
     std::unique_ptr<SemaphoreHold> exchangeHold(int board, std::unique_ptr<SemaphoreHold> hold)
     {
@@ -56,10 +57,11 @@ struct PortTable {
         return std::exchange(holds[board], std::move(hold));
     }
 
-    // Under the mutex; null when this process does not hold the port, or the thread took nothing of it.
-    SemaphoreHold* holdOf(int board)
+    // Returns null if this process does not hold the port, or if this thread acquired it without holding the semaphore.
+    // The caller must have locked the mutex.
+    SemaphoreHold* findHold(int board)
     {
-        return unsigned(board) < MAX_PORTS && !gVisits[board] ? holds[board].get() : nullptr;
+        return unsigned(board) < MAX_PORTS && !gAcquisitionsWithoutHold[board] ? holds[board].get() : nullptr;
     }
 
     template <typename Condition>
@@ -79,7 +81,7 @@ static void unlockTable()
     gTable.mutex.unlock();
 }
 
-// A child may use ports, whatever the other threads of its parent were doing.
+// A fork waits until the table is not locked, so that the child can use it.
 static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlockTable, unlockTable);
 
 static std::optional<Port> findPort(int board)
@@ -118,16 +120,16 @@ RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports)
     for (const SemaphorePort& port : ports)
         if (unsigned(port.board) < MAX_PORTS)
             opened.push_back(openPort(port));
-    const bool complete = std::ranges::all_of(opened, [](const Port& port) { return bool(port.semaphore); });
+    const bool areAllOpen = std::ranges::all_of(opened, [](const Port& port) { return bool(port.semaphore); });
 
     std::lock_guard lock(gTable.mutex);
     gTable.ports.swap(opened);
-    return complete ? RM_STATUS_OK : RM_STATUS_ERROR;
+    return areAllOpen ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 RM_STATUS closeHbaSemaphore()
 {
-    std::vector<NamedSemaphore> closed;  // once the lock is free
+    std::vector<NamedSemaphore> closed;  // its destructor closes the semaphores after the mutex has been unlocked
     std::lock_guard lock(gTable.mutex);
     for (Port& port : gTable.ports)
         closed.push_back(std::exchange(port.semaphore, {}));
@@ -145,11 +147,11 @@ int printSemaphoreTable()
     return entry;
 }
 
-static void changeMarks(int board, uint8_t set, uint8_t cleared)
+static void changeMarks(int board, uint8_t marksToSet, uint8_t marksToClear)
 {
     std::lock_guard lock(gTable.mutex);
-    if (SemaphoreHold* hold = gTable.holdOf(board))
-        hold->setMarks((hold->readMarks().value_or(0) | set) & ~cleared);
+    if (SemaphoreHold* hold = gTable.findHold(board))
+        hold->setMarks((hold->readMarks().value_or(0) | marksToSet) & ~marksToClear);
 }
 
 void addPortMarks(int board, uint8_t marks)
@@ -165,7 +167,7 @@ void clearPortMarks(int board, uint8_t marks)
 std::optional<uint8_t> readPortMarks(int board)
 {
     std::lock_guard lock(gTable.mutex);
-    const SemaphoreHold* hold = gTable.holdOf(board);
+    const SemaphoreHold* hold = gTable.findHold(board);
     return hold ? hold->readMarks() : std::nullopt;
 }
 
@@ -174,12 +176,13 @@ void setPortRestorer(void (*restorer)(int board, uint8_t marks))
     gTable.restorer = restorer;
 }
 
-static bool isGone(const Port& port)
+// Returns whether the driver has given the board number to another port.
+static bool hasLostBoardNumber(const Port& port)
 {
     return port.isBoardUnchanged && !port.isBoardUnchanged(port.board);
 }
 
-static RM_STATUS acquire(const Port& port)
+static RM_STATUS acquirePort(const Port& port)
 {
     trace(TRACE_SEMAPHORE, "EPT: acquireHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
     trace(TRACE_SEMAPHORE, " attempting to acquire semaphore: handle=%x, board=%d", port.handle(), port.board);
@@ -198,14 +201,14 @@ static RM_STATUS acquire(const Port& port)
               pthread_self(), port.board);
         return RM_STATUS_ERROR;
     }
-    if (isGone(port))
+    if (hasLostBoardNumber(port))
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint8_t marks = hold->readMarks().value_or(0);
     if (hold->isHeld()) {
-        gVisits[port.board] = 0;  // another thread may have ended the last
+        gAcquisitionsWithoutHold[port.board] = 0;  // another thread may have released the previous acquisitions
         gTable.exchangeHold(port.board, std::move(hold));
     } else {
-        ++gVisits[port.board];
+        ++gAcquisitionsWithoutHold[port.board];
     }
     trace(TRACE_SEMAPHORE, " semaphore acquired: handle=%x, board=%d, semaphore_count=0", port.handle(), port.board);
     if (const auto restorer = gTable.restorer.load(); marks && restorer)
@@ -213,12 +216,12 @@ static RM_STATUS acquire(const Port& port)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS release(const Port& port)
+static RM_STATUS releasePort(const Port& port)
 {
     trace(TRACE_SEMAPHORE, "EPT: releaseHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
     std::unique_ptr<SemaphoreHold> hold;
-    if (gVisits[port.board]) {
-        --gVisits[port.board];
+    if (gAcquisitionsWithoutHold[port.board]) {
+        --gAcquisitionsWithoutHold[port.board];
     } else if (hold = gTable.exchangeHold(port.board, nullptr); !hold && !port.semaphore) {
         trace(TRACE_SEMAPHORE, " ERROR on semaphore release; null semaphore handle: handle=%x, board=%d", port.handle(),
               port.board);
@@ -240,7 +243,7 @@ RM_STATUS acquireHbaSemaphoreByBoardNumber(int board)
         LogMessage2(LogFp, "Illegal boardNumber; board=%d", board);
         return RM_STATUS_ERROR_INVALID_HANDLE;
     }
-    return acquire(*port);
+    return acquirePort(*port);
 }
 
 RM_STATUS acquireHbaSemaphoreByBoardNumberLong(int board)
@@ -257,7 +260,7 @@ RM_STATUS releaseHbaSemaphoreByBoardNumber(int board)
         LogMessage2(LogFp, "releaseSem: illegal board %d", board);
         return RM_STATUS_ERROR;
     }
-    return release(*port);
+    return releasePort(*port);
 }
 
 RM_STATUS releaseHbaSemaphoreByBoardNumberLong(int board)
@@ -272,29 +275,29 @@ static void traceUnknownPort(const char* function, HBA_NAME name)
     trace(TRACE_SEMAPHORE, "%s: Error: Unknown board " PORT_NAME_FORMAT "\n", function, PORT_NAME_BYTES(name));
 }
 
-static RM_STATUS acquire(HBA_NAME name, const char* function)
+static RM_STATUS acquireByName(HBA_NAME name, const char* function)
 {
     const auto port = findPort(name);
     if (port)
-        return acquire(*port);
+        return acquirePort(*port);
     traceUnknownPort(function, name);
     return RM_STATUS_ERROR;
 }
 
 RM_STATUS acquireHbaSemaphore(HBA_NAME port)
 {
-    return acquire(port, "acquireHbaSemaphore");
+    return acquireByName(port, "acquireHbaSemaphore");
 }
 
 RM_STATUS acquireHbaSemaphoreLong(HBA_NAME port)
 {
-    return acquire(port, "acquireHbaSemaphoreLong");
+    return acquireByName(port, "acquireHbaSemaphoreLong");
 }
 
 RM_STATUS releaseHbaSemaphore(HBA_NAME name)
 {
     const auto port = findPort(name);
-    const RM_STATUS status = port ? release(*port) : RM_STATUS_ERROR;
+    const RM_STATUS status = port ? releasePort(*port) : RM_STATUS_ERROR;
     if (status != RM_STATUS_OK)
         traceUnknownPort("releaseHbaSemaphore", name);
     return status;
@@ -305,19 +308,20 @@ RM_STATUS releaseHbaSemaphoreLong(HBA_NAME port)
     return releaseHbaSemaphore(port);
 }
 
-// The ports that share the serial number of this one; none when it is unknown. They come in the order of board numbers,
-// which all processes agree on: else two would wait for each other's.
-static std::vector<Port> portsOfAdapter(HBA_NAME name, const char* function)
+// Returns the ports that have the same serial number as this port, or none if the port is unknown. They are sorted by
+// board number, so that all processes acquire them in the same order. Otherwise two processes could wait for each other
+// forever.
+static std::vector<Port> findPortsOfAdapter(HBA_NAME name, const char* function)
 {
-    const auto asked = findPort(name);
-    if (!asked) {
+    const auto requested = findPort(name);
+    if (!requested) {
         traceUnknownPort(function, name);
         return {};
     }
     std::vector<Port> ports;
     std::lock_guard lock(gTable.mutex);
     for (const Port& port : gTable.ports)
-        if (port.serialNumber == asked->serialNumber)
+        if (port.serialNumber == requested->serialNumber)
             ports.push_back(port);
     std::ranges::sort(ports, {}, &Port::board);
     return ports;
@@ -325,26 +329,29 @@ static std::vector<Port> portsOfAdapter(HBA_NAME name, const char* function)
 
 RM_STATUS acquireAllAdapterSemaphores(HBA_NAME name)
 {
-    const auto ports = portsOfAdapter(name, "acquireAllAdapterSemaphores");
+    const auto ports = findPortsOfAdapter(name, "acquireAllAdapterSemaphores");
     if (ports.empty())
         return RM_STATUS_ERROR;
     trace(TRACE_SEMAPHORE,
           "acquireAllAdapterSemaphores: Acquiring semaphores for all ports on adapter with serial number %s\n",
           ports[0].serialNumber.c_str());
     for (auto port = ports.begin(); port != ports.end(); ++port) {
-        if (!(port->name == name) && isGone(*port)) {  // the others can be used without it
-            ++gVisits[port->board];
+        // If another port of the adapter has lost its board number, the remaining ports can still be used.
+        if (!(port->name == name) && hasLostBoardNumber(*port)) {
+            ++gAcquisitionsWithoutHold[port->board];
             continue;
         }
-        const RM_STATUS status = acquire(*port);
+        const RM_STATUS status = acquirePort(*port);
         if (status == RM_STATUS_OK)
             continue;
         trace(TRACE_SEMAPHORE,
               "acquireAllAdapterSemaphores: Error: Unable to acquire semaphore for " PORT_NAME_FORMAT
               ".  Releasing semaphores for all ports on this adapter.\n",
               PORT_NAME_BYTES(port->name));
-        while (port != ports.begin())
-            release(*--port);
+        while (port != ports.begin()) {
+            --port;
+            releasePort(*port);
+        }
         return status;
     }
     return RM_STATUS_OK;
@@ -352,7 +359,7 @@ RM_STATUS acquireAllAdapterSemaphores(HBA_NAME name)
 
 RM_STATUS releaseAllAdapterSemaphores(HBA_NAME name)
 {
-    const auto ports = portsOfAdapter(name, "releaseAllAdapterSemaphores");
+    const auto ports = findPortsOfAdapter(name, "releaseAllAdapterSemaphores");
     if (ports.empty())
         return RM_STATUS_ERROR;
     trace(TRACE_SEMAPHORE,
@@ -360,7 +367,8 @@ RM_STATUS releaseAllAdapterSemaphores(HBA_NAME name)
           ports[0].serialNumber.c_str());
     RM_STATUS result = RM_STATUS_OK;
     for (auto port = ports.rbegin(); port != ports.rend(); ++port) {
-        const RM_STATUS status = release(*port);
+        const RM_STATUS status = releasePort(*port);
+
         if (status == RM_STATUS_OK)
             continue;
         trace(TRACE_SEMAPHORE,

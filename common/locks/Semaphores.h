@@ -1,12 +1,15 @@
-// One semaphore per local adapter port serialises access to it across all processes of the host. Whoever talks to
-// an adapter holds it, through an AdapterLock:
+// Each local port has a semaphore, and a process must hold it while it sends commands to the port:
 //
 //     AdapterLock lock(board);
 //     if (!lock)
-//         return lock.status();  // 64: another process holds the adapter
+//         return lock.status();  // RM_STATUS_ERROR_HBA_BUSY if another process holds the port
 //
-// The semaphores are not recursive. Waiters are served in turn. Any thread may end a hold, a forked child has nothing
-// of it, and it ends with its process (SemaphoresNamed.h). Named file locks guard shared files (see FileLock below).
+// - A thread that already holds a port cannot acquire it again.
+// - Waiting threads and processes get the port in the order in which they came.
+// - Any thread of the process can release the semaphore. A forked child does not hold the ports of its parent.
+// - If a process dies, its semaphores are released. SemaphoresNamed.h explains how.
+//
+// This file also declares locks for files that several programs change (see FileLock).
 #pragma once
 
 #include <span>
@@ -15,9 +18,13 @@
 
 #include "RmTypes.h"
 
-// Acquiring: 0, 64 after 3 s, 3 for a board that is not in the table or has become another port, 1 for any other
-// failure.
-// Releasing: 0; 3 or 1. It has no effect on a port that this process does not hold.
+// The functions that acquire a semaphore return
+//   RM_STATUS_OK,
+//   RM_STATUS_ERROR_HBA_BUSY if another process still holds the port after 3 seconds,
+//   RM_STATUS_ERROR_INVALID_HANDLE if the board number is unknown, or if it now belongs to another port,
+//   RM_STATUS_ERROR for any other failure.
+// The functions that release a semaphore return RM_STATUS_OK, RM_STATUS_ERROR_INVALID_HANDLE or RM_STATUS_ERROR. They
+// do nothing if this process does not hold the port.
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumber(int board);
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumberLong(int board);
 RM_API RM_STATUS acquireHbaSemaphore(HBA_NAME port);
@@ -26,25 +33,28 @@ RM_API RM_STATUS releaseHbaSemaphoreByBoardNumber(int board);
 RM_API RM_STATUS releaseHbaSemaphoreByBoardNumberLong(int board);
 RM_API RM_STATUS releaseHbaSemaphore(HBA_NAME port);
 RM_API RM_STATUS releaseHbaSemaphoreLong(HBA_NAME port);
-// All ports with the serial number of this one, or none.
+// These functions acquire or release the ports that have the same serial number as this port. If one of the ports
+// cannot be acquired, all others are released again.
 RM_API RM_STATUS acquireAllAdapterSemaphores(HBA_NAME port);
 RM_API RM_STATUS releaseAllAdapterSemaphores(HBA_NAME port);
-// Whoever holds a semaphore at this moment can still release it. All other calls then give 1.
+// Closes all semaphores. Threads that hold a semaphore can still release it. All other calls return RM_STATUS_ERROR.
 RM_API RM_STATUS closeHbaSemaphore(void);
-RM_API int printSemaphoreTable(void);
+RM_API int printSemaphoreTable(void);  // returns the number of ports
 
 struct SemaphorePort {
     HBA_NAME name;
     std::string_view serialNumber;
     int board;
-    bool (*isBoardUnchanged)(int board) = nullptr;  // asked by who has just taken the port, perhaps after a long wait
+    // Returns false if the driver has given the board number to another port. This is checked each time after the
+    // semaphore has been acquired, because the wait can be long.
+    bool (*isBoardUnchanged)(int board) = nullptr;
 };
-// Replaces the table by these ports, in the order of the HBA API's adapters. Board n, from 0 to 255, has the semaphore
-// "/RizHbaSem_nnn". It happens at once, so that whoever holds a port meanwhile can release it. 1 when a semaphore
-// cannot be opened; its port stands in the table all the same.
+// Replaces the list of ports. The port with board number n uses the semaphore "/RizHbaSem_nnn", if n is at most 255. A
+// thread that holds a port meanwhile can still release it. Returns RM_STATUS_ERROR if a semaphore cannot be opened. The
+// list then contains its port nevertheless.
 RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports);
 
-// Holds one port's semaphore from construction to destruction.
+// Holds the semaphore of a port as long as this object exists.
 class AdapterLock {
 public:
     explicit AdapterLock(int board) : m_board(board), m_status(acquireHbaSemaphoreByBoardNumber(board)) {}
@@ -54,7 +64,7 @@ public:
 
     explicit operator bool() const { return m_status == RM_STATUS_OK; }
     RM_STATUS status() const { return m_status; }
-    // Earlier than the end of this object: the status of releasing, or 1 when it is not held.
+    // Releases the semaphore before the object is destroyed. Returns RM_STATUS_ERROR if it is not held.
     RM_STATUS release()
     {
         const bool isHeld = std::exchange(m_status, RM_STATUS_ERROR) == RM_STATUS_OK;
@@ -66,7 +76,7 @@ private:
     RM_STATUS m_status;
 };
 
-// Holds the semaphores of all ports of an adapter.
+// Holds the semaphores of all ports of an adapter as long as this object exists.
 class AllPortsLock {
 public:
     explicit AllPortsLock(HBA_NAME port) : m_port(port), m_status(acquireAllAdapterSemaphores(port)) {}
@@ -86,11 +96,12 @@ private:
     RM_STATUS m_status;
 };
 
-// Named file locks. These answer 1 for success and 0 for failure. Creating one answers LOCK_DIRECTORY_MISSING when
-// its directory is missing and cannot be made, as before the path globals are set.
+// Named file locks. These functions return 1 for success and 0 for failure. RM_createSemaphore() returns
+// LOCK_DIRECTORY_MISSING if the directory of the lock files does not exist and cannot be created. This is always so
+// before RM_InitLib(), because the directory is not known yet.
 inline constexpr int LOCK_DIRECTORY_MISSING = 33;
 RM_API int RM_createSemaphore(int unused, const char* name, int* descriptor);
-RM_API int RM_acquireSemaphore(int descriptor);  // waits 5 s for another holder
+RM_API int RM_acquireSemaphore(int descriptor);  // waits up to 5 seconds
 RM_API int RM_releaseSemaphore(int descriptor);
 RM_API int RM_closeSemaphore(int descriptor);
 
@@ -98,9 +109,9 @@ RM_API int RM_closeSemaphore(int descriptor);
 #define HOST_LIST_LOCK "hbahost_lock"
 #define CIM_HOSTS_LOCK "hbacimhost_lock"
 
-// Holds a named file lock from construction to destruction, if nobody else keeps it for 30 s: members of the management
-// groups may take some. It does not keep threads of one process apart that share a descriptor; each FileLock opens its
-// own.
+// Holds a named file lock as long as this object exists. Waits up to 30 seconds. The limit is necessary because members
+// of the management groups can hold some of these locks too. Threads of the same process must use separate FileLock
+// objects.
 class FileLock {
 public:
     explicit FileLock(const char* name);

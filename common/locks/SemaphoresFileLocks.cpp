@@ -1,4 +1,4 @@
-// The named file locks.
+// The file locks of Semaphores.h.
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -22,9 +22,10 @@ static constexpr int FAILURE = 0;
 int RM_createSemaphore(int, const char* name, int* descriptor)
 {
     struct stat status {};
-    // Without access bits only the superuser gets in.
+    // Only root can use a directory without permission bits.
+    constexpr mode_t NO_PERMISSIONS = 0;
     if (stat(FLOCK_SEMAPHORE_DIRECTORY, &status) != 0 &&
-        !createDirectoryWithoutForeignLinks(FLOCK_SEMAPHORE_DIRECTORY, 0) && errno != EEXIST &&
+        !createDirectoryWithoutForeignLinks(FLOCK_SEMAPHORE_DIRECTORY, NO_PERMISSIONS) && errno != EEXIST &&
         !leadsThroughForeignLink(FLOCK_SEMAPHORE_DIRECTORY))
         return LOCK_DIRECTORY_MISSING;
 
@@ -38,7 +39,7 @@ int RM_createSemaphore(int, const char* name, int* descriptor)
     return SUCCESS;
 }
 
-static bool acquire(int descriptor, std::chrono::seconds limit)
+static bool lockOrTrace(int descriptor, std::chrono::seconds limit)
 {
     if (lockWithin(descriptor, limit))
         return true;
@@ -48,7 +49,7 @@ static bool acquire(int descriptor, std::chrono::seconds limit)
 
 int RM_acquireSemaphore(int descriptor)
 {
-    return acquire(descriptor, 5s) ? SUCCESS : FAILURE;
+    return lockOrTrace(descriptor, 5s) ? SUCCESS : FAILURE;
 }
 
 int RM_releaseSemaphore(int descriptor)
@@ -67,13 +68,14 @@ int RM_closeSemaphore(int descriptor)
 
 FileLock::FileLock(const char* name)
 {
-    m_held = RM_createSemaphore(0, name, &m_descriptor) == SUCCESS && acquire(m_descriptor, 30s);
+    m_held = RM_createSemaphore(0, name, &m_descriptor) == SUCCESS && lockOrTrace(m_descriptor, 30s);
 }
 
 FileLock::~FileLock()
 {
     if (m_held)
-        RM_releaseSemaphore(m_descriptor);  // closing would leave it to a child that has the descriptor too
+        RM_releaseSemaphore(m_descriptor);  // if it were only closed, a forked child with a copy would keep the lock
+
     if (m_descriptor >= 0)
         RM_closeSemaphore(m_descriptor);
 }

@@ -25,38 +25,43 @@ using namespace std::chrono_literals;
 using Clock = HolderLock::Clock;
 
 static constexpr char FILE_NAME[] = "/RizHbaSem_holders";
-// A process that dies wakes nobody, so waiters look again at times.
-static constexpr timespec LONGEST_SLEEP = {0, std::chrono::nanoseconds(10ms).count()};
-// Who has waited longer than anybody does was stopped, and is passed over.
-static constexpr auto LONGEST_WAIT = 3s;
+// A process that dies does not wake the waiting threads. So they check the slot at least this often.
+static constexpr timespec MAX_SLEEP = {0, std::chrono::nanoseconds(10ms).count()};
+// No thread waits longer than this. If a thread is in the queue for longer, its process has been stopped, and the other
+// threads overtake it.
+static constexpr auto MAX_WAIT = 3s;
 static constexpr size_t MAX_SPARES = 16;
 
+// The data of a slot in the holders' file.
 struct HolderLock::Slot {
     std::atomic<uint8_t> record;
-    uint8_t formerMarks;  // processes of an older version clear them at every release, and act on what they find
+    uint8_t formerMarks;  // not used: older versions of this library clear this byte at every release
     std::atomic<uint8_t> marks;
-    std::atomic<uint32_t> releases;
-    std::atomic<uint32_t> waiters;  // saves calls while it is 0; the dead are still counted
+    std::atomic<uint32_t> releases;  // how often the slot was released; waiting threads sleep until this changes
+    std::atomic<uint32_t> waiters;   // 0 means that nobody waits; can be too high, because killed processes still count
 };
 static_assert(sizeof(HolderLock::Slot) == 12 && offsetof(HolderLock::Slot, marks) == 2 && sizeof(off_t) == 8);
-using Note = std::atomic<uint32_t>;  // behind the slots: for each port its parts, then for each their PCI function
-static constexpr size_t FILE_SIZE = HolderLock::SLOT_COUNT * sizeof(HolderLock::Slot) + 2 * HolderLock::PORT_COUNT * sizeof(Note);
+// The notes of SemaphoresNotes.h are stored after the slots: first the half-written parts for each port, then the PCI
+// function for each port.
+using Note = std::atomic<uint32_t>;
+static constexpr size_t FILE_SIZE =
+    HolderLock::SLOT_COUNT * sizeof(HolderLock::Slot) + 2 * HolderLock::PORT_COUNT * sizeof(Note);
 
 // ---- The file
 
 namespace {
-// What this process has of the file. A forked child closes the descriptors, or it would keep the locks of a dead
-// parent.
+// The descriptors and the mapping that this process has of the holders' file. A forked child closes the descriptors.
+// Otherwise it would keep the locks when its parent dies.
 struct OpenFile {
-    std::mutex mutex;  // no fork comes between opening a descriptor and listing it
+    std::mutex mutex;  // prevents a fork between opening a descriptor and adding it to the list
     std::vector<int> descriptors;
-    std::vector<int> spares;  // those of them that no hold uses; opening costs more than all the rest
+    std::vector<int> spares;  // open descriptors that are not used now; opening a new one is slow
     HolderLock::Slot* slots = nullptr;
-    ino_t inode = 0;  // of the file that is mapped there
+    ino_t inode = 0;  // of the mapped file
 };
 }  // namespace
 
-// Made before any thread can fork, and never destroyed: threads may outlive the library's exit.
+// Created before any thread can fork. Never destroyed, because threads may still use it after main().
 static OpenFile& gFile = *new OpenFile;
 
 static void closeInChild()
@@ -70,14 +75,16 @@ static void closeInChild()
 
 static const int gForkGuard = pthread_atfork([] { gFile.mutex.lock(); }, [] { gFile.mutex.unlock(); }, closeInChild);
 
-// It counts only when it is our own. A daemon that has closed its standard streams must not get it in their place,
-// where its output would land in the slots.
+// Opens the holders' file, and creates it if necessary. Fails with EACCES if it belongs to another user. The descriptor
+// must not be 0, 1 or 2: if a daemon has closed its standard streams, its output would otherwise be written to this
+// file.
 static Descriptor openOwnFile(struct stat& status)
 {
     const auto create = [](const std::string& suffix) {
         return bool(Descriptor(shm_open((FILE_NAME + suffix).c_str(), O_RDWR | O_CREAT | O_EXCL, 0600)));
     };
-    if (createRootSharedMemory(FILE_NAME + 1, create) == CreateResult::Busy) {
+    constexpr size_t SLASH_LENGTH = 1;
+    if (createRootSharedMemory(FILE_NAME + SLASH_LENGTH, create) == CreateResult::Busy) {
         errno = ETIMEDOUT;
         return Descriptor();
     }
@@ -90,7 +97,8 @@ static Descriptor openOwnFile(struct stat& status)
     return status.st_uid == geteuid() ? std::move(file) : Descriptor();
 }
 
-// The slots of a file that somebody has removed stay mapped: holds may still use them.
+// Maps the file into memory. If somebody has removed the old file, its mapping stays, because other threads may still
+// use it.
 static bool mapSlots(const Descriptor& file, ino_t inode)
 {
     if ((errno = posix_fallocate(file.get(), 0, FILE_SIZE)) != 0)
@@ -103,19 +111,20 @@ static bool mapSlots(const Descriptor& file, ino_t inode)
     return true;
 }
 
-// Others have the file all the same, and rely on everybody's using it.
-static bool isPassing(int error)
+// Returns whether opening the file failed for a reason that will pass. Then the caller must not continue without the
+// lock, because other processes rely on it.
+static bool isTemporaryFailure(int error)
 {
     return error == EMFILE || error == ENFILE || error == ENOMEM || error == EINTR || error == ETIMEDOUT;
 }
 
-static void closeListed(int descriptor)
+static void closeAndForget(int descriptor)
 {
     std::erase(gFile.descriptors, descriptor);
     close(descriptor);
 }
 
-// -1 when none is left of the file that others would open now.
+// Returns an open descriptor that is not used, or -1. Closes descriptors of a file that has been removed or replaced.
 static int takeSpare()
 {
     while (!gFile.spares.empty()) {
@@ -124,13 +133,15 @@ static int takeSpare()
         struct stat status {};
         if (fstat(spare, &status) == 0 && status.st_ino == gFile.inode && status.st_nlink && status.st_uid == geteuid())
             return spare;
-        closeListed(spare);
+        closeAndForget(spare);
     }
     return -1;
 }
 
-// -1 with errno. A descriptor that was mapped bears no lock: children inherit the mapping, which keeps it open.
-static int openListed()
+// Opens another descriptor, and adds it to the list. Returns -1 and sets errno if this fails. If the file has to be
+// mapped, the function then opens a new descriptor: the mapping keeps the file of the first one open, also in forked
+// children, so its locks could not be released by closing it.
+static int openNewDescriptor()
 {
     for (;;) {
         struct stat status {};
@@ -147,14 +158,14 @@ bool HolderLock::open()
     std::lock_guard lock(gFile.mutex);
     m_file = takeSpare();
     if (m_file < 0)
-        m_file = openListed();
+        m_file = openNewDescriptor();
     m_slot = m_file < 0 ? nullptr : gFile.slots + m_slotNumber;
-    return m_slot;
+    return m_slot != nullptr;
 }
 
 // ---- The locks
 
-static struct flock lockOf(short type, off_t start, off_t length)
+static struct flock makeLock(short type, off_t start, off_t length)
 {
     struct flock lock {};
     lock.l_type = type;
@@ -166,12 +177,12 @@ static struct flock lockOf(short type, off_t start, off_t length)
 
 static bool setLock(int file, short type, off_t start, off_t length = 1)
 {
-    struct flock lock = lockOf(type, start, length);
+    struct flock lock = makeLock(type, start, length);
     return fcntl(file, F_OFD_SETLK, &lock) == 0;
 }
 
-// Each slot has a byte for every microsecond of 142 years.
-static off_t placeInQueue(unsigned slot, Clock::time_point arrival)
+// Returns the offset of the byte that a waiting thread locks. Each slot has one byte for each microsecond of 142 years.
+static off_t computeQueueOffset(unsigned slot, Clock::time_point arrival)
 {
     constexpr int TIME_BITS = 52;
     return (off_t(slot + 1) << TIME_BITS) + std::max<off_t>(arrival.time_since_epoch() / 1us, 0);
@@ -179,47 +190,50 @@ static off_t placeInQueue(unsigned slot, Clock::time_point arrival)
 
 bool HolderLock::hasWaiterBetween(Clock::time_point from, Clock::time_point before) const
 {
-    const off_t start = placeInQueue(m_slotNumber, from), length = placeInQueue(m_slotNumber, before) - start;
-    struct flock lock = lockOf(F_WRLCK, start, length);
+    const off_t start = computeQueueOffset(m_slotNumber, from);
+    const off_t length = computeQueueOffset(m_slotNumber, before) - start;
+    struct flock lock = makeLock(F_WRLCK, start, length);
     return m_slot->waiters && length > 0 && fcntl(m_file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
-HolderLock::State HolderLock::take(Clock::time_point until)
+HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
 {
     const Clock::time_point arrival = Clock::now();
     for (Clock::time_point now = arrival;; now = Clock::now()) {
         const uint32_t releases = m_slot->releases;
         const bool isLastTry = now >= until;
-        if (isLastTry || !hasWaiterBetween(now - LONGEST_WAIT, arrival)) {
+        if (isLastTry || !hasWaiterBetween(now - MAX_WAIT, arrival)) {
+            // The place in the queue remains locked until the slot is released. So the next thread waits until then.
             if (setLock(m_file, F_WRLCK, m_slotNumber))
-                return State::Held;  // its place in the queue goes with the lock, and nobody is next before that
+                return State::Held;
             if (errno != EAGAIN && errno != EACCES)
                 return State::Failed;
         }
         if (isLastTry)
             return State::Busy;
-        if (!std::exchange(m_hasWaited, true)) {
+        const bool isInQueue = std::exchange(m_hasWaited, true);
+        if (!isInQueue) {
             ++m_slot->waiters;
-            setLock(m_file, F_RDLCK, placeInQueue(m_slotNumber, arrival));
+            setLock(m_file, F_RDLCK, computeQueueOffset(m_slotNumber, arrival));
         }
-        syscall(SYS_futex, &m_slot->releases, FUTEX_WAIT, releases, &LONGEST_SLEEP);
+        syscall(SYS_futex, &m_slot->releases, FUTEX_WAIT, releases, &MAX_SLEEP);
     }
 }
 
 HolderLock::HolderLock(unsigned slot, Clock::time_point until) : m_slotNumber(slot)
 {
     if (open())
-        m_state = take(until);
+        m_state = waitForSlot(until);
     else
-        m_state = isPassing(errno) ? State::Failed : State::NoFile;
+        m_state = isTemporaryFailure(errno) ? State::Failed : State::NoFile;
 }
 
 HolderLock::~HolderLock()
 {
     if (m_file < 0 || isInherited())
         return;
-    constexpr off_t ALL = 0;
-    setLock(m_file, F_UNLCK, 0, ALL);
+    constexpr off_t WHOLE_FILE = 0;
+    setLock(m_file, F_UNLCK, 0, WHOLE_FILE);
     m_slot->waiters -= m_hasWaited;
     ++m_slot->releases;
     if (m_slot->waiters)
@@ -229,7 +243,7 @@ HolderLock::~HolderLock()
     if (gFile.spares.size() < MAX_SPARES)
         gFile.spares.push_back(m_file);
     else
-        closeListed(m_file);
+        closeAndForget(m_file);
 }
 
 bool HolderLock::isInherited() const
@@ -267,5 +281,5 @@ std::atomic<uint32_t>& halfWrittenFlashParts(unsigned board)
 
 std::atomic<uint32_t>& halfWrittenFlashFunction(unsigned board)
 {
-    return halfWrittenFlashParts(HolderLock::PORT_COUNT + board);
+    return halfWrittenFlashParts(HolderLock::PORT_COUNT + board);  // these notes follow after those of all ports
 }

@@ -1,16 +1,17 @@
-// The lock that lies over every hold of a semaphore, and that the kernel drops with its process.
+// The lock that a process holds while it uses a port. If the process dies, the kernel releases this lock.
 //
-// All processes of the host share the holders' file. It has a slot for each semaphore: the ports by board number, then
-// the ramdisk; and behind them one for the link test of each port, which has no semaphore. Who holds a slot has a write
-// lock on the byte whose offset is the slot's number, through a descriptor that serves no other hold meanwhile: so
-// threads are kept apart like processes, and any thread can end the hold.
+// All processes of the host share one file, the holders' file. It contains a slot for each semaphore: one for each
+// port, in the order of the board numbers, and one for the initial ramdisk. More slots follow for the link tests of the
+// ports, which have no semaphore. To hold slot n, a process locks byte n of the file. It uses another descriptor for
+// each slot that it holds. So the lock also works between threads, and any thread can release it.
 //
-// A byte lock has no wait with a limit, and who only tries it at times starves beside a busy caller. So each waiter
-// also locks a byte far behind the end of the file, whose offset tells the slot and when it came. It tries the slot
-// only when nobody who came earlier still waits, and sleeps on the slot's count of releases in between. This queue
-// makes it fair and quick; only the slot's byte decides who holds.
+// The kernel cannot wait for such a lock with a time limit. If a process only tried again and again, it might never get
+// a port that others use all the time. So there is a queue: each waiting thread also locks a byte far behind the end of
+// the file. The offset of this byte is computed from the slot and from the time at which the thread began to wait. A
+// thread tries to lock the slot only if no other thread has waited longer. In between, it sleeps until the slot is
+// released.
 //
-// The file is the same for 32-bit and 64-bit processes, and nothing here knows of named semaphores.
+// 32-bit and 64-bit processes can use the same file.
 #pragma once
 
 #include <chrono>
@@ -24,29 +25,30 @@ public:
     using Clock = std::chrono::steady_clock;
 
     static constexpr unsigned PORT_COUNT = 256;
-    static constexpr unsigned RAMDISK_SLOT = PORT_COUNT;          // who rebuilds the initial ramdisk
-    static constexpr unsigned FIRST_LINK_TEST_SLOT = RAMDISK_SLOT + 1;  // + board: who has the link of a port under test
+    static constexpr unsigned RAMDISK_SLOT = PORT_COUNT;                // held while the initial ramdisk is rebuilt
+    static constexpr unsigned FIRST_LINK_TEST_SLOT = RAMDISK_SLOT + 1;  // add the board number; held during a link test
     static constexpr unsigned SLOT_COUNT = FIRST_LINK_TEST_SLOT + PORT_COUNT;
 
     enum class State {
         Held,
-        Busy,    // until the time was over
-        NoFile,  // it belongs to somebody else, or cannot be made
-        Failed,  // for the moment, as without a free descriptor; errno tells
+        Busy,    // Another thread or process held the slot until the time limit.
+        NoFile,  // The file belongs to another user, or cannot be created.
+        Failed,  // A failure that will pass, such as too many open files. errno contains the reason.
     };
 
-    // Tries at least once.
+    // Waits for the slot until this time. Tries at least once, even if the time has already passed.
     HolderLock(unsigned slot, Clock::time_point until);
     ~HolderLock();
     HolderLock(const HolderLock&) = delete;
     HolderLock& operator=(const HolderLock&) = delete;
 
     State state() const { return m_state; }
-    // A forked child has a copy of this object, but nothing of the lock.
+    // Returns whether this object is a copy in a forked child. The child does not hold the lock.
     bool isInherited() const;
 
-    // What stands in the slot outlives its holder: the record of the semaphore (SemaphoresNamed.h), and the marks of
-    // the port (SemaphoresMarks.h). Without the lock there are none, and none are made.
+    // A slot also stores data that remain when the lock is released: whether the semaphore may be taken (see
+    // SemaphoresNamed.h), and the marks of the port (see SemaphoresMarks.h). Without the lock, these functions read
+    // nothing and write nothing.
     bool hasSemaphoreRecord() const;
     void setSemaphoreRecord(bool isSet);
     std::optional<uint8_t> readMarks() const;
@@ -56,7 +58,7 @@ public:
 
 private:
     bool open();
-    State take(Clock::time_point until);
+    State waitForSlot(Clock::time_point until);
     bool hasWaiterBetween(Clock::time_point from, Clock::time_point before) const;
 
     const unsigned m_slotNumber;

@@ -1,9 +1,8 @@
-// What a holder leaves undone on a port, the next one makes up for.
+// Marks on a port, which all processes can read. They say what must be repaired if a process dies or fails.
 //
-// Before it brings a port into a state that must not last, the holder marks the port, and takes the mark away when the
-// port is back. Neither releasing nor taking the port touches the marks. So a holder that failed and one that was
-// killed leave the same thing, and whoever takes the port next, in whichever process, has the restorer called with it
-// before his own work begins.
+// Before a process brings a port into a temporary state, such as a test mode, it marks the port. It removes the mark
+// when the port works normally again. The marks remain when the process releases the port or dies. The next process
+// that acquires the port finds the remaining marks, and calls a function that brings the port back into service.
 #pragma once
 
 #include <cstdint>
@@ -14,16 +13,18 @@ enum PortMark : uint8_t {
     IN_LOOPBACK = 0x02,
     IN_CHIP_MAINTENANCE = 0x04,
     IN_EXCLUSIVE_ACCESS = 0x08,
-    IN_LINK_TEST = 0x10,  // it outlives the hold; while somebody has its lock (HolderLock::LINK_TEST), it runs
+    IN_LINK_TEST =
+        0x10,  // A link test continues without the semaphore of the port, and holds its own slot of HolderLock.
     RESET_DUE = 0x20,
-    KERNEL_WRITTEN = 0x40,  // in flash, but not known to run: the next download must write it again
+    KERNEL_WRITTEN = 0x40,  // in flash, but perhaps not started since: the next download must write the kernel again
 };
 
-// They have no effect on a port that this process does not hold.
+// These functions do nothing if this process does not hold the port.
 void addPortMarks(int board, uint8_t marks);
 void clearPortMarks(int board, uint8_t marks);
-// Nothing when they cannot be read: the port is not held, or there is no holders' file.
+// Returns nothing if this process does not hold the port, or if the marks cannot be read.
 std::optional<uint8_t> readPortMarks(int board);
 
-// It runs on the thread that acquires, with the port held, and clears the marks of what it has brought back.
+// Sets the function that brings a port back into service. It is called after a port with marks has been acquired, in
+// the same thread. It must clear the marks of everything that it has repaired.
 void setPortRestorer(void (*restorer)(int board, uint8_t marks));

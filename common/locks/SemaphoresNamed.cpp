@@ -12,8 +12,10 @@
 
 using Clock = HolderLock::Clock;
 
-// The C library keeps a list of open semaphores, whose lock a child would find taken for good. Nobody takes another
-// lock while he holds this one, nor this one while he holds another that forks take.
+// sem_open() and sem_close() lock a list in the C library. If a thread held that lock during a fork, the child could
+// never open a semaphore. So both functions are called with this lock, and fork() waits for it. To prevent deadlocks,
+// do not hold another lock that fork() waits for while you lock this one, and do not lock any other one while you hold
+// it.
 static std::mutex gListLock;
 static void unlockList()
 {
@@ -34,38 +36,41 @@ static int closeSemaphore(sem_t* semaphore)
     return sem_close(semaphore);
 }
 
-static sem_t* openOrMake(const char* name, unsigned slot)
+static sem_t* openOrCreate(const char* name, unsigned slot)
 {
-    const std::string file = std::string("sem.") + (name + 1);
+    constexpr size_t SLASH_LENGTH = 1;
+    const std::string file = std::string("sem.") + (name + SLASH_LENGTH);
     if (isRootSharedMemory(file))
-        if (sem_t* present = openSemaphore(name, 0); present != SEM_FAILED)
-            return present;
-    // Taken before makeOwnSharedMemory takes its own lock, which this may need, too.
+        if (sem_t* existing = openSemaphore(name, 0); existing != SEM_FAILED)
+            return existing;
+    // The slot must be locked before createRootSharedMemory() locks "shm", because opening the holders' file can also
+    // lock "shm".
     HolderLock lock(slot, Clock::now());
     const auto create = [=](const std::string& suffix) {
         constexpr mode_t MODE = 0600;
-        sem_t* made = openSemaphore((name + suffix).c_str(), O_CREAT | O_EXCL, MODE, 1);
-        return made != SEM_FAILED && closeSemaphore(made) == 0;
+        constexpr unsigned INITIAL_VALUE = 1;  // the semaphore is free
+        sem_t* created = openSemaphore((name + suffix).c_str(), O_CREAT | O_EXCL, MODE, INITIAL_VALUE);
+        return created != SEM_FAILED && closeSemaphore(created) == 0;
     };
-    const CreateResult making = createRootSharedMemory(file, create);
-    if (making == CreateResult::Created)
-        lock.setSemaphoreRecord(false);  // it speaks of one that somebody removed
-    return making == CreateResult::Created || making == CreateResult::UseExisting ? openSemaphore(name, 0) : SEM_FAILED;
+    const CreateResult result = createRootSharedMemory(file, create);
+    if (result == CreateResult::Created)
+        lock.setSemaphoreRecord(false);  // an old record is about a semaphore that was removed
+    return result == CreateResult::Created || result == CreateResult::UseExisting ? openSemaphore(name, 0) : SEM_FAILED;
 }
 
-NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*closeFailed)(unsigned, uintptr_t))
+NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*reportCloseFailure)(unsigned, uintptr_t))
     : m_slot(slot), m_isLockOnly(sizeof(void*) < sizeof(uint64_t)), m_isOwnedByRoot(geteuid() == 0)
 {
-    sem_t* semaphore = m_isLockOnly ? SEM_FAILED : openOrMake(name, slot);
+    sem_t* semaphore = m_isLockOnly ? SEM_FAILED : openOrCreate(name, slot);
     if (semaphore == SEM_FAILED)
         return;
     m_semaphore.reset(semaphore, [=](sem_t* opened) {
-        if (closeSemaphore(opened) != 0 && closeFailed)
-            closeFailed(slot, uintptr_t(opened));
+        if (closeSemaphore(opened) != 0 && reportCloseFailure)
+            reportCloseFailure(slot, uintptr_t(opened));
     });
 }
 
-// 0 or an error number. The clock is one that nobody sets back.
+// Returns 0 or an errno code. Uses the monotonic clock, because the system time can be changed during the wait.
 static int waitUntil(sem_t* semaphore, Clock::time_point time)
 {
     const auto sinceStart = time.time_since_epoch();
@@ -77,7 +82,8 @@ static int waitUntil(sem_t* semaphore, Clock::time_point time)
     return 0;
 }
 
-// Whoever can become root again may change an adapter a moment later.
+// Returns whether the process is root or can become root again. Such a process may later send commands that change an
+// adapter.
 static bool canBeRoot()
 {
     uid_t real = 0, effective = 0, saved = 0;
@@ -92,22 +98,25 @@ SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milli
         return;
     const Clock::time_point until = Clock::now() + limit;
     m_lock.emplace(semaphore.m_slot, until);
-    if (semaphore.m_isOwnedByRoot && !canBeRoot()) {  // since another thread gave it up meanwhile, and with it the file
+    // Another thread may have given up the rights of root since the first check. Then this process could not open the
+    // holders' file.
+    if (semaphore.m_isOwnedByRoot && !canBeRoot()) {
         m_lock.reset();
         return;
     }
-    m_error = take(until);
+    m_error = takeSemaphore(until);
     if (m_error)
         m_lock.reset();
 }
 
-int SemaphoreHold::take(Clock::time_point until)
+int SemaphoreHold::takeSemaphore(Clock::time_point until)
 {
     if (m_lock->state() == HolderLock::State::Busy)
         return ETIMEDOUT;
     if (m_lock->state() == HolderLock::State::Failed)
         return errno;
-    if (!m_semaphore)  // a record stays for the next one who can take the semaphore over
+    // The record in the slot stays as it is. The next process that can open the semaphore needs it.
+    if (!m_semaphore)
         return m_lock->state() == HolderLock::State::Held ? 0 : ENOENT;
     if (!m_lock->hasSemaphoreRecord()) {
         m_lock->setSemaphoreRecord(true);
@@ -116,7 +125,8 @@ int SemaphoreHold::take(Clock::time_point until)
             return error;
         }
     }
-    // A dead holder may not have taken it yet, or have posted it already.
+    // If the previous holder has died, it may have done so before it took the semaphore, or after it posted it. So the
+    // value can be above 0 here.
     while (sem_trywait(m_semaphore.get()) == 0) {
     }
     return 0;
@@ -132,7 +142,9 @@ bool SemaphoreHold::release()
 {
     bool isPosted = true;
     if (m_semaphore && m_lock && !m_lock->isInherited()) {
-        // It is free already when another program, which was taken for dead, has posted it.
+        // The value can already be above 0: another program may have posted the semaphore after this process took it
+        // over from a holder that seemed to be dead.
+
         int value = 0;
         sem_getvalue(m_semaphore.get(), &value);
         isPosted = value > 0 || sem_post(m_semaphore.get()) == 0;

@@ -1,18 +1,19 @@
-// A named semaphore of the host that no ending process leaves taken.
+// A named semaphore that is released even if the process that holds it dies.
 //
-// Users of this library keep each other out by the slot's HolderLock, which covers a hold from before the semaphore is
-// taken until after it is posted. The semaphore keeps other programs out, and serves alone where the holders' file
-// cannot be had. The slot's record is made before the taking and cleared after the posting: who gets the lock and finds
-// one follows a holder that died, and takes the semaphore over as it is.
+// Each semaphore has a slot in the holders' file (see SemaphoresHolders.h). A process first locks this slot, and then
+// takes the semaphore. It releases them in the opposite order. The lock of the slot is what counts between users of
+// this library. The semaphore itself is for other programs that use the same port, and for the case that the holders'
+// file cannot be used.
 //
-// Who has given up root for good holds nothing and waits for nobody, also where he has root's semaphores from his
-// parent: he could not record that he holds one, and nobody could tell that he has ended. The driver lets him only read
-// what any account can.
+// The kernel releases the lock of a dead process, but not its semaphore. So the slot contains a record which says that
+// the semaphore is taken. If a process gets the lock and finds this record, the previous holder has died. The process
+// then uses the semaphore as it is.
 //
-// A named semaphore has another layout in a 32-bit process than in a 64-bit one. So the 32-bit library opens none, and
-// holds by the lock alone.
+// A process that has given up the rights of root for good does not acquire semaphores, and does not wait for them. It
+// can only read from the driver what every user can read.
 //
-// Nothing else in the library touches a named semaphore.
+// The 32-bit library does not use named semaphores, because they have another layout in 64-bit processes. It uses only
+// the lock of the slot.
 #pragma once
 
 #include <semaphore.h>
@@ -22,15 +23,18 @@
 
 #include "common/locks/SemaphoresHolders.h"
 
-// Copies share it; it is closed with the last of them and of its holds.
+// An open semaphore. Copies of this object share the semaphore. It is closed when the last copy and the last
+// SemaphoreHold have been destroyed.
 class NamedSemaphore {
 public:
     NamedSemaphore() = default;
-    // Makes it when it is missing or a stranger's. closeFailed hears the handle.
-    NamedSemaphore(const char* name, unsigned slot, void (*reportCloseFailure)(unsigned slot, uintptr_t handle) = nullptr);
+    // Opens the semaphore. Creates it if it is missing or belongs to another user. If closing the semaphore fails
+    // later, reportCloseFailure() is called.
+    NamedSemaphore(const char* name, unsigned slot,
+                   void (*reportCloseFailure)(unsigned slot, uintptr_t handle) = nullptr);
 
     explicit operator bool() const { return m_semaphore || m_isLockOnly; }
-    uintptr_t handle() const { return uintptr_t(m_semaphore.get()); }  // for traces
+    uintptr_t handle() const { return uintptr_t(m_semaphore.get()); }  // identifies the semaphore in trace messages
 
 private:
     friend class SemaphoreHold;
@@ -41,8 +45,8 @@ private:
     bool m_isOwnedByRoot = false;
 };
 
-// Holds an open semaphore from construction to release() or destruction, on whichever thread. In a forked child it
-// holds nothing.
+// Holds a semaphore until release() is called or this object is destroyed. Any thread may do this. A copy of this
+// object in a forked child holds nothing.
 class SemaphoreHold {
 public:
     SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milliseconds limit);
@@ -51,16 +55,16 @@ public:
     SemaphoreHold& operator=(const SemaphoreHold&) = delete;
 
     bool isHeld() const { return m_lock && !m_lock->isInherited(); }
-    int error() const { return m_error; }  // of taking it: 0, ETIMEDOUT after the limit, or another error number
-    bool release();                        // false: the semaphore could not be posted
+    int error() const { return m_error; }  // 0 if acquiring succeeded, ETIMEDOUT after the limit, or another errno code
+    bool release();                        // returns false if sem_post() fails
 
     std::optional<uint8_t> readMarks() const { return m_lock ? m_lock->readMarks() : std::nullopt; }
     void setMarks(uint8_t marks);
 
 private:
-    int take(HolderLock::Clock::time_point until);
+    int takeSemaphore(HolderLock::Clock::time_point until);
 
     const std::shared_ptr<sem_t> m_semaphore;
-    std::optional<HolderLock> m_lock;  // there as long as the hold lasts
+    std::optional<HolderLock> m_lock;  // exists as long as the semaphore is held
     int m_error;
 };

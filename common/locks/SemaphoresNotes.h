@@ -1,11 +1,10 @@
-// What is noted of a port beside its marks (SemaphoresMarks.h), in the holders' file behind the slots, and lasts as
-// they do.
+// Notes on an adapter, which are stored in the holders' file like the marks of a port (see SemaphoresMarks.h).
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 
-// Which parts of the adapter's flash are half written (rmapi/adapters/flash/HalfWritten.h). Only for whoever can read
-// the marks.
-std::atomic<uint32_t>& halfWrittenFlashParts(unsigned board);
-std::atomic<uint32_t>& halfWrittenFlashFunction(unsigned board);  // and of which PCI function
+// These functions return the place of a note, so that the caller can read and write it. Call them only if
+// readPortMarks() has returned a value for this port. rmapi/adapters/flash/HalfWritten.h describes the notes.
+std::atomic<uint32_t>& halfWrittenFlashParts(unsigned board);     // which parts of the flash are half-written
+std::atomic<uint32_t>& halfWrittenFlashFunction(unsigned board);  // the PCI function to which this note belongs

@@ -1,4 +1,5 @@
-// DES after FIPS 46-3. The standard numbers bits from 1, the most significant, and so do its tables here.
+// Implements DES as FIPS 46-3 describes it. The standard numbers the bits from 1, and bit 1 is the most significant
+// one. The tables below use these numbers.
 #include "common/security/Cipher.h"
 
 #include <sys/random.h>
@@ -18,9 +19,9 @@ namespace {
 constexpr int ROUNDS = 16;
 constexpr int BOXES = 8;
 constexpr size_t BLOCK_SIZE = 8;
-constexpr size_t MOST_BLOCKS = 3;  // of a unit
+constexpr size_t MAX_BLOCKS = 3;  // how many blocks are encrypted together, see RM_tripleDes()
 
-using RoundKey = std::array<uint8_t, BOXES>;  // the 6 bits for each substitution box
+using RoundKey = std::array<uint8_t, BOXES>;  // 6 bits for each substitution box
 using DesKey = std::array<RoundKey, ROUNDS>;
 using TripleKey = std::array<DesKey, 3>;
 
@@ -35,7 +36,7 @@ constexpr uint8_t KEY_SHIFTS[ROUNDS] = {1, 1, 2, 2, 2, 2, 2, 2, 1, 2, 2, 2, 2, 2
 constexpr uint8_t PERMUTATION[] = {16, 7, 20, 21, 29, 12, 28, 17, 1,  15, 23, 26, 5,  18, 31, 10,
                                    2,  8, 24, 14, 32, 27, 3,  9,  19, 13, 30, 6,  22, 11, 4,  25};
 
-// A row is 16 values of 4 bits.
+// Each row consists of 16 values with 4 bits.
 constexpr uint64_t SUBSTITUTION[BOXES][4] = {
     {0xE4D12FB83A6C5907, 0x0F74E2D1A6CB9538, 0x41E8D62BFC973A50, 0xFC8249175B3EA06D},
     {0xF18E6B34972DC05A, 0x3D47F28EC01A69B5, 0x0E7BA4D158C6932F, 0xD8A13F42B67C05E9},
@@ -47,7 +48,7 @@ constexpr uint64_t SUBSTITUTION[BOXES][4] = {
     {0xD2846FB1A93E50C7, 0x1FD8A374C56B0E92, 0x7B419CE206ADF358, 0x21E74A8DFC90356B},
 };
 
-// The bits of a value of the given width, in the order of a table.
+// Returns the bits that the table lists, in this order. The value has `width` bits.
 template <size_t N>
 constexpr uint64_t permute(uint64_t value, int width, const uint8_t (&table)[N])
 {
@@ -57,7 +58,7 @@ constexpr uint64_t permute(uint64_t value, int width, const uint8_t (&table)[N])
     return result;
 }
 
-// What each box gives for each input, already permuted.
+// The output of each substitution box for each input, after the permutation.
 constexpr auto BOX_OUTPUT = [] {
     std::array<std::array<uint32_t, 64>, BOXES> output{};
     for (int box = 0; box < BOXES; ++box)
@@ -70,7 +71,7 @@ constexpr auto BOX_OUTPUT = [] {
     return output;
 }();
 
-// The round keys of one DES key, in reverse order for deciphering.
+// Computes the round keys of a DES key. Decryption uses them in reverse order.
 DesKey RM_DesKey(const uint8_t* key, int direction)
 {
     constexpr uint32_t HALF = (1 << 28) - 1;
@@ -99,18 +100,20 @@ TripleKey RM_desTripleKey(const SecretKey& key, int direction)
     return {RM_DesKey(third, CIPHER_DECRYPT), RM_DesKey(second, CIPHER_ENCRYPT), RM_DesKey(first, CIPHER_DECRYPT)};
 }
 
-// Exchanges the bits of one word that the mask names with those of the other that lie further left by the shift.
-void exchangeBits(uint32_t& further, uint32_t& word, int shift, uint32_t mask)
+// Exchanges bits between two words: the bits of `lower` that the mask selects, and the bits of `upper` that are `shift`
+// places further left.
+void exchangeBits(uint32_t& upper, uint32_t& lower, int shift, uint32_t mask)
 {
-    const uint32_t difference = (further >> shift ^ word) & mask;
-    word ^= difference;
-    further ^= difference << shift;
+    const uint32_t difference = (upper >> shift ^ lower) & mask;
+    lower ^= difference;
+    upper ^= difference << shift;
 }
 
-// One block, as its two halves, through the whole of DES.
+// Encrypts or decrypts one block, which consists of two halves, with DES.
 void RM_DesBase(const DesKey& key, uint32_t& left, uint32_t& right)
 {
-    exchangeBits(left, right, 4, 0x0F0F0F0F);  // the initial permutation
+    // the initial permutation
+    exchangeBits(left, right, 4, 0x0F0F0F0F);
     exchangeBits(left, right, 16, 0x0000FFFF);
     exchangeBits(right, left, 2, 0x33333333);
     exchangeBits(right, left, 8, 0x00FF00FF);
@@ -124,18 +127,20 @@ void RM_DesBase(const DesKey& key, uint32_t& left, uint32_t& right)
     }
     std::swap(left, right);
 
-    exchangeBits(left, right, 1, 0x55555555);  // and its inverse
+    // the inverse of the initial permutation
+    exchangeBits(left, right, 1, 0x55555555);
     exchangeBits(right, left, 8, 0x00FF00FF);
     exchangeBits(right, left, 2, 0x33333333);
     exchangeBits(left, right, 16, 0x0000FFFF);
     exchangeBits(left, right, 4, 0x0F0F0F0F);
 }
 
-// One to three blocks. Between the stages neighbouring blocks exchange the halves that touch, so only a single block
-// comes out as plain triple-DES.
+// Encrypts or decrypts one to three blocks. For a single block, this is the usual triple-DES. For several blocks it is
+// not: between the stages, the right half of each block is exchanged with the left half of the next one. The agents on
+// remote hosts expect this.
 void RM_tripleDes(const TripleKey& key, size_t blocks, const uint8_t* input, uint8_t* output)
 {
-    uint32_t halves[2 * MOST_BLOCKS];
+    uint32_t halves[2 * MAX_BLOCKS];
     for (size_t i = 0; i < 2 * blocks; ++i)
         halves[i] = loadBe<uint32_t>(input + 4 * i);
 
@@ -143,15 +148,15 @@ void RM_tripleDes(const TripleKey& key, size_t blocks, const uint8_t* input, uin
         for (size_t i = 1; i + 1 < 2 * blocks; i += 2)
             std::swap(halves[i], halves[i + 1]);
     };
-    auto stage = [&](const DesKey& stageKey) {
+    auto runStage = [&](const DesKey& stageKey) {
         for (size_t i = 0; i < 2 * blocks; i += 2)
             RM_DesBase(stageKey, halves[i], halves[i + 1]);
     };
-    stage(key[0]);
+    runStage(key[0]);
     exchangeNeighbours();
-    stage(key[1]);
+    runStage(key[1]);
     exchangeNeighbours();
-    stage(key[2]);
+    runStage(key[2]);
 
     for (size_t i = 0; i < 2 * blocks; ++i)
         storeBe(output + 4 * i, halves[i]);
@@ -177,8 +182,8 @@ RM_STATUS cryptInPlace(int keyIndex, int direction, void* data, uint32_t size)
     return RM_3DES_Crypt(keyIndex, direction, size, bytes, bytes);
 }
 
-// Equal texts look different on the wire, because what follows them in their fields is random.
-void fillBehindText(char* field, size_t size)
+// Fills the field after its text with random bytes. So the same text looks different each time after encryption.
+void fillAfterText(char* field, size_t size)
 {
     const size_t end = strlen(field) + 1;
     if (!fillWithRandomBytes(field + end, size - end))
@@ -203,34 +208,35 @@ RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, const uint
         return RM_STATUS_ERROR_ENCRYPTION;
 
     const TripleKey key = RM_desTripleKey(secret, direction);
-    for (size_t left = length / BLOCK_SIZE; left;) {
-        const size_t blocks = left < MOST_BLOCKS ? left : MOST_BLOCKS;
+    for (size_t remaining = length / BLOCK_SIZE; remaining;) {
+        const size_t blocks = remaining < MAX_BLOCKS ? remaining : MAX_BLOCKS;
         RM_tripleDes(key, blocks, input, output);
         input += blocks * BLOCK_SIZE;
         output += blocks * BLOCK_SIZE;
-        left -= blocks;
+        remaining -= blocks;
     }
     return RM_STATUS_OK;
 }
 
 RM_STATUS encryptCredentials(int direction, char* user, char* password)
 {
-    const bool encrypting = direction == CIPHER_ENCRYPT;
+    const bool isEncrypting = direction == CIPHER_ENCRYPT;
     if (!user || !password)
         return RM_STATUS_ERROR_CREDENTIALS;
-    if (encrypting) {
+    if (isEncrypting) {
         if (strnlen(user, USER_FIELD_SIZE) == USER_FIELD_SIZE ||
             strnlen(password, PASSWORD_FIELD_SIZE) == PASSWORD_FIELD_SIZE)
             return RM_STATUS_ERROR_CREDENTIALS;
-        fillBehindText(user, USER_FIELD_SIZE);
-        fillBehindText(password, PASSWORD_FIELD_SIZE);
+        fillAfterText(user, USER_FIELD_SIZE);
+        fillAfterText(password, PASSWORD_FIELD_SIZE);
     }
     RM_STATUS status = cryptInPlace(CIPHER_KEY_CREDENTIALS, direction, user, USER_FIELD_SIZE);
     if (status == RM_STATUS_OK)
         status = cryptInPlace(CIPHER_KEY_CREDENTIALS, direction, password, PASSWORD_FIELD_SIZE);
     if (status != RM_STATUS_OK)
-        trace(encrypting ? TRACE_DETAIL : TRACE_SECURITY, "error: back from call to %s credentials, status  = %x.\n",
-              encrypting ? "encrypt" : "decrypt", status);
+        trace(isEncrypting ? TRACE_DETAIL : TRACE_SECURITY, "error: back from call to %s credentials, status  = %x.\n",
+              isEncrypting ? "encrypt" : "decrypt", status);
+
     return status;
 }
 

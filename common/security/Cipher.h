@@ -1,4 +1,4 @@
-// Triple-DES as the agents of other hosts expect it, and the secrets that travel enciphered in requests.
+// Encrypts the passwords and other secrets in requests to remote hosts. Their agents expect triple-DES.
 #pragma once
 
 #include "RmTypes.h"
@@ -9,19 +9,23 @@ enum CipherDirection { CIPHER_ENCRYPT = 0, CIPHER_DECRYPT = 1 };
 constexpr size_t USER_FIELD_SIZE = 32;
 constexpr size_t PASSWORD_FIELD_SIZE = 64;
 
-// The length is a multiple of 8; output may be input. 0 or 176.
+// Encrypts or decrypts data. The length must be a multiple of 8. input and output may be the same buffer. Returns
+// RM_STATUS_OK, or RM_STATUS_ERROR_ENCRYPTION if the length is wrong or the key cannot be read.
 RM_API RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, const uint8_t* input, uint8_t* output);
 
-// Works on the 32-byte user field and the 64-byte password field in place. Enciphering takes texts and fills the rest
-// of the fields at random. 0, 165 or 176.
+// Encrypts or decrypts the user and the password in place. The fields have USER_FIELD_SIZE and PASSWORD_FIELD_SIZE
+// bytes. Before encryption, the bytes after each text are filled with random data. Returns RM_STATUS_OK,
+// RM_STATUS_ERROR_CREDENTIALS if a text is missing or too long, or RM_STATUS_ERROR_ENCRYPTION.
 RM_STATUS encryptCredentials(int direction, char* user, char* password);
 
-// The CHAP secrets of an iSCSI request; where they stand in the record is known to the record's owner.
+// Pointers to the CHAP secrets in an iSCSI request. Each secret has 16 bytes. A pointer is null if there is no such
+// secret.
 struct ChapSecrets {
-    uint8_t* targetSecret;  // 16 bytes, or null when the record carries none
+    uint8_t* targetSecret;
     uint8_t* initiatorSecret;
 };
+// Encrypts or decrypts the secrets in place. Returns RM_STATUS_OK or RM_STATUS_ERROR_ENCRYPTION.
 RM_STATUS encryptChapData(int direction, const ChapSecrets& secrets);
 
-// Bytes from the system's random source.
+// Fills the buffer with random bytes from the kernel. Returns false if this fails.
 bool fillWithRandomBytes(void* buffer, size_t size);

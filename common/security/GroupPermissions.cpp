@@ -25,36 +25,36 @@
 
 namespace fs = std::filesystem;
 using Paths = std::vector<std::string>;
-using Commands = std::vector<std::vector<std::string>>;  // the options of setfacl, for one run each
-using Groups = std::vector<std::string>;                 // by their ids
+using Commands = std::vector<std::vector<std::string>>;  // each one contains the options for one run of setfacl
+using Groups = std::vector<std::string>;                 // group ids as decimal texts
 
 static constexpr char COMMAND_LINE_TOOL[] = "zoziro";
 
 // ---- The management groups
 
-// Groups that are made anew have other ids, and the system gives the former ones to whoever comes next. So the note
-// tells which ids have access.
-static std::string notedIdOf(const char* group)
+// If a group is deleted and created again, it has a new id, and its old id can later belong to another group. So the
+// note (see SettingsNote.h) contains the ids that have access.
+static std::string readNotedId(const char* group)
 {
     char id[32] = "";
     getKeyValue(SETTINGS_NOTE_FILE, group, id, sizeof id);
     return id;
 }
 
-// Empty also while nobody tells whose id the noted one is.
-static std::string presentIdOf(const char* group)
+// Returns the id of a group if the group exists and has the id in the note. Otherwise returns an empty text.
+static std::string findUnchangedId(const char* group)
 {
     const std::string id = findGroupId(group);
-    return id == notedIdOf(group) ? id : "";
+    return id == readNotedId(group) ? id : "";
 }
 
-// Without those that have none.
-static Groups managementGroups(std::string (*idOf)(const char* group))
+// Lists the ids of the management groups. Groups for which findId() returns an empty text are left out.
+static Groups listManagementGroups(std::string (*findId)(const char* group))
 {
     Groups groups;
     char name[GROUP_NAME_SIZE];
     for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, name) == 0; ++level)
-        if (const std::string id = idOf(name); !id.empty())
+        if (const std::string id = findId(name); !id.empty())
             groups.push_back(id);
     return groups;
 }
@@ -62,15 +62,16 @@ static Groups managementGroups(std::string (*idOf)(const char* group))
 // ---- Access lists
 
 static constexpr mode_t EXECUTABLE = S_IXUSR | S_IXGRP | S_IXOTH;
-static constexpr int ALL_LEVELS = 100;  // a member can nest directories without end
+static constexpr int ALL_LEVELS = 100;  // the limit is necessary because members can nest directories endlessly
 
 static bool isProgram(const struct stat& status)
 {
     return S_ISREG(status.st_mode) && status.st_mode & EXECUTABLE;
 }
 
-// What setfacl returns tells little: it fails for one missing group, and for one file of many. The list itself decides.
-static bool isOpenTo(const Groups& groups, const std::string& path)
+// Returns whether the access list of a file names one of these groups. The exit status of setfacl does not say this:
+// setfacl also fails if one group is missing, or if one of many files cannot be changed.
+static bool hasAccess(const Groups& groups, const std::string& path)
 {
     if (acl_extended_file(path.c_str()) <= 0)
         return false;
@@ -83,47 +84,49 @@ static bool isOpenTo(const Groups& groups, const std::string& path)
 }
 
 namespace {
-// Changes access lists as far as their file systems have any. Members may exchange what lies behind a path at any
-// time, so setfacl gets no path but files that are open here, and walks no directory itself.
+// Changes the access lists of files, as far as their file systems support them. Members of the management groups can
+// replace a file by another one at any time. So this class first opens the files, and gives setfacl only the paths of
+// these descriptors. It also searches the directories itself.
 class AccessChange {
 public:
-    AccessChange(Commands commands, bool sparesPrograms, Groups groups = {})
-        : m_commands(std::move(commands)), m_sparesPrograms(sparesPrograms), m_groups(std::move(groups))
+    AccessChange(Commands commands, bool skipsPrograms, Groups groups = {})
+        : m_commands(std::move(commands)), m_skipsPrograms(skipsPrograms), m_groups(std::move(groups))
     {
     }
     ~AccessChange() { run(); }
     AccessChange(const AccessChange&) = delete;
     AccessChange& operator=(const AccessChange&) = delete;
 
+    // Adds a file, or a directory with its content. levelsBelow says how many levels of subdirectories to include.
     void add(Descriptor file, int levelsBelow)
     {
         struct stat status;
         if (!file || fstat(file.get(), &status) != 0 || S_ISLNK(status.st_mode) ||
-            (m_sparesPrograms && isProgram(status)))
+            (m_skipsPrograms && isProgram(status)))
             return;
         if (levelsBelow > 0 && S_ISDIR(status.st_mode))
             for (const std::string& name : listDirectory(file))
                 add(Descriptor(openat(file.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)), levelsBelow - 1);
         m_files.push_back(std::move(file));
-        if (m_files.size() == FILES_AT_ONCE)
+        if (m_files.size() == MAX_OPEN_FILES)
             run();
     }
 
-    // Whether the groups have access to one of the files now. Those that are not root's do not count: their owners can
-    // give access to them at any time.
-    bool leavesAccess()
+    // Finishes the change, and returns whether one of the groups still has access to one of the files. Ignores files
+    // that do not belong to root, because their owners can give access to anybody.
+    bool isAccessLeft()
     {
         run();
-        return m_leavesAccess;
+        return m_isAccessLeft;
     }
 
 private:
-    static constexpr size_t FILES_AT_ONCE = 128;
+    static constexpr size_t MAX_OPEN_FILES = 128;
 
     void run()
     {
         std::error_code error;
-        const fs::path process = fs::canonical("/proc/self", error);
+        const fs::path process = fs::canonical("/proc/self", error);  // setfacl has another /proc/self
         if (!m_files.empty() && !error) {
             for (std::vector<std::string> command : m_commands) {
                 command.insert(command.begin(), "/usr/bin/setfacl");
@@ -133,27 +136,30 @@ private:
             }
             for (const Descriptor& file : m_files) {
                 struct stat status;
-                m_leavesAccess = m_leavesAccess || (fstat(file.get(), &status) == 0 && status.st_uid == 0 &&
-                                                    isOpenTo(m_groups, process / "fd" / std::to_string(file.get())));
+                m_isAccessLeft = m_isAccessLeft || (fstat(file.get(), &status) == 0 && status.st_uid == 0 &&
+                                                    hasAccess(m_groups, process / "fd" / std::to_string(file.get())));
             }
         }
         m_files.clear();
     }
 
     const Commands m_commands;
-    const bool m_sparesPrograms;
+    const bool m_skipsPrograms;
     const Groups m_groups;
     std::vector<Descriptor> m_files;
-    bool m_leavesAccess = false;
+    bool m_isAccessLeft = false;
 };
 }  // namespace
 
-// Members can move root's files about in the directories that they may write, and root runs scripts that are its own.
-// So no program becomes writable, and nothing else becomes a program: permissions have X, never x.
+// Gives the management groups these permissions for some files. The files can include the content of directories.
+//
+// Members can move the files of root within directories that they can write, and root runs scripts from there. So no
+// program may become writable for them, and no other file may become executable. Therefore programs are skipped if the
+// permissions contain "w", and the permissions contain "X" and never "x".
 static void grant(const std::string& permissions, const Paths& paths, int levelsBelow = 0, int openFlags = 0)
 {
     Commands commands;
-    for (const std::string& group : managementGroups(presentIdOf))
+    for (const std::string& group : listManagementGroups(findUnchangedId))
         commands.push_back({"-m", "g:" + group + ":" + permissions});
     AccessChange change(std::move(commands), permissions.find('w') != std::string::npos);
     for (const std::string& path : paths)
@@ -163,63 +169,66 @@ static void grant(const std::string& permissions, const Paths& paths, int levels
 namespace {
 struct Removal {
     Commands commands;
-    Groups groups;  // who must not have access any more
+    Groups groups;  // these groups must not have access afterwards
 };
 }  // namespace
 
-// False when they still have.
-static bool strip(const Removal& removal, const Paths& paths, int levelsBelow = 0)
+// Removes access to these files. Returns false if one of the groups still has access.
+static bool removeAccess(const Removal& removal, const Paths& paths, int levelsBelow = 0)
 {
     AccessChange change(removal.commands, false, removal.groups);
     for (const std::string& path : paths)
         change.add(openWithoutForeignLinks(path, O_PATH), levelsBelow);
-    return !change.leavesAccess();
+    return !change.isAccessLeft();
 }
 
 // ---- The installed files
 
 namespace {
-// Where they lie: as the note has it, else as the start of the library found it.
+// The paths of the installed files. They are read from the note if it exists. Otherwise they are the paths that this
+// process uses.
 class Installation {
 public:
     explicit Installation(bool isNoted)
-        : m_install(noted(isNoted, "InstallDir", gInstallDir)),
-          m_opt(noted(isNoted, "OptDir", gOptDir)),
-          m_repository(noted(isNoted, "RepositoryDir", REP_DIR_DEFAULT))
+        : m_install(readPath(isNoted, "InstallDir", gInstallDir)),
+          m_opt(readPath(isNoted, "OptDir", gOptDir)),
+          m_repository(readPath(isNoted, "RepositoryDir", REP_DIR_DEFAULT))
     {
     }
 
-    // What a path global stands for here.
+    // Returns the value of a path variable of Settings.h for this installation.
     std::string operator()(const char* global) const
     {
-        const bool isKnown = !m_install.empty() && !m_opt.empty();  // else paths would begin at the root directory
+        // If a directory is not set, the paths would begin at the root directory. Then the result is empty.
+        const bool isKnown = !m_install.empty() && !m_opt.empty();
         return isKnown ? derivePath(global, m_install, m_opt) : "";
     }
     const std::string& repository() const { return m_repository; }
 
 private:
-    static std::string noted(bool isNoted, const char* key, const char* otherwise)
+    static std::string readPath(bool isNoted, const char* key, const char* defaultPath)
     {
         char value[256] = "";
         if (isNoted)
             getKeyValue(SETTINGS_NOTE_FILE, key, value, sizeof value);
-        return *value ? value : otherwise;
+        return *value ? value : defaultPath;
     }
 
     const std::string m_install, m_opt, m_repository;
 };
 }  // namespace
 
-static constexpr std::chrono::seconds LONGEST_CHANGE(30);
+static constexpr std::chrono::seconds MAX_WAIT(30);
 
-// Who changes one puts a new file with the access list that he found in its place. So their lists are changed while
-// nobody else of root's processes changes a file.
-static Paths settingsFiles()
+// Callers must hold RootLock("settings") while they change the access lists of these files. If another process replaced
+// a file at the same time, the new file would get the old access list.
+static Paths listSettingsFiles()
 {
     return {DISC_SETTINGS_FILE, MAIN_SETTINGS_FILE, OPTIONS_SETTINGS_FILE, PREF_SETTINGS_FILE};
 }
 
-// One that was made by taking the lock has the mode of a program.
+// Creates the lock file if it is missing. If a process has created the file by locking it, the file is executable, and
+// grant() would skip it as a program. So this function removes the permission to execute it.
 static void prepareLockFile(const std::string& path)
 {
     const Descriptor file = openWithoutForeignLinks(path, O_RDONLY | O_CREAT | O_NOFOLLOW | O_NONBLOCK, 0644);
@@ -228,11 +237,12 @@ static void prepareLockFile(const std::string& path)
         fchmod(file.get(), status.st_mode & ACCESSPERMS & ~EXECUTABLE);
 }
 
-static void grantLocks(const Installation& at)
+static void grantAccessToLocks(const Installation& at)
 {
     const Paths locks = {at(FLOCK_SEMAPHORE_DIRECTORY) + LOCKFILE_SEM,
                          at(FLOCK_SEMAPHORE_DIRECTORY) + HBAHOST_LOCK_SEM};
     fs::path directory;
+    // Create the directory of the lock files, with all directories above it.
     for (const fs::path& name : fs::path(at(DIREZE_MISC_DIR)))
         createDirectoryWithoutForeignLinks(directory /= name, 0755);
     grant("rX", {at(DIREZE_MISC_DIR)});
@@ -241,13 +251,14 @@ static void grantLocks(const Installation& at)
     grant("rw", locks, 0, O_NOFOLLOW);
 }
 
-static bool liesIn(const fs::path& path, const fs::path& directory)
+static bool isInDirectory(const fs::path& path, const fs::path& directory)
 {
     return path.lexically_normal().string().starts_with(directory.lexically_normal().string());
 }
 
-// In the install directory a member can give any name to a link of root's: none leads a right to write elsewhere.
-static bool grantAll(const Installation& at)
+// In the install directory, members can rename the links of root. So O_NOFOLLOW is used where members get the right to
+// write: a renamed link must not give them this right for a file in another place.
+static bool grantAccessToAll(const Installation& at)
 {
     grant("rwX", {at(DIREZE_INSTALL_DIR)});
     grant("rX", {at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
@@ -258,37 +269,38 @@ static bool grantAll(const Installation& at)
         grant("rwX", {at(DIREZE_CONFIG_DIR)}, 1, O_NOFOLLOW);
     }
     grant("rX", {at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH});
-    grant("rwX", {at.repository()}, 0, liesIn(at.repository(), at(DIREZE_INSTALL_DIR)) ? O_NOFOLLOW : 0);
+    grant("rwX", {at.repository()}, 0, isInDirectory(at.repository(), at(DIREZE_INSTALL_DIR)) ? O_NOFOLLOW : 0);
     grant("rw", {at(CNABOARDMGMT_FILE_DEFAULT)});
     grant("rwX", {at(DUMP_PATH_DEFAULT)}, ALL_LEVELS);
     grant("rw",
           {at(FEATUREMGMT_FILE_DEFAULT), at(LOG_FILE_PATH_DEFAULT), at(WWNMGMT_FILE_DEFAULT), SETTINGS_DIR "rm.conf"});
-    grantLocks(at);
-    const RootLock lock("settings", LONGEST_CHANGE);
+    grantAccessToLocks(at);
+    const RootLock lock("settings", MAX_WAIT);
     if (lock.isBusy())
         return false;
-    grant("rw", settingsFiles());
+    grant("rw", listSettingsFiles());
     grant("r", {SECRET_SETTINGS_FILE});
-    return isOpenTo(managementGroups(findGroupId), MAIN_SETTINGS_FILE);  // without it they cannot start the library
+    // Members cannot start the library without access to the main settings file.
+    return hasAccess(listManagementGroups(findGroupId), MAIN_SETTINGS_FILE);
 }
 
-static bool stripAll(const Installation& at, const Removal& removal)
+static bool removeAccessToAll(const Installation& at, const Removal& removal)
 {
-    bool isClosed =
-        strip(removal, {at(DIREZE_INSTALL_DIR), at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
-                        at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, at.repository(), at(START_VOREVUZAD_GUI)});
-    isClosed &= strip(removal, {at(DIREZE_JRE_DIR)}, ALL_LEVELS);
-    isClosed &= strip(removal, {at(DIREZE_CONFIG_DIR)}, 1);
-    isClosed &= strip(removal, {at(VAR_OPT_PATH)}, ALL_LEVELS);
-    const RootLock lock("settings", LONGEST_CHANGE);
+    bool isRemoved = removeAccess(
+        removal, {at(DIREZE_INSTALL_DIR), at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
+                  at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, at.repository(), at(START_VOREVUZAD_GUI)});
+    isRemoved &= removeAccess(removal, {at(DIREZE_JRE_DIR)}, ALL_LEVELS);
+    isRemoved &= removeAccess(removal, {at(DIREZE_CONFIG_DIR)}, 1);
+    isRemoved &= removeAccess(removal, {at(VAR_OPT_PATH)}, ALL_LEVELS);
+    const RootLock lock("settings", MAX_WAIT);
     if (lock.isBusy())
         return false;
-    isClosed &= strip(removal, settingsFiles());
-    isClosed &= strip(removal, {SETTINGS_DIR}, ALL_LEVELS);
-    return isClosed;
+    isRemoved &= removeAccess(removal, listSettingsFiles());
+    isRemoved &= removeAccess(removal, {SETTINGS_DIR}, ALL_LEVELS);
+    return isRemoved;
 }
 
-// ---- The note, which is there from before the first grant until after the last removal
+// ---- The note. It exists before the first group gets access, and until all groups have lost their access.
 
 static bool canReadNote()
 {
@@ -296,31 +308,31 @@ static bool canReadNote()
     return readWholeFile(SETTINGS_NOTE_FILE, note);
 }
 
-// Takes access away from the former ids of groups that were made anew. While a directory service is silent, its groups
-// keep theirs.
-static bool noteGroups(const Installation& at)
+// Writes the current ids of the management groups to the note. If a group has a new id, its old id first loses its
+// access. If a group is not found, for example because a directory service does not reply, it keeps its access.
+static bool updateNotedGroups(const Installation& at)
 {
     std::string note;
     if (!readWholeFile(SETTINGS_NOTE_FILE, note))
         return false;
-    std::map<std::string, std::string> ids;
+    std::map<std::string, std::string> ids;  // the id that each group will have in the note
     std::vector<KeyValue> changes;
     Removal former;
     char group[GROUP_NAME_SIZE];
     for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, group) == 0; ++level) {
-        const std::string noted(findValue(note, group).value_or("")), id = findGroupId(group);
-        const auto& [name, present] = *ids.emplace(group, id.empty() ? noted : id).first;
-        if (present != noted)
-            changes.push_back({name, present});
-        if (!noted.empty())
-            former.groups.push_back(noted);
+        const std::string notedId(findValue(note, group).value_or("")), id = findGroupId(group);
+        const auto& [name, newId] = *ids.emplace(group, id.empty() ? notedId : id).first;
+        if (newId != notedId)
+            changes.push_back({name, newId});
+        if (!notedId.empty())
+            former.groups.push_back(notedId);
     }
     std::erase_if(former.groups, [&](const std::string& id) {
-        return std::ranges::any_of(ids, [&](const auto& present) { return present.second == id; });
+        return std::ranges::any_of(ids, [&](const auto& current) { return current.second == id; });
     });
     for (const std::string& id : former.groups)
         former.commands.push_back({"-n", "-x", "g:" + id});
-    if (!former.groups.empty() && !(strip(former, {at(DIREZE_MISC_DIR)}, 1) && stripAll(at, former)))
+    if (!former.groups.empty() && !(removeAccess(former, {at(DIREZE_MISC_DIR)}, 1) && removeAccessToAll(at, former)))
         return false;
     return changes.empty() || replaceKeyValues(SETTINGS_NOTE_FILE, ':', changes) == RM_STATUS_OK;
 }
@@ -329,30 +341,30 @@ RM_STATUS AddGroupPrivileges_Linux(void)
 {
     if (geteuid() != 0)
         return RM_STATUS_ERROR_WRITING_FILE;
-    const RootLock lock("groups", LONGEST_CHANGE);
+    const RootLock lock("groups", MAX_WAIT);
     const bool isNoted = canReadNote();
     if (lock.isBusy() || (!isNoted && (errno != ENOENT || !writeSettingsNote())))
         return RM_STATUS_ERROR_WRITING_FILE;
     const Installation at(true);
-    return noteGroups(at) && grantAll(at) ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
+    return updateNotedGroups(at) && grantAccessToAll(at) ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
 }
 
 RM_STATUS RemoveGroupPrivileges_Linux(void)
 {
     if (geteuid() != 0)
         return RM_STATUS_ERROR_WRITING_FILE;
-    const RootLock lock("groups", LONGEST_CHANGE);
+    const RootLock lock("groups", MAX_WAIT);
     const bool isNoted = canReadNote();
     if (lock.isBusy() || (!isNoted && errno != ENOENT))
         return RM_STATUS_ERROR_WRITING_FILE;
-    Removal all{{{"-b"}}, managementGroups(findGroupId)};
-    std::ranges::copy(managementGroups(notedIdOf), std::back_inserter(all.groups));
-    if (!stripAll(Installation(isNoted), all))
+    Removal all{{{"-b"}}, listManagementGroups(findGroupId)};  // the option -b removes all entries of an access list
+    std::ranges::copy(listManagementGroups(readNotedId), std::back_inserter(all.groups));
+    if (!removeAccessToAll(Installation(isNoted), all))
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!isNoted)
         return RM_STATUS_OK;
-    const bool isStillOpen = acl_extended_file(MAIN_SETTINGS_FILE) > 0 || acl_extended_file(DISC_SETTINGS_FILE) > 0;
-    return !isStillOpen && restoreSettingsAndRemoveNote() ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
+    const bool hasAccessList = acl_extended_file(MAIN_SETTINGS_FILE) > 0 || acl_extended_file(DISC_SETTINGS_FILE) > 0;
+    return !hasAccessList && restoreSettingsAndRemoveNote() ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
 }
 
 static bool checkManagementGroup()

@@ -1,4 +1,4 @@
-// Access of the management groups to the installed files, through access-control lists.
+// Gives the management groups access to the installed files, with access-control lists.
 #pragma once
 
 #include <sys/mman.h>
@@ -7,8 +7,10 @@
 #include "common/Files.h"
 #include "common/SettingsNote.h"
 
-// Accounts may come from a directory service, which only getent asks as a whole. Some services list no groups, but find
-// them by name. The output tells, as the status may be lost.
+// Returns whether one of the management groups exists on this host. The groups may come from a directory service, so
+// the function calls getent instead of reading /etc/group. Some directory services do not list their groups, but find
+// them by name. Therefore getent is called twice. The output is checked as well, because the exit status can be lost
+// (see runProgram()).
 inline bool hasManagementGroup()
 {
     constexpr char COMMAND[] = "{ getent group; getent group vtmadmin vtmlocaladmin vtmuser vtmlocaluser; } | grep vtm";
@@ -18,6 +20,6 @@ inline bool hasManagementGroup()
            !found.empty();
 }
 
-// AddGroupPrivileges and RemoveGroupPrivileges without asking for a group.
+// Like AddGroupPrivileges() and RemoveGroupPrivileges(), but without checking that a management group exists.
 RM_API RM_STATUS AddGroupPrivileges_Linux(void);
 RM_API RM_STATUS RemoveGroupPrivileges_Linux(void);

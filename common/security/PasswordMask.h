@@ -1,13 +1,14 @@
-// CIM passwords stand clear in the hosts file and masked in the records that processes hand to each other.
+// Masks the passwords of CIM hosts. They are stored as plain text in the file of CIM hosts, and masked in the records
+// that processes send to each other.
 #pragma once
 
 #include <cstdint>
 
-// With all bits set, no ASCII character turns into a NUL, a line end, a blank, a comma or "#".
+// This mask never turns an ASCII character into a NUL, a line end, a blank, a comma or "#".
 constexpr uint8_t PASSWORD_MASK = 0xFF;
 
-// Masks a text, or restores a masked one. Writes as many bytes as the text has, without a NUL behind them; the output
-// may be the text itself. Always 0.
+// Masks a text, or removes the mask from a masked text. Does not write a NUL after the output. text and output may be
+// the same buffer. Always returns 0.
 inline int EncryptPwd(const char* text, char* output)
 {
     while (*text)

@@ -27,8 +27,9 @@ static bool parseKey(std::string_view text, std::span<uint8_t> key)
     return true;
 }
 
-// By its whole name: to getKeyValue the line of "DownloadKek1" would answer for "DownloadKek1Params" too.
-static std::string textOfKey(const std::string& name)
+// Finds the text of a key. getKeyValue() cannot be used: for "DownloadKek1Params", it would find the line of
+// "DownloadKek1", because this is the beginning of the name.
+static std::string findKeyText(const std::string& name)
 {
     Lines lines;
     readLines(SECRET_SETTINGS_FILE, lines);
@@ -38,38 +39,40 @@ static std::string textOfKey(const std::string& name)
 }
 
 namespace {
-struct KnownKeys {
-    std::mutex mutex;  // not held while the file is read, since forks wait for it
+struct KeyCache {
+    std::mutex mutex;  // not held while the file is read, because fork() waits for this lock
     std::map<std::string, std::vector<uint8_t>, std::less<>> keys;
 };
 }  // namespace
 
-static KnownKeys& gKnown = *new KnownKeys;  // for threads after main
+static KeyCache& gKeyCache = *new KeyCache;  // never destroyed, because threads may still use it after main()
 
 static void unlockKeys()
 {
-    gKnown.mutex.unlock();
+    gKeyCache.mutex.unlock();
 }
 
-// A child keeps the keys: it may have given up the right to read them.
-static const int gForkGuard = pthread_atfork([] { gKnown.mutex.lock(); }, unlockKeys, unlockKeys);
+// A forked child keeps the keys of its parent, because it may have given up the right to read the file.
+static const int gForkGuard = pthread_atfork([] { gKeyCache.mutex.lock(); }, unlockKeys, unlockKeys);
 
 bool getSecretKey(const char* name, std::span<uint8_t> key)
 {
-    auto& [mutex, known] = gKnown;
+    auto& [mutex, cachedKeys] = gKeyCache;
     std::unique_lock lock(mutex);
-    if (auto found = known.find(std::string_view(name)); found != known.end() && found->second.size() == key.size()) {
+    const auto found = cachedKeys.find(std::string_view(name));
+    if (found != cachedKeys.end() && found->second.size() == key.size()) {
         std::ranges::copy(found->second, key.begin());
         return true;
     }
     lock.unlock();
-    std::vector<uint8_t> read(key.size());
-    if (!parseKey(textOfKey(name), read)) {
+    std::vector<uint8_t> newKey(key.size());
+    if (!parseKey(findKeyText(name), newKey)) {
         trace(TRACE_SECURITY, "getSecretKey: no usable %s in %s\n", name, SECRET_SETTINGS_FILE);
         return false;
     }
-    std::ranges::copy(read, key.begin());
+    std::ranges::copy(newKey, key.begin());
     lock.lock();
-    known[name] = std::move(read);
+    cachedKeys[name] = std::move(newKey);
+
     return true;
 }

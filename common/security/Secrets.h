@@ -1,13 +1,15 @@
-// The keys that all hosts share which exchange secured requests: hexadecimal texts in a settings file that only root
-// and the management groups can read.
+// Reads secret keys from a settings file that only root and the management groups can read. The keys are hexadecimal
+// texts.
 //
-//   AntiReplayStaticKey:  24 bytes
-//   CipherKey1, Credentials3DESKey, ChapRc4Key:  24 bytes each (triple-DES K1, K2, K3)
+// These keys are the same on all hosts that use secure management:
 //
-// And those that adapters need for signed firmware:
+//   AntiReplayStaticKey: 24 bytes
+//   CipherKey1, Credentials3DESKey, ChapRc4Key: 24 bytes each. They consist of three keys for triple-DES.
 //
-//   DownloadKek1, DownloadKek2:  40 bytes each
-//   DownloadKek1Params, DownloadKek2Params:  8 bytes each
+// These keys are for adapters that accept only signed firmware:
+//
+//   DownloadKek1, DownloadKek2: 40 bytes each
+//   DownloadKek1Params, DownloadKek2Params: 8 bytes each
 #pragma once
 
 #include <array>
@@ -20,7 +22,8 @@ using SecretKey = std::array<uint8_t, 24>;
 #define THIRD_CIPHER_KEY "CipherKey1"
 #define CREDENTIALS_CIPHER_KEY "Credentials3DESKey"
 #define CHAP_CIPHER_KEY "ChapRc4Key"
-#define DOWNLOAD_KEY "DownloadKek"  // and its number
+#define DOWNLOAD_KEY "DownloadKek"  // append "1" or "2"
 
-// Read at the first use and kept. False when the file or the key is missing or malformed; a later call tries again.
+// Reads a key, and keeps it for later calls. Returns false if the file or the key is missing, or if the key is
+// malformed or has another length. In this case, the next call tries again.
 bool getSecretKey(const char* name, std::span<uint8_t> key);

@@ -1,4 +1,5 @@
-// The mode, the login and the management groups. Requests are secured and checked in SecureRequest.cpp.
+// The mode of secure management, the login, and the management groups. SecureRequest.cpp contains the functions for
+// requests.
 #include "common/security/SecureMgmt.h"
 
 #include <grp.h>
@@ -32,7 +33,7 @@ static void unlockCredentials()
     credentialsLock.unlock();
 }
 
-// A child may use them, whatever the other threads of its parent were doing.
+// A fork waits until the credentials are not locked, so that the child can use them.
 static const int gForkGuard = pthread_atfork([] { credentialsLock.lock(); }, unlockCredentials, unlockCredentials);
 
 RM_STATUS SM_Init()
@@ -48,13 +49,14 @@ int getSecureEnabled(void)
     return gSecureEnabled;
 }
 
-// What the conversation with PAM needs, and what it reports back.
+// The data that pamConversation() needs and returns.
 struct Login {
     const char* password;
     bool outOfMemory;
 };
 
-// Answers every prompt with a copy of the password, which PAM frees.
+// PAM calls this function to ask the user for his password. The function replies to each question with a copy of the
+// password. PAM releases these copies.
 static int pamConversation(int count, const pam_message** messages, pam_response** responses, void* data)
 {
     Login& login = *static_cast<Login*>(data);
@@ -80,7 +82,7 @@ static int pamConversation(int count, const pam_message** messages, pam_response
     return PAM_BUF_ERR;
 }
 
-static RM_STATUS refusedLogin(int pamStatus)
+static RM_STATUS traceAndConvertPamError(int pamStatus)
 {
     switch (pamStatus) {
         case PAM_AUTH_ERR:
@@ -104,16 +106,17 @@ static RM_STATUS refusedLogin(int pamStatus)
 
 static RM_STATUS checkPassword(pam_handle_t* pam, const Login& login)
 {
-    const int refused = pam_authenticate(pam, PAM_DISALLOW_NULL_AUTHTOK);  // any would open an account without one
+    // Without this flag, any password would be accepted for an account that has none.
+    const int error = pam_authenticate(pam, PAM_DISALLOW_NULL_AUTHTOK);
     if (login.outOfMemory) {
         LogMessage2(LogFp, "\nauthenticateUser_Unix: allocation failed.\n");
         return RM_STATUS_ERROR;
     }
-    if (refused)
-        return refusedLogin(refused);
-    // The right password of an account that has expired or is closed opens nothing.
-    if (int closed = pam_acct_mgmt(pam, 0)) {
-        trace(TRACE_SECURITY, "\nauthenticateUser_Unix: account not usable.\nstatus = %x", closed);
+    if (error)
+        return traceAndConvertPamError(error);
+    // The password is right, but the account can have expired or be locked.
+    if (int accountError = pam_acct_mgmt(pam, 0)) {
+        trace(TRACE_SECURITY, "\nauthenticateUser_Unix: account not usable.\nstatus = %x", accountError);
         return RM_STATUS_ERROR_AUTHENTICATION;
     }
     trace(TRACE_SECURITY, "\nauthenticateUser_Unix: Authentication success.\n");
@@ -125,13 +128,13 @@ static RM_STATUS authenticateUser(const char* user, const char* password)
     Login login{password, false};
     const pam_conv conversation{pamConversation, &login};
     pam_handle_t* pam = nullptr;
-    if (int failed = pam_start("passwd", user, &conversation, &pam)) {
-        trace(TRACE_SECURITY, "\nauthenticateUser_Unix: error on pam_start.\nstatus = %x", failed);
-        return RM_STATUS(failed);
+    if (int error = pam_start("passwd", user, &conversation, &pam)) {
+        trace(TRACE_SECURITY, "\nauthenticateUser_Unix: error on pam_start.\nstatus = %x", error);
+        return RM_STATUS(error);
     }
     const RM_STATUS status = checkPassword(pam, login);
-    if (int failed = pam_end(pam, PAM_SUCCESS))
-        trace(TRACE_SECURITY, "\nauthenticateUser_Unix:pam_end failure.\nstatus = %x", failed);
+    if (int error = pam_end(pam, PAM_SUCCESS))
+        trace(TRACE_SECURITY, "\nauthenticateUser_Unix:pam_end failure.\nstatus = %x", error);
     return status;
 }
 
@@ -144,7 +147,7 @@ int getNextGroupName(uint32_t group, char* name)
     return 0;
 }
 
-// An entry of the system's user or group database.
+// An entry of the user database (passwd) or of the group database (group).
 template <typename Record>
 class SystemEntry {
 public:
@@ -169,8 +172,8 @@ std::string findGroupId(const char* name)
     return entry ? std::to_string(entry->gr_gid) : "";
 }
 
-// The management group with this name, or 0.
-static uint32_t managementGroup(const char* groupName)
+// Returns the management group with this name, a value of ManagementGroup, or 0 if it is another group.
+static uint32_t findManagementGroup(const char* groupName)
 {
     char name[GROUP_NAME_SIZE];
     for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, name) == 0; ++level) {
@@ -182,9 +185,9 @@ static uint32_t managementGroup(const char* groupName)
     return 0;
 }
 
-// The first management group in the user's list of groups, or 0. A list that is longer than the count is not searched;
-// the count then tells its length.
-static uint32_t getUsersGroups(const char* user, int& count)
+// Reads the groups of the user, and returns the first management group among them, or 0. If the user has more than
+// `count` groups, the function returns 0, and sets `count` to their number. The caller can then try again.
+static uint32_t findInGroupsOfUser(const char* user, int& count)
 {
     const SystemEntry<passwd> account(getpwnam_r, user);
     if (!account) {
@@ -198,7 +201,7 @@ static uint32_t getUsersGroups(const char* user, int& count)
     }
     for (int i = 0; i < count; ++i) {
         const SystemEntry<group> entry(getgrgid_r, ids[i]);
-        if (uint32_t found = entry ? managementGroup(entry->gr_name) : 0)
+        if (uint32_t found = entry ? findManagementGroup(entry->gr_name) : 0)
             return found;
     }
     return 0;
@@ -212,10 +215,10 @@ static bool hasMember(const SystemEntry<group>& entry, const char* user)
     return false;
 }
 
-// The lowest management group that names the user as a member, or 0.
-static uint32_t getGroupsUsers(const char* user)
+// Returns the first management group that lists the user as a member, or 0.
+static uint32_t findInMembersOfGroups(const char* user)
 {
-    constexpr gid_t FIRST_DOMAIN_GROUP = 500;
+    constexpr gid_t FIRST_DOMAIN_GROUP = 500;  // groups with smaller ids are local groups of this host
 
     const SystemEntry<passwd> account(getpwnam_r, user);
     char name[GROUP_NAME_SIZE];
@@ -242,11 +245,13 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group)
     constexpr int SHORT_LIST = 64;
 
     int count = SHORT_LIST;
-    uint32_t found = getUsersGroups(user, count);
+    uint32_t found = findInGroupsOfUser(user, count);
     if (!found)
-        found = getGroupsUsers(user);
-    if (!found && count > SHORT_LIST)  // many directories name no members in their groups
-        found = getUsersGroups(user, count);
+        found = findInMembersOfGroups(user);
+    // The user has more groups than fit into the short list. Many directory services do not list the members of a
+    // group, so the groups of the user must be read again.
+    if (!found && count > SHORT_LIST)
+        found = findInGroupsOfUser(user, count);
     trace(TRACE_SECURITY, " getUserGroup: value of group type = %d.\n", int(found));
     if (!found)
         return RM_STATUS_ERROR_NOT_IN_GROUP;
@@ -254,14 +259,15 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group)
     return RM_STATUS_OK;
 }
 
-static bool fits(const char* text, size_t fieldSize)
+static bool fitsIntoField(const char* text, size_t fieldSize)
 {
     return text && *text && strnlen(text, fieldSize) < fieldSize;
 }
 
 RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* group)
 {
-    if (!fits(user, USER_FIELD_SIZE) || !fits(password, PASSWORD_FIELD_SIZE))
+    if (!fitsIntoField(user, USER_FIELD_SIZE) || !fitsIntoField(password, PASSWORD_FIELD_SIZE))
+
         return RM_STATUS_ERROR_CREDENTIALS;
     if (RM_STATUS status = authenticateUser(user, password))
         return status;

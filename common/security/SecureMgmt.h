@@ -1,6 +1,9 @@
-// Secure management: while it is on, a request that changes state on another host carries the credentials of a user
-// of that host, enciphered, and a digest that is good once. This holds the mode, the login with its management
-// groups, and both ends of a secured request.
+// Secure management. If it is enabled, most requests that change something on a remote host need a login. Such a
+// request contains the encrypted name and password of a user of that host. It also contains a digest, which is valid
+// only once, so that nobody can record the request and send it again.
+//
+// This file declares the functions for the mode, for the login and its management groups, and for sending and receiving
+// such requests.
 #pragma once
 
 #include <string>
@@ -15,38 +18,58 @@ enum ManagementGroup : uint32_t {
     GROUP_ADMIN = 4,
 };
 
-RM_STATUS SM_Init();  // 0, or 200 with the mode off
-RM_API int getSecureEnabled(void);
-bool IsPrivilegedUser();  // the real user is root
+// Reads whether secure management is enabled. If this fails, it is disabled, and the function returns
+// RM_STATUS_ERROR_OPENING_RESOURCE.
+RM_STATUS SM_Init();
+RM_API int getSecureEnabled(void);  // returns the mode that SM_Init() has read
+bool IsPrivilegedUser();            // whether root has started this process
 
-// Logs in through PAM, finds the user's group (1 to 4) and keeps the credentials for later requests, also when the
-// user is in no group (183). 165, 180, 181, 206, 1 or PAM's own code when the login fails.
+// Checks the password of a user with PAM, and finds his management group, a value of ManagementGroup. The user and the
+// password are stored for later requests. Returns
+//   RM_STATUS_OK,
+//   RM_STATUS_ERROR_NOT_IN_GROUP if the user is in no management group; the login is stored nevertheless,
+//   RM_STATUS_ERROR_CREDENTIALS if the name or the password is empty or too long,
+//   RM_STATUS_ERROR_AUTHENTICATION if the password is wrong or the account cannot be used,
+//   RM_STATUS_ERROR_UNKNOWN_USER,
+//   RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS if this program may not check passwords,
+//   RM_STATUS_ERROR if there is not enough memory,
+//   or an error code of PAM.
 RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* group);
-RM_STATUS getUserGroup(const char* user, uint32_t* group);  // 0, or 183 and the group untouched
+// Finds the management group of a user. Returns RM_STATUS_OK or RM_STATUS_ERROR_NOT_IN_GROUP.
+RM_STATUS getUserGroup(const char* user, uint32_t* group);
 
 constexpr size_t GROUP_NAME_SIZE = 32;
-int getNextGroupName(uint32_t group, char* name);  // 0, or 1 for anything but 1 to 4
-std::string findGroupId(const char* name);           // empty when the system does not tell it
+// Returns the name of a management group, a value of ManagementGroup. The result is 0, or 1 if there is no such group.
+int getNextGroupName(uint32_t group, char* name);
+std::string findGroupId(const char* name);  // as decimal text; empty if the group is not found
 
-// What the last login left for secured requests; empty texts before any.
+// Copies the user and the password of the last login. They are empty if there was none.
 void getLoginCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE]);
 
-// True when the request changes state and has to be secured.
+// Which of the requests that need a login are meant. The receiver processes some of them with the GS4 header, and the
+// others with the GS3 header (see CtHeader.h).
 enum ActiveCommands {
-    ACTIVE_IN_SECURED_FORM = 1,  // only those that the receiver runs in the secured form
+    ACTIVE_IN_SECURED_FORM = 1,  // only those that are processed with the GS4 header
     ACTIVE_ALL = 2,
 };
+// Returns whether a request with this number needs a login.
 bool isActiveGsCommand(uint16_t command, int mode);
 
-// Sending side. The request is a header of host-order words (see CtHeader.h) with its payload, filled with the
-// credentials of the last login. A plain one is replaced by a longer one on the heap (malloc), also when a later step
-// fails; the caller frees it beside the old one. 0, 166, 1, 165 or 176.
+// Adds the last login to a request before it is sent. The request is a header (see CtHeader.h) with its payload. A GS4
+// header is filled in place. For a GS3 header, the function allocates a longer request with malloc(), and stores it in
+// *request, even if a later step fails. The caller must free both the old and the new request. Returns
+//   RM_STATUS_OK,
+//   RM_STATUS_ERROR_CT_CONVERSION if the header is invalid,
+//   RM_STATUS_ERROR if there is not enough memory,
+//   RM_STATUS_ERROR_CREDENTIALS or RM_STATUS_ERROR_ENCRYPTION if the login cannot be encrypted.
 RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8_t requestKey[4]);
 
-// Receiving side, called by the agent.
-// Issues the key for one request, in place of any that is still unused; mode 1 shows the present one. 143 with the
-// mode off.
+// The agent calls the next two functions when it receives requests.
+
+// Creates the key for the next request, and replaces a key that was not used. If mode is 1, returns the current key
+// instead. Returns RM_STATUS_OK, RM_STATUS_ERROR_SECURE_MODE_OFF if secure management is disabled, or RM_STATUS_ERROR.
 RM_API RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4]);
-// 0 means that the request may run; it is then in its plain form again, apart from the commands that keep the secured
-// one. A refused request is left as it came.
+// Checks whether a request may be processed. If the request needs a login, the function checks its digest, the password
+// and the management group of the user. Returns RM_STATUS_OK if the request is allowed. Its header is then converted to
+// the GS3 form, except for requests that are processed with the GS4 header. A refused request does not change.
 RM_API RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size);

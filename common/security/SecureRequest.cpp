@@ -1,4 +1,4 @@
-// Both ends of a secured request.
+// Adds the login to requests that this host sends, and checks the login in requests that it receives.
 #include <pthread.h>
 
 #include <algorithm>
@@ -19,12 +19,13 @@ struct CommandRange {
     uint16_t first, last;
 };
 
-// Written as in rmapi/remote/requests. The receiver runs these in their secured form.
+// The numbers of requests that need a login, and that the receiver processes with the GS4 header. They are written as
+// in rmapi/remote/requests, so that you can search for them.
 static constexpr CommandRange securedFormCommands[] = {
     {0x12D, 0x12D}, {0x31A, 0x31A}, {0x451, 0x451}, {0x456, 0x458}, {0x602, 0x602}, {0x604, 0x604}, {0x704, 0x705},
 };
 
-// And these after it has turned them back into plain requests.
+// The numbers of requests that need a login, and whose header the receiver first converts to the GS3 form.
 static constexpr CommandRange plainFormCommands[] = {
     {0x111, 0x114}, {0x117, 0x11C}, {0x11E, 0x11E}, {0x122, 0x123}, {0x125, 0x126}, {0x12C, 0x12C}, {0x12E, 0x12E},
     {0x133, 0x133}, {0x136, 0x136}, {0x138, 0x138}, {0x149, 0x149}, {0x151, 0x151}, {0x163, 0x167}, {0x172, 0x174},
@@ -37,12 +38,12 @@ static constexpr CommandRange plainFormCommands[] = {
 
 bool isActiveGsCommand(uint16_t command, int mode)
 {
-    auto holdsCommand = [&](const CommandRange& range) { return range.first <= command && command <= range.last; };
-    return std::ranges::any_of(securedFormCommands, holdsCommand) ||
-           (mode != ACTIVE_IN_SECURED_FORM && std::ranges::any_of(plainFormCommands, holdsCommand));
+    auto containsCommand = [&](const CommandRange& range) { return range.first <= command && command <= range.last; };
+    return std::ranges::any_of(securedFormCommands, containsCommand) ||
+           (mode != ACTIVE_IN_SECURED_FORM && std::ranges::any_of(plainFormCommands, containsCommand));
 }
 
-// Between the natural order of the byte strings and the one in which they lie in a header of host-order words.
+// Reverses the bytes in each word of the digest, the user and the password (see CtHeader.h).
 static void reverseWords(CtGs4Header& header)
 {
     auto reverse = [](void* field, size_t size) {
@@ -54,7 +55,7 @@ static void reverseWords(CtGs4Header& header)
     reverse(header.password, sizeof header.password);
 }
 
-static RM_STATUS requestDigest(const CtGs4Header& header, const uint8_t requestKey[4], uint8_t digest[20])
+static RM_STATUS computeDigest(const CtGs4Header& header, const uint8_t requestKey[4], uint8_t digest[20])
 {
     std::string credentials = std::string(header.user) + header.password;
     const RM_STATUS status =
@@ -69,15 +70,15 @@ static RM_STATUS convertGs3ToGs4(uint8_t** request, uint32_t* size)
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: command size less than required.size=%08x", *size);
         return RM_STATUS_ERROR_CT_CONVERSION;
     }
-    CtPreamble plain;
-    memcpy(&plain, *request, sizeof plain);
-    if (plain.options & CT_OPTION_SECURITY) {
+    CtPreamble preamble;
+    memcpy(&preamble, *request, sizeof preamble);
+    if (preamble.options & CT_OPTION_SECURITY) {
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: vendor specific preamble present on gs3.");
         return RM_STATUS_ERROR_CT_CONVERSION;
     }
-    const size_t payload = *size - CT_GS3_HEADER_SIZE;
-    uint8_t* secured = static_cast<uint8_t*>(malloc(CT_GS4_HEADER_SIZE + payload));
-    if (!secured) {
+    const size_t payloadSize = *size - CT_GS3_HEADER_SIZE;
+    uint8_t* newRequest = static_cast<uint8_t*>(malloc(CT_GS4_HEADER_SIZE + payloadSize));
+    if (!newRequest) {
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: malloc failed.");
         return RM_STATUS_ERROR;
     }
@@ -86,10 +87,10 @@ static RM_STATUS convertGs3ToGs4(uint8_t** request, uint32_t* size)
                                           .gsSubtype = CT_SUBTYPE_MANAGEMENT,
                                           .gsType = CT_TYPE_MANAGEMENT,
                                           .maximumSize = CT_MAXIMUM_SIZE,
-                                          .command = plain.command}};
-    memcpy(secured, &header, sizeof header);
-    memcpy(secured + CT_GS4_HEADER_SIZE, *request + CT_GS3_HEADER_SIZE, payload);
-    *request = secured;
+                                          .command = preamble.command}};
+    memcpy(newRequest, &header, sizeof header);
+    memcpy(newRequest + CT_GS4_HEADER_SIZE, *request + CT_GS3_HEADER_SIZE, payloadSize);
+    *request = newRequest;
     *size += CT_GS4_HEADER_SIZE - CT_GS3_HEADER_SIZE;
     return RM_STATUS_OK;
 }
@@ -112,14 +113,14 @@ RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8
         }
     }
     if (*size < CT_GS4_HEADER_SIZE || !((*request)[offsetof(CtPreamble, options)] & CT_OPTION_SECURITY))
-        return RM_STATUS_ERROR_CT_CONVERSION;  // a header without room for the security fields
+        return RM_STATUS_ERROR_CT_CONVERSION;  // the header has no fields for the login
 
     CtGs4Header header;
     memcpy(&header, *request, sizeof header);
     memcpy(header.requestKey, requestKey, sizeof header.requestKey);
     header.credentialsPresent = 1;
     getLoginCredentials(header.user, header.password);
-    if (RM_STATUS status = requestDigest(header, requestKey, header.digest)) {
+    if (RM_STATUS status = computeDigest(header, requestKey, header.digest)) {
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: back from generateAntiReplayHash.status=%x", status);
         return status;
     }
@@ -136,9 +137,10 @@ using RequestKey = std::array<uint8_t, 4>;
 static constexpr RequestKey NO_REQUEST_KEY{};
 
 static std::mutex requestKeyLock;
-static RequestKey gCurrentRequestKey;  // the one issued last, until a request has used it
+static RequestKey gCurrentRequestKey;  // the key that was created last, or NO_REQUEST_KEY after a request has used it
 
-// A secret may be read from its file meanwhile, so no fork waits for the lock: a child gets a new one.
+// This lock can be held while a secret is read from its file. So fork() does not wait for it, and a child gets a
+// new lock.
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { new (&requestKeyLock) std::mutex; });
 
 RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4])
@@ -149,21 +151,21 @@ RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4])
         return RM_STATUS_ERROR_SECURE_MODE_OFF;
     std::lock_guard guard(requestKeyLock);
     if (mode != CURRENT_KEY) {
-        RequestKey issued = NO_REQUEST_KEY;
-        while (issued == NO_REQUEST_KEY)
-            if (!fillWithRandomBytes(issued.data(), issued.size()))
+        RequestKey newKey = NO_REQUEST_KEY;
+        while (newKey == NO_REQUEST_KEY)
+            if (!fillWithRandomBytes(newKey.data(), newKey.size()))
                 return RM_STATUS_ERROR;
-        gCurrentRequestKey = issued;
+        gCurrentRequestKey = newKey;
     }
     memcpy(key, gCurrentRequestKey.data(), gCurrentRequestKey.size());
     return RM_STATUS_OK;
 }
 
-// Neither the log nor a caller learns the digest that was expected: with it a request could be forged while the key
-// is outstanding.
-static RM_STATUS verifyAntiReplayHash(const CtGs4Header& header, const uint8_t digest[20])
+// Compares the digest of a request with the expected one, and makes the request key invalid if they are equal. Do
+// not log the expected digest: while the key is valid, anybody who knows this digest could forge a request.
+static RM_STATUS verifyAntiReplayHash(const CtGs4Header& header, const uint8_t expectedDigest[20])
 {
-    if (gCurrentRequestKey == NO_REQUEST_KEY || memcmp(header.digest, digest, sizeof header.digest) != 0) {
+    if (gCurrentRequestKey == NO_REQUEST_KEY || memcmp(header.digest, expectedDigest, sizeof header.digest) != 0) {
         trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: ERROR: anti replay digest mismatch.\n");
         return RM_STATUS_ERROR_REPLAY_DIGEST;
     }
@@ -172,20 +174,20 @@ static RM_STATUS verifyAntiReplayHash(const CtGs4Header& header, const uint8_t d
     return RM_STATUS_OK;
 }
 
-static RM_STATUS spendRequestKey(const CtGs4Header& header)
+static RM_STATUS checkAndUseRequestKey(const CtGs4Header& header)
 {
     std::lock_guard guard(requestKeyLock);
-    uint8_t digest[sizeof header.digest];
-    if (RM_STATUS status = requestDigest(header, gCurrentRequestKey.data(), digest)) {
+    uint8_t expectedDigest[sizeof header.digest];
+    if (RM_STATUS status = computeDigest(header, gCurrentRequestKey.data(), expectedDigest)) {
         trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: ERROR: Failure to hash anti-replay data.\nstatus=%08x",
               status);
         return status;
     }
-    return verifyAntiReplayHash(header, digest);
+    return verifyAntiReplayHash(header, expectedDigest);
 }
 
-// Brings the header back into its natural order, with the credentials in the clear.
-static RM_STATUS openHeader(CtGs4Header& header)
+// Restores the byte order of the digest and of the login, and decrypts the login.
+static RM_STATUS decryptHeader(CtGs4Header& header)
 {
     reverseWords(header);
     if (RM_STATUS status = encryptCredentials(CIPHER_DECRYPT, header.user, header.password)) {
@@ -193,9 +195,9 @@ static RM_STATUS openHeader(CtGs4Header& header)
               status);
         return status;
     }
-    const bool terminated =
+    const bool areTextsTerminated =
         memchr(header.user, 0, sizeof header.user) && memchr(header.password, 0, sizeof header.password);
-    return terminated ? RM_STATUS_OK : RM_STATUS_ERROR_CREDENTIALS;
+    return areTextsTerminated ? RM_STATUS_OK : RM_STATUS_ERROR_CREDENTIALS;
 }
 
 static RM_STATUS checkAdministrator(const CtGs4Header& header)
@@ -243,9 +245,10 @@ RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
         trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: ERROR: vendor specific preamble not present on gs4.\n");
         return RM_STATUS_ERROR_CT_FORMAT;
     }
-    RM_STATUS status = openHeader(header);
+    RM_STATUS status = decryptHeader(header);
     if (status == RM_STATUS_OK)
-        status = spendRequestKey(header);
+        status = checkAndUseRequestKey(header);
+
     if (status == RM_STATUS_OK)
         status = checkAdministrator(header);
     if (status != RM_STATUS_OK)

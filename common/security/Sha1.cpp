@@ -9,7 +9,7 @@
 #include "common/security/Secrets.h"
 
 static constexpr size_t BLOCK_SIZE = sizeof SHA1_CTX::buffer;
-static constexpr size_t LENGTH_POSITION = BLOCK_SIZE - sizeof(uint64_t);  // of the message length in the last block
+static constexpr size_t LENGTH_POSITION = BLOCK_SIZE - sizeof(uint64_t);  // where the last block contains the length
 
 void SHA1Init(SHA1_CTX* context)
 {
@@ -18,13 +18,13 @@ void SHA1Init(SHA1_CTX* context)
 
 static void SHA1Transform(uint32_t state[5], const uint8_t block[64])
 {
-    uint32_t words[16];  // the last 16 of the message schedule
+    uint32_t words[16];  // only the last 16 words of the message schedule are needed
     for (int i = 0; i < 16; ++i)
         words[i] = loadBe<uint32_t>(block + 4 * i);
 
     uint32_t a = state[0], b = state[1], c = state[2], d = state[3], e = state[4];
     auto twentyRounds = [&](int first, uint32_t constant, auto mix) {
-#pragma GCC unroll 20  // twice as fast: the positions in words become constants
+#pragma GCC unroll 20  // doubles the speed, because the indexes of `words` become constants
         for (int i = first; i < first + 20; ++i) {
             uint32_t& word = words[i % 16];
             if (i >= 16)
@@ -99,12 +99,12 @@ void SHA1Final(uint8_t digest[20], SHA1_CTX* context)
 RM_STATUS generateAntiReplayHash(const char* credentials, uint32_t length, const uint8_t requestKey[4],
                                  uint8_t digest[20])
 {
-    constexpr size_t LONGEST_CREDENTIALS = 96;
+    constexpr size_t MAX_CREDENTIALS_LENGTH = 96;
     constexpr size_t REQUEST_KEY_SIZE = 4;
     constexpr int REPETITIONS = 1000;
 
     const size_t used = strlen(credentials);
-    if (used != length || used > LONGEST_CREDENTIALS) {
+    if (used != length || used > MAX_CREDENTIALS_LENGTH) {
         trace(TRACE_SECURITY, "error: bad length for credentials passed in  = %d.\n", int(used));
         return RM_STATUS_ERROR_CREDENTIALS;
     }
@@ -112,9 +112,9 @@ RM_STATUS generateAntiReplayHash(const char* credentials, uint32_t length, const
     if (!getSecretKey(ANTI_REPLAY_KEY, staticKey))
         return RM_STATUS_ERROR_CREDENTIALS;
 
-    // The request key takes the place of the static key's first bytes, and the block still has room for both: the
-    // hosts that check the digest expect the zeros at its end.
-    uint8_t block[LONGEST_CREDENTIALS + staticKey.size() + REQUEST_KEY_SIZE] = {};
+    // The request key overwrites the first bytes of the static key. The block is nevertheless as long as both keys
+    // together, so it ends with four zeros. The remote hosts compute the digest in the same way.
+    uint8_t block[MAX_CREDENTIALS_LENGTH + staticKey.size() + REQUEST_KEY_SIZE] = {};
     memcpy(block, credentials, used);
     memcpy(block + used, staticKey.data(), staticKey.size());
     memcpy(block + used, requestKey, REQUEST_KEY_SIZE);

@@ -1,21 +1,22 @@
-// SHA-1 (FIPS 180-4) and the digest that protects a secured request against being sent twice.
+// Computes SHA-1 digests (FIPS 180-4), and the digest in requests of secure management.
 #pragma once
 
 #include "RmTypes.h"
 
 struct SHA1_CTX {
     uint32_t state[5];
-    uint32_t count[2];  // message length in bits, low half first
+    uint32_t count[2];  // length of the message in bits; count[0] contains the low 32 bits
     uint8_t buffer[64];
 };
 
-// A digest begins with SHA1Init, takes the message in pieces of any length and ends with SHA1Final, which wipes the
-// context.
+// To compute a digest, call SHA1Init(), then SHA1Update() for each part of the message, and at last SHA1Final().
+// SHA1Final() also clears the context.
 void SHA1Init(SHA1_CTX* context);
 void SHA1Update(SHA1_CTX* context, const uint8_t* data, uint32_t length);
 void SHA1Final(uint8_t digest[20], SHA1_CTX* context);
 
-// credentials: user name and password, one behind the other; length: their length, at most 96. 0, or 165 and no digest:
-// they are longer, have another length, or the host has no static key.
+// Computes the digest that prevents a recorded request from being sent again. `credentials` is the user name followed
+// by the password, and `length` is the length of this text, at most 96. Returns RM_STATUS_OK, or
+// RM_STATUS_ERROR_CREDENTIALS if the length is wrong or the host has no AntiReplayStaticKey.
 RM_STATUS generateAntiReplayHash(const char* credentials, uint32_t length, const uint8_t requestKey[4],
                                  uint8_t digest[20]);
