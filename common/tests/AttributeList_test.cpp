@@ -7,10 +7,12 @@
 
 #include "common/Bytes.h"
 
-TEST(AttributeList, HoldsEntriesInTheirLayout)
+TEST(AttributeList, ContainsEntriesInTheirFormat)
 {
+    // Write entries into a buffer whose unused bytes must not change.
+    constexpr uint8_t UNUSED = 0xEE;
     alignas(4) uint8_t buffer[64];
-    memset(buffer, 0xEE, sizeof buffer);
+    memset(buffer, UNUSED, sizeof buffer);
     AttributeWriter list(buffer, sizeof buffer);
     list.binary(1, "\1\2\3\4\5\6", 6);
     list.number32(2, 0x11223344);
@@ -18,18 +20,18 @@ TEST(AttributeList, HoldsEntriesInTheirLayout)
     list.text(4, "abc");
     list.text(5, "");
 
-    const uint8_t expected[] = {5, 0, 0, 0,                                      //
-                                1, 0, 6, 0, 1,    2,    3,    4,    5, 6,        //
+    const uint8_t expected[] = {5, 0, 0, 0,                                      // number of entries
+                                1, 0, 6, 0, 1,    2,    3,    4,    5, 6,        // tag, length, value
                                 2, 0, 4, 0, 0x44, 0x33, 0x22, 0x11,              //
-                                3, 0, 8, 0, 'a',  'b',  'c',  'd',  0, 0, 0, 0,  //
+                                3, 0, 8, 0, 'a',  'b',  'c',  'd',  0, 0, 0, 0,  // texts are padded
                                 4, 0, 4, 0, 'a',  'b',  'c',  0,                 //
                                 5, 0, 4, 0, 0,    0,    0,    0};
     ASSERT_EQ(list.listLength(), sizeof expected);
     EXPECT_EQ(memcmp(buffer, expected, sizeof expected), 0);
-    EXPECT_EQ(buffer[sizeof expected], 0xEE);
+    EXPECT_EQ(buffer[sizeof expected], UNUSED);
 }
 
-TEST(AttributeList, EntriesFollowEachOther)
+TEST(AttributeList, ReadsBackAppendedEntries)
 {
     alignas(4) char buffer[64];
     uint32_t count = 0;
@@ -53,9 +55,9 @@ TEST(AttributeList, EntriesFollowEachOther)
     EXPECT_EQ(entry, end);
 }
 
-TEST(AttributeList, StaysValidWhenFull)
+TEST(AttributeList, DoesNotChangeIfAnEntryDoesNotFit)
 {
-    alignas(4) char buffer[12];
+    alignas(4) char buffer[12];  // enough for one entry
     uint32_t count = 0;
     uint16_t used = 4;
     char* end = appendInt32Attribute(&count, buffer + 4, 7, 1, &used, sizeof buffer);
@@ -65,16 +67,18 @@ TEST(AttributeList, StaysValidWhenFull)
     EXPECT_EQ(used, 12);
 }
 
-TEST(AttributeList, ReaderHandsOutOnlyWholeEntries)
+TEST(AttributeList, ReturnsOnlyCompleteEntries)
 {
     alignas(4) uint8_t buffer[64];
     AttributeWriter list(buffer, sizeof buffer);
     list.number64(10, 5);
     list.text(11, "port");
-    storeLe(buffer, 1000u);  // a count that claims too much
+    constexpr uint32_t TOO_HIGH_COUNT = 1000;
+    storeLe(buffer, TOO_HIGH_COUNT);
 
+    // Read the list after it has been cut at each position. The first entry ends at byte 16, the second one at byte 28.
     for (uint32_t size = 0; size <= list.listLength(); ++size) {
-        std::vector<uint8_t> cut(buffer, buffer + size);  // the address sanitizer sees any read beyond
+        std::vector<uint8_t> cut(buffer, buffer + size);  // so that the address sanitizer finds reads beyond the end
         EXPECT_EQ(countWholeAttributes(cut.data(), cut.size()), (size >= 16) + (size >= 28)) << size;
     }
     Attribute entry;

@@ -18,7 +18,8 @@
 #include "simulation/testing/NamedProcess.h"
 #include "simulation/testing/TestFolder.h"
 
-static std::string accessOf(const std::string& path)
+// Returns the owner, the group and the access list of a file as a text.
+static std::string readAccess(const std::string& path)
 {
     struct stat status;
     stat(path.c_str(), &status);
@@ -30,27 +31,27 @@ static std::string accessOf(const std::string& path)
     return access;
 }
 
-TEST(Files, ReplacingKeepsLinkModeAndAccessList)
+TEST(Files, ReplacingAFileKeepsLinkModeAndAccessList)
 {
     const TestFolder folder;
     const std::string file = folder.write("real", "old");
     acl_t list = acl_from_text("u::rw,g::r,g:2:rw,m::rw,o::-");
     ASSERT_EQ(acl_set_file(file.c_str(), ACL_TYPE_ACCESS, list), 0);
     acl_free(list);
-    const std::string access = accessOf(file);
+    const std::string access = readAccess(file);
     ASSERT_EQ(symlink("real", folder.path("link").c_str()), 0);
 
     ASSERT_TRUE(replaceFile(folder.path("link").c_str(), "new"));
     EXPECT_TRUE(std::filesystem::is_symlink(folder.path("link")));
     EXPECT_EQ(folder.read("real"), "new");
-    EXPECT_EQ(accessOf(file), access);
+    EXPECT_EQ(readAccess(file), access);
 }
 
-TEST(Files, NewFileGetsItsModeBehindALinkToo)
+TEST(Files, NewFileBehindALinkGetsTheRequestedMode)
 {
     const TestFolder folder;
     ASSERT_EQ(symlink("real", folder.path("link").c_str()), 0);
-    const mode_t mask = umask(077);
+    const mode_t mask = umask(077);  // must have no effect
     ASSERT_TRUE(replaceFile(folder.path("link").c_str(), "new", 0664));
     umask(mask);
     struct stat status;
@@ -58,8 +59,9 @@ TEST(Files, NewFileGetsItsModeBehindALinkToo)
     EXPECT_EQ(status.st_mode, mode_t(S_IFREG | 0664));
 }
 
-// Runs the action in a child whose files may not grow beyond the size, as on a full disk.
-static bool withFullDisk(size_t size, bool (*action)(const char* path), const std::string& path)
+// Runs the action in a child process whose files cannot become larger than this size. This has the same effect as a
+// full disk.
+static bool runWithFullDisk(size_t size, bool (*action)(const char* path), const std::string& path)
 {
     const pid_t child = fork();
     if (child == 0) {
@@ -73,18 +75,18 @@ static bool withFullDisk(size_t size, bool (*action)(const char* path), const st
     return WEXITSTATUS(status);
 }
 
-TEST(Files, FailedReplacementLeavesTheOldFileAndNothingElse)
+TEST(Files, FailedReplacementKeepsTheOldFileAndLeavesNoOtherFile)
 {
     const TestFolder folder;
     const std::string file = folder.write("file", "old");
-    EXPECT_FALSE(withFullDisk(
+    EXPECT_FALSE(runWithFullDisk(
         100, [](const char* path) { return replaceFile(path, std::string(200, 'x')); }, file));
     EXPECT_EQ(folder.read("file"), "old");
     const std::filesystem::directory_iterator entries(folder.path(""));
     EXPECT_EQ(std::distance(begin(entries), end(entries)), 1);
 }
 
-TEST(Files, OnlyARegularFileIsReplaced)
+TEST(Files, ReplacesOnlyRegularFiles)
 {
     const TestFolder folder;
     const std::string pipe = folder.path("pipe");
@@ -94,13 +96,14 @@ TEST(Files, OnlyARegularFileIsReplaced)
     EXPECT_TRUE(std::filesystem::is_fifo(pipe));
 }
 
-TEST(Files, NextWriterRemovesWhatKilledOnesLeft)
+TEST(Files, NextWriterRemovesTemporaryFilesOfKilledWriters)
 {
     const TestFolder folder;
     const std::string file = folder.write("file", "old");
     folder.write("file.%not-ours", "");
+    // Each killed writer leaves a temporary file. The next one removes it, so there are never more than three files.
     for (int writer = 0; writer < 3; ++writer) {
-        withFullDisk(
+        runWithFullDisk(
             100,
             [](const char* path) {
                 signal(SIGXFSZ, [](int) { raise(SIGKILL); });
@@ -109,10 +112,12 @@ TEST(Files, NextWriterRemovesWhatKilledOnesLeft)
             file);
         EXPECT_EQ(listDirectory(folder.path("").c_str()).size(), 3u);
     }
+    // A successful writer leaves only the file itself and the one with a similar name.
     folder.write("file", "new");
     EXPECT_EQ(listDirectory(folder.path("").c_str()).size(), 2u);
 
-    std::vector<std::jthread> living(4);  // which need not hold a lock
+    // Writers that are still alive do not remove each other's temporary files: each write() checks that it succeeds.
+    std::vector<std::jthread> living(4);
     for (std::jthread& writer : living)
         writer = std::jthread([&] {
             for (int i = 0; i < 25; ++i)
@@ -120,7 +125,7 @@ TEST(Files, NextWriterRemovesWhatKilledOnesLeft)
         });
 }
 
-TEST(Files, ReadsWholeFilesOfAnySizeUpToTheLimit)
+TEST(Files, ReadsFilesUpToTheSizeLimit)
 {
     const TestFolder folder;
     std::string content;
@@ -133,11 +138,11 @@ TEST(Files, ReadsWholeFilesOfAnySizeUpToTheLimit)
     EXPECT_FALSE(readWholeFile(folder.path("file").c_str(), content, 9999));
     EXPECT_EQ(errno, EFBIG);
     EXPECT_FALSE(readWholeFile(folder.path("none").c_str(), content));
-    EXPECT_TRUE(readWholeFile("/proc/self/maps", content));  // tells no size
+    EXPECT_TRUE(readWholeFile("/proc/self/maps", content));  // has the size 0
     EXPECT_NE(content.find("[stack]"), std::string::npos);
 }
 
-static void countUp(const std::string& file, int times)
+static void incrementNumberInFile(const std::string& file, int times)
 {
     for (int i = 0; i < times; ++i) {
         const FileChangeLock lock(file.c_str());
@@ -147,21 +152,22 @@ static void countUp(const std::string& file, int times)
     }
 }
 
-TEST(Files, ChangeLockHoldsBetweenThreadsAndProcesses)
+TEST(Files, ChangeLockWorksBetweenThreadsAndProcesses)
 {
+    // Two child processes and two threads increment the same number 50 times each.
     const TestFolder folder;
-    const std::string file = folder.path("count");  // not there yet
+    const std::string file = folder.path("count");  // does not exist yet
     pid_t children[2];
     for (pid_t& child : children) {
         child = fork();
         if (child == 0) {
-            countUp(file, 50);
+            incrementNumberInFile(file, 50);
             _exit(0);
         }
     }
     std::thread threads[2];
     for (std::thread& thread : threads)
-        thread = std::thread(countUp, file, 50);
+        thread = std::thread(incrementNumberInFile, file, 50);
     for (std::thread& thread : threads)
         thread.join();
     for (const pid_t child : children)
@@ -169,28 +175,35 @@ TEST(Files, ChangeLockHoldsBetweenThreadsAndProcesses)
     EXPECT_EQ(folder.read("count"), "200");
 }
 
-TEST(Files, ProgramsGetTheirArgumentsAndNothingOfOurs)
+TEST(Files, StartedProgramsGetTheirArgumentsButNoDescriptorsOrSignalSettings)
 {
     const TestFolder folder;
-    const Descriptor output(open(folder.path("output").c_str(), O_WRONLY | O_CREAT, 0600));  // would be inherited
+    // The program gets its arguments unchanged, and inherits no descriptor: it has the three standard streams and the
+    // one that ls opens.
+    const Descriptor output(open(folder.path("output").c_str(), O_WRONLY | O_CREAT, 0600));
     const std::string script = "printf '<%s>' \"$@\"; ls /proc/self/fd | wc -l; exit 7";
     EXPECT_EQ(runProgram({"/bin/sh", "-c", script, "sh", "a b", "$(id);"}, output.get()), 7);
-    EXPECT_EQ(folder.read("output"), "<a b><$(id);>4\n");  // the standard ones and the one of ls itself
+    EXPECT_EQ(folder.read("output"), "<a b><$(id);>4\n");
+
+    // A missing program, and one that is killed.
     EXPECT_EQ(runProgram({folder.path("none")}), -1);
     EXPECT_EQ(runProgram({"/bin/sh", "-c", "kill -9 $$"}), -1);
-    signal(SIGUSR1, SIG_IGN);  // which a program must not inherit
+
+    // This process ignores a signal, but the signal still kills the program.
+    signal(SIGUSR1, SIG_IGN);
     EXPECT_EQ(runProgram({"/bin/sh", "-c", "kill -USR1 $$"}), -1);
     signal(SIGUSR1, SIG_DFL);
 }
 
-TEST(Files, ProgramsHaveRunAlsoWhereNobodyLearnsTheirStatus)
+TEST(Files, WaitsForProgramsIfTheirExitStatusIsLost)
 {
     const TestFolder folder;
+    // Both settings make the kernel discard the exit status of children.
     const Descriptor output(open(folder.path("output").c_str(), O_WRONLY | O_CREAT, 0600));
-    struct sigaction ignored = {}, notKept = {}, former;
+    struct sigaction ignored = {}, discarded = {}, former;
     ignored.sa_handler = SIG_IGN;
-    notKept.sa_flags = SA_NOCLDWAIT;
-    for (const struct sigaction& action : {ignored, notKept}) {
+    discarded.sa_flags = SA_NOCLDWAIT;
+    for (const struct sigaction& action : {ignored, discarded}) {
         sigaction(SIGCHLD, &action, &former);
         EXPECT_EQ(runProgram({"/bin/sh", "-c", "sleep 0.1; echo done; exit 7"}, output.get()), 0);
         EXPECT_EQ(runProgram({folder.path("none")}), -1);
@@ -199,14 +212,14 @@ TEST(Files, ProgramsHaveRunAlsoWhereNobodyLearnsTheirStatus)
     EXPECT_EQ(folder.read("output"), "done\ndone\n");
 }
 
-// Process 1 of a container may never take notice of it.
-TEST(Files, ProcessThatHasEndedIsNotFound)
+// In a container, process 1 may never call wait(). Then a process that has ended remains as a zombie.
+TEST(Files, DoesNotFindProcessesThatHaveEnded)
 {
     const NamedProcess process("shortlived", NamedProcess::CHILD);
-    const auto found = [] { return findProcess("shortlived", false, [](const char*) {}); };
-    EXPECT_EQ(found(), process.pid());
+    const auto findPid = [] { return findProcess("shortlived", false, [](const char*) {}); };
+    EXPECT_EQ(findPid(), process.pid());
     kill(process.pid(), SIGKILL);
     siginfo_t end;
     ASSERT_EQ(waitid(P_PID, process.pid(), &end, WEXITED | WNOWAIT), 0);
-    EXPECT_EQ(found(), 0);
+    EXPECT_EQ(findPid(), 0);
 }

@@ -8,28 +8,40 @@
 
 #include "common/Bytes.h"
 
-TEST(HostAddress, TellsKindsOfAddresses)
+TEST(HostAddress, RecognizesIpAddresses)
 {
     const struct {
         const char* text;
-        int ipv4, ipv6, possible;
+        bool isIpv4, isIpv6, isPossibleAddress;
     } cases[] = {
-        {"10.1.1.1", 1, 0, 1},   {"300.1.1.1", 1, 0, 1},         {"1..2.3", 1, 0, 1},
-        {"1.2.3.", 1, 0, 1},     {"1.2.3.4567", 1, 0, 1},        {"1.2.3", 0, 0, 1},
-        {"1.2.3.4.5", 0, 0, 1},  {"1234.1.1.1", 0, 0, 1},        {"::", 0, 1, 1},
-        {"1:2", 0, 0, 0},        {"fe80::1%2", 0, 1, 1},         {"1:2:3:4:5:6:7:8:9", 0, 0, 1},
-        {"12345::1", 0, 0, 1},   {"host.example", 0, 0, 0},      {"alpha.beta.gamma", 0, 0, 0},
-        {"10.20.host", 0, 0, 0}, {"n1.n2.example.com", 0, 0, 1}, {"n1.lab.example.com", 0, 0, 0},
-        {"", 0, 0, 0},
+        {"10.1.1.1", true, false, true},
+        {"300.1.1.1", true, false, true},
+        {"1..2.3", true, false, true},
+        {"1.2.3.", true, false, true},
+        {"1.2.3.4567", true, false, true},
+        {"1.2.3", false, false, true},
+        {"1.2.3.4.5", false, false, true},
+        {"1234.1.1.1", false, false, true},
+        {"::", false, true, true},
+        {"1:2", false, false, false},
+        {"fe80::1%2", false, true, true},
+        {"1:2:3:4:5:6:7:8:9", false, false, true},
+        {"12345::1", false, false, true},
+        {"host.example", false, false, false},
+        {"alpha.beta.gamma", false, false, false},
+        {"10.20.host", false, false, false},
+        {"n1.n2.example.com", false, false, true},
+        {"n1.lab.example.com", false, false, false},
+        {"", false, false, false},
     };
     for (const auto& row : cases) {
-        EXPECT_EQ(RIZ_IsIpv4(row.text), row.ipv4) << row.text;
-        EXPECT_EQ(RIZ_IsIpv6(row.text), row.ipv6) << row.text;
-        EXPECT_EQ(RIZ_IsPossibleIpAddress(row.text), row.possible) << row.text;
+        EXPECT_EQ(RIZ_IsIpv4(row.text), row.isIpv4) << row.text;
+        EXPECT_EQ(RIZ_IsIpv6(row.text), row.isIpv6) << row.text;
+        EXPECT_EQ(RIZ_IsPossibleIpAddress(row.text), row.isPossibleAddress) << row.text;
     }
 }
 
-TEST(HostAddress, CompressesIpv6)
+TEST(HostAddress, ShortensIpv6Addresses)
 {
     const struct {
         const char *text, *compressed;
@@ -39,7 +51,7 @@ TEST(HostAddress, CompressesIpv6)
         {"1:0:0:2:0:0:0:3", "1::2:0:0:0:3"},
         {"2001:db8:0:0:0:0:0:0", "2001:db8::0"},
         {"1:0:0:2:0:0:0:0", "1::2:0:0:0:0"},
-        {"1:0:2::3", "1:0:2::3"},  // what is shortened stays so: the address must not change
+        {"1:0:2::3", "1:0:2::3"},  // an address can contain "::" only once
         {"1:0::0:2", "1::2"},
         {"0:1:0:0:0:0:0:2", "0:1::2"},
         {"0:0:1::2", "0:0:1::2"},
@@ -55,41 +67,44 @@ TEST(HostAddress, CompressesIpv6)
     }
 }
 
-TEST(HostAddress, KnowsThisMachine)
+TEST(HostAddress, RecognizesTheLocalHost)
 {
-    ASSERT_EQ(sethostname("Thishost", 8), 0);
+    constexpr char NAME[] = "Thishost";
+    ASSERT_EQ(sethostname(NAME, strlen(NAME)), 0);
     std::ofstream("/etc/hosts") << "10.1.2.3 Thishost\n2001:db8::1:0:0:5 Thishost\nfe80::1 Thishost\n10.1.2.4 other\n";
     const struct {
         const char* text;
-        int local;
+        bool isLocal;
     } cases[] = {
-        {"LOCALHOST", 1},
-        {"thishost", 1},
-        {"127.0.0.1", 1},
-        {"127.0.0.2", 0},
-        {"::1", 1},
-        {"10.1.2.3", 1},
-        {"10.1.2.4", 0},
-        {"other", 0},
-        {"2001:0DB8:0:0:1:0:0:5", 1},
-        {"2001:db8:0:0:1::5", 1},
-        {"2001:db8::1:0:0:6", 0},
-        {"fe80::1%0", 1},
-        {"fe80::1%2", 0},
-        {"fe80::1", 1},
-        {"", 0},
+        {"LOCALHOST", true},
+        {"thishost", true},
+        {"127.0.0.1", true},
+        {"127.0.0.2", false},
+        {"::1", true},
+        {"10.1.2.3", true},
+        {"10.1.2.4", false},
+        {"other", false},
+        {"2001:0DB8:0:0:1:0:0:5", true},
+        {"2001:db8:0:0:1::5", true},
+        {"2001:db8::1:0:0:6", false},
+        {"fe80::1%0", true},
+        {"fe80::1%2", false},
+        {"fe80::1", true},
+        {"", false},
     };
     for (const auto& row : cases)
-        EXPECT_EQ(RIZ_IsLocalHostAddress(row.text), row.local) << row.text;
+        EXPECT_EQ(RIZ_IsLocalHostAddress(row.text), row.isLocal) << row.text;
     EXPECT_EQ(RIZ_IsLocalHostAddress(nullptr), 0);
 
+    // Names that can and cannot be resolved
     EXPECT_EQ(RIZ_ValidateHostAddress("other"), 1);
     EXPECT_EQ(RIZ_ValidateHostAddress("no.such.host.invalid"), 0);
     EXPECT_EQ(RIZ_ValidateHostAddress(nullptr), 0);
 }
 
-TEST(HostAddress, ConvertsToBytes)
+TEST(HostAddress, ConvertsAddressesToBytes)
 {
+    // The buffer has one byte more than the size that is passed. This byte must remain 0xEE.
     uint8_t address[17];
     int ipv6 = -1;
     memset(address, 0xEE, sizeof address);
@@ -101,7 +116,9 @@ TEST(HostAddress, ConvertsToBytes)
     EXPECT_EQ(ipv6, 1);
     EXPECT_EQ(std::string(address, address + 17), std::string("\x20\1\x0D\xB8\0\0\0\0\0\0\0\0\0\0\0\5\xEE", 17));
 
+    // The buffer is too small for the address, or the name cannot be resolved.
     EXPECT_EQ(RIZ_HostAddrStrToIPAddr("2001:db8::5", address, 4, &ipv6), 0);
+
     EXPECT_EQ(loadLe<uint32_t>(address), 0u);
     EXPECT_EQ(RIZ_HostAddrStrToIPAddr("10.1.2.3", address, 3, &ipv6), 0);
     EXPECT_EQ(RIZ_HostAddrStrToIPAddr("no.such.host.invalid", address, 16, &ipv6), 0);

@@ -9,9 +9,9 @@
 #include "simulation/testing/SystemLog.h"
 #include "simulation/testing/TestFolder.h"
 
-static const char BANNER[] = "\n\nVTM VERSION:  14.0.326.24";
+static const char VERSION_LINE[] = "\n\nVTM VERSION:  14.0.326.24";
 
-// Reads the options that the text sets; returns what was printed meanwhile.
+// Writes this text to rm.conf, reads the options from there, and returns what was printed.
 static std::string readOptions(const std::string& text)
 {
     EXPECT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", text));
@@ -22,7 +22,7 @@ static std::string readOptions(const std::string& text)
     return testing::internal::GetCapturedStdout();
 }
 
-TEST(LogFile, OptionsSetTheTraceFlags)
+TEST(LogFile, ReadsTraceFlagsFromOptions)
 {
     const struct {
         const char* text;
@@ -44,14 +44,16 @@ TEST(LogFile, OptionsSetTheTraceFlags)
     }
 }
 
-TEST(LogFile, EveryOptionHasItsField)
+TEST(LogFile, ReadsAllOptions)
 {
+    // defaults
     EXPECT_EQ(readOptions(""), "");
     EXPECT_EQ(Options.regionReadInputWords, 32u);
     EXPECT_EQ(Options.regionReadOutputWords, 128u);
     EXPECT_EQ(Options.regionWriteInputWords, 32u);
     EXPECT_EQ(Options.regionWriteOutputWords, 128u);
 
+    // A different value for each option, and an unknown option
     EXPECT_EQ(readOptions("DBG_MODE=1\nPARAM01=2\nPARAM02=3\nPARAM03=4\nPARAM04=5\nINSIZER=6\nOUTSIZER=7\nINSIZEW=8\n"
                           "OUTSIZEW=9\nFILLBYTE=0x1FA\nfoo=1\n"),
               "\nError, Unknown Token: file=/etc/dovove/vorevuzad/rm.conf, line=11, token=FOO");
@@ -66,20 +68,22 @@ TEST(LogFile, EveryOptionHasItsField)
     EXPECT_EQ(Options.regionWriteOutputWords, 9u);
     EXPECT_EQ(Options.fillByte, 0xFA);
 
-    readOptions("INSIZER=500\nOUTSIZER=129\n");  // the buffers behind them hold 128 words
+    // Sizes above the capacity of the buffers, which is 128 words
+    readOptions("INSIZER=500\nOUTSIZER=129\n");
     EXPECT_EQ(Options.regionReadInputWords, 128u);
     EXPECT_EQ(Options.regionReadOutputWords, 128u);
 
+    // no rm.conf
     unlink(SETTINGS_DIR "rm.conf");
     testing::internal::CaptureStdout();
     EXPECT_EQ(OpenIniFile(), 0);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "\nFile Open Error:   file=/etc/dovove/vorevuzad/rm.conf");
 }
 
-TEST(LogFile, OptionsOfAFileWithoutEndAreReadSoon)
+TEST(LogFile, ReadsOnlyTheBeginningOfAHugeOptionsFile)
 {
     ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", "LOG_MODE=5\n"));
-    ASSERT_EQ(truncate(SETTINGS_DIR "rm.conf", off_t(1) << 40), 0);  // as members of the management groups may do
+    ASSERT_EQ(truncate(SETTINGS_DIR "rm.conf", off_t(1) << 40), 0);  // members of the management groups can do this
     setDefaultOptions();
     ASSERT_EQ(OpenIniFile(), 1);
     ProcessIniFile();
@@ -87,41 +91,46 @@ TEST(LogFile, OptionsOfAFileWithoutEndAreReadSoon)
     unlink(SETTINGS_DIR "rm.conf");
 }
 
-// A thread that an earlier start has left may write at any time.
-TEST(LogFile, StreamOutlivesAnotherStart)
+// Threads from an earlier start of the library may still write to the stream.
+TEST(LogFile, StreamStaysValidWhenTheLogIsOpenedAgain)
 {
+    // Open the first log. Messages appear only if their trace flag is set.
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/first.log");
     OpenLogFile();
-    FILE* kept = LogFp;
+    FILE* firstStream = LogFp;
     Options.traceFlags = TRACE_DETAIL;
     trace(TRACE_ENTRY, "off");
     LogMessage(LogFp, "one");
 
+    // Open another log. The old stream now writes to the new file.
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/second.log");
     OpenLogFile();
-    LogMessage(kept, "two");
-    EXPECT_EQ(contentOf("/tmp/first.log"), std::string(BANNER) + "\none");
-    EXPECT_EQ(contentOf("/tmp/second.log"), std::string(BANNER) + "\ntwo");
+    LogMessage(firstStream, "two");
+    EXPECT_EQ(contentOf("/tmp/first.log"), std::string(VERSION_LINE) + "\none");
+    EXPECT_EQ(contentOf("/tmp/second.log"), std::string(VERSION_LINE) + "\ntwo");
 
+    // If the next log cannot be opened, trace() writes nothing, and the old stream still works.
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/none/third.log");
     testing::internal::CaptureStdout();
     OpenLogFile();
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "\nFile Open Error:   file=/none/third.log");
     trace(TRACE_DETAIL, "skipped");
-    LogMessage(kept, "three");
+    LogMessage(firstStream, "three");
 
+    // Open the second log once more.
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/second.log");
     OpenLogFile();
     trace(TRACE_DETAIL, "%d", 4);
     const std::string content = contentOf("/tmp/second.log");
-    EXPECT_TRUE(content.starts_with(std::string(BANNER) + "\ntwo\nthree" + BANNER + "\n(")) << content;
+    EXPECT_TRUE(content.starts_with(std::string(VERSION_LINE) + "\ntwo\nthree" + VERSION_LINE + "\n(")) << content;
     EXPECT_TRUE(content.ends_with(", 4")) << content;
 }
 
-TEST(LogFile, SystemLogGetsTheLineWithItsLevel)
+TEST(LogFile, WritesToTheSystemLogWithPriority)
+
 {
     const sim::SystemLog log;
-    EXPECT_EQ(CRM_SystemLog(LOG_WARNING, "port %d of %s", 3, "%n"), 0u);
+    EXPECT_EQ(CRM_SystemLog(LOG_WARNING, "port %d of %s", 3, "%n"), RM_STATUS_OK);
     const auto lines = log.take();
     ASSERT_EQ(lines.size(), 1u);
     EXPECT_EQ(lines[0].level, LOG_WARNING);

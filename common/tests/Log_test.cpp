@@ -11,26 +11,27 @@
 
 using testing::MatchesRegex;
 
-// What a function writes into a stream.
+// Returns the text that a function writes to a stream.
 template <typename Write>
-static std::string written(Write write)
+static std::string captureStream(Write write)
 {
     char* text = nullptr;
     size_t size = 0;
     FILE* stream = open_memstream(&text, &size);
     write(stream);
-    const std::string result(text, size);  // without closing: each write is flushed
+    const std::string result(text, size);  // before fclose(), because each function must flush the stream
     fclose(stream);
     free(text);
     return result;
 }
 
-TEST(Log, WritesLines)
+TEST(Log, WritesMessagesAndIgnoresNullStreams)
 {
-    EXPECT_EQ(written([](FILE* log) { LogMessage(log, "100 %s"); }), "\n100 %s");
-    EXPECT_THAT(written([](FILE* log) { LogMessage2(log, "board %d", 3); }),
+    EXPECT_EQ(captureStream([](FILE* log) { LogMessage(log, "100 %s"); }), "\n100 %s");
+    EXPECT_THAT(captureStream([](FILE* log) { LogMessage2(log, "board %d", 3); }),
                 MatchesRegex("\n\\([0-9]{2}-[0-9]{2}-20[0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2}\\) pid=" +
                              std::to_string(getpid()) + ", th=-?[0-9]+, board 3"));
+    // These calls must do nothing.
     rm_fprintf(nullptr, "x");
     LogMessage(nullptr, "x");
     LogMessage2(nullptr, "x");
@@ -39,18 +40,18 @@ TEST(Log, WritesLines)
 
 static const char BYTES[] = "Frame 1\x7f\x01 abcdefghijklmnopqrstuvwxyz123";
 
-TEST(Log, DumpsWordsWithTheirCharacters)
+TEST(Log, WritesBytesAsWordsAndCharacters)
 {
-    char head[64];
-    snprintf(head, sizeof head, "\nReply (%08lx)", (unsigned long)BYTES);
-    EXPECT_EQ(written([](FILE* log) { LogWords(log, BYTES, 40, "Reply"); }),
-              std::string(head) +
+    char caption[64];
+    snprintf(caption, sizeof caption, "\nReply (%08lx)", (unsigned long)BYTES);
+    EXPECT_EQ(captureStream([](FILE* log) { LogWords(log, BYTES, 40, "Reply"); }),
+              std::string(caption) +
                   "\n  0000: 4672616d 6520317f 01206162 63646566 6768696a 6b6c6d6e 6f707172 73747576"
                   " Frame 1.. abcdefghijklmnopqrstuv"
                   "\n  0020: 7778797a 31323300                                                       wxyz123.");
 }
 
-TEST(Log, DumpsToStandardOutput)
+TEST(Log, PrintsBytesToStandardOutput)
 {
     testing::internal::CaptureStdout();
     DumpBytes(BYTES, 17);
@@ -71,21 +72,23 @@ TEST(Log, DumpsToStandardOutput)
                   std::string(36, ' ') + "ghij");
 }
 
-// The stopwatch counts right when the second changes meanwhile.
-TEST(Log, TimesAcrossSeconds)
+TEST(Log, MeasuresTimeIfTheSecondChanges)
 {
     using namespace std::chrono;
-    const auto intoSecond = system_clock::now().time_since_epoch() % seconds(1);
-    riz_usleep(uint32_t(duration_cast<microseconds>(milliseconds(1900) - intoSecond).count() % 1000000));
+    // Wait until 100 milliseconds before the next second, and then measure 200 milliseconds.
+    const auto sinceSecondBegan = system_clock::now().time_since_epoch() % seconds(1);
+    riz_usleep(uint32_t(duration_cast<microseconds>(milliseconds(1900) - sinceSecondBegan).count() % 1000000));
     const auto before = steady_clock::now();
     riz_start_timer();
     riz_usleep(200000);
     riz_stop_timer();
-    const duration<double> longest = steady_clock::now() - before;
-    uint32_t whole = 99, fraction = 0;
-    diff_timer(&whole, &fraction);
-    const double elapsed = whole + fraction * 1024e-9;
+    const duration<double> maximum = steady_clock::now() - before;
+    uint32_t wholeSeconds = 99, fraction = 0;
+    diff_timer(&wholeSeconds, &fraction);
+
+    constexpr double FRACTION_UNIT = 1024e-9;  // in seconds
+    const double elapsed = wholeSeconds + fraction * FRACTION_UNIT;
     EXPECT_GE(elapsed, 0.199);
-    EXPECT_LT(elapsed, longest.count() + 0.01);
-    EXPECT_LT(fraction, 1000000000u / 1024 + 1);
+    EXPECT_LT(elapsed, maximum.count() + 0.01);
+    EXPECT_LT(fraction, 1000000000u / 1024 + 1) << "the fraction must be less than a second";
 }

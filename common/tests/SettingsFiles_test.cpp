@@ -13,35 +13,35 @@
 
 namespace fs = std::filesystem;
 
-static void writeMain(const std::string& content)
+static void writeMainSettings(const std::string& content)
 {
     ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, content, 0660));
 }
 
-// What a call prints.
+// Returns what a call prints to standard output.
 template <typename Call>
-static std::string printedBy(Call call)
+static std::string captureOutput(Call call)
 {
     testing::internal::CaptureStdout();
     call();
     return testing::internal::GetCapturedStdout();
 }
 
-// What library initialisation does on a host where nothing is set. The repository has no default: the first start
-// fails, and leaves no empty line behind that would hide a later one.
-TEST(SettingsFiles, FirstStartWritesTheDefaultsAndNeedsARepository)
+// Starts the library on a host without settings. There is no default for the repository. So the first start fails, and
+// must not write an empty line, which would hide the path that is set later.
+TEST(SettingsFiles, FirstStartWritesDefaultsButNeedsARepository)
 {
     for (const auto& file : fs::directory_iterator(SETTINGS_DIR))
         fs::remove(file);
     char repository[256] = "";
-    ASSERT_EQ(getInstallDirPath(gInstallDir), 0u);
-    ASSERT_EQ(getOptDirPath(gOptDir), 0u);
+    ASSERT_EQ(getInstallDirPath(gInstallDir), RM_STATUS_OK);
+    ASSERT_EQ(getOptDirPath(gOptDir), RM_STATUS_OK);
     ASSERT_EQ(initDirPaths(), 0);
     for (int start = 0; start < 2; ++start) {
         RM_STATUS status = 0;
-        EXPECT_EQ(printedBy([&] { status = getRepository(repository); }),
+        EXPECT_EQ(captureOutput([&] { status = getRepository(repository); }),
                   "getRepository: call to mkdir failed. repository is <>\n");
-        EXPECT_EQ(status, 200u);
+        EXPECT_EQ(status, RM_STATUS_ERROR_OPENING_RESOURCE);
     }
     EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "InstallDir:/opt/dovove/vorevuzad/\nOptDir:/var/opt/dovove/vorevuzad\n");
     struct stat file;
@@ -51,91 +51,95 @@ TEST(SettingsFiles, FirstStartWritesTheDefaultsAndNeedsARepository)
     EXPECT_STREQ(FRFC_SCRIPTS_DIR, "/opt/dovove/vorevuzad//scripts/frfc");
     EXPECT_STREQ(DUMP_PATH_ROFS, "/var/opt/dovove/vorevuzad/Dump");
 
+    // paths with a default
     char path[256];
-    EXPECT_EQ(getLogFilePath(path), 0u);
+    EXPECT_EQ(getLogFilePath(path), RM_STATUS_OK);
     EXPECT_STREQ(path, "/var/opt/dovove/vorevuzad/logs/rm.log");
-    EXPECT_EQ(getIniFilePath(path), 0u);
+    EXPECT_EQ(getIniFilePath(path), RM_STATUS_OK);
     EXPECT_STREQ(path, "/etc/dovove/vorevuzad/rm.conf");
 
+    // After the repository has been set, its directory is created.
     replaceKeyValue(MAIN_SETTINGS_FILE, "RepositoryDir", "/tmp/repository");
-    ASSERT_EQ(getRepository(clientRepository), 0u);
+    ASSERT_EQ(getRepository(clientRepository), RM_STATUS_OK);
     EXPECT_STREQ(clientRepository, "/tmp/repository/");
     EXPECT_TRUE(fs::is_directory("/tmp/repository"));
     EXPECT_NE(fs::status("/tmp/repository").permissions() & fs::perms::group_exec, fs::perms::none);
-    EXPECT_EQ(getKeyValue(MAIN_SETTINGS_FILE, "LastFWDir", path, sizeof path), 0u);
+    EXPECT_EQ(getKeyValue(MAIN_SETTINGS_FILE, "LastFWDir", path, sizeof path), RM_STATUS_OK);
     EXPECT_STREQ(path, "/tmp/repository");
     GenerateRepositoryNameUNIX("/tmp/a b/new fw.grp", path);
     EXPECT_STREQ(path, "/tmp/repository/new_fw.grp");
-    EXPECT_EQ(GetAppInstallDirA(path, 10), 0u);
+    EXPECT_EQ(GetAppInstallDirA(path, 10), RM_STATUS_OK);
     EXPECT_STREQ(path, "/opt/dovo");
 }
 
-TEST(SettingsFiles, Flags)
+TEST(SettingsFiles, ReadsFlagsAndWritesTheirDefaults)
 {
     const struct {
         const char* key;
         RM_STATUS (*read)(uint32_t*);
         const char* value;
-        uint32_t flag;
-        const char* left;  // in the file afterwards
+        bool flag;
+        const char* valueAfterwards;
     } cases[] = {
-        {"ManagementHost", getManagementHostMode, "yes", 1, "yes"},
-        {"ManagementHost", getManagementHostMode, "false", 0, "false"},
-        {"ManagementHost", getManagementHostMode, "", 0, "false"},
-        {"ExclusiveHostMgmnt", getExclusiveHostMgmnt, "true", 1, "true"},
-        {"ExclusiveHostMgmnt", getExclusiveHostMgmnt, "TRUE", 0, "TRUE"},
-        {"ExclusiveHostMgmnt", getExclusiveHostMgmnt, "", 0, "false"},
-        {"ServerRemoteOperation", getServerOperatingMode, "enabled", 1, "enabled"},
-        {"ServerRemoteOperation", getServerOperatingMode, "Enabled", 0, "Enabled"},
-        {"ServerRemoteOperation", getServerOperatingMode, "", 0, "disabled"},
+        {"ManagementHost", getManagementHostMode, "yes", true, "yes"},
+        {"ManagementHost", getManagementHostMode, "false", false, "false"},
+        {"ManagementHost", getManagementHostMode, "", false, "false"},
+        {"ExclusiveHostMgmnt", getExclusiveHostMgmnt, "true", true, "true"},
+        {"ExclusiveHostMgmnt", getExclusiveHostMgmnt, "TRUE", false, "TRUE"},
+        {"ExclusiveHostMgmnt", getExclusiveHostMgmnt, "", false, "false"},
+        {"ServerRemoteOperation", getServerOperatingMode, "enabled", true, "enabled"},
+        {"ServerRemoteOperation", getServerOperatingMode, "Enabled", false, "Enabled"},
+        {"ServerRemoteOperation", getServerOperatingMode, "", false, "disabled"},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(std::string(row.key) + ":" + row.value);
         uint32_t flag = 99;
-        writeMain(std::string(row.key) + ":" + row.value + "\nOther:1\n");
-        EXPECT_EQ(row.read(&flag), 0u);
+        writeMainSettings(std::string(row.key) + ":" + row.value + "\nOther:1\n");
+        EXPECT_EQ(row.read(&flag), RM_STATUS_OK);
         EXPECT_EQ(flag, row.flag);
-        EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), std::string(row.key) + ":" + row.left + "\nOther:1\n");
-        writeMain("");
-        EXPECT_EQ(row.read(&flag), 0u);
+        EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), std::string(row.key) + ":" + row.valueAfterwards + "\nOther:1\n");
+        // The key is missing.
+        writeMainSettings("");
+        EXPECT_EQ(row.read(&flag), RM_STATUS_OK);
         EXPECT_EQ(flag, 0u);
     }
 }
 
-TEST(SettingsFiles, SettersReplaceWhatReadersSee)
+TEST(SettingsFiles, SettersReplaceOrAppendValues)
 {
     for (const char* before : {"", "ManagementHost:\nExclusiveHostMgmnt:\nMngmtHostIpAddress:\n",
                                "ManagementHost:false\nExclusiveHostMgmnt:false\nMngmtHostIpAddress:::1\n"}) {
         SCOPED_TRACE(before);
-        writeMain(before);
+        writeMainSettings(before);
         const uint32_t on = 7;
         char address[256];
-        EXPECT_EQ(setManagementHostMode(&on), 0u);
-        EXPECT_EQ(setExclusiveHostMgmnt(&on), 0u);
-        EXPECT_EQ(setMgmntHostIpAddress("fe80::1"), 0u);
+        EXPECT_EQ(setManagementHostMode(&on), RM_STATUS_OK);
+        EXPECT_EQ(setExclusiveHostMgmnt(&on), RM_STATUS_OK);
+        EXPECT_EQ(setMgmntHostIpAddress("fe80::1"), RM_STATUS_OK);
         EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE),
                   "ManagementHost:true\nExclusiveHostMgmnt:true\nMngmtHostIpAddress:fe80::1\n");
-        EXPECT_EQ(getMgmntHostIpAddress(address), 0u);
+        EXPECT_EQ(getMgmntHostIpAddress(address), RM_STATUS_OK);
         EXPECT_STREQ(address, "fe80::1");
     }
-    writeMain("");
+    // A missing address is empty, and has no default. An address that is too long is refused.
+    writeMainSettings("");
     char address[256] = "x";
-    EXPECT_EQ(getMgmntHostIpAddress(address), 0u);
+    EXPECT_EQ(getMgmntHostIpAddress(address), RM_STATUS_OK);
     EXPECT_STREQ(address, "");
     EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "");
     const std::string tooLong(257, 'a');
-    EXPECT_EQ(printedBy([&] { EXPECT_EQ(setMgmntHostIpAddress(tooLong.c_str()), 200u); }),
-              "setMgmntHostIpAddress: ip address passed in = " + tooLong + " is too long.\n");
+    EXPECT_EQ(
+        captureOutput([&] { EXPECT_EQ(setMgmntHostIpAddress(tooLong.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE); }),
+        "setMgmntHostIpAddress: ip address passed in = " + tooLong + " is too long.\n");
 }
 
-// A directory in place of the file cannot be read; a full disk lets it be read, but not written.
-TEST(SettingsFiles, FailuresArePrinted)
+TEST(SettingsFiles, PrintsWhyReadingOrWritingFailed)
 {
     char text[256];
     uint32_t flag = 0;
     const struct {
         std::function<RM_STATUS()> call;
-        const char *readFailed, *writeFailed;
+        const char *readError, *writeError;
     } cases[] = {
         {[&] { return getInstallDirPath(text); }, "getInstallDirPath: call to getKeyValue INSTALL_DIR_KEY failed\n",
          "getInstallDirPath: call to setKeyValue INSTALL_DIR_KEY failed\n"},
@@ -166,47 +170,51 @@ TEST(SettingsFiles, FailuresArePrinted)
          "getRepository: call to setKeyValue failed\n"},
     };
     strcpy(REP_DIR_DEFAULT, "/tmp/repository");
+    // The file can be read, but not written: it uses the only page of a full disk.
     ASSERT_EQ(mount("tmpfs", SETTINGS_DIR, "tmpfs", 0, "size=4k,mode=755"), 0);
-    writeMain("Other:1\n");  // fills the only page that there is
+    writeMainSettings("Other:1\n");
     for (const auto& row : cases)
-        EXPECT_EQ(printedBy([&] { EXPECT_EQ(row.call(), 200u); }), row.writeFailed);
+        EXPECT_EQ(captureOutput([&] { EXPECT_EQ(row.call(), RM_STATUS_ERROR_OPENING_RESOURCE); }), row.writeError);
     EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "Other:1\n");
+    // The file cannot be read, because it is a directory.
     fs::remove(MAIN_SETTINGS_FILE);
     fs::create_directory(MAIN_SETTINGS_FILE);
     for (const auto& row : cases)
-        EXPECT_EQ(printedBy([&] { EXPECT_EQ(row.call(), 200u); }), row.readFailed);
+        EXPECT_EQ(captureOutput([&] { EXPECT_EQ(row.call(), RM_STATUS_ERROR_OPENING_RESOURCE); }), row.readError);
     umount(SETTINGS_DIR);
 }
 
-TEST(SettingsFiles, TcpPort)
+TEST(SettingsFiles, ReadsTheTcpPortOfAgents)
 {
-    const char range[] = "Port number must be greater than 1023 and less than 65536.\n";
+    constexpr uint16_t DEFAULT_PORT = 23333;
+    const char rangeMessage[] = "Port number must be greater than 1023 and less than 65536.\n";
     const struct {
         const char* content;
         RM_STATUS status;
         uint16_t port;
         const char* printed;
     } cases[] = {
-        {"TcpSocketPortNumber:0x5B25\n", 0, 23333, ""},
-        {"TcpSocketPortNumber:0\n", 0, 0, ""},
-        {"TcpSocketPortNumber:80\n", 107, 23333, range},
-        {"TcpSocketPortNumber:1023\n", 107, 23333, range},
-        {"TcpSocketPortNumber:65536\n", 107, 23333, range},
-        {"TcpSocketPortNumber:5000\n#TcpSocketPortNumber:6000\n", 0, 6000, ""},
-        {"TcpSocketPortNumber\n", 0, 23333, ""},
-        {"TcpSocketPortNumber:\n", 0, 23333, ""},
-        {"Other:5000\n", 199, 23333, ""},
+        {"TcpSocketPortNumber:0x5B25\n", RM_STATUS_OK, 23333, ""},
+        {"TcpSocketPortNumber:0\n", RM_STATUS_OK, 0, ""},
+        {"TcpSocketPortNumber:80\n", RM_STATUS_ERROR_CNA_MAXIMUM, DEFAULT_PORT, rangeMessage},
+        {"TcpSocketPortNumber:1023\n", RM_STATUS_ERROR_CNA_MAXIMUM, DEFAULT_PORT, rangeMessage},
+        {"TcpSocketPortNumber:65536\n", RM_STATUS_ERROR_CNA_MAXIMUM, DEFAULT_PORT, rangeMessage},
+        {"TcpSocketPortNumber:5000\n#TcpSocketPortNumber:6000\n", RM_STATUS_OK, 6000, ""},
+        {"TcpSocketPortNumber\n", RM_STATUS_OK, DEFAULT_PORT, ""},
+        {"TcpSocketPortNumber:\n", RM_STATUS_OK, DEFAULT_PORT, ""},
+        {"Other:5000\n", RM_STATUS_ERROR_READING_RESOURCE, DEFAULT_PORT, ""},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.content);
         ASSERT_TRUE(replaceFile(DISC_SETTINGS_FILE, row.content));
         uint16_t port = 1;
-        EXPECT_EQ(printedBy([&] { EXPECT_EQ(getTcpPortNumber(&port), row.status); }), row.printed);
+        EXPECT_EQ(captureOutput([&] { EXPECT_EQ(getTcpPortNumber(&port), row.status); }), row.printed);
         EXPECT_EQ(port, row.port);
     }
+    // no settings file
     fs::remove(DISC_SETTINGS_FILE);
     uint16_t port = 1;
-    EXPECT_EQ(printedBy([&] { EXPECT_EQ(getTcpPortNumber(&port), 178u); }),
+    EXPECT_EQ(captureOutput([&] { EXPECT_EQ(getTcpPortNumber(&port), RM_STATUS_ERROR_FILE_NOT_FOUND); }),
               "\ngetTcpPortNumber: error on OPEN of /etc/dovove/vorevuzad/dovoveDiscConfig file.\n");
-    EXPECT_EQ(port, 23333);
+    EXPECT_EQ(port, DEFAULT_PORT);
 }

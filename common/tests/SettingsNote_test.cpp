@@ -1,5 +1,6 @@
 // run: simhost
-// A member of the lowest management group tries to make root write where he wants.
+// In these tests, a member of the lowest management group tries to make root write to other places. The note (see
+// SettingsNote.h) prevents this.
 #include "common/SettingsNote.h"
 
 #include <acl/libacl.h>
@@ -29,7 +30,7 @@ namespace fs = std::filesystem;
 namespace {
 
 const std::string INSTALL = "/opt/dovove/vorevuzad/";
-const std::string PRIVATE = "/etc/private", VICTIM = PRIVATE + "/victim";
+const std::string PRIVATE = "/etc/private", VICTIM = PRIVATE + "/victim";  // no member may change these
 
 pid_t startAsMember(const std::function<bool()>& action)
 {
@@ -40,41 +41,41 @@ pid_t startAsMember(const std::function<bool()>& action)
     return child;
 }
 
-bool asMember(const std::function<bool()>& action)
+bool runAsMember(const std::function<bool()>& action)
 {
     int status = -1;
     waitpid(startAsMember(action), &status, 0);
     return status == 0;
 }
 
-// As much of the library's start as has to do with paths.
-void start()
+// Runs those steps of the library's startLibrary that set paths and open the log.
+void startLibrary()
 {
-    ASSERT_EQ(getInstallDirPath(gInstallDir), 0u);
-    ASSERT_EQ(getOptDirPath(gOptDir), 0u);
+    ASSERT_EQ(getInstallDirPath(gInstallDir), RM_STATUS_OK);
+    ASSERT_EQ(getOptDirPath(gOptDir), RM_STATUS_OK);
     initDirPaths();
-    ASSERT_EQ(getRepository(REP_DIR_DEFAULT), 0u);
+    ASSERT_EQ(getRepository(REP_DIR_DEFAULT), RM_STATUS_OK);
     OpenLogFile();
 }
 
-std::string valueOf(const char* file, const char* key)
+std::string readValue(const char* file, const char* key)
 {
     char value[256];
     return getKeyValue(file, key, value, sizeof value) == RM_STATUS_OK ? value : "none";
 }
 
-constexpr std::pair<const char*, const char*> NOTED[] = {
+constexpr std::pair<const char*, const char*> NOTED_SETTINGS[] = {
     {MAIN_SETTINGS_FILE, "InstallDir"},         {MAIN_SETTINGS_FILE, "OptDir"},
     {MAIN_SETTINGS_FILE, "RepositoryDir"},      {MAIN_SETTINGS_FILE, "LogFilePath"},
     {MAIN_SETTINGS_FILE, "ConfFilePath"},       {DISC_SETTINGS_FILE, "LOG_PATH"},
     {DISC_SETTINGS_FILE, "DISCO_LOG_PATH"},     {MAIN_SETTINGS_FILE, "SecureManagement"},
-    {SETTINGS_DIR "./dovoveRMConfig", "OptDir"}};
+    {SETTINGS_DIR "./dovoveRMConfig", "OptDir"}};  // the second setting, with another path of the same file
 
-std::vector<std::string> values()
+std::vector<std::string> readNotedSettings()
 {
     std::vector<std::string> all;
-    for (const auto& [file, key] : NOTED)
-        all.push_back(valueOf(file, key));
+    for (const auto& [file, key] : NOTED_SETTINGS)
+        all.push_back(readValue(file, key));
     return all;
 }
 
@@ -86,148 +87,163 @@ protected:
         fs::create_directory(PRIVATE);
         std::ofstream(VICTIM) << "mine";
         std::ofstream(DISC_SETTINGS_FILE) << "DISCO_LOG_PATH:/tmp/discovery.log\n";
-        start();
+        startLibrary();
     }
     ~SettingsNote() override
     {
-        EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+        EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
         EXPECT_EQ(contentOf(VICTIM), "mine");
-        EXPECT_EQ(listDirectory(PRIVATE.c_str()).size(), 1u) << "root has made something there";
+        EXPECT_EQ(listDirectory(PRIVATE.c_str()).size(), 1u) << "root must not create files there";
         fs::remove_all(PRIVATE);
     }
 
-    static bool isGranted(const std::string& path) { return acl_extended_file(path.c_str()) == 1; }
+    static bool hasAccessList(const std::string& path) { return acl_extended_file(path.c_str()) == 1; }
 };
 
-TEST_F(SettingsNote, RootKeepsItsPathsWhateverAMemberSets)
+TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
 {
-    const auto before = values();
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
-    ASSERT_TRUE(asMember([&] {
-        for (const auto& [file, key] : NOTED)
+    // A member changes all settings that are in the note. He cannot change the note itself, or who has access.
+    const auto before = readNotedSettings();
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    ASSERT_TRUE(runAsMember([&] {
+        for (const auto& [file, key] : NOTED_SETTINGS)
             replaceKeyValue(file, key, PRIVATE.c_str());
         replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", VICTIM.c_str());
         replaceKeyValue(DISC_SETTINGS_FILE, "DISC_INTERVAL", "7");
-        std::ofstream(DISC_SETTINGS_FILE, std::ios::app) << "LOG_P:" << VICTIM << "\n";  // answers for LOG_PATH too
-        return valueOf(MAIN_SETTINGS_FILE, "OptDir") == PRIVATE && !std::ofstream(SETTINGS_NOTE_FILE) &&
-               RemoveGroupPrivileges() == 179 && AddGroupPrivileges() == 179;
+        std::ofstream(DISC_SETTINGS_FILE, std::ios::app)
+            << "LOG_P:" << VICTIM << "\n";  // also matches the key LOG_PATH
+        return readValue(MAIN_SETTINGS_FILE, "OptDir") == PRIVATE && !std::ofstream(SETTINGS_NOTE_FILE) &&
+               RemoveGroupPrivileges() == RM_STATUS_ERROR_WRITING_FILE &&
+               AddGroupPrivileges() == RM_STATUS_ERROR_WRITING_FILE;
     }));
-    EXPECT_EQ(values(), before);
-    start();
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
-    EXPECT_FALSE(isGranted(PRIVATE));
-    EXPECT_EQ(values(), before) << "the note is not made anew";
+    // Root still reads the old readNotedSettings, also after the library has started again.
+    EXPECT_EQ(readNotedSettings(), before);
+    startLibrary();
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    EXPECT_FALSE(hasAccessList(PRIVATE));
+    EXPECT_EQ(readNotedSettings(), before) << "an existing note must not be written again";
 
-    const Descriptor keptOpen(open(MAIN_SETTINGS_FILE, O_WRONLY));  // as a member may have it
-    snprintf(gInstallDir, sizeof gInstallDir, "/opt/as/an/earlier/start/found/it");
+    // Removing access restores the settings. A member may still have the old file open, and this process may use paths
+    // from an earlier startLibrary. Neither may have an effect.
+    const Descriptor keptOpen(open(MAIN_SETTINGS_FILE, O_WRONLY));
+    snprintf(gInstallDir, sizeof gInstallDir, "/opt/as/an/earlier/startLibrary/found/it");
     initDirPaths();
-    ASSERT_EQ(RemoveGroupPrivileges(), 0u);
+    ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     ASSERT_TRUE(writeAll(keptOpen.get(), ":/etc/private\n"));
     EXPECT_FALSE(fs::exists(SETTINGS_NOTE_FILE));
-    EXPECT_FALSE(isGranted(INSTALL));
-    EXPECT_EQ(values(), before);
-    EXPECT_EQ(valueOf(DISC_SETTINGS_FILE, "DISC_INTERVAL"), "7");
+    EXPECT_FALSE(hasAccessList(INSTALL));
+    EXPECT_EQ(readNotedSettings(), before);
+    EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "DISC_INTERVAL"), "7");
 }
 
-TEST_F(SettingsNote, RootsOwnChangesAreInForceAndStay)
+TEST_F(SettingsNote, ChangesOfRootTakeEffectAndRemain)
 {
-    const auto before = values();
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    // Root changes each setting, and then a member changes it too.
+    const auto before = readNotedSettings();
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     std::vector<std::string> own;
-    for (const auto& [file, key] : NOTED) {
-        own.push_back("/." + valueOf(file, key));  // the same place
-        const auto write = valueOf(file, key) == "none" ? setKeyValue : replaceKeyValue;
-        EXPECT_EQ(write(file, key, own.back().c_str()), 0u);
-        EXPECT_EQ(valueOf(file, key), own.back());
-        EXPECT_TRUE(asMember([&] { return replaceKeyValue(file, key, PRIVATE.c_str()) == 0; }));
-        EXPECT_EQ(valueOf(file, key), own.back());
+    for (const auto& [file, key] : NOTED_SETTINGS) {
+        own.push_back("/." + readValue(file, key));  // another path of the same place
+        const auto write = readValue(file, key) == "none" ? setKeyValue : replaceKeyValue;
+        EXPECT_EQ(write(file, key, own.back().c_str()), RM_STATUS_OK);
+        EXPECT_EQ(readValue(file, key), own.back());
+        EXPECT_TRUE(runAsMember([&] { return replaceKeyValue(file, key, PRIVATE.c_str()) == RM_STATUS_OK; }));
+        EXPECT_EQ(readValue(file, key), own.back());
     }
-    own[1] = own.back();  // the same setting
-    EXPECT_EQ(values(), own);
-    ASSERT_EQ(RemoveGroupPrivileges(), 0u);
-    EXPECT_EQ(values(), own);
+    own[1] = own.back();  // the last entry of the list is the second setting again
+    EXPECT_EQ(readNotedSettings(), own);
+    ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
+    EXPECT_EQ(readNotedSettings(), own);
+    // Restore the settings for the next tests.
     for (size_t i = 0; i < before.size(); ++i)
-        replaceKeyValue(NOTED[i].first, NOTED[i].second, before[i] == "none" ? "" : before[i].c_str());
+        replaceKeyValue(NOTED_SETTINGS[i].first, NOTED_SETTINGS[i].second,
+                        before[i] == "none" ? "" : before[i].c_str());
 }
 
-TEST_F(SettingsNote, OneWithoutTheModeLeavesItToTheSettingsUntilRootSetsIt)
+TEST_F(SettingsNote, OldNoteWithoutSecureModeLeavesThisModeToTheSettings)
 {
     const auto readMode = [] {
         uint32_t isOn = 2;
-        EXPECT_EQ(getSecurityMode_Lin(&isOn), 0u);
+        EXPECT_EQ(getSecurityMode_Lin(&isOn), RM_STATUS_OK);
         return isOn;
     };
     const auto setByMember = [](const char* mode) {
-        EXPECT_TRUE(asMember([&] { return replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", mode) == 0; }));
+        EXPECT_TRUE(
+            runAsMember([&] { return replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", mode) == RM_STATUS_OK; }));
     };
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    // Remove the mode from the note, as in notes of older versions. Now the settings file counts.
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", SETTINGS_NOTE_FILE}), 0);
     for (const char* mode : {"enabled", "", "enabled"}) {
         setByMember(mode);
         EXPECT_EQ(readMode(), *mode ? 1u : 0u);
     }
-    ASSERT_EQ(RemoveGroupPrivileges(), 0u);
+    ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     EXPECT_EQ(readMode(), 1u);
 
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    // When root sets the mode, it is added to the note. After that, members cannot change it.
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", SETTINGS_NOTE_FILE}), 0);
-    EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0u);
+    EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
     setByMember("disabled");
     EXPECT_EQ(readMode(), 1u);
-    EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), 0u);
+    EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), RM_STATUS_OK);
 }
 
-TEST_F(SettingsNote, ChangesThatAreUnderWayKeepNoAccessListAsItWas)
+TEST_F(SettingsNote, ConcurrentChangesDoNotKeepOldAccessLists)
 {
-    std::atomic<bool> isOver = false;
+    // A thread changes settings files all the time, while the groups get access and lose it again.
+    std::atomic<bool> hasFinished = false;
     std::thread others([&] {
-        for (int i = 0; !isOver; ++i)
+        for (int i = 0; !hasFinished; ++i)
             for (const char* file : {OPTIONS_SETTINGS_FILE, MAIN_SETTINGS_FILE})
                 replaceKeyValue(file, "Count", std::to_string(i).c_str());
     });
     for (int i = 0; i < 3; ++i) {
-        EXPECT_EQ(AddGroupPrivileges(), 0u);
-        EXPECT_TRUE(isGranted(OPTIONS_SETTINGS_FILE) && isGranted(MAIN_SETTINGS_FILE));
-        EXPECT_EQ(RemoveGroupPrivileges(), 0u);
-        EXPECT_FALSE(isGranted(OPTIONS_SETTINGS_FILE) || isGranted(MAIN_SETTINGS_FILE));
+        EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+        EXPECT_TRUE(hasAccessList(OPTIONS_SETTINGS_FILE) && hasAccessList(MAIN_SETTINGS_FILE));
+        EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
+        EXPECT_FALSE(hasAccessList(OPTIONS_SETTINGS_FILE) || hasAccessList(MAIN_SETTINGS_FILE));
     }
-    isOver = true;
+    hasFinished = true;
     others.join();
 }
 
-TEST_F(SettingsNote, NothingIsGrantedWithoutIt)
+TEST_F(SettingsNote, GroupsGetNoAccessIfTheNoteCannotBeWritten)
 {
     ASSERT_EQ(mount(SETTINGS_DIR, SETTINGS_DIR, nullptr, MS_BIND, nullptr), 0);
     ASSERT_EQ(mount(nullptr, SETTINGS_DIR, nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr), 0);
-    EXPECT_EQ(AddGroupPrivileges(), 179u);
-    EXPECT_FALSE(isGranted(INSTALL));
+    EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
+    EXPECT_FALSE(hasAccessList(INSTALL));
     EXPECT_EQ(umount(SETTINGS_DIR), 0);
 }
 
-// What a member makes of them is more than anybody reads, at once or when root completes each line that answers.
-TEST_F(SettingsNote, StaysUntilTheSettingsAreAsNoted)
+// A member makes the settings file too large: it is too large already, or it becomes too large when root replaces each
+// of its lines that match the key.
+TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
 {
     const std::string settings = contentOf(MAIN_SETTINGS_FILE), other = "/tmp/" + std::string(100, 'x');
     for (const char* change : {"truncate -s 1G ", "yes : | head -c 1M > "}) {
         SCOPED_TRACE(change);
-        ASSERT_EQ(AddGroupPrivileges(), 0u);
-        ASSERT_TRUE(asMember([&] { return system((change + std::string(MAIN_SETTINGS_FILE)).c_str()) == 0; }));
+        ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+        ASSERT_TRUE(runAsMember([&] { return system((change + std::string(MAIN_SETTINGS_FILE)).c_str()) == 0; }));
         char repository[256];
-        EXPECT_EQ(getRepository(repository), 0u) << "or root's library would not start";
-        EXPECT_EQ(RemoveGroupPrivileges(), 179u);
-        EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", other.c_str()), 200u);
-        EXPECT_EQ(valueOf(MAIN_SETTINGS_FILE, "InstallDir"), INSTALL);
+        EXPECT_EQ(getRepository(repository), RM_STATUS_OK) << "root must still be able to startLibrary the library";
+        EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
+        EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", other.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
+        EXPECT_EQ(readValue(MAIN_SETTINGS_FILE, "InstallDir"), INSTALL);
         std::ofstream(MAIN_SETTINGS_FILE) << settings;
     }
 }
 
-TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfAMember)
+TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
 {
-    const std::string log = valueOf(MAIN_SETTINGS_FILE, "LogFilePath");
-    ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/link-of-root/victim"), 0u);
+    // A member puts links in the place of the log directory and of a lock file.
+    const std::string log = readValue(MAIN_SETTINGS_FILE, "LogFilePath");
+    ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/link-of-root/victim"), RM_STATUS_OK);
     fs::create_symlink(INSTALL + "logs", "/tmp/link-of-root");
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
-    ASSERT_TRUE(asMember([] {
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    ASSERT_TRUE(runAsMember([] {
         fs::create_symlink(PRIVATE, INSTALL + "logs");
         fs::rename(INSTALL + "misc", INSTALL + "misc.old");
         fs::create_directory(INSTALL + "misc");
@@ -237,29 +253,32 @@ TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfAMember)
     OpenLogFile();
     EXPECT_FALSE(LogFp);
     EXPECT_FALSE(FileLock(DISC_SETTINGS_LOCK));
+    // The directory of the lock files is a link, to an existing or to a missing directory.
     for (const std::string& target : {PRIVATE, PRIVATE + "/missing"}) {
-        ASSERT_TRUE(asMember([&] {
+        ASSERT_TRUE(runAsMember([&] {
             fs::remove_all(INSTALL + "misc");
             return symlink(target.c_str(), (INSTALL + "misc").c_str()) == 0;
         }));
         int lock;
         EXPECT_EQ(RM_createSemaphore(0, HOST_LIST_LOCK, &lock), 0);
-        EXPECT_EQ(AddGroupPrivileges(), 0u);
-        EXPECT_FALSE(isGranted(PRIVATE));
+        EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+        EXPECT_FALSE(hasAccessList(PRIVATE));
     }
     fs::remove(INSTALL + "misc");
     fs::rename(INSTALL + "misc.old", INSTALL + "misc");
-    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
-    EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", log.c_str()), 0u);
+    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
+    EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", log.c_str()), RM_STATUS_OK);
 }
 
-TEST_F(SettingsNote, WhatAMemberMovesGivesHimNoProgramOfRoot)
+TEST_F(SettingsNote, MovingFilesGivesMembersNoAccessToProgramsOfRoot)
 {
     const std::string program = INSTALL + "program", lock = INSTALL + "misc/lockFile.sem";
     const std::string config = INSTALL + "config", repository = INSTALL + "repository";
-    const auto may = [](const std::string& path, int how) {
-        return asMember([&] { return access(path.c_str(), how) == 0; });
+    const auto canMember = [](const std::string& path, int how) {
+        return runAsMember([&] { return access(path.c_str(), how) == 0; });
     };
+    // Create a program, a text file and two links of root. Members may write the text file and the lock file, but the
+    // lock file must not be executable.
     fs::create_directory(INSTALL + "jre");
     fs::create_directory(config);
     std::ofstream(program) << "#!/bin/sh\n";
@@ -269,11 +288,13 @@ TEST_F(SettingsNote, WhatAMemberMovesGivesHimNoProgramOfRoot)
     fs::create_symlink(VICTIM, INSTALL + "link2");
     fs::remove(lock);
     EXPECT_TRUE(FileLock(DISC_SETTINGS_LOCK));
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
-    EXPECT_TRUE(may(lock, W_OK));
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    EXPECT_TRUE(canMember(lock, W_OK));
     EXPECT_NE(access(lock.c_str(), X_OK), 0);
 
-    ASSERT_TRUE(asMember([&] {
+    // A member writes a script into the text file, and renames the files so that they have the names of others. When
+    // access is given again, this must not help him.
+    ASSERT_TRUE(runAsMember([&] {
         std::ofstream(config + "/text") << "#!/bin/sh\n";
         fs::rename(config + "/text", INSTALL + "vorevuzad");
         fs::rename(program, config + "/program");
@@ -282,21 +303,22 @@ TEST_F(SettingsNote, WhatAMemberMovesGivesHimNoProgramOfRoot)
         fs::rename(INSTALL + "link", repository);
         return true;
     }));
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
-    EXPECT_NE(access((INSTALL + "vorevuzad").c_str(), X_OK), 0) << "root would run what the member wrote";
-    EXPECT_FALSE(may(config + "/program", W_OK));
-    EXPECT_FALSE(isGranted(PRIVATE));
-    EXPECT_FALSE(isGranted(VICTIM));
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    EXPECT_NE(access((INSTALL + "vorevuzad").c_str(), X_OK), 0) << "root must not run a script of a member";
+    EXPECT_FALSE(canMember(config + "/program", W_OK));
+    EXPECT_FALSE(hasAccessList(PRIVATE));
+    EXPECT_FALSE(hasAccessList(VICTIM));
     fs::remove(config + "/link");
     fs::remove(repository);
     fs::rename(repository + ".old", repository);
 }
 
-TEST_F(SettingsNote, HostListAndResultsOfScriptsAreNotReachedThroughLinks)
+TEST_F(SettingsNote, HostListAndScriptOutputAreNotReachedThroughLinks)
 {
+    // A member replaces the host list and the repository by links.
     const std::string list = INSTALL + "hbahosts.lst", repository = INSTALL + "repository";
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
-    ASSERT_TRUE(asMember([&] {
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    ASSERT_TRUE(runAsMember([&] {
         fs::remove(list);
         fs::create_symlink(VICTIM, list);
         fs::rename(repository, repository + ".old");
@@ -306,21 +328,22 @@ TEST_F(SettingsNote, HostListAndResultsOfScriptsAreNotReachedThroughLinks)
     Lines lines;
     EXPECT_FALSE(readLines(list.c_str(), lines));
     char name[256];
-    EXPECT_NE(get_udev_name("sda", name), 0u);
+    EXPECT_NE(get_udev_name("sda", name), RM_STATUS_OK);
 
-    ASSERT_TRUE(asMember([&] { return fs::remove(list) && mkfifo(list.c_str(), 0666) == 0; }));
-    EXPECT_FALSE(readLines(list.c_str(), lines)) << "and root does not wait for a writer";
+    // He replaces the host list by a pipe.
+    ASSERT_TRUE(runAsMember([&] { return fs::remove(list) && mkfifo(list.c_str(), 0666) == 0; }));
+    EXPECT_FALSE(readLines(list.c_str(), lines)) << "root must not wait for a writer of the pipe";
     EXPECT_FALSE(replaceFile(list.c_str(), "10.0.0.1\n"));
     fs::remove(list);
     fs::remove(repository);
     fs::rename(repository + ".old", repository);
 }
 
-// Whatever root has checked may be a link a moment later.
-TEST_F(SettingsNote, LinksThatComeAndGoAreNotFollowed)
+// A member exchanges directories and links all the time. So a directory can become a link after root has checked it.
+TEST_F(SettingsNote, LinksAreNotFollowedIfTheyAppearDuringACall)
 {
     const std::string exchanged[] = {INSTALL + "misc", INSTALL + "repository", INSTALL + "config"};
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     const pid_t member = startAsMember([&] {
         for (const std::string& path : exchanged)
             fs::create_symlink(PRIVATE, path + ".other");
@@ -329,20 +352,22 @@ TEST_F(SettingsNote, LinksThatComeAndGoAreNotFollowed)
                 renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, (path + ".other").c_str(), RENAME_EXCHANGE);
         return true;
     });
+    // Repeat the calls until some of them have met a link.
     int refused = 0;
     for (int round = 0; round < 2000 || (refused < 200 && round < 1000000); ++round) {
         refused += !FileLock(CIM_HOSTS_LOCK);
         if (round < 300)
             replaceFile((INSTALL + "repository/victim").c_str(), "firmware");
         if (round < 5) {
-            EXPECT_EQ(AddGroupPrivileges_Linux(), 0u);
+            EXPECT_EQ(AddGroupPrivileges_Linux(), RM_STATUS_OK);
         }
     }
     kill(member, SIGKILL);
     waitpid(member, nullptr, 0);
-    EXPECT_GT(refused, 0) << "there was no attack";
-    EXPECT_FALSE(isGranted(PRIVATE));
-    EXPECT_FALSE(isGranted(VICTIM));
+    EXPECT_GT(refused, 0) << "no call has met a link";
+    EXPECT_FALSE(hasAccessList(PRIVATE));
+    EXPECT_FALSE(hasAccessList(VICTIM));
+    // Put the directories back in their places.
     for (const std::string& path : exchanged) {
         if (fs::is_symlink(path))
             renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, (path + ".other").c_str(), RENAME_EXCHANGE);

@@ -1,5 +1,5 @@
 // run: simhost
-// The answer is kept for the life of a process: these tests need one of their own.
+// A process checks only once whether the root file system is read-only. So this test needs its own process.
 #include <gtest/gtest.h>
 #include <sys/mount.h>
 
@@ -10,7 +10,7 @@ TEST(SettingsReadOnlyRoot, RepositoryIsNotUsed)
     ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
     char path[256] = "untouched";
     EXPECT_TRUE(IsReadOnlyFS());
-    EXPECT_EQ(getRepository(path), 0u);
+    EXPECT_EQ(getRepository(path), RM_STATUS_OK);
     EXPECT_STREQ(path, "untouched");
     GenerateRepositoryNameUNIX("/tmp/new fw.grp", path);
     EXPECT_STREQ(path, "/tmp/new fw.grp");

@@ -1,4 +1,5 @@
-// They write a file under a lock of the whole host:
+// These benchmarks write a settings file, and take a lock that all programs of the host share. So run them on a
+// simulated host:
 //
 //     simhost --scenario none -- common_bench
 #include "common/Settings.h"
@@ -26,7 +27,7 @@ static void readOneKey(benchmark::State& state)
 }
 BENCHMARK(readOneKey);
 
-static void traceThatIsOff(benchmark::State& state)
+static void traceWithoutFlag(benchmark::State& state)
 {
     int board = 0;
     for (auto _ : state) {
@@ -34,4 +35,4 @@ static void traceThatIsOff(benchmark::State& state)
         benchmark::DoNotOptimize(++board);
     }
 }
-BENCHMARK(traceThatIsOff);
+BENCHMARK(traceWithoutFlag);

@@ -16,9 +16,9 @@
 
 using namespace std::chrono_literals;
 
-static const std::string LONG(300, 'v');
+static const std::string LONG(300, 'v');  // longer than a line can be
 
-TEST(Settings, ReadsTheFirstLineThatAnswers)
+TEST(Settings, ReadsFirstMatchingLine)
 {
     const struct {
         std::string content;
@@ -26,16 +26,16 @@ TEST(Settings, ReadsTheFirstLineThatAnswers)
         RM_STATUS status;
         std::string value;
     } cases[] = {
-        {"A:1\nInstallDir:/opt/x\n", "InstallDir", 0, "/opt/x"},
-        {"Install:a\nInstallDir:b\n", "InstallDir", 0, "a"},
-        {"InstallDir:b\n", "Install", 199, ""},
-        {":x\nInstallDir:b\n", "InstallDir", 0, "x"},
-        {"no colon\nKey: a:b \r\n", "Key", 0, " a:b \r"},
-        {"Key:\nKey:second\n", "Key", 0, ""},
-        {"Key:last line", "Key", 0, "last line"},
-        {"", "Key", 199, ""},
-        {"Key:" + LONG + "\n", "Key", 0, LONG.substr(0, 250)},
-        {LONG.substr(0, 254) + "Key:in the second piece\n", "Key", 0, "in the second piece"},
+        {"A:1\nInstallDir:/opt/x\n", "InstallDir", RM_STATUS_OK, "/opt/x"},
+        {"Install:a\nInstallDir:b\n", "InstallDir", RM_STATUS_OK, "a"},  // a line matches longer keys too
+        {"InstallDir:b\n", "Install", RM_STATUS_ERROR_READING_RESOURCE, ""},
+        {":x\nInstallDir:b\n", "InstallDir", RM_STATUS_OK, "x"},
+        {"no colon\nKey: a:b \r\n", "Key", RM_STATUS_OK, " a:b \r"},
+        {"Key:\nKey:second\n", "Key", RM_STATUS_OK, ""},
+        {"Key:last line", "Key", RM_STATUS_OK, "last line"},
+        {"", "Key", RM_STATUS_ERROR_READING_RESOURCE, ""},
+        {"Key:" + LONG + "\n", "Key", RM_STATUS_OK, LONG.substr(0, 250)},
+        {LONG.substr(0, 254) + "Key:in the second piece\n", "Key", RM_STATUS_OK, "in the second piece"},
     };
     const TestFolder folder;
     for (const auto& row : cases) {
@@ -44,18 +44,19 @@ TEST(Settings, ReadsTheFirstLineThatAnswers)
         EXPECT_EQ(getKeyValue(folder.write("file", row.content).c_str(), row.key, value, sizeof value), row.status);
         EXPECT_EQ(value, row.value);
     }
+    // A small buffer, a missing file, and no buffer
     char small[4] = "";
-    EXPECT_EQ(getKeyValue(folder.write("file", "Key:12345\n").c_str(), "Key", small, sizeof small), 0u);
+    EXPECT_EQ(getKeyValue(folder.write("file", "Key:12345\n").c_str(), "Key", small, sizeof small), RM_STATUS_OK);
     EXPECT_STREQ(small, "123");
-    EXPECT_EQ(getKeyValue(folder.path("none").c_str(), "Key", small, sizeof small), 200u);
+    EXPECT_EQ(getKeyValue(folder.path("none").c_str(), "Key", small, sizeof small), RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_STREQ(small, "");
-    EXPECT_EQ(getKeyValue(folder.path("file").c_str(), "Key", nullptr, 4), 193u);
+    EXPECT_EQ(getKeyValue(folder.path("file").c_str(), "Key", nullptr, 4), RM_STATUS_ERROR_BUFFER_ALLOC);
 }
 
-TEST(Settings, ReplacesEveryLineOfAKeyAndAppendsOtherwise)
+TEST(Settings, ReplacesAllLinesOfAKeyOrAppendsALine)
 {
     const struct {
-        std::string before, replaced, appended;
+        std::string before, afterReplacing, afterAppending;
     } cases[] = {
         {"", "Key:new\n", "Key:new\n"},
         {"A:1\n\nKey:1\nB\nKey:2\n", "A:1\n\nKey:new\nB\nKey:new\n", "A:1\n\nKey:1\nB\nKey:2\nKey:new\n"},
@@ -66,15 +67,16 @@ TEST(Settings, ReplacesEveryLineOfAKeyAndAppendsOtherwise)
     const TestFolder folder;
     for (const auto& row : cases) {
         SCOPED_TRACE(row.before);
-        EXPECT_EQ(replaceKeyValue(folder.write("file", row.before).c_str(), "Key", "new"), 0u);
-        EXPECT_EQ(folder.read("file"), row.replaced);
-        EXPECT_EQ(setKeyValue(folder.write("file", row.before).c_str(), "Key", "new"), 0u);
-        EXPECT_EQ(folder.read("file"), row.appended);
+        EXPECT_EQ(replaceKeyValue(folder.write("file", row.before).c_str(), "Key", "new"), RM_STATUS_OK);
+        EXPECT_EQ(folder.read("file"), row.afterReplacing);
+        EXPECT_EQ(setKeyValue(folder.write("file", row.before).c_str(), "Key", "new"), RM_STATUS_OK);
+        EXPECT_EQ(folder.read("file"), row.afterAppending);
     }
 }
 
-TEST(Settings, AChangeLeavesTheKeysThatReadersSeeInAnOverlongLine)
+TEST(Settings, ChangingATooLongLineKeepsTheOtherKeysInIt)
 {
+    // A line that is too long is read in pieces, and each piece can contain a key.
     const std::string piece = LONG.substr(0, MAX_SETTINGS_LINE_LENGTH), value = LONG.substr(0, piece.size() - 4);
     for (const std::string& before : {"Key:" + value + "A:1\nB:2\n", piece + "Key:0\nA:1\nB:2",
                                       piece + "Key:" + value + "A:1\nB:2\n", "A:1\n" + piece + "Key:" + value + "B:2"})
@@ -87,8 +89,8 @@ TEST(Settings, AChangeLeavesTheKeysThatReadersSeeInAnOverlongLine)
         }
 }
 
-// Members may write such a file, and root keeps all others waiting while it changes one.
-TEST(Settings, AreChangedSoonHoweverManyLinesThereAre)
+// Members of the management groups can write such a file. While root changes a file, all other writers have to wait.
+TEST(Settings, AreChangedQuicklyEvenWithManyLines)
 {
     for (const std::string line : {"\n", ":\n"}) {
         std::string content;
@@ -98,28 +100,29 @@ TEST(Settings, AreChangedSoonHoweverManyLinesThereAre)
     }
 }
 
-TEST(Settings, WritesMissingFilesButNoLineThatWouldReadBackOtherwise)
+TEST(Settings, CreatesMissingFilesAndRefusesInvalidLines)
 {
     const TestFolder folder;
     const std::string file = folder.path("file");
-    EXPECT_EQ(replaceKeyValue(file.c_str(), "Key", "1"), 0u);
-    EXPECT_EQ(setKeyValue(folder.path("none/file").c_str(), "Key", "1"), 200u);
+    EXPECT_EQ(replaceKeyValue(file.c_str(), "Key", "1"), RM_STATUS_OK);
+    EXPECT_EQ(setKeyValue(folder.path("none/file").c_str(), "Key", "1"), RM_STATUS_ERROR_OPENING_RESOURCE);
+    // A value with a line end, and one that is too long
     for (const std::string& value : {std::string("2\nInstallDir:/tmp"), LONG}) {
-        EXPECT_EQ(setKeyValue(file.c_str(), "Key", value.c_str()), 200u);
-        EXPECT_EQ(replaceKeyValue(file.c_str(), "Key", value.c_str()), 200u);
+        EXPECT_EQ(setKeyValue(file.c_str(), "Key", value.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
+        EXPECT_EQ(replaceKeyValue(file.c_str(), "Key", value.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
     }
     EXPECT_EQ(folder.read("file"), "Key:1\n");
 }
 
-TEST(Settings, APlantedPipeIsRefusedAndNotWaitedFor)
+TEST(Settings, RefusesAPipeWithoutWaiting)
 {
     const TestFolder folder;
     const std::string path = folder.path("settings");
     ASSERT_EQ(mkfifo(path.c_str(), 0666), 0);
     char value[8];
-    EXPECT_EQ(getKeyValue(path.c_str(), "Key", value, sizeof value), 200u);
-    EXPECT_EQ(setKeyValue(path.c_str(), "Key", "1"), 200u);
-    EXPECT_EQ(replaceKeyValue(path.c_str(), "Key", "1"), 200u);
+    EXPECT_EQ(getKeyValue(path.c_str(), "Key", value, sizeof value), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(setKeyValue(path.c_str(), "Key", "1"), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(replaceKeyValue(path.c_str(), "Key", "1"), RM_STATUS_ERROR_OPENING_RESOURCE);
 }
 
 TEST(Settings, SplitsPaths)
@@ -143,7 +146,8 @@ TEST(Settings, SplitsPaths)
     }
 }
 
-TEST(Settings, SleepsMicrosecondsWhateverSignalsCome)
+TEST(Settings, SleepsForTheWholeTimeDespiteSignals)
+
 {
     const auto former = signal(SIGALRM, [](int) {});
     constexpr itimerval EACH_MILLISECOND{{0, 1000}, {0, 1000}}, NEVER{};

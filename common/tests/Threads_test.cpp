@@ -18,7 +18,7 @@ static void* countRun(void* counter)
     return nullptr;
 }
 
-TEST(Threads, OneThreadAtATimeUntilItHasBeenJoined)
+TEST(Threads, CreateStartsOnlyOneThreadAtATime)
 {
     std::atomic<int> runs{0};
     CRizThread thread;
@@ -33,13 +33,15 @@ TEST(Threads, OneThreadAtATimeUntilItHasBeenJoined)
     EXPECT_EQ(thread.WaitForTermination(), 1);
 }
 
-TEST(Threads, SignalWaitsForItsWaiterAndIsUsedUp)
+TEST(Threads, SignalIsKeptUntilOneWaitHasUsedIt)
 {
+    // Two signals before the wait count as one.
     CRizThread thread;
     thread.Signal();
     thread.Signal();
     EXPECT_EQ(thread.WaitForSignal(-1), 0);
     EXPECT_EQ(thread.WaitForSignal(0), -1);
+    // A signal that is cleared does not end the wait.
     thread.Signal();
     thread.UnSignal();
     const auto start = Clock::now();
@@ -47,13 +49,13 @@ TEST(Threads, SignalWaitsForItsWaiterAndIsUsedUp)
     EXPECT_GE(Clock::now() - start, 30ms);
 }
 
-TEST(Threads, SignalWakesAtOnce)
+TEST(Threads, SignalWakesTheThreadImmediately)
 {
     static constexpr int ROUNDS = 200;
     struct Pair {
         CRizThread ping, pong;
     } pair;
-    const auto answer = [](void* data) -> void* {
+    const auto replyToSignals = [](void* data) -> void* {
         auto& [ping, pong] = *static_cast<Pair*>(data);
         for (int i = 0; i < ROUNDS; ++i) {
             ping.WaitForSignal(i % 2 ? -1 : 60000);
@@ -62,17 +64,17 @@ TEST(Threads, SignalWakesAtOnce)
         return nullptr;
     };
     const auto start = Clock::now();
-    pair.ping.Create(answer, &pair);
+    pair.ping.Create(replyToSignals, &pair);
     for (int i = 0; i < ROUNDS; ++i) {
         pair.ping.Signal();
         ASSERT_EQ(pair.pong.WaitForSignal(60000), 0);
     }
     pair.ping.WaitForTermination();
-    EXPECT_LT(Clock::now() - start, 10s);  // by far: a wait that polls needs half a second for each round
+    EXPECT_LT(Clock::now() - start, 10s);  // a wait that polls would need half a second in each round
 }
 
 namespace {
-// A thread that sleeps until it is asked to end, and takes a while to do so.
+// A thread that sleeps until its end is requested. It then needs 20 milliseconds to end.
 struct Sleeper {
     std::atomic<bool>& ended;
     CRizThread thread{};
@@ -91,7 +93,7 @@ struct Sleeper {
 };
 }  // namespace
 
-TEST(Threads, EveryoneWhoEndsAThreadWaitsForItsEnd)
+TEST(Threads, AllCallersOfTerminateWaitForTheEnd)
 {
     std::atomic<bool> ended{false};
     Sleeper sleeper(ended);
@@ -104,7 +106,7 @@ TEST(Threads, EveryoneWhoEndsAThreadWaitsForItsEnd)
     other.join();
 }
 
-TEST(Threads, DestructionEndsTheThread)
+TEST(Threads, DestructorEndsTheThread)
 {
     std::atomic<bool> ended{false};
     {
@@ -113,30 +115,32 @@ TEST(Threads, DestructionEndsTheThread)
     EXPECT_TRUE(ended);
 }
 
-TEST(Threads, ThreadMayEndAndDeleteItself)
+TEST(Threads, ThreadCanEndAndDeleteItself)
 {
     struct Data {
         CRizThread* thread;
         std::atomic<bool> deleted;
     } data{new CRizThread, false};
-    const auto remove = [](void* pointer) -> void* {
+    const auto deleteThread = [](void* pointer) -> void* {
         auto& data = *static_cast<Data*>(pointer);
         data.thread->Terminate();
         delete data.thread;
         data.deleted = true;
         return nullptr;
     };
-    data.thread->Create(remove, &data);
+    data.thread->Create(deleteThread, &data);
     while (!data.deleted)
         std::this_thread::yield();
 }
 
-TEST(Threads, AlarmEndsNoProcessAndReachesTheHandlerOfTheProgram)
+TEST(Threads, AlarmSignalDoesNotEndTheProcessAndReachesItsHandler)
 {
+    // Without a handler, the signal would end this process.
     signal(SIGALRM, SIG_DFL);
     CRizThread first;
     raise(SIGALRM);
 
+    // The program has its own handler.
     static std::atomic<int> alarms = 0;
     signal(SIGALRM, [](int) { ++alarms; });
     CRizThread second;
@@ -145,13 +149,13 @@ TEST(Threads, AlarmEndsNoProcessAndReachesTheHandlerOfTheProgram)
 }
 
 namespace {
-// Work for a pool, done by workers of the usual pattern.
+// Units of work for a pool. Each unit takes the time `unit`.
 struct Work {
     std::atomic<int> left{0};
     std::atomic<int> running{0};  // worker functions that have not returned
     std::atomic<int> started{0};
     std::chrono::microseconds unit{0};
-    std::atomic<bool> isHeld{false};  // no unit ends meanwhile
+    std::atomic<bool> isHeld{false};  // while this is set, no unit ends
 
     void release()
     {
@@ -183,8 +187,9 @@ static void waitFor(const std::atomic<int>& value, int expected)
         std::this_thread::sleep_for(1ms);
 }
 
-TEST(ThreadPool, GrowsToFifteenAndShrinks)
+TEST(ThreadPool, HasAtMostFifteenWorkersAndCanShrink)
 {
+    // All operations work on an empty pool.
     Work work;
     CRizThreadPool pool;
     EXPECT_TRUE(pool.AllThreadsIdle());
@@ -192,6 +197,7 @@ TEST(ThreadPool, GrowsToFifteenAndShrinks)
     pool.TerminateThreadsImmediate();
     pool.WaitUntilTerminated();
 
+    // Request 20 workers, and then 3.
     pool.AdjustThreadCount(20, Work::run, &work);
     waitFor(work.running, 15);
     pool.AdjustThreadCount(3, Work::run, &work);
@@ -201,7 +207,7 @@ TEST(ThreadPool, GrowsToFifteenAndShrinks)
     EXPECT_EQ(work.started, 15);
 }
 
-TEST(ThreadPool, BusyFromEnablingUntilAllWorkersAreIdle)
+TEST(ThreadPool, IsBusyUntilAllWorkersAreIdle)
 {
     Work work;
     work.unit = 100us;
@@ -217,7 +223,7 @@ TEST(ThreadPool, BusyFromEnablingUntilAllWorkersAreIdle)
     }
 }
 
-TEST(ThreadPool, WaitingEndsWithTheLastWorker)
+TEST(ThreadPool, WaitUntilIdleEndsWithTheLastWorker)
 {
     Work work;
     work.unit = 50ms;
@@ -231,12 +237,13 @@ TEST(ThreadPool, WaitingEndsWithTheLastWorker)
     EXPECT_FALSE(pool.WaitUntilIdle(1));
     work.release();
     EXPECT_TRUE(pool.WaitUntilIdle(60000));
-    EXPECT_GE(Clock::now() - start, 100ms);  // one of them had two units
+    EXPECT_GE(Clock::now() - start, 100ms);  // three workers had four units, so one worker had two
     EXPECT_LT(Clock::now() - start, 30s);
 }
 
-TEST(ThreadPool, ImmediateTerminationLeavesTheWaitingToOthers)
+TEST(ThreadPool, TerminateImmediateDoesNotWaitForWorkers)
 {
+    // Three workers are in the middle of a unit.
     Work work;
     work.left = 1 << 30;
     work.isHeld = true;
@@ -248,10 +255,12 @@ TEST(ThreadPool, ImmediateTerminationLeavesTheWaitingToOthers)
         std::this_thread::sleep_for(1ms);
 
     pool.TerminateThreadsImmediate();
-    EXPECT_EQ(work.running, 3);  // each is in the middle of a unit
+    EXPECT_EQ(work.running, 3);
     EXPECT_TRUE(pool.AllThreadsIdle());
+
+    // The pool can start new workers at once.
     Work next;
-    pool.AdjustThreadCount(2, Work::run, &next);  // the pool is free again at once
+    pool.AdjustThreadCount(2, Work::run, &next);
 
     work.release();
     pool.WaitUntilTerminated();
@@ -259,7 +268,7 @@ TEST(ThreadPool, ImmediateTerminationLeavesTheWaitingToOthers)
     waitFor(next.running, 2);
 }
 
-TEST(ThreadPool, DestructionUnderLoadLeavesNoWorker)
+TEST(ThreadPool, DestructorEndsBusyWorkers)
 {
     for (int round = 0; round < 50; ++round) {
         auto work = std::make_unique<Work>();
@@ -280,8 +289,9 @@ TEST(ThreadPool, DestructionUnderLoadLeavesNoWorker)
     }
 }
 
-TEST(ThreadPool, NobodyWaitsForWorkersThatCouldNotBeStarted)
+TEST(ThreadPool, DoesNotWaitForWorkersThatCouldNotBeStarted)
 {
+    // One pool has a worker when the system runs out of threads. The other pool is new.
     Work work;
     CRizThreadPool pool;
     pool.AdjustThreadCount(1, Work::run, &work);
@@ -295,7 +305,9 @@ TEST(ThreadPool, NobodyWaitsForWorkersThatCouldNotBeStarted)
     }
 
     EXPECT_EQ(work.started, 1);
-    second.AdjustThreadCount(2, Work::run, &work);  // its terminator has no thread
+    // All operations of both pools still end. The second pool has no thread that waits for workers.
+    second.AdjustThreadCount(2, Work::run, &work);
+
     for (auto* each : {&pool, &second}) {
         each->EnableThreads();
         while (!each->AllThreadsIdle())

@@ -1,6 +1,6 @@
 // run: simhost --speed 10
 //
-// What a stranger may have put in the place of root's shared memory before root's first start.
+// These tests use files in /dev/shm that another user has created before root first starts the library.
 #include "common/locks/OwnSharedMemory.h"
 
 #include <sys/mount.h>
@@ -23,7 +23,7 @@ namespace {
 constexpr char HOLDERS[] = "/dev/shm/RizHbaSem_holders";
 constexpr char ROOTS_FILE[] = "/dev/shm/of-another-program";
 
-std::vector<std::string> everyName()
+std::vector<std::string> listPaths()
 {
     std::vector<std::string> paths = {HOLDERS};
     for (const SemaphorePort& port : PORTS)
@@ -31,7 +31,7 @@ std::vector<std::string> everyName()
     return paths;
 }
 
-bool writeSemaphore(const std::string& path, unsigned value)
+bool createSemaphoreFile(const std::string& path, unsigned value)
 {
     sem_t semaphore{};
     const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0666));
@@ -41,15 +41,15 @@ bool writeSemaphore(const std::string& path, unsigned value)
 
 const struct {
     const char* kind;
-    bool (*put)(const std::string& path);
-} PLANTED[] = {
-    {"a free semaphore", [](const std::string& path) { return writeSemaphore(path, 1); }},
-    {"a taken semaphore", [](const std::string& path) { return writeSemaphore(path, 0); }},
+    bool (*create)(const std::string& path);
+} FOREIGN_FILES[] = {
+    {"a free semaphore", [](const std::string& path) { return createSemaphoreFile(path, 1); }},
+    {"a taken semaphore", [](const std::string& path) { return createSemaphoreFile(path, 0); }},
     {"an empty file", [](const std::string& path) { return mknod(path.c_str(), S_IFREG | 0666, 0) == 0; }},
     {"a pipe", [](const std::string& path) { return mkfifo(path.c_str(), 0666) == 0; }},
     {"a link", [](const std::string& path) { return symlink("/etc/passwd", path.c_str()) == 0; }},
     {"a link to nothing", [](const std::string& path) { return symlink("/dev/shm/nothing", path.c_str()) == 0; }},
-    {"a name for a file that all may write",
+    {"a hard link to a file that all users can write",
      [](const std::string& path) { return link(ROOTS_FILE, path.c_str()) == 0; }},
     {"a directory",
      [](const std::string& path) {
@@ -57,22 +57,24 @@ const struct {
      }},
 };
 
-bool plant(bool (*put)(const std::string& path))
+// Another user creates all files that root needs.
+bool createAsStranger(bool (*create)(const std::string& path))
 {
     return runInOtherProcess([=] {
         umask(0);
-        return setreuid(STRANGER, STRANGER) == 0 && std::ranges::all_of(everyName(), put);
+        return setreuid(STRANGER, STRANGER) == 0 && std::ranges::all_of(listPaths(), create);
     });
 }
 
-// The stranger still has the file open.
-void cutAll(const std::vector<Descriptor>& files)
+// Truncates the files through descriptors that another user has kept open. This would crash a process that has mapped
+// one.
+void truncateAll(const std::vector<Descriptor>& files)
 {
     for (const Descriptor& file : files)
         (void)!ftruncate(file.get(), 0);
 }
 
-bool start()
+bool startLibrary()
 {
     return fillSemaphoreTable(PORTS) == RM_STATUS_OK;
 }
@@ -84,59 +86,68 @@ bool canUseAllPorts()
 
 }  // namespace
 
-TEST(OwnSharedMemory, TakesThePlaceOfWhatAStrangerHasPutThere)
+TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
 {
     ASSERT_EQ(mknod(ROOTS_FILE, S_IFREG, 0) | chmod(ROOTS_FILE, 0666), 0);
-    for (const auto& [kind, put] : PLANTED) {
+    for (const auto& [kind, create] : FOREIGN_FILES) {
         SCOPED_TRACE(kind);
-        for (const std::string& path : everyName())
+
+        // Another user creates the files, and keeps them open.
+        for (const std::string& path : listPaths())
             std::filesystem::remove_all(path);
-        ASSERT_TRUE(plant(put));
+        ASSERT_TRUE(createAsStranger(create));
         std::vector<Descriptor> files;
-        for (const std::string& path : everyName())
+        for (const std::string& path : listPaths())
             files.emplace_back(open(path.c_str(), O_RDWR | O_NONBLOCK | O_NOFOLLOW));
 
+        // Root can start the library and use all ports, also after a process that held ports was killed.
         EXPECT_TRUE(runInOtherProcess([&] {
-            const bool hasStarted = start();
-            cutAll(files);
+            const bool hasStarted = startLibrary();
+            truncateAll(files);
             return hasStarted && canUseAllPorts();
         }));
-        OtherProcess([] { return start() && acquireAllAdapterSemaphores(PORTS[0].name) == RM_STATUS_OK; }).kill();
-        EXPECT_TRUE(runInOtherProcess([] { return start() && canUseAllPorts(); })) << "after a holder was killed";
-        for (const std::string& path : everyName())
+        OtherProcess([] {
+            return startLibrary() && acquireAllAdapterSemaphores(PORTS[0].name) == RM_STATUS_OK;
+        }).kill();
+        EXPECT_TRUE(runInOtherProcess([] { return startLibrary() && canUseAllPorts(); }))
+            << "the ports of a killed process must be free";
+        for (const std::string& path : listPaths())
             EXPECT_TRUE(isRootSharedMemory(std::filesystem::path(path).filename()));
     }
 }
 
-// As when something is mounted on it. Whoever used it could be killed by a cut.
-TEST(OwnSharedMemory, IsNotThatOfAStrangerWhereHisHasToStay)
+// A file cannot be replaced if something is mounted on it. Root must not use this file, because its owner could
+// truncate it and so crash the process.
+TEST(OwnSharedMemory, DoesNotUseForeignFilesThatCannotBeReplaced)
 {
     static constexpr char SEMAPHORE[] = "/dev/shm/sem.RizHbaSem_000";
-    for (const std::string& path : everyName())
+    for (const std::string& path : listPaths())
         std::filesystem::remove_all(path);
-    ASSERT_TRUE(plant(PLANTED[0].put));
+    ASSERT_TRUE(createAsStranger(FOREIGN_FILES[0].create));
     for (const char* path : {HOLDERS, SEMAPHORE})
         ASSERT_EQ(mount(path, path, nullptr, MS_BIND, nullptr), 0);
-    EXPECT_TRUE(runInOtherProcess(
-        [] { return !start() && AdapterLock(0).status() == RM_STATUS_ERROR && AdapterLock(1) && AdapterLock(2); }));
+    // Only the port of the semaphore that cannot be replaced does not work.
+    EXPECT_TRUE(runInOtherProcess([] {
+        return !startLibrary() && AdapterLock(0).status() == RM_STATUS_ERROR && AdapterLock(1) && AdapterLock(2);
+    }));
     for (const char* path : {HOLDERS, SEMAPHORE})
         ASSERT_EQ(umount(path), 0);
-    EXPECT_TRUE(runInOtherProcess([] { return start() && canUseAllPorts(); }));
+    EXPECT_TRUE(runInOtherProcess([] { return startLibrary() && canUseAllPorts(); }));
 }
 
-TEST(OwnSharedMemory, KeepsPortsBusyWhileAnotherMakesIt)
+TEST(OwnSharedMemory, PortsAreBusyWhileAnotherProcessCreatesTheFile)
 {
-    ASSERT_TRUE(start());
+    ASSERT_TRUE(startLibrary());
     std::filesystem::remove(HOLDERS);
     {
-        const RootLock other("shm", 0s);
-        ASSERT_TRUE(other);
+        const RootLock creatingProcess("shm", 0s);
+        ASSERT_TRUE(creatingProcess);
         EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
     }
     EXPECT_TRUE(AdapterLock(0));
 }
 
-TEST(OwnSharedMemory, IsMadeAlsoBesideAQuickStranger)
+TEST(OwnSharedMemory, IsCreatedEvenIfAnotherUserKeepsCreatingTheSameFile)
 {
     static constexpr char SEMAPHORE[] = "/dev/shm/sem.RizHbaSem_000";
     for (int round = 0; round < 10; ++round) {
@@ -147,7 +158,8 @@ TEST(OwnSharedMemory, IsMadeAlsoBesideAQuickStranger)
         });
         while (access(SEMAPHORE, F_OK) != 0)
             usleep(100);
-        EXPECT_TRUE(runInOtherProcess([] { return start() && canUseAllPorts(); }));
+        EXPECT_TRUE(runInOtherProcess([] { return startLibrary() && canUseAllPorts(); }));
+
         EXPECT_TRUE(isRootSharedMemory("sem.RizHbaSem_000"));
     }
 }

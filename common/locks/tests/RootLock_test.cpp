@@ -17,8 +17,10 @@
 
 using namespace std::chrono_literals;
 
-TEST(RootLocks, RootsLockIsForOneOfItsThreadsAndForNobodyElse)
+TEST(RootLocks, OnlyOneThreadOfRootCanHoldALock)
 {
+    // While this thread holds the lock, another process and another thread cannot get it. A lock with another name is
+    // free.
     {
         const RootLock lock("test", 0ms);
         ASSERT_TRUE(lock);
@@ -26,6 +28,7 @@ TEST(RootLocks, RootsLockIsForOneOfItsThreadsAndForNobodyElse)
         std::thread([] { EXPECT_TRUE(RootLock("test", 10ms).isBusy()); }).join();
         EXPECT_TRUE(RootLock("other", 0ms));
     }
+    // Other users can neither get the lock nor open its file.
     struct stat file;
     ASSERT_EQ(stat("/run/dovove-test.lock", &file), 0);
     EXPECT_EQ(file.st_mode & ACCESSPERMS, 0600u);
@@ -35,25 +38,27 @@ TEST(RootLocks, RootsLockIsForOneOfItsThreadsAndForNobodyElse)
         const RootLock lock("test", 0ms);
         return !lock && !lock.isBusy() && open("/run/dovove-test.lock", O_RDONLY) < 0;
     }));
-    EXPECT_TRUE(RootLock("test", 0ms)) << "an ended one has left it";
+    EXPECT_TRUE(RootLock("test", 0ms)) << "the lock must be free after its holder has ended";
 }
 
-TEST(RootLocks, NobodyKeepsRootFromChangingAFile)
+TEST(RootLocks, OtherUsersCannotPreventRootFromChangingAFile)
 {
     const TestFolder folder;
     ASSERT_EQ(chmod(folder.path("").c_str(), 0755), 0);
     const std::string old = folder.write("old", "KEY:1\n"), missing = folder.path("new");
     const KeyValue values[] = {{"KEY", "2"}};
+    // Another user locks the directory and the old file.
     const ForeignLock lock({folder.path(""), old});
     for (const std::string& file : {old, missing}) {
-        EXPECT_EQ(replaceKeyValues(file.c_str(), ':', values), 0u);
+        EXPECT_EQ(replaceKeyValues(file.c_str(), ':', values), RM_STATUS_OK);
         EXPECT_EQ(contentOf(file), "KEY:2\n");
     }
     EXPECT_TRUE(createFileIfMissing(folder.path("newer").c_str()));
 }
 
-// None of them waits for the stranger's lock to end, so only root's own keeps them apart.
-TEST(RootLocks, RootsProcessesLoseNoKey)
+// Another user locks the file all the time, and root does not wait for him. So only the lock of root prevents that a
+// change is lost.
+TEST(RootLocks, ChangesOfSeveralRootProcessesAreNotLost)
 {
     constexpr int PROCESSES = 4, KEYS = 25;
     const TestFolder folder;
@@ -63,7 +68,7 @@ TEST(RootLocks, RootsProcessesLoseNoKey)
     pid_t processes[PROCESSES];
     for (pid_t& process : processes) {
         process = fork();
-        for (int key = 0; process == 0 && key < KEYS;)  // on a busy machine one may wait for too long
+        for (int key = 0; process == 0 && key < KEYS;)  // on a slow machine, the wait for the lock can reach its limit
             key += replaceKeyValue(file.c_str(), (std::to_string(getpid()) + "-" + char('A' + key)).c_str(), "") == 0;
         if (process == 0)
             _exit(0);
@@ -74,17 +79,20 @@ TEST(RootLocks, RootsProcessesLoseNoKey)
     EXPECT_EQ(std::ranges::count(content, '\n'), PROCESSES * KEYS);
 }
 
-TEST(RootLocks, OthersGiveUpAndWriteNothing)
+TEST(RootLocks, OtherUsersDoNotWriteWithoutTheLock)
 {
     const TestFolder folder;
     ASSERT_EQ(chmod(folder.path("").c_str(), 0777), 0);
     const std::string old = folder.write("old", "KEY:1\n"), missing = folder.path("new"),
                       empty = folder.write("empty", "");
     ASSERT_EQ(chmod(old.c_str(), 0666) | chmod(empty.c_str(), 0644), 0);
+    // One user holds the locks, and another one tries to change the files.
     const ForeignLock lock({folder.path(""), old});
     EXPECT_TRUE(runInOtherProcess([&] {
         const KeyValue values[] = {{"KEY", "2"}};
-        return setreuid(STRANGER + 1, STRANGER + 1) == 0 && replaceKeyValues(old.c_str(), ':', values) == 200 &&
+        return setreuid(STRANGER + 1, STRANGER + 1) == 0 &&
+               replaceKeyValues(old.c_str(), ':', values) == RM_STATUS_ERROR_OPENING_RESOURCE &&
+
                !createFileIfMissing(missing.c_str()) && createFileIfMissing(empty.c_str(), "KEY:1\n");
     }));
     EXPECT_EQ(contentOf(old), "KEY:1\n");

@@ -1,4 +1,4 @@
-// For tests on a simulated host: a table of ports, and other processes that hold them.
+// A fixture with a table of three ports, and a class for other processes that hold ports.
 #pragma once
 
 #include <fcntl.h>
@@ -12,13 +12,15 @@
 
 #include "common/locks/Semaphores.h"
 
-// In the order of the table, which is not that of the boards.
+// The order of this table differs from the order of the board numbers. The first and the last port belong to the same
+// adapter.
 inline constexpr SemaphorePort PORTS[] = {
     {{0x10, 0, 0, 0, 0, 0, 0, 1}, "S1", 2},
     {{0x10, 0, 0, 0, 0, 0, 0, 2}, "S2", 0},
     {{0x10, 0, 0, 0, 0, 0, 0, 3}, "S1", 1},
 };
 
+// After each test, the semaphores of all ports must be free.
 class SemaphoresFixture : public testing::Test {
 protected:
     SemaphoresFixture() { fillTable(); }
@@ -26,10 +28,11 @@ protected:
     ~SemaphoresFixture() override
     {
         closeHbaSemaphore();
-        EXPECT_EQ(readSemaphoreCounts(), "111") << "a semaphore was left taken or given back too often";
+        EXPECT_EQ(readSemaphoreCounts(), "111") << "all semaphores must be released, and only once";
     }
 
-    // What the semaphores of the three ports hold, as any process sees it.
+    // Returns the values of the semaphores of boards 0, 1 and 2 as a text. "111" means that all are free, and "011"
+    // that only board 0 is taken.
     static std::string readSemaphoreCounts()
     {
         std::string counts;
@@ -46,11 +49,12 @@ protected:
     }
 };
 
-// Another process that takes something, and keeps it until it is killed or told to go on.
+// Another process that acquires something. It continues when finish() or kill() is called. After finish(), it calls
+// beforeExit().
 class OtherProcess {
 public:
     explicit OtherProcess(
-        const std::function<bool()>& take, const std::function<void()>& beforeExit = [] {})
+        const std::function<bool()>& acquire, const std::function<void()>& beforeExit = [] {})
     {
         int readyPipe[2], continuePipe[2];
         if (pipe2(readyPipe, O_CLOEXEC) != 0 || pipe2(continuePipe, O_CLOEXEC) != 0)
@@ -58,7 +62,7 @@ public:
         m_process = fork();
         if (m_process == 0) {
             close(continuePipe[1]);
-            char byte = take();
+            char byte = acquire();
             (void)!write(readyPipe[1], &byte, 1);
             (void)!read(continuePipe[0], &byte, 1);
             beforeExit();
@@ -68,7 +72,7 @@ public:
         close(continuePipe[0]);
         char byte = 0;
         EXPECT_EQ(read(readyPipe[0], &byte, 1), 1);
-        EXPECT_TRUE(byte) << "the other process could not take it";
+        EXPECT_TRUE(byte) << "the other process must succeed";
         close(readyPipe[0]);
         m_continuePipe = continuePipe[1];
     }
@@ -81,7 +85,8 @@ public:
         ::kill(m_process, SIGKILL);
         finish();
     }
-    // And waits for its end.
+    // Lets the process continue, and waits for its end.
+
     void finish()
     {
         if (m_process <= 0)

@@ -13,44 +13,48 @@ class SemaphoresMarks : public SemaphoresFixture {
 protected:
     SemaphoresMarks()
     {
-        found.clear();
-        setPortRestorer([](int board, uint8_t marks) { found.emplace_back(board, marks); });
+        foundMarks.clear();
+        setPortRestorer([](int board, uint8_t marks) { foundMarks.emplace_back(board, marks); });
     }
     ~SemaphoresMarks() override { setPortRestorer(nullptr); }
 
-    // What the restorer was called with.
-    static inline std::vector<std::pair<int, int>> found;
-    using Found = std::vector<std::pair<int, int>>;
+    // The board numbers and the marks with which the restorer was called
+    using FoundMarks = std::vector<std::pair<int, int>>;
+    static inline FoundMarks foundMarks;
 };
 
 }  // namespace
 
-TEST_F(SemaphoresMarks, LastUntilTheyAreCleared)
+TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
 {
+    // Marks can be read and written only while the port is held.
     addPortMarks(0, IN_LOOPBACK);
-    EXPECT_EQ(readPortMarks(0), std::nullopt) << "nobody holds it";
+    EXPECT_EQ(readPortMarks(0), std::nullopt) << "nobody holds the port";
     {
         const AdapterLock lock(0);
         EXPECT_EQ(readPortMarks(0), 0);
         addPortMarks(0, IN_LOOPBACK);
     }
+    // Another process finds the mark, adds another one, and is killed.
     OtherProcess([] {
         const bool isHeld = acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK;
         addPortMarks(0, RESET_DUE);
-        return isHeld && found == Found{{0, IN_LOOPBACK}};
+        return isHeld && foundMarks == FoundMarks{{0, IN_LOOPBACK}};
     }).kill();
     {
         const AdapterLock lock(0);
         EXPECT_EQ(readPortMarks(0), IN_LOOPBACK | RESET_DUE);
         clearPortMarks(0, IN_LOOPBACK);
     }
+    // The restorer clears the remaining mark.
     setPortRestorer([](int board, uint8_t marks) { clearPortMarks(board, marks); });
     const AdapterLock lock(0);
     EXPECT_EQ(readPortMarks(0), 0);
-    EXPECT_EQ(found, (Found{{0, IN_LOOPBACK | RESET_DUE}}));
+    EXPECT_EQ(foundMarks, (FoundMarks{{0, IN_LOOPBACK | RESET_DUE}}));
 }
 
-TEST_F(SemaphoresMarks, StandWhereNoFormerVersionClearsThem)
+// Older versions of the library clear the second byte of a slot.
+TEST_F(SemaphoresMarks, AreStoredInTheThirdByteOfTheSlot)
 {
     {
         const AdapterLock lock(2);
@@ -58,20 +62,20 @@ TEST_F(SemaphoresMarks, StandWhereNoFormerVersionClearsThem)
     }
     std::string file;
     ASSERT_TRUE(readWholeFile("/dev/shm/RizHbaSem_holders", file, 1 << 20));
-    constexpr size_t SLOT = 2 * 12;
-    EXPECT_EQ(file.substr(SLOT, 3), std::string({0, 0, IN_LINK_TEST}));
+    constexpr size_t SLOT_SIZE = 12;
+    EXPECT_EQ(file.substr(2 * SLOT_SIZE, 3), std::string({0, 0, IN_LINK_TEST}));
     const AdapterLock lock(2);
     clearPortMarks(2, IN_LINK_TEST);
 }
 
-TEST_F(SemaphoresMarks, PortsOfAnAdapterAreTakenInTheOrderOfTheirBoards)
+TEST_F(SemaphoresMarks, PortsOfAnAdapterAreAcquiredInTheOrderOfBoardNumbers)
 {
-    const auto markBoth = [](void (*change)(int, uint8_t)) {
+    const auto changeBothPorts = [](void (*change)(int, uint8_t)) {
         const AllPortsLock lock(PORTS[0].name);
         change(1, KERNEL_WRITTEN);
         change(2, KERNEL_WRITTEN);
     };
-    markBoth(addPortMarks);
-    markBoth(clearPortMarks);
-    EXPECT_EQ(found, (Found{{1, KERNEL_WRITTEN}, {2, KERNEL_WRITTEN}})) << "unlike that of the table";
+    changeBothPorts(addPortMarks);
+    changeBothPorts(clearPortMarks);
+    EXPECT_EQ(foundMarks, (FoundMarks{{1, KERNEL_WRITTEN}, {2, KERNEL_WRITTEN}})) << "the table has another order";
 }

@@ -1,4 +1,4 @@
-// They create a real semaphore:
+// These benchmarks create real semaphores, so run them on a simulated host:
 //     simhost --scenario none -- common_locks_bench
 #include "common/locks/Semaphores.h"
 
@@ -8,7 +8,7 @@
 
 #include "common/Threads.h"
 
-static void freeAdapterSemaphore(benchmark::State& state)
+static void acquireFreePort(benchmark::State& state)
 {
     const SemaphorePort port{};
     fillSemaphoreTable({&port, 1});
@@ -19,15 +19,16 @@ static void freeAdapterSemaphore(benchmark::State& state)
     }
     closeHbaSemaphore();
 }
-BENCHMARK(freeAdapterSemaphore);
+BENCHMARK(acquireFreePort);
 
-// From the release by a caller that would take the port again at once until a waiter has it.
-static void handOverToAWaiter(benchmark::State& state)
+// Measures the time from the release of a port until a waiting thread has acquired it. The thread that releases the
+// port tries to acquire it again at once.
+static void passPortToWaitingThread(benchmark::State& state)
 {
     using Clock = std::chrono::steady_clock;
     const SemaphorePort port{};
     fillSemaphoreTable({&port, 1});
-    Clock::time_point released = Clock::now();  // under the lock
+    Clock::time_point released = Clock::now();  // guarded by the port
     std::jthread busy([&](std::stop_token stop) {
         while (!stop.stop_requested()) {
             AdapterLock lock(0);
@@ -36,32 +37,32 @@ static void handOverToAWaiter(benchmark::State& state)
         }
     });
     for (auto _ : state) {
-        std::this_thread::sleep_for(std::chrono::microseconds(500));  // the other one has it again
+        std::this_thread::sleep_for(std::chrono::microseconds(500));  // until the other thread holds the port again
         AdapterLock lock(0);
         state.SetIterationTime(std::chrono::duration<double>(Clock::now() - released).count());
     }
     busy = {};
     closeHbaSemaphore();
 }
-BENCHMARK(handOverToAWaiter)->UseManualTime()->Iterations(1000);
+BENCHMARK(passPortToWaitingThread)->UseManualTime()->Iterations(1000);
 
-// There and back: two wake-ups.
-static void threadWakeUp(benchmark::State& state)
+// Measures two wake-ups: of another thread, and of this thread by its reply.
+static void wakeThreadAndWaitForReply(benchmark::State& state)
 {
     struct Pair {
-        CRizThread there, back;
+        CRizThread request, reply;
     } pair;
-    const auto answer = [](void* data) -> void* {
-        auto& [there, back] = *static_cast<Pair*>(data);
-        while (there.WaitForSignal(-1), !there.Terminated())
-            back.Signal();
+    const auto replyToRequests = [](void* data) -> void* {
+        auto& [request, reply] = *static_cast<Pair*>(data);
+        while (request.WaitForSignal(-1), !request.Terminated())
+            reply.Signal();
         return nullptr;
     };
-    pair.there.Create(answer, &pair);
+    pair.request.Create(replyToRequests, &pair);
     for (auto _ : state) {
-        pair.there.Signal();
-        pair.back.WaitForSignal(-1);
+        pair.request.Signal();
+        pair.reply.WaitForSignal(-1);
     }
-    pair.there.Terminate();
+    pair.request.Terminate();
 }
-BENCHMARK(threadWakeUp)->UseRealTime();
+BENCHMARK(wakeThreadAndWaitForReply)->UseRealTime();

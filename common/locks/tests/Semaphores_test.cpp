@@ -17,12 +17,14 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 using Semaphores = SemaphoresFixture;
 
-TEST_F(Semaphores, PortIsFoundByBoardAndByName)
+static constexpr uid_t USER = 1234;  // a user who is not root
+
+TEST_F(Semaphores, AcquiresAPortByBoardNumberOrName)
 {
-    for (const auto& [board, taken] : {std::pair(0, "011"), {1, "101"}, {2, "110"}}) {
+    for (const auto& [board, counts] : {std::pair(0, "011"), {1, "101"}, {2, "110"}}) {
         AdapterLock lock(board);
         EXPECT_TRUE(lock);
-        EXPECT_EQ(readSemaphoreCounts(), taken);
+        EXPECT_EQ(readSemaphoreCounts(), counts);
         lock.release();
         EXPECT_EQ(readSemaphoreCounts(), "111");
     }
@@ -31,24 +33,30 @@ TEST_F(Semaphores, PortIsFoundByBoardAndByName)
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumberLong(PORTS[2].board), RM_STATUS_OK);
 }
 
-TEST_F(Semaphores, UnknownPorts)
+TEST_F(Semaphores, RefusesUnknownPorts)
 {
     static constexpr struct {
         int board;
-        RM_STATUS acquire, release, releaseLong;
-    } CASES[] = {{-1, 3, 3, 3}, {3, 3, 1, 3}, {255, 3, 1, 3}, {256, 3, 3, 3}};
-    for (const auto& [board, acquire, release, releaseLong] : CASES) {
-        EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(board), acquire) << board;
-        EXPECT_EQ(acquireHbaSemaphoreByBoardNumberLong(board), acquire) << board;
-        EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(board), release) << board;
-        EXPECT_EQ(releaseHbaSemaphoreByBoardNumberLong(board), releaseLong) << board;
+        RM_STATUS releaseStatus;
+    } CASES[] = {
+        {-1, RM_STATUS_ERROR_INVALID_HANDLE},
+        {3, RM_STATUS_ERROR},
+        {255, RM_STATUS_ERROR},
+        {256, RM_STATUS_ERROR_INVALID_HANDLE},
+    };
+    for (const auto& [board, releaseStatus] : CASES) {
+        EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(board), RM_STATUS_ERROR_INVALID_HANDLE) << board;
+        EXPECT_EQ(acquireHbaSemaphoreByBoardNumberLong(board), RM_STATUS_ERROR_INVALID_HANDLE) << board;
+        EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(board), releaseStatus) << board;
+        EXPECT_EQ(releaseHbaSemaphoreByBoardNumberLong(board), RM_STATUS_ERROR_INVALID_HANDLE) << board;
     }
+    constexpr HBA_NAME UNKNOWN_PORT = {0x20};
     for (auto function : {acquireHbaSemaphore, acquireHbaSemaphoreLong, releaseHbaSemaphore, releaseHbaSemaphoreLong,
                           acquireAllAdapterSemaphores, releaseAllAdapterSemaphores})
-        EXPECT_EQ(function({0x20}), RM_STATUS_ERROR);
+        EXPECT_EQ(function(UNKNOWN_PORT), RM_STATUS_ERROR);
 }
 
-TEST_F(Semaphores, PortOfAnotherProcessIsBusy)
+TEST_F(Semaphores, ReportsBusyIfAnotherProcessHoldsThePort)
 {
     OtherProcess other([] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; },
                        [] { releaseHbaSemaphoreByBoardNumber(0); });
@@ -62,8 +70,9 @@ TEST_F(Semaphores, PortOfAnotherProcessIsBusy)
     EXPECT_TRUE(AdapterLock(0));
 }
 
-TEST_F(Semaphores, AllPortsOfAnAdapterOrNone)
+TEST_F(Semaphores, AcquiresAllPortsOfAnAdapterOrNone)
 {
+    // The adapter has the boards 1 and 2.
     {
         AllPortsLock lock(PORTS[2].name);
         EXPECT_TRUE(lock);
@@ -71,6 +80,7 @@ TEST_F(Semaphores, AllPortsOfAnAdapterOrNone)
     }
     EXPECT_EQ(readSemaphoreCounts(), "111");
 
+    // Another process holds board 1. So board 2 is not acquired either.
     OtherProcess other([] { return acquireHbaSemaphore(PORTS[2].name) == RM_STATUS_OK; },
                        [] { releaseHbaSemaphore(PORTS[2].name); });
     AllPortsLock lock(PORTS[0].name);
@@ -78,43 +88,49 @@ TEST_F(Semaphores, AllPortsOfAnAdapterOrNone)
     EXPECT_EQ(readSemaphoreCounts(), "101");
 }
 
-TEST_F(Semaphores, AllPortsAreGivenBackWithoutOneThatWasLeftOut)
+TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
 {
+    // Another thread acquires a port. After that, the port loses its board number.
     static bool isGone = false;
     SemaphorePort ports[] = {PORTS[0], PORTS[1], PORTS[2]};
     ports[2].isBoardUnchanged = [](int) { return !isGone; };
     ASSERT_EQ(fillSemaphoreTable(ports), RM_STATUS_OK);
     std::thread([] { EXPECT_EQ(acquireHbaSemaphore(PORTS[2].name), RM_STATUS_OK); }).join();
     isGone = true;
+    // This thread acquires and releases the adapter, which must not release the port of the other thread.
     EXPECT_TRUE(AllPortsLock(PORTS[0].name));
-    EXPECT_EQ(readSemaphoreCounts(), "101") << "the thread that took it before is still at work";
+    EXPECT_EQ(readSemaphoreCounts(), "101") << "the other thread still holds its port";
     EXPECT_EQ(releaseHbaSemaphore(PORTS[2].name), RM_STATUS_OK);
 
+    // This thread acquires the adapter without that port, and another thread releases it. Then the port returns.
     ASSERT_EQ(acquireAllAdapterSemaphores(PORTS[0].name), RM_STATUS_OK);
     std::thread([] { EXPECT_EQ(releaseAllAdapterSemaphores(PORTS[0].name), RM_STATUS_OK); }).join();
     isGone = false;
     EXPECT_TRUE(AdapterLock(PORTS[2].board));
-    EXPECT_EQ(readSemaphoreCounts(), "111") << "it is back, and given back";
+    EXPECT_EQ(readSemaphoreCounts(), "111") << "the port must be released";
 }
 
-TEST_F(Semaphores, HolderWithoutRecordIsTakenForAlive)
+TEST_F(Semaphores, StaysBusyIfAnotherProgramHoldsTheSemaphore)
 {
-    // What is known of a removed semaphore says nothing of its successor.
+    // A killed process leaves a record in the slot. The record must not count for a new semaphore.
     OtherProcess([] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; }).kill();
     sem_unlink("/RizHbaSem_000");
     fillTable();
 
+    // A program without our library takes the semaphore, and leaves no record.
     sem_t* semaphore = sem_open("/RizHbaSem_000", 0);
     OtherProcess([=] { return sem_wait(semaphore) == 0; }).kill();
     EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_ERROR_HBA_BUSY) << "who gave up has left no record";
+    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_ERROR_HBA_BUSY)
+        << "the first attempt must not leave a record";
     EXPECT_EQ(readSemaphoreCounts(), "011");
     sem_post(semaphore);
     sem_close(semaphore);
 }
 
-TEST_F(Semaphores, LockAndSemaphoreShareOneLimit)
+TEST_F(Semaphores, WaitingForLockAndSemaphoreHasOneTimeLimit)
 {
+    // The semaphore is taken. The first thread holds the lock of the slot while it waits for the semaphore.
     sem_t* semaphore = sem_open("/RizHbaSem_000", 0);
     ASSERT_EQ(sem_wait(semaphore), 0);
     EXPECT_TRUE(canBeDoneWithin(5500ms, [] {
@@ -126,7 +142,7 @@ TEST_F(Semaphores, LockAndSemaphoreShareOneLimit)
     sem_close(semaphore);
 }
 
-TEST_F(Semaphores, HoldBelongsToItsProcessAndToNoThread)
+TEST_F(Semaphores, AnyThreadOfTheProcessCanReleaseAPortButNoForkedChild)
 {
     std::thread([] { EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_OK); }).join();
     OtherProcess([] {
@@ -135,107 +151,115 @@ TEST_F(Semaphores, HoldBelongsToItsProcessAndToNoThread)
     }).finish();
     EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
     std::thread([] { EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(0), RM_STATUS_OK); }).join();
-    releaseHbaSemaphoreByBoardNumber(0);  // once too often
+    releaseHbaSemaphoreByBoardNumber(0);  // the port is already released
     EXPECT_EQ(readSemaphoreCounts(), "111");
 }
 
-TEST_F(Semaphores, ServeAloneWhenTheHoldersFileCannotBeHad)
+TEST_F(Semaphores, WorkWithoutTheHoldersFile)
 {
+    // The holders' file belongs to another user. It cannot be replaced, because a directory has the name of the lock
+    // file.
     constexpr char HOLDERS[] = "/dev/shm/RizHbaSem_holders", ROOTS_LOCK[] = "/run/dovove-shm.lock";
     EXPECT_TRUE(AdapterLock(0));
-    ASSERT_EQ(chown(HOLDERS, 1234, 1234), 0);
+    ASSERT_EQ(chown(HOLDERS, USER, USER), 0);
     std::filesystem::remove(ROOTS_LOCK);
-    std::filesystem::create_directory(ROOTS_LOCK);  // so nobody may put another in its place
+    std::filesystem::create_directory(ROOTS_LOCK);
     {
         const AdapterLock lock(0);
         EXPECT_TRUE(lock);
-        EXPECT_EQ(readPortMarks(0), std::nullopt) << "which is not the same as none";
+        EXPECT_EQ(readPortMarks(0), std::nullopt) << "without the file, the marks are unknown";
         EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
     }
+    // The file can be created again.
     std::filesystem::remove(ROOTS_LOCK);
     ASSERT_EQ(unlink(HOLDERS), 0);
     OtherProcess([] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; }).kill();
-    EXPECT_TRUE(AdapterLock(0)) << "all use the new file";
+    EXPECT_TRUE(AdapterLock(0)) << "the port of a killed process must be free";
 }
 
-// The workers of a service have its semaphores, but cannot open the holders' file.
-TEST_F(Semaphores, WhoHasGivenUpRootForGoodTakesNothingAndWaitsForNobody)
+// A service can fork processes that are not root. They have its semaphores, but cannot open the holders' file.
+TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
 {
-    constexpr uid_t USER = 1234;
-    const auto takeAs = [](uid_t real, uid_t effective, uid_t saved) {
+    const auto acquireAsUser = [](uid_t real, uid_t effective, uid_t saved) {
         return setresuid(real, effective, saved) == 0 && acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK;
     };
     static constexpr struct {
         uid_t real, effective, saved;
-        const char* taken;
+        const char* counts;
     } CASES[] = {{USER, USER, USER, "111"}, {0, USER, 0, "011"}, {USER, USER, 0, "011"}, {0, USER, USER, "011"}};
-    for (const auto& [real, effective, saved, taken] : CASES) {
-        OtherProcess worker([=] { return takeAs(real, effective, saved); },
+    for (const auto& [real, effective, saved, counts] : CASES) {
+        OtherProcess worker([=] { return acquireAsUser(real, effective, saved); },
                             [] { releaseHbaSemaphoreByBoardNumber(0); });
-        EXPECT_EQ(readSemaphoreCounts(), taken) << real << ' ' << effective << ' ' << saved;
+        EXPECT_EQ(readSemaphoreCounts(), counts) << real << ' ' << effective << ' ' << saved;
         worker.finish();
         EXPECT_EQ(readSemaphoreCounts(), "111") << real << ' ' << effective << ' ' << saved;
     }
+    // The holders' file is missing. A process that is not root could create its own, but must not do this.
     const AdapterLock lock(0);
-    ASSERT_EQ(unlink("/dev/shm/RizHbaSem_holders"), 0);  // he could make one of his own
-    OtherProcess([=] { return takeAs(USER, USER, USER); }).kill();
+    ASSERT_EQ(unlink("/dev/shm/RizHbaSem_holders"), 0);
+    OtherProcess([=] { return acquireAsUser(USER, USER, USER); }).kill();
     EXPECT_EQ(readSemaphoreCounts(), "011");
 }
 
-static bool takeFirst()
+static bool acquireFirstPort()
 {
     return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK;
 }
 
-static bool releaseFirst()
+static bool releaseFirstPort()
 {
     return releaseHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK;
 }
 
-TEST_F(Semaphores, AHoldFromBeforeItsProcessGaveUpRootEndsWithItsOwnRelease)
+TEST_F(Semaphores, PortAcquiredAsRootIsHeldUntilItsOwnRelease)
 {
-    const auto inThread = [](bool (*work)()) { return std::async(std::launch::async, work).get(); };
-    const auto visit = [] {
-        const bool isTaken = takeFirst();
+    // After a process has given up root, its threads can still "acquire" a port. This has no effect on the port and its
+    // marks.
+    const auto runInThread = [](bool (*work)()) { return std::async(std::launch::async, work).get(); };
+    const auto acquireAndRelease = [] {
+        const bool isAcquired = acquireFirstPort();
         clearPortMarks(0, IN_LOOPBACK);
-        return isTaken && releaseFirst();
+        return isAcquired && releaseFirstPort();
     };
     OtherProcess service(
         [=] {
-            if (!takeFirst())
+            if (!acquireFirstPort())
                 return false;
             addPortMarks(0, IN_LOOPBACK);
-            return setuid(1234) == 0 && visit() && inThread(visit) && inThread(takeFirst);
+            return setuid(USER) == 0 && acquireAndRelease() && runInThread(acquireAndRelease) &&
+                   runInThread(acquireFirstPort);
         },
-        releaseFirst);
+        releaseFirstPort);
     EXPECT_EQ(readSemaphoreCounts(), "011");
     service.finish();
-    EXPECT_EQ(readSemaphoreCounts(), "111") << "although another thread still has it";
+    EXPECT_EQ(readSemaphoreCounts(), "111") << "the last acquisition of another thread must not hold the port";
     const AdapterLock lock(0);
     EXPECT_EQ(readPortMarks(0), IN_LOOPBACK);
     clearPortMarks(0, IN_LOOPBACK);
 }
 
-// The file has to be made anew, which waits for others of root's processes.
-TEST_F(Semaphores, WhoGivesUpRootWhileAThreadOpensTheHoldersFileTakesNothing)
+// A thread acquires a port, and has to create the holders' file again. This takes some time, because another process
+// holds the lock for it. Meanwhile, another thread gives up the rights of root.
+TEST_F(Semaphores, AreNotAcquiredIfTheProcessGivesUpRootMeanwhile)
 {
     ASSERT_EQ(unlink("/dev/shm/RizHbaSem_holders"), 0);
-    std::optional<RootLock> others(std::in_place, "shm", 3s);
-    std::future<bool> taken;
+    std::optional<RootLock> otherProcess(std::in_place, "shm", 3s);
+    std::future<bool> isAcquired;
     OtherProcess service(
         [&] {
-            taken = std::async(std::launch::async, takeFirst);
+            isAcquired = std::async(std::launch::async, acquireFirstPort);
             std::this_thread::sleep_for(500ms);
-            return setuid(1234) == 0;
+            return setuid(USER) == 0;
         },
-        [&] { taken.wait(); });
-    others.reset();
+        [&] { isAcquired.wait(); });
+    otherProcess.reset();
     service.finish();
     EXPECT_EQ(readSemaphoreCounts(), "111");
 }
 
-TEST_F(Semaphores, OutputOfADaemonDoesNotEndItsHold)
+TEST_F(Semaphores, OutputOfADaemonDoesNotDamageTheHoldersFile)
 {
+    // The daemon closes its standard streams before it opens the holders' file, and writes to them afterwards.
     OtherProcess daemon(
         [] {
             for (int stream : {0, 1, 2})
@@ -244,10 +268,10 @@ TEST_F(Semaphores, OutputOfADaemonDoesNotEndItsHold)
                 wait(nullptr);
                 _exit(0);
             }
-            const bool taken = acquireHbaSemaphoreByBoardNumber(2) == RM_STATUS_OK;
+            const bool isAcquired = acquireHbaSemaphoreByBoardNumber(2) == RM_STATUS_OK;
             for (int stream : {0, 1, 2})
                 (void)!write(stream, "a message", 9);
-            return taken;
+            return isAcquired;
         },
         [] { releaseHbaSemaphoreByBoardNumber(2); });
     EXPECT_EQ(AdapterLock(2).status(), RM_STATUS_ERROR_HBA_BUSY);

@@ -24,7 +24,7 @@ using namespace std::chrono_literals;
 static const std::string INSTALL = "/opt/dovove/adapter $HOME manager/";
 static const std::string DATA = "/var/opt/dovove/my data/";
 
-// An installation whose paths hold blanks, with files that only root may use.
+// An installation in directories whose names contain blanks. Only root has access to most of its files.
 class GroupPermissions : public testing::Test {
 protected:
     GroupPermissions()
@@ -64,8 +64,9 @@ protected:
     }
 };
 
-// What a member of the group (0: of none) may do with the path: some of "rwx".
-static std::string accessOf(gid_t group, const std::string& path)
+// Returns what a member of this group may do with a file, as some of the letters "rwx". Group 0 means a user who is in
+// no group.
+static std::string readAccess(gid_t group, const std::string& path)
 {
     const pid_t child = fork();
     if (child == 0) {
@@ -80,7 +81,7 @@ static std::string accessOf(gid_t group, const std::string& path)
     return std::string(rights & 4 ? "r" : "") + (rights & 2 ? "w" : "") + (rights & 1 ? "x" : "");
 }
 
-static ino_t inodeOf(const std::string& path)
+static ino_t readInode(const std::string& path)
 {
     struct stat status {};
     EXPECT_EQ(stat(path.c_str(), &status), 0) << path;
@@ -89,7 +90,7 @@ static ino_t inodeOf(const std::string& path)
 
 static const struct {
     std::string path;
-    const char *member, *other;
+    const char *accessOfMembers, *accessOfOthers;
 } EXPECTED[] = {
     {INSTALL, "rwx", "rx"},
     {INSTALL + "bin/zoziro", "rx", ""},
@@ -121,24 +122,27 @@ static const struct {
     {SECRET_SETTINGS_FILE, "r", ""},
 };
 
-TEST_F(GroupPermissions, MembersOfEachGroupGetAccessUntilItIsRemoved)
+TEST_F(GroupPermissions, MembersHaveAccessUntilItIsRemoved)
 {
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     for (const auto& row : EXPECTED) {
         for (const char* group : {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"})
-            EXPECT_EQ(accessOf(getgrnam(group)->gr_gid, row.path), row.member) << group << " " << row.path;
-        EXPECT_EQ(accessOf(0, row.path), row.other) << row.path;
+            EXPECT_EQ(readAccess(getgrnam(group)->gr_gid, row.path), row.accessOfMembers) << group << " " << row.path;
+        EXPECT_EQ(readAccess(0, row.path), row.accessOfOthers) << row.path;
     }
 
-    ASSERT_EQ(RemoveGroupPrivileges(), 0u);
+    ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     for (const auto& row : EXPECTED) {
-        const bool stays = row.path.find("/misc") != std::string::npos;
-        EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, row.path), stays ? row.member : row.other) << row.path;
-        EXPECT_EQ(acl_extended_file(row.path.c_str()), stays) << row.path;
+        // The lock files keep their access.
+        const bool keepsAccess = row.path.find("/misc") != std::string::npos;
+        EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, row.path),
+                  keepsAccess ? row.accessOfMembers : row.accessOfOthers)
+            << row.path;
+        EXPECT_EQ(acl_extended_file(row.path.c_str()), keepsAccess) << row.path;
     }
 }
 
-// Puts a script in the place of setfacl, on this host alone.
+// Replaces setfacl by a script as long as this object exists.
 class OtherSetfacl {
 public:
     explicit OtherSetfacl(const std::string& script)
@@ -151,98 +155,102 @@ public:
     OtherSetfacl& operator=(const OtherSetfacl&) = delete;
 };
 
-TEST_F(GroupPermissions, WhatChangedNothingIsNoSuccess)
+TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
 {
+    // setfacl always fails.
     {
         const OtherSetfacl broken("exit 1");
-        EXPECT_EQ(AddGroupPrivileges(), 179u);
-        EXPECT_EQ(RemoveGroupPrivileges(), 0u) << "nobody has access";
+        EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
+        EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK) << "no group has access, so there is nothing to remove";
     }
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    // setfacl does not change one of the directories.
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     {
         const std::string path = INSTALL + "repository";
-        const OtherSetfacl sparing("for file; do case $file in /proc/*) [ $(stat -Lc %i $file) = " +
-                                   std::to_string(inodeOf(path)) + " ] || /tmp/real -b $file;; esac; done");
-        EXPECT_EQ(RemoveGroupPrivileges(), 179u);
-        EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, path), "rwx");
+        const OtherSetfacl incomplete("for file; do case $file in /proc/*) [ $(stat -Lc %i $file) = " +
+                                      std::to_string(readInode(path)) + " ] || /tmp/real -b $file;; esac; done");
+        EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
+        EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, path), "rwx");
         EXPECT_TRUE(canGroupsWriteSettings());
     }
-    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     EXPECT_FALSE(canGroupsWriteSettings());
 }
 
-// As without one of the groups, or where one file system has no access lists.
-TEST_F(GroupPermissions, WhatFailsInPartStillLetsMembersIn)
+// One of the groups does not exist, and one file system does not support access lists.
+TEST_F(GroupPermissions, MembersGetAccessEvenIfSomeChangesFail)
 {
     runShell("cp /etc/group /tmp/group && sed -i /^vtmlocaluser/d /etc/group");
     runShell("mount -t ramfs ramfs '" + DATA + "'");
-    EXPECT_EQ(AddGroupPrivileges(), 0u);
-    EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, MAIN_SETTINGS_FILE), "rw");
-    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+    EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, MAIN_SETTINGS_FILE), "rw");
+    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     runShell("umount '" + DATA + "' && cp /tmp/group /etc/group");
 }
 
-// The system gives them to the next accounts.
-TEST_F(GroupPermissions, FormerIdsOfTheGroupsLoseTheirs)
+// If a group is deleted and created again, the system can give its old id to another group.
+TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
 {
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
-    const gid_t former = getgrnam("vtmadmin")->gr_gid, others = getgrnam("vtmuser")->gr_gid;
+    // Delete two groups. A user has got access to one of the files from an administrator.
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    const gid_t oldId = getgrnam("vtmadmin")->gr_gid, unchangedId = getgrnam("vtmuser")->gr_gid;
     const std::string log = DATA + "logs/rm.log";
     runShell("setfacl -m u:1234:r '" + log + "'");
     runShell("cp /etc/group /tmp/group && sed -i '/^vtmadmin/d; /^vtmuser/d' /etc/group");
-    runShell("setfacl -x g:" + std::to_string(former) + " " PREF_SETTINGS_FILE);
-    EXPECT_EQ(AddGroupPrivileges(), 0u);
-    EXPECT_EQ(accessOf(former, PREF_SETTINGS_FILE), "") << "nobody knows whose id that is now";
-    EXPECT_EQ(accessOf(former, SECRET_SETTINGS_FILE), "r") << "a directory service may be silent for a moment";
+    runShell("setfacl -x g:" + std::to_string(oldId) + " " PREF_SETTINGS_FILE);
+    EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    EXPECT_EQ(readAccess(oldId, PREF_SETTINGS_FILE), "") << "a missing group must not get access again";
+    EXPECT_EQ(readAccess(oldId, SECRET_SETTINGS_FILE), "r") << "a missing group must keep its access";
 
+    // Create both groups again, one of them with another id.
     runShell("sed 's/^vtmadmin:x:/&7/' /tmp/group >/etc/group");
     {
         const OtherSetfacl broken("exit 1");
-        EXPECT_EQ(AddGroupPrivileges(), 179u) << "nor is the former id forgotten";
+        EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE) << "the old id still has access";
     }
-    EXPECT_EQ(AddGroupPrivileges(), 0u);
+    EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     for (const std::string& path : {std::string(SECRET_SETTINGS_FILE), log, INSTALL + "misc/lockFile.sem"})
-        EXPECT_EQ(accessOf(former, path), accessOf(0, path)) << path;
-    EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, SECRET_SETTINGS_FILE), "r");
-    EXPECT_EQ(accessOf(others, SECRET_SETTINGS_FILE), "r");
-    EXPECT_EQ(accessOf(0, log), "r") << "an administrator has let that account read it";
-    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+        EXPECT_EQ(readAccess(oldId, path), readAccess(0, path)) << path;
+    EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, SECRET_SETTINGS_FILE), "r");
+    EXPECT_EQ(readAccess(unchangedId, SECRET_SETTINGS_FILE), "r");
+    EXPECT_EQ(readAccess(0, log), "r") << "the access that an administrator has given must remain";
+    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     runShell("cp /tmp/group /etc/group");
 }
 
-TEST_F(GroupPermissions, NobodyHoldsRootUp)
+TEST_F(GroupPermissions, LocksOfOtherUsersDoNotDelayRoot)
 {
     const ForeignLock lock({SETTINGS_DIR, "/etc/dovove"});
-    EXPECT_EQ(AddGroupPrivileges(), 0u);
-    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+    EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
 }
 
-// A file that is being changed would come back with the access that it had.
-TEST_F(GroupPermissions, OfTheSettingsStayWhileRootChangesThem)
+// If a file is replaced at the same time, the new file gets the old access list.
+TEST_F(GroupPermissions, SettingsKeepTheirAccessWhileRootChangesThem)
 {
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     {
         const RootLock change("settings", 0s);
         ASSERT_TRUE(change);
-        EXPECT_EQ(AddGroupPrivileges(), 179u);
-        EXPECT_EQ(RemoveGroupPrivileges(), 179u);
-        EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, MAIN_SETTINGS_FILE), "rw");
+        EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
+        EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
+        EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, MAIN_SETTINGS_FILE), "rw");
     }
-    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
-    EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, MAIN_SETTINGS_FILE), "");
+    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
+    EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, MAIN_SETTINGS_FILE), "");
 }
 
-TEST_F(GroupPermissions, WithoutJavaTheFrontEndGetsNone)
+TEST_F(GroupPermissions, MembersGetNoAccessToTheFrontEndWithoutJava)
 {
     fs::remove_all(INSTALL + "jre");
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     const gid_t group = getgrnam("vtmadmin")->gr_gid;
     for (const char* path : {"vorevuzad", "config", "config/hosts"})
-        EXPECT_EQ(accessOf(group, INSTALL + path), "") << path;
-    EXPECT_EQ(accessOf(group, INSTALL + "bin/zoziro"), "rx");
+        EXPECT_EQ(readAccess(group, INSTALL + path), "") << path;
+    EXPECT_EQ(readAccess(group, INSTALL + "bin/zoziro"), "rx");
 }
 
-// Members may write in the install directory; a later call must not give them what their links lead to.
+// Members can create links in the install directory. They must not get access to the files behind these links.
 TEST_F(GroupPermissions, LinksOfMembersAreNotFollowed)
 {
     writeFile("/tmp/secrets/key");
@@ -252,31 +260,32 @@ TEST_F(GroupPermissions, LinksOfMembersAreNotFollowed)
         fs::create_symlink(link[0] == 'c' ? "/tmp/secrets/key" : "/tmp/secrets", INSTALL + link);
         ASSERT_EQ(lchown((INSTALL + link).c_str(), 1234, 1234), 0);
     }
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
-    EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, "/tmp/secrets/key"), "");
+    ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, "/tmp/secrets/key"), "");
     EXPECT_FALSE(fs::exists("/tmp/secrets/lockFile.sem"));
 }
 
-TEST_F(GroupPermissions, AProgramThatIgnoresItsChildrenFindsTheGroupsToo)
+TEST_F(GroupPermissions, WorksInProgramsThatIgnoreSigchld)
 {
     signal(SIGCHLD, SIG_IGN);
-    EXPECT_EQ(AddGroupPrivileges(), 0u);
-    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+    EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     signal(SIGCHLD, SIG_DFL);
 }
 
-TEST_F(GroupPermissions, NothingHappensOnAHostWithoutTheGroups)
+TEST_F(GroupPermissions, DoesNothingIfThereIsNoManagementGroup)
 {
     ASSERT_TRUE(replaceFile("/etc/group", "root:x:0:\n"));
-    for (const auto children : {SIG_DFL, SIG_IGN}) {
-        signal(SIGCHLD, children);
-        EXPECT_EQ(AddGroupPrivileges(), 701u);
-        EXPECT_EQ(RemoveGroupPrivileges(), 701u);
+    for (const auto handler : {SIG_DFL, SIG_IGN}) {
+        signal(SIGCHLD, handler);
+        EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_NO_MANAGEMENT_GROUP);
+        EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_NO_MANAGEMENT_GROUP);
     }
     signal(SIGCHLD, SIG_DFL);
+    // This directory service finds groups by their names, but does not list them.
     runShell("printf '#!/bin/sh\\n[ -z \"$2\" ] || echo vtmuser:*:70001:\\n' >/opt/simhost/bin/getent");
     runShell("chmod +x /opt/simhost/bin/getent");
-    EXPECT_TRUE(hasManagementGroup()) << "a directory service may list none";
+    EXPECT_TRUE(hasManagementGroup());
     runShell("rm /opt/simhost/bin/getent");
     EXPECT_FALSE(fs::exists(INSTALL + "misc"));
 }

@@ -7,7 +7,8 @@
 
 class RealUser : public testing::Test {};
 
-TEST_F(RealUser, PrivilegesBelongToTheRealUser)
+TEST_F(RealUser, DecidesWhetherTheProcessIsPrivileged)
+
 {
     constexpr uid_t NOBODY = 65534;
     EXPECT_TRUE(IsPrivilegedUser());

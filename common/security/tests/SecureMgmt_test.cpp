@@ -14,42 +14,44 @@
 #include "simulation/testing/TestAccounts.h"
 #include "simulation/testing/TestFolder.h"
 
-TEST(SecureMgmt, TakesItsModeFromTheSettings)
+TEST(SecureMgmt, ReadsItsModeFromTheSettings)
 {
     const struct {
         std::string before;
-        int enabled;
+        bool isEnabled;
         std::string after;
     } cases[] = {
-        {"SecureManagement:enabled\n", 1, "SecureManagement:enabled\n"},
-        {"SecureManagement:Enabled\n", 0, "SecureManagement:Enabled\n"},
-        {"SecureManagement:yes\n", 0, "SecureManagement:yes\n"},
-        {"A:1\n", 0, "A:1\nSecureManagement:disabled\n"},
-        {"SecureManagement:\nA:1\n", 0, "SecureManagement:disabled\nA:1\n"},
+        {"SecureManagement:enabled\n", true, "SecureManagement:enabled\n"},
+        {"SecureManagement:Enabled\n", false, "SecureManagement:Enabled\n"},
+        {"SecureManagement:yes\n", false, "SecureManagement:yes\n"},
+        {"A:1\n", false, "A:1\nSecureManagement:disabled\n"},
+        {"SecureManagement:\nA:1\n", false, "SecureManagement:disabled\nA:1\n"},
     };
     const std::string original = contentOf(MAIN_SETTINGS_FILE);
     for (const auto& row : cases) {
         SCOPED_TRACE(row.before);
         ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, row.before));
-        EXPECT_EQ(SM_Init(), 0u);
-        EXPECT_EQ(getSecureEnabled(), row.enabled);
+        EXPECT_EQ(SM_Init(), RM_STATUS_OK);
+        EXPECT_EQ(getSecureEnabled(), row.isEnabled);
         EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), row.after);
     }
 
+    // The settings file is missing.
     unlink(MAIN_SETTINGS_FILE);
-    EXPECT_EQ(SM_Init(), 0u);
+    EXPECT_EQ(SM_Init(), RM_STATUS_OK);
     EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "SecureManagement:disabled\n");
 
+    // If the settings cannot be read, secure management is disabled.
     ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, "SecureManagement:enabled\n"));
-    EXPECT_EQ(SM_Init(), 0u);
+    EXPECT_EQ(SM_Init(), RM_STATUS_OK);
     ASSERT_EQ(rename(SETTINGS_DIR, "/etc/dovove/away"), 0);
-    EXPECT_EQ(SM_Init(), 200u);
+    EXPECT_EQ(SM_Init(), RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(getSecureEnabled(), 0);
     ASSERT_EQ(rename("/etc/dovove/away", SETTINGS_DIR), 0);
     ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, original));
 }
 
-TEST(SecureMgmt, LogsInMembersOfTheManagementGroups)
+TEST(SecureMgmt, ChecksLoginsAndStoresThem)
 {
     const std::string longestName(31, 'n'), longestPassword(63, 'p');
     addAccount("visitor", "-G vtmlocaluser", "secret");
@@ -59,28 +61,30 @@ TEST(SecureMgmt, LogsInMembersOfTheManagementGroups)
     addAccount("stranger", "-G users", "secret");
     addAccount("former", "-G vtmadmin -e 2001-01-01", "secret");
     addAccount(longestName, "-G vtmadmin", longestPassword);
+    // an account without a password, which PAM would accept
     runShell("useradd -M -G vtmadmin open && passwd -d open && sed -i 's/nodelay/& nullok/' /etc/pam.d/passwd");
 
+    constexpr uint32_t NO_GROUP = 0;
     const struct {
         std::string user, password;
         RM_STATUS status;
         uint32_t group;
-        std::string keptUser;
+        std::string storedUser;  // after this login
     } cases[] = {
-        {"visitor", "secret", 0, GROUP_LOCAL_USER, "visitor"},
-        {"reader", "secret", 0, GROUP_USER, "reader"},
-        {"keeper", "secret", 0, GROUP_LOCAL_ADMIN, "keeper"},
-        {"master", "secret", 0, GROUP_ADMIN, "master"},
-        {"reader", "Secret", 206, 0, "master"},
-        {"former", "secret", 206, 0, "master"},
-        {"open", "secret", 206, 0, "master"},
-        {"nobodyknows", "secret", 180, 0, "master"},
-        {"", "secret", 165, 0, "master"},
-        {"reader", "", 165, 0, "master"},
-        {longestName, longestPassword, 0, GROUP_ADMIN, longestName},
-        {longestName + "n", longestPassword, 165, 0, longestName},
-        {longestName, longestPassword + "p", 165, 0, longestName},
-        {"stranger", "secret", 183, 0, "stranger"},
+        {"visitor", "secret", RM_STATUS_OK, GROUP_LOCAL_USER, "visitor"},
+        {"reader", "secret", RM_STATUS_OK, GROUP_USER, "reader"},
+        {"keeper", "secret", RM_STATUS_OK, GROUP_LOCAL_ADMIN, "keeper"},
+        {"master", "secret", RM_STATUS_OK, GROUP_ADMIN, "master"},
+        {"reader", "Secret", RM_STATUS_ERROR_AUTHENTICATION, NO_GROUP, "master"},
+        {"former", "secret", RM_STATUS_ERROR_AUTHENTICATION, NO_GROUP, "master"},
+        {"open", "secret", RM_STATUS_ERROR_AUTHENTICATION, NO_GROUP, "master"},
+        {"nobodyknows", "secret", RM_STATUS_ERROR_UNKNOWN_USER, NO_GROUP, "master"},
+        {"", "secret", RM_STATUS_ERROR_CREDENTIALS, NO_GROUP, "master"},
+        {"reader", "", RM_STATUS_ERROR_CREDENTIALS, NO_GROUP, "master"},
+        {longestName, longestPassword, RM_STATUS_OK, GROUP_ADMIN, longestName},
+        {longestName + "n", longestPassword, RM_STATUS_ERROR_CREDENTIALS, NO_GROUP, longestName},
+        {longestName, longestPassword + "p", RM_STATUS_ERROR_CREDENTIALS, NO_GROUP, longestName},
+        {"stranger", "secret", RM_STATUS_ERROR_NOT_IN_GROUP, NO_GROUP, "stranger"},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.user + ", " + row.password);
@@ -89,47 +93,52 @@ TEST(SecureMgmt, LogsInMembersOfTheManagementGroups)
         EXPECT_EQ(group, row.group);
         char user[USER_FIELD_SIZE], password[PASSWORD_FIELD_SIZE];
         getLoginCredentials(user, password);
-        EXPECT_EQ(user, row.keptUser);
-        EXPECT_EQ(password, row.keptUser == longestName ? longestPassword : "secret");
+        EXPECT_EQ(user, row.storedUser);
+        EXPECT_EQ(password, row.storedUser == longestName ? longestPassword : "secret");
     }
 }
 
 TEST(SecureMgmt, FindsTheGroupOfAUser)
 {
-    auto groupOf = [](const char* user) {
+    auto findGroup = [](const char* user) {
         uint32_t group = 0;
         const RM_STATUS status = getUserGroup(user, &group);
-        EXPECT_EQ(status, group ? 0u : 183u);
+        EXPECT_EQ(status, group ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_IN_GROUP);
         return group;
     };
+    // The user is in two management groups. The first one in his list of groups counts.
     runShell("useradd -M -g vtmadmin -G vtmuser double");
-    EXPECT_EQ(groupOf("double"), GROUP_ADMIN);  // the first in the user's own list
+    EXPECT_EQ(findGroup("double"), GROUP_ADMIN);
+
+    // The users are in more than 64 groups. Then the first management group that lists the user as a member counts.
     runShell("useradd -M -g vtmadmin unnamed");
     runShell("for i in $(seq 7001 7070); do echo group$i:x:$i:double,unnamed >>/etc/group; done");
-    EXPECT_EQ(groupOf("double"), GROUP_USER);  // too many to list: the lowest that names the user
-    EXPECT_EQ(groupOf("unnamed"), GROUP_ADMIN);
+    EXPECT_EQ(findGroup("double"), GROUP_USER);
+    EXPECT_EQ(findGroup("unnamed"), GROUP_ADMIN) << "no management group lists this user as a member";
 
+    // The names of two users differ only in upper and lower case.
     runShell("useradd -M -G vtmadmin robin && useradd -M --badname Robin");
-    EXPECT_EQ(groupOf("robin"), GROUP_ADMIN);
-    EXPECT_EQ(groupOf("Robin"), 0u);
+    EXPECT_EQ(findGroup("robin"), GROUP_ADMIN);
+    EXPECT_EQ(findGroup("Robin"), 0u);
 }
 
-TEST(SecureMgmt, GivesAForkedChildTheKeptCredentials)
+TEST(SecureMgmt, ForkedChildCanReadTheStoredLogin)
 {
-    const auto askForThem = [] {
+    const auto readLogin = [] {
         char user[USER_FIELD_SIZE], password[PASSWORD_FIELD_SIZE];
         getLoginCredentials(user, password);
         return true;
     };
-    std::atomic<bool> ends = false;
+    // Another thread reads the login all the time, while the children are forked.
+    std::atomic<bool> hasFinished = false;
     std::jthread other([&] {
-        while (!ends)
-            askForThem();
+        while (!hasFinished)
+            readLogin();
     });
     for (int i = 0; i < 100 && !HasFailure(); ++i)
         EXPECT_TRUE(runInOtherProcess([&] {
-            alarm(60);
-            return askForThem();
+            alarm(60);  // ends the child if it waits for a lock endlessly
+            return readLogin();
         }));
-    ends = true;
+    hasFinished = true;
 }

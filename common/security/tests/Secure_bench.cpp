@@ -1,13 +1,13 @@
-// The digest of one secured request, and the same work done by OpenSSL.
+// Measures the digest of a request with a login, and compares it with the same work of OpenSSL.
 #include <benchmark/benchmark.h>
 #include <openssl/evp.h>
 
 #include "common/security/Sha1.h"
 
 static constexpr int REPETITIONS = 1000;
-static constexpr uint8_t block[48] = {1, 2, 3};  // 20 characters of credentials and the keys
+static constexpr uint8_t block[48] = {1, 2, 3};  // as long as 20 characters of credentials and both keys
 
-static void digestOfRequest(benchmark::State& state)
+static void computeDigest(benchmark::State& state)
 {
     uint8_t digest[20];
     for (auto _ : state) {
@@ -19,9 +19,9 @@ static void digestOfRequest(benchmark::State& state)
         benchmark::DoNotOptimize(digest);
     }
 }
-BENCHMARK(digestOfRequest);
+BENCHMARK(computeDigest);
 
-static void digestOfRequestByOpenssl(benchmark::State& state)
+static void computeDigestWithOpenssl(benchmark::State& state)
 {
     uint8_t digest[20];
     EVP_MD_CTX* context = EVP_MD_CTX_new();
@@ -34,4 +34,4 @@ static void digestOfRequestByOpenssl(benchmark::State& state)
     }
     EVP_MD_CTX_free(context);
 }
-BENCHMARK(digestOfRequestByOpenssl);
+BENCHMARK(computeDigestWithOpenssl);

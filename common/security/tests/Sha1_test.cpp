@@ -7,7 +7,7 @@
 
 #include "common/security/tests/TestCiphers.h"
 
-TEST(Sha1, AgreesWithAnotherHoweverTheMessageIsSplit)
+TEST(Sha1, ProducesTheSameDigestAsOpenSsl)
 {
     for (size_t size : {0, 1, 55, 56, 63, 64, 65, 119, 120, 128, 100000}) {
         ByteString message(size);
@@ -24,37 +24,40 @@ TEST(Sha1, AgreesWithAnotherHoweverTheMessageIsSplit)
     }
 }
 
-TEST(AntiReplayDigest, CoversCredentialsAndBothKeys)
+TEST(AntiReplayDigest, IsComputedFromCredentialsAndBothKeys)
 {
     const ByteString requestKey = {0xA1, 0xB2, 0xC3, 0xD4};
     for (size_t length : {0, 9, 96}) {
         const std::string credentials(length, 'x');
         ByteString digest(20);
-        ASSERT_EQ(generateAntiReplayHash(credentials.c_str(), uint32_t(length), requestKey.data(), digest.data()), 0u);
-        EXPECT_EQ(digest, antiReplayDigest(credentials, requestKey)) << length;
+        ASSERT_EQ(generateAntiReplayHash(credentials.c_str(), uint32_t(length), requestKey.data(), digest.data()),
+                  RM_STATUS_OK);
+        EXPECT_EQ(digest, computeAntiReplayDigest(credentials, requestKey)) << length;
     }
 }
 
-TEST(AntiReplayDigest, RefusesCredentialsOfAnotherLength)
+TEST(AntiReplayDigest, RefusesCredentialsOfWrongLength)
 {
-    const std::string longest(96, 'x'), tooLong(97, 'x'), farTooLong(5000, 'x');
+    constexpr size_t MAX_LENGTH = 96;
+    const std::string longest(MAX_LENGTH, 'x'), tooLong(MAX_LENGTH + 1, 'x'), farTooLong(5000, 'x');
     const struct {
         const std::string& credentials;
         uint32_t length;
     } cases[] = {{longest, 95}, {longest, 97}, {tooLong, 97}, {tooLong, 96}, {farTooLong, 5000}};
     for (const auto& row : cases) {
         const uint8_t requestKey[4] = {};
-        ByteString digest(20, 0xEE);
-        EXPECT_EQ(generateAntiReplayHash(row.credentials.c_str(), row.length, requestKey, digest.data()), 165u);
+        ByteString digest(20, 0xEE);  // must not change
+        EXPECT_EQ(generateAntiReplayHash(row.credentials.c_str(), row.length, requestKey, digest.data()),
+                  RM_STATUS_ERROR_CREDENTIALS);
         EXPECT_EQ(digest, ByteString(20, 0xEE));
     }
 }
 
-TEST(AntiReplayDigestDeathTest, NeedsTheStaticKey)
+TEST(AntiReplayDigestDeathTest, FailsWithoutTheStaticKey)
 {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const uint8_t requestKey[4] = {};
     uint8_t digest[20];
     EXPECT_EXIT(exitWithoutKeys([&] { return generateAntiReplayHash("root", 4, requestKey, digest); }),
-                testing::ExitedWithCode(165), "");
+                testing::ExitedWithCode(RM_STATUS_ERROR_CREDENTIALS), "");
 }

@@ -1,4 +1,4 @@
-// For tests: the system's ciphers and digests once more, put together from OpenSSL's.
+// Computes ciphers and digests with OpenSSL, so that tests can compare the results.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -23,7 +23,7 @@ inline SecretKey readSecretKey(const char* name)
     return key;
 }
 
-// Plain triple-DES of each 8-byte block.
+// Encrypts or decrypts each block of 8 bytes with the usual triple-DES.
 inline ByteString tripleDes(const SecretKey& key, int direction, const ByteString& input)
 {
     ByteString output(input.size() + 8);
@@ -37,7 +37,8 @@ inline ByteString tripleDes(const SecretKey& key, int direction, const ByteStrin
     return output;
 }
 
-// Single DES under one third of a key: of three stages with the same key, two cancel out.
+// Encrypts or decrypts with one of the three parts of a key. The function uses triple-DES with the same part in all
+// three stages: the second stage decrypts what the first one has encrypted, so only one stage remains.
 inline ByteString singleDes(const SecretKey& key, int third, int direction, const ByteString& input)
 {
     SecretKey repeated;
@@ -46,7 +47,8 @@ inline ByteString singleDes(const SecretKey& key, int third, int direction, cons
     return tripleDes(repeated, direction, input);
 }
 
-// What hosts exchange: units of 24 bytes, then one of 16 or 8, whose blocks are mixed between the stages.
+// Decrypts data as RM_3DES_Crypt() does. Three blocks of 8 bytes are processed together, and exchange their halves
+// between the stages. The last one or two blocks can remain.
 inline ByteString decryptUnits(const SecretKey& key, const ByteString& input)
 {
     ByteString output;
@@ -75,22 +77,23 @@ inline ByteString sha1(const ByteString& message)
     return digest;
 }
 
-// The digest of a secured request, over a message written out in full.
-inline ByteString antiReplayDigest(const std::string& credentials, const ByteString& requestKey)
+// Computes the digest of a request with a login (see generateAntiReplayHash()), from one long message.
+inline ByteString computeAntiReplayDigest(const std::string& credentials, const ByteString& requestKey)
 {
     const SecretKey staticKey = readSecretKey(ANTI_REPLAY_KEY);
     ByteString block(credentials.begin(), credentials.end());
     block.insert(block.end(), requestKey.begin(), requestKey.end());
     block.insert(block.end(), staticKey.begin() + 4, staticKey.end());
-    block.insert(block.end(), 4, 0);
+    block.insert(block.end(), 4, 0);  // the request key replaces four bytes of the static key, and four zeros follow
     ByteString message;
-    for (int i = 0; i < 1000; ++i)
+    constexpr int REPETITIONS = 1000;
+    for (int i = 0; i < REPETITIONS; ++i)
         message.insert(message.end(), block.begin(), block.end());
     return sha1(message);
 }
 
-// Ends the process with the status of a call that finds no keys. A process keeps the keys that it has read, so this is
-// for a new one.
+// Calls a function while the file with the keys is missing, and ends the process with the status of the call. The test
+// must run this in a new process, because a process keeps the keys that it has already read.
 template <typename Call>
 [[noreturn]] void exitWithoutKeys(Call call)
 {
