@@ -45,12 +45,12 @@ RM_API RM_STATUS setManagementHostMode(const uint32_t* enabled);
 RM_API RM_STATUS setExclusiveHostMgmnt(const uint32_t* enabled);
 RM_API RM_STATUS setMgmntHostIpAddress(const char* address);
 
-// Reads the TCP port of the agents from the discovery settings. *port is DEFAULT_OOB_PORT if the function fails.
+// Reads the TCP port of the agents from the discovery settings. *port is DEFAULT_OOB_PORT if no valid port is set.
 // Returns
 //   RM_STATUS_OK,
 //   RM_STATUS_ERROR_READING_RESOURCE if the port is not set,
 //   RM_STATUS_ERROR_FILE_NOT_FOUND if the file cannot be read,
-//   RM_STATUS_ERROR_CNA_MAXIMUM if the number is below 1024 or above 65535.
+//   RM_STATUS_ERROR_CNA_MAXIMUM if the number is above 65535, or below 1024 and not 0.
 RM_API RM_STATUS getTcpPortNumber(uint16_t* port);
 
 // The paths of the installed files. The start of the library sets gInstallDir and gOptDir. After that, initDirPaths()

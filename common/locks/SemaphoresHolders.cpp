@@ -203,7 +203,7 @@ HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
         const uint32_t releases = m_slot->releases;
         const bool isLastTry = now >= until;
         if (isLastTry || !hasWaiterBetween(now - MAX_WAIT, arrival)) {
-            // The place in the queue remains locked until the slot is released. So the next thread waits until then.
+            // This thread keeps its place in the queue while it holds the slot. The destructor releases both.
             if (setLock(m_file, F_WRLCK, m_slotNumber))
                 return State::Held;
             if (errno != EAGAIN && errno != EACCES)
