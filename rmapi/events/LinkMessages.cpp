@@ -1,4 +1,4 @@
-// Texts and messages from which the link monitor learns of interfaces.
+// Parses netlink messages and MAC addresses for the link monitor.
 #include <linux/if.h>
 #include <linux/rtnetlink.h>
 
@@ -14,10 +14,10 @@
 
 static LinkChange readLinkChange(ByteReader& message)
 {
-    constexpr uint32_t CARRIES = IFF_RUNNING | IFF_LOWER_UP;
-    constexpr size_t NAME_LIMIT = 31;
+    constexpr uint32_t HAS_CARRIER = IFF_RUNNING | IFF_LOWER_UP;
+    constexpr size_t MAX_NAME_LENGTH = 31;
     const uint32_t flags = message.raw<ifinfomsg>().ifi_flags;
-    LinkChange change{"", (flags & (CARRIES | IFF_LOOPBACK)) == CARRIES};
+    LinkChange change{"", (flags & (HAS_CARRIER | IFF_LOOPBACK)) == HAS_CARRIER};
     while (message.remaining() >= sizeof(rtattr)) {
         const auto attribute = message.raw<rtattr>();
         if (attribute.rta_len < sizeof attribute || attribute.rta_len - sizeof attribute > message.remaining())
@@ -25,7 +25,7 @@ static LinkChange readLinkChange(ByteReader& message)
         const size_t length = attribute.rta_len - sizeof attribute;
         const size_t next = message.position() + std::min<size_t>(RTA_ALIGN(length), message.remaining());
         if (attribute.rta_type == IFLA_IFNAME)
-            change.interfaceName = message.text(std::min(length, NAME_LIMIT));
+            change.interfaceName = message.text(std::min(length, MAX_NAME_LENGTH));
         message.seek(next);
     }
     return change;
@@ -54,7 +54,7 @@ std::vector<LinkChange> parseLinkChanges(const void* buffer, size_t size)
 
 int Str2HBAName(HBA_NAME* name, const char* text)
 {
-    // What may follow the address names a function and does not count.
+    // The address may be followed by the number of a function, which is ignored.
     static const std::regex FORM(
         "([[:xdigit:]]{2}[-:]){5}[[:xdigit:]]{2}([/[:digit:]]([[:digit:]]{1,3}|[[:digit:]]{5}))?");
     if (!text || !std::regex_match(text, FORM))

@@ -32,13 +32,13 @@ namespace {
 
 struct DevElem {
     std::string interfaceName;
-    HBA_NAME port;  // the MAC address and two zero bytes
+    HBA_NAME port;  // the MAC address, followed by two zero bytes
     bool linkUp;
-    bool told;  // the state that its client knows
-    Clock::time_point quietUntil;
+    bool reportedLinkUp;  // the state that was last reported to the client
+    Clock::time_point earliestNextReport;
 };
 
-// Belongs to one monitor: a later one finds the devices anew.
+// The NIC functions that a monitor watches. Each monitor creates its own list.
 class DeviceList {
 public:
     void add(const MAL_NicPhysicalProperties& nic)
@@ -63,25 +63,26 @@ public:
         }
     }
 
-    // The devices whose client does not know the present state yet, to be told now. A client hears of a device once in
-    // a second at most; dueAt says when the next one that has to wait for that can be told.
+    // Returns the devices whose new state must be reported now, and records it as reported. For each device, a client
+    // receives at most one report in a second. dueAt receives the time of the next report that has to wait for this
+    // reason.
     std::vector<DevElem> takeChanges(std::optional<Clock::time_point>& dueAt)
     {
         const Clock::time_point now = Clock::now();
         std::vector<DevElem> changes;
         dueAt.reset();
         for (DevElem& device : m_devices) {
-            if (device.linkUp == device.told)
+            if (device.linkUp == device.reportedLinkUp)
                 continue;
             const bool hasClient = isRegisteredForLinkEvents(device.port);
-            if (hasClient && now < device.quietUntil) {
-                dueAt = std::min(dueAt.value_or(device.quietUntil), device.quietUntil);
+            if (hasClient && now < device.earliestNextReport) {
+                dueAt = std::min(dueAt.value_or(device.earliestNextReport), device.earliestNextReport);
                 continue;
             }
-            device.told = device.linkUp;
+            device.reportedLinkUp = device.linkUp;
             if (!hasClient)
                 continue;
-            device.quietUntil = now + std::chrono::seconds(1);
+            device.earliestNextReport = now + std::chrono::seconds(1);
             changes.push_back(device);
         }
         return changes;
@@ -93,7 +94,7 @@ private:
 
 }  // namespace
 
-// Adds the NIC functions that the converged-adapter service reports, up to the first failure.
+// Adds the NIC functions that the management service reports. Stops at the first failure.
 static RM_STATUS DiscoverDevices(DeviceList& devices)
 {
     const TagList adapters(MAL_EnumerateBandcores);
@@ -115,30 +116,31 @@ static RM_STATUS DiscoverDevices(DeviceList& devices)
     return RM_STATUS_OK;
 }
 
-// ---- The thread that watches them
+// ---- The thread that watches the interfaces
 
 namespace {
 
 class Monitor {
 public:
-    // Throws when there can be no thread.
+    // Throws std::system_error if no thread can be started.
     static std::shared_ptr<Monitor> start(Descriptor socket)
     {
         auto monitor = std::make_shared<Monitor>();
         monitor->m_socket = std::move(socket);
-        DiscoverDevices(monitor->m_devices);  // with the socket open already, so that no later change is missed
+        DiscoverDevices(monitor->m_devices);  // after the socket was opened, so that no change is missed
         monitor->m_thread = std::thread([monitor] { monitor->run(); });
         return monitor;
     }
 
-    // The thread tells no further changes.
-    void end()
+    // After this call, the thread does not report any further changes.
+    void requestEnd()
     {
         m_ending = true;
         pthread_kill(m_thread.native_handle(), SIGUSR1);
     }
 
-    // The thread is gone, or, without waiting, goes as soon as it comes back from the callback that it may be in.
+    // Waits until the thread has ended. If "wait" is false, the thread ends later, when it returns from the callback
+    // that it may be executing.
     void release(bool wait)
     {
         if (wait)
@@ -150,7 +152,8 @@ public:
 private:
     void run()
     {
-        // The signal reaches this thread only while it waits: none is lost between the look at m_ending and the wait.
+        // The signal is blocked except while ppoll() waits. So a signal that arrives between the check of m_ending and
+        // the wait is not lost.
         sigset_t signal, whileWaiting;
         sigemptyset(&signal);
         sigaddset(&signal, SIGUSR1);
@@ -160,25 +163,25 @@ private:
         std::optional<Clock::time_point> dueAt;
         while (!m_ending) {
             pollfd socket{m_socket.get(), POLLIN, 0};
-            const timespec rest = timeUntil(dueAt);
-            if (ppoll(&socket, 1, dueAt ? &rest : nullptr, &whileWaiting) > 0 && !receive())
+            const timespec remaining = timeUntil(dueAt);
+            if (ppoll(&socket, 1, dueAt ? &remaining : nullptr, &whileWaiting) > 0 && !receiveChanges())
                 return;
-            dueAt = tellChanges();
+            dueAt = reportChanges();
         }
     }
 
     static timespec timeUntil(const std::optional<Clock::time_point>& end)
     {
         using namespace std::chrono;
-        const auto rest = end ? std::max(nanoseconds(*end - Clock::now()), nanoseconds(0)) : nanoseconds(0);
-        return {time_t(rest / seconds(1)), long(rest % seconds(1) / nanoseconds(1))};
+        const auto remaining = end ? std::max(nanoseconds(*end - Clock::now()), nanoseconds(0)) : nanoseconds(0);
+        return {time_t(remaining / seconds(1)), long(remaining % seconds(1) / nanoseconds(1))};
     }
 
-    bool receive()
+    bool receiveChanges()
     {
         uint8_t buffer[4096];
         const ssize_t received = recv(m_socket.get(), buffer, sizeof buffer, MSG_DONTWAIT);
-        if (received < 0 && errno != EINTR && errno != EAGAIN && errno != ENOBUFS) {  // the last: messages were lost
+        if (received < 0 && errno != EINTR && errno != EAGAIN && errno != ENOBUFS) {  // ENOBUFS: messages were lost
             rm_printf("recved failed\n");
             return false;
         }
@@ -188,7 +191,7 @@ private:
         return true;
     }
 
-    std::optional<Clock::time_point> tellChanges()
+    std::optional<Clock::time_point> reportChanges()
     {
         std::optional<Clock::time_point> dueAt;
         for (const DevElem& device : m_devices.takeChanges(dueAt)) {
@@ -204,19 +207,19 @@ private:
     }
 
     Descriptor m_socket;
-    DeviceList m_devices;  // the thread's own once it runs
+    DeviceList m_devices;  // only the thread uses the list after it was started
     std::thread m_thread;
     std::atomic<bool> m_ending{false};
 };
 
 struct RunningMonitor {
     std::mutex mutex;
-    std::shared_ptr<Monitor> monitor;  // null: none runs
+    std::shared_ptr<Monitor> monitor;  // null if no monitor is running
 };
 
 ProcessWide<RunningMonitor, AfterFork::Recreate> gRunning;
 
-RunningMonitor& running()
+RunningMonitor& getRunning()
 {
     return gRunning.get();
 }
@@ -224,7 +227,7 @@ RunningMonitor& running()
 }  // namespace
 
 template <typename Call>
-static int retried(Call call)
+static int retryIfInterrupted(Call call)
 {
     int result;
     do
@@ -233,33 +236,34 @@ static int retried(Call call)
     return result;
 }
 
-// A socket to which the kernel tells the changes of links, or none.
+// Opens a socket on which the kernel reports changes of links. The result is invalid if this fails.
 static Descriptor openSocket()
 {
-    Descriptor socket(retried([] { return ::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE); }));
+    Descriptor socket(retryIfInterrupted([] { return ::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE); }));
     if (!socket) {
         rm_printf("invalid socket %s", strerror(errno));
         return socket;
     }
     const sockaddr_nl links{.nl_family = AF_NETLINK, .nl_groups = RTMGRP_LINK};
-    if (retried([&] { return bind(socket.get(), reinterpret_cast<const sockaddr*>(&links), sizeof links); }) < 0)
+    if (retryIfInterrupted(
+            [&] { return bind(socket.get(), reinterpret_cast<const sockaddr*>(&links), sizeof links); }) < 0)
         socket.reset();
     return socket;
 }
 
 int subscribeForEvents()
 {
-    std::lock_guard lock(running().mutex);
-    if (running().monitor)
+    std::lock_guard lock(getRunning().mutex);
+    if (getRunning().monitor)
         return 0;
-    struct sigaction interrupt = {};  // without SA_RESTART: the signal ends a wait
+    struct sigaction interrupt = {};  // without SA_RESTART, so that the signal interrupts a wait
     interrupt.sa_handler = [](int) {};
     interrupt.sa_flags = SA_ONSTACK;
     Descriptor socket = openSocket();
     if (!socket || sigaction(SIGUSR1, &interrupt, nullptr))
         return 1;
     try {
-        running().monitor = Monitor::start(std::move(socket));
+        getRunning().monitor = Monitor::start(std::move(socket));
     } catch (const std::system_error&) {
         return 1;
     }
@@ -270,12 +274,12 @@ int unSubscribeForEvent(bool wait)
 {
     std::shared_ptr<Monitor> ended;
     {
-        std::lock_guard lock(running().mutex);
-        if (!running().monitor || hasLinkEventRegistrations())
+        std::lock_guard lock(getRunning().mutex);
+        if (!getRunning().monitor || hasLinkEventRegistrations())
             return 0;
-        ended = std::move(running().monitor);
-        ended->end();  // before another one can start, or both would tell the same changes
+        ended = std::move(getRunning().monitor);
+        ended->requestEnd();  // before another monitor can start, because both would report the same changes
     }
-    ended->release(wait);  // a callback that it waits for may register anew
+    ended->release(wait);  // without the lock, because a callback of the old monitor may register again
     return 1;
 }

@@ -1,4 +1,4 @@
-// Watches the link state of NIC ports through netlink while somebody is registered for it (see PortEvents.h).
+// Watches the links of NIC ports through netlink, while callbacks are registered for link events (see PortEvents.h).
 #pragma once
 
 #include <string>
@@ -6,18 +6,20 @@
 
 #include "RmTypes.h"
 
-// Starts the monitor for the NIC functions that there are now, if it does not run yet. 0 when it runs. From then on
-// SIGUSR1 belongs to this library.
+// Starts the monitor, if it is not running yet. It watches the NIC functions that exist at this time. Returns 0 if the
+// monitor is running, and 1 if it cannot start. From then on, this library handles the signal SIGUSR1.
 int subscribeForEvents();
-// Ends the monitor and waits for its thread, which may be in a callback: not from within one. It runs on while somebody
-// is registered for its events. 1 when it ended.
+// Stops the monitor, unless callbacks are still registered for link events. Returns 1 if the monitor was stopped, and
+// otherwise 0. If "wait" is true, waits for the monitor's thread. So a callback, which runs on this thread, must pass
+// false.
 int unSubscribeForEvent(bool wait = true);
 
-// A MAC address as text ("02-1a-2b-3c-4d-5e", "02:1A:2B:3C:4D:5E/3") as a port name. 0, or 1 for any other text.
+// Converts the text of a MAC address to a port name, for example "02-1a-2b-3c-4d-5e" or "02:1A:2B:3C:4D:5E/3". Returns
+// 0, or 1 if the text has another format.
 int Str2HBAName(HBA_NAME* name, const char* text);
 void print_if_flags(uint32_t flags);
 
-// What a buffer from a netlink route socket tells of links.
+// A change of a link, read from a netlink message.
 struct LinkChange {
     std::string interfaceName;
     bool isUp;

@@ -1,4 +1,4 @@
-// The registrations of clients and the calls that they get.
+// The registrations of clients, and the calls of their callbacks.
 #include "rmapi/events/PortEvents.h"
 
 #include <algorithm>
@@ -18,7 +18,7 @@
 namespace {
 
 struct Registration {
-    uintptr_t number;  // its handle
+    uintptr_t number;  // the handle of the registration
     PortEventCallback callback;
     HBA_NAME port;
     CNA_PortEventType_s type;
@@ -29,27 +29,29 @@ struct Registration {
 struct Call {
     uintptr_t registration;
     std::thread::id thread;
-    bool unregisters;  // it is in an unregistration at this moment
+    bool unregisters;  // the callback is ending a registration at this moment
 };
 
 struct Registry {
-    std::mutex mutex;  // over the rest; never held while somebody else is called
+    std::mutex mutex;  // guards the members below; not held during callbacks and calls of other libraries
     std::condition_variable changed;
     std::list<Registration> registrations;
     std::list<Call> calls;
-    static inline uintptr_t lastNumber = 0;  // goes on in a child, where its parent's handles are unknown
+    // A forked child continues to count, so that the handles of its parent are not valid in the child.
+    static inline uintptr_t lastNumber = 0;
 
     Registration* find(const HBA_NAME& port, CNA_PortEventType_s type)
     {
-        return first(registrations, [&](const Registration& each) { return each.port == port && each.type == type; });
+        return findFirst(registrations,
+                         [&](const Registration& each) { return each.port == port && each.type == type; });
     }
     Registration* find(uintptr_t number)
     {
-        return first(registrations, [=](const Registration& each) { return each.number == number; });
+        return findFirst(registrations, [=](const Registration& each) { return each.number == number; });
     }
-    Call* callOfThisThread()
+    Call* findCallOfThisThread()
     {
-        return first(calls, [](const Call& each) { return each.thread == std::this_thread::get_id(); });
+        return findFirst(calls, [](const Call& each) { return each.thread == std::this_thread::get_id(); });
     }
     bool remove(uintptr_t number)
     {
@@ -58,17 +60,17 @@ struct Registry {
 
 private:
     template <typename T, typename Condition>
-    static T* first(std::list<T>& list, Condition condition)
+    static T* findFirst(std::list<T>& list, Condition condition)
     {
         const auto found = std::find_if(list.begin(), list.end(), condition);
         return found == list.end() ? nullptr : &*found;
     }
 };
 
-// A child has none of the threads that call its parent's clients.
+// A forked child starts with an empty registry, because it does not have the threads that report events.
 ProcessWide<Registry, AfterFork::Recreate> gRegistry;
 
-Registry& registry()
+Registry& getRegistry()
 {
     return gRegistry.get();
 }
@@ -78,7 +80,7 @@ Registry& registry()
 // ---- Registering
 
 // Link events come from the link monitor, all others from the driver.
-static RM_STATUS startSource(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& driver)
+static RM_STATUS startEventSource(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& driver)
 {
     if (type != PORT_EVENT_LINK) {
         trace(TRACE_ADAPTER, "\nRegisterForAdapterPortEvents: Registering for %d \n", type);
@@ -90,7 +92,7 @@ static RM_STATUS startSource(const HBA_NAME& port, CNA_PortEventType_s type, Dri
     return PORT_EVENT_NO_LINK_MONITOR;
 }
 
-static uint32_t protocolOf(const HBA_NAME& port)
+static uint32_t readProtocol(const HBA_NAME& port)
 {
     uint32_t protocol = 0;
     if (RizGetCNAAttrInt32(port, FunctionType, &protocol) != RM_STATUS_OK)
@@ -108,7 +110,7 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
     if (!callback)
         return refuse(PORT_EVENT_INVALID, "Invalid callback");
     const CNA_PortEventType_s type = *eventType;
-    const uint32_t protocol = protocolOf(port);
+    const uint32_t protocol = readProtocol(port);
     if (protocol == CNA_ISCSI)
         return refuse(RM_STATUS_ERROR_NOT_SUPPORTED, "iSCSI events not supported");
     if (protocol != CNA_NIC && type == PORT_EVENT_LINK)
@@ -116,8 +118,9 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
     if (protocol == CNA_NIC && type != PORT_EVENT_LINK)
         return refuse(RM_STATUS_ERROR_NOT_SUPPORTED, "non-LinkState events not supported for NIC ports");
 
-    // Entered before its events can come, so that none is missed and nobody else registers for them meanwhile.
-    Registry& all = registry();
+    // The registration is added before its events can arrive. So no event is missed, and no other thread can register
+    // for the same events in the meantime.
+    Registry& all = getRegistry();
     std::unique_lock lock(all.mutex);
     if (all.find(port, type))
         return refuse(PORT_EVENT_REGISTERED_ALREADY, "Duplicate registration");
@@ -126,7 +129,7 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
     lock.unlock();
 
     DriverEventId driver{};
-    const RM_STATUS status = startSource(port, type, driver);
+    const RM_STATUS status = startEventSource(port, type, driver);
     lock.lock();
     if (status != RM_STATUS_OK) {
         all.remove(number);
@@ -144,7 +147,7 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
 static RM_STATUS UnRegisterForFCEvents(const Registration& registration)
 {
     const auto [board, id] = registration.driver;
-    if (!id) {  // a link event: the driver knows nothing of it
+    if (!id) {  // a registration for link events, which the driver does not know
         trace(TRACE_ADAPTER, "UnRegisterForAdapterPortEvents: Could not find the eventType in the map\n");
         return RM_STATUS_OK;
     }
@@ -154,13 +157,14 @@ static RM_STATUS UnRegisterForFCEvents(const Registration& registration)
     return RM_STATUS(status);
 }
 
-// Afterwards nobody is in the callback any more. Called from a callback itself, this waits neither for that one nor for
-// others that are unregistering at the same time: they may be waiting for it in turn.
+// Removes a registration, and waits until its callback is no longer running. If a callback calls this function, it does
+// not wait for itself. It also does not wait for other callbacks that are ending a registration, because they may be
+// waiting for this one.
 static RM_STATUS endRegistration(const Registration& ended, bool inCallback, std::unique_lock<std::mutex>& lock)
 {
-    Registry& all = registry();
+    Registry& all = getRegistry();
     lock.unlock();
-    const RM_STATUS refused = UnRegisterForFCEvents(ended);  // waits for the driver's thread
+    const RM_STATUS refused = UnRegisterForFCEvents(ended);  // waits for the thread of the driver library
     lock.lock();
     if (refused)
         return refused;
@@ -176,7 +180,7 @@ static RM_STATUS endRegistration(const Registration& ended, bool inCallback, std
 
 RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
 {
-    Registry& all = registry();
+    Registry& all = getRegistry();
     std::unique_lock lock(all.mutex);
     const auto number = reinterpret_cast<uintptr_t>(handle);
     for (const Registration& each : all.registrations)
@@ -188,14 +192,14 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
         return RM_STATUS_ERROR;
     }
     const Registration ended = *found;
-    Call* const own = all.callOfThisThread();
-    if (own) {
-        own->unregisters = true;
+    Call* const ownCall = all.findCallOfThisThread();
+    if (ownCall) {
+        ownCall->unregisters = true;
         all.changed.notify_all();
     }
-    const RM_STATUS status = endRegistration(ended, own, lock);
-    if (own)
-        own->unregisters = false;
+    const RM_STATUS status = endRegistration(ended, ownCall, lock);
+    if (ownCall)
+        ownCall->unregisters = false;
     const bool isLast = all.registrations.empty();
     lock.unlock();
 
@@ -203,7 +207,7 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
     if (status != RM_STATUS_OK)
         return status;
     if (ended.type == PORT_EVENT_LINK)
-        unSubscribeForEvent(!own);
+        unSubscribeForEvent(!ownCall);
     if (isLast)
         trace(TRACE_ADAPTER, "UnRegisterForAdapterPortEvents: Unregistered all the callbacks successfully.\n");
     return RM_STATUS_OK;
@@ -211,7 +215,7 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
 
 void stopPortEvents()
 {
-    Registry& all = registry();
+    Registry& all = getRegistry();
     std::unique_lock lock(all.mutex);
     const std::list<Registration> registrations = all.registrations;
     lock.unlock();
@@ -223,14 +227,14 @@ void stopPortEvents()
 
 bool isRegisteredForLinkEvents(const HBA_NAME& port)
 {
-    Registry& all = registry();
+    Registry& all = getRegistry();
     std::lock_guard lock(all.mutex);
     return all.find(port, PORT_EVENT_LINK);
 }
 
 bool hasLinkEventRegistrations()
 {
-    Registry& all = registry();
+    Registry& all = getRegistry();
     std::lock_guard lock(all.mutex);
     return std::any_of(all.registrations.begin(), all.registrations.end(),
                        [](const Registration& each) { return each.type == PORT_EVENT_LINK; });
@@ -238,7 +242,7 @@ bool hasLinkEventRegistrations()
 
 void notifyPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data, uint32_t length)
 {
-    Registry& all = registry();
+    Registry& all = getRegistry();
     std::unique_lock lock(all.mutex);
     const Registration* registration = all.find(port, type);
     if (!registration)

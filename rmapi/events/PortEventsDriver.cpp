@@ -1,4 +1,4 @@
-// Events that the driver brings: dumps, temperature and RSCNs of FC and FCoE ports.
+// Events that the driver library reports: dumps, temperature and RSCNs of FC and FCoE ports.
 #include <algorithm>
 #include <string>
 
@@ -22,13 +22,14 @@ static void process_dump_events(uint32_t board, void* data, uint32_t size)
     const RM_STATUS status = Dump_DriverDumpEpt(int(board), data, size);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARTIAL_DATA)
         return;
-    if (!UncutWork::canBegin())  // an end has begun, and what the callback needs may be gone
+    // If the process is ending, it may already have destroyed objects that the callback needs.
+    if (!UncutWork::canBegin())
         return;
     const std::string text = std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT;
     notifyPortEvent(port, PORT_EVENT_DUMP, PORT_DUMPED, text.c_str());
 }
 
-static const char* severityOf(uint32_t kind)
+static const char* getSeverityName(uint32_t kind)
 {
     switch (kind) {
         case KDL_TEMPERATURE_CRITICAL:
@@ -47,7 +48,7 @@ static void process_temperature_events(uint32_t board, uint32_t kind, uint32_t c
     HBA_NAME port;
     if (RizGetWwpn(int(board), &port) != RM_STATUS_OK)
         return;
-    std::string text = std::string(severityOf(kind)) + " temperature event";
+    std::string text = std::string(getSeverityName(kind)) + " temperature event";
     if (Dump_TemperatureDumpEpt(int(board), kind, celsius) == RM_STATUS_OK)
         text = std::string("A dump has been collected at ") + DUMP_PATH_DEFAULT + " due to " + text;
     notifyPortEvent(port, PORT_EVENT_TEMPERATURE, PORT_TEMPERATURE, text.c_str());
@@ -78,7 +79,7 @@ static void process_RSCN_events(uint32_t board, void* payload, uint32_t size)
         notifyPortEvent(port, PORT_EVENT_RSCN, events.data(), uint32_t(events.size() * sizeof events[0]));
 }
 
-// ---- Registering them
+// ---- Registration with the driver library
 
 RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& id)
 {
@@ -87,7 +88,7 @@ RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, Dr
         uint32_t mask;
         uint32_t payloadSize;
         KdlHandler handler;
-        bool dumps;
+        bool writesDump;  // the library writes a file into the dump directory for this event
     } EVENTS[] = {
         {PORT_EVENT_DUMP, KDL_EVENT_DUMP, 0, reinterpret_cast<KdlHandler>(process_dump_events), true},
         {PORT_EVENT_TEMPERATURE, KDL_EVENT_TEMPERATURE, 0, reinterpret_cast<KdlHandler>(process_temperature_events),
@@ -101,7 +102,7 @@ RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, Dr
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    if (event->dumps && IsDrusselUsingBoardNum(board) && !isDirezovCnaUsingBoardNum(board))
+    if (event->writesDump && IsDrusselUsingBoardNum(board) && !isDirezovCnaUsingBoardNum(board))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     id = {board, KDL_RegisterForEvent(board, event->mask, 0, event->payloadSize, event->handler, 0)};
     rm_fprintf(LogFp, " (nEventId=%x)", id.id);

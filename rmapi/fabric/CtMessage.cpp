@@ -15,7 +15,7 @@ struct RequestForm {
     uint32_t headerSize;
 };
 
-static RequestForm formOf(uint8_t type)
+static RequestForm getRequestForm(uint8_t type)
 {
     switch (type) {
         case CT_GS3:
@@ -41,7 +41,7 @@ static RequestForm formOf(uint8_t type)
 
 uint32_t ctHeaderSize(uint8_t type)
 {
-    return formOf(type).headerSize;
+    return getRequestForm(type).headerSize;
 }
 
 // ---- Buffers
@@ -53,7 +53,7 @@ struct BufferName {
 static constexpr BufferName REQUEST = {1, "CT_Req"};
 static constexpr BufferName REPLY = {2, "CT_Rsp"};
 
-// With room for whole words, and for the longest header.
+// Allocates whole words, and at least as much as the longest header needs.
 static void* allocate(const BufferName& name, uint32_t size)
 {
     void* buffer = calloc(1, std::max<size_t>((size_t(size) + 3) & ~size_t(3), CT_GS4_HEADER_SIZE));
@@ -84,7 +84,7 @@ RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32
         *request = nullptr;
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     }
-    const RequestForm form = formOf(type);
+    const RequestForm form = getRequestForm(type);
     if (!form.revision)
         return RM_STATUS_OK;
     const CtPreamble preamble{.revision = form.revision,
@@ -103,7 +103,7 @@ RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply)
     return RM_STATUS_OK;
 }
 
-// ---- Order of the wire
+// ---- Network byte order
 
 CtPreamble parseCtPreamble(const void* message)
 {

@@ -1,4 +1,5 @@
-// CT messages: the buffers and the preamble that requests to the fabric and to other hosts have in common.
+// Creates CT messages. They carry requests to the fabric and to other hosts. This file contains what both kinds of
+// requests have in common: the buffers and the preamble.
 #pragma once
 
 #include "RmTypes.h"
@@ -9,11 +10,11 @@ enum CtReason : uint8_t {
     CT_REASON_UNKNOWN_COMMAND = 0x01,
     CT_REASON_BUSY = 0x05,
     CT_REASON_UNABLE_TO_PERFORM = 0x09,
-    CT_REASON_MORE_DATA = 0x16,  // of agents only
+    CT_REASON_MORE_DATA = 0x16,  // only agents use this reason
     CT_REASON_VENDOR = 0xFF
 };
 
-// Kinds of request of CT_Prep.
+// Types of requests for CT_Prep.
 enum CtRequestType : uint8_t {
     CT_GS3 = 1,
     CT_PLAIN = 2,
@@ -27,14 +28,15 @@ enum CtRequestType : uint8_t {
 struct CT_Req;
 struct CT_Rsp;
 
-// A zeroed pair of buffers with the preamble of the type; each has room for the longest header. 0 or 193.
+// Allocates the buffers for a request and its reply, and fills in the preamble for this type of request. Both are at
+// least as large as the longest header. Returns RM_STATUS_OK, or RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory.
 RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32_t replySize, uint8_t type);
 RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply);
 uint32_t ctHeaderSize(uint8_t type);
 
-// The preamble of a message in wire order.
+// Reads the preamble of a message that is in network byte order.
 CtPreamble parseCtPreamble(const void* message);
-// Brings the first words of a message from host order into that of the wire, or back.
+// Converts the first words of a message from host to network byte order, or back.
 void convertCtByteOrder(void* message, uint32_t words);
 
 extern uint32_t gTransactionId;

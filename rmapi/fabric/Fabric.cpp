@@ -13,7 +13,7 @@
 #include "rmapi/fabric/CtMessage.h"
 
 namespace {
-// A request to a service of the fabric, with room for its reply.
+// A request to a service of the fabric, and the buffer for the reply.
 class FabricRequest {
 public:
     FabricRequest(CtRequestType service, uint16_t command, uint32_t size, uint32_t replySize)
@@ -28,17 +28,17 @@ public:
     FabricRequest& operator=(const FabricRequest&) = delete;
 
     explicit operator bool() const { return m_status == RM_STATUS_OK; }
-    RM_STATUS status() const { return m_status; }  // 193 without memory
+    RM_STATUS status() const { return m_status; }  // RM_STATUS_ERROR_BUFFER_ALLOC if there was no memory
 
     ByteWriter payload() { return {bytesOf(m_request) + CT_PREAMBLE_SIZE, m_size - CT_PREAMBLE_SIZE}; }
 
     int sendThroughAny() { return IssueCtPassthruV2({}, m_request, m_size, m_reply, m_replySize); }
     int sendThrough(HBA_NAME port) { return IssueCtPassthruV3(port, m_request, m_size, m_reply, &m_replySize); }
 
-    // After it was sent.
-    const CtPreamble& answer() const { return preambleOf(m_reply); }
-    bool accepted() const { return answer().command == CT_ACCEPT; }
-    // What came behind the preamble.
+    // These functions are valid after the request was sent.
+    const CtPreamble& replyPreamble() const { return preambleOf(m_reply); }
+    bool isAccepted() const { return replyPreamble().command == CT_ACCEPT; }
+    // The part of the reply behind the preamble.
     ByteReader reply() const
     {
         return {bytesOf(m_reply) + CT_PREAMBLE_SIZE, std::max(m_replySize, CT_PREAMBLE_SIZE) - CT_PREAMBLE_SIZE};
@@ -58,7 +58,7 @@ private:
 
 constexpr uint32_t FABRIC_REPLY_SIZE = 2048;
 
-constexpr uint8_t FABRIC_NOT_SUPPORTED = 0x0B;  // as a CtReason
+constexpr uint8_t FABRIC_NOT_SUPPORTED = 0x0B;  // a reason for a reject, like those in CtReason
 
 // ---- Names of nodes
 
@@ -84,8 +84,9 @@ int GetSymbolicNodeName(HBA_NAME, HBA_NAME node, char name[256])
     return RM_STATUS_OK;
 }
 
-// The form of a name stands in its first 4 bits and says where the company id is.
-static bool hasMakersId(const HBA_NAME& node)
+// Checks whether the node name contains a company id of the maker. The first 4 bits of the name are its format, which
+// determines the position of the company id.
+static bool hasCompanyIdOfMaker(const HBA_NAME& node)
 {
     constexpr uint32_t IDS[] = MAKER_COMPANY_IDS;
     const uint64_t name = loadBe<uint64_t>(node.wwn);
@@ -102,7 +103,7 @@ static bool hasMakersId(const HBA_NAME& node)
 
 int IsDovoveNodeName(HBA_NAME host, HBA_NAME node)
 {
-    if (hasMakersId(node))
+    if (hasCompanyIdOfMaker(node))
         return RM_STATUS_OK;
     char name[256];
     if (GetSymbolicNodeName(host, node, name) != RM_STATUS_OK ||
@@ -115,8 +116,8 @@ int IsDovoveNodeName(HBA_NAME host, HBA_NAME node)
 
 enum FabricObjectTag : uint16_t { OBJECT_HEAD = 1, OBJECT_SUPPORT = 2, OBJECT_LEVEL = 3 };
 
-// The length of an entry with its head, 0 for an unknown tag.
-static uint16_t entryLength(uint16_t tag)
+// Returns the length of an entry including its tag and length, or 0 for an unknown tag.
+static uint16_t getEntryLength(uint16_t tag)
 {
     switch (tag) {
         case OBJECT_HEAD:
@@ -132,7 +133,7 @@ static uint16_t entryLength(uint16_t tag)
 static bool isValidEntry(uint16_t tag, uint16_t length)
 {
     trace(TRACE_DETAIL, "[GetFabricObject]: Entry tag:%d", tag);
-    const uint16_t expected = entryLength(tag);
+    const uint16_t expected = getEntryLength(tag);
     if (length % sizeof(uint32_t) != 0)
         trace(TRACE_DETAIL, "[GetFabricObject]: ERROR: Invalid TLV entry size detected size:%d", length);
     else if (!expected)
@@ -144,10 +145,11 @@ static bool isValidEntry(uint16_t tag, uint16_t length)
     return expected && length == expected;
 }
 
-static RM_STATUS takeLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& list)
+// Reads the priority levels from the reply. Levels count only if an entry before them says that they are supported.
+static RM_STATUS readLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& list)
 {
-    constexpr uint8_t SUPPORTED = 1;
-    uint8_t support = 2;  // not told yet
+    enum : uint8_t { NOT_SUPPORTED = 0, SUPPORTED = 1, UNKNOWN = 2 };
+    uint8_t support = UNKNOWN;
     for (uint32_t left = reply.u32be(); left > 0 && list.levelCount < std::size(list.levels); --left) {
         const uint16_t tag = reply.u16be();
         const uint16_t length = reply.u16be();
@@ -160,14 +162,14 @@ static RM_STATUS takeLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& list)
 
         if (tag == OBJECT_SUPPORT)
             support = uint8_t(value >> 24);
-        if (support == 0) {
+        if (support == NOT_SUPPORTED) {
             list.levelCount = 0;
             return RM_STATUS_OK;
         }
         if (tag != OBJECT_LEVEL)
             continue;
         if (support != SUPPORTED)
-            return RM_STATUS_OK;  // nothing behind a level that does not count is looked at
+            return RM_STATUS_OK;  // the rest of the reply is ignored
         list.levels[list.levelCount++] = uint16_t(value >> 16);
     }
     return reply.ok() ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -183,16 +185,16 @@ int GetFabricObject(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
         return int(request.status());
     if (const int failed = request.sendThrough(port))
         return failed;
-    if (request.accepted())
-        return int(takeLevels(request.reply(), *list));
-    const uint8_t reason = request.answer().reason;
+    if (request.isAccepted())
+        return int(readLevels(request.reply(), *list));
+    const uint8_t reason = request.replyPreamble().reason;
     trace(TRACE_DETAIL, "[GetFabricObject]: ERROR - GFO Command rejected: Reason Code:%d", reason);
     return reason == FABRIC_NOT_SUPPORTED ? RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH : RM_STATUS_ERROR;
 }
 
 // ---- Routes
 
-static int resultOfFailure(int status)
+static int convertFailure(int status)
 {
     switch (status) {
         case RM_STATUS_ERROR_NOT_DOVOVE_PORT:
@@ -206,14 +208,14 @@ static int resultOfFailure(int status)
     }
 }
 
-// Of the status of a route that the fabric could not trace.
-static int resultOfStatus(uint32_t status)
+// Converts the status with which the fabric reports that it could not trace a route.
+static int convertFabricStatus(uint32_t status)
 {
     static constexpr uint8_t RESULTS[] = {0, 33, 34, 35, 36, 36, 37, 38, TRACE_ROUTE_FAILED, 39, 39};
     return status < std::size(RESULTS) ? int(RESULTS[status]) : int(TRACE_ROUTE_FAILED);
 }
 
-static int resultOfReject(const CtPreamble& reject)
+static int convertReject(const CtPreamble& reject)
 {
     constexpr uint8_t NO_ROUTE = 0xF4;
     trace(TRACE_DETAIL, "[FCTraceRoute]: ERROR - FC Trace Route Command rejected: Reason Code:%d", reject.reason);
@@ -224,8 +226,8 @@ static int resultOfReject(const CtPreamble& reject)
     return TRACE_ROUTE_INCOMPLETE;
 }
 
-// Takes the hops that the reply has and the record can hold; whether these are all.
-static bool takeHops(ByteReader& reply, uint32_t announced, _RM_DiagResultsFTR& results)
+// Reads the hops from the reply. Returns false if the reply or the record does not contain all of them.
+static bool readHops(ByteReader& reply, uint32_t announced, _RM_DiagResultsFTR& results)
 {
     results.HopCount = 0;
     while (results.HopCount < announced) {
@@ -247,8 +249,8 @@ int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_Diag
 {
     constexpr uint16_t TRACE_ROUTE = 0x0400;
     constexpr uint32_t REQUEST_SIZE = 68;
-    constexpr uint16_t PORT_NAME = 2;
-    constexpr size_t STATUS = 40 - CT_PREAMBLE_SIZE;
+    constexpr uint16_t PORT_NAME = 2;                 // the tag of a port name in the request
+    constexpr size_t STATUS = 40 - CT_PREAMBLE_SIZE;  // offset of the status behind the preamble
     trace(TRACE_ENTRY, "FCTraceRoute:");
     FabricRequest request(CT_TRACE_ROUTE, TRACE_ROUTE, REQUEST_SIZE, FABRIC_REPLY_SIZE);
     if (!request)
@@ -265,17 +267,17 @@ int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_Diag
     payload.u32be(TRACE_MAX_HOPS);
 
     if (const int failed = request.sendThrough(source))
-        return resultOfFailure(failed);
-    if (!request.accepted())
-        return resultOfReject(request.answer());
+        return convertFailure(failed);
+    if (!request.isAccepted())
+        return convertReject(request.replyPreamble());
     ByteReader reply = request.reply();
     reply.skip(STATUS);
     const uint32_t status = reply.u32be();
     const uint32_t hops = reply.u32be();
     if (status != 0) {
         trace(TRACE_DETAIL, "[FCTraceRoute]: ERROR - FC Trace Route Command failed: STR Reject Reason:%d",
-              request.answer().reason);
-        return resultOfStatus(status);
+              request.replyPreamble().reason);
+        return convertFabricStatus(status);
     }
-    return takeHops(reply, hops, *results) ? TRACE_ROUTE_DONE : TRACE_ROUTE_INCOMPLETE;
+    return readHops(reply, hops, *results) ? TRACE_ROUTE_DONE : TRACE_ROUTE_INCOMPLETE;
 }

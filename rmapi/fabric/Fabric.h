@@ -1,48 +1,62 @@
-// Questions to the fabric through a local port, and which local port reaches a remote one.
+// Sends requests to the fabric through a local port. Also finds the local port that can reach a remote port.
 #pragma once
 
 #include "RmDiag.h"
 #include "RmParams.h"
 
-// A CT request of a preamble and its payload, both as CT_Prep makes them: the preamble in host order, what follows as
-// on the wire. The request stays as it is; the preamble of the reply comes in host order. A reject is a reply, too.
+// The functions below send a CT request. CT_Prep creates the buffers. The preamble of the request and of the reply is
+// in host byte order, and the rest is in network byte order. The request is not modified. If the fabric rejects a
+// request, this also counts as a reply.
 
-// Through one online port after the other until the fabric accepts: 0, else 253.
+// Sends the request through each online port in turn, until the fabric accepts it. Returns RM_STATUS_OK, or
+// RM_STATUS_ERROR_LINK_UNAVAILABLE if the fabric accepts it from no port.
 int IssueCtPassthruV2(HBA_NAME unused, const void* request, uint32_t size, void* reply, uint32_t replySize);
-// Through the port of this port or node name. replySize: the room on the way in, the length of the reply on the way
-// out. 0 for a reply; 3 for an unknown name, 190 when the HBA API does not know the port, 64 when it is busy, 351 when
-// its link is down, 253 when it cannot be opened; else what the HBA API or the driver library answered.
+// Sends the request through the local port with this port name or node name. replySize contains the size of the buffer
+// before the call, and the length of the reply after it. Returns:
+// - RM_STATUS_OK if a reply was received
+// - RM_STATUS_ERROR_INVALID_HANDLE if the name is unknown
+// - RM_STATUS_ERROR_NOT_DOVOVE_PORT if the HBA API does not contain the port
+// - RM_STATUS_ERROR_HBA_BUSY if another process holds the port
+// - RM_STATUS_ERROR_LINK_DOWN if the port is not connected to a fabric
+// - RM_STATUS_ERROR_LINK_UNAVAILABLE if the port cannot be opened
+// - a result of the HBA API or of the driver library for all other failures
 int IssueCtPassthruV3(HBA_NAME port, const void* request, uint32_t size, void* reply, uint32_t* replySize);
-// The same through a given port, by the HBA API and by the driver library.
+// Send the request through the given port. The first function uses the HBA API, the second one the driver library.
 int IssueCtPassthruV2Low(HBA_NAME unused, const void* request, uint32_t size, void* reply, uint32_t replySize,
                          int hbaIndex, int board);
 int IssueCtPassthruV3Low(HBA_NAME unused, const void* request, uint32_t size, void* reply, uint32_t* replySize,
                          int hbaIndex, int board);
 
-// What a node registered with the name server. 1 when it has no name there, 253 when no port asks for it.
+// Reads the symbolic name that a node has registered with the name server. Returns RM_STATUS_ERROR if it has none, and
+// RM_STATUS_ERROR_LINK_UNAVAILABLE if the name server accepts the request from no port.
 int GetSymbolicNodeName(HBA_NAME unused, HBA_NAME node, char name[256]);
-// 0 for a node of the maker's, by its company id or its symbolic name; else 190.
+// Returns RM_STATUS_OK if the node was made by the maker of our adapters, and otherwise
+// RM_STATUS_ERROR_NOT_DOVOVE_PORT. Checks the company id in the node name, and then the symbolic name.
 int IsDovoveNodeName(HBA_NAME host, HBA_NAME node);
-// The priority levels that the fabric offers the port, none when it refuses. 376 when it does not know of any, 1 for
-// other refusals and for a reply that makes no sense, else as IssueCtPassthruV3.
+// Reads the priority levels that the fabric offers to the port. The list is empty if the fabric reports that it does
+// not support them. Returns:
+// - RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH if the fabric does not support the request
+// - RM_STATUS_ERROR if the fabric rejects the request for another reason, or if its reply is invalid
+// - the failures of IssueCtPassthruV3
 int GetFabricObject(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list);
 
-// Results of a traced route. 33 to 39 also stand for the statuses that the fabric gives.
+// Results of FCTraceRoute. The results from 33 to 39 also represent a status that the fabric has returned.
 enum TraceRouteResult : int {
     TRACE_ROUTE_DONE = 0,
-    TRACE_ROUTE_INCOMPLETE = 1,  // there are more hops than the record holds or the reply has; or another reason to refuse
+    TRACE_ROUTE_INCOMPLETE = 1,  // not all hops were received, or the fabric rejected the request for an unknown reason
     TRACE_ROUTE_FAILED = 27,
     TRACE_ROUTE_BUSY = 28,
     TRACE_ROUTE_NO_PORT = 31,
     TRACE_ROUTE_NOT_IN_HBA_API = 32,
     TRACE_ROUTE_NOT_SUPPORTED = 33,
     TRACE_ROUTE_REFUSED = 40,
-    TRACE_ROUTE_NO_ROUTE = 41,  // with that explanation
+    TRACE_ROUTE_NO_ROUTE = 41,  // the fabric explained its refusal: there is no route
 };
-// The way from a local port to another port of the fabric. The token comes back in what the fabric tells of it later.
+// Traces the route from a local port to another port of the fabric. The fabric includes the token in later messages
+// about this route.
 int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_DiagResultsFTR* results);
 
-// The board number of the local port that sees a remote port, -1 when none does. It is remembered; the second form
-// first looks for another one, and keeps the present one when there is none.
+// Return the board number of a local port that can reach a remote port, or -1 if there is none. The result is
+// remembered. RemapRemoteToLocalHba first looks for another local port, and keeps the present one if there is no other.
 RM_API int MapRemoteToLocalHba(const uint8_t port[8]);
 RM_API int RemapRemoteToLocalHba(const uint8_t port[8]);

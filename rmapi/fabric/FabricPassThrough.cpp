@@ -1,4 +1,4 @@
-// CT requests into the fabric, through local ports.
+// Sends CT requests to the fabric through local ports.
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -22,7 +22,7 @@ static void convertPreamble(void* message)
     convertCtByteOrder(message, CT_PREAMBLE_SIZE / sizeof(uint32_t));
 }
 
-static void dump(const char* caller, const char* what, const void* message, uint32_t size)
+static void traceMessage(const char* caller, const char* what, const void* message, uint32_t size)
 {
     constexpr uint32_t MEDIUM = 256;
     if (tracing(TRACE_CT_MEDIUM | TRACE_CT_WHOLE))
@@ -30,8 +30,8 @@ static void dump(const char* caller, const char* what, const void* message, uint
                  (std::string(caller) + ": CT " + what).c_str());
 }
 
-// Whoever is at the adapter comes first; the request itself needs no semaphore.
-static RM_STATUS awaitAdapter(const char* caller, int board)
+// Waits until no other process holds the port. The request itself does not need the semaphore.
+static RM_STATUS waitUntilPortIsFree(const char* caller, int board)
 {
     trace(TRACE_SEMAPHORE, "%s: (2) calling acquireHbaSemaphoreByBoardNumber..", caller);
     if (const AdapterLock lock(board); !lock) {
@@ -42,8 +42,8 @@ static RM_STATUS awaitAdapter(const char* caller, int board)
     return RM_STATUS_OK;
 }
 
-// send(handle, request, size) hands a copy of the request to a library, whose status it returns; replySize is the
-// length of the reply afterwards.
+// Calls send(handle, request, size) with a copy of the request in network byte order. "send" is a lambda that passes
+// the request to a library and returns the status of the library. It also sets replySize to the length of the reply.
 template <typename Send>
 static int sendThrough(const char* caller, const void* request, uint32_t size, void* reply, const uint32_t& replySize,
                        int hbaIndex, int board, Send send)
@@ -53,18 +53,18 @@ static int sendThrough(const char* caller, const void* request, uint32_t size, v
     if (OpenLocalAdapter(hbaIndex, &handle) != RM_STATUS_OK)
         return RM_STATUS_ERROR_LINK_UNAVAILABLE;
     const LocalAdapterHandle adapter(handle);
-    if (const RM_STATUS busy = awaitAdapter(caller, board))
+    if (const RM_STATUS busy = waitUntilPortIsFree(caller, board))
         return int(busy);
 
     std::vector<uint8_t> wire((size_t(size) + 3) & ~size_t(3));
     memcpy(wire.data(), request, size);
     convertPreamble(wire.data());
-    dump(caller, "Request", wire.data(), uint32_t(wire.size()));
+    traceMessage(caller, "Request", wire.data(), uint32_t(wire.size()));
     if (const int failed = send(handle, wire.data(), uint32_t(wire.size())))
         return failed;
 
     const bool isReject = parseCtPreamble(reply).command == CT_REJECT;
-    dump(caller, "Response", reply, isReject ? CT_PREAMBLE_SIZE : replySize);
+    traceMessage(caller, "Response", reply, isReject ? CT_PREAMBLE_SIZE : replySize);
     convertPreamble(reply);
     return 0;
 }
@@ -84,10 +84,10 @@ int IssueCtPassthruV2Low(HBA_NAME, const void* request, uint32_t size, void* rep
 int IssueCtPassthruV3Low(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t* replySize, int hbaIndex,
                          int board)
 {
-    const auto send = [&, room = *replySize](HBA_HANDLE, const void* wire, uint32_t wireSize) {
+    const auto send = [&, capacity = *replySize](HBA_HANDLE, const void* wire, uint32_t wireSize) {
         trace(TRACE_REMOTE, "IssueCtPassthruV3Low: calling SendCTPassThru..");
         const int status = SendCTPassThru(board, wire, wireSize, reply, replySize);
-        *replySize = std::min(*replySize, room);
+        *replySize = std::min(*replySize, capacity);
         trace(TRACE_REMOTE, "IssueCtPassthruV3Low: SendCTPassThru: status=%x, board=%d", status, board);
         return status;
     };
@@ -97,10 +97,10 @@ int IssueCtPassthruV3Low(HBA_NAME, const void* request, uint32_t size, void* rep
 // ---- Finding ports
 
 namespace {
-// An open adapter, whose attributes are read while nobody else is at it.
-class AskedAdapter {
+// An open adapter of the HBA API. Holds the port while it reads the attributes.
+class OpenHbaAdapter {
 public:
-    AskedAdapter(const char* caller, int hbaIndex)
+    OpenHbaAdapter(const char* caller, int hbaIndex)
         : m_caller(caller), m_hbaIndex(hbaIndex), m_board(RizHbaApiBrdNumToBrdNum(hbaIndex)), m_open(open())
     {
     }
@@ -109,14 +109,15 @@ public:
     int hbaIndex() const { return m_hbaIndex; }
     int board() const { return m_board; }
 
-    // 64, or the status of the HBA API.
+    // These functions return RM_STATUS_ERROR_HBA_BUSY if another process holds the port, and otherwise the status of
+    // the HBA API.
     int read(HBA_ADAPTERATTRIBUTES& adapter) const
     {
-        return readAlone([&] { return HBA_GetAdapterAttributes(m_open.handle(), &adapter); });
+        return readWithSemaphore([&] { return HBA_GetAdapterAttributes(m_open.handle(), &adapter); });
     }
     int read(uint32_t index, HBA_PORTATTRIBUTES& port) const
     {
-        return readAlone([&] { return HBA_GetAdapterPortAttributes(m_open.handle(), index, &port); });
+        return readWithSemaphore([&] { return HBA_GetAdapterPortAttributes(m_open.handle(), index, &port); });
     }
 
 private:
@@ -129,7 +130,7 @@ private:
     }
 
     template <typename Read>
-    int readAlone(Read read) const
+    int readWithSemaphore(Read read) const
     {
         trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphoreByBoardNumber..", m_caller);
         const AdapterLock lock(m_board);
@@ -149,14 +150,14 @@ private:
 };
 }  // namespace
 
-static bool reachesFabric(const HBA_PORTATTRIBUTES& port)
+static bool isConnectedToFabric(const HBA_PORTATTRIBUTES& port)
 {
     return port.PortState == HBA_PORTSTATE_ONLINE && port.PortType == HBA_PORTTYPE_NPORT;
 }
 
 // ---- Through any port
 
-static bool isAcceptedThrough(const AskedAdapter& adapter, const void* request, uint32_t size, void* reply,
+static bool isAcceptedThrough(const OpenHbaAdapter& adapter, const void* request, uint32_t size, void* reply,
                               uint32_t replySize)
 {
     HBA_ADAPTERATTRIBUTES attributes{};
@@ -164,7 +165,7 @@ static bool isAcceptedThrough(const AskedAdapter& adapter, const void* request, 
         return false;
     for (uint32_t index = 0; index < attributes.NumberOfPorts; ++index) {
         HBA_PORTATTRIBUTES port{};
-        if (adapter.read(index, port) == 0 && reachesFabric(port) &&
+        if (adapter.read(index, port) == 0 && isConnectedToFabric(port) &&
             IssueCtPassthruV2Low({}, request, size, reply, replySize, adapter.hbaIndex(), adapter.board()) == 0 &&
             loadLe<CtPreamble>(reply).command == CT_ACCEPT)
             return true;
@@ -172,48 +173,49 @@ static bool isAcceptedThrough(const AskedAdapter& adapter, const void* request, 
     return false;
 }
 
-// A report sends a request for each device that it shows. So an adapter that took long to refuse a request is tried
-// last for a while. This includes an adapter that is busy, which refuses after three seconds.
+// A caller may send a request for each of many devices. So if an adapter took long to refuse a request, the other
+// adapters are tried first for the next minute. An adapter that another process holds also refuses only after three
+// seconds.
 int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t replySize)
 {
     using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::seconds LONG{2}, WHILE{60};
-    static std::atomic<Clock::time_point> lastUntil[MAX_BOARDS];
+    constexpr std::chrono::seconds LONG_TIME{2}, LAST_PLACE_DURATION{60};
+    static std::atomic<Clock::time_point> tryLastUntil[MAX_BOARDS];
     trace(TRACE_ENTRY, "%s:", __func__);
-    struct Turn {
+    struct Candidate {
         bool isLast;
         int hbaIndex, board;
-        auto operator<=>(const Turn&) const = default;
+        auto operator<=>(const Candidate&) const = default;
     };
-    std::set<Turn> turns;
+    std::set<Candidate> candidates;
     for (int board = 0; board < int(RizGetDovoveBoardCount()); ++board)
         if (const int hbaIndex = RizBrdNumToHbaApiBrdNum(board); hbaIndex >= 0)
-            turns.insert({Clock::now() < lastUntil[board].load(), hbaIndex, board});
-    bool isCounted = false;
-    for (const auto& [isLast, hbaIndex, board] : turns) {
-        // After a program has reloaded the HBA API, an adapter is unknown until the adapters are counted. If another
-        // thread is counting them, this call waits for it.
+            candidates.insert({Clock::now() < tryLastUntil[board].load(), hbaIndex, board});
+    bool areAdaptersCounted = false;
+    for (const auto& [isLast, hbaIndex, board] : candidates) {
+        // After a program has reloaded the HBA API, its adapters are unknown until they are counted. If another thread
+        // is counting them at this moment, this call waits for that thread.
         char name[256];
-        if (!isCounted && HBA_GetAdapterName(uint32_t(hbaIndex), name) != HBA_STATUS_OK) {
+        if (!areAdaptersCounted && HBA_GetAdapterName(uint32_t(hbaIndex), name) != HBA_STATUS_OK) {
             GetNumberOfHbaAdapters();
-            isCounted = true;
+            areAdaptersCounted = true;
         }
         const Clock::time_point begin = Clock::now();
-        if (isAcceptedThrough(AskedAdapter(__func__, hbaIndex), request, size, reply, replySize))
+        if (isAcceptedThrough(OpenHbaAdapter(__func__, hbaIndex), request, size, reply, replySize))
             return RM_STATUS_OK;
-        if (const Clock::time_point end = Clock::now(); end - begin > LONG)
-            lastUntil[board] = end + WHILE;
+        if (const Clock::time_point end = Clock::now(); end - begin > LONG_TIME)
+            tryLastUntil[board] = end + LAST_PLACE_DURATION;
     }
     return RM_STATUS_ERROR_LINK_UNAVAILABLE;
 }
 
-// ---- Through the port of a name
+// ---- Through the port with a given name
 
-static int boardOfNode(const char* caller, const HBA_NAME& node)
+static int findBoardOfNode(const char* caller, const HBA_NAME& node)
 {
     const int adapters = int(GetNumberOfHbaAdapters());
     for (int index = 0; index < adapters; ++index) {
-        const AskedAdapter adapter(caller, index);
+        const OpenHbaAdapter adapter(caller, index);
         HBA_ADAPTERATTRIBUTES attributes{};
         if (adapter && adapter.read(attributes) == 0 && toHbaName(attributes.NodeWWN) == node)
             return adapter.board();
@@ -226,13 +228,13 @@ int IssueCtPassthruV3(HBA_NAME name, const void* request, uint32_t size, void* r
     trace(TRACE_ENTRY, "%s:", __func__);
     int board = RizGetBoardNumber(&name);
     if (board < 0)
-        board = boardOfNode(__func__, name);
+        board = findBoardOfNode(__func__, name);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const int hbaIndex = RizBrdNumToHbaApiBrdNum(board);
     if (hbaIndex < 0)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    const AskedAdapter adapter(__func__, hbaIndex);
+    const OpenHbaAdapter adapter(__func__, hbaIndex);
     if (!adapter)
         return RM_STATUS_ERROR_INVALID_HANDLE;
 
@@ -246,7 +248,7 @@ int IssueCtPassthruV3(HBA_NAME name, const void* request, uint32_t size, void* r
             return status;
         if (status != 0 || (toHbaName(port.PortWWN) != name && toHbaName(port.NodeWWN) != name))
             continue;
-        if (!reachesFabric(port))
+        if (!isConnectedToFabric(port))
             return RM_STATUS_ERROR_LINK_DOWN;
         return IssueCtPassthruV3Low(name, request, size, reply, replySize, hbaIndex, board);
     }

@@ -1,9 +1,9 @@
-// The envelope of an SLI-4 configuration command: a mailbox (0x9B) that carries a request with a header of its own, and
-// the answer in its place.
+// Builds configuration commands of SLI-4 adapters. The mailbox command MBX_SLI_CONFIG contains a request with its own
+// header and payload. The reply overwrites the request.
 //
 //     ConfigMailbox mailbox({.subsystem = 1, .opcode = 0x43, .length = 4});
 //     mailbox.payload()[0] = setting;
-//     if (mailbox.issue(board) != 0 || mailbox.responseStatus() != 0) ...
+//     if (mailbox.issue(board) != KDL_OK || mailbox.responseStatus() != 0) ...
 #pragma once
 
 #include <algorithm>
@@ -16,29 +16,33 @@ struct ConfigRequest {
     uint8_t subsystem;
     uint8_t opcode;
     uint8_t version = 0;
-    uint32_t length = 0;    // of the payload
-    uint32_t areaSize = 232;    // what the mailbox announces for header and payload, at most LARGEST_AREA
-    bool isOutsideMailbox = false;  // they follow the mailbox instead of standing in it
+    uint32_t length = 0;            // of the payload, in bytes
+    uint32_t areaSize = 232;        // of header and payload together, at most ConfigMailbox::MAX_AREA_SIZE
+    bool isOutsideMailbox = false;  // header and payload are behind the mailbox, and not inside it
 };
 
 class ConfigMailbox {
 public:
     static constexpr size_t HEADER_SIZE = 16;
     static constexpr size_t EMBEDDED_HEADER_OFFSET = 24;
-    static constexpr size_t DATA_AREA_OFFSET = sizeof(SliMailbox);  // what an embedded request brings or gets besides
+    // The area behind the mailbox. It contains additional data of an embedded request, or the whole request if the
+    // request is outside the mailbox.
+    static constexpr size_t DATA_AREA_OFFSET = sizeof(SliMailbox);
     static constexpr size_t MAX_AREA_SIZE = 3000;
 
-    // size: of the whole buffer, when an embedded request or its answer reaches beyond the mailbox.
+    // "size" is the number of bytes to send, including the mailbox. It matters only for an embedded request with
+    // additional data behind the mailbox.
     explicit ConfigMailbox(const ConfigRequest& request, size_t size = sizeof(SliMailbox))
         : m_headerOffset(request.isOutsideMailbox ? DATA_AREA_OFFSET : EMBEDDED_HEADER_OFFSET),
           m_size(std::max(sizeof(SliMailbox), request.isOutsideMailbox ? DATA_AREA_OFFSET + request.areaSize : size))
     {
         constexpr uint8_t EMBEDDED = 0x01, ONE_SCATTER_ENTRY = 0x08;
+        constexpr size_t REQUEST_FORM = 4, AREA_SIZE = 8, SCATTER_ENTRY_LENGTH = 32;  // offsets in the mailbox
         m_bytes[1] = MBX_SLI_CONFIG;
-        m_bytes[4] = request.isOutsideMailbox ? ONE_SCATTER_ENTRY : EMBEDDED;
-        storeLe(m_bytes + 8, request.areaSize);
+        m_bytes[REQUEST_FORM] = request.isOutsideMailbox ? ONE_SCATTER_ENTRY : EMBEDDED;
+        storeLe(m_bytes + AREA_SIZE, request.areaSize);
         if (request.isOutsideMailbox)
-            storeLe(m_bytes + 32, request.areaSize);  // the driver library fills in the address
+            storeLe(m_bytes + SCATTER_ENTRY_LENGTH, request.areaSize);  // the driver library adds the address
         header()[0] = request.opcode;
         header()[1] = request.subsystem;
         storeLe(header() + 8, request.length);
@@ -48,7 +52,8 @@ public:
     uint8_t* header() { return m_bytes + m_headerOffset; }
     uint8_t* payload() { return header() + HEADER_SIZE; }
 
-    // The driver library's result. It tries again by itself; delay in ms.
+    // Sends the command and returns the result of the driver library. The driver library tries a second time if the
+    // adapter is busy, after a delay in milliseconds.
     int issue(int board, uint32_t delay = 100)
     {
         const int result = KDL_IssueMboxWithRetryV2(board, m_bytes, static_cast<uint32_t>((m_size + 3) / 4), 1, delay);
@@ -60,16 +65,18 @@ public:
     uint8_t responseStatus() const { return m_bytes[m_headerOffset + 4]; }
     uint8_t additionalStatus() const { return m_bytes[m_headerOffset + 5]; }
     uint32_t responseLength() const { return loadLe<uint32_t>(m_bytes + m_headerOffset + 8); }
-    uint32_t fullResponseLength() const { return loadLe<uint32_t>(m_bytes + m_headerOffset + 12); }  // had there been room
+    // The length that the response would have if the buffer were large enough.
+    uint32_t fullResponseLength() const { return loadLe<uint32_t>(m_bytes + m_headerOffset + 12); }
 
-    // The answer's payload: all that there is room for, or as much as the adapter says that it sent.
+    // The payload of the response. responseBuffer() returns the whole buffer, and receivedResponse() only the part that
+    // the adapter reports as written.
     ByteReader responseBuffer() const { return {m_bytes + m_headerOffset + HEADER_SIZE, payloadCapacity()}; }
     ByteReader receivedResponse() const
     {
         return {m_bytes + m_headerOffset + HEADER_SIZE, std::min<size_t>(payloadCapacity(), responseLength())};
     }
 
-    // Another mailbox of the same form and size.
+    // Compares header and payload. The other mailbox must have the same form and the same size.
     bool hasSameContent(const ConfigMailbox& other) const
     {
         return memcmp(m_bytes + m_headerOffset, other.m_bytes + m_headerOffset, m_size - m_headerOffset) == 0;

@@ -1,9 +1,10 @@
-// Byte order of the data that adapters and targets send.
+// Converts the byte order of data that adapters and targets send.
 #pragma once
 
 #include <cstdint>
 
-// Changes the byte order of each whole 32-bit word; how many there were. Source and destination may be the same.
+// Reverses the bytes of each 32-bit word. Ignores up to 3 bytes at the end that are not a whole word. Returns the
+// number of words. Source and destination may be the same buffer.
 int SwapDataBlock(void* destination, const void* source, uint32_t size);
-// Brings 18 bytes of SCSI sense data into the host's byte order.
+// Converts the numbers in 18 bytes of SCSI sense data to the byte order of the host.
 void SwapScsiSenseBlock(void* destination, const void* source, uint32_t size);

@@ -1,13 +1,14 @@
-/* libkdl: the driver-interface library, through which management software reaches the adapters of this host.
+/* libkdl, the driver library: management software uses it to send commands to the adapters of this host.
  *
- * Every call names its adapter port by the board number, the position in the list of InitDiagEnv, and returns 0 on
- * success unless its comment says otherwise. A call that a port or its driver does not offer returns
- * KDL_NOT_SUPPORTED. Only root sees boards.
+ * The library identifies each port by its board number, which is the position in the list of InitDiagEnv. Only root
+ * can see boards. Unless their comment says otherwise, the functions return KDL_OK on success, and KDL_NOT_SUPPORTED
+ * if the port or its driver does not support the call.
  *
- * Buffers belong to the caller. The library cannot know how large they are: it reads and writes as much as the sizes
- * say that come with the call, or the record that the prototype names. Numbers are in host byte order, world-wide
- * names most significant byte first. Where a length is a pointer, it holds the room on entry and what was delivered, or
- * is needed, afterwards. What stands behind an answer or a text, and in reserved members, means nothing. */
+ * The caller owns all buffers. The library does not know their sizes: it relies on the sizes that the caller passes,
+ * and on the record types in the prototypes. Numbers have host byte order. World-wide names begin with the most
+ * significant byte. If a length is a pointer, it contains the size of the buffer before the call. After the call, it
+ * contains the number of bytes returned, or the size that is needed. Reserved members have no meaning, and neither
+ * have the bytes behind a reply or a text. */
 #ifndef KDL_H
 #define KDL_H
 
@@ -15,7 +16,7 @@
 
 #define KDL_MAX_BOARDS 256
 
-/* Results that several calls share. A mailbox command that failed tells the reason in the mailbox. */
+/* Results of several functions. If a mailbox command has failed, the mailbox contains the reason. */
 enum {
     KDL_OK = 0,
     KDL_FAILED = 1,
@@ -28,9 +29,9 @@ enum {
 /* ---- Boards and driver ---------------------------------------------------------------------------------------- */
 
 /* Bits of KdlAdapter.flags. */
-#define KDL_HOST_X86 0x200u        /* the host keeps numbers least significant byte first */
-#define KDL_HOST_BIG_ENDIAN 0x100u /* ... most significant byte first */
-#define KDL_BOARD_VARIANT 0x20000u /* a variant of the board that its PCI ids do not tell */
+#define KDL_HOST_X86 0x200u        /* the byte order of the host is little-endian */
+#define KDL_HOST_BIG_ENDIAN 0x100u /* the byte order of the host is big-endian */
+#define KDL_BOARD_VARIANT 0x20000u /* a variant of the board that has the same PCI ids */
 
 typedef struct KdlAdapter {
     uint8_t reserved0[28];
@@ -38,7 +39,7 @@ typedef struct KdlAdapter {
     uint32_t pciBus;
     uint32_t pciSlot; /* bits 0-4 device, bits 5-7 function */
     uint8_t reserved1[3];
-    uint8_t driverInstance; /* N of frfcN in the driver's configuration file */
+    uint8_t driverInstance; /* the driver's configuration file calls this port frfcN, where N is this number */
     uint32_t flags;
     uint8_t reserved2[52];
 } KdlAdapter;
@@ -49,7 +50,7 @@ static_assert(offsetof(KdlAdapter, pciSlot) == 36, "offset");
 static_assert(offsetof(KdlAdapter, driverInstance) == 43, "offset");
 static_assert(offsetof(KdlAdapter, flags) == 44, "offset");
 
-/* Fills the table, which has KDL_MAX_BOARDS entries, and returns the number of boards. */
+/* Fills the table, and returns the number of boards. The table must have KDL_MAX_BOARDS entries. */
 RM_API int InitDiagEnv(KdlAdapter* table);
 
 /* Bits of KdlDrvInfo.features. */
@@ -69,17 +70,17 @@ RM_API int InitDiagEnv(KdlAdapter* table);
 
 /* Versions of KdlDrvInfo. */
 enum {
-    KDL_DRV_INFO_NAMES = 2,    /* with the port's name; also of drivers that do not know the other */
-    KDL_DRV_INFO_FEATURES = 4, /* with the SLI mode and the features, and perhaps without the port's name */
+    KDL_DRV_INFO_NAMES = 2,    /* contains the port's name. All drivers support this version. */
+    KDL_DRV_INFO_FEATURES = 4, /* contains the SLI mode and the features. The port's name may be missing. */
 };
 
-#define KDL_SLI_4 4u /* SLI mode of newer adapters */
+#define KDL_SLI_4 4u /* the SLI mode of newer adapters */
 
 typedef struct KdlDrvInfo {
     uint8_t version; /* set by the caller */
     uint8_t driverType;
     uint8_t reserved0[2];
-    uint8_t interfaceLevel; /* in records below version 4 */
+    uint8_t interfaceLevel; /* only in records below version 4 */
     uint8_t reserved3[3];
     char driverVersion[16];
     char driverName[60];
@@ -100,15 +101,15 @@ static_assert(offsetof(KdlDrvInfo, features) == 144, "offset");
 
 RM_API int KDL_GetDrvInfo(int board, KdlDrvInfo* info);
 
-/* Writes the library's version as a text, at most 256 bytes with its end. */
+/* Writes the version of the library as a text. The buffer needs 256 bytes. */
 RM_API int KDL_GetLibVer(char* text);
 
 /* One parameter of the driver. */
 #define KDL_MAX_PARAMETERS 160
-#define KDL_PARAMETER_SHOWN 0x1    /* offered to users */
-#define KDL_PARAMETER_EXCLUDED 0x2 /* not on this board */
+#define KDL_PARAMETER_SHOWN 0x1    /* users can see this parameter */
+#define KDL_PARAMETER_EXCLUDED 0x2 /* this board does not have the parameter */
 #define KDL_PARAMETER_PER_PORT 0x4 /* applies to one port */
-#define KDL_PARAMETER_GLOBAL 0x8   /* common to all boards */
+#define KDL_PARAMETER_GLOBAL 0x8   /* applies to all boards */
 
 typedef struct KdlParameter {
     char name[32];
@@ -117,7 +118,7 @@ typedef struct KdlParameter {
     uint32_t defaultValue;
     uint32_t current;
     uint16_t flags;
-    uint16_t activation; /* class 0 to 3; 1 and 3 can change while the driver runs */
+    uint16_t activation; /* class 0 to 3. Parameters of classes 1 and 3 can change while the driver is running. */
     char help[80];
 } KdlParameter;
 static_assert(sizeof(KdlParameter) == 132, "size");
@@ -125,41 +126,48 @@ static_assert(offsetof(KdlParameter, current) == 44, "offset");
 static_assert(offsetof(KdlParameter, flags) == 48, "offset");
 static_assert(offsetof(KdlParameter, help) == 52, "offset");
 
-/* Fills the records (room for KDL_MAX_PARAMETERS) and returns their count; 0 is failure. */
+/* Reads all parameters, and returns their number, or 0 after a failure. The array must have KDL_MAX_PARAMETERS
+ * entries. */
 RM_API int GetCfgParam(int board, KdlParameter* parameters);
-/* Sets the parameter at this position of the list. */
+/* Sets a parameter. The index is its position in the list that GetCfgParam returns. */
 RM_API int SetCfgParam(int board, uint32_t index, uint32_t value);
 
 /* ---- Mailbox commands ----------------------------------------------------------------------------------------- */
 
-/* Results of the KDL_ mailbox calls: 0, KDL_MAILBOX_FAILED with the reason in the mailbox status (16 bits at byte 2),
- * KDL_OVERHEATED, or the mailbox status itself when it is 250 or 252 to 255. */
+/* The functions below whose name begins with KDL_ return KDL_OK, KDL_OVERHEATED, or KDL_MAILBOX_FAILED. The mailbox
+ * then contains the reason in its status (16 bits at byte 2). If the status is 250 or 252 to 255, they return the
+ * status itself. */
 
-/* Runs the command in the mailbox. Sizes in bytes. */
+/* Sends the command in the mailbox. The sizes are in bytes. */
 RM_API int IssueMbox(int board, void* mailbox, uint32_t inSize, uint32_t outSize);
-/* The same with sizes in 32-bit words; while the adapter is busy the command is tried again, delay in ms. */
+/* Like IssueMbox, but with sizes in 32-bit words. While the adapter is busy, the library sends the command again,
+ * after a delay in milliseconds. */
 RM_API int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t inWords, uint32_t outWords, uint32_t retries,
                                   uint32_t delay);
-/* Extended mailbox of SLI-4: one length in 32-bit words for both ways. */
+/* Like KDL_IssueMboxWithRetry, for the extended mailbox of SLI-4 adapters. The command and the reply have the same
+ * length. */
 RM_API int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay);
-/* 256-byte mailbox whose data travel in a buffer of their own (mode 5): inWords are sent, at most outWords come back,
- * and the word at mailbox byte 16 holds how many bytes did. */
+/* Like KDL_IssueMboxWithRetry, but the data are in a separate buffer. The mailbox has 256 bytes, and the mode is 5.
+ * The library sends inWords words of data, and receives at most outWords words. The word at byte 16 of the mailbox
+ * then contains the number of bytes received. */
 RM_API int KDL_IssueMboxWithRetryEx(int board, void* mailbox, void* data, uint8_t mode, uint32_t inWords,
                                     uint32_t outWords, uint32_t retries, uint32_t delay);
 
 enum { KDL_DUMP_REGION = 2, KDL_DUMP_TRANSCEIVER = 3 };
-/* Reads a configuration region from a byte offset, or a page of the transceiver of a port. Results beyond the common
- * ones: 2 unsupported, 3, 5 and 6 not readable, 4 never written. */
+enum { KDL_DUMP_NOT_SUPPORTED = 2, KDL_DUMP_NEVER_WRITTEN = 4 };
+/* Reads a configuration region from a byte offset, or a page of the transceiver of a port. Returns KDL_OK,
+ * KDL_DUMP_NOT_SUPPORTED, KDL_DUMP_NEVER_WRITTEN if the region was never written, and 3, 5 or 6 if the region cannot
+ * be read. */
 RM_API int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t port, uint32_t region, uint32_t offset, void* buffer,
                              uint32_t* length);
 enum { KDL_REGION_CREATE = 1, KDL_REGION_WRITE = 2, KDL_REGION_CLEAN_UP = 3, KDL_REGION_ERASE = 4 };
-/* Creates, writes or erases a configuration region; result receives the adapter's result word. */
+/* Creates, writes or erases a configuration region. "result" receives the result word of the adapter. */
 RM_API int KDL_IssueUpdateCfgMBox(int board, uint32_t request, uint32_t region, const void* data, uint32_t length,
                                   uint32_t* result);
 
 /* ---- Registers, memory, state --------------------------------------------------------------------------------- */
 
-/* Control registers by byte offset. */
+/* Control registers. Each is identified by its byte offset. */
 #define KDL_HOST_STATUS 8u
 #define KDL_HOST_STATUS_MAILBOX_READY 0x400000u
 #define KDL_HOST_STATUS_FIRMWARE_READY 0x800000u
@@ -171,25 +179,26 @@ RM_API int ReadPciCfg(int board, void* buffer, uint32_t offset, uint32_t length)
 RM_API int KDL_ReadPciCfg(int board, void* buffer, uint32_t offset, uint32_t length);
 
 enum { KDL_BOARD_ONLINE = 1, KDL_BOARD_EXCLUSIVE = 2 };
-/* KDL_BOARD_EXCLUSIVE before exclusive access or a restart, KDL_BOARD_ONLINE afterwards. */
+/* Takes an adapter away from the driver (KDL_BOARD_EXCLUSIVE), or returns it to the driver (KDL_BOARD_ONLINE). */
 RM_API int SetBrdEnv(int board, uint32_t mode);
 
 enum { KDL_ENV_QUERY = 0, KDL_ENV_ONLINE = 1, KDL_ENV_OFFLINE = 2, KDL_ENV_WARM_START = 3, KDL_ENV_FIRMWARE_DUMP = 4 };
-/* Moves the adapter into a state and returns the state that it reached. */
+/* Changes the state of the adapter, and returns the state that it has reached. */
 RM_API int KDL_SetDumpEnv(int board, uint32_t mode);
 
 enum { KDL_RESET_PORT = 1, KDL_RESET_ALL_FIRMWARE = 3, KDL_RESET_PCI = 4 };
 RM_API int KDL_ResetAdapter(int board, uint32_t kind);
 
-/* Driver structures for a dump, regions 0 to 7. Too small a length gives 3 and the length that is needed. */
+/* Reads the internal data of the driver for a dump. The regions have the numbers 0 to 7. If the buffer is too small,
+ * the function returns 3 and the length that is needed. */
 RM_API int KDL_GetDriverDumpRegion(int board, uint32_t region, void* buffer, uint32_t* length);
 
 /* ---- Names, VPD, link ----------------------------------------------------------------------------------------- */
 
 typedef struct KdlVpdInfo {
-    uint32_t version; /* 1, set by the caller */
+    uint32_t version; /* set by the caller to 1 */
     uint8_t reserved[256];
-    char model[80]; /* empty: the adapter has no VPD */
+    char model[80]; /* empty if the adapter has no VPD */
     char programTypes[256];
     char port[20];
 } KdlVpdInfo;
@@ -201,22 +210,22 @@ static_assert(offsetof(KdlVpdInfo, port) == 596, "offset");
 RM_API int GetVPDInfo(int board, KdlVpdInfo* info);
 
 typedef struct KdlLinkEvents {
-    uint32_t transitions;   /* link changes since the driver started */
-    uint32_t reserved[255]; /* at most: how long the record is, the library does not say */
+    uint32_t transitions;   /* number of link changes since the driver started */
+    uint32_t reserved[255]; /* The library does not say how long this record is. This is the maximum. */
 } KdlLinkEvents;
 
 RM_API int GetLinkInfo(int board, KdlLinkEvents* events);
 
-/* HELD_DOWN: the persistent link-down setting is in force. */
+/* KDL_LINK_HELD_DOWN: the setting of KDL_SetPersistLinkDown keeps the link down. */
 enum { KDL_LINK_UP = 2, KDL_LINK_DOWN = 3, KDL_LINK_LOOPBACK = 4, KDL_LINK_HELD_DOWN = 7 };
 
 typedef struct KdlLinkInfo {
     uint8_t reserved0[16];
-    uint32_t portId; /* own address; its low byte is the AL_PA */
+    uint32_t portId; /* the port's own address. Its low byte is the AL_PA. */
     uint8_t reserved1;
-    uint8_t linkState; /* 0 unknown */
+    uint8_t linkState; /* KDL_LINK_*, or 0 if the state is unknown */
     uint8_t reserved2[2];
-    uint8_t loopMap[128]; /* count, then as many AL_PAs */
+    uint8_t loopMap[128]; /* the first byte is the number of AL_PAs that follow */
     uint8_t reserved3[16];
 } KdlLinkInfo;
 static_assert(sizeof(KdlLinkInfo) == 168, "size");
@@ -226,16 +235,17 @@ static_assert(offsetof(KdlLinkInfo, loopMap) == 24, "offset");
 
 RM_API int KDL_GetLinkInfo(int board, KdlLinkInfo* info);
 
-/* 1: the link stays down from the next restart on, 0: it may come up again. */
+/* Read and write the setting that keeps the link down. If it is 1, the link stays down after the next restart. */
 RM_API int KDL_GetPersistLinkDown(int board, uint16_t* down);
 RM_API int KDL_SetPersistLinkDown(int board, uint16_t down);
 
-/* Only the first 12 bytes are filled. */
+/* The driver fills only the first 12 bytes of this record. */
 typedef struct KdlTrunkInfo {
     uint8_t reserved0;
-    uint8_t linkMasks; /* bits 4-7: links 0 to 3 of the port's trunk; bits 0-3: those of them that are up */
+    /* bits 4 to 7: the links 0 to 3 belong to the port's trunk. Bits 0 to 3: these links are up. */
+    uint8_t linkMasks;
     uint8_t reserved1[4];
-    uint16_t speed; /* code of the trunk's speed */
+    uint16_t speed; /* a code for the speed of the trunk */
     uint8_t reserved2[40];
 } KdlTrunkInfo;
 static_assert(sizeof(KdlTrunkInfo) == 48, "size");
@@ -243,7 +253,8 @@ static_assert(offsetof(KdlTrunkInfo, speed) == 6, "offset");
 
 RM_API int KDL_GetTrunkInfo(int board, KdlTrunkInfo* info);
 
-/* mode 0 reads. 7: too small, length tells the size needed. */
+/* Reads the congestion data if the mode is 0. If the buffer is too small, the function returns KDL_MORE_DATA and the
+ * length that is needed. */
 RM_API int KDL_GetCongestionBuffer(int board, void* buffer, uint32_t* length, uint8_t mode);
 
 /* ---- Events --------------------------------------------------------------------------------------------------- */
@@ -251,24 +262,26 @@ RM_API int KDL_GetCongestionBuffer(int board, void* buffer, uint32_t* length, ui
 enum { KDL_EVENT_RSCN = 2, KDL_EVENT_DUMP = 16, KDL_EVENT_TEMPERATURE = 32 };
 enum { KDL_TEMPERATURE_CRITICAL = 1, KDL_TEMPERATURE_WARNING = 2, KDL_TEMPERATURE_NORMAL = 3 };
 
-typedef void (*KdlDataHandler)(uint32_t board, void* data, uint32_t size);              /* RSCN, dump */
-typedef void (*KdlTemperatureHandler)(uint32_t board, uint32_t kind, uint32_t celsius); /* temperature */
-typedef void (*KdlHandler)(void);                                                       /* one of them, cast */
+typedef void (*KdlDataHandler)(uint32_t board, void* data, uint32_t size);              /* for RSCNs and dumps */
+typedef void (*KdlTemperatureHandler)(uint32_t board, uint32_t kind, uint32_t celsius); /* for temperatures */
+typedef void (*KdlHandler)(void); /* one of the two types above, after a cast */
 
-/* Calls the handler for each event of one kind, on a thread of the library. payloadSize is the most that it takes
- * (RSCN). The two other arguments are 0. Returns the number of the registration, 0 when it is refused. */
+/* Registers a handler for one type of event. The library calls the handler on a thread of its own. payloadSize is
+ * the largest payload that the handler accepts, for RSCNs. The reserved arguments must be 0. Returns the number of
+ * the registration, or 0 if the library refuses it. */
 RM_API uint32_t KDL_RegisterForEvent(int board, uint32_t mask, uint32_t reserved, uint32_t payloadSize,
                                      KdlHandler handler, uint32_t reserved2);
-/* Afterwards the handler is not called any more. A second time gives 1. */
+/* Ends a registration. After this call, the library does not call the handler any more. Returns 1 if the
+ * registration has already ended. */
 RM_API int KDL_unRegisterForEvent(int board, uint32_t id);
 
 /* ---- SCSI, bindings, optimised access storage ------------------------------------------------------------------ */
 
-/* What a binding knows its remote port by. */
+/* How a binding identifies its remote port. */
 enum { KDL_BIND_WWNN = 1, KDL_BIND_WWPN = 2, KDL_BIND_ADDRESS = 3, KDL_BIND_OWN = 4 };
 /* Bits of KdlBinding.flags. */
 enum {
-    KDL_REMOTE_AUTOMAPPED = 0x01, /* it has its SCSI target number without a binding */
+    KDL_REMOTE_AUTOMAPPED = 0x01, /* the driver has assigned the SCSI target number, without a binding */
     KDL_REMOTE_MAPPED = 0x04,
     KDL_REMOTE_UNMAPPED = 0x20,
     KDL_REMOTE_NVME = 0x80,
@@ -285,22 +298,23 @@ typedef struct KdlBinding {
 static_assert(sizeof(KdlBinding) == 32, "size");
 
 typedef struct KdlBindingList {
-    uint32_t count;        /* room; then the number of entries, or the number needed after a failure */
-    KdlBinding entries[1]; /* one more than the room */
+    uint32_t count;        /* before the call: capacity. After it: the number of entries, or the capacity needed. */
+    KdlBinding entries[1]; /* the buffer must have one entry more than its capacity */
 } KdlBindingList;
 static_assert(sizeof(KdlBindingList) == 36, "size");
 static_assert(offsetof(KdlBindingList, entries) == 4, "offset");
 
 RM_API int GetFcpBindList(int board, KdlBindingList* list);
-/* kind: 'N' node name, 'P' port name (8 bytes each), 'D' address (32 bits), 'A' the driver's own. A failure leaves
- * EBUSY, ENOENT, EIO or EINVAL in errno. */
+/* Adds a binding. "kind" defines the identifier: 'N' for a node name (8 bytes), 'P' for a port name (8 bytes), 'D'
+ * for an address (32 bits), 'A' if the driver chooses. After a failure, errno is EBUSY, ENOENT, EIO or EINVAL. */
 RM_API int AddBind(int board, char kind, const void* identifier, uint32_t target);
 
-/* Sends a 32-byte FCP command. The response begins like an FCP_RSP: SCSI status at byte 11, sense length at 16, sense
- * data from 32; the sense length is in host order. */
+/* Sends an FCP command of 32 bytes. The response has the format of FCP_RSP: the SCSI status is at byte 11, the
+ * length of the sense data at byte 16 in host byte order, and the sense data begin at byte 32. */
 RM_API int SendFcpCmd(int board, const HBA_NAME* target, const void* command, uint32_t commandLength, void* data,
                       uint32_t* dataLength, void* response, uint32_t* responseLength);
-/* SCSI commands through a virtual port. An underrun is a success, too. A check condition leaves sense data. */
+/* These functions send SCSI commands through a virtual port. KDL_SCSI_UNDERRUN also means success. If the target
+ * reports a check condition, the functions return its sense data. */
 enum { KDL_SCSI_TOO_SMALL = 3, KDL_SCSI_UNDERRUN = 18 };
 RM_API int KDL_SendScsiInquiryByWWN(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint64_t fcpLun,
                                     uint8_t evpd, uint8_t page, void* data, uint32_t* dataLength, void* sense,
@@ -311,8 +325,8 @@ RM_API int KDL_SendReportLUNsByWWN(int board, const HBA_NAME* initiator, const H
                                    uint32_t* dataLength, void* sense, uint32_t* senseLength);
 
 enum { KDL_OAS_CURRENT = 0, KDL_OAS_CONFIGURED = 1 };
-/* Results of the calls below. After one of the LOST ones, which only KDL_SetOASLunV2 gives, the setting may have
- * changed all the same. */
+/* Results of the functions below. Only KDL_SetOASLunV2 returns KDL_OAS_INITIATOR_LOST or KDL_OAS_TARGET_LOST. In
+ * these cases the setting may have changed. */
 enum {
     KDL_OAS_TOO_SMALL = 3,
     KDL_OAS_TARGET_UNKNOWN = 5,
@@ -333,7 +347,7 @@ typedef struct OASDriverEntry {
 static_assert(sizeof(OASDriverEntry) == 40, "size");
 
 typedef struct OASDriverList {
-    uint32_t count; /* room; then the number of entries, with 7 the number needed */
+    uint32_t count; /* before the call: capacity. After it: number of entries, with KDL_MORE_DATA the number needed. */
     uint32_t reserved;
     OASDriverEntry entries[];
 } OASDriverList;
@@ -370,7 +384,7 @@ typedef struct KdlVport {
     uint8_t driverByte;
     uint8_t driverFlags;
     uint8_t driverByte2;
-    uint64_t driverValue __attribute__((aligned(8))); /* on i386 too */
+    uint64_t driverValue __attribute__((aligned(8))); /* has the same offset on i386 */
     uint64_t driverValue2;
     uint32_t readiness; /* KDL_NPIV_* */
     uint8_t reserved1[32];
@@ -381,7 +395,7 @@ static_assert(offsetof(KdlVport, state) == 284, "offset");
 static_assert(offsetof(KdlVport, driverValue) == 288, "offset");
 static_assert(offsetof(KdlVport, readiness) == 304, "offset");
 
-/* Bits of the readiness mask: what a new virtual port needs. */
+/* Bits of the readiness mask. Each bit is a condition for creating a virtual port. */
 enum {
     KDL_NPIV_ENABLED = 0x1,
     KDL_NPIV_SLI3 = 0x2,
@@ -401,7 +415,7 @@ typedef struct KdlVportEntry {
 static_assert(sizeof(KdlVportEntry) == 20, "size");
 
 typedef struct KdlVportList {
-    uint32_t count; /* room; then the number of ports, with 7 the number needed */
+    uint32_t count; /* before the call: capacity. After it: number of ports, with KDL_MORE_DATA the number needed. */
     KdlVportEntry entries[];
 } KdlVportList;
 static_assert(sizeof(KdlVportList) == 4, "entries begin at byte 4");
@@ -417,7 +431,7 @@ typedef struct KdlNode {
     HBA_NAME wwpn;
     uint32_t reserved1;
     uint64_t fcpLun;
-    uint32_t flags; /* 0x8: not a target */
+    uint32_t flags; /* the bit 0x8 means that the node is not a target */
     uint32_t reserved2;
 } KdlNode;
 static_assert(sizeof(KdlNode) == 312, "size");
@@ -426,19 +440,19 @@ static_assert(offsetof(KdlNode, fcpLun) == 296, "offset");
 static_assert(offsetof(KdlNode, flags) == 304, "offset");
 
 typedef struct KdlNodeList {
-    uint32_t count; /* room; then the number of nodes, with 7 the number needed */
+    uint32_t count; /* before the call: capacity. After it: number of nodes, with KDL_MORE_DATA the number needed. */
     uint32_t reserved;
     KdlNode entries[];
 } KdlNodeList;
 static_assert(sizeof(KdlNodeList) == 8, "entries begin at byte 8");
 
 RM_API int KDL_VPCreate(int board, const char* name, KdlVport* port);
-/* The two last arguments are 2 and 0. */
+/* Deletes a virtual port. The mode is 2, and the reserved argument is 0. */
 RM_API int KDL_VPDeleteV2(int board, const HBA_NAME* wwpn, uint32_t mode, uint32_t reserved);
 RM_API int KDL_VPGetList(int board, KdlVportList* list);
 RM_API int KDL_VPGetAttrib(int board, const HBA_NAME* wwpn, KdlVport* port);
 RM_API int KDL_NPIVReadyTest(int board, uint32_t* readiness);
-/* The targets that a virtual port sees. */
+/* Lists the targets that a virtual port can reach. */
 RM_API int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list);
 
 /* ---- Diagnostics ---------------------------------------------------------------------------------------------- */
@@ -452,26 +466,29 @@ typedef struct KdlLoopbackRequest {
 static_assert(sizeof(KdlLoopbackRequest) == 8 + 2 * sizeof(void*), "size");
 
 enum { KDL_LOOPBACK_OFF = 0, KDL_LOOPBACK_INTERNAL = 1, KDL_LOOPBACK_EXTERNAL = 2 };
-/* Enter and leave loopback; timeout in seconds. 1 and 2 may be tried again. */
+/* Start and end loopback. The timeout is in seconds. If KDL_ConfigLoopback returns 1 or 2, the caller may try again. */
 RM_API int KDL_ConfigLoopback(int board, uint32_t mode, uint32_t timeout);
 RM_API int KDL_ConfigLoopbackV2(int board, uint32_t link, uint32_t mode, uint32_t timeout);
 RM_API int KDL_EndLoopback(int board);
-/* Results of calls that send frames. */
+/* Results of functions that send frames. */
 enum { KDL_NOT_READY = 1, KDL_NO_LINK = 2, KDL_UNREACHABLE = 3, KDL_DRIVER_BUSY = 9 };
-/* One cycle. Not ready, no link or busy; 3 to 8 are errors of the cycle. */
+/* Runs one cycle of the test. Returns KDL_NOT_READY, KDL_NO_LINK or KDL_DRIVER_BUSY if the cycle cannot start, and 3
+ * to 8 for an error during the cycle. */
 RM_API int KDL_RunLoopbackTest(int board, KdlLoopbackRequest* request);
 
 typedef struct KdlElsDestination {
-    uint32_t kind; /* 0: by name */
+    uint32_t kind; /* 0: the WWPN identifies the destination */
     uint32_t reserved;
     HBA_NAME wwpn;
 } KdlElsDestination;
 static_assert(sizeof(KdlElsDestination) == 16, "size");
 
-/* KDL_NO_LINK, or KDL_UNREACHABLE for the destination. A reject is a reply, too. */
+/* Sends an ELS command. Returns KDL_NO_LINK, or KDL_UNREACHABLE if the destination cannot be reached. If the
+ * destination rejects the command, this also counts as a reply. */
 RM_API int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* payload, uint32_t length,
                           void* reply, uint32_t* replyLength);
-/* CT requests into the fabric, and answers to those that came from it (tag from the request). */
+/* Send a CT request to the fabric, and a response to a request that came from the fabric. The tag is in that
+ * request. */
 RM_API int SendCTPassThru(int board, const void* request, uint32_t length, void* reply, uint32_t* replyLength);
 RM_API int SendMgmtResponse(int board, const void* response, uint32_t length, uint32_t tag);
 
@@ -480,16 +497,16 @@ enum { KDL_FW_LOG_QUERY = 0, KDL_FW_LOG_STOP = 1, KDL_FW_LOG_START = 2 };
 typedef struct KdlFwLogConfig {
     uint8_t reserved;
     uint8_t action;
-    uint8_t capturing;   /* out */
+    uint8_t capturing;   /* set by the library */
     uint8_t level;       /* 0 to 4 */
-    uint32_t bufferSize; /* out */
+    uint32_t bufferSize; /* set by the library */
 } KdlFwLogConfig;
 static_assert(sizeof(KdlFwLogConfig) == 8, "size");
 
 typedef struct KdlFwLogRead {
     uint32_t reserved0;
     uint32_t offset;
-    uint32_t size; /* bytes asked for, then delivered; 0 asks for the two next fields */
+    uint32_t size; /* number of bytes to read, later the number read. With 0, only the next two fields are read. */
     uint32_t writeOffset;
     uint32_t wrapCount;
     uint32_t reserved1;
@@ -508,15 +525,16 @@ struct _RM_DHCHAP_STATE;
 
 typedef struct KdlAuthConfig {
     uint32_t version; /* 1 */
-    uint32_t count;   /* entries; _RM_DHCHAP_CONFIG_V2 (48 bytes each) follow this record */
+    uint32_t count;   /* number of entries. They follow this record, as _RM_DHCHAP_CONFIG_V2 of 48 bytes. */
     uint32_t reserved;
 } KdlAuthConfig;
 static_assert(sizeof(KdlAuthConfig) == 12, "entries begin at byte 12");
 
-/* Results beyond the common ones are 0x8001 to 0x8040. A key of 0xFF bytes asks for all entries. */
+/* The functions for authentication can also return 0x8001 to 0x8040. With a key of 0xFF bytes, KDL_GetAuthConfigV2
+ * reads all entries. */
 RM_API int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t flag);
 RM_API int KDL_SetAuthConfigV2(int board, KdlAuthConfig* config);
-/* flag 1 without a configuration: all entries. */
+/* With flag 1 and no configuration, the function deletes all entries. */
 RM_API int KDL_DeleteAuthConfigV2(int board, KdlAuthConfig* config, uint8_t flag);
 RM_API int KDL_PersistAuthConfig(int board);
 RM_API int KDL_DeleteAuthConfigObject(int board);
@@ -541,7 +559,7 @@ typedef struct KdlFcfConnectList {
     uint8_t reserved0;
     uint8_t count;
     uint8_t capacity;
-    uint16_t flags; /* 0x08 fabric name valid, 0x10 switch name valid */
+    uint16_t flags; /* 0x08: the fabric name is valid, 0x10: the switch name is valid */
     uint16_t vlan;
     HBA_NAME fabric;
     HBA_NAME switchName;
@@ -568,15 +586,15 @@ static_assert(offsetof(KdlFcf, priority) == 548, "offset");
 typedef struct KdlFcfList {
     uint8_t version; /* 1 */
     uint8_t reserved[3];
-    uint16_t count; /* room; then the number of entries, or needed after a failure */
+    uint16_t count; /* before the call: capacity. After it: the number of entries, or the capacity needed. */
     uint16_t active;
     KdlFcf entries[];
 } KdlFcfList;
 static_assert(sizeof(KdlFcfList) == 8, "entries begin at byte 8");
 
 typedef struct KdlQosLinkSpeed {
-    uint16_t speed;         /* in 10 Mbit/s; 0xFFFF no limit */
-    uint16_t reserved[511]; /* at most, as in KdlLinkEvents */
+    uint16_t speed;         /* in units of 10 Mbit/s. 0xFFFF: no limit. */
+    uint16_t reserved[511]; /* The library does not say how long this record is. This is the maximum. */
 } KdlQosLinkSpeed;
 
 RM_API int KDL_FCoEGetParams(int board, KdlFipParams* params);
@@ -586,7 +604,7 @@ RM_API int KDL_FCoESetFCFConnectList(int board, const KdlFcfConnectList* list);
 RM_API int KDL_FCoEGetFCFList(int board, KdlFcfList* list);
 RM_API int KDL_GetQoSLinkSpeed(int board, KdlQosLinkSpeed* speed);
 
-/* One command of the converged FCoE chip; lengths in bytes. */
+/* Sends a command to the FCoE chip. The lengths are in bytes. */
 RM_API int KDL_SendZozoviCommand(int board, const void* command, uint32_t length, void* response,
                                  uint32_t* responseLength);
 

@@ -14,12 +14,12 @@ uint32_t gHostEndian;
 
 namespace {
 
-// ---- commands that differ only in their code, words and sizes
+// ---- Commands that differ only in their code, their words and their sizes
 
 enum Form {
-    Plain,     // 256-byte mailbox, whatever the adapter
-    Own,       // the extended mailbox on SLI-4 adapters
-    Extended,  // the same, but other adapters do not know the command
+    Plain,     // a mailbox of 256 bytes on all adapters
+    Own,       // the extended mailbox on SLI-4 adapters, and 256 bytes on others
+    Extended,  // the extended mailbox on SLI-4 adapters. Others do not support the command.
 };
 
 struct Copy {
@@ -28,15 +28,15 @@ struct Copy {
 
 struct Command {
     MailboxCommand code;
-    int outSize;  // what comes back of a 256-byte mailbox
+    int outSize;  // number of bytes that return with a mailbox of 256 bytes
     Form form;
     uint32_t words[3];  // words 1 to 3
-    Copy sent[2];       // from the caller's record into the mailbox
-    Copy handedBack;    // and from the mailbox to the caller
+    Copy sent[2];       // copied from the caller's record to the mailbox
+    Copy returned;      // copied from the mailbox to the caller
 };
 
 constexpr uint32_t ALL = 0xFFFFFFFF;
-constexpr uint32_t RESET_ALL = 0xC0000000;
+constexpr uint32_t RESET_ALL_COUNTERS = 0xC0000000;
 
 // clang-format off
 constexpr Command
@@ -53,7 +53,7 @@ constexpr Command
     READ_STATUS       {MBX_READ_STATUS,       52, Own,      {},              {{0, 4, 4}},                {4, 0, 48}},
     READ_XRI          {MBX_READ_XRI,          36, Plain,    {},              {},                         {4, 0, 32}},
     READ_LINK_STATUS  {MBX_READ_LINK_STATUS,  96, Own,      {},              {},                         {4, 0, 92}},
-    RESET_LINK_STATUS {MBX_READ_LINK_STATUS,  96, Own,      {RESET_ALL},     {},                         {}},
+    RESET_LINK_STATUS {MBX_READ_LINK_STATUS,  96, Own,      {RESET_ALL_COUNTERS},     {},                         {}},
     DELETE_LOAD_ENTRY {MBX_DELETE_LOAD_ENTRY,  8, Plain,    {1},             {{0, 8, 8}},                {}},
     READ_ULA          {MBX_LOCAL_ADDRESS,     32, Plain,    {ADDRESS_GUARD}, {},                         {8, 0, 8}},
     WRITE_ULA         {MBX_LOCAL_ADDRESS,     32, Plain,    {ADDRESS_GUARD}, {{0, 8, 8}},                {}},
@@ -71,15 +71,16 @@ int issueExtended(int board, Sli4Mailbox& mailbox, uint32_t retries)
     return result;
 }
 
-void copy(const Copy& piece, const void* from, void* to)
+void copyPiece(const Copy& piece, const void* from, void* to)
 {
     if (piece.size)
         memcpy(static_cast<uint8_t*>(to) + piece.to, static_cast<const uint8_t*>(from) + piece.from, piece.size);
 }
 
-// The failures of a named function are traced.
-int run(int board, const Command& command, const void* record, void* out, const char* function = nullptr)
+// Sends a command. If the caller passes its function name, a failure on an SLI-4 adapter is traced under this name.
+int sendCommand(int board, const Command& command, const void* record, void* out, const char* function = nullptr)
 {
+    constexpr uint32_t OWN_RETRIES = 10, EXTENDED_RETRIES = 1;
     const bool extended = command.form != Plain && RizIsSli4(board);
     if (command.form == Extended && !extended)
         return RM_STATUS_ERROR;
@@ -89,29 +90,29 @@ int run(int board, const Command& command, const void* record, void* out, const 
     for (size_t i = 0; i < std::size(command.words); ++i)
         mailbox.setWord(i + 1, command.words[i]);
     for (const Copy& piece : command.sent)
-        copy(piece, record, mailbox.bytes);
+        copyPiece(piece, record, mailbox.bytes);
 
     if (!extended) {
         if (const int failed = issueAndRecordFailure(board, mailbox, command.outSize))
             return failed;
-    } else if (const int failed = issueExtended(board, mailbox, command.form == Own ? 10 : 1)) {
+    } else if (const int failed = issueExtended(board, mailbox, command.form == Own ? OWN_RETRIES : EXTENDED_RETRIES)) {
         if (function)
             trace(TRACE_ADAPTER, "[%s] %s failed (Board:%d, command: %x kdlStatus:%d). mbxStatus = %x.\n", function,
                   function, board, command.code, failed, mailbox.status());
         return failed;
     }
-    copy(command.handedBack, mailbox.bytes, out);
+    copyPiece(command.returned, mailbox.bytes, out);
     return 0;
 }
 
-int send(int board, const Command& command, const void* record = nullptr)
+int sendRecord(int board, const Command& command, const void* record = nullptr)
 {
-    return run(board, command, record, nullptr);
+    return sendCommand(board, command, record, nullptr);
 }
 
-int read(int board, const Command& command, void* out)
+int readRecord(int board, const Command& command, void* out)
 {
-    return run(board, command, nullptr, out);
+    return sendCommand(board, command, nullptr, out);
 }
 
 }  // namespace
@@ -152,11 +153,12 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
     constexpr int ATTEMPTS = 16;
     constexpr uint32_t PAUSE_US = 500'000;
 
-    int busy = 0;
+    int lastFailure = 0;
     storeLe<uint16_t>(mailbox->bytes + 2, 0);
-    const SliMailbox asked = *mailbox;
+    const SliMailbox request = *mailbox;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
-        *mailbox = asked;  // what the last attempt leaves there stays for the caller
+        // each attempt begins with the original request. After the last one, the caller sees its reply.
+        *mailbox = request;
         const int result = IssueMbox(board, mailbox, sizeof *mailbox, static_cast<uint32_t>(outSize));
         if (result == 0)
             return 0;
@@ -171,11 +173,12 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
         if (status != MAILBOX_STATUS_BUSY_RETRY && status != MAILBOX_STATUS_DRIVER_BUSY)
             return -1;
 
-        // A busy mailbox is told by its status, a busy driver by the driver's own result.
-        busy = status == MAILBOX_STATUS_BUSY_RETRY ? status : result;
+        // If the mailbox is busy, the function returns the status of the mailbox. If the driver is busy, it returns the
+        // driver's result.
+        lastFailure = status == MAILBOX_STATUS_BUSY_RETRY ? status : result;
         riz_usleep(PAUSE_US);
     }
-    return busy;
+    return lastFailure;
 }
 
 int issueAndRecordFailure(int board, SliMailbox& mailbox, int outSize)
@@ -189,21 +192,22 @@ int issueAndRecordFailure(int board, SliMailbox& mailbox, int outSize)
 
 struct RepeatedCommand {
     MailboxCommand code;
-    uint8_t head;  // byte 0
+    uint8_t flags;  // byte 0 of the mailbox
     uint32_t words[4];
     uint32_t retries, delayMs;
-    uint32_t sent = SHORT_MAILBOX_WORDS, returned = SHORT_MAILBOX_WORDS;  // in words
+    uint32_t sentWords = SHORT_MAILBOX_WORDS, returnedWords = SHORT_MAILBOX_WORDS;
 };
 
 namespace repeated {
 constexpr uint8_t OWNED = MAILBOX_OWNED_BY_ADAPTER;
-constexpr uint32_t EXTENDED = 0;  // as the words sent: the mailbox of SLI-4 adapters
-// The sensor: a dump of type 4 in word 1, and its entry. Older adapters are also told how many words are wanted.
+constexpr uint32_t EXTENDED = 0;  // a special value of sentWords: use the extended mailbox of SLI-4 adapters
+// The temperature sensor is an entry of the dump type 4, which is in word 1. Requests to older adapters also contain
+// the number of words to read.
 constexpr uint32_t SENSOR = 0x04, SENSOR_WORDS = 0x14, SENSOR_ENTRY = 0x1040;
 
 // clang-format off
 constexpr RepeatedCommand
-    //                         command             head   words 1 to 4                 retries  pause  words
+    //                         command             flags   words 1 to 4                 retries  pause  words
     READ_NAMES                {MBX_READ_NV,        0,     {ALL, ALL, ALL},                    10,     500},
     READ_NAMES_SLI4           {MBX_READ_NV,        0,     {},                                 10,     100, EXTENDED},
     WRITE_NAMES               {MBX_WRITE_NV,       0,     {},                                 10,    6000},
@@ -225,15 +229,16 @@ constexpr RepeatedCommand
 
 int issueRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox)
 {
-    mailbox.bytes[0] |= command.head;
+    mailbox.bytes[0] |= command.flags;
     mailbox.command() = command.code;
     for (size_t i = 0; i < std::size(command.words); ++i)
         if (command.words[i])
             mailbox.setWord(i + 1, command.words[i]);
     const int result =
-        command.sent == repeated::EXTENDED
+        command.sentWords == repeated::EXTENDED
             ? KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, command.retries, command.delayMs)
-            : KDL_IssueMboxWithRetry(board, &mailbox, command.sent, command.returned, command.retries, command.delayMs);
+            : KDL_IssueMboxWithRetry(board, &mailbox, command.sentWords, command.returnedWords, command.retries,
+                                     command.delayMs);
     recordCommandResult(result, mailbox.status());
     return result;
 }
@@ -255,48 +260,48 @@ RM_STATUS convertMailboxStatus(int status, RM_STATUS otherwise)
     }
 }
 
-static thread_local RM_STATUS silence = RM_STATUS_OK;
+static thread_local RM_STATUS noResponseStatus = RM_STATUS_OK;
 
 RM_STATUS getNoResponseStatus()
 {
-    return silence;
+    return noResponseStatus;
 }
 
 void recordCommandResult(int result, uint16_t mailboxStatus)
 {
     const bool hasAnswered = result == KDL_OK || result == KDL_NOT_SUPPORTED || mailboxStatus != 0;
-    silence = hasAnswered ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
+    noResponseStatus = hasAnswered ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
     if (result == KDL_OVERHEATED)
-        silence = RM_STATUS_ERROR_HBA_OVERHEAT;
-    else if (result != KDL_OK)  // the driver library may give the mailbox status as its result
-        silence = convertMailboxStatus(result, convertMailboxStatus(mailboxStatus, silence));
+        noResponseStatus = RM_STATUS_ERROR_HBA_OVERHEAT;
+    else if (result != KDL_OK)  // the driver library sometimes returns the mailbox status as its result
+        noResponseStatus = convertMailboxStatus(result, convertMailboxStatus(mailboxStatus, noResponseStatus));
 }
 
-// ---- rings, links, configuration
+// ---- Rings, links, configuration
 
 int ReadNvparms(int board, uint32_t* out)
 {
-    return read(board, READ_NVPARMS, out);
+    return readRecord(board, READ_NVPARMS, out);
 }
 
 int InitLink(int board, const uint8_t* record)
 {
-    return send(board, INIT_LINK, record);
+    return sendRecord(board, INIT_LINK, record);
 }
 
 int DownLink(int board, const void*)
 {
-    return send(board, DOWN_LINK);
+    return sendRecord(board, DOWN_LINK);
 }
 
 int ConfigLink(int board, const uint32_t* record)
 {
-    return send(board, CONFIG_LINK, record);
+    return sendRecord(board, CONFIG_LINK, record);
 }
 
 int PartSlim(int board, uint8_t out[40])
 {
-    return read(board, PART_SLIM, out);
+    return readRecord(board, PART_SLIM, out);
 }
 
 int ConfigRing(int board, const uint8_t* record)
@@ -305,74 +310,74 @@ int ConfigRing(int board, const uint8_t* record)
     memcpy(ring, record, sizeof ring);
     ring[0] &= 0x0F;
     ring[3] &= 0x03;
-    return send(board, CONFIG_RING, ring);
+    return sendRecord(board, CONFIG_RING, ring);
 }
 
 int ResetRing(int board, const void*)
 {
-    return send(board, RESET_RING);
+    return sendRecord(board, RESET_RING);
 }
 
 int ReadConfig(int board, uint8_t out[44])
 {
-    return read(board, READ_CONFIG, out);
+    return readRecord(board, READ_CONFIG, out);
 }
 
 int ReadRconfig(int board, uint8_t out[48])
 {
-    return read(board, READ_RCONFIG, out);
+    return readRecord(board, READ_RCONFIG, out);
 }
 
 int ReadXri(int board, uint8_t out[32])
 {
-    return read(board, READ_XRI, out);
+    return readRecord(board, READ_XRI, out);
 }
 
 int ReadForcedLinkSpeed(int board, uint8_t out[252])
 {
     constexpr size_t FORCED_SPEED = 22;
-    if (const int failed = run(board, READ_CONFIG4, nullptr, out, __func__))
+    if (const int failed = sendCommand(board, READ_CONFIG4, nullptr, out, __func__))
         return failed;
     return loadLe<uint16_t>(out + FORCED_SPEED) ? 0 : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 int ReadConfig4(int board, uint8_t out[252])
 {
-    return run(board, READ_CONFIG4, nullptr, out, __func__);
+    return sendCommand(board, READ_CONFIG4, nullptr, out, __func__);
 }
 
 int ReadTopology(int board, uint8_t out[52])
 {
-    const int result = run(board, READ_TOPOLOGY, nullptr, out, __func__);
+    const int result = sendCommand(board, READ_TOPOLOGY, nullptr, out, __func__);
     if (result == KDL_OVERHEATED)
         return RM_STATUS_ERROR_HBA_OVERHEAT;
     return result ? static_cast<int>(convertMailboxStatus(result, RM_STATUS_ERROR)) : 0;
 }
 
-// ---- counters
+// ---- Counters
 
 int ReadStatus(int board, uint8_t out[48], int clear)
 {
     const uint32_t flag = clear != 0;
-    return run(board, READ_STATUS, &flag, out);
+    return sendCommand(board, READ_STATUS, &flag, out);
 }
 
 int ReadLinkStatus(int board, uint8_t out[92])
 {
-    return read(board, READ_LINK_STATUS, out);
+    return readRecord(board, READ_LINK_STATUS, out);
 }
 
 int ResetPortStatistics(int board)
 {
     if (RizIsSli4(board)) {
-        if (const int failed = send(board, RESET_LINK_STATUS))
+        if (const int failed = sendRecord(board, RESET_LINK_STATUS))
             return failed;
     }
     uint8_t counters[48];
     return ReadStatus(board, counters, 1);
 }
 
-// ---- revision
+// ---- Revision
 
 int ReadRev(int board, SliMailbox* mailbox, int sli3Form)
 {
@@ -399,7 +404,7 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int)
     return MBX_READ_FAILED;
 }
 
-// ---- memory, flash, address
+// ---- Memory, flash, address
 
 int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
 {
@@ -437,19 +442,19 @@ int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, 
 
 int DeleteLoadEntry(int board, const uint8_t programId[8])
 {
-    return send(board, DELETE_LOAD_ENTRY, programId);
+    return sendRecord(board, DELETE_LOAD_ENTRY, programId);
 }
 
 int ReadUla(int board, uint32_t out[2])
 {
-    return read(board, READ_ULA, out);
+    return readRecord(board, READ_ULA, out);
 }
 
 int WriteUla(int board, const uint32_t in[2])
 {
     ExclusiveAccess access(board);
     access.enter();
-    return send(board, WRITE_ULA, in);
+    return sendRecord(board, WRITE_ULA, in);
 }
 
 RM_STATUS GetResetNeededStatus_V0(int board, uint8_t record[4])
@@ -462,7 +467,7 @@ RM_STATUS GetResetNeededStatus_V1(int board, uint8_t record[4])
     return SLI_CFG_GetResetNeededStatus_V1(board, record);
 }
 
-// ---- restart and control registers
+// ---- Restart and control registers
 
 int Restart(int board, int, int)
 {
@@ -504,7 +509,8 @@ int SetPolledMode(int board)
     return 0;
 }
 
-// 0 with whether the bit of the host status appeared in time, or an error.
+// Waits until a bit of the host status is set. "appeared" is false if this did not happen in time. Returns 0, or
+// MBX_REGISTER_READ_FAILED.
 static int waitForHostStatus(int board, uint32_t bit, bool& appeared)
 {
     uint32_t status = 0;
@@ -535,6 +541,7 @@ int GetAdapterState(int board)
 int CheckPostStatus(int board)
 {
     constexpr uint32_t SELF_TEST = 164;
+    // This error code stands for two errors, which the next byte distinguishes. They are reported as 7 and 8.
     constexpr uint8_t GROUPED = 0x32;
     uint8_t result[4];
     if (ReadMem(board, result, SELF_TEST, sizeof result))

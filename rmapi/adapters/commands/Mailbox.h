@@ -1,8 +1,13 @@
-// Mailbox commands to an adapter's firmware. The caller holds the port's semaphore around any sequence of them.
+// Mailbox commands: the commands that the firmware of an adapter executes. The caller holds the semaphore of the port
+// while it sends a sequence of commands.
 //
-// Words are host-order 32-bit numbers: word n stands at byte 4n. Unless a comment says otherwise, a function returns 0
-// on success. A failed command leaves its code and status in gErrorData and returns a driver or mailbox status, 231 for
-// an overheated adapter, -1 for any other status of the mailbox, or one of the MBX_* results.
+// Words are 32-bit numbers in the byte order of the host. Word n begins at byte 4n of the mailbox.
+//
+// Unless their comment says otherwise, the functions below return 0 on success. If a command fails, its code and its
+// status are stored in gErrorData. The function then returns:
+// - on SLI-4 adapters, the result of the driver library (see KDL_IssueMboxWithRetryV2 in Kdl.h)
+// - on older adapters, RM_STATUS_ERROR_HBA_OVERHEAT if the adapter is too hot, a MailboxStatus if the adapter failed,
+//   timed out or was busy, and -1 for all other failures
 #pragma once
 
 #include <atomic>
@@ -13,7 +18,7 @@
 struct SliMailbox {
     uint8_t bytes[256];
 
-    static constexpr size_t DATA_START = 20;  // of dumps, configuration regions and names
+    static constexpr size_t DATA_START = 20;  // offset of the data in dumps, configuration regions and names
 
     uint8_t& command() { return bytes[1]; }
     uint16_t status() const { return loadLe<uint16_t>(bytes + 2); }
@@ -22,17 +27,17 @@ struct SliMailbox {
     uint8_t* data() { return bytes + DATA_START; }
 };
 
-// For the driver library's calls of SLI-4 adapters: the same head, and room behind it.
+// The mailbox for SLI-4 adapters. It has the same first 256 bytes, and additional space for longer replies.
 struct Sli4Mailbox : SliMailbox {
     uint8_t extraBytes[128];
 };
 static_assert(sizeof(Sli4Mailbox) == 384);
 
-// Length of a Sli4Mailbox as the driver library wants it, in words.
+// The mailbox size that the driver library expects for SLI-4 adapters, in words.
 constexpr int SLI4_MAILBOX_WORDS = 64;
-// What the driver library sends and brings back of an older adapter's mailbox, for most commands.
+// The number of words that the driver library sends to an older adapter, and copies back, for most commands.
 constexpr uint32_t SHORT_MAILBOX_WORDS = 32;
-constexpr uint8_t MAILBOX_OWNED_BY_ADAPTER = 0x01;  // byte 0
+constexpr uint8_t MAILBOX_OWNED_BY_ADAPTER = 0x01;  // a flag in byte 0 of a mailbox
 
 enum MailboxCommand : uint8_t {
     MBX_LOAD_FLASH = 0x01,
@@ -75,14 +80,14 @@ enum MailboxStatus : uint16_t {
     MAILBOX_STATUS_DRIVER_BUSY = 0xFF,
 };
 
-// Results that are no status.
+// Results of functions that do not return a status of the mailbox.
 constexpr int MBX_READ_FAILED = int(0xFFFF0000);
 constexpr int MBX_REGISTER_READ_FAILED = int(0xFFFE0000);
 constexpr int MBX_REGISTER_WRITE_FAILED = int(0xFFFD0000);
 constexpr int MBX_MEMORY_READ_FAILED = int(0xFFFC0000);
-constexpr int MBX_SELF_TEST_FAILED = int(0xFFF40000);  // the error number is added
+constexpr int MBX_SELF_TEST_FAILED = int(0xFFF40000);  // the low bits contain the error number of the self test
 
-// The last failed command of the process, whichever thread sent it.
+// The code and the mailbox status of the last command that failed in this process, on any thread.
 struct ErrorData {
     uint16_t command;
     uint16_t status;
@@ -95,22 +100,29 @@ inline void recordFailure(SliMailbox& mailbox)
     gErrorData = {mailbox.command(), mailbox.status()};
 }
 
-// Why the adapter did not answer this thread's last command: too hot (231), busy (150), timed out (254), or a call that
-// failed on the way (148). 0: it has answered, if only with a refusal.
+// Returns why the adapter did not reply to the last command of this thread:
+// - RM_STATUS_OK if the adapter did reply. It may have refused the command.
+// - RM_STATUS_ERROR_HBA_OVERHEAT if it is too hot
+// - RM_STATUS_ERROR_MAILBOX_BUSY if the mailbox or the driver was busy
+// - RM_STATUS_ERROR_RESPONSE_TIMEOUT if the command timed out
+// - RM_STATUS_ERROR_MAILBOX_FAILED if the call failed before it reached the adapter
 RM_STATUS getNoResponseStatus();
-// For those who send commands of their own: the result of the driver library and the status in the mailbox.
+// Records the outcome of a command for getNoResponseStatus(). Code that calls the driver library directly must call
+// this function after each command. "result" is what the driver library returned.
 void recordCommandResult(int result, uint16_t mailboxStatus);
 
-// 1: big-endian adapter data, 0: little-endian host. Set when the adapters are enumerated.
+// 1 if the driver library returns data in big-endian byte order, 0 for little-endian. Set when the adapters are
+// enumerated.
 extern uint32_t gHostEndian;
 
-// Issues a prepared mailbox; outSize bytes of it come back. While the mailbox or the driver is busy, the command is
-// sent again, 16 times in 8 s. inSize does not count: the whole mailbox is sent. gErrorData is left to the caller.
+// Sends a prepared mailbox and copies outSize bytes of the reply back into it. Tries up to 16 times in 8 seconds while
+// the mailbox or the driver is busy. inSize is ignored: the whole mailbox is sent. Does not change gErrorData.
 int IssueMboxWithRetry(int board, SliMailbox* mailbox, int inSize, int outSize);
-// The same, and a failure is recorded.
+// Like IssueMboxWithRetry, but records the outcome for getNoResponseStatus(), and a failure in gErrorData.
 int issueAndRecordFailure(int board, SliMailbox& mailbox, int outSize);
 
-// Commands that the driver library itself sends again while the adapter is busy. Mailbox.cpp has their table.
+// Commands that the driver library repeats by itself while the adapter is busy. They are defined in a table in
+// Mailbox.cpp.
 struct RepeatedCommand;
 namespace repeated {
 extern const RepeatedCommand READ_NAMES, WRITE_NAMES, WRITE_VOLATILE_NAMES, RESTART, RESTART_WITHOUT_TEST, READ_SENSOR,
@@ -118,17 +130,18 @@ extern const RepeatedCommand READ_NAMES, WRITE_NAMES, WRITE_VOLATILE_NAMES, REST
 extern const RepeatedCommand READ_NAMES_SLI4, WRITE_NAMES_SLI4, WRITE_VOLATILE_NAMES_SLI4, READ_SENSOR_SLI4,
     LOOP_OVER_BUS_SLI4;
 }  // namespace repeated
-constexpr uint32_t SECURITY_KEY_WORDS = 124;  // words, in the caller's mailbox for SECURITY_KEY: so many come back
-// Adds to the caller's mailbox what such a command always has. The result is that of the driver library, and gErrorData
-// is left to the caller.
+// the size of the reply to SECURITY_KEY. The caller's mailbox must have space for it.
+constexpr uint32_t SECURITY_KEY_WORDS = 124;
+// Sends a command. The caller has filled in only the words that differ from call to call. Returns the result of the
+// driver library, and does not change gErrorData.
 int issueRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox);
 
-// What a mailbox status (MailboxStatus) means to users; the second argument for any other.
+// Converts a MailboxStatus to a status code for users. Returns "otherwise" for any other value.
 RM_STATUS convertMailboxStatus(int status, RM_STATUS otherwise);
 
-// ---- link, rings and resources. Records are laid out as in the mailbox, from byte 4 on.
+// ---- Link, rings and resources. The records contain the bytes of the mailbox from byte 4 on.
 int ReadNvparms(int board, uint32_t* out);
-int InitLink(int board, const uint8_t* record);  // reads its byte 4
+int InitLink(int board, const uint8_t* record);  // uses only byte 4 of the record
 int DownLink(int board, const void* unused);
 int ConfigLink(int board, const uint32_t* record);  // 8 words
 int ConfigRing(int board, const uint8_t* record);   // 8 bytes
@@ -138,42 +151,55 @@ int ReadConfig(int board, uint8_t out[44]);
 int ReadRconfig(int board, uint8_t out[48]);
 int ReadXri(int board, uint8_t out[32]);
 
-// ---- counters and revision. A set clear flag resets the counters after they were read.
+// ---- Counters and revision
+//
+// If "clear" is not 0, the counters are reset after they have been read.
 int ReadStatus(int board, uint8_t out[48], int clear);
 int ReadLinkStatus(int board, uint8_t out[92]);
 int ResetPortStatistics(int board);
-// The answer is the whole mailbox; MBX_READ_FAILED.
+// These two functions fill the whole mailbox with the reply. They return MBX_READ_FAILED if the command fails.
 int ReadRev(int board, SliMailbox* mailbox, int sli3Form);
 int ReadRev4(int board, Sli4Mailbox* mailbox, int unused);
 
-// ---- only on SLI-4 adapters, 1 on others
-int ReadForcedLinkSpeed(int board, uint8_t out[252]);  // 2: the port offers none
+// ---- Commands of SLI-4 adapters. For other adapters these functions return RM_STATUS_ERROR.
+int ReadForcedLinkSpeed(int board, uint8_t out[252]);  // RM_STATUS_ERROR_NOT_SUPPORTED if the port has no such speed
 int ReadConfig4(int board, uint8_t out[252]);
-int ReadTopology(int board, uint8_t out[52]);  // fails with 148, 150, 231, 254 or 1
+// Returns RM_STATUS_OK, RM_STATUS_ERROR, or a status code for a MailboxStatus (see convertMailboxStatus).
+int ReadTopology(int board, uint8_t out[52]);
 
-// ---- memory, flash and the locally administered address
-int DumpMemory(int board, void* out, uint32_t address, uint32_t words);  // MBX_READ_FAILED; 4 for more than 58 words
-// Writes length bytes, at most 236 (else 4), of a configuration region that is total bytes long.
+// ---- Memory, flash and the locally administered address
+// Reads up to 58 words of the adapter's memory. Returns RM_STATUS_ERROR_INVALID_ARG for more words, and MBX_READ_FAILED
+// if the command fails.
+int DumpMemory(int board, void* out, uint32_t address, uint32_t words);
+// Writes the first "length" bytes of a configuration region. "total" is the size of the whole region. Returns
+// RM_STATUS_ERROR_INVALID_ARG if "length" is more than 236.
 int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, uint32_t total);
 int DeleteLoadEntry(int board, const uint8_t programId[8]);
 int ReadUla(int board, uint32_t out[2]);
 int WriteUla(int board, const uint32_t in[2]);
 
-// ---- restart and state
+// ---- Restart and state
+// Restarts the adapter. Always returns 0.
 int Restart(int board, int unused = 0, int unused2 = 0);
-// Leaves the adapter to the caller, whose ExclusiveAccess (Guards.h) gives it back.
+// Take the adapter away from the driver. The caller returns it with endExclusiveAccess (Restarts.h), and then the
+// adapter restarts. They return KDL_NOT_SUPPORTED, and do nothing, if the adapter must not restart.
 int AutomaticRestart(int board, int unused = 0, int unused2 = 0);
-int InitializeDraxil(int board);  // the caller gives it back with endExclusiveAccess (Restarts.h)
-int SetPolledMode(int board);     // MBX_REGISTER_WRITE_FAILED
-// 2: up and ready, 1: its mailbox is not, 3: its firmware is not. Otherwise the result of CheckPostStatus or
-// MBX_REGISTER_READ_FAILED.
+int InitializeDraxil(int board);
+// Writes the control registers for polled mode, and then returns the adapter to the driver. Returns
+// MBX_REGISTER_WRITE_FAILED if a register cannot be written.
+int SetPolledMode(int board);
+// Returns ADAPTER_READY, 1 if the mailbox is not ready, 3 if the firmware is not ready, MBX_REGISTER_READ_FAILED, or a
+// failure of CheckPostStatus.
 int GetAdapterState(int board);
 constexpr int ADAPTER_READY = 2;
-int CheckPostStatus(int board);  // of the power-on self test: MBX_SELF_TEST_FAILED, MBX_MEMORY_READ_FAILED
+// Reads the result of the power-on self test. Returns 0 if it passed, MBX_SELF_TEST_FAILED with the error number if it
+// failed, and MBX_MEMORY_READ_FAILED if the result cannot be read.
+int CheckPostStatus(int board);
 
-// Segment and offset as a linear address.
+// Converts an address with a segment (upper 16 bits) and an offset (lower 16 bits) to a linear address.
 uint32_t MapVirtualToPhysical(uint32_t address);
 
-// Whether new firmware waits for a reset, as SLI_CFG_GetResetNeededStatus_V0 and _V1 (ObjectStore.h) tell it.
+// Read whether the adapter needs a reset to run new firmware. See SLI_CFG_GetResetNeededStatus_V0 and _V1 in
+// ObjectStore.h.
 RM_STATUS GetResetNeededStatus_V0(int board, uint8_t record[4]);
 RM_STATUS GetResetNeededStatus_V1(int board, uint8_t record[4]);

@@ -4,7 +4,7 @@
 #include "rmapi/adapters/commands/ConfigMailbox.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 
-// ---- from the outcomes of a command to a status
+// ---- Conversion of outcomes to status codes
 
 RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatus, uint32_t responseStatus,
                                             uint32_t additionalStatus)
@@ -13,7 +13,7 @@ RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatu
     constexpr uint32_t FAILED = 1;
     constexpr uint32_t ACCEPTED = 0x4001;
     constexpr uint32_t ALREADY_SET = 103;
-    // The first row that fits.
+    // The first row that matches determines the status.
     constexpr struct {
         uint32_t kdl, mailbox, response, additional;
         RM_STATUS status;
@@ -36,16 +36,16 @@ RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatu
         {KDL_MAILBOX_FAILED, ACCEPTED, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, ANY, ANY, ALREADY_SET, RM_STATUS_OK},
     };
-    const auto fits = [](uint32_t value, uint32_t wanted) { return wanted == ANY || value == wanted; };
+    const auto matches = [](uint32_t value, uint32_t expected) { return expected == ANY || value == expected; };
     for (const auto& row : OUTCOMES) {
-        if (static_cast<uint32_t>(kdlStatus) == row.kdl && fits(mailboxStatus, row.mailbox) &&
-            fits(responseStatus, row.response) && fits(additionalStatus, row.additional))
+        if (static_cast<uint32_t>(kdlStatus) == row.kdl && matches(mailboxStatus, row.mailbox) &&
+            matches(responseStatus, row.response) && matches(additionalStatus, row.additional))
             return row.status;
     }
     return RM_STATUS_ERROR_INTERNAL_CALL;
 }
 
-// ---- the commands
+// ---- The commands
 
 namespace {
 
@@ -54,10 +54,10 @@ enum Subsystem : uint8_t { COMMON = 1, LINK = 11, FCOE = 12, VENDOR = 19 };
 constexpr bool SEPARATE = true;
 
 struct Command {
-    const char* function;  // and name, as traces call them
-    const char* name;
+    const char* function;  // the name of the function, for traces
+    const char* name;      // the name of the command, for traces
     ConfigRequest request;
-    bool asksDriver = false;  // first whether it offers the extended mailbox
+    bool needsExtendedMailbox = false;
     bool tracesSteps = false;
 };
 
@@ -86,11 +86,11 @@ constexpr Command
     READ_FRU{"SC_GetFRUVPD", "VENDOR_READ_FRU_EEPROM", {VENDOR, 0x03, 0, 8}};
 // clang-format on
 
-// One command under way. The answer may be read when issue() gives 0.
+// Sends a command and contains its response. The response is valid if issue() returns RM_STATUS_OK.
 class Exchange : public ConfigMailbox {
 public:
     explicit Exchange(const Command& command, size_t size = 0) : Exchange(command, command.request, size) {}
-    // With a length or an area that the table cannot know.
+    // Sends another request than the table contains, because its length or its area varies.
     Exchange(const Command& command, const ConfigRequest& request, size_t size = 0)
         : ConfigMailbox(request, size), m_command(command)
     {
@@ -100,7 +100,7 @@ public:
     RM_STATUS read(int board);
     RM_STATUS issueForPort(int board, uint8_t& field, uint8_t link);
     int kdlStatus() const { return m_kdlStatus; }
-    // Without any of the outcomes that merely count as success.
+    // False for outcomes that issue() reports as RM_STATUS_OK although the adapter has refused the command.
     bool succeeded() const { return m_kdlStatus == KDL_OK && status() == 0 && responseStatus() == 0; }
 
 private:
@@ -116,7 +116,7 @@ private:
 
 RM_STATUS Exchange::issue(int board)
 {
-    if (m_command.asksDriver && !IsIssueMboxV2ExtSupported(board))
+    if (m_command.needsExtendedMailbox && !IsIssueMboxV2ExtSupported(board))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     traceStep("Entered");
     m_kdlStatus = ConfigMailbox::issue(board);
@@ -131,35 +131,37 @@ RM_STATUS Exchange::issue(int board)
     return result;
 }
 
-// For questions. An adapter that has not answered may leave the request in the answer's place. But an answer can look
-// the same, and then it comes again.
+// Sends a command that reads something. If the response is the same as the request, the adapter may not have written a
+// response at all. In this case the command is sent again, and the second response is accepted even if it is the same.
 RM_STATUS Exchange::read(int board)
 {
-    const ConfigMailbox asked = *this;
+    const ConfigMailbox request = *this;
     const RM_STATUS status = issue(board);
-    if (!succeeded() || !hasSameContent(asked))
+    if (!succeeded() || !hasSameContent(request))
         return status;
-    ConfigMailbox::operator=(asked);
+    ConfigMailbox::operator=(request);
     return issue(board);
 }
 
 constexpr uint8_t FIBRE_CHANNEL_LINK = 0x40;
 
-// Issues a request that names the physical port behind the board in this field. While the adapter does not tell the
-// number, it would refuse what it is asked for another port, and that would count as its answer.
+// Sends a request that contains the number of the physical port, in "field". If this number cannot be read because the
+// adapter does not reply, the request is not sent. With the wrong number the adapter would refuse it, and the refusal
+// would look like the real answer.
 RM_STATUS Exchange::issueForPort(int board, uint8_t& field, uint8_t link)
 {
     constexpr uint8_t NUMBER = 0x3F;
     const int number = SLI_CFG_GetPortNumber(board);
     if (number < 0)
-        if (const RM_STATUS silence = getNoResponseStatus())
-            return silence;
+        if (const RM_STATUS noResponse = getNoResponseStatus())
+            return noResponse;
     field = link | (number & NUMBER);
     return issue(board);
 }
 
+// Copies the text at this offset up to the first blank.
 template <size_t N>
-void copyWord(ByteReader& in, size_t offset, char (&to)[N])
+void copyFirstWord(ByteReader& in, size_t offset, char (&to)[N])
 {
     in.seek(offset);
     const std::string text = in.text(N);
@@ -168,7 +170,7 @@ void copyWord(ByteReader& in, size_t offset, char (&to)[N])
 
 }  // namespace
 
-// ---- booting
+// ---- Booting
 
 RM_STATUS SC_PerformCommonGetBootConfig(int board, uint8_t* setting)
 {
@@ -197,16 +199,18 @@ RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int board, ControllerBootAttribu
     if (const RM_STATUS failed = exchange.issue(board))
         return failed;
     ByteReader in = exchange.responseBuffer();
-    copyWord(in, 388, record->universalVersion);
-    copyWord(in, 420, record->x86BiosVersion);
-    copyWord(in, 452, record->efiVersion);
-    copyWord(in, 484, record->fcodeVersion);
-    in.seek(524);
+    constexpr size_t UNIVERSAL = 388, X86_BIOS = 420, EFI = 452, FCODE = 484,
+                     IPL_FILE = 524;  // offsets in the response
+    copyFirstWord(in, UNIVERSAL, record->universalVersion);
+    copyFirstWord(in, X86_BIOS, record->x86BiosVersion);
+    copyFirstWord(in, EFI, record->efiVersion);
+    copyFirstWord(in, FCODE, record->fcodeVersion);
+    in.seek(IPL_FILE);
     copyText(record->iplFileName, in.text(sizeof record->iplFileName));
     return RM_STATUS_OK;
 }
 
-// ---- what an adapter is
+// ---- Identity of an adapter
 
 RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id)
 {
@@ -258,7 +262,8 @@ RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
         return RM_STATUS_ERROR_INVALID_ARG;
     memset(names, 0, 4);
     Exchange exchange(GET_PORT_NAME);
-    exchange.payload()[0] = linkType ? 2 : 1;
+    constexpr uint8_t PORT_NAMES = 1, LINK_NAMES = 2;
+    exchange.payload()[0] = linkType ? LINK_NAMES : PORT_NAMES;
     const RM_STATUS status = exchange.read(board);
     if (status == RM_STATUS_ERROR_NOT_SUPPORTED)
         return RM_STATUS_ERROR;
@@ -284,7 +289,7 @@ RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config)
     return RM_STATUS_OK;
 }
 
-// ---- vital product data
+// ---- Vital product data
 
 static RM_STATUS readVpd(int board, Exchange& exchange, uint8_t* data, uint32_t capacity, uint32_t* length)
 {
@@ -350,17 +355,18 @@ RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length)
     return RM_STATUS_OK;
 }
 
-// ---- features
+// ---- Features
 
 static RM_STATUS setFeature(int board, uint32_t requestLength, uint32_t feature, uint32_t length,
                             const void* parameters)
 {
-    constexpr size_t BEFORE = ConfigMailbox::EMBEDDED_HEADER_OFFSET + ConfigMailbox::HEADER_SIZE + 8;
+    // The parameters follow the mailbox head, the header, and two words with the feature and its length.
+    constexpr size_t PARAMETERS_OFFSET = ConfigMailbox::EMBEDDED_HEADER_OFFSET + ConfigMailbox::HEADER_SIZE + 8;
     if (!parameters || length > ConfigMailbox::MAX_AREA_SIZE)
         return RM_STATUS_ERROR_INVALID_ARG;
     ConfigRequest request = SET_FEATURE.request;
     request.length = requestLength;
-    Exchange exchange(SET_FEATURE, request, BEFORE + length);
+    Exchange exchange(SET_FEATURE, request, PARAMETERS_OFFSET + length);
     storeLe(exchange.payload(), feature);
     storeLe(exchange.payload() + 4, length);
     memcpy(exchange.payload() + 8, parameters, length);
@@ -377,7 +383,7 @@ RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_
     return setFeature(board, length, feature, length, parameters);
 }
 
-// ---- profile
+// ---- Profile
 
 RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second, uint8_t third,
                                        ProfileDescriptor* descriptors, uint32_t* count)
@@ -396,9 +402,9 @@ RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second,
 
     ByteReader in = exchange.receivedResponse();
     const uint32_t available = in.u32le();
-    const uint32_t wanted = std::min(*count, available);
+    const uint32_t limit = std::min(*count, available);
     uint32_t copied = 0;
-    while (copied < wanted && in.remaining() >= sizeof(ProfileDescriptor))
+    while (copied < limit && in.remaining() >= sizeof(ProfileDescriptor))
         descriptors[copied++] = in.raw<ProfileDescriptor>();
     *count = available;
     const bool all = copied == available && exchange.responseLength() >= exchange.fullResponseLength();
@@ -408,10 +414,10 @@ RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second,
 RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t, uint8_t, const ProfileDescriptor* descriptors,
                                        uint32_t count)
 {
-    constexpr uint32_t LARGEST_COUNT = 2;  // that a mailbox holds
+    constexpr uint32_t MAX_DESCRIPTORS = 2;  // as many as a mailbox can contain
     if (!descriptors)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (count > LARGEST_COUNT)
+    if (count > MAX_DESCRIPTORS)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     const size_t size = count * sizeof(ProfileDescriptor);
     ConfigRequest request = SET_PROFILE.request;
@@ -422,7 +428,7 @@ RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t, uint8_t, const Profil
     return exchange.issue(board);
 }
 
-// ---- the link
+// ---- The link
 
 RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear)
 {
@@ -439,12 +445,13 @@ RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear)
 
 RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state)
 {
-    // Bit 2 says that bit 0 is to be taken over. Of the state in bit 1 only the end can be asked for, by bit 3.
-    constexpr uint8_t FIRST = 0x1, CHANGE_FIRST = 0x4, END_SECOND = 0x8;
+    // The adapter changes the first setting (bit 0) only if bit 2 is also set. The second setting (bit 1) can only be
+    // ended, by bit 3.
+    constexpr uint8_t FIRST_SETTING = 0x1, CHANGE_FIRST_SETTING = 0x4, END_SECOND_SETTING = 0x8;
     Exchange exchange(SET_LINK_DIAG);
-    uint8_t flags = state & END_SECOND;
-    if (state & CHANGE_FIRST)
-        flags |= state & (FIRST | CHANGE_FIRST);
+    uint8_t flags = state & END_SECOND_SETTING;
+    if (state & CHANGE_FIRST_SETTING)
+        flags |= state & (FIRST_SETTING | CHANGE_FIRST_SETTING);
     exchange.payload()[0] = flags;
     return exchange.issueForPort(board, exchange.payload()[2], FIBRE_CHANNEL_LINK);
 }
@@ -461,20 +468,21 @@ RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* 
         exchange.payload()[0] |= DYNAMIC;
     const RM_STATUS status = exchange.issueForPort(board, exchange.payload()[4], FIBRE_CHANNEL_LINK);
     if (mode == DPORT_MODE_QUERY) {
-        // After a failure the request may still stand in the answer's place.
-        const uint8_t answer = status ? 0 : exchange.payload()[0];
-        *valid = answer & 1;
-        *dynamic = *valid && answer & 2;
+        // After a failure the buffer may still contain the request instead of a response.
+        constexpr uint8_t IS_VALID = 1, IS_DYNAMIC = 2;
+        const uint8_t flags = status ? 0 : exchange.payload()[0];
+        *valid = flags & IS_VALID;
+        *dynamic = *valid && flags & IS_DYNAMIC;
     }
     return status;
 }
 
 RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* results)
 {
-    constexpr size_t PHASES = 16;  // in the answer
-    constexpr size_t LARGEST_COUNT = 32;
-    constexpr size_t SIZE =
-        ConfigMailbox::EMBEDDED_HEADER_OFFSET + ConfigMailbox::HEADER_SIZE + PHASES + LARGEST_COUNT * sizeof(RM_DPortPhase);
+    constexpr size_t PHASES = 16;  // offset of the phases in the response
+    constexpr size_t MAX_PHASES = 32;
+    constexpr size_t SIZE = ConfigMailbox::EMBEDDED_HEADER_OFFSET + ConfigMailbox::HEADER_SIZE + PHASES +
+                            MAX_PHASES * sizeof(RM_DPortPhase);
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_DPORT_RESULTS, SIZE);

@@ -1,4 +1,5 @@
-// SLI-4 configuration commands: mailbox command 0x9B with a subsystem and an opcode. They take no semaphore.
+// Configuration commands of SLI-4 adapters. Each consists of a subsystem and an opcode inside the mailbox command
+// MBX_SLI_CONFIG. These functions do not acquire the semaphore of the port.
 #pragma once
 
 #include "RmDiag.h"
@@ -24,73 +25,90 @@ enum SliFeature : uint32_t {
     SLI_FEATURE_TOPOLOGY = 32,
 };
 
-// A profile descriptor as the adapter exchanges it.
+// A profile descriptor, in the format of the adapter.
 struct ProfileDescriptor {
     uint8_t bytes[72];
 };
 
-// PHY details in the order in which callers know them.
+// Values of the port's transceiver interface (PHY), in the order that callers expect.
 struct PhyConfig {
     uint32_t values[7];
 };
 
-// The one mapping from the outcomes of a command to a status. Unless a comment says more, a function below returns 0 or
-// what this gives for its command, writes its outputs only with 0, and answers 4 for a missing pointer.
+// Converts the outcome of a configuration command to a status code.
+//
+// Unless their comment says otherwise, the functions below return the result of this conversion. They write their
+// outputs only if they return RM_STATUS_OK, and return RM_STATUS_ERROR_INVALID_ARG if a pointer is missing. Functions
+// marked "needs the extended mailbox" return RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support longer
+// mailboxes.
 RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatus, uint32_t responseStatus,
                                             uint32_t additionalStatus);
 
-// ---- booting
+// ---- Booting
 RM_STATUS SC_PerformCommonGetBootConfig(int board, uint8_t* setting);
-RM_STATUS SC_PerformCommonSetBootConfig(int board, uint32_t setting);  // its low byte
-// Fills the texts of the record. 2: the driver lacks the extended mailbox.
+RM_STATUS SC_PerformCommonSetBootConfig(int board, uint32_t setting);  // only the low byte is used
+// Fills the texts of the record. Needs the extended mailbox.
 RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int board, ControllerBootAttributes* record);
 
-// ---- what an adapter is
-RM_API RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id);  // 2: the driver lacks the extended mailbox
+// ---- Identity of an adapter
+RM_API RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id);  // needs the extended mailbox
 RM_STATUS SC_GetOEMIndicator(int board, bool& isSet);
-RM_API int SLI_CFG_GetOEMIndicator(int board);  // 1 or 0; 0 also when it cannot be read
-RM_API int SLI_CFG_GetPortNumber(int board);    // the physical port; -1: cannot be read
-// One character for each port of the adapter, or with a set linkType for each of its links; zeros after a failure. 1:
-// the driver lacks the extended mailbox.
+RM_API int SLI_CFG_GetOEMIndicator(int board);  // 1 or 0; also 0 if it cannot be read
+RM_API int SLI_CFG_GetPortNumber(int board);    // the number of the physical port, -1 if it cannot be read
+// Reads one character for each port of the adapter, or for each of its links if linkType is not 0. The names are zeros
+// after a failure. Returns RM_STATUS_ERROR if the driver does not support longer mailboxes.
 RM_API RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType);
 RM_API RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config);
 
-// ---- vital product data. 29: the capacity is below 1024, or the adapter has more than that. 2: the driver lacks
-// the extended mailbox.
+// ---- Vital product data (VPD)
+//
+// These two functions need the extended mailbox. They return RM_STATUS_ERROR_SMALL_BUFFER if the capacity is less than
+// 1024 bytes, or if the adapter has more than 1024 bytes of data.
 RM_API RM_STATUS SC_GetVPD_V0(int board, uint8_t* data, uint32_t capacity, uint32_t* length);
 RM_API RM_STATUS SC_GetVPD_V1(int board, uint8_t function, uint8_t* data, uint32_t capacity, uint32_t* length);
-// The EEPROM of the unit, 1536 bytes. length: the room, then what was read. 191: too little room, 2: not supported.
+// Reads the whole EEPROM of the field-replaceable unit: 1536 bytes. "length" contains the size of the buffer before the
+// call, and the number of bytes read after it. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small, and
+// RM_STATUS_ERROR_NOT_SUPPORTED if the adapter refuses the command.
 RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length);
 
-// ---- features: each has a number and parameters of its own (length in bytes)
+// ---- Features. Each feature has a number (SliFeature) and its own parameters. "length" is their size in bytes.
 RM_STATUS SC_CommonSetFeature(int board, uint32_t feature, uint32_t length, const void* parameters);
 RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_t length, const void* parameters);
 
-// ---- profile
-// count: the room, then how many the port has. 7: not all of them came.
+// ---- Profile
+//
+// "count" contains the capacity of the list before the call, and the number of descriptors that the port has after it.
+// Returns RM_STATUS_ERROR_MORE_DATA if the list does not contain all of them.
 RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second, uint8_t third,
                                        ProfileDescriptor* descriptors, uint32_t* count);
-// At most 2 descriptors (else 2). The two selectors are not sent.
+// Writes one or two descriptors. Returns RM_STATUS_ERROR_NOT_SUPPORTED for more. "first" and "second" are ignored.
 RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t first, uint8_t second, const ProfileDescriptor* descriptors,
                                        uint32_t count);
-// Whether the expansion ROM is presented to the host, and whether that is fixed. 109: neither on nor off. A port that
-// has no such setting gives 0 and leaves both outputs.
+// Reads whether the host can see the expansion ROM of the port, and whether this setting is fixed. Returns
+// RM_STATUS_ERROR_STATE_VALUE if the setting is neither on nor off. If the port has no such setting, the function
+// returns RM_STATUS_OK and does not write the outputs.
 RM_API RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed);
-// 1: not this port's PCI function, 2: fixed.
+// Returns RM_STATUS_ERROR if the PCI function does not belong to this port, and RM_STATUS_ERROR_NOT_SUPPORTED if the
+// setting is fixed.
 RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable);
 
-// ---- the link
-// The registers are 144 bytes; clear resets them after they were read.
+// ---- The link
+//
+// Reads 144 bytes of error registers. If "clear" is not 0, the registers are reset after they have been read.
 RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear);
-RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state);  // 5 enters the diagnostic state, 4 leaves it
-// The test needs neither pointer; for it enable is DPORT_START or DPORT_STOP. Setting needs only the second. A query
-// reads whether the dynamic setting is valid and set: 0 and 0 after a failure.
+// Enters or leaves the diagnostic state of the link. The states are LinkDiagnosticState::ENTER and LEAVE (Guards.h).
+RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state);
+// Changes or reads the D_Port mode of a port:
+// - DPORT_MODE_SET_DYNAMIC writes the dynamic setting from "dynamic". "valid" may be null.
+// - DPORT_MODE_TEST starts or stops the test: "enable" is DPORT_START or DPORT_STOP. Both pointers may be null.
+// - DPORT_MODE_QUERY reads whether the dynamic setting is valid, and whether it is on. Both are 0 after a failure.
 enum { DPORT_MODE_SET_DYNAMIC = 1, DPORT_MODE_TEST = 2, DPORT_MODE_QUERY = 3 };
 enum { DPORT_START = 0, DPORT_STOP = 1 };
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic);
-// Leaves the first 48 bytes of the record. 60: the test runs.
+// Does not write the first 48 bytes of the record. Returns RM_STATUS_ERROR_TEST_RUNNING while the test is running.
 RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* results);
-RM_STATUS SC_Perform_FCSetTrunkMode(int board, int mode);  // 870: it is set already
+// Returns RM_STATUS_ERROR_TRUNKING_SAME_MODE if the port already has this mode.
+RM_STATUS SC_Perform_FCSetTrunkMode(int board, int mode);
 
-// 0 when the adapter has room for the parameters of an NVMe boot device.
+// Returns RM_STATUS_OK if the adapter can store the parameters of an NVMe boot device.
 RM_API RM_STATUS CRM_QueryNVMeBootParamSupport(int board);

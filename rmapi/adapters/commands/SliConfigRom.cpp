@@ -1,4 +1,5 @@
-// Whether a port presents its expansion ROM to the host: a field in the profile of its PCI function.
+// Reads and changes whether the host can see the expansion ROM of a port. This setting is a field in the profile of the
+// port's PCI function.
 #include <algorithm>
 
 #include "rmapi/adapters/commands/ConfigMailbox.h"
@@ -6,13 +7,14 @@
 
 namespace {
 
-// Of the descriptor of a PCI function.
-constexpr uint8_t PCI_FUNCTION = 0x40;  // byte 0
-constexpr size_t FUNCTION_NUMBER = 6;   // 10 bits
-constexpr size_t ROM = 23;
+// Fields and values in the descriptor of a PCI function.
+constexpr uint8_t PCI_FUNCTION = 0x40;  // byte 0: the type of the descriptor
+constexpr size_t FUNCTION_NUMBER = 6;   // offset of a number with 10 bits
+constexpr size_t ROM_SETTING = 23;
 constexpr uint8_t ROM_STATE = 0xC0, ROM_ON = 0x80, ROM_OFF = 0x40, ROM_CHANGEABLE = 0x20;
 
-// The descriptors of a port: first as many as most ports have, when that was too little all of them.
+// The descriptors of a port. The first read requests two, because most ports have no more. The second read requests all
+// of them.
 class Profile {
 public:
     RM_STATUS read(int board)
@@ -21,8 +23,9 @@ public:
         return SC_CommonGetProfileConfig_V0(board, 0, 0, 0, m_descriptors, &m_count);
     }
 
-    // The function with this number or, without one, the first. Null when it did not come.
-    const ProfileDescriptor* pciFunction(const uint32_t* number = nullptr) const
+    // Finds the descriptor of the PCI function with this number, or the first one if there is no number. Returns null
+    // if the descriptor was not read.
+    const ProfileDescriptor* findPciFunction(const uint32_t* number = nullptr) const
     {
         for (const ProfileDescriptor& each : m_descriptors) {
             const uint32_t function = loadLe<uint16_t>(each.bytes + FUNCTION_NUMBER) & 0x3FF;
@@ -45,13 +48,13 @@ RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed)
         return RM_STATUS_ERROR_INVALID_ARG;
     Profile profile;
     RM_STATUS status = profile.read(board);
-    if (status == RM_STATUS_ERROR_MORE_DATA && !profile.pciFunction())
+    if (status == RM_STATUS_ERROR_MORE_DATA && !profile.findPciFunction())
         status = profile.read(board);
-    const ProfileDescriptor* function = profile.pciFunction();
+    const ProfileDescriptor* function = profile.findPciFunction();
     if (!function)
         return status;
 
-    const uint8_t rom = function->bytes[ROM];
+    const uint8_t rom = function->bytes[ROM_SETTING];
     const uint8_t state = rom & ROM_STATE;
     *enabled = state == ROM_ON;
     *fixed = !(rom & ROM_CHANGEABLE);
@@ -66,16 +69,18 @@ RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable)
         status = profile.read(board);
     if (status)
         return status;
-    const ProfileDescriptor* function = profile.pciFunction(&pciFunction);
+    const ProfileDescriptor* function = profile.findPciFunction(&pciFunction);
     if (!function)
         return RM_STATUS_ERROR;
-    if (!(function->bytes[ROM] & ROM_STATE) || !(function->bytes[ROM] & ROM_CHANGEABLE))
+    if (!(function->bytes[ROM_SETTING] & ROM_STATE) || !(function->bytes[ROM_SETTING] & ROM_CHANGEABLE))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
     ProfileDescriptor changed = *function;
     changed.bytes[3] &= 0x3F;
+    // The adapter keeps the current value of a field that contains 0xFF.
     for (size_t unchanged : {12, 13, 14, 16, 17})
         changed.bytes[unchanged] = 0xFF;
-    changed.bytes[ROM] = static_cast<uint8_t>((changed.bytes[ROM] & 0x07) | (enable ? ROM_ON : ROM_OFF));
+    changed.bytes[ROM_SETTING] =
+        static_cast<uint8_t>((changed.bytes[ROM_SETTING] & 0x07) | (enable ? ROM_ON : ROM_OFF));
     return SC_CommonSetProfileConfig_V0(board, 0, 0, &changed, 1);
 }

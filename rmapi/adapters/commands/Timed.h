@@ -1,9 +1,9 @@
-// How long the driver library takes over a call.
+// Measures how long calls of the driver library take.
 #pragma once
 
 #include "common/Log.h"
 
-// The call's result; under TRACE_BOOT its time goes to the log.
+// Makes the call and returns its result. If TRACE_BOOT is set, writes the duration of the call to the log.
 template <typename Call>
 int callAndLogDuration(int board, const char* name, Call call)
 {

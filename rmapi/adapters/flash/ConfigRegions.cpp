@@ -14,7 +14,7 @@ const char gSigRegion8_OB[5] = "OPEN";
 const char gSigRegion9[5] = "EXTB";
 const char gSigRegion10[5] = "EFIB";
 
-// ---- calls of the driver library
+// ---- Calls of the driver library
 
 int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int, int)
 {
@@ -55,35 +55,37 @@ RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, const void*
     return result == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_REGION_UPDATE;
 }
 
-// ---- reading
+// ---- Reading
 
 namespace {
 
-// A command whose data travel in a buffer of their own.
+// A command with a separate buffer for its data.
 struct RegionExchange {
     SliMailbox mailbox{};
     uint8_t data[1024] = {};
 
     RegionExchange(MailboxCommand command, int type, int region, uint32_t length)
     {
-        constexpr uint8_t OWN_BUFFER = 0x30;
+        constexpr uint8_t SEPARATE_BUFFER = 0x30;
         mailbox.command() = command;
-        mailbox.bytes[4] = static_cast<uint8_t>((type & 0xF) | OWN_BUFFER);
+        mailbox.bytes[4] = static_cast<uint8_t>((type & 0xF) | SEPARATE_BUFFER);
         storeLe(mailbox.bytes + 8, static_cast<uint16_t>(region));
         mailbox.setWord(4, length);
     }
     int issue(int board, uint32_t size)
     {
-        constexpr int OWN_BUFFER_MODE = 5;
+        constexpr int SEPARATE_BUFFER_MODE = 5;
+        constexpr int RETRIES = 3, DELAY_MS = 100;
         const int words = static_cast<int>((size + 3) / 4);
-        return BFS_IssueMboxWithRetryEx(board, &mailbox, data, OWN_BUFFER_MODE, words, words, 3, 100);
+        return BFS_IssueMboxWithRetryEx(board, &mailbox, data, SEPARATE_BUFFER_MODE, words, words, RETRIES, DELAY_MS);
     }
 };
 
 }  // namespace
 
-// Another number would bring the transceiver of another port. Regions are also read while the inventory, which knows
-// the number, is built.
+// Finds the port number for a dump. A page of a transceiver needs the exact number, because a wrong one would return
+// the transceiver of another port. So a failure to read the number is reported. For regions any number is sufficient.
+// They are also read while the inventory is being created, which later contains the number.
 static RM_STATUS findPortOfDump(int board, int type, uint32_t& port)
 {
     if (type == KDL_DUMP_TRANSCEIVER)
@@ -119,15 +121,15 @@ RM_STATUS BFS_GenericDumpV3(int board, int type, int region, int port, uint32_t 
     constexpr uint32_t TRANSCEIVER_PAGE = 256;
     *length = size;
     switch (BFS_IssueDumpMBox(board, type, region, port, buffer, length)) {
-        case 0:
+        case KDL_OK:
             return type == KDL_DUMP_TRANSCEIVER && *length < TRANSCEIVER_PAGE ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_OK;
-        case 2:
+        case KDL_DUMP_NOT_SUPPORTED:
             return RM_STATUS_ERROR_NOT_SUPPORTED;
-        case 3:
+        case 3:  // the driver library has three codes for a region that cannot be read
         case 5:
         case 6:
             return RM_STATUS_ERROR_REGION_UNREADABLE;
-        case 4:
+        case KDL_DUMP_NEVER_WRITTEN:
             return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
         default:
             return RM_STATUS_ERROR;
@@ -146,8 +148,9 @@ RM_STATUS checkRegionLength(RM_STATUS status, uint32_t length, uint32_t minSize)
     return length ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
 }
 
-// All SLI-4 adapters have the factory's address.
-static bool answers(int board, decltype(BFS_ReadConfigRegion)* read)
+// Returns whether the adapter currently replies to reads. Reads a region that all SLI-4 adapters have: the address from
+// the factory.
+static bool isReplying(int board, decltype(BFS_ReadConfigRegion)* read)
 {
     HBA_NAME address;
     uint32_t length = sizeof address;
@@ -157,32 +160,34 @@ static bool answers(int board, decltype(BFS_ReadConfigRegion)* read)
 RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t minSize,
                           decltype(BFS_ReadConfigRegion)* read)
 {
-    constexpr int TRIES = 3;
-    int unreadable = 0;
-    bool isAwake = false;
-    for (int i = 0; i < TRIES; ++i) {
-        // SLI-4 adapters call a region unreadable that they do not have. So does one that is silent for a moment: only
-        // after another region was read does the last answer count.
-        if (unreadable == TRIES - 1)
-            isAwake = answers(board, read);
+    constexpr int ATTEMPTS = 3;
+    int unreadableCount = 0;
+    bool isReplyingNow = false;
+    for (int i = 0; i < ATTEMPTS; ++i) {
+        // SLI-4 adapters report a missing region as unreadable. They report the same if they do not reply for a moment.
+        // To distinguish the two, another region is read before the last attempt. If that succeeds and the last attempt
+        // still fails, the region is missing.
+        if (unreadableCount == ATTEMPTS - 1)
+            isReplyingNow = isReplying(board, read);
         uint32_t length = size;
         const RM_STATUS status = read(board, region, size, &length, image);
         const bool isUnreadable = status == RM_STATUS_ERROR_REGION_UNREADABLE;
-        const bool isEmptyAnswer = status == RM_STATUS_OK && length == 0;
-        if (!isUnreadable && !isEmptyAnswer)
+        const bool isEmpty = status == RM_STATUS_OK && length == 0;
+        if (!isUnreadable && !isEmpty)
             return checkRegionLength(status, length, minSize);
-        unreadable += isUnreadable;
+        unreadableCount += isUnreadable;
     }
-    if (unreadable == 0)
+    if (unreadableCount == 0)
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
-    return unreadable == TRIES && isAwake ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_REGION_UNREADABLE;
+    return unreadableCount == ATTEMPTS && isReplyingNow ? RM_STATUS_ERROR_NOT_SUPPORTED
+                                                        : RM_STATUS_ERROR_REGION_UNREADABLE;
 }
 
 static RM_STATUS readBootRegion(int board, ConfigRegion region, uint32_t size, void* image)
 {
-    const uint32_t least = region == REGION_BOOT ? uint32_t{REGION_SIZE_BOOT_OB} : size;
-    const RM_STATUS status = readWholeRegion(board, region, image, size, least);
-    // Newer adapters may do without a boot region; it then counts as empty.
+    const uint32_t minSize = region == REGION_BOOT ? uint32_t{REGION_SIZE_BOOT_OB} : size;
+    const RM_STATUS status = readWholeRegion(board, region, image, size, minSize);
+    // A newer adapter may not have this boot region. The region then counts as empty.
     return status == RM_STATUS_ERROR_NOT_SUPPORTED && canDriverAccessRegions(board) ? RM_STATUS_OK : status;
 }
 
@@ -191,7 +196,7 @@ RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image)
     return readBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_X86, image);
 }
 
-// The adapter keeps this form as words with the most significant byte first.
+// The adapter stores this form of the region as big-endian words.
 RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image)
 {
     const RM_STATUS status = readBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_OB, image);
@@ -210,10 +215,10 @@ RM_STATUS BFS_ReadConfigRegion10(int board, void* image)
     return readBootRegion(board, REGION_EFI, REGION_SIZE_EFI, image);
 }
 
-// ---- writing
+// ---- Writing
 
-// The adapter's result word for a region that has no place in its flash.
-constexpr uint32_t RESULT_NO_PLACE = static_cast<uint32_t>(-11);
+// The result word of the adapter if no space is reserved for the region in its flash.
+constexpr uint32_t RESULT_NO_SPACE = static_cast<uint32_t>(-11);
 
 RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const void* image)
 {
@@ -226,9 +231,9 @@ RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const 
     const int result = exchange.issue(board, length);
     if (result == KDL_OK)
         return RM_STATUS_OK;
-    const bool noPlace = result == KDL_MAILBOX_FAILED && exchange.mailbox.status() == FAILED &&
-                         exchange.mailbox.word(3) == RESULT_NO_PLACE;
-    return noPlace ? RM_STATUS_ERROR_REGION_MISSING : RM_STATUS_ERROR;
+    const bool hasNoSpace = result == KDL_MAILBOX_FAILED && exchange.mailbox.status() == FAILED &&
+                            exchange.mailbox.word(3) == RESULT_NO_SPACE;
+    return hasNoSpace ? RM_STATUS_ERROR_REGION_MISSING : RM_STATUS_ERROR;
 }
 
 RM_STATUS BFS_WriteConfigRegion(int board, int region, uint32_t length, const void* image)
@@ -246,7 +251,7 @@ RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, cons
     uint32_t result = 0;
     const auto write = [&] { return BFS_IssueUpdateCfgMBox(board, KDL_REGION_WRITE, region, image, length, &result); };
     const RM_STATUS status = write();
-    if (status == RM_STATUS_OK || result != RESULT_NO_PLACE)
+    if (status == RM_STATUS_OK || result != RESULT_NO_SPACE)
         return status;
     if (const RM_STATUS failed = BFS_ReconstructRegion(board, region, length))
         return failed;
@@ -255,7 +260,8 @@ RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, cons
 
 static RM_STATUS writeBootRegion(int board, ConfigRegion region, uint32_t size, const void* image)
 {
-    return (canDriverAccessRegions(board) ? BFS_WriteConfigRegionSLI4 : BFS_WriteConfigRegion)(board, region, size, image);
+    return (canDriverAccessRegions(board) ? BFS_WriteConfigRegionSLI4 : BFS_WriteConfigRegion)(board, region, size,
+                                                                                               image);
 }
 
 RM_STATUS BFS_WriteConfigRegion8_X86(int board, const void* image)
@@ -265,9 +271,9 @@ RM_STATUS BFS_WriteConfigRegion8_X86(int board, const void* image)
 
 RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image)
 {
-    uint8_t turned[REGION_SIZE_BOOT_OB];
-    SwapDataBlock(turned, image, sizeof turned);
-    return writeBootRegion(board, REGION_BOOT, sizeof turned, turned);
+    uint8_t swapped[REGION_SIZE_BOOT_OB];
+    SwapDataBlock(swapped, image, sizeof swapped);
+    return writeBootRegion(board, REGION_BOOT, sizeof swapped, swapped);
 }
 
 RM_STATUS BFS_WriteConfigRegion9(int board, const void* image)
@@ -280,7 +286,7 @@ RM_STATUS BFS_WriteConfigRegion10(int board, const void* image)
     return writeBootRegion(board, REGION_EFI, REGION_SIZE_EFI, image);
 }
 
-// ---- making a place for a region
+// ---- Reserving space for a region
 
 static RM_STATUS reconstructByLibrary(int board, int region, uint32_t length)
 {
@@ -292,16 +298,19 @@ static RM_STATUS reconstructByLibrary(int board, int region, uint32_t length)
     return BFS_IssueUpdateCfgMBox(board, KDL_REGION_CREATE, region, nullptr, length, &result);
 }
 
-// The flash address of region 0, told by that of the first program in flash.
-static RM_STATUS findRegions(int board, uint32_t& base)
+// Finds the flash address of region 0. The adapter does not report it, but it follows from the address of the first
+// program in flash.
+static RM_STATUS findFirstRegion(int board, uint32_t& base)
 {
-    constexpr uint32_t NODE_WORDS = 6, LAYOUT = 0xFFFFF;
+    constexpr uint32_t NODE_WORDS = 6,
+                       PROGRAM_ADDRESS = 8;  // size of a node in the list of programs, offset in the node
+    constexpr uint32_t ADDRESS_MASK = 0xFFFFF;
     RegionMailbox mailbox;
     if (const int failed = mailbox.readMemory(board, FLASH_LIST_HEAD, 1))
         return static_cast<RM_STATUS>(failed);
     if (const int failed = mailbox.readMemory(board, loadLe<uint32_t>(mailbox.data()), NODE_WORDS))
         return static_cast<RM_STATUS>(failed);
-    switch (loadLe<uint32_t>(mailbox.data() + 8) & LAYOUT) {
+    switch (loadLe<uint32_t>(mailbox.data() + PROGRAM_ADDRESS) & ADDRESS_MASK) {
         case 0x20000:
             base = 0x70000;
             return RM_STATUS_OK;
@@ -343,7 +352,7 @@ RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length)
     if (IsDrusselUsingBoardNum(board))
         return reconstructByLibrary(board, region, length);
     uint32_t base = 0;
-    if (const RM_STATUS failed = findRegions(board, base))
+    if (const RM_STATUS failed = findFirstRegion(board, base))
         return failed;
     int result = eraseSector(board, base + static_cast<uint32_t>(region) * SECTOR_SIZE);
     if (result == KDL_OK)

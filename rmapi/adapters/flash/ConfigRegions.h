@@ -1,14 +1,23 @@
-// Configuration regions of an adapter for booting from the SAN, whatever its generation.
+// Reads and writes the configuration regions of an adapter that are needed to boot from the SAN. The functions work for
+// all families of adapters.
 //
-// Reads give 217 for a region that was never written, 216 when an SLI-4 adapter cannot read it, and 188 when a part of
-// it did not come; writes make a place for a region that has none and give 218 when it still has none, 219 when an
-// SLI-4 adapter refuses. On converged functions the names and the wake-up parameters are kept elsewhere: reading them
-// leaves the image alone, writing does nothing, both give 0.
+// Unless their comment says otherwise, functions that read a region return:
+// - RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region was never written
+// - RM_STATUS_ERROR_REGION_UNREADABLE if an SLI-4 adapter cannot read the region
+// - RM_STATUS_ERROR_BAD_DATA if only a part of the region was read
+//
+// If the flash has no space reserved for a region, functions that write it create the space. They return:
+// - RM_STATUS_ERROR_REGION_MISSING if the region still has no space
+// - RM_STATUS_ERROR_REGION_UPDATE if an SLI-4 adapter refuses the change
+//
+// Converged adapters store their names and wake-up parameters elsewhere. For these two regions, the functions return
+// RM_STATUS_OK and do nothing.
 #pragma once
 
 #include "RmTypes.h"
 
-// Region 0. The names are in the order of the adapter: below SLI-4 each 4-byte half is reversed.
+// The contents of region 0. The names have the byte order of the adapter: before SLI-4, the bytes of each 4-byte half
+// are reversed.
 struct NvParams {
     uint8_t wwpn[8];
     uint8_t wwnn[8];
@@ -36,14 +45,16 @@ enum ConfigRegionSize : uint32_t {
     REGION_SIZE_EFI = 256,
 };
 
-// The first four bytes of a region's image.
+// Signatures: the first four bytes of a region.
 extern const char gSigRegion8_X86[5];
 extern const char gSigRegion8_OB[5];
 extern const char gSigRegion9[5];
 extern const char gSigRegion10[5];
 
-// The mailbox calls of the driver library, timed in the log when TRACE_BOOT is set. The first takes sizes in words, its
-// mailbox has 512 bytes; it always tries 3 times, 100 ms apart.
+// These functions call the driver library. If TRACE_BOOT is set, they write the duration of the call to the log.
+//
+// Sizes are in words, and the mailbox must have 512 bytes. The last two arguments are ignored: the driver library
+// always makes up to 3 further attempts, with pauses of 100 ms.
 RM_API int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int retries, int delay);
 RM_API int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int inWords, int outWords,
                                     int retries, int delay);
@@ -51,23 +62,27 @@ RM_API int BFS_IssueDumpMBox(int board, int type, int region, int port, void* bu
 RM_API RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, const void* data, uint32_t length,
                                         uint32_t* out);
 
-// A region (type 2) or a page of the transceiver (type 3), at most size bytes; length tells how many came. An adapter
-// below SLI-4 gives up to 1024.
+// Reads a region (KDL_DUMP_REGION) or a page of the transceiver (KDL_DUMP_TRANSCEIVER). "size" is the size of the
+// buffer, and "length" receives the number of bytes read. Adapters before SLI-4 return at most 1024 bytes.
 RM_API RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint32_t* length, void* buffer);
 RM_API RM_STATUS BFS_GenericDumpV3(int board, int type, int region, int port, uint32_t size, uint32_t* length,
                                    void* buffer);
 RM_API RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint32_t* length, void* buffer);
 
-// A region that may be written back comes whole or is a failure: 188 for a part of it, 217 when it was never written, 2
-// when the adapter has no such region. After any other status nobody knows what it holds. least: the size of its
-// shortest form; read: another way to it.
+// Reads a region that the caller may change and write back. Never returns RM_STATUS_OK for a part of a region. Returns:
+// - RM_STATUS_ERROR_BAD_DATA if fewer than minSize bytes were read
+// - RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region was never written
+// - RM_STATUS_ERROR_NOT_SUPPORTED if the adapter does not have this region
+// - any other status if the contents of the region are not known
+//
+// minSize is the size of the shortest form of the region. "read" is the function that reads it.
 RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t minSize,
                           decltype(BFS_ReadConfigRegion)* read = BFS_ReadConfigRegion);
-// The status of one read, of which so many bytes came.
+// Returns the final status of a read that returned "status" and "length" bytes: see readWholeRegion.
 RM_STATUS checkRegionLength(RM_STATUS status, uint32_t length, uint32_t minSize);
 
-// Images have the sizes above. The caller clears them: a region that newer adapters do not keep reads as it was, with
-// 0.
+// The sizes of the images are the constants above. The caller must clear an image before the call, because a newer
+// adapter may not have the region. Then the functions return RM_STATUS_OK and do not change the image.
 RM_API RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image);
 RM_API RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image);
 RM_API RM_STATUS BFS_ReadConfigRegion9(int board, void* image);
@@ -77,30 +92,37 @@ RM_API RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegion9(int board, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegion10(int board, const void* image);
 
-// By generation: below SLI-4, the same without making a place, and SLI-4.
+// Write a region on one generation of adapters. BFS_WriteConfigRegion and BFS_WriteConfigRegionV2 are for adapters
+// before SLI-4. The second one does not create the space for a missing region.
 RM_API RM_STATUS BFS_WriteConfigRegion(int board, int region, uint32_t length, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, const void* image);
-// Makes a new, empty place for the region.
+// Reserves space for the region in the flash of the adapter. The region is empty afterwards.
 RM_API RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length);
 
-// ---- region 0. Newer adapters may have none, and then tell what they run with.
+// ---- Region 0: the names of the port. Newer adapters may not have this region.
+//
+// If the region is missing on a newer adapter, reads the names that the adapter is using.
 RM_API RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image);
-// A port whose name is given by the fabric keeps its own names, whatever the image says.
+// If the port has a name that the fabric has assigned, the names in the image are ignored, and the port keeps its own
+// names.
 RM_API RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image);
 RM_API RM_STATUS BFS_ReadNvParms(int board, NvParams* image);
-RM_API RM_STATUS BFS_WriteNvParms(int board, const NvParams* image);  // 21: newer adapters take no empty image
-// Names made from the port name in use.
+// RM_STATUS_ERROR_PARAM_VALUE for an empty image on a newer adapter
+RM_API RM_STATUS BFS_WriteNvParms(int board, const NvParams* image);
+// Fills the image with names that are derived from the current port name.
 RM_API void BFS_InitConfigRegion0Data(int board, NvParams* image);
-// The same for a region that has none. 216 unless they are the factory's: volatile ones must not become the port's own.
+// Like BFS_InitConfigRegion0Data, for a region without names. Returns RM_STATUS_ERROR_REGION_UNREADABLE if the current
+// names are not the factory's names. They may be volatile, and must not be stored as the port's own names.
 RM_STATUS fillDefaultNvParams(int board, NvParams& image);
-// What the region holds, with another hard AL_PA. Without a region the names in use come instead, on the same terms.
+// Reads the region, and replaces the hard AL_PA in the image. If the region is missing, fills in the current names
+// under the same condition as fillDefaultNvParams.
 RM_API RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image);
-// Writes the AL_PA if it is another one; a region that was never written gets default names. When it cannot be read
-// nothing is written.
+// Writes the AL_PA if it has changed. Adds default names to a region that was never written. Writes nothing if the
+// region cannot be read.
 RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa);
 
-// ---- region 4: bytes 12 to 19 tell whether the adapter boots
+// ---- Region 4: the wake-up record. Its bytes 12 to 19 are not zero if the adapter boots.
 RM_API RM_STATUS BFS_ReadWakeupParams(int board, void* image);
 RM_API RM_STATUS BFS_UpdateWakeupParams(int board, int enable);  // the caller holds the port's semaphore
 

@@ -1,4 +1,4 @@
-// Regions 0 and 4: the port's own names, and whether the adapter boots.
+// Region 0 with the names of the port, and region 4, which says whether the adapter boots.
 #include <algorithm>
 
 #include "rmapi/adapters/boards/AdapterNames.h"
@@ -9,7 +9,7 @@
 #include "rmapi/config/boot/BootSwitch.h"
 #include "rmapi/config/port/FwParamFeatures.h"
 
-// ---- region 0
+// ---- Region 0
 
 RM_STATUS BFS_ReadNvParms(int board, NvParams* image)
 {
@@ -37,7 +37,8 @@ static bool hasPortName(const NvParams& image)
     return std::any_of(image.wwpn, std::end(image.wwpn), [](uint8_t byte) { return byte != 0; });
 }
 
-// What a port keeps in flash. A newer adapter without that region tells what it runs with: its names may be volatile.
+// Reads the names that the port has in flash. If a newer adapter does not have this region, reads the names that it is
+// using. isFromFlash is then false, because these names may be volatile.
 static RM_STATUS readNvParams(int board, NvParams& image, bool& isFromFlash)
 {
     isFromFlash = true;
@@ -56,8 +57,8 @@ RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image)
     return readNvParams(board, *image, isFromFlash);
 }
 
-// In the order in which the adapter keeps them.
-static void putNames(int board, const HBA_NAME& wwpn, const HBA_NAME& wwnn, NvParams& image)
+// Stores the names in the image, in the byte order of the adapter.
+static void storeNames(int board, const HBA_NAME& wwpn, const HBA_NAME& wwnn, NvParams& image)
 {
     const bool sli4 = RizIsSli4(board);
     const HBA_NAME port = convertWwnByteOrder(sli4, &wwpn), node = convertWwnByteOrder(sli4, &wwnn);
@@ -75,11 +76,13 @@ void BFS_InitConfigRegion0Data(int board, NvParams* image)
     rm_printf("\n Using current wwpn.");
     HBA_NAME wwnn = wwpn;
     wwnn.wwn[0] = NODE_NAME_FORMAT;
-    putNames(board, wwpn, wwnn, *image);
+    storeNames(board, wwpn, wwnn, *image);
 }
 
-// Without names in flash nobody can tell whether those in use are the port's own, unless the factory gave them.
-static RM_STATUS checkNames(int board, const NvParams& image)
+// Returns RM_STATUS_OK if the names in the image are the factory's names, or if there are none. Other names may be
+// volatile. Without names in flash, nobody can know whether they are the port's own names. The result is then
+// RM_STATUS_ERROR_REGION_UNREADABLE.
+static RM_STATUS checkNamesAreFactoryNames(int board, const NvParams& image)
 {
     if (!hasPortName(image))
         return RM_STATUS_OK;
@@ -87,15 +90,15 @@ static RM_STATUS checkNames(int board, const NvParams& image)
     if (ReadAdapterWWN(board, RIZ_READ_WWN_DEFAULT, &wwpn, &wwnn) != RM_STATUS_OK)
         return RM_STATUS_ERROR_REGION_UNREADABLE;
     NvParams factory = image;
-    putNames(board, wwpn, wwnn, factory);
-    const bool areSame = memcmp(&factory, &image, sizeof image) == 0;
-    return areSame ? RM_STATUS_OK : RM_STATUS_ERROR_REGION_UNREADABLE;
+    storeNames(board, wwpn, wwnn, factory);
+    const bool isEqual = memcmp(&factory, &image, sizeof image) == 0;
+    return isEqual ? RM_STATUS_OK : RM_STATUS_ERROR_REGION_UNREADABLE;
 }
 
 RM_STATUS fillDefaultNvParams(int board, NvParams& image)
 {
     BFS_InitConfigRegion0Data(board, &image);
-    return IsDrusselUsingBoardNum(board) ? RM_STATUS_OK : checkNames(board, image);
+    return IsDrusselUsingBoardNum(board) ? RM_STATUS_OK : checkNamesAreFactoryNames(board, image);
 }
 
 RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
@@ -104,7 +107,7 @@ RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
     bool isFromFlash;
     RM_STATUS status = readNvParams(board, *image, isFromFlash);
     if (status == RM_STATUS_OK && !isFromFlash)
-        status = checkNames(board, *image);
+        status = checkNamesAreFactoryNames(board, *image);
     if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
         image->alPa = alPa;
     return status;
@@ -124,8 +127,8 @@ RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
     if (CRM_GetFwParamFaPwwn(port, &fromFabric) == RM_STATUS_OK && fromFabric) {
         HBA_NAME wwpn, wwnn;
         if (ReadAdapterWWN(board, RIZ_READ_WWN_NON_VOLATILE, &wwpn, &wwnn) != RM_STATUS_OK)
-            return RM_STATUS_ERROR_REGION_UNREADABLE;  // rather no new AL_PA than the fabric's name for good
-        putNames(board, wwpn, wwnn, written);
+            return RM_STATUS_ERROR_REGION_UNREADABLE;  // otherwise the name from the fabric would become permanent
+        storeNames(board, wwpn, wwnn, written);
     }
     const RM_STATUS status = BFS_WriteNvParms(board, &written);
     if (status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
@@ -143,10 +146,10 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
     if (status == RM_STATUS_OK && image.alPa == alPa)
         return RM_STATUS_OK;
     if (status == RM_STATUS_OK && !isFromFlash)
-        status = checkNames(board, image);
+        status = checkNamesAreFactoryNames(board, image);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || status == RM_STATUS_ERROR_REGION_MISSING) {
         if (const RM_STATUS failed = fillDefaultNvParams(board, image))
-            return alPa ? failed : RM_STATUS_OK;  // no address is what it has already
+            return alPa ? failed : RM_STATUS_OK;  // a port without this region already has no hard AL_PA
         BFS_ReconstructRegion(board, REGION_NV_PARAMS, sizeof image);
     } else if (status != RM_STATUS_OK) {
         return status;
@@ -155,11 +158,12 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
     return BFS_WriteConfigRegion0(board, &image);
 }
 
-// ---- region 4
+// ---- Region 4
 
 RM_STATUS BFS_ReadWakeupParams(int board, void* image)
 {
-    constexpr size_t BOOT_PROGRAM = 14;
+    constexpr size_t BOOT_PROGRAM = 14;  // offset in the image: any value except 0 means that the adapter boots
+    constexpr uint8_t BOOTS = 255;
     if (IsDrusselUsingBoardNum(board))
         return RM_STATUS_OK;
     if (!hasNameAndBootCommands(board))
@@ -167,11 +171,12 @@ RM_STATUS BFS_ReadWakeupParams(int board, void* image)
     uint8_t enabled = 0;
     const RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
     if (status == RM_STATUS_OK && enabled)
-        static_cast<uint8_t*>(image)[BOOT_PROGRAM] = 255;
+        static_cast<uint8_t*>(image)[BOOT_PROGRAM] = BOOTS;
     return status;
 }
 
-// The ROM comes first: an adapter that tells that it boots has shown its boot code to the host.
+// Shows the expansion ROM to the host before it enables booting. So each adapter that reports that it boots also shows
+// its boot code.
 static RM_STATUS updateBootSetting(int board, int enable)
 {
     uint8_t enabled = 0;

@@ -1,7 +1,8 @@
-// The chip that holds an adapter's flash.
+// The flash chip of an adapter.
 #pragma once
 
 #include "RmTypes.h"
 
-// As SLI_CFG_GetFlashPart, with the port's semaphore; its status when that cannot be had.
+// Like SLI_CFG_GetFlashPart, but acquires the semaphore of the port first. Returns the status of the semaphore if that
+// fails.
 RM_API RM_STATUS CRM_GetFlashPart(HBA_NAME port, int32_t* id);

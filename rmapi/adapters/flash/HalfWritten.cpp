@@ -40,33 +40,37 @@ uint8_t getFirmwarePartBit(const ProgramId& program)
 }
 
 namespace {
-// What an adapter is known by. It is read once for each call: a moment later the driver may tell another port's name.
-struct Signs {
-    uint32_t name;  // its end, above the parts
-    uint32_t function;
-    bool areSure;  // the driver tells the name and the kernel shows it, else what was known last stands for either
+// The values that identify an adapter. They are read once for each call, because the driver may report another name a
+// moment later.
+struct AdapterIdentity {
+    // The last 3 bytes of the port's name, in the upper 24 bits. In a note, the lower 8 bits contain the parts.
+    uint32_t name;
+    uint32_t function;  // the PCI function
+    // True if the driver reports the name and the kernel knows it. Otherwise these are the last known values.
+    bool isCurrent;
 };
 }  // namespace
 
-static Signs signsOf(int board)
+static AdapterIdentity identifyAdapter(int board)
 {
     HBA_NAME port;
-    const bool isTold = readPortWwn(board, port) == KDL_OK;
-    if (!isTold)
+    const bool isNameRead = readPortWwn(board, port) == KDL_OK;
+    if (!isNameRead)
         port = getLastPortWwn(board);
-    const uint32_t function = isTold ? findPciFunction(port) : 0;
+    const uint32_t function = isNameRead ? findPciFunction(port) : 0;
     return {loadBe<uint32_t>(port.wwn + 4) << 8, function ? function : getLastPciFunction(board), function != 0};
 }
 
-// A note stands at its port's number, or, when another one's stood there, in one of the last places, which hardly any
-// host has ports for. So there is one more to look at than there are places.
-static constexpr unsigned PLACES = HolderLock::PORT_COUNT + 1;
-static unsigned placeAt(unsigned i, int board)
+// The notes of all adapters are in a table with one place for each port number. An adapter uses the place of its own
+// number. If this place contains the note of another adapter, it uses one of the last places, because hardly any host
+// has so many ports. A search looks at the own place first, and then at all places from the last to the first.
+static constexpr unsigned PLACES_TO_SEARCH = HolderLock::PORT_COUNT + 1;
+static unsigned getPlaceToSearch(unsigned i, int board)
 {
     return i ? HolderLock::PORT_COUNT - i : unsigned(board);
 }
 
-static uint8_t partsAt(unsigned place)
+static uint8_t readParts(unsigned place)
 {
     return uint8_t(halfWrittenFlashParts(place));
 }
@@ -74,54 +78,59 @@ static uint8_t partsAt(unsigned place)
 static bool isAnyHalfWritten()
 {
     unsigned place = 0;
-    while (place < HolderLock::PORT_COUNT && !partsAt(place))
+    while (place < HolderLock::PORT_COUNT && !readParts(place))
         ++place;
     return place < HolderLock::PORT_COUNT;
 }
 
-// Since the note was made the adapter may have got another number or another name, but has its PCI function. One that
-// was removed and found again has a new one, and is known by its name, as is one whose function is not known for now.
-// The port that has the place's number may have a name that ends alike, and then the note is that port's.
-static bool isNoteOf(const Signs& adapter, int board, unsigned place)
+// Returns whether the note at this place belongs to the adapter. The adapter may have received another number or
+// another name since the note was written:
+// - Normally the PCI function identifies the adapter.
+// - An adapter that was removed and inserted again has a new PCI function. Then its name identifies it. The same
+//   applies if the PCI function is not known at the moment.
+// - The note contains only the end of the name. If the port whose number belongs to this place has the same end, the
+//   note is that port's.
+static bool isNoteOf(const AdapterIdentity& adapter, int board, unsigned place)
 {
     const uint32_t function = halfWrittenFlashFunction(place);
     if (function && function == adapter.function)
         return true;
-    if (function && adapter.areSure && !isPciFunctionGone(function))
+    if (function && adapter.isCurrent && !isPciFunctionGone(function))
         return false;
     return (halfWrittenFlashParts(place) & ~uint32_t{ALL_PARTS}) == adapter.name &&
-           (place == unsigned(board) || signsOf(int(place)).name != adapter.name);
+           (place == unsigned(board) || identifyAdapter(int(place)).name != adapter.name);
 }
 
-static std::optional<unsigned> findNote(const Signs& adapter, int board)
+static std::optional<unsigned> findNote(const AdapterIdentity& adapter, int board)
 {
-    for (unsigned i = 0; i < PLACES; ++i)
-        if (const unsigned place = placeAt(i, board); partsAt(place) && isNoteOf(adapter, board, place))
+    for (unsigned i = 0; i < PLACES_TO_SEARCH; ++i)
+        if (const unsigned place = getPlaceToSearch(i, board); readParts(place) && isNoteOf(adapter, board, place))
             return place;
     return {};
 }
 
-// Returns what is half written then. The note always gets the adapter's signs of today if they are sure, as it may lose
-// either next.
+// Adds and removes parts in the note of an adapter, and returns the parts that are now half-written. Also stores the
+// current name and PCI function in the note, because the adapter may lose either of them next. A note that does not
+// exist yet gets a free place.
 static uint8_t changeParts(int board, uint8_t begun, uint8_t ended)
 {
     if (!readPortMarks(board) || (!begun && !isAnyHalfWritten()))
         return 0;
-    const Signs adapter = signsOf(board);
+    const AdapterIdentity adapter = identifyAdapter(board);
     std::optional<unsigned> place = findNote(adapter, board);
-    const auto parts = uint8_t(((place ? partsAt(*place) : 0) | begun) & ~ended);
-    for (unsigned i = 0; parts && !place && i < PLACES; ++i) {
-        std::atomic<uint32_t>& note = halfWrittenFlashParts(placeAt(i, board));
+    const auto parts = uint8_t(((place ? readParts(*place) : 0) | begun) & ~ended);
+    for (unsigned i = 0; parts && !place && i < PLACES_TO_SEARCH; ++i) {
+        std::atomic<uint32_t>& note = halfWrittenFlashParts(getPlaceToSearch(i, board));
         uint32_t former = note;
-        // Holders of other ports may look, too.
+        // Processes that hold other ports may search for a free place at the same time.
         if (!uint8_t(former) && note.compare_exchange_strong(former, adapter.name | parts))
-            place = placeAt(i, board);
+            place = getPlaceToSearch(i, board);
     }
     if (!place)
         return parts;
-    if (adapter.areSure || !parts)  // no free place keeps a function
+    if (adapter.isCurrent || !parts)  // a free place must not contain a PCI function
         halfWrittenFlashFunction(*place) = parts ? adapter.function : 0;
-    const uint32_t name = adapter.areSure ? adapter.name : halfWrittenFlashParts(*place) & ~uint32_t{ALL_PARTS};
+    const uint32_t name = adapter.isCurrent ? adapter.name : halfWrittenFlashParts(*place) & ~uint32_t{ALL_PARTS};
     halfWrittenFlashParts(*place) = name | parts;
     return parts;
 }

@@ -1,23 +1,28 @@
-// What an adapter needs to come up and a download has begun to replace, but not ended.
+// Keeps a note of the parts of an adapter's firmware that a download has begun to replace, and has not finished.
 //
-// Such an adapter runs on, and would be lost with its next restart. So until a download has written the part whole,
-// nobody restarts it (rmapi/adapters/outofservice/Restarts.h), not even for a user who asks for that by name.
+// An adapter with such a part is half-written: it still runs, but would not start again. So no function restarts it
+// until a download has written the part completely (see rmapi/adapters/outofservice/Restarts.h). This is also true for
+// a restart that a user requests.
 //
-// Parts are noted before anything is erased. The notes last as the marks of the port do, and only its holder has them
-// (common/locks/SemaphoresMarks.h): for who cannot read the marks, nothing is half written. They stay with the adapter
-// when a reloaded driver gives its number to another, or when it gets another name.
+// A download notes a part before it erases anything. The notes exist as long as the marks of the port, and only the
+// holder of the port can read them (see common/locks/SemaphoresMarks.h). If the marks cannot be read, no adapter counts
+// as half-written. A note stays with its adapter if the driver changes the adapter's number, or if the port gets
+// another name.
 #pragma once
 
 #include <cstdint>
 
 #include "rmapi/adapters/flash/Images.h"
 
-constexpr uint8_t PART_KERNEL = 0x01, PART_PROGRAMS = 0x02, PART_BOOT_CODE = 0x04;  // three of the areas
+// Bits of the parts. getFirmwarePartBit returns further bits for the other areas and programs.
+constexpr uint8_t PART_KERNEL = 0x01, PART_PROGRAMS = 0x02, PART_BOOT_CODE = 0x04;
 constexpr uint8_t ALL_OVERLAYS = 0xE0, ALL_PROGRAMS = 0xF0 | PART_PROGRAMS, ALL_PARTS = 0xFF;
 
 uint8_t getFirmwarePartBit(const Aif_header& area);
-uint8_t getFirmwarePartBit(const ProgramId& program);  // 0: the adapter comes up without one of this type
+uint8_t getFirmwarePartBit(const ProgramId& program);  // 0 if the adapter can start without this program
 
+// Notes that a download begins to replace these parts, or has written them completely.
 void beginPart(int board, uint8_t parts);
 void endPart(int board, uint8_t parts);
-uint8_t refreshHalfWrittenParts(int board);  // also brings the adapter's note up to date
+// Returns the parts that are half-written, and updates the name and the PCI function in the adapter's note.
+uint8_t refreshHalfWrittenParts(int board);

@@ -9,7 +9,7 @@
 #include "rmapi/adapters/commands/DataOrder.h"
 #include "rmapi/adapters/outofservice/Restarts.h"
 
-// ---- words of a file
+// ---- Words of a file
 
 uint32_t readImageWords(FILE* file, void* words, size_t size)
 {
@@ -85,7 +85,8 @@ ProgramWalker::ProgramWalker(FILE* file, uint64_t start, uint64_t end) : m_file(
         m_failure = IMAGE_FILE_ERROR;
 }
 
-// The length is 0 where no program follows.
+// Reads the header of the next program. If there is none, the length in the header is 0. Returns 0, IMAGE_FILE_ERROR,
+// or IMAGE_END_OF_FILE for an invalid length.
 uint32_t ProgramWalker::read(Image_header& header)
 {
     header = {};
@@ -110,7 +111,7 @@ bool ProgramWalker::next(Image_header& header)
     return true;
 }
 
-// ---- checksums
+// ---- Checksums
 
 int GetFileChecksumType(const char* name)
 {
@@ -158,7 +159,7 @@ uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last)
     return checksum.result();
 }
 
-// ---- odds and ends
+// ---- Other functions
 
 void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length)
 {

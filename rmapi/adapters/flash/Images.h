@@ -1,7 +1,7 @@
-// Firmware image files and the ids of the programs in them.
+// Reads firmware image files, and the ids of the programs that they contain.
 //
-// Files hold big-endian words; headers are kept in host order. Results are 0 or an internal code that the download
-// maps to a status.
+// The files contain big-endian words. Headers in memory have the byte order of the host. Unless their comment says
+// otherwise, functions return 0 or one of the codes below, which the download later converts to a status code.
 #pragma once
 
 #include <cstdio>
@@ -19,9 +19,9 @@ constexpr uint32_t IMAGE_INCOMPATIBLE = 0xFFF70001;
 constexpr uint32_t IMAGE_TOO_NEW = 0xFFF70002;
 constexpr uint32_t IMAGE_NO_FLASH_SPACE = 0xFFF60000;
 constexpr uint32_t KERNEL_VERSION_UNREADABLE = 0xFFEE0000;
-constexpr uint32_t FLASH_STUCK = 0xFFEC0000;  // the adapter does not get on with erasing or writing
+constexpr uint32_t FLASH_STUCK = 0xFFEC0000;  // the adapter makes no progress with erasing or writing
 constexpr uint32_t IMAGE_NOT_SIGNED = 0xFFEB0000;
-constexpr uint32_t IMAGE_BAD_SIGNATURE = 0xFFEA0000;  // as the adapter has found
+constexpr uint32_t IMAGE_BAD_SIGNATURE = 0xFFEA0000;  // the adapter has found that the signature is wrong
 constexpr uint32_t IMAGE_UNKNOWN_KIND = 6;
 
 constexpr bool isInternalCode(uint32_t result)
@@ -76,7 +76,7 @@ struct ProgramId {
     uint32_t words[2];
 
     uint8_t type() const { return uint8_t(words[0] >> 24); }
-    uint8_t family() const { return uint8_t(words[0] >> 16); }  // and kind: what it was built for
+    uint8_t family() const { return uint8_t(words[0] >> 16); }  // also contains the kind of image
     bool operator==(const ProgramId&) const = default;
 };
 
@@ -94,56 +94,61 @@ static_assert(sizeof(Image_header) == 48);
 
 // A program in an adapter's flash or RAM.
 struct LoadListEntry {
-    uint32_t words[4];  // next node, -, address, length
+    uint32_t words[4];  // address of the next node, unused, address and length of the program
     ProgramId id;
     char description[24];
 };
 static_assert(sizeof(LoadListEntry) == 48);
 
-// The next words of a file, in the host's order; what is missing is zero. 0, IMAGE_END_OF_FILE or IMAGE_FILE_ERROR.
+// Reads the next words of a file and converts them to host byte order. Words behind the end of the file are 0. Returns
+// 0, IMAGE_END_OF_FILE or IMAGE_FILE_ERROR.
 uint32_t readImageWords(FILE* file, void* words, size_t size);
 
-constexpr uint32_t KERNEL_ID_OFFSET = 624;  // in the file of a whole-adapter image
+constexpr uint32_t KERNEL_ID_OFFSET = 624;  // in a file that contains an absolute image
 
+// An absolute image contains the whole flash of an adapter, a relative image contains single programs.
 enum ImageShape : uint32_t { IMAGE_ABSOLUTE = 1, IMAGE_RELATIVE = 2 };
-// By the file's first word; its position stays.
+// Returns an ImageShape, or IMAGE_FILE_ERROR. Does not change the position in the file.
 RM_API uint32_t GetImageType(FILE* file);
-// The family for which a whole-adapter image is built, or the word that should have told it. The variant is set for
-// images that exist in two.
+// Returns the adapter family for which an absolute image was built. If the family is unknown, returns the word of the
+// file that identifies it. Sets "variant" only for images that exist in two variants.
 RM_API uint32_t GetAbsImageType(FILE* file, uint8_t* variant);
-// 1: images of this name carry checksums, 2: they do not.
+// Returns 1 if images with this file name contain checksums, and 2 if they do not.
 RM_API int GetFileChecksumType(const char* name);
-// 0 when the words are good: lastIndex + 1 words from the file's position, which stays, or words in memory.
+// Compute a checksum, and return 0 if it is correct. The first function reads lastIndex + 1 words from the current
+// position of the file, and then restores the position. The second one checks words in memory.
 RM_API uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex);
 RM_API uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last);
-// The next 48 bytes of the file as an Image_header.
+// Reads the next 48 bytes of the file as an Image_header.
 RM_API uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48]);
 
-// Texts for a program id: its type ("Functional Firmware"), its version ("2.11a1") and the version with the letters of
-// its family ("SB2.11A1"). Each fits 32 bytes.
+// Write a text for a program id: its type ("Functional Firmware"), its version ("2.11a1"), or its version after the
+// letters of its family ("SB2.11A1"). The buffers need 32 bytes.
 RM_API int GetProgramTypeString(const uint32_t* id, char* out);
 RM_API int GetVersionString(const uint8_t* revision, char* out);
 RM_API void ShowEncodedRevHelper(const uint32_t* id, char* out);
-RM_API void ShowEncodedRev(const uint32_t* id, char* out, int board);  // leaves out alone when there is no version
+RM_API void ShowEncodedRev(const uint32_t* id, char* out, int board);  // writes nothing if the id contains no version
 RM_API void show_encoded_rev1(const uint8_t* id, char* out);
 
-// Fills the description of a program in adapter memory. -1: its pointers lead out of it; or the failure of DumpMemory.
+// Reads the description of a program from the adapter's memory. Returns -1 if the program contains an invalid pointer,
+// and a failure of DumpMemory if the memory cannot be read.
 RM_API int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry);
-// Copies whole 4-byte groups, each reversed.
+// Copies whole 4-byte groups, and reverses the bytes of each group.
 RM_API void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length);
 RM_API void setOnline(int board);
 
-constexpr uint32_t NO_LENGTH_BIT = 0x80000000;  // a word with this bit is erased space, or a pad
+// a word with this bit is not the length of a program, but erased or unused space
+constexpr uint32_t NO_LENGTH_BIT = 0x80000000;
 
-// Walks relative programs that lie back to back in a file, each as long as its first word says, up to an end or that of
-// the file. The walk also ends at a word that is no length, at 0, and at a program that cannot be one.
+// Finds the programs in a file. They follow each other without gaps, and the first word of each program contains its
+// length. The walk ends at "end", at the end of the file, at a word that is not a length, and at an invalid program.
 class ProgramWalker {
 public:
     ProgramWalker(FILE* file, uint64_t start, uint64_t end = UINT64_MAX);
     bool next(Image_header& header);
-    uint64_t offset() const { return m_offset; }  // of the program that next() returned
-    // Once it has ended: IMAGE_END_OF_FILE for a program that is shorter than its header or reaches beyond the end,
-    // IMAGE_FILE_ERROR, else 0.
+    uint64_t offset() const { return m_offset; }  // the position of the last program that next() returned
+    // The reason why the walk has ended: IMAGE_END_OF_FILE if a program is shorter than its header or longer than the
+    // file, IMAGE_FILE_ERROR if the file cannot be read, and otherwise 0.
     uint32_t failure() const { return m_failure; }
 
 private:

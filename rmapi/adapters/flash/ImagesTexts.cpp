@@ -1,4 +1,4 @@
-// What users read of a program: its type, its version, its description.
+// Texts about a program for users: its type, its version and its description.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -30,28 +30,31 @@ int GetProgramTypeString(const uint32_t* id, char* out)
         "SLI-3 Overlay",
         "Unused Space",
     };
-    const uint32_t type = *id >> 24, flavour = *id >> 8 & 0xF;
+    enum { FCODE = 2, UNIVERSAL = 3 };
+    const uint32_t type = *id >> 24, bootCodeType = *id >> 8 & 0xF;
     if (isUnused(*id))
         strcpy(out, TYPES[PROGRAM_UNUSED]);
     else if (type >= std::size(TYPES))
         strcpy(out, "Unknown Program Type");
-    else if (type == PROGRAM_BOOT_BIOS && flavour == 2)
+    else if (type == PROGRAM_BOOT_BIOS && bootCodeType == FCODE)
         strcpy(out, "Fcode Firmware ");
-    else if (type == PROGRAM_BOOT_BIOS && flavour == 3)
+    else if (type == PROGRAM_BOOT_BIOS && bootCodeType == UNIVERSAL)
         strcpy(out, "Universal Firmware ");
     else
         strcpy(out, TYPES[type]);
     return 0;
 }
 
-// ---- versions
+// ---- Versions
 
-// As in 2.11a1; the last kind without a number is a final release and shows neither.
+// Writes a version such as 2.11a1. The letter is one of four kinds of release, and a number follows. Both are omitted
+// for a final release, which has the last kind and the number 0.
 static void writeVersion(uint32_t id, const char* kinds, char* out)
 {
     const uint32_t kind = id >> 4 & 3, release = id & 0xF;
     out += sprintf(out, "%d.%d%d", id >> 12 & 0xF, id >> 8 & 0xF, id >> 6 & 3);
-    if (kind != 3 || release != 0)
+    constexpr uint32_t LAST_KIND = 3;
+    if (kind != LAST_KIND || release != 0)
         sprintf(out, "%c%d", kinds[kind], release);
 }
 
@@ -75,7 +78,8 @@ void ShowEncodedRev(const uint32_t* id, char* out, int)
 
 void show_encoded_rev1(const uint8_t* id, char* out)
 {
-    // By bits 3 to 7 of the id's family byte: the family's letter and those of its kinds 1 to 7.
+    // The index is in bits 3 to 7 of the family byte. Each row contains the letter of the family, and the letters for
+    // the kinds 1 to 7. A blank means that this kind does not exist.
     constexpr struct {
         char family;
         const char* kinds;
@@ -112,15 +116,15 @@ void show_encoded_rev1(const uint8_t* id, char* out)
     writeVersion(word, "NABX", out + 2);
 }
 
-// ---- the description that a program in an adapter carries
+// ---- The description of a program in the memory of an adapter
 
-static int readWord(int board, uint64_t address, uint32_t& word)
+static int readMemoryWord(int board, uint64_t address, uint32_t& word)
 {
     return DumpMemory(board, &word, static_cast<uint32_t>(address), 1);
 }
 
-// Keeps the text up to its end or a new line; nothing of one that does not end.
-static void describe(LoadListEntry* entry, const char (&text)[24])
+// Stores the text up to the terminating zero or a new line. If the text contains neither, stores an empty description.
+static void setDescription(LoadListEntry* entry, const char (&text)[24])
 {
     const char* end = std::find_if(text, std::end(text), [](char c) { return c == '\0' || c == '\n'; });
     copyText(entry->description, end == std::end(text) ? "" : std::string_view(text, static_cast<size_t>(end - text)));
@@ -128,8 +132,9 @@ static void describe(LoadListEntry* entry, const char (&text)[24])
 
 int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
 {
-    constexpr int LEADS_OUT = -1;
-    constexpr uint32_t FLAGS = 12, LINK_ADDRESS = 28;  // of the header before a program in flash
+    constexpr int INVALID_POINTER = -1;
+    constexpr uint32_t FLAGS = 12, LINK_ADDRESS = 28;  // offsets in the header, which only programs in flash have
+    constexpr uint32_t EXTENDED_HEADER_SIZE = 100;
     constexpr uint32_t EXTENDED_HEADER = 0x08;
     const uint8_t type = entry->id.type();
     const bool unused = isUnused(entry->id.words[0]);
@@ -138,45 +143,45 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         return 0;
     }
 
-    // The program lies from address to end; its body follows the header, which only flash has.
+    // The program begins at "address" and ends before "end". Its body follows the header.
     const uint64_t address = entry->words[2], end = address + entry->words[3];
     uint64_t body = address;
     if (fromFlash == 1) {
         uint32_t flags = 0;
-        if (const int failed = readWord(board, address + FLAGS, flags))
+        if (const int failed = readMemoryWord(board, address + FLAGS, flags))
             return failed;
-        body += flags & EXTENDED_HEADER ? 100 : sizeof(Image_header);
+        body += flags & EXTENDED_HEADER ? EXTENDED_HEADER_SIZE : sizeof(Image_header);
     }
 
-    const uint64_t pointerPlace = body + (type == PROGRAM_TEST ? 4 : 8);
-    if (pointerPlace > end)
-        return LEADS_OUT;
+    const uint64_t pointerAddress = body + (type == PROGRAM_TEST ? 4 : 8);
+    if (pointerAddress > end)
+        return INVALID_POINTER;
     uint32_t pointer = 0;
-    if (const int failed = readWord(board, pointerPlace, pointer))
+    if (const int failed = readMemoryWord(board, pointerAddress, pointer))
         return failed;
     pointer &= ~3u;
-    uint64_t textPlace = pointer;
+    uint64_t textAddress = pointer;
     if (fromFlash == 1) {
         uint32_t linkAddress = 0;
-        if (const int failed = readWord(board, address + LINK_ADDRESS, linkAddress))
+        if (const int failed = readMemoryWord(board, address + LINK_ADDRESS, linkAddress))
             return failed;
         if (pointer < linkAddress)
-            return LEADS_OUT;
-        textPlace = body + pointer - linkAddress;
+            return INVALID_POINTER;
+        textAddress = body + pointer - linkAddress;
     }
 
     char text[sizeof entry->description] = {};
     if (type == PROGRAM_BOOT_BIOS) {
         show_encoded_rev1(reinterpret_cast<const uint8_t*>(&entry->id), text);
     } else {
-        if (textPlace > end)
-            return LEADS_OUT;
+        if (textAddress > end)
+            return INVALID_POINTER;
         uint32_t words[sizeof text / 4];
-        if (const int failed = DumpMemory(board, words, static_cast<uint32_t>(textPlace), std::size(words)))
+        if (const int failed = DumpMemory(board, words, static_cast<uint32_t>(textAddress), std::size(words)))
             return failed;
-        // The first character stands in the highest byte of a word.
+        // The first character is in the highest byte of a word.
         SwapDataBlock(text, words, sizeof text);
     }
-    describe(entry, text);
+    setDescription(entry, text);
     return 0;
 }

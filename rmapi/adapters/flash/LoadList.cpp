@@ -9,42 +9,46 @@ namespace {
 
 enum Outcome : uint32_t { FILLED = 0, EMPTY_CHAIN = 1, END_OF_CHAIN = 2 };
 
-// How the nodes of a chain lie in memory. The last one points back at the head.
+// The format of a linked list in the adapter's memory. Its last node points to the head.
 struct Chain {
     uint32_t head;
     uint32_t nodeWords;
     uint32_t idWord;
-    bool inFlash;  // where empty nodes stand between the others
+    bool inFlash;  // the list in flash also contains empty nodes
 };
 constexpr Chain FLASH = {FLASH_LIST_HEAD, 6, 4, true};
 constexpr Chain RAM = {0x794, 9, 7, false};
-constexpr uint32_t LONGEST_NODE = 9;
+constexpr uint32_t MAX_NODE_WORDS = 9;  // the larger nodeWords of the two lists
 
-// Goes along a chain. Adapter memory may hold anything: a walk ends at the first node that it meets again.
+// Reads the nodes of a list one after the other. The memory may contain invalid data. Therefore the walk ends when it
+// reaches a node for the second time.
 class Walk {
 public:
     Walk(int board, const Chain& chain, uint32_t cursor = 0) : m_board(board), m_chain(chain), m_cursor(cursor) {}
 
-    uint32_t next(LoadListEntry* entry, bool described = true);
-    uint32_t cursor() const { return m_cursor; }  // where another walk can go on
+    // Reads the next program, also with its description if withDescription is true. Returns an Outcome, or the failure
+    // of a read.
+    uint32_t next(LoadListEntry* entry, bool withDescription = true);
+    uint32_t cursor() const { return m_cursor; }  // another walk can continue here
 
 private:
-    bool isNew(uint32_t node)
+    bool addIfNew(uint32_t node)
     {
-        constexpr size_t LONGEST_CHAIN = 256;
-        if (m_passed.size() == LONGEST_CHAIN || std::find(m_passed.begin(), m_passed.end(), node) != m_passed.end())
+        constexpr size_t MAX_CHAIN_LENGTH = 256;
+        if (m_visited.size() == MAX_CHAIN_LENGTH ||
+            std::find(m_visited.begin(), m_visited.end(), node) != m_visited.end())
             return false;
-        m_passed.push_back(node);
+        m_visited.push_back(node);
         return true;
     }
 
     int m_board;
     const Chain& m_chain;
-    uint32_t m_cursor;  // the next node; 0: not begun
-    std::vector<uint32_t> m_passed;
+    uint32_t m_cursor;  // address of the next node, 0 before the first one
+    std::vector<uint32_t> m_visited;
 };
 
-uint32_t Walk::next(LoadListEntry* entry, bool described)
+uint32_t Walk::next(LoadListEntry* entry, bool withDescription)
 {
     if (m_cursor == 0) {
         if (const int failed = DumpMemory(m_board, &m_cursor, m_chain.head, 1))
@@ -54,8 +58,8 @@ uint32_t Walk::next(LoadListEntry* entry, bool described)
         if (m_cursor == m_chain.head)
             return EMPTY_CHAIN;
     }
-    while (m_cursor != m_chain.head && isNew(m_cursor)) {
-        uint32_t node[LONGEST_NODE];
+    while (m_cursor != m_chain.head && addIfNew(m_cursor)) {
+        uint32_t node[MAX_NODE_WORDS];
         if (const int failed = DumpMemory(m_board, node, m_cursor, m_chain.nodeWords))
             return static_cast<uint32_t>(failed);
         m_cursor = node[0] ? node[0] : m_chain.head;
@@ -64,7 +68,7 @@ uint32_t Walk::next(LoadListEntry* entry, bool described)
             continue;
         std::copy_n(node, std::size(entry->words), entry->words);
         entry->id = {id[0], id[1]};
-        return described ? static_cast<uint32_t>(GetProgramDescription(m_board, m_chain.inFlash, entry)) : 0;
+        return withDescription ? static_cast<uint32_t>(GetProgramDescription(m_board, m_chain.inFlash, entry)) : 0;
     }
     m_cursor = m_chain.head;
     return END_OF_CHAIN;
@@ -83,7 +87,7 @@ uint32_t readList(int board, const Chain& chain, LoadList* list)
     return 0;
 }
 
-uint32_t nextEntry(int board, const Chain& chain, LoadListEntry* entry, uint32_t* cursor)
+uint32_t readNextEntry(int board, const Chain& chain, LoadListEntry* entry, uint32_t* cursor)
 {
     Walk walk(board, chain, *cursor);
     const uint32_t outcome = walk.next(entry);
@@ -115,10 +119,10 @@ uint32_t readFlashProgramIds(int board, std::vector<ProgramId>& ids)
 
 uint32_t GetNextFlashEntry(int board, LoadListEntry* entry, uint32_t* cursor)
 {
-    return nextEntry(board, FLASH, entry, cursor);
+    return readNextEntry(board, FLASH, entry, cursor);
 }
 
 uint32_t GetNextRamEntry(int board, LoadListEntry* entry, uint32_t* cursor)
 {
-    return nextEntry(board, RAM, entry, cursor);
+    return readNextEntry(board, RAM, entry, cursor);
 }

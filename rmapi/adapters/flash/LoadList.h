@@ -1,4 +1,5 @@
-// The programs in an older adapter's flash and RAM, chained in its memory.
+// Lists the programs in the flash and in the RAM of an older adapter. The adapter's memory contains them as two linked
+// lists.
 #pragma once
 
 #include <vector>
@@ -6,7 +7,7 @@
 #include "rmapi/adapters/flash/Images.h"
 
 constexpr uint32_t LOAD_LIST_ENTRIES = 20;
-constexpr uint32_t FLASH_LIST_HEAD = 0x79C;  // in adapter memory
+constexpr uint32_t FLASH_LIST_HEAD = 0x79C;  // address in the adapter's memory
 
 struct LoadList {
     uint8_t reserved[8];
@@ -14,13 +15,15 @@ struct LoadList {
     LoadListEntry entries[LOAD_LIST_ENTRIES];
 };
 
-// 0, 1 for an empty chain, or a read error, with the entries up to there. A list ends when it is full, and where its
-// chain comes back to a node that it has passed.
+// Read a list of programs. They return 0, 1 if the adapter's list is empty, or the error of a read. After an error, the
+// result contains the programs that were read before. They stop after LOAD_LIST_ENTRIES programs, and also if the
+// linked list contains a loop.
 uint32_t ReadFlashLoadList(int board, LoadList* list);
 uint32_t ReadRamLoadList(int board, LoadList* list);
-// The same for the ids alone, however many there are.
+// Like ReadFlashLoadList, but returns only the ids, and has no limit of LOAD_LIST_ENTRIES.
 uint32_t readFlashProgramIds(int board, std::vector<ProgramId>& ids);
-// 0 with the next entry, 1 empty chain, 2 end, or a read error. The cursor starts at 0. It does not know what it has
-// passed: whoever walks on bounds the number of steps.
+// Read the next program. They return 0 if there is one, 1 if the list is empty, 2 at the end of the list, or the error
+// of a read. The cursor must be 0 at the first call. The caller must limit the number of calls, because these functions
+// do not detect a loop in the list.
 uint32_t GetNextFlashEntry(int board, LoadListEntry* entry, uint32_t* cursor);
 uint32_t GetNextRamEntry(int board, LoadListEntry* entry, uint32_t* cursor);

@@ -19,13 +19,13 @@ enum Opcode : uint8_t {
     DELETE_OBJECT = 0xAE,
 };
 
-constexpr uint32_t CHUNK = 1024;         // of an object's data in one command
-constexpr uint32_t CHUNK_REQUEST = 128;  // length of a request with one buffer
-constexpr size_t LONGEST_NAME = OBJECT_NAME_SIZE - 1;
-constexpr uint8_t FAILED = 1;  // response status; the additional one tells why
+constexpr uint32_t CHUNK = 1024;         // bytes of an object that are sent or received with one command
+constexpr uint32_t CHUNK_REQUEST = 128;  // length of a request with one data buffer
+constexpr size_t MAX_NAME_LENGTH = OBJECT_NAME_SIZE - 1;
+constexpr uint8_t FAILED = 1;  // a response status. The additional status contains the reason.
 constexpr uint8_t NO_SUCH_OBJECT = 0xA0;
 
-// One command for an object. Up to bufferSize bytes of data go with it or come back.
+// A command for an object. It can send or receive up to bufferSize bytes of data.
 class ObjectCommand : public ConfigMailbox {
 public:
     ObjectCommand(Opcode opcode, const char* name, uint32_t bufferSize = 0)
@@ -46,14 +46,15 @@ public:
 
     bool issue(int board)
     {
-        constexpr uint32_t LONG_WAIT = 300'000;
-        m_kdlStatus = ConfigMailbox::issue(board, LONG_WAIT);
+        constexpr uint32_t RETRY_DELAY_MS = 300'000;
+        m_kdlStatus = ConfigMailbox::issue(board, RETRY_DELAY_MS);
         return m_kdlStatus == KDL_OK && responseStatus() == 0;
     }
     int kdlStatus() const { return m_kdlStatus; }
 
-    // The same, with what a failure means to all but the writer.
-    RM_STATUS run(int board, const char* function, const char* name)
+    // Like issue(), but returns a status code and traces a failure. Writing an object has its own status codes, see
+    // getWriteFailure.
+    RM_STATUS issueAndConvertStatus(int board, const char* function, const char* name)
     {
         if (issue(board))
             return RM_STATUS_OK;
@@ -65,7 +66,8 @@ public:
 
 private:
     static constexpr size_t NAME = 8;
-    static constexpr size_t BUFFER_COUNT = 112;  // then 12 bytes for each buffer, the first 4 its length
+    // followed by 12 bytes for each buffer. The first 4 of them are its length.
+    static constexpr size_t BUFFER_COUNT = 112;
 
     static uint32_t lengthOf(Opcode opcode, uint32_t bufferSize)
     {
@@ -75,10 +77,10 @@ private:
     int m_kdlStatus = KDL_FAILED;
 };
 
-// 0 when a command for the object can be sent.
-RM_STATUS checkObject(int board, const char* name, size_t longest = LONGEST_NAME)
+// Checks the name of an object, and whether the driver supports the command.
+RM_STATUS checkObject(int board, const char* name, size_t maxLength = MAX_NAME_LENGTH)
 {
-    if (!name || !*name || strnlen(name, longest + 1) > longest)
+    if (!name || !*name || strnlen(name, maxLength + 1) > maxLength)
         return RM_STATUS_ERROR_INVALID_ARG;
     return IsIssueMboxV2ExtSupported(board) ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
@@ -98,8 +100,8 @@ void SwapSizeN(uint8_t* field, int n)
 uint32_t SwapString(uint8_t* destination, const char* name)
 {
     constexpr size_t GROUP = 4;
-    const size_t length = strnlen(name, LONGEST_NAME);
-    const size_t groups = length / GROUP + 1;  // there is always room for the end
+    const size_t length = strnlen(name, MAX_NAME_LENGTH);
+    const size_t groups = length / GROUP + 1;  // the last group always contains a terminating zero
     memset(destination, 0, groups * GROUP);
     memcpy(destination, name, length);
     return static_cast<uint32_t>(groups);
@@ -110,13 +112,14 @@ bool IsIssueMboxV2ExtSupported(int board)
     KdlDrvInfo info;
     int failed = readDriverRecord(board, info);
     if (!failed && info.version < KDL_DRV_INFO_FEATURES)
-        failed = readDriverRecord(board, info);  // one that failed before and after an answer passes for an older driver
+        failed = readDriverRecord(board, info);  // a driver that did not reply for a moment looks like an older one
     if (failed)
         trace(TRACE_ADAPTER, "[IsIssueMboxV2ExtSupported]KDL_GetDrvInfo (v4)returned: %d for board: %d", failed, board);
-    const bool isOffered = !failed && info.sliMode == KDL_SLI_4 && (info.features & KDL_FEATURE_EXTENDED_MAILBOX);
-    if (!isOffered)  // of the command that is not sent then: a driver that is silent has not refused it
+    const bool isSupported = !failed && info.sliMode == KDL_SLI_4 && (info.features & KDL_FEATURE_EXTENDED_MAILBOX);
+    // The caller will not send its command. So this is the outcome that getNoResponseStatus() reports.
+    if (!isSupported)
         recordCommandResult(failed ? KDL_FAILED : KDL_NOT_SUPPORTED, 0);
-    return isOffered;
+    return isSupported;
 }
 
 bool IsPciBusResetSupported(uint8_t board)
@@ -129,16 +132,16 @@ bool IsPciBusResetSupported(uint8_t board)
     return (info.features & KDL_FEATURE_PCI_BUS_RESET) != 0;
 }
 
-// ---- directories
+// ---- Directories
 
 RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, uint32_t* count)
 {
     if (!count)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS refused = checkObject(board, directory, LONGEST_NAME - 1))
+    if (const RM_STATUS refused = checkObject(board, directory, MAX_NAME_LENGTH - 1))
         return refused;
     ObjectCommand command(LIST_OBJECTS, directory);
-    const RM_STATUS status = command.run(board, __func__, directory);
+    const RM_STATUS status = command.issueAndConvertStatus(board, __func__, directory);
     if (status == RM_STATUS_OK)
         *count = command.word(0);
     return status;
@@ -157,24 +160,24 @@ RM_STATUS SLI_CFG_ListObjects(int board, uint8_t* entries, int capacity, const c
         return RM_STATUS_ERROR_MORE_DATA;
     }
 
-    constexpr uint32_t ONE = 1;
+    constexpr uint32_t ONE = 1;  // number of entries that each command reads
     for (uint32_t& index = *returned; index < count; ++index) {
         ObjectCommand command(LIST_OBJECTS, directory, OBJECT_ENTRY_SIZE);
         command.setWord(0, index << 16 | ONE);
-        if (const RM_STATUS failed = command.run(board, __func__, directory))
+        if (const RM_STATUS failed = command.issueAndConvertStatus(board, __func__, directory))
             return failed;
-        const uint32_t got = command.word(0) & 0xFFFF;
-        if (got > ONE)
+        const uint32_t processed = command.word(0) & 0xFFFF;
+        if (processed > ONE)
             trace(TRACE_ADAPTER, "[SLI_CFG_ListObjects]Error reading %s, Actual Count %d > Requested count %d\n",
-                  directory, got, ONE);
-        if (got != ONE)
+                  directory, processed, ONE);
+        if (processed != ONE)
             return RM_STATUS_ERROR;
         memcpy(entries + size_t{index} * OBJECT_ENTRY_SIZE, command.data(), OBJECT_ENTRY_SIZE);
     }
     return RM_STATUS_OK;
 }
 
-// ---- reading
+// ---- Reading
 
 RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* size)
 {
@@ -183,7 +186,7 @@ RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* size)
     if (const RM_STATUS refused = checkObject(board, name))
         return refused;
     ObjectCommand command(READ_OBJECT, name);
-    if (const RM_STATUS failed = command.run(board, __func__, name))
+    if (const RM_STATUS failed = command.issueAndConvertStatus(board, __func__, name))
         return failed;
     *size = command.word(0);
     trace(TRACE_ADAPTER, "[SLI_CFG_GetObjectSize] %s size: 0x%x\n", name, *size);
@@ -216,41 +219,41 @@ RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int buff
               "[SLI_CFG_ReadObject]Call KDL_IssueMboxWithRetryV2 for %s object: readOffset: 0x%x, desiredReadLength: "
               "%d, hostBufferDescriptorCount: %d, hostBufferSize: %d, request_length: %d\n",
               name, offset, wanted, 1, CHUNK, CHUNK_REQUEST);
-        if (const RM_STATUS failed = command.run(board, __func__, name))
+        if (const RM_STATUS failed = command.issueAndConvertStatus(board, __func__, name))
             return failed;
-        const uint32_t got = command.word(0);
-        if (got > wanted)
+        const uint32_t processed = command.word(0);
+        if (processed > wanted)
             return RM_STATUS_ERROR_MORE_DATA;
-        memcpy(static_cast<uint8_t*>(buffer) + offset, command.data(), got);
-        offset += got;
-        trace(TRACE_ADAPTER, "[SLI_CFG_ReadObject]pReadSubRsp->actualReadLength: 0x%x\n", got);
+        memcpy(static_cast<uint8_t*>(buffer) + offset, command.data(), processed);
+        offset += processed;
+        trace(TRACE_ADAPTER, "[SLI_CFG_ReadObject]pReadSubRsp->actualReadLength: 0x%x\n", processed);
         if (command.word(4) & END_OF_OBJECT)
             break;
-        if (got == 0)
-            return RM_STATUS_ERROR;  // it would go on like this for ever
+        if (processed == 0)
+            return RM_STATUS_ERROR;  // otherwise the loop would never end
     }
     return RM_STATUS_OK;
 }
 
-// ---- writing
+// ---- Writing
 
-// What the adapter answered to data that it did not take.
-static RM_STATUS writeFailure(ObjectCommand& command)
+// Converts the response to a write that the adapter has refused.
+static RM_STATUS getWriteFailure(ObjectCommand& command)
 {
     constexpr int ANY = -1;
-    constexpr uint8_t OTHER_DEVICE = 0xA2;
-    // The first row that fits, by additional status and second additional status.
+    constexpr uint8_t INCOMPATIBLE_DATA = 0xA2;
+    // The first row that matches determines the status. "second" is the second additional status.
     constexpr struct {
         uint8_t additional;
         int second;
         RM_STATUS status;
         const char* text;
     } ROWS[] = {
-        {OTHER_DEVICE, 0, RM_STATUS_ERROR_INCOMP_IMAGE, nullptr},
-        {OTHER_DEVICE, 1, RM_STATUS_ERROR_FLASH_PART, nullptr},
-        {OTHER_DEVICE, 2, RM_STATUS_ERROR_ASIC_VERSION, nullptr},
-        {OTHER_DEVICE, 3, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT, nullptr},
-        {OTHER_DEVICE, ANY, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT_GENERAL, nullptr},
+        {INCOMPATIBLE_DATA, 0, RM_STATUS_ERROR_INCOMP_IMAGE, nullptr},
+        {INCOMPATIBLE_DATA, 1, RM_STATUS_ERROR_FLASH_PART, nullptr},
+        {INCOMPATIBLE_DATA, 2, RM_STATUS_ERROR_ASIC_VERSION, nullptr},
+        {INCOMPATIBLE_DATA, 3, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT, nullptr},
+        {INCOMPATIBLE_DATA, ANY, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT_GENERAL, nullptr},
         {0x56, ANY, RM_STATUS_ERROR_FW_SIGNATURE_INVALID, "Invalid Digital Signature"},
         {0x57, ANY, RM_STATUS_ERROR_FW_SIGNATURE_MISSING, "Missing Digital Signature"},
         {0x58, ANY, RM_STATUS_ERROR_DOWNLOAD_PROHIBITED, "Firmware download disabled"},
@@ -281,11 +284,11 @@ static RM_STATUS writeFailure(ObjectCommand& command)
     return RM_STATUS_ERROR;
 }
 
-// What the answer to the last chunk says of firmware that was written.
-static RM_STATUS activationOf(ObjectCommand& command, bool resetsPci)
+// Reads from the response to the last chunk what the adapter needs before it runs the new firmware.
+static RM_STATUS getActivation(ObjectCommand& command, bool canResetPci)
 {
     const uint8_t change = command.payload()[4];
-    const bool othersWait = command.payload()[5] & 1;
+    const bool hasOtherChanges = command.payload()[5] & 1;
     trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject]pWriteSubRsp->change_status: 0x%x\n", change);
     switch (change) {
         case 0:
@@ -293,16 +296,16 @@ static RM_STATUS activationOf(ObjectCommand& command, bool resetsPci)
         case 1:
             return ACTIVATION_REBOOT;
         case 2:
-            trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] bPciResetSupport: %d, pWriteSubRsp->csf: 0x%x\n", resetsPci,
-                  othersWait);
-            if (!othersWait)
+            trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] bPciResetSupport: %d, pWriteSubRsp->csf: 0x%x\n", canResetPci,
+                  hasOtherChanges);
+            if (!hasOtherChanges)
                 return ACTIVATION_RESET;
-            return resetsPci ? ACTIVATION_PCI_RESET : ACTIVATION_PENDING_RESET;
+            return canResetPci ? ACTIVATION_PCI_RESET : ACTIVATION_PENDING_RESET;
         case 3:
         case 4:
             return ACTIVATION_RESET;
         case 5:
-            trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] bPciResetSupport: %d, status: 0x%x\n", resetsPci,
+            trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] bPciResetSupport: %d, status: 0x%x\n", canResetPci,
                   ACTIVATION_PCI_RESET);
             return ACTIVATION_PCI_RESET;
         default:
@@ -323,8 +326,8 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
     if (const RM_STATUS refused = checkObject(board, name))
         return refused;
 
-    const bool resetsPci = IsPciBusResetSupported(static_cast<uint8_t>(board));
-    const uint32_t lastFlags = LAST | (resetsPci ? PCI_RESET : 0);
+    const bool canResetPci = IsPciBusResetSupported(static_cast<uint8_t>(board));
+    const uint32_t lastFlags = LAST | (canResetPci ? PCI_RESET : 0);
     const uint32_t size = static_cast<uint32_t>(length);
     for (uint32_t offset = 0;;) {
         const uint32_t chunk = std::min(size - offset, CHUNK);
@@ -345,18 +348,19 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
                   "x%04x, rsp additionalStatus x%04x\n",
                   name, offset, chunk, 1, CHUNK, CHUNK_REQUEST, command.kdlStatus(), command.responseStatus(),
                   command.additionalStatus());
-            return writeFailure(command);
+            return getWriteFailure(command);
         }
 
-        const uint32_t got = command.word(0);
-        if (got > chunk)
-            trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject]Error: Actual length %d > Request length %d \n", got, chunk);
-        if (got > chunk || got == 0)  // nothing taken: it would go on like this for ever
+        const uint32_t processed = command.word(0);
+        if (processed > chunk)
+            trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject]Error: Actual length %d > Request length %d \n", processed,
+                  chunk);
+        if (processed > chunk || processed == 0)  // the adapter accepted no data, and the loop would never end
             return RM_STATUS_ERROR;
-        offset += got;
+        offset += processed;
         *written = static_cast<int>(offset);
         if (offset == size)
-            return activationOf(command, resetsPci);
+            return getActivation(command, canResetPci);
     }
 }
 
@@ -364,10 +368,10 @@ RM_STATUS SLI_CFG_DeleteObject(int board, const char* name)
 {
     if (const RM_STATUS refused = checkObject(board, name))
         return refused;
-    return ObjectCommand(DELETE_OBJECT, name).run(board, __func__, name);
+    return ObjectCommand(DELETE_OBJECT, name).issueAndConvertStatus(board, __func__, name);
 }
 
-// ---- firmware versions
+// ---- Firmware versions
 
 RM_STATUS SLI_CFG_GetFwVersion(int board, char versions[64])
 {
@@ -404,23 +408,23 @@ RM_STATUS CLU_SLI_CFG_GetFwVersion(int board, char* first, char* second)
     return RM_STATUS_OK;
 }
 
-// ---- is a reset needed?
+// ---- Is a reset needed?
 
 namespace {
 
-constexpr uint8_t KNOWS_VERSION_1 = 0x80;  // in byte 3 of the answer and of the record
+constexpr uint8_t SUPPORTS_VERSION_1 = 0x80;  // in byte 3 of the response and of the record
 
-// The question in one of its versions, and its outcome.
-struct ResetQuestion : ConfigMailbox {
-    explicit ResetQuestion(uint8_t version)
+// The command that reads whether a reset is needed, in one of its two versions.
+struct ResetNeededCommand : ConfigMailbox {
+    explicit ResetNeededCommand(uint8_t version)
         : ConfigMailbox({.subsystem = COMMON_SUBSYSTEM, .opcode = GET_RESET_NEEDED, .version = version, .length = 4})
     {
     }
-    bool answered() const { return kdlStatus == KDL_OK && status() == 0 && responseStatus() == 0; }
-    RM_STATUS failure() const
+    bool succeeded() const { return kdlStatus == KDL_OK && status() == 0 && responseStatus() == 0; }
+    RM_STATUS getFailureStatus() const
     {
-        constexpr uint8_t UNKNOWN_QUESTION = 0x69;
-        return additionalStatus() == UNKNOWN_QUESTION ? RM_STATUS_ERROR_FW_NOT_SUPPORTED : RM_STATUS_ERROR;
+        constexpr uint8_t UNKNOWN_COMMAND = 0x69;
+        return additionalStatus() == UNKNOWN_COMMAND ? RM_STATUS_ERROR_FW_NOT_SUPPORTED : RM_STATUS_ERROR;
     }
 
     int kdlStatus = KDL_FAILED;
@@ -436,22 +440,22 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int board, uint8_t record[4])
     memset(record, 0, 4);
     if (!IsIssueMboxV2ExtSupported(board))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    ResetQuestion question(0);
+    ResetNeededCommand command(0);
     trace(TRACE_ADAPTER,
           "[SLI_CFG_GetResetNeededStatus_V0] MBX Cmd: opCode=0x%x, subSystem=0x%x, request_length=0x%x, version=0x%x\n",
           GET_RESET_NEEDED, COMMON_SUBSYSTEM, 4, 0);
-    question.kdlStatus = question.issue(board);
+    command.kdlStatus = command.issue(board);
     trace(TRACE_ADAPTER,
           "[SLI_CFG_GetResetNeededStatus_V0] MBX Rsp: kdlStat=%x, sliConfigStat=0x%x, SubCmdStat=0x%x, "
           "SubCmdAddlStat=0x%x\n",
-          question.kdlStatus, question.status(), question.responseStatus(), question.additionalStatus());
-    if (!question.answered()) {
+          command.kdlStatus, command.status(), command.responseStatus(), command.additionalStatus());
+    if (!command.succeeded()) {
         trace(TRACE_ADAPTER,
               "[SLI_CFG_GetResetNeededStatus_V0]: Failed to retrieve the firmware version status. rmStatus=%d\n",
-              question.failure());
-        return question.failure();
+              command.getFailureStatus());
+        return command.getFailureStatus();
     }
-    record[0] = question.payload()[0];
+    record[0] = command.payload()[0];
     trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V0] Succeeded: change_status=0x%x\n", record[0]);
     return RM_STATUS_OK;
 }
@@ -465,25 +469,25 @@ RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4])
     memset(record, 0, 4);
     if (!IsIssueMboxV2ExtSupported(board))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    ResetQuestion question(1);
-    const bool resetsPci = IsPciBusResetSupported(static_cast<uint8_t>(board));
-    question.payload()[0] = resetsPci ? CAN_RESET_PCI : 0;
-    trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V1] MBX Cmd: pmc=0x%x, ndc=0x%x, prc=0x%x\n", 0, 0, resetsPci);
-    question.kdlStatus = question.issue(board);
-    record[3] = question.payload()[3] & KNOWS_VERSION_1;
+    ResetNeededCommand command(1);
+    const bool canResetPci = IsPciBusResetSupported(static_cast<uint8_t>(board));
+    command.payload()[0] = canResetPci ? CAN_RESET_PCI : 0;
+    trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V1] MBX Cmd: pmc=0x%x, ndc=0x%x, prc=0x%x\n", 0, 0,
+          canResetPci);
+    command.kdlStatus = command.issue(board);
+    record[3] = command.payload()[3] & SUPPORTS_VERSION_1;
     trace(TRACE_ADAPTER,
           "[SLI_CFG_GetResetNeededStatus_V1] MBX Rsp: kdlStat=%x, sliConfigStat=0x%x, SubCmdStat=0x%x, "
           "SubCmdAddlStat=0x%x, v1=%d\n",
-          question.kdlStatus, question.status(), question.responseStatus(), question.additionalStatus(),
-          record[3] != 0);
-    if (!question.answered() || !record[3]) {
+          command.kdlStatus, command.status(), command.responseStatus(), command.additionalStatus(), record[3] != 0);
+    if (!command.succeeded() || !record[3]) {
         trace(TRACE_ADAPTER,
               "[SLI_CFG_GetResetNeededStatus_V1]: Failed to retrieve the firmware version status. rmStatus = %d\n",
-              question.failure());
-        return question.failure();
+              command.getFailureStatus());
+        return command.getFailureStatus();
     }
-    record[0] = question.payload()[0];
-    record[1] = question.payload()[1] & 1;
+    record[0] = command.payload()[0];
+    record[1] = command.payload()[1] & 1;
     trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V1] Succeeded: change_status=0x%x, csf=%d, v1=%d\n", record[0],
           record[1], 1);
     return RM_STATUS_OK;

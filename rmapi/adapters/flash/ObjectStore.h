@@ -1,21 +1,26 @@
-// The flash objects of SLI-4 adapters ("/prg", "/vpd/fc_pf.vpd", "/cfg/port.cfg"). The calls take no semaphore.
+// Reads and writes the objects in the flash of SLI-4 adapters, such as "/prg", "/vpd/fc_pf.vpd" and "/cfg/port.cfg".
+// These functions do not acquire the semaphore of the port.
 //
-// 4 invalid argument, 2 the driver lacks the extended mailbox call, 3 no such object, 7 the buffer is too small (the
-// needed size is returned), 1 anything else.
+// Unless their comment says otherwise, they return:
+// - RM_STATUS_ERROR_INVALID_ARG for an invalid argument
+// - RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support longer mailboxes
+// - OBJECT_NOT_FOUND if the object does not exist
+// - RM_STATUS_ERROR_MORE_DATA if the buffer is too small. The functions then report the size that is needed.
+// - RM_STATUS_ERROR for all other failures
 #pragma once
 
 #include "RmTypes.h"
 
-constexpr uint32_t OBJECT_ENTRY_SIZE = 160;  // of a directory, as the adapter returns it
-constexpr uint32_t OBJECT_NAME_SIZE = 104;   // with its end
+constexpr uint32_t OBJECT_ENTRY_SIZE = 160;  // size of an entry in a directory
+constexpr uint32_t OBJECT_NAME_SIZE = 104;   // including the terminating zero
 
 constexpr RM_STATUS OBJECT_NOT_FOUND = RM_STATUS_ERROR_INVALID_HANDLE;
 
 constexpr char FIRMWARE_OBJECT[] = "/prg";
 
-// Results of a write that succeeded: what it takes until new firmware runs.
+// Results of a successful write of new firmware: what the adapter needs before it runs the firmware.
 enum ObjectActivation : uint32_t {
-    ACTIVATION_PENDING_RESET = 0xFFE60000,  // a reset that also puts other changes into force
+    ACTIVATION_PENDING_RESET = 0xFFE60000,  // a reset. It also activates other changes that are waiting.
     ACTIVATION_PCI_RESET = 0xFFE70000,
     ACTIVATION_REBOOT = 0xFFE80000,
     ACTIVATION_RESET = 0xFFE90000,
@@ -26,39 +31,47 @@ constexpr bool isActivation(RM_STATUS status)
            status == ACTIVATION_RESET;
 }
 
-RM_API bool isBigEndian();                     // the host
+RM_API bool isBigEndian();                     // whether this host is big-endian
 RM_API void SwapSizeN(uint8_t* field, int n);  // reverses n bytes in place
-// Puts an object's name into a request, where it has OBJECT_NAME_SIZE bytes; the number of 4-byte groups that it fills.
+// Copies the name of an object into a request, which has OBJECT_NAME_SIZE bytes for it. Returns the number of 4-byte
+// groups that the name fills.
 RM_API uint32_t SwapString(uint8_t* destination, const char* name);
-// Whether the port's driver takes SLI-4 configuration commands at all (whyUnanswered tells when it did not say), and
-// can reset the PCI bus.
+// Returns whether the driver supports the longer mailboxes of configuration commands. If the driver did not reply, the
+// result is false, and getNoResponseStatus() (Mailbox.h) returns the reason.
 RM_API bool IsIssueMboxV2ExtSupported(int board);
+// Returns whether the driver can reset the PCI bus of the adapter.
 RM_API bool IsPciBusResetSupported(uint8_t board);
 
 RM_API RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, uint32_t* count);
-// Room for capacity entries of OBJECT_ENTRY_SIZE bytes; without any it only tells their number (7).
+// Lists the objects of a directory. The buffer has space for "capacity" entries of OBJECT_ENTRY_SIZE bytes. With a
+// capacity of 0 the function only returns the number of objects, with RM_STATUS_ERROR_MORE_DATA.
 RM_API RM_STATUS SLI_CFG_ListObjects(int board, uint8_t* entries, int capacity, const char* directory,
                                      uint32_t* returned);
 RM_API RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* size);
-// The whole object; the buffer's size must be a multiple of 4.
+// Reads a whole object. The size of the buffer must be a multiple of 4.
 RM_API RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int bufferSize, uint32_t* bytesRead);
-// Replaces the object's contents; 194 for a length that is not a multiple of 4. 0 or an ObjectActivation: it is
-// written. Without commit the adapter takes the data and changes nothing.
+// Replaces the contents of an object. Returns RM_STATUS_OK or an ObjectActivation if the object was written, and
+// RM_STATUS_ERROR_INCOMP_IMAGE if the length is not a multiple of 4. If "commit" is 0, the adapter accepts the data but
+// does not change the object.
 RM_API RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int length, int* written,
                                      int commit);
 RM_API RM_STATUS SLI_CFG_DeleteObject(int board, const char* name);
 
-// Two texts of 32 bytes: the firmware that runs and the one in flash.
+// Reads two texts of 32 bytes: the version of the running firmware, and the version in flash.
 RM_API RM_STATUS SLI_CFG_GetFwVersion(int board, char versions[64]);
 RM_API RM_STATUS CLU_SLI_CFG_GetFwVersion(int board, char* first, char* second);
-// What new firmware waits for: byte 0 the change status, bit 0 of byte 1 whether other changes wait with it (V1), bit 7
-// of byte 3 that the adapter knows V1. 14 when it does not know the question.
+// Read what the adapter needs before it runs new firmware. The record contains:
+// - byte 0: the change status, as the adapter reports it
+// - byte 1, bit 0: whether other changes are waiting too (only V1)
+// - byte 3, bit 7: whether the adapter supports V1 (only V1)
+//
+// They return RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support the command.
 RM_API RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int board, uint8_t record[4]);
 RM_API RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4]);
 
-// The data in a VPD object, without its frame.
+// Reads the data of a VPD object without its header and trailer.
 RM_API RM_STATUS FFS_ReadVPD(int board, const char* name, void* buffer, int bufferSize, uint32_t* length);
-// Write a file into an object, and firmware into the adapter. 200 when the file cannot be read, else as
-// SLI_CFG_WriteObject.
+// Write a file to an object, or firmware to the adapter. They return RM_STATUS_ERROR_OPENING_RESOURCE if the file
+// cannot be read, and otherwise the same as SLI_CFG_WriteObject.
 RM_API RM_STATUS FFS_DownloadFile(int board, const char* objectName, const char* path);
 RM_API RM_STATUS FFS_DownloadFirmware(int board, const char* path);

@@ -1,4 +1,4 @@
-// Objects and files: firmware and other contents go from files into objects, VPD comes out of its object's frame.
+// Writes files to objects, and reads the data of VPD objects.
 #include <unistd.h>
 
 #include <algorithm>
@@ -33,7 +33,7 @@ RM_STATUS FFS_ReadVPD(int board, const char* name, void* buffer, int bufferSize,
     return RM_STATUS_OK;
 }
 
-// ---- download
+// ---- Download
 
 RM_STATUS FFS_DownloadFile(int board, const char* objectName, const char* path)
 try {

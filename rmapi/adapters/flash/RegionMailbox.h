@@ -1,5 +1,4 @@
-// What the functions of ConfigRegions.h share among themselves: which way leads to an adapter's regions, and the
-// mailbox.
+// The mailbox for configuration regions, and helper functions for the files ConfigRegions*.cpp.
 #pragma once
 
 #include <algorithm>
@@ -10,27 +9,28 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
 
-// Newer Fibre Channel adapters: names and boot state are read with commands of their own.
+// True for newer Fibre Channel adapters. They have special commands for their names and for the boot setting.
 inline bool hasNameAndBootCommands(int board)
 {
     return isDirezovFC(board) || isZevude(board);
 }
 
-// The driver library reads and writes regions itself.
+// True if the driver library has functions that read and write the regions of this adapter.
 inline bool canDriverAccessRegions(int board)
 {
     return IsDrusselUsingBoardNum(board) || hasNameAndBootCommands(board);
 }
 
-// Room for the largest sizes that rm.conf may set. Smaller ones than the commands need would cut names in two.
+// A mailbox that is large enough for the largest sizes that rm.conf can set.
 struct RegionMailbox : SliMailbox {
     uint8_t extraBytes[256];
 
     int issue(int board)
     {
-        constexpr uint32_t LEAST = DATA_START / 4 + 6;  // the longest answer that counts
-        return BFS_IssueMboxWithRetry(board, this, static_cast<int>(std::max(Options.regionReadInputWords, LEAST)),
-                                      static_cast<int>(std::max(Options.regionReadOutputWords, LEAST)), 3, 100);
+        // Smaller sizes from rm.conf are ignored, because the mailbox would not contain the whole port and node names.
+        constexpr uint32_t MIN_WORDS = DATA_START / 4 + 6;
+        return BFS_IssueMboxWithRetry(board, this, static_cast<int>(std::max(Options.regionReadInputWords, MIN_WORDS)),
+                                      static_cast<int>(std::max(Options.regionReadOutputWords, MIN_WORDS)), 3, 100);
     }
     int readMemory(int board, uint32_t address, uint32_t words)
     {
@@ -45,7 +45,8 @@ struct RegionMailbox : SliMailbox {
 };
 static_assert(sizeof(RegionMailbox) == 512);
 
-// 0 for the success of a command on a region; 217: it was never written.
+// Converts the result of a command for a region. Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region was never
+// written.
 inline RM_STATUS convertRegionStatus(int result, const SliMailbox& mailbox)
 {
     constexpr int16_t NEVER_WRITTEN = -9, NO_SUCH_REGION = -3;

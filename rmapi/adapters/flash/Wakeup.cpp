@@ -11,8 +11,8 @@
 #include "rmapi/adapters/flash/LoadList.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
-// Null for programs that an adapter never starts with.
-static ProgramId* slotOf(WakeupRecord& record, uint8_t type)
+// Returns the entry of the record for this type of program, or null if the record has none.
+static ProgramId* findSlot(WakeupRecord& record, uint8_t type)
 {
     switch (type) {
         case PROGRAM_FIRMWARE:
@@ -35,7 +35,7 @@ static bool hasExpansionRom(int board)
     return HasExpansionRom(AdapterFamily(board)) == 0;
 }
 
-// ---- the record in the adapter
+// ---- The record in the adapter
 
 uint32_t ReadWakeupParms(int board, WakeupRecord* record)
 {
@@ -44,7 +44,7 @@ uint32_t ReadWakeupParms(int board, WakeupRecord* record)
     WakeupRecord read{};
     if (const uint32_t failed = DumpConfigurationData(board, &read, REGION_WAKEUP, WORDS, 0, &returned))
         return failed;
-    // Written back with a gap, the record would leave the adapter without its firmware.
+    // An incomplete record must not be used: if it were written back, the adapter would lose its firmware.
     if (returned < sizeof read)
         return static_cast<uint32_t>(MBX_READ_FAILED);
     *record = read;
@@ -83,32 +83,32 @@ uint32_t IsWakeupImage(int board, const ProgramId* id)
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return replaceFailureOne(failed);
-    const ProgramId* slot = slotOf(record, id->type());
+    const ProgramId* slot = findSlot(record, id->type());
     return slot && slot->words[0] == id->words[0];
 }
 
-// ---- changing it
+// ---- Changes of the record
 
-static bool goesIntoExpansionRom(int board, const ProgramId& id)
+static bool belongsInExpansionRom(int board, const ProgramId& id)
 {
     return id.type() == PROGRAM_BOOT_BIOS && hasExpansionRom(board);
 }
 
 bool setWakeupProgram(int board, const ProgramId& id, WakeupRecord& record)
 {
-    ProgramId* slot = slotOf(record, id.type());
+    ProgramId* slot = findSlot(record, id.type());
     if (slot)
         *slot = id;
-    if (goesIntoExpansionRom(board, id))
+    if (belongsInExpansionRom(board, id))
         record.expansionRom = id;
     return slot;
 }
 
-static uint32_t enter(int board, const ProgramId& id, WakeupRecord& record, bool noUpdate)
+static uint32_t enterProgram(int board, const ProgramId& id, WakeupRecord& record, bool noUpdate)
 {
     if (!setWakeupProgram(board, id, record))
         return WAKEUP_NO_SLOT;
-    return goesIntoExpansionRom(board, id) ? processLoadExpRom(board, &record, noUpdate) : 0;
+    return belongsInExpansionRom(board, id) ? processLoadExpRom(board, &record, noUpdate) : 0;
 }
 
 uint32_t UpdateWakeupParms(int board, const ProgramId* id)
@@ -116,7 +116,7 @@ uint32_t UpdateWakeupParms(int board, const ProgramId* id)
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return failed;
-    if (const uint32_t refused = enter(board, *id, record, false))
+    if (const uint32_t refused = enterProgram(board, *id, record, false))
         return refused;
     return writeRecord(board, record, __func__);
 }
@@ -125,7 +125,7 @@ uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* rec
 {
     if (id->type() == PROGRAM_TEST)
         return 0;
-    const uint32_t result = enter(board, *id, *record, true);
+    const uint32_t result = enterProgram(board, *id, *record, true);
     if (result == WAKEUP_NO_SLOT)
         trace(TRACE_ADAPTER, "\n[UpdateTempWakeupParms]UNKNOWN type = 0x%08x (not supported yet?)\n\n", id->type());
     return result;
@@ -149,7 +149,7 @@ bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t f
     ProgramWalker programs(file, sizeof header + (onlyPrograms ? 0 : flashBase), sizeof header + size);
     bool any = false;
     for (Image_header program; programs.next(program);) {
-        if (ProgramId* slot = slotOf(record, program.id.type())) {
+        if (ProgramId* slot = findSlot(record, program.id.type())) {
             *slot = program.id;
             any = true;
         }
@@ -170,11 +170,11 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecor
     return 1;
 }
 
-// ---- expansion ROM
+// ---- Expansion ROM
 
 uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
 {
-    constexpr size_t PROGRESS = 5, STEP = 6;
+    constexpr size_t PROGRESS = 5, STEP = 6;  // offsets in the mailbox
     constexpr int OUT_SIZE = 32;
     enum : uint8_t { EROM_RSP_ERASE_STARTED = 8, EROM_RSP_ERASE_COMPLETE = 9, EROM_RSP_COPY_DONE = 11 };
     enum : uint8_t { START = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
@@ -182,11 +182,11 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
 
     SliMailbox mailbox{};
     const auto send = [&](uint8_t step) {
-        const uint32_t handedBack = mailbox.word(2);  // by each command; the next one must carry it
+        const uint32_t wordToRepeat = mailbox.word(2);  // each reply contains a word that the next command must repeat
         mailbox = {};
         mailbox.command() = MBX_EXPANSION_ROM;
         mailbox.bytes[STEP] = step;
-        mailbox.setWord(2, handedBack);
+        mailbox.setWord(2, wordToRepeat);
         mailbox.setWord(4, record->expansionRom.words[0]);
         mailbox.setWord(5, record->expansionRom.words[1]);
         return issueAndRecordFailure(board, mailbox, OUT_SIZE);
@@ -213,17 +213,17 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
     return noUpdate ? 0 : UpdateAbsWakeupParms(board, record);
 }
 
-// ---- boot BIOS
+// ---- Boot BIOS
 
 enum { DISABLED = 0, ENABLED = 1, NONE_OR_UNKNOWN = 2 };
 
-// A list that is empty, or leads nowhere, has been read all the same.
-static uint32_t failureOfList(uint32_t outcome)
+// If the list of programs is empty or contains an invalid pointer, this does not count as a failure.
+static uint32_t getReadFailure(uint32_t outcome)
 {
     return outcome == static_cast<uint32_t>(MBX_READ_FAILED) ? outcome : 0;
 }
 
-static uint32_t readBootRom(int board, int& state, BootBiosImages& images)
+static uint32_t readBootRomState(int board, int& state, BootBiosImages& images)
 {
     state = NONE_OR_UNKNOWN;
     WakeupRecord record;
@@ -237,19 +237,19 @@ static uint32_t readBootRom(int board, int& state, BootBiosImages& images)
     return 0;
 }
 
-static uint32_t readBootPrograms(int board, int& state, BootBiosImages& images)
+static uint32_t readBootProgramsState(int board, int& state, BootBiosImages& images)
 {
     LoadList programs;
     if (const uint32_t outcome = ReadFlashLoadList(board, &programs))
-        return failureOfList(outcome);
+        return getReadFailure(outcome);
     uint32_t failed = 0;
     for (uint32_t i = 0; i < programs.count; ++i) {
         const ProgramId& id = programs.entries[i].id;
         if (id.type() != PROGRAM_BOOT_BIOS)
             continue;
-        const uint32_t answer = IsWakeupImage(board, &id);
-        const bool enabled = answer == 1;
-        failed = answer > 1 ? answer : failed;
+        const uint32_t isLoaded = IsWakeupImage(board, &id);  // 1, 0 or an error
+        const bool enabled = isLoaded == 1;
+        failed = isLoaded > 1 ? isLoaded : failed;
         images.images[images.enabledCount + images.disabledCount] = {id, enabled, {}};
         ++(enabled ? images.enabledCount : images.disabledCount);
         state = enabled ? ENABLED : DISABLED;
@@ -259,20 +259,20 @@ static uint32_t readBootPrograms(int board, int& state, BootBiosImages& images)
 
 uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
 {
-    constexpr uint32_t ALWAYS_ENABLED = 0xE131;
+    constexpr uint32_t ALWAYS_ENABLED_FAMILY = 0xE131;
     images = {};
     state = NONE_OR_UNKNOWN;
     const ReadResult<uint32_t> family = getOrReadFamily(board);
     if (!family)
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    if (*family == ALWAYS_ENABLED)
+    if (*family == ALWAYS_ENABLED_FAMILY)
         state = ENABLED;
     if (HasExpansionRom(*family) != 0)
-        return readBootPrograms(board, state, images);
-    LoadListEntry first;  // the list only has to be there: its programs do not count
+        return readBootProgramsState(board, state, images);
+    LoadListEntry first;  // the state depends on whether there is a list, but not on its programs
     uint32_t cursor = 0;
     const uint32_t outcome = GetNextFlashEntry(board, &first, &cursor);
-    return outcome ? failureOfList(outcome) : readBootRom(board, state, images);
+    return outcome ? getReadFailure(outcome) : readBootRomState(board, state, images);
 }
 
 int IsBootBiosEnabled(int board, BootBiosImages* images)
@@ -286,11 +286,11 @@ int IsBootBiosEnabled2Mb(int board, BootBiosImages* images)
 {
     *images = {};
     int state;
-    readBootRom(board, state, *images);
+    readBootRomState(board, state, *images);
     return state;
 }
 
-// ---- secure firmware
+// ---- Secure firmware
 
 RM_STATUS IsSecureFwEnabled(int board, uint32_t* state)
 {

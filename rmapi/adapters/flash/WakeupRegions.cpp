@@ -1,4 +1,4 @@
-// Configuration regions and NVRAM of an adapter, as the programs that it starts with need them.
+// Reads and writes configuration regions and the NVRAM of an adapter.
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,9 +10,9 @@
 #include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
-// ---- reading
+// ---- Reading
 
-// Appends what the adapter returns to the output.
+// Reads a piece of a region, and appends it to the output.
 static int readPiece(int board, uint16_t region, uint32_t words, uint32_t offset, uint8_t flags, uint8_t* out,
                      uint32_t& size)
 {
@@ -24,7 +24,8 @@ static int readPiece(int board, uint16_t region, uint32_t words, uint32_t offset
     mailbox.setWord(4, words);
     if (const int failed = issueAndRecordFailure(board, mailbox, sizeof mailbox))
         return failed;
-    const size_t returned = std::min({size_t{mailbox.word(4)}, size_t{words} * 4, sizeof mailbox - SliMailbox::DATA_START});
+    const size_t returned =
+        std::min({size_t{mailbox.word(4)}, size_t{words} * 4, sizeof mailbox - SliMailbox::DATA_START});
     memcpy(out + size, mailbox.data(), returned);
     size += static_cast<uint32_t>(returned);
     return 0;
@@ -35,15 +36,15 @@ uint32_t DumpConfigurationData(int board, void* out, uint16_t region, uint32_t c
 {
     constexpr uint16_t REGION_IN_PIECES = 21;
     constexpr uint32_t PIECES = 3, PIECE_WORDS = 27;
-    constexpr uint8_t FIRST = 0x10;
+    constexpr uint8_t FIRST_PIECE = 0x10;
     const bool inPieces = region == REGION_IN_PIECES;
     if (!inPieces && RizIsSli4(board))
         return DumpConfigurationData4(board, out, region, count, offset, returned);
 
     uint32_t size = 0;
     for (uint32_t i = 0; i < (inPieces ? PIECES : 1); ++i) {
-        if (const int failed = readPiece(board, region, inPieces ? PIECE_WORDS : count, offset + size, i ? 0 : FIRST,
-                                         static_cast<uint8_t*>(out), size))
+        if (const int failed = readPiece(board, region, inPieces ? PIECE_WORDS : count, offset + size,
+                                         i ? 0 : FIRST_PIECE, static_cast<uint8_t*>(out), size))
             return static_cast<uint32_t>(failed);
     }
     *returned = size;
@@ -85,12 +86,12 @@ uint32_t ReadNvramParamsSLI4(int board, void* buffer)
     return static_cast<uint32_t>(result);
 }
 
-// ---- writing
+// ---- Writing
 
 uint32_t LoadConfigImage(int board, const char* path, uint16_t region)
 {
     constexpr struct {
-        uint16_t first, last, length;
+        uint16_t first, last, length;  // the regions from first to last have this length in bytes
     } REGIONS[] = {{0, 4, 60}, {5, 7, 68}, {15, 15, 12}, {16, 16, 8}};
     const auto row = std::find_if(std::begin(REGIONS), std::end(REGIONS),
                                   [&](const auto& row) { return region >= row.first && region <= row.last; });

@@ -22,7 +22,7 @@ RM_STATUS PortGuard::clearMarkOnSuccess(RM_STATUS status) const
     return status;
 }
 
-static RM_STATUS statusOf(int kdlResult)
+static RM_STATUS convertResult(int kdlResult)
 {
     return kdlResult == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
@@ -42,7 +42,7 @@ RM_STATUS DumpEnvironment::end()
     m_onlineResult = retryUntilOnline(KDL_ENV_ONLINE, [this] { return KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE); });
     if (m_onlineResult == KDL_ENV_ONLINE)
         return clearMarkOnSuccess(RM_STATUS_OK);
-    return m_reset == Reset::Never ? RM_STATUS_ERROR_LIBKDL : clearMarkOnSuccess(statusOf(resetPort(m_board)));
+    return m_reset == Reset::Never ? RM_STATUS_ERROR_LIBKDL : clearMarkOnSuccess(convertResult(resetPort(m_board)));
 }
 
 // ---- Exclusive access
@@ -59,7 +59,7 @@ int ExclusiveAccess::enter()
 
 RM_STATUS ExclusiveAccess::end()
 {
-    return disarm() ? clearMarkOnSuccess(statusOf(endExclusiveAccess(m_board, m_attempts))) : RM_STATUS_OK;
+    return disarm() ? clearMarkOnSuccess(convertResult(endExclusiveAccess(m_board, m_attempts))) : RM_STATUS_OK;
 }
 
 // ---- Loopback
@@ -83,7 +83,7 @@ RM_STATUS LoopbackMode::end()
     if (m_reset == Reset::Never)
         return RM_STATUS_ERROR_LIBKDL;
     m_endResults.reset = resetPort(m_board);
-    return clearMarkOnSuccess(statusOf(m_endResults.reset));
+    return clearMarkOnSuccess(convertResult(m_endResults.reset));
 }
 
 // ---- Link diagnostic state
@@ -95,7 +95,7 @@ RM_STATUS LinkDiagnosticState::enter()
     if (status != RM_STATUS_OK && disarm()) {
         m_leaveResult = clearMarkOnSuccess(SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE));
         if (!RizIsSli4(m_board))
-            clearMark();  // older adapters know no such state
+            clearMark();  // older adapters do not support this state, and so they cannot be in it
     }
     return status;
 }
@@ -105,7 +105,7 @@ RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
     if (!disarm())
         return RM_STATUS_OK;
     m_leaveResult = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
-    return clearMarkOnSuccess(m_leaveResult != RM_STATUS_OK || resetAnyway ? statusOf(resetPort(m_board))
+    return clearMarkOnSuccess(m_leaveResult != RM_STATUS_OK || resetAnyway ? convertResult(resetPort(m_board))
                                                                            : m_leaveResult);
 }
 

@@ -1,18 +1,23 @@
-// One guard for each state that takes a port out of service; nobody enters such a state without it. The guard stands
-// before the state is entered, because a command that failed may have taken effect all the same:
+// Guards: objects that take a port out of service, and bring it back when they are destroyed. There is one class for
+// each state. Create the guard before the port enters the state, because a command that reports a failure may still
+// have changed the state:
 //
 //     LoopbackMode loopback(board);
 //     if (loopback.enter(KDL_LOOPBACK_INTERNAL) == KDL_OK)
 //         ...
-//     return loopback.end();  // or left to the destructor, when nobody asks
+//     return loopback.end();  // the destructor also calls end(), but ignores the status
 //
-// end() brings the port back, by a reset when nothing else helps, unless the guard was made to do without. It gives 0
-// when that worked; 0 also the second time. Where the state is meant to stay, or has ended in another way, the guard is
-// dismissed. Whoever has a guard holds the port's semaphore, but for the firmware log, which is the driver's.
+// end() brings the port back into service. If this fails, it resets the port, unless the guard was created with
+// Reset::Never. It returns RM_STATUS_OK if the port is back in service, also at the second call, and
+// RM_STATUS_ERROR_LIBKDL otherwise. Call dismiss() if the port should stay in the state, or has left it in another way.
 //
-// A process that is killed ends no guard, and an end may fail. So the port is marked before it enters a state, until it
-// is back (common/locks/SemaphoresMarks.h), and its next holder, in whichever process, ends what is marked. The guard
-// of the FCoE chip stands with the chip's commands (rmapi/fcoechip/ChipSession.h).
+// The caller must hold the semaphore of the port. StoppedFirmwareLog does not need it, because the log belongs to the
+// driver.
+//
+// If the process is killed, or if end() fails, the port stays out of service. Therefore the guard marks the port before
+// it changes the state, and clears the mark when the port is back (see common/locks/SemaphoresMarks.h). The next holder
+// of the port, in any process, reads the mark and brings the port back. The guard of the FCoE chip is in
+// rmapi/fcoechip/ChipSession.h.
 #pragma once
 
 #include <optional>
@@ -30,7 +35,7 @@ public:
     PortGuard(const PortGuard&) = delete;
     PortGuard& operator=(const PortGuard&) = delete;
 
-    void dismiss();  // takes away the mark that this guard has set
+    void dismiss();  // also clears the mark, if this guard has set it
 
 protected:
     PortGuard(int board, uint8_t mark, Reset reset = Reset::WhenNeeded) : m_board(board), m_reset(reset), m_mark(mark)
@@ -39,9 +44,10 @@ protected:
     ~PortGuard() = default;
 
     void setMark();
-    bool disarm() { return std::exchange(m_isArmed, false); }  // true when there is something to end
+    // Returns true only at the first call. After that, end() does nothing.
+    bool disarm() { return std::exchange(m_isArmed, false); }
     void clearMark() const { clearPortMarks(m_board, m_mark); }
-    RM_STATUS clearMarkOnSuccess(RM_STATUS status) const;  // passes it on; with 0 the port is back
+    RM_STATUS clearMarkOnSuccess(RM_STATUS status) const;  // returns the status that it receives
 
     const int m_board;
     const Reset m_reset;
@@ -52,7 +58,8 @@ private:
     bool m_isArmed = true;
 };
 
-// An adapter that is off line or warm-started, for a dump, its self test or other names.
+// Takes an adapter off line, or starts it in a special mode. This is needed for dumps, for the self test and to change
+// names.
 class DumpEnvironment : public PortGuard {
 public:
     explicit DumpEnvironment(int board, Reset reset = Reset::WhenNeeded) : PortGuard(board, IN_DUMP_ENVIRONMENT, reset)
@@ -60,15 +67,16 @@ public:
     }
     ~DumpEnvironment() { end(); }
 
-    int enter(uint32_t mode);                            // KDL_ENV_*; the mode that was reached
-    RM_STATUS end();                                     // 12
-    int onlineResult() const { return m_onlineResult; }  // the mode that end() reached before it thought of a reset
+    int enter(uint32_t mode);  // expects a KDL_ENV_* mode, and returns the mode that the adapter has reached
+    RM_STATUS end();
+    // The mode that the adapter had reached when end() decided whether to reset it.
+    int onlineResult() const { return m_onlineResult; }
 
 private:
     int m_onlineResult = KDL_ENV_ONLINE;
 };
 
-// The driver leaves the adapter to the caller alone; it starts anew when the driver has it back.
+// Takes an adapter away from the driver. The adapter restarts when the guard returns it to the driver.
 class ExclusiveAccess : public PortGuard {
 public:
     explicit ExclusiveAccess(int board, int attempts = ONLINE_ATTEMPTS)
@@ -77,17 +85,18 @@ public:
     }
     ~ExclusiveAccess() { end(); }
 
-    int enter();      // the driver library's result; refused for an adapter that must not restart (Restarts.h)
-    RM_STATUS end();  // 12. Never by a reset
+    // Returns the result of the driver library, or KDL_NOT_SUPPORTED if the adapter must not restart (see Restarts.h).
+    int enter();
+    RM_STATUS end();  // never resets the port
 
 private:
-    const int m_attempts;  // to end it
+    const int m_attempts;  // how often end() tries to return the adapter to the driver
 };
 
-// Loopback of a port, or of one link of its trunk.
+// Loopback mode of a port, or of one link of a trunk.
 class LoopbackMode : public PortGuard {
 public:
-    // What the driver library answered to the steps of the end; 0 for one that was not needed.
+    // The results of the driver library for the steps of end(). The result of a step that was not needed is 0.
     struct EndResults {
         int link, mode, reset;
     };
@@ -99,8 +108,10 @@ public:
     ~LoopbackMode() { end(); }
 
     bool isTrunked() const { return m_link.has_value(); }
-    int enter(uint32_t mode);  // KDL_LOOPBACK_*; the driver library's result. It may be tried again
-    RM_STATUS end();           // 12
+    // Expects a KDL_LOOPBACK_* mode, and returns the result of the driver library. After a failure it may be called
+    // again.
+    int enter(uint32_t mode);
+    RM_STATUS end();
     const EndResults& getEndResults() const { return m_endResults; }
 
 private:
@@ -108,7 +119,8 @@ private:
     EndResults m_endResults{};
 };
 
-// The state in which a link takes a D_Port test. A later guard, which enters nothing, can end it.
+// The diagnostic state of a link, which is needed for a D_Port test. The test may continue after the guard has gone:
+// then another guard, which never called enter(), ends the state.
 class LinkDiagnosticState : public PortGuard {
 public:
     static constexpr uint8_t LEAVE = 4, ENTER = 5;
@@ -116,23 +128,25 @@ public:
     explicit LinkDiagnosticState(int board) : PortGuard(board, IN_LINK_TEST) {}
     ~LinkDiagnosticState() { end(); }
 
-    // After a failure the guard has ended, without a reset: a port that knows no such state stays in service.
+    // If this fails, the guard leaves the state again and end() does nothing. It does not reset the port, because ports
+    // that do not support this state are still in service.
     RM_STATUS enter();
-    void keepStateAfterGuard() { disarm(); }  // the state stays, and the mark, for the guard that ends it
-    RM_STATUS end(bool resetAnyway = false);  // 12
-    RM_STATUS leaveResult() const { return m_leaveResult; }  // of the command with which end() began
+    void keepStateAfterGuard() { disarm(); }  // keeps the state and the mark, for a later guard
+    RM_STATUS end(bool resetAnyway = false);
+    RM_STATUS leaveResult() const { return m_leaveResult; }  // the status of the command that leaves the state
 
 private:
     RM_STATUS m_leaveResult = RM_STATUS_OK;
 };
 
-// A capture of the firmware log that runs, and is stopped while the log is read.
+// Stops the capture of the firmware log while the log is read. end() starts the capture again.
 class StoppedFirmwareLog : public PortGuard {
 public:
     StoppedFirmwareLog(int board, uint8_t level) : PortGuard(board, 0), m_level(level) {}
     ~StoppedFirmwareLog() { end(); }
 
-    // The driver library's results. The capture goes on at the level that the stop reports, else at the one above.
+    // These functions return the result of the driver library. end() uses the level that the driver reported when the
+    // capture stopped, or the level from the constructor if enter() failed.
     int enter(KdlFwLogConfig& config);
     int end();
 

@@ -1,8 +1,9 @@
-// The gate through which the product restarts adapters, whoever asks for it. The caller holds the port.
+// Restarts adapters. All restarts go through these functions, also those that a user requests. The caller holds the
+// port.
 //
-// An older adapter whose update has broken off runs on, but would not come up again
-// (rmapi/adapters/flash/HalfWritten.h). So nobody restarts it but a download that has written it whole, and the system
-// log tells why and what helps.
+// An older adapter is half-written if an update of its firmware was interrupted: it still runs, but would not start
+// again (see rmapi/adapters/flash/HalfWritten.h). These functions refuse to restart such an adapter until a download
+// has written the firmware completely. The system log then contains the reason and the remedy.
 #pragma once
 
 #include <functional>
@@ -10,17 +11,20 @@
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 
-// Each "no" is a line in the system log. It is asked before a port is taken out of service for a restart, or anything
-// is written that needs one. That includes exclusive access: back on line, the adapter starts anew.
+// Returns false if the adapter must not restart, and writes a message to the system log. Call this function before you
+// take a port out of service for a restart, and before you write anything that needs a restart. It is also needed
+// before exclusive access, because the adapter restarts when the driver gets it back.
 bool approveRestart(int board);
 
-// To bring a port back into service: an adapter that is silent for a moment must not stay off line.
+// The number of attempts to bring a port back into service. One attempt is not enough, because an adapter sometimes
+// does not reply for a moment.
 constexpr int ONLINE_ATTEMPTS = 3;
 
-// They ask themselves. The driver library's results; KDL_NOT_SUPPORTED when the adapter must not restart.
+// These functions call approveRestart() themselves. They return the result of the driver library, or KDL_NOT_SUPPORTED
+// if the adapter must not restart.
 int resetPort(int board, uint32_t kind = KDL_RESET_PORT);
 int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox);
 int endExclusiveAccess(int board, int attempts = ONLINE_ATTEMPTS);
 
-// Makes the call that brings a port back until it gives what is expected. Its last result.
+// Repeats the call until it returns the expected value, with short pauses. Returns the last result.
 int retryUntilOnline(int expected, const std::function<int()>& call, int attempts = ONLINE_ATTEMPTS);

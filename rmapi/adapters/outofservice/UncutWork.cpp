@@ -17,15 +17,17 @@ struct Work {
     std::condition_variable ended;
     int count = 0;
     std::atomic<bool> isEnding = false;
-    std::atomic<unsigned> process = 0;  // a child does not wait for that of its parent
+    // the process whose work is counted. A forked child does not wait for its parent's work.
+    std::atomic<unsigned> process = 0;
 };
 
 ProcessWide<Work, AfterFork::Keep> gWork;
 
-// Of the thread: a signal's handler may call exit on it, and cannot wait for what it interrupts.
-thread_local int gOwnCount;
+// The work of this thread. A signal handler may call exit() on a thread that is working. It must not wait for the work
+// that it has interrupted.
+thread_local int gCountOfThisThread;
 
-Work& underWay()
+Work& getWork()
 {
     return gWork.get();
 }
@@ -34,34 +36,35 @@ Work& underWay()
 
 sigset_t blockTerminationSignals()
 {
-    sigset_t signals, before;
+    sigset_t signals, previousMask;
     sigemptyset(&signals);
     for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
         sigaddset(&signals, signal);
-    pthread_sigmask(SIG_BLOCK, &signals, &before);
-    return before;
+    pthread_sigmask(SIG_BLOCK, &signals, &previousMask);
+    return previousMask;
 }
 
 UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
 {
-    // Registered this late, it runs before what the work needs is taken down.
-    [[maybe_unused]] static const int waitsAtExit = atexit(forbidAndWait);
-    Work& work = underWay();
+    // Functions that are registered last run first. So exit() waits for the work before it destroys the objects that
+    // the work needs.
+    [[maybe_unused]] static const int isRegistered = atexit(forbidAndWait);
+    Work& work = getWork();
     const std::lock_guard lock(work.mutex);
     if (work.process.exchange(thisProcess()) != thisProcess())
         work.count = 0;
     ++work.count;
-    ++gOwnCount;
+    ++gCountOfThisThread;
     m_canBegin = canBegin();
 }
 
 UncutWork::~UncutWork()
 {
-    Work& work = underWay();
+    Work& work = getWork();
     {
         const std::lock_guard lock(work.mutex);
         --work.count;
-        --gOwnCount;
+        --gCountOfThisThread;
     }
     work.ended.notify_all();
     pthread_sigmask(SIG_SETMASK, &m_previousSignalMask, nullptr);
@@ -77,27 +80,27 @@ bool UncutWork::waitInterruptibly(const std::function<bool()>& wait) const
 
 bool UncutWork::canBegin()
 {
-    return !underWay().isEnding;
+    return !getWork().isEnding;
 }
 
 void UncutWork::forbidNewWork()
 {
-    underWay().isEnding = true;
+    getWork().isEnding = true;
 }
 
 void UncutWork::forbidAndWait()
 {
     forbidNewWork();
-    Work& work = underWay();
+    Work& work = getWork();
     if (work.process != thisProcess())
         return;
     std::unique_lock lock(work.mutex);
-    work.ended.wait(lock, [&] { return work.count <= gOwnCount; });
+    work.ended.wait(lock, [&] { return work.count <= gCountOfThisThread; });
 }
 
 void UncutWork::allowNewWork()
 {
-    underWay().isEnding = false;
+    getWork().isEnding = false;
 }
 
 void UncutWork::abandon()

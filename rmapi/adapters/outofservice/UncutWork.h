@@ -1,12 +1,14 @@
-// Work that nobody could make up for if it were cut off: a download, after which an adapter may not come up again, or
-// the dump of an older adapter. So a process that is asked to end finishes it first: exit and the library's end wait
-// for it, unless they are called on its own thread, and that takes none of the signals that ask a process to end.
+// An UncutWork object protects work that must not be interrupted, because no other process could repair the damage.
+// Examples are a download, after which the adapter might not start again, and the dump of an older adapter.
+//
+// While the object exists, exit() and RM_ExitLib() wait for it, unless the thread of the work itself calls them. This
+// thread does not receive the signals that request a process to end.
 //
 //     const UncutWork uncut;
 //     if (!uncut)
 //         return RM_STATUS_ERROR_HBA_BUSY;
 //
-// The guards of ports have none: what they leave undone the next holder ends (Guards.h).
+// Guards of ports do not need this protection: the next holder of the port brings the port back (see Guards.h).
 #pragma once
 
 #include <csignal>
@@ -19,21 +21,23 @@ public:
     UncutWork(const UncutWork&) = delete;
     UncutWork& operator=(const UncutWork&) = delete;
 
-    explicit operator bool() const { return m_canBegin; }  // false once an end has begun
-    static bool canBegin();                                // for who still waits for his port
-    // For a wait in its course. The signals come through meanwhile: an end does not wait for who else has the port.
+    // False if the process or the library is already ending. The work must not begin then.
+    explicit operator bool() const { return m_canBegin; }
+    static bool canBegin();  // the current state, for callers that are still waiting for a port
+    // Calls "wait" and returns its result. Meanwhile this thread receives signals again, so that the process can end
+    // while it waits for another holder of the port.
     bool waitInterruptibly(const std::function<bool()>& wait) const;
 
-    static void forbidNewWork();   // an end begins
-    static void forbidAndWait();   // the same, and waits until none is left
-    static void allowNewWork();    // the library starts anew
-    static void abandon();  // in a forked child: all of it is its parent's
+    static void forbidNewWork();  // when the process or the library begins to end
+    static void forbidAndWait();  // also waits until the work of all other threads has finished
+    static void allowNewWork();   // when the library starts again
+    static void abandon();        // in a forked child, which does not have the work of its parent
 
 private:
     sigset_t m_previousSignalMask;
     bool m_canBegin;
 };
 
-// For threads that do such work or have guards: the signals that ask a process to end go to others, or wait. The mask
-// as it was.
+// Blocks the signals that request a process to end, for this thread only. Threads that do such work or have guards call
+// this function. Returns the previous signal mask.
 sigset_t blockTerminationSignals();
