@@ -219,7 +219,7 @@ struct RunningMonitor {
 
 ProcessWide<RunningMonitor, AfterFork::Recreate> gRunning;
 
-RunningMonitor& getRunning()
+RunningMonitor& getRunningMonitor()
 {
     return gRunning.get();
 }
@@ -253,8 +253,8 @@ static Descriptor openSocket()
 
 int subscribeForEvents()
 {
-    std::lock_guard lock(getRunning().mutex);
-    if (getRunning().monitor)
+    std::lock_guard lock(getRunningMonitor().mutex);
+    if (getRunningMonitor().monitor)
         return 0;
     struct sigaction interrupt = {};  // without SA_RESTART, so that the signal interrupts a wait
     interrupt.sa_handler = [](int) {};
@@ -263,7 +263,7 @@ int subscribeForEvents()
     if (!socket || sigaction(SIGUSR1, &interrupt, nullptr))
         return 1;
     try {
-        getRunning().monitor = Monitor::start(std::move(socket));
+        getRunningMonitor().monitor = Monitor::start(std::move(socket));
     } catch (const std::system_error&) {
         return 1;
     }
@@ -274,10 +274,10 @@ int unSubscribeForEvent(bool wait)
 {
     std::shared_ptr<Monitor> ended;
     {
-        std::lock_guard lock(getRunning().mutex);
-        if (!getRunning().monitor || hasLinkEventRegistrations())
+        std::lock_guard lock(getRunningMonitor().mutex);
+        if (!getRunningMonitor().monitor || hasLinkEventRegistrations())
             return 0;
-        ended = std::move(getRunning().monitor);
+        ended = std::move(getRunningMonitor().monitor);
         ended->requestEnd();  // before another monitor can start, because both would report the same changes
     }
     ended->release(wait);  // without the lock, because a callback of the old monitor may register again

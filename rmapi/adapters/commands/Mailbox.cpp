@@ -40,7 +40,7 @@ constexpr uint32_t RESET_ALL_COUNTERS = 0xC0000000;
 
 // clang-format off
 constexpr Command
-    //                 command               back  form      words            sent                        handed back
+    //                 command              size  form      words            sent                        returned
     READ_NVPARMS      {MBX_READ_NV,           44, Plain,    {ALL, ALL, ALL}, {},                         {4, 0, 4}},
     INIT_LINK         {MBX_INIT_LINK,         12, Plain,    {},              {{4, 8, 1}},                {}},
     DOWN_LINK         {MBX_DOWN_LINK,          8, Plain,    {},              {},                         {}},
@@ -157,7 +157,7 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
     storeLe<uint16_t>(mailbox->bytes + 2, 0);
     const SliMailbox request = *mailbox;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
-        // each attempt begins with the original request. After the last one, the caller sees its reply.
+        // Each attempt begins with the original request. After the last one, the caller sees its reply.
         *mailbox = request;
         const int result = IssueMbox(board, mailbox, sizeof *mailbox, static_cast<uint32_t>(outSize));
         if (result == 0)

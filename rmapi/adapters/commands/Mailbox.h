@@ -130,7 +130,7 @@ extern const RepeatedCommand READ_NAMES, WRITE_NAMES, WRITE_VOLATILE_NAMES, REST
 extern const RepeatedCommand READ_NAMES_SLI4, WRITE_NAMES_SLI4, WRITE_VOLATILE_NAMES_SLI4, READ_SENSOR_SLI4,
     LOOP_OVER_BUS_SLI4;
 }  // namespace repeated
-// the size of the reply to SECURITY_KEY. The caller's mailbox must have space for it.
+// The size of the reply to SECURITY_KEY. The caller's mailbox must have space for it.
 constexpr uint32_t SECURITY_KEY_WORDS = 124;
 // Sends a command. The caller has filled in only the words that differ from call to call. Returns the result of the
 // driver library, and does not change gErrorData.
@@ -168,6 +168,7 @@ int ReadConfig4(int board, uint8_t out[252]);
 int ReadTopology(int board, uint8_t out[52]);
 
 // ---- Memory, flash and the locally administered address
+
 // Reads up to 58 words of the adapter's memory. Returns RM_STATUS_ERROR_INVALID_ARG for more words, and MBX_READ_FAILED
 // if the command fails.
 int DumpMemory(int board, void* out, uint32_t address, uint32_t words);
@@ -179,10 +180,12 @@ int ReadUla(int board, uint32_t out[2]);
 int WriteUla(int board, const uint32_t in[2]);
 
 // ---- Restart and state
+
 // Restarts the adapter. Always returns 0.
 int Restart(int board, int unused = 0, int unused2 = 0);
-// Take the adapter away from the driver. The caller returns it with endExclusiveAccess (Restarts.h), and then the
-// adapter restarts. They return KDL_NOT_SUPPORTED, and do nothing, if the adapter must not restart.
+// Take the adapter away from the driver. The adapter restarts when the caller returns it: after AutomaticRestart with
+// an ExclusiveAccess guard (Guards.h), after InitializeDraxil with endExclusiveAccess (Restarts.h). Both functions
+// return KDL_NOT_SUPPORTED, and do nothing, if the adapter must not restart.
 int AutomaticRestart(int board, int unused = 0, int unused2 = 0);
 int InitializeDraxil(int board);
 // Writes the control registers for polled mode, and then returns the adapter to the driver. Returns

@@ -137,7 +137,7 @@ RM_API int GetProgramDescription(int board, short fromFlash, LoadListEntry* entr
 RM_API void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length);
 RM_API void setOnline(int board);
 
-// a word with this bit is not the length of a program, but erased or unused space
+// A word with this bit is not the length of a program, but erased or unused space
 constexpr uint32_t NO_LENGTH_BIT = 0x80000000;
 
 // Finds the programs in a file. They follow each other without gaps, and the first word of each program contains its

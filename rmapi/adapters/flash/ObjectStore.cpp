@@ -66,7 +66,7 @@ public:
 
 private:
     static constexpr size_t NAME = 8;
-    // followed by 12 bytes for each buffer. The first 4 of them are its length.
+    // The number of buffers is followed by 12 bytes for each buffer. The first 4 of them are its length.
     static constexpr size_t BUFFER_COUNT = 112;
 
     static uint32_t lengthOf(Opcode opcode, uint32_t bufferSize)

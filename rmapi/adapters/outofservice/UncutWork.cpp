@@ -17,7 +17,7 @@ struct Work {
     std::condition_variable ended;
     int count = 0;
     std::atomic<bool> isEnding = false;
-    // the process whose work is counted. A forked child does not wait for its parent's work.
+    // The process whose work is counted. A forked child does not wait for its parent's work.
     std::atomic<unsigned> process = 0;
 };
 

@@ -38,46 +38,46 @@ std::string message(uint16_t type, uint32_t flags, const std::string& attributes
     return bytes(nlmsghdr{uint32_t(sizeof(nlmsghdr) + content.size()), type, messageFlags, 0, 0}) + content;
 }
 
-std::string linkOf(const std::string& name, uint32_t flags = UP)
+std::string linkMessage(const std::string& name, uint32_t flags = UP)
 {
     return message(RTM_NEWLINK, flags, attribute(IFLA_MTU, "1500") + attribute(IFLA_IFNAME, name + '\0'));
 }
 
 }  // namespace
 
-TEST(LinkMessages, TellWhichLinksAreUp)
+TEST(LinkMessages, ReportWhichLinksAreUp)
 {
     const std::string unrelated = message(RTM_NEWADDR, 0, "");
     const struct {
         std::string buffer;
         std::vector<LinkChange> changes;
     } CASES[] = {
-        {linkOf("eth0"), {{"eth0", true}}},
-        {linkOf("eth0", IFF_UP | IFF_RUNNING), {{"eth0", false}}},
-        {linkOf("eth0", IFF_UP | IFF_LOWER_UP), {{"eth0", false}}},
-        {linkOf("lo", UP | IFF_LOOPBACK), {{"lo", false}}},
+        {linkMessage("eth0"), {{"eth0", true}}},
+        {linkMessage("eth0", IFF_UP | IFF_RUNNING), {{"eth0", false}}},
+        {linkMessage("eth0", IFF_UP | IFF_LOWER_UP), {{"eth0", false}}},
+        {linkMessage("lo", UP | IFF_LOOPBACK), {{"lo", false}}},
         {message(RTM_DELLINK, 0, attribute(IFLA_IFNAME, "eth0")), {{"eth0", false}}},
-        {linkOf("eth0") + unrelated + linkOf("eth1"), {{"eth0", true}}},
-        {linkOf("eth0") + message(NLMSG_ERROR, 0, "") + linkOf("eth1", 0), {{"eth0", true}, {"eth1", false}}},
+        {linkMessage("eth0") + unrelated + linkMessage("eth1"), {{"eth0", true}}},
+        {linkMessage("eth0") + message(NLMSG_ERROR, 0, "") + linkMessage("eth1", 0), {{"eth0", true}, {"eth1", false}}},
         {message(RTM_NEWLINK, UP, attribute(IFLA_IFNAME, "eth0"), NLM_F_MULTI), {}},
-        // No name is taken from the message before, and none is too long.
-        {linkOf("eth0") + message(RTM_NEWLINK, UP, ""), {{"eth0", true}, {"", true}}},
-        {linkOf(std::string(200, 'x')), {{std::string(31, 'x'), true}}},
+        // A message without a name does not get the name of the previous one. Long names are cut.
+        {linkMessage("eth0") + message(RTM_NEWLINK, UP, ""), {{"eth0", true}, {"", true}}},
+        {linkMessage(std::string(200, 'x')), {{std::string(31, 'x'), true}}},
     };
     for (const auto& each : CASES)
         EXPECT_EQ(parseLinkChanges(each.buffer.data(), each.buffer.size()), each.changes) << &each - CASES;
 }
 
-TEST(LinkMessages, LengthsThatLieEndTheReading)
+TEST(LinkMessages, EndAtInvalidLength)
 {
-    const std::string whole = linkOf("eth0") + linkOf("eth1");
+    const std::string whole = linkMessage("eth0") + linkMessage("eth1");
     for (size_t size = 0; size < whole.size(); ++size) {
         const std::vector<char> cut(whole.begin(), whole.begin() + long(size));
         EXPECT_EQ(parseLinkChanges(cut.data(), size).size(), size / (whole.size() / 2)) << size;
     }
     for (size_t length : {size_t{0}, size_t{4}, size_t{0xFFFF}}) {
-        std::string changed = linkOf("eth0");
-        changed[sizeof(nlmsghdr) + sizeof(ifinfomsg)] = char(length);  // of the first attribute
+        std::string changed = linkMessage("eth0");
+        changed[sizeof(nlmsghdr) + sizeof(ifinfomsg)] = char(length);  // the length of the first attribute
         changed[sizeof(nlmsghdr) + sizeof(ifinfomsg) + 1] = char(length >> 8);
         const std::vector<LinkChange> changes = parseLinkChanges(changed.data(), changed.size());
         ASSERT_EQ(changes.size(), 1U);
@@ -85,7 +85,7 @@ TEST(LinkMessages, LengthsThatLieEndTheReading)
     }
 }
 
-TEST(LinkMessages, PortNamesFromMacAddresses)
+TEST(LinkMessages, ConvertMacAddressToPortName)
 {
     constexpr HBA_NAME NAME = {{0x02, 0x1A, 0x2B, 0x3C, 0x4D, 0x5E, 0, 0}};
     for (const char* text :

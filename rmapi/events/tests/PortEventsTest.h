@@ -1,4 +1,4 @@
-// For tests of port events: a client that keeps what it is told.
+// For tests of port events: a callback that stores the events it receives.
 #pragma once
 
 #include <algorithm>
@@ -31,7 +31,7 @@ inline std::mutex receivedEventsMutex;
 inline std::condition_variable eventReceived;
 inline std::deque<ReceivedEvent> receivedEvents;
 
-// The client's callback.
+// A callback for RegisterForAdapterPortEvents.
 inline void storeReceivedEvent(HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length)
 {
     const auto* bytes = static_cast<uint8_t*>(data);
@@ -50,7 +50,7 @@ inline std::optional<ReceivedEvent> waitForEvent(std::chrono::milliseconds limit
     return event;
 }
 
-// Registrations that end with the test.
+// Registrations that end when the test ends.
 class Registrations {
 public:
     ~Registrations()

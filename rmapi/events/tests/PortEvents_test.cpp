@@ -6,6 +6,7 @@
 #include <string>
 
 #include "common/Settings.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/events/tests/PortEventsTest.h"
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/LocalAdapters.h"
@@ -18,43 +19,45 @@ protected:
     Registrations m_registrations;
 };
 
-TEST_F(PortEventsTest, EventsOfTheDriverReachTheClient)
+TEST_F(PortEventsTest, ReportsEventsOfDriver)
 {
     strcpy(DUMP_PATH_DEFAULT, "/opt/Dump");
     sim::Port& port = this->port(0xE200);
     for (uint32_t type : {PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE, PORT_EVENT_RSCN})
-        ASSERT_EQ(m_registrations.add(wwpnOf(port), type), 0U);
+        ASSERT_EQ(m_registrations.add(wwpnOf(port), type), RM_STATUS_OK);
 
     sim::notifyChange(port, sim::Change::Dump);
-    ReceivedEvent told = waitForEvent().value();
-    EXPECT_EQ(told.port, wwpnOf(port));
-    EXPECT_EQ(told.type, PORT_EVENT_DUMP);
-    ASSERT_EQ(told.data.size(), 144U);
-    EXPECT_EQ(told.as().port, wwpnOf(port));
-    EXPECT_EQ(told.as().kind, 3U);
-    EXPECT_STREQ(told.as().text, "Driver Initiated dump has been collected at /opt/Dump");
+    ReceivedEvent event = waitForEvent().value();
+    EXPECT_EQ(event.port, wwpnOf(port));
+    EXPECT_EQ(event.type, PORT_EVENT_DUMP);
+    ASSERT_EQ(event.data.size(), 144U);
+    EXPECT_EQ(event.as().port, wwpnOf(port));
+    EXPECT_EQ(event.as().kind, PORT_DUMPED);
+    EXPECT_STREQ(event.as().text, "Driver Initiated dump has been collected at /opt/Dump");
 
-    constexpr std::pair<uint32_t, const char*> SEVERITIES[] = {
-        {1, "CRITICAL"}, {2, "WARNING"}, {3, "NORMAL"}, {4, "Unknown"}};
+    constexpr std::pair<uint32_t, const char*> SEVERITIES[] = {{KDL_TEMPERATURE_CRITICAL, "CRITICAL"},
+                                                               {KDL_TEMPERATURE_WARNING, "WARNING"},
+                                                               {KDL_TEMPERATURE_NORMAL, "NORMAL"},
+                                                               {4, "Unknown"}};
     for (const auto& [kind, severity] : SEVERITIES) {
         sim::notifyChange(port, sim::Change::Temperature, kind);
-        told = waitForEvent().value();
-        EXPECT_EQ(told.type, PORT_EVENT_TEMPERATURE);
-        EXPECT_EQ(told.as().kind, 4U);
-        EXPECT_EQ(told.as().text,
+        event = waitForEvent().value();
+        EXPECT_EQ(event.type, PORT_EVENT_TEMPERATURE);
+        EXPECT_EQ(event.as().kind, PORT_TEMPERATURE);
+        EXPECT_EQ(event.as().text,
                   std::string("A dump has been collected at /opt/Dump due to ") + severity + " temperature event");
     }
 
     sim::notifyChange(port, sim::Change::Targets, 0x05010203);
-    told = waitForEvent().value();
-    EXPECT_EQ(told.type, PORT_EVENT_RSCN);
-    ASSERT_EQ(told.data.size(), 8U);
-    const auto rscn = told.as<_RSCN_EVENT>();
+    event = waitForEvent().value();
+    EXPECT_EQ(event.type, PORT_EVENT_RSCN);
+    ASSERT_EQ(event.data.size(), 8U);
+    const auto rscn = event.as<_RSCN_EVENT>();
     EXPECT_EQ((std::vector<uint32_t>{rscn.domain, rscn.area, rscn.port, rscn.addressFormat, rscn.qualifier}),
               (std::vector<uint32_t>{1, 2, 3, 1, 1}));
 }
 
-TEST(RscnPayload, HoldsAPageForEachChange)
+TEST(RscnPayload, ContainsOneEventForEachWord)
 {
     const uint8_t payload[] = {0x61, 4, 0, 12, 0x05, 1, 2, 3, 0x3B, 4, 5, 6, 0x01, 7, 8};
     constexpr _RSCN_EVENT EXPECTED[] = {{1, 2, 3, 1, 1}, {4, 5, 6, 3, 14}};
@@ -67,53 +70,55 @@ TEST(RscnPayload, HoldsAPageForEachChange)
     }
 }
 
-TEST_F(PortEventsTest, Refusals)
+TEST_F(PortEventsTest, RefusesInvalidRegistrations)
 {
     const HBA_NAME fc = wwpnOf(port(0xE200));
-    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP, nullptr), 441U);
-    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_LINK), 2U);
-    EXPECT_EQ(m_registrations.add(fc, 7), 441U);
-    EXPECT_EQ(m_registrations.add({{0x10, 0, 1}}, PORT_EVENT_RSCN), 3U);
+    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP, nullptr), PORT_EVENT_INVALID);
+    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_LINK), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(m_registrations.add(fc, 7), PORT_EVENT_INVALID);
+    EXPECT_EQ(m_registrations.add({{0x10, 0, 1}}, PORT_EVENT_RSCN), RM_STATUS_ERROR_INVALID_HANDLE);
     const HBA_NAME olderConverged = wwpnOf(port(0x0714));
-    EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_DUMP), 2U);
-    EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_TEMPERATURE), 2U);
-    EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_RSCN), 0U);
-    EXPECT_EQ(m_registrations.add(wwpnOf(port(0xE260)), PORT_EVENT_DUMP), 0U);
+    EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_DUMP), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_TEMPERATURE), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_RSCN), RM_STATUS_OK);
+    EXPECT_EQ(m_registrations.add(wwpnOf(port(0xE260)), PORT_EVENT_DUMP), RM_STATUS_OK);
 
+    // The driver refuses once. After that, each type of event can be registered once.
     sim::injectFault({.call = "KDL_RegisterForEvent", .result = 1});
-    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP), 443U);
-    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP), 0U);
-    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP), 440U);
-    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_RSCN), 0U);
-    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_RSCN), 440U);
+    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP), PORT_EVENT_REFUSED_BY_DRIVER);
+    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP), RM_STATUS_OK);
+    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP), PORT_EVENT_REGISTERED_ALREADY);
+    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_RSCN), RM_STATUS_OK);
+    EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_RSCN), PORT_EVENT_REGISTERED_ALREADY);
 }
 
-TEST_F(PortEventsTest, EndOfARegistration)
+TEST_F(PortEventsTest, EndsRegistration)
 {
     sim::Port& port = this->port(0xE200);
-    ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_RSCN), 0U);
-    ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_DUMP), 0U);
+    ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_RSCN), RM_STATUS_OK);
+    ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_DUMP), RM_STATUS_OK);
     void* const rscn = m_registrations.handles[0];
 
-    // The driver goes on calling: so does this.
+    // The driver refuses to end the registration, and continues to report events. So the callback must still receive
+    // them.
     sim::injectFault({.call = "KDL_unRegisterForEvent", .result = 12});
-    EXPECT_EQ(UnRegisterForAdapterPortEvents(rscn), 12U);
+    EXPECT_EQ(UnRegisterForAdapterPortEvents(rscn), RM_STATUS_ERROR_LIBKDL);
     sim::notifyChange(port, sim::Change::Targets, 1);
     EXPECT_EQ(waitForEvent().value().type, PORT_EVENT_RSCN);
 
-    EXPECT_EQ(UnRegisterForAdapterPortEvents(rscn), 0U);
+    EXPECT_EQ(UnRegisterForAdapterPortEvents(rscn), RM_STATUS_OK);
     sim::notifyChange(port, sim::Change::Targets, 2);
     sim::notifyChange(port, sim::Change::Dump);
     EXPECT_EQ(waitForEvent().value().type, PORT_EVENT_DUMP);
 
-    // Its handle stays unknown, also when there is a new registration in its place.
-    ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_RSCN), 0U);
-    EXPECT_EQ(UnRegisterForAdapterPortEvents(rscn), 1U);
+    // The old handle remains invalid, even if there is a new registration for the same events.
+    ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_RSCN), RM_STATUS_OK);
+    EXPECT_EQ(UnRegisterForAdapterPortEvents(rscn), RM_STATUS_ERROR);
     sim::notifyChange(port, sim::Change::Targets, 3);
     EXPECT_EQ(waitForEvent().value().type, PORT_EVENT_RSCN);
 }
 
-TEST_F(PortEventsTest, ACallbackMayEndItsOwnRegistration)
+TEST_F(PortEventsTest, CallbackCanEndItsOwnRegistration)
 {
     static std::atomic<void*> handle;
     static std::atomic<RM_STATUS> status;
@@ -122,10 +127,10 @@ TEST_F(PortEventsTest, ACallbackMayEndItsOwnRegistration)
         storeReceivedEvent(port, type, data, length);
     };
     sim::Port& port = this->port(0xE200);
-    ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_RSCN, endItself), 0U);
+    ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_RSCN, endItself), RM_STATUS_OK);
     handle = m_registrations.handles[0];
     sim::notifyChange(port, sim::Change::Targets, 1);
     ASSERT_TRUE(waitForEvent());
     EXPECT_EQ(status, 0U);
-    EXPECT_EQ(UnRegisterForAdapterPortEvents(handle), 1U);
+    EXPECT_EQ(UnRegisterForAdapterPortEvents(handle), RM_STATUS_ERROR);
 }

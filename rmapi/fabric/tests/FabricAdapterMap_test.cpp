@@ -10,7 +10,8 @@
 
 class AdapterMapTest : public StartedAdapterTest {
 protected:
-    // A remote port that these two see, with a name that no other test has: the map remembers them all.
+    // The two local ports can be connected to the remote port. The name of the remote port is different in each test,
+    // because the map remembers all ports.
     sim::Port& m_first = port(0xE200);
     sim::Port& m_second = port(0xE300);
     sim::Target m_remote{};
@@ -22,33 +23,33 @@ protected:
         std::copy(name, name + 8, m_remote.wwpn);
         m_remote.fcId = 0x500000u + number;
     }
-    void appearAt(sim::Port& port) { ASSERT_TRUE(sim::addTarget(port, m_remote, {})); }
+    void connectTo(sim::Port& port) { ASSERT_TRUE(sim::addTarget(port, m_remote, {})); }
 };
 
-TEST_F(AdapterMapTest, APortIsLookedForUntilOneSeesIt)
+TEST_F(AdapterMapTest, SearchesUntilLocalPortIsFoundAndRemembersIt)
 {
     EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), -1);
-    appearAt(m_first);
+    connectTo(m_first);
     EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), m_first->board);
 
     sim::resetCallCounts();
     EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), m_first->board);
-    EXPECT_EQ(sim::callCount(-1, "HBA_GetPortAttributesByWWN"), 0u);  // it was remembered
+    EXPECT_EQ(sim::callCount(-1, "HBA_GetPortAttributesByWWN"), 0u);  // the result was remembered
 }
 
-TEST_F(AdapterMapTest, AnotherOneIsTakenWhenThereIsOne)
+TEST_F(AdapterMapTest, ChoosesAnotherLocalPortIfThereIsOne)
 {
-    appearAt(m_first);
+    connectTo(m_first);
     EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_first->board);
     EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_first->board);
-    appearAt(m_second);
+    connectTo(m_second);
     EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_second->board);
     EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_first->board);
 }
 
-TEST_F(AdapterMapTest, StaleDataAreReadOnceMore)
+TEST_F(AdapterMapTest, ReadsStaleDataAgain)
 {
-    appearAt(m_first);
+    connectTo(m_first);
     sim::injectFault(
         {.board = m_first->board, .call = "HBA_GetPortAttributesByWWN", .result = HBA_STATUS_ERROR_STALE_DATA});
     EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), m_first->board);
@@ -56,10 +57,10 @@ TEST_F(AdapterMapTest, StaleDataAreReadOnceMore)
     EXPECT_EQ(sim::callCount(m_first->board, "HBA_RefreshInformation"), 1u);
 }
 
-TEST_F(AdapterMapTest, ManyAskAtOnce)
+TEST_F(AdapterMapTest, CanBeCalledByManyThreads)
 {
-    appearAt(m_first);
-    appearAt(m_second);
+    connectTo(m_first);
+    connectTo(m_second);
     std::vector<std::thread> threads;
     for (int thread = 0; thread < 4; ++thread)
         threads.emplace_back([&, thread] {

@@ -13,7 +13,7 @@ using testing::ElementsAre;
 
 class DataOrder : public AdapterTest {};
 
-TEST_F(DataOrder, WordsChangeTheirByteOrderInPlace)
+TEST_F(DataOrder, ReversesBytesOfEachWholeWord)
 {
     uint8_t bytes[10];
     std::iota(std::begin(bytes), std::end(bytes), 0);
@@ -21,7 +21,7 @@ TEST_F(DataOrder, WordsChangeTheirByteOrderInPlace)
     EXPECT_THAT(bytes, ElementsAre(3, 2, 1, 0, 7, 6, 5, 4, 8, 9));
 }
 
-TEST_F(DataOrder, OnlyTheNumbersOfSenseDataChangeTheirByteOrder)
+TEST_F(DataOrder, ReversesOnlyNumbersInSenseData)
 {
     uint8_t sense[20];
     uint8_t swapped[20] = {};
@@ -29,6 +29,7 @@ TEST_F(DataOrder, OnlyTheNumbersOfSenseDataChangeTheirByteOrder)
     SwapScsiSenseBlock(swapped, sense, 18);
     EXPECT_THAT(swapped, ElementsAre(0, 1, 2, 6, 5, 4, 3, 7, 11, 10, 9, 8, 12, 13, 14, 15, 16, 17, 0, 0));
 
+    // With big-endian data nothing changes.
     gHostEndian = 1;
     SwapScsiSenseBlock(swapped, sense, 18);
     gHostEndian = 0;

@@ -5,16 +5,18 @@
 
 class NvmeBootTest : public AdapterTest {};
 
-TEST_F(NvmeBootTest, AdaptersThatWantMoreDataHoldParameters)
+TEST_F(NvmeBootTest, ReportsSupportIfAdapterRequestsMoreData)
 {
-    constexpr int SET_FEATURES = 0x1BF;
+    constexpr int SET_FEATURES = 0x1BF;  // subsystem 1, opcode 0xBF
     startLocalAdapters();
     const int board = port(0xE300)->board;
-    EXPECT_EQ(CRM_QueryNVMeBootParamSupport(board), 0u);
+    EXPECT_EQ(CRM_QueryNVMeBootParamSupport(board), RM_STATUS_OK);
     const struct {
         uint32_t response, additional;
         RM_STATUS expected;
-    } rows[] = {{4, 0, 0}, {2, 30, 251}, {68, 0, 251}};
+    } rows[] = {{4, 0, RM_STATUS_OK},  // more data needed
+                {2, 30, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+                {68, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}};
     for (const auto& row : rows) {
         sim::injectFault({.board = board,
                           .command = SET_FEATURES,

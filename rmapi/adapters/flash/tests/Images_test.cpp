@@ -12,8 +12,8 @@ namespace {
 
 using File = std::unique_ptr<FILE, int (*)(FILE*)>;
 
-// A file of words, most significant byte first.
-File fileOf(const std::vector<uint32_t>& words)
+// Creates a file with big-endian words.
+File createFile(const std::vector<uint32_t>& words)
 {
     File file(tmpfile(), fclose);
     for (uint32_t word : words) {
@@ -25,7 +25,7 @@ File fileOf(const std::vector<uint32_t>& words)
     return file;
 }
 
-std::string textOf(const std::function<void(char*)>& write)
+std::string readText(const std::function<void(char*)>& write)
 {
     char text[32] = "untouched";
     write(text);
@@ -34,65 +34,68 @@ std::string textOf(const std::function<void(char*)>& write)
 
 }  // namespace
 
-TEST(Images, FirstWordTellsTheShape)
+TEST(Images, HaveShapeAccordingToFirstWord)
 {
     const struct {
         std::vector<uint32_t> words;
         uint32_t shape;
-    } rows[] = {{{NOP_IMAGE_TYPE, 0}, 1}, {{48, 0}, 2}, {{}, IMAGE_FILE_ERROR}};
+    } rows[] = {{{NOP_IMAGE_TYPE, 0}, IMAGE_ABSOLUTE}, {{48, 0}, IMAGE_RELATIVE}, {{}, IMAGE_FILE_ERROR}};
     for (const auto& row : rows) {
-        const File file = fileOf(row.words);
+        const File file = createFile(row.words);
         fseek(file.get(), 3, SEEK_SET);
         EXPECT_EQ(GetImageType(file.get()), row.shape);
         EXPECT_TRUE(ftell(file.get()) == 3 || row.shape == IMAGE_FILE_ERROR);
     }
 }
 
-TEST(Images, FamilyOfAWholeAdapterImage)
+TEST(Images, ContainFamilyIfAbsolute)
 {
     const struct {
         uint32_t word, family;
-        uint8_t variant;
+        uint8_t variant;  // 7 if the function does not change it
     } rows[] = {{0x02C01234, 0xFD00, 0xC0}, {0x02CA1234, 0xFD00, 7}, {0x02E01234, 0xFE00, 0xE0},
                 {0x02001234, 0x1AE5, 7},    {0x02784444, 0xF100, 7}, {0x02991234, 0x02991234, 7}};
     for (const auto& row : rows) {
-        std::vector<uint32_t> words(157, NOP_IMAGE_TYPE);
-        words[156] = row.word;
+        std::vector<uint32_t> words(KERNEL_ID_OFFSET / 4 + 1, NOP_IMAGE_TYPE);
+        words.back() = row.word;
         uint8_t variant = 7;
-        EXPECT_EQ(GetAbsImageType(fileOf(words).get(), &variant), row.family);
+        EXPECT_EQ(GetAbsImageType(createFile(words).get(), &variant), row.family);
         EXPECT_EQ(variant, row.variant);
-        EXPECT_EQ(GetAbsImageType(fileOf(words).get(), nullptr), row.family);
+        EXPECT_EQ(GetAbsImageType(createFile(words).get(), nullptr), row.family);
     }
-    EXPECT_EQ(GetAbsImageType(fileOf({NOP_IMAGE_TYPE}).get(), nullptr), IMAGE_FILE_ERROR);
+    EXPECT_EQ(GetAbsImageType(createFile({NOP_IMAGE_TYPE}).get(), nullptr), IMAGE_FILE_ERROR);
 }
 
-TEST(Images, Checksums)
+TEST(Images, HaveValidChecksum)
 {
-    // The last word makes up for those before it.
+    // The last word is chosen so that the checksum of all words is 0.
     std::vector<uint32_t> words = {0x12345678, 0x9ABCDEF0, 0x55AA55AA};
     uint32_t sum = 0xAAAAAAAA;
     for (uint32_t word : words)
         sum = (sum << 1 | sum >> 31) ^ word;
     words.push_back(sum << 1 | sum >> 31);
 
-    const File file = fileOf(words);
+    const File file = createFile(words);
     EXPECT_EQ(ValidateFileChecksum(file.get(), 3), 0u);
     EXPECT_EQ(ftell(file.get()), 0);
     EXPECT_NE(ValidateFileChecksum(file.get(), 2), 0u);
     EXPECT_EQ(ValidateFileChecksum(file.get(), 4), IMAGE_CHECKSUM_UNREADABLE);
     EXPECT_EQ(ValidateChecksum(&words[0], &words[3]), 0u);
-    EXPECT_EQ(ValidateFileChecksum(fileOf({0x55555555}).get(), 0), 0u);
-    EXPECT_NE(ValidateFileChecksum(fileOf({0}).get(), 0), 0u);
+    EXPECT_EQ(ValidateFileChecksum(createFile({0x55555555}).get(), 0), 0u);
+    EXPECT_NE(ValidateFileChecksum(createFile({0}).get(), 0), 0u);
 
+    // The name of a file says whether it contains checksums.
+    constexpr int CHECKSUMS = 1, NO_CHECKSUMS = 2;
     const struct {
         const char* name;
         int type;
-    } names[] = {{"fw.aif", 2}, {"fw.AIF", 2}, {"fw.Aif", 1}, {"fw", 1}, {"dir.d/fw.aif", 1}, {"fw.all", 1}};
+    } names[] = {{"fw.aif", NO_CHECKSUMS}, {"fw.AIF", NO_CHECKSUMS},    {"fw.Aif", CHECKSUMS},
+                 {"fw", CHECKSUMS},        {"dir.d/fw.aif", CHECKSUMS}, {"fw.all", CHECKSUMS}};
     for (const auto& row : names)
         EXPECT_EQ(GetFileChecksumType(row.name), row.type) << row.name;
 }
 
-TEST(Images, ProgramsAreWalkedToTheEndOfTheirChain)
+TEST(Images, ContainProgramsUpToFirstInvalidOne)
 {
     const auto program = [](uint32_t length, uint32_t id) {
         std::vector<uint32_t> words(length > 48 && length < 1000 ? length / 4 : 12);
@@ -100,7 +103,7 @@ TEST(Images, ProgramsAreWalkedToTheEndOfTheirChain)
         words[1] = id;
         return words;
     };
-    // What may follow two programs, none of which is a third.
+    // Data that may follow the first two programs. None of them is a valid third program.
     const std::vector<uint32_t> endings[] = {
         {}, program(0, 9), program(44, 9), program(0xFFFFFFFF, 9), program(NOP_IMAGE_TYPE, 9), {48, 9},
     };
@@ -108,7 +111,7 @@ TEST(Images, ProgramsAreWalkedToTheEndOfTheirChain)
         std::vector<uint32_t> words = {0xEEEEEEEE};
         for (const auto& part : {program(48, 1), program(100, 2), ending})
             words.insert(words.end(), part.begin(), part.end());
-        const File file = fileOf(words);
+        const File file = createFile(words);
         ProgramWalker programs(file.get(), 4);
         Image_header header;
         ASSERT_TRUE(programs.next(header));
@@ -120,15 +123,16 @@ TEST(Images, ProgramsAreWalkedToTheEndOfTheirChain)
         EXPECT_FALSE(programs.next(header));
     }
     Image_header header;
-    EXPECT_FALSE(ProgramWalker(fileOf(program(1000, 1)).get(), 0).next(header));  // cut short
-    EXPECT_FALSE(ProgramWalker(fileOf(program(48, 1)).get(), UINT64_MAX - 3).next(header));
+    // The program is longer than the file
+    EXPECT_FALSE(ProgramWalker(createFile(program(1000, 1)).get(), 0).next(header));
+    EXPECT_FALSE(ProgramWalker(createFile(program(48, 1)).get(), UINT64_MAX - 3).next(header));
 
     uint8_t bytes[48];
-    EXPECT_EQ(ReadPRGImageHeader(fileOf({48, 1}).get(), bytes), IMAGE_END_OF_FILE);
+    EXPECT_EQ(ReadPRGImageHeader(createFile({48, 1}).get(), bytes), IMAGE_END_OF_FILE);
     EXPECT_EQ(ReadPRGImageHeader(nullptr, bytes), 1u);
 }
 
-TEST(Images, TextsOfAProgramId)
+TEST(Images, HaveProgramIdsThatAreShownAsText)
 {
     const struct {
         uint32_t id;
@@ -146,12 +150,12 @@ TEST(Images, TextsOfAProgramId)
     };
     for (const auto& row : rows) {
         const auto* bytes = reinterpret_cast<const uint8_t*>(&row.id);
-        EXPECT_EQ(textOf([&](char* out) { GetProgramTypeString(&row.id, out); }), row.type);
-        EXPECT_EQ(textOf([&](char* out) { GetVersionString(bytes, out); }), row.version);
-        EXPECT_EQ(textOf([&](char* out) { ShowEncodedRev(&row.id, out, 0); }), row.version);
-        EXPECT_EQ(textOf([&](char* out) { show_encoded_rev1(bytes, out); }), row.revision);
+        EXPECT_EQ(readText([&](char* out) { GetProgramTypeString(&row.id, out); }), row.type);
+        EXPECT_EQ(readText([&](char* out) { GetVersionString(bytes, out); }), row.version);
+        EXPECT_EQ(readText([&](char* out) { ShowEncodedRev(&row.id, out, 0); }), row.version);
+        EXPECT_EQ(readText([&](char* out) { show_encoded_rev1(bytes, out); }), row.revision);
     }
     const uint32_t noVersion = 0x00F8003F;
-    EXPECT_EQ(textOf([&](char* out) { ShowEncodedRev(&noVersion, out, 0); }), "untouched");
-    EXPECT_EQ(textOf([&](char* out) { ShowEncodedRev(nullptr, out, 0); }), "untouched");
+    EXPECT_EQ(readText([&](char* out) { ShowEncodedRev(&noVersion, out, 0); }), "untouched");
+    EXPECT_EQ(readText([&](char* out) { ShowEncodedRev(nullptr, out, 0); }), "untouched");
 }

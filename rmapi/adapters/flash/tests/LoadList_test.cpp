@@ -15,22 +15,23 @@ constexpr uint32_t TEST_PROGRAM = 0x00F81000;
 
 class LoadLists : public StartedAdapterTest {
 protected:
-    void put(uint32_t address, const std::vector<uint32_t>& words)
+    void writeMemory(uint32_t address, const std::vector<uint32_t>& words)
     {
         char name[32];
         snprintf(name, sizeof name, "memory/%08x", address);
         adapter.writeBlob(name, words.data(), words.size() * 4);
     }
-    // Nodes at 0x100, 0x140, ... for programs whose first id words are given; the last one points back at the head.
-    void putFlashChain(const std::vector<uint32_t>& ids)
+    // Writes a linked list with nodes at 0x100, 0x140 and so on. The last node points to the head. The caller passes
+    // the first word of each program id.
+    void writeFlashList(const std::vector<uint32_t>& ids)
     {
-        put(FLASH_LIST, {0x100});
+        writeMemory(FLASH_LIST, {0x100});
         for (uint32_t i = 0; i < ids.size(); ++i) {
             const uint32_t node = 0x100 + i * 0x40;
-            put(node, {i + 1 < ids.size() ? node + 0x40 : FLASH_LIST, 0, 0x900000, 0x1000, ids[i], i});
+            writeMemory(node, {i + 1 < ids.size() ? node + 0x40 : FLASH_LIST, 0, 0x900000, 0x1000, ids[i], i});
         }
     }
-    std::vector<uint32_t> idsOf(uint32_t (*read)(int, LoadList*), uint32_t expectedStatus = 0)
+    std::vector<uint32_t> readIds(uint32_t (*read)(int, LoadList*), uint32_t expectedStatus = 0)
     {
         EXPECT_EQ(read(adapter->board, &list), expectedStatus);
         std::vector<uint32_t> ids;
@@ -45,79 +46,83 @@ protected:
 
 }  // namespace
 
-TEST_F(LoadLists, ProgramsHaveIdsAndDescriptions)
+TEST_F(LoadLists, ContainIdsAndDescriptions)
 {
-    EXPECT_EQ(idsOf(ReadFlashLoadList),
+    EXPECT_EQ(readIds(ReadFlashLoadList),
               (std::vector<uint32_t>{0x02732092, 0x06732092, 0x07732092, 0x0B732092, 0x03795317, 0x00F81011}));
     EXPECT_STREQ(list.entries[0].description, "Functional Firmware");
     EXPECT_STREQ(list.entries[4].description, "UB5.30A7");
     EXPECT_STREQ(list.entries[5].description, "Test Program");
-    EXPECT_EQ(idsOf(ReadRamLoadList), (std::vector<uint32_t>{0x02732092, 0x06732092, 0x07732092, 0x0B732092}));
+    EXPECT_EQ(readIds(ReadRamLoadList), (std::vector<uint32_t>{0x02732092, 0x06732092, 0x07732092, 0x0B732092}));
     EXPECT_STREQ(list.entries[3].description, "SLI-3 Overlay");
 }
 
-TEST_F(LoadLists, EntriesOneByOne)
+TEST_F(LoadLists, CanBeReadOneByOne)
 {
+    constexpr uint32_t END_OF_LIST = 2;
     uint32_t cursor = 0, count = 0;
     LoadListEntry entry;
     while (GetNextFlashEntry(adapter->board, &entry, &cursor) == 0)
         ++count;
     EXPECT_EQ(count, 6u);
-    EXPECT_EQ(GetNextFlashEntry(adapter->board, &entry, &cursor), 2u);
+    EXPECT_EQ(GetNextFlashEntry(adapter->board, &entry, &cursor), END_OF_LIST);
     for (cursor = count = 0; GetNextRamEntry(adapter->board, &entry, &cursor) == 0;)
         ++count;
     EXPECT_EQ(count, 4u);
 }
 
-TEST_F(LoadLists, EmptyChains)
+TEST_F(LoadLists, CanBeEmpty)
 {
-    put(FLASH_LIST, {FLASH_LIST});
-    put(RAM_LIST, {0});
-    EXPECT_TRUE(idsOf(ReadFlashLoadList, 1).empty());
-    EXPECT_TRUE(idsOf(ReadRamLoadList, 1).empty());
+    writeMemory(FLASH_LIST, {FLASH_LIST});
+    writeMemory(RAM_LIST, {0});
+    constexpr uint32_t EMPTY_LIST = 1;
+    EXPECT_TRUE(readIds(ReadFlashLoadList, EMPTY_LIST).empty());
+    EXPECT_TRUE(readIds(ReadRamLoadList, EMPTY_LIST).empty());
 }
 
-TEST_F(LoadLists, EmptyNodesArePassedOver)
+TEST_F(LoadLists, SkipEmptyNodes)
 {
-    putFlashChain({0, TEST_PROGRAM, 0xFFFFFFFF, 0, TEST_PROGRAM + 1, 0, 0});
-    EXPECT_EQ(idsOf(ReadFlashLoadList), (std::vector<uint32_t>{TEST_PROGRAM, TEST_PROGRAM + 1}));
+    writeFlashList({0, TEST_PROGRAM, 0xFFFFFFFF, 0, TEST_PROGRAM + 1, 0, 0});
+    EXPECT_EQ(readIds(ReadFlashLoadList), (std::vector<uint32_t>{TEST_PROGRAM, TEST_PROGRAM + 1}));
 }
 
-TEST_F(LoadLists, EndWhereTheChainMeetsItself)
+TEST_F(LoadLists, EndIfLinkedListContainsLoop)
 {
     const std::vector<uint32_t> expected = {TEST_PROGRAM, TEST_PROGRAM + 1};
-    putFlashChain({TEST_PROGRAM, 0, TEST_PROGRAM + 1, 0});
-    put(0x1C0, {0x100});
-    EXPECT_EQ(idsOf(ReadFlashLoadList), expected);
-    put(0x1C0, {0x140});
-    EXPECT_EQ(idsOf(ReadFlashLoadList), expected);
-    put(0x1C0, {0});
-    EXPECT_EQ(idsOf(ReadFlashLoadList), expected);
+    writeFlashList({TEST_PROGRAM, 0, TEST_PROGRAM + 1, 0});
+    // The fourth node points to the first one, then to the second one, and then to no node.
+    writeMemory(0x1C0, {0x100});
+    EXPECT_EQ(readIds(ReadFlashLoadList), expected);
+    writeMemory(0x1C0, {0x140});
+    EXPECT_EQ(readIds(ReadFlashLoadList), expected);
+    writeMemory(0x1C0, {0});
+    EXPECT_EQ(readIds(ReadFlashLoadList), expected);
 
-    putFlashChain({0, 0});
-    put(0x140, {0x100});
+    // A loop that contains only empty nodes
+    writeFlashList({0, 0});
+    writeMemory(0x140, {0x100});
     uint32_t cursor = 0;
     LoadListEntry entry;
     EXPECT_EQ(GetNextFlashEntry(adapter->board, &entry, &cursor), 2u);
 }
 
-TEST_F(LoadLists, EndWhenTheyAreFull)
+TEST_F(LoadLists, EndAtMaximumLength)
 {
     std::vector<uint32_t> ids(25, TEST_PROGRAM);
-    putFlashChain(ids);
+    writeFlashList(ids);
     ids.resize(LOAD_LIST_ENTRIES);
-    EXPECT_EQ(idsOf(ReadFlashLoadList), ids);
+    EXPECT_EQ(readIds(ReadFlashLoadList), ids);
 }
 
-TEST_F(LoadLists, KeepWhatCameBeforeAFailure)
+TEST_F(LoadLists, KeepProgramsReadBeforeFailure)
 {
-    // Head, node, and four reads for each description.
+    // Reading the head needs one command, and each program five: one for its node and four for its description.
     sim::injectFault(
         {.board = adapter->board, .command = MBX_DUMP_MEMORY, .skip = 1 + 2 * 5, .result = 1, .status = 1});
-    EXPECT_EQ(idsOf(ReadFlashLoadList, MBX_READ_FAILED).size(), 2u);
+    EXPECT_EQ(readIds(ReadFlashLoadList, MBX_READ_FAILED).size(), 2u);
 }
 
-TEST_F(LoadLists, DescriptionsStayWithinTheirProgram)
+TEST_F(LoadLists, ReadDescriptionsOnlyFromTheirProgram)
 {
     constexpr uint32_t PROGRAM = 0x900000, LINK = 0x20000, FIRMWARE = 0x02731000;
     const auto describe = [&](uint32_t id, uint32_t size, short fromFlash = 1) {
@@ -131,21 +136,22 @@ TEST_F(LoadLists, DescriptionsStayWithinTheirProgram)
             words.push_back(loadBe<uint32_t>(characters + i));
         return words;
     };
-    put(PROGRAM + 28, {LINK});
-    put(PROGRAM + 48 + 8, {LINK + 0x42});  // its lower two bits do not count
-    put(PROGRAM + 48 + 0x40, text("A line\nand more........."));
+    // The header contains the link address. The pointer at byte 8 of the body leads to the description.
+    writeMemory(PROGRAM + 28, {LINK});
+    writeMemory(PROGRAM + 48 + 8, {LINK + 0x42});  // the lower two bits of the pointer are ignored
+    writeMemory(PROGRAM + 48 + 0x40, text("A line\nand more........."));
     EXPECT_EQ(describe(FIRMWARE, 0x1000), "A line");
     EXPECT_EQ(describe(FIRMWARE, 48 + 0x40), "A line");
     EXPECT_EQ(describe(FIRMWARE, 48 + 0x3C), "-1");
     EXPECT_EQ(describe(FIRMWARE, 48 + 4), "-1");
-    put(PROGRAM + 48 + 0x40, text("a text that does not end"));
+    writeMemory(PROGRAM + 48 + 0x40, text("a text that does not end"));
     EXPECT_EQ(describe(FIRMWARE, 0x1000), "");
-    put(PROGRAM + 48 + 8, {LINK - 4});
+    writeMemory(PROGRAM + 48 + 8, {LINK - 4});
     EXPECT_EQ(describe(FIRMWARE, 0x1000), "-1");
 
-    put(PROGRAM + 12, {0x08});  // the body begins later
-    put(PROGRAM + 100 + 8, {LINK + 0x80});
-    put(PROGRAM + 100 + 0x80, text("Extended\0..............."));
+    writeMemory(PROGRAM + 12, {0x08});  // the program has a longer header, and so its body begins later
+    writeMemory(PROGRAM + 100 + 8, {LINK + 0x80});
+    writeMemory(PROGRAM + 100 + 0x80, text("Extended\0..............."));
     EXPECT_EQ(describe(FIRMWARE, 0x1000), "Extended");
 
     EXPECT_EQ(describe(0, 0), "<Available>");

@@ -17,8 +17,8 @@ constexpr ProgramId NONE{};
 
 class Wakeup : public StartedAdapterTest {
 protected:
-    // What the adapter keeps.
-    static WakeupRecord stored(const sim::Port& port)
+    // The record in the flash of the adapter.
+    static WakeupRecord readStoredRecord(const sim::Port& port)
     {
         std::vector<uint8_t> region;
         WakeupRecord record{};
@@ -35,7 +35,8 @@ protected:
     static void addBootBios(const sim::Port& port, const ProgramId& id)
     {
         BootBiosImages images;
-        IsBootBiosEnabled(port->board, &images);  // its programs are made when they are first asked for
+        // The simulated adapter creates its list of programs at the first read
+        IsBootBiosEnabled(port->board, &images);
         sim::Programs& programs = port.record<sim::Programs>("programs");
         programs.list[programs.count++] = {{id.words[0], id.words[1]}, 0x1000, ""};
     }
@@ -46,16 +47,16 @@ protected:
 
 }  // namespace
 
-TEST_F(Wakeup, ProgramsGoIntoTheSlotOfTheirType)
+TEST_F(Wakeup, EntersProgramAccordingToItsType)
 {
     const struct {
         uint8_t type;
         ProgramId WakeupRecord::*slot;
-    } rows[] = {{2, &WakeupRecord::initialProgram},
-                {3, &WakeupRecord::bootBios},
-                {6, &WakeupRecord::sli1},
-                {7, &WakeupRecord::sli2},
-                {11, &WakeupRecord::sli3}};
+    } rows[] = {{PROGRAM_FIRMWARE, &WakeupRecord::initialProgram},
+                {PROGRAM_BOOT_BIOS, &WakeupRecord::bootBios},
+                {PROGRAM_SLI1, &WakeupRecord::sli1},
+                {PROGRAM_SLI2, &WakeupRecord::sli2},
+                {PROGRAM_SLI3, &WakeupRecord::sli3}};
     WakeupRecord expected = read(plain);
     WakeupRecord temporary = expected;
     for (const auto& row : rows) {
@@ -64,64 +65,67 @@ TEST_F(Wakeup, ProgramsGoIntoTheSlotOfTheirType)
         EXPECT_EQ(UpdateTempWakeupParms(plain->board, &id, &temporary), 0u);
         EXPECT_EQ(UpdateWakeupParms(plain->board, &id), 0u);
         expected.*row.slot = id;
-        const WakeupRecord now = stored(plain);
+        const WakeupRecord now = readStoredRecord(plain);
         EXPECT_EQ(memcmp(&now, &expected, sizeof now), 0) << int{row.type};
         EXPECT_EQ(IsWakeupImage(plain->board, &id), 1u);
     }
     EXPECT_EQ(memcmp(&temporary, &expected, sizeof expected), 0);
 
-    for (uint32_t type : {0, 1, 5, 12}) {
+    // The record has no entry for other programs.
+    for (uint32_t type : {PROGRAM_TEST, PROGRAM_UTILITY, PROGRAM_SEQUENCER, PROGRAM_UNUSED}) {
         const ProgramId id{{type << 24 | 0x411234u, 77}};
         EXPECT_EQ(UpdateWakeupParms(plain->board, &id), WAKEUP_NO_SLOT);
-        EXPECT_EQ(UpdateTempWakeupParms(plain->board, &id, &temporary), type == 0 ? 0 : WAKEUP_NO_SLOT);
+        EXPECT_EQ(UpdateTempWakeupParms(plain->board, &id, &temporary), type == PROGRAM_TEST ? 0 : WAKEUP_NO_SLOT);
         EXPECT_EQ(IsWakeupImage(plain->board, &id), 0u);
     }
-    const WakeupRecord now = stored(plain);
+    const WakeupRecord now = readStoredRecord(plain);
     EXPECT_EQ(memcmp(&now, &expected, sizeof now), 0);
 }
 
-TEST_F(Wakeup, RecordThatCameInPartIsNotWrittenBack)
+TEST_F(Wakeup, DoesNotWriteBackIncompleteRecord)
 {
     const ProgramId id{{0x02411234, 77}};
     WakeupRecord record;
     plain.changeSetting("claimed-length", "40");
-    EXPECT_EQ(ReadWakeupParms(plain->board, &record), 0xFFFF0000);
-    EXPECT_EQ(UpdateWakeupParms(plain->board, &id), 0xFFFF0000);
-    EXPECT_EQ(DisableBootBios(plain->board), 0xFFFF0000);
+    EXPECT_EQ(ReadWakeupParms(plain->board, &record), uint32_t(MBX_READ_FAILED));
+    EXPECT_EQ(UpdateWakeupParms(plain->board, &id), uint32_t(MBX_READ_FAILED));
+    EXPECT_EQ(DisableBootBios(plain->board), uint32_t(MBX_READ_FAILED));
     EXPECT_EQ(sim::callCount(plain->board, "", MBX_UPDATE_CONFIG), 0u);
 
     const int newer = port(0xE300)->board;
     sim::injectFault({.board = newer, .call = "KDL_IssueDumpMBox", .result = 1});
-    EXPECT_NE(IsWakeupImage(newer, &id), 1u);  // which would mean yes
+    EXPECT_NE(IsWakeupImage(newer, &id), 1u) << "the failure 1 must not be mistaken for the answer 1";
 }
 
-TEST_F(Wakeup, BootBiosIsCopiedIntoTheExpansionRom)
+TEST_F(Wakeup, CopiesBootBiosToExpansionRom)
 {
     const ProgramId id{{0x03795400, 9}}, next{{0x03795500, 10}};
     addBootBios(withExpansion, id);
     addBootBios(withExpansion, next);
     ASSERT_EQ(UpdateWakeupParms(withExpansion->board, &id), 0u);
-    EXPECT_EQ(stored(withExpansion).bootBios, id);
-    EXPECT_EQ(stored(withExpansion).expansionRom, id);
+    EXPECT_EQ(readStoredRecord(withExpansion).bootBios, id);
+    EXPECT_EQ(readStoredRecord(withExpansion).expansionRom, id);
     EXPECT_EQ(sim::callCount(withExpansion->board, "IssueMbox", MBX_EXPANSION_ROM), 5u);
 
-    // For the caller's record only: the copy is made, the record in the adapter stays.
+    // If only the caller's record is changed, the boot BIOS is copied too, but the record in the adapter keeps its
+    // value.
     WakeupRecord temporary = read(withExpansion);
     ASSERT_EQ(UpdateTempWakeupParms(withExpansion->board, &next, &temporary), 0u);
     EXPECT_EQ(temporary.expansionRom, next);
-    EXPECT_EQ(stored(withExpansion).expansionRom, id);
+    EXPECT_EQ(readStoredRecord(withExpansion).expansionRom, id);
     EXPECT_EQ(sim::callCount(withExpansion->board, "IssueMbox", MBX_EXPANSION_ROM), 10u);
 }
 
-TEST_F(Wakeup, CopyIntoTheExpansionRomMayFail)
+TEST_F(Wakeup, ReportsFailedCopyToExpansionRom)
 {
     WakeupRecord record = read(withExpansion);
     const int board = withExpansion->board;
-    sim::injectFault({.board = board, .command = MBX_EXPANSION_ROM, .skip = 3, .result = 1, .status = 0xFC});
-    EXPECT_EQ(processLoadExpRom(board, &record, 0), 252u);
-    EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_EXPANSION_ROM, 0xFC}));
+    sim::injectFault(
+        {.board = board, .command = MBX_EXPANSION_ROM, .skip = 3, .result = 1, .status = MAILBOX_STATUS_HARD_FAILURE});
+    EXPECT_EQ(processLoadExpRom(board, &record, 0), uint32_t{MAILBOX_STATUS_HARD_FAILURE});
+    EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_EXPANSION_ROM, MAILBOX_STATUS_HARD_FAILURE}));
 
-    // The adapter says yes to everything and does nothing, at once or after it has begun.
+    // The adapter reports success but does nothing: from the first command on, or after it has begun.
     for (uint32_t begun : {0, 1}) {
         const int fault = sim::injectFault({.board = board, .command = MBX_EXPANSION_ROM, .skip = begun, .times = 0});
         EXPECT_EQ(processLoadExpRom(board, &record, 0), EXPANSION_ROM_STUCK);
@@ -130,17 +134,18 @@ TEST_F(Wakeup, CopyIntoTheExpansionRomMayFail)
     EXPECT_EQ(sim::callCount(board, "", MBX_UPDATE_CONFIG), 0u);
 }
 
-TEST_F(Wakeup, BootBiosIsSwitchedOffAndOn)
+TEST_F(Wakeup, DisablesAndEnablesBootBios)
 {
+    constexpr int DISABLED = 0, ENABLED = 1, NO_BOOT_BIOS = 2;
     const ProgramId first{{0x03435100, 20}}, second{{0x03435200, 21}};
     BootBiosImages images;
-    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), 2);  // it has none
+    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), NO_BOOT_BIOS);
     EXPECT_EQ(images.enabledCount + images.disabledCount, 0u);
 
     addBootBios(plain, first);
     addBootBios(plain, second);
     ASSERT_EQ(UpdateWakeupParms(plain->board, &second), 0u);
-    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), 1);
+    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), ENABLED);
     EXPECT_EQ(images.enabledCount, 1u);
     EXPECT_EQ(images.disabledCount, 1u);
     EXPECT_EQ(images.images[0].id, first);
@@ -150,23 +155,23 @@ TEST_F(Wakeup, BootBiosIsSwitchedOffAndOn)
 
     const ProgramId firmware = read(plain).initialProgram;
     ASSERT_EQ(DisableBootBios(plain->board), 0u);
-    EXPECT_EQ(stored(plain).bootBios, NONE);
-    EXPECT_EQ(stored(plain).initialProgram, firmware);
-    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), 0);
+    EXPECT_EQ(readStoredRecord(plain).bootBios, NONE);
+    EXPECT_EQ(readStoredRecord(plain).initialProgram, firmware);
+    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), DISABLED);
     EXPECT_EQ(images.disabledCount, 2u);
 
-    // A record that cannot be read does not make one enabled.
+    // If the record cannot be read, no boot BIOS counts as enabled.
     ASSERT_EQ(UpdateWakeupParms(plain->board, &second), 0u);
     LoadList programs;
     sim::resetCallCounts();
     ASSERT_EQ(ReadFlashLoadList(plain->board, &programs), 0u);
     const uint32_t readsOfTheList = sim::callCount(plain->board, "IssueMbox", MBX_DUMP_MEMORY);
     sim::injectFault({.board = plain->board, .skip = readsOfTheList, .times = 0, .result = 1, .status = 1});
-    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), 0);
+    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), DISABLED);
     EXPECT_EQ(images.enabledCount, 0u);
 }
 
-TEST_F(Wakeup, ExpansionRomTellsTheBootBiosWhereThereIsOne)
+TEST_F(Wakeup, ReadsBootBiosFromExpansionRom)
 {
     BootBiosImages images;
     const ProgramId bios = read(withExpansion).expansionRom;
@@ -181,11 +186,11 @@ TEST_F(Wakeup, ExpansionRomTellsTheBootBiosWhereThereIsOne)
     EXPECT_EQ(IsBootBiosEnabled2Mb(withExpansion->board, &images), 2);
 }
 
-// ---- programs in an image
+// ---- Programs in an image
 
 namespace {
 
-// An absolute image with programs at the given place of its file.
+// An absolute image with programs at a given position of its file.
 struct ImageFile {
     std::unique_ptr<FILE, int (*)(FILE*)> file{tmpfile(), fclose};
 
@@ -206,7 +211,7 @@ struct ImageFile {
 
 }  // namespace
 
-TEST_F(Wakeup, ProgramsOfAnImageMakeARecord)
+TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
 {
     constexpr uint32_t FIRMWARE = 0x02412222, SLI2 = 0x07412222, TEST_PROGRAM = 0x00F81111;
     const struct {
@@ -218,7 +223,7 @@ TEST_F(Wakeup, ProgramsOfAnImageMakeARecord)
         {0xF900, 0x20000, 144, 128, 1},         {0xF900, 0x40000, 144, 128, 1},
         {0xF900, 0, 0x20090, 0x20080, 1},       {0xF900, 0x10000, 0x20090, 0x20080, 1},
         {0xF980, 0x10000, 0x40090, 0x40080, 1}, {0xF900, 0, 0x20000, 0x20080, 0},
-        {0xF900, 0x20000, 44, 128, 0},  // they lie behind the image
+        {0xF900, 0x20000, 44, 128, 0},  // the programs are behind the end of the image
     };
     sim::Port& adapter = port(0xF900);
     for (const auto& row : rows) {
@@ -245,24 +250,25 @@ TEST_F(Wakeup, ProgramsOfAnImageMakeARecord)
               IMAGE_FILE_ERROR);
 }
 
-TEST_F(Wakeup, SecureFirmware)
+TEST_F(Wakeup, ReadsStateOfSecureFirmware)
 {
     uint32_t state = 7;
-    EXPECT_EQ(IsSecureFwEnabled(withExpansion->board, &state), 248u);
+    EXPECT_EQ(IsSecureFwEnabled(withExpansion->board, &state), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_EQ(state, 0xFFFFFFFF);
-    EXPECT_EQ(IsSecureFwEnabled(withExpansion->board, nullptr), 4u);
+    EXPECT_EQ(IsSecureFwEnabled(withExpansion->board, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 
     sim::Port& secure = port(0xE300);
-    EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), 0u);
+    EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_OK);
     EXPECT_EQ(state, 0u);
     secure.changeSetting("secure-firmware", "1");
-    EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), 0u);
+    EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_OK);
     EXPECT_EQ(state, 1u);
     constexpr char CALL[] = "KDL_ReadPciCfg";
     sim::resetCallCounts();
-    EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), 0u);
-    const uint32_t readsBefore = sim::callCount(secure->board, CALL) - 1;  // to know the adapter
+    EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_OK);
+    // All reads except for the last one identify the adapter
+    const uint32_t readsBefore = sim::callCount(secure->board, CALL) - 1;
     sim::injectFault({.board = secure->board, .call = CALL, .skip = readsBefore, .result = 1});
-    EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), 12u);
+    EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_ERROR_LIBKDL);
     EXPECT_EQ(state, 2u);
 }

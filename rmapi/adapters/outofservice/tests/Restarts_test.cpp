@@ -19,18 +19,19 @@
 
 class Restarts : public StartedAdapterTest {};
 
-// Of a half-written adapter: whoever has to take it out of service first, or to write, does not begin.
-TEST_F(Restarts, ARefusedRestartLeavesTheAdapterAlone)
+// A half-written adapter must not restart. Functions that need a restart must not take it out of service or write
+// anything.
+TEST_F(Restarts, DoesNotChangeAdapterIfRestartIsRefused)
 {
     const int board = port(0xF100)->board;
     const AdapterLock lock(board);
     beginPart(board, PART_KERNEL);
     rm_diag_results results{};
-    EXPECT_EQ(Diag_RunPostTest(board, &results), 12u);
+    EXPECT_EQ(Diag_RunPostTest(board, &results), RM_STATUS_ERROR_LIBKDL);
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR);
-    EXPECT_EQ(ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE), 12u);
+    EXPECT_EQ(ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE), RM_STATUS_ERROR_LIBKDL);
     EXPECT_NE(ExclusiveAccess(board).enter(), KDL_OK);
-    EXPECT_EQ(ExclusiveAccess(board).end(), 12u) << "back on line it would start anew";
+    EXPECT_EQ(ExclusiveAccess(board).end(), 12u) << "the adapter would restart if the driver got it back";
     EXPECT_NE(AutomaticRestart(board), 0);
     EXPECT_NE(InitializeDraxil(board), 0);
     Restart(board);
@@ -43,7 +44,7 @@ TEST_F(Restarts, ARefusedRestartLeavesTheAdapterAlone)
     EXPECT_EQ(sim::callCount(board, "SetBrdEnv"), 2u);
 }
 
-TEST_F(Restarts, ARefusalTellsWhatToDownload)
+TEST_F(Restarts, LogsWhatToDownloadIfRestartIsRefused)
 {
     const int board = port(0xF100)->board;
     const AdapterLock lock(board);
@@ -61,131 +62,134 @@ TEST_F(Restarts, ARefusalTellsWhatToDownload)
 }
 
 template <typename Call, typename... Arguments>
-static auto holding(const sim::Port& port, Call call, Arguments... arguments)
+static auto callWithSemaphore(const sim::Port& port, Call call, Arguments... arguments)
 {
     const AdapterLock lock(port->board);
     return call(port->board, arguments...);
 }
 
-// Nor does another one count as half written that has its number by now, or lose its own note to it.
-TEST_F(Restarts, AHalfWrittenAdapterIsKnownUnderItsNextNumber)
+// The other adapter gets the former number of the half-written one. It does not count as half-written, and it does not
+// lose its own note.
+TEST_F(Restarts, RecognisesHalfWrittenAdapterAfterDriverHasRenumberedIt)
 {
-    sim::Port &half = port(0xF100), &other = port(0xE300);
-    holding(half, beginPart, PART_KERNEL);
-    std::swap(half->board, other->board);
+    sim::Port &halfWritten = port(0xF100), &other = port(0xE300);
+    callWithSemaphore(halfWritten, beginPart, PART_KERNEL);
+    std::swap(halfWritten->board, other->board);
     sim::reloadDriver();
     startLocalAdapters();
-    sim::injectFault({.board = half->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
-    EXPECT_FALSE(holding(half, approveRestart)) << "also while the driver does not tell its name";
+    sim::injectFault({.board = halfWritten->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    EXPECT_FALSE(callWithSemaphore(halfWritten, approveRestart))
+        << "must also be recognised while the driver does not report the name";
     sim::removeAllFaults();
-    EXPECT_FALSE(holding(half, approveRestart));
-    EXPECT_TRUE(holding(other, approveRestart));
-    holding(other, beginPart, PART_PROGRAMS);
-    holding(half, endPart, PART_KERNEL);
-    EXPECT_TRUE(holding(half, approveRestart));
-    EXPECT_FALSE(holding(other, approveRestart));
-    holding(other, endPart, PART_PROGRAMS);
+    EXPECT_FALSE(callWithSemaphore(halfWritten, approveRestart));
+    EXPECT_TRUE(callWithSemaphore(other, approveRestart));
+    callWithSemaphore(other, beginPart, PART_PROGRAMS);
+    callWithSemaphore(halfWritten, endPart, PART_KERNEL);
+    EXPECT_TRUE(callWithSemaphore(halfWritten, approveRestart));
+    EXPECT_FALSE(callWithSemaphore(other, approveRestart));
+    callWithSemaphore(other, endPart, PART_PROGRAMS);
 }
 
-TEST_F(Restarts, AHalfWrittenAdapterThatWasRenamedIsKnownWhileTheDriverIsSilent)
+TEST_F(Restarts, RecognisesRenamedHalfWrittenAdapterWhileDriverDoesNotReply)
 {
-    sim::Port& half = port(0xF100);
-    const auto expectIsKnown = [&] {
-        const AdapterLock lock(half->board);
-        const auto silence = [&] {
-            sim::injectFault({.board = half->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    sim::Port& halfWritten = port(0xF100);
+    const auto expectIsRecognised = [&] {
+        const AdapterLock lock(halfWritten->board);
+        const auto stopReplies = [&] {
+            sim::injectFault({.board = halfWritten->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
         };
-        beginPart(half->board, PART_KERNEL);
-        silence();
-        EXPECT_FALSE(approveRestart(half->board));
-        endPart(half->board, PART_KERNEL);
-        beginPart(half->board, PART_KERNEL);
+        beginPart(halfWritten->board, PART_KERNEL);
+        stopReplies();
+        EXPECT_FALSE(approveRestart(halfWritten->board));
+        endPart(halfWritten->board, PART_KERNEL);
+        beginPart(halfWritten->board, PART_KERNEL);
         sim::removeAllFaults();
-        EXPECT_FALSE(approveRestart(half->board));
-        endPart(half->board, PART_KERNEL);
-        EXPECT_TRUE(approveRestart(half->board));
+        EXPECT_FALSE(approveRestart(halfWritten->board));
+        endPart(halfWritten->board, PART_KERNEL);
+        EXPECT_TRUE(approveRestart(halfWritten->board));
     };
-    half->wwpn[7] ^= 0x40;
+    halfWritten->wwpn[7] ^= 0x40;
     sim::reloadDriver();
-    expectIsKnown();
+    expectIsRecognised();
 
-    // Nor does the kernel tell its PCI function.
+    // The kernel does not report the PCI function either.
     const char *shown = "/sys/class/fc_host", *hidden = "/sys/class/hidden";
     std::filesystem::rename(shown, hidden);
     startLocalAdapters();
-    half->wwpn[7] ^= 0x40;
+    halfWritten->wwpn[7] ^= 0x40;
     std::ofstream(sim::DEVICE_EVENT_COUNT_FILE) << "1000000\n";
-    expectIsKnown();
+    expectIsRecognised();
     std::filesystem::rename(hidden, shown);
 }
 
-// It goes by its PCI function, or by its name when it has a new one.
-TEST_F(Restarts, AHalfWrittenAdapterIsKnownWhateverItLoses)
+// The PCI function identifies the adapter, or its name if it has a new PCI function.
+TEST_F(Restarts, RecognisesHalfWrittenAdapterAfterTwoChanges)
 {
-    sim::Port &half = port(0xF100), &other = port(0xE300);
+    sim::Port &halfWritten = port(0xF100), &other = port(0xE300);
     enum Change { Rename, ExchangeNames, Renumber, Replug };
-    const auto make = [&](Change change) {
-        const uint64_t own = loadBe<uint64_t>(half->wwpn), others = loadBe<uint64_t>(other->wwpn);
+    const auto applyChange = [&](Change change) {
+        const uint64_t own = loadBe<uint64_t>(halfWritten->wwpn), others = loadBe<uint64_t>(other->wwpn);
         if (change == Rename || change == ExchangeNames)
-            renamePort(half, change == Rename ? own ^ 0x40 : others);
+            renamePort(halfWritten, change == Rename ? own ^ 0x40 : others);
         if (change == ExchangeNames)
             renamePort(other, own);
         if (change == Renumber)
-            std::swap(half->board, other->board);
+            std::swap(halfWritten->board, other->board);
         if (change == Replug)
-            replugAdapter(half);
+            replugAdapter(halfWritten);
         sim::reloadDriver();
     };
-    const auto isKnown = [&] {
+    const auto isRecognised = [&] {
         startLocalAdapters();
-        return !holding(half, approveRestart) && holding(other, approveRestart);
+        return !callWithSemaphore(halfWritten, approveRestart) && callWithSemaphore(other, approveRestart);
     };
-    holding(half, beginPart, PART_KERNEL);
+    callWithSemaphore(halfWritten, beginPart, PART_KERNEL);
     for (const auto& [first, second] : {std::pair{Rename, Renumber}, {Renumber, Replug}, {ExchangeNames, Renumber}}) {
-        make(first);
-        make(second);
-        EXPECT_TRUE(isKnown()) << first << ' ' << second;
+        applyChange(first);
+        applyChange(second);
+        EXPECT_TRUE(isRecognised()) << first << ' ' << second;
     }
     for (const Change change : {Rename, Replug, ExchangeNames, Replug, Renumber}) {
-        make(change);
-        EXPECT_TRUE(isKnown()) << change;
+        applyChange(change);
+        EXPECT_TRUE(isRecognised()) << change;
     }
-    make(ExchangeNames);
-    make(Renumber);
-    EXPECT_TRUE(holding(other, approveRestart)) << "in a program that runs on, too";
-    EXPECT_FALSE(holding(half, approveRestart));
-    holding(half, endPart, PART_KERNEL);
-    EXPECT_TRUE(holding(half, approveRestart));
+    applyChange(ExchangeNames);
+    applyChange(Renumber);
+    EXPECT_TRUE(callWithSemaphore(other, approveRestart))
+        << "must also hold in a program that was running before the changes";
+    EXPECT_FALSE(callWithSemaphore(halfWritten, approveRestart));
+    callWithSemaphore(halfWritten, endPart, PART_KERNEL);
+    EXPECT_TRUE(callWithSemaphore(halfWritten, approveRestart));
 }
 
-// The driver does not tell the port's name at the very moment when it is taken.
-TEST_F(Restarts, AnotherAdapterDoesNotPassForTheHalfWrittenOne)
+// The driver does not report the name of the port at the moment when the port is acquired.
+TEST_F(Restarts, DoesNotMistakeAnotherAdapterForHalfWrittenOne)
 {
-    sim::Port &half = port(0xF100), &other = port(0xE300);
-    holding(half, beginPart, PART_KERNEL);
-    std::swap(half->board, other->board);
+    sim::Port &halfWritten = port(0xF100), &other = port(0xE300);
+    callWithSemaphore(halfWritten, beginPart, PART_KERNEL);
+    std::swap(halfWritten->board, other->board);
     sim::reloadDriver();
-    for (const sim::Port* port : {&half, &other})
+    for (const sim::Port* port : {&halfWritten, &other})
         sim::injectFault({.board = (*port)->board, .call = "KDL_GetDrvInfo", .times = 2, .result = KDL_FAILED});
-    EXPECT_FALSE(holding(half, approveRestart));
-    holding(other, endPart, PART_KERNEL);
-    std::swap(half->board, other->board);
+    EXPECT_FALSE(callWithSemaphore(halfWritten, approveRestart));
+    callWithSemaphore(other, endPart, PART_KERNEL);
+    std::swap(halfWritten->board, other->board);
     sim::reloadDriver();
     sim::injectFault({.board = other->board, .call = "KDL_GetDrvInfo", .times = 4, .result = KDL_FAILED});
-    holding(other, approveRestart);
+    callWithSemaphore(other, approveRestart);
     startLocalAdapters();
-    EXPECT_FALSE(holding(half, approveRestart));
-    holding(half, endPart, PART_KERNEL);
+    EXPECT_FALSE(callWithSemaphore(halfWritten, approveRestart));
+    callWithSemaphore(halfWritten, endPart, PART_KERNEL);
 }
 
-// A note has only the end of its port's name.
-TEST_F(Restarts, PortsWhoseNamesEndAlikeHaveTheirOwnNotes)
+// A note contains only the end of the port's name.
+TEST_F(Restarts, DistinguishesPortsWhoseNamesHaveSameEnd)
 {
-    sim::Port &half = port(0xF100), &other = port(0xE300);
-    storeBe(other->wwpn, loadBe<uint64_t>(half->wwpn) ^ 1ull << 48);
-    holding(half, beginPart, PART_KERNEL);
-    EXPECT_TRUE(holding(other, approveRestart));
-    holding(other, endPart, PART_KERNEL);
-    EXPECT_FALSE(holding(half, approveRestart));
-    holding(half, endPart, PART_KERNEL);
+    sim::Port &halfWritten = port(0xF100), &other = port(0xE300);
+    storeBe(other->wwpn, loadBe<uint64_t>(halfWritten->wwpn) ^ 1ull << 48);
+    callWithSemaphore(halfWritten, beginPart, PART_KERNEL);
+    EXPECT_TRUE(callWithSemaphore(other, approveRestart));
+    callWithSemaphore(other, endPart, PART_KERNEL);
+    EXPECT_FALSE(callWithSemaphore(halfWritten, approveRestart));
+    callWithSemaphore(halfWritten, endPart, PART_KERNEL);
 }

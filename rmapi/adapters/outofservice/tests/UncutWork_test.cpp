@@ -6,14 +6,14 @@
 #include <atomic>
 #include <thread>
 
-TEST(UncutWork, EndsWaitForItAndLetNoneBegin)
+TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
 {
     std::atomic<bool> hasBegun = false, isDone = false;
     std::jthread worker([&] {
         const UncutWork uncut;
         EXPECT_TRUE(uncut);
         hasBegun = true;
-        while (UncutWork())  // until the end has begun
+        while (UncutWork())  // until the main thread forbids new work
             std::this_thread::yield();
         isDone = true;
     });
@@ -26,9 +26,9 @@ TEST(UncutWork, EndsWaitForItAndLetNoneBegin)
     EXPECT_TRUE(UncutWork());
 }
 
-TEST(UncutWork, AnEndOnItsOwnThreadDoesNotWaitForIt)
+TEST(UncutWork, EndOnThreadOfWorkDoesNotWaitForIt)
 {
     const UncutWork uncut;
-    UncutWork::forbidAndWait();  // as exit does, when a signal's handler calls that
+    UncutWork::forbidAndWait();  // exit() calls this function, and a signal handler can call exit()
     UncutWork::allowNewWork();
 }

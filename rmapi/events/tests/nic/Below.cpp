@@ -7,7 +7,7 @@
 static std::mutex dumpMutex;
 static std::string dump;
 
-static RM_STATUS note(std::string text)
+static RM_STATUS recordDump(std::string text)
 {
     std::lock_guard lock(dumpMutex);
     dump = std::move(text);
@@ -20,9 +20,10 @@ std::string lastDump()
 }
 RM_STATUS Dump_DriverDumpEpt(int board, void*, uint32_t)
 {
-    return note("driver " + std::to_string(board));
+    return recordDump("driver " + std::to_string(board));
 }
 RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
 {
-    return note("temperature " + std::to_string(board) + " " + std::to_string(kind) + " " + std::to_string(celsius));
+    return recordDump("temperature " + std::to_string(board) + " " + std::to_string(kind) + " " +
+                      std::to_string(celsius));
 }

@@ -1,11 +1,12 @@
-// What lies below the port events in these tests.
+// The simulated NIC functions, and replacements for the functions that write dumps.
 #pragma once
 
 #include <string>
 
 #include "simulation/testing/ModelTest.h"
 
-// NIC functions of one adapter; the first two with their interfaces. Their links are up when they are discovered.
+// The NIC functions of one adapter. The first two have a network interface. All links are up when the functions are
+// discovered.
 constexpr const char* INTERFACES[] = {"enp33s0f0", "enp33s0f1"};
 constexpr HBA_NAME NIC_NAMES[] = {FIRST_NIC, SECOND_NIC, THIRD_NIC};
 constexpr int NIC_COUNT = std::size(NIC_NAMES);
@@ -14,5 +15,6 @@ constexpr HBA_NAME nic(int number)
     return NIC_NAMES[number];
 }
 
-// The dump that was written last, for instance "temperature 3 1 105": board, kind, degrees.
+// Describes the last dump. For example, "temperature 3 1 105" contains the board, the type of the event, and the
+// temperature.
 std::string lastDump();

@@ -12,7 +12,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// A pair of interfaces with a cable between them; what happens to the other end shows as the link of this one.
+// Two virtual interfaces that are connected by a cable. Switching off the other interface brings down the link of this
+// one.
 class Link {
 public:
     explicit Link(std::string name) : m_name(std::move(name))
@@ -35,7 +36,7 @@ private:
 
 class LinkMonitorTest : public ModelTest {
 protected:
-    // A dead controller comes first, and is not asked.
+    // The first adapter has a dead controller. The monitor must ignore it and continue with the next adapter.
     LinkMonitorTest()
     {
         service::Node& dead = service.root().findOrCreate("Bandcore0");
@@ -49,10 +50,10 @@ protected:
 
 }  // namespace
 
-TEST_F(LinkMonitorTest, ClientsHearOfTheLastStateOfTheirOwnLink)
+TEST_F(LinkMonitorTest, ReportsLatestStateOfEachLink)
 {
-    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), 0U);
-    ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), 0U);
+    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), RM_STATUS_OK);
+    ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), RM_STATUS_OK);
 
     const auto start = std::chrono::steady_clock::now();
     m_links[0].set("down");
@@ -61,72 +62,73 @@ TEST_F(LinkMonitorTest, ClientsHearOfTheLastStateOfTheirOwnLink)
     EXPECT_EQ(down.type, PORT_EVENT_LINK);
     EXPECT_EQ(down.data.size(), 144U);
     EXPECT_EQ(down.as().port, nic(0));
-    EXPECT_EQ(down.as().kind, 2U);
+    EXPECT_EQ(down.as().kind, PORT_DISCONNECTED);
     EXPECT_STREQ(down.as().text, "Port Disconnected");
 
-    // Another link is told at once; the same one not before a second has passed, and only with its last state.
+    // A change of another link is reported immediately. The same link is reported again only after a second, with its
+    // latest state.
     m_links[1].set("down");
     const ReceivedEvent other = waitForEvent().value();
     EXPECT_EQ(other.port, nic(1));
-    EXPECT_EQ(other.as().kind, 2U);
+    EXPECT_EQ(other.as().kind, PORT_DISCONNECTED);
     m_links[0].set("up");
     m_links[0].set("down");
     m_links[0].set("up");
-    const bool isInThatSecond = std::chrono::steady_clock::now() - start < 1s;
+    const bool isWithinSameSecond = std::chrono::steady_clock::now() - start < 1s;
     const ReceivedEvent up = waitForEvent().value();
     EXPECT_EQ(up.port, nic(0));
-    EXPECT_EQ(up.as().kind, 1U);
+    EXPECT_EQ(up.as().kind, PORT_CONNECTED);
     EXPECT_STREQ(up.as().text, "Port Connected");
     EXPECT_GE(up.time - start, 1s);
-    EXPECT_FALSE(isInThatSecond && waitForEvent(100ms));
+    EXPECT_FALSE(isWithinSameSecond && waitForEvent(100ms));
 }
 
-TEST_F(LinkMonitorTest, RunsWhileSomebodyIsRegistered)
+TEST_F(LinkMonitorTest, RunsWhileCallbackIsRegistered)
 {
     EXPECT_EQ(unSubscribeForEvent(), 0);
-    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), 0U);
-    ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), 0U);
+    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), RM_STATUS_OK);
+    ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), RM_STATUS_OK);
     EXPECT_EQ(unSubscribeForEvent(), 0);
-    EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), 0U);
+    EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), RM_STATUS_OK);
     m_links[0].set("down");
     m_links[1].set("down");
     EXPECT_EQ(waitForEvent().value().port, nic(1));
-    EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[1]), 0U);
+    EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[1]), RM_STATUS_OK);
 
-    // A new start takes over the devices as they are then.
+    // After a new start, the monitor begins with the current state of each link.
     m_links[1].set("up");
-    ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), 0U);
+    ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), RM_STATUS_OK);
     m_links[1].set("down");
-    EXPECT_EQ(waitForEvent().value().as().kind, 2U);
+    EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);
     EXPECT_FALSE(waitForEvent(100ms));
 }
 
-TEST_F(LinkMonitorTest, OtherRegistrationsNeitherKeepItFromStartingNorFromEnding)
+TEST_F(LinkMonitorTest, IgnoresRegistrationsForOtherEvents)
 {
-    ASSERT_EQ(m_registrations.add(wwpnOf(port(0xE200)), PORT_EVENT_RSCN), 0U);
-    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), 0U);
+    ASSERT_EQ(m_registrations.add(wwpnOf(port(0xE200)), PORT_EVENT_RSCN), RM_STATUS_OK);
+    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), RM_STATUS_OK);
     m_links[0].set("down");
     EXPECT_TRUE(waitForEvent());
-    EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[1]), 0U);
-    EXPECT_EQ(unSubscribeForEvent(), 0);  // it has ended
+    EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[1]), RM_STATUS_OK);
+    EXPECT_EQ(unSubscribeForEvent(), 0);  // the monitor has already stopped
 }
 
-TEST_F(LinkMonitorTest, ACallbackMayEndTheMonitorAndStartItAgain)
+TEST_F(LinkMonitorTest, CallbackCanStopMonitorAndStartItAgain)
 {
     static std::atomic<void*> handle;
     const auto registerAnew = [](HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length) {
-        EXPECT_EQ(UnRegisterForAdapterPortEvents(handle), 0U);
+        EXPECT_EQ(UnRegisterForAdapterPortEvents(handle), RM_STATUS_OK);
         void* next = nullptr;
-        EXPECT_EQ(RegisterForAdapterPortEvents(storeReceivedEvent, port, &type, &next), 0U);
+        EXPECT_EQ(RegisterForAdapterPortEvents(storeReceivedEvent, port, &type, &next), RM_STATUS_OK);
         handle = next;
         storeReceivedEvent(port, type, data, length);
     };
-    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, registerAnew), 0U);
+    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, registerAnew), RM_STATUS_OK);
     handle = m_registrations.handles[0];
     m_links[0].set("down");
-    EXPECT_EQ(waitForEvent().value().as().kind, 2U);
+    EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);
     m_links[0].set("up");
     m_links[0].set("down");
-    EXPECT_EQ(waitForEvent().value().as().kind, 2U);
-    EXPECT_EQ(UnRegisterForAdapterPortEvents(handle), 0U);
+    EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);
+    EXPECT_EQ(UnRegisterForAdapterPortEvents(handle), RM_STATUS_OK);
 }

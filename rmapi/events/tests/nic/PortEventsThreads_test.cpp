@@ -12,15 +12,15 @@ using namespace std::chrono_literals;
 
 namespace {
 
-std::function<void(int nic)> g_onLink;
+std::function<void(int nic)> gOnLink;
 
 void onLink(HBA_NAME port, CNA_PortEventType_s, void*, uint32_t)
 {
-    g_onLink(int(std::ranges::find(NIC_NAMES, port) - NIC_NAMES));
+    gOnLink(int(std::ranges::find(NIC_NAMES, port) - NIC_NAMES));
 }
 
-// As the link monitor does, on any thread.
-void bringLinkEvent(int number)
+// Reports a link event, like the link monitor, but on the thread of the caller.
+void reportLinkEvent(int number)
 {
     notifyPortEvent(nic(number), PORT_EVENT_LINK, PORT_CONNECTED, "");
 }
@@ -34,19 +34,19 @@ protected:
 
 }  // namespace
 
-TEST_F(PortEventsThreads, EachKindOfPortHasItsEvents)
+TEST_F(PortEventsThreads, AcceptsOnlyEventsOfPortType)
 {
     for (uint32_t type : {PORT_EVENT_LINK, PORT_EVENT_DUMP, PORT_EVENT_RSCN})
-        EXPECT_EQ(m_registrations.add(ISCSI_FUNCTION, type), 2U);
-    EXPECT_EQ(m_registrations.add(nic(0), PORT_EVENT_RSCN), 2U);
-    EXPECT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), 0U);
-    EXPECT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), 440U);
+        EXPECT_EQ(m_registrations.add(ISCSI_FUNCTION, type), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(m_registrations.add(nic(0), PORT_EVENT_RSCN), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), RM_STATUS_OK);
+    EXPECT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), PORT_EVENT_REGISTERED_ALREADY);
 }
 
-TEST_F(PortEventsThreads, ADumpIsWrittenBeforeTheClientHearsOfIt)
+TEST_F(PortEventsThreads, WritesDumpBeforeItReportsEvent)
 {
-    ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_DUMP), 0U);
-    ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_TEMPERATURE), 0U);
+    ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_DUMP), RM_STATUS_OK);
+    ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_TEMPERATURE), RM_STATUS_OK);
     const std::string board = std::to_string(m_fcPort->board);
     sim::notifyChange(m_fcPort, sim::Change::Dump);
     ASSERT_TRUE(waitForEvent());
@@ -60,26 +60,26 @@ TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
 {
     std::latch entered(1);
     std::atomic<bool> returned = false;
-    g_onLink = [&](int) {
+    gOnLink = [&](int) {
         entered.count_down();
         std::this_thread::sleep_for(50ms);
         returned = true;
     };
-    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, onLink), 0U);
-    std::thread source(bringLinkEvent, 0);
+    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, onLink), RM_STATUS_OK);
+    std::thread source(reportLinkEvent, 0);
     entered.wait();
-    EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), 0U);
+    EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), RM_STATUS_OK);
     EXPECT_TRUE(returned);
     source.join();
 }
 
-TEST_F(PortEventsThreads, ACallbackThatEndsAnotherWaitsForIt)
+TEST_F(PortEventsThreads, CallbackWaitsForOtherCallbackWhoseRegistrationItEnds)
 {
     std::latch entered(1);
     std::atomic<bool> returned = false;
-    g_onLink = [&](int number) {
+    gOnLink = [&](int number) {
         if (number == 1) {
-            EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), 0U);
+            EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), RM_STATUS_OK);
             EXPECT_TRUE(returned);
             return;
         }
@@ -87,43 +87,43 @@ TEST_F(PortEventsThreads, ACallbackThatEndsAnotherWaitsForIt)
         std::this_thread::sleep_for(50ms);
         returned = true;
     };
-    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, onLink), 0U);
-    ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK, onLink), 0U);
-    std::thread source(bringLinkEvent, 0);
+    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, onLink), RM_STATUS_OK);
+    ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK, onLink), RM_STATUS_OK);
+    std::thread source(reportLinkEvent, 0);
     entered.wait();
-    bringLinkEvent(1);
+    reportLinkEvent(1);
     source.join();
 }
 
-TEST_F(PortEventsThreads, CallbacksMayEndOneAnother)
+TEST_F(PortEventsThreads, CallbacksCanEndEachOther)
 {
-    // One of them on the driver's thread.
+    // One of the two callbacks runs on the thread of the driver library.
     const auto onRscn = [](HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length) {
-        g_onLink(1);
+        gOnLink(1);
         storeReceivedEvent(port, type, data, length);
     };
-    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, onLink), 0U);
-    ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_RSCN, onRscn), 0U);
+    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, onLink), RM_STATUS_OK);
+    ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_RSCN, onRscn), RM_STATUS_OK);
     std::latch bothEntered(2);
     std::atomic<int> ended = 0;
-    g_onLink = [&](int own) {
+    gOnLink = [&](int own) {
         bothEntered.arrive_and_wait();
         ended += UnRegisterForAdapterPortEvents(m_registrations.handles[1 - own]) == RM_STATUS_OK;
     };
     sim::notifyChange(m_fcPort, sim::Change::Targets, 1);
-    bringLinkEvent(0);
+    reportLinkEvent(0);
     ASSERT_TRUE(waitForEvent());
     EXPECT_EQ(ended, 2);
 }
 
-TEST_F(PortEventsThreads, NoCallComesAfterTheEndWhateverTheThreadsDo)
+TEST_F(PortEventsThreads, DoesNotCallBackAfterEndOfRegistration)
 {
     std::atomic<bool> registered[NIC_COUNT] = {};
-    std::atomic<int> late = 0, calls = 0;
-    g_onLink = [&](int number) {
-        late += !registered[number];
+    std::atomic<int> lateCalls = 0, calls = 0;
+    gOnLink = [&](int number) {
+        lateCalls += !registered[number];
         std::this_thread::sleep_for(20us);
-        late += !registered[number];
+        lateCalls += !registered[number];
         ++calls;
     };
     std::atomic<bool> done = false;
@@ -131,16 +131,16 @@ TEST_F(PortEventsThreads, NoCallComesAfterTheEndWhateverTheThreadsDo)
     for (int i = 0; i < NIC_COUNT; ++i)
         sources.emplace_back([&] {
             for (int number = 0; !done; number = (number + 1) % NIC_COUNT)
-                bringLinkEvent(number);
+                reportLinkEvent(number);
         });
     for (int number = 0; number < NIC_COUNT; ++number)
         clients.emplace_back([&, number] {
             for (int round = 0; round < 100; ++round) {
                 Registrations registrations;
                 registered[number] = true;
-                ASSERT_EQ(registrations.add(nic(number), PORT_EVENT_LINK, onLink), 0U);
+                ASSERT_EQ(registrations.add(nic(number), PORT_EVENT_LINK, onLink), RM_STATUS_OK);
                 std::this_thread::sleep_for(100us);
-                EXPECT_EQ(UnRegisterForAdapterPortEvents(registrations.handles[0]), 0U);
+                EXPECT_EQ(UnRegisterForAdapterPortEvents(registrations.handles[0]), RM_STATUS_OK);
                 registered[number] = false;
                 std::this_thread::sleep_for(100us);
             }
@@ -150,6 +150,6 @@ TEST_F(PortEventsThreads, NoCallComesAfterTheEndWhateverTheThreadsDo)
     done = true;
     for (std::thread& source : sources)
         source.join();
-    EXPECT_EQ(late, 0);
+    EXPECT_EQ(lateCalls, 0);
     EXPECT_GT(calls, 0);
 }
