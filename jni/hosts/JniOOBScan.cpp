@@ -99,8 +99,8 @@ private:
 // The object is never destroyed, because the threads of a scan can still run while the process ends.
 HostRangeDiscovery& hostRangeDiscovery()
 {
-    static HostRangeDiscovery& scanRanges = *new HostRangeDiscovery;
-    return scanRanges;
+    static HostRangeDiscovery& discovery = *new HostRangeDiscovery;
+    return discovery;
 }
 
 void hostRangeDiscoveryThread(bool addCimHosts)

@@ -16,8 +16,8 @@
 
 // ---- Loading and unloading the library
 
-static std::mutex
-    loadLock;  // guards rmapiLibraryLoaded. A signal can unload the library while another thread is loading it.
+// Guards rmapiLibraryLoaded. A signal can unload the library while another thread is loading it.
+static std::mutex loadLock;
 static bool rmapiLibraryLoaded;
 
 // The library also runs after two failures, in which it could not read all of its settings.

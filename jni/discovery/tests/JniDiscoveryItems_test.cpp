@@ -71,6 +71,7 @@ TEST_F(Items, JavaReceivesEachValueOfPort)
     const int link = 0xEE000201, linkOfFunction = 1, secondLinkOfFunction = 2;  // the two lowest bytes
     const int portNumber = '7' | 'a' << 8, pciBus = 0x8001, pciFunction = 12, subAdapter = 14;
 
+    // clang-format off
     // Fibre Channel ports: with the port number as a text, and with an adapter ID
     EXPECT_EQ(addPortWithFeatures(FUNCTION_FC_SLI4),
               (JavaList{HOST, name(1), NODE, FABRIC, type, "host", "maker", "model", 1, false, link, 4, 0,
@@ -86,56 +87,22 @@ TEST_F(Items, JavaReceivesEachValueOfPort)
     EXPECT_EQ(addPortWithFeatures(FUNCTION_CNA),
               (JavaList{HOST, name(3), NODE, FABRIC, type, "host", "maker", "model", 1, true, linkOfFunction, 4, 0,
                         FUNCTION_CNA, serial, nullptr, true, pciBus, subAdapter}));
-    EXPECT_EQ(addPortWithFeatures(FUNCTION_CNA | FUNCTION_FCOE), (JavaList{HOST,
-                                                                           name(4),
-                                                                           NODE,
-                                                                           FABRIC,
-                                                                           type,
-                                                                           "host",
-                                                                           "maker",
-                                                                           "model",
-                                                                           1,
-                                                                           true,
-                                                                           linkOfFunction,
-                                                                           secondLinkOfFunction,
-                                                                           4,
-                                                                           0,
-                                                                           FUNCTION_CNA | FUNCTION_FCOE,
-                                                                           serial,
-                                                                           true,
-                                                                           portNumber,
-                                                                           pciFunction,
-                                                                           pciBus,
-                                                                           subAdapter}));
+    EXPECT_EQ(addPortWithFeatures(FUNCTION_CNA | FUNCTION_FCOE),
+              (JavaList{HOST, name(4), NODE, FABRIC, type, "host", "maker", "model", 1, true, linkOfFunction,
+                        secondLinkOfFunction, 4, 0, FUNCTION_CNA | FUNCTION_FCOE, serial, true, portNumber,
+                        pciFunction, pciBus, subAdapter}));
     EXPECT_EQ(addPortWithFeatures(FUNCTION_CNA | FUNCTION_ISCSI,
                                   bytesOf(discovery_iscsi_names{"initiator", "default", "alias"})),
-              (JavaList{HOST,
-                        name(5),
-                        NODE,
-                        "initiator",
-                        "default",
-                        "alias",
-                        type,
-                        "host",
-                        "maker",
-                        "model",
-                        1,
-                        true,
-                        linkOfFunction,
-                        secondLinkOfFunction,
-                        0,
-                        FUNCTION_CNA | FUNCTION_ISCSI,
-                        serial,
-                        portNumber,
-                        pciFunction,
-                        pciBus,
-                        subAdapter}));
+              (JavaList{HOST, name(5), NODE, "initiator", "default", "alias", type, "host", "maker", "model", 1, true,
+                        linkOfFunction, secondLinkOfFunction, 0, FUNCTION_CNA | FUNCTION_ISCSI, serial, portNumber,
+                        pciFunction, pciBus, subAdapter}));
     constexpr uint16_t NO_SUB_ADAPTER = 0xFFFF;
     record.portId.numbers.subAdapterId = NO_SUB_ADAPTER;
-    EXPECT_EQ(
-        addPortWithFeatures(FUNCTION_CNA | FUNCTION_NIC),
-        (JavaList{HOST, name(6), NODE, type, "host", "maker", "model", 1, true, linkOfFunction, secondLinkOfFunction, 0,
-                  FUNCTION_CNA | FUNCTION_NIC, serial, portNumber, pciFunction, pciBus, 0}));
+    EXPECT_EQ(addPortWithFeatures(FUNCTION_CNA | FUNCTION_NIC),
+              (JavaList{HOST, name(6), NODE, type, "host", "maker", "model", 1, true, linkOfFunction,
+                        secondLinkOfFunction, 0, FUNCTION_CNA | FUNCTION_NIC, serial, portNumber, pciFunction, pciBus,
+                        0}));
+    // clang-format on
 }
 
 TEST_F(Items, MissingModelIsFoundByTypeOrReadFromAdapter)

@@ -31,7 +31,7 @@ class LunPrioritiesOfBothHosts : public LunPriorities, public testing::WithParam
 protected:
     static bool isLocal() { return GetParam(); }
 };
-TEST_ON_BOTH_HOSTS(LunPrioritiesOfBothHosts);
+ON_BOTH_HOSTS(LunPrioritiesOfBothHosts);
 
 }  // namespace
 

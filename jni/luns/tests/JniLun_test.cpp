@@ -21,7 +21,7 @@ protected:
         }
     }
 };
-TEST_ON_BOTH_HOSTS(LunsOfBothHosts);
+ON_BOTH_HOSTS(LunsOfBothHosts);
 
 }  // namespace
 

@@ -94,6 +94,6 @@ private:
 
 // Runs each test of the suite for a port of this host, and for a port of a remote host. The parameter is true for the
 // local port.
-#define TEST_ON_BOTH_HOSTS(Suite)                      \
+#define ON_BOTH_HOSTS(Suite)                           \
     INSTANTIATE_TEST_SUITE_P(, Suite, testing::Bool(), \
                              [](const auto& test) { return test.param ? "LocalHost" : "RemoteHost"; })

@@ -29,8 +29,8 @@ TEST(DiscEventQueues, EventsKeepTheirOrderWhileOtherSlotsAreReservedAndReleased)
             std::this_thread::yield();
         }
     };
-    const std::jthread threads[] = {std::jthread(reportEvents, 0), std::jthread(reportEvents, 1), std::jthread(reserveAndReleaseSlots),
-                                    std::jthread(reserveAndReleaseSlots)};
+    const std::jthread threads[] = {std::jthread(reportEvents, 0), std::jthread(reportEvents, 1),
+                                    std::jthread(reserveAndReleaseSlots), std::jthread(reserveAndReleaseSlots)};
 
     // The events of each producer arrive in their order.
     uint32_t nextNumbers[2] = {};
