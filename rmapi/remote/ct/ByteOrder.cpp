@@ -13,12 +13,13 @@
 
 // ---- Words of CT requests
 
-// The opcodes whose payloads begin with other numbers of words than one each.
+// The results of getSwapCounts(), for the commands from firstOpcode to lastOpcode. Both results are 1 for all commands
+// that are not in this list.
 static constexpr struct {
-    uint16_t first;
-    uint16_t last;
-    uint8_t request;
-    uint8_t reply;
+    uint16_t firstOpcode;
+    uint16_t lastOpcode;
+    uint8_t requestWords;
+    uint8_t replyWords;
 } SWAP_COUNTS[] = {
     {0x101, 0x103, 2, 1}, {0x105, 0x105, 2, 1}, {0x106, 0x106, 4, 4}, {0x107, 0x108, 2, 2}, {0x109, 0x10A, 2, 1},
     {0x10B, 0x10B, 2, 2}, {0x10C, 0x10C, 2, 1}, {0x10E, 0x10E, 4, 4}, {0x112, 0x113, 2, 1}, {0x117, 0x118, 2, 2},
@@ -42,20 +43,22 @@ static constexpr struct {
 
 void getSwapCounts(uint16_t opcode, uint32_t* requestWords, uint32_t* replyWords)
 {
-    const auto* row = std::ranges::find_if(
-        SWAP_COUNTS, [opcode](const auto& counts) { return counts.first <= opcode && opcode <= counts.last; });
-    const bool listed = row != std::end(SWAP_COUNTS);
-    *requestWords = listed ? row->request : 1;
-    *replyWords = listed ? row->reply : 1;
+    const auto* row = std::ranges::find_if(SWAP_COUNTS, [opcode](const auto& counts) {
+        return counts.firstOpcode <= opcode && opcode <= counts.lastOpcode;
+    });
+    const bool isListed = row != std::end(SWAP_COUNTS);
+    *requestWords = isListed ? row->requestWords : 1;
+    *replyWords = isListed ? row->replyWords : 1;
 }
 
 // ---- Attribute blocks
 
 namespace {
+// A range of tags whose values are numbers.
 struct NumberTags {
     uint16_t first;
     uint16_t last;
-    uint8_t width;
+    uint8_t width;  // size of each number in bytes
 };
 }  // namespace
 
@@ -89,12 +92,13 @@ static constexpr NumberTags NUMBERS[] = {
     {LunLastBlock, LunLastBlock, 8},
 };
 
-// Of the second version, whose tags mean something else in each kind of block.
+// The tags of numbers in blocks of version 2. The same tag means something else in each kind of block.
 static constexpr NumberTags ADAPTER_NUMBERS[] = {{0x1003, 0x1006, 4}, {0x100B, 0x100B, 4}, {0x1011, 0x1011, 4}};
 static constexpr NumberTags PORT_NUMBERS[] = {{2, 4, 4}, {0x1004, 0x1007, 4}, {0x1009, 0x1009, 4}};
 static constexpr NumberTags STATISTICS[] = {{0, UINT16_MAX, 8}};
 
-static size_t numberWidth(std::span<const NumberTags> numbers, uint16_t tag)
+// Returns the size of the number that belongs to a tag, or 0 if the value is not a number.
+static size_t findNumberWidth(std::span<const NumberTags> numbers, uint16_t tag)
 {
     const auto row =
         std::ranges::find_if(numbers, [tag](const NumberTags& tags) { return tags.first <= tag && tag <= tags.last; });
@@ -103,32 +107,32 @@ static size_t numberWidth(std::span<const NumberTags> numbers, uint16_t tag)
 
 static uint32_t swapEntries(RM_AttributeBlock* block, size_t size, int direction, std::span<const NumberTags> numbers)
 {
-    constexpr size_t COUNT = sizeof block->count;
-    constexpr size_t HEAD = 2 * sizeof(uint16_t);
-    if (size < COUNT)
+    constexpr size_t COUNT_SIZE = sizeof block->count;
+    constexpr size_t ENTRY_HEAD_SIZE = 2 * sizeof(uint16_t);  // tag and length
+    if (size < COUNT_SIZE)
         return 0;
 
     uint8_t* const bytes = reinterpret_cast<uint8_t*>(block);
     const bool received = direction == SWAP_RECEIVED;
     const auto load16 = received ? loadBe<uint16_t> : loadLe<uint16_t>;
-    const uint32_t announced = received ? loadBe<uint32_t>(bytes) : loadLe<uint32_t>(bytes);
+    const uint32_t count = received ? loadBe<uint32_t>(bytes) : loadLe<uint32_t>(bytes);
 
-    uint32_t whole = 0;
-    for (size_t position = COUNT; whole < announced && size - position >= HEAD; ++whole) {
+    uint32_t converted = 0;
+    for (size_t position = COUNT_SIZE; converted < count && size - position >= ENTRY_HEAD_SIZE; ++converted) {
         uint8_t* const entry = bytes + position;
         const uint16_t tag = load16(entry);
         const uint16_t length = load16(entry + sizeof tag);
-        position += HEAD;
+        position += ENTRY_HEAD_SIZE;
         if (size - position < length)
             break;
         std::reverse(entry, entry + sizeof tag);
-        std::reverse(entry + sizeof tag, entry + HEAD);
-        if (length == numberWidth(numbers, tag))
-            std::reverse(entry + HEAD, entry + HEAD + length);
+        std::reverse(entry + sizeof tag, entry + ENTRY_HEAD_SIZE);
+        if (length == findNumberWidth(numbers, tag))
+            std::reverse(entry + ENTRY_HEAD_SIZE, entry + ENTRY_HEAD_SIZE + length);
         position += length;
     }
-    received ? storeLe(bytes, whole) : storeBe(bytes, whole);
-    return whole;
+    received ? storeLe(bytes, converted) : storeBe(bytes, converted);
+    return converted;
 }
 
 uint32_t swapAttrBlock(RM_AttributeBlock* block, uint32_t size, int direction)

@@ -1,5 +1,5 @@
-// Byte order of what travels between hosts: numbers are big-endian there and in host order in memory; names, addresses
-// and texts are the same in both.
+// Converts records between host byte order and the byte order on the network. On the network, numbers are big-endian.
+// Names, addresses and texts are the same in both forms.
 #pragma once
 
 #include "RmAttributes.h"
@@ -9,35 +9,39 @@
 #include "RmIscsi.h"
 #include "RmStorage.h"
 
-// How many 32-bit words at the start of the payload IssueMgmtCmd converts for an opcode; its caller converts everything
-// behind them. Our own requests have no use for either: they are built as they travel (CtFrame.h).
+// Reports how many 32-bit words IssueMgmtCmd() converts for a command: at the start of the payload of the request, and
+// at the start of the payload of the reply. The caller of IssueMgmtCmd() converts the rest of both payloads himself.
+// CtExchange does not use these numbers, because its messages are always in the byte order of the network.
 RM_API void getSwapCounts(uint16_t opcode, uint32_t* requestWords, uint32_t* replyWords);
 
 enum SwapDirection { SWAP_TO_SEND = 0, SWAP_RECEIVED = 1 };
 
-// Converts an attribute block of this size in place. Only its whole entries are converted; their number becomes the
-// block's count and is returned.
+// Converts an attribute block in place. size is the size of the buffer in bytes. Stops at the first entry that does not
+// fit into the buffer. Returns the number of converted entries, and writes this number into the block as its count.
 RM_API uint32_t swapAttrBlock(RM_AttributeBlock* block, uint32_t size, int direction);
 
-// The same for the second version of the blocks, whose tags need the kind of block to be understood.
+// The kinds of attribute blocks of version 2. The same tag means something else in each kind.
 enum SwapBlockKind {
     SWAP_ADAPTER_ATTRIBUTES = 512,
     SWAP_PORT_ATTRIBUTES = 768,
     SWAP_PORT_STATISTICS = 1024,
 };
+// Like swapAttrBlock(), for an attribute block of version 2. kind is a value of SwapBlockKind.
 RM_API uint32_t swapAttrBlock2(RM_AttributeBlock* block, uint32_t size, int direction, uint32_t kind);
 
-// FCP target mapping entries as replies hold them. 1; 0 for a size that is no multiple of an entry's, and nothing is
-// converted.
+// Converts the target mappings of a reply. size is their size in bytes. Returns 1, or 0 without converting anything if
+// size is not a multiple of the size of an entry.
 RM_API int SwapRcvdGftmData(RM_FcpScsiEntry* destination, const RM_FcpScsiEntry* source, uint32_t size);
 
-// The whole entries of that many bytes of a list of targets or bindings, in either direction. Source and destination
-// may be the same. Always 1.
+// Converts a list of targets or bindings, in either direction. size is the size of the list in bytes; an incomplete
+// entry at its end is ignored. Source and destination may be the same list. Always returns 1.
 int SwapBindingData(RM_NodeInfoEntry* destination, const RM_NodeInfoEntry* source, uint32_t size);
 
-// ---- Records. Each function converts from host order to that of the wire and back, from one record into another or in
-// place. What does not travel of a record stays as it is in the destination. Texts are cut so that they end in a NUL,
-// but for the short names of event logs, which may fill their field. Counts were checked by the caller.
+// ---- Functions that convert one record
+//
+// Each function works in both directions: from host order to network order, and back. Source and destination may be the
+// same record. Fields that are not sent keep their values in the destination. Texts are shortened so that they end with
+// a NUL. Only the short names of event logs can fill their whole field. The functions for lists do not check the count.
 // clang-format off
 #define SWAP_ISCSI_RECORDS(X) \
     X(swap_IpInfo, RM_IP_INFO) \
@@ -87,38 +91,46 @@ SWAP_CNA_LISTS(SWAP_DECLARE_LIST)
 #undef SWAP_DECLARE_RECORD
 #undef SWAP_DECLARE_LIST
 
-// With the IPv6 settings when the source has them; the other function leaves them out.
+// Like swap_NicConfig(), but also copies the IPv6 settings if the source has any.
 RM_API void swap_NicConfigIPv6(_RM_NIC_CONFIG* destination, const _RM_NIC_CONFIG* source);
-// valid, kind: those of the record, in host order.
+// Converts the limits that belong to this kind of QoS record. valid and kind are the fields of the record with the same
+// names, but always in host order.
 RM_API void swap_QoSInfo(_RM_QOS_INFO* destination, const _RM_QOS_INFO* source, uint16_t valid, uint16_t kind);
 
-// A word for each of the eight groups.
+// Converts eight words, one for each priority group.
 RM_API void swap_CnaCeePgBandwidth(uint32_t* destination, const uint32_t* source);
 RM_API void swap_CnaCeePriorityBmp(uint32_t* destination, const uint32_t* source);
-// Only what the selected set fills (RM_CeeSelector).
+// Converts only the fields that belong to one set of settings. selector is a value of RM_CeeSelector.
 RM_API void swap_CnaQCNConfiguration(RM_QCN_SETTING* destination, const RM_QCN_SETTING* source, uint32_t selector);
-// Copies one entry even when the list has none.
+// Always copies the first entry. So both lists need space for one entry, even if the list is empty.
 RM_API void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* destination, const RM_FCF_CONNECT_LIST* source);
 
-// Fills a GS4 request of 11196 bytes with the configured profile.
+// Fills a request that sends the configured profile of an adapter. The request has a GS4 header, and 11196 bytes in
+// all.
 struct CT_Req;
 RM_API void prep_CTRequest_SetAdaptrPortConfig(HBA_NAME host, HBA_NAME adapter, CT_Req* request, const void* unused,
                                                const RM_ADAPTER_CONFIG_INFO* config);
 
-// ---- Packed records of the converged FCoE chip. The room behind the position is the caller's to check, for lists too.
+// ---- Packed records of the FCoE chip
+//
+// The caller must check that the buffer is large enough. The functions do not know its size.
 
+// Write or read one big-endian number, and move the position behind it.
 RM_API void PackData16(uint8_t** position, uint16_t value);
 RM_API void PackData32(uint8_t** position, uint32_t value);
 RM_API uint16_t UnpackData16(const uint8_t** position);
 RM_API uint32_t UnpackData32(const uint8_t** position);
 
+// Write a record into a buffer, or read it from there. A comment gives the packed size of each record. The functions
+// that return a pointer return the position behind the packed record.
 RM_API void PackAddlCeeParams(const RM_CEE_ADDL_PARAMS* record, uint8_t* wire);  // 12 bytes
 RM_API void UnpackAddlCeeParams(const uint8_t* wire, RM_CEE_ADDL_PARAMS* record);
-RM_API uint8_t* PackEtsPg(const RM_ETS_PG* record, uint8_t* wire);  // 20 bytes; the position behind them
+RM_API uint8_t* PackEtsPg(const RM_ETS_PG* record, uint8_t* wire);  // 20 bytes
 RM_API const uint8_t* UnpackEtsPg(const uint8_t* wire, RM_ETS_PG* record);
 RM_API void PackEtsGetPgInfo(const RM_ETS_PG_INFO* record, uint8_t* wire);  // 80 bytes
 RM_API void UnpackEtsGetPgInfo(const uint8_t* wire, RM_ETS_PG_INFO* record);
-RM_API void PackFCoEFIPParams(const RM_CHIP_FIP_PARAMS* record, uint8_t* wire);  // 27 bytes with FipMode 1, else 11
+RM_API void PackFCoEFIPParams(const RM_CHIP_FIP_PARAMS* record,
+                              uint8_t* wire);  // 27 bytes if FipMode is 1, otherwise 11
 RM_API void UnpackFCoEFIPParams(const uint8_t* wire, RM_CHIP_FIP_PARAMS* record);
-RM_API void PackFcfList(const RM_CHIP_FCF_LIST* list, uint8_t* wire);  // 8 bytes and 42 for each entry
+RM_API void PackFcfList(const RM_CHIP_FCF_LIST* list, uint8_t* wire);  // 8 bytes, and 42 for each entry
 RM_API void UnpackFcfList(const uint8_t* wire, RM_CHIP_FCF_LIST* list);

@@ -5,9 +5,9 @@
 #include "rmapi/config/boot/BootFromSan.h"
 #include "rmapi/remote/ct/RecordFields.h"
 
-// A record travels whole; the lists name only what is turned round.
+// The whole record is copied. So the lists below contain only the fields whose byte order is converted.
 
-// Neighbouring words, of whatever members.
+// All 32-bit words from the first member to the last. The members may have different types.
 #define WORDS(first, last) fieldsAt<uint32_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
 
 TRAVELS(RM_BOOT_PARAM, FIELDS_TO(Value, Max))
@@ -26,8 +26,9 @@ TRAVELS(EFI_NVME_BOOT_DEVICE, FIELD(NVME_DeviceId), FIELD(reserved), FIELD(NameS
 TRAVELS(EFI_NVME_STRUCT, WORDS(signature, NVME_Enable), FIELD(BootDevices), FIELD(NvmeObjectRegionEndSig))
 TRAVELS(RM_BOOT_PARAMS_EFI_V2, FIELD(Efi), FIELD(Efi.reserved2), FIELD(Nvme))
 
+// Copies the record, and then converts the listed fields in place.
 template <typename Record>
-static void transferWhole(void* to, const void* from)
+static void copyAndConvert(void* to, const void* from)
 {
     memmove(to, from, sizeof(Record));
     transferFields(to, to, Travels<Record>::FIELDS);
@@ -37,26 +38,26 @@ SWAP_RECORD(BFS_SwapHbaParam, RM_BOOT_PARAM)
 
 void BFS_XfrBootParamsX86(void* to, const void* from)
 {
-    transferWhole<RM_BOOT_PARAMS_X86>(to, from);
+    copyAndConvert<RM_BOOT_PARAMS_X86>(to, from);
 }
 
 void BFS_XfrBootParamsOB(void* to, const void* from)
 {
-    transferWhole<RM_BOOT_PARAMS_OB>(to, from);
+    copyAndConvert<RM_BOOT_PARAMS_OB>(to, from);
 }
 
 void BFS_XfrBootParamsEFI(void* to, const void* from)
 {
-    transferWhole<RM_BOOT_PARAMS_EFI>(to, from);
+    copyAndConvert<RM_BOOT_PARAMS_EFI>(to, from);
 }
 
 void BFS_XfrBootParamsEFI_V2(void* to, const void* from)
 {
     printEntry(" \n pDst=%p, pSrc=%p", to, from);
-    transferWhole<RM_BOOT_PARAMS_EFI_V2>(to, from);
+    copyAndConvert<RM_BOOT_PARAMS_EFI_V2>(to, from);
 }
 
-// ---- By type
+// ---- Records by boot type
 
 namespace {
 struct BootRecord {
@@ -65,7 +66,8 @@ struct BootRecord {
 };
 }  // namespace
 
-static BootRecord recordOf(uint32_t type, bool secondVersion)
+// Returns a record with the size 0 for an unknown type.
+static BootRecord findBootRecord(uint32_t type, bool secondVersion)
 {
     switch (type) {
         case BOOT_TYPE_X86:
@@ -82,10 +84,10 @@ static BootRecord recordOf(uint32_t type, bool secondVersion)
 
 size_t bootRecordSize(uint32_t type, bool secondVersion)
 {
-    return recordOf(type, secondVersion).size;
+    return findBootRecord(type, secondVersion).size;
 }
 
-static RM_STATUS transferRecord(void* to, const void* from, const BootRecord& record, uint32_t swap)
+static RM_STATUS transferBootRecord(void* to, const void* from, const BootRecord& record, uint32_t swap)
 {
     if (!record.size || swap > 1)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -98,11 +100,11 @@ static RM_STATUS transferRecord(void* to, const void* from, const BootRecord& re
 
 RM_STATUS BFS_XfrBootParams(void* to, const void* from, uint32_t type, uint32_t swap)
 {
-    return transferRecord(to, from, recordOf(type, false), swap);
+    return transferBootRecord(to, from, findBootRecord(type, false), swap);
 }
 
 RM_STATUS BFS_XfrBootParams_V2(void* to, const void* from, uint32_t type, uint32_t swap)
 {
     printEntry(" \n pDst=%p, pSrc=%p, Type=%u, SwapFlag=%u", to, from, type, swap);
-    return transferRecord(to, from, recordOf(type, true), swap);
+    return transferBootRecord(to, from, findBootRecord(type, true), swap);
 }

@@ -1,4 +1,4 @@
-// The packed records of the converged FCoE chip.
+// Converts the packed records of the FCoE chip.
 #include "common/Bytes.h"
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/ct/RecordFields.h"
@@ -29,11 +29,11 @@ uint32_t UnpackData32(const uint8_t** cursor)
 
 // ---- Records
 
-// The flag goes as a word, with the bytes behind it.
+// PfcFlag and the bytes behind it are sent as one 32-bit number.
 TRAVELS(RM_CEE_ADDL_PARAMS, FIELD(version), fieldsAt<uint32_t>(offsetof(Record, PfcFlag), offsetof(Record, DcbxMode)),
         FIELD(DcbxMode))
 TRAVELS(RM_ETS_PG, FIELD(groupCount), FIELD(PgBitMap), FIELD(PgBandwidth))
-// The group counts of both settings travel twice.
+// The packed record contains each group count twice: before the priority groups, and as their first field.
 TRAVELS(RM_ETS_PG_INFO, FIELD(groupCount), FIELD(inSync), FIELD(operational.groupCount), FIELD(operational),
         FIELD(configured.groupCount), FIELD(configured), FIELD(priorities), FIELD(fixed), FIELD(fixed2))
 
@@ -77,7 +77,7 @@ void UnpackEtsGetPgInfo(const uint8_t* wire, RM_ETS_PG_INFO* record)
     unpackFields(wire, record, Travels<RM_ETS_PG_INFO>::FIELDS);
 }
 
-static std::span<const RecordField> fipFields(const RM_CHIP_FIP_PARAMS& record)
+static std::span<const RecordField> findFipFields(const RM_CHIP_FIP_PARAMS& record)
 {
     if (record.FipMode == 1)
         return ChipFipOn::FIELDS;
@@ -86,13 +86,14 @@ static std::span<const RecordField> fipFields(const RM_CHIP_FIP_PARAMS& record)
 
 void PackFCoEFIPParams(const RM_CHIP_FIP_PARAMS* record, uint8_t* wire)
 {
-    packFields(packFields(wire, record, ChipFip::FIELDS), record, fipFields(*record));
+    wire = packFields(wire, record, ChipFip::FIELDS);
+    packFields(wire, record, findFipFields(*record));
 }
 
 void UnpackFCoEFIPParams(const uint8_t* wire, RM_CHIP_FIP_PARAMS* record)
 {
     wire = unpackFields(wire, record, ChipFip::FIELDS);
-    unpackFields(wire, record, fipFields(*record));
+    unpackFields(wire, record, findFipFields(*record));
 }
 
 void PackFcfList(const RM_CHIP_FCF_LIST* list, uint8_t* wire)

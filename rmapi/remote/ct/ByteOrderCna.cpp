@@ -29,7 +29,8 @@ void swap_CnaCeePriorityBmp(uint32_t* to, const uint32_t* from)
     swap_CnaCeePgBandwidth(to, from);
 }
 
-// Each set of congestion settings fills other words.
+// The fields of the congestion settings that are sent. They differ between the operational settings, the administered
+// settings and a third kind.
 namespace {
 SELECTION(QcnOperational, RM_QCN_SETTING, FIELD(feature.nFeatureId), FIELD(feature.bEnabled), FIELD(feature.bError),
           FIELD(feature.bSync), FIELD(CNPVBitMap), FIELD(ReadyBitMap))
@@ -52,7 +53,7 @@ void swap_CnaQCNConfiguration(RM_QCN_SETTING* to, const RM_QCN_SETTING* from, ui
     }
 }
 
-// ---- Forwarders
+// ---- FCoE forwarders
 
 TRAVELS(RM_FCF_CONNECT_ENTRY, FIELD(flags), FIELD(vlan_id), FIELD(spare), FIELD(fabric_name), FIELD(switch_name),
         FIELD(spare2))
@@ -61,7 +62,7 @@ TRAVELS(RM_FCF_ENTRY, FIELD(fabric_name), FIELD(switch_name), FIELD(Mac), FIELD(
 
 void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* to, const RM_FCF_CONNECT_LIST* from)
 {
-    // A list without entries still has one, which tells of any name; it is not converted.
+    // Always copies the first entry, even if the list is empty. Then this entry stays in the byte order of the source.
     memmove(to, from, sizeof *from + sizeof from->entries[0]);
     for (uint8_t entry = 0; entry < from->numberOfEntries; ++entry)
         transfer(&to->entries[entry], &from->entries[entry]);

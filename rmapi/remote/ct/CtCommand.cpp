@@ -1,5 +1,5 @@
-// How a request reaches the agent of another host: secured when it has to be, sent again when its connection was gone
-// or its digest was no longer good.
+// Sends requests to the agents of remote hosts. Adds a login if the agent expects one. Repeats a request if its
+// connection was lost, or if the agent rejected the digest of the login.
 #include "rmapi/remote/ct/CtCommand.h"
 
 #include <algorithm>
@@ -19,7 +19,7 @@ uint32_t gOOB_Timeout = 30;
 
 static constexpr uint16_t GET_REQUEST_KEY = 0x441;
 
-// Vendor bytes of a reject that say why the agent lets nobody in.
+// Values of the vendor byte if the agent does not accept requests from this host or user.
 enum AgentRefusal : uint8_t {
     AGENT_MANAGEMENT_HOST_ONLY = 0x19,
     AGENT_IS_MANAGEMENT_HOST = 0x20,
@@ -40,19 +40,20 @@ uint32_t GetOOBTimeout()
 
 // ---- Headers
 
-static CtPreamble preambleOf(const uint8_t* request)
+static CtPreamble loadPreamble(const uint8_t* request)
 {
     return loadLe<CtPreamble>(request);
 }
 
-static uint32_t headerWords(const uint8_t* request)
+static uint32_t countHeaderWords(const uint8_t* request)
 {
-    const CtPreamble preamble = preambleOf(request);
+    const CtPreamble preamble = loadPreamble(request);
     const bool secured = preamble.revision == CT_REVISION_GS4 && preamble.options & CT_OPTION_SECURITY;
-    return (secured ? CT_GS4_HEADER_SIZE : CT_GS3_HEADER_SIZE) / 4;
+    return (secured ? CT_GS4_HEADER_SIZE : CT_GS3_HEADER_SIZE) / sizeof(uint32_t);
 }
 
-static void giveTransactionId(uint8_t* request)
+// Writes the next transaction id into a request that does not have one yet.
+static void assignTransactionId(uint8_t* request)
 {
     uint8_t* id = request + offsetof(CtGs4Header, transactionId);
     if (loadLe<uint32_t>(id) == 0)
@@ -63,7 +64,7 @@ static void giveTransactionId(uint8_t* request)
 
 namespace {
 
-// A connection to the agent, given back on every way out.
+// A connection to an agent. The destructor releases the connection.
 class Connection {
 public:
     explicit Connection(const RM_IP_INFO& peer) : m_peer(peer) {}
@@ -76,13 +77,14 @@ public:
     Connection& operator=(const Connection&) = delete;
 
     RM_STATUS open() { return open(false); }
-    RM_STATUS reopen() { return open(true); }  // in place of one that is lost
+    RM_STATUS reopen() { return open(true); }  // replaces a connection that was lost
     uint32_t handle() const { return m_handle; }
 
 private:
-    RM_STATUS open(bool again)
+    RM_STATUS open(bool replacesLost)
     {
-        const int status = OOB_RizOBTcpSockOpenRemoteHost(&m_handle, 0, again, m_peer);
+        constexpr uint16_t ANY_LOCAL_PORT = 0;
+        const int status = OOB_RizOBTcpSockOpenRemoteHost(&m_handle, ANY_LOCAL_PORT, replacesLost, m_peer);
         m_open = status == OOB_OK;
         switch (status) {
             case OOB_CONNECT_FAILED:
@@ -107,11 +109,12 @@ private:
 
 namespace {
 
-// What travels: the request, or a secured copy that takes its place. The request is as before when this has gone.
+// The message that is sent: the request of the caller, or a copy of it that contains a login. The destructor converts
+// the caller's request back into host order.
 class Frame {
 public:
     explicit Frame(const CtCommand& command)
-        : m_command(command), m_bytes(command.request), m_size((command.requestSize + 3) & ~3u)
+        : m_command(command), m_bytes(command.request), m_size((command.requestSize + 3) & ~3u)  // whole words
     {
     }
     ~Frame()
@@ -125,8 +128,8 @@ public:
     Frame(const Frame&) = delete;
     Frame& operator=(const Frame&) = delete;
 
-    RM_STATUS secure();
-    void convert();  // to the order of the wire
+    RM_STATUS addLogin();
+    void convertToNetworkOrder();
 
     const uint8_t* bytes() const { return m_bytes; }
     uint32_t size() const { return m_size; }
@@ -140,34 +143,37 @@ private:
 
 }  // namespace
 
-RM_STATUS Frame::secure()
+// Replaces the message by one that contains the login of the user.
+RM_STATUS Frame::addLogin()
 {
     uint8_t key[4];
     if (RM_STATUS status = RequestAntiReplayKeyFromServer(m_command.host, m_command.port, 2, key)) {
         trace(TRACE_SECURITY,
               "IssueMgmtCmd: error back from secure requestAntiReplayKeyFromServer routine.\nStatus=%08x", status);
-        // A time-out would mean that the command itself may have been carried out.
+        // Callers would take RM_STATUS_ERROR_OOB_TIMEOUT to mean that the agent may have executed the command. But the
+        // command has not been sent yet.
         return status == RM_STATUS_ERROR_OOB_TIMEOUT ? RM_STATUS_ERROR_HOST_NOT_RESPONDING : status;
     }
     if (RM_STATUS status = SM_FormatSecurityClient(&m_bytes, &m_size, key)) {
         trace(TRACE_SECURITY, "IssueMgmtCmd: error back from SM_FormatSecurityClient routine.\nStatus=%x", status);
         return status;
     }
-    giveTransactionId(m_bytes);
+    assignTransactionId(m_bytes);
     return RM_STATUS_OK;
 }
 
-void Frame::convert()
+void Frame::convertToNetworkOrder()
 {
-    m_convertedWords = std::min(headerWords(m_bytes) + m_command.hostOrderWords, m_size / 4);
+    m_convertedWords = std::min(countHeaderWords(m_bytes) + m_command.hostOrderWords, m_size / 4);
     trace(TRACE_DETAIL, "\nIssueMgmtCmd: Swap Cmd Blk: opcode=%04x, nCmdSwapCount=%08x (bc=%08x)",
-          preambleOf(m_bytes).command, m_convertedWords, m_convertedWords * 4);
+          loadPreamble(m_bytes).command, m_convertedWords, m_convertedWords * 4);
     convertCtByteOrder(m_bytes, m_convertedWords);
 }
 
 // ---- Exchange
 
-// Only these wait as long as their caller wants.
+// Returns true for commands that can take long. Only these commands use the time limit of their caller; all others use
+// gOOB_Timeout.
 static bool isLongOperation(uint16_t opcode)
 {
     static constexpr uint16_t LONG_OPERATIONS[] = {0x128, 0x301, 0x306, 0x319, 0x31F, 0x320, 0x324,
@@ -175,7 +181,7 @@ static bool isLongOperation(uint16_t opcode)
     return std::ranges::find(LONG_OPERATIONS, opcode) != std::end(LONG_OPERATIONS);
 }
 
-static RM_STATUS exchangeStatus(int transportStatus)
+static RM_STATUS toRmStatus(int transportStatus)
 {
     switch (transportStatus) {
         case OOB_OK:
@@ -191,45 +197,51 @@ static RM_STATUS exchangeStatus(int transportStatus)
     }
 }
 
-// Nothing of an earlier reply stays: neither its header nor its length in place of the room.
-static int transmit(const CtCommand& command, const Frame& frame, uint32_t handle, uint32_t room, uint32_t timeout)
+// Sends the message, and waits for the reply. First removes the traces of an earlier attempt: its reply, and its
+// length, which has replaced the size of the reply buffer. Returns an OobStatus.
+static int sendFrame(const CtCommand& command, const Frame& frame, uint32_t handle, uint32_t replyCapacity,
+                     uint32_t timeout)
 {
-    memset(command.reply, 0, std::min(room, CT_PREAMBLE_SIZE));
-    *command.replySize = room;
+    memset(command.reply, 0, std::min(replyCapacity, CT_PREAMBLE_SIZE));
+    *command.replySize = replyCapacity;
     return OOB_SendMgmtCommand(handle, &command.port, frame.bytes(), frame.size(), command.reply, command.replySize,
                                timeout);
 }
 
-// 0 and the outcome of the exchange, or why there was none.
-static RM_STATUS attempt(const CtCommand& command, const RM_IP_INFO& peer, bool secured, uint32_t room,
-                         RM_STATUS* outcome)
+// Connects to the agent and sends the request once. Returns an error if the request was not sent. Otherwise, returns
+// RM_STATUS_OK, and *outcome says whether a reply arrived.
+static RM_STATUS trySending(const CtCommand& command, const RM_IP_INFO& peer, bool needsLogin, uint32_t replyCapacity,
+                            RM_STATUS* outcome)
 {
-    const uint16_t opcode = preambleOf(command.request).command;
+    const uint16_t opcode = loadPreamble(command.request).command;
     Frame frame(command);
-    if (secured)
-        if (RM_STATUS status = frame.secure())
+    if (needsLogin)
+        if (RM_STATUS status = frame.addLogin())
             return status;
     Connection connection(peer);
     if (RM_STATUS status = connection.open())
         return status;
 
-    frame.convert();
+    frame.convertToNetworkOrder();
     traceCtMessage("IssueMgmtCmd: CT Request", opcode, false, frame.bytes(), frame.size());
     trace(TRACE_DETAIL, "Calling SendMgmtCmdFunc... Timeout=%08x", command.timeoutSeconds);
     const uint32_t timeout = isLongOperation(opcode) ? command.timeoutSeconds : gOOB_Timeout;
-    int sent = transmit(command, frame, connection.handle(), room, timeout);
-    if (sent == OOB_CONNECTION_LOST) {  // the agent may have been restarted since the connection was made
+    int sendStatus = sendFrame(command, frame, connection.handle(), replyCapacity, timeout);
+    if (sendStatus == OOB_CONNECTION_LOST) {  // the connection may be older than the last restart of the agent
         if (RM_STATUS status = connection.reopen())
             return status;
-        sent = transmit(command, frame, connection.handle(), room, command.timeoutSeconds);
+        sendStatus = sendFrame(command, frame, connection.handle(), replyCapacity, command.timeoutSeconds);
     }
-    if (sent == OOB_OK)
-        traceCtMessage("IssueMgmtCmd: CT Response", opcode, true, command.reply, std::min(*command.replySize, room));
-    *outcome = exchangeStatus(sent);
+    if (sendStatus == OOB_OK)
+        traceCtMessage("IssueMgmtCmd: CT Response", opcode, true, command.reply,
+                       std::min(*command.replySize, replyCapacity));
+    *outcome = toRmStatus(sendStatus);
     return RM_STATUS_OK;
 }
 
-static RM_STATUS refusalStatus(const CtPreamble& reply)
+// Returns an error if the agent does not accept requests from this host or user. Returns RM_STATUS_OK for all other
+// replies, even if the agent rejected the request for another reason.
+static RM_STATUS findAccessError(const CtPreamble& reply)
 {
     if (reply.command != CT_REJECT || reply.reason != CT_REASON_VENDOR)
         return RM_STATUS_OK;
@@ -249,24 +261,27 @@ static RM_STATUS refusalStatus(const CtPreamble& reply)
     }
 }
 
-// Tries again when another process has spent the key in between, or a lost reply was one to this request.
-static RM_STATUS sendWithGoodDigest(const CtCommand& command, const RM_IP_INFO& peer, RM_STATUS* outcome)
+// Sends the request, and repeats it if the agent rejects the digest of the login. This happens if another process has
+// requested a key in the meantime, or if the agent has already received this request but its reply was lost. For the
+// results, see trySending().
+static RM_STATUS sendUntilDigestAccepted(const CtCommand& command, const RM_IP_INFO& peer, RM_STATUS* outcome)
 {
     constexpr int MAX_ATTEMPTS = 3;
     constexpr std::chrono::seconds LONGEST_WAIT(30);
-    const bool secured = getSecureEnabled() && isActiveGsCommand(preambleOf(command.request).command, ACTIVE_ALL);
+    const bool needsLogin = getSecureEnabled() && isActiveGsCommand(loadPreamble(command.request).command, ACTIVE_ALL);
     std::optional<HostTurn> turn;
-    if (secured && !turn.emplace(peer, LONGEST_WAIT))
-        return RM_STATUS_ERROR_HBA_BUSY;  // not a time-out, which callers take for an adapter that restarts
+    // The status must not be a time-out, because callers would conclude that the adapter is restarting.
+    if (needsLogin && !turn.emplace(peer, LONGEST_WAIT))
+        return RM_STATUS_ERROR_HBA_BUSY;
 
-    const uint32_t room = *command.replySize;
+    const uint32_t replyCapacity = *command.replySize;
     for (int attempts = 1;; ++attempts) {
-        const RM_STATUS status = attempt(command, peer, secured, room, outcome);
+        const RM_STATUS status = trySending(command, peer, needsLogin, replyCapacity, outcome);
         if (status != RM_STATUS_OK || *outcome != RM_STATUS_OK)
             return status;
         const CtPreamble reply = parseCtPreamble(command.reply);
         if (reply.command != CT_REJECT || reply.vendorUnique != AGENT_REPLAY_DIGEST || attempts == MAX_ATTEMPTS) {
-            *outcome = refusalStatus(reply);
+            *outcome = findAccessError(reply);
             return RM_STATUS_OK;
         }
     }
@@ -274,7 +289,7 @@ static RM_STATUS sendWithGoodDigest(const CtCommand& command, const RM_IP_INFO& 
 
 RM_STATUS sendCtCommand(const CtCommand& command)
 {
-    giveTransactionId(command.request);
+    assignTransactionId(command.request);
     traceCtCommand(command);
     if (command.host.wwn[0] != HOST_OUT_OF_BAND)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -283,8 +298,8 @@ RM_STATUS sendCtCommand(const CtCommand& command)
         return status;
 
     RM_STATUS outcome;
-    if (RM_STATUS status = sendWithGoodDigest(command, peer, &outcome))
-        return status;  // without a line in the log, or hosts that are away would fill it
+    if (RM_STATUS status = sendUntilDigestAccepted(command, peer, &outcome))
+        return status;  // not logged; otherwise, hosts that are switched off would fill the log
     trace(TRACE_DETAIL, "IssueMgmtCmd: After  call SendMgmtCmdFunc: *rSize=%08x", *command.replySize);
     if (tracing(TRACE_REMOTE) || (outcome != RM_STATUS_OK && outcome != RM_STATUS_ERROR_AUTHENTICATION))
         logCtOutcome(command, peer, outcome);
@@ -295,8 +310,8 @@ RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t r
                        uint32_t* replySize, uint32_t timeoutSeconds)
 {
     uint8_t* message = reinterpret_cast<uint8_t*>(request);
-    const uint32_t room = *replySize;
-    const CtPreamble preamble = preambleOf(message);
+    const uint32_t replyCapacity = *replySize;
+    const CtPreamble preamble = loadPreamble(message);
     uint32_t requestWords = 0, replyWords = 0;
     if (preamble.gsType != CT_TYPE_FABRIC || preamble.gsSubtype != CT_SUBTYPE_MANAGEMENT)
         getSwapCounts(preamble.command, &requestWords, &replyWords);
@@ -311,7 +326,7 @@ RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t r
                                             .timeoutSeconds = timeoutSeconds});
     if (status != RM_STATUS_OK)
         return status;
-    replyWords = std::min(headerWords(message) + replyWords, std::min(*replySize, room) / 4);
+    replyWords = std::min(countHeaderWords(message) + replyWords, std::min(*replySize, replyCapacity) / 4);
     trace(TRACE_DETAIL, "\nIssueMgmtCmd: Swap Rsp Blk: opcode=%04x, nRspSwapCount=%08x (bc=%08x)", preamble.command,
           replyWords, replyWords * 4);
     convertCtByteOrder(reply, replyWords);
@@ -320,13 +335,15 @@ RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t r
 
 RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int, uint8_t key[4])
 {
+    constexpr uint32_t REQUEST_SIZE = 268, PORT_OFFSET = 8, TIMEOUT_SECONDS = 30;
     constexpr uint32_t KEY_POSITION = CT_GS4_REPLY_DATA + 8;
 
     trace(TRACE_SECURITY, "RequestAntiReplayKeyFromServer:");
-    CtExchange exchange(GET_REQUEST_KEY, 268, CT_REPLY_SIZE, CT_GS4, nullptr);
-    exchange.payload(8).raw(port);
-    std::atomic_ref(gTransactionId).fetch_sub(1);  // it shares the id of the request that it is for
-    const RM_STATUS status = exchange.issue(host, port, 30);
+    CtExchange exchange(GET_REQUEST_KEY, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);
+    exchange.payload(PORT_OFFSET).raw(port);
+    // The request for the key must have the same transaction id as the request that will use the key.
+    std::atomic_ref(gTransactionId).fetch_sub(1);
+    const RM_STATUS status = exchange.issue(host, port, TIMEOUT_SECONDS);
     trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: After call IssueMgmtCmd: rmStatus=%x, rSize=%08x", status,
           exchange.replyLength());
     if (status != RM_STATUS_OK)
@@ -336,9 +353,9 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int, uint
         return exchange.vendorUnique();
     if (exchange.isAccepted())
         trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: rSize=%08x", exchange.replyLength());
-    const uint8_t* sent = exchange.isAccepted() ? exchange.reply(KEY_POSITION).take(4) : nullptr;
-    if (!sent)
+    const uint8_t* receivedKey = exchange.isAccepted() ? exchange.reply(KEY_POSITION).take(4) : nullptr;
+    if (!receivedKey)
         return RM_STATUS_ERROR_NO_REQUEST_KEY;
-    std::copy_n(sent, 4, key);
+    std::copy_n(receivedKey, 4, key);
     return RM_STATUS_OK;
 }

@@ -1,27 +1,28 @@
-// How a CT request travels; what CtExchange and IssueMgmtCmd share.
+// Sends CT requests and writes them to the log. CtExchange and IssueMgmtCmd() are built on these functions.
 #pragma once
 
 #include "rmapi/remote/ct/CtFrame.h"
 
-// A request as its builder left it. The words of the header are in host order, and the first payloadWords after it.
+// A request, and the buffer for its reply. The words of the request's header are in host order.
 struct CtCommand {
     HBA_NAME host;
     HBA_NAME port;
     uint8_t* request;
     uint32_t requestSize;
-    uint32_t hostOrderWords;
+    uint32_t hostOrderWords;  // number of payload words behind the header that are also in host order
     uint8_t* reply;
-    uint32_t* replySize;  // room, then length
+    uint32_t* replySize;  // before the call: the size of the buffer; afterwards: the length of the reply
     uint32_t timeoutSeconds;
 };
 
-// As IssueMgmtCmd, but the reply stays as it came.
+// Like IssueMgmtCmd() (see CtFrame.h), but leaves the whole reply in network order.
 RM_STATUS sendCtCommand(const CtCommand& command);
 
 // ---- Trace
 
 void traceCtCommand(const CtCommand& command);
-// Dumps a message in wire order, as much of it as the trace bits want, without the secrets in it.
+// Writes a message in network order to the log, with zeros in place of passwords and keys. The trace flags decide
+// whether the log gets the whole message, its beginning, or nothing.
 void traceCtMessage(const char* caption, uint16_t opcode, bool isReply, const uint8_t* message, uint32_t size);
-// One line that tells how a request to an agent ended.
+// Writes one line to the log, with the address of the agent and the result of the request.
 void logCtOutcome(const CtCommand& command, const RM_IP_INFO& peer, RM_STATUS status);

@@ -78,7 +78,8 @@ RM_STATUS CtExchange::issue(HBA_NAME host, HBA_NAME port, uint32_t timeoutSecond
                                             .replySize = &m_replyLength,
                                             .timeoutSeconds = timeoutSeconds});
     if (m_callerName)
-        trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", m_callerName, status, m_replyLength);
+        trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", m_callerName, status,
+              m_replyLength);
     return status;
 }
 
@@ -98,19 +99,20 @@ RM_STATUS CtExchange::refusal(RM_STATUS reportedStatus) const
 
 RM_STATUS CtExchange::vendorRefusal() const
 {
-    const bool isTold = reason() == CT_REASON_VENDOR && vendorUnique() != 0;
-    return refusal(isTold ? vendorUnique() : RM_STATUS_ERROR);
+    const bool hasVendorStatus = reason() == CT_REASON_VENDOR && vendorUnique() != 0;
+    return refusal(hasVendorStatus ? vendorUnique() : RM_STATUS_ERROR);
 }
 
 RM_STATUS CtExchange::extendedRefusal() const
 {
-    constexpr uint32_t EXTENDED_STATUS = 112;
-    return refusal(reason() == CT_REASON_VENDOR ? reply(EXTENDED_STATUS).u32be() : 0);
+    constexpr uint32_t STATUS_POSITION = 112;
+    return refusal(reason() == CT_REASON_VENDOR ? reply(STATUS_POSITION).u32be() : RM_STATUS_OK);
 }
 
 ByteReader CtExchange::reply(uint32_t position) const
 {
-    ByteReader reader(m_reply, position <= receivedLength() ? receivedLength() : 0);  // behind the end nothing is left
+    // A reader for a position behind the end of the reply must be empty.
+    ByteReader reader(m_reply, position <= receivedLength() ? receivedLength() : 0);
     reader.seek(position);
     return reader;
 }
@@ -129,9 +131,9 @@ RM_STATUS CtExchange::copyData(uint32_t position, void* buffer, uint32_t* size) 
 {
     if (replyLength() <= position)
         return RM_STATUS_ERROR_BAD_DATA;
-    const uint32_t room = *size;
+    const uint32_t capacity = *size;
     *size = replyLength() - position;
-    if (*size > room)
+    if (*size > capacity)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     const uint8_t* data = reply(position).take(*size);
     if (!data)

@@ -1,7 +1,10 @@
-// CT requests: the payload of the out-of-band transport.
+// Sends CT requests to the agents of remote hosts, and reads their replies.
 //
-// A request is a header (see common/CtHeader.h) and its own payload. A reply has the same preamble, with an accept or a
-// reject in place of the command. Builders of requests use the rows of Request.h, or CtExchange, at the end.
+// A request consists of a header (see common/CtHeader.h) and a payload. The reply has the same kind of header, but the
+// field for the command contains CT_ACCEPT or CT_REJECT.
+//
+// To send a request, use the class Request (see Request.h). If that is not flexible enough, use CtExchange, which is
+// declared below.
 #pragma once
 
 #include "RmHost.h"
@@ -9,13 +12,14 @@
 #include "common/CtHeader.h"
 #include "rmapi/fabric/CtMessage.h"
 
-constexpr uint32_t CT_GS3_REPLY_DATA = 108;
-constexpr uint32_t CT_GS4_REPLY_DATA = 240;
-constexpr uint32_t CT_REQUEST_SIZE = 128;   // of requests with nothing behind the common head of a payload
-constexpr uint32_t CT_REPLY_SIZE = 9216;    // room for most replies
-constexpr uint32_t CT_REQUEST_MARK = 0xC9;  // first word of each payload
+constexpr uint32_t CT_GS3_REPLY_DATA = 108;  // offset of the data in most replies with a GS3 header
+constexpr uint32_t CT_GS4_REPLY_DATA = 240;  // offset of the payload in replies with a GS4 header
+constexpr uint32_t CT_REQUEST_SIZE = 128;    // size of a request that contains only the names of port and host
+constexpr uint32_t CT_REPLY_SIZE = 9216;     // buffer size that is sufficient for most replies
+constexpr uint32_t CT_REQUEST_MARK = 0xC9;   // first word of the payload of each request
 
-// Vendor bytes by which an agent tells how its adapter took firmware.
+// Values of the vendor byte of a reply to a firmware download. They say what went wrong at the adapter, or that the
+// remote host must be restarted.
 enum AdapterRefusal : uint8_t {
     ADAPTER_DOWNLOAD_FAILED = 0x03,
     ADAPTER_WRONG_IMAGE_TYPE = 0x08,
@@ -25,64 +29,80 @@ enum AdapterRefusal : uint8_t {
     ADAPTER_REBOOT_NEEDED = 0x18,
 };
 
-// Sends a request and waits for its reply; secures it when secure management is on and the opcode changes state. Our
-// own requests take CtExchange, which does the same without converting anything.
+// Sends a request and waits for the reply. Adds the login of the user if secure management is enabled and the command
+// changes something on the remote host. Code of this project uses CtExchange instead, which needs no conversion.
 //
-// The header and the payload words that ByteOrder.h counts for the opcode are in host order, in the reply too; all
-// else is as on the wire. The request comes back as it was, apart from the credentials in a secured GS4 header.
-// replySize: the room on the way in, the whole length of the reply on the way out, which may exceed the room.
+// The header is in host order, in the request and in the reply. So are the first words of the payload; getSwapCounts()
+// says how many. The rest of the payload is in network order. After the call, the request is as it was before, except
+// for its transaction id, and for the login in a GS4 header.
 //
-// 0 when a reply came, also one that refuses; 301 to 304 or 1 when none came; 168, 181, 262, 306, 307 when the agent
-// does not let this host or user in; 184 and the codes of common/security/SecureMgmt.h when the request could not be
-// secured; 64 when other threads' secured requests to the host left it no turn for 30 seconds, and nothing was sent.
+// replySize: Before the call, the size of the reply buffer. Afterwards, the whole length of the reply, which can be
+// larger than the buffer.
+//
+// Returns RM_STATUS_OK if a reply arrived, even if the agent rejected the request. Other codes:
+// - RM_STATUS_ERROR_HOST_UNREACHABLE, RM_STATUS_ERROR_OOB_TIMEOUT, RM_STATUS_ERROR_HOST_NOT_RESPONDING,
+//   RM_STATUS_ERROR_SERVICE_NOT_RESPONDING or RM_STATUS_ERROR if no reply arrived
+// - RM_STATUS_ERROR_REPLAY_DIGEST, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS, RM_STATUS_ERROR_ON_VIRTUAL_MACHINE,
+//   RM_STATUS_ERROR_MANAGEMENT_HOST_ONLY or RM_STATUS_ERROR_REMOTE_NOT_ALLOWED if the agent accepts no requests from
+//   this host or user
+// - RM_STATUS_ERROR_NO_REQUEST_KEY or a code from common/security/SecureMgmt.h if the login could not be added
+// - RM_STATUS_ERROR_HBA_BUSY if the request was not sent, because no request of another thread with a login to the same
+//   host finished within 30 seconds
+// - RM_STATUS_ERROR_NOT_SUPPORTED if the host is not managed through an agent
 RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t requestSize, CT_Rsp* reply,
                        uint32_t* replySize, uint32_t timeoutSeconds);
-// The key that makes one secured request good once, as the agent sent it.
+// Requests a key from the agent. Each request with a login contains such a key, and the agent accepts each key only
+// once. So nobody can record a request and send it again. Returns RM_STATUS_ERROR_NO_REQUEST_KEY if the reply has no
+// key, the status of the agent if it reports one, or a failure of IssueMgmtCmd().
 RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int unused, uint8_t key[4]);
-RM_STATUS SetOOBTimeout(uint32_t seconds);  // stores nothing
+RM_STATUS SetOOBTimeout(uint32_t seconds);  // has no effect, and returns RM_STATUS_OK
 uint32_t GetOOBTimeout();
 
-extern uint32_t gOOB_Timeout;
+extern uint32_t gOOB_Timeout;  // time limit for the reply to most requests, in seconds
 
-// A request with its reply, for the builders that no row of Request.h describes:
+// One request and its reply. Use this class if the class Request cannot describe your request:
 //
 //     CtExchange exchange(opcode, CT_REQUEST_SIZE, 112);  // sizes include the headers
 //     exchange.address(host, port);
 //     if (RM_STATUS status = exchange.issue(host, port))
-//         return status;                                  // there is no reply
+//         return status;                                  // no reply arrived
 //     if (RM_STATUS refusal = exchange.refusal(exchange.explanation()))
 //         return refusal;
 //     return exchange.readNumber(CT_GS3_REPLY_DATA, value);
 //
-// The payload and the whole reply are as on the wire, whatever words IssueMgmtCmd converts for its other callers: a
-// number is written and read big-endian, and little-endian only where hosts exchange it in their own order. No read
-// leaves the bytes that arrived, no text its field.
+// The payload and the whole reply are in network order. So write and read numbers as big-endian numbers, except for the
+// few fields that agents expect as little-endian numbers. The functions never read behind the end of the reply.
 class CtExchange {
 public:
-    // The builder's name stands in the trace; without one the builder writes a trace of its own.
+    // The sizes include the header. type is a value of CtRequestType. The trace lines contain callerName; if it is
+    // null, this object writes no trace lines about the request.
     CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize, uint8_t type = CT_GS3,
                const char* callerName = __builtin_FUNCTION());
-    ~CtExchange();  // both messages may hold secrets, and are wiped
+    ~CtExchange();  // overwrites the request and the reply with zeros, because they can contain passwords
     CtExchange(const CtExchange&) = delete;
     CtExchange& operator=(const CtExchange&) = delete;
 
-    // The room for a reply whose data go into a buffer of the caller.
+    // Returns a size for the reply buffer if the caller has a buffer of dataSize bytes for the data. The result is
+    // never larger than CT_REPLY_SIZE.
     static uint32_t getReplyCapacity(uint32_t dataSize);
 
-    // ---- The request. Its first payload word is set already.
+    // ---- Write the request. The constructor has already written the first word of the payload.
 
-    // The common head of a payload: a parameter word, the port and the host.
+    // Writes the fields that most payloads begin with: a parameter word, the port and the host.
     void address(HBA_NAME host, HBA_NAME port, uint32_t parameter = 0);
-    // Goes on writing at this byte of the payload. A field that ends outside the request makes issue() fail.
+    // Returns a writer for the payload, at this offset in bytes. If a field does not fit into the request, issue()
+    // fails.
     ByteWriter& payload(uint32_t offset);
-    void addOptions(uint8_t bits);  // of the preamble
+    void addOptions(uint8_t bits);  // sets flags in the header, such as CT_OPTION_SECURITY
     uint32_t headerSize() const { return m_headerSize; }
     const uint8_t* request() const { return reinterpret_cast<const uint8_t*>(m_request); }
 
-    // 0 when there is a reply, 193 without memory, 4 when a field did not fit, else as IssueMgmtCmd.
+    // Sends the request and waits for the reply. Returns RM_STATUS_OK if a reply arrived, even if the agent rejected
+    // the request; RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory; RM_STATUS_ERROR_INVALID_ARG if a field did not
+    // fit into the request; or a failure of IssueMgmtCmd().
     RM_STATUS issue(HBA_NAME host, HBA_NAME port, uint32_t timeoutSeconds = 4);
 
-    // ---- The reply, after a good issue().
+    // ---- Read the reply, after issue() has returned RM_STATUS_OK.
 
     CtPreamble preamble() const;
     bool isAccepted() const { return response() == CT_ACCEPT; }
@@ -91,19 +111,33 @@ public:
     uint8_t explanation() const { return preamble().explanation; }
     uint8_t vendorUnique() const { return preamble().vendorUnique; }
 
-    // 0 when the agent accepted, and never when it did not. Commands have different rules for what says why:
-    RM_STATUS refusal(RM_STATUS reportedStatus) const;  // what is told; for 0 it is 2 for an unknown command, 1 for others
-    RM_STATUS vendorRefusal() const;          // the vendor byte of a vendor-specific reject; 1 for others
-    RM_STATUS extendedRefusal() const;        // its status word; 2 for an unknown command, 1 for others
+    // Each of the next three functions returns RM_STATUS_OK if the agent accepted the request, and an error if it
+    // rejected the request. They differ in where they find the error, because each command reports it in its own way.
 
-    uint32_t replyLength() const { return m_replyLength; }                                           // its whole length
-    uint32_t receivedLength() const { return m_replyLength < m_replyCapacity ? m_replyLength : m_replyCapacity; }  // what the room took
-    // Reads what was received, from this byte of the reply on.
+    // Returns reportedStatus, which the caller has read from the reply. If reportedStatus is RM_STATUS_OK, returns
+    // RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and otherwise RM_STATUS_ERROR.
+    RM_STATUS refusal(RM_STATUS reportedStatus) const;
+    // Returns the vendor byte if the reason is CT_REASON_VENDOR and the byte is not 0, and otherwise RM_STATUS_ERROR.
+    RM_STATUS vendorRefusal() const;
+    // Returns the status word behind the header if the reason is CT_REASON_VENDOR. Otherwise, returns
+    // RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and RM_STATUS_ERROR for other reasons.
+    RM_STATUS extendedRefusal() const;
+
+    // Returns the whole length of the reply, even if the reply was too long for the buffer.
+    uint32_t replyLength() const { return m_replyLength; }
+    // Returns how many bytes of the reply are in the buffer.
+    uint32_t receivedLength() const { return m_replyLength < m_replyCapacity ? m_replyLength : m_replyCapacity; }
+
+    // The positions of the functions below are offsets in bytes, and count from the beginning of the header.
+
+    // Returns a reader for the received part of the reply, which begins at this position.
     ByteReader reply(uint32_t position) const;
-    // One number at this byte of the reply. 188 when it did not arrive, and the value stays as it was.
+    // Reads a big-endian number. Returns RM_STATUS_ERROR_BAD_DATA, and does not change *value, if the reply is too
+    // short.
     RM_STATUS readNumber(uint32_t position, uint32_t* value) const;
-    // Copies the rest of the reply. size: the room of the buffer on the way in, the length of the data on the way out.
-    // 188 without data or when they did not arrive whole; 191 when the room is too small, and nothing is copied.
+    // Copies the rest of the reply into a buffer. *size is the size of the buffer, and afterwards the length of the
+    // data. Copies nothing if it fails. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small, and
+    // RM_STATUS_ERROR_BAD_DATA if the reply has no data or did not arrive completely.
     RM_STATUS copyData(uint32_t position, void* buffer, uint32_t* size) const;
 
 private:

@@ -1,4 +1,4 @@
-// What the log tells of requests to agents.
+// Writes requests to agents, and their replies, to the log.
 #include <algorithm>
 #include <string>
 #include <vector>
@@ -18,22 +18,26 @@ void traceCtCommand(const CtCommand& command)
 
 // ---- Dumps
 
-// Of DH-CHAP, and iSCSI requests with an authentication record. Agents may repeat in a reply what they were sent.
-static bool carriesSecrets(uint16_t opcode)
+// Returns true for requests whose payload can contain passwords: those for DH-CHAP, and those for iSCSI logins. Their
+// replies can contain passwords too, because agents can send back what they have received.
+static bool hasSecretPayload(uint16_t opcode)
 {
     static constexpr uint16_t OPCODES[] = {0x1F1, 0x1F2, 0x1F4, 0x1F5, 0x302, 0x308, 0x30B,
                                            0x315, 0x317, 0x31F, 0x320, 0x329, 0x32B};
     return std::ranges::find(OPCODES, opcode) != std::end(OPCODES);
 }
 
-static uint32_t dumpLimit()
+// Returns how many bytes of a message the trace flags allow in the log.
+static uint32_t getDumpLimit()
 {
+    constexpr uint32_t MEDIUM_SIZE = 256, SHORT_SIZE = 32;
     if (tracing(TRACE_CT_WHOLE))
         return UINT32_MAX;
-    return tracing(TRACE_CT_MEDIUM) ? 256 : 32;
+    return tracing(TRACE_CT_MEDIUM) ? MEDIUM_SIZE : SHORT_SIZE;
 }
 
-static void blank(std::vector<uint8_t>& message, size_t position, size_t size)
+// Overwrites a part of the message with zeros. The part may end or begin behind the end of the message.
+static void clearBytes(std::vector<uint8_t>& message, size_t position, size_t size)
 {
     if (position < message.size())
         std::fill_n(message.begin() + position, std::min(size, message.size() - position), 0);
@@ -43,24 +47,27 @@ void traceCtMessage(const char* caption, uint16_t opcode, bool isReply, const ui
 {
     if (!tracing(TRACE_CT_SHORT | TRACE_CT_MEDIUM | TRACE_CT_WHOLE))
         return;
-    std::vector<uint8_t> shown(message, message + std::min(size, dumpLimit()));
-    const bool secured = size >= CT_PREAMBLE_SIZE && parseCtPreamble(message).options & CT_OPTION_SECURITY;
-    if (secured) {
-        blank(shown, offsetof(CtGs4Header, digest), sizeof CtGs4Header::digest);
-        blank(shown, offsetof(CtGs4Header, user), sizeof CtGs4Header::user);
-        blank(shown, offsetof(CtGs4Header, password), sizeof CtGs4Header::password);
+    std::vector<uint8_t> loggedBytes(message, message + std::min(size, getDumpLimit()));
+    const bool hasLogin = size >= CT_PREAMBLE_SIZE && parseCtPreamble(message).options & CT_OPTION_SECURITY;
+    if (hasLogin) {
+        clearBytes(loggedBytes, offsetof(CtGs4Header, digest), sizeof CtGs4Header::digest);
+        clearBytes(loggedBytes, offsetof(CtGs4Header, user), sizeof CtGs4Header::user);
+        clearBytes(loggedBytes, offsetof(CtGs4Header, password), sizeof CtGs4Header::password);
     }
-    if (carriesSecrets(opcode))  // the data of a reply can begin behind the short header whatever its preamble says
-        blank(shown, secured && !isReply ? CT_GS4_HEADER_SIZE : CT_GS3_HEADER_SIZE, shown.size());
+    if (hasSecretPayload(opcode)) {
+        // Some replies have the short header although their preamble announces the long one.
+        const size_t payloadOffset = hasLogin && !isReply ? CT_GS4_HEADER_SIZE : CT_GS3_HEADER_SIZE;
+        clearBytes(loggedBytes, payloadOffset, loggedBytes.size());
+    }
 
     if (isReply)
         LogMessage(LogFp, "");
-    LogWords(LogFp, shown.data(), uint32_t(shown.size()), caption);
+    LogWords(LogFp, loggedBytes.data(), uint32_t(loggedBytes.size()), caption);
 }
 
 // ---- Outcome
 
-static std::string statusText(RM_STATUS status)
+static std::string formatStatus(RM_STATUS status)
 {
     switch (status) {
         case RM_STATUS_OK:
@@ -93,9 +100,10 @@ void logCtOutcome(const CtCommand& command, const RM_IP_INFO& peer, RM_STATUS st
     char address[64];
     CRM_IPtoStrA(&peer, address);
     std::string line = (command.host.wwn[1] == HOST_IN_TABLE ? "Host= " : "Host=") + std::string(address) + ", ";
-    if (command.port.wwn[0] != 0xFF)
+    constexpr uint8_t NO_PORT = 0xFF;  // the first byte of the name if the request is not for a port
+    if (command.port.wwn[0] != NO_PORT)
         line += "adapter " + formatWwn(command.port) + ", ";
     const uint16_t opcode = loadLe<CtPreamble>(command.request).command;
     LogMessage2(LogFp, "SendMgmtCommand - %sOpCode 0x%x, Status=%d - %s", line.c_str(), opcode, int(status),
-                statusText(status).c_str());
+                formatStatus(status).c_str());
 }

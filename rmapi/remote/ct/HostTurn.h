@@ -1,8 +1,10 @@
-// An agent keeps one request key for each station, and a new one takes the place of the last. So the threads of a
-// process take turns with their secured exchanges (key, then command) with one host, in the order in which they came.
+// Lets the threads of a process communicate with one remote host in turn. Two kinds of work need this:
 //
-// So they do with their file transfers, since a fragment does not say to which file it belongs. These have a line of
-// their own: each request of a transfer may be a secured one.
+// - Requests with a login. Such a request needs a key, which the agent sends in reply to another request. The agent
+//   remembers only the last key that it has sent to this host. So no other thread may request a key in between.
+// - File transfers. A file is sent in several requests, and a request does not say to which file it belongs.
+//
+// Each kind has its own queue, because the requests of a file transfer can also need a login.
 #pragma once
 
 #include <chrono>
@@ -10,25 +12,28 @@
 
 #include "RmHost.h"
 
+// The right of a thread to do one of these kinds of work with a remote host. The destructor gives the right to the
+// thread that has waited longest.
 class HostTurn {
 public:
     enum Purpose { SECURED_EXCHANGE, FILE_TRANSFER };
 
-    // Waits for those who came before, as long as the line moves: until nobody has got a turn for the time of the
-    // limit.
+    // Waits until it is the turn of this thread. Gives up if the thread at the head of the queue keeps its turn for
+    // longer than the limit. So the whole wait can be longer than the limit.
     HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose purpose = SECURED_EXCHANGE);
     ~HostTurn();
     HostTurn(const HostTurn&) = delete;
     HostTurn& operator=(const HostTurn&) = delete;
 
-    explicit operator bool() const { return m_hasTurn; }
+    explicit operator bool() const { return m_hasTurn; }  // false if the constructor gave up
 
 private:
-    HostTurn* firstInLine() const;
+    HostTurn* findQueueHead() const;
 
-    RM_IP_INFO m_host;  // without its port
+    RM_IP_INFO m_host;  // the TCP port is 0, because all ports of a host share a queue
     const Purpose m_purpose;
-    std::chrono::steady_clock::time_point m_waitStart;  // came into the line, or first in it
-    std::condition_variable m_change;
+    // The time when this object entered its queue, or later the time when it became the head of the queue.
+    std::chrono::steady_clock::time_point m_waitStart;
+    std::condition_variable m_becameHead;
     bool m_hasTurn = false;
 };

@@ -10,14 +10,15 @@
 #include "rmapi/remote/transport/AddressTable.h"
 
 constexpr uint32_t REQUEST_SIZE = 136;
-constexpr uint32_t REPLY_DATA = 120;  // the count, or entries
+constexpr uint32_t FLAGS_OFFSET = 4;  // in the payload of a request
+constexpr uint32_t REPLY_DATA = 120;  // position of the number of entries, or of the entries of a page
 
 namespace {
 
 class PageReader {
 public:
-    PageReader(const PagedList& paged, const PageRequest& request, const char* builder)
-        : m_paged(paged), m_request(request), m_name(paged.traceName ? paged.traceName : builder)
+    PageReader(const PagedList& paged, const PageRequest& request, const char* callerName)
+        : m_paged(paged), m_request(request), m_name(paged.traceName ? paged.traceName : callerName)
     {
     }
 
@@ -28,32 +29,33 @@ private:
     void writePageRequest(CtExchange& exchange, uint32_t index) const;
     RM_STATUS checkPage(uint32_t size, uint32_t entrySize, size_t missing) const;
     template <typename... Numbers>
-    RM_STATUS badCount(const char* problem, Numbers... numbers) const;
+    RM_STATUS logBadCount(const char* problem, Numbers... numbers) const;
     template <typename... Numbers>
-    RM_STATUS badPage(const char* problem, Numbers... numbers) const;
+    RM_STATUS logBadPage(const char* problem, Numbers... numbers) const;
 
     const PagedList& m_paged;
     const PageRequest& m_request;
     const char* const m_name;
-    int m_page = 0;  // the first is 1
+    int m_page = 0;  // number of the current page; the first page has the number 1
 };
 
 }  // namespace
 
-// ---- What the log tells of replies that cannot be right
+// ---- Log replies with a wrong length
 
-// Empty for a host that has left the table of addresses.
-static std::string hostText(const HBA_NAME& host)
+// Returns the IP address of the host as text. Returns an empty text if the host was removed from the address table.
+static std::string formatHostAddress(const HBA_NAME& host)
 {
     char text[40];
     RM_IP_INFO address;
     return findIpAddress(host, &address) == RM_STATUS_OK ? CRM_IPtoStrA(&address, text) : "";
 }
 
+// Logs what is wrong with the reply to the request for the number of entries. Always returns RM_STATUS_ERROR_BAD_DATA.
 template <typename... Numbers>
-RM_STATUS PageReader::badCount(const char* problem, Numbers... numbers) const
+RM_STATUS PageReader::logBadCount(const char* problem, Numbers... numbers) const
 {
-    const std::string host = hostText(m_request.host);
+    const std::string host = formatHostAddress(m_request.host);
     if (!m_paged.logsBadReplies || host.empty())
         return RM_STATUS_ERROR_BAD_DATA;
     char text[128];
@@ -63,8 +65,9 @@ RM_STATUS PageReader::badCount(const char* problem, Numbers... numbers) const
     return RM_STATUS_ERROR_BAD_DATA;
 }
 
+// Logs what is wrong with a page. Always returns RM_STATUS_ERROR_BAD_DATA.
 template <typename... Numbers>
-RM_STATUS PageReader::badPage(const char* problem, Numbers... numbers) const
+RM_STATUS PageReader::logBadPage(const char* problem, Numbers... numbers) const
 {
     if (!m_paged.logsBadReplies)
         return RM_STATUS_ERROR_BAD_DATA;
@@ -77,15 +80,16 @@ RM_STATUS PageReader::badPage(const char* problem, Numbers... numbers) const
     return RM_STATUS_ERROR_BAD_DATA;
 }
 
-// ---- The length of the list
+// ---- Read the number of entries
 
 RM_STATUS PageReader::readCount(uint32_t& count) const
 {
+    constexpr uint32_t REQUEST_SIZE_V2 = 140, NAMES_OFFSET = 16, NAMES_OFFSET_V2 = 20;
     const bool isV2 = m_request.targetKind.has_value();
-    CtExchange exchange(isV2 ? m_paged.countOpcodeV2 : m_paged.opcode, isV2 ? 140 : REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3,
-                        m_name);
-    exchange.payload(4).u32be(m_request.flags);
-    ByteWriter& payload = exchange.payload(isV2 ? 20 : 16);
+    CtExchange exchange(isV2 ? m_paged.countOpcodeV2 : m_paged.opcode, isV2 ? REQUEST_SIZE_V2 : REQUEST_SIZE,
+                        CT_REPLY_SIZE, CT_GS3, m_name);
+    exchange.payload(FLAGS_OFFSET).u32be(m_request.flags);
+    ByteWriter& payload = exchange.payload(isV2 ? NAMES_OFFSET_V2 : NAMES_OFFSET);
     payload.raw(m_request.port);
     payload.raw(m_request.host);
     if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
@@ -95,19 +99,19 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
 
     const uint32_t size = exchange.replyLength(), length = size - REPLY_DATA;
     if (size > CT_REPLY_SIZE)
-        return badCount("received data size %d > orig. receive size %d", size, CT_REPLY_SIZE);
+        return logBadCount("received data size %d > orig. receive size %d", size, CT_REPLY_SIZE);
     if (exchange.readNumber(REPLY_DATA, &count) != RM_STATUS_OK)
-        return badCount("returned data length %d (0x%x) > request length %d", length, length, CT_REPLY_SIZE);
+        return logBadCount("returned data length %d (0x%x) > request length %d", length, length, CT_REPLY_SIZE);
     return RM_STATUS_OK;
 }
 
-// ---- Its pages
+// ---- Read the pages
 
 void PageReader::writePageRequest(CtExchange& exchange, uint32_t index) const
 {
-    constexpr uint32_t PAGE = 1;
-    ByteWriter& payload = exchange.payload(4);
-    payload.u32be(m_request.flags | PAGE);
+    constexpr uint32_t IS_PAGE_REQUEST = 1;
+    ByteWriter& payload = exchange.payload(FLAGS_OFFSET);
+    payload.u32be(m_request.flags | IS_PAGE_REQUEST);
     payload.u32be(index);
     payload.u32be(m_request.targetKind.value_or(0));
     if (!m_request.targetKind) {
@@ -117,23 +121,26 @@ void PageReader::writePageRequest(CtExchange& exchange, uint32_t index) const
     }
     payload.u32be(0);
     payload.raw(m_request.port);
-    payload.bytes(m_request.host.wwn, payload.remaining());  // the request ends within the address
+    // The request is too short for the whole host address, so only the first bytes of the address are sent.
+    payload.bytes(m_request.host.wwn, payload.remaining());
 }
 
+// Checks that a page consists of whole entries, and that they fit into the part of the list that is still missing. The
+// sizes are in bytes.
 RM_STATUS PageReader::checkPage(uint32_t size, uint32_t entrySize, size_t missing) const
 {
     if (size > CT_REPLY_SIZE)
-        return badPage("returned data length (%d) > request length (%d)", size, CT_REPLY_SIZE);
+        return logBadPage("returned data length (%d) > request length (%d)", size, CT_REPLY_SIZE);
     if (size <= REPLY_DATA)
-        return badPage("returned data length < 0 (%d)", int(size - REPLY_DATA));
+        return logBadPage("returned data length < 0 (%d)", int(size - REPLY_DATA));
     const uint32_t length = size - REPLY_DATA;
     if (length > missing)
-        return badPage("returned data length (%d) > remaining size (%d)", length, int(missing));
+        return logBadPage("returned data length (%d) > remaining size (%d)", length, int(missing));
     if (length % entrySize == 0)
         return RM_STATUS_OK;
     if (m_paged.brokenEntryText)
         rm_printf("%s", m_paged.brokenEntryText);
-    return badPage("returned data length (%d) ends within an entry", length);
+    return logBadPage("returned data length (%d) ends within an entry", length);
 }
 
 RM_STATUS PageReader::readEntries(const CallerList& list)
@@ -150,6 +157,7 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
         if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
             return failed;
         const uint32_t size = exchange.replyLength();
+        // checkPage() reports replies that are too long, even if the agent rejected the request.
         if (size <= CT_REPLY_SIZE && !exchange.isAccepted())
             return RM_STATUS_ERROR;
         if (const RM_STATUS failed = checkPage(size, list.entrySize, missing))
@@ -159,24 +167,24 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
         list.convert(next, exchange.reply(REPLY_DATA).take(length), length);
         index += length / list.entrySize;
         if (m_paged.marksLastPage && (exchange.reply(PAGE_FLAGS).u32be() & LAST_PAGE) && index < list.count)
-            return badPage("got last entries flag, but more entries remaining (%d)", int(list.count - index));
+            return logBadPage("got last entries flag, but more entries remaining (%d)", int(list.count - index));
     }
     return RM_STATUS_OK;
 }
 
-// ---- The whole list
+// ---- Read the whole list
 
 RM_STATUS readPages(const PagedList& paged, const PageRequest& request, const CallerList& list, const char* callerName)
 {
-    constexpr uint32_t HEAD = 2 * sizeof(uint32_t);
+    constexpr uint32_t HEAD_SIZE = 2 * sizeof(uint32_t);
     PageReader reader(paged, request, callerName);
-    const uint32_t room = list.count;
+    const uint32_t capacity = list.count;
     if (const RM_STATUS failed = reader.readCount(list.count))
         return failed;
-    if (room < list.count)
+    if (capacity < list.count)
         return paged.tooSmallStatus;
     trace(TRACE_DETAIL, "%s: nNumEntries=%08x, nTotalSize=%08x, nReqLength=%08x", callerName, list.count,
-          list.count * list.entrySize, HEAD + room * list.entrySize);
+          list.count * list.entrySize, HEAD_SIZE + capacity * list.entrySize);
     list.reserved = 0;
     return reader.readEntries(list);
 }

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
-static void transferField(uint8_t* to, const uint8_t* from, const RecordField& field, bool convert)
+static void transferField(uint8_t* to, const uint8_t* from, const RecordField& field, bool swapsBytes)
 {
     switch (field.kind) {
         case RecordField::NUMBERS:
             memmove(to, from, field.size);
-            for (uint8_t* number = to; convert && number < to + field.size; number += field.unit)
+            for (uint8_t* number = to; swapsBytes && number < to + field.size; number += field.unit)
                 std::reverse(number, number + field.unit);
             break;
         case RecordField::TEXT: {
@@ -22,7 +22,7 @@ static void transferField(uint8_t* to, const uint8_t* from, const RecordField& f
             break;
         case RecordField::RECORDS:
             for (size_t record = 0; record < field.size; record += field.unit)
-                transferFields(to + record, from + record, {field.fields, field.fieldCount}, convert);
+                transferFields(to + record, from + record, {field.fields, field.fieldCount}, swapsBytes);
             break;
         case RecordField::ZEROS:
             memset(to, 0, field.size);

@@ -1,10 +1,14 @@
-// What of a record travels between hosts, described once as a list of its fields. Both directions, and the packed form
-// of some records, follow from the list:
+// Lists the fields of a record that are sent to other hosts. The functions below use this list to convert the record
+// between host byte order and network byte order:
 //
 //     TRAVELS(_RM_ISCSI_SESSION_ID, FIELD(SessionIdType), FIELD(SessionId), FIELD(portal))
 //
-// The type of a member says how it travels: numbers are big-endian, characters are a text that ends in a NUL, names and
-// bytes stay as they are, a record goes by its own list.
+// The type of a field decides how the field is converted:
+//
+// - numbers: big-endian on the network
+// - arrays of char: a text that ends with a NUL
+// - HBA_NAME and arrays of bytes: copied without a change
+// - other records: by their own list
 #pragma once
 
 #include <iterator>
@@ -18,14 +22,17 @@ struct RecordField {
     Kind kind;
     uint16_t offset;
     uint16_t size;
-    uint16_t unit;  // numbers, records: the size of each; text: the most characters; bits: their mask
-    const RecordField* fields = nullptr;  // of each record
-    uint16_t fieldCount = 0;
+    // NUMBERS and RECORDS: the size of each element. TEXT: the largest number of characters. BITS: the mask.
+    uint16_t unit;
+    const RecordField* fields = nullptr;  // RECORDS: the list of fields of each element
+    uint16_t fieldCount = 0;              // RECORDS: the length of that list
 };
 
+// Contains the list of fields that TRAVELS() defines for this record.
 template <typename Record>
 struct Travels;
 
+// Defines a list of fields under a name of its own, for records of which different fields are sent in different cases.
 #define SELECTION(name, type, ...)                             \
     struct name {                                              \
         using Record = type;                                   \
@@ -36,15 +43,17 @@ struct Travels;
     SELECTION(Travels<type>, type, __VA_ARGS__)
 
 #define FIELD(member) fieldAt<decltype(Record::member)>(offsetof(Record, member))
-// A record of which only a selection travels.
+// A member that is a record itself, and of which only the fields in a list made with SELECTION() are sent.
 #define FIELD_PART(member, selection) recordsAt<decltype(Record::member), selection>(offsetof(Record, member))
-// Neighbours of one type, without a gap.
+// All members from the first to the last. They must have the same type, and no gaps between them.
 #define FIELDS_TO(first, last) \
     fieldsAt<decltype(Record::first)>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
-#define TEXT_OF(member, most) textAt<decltype(Record::member)>(offsetof(Record, member), most)
+// A text with at most this number of characters.
+#define TEXT_OF(member, maxLength) textAt<decltype(Record::member)>(offsetof(Record, member), maxLength)
+// The bits of a byte that are set in the mask. The other bits of the destination keep their values.
 #define BITS_OF(member, mask) bitsAt<decltype(Record::member)>(offsetof(Record, member), mask)
 
-// Bytes that the packed form has and the record has not.
+// Zero bytes that are only in the packed form of a record (see packFields()), and not in the record itself.
 constexpr RecordField zeros(uint16_t count)
 {
     return {RecordField::ZEROS, 0, count, 0};
@@ -93,21 +102,23 @@ constexpr RecordField fieldAt(size_t offset)
         return recordsAt<Member, Travels<Item>>(offset);
 }
 
-// Converts the fields between two records of one layout, in either direction; both may be the same. Neither needs to be
-// aligned. Without convert the fields are only copied.
+// Copies the listed fields from one record to another of the same type, and converts their byte order if swapsBytes is
+// true. Works in both directions. Both records may be the same, and they need not be aligned.
 void transferFields(void* to, const void* from, std::span<const RecordField> fields, bool swapsBytes = true);
 
+// Like transferFields(), with the list that TRAVELS() defines for the record.
 template <typename Record>
 void transfer(Record* to, const Record* from)
 {
     transferFields(to, from, Travels<Record>::FIELDS);
 }
 
-// The packed form: the fields in the order of the list, without gaps. Both return the position behind it.
+// Write a record in its packed form, or read it. The packed form contains the fields in the order of the list, without
+// gaps, in network byte order. Both functions return the position behind the packed record.
 uint8_t* packFields(uint8_t* wire, const void* record, std::span<const RecordField> fields);
 const uint8_t* unpackFields(const uint8_t* wire, void* record, std::span<const RecordField> fields);
 
-// A list begins with two words.
+// Converts a list, which consists of two words and the entries. count is the number of entries in host byte order.
 template <typename List>
 void transferList(List* to, const List* from, uint32_t count)
 {
@@ -118,7 +129,7 @@ void transferList(List* to, const List* from, uint32_t count)
         transfer(&to->entries[entry], &from->entries[entry]);
 }
 
-// The functions that ByteOrder.h declares in tables.
+// Define the functions that the tables in ByteOrder.h declare.
 #define SWAP_RECORD(name, Record)             \
     void name(Record* to, const Record* from) \
     {                                         \

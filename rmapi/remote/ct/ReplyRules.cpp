@@ -4,9 +4,10 @@
 
 namespace rule {
 
-static RM_STATUS orError(RM_STATUS told)
+// Replaces the status 0 by RM_STATUS_ERROR.
+static RM_STATUS toFailure(RM_STATUS status)
 {
-    return std::max<RM_STATUS>(told, RM_STATUS_ERROR);
+    return std::max<RM_STATUS>(status, RM_STATUS_ERROR);
 }
 
 RM_STATUS okOrError(const CtExchange& exchange)
@@ -16,17 +17,18 @@ RM_STATUS okOrError(const CtExchange& exchange)
 
 RM_STATUS explanation(const CtExchange& exchange)
 {
-    return exchange.refusal(orError(exchange.explanation()));
+    return exchange.refusal(toFailure(exchange.explanation()));
 }
 
 RM_STATUS explanationOrUnknown(const CtExchange& exchange)
 {
-    return exchange.refusal(exchange.reason() == CT_REASON_UNKNOWN_COMMAND ? 0 : exchange.explanation());
+    // For RM_STATUS_OK, refusal() returns RM_STATUS_ERROR_NOT_SUPPORTED if the command is unknown.
+    return exchange.refusal(exchange.reason() == CT_REASON_UNKNOWN_COMMAND ? RM_STATUS_OK : exchange.explanation());
 }
 
 RM_STATUS vendorByte(const CtExchange& exchange)
 {
-    return exchange.refusal(orError(exchange.vendorUnique()));
+    return exchange.refusal(toFailure(exchange.vendorUnique()));
 }
 
 RM_STATUS vendorByteOrUnknown(const CtExchange& exchange)

@@ -70,12 +70,12 @@ RM_STATUS Request::issue()
 {
     const RequestTrace& lines = m_row.style.traceFormats;
     traceLine(lines.bits, lines.before, m_row.replyCapacity);
-    const RM_STATUS failed = m_exchange.issue(m_host, m_port, m_row.timeoutSeconds);
-    traceLine(lines.bits, lines.after, failed, m_exchange.replyLength());
-    m_hasReply = failed == RM_STATUS_OK;
+    const RM_STATUS status = m_exchange.issue(m_host, m_port, m_row.timeoutSeconds);
+    traceLine(lines.bits, lines.after, status, m_exchange.replyLength());
+    m_hasReply = status == RM_STATUS_OK;
     if (m_hasReply)
         return evaluateReply();
-    return m_row.style.noReplyStatus ? m_row.style.noReplyStatus : failed;
+    return m_row.style.noReplyStatus != RM_STATUS_OK ? m_row.style.noReplyStatus : status;
 }
 
 RM_STATUS Request::evaluateReply() const
@@ -119,7 +119,7 @@ bool Request::isUnknownCommand() const
 ByteReader Request::replyAt(uint32_t offset) const
 {
     if (!m_hasReply || offset > m_exchange.receivedLength())
-        return m_exchange.reply(UINT32_MAX);
+        return m_exchange.reply(UINT32_MAX);  // an empty reader
     return m_exchange.reply(m_exchange.headerSize() + offset);
 }
 
@@ -150,34 +150,37 @@ RM_STATUS Request::readWords(uint32_t offset, void* to, size_t count)
 
 RM_STATUS Request::readStatus(uint32_t offset)
 {
-    RM_STATUS told = RM_STATUS_OK;
-    readWord(offset, &told);
-    return require(told == RM_STATUS_OK, told).status();
+    RM_STATUS reportedStatus = RM_STATUS_OK;
+    readWord(offset, &reportedStatus);
+    return require(reportedStatus == RM_STATUS_OK, reportedStatus).status();
 }
 
-// count: the room, and afterwards what the list tells.
-const uint8_t* Request::findReplyList(const ListOffsets& places, size_t entrySize, uint32_t& count)
+// Returns the position of the first entry in the reply, or null if the request has failed or the list does not fit.
+// Before the call, count is the capacity of the caller's list. Afterwards, it is the number of entries in the reply.
+const uint8_t* Request::findReplyList(const ListOffsets& offsets, size_t entrySize, uint32_t& count)
 {
-    if (send() == RM_STATUS_ERROR_MORE_DATA && m_hasReply && places.neededCount != NO_OFFSET) {
-        ByteReader reply = replyAt(places.neededCount);
-        const uint32_t needed = reply.u32be();
+    if (send() == RM_STATUS_ERROR_MORE_DATA && m_hasReply && offsets.neededCount != NO_OFFSET) {
+        ByteReader reply = replyAt(offsets.neededCount);
+        const uint32_t neededCount = reply.u32be();
         if (reply.ok())
-            count = needed;
+            count = neededCount;
         else
             m_status = RM_STATUS_ERROR_BAD_DATA;
     }
-    uint32_t told = 0;
-    if (readWord(places.count, &told) != RM_STATUS_OK)
+    uint32_t replyCount = 0;
+    if (readWord(offsets.count, &replyCount) != RM_STATUS_OK)
         return nullptr;
-    if (told > count) {
-        count = told;
-        m_status = places.tooSmallStatus;
+    if (replyCount > count) {
+        count = replyCount;
+        m_status = offsets.tooSmallStatus;
         return nullptr;
     }
-    // An empty list may end with its count.
-    require(told <= m_exchange.receivedLength() / entrySize, RM_STATUS_ERROR_BAD_DATA);
-    const uint8_t* wire = take(told ? places.entries : places.count, told * entrySize);
+    // Before the multiplication below, make sure that its result cannot overflow.
+    require(replyCount <= m_exchange.receivedLength() / entrySize, RM_STATUS_ERROR_BAD_DATA);
+    // The reply can end behind the count if the list is empty. So there may be no bytes at the offset of the entries.
+    const uint32_t firstEntry = replyCount ? offsets.entries : offsets.count;
+    const uint8_t* wire = take(firstEntry, replyCount * entrySize);
     if (wire)
-        count = told;
+        count = replyCount;
     return wire;
 }

@@ -1,9 +1,11 @@
-// Requests as rows of a table. A style says what the requests of a subject have in common, a row what one of them is,
-// and its builder only names the fields:
+// Describes requests to agents in tables, and sends them.
+//
+// A RequestStyle contains what all requests of a subject have in common. A RequestRow describes one request. The
+// function that sends the request then only has to write and read the fields:
 //
 //     constexpr RequestStyle DCB = {.rule = rule::vendorByte};
 //
-//     //                               style, opcode, size, room of the reply, where port and host stand
+//     //                               style, opcode, size, size of the reply buffer, {offset of port, offset of host}
 //     constexpr RequestRow GET_LLDP = {DCB, 0x401, 124, CT_REPLY_SIZE, {4, 12}};
 //     constexpr RequestRow SET_LLDP = {DCB, 0x402, 164, CT_REPLY_SIZE, {4, 12}};
 //     constexpr RequestRow FCF_LIST = {DCB, 0x40F, 128};
@@ -22,15 +24,16 @@
 //     {
 //         return Request(FCF_LIST, host, port)
 //             .word(4, list->count)
-//             .readList({.count = 4, .entries = 12}, list->entries, &list->count, byFields);
+//             .readList({.count = 4, .entries = 12}, list->entries, &list->count, convertByFields);
 //     }
 //
-// Sizes and rooms include the header. Offsets count from the payload, in the reply too: byte 108 of a GS3 reply is
-// offset 4, byte 248 of a GS4 reply offset 8. Numbers travel big-endian unless the function says otherwise; what is not
-// written travels as zero.
+// All sizes include the header. All offsets count from the beginning of the payload, in the request and in the reply.
+// Numbers are big-endian on the network, unless the comment of a function says otherwise. Bytes that you do not write
+// are sent as zeros.
 //
-// The first failure ends a request: what follows does nothing, and returns that status. The request goes out once, with
-// the first send() or read, so a reply can be read in several steps. A read that fails leaves its target alone.
+// When a step fails, the following steps of the same request do nothing and return the same status. The request is sent
+// by the first call to send() or to a read function, and only once. So you can read a reply in several steps. If a read
+// function fails, it does not change the variable of its caller.
 #pragma once
 
 #include <string_view>
@@ -42,17 +45,18 @@
 
 // ---- Rows
 
-// The lines that a request writes, as formats whose first argument is its name. Null: no such line.
+// Formats of the trace lines that a request writes. The first argument of each format is the name of the request. The
+// comments list the further arguments. A line is not written if its format is null.
 struct RequestTrace {
-    const char* entry = "%s:";                                                     // TRACE_ENTRY
-    uint32_t bits = TRACE_REMOTE;                                                  // of the lines below
-    const char* before = "\n%s: Before call IssueMgmtCmd: rSize=%08x";             // the room
-    const char* after = "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x";  // status, length
-    const char* succeeded = nullptr;                                               // the rule gave 0
-    const char* failed = nullptr;                                                  // it gave this status
-    const char* unknown = nullptr;    // in place of that, when the agent does not know the command
-    const char* badLength = nullptr;  // the length that sendExpecting() refuses
-    const char* accepted = nullptr;   // TRACE_DETAIL: the length of an accept
+    const char* entry = "%s:";     // when the request is created; only with the trace flag TRACE_ENTRY
+    uint32_t bits = TRACE_REMOTE;  // trace flags of the lines below
+    const char* before = "\n%s: Before call IssueMgmtCmd: rSize=%08x";             // size of the reply buffer
+    const char* after = "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x";  // status, length of the reply
+    const char* succeeded = nullptr;  // the rule of the request returned RM_STATUS_OK
+    const char* failed = nullptr;     // the rule returned an error: the status
+    const char* unknown = nullptr;    // replaces `failed` if the agent does not support the command: the status
+    const char* badLength = nullptr;  // sendAndCheckLength() failed: length of the reply
+    const char* accepted = nullptr;   // the agent accepted the request, with TRACE_DETAIL: length of the reply
 };
 
 constexpr RequestTrace NO_TRACE = {.entry = nullptr, .before = nullptr, .after = nullptr};
@@ -60,14 +64,20 @@ constexpr RequestTrace NO_TRACE = {.entry = nullptr, .before = nullptr, .after =
 struct RequestStyle {
     ReplyRule rule = rule::vendorReject;
     CtRequestType type = CT_GS3;
-    RM_STATUS otherHostStatus = RM_STATUS_OK;  // for hosts that are not reached out of band, before all other checks
-    RM_STATUS noReplyStatus = RM_STATUS_OK;     // in place of the status that tells why no reply came
+    // The status for hosts that are not managed through an agent. This is checked first. RM_STATUS_OK means that it is
+    // not checked here; then send() returns RM_STATUS_ERROR_NOT_SUPPORTED for such hosts.
+    RM_STATUS otherHostStatus = RM_STATUS_OK;
+    // The status if no reply arrives. RM_STATUS_OK means that the status says why no reply arrived.
+    RM_STATUS noReplyStatus = RM_STATUS_OK;
     RequestTrace traceFormats = {};
 
-    constexpr RequestStyle withRule(ReplyRule other) const { return {other, type, otherHostStatus, noReplyStatus, traceFormats}; }
+    constexpr RequestStyle withRule(ReplyRule other) const
+    {
+        return {other, type, otherHostStatus, noReplyStatus, traceFormats};
+    }
 };
 
-constexpr uint32_t NO_OFFSET = UINT32_MAX;  // as an offset
+constexpr uint32_t NO_OFFSET = UINT32_MAX;  // means that the request or reply does not have this field
 
 struct NameOffsets {
     uint32_t port = 8;
@@ -80,12 +90,18 @@ struct RequestRow {
     uint32_t size = CT_REQUEST_SIZE;
     uint32_t replyCapacity = CT_REPLY_SIZE;
     NameOffsets nameOffsets = {};
-    uint32_t timeoutSeconds = 4;      // of long operations, and of the second try after a lost connection
-    const char* traceName = nullptr;  // where the lines behind that of the entry do not bear the builder's name
+    // The time limit for long operations, and for a request that is repeated because the connection was lost. For other
+    // requests, the limit is gOOB_Timeout.
+    uint32_t timeoutSeconds = 4;
+    // The name in all trace lines except the first. Null for the name of the calling function.
+    const char* traceName = nullptr;
 
-    // For requests whose sizes depend on their arguments, and for twins.
+    // Return a copy of the row in which one value is different.
     constexpr RequestRow withSize(uint32_t other) const { return withMember(&RequestRow::size, other); }
-    constexpr RequestRow withReplyCapacity(uint32_t other) const { return withMember(&RequestRow::replyCapacity, other); }
+    constexpr RequestRow withReplyCapacity(uint32_t other) const
+    {
+        return withMember(&RequestRow::replyCapacity, other);
+    }
     constexpr RequestRow withOpcode(uint16_t other) const { return withMember(&RequestRow::opcode, other); }
 
 private:
@@ -98,29 +114,34 @@ private:
     }
 };
 
-// Where a reply has a list.
+// Says where the parts of a list are in a reply.
 struct ListOffsets {
     uint32_t count;
     uint32_t entries;
-    uint32_t neededCount = NO_OFFSET;  // the count of a reply whose own status is 7
-    RM_STATUS tooSmallStatus = RM_STATUS_ERROR_MORE_DATA;
+    uint32_t neededCount = NO_OFFSET;  // the number of entries, in replies with the status RM_STATUS_ERROR_MORE_DATA
+    RM_STATUS tooSmallStatus = RM_STATUS_ERROR_MORE_DATA;  // returned if the caller's list is too small
 };
 
-// ---- Converters between memory and wire: anything that can be called as convert(Record* to, const Record* from), as
-// the swap_* functions of ByteOrder.h can, and these.
+// ---- Converters between host order and network order
+//
+// The functions of the class Request take a converter, which they call as convert(Record* to, const Record* from). Use
+// a swap_* function of ByteOrder.h, or one of these.
 
-inline constexpr auto copyUnchanged = []<typename Record>(Record* to, const Record* from) { memcpy(to, from, sizeof *to); };
-// By the record's TRAVELS list.
+// Copies the record without converting it.
+inline constexpr auto copyUnchanged = []<typename Record>(Record* to, const Record* from) {
+    memcpy(to, from, sizeof *to);
+};
+// Converts the fields that TRAVELS() lists for the record (see RecordFields.h).
 inline constexpr auto convertByFields = []<typename Record>(Record* to, const Record* from) { transfer(to, from); };
-// Each 32 bits are turned round, whatever they hold.
+// Reverses the bytes of each 32-bit word, even if the word contains smaller fields.
 inline constexpr auto convertByWords = []<typename Record>(Record* to, const Record* from) {
     static_assert(sizeof(Record) % sizeof(uint32_t) == 0);
     static constexpr RecordField WORDS[] = {fieldsAt<uint32_t>(0, sizeof(Record))};
     transferFields(to, from, WORDS);
 };
 
-// Agents may leave out what nobody reads at the end of a reply. So of records behind each other the last one is only
-// there as far as it travels.
+// Returns the smallest size that a reply needs for this number of records. Agents can omit unused bytes at the end of a
+// reply. So only wireSize bytes of the last record are needed.
 template <typename Record>
 constexpr size_t sizeOfRecords(size_t count, size_t wireSize)
 {
@@ -133,19 +154,23 @@ class Request {
 public:
     Request(const RequestRow& row, HBA_NAME host, HBA_NAME port, const char* callerName = __builtin_FUNCTION());
 
-    // A check of arguments that comes behind that of the host. Nothing is sent when it fails.
+    // Makes the request fail with this status if the condition is false. Nothing is sent in this case.
     Request& require(bool condition, RM_STATUS failureStatus = RM_STATUS_ERROR_INVALID_ARG);
-    RM_STATUS status() const { return m_status; }  // so far
+    RM_STATUS status() const { return m_status; }  // the first failure so far, or RM_STATUS_OK
 
-    // ---- Its fields. 4 for a null pointer, and for a field that ends outside the request.
+    // ---- Write the fields
+    //
+    // The status becomes RM_STATUS_ERROR_INVALID_ARG if a pointer is null, or if a field does not fit into the request.
 
     Request& byte(uint32_t offset, uint8_t value) { return bytes(offset, &value, sizeof value); }
     Request& word(uint32_t offset, uint32_t value) { return wordLe(offset, byteSwap(value)); }
+    // Writes a little-endian number.
     Request& wordLe(uint32_t offset, uint32_t value) { return bytes(offset, &value, sizeof value); }
     Request& name(uint32_t offset, HBA_NAME name) { return bytes(offset, &name, sizeof name); }
     Request& bytes(uint32_t offset, const void* from, size_t size);
     Request& words(uint32_t offset, const void* from, size_t count);
-    Request& text(uint32_t offset, const char* text, size_t width);  // cut so that it ends in a NUL
+    // Writes a text into a field of this width. The text is shortened so that it ends with a NUL.
+    Request& text(uint32_t offset, const char* text, size_t width);
 
     template <typename Record, typename Convert>
     Request& record(uint32_t offset, const Record* from, Convert convert)
@@ -153,29 +178,34 @@ public:
         if (require(from).status())
             return *this;
         Record wire;
-        memset(static_cast<void*>(&wire), 0, sizeof wire);  // between its members too
+        memset(static_cast<void*>(&wire), 0, sizeof wire);  // also clears the gaps between the members
         convert(&wire, from);
         return bytes(offset, &wire, sizeof wire);
     }
-    // A record that may be left out, and the byte that tells whether it was given.
+    // Writes a record, and sets the byte at givenOffset to 1. Writes nothing if the pointer is null.
     template <typename Record, typename Convert>
     Request& optionalRecord(uint32_t offset, uint32_t givenOffset, const Record* from, Convert convert)
     {
         return from ? record(offset, from, convert).byte(givenOffset, 1) : *this;
     }
 
-    // ---- The exchange
+    // ---- Send the request
 
-    // Why nothing was sent or no reply came, else what the rule makes of the reply.
+    // Sends the request and waits for the reply. Returns the status that the rule of the request finds in the reply. If
+    // there is no reply, returns the reason.
     RM_STATUS send();
-    // And 188 for a good reply whose whole length lies outside these bounds.
+    // Like send(), but returns RM_STATUS_ERROR_BAD_DATA if the length of the reply is outside these limits.
     RM_STATUS sendAndCheckLength(uint32_t minLength, uint32_t maxLength = UINT32_MAX);
 
-    // ---- Its reply, when send() gives 0. 4 for a null pointer, before sending; 188 for what did not arrive whole.
+    // ---- Read the reply
+    //
+    // These functions first call send(), and return its status if it fails. They return RM_STATUS_ERROR_INVALID_ARG,
+    // without sending the request, if a pointer is null, and RM_STATUS_ERROR_BAD_DATA if the reply is too short.
 
     RM_STATUS readBytes(uint32_t offset, void* to, size_t size);
     RM_STATUS readWords(uint32_t offset, void* to, size_t count);
-    RM_STATUS readStatus(uint32_t offset);  // a word that holds the outcome of an accepted request
+    // Reads a word that contains a status, and returns this status.
+    RM_STATUS readStatus(uint32_t offset);
 
     template <typename Number>
     RM_STATUS readWord(uint32_t offset, Number* to)
@@ -186,7 +216,7 @@ public:
         return m_status;
     }
 
-    // travelling: the bytes up to the last that the converter reads; those behind may be missing.
+    // Reads a record. Only its first wireSize bytes must be in the reply; the converter does not need the others.
     template <typename Record, typename Convert>
     RM_STATUS read(uint32_t offset, Record* to, Convert convert, size_t wireSize = sizeof(Record))
     {
@@ -198,33 +228,39 @@ public:
         return m_status;
     }
 
-    // count: the room in entries, then how many were stored. When there are more, it tells how many, none is stored and
-    // the status is that of the places. Other words at the head of the list are the builder's to read.
+    // Reads a list. Before the call, *count is the capacity of the list. Afterwards, it is the number of entries that
+    // were read. If the list is too small, no entry is read, *count is the number of entries in the reply, and the
+    // function returns the tooSmallStatus.
     template <typename Entry, typename Count, typename Convert>
-    RM_STATUS readList(const ListOffsets& places, Entry* entries, Count* count, Convert convert)
+    RM_STATUS readList(const ListOffsets& offsets, Entry* entries, Count* count, Convert convert)
     {
         if (!count)
             return require(false).status();
-        uint32_t number = uint32_t(*count);
-        if (const uint8_t* wire = findReplyList(places, sizeof(Entry), number))
-            convertFrom(wire, entries, number, convert);
-        *count = Count(number);
+        uint32_t entryCount = uint32_t(*count);
+        if (const uint8_t* wire = findReplyList(offsets, sizeof(Entry), entryCount))
+            convertEntries(wire, entries, entryCount, convert);
+        *count = Count(entryCount);
         return m_status;
     }
 
-    // ---- For builders that need more
+    // ---- For replies that the functions above cannot read
 
-    const uint8_t* take(uint32_t offset, size_t size);  // sends, and gives bytes of the reply in place; else null
-    bool hasReply() const { return m_hasReply; }        // a reply came, also one that refuses
+    // Sends the request, and returns a pointer to these bytes of the reply. Returns null if the request has failed or
+    // the reply is too short.
+    const uint8_t* take(uint32_t offset, size_t size);
+    // Returns true if a reply arrived, even if the agent rejected the request.
+    bool hasReply() const { return m_hasReply; }
+    // Returns true if the agent rejected the request because it does not support the command.
     bool isUnknownCommand() const;
-    ByteReader replyAt(uint32_t offset) const;  // whatever the status; empty without a reply
-    // Its positions count from the header, unlike offsets.
+    // Returns a reader for the reply, even if the request has failed. The reader is empty if there is no reply.
+    ByteReader replyAt(uint32_t offset) const;
+    // Returns the underlying exchange. Its positions count from the beginning of the header, not of the payload.
     const CtExchange& exchange() const { return m_exchange; }
 
 private:
-    // What arrives is not aligned.
+    // Converts the entries of a list. Each entry is copied first, because it may not be aligned in the reply.
     template <typename Record, typename Convert>
-    static void convertFrom(const uint8_t* wire, Record* to, size_t count, Convert convert)
+    static void convertEntries(const uint8_t* wire, Record* to, size_t count, Convert convert)
     {
         for (size_t i = 0; i < count; ++i) {
             const Record received = loadLe<Record>(wire + i * sizeof(Record));
@@ -232,7 +268,7 @@ private:
         }
     }
 
-    const uint8_t* findReplyList(const ListOffsets& places, size_t entrySize, uint32_t& count);
+    const uint8_t* findReplyList(const ListOffsets& offsets, size_t entrySize, uint32_t& count);
     RM_STATUS issue();
     RM_STATUS evaluateReply() const;
     template <typename... Numbers>
