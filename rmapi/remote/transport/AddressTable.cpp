@@ -13,20 +13,20 @@
 namespace {
 
 constexpr size_t PORT_OFFSET = 2;
-constexpr size_t ADDRESS_OFFSET = 4;  // of an IPv4 address, or of an id in the table
+constexpr size_t ADDRESS_OFFSET = 4;  // the host address contains an IPv4 address here, or an id of the table
 
 class CRizIPAddrTable {
 public:
-    static int guardForks();
+    static int installForkHandlers();
 
     uint32_t AddIPAddress(const RM_IP_INFO& info);
     void RemoveIPAddress(const RM_IP_INFO& info);
     bool GetIPAddress(uint32_t id, RM_IP_INFO& info);
 
 private:
-    // What makes an entry: the bytes of the address, as many as its kind has, and which server is meant. A host can
-    // have an agent and a CIM server, each with a port of its own.
-    static std::string keyOf(const RM_IP_INFO& info)
+    // Returns the key of m_ids: the bytes of the IP address, and a byte that says whether the address belongs to the
+    // agent or to the CIM server of the host.
+    static std::string makeKey(const RM_IP_INFO& info)
     {
         std::string key(info.address, info.address + addressLength(info.flags & RM_IP_V6));
         return key += char(info.flags & RM_IP_CIM);
@@ -40,26 +40,28 @@ private:
 
 CRizIPAddrTable& addressTable()
 {
-    static auto& table = *new CRizIPAddrTable;  // stays for threads that outlive main
+    static auto& table = *new CRizIPAddrTable;  // never deleted, because threads can still run when main() has returned
     return table;
 }
 
 }  // namespace
 
-// A child may use the table, whatever the other threads of its parent were doing.
-int CRizIPAddrTable::guardForks()
+// Makes sure that no other thread has locked the table during a fork. Otherwise, the table would stay locked in the
+// child.
+int CRizIPAddrTable::installForkHandlers()
 {
     const auto unlock = [] { addressTable().m_mutex.unlock(); };
     return pthread_atfork([] { addressTable().m_mutex.lock(); }, unlock, unlock);
 }
 
-// While the library is loaded, since a fork may meet the first use.
-static const int gForkGuard = CRizIPAddrTable::guardForks();
+// The handlers are installed when the library is loaded. So they also work for a fork during the first use of the
+// table.
+static const int gForkHandlers = CRizIPAddrTable::installForkHandlers();
 
 uint32_t CRizIPAddrTable::AddIPAddress(const RM_IP_INFO& info)
 {
     std::lock_guard lock(m_mutex);
-    const auto [entry, isNew] = m_ids.try_emplace(keyOf(info), m_lastId + 1);
+    const auto [entry, isNew] = m_ids.try_emplace(makeKey(info), m_lastId + 1);
     if (isNew)
         m_addresses[++m_lastId] = info;
     return entry->second;
@@ -68,7 +70,7 @@ uint32_t CRizIPAddrTable::AddIPAddress(const RM_IP_INFO& info)
 void CRizIPAddrTable::RemoveIPAddress(const RM_IP_INFO& info)
 {
     std::lock_guard lock(m_mutex);
-    if (const auto entry = m_ids.extract(keyOf(info)))
+    if (const auto entry = m_ids.extract(makeKey(info)))
         m_addresses.erase(entry.mapped());
 }
 

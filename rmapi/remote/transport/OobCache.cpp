@@ -1,4 +1,5 @@
-// Connections that stay open between requests, and what the rest of the library and the agent call.
+// Keeps connections to agents open between requests. Also contains the functions of OobTransport.h that the rest of the
+// library and the agents call.
 #include <pthread.h>
 
 #include <algorithm>
@@ -16,17 +17,19 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The connections of this process to agents. Each request has one for itself, as far as the agent can bear it: earlier
-// agents have 30 places for all stations, and never free one themselves.
+// The connections of this process to agents. Usually each request has a connection of its own. But requests share the
+// connections if there are many at the same time, because older agents accept only 30 connections from all their
+// clients together, and never close an unused one.
 //
-// Every request takes the lock twice, so it is held for a look at a few entries only, and connections close without it.
+// Each request locks the mutex twice. So the mutex is held only for a short time, and not while a connection is opened
+// or closed.
 class HandleCache {
 public:
-    static int guardForks();
+    static int installForkHandlers();
 
     int open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry);
     int release(uint32_t handle, bool hasFailed);
-    int stop();  // the transport with it
+    int stop();  // also stops the client
 
     int control(int value);
 
@@ -34,33 +37,34 @@ private:
     struct Entry {
         RM_IP_INFO peer;
         uint16_t localPort;
-        bool hasFailed;  // nobody else is to use it
-        int users = 0;
-        std::atomic<int> status;  // of the attempt to connect; when it has ended, the handle stays as it is
-        uint32_t handle = 0;
-        std::thread::id user;  // the first of them
+        bool hasFailed;           // no further request may use the connection
+        int users = 0;            // number of requests that are using the connection
+        std::atomic<int> status;  // OOB_PENDING while the connection is being opened, then the result
+        uint32_t handle = 0;      // does not change any more when status is no longer OOB_PENDING
+        std::thread::id user;     // the thread that was the first to use the connection since it was last idle
         OobClock::time_point idleSince;
 
         bool isFree() const { return users == 0 && handle == 0; }
         bool isIdle() const { return users == 0 && handle != 0; }
-        bool leadsTo(const RM_IP_INFO& otherPeer, uint16_t otherPort) const
+        bool connectsTo(const RM_IP_INFO& otherPeer, uint16_t otherPort) const
         {
             return localPort == otherPort && OOB_RizIpInfoEqual(&peer, &otherPeer);
         }
     };
 
-    static constexpr int MOST_IDLE = 16;
-    static constexpr int MOST_IN_USE = 16;  // at one host, before its users share them
-    static constexpr int MOST_USERS = 16;   // an agent takes 20 requests of one connection
+    static constexpr int MAX_IDLE = 16;    // number of idle connections to all hosts
+    static constexpr int MAX_IN_USE = 16;  // number of connections to one host before requests share them
+    static constexpr int MAX_USERS = 16;   // number of requests that share a connection; agents accept at most 20
 
     bool keepsOpen() const { return m_control & OOB_CACHE_KEEP_OPEN; }
-    // Null when there is none to be had.
-    Entry* takeIdle(const RM_IP_INFO& peer, uint16_t localPort);
+    // Both functions return null if there is no suitable connection.
+    Entry* reserveIdle(const RM_IP_INFO& peer, uint16_t localPort);
     Entry* share(const RM_IP_INFO& peer, uint16_t localPort);
     Entry& add(const RM_IP_INFO& peer, uint16_t localPort);
 
     int connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort);
-    // Of the idle connections that the function names, the one that was not used for the longest time.
+    // Closes one idle connection for which mayClose() returns true: the one that has been idle longest. Returns false
+    // if there is none.
     template <typename Function>
     bool closeIdle(Function mayClose);
     bool closeIdle()
@@ -70,15 +74,15 @@ private:
     void closeSurplus(OobClock::time_point now);
 
     std::mutex m_mutex;
-    std::deque<Entry> m_entries;  // which stay where they are; free ones are used again
-    int m_idle = 0;
-    OobClock::time_point m_nextLook;  // for connections that have been idle for long
+    std::deque<Entry> m_entries;  // entries never move, because threads use them without the mutex
+    int m_idle = 0;               // number of idle connections
+    OobClock::time_point m_nextSurplusCheck;
     int m_control = OOB_CACHE_KEEP_OPEN;
 };
 
 HandleCache& cache()
 {
-    static auto& cache = *new HandleCache;  // stays for threads that outlive main
+    static auto& cache = *new HandleCache;  // never deleted, because threads can still run when main() has returned
     return cache;
 }
 
@@ -90,9 +94,10 @@ bool isReusable(uint32_t handle)
 
 }  // namespace
 
-// A child may use cache and client, whatever the other threads of its parent were doing. It would wait for these, so
-// what they were using is forgotten there.
-int HandleCache::guardForks()
+// Makes sure that a forked child can use the cache and the client. No other thread may hold their mutexes during the
+// fork. The child also forgets the connections that threads of its parent were using, because it does not have these
+// threads.
+int HandleCache::installForkHandlers()
 {
     const auto lock = [] {
         cache().m_mutex.lock();
@@ -112,10 +117,12 @@ int HandleCache::guardForks()
     return pthread_atfork(lock, unlock, inChild);
 }
 
-// While the library is loaded, since a fork may meet the first use.
-static const int gForkGuard = HandleCache::guardForks();
+// The handlers are installed when the library is loaded. So they also work for a fork during the first use of the
+// cache.
+static const int gForkHandlers = HandleCache::installForkHandlers();
 
-// A retry follows a loss, which the idle connections and those of others may share.
+// If isRetry is true, always opens a new connection. The caller has lost his connection, and the other connections to
+// the same host may be lost too.
 int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry)
 {
     auto lock = spinThenLock(m_mutex);
@@ -123,7 +130,7 @@ int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPo
         lock.unlock();
         return connect(handle, peer, localPort);
     }
-    Entry* entry = isRetry ? nullptr : takeIdle(peer, localPort);
+    Entry* entry = isRetry ? nullptr : reserveIdle(peer, localPort);
     if (!entry && !isRetry)
         entry = share(peer, localPort);
     const bool isNew = !entry;
@@ -146,34 +153,36 @@ int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPo
     return status;
 }
 
-// A thread keeps to its connection: the socket's memory and its work in the kernel then stay on one processor.
-HandleCache::Entry* HandleCache::takeIdle(const RM_IP_INFO& peer, uint16_t localPort)
+// Prefers a connection that the same thread has used before. This is faster, because the data of the socket are often
+// still in the cache of the processor.
+HandleCache::Entry* HandleCache::reserveIdle(const RM_IP_INFO& peer, uint16_t localPort)
 {
-    const std::thread::id me = std::this_thread::get_id();
+    const std::thread::id thisThread = std::this_thread::get_id();
     Entry* found = nullptr;
     for (Entry& entry : m_entries)
-        if (entry.isIdle() && (!found || entry.user == me) && entry.leadsTo(peer, localPort))
+        if (entry.isIdle() && (!found || entry.user == thisThread) && entry.connectsTo(peer, localPort))
             found = &entry;
     if (found) {
         found->users = 1;
-        found->user = me;
+        found->user = thisThread;
         --m_idle;
     }
     return found;
 }
 
-// That with the fewest users, also while it is still being made.
+// Adds a user to the connection that has the fewest users. This can also be a connection that is still being opened.
+// Returns null if the host has fewer than MAX_IN_USE connections, or if all of them have MAX_USERS users.
 HandleCache::Entry* HandleCache::share(const RM_IP_INFO& peer, uint16_t localPort)
 {
-    const auto isGood = [&](const Entry& entry) {
-        return entry.users > 0 && !entry.hasFailed && entry.leadsTo(peer, localPort);
+    const auto canShare = [&](const Entry& entry) {
+        return entry.users > 0 && !entry.hasFailed && entry.connectsTo(peer, localPort);
     };
-    if (std::ranges::count_if(m_entries, isGood) < MOST_IN_USE)
+    if (std::ranges::count_if(m_entries, canShare) < MAX_IN_USE)
         return nullptr;
     for (;;) {
         Entry* best = nullptr;
         for (Entry& entry : m_entries)
-            if (isGood(entry) && entry.users < (best ? best->users : MOST_USERS))
+            if (canShare(entry) && entry.users < (best ? best->users : MAX_USERS))
                 best = &entry;
         if (!best)
             return nullptr;
@@ -185,6 +194,7 @@ HandleCache::Entry* HandleCache::share(const RM_IP_INFO& peer, uint16_t localPor
     }
 }
 
+// Returns an entry for a connection that the caller must open.
 HandleCache::Entry& HandleCache::add(const RM_IP_INFO& peer, uint16_t localPort)
 {
     while (!m_entries.empty() && m_entries.back().isFree())
@@ -200,6 +210,7 @@ HandleCache::Entry& HandleCache::add(const RM_IP_INFO& peer, uint16_t localPort)
     return entry;
 }
 
+// Opens a connection. If the client has no free slot for it, closes idle connections until there is one.
 int HandleCache::connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort)
 {
     int status;
@@ -222,9 +233,10 @@ int HandleCache::release(uint32_t handle, bool hasFailed)
             return OOB_OK;
         if (keepsOpen() && !entry->hasFailed) {
             entry->idleSince = now;
-            const bool mayHaveSurplus = ++m_idle > MOST_IDLE || now >= m_nextLook;
+            ++m_idle;
+            const bool mayHaveSurplus = m_idle > MAX_IDLE || now >= m_nextSurplusCheck;
             if (mayHaveSurplus)
-                m_nextLook = now + 1s;
+                m_nextSurplusCheck = now + 1s;
             lock.unlock();
             if (mayHaveSurplus)
                 closeSurplus(now);
@@ -240,33 +252,35 @@ template <typename Function>
 bool HandleCache::closeIdle(Function mayClose)
 {
     std::unique_lock lock(m_mutex);
-    Entry* longest = nullptr;
+    Entry* longestIdle = nullptr;
     for (Entry& entry : m_entries)
-        if (entry.isIdle() && (!longest || entry.idleSince < longest->idleSince) && mayClose(entry))
-            longest = &entry;
-    if (!longest)
+        if (entry.isIdle() && (!longestIdle || entry.idleSince < longestIdle->idleSince) && mayClose(entry))
+            longestIdle = &entry;
+    if (!longestIdle)
         return false;
-    const uint32_t handle = std::exchange(longest->handle, 0);
+    const uint32_t handle = std::exchange(longestIdle->handle, 0);
     --m_idle;
     lock.unlock();
     RizOBTcpSockCloseRemoteHost(handle);
     return true;
 }
 
-// The latest to each host stays for its next request, however long that takes.
+// Closes idle connections if there are more than MAX_IDLE, and those that have been idle for more than a minute. But
+// the connection to a host that was used last is kept for the next request, however long it has been idle.
 void HandleCache::closeSurplus(OobClock::time_point now)
 {
     const auto hasLater = [this](const Entry& entry) {
         return std::ranges::any_of(m_entries, [&](const Entry& later) {
-            return later.isIdle() && later.idleSince > entry.idleSince && later.leadsTo(entry.peer, entry.localPort);
+            return later.isIdle() && later.idleSince > entry.idleSince && later.connectsTo(entry.peer, entry.localPort);
         });
     };
     while (closeIdle(
-        [&](const Entry& entry) { return m_idle > MOST_IDLE || (entry.idleSince < now - 1min && hasLater(entry)); }))
+        [&](const Entry& entry) { return m_idle > MAX_IDLE || (entry.idleSince < now - 1min && hasLater(entry)); }))
         continue;
 }
 
-// Both under the lock, so that no connection of the former transport is left in the cache of the next.
+// Empties the cache and stops the client while the mutex is locked. Otherwise, another thread could put a connection
+// into the cache in between, and this connection would still be there after a restart of the client.
 int HandleCache::stop()
 {
     const std::lock_guard lock(m_mutex);
@@ -282,14 +296,15 @@ int HandleCache::stop()
 int HandleCache::control(int value)
 {
     std::unique_lock lock(m_mutex);
-    if (value == -1)
+    constexpr int ONLY_READ = -1;
+    if (value == ONLY_READ)
         return m_control;
-    const int former = std::exchange(m_control, value & ~OOB_CACHE_FLUSH);
+    const int oldControl = std::exchange(m_control, value & ~OOB_CACHE_FLUSH);
     lock.unlock();
     if (value & OOB_CACHE_FLUSH || !(value & OOB_CACHE_KEEP_OPEN))
         while (closeIdle())
             continue;
-    return former;
+    return oldControl;
 }
 
 // ---- Client
@@ -340,7 +355,7 @@ int OOB_SendMgmtCommand(uint32_t handle, const HBA_NAME*, const void* request, u
 
 int OOB_SendMgmtResponseCommandFunc(int, const void* response, uint32_t length, uint32_t tag, uint32_t handle)
 {
-    constexpr uint32_t TIMEOUT = 60;
+    constexpr uint32_t TIMEOUT = 60;  // in seconds
     return RizOBTcpSockSendResp(handle, tag, response, length, TIMEOUT);
 }
 

@@ -6,7 +6,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Has no thread of its own: one of those who wait for a reply reads for all.
+// A connection of the client to an agent. It has no thread of its own. Of all threads that wait for a reply on this
+// connection, one reads the socket, also for the others.
 class ClientConnection : public OobConnection {
 public:
     using OobConnection::OobConnection;
@@ -36,16 +37,17 @@ private:
         finish(*m_receivingItem, OOB_OK);
     }
 
-    void frameWritten(OobItem&) override {}  // its reply is still to come
-    // What follows the last reply is read before the next request goes out: that saves each request a system call.
+    void frameWritten(OobItem&) override {}  // the request is not finished before its reply arrives
+    // Stops reading after the last reply, which saves a system call for each request. If the agent then closes the
+    // connection, submit() notices this before it sends the next request.
     bool expectsInput() const override { return !m_items.empty(); }
 
     OobPoller m_poller;
-    bool m_hasReader = false;
-    uint32_t m_length = 0;  // of the reply that is coming in
+    bool m_hasReader = false;  // true while one of the waiting threads waits for events of the socket
+    uint32_t m_length = 0;     // length of the reply that is being received
 };
 
-std::atomic<uint32_t> globalTag;  // of the next request
+std::atomic<uint32_t> globalTag;  // tag for the next request
 
 struct Client {
     int start()
@@ -60,7 +62,7 @@ struct Client {
 
 OobInstance<Client>& running()
 {
-    static auto& client = *new OobInstance<Client>;  // stays for threads that outlive main
+    static auto& client = *new OobInstance<Client>;  // never deleted, because threads can still run after main()
     return client;
 }
 
@@ -70,7 +72,7 @@ int ClientConnection::submit(OobItem& item)
 {
     std::unique_lock lock(m_mutex);
     if (!m_hasReader)
-        writeAndRead(m_poller);  // perhaps the peer has closed the connection
+        writeAndRead(m_poller);  // notices if the peer has closed the connection
     lock.unlock();
     item.tag = globalTag++;
     return OobConnection::submit(item);
@@ -94,9 +96,10 @@ int ClientConnection::wait(OobItem& item)
         writeAndRead(m_poller);
     }
 
-    const auto next = std::find_if(m_items.begin(), m_items.end(), [](const OobItem* other) { return other->isOwnerWaiting; });
+    const auto next =
+        std::find_if(m_items.begin(), m_items.end(), [](const OobItem* other) { return other->isOwnerWaiting; });
     if (!m_hasReader && next != m_items.end())
-        (*next)->change.notify_one();  // he reads from now on
+        (*next)->change.notify_one();  // from now on, the owner of this item reads the socket
     return item.status;
 }
 

@@ -42,7 +42,7 @@ void OobConnection::cancel(OobItem& item)
 void OobConnection::close()
 {
     if (!isOwnedByProcess())
-        return;  // a thread of the parent may have held the lock
+        return;  // during the fork, a thread of the parent may have held the mutex, which would then stay locked here
     std::lock_guard lock(m_mutex);
     closeAndFinishItems();
 }
@@ -60,7 +60,8 @@ void OobConnection::writeAndRead(OobPoller& poller)
     read(poller);
 }
 
-// The owner may delete the item as soon as he gets the lock.
+// Sets the status of an item and removes the item from the connection. After that, the owner can delete the item as
+// soon as the mutex is unlocked.
 void OobConnection::finish(OobItem& item, int status)
 {
     std::erase(m_items, &item);
@@ -76,7 +77,7 @@ void OobConnection::finish(OobItem& item, int status)
         *item.replyLength = 0;
     item.status = status;
     item.change.notify_one();
-    const std::unique_ptr<OobItem> leftToUs = std::move(item.self);
+    const std::unique_ptr<OobItem> deletedNow = std::move(item.self);  // if the connection is the owner
 }
 
 void OobConnection::finishExpiredItems()
@@ -95,7 +96,7 @@ void OobConnection::closeAndFinishItems()
     if (!m_open)
         return;
     m_open = false;
-    shutdown(m_socket.get(), SHUT_RDWR);  // wakes who waits for the socket
+    shutdown(m_socket.get(), SHUT_RDWR);  // wakes the threads that wait for events of the socket
     while (!m_items.empty()) {
         OobItem& item = *m_items.front();
         finish(item, item.statusWhenLost);
@@ -106,12 +107,14 @@ void OobConnection::closeAndFinishItems()
 
 // ---- Writing
 
+// Writes the frames of all items, one after the other, until the socket would block.
 void OobConnection::write()
 {
     while (m_open && writeUnsentBytes()) {
         if (OobItem* item = std::exchange(m_writingItem, nullptr))
             frameWritten(*item);
-        const auto next = std::find_if(m_items.begin(), m_items.end(), [](OobItem* item) { return !item->isPartlySent; });
+        const auto next =
+            std::find_if(m_items.begin(), m_items.end(), [](OobItem* item) { return !item->isPartlySent; });
         if (next == m_items.end())
             return;
         if (!reserveUnsentBytes(**next))
@@ -121,8 +124,8 @@ void OobConnection::write()
     }
 }
 
-// Bytes that the socket took; 0 when it would block or the connection is lost. That is found again by who reads: the
-// end of the socket wakes him.
+// Returns the number of bytes that the socket accepted. Returns 0 if the socket would block or the connection is lost.
+// If the connection is lost, the thread that reads the socket closes it.
 size_t OobConnection::send(iovec* parts, size_t count)
 {
     msghdr message{};
@@ -134,7 +137,8 @@ size_t OobConnection::send(iovec* parts, size_t count)
     return size_t(std::max<ssize_t>(sent, 0));
 }
 
-// A broken pipe is told to all, a reset to the one whose frame met it. Only the first failure is the peer's doing.
+// Decides which status the unfinished items get when the connection is closed. Later errors are ignored, because they
+// can be a result of the shutdown() below.
 void OobConnection::handleWriteError(int error)
 {
     if (std::exchange(m_hasWriteError, true))
@@ -148,7 +152,7 @@ void OobConnection::handleWriteError(int error)
     }
 }
 
-// False when the socket would block.
+// Writes the rest of the current frame. Returns false if the socket did not accept all of these bytes.
 bool OobConnection::writeUnsentBytes()
 {
     if (m_unsentBytes.empty())
@@ -165,11 +169,12 @@ void OobConnection::wipeUnsentBytes()
 {
     if (m_unsentBytes.empty())
         return;
-    explicit_bzero(m_unsentBytes.data(), m_unsentBytes.size());  // it may have been a secret
+    explicit_bzero(m_unsentBytes.data(), m_unsentBytes.size());  // the bytes can contain passwords
     m_unsentBytes.clear();
 }
 
-// Before its first byte goes out: a frame once begun must come to its end.
+// Allocates memory for the unsent part of a frame, before any byte of the frame is sent. A later failure would leave an
+// incomplete frame on the connection. Returns false if there is no memory.
 bool OobConnection::reserveUnsentBytes(const OobItem& item)
 try {
     m_unsentBytes.reserve(OOB_HEADER_SIZE + item.length);
@@ -178,7 +183,8 @@ try {
     return false;
 }
 
-// The payload is its owner's, who may withdraw it: what does not go at once is copied.
+// Sends the beginning of a frame. Copies the bytes that the socket does not accept, because the owner of the item can
+// cancel it and release the payload. Returns false if the socket accepted nothing.
 bool OobConnection::beginFrame(OobItem& item)
 {
     auto header = packFrameHeader({item.length, item.tag});
@@ -194,9 +200,9 @@ bool OobConnection::beginFrame(OobItem& item)
     m_unsentOffset = 0;
     for (const iovec& part : parts) {
         const uint8_t* bytes = static_cast<const uint8_t*>(part.iov_base);
-        const size_t gone = std::min(sent, part.iov_len);
-        m_unsentBytes.insert(m_unsentBytes.end(), bytes + gone, bytes + part.iov_len);
-        sent -= gone;
+        const size_t sentOfPart = std::min(sent, part.iov_len);
+        m_unsentBytes.insert(m_unsentBytes.end(), bytes + sentOfPart, bytes + part.iov_len);
+        sent -= sentOfPart;
     }
     return true;
 }
@@ -205,12 +211,13 @@ bool OobConnection::beginFrame(OobItem& item)
 
 void OobConnection::read(OobPoller& poller)
 {
-    constexpr int MAX_READS = 16;  // then the other connections have their turn
+    constexpr int MAX_READS = 16;  // then the thread must handle the other connections
     const bool wasExpecting = expectsInput();
     for (int reads = 0; m_open; ++reads) {
         processReceived();
         if (wasExpecting && !expectsInput())
             return;
+        // The buffer is full if accept() has rejected a frame. Then recv() cannot show whether the peer is still there.
         if (m_received.isFull()) {
             if (isShutDown(m_socket.get()))
                 closeAndFinishItems();
@@ -226,6 +233,7 @@ void OobConnection::read(OobPoller& poller)
     }
 }
 
+// Processes the bytes in the receive buffer until they are used, or until accept() rejects a frame.
 void OobConnection::processReceived()
 {
     for (;;) {

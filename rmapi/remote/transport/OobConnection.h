@@ -1,8 +1,8 @@
-// What the connections of client and server have in common: frames that go out, payloads that come in.
+// The base class of the connections of client and server. It sends and receives frames.
 //
-// Who queues a frame writes it as well, if the socket takes it. The rest, and what comes in, is the work of whoever
-// waits for the socket and then calls progress(): on the server its threads, on the client one of those who wait for
-// a reply.
+// The thread that submits a frame also writes it, as far as the socket accepts the bytes. Another thread waits for
+// events of the socket, and then calls writeAndRead() to write the rest and to read. On the server, this is one of the
+// server's threads. On the client, it is one of the threads that wait for a reply.
 #pragma once
 
 #include <unistd.h>
@@ -22,7 +22,8 @@
 #include "rmapi/remote/transport/OobFrame.h"
 #include "rmapi/remote/transport/OobSocket.h"
 
-// A message, or a part of one. It may be a secret, and is wiped when it goes.
+// Bytes of a message. They are overwritten with zeros before the memory is released, because they can contain
+// passwords.
 struct OobWipingDeleter {
     size_t size = 0;
     void operator()(uint8_t* bytes) const
@@ -32,32 +33,34 @@ struct OobWipingDeleter {
     }
 };
 using OobBytes = std::unique_ptr<uint8_t[], OobWipingDeleter>;
-inline OobBytes allocateOobBytes(size_t size)  // null when there is no memory
+inline OobBytes allocateOobBytes(size_t size)  // returns null if there is no memory
 {
     return {new (std::nothrow) uint8_t[size], OobWipingDeleter{size}};
 }
 
-// A request on its way to its reply, or a response on its way out. Its owner keeps it until it is finished.
+// An unfinished request of the client, or a response of the server that is not completely sent. The thread that has
+// submitted the item is its owner, and must keep it until it is finished.
 struct OobItem {
-    uint32_t tag;  // that of a request comes from the client
+    uint32_t tag;  // for a request, the client sets this number when it sends the request
     const uint8_t* payload;
     const uint32_t length;
     const OobClock::time_point deadline;
-    uint8_t* const reply = nullptr;  // of a request, with its room
+    uint8_t* const reply = nullptr;  // buffer for the reply to a request; replyCapacity is its size
     const uint32_t replyCapacity = 0;
     uint32_t* const replyLength = nullptr;
 
-    // Under the lock of the connection:
+    // The mutex of the connection guards these members:
     int status = OOB_PENDING;
-    int statusWhenLost = OOB_CONNECTION_LOST;
-    bool isPartlySent = false;    // at least a part of its frame has gone out
-    bool isOwnerWaiting = false;  // its owner sleeps, or reads
+    int statusWhenLost = OOB_CONNECTION_LOST;  // the status if the connection is closed before the item is finished
+    bool isPartlySent = false;                 // true if at least one byte of the frame was sent
+    bool isOwnerWaiting = false;               // true if the owner is in wait()
     std::condition_variable change;
 
-    // Of a response that its sender has left to the connection. It goes when it is finished.
+    // If a response cannot be sent at once, the connection becomes its owner, and deletes it when it is finished.
     std::unique_ptr<OobItem> self = nullptr;
     OobBytes payloadCopy = nullptr;
-    bool copyPayload();  // false when there is no memory
+    // Copies the payload, because the original belongs to the caller. Returns false if there is no memory.
+    bool copyPayload();
 };
 
 class OobConnection {
@@ -69,45 +72,55 @@ public:
 
     bool watch(OobPoller& poller) { return poller.watch(m_socket.get(), handle); }
 
-    virtual int submit(OobItem& item);                 // OOB_QUEUED, OOB_DEADLINE, OOB_LOST or OOB_NO_ITEM
-    virtual int wait(OobItem&) { return OOB_FAILED; }  // of a client: for the reply, at the deadline at the latest
-    void cancel(OobItem& item);                      // for an owner who does not wait
+    // Adds an item, and sends as much of it as the socket accepts. Returns OOB_QUEUED, OOB_TIMED_OUT if the deadline
+    // has passed, OOB_CONNECTION_LOST or OOB_TOO_MANY_REQUESTS.
+    virtual int submit(OobItem& item);
+    // Waits for the reply, but not longer than the deadline of the item. Only for connections of the client.
+    virtual int wait(OobItem&) { return OOB_FAILED; }
+    // Finishes an item with OOB_TIMED_OUT, unless it is already finished.
+    void cancel(OobItem& item);
     void close();
-    // Open, and no reply may still come that nobody waits for.
+    // Returns true if new requests can use this connection. This is not so if a request has timed out, because its
+    // reply could still arrive.
     bool isReusable();
-    // A forked process has the socket, too, but the connection remains its parent's.
+    // Returns false in a forked child. The child has a copy of the socket, but only the parent may use the connection.
     bool isOwnedByProcess() const { return m_process == thisProcess(); }
 
-    uint32_t handle = 0;  // given by the table
+    uint32_t handle = 0;  // set by OobTable
 
 protected:
-    // All that follows is for those who hold the lock.
+    // The caller must hold m_mutex while he calls any of these functions or uses the members.
 
     // Writes and reads until the socket would block.
     void writeAndRead(OobPoller& poller);
 
-    // A frame comes in: expectPayload() or dropPayload(), or false to leave it in the buffer until there is progress
-    // again.
+    // Called when the header of a frame has arrived. The function must call expectPayload() or dropPayload(). If it
+    // returns false instead, the frame stays in the buffer, and the function is called again at the next
+    // writeAndRead().
     virtual bool accept(const OobFrameHeader& header) = 0;
+    // Called when the whole payload of an accepted frame has arrived.
     virtual void payloadArrived() = 0;
+    // Called when the whole frame of an item was written to the socket.
     virtual void frameWritten(OobItem& item) = 0;
-    virtual bool expectsInput() const { return true; }  // reading ends when it no longer does
+    virtual bool expectsInput() const { return true; }  // writeAndRead() stops reading when this becomes false
     virtual void connectionLost() {}
-    virtual void itemsExpired() {}  // the time of an item was over
+    virtual void itemsExpired() {}  // called after the deadline of at least one item has passed
     virtual size_t itemsInUse() const { return m_items.size(); }
 
-    void expectPayload(uint8_t* to, uint32_t capacity, uint32_t length);  // what exceeds the room is dropped
-    void dropPayload(uint32_t length) { m_bytesToDrop = length; }         // whatever it looks like
+    // Copies the next payload to this place. The part that exceeds the capacity is discarded.
+    void expectPayload(uint8_t* to, uint32_t capacity, uint32_t length);
+    // Discards the next payload, even if it contains bytes that look like a frame.
+    void dropPayload(uint32_t length) { m_bytesToDrop = length; }
     void finish(OobItem& item, int status);
-    void finishExpiredItems();  // finishes the items whose time is over
+    void finishExpiredItems();  // finishes the items whose deadline has passed
     void closeAndFinishItems();
 
-    const Descriptor m_socket;  // open as long as somebody may wait for it
+    const Descriptor m_socket;  // not closed before the destructor, because threads can still wait for its events
     std::mutex m_mutex;
     bool m_open = true;
-    bool m_hasWriteError = false;          // a write has failed
-    std::vector<OobItem*> m_items;  // in the order in which they came
-    OobItem* m_receivingItem = nullptr;  // whose reply is coming in
+    bool m_hasWriteError = false;
+    std::vector<OobItem*> m_items;       // unfinished items, in the order in which they were submitted
+    OobItem* m_receivingItem = nullptr;  // the request whose reply is being received
     OobReceiveBuffer m_received;
 
 private:
@@ -123,13 +136,13 @@ private:
 
     const unsigned m_process = thisProcess();
 
-    std::vector<uint8_t> m_unsentBytes;  // of the frame that is being written
-    size_t m_unsentOffset = 0;
-    OobItem* m_writingItem = nullptr;  // whose frame it is; null when nobody waits for it any more
+    std::vector<uint8_t> m_unsentBytes;  // the rest of a frame that the socket did not accept completely
+    size_t m_unsentOffset = 0;           // number of these bytes that were sent since then
+    OobItem* m_writingItem = nullptr;    // the item to which the unsent frame belongs; null if it was cancelled
 
     bool m_isPayloadArriving = false;
     uint8_t* m_payloadTarget = nullptr;
-    uint32_t m_payloadLeft = 0;     // of the payload, to be copied
-    uint64_t m_bytesToDrop = 0;  // behind that, to be dropped
+    uint32_t m_payloadLeft = 0;  // number of payload bytes that must still be copied to m_payloadTarget
+    uint64_t m_bytesToDrop = 0;  // number of bytes behind them that must be discarded
     bool m_hasTimedOutItem = false;
 };

@@ -39,11 +39,12 @@ ssize_t OobReceiveBuffer::read(int socket)
 
 std::optional<OobFrameHeader> OobReceiveBuffer::findHeader()
 {
-    const auto mayBeginHere = [this] {
+    // The end of the buffer can contain only the first bytes of a header. Then only these bytes are compared.
+    const auto canBeHeader = [this] {
         return memcmp(m_bytes.data() + m_begin, rizOB_msg_start, std::min(m_end - m_begin, sizeof rizOB_msg_start)) ==
                0;
     };
-    while (m_begin < m_end && !mayBeginHere())
+    while (m_begin < m_end && !canBeHeader())
         ++m_begin;
     if (m_end - m_begin < OOB_HEADER_SIZE)
         return std::nullopt;
@@ -53,10 +54,10 @@ std::optional<OobFrameHeader> OobReceiveBuffer::findHeader()
 
 size_t OobReceiveBuffer::take(uint8_t* to, uint64_t count)
 {
-    const size_t taken = std::min<uint64_t>(count, m_end - m_begin);
+    const size_t available = std::min<uint64_t>(count, m_end - m_begin);
     if (to)
-        std::copy_n(m_bytes.data() + m_begin, taken, to);
-    explicit_bzero(m_bytes.data() + m_begin, taken);  // it may have been a secret
-    m_begin += taken;
-    return taken;
+        std::copy_n(m_bytes.data() + m_begin, available, to);
+    explicit_bzero(m_bytes.data() + m_begin, available);  // the bytes can contain passwords
+    m_begin += available;
+    return available;
 }

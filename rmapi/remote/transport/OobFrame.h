@@ -1,4 +1,5 @@
-// Frames in a stream of bytes (layout: OobTransport.h).
+// Writes the headers of frames, and finds frames in the bytes that a socket receives. OobTransport.h describes the
+// format of a frame.
 #pragma once
 
 #include <array>
@@ -8,27 +9,31 @@
 #include "rmapi/remote/transport/OobTransport.h"
 
 struct OobFrameHeader {
-    uint32_t length;  // of the payload
+    uint32_t length;  // length of the payload in bytes
     uint32_t tag;
 };
 
 std::array<uint8_t, OOB_HEADER_SIZE> packFrameHeader(OobFrameHeader header);
 
-// What came from a socket and is not used up yet.
+// Bytes that were received from a socket, and that take() has not removed yet.
 class OobReceiveBuffer {
 public:
-    ~OobReceiveBuffer() { explicit_bzero(m_bytes.data(), m_end); }  // it may have been a secret
+    ~OobReceiveBuffer() { explicit_bzero(m_bytes.data(), m_end); }  // because the bytes can contain passwords
     bool isFull() const { return m_end == m_bytes.size() && m_begin == 0; }
-    // Reads once: the result of recv(). Not for a full buffer, where it would look like a closed connection.
+    // Calls recv() once, and returns its result. Do not call this function if the buffer is full: it would return 0,
+    // which also means that the peer has closed the connection.
     ssize_t read(int socket);
 
-    // The next header, which stays in the buffer; bytes before it are skipped. None while it is incomplete.
+    // Returns the next header, if the buffer contains a complete one. Removes all bytes before the header, but not the
+    // header itself.
     std::optional<OobFrameHeader> findHeader();
-    // Uses up as many bytes as are there, count at most; a null pointer drops them.
+    // Moves bytes from the buffer to another place, or only removes them if the pointer is null. Returns their number,
+    // which is less than count if the buffer contains fewer bytes.
     size_t take(uint8_t* to, uint64_t count);
 
 private:
-    std::array<uint8_t, 9216 + OOB_HEADER_SIZE> m_bytes;  // most replies fit
+    static constexpr size_t MAX_USUAL_REPLY = 9216;
+    std::array<uint8_t, MAX_USUAL_REPLY + OOB_HEADER_SIZE> m_bytes;
     size_t m_begin = 0;
     size_t m_end = 0;
 };

@@ -1,4 +1,4 @@
-// Names and addresses of hosts, as the transport takes them.
+// Converts names of hosts into IP addresses, and finds the addresses of the local host.
 #include <netdb.h>
 #include <sys/utsname.h>
 

@@ -8,16 +8,17 @@
 #include "rmapi/remote/transport/OobTransport.h"
 
 constexpr key_t FIRST_KEY = 47000;
-constexpr key_t KEYS = 15001;
+constexpr key_t KEY_COUNT = 15001;
 constexpr long AWAITED_TYPE = 45;
 
 int CreateMsgQueue(int* key, int* queue)
 {
-    constexpr int PAUSE = 10000;  // microseconds
-    static std::atomic<uint32_t> used;
-    for (int tries = 0; tries < KEYS; ++tries) {
-        *key = FIRST_KEY + key_t(++used % KEYS);
-        *queue = msgget(*key, IPC_CREAT | IPC_EXCL | 0666);
+    constexpr int PAUSE = 10000;  // in microseconds
+    constexpr int ALL_MAY_READ_AND_WRITE = 0666;
+    static std::atomic<uint32_t> usedKeys;
+    for (int tries = 0; tries < KEY_COUNT; ++tries) {
+        *key = FIRST_KEY + key_t(++usedKeys % KEY_COUNT);
+        *queue = msgget(*key, IPC_CREAT | IPC_EXCL | ALL_MAY_READ_AND_WRITE);
         if (*queue >= 0 || errno != EEXIST)
             break;
         riz_usleep(PAUSE);
@@ -32,7 +33,9 @@ int WaitForMessage(int queue)
         char text[64];
     } message;
     for (;;) {
-        const ssize_t size = msgrcv(queue, &message, sizeof message.text, 0, 0);
+        constexpr long ANY_TYPE = 0;
+        constexpr int NO_FLAGS = 0;
+        const ssize_t size = msgrcv(queue, &message, sizeof message.text, ANY_TYPE, NO_FLAGS);
         if (size < 0 && errno == EINTR)
             continue;
         if (size < 0 || message.type == AWAITED_TYPE)

@@ -16,29 +16,32 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Two threads wait for sockets. One that received a request runs the callback itself, unless the other is at it, and
-// leaves the sockets to the other: no request waits for a thread to wake up. So callbacks never run side by side.
+// The server has two threads, which both wait for events of the sockets. The thread that receives a request also runs
+// the callback, so the request does not have to wait until another thread wakes up. Meanwhile, the other thread handles
+// the sockets. The callback never runs in both threads at the same time.
 class Server : public std::enable_shared_from_this<Server> {
 public:
     int start(uint16_t port, OobServerCallback callback);
     void stop();
     int respond(uint32_t handle, std::unique_ptr<OobItem> response);
 
-    // Stations, and as many that have just been dismissed.
+    // The table is twice as large as the allowed number of connections, because dismissed connections stay in it until
+    // they are closed.
     OobTable<OobServerConnection, 2 * OOB_MAX_SERVER_CONNECTIONS> connections;
 
 private:
     using Connection = std::shared_ptr<OobServerConnection>;
-    enum Key : uint64_t { STOP = 1ull << 32, TIMER, IPV4_LISTENER, IPV6_LISTENER };  // beyond all handles
+    // Keys of the sockets in m_poller. The key of a connection is its handle, which has only 32 bits.
+    enum Key : uint64_t { STOP = 1ull << 32, TIMER, IPV4_LISTENER, IPV6_LISTENER };
 
     static void* run(void* server);
-    void attend(uint64_t key);
-    void accept(int listener, Key key);
-    bool makeRoom();
-    void add(Descriptor socket, const SocketAddress& address);
-    void attendAll();
-    void wakeAt(OobClock::time_point time);
-    void attend(const Connection& connection);
+    void handleEvent(uint64_t key);
+    void acceptConnection(int listener, Key key);
+    bool makePlaceForConnection();
+    void addConnection(Descriptor socket, const SocketAddress& address);
+    void handleAllConnections();
+    void setTimer(OobClock::time_point time);
+    void handleConnection(const Connection& connection);
     void runCallbacks();
 
     OobServerCallback m_callback = nullptr;
@@ -47,20 +50,20 @@ private:
     std::atomic<bool> m_stopped{false};
     Descriptor m_ipv4;
     Descriptor m_ipv6;
-    std::mutex m_accepting;
+    std::mutex m_acceptMutex;  // held by the thread that accepts a connection
 
-    std::mutex m_mutex;
+    std::mutex m_mutex;  // guards the members below, except m_threads
     const Descriptor m_timer{timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)};
     OobClock::time_point m_wakeTime = OobClock::time_point::max();
-    std::deque<Connection> m_waiting;  // for the callback, each once
-    bool m_calling = false;
+    std::deque<Connection> m_withRequests;  // connections that have requests for the callback; none is listed twice
+    bool m_isInCallback = false;
 
     CRizThread m_threads[2];
 };
 
 OobInstance<Server>& running()
 {
-    static auto& server = *new OobInstance<Server>;  // stays for threads that outlive main
+    static auto& server = *new OobInstance<Server>;  // never deleted, because threads can still run after main()
     return server;
 }
 
@@ -68,7 +71,7 @@ OobInstance<Server>& running()
 
 static int openListener(Descriptor& listener, bool ipv6, uint16_t port)
 {
-    const auto failed = [ipv6](int status, const char* what) {
+    const auto fail = [ipv6](int status, const char* what) {
         if (ipv6)
             trace(TRACE_DETAIL, "StartServer_IPv6: %s", what);
         return status;
@@ -76,16 +79,16 @@ static int openListener(Descriptor& listener, bool ipv6, uint16_t port)
 
     Descriptor socket = openSocket(ipv6);
     if (!socket)
-        return failed(OOB_SOCKET_FAILED, "IPv6 socket open failed!");
+        return fail(OOB_SOCKET_FAILED, "IPv6 socket open failed!");
     RizSockSetOpMode(socket.get());
     if (ipv6)
         RizSockSetOpModeIPv6(socket.get());
-    const int reuse = 1;  // connections of an earlier server may linger in the system
+    const int reuse = 1;  // otherwise, bind() fails while the system still has connections of an earlier server
     setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
     if (bindSocket(socket.get(), ipv6, port) != OOB_OK)
-        return failed(OOB_BIND_FAILED, "bind IPv6 socket failed!");
+        return fail(OOB_BIND_FAILED, "bind IPv6 socket failed!");
     if (listen(socket.get(), SOMAXCONN) != 0)
-        return failed(OOB_SOCKET_FAILED, "enable listen on IPv6 socket failed!");
+        return fail(OOB_SOCKET_FAILED, "enable listen on IPv6 socket failed!");
     listener = std::move(socket);
     return OOB_OK;
 }
@@ -95,7 +98,7 @@ int Server::start(uint16_t port, OobServerCallback callback)
     m_callback = callback;
     if (const int status = openListener(m_ipv4, false, port); status != OOB_OK)
         return status;
-    openListener(m_ipv6, true, port);  // does without
+    openListener(m_ipv6, true, port);  // the server also works without IPv6
     bool ready = m_poller.watch(m_stopEvent.get(), STOP) && m_poller.watch(m_timer.get(), TIMER);
     for (CRizThread& thread : m_threads)
         ready = ready && thread.Create(run, this);
@@ -108,7 +111,7 @@ int Server::start(uint16_t port, OobServerCallback callback)
     return OOB_OK;
 }
 
-// Connections end first: no request that waits will reach the callback.
+// Closes the connections before the threads end, so that no further request reaches the callback.
 void Server::stop()
 {
     connections.close();
@@ -122,85 +125,90 @@ void Server::stop()
 
 void* Server::run(void* data)
 {
-    const auto server = static_cast<Server*>(data)->shared_from_this();  // a callback may stop the server
+    // The callback can stop the server. This pointer keeps the server in memory until the thread has ended.
+    const auto server = static_cast<Server*>(data)->shared_from_this();
     while (!server->m_stopped) {
-        server->m_poller.wait(OobClock::time_point::max(), [&server](uint64_t key) { server->attend(key); });
+        server->m_poller.wait(OobClock::time_point::max(), [&server](uint64_t key) { server->handleEvent(key); });
         server->runCallbacks();
     }
     return nullptr;
 }
 
-void Server::attend(uint64_t key)
+void Server::handleEvent(uint64_t key)
 {
     if (key == STOP && m_stopped)
-        m_poller.reportAgain(m_stopEvent.get(), STOP);  // to the other thread
+        m_poller.reportAgain(m_stopEvent.get(), STOP);  // wakes the other thread too
     else if (key == TIMER)
-        attendAll();
+        handleAllConnections();
     else if (key == IPV4_LISTENER)
-        accept(m_ipv4.get(), IPV4_LISTENER);
+        acceptConnection(m_ipv4.get(), IPV4_LISTENER);
     else if (key == IPV6_LISTENER)
-        accept(m_ipv6.get(), IPV6_LISTENER);
+        acceptConnection(m_ipv6.get(), IPV6_LISTENER);
     else if (const Connection connection = connections.find(uint32_t(key)))
-        attend(connection);
+        handleConnection(connection);
 }
 
-// One at a time: stations that left meanwhile make room for the next.
-void Server::accept(int listener, Key key)
+// Accepts only one connection for each event. Then the server can handle clients that have disconnected in the
+// meantime, and the next client gets their place.
+void Server::acceptConnection(int listener, Key key)
 {
-    std::lock_guard lock(m_accepting);
+    constexpr uint32_t PAUSE = 20000;  // in microseconds
+    std::lock_guard lock(m_acceptMutex);
     SocketAddress address;
     socklen_t size = sizeof address;
     Descriptor socket(accept4(listener, &address.any, &size, SOCK_NONBLOCK | SOCK_CLOEXEC));
     if (!socket && errno == EAGAIN)
         return;
     if (!socket)
-        riz_usleep(20000);  // no descriptors left, perhaps: who knocks must wait
-    else if (makeRoom())
-        add(std::move(socket), address);
+        riz_usleep(PAUSE);  // perhaps the process has no free file descriptors; so try again later
+    else if (makePlaceForConnection())
+        addConnection(std::move(socket), address);
     m_poller.reportAgain(listener, key);
 }
 
-// When all places are taken, the station that has been at rest longest gives up its own.
-bool Server::makeRoom()
+// If the server has as many connections as it may have, dismisses the one that has been idle longest. Returns false if
+// no connection has been idle for at least a second.
+bool Server::makePlaceForConnection()
 {
-    constexpr auto REST = 1s;
+    constexpr auto MIN_IDLE_TIME = 1s;
     for (;;) {
-        int stations = 0;
-        Connection quietest;
-        OobClock::time_point since = OobClock::now() - REST;
+        int count = 0;
+        Connection longestIdle;
+        OobClock::time_point earliestStart = OobClock::now() - MIN_IDLE_TIME;
         for (const Connection& connection : connections.copySlots()) {
             if (!connection || connection->isDismissed())
                 continue;
-            ++stations;
-            if (const auto rest = connection->getIdleStart(); rest <= since) {
-                since = rest;
-                quietest = connection;
+            ++count;
+            if (const auto idleStart = connection->getIdleStart(); idleStart <= earliestStart) {
+                earliestStart = idleStart;
+                longestIdle = connection;
             }
         }
-        if (stations < OOB_MAX_SERVER_CONNECTIONS)
+        if (count < OOB_MAX_SERVER_CONNECTIONS)
             return true;
-        if (!quietest)
+        if (!longestIdle)
             return false;
-        attend(quietest);  // its next request may be there already
-        if (quietest->dismissIfIdle())
-            wakeAt(quietest->deadline());
+        handleConnection(longestIdle);  // perhaps its next request has already arrived
+        if (longestIdle->dismissIfIdle())
+            setTimer(longestIdle->deadline());
     }
 }
 
-void Server::add(Descriptor socket, const SocketAddress& address)
+void Server::addConnection(Descriptor socket, const SocketAddress& address)
 try {
     RizSockSetOpMode(socket.get());
     enableShortKeepAlive(socket.get());
     RM_IP_INFO peer = toIpInfo(&address.any);
-    peer.port = peer.flags & RM_IP_V6 ? address.ipv6.sin6_port : address.ipv4.sin_port;  // as it is on the wire
+    peer.port = peer.flags & RM_IP_V6 ? address.ipv6.sin6_port : address.ipv4.sin_port;  // in network order
     const auto connection = std::make_shared<OobServerConnection>(std::move(socket), peer);
     if (connections.add(connection) && !connection->watch(m_poller))
         connections.remove(connection->handle);
 } catch (const std::bad_alloc&) {
-    // No room for one more station: its connection is closed.
+    // There is no memory for another connection. The destructor of the socket closes it.
 }
 
-void Server::attend(const Connection& connection)
+// Reads and writes a connection, and notes if it has a request for the callback.
+void Server::handleConnection(const Connection& connection)
 {
     const auto state = connection->handleSocketEvent(m_poller);
     if (state == OobServerConnection::State::CLOSED)
@@ -208,12 +216,12 @@ void Server::attend(const Connection& connection)
     if (state != OobServerConnection::State::HAS_REQUEST)
         return;
     std::lock_guard lock(m_mutex);
-    if (std::find(m_waiting.begin(), m_waiting.end(), connection) == m_waiting.end())
-        m_waiting.push_back(connection);
+    if (std::find(m_withRequests.begin(), m_withRequests.end(), connection) == m_withRequests.end())
+        m_withRequests.push_back(connection);
 }
 
-// Some of them have something to end.
-void Server::attendAll()
+// Called when the timer expires. At least one connection has a response that has timed out, or must be closed.
+void Server::handleAllConnections()
 {
     std::unique_lock lock(m_mutex);
     m_wakeTime = OobClock::time_point::max();
@@ -221,19 +229,20 @@ void Server::attendAll()
     for (const Connection& connection : connections.copySlots()) {
         if (!connection)
             continue;
-        attend(connection);
-        wakeAt(connection->deadline());
+        handleConnection(connection);
+        setTimer(connection->deadline());
     }
 }
 
-// One of the threads, at this time or earlier.
-void Server::wakeAt(OobClock::time_point time)
+// Makes sure that one of the threads wakes up at this time, or earlier.
+void Server::setTimer(OobClock::time_point time)
 {
     std::lock_guard lock(m_mutex);
     if (time >= m_wakeTime)
         return;
     m_wakeTime = time;
-    const std::chrono::nanoseconds left = std::max(time - OobClock::now(), OobClock::duration(1));  // 0 is never
+    // The value 0 would switch off the timer.
+    const std::chrono::nanoseconds left = std::max(time - OobClock::now(), OobClock::duration(1));
     const itimerspec alarm{{}, {time_t(left / 1s), long(left % 1s / 1ns)}};
     timerfd_settime(m_timer.get(), 0, &alarm, nullptr);
 }
@@ -243,28 +252,29 @@ int Server::respond(uint32_t handle, std::unique_ptr<OobItem> response)
     const Connection connection = connections.find(handle);
     if (!connection)
         return OOB_BAD_HANDLE;
-    const int status = connection->isOwnedByProcess() ? connection->sendResponse(std::move(response)) : OOB_CONNECTION_LOST;
+    const int status =
+        connection->isOwnedByProcess() ? connection->sendResponse(std::move(response)) : OOB_CONNECTION_LOST;
     if (status != OOB_PENDING)
         return status;
-    wakeAt(connection->deadline());
+    setTimer(connection->deadline());
     return OOB_OK;
 }
 
 void Server::runCallbacks()
 {
     std::unique_lock lock(m_mutex);
-    if (m_calling)
+    if (m_isInCallback)
         return;
-    m_calling = true;
-    while (!m_waiting.empty()) {
-        const Connection connection = std::move(m_waiting.front());
-        m_waiting.pop_front();
+    m_isInCallback = true;
+    while (!m_withRequests.empty()) {
+        const Connection connection = std::move(m_withRequests.front());
+        m_withRequests.pop_front();
         lock.unlock();
         connection->reportRequest(m_callback);
-        attend(connection);  // an item is free: what had to wait in the buffer can come in
+        handleConnection(connection);  // can now accept a request that had to wait because too many were unfinished
         lock.lock();
     }
-    m_calling = false;
+    m_isInCallback = false;
 }
 
 // ---- Interface

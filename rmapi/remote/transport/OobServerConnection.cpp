@@ -17,7 +17,7 @@ bool OobServerConnection::accept(const OobFrameHeader& header)
         dropPayload(header.length);
         return true;
     }
-    if (itemsInUse() >= OOB_MAX_REQUESTS - 1)  // one stays for a response
+    if (itemsInUse() >= OOB_MAX_REQUESTS - 1)  // keeps one item free, so that a response can always be sent
         return false;
     m_incoming.payload = allocateOobBytes(header.length);
     if (!m_incoming.payload)
@@ -53,7 +53,7 @@ OobServerConnection::State OobServerConnection::handleSocketEvent(OobPoller& pol
 {
     std::lock_guard lock(m_mutex);
     writeAndRead(poller);
-    if (m_dismissed && OobClock::now() >= m_lastUse + GRACE)
+    if (m_dismissed && OobClock::now() >= m_lastUse + DISMISSAL_TIME)
         closeAndFinishItems();
     if (!m_open && !m_isInCallback)  // the callback may still use the handle
         return State::CLOSED;
@@ -63,7 +63,7 @@ OobServerConnection::State OobServerConnection::handleSocketEvent(OobPoller& pol
 void OobServerConnection::reportRequest(OobServerCallback callback)
 {
     constexpr int MAX_CALLS = 3;
-    constexpr uint32_t PAUSE = 20000;  // microseconds, longer each time
+    constexpr uint32_t PAUSE = 20000;  // in microseconds; the second pause is twice as long
 
     std::unique_lock lock(m_mutex);
     if (m_requests.empty())
@@ -85,7 +85,8 @@ void OobServerConnection::reportRequest(OobServerCallback callback)
     m_isInCallback = false;
 }
 
-// What the socket does not take at once stays with the connection: the callback waits for no station.
+// The callback of the server must not wait for a slow client. So the connection keeps the part of the response that the
+// socket does not accept at once.
 int OobServerConnection::sendResponse(std::unique_ptr<OobItem> response)
 {
     OobItem& item = *response;
@@ -106,20 +107,20 @@ int OobServerConnection::sendResponse(std::unique_ptr<OobItem> response)
 OobClock::time_point OobServerConnection::deadline()
 {
     std::lock_guard lock(m_mutex);
-    auto first = m_dismissed ? m_lastUse + GRACE : OobClock::time_point::max();
+    auto first = m_dismissed ? m_lastUse + DISMISSAL_TIME : OobClock::time_point::max();
     for (const OobItem* response : m_items)
         first = std::min(first, response->deadline);
     return first;
 }
 
-// A request that came only in part, or was never answered, keeps the place for some time: stations give up after a
-// minute.
+// Returns true if no request and no response is unfinished. An incomplete request, or a request without a response,
+// counts only for two minutes, because clients give up after one minute.
 bool OobServerConnection::isIdle() const
 {
     constexpr auto LONGEST_WAIT = 2min;
-    const bool waits = m_incoming.payload || m_unanswered > 0;
+    const bool hasUnfinishedRequest = m_incoming.payload || m_unanswered > 0;
     return m_open && m_items.empty() && m_requests.empty() && !m_isInCallback &&
-           (!waits || OobClock::now() > m_lastUse + LONGEST_WAIT);
+           (!hasUnfinishedRequest || OobClock::now() > m_lastUse + LONGEST_WAIT);
 }
 
 OobClock::time_point OobServerConnection::getIdleStart()
@@ -128,8 +129,9 @@ OobClock::time_point OobServerConnection::getIdleStart()
     return isIdle() ? m_lastUse : OobClock::time_point::max();
 }
 
-// By halves: a station whose next request is just on its way reads an end, connects anew and sends it again. After a
-// close at once it would read a reset, and tell its caller that the agent does not answer.
+// Closes only the direction from the server to the client. The client could be sending its next request at this moment.
+// Then it notices the end of the connection, connects again and repeats the request. If the server closed both
+// directions at once, the client would get a reset, and report that the agent does not respond.
 bool OobServerConnection::dismissIfIdle()
 {
     std::lock_guard lock(m_mutex);

@@ -1,4 +1,4 @@
-// A station's connection to the server.
+// A connection of the server to one client.
 #pragma once
 
 #include <deque>
@@ -10,21 +10,26 @@ public:
     OobServerConnection(Descriptor socket, const RM_IP_INFO& peer) : OobConnection(std::move(socket)), peer(peer) {}
 
     enum class State { NO_REQUEST, HAS_REQUEST, CLOSED };
-    State handleSocketEvent(OobPoller& poller);            // reads and writes
-    void reportRequest(OobServerCallback callback);  // with the oldest request
-    // Writes what the socket takes: OOB_OK, or why not. OOB_PENDING when attend() is to write the rest.
+    State handleSocketEvent(OobPoller& poller);      // writes and reads until the socket would block
+    void reportRequest(OobServerCallback callback);  // calls the callback with the oldest request
+    // Sends a response. Returns OOB_OK if the socket accepted the whole response. Returns OOB_PENDING if only a part
+    // was sent; then handleSocketEvent() sends the rest. Returns an error if the response cannot be sent.
     int sendResponse(std::unique_ptr<OobItem> response);
-    OobClock::time_point deadline();  // when attend() has something to end
+    // Returns the time when handleSocketEvent() must be called even if the socket has no event, because then a response
+    // times out or a dismissed connection must be closed.
+    OobClock::time_point deadline();
 
-    // The time of its last message; the latest there is while it has something under way.
+    // Returns the time of the last message if the connection is idle, and OobClock::time_point::max() if it is not.
     OobClock::time_point getIdleStart();
-    bool dismissIfIdle();  // to make room for another; false when it is not at rest
+    // Begins to close the connection, to make place for another client. Returns false if the connection is not idle.
+    bool dismissIfIdle();
     bool isDismissed();
 
     const RM_IP_INFO peer;
 
 private:
-    static constexpr std::chrono::seconds GRACE{1};  // for a station to see that it is dismissed
+    // A dismissed connection stays open for this time, so that the client can notice that it must connect again.
+    static constexpr std::chrono::seconds DISMISSAL_TIME{1};
 
     struct Request {
         uint32_t length = 0;
@@ -36,14 +41,14 @@ private:
     void payloadArrived() override;
     void frameWritten(OobItem& item) override;
     void connectionLost() override;
-    void itemsExpired() override { closeAndFinishItems(); }  // the station does not read
+    void itemsExpired() override { closeAndFinishItems(); }  // the client does not read its responses
     size_t itemsInUse() const override;
     bool isIdle() const;
 
-    Request m_incoming;  // has a payload while one comes in
-    std::deque<Request> m_requests;
+    Request m_incoming;              // the request that is being received; without a payload if there is none
+    std::deque<Request> m_requests;  // complete requests that wait for the callback
     bool m_isInCallback = false;
-    uint32_t m_unanswered = 0;  // requests that the callback had: their responses may follow later
+    uint32_t m_unanswered = 0;  // number of requests that were passed to the callback but have no response yet
     OobClock::time_point m_lastUse = OobClock::now();
     bool m_dismissed = false;
 };

@@ -34,7 +34,8 @@ static bool setOption(int socket, int level, int option, Value value)
 
 int RizSockSetOpMode(int socket)
 {
-    setOption(socket, SOL_SOCKET, SO_LINGER, linger{1, 0});
+    constexpr linger CLOSE_AT_ONCE{.l_onoff = 1, .l_linger = 0};
+    setOption(socket, SOL_SOCKET, SO_LINGER, CLOSE_AT_ONCE);
     return setOption(socket, IPPROTO_TCP, TCP_NODELAY, 1) ? OOB_OK : OOB_SOCKET_FAILED;
 }
 
@@ -43,9 +44,9 @@ int RizSockSetOpModeIPv6(int socket)
     return setOption(socket, IPPROTO_IPV6, IPV6_V6ONLY, 1) ? OOB_OK : OOB_SOCKET_FAILED;
 }
 
-// The kernel asks a peer that has been silent for so many seconds whether it is there, and again after each pause.
-// After so many probes without an answer the connection ends.
-static void probeAfter(int socket, int silence, int pause, int probes)
+// Makes the kernel send probes to a peer from which nothing has arrived for a number of seconds (silence). The pause
+// between two probes is also in seconds. The kernel ends the connection if the peer does not respond to any probe.
+static void enableKeepAlive(int socket, int silence, int pause, int probes)
 {
     setOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
     setOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, silence);
@@ -56,22 +57,24 @@ static void probeAfter(int socket, int silence, int pause, int probes)
 void enableShortKeepAlive(int socket)
 {
     constexpr int SILENCE = 60, PAUSE = 10, PROBES = 3;  // seconds
-    probeAfter(socket, SILENCE, PAUSE, PROBES);
-    // While something that was sent waits for its acknowledgement, there are no probes.
+    enableKeepAlive(socket, SILENCE, PAUSE, PROBES);
+    // The kernel sends no probes while it waits for the peer to acknowledge data. So this case needs its own time
+    // limit, which is in milliseconds.
     setOption(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, (SILENCE + PROBES * PAUSE) * 1000);
 }
 
-// TCP_USER_TIMEOUT could make it outlast any outage. But it also holds for what is under way, and a forked child may
-// have the socket: a change that was given up long ago would still arrive.
+// The option TCP_USER_TIMEOUT could keep the connection open for even longer. But then the kernel would also continue
+// to send data for so long. If a forked child has a copy of the socket, not even close() stops this. So a request could
+// reach the agent long after its caller has given up.
 void enableLongKeepAlive(int socket)
 {
-    constexpr int PAUSE = 60, MOST_PROBES = 127;  // that the kernel takes
-    probeAfter(socket, PAUSE, PAUSE, MOST_PROBES);
+    constexpr int PAUSE = 60, MAX_PROBES = 127;  // the kernel accepts no larger number of probes
+    enableKeepAlive(socket, PAUSE, PAUSE, MAX_PROBES);
 }
 
 void shutDownOutput(int socket)
 {
-    setOption(socket, SOL_SOCKET, SO_LINGER, linger{});  // else closing it resets the connection
+    setOption(socket, SOL_SOCKET, SO_LINGER, linger{});  // otherwise, close() would reset the connection
     shutdown(socket, SHUT_WR);
 }
 
@@ -80,7 +83,8 @@ Descriptor openSocket(bool ipv6)
     return Descriptor(socket(ipv6 ? AF_INET6 : AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
 }
 
-static SocketAddress socketAddress(bool ipv6, uint16_t port)
+// Returns an address that consists of the port and the address 0.
+static SocketAddress makeSocketAddress(bool ipv6, uint16_t port)
 {
     SocketAddress address{};
     if (ipv6) {
@@ -93,27 +97,28 @@ static SocketAddress socketAddress(bool ipv6, uint16_t port)
     return address;
 }
 
-static socklen_t sizeOf(const SocketAddress& address)
+static socklen_t getAddressSize(const SocketAddress& address)
 {
     return address.any.sa_family == AF_INET6 ? sizeof address.ipv6 : sizeof address.ipv4;
 }
 
 int bindSocket(int socket, bool ipv6, uint16_t port)
 {
-    const SocketAddress address = socketAddress(ipv6, port);
-    return bind(socket, &address.any, sizeOf(address)) == 0 ? OOB_OK : OOB_BIND_FAILED;
+    const SocketAddress address = makeSocketAddress(ipv6, port);
+    return bind(socket, &address.any, getAddressSize(address)) == 0 ? OOB_OK : OOB_BIND_FAILED;
 }
 
 int millisecondsUntil(OobClock::time_point deadline)
 {
+    constexpr int NO_LIMIT = -1;
     if (deadline == OobClock::time_point::max())
-        return -1;
+        return NO_LIMIT;
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - OobClock::now());
     return int(std::clamp<int64_t>(left.count(), 0, std::numeric_limits<int>::max()));
 }
 
-// Waits until the connection stands (0) or has failed (why).
-static int outcomeOfConnect(int socket, std::chrono::milliseconds limit)
+// Waits until connect() has finished. Returns 0 if the socket is connected, and otherwise an error number of errno.h.
+static int waitForConnect(int socket, std::chrono::milliseconds limit)
 {
     const OobClock::time_point deadline = OobClock::now() + limit;
     pollfd state{socket, POLLOUT, 0};
@@ -132,15 +137,15 @@ static int outcomeOfConnect(int socket, std::chrono::milliseconds limit)
 int connectSocket(int socket, const RM_IP_INFO& peer, std::chrono::milliseconds limit)
 {
     const bool ipv6 = peer.flags & RM_IP_V6;
-    SocketAddress address = socketAddress(ipv6, peer.port);
+    SocketAddress address = makeSocketAddress(ipv6, peer.port);
     if (ipv6)
         std::copy_n(peer.address, sizeof(in6_addr), address.ipv6.sin6_addr.s6_addr);
     else
         std::copy_n(peer.address, sizeof(in_addr), reinterpret_cast<uint8_t*>(&address.ipv4.sin_addr));
 
-    int error = connect(socket, &address.any, sizeOf(address)) == 0 ? 0 : errno;
+    int error = connect(socket, &address.any, getAddressSize(address)) == 0 ? 0 : errno;
     if (error == EINPROGRESS)
-        error = outcomeOfConnect(socket, limit);
+        error = waitForConnect(socket, limit);
     switch (error) {
         case 0:
             return OOB_OK;
@@ -168,12 +173,12 @@ RM_IP_INFO toIpInfo(const sockaddr* address)
 
 bool isShutDown(int socket)
 {
-    pollfd state{socket, 0, 0};
+    pollfd state{socket, 0, 0};  // without requested events, poll() reports only errors and closed connections
     return poll(&state, 1, 0) > 0;
 }
 
-// Edge-triggered: see the class.
-static epoll_event eventsOf(uint64_t key)
+// Returns the events to watch for. EPOLLET makes epoll report each event only once.
+static epoll_event makeEvents(uint64_t key)
 {
     epoll_event events{};
     events.events = EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLET;
@@ -183,12 +188,12 @@ static epoll_event eventsOf(uint64_t key)
 
 bool OobPoller::watch(int socket, uint64_t key)
 {
-    epoll_event events = eventsOf(key);
+    epoll_event events = makeEvents(key);
     return epoll_ctl(m_epoll.get(), EPOLL_CTL_ADD, socket, &events) == 0;
 }
 
 void OobPoller::reportAgain(int socket, uint64_t key)
 {
-    epoll_event events = eventsOf(key);
+    epoll_event events = makeEvents(key);
     epoll_ctl(m_epoll.get(), EPOLL_CTL_MOD, socket, &events);
 }

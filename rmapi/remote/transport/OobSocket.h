@@ -1,4 +1,4 @@
-// Sockets of the transport, and the one wait over all of them.
+// Opens and configures the TCP sockets of the transport. The class OobPoller waits for events on several sockets.
 #pragma once
 
 #include <netinet/in.h>
@@ -10,53 +10,62 @@
 #include "common/Files.h"
 #include "rmapi/remote/transport/OobTransport.h"
 
-int RizSockInit();  // a broken pipe must not end the process
+// Installs a handler for the signal SIGPIPE. Without a handler, a broken connection would end the process.
+int RizSockInit();
 void pipehandler(int signal);
 
-int RizSockSetOpMode(int socket);      // frames leave at once, closing waits for nothing: 0 or OOB_SOCKET
-int RizSockSetOpModeIPv6(int socket);  // IPv6 only: 0 or OOB_SOCKET
+// Makes the socket send small messages without delay, and makes close() return at once. Returns OOB_OK or
+// OOB_SOCKET_FAILED.
+int RizSockSetOpMode(int socket);
+// Makes an IPv6 socket refuse IPv4 connections. Returns OOB_OK or OOB_SOCKET_FAILED.
+int RizSockSetOpModeIPv6(int socket);
 
-// A peer that is cut off says no goodbye: the connection ends when nothing has come from it for 90 s.
+// Ends the connection if the peer does not respond for 90 seconds. For example, the peer can have lost its power
+// without closing the connection.
 void enableShortKeepAlive(int socket);
-// Firewalls forget a connection that lies idle, and tell nobody: so something passes each minute. Only an outage of two
-// hours ends the connection, since earlier agents would never free the place of its other end.
+// Sends a probe each minute, because firewalls forget connections that are not used. Ends the connection only if the
+// peer does not respond for two hours: older agents never release their end of a connection that we have given up.
 void enableLongKeepAlive(int socket);
-// The peer reads an end. It may still send, and closing the socket waits for nothing.
+// Tells the peer that we will send nothing more. We can still receive data, and close() still returns at once.
 void shutDownOutput(int socket);
 
-Descriptor openSocket(bool ipv6);  // that never blocks; none when the machine refuses one
-// To the port on all addresses of this host: OOB_OK or OOB_BIND.
+// Opens a non-blocking TCP socket. The result is empty if the system has no more sockets.
+Descriptor openSocket(bool ipv6);
+// Binds the socket to a TCP port, on all addresses of the local host. Returns OOB_OK or OOB_BIND_FAILED.
 int bindSocket(int socket, bool ipv6, uint16_t port);
-// OOB_OK, OOB_REFUSED, OOB_CONNECT_TIMEOUT or OOB_CONNECT.
+// Connects to a peer, and waits no longer than the limit. Returns OOB_OK, OOB_REFUSED, OOB_CONNECT_TIMEOUT or
+// OOB_CONNECT_FAILED.
 int connectSocket(int socket, const RM_IP_INFO& peer, std::chrono::milliseconds limit);
 
-// Room for an address of either kind.
+// An IPv4 or IPv6 address.
 union SocketAddress {
     sockaddr any;
     sockaddr_in ipv4;
     sockaddr_in6 ipv6;
 };
-RM_IP_INFO toIpInfo(const sockaddr* address);  // without a port
+RM_IP_INFO toIpInfo(const sockaddr* address);  // the TCP port of the result is 0
 
-bool isShutDown(int socket);  // in both directions: reset by the peer, or shut down
+bool isShutDown(int socket);  // true if the connection can neither send nor receive, for example after a reset
 
 using OobClock = std::chrono::steady_clock;
 
-// For poll() and its kin; the latest time there is means no limit.
+// Returns a time limit for poll() and epoll_wait(). The deadline OobClock::time_point::max() means no limit.
 int millisecondsUntil(OobClock::time_point deadline);
 
-// Sleeps until something happens on one of its sockets. Each has a key that names it.
+// Waits for events on several sockets. Each socket has a key, by which the caller recognises the socket.
 //
-// What happened is told once and to one thread, which then reads and writes until the socket would block.
+// Several threads can wait at the same time. Each event is reported once, and to only one thread. This thread must then
+// read and write until the socket would block; otherwise it may miss later events.
 class OobPoller {
 public:
     OobPoller() : m_epoll(epoll_create1(EPOLL_CLOEXEC)) {}
 
-    bool watch(int socket, uint64_t key);  // false when the machine refuses
-    // Tells the present state anew, for a socket that was left before it would block.
+    bool watch(int socket, uint64_t key);  // returns false if the system call fails
+    // Reports an event again if the socket can still be read or written. Call this function if you stop reading before
+    // the socket would block.
     void reportAgain(int socket, uint64_t key);
 
-    // Calls the function with the key of each socket on which something happened.
+    // Waits for events, and calls the function with the key of each socket that has one.
     template <typename Function>
     void wait(OobClock::time_point deadline, Function function)
     {

@@ -1,12 +1,12 @@
-// The connections of one side, by their handles.
+// Keeps the connections of the client or of the server, and finds them by their handles.
 #pragma once
 
 #include <atomic>
 
 #include "rmapi/remote/transport/OobConnection.h"
 
-// For a lock that every request takes and that is held for a few instructions: who finds it taken tries again for a
-// moment, since a sleep would cost as much as the whole request.
+// Locks a mutex that other threads hold only for a few instructions. First tries to lock the mutex several times
+// without sleeping, because a sleep would take as long as a whole request.
 inline std::unique_lock<std::mutex> spinThenLock(std::mutex& mutex)
 {
     constexpr int TRIES = 100;
@@ -16,8 +16,8 @@ inline std::unique_lock<std::mutex> spinThenLock(std::mutex& mutex)
     return std::unique_lock(mutex);
 }
 
-// The high half of a handle counts the openings, the low half is the slot: the handle of an earlier connection is not
-// taken for that of the present one in its slot.
+// A table with a slot for each connection. The low 16 bits of a handle are the number of the slot. The high 16 bits are
+// a number that changes with each new connection. So an old handle does not find a new connection in the same slot.
 template <typename Connection, size_t SIZE>
 class OobTable {
 public:
@@ -29,6 +29,8 @@ public:
         return std::find(m_slots.begin(), m_slots.end(), nullptr) == m_slots.end();
     }
 
+    // Stores the connection in a free slot, and gives it a handle. Returns false if there is no free slot, or if the
+    // table is closed.
     bool add(const Pointer& connection)
     {
         std::lock_guard lock(m_mutex);
@@ -37,19 +39,19 @@ public:
             return false;
         uint16_t opening = ++openingCount;
         if (opening == 0)
-            opening = ++openingCount;  // no handle is 0
+            opening = ++openingCount;  // so that no handle is 0
         connection->handle = uint32_t(opening) << 16 | uint32_t(slot - m_slots.begin());
         *slot = connection;
         return true;
     }
 
-    std::array<Pointer, SIZE> copySlots()  // with a null for each slot that is free
+    std::array<Pointer, SIZE> copySlots()  // the result contains a null for each free slot
     {
         std::lock_guard lock(m_mutex);
         return m_slots;
     }
 
-    // Null for a handle that is not, or no longer, good.
+    // Returns null if there is no connection with this handle, or no longer.
     Pointer find(uint32_t handle)
     {
         const auto lock = spinThenLock(m_mutex);
@@ -57,6 +59,7 @@ public:
         return slot ? *slot : nullptr;
     }
 
+    // Removes a connection from the table, and returns it. Returns null if there is no connection with this handle.
     Pointer remove(uint32_t handle)
     {
         std::lock_guard lock(m_mutex);
@@ -67,7 +70,7 @@ public:
     void lock() { m_mutex.lock(); }
     void unlock() { m_mutex.unlock(); }
 
-    // Closes all connections and takes no new ones.
+    // Closes all connections. After that, add() fails.
     void close()
     {
         std::unique_lock lock(m_mutex);
@@ -86,7 +89,7 @@ private:
         return slot < SIZE && m_slots[slot] && m_slots[slot]->handle == handle ? &m_slots[slot] : nullptr;
     }
 
-    // Goes on when client or server start anew: somebody may still have a handle from before.
+    // Does not start again at 0 when the client or the server is restarted, because callers can still have old handles.
     static inline std::atomic<uint16_t> openingCount;
 
     std::mutex m_mutex;
@@ -94,7 +97,8 @@ private:
     bool m_closed = false;
 };
 
-// The client or the server of the process, as long as it runs. Who uses it keeps it until he is done.
+// Contains the client or the server of the process while it is running. A caller of get() can use the object even if
+// another thread calls stop() in the meantime.
 template <typename Side>
 class OobInstance {
 public:
@@ -128,7 +132,7 @@ public:
         return OOB_OK;
     }
 
-    // For a fork, with all that threads hold for a moment.
+    // Lock and unlock everything that a thread could hold during a fork.
     void lock()
     {
         m_mutex.lock();
@@ -147,9 +151,9 @@ private:
     std::shared_ptr<Side> m_side;
 };
 
-// For a fork, by who has the lock of the cache already.
+// Lock and unlock the client before and after a fork. The caller must already have locked the connection cache.
 void lockClient();
 void unlockClient();
 
-// OOB_OK, OOB_NOT_RUNNING or OOB_HANDLE.
+// Finds the client's connection with this handle. Returns OOB_OK, OOB_NOT_RUNNING or OOB_BAD_HANDLE.
 int findClientConnection(uint32_t handle, std::shared_ptr<OobConnection>& connection);

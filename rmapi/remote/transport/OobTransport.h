@@ -1,15 +1,21 @@
-// The out-of-band transport: frames with requests and replies over TCP, between this library and the agents of other
-// hosts.
+// Sends requests to the agents of remote hosts over TCP, and receives the replies. An agent can use the same library as
+// a server.
+//
+// A request or a reply is sent as a frame with this format. The numbers on the left are offsets and lengths in bytes:
 //
 //    0  16  "!!!TVXOBSTART!!!"
 //   16   4  version 00 01 00 00
 //   20   4  payload length, big-endian
-//   24   4  tag, big-endian: a response carries that of its request
+//   24   4  tag, big-endian: a number that is the same in a request and its reply
 //   28      payload
 //
-// The client holds up to 256 connections with 20 requests outstanding on each; the server, which an agent starts, up to
-// 30. When all are taken, a newcomer gets the place of a station that has nothing under way. The server has two
-// threads, the client none: whoever waits for a reply sleeps on the socket. Calls return 0 or a code of OobStatus.
+// The client can have up to 256 connections, and up to 20 unfinished requests on each. The client has no threads of its
+// own: the threads that wait for replies read the sockets.
+//
+// The server can have up to 30 connections. If another client connects, the server closes a connection that is not
+// being used. The server has two threads.
+//
+// Unless a comment says otherwise, the functions return a value of OobStatus.
 #pragma once
 
 #include <memory>
@@ -29,7 +35,7 @@ enum OobStatus : int {
     OOB_OK = 0,
     OOB_PENDING = 115,
     OOB_FAILED = 1001,
-    OOB_NO_MEMORY = 1002,  // from a server callback: busy, call again
+    OOB_NO_MEMORY = 1002,  // if a server callback returns this code, the server calls it again later
     OOB_TOO_MANY_REQUESTS = 1003,
     OOB_TABLE_FULL = 1004,
     OOB_UNRESOLVED = 1005,
@@ -51,39 +57,43 @@ enum OobStatus : int {
 
 // ---- Client
 
-int RizOBTcpSockInit();    // OOB_RUNNING when it runs already
-int RizOBTcpSockUninit();  // closes all connections; their requests end with OOB_LOST
+// Starts the client. Returns OOB_ALREADY_RUNNING if the client is already running.
+int RizOBTcpSockInit();
+// Stops the client and closes all its connections. Unfinished requests fail with OOB_CONNECTION_LOST.
+int RizOBTcpSockUninit();
 
-// Connects to an agent, at most 400 ms long (IPv6: 800 ms). localPort 0: any. The handle is good until it is closed;
-// in a forked process requests on it are refused with OOB_LOST.
+// Connects to an agent. Gives up after 400 ms, or after 800 ms with IPv6. If localPort is 0, the system chooses the
+// local port. A forked child cannot use the connections of its parent: its requests fail with OOB_CONNECTION_LOST.
 int RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, RM_IP_INFO peer);
 int RizOBTcpSockOpenRemoteHostIPv6(uint32_t* handle, uint16_t localPort, RM_IP_INFO peer);
-int RizOBTcpSockCloseRemoteHost(uint32_t handle);  // requests under way end with OOB_LOST
+// Closes a connection. Its unfinished requests fail with OOB_CONNECTION_LOST.
+int RizOBTcpSockCloseRemoteHost(uint32_t handle);
 
-// The first address of a host, given by its name or as text: OOB_OK or OOB_UNRESOLVED.
-int RizOBHostStr2Net(const char* host, uint8_t address[4]);    // IPv4
-int RizOBHostStr2Net6(const char* host, RM_IP_INFO* address);  // either kind; the port stays 0
+// Finds the first IP address of a host. `host` is a name or an IP address as text. Returns OOB_OK or OOB_UNRESOLVED.
+int RizOBHostStr2Net(const char* host, uint8_t address[4]);    // only IPv4
+int RizOBHostStr2Net6(const char* host, RM_IP_INFO* address);  // IPv4 or IPv6; the TCP port of the result is 0
 
-// The addresses to which this host's own name resolves. Returns how many there are.
+// Finds the IP addresses that belong to the name of the local host. Returns the number of addresses.
 constexpr int OOB_MAX_LOCAL_ADDRESSES = 32;
 int RizGetLocalHostAddrs(int unused, RM_IP_INFO addresses[OOB_MAX_LOCAL_ADDRESSES]);
 
 class OobConnection;
 struct OobItem;
 
-// One request from being queued to its end. Its buffers are the caller's and must last until wait() has returned, or
-// the object is gone.
+// Sends one request and receives its reply. The caller must keep the buffers of the request and of the reply until
+// wait() has returned or this object is deleted.
 class OobRequest {
 public:
     OobRequest();
-    ~OobRequest();  // withdraws a request that is still under way
+    ~OobRequest();  // cancels an unfinished request
     OobRequest(const OobRequest&) = delete;
     OobRequest& operator=(const OobRequest&) = delete;
 
-    // replyLength: the room on the way in, the whole length of the reply on the way out. OOB_QUEUED or an error.
+    // Sends the request without waiting for the reply. *replyLength is the size of the reply buffer. After wait(), it
+    // is the whole length of the reply, which can be larger than the buffer. Returns OOB_QUEUED or an error.
     int send(uint32_t handle, const void* request, uint32_t length, void* reply, uint32_t* replyLength,
              uint32_t timeoutSeconds);
-    // The outcome, as soon as it is known. At the deadline the request is withdrawn: OOB_DEADLINE.
+    // Waits for the reply. Returns OOB_OK, OOB_TIMED_OUT if no reply arrives in time, or another error.
     int wait();
 
 private:
@@ -95,51 +105,67 @@ private:
 
 // ---- Server
 
-// Called with one request at a time. The payload is gone when it returns; the response may follow later, with the same
-// tag and handle. A result of OOB_NO_MEMORY means busy and asks for another call, three in all.
+// The server calls this function for each request, and never for two requests at the same time. The function must copy
+// the payload if it needs the payload later. The response can also be sent later, with the same tag and handle. If the
+// function returns OOB_NO_MEMORY, the server calls it again with the same request, but not more than three times in
+// all.
 using OobServerCallback = int (*)(void* payload, uint32_t length, uint32_t tag, uint32_t handle);
 
-int RizOBTcpSockStartServer(uint16_t port, OobServerCallback callback);  // on IPv4, and on IPv6 where there is one
-int RizOBTcpSockStopServer();  // waits for the callback; responses under way are lost
-// Does not wait: what the station has not taken yet is copied, and written as it reads. When that takes longer than the
-// time-out, its connection is closed. An error when nothing will be written.
+// Starts the server for IPv4, and also for IPv6 if the host supports it.
+int RizOBTcpSockStartServer(uint16_t port, OobServerCallback callback);
+// Stops the server. Waits until the callback has returned. Responses that are not completely sent are lost.
+int RizOBTcpSockStopServer();
+// Sends a response without waiting. If the client does not read fast enough, the function copies the rest of the
+// response and sends it later. If the client does not read the whole response before the time-out, its connection is
+// closed. Returns an error if the response cannot be sent.
 int RizOBTcpSockSendResp(uint32_t handle, uint32_t tag, const void* response, uint32_t length, uint32_t timeoutSeconds);
-int RizOBGetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);  // the port in network order
+// Finds the address of the client. The TCP port of the result is in network order.
+int RizOBGetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);
 
-// ---- What the rest of the library uses: connections stay open between requests
+// ---- Client with a cache: connections stay open between requests. The rest of the library uses these functions.
 
 RM_API int OOB_RizOBTcpSockInit(void);
 RM_API int OOB_RizOBTcpSockUninit(void);
 int OOB_RizOBHostStr2Net(const char* host, uint8_t address[4]);
 
-// A connection, new or from the cache: for one user alone, unless there are 16 to this peer in use already. With the
-// reopen flag the handle that failed comes in; it is dropped, and the connection is a new one.
+// Finds an unused connection in the cache, or opens a new one. If 16 connections to this peer are being used, the
+// caller shares one of them.
+//
+// If a request has failed because its connection was lost, call this function with reopen = 1 and with the old handle
+// in *handle. Then it closes the old connection, and always opens a new one.
 int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reopen, RM_IP_INFO peer);
-int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle);  // gives it back to the cache, or closes it
+// Releases the connection. The cache keeps it open or closes it.
+int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle);
 
-// Sets the control bits and returns the former ones; -1 only reads. Without KEEP_OPEN nothing is cached; FLUSH closes
-// the idle connections once.
+// Sets the flags of the cache, and returns the old flags. If control is -1, only returns the flags. Without the flag
+// OOB_CACHE_KEEP_OPEN, each connection is closed after its use. OOB_CACHE_FLUSH closes all unused connections once.
 int OOB_RizOBTcpSockOpenCacheControl(int control);
 
-int OOB_RizIpInfoEqual(const RM_IP_INFO* a, const RM_IP_INFO* b);  // 1 for the same address and port
+int OOB_RizIpInfoEqual(const RM_IP_INFO* a, const RM_IP_INFO* b);  // returns 1 if address and TCP port are the same
 
-// Sends a request and waits for the reply. replyLength: see OobRequest; 0 when the request fails on its way.
+// Sends a request and waits for the reply. *replyLength is the size of the reply buffer, and afterwards the whole
+// length of the reply, or 0 if the request was sent but no reply arrived.
 int OOB_SendMgmtCommand(uint32_t handle, const HBA_NAME* unused, const void* request, uint32_t length, void* reply,
                         uint32_t* replyLength, uint32_t timeoutSeconds);
 
-// ---- What an agent uses
+// ---- Server. Agents use these functions.
 
-// Starts the server; a port below 1024 means the default one. Always 0: the outcome goes to status.
+// Starts the server. If port is below 1024, the server uses the default port. Always returns OOB_OK; *status says
+// whether the server was started.
 RM_API int OOB_RegisterForCTEventsFunc(uint32_t port, uint16_t unused, void* unused2, OobServerCallback callback,
                                        int32_t* status);
 RM_API int OOB_UnregisterForCTEventsFunc(void);
-// Returns at once; a station has a minute to take the response. An error when it will not be written.
+// Sends a response without waiting. The client must read the response within a minute. Returns an error if the response
+// cannot be sent.
 RM_API int OOB_SendMgmtResponseCommandFunc(int unused, const void* response, uint32_t length, uint32_t tag,
                                            uint32_t handle);
 RM_API int OOB_GetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);
 
-// ---- Message queues of the system
+// ---- Message queues of the operating system
 
-RM_API int CreateMsgQueue(int* key, int* queue);  // a new one with a key of its own: the queue, or -1
-RM_API int WaitForMessage(int queue);             // drops messages until one of type 45 comes: its length, or -1
-RM_API int CloseMsgQueue(int queue);              // removes it: 0 or -1
+// Creates a message queue with an unused key. Returns the id of the queue, or -1 if this fails.
+RM_API int CreateMsgQueue(int* key, int* queue);
+// Waits for a message of type 45, and discards all other messages. Returns the length of the message, or -1.
+RM_API int WaitForMessage(int queue);
+// Removes the queue. Returns 0, or -1 if this fails.
+RM_API int CloseMsgQueue(int queue);
