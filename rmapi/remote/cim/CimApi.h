@@ -1,12 +1,15 @@
-// Management through a CIM server, which this platform does not offer: the calls take the arguments of the RM_* call
-// that routes to them and answer without looking at them.
+// Functions for CIM hosts: remote hosts that are managed through a CIM server (see RmCim.h).
+//
+// Management through a CIM server is not supported on Linux. The functions in the first part of this file exist only
+// because the RM_* functions call them for a CIM host. They ignore their arguments. The second part of this file is the
+// table of CIM hosts, which does work.
 #pragma once
 
 #include "RmCim.h"
 #include "RmHost.h"
 
 // clang-format off
-// Not supported: 2.
+// These functions always return RM_STATUS_ERROR_NOT_SUPPORTED.
 #define CIM_CALLS(X) \
     X(CIM_CEEUpgradeFirmware) \
     X(CIM_CNA_FCOE_GetFCFConnectList) \
@@ -151,12 +154,15 @@
 CIM_CALLS(CIM_DECLARE)
 #undef CIM_DECLARE
 
-// 0; their outputs stay as the caller preset them.
+// Always return RM_STATUS_OK, and do not change the variables of the caller.
 RM_API RM_STATUS CIM_GetHbaFeature(...);
 RM_API RM_STATUS CIM_GetHbaFeatureList(...);
 
-// The table of CIM hosts: what the RM_*Cim* calls of RmApi.h do. 0; 1 without a table, a record or such a host. The table
-// has a lock of its own, and records are copied.
+// ---- The table of CIM hosts
+//
+// RmCim.h describes these functions, where they have the prefix RM_. All of them can be called from several threads.
+// They return RM_STATUS_OK, or RM_STATUS_ERROR if there is no table, if a pointer is null, or if the table does not
+// contain the host.
 RM_STATUS InitCimLookupTable();
 RM_STATUS DeleteCimLookupTable();
 RM_STATUS ClearCimLookupTable();
@@ -164,7 +170,9 @@ RM_STATUS HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operati
 RM_STATUS GetCimHostEntry(const char* address, CIMCredentials* credentials);
 RM_STATUS GetCimCount(uint32_t* count);
 RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials);
-// By the address of a host as calls take it, and by its IP address.
+// Find a host by its 8-byte address (see RmHost.h) that contains an IPv4 address, or by its IP address.
 RM_STATUS GetCimHostEntryByProxyAddr(HBA_NAME host, CIMCredentials* credentials);
 RM_STATUS GetCimHostEntryByIpAddr(CIMCredentials* credentials, RM_IP_INFO info);
-RM_STATUS GetHostCredentials(HBA_NAME host, CIMCredentials* credentials);  // either form of address
+// Finds a host by any 8-byte address. Also returns RM_STATUS_ERROR_HOST_UNREACHABLE if the address contains an id that
+// is not in the table of IP addresses (see AddressTable.h).
+RM_STATUS GetHostCredentials(HBA_NAME host, CIMCredentials* credentials);

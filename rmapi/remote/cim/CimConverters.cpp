@@ -17,31 +17,35 @@ constexpr char NOT_AVAILABLE[] = "Not Available";
 
 namespace {
 
-// The type of a field says how it is written. A row lives no longer than the statement that names it.
+// An attribute to be written. An array of char is written as a text, and a field of another type as binary data. The
+// value points to the field, so use a row only while the field exists.
 struct Row {
     template <typename Field>
     Row(uint16_t tag, const Field& field, bool isWanted = true) : tag(tag), isWanted(isWanted)
     {
-        if constexpr (std::is_same_v<std::remove_extent_t<Field>, char>)
-            value = fieldText(field), isText = true;
-        else
+        if constexpr (std::is_same_v<std::remove_extent_t<Field>, char>) {
+            value = fieldText(field);
+            isText = true;
+        } else {
             value = {reinterpret_cast<const char*>(&field), sizeof field};
+        }
     }
 
     uint16_t tag;
-    bool isWanted;
+    bool isWanted;  // if this is false, the attribute is left out
     bool isText = false;
     std::string_view value;
 };
 
-// Goes on in a caller's block.
+// Adds attributes to the end of the caller's block.
 class Block {
 public:
     Block(RM_AttributeBlock* block, uint32_t* count, uint16_t* used, uint16_t capacity)
         : m_count(count),
           m_used(used),
-          m_before(std::max(*used, HEAD) - HEAD),
-          m_writer(&m_added, reinterpret_cast<char*>(block) + HEAD + m_before, std::max(capacity - m_before, 0))
+          m_oldLength(std::max(*used, COUNT_SIZE) - COUNT_SIZE),
+          m_writer(&m_added, reinterpret_cast<char*>(block) + COUNT_SIZE + m_oldLength,
+                   std::max(capacity - m_oldLength, 0))
     {
     }
 
@@ -55,20 +59,22 @@ public:
         }
     }
 
-    RM_STATUS end()
+    // Updates the count and the length of the block. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if an attribute did not
+    // fit.
+    RM_STATUS finish()
     {
         *m_count += m_added;
-        *m_used = uint16_t(m_before + m_writer.listLength());
+        *m_used = uint16_t(m_oldLength + m_writer.listLength());
         return m_writer.ok() ? RM_STATUS_OK : RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     }
 
 private:
-    static constexpr uint16_t HEAD = sizeof(RM_AttributeBlock::count);
+    static constexpr uint16_t COUNT_SIZE = sizeof(RM_AttributeBlock::count);
 
     uint32_t* const m_count;
     uint16_t* const m_used;
-    const int m_before;  // bytes of entries
-    uint32_t m_added = 0;
+    const int m_oldLength;  // length in bytes of the attributes that were already in the block
+    uint32_t m_added = 0;   // number of attributes that were added
     AttributeWriter m_writer;
 };
 
@@ -147,16 +153,18 @@ static void addConvergedAdapter(Block& block, const HBA_ATTRIBUTES& from)
     });
 }
 
-static void addAnyAdapter(Block& block, const HBA_ATTRIBUTES& from, uint32_t family)
+// Adds the attributes that all types of functions have.
+static void addCommonAttributes(Block& block, const HBA_ATTRIBUTES& from, uint32_t family)
 {
     const HBA_ADAPTERATTRIBUTES& standard = from.standard;
     const bool isOlder = from.kind == FUNCTION_TYPE_FC;
-    const bool kindTellsSli =
+    // For these types of functions, the number of the type is also used as the SLI mode.
+    const bool canReplaceSliMode =
         from.kind == FUNCTION_TYPE_FCOE || from.kind == FUNCTION_TYPE_FC_SLI4 || from.kind == FUNCTION_TYPE_FC_ZEVUDE;
     block.add({
         {SubsystemVendorId, from.subsystemVendorId, from.subsystemVendorId != UNKNOWN},
         {SliMode, from.sliMode, from.sliMode != UNKNOWN},
-        {SliMode, from.kind, from.sliMode == UNKNOWN && kindTellsSli},
+        {SliMode, from.kind, from.sliMode == UNKNOWN && canReplaceSliMode},
         {AdapterIdString, from.adapterId, fieldText(from.adapterId) != "n/a"},
         {SubsystemDeviceId, from.subsystemDeviceId, from.subsystemDeviceId != UNKNOWN},
         {PciFunctionNumber, from.pciFunctionNumber},
@@ -196,8 +204,8 @@ RM_STATUS FillHBAAttributes(const HBA_ATTRIBUTES& from, HBA_NAME port, RM_Attrib
     else
         addConvergedAdapter(block, from);
     const int board = RizGetBoardNumber(&port);
-    addAnyAdapter(block, from, board < 0 ? NO_FAMILY : AdapterFamily(board));
-    return block.end();
+    addCommonAttributes(block, from, board < 0 ? NO_FAMILY : AdapterFamily(board));
+    return block.finish();
 }
 
 RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* to, uint32_t* count, uint16_t* used,
@@ -230,13 +238,14 @@ RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* 
         {CNAType, from.kind},
         {FecEnabled, uint32_t{from.fecEnabled}, from.fecEnabled != UNKNOWN_BYTE},
     });
-    return block.end();
+    return block.finish();
 }
 
 RM_STATUS FillPortStatistics(const PORTSTATISTICS* from, RM_AttributeBlock* to, uint32_t* count, uint16_t* used,
                              uint16_t capacity)
 {
-    constexpr uint16_t Stat1049 = 1049, Stat1056 = 1056;  // only providers tell them
+    constexpr uint16_t Stat1049 = 1049,
+                       Stat1056 = 1056;  // only CIM servers report these counters; their meaning is unknown
     const HBA_PORTSTATISTICS& standard = from->standard;
     *count = *used = 0;
     Block block(to, count, used, capacity);
@@ -272,22 +281,24 @@ RM_STATUS FillPortStatistics(const PORTSTATISTICS* from, RM_AttributeBlock* to, 
         {LinkStatusCount84, from->linkStatusCount84},
         {LinkStatusCount88, from->linkStatusCount88},
     });
-    return block.end();
+    return block.finish();
 }
 
 // ---- Product data
 
 namespace {
-class Entries {
+// Writes the entries of product data. Each entry consists of a key, a length byte and the data.
+class ProductDataWriter {
 public:
-    Entries(uint8_t* buffer, uint32_t capacity) : m_out(buffer, capacity) {}
+    ProductDataWriter(uint8_t* buffer, uint32_t capacity) : m_out(buffer, capacity) {}
 
-    // Nothing for empty data. spare: bytes that must stay free behind it.
-    void add(std::string_view key, std::string_view data, size_t spare = 3)
+    // Adds an entry, unless its data are empty. The entry does not fit if fewer than minFreeBytes would remain behind
+    // it.
+    void add(std::string_view key, std::string_view data, size_t minFreeBytes = 3)
     {
         if (data.empty())
             return;
-        m_isFull |= key.size() + 1 + data.size() + spare > m_out.remaining();
+        m_isFull |= key.size() + 1 + data.size() + minFreeBytes > m_out.remaining();
         if (m_isFull)
             return;
         m_out.bytes(key.data(), key.size());
@@ -295,7 +306,8 @@ public:
         m_out.bytes(data.data(), data.size());
     }
 
-    RM_STATUS end()
+    // Writes the zero byte at the end. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if an entry did not fit.
+    RM_STATUS finish()
     {
         m_out.u8(0);
         return m_out.ok() && !m_isFull ? RM_STATUS_OK : RM_STATUS_ERROR_BUFFER_TOO_SMALL;
@@ -309,34 +321,37 @@ private:
 
 RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* capacity)
 {
+    // The keys of the vendor fields: for most functions, and for NIC and iSCSI functions of converged adapters.
     static constexpr const char* VENDOR_KEYS[2][5] = {{"V1", "V2", "V3", "V4", "V5"}, {"VB", "V1", "V2", "V4", "V5"}};
+    static constexpr char IDENTIFIER_KEY[] = "\x82\x82";
+    constexpr size_t KEY_LENGTH = 2;
     const auto text = [](const VPDData::Text& field) { return fieldText(field).substr(0, UINT8_MAX); };
     const std::string_view identifier = text(from.identifier);
-    const bool isFunction =
+    const bool isNicOrIscsi =
         identifier.find("CNA, NIC PF") != identifier.npos || identifier.find("CNA, iSCSI PF") != identifier.npos;
 
-    Entries entries(buffer, *capacity);
-    entries.add("\x82\x82", identifier);
+    ProductDataWriter entries(buffer, *capacity);
+    entries.add(IDENTIFIER_KEY, identifier);
     entries.add("PN", text(from.PN));
     entries.add("SN", text(from.SN));
     entries.add("V0", text(from.V0));
     for (size_t i = 0; i < std::size(from.vendorFields); ++i)
-        entries.add(VENDOR_KEYS[isFunction][i], text(from.vendorFields[i]));
+        entries.add(VENDOR_KEYS[isNicOrIscsi][i], text(from.vendorFields[i]));
     for (size_t i = 0; i < std::size(from.keywords) && from.keywords[i][0] && from.values[i][0]; ++i)
-        if (text(from.keywords[i]).size() == 2)
+        if (text(from.keywords[i]).size() == KEY_LENGTH)
             entries.add(text(from.keywords[i]), text(from.values[i]), 1);
-    return entries.end();
+    return entries.finish();
 }
 
-// The record has the fields in the order of their entries.
+// The fields of the record have the same order as FRU_FIELDS. So each field begins where the one before it ends.
 RM_STATUS CIM_ConvertFRUVPD(const FRUVPDData& from, uint8_t* buffer, const uint32_t* capacity)
 {
     static_assert(sizeof from + 3 * std::size(FRU_FIELDS) == RM_FRU_VPD_SIZE);
-    Entries entries(buffer, *capacity);
+    ProductDataWriter entries(buffer, *capacity);
     const auto* data = reinterpret_cast<const char*>(&from);
     for (const FruField& field : FRU_FIELDS) {
         entries.add({field.key, sizeof field.key}, {data, field.length});
         data += field.length;
     }
-    return entries.end();
+    return entries.finish();
 }

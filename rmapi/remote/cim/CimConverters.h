@@ -1,5 +1,8 @@
-// The records of a CIM provider, and how they become attribute blocks and product data like those of other hosts.
-// A text may fill its field. Numbers that a provider does not know have all bits set.
+// Converts the records of a CIM server into attribute blocks and product data, in the format that RmAttributes.h and
+// RmProductData.h describe.
+//
+// In the records, a text that fills its whole field has no NUL at its end. If the server does not know a number, all
+// bits of this number are set.
 #pragma once
 
 #include "HbaApi.h"
@@ -33,7 +36,7 @@ struct HBA_ATTRIBUTES {
     uint32_t subsystemVendorId;
     uint32_t subsystemDeviceId;
     uint8_t reserved1[8];
-    uint8_t macAddress[8];  // or the begin of a text that says that there is none
+    uint8_t macAddress[8];  // if there is no address: the text "Not Available", which continues in reserved2
     uint8_t reserved2[68];
     uint32_t pciFunctionNumber;
     uint8_t reserved3[324];
@@ -44,7 +47,8 @@ struct HBA_ATTRIBUTES {
     uint32_t pciBusNumber;
     char iplFilename[32];
     char ncsiVersion[32];
-    char universalBiosVersion[32];  // these four of the FC or the FCoE function
+    // The next four versions belong to the function for Fibre Channel or FCoE.
+    char universalBiosVersion[32];
     char x86BiosVersion[32];
     char efiVersion[32];
     char fcodeVersion[32];
@@ -119,10 +123,12 @@ struct FRUVPDData {
     uint8_t PA[128], SN[12], PN[12], MN[4], DM[4], UU[16], CF[1], RI[1], FN[12], FW[36];
 };
 
-// All give 0, or 191 at the first entry that does not fit.
+// All functions below return RM_STATUS_OK, or RM_STATUS_ERROR_BUFFER_TOO_SMALL if an entry does not fit.
 
-// The count and the bytes used, which include the block's first word, are kept outside the block. The first goes on
-// where they stand, the others begin anew.
+// Write attributes into a block. capacity is the size of the block in bytes. After the call, *count is the number of
+// attributes in the block, and *used is the number of bytes, including the count at the beginning of the block.
+// FillHBAAttributes() adds its attributes to those that are already in the block. The other two functions start with an
+// empty block.
 RM_STATUS FillHBAAttributes(const HBA_ATTRIBUTES& from, HBA_NAME port, RM_AttributeBlock* block, uint32_t* count,
                             uint16_t* used, uint16_t capacity);
 RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* block, uint32_t* count, uint16_t* used,
@@ -130,6 +136,6 @@ RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* 
 RM_STATUS FillPortStatistics(const PORTSTATISTICS* from, RM_AttributeBlock* block, uint32_t* count, uint16_t* used,
                              uint16_t capacity);
 
-// The entries of RmProductData.h, and a zero byte behind them.
+// Write product data into a buffer, in the format of RmProductData.h, with a zero byte at the end.
 RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* capacity);
 RM_STATUS CIM_ConvertFRUVPD(const FRUVPDData& from, uint8_t* buffer, const uint32_t* capacity);

@@ -1,4 +1,4 @@
-// The table of the hosts that are managed through a CIM server.
+// Implements the table of CIM hosts, which are managed through a CIM server.
 #include <pthread.h>
 
 #include <cstdio>
@@ -18,28 +18,31 @@
 using CimHosts = std::map<std::string, CIMCredentials>;
 
 static std::mutex tableLock;
-static std::optional<CimHosts> table;  // only between the start of the library and its end
+static std::optional<CimHosts> table;  // exists from RM_InitLib() to RM_ExitLib()
 
 static void unlockTable()
 {
     tableLock.unlock();
 }
 
-// A child may use the table, whatever the other threads of its parent were doing.
-static const int gForkGuard = pthread_atfork([] { tableLock.lock(); }, unlockTable, unlockTable);
+// Makes sure that no other thread has locked the table during a fork. Otherwise, the table would stay locked in the
+// child.
+static const int gForkHandlers = pthread_atfork([] { tableLock.lock(); }, unlockTable, unlockTable);
 
-// A host is known by its address, of which so many characters count.
-static std::string keyOf(const char* address)
+// Returns the key of a host in the table: its address, shortened to the longest address that CIMCredentials can
+// contain.
+static std::string makeKey(const char* address)
 {
     return {address, strnlen(address, sizeof(CIMCredentials::address) - 1)};
 }
 
-// The work tells whether it succeeded; without a table it does not.
-template <typename Work>
-static RM_STATUS onTable(const Work& work)
+// Locks the table, and calls the function with it. Returns RM_STATUS_ERROR if there is no table, or if the function
+// returns false.
+template <typename Function>
+static RM_STATUS accessTable(const Function& function)
 {
     std::lock_guard lock(tableLock);
-    return table && work(*table) ? RM_STATUS_OK : RM_STATUS_ERROR;
+    return table && function(*table) ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 RM_STATUS InitCimLookupTable()
@@ -58,7 +61,7 @@ RM_STATUS DeleteCimLookupTable()
 
 RM_STATUS ClearCimLookupTable()
 {
-    return onTable([](CimHosts& hosts) {
+    return accessTable([](CimHosts& hosts) {
         hosts.clear();
         return true;
     });
@@ -68,8 +71,8 @@ RM_STATUS HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operati
 {
     if (!credentials)
         return RM_STATUS_ERROR;
-    const std::string key = keyOf(credentials->address);
-    return onTable([&](CimHosts& hosts) {
+    const std::string key = makeKey(credentials->address);
+    return accessTable([&](CimHosts& hosts) {
         switch (operation) {
             case CIM_HOST_ADD:
                 return hosts.try_emplace(key, *credentials).second;
@@ -88,8 +91,8 @@ RM_STATUS GetCimHostEntry(const char* address, CIMCredentials* credentials)
 {
     if (!address || !credentials)
         return RM_STATUS_ERROR;
-    return onTable([&](const CimHosts& hosts) {
-        const auto host = hosts.find(keyOf(address));
+    return accessTable([&](const CimHosts& hosts) {
+        const auto host = hosts.find(makeKey(address));
         if (host == hosts.end())
             return false;
         *credentials = host->second;
@@ -99,7 +102,7 @@ RM_STATUS GetCimHostEntry(const char* address, CIMCredentials* credentials)
 
 RM_STATUS GetCimCount(uint32_t* count)
 {
-    return onTable([=](const CimHosts& hosts) {
+    return accessTable([=](const CimHosts& hosts) {
         *count = uint32_t(hosts.size());
         return true;
     });
@@ -109,23 +112,23 @@ RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials)
 {
     if (!credentials || count == 0)
         return RM_STATUS_ERROR;
-    return onTable([=](const CimHosts& hosts) {
-        bool complete = true;
+    return accessTable([=](const CimHosts& hosts) {
+        bool isComplete = true;
         auto host = hosts.begin();
         for (CIMCredentials* entry : std::span(credentials, count)) {
             const bool isHost = host != hosts.end();
             if (entry)
                 *entry = isHost ? host->second : CIMCredentials{};
             else if (isHost)
-                complete = false;
+                isComplete = false;  // there is no record for this host
             if (isHost)
                 ++host;
         }
-        return complete;
+        return isComplete;
     });
 }
 
-// ---- By host address
+// ---- Find hosts by their 8-byte address
 
 RM_STATUS GetCimHostEntryByProxyAddr(HBA_NAME host, CIMCredentials* credentials)
 {
@@ -149,6 +152,6 @@ RM_STATUS GetHostCredentials(HBA_NAME host, CIMCredentials* credentials)
     if (host.wwn[1] != HOST_IN_TABLE)
         return GetCimHostEntryByProxyAddr(host, credentials);
     RM_IP_INFO info;
-    const RM_STATUS unknown = RM_STATUS(IPAddrTbl_GetIpAddress(host, &info));
-    return unknown ? unknown : GetCimHostEntryByIpAddr(credentials, info);
+    const RM_STATUS status = RM_STATUS(IPAddrTbl_GetIpAddress(host, &info));
+    return status != RM_STATUS_OK ? status : GetCimHostEntryByIpAddr(credentials, info);
 }

@@ -1,5 +1,5 @@
-// The steps by which a CIM client would gather what a host tells. There is none, so each has a fixed result and looks
-// at none of its arguments. An attribute block comes with its count, the bytes in use and its size.
+// Functions that would read attributes from a CIM server, and run tests on it. This is not supported on Linux. The
+// functions are exported, so they must exist. They ignore their arguments.
 #pragma once
 
 #include "RmCim.h"
@@ -8,7 +8,7 @@
 struct HBA_ATTRIBUTES;
 struct LunInfo;
 
-// Not supported: 2.
+// Always return RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS UpdateNodeCount(CIMCredentials credentials, RM_NodeAddrList* list);
 RM_STATUS GetHBAAttributes(CIMCredentials credentials, HBA_NAME port, void* block, uint32_t* count, uint16_t* used,
                            uint16_t size);
@@ -19,9 +19,9 @@ RM_STATUS GetPortStatistics(CIMCredentials credentials, HBA_NAME port, void* blo
 RM_STATUS FillCNAPortAttributes(const HBA_ATTRIBUTES& attributes, void* block, uint32_t* count, uint16_t* used,
                                 uint16_t size);
 
-// 0, and nothing is appended.
+// Always returns RM_STATUS_OK, and does not add any attributes to the block.
 RM_STATUS FillLunAttributes(const LunInfo& lun, void* block, uint32_t* count, uint16_t* used, uint16_t size);
 
-// For the threads of tests, which end at once.
+// Main functions of threads that would run a test. They return at once.
 void RunDiagTests(void* argument);
 void RunDiagTrunkedTests(void* argument);

@@ -11,16 +11,17 @@ namespace {
 
 using Tags = std::vector<uint16_t>;
 
-// Every text fills its field.
+// Returns a record whose bytes are all 'a'. So its texts have no NUL at the end.
 template <typename Record>
-Record filled()
+Record makeFilledRecord()
 {
     Record record;
     memset(&record, 'a', sizeof record);
     return record;
 }
 
-// With exactly its capacity.
+// An attribute block that the tested function has filled. Its memory has exactly the given capacity, so that the
+// address sanitizer notices if the function writes behind the end.
 struct Block {
     using Fill = std::function<RM_STATUS(RM_AttributeBlock*, uint32_t*, uint16_t*, uint16_t)>;
     explicit Block(const Fill& fill, uint16_t capacity = 4096) : bytes(std::max<size_t>(capacity, 4))
@@ -44,12 +45,12 @@ struct Block {
     RM_STATUS status;
 };
 
-Block::Fill adapterOf(const HBA_ATTRIBUTES& record)
+Block::Fill fillAdapterBlock(const HBA_ATTRIBUTES& record)
 {
     return [record](auto... out) { return FillHBAAttributes(record, {}, out...); };
 }
 
-Block::Fill portOf(const CIM_PortAttributes& record)
+Block::Fill fillPortBlock(const CIM_PortAttributes& record)
 {
     return [record](auto... out) { return FillPortAttributes(record, out...); };
 }
@@ -60,102 +61,182 @@ Tags operator+(Tags first, const Tags& second)
     return first;
 }
 
-std::string converted(auto convert, const auto& record, uint32_t capacity)
+// Returns the product data that the tested function writes, or TOO_SMALL if the capacity is not sufficient.
+std::string convertProductData(auto convert, const auto& record, uint32_t capacity)
 {
     std::vector<uint8_t> buffer(capacity);
     const RM_STATUS status = convert(record, buffer.data(), &capacity);
-    return status ? std::to_string(status) : std::string(buffer.begin(), buffer.end());
+    return status != RM_STATUS_OK ? std::to_string(status) : std::string(buffer.begin(), buffer.end());
 }
+const std::string TOO_SMALL = std::to_string(RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
 }  // namespace
 
-TEST(CimConverters, EachKindOfAdapterHasItsAttributes)
+TEST(CimConverters, WriteTheAttributesOfEachFunctionType)
 {
-    const Tags fc = {519, 518, 553, 532, 544, 572};
-    const Tags converged = {551, 572, 573, 574, 575, 576, 577, 578, 579, 580, 581, 596, 582, 583, 559, 562, 544};
-    const Tags head = {561, 549, 586, 557, 560, 555, 520, 523, 514, 515, 516, 537, 517, 533, 521};
-    const Tags tail = {522, 525, 524, 527, 526, 534, 545, 528, 513, 552};
-    const Tags newerFc = Tags{550, 551, 531, 535} + fc + Tags{599, 590, 589, 588, 587, 564, 566};
-    const std::pair<uint32_t, Tags> rows[] = {
-        {0, Tags{550, 551, 531, 535, 546} + fc + Tags{529, 530, 548}},
-        {1, converged},
-        {2, Tags{531, 563, 564, 565, 566, 531, 518, 519, 535} + converged},
-        {3, Tags{571, 532, 584, 593, 592} + converged},
-        {4, newerFc},
-        {7, newerFc},
+    const Tags fc = {NodeSymbolicName, NodeWWN, VpdPortNumber, BootBiosState, DiagVersion, IPLFilename};
+    const Tags converged = {HBATemperature,      IPLFilename,        NCSIVersion,      FCoEUniversalVersion,
+                            FCoEx86BIOSVersion,  FCoEEFIVersion,     FCoEFCODEVersion, UEFIBIOSVersion,
+                            UEFINICVersion,      UEFIFCODEVersion,   UEFIiSCSIVersion, CnaHbaAttr596,
+                            PCIExpressLinkSpeed, PCIExpressBusWidth, CnaHbaAttr559,    FirmwareStatus,
+                            DiagVersion};
+    const Tags head = {SubsystemVendorId, SliMode,       AdapterIdString, SubsystemDeviceId,
+                       PciFunctionNumber, PciBusNumber,  HardwareVersion, VendorId,
+                       Manufacturer,      SerialNumber,  Model,           VpdModelName,
+                       ModelDescription,  DriverVersion, BootCodeVersion};
+    const Tags tail = {FirmwareVersion, DriverName,   NumberOfPorts,   FamilyCode, DeviceId,
+                       BootBiosVersion, OpFwRevision, OperationalName, HostName,   AttributeLevel};
+    const Tags newerFc = Tags{DriverFeatureList, HBATemperature, IeeeAddress, FabricName} + fc +
+                         Tags{ResetNeededState,       FCFCODEVersion, FCEFIBIOSVersion, FCx86BIOSVersion,
+                              FCUniversalBIOSVersion, SpFwName,       UlpFwName};
+    const struct {
+        uint32_t functionType;
+        Tags ownTags;
+    } rows[] = {
+        {FUNCTION_TYPE_FC, Tags{DriverFeatureList, HBATemperature, IeeeAddress, FabricName, KernelVersion} + fc +
+                               Tags{Sli1FwName, Sli2FwName, Sli3FwName}},
+        {FUNCTION_TYPE_ISCSI, converged},
+        {FUNCTION_TYPE_FCOE, Tags{IeeeAddress, SpFwVersion, SpFwName, UlpFwVersion, UlpFwName, IeeeAddress, NodeWWN,
+                                  NodeSymbolicName, FabricName} +
+                                 converged},
+        {FUNCTION_TYPE_NIC, Tags{MacAddress, BootBiosState, VNTagState, NicHbaAttr593, NicHbaAttr592} + converged},
+        {FUNCTION_TYPE_FC_SLI4, newerFc},
+        {FUNCTION_TYPE_FC_ZEVUDE, newerFc},
     };
-    auto record = filled<HBA_ATTRIBUTES>();
+    auto record = makeFilledRecord<HBA_ATTRIBUTES>();
     strcpy(record.operationalName, "running");
     strcpy(record.standard.FirmwareVersion, "on flash");
-    for (const auto& [kind, own] : rows) {
-        record.kind = kind;
-        const Block block(adapterOf(record));
-        EXPECT_EQ(block.status, 0u);
-        EXPECT_EQ(block.tags(), Tags{556} + own + head + (kind ? Tags{591} : Tags{}) + tail) << kind;
-        EXPECT_EQ(block.values().text(522), kind ? "running" : "on flash");
-        EXPECT_EQ(block.values().text(515), std::string(64, 'a'));
-        EXPECT_EQ(block.values().number(552), 1u);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.functionType);
+        record.kind = row.functionType;
+        const Block block(fillAdapterBlock(record));
+        EXPECT_EQ(block.status, RM_STATUS_OK);
+        // Older adapters report only one firmware version, which is the version on the flash.
+        const bool isOlder = row.functionType == FUNCTION_TYPE_FC;
+        const Tags flashVersion = isOlder ? Tags{} : Tags{FirmwareVersionOnFlash};
+        EXPECT_EQ(block.tags(), Tags{FunctionType} + row.ownTags + head + flashVersion + tail);
+        EXPECT_EQ(block.values().text(FirmwareVersion), isOlder ? "on flash" : "running");
+        EXPECT_EQ(block.values().text(SerialNumber), std::string(64, 'a')) << "a text that fills its field is complete";
+        EXPECT_EQ(block.values().number(AttributeLevel), 1u) << "the value for a port that is not a local port";
     }
 }
 
-TEST(CimConverters, WhatIsNotKnownIsLeftOut)
+TEST(CimConverters, LeaveOutUnknownValues)
 {
-    auto record = filled<HBA_ATTRIBUTES>();
-    record.temperature = record.sliMode = record.subsystemVendorId = record.subsystemDeviceId = 0xFFFFFFFF;
-    record.vnTagState = 0xFF;
+    // Values that the CIM server does not know.
+    constexpr uint32_t UNKNOWN = 0xFFFFFFFF;
+    constexpr uint8_t UNKNOWN_BYTE = 0xFF;
+    auto record = makeFilledRecord<HBA_ATTRIBUTES>();
+    record.temperature = record.sliMode = record.subsystemVendorId = record.subsystemDeviceId = UNKNOWN;
+    record.vnTagState = UNKNOWN_BYTE;
     record.pciBusNumber = 0;
     strcpy(record.adapterId, "n/a");
     strcpy(reinterpret_cast<char*>(&record) + offsetof(HBA_ATTRIBUTES, macAddress), "Not Available");
-    record.kind = 3;
-    for (const uint16_t tag : Block(adapterOf(record)).tags())
-        EXPECT_FALSE(std::ranges::count(Tags{571, 584, 551, 561, 549, 586, 557, 555}, tag)) << tag;
-    record.kind = 7;
-    EXPECT_EQ(Block(adapterOf(record)).values().number(549), 7u);
+    record.kind = FUNCTION_TYPE_NIC;
+    const Tags unknown = {MacAddress, VNTagState,      HBATemperature,    SubsystemVendorId,
+                          SliMode,    AdapterIdString, SubsystemDeviceId, PciBusNumber};
+    for (const uint16_t tag : Block(fillAdapterBlock(record)).tags())
+        EXPECT_FALSE(std::ranges::count(unknown, tag)) << tag;
+
+    // For some function types, the number of the type replaces an unknown SLI mode.
+    record.kind = FUNCTION_TYPE_FC_ZEVUDE;
+    EXPECT_EQ(Block(fillAdapterBlock(record)).values().number(SliMode), FUNCTION_TYPE_FC_ZEVUDE);
 }
 
-TEST(CimConverters, PortsAndStatistics)
+TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
 {
-    auto port = filled<CIM_PortAttributes>();
-    const Tags head = {769, 770, 783, 776, 777, 771, 781, 772, 773, 802, 775, 778, 779, 849, 780, 782, 774};
+    auto port = makeFilledRecord<CIM_PortAttributes>();
+    const Tags head = {PortNodeWWN,
+                       PortWWN,
+                       PortFabricName,
+                       PortSupportedFc4Types,
+                       PortActiveFc4Types,
+                       PortSymbolicName,
+                       OSDeviceName,
+                       PortFcId,
+                       PortType,
+                       PhysicalPortState,
+                       PortSupportedClassofService,
+                       PortSupportedSpeed,
+                       PortSpeed,
+                       ForcedLinkSpeed,
+                       PortMaxFrameSize,
+                       NumberofDiscoveredPorts,
+                       PortState};
     port.PortState = 2;
     port.fcoeState = 6;
-    EXPECT_EQ(Block(portOf(port)).tags(), (head + Tags{800, 864}));
-    EXPECT_EQ(Block(portOf(port)).values().number(774), 2u);
-    port.kind = 2;
-    port.fecEnabled = 0xFF;
-    EXPECT_EQ(Block(portOf(port)).tags(), (head + Tags{816, 815, 823, 800}));
-    EXPECT_EQ(Block(portOf(port)).values().number(774), 6u);
+    EXPECT_EQ(Block(fillPortBlock(port)).tags(), (head + Tags{CNAType, FecEnabled}));
+    EXPECT_EQ(Block(fillPortBlock(port)).values().number(PortState), 2u);
 
-    // The counters in their order; the two short ones share a place.
-    const uint64_t tags[] = {0,    1030, 1032, 1031, 1033,
-                             1036, 1037, 1038, 1039, 1040,
-                             1041, 1042, 1043, 1044, 1045,
-                             1026, 1027, 1028, 1029, 1034,
-                             1035, 1046, 1047, 1048, 1056ull << 32 | 1049,
-                             1057, 1058, 1059, 1065, 1072};
+    // An FCoE port has a state and a speed of its own.
+    port.kind = FUNCTION_TYPE_FCOE;
+    port.fecEnabled = 0xFF;  // unknown
+    EXPECT_EQ(Block(fillPortBlock(port)).tags(),
+              (head + Tags{MaxBandwidthText, PortSpeedText, PfcThrottleState, CNAType}));
+    EXPECT_EQ(Block(fillPortBlock(port)).values().number(PortState), 6u);
+
+    // Each counter gets the number of its tag as its value. The counters 1049 and 1056 have only 32 bits, so they share
+    // an element of this array.
+    const uint64_t tags[] = {0,
+                             TxFrames,
+                             TxWords,
+                             RxFrames,
+                             RxWords,
+                             LIPCount,
+                             NOSCount,
+                             ErrorFrames,
+                             DumpedFrames,
+                             LinkFailures,
+                             LossOfSync,
+                             LossOfSignal,
+                             PrimSeqProtErrs,
+                             InvalidTxWords,
+                             InvalidCRCs,
+                             ExCountOrig,
+                             ExCountResp,
+                             TxSequences,
+                             RxSequences,
+                             TxKBCount,
+                             RxKBCount,
+                             LinkTransitions,
+                             ActiveRPIs,
+                             ActiveXRIs,
+                             1056ull << 32 | 1049,
+                             PrimitiveSeqTimeouts,
+                             ElasticBufOverruns,
+                             ArbitrationTimeouts,
+                             LinkStatusCount84,
+                             LinkStatusCount88};
     const auto statistics = std::bit_cast<PORTSTATISTICS>(tags);
     const Block block([&](auto... out) { return FillPortStatistics(&statistics, out...); });
-    EXPECT_EQ(block.used, 4 + 30 * 12);
+    constexpr size_t COUNT_SIZE = 4, ENTRY_SIZE = 12;
+    EXPECT_EQ(block.used, COUNT_SIZE + 30 * ENTRY_SIZE);
     for (const uint16_t tag : block.tags())
         EXPECT_EQ(block.values().number(tag), tag);
 }
 
-TEST(CimConverters, NoCapacityIsOverrun)
+TEST(CimConverters, FailIfTheBufferIsTooSmall)
 {
-    for (const Block::Fill& fill : {adapterOf(filled<HBA_ATTRIBUTES>()), portOf(filled<CIM_PortAttributes>())}) {
+    // Attribute blocks of each size that is too small, and one that is large enough.
+    for (const Block::Fill& fill : {fillAdapterBlock(makeFilledRecord<HBA_ATTRIBUTES>()),
+                                    fillPortBlock(makeFilledRecord<CIM_PortAttributes>())}) {
         const Block whole(fill);
         for (uint16_t capacity = 0; capacity < whole.used; ++capacity)
-            ASSERT_EQ(Block(fill, capacity).status, 191u) << capacity;
+            ASSERT_EQ(Block(fill, capacity).status, RM_STATUS_ERROR_BUFFER_TOO_SMALL) << capacity;
         EXPECT_EQ(Block(fill, whole.used + 4).tags(), whole.tags());
     }
-    const auto vpd = filled<VPDData>();
-    for (uint32_t capacity = 0; capacity < 9 * 258 + 3; ++capacity)
-        ASSERT_EQ(converted(CIM_ConvertVPD, vpd, capacity), "191") << capacity;
-    for (uint32_t capacity = 0; capacity < 259; ++capacity)
-        ASSERT_EQ(converted(CIM_ConvertFRUVPD, filled<FRUVPDData>(), capacity), "191") << capacity;
+
+    // Product data.
+    constexpr uint32_t VPD_SIZE = 9 * 258 + 3, FRU_VPD_SIZE = 259;
+    const auto vpd = makeFilledRecord<VPDData>();
+    for (uint32_t capacity = 0; capacity < VPD_SIZE; ++capacity)
+        ASSERT_EQ(convertProductData(CIM_ConvertVPD, vpd, capacity), TOO_SMALL) << capacity;
+    for (uint32_t capacity = 0; capacity < FRU_VPD_SIZE; ++capacity)
+        ASSERT_EQ(convertProductData(CIM_ConvertFRUVPD, makeFilledRecord<FRUVPDData>(), capacity), TOO_SMALL)
+            << capacity;
 }
 
-TEST(CimConverters, ProductData)
+TEST(CimConverters, WriteProductData)
 {
     using namespace std::string_literals;
     VPDData vpd{.identifier = "FC",
@@ -163,13 +244,18 @@ TEST(CimConverters, ProductData)
                 .vendorFields = {"1", "", "3"},
                 .keywords = {"YA", "BAD", "YB", "", "YC"},
                 .values = {"a", "x", "b", "y", "c"}};
+    // Empty fields are left out, and so is everything behind the first empty keyword.
     const std::string entries = "\x82\x82\2FCPN\1pV1\0011V3\0013YA\1aYB\1b\0"s;
-    EXPECT_EQ(converted(CIM_ConvertVPD, vpd, entries.size()), entries);
-    EXPECT_EQ(converted(CIM_ConvertVPD, vpd, entries.size() - 1), "191");
-    strcpy(vpd.identifier, "A CNA, iSCSI PF");
-    EXPECT_NE(converted(CIM_ConvertVPD, vpd, 100).find("VB\0011V2\0013"), std::string::npos);
+    EXPECT_EQ(convertProductData(CIM_ConvertVPD, vpd, entries.size()), entries);
+    EXPECT_EQ(convertProductData(CIM_ConvertVPD, vpd, entries.size() - 1), TOO_SMALL);
 
-    const std::string unit = converted(CIM_ConvertFRUVPD, FRUVPDData{.SN = "0123456789a", .RI = {'r'}, .FW = "w"}, 259);
+    // The vendor fields of iSCSI functions have other keys.
+    strcpy(vpd.identifier, "A CNA, iSCSI PF");
+    EXPECT_NE(convertProductData(CIM_ConvertVPD, vpd, 100).find("VB\0011V2\0013"), std::string::npos);
+
+    // Product data of a replaceable unit (FRU) have entries of fixed lengths, and so fixed positions.
+    const std::string unit =
+        convertProductData(CIM_ConvertFRUVPD, FRUVPDData{.SN = "0123456789a", .RI = {'r'}, .FW = "w"}, 259);
     EXPECT_EQ(unit.substr(131, 14), "SN\0140123456789a");
     EXPECT_EQ(unit.substr(198, 7), "RI\1rFN\14");
     EXPECT_EQ(unit.substr(217, 4), "FW$w");

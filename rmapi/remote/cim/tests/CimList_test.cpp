@@ -14,7 +14,7 @@
 
 namespace {
 
-CIMCredentials host(const std::string& address, const char* user = "manager")
+CIMCredentials makeCredentials(const std::string& address, const char* user = "manager")
 {
     CIMCredentials credentials{};
     credentials.port = DEFAULT_CIM_PORT;
@@ -23,15 +23,16 @@ CIMCredentials host(const std::string& address, const char* user = "manager")
     return credentials;
 }
 
-RM_STATUS change(const CIMCredentials& credentials, RM_CimOperation operation)
+RM_STATUS changeTable(const CIMCredentials& credentials, RM_CimOperation operation)
 {
     return RM_HandleCimHostEntry(&credentials, operation);
 }
 
-std::string userAt(const char* address)
+// Returns the user name that the table contains for a host, or "none" if it does not contain the host.
+std::string findUser(const char* address)
 {
     CIMCredentials found;
-    return RM_GetCimHostEntry(address, &found) == 0 ? found.userName : "none";
+    return RM_GetCimHostEntry(address, &found) == RM_STATUS_OK ? found.userName : "none";
 }
 
 class CimHosts : public testing::Test {
@@ -42,93 +43,101 @@ protected:
 
 }  // namespace
 
-TEST_F(CimHosts, AreKnownByTheirAddress)
+TEST_F(CimHosts, AreIdentifiedByTheirAddress)
 {
-    EXPECT_EQ(change(host("10.0.0.1"), CIM_HOST_ADD), 0u);
-    EXPECT_EQ(change(host("10.0.0.1", "other"), CIM_HOST_ADD), 1u);
-    EXPECT_EQ(userAt("10.0.0.1"), "manager");
-    EXPECT_EQ(change(host("10.0.0.1", "other"), CIM_HOST_REPLACE), 0u);
-    EXPECT_EQ(userAt("10.0.0.1"), "other");
-    EXPECT_EQ(change(host("10.0.0.1"), CIM_HOST_REMOVE), 0u);
-    EXPECT_EQ(change(host("10.0.0.1"), CIM_HOST_REMOVE), 1u);
-    EXPECT_EQ(userAt("10.0.0.1"), "none");
-    EXPECT_EQ(change(host("10.0.0.1"), RM_CimOperation(3)), 1u);
+    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_ADD), RM_STATUS_OK);
+    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1", "other"), CIM_HOST_ADD), RM_STATUS_ERROR)
+        << "the host is already in the table";
+    EXPECT_EQ(findUser("10.0.0.1"), "manager");
+    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1", "other"), CIM_HOST_REPLACE), RM_STATUS_OK);
+    EXPECT_EQ(findUser("10.0.0.1"), "other");
+    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_REMOVE), RM_STATUS_OK);
+    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_REMOVE), RM_STATUS_ERROR)
+        << "the host is no longer in the table";
+    EXPECT_EQ(findUser("10.0.0.1"), "none");
+    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), RM_CimOperation(3)), RM_STATUS_ERROR) << "an unknown operation";
 
-    CIMCredentials full = host("");
-    memset(full.address, 'a', sizeof full.address);  // no end: 63 characters count
-    EXPECT_EQ(change(full, CIM_HOST_REPLACE), 0u);
+    // If an address fills its whole field, its last character is ignored.
+    CIMCredentials full = makeCredentials("");
+    memset(full.address, 'a', sizeof full.address);
+    EXPECT_EQ(changeTable(full, CIM_HOST_REPLACE), RM_STATUS_OK);
     full.address[63] = 'b';
-    EXPECT_EQ(change(full, CIM_HOST_ADD), 1u);
-    EXPECT_EQ(userAt(std::string(80, 'a').c_str()), "manager");
+    EXPECT_EQ(changeTable(full, CIM_HOST_ADD), RM_STATUS_ERROR);
+    EXPECT_EQ(findUser(std::string(80, 'a').c_str()), "manager");
 }
 
-TEST_F(CimHosts, AreListedInOrder)
+TEST_F(CimHosts, AreListedInTheOrderOfTheirAddresses)
 {
     for (const char* address : {"c", "a", "b"})
-        EXPECT_EQ(change(host(address), CIM_HOST_ADD), 0u);
+        EXPECT_EQ(changeTable(makeCredentials(address), CIM_HOST_ADD), RM_STATUS_OK);
     uint32_t count = 0;
-    EXPECT_EQ(RM_GetCimCount(&count), 0u);
+    EXPECT_EQ(RM_GetCimCount(&count), RM_STATUS_OK);
     EXPECT_EQ(count, 3u);
 
-    std::vector<CIMCredentials> entries(5, host("old"));
-    CIMCredentials* places[] = {&entries[0], &entries[1], &entries[2], &entries[3], &entries[4]};
-    const auto addresses = [&] {
+    std::vector<CIMCredentials> entries(5, makeCredentials("old"));
+    CIMCredentials* pointers[] = {&entries[0], &entries[1], &entries[2], &entries[3], &entries[4]};
+    const auto joinAddresses = [&] {
         std::string all;
         for (const CIMCredentials& entry : entries)
             all += entry.address + std::string(",");
         return all;
     };
-    EXPECT_EQ(RM_GetCimEntries(2, places), 0u);
-    EXPECT_EQ(addresses(), "a,b,old,old,old,");
-    EXPECT_EQ(RM_GetCimEntries(5, places), 0u);
-    EXPECT_EQ(addresses(), "a,b,c,,,");
-    places[1] = nullptr;
-    EXPECT_EQ(RM_GetCimEntries(5, places), 1u);
-    EXPECT_EQ(addresses(), "a,b,c,,,");
+    EXPECT_EQ(RM_GetCimEntries(2, pointers), RM_STATUS_OK);
+    EXPECT_EQ(joinAddresses(), "a,b,old,old,old,");
+    EXPECT_EQ(RM_GetCimEntries(5, pointers), RM_STATUS_OK);
+    EXPECT_EQ(joinAddresses(), "a,b,c,,,") << "records without a host are cleared";
+
+    // A pointer that is needed is null.
+    pointers[1] = nullptr;
+    EXPECT_EQ(RM_GetCimEntries(5, pointers), RM_STATUS_ERROR);
+    EXPECT_EQ(joinAddresses(), "a,b,c,,,");
 }
 
-TEST_F(CimHosts, AreFoundByEitherFormOfHostAddress)
+TEST_F(CimHosts, AreFoundByBothFormsOfHostAddresses)
 {
-    ASSERT_EQ(change(host("10.0.0.1", "ipv4"), CIM_HOST_ADD), 0u);
-    ASSERT_EQ(change(host("fd00::7", "ipv6"), CIM_HOST_ADD), 0u);
+    ASSERT_EQ(changeTable(makeCredentials("10.0.0.1", "ipv4"), CIM_HOST_ADD), RM_STATUS_OK);
+    ASSERT_EQ(changeTable(makeCredentials("fd00::7", "ipv6"), CIM_HOST_ADD), RM_STATUS_OK);
 
+    // One host address contains the IPv4 address itself. The other contains an id of the table of IP addresses.
     const HBA_NAME direct = {{HOST_CIM, 0, 0, 0, 10, 0, 0, 1}};
     const RM_IP_INFO address = {{0xFD, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 7}, 0, RM_IP_V6 | RM_IP_CIM};
     HBA_NAME inTable;
-    ASSERT_EQ(RM_AddOOBAddressToLookupTable(&inTable, address), 0u);
+    ASSERT_EQ(RM_AddOOBAddressToLookupTable(&inTable, address), RM_STATUS_OK);
     CIMCredentials found{};
-    EXPECT_EQ(GetHostCredentials(direct, &found), 0u);
+    EXPECT_EQ(GetHostCredentials(direct, &found), RM_STATUS_OK);
     EXPECT_STREQ(found.userName, "ipv4");
-    EXPECT_EQ(GetHostCredentials(inTable, &found), 0u);
+    EXPECT_EQ(GetHostCredentials(inTable, &found), RM_STATUS_OK);
     EXPECT_STREQ(found.userName, "ipv6");
-    EXPECT_EQ(GetHostCredentials({{HOST_OUT_OF_BAND, 0, 0, 0, 10, 0, 0, 1}}, &found), 1u);
+    EXPECT_EQ(GetHostCredentials({{HOST_OUT_OF_BAND, 0, 0, 0, 10, 0, 0, 1}}, &found), RM_STATUS_ERROR)
+        << "not a CIM host";
 }
 
-TEST_F(CimHosts, NeedTheirTable)
+TEST_F(CimHosts, CannotBeUsedWithoutATable)
 {
     RM_DeleteCimLookupTable();
-    CIMCredentials entry = host("a");
+    CIMCredentials entry = makeCredentials("a");
     CIMCredentials* entries = &entry;
     uint32_t count;
-    EXPECT_EQ(change(entry, CIM_HOST_ADD), 1u);
-    EXPECT_EQ(RM_GetCimHostEntry("a", &entry), 1u);
-    EXPECT_EQ(RM_GetCimCount(&count), 1u);
-    EXPECT_EQ(RM_GetCimEntries(1, &entries), 1u);
-    EXPECT_EQ(RM_ClearCimLookupTable(), 1u);
+    EXPECT_EQ(changeTable(entry, CIM_HOST_ADD), RM_STATUS_ERROR);
+    EXPECT_EQ(RM_GetCimHostEntry("a", &entry), RM_STATUS_ERROR);
+    EXPECT_EQ(RM_GetCimCount(&count), RM_STATUS_ERROR);
+    EXPECT_EQ(RM_GetCimEntries(1, &entries), RM_STATUS_ERROR);
+    EXPECT_EQ(RM_ClearCimLookupTable(), RM_STATUS_ERROR);
 }
 
-TEST_F(CimHosts, AreKnownToAForkedChild)
+TEST_F(CimHosts, AreFoundInAForkedChild)
 {
-    ASSERT_EQ(change(host("10.0.0.1"), CIM_HOST_ADD), 0u);
-    std::atomic<bool> ends = false;
+    // Another thread uses the table all the time, also during the forks.
+    ASSERT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_ADD), RM_STATUS_OK);
+    std::atomic<bool> mustStop = false;
     std::jthread other([&] {
-        while (!ends)
-            userAt("10.0.0.1");
+        while (!mustStop)
+            findUser("10.0.0.1");
     });
     for (int i = 0; i < 20 && !HasFailure(); ++i)
         EXPECT_TRUE(runInOtherProcess([] {
-            alarm(60);
-            return userAt("10.0.0.1") == "manager";
+            alarm(60);  // ends the child if it waits for a lock
+            return findUser("10.0.0.1") == "manager";
         }));
-    ends = true;
+    mustStop = true;
 }
