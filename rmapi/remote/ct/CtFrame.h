@@ -51,6 +51,7 @@ enum AdapterRefusal : uint8_t {
 // - RM_STATUS_ERROR_NOT_SUPPORTED if the host is not managed through an agent
 RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t requestSize, CT_Rsp* reply,
                        uint32_t* replySize, uint32_t timeoutSeconds);
+
 // Requests a key from the agent. Each request with a login contains such a key, and the agent accepts each key only
 // once. So nobody can record a request and send it again. Returns RM_STATUS_ERROR_NO_REQUEST_KEY if the reply has no
 // key, the status of the agent if it reports one, or a failure of IssueMgmtCmd().
@@ -130,7 +131,7 @@ public:
 
     // The positions of the functions below are offsets in bytes, and count from the beginning of the header.
 
-    // Returns a reader for the received part of the reply, which begins at this position.
+    // Returns a reader that begins at this position of the reply, and ends behind the last received byte.
     ByteReader reply(uint32_t position) const;
     // Reads a big-endian number. Returns RM_STATUS_ERROR_BAD_DATA, and does not change *value, if the reply is too
     // short.

@@ -137,7 +137,7 @@ private:
     const unsigned m_process = thisProcess();
 
     std::vector<uint8_t> m_unsentBytes;  // the rest of a frame that the socket did not accept completely
-    size_t m_unsentOffset = 0;           // number of these bytes that were sent since then
+    size_t m_unsentOffset = 0;           // number of bytes in m_unsentBytes that were sent in the meantime
     OobItem* m_writingItem = nullptr;    // the item to which the unsent frame belongs; null if it was cancelled
 
     bool m_isPayloadArriving = false;

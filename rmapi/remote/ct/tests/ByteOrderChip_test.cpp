@@ -1,7 +1,7 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/ct/tests/WireSamples.h"
 
-// Packs a record, compares the bytes, and gets the record back from them.
+// Checks that the record is packed into these bytes, and that the same record is unpacked from them.
 template <typename Record, typename Pack, typename Unpack>
 static void expectPacked(Pack pack, Unpack unpack, const Record& record, const char* digits)
 {
@@ -15,7 +15,7 @@ static void expectPacked(Pack pack, Unpack unpack, const Record& record, const c
     EXPECT_EQ(bytesOf(back), bytesOf(record));
 }
 
-TEST(ByteOrderChip, PackedRecords)
+TEST(ByteOrderChip, PacksTheSettingsOfPriorityGroups)
 {
     expectPacked(PackAddlCeeParams, UnpackAddlCeeParams, RM_CEE_ADDL_PARAMS{1, 2, {3, 4, 5}, 0x80000000},
                  "00000001 05040302 80000000");
@@ -29,12 +29,13 @@ TEST(ByteOrderChip, PackedRecords)
                  "01020304 05060708 01020000 00000000 02030300 00000000");
 }
 
-TEST(ByteOrderChip, PositionMovesOn)
+TEST(ByteOrderChip, MovesThePositionBehindThePackedData)
 {
-    uint8_t wire[26];
+    constexpr size_t GROUPS_SIZE = 20;
+    uint8_t wire[GROUPS_SIZE + sizeof(uint32_t) + sizeof(uint16_t)];
     const RM_ETS_PG groups{};
     uint8_t* end = PackEtsPg(&groups, wire);
-    EXPECT_EQ(end, wire + 20);
+    EXPECT_EQ(end, wire + GROUPS_SIZE);
     PackData32(&end, 0x01020304);
     PackData16(&end, 0x0506);
     EXPECT_EQ(end, std::end(wire));
@@ -46,7 +47,7 @@ TEST(ByteOrderChip, PositionMovesOn)
     EXPECT_EQ(from, std::end(wire));
 }
 
-TEST(ByteOrderChip, FipParameters)
+TEST(ByteOrderChip, PacksTheFipParametersOfEachMode)
 {
     RM_CHIP_FIP_PARAMS on{};
     on.version = 1;
@@ -55,6 +56,7 @@ TEST(ByteOrderChip, FipParameters)
     expectPacked(PackFCoEFIPParams, UnpackFCoEFIPParams, on,
                  "00000001 01 20010203 04050607 10010203 04050607 03 02 FFFF 03EA");
 
+    // All other modes have shorter parameters.
     for (uint8_t mode : {0, 2}) {
         RM_CHIP_FIP_PARAMS off{};
         off.version = 1;
@@ -65,7 +67,7 @@ TEST(ByteOrderChip, FipParameters)
     }
 }
 
-TEST(ByteOrderChip, ListOfForwarders)
+TEST(ByteOrderChip, PacksAListOfForwarders)
 {
     struct List {
         uint32_t count, value;

@@ -6,7 +6,8 @@
 
 using WordRanges = std::vector<std::pair<size_t, size_t>>;
 
-// For records of words: each word that travels has its index as its value.
+// Checks a record that consists of 32-bit words. The ranges are the indexes of the words that must be sent. The value
+// of each word is its index.
 template <typename Record, typename Swap>
 static void expectWordsOnWire(Swap swap, const WordRanges& ranges)
 {
@@ -28,7 +29,7 @@ static void expectWordsOnWire(Swap swap, const WordRanges& ranges)
     expectOnWire(swap, record, pieces);
 }
 
-TEST(ByteOrderCna, DataCentreBridging)
+TEST(ByteOrderCna, ConvertsSettingsForDataCentreBridging)
 {
     expectWordsOnWire<RM_CEE_LLDP>(swap_CeeLldp, {{0, 5}});
     expectWordsOnWire<RM_CEE_DCBX>(swap_CeeDcbx, {{0, 3}});
@@ -61,8 +62,9 @@ TEST(ByteOrderCna, DataCentreBridging)
         expectWordsOnWire<Groups>([swap](Groups* to, const Groups* from) { swap(to->words, from->words); }, {{0, 7}});
 }
 
-TEST(ByteOrderCna, CongestionNotification)
+TEST(ByteOrderCna, ConvertsTheSelectedCongestionSettings)
 {
+    // The words that must be sent for each selector. Nothing is sent for the last one, which is unknown.
     const WordRanges sets[] = {{{1, 2}, {5, 6}, {11, 12}}, {{1, 4}, {11, 11}}, {{1, 5}, {11, 12}}, {}};
     for (uint32_t selector = 0; selector < std::size(sets); ++selector) {
         SCOPED_TRACE(selector);
@@ -75,7 +77,7 @@ TEST(ByteOrderCna, CongestionNotification)
                                      {{0, 0}, {2, 5}, {12, 12}, {19, 23}, {29, 30}, {36, 37}, {40, 41}, {46, 47}});
 }
 
-TEST(ByteOrderCna, Forwarders)
+TEST(ByteOrderCna, ConvertsAListOfForwarders)
 {
     RM_FCF_ENTRY entry{};
     entry.fabric_name = {{0x10, 2, 3, 4, 5, 6, 7, 8}};
@@ -94,7 +96,7 @@ TEST(ByteOrderCna, Forwarders)
                       {536, "0EFC01 00 00001F40 0000 0080 00000000"}});
 }
 
-TEST(ByteOrderCna, ForwardersToConnectTo)
+TEST(ByteOrderCna, ConvertsTheConnectList)
 {
     struct List {
         uint8_t head[4];
@@ -107,19 +109,24 @@ TEST(ByteOrderCna, ForwardersToConnectTo)
     const RM_FCF_CONNECT_ENTRY entry = {0x0E, 1002, {}, {{0x10, 2, 3, 4, 5, 6, 7, 8}}, {{0x20, 2, 3, 4, 5, 6, 7, 8}},
                                         {}};
 #define NAMES "0000 10020304 05060708 20020304 05060708 00000000"
+
+    // A list with two entries. The second byte of the head is the number of entries.
     auto list = emptySample<List>();
     memcpy(list.head, "\1\2\3\0", 4);
     list.entries[0] = list.entries[1] = entry;
     expectOnWire(swap, list, {{0, "01 02 03 00 0000000E 03EA" NAMES "0000000E 03EA" NAMES}});
 
+    // An empty list. Its first entry is copied, but not converted.
     list = emptySample<List>();
     memcpy(list.head, "\1\0\3\0", 4);
     list.entries[0] = entry;
     expectOnWire(swap, list, {{0, "01 00 03 00 0E000000 EA03" NAMES}});
 }
 
-TEST(ByteOrderCna, EventLog)
+TEST(ByteOrderCna, ConvertsTheSettingsOfTheEventLog)
 {
+    // Offsets in the record of all settings, and sizes in bytes.
+    constexpr size_t MODULES = 52, MODULE_SIZE = 112, DESTINATION_SIZE = 20, MODULE_NAME = 80;
     auto log = emptySample<RM_EVENTLOG_CONFIG_ALL>();
     log.MaxLogEntries = 1;
     log.LogEntrySize = 2;
@@ -133,22 +140,24 @@ TEST(ByteOrderCna, EventLog)
         for (RM_EVENTLOG_DEST& destination : log.modules[module].destinations)
             destination = {0x0102, 0x0304, 11, {'D', 'E', 'S', 'T', 'I', 'N', 'A', 'T'}};
         for (size_t destination = 0; destination < 4; ++destination) {
-            const size_t offset = 52 + 112 * module + 20 * destination;
+            const size_t offset = MODULES + MODULE_SIZE * module + DESTINATION_SIZE * destination;
             pieces.push_back({offset, "00000102 00000304 0000000B"});
             pieces.push_back({offset + 12, "DESTINAT", 8});
         }
-        pieces.push_back({52 + 112 * module + 80, "a name of thirty-two characters.", 32});
+        pieces.push_back({MODULES + MODULE_SIZE * module + MODULE_NAME, "a name of thirty-two characters.", 32});
     }
     expectOnWire(swap_BC_EventLogConfigDataAll, log, pieces);
 
-    std::vector<WirePiece> first;
+    // The record of the first module alone. The pieces 2 to 10 belong to this module.
+    std::vector<WirePiece> firstModule;
     for (size_t piece = 2; piece < 11; ++piece)
-        first.push_back({pieces[piece].offset - 52, pieces[piece].content, pieces[piece].textWidth});
-    expectOnWire(swap_BC_EventLogConfigDataModule, log.modules[0], first);
+        firstModule.push_back({pieces[piece].offset - MODULES, pieces[piece].content, pieces[piece].textWidth});
+    expectOnWire(swap_BC_EventLogConfigDataModule, log.modules[0], firstModule);
 }
 
-TEST(ByteOrderCna, RequestWithTheConfiguredProfile)
+TEST(ByteOrderCna, WritesTheRequestThatSetsTheProfileOfAnAdapter)
 {
+    // All fields that are not set below have the value 0x55 in each byte.
     auto config = std::make_unique<RM_ADAPTER_CONFIG_INFO>();
     memset(config.get(), 0x55, sizeof *config);
     config->portCount = 2;
@@ -163,30 +172,37 @@ TEST(ByteOrderCna, RequestWithTheConfiguredProfile)
     port.funcConfig.Function[15].protocol = -1;
     port.funcConfig.Function[15].flags = 0xFF;
 
-    Bytes request(11196);
+    constexpr uint16_t SET_ADAPTER_PORT_CONFIG = 0x704;
+    constexpr size_t REQUEST_SIZE = 11196;
+    Bytes request(REQUEST_SIZE);
     const HBA_NAME host = {{0xFF, 0, 0, 0, 10, 0, 0, 1}};
     const HBA_NAME adapter = {{0x10, 0, 2, 0xD0, 0xF0, 1, 2, 3}};
     prep_CTRequest_SetAdaptrPortConfig(host, adapter, reinterpret_cast<CT_Req*>(request.data()), nullptr, config.get());
 
-    EXPECT_EQ(reinterpret_cast<const CtPreamble*>(request.data())->command, 0x704);
+    EXPECT_EQ(reinterpret_cast<const CtPreamble*>(request.data())->command, SET_ADAPTER_PORT_CONFIG);
+
+    // Offsets in the payload, and sizes in bytes. Each of the two ports has 16 functions.
+    constexpr size_t COUNTS = 32, PROFILE = 5632, PORTS = 5644, PORT_SIZE = 332, FUNCTIONS = 8, FUNCTION_SIZE = 20;
     Bytes expected(request.size());
-    const auto put = [&expected](size_t offset, const char* digits) {
+    const auto expectBytes = [&expected](size_t offset, const char* digits) {
         const Bytes bytes = WirePiece{0, digits}.bytes();
-        std::copy(bytes.begin(), bytes.end(), expected.begin() + ptrdiff_t(240 + offset));
+        std::copy(bytes.begin(), bytes.end(), expected.begin() + ptrdiff_t(CT_GS4_HEADER_SIZE + offset));
     };
-    std::copy(request.begin(), request.begin() + 240, expected.begin());
-    put(0, "C9000000 00000000 100002D0 F0010203 FF000000 0A000001");
-    put(32, "00000002 00000003 00000004 00000005");
-    put(5632, "00000006 00000007");
-    for (size_t entry : {5644, 5644 + 332}) {
-        put(entry, "55555555 55555555");
+    std::copy(request.begin(), request.begin() + CT_GS4_HEADER_SIZE, expected.begin());
+    expectBytes(0, "C9000000 00000000 100002D0 F0010203 FF000000 0A000001");
+    expectBytes(COUNTS, "00000002 00000003 00000004 00000005");
+    expectBytes(PROFILE, "00000006 00000007");
+    for (size_t entry : {PORTS, PORTS + PORT_SIZE}) {
+        expectBytes(entry, "55555555 55555555");
         for (size_t function = 0; function < 16; ++function)
-            put(entry + 8 + 20 * function, "55555555 00");
+            expectBytes(entry + FUNCTIONS + FUNCTION_SIZE * function, "55555555 00");
     }
-    put(5644 + 332, "00000008 00000009");
-    put(5644 + 332 + 8 + 20 * 15, "FFFFFFFF 20");
+    // The second port, and its last function.
+    expectBytes(PORTS + PORT_SIZE, "00000008 00000009");
+    expectBytes(PORTS + PORT_SIZE + FUNCTIONS + FUNCTION_SIZE * 15, "FFFFFFFF 20");
     EXPECT_EQ(request, expected);
 
-    config->portCount = 1000;  // more than the record holds
+    // A count that is larger than the record. The address sanitizer checks that nothing is written behind the request.
+    config->portCount = 1000;
     prep_CTRequest_SetAdaptrPortConfig(host, adapter, reinterpret_cast<CT_Req*>(request.data()), nullptr, config.get());
 }

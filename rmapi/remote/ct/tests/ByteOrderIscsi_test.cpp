@@ -1,6 +1,7 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/ct/tests/WireSamples.h"
 
+// Records that several tests use. The constants whose names end with WIRE are the same records in network order.
 static const RM_IP_INFO ADDRESS = {{10, 20, 30, 40}, 3260, 0, 9};
 #define ADDRESS_WIRE "0A141E28 00000000 00000000 00000000 0CBC 00 09"
 static const RM_IP_INFO ADDRESS6 = {{0xFE, 0x80, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8}, 0x1234, RM_IP_V6, 0};
@@ -12,7 +13,7 @@ static void setText(char (&field)[N], const char* text)
     strncpy(field, text, N);
 }
 
-static _RM_ISCSI_AUTH_INFO authentication()
+static _RM_ISCSI_AUTH_INFO makeAuthentication()
 {
     auto auth = emptySample<_RM_ISCSI_AUTH_INFO>();
     auth.AuthMethod = 0x01020304;
@@ -25,8 +26,9 @@ static _RM_ISCSI_AUTH_INFO authentication()
     return auth;
 }
 
-// The secrets are NOT_SENT all over, and travel.
-static std::vector<WirePiece> authenticationAt(size_t offset)
+// Returns the record of makeAuthentication() in network order, at an offset of a larger record. The passwords are sent
+// too. makeAuthentication() does not set them, so all their bytes have the value NOT_SENT.
+static std::vector<WirePiece> makeAuthenticationWire(size_t offset)
 {
     static const std::string secrets = [] {
         std::string digits;
@@ -47,20 +49,20 @@ static std::vector<WirePiece> operator+(std::vector<WirePiece> pieces, const std
     return pieces;
 }
 
-TEST(ByteOrderIscsi, LoginAndAuthentication)
+TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
 {
     const _RM_ISCSI_LOGIN_INFO login = {1, 2, 3, 4};
     expectOnWire(swap_LoginInfo, login, {{0, "01020304"}});
-    expectOnWire(swap_AuthInfo, authentication(), authenticationAt(0));
+    expectOnWire(swap_AuthInfo, makeAuthentication(), makeAuthenticationWire(0));
 
     auto initiator = emptySample<_RM_ISCSI_INITIATOR_PROPERTIES>();
     setText(initiator.InitiatoriScsiName, "iqn.one");
     setText(initiator.InitiatorAlias, "alias");
     setText(initiator.DefaultiScsiName, "iqn.default");
     initiator.login = login;
-    initiator.auth = authentication();
+    initiator.auth = makeAuthentication();
     expectOnWire(swap_InitiatorProperties, initiator,
-                 authenticationAt(772) +
+                 makeAuthenticationWire(772) +
                      std::vector<WirePiece>{
                          {0, "iqn.one", 256}, {256, "alias", 256}, {512, "iqn.default", 256}, {768, "01020304"}});
 
@@ -82,14 +84,14 @@ TEST(ByteOrderIscsi, LoginAndAuthentication)
     auto portal = emptySample<_RM_ISCSI_SEND_TARGET_PORTAL_PROPS>();
     portal.portal = ADDRESS;
     portal.login = login;
-    portal.auth = authentication();
+    portal.auth = makeAuthentication();
     portal.value = 0xA0B0C0D0;
     expectOnWire(
         swap_SendTargetPortalProperties, portal,
-        authenticationAt(24) + std::vector<WirePiece>{{0, ADDRESS_WIRE}, {20, "01020304"}, {1568, "A0B0C0D0"}});
+        makeAuthenticationWire(24) + std::vector<WirePiece>{{0, ADDRESS_WIRE}, {20, "01020304"}, {1568, "A0B0C0D0"}});
 }
 
-TEST(ByteOrderIscsi, Targets)
+TEST(ByteOrderIscsi, ConvertsTargets)
 {
     auto info = emptySample<_RM_ISCSI_TARGET_INFO>();
     setText(info.target.name, "iqn.target");
@@ -108,20 +110,20 @@ TEST(ByteOrderIscsi, Targets)
     expectOnWire(swap_TargetPortal, portal, {{0, ADDRESS6_WIRE "0102 03 04"}});
     expectOnWire(swap_IpInfo, ADDRESS6, {{0, ADDRESS6_WIRE}});
 
-    // Of the flags two travel.
+    // Only two of the flags are sent. The other flags of the destination must not change.
     _RM_ISCSI_TARGET from{}, to{};
     from.flags = 0xFF & ~ISCSI_TARGET_SESSIONS;
     to.flags = ISCSI_TARGET_SESSIONS | 0x05;
     swap_iSCSITarget(&to, &from);
     EXPECT_EQ(to.flags, ISCSI_TARGET_CONNECTED | 0x05);
 
-    // Whatever another host sends, the text ends within its field.
+    // If a text fills its whole field, it is shortened so that it ends with a NUL.
     memset(from.name, 'x', sizeof from.name);
     swap_iSCSITarget(&to, &from);
     EXPECT_EQ(std::string(to.name), std::string(255, 'x'));
 }
 
-static _RM_ISCSI_SESSION_ID sessionId()
+static _RM_ISCSI_SESSION_ID makeSessionId()
 {
     auto id = emptySample<_RM_ISCSI_SESSION_ID>();
     id.SessionIdType = 2;
@@ -131,9 +133,9 @@ static _RM_ISCSI_SESSION_ID sessionId()
 }
 static const std::vector<WirePiece> SESSION_ID_WIRE = {{0, "02"}, {4, "01020304"}, {12, ADDRESS_WIRE}};
 
-TEST(ByteOrderIscsi, Sessions)
+TEST(ByteOrderIscsi, ConvertsSessions)
 {
-    expectOnWire(swap_iSCSI_SessionId, sessionId(), SESSION_ID_WIRE);
+    expectOnWire(swap_iSCSI_SessionId, makeSessionId(), SESSION_ID_WIRE);
 
     auto session = emptySample<_RM_ISCSI_SESSION_INFO>();
     session.login = {0x101, 0x102, 0x103, 0x104, 5, 6, 7, 8, 9, 10, 11, 12};
@@ -168,7 +170,7 @@ TEST(ByteOrderIscsi, Sessions)
                   {666, "01 02"}});
 }
 
-TEST(ByteOrderIscsi, LunsAndStatistics)
+TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
 {
     auto lun = emptySample<_RM_ISCSI_LUN_PROPERTIES>();
     lun.value = 0x101;
@@ -210,13 +212,14 @@ TEST(ByteOrderIscsi, LunsAndStatistics)
          {856, "four", 225},
          {1081, "five", 225}});
 
+    // A name that is longer than an iSCSI name can be is shortened.
     _RM_ISCSI_PORT_STATISTICS longest{}, sent{};
     memset(longest.LastFailureTargetName, 'x', sizeof longest.LastFailureTargetName);
     swap_PortStatistics(&sent, &longest);
     EXPECT_EQ(std::string(sent.LastFailureTargetName), std::string(223, 'x'));
 }
 
-TEST(ByteOrderIscsi, NetworkSettings)
+TEST(ByteOrderIscsi, ConvertsNetworkSettings)
 {
     auto nic = emptySample<_RM_NIC_CONFIG>();
     memcpy(nic.value, "\1\2\3\4\5\6\7\10", 8);
@@ -231,10 +234,11 @@ TEST(ByteOrderIscsi, NetworkSettings)
     nic.VLANPriority = 5;
     nic.DHCPEnabled = 6;
     nic.value4 = 7;
-    const std::vector<WirePiece> older = {{0, "01020304 05060708" ADDRESS_WIRE ADDRESS6_WIRE ADDRESS_WIRE "0102 0304"},
-                                          {73, "01 02 03 04 05 06 07"}};
-    expectOnWire(swap_NicConfig, nic, older);
+    const std::vector<WirePiece> withoutIpv6 = {
+        {0, "01020304 05060708" ADDRESS_WIRE ADDRESS6_WIRE ADDRESS_WIRE "0102 0304"}, {73, "01 02 03 04 05 06 07"}};
+    expectOnWire(swap_NicConfig, nic, withoutIpv6);
 
+    // The IPv6 settings are copied only if the source has any.
     nic.Ipv6Available = 0;
     _RM_NIC_CONFIG received = nic;
     received.Ipv6Available = 9;
@@ -244,9 +248,11 @@ TEST(ByteOrderIscsi, NetworkSettings)
     nic.Ipv6Available = 1;
     nic.Ipv6AutoAssign = 2;
     nic.Ipv6LinkLocalAddress = nic.Ipv6RoutableAddress1 = nic.Ipv6RoutableAddress2 = nic.Ipv6Gateway = ADDRESS6;
+    // The port of an IPv6 address is not converted, so its bytes 1234 are sent as 3412.
 #define UNCONVERTED "FE800000 00000000 01020304 05060708 3412 01 00"
-    expectOnWire(swap_NicConfigIPv6, nic,
-                 older + std::vector<WirePiece>{{81, "01 02"}, {84, UNCONVERTED UNCONVERTED UNCONVERTED UNCONVERTED}});
+    expectOnWire(
+        swap_NicConfigIPv6, nic,
+        withoutIpv6 + std::vector<WirePiece>{{81, "01 02"}, {84, UNCONVERTED UNCONVERTED UNCONVERTED UNCONVERTED}});
 
     const _RM_ROUTE_TABLE_ENTRY route = {1, {2, 3}, {4, 5}, {6, 7}};
     expectOnWire(swap_RouteTableEntry, route,
@@ -254,14 +260,20 @@ TEST(ByteOrderIscsi, NetworkSettings)
                    "00000001 02030000 00000000 00000000 00000000 04050000 00000000 00000000 00000000 06070000 00000000 "
                    "00000000 00000000"}});
 
+    // Limits for the quality of service. Each kind has its own limits, and the limits of an invalid record are not
+    // sent.
     for (const auto& [valid, kind, offset, limits] :
          {std::tuple{1, 1, 4, "0102 0304"}, {1, 2, 8, "0506 0708"}, {0, 1, 4, ""}, {0, 2, 8, ""}, {1, 3, 8, ""}}) {
         SCOPED_TRACE(testing::Message() << valid << kind);
         _RM_QOS_INFO qos = {uint16_t(valid), uint16_t(kind), 0x7777, 0x7777, 0x7777, 0x7777};
-        if (*limits && kind == 1)
-            qos.MaxBitsPerSecond = 0x0102, qos.value = 0x0304;
-        if (*limits && kind == 2)
-            qos.MaxBytesPerSecond = 0x0506, qos.MaxIOsPerSecond = 0x0708;
+        if (*limits && kind == 1) {
+            qos.MaxBitsPerSecond = 0x0102;
+            qos.value = 0x0304;
+        }
+        if (*limits && kind == 2) {
+            qos.MaxBytesPerSecond = 0x0506;
+            qos.MaxIOsPerSecond = 0x0708;
+        }
         const std::string head = "000" + std::to_string(valid) + "000" + std::to_string(kind);
         const auto swap = [valid, kind](_RM_QOS_INFO* to, const _RM_QOS_INFO* from) {
             swap_QoSInfo(to, from, uint16_t(valid), uint16_t(kind));
@@ -270,11 +282,11 @@ TEST(ByteOrderIscsi, NetworkSettings)
     }
 }
 
-TEST(ByteOrderIscsi, Lists)
+TEST(ByteOrderIscsi, ConvertsLists)
 {
     expectListOnWire(swap_SendTargetPortalList, ADDRESS, {{0, ADDRESS_WIRE}});
     expectListOnWire(swap_TargetPortalList, _RM_ISCSI_TARGET_PORTAL{ADDRESS, 0x0102, 3, 4},
                      {{0, ADDRESS_WIRE "0102 03 04"}});
     expectListOnWire(swap_LunList, RM_IscsiLun{0x01020304, 5}, {{0, "01020304 00000005"}});
-    expectListOnWire(swap_SessionList, sessionId(), SESSION_ID_WIRE);
+    expectListOnWire(swap_SessionList, makeSessionId(), SESSION_ID_WIRE);
 }

@@ -16,9 +16,14 @@
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 
-TEST(SwapCounts, OfEveryOpcode)
+// Values of gHostEndian.
+static constexpr int LITTLE_ENDIAN_HOST = 0, BIG_ENDIAN_HOST = 1;
+
+TEST(SwapCounts, AreCorrectForEachOpcode)
 {
+    // The number of words that are converted in the request and in the reply.
     using Words = std::pair<uint32_t, uint32_t>;
+    // A range of opcodes, or a single opcode.
     struct Opcodes {
         uint16_t first;
         uint16_t last;
@@ -61,32 +66,35 @@ TEST(SwapCounts, OfEveryOpcode)
         Words words;
         getSwapCounts(uint16_t(opcode), &words.first, &words.second);
         const auto row = expected.find(opcode);
-        EXPECT_EQ(words, row == expected.end() ? Words(1, 1) : row->second) << std::hex << opcode;
+        const Words DEFAULT_WORDS(1, 1);
+        EXPECT_EQ(words, row == expected.end() ? DEFAULT_WORDS : row->second) << std::hex << opcode;
     }
 }
 
-static RM_AttributeBlock* blockOf(Bytes& bytes)
+static RM_AttributeBlock* toBlock(Bytes& bytes)
 {
     return reinterpret_cast<RM_AttributeBlock*>(bytes.data());
 }
 
+// An attribute block in network order: the number of attributes, and then the tag, the length and the value of each
+// one.
 // clang-format off
-static const Bytes SENT = {
+static const Bytes SENT_BLOCK = {
     0, 0, 0, 7,
-    0x02, 0x01, 0, 8, 'h', 'o', 's', 't', 0, 0, 0, 0,     // 513, a text
-    0x02, 0x25, 0, 4, 0, 0, 0, 3,                         // 549, 550 and 551: 32, 64 and 32 bits
-    0x02, 0x26, 0, 8, 1, 2, 3, 4, 5, 6, 7, 8,
-    0x02, 0x27, 0, 4, 0, 0, 0, 41,
-    0x04, 0x01, 0, 8, 0, 0, 0, 0, 0, 0, 0x01, 0x02,       // 1025, a statistic
-    0x03, 0x04, 0, 3, 0x0A, 0x0B, 0x0C,                   // 772, a number of a wrong length
-    0x01, 0x06, 0, 4, 0, 0, 0, 9,                         // 262, not aligned
+    0x02, 0x01, 0, 8, 'h', 'o', 's', 't', 0, 0, 0, 0,     // HostName, a text
+    0x02, 0x25, 0, 4, 0, 0, 0, 3,                         // SliMode, 32 bits
+    0x02, 0x26, 0, 8, 1, 2, 3, 4, 5, 6, 7, 8,             // DriverFeatureList, 64 bits
+    0x02, 0x27, 0, 4, 0, 0, 0, 41,                        // HBATemperature, 32 bits
+    0x04, 0x01, 0, 8, 0, 0, 0, 0, 0, 0, 0x01, 0x02,       // SecondsSinceLastReset, a statistic
+    0x03, 0x04, 0, 3, 0x0A, 0x0B, 0x0C,                   // PortFcId, a number with a wrong length
+    0x01, 0x06, 0, 4, 0, 0, 0, 9,                         // ServerOsType, which is not aligned because of the length above
 };
 // clang-format on
 
-TEST(AttributeBlocks, ArriveInHostOrderAndGoBack)
+TEST(AttributeBlocks, AreConvertedInBothDirections)
 {
-    Bytes bytes = SENT;
-    EXPECT_EQ(swapAttrBlock(blockOf(bytes), uint32_t(bytes.size()), SWAP_RECEIVED), 7u);
+    Bytes bytes = SENT_BLOCK;
+    EXPECT_EQ(swapAttrBlock(toBlock(bytes), uint32_t(bytes.size()), SWAP_RECEIVED), 7u);
 
     Bytes expected(bytes.size());
     AttributeWriter list(expected.data(), uint32_t(expected.size()));
@@ -100,60 +108,68 @@ TEST(AttributeBlocks, ArriveInHostOrderAndGoBack)
     ASSERT_EQ(list.listLength(), bytes.size());
     EXPECT_THAT(bytes, ElementsAreArray(expected));
 
-    EXPECT_EQ(swapAttrBlock(blockOf(bytes), uint32_t(bytes.size()), SWAP_TO_SEND), 7u);
-    EXPECT_THAT(bytes, ElementsAreArray(SENT));
+    // Convert the block back into network order.
+    EXPECT_EQ(swapAttrBlock(toBlock(bytes), uint32_t(bytes.size()), SWAP_TO_SEND), 7u);
+    EXPECT_THAT(bytes, ElementsAreArray(SENT_BLOCK));
 }
 
-// Wherever a block ends, what is whole is converted, the rest stays as it came, and the count tells the truth.
-TEST(AttributeBlocks, CutAnywhere)
+TEST(AttributeBlocks, AreConvertedUpToTheLastCompleteAttribute)
 {
+    // The offsets behind the count and behind each attribute of SENT_BLOCK. The test shortens the block to each size.
     const std::vector<size_t> ends = {4, 16, 24, 36, 44, 56, 63, 71};
-    ASSERT_EQ(ends.back(), SENT.size());
-    for (size_t size = 0; size <= SENT.size(); ++size) {
+    ASSERT_EQ(ends.back(), SENT_BLOCK.size());
+    for (size_t size = 0; size <= SENT_BLOCK.size(); ++size) {
         SCOPED_TRACE(size);
-        Bytes cut(SENT.begin(), SENT.begin() + ptrdiff_t(size));
+        Bytes cut(SENT_BLOCK.begin(), SENT_BLOCK.begin() + ptrdiff_t(size));
         if (size < 4) {
-            EXPECT_EQ(swapAttrBlock(blockOf(cut), uint32_t(size), SWAP_RECEIVED), 0u);
+            EXPECT_EQ(swapAttrBlock(toBlock(cut), uint32_t(size), SWAP_RECEIVED), 0u);
             continue;
         }
-        const size_t whole = size_t(std::ranges::upper_bound(ends, size) - ends.begin()) - 1;
-        EXPECT_EQ(swapAttrBlock(blockOf(cut), uint32_t(size), SWAP_RECEIVED), whole);
-        EXPECT_EQ(countWholeAttributes(cut.data(), size), whole);
-        EXPECT_EQ(cut[0], whole);
-        EXPECT_TRUE(std::equal(cut.begin() + ptrdiff_t(ends[whole]), cut.end(), SENT.begin() + ptrdiff_t(ends[whole])));
 
-        cut[0] = 0xFF;  // more than there are
-        EXPECT_EQ(swapAttrBlock(blockOf(cut), uint32_t(size), SWAP_TO_SEND), whole);
-        EXPECT_EQ(cut[3], whole);
-        EXPECT_TRUE(std::equal(cut.begin() + 4, cut.end(), SENT.begin() + 4));
+        // Complete attributes are converted and counted. The bytes behind them do not change.
+        const size_t completeCount = size_t(std::ranges::upper_bound(ends, size) - ends.begin()) - 1;
+        EXPECT_EQ(swapAttrBlock(toBlock(cut), uint32_t(size), SWAP_RECEIVED), completeCount);
+        EXPECT_EQ(countWholeAttributes(cut.data(), size), completeCount);
+        EXPECT_EQ(cut[0], completeCount);
+        EXPECT_TRUE(std::equal(cut.begin() + ptrdiff_t(ends[completeCount]), cut.end(),
+                               SENT_BLOCK.begin() + ptrdiff_t(ends[completeCount])));
+
+        // In the other direction, the same holds for a count that is too large.
+        cut[0] = 0xFF;
+        EXPECT_EQ(swapAttrBlock(toBlock(cut), uint32_t(size), SWAP_TO_SEND), completeCount);
+        EXPECT_EQ(cut[3], completeCount);
+        EXPECT_TRUE(std::equal(cut.begin() + 4, cut.end(), SENT_BLOCK.begin() + 4));
     }
 }
 
-TEST(AttributeBlocks, OfTheSecondVersion)
+TEST(AttributeBlocks, OfVersion2HaveOtherNumbersInEachKind)
 {
+    // The tags whose values are 32-bit numbers. Values of all other tags are not converted.
     const struct {
         uint32_t kind;
-        std::vector<uint16_t> numbers;  // of the tags tried
+        std::vector<uint16_t> numberTags;
     } kinds[] = {
         {SWAP_ADAPTER_ATTRIBUTES, {0x1003, 0x1004, 0x1005, 0x1006, 0x100B, 0x1011}},
         {SWAP_PORT_ATTRIBUTES, {2, 3, 4, 0x1004, 0x1005, 0x1006, 0x1007, 0x1009}},
         {0, {}},
     };
-    for (const auto& [kind, numbers] : kinds)
+    for (const auto& [kind, numberTags] : kinds)
         for (int base : {0, 0x1000})
             for (int tag = base; tag < base + 0x20; ++tag) {
                 SCOPED_TRACE(testing::Message() << kind << ", tag " << tag);
                 Bytes bytes = {0, 0, 0, 1, uint8_t(tag >> 8), uint8_t(tag), 0, 4, 1, 2, 3, 4};
-                EXPECT_EQ(swapAttrBlock2(blockOf(bytes), uint32_t(bytes.size()), SWAP_RECEIVED, kind), 1u);
-                EXPECT_EQ(bytes[8], std::ranges::count(numbers, tag) ? 4 : 1);
+                EXPECT_EQ(swapAttrBlock2(toBlock(bytes), uint32_t(bytes.size()), SWAP_RECEIVED, kind), 1u);
+                const int firstByte = std::ranges::count(numberTags, tag) ? 4 : 1;
+                EXPECT_EQ(bytes[8], firstByte);
             }
 
+    // All statistics are 64-bit numbers.
     Bytes statistic = {0, 0, 0, 1, 0, 1, 0, 8, 1, 2, 3, 4, 5, 6, 7, 8};
-    swapAttrBlock2(blockOf(statistic), uint32_t(statistic.size()), SWAP_RECEIVED, SWAP_PORT_STATISTICS);
+    swapAttrBlock2(toBlock(statistic), uint32_t(statistic.size()), SWAP_RECEIVED, SWAP_PORT_STATISTICS);
     EXPECT_THAT(statistic, ElementsAreArray({1, 0, 0, 0, 1, 0, 8, 0, 8, 7, 6, 5, 4, 3, 2, 1}));
 }
 
-TEST(TargetMappings, ArriveInHostOrder)
+TEST(TargetMappings, AreConvertedIntoHostOrder)
 {
     auto entry = emptySample<RM_FcpScsiEntry>();
     strncpy(entry.OSDeviceName, "/dev/sda", sizeof entry.OSDeviceName);
@@ -179,15 +195,16 @@ TEST(TargetMappings, ArriveInHostOrder)
     };
     expectOnWire(swap, Two{{entry, entry}}, both);
 
+    // Nothing is converted if the size is wrong, or on a big-endian host.
     RM_FcpScsiEntry unchanged = entry;
     EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry + 2), 0);
-    gHostEndian = 1;
+    gHostEndian = BIG_ENDIAN_HOST;
     EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry), 1);
-    gHostEndian = 0;
+    gHostEndian = LITTLE_ENDIAN_HOST;
     EXPECT_EQ(bytesOf(unchanged), bytesOf(entry));
 }
 
-TEST(NodeEntries, TravelInTheOtherByteOrder)
+TEST(NodeEntries, AreConvertedIntoNetworkOrder)
 {
     RM_NodeInfoEntry entries[3] = {};
     entries[1] = {.Type = 1,
@@ -204,7 +221,8 @@ TEST(NodeEntries, TravelInTheOtherByteOrder)
                   .isNvme = 8};
     RM_NodeInfoEntry swapped[3] = {};
     memset(&swapped[2], 0xEE, sizeof swapped[2]);
-    EXPECT_EQ(SwapBindingData(swapped, entries, 1200), 1);
+    constexpr uint32_t LESS_THAN_THREE_ENTRIES = 1200;
+    EXPECT_EQ(SwapBindingData(swapped, entries, LESS_THAN_THREE_ENTRIES), 1);
     const RM_NodeInfoEntry& node = swapped[1];
     EXPECT_THAT((std::vector{node.Type, node.pathID, node.targetID, node.lun, node.d_id, node.nodeState, node.isNvme}),
                 ElementsAre(1u << 24, 2u << 24, 3u << 24, 4u << 24, 5u << 24, 7u << 24, 0u));
@@ -213,10 +231,11 @@ TEST(NodeEntries, TravelInTheOtherByteOrder)
     EXPECT_STREQ(node.LUID, "id");
     EXPECT_EQ(node.wwnn, entries[1].wwnn);
     EXPECT_EQ(node.wwpn, entries[1].wwpn);
-    EXPECT_EQ(swapped[2].Type, 0xEEEEEEEE) << "only whole entries";
+    EXPECT_EQ(swapped[2].Type, 0xEEEEEEEE) << "an incomplete entry must not be converted";
 
-    gHostEndian = 1;
+    // Entries are only copied on a big-endian host.
+    gHostEndian = BIG_ENDIAN_HOST;
     SwapBindingData(swapped, entries, sizeof entries);
-    gHostEndian = 0;
+    gHostEndian = LITTLE_ENDIAN_HOST;
     EXPECT_EQ(swapped[1].Type, 1u);
 }

@@ -1,4 +1,5 @@
-// For tests of what travels between hosts: a record, the bytes that stand for it on the wire, and the way back.
+// Helpers for tests of the functions that convert records between host order and network order. A test defines a
+// record, and the bytes that must be sent for it.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -10,7 +11,8 @@
 
 using Bytes = std::vector<uint8_t>;
 
-// Bytes at their offsets; hexadecimal digits, or a text in a field of the given width.
+// Expected bytes at an offset of the converted record. The content consists of hexadecimal digits. If textWidth is not
+// 0, the content is a text instead, in a field of this width.
 struct WirePiece {
     size_t offset;
     std::string_view content;
@@ -37,12 +39,13 @@ struct WirePiece {
     }
 };
 
-// What stands where nothing of a record travels: in the record, and in the place that it is sent to. Their two highest
-// bits agree, so that flags of which only these travel need no care.
+// Bytes that are not sent have this value in the source record.
 constexpr uint8_t NOT_SENT = 0x77;
+// Bytes that the conversion must not change have this value in the destination. The two highest bits are the same in
+// both values. So the tests also work for a byte of which only these two bits are sent.
 constexpr uint8_t UNTOUCHED = 0x66;
 
-// A record to fill with what travels.
+// Returns a record whose bytes are all NOT_SENT. The test then sets the fields that are sent.
 template <typename Record>
 Record emptySample()
 {
@@ -58,7 +61,8 @@ Bytes bytesOf(const Record& record)
     return Bytes(bytes, bytes + sizeof record);
 }
 
-// Converts a sample both ways and in place.
+// Converts the record into network order, back into host order, and in place. Checks each result. The pieces are the
+// bytes that must be sent; the function must not change any other bytes.
 template <typename Record, typename Swap>
 void expectOnWire(Swap swap, const Record& record, const std::vector<WirePiece>& pieces)
 {
@@ -84,7 +88,7 @@ void expectOnWire(Swap swap, const Record& record, const std::vector<WirePiece>&
     EXPECT_EQ(bytesOf(received), inPlace);
 }
 
-// A list of two such entries, behind two words.
+// Like expectOnWire(), for a list that consists of two words and of two copies of the entry.
 template <typename List, typename Entry>
 void expectListOnWire(void (*swap)(List*, const List*, uint32_t), const Entry& entry, std::vector<WirePiece> pieces)
 {

@@ -6,9 +6,9 @@
 
 class LocalHostAddress : public AdapterTest {};
 
-TEST_F(LocalHostAddress, LocalHostByItsAddress)
+TEST_F(LocalHostAddress, IsRecognised)
 {
     EXPECT_TRUE(IsProxyLocalhost({{HOST_OUT_OF_BAND, 0, 0, 0, 127, 0, 0, 1}}));
     EXPECT_FALSE(IsProxyLocalhost({{HOST_OUT_OF_BAND, 0, 0, 0, 127, 0, 0, 2}}));
-    EXPECT_FALSE(IsProxyLocalhost({{HOST_OUT_OF_BAND, HOST_IN_TABLE, 0, 0, 127, 0, 0, 1}}));  // an id that has no host
+    EXPECT_FALSE(IsProxyLocalhost({{HOST_OUT_OF_BAND, HOST_IN_TABLE, 0, 0, 127, 0, 0, 1}}));  // an unknown id
 }

@@ -3,9 +3,9 @@
 
 #include "rmapi/remote/transport/tests/OobTest.h"
 
-// Earlier agents never free the place of a connection themselves.
-TEST(OobCacheIdle, OnlyTheLatestToEachHostStaysOpenForMoreThanAMinute)
+TEST(OobCacheIdle, KeepsOneConnectionToEachHostForMoreThanAMinute)
 {
+    // Older agents never close an unused connection, so the cache must do this.
     const PlainListener listener;
     ASSERT_EQ(OOB_RizOBTcpSockInit(), OOB_OK);
     const auto open = [](int host) {
@@ -18,6 +18,7 @@ TEST(OobCacheIdle, OnlyTheLatestToEachHostStaysOpenForMoreThanAMinute)
         OOB_RizOBTcpSockCloseRemoteHost(handle);
     std::this_thread::sleep_for(std::chrono::seconds(61));
 
+    // The release of another connection makes the cache look for old ones.
     OOB_RizOBTcpSockCloseRemoteHost(open(3));
     EXPECT_NE(Exchange(first, "?").sendStatus, OOB_QUEUED);
     EXPECT_NE(Exchange(second, "?").sendStatus, OOB_QUEUED);
@@ -26,25 +27,27 @@ TEST(OobCacheIdle, OnlyTheLatestToEachHostStaysOpenForMoreThanAMinute)
     OOB_RizOBTcpSockUninit();
 }
 
-// Firewalls forget a connection on which nothing passes, and agents keep its place for good when it ends unheard.
-TEST(OobCacheIdle, AConnectionShowsEachMinuteThatItLivesAndOutlastsAnOutage)
+TEST(OobCacheIdle, SendsProbesAndKeepsTheConnectionDuringAnOutage)
 {
+    // Firewalls forget a connection on which nothing is sent. If we close a connection and the agent does not notice,
+    // an older agent keeps its end open for ever.
     const PlainListener listener;
-    const Descriptor wire(socket(AF_INET, SOCK_RAW | SOCK_CLOEXEC, IPPROTO_TCP));
+    const Descriptor packetSocket(socket(AF_INET, SOCK_RAW | SOCK_CLOEXEC, IPPROTO_TCP));
     ASSERT_EQ(OOB_RizOBTcpSockInit(), OOB_OK);
     uint32_t handle = 0;
     ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost()), OOB_OK);
     const PlainSocket agent = listener.accept();
-    const auto packets = [&] {
+    const auto countNewPackets = [&] {
         int count = 0;
-        for (char packet[100]; recv(wire.get(), packet, sizeof packet, MSG_DONTWAIT) > 0;)
+        for (char packet[100]; recv(packetSocket.get(), packet, sizeof packet, MSG_DONTWAIT) > 0;)
             ++count;
         return count;
     };
-    packets();
+    countNewPackets();  // discards the packets of the connection setup
     std::this_thread::sleep_for(std::chrono::minutes(4));
-    EXPECT_GE(packets(), 2);
+    EXPECT_GE(countNewPackets(), 2);
 
+    // The network fails for five minutes.
     ASSERT_EQ(system("ip link set lo down"), 0);
     std::this_thread::sleep_for(std::chrono::minutes(5));
     ASSERT_EQ(system("ip link set lo up"), 0);

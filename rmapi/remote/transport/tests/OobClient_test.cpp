@@ -29,7 +29,7 @@ protected:
     PlainSocket peer = listener.accept();
 };
 
-TEST_F(OobClientTest, FramesOnTheWire)
+TEST_F(OobClientTest, SendsAndReceivesFrames)
 {
     Exchange first(handle, "ABCDE"), second(handle, "");
     EXPECT_EQ(peer.read(33), std::string("!!!TVXOBSTART!!!"
@@ -42,7 +42,7 @@ TEST_F(OobClientTest, FramesOnTheWire)
 
     peer.write(
         std::string("!!!TVXOBSTART!!!"
-                    "\7\7\7\7"  // any version will do
+                    "\7\7\7\7"  // the client ignores the version
                     "\0\0\0\3"
                     "\0\0\0\0"
                     "xyz",
@@ -51,24 +51,28 @@ TEST_F(OobClientTest, FramesOnTheWire)
     EXPECT_EQ(first.reply(), "xyz");
 }
 
-TEST_F(OobClientTest, FindsRepliesInAnyOrderAmongOtherBytes)
+TEST_F(OobClientTest, FindsRepliesInAnyOrderBetweenOtherBytes)
 {
     std::deque<Exchange> requests;
     for (const char* text : {"0", "1", "2", "3"})
         requests.emplace_back(handle, text);
 
-    const std::string trap = makeFrame(0, "wrong");
-    peer.write("noise!!!TVXOB!!" + makeFrame(3, "three") + makeFrame(99, trap) + "!" + makeFrame(1, "") + "!!!!" +
-               makeFrame(0, "zero") + makeFrame(0, "late") + makeFrame(2, trap));
-    const std::string replies[] = {"zero", "", trap, "three"};
+    // The peer also sends an incomplete header, a reply with an unknown tag, and a second reply to request 0. Two
+    // payloads look like a frame themselves.
+    const std::string frameAsPayload = makeFrame(0, "wrong");
+    peer.write("noise!!!TVXOB!!" + makeFrame(3, "three") + makeFrame(99, frameAsPayload) + "!" + makeFrame(1, "") +
+               "!!!!" + makeFrame(0, "zero") + makeFrame(0, "late") + makeFrame(2, frameAsPayload));
+    const std::string replies[] = {"zero", "", frameAsPayload, "three"};
     for (int i = 0; i < 4; ++i) {
         EXPECT_EQ(requests[i].wait(), OOB_OK);
         EXPECT_EQ(requests[i].reply(), replies[i]);
     }
 }
 
-TEST_F(OobClientTest, SurplusOfALongReplyIsDropped)
+TEST_F(OobClientTest, DiscardsThePartOfAReplyThatDoesNotFit)
 {
+    // The reply to the first request is longer than its buffer. The part that does not fit contains frames for the
+    // second request, which the client must ignore.
     Exchange first(handle, "1", 4), second(handle, "2");
     const std::string surplus = makeFrame(1, "wrong") + std::string(20000, 'x') + makeFrame(1, "wrong");
     std::thread writer([&] { peer.write(makeFrame(0, "1234" + surplus) + makeFrame(1, "right")); });
@@ -80,9 +84,9 @@ TEST_F(OobClientTest, SurplusOfALongReplyIsDropped)
     writer.join();
 }
 
-// Much of each comes in before anybody reads.
-TEST_F(OobClientTest, LongReplies)
+TEST_F(OobClientTest, ReceivesLongReplies)
 {
+    // The peer begins to send each reply before the client reads.
     const std::string text(4 << 20, 'x');
     for (uint32_t tag = 0; tag < 5; ++tag) {
         Exchange request(handle, "?", uint32_t(text.size()));
@@ -94,22 +98,24 @@ TEST_F(OobClientTest, LongReplies)
     }
 }
 
-static size_t residentPages()
+static size_t countResidentPages()
 {
     size_t whole, resident = 0;
     std::ifstream("/proc/self/statm") >> whole >> resident;
     return resident;
 }
 
-TEST_F(OobClientTest, AnnouncedLengthCostsNoMemory)
+TEST_F(OobClientTest, AllocatesNoMemoryForTheAnnouncedLength)
 {
+    // The peer announces a reply of 4 GB. The request is finished when its buffer of 100 bytes is full.
     const std::string part(1 << 20, 'x');
     Exchange request(handle, "?", 100);
     peer.write(makeFrame(0, part, 0xFFFFFFFF));
     EXPECT_EQ(request.wait(), OOB_OK);
     EXPECT_EQ(request.length(), 0xFFFFFFFF);
 
-    const size_t before = residentPages();
+    // The peer continues to send this reply, so the next request gets none.
+    const size_t before = countResidentPages();
     Exchange next(handle, "?", 100, 1);
     std::thread writer([&] {
         for (int i = 0; i < 100 && peer.write(part); ++i)
@@ -118,12 +124,14 @@ TEST_F(OobClientTest, AnnouncedLengthCostsNoMemory)
     EXPECT_EQ(next.wait(), OOB_TIMED_OUT);
     RizOBTcpSockCloseRemoteHost(handle);
     writer.join();
-    EXPECT_LT(residentPages(), before + 4096);  // 16 MB, for what a sanitizer needs
+    constexpr size_t SANITIZER_PAGES = 4096;  // 16 MB, which a sanitizer can need for itself
+    EXPECT_LT(countResidentPages(), before + SANITIZER_PAGES);
 }
 
-// It may hold a secret, and the socket takes only a part of it at once.
-TEST_F(OobClientTest, NothingOfALongRequestStaysInMemory)
+TEST_F(OobClientTest, OverwritesItsCopyOfALongRequest)
 {
+    // Requests can contain passwords. The socket does not accept such a long request at once, so the client copies the
+    // rest.
     const std::string secret = "secret" + std::to_string(getpid());
     std::string text(8 << 20, 0);
     for (size_t i = 0; i < text.size(); ++i)
@@ -144,29 +152,33 @@ TEST_F(OobClientTest, NothingOfALongRequestStaysInMemory)
     EXPECT_FALSE(isInMemoryTwice(secret));
 }
 
-TEST_F(OobClientTest, DeadlineInTheMiddleOfAReply)
+TEST_F(OobClientTest, ReceivesOtherRepliesAfterATimeOutDuringAReply)
 {
+    // The time limit of the first request ends when half of its reply has arrived. The other limits are ten seconds.
     const auto start = Clock::now();
-    Exchange hasty(handle, "0", 100, 1), patient(handle, "1"), last(handle, "2");
-    const std::string half = "half" + makeFrame(2, "wrong"), rest = "rest." + makeFrame(2, "wrong");
-    peer.write(makeFrame(0, half, half.size() + rest.size()));
-    EXPECT_EQ(hasty.wait(), OOB_TIMED_OUT);
+    Exchange short1(handle, "0", 100, 1), long1(handle, "1"), last(handle, "2");
+    const std::string firstHalf = "half" + makeFrame(2, "wrong"), secondHalf = "rest." + makeFrame(2, "wrong");
+    peer.write(makeFrame(0, firstHalf, firstHalf.size() + secondHalf.size()));
+    EXPECT_EQ(short1.wait(), OOB_TIMED_OUT);
     EXPECT_GE(Clock::now() - start, 1s);
-    EXPECT_EQ(hasty.length(), 0u);
+    EXPECT_EQ(short1.length(), 0u);
 
-    peer.write(rest + makeFrame(1, "whole").substr(0, 30));
+    // Another request times out while a reply to the second request is being received.
+    peer.write(secondHalf + makeFrame(1, "whole").substr(0, 30));
     std::this_thread::sleep_for(10ms);
-    Exchange alsoHasty(handle, "3", 100, 1);
-    EXPECT_EQ(alsoHasty.wait(), OOB_TIMED_OUT);  // disturbs no one
+    Exchange short2(handle, "3", 100, 1);
+    EXPECT_EQ(short2.wait(), OOB_TIMED_OUT);
     peer.write("ole" + makeFrame(3, "late") + makeFrame(2, "right"));
-    EXPECT_EQ(patient.wait(), OOB_OK);
-    EXPECT_EQ(patient.reply(), "whole");
+    EXPECT_EQ(long1.wait(), OOB_OK);
+    EXPECT_EQ(long1.reply(), "whole");
     EXPECT_EQ(last.wait(), OOB_OK);
     EXPECT_EQ(last.reply(), "right");
 }
 
-TEST_F(OobClientTest, PeerDiesInTheMiddleOfAReply)
+TEST_F(OobClientTest, ReportsThatThePeerHasClosedTheConnection)
 {
+    // The peer closes the connection after one reply and a half. The client must notice this before the time limit of
+    // ten seconds.
     Exchange answered(handle, "0"), halfAnswered(handle, "1"), unanswered(handle, "2");
     peer.write(makeFrame(0, "good") + makeFrame(1, "ba", 3));
     const auto start = Clock::now();
@@ -178,36 +190,39 @@ TEST_F(OobClientTest, PeerDiesInTheMiddleOfAReply)
     EXPECT_LT(Clock::now() - start, 5s);
     EXPECT_EQ(Exchange(handle, "3").sendStatus, OOB_CONNECTION_LOST);
 
+    // The peer closes a connection that is not being used.
     const uint32_t idle = open();
     listener.accept().close();
     std::this_thread::sleep_for(10ms);
     EXPECT_EQ(Exchange(idle, "4").sendStatus, OOB_CONNECTION_LOST);
 }
 
-// The peer leaves with bytes unread, which resets the connection.
-TEST_F(OobClientTest, AFailedWriteTellsItsCause)
+TEST_F(OobClientTest, ReportsWhyAWriteFailed)
 {
-    for (const bool takesLeave : {false, true}) {
-        const int socket = Descriptor(dup(peer.fd())).get();  // the lowest free number, which the connection gets
+    // The peer closes its socket without reading all data, which resets the connection. In the second round, it first
+    // tells the client that it will send nothing more.
+    for (const bool shutsDownFirst : {false, true}) {
+        // Finds the lowest free file descriptor, which the next connection will get.
+        const int socket = Descriptor(dup(peer.fd())).get();
         const uint32_t own = open();
         PlainSocket leaving = listener.accept();
         Exchange written(own, "0"), halfWritten(own, std::string(16 << 20, 'x')), queued(own, "2");
         leaving.read(1);
-        if (takesLeave)
+        if (shutsDownFirst)
             shutdown(leaving.fd(), SHUT_WR);
         leaving.close();
         pollfd reset{socket, 0, 0};
         ASSERT_EQ(poll(&reset, 1, -1), 1);
-        EXPECT_EQ(halfWritten.wait(), takesLeave ? OOB_REFUSED : OOB_RESET);
+        EXPECT_EQ(halfWritten.wait(), shutsDownFirst ? OOB_REFUSED : OOB_RESET);
         for (Exchange* other : {&written, &queued})
-            EXPECT_EQ(other->wait(), takesLeave ? OOB_REFUSED : OOB_CONNECTION_LOST);
+            EXPECT_EQ(other->wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
         EXPECT_EQ(Exchange(own, "3").sendStatus, OOB_CONNECTION_LOST);
     }
 }
 
-// While somebody sleeps for the reply.
-TEST_F(OobClientTest, ClosingEndsTheRequests)
+TEST_F(OobClientTest, FinishesTheRequestsOfAClosedConnection)
 {
+    // The test closes the connection, and then stops the client, while another thread waits for a reply.
     for (const auto& close : {+[](uint32_t handle) { return RizOBTcpSockCloseRemoteHost(handle); },
                               +[](uint32_t) { return RizOBTcpSockUninit(); }}) {
         const uint32_t own = open();
@@ -222,9 +237,9 @@ TEST_F(OobClientTest, ClosingEndsTheRequests)
     EXPECT_EQ(Exchange(handle, "2").sendStatus, OOB_NOT_RUNNING);
 }
 
-// The owner of the first request is gone with his buffers before the peer reads a byte.
-TEST_F(OobClientTest, FrameOfAnAbandonedRequestIsWrittenToItsEnd)
+TEST_F(OobClientTest, SendsTheWholeFrameOfACancelledRequest)
 {
+    // The first request is cancelled, and its buffers are released, before the peer reads.
     const std::string text(8 << 20, 'x');
     std::make_unique<Exchange>(handle, text).reset();
     Exchange second(handle, "second");
@@ -236,23 +251,24 @@ TEST_F(OobClientTest, FrameOfAnAbandonedRequestIsWrittenToItsEnd)
     EXPECT_EQ(second.reply(), "right");
 }
 
-// Who reads for both gives up in the middle of his reply.
-TEST_F(OobClientTest, PeerThatSendsByteByByte)
+TEST_F(OobClientTest, ReceivesRepliesThatArriveByteByByte)
 {
-    Exchange hasty(handle, "0", 100, 1), patient(handle, "1");
-    std::thread reader([&] { EXPECT_EQ(hasty.wait(), OOB_TIMED_OUT); });
+    // The first thread reads the socket for both requests. Its time limit ends while its reply is being received, and
+    // then the second thread must read.
+    Exchange first(handle, "0", 100, 1), second(handle, "1");
+    std::thread reader([&] { EXPECT_EQ(first.wait(), OOB_TIMED_OUT); });
     std::this_thread::sleep_for(100ms);
-    std::thread other([&] { EXPECT_EQ(patient.wait(), OOB_OK); });
+    std::thread other([&] { EXPECT_EQ(second.wait(), OOB_OK); });
     for (const char byte : makeFrame(0, makeFrame(1, "wrong")) + makeFrame(1, "right")) {
         peer.write({byte});
         std::this_thread::sleep_for(20ms);
     }
     reader.join();
     other.join();
-    EXPECT_EQ(patient.reply(), "right");
+    EXPECT_EQ(second.reply(), "right");
 }
 
-TEST_F(OobClientTest, SeveralThreadsWaitOnOneConnection)
+TEST_F(OobClientTest, GivesEachThreadItsReplyOnASharedConnection)
 {
     std::thread echo([&] {
         for (std::string frame; !(frame = peer.readFrame()).empty();)
@@ -273,9 +289,10 @@ TEST_F(OobClientTest, SeveralThreadsWaitOnOneConnection)
     echo.join();
 }
 
-// A forked one has the sockets, too, but replies are for the process that asked.
-TEST_F(OobClientTest, ConnectionsStayWithTheirProcess)
+TEST_F(OobClientTest, RefusesTheConnectionsOfItsParentInAForkedChild)
 {
+    // The child has copies of the sockets, but it must open a connection of its own. The parent's connection must still
+    // work.
     Exchange before(handle, "0");
     EXPECT_TRUE(runInOtherProcess([this] {
         const bool refused = Exchange(handle, "1").sendStatus == OOB_CONNECTION_LOST;
@@ -293,10 +310,11 @@ TEST_F(OobClientTest, ConnectionsStayWithTheirProcess)
     EXPECT_EQ(after.reply(), "three");
 }
 
-TEST_F(OobClientTest, LimitsAndHandles)
+TEST_F(OobClientTest, ReportsReachedLimitsAndUnknownHandles)
 {
     EXPECT_EQ(RizOBTcpSockInit(), OOB_ALREADY_RUNNING);
 
+    // The limit of requests on a connection. A request with a time limit of 0 always fails.
     std::deque<Exchange> requests;
     for (int i = 0; i < OOB_MAX_REQUESTS; ++i)
         EXPECT_EQ(requests.emplace_back(handle, "?").sendStatus, OOB_QUEUED);
@@ -305,12 +323,14 @@ TEST_F(OobClientTest, LimitsAndHandles)
     EXPECT_EQ(Exchange(handle, "?", 10, 0).sendStatus, OOB_TIMED_OUT);
     EXPECT_EQ(Exchange(handle, "?").sendStatus, OOB_QUEUED);
 
+    // The limit of connections.
     std::vector<uint32_t> handles{handle};
     while (handles.size() < OOB_MAX_CONNECTIONS)
         handles.push_back(open());
     uint32_t none = 0;
     EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, localHost()), OOB_TABLE_FULL);
 
+    // A new connection gets the slot of a closed one, but another handle.
     const uint32_t old = handles[5];
     EXPECT_EQ(RizOBTcpSockCloseRemoteHost(old), OOB_OK);
     const uint32_t next = open();
@@ -322,34 +342,37 @@ TEST_F(OobClientTest, LimitsAndHandles)
     }
 }
 
-TEST_F(OobClientTest, Ports)
+TEST_F(OobClientTest, ConnectsToTheDefaultPortFromTheGivenLocalPort)
 {
-    const PlainListener usual(DEFAULT_OOB_PORT);
+    constexpr uint16_t LOCAL_PORT = TEST_PORT + 1, NO_PORT = 0;
+    const PlainListener listenerOnDefaultPort(DEFAULT_OOB_PORT);
     uint32_t first = 0;
-    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&first, TEST_PORT + 1, localHost(0)), OOB_OK);
-    sockaddr_in station{};
-    socklen_t size = sizeof station;
-    getpeername(usual.accept().fd(), reinterpret_cast<sockaddr*>(&station), &size);
-    EXPECT_EQ(ntohs(station.sin_port), TEST_PORT + 1);
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&first, LOCAL_PORT, localHost(NO_PORT)), OOB_OK);
+    sockaddr_in client{};
+    socklen_t size = sizeof client;
+    getpeername(listenerOnDefaultPort.accept().fd(), reinterpret_cast<sockaddr*>(&client), &size);
+    EXPECT_EQ(ntohs(client.sin_port), LOCAL_PORT);
 }
 
-TEST_F(OobClientTest, BrokenPipeDoesNotEndTheProcess)
+TEST_F(OobClientTest, SurvivesTheSignalOfABrokenPipe)
 {
     raise(SIGPIPE);
     struct sigaction action;
     ASSERT_EQ(sigaction(SIGPIPE, nullptr, &action), 0);
-    EXPECT_TRUE(action.sa_flags & SA_ONSTACK) << "or it ends a program whose threads have small stacks, as Go's";
+    EXPECT_TRUE(action.sa_flags & SA_ONSTACK)
+        << "without this flag, the handler crashes programs whose threads have small stacks, such as Go programs";
 }
 
-TEST_F(OobClientTest, HostsThatDoNotAnswer)
+TEST_F(OobClientTest, ReportsWhyItCannotConnect)
 {
     uint32_t none = 0;
     EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, localHost(TEST_PORT + 1)), OOB_REFUSED);
     EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, TEST_PORT, localHost()), OOB_BIND_FAILED);
     EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, {{255, 255, 255, 255}, TEST_PORT}), OOB_CONNECT_FAILED);
 
+    // The queue of this server has place for only one connection, so the second one gets no response.
     const PlainListener busy(TEST_PORT + 2, 0);
-    const PlainSocket first = connectToLocalServer(TEST_PORT + 2);  // takes the only place in its queue
+    const PlainSocket first = connectToLocalServer(TEST_PORT + 2);
     const auto start = Clock::now();
     EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, localHost(TEST_PORT + 2)), OOB_CONNECT_TIMEOUT);
     EXPECT_GE(Clock::now() - start, 400ms);

@@ -18,29 +18,31 @@ static bool isOpen(uint32_t handle)
     return Exchange(handle, "?").sendStatus == OOB_QUEUED;
 }
 
-// Comes first, as this process must not have used the table yet.
-TEST(OobForked, AChildDoesNotWaitForAFirstUseOfItsParent)
+// This test must be the first in the file, because its process must not have used the address table before.
+TEST(OobForked, ChildCanUseTheAddressTableAfterAForkDuringItsFirstUse)
 {
+    // IsProxyLocalhost() uses the address table. In each round, a new process starts a thread that uses the table for
+    // the first time, and forks at the same moment.
     const HBA_NAME unknown = {{HOST_OUT_OF_BAND, HOST_IN_TABLE}};
     for (int i = 0; i < 100 && !HasFailure(); ++i)
         EXPECT_TRUE(runInOtherProcess([=] {
-            std::atomic<bool> begins = false;
+            std::atomic<bool> hasStarted = false;
             std::jthread other([&] {
-                begins = true;
+                hasStarted = true;
                 IsProxyLocalhost(unknown);
             });
-            while (!begins)
+            while (!hasStarted)
                 continue;
             return runInOtherProcess(
                 [=] {
-                    alarm(60);
+                    alarm(60);  // ends the child if it waits for a lock
                     return !IsProxyLocalhost(unknown);
                 },
-                fork);  // at once, while the thread is at work
+                fork);
         }));
 }
 
-TEST(OobForked, AChildWaitsForNothingThatThreadsOfItsParentHeld)
+TEST(OobForked, ChildCanUseTheTransportWhileThreadsOfItsParentUseIt)
 {
     const PlainListener listener;
     ASSERT_EQ(OOB_RizOBTcpSockInit(), OOB_OK);
@@ -48,10 +50,11 @@ TEST(OobForked, AChildWaitsForNothingThatThreadsOfItsParentHeld)
     HBA_NAME host;
     IPAddrTbl_AddIpAddress(&host, localHost());
 
-    std::atomic<bool> ends = false;
-    const auto repeat = [&ends](auto call) {
-        return std::jthread([&ends, call] {
-            while (!ends)
+    // Three threads use the client, the address table and a connection all the time, also during the forks.
+    std::atomic<bool> mustStop = false;
+    const auto repeat = [&mustStop](auto call) {
+        return std::jthread([&mustStop, call] {
+            while (!mustStop)
                 call();
         });
     };
@@ -62,7 +65,7 @@ TEST(OobForked, AChildWaitsForNothingThatThreadsOfItsParentHeld)
             alarm(60);
             return IsProxyLocalhost(host) && isOpen(open()) && OOB_RizOBTcpSockUninit() == OOB_OK;
         }));
-    ends = true;
+    mustStop = true;
     for (std::jthread& other : others)
         other.join();
     OOB_RizOBTcpSockUninit();

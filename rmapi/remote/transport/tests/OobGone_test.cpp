@@ -1,4 +1,4 @@
-// Stations that are gone, or no longer wait for their answer.
+// Tests that the server closes the connections of clients that are no longer there, or that no longer wait for a reply.
 // run: simhost --net oob-gone=10.88.0.1 --speed 50
 #include <map>
 #include <mutex>
@@ -9,7 +9,7 @@
 using namespace std::chrono_literals;
 
 static std::mutex lock;
-static std::map<std::string, uint32_t> handles;  // by what came in on them
+static std::map<std::string, uint32_t> handles;  // the handle of the connection on which each request arrived
 
 static int callback(void* payload, uint32_t length, uint32_t, uint32_t handle)
 {
@@ -18,8 +18,8 @@ static int callback(void* payload, uint32_t length, uint32_t, uint32_t handle)
     return 0;
 }
 
-// Waits for it.
-static uint32_t handleOf(const std::string& request)
+// Waits until the server has received this request. Returns the handle of the connection.
+static uint32_t waitForHandle(const std::string& request)
 {
     for (;; std::this_thread::sleep_for(1s))
         if (std::lock_guard guard(lock); handles.contains(request))
@@ -32,20 +32,22 @@ static bool isOpen(uint32_t handle)
     return OOB_GetConnIpAddress(handle, &peer) == OOB_OK;
 }
 
-// Sends requests from a host of its own: one that is followed by half of the next, and one that waits for its answer.
-static std::vector<std::string> stationAt(const std::string& address)
+// Returns the arguments for a simulated host that opens two connections to the server. On the first connection, it
+// sends the request "half ADDRESS" and a half of another request. On the second one, it sends the request "whole
+// ADDRESS".
+static std::vector<std::string> makeClientHost(const std::string& address)
 {
-    const auto quoted = [](const std::string& bytes) {
+    const auto quoteForPrintf = [](const std::string& bytes) {
         std::string text;
         for (const uint8_t byte : bytes)
             text += '\\' + std::to_string(byte >> 6) + std::to_string(byte >> 3 & 7) + std::to_string(byte & 7);
         return "'" + text + "'";
     };
     const std::string server = "/dev/tcp/10.88.0.1/" + std::to_string(TEST_PORT);
-    const std::string one = makeFrame(1, "half " + address) + makeFrame(2, "half", 100);
-    const std::string other = makeFrame(1, "whole " + address);
-    const std::string script = "exec 3<>" + server + " 4<>" + server + "; printf " + quoted(one) + " >&3; printf " +
-                               quoted(other) + " >&4; exec sleep infinity";
+    const std::string first = makeFrame(1, "half " + address) + makeFrame(2, "half", 100);
+    const std::string second = makeFrame(1, "whole " + address);
+    const std::string script = "exec 3<>" + server + " 4<>" + server + "; printf " + quoteForPrintf(first) +
+                               " >&3; printf " + quoteForPrintf(second) + " >&4; exec sleep infinity";
     return {"--net", "oob-gone=" + address, "--scenario", "none", "--", "bash", "-c", script};
 }
 
@@ -59,52 +61,57 @@ protected:
     ~OobGone() override { RizOBTcpSockStopServer(); }
 };
 
-TEST_F(OobGone, StationsWithoutACable)
+TEST_F(OobGone, ClosesTheConnectionsOfAnUnpluggedHost)
 {
-    const sim::AdditionalHost lost(stationAt("10.88.0.2")), other(stationAt("10.88.0.3"));
-    const uint32_t ofLost[] = {handleOf("half 10.88.0.2"), handleOf("whole 10.88.0.2")};
-    const uint32_t ofOther[] = {handleOf("half 10.88.0.3"), handleOf("whole 10.88.0.3")};
+    const sim::AdditionalHost lost(makeClientHost("10.88.0.2")), other(makeClientHost("10.88.0.3"));
+    const uint32_t ofLost[] = {waitForHandle("half 10.88.0.2"), waitForHandle("whole 10.88.0.2")};
+    const uint32_t ofOther[] = {waitForHandle("half 10.88.0.3"), waitForHandle("whole 10.88.0.3")};
 
+    // The host loses its network cable. Then the server replies to one request of each host.
     lost.unplug();
     for (const uint32_t handle : {ofLost[1], ofOther[1]})
         EXPECT_EQ(OOB_SendMgmtResponseCommandFunc(0, "answer", 6, 1, handle), OOB_OK);
-    const auto end = std::chrono::steady_clock::now() + 1h;
-    while ((isOpen(ofLost[0]) || isOpen(ofLost[1])) && std::chrono::steady_clock::now() < end)
+    const auto deadline = std::chrono::steady_clock::now() + 1h;
+    while ((isOpen(ofLost[0]) || isOpen(ofLost[1])) && std::chrono::steady_clock::now() < deadline)
         std::this_thread::sleep_for(1s);
+
+    // The connections of the other host stay open.
     for (int i = 0; i < 2; ++i) {
         EXPECT_FALSE(isOpen(ofLost[i])) << i;
         EXPECT_TRUE(isOpen(ofOther[i])) << i;
     }
 }
 
-// Stations wait for a minute at most.
-static void expectRoomInTime(const std::string& request)
+// Opens as many connections as the server accepts, and sends this request on each. Checks that the server later closes
+// one of them for another client. This must not happen within the first minute, because clients wait for a reply for up
+// to a minute.
+static void expectPlaceAfterAMinute(const std::string& request)
 {
     const auto start = std::chrono::steady_clock::now();
-    std::vector<PlainSocket> stations;
+    std::vector<PlainSocket> clients;
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
-        stations.push_back(connectToLocalServer());
-        stations.back().write(request);
+        clients.push_back(connectToLocalServer());
+        clients.back().write(request);
     }
-    const auto hasCome = [] {
+    const auto isNextClientServed = [] {
         std::lock_guard guard(lock);
         return handles.contains("next");
     };
-    while (!hasCome() && std::chrono::steady_clock::now() < start + 1h) {
-        stations.push_back(connectToLocalServer());
-        stations.back().write(makeFrame(1, "next"));
+    while (!isNextClientServed() && std::chrono::steady_clock::now() < start + 1h) {
+        clients.push_back(connectToLocalServer());
+        clients.back().write(makeFrame(1, "next"));
         std::this_thread::sleep_for(1s);
     }
-    EXPECT_TRUE(hasCome());
+    EXPECT_TRUE(isNextClientServed());
     EXPECT_GE(std::chrono::steady_clock::now() - start, 1min);
 }
 
-TEST_F(OobGone, StationsWhoseRequestsAreNeverAnswered)
+TEST_F(OobGone, ClosesConnectionsWhoseRequestsGetNoReply)
 {
-    expectRoomInTime(makeFrame(1, "whole"));
+    expectPlaceAfterAMinute(makeFrame(1, "whole"));
 }
 
-TEST_F(OobGone, StationsWhoseRequestsNeverEnd)
+TEST_F(OobGone, ClosesConnectionsWithAnIncompleteRequest)
 {
-    expectRoomInTime(makeFrame(1, "half", 100));
+    expectPlaceAfterAMinute(makeFrame(1, "half", 100));
 }

@@ -13,22 +13,28 @@ static void sendMessage(int queue, long type, size_t length)
     EXPECT_EQ(msgsnd(queue, &message, length, 0), 0);
 }
 
-TEST(OobMessageQueues, WaitForTheirMessage)
+TEST(OobMessageQueues, DeliverOnlyMessagesOfTheExpectedType)
 {
-    const int taken = msgget(47001, IPC_CREAT | IPC_EXCL | 0600);
+    constexpr int FIRST_KEY = 47001, FAILED = -1;
+    constexpr long EXPECTED_TYPE = 45, OTHER_TYPE = 7;
+
+    // Another queue already has the first key.
+    const int taken = msgget(FIRST_KEY, IPC_CREAT | IPC_EXCL | 0600);
     ASSERT_GE(taken, 0);
-    int key = 0, queue = -1;
+    int key = 0, queue = FAILED;
     EXPECT_EQ(CreateMsgQueue(&key, &queue), queue);
-    EXPECT_EQ(key, 47002);
+    EXPECT_EQ(key, FIRST_KEY + 1);
     ASSERT_GE(queue, 0);
 
-    sendMessage(queue, 7, 64);
-    sendMessage(queue, 45, 5);
-    sendMessage(queue, 45, 65);
+    // The last message is longer than the limit of 64 bytes.
+    sendMessage(queue, OTHER_TYPE, 64);
+    sendMessage(queue, EXPECTED_TYPE, 5);
+    sendMessage(queue, EXPECTED_TYPE, 65);
     EXPECT_EQ(WaitForMessage(queue), 5);
-    EXPECT_EQ(WaitForMessage(queue), -1);  // too long
+    EXPECT_EQ(WaitForMessage(queue), FAILED);
 
+    // A queue that was removed cannot be used.
     EXPECT_EQ(CloseMsgQueue(queue), 0);
-    EXPECT_EQ(CloseMsgQueue(queue), -1);
-    EXPECT_EQ(WaitForMessage(queue), -1);
+    EXPECT_EQ(CloseMsgQueue(queue), FAILED);
+    EXPECT_EQ(WaitForMessage(queue), FAILED);
 }

@@ -1,4 +1,4 @@
-// Who keeps his place at an agent, and who gives it away.
+// Tests which connections the server closes if more clients connect than it can serve.
 // run: simhost
 // run: threads
 #include <map>
@@ -15,144 +15,151 @@ struct Request {
 };
 
 std::mutex lock;
-std::map<std::string, int> runs;  // of each request
-std::vector<Request> unanswered;
+std::map<std::string, int> requestCounts;  // how often the server has received each request
+std::vector<Request> delayedRequests;      // requests to which the test replies later
 
-int runsOf(const std::string& request)
+int countRequests(const std::string& request)
 {
     std::lock_guard guard(lock);
-    return runs[request];
+    return requestCounts[request];
 }
 
-int answer(const Request& request, const std::string& text)
+int reply(const Request& request, const std::string& text)
 {
     return OOB_SendMgmtResponseCommandFunc(0, text.data(), uint32_t(text.size()), request.tag, request.handle);
 }
 
-// Answers at once, or later.
+// Sends each request back as its reply. But the test itself replies to the request "later".
 int callback(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
     const std::string text(static_cast<char*>(payload), length);
     std::unique_lock guard(lock);
-    ++runs[text];
+    ++requestCounts[text];
     if (text == "later") {
-        unanswered.push_back({tag, handle});
+        delayedRequests.push_back({tag, handle});
         return 0;
     }
     guard.unlock();
-    return answer({tag, handle}, text);
+    return reply({tag, handle}, text);
 }
 
 class OobPlaces : public testing::Test {
 protected:
     OobPlaces()
     {
-        runs.clear();
-        unanswered.clear();
+        requestCounts.clear();
+        delayedRequests.clear();
         EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
     }
     ~OobPlaces() override { RizOBTcpSockStopServer(); }
 
-    static void ask(const PlainSocket& station, const std::string& text)
+    static void sendAndCheckReply(const PlainSocket& client, const std::string& text)
     {
-        station.write(makeFrame(1, text));
-        EXPECT_EQ(station.readFrame(), makeFrame(1, text));
+        client.write(makeFrame(1, text));
+        EXPECT_EQ(client.readFrame(), makeFrame(1, text));
     }
 
-    // It is answered when the test wants.
-    static void askForLater(const PlainSocket& station)
+    // Sends a request to which the test replies later. Returns when the server has received the request.
+    static void sendDelayedRequest(const PlainSocket& client)
     {
-        const int before = runsOf("later");
-        station.write(makeFrame(1, "later"));
-        while (runsOf("later") == before)
+        const int countBefore = countRequests("later");
+        client.write(makeFrame(1, "later"));
+        while (countRequests("later") == countBefore)
             std::this_thread::sleep_for(1ms);
     }
 
-    // Knocks until there is a place for it, which may take as long as stations must have been at rest.
-    static PlainSocket getIn(const std::string& text)
+    // Connects until the server replies to a request. The server can refuse the first attempts, because it closes only
+    // connections that have been idle for a second.
+    static PlainSocket connectUntilServed(const std::string& text)
     {
         for (int i = 0; i < 6000; ++i) {
-            PlainSocket station = connectToLocalServer();
-            station.write(makeFrame(1, text));
-            if (station.readFrame() == makeFrame(1, text))
-                return station;
+            PlainSocket client = connectToLocalServer();
+            client.write(makeFrame(1, text));
+            if (client.readFrame() == makeFrame(1, text))
+                return client;
             std::this_thread::sleep_for(10ms);
         }
-        ADD_FAILURE() << "no place became free";
+        ADD_FAILURE() << "the server did not close an idle connection";
         return connectToLocalServer();
     }
 
-    std::vector<PlainSocket> stations;
+    std::vector<PlainSocket> clients;
 };
 
-TEST_F(OobPlaces, StationsAtRestMakeRoomAndThoseAtWorkDoNot)
+TEST_F(OobPlaces, AreTakenFromIdleClientsOnly)
 {
+    // The server has as many clients as it can serve. Only the first two are not idle: one waits for a reply, and the
+    // other has sent half of a request.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i)
-        stations.push_back(connectToLocalServer());
-    askForLater(stations[0]);
-    stations[1].write(makeFrame(1, "half", 8));
+        clients.push_back(connectToLocalServer());
+    sendDelayedRequest(clients[0]);
+    clients[1].write(makeFrame(1, "half", 8));
     for (int i = 2; i < OOB_MAX_SERVER_CONNECTIONS; ++i)
-        ask(stations[i], "there?");
+        sendAndCheckReply(clients[i], "there?");
 
+    // Many new clients are served, and then the first two get their replies.
     for (int i = 0; i < 40; ++i)
-        stations.push_back(getIn("now?"));
-    EXPECT_EQ(answer(unanswered.at(0), "at last"), OOB_OK);
-    EXPECT_EQ(stations[0].readFrame(), makeFrame(1, "at last"));
-    stations[1].write("time");
-    EXPECT_EQ(stations[1].readFrame(), makeFrame(1, "halftime"));
+        clients.push_back(connectUntilServed("now?"));
+    EXPECT_EQ(reply(delayedRequests.at(0), "at last"), OOB_OK);
+    EXPECT_EQ(clients[0].readFrame(), makeFrame(1, "at last"));
+    clients[1].write("time");
+    EXPECT_EQ(clients[1].readFrame(), makeFrame(1, "halftime"));
 }
 
-TEST_F(OobPlaces, ThirtyAtWork)
+TEST_F(OobPlaces, AreNotTakenFromClientsThatWaitForAReply)
 {
+    // All clients wait for a reply, so the server refuses another one.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
-        stations.push_back(connectToLocalServer());
-        askForLater(stations.back());
+        clients.push_back(connectToLocalServer());
+        sendDelayedRequest(clients.back());
     }
     std::this_thread::sleep_for(1s);
     EXPECT_TRUE(connectToLocalServer().waitUntilClosed());
 
-    stations.pop_back();
-    getIn("now?");
-    for (const Request& request : unanswered)
-        answer(request, "done");
-    for (const PlainSocket& station : stations)
-        EXPECT_EQ(station.readFrame(), makeFrame(1, "done"));
+    // One client disconnects, and another one gets its place.
+    clients.pop_back();
+    connectUntilServed("now?");
+    for (const Request& request : delayedRequests)
+        reply(request, "done");
+    for (const PlainSocket& client : clients)
+        EXPECT_EQ(client.readFrame(), makeFrame(1, "done"));
 }
 
-// The request is on its way when the place is taken: an end, and no reset, tells the station to send it again.
-TEST_F(OobPlaces, ARequestThatComesTooLateIsNotCarriedOut)
+TEST_F(OobPlaces, AreLostWithoutExecutingALateRequest)
 {
+    // The server closes the connection of the first client, which sends a request at the same time. The client must
+    // read the end of the connection, and not a reset. Then it knows that it can send the request again.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
-        stations.push_back(connectToLocalServer());
-        ask(stations.back(), i == 0 ? "first" : "there?");
+        clients.push_back(connectToLocalServer());
+        sendAndCheckReply(clients.back(), i == 0 ? "first" : "there?");
     }
-    getIn("now?");
-    EXPECT_TRUE(stations[0].write(makeFrame(2, "mine")));
+    connectUntilServed("now?");
+    EXPECT_TRUE(clients[0].write(makeFrame(2, "mine")));
     char byte;
-    EXPECT_EQ(recv(stations[0].fd(), &byte, 1, 0), 0);
-    getIn("mine");
-    EXPECT_EQ(runsOf("mine"), 1);
+    EXPECT_EQ(recv(clients[0].fd(), &byte, 1, 0), 0);
+    connectUntilServed("mine");
+    EXPECT_EQ(countRequests("mine"), 1);
 }
 
-// A station with a connection to the agent, or none at first.
-class Station {
+// A client that connects again when the server has closed its connection.
+class ReconnectingClient {
 public:
-    ~Station() { RizOBTcpSockCloseRemoteHost(m_handle); }
+    ~ReconnectingClient() { RizOBTcpSockCloseRemoteHost(m_handle); }
 
-    void askUntilAnswered(const std::string& text)
+    void sendUntilReplied(const std::string& text)
     {
-        while (!ask(text)) {
+        while (!trySending(text)) {
             EXPECT_TRUE(!m_hasPlace || m_status == OOB_CONNECTION_LOST) << m_status;
             m_hasPlace = false;
             RizOBTcpSockCloseRemoteHost(m_handle);
             while (RizOBTcpSockOpenRemoteHost(&m_handle, 0, localHost()) != OOB_OK)
-                std::this_thread::sleep_for(10ms);  // perhaps the others are all at work
+                std::this_thread::sleep_for(10ms);  // perhaps no other client is idle
         }
         m_hasPlace = true;
     }
 
 private:
-    bool ask(const std::string& text)
+    bool trySending(const std::string& text)
     {
         Exchange exchange(m_handle, text, 100, 60);
         m_status = exchange.sendStatus == OOB_QUEUED ? exchange.wait() : exchange.sendStatus;
@@ -164,24 +171,24 @@ private:
     int m_status = OOB_OK;
 };
 
-// Each sends its next request at about the time at which its place is the next to be taken.
-TEST_F(OobPlaces, MoreStationsThanPlaces)
+TEST_F(OobPlaces, AreSharedByMoreClientsWithoutLosingARequest)
 {
-    constexpr int STATIONS = OOB_MAX_SERVER_CONNECTIONS + 10, ROUNDS = 4;
+    // After a second, the server can close an idle connection. Each client sends its next request at about this time.
+    constexpr int CLIENTS = OOB_MAX_SERVER_CONNECTIONS + 10, ROUNDS = 4;
     ASSERT_EQ(RizOBTcpSockInit(), OOB_OK);
     std::vector<std::jthread> threads;
-    for (int i = 0; i < STATIONS; ++i)
+    for (int i = 0; i < CLIENTS; ++i)
         threads.emplace_back([i] {
-            Station station;
+            ReconnectingClient client;
             for (int round = 0; round < ROUNDS; ++round) {
-                station.askUntilAnswered(std::to_string(i) + "/" + std::to_string(round));
+                client.sendUntilReplied(std::to_string(i) + "/" + std::to_string(round));
                 std::this_thread::sleep_for(1s);
             }
         });
     threads.clear();
     std::lock_guard guard(lock);
-    EXPECT_EQ(runs.size(), size_t(STATIONS * ROUNDS));
-    for (const auto& [text, count] : runs)
+    EXPECT_EQ(requestCounts.size(), size_t(CLIENTS * ROUNDS));
+    for (const auto& [text, count] : requestCounts)
         EXPECT_EQ(count, 1) << text;
     RizOBTcpSockUninit();
 }

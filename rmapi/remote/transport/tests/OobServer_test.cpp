@@ -9,12 +9,12 @@
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// What the callback does is up to each test.
-static std::function<int(const std::string& payload, uint32_t tag, uint32_t handle)> react;
+// The server calls callback() for each request, and callback() calls this function, which each test can replace.
+static std::function<int(const std::string& payload, uint32_t tag, uint32_t handle)> handleRequest;
 
 static int callback(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
-    return react(std::string(static_cast<char*>(payload), length), tag, handle);
+    return handleRequest(std::string(static_cast<char*>(payload), length), tag, handle);
 }
 
 static int respond(uint32_t handle, uint32_t tag, const std::string& text)
@@ -26,13 +26,15 @@ class OobServerTest : public testing::Test {
 protected:
     OobServerTest()
     {
-        react = [](const std::string& payload, uint32_t tag, uint32_t handle) { return respond(handle, tag, payload); };
+        handleRequest = [](const std::string& payload, uint32_t tag, uint32_t handle) {
+            return respond(handle, tag, payload);
+        };
         EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
     }
     ~OobServerTest() override { RizOBTcpSockStopServer(); }
 };
 
-// Lets a callback wait for its test.
+// Makes a thread wait in pass() until another thread calls open().
 class Gate {
 public:
     void open()
@@ -53,122 +55,129 @@ private:
     bool m_open = false;
 };
 
-TEST_F(OobServerTest, FramesOnTheWire)
+TEST_F(OobServerTest, ReceivesAndSendsFrames)
 {
-    react = [](const std::string& payload, uint32_t tag, uint32_t handle) {
+    handleRequest = [](const std::string& payload, uint32_t tag, uint32_t handle) {
         EXPECT_EQ(payload, "ABCDE");
         EXPECT_EQ(tag, 0x01020304u);
         return respond(handle, tag, "xyz");
     };
-    const PlainSocket station = connectToLocalServer();
-    station.write(
+    const PlainSocket client = connectToLocalServer();
+    client.write(
         std::string("!!!TVXOBSTART!!!"
                     "\0\1\0\0"
                     "\0\0\0\5"
                     "\1\2\3\4"
                     "ABCDE",
                     33));
-    EXPECT_EQ(station.read(31), std::string("!!!TVXOBSTART!!!"
-                                            "\0\1\0\0"
-                                            "\0\0\0\3"
-                                            "\1\2\3\4"
-                                            "xyz",
-                                            31));
+    EXPECT_EQ(client.read(31), std::string("!!!TVXOBSTART!!!"
+                                           "\0\1\0\0"
+                                           "\0\0\0\3"
+                                           "\1\2\3\4"
+                                           "xyz",
+                                           31));
 }
 
-TEST_F(OobServerTest, LongestRequest)
+TEST_F(OobServerTest, AcceptsRequestsUpToTheLongestLength)
 {
-    const PlainSocket station = connectToLocalServer();
+    const PlainSocket client = connectToLocalServer();
     const std::string longest(OOB_MAX_SERVER_PAYLOAD, 'x');
-    station.write(makeFrame(1, longest));
-    EXPECT_EQ(station.readFrame(), makeFrame(1, longest));
+    client.write(makeFrame(1, longest));
+    EXPECT_EQ(client.readFrame(), makeFrame(1, longest));
 
-    station.write(makeFrame(2, longest + "x"));
+    // A longer request is ignored, and the next one is received.
+    client.write(makeFrame(2, longest + "x"));
     std::this_thread::sleep_for(50ms);
-    station.write(makeFrame(3, "after"));
-    EXPECT_EQ(station.readFrame(), makeFrame(3, "after"));
+    client.write(makeFrame(3, "after"));
+    EXPECT_EQ(client.readFrame(), makeFrame(3, "after"));
 
-    // What lies in a longer one is no request.
-    station.write(makeFrame(4, longest + makeFrame(5, "wrong")) + makeFrame(6, "after"));
-    EXPECT_EQ(station.readFrame(), makeFrame(6, "after"));
+    // The ignored request contains bytes that look like another request.
+    client.write(makeFrame(4, longest + makeFrame(5, "wrong")) + makeFrame(6, "after"));
+    EXPECT_EQ(client.readFrame(), makeFrame(6, "after"));
 }
 
-// More than one connection may hold: the others wait in buffers, and none is lost.
-TEST_F(OobServerTest, ManyRequestsWhileTheCallbackIsBusy)
+TEST_F(OobServerTest, KeepsManyRequestsWhileTheCallbackIsBusy)
 {
+    // The client sends more requests than the server reads at the same time. The others must wait in the buffers of the
+    // sockets.
     Gate gate;
-    react = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
+    handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
         gate.pass();
         return respond(handle, tag, payload);
     };
     constexpr uint32_t REQUESTS = 100;
-    const PlainSocket station = connectToLocalServer();
+    const PlainSocket client = connectToLocalServer();
     for (uint32_t i = 0; i < REQUESTS; ++i)
-        station.write(makeFrame(i, std::string(1000, char(i))));
+        client.write(makeFrame(i, std::string(1000, char(i))));
     const PlainSocket other = connectToLocalServer();
     other.write(makeFrame(7, "other"));
     std::this_thread::sleep_for(50ms);
     gate.open();
     EXPECT_EQ(other.readFrame(), makeFrame(7, "other"));
     for (uint32_t i = 0; i < REQUESTS; ++i)
-        ASSERT_EQ(station.readFrame(), makeFrame(i, std::string(1000, char(i))));
+        ASSERT_EQ(client.readFrame(), makeFrame(i, std::string(1000, char(i))));
 }
 
-TEST_F(OobServerTest, BusyCallbackIsCalledAgain)
+TEST_F(OobServerTest, CallsABusyCallbackUpToThreeTimes)
 {
+    // How often the callback returns OOB_NO_MEMORY, and how often the server must call it.
     const struct {
         int busy, calls;
     } cases[] = {{0, 1}, {1, 2}, {2, 3}, {9, 3}};
-    const PlainSocket station = connectToLocalServer();
+    const PlainSocket client = connectToLocalServer();
     for (const auto& row : cases) {
         std::atomic<int> calls = 0;
-        react = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
+        handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
             if (payload == "end")
                 return respond(handle, tag, payload);
-            return calls++ < row.busy ? int(OOB_NO_MEMORY) : 5;
+            constexpr int OTHER_RESULT = 5;  // the server ignores all other results
+            return calls++ < row.busy ? int(OOB_NO_MEMORY) : OTHER_RESULT;
         };
-        station.write(makeFrame(1, "request") + makeFrame(2, "end"));
-        EXPECT_EQ(station.readFrame(), makeFrame(2, "end"));
+        client.write(makeFrame(1, "request") + makeFrame(2, "end"));
+        EXPECT_EQ(client.readFrame(), makeFrame(2, "end"));
         EXPECT_EQ(calls, row.calls) << row.busy;
     }
 }
 
-// A station whose knock is lost repeats it after a second, and has given up by then.
-TEST_F(OobServerTest, NobodyKnocksInVain)
+TEST_F(OobServerTest, AcceptsManyClientsWithoutARepeatedAttempt)
 {
-    std::vector<PlainSocket> stations;
+    // If the queue of the server is full, the system of the client tries again after a second. But our clients give up
+    // after 400 ms.
+    std::vector<PlainSocket> clients;
     for (int i = 0; i < 300; ++i) {
-        stations.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+        clients.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
         const sockaddr_in address{AF_INET, htons(TEST_PORT), {htonl(INADDR_LOOPBACK)}, {}};
-        connect(stations.back().fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
+        connect(clients.back().fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
     }
-    for (const PlainSocket& station : stations) {
-        pollfd ready{station.fd(), POLLOUT, 0};
+    for (const PlainSocket& client : clients) {
+        pollfd ready{client.fd(), POLLOUT, 0};
         EXPECT_EQ(poll(&ready, 1, 60000), 1);
         tcp_info info{};
         socklen_t size = sizeof info;
-        getsockopt(station.fd(), IPPROTO_TCP, TCP_INFO, &info, &size);
-        ASSERT_EQ(info.tcpi_total_retrans, 0u);
+        getsockopt(client.fd(), IPPROTO_TCP, TCP_INFO, &info, &size);
+        ASSERT_EQ(info.tcpi_total_retrans, 0u) << "the system of the client had to try again";
     }
 }
 
-TEST_F(OobServerTest, TellsWhoAsks)
+TEST_F(OobServerTest, ReportsTheAddressOfAClient)
 {
+    // A client with an IPv4 address. The tag of its request is the index of its address in `peers`.
     std::vector<RM_IP_INFO> peers(2);
     uint32_t lastHandle = 0;
-    react = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
+    handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
         EXPECT_EQ(OOB_GetConnIpAddress(handle, &peers[tag]), OOB_OK);
         lastHandle = handle;
         return respond(handle, tag, payload);
     };
-    const PlainSocket station = connectToLocalServer();
-    station.write(makeFrame(0, ""));
-    station.readFrame();
+    const PlainSocket client = connectToLocalServer();
+    client.write(makeFrame(0, ""));
+    client.readFrame();
     sockaddr_in own{};
     socklen_t size = sizeof own;
-    getsockname(station.fd(), reinterpret_cast<sockaddr*>(&own), &size);
+    getsockname(client.fd(), reinterpret_cast<sockaddr*>(&own), &size);
     EXPECT_TRUE(OOB_RizIpInfoEqual(&peers[0], std::array{RM_IP_INFO{{127, 0, 0, 1}, own.sin_port}}.data()));
 
+    // A client with an IPv6 address.
     ASSERT_EQ(RizOBTcpSockInit(), OOB_OK);
     uint32_t handle = 0;
     RM_IP_INFO loopback{.port = TEST_PORT, .flags = RM_IP_V6};
@@ -180,22 +189,26 @@ TEST_F(OobServerTest, TellsWhoAsks)
     EXPECT_EQ(memcmp(peers[1].address, loopback.address, sizeof loopback.address), 0);
     RizOBTcpSockUninit();
 
+    // Handles that do not exist.
     for (const uint32_t bad : {lastHandle + 0x10000, 0xFFFFu, 0u}) {
         EXPECT_EQ(OOB_GetConnIpAddress(bad, peers.data()), OOB_BAD_HANDLE);
         EXPECT_EQ(respond(bad, 0, ""), OOB_BAD_HANDLE);
     }
 }
 
-// Which of them depends on whether a read or a write meets it.
+// Returns true for each status that means that the client has disconnected. The status depends on whether the server
+// notices this when it reads or when it writes.
 static bool isEndOfConnection(int status)
 {
     return status == OOB_CONNECTION_LOST || status == OOB_RESET || status == OOB_REFUSED;
 }
 
-TEST_F(OobServerTest, StationLeavesWhileItsRequestIsWorkedOn)
+TEST_F(OobServerTest, KeepsTheHandleUntilTheCallbackReturns)
 {
+    // The client disconnects while the callback is running. Then the callback cannot send a response, but it can still
+    // read the address of the client.
     Gate left, done;
-    react = [&](const std::string&, uint32_t tag, uint32_t handle) {
+    handleRequest = [&](const std::string&, uint32_t tag, uint32_t handle) {
         left.pass();
         RM_IP_INFO peer;
         int status;
@@ -206,21 +219,22 @@ TEST_F(OobServerTest, StationLeavesWhileItsRequestIsWorkedOn)
         done.open();
         return 0;
     };
-    PlainSocket station = connectToLocalServer();
-    station.write(makeFrame(1, "") + makeFrame(2, "never heard of") + makeFrame(3, "half", 100));
+    PlainSocket client = connectToLocalServer();
+    client.write(makeFrame(1, "") + makeFrame(2, "never heard of") + makeFrame(3, "half", 100));
     std::this_thread::sleep_for(20ms);
-    station.close();
+    client.close();
     left.open();
     done.pass();
 }
 
-// More of them than the connection has room for, and the station leaves before the callback has come to one.
-TEST_F(OobServerTest, NothingOfAnUnusedRequestStaysInMemory)
+TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
 {
+    // Requests can contain passwords. The client sends more requests than the server accepts at the same time, and
+    // disconnects before the callback gets them.
     Gate left;
-    react = [&](const std::string& payload, uint32_t, uint32_t) {
+    handleRequest = [&](const std::string& payload, uint32_t, uint32_t) {
         left.pass();
-        explicit_bzero(const_cast<char*>(payload.data()), payload.size());  // one more may come, and this is a copy
+        explicit_bzero(const_cast<char*>(payload.data()), payload.size());  // this is a copy of the payload
         return 0;
     };
     const std::string secret = "secret" + std::to_string(getpid());
@@ -229,30 +243,31 @@ TEST_F(OobServerTest, NothingOfAnUnusedRequestStaysInMemory)
         text[i] = secret[i % secret.size()];
     EXPECT_TRUE(isInMemoryTwice(secret));
 
-    PlainSocket station = connectToLocalServer();
-    station.write(makeFrame(0, "wait"));
+    PlainSocket client = connectToLocalServer();
+    client.write(makeFrame(0, "wait"));
     for (uint32_t i = 1; i < 40; ++i) {
-        station.write(makeFrame(i, "", sizeof text));
-        EXPECT_EQ(send(station.fd(), text, sizeof text, 0), ssize_t(sizeof text));
+        client.write(makeFrame(i, "", sizeof text));
+        EXPECT_EQ(send(client.fd(), text, sizeof text, 0), ssize_t(sizeof text));
     }
     explicit_bzero(text, sizeof text);
     std::this_thread::sleep_for(50ms);
-    station.close();
+    client.close();
     left.open();
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_OK);
     EXPECT_FALSE(isInMemoryTwice(secret));
 }
 
-// The station does not read at first, so the socket soon takes no more.
-TEST_F(OobServerTest, ResponsesAreWrittenAfterTheirSenderHasGone)
+TEST_F(OobServerTest, SendsResponsesToAClientThatReadsLater)
 {
+    // The client does not read at first, so the socket does not accept the whole response. The test overwrites each
+    // response after the call that sends it, because the server must have made a copy.
     std::atomic<uint32_t> own = 0;
-    react = [&](const std::string&, uint32_t, uint32_t handle) {
+    handleRequest = [&](const std::string&, uint32_t, uint32_t handle) {
         own = handle;
         return 0;
     };
-    const PlainSocket station = connectToLocalServer();
-    station.write(makeFrame(1, ""));
+    const PlainSocket client = connectToLocalServer();
+    client.write(makeFrame(1, ""));
     while (own == 0)
         std::this_thread::sleep_for(1ms);
 
@@ -264,15 +279,15 @@ TEST_F(OobServerTest, ResponsesAreWrittenAfterTheirSenderHasGone)
         EXPECT_EQ(respond(own, tag, texts[tag]), OOB_OK);
         texts[tag].assign(texts[tag].size(), 'z');
     }
-    EXPECT_TRUE(station.read(expected.size()) == expected);
+    EXPECT_TRUE(client.read(expected.size()) == expected);
 }
 
-// It takes a part of its first response. The others are answered meanwhile, and its connection ends in time.
-TEST_F(OobServerTest, AStationThatStopsReadingHoldsUpNobody)
+TEST_F(OobServerTest, ServesOtherClientsWhileOneDoesNotRead)
 {
+    // One client reads only a part of its first response.
     const std::string text(16 << 20, 'x');
     std::atomic<uint32_t> calls = 0, handle = 0;
-    react = [&](const std::string& payload, uint32_t tag, uint32_t own) {
+    handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t own) {
         if (payload != "deaf")
             return respond(own, tag, payload);
         handle = own;
@@ -288,6 +303,7 @@ TEST_F(OobServerTest, AStationThatStopsReadingHoldsUpNobody)
     }
     EXPECT_EQ(calls, 3u);
 
+    // The server closes the connection when a response has timed out.
     const auto start = Clock::now();
     EXPECT_EQ(RizOBTcpSockSendResp(handle, 4, "last", 4, 2), OOB_OK);
     RM_IP_INFO peer;
@@ -297,47 +313,48 @@ TEST_F(OobServerTest, AStationThatStopsReadingHoldsUpNobody)
     EXPECT_LT(deaf.read(text.size()).size(), text.size());
 }
 
-// It reads no response, its requests fill the buffer, and then it is gone.
-TEST_F(OobServerTest, StationLeavesWithAFullBuffer)
+TEST_F(OobServerTest, NoticesThatAClientWithTooManyRequestsHasLeft)
 {
+    // The client reads no responses, and its requests fill the receive buffer of the server. Then the client
+    // disconnects.
     const std::string text(1 << 20, 'x');
     std::atomic<uint32_t> calls = 0, handle = 0;
-    react = [&](const std::string&, uint32_t tag, uint32_t own) {
+    handleRequest = [&](const std::string&, uint32_t tag, uint32_t own) {
         handle = own;
         ++calls;
         return respond(own, tag, text);
     };
-    PlainSocket station = connectToLocalServer();
+    PlainSocket client = connectToLocalServer();
     for (uint32_t i = 0; i < 100; ++i)
-        station.write(makeFrame(i, std::string(1000, 'x')));
+        client.write(makeFrame(i, std::string(1000, 'x')));
     while (calls < OOB_MAX_REQUESTS - 1)
         std::this_thread::sleep_for(1ms);
     std::this_thread::sleep_for(50ms);
-    EXPECT_LT(calls, 100u) << "no more than it has room for";
-    station.close();
+    EXPECT_LT(calls, 100u) << "the server must not accept all requests at the same time";
+    client.close();
     RM_IP_INFO peer;
     while (OOB_GetConnIpAddress(handle, &peer) == OOB_OK)
         std::this_thread::sleep_for(1ms);
 }
 
-TEST_F(OobServerTest, StopsWhileAResponseWaits)
+TEST_F(OobServerTest, StopsWhileAResponseIsNotCompletelySent)
 {
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_ALREADY_RUNNING);
     const std::string text(16 << 20, 'x');
-    react = [&](const std::string&, uint32_t tag, uint32_t handle) { return respond(handle, tag, text); };
-    const PlainSocket station = connectToLocalServer();
-    station.write(makeFrame(1, "") + makeFrame(2, "half", 100));
-    ASSERT_EQ(station.read(1).size(), 1u);  // the response has begun
+    handleRequest = [&](const std::string&, uint32_t tag, uint32_t handle) { return respond(handle, tag, text); };
+    const PlainSocket client = connectToLocalServer();
+    client.write(makeFrame(1, "") + makeFrame(2, "half", 100));
+    ASSERT_EQ(client.read(1).size(), 1u);  // the server has begun to send the response
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_OK);
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_NOT_RUNNING);
     EXPECT_EQ(respond(1, 1, ""), OOB_NOT_RUNNING);
-    EXPECT_TRUE(station.waitUntilClosed());
+    EXPECT_TRUE(client.waitUntilClosed());
 }
 
-TEST_F(OobServerTest, LateResponseAfterARestart)
+TEST_F(OobServerTest, RejectsAHandleFromBeforeItsRestart)
 {
     std::atomic<uint32_t> last = 0;
-    react = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
+    handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
         last = handle;
         return respond(handle, tag, payload);
     };
@@ -351,23 +368,24 @@ TEST_F(OobServerTest, LateResponseAfterARestart)
     const PlainSocket after = connectToLocalServer();
     after.write(makeFrame(1, "mine"));
     EXPECT_EQ(after.readFrame(), makeFrame(1, "mine"));
-    EXPECT_EQ(respond(old, 1, "not for this station"), OOB_BAD_HANDLE);
+    EXPECT_EQ(respond(old, 1, "not for this client"), OOB_BAD_HANDLE);
 }
 
-TEST_F(OobServerTest, StoppedByItsCallback)
+TEST_F(OobServerTest, CanBeStoppedByItsCallback)
 {
     RizOBTcpSockStopServer();
     const auto stop = [](void*, uint32_t, uint32_t, uint32_t) { return RizOBTcpSockStopServer(); };
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, stop), OOB_OK);
-    const PlainSocket station = connectToLocalServer();
-    station.write(makeFrame(1, ""));
-    EXPECT_TRUE(station.waitUntilClosed());
-    while (RizOBTcpSockStartServer(TEST_PORT, callback) != OOB_OK)  // once the port is free
+    const PlainSocket client = connectToLocalServer();
+    client.write(makeFrame(1, ""));
+    EXPECT_TRUE(client.waitUntilClosed());
+    while (RizOBTcpSockStartServer(TEST_PORT, callback) != OOB_OK)  // fails until the port is free
         std::this_thread::sleep_for(1ms);
 }
 
-TEST_F(OobServerTest, DoesWithoutIpv6)
+TEST_F(OobServerTest, StartsWithoutIpv6)
 {
+    // Another socket already uses the port with IPv6.
     RizOBTcpSockStopServer();
     const Descriptor taken(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
     const int on = 1;
@@ -379,27 +397,29 @@ TEST_F(OobServerTest, DoesWithoutIpv6)
     ASSERT_EQ(listen(taken.get(), 1), 0);
 
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
-    const PlainSocket station = connectToLocalServer();
-    station.write(makeFrame(1, "there?"));
-    EXPECT_EQ(station.readFrame(), makeFrame(1, "there?"));
+    const PlainSocket client = connectToLocalServer();
+    client.write(makeFrame(1, "there?"));
+    EXPECT_EQ(client.readFrame(), makeFrame(1, "there?"));
 }
 
-TEST_F(OobServerTest, PortOfTheAgent)
+TEST_F(OobServerTest, UsesTheDefaultPortInsteadOfAReservedOne)
 {
     const struct {
-        uint32_t asked;
-        uint16_t used;
+        uint32_t requestedPort;
+        uint16_t usedPort;
     } cases[] = {{0, 23333}, {80, 23333}, {1023, 23333}, {1024, 1024}, {5000, 5000}};
     int32_t status = 0;
     EXPECT_EQ(OOB_RegisterForCTEventsFunc(5000, 0, nullptr, callback, &status), OOB_OK);
     EXPECT_EQ(status, OOB_ALREADY_RUNNING);
     RizOBTcpSockStopServer();
     for (const auto& row : cases) {
-        EXPECT_EQ(OOB_RegisterForCTEventsFunc(row.asked, 0, nullptr, callback, &status), OOB_OK);
+        EXPECT_EQ(OOB_RegisterForCTEventsFunc(row.requestedPort, 0, nullptr, callback, &status), OOB_OK);
         EXPECT_EQ(status, OOB_OK);
-        connectToLocalServer(row.used);
+        connectToLocalServer(row.usedPort);
         OOB_UnregisterForCTEventsFunc();
     }
+
+    // Another server already uses the port.
     const PlainListener taken;
     OOB_RegisterForCTEventsFunc(TEST_PORT, 0, nullptr, callback, &status);
     EXPECT_EQ(status, OOB_BIND_FAILED);

@@ -1,4 +1,5 @@
-// The other end of a connection in tests: a plain socket, and frames written out by hand.
+// Helpers for tests of the transport. The tests use plain sockets as the other end of a connection, and write the
+// frames themselves.
 #pragma once
 
 #include <arpa/inet.h>
@@ -23,6 +24,7 @@ inline std::string bigEndian(uint32_t number)
     return {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
 }
 
+// Returns a frame that announces this payload length, which can differ from the length of the payload.
 inline std::string makeFrame(uint32_t tag, const std::string& payload, uint32_t payloadLength)
 {
     return "!!!TVXOBSTART!!!" + std::string("\0\1\0\0", 4) + bigEndian(payloadLength) + bigEndian(tag) + payload;
@@ -54,7 +56,7 @@ public:
         return send(fd(), bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size());
     }
 
-    // Fewer bytes when the connection ends before, or nothing comes for ten seconds.
+    // Reads this number of bytes. Returns fewer bytes if the connection ends, or if nothing arrives for ten seconds.
     std::string read(size_t count) const
     {
         std::string bytes(count, 0);
@@ -76,7 +78,8 @@ public:
         return header.size() < OOB_HEADER_SIZE ? header : header + read(lengthIn(header));
     }
 
-    // The peer has closed the connection; what it sent before is dropped.
+    // Discards all data until the peer closes the connection. Returns false if the connection is still open after ten
+    // seconds without data.
     bool waitUntilClosed() const
     {
         while (read(1).size() == 1)
@@ -100,7 +103,7 @@ private:
     Descriptor m_fd;
 };
 
-// To a server on this host.
+// Connects to a server on the local host.
 inline PlainSocket connectToLocalServer(uint16_t port = TEST_PORT)
 {
     PlainSocket connection(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
@@ -112,7 +115,7 @@ inline PlainSocket connectToLocalServer(uint16_t port = TEST_PORT)
     return connection;
 }
 
-// A plain server on this host.
+// A server on the local host that only accepts connections.
 class PlainListener {
 public:
     explicit PlainListener(uint16_t port = TEST_PORT, int backlog = 300)
@@ -133,7 +136,7 @@ private:
     Descriptor m_fd;
 };
 
-// A request with its buffers.
+// Sends a request with the function OobRequest::send(), and owns the buffers of the request and of the reply.
 class Exchange {
 public:
     Exchange(uint32_t handle, std::string text, uint32_t replyCapacity = 1000, uint32_t seconds = 10)

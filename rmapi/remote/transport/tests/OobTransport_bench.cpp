@@ -1,5 +1,5 @@
-// A request and its reply over the transport, and the same bytes over a bare TCP connection. The ports are free on a
-// simulated host:
+// Measures a request and its reply over the transport, and compares this with the same number of bytes over a plain TCP
+// connection. Run the benchmark on a simulated host, where its port is free:
 //     simhost --scenario none -- rmapi_remote_transport_bench
 #include <benchmark/benchmark.h>
 #include <netinet/in.h>
@@ -17,7 +17,8 @@ constexpr uint16_t PORT = 23400;
 constexpr uint32_t SIZE = 1024;
 constexpr uint32_t TIMEOUT = 10;
 
-static int answer(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
+// Sends each request of the usual size back. The reply to any other request has 16 MB.
+static int sendReply(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
     static const std::string longReply(16 << 20, 'x');
     if (length != SIZE)
@@ -25,12 +26,13 @@ static int answer(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
     return OOB_SendMgmtResponseCommandFunc(0, payload, length, tag, handle);
 }
 
-// With a second argument, another station leaves a long reply unread.
+// The first argument is the number of requests that are sent at the same time. If the second argument is true, there is
+// also another connection with a long reply that the client does not read.
 static void transport(benchmark::State& state)
 {
     const size_t atOnce = size_t(state.range(0));
     uint32_t handle = 0;
-    if (RizOBTcpSockInit() != OOB_OK || RizOBTcpSockStartServer(PORT, answer) != OOB_OK ||
+    if (RizOBTcpSockInit() != OOB_OK || RizOBTcpSockStartServer(PORT, sendReply) != OOB_OK ||
         RizOBTcpSockOpenRemoteHost(&handle, 0, {{127, 0, 0, 1}, PORT}) != OOB_OK)
         state.SkipWithError("no connection");
 
@@ -61,7 +63,8 @@ static void transport(benchmark::State& state)
 }
 BENCHMARK(transport)->ArgsProduct({{1, OOB_MAX_REQUESTS}, {false, true}})->UseRealTime();
 
-static bool passOn(int socket, uint8_t* frame, size_t size)
+// Receives a frame and sends it back.
+static bool echoFrame(int socket, uint8_t* frame, size_t size)
 {
     return recv(socket, frame, size, MSG_WAITALL) == ssize_t(size) && send(socket, frame, size, 0) == ssize_t(size);
 }
@@ -84,7 +87,7 @@ static void bareConnection(benchmark::State& state)
     uint8_t frame[OOB_HEADER_SIZE + SIZE] = {};
     std::thread agent([server] {
         uint8_t received[sizeof frame];
-        while (passOn(server, received, sizeof received))
+        while (echoFrame(server, received, sizeof received))
             ;
     });
     for (auto _ : state) {

@@ -1,4 +1,4 @@
-// Client and server of the transport together, over real connections.
+// Tests the client and the server of the transport together.
 // run: simhost
 // run: threads
 #include <deque>
@@ -7,14 +7,14 @@
 
 using namespace std::chrono_literals;
 
-static std::string answerTo(const std::string& request)
+static std::string makeReply(const std::string& request)
 {
     return "re: " + request;
 }
 
-static int answer(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
+static int sendReply(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
-    const std::string text = answerTo(std::string(static_cast<char*>(payload), length));
+    const std::string text = makeReply(std::string(static_cast<char*>(payload), length));
     return OOB_SendMgmtResponseCommandFunc(0, text.data(), uint32_t(text.size()), tag, handle);
 }
 
@@ -23,7 +23,7 @@ protected:
     OobTransportTest()
     {
         EXPECT_EQ(RizOBTcpSockInit(), OOB_OK);
-        EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, answer), OOB_OK);
+        EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, sendReply), OOB_OK);
     }
     ~OobTransportTest() override
     {
@@ -39,29 +39,30 @@ protected:
     }
 };
 
-// Passes one connection on, in both directions: the bytes before the cut, and after it the others or the end.
+// Forwards the data of one connection, in both directions. After `cut` bytes in one direction, it makes a pause and
+// then continues, or it closes the connection.
 class Proxy {
 public:
-    enum Behind { A_PAUSE, THE_END };
+    enum AfterCut { PAUSE, CLOSE };
 
-    Proxy(const PlainListener& listener, size_t cut, Behind behind)
-        : m_station(listener.accept()),
-          m_agent(connectToLocalServer()),
-          m_there([=, this] { pass(m_station, m_agent, cut, behind); }),
-          m_back([=, this] { pass(m_agent, m_station, cut, behind); })
+    Proxy(const PlainListener& listener, size_t cut, AfterCut afterCut)
+        : m_client(listener.accept()),
+          m_server(connectToLocalServer()),
+          m_requestThread([=, this] { forward(m_client, m_server, cut, afterCut); }),
+          m_replyThread([=, this] { forward(m_server, m_client, cut, afterCut); })
     {
     }
     ~Proxy()
     {
-        m_there.join();
-        m_back.join();
+        m_requestThread.join();
+        m_replyThread.join();
     }
 
 private:
-    static void pass(const PlainSocket& from, const PlainSocket& to, size_t cut, Behind behind)
+    static void forward(const PlainSocket& from, const PlainSocket& to, size_t cut, AfterCut afterCut)
     {
         char bytes[1000];
-        for (size_t passed = 0; passed != cut || behind == A_PAUSE;) {
+        for (size_t passed = 0; passed != cut || afterCut == PAUSE;) {
             if (passed == cut)
                 std::this_thread::sleep_for(1ms);
             const size_t limit = passed < cut ? cut - passed : sizeof bytes;
@@ -75,32 +76,32 @@ private:
             shutdown(socket->fd(), SHUT_RDWR);
     }
 
-    const PlainSocket m_station, m_agent;
-    std::thread m_there, m_back;
+    const PlainSocket m_client, m_server;
+    std::thread m_requestThread, m_replyThread;
 };
 
-TEST_F(OobTransportTest, StreamCutAtEveryByte)
+TEST_F(OobTransportTest, WorksIfTheDataPauseOrEndAfterAnyByte)
 {
     const std::string request = "request";
-    const size_t answered = OOB_HEADER_SIZE + answerTo(request).size();
+    const size_t replyFrameSize = OOB_HEADER_SIZE + makeReply(request).size();
     const PlainListener listener(TEST_PORT + 1);
-    for (size_t cut = 0; cut <= answered; ++cut) {
-        for (const auto behind : {Proxy::A_PAUSE, Proxy::THE_END}) {
+    for (size_t cut = 0; cut <= replyFrameSize; ++cut) {
+        for (const auto afterCut : {Proxy::PAUSE, Proxy::CLOSE}) {
             const uint32_t handle = open(TEST_PORT + 1);
-            Proxy proxy(listener, cut, behind);
+            Proxy proxy(listener, cut, afterCut);
             Exchange exchange(handle, request);
-            const bool complete = behind == Proxy::A_PAUSE || cut == answered;
-            const int outcome = exchange.sendStatus == OOB_QUEUED ? exchange.wait() : exchange.sendStatus;
-            EXPECT_EQ(outcome, complete ? OOB_OK : OOB_CONNECTION_LOST) << cut;
-            EXPECT_TRUE(!complete || exchange.reply() == answerTo(request)) << cut;
+            const bool isComplete = afterCut == Proxy::PAUSE || cut == replyFrameSize;
+            const int status = exchange.sendStatus == OOB_QUEUED ? exchange.wait() : exchange.sendStatus;
+            EXPECT_EQ(status, isComplete ? OOB_OK : OOB_CONNECTION_LOST) << cut;
+            EXPECT_TRUE(!isComplete || exchange.reply() == makeReply(request)) << cut;
             RizOBTcpSockCloseRemoteHost(handle);
         }
     }
 }
 
-// As many connections as the server can have, and two that lead to a server of another kind.
-TEST_F(OobTransportTest, AllConnectionsBusyAtOnce)
+TEST_F(OobTransportTest, DeliversAllRepliesIfAllConnectionsAreUsed)
 {
+    // The client has as many connections to the server as the server accepts, and two connections to another server.
     constexpr uint16_t OTHER_PORT = TEST_PORT + 1;
     constexpr int CONNECTIONS = OOB_MAX_SERVER_CONNECTIONS + 2;
     const PlainListener other(OTHER_PORT);
@@ -110,16 +111,16 @@ TEST_F(OobTransportTest, AllConnectionsBusyAtOnce)
         const bool isOther = i >= OOB_MAX_SERVER_CONNECTIONS;
         handles.push_back(open(isOther ? OTHER_PORT : TEST_PORT));
         if (isOther)
-            threads.emplace_back([station = other.accept()] {
-                for (std::string frame; !(frame = station.readFrame()).empty();)
-                    station.write(makeFrame(PlainSocket::tagIn(frame), answerTo(frame.substr(OOB_HEADER_SIZE))));
+            threads.emplace_back([client = other.accept()] {
+                for (std::string frame; !(frame = client.readFrame()).empty();)
+                    client.write(makeFrame(PlainSocket::tagIn(frame), makeReply(frame.substr(OOB_HEADER_SIZE))));
             });
     }
 
-    std::atomic<int> answered = 0;
+    std::atomic<int> replyCount = 0;
     std::vector<std::thread> callers;
     for (const uint32_t handle : handles)
-        callers.emplace_back([handle, &answered] {
+        callers.emplace_back([handle, &replyCount] {
             for (int round = 0; round < 10; ++round) {
                 std::deque<Exchange> exchanges;
                 const auto text = [=](int i) { return std::string(i * 500, 'x') + std::to_string(handle * 20 + i); };
@@ -127,21 +128,21 @@ TEST_F(OobTransportTest, AllConnectionsBusyAtOnce)
                     ASSERT_EQ(exchanges.emplace_back(handle, text(i), 10000, 60).sendStatus, OOB_QUEUED);
                 for (int i = 0; i < OOB_MAX_REQUESTS; ++i) {
                     ASSERT_EQ(exchanges[i].wait(), OOB_OK);
-                    ASSERT_EQ(exchanges[i].reply(), answerTo(text(i)));
-                    ++answered;
+                    ASSERT_EQ(exchanges[i].reply(), makeReply(text(i)));
+                    ++replyCount;
                 }
             }
         });
     for (std::thread& caller : callers)
         caller.join();
-    EXPECT_EQ(answered, CONNECTIONS * OOB_MAX_REQUESTS * 10);
+    EXPECT_EQ(replyCount, CONNECTIONS * OOB_MAX_REQUESTS * 10);
     for (const uint32_t handle : handles)
         EXPECT_EQ(RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
     for (std::thread& thread : threads)
         thread.join();
 }
 
-TEST_F(OobTransportTest, CallersShareTheCache)
+TEST_F(OobTransportTest, DeliversRepliesToManyThreadsThatUseTheCache)
 {
     std::vector<std::thread> callers;
     for (int i = 0; i < 12; ++i)
@@ -154,7 +155,7 @@ TEST_F(OobTransportTest, CallersShareTheCache)
                 ASSERT_EQ(OOB_SendMgmtCommand(handle, nullptr, request.data(), uint32_t(request.size()), reply.data(),
                                               &length, 10),
                           OOB_OK);
-                ASSERT_EQ(reply.substr(0, length), answerTo(request));
+                ASSERT_EQ(reply.substr(0, length), makeReply(request));
                 ASSERT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
             }
         });
