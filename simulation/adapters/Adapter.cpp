@@ -8,7 +8,7 @@
 namespace sim {
 namespace {
 
-bool sameAdapter(const PortState& a, const PortState& b)
+bool areOnSameAdapter(const PortState& a, const PortState& b)
 {
     return a.pciDomain == b.pciDomain && a.pciBus == b.pciBus && a.pciDevice == b.pciDevice;
 }
@@ -25,8 +25,8 @@ void loadFromFlash(Port& port)
     start.isPending = false;
 }
 
-// A restart brings into force what was written before.
-void restarted(Port& port, Change change)
+// Activates the firmware and the trunk mode that were written before the restart.
+void activateChanges(Port& port, Change change)
 {
     if (change != Change::Reset && change != Change::Driver)
         return;
@@ -39,7 +39,7 @@ void restarted(Port& port, Change change)
     if (state.flashFirmware[0] && (!state.needsReboot || change == Change::Driver))
         memcpy(port->firmwareVersion, state.flashFirmware, sizeof port->firmwareVersion);
 }
-const OnChange onChange(restarted);
+const OnChange onChange(activateChanges);
 
 }  // namespace
 
@@ -53,7 +53,7 @@ std::vector<Port*> portsOfAdapter(const Port& port)
     Store& store = *Store::get();
     std::vector<Port*> ports;
     for (int i = 0; i < store.portCount(); ++i) {
-        if (sameAdapter(store.port(i).state(), port.state()))
+        if (areOnSameAdapter(store.port(i).state(), port.state()))
             ports.push_back(&store.port(i));
     }
     return ports;

@@ -1,28 +1,28 @@
-// What the ports of a simulated adapter share.
+// The state that all ports of a simulated adapter share.
 #pragma once
 
 #include "simulation/adapters/Store.h"
 
 namespace sim {
 
-// The adapter of a port, as its first port. What the ports share is kept there, under that port's lock: the lock of
-// another port may be held while the first one's is taken, never the other way round.
+// Returns the first port of the adapter. The shared state is a record of this port, and its lock guards the shared
+// state. To prevent deadlocks, lock another port of the adapter before the first port, never after it.
 Port& firstPortOfAdapter(const Port& port);
 std::vector<Port*> portsOfAdapter(const Port& port);
 
 struct SharedState {
-    char flashFirmware[64];  // version that runs after the next restart; empty: the same
-    bool needsReboot;        // a restart is not enough for it
-    uint8_t trunkMode;       // configured: 0 no trunks, 1 of two links, 2 one of four
+    char flashFirmware[64];  // the version that runs after the next restart; empty if it does not change
+    bool needsReboot;        // the new firmware starts only when the host reboots, not when the adapter restarts
+    uint8_t trunkMode;       // as configured: 0 for no trunks, 1 for trunks of two links, 2 for one trunk of four links
     uint8_t activeTrunkMode;
-    int32_t beacon;        // index + 1 of the port whose beacon shines
-    uint64_t beaconEndNs;  // CLOCK_MONOTONIC; 0: until it is switched off
+    int32_t beacon;        // index of the port whose beacon is on, plus 1; 0 if all beacons are off
+    uint64_t beaconEndNs;  // CLOCK_MONOTONIC; 0 if the beacon stays on until it is switched off
 };
 SharedState& sharedStateOf(const Port& port);
 
-// What becomes of a port below SLI-4 at its next start. The driver library works it out whenever the flash changes.
+// What an SLI-3 port does at its next start. The simulated driver library calculates this whenever the flash changes.
 struct NextStart {
-    bool isPending;  // until the port has started
+    bool isPending;  // true from the change of the flash until the port has started
     bool comesUp;
     char firmwareVersion[64];
     char optionRomVersion[64];

@@ -18,7 +18,7 @@ BindingState& stateOf(const Port& port, BindingSet from)
     return port.record<BindingState>(from == BindingSet::Running ? "bindings" : "stored bindings");
 }
 
-void loaded(Port& port, Change change)
+void loadStoredBindings(Port& port, Change change)
 {
     if (change != Change::Driver)
         return;
@@ -28,9 +28,9 @@ void loaded(Port& port, Change change)
     }
     renumberTargets(port);
 }
-const OnChange onChange(loaded);
+const OnChange onChange(loadStoredBindings);
 
-bool names(const Binding& binding, uint32_t fcId, const uint8_t wwnn[8], const uint8_t wwpn[8])
+bool matchesPort(const Binding& binding, uint32_t fcId, const uint8_t wwnn[8], const uint8_t wwpn[8])
 {
     switch (binding.by) {
         case BindBy::Wwnn:
@@ -42,9 +42,9 @@ bool names(const Binding& binding, uint32_t fcId, const uint8_t wwnn[8], const u
     }
 }
 
-bool same(const Binding& a, const Binding& b)
+bool bindSamePort(const Binding& a, const Binding& b)
 {
-    return a.by == b.by && names(a, b.fcId, b.wwnn, b.wwpn);
+    return a.by == b.by && matchesPort(a, b.fcId, b.wwnn, b.wwpn);
 }
 
 }  // namespace
@@ -58,18 +58,18 @@ std::span<const Binding> bindings(const Port& port, BindingSet from)
 BindResult addBinding(Port& port, const Binding& binding, BindingSet from)
 {
     BindingState& state = stateOf(port, from);
-    for (const Binding& known : bindings(port, from)) {
-        if (same(known, binding))
-            return known.scsiId == binding.scsiId ? BindResult::Done : BindResult::MappedElsewhere;
-        if (known.scsiId == binding.scsiId)
+    for (const Binding& existing : bindings(port, from)) {
+        if (bindSamePort(existing, binding))
+            return existing.scsiId == binding.scsiId ? BindResult::Done : BindResult::MappedElsewhere;
+        if (existing.scsiId == binding.scsiId)
             return BindResult::NumberTaken;
     }
     for (const Target& target : from == BindingSet::Running ? targets(port) : std::span<Target>()) {
-        const bool bound = names(binding, target.fcId, target.wwnn, target.wwpn);
-        const bool numbered = target.scsiId == static_cast<int32_t>(binding.scsiId);
-        if (bound && !numbered && target.scsiId >= 0)
+        const bool isBoundPort = matchesPort(binding, target.fcId, target.wwnn, target.wwpn);
+        const bool hasNumber = target.scsiId == static_cast<int32_t>(binding.scsiId);
+        if (isBoundPort && !hasNumber && target.scsiId >= 0)
             return BindResult::MappedElsewhere;
-        if (!bound && numbered)
+        if (!isBoundPort && hasNumber)
             return BindResult::NumberTaken;
     }
     if (state.count == MAX_BINDINGS)
@@ -82,10 +82,10 @@ bool removeBinding(Port& port, const Binding& binding)
 {
     BindingState& state = stateOf(port, BindingSet::Stored);
     Binding* const end = state.bindings + state.count;
-    Binding* const last =
-        std::remove_if(state.bindings, end, [&](const Binding& known) { return same(known, binding); });
-    state.count = static_cast<uint32_t>(last - state.bindings);
-    return last != end;
+    Binding* const newEnd =
+        std::remove_if(state.bindings, end, [&](const Binding& existing) { return bindSamePort(existing, binding); });
+    state.count = static_cast<uint32_t>(newEnd - state.bindings);
+    return newEnd != end;
 }
 
 void removeAllBindings(Port& port)
@@ -96,7 +96,7 @@ void removeAllBindings(Port& port)
 const Binding* findBinding(const Port& port, const Target& target)
 {
     for (const Binding& binding : bindings(port)) {
-        if (names(binding, target.fcId, target.wwnn, target.wwpn))
+        if (matchesPort(binding, target.fcId, target.wwnn, target.wwpn))
             return &binding;
     }
     return nullptr;

@@ -1,6 +1,6 @@
-// Persistent bindings of a port: which remote port has which target number on its SCSI bus. The driver library reads
-// and adds those of the running driver, the HBA API the stored ones. When the driver is loaded it takes the stored ones
-// and numbers the targets by them.
+// Persistent bindings of a port: they assign target numbers on the SCSI bus to remote ports. There are two lists. The
+// driver library reads the bindings of the running driver and adds to them, the HBA API uses the stored ones. When the
+// driver is loaded, it copies the stored bindings, and numbers its targets by them.
 #pragma once
 
 #include <span>
@@ -14,7 +14,7 @@ inline constexpr size_t MAX_BINDINGS = 256;
 enum class BindBy : uint32_t { Wwnn = 1, Wwpn = 2, FcId = 3, Other = 4 };
 
 struct Binding {
-    BindBy by;  // tells which of the last three names the remote port
+    BindBy by;  // says which of the last three members identifies the remote port
     uint32_t scsiId;
     uint32_t fcId;
     uint8_t wwnn[8];
@@ -23,22 +23,23 @@ struct Binding {
 
 enum class BindResult {
     Done,
-    MappedElsewhere,  // the remote port has another target number
-    NumberTaken,      // another remote port has the number
+    MappedElsewhere,  // the remote port already has another target number
+    NumberTaken,      // another remote port already has this target number
     ListFull,
 };
 
-// A binding for the driver's next start may give a remote port another number than it has now.
+// A stored binding takes effect when the driver is loaded again. So it may assign another number than the remote port
+// has now.
 enum class BindingSet { Running, Stored };
 
-// The port must be locked while they are used.
+// Lock the port before you call these functions, and as long as you use the bindings.
 std::span<const Binding> bindings(const Port& port, BindingSet from = BindingSet::Running);
 BindResult addBinding(Port& port, const Binding& binding, BindingSet from = BindingSet::Running);
-// Only stored ones can be removed.
+// These functions remove stored bindings. The bindings of the running driver cannot be removed.
 bool removeBinding(Port& port, const Binding& binding);
 void removeAllBindings(Port& port);
 
-// The running binding that names the target; null when there is none.
+// Returns the binding of the running driver for this target, or null if there is none.
 const Binding* findBinding(const Port& port, const Target& target);
 
 }  // namespace sim

@@ -1,4 +1,5 @@
-// The calls that the adapters of a simulated host were asked, in their order. They are those that Faults.h counts.
+// The record of all calls to the adapters of the simulated host, in their order. These are the same calls that Faults.h
+// counts.
 #pragma once
 
 #include <sys/types.h>
@@ -8,7 +9,7 @@
 
 namespace sim {
 
-// Its members are those of a Fault.
+// The members have the same meaning as in struct Fault.
 struct Call {
     std::string name;
     int command = -1;
@@ -21,7 +22,7 @@ struct CallOfProcess : Call {
     pid_t process;
 };
 
-// Since resetCallCounts().
+// These functions return the calls since resetCallCounts().
 std::vector<Call> callsMade();
 std::vector<CallOfProcess> callsOfProcesses();
 

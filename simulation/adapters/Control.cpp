@@ -5,14 +5,14 @@
 namespace sim {
 namespace {
 
-void eachPort(void (*change)(Port& port))
+void changeAllPorts(void (*change)(Port& port))
 {
     Store* store = Store::get();
     for (int i = 0; store && i < store->portCount(); ++i)
         change(store->port(i));
 }
 
-void restart(Port& port, Change change)
+void restartPort(Port& port, Change change)
 {
     {
         std::lock_guard guard(port);
@@ -63,14 +63,14 @@ void setTemperature(Port& port, int celsius, bool overheated)
 void reboot(bool cold)
 {
     if (cold)
-        eachPort([](Port& port) { restart(port, Change::PowerOn); });
+        changeAllPorts([](Port& port) { restartPort(port, Change::PowerOn); });
     else
-        eachPort([](Port& port) { restart(port, Change::Reset); });
+        changeAllPorts([](Port& port) { restartPort(port, Change::Reset); });
 }
 
 void reloadDriver()
 {
-    eachPort([](Port& port) { notifyChange(port, Change::Driver); });
+    changeAllPorts([](Port& port) { notifyChange(port, Change::Driver); });
 }
 
 }  // namespace sim

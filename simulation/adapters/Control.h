@@ -1,4 +1,4 @@
-// What happens to a simulated host while software runs on it: tests and the simhost tool call these.
+// Changes the simulated adapters while programs use them. Tests and adapterctl call these functions.
 #pragma once
 
 #include <atomic>
@@ -8,55 +8,55 @@
 
 namespace sim {
 
-void setLink(Port& port, LinkState state);  // sysfs and the HBA API show it at once, registered listeners are told
-// A link that was taken down by command comes up with the adapter, unless it is to stay down. A missing cable is still
-// missing.
+void setLink(Port& port, LinkState state);  // also changes sysfs and the HBA API at once, and notifies listeners
+// Returns the link state after the adapter has started. A link that a command has taken down comes up again, except if
+// the port is configured to keep the link down. An unplugged cable stays unplugged.
 LinkState linkAfterStart(const PortState& state);
 void setTemperature(Port& port, int celsius, bool overheated);
-void reboot(bool cold);  // a cold one forgets volatile names; the driver is loaded anew
-void reloadDriver();     // parameters from the driver's configuration files
+void reboot(bool cold);  // also loads the driver again; a cold reboot removes volatile names
+void reloadDriver();     // reads the parameters from the configuration files of the driver
 
-// What others show (sysfs) or tell (driver events) when it changes.
+// The changes that others have to notice, because they are visible in sysfs or as events of the driver.
 enum class Change : uint32_t {
-    Created,      // the port is there, or is again as its scenario says
-    Link,         // value: the new LinkState
-    Names,        //
-    Targets,      // value: what the fabric tells of it, a page of its RSCN (address format << 24 | address)
-    Temperature,  // value: a TemperatureEvent
-    Reset,        // the adapter was restarted: what it read at its start it reads again
-    PowerOn,      // the same without power in between: what it only held in memory is lost
-    Driver,       // the driver was loaded: its parameters and files are read again
-    Dump,         // the driver collected a dump
-    Environment,  // the driver took the adapter out of service or back into it
+    Created,      // the port was created, or was reset to the state in its scenario
+    Link,         // the value of the event is the new LinkState
+    Names,        // the port uses other names
+    Targets,      // the value is a page of the fabric's RSCN: address format << 24 | address
+    Temperature,  // the value is a TemperatureEvent
+    Reset,        // the adapter has restarted, and reads its configuration again
+    PowerOn,      // like Reset, but after a loss of power: the adapter has also lost the contents of its memory
+    Driver,       // the driver was loaded, and reads its parameters and files again
+    Dump,         // the driver has created a dump
+    Environment,  // the driver has taken the adapter out of service, or has put it back into service
 };
 enum class TemperatureEvent : uint32_t { Critical = 1, Warning = 2, Normal = 3 };
 
-// Whoever changes such a thing announces it. The functions that subjects register at load time, each in its own file,
-// are called in the process that announces, so what must follow every change stands in this folder, which each such
-// process has loaded; EventReader brings the change to all others.
+// A function that is called for each change. Create an OnChange object in a static variable, in the file of the subject
+// that has to react. The function runs in the process that calls notifyChange(). So it must be in this folder, because
+// each of these processes loads this library. Use an EventReader to learn of changes in other processes.
 using ChangeListener = void (*)(Port& port, Change change);
 struct OnChange {
     explicit OnChange(ChangeListener listener);
 };
 void notifyChange(Port& port, Change change, uint32_t value = 0);
 
-// Everything announced in any process of the host, from the reader's making on. For a thread that hands events on:
+// Reads the changes that any process of the host has reported since this reader was created:
 //
-//     while (reader.wait(event))        // stop() from another thread ends it
-//         tell(store->port(event.port), event.change, event.value);
+//     while (reader.wait(event))        // until another thread calls stop()
+//         report(store->port(event.portIndex), event.change, event.value);
 //
-// A reader that falls more than 1000 events behind misses the oldest.
+// A reader that is more than 1000 events behind loses the oldest ones.
 struct Event {
-    int32_t portIndex;  // index in the store
+    int32_t portIndex;  // index of the port in the store
     Change change;
     uint32_t value;
 };
 class EventReader {
 public:
     EventReader();
-    // The next event, waited for without using the processor. False after stop().
+    // Waits for the next event. Returns false after stop() was called.
     bool wait(Event& event);
-    // The same without waiting; false when there is none yet.
+    // Like wait(), but returns false at once if there is no event.
     bool next(Event& event);
     void stop();
 

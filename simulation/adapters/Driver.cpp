@@ -7,7 +7,7 @@
 namespace sim {
 namespace {
 
-void changed(Port& port, Change change)
+void updateDriverRecord(Port& port, Change change)
 {
     std::lock_guard lock(port);
     DriverRecord& driver = driverRecordOf(port);
@@ -16,7 +16,7 @@ void changed(Port& port, Change change)
     else if (change == Change::Link)
         ++driver.linkTransitions;
 }
-const OnChange onChange(changed);
+const OnChange onChange(updateDriverRecord);
 
 }  // namespace
 

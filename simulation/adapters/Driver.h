@@ -1,4 +1,4 @@
-// What the driver of a port knows since it was loaded.
+// The state of the driver for one port, since the driver was loaded.
 #pragma once
 
 #include "simulation/adapters/Store.h"
@@ -6,13 +6,13 @@
 namespace sim {
 
 struct DriverRecord {
-    uint32_t reloadCount;      // beyond the first
+    uint32_t reloadCount;      // how often the driver was loaded again
     uint32_t linkTransitions;  // how often the link went up or down
 };
 DriverRecord& driverRecordOf(const Port& port);
 
-// The number N by which the driver's configuration file names the port, frfcN: its board number, unless the scenario
-// says "driver-instance = N".
+// Returns the number N of the name frfcN, by which the configuration file of the driver identifies the port. This is
+// the board number, or the value of "driver-instance" in the scenario.
 uint8_t driverInstanceOf(const Port& port);
 
 }  // namespace sim

@@ -1,4 +1,5 @@
-// How changes reach others: functions in this process, a ring in the host's memory for all processes.
+// Distributes changes: first to the listeners in this process, then through a ring buffer in shared memory to the event
+// readers of all processes.
 #include <linux/futex.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -15,28 +16,30 @@ namespace {
 constexpr uint64_t RING_SIZE = 1024;
 
 struct EventRing {
-    uint32_t wakeups;  // waited on; grows with each event and each stop()
+    uint32_t wakeups;  // the futex of waiting readers; incremented by each event and each stop()
     uint64_t count;
     Event events[RING_SIZE];
 };
 
-EventRing& ring(const Store& store)
+EventRing& getEventRing(const Store& store)
 {
     return store.record<EventRing>("events");
 }
 
-// A plain futex: a condition variable would not survive the death of a process that waits on it.
-void wake(EventRing& events)
+// Uses a futex instead of a condition variable, because a condition variable does not work any more if a process dies
+// while it waits.
+void wakeReaders(EventRing& events)
 {
     std::atomic_ref(events.wakeups).fetch_add(1);
     syscall(SYS_futex, &events.wakeups, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
 }
 
-// Made at first use: listeners register themselves while libraries load.
+// A static variable in a function, because listeners register themselves while the libraries are being loaded. Global
+// variables may not exist yet.
 std::vector<ChangeListener>& listeners()
 {
-    static std::vector<ChangeListener> all;
-    return all;
+    static std::vector<ChangeListener> registered;
+    return registered;
 }
 
 }  // namespace
@@ -52,19 +55,19 @@ void notifyChange(Port& port, Change change, uint32_t value)
         listener(port, change);
 
     const Store& store = *Store::get();
-    EventRing& events = ring(store);
+    EventRing& events = getEventRing(store);
     {
         std::lock_guard guard(store);
         events.events[events.count++ % RING_SIZE] = {port.index(), change, value};
     }
-    wake(events);
+    wakeReaders(events);
 }
 
 EventReader::EventReader()
 {
     if (const Store* store = Store::get()) {
         std::lock_guard guard(*store);
-        m_next = ring(*store).count;
+        m_next = getEventRing(*store).count;
     }
 }
 
@@ -73,7 +76,7 @@ bool EventReader::wait(Event& event)
     const Store* store = Store::get();
     if (!store)
         return false;
-    EventRing& events = ring(*store);
+    EventRing& events = getEventRing(*store);
     for (;;) {
         const uint32_t seen = std::atomic_ref(events.wakeups).load();
         if (m_stopped)
@@ -90,7 +93,7 @@ bool EventReader::next(Event& event)
     if (!store)
         return false;
     std::lock_guard guard(*store);
-    EventRing& events = ring(*store);
+    EventRing& events = getEventRing(*store);
     if (events.count > m_next + RING_SIZE)
         m_next = events.count - RING_SIZE;
     if (m_next >= events.count)
@@ -103,7 +106,7 @@ void EventReader::stop()
 {
     m_stopped = true;
     if (const Store* store = Store::get())
-        wake(ring(*store));
+        wakeReaders(getEventRing(*store));
 }
 
 }  // namespace sim

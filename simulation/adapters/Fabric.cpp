@@ -8,16 +8,16 @@
 namespace sim {
 namespace {
 
-// Places in the preamble.
-constexpr size_t SERVICE = 4;
-constexpr size_t COMMAND = 8;
-constexpr size_t REASON = 13;
-constexpr size_t EXPLANATION = 14;
+// Offsets in the preamble.
+constexpr size_t SERVICE_OFFSET = 4;
+constexpr size_t COMMAND_OFFSET = 8;
+constexpr size_t REASON_OFFSET = 13;
+constexpr size_t EXPLANATION_OFFSET = 14;
 
 std::map<std::pair<uint16_t, uint16_t>, CtFunction>& handlers()
 {
-    static std::map<std::pair<uint16_t, uint16_t>, CtFunction> all;
-    return all;
+    static std::map<std::pair<uint16_t, uint16_t>, CtFunction> registered;
+    return registered;
 }
 
 }  // namespace
@@ -32,23 +32,24 @@ CtHandler::~CtHandler()
     handlers()[m_command] = std::move(m_previousFunction);
 }
 
-size_t sendCtRequest(Port& port, const void* request, size_t size, void* reply, size_t room)
+size_t sendCtRequest(Port& port, const void* request, size_t size, void* reply, size_t bufferSize)
 {
-    if (!isOnline(port) || size < CT_PREAMBLE || room < CT_PREAMBLE)
+    if (!isOnline(port) || size < CT_PREAMBLE || bufferSize < CT_PREAMBLE)
         return 0;
-    const auto* sent = static_cast<const uint8_t*>(request);
-    auto* answered = static_cast<uint8_t*>(reply);
-    ByteReader payload(sent + CT_PREAMBLE, size - CT_PREAMBLE);
-    ByteWriter answer(answered + CT_PREAMBLE, room - CT_PREAMBLE);
-    const auto handler = handlers().find({loadBe<uint16_t>(sent + SERVICE), loadBe<uint16_t>(sent + COMMAND)});
+    const auto* requestBytes = static_cast<const uint8_t*>(request);
+    auto* replyBytes = static_cast<uint8_t*>(reply);
+    ByteReader payload(requestBytes + CT_PREAMBLE, size - CT_PREAMBLE);
+    ByteWriter replyWriter(replyBytes + CT_PREAMBLE, bufferSize - CT_PREAMBLE);
+    const auto handler = handlers().find(
+        {loadBe<uint16_t>(requestBytes + SERVICE_OFFSET), loadBe<uint16_t>(requestBytes + COMMAND_OFFSET)});
     const bool isKnown = handler != handlers().end() && handler->second;
-    const CtReject reject = isKnown ? handler->second(port, payload, answer) : CtReject{CT_NOT_SUPPORTED};
+    const CtReject reject = isKnown ? handler->second(port, payload, replyWriter) : CtReject{CT_NOT_SUPPORTED};
 
-    memcpy(answered, sent, CT_PREAMBLE);
-    storeBe(answered + COMMAND, reject.reason ? CT_REJECT : CT_ACCEPT);
-    answered[REASON] = reject.reason;
-    answered[EXPLANATION] = reject.explanation;
-    return CT_PREAMBLE + (reject.reason ? 0 : answer.position());
+    memcpy(replyBytes, requestBytes, CT_PREAMBLE);
+    storeBe(replyBytes + COMMAND_OFFSET, reject.reason ? CT_REJECT : CT_ACCEPT);
+    replyBytes[REASON_OFFSET] = reject.reason;
+    replyBytes[EXPLANATION_OFFSET] = reject.explanation;
+    return CT_PREAMBLE + (reject.reason ? 0 : replyWriter.position());
 }
 
 }  // namespace sim

@@ -1,11 +1,12 @@
-// The services of the simulated fabric. CT requests that leave through a port, sent by the HBA API or by the driver
-// library, are answered by one handler for each command, registered in the file of its subject:
+// The services of the simulated fabric. They reply to CT requests, which the HBA API or the driver library sends
+// through a port. Each command has a handler, which registers itself in the file of its subject:
 //
-//     // GSNN_NN: the symbolic name that a node registered.
-//     static CtReject nodeName(Port& port, ByteReader& request, ByteWriter& answer) { ... return {}; }
-//     static const CtHandler handler(CT_NAME_SERVER, 0x0139, nodeName);
+//     // GSNN_NN returns the symbolic name of a node.
+//     static CtReject replyNodeName(Port& port, ByteReader& request, ByteWriter& reply) { ... return {}; }
+//     static const CtHandler nodeNameHandler(CT_NAME_SERVER, 0x0139, replyNodeName);
 //
-// A handler runs with the port locked and sees what follows the 16-byte preamble, in wire order.
+// The port is locked while a handler runs. The request and the reply begin after the preamble of 16 bytes. All numbers
+// are big-endian.
 #pragma once
 
 #include <functional>
@@ -16,29 +17,29 @@
 
 namespace sim {
 
-// Addresses of the fabric's own ports, which the driver lists among the remote ones: name server and login.
+// The addresses of the name server and of the login service. The driver lists them among the remote ports.
 inline constexpr uint32_t FABRIC_ADDRESSES[] = {0xFFFFFC, 0xFFFFFE};
 
 inline constexpr size_t CT_PREAMBLE = 16;
 inline constexpr uint16_t CT_REJECT = 0x8001;
 inline constexpr uint16_t CT_ACCEPT = 0x8002;
 
-// Type and subtype of a service.
+// The type of a service, and its subtype in the lower byte.
 inline constexpr uint16_t CT_NAME_SERVER = 0xFC02;
 inline constexpr uint16_t CT_FABRIC_TRACE = 0xFA01;
 inline constexpr uint16_t CT_FABRIC_OBJECTS = 0xFA08;
 
 struct CtReject {
-    uint8_t reason = 0;  // 0: accepted
+    uint8_t reason = 0;  // 0 if the request was accepted
     uint8_t explanation = 0;
 };
 inline constexpr uint8_t CT_LOGICAL_ERROR = 0x03;
 inline constexpr uint8_t CT_UNABLE_TO_PERFORM = 0x09;
 inline constexpr uint8_t CT_NOT_SUPPORTED = 0x0B;
 
-using CtFunction = std::function<CtReject(Port& port, ByteReader& request, ByteWriter& answer)>;
+using CtFunction = std::function<CtReject(Port& port, ByteReader& request, ByteWriter& reply)>;
 
-// Answers as long as it lives. So a test may put an answer of its own in place of the usual one.
+// Replies to a command while this object exists. A test can create such an object to replace the usual reply.
 class CtHandler {
 public:
     CtHandler(uint16_t service, uint16_t command, CtFunction function);
@@ -51,8 +52,9 @@ private:
     CtFunction m_previousFunction;
 };
 
-// Sends a request with its preamble. Returns the size of the reply, of which no more is written than there is room for;
-// 0 when there is no reply, because the port has no link or one of the buffers cannot even hold a preamble.
+// Sends a request, which begins with its preamble. Returns the size of the complete reply, but writes no more bytes
+// than the buffer can hold. Returns 0 if there is no reply, because the port is not online, or because one of the
+// buffers is smaller than a preamble.
 size_t sendCtRequest(Port& port, const void* request, size_t size, void* reply, size_t bufferSize);
 
 }  // namespace sim

@@ -25,12 +25,12 @@ constexpr uint32_t MAX_FAULTS = 64;
 constexpr uint32_t MAX_COUNTS = 16384;
 constexpr uint32_t BUCKETS = 4096;
 constexpr uint32_t MAX_JOURNAL = 1 << 18;
-constexpr std::chrono::milliseconds HOLDING_PAUSE{20};
+constexpr std::chrono::milliseconds POLL_INTERVAL{20};
 
 struct Slot {
-    int32_t number;  // 0: free
+    int32_t number;  // 0 if the slot is free
     char call[CALL_LENGTH];
-    Fault fault;  // its text is the one above
+    Fault fault;  // its member "call" is not used; the name is in the array above
     bool isHolding;
 };
 
@@ -39,10 +39,10 @@ struct Count {
     int32_t command;
     char call[CALL_LENGTH];
     uint32_t calls;
-    uint32_t next;  // in its bucket: index + 1
+    uint32_t next;  // index of the next count in the same bucket, plus 1
 };
 
-// Zero is the state of a new host.
+// A new host begins with a state of zeros.
 struct FaultState {
     int32_t lastNumber;
     Slot slots[MAX_FAULTS];
@@ -50,10 +50,10 @@ struct FaultState {
 
 struct CountState {
     uint32_t used;
-    uint32_t buckets[BUCKETS];  // index + 1
+    uint32_t buckets[BUCKETS];  // index of the first count in each bucket, plus 1; 0 for an empty bucket
     Count counts[MAX_COUNTS];
     uint64_t made;
-    uint16_t journal[MAX_JOURNAL];  // the first calls, as indexes of their counts
+    uint16_t journal[MAX_JOURNAL];  // the first calls; each element is an index in counts
     pid_t callers[MAX_JOURNAL];
 };
 
@@ -67,7 +67,7 @@ CountState& countState(const Store& store)
     return store.record<CountState>("calls");
 }
 
-[[noreturn]] void die(const char* what)
+[[noreturn]] void abortWithError(const char* what)
 {
     fprintf(stderr, "simulated adapters: %s\n", what);
     abort();
@@ -79,31 +79,32 @@ bool matches(int board, const char* call, int command, int otherBoard, const cha
            (command < 0 || command == otherCommand);
 }
 
-// Returns the index of the count.
-uint32_t count(CountState& state, int board, const char* call, int command)
+// Increments the count of this call, and returns its index.
+uint32_t incrementCount(CountState& state, int board, const char* call, int command)
 {
     const size_t hash =
         std::hash<std::string_view>()(call) + static_cast<size_t>(board) * 31 + static_cast<size_t>(command) * 1009;
     uint32_t& bucket = state.buckets[hash % BUCKETS];
     for (uint32_t i = bucket; i; i = state.counts[i - 1].next) {
-        Count& known = state.counts[i - 1];
-        if (known.board == board && known.command == command && strcmp(known.call, call) == 0) {
-            ++known.calls;
+        Count& entry = state.counts[i - 1];
+        if (entry.board == board && entry.command == command && strcmp(entry.call, call) == 0) {
+            ++entry.calls;
             return i - 1;
         }
     }
     if (state.used == MAX_COUNTS)
-        die("too many different calls to count");
-    Count& fresh = state.counts[state.used];
-    fresh = {.board = board, .command = command, .calls = 1, .next = bucket};
-    copyText(fresh.call, call);
+        abortWithError(
+            "Too many different calls were made. Call resetCallCounts() more often, or increase MAX_COUNTS.");
+    Count& newCount = state.counts[state.used];
+    newCount = {.board = board, .command = command, .calls = 1, .next = bucket};
+    copyText(newCount.call, call);
     bucket = ++state.used;
     return state.used - 1;
 }
 
-void note(CountState& state, int board, const char* call, int command)
+void recordCall(CountState& state, int board, const char* call, int command)
 {
-    const uint32_t index = count(state, board, call, command);
+    const uint32_t index = incrementCount(state, board, call, command);
     if (state.made < MAX_JOURNAL) {
         state.journal[state.made] = static_cast<uint16_t>(index);
         state.callers[state.made] = getpid();
@@ -111,18 +112,21 @@ void note(CountState& state, int board, const char* call, int command)
     ++state.made;
 }
 
-void failAsDocumented(Fault& fault, std::string_view call, int command)
+void setDocumentedFailure(Fault& fault, std::string_view call, int command)
 {
     constexpr int32_t UNREADABLE = 3;
     fault.result = call == "KDL_IssueDumpMBox" ? UNREADABLE : defaultFailureOf(call);
     if (command < 0)
         fault.status = EIO;
-    else if (fault.status == OUTAGE_BUSY && call.starts_with("KDL_IssueMbox"))  // IssueMbox tells it in the mailbox
+    // These functions return the busy state of the adapter. The older function IssueMbox only reports it in the
+    // mailbox.
+    else if (fault.status == OUTAGE_BUSY && call.starts_with("KDL_IssueMbox"))
         fault.result = OUTAGE_BUSY;
 }
 
-// The number of the first fault that is this call's turn, or 0.
-int takeFault(FaultState& state, int board, const char* call, int command, Fault& fault)
+// Returns the number of the first fault that applies to this call, or 0 if there is none. Decrements the counters of
+// the matching faults.
+int findFault(FaultState& state, int board, const char* call, int command, Fault& fault)
 {
     for (Slot& slot : state.slots) {
         if (!slot.number || slot.isHolding ||
@@ -139,7 +143,7 @@ int takeFault(FaultState& state, int board, const char* call, int command, Fault
         fault = slot.fault;
         fault.call = call;
         if (!slot.call[0] && fault.command < 0 && !fault.takesEffect)
-            failAsDocumented(fault, call, command);
+            setDocumentedFailure(fault, call, command);
         const int number = slot.number;
         slot.isHolding = fault.blocksCall;
         if (!fault.blocksCall && slot.fault.times && --slot.fault.times == 0)
@@ -149,7 +153,7 @@ int takeFault(FaultState& state, int board, const char* call, int command, Fault
     return 0;
 }
 
-[[noreturn]] void endProcess()
+[[noreturn]] void killOwnProcess()
 {
     kill(getpid(), SIGKILL);
     for (;;)
@@ -160,18 +164,20 @@ int takeFault(FaultState& state, int board, const char* call, int command, Fault
 
 int32_t defaultFailureOf(std::string_view call)
 {
-    if (call == "GetCfgParam" || call == "KDL_RegisterForEvent")  // a count, and a number
+    // These functions return a count or a number, which is 0 after a failure.
+    if (call == "GetCfgParam" || call == "KDL_RegisterForEvent")
         return 0;
-    return call == "KDL_SetDumpEnv" || call == "InitDiagEnv" ? -1 : 1;  // a state, and a count
+    // These functions return a state or a count, which is -1 after a failure. All other functions return 1.
+    return call == "KDL_SetDumpEnv" || call == "InitDiagEnv" ? -1 : 1;
 }
 
 int injectFault(const Fault& fault)
 {
     Store* store = Store::get();
     if (!store)
-        die("a fault for a host without adapters");
+        abortWithError("Faults need a simulated host with adapters.");
     if (strlen(fault.call) >= CALL_LENGTH)
-        die("the name of a call is too long");
+        abortWithError("The name of the call in a fault is too long.");
     std::lock_guard guard(*store);
     FaultState& state = faultState(*store);
     for (Slot& slot : state.slots) {
@@ -181,7 +187,7 @@ int injectFault(const Fault& fault)
         copyText(slot.call, fault.call);
         return slot.number;
     }
-    die("too many faults at once");
+    abortWithError("There are too many faults. Remove some, or increase MAX_FAULTS.");
 }
 
 void removeFault(int number)
@@ -222,16 +228,16 @@ bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault
     int number = 0;
     {
         std::lock_guard guard(*store);
-        note(countState(*store), board, call, command);
-        number = takeFault(faultState(*store), board, call, command, fault);
+        recordCall(countState(*store), board, call, command);
+        number = findFault(faultState(*store), board, call, command, fault);
     }
     if (!number)
         return false;
     while (fault.blocksCall && isHoldingCall(number))
-        std::this_thread::sleep_for(HOLDING_PAUSE);
+        std::this_thread::sleep_for(POLL_INTERVAL);
     std::this_thread::sleep_for(std::chrono::milliseconds(fault.delayMs));
     if (fault.kill == Kill::BeforeCall)
-        endProcess();
+        killOwnProcess();
     if (fault.kill == Kill::AfterEffect)
         return false;
     return !fault.takesEffect || fault.result || fault.status || fault.responseStatus || fault.additionalStatus;
@@ -240,7 +246,7 @@ bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault
 void applyFaultAfterCall(const Fault& fault)
 {
     if (fault.kill == Kill::AfterEffect)
-        endProcess();
+        killOwnProcess();
 }
 
 HeldCall::HeldCall(Fault call)
@@ -252,7 +258,7 @@ HeldCall::HeldCall(Fault call)
 void HeldCall::waitUntilMade() const
 {
     while (!isHoldingCall(m_fault))
-        std::this_thread::sleep_for(HOLDING_PAUSE);
+        std::this_thread::sleep_for(POLL_INTERVAL);
 }
 
 void HeldCall::release()
@@ -269,9 +275,9 @@ uint32_t callCount(int board, const char* call, int command)
     const CountState& state = countState(*store);
     uint32_t sum = 0;
     for (uint32_t i = 0; i < state.used; ++i) {
-        const Count& known = state.counts[i];
-        if (matches(board, call, command, known.board, known.call, known.command))
-            sum += known.calls;
+        const Count& entry = state.counts[i];
+        if (matches(board, call, command, entry.board, entry.call, entry.command))
+            sum += entry.calls;
     }
     return sum;
 }
@@ -284,11 +290,12 @@ std::vector<CallOfProcess> callsOfProcesses()
     std::lock_guard guard(*store);
     const CountState& state = countState(*store);
     if (state.made > MAX_JOURNAL)
-        die("too many calls to tell their order");
+        abortWithError(
+            "Too many calls were made to record their order. Call resetCallCounts() before the calls that you need.");
     std::vector<CallOfProcess> calls;
     for (uint64_t i = 0; i < state.made; ++i) {
-        const Count& known = state.counts[state.journal[i]];
-        calls.push_back({{known.call, known.command, known.board}, state.callers[i]});
+        const Count& entry = state.counts[state.journal[i]];
+        calls.push_back({{entry.call, entry.command, entry.board}, state.callers[i]});
     }
     return calls;
 }

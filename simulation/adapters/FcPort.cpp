@@ -19,12 +19,12 @@ struct Speed {
     HBA_PORTSPEED bit;
 };
 
-// The SNIA header stops at 10 Gbit/s; the later bits are those of the standard.
+// The HBA API header defines speeds up to 10 Gbit/s. The other bits are from the standard.
 constexpr Speed SPEEDS[] = {{1, 0x1},   {2, 0x2},   {4, 0x8},   {8, 0x10},    {10, 0x4},
                             {16, 0x20}, {32, 0x40}, {64, 0x80}, {128, 0x100}, {256, 0x200}};
 constexpr HBA_PORTSPEED NOT_NEGOTIATED = 0x8000;
 
-// The name of the fabric that ports are in; "fabric = none" for a port that is in none.
+// The default name of the fabric. With "fabric = none", a port is not in any fabric.
 constexpr char FABRIC[] = "10:00:02:a5:a5:00:00:01";
 
 constexpr HBA_COS CLASS_3 = 0x8;
@@ -33,7 +33,7 @@ constexpr HBA_UINT32 FRAME_SIZE = 2048;
 struct Counter {
     const char* name;
     HBA_INT64 HBA_PORTSTATISTICS::*value;
-    HBA_INT64 first;
+    HBA_INT64 initialValue;
 };
 constexpr Counter COUNTERS[] = {
     {"SecondsSinceLastReset", &HBA_PORTSTATISTICS::SecondsSinceLastReset, 86400},
@@ -57,7 +57,7 @@ struct Statistics {
     HBA_PORTSTATISTICS counters;
 };
 
-// FC-4 types by their number: a bit in words whose most significant byte comes first.
+// Sets the bit for an FC-4 type. The bits are in 32-bit words, which are big-endian.
 void addFc4Type(HBA_FC4TYPES& types, unsigned type)
 {
     types.bits[type / 32 * 4 + 3 - type % 32 / 8] |= static_cast<HBA_UINT8>(1 << type % 8);
@@ -65,8 +65,8 @@ void addFc4Type(HBA_FC4TYPES& types, unsigned type)
 constexpr unsigned FC4_FCP = 0x08;
 constexpr unsigned FC4_CT = 0x20;
 
-// The bit of a speed in Gbit/s; 0 for one that the HBA API has no bit for.
-HBA_PORTSPEED speedBit(uint32_t gbit)
+// Returns the bit for a speed in Gbit/s, or HBA_PORTSPEED_UNKNOWN if the HBA API has no bit for this speed.
+HBA_PORTSPEED findSpeedBit(uint32_t gbit)
 {
     for (const Speed& speed : SPEEDS) {
         if (speed.gbit == gbit)
@@ -75,15 +75,16 @@ HBA_PORTSPEED speedBit(uint32_t gbit)
     return HBA_PORTSPEED_UNKNOWN;
 }
 
-// A port reaches the speed that its name promises and the two generations before.
-HBA_PORTSPEED supportedSpeeds(uint32_t gbit)
+// A port supports its highest speed, half of this speed, and a quarter of it. Ports with 10 Gbit/s support only this
+// speed.
+HBA_PORTSPEED listSupportedSpeeds(uint32_t gbit)
 {
-    return gbit == 10 ? speedBit(gbit) : speedBit(gbit) | speedBit(gbit / 2) | speedBit(gbit / 4);
+    return gbit == 10 ? findSpeedBit(gbit) : findSpeedBit(gbit) | findSpeedBit(gbit / 2) | findSpeedBit(gbit / 4);
 }
 
-// An adapter that restarts is shown as it will be afterwards: sysfs is written when something happens, and the end of a
-// restart is not noticed by anybody.
-HBA_PORTSTATE portState(const Port& port)
+// Returns the state of the port. During a restart, returns the state after the restart: sysfs is updated only when
+// something changes, and nothing reports the end of a restart.
+HBA_PORTSTATE readPortState(const Port& port)
 {
     const AdapterState state = environmentOf(port);
     if (state == AdapterState::Dead)
@@ -101,7 +102,7 @@ HBA_PORTSTATE portState(const Port& port)
     }
 }
 
-void describeProtocols(HBA_PORTATTRIBUTES& attributes)
+void fillProtocols(HBA_PORTATTRIBUTES& attributes)
 {
     attributes.PortSupportedClassofService = CLASS_3;
     for (unsigned type : {FC4_FCP, FC4_CT}) {
@@ -111,7 +112,7 @@ void describeProtocols(HBA_PORTATTRIBUTES& attributes)
     attributes.PortMaxFrameSize = FRAME_SIZE;
 }
 
-std::string symbolicName(const Port& port)
+std::string formatSymbolicName(const Port& port)
 {
     char host[65] = "";
     gethostname(host, sizeof host - 1);
@@ -128,7 +129,7 @@ bool isFcPort(const Port& port)
 
 bool isOnline(const Port& port)
 {
-    return portState(port) == HBA_PORTSTATE_ONLINE;
+    return readPortState(port) == HBA_PORTSTATE_ONLINE;
 }
 
 void fillHbaAdapterAttributes(const Port& port, HBA_ADAPTERATTRIBUTES& attributes)
@@ -139,7 +140,7 @@ void fillHbaAdapterAttributes(const Port& port, HBA_ADAPTERATTRIBUTES& attribute
     copyText(attributes.Model, port->model);
     copyText(attributes.ModelDescription, port->modelDescription);
     memcpy(attributes.NodeWWN.wwn, port->wwnn, sizeof port->wwnn);
-    copyText(attributes.NodeSymbolicName, symbolicName(port));
+    copyText(attributes.NodeSymbolicName, formatSymbolicName(port));
     snprintf(attributes.HardwareVersion, sizeof attributes.HardwareVersion, "%x", port->chipId);
     copyText(attributes.DriverVersion, port->driverVersion);
     copyText(attributes.OptionROMVersion, port->optionRomVersion);
@@ -154,12 +155,12 @@ void fillHbaPortAttributes(Port& port, HBA_PORTATTRIBUTES& attributes)
     attributes = {};
     memcpy(attributes.NodeWWN.wwn, port->wwnn, sizeof port->wwnn);
     memcpy(attributes.PortWWN.wwn, port->wwpn, sizeof port->wwpn);
-    attributes.PortState = portState(port);
-    describeProtocols(attributes);
-    copyText(attributes.PortSymbolicName, symbolicName(port));
+    attributes.PortState = readPortState(port);
+    fillProtocols(attributes);
+    copyText(attributes.PortSymbolicName, formatSymbolicName(port));
     if (port->scsiHost >= 0)
         copyText(attributes.OSDeviceName, "/sys/class/scsi_host/host" + std::to_string(port->scsiHost));
-    attributes.PortSupportedSpeed = supportedSpeeds(port->speed);
+    attributes.PortSupportedSpeed = listSupportedSpeeds(port->speed);
     if (attributes.PortState != HBA_PORTSTATE_ONLINE) {
         attributes.PortType = HBA_PORTTYPE_UNKNOWN;
         attributes.PortSpeed = NOT_NEGOTIATED;
@@ -167,7 +168,7 @@ void fillHbaPortAttributes(Port& port, HBA_PORTATTRIBUTES& attributes)
     }
     attributes.PortType = HBA_PORTTYPE_NPORT;
     attributes.PortFcId = port->fcId;
-    attributes.PortSpeed = speedBit(port->speed);
+    attributes.PortSpeed = findSpeedBit(port->speed);
     parseWwn(port.setting("fabric", FABRIC), attributes.FabricName.wwn);
     attributes.NumberofDiscoveredPorts = static_cast<HBA_UINT32>(targets(port).size());
 }
@@ -180,7 +181,7 @@ void fillHbaPortAttributes(Port& port, const Target& remote, HBA_PORTATTRIBUTES&
     attributes.PortFcId = remote.fcId;
     attributes.PortType = HBA_PORTTYPE_NPORT;
     attributes.PortState = HBA_PORTSTATE_ONLINE;
-    describeProtocols(attributes);
+    fillProtocols(attributes);
     copyText(attributes.PortSymbolicName, remote.name);
     parseWwn(port.setting("fabric", FABRIC), attributes.FabricName.wwn);
 }
@@ -192,7 +193,7 @@ HBA_PORTSTATISTICS& portStatistics(const Port& port)
         statistics.isRead = 1;
         for (const Counter& counter : COUNTERS) {
             const std::string text = port.setting((std::string("statistics.") + counter.name).c_str());
-            statistics.counters.*counter.value = text.empty() ? counter.first : atoll(text.c_str());
+            statistics.counters.*counter.value = text.empty() ? counter.initialValue : atoll(text.c_str());
         }
     }
     return statistics.counters;

@@ -1,5 +1,5 @@
-// What a Fibre Channel port of the simulated host tells of itself: the HBA API hands it on and sysfs shows it, so the
-// two always agree.
+// The attributes of a simulated Fibre Channel port. Both the HBA API and sysfs take them from here, so they always
+// agree.
 #pragma once
 
 #include "HbaApi.h"
@@ -9,18 +9,18 @@
 
 namespace sim {
 
-// A Fibre Channel port, or the Fibre Channel function of a converged adapter.
+// Returns true for a Fibre Channel port, and for the FCoE function of a converged adapter.
 bool isFcPort(const Port& port);
 
-// Its link is up and its adapter at work.
+// Returns whether the link is up and the adapter is in service.
 bool isOnline(const Port& port);
 
 void fillHbaAdapterAttributes(const Port& port, HBA_ADAPTERATTRIBUTES& attributes);
 void fillHbaPortAttributes(Port& port, HBA_PORTATTRIBUTES& attributes);
 void fillHbaPortAttributes(Port& port, const Target& remote, HBA_PORTATTRIBUTES& attributes);
 
-// The port's counters. They stand still: they begin with what the scenario gives for "statistics.TxFrames" and the
-// like, or with values that all differ, and change when a test writes them.
+// Returns the counters of the port. They do not change by themselves. At first, they have the values of the scenario
+// ("statistics.TxFrames" and so on), or else default values that all differ. Tests can write them.
 HBA_PORTSTATISTICS& portStatistics(const Port& port);
 
 }  // namespace sim

@@ -1,11 +1,11 @@
-// For tests that do something while a call is under way. Unlike a delay, this lasts as long as the test needs.
+// Lets a test do something while a call is running. Unlike a delay, the call lasts as long as the test needs.
 #pragma once
 
 #include "simulation/adapters/Faults.h"
 
 namespace sim {
 
-// The call that the fault names, in whichever process of the host, is carried out when it is released.
+// Stops the next matching call of any process of the host. The call is executed after release().
 class HeldCall {
 public:
     explicit HeldCall(Fault call);

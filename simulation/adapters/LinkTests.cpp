@@ -9,10 +9,10 @@
 namespace sim {
 namespace {
 
-constexpr uint8_t EXTERNAL = 2;
+constexpr uint8_t EXTERNAL_LOOPBACK = 2;
 
-// The restart brings the link up, unless its cable is missing.
-void restarted(Port& port, Change change)
+// A restart ends all link tests. It brings the link up, except if the cable is unplugged.
+void endTests(Port& port, Change change)
 {
     if (change != Change::Reset && change != Change::PowerOn)
         return;
@@ -21,7 +21,7 @@ void restarted(Port& port, Change change)
     if (tests.isHeld && tests.linkBefore == LinkState::Unplugged)
         setLink(port, LinkState::Unplugged);
 }
-const OnChange onChange(restarted);
+const OnChange onChange(endTests);
 
 }  // namespace
 
@@ -47,7 +47,7 @@ void applyLinkTests(Port& port)
     const uint8_t mode = tests.loopbackMode();
     tests.linkBefore = linkWithoutTests(port);
     tests.isHeld = mode || tests.diagnostics;
-    if (mode && (mode != EXTERNAL || port.settingNumber("loopback-plug")))
+    if (mode && (mode != EXTERNAL_LOOPBACK || port.settingNumber("loopback-plug")))
         setLink(port, LinkState::Loopback);
     else
         setLink(port, tests.isHeld && tests.linkBefore != LinkState::Unplugged ? LinkState::Down : tests.linkBefore);

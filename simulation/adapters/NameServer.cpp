@@ -1,41 +1,41 @@
-// What the fabric's name server tells of the ports that an adapter sees.
+// The name server of the fabric. It returns the names of the ports that an adapter finds.
 #include "simulation/adapters/Fabric.h"
 #include "simulation/adapters/Targets.h"
 
 namespace sim {
 namespace {
 
-constexpr uint16_t GSPN_ID = 0x0118;  // symbolic name of a port, by its address
-constexpr uint16_t GSNN_NN = 0x0139;  // symbolic name of a node, by its name
+constexpr uint16_t GSPN_ID = 0x0118;  // returns the symbolic name of a port, which is identified by its address
+constexpr uint16_t GSNN_NN = 0x0139;  // returns the symbolic name of a node, which is identified by its WWNN
 
 template <typename Predicate>
-CtReject symbolicName(Port& port, ByteWriter& answer, Predicate isMeant)
+CtReject replySymbolicName(Port& port, ByteWriter& reply, Predicate matches)
 {
     for (const Target& target : targets(port)) {
-        if (!isMeant(target))
+        if (!matches(target))
             continue;
         const std::string_view name = target.name;
-        answer.u8(static_cast<uint8_t>(name.size()));
-        answer.bytes(name.data(), name.size());
+        reply.u8(static_cast<uint8_t>(name.size()));
+        reply.bytes(name.data(), name.size());
         return {};
     }
     return {CT_UNABLE_TO_PERFORM};
 }
 
-CtReject portName(Port& port, ByteReader& request, ByteWriter& answer)
+CtReject replyPortName(Port& port, ByteReader& request, ByteWriter& reply)
 {
     const uint32_t address = request.u32be() & 0xFFFFFF;
-    return symbolicName(port, answer, [&](const Target& target) { return target.fcId == address; });
+    return replySymbolicName(port, reply, [&](const Target& target) { return target.fcId == address; });
 }
 
-CtReject nodeName(Port& port, ByteReader& request, ByteWriter& answer)
+CtReject replyNodeName(Port& port, ByteReader& request, ByteWriter& reply)
 {
     const uint64_t name = request.u64be();
-    return symbolicName(port, answer, [&](const Target& target) { return loadBe<uint64_t>(target.wwnn) == name; });
+    return replySymbolicName(port, reply, [&](const Target& target) { return loadBe<uint64_t>(target.wwnn) == name; });
 }
 
-const CtHandler byAddress(CT_NAME_SERVER, GSPN_ID, portName);
-const CtHandler byName(CT_NAME_SERVER, GSNN_NN, nodeName);
+const CtHandler portNameHandler(CT_NAME_SERVER, GSPN_ID, replyPortName);
+const CtHandler nodeNameHandler(CT_NAME_SERVER, GSNN_NN, replyNodeName);
 
 }  // namespace
 }  // namespace sim

@@ -10,25 +10,25 @@ namespace sim {
 namespace {
 
 struct NameRecord {
-    uint8_t filled;
-    uint8_t isVolatile;
-    uint8_t written;
+    uint8_t isInitialized;
+    uint8_t hasVolatileNames;
+    uint8_t hasWrittenFlash;
     NvParameters flash;
-    NvParameters untilPowerOff;
+    NvParameters volatileNames;
 };
 
 NameRecord& recordOf(const Port& port)
 {
     NameRecord& record = port.record<NameRecord>("names");
-    if (record.filled)
+    if (record.isInitialized)
         return record;
     memcpy(record.flash.wwpn, port->wwpn, sizeof port->wwpn);
     memcpy(record.flash.wwnn, port->wwnn, sizeof port->wwnn);
-    record.filled = 1;
+    record.isInitialized = 1;
     return record;
 }
 
-void changed(Port& port, Change change)
+void updateNamesInUse(Port& port, Change change)
 {
     if (change != Change::PowerOn && change != Change::Driver)
         return;
@@ -37,7 +37,7 @@ void changed(Port& port, Change change)
         std::lock_guard lock(port);
         NameRecord& record = recordOf(port);
         if (change == Change::PowerOn)
-            record.isVolatile = 0;
+            record.hasVolatileNames = 0;
         const NvParameters& next = nextNames(port);
         renamed = memcmp(port->wwpn, next.wwpn, sizeof next.wwpn) || memcmp(port->wwnn, next.wwnn, sizeof next.wwnn);
         memcpy(port->wwpn, next.wwpn, sizeof next.wwpn);
@@ -46,7 +46,7 @@ void changed(Port& port, Change change)
     if (renamed)
         notifyChange(port, Change::Names);
 }
-const OnChange onChange(changed);
+const OnChange onChange(updateNamesInUse);
 
 }  // namespace
 
@@ -57,27 +57,27 @@ const NvParameters& flashNames(const Port& port)
 
 bool hasFlashNames(const Port& port)
 {
-    return recordOf(port).written || port.setting("flash-names") != "none";
+    return recordOf(port).hasWrittenFlash || port.setting("flash-names") != "none";
 }
 
 void writeFlashNames(const Port& port, const NvParameters& parameters)
 {
     recordOf(port).flash = parameters;
-    recordOf(port).written = 1;
+    recordOf(port).hasWrittenFlash = 1;
 }
 
 const NvParameters& nextNames(const Port& port)
 {
     const NameRecord& record = recordOf(port);
-    return record.isVolatile ? record.untilPowerOff : record.flash;
+    return record.hasVolatileNames ? record.volatileNames : record.flash;
 }
 
 void writeVolatileNames(const Port& port, const NvParameters& parameters)
 {
     NameRecord& record = recordOf(port);
     const auto* bytes = reinterpret_cast<const uint8_t*>(&parameters);
-    record.isVolatile = std::any_of(bytes, bytes + sizeof parameters, [](uint8_t byte) { return byte != 0; });
-    record.untilPowerOff = parameters;
+    record.hasVolatileNames = std::any_of(bytes, bytes + sizeof parameters, [](uint8_t byte) { return byte != 0; });
+    record.volatileNames = parameters;
 }
 
 }  // namespace sim

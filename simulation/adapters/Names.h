@@ -1,5 +1,5 @@
-// World-wide names of a port: those in its flash, those set until power is lost, and which of them are in use
-// (PortState). The driver takes up new ones when it is loaded.
+// The world-wide names of a port: the names in its flash, and volatile names, which are lost when the power is switched
+// off. PortState contains the names that the port uses now. They change when the driver is loaded.
 #pragma once
 
 #include <cstdint>
@@ -8,23 +8,25 @@
 
 namespace sim {
 
-// The non-volatile parameters, as the adapter counts them; names most significant byte first.
+// The non-volatile parameters in the format of the adapter. The names are big-endian.
 struct NvParameters {
     uint8_t wwpn[8];
     uint8_t wwnn[8];
-    uint8_t hardAlpa;  // 0: none
+    uint8_t hardAlpa;  // 0 for none
     uint8_t preferredId[3];
 };
 static_assert(sizeof(NvParameters) == 20);
 
 const NvParameters& flashNames(const Port& port);
-// False until names are written, where the scenario says "flash-names = none"; the port then runs with the factory's.
+// Returns false if the scenario says "flash-names = none" and no names have been written. The port then uses its
+// factory names.
 bool hasFlashNames(const Port& port);
 void writeFlashNames(const Port& port, const NvParameters& parameters);
 
-// What the port runs with after the next start of its driver: the volatile ones, if there are any.
+// Returns the names that the port will use when the driver is loaded: the volatile names if there are any, otherwise
+// the names in the flash.
 const NvParameters& nextNames(const Port& port);
-// Parameters that are all zero take the volatile ones back.
+// Sets the volatile names. If all parameters are zero, the volatile names are removed.
 void writeVolatileNames(const Port& port, const NvParameters& parameters);
 
 }  // namespace sim

@@ -1,4 +1,4 @@
-// The part of a simulated port that nearly every subject needs.
+// The state of a simulated port that nearly all parts of the simulation use.
 #pragma once
 
 #include <pthread.h>
@@ -12,9 +12,9 @@ enum class LinkState : uint8_t { Up, Down, Loopback, Unplugged };
 enum class AdapterState : uint8_t { Online, Offline, WarmStart, Restarting, Dead };
 
 struct PortState {
-    pthread_mutex_t mutex;  // robust, shared between processes
+    pthread_mutex_t mutex;  // robust, because several processes share it and can be killed
 
-    // What it is. The texts are terminated.
+    // The identity of the port. All texts end with a zero byte.
     uint16_t vendorId;
     uint16_t deviceId;
     uint16_t subsystemVendorId;
@@ -24,13 +24,14 @@ struct PortState {
     uint8_t pciDevice;
     uint8_t pciFunction;
     uint8_t pciRevision;
-    uint8_t portNumber;  // on its adapter, from 0
+    uint8_t portNumber;  // index on its adapter
     Protocol protocol;
-    uint8_t sliMode;  // 2, 3 or 4
+    uint8_t sliMode;  // 2, 3 or 4, for SLI-2, SLI-3 and SLI-4
     uint32_t chipId;
-    uint32_t familyFlags;  // flags word of the enumeration entry beyond 0x200 (0x20000: variant)
-    uint64_t features;     // of the driver information record
-    uint8_t wwpn[8];       // in use; most significant byte first
+    uint32_t
+        familyFlags;  // additional flags in the driver library's entry for the port (0x20000: a variant of the family)
+    uint64_t features;  // features in the driver information record
+    uint8_t wwpn[8];    // the name in use; all names are big-endian
     uint8_t wwnn[8];
     uint8_t factoryWwpn[8];
     uint8_t factoryWwnn[8];
@@ -42,20 +43,20 @@ struct PortState {
     char driverName[32];
     char driverVersion[64];
 
-    // Where it shows: -1 = not there.
-    int32_t board;     // driver-library board number
-    int32_t hbaIndex;  // position in the HBA API's list
-    int32_t scsiHost;  // N of hostN in sysfs
+    // The numbers of the port in different lists, or -1 if a list does not contain the port.
+    int32_t board;     // board number of the driver library
+    int32_t hbaIndex;  // index in the HBA API
+    int32_t scsiHost;  // the N of hostN in sysfs
 
-    // What it does.
+    // The current state.
     LinkState link;
     AdapterState adapter;
     uint8_t overheated;
     uint8_t persistLinkDown;
-    uint32_t fcId;           // D_ID while the link is up
+    uint32_t fcId;           // address in the fabric while the link is up
     uint32_t speed;          // Gbit/s
     int32_t temperature;     // degrees Celsius
-    uint64_t restartDoneNs;  // CLOCK_MONOTONIC at which a restart is over
+    uint64_t restartDoneNs;  // time at which a restart ends, CLOCK_MONOTONIC
 };
 
 }  // namespace sim

@@ -18,15 +18,15 @@ AdapterState& stateAfterRestart(const Port& port)
     return port.record<AdapterState>("state after restart");
 }
 
-// The link goes with the state, before anybody is told of either: a process that is killed while it tells leaves no
-// port on line without its link.
-void enter(Port& port, AdapterState& state, AdapterState next, LinkState link, Change change)
+// Sets the state and the link together, before any listener is notified. So if the process is killed during the
+// notification, no port stays online without its link.
+void changeState(Port& port, AdapterState& state, AdapterState next, LinkState link, Change change)
 {
-    const LinkState former = port->link;
+    const LinkState formerLink = port->link;
     state = next;
     port->link = link;
     notifyChange(port, change);
-    if (link != former && port->link == link)  // its cable may be missing behind a link test
+    if (link != formerLink && port->link == link)  // a listener may have found out that the cable is unplugged
         notifyChange(port, Change::Link, static_cast<uint32_t>(link));
 }
 
@@ -57,8 +57,8 @@ void setEnvironment(Port& port, AdapterState state)
     const LinkState link = state == AdapterState::Online        ? linkAfterStart(port.state())
                            : port->link == LinkState::Unplugged ? port->link
                                                                 : LinkState::Down;
-    enter(port, port->adapter == AdapterState::Restarting ? stateAfterRestart(port) : port->adapter, state, link,
-          Change::Environment);
+    changeState(port, port->adapter == AdapterState::Restarting ? stateAfterRestart(port) : port->adapter, state, link,
+                Change::Environment);
 }
 
 void restartAdapter(Port& port, bool selfTest)
@@ -68,8 +68,8 @@ void restartAdapter(Port& port, bool selfTest)
                         (selfTest ? port.settingNumber("self-test-ms", SELF_TEST_MS) : 0);
     port->restartDoneNs = steadyTimeNs() + ms * NS_PER_MS;
     const bool comesOnline = stateAfterRestart(port) == AdapterState::Online;
-    enter(port, port->adapter, AdapterState::Restarting, comesOnline ? linkAfterStart(port.state()) : port->link,
-          Change::Reset);
+    changeState(port, port->adapter, AdapterState::Restarting, comesOnline ? linkAfterStart(port.state()) : port->link,
+                Change::Reset);
 }
 
 void waitForRestart(const Port& port, uint32_t ms)

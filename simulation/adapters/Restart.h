@@ -1,4 +1,4 @@
-// Whether an adapter works: driven by its driver, taken offline by it, or restarting.
+// The state of an adapter: in service, out of service, or restarting.
 #pragma once
 
 #include <cstdint>
@@ -7,21 +7,24 @@
 
 namespace sim {
 
-// CLOCK_MONOTONIC in nanoseconds, as all times of adapters count.
+// Returns CLOCK_MONOTONIC in nanoseconds. All times of the simulated adapters use this clock.
 uint64_t steadyTimeNs();
 
-// The state now: a restart ends by itself. PortState knows only how it was when somebody asked last.
+// Returns the current state. Use this function instead of PortState::adapter, which still says "Restarting" after the
+// end of a restart.
 AdapterState adapterStateOf(const Port& port);
 
-// What the driver does with the adapter: Online, Offline, WarmStart or Dead, also while it restarts. The link is up
-// only while it is Online.
+// The state that the driver has requested: Online, Offline, WarmStart or Dead. It does not change while the adapter
+// restarts. The link is up only if the state is Online.
 AdapterState environmentOf(const Port& port);
 void setEnvironment(Port& port, AdapterState state);
 
-// Restarts the adapter; with the self test it takes longer. "restart-ms" and "self-test-ms" say how long.
+// Restarts the adapter. The scenario can set the duration with "restart-ms", and the additional duration of the self
+// test with "self-test-ms".
 void restartAdapter(Port& port, bool selfTest);
 
-// Waits until the adapter is up again, at most so many ms. Called without the port's lock.
+// Waits until the restart has finished, but not longer than this number of milliseconds. Do not hold the lock of the
+// port.
 void waitForRestart(const Port& port, uint32_t ms);
 
 }  // namespace sim

@@ -17,9 +17,9 @@
 namespace sim {
 namespace {
 
-// What the scenario leaves open and number() fills in.
-constexpr int32_t OPEN = -2;
-constexpr uint8_t OPEN_BYTE = 0xFF;
+// These values mark numbers that the scenario does not define. Reader::numberPort() and fillGaps() replace them.
+constexpr int32_t UNDEFINED = -2;
+constexpr uint8_t UNDEFINED_BYTE = 0xFF;
 
 constexpr uint8_t FIRST_BUS = 0x04;
 constexpr int FIRST_SCSI_HOST = 2;
@@ -51,9 +51,10 @@ struct Section {
     throw std::runtime_error(place.file + ":" + std::to_string(place.line) + ": " + what);
 }
 
-[[noreturn]] void unfit(const Entry& entry)
+[[noreturn]] void failForValue(const Entry& entry)
 {
-    fail(entry.place, "\"" + entry.value + "\" does not fit \"" + entry.key + "\"");
+    fail(entry.place, "\"" + entry.value + "\" is not a valid value for \"" + entry.key +
+                          "\". The first lines of kinds.scn describe the valid values.");
 }
 
 std::string trim(const std::string& text)
@@ -62,18 +63,18 @@ std::string trim(const std::string& text)
     return begin == std::string::npos ? "" : text.substr(begin, text.find_last_not_of(" \t\r") - begin + 1);
 }
 
-// As any process finds it, wherever it runs.
-std::string fileBeside(const std::string& file, const std::string& name)
+// Returns the absolute path of a file in the folder of the scenario. So all processes of the host can find it.
+std::string findFileInSameFolder(const std::string& file, const std::string& name)
 {
     return std::filesystem::absolute(file).parent_path() / name;
 }
 
-// ---- values of the port's fixed part
+// ---- The values in PortState
 
 using Setter = bool (*)(PortState& state, const std::string& value);
 
 template <auto Member>
-bool number(PortState& state, const std::string& text)
+bool setNumber(PortState& state, const std::string& text)
 {
     using T = std::remove_reference_t<decltype(state.*Member)>;
     uint64_t value;
@@ -83,18 +84,18 @@ bool number(PortState& state, const std::string& text)
     return true;
 }
 
-// A place in a list, or "none".
+// Parses an index in a list, or "none" if the list does not contain the port.
 template <auto Member>
-bool position(PortState& state, const std::string& text)
+bool setIndex(PortState& state, const std::string& text)
 {
     if (text != "none")
-        return number<Member>(state, text);
+        return setNumber<Member>(state, text);
     state.*Member = -1;
     return true;
 }
 
 template <auto Member>
-bool text(PortState& state, const std::string& written)
+bool setText(PortState& state, const std::string& written)
 {
     const std::string value = unescapeBytes(written);
     if (value.size() >= sizeof(state.*Member))
@@ -103,9 +104,10 @@ bool text(PortState& state, const std::string& written)
     return true;
 }
 
-// A port or node name, 10:00:02:d0:f0:00:00:01, or its first two bytes; complete() adds the others.
+// Parses a complete port or node name, such as 10:00:02:d0:f0:00:00:01, or only its first two bytes. completeName()
+// adds the other bytes later.
 template <auto Member>
-bool name(PortState& state, const std::string& value)
+bool setName(PortState& state, const std::string& value)
 {
     uint8_t b[8] = {};
     char end;
@@ -115,7 +117,7 @@ bool name(PortState& state, const std::string& value)
     return true;
 }
 
-void complete(uint8_t (&name)[8], uint64_t whole)
+void completeName(uint8_t (&name)[8], uint64_t whole)
 {
     uint8_t bytes[8];
     storeBe(bytes, whole);
@@ -126,7 +128,7 @@ void complete(uint8_t (&name)[8], uint64_t whole)
 }
 
 template <typename T, size_t N>
-bool choose(T& place, const std::string& value, const char* const (&names)[N])
+bool parseChoice(T& place, const std::string& value, const char* const (&names)[N])
 {
     for (size_t i = 0; i < N; ++i) {
         if (value == names[i]) {
@@ -137,12 +139,12 @@ bool choose(T& place, const std::string& value, const char* const (&names)[N])
     return false;
 }
 
-bool protocol(PortState& state, const std::string& value)
+bool setProtocol(PortState& state, const std::string& value)
 {
-    return choose(state.protocol, value, {"fc", "fcoe", "nic", "iscsi"});
+    return parseChoice(state.protocol, value, {"fc", "fcoe", "nic", "iscsi"});
 }
 
-bool link(PortState& state, const std::string& value)
+bool setLinkState(PortState& state, const std::string& value)
 {
     return parseLinkState(value, state.link);
 }
@@ -153,42 +155,42 @@ struct Field {
 };
 
 constexpr Field FIELDS[] = {
-    {"vendor", number<&PortState::vendorId>},
-    {"device", number<&PortState::deviceId>},
-    {"subsystem-vendor", number<&PortState::subsystemVendorId>},
-    {"subsystem", number<&PortState::subsystemId>},
-    {"domain", number<&PortState::pciDomain>},
-    {"bus", number<&PortState::pciBus>},
-    {"slot", number<&PortState::pciDevice>},
-    {"function", number<&PortState::pciFunction>},
-    {"revision", number<&PortState::pciRevision>},
-    {"protocol", protocol},
-    {"sli", number<&PortState::sliMode>},
-    {"chip", number<&PortState::chipId>},
-    {"family-flags", number<&PortState::familyFlags>},
-    {"features", number<&PortState::features>},
-    {"wwpn", name<&PortState::wwpn>},
-    {"wwnn", name<&PortState::wwnn>},
-    {"factory-wwpn", name<&PortState::factoryWwpn>},
-    {"factory-wwnn", name<&PortState::factoryWwnn>},
-    {"serial", text<&PortState::serialNumber>},
-    {"model", text<&PortState::model>},
-    {"description", text<&PortState::modelDescription>},
-    {"firmware", text<&PortState::firmwareVersion>},
-    {"option-rom", text<&PortState::optionRomVersion>},
-    {"driver", text<&PortState::driverName>},
-    {"driver-version", text<&PortState::driverVersion>},
-    {"board", position<&PortState::board>},
-    {"hba-index", position<&PortState::hbaIndex>},
-    {"scsi-host", position<&PortState::scsiHost>},
-    {"link", link},
-    {"persist-link-down", number<&PortState::persistLinkDown>},
-    {"fc-id", number<&PortState::fcId>},
-    {"speed", number<&PortState::speed>},
-    {"temperature", number<&PortState::temperature>},
+    {"vendor", setNumber<&PortState::vendorId>},
+    {"device", setNumber<&PortState::deviceId>},
+    {"subsystem-vendor", setNumber<&PortState::subsystemVendorId>},
+    {"subsystem", setNumber<&PortState::subsystemId>},
+    {"domain", setNumber<&PortState::pciDomain>},
+    {"bus", setNumber<&PortState::pciBus>},
+    {"slot", setNumber<&PortState::pciDevice>},
+    {"function", setNumber<&PortState::pciFunction>},
+    {"revision", setNumber<&PortState::pciRevision>},
+    {"protocol", setProtocol},
+    {"sli", setNumber<&PortState::sliMode>},
+    {"chip", setNumber<&PortState::chipId>},
+    {"family-flags", setNumber<&PortState::familyFlags>},
+    {"features", setNumber<&PortState::features>},
+    {"wwpn", setName<&PortState::wwpn>},
+    {"wwnn", setName<&PortState::wwnn>},
+    {"factory-wwpn", setName<&PortState::factoryWwpn>},
+    {"factory-wwnn", setName<&PortState::factoryWwnn>},
+    {"serial", setText<&PortState::serialNumber>},
+    {"model", setText<&PortState::model>},
+    {"description", setText<&PortState::modelDescription>},
+    {"firmware", setText<&PortState::firmwareVersion>},
+    {"option-rom", setText<&PortState::optionRomVersion>},
+    {"driver", setText<&PortState::driverName>},
+    {"driver-version", setText<&PortState::driverVersion>},
+    {"board", setIndex<&PortState::board>},
+    {"hba-index", setIndex<&PortState::hbaIndex>},
+    {"scsi-host", setIndex<&PortState::scsiHost>},
+    {"link", setLinkState},
+    {"persist-link-down", setNumber<&PortState::persistLinkDown>},
+    {"fc-id", setNumber<&PortState::fcId>},
+    {"speed", setNumber<&PortState::speed>},
+    {"temperature", setNumber<&PortState::temperature>},
 };
 
-// ---- the file's sections
+// ---- The sections of the file
 
 class Reader {
 public:
@@ -198,18 +200,18 @@ public:
     void finish();
 
 private:
-    void section(Section& section);
-    void host(const Section& section);
-    void adapter();
-    void apply(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries);
-    void number(PortState& state, int portNumber);
-    void checkTwins(const Place& place) const;
+    void addSection(Section& section);
+    void readHostSection(const Section& section);
+    void createPorts();
+    void setValues(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries);
+    void numberPort(PortState& state, int portNumber);
+    void checkForDuplicates(const Place& place) const;
     void fillGaps(int32_t PortState::*place, int32_t next, bool reversed);
 
     Scenario& m_scenario;
     std::map<std::string, std::vector<Entry>> m_kinds;
-    Section m_adapter;                  // the last one, until its [port] sections are read
-    std::vector<Section> m_exceptions;  // these sections
+    Section m_adapter;  // the last [adapter] section; its ports are created after its [port] sections were read
+    std::vector<Section> m_portSections;  // the [port] sections of this adapter
     int m_depth = 0;
     int m_adapterCount = 0;
     uint32_t m_hostNumber = 1;
@@ -220,9 +222,9 @@ void Reader::read(const std::string& file, const Place& from)
 {
     std::ifstream in(file);
     if (!in)
-        fail(from, "cannot read " + file);
+        fail(from, "The file " + file + " cannot be read. Check its name and its permissions.");
     if (++m_depth > 8)
-        fail(from, "files include each other");
+        fail(from, "These files include each other. Remove one of the include lines.");
 
     Section current;
     Place place{file, 0};
@@ -233,7 +235,7 @@ void Reader::read(const std::string& file, const Place& from)
         if (line.empty())
             continue;
         if (line.rfind("include ", 0) == 0) {
-            section(current);
+            addSection(current);
             const size_t folder = file.find_last_of('/');
             read((folder == std::string::npos ? "" : file.substr(0, folder + 1)) + trim(line.substr(8)), place);
             current = {};
@@ -241,8 +243,8 @@ void Reader::read(const std::string& file, const Place& from)
         }
         if (line[0] == '[') {
             if (line.back() != ']')
-                fail(place, "a section is [TYPE NAME]");
-            section(current);
+                fail(place, "\"]\" is missing at the end of this line.");
+            addSection(current);
             const std::string title = trim(line.substr(1, line.size() - 2));
             const size_t blank = title.find(' ');
             current = {title.substr(0, blank), blank == std::string::npos ? "" : trim(title.substr(blank)), place, {}};
@@ -250,26 +252,26 @@ void Reader::read(const std::string& file, const Place& from)
         }
         const size_t sign = line.find('=');
         if (sign == std::string::npos)
-            fail(place, "expected KEY = VALUE");
+            fail(place, "This line must have the form KEY = VALUE.");
         if (current.type.empty())
-            fail(place, "a key outside any section");
+            fail(place, "This value is not in a section. Write a line such as [host] or [adapter KIND] above it.");
         const std::string key = trim(line.substr(0, sign));
         if (key.empty())
-            fail(place, "a value without a key");
+            fail(place, "The key before \"=\" is missing.");
         current.entries.push_back({key, trim(line.substr(sign + 1)), place});
     }
-    if (in.bad())  // it is a folder
-        fail(from, "cannot read " + file);
-    section(current);
+    if (in.bad())  // the name belongs to a folder
+        fail(from, "The file " + file + " cannot be read. Check its name and its permissions.");
+    addSection(current);
     --m_depth;
 }
 
-void Reader::section(Section& section)
+void Reader::addSection(Section& section)
 {
     if (section.type.empty())
         return;
     if (section.type == "host") {
-        host(section);
+        readHostSection(section);
     } else if (section.type == "kind") {
         std::vector<Entry>& kind = m_kinds[section.name];
         uint64_t device;
@@ -278,7 +280,8 @@ void Reader::section(Section& section)
                 continue;
             auto like = m_kinds.find(entry.value);
             if (like == m_kinds.end() || entry.value == section.name)
-                fail(entry.place, "no kind \"" + entry.value + "\" before this one");
+                fail(entry.place, "There is no kind \"" + entry.value +
+                                      "\" above this section. Define it there, or include its file.");
             kind.insert(kind.end(), like->second.begin(), like->second.end());
         }
         if (parseNumber(section.name, device))
@@ -288,20 +291,21 @@ void Reader::section(Section& section)
                 kind.push_back(std::move(entry));
         }
     } else if (section.type == "adapter") {
-        adapter();
+        createPorts();
         if (!m_kinds.count(section.name))
-            fail(section.place, "no kind \"" + section.name + "\"");
+            fail(section.place,
+                 "There is no kind \"" + section.name + "\" above this section. Define it there, or include its file.");
         m_adapter = std::move(section);
     } else if (section.type == "port") {
         if (m_adapter.type.empty())
-            fail(section.place, "a port belongs below its [adapter]");
-        m_exceptions.push_back(std::move(section));
+            fail(section.place, "A [port] section must be below its [adapter] section.");
+        m_portSections.push_back(std::move(section));
     } else {
-        fail(section.place, "unknown section \"" + section.type + "\"");
+        fail(section.place, "\"" + section.type + "\" is not a type of section. Use host, kind, adapter or port.");
     }
 }
 
-void Reader::host(const Section& section)
+void Reader::readHostSection(const Section& section)
 {
     for (const Entry& entry : section.entries) {
         uint64_t number;
@@ -310,9 +314,9 @@ void Reader::host(const Section& section)
         else if (entry.key == "number" && parseNumber(entry.value, number) && number <= MAX_HOST_NUMBER)
             m_hostNumber = static_cast<uint32_t>(number);
         else if (entry.key == "hba-order" || entry.key == "number")
-            unfit(entry);
+            failForValue(entry);
         else if (entry.key == "service-tree")
-            m_scenario.settings[0] += entry.key + "=" + fileBeside(entry.place.file, entry.value) + "\n";
+            m_scenario.settings[0] += entry.key + "=" + findFileInSameFolder(entry.place.file, entry.value) + "\n";
         else
             m_scenario.settings[0] += entry.key + "=" + entry.value + "\n";
     }
@@ -320,34 +324,35 @@ void Reader::host(const Section& section)
 
 void Reader::finish()
 {
-    adapter();
+    createPorts();
     fillGaps(&PortState::board, 0, false);
     fillGaps(&PortState::hbaIndex, 0, m_hbaReversed);
     fillGaps(&PortState::scsiHost, FIRST_SCSI_HOST, false);
 }
 
-// Ports without a place of their own in a list take the free ones, in order or from the end.
+// Gives a free number in a list to each port without one. The numbers are in the order of the ports, or in the reverse
+// order.
 void Reader::fillGaps(int32_t PortState::*place, int32_t next, bool reversed)
 {
-    std::vector<PortState*> open;
-    std::set<int32_t> taken;
+    std::vector<PortState*> undefinedPorts;
+    std::set<int32_t> usedNumbers;
     for (ScenarioPort& port : m_scenario.ports) {
-        if (port.state.*place == OPEN)
-            open.push_back(&port.state);
+        if (port.state.*place == UNDEFINED)
+            undefinedPorts.push_back(&port.state);
         else
-            taken.insert(port.state.*place);
+            usedNumbers.insert(port.state.*place);
     }
     if (reversed)
-        std::reverse(open.begin(), open.end());
-    for (PortState* state : open) {
-        while (taken.count(next))
+        std::reverse(undefinedPorts.begin(), undefinedPorts.end());
+    for (PortState* state : undefinedPorts) {
+        while (usedNumbers.count(next))
             ++next;
         state->*place = next++;
     }
 }
 
-// Makes the ports of the last [adapter] section.
-void Reader::adapter()
+// Creates the ports of the last [adapter] section.
+void Reader::createPorts()
 {
     if (m_adapter.type.empty())
         return;
@@ -358,49 +363,50 @@ void Reader::adapter()
     for (const Entry& entry : entries) {
         if ((entry.key == "ports" && (!parseNumber(entry.value, ports) || ports == 0 || ports > 8)) ||
             (entry.key == "count" && (!parseNumber(entry.value, count) || count == 0 || count > MAX_PORTS)))
-            unfit(entry);
+            failForValue(entry);
     }
-    for (const Section& exception : m_exceptions) {
+    for (const Section& portSection : m_portSections) {
         uint64_t port;
-        if (!parseNumber(exception.name, port) || port >= ports)
-            fail(exception.place, "the adapter has no port \"" + exception.name + "\"");
+        if (!parseNumber(portSection.name, port) || port >= ports)
+            fail(portSection.place, "The adapter has no port \"" + portSection.name +
+                                        "\". The first port is 0, and \"ports\" defines how many there are.");
     }
 
-    // Written once, then repeated: only the numbers differ.
-    std::vector<ScenarioPort> pattern;
+    // Creates the ports of one adapter. If "count" is more than 1, the other adapters are copies with other numbers.
+    std::vector<ScenarioPort> adapterPorts;
     for (uint64_t i = 0; i < ports; ++i) {
         ScenarioPort port{};
-        port.state.board = port.state.hbaIndex = port.state.scsiHost = OPEN;
-        port.state.pciBus = port.state.pciFunction = OPEN_BYTE;
+        port.state.board = port.state.hbaIndex = port.state.scsiHost = UNDEFINED;
+        port.state.pciBus = port.state.pciFunction = UNDEFINED_BYTE;
         std::vector<Entry> settings;
-        apply(port, settings, entries);
-        for (const Section& exception : m_exceptions) {
-            if (strtoul(exception.name.c_str(), nullptr, 0) == i)
-                apply(port, settings, exception.entries);
+        setValues(port, settings, entries);
+        for (const Section& portSection : m_portSections) {
+            if (strtoul(portSection.name.c_str(), nullptr, 0) == i)
+                setValues(port, settings, portSection.entries);
         }
         std::string lines;
         for (const Entry& entry : settings)
             lines += entry.key + "=" + entry.value + "\n";
-        auto same = std::find(m_scenario.settings.begin(), m_scenario.settings.end(), lines);
-        port.settingsIndex = static_cast<size_t>(same - m_scenario.settings.begin());
-        if (same == m_scenario.settings.end())
+        auto equalSettings = std::find(m_scenario.settings.begin(), m_scenario.settings.end(), lines);
+        port.settingsIndex = static_cast<size_t>(equalSettings - m_scenario.settings.begin());
+        if (equalSettings == m_scenario.settings.end())
             m_scenario.settings.push_back(lines);
-        pattern.push_back(port);
+        adapterPorts.push_back(port);
     }
     if (m_scenario.ports.size() + count * ports > MAX_PORTS)
-        fail(place, "more than " + std::to_string(MAX_PORTS) + " ports");
+        fail(place, "The scenario has more than " + std::to_string(MAX_PORTS) + " ports. Remove some adapters.");
     for (uint64_t adapter = 0; adapter < count; ++adapter, ++m_adapterCount) {
         for (uint64_t i = 0; i < ports; ++i) {
-            m_scenario.ports.push_back(pattern[i]);
-            number(m_scenario.ports.back().state, static_cast<int>(i));
-            checkTwins(place);
+            m_scenario.ports.push_back(adapterPorts[i]);
+            numberPort(m_scenario.ports.back().state, static_cast<int>(i));
+            checkForDuplicates(place);
         }
     }
     m_adapter = {};
-    m_exceptions.clear();
+    m_portSections.clear();
 }
 
-void Reader::apply(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries)
+void Reader::setValues(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries)
 {
     for (const Entry& entry : entries) {
         if (entry.key == "ports" || entry.key == "count")
@@ -409,7 +415,7 @@ void Reader::apply(ScenarioPort& port, std::vector<Entry>& settings, const std::
                                          [&](const Field& candidate) { return entry.key == candidate.key; });
         if (field != std::end(FIELDS)) {
             if (!field->set(port.state, entry.value))
-                unfit(entry);
+                failForValue(entry);
             continue;
         }
         auto known = std::find_if(settings.begin(), settings.end(),
@@ -421,18 +427,18 @@ void Reader::apply(ScenarioPort& port, std::vector<Entry>& settings, const std::
     }
 }
 
-// Fills in what the scenario leaves open: places in lists, addresses, names, the serial number.
-void Reader::number(PortState& state, int portNumber)
+// Sets all numbers and names that the scenario does not define.
+void Reader::numberPort(PortState& state, int portNumber)
 {
     const int index = static_cast<int>(m_scenario.ports.size()) - 1;
     state.portNumber = static_cast<uint8_t>(portNumber);
-    if (state.pciBus == OPEN_BYTE)
-        state.pciBus = static_cast<uint8_t>(FIRST_BUS + m_adapterCount % (OPEN_BYTE - FIRST_BUS));
+    if (state.pciBus == UNDEFINED_BYTE)
+        state.pciBus = static_cast<uint8_t>(FIRST_BUS + m_adapterCount % (UNDEFINED_BYTE - FIRST_BUS));
     if (state.pciDomain == 0)
-        state.pciDomain = static_cast<uint16_t>(m_adapterCount / (OPEN_BYTE - FIRST_BUS));
-    if (state.pciFunction == OPEN_BYTE)
+        state.pciDomain = static_cast<uint16_t>(m_adapterCount / (UNDEFINED_BYTE - FIRST_BUS));
+    if (state.pciFunction == UNDEFINED_BYTE)
         state.pciFunction = static_cast<uint8_t>(portNumber);
-    if (state.scsiHost == OPEN && state.protocol == Protocol::Nic)
+    if (state.scsiHost == UNDEFINED && state.protocol == Protocol::Nic)
         state.scsiHost = -1;
     if (!state.serialNumber[0])
         snprintf(state.serialNumber, sizeof state.serialNumber, "KZ%u%07d", m_hostNumber,
@@ -442,14 +448,14 @@ void Reader::number(PortState& state, int portNumber)
 
     const uint64_t unique =
         uint64_t{MAKER_COMPANY_ID} << 24 | (m_hostNumber * NAMES_PER_HOST + static_cast<uint32_t>(index));
-    complete(state.factoryWwpn, uint64_t{0x1000} << 48 | unique);
-    complete(state.factoryWwnn, uint64_t{0x2000} << 48 | unique);
-    complete(state.wwpn, loadBe<uint64_t>(state.factoryWwpn));
-    complete(state.wwnn, loadBe<uint64_t>(state.factoryWwnn));
+    completeName(state.factoryWwpn, uint64_t{0x1000} << 48 | unique);
+    completeName(state.factoryWwnn, uint64_t{0x2000} << 48 | unique);
+    completeName(state.wwpn, loadBe<uint64_t>(state.factoryWwpn));
+    completeName(state.wwnn, loadBe<uint64_t>(state.factoryWwnn));
 }
 
-// No two ports may share what tells them apart.
-void Reader::checkTwins(const Place& place) const
+// Throws an error if the last port has a name, an address or a number that another port already has.
+void Reader::checkForDuplicates(const Place& place) const
 {
     const PortState& last = m_scenario.ports.back().state;
     const auto address = [](const PortState& state) {
@@ -461,10 +467,10 @@ void Reader::checkTwins(const Place& place) const
                              : address(last) == address(other)                       ? "PCI address"
                              : last.board >= 0 && last.board == other.board          ? "board number"
                              : last.scsiHost >= 0 && last.scsiHost == other.scsiHost ? "SCSI host"
-                             : last.hbaIndex >= 0 && last.hbaIndex == other.hbaIndex ? "place in the HBA API's list"
+                             : last.hbaIndex >= 0 && last.hbaIndex == other.hbaIndex ? "index in the HBA API"
                                                                                      : nullptr;
         if (shared)
-            fail(place, std::string("two ports have the same ") + shared);
+            fail(place, std::string("Two ports have the same ") + shared + ". Change it for one of them.");
     }
 }
 
@@ -472,9 +478,10 @@ void Reader::checkTwins(const Place& place) const
 
 std::string unescapeBytes(std::string text)
 {
-    for (size_t at = 0; (at = text.find("\\x", at)) != std::string::npos; ++at)
-        if (at + 4 <= text.size() && isxdigit(uint8_t(text[at + 2])) && isxdigit(uint8_t(text[at + 3])))
-            text.replace(at, 4, 1, char(std::stoi(text.substr(at + 2, 2), nullptr, 16)));
+    for (size_t position = 0; (position = text.find("\\x", position)) != std::string::npos; ++position)
+        if (position + 4 <= text.size() && isxdigit(uint8_t(text[position + 2])) &&
+            isxdigit(uint8_t(text[position + 3])))
+            text.replace(position, 4, 1, char(std::stoi(text.substr(position + 2, 2), nullptr, 16)));
     return text;
 }
 
@@ -491,7 +498,7 @@ bool parseNumber(const std::string& text, uint64_t& value)
 
 bool parseLinkState(const std::string& text, LinkState& state)
 {
-    return choose(state, text, {"up", "down", "loopback", "unplugged"});
+    return parseChoice(state, text, {"up", "down", "loopback", "unplugged"});
 }
 
 bool parseWwn(const std::string& text, uint8_t (&name)[8])

@@ -1,4 +1,5 @@
-// A scenario file: which adapters a simulated host has. Its form is told at the top of simulation/scenarios/kinds.scn.
+// Reads scenario files, which list the adapters of a simulated host. The first lines of simulation/scenarios/kinds.scn
+// describe the format.
 #pragma once
 
 #include <string>
@@ -8,7 +9,7 @@
 
 namespace sim {
 
-// Settings are lines "key=value\n"; ports that were written once and repeated share theirs.
+// Settings are stored as lines "key=value\n". Ports with equal settings share one text.
 struct ScenarioPort {
     PortState state;
     size_t settingsIndex;  // index in Scenario::settings
@@ -16,25 +17,25 @@ struct ScenarioPort {
 
 struct Scenario {
     std::vector<ScenarioPort> ports;
-    std::vector<std::string> settings;  // the first is the host's
+    std::vector<std::string> settings;  // the first text contains the settings of the whole host
 };
 
-// False with "FILE:LINE: what is wrong" in error.
+// Returns false if the file is wrong. Then, error contains the message "FILE:LINE: REASON".
 bool readScenario(const std::string& file, Scenario& scenario, std::string& error);
 
-// The value of a key in lines of settings; null when it is not there.
+// Finds the value of a key in such lines. Returns null if the lines do not contain the key.
 const char* findSetting(const char* lines, size_t size, const char* key, size_t& length);
 
-// A value as it is meant: each \xE9 becomes its byte.
+// Replaces each sequence like \xE9 by the byte with this hexadecimal value.
 std::string unescapeBytes(std::string text);
 
-// Decimal or 0x; false when the text is anything else.
+// Parses a decimal number, or a hexadecimal number after "0x". Returns false for any other text.
 bool parseNumber(const std::string& text, uint64_t& value);
 
-// up, down, loopback or unplugged.
+// Parses "up", "down", "loopback" or "unplugged".
 bool parseLinkState(const std::string& text, LinkState& state);
 
-// A port or node name in full: 10:00:02:d0:f0:00:00:01
+// Parses a complete port or node name, for example 10:00:02:d0:f0:00:00:01.
 bool parseWwn(const std::string& text, uint8_t (&name)[8]);
 
 }  // namespace sim

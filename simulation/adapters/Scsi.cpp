@@ -16,29 +16,29 @@ enum Operation : uint8_t {
     SERVICE_ACTION_IN = 0x9E,
     REPORT_LUNS = 0xA0,
 };
-constexpr uint8_t READ_CAPACITY_16 = 0x10;  // service action
+constexpr uint8_t READ_CAPACITY_16 = 0x10;  // a service action of SERVICE_ACTION_IN
 
 constexpr uint8_t DISK = 0;
-constexpr uint8_t NO_DEVICE = 0x7F;  // device type of a LUN that is not there
+constexpr uint8_t NO_DEVICE = 0x7F;  // device type of a LUN that does not exist
 
 constexpr uint8_t ILLEGAL_REQUEST = 0x5;
 constexpr uint8_t UNIT_ATTENTION = 0x6;
 enum Reason : uint8_t { UNKNOWN_OPERATION = 0x20, BAD_FIELD = 0x24, UNKNOWN_LUN = 0x25, RESET_OCCURRED = 0x29 };
 
-constexpr uint32_t LARGEST_BYTE_LUN = 255;
-constexpr uint16_t FLAT_LUN = 0x4000;
+constexpr uint32_t MAX_LUN_IN_ONE_BYTE = 255;
+constexpr uint16_t FLAT_ADDRESSING = 0x4000;
 
-ScsiSense makeSense(uint8_t key, Reason reason)
+ScsiSense createSense(uint8_t key, Reason reason)
 {
     return {0x70, 0, key, 0, 0, 0, 0, 10, 0, 0, 0, 0, reason};
 }
 
-ScsiAnswer refuse(Reason reason)
+ScsiAnswer rejectCommand(Reason reason)
 {
-    return {ScsiStatus::CheckCondition, {}, makeSense(ILLEGAL_REQUEST, reason)};
+    return {ScsiStatus::CheckCondition, {}, createSense(ILLEGAL_REQUEST, reason)};
 }
 
-ScsiAnswer good(Bytes data, size_t allowed)
+ScsiAnswer createReply(Bytes data, size_t allowed)
 {
     data.resize(std::min(data.size(), allowed));
     return {ScsiStatus::Good, std::move(data), {}};
@@ -50,17 +50,17 @@ Bytes inquiryData(const Lun* lun)
     ByteWriter out(data.data(), data.size());
     out.u8(lun ? lun->type : NO_DEVICE);
     out.u8(0);
-    out.u8(6);  // SPC-4
-    out.u8(2);  // format of this data
+    out.u8(6);  // version of the standard: SPC-4
+    out.u8(2);  // format of the inquiry data
     out.u8(static_cast<uint8_t>(data.size() - 5));
     out.zeros(3);
-    const auto padded = [&](std::string text, size_t width) {
+    const auto addPaddedText = [&](std::string text, size_t width) {
         text.resize(width, ' ');
         out.bytes(text.data(), width);
     };
-    padded(lun ? lun->vendor : "", 8);
-    padded(lun ? lun->product : "", 16);
-    padded("1.0", 4);
+    addPaddedText(lun ? lun->vendor : "", 8);
+    addPaddedText(lun ? lun->product : "", 16);
+    addPaddedText("1.0", 4);
     return data;
 }
 
@@ -93,42 +93,44 @@ Bytes longCapacity(const Lun& lun)
     return data;
 }
 
-ScsiAnswer carryOut(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
+ScsiAnswer executeCommand(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
 {
-    const std::span<const Lun> all = luns(port, target);
-    const auto found =
-        std::find_if(all.begin(), all.end(), [&](const Lun& lun) { return !lun.isNamespace && lun.number == number; });
-    const Lun* lun = found == all.end() ? nullptr : &*found;
+    const std::span<const Lun> targetLuns = luns(port, target);
+    const auto found = std::find_if(targetLuns.begin(), targetLuns.end(),
+                                    [&](const Lun& lun) { return !lun.isNamespace && lun.number == number; });
+    const Lun* lun = found == targetLuns.end() ? nullptr : &*found;
 
-    // Answered whatever the LUN.
+    // Targets execute these commands even if the LUN does not exist.
     if (command[0] == REPORT_LUNS)
-        return good(lunList(all), loadBe<uint32_t>(&command[6]));
+        return createReply(lunList(targetLuns), loadBe<uint32_t>(&command[6]));
     if (command[0] == INQUIRY) {
-        const bool plain = !command[1] && !command[2];  // there is no vital product data
-        return plain ? good(inquiryData(lun), loadBe<uint16_t>(&command[3])) : refuse(BAD_FIELD);
+        // The simulated LUNs have no vital product data pages.
+        const bool isStandardInquiry = !command[1] && !command[2];
+        return isStandardInquiry ? createReply(inquiryData(lun), loadBe<uint16_t>(&command[3]))
+                                 : rejectCommand(BAD_FIELD);
     }
 
     if (!lun)
-        return refuse(UNKNOWN_LUN);
+        return rejectCommand(UNKNOWN_LUN);
     if (command[0] == TEST_UNIT_READY)
         return {};
     if (command[0] == READ_CAPACITY_10 && lun->type == DISK)
-        return good(shortCapacity(*lun), SIZE_MAX);
+        return createReply(shortCapacity(*lun), SIZE_MAX);
     if (command[0] == SERVICE_ACTION_IN && (command[1] & 0x1F) == READ_CAPACITY_16 && lun->type == DISK)
-        return good(longCapacity(*lun), loadBe<uint32_t>(&command[10]));
-    return refuse(UNKNOWN_OPERATION);
+        return createReply(longCapacity(*lun), loadBe<uint32_t>(&command[10]));
+    return rejectCommand(UNKNOWN_OPERATION);
 }
 
 }  // namespace
 
-// The setting "scsi-data" is what arrives in place of any answer's data.
+// With the setting "scsi-data", all replies contain this text instead of their own data.
 ScsiAnswer sendScsi(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
 {
-    ScsiAnswer answer = carryOut(port, target, number, command);
+    ScsiAnswer reply = executeCommand(port, target, number, command);
     const std::string data = port.setting("scsi-data", "its own");
     if (data != "its own")
-        answer.data.assign(data.begin(), data.end());
-    return answer;
+        reply.data.assign(data.begin(), data.end());
+    return reply;
 }
 
 ScsiCommand inquiryCommand(uint8_t evpd, uint8_t page, uint32_t length)
@@ -152,18 +154,18 @@ ScsiCommand reportLunsCommand(uint32_t length)
 
 ScsiSense senseAfterReset()
 {
-    return makeSense(UNIT_ATTENTION, RESET_OCCURRED);
+    return createSense(UNIT_ATTENTION, RESET_OCCURRED);
 }
 
 void storeLun(void* bytes, uint32_t number)
 {
     memset(bytes, 0, 8);
-    storeBe(bytes, static_cast<uint16_t>(number > LARGEST_BYTE_LUN ? FLAT_LUN | number : number));
+    storeBe(bytes, static_cast<uint16_t>(number > MAX_LUN_IN_ONE_BYTE ? FLAT_ADDRESSING | number : number));
 }
 
 uint32_t loadLun(const void* bytes)
 {
-    return loadBe<uint16_t>(bytes) & (FLAT_LUN - 1);
+    return loadBe<uint16_t>(bytes) & (FLAT_ADDRESSING - 1);
 }
 
 }  // namespace sim

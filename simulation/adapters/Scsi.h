@@ -1,4 +1,4 @@
-// SCSI commands through a port to the LUNs of its targets: what the HBA API and the driver library send ends here.
+// Executes SCSI commands, which the HBA API and the driver library send to the LUNs of simulated targets.
 #pragma once
 
 #include <array>
@@ -16,22 +16,22 @@ using ScsiSense = std::array<uint8_t, 18>;  // in the fixed format
 
 struct ScsiAnswer {
     ScsiStatus status = ScsiStatus::Good;
-    std::vector<uint8_t> data;  // no more than the command allows
-    ScsiSense sense{};          // with a check condition
+    std::vector<uint8_t> data;  // not more than the command allows
+    ScsiSense sense{};          // only with the status CheckCondition
 };
 
-// Carries out a command. The port must be locked.
+// Sends a command to a LUN, and returns the reply of the target. The port must be locked.
 ScsiAnswer sendScsi(Port& port, const Target& target, uint32_t lun, const ScsiCommand& command);
 
-// The commands that both libraries offer as calls. length: the most that the target may return.
+// Create the commands that both libraries offer as functions. The length is the maximum size of the reply.
 ScsiCommand inquiryCommand(uint8_t evpd, uint8_t page, uint32_t length);
 ScsiCommand readCapacityCommand();
 ScsiCommand reportLunsCommand(uint32_t length);
 
-// What a target says first after a reset. Stands for every check condition that a test injects.
+// Returns the sense data of a target's first reply after a reset. Faults of tests use them for all check conditions.
 ScsiSense senseAfterReset();
 
-// A LUN as it travels, the 8 bytes that REPORT LUNS returns, and its number.
+// Convert between the number of a LUN and the 8 bytes that SCSI uses for it, for example in the reply to REPORT LUNS.
 void storeLun(void* bytes, uint32_t number);
 uint32_t loadLun(const void* bytes);
 

@@ -17,15 +17,18 @@
 #include "simulation/adapters/Control.h"
 #include "simulation/adapters/Scenario.h"
 
-// The file "ports": Header, the state of each port, the same states as the scenario gave them, then the settings.
-// In a port's directory "NAME.record" is a record, "NAME.blob" a blob, "settings" what changeSetting() changed.
+// The file "ports" contains the Header, the state of each port, a copy of these states for reset(), and the settings of
+// the scenario.
+//
+// In the folder of a port, "NAME.record" is a record, "NAME.blob" is a blob, and "settings" contains the settings that
+// changeSetting() has changed.
 
 namespace sim {
 namespace {
 
-constexpr char RECORD[] = ".record";
-constexpr char BLOB[] = ".blob";
-constexpr char CHANGED[] = "settings";
+constexpr char RECORD_SUFFIX[] = ".record";
+constexpr char BLOB_SUFFIX[] = ".blob";
+constexpr char CHANGED_SETTINGS_FILE[] = "settings";
 
 struct Range {
     uint32_t begin;
@@ -33,7 +36,7 @@ struct Range {
 };
 
 struct Header {
-    uint32_t headerSize;  // of the process that made the store, to notice a mixture of builds
+    uint32_t headerSize;  // sizes in the build that created the store; another build must not use it
     uint32_t stateSize;
     uint32_t portCount;
     std::atomic<uint32_t> changedSettings;
@@ -43,27 +46,29 @@ struct Header {
 };
 static_assert(std::atomic<uint32_t>::is_always_lock_free);
 
-constexpr size_t aligned(size_t size)
+constexpr size_t alignToCacheLine(size_t size)
 {
     return (size + 63) & ~size_t{63};
 }
-constexpr size_t STATES = aligned(sizeof(Header));
+constexpr size_t STATES_OFFSET = alignToCacheLine(sizeof(Header));
 
-// A store that fails below a test would only confuse it.
-[[noreturn]] void die(const std::string& what)
+// Prints the message and the description of errno, unless errno is 0. Then ends the process: a test could not give
+// useful results without the store.
+[[noreturn]] void abortWithError(const std::string& what)
 {
-    fprintf(stderr, "simulated adapters: %s: %s\n", what.c_str(), strerror(errno));
+    const std::string reason = errno ? std::string(": ") + strerror(errno) : "";
+    fprintf(stderr, "simulated adapters: %s%s\n", what.c_str(), reason.c_str());
     abort();
 }
 
-[[noreturn]] void dieOfTwoSizes(const std::string& path)
+[[noreturn]] void abortForOtherSize(const std::string& path)
 {
-    errno = EEXIST;
-    die(path + " in two sizes");
+    errno = 0;
+    abortWithError(path + " has another size. Build all programs again, and start a new simulated host.");
 }
 
-// A blob's name may hold any character: "/" and "%" are written as %2F and %25.
-std::string fileName(const std::string& name)
+// Names of blobs can contain any character. In file names, "/" and "%" are written as %2F and %25.
+std::string encodeFileName(const std::string& name)
 {
     std::string file;
     for (char c : name)
@@ -71,7 +76,7 @@ std::string fileName(const std::string& name)
     return file;
 }
 
-std::string plainName(const std::string& file)
+std::string decodeFileName(const std::string& file)
 {
     std::string name;
     for (size_t i = 0; i < file.size(); ++i) {
@@ -93,33 +98,35 @@ bool readFile(const std::string& path, std::vector<uint8_t>& content)
     struct stat status {};
     fstat(fd, &status);
     content.resize(static_cast<size_t>(status.st_size));
-    const ssize_t got = read(fd, content.data(), content.size());
+    const ssize_t bytesRead = read(fd, content.data(), content.size());
     close(fd);
-    return got == static_cast<ssize_t>(content.size());
+    return bytesRead == static_cast<ssize_t>(content.size());
 }
 
-// A reader, and a port whose writer was killed, see the old content or the new one.
+// Replaces the whole file at once. So a reader gets the complete old or new content, even if the writing process is
+// killed.
 void writeFile(const std::string& path, const void* content, size_t size)
 {
-    const std::string fresh = path + ".new";
-    const int fd = open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    const std::string newPath = path + ".new";
+    const int fd = open(newPath.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
     if (fd < 0)
-        die(fresh);
-    fchmod(fd, 0666);  // whatever the umask: users other than root reach the HBA API too
+        abortWithError(newPath);
+    fchmod(fd, 0666);  // ignores the umask, because the HBA API also works for users who are not root
     if (write(fd, content, size) != static_cast<ssize_t>(size) || close(fd) != 0 ||
-        rename(fresh.c_str(), path.c_str()) != 0)
-        die(path);
+        rename(newPath.c_str(), path.c_str()) != 0)
+        abortWithError(path);
 }
 
-void makeDirectory(const std::string& path)
+void createDirectory(const std::string& path)
 {
     if (mkdir(path.c_str(), 0777) == 0)
         chmod(path.c_str(), 0777);
     else if (errno != EEXIST)
-        die(path);
+        abortWithError(path);
 }
 
-// The lock of a holder that died is taken over; what it left half done is for the test to notice.
+// Locks the mutex, even if the process that held it has died. Then the guarded data may be incomplete, which the test
+// has to notice.
 void lockShared(pthread_mutex_t& mutex)
 {
     if (pthread_mutex_lock(&mutex) == EOWNERDEAD)
@@ -137,7 +144,7 @@ void initLock(pthread_mutex_t& mutex)
     pthread_mutexattr_destroy(&attributes);
 }
 
-// Held to open the store, and over what of it is mapped.
+// Guards the opening of the store, and the list of mapped records.
 std::mutex g_mutex;
 void unlockStore()
 {
@@ -156,12 +163,13 @@ struct StoreFiles {
 
     char* base = nullptr;
     std::vector<Port> ports;
-    std::vector<std::vector<Record>> records;  // by port; the last ones are the host's; under g_mutex
-    StoreFiles* previous = nullptr;            // of a process that made several: its callers may still hold ports
+    std::vector<std::vector<Record>>
+        records;                     // for each port; the last element belongs to the host; guarded by g_mutex
+    StoreFiles* previous = nullptr;  // the former store of this process, because callers may still use its ports
 
     Header& header() const { return *reinterpret_cast<Header*>(base); }
-    PortState* states() const { return reinterpret_cast<PortState*>(base + STATES); }
-    // As the scenario gave them, for reset().
+    PortState* states() const { return reinterpret_cast<PortState*>(base + STATES_OFFSET); }
+    // A copy of the initial states, for reset().
     const PortState* firstStates() const { return states() + header().portCount; }
     std::string setting(const Range& range, const char* key, const char* fallback) const
     {
@@ -171,7 +179,8 @@ struct StoreFiles {
     }
     void* map(size_t owner, const std::string& directory, const char* name, size_t size);
 
-    // Begins where the port most likely is: tools ask for each of many ports in turn.
+    // Returns the first port that matches, or null. Starts at the index where the port probably is, because tools
+    // search for many ports in succession.
     template <typename Predicate>
     Port* find(int likely, Predicate matches)
     {
@@ -193,25 +202,25 @@ void* StoreFiles::map(size_t owner, const std::string& directory, const char* na
         if (record.name != name)
             continue;
         if (record.size != size)
-            dieOfTwoSizes(directory + "/" + name);
+            abortForOtherSize(directory + "/" + name);
         return record.address;
     }
-    const std::string path = directory + "/" + fileName(name) + RECORD;
-    makeDirectory(directory);
+    const std::string path = directory + "/" + encodeFileName(name) + RECORD_SUFFIX;
+    createDirectory(directory);
     const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
     if (fd < 0)
-        die(path);
+        abortWithError(path);
     fchmod(fd, 0666);
     struct stat status {};
     fstat(fd, &status);
     if (status.st_size != 0 && static_cast<size_t>(status.st_size) != size)
-        dieOfTwoSizes(path);
+        abortForOtherSize(path);
     if (ftruncate(fd, static_cast<off_t>(size)) != 0)
-        die(path);
+        abortWithError(path);
     void* address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
     close(fd);
     if (address == MAP_FAILED)
-        die(path);
+        abortWithError(path);
     records[owner].push_back({name, size, address});
     return address;
 }
@@ -220,11 +229,11 @@ namespace {
 
 std::atomic<Store*> g_store{nullptr};
 
-// Of the file "ports".
-std::vector<char> firstContent(const Scenario& scenario)
+// Creates the content of the file "ports".
+std::vector<char> createPortsFile(const Scenario& scenario)
 {
     const size_t states = sizeof(PortState) * scenario.ports.size();
-    size_t size = STATES + 2 * states;
+    size_t size = STATES_OFFSET + 2 * states;
     std::vector<Range> settings;
     for (const std::string& lines : scenario.settings) {
         settings.push_back({static_cast<uint32_t>(size), static_cast<uint32_t>(lines.size())});
@@ -242,15 +251,15 @@ std::vector<char> firstContent(const Scenario& scenario)
         header->portSettings[i] = settings[scenario.ports[i].settingsIndex];
         PortState state = scenario.ports[i].state;
         initLock(state.mutex);
-        memcpy(content.data() + STATES + i * sizeof state, &state, sizeof state);
-        memcpy(content.data() + STATES + states + i * sizeof state, &state, sizeof state);
+        memcpy(content.data() + STATES_OFFSET + i * sizeof state, &state, sizeof state);
+        memcpy(content.data() + STATES_OFFSET + states + i * sizeof state, &state, sizeof state);
     }
     for (size_t i = 0; i < settings.size(); ++i)
         memcpy(content.data() + settings[i].begin, scenario.settings[i].data(), settings[i].size);
     return content;
 }
 
-uint64_t asNumber(const std::string& value, uint64_t fallback)
+uint64_t parseNumberOr(const std::string& value, uint64_t fallback)
 {
     uint64_t number;
     return parseNumber(value, number) ? number : fallback;
@@ -258,7 +267,7 @@ uint64_t asNumber(const std::string& value, uint64_t fallback)
 
 }  // namespace
 
-// ---- the store
+// ---- The store of the host
 
 Store* Store::get()
 {
@@ -277,13 +286,13 @@ Store* Store::get()
     void* base = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
     close(fd);
     if (base == MAP_FAILED)
-        die("ports");
+        abortWithError("ports");
     auto* files = new StoreFiles;
     files->base = static_cast<char*>(base);
     const Header& header = files->header();
     if (header.headerSize != sizeof(Header) || header.stateSize != sizeof(PortState)) {
-        errno = EPROTO;
-        die("the host's adapters were made by another build");
+        errno = 0;
+        abortWithError("Another build has created this simulated host. Start a new one with this build.");
     }
     files->ports.resize(header.portCount);
     files->records.resize(header.portCount + 1);
@@ -313,15 +322,15 @@ bool Store::create(const std::string& scenarioFile, std::string& error)
         return false;
     }
     chmod(STORE_DIR, 0777);
-    const std::vector<char> content = firstContent(scenario);
+    const std::vector<char> content = createPortsFile(scenario);
     writeFile(std::string(STORE_DIR) + "/ports", content.data(), content.size());
 
-    // This process may have had another store; its ports stay valid, get() gives the new one.
-    Store* before = g_store.exchange(nullptr);
+    // If this process has used another store, its ports stay valid, but get() now returns the new store.
+    Store* previous = g_store.exchange(nullptr);
     Store* store = get();
-    if (before)
-        store->m_files->previous = before->m_files;
-    delete before;
+    if (previous)
+        store->m_files->previous = previous->m_files;
+    delete previous;
     for (Port& port : store->m_files->ports)
         notifyChange(port, Change::Created);
     return true;
@@ -384,10 +393,10 @@ std::string Store::setting(const char* key, const char* fallback) const
 
 uint64_t Store::settingNumber(const char* key, uint64_t fallback) const
 {
-    return asNumber(setting(key), fallback);
+    return parseNumberOr(setting(key), fallback);
 }
 
-// ---- a port
+// ---- A port
 
 void Port::lock() const
 {
@@ -399,27 +408,29 @@ void Port::unlock() const
     pthread_mutex_unlock(&m_state->mutex);
 }
 
-// True when anything had changed.
+// Returns whether anything had changed.
 bool Port::reset(const PortState& first) const
 {
-    constexpr size_t PLAIN = offsetof(PortState, vendorId);  // what stands before it is the lock
-    char* state = reinterpret_cast<char*>(m_state) + PLAIN;
+    // The lock is before this member, and must not be changed.
+    constexpr size_t FIRST_MEMBER_OFFSET = offsetof(PortState, vendorId);
+    char* state = reinterpret_cast<char*>(m_state) + FIRST_MEMBER_OFFSET;
     std::lock_guard guard(*this);
-    bool changed = memcmp(state, reinterpret_cast<const char*>(&first) + PLAIN, sizeof first - PLAIN) != 0;
-    memcpy(state, reinterpret_cast<const char*>(&first) + PLAIN, sizeof first - PLAIN);
+    bool changed = memcmp(state, reinterpret_cast<const char*>(&first) + FIRST_MEMBER_OFFSET,
+                          sizeof first - FIRST_MEMBER_OFFSET) != 0;
+    memcpy(state, reinterpret_cast<const char*>(&first) + FIRST_MEMBER_OFFSET, sizeof first - FIRST_MEMBER_OFFSET);
 
-    std::error_code none;
-    for (const auto& entry : std::filesystem::directory_iterator(m_directory, none)) {
+    std::error_code ignoredError;
+    for (const auto& entry : std::filesystem::directory_iterator(m_directory, ignoredError)) {
         changed = true;
-        if (entry.path().extension() != RECORD) {
+        if (entry.path().extension() != RECORD_SUFFIX) {
             std::filesystem::remove(entry.path());
             continue;
         }
-        // Others have it mapped: it becomes zero in place.
+        // Other processes have mapped the record. So its content is set to zero, and the file remains.
         const int fd = open(entry.path().c_str(), O_RDWR | O_CLOEXEC);
         const auto size = static_cast<off_t>(entry.file_size());
         if (fd < 0 || fallocate(fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, size) != 0)
-            die(entry.path());
+            abortWithError(entry.path());
         close(fd);
     }
     return changed;
@@ -432,7 +443,7 @@ void* Port::mapRecord(const char* name, size_t size) const
 
 std::string Port::blobPath(const std::string& name) const
 {
-    return m_directory + "/" + fileName(name) + BLOB;
+    return m_directory + "/" + encodeFileName(name) + BLOB_SUFFIX;
 }
 
 bool Port::readBlob(const std::string& name, std::vector<uint8_t>& content) const
@@ -442,7 +453,7 @@ bool Port::readBlob(const std::string& name, std::vector<uint8_t>& content) cons
 
 void Port::writeBlob(const std::string& name, const void* content, size_t size) const
 {
-    makeDirectory(m_directory);
+    createDirectory(m_directory);
     writeFile(blobPath(name), content, size);
 }
 
@@ -461,21 +472,21 @@ size_t Port::readBlobAt(const std::string& name, size_t offset, void* to, size_t
     const int fd = open(blobPath(name).c_str(), O_RDONLY | O_CLOEXEC);
     if (fd < 0)
         return 0;
-    const ssize_t got = pread(fd, to, size, static_cast<off_t>(offset));
+    const ssize_t bytesRead = pread(fd, to, size, static_cast<off_t>(offset));
     close(fd);
-    return got < 0 ? 0 : static_cast<size_t>(got);
+    return bytesRead < 0 ? 0 : static_cast<size_t>(bytesRead);
 }
 
 void Port::writeBlobAt(const std::string& name, size_t offset, const void* from, size_t size) const
 {
-    makeDirectory(m_directory);
+    createDirectory(m_directory);
     const std::string path = blobPath(name);
     const int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
     if (fd < 0)
-        die(path);
+        abortWithError(path);
     fchmod(fd, 0666);
     if (pwrite(fd, from, size, static_cast<off_t>(offset)) != static_cast<ssize_t>(size) || close(fd) != 0)
-        die(path);
+        abortWithError(path);
 }
 
 bool Port::readBlobSize(const std::string& name, size_t& size) const
@@ -490,12 +501,12 @@ bool Port::readBlobSize(const std::string& name, size_t& size) const
 std::vector<std::string> Port::listBlobs(const std::string& prefix) const
 {
     std::vector<std::string> names;
-    std::error_code none;
-    for (const auto& entry : std::filesystem::directory_iterator(m_directory, none)) {
+    std::error_code ignoredError;
+    for (const auto& entry : std::filesystem::directory_iterator(m_directory, ignoredError)) {
         const std::filesystem::path& path = entry.path();
-        if (path.extension() != BLOB)
+        if (path.extension() != BLOB_SUFFIX)
             continue;
-        const std::string name = plainName(path.stem());
+        const std::string name = decodeFileName(path.stem());
         if (name.compare(0, prefix.size(), prefix) == 0)
             names.push_back(name);
     }
@@ -507,7 +518,7 @@ std::string Port::setting(const char* key, const char* fallback) const
 {
     const StoreFiles& store = *m_files;
     std::vector<uint8_t> changed;
-    if (store.header().changedSettings && readFile(m_directory + "/" + CHANGED, changed)) {
+    if (store.header().changedSettings && readFile(m_directory + "/" + CHANGED_SETTINGS_FILE, changed)) {
         size_t length;
         if (const char* value = findSetting(reinterpret_cast<char*>(changed.data()), changed.size(), key, length))
             return unescapeBytes(std::string(value, length));
@@ -517,19 +528,19 @@ std::string Port::setting(const char* key, const char* fallback) const
 
 uint64_t Port::settingNumber(const char* key, uint64_t fallback) const
 {
-    return asNumber(setting(key), fallback);
+    return parseNumberOr(setting(key), fallback);
 }
 
 void Port::changeSetting(const char* key, const std::string& value) const
 {
     std::lock_guard guard(*this);
-    std::vector<uint8_t> before;
-    readFile(m_directory + "/" + CHANGED, before);
-    // The newest line stands first and is found first.
+    std::vector<uint8_t> previous;
+    readFile(m_directory + "/" + CHANGED_SETTINGS_FILE, previous);
+    // The newest line is the first one, so findSetting() finds it first.
     std::string lines = std::string(key) + "=" + value + "\n";
-    lines.append(before.begin(), before.end());
-    makeDirectory(m_directory);
-    writeFile(m_directory + "/" + CHANGED, lines.data(), lines.size());
+    lines.append(previous.begin(), previous.end());
+    createDirectory(m_directory);
+    writeFile(m_directory + "/" + CHANGED_SETTINGS_FILE, lines.data(), lines.size());
     ++m_files->header().changedSettings;
 }
 

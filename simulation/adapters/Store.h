@@ -1,21 +1,23 @@
-// The adapters of a simulated host: one store that all its processes share and that outlives each of them.
+// The store contains the adapters of a simulated host. All processes of the host share it, and it remains when they
+// end.
 //
-// The host's directory holds it (STORE_DIR, memory of the host's own):
+// The store is the folder STORE_DIR, in the memory of the host:
 //
-//   ports              the fixed part of every port, mapped by all processes (struct PortState)
-//   0/ 1/ 2/ ...       one directory per port: a file for each record and blob of a subject
-//   NAME.record        records of the host as a whole
+//     ports              the state of all ports (struct PortState), which all processes map into their memory
+//     0/ 1/ 2/ ...       a folder for each port, with its records and blobs
+//     NAME.record        records of the whole host
 //
-// A subject (mailbox names, OAS, virtual ports, ...) keeps its lasting state in a record of its own:
+// Each part of the simulation stores its data in a record of its own, for example the state of optimised access (OAS):
 //
 //     struct OasState { uint32_t enabled; uint32_t count; OasEntry entries[64]; };
-//     OasState& state = port.record<OasState>("oas");      // shared, zero at first, kept until the host ends
+//     OasState& state = port.record<OasState>("oas");      // contains zeros at first
 //
-// and what has no fixed size (configuration regions, objects, flash) in blobs. Adding a subject touches no other
-// file. What a scenario says of a port beyond the fields below is read by its key: port.setting("oas.supported").
+// Data without a fixed size are stored in blobs, for example the regions and objects of the flash. So new parts of the
+// simulation do not have to change any other file. They can also have settings in the scenario:
+// port.setting("oas.supported") returns the value of this key.
 //
-// Whoever reads or changes a port holds its lock: the driver library and the HBA API take it around each call, a
-// test takes it for itself. The lock survives the death of its holder.
+// Lock a port while you read or change it. The driver library and the HBA API do this for each call, and tests have to
+// do it themselves. If the process that holds the lock dies, the next process gets the lock.
 #pragma once
 
 #include <cstdint>
@@ -31,7 +33,7 @@ namespace sim {
 inline constexpr char STORE_DIR[] = "/run/adapters";
 inline constexpr int MAX_PORTS = 300;
 
-struct StoreFiles;  // what a process has mapped of the store
+struct StoreFiles;  // the parts of the store that a process has mapped
 
 class Port {
 public:
@@ -39,7 +41,7 @@ public:
     PortState& state() const { return *m_state; }
     PortState* operator->() const { return m_state; }
 
-    // A subject's lasting record; zero when it is used for the first time.
+    // Returns a record of this port. A new record contains zeros.
     template <typename T>
     T& record(const char* name) const
     {
@@ -47,24 +49,27 @@ public:
         return *static_cast<T*>(mapRecord(name, sizeof(T)));
     }
 
-    // Contents without a fixed size. Reading one that is not there gives false, an empty one gives true.
+    // Blobs contain data without a fixed size. readBlob() returns false if the blob does not exist, and true if it is
+    // empty.
     bool readBlob(const std::string& name, std::vector<uint8_t>& content) const;
     void writeBlob(const std::string& name, const void* content, size_t size) const;
     bool removeBlob(const std::string& name) const;
     bool renameBlob(const std::string& name, const std::string& newName) const;
-    // Pieces of large ones. Reading gives how many bytes there were from the offset on, writing extends the blob; a
-    // killed writer leaves what it had written.
+    // These functions read and write a part of a blob. readBlobAt() returns the number of bytes that it has read.
+    // writeBlobAt() makes the blob longer if necessary. If a process is killed while it writes, the first bytes may
+    // already be changed.
     size_t readBlobAt(const std::string& name, size_t offset, void* to, size_t size) const;
     void writeBlobAt(const std::string& name, size_t offset, const void* from, size_t size) const;
     bool readBlobSize(const std::string& name, size_t& size) const;
-    std::vector<std::string> listBlobs(const std::string& prefix) const;  // their names, sorted
+    std::vector<std::string> listBlobs(const std::string& prefix) const;  // sorted by name
 
-    // The scenario's value of a key, or the fallback.
+    // Returns the value of a key in the scenario, or the fallback if the scenario does not contain the key.
     std::string setting(const char* key, const char* fallback = "") const;
-    uint64_t settingNumber(const char* key, uint64_t fallback = 0) const;  // decimal or 0x
+    // Parses a decimal or hexadecimal number (0x).
+    uint64_t settingNumber(const char* key, uint64_t fallback = 0) const;
     void changeSetting(const char* key, const std::string& value) const;
 
-    void lock() const;  // for std::lock_guard
+    void lock() const;  // so that std::lock_guard can lock a port
     void unlock() const;
 
 private:
@@ -81,35 +86,35 @@ private:
 
 class Store {
 public:
-    // The store of this host, opened at the first call; null on a host without one.
+    // Returns the store of this host. Returns null if the host has no simulated adapters.
     static Store* get();
 
-    // Makes the store from a scenario (see simulation/scenarios). False with a message in error.
+    // Creates the store from a scenario file. Returns false and an error message if this fails.
     static bool create(const std::string& scenarioFile, std::string& error);
 
     int portCount() const;
     Port& port(int index);
-    // The port of a driver-library board number, of an HBA API adapter, of a name; null when there is none.
+    // These functions return null if there is no such port.
     Port* findPortByBoard(int board);
     Port* findPortByHbaIndex(int hbaIndex);
     Port* findPortByWwpn(const uint8_t wwpn[8]);
 
-    // Puts every port back to what the scenario said: state, records, blobs and settings. Pointers and references stay
-    // valid. Listeners are told Change::Created for the ports that had changed.
+    // Resets all ports to the state in the scenario, including records, blobs and settings. Pointers and references
+    // stay valid. Listeners receive Change::Created for each port that had changed.
     void reset();
 
-    // A lasting record of the host as a whole, guarded by the store's lock, which is taken after a port's lock, never
-    // before it, and held for a moment only. A reset leaves these alone.
+    // Returns a record of the whole host. The lock of the store guards these records. Hold this lock only for a moment.
+    // If you also need the lock of a port, lock the port first. reset() does not change these records.
     template <typename T>
     T& record(const char* name) const
     {
         static_assert(std::is_trivially_copyable_v<T>);
         return *static_cast<T*>(mapRecord(name, sizeof(T)));
     }
-    void lock() const;  // for std::lock_guard
+    void lock() const;  // so that std::lock_guard can lock the store
     void unlock() const;
 
-    // What the scenario says of the host as a whole ([host] section).
+    // Returns a value from the [host] section of the scenario.
     std::string setting(const char* key, const char* fallback = "") const;
     uint64_t settingNumber(const char* key, uint64_t fallback = 0) const;
 

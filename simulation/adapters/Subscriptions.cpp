@@ -17,7 +17,7 @@ class Dispatcher {
 public:
     Dispatcher()
     {
-        std::thread([this] { run(); }).detach();
+        std::thread([this] { dispatchEvents(); }).detach();
     }
 
     uint32_t add(Subscription subscription)
@@ -34,35 +34,35 @@ public:
         if (subscription == m_subscriptions.end() || subscription->second.port != port)
             return false;
         m_subscriptions.erase(subscription);
-        // A function may take itself back; everybody else waits until it has returned.
+        // A function may end its own subscription. All other callers wait until the function has returned.
         if (std::this_thread::get_id() != m_worker)
-            m_returned.wait(lock, [&] { return m_calling != id; });
+            m_returned.wait(lock, [&] { return m_runningId != id; });
         return true;
     }
 
 private:
-    void run()
+    void dispatchEvents()
     {
         {
             std::lock_guard lock(m_mutex);
             m_worker = std::this_thread::get_id();
         }
         for (Event event; m_reader.wait(event);)
-            tell(event);
+            callFunctions(event);
     }
 
-    void tell(const Event& event)
+    void callFunctions(const Event& event)
     {
         std::unique_lock lock(m_mutex);
         const uint32_t newest = m_lastId;
         for (auto next = m_subscriptions.begin(); next != m_subscriptions.end() && next->first <= newest;) {
             const auto [id, subscription] = *next;
             if (subscription.port == event.portIndex) {
-                m_calling = id;
+                m_runningId = id;
                 lock.unlock();
                 subscription.function(event);
                 lock.lock();
-                m_calling = 0;
+                m_runningId = 0;
                 m_returned.notify_all();
             }
             next = m_subscriptions.upper_bound(id);
@@ -73,16 +73,16 @@ private:
     std::condition_variable m_returned;
     std::map<uint32_t, Subscription> m_subscriptions;
     uint32_t m_lastId = 0;
-    uint32_t m_calling = 0;
+    uint32_t m_runningId = 0;
     std::thread::id m_worker;
     EventReader m_reader;
 };
 
-// Lives as long as the process: its thread may be in a function when the process ends.
+// Never destroyed, because its thread may be calling a function when the process ends.
 Dispatcher& dispatcher()
 {
-    static auto* one = new Dispatcher;
-    return *one;
+    static auto* instance = new Dispatcher;
+    return *instance;
 }
 
 }  // namespace

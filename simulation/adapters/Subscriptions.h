@@ -1,5 +1,5 @@
-// Functions that are called for the events of a port, whichever process causes them. One thread of this process,
-// started with the first subscription, calls them all.
+// Calls functions of this process when a port reports an event, even if another process has caused the event. One
+// thread makes all of these calls. It starts with the first subscription.
 #pragma once
 
 #include <functional>
@@ -8,11 +8,12 @@
 
 namespace sim {
 
-// Returns a number that is never 0 and never repeats.
+// Returns a number for unsubscribe(). It is never 0, and each subscription has another number.
 uint32_t subscribe(const Port& port, std::function<void(const Event&)> function);
 
-// Afterwards the function is not called any more, and has returned unless it is the one that calls this. Called without
-// the port's lock, which a function that is waited for may need. False when the port has no such subscription.
+// Ends a subscription. If the function is running, waits until it has returned, except if the function itself has
+// called unsubscribe(). Do not hold the lock of the port, because the function may need it. Returns false if the port
+// has no subscription with this number.
 bool unsubscribe(const Port& port, uint32_t id);
 
 }  // namespace sim

@@ -1,14 +1,15 @@
-// What a kernel with the adapters' driver shows of them in /sys, as far as management software reads it:
+// Creates the files in /sys that the kernel and the driver of the adapters create on a real host, as far as management
+// software reads them:
 //
-//   /sys/bus/pci/drivers/frfc/0000:04:00.0/host2/    the SCSI host of a port, with
-//       fc_host/host2/, scsi_host/host2/             its attributes,
-//       rport-2:0-2/fc_remote_ports/rport-2:0-2/     the attributes of a remote port,
-//       rport-2:0-2/target2:0:0/2:0:0:1/             one of its LUNs, in there scsi_disk/2:0:0:1/
-//   /sys/class/CLASS/NAME                            links to those of each class
-//   /sys/class/nvme-fabrics/ctl/nvme0/               the controller of an NVMe subsystem, with its namespaces
-//   /sys/kernel/uevent_seqnum                        a number that grows with each change of these
+//     /sys/bus/pci/drivers/frfc/0000:04:00.0/host2/    the SCSI host of a port. It contains:
+//         fc_host/host2/, scsi_host/host2/             the attributes of the port
+//         rport-2:0-2/fc_remote_ports/rport-2:0-2/     the attributes of a remote port
+//         rport-2:0-2/target2:0:0/2:0:0:1/             a LUN of the remote port; a disk also has scsi_disk/2:0:0:1/
+//     /sys/class/CLASS/NAME                            links to the objects of each class
+//     /sys/class/nvme-fabrics/ctl/nvme0/               the controller of an NVMe subsystem, with its namespaces
+//     /sys/kernel/uevent_seqnum                        a number that grows with each change of these files
 //
-// A port's part is written anew whenever something changed that it shows.
+// All files of a port are written again after each change that is visible in them.
 #include <linux/magic.h>
 #include <sys/vfs.h>
 
@@ -41,19 +42,20 @@ constexpr char QUEUE_DEPTH[] = "30";
 constexpr size_t MAX_CONTROLLERS = 2040;
 
 struct Controller {
-    uint32_t port;       // index + 1; 0: there is no such controller
-    uint32_t subsystem;  // number of its first controller, kept while there is any
-    uint64_t nqn;        // digest of the subsystem's name
+    uint32_t port;       // index of the port, plus 1; 0 if the controller does not exist
+    uint32_t subsystem;  // number of the subsystem's first controller; it does not change while the subsystem has any
+                         // controller
+    uint64_t nqn;        // hash of the subsystem's name
 };
 
-// On the host as a whole.
+// A record of the whole host.
 struct SysfsState {
-    uint64_t shown[MAX_PORTS];  // digest of what each port shows
+    uint64_t writtenHashes[MAX_PORTS];  // hash of everything that the files of each port contain
     Controller controllers[MAX_CONTROLLERS];
 };
 
-// The lowest number that neither a controller nor a subsystem has.
-uint32_t takeController(Controller (&controllers)[MAX_CONTROLLERS], uint32_t port, uint64_t nqn)
+// Reserves the lowest number that is neither the number of a controller nor that of a subsystem.
+uint32_t reserveController(Controller (&controllers)[MAX_CONTROLLERS], uint32_t port, uint64_t nqn)
 {
     const auto find = [&](auto matches) {
         return std::find_if(std::begin(controllers), std::end(controllers),
@@ -63,28 +65,28 @@ uint32_t takeController(Controller (&controllers)[MAX_CONTROLLERS], uint32_t por
     while (controllers[number].port ||
            find([&](const Controller& other) { return other.subsystem == number; }) != std::end(controllers)) {
         if (++number == MAX_CONTROLLERS)
-            throw std::length_error("more NVMe controllers than a host can have");
+            throw std::length_error("the scenario has more NVMe controllers than a host can have");
     }
     const Controller* sibling = find([&](const Controller& other) { return other.nqn == nqn; });
     controllers[number] = {port, sibling == std::end(controllers) ? number : sibling->subsystem, nqn};
     return number;
 }
 
-std::string nameText(const uint8_t (&name)[8])
+std::string formatWwn(const uint8_t (&name)[8])
 {
     return formatText("0x%016llx", static_cast<unsigned long long>(loadBe<uint64_t>(name)));
 }
 
-// Who reads the file at this moment finds the old text or the new one.
-void put(const fs::path& file, const std::string& text)
+// Replaces the file at once, so that a program that reads it gets the complete old or new text.
+void writeAttribute(const fs::path& file, const std::string& text)
 {
-    const fs::path fresh = file.parent_path() / formatText(".%s", file.filename().c_str());
-    std::ofstream(fresh) << text << '\n';
-    fs::rename(fresh, file);
+    const fs::path newFile = file.parent_path() / formatText(".%s", file.filename().c_str());
+    std::ofstream(newFile) << text << '\n';
+    fs::rename(newFile, file);
 }
 
-// Makes the directory of one object of a class below its device, and the class's link to it.
-fs::path makeObject(const fs::path& device, const char* className, const std::string& name)
+// Creates the folder of an object below its device, and the link in the folder of its class.
+fs::path createObject(const fs::path& device, const char* className, const std::string& name)
 {
     const fs::path object = device / className / name;
     fs::create_directories(object);
@@ -97,7 +99,7 @@ fs::path makeObject(const fs::path& device, const char* className, const std::st
     return object;
 }
 
-const char* stateText(HBA_PORTSTATE state)
+const char* formatPortState(HBA_PORTSTATE state)
 {
     switch (state) {
         case HBA_PORTSTATE_ONLINE:
@@ -117,10 +119,10 @@ const char* stateText(HBA_PORTSTATE state)
     }
 }
 
-// One port's part of the tree.
-class PortView {
+// Writes the files of one port.
+class PortFiles {
 public:
-    explicit PortView(Port& port)
+    explicit PortFiles(Port& port)
         : m_port(port),
           m_name("host" + std::to_string(port->scsiHost)),
           m_device(DRIVERS / port->driverName /
@@ -130,24 +132,24 @@ public:
         fillHbaPortAttributes(port, m_attributes);
     }
 
-    // Tells whether anything changed that is shown.
-    uint64_t digest()
+    // Returns a hash of everything that the files contain. If it has not changed, the files are still right.
+    uint64_t calculateHash()
     {
-        uint64_t sum = 0;
-        const auto add = [&](const void* data, size_t size) {
-            sum = sum * 31 + std::hash<std::string_view>()({static_cast<const char*>(data), size});
+        uint64_t hash = 0;
+        const auto addToHash = [&](const void* data, size_t size) {
+            hash = hash * 31 + std::hash<std::string_view>()({static_cast<const char*>(data), size});
         };
-        add(&m_attributes, sizeof m_attributes);
+        addToHash(&m_attributes, sizeof m_attributes);
         for (const Target& target : targets(m_port)) {
-            add(&target, sizeof target);
-            add(luns(m_port, target).data(), luns(m_port, target).size_bytes());
+            addToHash(&target, sizeof target);
+            addToHash(luns(m_port, target).data(), luns(m_port, target).size_bytes());
         }
-        return sum;
+        return hash;
     }
 
-    void showHost() const;
-    void showRemotePorts() const;
-    void showControllers() const;
+    void writeHost() const;
+    void updateRemotePorts() const;
+    void writeControllers() const;
     void restoreQueueDepths() const;
 
 private:
@@ -159,8 +161,8 @@ private:
     {
         return formatText("%d:0:%d:%u", m_port->scsiHost, target.scsiId, lun.number);
     }
-    void showRemotePort(const Target& target) const;
-    void showController(const Target& target, uint32_t number, uint32_t subsystem) const;
+    void writeRemotePort(const Target& target) const;
+    void writeController(const Target& target, uint32_t number, uint32_t subsystem) const;
 
     Port& m_port;
     std::string m_name;
@@ -168,26 +170,26 @@ private:
     HBA_PORTATTRIBUTES m_attributes;
 };
 
-void PortView::showHost() const
+void PortFiles::writeHost() const
 {
-    const fs::path fc = makeObject(m_device, "fc_host", m_name);
-    put(fc / "port_name", nameText(m_attributes.PortWWN.wwn));
-    put(fc / "node_name", nameText(m_attributes.NodeWWN.wwn));
-    put(fc / "port_id", formatText("0x%06x", m_attributes.PortFcId));
-    put(fc / "port_state", stateText(m_attributes.PortState));
+    const fs::path fc = createObject(m_device, "fc_host", m_name);
+    writeAttribute(fc / "port_name", formatWwn(m_attributes.PortWWN.wwn));
+    writeAttribute(fc / "node_name", formatWwn(m_attributes.NodeWWN.wwn));
+    writeAttribute(fc / "port_id", formatText("0x%06x", m_attributes.PortFcId));
+    writeAttribute(fc / "port_state", formatPortState(m_attributes.PortState));
 
-    const fs::path scsi = makeObject(m_device, "scsi_host", m_name);
-    put(scsi / "proc_name", m_port->driverName);
+    const fs::path scsi = createObject(m_device, "scsi_host", m_name);
+    writeAttribute(scsi / "proc_name", m_port->driverName);
 }
 
-void PortView::showRemotePort(const Target& target) const
+void PortFiles::writeRemotePort(const Target& target) const
 {
     const std::string name = remotePortName(target);
     const fs::path device = m_device / name;
-    const fs::path remote = makeObject(device, "fc_remote_ports", name);
-    put(remote / "port_name", nameText(target.wwpn));
-    put(remote / "node_name", nameText(target.wwnn));
-    put(remote / "port_id", formatText("0x%06x", target.fcId));
+    const fs::path remote = createObject(device, "fc_remote_ports", name);
+    writeAttribute(remote / "port_name", formatWwn(target.wwpn));
+    writeAttribute(remote / "node_name", formatWwn(target.wwnn));
+    writeAttribute(remote / "port_id", formatText("0x%06x", target.fcId));
     if (target.scsiId < 0)
         return;
     const fs::path scsiTarget = device / formatText("target%d:0:%d", m_port->scsiHost, target.scsiId);
@@ -197,35 +199,35 @@ void PortView::showRemotePort(const Target& target) const
             continue;
         const fs::path unit = scsiTarget / lunName(target, lun);
         fs::create_directories(unit);
-        put(unit / "queue_depth", QUEUE_DEPTH);
+        writeAttribute(unit / "queue_depth", QUEUE_DEPTH);
         if (lun.type == 0)
-            makeObject(unit, "scsi_disk", lunName(target, lun));
+            createObject(unit, "scsi_disk", lunName(target, lun));
     }
 }
 
-void PortView::showRemotePorts() const
+void PortFiles::updateRemotePorts() const
 {
-    std::set<std::string> seen;
+    std::set<std::string> currentNames;
     for (const Target& target : targets(m_port)) {
-        seen.insert(remotePortName(target));
-        // What a remote port shows stays as long as it is there.
+        currentNames.insert(remotePortName(target));
+        // The files of a remote port do not change as long as it exists.
         if (!fs::exists(m_device / remotePortName(target)))
-            showRemotePort(target);
+            writeRemotePort(target);
     }
-    std::set<fs::path> gone;
+    std::set<fs::path> removedPorts;
     for (const auto& entry : fs::directory_iterator(m_device)) {
         const std::string name = entry.path().filename();
-        if (name.starts_with("rport-") && !seen.count(name))
-            gone.insert(entry.path());
+        if (name.starts_with("rport-") && !currentNames.count(name))
+            removedPorts.insert(entry.path());
     }
-    for (const fs::path& device : gone)
+    for (const fs::path& device : removedPorts)
         fs::remove_all(device);
-    if (gone.empty())
+    if (removedPorts.empty())
         return;
     for (const char* className : {"fc_remote_ports", "scsi_disk"}) {
         std::set<fs::path> dangling;
-        std::error_code none;
-        for (const auto& link : fs::directory_iterator(CLASSES / className, none)) {
+        std::error_code ignoredError;
+        for (const auto& link : fs::directory_iterator(CLASSES / className, ignoredError)) {
             if (!fs::exists(link))
                 dangling.insert(link);
         }
@@ -234,34 +236,37 @@ void PortView::showRemotePorts() const
     }
 }
 
-// As the kernel's NVMe driver shows a controller when its namespaces can have several paths.
-void PortView::showController(const Target& target, uint32_t number, uint32_t subsystem) const
+// Creates the files of an NVMe controller, as the kernel does if namespaces can have several paths.
+void PortFiles::writeController(const Target& target, uint32_t number, uint32_t subsystem) const
 {
     const fs::path controller = CONTROLLERS / formatText("nvme%u", number);
     fs::create_directories(controller);
-    put(controller / "transport", "fc");
-    put(controller / "subsysnqn", target.nqn);
-    put(controller / "address", "traddr=nn-" + nameText(target.wwnn) + ":pn-" + nameText(target.wwpn) +
-                                    ",host_traddr=nn-" + nameText(m_port->wwnn) + ":pn-" + nameText(m_port->wwpn));
+    writeAttribute(controller / "transport", "fc");
+    writeAttribute(controller / "subsysnqn", target.nqn);
+    writeAttribute(controller / "address", "traddr=nn-" + formatWwn(target.wwnn) + ":pn-" + formatWwn(target.wwpn) +
+                                               ",host_traddr=nn-" + formatWwn(m_port->wwnn) + ":pn-" +
+                                               formatWwn(m_port->wwpn));
     for (const Lun& lun : luns(m_port, target)) {
         if (!lun.isNamespace)
             continue;
         const fs::path path = controller / formatText("nvme%uc%un%u", subsystem, number, lun.number);
         fs::create_directories(path / "queue");
-        put(path / "nsid", std::to_string(lun.number));
-        put(path / "hidden", "1");
-        put(path / "size", std::to_string(lun.blocks * lun.blockSize / 512));  // in sectors, whatever a block is
-        put(path / "queue/logical_block_size", std::to_string(lun.blockSize));
-        put(path / "queue/physical_block_size", std::to_string(lun.blockSize));
+        writeAttribute(path / "nsid", std::to_string(lun.number));
+        writeAttribute(path / "hidden", "1");
+        // Always in sectors of 512 bytes, whatever the block size.
+        writeAttribute(path / "size", std::to_string(lun.blocks * lun.blockSize / 512));
+        writeAttribute(path / "queue/logical_block_size", std::to_string(lun.blockSize));
+        writeAttribute(path / "queue/physical_block_size", std::to_string(lun.blockSize));
     }
 }
 
-void PortView::showControllers() const
+void PortFiles::writeControllers() const
 {
     Store& store = *Store::get();
     auto& controllers = store.record<SysfsState>("sysfs").controllers;
     const uint32_t owner = static_cast<uint32_t>(m_port.index()) + 1;
-    // Nobody else takes the numbers before their directories are gone.
+    // Removes the old controllers. Their numbers become free only after their folders were removed, so no other process
+    // uses them too early.
     for (uint32_t i = 0; i < MAX_CONTROLLERS; ++i) {
         if (controllers[i].port == owner) {
             fs::remove_all(CONTROLLERS / formatText("nvme%u", i));
@@ -273,26 +278,26 @@ void PortView::showControllers() const
         if (!target.nqn[0])
             continue;
         std::unique_lock lock(store);
-        const uint32_t number = takeController(controllers, owner, std::hash<std::string_view>()(target.nqn));
+        const uint32_t number = reserveController(controllers, owner, std::hash<std::string_view>()(target.nqn));
         const uint32_t subsystem = controllers[number].subsystem;
         lock.unlock();
-        showController(target, number, subsystem);
+        writeController(target, number, subsystem);
     }
 }
 
-void PortView::restoreQueueDepths() const
+void PortFiles::restoreQueueDepths() const
 {
     for (const Target& target : targets(m_port)) {
         for (const Lun& lun : luns(m_port, target)) {
             const fs::path disk = CLASSES / "scsi_disk" / lunName(target, lun);
             if (!lun.isNamespace && lun.type == 0)
-                put(disk / "device/queue_depth", QUEUE_DEPTH);
+                writeAttribute(disk / "device/queue_depth", QUEUE_DEPTH);
         }
     }
 }
 
-// Outside a simulated host /sys is the machine's own.
-bool ownsSysfs()
+// Returns whether /sys belongs to a simulated host. On a real host, it must not be changed.
+bool isSysfsSimulated()
 {
     struct statfs status;
     return statfs(CLASSES.c_str(), &status) == 0 && status.f_type == TMPFS_MAGIC;
@@ -307,27 +312,27 @@ void countEvent()
     file.seekp(0) << count + 1 << '\n';
 }
 
-void show(Port& port, Change change)
+void updateSysfs(Port& port, Change change)
 {
-    if (!isFcPort(port) || port->scsiHost < 0 || !ownsSysfs())
+    if (!isFcPort(port) || port->scsiHost < 0 || !isSysfsSimulated())
         return;
     std::lock_guard lock(port);
-    PortView view(port);
-    uint64_t& shown = Store::get()->record<SysfsState>("sysfs").shown[port.index()];
-    const uint64_t now = view.digest();
-    if (now != shown || change == Change::Driver)
+    PortFiles files(port);
+    uint64_t& writtenHashes = Store::get()->record<SysfsState>("sysfs").writtenHashes[port.index()];
+    const uint64_t currentHash = files.calculateHash();
+    if (currentHash != writtenHashes || change == Change::Driver)
         countEvent();
-    if (now != shown) {
-        view.showHost();
-        view.showRemotePorts();
-        view.showControllers();
-        shown = now;
+    if (currentHash != writtenHashes) {
+        files.writeHost();
+        files.updateRemotePorts();
+        files.writeControllers();
+        writtenHashes = currentHash;
     } else if (change == Change::Created) {
-        view.restoreQueueDepths();
+        files.restoreQueueDepths();
     }
 }
 
-const OnChange listener(show);
+const OnChange listener(updateSysfs);
 
 }  // namespace
 }  // namespace sim

@@ -15,15 +15,16 @@
 namespace sim {
 namespace {
 
-// Invented, and none of the maker's: its first company id is 02D0F0.
+// These names are invented. They do not contain the company id of the maker (02D0F0), so storage cannot be mistaken for
+// its adapters.
 constexpr uint64_t FIRST_NAME = 0x502A5A5000000000;
 constexpr uint32_t FIRST_FC_ID = 0x400000;
-// The first numbers of remote ports belong to the fabric's own services.
+// The driver uses the numbers 0 and 1 for the services of the fabric.
 constexpr uint32_t FIRST_REMOTE_PORT = 2;
-constexpr char OF_VIRTUAL_PORTS[] = "virtual.";
+constexpr char VIRTUAL_PREFIX[] = "virtual.";
 
 struct TargetState {
-    uint32_t isRead;  // the scenario's targets were entered
+    uint32_t isRead;  // 1 after the targets of the scenario were added
     uint32_t nextNumber;
     uint32_t nextDisk;
     uint32_t targetCount;
@@ -32,15 +33,16 @@ struct TargetState {
     Lun luns[MAX_LUNS];  // in the order of the targets
 };
 
-// What the scenario says of one target, LUN or namespace: the most particular key counts.
+// Reads the settings of a target, LUN or namespace. The prefixes begin with the most specific one, and the first prefix
+// for which the scenario contains the key is used.
 class Settings {
 public:
-    Settings(const Port& port, std::vector<std::string> places) : m_port(port), m_places(std::move(places)) {}
+    Settings(const Port& port, std::vector<std::string> prefixes) : m_port(port), m_prefixes(std::move(prefixes)) {}
 
     std::string text(const char* key, const char* fallback) const
     {
         constexpr char ABSENT[] = "\n";
-        for (const std::string& place : m_places) {
+        for (const std::string& place : m_prefixes) {
             std::string value = m_port.setting((place + key).c_str(), ABSENT);
             if (value == ABSENT)
                 value = Store::get()->setting((place + key).c_str(), ABSENT);
@@ -62,10 +64,10 @@ public:
 
 private:
     const Port& m_port;
-    std::vector<std::string> m_places;
+    std::vector<std::string> m_prefixes;
 };
 
-// Disks are numbered through on the whole host, whoever finds them first; "sda" is the one that it runs from.
+// Gives the disk a name that no other disk of the host has. "sda" is the system disk of the host.
 void nameDisk(const Port& port, Lun& lun)
 {
     TargetState& state = port.record<TargetState>("targets");
@@ -76,7 +78,8 @@ void nameDisk(const Port& port, Lun& lun)
     copyText(lun.deviceName, "sd" + letters);
 }
 
-// That of its binding, or the first that is neither in use nor kept for another.
+// Returns the number in the target's binding. If there is no binding, returns the first number that is neither in use
+// nor bound to another target.
 int32_t scsiIdFor(const Port& port, const Target& target, std::span<const Target> others)
 {
     const auto isUsed = [&](int32_t id) { return std::ranges::count(others, id, &Target::scsiId) != 0; };
@@ -88,7 +91,7 @@ int32_t scsiIdFor(const Port& port, const Target& target, std::span<const Target
     return id;
 }
 
-bool enter(const Port& port, TargetState& state, Target target, const std::vector<Lun>& luns)
+bool appendTarget(const Port& port, TargetState& state, Target target, const std::vector<Lun>& luns)
 {
     if (state.targetCount == MAX_TARGETS || state.lunCount + luns.size() > MAX_LUNS)
         return false;
@@ -124,7 +127,7 @@ Lun readLun(const Port& port, const std::string& all, const std::string& target,
 void readTargets(const Port& port, TargetState& state, bool ofVirtualPorts)
 {
     state.isRead = 1;
-    const std::string whose = ofVirtualPorts ? OF_VIRTUAL_PORTS : "", all = whose + "target.";
+    const std::string whose = ofVirtualPorts ? VIRTUAL_PREFIX : "", all = whose + "target.";
     const uint64_t count = Settings(port, {whose}).number("targets", isFcPort(port) ? 2 : 0);
     for (uint64_t i = 0; i < count; ++i) {
         const std::string place = all + std::to_string(i) + ".";
@@ -144,7 +147,7 @@ void readTargets(const Port& port, TargetState& state, bool ofVirtualPorts)
             luns.push_back(readLun(port, all, place, n, false));
         for (uint32_t n = 0; n < namespaces; ++n)
             luns.push_back(readLun(port, all, place, n, true));
-        if (!enter(port, state, target, luns))
+        if (!appendTarget(port, state, target, luns))
             throw std::length_error("the scenario gives a port more targets or LUNs than it can have");
     }
 }
@@ -157,9 +160,9 @@ TargetState& stateOf(Port& port, bool ofVirtualPorts = false)
     return state;
 }
 
-Target* find(std::span<Target> among, const uint8_t wwpn[8])
+Target* find(std::span<Target> candidates, const uint8_t wwpn[8])
 {
-    for (Target& target : among) {
+    for (Target& target : candidates) {
         if (memcmp(target.wwpn, wwpn, sizeof target.wwpn) == 0)
             return &target;
     }
@@ -188,8 +191,7 @@ Target* findTarget(Port& port, const uint8_t wwpn[8])
 
 std::span<Target> targetsSeenBy(Port& port, const uint8_t initiator[8])
 {
-    if (!isOnline(port) || !findVirtualPort(port, initiator) ||
-        !Settings(port, {OF_VIRTUAL_PORTS}).number("targets", 0))
+    if (!isOnline(port) || !findVirtualPort(port, initiator) || !Settings(port, {VIRTUAL_PREFIX}).number("targets", 0))
         return targets(port);
     TargetState& state = stateOf(port, true);
     return {state.targets, state.targetCount};
@@ -205,7 +207,7 @@ bool addTarget(Port& port, const Target& target, const std::vector<Lun>& luns)
     {
         std::lock_guard lock(port);
         TargetState& state = stateOf(port);
-        if (find({state.targets, state.targetCount}, target.wwpn) || !enter(port, state, target, luns))
+        if (find({state.targets, state.targetCount}, target.wwpn) || !appendTarget(port, state, target, luns))
             return false;
     }
     notifyChange(port, Change::Targets, target.fcId);
@@ -218,16 +220,16 @@ bool removeTarget(Port& port, const uint8_t wwpn[8])
     {
         std::lock_guard lock(port);
         TargetState& state = stateOf(port);
-        Target* const gone = find({state.targets, state.targetCount}, wwpn);
-        if (!gone)
+        Target* const removed = find({state.targets, state.targetCount}, wwpn);
+        if (!removed)
             return false;
-        fcId = gone->fcId;
-        const uint32_t first = gone->firstLun, count = gone->lunCount;
+        fcId = removed->fcId;
+        const uint32_t first = removed->firstLun, count = removed->lunCount;
         std::copy(state.luns + first + count, state.luns + state.lunCount, state.luns + first);
         state.lunCount -= count;
-        Target* const end = std::copy(gone + 1, state.targets + state.targetCount, gone);
+        Target* const end = std::copy(removed + 1, state.targets + state.targetCount, removed);
         --state.targetCount;
-        for (Target* later = gone; later < end; ++later)
+        for (Target* later = removed; later < end; ++later)
             later->firstLun -= count;
     }
     notifyChange(port, Change::Targets, fcId);
@@ -236,7 +238,7 @@ bool removeTarget(Port& port, const uint8_t wwpn[8])
 
 void renumberTargets(Port& port)
 {
-    std::vector<uint32_t> moved;
+    std::vector<uint32_t> changedTargets;
     {
         std::lock_guard lock(port);
         TargetState& state = stateOf(port);
@@ -244,10 +246,10 @@ void renumberTargets(Port& port)
             Target& target = state.targets[i];
             const int32_t id = target.scsiId < 0 ? -1 : scsiIdFor(port, target, {state.targets, i});
             if (std::exchange(target.scsiId, id) != id)
-                moved.push_back(target.fcId);
+                changedTargets.push_back(target.fcId);
         }
     }
-    for (const uint32_t fcId : moved)
+    for (const uint32_t fcId : changedTargets)
         notifyChange(port, Change::Targets, fcId);
 }
 

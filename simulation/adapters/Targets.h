@@ -1,21 +1,21 @@
-// The remote ports that a port of the simulated host sees in its fabric: storage with its LUNs and NVMe namespaces, and
-// other hosts. The HBA API lists them, sysfs shows them, and the SCSI commands of both libraries are answered by them
-// (see Scsi.h).
+// The remote ports that a simulated port finds in the fabric: storage systems with their LUNs and NVMe namespaces, and
+// other hosts. The HBA API and sysfs list them. Scsi.h executes SCSI commands to them.
 //
-// Without a word from the scenario a Fibre Channel port sees two storage ports with two disks each. A scenario changes
-// that by keys of a port, or in its [host] section for all ports:
+// By default, a Fibre Channel port finds two storage ports with two disks each. A scenario can change this for one
+// port, or for all ports in its [host] section:
 //
-//     targets = 40              how many
-//     target.KEY = VALUE        for each of them
-//     target.3.KEY = VALUE      for the fourth
-//     target.3.lun.0.KEY = ...  for its first LUN, or target.3.namespace.0.KEY for its first NVMe namespace
+//     targets = 40              number of targets
+//     target.KEY = VALUE        a value for all targets
+//     target.3.KEY = VALUE      a value for the fourth target
+//     target.3.lun.0.KEY = ...  a value for the first LUN of the fourth target
+//     target.3.namespace.0.KEY = ...  a value for the first NVMe namespace of the fourth target
 //
-// The keys: wwpn, wwnn, fc-id, name (what it registered with the name server), luns (their number), nqn (makes it an
-// NVMe subsystem, too), namespaces (their number); of a LUN or namespace: number, blocks, block-size, type (SCSI device
-// type), vendor, product.
+// Keys of a target are wwpn, wwnn, fc-id, name (the symbolic name at the name server), luns (number of LUNs), nqn
+// (makes the target an NVMe subsystem) and namespaces (number of namespaces). Keys of a LUN or namespace are number,
+// blocks, block-size, type (SCSI device type), vendor and product.
 //
-// Virtual ports see what their port sees, unless "virtual.targets" gives them storage of their own; its keys begin with
-// "virtual." too.
+// Virtual ports find the same targets as their port. With "virtual.targets", they get their own targets. The keys of
+// these targets also begin with "virtual.", for example "virtual.target.0.luns".
 #pragma once
 
 #include <cstdint>
@@ -27,18 +27,18 @@
 namespace sim {
 
 inline constexpr size_t MAX_TARGETS = 256;
-inline constexpr size_t MAX_LUNS = 4096;  // of all targets of a port
+inline constexpr size_t MAX_LUNS = 4096;  // for all targets of a port together
 
 // A SCSI logical unit or an NVMe namespace.
 struct Lun {
-    uint32_t number;  // LUN, or namespace id
+    uint32_t number;  // LUN, or ID of the namespace
     uint8_t isNamespace;
-    uint8_t type;  // SCSI device type: 0 disk, 1 tape, 13 enclosure
+    uint8_t type;  // SCSI device type: 0 for a disk, 1 for a tape, 13 for an enclosure
     uint32_t blockSize;
     uint64_t blocks;
     char vendor[9];
     char product[17];
-    char deviceName[16];  // the operating system's name for a disk, such as "sdb"; given when it appears
+    char deviceName[16];  // the name of the disk in the operating system, such as "sdb"; set when the target is added
 };
 
 struct Target {
@@ -46,29 +46,32 @@ struct Target {
     uint8_t wwnn[8];
     uint32_t fcId;
     char name[256];
-    char nqn[224];  // empty: no NVMe subsystem
+    char nqn[224];  // empty if the target is not an NVMe subsystem
 
-    // Given when it appears.
-    uint32_t number;  // of its remote port in sysfs
-    int32_t scsiId;   // target number on the port's SCSI bus; -1 without LUNs
+    // These members are set when the target is added.
+    uint32_t number;  // number of the remote port in sysfs
+    int32_t scsiId;   // target number on the SCSI bus of the port; -1 if the target has no LUNs
     uint32_t firstLun;
     uint32_t lunCount;
     bool isOfVirtualPorts;
 };
 
-// What the port sees at this moment: nothing while its link is down. The port must be locked while they are used.
+// Returns the targets that the port finds now. There are none while its link is down. Keep the port locked as long as
+// you use the targets or LUNs.
 std::span<Target> targets(Port& port);
 std::span<Lun> luns(Port& port, const Target& target);
 Target* findTarget(Port& port, const uint8_t wwpn[8]);
-// The same under one of its names.
+// These functions return the targets for one of the names of the port: its own WWPN, or that of a virtual port.
 std::span<Target> targetsSeenBy(Port& port, const uint8_t initiator[8]);
 Target* findTargetSeenBy(Port& port, const uint8_t initiator[8], const uint8_t wwpn[8]);
 
-// Changes what the port sees; the HBA API and sysfs show it at once. False when the name is known already or there is
-// no more room; when there is no such target.
+// These functions add or remove a target. The HBA API and sysfs show the change at once. addTarget() returns false if
+// the port already has a target with this name, or cannot have more targets. removeTarget() returns false if the target
+// does not exist.
 bool addTarget(Port& port, const Target& target, const std::vector<Lun>& luns);
 bool removeTarget(Port& port, const uint8_t wwpn[8]);
-// As a driver does that has just been loaded: by its bindings, and the others in their order.
+// Assigns new target numbers, like a driver that has just been loaded: first the numbers in the bindings, then the free
+// numbers in the order of the targets.
 void renumberTargets(Port& port);
 
 }  // namespace sim

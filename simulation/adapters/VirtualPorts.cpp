@@ -35,9 +35,9 @@ std::span<const VirtualPort> virtualPorts(const Port& port)
 
 const VirtualPort* findVirtualPort(const Port& port, const uint8_t wwpn[8])
 {
-    for (const VirtualPort& known : virtualPorts(port)) {
-        if (memcmp(known.wwpn, wwpn, sizeof known.wwpn) == 0)
-            return &known;
+    for (const VirtualPort& virtualPort : virtualPorts(port)) {
+        if (memcmp(virtualPort.wwpn, wwpn, sizeof virtualPort.wwpn) == 0)
+            return &virtualPort;
     }
     return nullptr;
 }
@@ -53,11 +53,12 @@ bool addVirtualPort(Port& port, const VirtualPort& added)
 
 bool removeVirtualPort(Port& port, const uint8_t wwpn[8])
 {
-    const VirtualPort* gone = findVirtualPort(port, wwpn);
-    if (!gone)
+    const VirtualPort* removed = findVirtualPort(port, wwpn);
+    if (!removed)
         return false;
     VirtualPortState& state = stateOf(port);
-    std::copy(gone + 1, static_cast<const VirtualPort*>(state.ports + state.count), state.ports + (gone - state.ports));
+    std::copy(removed + 1, static_cast<const VirtualPort*>(state.ports + state.count),
+              state.ports + (removed - state.ports));
     --state.count;
     return true;
 }

@@ -1,5 +1,5 @@
-// Virtual ports (NPIV): further names under which a port has logged in to its fabric. They last until the driver is
-// loaded anew.
+// Virtual ports (NPIV) are additional names under which a port has logged in to the fabric. They exist until the driver
+// is loaded again.
 #pragma once
 
 #include <span>
@@ -14,16 +14,16 @@ struct VirtualPort {
     uint8_t wwpn[8];
     uint8_t wwnn[8];
     char name[256];
-    bool isManaged = false;  // made through the driver library, which removes no other
+    bool isManaged = false;  // created through the driver library, which removes only such ports
 };
 
-// The port must be locked while they are used.
+// Keep the port locked while you use these functions and their results.
 std::span<const VirtualPort> virtualPorts(const Port& port);
 const VirtualPort* findVirtualPort(const Port& port, const uint8_t wwpn[8]);
-bool addVirtualPort(Port& port, const VirtualPort& added);  // false when there is no more room
+bool addVirtualPort(Port& port, const VirtualPort& added);  // returns false if the port cannot have more virtual ports
 bool removeVirtualPort(Port& port, const uint8_t wwpn[8]);
 
-// The port's own name, or that of one of its virtual ports.
+// Returns whether this is the port's own name, or the name of one of its virtual ports.
 bool hasWwpn(const Port& port, const uint8_t wwpn[8]);
 
 }  // namespace sim

@@ -1,9 +1,10 @@
-// Lets time run faster for the processes into which this library is preloaded: clocks show the host's time, and waits
-// last as long as the host's time needs, a fraction of what was asked for.
+// This library makes time run faster for all processes that load it through /etc/ld.so.preload. It replaces functions
+// of the C library: clocks return the time of the simulated host, and waits are shorter by the same factor.
 //
-// Covered are the sleeps, select, poll, epoll_wait, the timed waits for semaphores, condition variables and mutexes,
-// timers that are descriptors, and the times after which the kernel gives up a silent peer. Not covered are other
-// timers and time limits of sockets, and what calls the kernel directly (std::future, std::counting_semaphore).
+// It replaces the functions for sleeping, select(), poll() and epoll_wait(), waits for semaphores, condition variables
+// and mutexes with a time limit, timerfd_settime(), and the TCP options for connections to a silent host. It does not
+// change other timers, time limits of sockets, and code that calls the kernel directly, such as std::future and
+// std::counting_semaphore.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <netinet/in.h>
@@ -28,8 +29,8 @@
 
 static constexpr int64_t SECOND = 1000000000;
 
-// The function of the same name that ours stands before. Looked up while the library loads, or earlier when an other
-// library's start needs it.
+// The function of the C library that a function below replaces. It is looked up when this library is loaded, or earlier
+// if the constructor of another library calls it.
 template <typename Function>
 class Real {
 public:
@@ -76,43 +77,44 @@ REAL(pthread_mutex_clocklock)
 REAL(timerfd_settime)
 REAL(setsockopt)
 
-static int64_t nanoseconds(const timespec& time)
+static int64_t toNanoseconds(const timespec& time)
 {
-    constexpr int64_t FOREVER = 9000000000;  // seconds; more would not fit
+    constexpr int64_t FOREVER = 9000000000;  // in seconds; a longer time would not fit into 64 bits of nanoseconds
     return std::clamp<int64_t>(time.tv_sec, 0, FOREVER) * SECOND + time.tv_nsec;
 }
 
-static timespec timeOf(int64_t nanoseconds)
+static timespec toTimespec(int64_t nanoseconds)
 {
     return {nanoseconds / SECOND, nanoseconds % SECOND};
 }
 
-static int64_t machineTime(clockid_t clock)
+static int64_t readMachineClock(clockid_t clock)
 {
     timespec time;
     if (real_clock_gettime.isFound())
         real_clock_gettime(clock, &time);
-    else  // a look-up frees memory, and for that a sanitizer asks for the time: no second one may begin within it
+    else  // during a look-up, the sanitizer can read the time; then this must not start a second look-up
         syscall(SYS_clock_gettime, clock, &time);
-    return nanoseconds(time);
+    return toNanoseconds(time);
 }
 
 static const sim::HostClock& hostClock()
 {
     static sim::HostClock clock;
-    static std::atomic<bool> known;
-    if (known.load(std::memory_order_acquire))
+    static std::atomic<bool> isRead;
+    if (isRead.load(std::memory_order_acquire))
         return clock;
 
-    // Straight to the kernel: a sanitizer may ask for the time before its own functions work.
+    // Calls the kernel directly, because a sanitizer can read the time before its own functions work.
     const int fd = syscall(SYS_openat, AT_FDCWD, sim::HOST_CLOCK_FILE, O_RDONLY | O_CLOEXEC);
     if (fd < 0 || syscall(SYS_read, fd, &clock, sizeof clock) != sizeof clock) {
-        const int64_t steady = machineTime(CLOCK_MONOTONIC);  // out of the host's sight time runs as on the machine
-        clock = {1, steady, steady, machineTime(CLOCK_REALTIME)};
+        // Without the clock file of a simulated host, time runs as on the machine.
+        const int64_t steady = readMachineClock(CLOCK_MONOTONIC);
+        clock = {1, steady, steady, readMachineClock(CLOCK_REALTIME)};
     }
     if (fd >= 0)
         syscall(SYS_close, fd);
-    known.store(true, std::memory_order_release);
+    isRead.store(true, std::memory_order_release);
     return clock;
 }
 
@@ -121,8 +123,9 @@ __attribute__((constructor)) static void readClock()
     hostClock();
 }
 
-// Where a clock stood when the host's time began; -1 for clocks that do not show time, such as those of processors.
-static int64_t startOf(clockid_t clock)
+// Returns the value of this clock when the clock of the host was started. Returns -1 for clocks that do not show the
+// time, such as the processor time of a thread.
+static int64_t getClockStart(clockid_t clock)
 {
     switch (clock) {
         case CLOCK_REALTIME:
@@ -139,13 +142,13 @@ static int64_t startOf(clockid_t clock)
     }
 }
 
-static int64_t hostTime(clockid_t clock)
+static int64_t calculateHostTime(clockid_t clock)
 {
-    return startOf(clock) + (machineTime(CLOCK_MONOTONIC) - hostClock().realStart) * hostClock().speed;
+    return getClockStart(clock) + (readMachineClock(CLOCK_MONOTONIC) - hostClock().realStart) * hostClock().speed;
 }
 
-// Rounded up: a wait never ends before its time has come.
-static int64_t shortened(int64_t duration)
+// Divides the duration by the speed. Rounds up, so that no wait ends too early.
+static int64_t shortenDuration(int64_t duration)
 {
     return (duration + hostClock().speed - 1) / hostClock().speed;
 }
@@ -155,25 +158,28 @@ static bool isValid(const timespec& time)
     return time.tv_nsec >= 0 && time.tv_nsec < SECOND;
 }
 
-// The same moment on the machine's CLOCK_MONOTONIC. What is not a time stays as it is, for the real function to refuse.
-static timespec deadline(clockid_t clock, const timespec& time)
+// Converts a time of the host into CLOCK_MONOTONIC of the machine. Returns an invalid time unchanged, because the
+// function of the C library must reject it.
+static timespec convertDeadline(clockid_t clock, const timespec& time)
 {
     if (!isValid(time))
         return time;
-    const int64_t left = nanoseconds(time) - startOf(clock);
-    return timeOf(std::max<int64_t>(0, hostClock().realStart + shortened(left)));
+    const int64_t left = toNanoseconds(time) - getClockStart(clock);
+    return toTimespec(std::max<int64_t>(0, hostClock().realStart + shortenDuration(left)));
 }
 
-// Condition variables know their clock, but do not tell. The two cannot be confused: one counts from 1970, the other
-// from the start of the machine.
-static clockid_t clockOf(const timespec& deadline)
+// Returns the clock to which a deadline belongs. A condition variable has either of the two clocks, but no function
+// returns which one. The values differ enough: CLOCK_REALTIME counts from 1970, CLOCK_MONOTONIC from the start of the
+// machine.
+static clockid_t findClockOfDeadline(const timespec& deadline)
 {
     return deadline.tv_sec > 1000000000 ? CLOCK_REALTIME : CLOCK_MONOTONIC;
 }
 
 extern "C" {
 
-// The sanitizer wants to be the first library, which a preloaded one cannot let it be. Both get along.
+// The address sanitizer normally must be the first library of a process. This is impossible here, because the preloaded
+// library comes first, and not necessary.
 const char* __asan_default_options()
 {
     return "verify_asan_link_order=0";
@@ -181,22 +187,22 @@ const char* __asan_default_options()
 
 int clock_gettime(clockid_t clock, timespec* time)
 {
-    if (startOf(clock) < 0)
+    if (getClockStart(clock) < 0)
         return real_clock_gettime(clock, time);
-    *time = timeOf(hostTime(clock));
+    *time = toTimespec(calculateHostTime(clock));
     return 0;
 }
 
 int gettimeofday(timeval* time, void*)
 {
-    const int64_t now = hostTime(CLOCK_REALTIME);
+    const int64_t now = calculateHostTime(CLOCK_REALTIME);
     *time = {now / SECOND, now % SECOND / 1000};
     return 0;
 }
 
 time_t time(time_t* time)
 {
-    const time_t now = hostTime(CLOCK_REALTIME) / SECOND;
+    const time_t now = calculateHostTime(CLOCK_REALTIME) / SECOND;
     if (time)
         *time = now;
     return now;
@@ -204,17 +210,17 @@ time_t time(time_t* time)
 
 int clock_nanosleep(clockid_t clock, int flags, const timespec* time, timespec* remaining)
 {
-    if (startOf(clock) < 0 || !isValid(*time))
+    if (getClockStart(clock) < 0 || !isValid(*time))
         return real_clock_nanosleep(clock, flags, time, remaining);
     if (flags & TIMER_ABSTIME) {
-        const timespec end = deadline(clock, *time);
+        const timespec end = convertDeadline(clock, *time);
         return real_clock_nanosleep(CLOCK_MONOTONIC, flags, &end, nullptr);
     }
-    const timespec duration = timeOf(shortened(nanoseconds(*time)));
+    const timespec duration = toTimespec(shortenDuration(toNanoseconds(*time)));
     timespec left{};
     const int result = real_clock_nanosleep(CLOCK_MONOTONIC, flags, &duration, &left);
     if (result == EINTR && remaining)
-        *remaining = timeOf(nanoseconds(left) * hostClock().speed);
+        *remaining = toTimespec(toNanoseconds(left) * hostClock().speed);
     return result;
 }
 
@@ -229,7 +235,7 @@ int nanosleep(const timespec* time, timespec* remaining)
 
 int usleep(useconds_t microseconds)
 {
-    const timespec time = timeOf(int64_t(microseconds) * 1000);
+    const timespec time = toTimespec(int64_t(microseconds) * 1000);
     return nanosleep(&time, nullptr);
 }
 
@@ -244,7 +250,7 @@ int pselect(int count, fd_set* reads, fd_set* writes, fd_set* errors, const time
 {
     if (!timeout || !isValid(*timeout))
         return real_pselect(count, reads, writes, errors, timeout, signals);
-    const timespec duration = timeOf(shortened(nanoseconds(*timeout)));
+    const timespec duration = toTimespec(shortenDuration(toNanoseconds(*timeout)));
     return real_pselect(count, reads, writes, errors, &duration, signals);
 }
 
@@ -252,11 +258,11 @@ int select(int count, fd_set* reads, fd_set* writes, fd_set* errors, timeval* ti
 {
     if (!timeout)
         return pselect(count, reads, writes, errors, nullptr, nullptr);
-    // Microseconds may count more than a second here.
+    // Here, tv_usec may be more than a second.
     const timespec duration{timeout->tv_sec + timeout->tv_usec / 1000000, timeout->tv_usec % 1000000 * 1000};
-    const int64_t end = hostTime(CLOCK_MONOTONIC) + nanoseconds(duration);
+    const int64_t end = calculateHostTime(CLOCK_MONOTONIC) + toNanoseconds(duration);
     const int result = pselect(count, reads, writes, errors, &duration, nullptr);
-    const int64_t left = std::max<int64_t>(0, end - hostTime(CLOCK_MONOTONIC));
+    const int64_t left = std::max<int64_t>(0, end - calculateHostTime(CLOCK_MONOTONIC));
     *timeout = {left / SECOND, left % SECOND / 1000};
     return result;
 }
@@ -265,19 +271,20 @@ int ppoll(pollfd* fds, nfds_t count, const timespec* timeout, const sigset_t* si
 {
     if (!timeout || !isValid(*timeout))
         return real_ppoll(fds, count, timeout, signals);
-    const timespec duration = timeOf(shortened(nanoseconds(*timeout)));
+    const timespec duration = toTimespec(shortenDuration(toNanoseconds(*timeout)));
     return real_ppoll(fds, count, &duration, signals);
 }
 
 int poll(pollfd* fds, nfds_t count, int milliseconds)
 {
-    const timespec timeout = timeOf(int64_t(milliseconds) * 1000000);
+    const timespec timeout = toTimespec(int64_t(milliseconds) * 1000000);
     return ppoll(fds, count, milliseconds < 0 ? nullptr : &timeout, nullptr);
 }
 
 int epoll_pwait(int epoll, epoll_event* events, int count, int milliseconds, const sigset_t* signals)
 {
-    return real_epoll_pwait(epoll, events, count, milliseconds > 0 ? shortened(milliseconds) : milliseconds, signals);
+    return real_epoll_pwait(epoll, events, count, milliseconds > 0 ? shortenDuration(milliseconds) : milliseconds,
+                            signals);
 }
 
 int epoll_wait(int epoll, epoll_event* events, int count, int milliseconds)
@@ -287,7 +294,7 @@ int epoll_wait(int epoll, epoll_event* events, int count, int milliseconds)
 
 int sem_clockwait(sem_t* semaphore, clockid_t clock, const timespec* time)
 {
-    const timespec end = deadline(clock, *time);
+    const timespec end = convertDeadline(clock, *time);
     return real_sem_clockwait(semaphore, CLOCK_MONOTONIC, &end);
 }
 
@@ -298,18 +305,18 @@ int sem_timedwait(sem_t* semaphore, const timespec* time)
 
 int pthread_cond_clockwait(pthread_cond_t* condition, pthread_mutex_t* mutex, clockid_t clock, const timespec* time)
 {
-    const timespec end = deadline(clock, *time);
+    const timespec end = convertDeadline(clock, *time);
     return real_pthread_cond_clockwait(condition, mutex, CLOCK_MONOTONIC, &end);
 }
 
 int pthread_cond_timedwait(pthread_cond_t* condition, pthread_mutex_t* mutex, const timespec* time)
 {
-    return pthread_cond_clockwait(condition, mutex, clockOf(*time), time);
+    return pthread_cond_clockwait(condition, mutex, findClockOfDeadline(*time), time);
 }
 
 int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* time)
 {
-    const timespec end = deadline(clock, *time);
+    const timespec end = convertDeadline(clock, *time);
     return real_pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &end);
 }
 
@@ -318,17 +325,18 @@ int pthread_mutex_timedlock(pthread_mutex_t* mutex, const timespec* time)
     return pthread_mutex_clocklock(mutex, CLOCK_REALTIME, time);
 }
 
-// Only for times from now on; a moment on a clock stays as it is.
-int timerfd_settime(int timer, int flags, const itimerspec* time, itimerspec* former)
+// Changes only relative times. Absolute times stay as they are.
+int timerfd_settime(int timer, int flags, const itimerspec* time, itimerspec* previous)
 {
     if (flags != 0 || !isValid(time->it_value) || !isValid(time->it_interval))
-        return real_timerfd_settime(timer, flags, time, former);
-    const itimerspec shorter{timeOf(shortened(nanoseconds(time->it_interval))),
-                             timeOf(shortened(nanoseconds(time->it_value)))};
-    return real_timerfd_settime(timer, flags, &shorter, former);
+        return real_timerfd_settime(timer, flags, time, previous);
+    const itimerspec shorter{toTimespec(shortenDuration(toNanoseconds(time->it_interval))),
+                             toTimespec(shortenDuration(toNanoseconds(time->it_value)))};
+    return real_timerfd_settime(timer, flags, &shorter, previous);
 }
 
-// The kernel takes whole seconds, and asks a silent peer no more often than that.
+// Shortens the time after which the kernel closes a connection to a silent host. The result is at least one second,
+// because the kernel only supports whole seconds.
 int setsockopt(int socket, int level, int option, const void* value, socklen_t size)
 {
     const int second = option == TCP_USER_TIMEOUT ? 1000 : 1;
@@ -336,7 +344,7 @@ int setsockopt(int socket, int level, int option, const void* value, socklen_t s
     if (level != IPPROTO_TCP || !isTime || size != sizeof(int))
         return real_setsockopt(socket, level, option, value, size);
     const int time = *static_cast<const int*>(value);
-    const int shorter = std::min<int64_t>(time, std::max<int64_t>(second, shortened(time)));
+    const int shorter = std::min<int64_t>(time, std::max<int64_t>(second, shortenDuration(time)));
     return real_setsockopt(socket, level, option, &shorter, size);
 }
 

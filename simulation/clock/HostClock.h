@@ -1,4 +1,4 @@
-// The clock of a simulated host. Its processes read it from a file, and all of them count from one start.
+// The clock of a simulated host. All processes of the host read it from a file, so they all see the same time.
 #pragma once
 
 #include <cstdint>
@@ -9,9 +9,9 @@ inline constexpr char HOST_CLOCK_FILE[] = "/run/simhost/clock";
 
 struct HostClock {
     int64_t speed;
-    int64_t realStart;    // the machine's CLOCK_MONOTONIC, in nanoseconds, when this clock began ...
-    int64_t steadyStart;  // ... at this time since boot ...
-    int64_t wallStart;    // ... and this time of day
+    int64_t realStart;    // CLOCK_MONOTONIC of the machine when the clock of the host was started, in nanoseconds
+    int64_t steadyStart;  // CLOCK_MONOTONIC of the host at this moment
+    int64_t wallStart;    // CLOCK_REALTIME of the host at this moment
 };
 
 }  // namespace sim

@@ -1,8 +1,10 @@
-// holdport: takes the semaphore of a port that needs no adapter.
+// holdport acquires the semaphore of a port. The port does not have to exist.
 //
-//     holdport keep        says "held", and keeps it until it is killed
-//     holdport try         prints the status of taking it
-//     holdport turns FILE  two threads each add 1 to the file's number 200 times, slowly, while they hold it
+//     holdport keep        prints "held", and holds the port until the process is killed
+//     holdport try         prints the status of acquiring the semaphore
+//     holdport turns FILE  has two threads. Each of them acquires the semaphore 200 times, and then slowly adds 1 to
+//     the
+//                          number in the file. If the semaphore works, no addition is lost.
 #include <unistd.h>
 
 #include <cstdio>
@@ -15,12 +17,13 @@
 
 static constexpr SemaphorePort PORT = {{{0x10, 0, 0, 0, 0, 0, 0, 1}}, "S1", 200};
 
-static void takeTurns(const char* file)
+static void incrementNumberInFile(const char* file)
 {
     constexpr int TURNS = 200;
     for (int turn = 0; turn < TURNS;) {
         const AdapterLock lock(PORT.board);
-        if (lock.status() == RM_STATUS_ERROR_HBA_BUSY)  // on a slow machine the others' turns outlast the wait
+        // On a slow machine, other processes can hold the port longer than this thread waits. Then it tries again.
+        if (lock.status() == RM_STATUS_ERROR_HBA_BUSY)
             continue;
         if (!lock)
             _exit(1);
@@ -38,8 +41,8 @@ int main(int count, char** arguments)
     if (fillSemaphoreTable({&PORT, 1}) != RM_STATUS_OK)
         return 1;
     if (command == "turns" && count == 3) {
-        const std::jthread other(takeTurns, arguments[2]);
-        takeTurns(arguments[2]);
+        const std::jthread other(incrementNumberInFile, arguments[2]);
+        incrementNumberInFile(arguments[2]);
         return 0;
     }
     const AdapterLock lock(PORT.board);

@@ -1,4 +1,5 @@
-// setparameter HOST NAME [VALUE]: sets a driver parameter of the host's first port, and prints its present value.
+// setparameter HOST NAME [VALUE] sets a driver parameter of the first port of a remote host, and prints its current
+// value. Without VALUE, the program only prints the value.
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -6,15 +7,15 @@
 
 #include "RmApi.h"
 
-static RM_STATUS run(const char* hostName, const char* name, const char* value)
+static RM_STATUS setAndPrintParameter(const char* hostName, const char* name, const char* value)
 {
     HBA_NAME host;
     if (const RM_STATUS failed = RM_RemoteOOBHostAddr(hostName, 0, &host))
         return failed;
-    constexpr uint32_t ROOM = 160;
-    std::vector<uint8_t> bytes(sizeof(RM_NodeAddrList) + ROOM * sizeof(HBA_NAME));
+    constexpr uint32_t MAX_ENTRIES = 160;
+    std::vector<uint8_t> bytes(sizeof(RM_NodeAddrList) + MAX_ENTRIES * sizeof(HBA_NAME));
     auto* list = reinterpret_cast<RM_NodeAddrList*>(bytes.data());
-    list->count = ROOM;
+    list->count = MAX_ENTRIES;
     if (const RM_STATUS failed = RM_GetAllNodeAddr(host, list))
         return failed;
     const HBA_NAME port = list->ports[0];
@@ -22,8 +23,8 @@ static RM_STATUS run(const char* hostName, const char* name, const char* value)
     if (value)
         if (const RM_STATUS failed = RM_SetDriverParam(host, port, (std::string(name) + '=' + value).c_str(), 0))
             return failed;
-    std::vector<RM_DriverParam> params(ROOM);
-    uint32_t count = ROOM;
+    std::vector<RM_DriverParam> params(MAX_ENTRIES);
+    uint32_t count = MAX_ENTRIES;
     if (const RM_STATUS failed = RM_GetDriverParams(host, port, params.data(), &count))
         return failed;
     for (uint32_t i = 0; i < count; ++i)
@@ -36,9 +37,9 @@ int main(int count, char** arguments)
 {
     if (count < 3 || RM_InitLib() != RM_STATUS_OK)
         return 2;
-    const RM_STATUS status = run(arguments[1], arguments[2], arguments[3]);
+    const RM_STATUS status = setAndPrintParameter(arguments[1], arguments[2], arguments[3]);
     if (status != RM_STATUS_OK)
-        fprintf(stderr, "setparameter: status %u\n", status);
+        fprintf(stderr, "setparameter: a request has failed with the status %u\n", status);
     RM_ExitLib();
     return status != RM_STATUS_OK;
 }

@@ -1,64 +1,68 @@
 #!/usr/bin/env bash
-# Tries the 32-bit library beside 64-bit programs, on a simulated host without adapters: proofs.sh BUILD-FOLDER
+# Tests the 32-bit library together with 64-bit programs. Needs a simulated host without adapters.
+# Usage: proofs.sh BUILD-FOLDER
 set -eu
 build=$1
 project=$(cd "$(dirname "$0")/../.." && pwd)
 . "$project/simulation/testing/expect.sh"
 PATH=$build/release/bin:$PATH
 cd /tmp
-ln -s "$build" builds # the host's files take no path with a blank
+ln -s "$build" builds  # /etc/hba.conf cannot contain a path with blanks
 
-# run WIDTH PROGRAM ARGUMENT...: replaces the shell. Not every kernel starts 32-bit programs, so an emulator does.
+# run 32|64 PROGRAM ARGUMENT... replaces the current shell by this program. 32-bit programs run in an emulator, because
+# not every kernel can start them.
 run() {
     [ "$1" = 64 ] && exec "${@:2}"
     exec qemu-i386 -E LD_LIBRARY_PATH="$build/i386/system" "$build/i386/bin/$2" "${@:3}"
 }
 
-# A 32-bit process cannot use the adapters of a 64-bit one: giveHost WIDTH FOLDER makes them anew.
-giveHost() {
+# createAdapters 32|64 FOLDER replaces the adapters of the host. This is necessary because 32-bit and 64-bit programs
+# cannot use the same simulated adapters.
+createAdapters() {
     (run "$1" adapterctl create "$project/simulation/scenarios/lab_1.scn")
     echo "simulated /tmp/builds/$2/lib/libsimhba.so" >/etc/hba.conf
 }
 
 sh "$project/cmake/exports.sh" "$build/i386/lib/libdudivarid.so" "$build/release/exports/dudivarid.txt"
-echo "ok: it exports what the 64-bit library does"
+echo "ok: the 32-bit library exports the same functions as the 64-bit library"
 
 DESTDIR=/tmp/stage cmake --install "$build/i386" --prefix /usr/local >/dev/null
-expect "it is installed beside that one" usr/local/lib/i386-linux-gnu/libdudivarid.so \
+expect "the 32-bit library is installed in its own folder" usr/local/lib/i386-linux-gnu/libdudivarid.so \
     "$(find stage/usr ! -type d ! -name '*.h' -printf 'usr/%P\n')"
 
 for first in 32 64; do
     second=$((96 - first))
     rm -f /dev/shm/*RizHbaSem*
-    exec {said}< <(run $first holdport keep)
+    exec {holder_output}< <(run $first holdport keep)
     holder=$!
-    read -r -u "$said"
-    expect "$second bits wait for $first" 64 "$(run $second holdport try)"
+    read -r -u "$holder_output"
+    expect "a $second-bit program cannot acquire a port that a $first-bit program holds" 64 "$(run $second holdport try)"
     kill -KILL "$holder"
-    expect "$second bits take over from $first" 0 "$(run $second holdport try)"
+    expect "a $second-bit program acquires the port when the $first-bit program was killed" 0 "$(run $second holdport try)"
 
     echo 0 >turns
     run $first holdport turns turns &
     other=$!
     (run $second holdport turns turns)
     wait "$other"
-    expect "two threads of each width take turns, $first bits first" 800 "$(<turns)"
+    expect "no addition is lost if a $first-bit and a $second-bit program use the port in turns" 800 "$(<turns)"
 done
 
 exec {agent}< <(exec simhost --net i386=10.32.32.2 --scenario lab_2.scn -- testagent 1)
 read -r -u "$agent"
 
-giveHost 32 i386
-expect "a driver parameter is set on another host" 17 "$(run 32 setparameter 10.32.32.2 nodev-tmo 17)"
-giveHost 64 release
-expect "a 64-bit program reads it there" 17 "$(run 64 setparameter 10.32.32.2 nodev-tmo)"
+createAdapters 32 i386
+expect "a 32-bit program sets a driver parameter of a remote host" 17 "$(run 32 setparameter 10.32.32.2 nodev-tmo 17)"
+createAdapters 64 release
+expect "a 64-bit program reads the same value" 17 "$(run 64 setparameter 10.32.32.2 nodev-tmo)"
 
-# The simulated counters stand still, so nothing may differ but the machine, which the emulator calls i686.
+# The counters of the simulated adapters do not change, so the reports must be equal. Only the type of the machine
+# differs: the emulator reports i686.
 for host in "32 i386" "64 release"; do
-    giveHost $host
+    createAdapters $host
     for format in csv xml; do (run "${host% *}" writereport $format "${host% *}.$format" 10.32.32.2); done
 done
 for format in csv xml; do
-    expect "the $format report has ports of both hosts" 2 "$(grep -oi 'd0:f0:[12]0:00:00' 32.$format | sort -u | wc -l)"
-    expect "the $format report is the same in both widths" "" "$(sed 's/ i686 / x86_64 /' 32.$format | diff - 64.$format)"
+    expect "the $format report contains ports of both hosts" 2 "$(grep -oi 'd0:f0:[12]0:00:00' 32.$format | sort -u | wc -l)"
+    expect "32-bit and 64-bit programs write the same $format report" "" "$(sed 's/ i686 / x86_64 /' 32.$format | diff - 64.$format)"
 done

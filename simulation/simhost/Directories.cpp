@@ -13,83 +13,83 @@ namespace fs = std::filesystem;
 
 namespace sim {
 
-// Empty at first, in memory.
+// These folders are in the memory of the host, and are empty at the start.
 static constexpr struct {
     const char* path;
     mode_t mode;
-} OWN[] = {
+} EMPTY_FOLDERS[] = {
     {"/run", 0755},        {"/tmp", 01777}, {"/dev/shm", 01777}, {"/sys/class", 0755}, {"/sys/bus/pci/drivers", 0755},
     {"/kernel/drv", 0755},
 };
 
-// As on the machine at first; changes stay in the host's memory.
-static constexpr const char* CHANGEABLE[] = {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"};
+// These folders contain the files of the machine at the start. Changes stay in the memory of the host.
+static constexpr const char* OVERLAY_FOLDERS[] = {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"};
 
-// Where a host keeps the machine's own directories of that kind: a host started inside this one begins with them, too.
-// Overlays cannot be stacked deeper than two.
-static const fs::path MACHINE = "/run/simhost/machine";
+// The original folders of the machine. If a host is started inside this host, it uses these folders, because the kernel
+// does not allow more than two overlays on top of each other.
+static const fs::path ORIGINAL_FOLDERS = "/run/simhost/machine";
 
 static std::string descriptorPath(int fd)
 {
     return "/proc/self/fd/" + std::to_string(fd);
 }
 
-static int openPlace(const fs::path& path)
+static int openFolder(const fs::path& path)
 {
     int fd = open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
     if (fd < 0)
-        exitWithError("opening " + path.string());
+        exitWithError("cannot open " + path.string());
     return fd;
 }
 
-static void makeDirectory(const fs::path& path)
+static void createFolder(const fs::path& path)
 {
     std::error_code error;
     fs::create_directories(path, error);
     if (error)
-        exitWithError("making " + path.string() + ": " + error.message());
+        exitWithError("cannot create " + path.string() + ": " + error.message());
 }
 
-static void mountMemory(const char* path, mode_t mode)
+static void mountEmptyFolder(const char* path, mode_t mode)
 {
     if (mount("simhost", path, "tmpfs", MS_NOSUID | MS_NODEV, nullptr) || chmod(path, mode))
-        exitWithError(std::string("mounting memory on ") + path);
+        exitWithError(std::string("cannot mount a file system in memory on ") + path);
 }
 
-static void bind(int place, const fs::path& target, unsigned long flags = 0)
+static void bindFolder(int folderDescriptor, const fs::path& target, unsigned long flags = 0)
 {
-    makeDirectory(target);
-    if (mount(descriptorPath(place).c_str(), target.c_str(), nullptr, MS_BIND | flags, nullptr))
-        exitWithError("binding " + target.string());
+    createFolder(target);
+    if (mount(descriptorPath(folderDescriptor).c_str(), target.c_str(), nullptr, MS_BIND | flags, nullptr))
+        exitWithError("cannot mount " + target.string());
 }
 
-static void setAttributes(const char* path, unsigned int reach, uint64_t set, uint64_t clear)
+static void setAttributes(const char* path, unsigned int flags, uint64_t set, uint64_t clear)
 {
     mount_attr attributes{.attr_set = set, .attr_clr = clear};
-    if (mount_setattr(AT_FDCWD, path, reach, &attributes, sizeof attributes))
-        exitWithError(std::string("protecting ") + path);
+    if (mount_setattr(AT_FDCWD, path, flags, &attributes, sizeof attributes))
+        exitWithError(std::string("cannot make this folder read-only: ") + path);
 }
 
-static void mountChangeable(const char* path, int original)
+static void mountOverlay(const char* path, int original)
 {
     fs::path name = fs::path(path).relative_path();
-    fs::path lower = MACHINE / name;
+    fs::path lower = ORIGINAL_FOLDERS / name;
     fs::path upper = "/run/simhost/changes" / name;
     fs::path work = "/run/simhost/work" / name;
-    bind(original, lower);
-    makeDirectory(upper);
-    makeDirectory(work);
+    bindFolder(original, lower);
+    createFolder(upper);
+    createFolder(work);
     std::string options = "lowerdir=" + lower.string() + ",upperdir=" + upper.string() + ",workdir=" + work.string();
     if (mount("simhost", path, "overlay", 0, options.c_str()))
-        exitWithError(std::string("mounting an overlay on ") + path);
+        exitWithError(std::string("cannot mount an overlay on ") + path);
 }
 
-// The machine's devices, in a directory of the host's own: so the host can have its own system log, /dev/log.
+// Mounts the devices of the machine in a separate folder, so that the host can have its own system log (/dev/log).
 static void mountDevices()
 {
-    const int place = openPlace("/dev");
-    mountMemory("/dev", 0755);
-    for (const fs::directory_entry& entry : fs::directory_iterator(descriptorPath(place))) {
+    const int folderDescriptor = openFolder("/dev");
+    mountEmptyFolder("/dev", 0755);
+    for (const fs::directory_entry& entry : fs::directory_iterator(descriptorPath(folderDescriptor))) {
         const fs::path target = "/dev" / entry.path().filename();
         if (target == "/dev/log")
             continue;
@@ -98,95 +98,98 @@ static void mountDevices()
             continue;
         }
         if (entry.is_directory())
-            makeDirectory(target);
+            createFolder(target);
         else
             writeFile(target, "", 0600);
         if (mount(entry.path().c_str(), target.c_str(), nullptr, MS_BIND | MS_REC, nullptr))
-            exitWithError("binding " + target.string());
+            exitWithError("cannot mount " + target.string());
     }
-    close(place);
+    close(folderDescriptor);
 }
 
-// The host's root is a directory of its own, with the directories and links of the machine's. So /kernel is made in
-// memory; one that the machine has is left out.
+// The root of the host is a new folder, which contains the folders and links of the machine's root. The folder /kernel
+// is new and empty, even if the machine has one.
 int createRoot(const fs::path& builds)
 {
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
-        exitWithError("making the mounts private");
+        exitWithError("cannot separate the mounts of the host from those of the machine");
     const int writable = open_tree(AT_FDCWD, builds.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE);
     if (writable < 0)
-        exitWithError("opening " + builds.string());
-    // What is bound from here on cannot be changed either, and whoever takes a mount away finds nothing else below it.
+        exitWithError("cannot open " + builds.string());
+    // This also makes later bind mounts read-only. And if somebody unmounts a folder, the folder below it is read-only
+    // too.
     setAttributes("/", AT_RECURSIVE, MOUNT_ATTR_RDONLY, 0);
-    setAttributes("/proc", 0, 0, MOUNT_ATTR_RDONLY);  // for the settings of the network
+    setAttributes("/proc", 0, 0, MOUNT_ATTR_RDONLY);  // the settings of the network are changed there
 
-    const fs::path stage = "/tmp";
+    const fs::path newRoot = "/tmp";
     const fs::path folder = fs::current_path();
     std::vector<std::pair<fs::directory_entry, int>> entries;
     for (const fs::directory_entry& entry : fs::directory_iterator("/"))
         if (entry.path() != "/kernel" && (entry.is_symlink() || entry.is_directory()))
-            entries.emplace_back(entry, entry.is_symlink() ? -1 : openPlace(entry));
+            entries.emplace_back(entry, entry.is_symlink() ? -1 : openFolder(entry));
 
-    mountMemory(stage.c_str(), 0755);
-    if (mount(nullptr, stage.c_str(), nullptr, MS_UNBINDABLE, nullptr))  // or it would cover what lies below it
-        exitWithError("keeping the new root to itself");
-    for (const auto& [entry, place] : entries) {
-        const fs::path target = stage / entry.path().filename();
-        if (place < 0) {
+    mountEmptyFolder(newRoot.c_str(), 0755);
+    // Otherwise, recursive bind mounts would contain the new root again.
+    if (mount(nullptr, newRoot.c_str(), nullptr, MS_UNBINDABLE, nullptr))
+        exitWithError("cannot exclude the new root from other mounts");
+    for (const auto& [entry, folderDescriptor] : entries) {
+        const fs::path target = newRoot / entry.path().filename();
+        if (folderDescriptor < 0) {
             fs::copy_symlink(entry, target);
             continue;
         }
-        bind(place, target, MS_REC);
-        close(place);
+        bindFolder(folderDescriptor, target, MS_REC);
+        close(folderDescriptor);
     }
-    makeDirectory(stage / "kernel/drv");
-    // It is laid over the old root, or programs would find their own paths below the stage. Through /proc a way would
-    // lead from there to the machine's own mounts.
-    if (umount2("/proc", MNT_DETACH) || chdir(stage.c_str()) || mount(".", "/", nullptr, MS_MOVE, nullptr) ||
+    createFolder(newRoot / "kernel/drv");
+    // Moves the new root over the old one. Otherwise, programs would see their paths with the prefix /tmp. /proc is
+    // unmounted first, because it contains links to the mounts of the machine.
+    if (umount2("/proc", MNT_DETACH) || chdir(newRoot.c_str()) || mount(".", "/", nullptr, MS_MOVE, nullptr) ||
         chroot(".") || chdir(folder.c_str()))
-        exitWithError("entering the new root");
+        exitWithError("cannot enter the new root folder");
     return writable;
 }
 
 void createOwnDirectory(const fs::path& path)
 {
-    fs::path place;
+    fs::path currentPath;
     for (const fs::path& name : path) {
-        place /= name;
-        if (fs::is_symlink(place) && access(place.c_str(), W_OK))  // to the machine's, or to nothing
-            fs::remove(place);
-        makeDirectory(place);
+        currentPath /= name;
+        // Replaces a link if it leads to a read-only folder of the machine, or if its target does not exist.
+        if (fs::is_symlink(currentPath) && access(currentPath.c_str(), W_OK) != 0)
+            fs::remove(currentPath);
+        createFolder(currentPath);
     }
 }
 
 void createDirectories(const fs::path& project, const fs::path& builds, int writable)
 {
-    const int projectPlace = openPlace(project), buildPlace = openPlace(buildFolder());
+    const int projectDescriptor = openFolder(project), buildDescriptor = openFolder(buildFolder());
     std::vector<int> originals;
-    for (const char* path : CHANGEABLE) {
-        fs::path kept = MACHINE / fs::path(path).relative_path();
-        originals.push_back(openPlace(fs::exists(kept) ? kept : fs::path(path)));
+    for (const char* path : OVERLAY_FOLDERS) {
+        fs::path original = ORIGINAL_FOLDERS / fs::path(path).relative_path();
+        originals.push_back(openFolder(fs::exists(original) ? original : fs::path(path)));
     }
 
     mountDevices();
-    for (const auto& own : OWN)
-        mountMemory(own.path, own.mode);
+    for (const auto& own : EMPTY_FOLDERS)
+        mountEmptyFolder(own.path, own.mode);
     for (size_t i = 0; i < originals.size(); ++i)
-        mountChangeable(CHANGEABLE[i], originals[i]);
+        mountOverlay(OVERLAY_FOLDERS[i], originals[i]);
     writeFile("/run/simhost/events", "1\n", 0644);
     if (mount("/run/simhost/events", DEVICE_EVENT_COUNT_FILE, nullptr, MS_BIND, nullptr))
-        exitWithError(std::string("binding ") + DEVICE_EVENT_COUNT_FILE);
-    // Last, since the directories above may have hidden them.
-    bind(projectPlace, project, MS_REC);
-    makeDirectory(builds);
+        exitWithError(std::string("cannot mount ") + DEVICE_EVENT_COUNT_FILE);
+    // These mounts come last, because the mounts above can hide the folder of the project.
+    bindFolder(projectDescriptor, project, MS_REC);
+    createFolder(builds);
     if (move_mount(writable, "", AT_FDCWD, builds.c_str(), MOVE_MOUNT_F_EMPTY_PATH))
-        exitWithError("mounting " + builds.string());
+        exitWithError("cannot mount " + builds.string());
 
-    bind(buildPlace, BUILD_DIR);  // as all else it was made read-only
+    bindFolder(buildDescriptor, BUILD_DIR);  // read-only, because createRoot() has made all other mounts read-only
 
     close(writable);
-    close(projectPlace);
-    close(buildPlace);
+    close(projectDescriptor);
+    close(buildDescriptor);
     for (int original : originals)
         close(original);
 }

@@ -1,5 +1,5 @@
-// Configuration of the adapters' driver: one file for versions up to 7, one for later ones. The host has both, and the
-// driver reads its own.
+// Creates the configuration files of the adapter driver. Drivers up to version 7 read one file, later drivers read the
+// other one. The host has both files.
 #include <filesystem>
 #include <string>
 
@@ -9,7 +9,7 @@
 namespace sim {
 namespace {
 
-void installDriver()
+void createDriverFiles()
 {
     std::string lines = "int frfc_log_verbose = 0x0;\nint frfc_lun_queue_depth = 30;\nint frfc_nodev_tmo = 30;\n";
     for (int board = 0; board < Store::get()->portCount(); ++board) {
@@ -28,7 +28,7 @@ void installDriver()
 
 const OnChange created([](Port& port, Change change) {
     if (change == Change::Created && port.index() == 0)
-        installDriver();
+        createDriverFiles();
 });
 
 }  // namespace

@@ -1,17 +1,18 @@
-// The places of a simulated host that a real one does not have. Tests read them.
+// Paths that only a simulated host has. Tests use them.
 #pragma once
 
 namespace sim {
 
-// Scripts that the management software starts are stand-ins on a simulated host. Each run adds a line here: the
-// script's name and its arguments, apart by blanks.
+// The scripts of the management software do nothing on a simulated host. Each run only adds a line to this file: the
+// name of the script and its arguments, separated by blanks.
 inline constexpr char STARTED_SCRIPTS_FILE[] = "/run/simhost/started";
 
-// The build that the host comes from, and by whose name its files know it: a path without blanks, which every account
-// can enter. Nobody can change it there.
+// The build to which simhost belongs. Settings files of the host use this path, because it contains no blanks, and
+// every user can read it. The folder is read-only here.
 inline constexpr char BUILD_DIR[] = "/run/simhost/build";
 
-// How many events the kernel has told of devices; on a simulated host, of its adapters alone.
+// The number of device events that the kernel has reported. On a simulated host, only changes of the simulated adapters
+// count.
 inline constexpr char DEVICE_EVENT_COUNT_FILE[] = "/sys/kernel/uevent_seqnum";
 
 }  // namespace sim

@@ -1,5 +1,6 @@
-// A network is a bridge in a network namespace of its own, and each host has a cable to it. Nothing else knows the
-// network: its hosts keep the namespace, and it goes with the last of them, however that one ends.
+// Connects simulated hosts. Each network is a bridge in its own network namespace, and each host is connected to the
+// bridge by a pair of virtual interfaces (its cable). Only the hosts keep the namespace open, so the kernel removes the
+// network when the last host has ended.
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <linux/magic.h>
@@ -25,10 +26,11 @@ namespace fs = std::filesystem;
 
 namespace sim {
 
-// A host keeps the namespace of its network here, by the network's name.
+// In this folder, each host mounts the namespace of its network under the name of the network.
 static const fs::path NETWORKS = "/run/simhost/networks";
 
-// Nanoseconds for which a host waits for the end of another with its address, and then for that one's cable to go.
+// If another host has the same address, a new host waits for the end of this host, and then until the kernel has
+// removed the cable. In nanoseconds.
 static constexpr int64_t HOST_WAIT = 5'000'000'000, CABLE_WAIT = 300'000'000'000;
 
 NetworkPlace parseNetwork(const std::string& text)
@@ -39,126 +41,131 @@ NetworkPlace parseNetwork(const std::string& text)
         inet_pton(AF_INET, address, &binary) != 1 || inet_pton(AF_INET6, address6, &binary) != 1 ||
         IN6_IS_ADDR_V4MAPPED(&binary)) {
         errno = 0;
-        exitWithError("--net wants NAME=ADDRESS[,ADDRESS6], not " + text);
+        exitWithError(
+            "\"" + text +
+            "\" is not a valid network. Use --net NAME=ADDRESS[,IPV6-ADDRESS], for example --net lab=10.1.0.1");
     }
     return {network, address, address6};
 }
 
 void sleepOrExit()
 {
-    sigset_t ends;
-    sigemptyset(&ends);
-    sigaddset(&ends, SIGINT);
-    sigaddset(&ends, SIGTERM);
+    sigset_t endSignals;
+    sigemptyset(&endSignals);
+    sigaddset(&endSignals, SIGINT);
+    sigaddset(&endSignals, SIGTERM);
     const timespec moment{0, 1'000'000};
-    if (const int signal = sigtimedwait(&ends, nullptr, &moment); signal > 0)
+    if (const int signal = sigtimedwait(&endSignals, nullptr, &moment); signal > 0)
         _exit(128 + signal);
 }
 
-// Runs commands of ip(8) in the present namespace, one per line.
-static void ip(const std::string& commands)
+// Runs commands of the program "ip" in the current network namespace, one command per line.
+static void runIpCommands(const std::string& commands)
 {
     int input[2];
     if (pipe2(input, O_CLOEXEC))
-        exitWithError("making a pipe");
+        exitWithError("cannot create a pipe");
     const pid_t child = fork();
     if (child == 0) {
         dup2(input[0], STDIN_FILENO);
         execl("/sbin/ip", "ip", "-batch", "-", nullptr);
-        exitWithError("running /sbin/ip");
+        exitWithError("cannot run /sbin/ip");
     }
     close(input[0]);
     (void)!write(input[1], commands.data(), commands.size());
     close(input[1]);
     int status = 0;
     if (child < 0 || waitpid(child, &status, 0) < 0)
-        exitWithError("running /sbin/ip");
+        exitWithError("cannot run /sbin/ip");
     errno = 0;
     if (status != 0)
-        exitWithError("cannot set up the network");
+        exitWithError("The network cannot be created. The program \"ip\" has printed the reason above.");
 }
 
 static int openNamespace(const char* path)
 {
-    const int found = open(path, O_RDONLY | O_CLOEXEC);
-    struct statfs system;
-    if (found < 0 || (fstatfs(found, &system) == 0 && system.f_type == NSFS_MAGIC))
-        return found;
-    close(found);
+    const int descriptor = open(path, O_RDONLY | O_CLOEXEC);
+    struct statfs fileSystem;
+    if (descriptor < 0 || (fstatfs(descriptor, &fileSystem) == 0 && fileSystem.f_type == NSFS_MAGIC))
+        return descriptor;
+    close(descriptor);
     return -1;
 }
 
-static void enter(int networkNamespace)
+static void enterNamespace(int networkNamespace)
 {
     if (setns(networkNamespace, CLONE_NEWNET))
-        exitWithError("entering a network namespace");
+        exitWithError("cannot enter a network namespace");
 }
 
-// The network of that name among the hosts that run on this machine, or inside this host, from the same build: people
-// who test several builds side by side do not meet.
+// Searches for a network with this name among the running hosts of the same build. Hosts of other builds are ignored,
+// so that people can test several builds on one machine. Returns the namespace, or -1.
 static int findNetwork(const std::string& name)
 {
     const fs::path program = fs::read_symlink("/proc/self/exe");
     for (const auto& process : fs::directory_iterator("/proc")) {
-        std::error_code ended;
+        std::error_code ignoredError;
         if (!isdigit(process.path().filename().native()[0]) ||
-            fs::read_symlink(process.path() / "exe", ended) != program)
+            fs::read_symlink(process.path() / "exe", ignoredError) != program)
             continue;
         const fs::path place = process.path() / "root" / (NETWORKS / name).relative_path();
-        if (const int found = openNamespace(place.c_str()); found >= 0)
-            return found;
+        if (const int descriptor = openNamespace(place.c_str()); descriptor >= 0)
+            return descriptor;
     }
     return -1;
 }
 
-static int makeNetwork()
+static int createNetwork()
 {
     if (unshare(CLONE_NEWNET))
-        exitWithError("making a network namespace");
-    ip("link add name switch type bridge mcast_snooping 0\n"
-       "link set dev switch up\n");
+        exitWithError("cannot create a network namespace");
+    runIpCommands(
+        "link add name switch type bridge mcast_snooping 0\n"
+        "link set dev switch up\n");
     return openNamespace("/proc/self/ns/net");
 }
 
-static void keepNetwork(const std::string& name)
+static void mountNetwork(const std::string& name)
 {
     fs::create_directories(NETWORKS);
     const fs::path place = NETWORKS / name;
     writeFile(place, "", 0600);
     if (mount("/proc/self/ns/net", place.c_str(), nullptr, MS_BIND, nullptr))
-        exitWithError("keeping the network");
+        exitWithError("cannot mount the namespace of the network");
 }
 
-// Enters it, too.
-static int findOrMakeNetwork(const std::string& name)
+// Enters the namespace of this network and returns it. Creates the network if it does not exist.
+static int findOrCreateNetwork(const std::string& name)
 {
     const int lock = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
     if (flock(lock, LOCK_EX))
-        exitWithError("locking the networks");
+        exitWithError("cannot lock the list of networks");
     int network = findNetwork(name);
     if (network < 0)
-        network = makeNetwork();
-    enter(network);
-    keepNetwork(name);
+        network = createNetwork();
+    enterNamespace(network);
+    mountNetwork(name);
     close(lock);
     return network;
 }
 
-// Who has an address keeps a socket of that name in the network, which goes with the host's first process. The cable
-// stays longer, on a busy machine for many seconds: the kernel clears network namespaces away on the side.
-static void claimAddress(const NetworkPlace& place)
+// Reserves the address. A host binds a socket to the name of its address, inside the network namespace. The kernel
+// closes this socket when the first process of the host ends. The cable can exist for many seconds longer on a busy
+// machine, because the kernel removes network namespaces in the background.
+static void reserveAddress(const NetworkPlace& place)
 {
-    const int claim = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const int addressSocket = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     sockaddr_un name{AF_UNIX};
     place.address.copy(name.sun_path + 1, sizeof name.sun_path - 1);
-    const auto waitWhile = [&](int64_t limit, const auto& isTaken) {
-        for (const int64_t end = machineTimeNs() + limit; isTaken(); sleepOrExit()) {
+    const auto waitWhile = [&](int64_t limit, const auto& isInUse) {
+        for (const int64_t end = machineTimeNs() + limit; isInUse(); sleepOrExit()) {
             errno = 0;
             if (machineTimeNs() > end)
-                exitWithError("network " + place.network + " has a host " + place.address + " already");
+                exitWithError("The network " + place.network + " already has a host with the address " + place.address +
+                              ". Choose another address, or end this host.");
         }
     };
-    waitWhile(HOST_WAIT, [&] { return bind(claim, reinterpret_cast<sockaddr*>(&name), sizeof name) != 0; });
+    waitWhile(HOST_WAIT, [&] { return bind(addressSocket, reinterpret_cast<sockaddr*>(&name), sizeof name) != 0; });
     waitWhile(CABLE_WAIT, [&] { return if_nametoindex(place.address.c_str()) != 0; });
 }
 
@@ -169,12 +176,12 @@ void startLoopback()
     strcpy(request.ifr_name, "lo");
     request.ifr_flags = IFF_UP;
     if (ioctl(socket, SIOCSIFFLAGS, &request))
-        exitWithError("starting the loopback interface");
+        exitWithError("cannot start the loopback interface");
     close(socket);
 }
 
-// The kernel notices a plugged cable on the side, too. What is sent before that is lost, and a caller waits less than
-// a second for his connection.
+// Waits until the kernel has noticed that the cable is connected. Packets that are sent before this are lost, and the
+// product waits less than a second for a connection.
 static void waitForLink(const std::string& interface)
 {
     const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -185,7 +192,7 @@ static void waitForLink(const std::string& interface)
     close(socket);
 }
 
-// Likewise an IPv6 address is tentative at first, even without a search for duplicates.
+// Waits until programs can use the IPv6 address. This takes a moment even if the kernel does not search for duplicates.
 static void waitForAddress6(const std::string& address)
 {
     const int socket = ::socket(AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -196,8 +203,9 @@ static void waitForAddress6(const std::string& address)
     close(socket);
 }
 
-// The same for each host that has the address, one after the other: others remember it for a while.
-static std::string cardAddress(const std::string& address)
+// Returns a hardware address that depends only on the IP address. Other hosts remember the hardware address for a
+// while, so the next host with the same IP address needs the same one.
+static std::string getHardwareAddress(const std::string& address)
 {
     uint8_t ipv4[4] = {};
     inet_pton(AF_INET, address.c_str(), ipv4);
@@ -208,23 +216,25 @@ static std::string cardAddress(const std::string& address)
 
 void joinNetwork(const NetworkPlace& place)
 {
-    // Without a search for duplicates, addresses are soon of use.
+    // Without a search for duplicate addresses, new addresses can be used sooner.
     std::ofstream("/proc/sys/net/ipv6/conf/default/accept_dad") << 0;
 
     const int host = openNamespace("/proc/self/ns/net");
-    const int network = findOrMakeNetwork(place.network);
-    claimAddress(place);
+    const int network = findOrCreateNetwork(place.network);
+    reserveAddress(place);
 
-    // The cable's far end is named by the host's address, so no two hosts can have the same.
-    enter(host);
-    ip("link add name eth0 address " + cardAddress(place.address) + " type veth peer name " + place.address +
-       " netns " + (NETWORKS / place.network).string() + "\naddress add " + place.address + "/24 dev eth0" +
-       (place.ipv6Address == "::" ? "" : "\naddress add " + place.ipv6Address + "/64 dev eth0 nodad") +
-       "\nlink set dev eth0 up\n");
-    enter(network);
-    ip("link set dev " + place.address + " master switch up\n");
+    // The other end of the cable has the address of the host as its name. So two hosts in a network cannot have the
+    // same address.
+    enterNamespace(host);
+    runIpCommands("link add name eth0 address " + getHardwareAddress(place.address) + " type veth peer name " +
+                  place.address + " netns " + (NETWORKS / place.network).string() + "\naddress add " + place.address +
+                  "/24 dev eth0" +
+                  (place.ipv6Address == "::" ? "" : "\naddress add " + place.ipv6Address + "/64 dev eth0 nodad") +
+                  "\nlink set dev eth0 up\n");
+    enterNamespace(network);
+    runIpCommands("link set dev " + place.address + " master switch up\n");
     waitForLink(place.address);
-    enter(host);
+    enterNamespace(host);
     waitForLink("eth0");
     waitForAddress6(place.ipv6Address);
     close(network);
@@ -240,7 +250,7 @@ void setHostName(const NetworkPlace& place)
         name = place.network + "-" + address.substr(address.rfind('.') + 1);
     }
     if (sethostname(name.data(), name.size()))
-        exitWithError("naming the host");
+        exitWithError("cannot set the host name");
     writeFile("/etc/hostname", name + "\n", 0644);
     writeFile("/etc/hosts", "127.0.0.1 localhost\n::1 localhost\n" + address + " " + name + "\n", 0644);
     writeFile("/etc/resolv.conf", "", 0644);

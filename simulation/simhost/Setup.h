@@ -1,4 +1,5 @@
-// How a simulated host is put together. All of this runs in its process 1 and ends it with a message on failure.
+// The steps that create a simulated host. They run in process 1 of the host. If a step fails, it prints a message and
+// ends this process.
 #pragma once
 
 #include <sys/types.h>
@@ -9,59 +10,65 @@
 
 namespace sim {
 
-// Statuses beside the command's own, as shells and container tools use them.
+// Exit statuses of simhost if it cannot run the command. Shells and container tools use the same numbers.
 inline constexpr int STATUS_FAILED = 125;
 inline constexpr int STATUS_NOT_RUNNABLE = 126;
 inline constexpr int STATUS_NOT_FOUND = 127;
 
-// Prints "simhost: WHAT" with the text of errno, when there is one, and ends the process.
+// Prints "simhost: MESSAGE" and the description of errno, unless errno is 0. Then ends the process.
 [[noreturn]] void exitWithError(const std::string& what);
 
-// The project that this program was built from: above its own place, or where it was when that was built.
+// Returns the folder of the project that contains this program. If no folder above the program belongs to a project,
+// returns the source folder of the build.
 std::filesystem::path projectFolder();
 std::filesystem::path buildFolder();
-// The project's build/ with all of its builds, or the build of this program when it lies elsewhere.
+// Returns the folder build/ of the project with all builds. If this program is in another folder, returns only the
+// build of this program.
 std::filesystem::path buildsFolder(const std::filesystem::path& project);
 
-// First of all in the new mount namespace: from here on no mount reaches the machine, and none of its folders can be
-// changed. Gives back the one that still can, for makeDirectories.
+// Creates the root folder of the host. Must be the first step in the new mount namespace. After this step, new mounts
+// do not appear on the real machine, and all of its folders are read-only. Returns a descriptor of the builds folder
+// that is still writable, for createDirectories().
 int createRoot(const std::filesystem::path& builds);
-// Gives the mount namespace its own directories. The project's folder stays reachable, and the build has a second
-// place.
+// Mounts the host's own folders. The folder of the project stays visible, and the build also appears at BUILD_DIR.
 void createDirectories(const std::filesystem::path& project, const std::filesystem::path& builds, int writableBuilds);
-// For files of the host. It takes the place of a link of the machine that leads out of the host's own directories.
+// Creates a folder for files of the host. If a part of the path is a link to a folder that the host cannot change,
+// replaces the link by a folder.
 void createOwnDirectory(const std::filesystem::path& path);
 
-// Settings, installed files, groups and services, as on a host with the management software.
+// Creates the settings, files, groups and scripts that exist on a host with the management software.
 void installSoftware();
 
-// Between two looks at what others have to do. The one who asks the host to end does not wait for them.
+// Waits for a moment, for loops that wait for other processes. Ends the process if the user has asked the host to end
+// in the meantime.
 void sleepOrExit();
 
-// The host's place in a network, as --net names it.
+// The value of the option --net.
 struct NetworkPlace {
     std::string network;
     std::string address;
-    std::string ipv6Address;  // "::": none
+    std::string ipv6Address;  // "::" if the host has no IPv6 address
 };
 NetworkPlace parseNetwork(const std::string& text);
 
 void startLoopback();
-// After makeDirectories, and while /proc still shows the processes of the one who starts the host.
+// Connects the host to its network. Call this after createDirectories(), and while /proc still shows the processes of
+// the machine, because other hosts are found there.
 void joinNetwork(const NetworkPlace& place);
 
-// "simhost", or in a network the network's name and the address's last number: "lab-2".
+// Sets the host name to "simhost", or in a network to the name of the network and the last number of the address, for
+// example "lab-2".
 void setHostName(const NetworkPlace& place);
 
-// How many times faster time runs where this program is; 0 on a real machine.
+// Returns the factor by which time runs faster for this program, or 0 on a real machine.
 int64_t readClockSpeed();
-// Lets the host's time run so many times faster than the machine's; 0: as on the machine.
+// Lets time run faster by this factor on the host. With 0, time runs as on the machine.
 void startClock(int64_t speed);
 
-// The machine's steady clock in nanoseconds, also within a host whose time runs faster.
+// Returns the CLOCK_MONOTONIC of the real machine in nanoseconds, even if time runs faster on this host.
 int64_t machineTimeNs();
 
-// Replaces what is there.
+// Creates a file, or replaces the existing one.
 void writeFile(const std::filesystem::path& path, std::string_view content, mode_t mode);
 
 }  // namespace sim

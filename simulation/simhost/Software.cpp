@@ -27,7 +27,7 @@ static constexpr const char* DIRECTORIES[] = {
     "/run/lock",
 };
 
-// The keys are the same on every host, or hosts could not read each other's secured requests.
+// All hosts have the same keys. Otherwise, they could not decrypt requests from each other.
 static constexpr struct {
     const char* path;
     mode_t mode;
@@ -47,7 +47,7 @@ static constexpr struct {
                      ":68d21f9be5704ac337ae5c0896f1b34d0d83e4592b7cf61a\n"},
     {SETTINGS_DIR "rm.conf", 0660, ""},
     {"/etc/os-release", 0644, "NAME=\"Simulated Linux\"\nVERSION_ID=\"12.0\"\n"},
-    // Logins with the accounts of this host; a wrong password is refused at once.
+    // Users can log in with the accounts of this host. After a wrong password, there is no delay.
     {"/etc/pam.d/passwd", 0644,
      "auth required pam_unix.so nodelay\n"
      "account required pam_unix.so\n"
@@ -55,7 +55,7 @@ static constexpr struct {
      "session required pam_permit.so\n"},
 };
 
-// What the management software starts: its own, below the install directory, and the system's.
+// The scripts that the management software starts: its own scripts in the install directory, and some of the system.
 static constexpr const char* SCRIPTS[] = {
     "get_udev_name",
     "get_udev_name.pl",
@@ -75,10 +75,10 @@ static constexpr const char* GROUPS[] = {"vtmlocaluser", "vtmuser", "vtmlocaladm
 
 void writeFile(const fs::path& path, std::string_view content, mode_t mode)
 {
-    unlink(path.c_str());  // a link may lead out of the host's own directories
+    unlink(path.c_str());  // removes the file first, because it may be a link to a file outside the host's own folders
     int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     if (fd < 0 || fchmod(fd, mode) || write(fd, content.data(), content.size()) != ssize_t(content.size()))
-        exitWithError("writing " + path.string());
+        exitWithError("cannot write " + path.string());
     close(fd);
 }
 
@@ -90,7 +90,7 @@ static void addDownloadKeys()
         keys << "DownloadKek" << i << "Params:" << DOWNLOAD_KEYS[i].parameters << "\n";
     }
     if (!keys.flush())
-        exitWithError("adding keys");
+        exitWithError("cannot write the download keys");
 }
 
 static void addGroups()
@@ -105,17 +105,19 @@ static void addGroups()
         shadow << name << ":!::\n";
     }
     if (!groups.flush() || !shadow.flush())
-        exitWithError("adding groups");
+        exitWithError("cannot add the management groups");
 }
 
-// Ends when the daemon's process has its name: by that a client looks for it, after a pause that --speed shortens.
+// Starts the daemon, and waits until its process has the name of the daemon. Clients search for this name soon after
+// the script has ended.
 static constexpr char START_DAEMON[] = R"sh([ -x $daemon ] || exit 0
 $daemon </dev/null >/dev/null 2>&1 &
 while read -r name </proc/$!/comm && [ "$name" != varezuderozuv ]; do sleep 0.02; done 2>/dev/null
 exit 0
 )sh";
 
-// Only the daemon of this host: those of further hosts are to be seen here too.
+// Stops only the daemon of this host. Daemons of additional hosts are also visible in /proc, but have another process
+// namespace.
 static constexpr char STOP_DAEMON[] = R"sh([ "$1" = -g ] || exit 0
 for process in /proc/[0-9]*; do
     read -r name <$process/comm && [ "$name" = varezuderozuv ] && [ $process/ns/pid -ef /proc/self/ns/pid ] || continue
@@ -125,9 +127,9 @@ done 2>/dev/null
 exit 0
 )sh";
 
-// A stand-in notes its run and does nothing else, but for those that start and stop the discovery daemon. When that has
-// been built, it is left to process 1.
-static std::string scriptFor(const std::string& name)
+// Returns the text of a script. All scripts write a line to STARTED_SCRIPTS_FILE. Only the scripts that start or stop
+// the discovery daemon do more. The daemon is started only if it has been built, and it runs as a child of process 1.
+static std::string createScript(const std::string& name)
 {
     const std::string script = "#!/bin/sh\necho \"" + name + "${*:+ $*}\" >>" + STARTED_SCRIPTS_FILE + "\n";
     if (name == "start_tvxdiscovery.sh")
@@ -135,26 +137,27 @@ static std::string scriptFor(const std::string& name)
     return name == "stop_vorevuzad.sh" ? script + STOP_DAEMON : script;
 }
 
-// /usr is the machine's, and its services must never be touched: the stand-in comes first in the search path.
+// Replaces systemctl by a script that does nothing. /usr contains the programs of the machine, and they must not change
+// the machine's services. So the folder of the script becomes the first one in the search path.
 static void hideServiceManager()
 {
     const fs::path programs = "/opt/simhost/bin";
     fs::create_directories(programs);
-    writeFile(programs / "systemctl", scriptFor("systemctl"), 0755);
+    writeFile(programs / "systemctl", createScript("systemctl"), 0755);
     const char* path = getenv("PATH");
     setenv("PATH", (programs.string() + ":" + (path ? path : "/usr/sbin:/usr/bin:/sbin:/bin")).c_str(), 1);
 }
 
-// What other platforms and other makers bring along.
+// Creates files that only exist on other platforms, or that belong to software of other makers.
 static void installForeignSoftware()
 {
     for (const char* path : {"/etc/driver/drv", "/usr/local/lib", "/usr/local/sbin"})
         createOwnDirectory(path);
     fs::remove(seal::INSTALLED_LIBRARY);
     fs::create_symlink(fs::path(BUILD_DIR) / "lib" / seal::BUILT_LIBRARY, seal::INSTALLED_LIBRARY);
-    // "-g MODULE" tells the options with which the driver is loaded.
+    // With "-g MODULE", this program prints the options with which the driver is loaded.
     writeFile("/usr/local/sbin/esxcfg-module",
-              scriptFor("esxcfg-module") +
+              createScript("esxcfg-module") +
                   R"sh(echo "$2 enabled = 1 options = '$(sed -n "s/^options $2 //p" /etc/modprobe.d/riz-frfc.conf)'")sh"
                   "\n",
               0755);
@@ -171,7 +174,7 @@ void installSoftware()
 
     writeFile(STARTED_SCRIPTS_FILE, "", 0666);
     for (const char* script : SCRIPTS)
-        writeFile(fs::path(INSTALL_DIR) / script, scriptFor(fs::path(script).filename()), 0755);
+        writeFile(fs::path(INSTALL_DIR) / script, createScript(fs::path(script).filename()), 0755);
     hideServiceManager();
     installForeignSoftware();
     addGroups();

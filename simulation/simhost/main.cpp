@@ -1,12 +1,10 @@
-// simhost [--scenario FILE] [--net NAME=ADDRESS[,ADDRESS6]] [--speed N] -- COMMAND
+// simhost [--scenario FILE] [--net NAME=ADDRESS[,IPV6-ADDRESS]] [--speed N] -- COMMAND
 //
-// Runs a command on a simulated host. The host ends with the command, and the exit status is the command's.
+// Runs a command on a simulated host. The host ends with the command, and simhost returns the exit status of the
+// command. The text USAGE describes the options.
 //
-//   --scenario  which adapters it has: a file, or the plain name of one in simulation/scenarios; "none" for no adapters
-//   --net       its place in a network (of 24, 64 bits); hosts that name the same one reach each other
-//   --speed     how many times faster its time runs
-//
-// Hosts can be started inside a host. Those see its networks and its time, and nothing else of it.
+// A simulated host can be started inside another one. The inner host can use the networks and the time of the outer
+// host, but not its files.
 #include <fcntl.h>
 #include <poll.h>
 #include <sched.h>
@@ -31,12 +29,18 @@ namespace fs = std::filesystem;
 using sim::exitWithError;
 
 static constexpr char USAGE[] =
-    "usage: simhost [--scenario FILE] [--net NAME=ADDRESS[,ADDRESS6]] [--speed N] -- COMMAND\n";
+    "usage: simhost [OPTION]... -- COMMAND [ARGUMENT]...\n"
+    "Runs a command on a simulated host.\n"
+    "  --scenario FILE                      the adapters of the host: a file, or the name of a file in\n"
+    "                                       simulation/scenarios. \"none\" means no adapters.\n"
+    "  --net NAME=ADDRESS[,IPV6-ADDRESS]    connects the host to a network. Hosts with the same NAME can reach\n"
+    "                                       each other. The networks have 24 and 64 bits.\n"
+    "  --speed N                            lets time run N times faster\n";
 
 struct Options {
-    std::string scenario = "default.scn";  // "none": no adapters
+    std::string scenario = "default.scn";  // "none" for a host without adapters
     std::string network;
-    std::string speed;  // empty: the one of whoever starts the host
+    std::string speed;  // if empty, time runs as fast as for the process that starts the host
     char** command = nullptr;
 };
 
@@ -59,14 +63,15 @@ fs::path sim::projectFolder()
             if (fs::exists(folder / "simulation/scenarios/default.scn"))
                 return folder;
     errno = 0;
-    exitWithError("the project's folder is neither above " + buildFolder().string() + " nor " SOURCE_FOLDER);
+    exitWithError("The folder of the project was not found. It must be above " + buildFolder().string() +
+                  ", or still be " SOURCE_FOLDER ".");
 }
 
 fs::path sim::buildsFolder(const fs::path& project)
 {
     const fs::path build = buildFolder();
-    const fs::path all = fs::weakly_canonical(project / "build");  // it may be a link
-    return build.lexically_relative(all).native().starts_with("..") ? build : all;
+    const fs::path builds = fs::weakly_canonical(project / "build");  // the folder build/ of the project may be a link
+    return build.lexically_relative(builds).native().starts_with("..") ? build : builds;
 }
 
 static bool readOptions(char** arguments, Options& options)
@@ -93,19 +98,20 @@ static int64_t readSpeed(const std::string& text)
     const long speed = strtol(text.c_str(), &end, 10);
     if (speed < 1 || speed > 10000 || *end) {
         errno = 0;
-        exitWithError("--speed wants a number from 1 on, not " + text);
+        exitWithError("\"" + text + "\" is not a valid speed. Use --speed with a number from 1 to 10000.");
     }
     return speed;
 }
 
-static int statusOf(int waited)
+static int getExitStatus(int waitStatus)
 {
-    return WIFSIGNALED(waited) ? 128 + WTERMSIG(waited) : WEXITSTATUS(waited);
+    return WIFSIGNALED(waitStatus) ? 128 + WTERMSIG(waitStatus) : WEXITSTATUS(waitStatus);
 }
 
-// Waits for a process, reaps all others, and hands on the signals that somebody sends to this one. Those that a
-// terminal sends reach the process anyway. The signals are blocked all the time.
-static int watch(pid_t child, const sigset_t& signals)
+// Waits until a child process has ended, and returns its exit status. In the meantime, collects the status of all other
+// processes, and forwards signals to the child. Signals from a terminal are not forwarded, because the child also gets
+// them from the terminal. All these signals must be blocked.
+static int waitForCommand(pid_t child, const sigset_t& signals)
 {
     for (;;) {
         siginfo_t signal;
@@ -116,21 +122,22 @@ static int watch(pid_t child, const sigset_t& signals)
                 kill(child, signal.si_signo);
             continue;
         }
-        int waited;
-        for (pid_t ended; (ended = waitpid(-1, &waited, WNOHANG)) > 0;)
+        int waitStatus;
+        for (pid_t ended; (ended = waitpid(-1, &waitStatus, WNOHANG)) > 0;)
             if (ended == child)
-                return statusOf(waited);
+                return getExitStatus(waitStatus);
     }
 }
 
-// The folder of a scenario, opened while its path still leads there; a plain name means one that the project brings.
+// Opens the folder of a scenario, before the host's own mounts hide it. A name without a folder is the name of a file
+// in simulation/scenarios.
 static int openScenarios(const fs::path& scenario, const fs::path& project)
 {
     const fs::path folder = scenario.has_parent_path() ? scenario.parent_path() : project / "simulation/scenarios";
-    const int place = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
-    if (place < 0)
-        exitWithError("opening " + folder.string());
-    return place;
+    const int descriptor = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0)
+        exitWithError("cannot open " + folder.string());
+    return descriptor;
 }
 
 static void createAdapters(const fs::path& scenario, int folder)
@@ -139,7 +146,7 @@ static void createAdapters(const fs::path& scenario, int folder)
         return;
     std::string error;
     if (fchdir(folder))
-        exitWithError("opening the scenarios");
+        exitWithError("cannot open the folder of the scenario");
     if (!sim::Store::create(scenario.filename(), error)) {
         errno = 0;
         exitWithError(error);
@@ -155,12 +162,12 @@ static void createAdapters(const fs::path& scenario, int folder)
     _exit(status);
 }
 
-// Process 1 of the host. When it ends, the kernel ends all others.
+// The code of process 1 of the host. When it ends, the kernel kills all other processes of the host.
 [[noreturn]] static void runHost(const Options& options, const sigset_t& signals, const sigset_t& originalSignals)
 {
     const mode_t originalMask = umask(022);
     if (unshare(CLONE_NEWNS | CLONE_NEWIPC | CLONE_NEWUTS | CLONE_NEWNET))
-        exitWithError("making namespaces");
+        exitWithError("cannot create the namespaces of the host");
     const fs::path project = sim::projectFolder();
     const fs::path builds = sim::buildsFolder(project);
     const int writable = sim::createRoot(builds);
@@ -170,35 +177,37 @@ static void createAdapters(const fs::path& scenario, int folder)
 
     sim::createDirectories(project, builds, writable);
     sim::startLoopback();
-    sim::NetworkPlace place;
+    sim::NetworkPlace networkPlace;
     if (!options.network.empty()) {
-        place = sim::parseNetwork(options.network);
-        sim::joinNetwork(place);
+        networkPlace = sim::parseNetwork(options.network);
+        sim::joinNetwork(networkPlace);
     }
-    // The machine's would still be below it, and the way to all of the machine's folders with its processes.
+    // Replaces /proc by the processes of this host. The old /proc is unmounted first, because its links lead to the
+    // folders of the machine.
     if (umount2("/proc", MNT_DETACH) || mount("proc", "/proc", "proc", MS_NOSUID | MS_NODEV | MS_NOEXEC, nullptr))
-        exitWithError("mounting /proc");
+        exitWithError("cannot mount /proc");
 
-    sim::setHostName(place);
+    sim::setHostName(networkPlace);
     sim::installSoftware();
     sim::startClock(speed);
     createAdapters(options.scenario, scenarios);
-    if (chdir(folder.c_str())) {  // the same folder, but reached through the host's own mounts
+    if (chdir(folder.c_str())) {  // opens the same folder through the mounts of the host
         errno = 0;
-        exitWithError("the host has no folder " + folder.string() + ", from which it was started");
+        exitWithError("The simulated host has no folder " + folder.string() +
+                      ". Start simhost in another folder, such as that of the project.");
     }
     umask(originalMask);
 
-    sim::sleepOrExit();  // a terminal's signal from before the start would never reach the command
+    sim::sleepOrExit();  // ends now if a signal has arrived since the start, because the command would never get it
     const pid_t child = fork();
     if (child < 0)
-        exitWithError("starting the command");
+        exitWithError("cannot start the command");
     if (child == 0)
         runCommand(options.command, originalSignals);
-    _exit(watch(child, signals));
+    _exit(waitForCommand(child, signals));
 }
 
-// Namespaces and mounts are root's. Whoever is not gets there through sudo, which may ask for a password.
+// Starts simhost again with sudo, because only root can create namespaces and mounts. sudo may ask for a password.
 [[noreturn]] static void becomeRoot(char** arguments)
 {
     const std::string self = fs::read_symlink("/proc/self/exe");
@@ -207,11 +216,12 @@ static void createAdapters(const fs::path& scenario, int folder)
         command.push_back(*arguments);
     command.push_back(nullptr);
     execvp(command[0], const_cast<char**>(command.data()));
-    exitWithError("needs root, or sudo");
+    exitWithError("simhost needs the rights of root. Start it as root, or install sudo");
 }
 
-// Who kills the program that he has started kills sudo alone. That this one comes from there, only the parent's name
-// tells: the host's processes inherit sudo's variables.
+// If simhost was started through sudo, it must end together with sudo: a program that kills simhost only kills the
+// process of sudo. The environment variables of sudo do not show this, because all processes of the host inherit them.
+// So the name of the parent process is checked.
 static void endWithSudo()
 {
     const pid_t parent = getppid();
@@ -221,7 +231,7 @@ static void endWithSudo()
         return;
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (getppid() != parent)
-        _exit(sim::STATUS_FAILED);  // it ended before the line above
+        _exit(sim::STATUS_FAILED);  // sudo has ended before prctl() was called
 }
 
 int main(int, char** arguments)
@@ -240,21 +250,23 @@ int main(int, char** arguments)
     for (int signal : {SIGCHLD, SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGUSR1, SIGUSR2})
         sigaddset(&signals, signal);
     sigprocmask(SIG_BLOCK, &signals, &originalSignals);
-    signal(SIGCHLD, SIG_DFL);  // whoever ignores it never hears of an end
+    // This process may have inherited from its parent that SIGCHLD is ignored. Then waitpid() would not return any
+    // status.
+    signal(SIGCHLD, SIG_DFL);
 
-    int alive[2];  // its writing end closes when this process ends, however it ends
+    int alive[2];  // the kernel closes the writing end when this process ends
     if (pipe2(alive, O_CLOEXEC) || unshare(CLONE_NEWPID))
-        exitWithError("making a process namespace");
+        exitWithError("cannot create a process namespace");
     pid_t host = fork();
     if (host < 0)
-        exitWithError("starting the host");
+        exitWithError("cannot start the host");
     if (host == 0) {
         close(alive[1]);
         prctl(PR_SET_PDEATHSIG, SIGKILL);
         pollfd parent{alive[0], POLLIN, 0};
         if (poll(&parent, 1, 0) != 0)
-            _exit(sim::STATUS_FAILED);  // it ended before the line above
+            _exit(sim::STATUS_FAILED);  // this process has ended before prctl() was called
         runHost(options, signals, originalSignals);
     }
-    _exit(watch(host, signals));
+    _exit(waitForCommand(host, signals));
 }

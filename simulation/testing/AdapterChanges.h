@@ -1,4 +1,4 @@
-// What happens to adapters under a running program.
+// Helpers that change an adapter while the program under test is running.
 #pragma once
 
 #include <filesystem>
@@ -9,15 +9,15 @@
 #include "simulation/adapters/Names.h"
 #include "simulation/testing/TestAccounts.h"
 
-// From the next load of the driver on.
-inline void renamePort(const sim::Port& port, uint64_t name)
+// Writes another WWPN into the flash of the port. The port uses this name after the next load of the driver.
+inline void renamePort(const sim::Port& port, uint64_t wwpn)
 {
     sim::NvParameters names{.wwnn = {0x20, 0, 1}};
-    storeBe(names.wwpn, name);
+    storeBe(names.wwpn, wwpn);
     sim::writeFlashNames(port, names);
 }
 
-// The adapter is pulled and plugged in again, and the kernel shows the port at a new PCI function.
+// Simulates that somebody pulls the adapter and plugs it in again: the port appears at another PCI function in sysfs.
 inline void replugAdapter(sim::Port& port)
 {
     const std::string host = "/sys/class/fc_host/host" + std::to_string(port->scsiHost);

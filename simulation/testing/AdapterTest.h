@@ -1,12 +1,13 @@
-// The fixture of every test that works on simulated adapters. Its file begins with "// run: simhost".
+// The fixture of all tests that use simulated adapters. The test file begins with "// run: simhost".
 //
-//     TEST_F(AdapterTest, BeaconShines)
+//     TEST_F(AdapterTest, EnablesBeacon)
 //     {
-//         sim::Port& port = this->port(0xE200);
-//         EXPECT_EQ(CRM_SetBeacon(port->board, 1), 0);
+//         sim::Port& port = this->port(0xE200);  // the first port with this PCI device id
+//         EXPECT_EQ(CRM_SetBeacon(port->board, 1), RM_STATUS_OK);
 //         ...
 //
-// Each test finds the adapters as the scenario has them, no faults, and no call counted yet.
+// Before each test, the adapters get the state that the scenario describes, all faults are removed, and the call counts
+// are set to 0.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -20,7 +21,7 @@
 #include "simulation/adapters/Store.h"
 
 namespace sim {
-// The WWPN, by which the management calls know a port.
+// Returns the WWPN. The functions of the management API identify a port by this name.
 inline HBA_NAME wwpnOf(const Port& port)
 {
     return loadLe<HBA_NAME>(port->wwpn);
@@ -32,7 +33,8 @@ protected:
     AdapterTest()
     {
         if (!sim::Store::get())
-            throw std::runtime_error("the test needs a simulated host: \"// run: simhost\" in its first line");
+            throw std::runtime_error(
+                "this test needs a simulated host: write \"// run: simhost\" in the first line of its file");
         sim::removeAllFaults();
         sim::Store::get()->reset();
         sim::resetCallCounts();
@@ -40,16 +42,20 @@ protected:
 
     static sim::Store& store() { return *sim::Store::get(); }
 
-    // A port by its PCI device id; of several, the one at the given place in the scenario.
+    // Returns a port with this PCI device id. If the scenario has several, index selects one of them, in the order of
+    // the scenario.
     static sim::Port& port(uint16_t deviceId, int index = 0)
     {
         for (int i = 0; i < store().portCount(); ++i) {
-            if (store().port(i)->deviceId == deviceId && index-- == 0)
+            if (store().port(i)->deviceId != deviceId)
+                continue;
+            if (index == 0)
                 return store().port(i);
+            --index;
         }
         throw std::runtime_error("the scenario has no such port");
     }
 
-    // The name by which the libraries know a port.
+    // Returns the WWPN, by which the management API identifies a port.
     static HBA_NAME wwpnOf(const sim::Port& port) { return loadLe<HBA_NAME>(port->wwpn); }
 };

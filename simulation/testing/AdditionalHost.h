@@ -1,4 +1,4 @@
-// For tests in which several hosts take part.
+// Starts more simulated hosts, for tests that need several hosts.
 #pragma once
 
 #include <signal.h>
@@ -15,12 +15,14 @@
 
 namespace sim {
 
-// A host beside the one that the test runs on. Both reach each other when their --net names the same network:
+// A second simulated host, on which a command runs. The host of the test and this host can reach each other if the
+// --net options of both name the same network:
 //
 //     // run: simhost --net lab=10.1.0.1
 //     sim::AdditionalHost other({"--net", "lab=10.1.0.2", "--scenario", "none", "--", program, "argument"});
 //
-// It has files of its own; the two share the project's folder and standard input and output.
+// The second host has its own files. It shares only the project's folder, standard input and standard output with the
+// host of the test.
 class AdditionalHost {
 public:
     explicit AdditionalHost(const std::vector<std::string>& arguments)
@@ -29,18 +31,18 @@ public:
             m_network = net[1];
         const std::filesystem::path tests = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         std::string simhost = tests.parent_path() / "bin/simhost";
-        std::vector<char*> all{simhost.data()};
+        std::vector<char*> commandLine{simhost.data()};
         for (const std::string& argument : arguments)
-            all.push_back(const_cast<char*>(argument.c_str()));
-        all.push_back(nullptr);
-        if (posix_spawn(&m_process, simhost.c_str(), nullptr, nullptr, all.data(), environ))
+            commandLine.push_back(const_cast<char*>(argument.c_str()));
+        commandLine.push_back(nullptr);
+        if (posix_spawn(&m_process, simhost.c_str(), nullptr, nullptr, commandLine.data(), environ))
             m_process = -1;
     }
     AdditionalHost(const AdditionalHost&) = delete;
     AdditionalHost& operator=(const AdditionalHost&) = delete;
     ~AdditionalHost() { stop(); }
 
-    // Asks the command to end, as a terminal or a service manager would, and waits for it.
+    // Sends SIGTERM to the command, and waits until the command has ended. Returns the same values as wait().
     int stop()
     {
         if (m_process > 0)
@@ -48,8 +50,8 @@ public:
         return wait();
     }
 
-    // Waits for the command. Returns its exit status, 128 and the signal's number when one ended it, -1 when there is
-    // none to wait for.
+    // Waits until the command has ended. Returns its exit status, or 128 + the signal number if a signal ended the
+    // command, or -1 if no command is running.
     int wait()
     {
         int status = 0;
@@ -59,7 +61,8 @@ public:
         return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
     }
 
-    // Its cable to the network, at whose far end it is named by the host's address. Nobody is told that it is gone.
+    // Unplugs the host's network cable, or plugs it in again. Other hosts do not get any notice of this: their
+    // connections just stop working.
     void unplug() const { setCable("down"); }
     void plugIn() const { setCable("up"); }
 

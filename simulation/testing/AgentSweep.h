@@ -1,7 +1,8 @@
-// The requests to an agent, for the sweep (Sweep.h). Their command is the opcode.
+// Lets a sweep (Sweep.h) test how an operation handles the failure of its requests to an agent. In the recorded calls,
+// the command is the opcode of the request.
 //
-//     sim::AgentCalls refused(agent);                      // each is refused with status 1
-//     sim::AgentCalls unknown(agent, "refuse", "1 0 0");   // or any other order of simulation/testagent/Orders.h
+//     sim::AgentCalls refused(agent);                      // the agent refuses a request with status 1
+//     sim::AgentCalls unknown(agent, "refuse", "1 0 0");   // another order, see simulation/testagent/Orders.h
 #pragma once
 
 #include "simulation/testing/Sweep.h"

@@ -1,4 +1,4 @@
-// For tests of attribute blocks: builds one as the local layer does, and reads it.
+// Builds attribute blocks in the same way as the functions for local ports do, and reads their entries.
 #pragma once
 
 #include <algorithm>
@@ -15,15 +15,15 @@ using Tags = std::vector<uint16_t>;
 
 inline Tags joinTags(std::initializer_list<Tags> parts)
 {
-    Tags all;
+    Tags joined;
     for (const Tags& part : parts)
-        all.insert(all.end(), part.begin(), part.end());
-    return all;
+        joined.insert(joined.end(), part.begin(), part.end());
+    return joined;
 }
 
 class Block {
 public:
-    // build(entries, &count, &used, size)
+    // Calls build(entries, &count, &usedSize, size), which fills the block.
     template <typename Build>
     Block(size_t size, Build build) : m_bytes(std::max<size_t>(size, 4))
     {
@@ -33,7 +33,8 @@ public:
     }
 
     uint32_t count() const { return loadLe<uint32_t>(m_bytes.data()); }
-    // Of the entries that lie within the used size; an entry more or less than the block counts is a failure.
+    // Returns the tags of all entries within the used size. The test fails if their number differs from the block's
+    // count.
     Tags tags() const
     {
         Tags found;
@@ -89,7 +90,8 @@ protected:
         return Block(bufferSize, [&](auto... arguments) { return builder(&name, arguments...); });
     }
 
-    // The statistics with all counters, as the other builders are called.
+    // Builds statistics with all counters. Has the same parameters as the other builders, so that buildBlock() can call
+    // it.
     static RM_STATUS buildStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
                                      uint16_t size)
     {

@@ -1,5 +1,5 @@
-// A process of a test that plays somebody's part. The test's own process should start no library and no thread, so that
-// it can make such processes at any time.
+// Runs a part of a test in its own process. The process of the test itself should not start the library or any threads:
+// a fork is safe only while no other thread holds a lock.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -20,7 +20,7 @@ public:
         fflush(nullptr);
         m_process = forkWhileOtherThreadsSleep();
         if (m_process < 0)
-            throw std::runtime_error("no further process");
+            throw std::runtime_error("fork() failed");
         if (m_process == 0)
             runAndExit(work);
     }
@@ -30,10 +30,11 @@ public:
 
     pid_t pid() const { return m_process; }
 
-    // Waits for its end: true when all that it expected was so.
+    // Waits until the process has ended. Returns true if all expectations in the process were met.
     bool waitForSuccess() { return stop(0); }
     bool stop(int signal) { return waitForStatus(signal) == 0; }
-    // As waitpid tells it, once.
+    // Sends the signal (0 sends none), and waits until the process has ended. Returns its status in the format of
+    // waitpid(), or -1 if this function was called before.
     int waitForStatus(int signal = 0)
     {
         int status = -1;
@@ -50,14 +51,14 @@ private:
 
     [[noreturn]] static void runAndExit(const std::function<void()>& work)
     {
-        const int inherited = countFailures();
+        const int failuresBeforeFork = countFailures();
         try {
             work();
-        } catch (const std::exception& thrown) {
-            ADD_FAILURE() << thrown.what();
+        } catch (const std::exception& error) {
+            ADD_FAILURE() << error.what();
         }
         fflush(nullptr);
-        _exit(countFailures() != inherited);
+        _exit(countFailures() != failuresBeforeFork);
     }
 
     pid_t m_process;

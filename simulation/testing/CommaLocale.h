@@ -1,4 +1,4 @@
-// For tests: a program of a country where fractions have a comma, and thousands a point.
+// Gives the process of a test a locale like that of Germany: a comma before fractions, and a point between thousands.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -11,7 +11,8 @@
 
 #include "simulation/testing/TestFolder.h"
 
-// The machine need not know such a country.
+// Creates this locale itself, because it may not be installed on the machine. Restores the former locale at the end,
+// and checks that nobody has changed the locale in the meantime.
 class CommaLocale {
 public:
     CommaLocale()
@@ -20,23 +21,23 @@ public:
                                                   "LC_CTYPE\nEND LC_CTYPE\nLC_NUMERIC\ndecimal_point \",\"\n"
                                                   "thousands_sep \".\"\ngrouping 3;3\nEND LC_NUMERIC\n");
         const std::string command = "localedef --no-archive -c -i " + source + " " + m_folder.path("comma");
-        (void)!system((command + " >/dev/null 2>&1").c_str());  // warns of all that is not told
+        (void)!system((command + " >/dev/null 2>&1").c_str());  // warns about the missing categories
         setenv("LOCPATH", m_folder.path("").c_str(), 1);
-        m_former = std::locale::global(std::locale(std::locale::classic(), new Numbers));
+        m_formerLocale = std::locale::global(std::locale(std::locale::classic(), new Numbers));
         setlocale(LC_ALL, "comma");
         EXPECT_EQ(formatHalf(), "0,5");
     }
     ~CommaLocale()
     {
         EXPECT_EQ(formatHalf(), "0,5") << "the program's own locale was changed";
-        std::locale::global(m_former);  // C's as well
+        std::locale::global(m_formerLocale);  // restores the locale of C functions too
         unsetenv("LOCPATH");
     }
     CommaLocale(const CommaLocale&) = delete;
     CommaLocale& operator=(const CommaLocale&) = delete;
 
 private:
-    // Those of C++ streams.
+    // The format of numbers for C++ streams.
     class Numbers : public std::numpunct<char> {
         char do_decimal_point() const override { return ','; }
         char do_thousands_sep() const override { return '.'; }
@@ -51,5 +52,5 @@ private:
     }
 
     const TestFolder m_folder;
-    std::locale m_former;
+    std::locale m_formerLocale;
 };

@@ -1,4 +1,4 @@
-// For tests that manage the converged adapters of another host (simulation/scenarios/converged.tree):
+// The fixture of tests that manage the converged adapters of a remote host (simulation/scenarios/converged.tree):
 //
 //     // run: simhost --scenario none --net cna=10.60.0.1
 //     class Channels : public ConvergedTest {
@@ -16,11 +16,12 @@
 #include "simulation/testing/ConvergedNames.h"
 #include "simulation/testing/CtTest.h"
 
-constexpr char DATABASE_TARGET[] = "iqn.2001-04.com.example:database";  // logged in
-constexpr char ARCHIVE_TARGET[] = "iqn.2001-04.com.example:archive";    // with one-way CHAP
-constexpr char VAULT_TARGET[] = "iqn.2001-04.com.example:vault";        // with mutual CHAP; not added yet
+constexpr char DATABASE_TARGET[] = "iqn.2001-04.com.example:database";  // the initiator is logged in
+constexpr char ARCHIVE_TARGET[] = "iqn.2001-04.com.example:archive";    // uses one-way CHAP
+constexpr char VAULT_TARGET[] = "iqn.2001-04.com.example:vault";  // uses mutual CHAP; is not in the list of targets yet
 
-// The agent that the tests of a file share, with its adapters as they were delivered and without orders.
+// Returns the agent that all tests of a file share. Its adapters get their initial state again, and earlier orders are
+// removed.
 inline const sim::TestAgent& resetConvergedAgent(const std::string& network)
 {
     static const sim::TestAgent agent(network, "", "converged.scn");
@@ -37,7 +38,8 @@ protected:
     const HBA_NAME host = agent.host();
 };
 
-// A list with exactly the room for so many entries, so that the sanitizer sees a write behind them.
+// A list with the exact size for this number of entries. So the address sanitizer finds each write behind the last
+// entry.
 template <typename List>
 class SizedList {
 public:
@@ -63,7 +65,7 @@ inline RM_IP_INFO parseIp(const char* address, uint16_t port = 0)
     return info;
 }
 
-// "10.0.0.1 3260"; without a port that is 0.
+// Formats the address and the port, for example "10.0.0.1 3260". Port 0 is left out.
 inline std::string text(const RM_IP_INFO& info)
 {
     char address[INET6_ADDRSTRLEN];

@@ -1,4 +1,5 @@
-// The fixture of tests that ask an agent on another host. Their file begins with "// run: simhost --net NAME=10.1.0.1".
+// The fixture of tests that send requests to an agent on a remote host. The test file begins with "// run: simhost
+// --net NAME=10.1.0.1".
 #pragma once
 
 #include <string>
@@ -19,7 +20,7 @@ protected:
     static constexpr HBA_NAME PORT = {{0x10, 0x00, 0x02, 0xD0, 0xF0, 0x01, 0x02, 0x03}};
 };
 
-// Bytes written out by hand: pairs of digits, blanks between them as it pleases.
+// Converts hexadecimal digits to bytes. Blanks between the digits are ignored.
 inline std::string parseHex(const std::string& digits)
 {
     std::string packed, result;
@@ -41,35 +42,37 @@ inline std::string formatHex(const HBA_NAME& name)
     return formatHex({reinterpret_cast<const char*>(name.wwn), sizeof name.wwn});
 }
 
-// Of this process.
+// Returns the number of sockets that this process has open.
 inline int countOpenSockets()
 {
     int count = 0;
     for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd")) {
-        std::error_code gone;
-        count += std::filesystem::read_symlink(descriptor.path(), gone).string().starts_with("socket:");
+        std::error_code error;
+        count += std::filesystem::read_symlink(descriptor.path(), error).string().starts_with("socket:");
     }
     return count;
 }
 
-// What the function writes into the log under these trace bits.
+// Runs the function with these trace flags, and returns what the function has written to the log.
 template <typename Function>
-std::string captureLog(uint32_t traceBits, Function function)
+std::string captureLog(uint32_t traceFlags, Function function)
 {
     TestFolder folder;
     FILE* log = fopen(folder.path("log").c_str(), "w");
-    FILE* former = std::exchange(LogFp, log);
-    const uint32_t bits = std::exchange(Options.traceFlags, traceBits);
+    FILE* formerLog = std::exchange(LogFp, log);
+    const uint32_t formerFlags = std::exchange(Options.traceFlags, traceFlags);
     function();
-    Options.traceFlags = bits;
-    LogFp = former;
+    Options.traceFlags = formerFlags;
+    LogFp = formerLog;
     fclose(log);
     return folder.read("log");
 }
 
-// The order by which an agent accepts a request with just this payload, written out.
+// Returns an order for the test agent: it accepts requests with this opcode, and sends this payload (in hexadecimal
+// digits) in its reply.
 inline std::string formatAcceptOrder(const std::string& opcode, const std::string& payload)
 {
-    const std::string header = parseHex("02000000 0a102000 80024000") + std::string(92, 0);
-    return "answer " + opcode + " " + formatHex(header + parseHex(payload));
+    // The header of a reply: its command is "accept" (0x8002), and the fields after the command are 0.
+    const std::string acceptHeader = parseHex("02000000 0a102000 80024000") + std::string(92, 0);
+    return "answer " + opcode + " " + formatHex(acceptHeader + parseHex(payload));
 }

@@ -1,4 +1,5 @@
-// For tests with the real discovery daemon, which their client library starts. It looks only on request.
+// Configures the real discovery daemon for tests. The client library starts the daemon as usual, but the daemon starts
+// a discovery cycle only when the test requests one.
 #pragma once
 
 #include <signal.h>
@@ -24,23 +25,24 @@ public:
 
     static void stop()
     {
-        pid_t daemon = 0;
-        std::ifstream("/run/varezuderozuv.pid") >> daemon;
-        for (int signal = SIGTERM; daemon > 0 && kill(daemon, signal) == 0; signal = 0)
+        pid_t daemonPid = 0;
+        std::ifstream("/run/varezuderozuv.pid") >> daemonPid;
+        for (int signal = SIGTERM; daemonPid > 0 && kill(daemonPid, signal) == 0; signal = 0)
             std::this_thread::sleep_for(PAUSE);
         unlink(CYCLE_LOG_FILE);
     }
 
-    // Waits for the end of the cycle that was requested last. No client can tell: the end that it hears of after its
-    // request may be that of the cycle before. And a change in the middle of a cycle is told in pieces, as when a host
-    // goes off between two questions: the first port loses its targets, and the others are missed.
+    // Waits until the discovery cycle that was requested last has finished. A test cannot learn this from the
+    // notifications of the client library, because the next notification may belong to the cycle before. If a test
+    // changes adapters in the middle of a cycle, the daemon finds the change only in part: for example, a port has lost
+    // its targets but is still listed.
     static void waitForLastCycle()
     {
-        const size_t request = readLog().rfind("Starting in-band cycle");
-        const auto isOver = [&](const std::string& lines) {
-            return lines.find("** DISCOVERY CYCLE DONE", lines.find("Doing full", request)) != std::string::npos;
+        const size_t lastRequest = readLog().rfind("Starting in-band cycle");
+        const auto hasFinished = [&](const std::string& lines) {
+            return lines.find("** DISCOVERY CYCLE DONE", lines.find("Doing full", lastRequest)) != std::string::npos;
         };
-        while (request != std::string::npos && !isOver(readLog()))
+        while (lastRequest != std::string::npos && !hasFinished(readLog()))
             std::this_thread::sleep_for(PAUSE);
     }
 

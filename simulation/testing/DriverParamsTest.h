@@ -1,4 +1,4 @@
-// For tests of driver parameters.
+// The fixture of tests that read or change driver parameters.
 #pragma once
 
 #include <algorithm>
@@ -23,7 +23,7 @@ protected:
         createConfigFiles();
     }
 
-    // Both configuration files of the driver, empty.
+    // Creates both configuration files of the driver without any content.
     static void createConfigFiles()
     {
         std::filesystem::remove(FRFC_CONF_FILE);
@@ -32,19 +32,19 @@ protected:
         write(MODPROBE_FILE, "");
     }
 
-    // Drivers up to version 7 have another configuration file.
+    // Sets the driver version of all ports. Drivers up to version 7 use another configuration file.
     static void setDriverVersion(const char* version)
     {
         for (int i = 0; i < store().portCount(); ++i)
             strcpy(store().port(i)->driverVersion, version);
     }
 
-    // The value in the running driver.
+    // Returns the value that the running driver uses, or ~0 if the driver does not have this parameter.
     static uint32_t readCurrentValue(const sim::Port& port, const std::string& name)
     {
         RM_DriverParam params[MAX_DRIVER_PARAMS];
         uint32_t count = 0;
-        EXPECT_EQ(GetCfgParamUnix(port->board, {}, params, &count), 0u);
+        EXPECT_EQ(GetCfgParamUnix(port->board, {}, params, &count), RM_STATUS_OK);
         RM_DriverParam* end = params + count;
         const auto* param = std::find_if(params, end, [&](const RM_DriverParam& each) { return each.name == name; });
         return param == end ? ~0u : param->current;

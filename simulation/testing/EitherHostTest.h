@@ -1,5 +1,5 @@
-// The fixture of tests that make the same public calls for a port of this host and for its twin on another. Their file
-// begins with "// run: simhost --scenario storage.scn --net storage=10.60.0.1".
+// The fixtures of tests that call the same public functions for a local port and for the same port of a remote host.
+// The test file begins with "// run: simhost --scenario storage.scn --net storage=10.60.0.1".
 #pragma once
 
 #include "rmapi/adapters/boards/EntryList.h"
@@ -14,7 +14,8 @@ protected:
 
     static constexpr HBA_NAME LOCAL_HOST = {}, CIM_HOST = {{HOST_CIM}};
 
-    // setup: commands for that host's shell.
+    // Starts the remote host, and returns its name for calls of the API. The shell of the remote host first runs the
+    // commands in setup.
     HBA_NAME startRemoteHost(const std::string& setup = "")
     {
         return agent.emplace("storage=10.60.0.2", setup, "storage_2.scn").host();
@@ -30,13 +31,14 @@ protected:
     std::optional<sim::TestAgent> agent;
 };
 
-enum class Host { This, Other };
+enum class Host { Local, Remote };
 
 class EitherHostTest : public TwoHostsTest, public testing::WithParamInterface<Host> {
 protected:
-    static bool isLocal() { return GetParam() == Host::This; }
+    static bool isLocal() { return GetParam() == Host::Local; }
 
-    // Chooses the port, and runs adapterctl with each of these arguments on its host.
+    // Selects the port that the test uses, on the local or the remote host. Before that, runs adapterctl on this host
+    // once for each element of changes.
     void choosePort(uint16_t deviceId, const std::vector<std::string>& changes = {})
     {
         std::string setup;
@@ -52,6 +54,6 @@ protected:
     HBA_NAME host{}, name{};
 };
 
-#define ON_EITHER_HOST(Suite)                                                   \
-    INSTANTIATE_TEST_SUITE_P(, Suite, testing::Values(Host::This, Host::Other), \
-                             [](const auto& test) { return test.param == Host::This ? "Here" : "There"; })
+#define ON_EITHER_HOST(Suite)                                                     \
+    INSTANTIATE_TEST_SUITE_P(, Suite, testing::Values(Host::Local, Host::Remote), \
+                             [](const auto& test) { return test.param == Host::Local ? "Local" : "Remote"; })

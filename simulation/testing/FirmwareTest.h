@@ -1,4 +1,4 @@
-// The fixture of tests that write firmware. Their files begin with "// run: simhost --scenario firmware.scn --speed
+// The fixture of tests that write firmware. The test file begins with "// run: simhost --scenario firmware.scn --speed
 // 50".
 #pragma once
 
@@ -19,7 +19,7 @@ class FirmwareTest : public StartedAdapterTest {
 protected:
     using enum sim::ProgramType;
     static constexpr HBA_NAME LOCAL_HOST{};
-    // Newer than what any of the older adapters has.
+    // These releases are newer than the firmware of all SLI-3 adapters of the scenario.
     static inline const image::Release NEW_RELEASE{"3.21a5", "6.13b2"}, SIGNED_RELEASE{"3.21a5", "6.13b2", 2};
 
     FirmwareTest() { getRepository(clientRepository); }
@@ -43,7 +43,7 @@ protected:
 
     static bool restartPort(const sim::Port& port) { return KDL_ResetAdapter(port->board, KDL_RESET_PORT) == KDL_OK; }
     static uint32_t countResets(const sim::Port& port) { return sim::callCount(port->board, "KDL_ResetAdapter"); }
-    // Commands that erase or write flash, or have to do with keys.
+    // Returns the number of commands that erase or write flash, or that change keys.
     static uint32_t countFlashChanges(const sim::Port& port)
     {
         uint32_t count = 0;
@@ -52,7 +52,7 @@ protected:
         return count;
     }
 
-    // ---- What an older adapter holds
+    // ---- The flash of an SLI-3 adapter
 
     static sim::Flash& flashOf(const sim::Port& port) { return port.record<sim::Flash>("flash"); }
     template <typename Place>
@@ -62,7 +62,7 @@ protected:
         port.readBlob(sim::blobOf(place), bytes);
         return {bytes.begin(), bytes.end()};
     }
-    // The versions of its programs of a type, in the order of its flash.
+    // Returns the versions of all programs of this type, in the order of the flash, separated by blanks.
     static std::string programVersions(const sim::Port& port, sim::ProgramType type)
     {
         std::string text;
@@ -74,9 +74,9 @@ protected:
         return text;
     }
 
-    static std::string imageBodyOf(const std::string& absolute)
+    static std::string imageBodyOf(const std::string& imageFile)
     {
-        return absolute.substr(image::HEADER_SIZE, absolute.size() - image::HEADER_SIZE - 4);
+        return imageFile.substr(image::HEADER_SIZE, imageFile.size() - image::HEADER_SIZE - 4);
     }
     static std::string createPrgImage(uint16_t family, sim::ProgramType type,
                                       const image::Release& release = NEW_RELEASE)

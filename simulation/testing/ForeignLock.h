@@ -1,4 +1,5 @@
-// For tests on a simulated host: an account without any rights that locks whatever it can open.
+// Simulates another user who locks files of the product, to test that programs of root do not wait endlessly. Needs a
+// simulated host.
 #pragma once
 
 #include <fcntl.h>
@@ -15,28 +16,29 @@
 
 constexpr uid_t STRANGER = 1234;
 
-// From the constructor's end to that of the object. As a member of the group he can open more.
+// A process of a user without any rights. It locks these files until this object is destroyed. With the group of the
+// files' owner, the user can open more files.
 class ForeignLock {
 public:
     explicit ForeignLock(const std::vector<std::string>& paths, gid_t group = STRANGER)
     {
-        int ends[2];
-        EXPECT_EQ(pipe2(ends, O_CLOEXEC), 0);
-        const Descriptor result(ends[0]);
-        Descriptor report(ends[1]);
+        int pipeEnds[2];
+        EXPECT_EQ(pipe2(pipeEnds, O_CLOEXEC), 0);
+        const Descriptor readEnd(pipeEnds[0]);
+        Descriptor writeEnd(pipeEnds[1]);
         m_stranger = fork();
         if (m_stranger == 0) {
-            char held = setregid(group, group) == 0 && setreuid(STRANGER, STRANGER) == 0;
+            char hasLocked = setregid(group, group) == 0 && setreuid(STRANGER, STRANGER) == 0;
             for (const std::string& path : paths)
-                held = held && flock(open(path.c_str(), O_RDONLY), LOCK_EX) == 0;
-            if (write(report.get(), &held, 1) == 1)
+                hasLocked = hasLocked && flock(open(path.c_str(), O_RDONLY), LOCK_EX) == 0;
+            if (write(writeEnd.get(), &hasLocked, 1) == 1)
                 pause();
             _exit(1);
         }
-        report.reset();
-        char held = 0;
-        EXPECT_EQ(read(result.get(), &held, 1), 1);
-        EXPECT_TRUE(held);
+        writeEnd.reset();
+        char hasLocked = 0;
+        EXPECT_EQ(read(readEnd.get(), &hasLocked, 1), 1);
+        EXPECT_TRUE(hasLocked);
     }
     ~ForeignLock()
     {

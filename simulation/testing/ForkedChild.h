@@ -1,4 +1,4 @@
-// For tests of what a child can do that is forked from a process with threads.
+// Runs a part of a test in a child that is forked from a process with threads.
 #pragma once
 
 #include <signal.h>
@@ -8,16 +8,17 @@
 
 #include "simulation/testing/Processes.h"
 
-// As inOtherProcess. Its limit is no alarm, which the library's threads ignore.
+// Like runInOtherProcess(), but the child is killed after 60 seconds. It uses a timer with SIGKILL for this, because
+// the threads of the library block the signal of alarm().
 inline bool runInChild(const std::function<bool()>& work)
 {
     waitUntilOtherThreadsSleep();
     return runInOtherProcess([&] {
-        sigevent end{};
-        end.sigev_signo = SIGKILL;
-        const itimerspec limit{{}, {60, 0}};
+        sigevent killSignal{};
+        killSignal.sigev_signo = SIGKILL;
+        const itimerspec timeout{{}, {60, 0}};
         timer_t timer;
-        if (timer_create(CLOCK_MONOTONIC, &end, &timer) != 0 || timer_settime(timer, 0, &limit, nullptr) != 0)
+        if (timer_create(CLOCK_MONOTONIC, &killSignal, &timer) != 0 || timer_settime(timer, 0, &timeout, nullptr) != 0)
             return false;
         return work();
     });

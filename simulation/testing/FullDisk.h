@@ -1,4 +1,4 @@
-// While one exists, no file that this process writes takes another byte.
+// Simulates a full disk: while a FullDisk exists, this process cannot make any file longer.
 #pragma once
 
 #include <sys/resource.h>
@@ -10,10 +10,10 @@ public:
     FullDisk()
     {
         getrlimit(RLIMIT_FSIZE, &m_limit);
-        const struct sigaction ignore = {{SIG_IGN}};
-        sigaction(SIGXFSZ, &ignore, &m_action);
-        const rlimit none = {0, m_limit.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &none);
+        const struct sigaction ignoreSignal = {{SIG_IGN}};
+        sigaction(SIGXFSZ, &ignoreSignal, &m_action);
+        const rlimit noBytes = {0, m_limit.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &noBytes);
     }
     ~FullDisk()
     {

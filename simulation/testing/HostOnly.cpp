@@ -1,5 +1,5 @@
-// Linked into programs that are for a simulated host alone, such as most benchmarks: anywhere else they end before they
-// begin. Benchmarks can be listed.
+// This file is linked into programs that need a simulated host, such as most benchmarks. On any other host, these
+// programs end before main() starts. Only listing the benchmarks works everywhere.
 #include <unistd.h>
 
 #include <cstdio>
@@ -8,12 +8,15 @@
 
 #include "simulation/simhost/Host.h"
 
-[[gnu::constructor(101)]] static void needHost(int count, char** arguments)
+[[gnu::constructor(101)]] static void exitUnlessOnSimulatedHost(int count, char** arguments)
 {
-    const std::string_view first = count > 1 ? arguments[1] : "";
-    if (access(sim::STARTED_SCRIPTS_FILE, F_OK) == 0 || first == "--benchmark_list_tests" ||
-        first == "--benchmark_list_tests=true")
+    const std::string_view firstArgument = count > 1 ? arguments[1] : "";
+    if (access(sim::STARTED_SCRIPTS_FILE, F_OK) == 0 || firstArgument == "--benchmark_list_tests" ||
+        firstArgument == "--benchmark_list_tests=true")
         return;
-    fprintf(stderr, "%s runs only on a simulated host: start it with simhost, as its source tells\n", arguments[0]);
+    fprintf(stderr,
+            "%s runs only on a simulated host. Start it with simhost: the first lines of its source file show the "
+            "options.\n",
+            arguments[0]);
     _exit(EXIT_FAILURE);
 }

@@ -1,4 +1,5 @@
-// For tests of the inventory and of what it knows: it is built anew for each of them.
+// The fixture of tests of the inventory. The inventory is empty at the start of each test, until the test calls
+// startInventory().
 #pragma once
 
 #include <algorithm>
@@ -19,11 +20,11 @@ protected:
     {
         const HbaPort* found = inventory.GetHbaPortObject(wwpnOf(port));
         if (!found)
-            throw std::runtime_error("the inventory does not know the port");
+            throw std::runtime_error("the inventory does not contain the port");
         return *found;
     }
 
-    // As the library starts.
+    // Builds the inventory, in the same way as the start of the library does.
     void startInventory()
     {
         startLocalAdapters();

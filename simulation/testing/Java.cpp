@@ -8,10 +8,10 @@
 
 namespace sim {
 
-// ---- Into Java
+// ---- C++ values to Java objects
 
 template <typename Number>
-static Java boxed(const char* type, const char* constructor, Number number)
+static Java createBox(const char* type, const char* constructor, Number number)
 {
     const JavaVm vm;
     const jclass box = vm->FindClass(type);
@@ -20,12 +20,12 @@ static Java boxed(const char* type, const char* constructor, Number number)
 
 Java Java::whole(int64_t number)
 {
-    return boxed("java/lang/Long", "(J)V", jlong{number});
+    return createBox("java/lang/Long", "(J)V", jlong{number});
 }
 
 Java Java::real(double number)
 {
-    return boxed("java/lang/Double", "(D)V", number);
+    return createBox("java/lang/Double", "(D)V", number);
 }
 
 Java::Java(const char* text)
@@ -74,8 +74,8 @@ Java Java::recordedCalls(const char* member) const
 
 Java Java::lastArguments(const char* member) const
 {
-    const Java all = recordedCalls(member);
-    return all.size() ? all[all.size() - 1] : Java();
+    const Java elements = recordedCalls(member);
+    return elements.size() ? elements[elements.size() - 1] : Java();
 }
 
 int Java::size() const
@@ -90,16 +90,16 @@ Java Java::operator[](int index) const
 
 JavaList Java::elements() const
 {
-    JavaList all;
+    JavaList elements;
     for (int i = 0, count = size(); i < count; ++i)
-        all.push_back((*this)[i]);
-    return all;
+        elements.push_back((*this)[i]);
+    return elements;
 }
 
-// ---- Out of Java
+// ---- Java objects to C++ values
 
 template <typename Number>
-static Number unboxed(const Java& box, const char* getter, const char* signature,
+static Number readBox(const Java& box, const char* getter, const char* signature,
                       Number (JNIEnv::*call)(jobject, jmethodID, const jvalue*))
 {
     const JavaVm vm;
@@ -111,12 +111,12 @@ static Number unboxed(const Java& box, const char* getter, const char* signature
 
 int64_t Java::number() const
 {
-    return unboxed(JavaVm::callTestAccess("asLong", {*this}), "longValue", "()J", &JNIEnv::CallLongMethodA);
+    return readBox(JavaVm::callTestAccess("asLong", {*this}), "longValue", "()J", &JNIEnv::CallLongMethodA);
 }
 
 double Java::real() const
 {
-    return unboxed(JavaVm::callTestAccess("asDouble", {*this}), "doubleValue", "()D", &JNIEnv::CallDoubleMethodA);
+    return readBox(JavaVm::callTestAccess("asDouble", {*this}), "doubleValue", "()D", &JNIEnv::CallDoubleMethodA);
 }
 
 std::string Java::text() const
@@ -138,10 +138,10 @@ std::vector<uint8_t> Java::bytes() const
 HBA_NAME Java::name() const
 {
     HBA_NAME name;
-    const std::vector<uint8_t> held = bytes();
-    if (held.size() != sizeof name.wwn)
+    const std::vector<uint8_t> wwn = bytes();
+    if (wwn.size() != sizeof name.wwn)
         throw std::runtime_error("a name has 8 bytes");
-    std::ranges::copy(held, name.wwn);
+    std::ranges::copy(wwn, name.wwn);
     return name;
 }
 
@@ -164,21 +164,21 @@ Java FrontEnd::createObject(const std::string& type, const JavaList& arguments)
 
 Java FrontEnd::callNative(const std::string& name, const JavaList& arguments)
 {
-    JavaVm::callTestAccess("list", {});  // the fixture's own look-ups come before the watch
+    JavaVm::callTestAccess("list", {});  // loads the Java classes of the test, so that their look-ups are not recorded
     const LookUpWatch watch;
     return JavaVm::callTestAccess("callNative", {name}, arguments);
 }
 
 std::vector<FrontEnd::Native> FrontEnd::listNatives()
 {
-    std::vector<Native> all;
+    std::vector<Native> elements;
     for (const Java& declared : JavaVm::callTestAccess("natives", {}).elements()) {
-        all.push_back({declared[0].text(), declared[1].text()});
+        elements.push_back({declared[0].text(), declared[1].text()});
         for (const Java& parameter : declared[2].elements())
-            all.back().parameters.push_back({parameter[0].text(), parameter[1].text()});
+            elements.back().parameters.push_back({parameter[0].text(), parameter[1].text()});
     }
-    std::ranges::sort(all, {}, &Native::name);
-    return all;
+    std::ranges::sort(elements, {}, &Native::name);
+    return elements;
 }
 
 std::vector<std::string> FrontEnd::callsIntoJava()

@@ -1,7 +1,9 @@
-// The stand-in front end (simulation/frontend) in a Java VM of the test's own process, which starts at the first use.
-// Everything goes by name, so that a test compiles as fast as any other. Tests use it through JavaTest.h.
+// Gives tests access to the stand-in for the Java front end (simulation/frontend). The Java VM runs in the process of
+// the test, and starts at the first use. Classes, methods and values are identified by their names, so tests do not
+// include any header of the JDK. Tests use this file through JavaTest.h.
 //
-// What Java throws, and a name that is wrong, is a std::runtime_error. Any thread may use all of this.
+// Each function throws a std::runtime_error if Java throws an exception, or if a name does not exist. All functions can
+// be called by any thread.
 #pragma once
 
 #include <cstdint>
@@ -22,9 +24,9 @@ namespace sim {
 class Java;
 using JavaList = std::vector<Java>;
 
-// Any value of Java. It takes the type that the parameter asks for: a number that of any other number or of a boolean,
-// an HBA_NAME or 8 bytes that of a Wwn or Mac, a text that of its bytes, a list that of an ArrayList or of any array.
-// Copies share their object.
+// A value of any Java type. When a value is passed to a method, it is converted to the type of the parameter: a number
+// to any other number type or to a boolean, an HBA_NAME or 8 bytes to a Wwn or Mac, a text to an array of its bytes,
+// and a list to an ArrayList or to an array. Copies of a Java value refer to the same Java object.
 class Java {
 public:
     Java(std::nullptr_t = nullptr) {}
@@ -40,22 +42,22 @@ public:
     Java(const std::vector<uint8_t>& bytes);
     Java(const JavaList& elements);
 
-    // ---- An object of the front end. Its values have the names of the parameters of its setters and constructors, and
-    // of its getters without "get" or "is"; capitals do not count.
+    // ---- Objects of the front end. The name of a value is that of its getter without "get" or "is", or that of the
+    // parameter of its setter or constructor. Upper and lower case are the same.
 
-    Java operator[](const char* value) const;  // null when no setter has got it and no getter gives it
+    Java operator[](const char* value) const;  // null if no setter has stored this value, and no getter returns it
     const Java& set(const char* value, const Java& content) const;
     Java call(const char* member, const JavaList& arguments = {}) const;
-    Java recordedCalls(const char* member) const;  // a list with the arguments of each call that natives have made
-    Java lastArguments(const char* member) const;  // of the last of these; null without any
+    Java recordedCalls(const char* member) const;  // one list of arguments for each call by a native
+    Java lastArguments(const char* member) const;  // the arguments of the last such call; null if there was none
 
-    // ---- A list or an array
+    // ---- Lists and arrays
 
     int size() const;
     Java operator[](int index) const;
     JavaList elements() const;
 
-    // ---- As C++ has it
+    // ---- Conversion to C++ types
 
     int64_t number() const;
     double real() const;
@@ -64,7 +66,8 @@ public:
     HBA_NAME name() const;
     _jobject* object() const { return m_object.get(); }
 
-    // By value, whatever the types. A byte or an int also equals the number that it is without a sign.
+    // Compares the values, even if their types differ. A byte or an int also equals the unsigned number with the same
+    // bits.
     bool operator==(const Java& other) const;
     friend std::ostream& operator<<(std::ostream& out, const Java& value);
 
@@ -80,10 +83,10 @@ struct FrontEnd {
     using Java = sim::Java;
     using JavaList = sim::JavaList;
 
-    // An object of the front end, an "ArrayList" or a "StringBuffer". Without arguments an empty one, whatever its
-    // constructor takes; a "Wwn" or "Mac" also takes its bytes.
+    // Creates an object of a front end class, an "ArrayList" or a "StringBuffer". Without arguments, the object is
+    // empty, whatever parameters its constructor has. A "Wwn" or a "Mac" can be created from its bytes.
     static Java createObject(const std::string& type, const JavaList& arguments = {});
-    // A method of RmApiJni. The first loads the bridge.
+    // Calls a native method of the class RmApiJni. The first call loads the library of the natives.
     static Java callNative(const std::string& name, const JavaList& arguments = {});
 
     struct Parameter {
@@ -93,36 +96,42 @@ struct FrontEnd {
         std::string name, result;
         std::vector<Parameter> parameters;
     };
-    static std::vector<Native> listNatives();  // by their names
+    static std::vector<Native> listNatives();  // sorted by name
 
-    // ---- Calls into Java: "Wwn.getWwnByte", "PortInfo.<init>", "ArrayList.add". Each thread has its own.
+    // ---- Calls from natives into Java, for example "Wwn.getWwnByte", "PortInfo.<init>" or "ArrayList.add". Each
+    // thread has its own record and its own failures.
 
-    static std::vector<std::string> callsIntoJava();  // of the last native
-    // In the next native the n-th call throws: of all, or of those to a member ("getMode", "ManagementMode.getMode").
+    static std::vector<std::string> callsIntoJava();  // all calls by the last native
+    // Lets the n-th call from the next native throw an exception. If member is given ("getMode" or
+    // "ManagementMode.getMode"), only calls to this member count.
     static void failCall(int n);
     static void failCall(const std::string& member, int n = 1);
-    // Runs the operation, which calls one native, with its first call failing, then its second, and so on; check gets
-    // the call and the operation's result. Returns the result of the last run, in which nothing failed.
+    // Repeats the operation, which must call exactly one native. In the first run, the first call from the native into
+    // Java throws an exception, in the second run the second call, and so on. After each of these runs, check receives
+    // the name of the call that failed, and the result of the operation. Returns the result of the last run, in which
+    // no call failed.
     static Java runWithEachCallFailing(const std::function<Java()>& operation,
                                        const std::function<void(const std::string& call, const Java& result)>& check);
 
-    // ---- Look-ups: "Wwn", "Wwn.getWwnByte(I)B". Each thread has its own.
+    // ---- Classes and methods that natives look up, for example "Wwn" or "Wwn.getWwnByte(I)B". Each thread has its own
+    // record.
 
     struct LookUp {
         std::string name;
         bool found;
     };
-    static std::vector<LookUp> lookUps();  // of the last native
-    // For the next native the VM lacks the class or member; all overloads when the signature is left out.
+    static std::vector<LookUp> lookUps();  // all look-ups by the last native
+    // Lets the next native fail to find this class or method. A method name without a signature hides all overloads.
     static void hideName(const std::string& name);
 
-    // What the VM's checks of JNI have found since the last call of this: an exception that nobody asked for, more
-    // local references than were reserved.
+    // Returns the warnings that the VM has printed about wrong use of JNI since the last call of this function, for
+    // example about an exception that a native did not check, or about too many local references.
     static std::string takeJniWarnings();
 
     // ---- For benchmarks
 
-    static void startUncheckedVm();  // before all else: a VM that neither checks JNI nor notes look-ups
+    static void startUncheckedVm();  // Starts a VM that neither checks the use of JNI nor records look-ups. Must be the
+                                     // first call of this file.
     static JNIEnv_* environment();
 };
 

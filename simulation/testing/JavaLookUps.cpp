@@ -1,5 +1,6 @@
-// A library can be loaded by only one class loader, so a test cannot give it a second class path. It steps between
-// natives and VM instead: for what is hidden the VM is asked by a name that does not exist, and fails as it would.
+// Records which classes and methods natives look up, and can hide them. A second class path without these classes is
+// not possible, because only one class loader of a process can load the library of the natives. So this file replaces
+// two JNI functions. For a hidden name, they ask the VM for a name that does not exist, and the VM fails as usual.
 #include <dlfcn.h>
 #include <jvmti.h>
 
@@ -12,47 +13,49 @@ namespace {
 
 constexpr char NO_SUCH_NAME[] = "hiddenByTheTest";
 
-jvmtiEnv* tools;
+jvmtiEnv* jvmti;
 jniNativeInterface* vmFunctions;
 
-thread_local bool watching;
-thread_local std::string hidden;
-thread_local std::vector<FrontEnd::LookUp> noted;
+thread_local bool isRecording;
+thread_local std::string hiddenName;
+thread_local std::vector<FrontEnd::LookUp> recordedLookUps;
 
-// The JDK's own libraries look things up too, and so does this fixture before and after a native.
-bool isWatched(const void* caller)
+// Returns whether a native under test has called. The libraries of the JDK and the test itself look up names too.
+bool isFromNative(const void* caller)
 {
     Dl_info library;
-    return watching && !(dladdr(caller, &library) && std::string_view(library.dli_fname).starts_with(JDK));
+    return isRecording && !(dladdr(caller, &library) && std::string_view(library.dli_fname).starts_with(JDK));
 }
 
 template <typename Find>
-auto lookUp(const std::string& name, const char* asked, Find find)
+auto lookUp(const std::string& name, const char* requestedName, Find find)
 {
-    const auto found = find(name == hidden || name.starts_with(hidden + "(") ? NO_SUCH_NAME : asked);
-    noted.push_back({name, found != nullptr});
+    const auto found = find(name == hiddenName || name.starts_with(hiddenName + "(") ? NO_SUCH_NAME : requestedName);
+    recordedLookUps.push_back({name, found != nullptr});
     return found;
 }
 
 std::string nameOf(jclass type)
 {
     char* signature = nullptr;
-    tools->GetClassSignature(type, &signature, nullptr);
+    jvmti->GetClassSignature(type, &signature, nullptr);
     const std::string text = signature;
-    tools->Deallocate(reinterpret_cast<unsigned char*>(signature));
-    return text.substr(1, text.size() - 2);  // "LWwn;"
+    jvmti->Deallocate(reinterpret_cast<unsigned char*>(signature));
+    return text.substr(1, text.size() - 2);  // removes the first and the last character of "LWwn;"
 }
 
 jclass JNICALL findClass(JNIEnv* env, const char* name)
 {
-    const auto find = [&](const char* asked) { return vmFunctions->FindClass(env, asked); };
-    return isWatched(__builtin_return_address(0)) ? lookUp(name, name, find) : find(name);
+    const auto find = [&](const char* requestedName) { return vmFunctions->FindClass(env, requestedName); };
+    return isFromNative(__builtin_return_address(0)) ? lookUp(name, name, find) : find(name);
 }
 
 jmethodID JNICALL findMethod(JNIEnv* env, jclass type, const char* name, const char* signature)
 {
-    const auto find = [&](const char* asked) { return vmFunctions->GetMethodID(env, type, asked, signature); };
-    if (!type || !isWatched(__builtin_return_address(0)))
+    const auto find = [&](const char* requestedName) {
+        return vmFunctions->GetMethodID(env, type, requestedName, signature);
+    };
+    if (!type || !isFromNative(__builtin_return_address(0)))
         return find(name);
     return lookUp(nameOf(type) + "." + name + signature, name, find);
 }
@@ -61,35 +64,35 @@ jmethodID JNICALL findMethod(JNIEnv* env, jclass type, const char* name, const c
 
 void LookUpWatch::install(JavaVM* vm)
 {
-    if (vm->GetEnv(reinterpret_cast<void**>(&tools), JVMTI_VERSION_1_2) != JNI_OK ||
-        tools->GetJNIFunctionTable(&vmFunctions) != JVMTI_ERROR_NONE)
+    if (vm->GetEnv(reinterpret_cast<void**>(&jvmti), JVMTI_VERSION_1_2) != JNI_OK ||
+        jvmti->GetJNIFunctionTable(&vmFunctions) != JVMTI_ERROR_NONE)
         throw std::runtime_error("the Java VM does not show its functions");
     jniNativeInterface functions = *vmFunctions;
     functions.FindClass = findClass;
     functions.GetMethodID = findMethod;
-    tools->SetJNIFunctionTable(&functions);
+    jvmti->SetJNIFunctionTable(&functions);
 }
 
 LookUpWatch::LookUpWatch()
 {
-    noted.clear();
-    watching = true;
+    recordedLookUps.clear();
+    isRecording = true;
 }
 
 LookUpWatch::~LookUpWatch()
 {
-    watching = false;
-    hidden.clear();
+    isRecording = false;
+    hiddenName.clear();
 }
 
 std::vector<FrontEnd::LookUp> FrontEnd::lookUps()
 {
-    return noted;
+    return recordedLookUps;
 }
 
 void FrontEnd::hideName(const std::string& name)
 {
-    hidden = name;
+    hiddenName = name;
 }
 
 }  // namespace sim

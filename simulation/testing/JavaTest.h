@@ -1,13 +1,14 @@
-// The fixtures of tests that call natives. Their files begin with "// run: simhost"; Java.h tells what they can do.
+// The fixtures of tests that call natives. The test file begins with "// run: simhost". Java.h describes the functions
+// that tests can use.
 //
-//     TEST_F(LoadedJavaTest, BeaconIsOff)
+//     TEST_F(LoadedJavaTest, BeaconIsOffAtTheStart)
 //     {
-//         const Java state = make("GenericInt");
-//         EXPECT_EQ(native("JniGetBeaconState", {HERE, nameOf(port(0xE200)), state}), 0);
-//         EXPECT_EQ(state["value"], 2);
+//         const Java state = createObject("GenericInt");
+//         EXPECT_EQ(callNative("JniGetBeaconState", {LOCAL_HOST, wwpnOf(port(0xE200)), state}), 0);
+//         EXPECT_EQ(state["value"], RM_BEACON_OFF);
 //         ...
 //
-// A test fails when the VM has found fault with the way in which a native uses JNI.
+// A test fails if the VM has found a wrong use of JNI in a native.
 #pragma once
 
 #include "simulation/testing/AdapterTest.h"
@@ -20,8 +21,9 @@ protected:
     ~JavaTest() override { EXPECT_EQ(takeJniWarnings(), ""); }
 };
 
-// Between JniLoadRmApi and JniUnloadRmApi, so that the test can make RM_* calls too. What the library is to find at its
-// start is prepared in the constructor of a fixture that derives from this one.
+// Loads the library with JniLoadRmApi before each test, and unloads it afterwards. So the test can also call functions
+// of the management API. To prepare the host before the library starts, derive a fixture from this class, and do it in
+// the constructor.
 class LoadedJavaTest : public JavaTest {
 protected:
     void SetUp() override

@@ -6,8 +6,10 @@
 #include <stdexcept>
 #include <utility>
 
-// The VM needs SIGSEGV for itself, and the search for leaks crashes over its threads' storage. With longer stacks the
-// suppressions would hide the leaks of natives too, which the VM has called.
+// Options for the address sanitizer. The Java VM uses SIGSEGV itself, and the leak detector would crash when it reads
+// the thread-local storage of the VM's threads. The stacks of allocations are short, because the suppressions below
+// apply to each stack that contains a function of the JDK. Longer stacks of natives also contain such a function,
+// because the VM calls natives. So their leaks would be hidden.
 extern "C" [[gnu::visibility("default")]] const char* __asan_default_options()
 {
     return "verify_asan_link_order=0:handle_segv=0:intercept_tls_get_addr=0:malloc_context_size=2:print_suppressions=0";
@@ -21,47 +23,47 @@ extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppression
 namespace sim {
 namespace {
 
-struct Complaints {
+struct JniWarnings {
     std::mutex lock;
     std::string text;
 };
 
-Complaints& complaints()
+JniWarnings& jniWarnings()
 {
-    static auto& all = *new Complaints;  // stays for threads that outlive main
+    static auto& all = *new JniWarnings;  // never destroyed, because some threads still run after the end of main()
     return all;
 }
 
-// A VM that has nothing to complain of prints nothing.
-jint JNICALL hearVm(FILE*, const char* format, va_list arguments)
+// The VM calls this function instead of vfprintf(), to print warnings about wrong use of JNI.
+jint JNICALL recordVmOutput(FILE*, const char* format, va_list arguments)
 {
     char text[2048];
     const int length = vsnprintf(text, sizeof text, format, arguments);
     fputs(text, stderr);
-    const std::string_view said = text;
-    if (said == "Exception " || said.starts_with("in thread \""))  // a native has asked for its description
-        return length;
-    const std::lock_guard guard(complaints().lock);
-    complaints().text += text;
+    const std::string_view message = text;
+    if (message == "Exception " || message.starts_with("in thread \""))
+        return length;  // a native has called ExceptionDescribe(), which is allowed
+    const std::lock_guard guard(jniWarnings().lock);
+    jniWarnings().text += text;
     return length;
 }
 
-JavaVM* start(bool checked)
+JavaVM* startVm(bool checksJni)
 {
     std::vector<JavaVMOption> options;
-    const auto add = [&](const char* text, void* extra = nullptr) {
+    const auto addOption = [&](const char* text, void* extra = nullptr) {
         options.push_back({const_cast<char*>(text), extra});
     };
-    add("-Djava.class.path=" FRONTEND_JAR);
-    add("-Djava.library.path=" LIBRARY_FOLDER);
-    add("-XX:+AllowUserSignalHandlers");
-    add("-XX:+UseSerialGC");
-    add("-XX:-UsePerfData");
-    add("-Xlog:disable");
-    add("vfprintf", reinterpret_cast<void*>(hearVm));
-    if (checked) {
-        add("-Xcheck:jni");
-        add("-XX:TieredStopAtLevel=1");
+    addOption("-Djava.class.path=" FRONTEND_JAR);
+    addOption("-Djava.library.path=" LIBRARY_FOLDER);
+    addOption("-XX:+AllowUserSignalHandlers");
+    addOption("-XX:+UseSerialGC");
+    addOption("-XX:-UsePerfData");
+    addOption("-Xlog:disable");
+    addOption("vfprintf", reinterpret_cast<void*>(recordVmOutput));
+    if (checksJni) {
+        addOption("-Xcheck:jni");
+        addOption("-XX:TieredStopAtLevel=1");
     }
 
     JavaVMInitArgs arguments{JNI_VERSION_10, static_cast<jint>(options.size()), options.data(), JNI_FALSE};
@@ -69,14 +71,14 @@ JavaVM* start(bool checked)
     void* env = nullptr;
     if (JNI_CreateJavaVM(&vm, &env, &arguments) != JNI_OK)
         throw std::runtime_error("the Java VM does not start");
-    if (checked)
+    if (checksJni)
         LookUpWatch::install(vm);
     return vm;
 }
 
-JavaVM* theVm(bool checked = true)
+JavaVM* getVm(bool checksJni = true)
 {
-    static JavaVM* const vm = start(checked);
+    static JavaVM* const vm = startVm(checksJni);
     return vm;
 }
 
@@ -84,17 +86,17 @@ JavaVM* theVm(bool checked = true)
 
 void FrontEnd::startUncheckedVm()
 {
-    theVm(false);
+    getVm(false);
 }
 
 JNIEnv* FrontEnd::environment()
 {
     struct Attachment {
-        ~Attachment() { theVm()->DetachCurrentThread(); }
+        ~Attachment() { getVm()->DetachCurrentThread(); }
     };
     void* env = nullptr;
-    if (theVm()->GetEnv(&env, JNI_VERSION_10) != JNI_OK) {
-        if (theVm()->AttachCurrentThreadAsDaemon(&env, nullptr) != JNI_OK)
+    if (getVm()->GetEnv(&env, JNI_VERSION_10) != JNI_OK) {
+        if (getVm()->AttachCurrentThreadAsDaemon(&env, nullptr) != JNI_OK)
             throw std::runtime_error("the Java VM does not take this thread");
         thread_local const Attachment untilTheThreadEnds;
     }
@@ -103,8 +105,8 @@ JNIEnv* FrontEnd::environment()
 
 std::string FrontEnd::takeJniWarnings()
 {
-    const std::lock_guard guard(complaints().lock);
-    return std::exchange(complaints().text, "");
+    const std::lock_guard guard(jniWarnings().lock);
+    return std::exchange(jniWarnings().text, "");
 }
 
 JavaVm::JavaVm() : m_env(FrontEnd::environment())

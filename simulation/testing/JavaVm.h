@@ -1,4 +1,4 @@
-// The VM behind Java.h.
+// The Java VM that the functions of Java.h use.
 #pragma once
 
 #include <jni.h>
@@ -7,7 +7,8 @@
 
 namespace sim {
 
-// While one exists the thread can use JNI; its local references go with it.
+// Gives the current thread access to JNI while this object exists. The destructor releases all local references that
+// were created in the meantime.
 class JavaVm {
 public:
     JavaVm();
@@ -16,19 +17,21 @@ public:
     JavaVm& operator=(const JavaVm&) = delete;
 
     JNIEnv* operator->() const { return m_env; }
-    // The result of the last call, or what that has thrown as a std::runtime_error.
+    // Keeps the result of a JNI call. If the call has thrown a Java exception, throws a std::runtime_error with its
+    // text.
     Java takeResult(jobject result) const;
     void rethrowJavaException() const;
     std::string textOf(jobject string) const;
 
-    // A method of the class TestAccess.
+    // Calls a static method of the Java class TestAccess.
     static Java callTestAccess(const char* method, JavaList first, const JavaList& moreArguments = {});
 
 private:
     JNIEnv* m_env;
 };
 
-// While one exists, the look-ups of this thread are noted, and what is hidden is not found.
+// While this object exists, the look-ups of the current thread are recorded, and the name that FrontEnd::hideName() has
+// set is not found.
 class LookUpWatch {
 public:
     LookUpWatch();

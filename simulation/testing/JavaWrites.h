@@ -1,7 +1,8 @@
-// What holds for a native that changes something:
+// Tests natives that change something. In these tests, each call from the native into Java fails, or each call to an
+// adapter or agent, or the process is ended during the change.
 //
-//     sim::sweepWrite({.write = [&] { return native("JniSetTrunkMode", {HERE, name, 1}); },
-//                      .isDone = [&] { return configuredMode() == 1; }});
+//     sim::testWriteFailures({.write = [&] { return callNative("JniSetTrunkMode", {LOCAL_HOST, name, 1}); },
+//                             .isDone = [&] { return configuredMode() == 1; }});
 #pragma once
 
 #include <csignal>
@@ -14,6 +15,9 @@
 
 namespace sim {
 
+// Status codes from 1000 on report problems between a native and Java, see BridgeStatus in jni/support/JniSupport.h.
+constexpr int FIRST_JNI_STATUS = 1000, JAVA_EXCEPTION = 1002;
+
 inline bool isSetter(const std::string& call)
 {
     return call.find(".set") != std::string::npos || call.find(".Set") != std::string::npos;
@@ -25,60 +29,64 @@ struct WritePlan {
     std::function<bool()> isDone;
 };
 
-// For a port of this host. A getter that throws leaves all as it was; an adapter's failure is never success, and the
-// write can be repeated after it.
+// Tests a native that changes a local port. If a getter throws an exception, the native must fail and change nothing.
+// If a call to the adapter fails, the native must not report success without having made the change, and calling it
+// again must work.
 inline void testWriteFailures(const WritePlan& plan)
 {
-    constexpr size_t ALIKE = 3;
+    constexpr size_t MAX_SIMILAR_CALLS = 3;
     plan.prepare();
-    const Java last = FrontEnd::runWithEachCallFailing(plan.write, [&](const std::string& call, const Java& result) {
-        EXPECT_EQ(result, 1002) << call;
-        EXPECT_EQ(plan.isDone(), isSetter(call)) << call;
-        if (isSetter(call))
-            plan.prepare();
-    });
-    EXPECT_EQ(last, 0);
+    const Java unfailedResult =
+        FrontEnd::runWithEachCallFailing(plan.write, [&](const std::string& call, const Java& result) {
+            EXPECT_EQ(result, JAVA_EXCEPTION) << call;
+            EXPECT_EQ(plan.isDone(), isSetter(call)) << call;
+            if (isSetter(call))
+                plan.prepare();
+        });
+    EXPECT_EQ(unfailedResult, RM_STATUS_OK);
     EXPECT_TRUE(plan.isDone());
 
     testWithEachCallFailing({.prepare = plan.prepare,
                              .operation = [&] { return uint32_t(plan.write().number()); },
                              .check =
                                  [&](const Outcome& outcome) {
-                                     if (outcome.status != 0)
+                                     if (outcome.status != RM_STATUS_OK)
                                          plan.write();
                                      EXPECT_TRUE(plan.isDone()) << "after " << outcome.status;
                                  },
-                             .sampleAbove = ALIKE});
+                             .sampleAbove = MAX_SIMILAR_CALLS});
 }
 
-// For a port of another host, whose agent the native asks this. Nothing is sent after a getter that throws, and a
-// refusal is not success. Returns the request.
+// Tests a native that sends a request with this opcode to the agent of a remote host. If a getter throws an exception,
+// the native must send nothing. If the agent refuses the request, the native must return the agent's status. Returns
+// the request that the agent received.
 inline std::string testRequestFailures(const TestAgent& agent, const std::string& opcode,
                                        const std::function<Java()>& write)
 {
     agent.sendOrder("normal");
     agent.sendOrder("refuse " + opcode + " ff 40 40");
     const Java refused = FrontEnd::runWithEachCallFailing(write, [&](const std::string& call, const Java& result) {
-        EXPECT_EQ(result, 1002) << call;
+        EXPECT_EQ(result, JAVA_EXCEPTION) << call;
         EXPECT_EQ(agent.receivedRequests().empty(), !isSetter(call)) << call;
         agent.sendOrder("forget");
     });
     EXPECT_GT(refused.number(), 0);
-    EXPECT_LT(refused.number(), 1000);
+    EXPECT_LT(refused.number(), FIRST_JNI_STATUS);
     const std::vector<std::string> requests = agent.receivedRequests();
     agent.sendOrder("normal");
     for (const std::string& request : requests)
         if (loadBe<uint16_t>(&request[8]) == std::stoi(opcode, nullptr, 16))
             return request;
-    ADD_FAILURE() << "the agent was not asked " << opcode;
+    ADD_FAILURE() << "the agent has not received a request " << opcode;
     return {};
 }
 
-// Runs the write in a new process, which gets SIGTERM during the delay of the first such call to an adapter, and has to
-// end with status 0. That process goes through the test up to here on its own.
+// Runs the write in a new process, and sends SIGTERM to this process while the given call to an adapter is delayed. The
+// process must then end with exit status 0. The new process first repeats the test up to this place.
 inline void expectCleanExitOnSigterm(Fault call, const std::function<void()>& write)
 {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a child with a VM is made by starting the program anew
+    // Starts the program again, because a forked child cannot use the Java VM.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto interrupt = [&] {
         using namespace std::chrono_literals;
         call.takesEffect = true;

@@ -1,22 +1,26 @@
-// The sweep of kills: runs an operation once for each of its calls that can change an adapter, and kills its process
-// right before that call, then once more right after its effect.
+// A kill sweep tests what happens if the process of an operation is killed. It first records the calls of the operation
+// that can change an adapter. Then it repeats the operation twice for each of these calls, and kills the process
+// immediately before the call, and immediately after the call has taken effect.
 //
-//     sim::sweepKills({
-//         .operation = [&] { return RM_ResetHBA(LOCAL, name); },
+//     sim::testWithEachCallKilled({
+//         .operation = [&] { return RM_ResetHBA(LOCAL_HOST, name); },
 //         .check = [&](const sim::Outcome&) {
 //             EXPECT_TRUE(isOnline(port));
-//             EXPECT_EQ(RM_ResetHBA(LOCAL, name), 0u);
+//             EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, name), RM_STATUS_OK);
 //         },
 //     });
 //
-// The plan is that of Sweep.h; sources and lasting have no meaning here. The operation and the check each run in a
-// process that has just started the library, so the test's own process must not have started it. Before a check,
-// its process reads the attributes of the ports that the operation changes, as any program does first. The outcome's
-// status is that of this reading.
+// The options are those of SweepPlan in Sweep.h, except for sources and isLasting, which have no effect.
 //
-// Each run starts without marks at the ports and without a file of pending names, then comes the plan's own
-// preparation. Faults last as long as the operation. Of more than three calls that are alike, only some are killed,
-// unless the plan says otherwise.
+// - The operation and the check each run in a new process, in which the library has just been started. So the process
+//   of the test itself must not start the library.
+// - Before each run, the marks of all ports and the file of pending port names are removed. Then the prepare function
+//   of the plan is called.
+// - Before each check, its process reads the attributes of the ports that the operation changes, because most programs
+//   begin with this. The status of the outcome is the status of this reading.
+// - Faults that the test has injected are removed when the operation ends.
+// - If a call occurs more than three times in succession, only some of these calls are killed. The plan can choose a
+//   smaller number.
 #pragma once
 
 #include <sys/mman.h>
@@ -35,20 +39,21 @@
 
 namespace sim {
 
-// Whether a call can leave an adapter in another state. An unknown one counts as if it could.
+// Returns whether the call can change the state of an adapter. Unknown calls count as changes.
 inline bool canChangeAdapters(const Call& call)
 {
-    static constexpr std::string_view ASKING[] = {
+    static constexpr std::string_view READING_CALLS[] = {
         "Get",          "Read",           "InitDiagEnv",        "SendCT",        "HBA_Get",         "HBA_Open",
         "HBA_Refresh",  "HBA_Register",   "HBA_Send",           "KDL_Get",       "KDL_Read",        "KDL_FCoEGet",
         "KDL_VPGet",    "KDL_InitDiag",   "KDL_IssueDump",      "KDL_NPIVReady", "KDL_RegisterFor", "KDL_unRegister",
         "KDL_SendRead", "KDL_SendReport", "KDL_SendScsiInquiry"};
-    // Mailbox commands, then configuration commands.
-    static constexpr int READING[] = {0x02,  0x0B,  0x0E,  0x11,  0x12,  0x17,  0x35,  0x37,  0x38,  0x120, 0x123,
-                                      0x13A, 0x142, 0x146, 0x14D, 0x154, 0x15B, 0x166, 0x179, 0x1A4, 0x1AB, 0x1AD};
-    if (call.name != "KDL_SendZozoviCommand" && std::ranges::count(READING, call.command))
+    // Codes below 0x100 are mailbox commands, the others are configuration commands.
+    static constexpr int READING_COMMANDS[] = {0x02,  0x0B,  0x0E,  0x11,  0x12,  0x17,  0x35,  0x37,
+                                               0x38,  0x120, 0x123, 0x13A, 0x142, 0x146, 0x14D, 0x154,
+                                               0x15B, 0x166, 0x179, 0x1A4, 0x1AB, 0x1AD};
+    if (call.name != "KDL_SendZozoviCommand" && std::ranges::count(READING_COMMANDS, call.command))
         return false;
-    return std::ranges::none_of(ASKING, [&](std::string_view start) { return call.name.starts_with(start); });
+    return std::ranges::none_of(READING_CALLS, [&](std::string_view prefix) { return call.name.starts_with(prefix); });
 }
 
 namespace sweeping {
@@ -67,7 +72,8 @@ inline void prepareKill(const SweepPlan& plan)
     plan.prepare();
 }
 
-// Nothing when the process was killed. Calls and faults are counted from behind the start of the library.
+// Runs the operation in a new process, and returns its status, or nothing if the process was killed. Calls and faults
+// count only after the start of the library.
 inline std::optional<uint32_t> runOperation(const SweepPlan& plan, const std::optional<Fault>& fault)
 {
     static auto* const status = static_cast<uint32_t*>(
@@ -79,11 +85,11 @@ inline std::optional<uint32_t> runOperation(const SweepPlan& plan, const std::op
             injectFault(*fault);
         *status = plan.operation();
     });
-    const int end = process.waitForStatus();
+    const int exitStatus = process.waitForStatus();
     removeAllFaults();
-    if (WIFSIGNALED(end) && WTERMSIG(end) == SIGKILL)
+    if (WIFSIGNALED(exitStatus) && WTERMSIG(exitStatus) == SIGKILL)
         return std::nullopt;
-    EXPECT_EQ(end, 0) << "the operation's process";
+    EXPECT_EQ(exitStatus, 0) << "an expectation has failed in the process of the operation";
     return *status;
 }
 
@@ -95,7 +101,8 @@ inline uint32_t readAttributes(int board)
                                 reinterpret_cast<RM_AttributeBlock*>(block), &size);
 }
 
-// False when the call did not come this time, as the last of a number of polls may not.
+// Repeats the operation, kills its process at this call, and runs the check. Returns false if the call did not occur in
+// this run. For example, an operation that polls can need fewer polls than before.
 inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, const Turn& turn, Kill kill)
 {
     SCOPED_TRACE((kill == Kill::BeforeCall ? "killed before " : "killed after ") + describe(turn));
@@ -105,7 +112,8 @@ inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, cons
                                  .command = turn.call.command,
                                  .skip = turn.callsBefore,
                                  .kill = kill})) {
-        EXPECT_GT(std::ranges::count(callsMade(), turn.call), 0) << "the operation did not start from the same state";
+        EXPECT_GT(std::ranges::count(callsMade(), turn.call), 0)
+            << "the operation did not repeat a call: prepare() must restore its initial state";
         return false;
     }
     ChildProcess next([&] {
@@ -122,18 +130,18 @@ inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, cons
 
 }  // namespace sweeping
 
-// Returns how many outcomes were checked. A sweep without any fails.
+// Runs the whole sweep. Returns the number of outcomes that were checked. The test fails if there were none.
 inline size_t testWithEachCallKilled(SweepPlan plan)
 {
-    constexpr size_t ALIKE = 3;
-    plan.sampleAbove = std::min(plan.sampleAbove, ALIKE);
+    constexpr size_t MAX_SIMILAR_CALLS = 3;
+    plan.sampleAbove = std::min(plan.sampleAbove, MAX_SIMILAR_CALLS);
 
-    SweepPlan learning = plan;
-    learning.prepare = [&] { sweeping::prepareKill(plan); };
-    learning.operation = [&] { return sweeping::runOperation(plan, {}).value_or(UINT32_MAX); };
-    learning.filter = [&](const Call& call) { return canChangeAdapters(call) && (!plan.filter || plan.filter(call)); };
+    SweepPlan recording = plan;
+    recording.prepare = [&] { sweeping::prepareKill(plan); };
+    recording.operation = [&] { return sweeping::runOperation(plan, {}).value_or(UINT32_MAX); };
+    recording.filter = [&](const Call& call) { return canChangeAdapters(call) && (!plan.filter || plan.filter(call)); };
     AdapterCalls adapters;
-    const std::vector<sweeping::Turn> turns = sweeping::recordTurns(learning, adapters);
+    const std::vector<sweeping::Turn> turns = sweeping::recordTurns(recording, adapters);
 
     std::set<int> boards;
     for (const sweeping::Turn& turn : turns)
@@ -143,7 +151,7 @@ inline size_t testWithEachCallKilled(SweepPlan plan)
     for (const sweeping::Turn& turn : turns)
         for (const Kill kill : {Kill::BeforeCall, Kill::AfterEffect})
             checked += sweeping::runWithKill(plan, boards, turn, kill);
-    EXPECT_GT(checked, 0u) << "the operation makes no call that could change an adapter";
+    EXPECT_GT(checked, 0u) << "the operation must make a call that can change an adapter";
     return checked;
 }
 

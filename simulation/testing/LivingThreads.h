@@ -1,4 +1,4 @@
-// For tests that look for threads that were left behind.
+// Counts threads, for tests that check that no thread was left behind.
 #pragma once
 
 #include <cstdio>
@@ -7,17 +7,18 @@
 #include <string>
 #include <thread>
 
-// Of this process. One that was joined is listed until it gets a processor once more, but is marked as ending.
+// Returns the number of threads of this process that are not ending. The kernel can list a thread for a moment after it
+// was joined, but marks it as ending.
 inline size_t countLivingThreads()
 {
-    constexpr unsigned ENDING = 0x4;  // among the flags, the seventh field behind the name
-    std::thread([] {}).join();        // the thread sanitizer starts one of its own beside the first
+    constexpr unsigned ENDING = 0x4;  // PF_EXITING in the flags, which are the seventh field after the name in "stat"
+    std::thread([] {}).join();        // with the first thread, the thread sanitizer starts one of its own
     size_t count = 0;
     for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
-        std::string fields;
-        std::getline(std::ifstream(thread.path() / "stat"), fields);
+        std::string statLine;
+        std::getline(std::ifstream(thread.path() / "stat"), statLine);
         unsigned flags = ENDING;
-        sscanf(fields.c_str() + fields.rfind(')') + 1, " %*c %*d %*d %*d %*d %*d %u", &flags);
+        sscanf(statLine.c_str() + statLine.rfind(')') + 1, " %*c %*d %*d %*d %*d %*d %u", &flags);
         count += !(flags & ENDING);
     }
     return count;

@@ -1,7 +1,7 @@
-// What the start of the library does for the adapters of this host, for tests that need the board map, the inventory or
-// the adapters' semaphores:
+// Prepares the local adapters in the same way as the start of the library does, for tests that need the board map, the
+// inventory or the semaphores of the ports:
 //
-//     TEST_F(StartedAdapterTest, NamesCanBeRead)
+//     TEST_F(StartedAdapterTest, FindsBoardOfPort)
 //     {
 //         const int board = RizGetBoardNumber(&name);
 //         ...
@@ -15,13 +15,14 @@
 #include "rmapi/adapters/outofservice/UncutWork.h"
 #include "simulation/testing/AdapterTest.h"
 
-// Returns the number of boards. A later start in the same process finds the adapters as they are by then.
+// Returns the number of boards. Can be called again in the same process, to read adapters that have changed.
 inline int startLocalAdapters()
 {
     if (loadHbaLibrary() != RM_STATUS_OK)
         return 0;
     RizResetBoardMap();
-    fillSemaphoreTable({});  // as in a new process: the map and the inventory are built without them
+    fillSemaphoreTable({});  // releases all semaphores, because the board map and the inventory are built without them
+                             // in a new process
     std::fill(std::begin(adapters), std::end(adapters), KdlAdapter{});
     gHostEndian = 0;
     const int count = enumerateAdapters();
@@ -31,7 +32,7 @@ inline int startLocalAdapters()
     return count;
 }
 
-// The fixture of tests that begin with a start. It is not counted among the calls.
+// The fixture of tests that need the started adapters. The calls of the start are not in the call counts.
 class StartedAdapterTest : public AdapterTest {
 protected:
     StartedAdapterTest()

@@ -1,5 +1,5 @@
-// The main function of all test programs. Tests that need a simulated host run as root, and change it: started by hand
-// on the machine they would change that, so the program ends before any of them runs.
+// The main function of all test programs. Tests that need a simulated host run as root and change the host. To protect
+// a developer's machine, the program ends before the first test if such tests were selected on any other host.
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -13,9 +13,10 @@
 
 namespace {
 
-// With parameters, a suite's name is "PREFIX/NAME", "NAME/NUMBER" or both. One that the build does not know needs a
-// host.
-const char* hostFor(std::string_view suite)
+// Returns the options for simhost that a test suite needs, or null if the suite runs on any host. A suite that is not
+// in the list of the build needs a simulated host without options. The name of a suite with parameters is
+// "PREFIX/NAME", "NAME/NUMBER" or "PREFIX/NAME/NUMBER".
+const char* findHostOptions(std::string_view suite)
 {
     const std::string parts = "/" + std::string(suite) + "/";
     for (const sim::Suite* known = sim::SUITES; known->name; ++known)
@@ -24,31 +25,32 @@ const char* hostFor(std::string_view suite)
     return "";
 }
 
-class Guard : public testing::EmptyTestEventListener {
+class HostCheck : public testing::EmptyTestEventListener {
 public:
-    explicit Guard(char** arguments)
+    explicit HostCheck(char** arguments)
     {
         while (*++arguments)
             m_arguments += std::string(" ") + *arguments;
     }
 
 private:
-    // The tests are selected, and nothing of them has begun. Nobody calls this when they are only listed.
+    // Called after the tests were selected, and before the first one starts. Not called if the program only lists its
+    // tests.
     void OnTestProgramStart(const testing::UnitTest& program) override
     {
         for (int i = 0; i < program.total_test_suite_count(); ++i) {
             const testing::TestSuite& suite = *program.GetTestSuite(i);
-            if (const char* host = suite.should_run() ? hostFor(suite.name()) : nullptr)
-                refuse(suite.name(), host);
+            if (const char* host = suite.should_run() ? findHostOptions(suite.name()) : nullptr)
+                exitWithCommand(suite.name(), host);
         }
     }
 
-    [[noreturn]] void refuse(const char* suite, const std::string& host) const
+    [[noreturn]] void exitWithCommand(const char* suite, const std::string& host) const
     {
         const std::filesystem::path self = std::filesystem::read_symlink("/proc/self/exe");
         const std::string simhost = self.parent_path().parent_path() / "bin/simhost";
-        fprintf(stderr, "%s runs only on a simulated host: %s %s%s-- %s%s\n", suite, simhost.c_str(), host.c_str(),
-                host.empty() ? "" : " ", self.c_str(), m_arguments.c_str());
+        fprintf(stderr, "%s runs only on a simulated host. Use this command: %s %s%s-- %s%s\n", suite, simhost.c_str(),
+                host.c_str(), host.empty() ? "" : " ", self.c_str(), m_arguments.c_str());
         _exit(EXIT_FAILURE);
     }
 
@@ -59,9 +61,9 @@ private:
 
 int main(int count, char** arguments)
 {
-    Guard* guard = access(sim::STARTED_SCRIPTS_FILE, F_OK) == 0 ? nullptr : new Guard(arguments);
+    HostCheck* hostCheck = access(sim::STARTED_SCRIPTS_FILE, F_OK) == 0 ? nullptr : new HostCheck(arguments);
     testing::InitGoogleTest(&count, arguments);
-    if (guard)
-        testing::UnitTest::GetInstance()->listeners().Append(guard);
+    if (hostCheck)
+        testing::UnitTest::GetInstance()->listeners().Append(hostCheck);
     return RUN_ALL_TESTS();
 }

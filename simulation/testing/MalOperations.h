@@ -1,4 +1,4 @@
-// The fixture for the operations of the layer over the management service.
+// The fixture of tests of the MAL_* functions, which call the management service of converged adapters.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -14,7 +14,7 @@ protected:
 
     int32_t tag(std::string_view path) { return service.tag(path); }
 
-    // The properties of these nodes that nobody has read.
+    // Returns the properties of these nodes that have not been read yet.
     Names unreadProperties(const service::Node& parent, std::initializer_list<const char*> paths)
     {
         const std::vector<sim::Call> calls = service.calls();
@@ -31,18 +31,19 @@ protected:
     {
         service.injectFault({.verb = "get", .name = name, .status = MAL_ADAPTER_BUSY});
     }
-    // The next action fails with this last status.
+    // The next action fails, and its detailed error code is this number.
     void failNextAction(int32_t code) { service.injectFault({.verb = "do", .times = 1, .code = code}); }
 
     struct Change {
         const char* name;
         std::function<RM_STATUS()> operation;
-        std::set<std::string> tolerated = {};  // calls whose failure it may pass over
+        std::set<std::string> tolerated = {};  // calls that may fail without a failure of the operation
         RM_STATUS success = RM_STATUS_OK;
         std::function<void()> prepare = [] {};
     };
 
-    // No failed call goes unreported, and the same change works afterwards.
+    // Runs each change once for each of its calls, and lets this call fail. The change must report the failure, and
+    // must succeed when it is repeated.
     void testWithEachCallFailing(const std::vector<Change>& changes)
     {
         for (const Change& change : changes) {
@@ -64,7 +65,8 @@ protected:
     TestService service;
 };
 
-// A record whose members tell that they were left alone.
+// Returns a record in which each byte is 0x55. After a call, members that still have the value UNTOUCHED were not
+// changed.
 template <typename Record>
 Record untouchedRecord()
 {

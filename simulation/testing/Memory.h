@@ -1,4 +1,4 @@
-// For tests of what becomes of secrets.
+// Searches the memory of the process, for tests that check that secrets are erased.
 #pragma once
 
 #include <fcntl.h>
@@ -13,24 +13,25 @@
 
 #include "common/Files.h"
 
-// Whether the text stands somewhere in this process's memory, twice in a row: once it always does.
+// Returns whether the memory of this process contains the text twice in direct succession. So a test must use a secret
+// that repeats a text, and pass this text: the text itself is always in memory once.
 inline bool isInMemoryTwice(const std::string& text)
 {
-    constexpr size_t PART = 1 << 20;
+    constexpr size_t PART_SIZE = 1 << 20;
     const Descriptor memory(open("/proc/self/mem", O_RDONLY | O_CLOEXEC));
-    std::string part(PART, 0);
+    std::string part(PART_SIZE, 0);
     std::ifstream maps("/proc/self/maps");
     for (std::string line; std::getline(maps, line);) {
         size_t begin = 0, end = 0;
         char mayWrite = 0;
         sscanf(line.c_str(), "%zx-%zx %*c%c", &begin, &end, &mayWrite);
-        if (mayWrite != 'w' || end - begin > 1 << 30)  // a sanitizer's
+        if (mayWrite != 'w' || end - begin > 1 << 30)  // skips the large areas that a sanitizer reserves
             continue;
-        for (; begin < end; begin += PART) {
-            const ssize_t size = pread(memory.get(), part.data(), std::min(PART, end - begin), off_t(begin));
-            const std::string_view read(part.data(), size_t(std::max<ssize_t>(size, 0)));
-            for (size_t at = 0; (at = read.find(text, at)) != read.npos; ++at)
-                if (read.substr(at + text.size()).starts_with(text)) {
+        for (; begin < end; begin += PART_SIZE) {
+            const ssize_t size = pread(memory.get(), part.data(), std::min(PART_SIZE, end - begin), off_t(begin));
+            const std::string_view content(part.data(), size_t(std::max<ssize_t>(size, 0)));
+            for (size_t position = 0; (position = content.find(text, position)) != content.npos; ++position)
+                if (content.substr(position + text.size()).starts_with(text)) {
                     explicit_bzero(part.data(), part.size());
                     return true;
                 }

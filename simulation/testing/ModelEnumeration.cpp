@@ -1,5 +1,5 @@
-// Stands in for rmapi/cna/model/CnaEnumeration.cpp: an adapter for each controller that the service lists, and the
-// fields of ports and NIC functions from what it tells of them.
+// Replaces rmapi/cna/model/CnaEnumeration.cpp in tests. It creates an adapter for each controller in the tree of the
+// simulated management service, and fills the fields of ports and NIC functions with the values of this tree.
 #include "rmapi/cna/mal/MalNic.h"
 #include "rmapi/cna/mal/MalPhy.h"
 #include "rmapi/cna/mal/MalPort.h"
@@ -18,14 +18,14 @@ void CRizCNAMgmt::InitBandcoreMgmt()
         if (!controllersAreReadFirst)
             continue;
         adapter.GetProps();
-        adapter.m_bGenerationKnown = false;  // only its functions tell the family
-        adapter.m_LastPropsTime = 0;         // what a test changes in the tree shows at the first refresh
+        adapter.m_bGenerationKnown = false;  // unknown until the functions of the adapter have been read
+        adapter.m_LastPropsTime = 0;         // lets the next refresh read changes that a test has made in the tree
     }
 }
 
 // ---- Ports
 
-static HBA_NAME wwnOf(std::string_view text)
+static HBA_NAME parseWwn(std::string_view text)
 {
     HBA_NAME name{};
     const std::vector<std::string> bytes = malSplit(text, ":");
@@ -34,7 +34,8 @@ static HBA_NAME wwnOf(std::string_view text)
     return name;
 }
 
-static void takeTwistedPair(CnaPort& port, const Mal10GBaseTAttributes& phy, const Mal10GBaseTStatistics& counters)
+static void copyTwistedPairProperties(CnaPort& port, const Mal10GBaseTAttributes& phy,
+                                      const Mal10GBaseTStatistics& counters)
 {
     auto& words = port.m_Properties;
     words[PORT_WORD_FLAGS] = 1;
@@ -67,7 +68,7 @@ RM_STATUS CnaPort::GetProps()
         m_PortNumber = properties.PortNumber;
         m_PortNameText = properties.PortName;
         m_PortName = Convert::StringToInt32(m_PortNameText);
-        m_FCoEWWPN = wwnOf(properties.FCoEWWPN);
+        m_FCoEWWPN = parseWwn(properties.FCoEWWPN);
     }
     m_PortState = properties.PortState;
     m_BeaconState = properties.BeaconState;
@@ -79,7 +80,7 @@ RM_STATUS CnaPort::GetProps()
     m_Properties[PORT_WORD_SPEED_MODE] = speeds.mode;
     m_Properties[PORT_WORD_CABLE_LENGTH] = speeds.DACCableLength;
     if (isTwistedPair)
-        takeTwistedPair(*this, phy, counters);
+        copyTwistedPairProperties(*this, phy, counters);
     return RM_STATUS_OK;
 }
 
@@ -90,7 +91,7 @@ RM_STATUS NIC::GetProps(bool)
     MAL_NicPhysicalProperties nic{};
     MAL_GetNicPhysicalProperties(m_PhysicalTag, &nic);
     if (!Convert::isValidMACAddress(nic.MACAddress))
-        return RM_STATUS_ERROR_MAL;  // the reader has only defaults for a service that does not answer
+        return RM_STATUS_ERROR_MAL;  // without a reply of the service, the properties have their default values
 
     const auto fields = lockFields(m_pAdapter);
     if (!m_pAdapter->m_bAdapterInit)

@@ -1,12 +1,14 @@
-// For tests on a host whose model knows converged adapters: those of the service's tree. Calls that take the name of a
-// function (ConvergedNames.h) then reach that tree. The tests stand in a folder of their own below tests/, whose
-// CMakeLists.txt says model_test_program(NAME); that links ModelEnumeration.cpp in place of the library's enumeration,
-// which finds nothing. Everything else is the library's.
+// The fixture of tests of local converged adapters. The library finds such adapters only on other systems than Linux.
+// So these tests replace the code that searches for them by ModelEnumeration.cpp, which finds the adapters of the
+// simulated management service. The rest is the code of the library.
+//
+// Such tests are in a subfolder of tests/. Its CMakeLists.txt contains model_test_program(NAME). The test calls
+// functions of the API with a name from ConvergedNames.h, and checks the tree of the management service:
 //
 //     // run: simhost --scenario converged.scn
-//     TEST_F(ModelTest, TheBeaconShines)
+//     TEST_F(ModelTest, EnablesBeacon)
 //     {
-//         EXPECT_EQ(LRM_DiagBeacon(FIRST_NIC, RM_BEACON_ON), 0u);
+//         EXPECT_EQ(LRM_DiagBeacon(FIRST_NIC, RM_BEACON_ON), RM_STATUS_OK);
 //         EXPECT_EQ(service.at(converged::PORT).text("BeaconState"), "Enabled");
 #pragma once
 
@@ -15,7 +17,8 @@
 #include "simulation/testing/LocalAdapters.h"
 #include "simulation/testing/TestService.h"
 
-// Off: adapters make their ports and functions before the properties of their controllers are known.
+// If this is false, adapters create their ports and functions before the properties of their controllers have been
+// read.
 inline bool controllersAreReadFirst = true;
 
 class ModelTest : public AdapterTest {
@@ -27,7 +30,8 @@ protected:
     }
     ~ModelTest() override { RizResetBoardMap(); }
 
-    // Builds inventory and model anew, from adapters and tree as they are now. Its calls are not counted.
+    // Builds the inventory and the model again, from the current adapters and the current tree. The calls for this are
+    // not recorded.
     void rebuildModel()
     {
         startLocalAdapters();
@@ -35,7 +39,8 @@ protected:
         service.clearCalls();
     }
 
-    // As the service tells them, but for the dumps of configuration space, which are part of reading a function.
+    // Returns the changes like TestService::takeChanges(), but without dumps of the PCI configuration space. The
+    // library creates such a dump whenever it reads a function.
     std::string takeChanges()
     {
         std::string text = service.takeChanges();
@@ -46,7 +51,7 @@ protected:
         return text.substr(0, text.find_last_not_of(' ') + 1);
     }
 
-    // The older adapter becomes one of the generation that has a throttle and VN-tags.
+    // Changes the older adapter into one of the second generation, which supports a throttle and VN-tags.
     void makeSecondGeneration()
     {
         service.at(converged::OLDER_ADAPTER).set("Description", "Bandcore 2 2-port 10Gb Converged Network Adapter");

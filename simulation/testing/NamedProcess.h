@@ -1,4 +1,4 @@
-// A process under a name and a user of its own, until this goes.
+// A process with a given name and user. It does nothing, and is killed when this object is destroyed.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -11,7 +11,7 @@
 
 class NamedProcess {
 public:
-    enum Kind { DAEMON, CHILD };  // a daemon's parent has ended, so it belongs to process 1
+    enum Kind { DAEMON, CHILD };  // the parent of a DAEMON has ended, so process 1 is its parent
 
     NamedProcess(const char* name, Kind kind, uid_t user = 0)
     {
@@ -36,7 +36,8 @@ public:
     }
     ~NamedProcess()
     {
-        while (m_pid > 0 && kill(m_pid, SIGKILL) == 0) {  // process 1 takes its time with a daemon
+        // A killed daemon exists until process 1 has collected its status.
+        while (m_pid > 0 && kill(m_pid, SIGKILL) == 0) {
             waitpid(m_pid, nullptr, WNOHANG);
             usleep(1000);
         }

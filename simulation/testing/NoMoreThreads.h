@@ -4,21 +4,21 @@
 
 #include <cstddef>
 
-// As long as it lives no thread of this process can be started.
+// While this object exists, this process cannot start any thread.
 class NoMoreThreads {
 public:
     NoMoreThreads()
     {
-        pthread_attr_t huge;
-        pthread_getattr_default_np(&m_usual);
-        pthread_attr_init(&huge);
-        pthread_attr_setstacksize(&huge, size_t(1) << 50);  // nobody gets such a stack
-        pthread_setattr_default_np(&huge);
+        pthread_attr_t hugeStack;
+        pthread_getattr_default_np(&m_defaultAttributes);
+        pthread_attr_init(&hugeStack);
+        pthread_attr_setstacksize(&hugeStack, size_t(1) << 50);  // a stack of this size cannot be allocated
+        pthread_setattr_default_np(&hugeStack);
     }
-    ~NoMoreThreads() { pthread_setattr_default_np(&m_usual); }
+    ~NoMoreThreads() { pthread_setattr_default_np(&m_defaultAttributes); }
     NoMoreThreads(const NoMoreThreads&) = delete;
     NoMoreThreads& operator=(const NoMoreThreads&) = delete;
 
 private:
-    pthread_attr_t m_usual;
+    pthread_attr_t m_defaultAttributes;
 };

@@ -1,4 +1,4 @@
-// For tests in which more than one process takes part.
+// Starts processes, for tests that need more than one.
 #pragma once
 
 #include <sys/wait.h>
@@ -13,8 +13,8 @@
 
 #include "simulation/simhost/Host.h"
 
-// A sanitizer's allocator does not let go of its locks in a child, so no other thread may be in it at the fork, not
-// even one that is about to end.
+// Waits until all other threads of this process sleep. If another thread is just allocating memory during a fork, the
+// allocator of a sanitizer remains locked in the child. This also happens with a thread that is about to end.
 inline void waitUntilOtherThreadsSleep(int maxPolls = std::numeric_limits<int>::max())
 {
     const auto isAwake = [](const std::filesystem::path& thread) {
@@ -29,14 +29,16 @@ inline void waitUntilOtherThreadsSleep(int maxPolls = std::numeric_limits<int>::
 
 inline pid_t forkWhileOtherThreadsSleep()
 {
-    waitUntilOtherThreadsSleep(50);  // no longer, since some tests have busy ones
+    waitUntilOtherThreadsSleep(50);  // waits only for a limited time, because some tests have threads that never sleep
     return fork();
 }
 
-// Runs a function in a process of its own and waits for it; true when it returned true there. Expectations of the test
-// framework count only in the test itself. The process ends at once, without giving anything back.
-// In a process that has threads already, only for what a forked child is promised to be able to do, and with an alarm:
-// the new process waits forever for anything else that they held.
+// Runs a function in a new process, and waits until the process has ended. Returns true if the function returned true.
+// Failed expectations in the new process do not fail the test. The process ends without calling destructors or exit
+// handlers.
+//
+// If this process has other threads, the function may only use what a forked child can use, and should set an alarm:
+// the child waits endlessly for any other lock that was held during the fork.
 template <typename Function>
 bool runInOtherProcess(Function function, pid_t (*makeProcess)() = forkWhileOtherThreadsSleep)
 {
@@ -47,7 +49,7 @@ bool runInOtherProcess(Function function, pid_t (*makeProcess)() = forkWhileOthe
     return child > 0 && waitpid(child, &status, 0) == child && status == 0;
 }
 
-// Runs the tool of that name, which lies beside simhost. Returns its exit status.
+// Runs adapterctl with these arguments, and returns its exit status.
 inline int adapterctl(const std::string& arguments)
 {
     return WEXITSTATUS(system((std::string(sim::BUILD_DIR) + "/bin/adapterctl " + arguments).c_str()));

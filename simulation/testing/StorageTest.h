@@ -1,4 +1,4 @@
-// For tests of targets, LUNs and bindings.
+// The fixture of tests of targets, LUNs and bindings.
 #pragma once
 
 #include <vector>
@@ -16,7 +16,8 @@ protected:
     static HBA_NAME nameFromBytes(const uint8_t (&bytes)[8]) { return loadLe<HBA_NAME>(bytes); }
     static HBA_NAME targetWwpn(sim::Port& port, size_t index) { return nameFromBytes(sim::targets(port)[index].wwpn); }
 
-    // A further target with these LUNs or namespaces.
+    // Adds a target with these LUNs to the port, and returns its WWPN. With an NQN, the target is an NVMe subsystem,
+    // and the LUNs are its namespaces.
     static HBA_NAME addTarget(sim::Port& port, const std::vector<sim::Lun>& luns, const char* nqn = "")
     {
         sim::Target added{.wwpn = {0x50, 0x2A, 0x5A, 0x5A, 1, 0, 0, ++s_targets}, .wwnn = {0x50, 0x2A, 0x5A, 0x5A, 2}};
@@ -36,10 +37,10 @@ private:
     inline static uint8_t s_targets = 0;
 };
 
-// A caller's list with room for some entries, of which there may be fewer.
-template <typename List, size_t ROOM = 8>
+// An empty list with memory for CAPACITY entries of up to 600 bytes.
+template <typename List, size_t CAPACITY = 8>
 struct ListWithCapacity {
-    alignas(8) uint8_t bytes[sizeof(List) + ROOM * 600] = {};
+    alignas(8) uint8_t bytes[sizeof(List) + CAPACITY * 600] = {};
 
     List* operator->() { return reinterpret_cast<List*>(bytes); }
     operator List*() { return reinterpret_cast<List*>(bytes); }

@@ -1,13 +1,13 @@
-// What the build tells each test program of its tests (cmake/Folders.cmake).
+// The list of test suites, which the build creates for each test program (cmake/Folders.cmake).
 #pragma once
 
 namespace sim {
 
 struct Suite {
     const char* name;
-    const char* host;  // the options of the simulated host that it needs; null when it runs anywhere
+    const char* host;  // options for simhost; null if the suite does not need a simulated host
 };
 
-extern const Suite SUITES[];  // the last one has no name
+extern const Suite SUITES[];  // ends with an element that has no name
 
 }  // namespace sim

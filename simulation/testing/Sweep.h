@@ -1,19 +1,21 @@
-// The sweep: runs an operation once for every call that it makes, reads too, with that call failing.
+// A sweep tests how an operation handles failures. It first runs the operation without a failure, and records its
+// calls. Then it repeats the operation once for each of these calls, and lets this call fail. Calls that only read fail
+// too.
 //
-//     sim::sweep({
+//     sim::testWithEachCallFailing({
 //         .prepare = [&] { store().reset(); port->linkDown = true; },
-//         .operation = [&] { return RM_SetPortEnabled(LOCAL, name, 1, &activation); },
-//         .check = [&](const sim::Outcome& outcome) { EXPECT_EQ(outcome.status == 0, !port->linkDown); },
+//         .operation = [&] { return RM_SetPortEnabled(LOCAL_HOST, name, 1, &activation); },
+//         .check = [&](const sim::Outcome& outcome) { EXPECT_EQ(outcome.status == RM_STATUS_OK, !port->linkDown); },
 //     });
 //
-// The operation first runs without a failure, to learn its calls. A check runs when all calls work again, so it can
-// read, or repeat the operation; what it reports names the call that had failed.
+// All calls work again when the check runs. So the check can read values, or repeat the operation. If an expectation of
+// the check fails, the message names the call that had failed.
 //
-// Calls to the driver library and the HBA API are swept unless the plan names other sources: an agent (AgentSweep.h),
-// or anything else that is a CallSource.
+// By default, calls to the driver library and to the HBA API fail. The plan can name other sources of calls instead: an
+// agent (AgentSweep.h), the management service (TestService.h), or any other CallSource.
 //
 //     sim::AgentCalls requests(agent);
-//     sim::sweep({.operation = ..., .check = ..., .sources = {&requests}, .sampleAbove = 5});
+//     sim::testWithEachCallFailing({.operation = ..., .check = ..., .sources = {&requests}, .sampleAbove = 5});
 #pragma once
 
 #include <gtest/gtest.h>
@@ -32,34 +34,36 @@
 
 namespace sim {
 
-// ---- Where calls go
+// ---- Sources of calls
 
 class CallSource {
 public:
     virtual ~CallSource() = default;
 
-    virtual void clearCalls() = 0;                // the calls so far
-    virtual std::vector<Call> calls() const = 0;  // since then, in their order, failed ones too
-    // Lets so many calls like this one pass, and fails the next; when lasting, all that follow it too.
+    virtual void clearCalls() = 0;                // forgets all recorded calls
+    virtual std::vector<Call> calls() const = 0;  // all calls since clearCalls(), in their order, including failed ones
+    // Lets the next calls that are equal to this call succeed, as many as skip says. The call after them fails. If
+    // lasting is true, all later calls of this kind fail too.
     virtual void injectFailure(const Call& call, uint32_t skip, bool lasting) = 0;
-    virtual void removeFailure() = 0;  // takes that back
+    virtual void removeFailure() = 0;  // lets all calls succeed again
 };
 
-// The driver library and the HBA API of this host, from whichever process.
+// The calls to the driver library and the HBA API of this host, by all processes.
 class AdapterCalls : public CallSource {
 public:
-    // How a call fails; board, call, command and skip of the fault are filled in.
+    // Returns the fault that is used when this call fails. The members board, call, command and skip are set later.
     using Failure = std::function<Fault(const Call& call)>;
     explicit AdapterCalls(Failure failure = plainFailure) : m_failure(std::move(failure)) {}
 
-    // Without effect, and without a reason that callers treat specially (busy, hot, not supported).
+    // The call has no effect, and reports a general error. Callers handle some other errors specially: busy, too hot,
+    // not supported.
     static Fault plainFailure(const Call& call)
     {
         if (call.command >= 0)
             return {.result = call.name == "IssueMbox" ? 1 : 2, .status = 1, .responseStatus = 1};
         return {.result = defaultFailureOf(call.name)};
     }
-    // The call is the first of so many that fail, whatever follows it.
+    // The call fails, and so do all calls after it, whatever they are, until this number of calls has failed.
     static Failure outage(uint32_t calls)
     {
         return [=](const Call&) { return Fault{.times = calls, .startsOutage = true}; };
@@ -85,30 +89,31 @@ private:
     int m_fault = 0;
 };
 
-// ---- What a test says and gets
+// ---- The description of a sweep, and its results
 
 struct Outcome {
     Call failedCall;
-    uint32_t callsBefore;     // calls like it that had worked
-    uint32_t status;          // of the operation
-    bool tookEffect = false;  // the call; only a sweep of kills (KillSweep.h) tells
+    uint32_t callsBefore;  // number of equal calls that succeeded before the failed one
+    uint32_t status;       // what the operation returned
+    // Whether the call took effect before the process was killed; only set by a kill sweep (KillSweep.h).
+    bool tookEffect = false;
 };
 
 struct SweepPlan {
-    // Makes the state that the operation starts from, before each run.
+    // Restores the state that the operation needs. Called before each run.
     std::function<void()> prepare = [] { Store::get()->reset(); };
     std::function<uint32_t()> operation;
     std::function<void(const Outcome& outcome)> check;
-    std::vector<CallSource*> sources = {};  // none: the adapters
-    uint32_t expectedStatus = 0;            // the status when nothing fails
-    // Of a run of more calls than this that are alike (data pieces, polls, also in turns), only the first, a middle
-    // and the last one are failed.
+    std::vector<CallSource*> sources = {};  // default: the driver library and the HBA API
+    uint32_t expectedStatus = 0;            // what the operation returns if no call fails
+    // Saves time if an operation repeats the same calls, for example to send data in pieces or to poll. If one call
+    // occurs more often than this in a row of repeated calls, only its first, middle and last occurrence fail.
     size_t sampleAbove = SIZE_MAX;
-    bool isLasting = false;                             // trying the call again does not help
-    std::function<bool(const Call& call)> filter = {};  // leaves the other calls out
+    bool isLasting = false;                             // the call also fails when the operation tries it again
+    std::function<bool(const Call& call)> filter = {};  // returns false for calls that shall not fail
 };
 
-// ---- Its steps
+// ---- The steps of a sweep
 
 namespace sweeping {
 
@@ -117,7 +122,7 @@ struct Turn {
     uint32_t callsBefore;
 };
 
-inline std::vector<Turn> turnsOf(const std::vector<Call>& calls)
+inline std::vector<Turn> numberCalls(const std::vector<Call>& calls)
 {
     std::map<Call, uint32_t> seen;
     std::vector<Turn> turns;
@@ -126,7 +131,8 @@ inline std::vector<Turn> turnsOf(const std::vector<Call>& calls)
     return turns;
 }
 
-// A run ends where a call comes that is rare in the whole operation.
+// Selects the calls that fail, see SweepPlan::sampleAbove. A row of repeated calls ends at the next call that the whole
+// operation makes at most maxCount times.
 inline std::vector<Turn> sampleTurns(const std::vector<Turn>& turns, size_t maxCount)
 {
     std::map<Call, size_t> total;
@@ -158,8 +164,8 @@ inline std::string describe(const Turn& turn)
     return text.GetString();
 }
 
-// What two runs have in common counts: the first may fill caches, with calls that never come again, and the library's
-// own threads may still read other ports after its start.
+// Runs the operation twice, and returns the calls that occur in both runs. The first run may fill caches, with calls
+// that are never repeated. And for a short time after the start of the library, its own threads may read other ports.
 inline std::vector<Turn> recordTurns(const SweepPlan& plan, CallSource& source)
 {
     std::vector<Call> before, calls;
@@ -167,16 +173,17 @@ inline std::vector<Turn> recordTurns(const SweepPlan& plan, CallSource& source)
         before = std::move(calls);
         plan.prepare();
         source.clearCalls();
-        EXPECT_EQ(plan.operation(), plan.expectedStatus) << "without a failure";
+        EXPECT_EQ(plan.operation(), plan.expectedStatus) << "the operation must succeed if no call fails";
         calls = source.calls();
     }
     std::erase_if(calls, [&](const Call& call) {
         return !std::ranges::count(before, call) || (plan.filter && !plan.filter(call));
     });
-    return sampleTurns(turnsOf(calls), plan.sampleAbove);
+    return sampleTurns(numberCalls(calls), plan.sampleAbove);
 }
 
-// False when the call did not come this time, as the last of a number of polls may not.
+// Repeats the operation, lets this call fail, and runs the check. Returns false if the call did not occur in this run.
+// For example, an operation that polls can need fewer polls than before.
 inline bool runWithFailure(const SweepPlan& plan, CallSource& source, const Turn& turn)
 {
     SCOPED_TRACE("with " + describe(turn) + " failing");
@@ -184,10 +191,10 @@ inline bool runWithFailure(const SweepPlan& plan, CallSource& source, const Turn
     source.clearCalls();
     source.injectFailure(turn.call, turn.callsBefore, plan.isLasting);
     const uint32_t status = plan.operation();
-    const auto made = size_t(std::ranges::count(source.calls(), turn.call));
+    const auto occurrences = size_t(std::ranges::count(source.calls(), turn.call));
     source.removeFailure();
-    EXPECT_GT(made, 0u) << "the operation did not start from the same state";
-    if (made <= turn.callsBefore)
+    EXPECT_GT(occurrences, 0u) << "the operation did not repeat a call: prepare() must restore its initial state";
+    if (occurrences <= turn.callsBefore)
         return false;
     plan.check({turn.call, turn.callsBefore, status});
     return true;
@@ -195,7 +202,7 @@ inline bool runWithFailure(const SweepPlan& plan, CallSource& source, const Turn
 
 }  // namespace sweeping
 
-// Returns how many outcomes were checked. A sweep without any fails.
+// Runs the whole sweep. Returns the number of outcomes that were checked. The test fails if there were none.
 inline size_t testWithEachCallFailing(const SweepPlan& plan)
 {
     AdapterCalls adapters;
@@ -203,7 +210,7 @@ inline size_t testWithEachCallFailing(const SweepPlan& plan)
     for (CallSource* source : plan.sources.empty() ? std::vector<CallSource*>{&adapters} : plan.sources)
         for (const sweeping::Turn& turn : sweeping::recordTurns(plan, *source))
             checked += sweeping::runWithFailure(plan, *source, turn);
-    EXPECT_GT(checked, 0u) << "the operation makes no call that could fail";
+    EXPECT_GT(checked, 0u) << "the operation must make a call that can fail";
     return checked;
 }
 

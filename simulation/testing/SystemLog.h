@@ -1,4 +1,5 @@
-// The system log of a simulated host, from the making of this object on. Without one the lines go nowhere.
+// Receives the messages that programs of the simulated host write to the system log while this object exists. At other
+// times, the messages are lost.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -17,24 +18,25 @@ namespace sim {
 class SystemLog {
 public:
     struct Line {
-        int level;  // LOG_ERR, LOG_INFO
+        int level;  // for example LOG_ERR or LOG_INFO
         std::string text;
     };
 
     SystemLog()
     {
-        closelog();  // this process may still be connected to the one before
+        closelog();  // disconnects this process from the socket of an earlier SystemLog
         EXPECT_EQ(bind(m_socket.get(), reinterpret_cast<const sockaddr*>(&ADDRESS), sizeof ADDRESS), 0);
     }
     ~SystemLog() { unlink(ADDRESS.sun_path); }
 
-    // What was written since the last call. A writer waits when some ten lines have not been taken.
+    // Returns the lines since the last call. The socket buffers about ten lines. After that, programs wait in syslog()
+    // until the test calls this function.
     std::vector<Line> take() const
     {
         std::vector<Line> lines;
         char message[2048];
         for (ssize_t size; (size = recv(m_socket.get(), message, sizeof message, MSG_DONTWAIT)) > 0;) {
-            const std::string line(message, size_t(size));  // "<11>Jan  1 12:00:00 program: text"
+            const std::string line(message, size_t(size));  // for example "<11>Jan  1 12:00:00 program: text"
             lines.push_back({LOG_PRI(std::stoi(line.substr(1))), line.substr(line.find(": ") + 2)});
         }
         return lines;

@@ -1,4 +1,4 @@
-// For tests on a simulated host: accounts with a password, made as an administrator makes them.
+// Creates user accounts with a password on the simulated host, with the usual tools of an administrator.
 #pragma once
 
 #include <gtest/gtest.h>

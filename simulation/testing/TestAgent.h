@@ -1,12 +1,11 @@
-// For tests that talk to the agent of another host:
+// Starts the test agent on another simulated host, and sends orders to it:
 //
 //     // run: simhost --net lab=10.1.0.1
 //     sim::TestAgent agent("lab=10.1.0.2");
-//     agent.tell("refuse 117 ff 0 3");
+//     agent.sendOrder("refuse 117 ff 0 3");  // refuse requests with the opcode 0x117, with status 3
 //     EXPECT_EQ(RRM_SetDriverParam(agent.host(), port, "link-speed=8", 0), 3);
 //
-// The agent is a real program on a simulated host of its own. What it can be told stands in
-// simulation/testagent/Orders.h. The test's program has to depend on testagent.
+// simulation/testagent/Orders.h lists the orders. In CMake, the test program must depend on testagent.
 #pragma once
 
 #include <arpa/inet.h>
@@ -27,7 +26,8 @@ namespace sim {
 
 class TestAgent {
 public:
-    // setup: commands that prepare the host, such as "adapterctl set 8 virtual-functions 3".
+    // The shell of the new host runs the commands in setup before the agent starts, for example "adapterctl set 8
+    // virtual-functions 3".
     explicit TestAgent(const std::string& network, const std::string& setup = "",
                        const std::string& scenario = "second_host.scn")
         : m_network(network), m_setup(setup), m_scenario(scenario)
@@ -35,7 +35,7 @@ public:
         start();
     }
 
-    // The host ends and starts anew.
+    // Ends the host with its agent, and starts both again.
     void restart()
     {
         stop();
@@ -43,7 +43,8 @@ public:
     }
     void stop() { m_host.reset(); }
 
-    // As calls take it. The plain port is for orders that only a plain socket can follow.
+    // Returns the name of the host for calls of the API. agent::PLAIN_PORT is for orders that the agent can carry out
+    // only on a plain socket.
     HBA_NAME host(uint16_t port = agent::TRANSPORT_PORT) const
     {
         HBA_NAME host{{HOST_OUT_OF_BAND}};
@@ -71,14 +72,14 @@ public:
             return "no agent";
         (void)!send(socket.get(), order.data(), order.size(), MSG_NOSIGNAL);
         shutdown(socket.get(), SHUT_WR);
-        std::string answer;
-        char part[4096];
-        for (ssize_t size; (size = recv(socket.get(), part, sizeof part, 0)) > 0;)
-            answer.append(part, size_t(size));
-        return answer;
+        std::string reply;
+        char buffer[4096];
+        for (ssize_t size; (size = recv(socket.get(), buffer, sizeof buffer, 0)) > 0;)
+            reply.append(buffer, size_t(size));
+        return reply;
     }
 
-    // The requests that it has received since it was told "normal", as bytes.
+    // Returns the bytes of all requests since the last order "normal" or "forget".
     std::vector<std::string> receivedRequests() const
     {
         std::vector<std::string> requests;

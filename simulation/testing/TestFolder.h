@@ -1,4 +1,4 @@
-// For tests: what files hold, and a folder of their own, which goes with them.
+// A temporary folder for the files of a test, and functions that read files.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -30,7 +30,7 @@ public:
 
     std::string path(const std::string& name) const { return m_path + "/" + name; }
 
-    // Creates the file or replaces its content; returns its path.
+    // Creates the file or replaces its content. Returns the path of the file.
     std::string write(const std::string& name, std::string_view content) const
     {
         EXPECT_TRUE(replaceFile(path(name).c_str(), content, 0644));

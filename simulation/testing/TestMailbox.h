@@ -1,4 +1,4 @@
-// A mailbox as a caller of the driver library fills it in.
+// Builds a mailbox command, and sends it through the driver library.
 #pragma once
 
 #include <cstdint>
@@ -30,7 +30,7 @@ struct TestMailbox {
     uint16_t status() const { return loadLe<uint16_t>(bytes + 2); }
     uint32_t word(size_t offset) const { return loadLe<uint32_t>(bytes + offset); }
 
-    // By the way that an adapter of this kind takes.
+    // Sends the command with the function that supports this kind of adapter: SLI-3 or SLI-4.
     int issue(const sim::Port& port, uint32_t retries = 0, uint32_t delay = 0)
     {
         return port->sliMode < 4 ? KDL_IssueMboxWithRetry(port->board, bytes, 64, 64, retries, delay)

@@ -1,19 +1,20 @@
-// The management service of converged adapters behind the library's primitives, for as long as this object lives.
-// It needs no simulated host.
+// Simulates the management service of converged adapters while this object exists. The MAL_* functions of the library
+// then call this service. Tests do not need a simulated host for this.
 //
 //     TestService service;
-//     service.inject({.verb = "do", .name = "Login", .code = 25});
+//     service.injectFault({.verb = "do", .name = "Login", .code = 25});
 //     EXPECT_EQ(MAL_TargetLogin(service.tag("Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target5"), &request), 206u);
 //
-// It is a source of calls for the sweep too:
+// A sweep (Sweep.h) can let the calls to the service fail:
 //
-//     sim::sweep({.prepare = [&] { service.reset(); }, .operation = ..., .check = ..., .sources = {&service}});
+//     sim::testWithEachCallFailing({.prepare = [&] { service.reset(); }, .operation = ..., .check = ..., .sources =
+//     {&service}});
 #pragma once
 
 #include "simulation/cnaservice/calls/Service.h"
 #include "simulation/testing/Sweep.h"
 
-// Nodes of converged.tree.
+// Paths of nodes in simulation/scenarios/converged.tree.
 namespace converged {
 constexpr char OLDER_ADAPTER[] = "Bandcore1", NEWEST_ADAPTER[] = "Bandcore3", DEAD_ADAPTER[] = "Bandcore4";
 constexpr char PORT[] = "Bandcore1/PortDiscoveryAndConfiguration0";
@@ -36,7 +37,8 @@ public:
     service::Node& at(std::string_view path) { return root().at(path); }
     int32_t tag(std::string_view path) { return at(path).tag(); }
 
-    // The writes and actions since it was last asked, refused ones too: "ETO=30 Login(~,~,~,~,False)".
+    // Returns all writes and actions since the last call, including refused ones, for example "ETO=30
+    // Login(~,~,~,~,False)".
     std::string takeChanges()
     {
         std::string text;
@@ -47,7 +49,8 @@ public:
         return text;
     }
 
-    // ---- For the sweep, whose calls are named like "get ETO"
+    // ---- Calls for a sweep. Their names consist of the verb and the name of the property or action, such as "get
+    // ETO".
 
     void clearCalls() override { Service::clearRequests(); }
     std::vector<sim::Call> calls() const override

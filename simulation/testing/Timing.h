@@ -1,4 +1,4 @@
-// For tests that only time can decide.
+// Measures time, for tests that cannot check the result in another way.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -6,7 +6,7 @@
 #include <chrono>
 #include <ctime>
 
-// What all threads of the process have taken of the processors.
+// Returns the processor time that all threads of this process have used.
 struct ProcessorTime {
     static std::chrono::duration<double> now()
     {
@@ -14,19 +14,19 @@ struct ProcessorTime {
     }
 };
 
-// Whether the work takes less than the limit in one of some attempts: what waits where it should not is slow every
-// time, and a busy machine is not.
+// Returns success if at least one of several attempts takes less time than the limit. This distinguishes code that
+// always waits from code that is slow only because the machine is busy.
 template <typename Clock = std::chrono::steady_clock, typename Work>
 testing::AssertionResult canBeDoneWithin(std::chrono::milliseconds limit, const Work& work)
 {
     constexpr int ATTEMPTS = 15;
-    std::chrono::duration<double> taken;
+    std::chrono::duration<double> duration;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
         const auto start = Clock::now();
         work();
-        taken = Clock::now() - start;
-        if (taken < limit)
+        duration = Clock::now() - start;
+        if (duration < limit)
             return testing::AssertionSuccess();
     }
-    return testing::AssertionFailure() << "the last of " << ATTEMPTS << " attempts took " << taken.count() << " s";
+    return testing::AssertionFailure() << "the last of " << ATTEMPTS << " attempts took " << duration.count() << " s";
 }

@@ -1,4 +1,4 @@
-// adapterctl: what tests do to the adapters of a simulated host, from a shell on that host.
+// adapterctl changes the simulated adapters from a shell of the simulated host.
 #include <dlfcn.h>
 
 #include <algorithm>
@@ -19,34 +19,37 @@
 
 namespace {
 
-constexpr char USAGE[] = R"(usage: adapterctl COMMAND, on a simulated host
-  link BOARD up|down|loopback|unplugged
-  temperature BOARD CELSIUS [overheated]
-  dump BOARD                             the driver tells that a dump is due
-  add-target BOARD PORTNAME [DISKS]      storage that appears in the fabric
-  remove-target BOARD PORTNAME
-  add-virtual-port BOARD PORTNAME
-  set BOARD KEY VALUE                    what the scenario says of a port
-  reboot [cold]
-  reload-driver
-  create SCENARIO-FILE                   the host's adapters anew, for programs of this one's width
+constexpr char USAGE[] = R"(usage: adapterctl COMMAND
+Changes the adapters of the simulated host on which it runs. BOARD is the driver's number for a port.
+  link BOARD up|down|loopback|unplugged    changes the link of a port
+  temperature BOARD CELSIUS [overheated]   changes the temperature of an adapter
+  dump BOARD                               lets the driver report that it has created a dump
+  add-target BOARD WWPN [DISKS]            adds a storage port to the fabric
+  remove-target BOARD WWPN                 removes a storage port from the fabric
+  add-virtual-port BOARD WWPN              adds a virtual port to a port
+  set BOARD KEY VALUE                      changes a value that the scenario defines for a port
+  reboot [cold]                            restarts the host; "cold" also switches the power off
+  reload-driver                            loads the driver of the adapters again
+  create SCENARIO-FILE                     replaces all adapters of the host. After this, only programs that have
+                                           as many bits (32 or 64) as this adapterctl can use the adapters.
   fail CALL [board=N] [command=N] [skip=N] [times=N] [result=N] [status=N] [response=N] [additional=N] [delay=MS]
-       [execute=1]     lets a call of the driver library or the HBA API fail; prints the fault's number. Without a
-                       name ('') it is an outage: each call fails in its own way, whatever result= says
-  heal [FAULT]         takes back one fault or all
+       [execute=1]                         lets calls to a function of the driver library or the HBA API fail, and
+                                           prints the number of this fault. If CALL is '', all functions fail, each
+                                           with its usual error.
+  heal [FAULT]                             removes the fault with this number, or all faults
 )";
 
 using Arguments = std::span<char*>;
 
-sim::Port* portOf(const char* board)
+sim::Port* findPort(const char* board)
 {
     uint64_t number;
     return sim::parseNumber(board, number) ? sim::Store::get()->findPortByBoard(static_cast<int>(number)) : nullptr;
 }
 
-bool link(Arguments arguments)
+bool setLink(Arguments arguments)
 {
-    sim::Port* port = portOf(arguments[0]);
+    sim::Port* port = findPort(arguments[0]);
     sim::LinkState state;
     if (!port || !sim::parseLinkState(arguments[1], state))
         return false;
@@ -54,9 +57,9 @@ bool link(Arguments arguments)
     return true;
 }
 
-bool temperature(Arguments arguments)
+bool setTemperature(Arguments arguments)
 {
-    sim::Port* port = portOf(arguments[0]);
+    sim::Port* port = findPort(arguments[0]);
     uint64_t celsius;
     const bool overheated = arguments.size() > 2 && strcmp(arguments[2], "overheated") == 0;
     if (!port || !sim::parseNumber(arguments[1], celsius) || (arguments.size() > 2 && !overheated))
@@ -65,9 +68,9 @@ bool temperature(Arguments arguments)
     return true;
 }
 
-bool dump(Arguments arguments)
+bool reportDump(Arguments arguments)
 {
-    sim::Port* port = portOf(arguments[0]);
+    sim::Port* port = findPort(arguments[0]);
     if (port)
         sim::notifyChange(*port, sim::Change::Dump);
     return port;
@@ -75,7 +78,7 @@ bool dump(Arguments arguments)
 
 bool addTarget(Arguments arguments)
 {
-    sim::Port* port = portOf(arguments[0]);
+    sim::Port* port = findPort(arguments[0]);
     sim::Target target{.name = "Added storage port"};
     uint64_t disks = 1;
     if (!port || !sim::parseWwn(arguments[1], target.wwpn) ||
@@ -91,14 +94,14 @@ bool addTarget(Arguments arguments)
 
 bool removeTarget(Arguments arguments)
 {
-    sim::Port* port = portOf(arguments[0]);
+    sim::Port* port = findPort(arguments[0]);
     uint8_t name[8];
     return port && sim::parseWwn(arguments[1], name) && sim::removeTarget(*port, name);
 }
 
 bool addVirtualPort(Arguments arguments)
 {
-    sim::Port* port = portOf(arguments[0]);
+    sim::Port* port = findPort(arguments[0]);
     sim::VirtualPort added{.name = "Added virtual port"};
     if (!port || !sim::parseWwn(arguments[1], added.wwpn))
         return false;
@@ -109,7 +112,7 @@ bool addVirtualPort(Arguments arguments)
 
 bool setSetting(Arguments arguments)
 {
-    const sim::Port* port = portOf(arguments[0]);
+    const sim::Port* port = findPort(arguments[0]);
     if (port)
         port->changeSetting(arguments[1], arguments[2]);
     return port;
@@ -133,21 +136,21 @@ bool reloadDriver(Arguments)
 bool create(Arguments arguments)
 {
     std::string error;
-    const bool isMade = sim::Store::create(arguments[0], error);
-    if (!isMade)
+    const bool isCreated = sim::Store::create(arguments[0], error);
+    if (!isCreated)
         fprintf(stderr, "adapterctl: %s\n", error.c_str());
-    return isMade;
+    return isCreated;
 }
 
 bool setFault(sim::Fault& fault, const std::string& key, uint32_t value)
 {
-    const auto plain = [](int32_t& place) { return reinterpret_cast<uint32_t*>(&place); };
-    const std::pair<const char*, uint32_t*> places[] = {
-        {"board", plain(fault.board)},
-        {"command", plain(fault.command)},
+    const auto asUnsigned = [](int32_t& value32) { return reinterpret_cast<uint32_t*>(&value32); };
+    const std::pair<const char*, uint32_t*> numbers[] = {
+        {"board", asUnsigned(fault.board)},
+        {"command", asUnsigned(fault.command)},
         {"skip", &fault.skip},
         {"times", &fault.times},
-        {"result", plain(fault.result)},
+        {"result", asUnsigned(fault.result)},
         {"status", &fault.status},
         {"response", &fault.responseStatus},
         {"additional", &fault.additionalStatus},
@@ -157,16 +160,16 @@ bool setFault(sim::Fault& fault, const std::string& key, uint32_t value)
         fault.takesEffect = value != 0;
         return true;
     }
-    for (const auto& [name, place] : places) {
+    for (const auto& [name, value32] : numbers) {
         if (key == name) {
-            *place = value;
+            *value32 = value;
             return true;
         }
     }
     return false;
 }
 
-bool isCall(const char* name)
+bool doesCallExist(const char* name)
 {
     for (const std::string& library : {std::string(sim::BUILD_DIR) + "/lib/libkdl.so", std::string("libHBAAPI.so.2")})
         if (void* const calls = dlopen(library.c_str(), RTLD_LAZY); calls && dlsym(calls, name))
@@ -176,21 +179,21 @@ bool isCall(const char* name)
 
 bool failCall(Arguments arguments)
 {
-    if (*arguments[0] && !isCall(arguments[0]))  // without a name, any call fails
+    if (*arguments[0] && !doesCallExist(arguments[0]))  // without a name, all calls match
         return false;
     sim::Fault fault{.call = arguments[0]};
     for (const std::string argument : arguments.subspan(1)) {
-        const size_t sign = argument.find('=');
+        const size_t equalsSign = argument.find('=');
         uint64_t value;
-        if (sign == std::string::npos || !sim::parseNumber(argument.substr(sign + 1), value) ||
-            !setFault(fault, argument.substr(0, sign), static_cast<uint32_t>(value)))
+        if (equalsSign == std::string::npos || !sim::parseNumber(argument.substr(equalsSign + 1), value) ||
+            !setFault(fault, argument.substr(0, equalsSign), static_cast<uint32_t>(value)))
             return false;
     }
     printf("%d\n", sim::injectFault(fault));
     return true;
 }
 
-bool heal(Arguments arguments)
+bool removeFaults(Arguments arguments)
 {
     uint64_t number;
     if (arguments.empty())
@@ -204,14 +207,14 @@ bool heal(Arguments arguments)
 
 struct Command {
     const char* name;
-    size_t least, most;  // arguments
+    size_t minArguments, maxArguments;  // the smallest and the largest number of arguments
     bool (*run)(Arguments arguments);
 };
 
 constexpr Command COMMANDS[] = {
-    {"link", 2, 2, link},
-    {"temperature", 2, 3, temperature},
-    {"dump", 1, 1, dump},
+    {"link", 2, 2, setLink},
+    {"temperature", 2, 3, setTemperature},
+    {"dump", 1, 1, reportDump},
     {"add-target", 2, 3, addTarget},
     {"remove-target", 2, 2, removeTarget},
     {"add-virtual-port", 2, 2, addVirtualPort},
@@ -220,26 +223,29 @@ constexpr Command COMMANDS[] = {
     {"reload-driver", 0, 0, reloadDriver},
     {"create", 1, 1, create},
     {"fail", 1, 11, failCall},
-    {"heal", 0, 1, heal},
+    {"heal", 0, 1, removeFaults},
 };
 
 }  // namespace
 
 int main(int count, char** values)
 {
-    const Arguments all(values, static_cast<size_t>(count));
+    const Arguments commandLine(values, static_cast<size_t>(count));
     for (const Command& command : COMMANDS) {
-        if (all.size() < 2 || strcmp(all[1], command.name) != 0)
+        if (commandLine.size() < 2 || strcmp(commandLine[1], command.name) != 0)
             continue;
-        const Arguments arguments = all.subspan(2);
-        if (arguments.size() < command.least || arguments.size() > command.most)
+        const Arguments arguments = commandLine.subspan(2);
+        if (arguments.size() < command.minArguments || arguments.size() > command.maxArguments) {
+            fprintf(stderr, "adapterctl: The number of arguments of \"%s\" is wrong.\n", command.name);
             break;
+        }
         if (command.run != create && !sim::Store::get()) {
-            fprintf(stderr, "adapterctl: this host has no simulated adapters\n");
+            fprintf(stderr, "adapterctl: This host has no simulated adapters. Start it with another scenario.\n");
             return 1;
         }
         if (command.run(arguments))
             return 0;
+        fprintf(stderr, "adapterctl: \"%s\" has failed. Check its arguments.\n", command.name);
         break;
     }
     fputs(USAGE, stderr);

@@ -12,12 +12,15 @@ TEST_F(Events, ReachOtherProcesses)
 {
     sim::EventReader reader;
     sim::Port& port = this->port(0xE200);
+
+    // The second call changes nothing, so it does not cause an event.
     ASSERT_TRUE(runInOtherProcess([&] {
         sim::setLink(port, sim::LinkState::Unplugged);
-        sim::setLink(port, sim::LinkState::Unplugged);  // nothing new
+        sim::setLink(port, sim::LinkState::Unplugged);
         sim::setTemperature(port, 95, false);
         return true;
     }));
+
     sim::Event event;
     ASSERT_TRUE(reader.wait(event));
     EXPECT_EQ(event.portIndex, port.index());
@@ -26,42 +29,52 @@ TEST_F(Events, ReachOtherProcesses)
     ASSERT_TRUE(reader.wait(event));
     EXPECT_EQ(event.change, Change::Temperature);
     EXPECT_EQ(event.value, static_cast<uint32_t>(sim::TemperatureEvent::Warning));
-    EXPECT_FALSE(reader.next(event));
+    EXPECT_FALSE(reader.next(event)) << "there must not be another event";
 }
 
-TEST_F(Events, SleepingReaderIsWokenAndStopped)
+TEST_F(Events, ReachAWaitingReaderUntilItIsStopped)
 {
+    // A thread waits for events, and replies to the event "Dump" with the event "Names".
     sim::EventReader reader;
     sim::Event event{};
-    int seen = 0;
+    int eventCount = 0;
     std::thread thread([&] {
         while (reader.wait(event)) {
-            ++seen;
+            ++eventCount;
             if (event.change == Change::Dump)
                 sim::notifyChange(port(0xE300), Change::Names);
         }
     });
-    sim::EventReader answers;
+    sim::EventReader replyReader;
     sim::notifyChange(port(0xE200), Change::Dump);
-    sim::Event answer{};
-    while (answer.change != Change::Names)
-        ASSERT_TRUE(answers.wait(answer));
+    sim::Event reply{};
+    while (reply.change != Change::Names)
+        ASSERT_TRUE(replyReader.wait(reply));
+
+    // stop() ends the thread and all later waits.
     reader.stop();
     thread.join();
-    EXPECT_GE(seen, 1);
+    EXPECT_GE(eventCount, 1);
     EXPECT_FALSE(reader.wait(event));
 }
 
-TEST_F(Events, SlowReaderMissesTheOldest)
+TEST_F(Events, SlowReadersMissTheOldestEvents)
 {
+    constexpr uint32_t SENT_EVENTS = 3000, GUARANTEED_EVENTS = 1000;
     sim::EventReader reader;
-    for (uint32_t i = 0; i < 3000; ++i)
+    for (uint32_t i = 0; i < SENT_EVENTS; ++i)
         sim::notifyChange(port(0xE200), Change::Targets, i);
+
+    // The reader gets the newest events, without a gap.
     sim::Event event;
     ASSERT_TRUE(reader.wait(event));
     uint32_t count = 1;
-    for (uint32_t next = event.value + 1; reader.next(event); ++next, ++count)
-        ASSERT_EQ(event.value, next);
-    EXPECT_EQ(event.value, 2999u);
-    EXPECT_GE(count, 1000u);
+    uint32_t expectedValue = event.value + 1;
+    while (reader.next(event)) {
+        ASSERT_EQ(event.value, expectedValue);
+        ++expectedValue;
+        ++count;
+    }
+    EXPECT_EQ(event.value, SENT_EVENTS - 1);
+    EXPECT_GE(count, GUARANTEED_EVENTS);
 }

@@ -10,7 +10,13 @@ using Faults = AdapterTest;
 
 namespace {
 
-bool fails(int board, const char* call, int command)
+// Mailbox commands
+constexpr int READ_NV = 0x02, READ_REVISION = 0x11, DUMP_MEMORY = 0x17;
+constexpr int NO_COMMAND = -1, ANY_BOARD = -1;
+constexpr uint32_t MAILBOX_ERROR = 0xFA;
+
+// Makes a call, and returns whether a fault lets it fail.
+bool doesCallFail(int board, const char* call, int command)
 {
     sim::Fault fault;
     return sim::applyFaultBeforeCall(board, call, command, fault);
@@ -18,82 +24,102 @@ bool fails(int board, const char* call, int command)
 
 }  // namespace
 
-TEST_F(Faults, AnswerTheCallsThatTheyAreMeantFor)
+TEST_F(Faults, AffectOnlyMatchingCalls)
 {
-    const int number = sim::injectFault({.board = 2, .call = "IssueMbox", .command = 0x17, .skip = 1, .times = 2});
-    EXPECT_FALSE(fails(2, "IssueMbox", 0x17));  // skipped
-    EXPECT_FALSE(fails(3, "IssueMbox", 0x17));
-    EXPECT_FALSE(fails(2, "KDL_IssueMboxWithRetry", 0x17));
-    EXPECT_FALSE(fails(2, "IssueMbox", 0x11));
-    EXPECT_TRUE(fails(2, "IssueMbox", 0x17));
-    EXPECT_TRUE(runInOtherProcess([] { return fails(2, "IssueMbox", 0x17); }));
-    EXPECT_FALSE(fails(2, "IssueMbox", 0x17));  // both times used up
+    // The second and the third matching call fail, in any process.
+    const int number =
+        sim::injectFault({.board = 2, .call = "IssueMbox", .command = DUMP_MEMORY, .skip = 1, .times = 2});
+    EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY)) << "the first matching call must succeed";
+    EXPECT_FALSE(doesCallFail(3, "IssueMbox", DUMP_MEMORY)) << "the board is different";
+    EXPECT_FALSE(doesCallFail(2, "KDL_IssueMboxWithRetry", DUMP_MEMORY)) << "the function is different";
+    EXPECT_FALSE(doesCallFail(2, "IssueMbox", READ_REVISION)) << "the command is different";
+    EXPECT_TRUE(doesCallFail(2, "IssueMbox", DUMP_MEMORY));
+    EXPECT_TRUE(runInOtherProcess([] { return doesCallFail(2, "IssueMbox", DUMP_MEMORY); }));
+    EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY)) << "the fault must end after two failures";
     sim::removeFault(number);
 
-    const int always = sim::injectFault({.call = "GetLinkInfo", .times = 0, .result = 2, .status = 0xFA});
+    // With .times = 0, all calls to any board fail until the fault is removed.
+    const int lastingFault =
+        sim::injectFault({.call = "GetLinkInfo", .times = 0, .result = 2, .status = MAILBOX_ERROR});
     sim::Fault fault;
-    for (int i = 0; i < 20; ++i)
-        ASSERT_TRUE(sim::applyFaultBeforeCall(i, "GetLinkInfo", -1, fault));
+    for (int board = 0; board < 20; ++board)
+        ASSERT_TRUE(sim::applyFaultBeforeCall(board, "GetLinkInfo", NO_COMMAND, fault));
     EXPECT_EQ(fault.result, 2);
-    EXPECT_EQ(fault.status, 0xFAu);
-    sim::removeFault(always);
-    EXPECT_FALSE(fails(0, "GetLinkInfo", -1));
+    EXPECT_EQ(fault.status, MAILBOX_ERROR);
+    sim::removeFault(lastingFault);
+    EXPECT_FALSE(doesCallFail(0, "GetLinkInfo", NO_COMMAND));
 }
 
-TEST_F(Faults, AnOutageFailsEachCallInItsOwnWay)
+TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
 {
     const struct {
         const char* call;
-        int command, result, whenBusy;
-    } rows[] = {{"IssueMbox", 0x17, 1, 1},          {"KDL_IssueMboxWithRetryV2", 0x17, 1, 0xFF},
-                {"KDL_IssueDumpMBox", -1, 3, 3},    {"KDL_SetDumpEnv", -1, -1, -1},
-                {"GetCfgParam", -1, 0, 0},          {"KDL_GetDrvInfo", -1, 1, 1},
-                {"KDL_SendZozoviCommand", 2, 1, 1}, {"HBA_GetAdapterAttributes", -1, 1, 1}};
+        int command, result, resultIfBusy;
+    } rows[] = {
+        {.call = "IssueMbox", .command = DUMP_MEMORY, .result = 1, .resultIfBusy = 1},
+        {.call = "KDL_IssueMboxWithRetryV2", .command = DUMP_MEMORY, .result = 1, .resultIfBusy = 0xFF},
+        {.call = "KDL_IssueDumpMBox", .command = NO_COMMAND, .result = 3, .resultIfBusy = 3},
+        {.call = "KDL_SetDumpEnv", .command = NO_COMMAND, .result = -1, .resultIfBusy = -1},
+        {.call = "GetCfgParam", .command = NO_COMMAND, .result = 0, .resultIfBusy = 0},
+        {.call = "KDL_GetDrvInfo", .command = NO_COMMAND, .result = 1, .resultIfBusy = 1},
+        {.call = "KDL_SendZozoviCommand", .command = 2, .result = 1, .resultIfBusy = 1},
+        {.call = "HBA_GetAdapterAttributes", .command = NO_COMMAND, .result = 1, .resultIfBusy = 1},
+    };
     for (const uint32_t status : {0u, sim::OUTAGE_BUSY}) {
         sim::injectFault({.board = 2, .times = std::size(rows), .status = status});
         for (const auto& row : rows) {
             SCOPED_TRACE(row.call);
             sim::Fault fault;
-            EXPECT_FALSE(fails(3, row.call, row.command));
+            EXPECT_FALSE(doesCallFail(3, row.call, row.command));
             ASSERT_TRUE(sim::applyFaultBeforeCall(2, row.call, row.command, fault));
-            EXPECT_EQ(fault.result, status ? row.whenBusy : row.result);
-            if (row.command >= 0) {
+            EXPECT_EQ(fault.result, status == sim::OUTAGE_BUSY ? row.resultIfBusy : row.result);
+            if (row.command != NO_COMMAND) {
                 EXPECT_EQ(fault.status, status);
             }
         }
-        EXPECT_FALSE(fails(2, "IssueMbox", 0x17)) << "it is over";
+        EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY)) << "the outage must have ended";
     }
 
-    sim::injectFault({.board = 2, .call = "IssueMbox", .command = 0x17, .skip = 1, .times = 3, .startsOutage = true});
-    const int commands[] = {0x11, 0x17, 0x17, 0x11, 0x02, 0x17};
-    std::string failed;
-    for (const int command : commands)
-        failed += fails(2, "IssueMbox", command) ? 'x' : '.';
-    EXPECT_EQ(failed, "..xxx.");
+    // An outage of three calls starts with the second DUMP_MEMORY. Then other commands fail too.
+    sim::injectFault(
+        {.board = 2, .call = "IssueMbox", .command = DUMP_MEMORY, .skip = 1, .times = 3, .startsOutage = true});
+    const struct {
+        int command;
+        bool fails;
+    } calls[] = {
+        {.command = READ_REVISION, .fails = false}, {.command = DUMP_MEMORY, .fails = false},
+        {.command = DUMP_MEMORY, .fails = true},    {.command = READ_REVISION, .fails = true},
+        {.command = READ_NV, .fails = true},        {.command = DUMP_MEMORY, .fails = false},
+    };
+    for (const auto& call : calls)
+        EXPECT_EQ(doesCallFail(2, "IssueMbox", call.command), call.fails) << "call " << &call - calls;
 }
 
-TEST_F(Faults, DelayWithoutFailure)
+TEST_F(Faults, DelayACallThatSucceeds)
 {
     using Clock = std::chrono::steady_clock;
     sim::injectFault({.call = "ReadMem", .delayMs = 30, .takesEffect = true});
     const auto start = Clock::now();
-    EXPECT_FALSE(fails(0, "ReadMem", -1));
+    EXPECT_FALSE(doesCallFail(0, "ReadMem", NO_COMMAND));
     EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(30));
 }
 
-TEST_F(Faults, CallsAreCounted)
+TEST_F(Faults, DoNotChangeTheNumberOfCountedCalls)
 {
+    // Failed calls and calls of other processes count too.
     sim::injectFault({.call = "IssueMbox", .times = 0});
-    fails(1, "IssueMbox", 0x17);
-    fails(1, "IssueMbox", 0x11);
-    runInOtherProcess([] { return fails(2, "IssueMbox", 0x17); });
-    fails(-1, "InitDiagEnv", -1);
-    EXPECT_EQ(sim::callCount(-1), 4u);
+    doesCallFail(1, "IssueMbox", DUMP_MEMORY);
+    doesCallFail(1, "IssueMbox", READ_REVISION);
+    runInOtherProcess([] { return doesCallFail(2, "IssueMbox", DUMP_MEMORY); });
+    doesCallFail(ANY_BOARD, "InitDiagEnv", NO_COMMAND);
+    EXPECT_EQ(sim::callCount(ANY_BOARD), 4u);
     EXPECT_EQ(sim::callCount(1), 2u);
-    EXPECT_EQ(sim::callCount(-1, "IssueMbox", 0x17), 2u);
-    EXPECT_EQ(sim::callCount(2, "IssueMbox", 0x11), 0u);
+    EXPECT_EQ(sim::callCount(ANY_BOARD, "IssueMbox", DUMP_MEMORY), 2u);
+    EXPECT_EQ(sim::callCount(2, "IssueMbox", READ_REVISION), 0u);
+
+    // Counting continues after a reset.
     sim::resetCallCounts();
-    EXPECT_EQ(sim::callCount(-1), 0u);
-    fails(1, "IssueMbox", 0x17);
+    EXPECT_EQ(sim::callCount(ANY_BOARD), 0u);
+    doesCallFail(1, "IssueMbox", DUMP_MEMORY);
     EXPECT_EQ(sim::callCount(1, "IssueMbox"), 1u);
 }

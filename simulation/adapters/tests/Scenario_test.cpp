@@ -8,33 +8,34 @@
 
 using sim::Store;
 
-static std::string scenario(const std::string& name)
+static std::string findScenario(const std::string& name)
 {
     return (std::filesystem::current_path() / "../scenarios" / name).string();
 }
 
-TEST(Scenario, ErrorsNameTheirLine)
+TEST(Scenario, ErrorsContainTheLineAndTheReason)
 {
     const struct {
-        const char* text;
-        const char* error;
+        const char* scenario;
+        const char* lineAndReason;
     } cases[] = {
-        {"[kind a]\nsli = 4\n[adapter b]\n", ":3: no kind \"b\""},
-        {"[kind a]\nsli = 400\n[adapter a]\n", ":2: \"400\" does not fit \"sli\""},
-        {"[kind a]\n[adapter a]\n\nwwpn = 10:00:02\n", ":4: \"10:00:02\" does not fit \"wwpn\""},
-        {"[kind a]\n[adapter a]\nboard = 1\ncount = 2\n", ":2: two ports have the same board number"},
-        {"[kind a]\n[adapter a]\n[port 1]\n", ":3: the adapter has no port \"1\""},
-        {"sli = 4\n", ":1: a key outside any section"},
-        {"[kind a]\n[adapter a]\nlink\n", ":3: expected KEY = VALUE"},
-        {"# more\ninclude nowhere.scn\n", ":2: cannot read /run/nowhere.scn"},
-        {"# a folder\ninclude ../run\n", ":2: cannot read /run/../run"},
-        {"[kind a]\n[adapter a]\ncount = 301\n", ":3: \"301\" does not fit \"count\""},
+        {"[kind a]\nsli = 4\n[adapter b]\n", ":3: There is no kind \"b\" above this section."},
+        {"[kind a]\nsli = 400\n[adapter a]\n", ":2: \"400\" is not a valid value for \"sli\"."},
+        {"[kind a]\n[adapter a]\n\nwwpn = 10:00:02\n", ":4: \"10:00:02\" is not a valid value for \"wwpn\"."},
+        {"[kind a]\n[adapter a]\nboard = 1\ncount = 2\n", ":2: Two ports have the same board number."},
+        {"[kind a]\n[adapter a]\n[port 1]\n", ":3: The adapter has no port \"1\"."},
+        {"sli = 4\n", ":1: This value is not in a section."},
+        {"[kind a]\n[adapter a]\nlink\n", ":3: This line must have the form KEY = VALUE."},
+        {"# a file that does not exist\ninclude nowhere.scn\n", ":2: The file /run/nowhere.scn cannot be read."},
+        {"# a folder\ninclude ../run\n", ":2: The file /run/../run cannot be read."},
+        {"[kind a]\n[adapter a]\ncount = 301\n", ":3: \"301\" is not a valid value for \"count\"."},
     };
     for (const auto& row : cases) {
-        std::ofstream("/run/faulty.scn") << row.text;
+        std::ofstream("/run/faulty.scn") << row.scenario;
         std::string error;
-        EXPECT_FALSE(Store::create("/run/faulty.scn", error)) << row.text;
-        EXPECT_EQ(error, std::string("/run/faulty.scn") + row.error);
+        EXPECT_FALSE(Store::create("/run/faulty.scn", error)) << row.scenario;
+        // Most messages continue with a sentence that says what to do.
+        EXPECT_TRUE(error.starts_with(std::string("/run/faulty.scn") + row.lineAndReason)) << error;
     }
 }
 
@@ -49,7 +50,7 @@ speed = 4
 colour = red
 [kind 0xF100]
 like = plain
-speed = 8           # holds over the other kind's
+speed = 8           # replaces the speed of the kind "plain"
 [adapter 0xF100]
 ports = 2
 count = 2
@@ -64,9 +65,12 @@ hba-index = 1
     std::string error;
     ASSERT_TRUE(Store::create("/run/small.scn", error)) << error;
     Store& store = *Store::get();
+
+    // Values of the host
     EXPECT_EQ(store.setting("site"), "here");
     ASSERT_EQ(store.portCount(), 5);
 
+    // The ports of an adapter share its values, except for those in a [port] section.
     const sim::Port &first = store.port(0), &second = store.port(1), &third = store.port(2), &last = store.port(4);
     EXPECT_EQ(first->deviceId, 0xF100);
     EXPECT_EQ(first->speed, 8u);
@@ -80,31 +84,36 @@ hba-index = 1
     EXPECT_STRNE(first->serialNumber, third->serialNumber);
     EXPECT_NE(first->pciBus, third->pciBus);
 
+    // The last adapter is not in the list of boards. In the HBA API, it has the index of the scenario, and the other
+    // ports follow in reverse order.
     EXPECT_EQ(last->speed, 4u);
     EXPECT_EQ(last->board, -1);
     EXPECT_STREQ(last->serialNumber, "N/A");
     EXPECT_EQ(store.findPortByBoard(3)->index(), 3);
     EXPECT_EQ(store.findPortByBoard(4), nullptr);
-    const int order[] = {3, 4, 2, 1, 0};
-    for (int place = 0; place < 5; ++place)
-        EXPECT_EQ(store.findPortByHbaIndex(place)->index(), order[place]);
+    const int expectedPorts[] = {3, 4, 2, 1, 0};
+    for (int hbaIndex = 0; hbaIndex < 5; ++hbaIndex)
+        EXPECT_EQ(store.findPortByHbaIndex(hbaIndex)->index(), expectedPorts[hbaIndex]);
 }
 
-TEST(Scenario, EveryScenarioCanBeMade)
+TEST(Scenario, AllScenariosOfTheProjectAreValid)
 {
-    for (const auto& file : std::filesystem::directory_iterator(scenario(""))) {
+    for (const auto& file : std::filesystem::directory_iterator(findScenario(""))) {
         if (file.path().extension() != ".scn")
             continue;
         std::string error;
         EXPECT_TRUE(Store::create(file.path().string(), error)) << error;
     }
+
+    // The ports of two hosts have different names.
     std::string error;
-    ASSERT_TRUE(Store::create(scenario("default.scn"), error)) << error;
+    ASSERT_TRUE(Store::create(findScenario("default.scn"), error)) << error;
     std::vector<uint8_t> name(Store::get()->port(5)->wwpn, Store::get()->port(5)->wwpn + 8);
-    ASSERT_TRUE(Store::create(scenario("second_host.scn"), error)) << error;
+    ASSERT_TRUE(Store::create(findScenario("second_host.scn"), error)) << error;
     EXPECT_EQ(Store::get()->findPortByWwpn(name.data()), nullptr);
 
-    ASSERT_TRUE(Store::create(scenario("256_ports.scn"), error)) << error;
+    // A host can have 256 ports.
+    ASSERT_TRUE(Store::create(findScenario("256_ports.scn"), error)) << error;
     EXPECT_NE(Store::get()->findPortByBoard(255), nullptr);
     EXPECT_NE(Store::get()->findPortByHbaIndex(255), nullptr);
     EXPECT_EQ(Store::get()->portCount(), 256);

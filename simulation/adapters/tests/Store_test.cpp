@@ -13,29 +13,34 @@ using sim::Port;
 using sim::Store;
 using StoreTest = AdapterTest;
 
+// A record that is larger than a page of memory.
 struct Counter {
     uint32_t value;
-    uint8_t more[5000];
+    uint8_t padding[5000];
 };
 
 }  // namespace
 
-TEST_F(StoreTest, ProcessesShareOneState)
+TEST_F(StoreTest, IsSharedByAllProcesses)
 {
     Port& port = *Store::get()->findPortByBoard(3);
     ASSERT_EQ(port.record<Counter>("counter").value, 0u);
+
+    // Another process changes the state, records, a blob and a setting of the port.
     ASSERT_TRUE(runInOtherProcess([] {
-        const Port& same = *Store::get()->findPortByBoard(3);
-        same->temperature = 99;
-        same.record<Counter>("counter").value = 7;
-        same.record<Counter>("first used by the child").more[4999] = 5;
-        same.writeBlob("/dbg/core%1", "abc", 3);
-        same.changeSetting("sensor", "broken");
+        const Port& samePort = *Store::get()->findPortByBoard(3);
+        samePort->temperature = 99;
+        samePort.record<Counter>("counter").value = 7;
+        samePort.record<Counter>("first used by the child").padding[4999] = 5;
+        samePort.writeBlob("/dbg/core%1", "abc", 3);
+        samePort.changeSetting("sensor", "broken");
         return true;
     }));
+
+    // This process finds all changes. Other ports have not changed.
     EXPECT_EQ(port->temperature, 99);
     EXPECT_EQ(port.record<Counter>("counter").value, 7u);
-    EXPECT_EQ(port.record<Counter>("first used by the child").more[4999], 5);
+    EXPECT_EQ(port.record<Counter>("first used by the child").padding[4999], 5);
     std::vector<uint8_t> content;
     ASSERT_TRUE(port.readBlob("/dbg/core%1", content));
     EXPECT_EQ(std::string(content.begin(), content.end()), "abc");
@@ -44,12 +49,13 @@ TEST_F(StoreTest, ProcessesShareOneState)
     EXPECT_EQ(Store::get()->findPortByBoard(4)->setting("sensor", "none"), "none");
 }
 
-TEST_F(StoreTest, LockOutlivesItsHolder)
+TEST_F(StoreTest, LocksCanBeUsedAfterTheirHolderWasKilled)
 {
     EXPECT_FALSE(runInOtherProcess([] {
         Store::get()->port(0).lock();
         return raise(SIGKILL) == 0;
     }));
+
     Port& port = Store::get()->port(0);
     port.lock();
     port.unlock();
@@ -59,7 +65,7 @@ TEST_F(StoreTest, LockOutlivesItsHolder)
     }));
 }
 
-TEST_F(StoreTest, ResetRestoresTheScenarioInPlace)
+TEST_F(StoreTest, ResetRestoresTheStateOfTheScenario)
 {
     Port& changed = port(0xE200);
     Counter& counter = changed.record<Counter>("counter");
@@ -68,13 +74,14 @@ TEST_F(StoreTest, ResetRestoresTheScenarioInPlace)
     changed.writeBlob("region 23", "abc", 3);
     changed.changeSetting("temperature.warning", "1");
     ASSERT_TRUE(runInOtherProcess([&] {
-        changed.record<Counter>("of the child").value = 8;
+        changed.record<Counter>("created by a child").value = 8;
         return true;
     }));
 
+    // References to records stay valid. The expected numbers are from the scenario.
     store().reset();
     EXPECT_EQ(counter.value, 0u);
-    EXPECT_EQ(changed.record<Counter>("of the child").value, 0u);
+    EXPECT_EQ(changed.record<Counter>("created by a child").value, 0u);
     EXPECT_EQ(changed->temperature, 48);
     EXPECT_EQ(changed.settingNumber("temperature.warning"), 90u);
     EXPECT_TRUE(changed.listBlobs("").empty());

@@ -21,15 +21,16 @@ using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 using std::chrono::system_clock;
 
-// Seconds on the machine, where time does not run faster.
-static double machineSeconds()
+// Returns the time of the real machine in seconds. It does not run faster.
+static double readMachineSeconds()
 {
     timespec time;
     syscall(SYS_clock_gettime, CLOCK_MONOTONIC, &time);
     return time.tv_sec + time.tv_nsec * 1e-9;
 }
 
-static timespec in(clockid_t clock, int seconds)
+// Returns the time that this clock will show after some seconds.
+static timespec getDeadline(clockid_t clock, int seconds)
 {
     timespec time;
     clock_gettime(clock, &time);
@@ -52,8 +53,9 @@ static int waitForCondition(clockid_t clock, const timespec& deadline)
     return result;
 }
 
-// Each waits 5 s of the host's time: by both of its clocks no less, and only a moment of the machine's.
-TEST(HostClock, ShortensEveryKindOfWait)
+// Each function waits for 5 seconds of the host. Both clocks of the host must show at least this time, but only a short
+// time must have passed on the machine.
+TEST(HostClock, ShortensAllFunctionsThatWait)
 {
     sem_t semaphore;
     sem_init(&semaphore, 0, 0);
@@ -66,7 +68,7 @@ TEST(HostClock, ShortensEveryKindOfWait)
         {"sleep_for", [] { std::this_thread::sleep_for(5s); }},
         {"clock_nanosleep until",
          [] {
-             const timespec end = in(CLOCK_MONOTONIC, 5);
+             const timespec end = getDeadline(CLOCK_MONOTONIC, 5);
              clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr);
          }},
         {"select",
@@ -92,20 +94,20 @@ TEST(HostClock, ShortensEveryKindOfWait)
          }},
         {"sem_timedwait",
          [&] {
-             const timespec end = in(CLOCK_REALTIME, 5);
+             const timespec end = getDeadline(CLOCK_REALTIME, 5);
              EXPECT_EQ(sem_timedwait(&semaphore, &end), -1);
              EXPECT_EQ(errno, ETIMEDOUT);
          }},
         {"sem_clockwait",
          [&] {
-             const timespec end = in(CLOCK_MONOTONIC, 5);
+             const timespec end = getDeadline(CLOCK_MONOTONIC, 5);
              EXPECT_EQ(sem_clockwait(&semaphore, CLOCK_MONOTONIC, &end), -1);
              EXPECT_EQ(errno, ETIMEDOUT);
          }},
         {"pthread_cond_timedwait, time of day",
-         [] { EXPECT_EQ(waitForCondition(CLOCK_REALTIME, in(CLOCK_REALTIME, 5)), ETIMEDOUT); }},
+         [] { EXPECT_EQ(waitForCondition(CLOCK_REALTIME, getDeadline(CLOCK_REALTIME, 5)), ETIMEDOUT); }},
         {"pthread_cond_timedwait, steady",
-         [] { EXPECT_EQ(waitForCondition(CLOCK_MONOTONIC, in(CLOCK_MONOTONIC, 5)), ETIMEDOUT); }},
+         [] { EXPECT_EQ(waitForCondition(CLOCK_MONOTONIC, getDeadline(CLOCK_MONOTONIC, 5)), ETIMEDOUT); }},
         {"wait_for",
          [&] {
              std::unique_lock lock(mutex);
@@ -117,7 +119,7 @@ TEST(HostClock, ShortensEveryKindOfWait)
              EXPECT_FALSE(condition.wait_until(lock, system_clock::now() + 5s, [] { return false; }));
          }},
     };
-    const double start = machineSeconds();
+    const double start = readMachineSeconds();
     for (const auto& [name, wait] : waits) {
         const auto steady = steady_clock::now();
         const auto wall = system_clock::now();
@@ -125,11 +127,11 @@ TEST(HostClock, ShortensEveryKindOfWait)
         EXPECT_GE(steady_clock::now() - steady, 5s) << name;
         EXPECT_GE(system_clock::now() - wall, 5s) << name;
     }
-    EXPECT_LT(machineSeconds() - start, 20) << "for 70 s";
+    EXPECT_LT(readMachineSeconds() - start, 20) << "the functions have waited for 70 seconds of the host";
     close(epoll);
 }
 
-TEST(HostClock, EndsAWaitWhenItsEventComes)
+TEST(HostClock, LetsAWaitEndEarlyIfItsEventOccurs)
 {
     std::mutex mutex;
     std::condition_variable condition;
@@ -144,17 +146,19 @@ TEST(HostClock, EndsAWaitWhenItsEventComes)
     other.join();
 }
 
-TEST(HostClock, IsTheSameForAllProcesses)
+TEST(HostClock, IsSharedByAllProcesses)
 {
-    std::this_thread::sleep_for(10s);  // by now the machine's time is behind
+    std::this_thread::sleep_for(10s);  // now the clocks of the host and of the machine differ
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
+
+    // Another process of this host, and a process of a host inside this host
     for (const std::string& host : {std::string(), "'" + simhost.string() + "' --scenario none -- "}) {
         const time_t before = time(nullptr);
         FILE* date = popen((host + "date +%s").c_str(), "r");
-        long other = 0;
-        EXPECT_EQ(fscanf(date, "%ld", &other), 1);
+        long otherTime = 0;
+        EXPECT_EQ(fscanf(date, "%ld", &otherTime), 1);
         pclose(date);
-        EXPECT_GE(other, before) << host;
-        EXPECT_LE(other, time(nullptr)) << host;
+        EXPECT_GE(otherTime, before) << host;
+        EXPECT_LE(otherTime, time(nullptr)) << host;
     }
 }

@@ -1,4 +1,5 @@
-// Stands in for the 32-bit libHBAAPI, and knows one vendor's library.
+// A replacement for the 32-bit HBA API library, so that tests can run without it. It loads only one vendor library, the
+// first one in /etc/hba.conf.
 #include "HbaApi.h"
 
 #include <dlfcn.h>
@@ -16,9 +17,9 @@ HBA_STATUS HBA_LoadLibrary(void)
     const int found = fscanf(settings, "%*s %4095s", path);
     fclose(settings);
     void* library = found == 1 ? dlopen(path, RTLD_NOW) : NULL;
-    const HBARegisterLibraryV2Func enter =
+    const HBARegisterLibraryV2Func registerLibrary =
         library ? (HBARegisterLibraryV2Func)dlsym(library, "HBA_RegisterLibraryV2") : NULL;
-    if (!enter || enter(&vendor) != HBA_STATUS_OK)
+    if (!registerLibrary || registerLibrary(&vendor) != HBA_STATUS_OK)
         return HBA_STATUS_ERROR;
     return vendor.LoadLibraryHandler();
 }
@@ -28,49 +29,51 @@ HBA_STATUS HBA_FreeLibrary(void)
     return HBA_STATUS_OK;
 }
 
-HBA_UINT32 HBA_GetNumberOfAdapters(void)  // also asked before the vendor's library is loaded
+HBA_UINT32 HBA_GetNumberOfAdapters(void)  // can be called before HBA_LoadLibrary()
 {
     return vendor.GetNumberOfAdaptersHandler ? vendor.GetNumberOfAdaptersHandler() : 0;
 }
 
-#define HAND_ON(result, name, parameters, arguments) \
+#define FORWARD(result, name, parameters, arguments) \
     result HBA_##name parameters                     \
     {                                                \
         return vendor.name##Handler arguments;       \
     }
 
-HAND_ON(HBA_STATUS, GetAdapterName, (HBA_UINT32 i, char* name), (i, name))
-HAND_ON(HBA_HANDLE, OpenAdapter, (char* name), (name))
-HAND_ON(void, CloseAdapter, (HBA_HANDLE h), (h))
-HAND_ON(void, RefreshInformation, (HBA_HANDLE h), (h))
-HAND_ON(HBA_STATUS, GetAdapterAttributes, (HBA_HANDLE h, HBA_ADAPTERATTRIBUTES* a), (h, a))
-HAND_ON(HBA_STATUS, GetAdapterPortAttributes, (HBA_HANDLE h, HBA_UINT32 i, HBA_PORTATTRIBUTES* a), (h, i, a))
-HAND_ON(HBA_STATUS, GetPortStatistics, (HBA_HANDLE h, HBA_UINT32 i, HBA_PORTSTATISTICS* s), (h, i, s))
-HAND_ON(HBA_STATUS, GetDiscoveredPortAttributes, (HBA_HANDLE h, HBA_UINT32 i, HBA_UINT32 target, HBA_PORTATTRIBUTES* a),
+FORWARD(HBA_STATUS, GetAdapterName, (HBA_UINT32 i, char* name), (i, name))
+FORWARD(HBA_HANDLE, OpenAdapter, (char* name), (name))
+FORWARD(void, CloseAdapter, (HBA_HANDLE h), (h))
+FORWARD(void, RefreshInformation, (HBA_HANDLE h), (h))
+FORWARD(HBA_STATUS, GetAdapterAttributes, (HBA_HANDLE h, HBA_ADAPTERATTRIBUTES* a), (h, a))
+FORWARD(HBA_STATUS, GetAdapterPortAttributes, (HBA_HANDLE h, HBA_UINT32 i, HBA_PORTATTRIBUTES* a), (h, i, a))
+FORWARD(HBA_STATUS, GetPortStatistics, (HBA_HANDLE h, HBA_UINT32 i, HBA_PORTSTATISTICS* s), (h, i, s))
+FORWARD(HBA_STATUS, GetDiscoveredPortAttributes, (HBA_HANDLE h, HBA_UINT32 i, HBA_UINT32 target, HBA_PORTATTRIBUTES* a),
         (h, i, target, a))
-HAND_ON(HBA_STATUS, GetPortAttributesByWWN, (HBA_HANDLE h, HBA_WWN w, HBA_PORTATTRIBUTES* a), (h, w, a))
-HAND_ON(HBA_STATUS, GetFcpTargetMapping, (HBA_HANDLE h, HBA_FCPTARGETMAPPING* m), (h, m))
-HAND_ON(HBA_STATUS, GetBindingCapability, (HBA_HANDLE h, HBA_WWN w, HBA_BIND_CAPABILITY* c), (h, w, c))
-HAND_ON(HBA_STATUS, GetPersistentBindingV2, (HBA_HANDLE h, HBA_WWN w, HBA_FCPBINDING2* b), (h, w, b))
-HAND_ON(HBA_STATUS, SetPersistentBindingV2, (HBA_HANDLE h, HBA_WWN w, const HBA_FCPBINDING2* b), (h, w, b))
-HAND_ON(HBA_STATUS, RemovePersistentBinding, (HBA_HANDLE h, HBA_WWN w, const HBA_FCPBINDING2* b), (h, w, b))
-HAND_ON(HBA_STATUS, RemoveAllPersistentBindings, (HBA_HANDLE h, HBA_WWN w), (h, w))
-HAND_ON(HBA_STATUS, SendCTPassThru, (HBA_HANDLE h, void* request, HBA_UINT32 length, void* reply, HBA_UINT32 room),
-        (h, request, length, reply, room))
+FORWARD(HBA_STATUS, GetPortAttributesByWWN, (HBA_HANDLE h, HBA_WWN w, HBA_PORTATTRIBUTES* a), (h, w, a))
+FORWARD(HBA_STATUS, GetFcpTargetMapping, (HBA_HANDLE h, HBA_FCPTARGETMAPPING* m), (h, m))
+FORWARD(HBA_STATUS, GetBindingCapability, (HBA_HANDLE h, HBA_WWN w, HBA_BIND_CAPABILITY* c), (h, w, c))
+FORWARD(HBA_STATUS, GetPersistentBindingV2, (HBA_HANDLE h, HBA_WWN w, HBA_FCPBINDING2* b), (h, w, b))
+FORWARD(HBA_STATUS, SetPersistentBindingV2, (HBA_HANDLE h, HBA_WWN w, const HBA_FCPBINDING2* b), (h, w, b))
+FORWARD(HBA_STATUS, RemovePersistentBinding, (HBA_HANDLE h, HBA_WWN w, const HBA_FCPBINDING2* b), (h, w, b))
+FORWARD(HBA_STATUS, RemoveAllPersistentBindings, (HBA_HANDLE h, HBA_WWN w), (h, w))
+FORWARD(HBA_STATUS, SendCTPassThru,
+        (HBA_HANDLE h, void* request, HBA_UINT32 length, void* reply, HBA_UINT32 bufferSize),
+        (h, request, length, reply, bufferSize))
 
 HBA_STATUS HBA_SendScsiInquiry(HBA_HANDLE h, HBA_WWN w, HBA_UINT64 lun, HBA_UINT8 evpd, HBA_UINT32 page, void* reply,
-                               HBA_UINT32 room, void* sense, HBA_UINT32 senseRoom)
+                               HBA_UINT32 bufferSize, void* sense, HBA_UINT32 senseSize)
 {
-    return vendor.ScsiInquiryHandler(h, w, lun, evpd, page, reply, room, sense, senseRoom);
+    return vendor.ScsiInquiryHandler(h, w, lun, evpd, page, reply, bufferSize, sense, senseSize);
 }
 
-HBA_STATUS HBA_SendReportLUNs(HBA_HANDLE h, HBA_WWN w, void* reply, HBA_UINT32 room, void* sense, HBA_UINT32 senseRoom)
+HBA_STATUS HBA_SendReportLUNs(HBA_HANDLE h, HBA_WWN w, void* reply, HBA_UINT32 bufferSize, void* sense,
+                              HBA_UINT32 senseSize)
 {
-    return vendor.ReportLUNsHandler(h, w, reply, room, sense, senseRoom);
+    return vendor.ReportLUNsHandler(h, w, reply, bufferSize, sense, senseSize);
 }
 
-HBA_STATUS HBA_SendReadCapacity(HBA_HANDLE h, HBA_WWN w, HBA_UINT64 lun, void* reply, HBA_UINT32 room, void* sense,
-                                HBA_UINT32 senseRoom)
+HBA_STATUS HBA_SendReadCapacity(HBA_HANDLE h, HBA_WWN w, HBA_UINT64 lun, void* reply, HBA_UINT32 bufferSize,
+                                void* sense, HBA_UINT32 senseSize)
 {
-    return vendor.ReadCapacityHandler(h, w, lun, reply, room, sense, senseRoom);
+    return vendor.ReadCapacityHandler(h, w, lun, reply, bufferSize, sense, senseSize);
 }

@@ -34,6 +34,7 @@ TEST(SimulatedHost, HasTheManagementSoftwareInstalled)
     for (const char* group : {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"})
         EXPECT_TRUE(getgrnam(group)) << group;
 
+    // The scripts record their names and arguments.
     ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/stop_vorevuzad.sh -w 'a b'"), 0);
     ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/start_vorevuzad.sh"), 0);
     EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), "stop_vorevuzad.sh -w a b\nstart_vorevuzad.sh\n");
@@ -41,6 +42,7 @@ TEST(SimulatedHost, HasTheManagementSoftwareInstalled)
 
 TEST(SimulatedHost, AdoptsOrphans)
 {
+    // The parent of the process "sleep" ends at once, so process 1 becomes its parent.
     ASSERT_EQ(system("sh -c 'sleep 1000 & echo $! >/tmp/orphan'"), 0);
     const std::string orphan = "/proc/" + std::to_string(std::stoi(contentOf("/tmp/orphan")));
     int pid;
@@ -48,43 +50,48 @@ TEST(SimulatedHost, AdoptsOrphans)
     int parent = 0;
     ASSERT_EQ(sscanf(contentOf(orphan + "/stat").c_str(), "%d (%31[^)]) %c %d", &pid, name, &state, &parent), 4);
     EXPECT_EQ(parent, 1);
+
+    // When the orphan has ended, process 1 must collect its status.
     ASSERT_EQ(kill(pid, SIGKILL), 0);
     for (int i = 0; i < 3000 && fs::exists(orphan); ++i)
         usleep(20000);
-    EXPECT_FALSE(fs::exists(orphan)) << "not reaped";
+    EXPECT_FALSE(fs::exists(orphan)) << "process 1 must remove the entry of the ended process";
 }
 
-// Places that somebody could write to, those below another mount included.
-static std::multiset<std::string> changeablePlaces(const std::string& mounts)
+// Returns the folders of all writable mounts, even if another mount hides them. The text has the format of
+// /proc/self/mountinfo.
+static std::multiset<std::string> findWritableMounts(const std::string& mounts)
 {
-    std::multiset<std::string> places;
+    std::multiset<std::string> folders;
     std::istringstream lines(mounts);
-    for (std::string line, skipped, place, options; std::getline(lines, line);) {
-        std::istringstream(line) >> skipped >> skipped >> skipped >> skipped >> place >> options;
-        for (size_t blank; (blank = place.find("\\040")) != place.npos;)
-            place.replace(blank, 4, " ");
+    for (std::string line, skipped, folder, options; std::getline(lines, line);) {
+        std::istringstream(line) >> skipped >> skipped >> skipped >> skipped >> folder >> options;
+        for (size_t blank; (blank = folder.find("\\040")) != folder.npos;)
+            folder.replace(blank, 4, " ");
         if (options.starts_with("rw"))
-            places.insert(place);
+            folders.insert(folder);
     }
-    return places;
+    return folders;
 }
 
-TEST(SimulatedHost, ChangesNothingButItsOwnAndTheBuild)
+TEST(SimulatedHost, CanOnlyWriteToItsOwnFoldersAndTheBuild)
 {
     const std::string build = fs::canonical("/proc/self/exe").parent_path().parent_path();
-    std::multiset<std::string> own{"/",    "/dev", "/dev/shm",   "/kernel/drv",          "/proc",
-                                   "/run", "/tmp", "/sys/class", "/sys/bus/pci/drivers", sim::DEVICE_EVENT_COUNT_FILE};
+    std::multiset<std::string> ownFolders{
+        "/",    "/dev", "/dev/shm",   "/kernel/drv",          "/proc",
+        "/run", "/tmp", "/sys/class", "/sys/bus/pci/drivers", sim::DEVICE_EVENT_COUNT_FILE};
     for (const char* folder : {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"})
-        own.insert(fs::canonical(folder));
+        ownFolders.insert(fs::canonical(folder));
 
+    // This must also be true on a host that is started inside this host.
     ASSERT_EQ(system(("'" + build + "/bin/simhost' --scenario none -- cat /proc/self/mountinfo >/tmp/mounts").c_str()),
               0);
     for (const char* mounts : {"/proc/self/mountinfo", "/tmp/mounts"}) {
-        std::multiset<std::string> others = changeablePlaces(contentOf(mounts));
-        for (const std::string& place : own)
-            others.extract(place);
-        ASSERT_EQ(others.size(), 1u) << mounts << ": " << testing::PrintToString(others);
-        EXPECT_TRUE((build + "/").starts_with(*others.begin() + "/")) << *others.begin();
+        std::multiset<std::string> otherFolders = findWritableMounts(contentOf(mounts));
+        for (const std::string& folder : ownFolders)
+            otherFolders.extract(folder);
+        ASSERT_EQ(otherFolders.size(), 1u) << mounts << ": " << testing::PrintToString(otherFolders);
+        EXPECT_TRUE((build + "/").starts_with(*otherFolders.begin() + "/")) << *otherFolders.begin();
     }
 }
 
@@ -96,8 +103,9 @@ static void copyBuild(const fs::path& copy)
     fs::copy(build / "lib", copy / "lib");
 }
 
-// The folders below are the host's own, yet a project that lies in one must be there, and not a copy of it.
-TEST(SimulatedHost, ShowsTheProjectWhereverItLies)
+// The host has its own version of these folders. If the project is in one of them, the host must still use the real
+// folder of the project, and not a copy.
+TEST(SimulatedHost, ContainsTheProjectWhereverItIs)
 {
     for (const char* folder : {"/tmp/project", "/opt/project", "/run/project", "/etc/project", "/opt/dovove/project"}) {
         const fs::path project = folder;
@@ -111,34 +119,39 @@ TEST(SimulatedHost, ShowsTheProjectWhereverItLies)
         EXPECT_EQ(contentOf(project / "build/result"), project.string() + "\n");
     }
 
-    // The project's build/ can be a link.
+    // A build outside the project is also writable.
     copyBuild("/opt/builds/some");
     EXPECT_EQ(system("cd / && /opt/builds/some/bin/simhost -- touch /opt/builds/some/result"), 0);
     EXPECT_TRUE(fs::exists("/opt/builds/some/result"));
 }
 
-TEST(SimulatedHost, EveryAccountReachesItsLibraries)
+TEST(SimulatedHost, LetsAllUsersReadItsLibraries)
 {
+    // Only root can enter the folder of this build, and its path contains blanks.
     copyBuild("/tmp/for me alone/build");
     fs::permissions("/tmp/for me alone", fs::perms::owner_all);
+
+    // On the host, another user can read all libraries that settings files name.
     EXPECT_EQ(system("'/tmp/for me alone/build/bin/simhost' --speed 2 -- setpriv --reuid 65534 --clear-groups sh -c '"
                      "read -r name library </etc/hba.conf && [ -r $library ] && [ -r $(cat /etc/ld.so.preload) ] && "
                      "[ -r /usr/local/lib/libsealClient.so ] && date 2>&1 | grep -vq preload'"),
               0);
 }
 
-TEST(SimulatedHost, DoesNotWorkInAnotherFolderThanItWasStartedIn)
+TEST(SimulatedHost, DoesNotStartIfItHasNoSuchFolder)
 {
     const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+    constexpr int SIMHOST_FAILED = 125;
     fs::create_directories("/tmp/only/here");
     const std::string command =
-        "cd /tmp/only/here && '" + (build / "bin/simhost").string() + "' -- touch /tmp/only/started 2>/tmp/told";
-    EXPECT_EQ(WEXITSTATUS(system(command.c_str())), 125);
-    EXPECT_NE(contentOf("/tmp/told").find("no folder /tmp/only/here"), std::string::npos) << contentOf("/tmp/told");
+        "cd /tmp/only/here && '" + (build / "bin/simhost").string() + "' -- touch /tmp/only/started 2>/tmp/errors";
+    EXPECT_EQ(WEXITSTATUS(system(command.c_str())), SIMHOST_FAILED);
+    EXPECT_NE(contentOf("/tmp/errors").find("no folder /tmp/only/here"), std::string::npos) << contentOf("/tmp/errors");
 }
 
-// Further hosts find the machine's /opt where this one keeps it.
-TEST(SimulatedHost, LeavesSoftwareBehindALinkAlone)
+// On some machines, /opt/dovove is a link to another disk. This test simulates such a machine: a host inside this host
+// uses /run/simhost/machine/opt as its original /opt.
+TEST(SimulatedHost, DoesNotChangeFilesBehindALink)
 {
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
     fs::create_directories("/other-disk/vorevuzad");
@@ -151,7 +164,7 @@ TEST(SimulatedHost, LeavesSoftwareBehindALinkAlone)
     EXPECT_TRUE(fs::is_empty("/other-disk/vorevuzad"));
 }
 
-TEST(SimulatedHost, StartsFurtherHostsWithTheirOwnFiles)
+TEST(SimulatedHost, CanStartHostsWithTheirOwnFiles)
 {
     std::ofstream("/etc/only-here") << "\n";
     std::ofstream("/opt/only-here") << "\n";

@@ -8,18 +8,20 @@
 
 using testing::HasSubstr;
 
-// What is started by hand. The machine is played by a simulated host that no longer looks like one.
-class ByHand : public testing::Test {
+// Tests what happens when a developer starts a test program in a shell of his machine. For this, the simulated host is
+// changed so that programs take it for a real machine.
+class StartOnRealMachine : public testing::Test {
 protected:
-    ByHand() { std::filesystem::rename(sim::STARTED_SCRIPTS_FILE, AWAY); }
-    ~ByHand() override { std::filesystem::rename(AWAY, sim::STARTED_SCRIPTS_FILE); }
+    StartOnRealMachine() { std::filesystem::rename(sim::STARTED_SCRIPTS_FILE, HIDDEN_FILE); }
+    ~StartOnRealMachine() override { std::filesystem::rename(HIDDEN_FILE, sim::STARTED_SCRIPTS_FILE); }
 
-    // Runs a shell's command, which knows $build and $tests. Returns its status and what it prints.
+    // Runs a shell command, which can use the variables $build and $tests (a test program). Returns its exit status and
+    // its output, for example "1: text".
     static std::string run(const std::string& command)
     {
-        const std::string places =
+        const std::string variables =
             std::string("build=") + sim::BUILD_DIR + " tests=$build/tests/common_security_tests; ";
-        FILE* output = popen((places + command + " 2>&1").c_str(), "r");
+        FILE* output = popen((variables + command + " 2>&1").c_str(), "r");
         std::string printed;
         for (int next; (next = fgetc(output)) != EOF;)
             printed += char(next);
@@ -27,13 +29,15 @@ protected:
     }
 
 private:
-    static constexpr char AWAY[] = "/run/simhost/away";
+    static constexpr char HIDDEN_FILE[] = "/run/simhost/away";
 };
 
-TEST_F(ByHand, WhatNeedsASimulatedHostOnlySaysSo)
+TEST_F(StartOnRealMachine, ProgramsForSimulatedHostsChangeNothing)
 {
-    const auto accounts = [] { return contentOf("/etc/passwd") + contentOf("/etc/group") + contentOf("/etc/shadow"); };
-    const std::string before = accounts();
+    const auto readAccounts = [] {
+        return contentOf("/etc/passwd") + contentOf("/etc/group") + contentOf("/etc/shadow");
+    };
+    const std::string before = readAccounts();
     for (const char* command : {
              "$tests --gtest_filter=GroupPermissions.*",
              "GTEST_FILTER=GroupPermissions.* $tests",
@@ -45,10 +49,10 @@ TEST_F(ByHand, WhatNeedsASimulatedHostOnlySaysSo)
          })
         EXPECT_THAT(run(command), testing::MatchesRegex("1: [^\n]* only (on|for) a simulated host[^\n]*\n")) << command;
     EXPECT_THAT(run("$tests --gtest_filter=GroupPermissions.*"), HasSubstr("/bin/simhost --speed 20 -- "));
-    EXPECT_EQ(accounts(), before);
+    EXPECT_EQ(readAccounts(), before);
 }
 
-TEST_F(ByHand, OtherTestsRunAndAllAreListed)
+TEST_F(StartOnRealMachine, OtherTestsRunAndAllTestsCanBeListed)
 {
     EXPECT_THAT(run("$tests --gtest_filter=PasswordMask.*"), HasSubstr("PASSED"));
     EXPECT_THAT(run("$tests --gtest_list_tests"), HasSubstr("GroupPermissions.\n"));
