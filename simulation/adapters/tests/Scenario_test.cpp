@@ -15,27 +15,33 @@ static std::string findScenario(const std::string& name)
 
 TEST(Scenario, ErrorsContainTheLineAndTheReason)
 {
+    const std::string seeKinds = " The first lines of kinds.scn describe the valid values.";
+    const std::string checkFile = " Check its name and its permissions.";
     const struct {
         const char* scenario;
-        const char* lineAndReason;
+        std::string error;
     } cases[] = {
-        {"[kind a]\nsli = 4\n[adapter b]\n", ":3: There is no kind \"b\" above this section."},
-        {"[kind a]\nsli = 400\n[adapter a]\n", ":2: \"400\" is not a valid value for \"sli\"."},
-        {"[kind a]\n[adapter a]\n\nwwpn = 10:00:02\n", ":4: \"10:00:02\" is not a valid value for \"wwpn\"."},
-        {"[kind a]\n[adapter a]\nboard = 1\ncount = 2\n", ":2: Two ports have the same board number."},
-        {"[kind a]\n[adapter a]\n[port 1]\n", ":3: The adapter has no port \"1\"."},
-        {"sli = 4\n", ":1: This value is not in a section."},
+        {"[kind a]\nsli = 4\n[adapter b]\n",
+         ":3: There is no kind \"b\" above this section. Define it there, or include its file."},
+        {"[kind a]\nsli = 400\n[adapter a]\n", ":2: \"400\" is not a valid value for \"sli\"." + seeKinds},
+        {"[kind a]\n[adapter a]\n\nwwpn = 10:00:02\n",
+         ":4: \"10:00:02\" is not a valid value for \"wwpn\"." + seeKinds},
+        {"[kind a]\n[adapter a]\nboard = 1\ncount = 2\n",
+         ":2: Two ports have the same board number. Change it for one of them."},
+        {"[kind a]\n[adapter a]\n[port 1]\n",
+         ":3: The adapter has no port \"1\". The first port is 0, and \"ports\" defines how many there are."},
+        {"sli = 4\n", ":1: This value is not in a section. Write a line such as [host] or [adapter KIND] above it."},
         {"[kind a]\n[adapter a]\nlink\n", ":3: This line must have the form KEY = VALUE."},
-        {"# a file that does not exist\ninclude nowhere.scn\n", ":2: The file /run/nowhere.scn cannot be read."},
-        {"# a folder\ninclude ../run\n", ":2: The file /run/../run cannot be read."},
-        {"[kind a]\n[adapter a]\ncount = 301\n", ":3: \"301\" is not a valid value for \"count\"."},
+        {"# a file that does not exist\ninclude nowhere.scn\n",
+         ":2: The file /run/nowhere.scn cannot be read." + checkFile},
+        {"# a folder\ninclude ../run\n", ":2: The file /run/../run cannot be read." + checkFile},
+        {"[kind a]\n[adapter a]\ncount = 301\n", ":3: \"301\" is not a valid value for \"count\"." + seeKinds},
     };
     for (const auto& row : cases) {
         std::ofstream("/run/faulty.scn") << row.scenario;
         std::string error;
         EXPECT_FALSE(Store::create("/run/faulty.scn", error)) << row.scenario;
-        // Most messages continue with a sentence that says what to do.
-        EXPECT_TRUE(error.starts_with(std::string("/run/faulty.scn") + row.lineAndReason)) << error;
+        EXPECT_EQ(error, "/run/faulty.scn" + row.error);
     }
 }
 
