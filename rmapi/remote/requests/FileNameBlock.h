@@ -1,4 +1,5 @@
-// How file names travel: behind their length and a block of zeros, both of which the length counts, with their NUL.
+// The format of a file name in a request: a block of 32 bytes, and then the name with its terminating NUL. The block
+// begins with the total length of block and name, and is otherwise zero.
 #pragma once
 
 #include <string>

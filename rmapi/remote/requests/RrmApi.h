@@ -1,7 +1,8 @@
-// Builders of the requests to the agents of other hosts: the remote side of the management API. Each builds one CT
-// request, sends it, checks the reply and fills the caller's record in host order. They keep no state.
+// Includes the headers of all requests to remote hosts. For other programs and for tests; our own code includes the
+// header of its subject.
 //
-// This header only gathers those of the subjects.
+// The functions RRM_* are the remote side of the management API. Each function sends a CT request to the agent of a
+// remote host, checks the reply, and copies the data into the caller's record in host byte order.
 #pragma once
 
 #include "rmapi/remote/requests/RrmApiAttributes.h"

@@ -14,7 +14,7 @@ enum RequestCode : uint16_t {
     DISCOVERY_ATTRIBUTES = 0x1B6,
 };
 
-// To the management service of a fabric.
+// Requests to the management service of a fabric.
 enum FabricRequestCode : uint16_t {
     FABRIC_HBA_ATTRIBUTES = 0x101,
     FABRIC_PORT_ATTRIBUTES = 0x110,
@@ -30,17 +30,17 @@ constexpr uint32_t FABRIC_REQUEST_SIZE = 112;
 namespace {
 
 struct BlockRequest {
-    const char* builder;
+    const char* traceName;
     uint16_t opcode;
-    ReplyRule refusal;
-    bool tellsTransport = true;           // why there was no reply; else 1
-    bool describesHotAdapter = false;     // a refusal with 231 brings the block all the same
-    const BlockRequest* older = nullptr;  // for agents that do not know this one
+    ReplyRule checkReply;
+    bool returnsTransportStatus = true;      // if no reply arrives; otherwise the status is RM_STATUS_ERROR
+    bool copiesBlockOfHotAdapter = false;    // the reply contains a block, although its status is ..._HBA_OVERHEAT
+    const BlockRequest* fallback = nullptr;  // the request for agents that do not support this one
 };
 
 }  // namespace
 
-static RM_STATUS discoveryRefusal(const CtExchange& exchange)
+static RM_STATUS checkDiscoveryReply(const CtExchange& exchange)
 {
     if (!exchange.isRejected() || exchange.reason() != CT_REASON_UNKNOWN_COMMAND)
         return rule::explanation(exchange);
@@ -49,38 +49,40 @@ static RM_STATUS discoveryRefusal(const CtExchange& exchange)
 }
 
 static constexpr BlockRequest HBA_BLOCK = {
-    .builder = "RRM_GetHbaAttributes",
+    .traceName = "RRM_GetHbaAttributes",
     .opcode = HBA_ATTRIBUTES,
-    .refusal = rule::explanation,
-    .describesHotAdapter = true,
+    .checkReply = rule::explanation,
+    .copiesBlockOfHotAdapter = true,
 };
 static constexpr BlockRequest PORT_BLOCK = {
-    .builder = "RRM_GetPortAttributes",
+    .traceName = "RRM_GetPortAttributes",
     .opcode = PORT_ATTRIBUTES,
-    .refusal = rule::explanation,
+    .checkReply = rule::explanation,
 };
 static constexpr BlockRequest DISCOVERY_BLOCK = {
-    .builder = "RRM_GetDiscoveryAttributes",
+    .traceName = "RRM_GetDiscoveryAttributes",
     .opcode = DISCOVERY_ATTRIBUTES,
-    .refusal = discoveryRefusal,
-    .tellsTransport = false,
-    .describesHotAdapter = true,
+    .checkReply = checkDiscoveryReply,
+    .returnsTransportStatus = false,
+    .copiesBlockOfHotAdapter = true,
 };
 static constexpr BlockRequest ORIGINAL_STATISTICS_BLOCK = {
-    .builder = "RRM_GetOriginalPortStatistics",
+    .traceName = "RRM_GetOriginalPortStatistics",
     .opcode = ORIGINAL_PORT_STATISTICS,
-    .refusal = rule::vendorReject,
-    .tellsTransport = false,
+    .checkReply = rule::vendorReject,
+    .returnsTransportStatus = false,
 };
 static constexpr BlockRequest STATISTICS_BLOCK = {
-    .builder = "RRM_GetPortStatistics",
+    .traceName = "RRM_GetPortStatistics",
     .opcode = PORT_STATISTICS,
-    .refusal = rule::vendorReject,
-    .tellsTransport = false,
-    .older = &ORIGINAL_STATISTICS_BLOCK,
+    .checkReply = rule::vendorReject,
+    .returnsTransportStatus = false,
+    .fallback = &ORIGINAL_STATISTICS_BLOCK,
 };
 
-static RM_STATUS takeBlock(const CtExchange& exchange, RM_AttributeBlock* block, uint32_t* size)
+// Copies the attribute block of a reply, and converts its numbers to host byte order. *size is the size of the caller's
+// buffer, and then the length of the block.
+static RM_STATUS copyBlock(const CtExchange& exchange, RM_AttributeBlock* block, uint32_t* size)
 {
     if (exchange.replyLength() < CT_GS3_REPLY_DATA + sizeof block->count)
         return RM_STATUS_ERROR_BAD_DATA;
@@ -93,18 +95,19 @@ static RM_STATUS takeBlock(const CtExchange& exchange, RM_AttributeBlock* block,
 static RM_STATUS readBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block,
                            uint32_t* size)
 {
-    CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::getReplyCapacity(*size), CT_GS3, request.builder);
+    CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::getReplyCapacity(*size), CT_GS3,
+                        request.traceName);
     exchange.address(host, port);
     if (const RM_STATUS failed = exchange.issue(host, port))
-        return request.tellsTransport ? failed : RM_STATUS_ERROR;
-    if (request.older && exchange.isRejected() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
-        return readBlock(*request.older, host, port, block, size);
+        return request.returnsTransportStatus ? failed : RM_STATUS_ERROR;
+    if (request.fallback && exchange.isRejected() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
+        return readBlock(*request.fallback, host, port, block, size);
 
-    const RM_STATUS refused = request.refusal(exchange);
-    if (refused != RM_STATUS_OK && !(refused == RM_STATUS_ERROR_HBA_OVERHEAT && request.describesHotAdapter))
-        return refused;
-    const RM_STATUS failed = takeBlock(exchange, block, size);
-    return failed ? failed : refused;
+    const RM_STATUS status = request.checkReply(exchange);
+    if (status != RM_STATUS_OK && !(status == RM_STATUS_ERROR_HBA_OVERHEAT && request.copiesBlockOfHotAdapter))
+        return status;
+    const RM_STATUS failed = copyBlock(exchange, block, size);
+    return failed ? failed : status;
 }
 
 RM_STATUS RRM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -122,17 +125,17 @@ RM_STATUS RRM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeB
     return readBlock(DISCOVERY_BLOCK, host, port, block, size);
 }
 
-// The caller's size stays, unlike that of the others.
+// The two functions below do not change *size, unlike the other requests for attribute blocks.
 RM_STATUS RRM_GetOriginalPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    uint32_t used = *size;
-    return readBlock(ORIGINAL_STATISTICS_BLOCK, host, port, block, &used);
+    uint32_t blockSize = *size;
+    return readBlock(ORIGINAL_STATISTICS_BLOCK, host, port, block, &blockSize);
 }
 
 RM_STATUS RRM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    uint32_t used = *size;
-    return readBlock(STATISTICS_BLOCK, host, port, block, &used);
+    uint32_t blockSize = *size;
+    return readBlock(STATISTICS_BLOCK, host, port, block, &blockSize);
 }
 
 RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -140,7 +143,7 @@ RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBloc
     constexpr RequestRow SERVER_ATTRIBUTES = {{.rule = rule::okOrError}, 0x101, 120, 0, {8, NO_OFFSET}};
     Request request(SERVER_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacity(*size)), host, port);
     const RM_STATUS failed = request.send();
-    return failed ? failed : takeBlock(request.exchange(), block, size);
+    return failed ? failed : copyBlock(request.exchange(), block, size);
 }
 
 // ---- LUNs
@@ -149,11 +152,12 @@ RM_STATUS RRM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, ui
                                uint32_t* size)
 {
     constexpr RequestRow LUN_ATTRIBUTES = {{.rule = rule::okOrError}, 0x10A, 136, 0, {16, NO_OFFSET}};
+    constexpr uint32_t LUN = 8, TARGET = 24;  // offsets in the payload
     if (!block || !size)
         return RM_STATUS_ERROR_NULL_BUFFER;
     Request request(LUN_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacity(*size)), host, port);
-    const RM_STATUS failed = request.bytes(8, &fcpLun, sizeof fcpLun).name(24, target).send();
-    return failed ? failed : takeBlock(request.exchange(), block, size);
+    const RM_STATUS failed = request.bytes(LUN, &fcpLun, sizeof fcpLun).name(TARGET, target).send();
+    return failed ? failed : copyBlock(request.exchange(), block, size);
 }
 
 RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
@@ -161,31 +165,31 @@ RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
     return RM_STATUS_ERROR_NOT_AVAILABLE;
 }
 
-// ---- Questions to a fabric, which the transport does not reach: it refuses them
+// ---- Requests to the management service of a fabric. They always fail, because the transport rejects this type.
 
-static RM_STATUS askFabric(const char* builder, FabricRequestCode opcode, HBA_NAME port, uint32_t size)
+static RM_STATUS sendToFabric(const char* callerName, FabricRequestCode opcode, HBA_NAME port, uint32_t size)
 {
-    CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplyCapacity(size), CT_GS3_FDMI, builder);
+    CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplyCapacity(size), CT_GS3_FDMI, callerName);
     exchange.payload(0).raw(port);
     return exchange.issue({}, port);
 }
 
 RM_STATUS RRM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return askFabric(__func__, FABRIC_HBA_ATTRIBUTES, port, *size);
+    return sendToFabric(__func__, FABRIC_HBA_ATTRIBUTES, port, *size);
 }
 
 RM_STATUS RRM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return askFabric(__func__, FABRIC_PORT_ATTRIBUTES, port, *size);
+    return sendToFabric(__func__, FABRIC_PORT_ATTRIBUTES, port, *size);
 }
 
 RM_STATUS RRM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
 {
-    return askFabric(__func__, FABRIC_PORT_STATISTICS, port, *size);
+    return sendToFabric(__func__, FABRIC_PORT_STATISTICS, port, *size);
 }
 
-// ---- What hosts do not let others change
+// ---- Changes that agents do not support. Nothing is sent.
 
 RM_STATUS RRM_SetHBAAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
 {

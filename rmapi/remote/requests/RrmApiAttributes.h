@@ -1,4 +1,4 @@
-// Requests for attributes and statistics.
+// Requests for the attributes and the statistics of remote ports and hosts.
 #pragma once
 
 #include "RmAttributes.h"

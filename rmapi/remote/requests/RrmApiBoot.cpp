@@ -7,31 +7,34 @@ namespace {
 
 struct Version {
     bool isSecond;
-    RequestRow get;
-    RequestRow set;
-    decltype(BFS_XfrBootParams)* transfer;
+    RequestRow readRow;
+    RequestRow writeRow;
+    decltype(BFS_XfrBootParams)* convert;  // converts a record between host and network byte order
 };
 
 using namespace selected;
-constexpr Version FIRST = {false, makeRow(0x1E9, CT_REPLY_SIZE), makeRow(0x1EA, HEAD_SIZE), BFS_XfrBootParams};
-constexpr Version SECOND = {true, makeRow(0x773, CT_REPLY_SIZE), makeRow(0x774, HEAD_SIZE), BFS_XfrBootParams_V2};
+constexpr Version FIRST = {false, makeSelectorRow(0x1E9, CT_REPLY_SIZE), makeSelectorRow(0x1EA, HEAD_SIZE),
+                           BFS_XfrBootParams};
+constexpr Version SECOND = {true, makeSelectorRow(0x773, CT_REPLY_SIZE), makeSelectorRow(0x774, HEAD_SIZE),
+                            BFS_XfrBootParams_V2};
 
-RM_STATUS get(const Version& version, HBA_NAME host, HBA_NAME port, void* params, uint32_t type, const char* builder)
+RM_STATUS readParams(const Version& version, HBA_NAME host, HBA_NAME port, void* params, uint32_t type,
+                     const char* callerName)
 {
-    Request request(version.get, host, port, builder);
+    Request request(version.readRow, host, port, callerName);
     request.require(params).word(SELECTOR, type);
     if (const uint8_t* wire = request.take(RECORD, bootRecordSize(type, version.isSecond)))
-        version.transfer(params, wire, type, gHostEndian == 0);
+        version.convert(params, wire, type, gHostEndian == 0);
     return request.status();
 }
 
-RM_STATUS set(const Version& version, HBA_NAME host, HBA_NAME port, const void* params, uint32_t type,
-              const char* builder)
+RM_STATUS writeParams(const Version& version, HBA_NAME host, HBA_NAME port, const void* params, uint32_t type,
+                      const char* callerName)
 {
     const auto size = uint32_t(bootRecordSize(type, version.isSecond));
     uint8_t wire[sizeof(RM_BOOT_PARAMS_EFI_V2)];
-    return Request(version.set.withSize(HEAD_SIZE + size), host, port, builder)
-        .require(params && version.transfer(wire, params, type, gHostEndian == 0) == RM_STATUS_OK)
+    return Request(version.writeRow.withSize(HEAD_SIZE + size), host, port, callerName)
+        .require(params && version.convert(wire, params, type, gHostEndian == 0) == RM_STATUS_OK)
         .word(SELECTOR, type)
         .bytes(RECORD, wire, size)
         .send();
@@ -41,20 +44,20 @@ RM_STATUS set(const Version& version, HBA_NAME host, HBA_NAME port, const void* 
 
 RM_STATUS RRM_GetBootParams(HBA_NAME host, HBA_NAME port, void* params, uint32_t type)
 {
-    return get(FIRST, host, port, params, type, __func__);
+    return readParams(FIRST, host, port, params, type, __func__);
 }
 
 RM_STATUS RRM_GetBootParams_V2(HBA_NAME host, HBA_NAME port, void* params, uint32_t type)
 {
-    return get(SECOND, host, port, params, type, __func__);
+    return readParams(SECOND, host, port, params, type, __func__);
 }
 
 RM_STATUS RRM_SetBootParams(HBA_NAME host, HBA_NAME port, const void* params, uint32_t type)
 {
-    return set(FIRST, host, port, params, type, __func__);
+    return writeParams(FIRST, host, port, params, type, __func__);
 }
 
 RM_STATUS RRM_SetBootParams_V2(HBA_NAME host, HBA_NAME port, const void* params, uint32_t type)
 {
-    return set(SECOND, host, port, params, type, __func__);
+    return writeParams(SECOND, host, port, params, type, __func__);
 }

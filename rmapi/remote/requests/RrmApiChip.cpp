@@ -10,13 +10,13 @@
 // ---- Parameters, tests and firmware
 
 constexpr RequestRow GET_PARAMS = [] {
-    RequestRow row = selected::makeRow(0x10E, CT_REPLY_SIZE);
-    // This one line has an older name in place of the builder's.
+    RequestRow row = selected::makeSelectorRow(0x10E, CT_REPLY_SIZE);
+    // This trace line contains an old name of the function. "%.0s" skips the current name.
     row.style.traceFormats.after = "%.0sRRM_GetSaxtarParams: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x";
     return row;
 }();
-constexpr RequestRow SET_PARAM = selected::makeRow(0x11C, selected::HEAD_SIZE);
-constexpr RequestRow TEST = selected::makeRow(0x12A, selected::HEAD_SIZE);
+constexpr RequestRow SET_PARAM = selected::makeSelectorRow(0x11C, selected::HEAD_SIZE);
+constexpr RequestRow TEST = selected::makeSelectorRow(0x12A, selected::HEAD_SIZE);
 
 RM_STATUS RRM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
 {
@@ -36,53 +36,53 @@ RM_STATUS RRM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test)
 RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
     constexpr uint32_t DOWNLOAD_SECONDS = 60;
-    const uint32_t usual = GetOOBTimeout();
+    const uint32_t previousTimeout = GetOOBTimeout();
     SetOOBTimeout(DOWNLOAD_SECONDS);
     const RM_STATUS status = RRM_DownloadFirmware(host, port, name, flags);
-    SetOOBTimeout(usual);
+    SetOOBTimeout(previousTimeout);
     return status;
 }
 
 // ---- DCB and FIP
 
-static RM_STATUS unknownOrVendorByte(const CtExchange& exchange)
+static RM_STATUS checkDcbReply(const CtExchange& exchange)
 {
     const bool isUnknown = !exchange.isAccepted() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
     return isUnknown ? RM_STATUS_ERROR_NOT_SUPPORTED : rule::vendorByte(exchange);
 }
 
-constexpr RequestStyle DCB = {.rule = unknownOrVendorByte};
+constexpr RequestStyle DCB = {.rule = checkDcbReply};
 constexpr NameOffsets NAMES = {4, 12};
-constexpr uint32_t SENT = 20, RECEIVED = 4;  // where the records stand
+constexpr uint32_t SENT_RECORD = 20, RECEIVED_RECORD = 4;  // offsets in the payload
 
 constexpr RequestRow GET_ADDITIONAL = {DCB, 0x134, 128, 124, NAMES};
 constexpr RequestRow GET_ETS = {DCB, 0x135, 124, 188, NAMES};
 constexpr RequestRow SET_ETS = {DCB, 0x136, 148, 112, NAMES};
 constexpr RequestRow GET_FIP = {DCB, 0x137, 124, 144, NAMES};
 constexpr RequestRow SET_FIP = {DCB, 0x138, 160, 112, NAMES};
-constexpr RequestRow GET_FCFS = {DCB, 0x139, 128, 116, NAMES};  // the room of an empty list
+constexpr RequestRow GET_FCFS = {DCB, 0x139, 128, 116, NAMES};  // the reply capacity is for an empty list
 
-// Of the packed records; that of FIP in its longer form.
+// The sizes of the records in a message, where they have no padding. FIP_SIZE is the size of the longer FIP record.
 constexpr size_t ADDITIONAL_SIZE = 12, ETS_SIZE = 20, ETS_INFO_SIZE = 80, FIP_SIZE = 27;
 constexpr size_t FCF_HEAD_SIZE = 8, FCF_SIZE = 42;
 
 RM_STATUS RRM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
 {
     Request request(GET_ADDITIONAL, host, port);
-    if (const uint8_t* wire = request.require(params).take(RECEIVED, ADDITIONAL_SIZE)) {
+    if (const uint8_t* wire = request.require(params).take(RECEIVED_RECORD, ADDITIONAL_SIZE)) {
         UnpackAddlCeeParams(wire, params);
-        params->version = byteSwap(params->version);  // agents turn this word round twice
+        params->version = byteSwap(params->version);  // agents convert the byte order of this word twice
     }
     return request.status();
 }
 
 RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
 {
-    constexpr size_t MAY_BE_MISSING = 4;  // at its end, where it is always 0
+    constexpr size_t MAY_BE_MISSING = 4;  // some agents leave out the last 4 bytes, which are always 0
     Request request(GET_ETS, host, port);
-    if (const uint8_t* received = request.require(info).take(RECEIVED, ETS_INFO_SIZE - MAY_BE_MISSING)) {
+    if (const uint8_t* received = request.require(info).take(RECEIVED_RECORD, ETS_INFO_SIZE - MAY_BE_MISSING)) {
         uint8_t wire[ETS_INFO_SIZE] = {};
-        std::copy_n(received, std::min(sizeof wire, request.replyAt(RECEIVED).remaining()), wire);
+        std::copy_n(received, std::min(sizeof wire, request.replyAt(RECEIVED_RECORD).remaining()), wire);
         UnpackEtsGetPgInfo(wire, info);
     }
     return request.status();
@@ -93,13 +93,14 @@ RM_STATUS RRM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups
     uint8_t wire[ETS_SIZE] = {};
     if (groups)
         PackEtsPg(groups, wire);
-    return Request(SET_ETS, host, port).require(groups).bytes(SENT, wire, sizeof wire).send();
+    return Request(SET_ETS, host, port).require(groups).bytes(SENT_RECORD, wire, sizeof wire).send();
 }
 
 RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
 {
     Request request(GET_FIP, host, port);
-    if (const uint8_t* wire = request.require(params).take(RECEIVED, sizeof *params))  // agents pad it
+    if (const uint8_t* wire =
+            request.require(params).take(RECEIVED_RECORD, sizeof *params))  // agents send this record with padding
         UnpackFCoEFIPParams(wire, params);
     return request.status();
 }
@@ -109,22 +110,25 @@ RM_STATUS RRM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_P
     uint8_t wire[FIP_SIZE] = {};
     if (params)
         PackFCoEFIPParams(params, wire);
-    return Request(SET_FIP, host, port).require(params).bytes(SENT, wire, sizeof wire).send();
+    return Request(SET_FIP, host, port).require(params).bytes(SENT_RECORD, wire, sizeof wire).send();
 }
 
 RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
 {
-    constexpr uint32_t MOST = (CT_REPLY_SIZE - GET_FCFS.replyCapacity) / FCF_SIZE;
-    const uint32_t room = list ? list->count : 0;
-    Request request(GET_FCFS.withReplyCapacity(GET_FCFS.replyCapacity + std::min(room, MOST) * FCF_SIZE), host, port);
+    constexpr uint32_t MAX_ENTRIES = (CT_REPLY_SIZE - GET_FCFS.replyCapacity) / FCF_SIZE;
+    const uint32_t capacity = list ? list->count : 0;
+    Request request(GET_FCFS.withReplyCapacity(GET_FCFS.replyCapacity + std::min(capacity, MAX_ENTRIES) * FCF_SIZE),
+                    host, port);
     uint32_t count = 0;
-    if (const RM_STATUS failed = request.require(list && room <= MOST).word(SENT, room).readWord(RECEIVED, &count))
+    if (const RM_STATUS failed = request.require(list && capacity <= MAX_ENTRIES)
+                                     .word(SENT_RECORD, capacity)
+                                     .readWord(RECEIVED_RECORD, &count))
         return failed;
-    if (count > room) {
+    if (count > capacity) {
         list->count = count;
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    if (const uint8_t* wire = request.take(RECEIVED, FCF_HEAD_SIZE + count * FCF_SIZE))
+    if (const uint8_t* wire = request.take(RECEIVED_RECORD, FCF_HEAD_SIZE + count * FCF_SIZE))
         UnpackFcfList(wire, list);
     return request.status();
 }

@@ -1,5 +1,5 @@
-// Requests for the FCoE chip of another host's adapter. 4 without a record; 188 when it did not arrive whole, and it
-// stays as it was.
+// Requests for the FCoE chip of a remote adapter. The functions return RM_STATUS_ERROR_INVALID_ARG if the record is
+// null, and RM_STATUS_ERROR_BAD_DATA if the reply is too short. In both cases the record is unchanged.
 #pragma once
 
 #include "RmChip.h"
@@ -8,11 +8,13 @@ RM_API RM_STATUS RRM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams*
 RM_API RM_STATUS RRM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, uint32_t value);
 RM_API RM_STATUS RRM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test);
 
-// 2 for an agent that does not know these.
+// The functions below return RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the request.
 RM_API RM_STATUS RRM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params);
 RM_API RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info);
 RM_API RM_STATUS RRM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups);
 RM_API RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params);
 RM_API RM_STATUS RRM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_PARAMS* params);
-// 7 with the count that is needed; 4 for more room than a reply has.
+// list->count is the capacity of the list, and then the number of its entries. Returns RM_STATUS_ERROR_MORE_DATA if the
+// list is too small; list->count is then the capacity that it needs. Returns RM_STATUS_ERROR_INVALID_ARG if the
+// capacity is larger than a reply can fill.
 RM_API RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list);

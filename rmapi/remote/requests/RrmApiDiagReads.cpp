@@ -11,6 +11,7 @@
 
 constexpr RequestStyle READ = {.noReplyStatus = RM_STATUS_ERROR};
 
+// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host.
 constexpr RequestRow WAKEUP_PARAMS = {READ, 0x184, 124, 172, {4, 12}};
 constexpr RequestRow LOOP_MAP = {READ, 0x185, 124, 624, {4, 12}};
 constexpr RequestRow BEACON_STATE = {READ, 0x186, 124, 112, {4, 12}};
@@ -26,9 +27,9 @@ TRAVELS(RM_FLASHLOADLIST_ENTRY, FIELD(words), FIELD(programId), FIELD(descriptio
 // ---- PCI registers
 
 static RM_STATUS readRegisters(HBA_NAME host, HBA_NAME port, uint32_t* words, uint32_t size,
-                               const char* builder = __builtin_FUNCTION())
+                               const char* callerName = __builtin_FUNCTION())
 {
-    return Request(REGISTERS.withReplyCapacity(CT_GS3_REPLY_DATA + size), host, port, builder)
+    return Request(REGISTERS.withReplyCapacity(CT_GS3_REPLY_DATA + size), host, port, callerName)
         .word(8, size)
         .readWords(4, words, size / sizeof *words);
 }
@@ -38,32 +39,34 @@ RM_STATUS RRM_DiagReadPCIRegisters(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTER
     return readRegisters(host, port, registers ? registers->words : nullptr, sizeof *registers);
 }
 
-static int32_t kindOf(const AttributeValues& adapter)
+static int32_t findExpressKind(const AttributeValues& adapter)
 {
     const std::string_view model = adapter.text(VpdModelName);
-    if (model == "KZ74444ExDC-E" || model == "KZ7434Ex-E")  // their device ids do not tell
+    if (model == "KZ74444ExDC-E" || model == "KZ7434Ex-E")  // their device IDs do not identify the type of PCI Express
         return BUS_CASKEL;
     const std::optional<uint32_t> device = adapter.find32(DeviceId);
     return device ? IsPCIExpressUsingDeviceID(*device) : 0;
 }
 
-// The reply does not tell the adapter's kind: that is worked out here, from its attributes.
-static RM_STATUS findKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
+// Finds the type of PCI Express that a remote adapter has. The reply with the registers does not contain this type, so
+// it is derived from the attributes of the adapter. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the remote host is too
+// old.
+static RM_STATUS readExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
 {
-    constexpr uint32_t FIRST_WITH_EXPRESS = 2;
+    constexpr uint32_t FIRST_DIAG_VERSION_WITH_V2 = 2;
     alignas(RM_AttributeBlock) uint8_t block[2864];
     uint32_t size = sizeof block;
     const RM_STATUS read = RRM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
-    const bool isThere = read == RM_STATUS_OK || read == RM_STATUS_ERROR_HBA_OVERHEAT;
-    const AttributeValues adapter(block, isThere ? size : 0);
-    if (adapter.number(DiagVersion, 1) < FIRST_WITH_EXPRESS) {
+    const bool hasBlock = read == RM_STATUS_OK || read == RM_STATUS_ERROR_HBA_OVERHEAT;
+    const AttributeValues adapter(block, hasBlock ? size : 0);
+    if (adapter.number(DiagVersion, 1) < FIRST_DIAG_VERSION_WITH_V2) {
         trace(TRACE_REMOTE, "RRM_DiagReadPCIRegistersV2: remote host doesn't support");
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     }
-    uint32_t offered = 0;
-    const RM_STATUS status = RRM_GetHBAFeature(host, port, FEATURE_PCIREGS, &offered);
-    if (status == RM_STATUS_OK && offered == 1)
-        kind = kindOf(adapter);
+    uint32_t isSupported = 0;
+    const RM_STATUS status = RRM_GetHBAFeature(host, port, FEATURE_PCIREGS, &isSupported);
+    if (status == RM_STATUS_OK && isSupported == 1)
+        kind = findExpressKind(adapter);
     return status;
 }
 
@@ -72,29 +75,29 @@ RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGIST
     if (!registers)
         return RM_STATUS_ERROR_NULL_BUFFER;
     registers->expressKind = 0;
-    RM_STATUS status = findKind(host, port, registers->expressKind);
+    RM_STATUS status = readExpressKind(host, port, registers->expressKind);
     if (status == RM_STATUS_OK)
         status = readRegisters(host, port, registers->words, getRegistersSize(registers->expressKind));
-    const auto mayBeNicOrIscsi = [&] {
+    const auto mayBeNicOrIscsiFunction = [&] {
         uint32_t value = 0;
-        const RM_STATUS answer = RRM_GetHBAFeature(host, port, FEATURE_CNA_NIC_OR_ISCSI, &value);
-        return answer == RM_STATUS_OK ? value == 1 : !isNotSupportedByRemote(answer);
+        const RM_STATUS status = RRM_GetHBAFeature(host, port, FEATURE_CNA_NIC_OR_ISCSI, &value);
+        return status == RM_STATUS_OK ? value == 1 : !isNotSupportedByRemote(status);
     };
-    return readOlderRegistersOnFailure(status, registers, mayBeNicOrIscsi, [&](RM_PCI_REGISTERS* older) {
+    return readOlderRegistersOnFailure(status, registers, mayBeNicOrIscsiFunction, [&](RM_PCI_REGISTERS* older) {
         return RRM_DiagReadPCIRegisters(host, port, older);
     });
 }
 
-// ---- Lists: a count, then its entries
+// ---- Lists, which consist of a count and the entries
 
 template <typename List, typename Convert>
-static RM_STATUS readCounted(Request&& request, List* list, RM_STATUS tooMany, Convert convert)
+static RM_STATUS readCountedList(Request&& request, List* list, RM_STATUS tooManyStatus, Convert convert)
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     uint32_t count = std::size(list->entries);
     const RM_STATUS status =
-        request.readList({.count = 4, .entries = 8, .tooSmallStatus = tooMany}, list->entries, &count, convert);
+        request.readList({.count = 4, .entries = 8, .tooSmallStatus = tooManyStatus}, list->entries, &count, convert);
     if (status == RM_STATUS_OK)
         list->count = count;
     return status;
@@ -102,13 +105,13 @@ static RM_STATUS readCounted(Request&& request, List* list, RM_STATUS tooMany, C
 
 RM_STATUS RRM_DiagGetLoadListParams(HBA_NAME host, HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
 {
-    return readCounted(Request(LOAD_LIST, host, port), list, RM_STATUS_ERROR, convertByFields);
+    return readCountedList(Request(LOAD_LIST, host, port), list, RM_STATUS_ERROR, convertByFields);
 }
 
-// An entry travels as one number.
+// Each entry of the loop map is sent as one 32-bit number, although it has several fields.
 RM_STATUS RRM_DiagGetLoopMap(HBA_NAME host, HBA_NAME port, _RM_LOOPMAP* map)
 {
-    return readCounted(Request(LOOP_MAP, host, port), map, RM_STATUS_ERROR_BAD_DATA, convertByWords);
+    return readCountedList(Request(LOOP_MAP, host, port), map, RM_STATUS_ERROR_BAD_DATA, convertByWords);
 }
 
 RM_STATUS RRM_DiagGetWakeupParams(HBA_NAME host, HBA_NAME port, RM_WAKEUP_PARAMS* params)
@@ -125,7 +128,8 @@ RM_STATUS RRM_DiagBeacon(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state)
 
 RM_STATUS RRM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
-    return Request(TIMED_BEACON, host, port, "RRM_DiagBeacon").wordLe(4, state).wordLe(24, seconds).send();
+    constexpr uint32_t STATE = 4, SECONDS = 24;  // offsets in the payload
+    return Request(TIMED_BEACON, host, port, "RRM_DiagBeacon").wordLe(STATE, state).wordLe(SECONDS, seconds).send();
 }
 
 RM_STATUS RRM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE* state)

@@ -1,5 +1,6 @@
-// Requests that read ports of other hosts without a test, and switch their beacons.
-// Arguments and statuses are those of the public calls; when no reply comes, most of them only tell 1.
+// Requests that read registers and flash lists of remote ports, and switch their beacons. RmDiag.h describes the
+// arguments and status codes: RRM_DiagBeacon() is the remote side of RM_DiagBeacon(). Most of these functions return
+// RM_STATUS_ERROR if no reply arrives, whatever the reason.
 #pragma once
 
 #include "RmDiag.h"

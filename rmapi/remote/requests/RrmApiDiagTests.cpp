@@ -7,7 +7,7 @@
 #include "rmapi/diag/Runs.h"
 #include "rmapi/remote/ct/Request.h"
 
-// ---- Starts
+// ---- Starting and cancelling tests
 
 namespace {
 
@@ -21,10 +21,10 @@ constexpr RequestRow START_ON_LANE = {COMMAND, 0x131, 164, 112, {32, 40}};
 constexpr RequestRow CANCEL = {COMMAND, 0x129, 128, 108};
 constexpr RequestRow SET_NVP = {{}, 0x11E, 380, 108};
 
-// Which test the agent is to queue. Most are the kinds of RM_DIAG_TEST; these are the forms that take a pattern.
+// Codes of tests that accept a test pattern. The codes of all other tests are the values of RM_DIAG_TEST.
 enum : uint32_t { INTERNAL_LOOPBACK = 5, PCI_LOOPBACK_V2 = 6, ECHO_V2 = 7 };
 
-struct Start {
+struct TestRequest {
     uint32_t code;
     uint32_t cycles = 0;
     bool stopOnError = false;
@@ -35,29 +35,33 @@ struct Start {
     uint8_t lane = 0;
 };
 
-// The request for a lane has that behind the code, and all else a word further on.
-RM_STATUS start(const RequestRow& row, HBA_NAME host, HBA_NAME port, const Start& test, uint32_t* handle,
-                const char* builder = __builtin_FUNCTION())
+// Sends the request that starts a test, and reads the handle of the test. In requests with the row START_ON_LANE, the
+// lane follows the code of the test, so that all later fields are 4 bytes further back.
+RM_STATUS startTest(const RequestRow& row, HBA_NAME host, HBA_NAME port, const TestRequest& test, uint32_t* handle,
+                    const char* callerName = __builtin_FUNCTION())
 {
-    const auto boolean = [](bool value) { return value ? UINT32_MAX : 0; };
-    const uint32_t shift = row.nameOffsets.port - START.nameOffsets.port;
+    const auto toWireBoolean = [](bool value) { return value ? UINT32_MAX : 0; };
+    const uint32_t laneSize = row.nameOffsets.port - START.nameOffsets.port;
     char pattern[RM_DIAG_PATTERN_SIZE] = {};
     patternView(test.pattern).copy(pattern, sizeof pattern);
 
-    Request request(row, host, port, builder);
-    if (shift)
-        request.word(8, test.lane);
-    return request.word(4, test.code)
-        .word(8 + shift, test.cycles)
-        .word(12 + shift, boolean(test.stopOnError))
-        .word(16 + shift, boolean(test.internal))
-        .name(20 + shift, test.destination)
-        .word(44 + shift, boolean(test.infinite))
-        .bytes(48 + shift, pattern, sizeof pattern)
-        .readWord(4, handle);
+    // Offsets in the payload. The names of port and host are between DESTINATION and INFINITE; see the rows above.
+    constexpr uint32_t CODE = 4, LANE = 8, CYCLES = 8, STOP_ON_ERROR = 12, INTERNAL = 16, DESTINATION = 20;
+    constexpr uint32_t INFINITE = 44, PATTERN = 48, RECEIVED_HANDLE = 4;
+    Request request(row, host, port, callerName);
+    if (laneSize)
+        request.word(LANE, test.lane);
+    return request.word(CODE, test.code)
+        .word(CYCLES + laneSize, test.cycles)
+        .word(STOP_ON_ERROR + laneSize, toWireBoolean(test.stopOnError))
+        .word(INTERNAL + laneSize, toWireBoolean(test.internal))
+        .name(DESTINATION + laneSize, test.destination)
+        .word(INFINITE + laneSize, toWireBoolean(test.infinite))
+        .bytes(PATTERN + laneSize, pattern, sizeof pattern)
+        .readWord(RECEIVED_HANDLE, handle);
 }
 
-// By RM_DIAG_LB_TYPE.
+// The index is a value of RM_DIAG_LB_TYPE.
 constexpr struct {
     uint32_t code;
     const char* name;
@@ -69,13 +73,14 @@ constexpr struct {
     {RM_DIAG_TEST_PHY_LOOPBACK, "PHY loopback"},
 };
 
-RM_STATUS refuseType(RM_DIAG_LB_TYPE type)
+RM_STATUS rejectLoopbackType(RM_DIAG_LB_TYPE type)
 {
     LogMessage2(LogFp, "BAD loopback type %d", type);
     return RM_STATUS_ERROR_INVALID_ARG;
 }
 
-Start loopback(RM_DIAG_LB_TYPE type, uint32_t cycles, bool stopOnError, bool infinite, const char* pattern)
+TestRequest makeLoopbackRequest(RM_DIAG_LB_TYPE type, uint32_t cycles, bool stopOnError, bool infinite,
+                                const char* pattern)
 {
     return {LOOPBACKS[type].code, cycles, stopOnError, type == RM_DIAG_LB_INTERNAL, {}, infinite, pattern};
 }
@@ -84,13 +89,13 @@ Start loopback(RM_DIAG_LB_TYPE type, uint32_t cycles, bool stopOnError, bool inf
 
 RM_STATUS RRM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle)
 {
-    return start(START, host, port, {RM_DIAG_TEST_POST, 1}, handle);
+    return startTest(START, host, port, {RM_DIAG_TEST_POST, 1}, handle);
 }
 
 RM_STATUS RRM_DiagLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                uint32_t* handle)
 {
-    return start(START, host, port, {RM_DIAG_TEST_LOOPBACK, cycles, stopOnError != 0, internal != 0}, handle);
+    return startTest(START, host, port, {RM_DIAG_TEST_LOOPBACK, cycles, stopOnError != 0, internal != 0}, handle);
 }
 
 RM_STATUS RRM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
@@ -105,49 +110,49 @@ RM_STATUS RRM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE t
                                  uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern)
 {
     if (type >= std::size(LOOPBACKS))
-        return refuseType(type);
+        return rejectLoopbackType(type);
     LogMessage2(LogFp, "%s", LOOPBACKS[type].name);
-    return start(START, host, port, loopback(type, cycles, stopOnError, infinite, pattern), handle);
+    return startTest(START, host, port, makeLoopbackRequest(type, cycles, stopOnError, infinite, pattern), handle);
 }
 
 RM_STATUS RRM_DiagTrunkedLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t type, uint8_t lane, uint32_t cycles,
                                       uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern)
 {
     if (type > RM_DIAG_LB_INTERNAL)
-        return refuseType(type);
-    Start test = loopback(type, cycles, stopOnError, infinite, pattern);
+        return rejectLoopbackType(type);
+    TestRequest test = makeLoopbackRequest(type, cycles, stopOnError, infinite, pattern);
     test.lane = lane;
-    return start(START_ON_LANE, host, port, test, handle);
+    return startTest(START_ON_LANE, host, port, test, handle);
 }
 
 RM_STATUS RRM_DiagPciLoopBackTest(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
-    return start(START, host, port, {RM_DIAG_TEST_PCI_LOOPBACK, cycles, stopOnError != 0}, handle);
+    return startTest(START, host, port, {RM_DIAG_TEST_PCI_LOOPBACK, cycles, stopOnError != 0}, handle);
 }
 
 RM_STATUS RRM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError,
                                     uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    return start(START, host, port, {PCI_LOOPBACK_V2, cycles, stopOnError != 0, false, {}, infinite != 0, pattern},
-                 handle);
+    return startTest(START, host, port, {PCI_LOOPBACK_V2, cycles, stopOnError != 0, false, {}, infinite != 0, pattern},
+                     handle);
 }
 
 RM_STATUS RRM_DiagEchoTest(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                            uint32_t* handle)
 {
-    return start(START, host, port, {RM_DIAG_TEST_ECHO, cycles, stopOnError != 0, false, destination}, handle);
+    return startTest(START, host, port, {RM_DIAG_TEST_ECHO, cycles, stopOnError != 0, false, destination}, handle);
 }
 
 RM_STATUS RRM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                              uint32_t* handle, int32_t infinite, const char* pattern)
 {
-    return start(START, host, port, {ECHO_V2, cycles, stopOnError != 0, false, destination, infinite != 0, pattern},
-                 handle);
+    return startTest(START, host, port, {ECHO_V2, cycles, stopOnError != 0, false, destination, infinite != 0, pattern},
+                     handle);
 }
 
 RM_STATUS RRM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t, uint32_t* handle)
 {
-    const RM_STATUS status = start(START_DPORT, host, port, {RM_DIAG_TEST_DPORT, 1}, handle);
+    const RM_STATUS status = startTest(START_DPORT, host, port, {RM_DIAG_TEST_DPORT, 1}, handle);
     riz_usleep(DPORT_START_PAUSE);
     return status;
 }
@@ -160,12 +165,12 @@ RM_STATUS RRM_DiagMDIOSelfTest(HBA_NAME, HBA_NAME, uint32_t*)
 
 RM_STATUS RRM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS*)
 {
-    return start(START, host, port, {RM_DIAG_TEST_TDR}, handle);
+    return startTest(START, host, port, {RM_DIAG_TEST_TDR}, handle);
 }
 
 RM_STATUS RRM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t* handle)
 {
-    return start(START, host, port, {.code = RM_DIAG_TEST_FTR, .destination = destination}, handle);
+    return startTest(START, host, port, {.code = RM_DIAG_TEST_FTR, .destination = destination}, handle);
 }
 
 RM_STATUS RRM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle)
@@ -184,50 +189,54 @@ TRAVELS(RM_TraceHop, FIELD(entries))
 
 namespace {
 
-RM_STATUS busyOrVendorReject(const CtExchange& exchange)
+RM_STATUS checkResultsReply(const CtExchange& exchange)
 {
     return exchange.isRejected() && exchange.reason() == CT_REASON_BUSY ? RM_STATUS_ERROR_HBA_BUSY
                                                                         : exchange.vendorRefusal();
 }
 
-struct Poll {
+struct ResultsRequest {
     RequestRow row;
-    bool tellsProgress;          // the refusal that says that the test runs has the record, too
-    bool timeoutsCount = false;  // among the sends that are given up for a host that cannot be reached
+    bool hasProgress;                   // a reply with RM_STATUS_ERROR_TEST_RUNNING also contains the results so far
+    bool countsTimeoutsAsLost = false;  // a timeout also counts as a failure to reach the host
 };
 
-constexpr RequestStyle QUERY = {.rule = busyOrVendorReject, .traceFormats = {.entry = nullptr}};
-constexpr RequestStyle DPORT_QUERY = {.rule = busyOrVendorReject,
+constexpr RequestStyle QUERY = {.rule = checkResultsReply, .traceFormats = {.entry = nullptr}};
+constexpr RequestStyle DPORT_QUERY = {.rule = checkResultsReply,
                                       .traceFormats = {.entry = nullptr, .failed = "%s failed. Status=%d"}};
 
-constexpr Poll RESULTS = {{QUERY, 0x128, 128, 160, {}, 60}, true};
-constexpr Poll DPORT_RESULTS = {{DPORT_QUERY, 0x720, 128, 624, {}, 60}, false};
-constexpr Poll ROUTE_RESULTS = {{QUERY, 0x721, 128, 1056, {}, 60}, true, true};
+constexpr ResultsRequest RESULTS = {{QUERY, 0x128, 128, 160, {}, 60}, true};
+constexpr ResultsRequest DPORT_RESULTS = {{DPORT_QUERY, 0x720, 128, 624, {}, 60}, false};
+constexpr ResultsRequest ROUTE_RESULTS = {{QUERY, 0x721, 128, 1056, {}, 60}, true, true};
 
-// A host whose adapter is under test may be gone for a moment, so the question is repeated. decode(ByteReader) gets the
-// reply's payload behind its first word, and is false when the record is not all there.
+// Reads the results of a test. During a test, the host can be unreachable for a moment, so the request is repeated
+// after a timeout or a lost connection. decode(ByteReader) reads the record from offset 4 of the reply's payload, and
+// returns false if the record is incomplete.
 template <typename Decode>
-RM_STATUS poll(const Poll& poll, HBA_NAME host, HBA_NAME port, uint32_t handle, Decode decode,
-               const char* builder = __builtin_FUNCTION())
+RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME port, uint32_t handle, Decode decode,
+                      const char* callerName = __builtin_FUNCTION())
 {
-    constexpr int MOST_TIMEOUTS = 5, MOST_LOST_SENDS = 10;
-    constexpr uint32_t PAUSE = 250'000;
-    trace(TRACE_ENTRY, "%s:", builder);
-    for (int timeouts = 0, lost = 0;;) {
-        Request request(poll.row, host, port, builder);
+    constexpr int MAX_TIMEOUTS = 5, MAX_LOST_REQUESTS = 10;
+    constexpr uint32_t PAUSE_MICROSECONDS = 250'000;
+    trace(TRACE_ENTRY, "%s:", callerName);
+    int timeouts = 0, lostRequests = 0;
+    for (;;) {
+        Request request(results.row, host, port, callerName);
         const RM_STATUS status = request.word(4, handle).send();
         if (status == RM_STATUS_OK)
             return decode(request.replyAt(4)) ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
-        if (status == RM_STATUS_ERROR_TEST_RUNNING && poll.tellsProgress)
+        if (status == RM_STATUS_ERROR_TEST_RUNNING && results.hasProgress)
             decode(request.replyAt(4));
 
         if (status == RM_STATUS_ERROR_OOB_TIMEOUT) {
-            trace(TRACE_REMOTE, "%s returned RM_STATUS_ERROR_OOB_TIMEOUT, retrying...\n", builder);
-            if (++timeouts == MOST_TIMEOUTS || (poll.timeoutsCount && ++lost == MOST_LOST_SENDS))
+            trace(TRACE_REMOTE, "%s returned RM_STATUS_ERROR_OOB_TIMEOUT, retrying...\n", callerName);
+            ++timeouts;
+            if (timeouts == MAX_TIMEOUTS || (results.countsTimeoutsAsLost && ++lostRequests == MAX_LOST_REQUESTS))
                 return status;
-        } else if (status == RM_STATUS_ERROR_HOST_UNREACHABLE && ++lost < MOST_LOST_SENDS) {
-            riz_usleep(PAUSE);
+        } else if (status == RM_STATUS_ERROR_HOST_UNREACHABLE && ++lostRequests < MAX_LOST_REQUESTS) {
+            riz_usleep(PAUSE_MICROSECONDS);
         } else {
+            // Callers expect only the last byte of a negative status.
             return int32_t(status) < 0 ? uint8_t(status) : status;
         }
     }
@@ -239,13 +248,14 @@ RM_STATUS RRM_DiagGetResults(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_d
 {
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return poll(RESULTS, host, port, handle, [&](ByteReader reply) {
+    return pollResults(RESULTS, host, port, handle, [&](ByteReader reply) {
         const auto wire = reply.raw<rm_diag_results>();
         if (!reply.ok())
             return false;
         transfer(results, &wire);
         if (results->DiagTest == RM_DIAG_TEST_TDR)
-            results->AddlErrInfo = wire.AddlErrInfo;  // four bytes, one for each pair of the cable
+            results->AddlErrInfo =
+                wire.AddlErrInfo;  // not a number, but four bytes: one for each wire pair of the cable
         return true;
     });
 }
@@ -254,7 +264,7 @@ RM_STATUS RRM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle,
 {
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return poll(DPORT_RESULTS, host, port, handle, [&](ByteReader reply) {
+    return pollResults(DPORT_RESULTS, host, port, handle, [&](ByteReader reply) {
         reply.skip(sizeof(uint32_t));
         auto record = reply.raw<_RM_DIAG_RESULTS_DPORT>();
         if (!reply.ok())
@@ -270,15 +280,15 @@ RM_STATUS RRM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, r
 {
     if (!results || !route)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return poll(ROUTE_RESULTS, host, port, handle, [&](ByteReader reply) {
+    return pollResults(ROUTE_RESULTS, host, port, handle, [&](ByteReader reply) {
         const auto wire = reply.raw<rm_diag_results>();
-        const uint32_t first = reply.u32be();
+        const uint32_t reserved = reply.u32be();
         const uint32_t hops = std::min<uint32_t>(reply.u32be(), TRACE_MAX_HOPS);
         const uint8_t* hop = reply.take(hops * sizeof(RM_TraceHop));
         if (!reply.ok())
             return false;
         transfer(results, &wire);
-        route->reserved = first;
+        route->reserved = reserved;
         route->HopCount = hops;
         for (size_t i = 0; i < hops; ++i)
             transferFields(&route->hops[i], hop + i * sizeof(RM_TraceHop), Travels<RM_TraceHop>::FIELDS);

@@ -1,5 +1,7 @@
-// Requests that start, watch and cancel diagnostic tests on other hosts. A handle is one that the other host gave out.
-// Arguments and statuses are those of the public calls; when no reply comes, most of them only tell 1.
+// Requests that start, poll and cancel diagnostic tests on remote hosts. The remote host assigns the handle of a test,
+// so a handle is valid only together with its host. RmDiag.h describes the arguments and status codes:
+// RRM_DiagEchoTest() is the remote side of RM_DiagEchoTest(). Requests that start or cancel a test return
+// RM_STATUS_ERROR if no reply arrives, whatever the reason.
 #pragma once
 
 #include "RmDiag.h"

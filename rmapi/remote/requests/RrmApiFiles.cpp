@@ -13,11 +13,12 @@
 
 enum : uint16_t { REQUEST_SEND_FILE = 0x133 };
 
-// Opens a file of the repository; path: where it is, as far as that fits.
+// Opens a file of the local repository, and writes its path into `path`. Logs a failure, and then returns null.
 static FILE* OpenLocalFile(const char* name, char path[256])
 {
     const int length = snprintf(path, 256, "%s%s", clientRepository, name);
-    // It goes to another host: a member's link must not make root send what the member may not read.
+    // Members of the management groups can write the repository. Links are refused, so that a member cannot make root
+    // send a file that the member may not read.
     Descriptor opened = length < 256 ? openRegularFile(path, false) : Descriptor();
     FILE* file = opened ? fdopen(opened.get(), "rb") : nullptr;
     if (file) {
@@ -41,7 +42,7 @@ public:
     LocalFile& operator=(const LocalFile&) = delete;
 
     explicit operator bool() const { return m_file; }
-    // The next part of the file, full unless the file ends. False when it cannot be read.
+    // Reads the next `size` bytes of the file, or fewer at its end. Returns false if the file cannot be read.
     bool read(std::string& part, size_t size);
 
 private:
@@ -77,9 +78,11 @@ enum FragmentFlags : uint32_t { FRAGMENT = 0x1, LAST_FRAGMENT = 0x2 };
 
 static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_NAME host, HBA_NAME port)
 {
-    constexpr uint32_t PORT = 24;
+    constexpr uint32_t PORT = 24, TIMEOUT_SECONDS = 5;
     exchange.payload(PORT).raw(port);
-    if (RM_STATUS status = issueWithTraces(exchange, {traceName, TRACE_DETAIL, TRACE_DETAIL, 1}, host, port, 5))
+    const ExchangeTrace traces = {
+        .name = traceName, .bitsBefore = TRACE_DETAIL, .bitsAfter = TRACE_DETAIL, .blanks = 1};
+    if (RM_STATUS status = issueWithTraces(exchange, traces, host, port, TIMEOUT_SECONDS))
         return status;
     return exchange.vendorRefusal();
 }
@@ -96,16 +99,17 @@ static RM_STATUS announceFile(HBA_NAME host, HBA_NAME port, const std::string& n
 static constexpr uint32_t FRAGMENT_DATA = 32;
 static constexpr uint32_t FRAGMENT_SIZE = CT_REPLY_SIZE - CT_GS3_HEADER_SIZE - FRAGMENT_DATA;
 
-static RM_STATUS sendFragment(HBA_NAME host, HBA_NAME port, uint16_t number, const std::string& data, bool last)
+static RM_STATUS sendFragment(HBA_NAME host, HBA_NAME port, uint16_t number, const std::string& data, bool isLast)
 {
     const uint32_t size = uint32_t(CT_GS3_HEADER_SIZE + FRAGMENT_DATA + data.size());
     CtExchange exchange(REQUEST_SEND_FILE, size, CT_REPLY_SIZE, CT_GS3, nullptr);
-    exchange.payload(4).u32be(last ? FRAGMENT | LAST_FRAGMENT : FRAGMENT);
-    exchange.payload(8).u32be(number);
+    constexpr uint32_t FLAGS = 4, FRAGMENT_NUMBER = 8;  // offsets in the payload
+    exchange.payload(FLAGS).u32be(isLast ? FRAGMENT | LAST_FRAGMENT : FRAGMENT);
+    exchange.payload(FRAGMENT_NUMBER).u32be(number);
     exchange.payload(FRAGMENT_DATA).bytes(data.data(), data.size());
     trace(TRACE_DETAIL, "\nRRM_SendSoftwareResource: fragNum:%d. cSize=0x%08x=%08d. rdSize=0x%08x=%08d", number, size,
           int(size), uint32_t(data.size()), int(data.size()));
-    if (last)
+    if (isLast)
         trace(TRACE_DETAIL, "\nRRM_SendSoftwareResource: CCW_LAST_FRAG !!!!!");
     return sendFilePart(exchange, "RRM_SendSoftwareResource(2)", host, port);
 }
@@ -117,16 +121,16 @@ static RM_STATUS sendContent(HBA_NAME host, HBA_NAME port, LocalFile& file)
     for (uint16_t number = 1;; ++number) {
         if (!file.read(part, FRAGMENT_SIZE))
             return RM_STATUS_ERROR_READING_RESOURCE;
-        const bool last = part.size() < FRAGMENT_SIZE;
+        const bool isLast = part.size() < FRAGMENT_SIZE;
         sent += part.size();
-        if (last)
+        if (isLast)
             trace(TRACE_DETAIL, "\nRRM_SendSoftwareResource: File Read Complete: rdFileSize=0x%08lx=%08ld.", sent,
                   long(sent));
         else
             trace(TRACE_DETAIL, "\nRRM_SendSoftwareResource: rdFileSize=0x%08lx =%08ld. rdSize=0x%08lx=%08ld", sent,
                   long(sent), (unsigned long)part.size(), long(part.size()));
-        const RM_STATUS status = sendFragment(host, port, number, part, last);
-        if (last || status != RM_STATUS_OK)
+        const RM_STATUS status = sendFragment(host, port, number, part, isLast);
+        if (isLast || status != RM_STATUS_OK)
             return status;
     }
 }
@@ -140,8 +144,9 @@ RM_STATUS RRM_SendSoftwareResource(HBA_NAME host, HBA_NAME port, const char* rem
     RM_IP_INFO address;
     if (RM_STATUS status = findIpAddress(host, &address))
         return status;
-    constexpr std::chrono::hours NOBODY_WAITS_SO_LONG(1000);
-    const HostTurn turn(address, NOBODY_WAITS_SO_LONG, HostTurn::FILE_TRANSFER);
+    // Two files must not be sent to a host at the same time. The wait for other transfers has no real time limit.
+    constexpr std::chrono::hours NO_TIME_LIMIT(1000);
+    const HostTurn turn(address, NO_TIME_LIMIT, HostTurn::FILE_TRANSFER);
     const RM_STATUS status = announceFile(host, port, remoteName);
     return status == RM_STATUS_OK ? sendContent(host, port, file) : status;
 }

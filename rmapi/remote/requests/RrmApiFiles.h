@@ -1,4 +1,4 @@
-// The request that brings a file to another host.
+// The request that sends a file from the local repository to a remote host.
 #pragma once
 
 #include "RmTypes.h"

@@ -14,8 +14,9 @@ enum : uint16_t {
     REQUEST_DOWNLOAD_AS_TEST = 0x12C,
 };
 
-// Without the flag for chips.
-static RM_STATUS adapterRefusal(uint8_t vendorByte)
+// Converts the vendor byte of a refused download into a status. This is for downloads to the adapter itself, without
+// the flag DOWNLOAD_TO_CHIP.
+static RM_STATUS convertAdapterRefusal(uint8_t vendorByte)
 {
     switch (vendorByte) {
         case ADAPTER_DOWNLOAD_FAILED:
@@ -35,39 +36,40 @@ static RM_STATUS adapterRefusal(uint8_t vendorByte)
     }
 }
 
-static RM_STATUS downloadRefusal(const CtExchange& exchange, uint32_t flags)
+static RM_STATUS checkDownloadReply(const CtExchange& exchange, uint32_t flags)
 {
-    constexpr uint8_t STATUS_FOLLOWS = 0x17;
+    constexpr uint8_t STATUS_FOLLOWS = 0x17;  // this vendor byte says that the reply contains a status word
     if (exchange.isAccepted())
         return RM_STATUS_OK;
     if (exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
         return RM_STATUS_ERROR;
     if (!(flags & DOWNLOAD_TO_CHIP))
-        return adapterRefusal(exchange.vendorUnique());
+        return convertAdapterRefusal(exchange.vendorUnique());
     return exchange.refusal(exchange.vendorUnique() == STATUS_FOLLOWS ? exchange.reply(CT_GS3_REPLY_DATA).u32be() : 0);
 }
 
 RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t ccw)
 {
     constexpr uint32_t NAME = 24;
-    constexpr uint8_t OPTION = 0x40;
+    constexpr uint8_t PREAMBLE_OPTION = 0x40;
+    constexpr uint32_t TIMEOUT_SECONDS = 5, CHIP_TIMEOUT_SECONDS = 30;
 
     trace(TRACE_ENTRY, "\n\nRRM_DownloadFirmware: pResourceName=%s, Ccw=%08x", resource, ccw);
     const std::string name = resource;
     CtExchange exchange(REQUEST_DOWNLOAD, uint32_t(CT_GS3_HEADER_SIZE + NAME + NAME_BLOCK_SIZE + name.size() + 1),
                         CT_REPLY_SIZE, CT_GS3, nullptr);
     if (ccw & DOWNLOAD_WITH_OPTION)
-        exchange.addOptions(OPTION);
+        exchange.addOptions(PREAMBLE_OPTION);
     exchange.address(host, port, ccw);
     writeFileName(exchange.payload(NAME), name);
 
-    const RM_STATUS status = issueWithTraces(exchange, {"RRM_DownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host, port,
-                                         ccw & DOWNLOAD_TO_CHIP ? 30 : 5);
+    const RM_STATUS status = issueWithTraces(exchange, {"RRM_DownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host,
+                                             port, ccw & DOWNLOAD_TO_CHIP ? CHIP_TIMEOUT_SECONDS : TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK) {
         LogMessage2(LogFp, "\nRRM_DownloadFirmware:IssueMgmtCmd error: rmStatus=%08x\n", status);
         return status;
     }
-    return downloadRefusal(exchange, ccw);
+    return checkDownloadReply(exchange, ccw);
 }
 
 static void logRefusedTest(const CtExchange& exchange, RM_STATUS status)
@@ -82,19 +84,21 @@ static void logRefusedTest(const CtExchange& exchange, RM_STATUS status)
 
 RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t ccw, uint32_t* handle)
 {
-    constexpr uint32_t TERMINATOR = 4;
+    constexpr uint32_t FLAGS = 24, NAME = 32;  // offsets in the payload; the length of the name precedes the name
+    constexpr uint32_t TERMINATOR_SIZE = 4, TIMEOUT_SECONDS = 5;
 
     trace(TRACE_ENTRY, "\n\nRRM_DiagDownloadFirmware: pResourceName=%s", resource);
     const size_t length = strlen(resource);
-    CtExchange exchange(REQUEST_DOWNLOAD_AS_TEST, uint32_t(CT_GS3_HEADER_SIZE + 32 + length + TERMINATOR),
+    CtExchange exchange(REQUEST_DOWNLOAD_AS_TEST, uint32_t(CT_GS3_HEADER_SIZE + NAME + length + TERMINATOR_SIZE),
                         CT_REPLY_SIZE, CT_GS3, nullptr);
     exchange.address(host, port);
-    ByteWriter& payload = exchange.payload(24);
+    ByteWriter& payload = exchange.payload(FLAGS);
     payload.u32be(ccw);
     payload.u32be(uint32_t(length));
     payload.bytes(resource, length);
 
-    RM_STATUS status = issueWithTraces(exchange, {"RRM_DiagDownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host, port, 5);
+    RM_STATUS status = issueWithTraces(exchange, {"RRM_DiagDownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host, port,
+                                       TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK) {
         LogMessage2(LogFp, "\nRRM_DiagDownloadFirmware:IssueMgmtCmd error: rmStatus=%08x\n", status);
         return status;
@@ -107,7 +111,7 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
     return exchange.readNumber(CT_GS3_REPLY_DATA, handle);
 }
 
-static RM_STATUS upgradeRefusal(const CtExchange& exchange)
+static RM_STATUS checkUpgradeReply(const CtExchange& exchange)
 {
     if (exchange.isAccepted() || exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
         return exchange.refusal(0);
@@ -125,13 +129,16 @@ static RM_STATUS upgradeRefusal(const CtExchange& exchange)
 
 RM_STATUS RRM_UpgradeFirmware(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* name, uint32_t flag)
 {
-    constexpr RequestRow UPGRADE = {{.rule = upgradeRefusal}, 0x126, 0, CT_REPLY_SIZE, {16, 24}, 60};
-    constexpr uint32_t FILE_BLOCK = 32, NAME = 64;
+    constexpr RequestRow UPGRADE = {{.rule = checkUpgradeReply}, 0x126, 0, CT_REPLY_SIZE, {16, 24}, 60};
+    constexpr uint32_t FLAG = 4, PASSED = 8, FILE_BLOCK = 32, NAME = 64;  // offsets in the payload
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;
     const auto nameSize = uint32_t(strlen(name) + 1);
     Request request(UPGRADE.withSize(CT_GS3_HEADER_SIZE + NAME + nameSize), host, port);
-    request.word(4, flag).name(8, passed).word(FILE_BLOCK, NAME - FILE_BLOCK + nameSize).bytes(NAME, name, nameSize);
+    request.word(FLAG, flag)
+        .name(PASSED, passed)
+        .word(FILE_BLOCK, NAME - FILE_BLOCK + nameSize)
+        .bytes(NAME, name, nameSize);
     const RM_STATUS status = request.send();
     if (!request.hasReply())
         LogMessage2(LogFp, "\nRRM_UpgradeFirmware:IssueMgmtCmd status error: rmStatus=%08x", status);

@@ -1,4 +1,4 @@
-// Requests to hosts that are known by their address, not by an adapter.
+// Requests to hosts that the caller identifies by their IP address instead of a host name (HBA_NAME).
 #pragma once
 
 #include "RmHost.h"

@@ -1,4 +1,4 @@
-// Requests for the capabilities and the names of ports, and names that the fabric knows.
+// Requests for the features and the names (WWPN and WWNN) of remote ports, and for symbolic names in the fabric.
 #pragma once
 
 #include "RmNames.h"

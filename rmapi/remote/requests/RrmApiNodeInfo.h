@@ -1,5 +1,5 @@
-// Requests for the targets that a port sees. A list can be longer than a reply: its length is asked first, then page
-// after page.
+// Requests for the list of targets that a remote port has found. A list can be longer than one reply, so the functions
+// first read its length, and then its pages.
 #pragma once
 
 #include "RmStorage.h"

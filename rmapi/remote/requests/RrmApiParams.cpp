@@ -17,9 +17,11 @@ enum : uint16_t {
 
 // ---- Lists
 
-constexpr uint32_t RECORDS = 112;  // where they begin in a reply
+constexpr uint32_t RECORDS = 112;  // the position of the first record in a reply
 
-// The records of a reply, as they came. count: the caller's room, then how many there are. 0 only with a record.
+// Finds the records in a reply. Their byte order is not converted. *count is the capacity of the caller's list, and
+// then the number of records. Returns RM_STATUS_OK only if there is at least one record, and
+// RM_STATUS_ERROR_BUFFER_TOO_SMALL if the caller's list is too small.
 template <typename Record>
 static RM_STATUS findRecords(const CtExchange& exchange, const Record*& records, uint32_t* count)
 {
@@ -28,9 +30,9 @@ static RM_STATUS findRecords(const CtExchange& exchange, const Record*& records,
     if (const RM_STATUS refused = rule::vendorByte(exchange))
         return refused;
     const uint32_t size = exchange.replyLength() - RECORDS;
-    const uint64_t room = uint64_t(*count) * sizeof(Record);
+    const uint64_t capacity = uint64_t(*count) * sizeof(Record);
     *count = size / sizeof(Record);
-    if (room < size)
+    if (capacity < size)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     if (*count == 0)
         return RM_STATUS_ERROR;
@@ -42,8 +44,8 @@ static RM_STATUS findRecords(const CtExchange& exchange, const Record*& records,
 
 RM_STATUS RRM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint32_t* count)
 {
-    constexpr uint32_t MOST = (CT_REPLY_SIZE - RECORDS) / sizeof(RM_FwParam);
-    const uint32_t replySize = RECORDS + std::min(*count, MOST) * uint32_t(sizeof(RM_FwParam));
+    constexpr uint32_t MAX_PARAMS = (CT_REPLY_SIZE - RECORDS) / sizeof(RM_FwParam);
+    const uint32_t replySize = RECORDS + std::min(*count, MAX_PARAMS) * uint32_t(sizeof(RM_FwParam));
     trace(TRACE_ENTRY, "RRM_GetFwParams:");
     CtExchange exchange(FW_PARAMS, CT_REQUEST_SIZE, replySize, CT_GS3, nullptr);
     exchange.address(host, port);
@@ -69,7 +71,7 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
 
-    // The hosts exchange this word in their own order.
+    // Agents send this word in little-endian byte order, unlike all other numbers.
     ByteReader reply = exchange.reply(CT_GS3_REPLY_DATA);
     const uint32_t activation = reply.u32le();
     if (reply.ok()) {
@@ -91,17 +93,17 @@ RM_STATUS RRM_GetCongestStats(HBA_NAME, HBA_NAME, void*, uint32_t*, uint8_t)
 
 // ---- Driver
 
-// Those of the authentication have calls of their own.
-static bool isOfAuthentication(const RM_DriverParam& param)
+// The parameters for authentication are left out of the list, because other functions read and change them.
+static bool isAuthenticationParam(const RM_DriverParam& param)
 {
     return !strcmp(param.name, "enable-auth") || !strcmp(param.name, "EnableAUTH");
 }
 
-static RM_STATUS readDriverParams(uint16_t opcode, const char* builder, HBA_NAME host, HBA_NAME port,
+static RM_STATUS readDriverParams(uint16_t opcode, const char* callerName, HBA_NAME host, HBA_NAME port,
                                   RM_DriverParam* params, uint32_t* count)
 {
     constexpr uint32_t REPLY_SIZE = 21236;
-    CtExchange exchange(opcode, CT_REQUEST_SIZE, REPLY_SIZE, CT_GS3, builder);
+    CtExchange exchange(opcode, CT_REQUEST_SIZE, REPLY_SIZE, CT_GS3, callerName);
     exchange.address(host, port);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
@@ -109,7 +111,7 @@ static RM_STATUS readDriverParams(uint16_t opcode, const char* builder, HBA_NAME
     if (const RM_STATUS failed = findRecords(exchange, received, count))
         return failed;
     SwapDriverParams(params, received, int(*count));
-    *count = uint32_t(std::remove_if(params, params + *count, isOfAuthentication) - params);
+    *count = uint32_t(std::remove_if(params, params + *count, isAuthenticationParam) - params);
     return RM_STATUS_OK;
 }
 
@@ -126,9 +128,10 @@ RM_STATUS RRM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam
 RM_STATUS RRM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags)
 {
     constexpr RequestRow SET_DRIVER_PARAM = {{.rule = rule::vendorByteOrUnknown}, 0x117, 132, 112};
+    constexpr uint32_t FLAGS = 4, TEXT = 24;  // offsets in the payload
     const uint32_t length = uint32_t(strlen(request));
     return Request(SET_DRIVER_PARAM.withSize(SET_DRIVER_PARAM.size + length), host, port)
-        .word(4, uint32_t(flags))
-        .bytes(24, request, length + 1)
+        .word(FLAGS, uint32_t(flags))
+        .bytes(TEXT, request, length + 1)
         .send();
 }

@@ -1,4 +1,4 @@
-// Requests for the parameters of the firmware and of the driver.
+// Requests that read and change the parameters of the firmware and of the driver on a remote host.
 #pragma once
 
 #include "RmParams.h"

@@ -20,7 +20,7 @@ constexpr RequestRow PORT_ENABLED = {{.traceFormats = PORT_ENABLED_TRACE}, 0x431
 
 RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
 {
-    constexpr uint8_t NO_SUCH_PORT = 16;
+    constexpr uint8_t NO_SUCH_PORT = 16;  // a vendor byte of the agent
     CtExchange exchange(RESET, CT_REQUEST_SIZE, CT_REPLY_SIZE);
     exchange.address(host, port, uint32_t(type));
     if (const RM_STATUS failed = exchange.issue(host, port)) {
@@ -35,7 +35,8 @@ RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
 
 RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation)
 {
-    return Request(PORT_ENABLED, host, port).word(8, uint8_t(enable)).readWord(8, activation);
+    constexpr uint32_t ENABLE = 8, ACTIVATION = 8;  // offsets in the request and in the reply
+    return Request(PORT_ENABLED, host, port).word(ENABLE, uint8_t(enable)).readWord(ACTIVATION, activation);
 }
 
 RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
@@ -43,10 +44,12 @@ RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
     trace(TRACE_ENTRY, "\n\nRRM_QueryHBA:");
     CtExchange exchange(REQUEST_QUERY_ADAPTER, CT_REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, nullptr);
     exchange.address(host, port);
-    const RM_STATUS status = issueWithTraces(exchange, {"RRM_QueryHBA", TRACE_DETAIL, TRACE_DETAIL}, host, port, 2);
+    constexpr uint32_t TIMEOUT_SECONDS = 2;
+    const RM_STATUS status =
+        issueWithTraces(exchange, {"RRM_QueryHBA", TRACE_DETAIL, TRACE_DETAIL}, host, port, TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK)
         LogMessage2(LogFp, "\nRRM_QueryHBA: IssueMgmtCmd status error: rmStatus=%08x", status);
-    return status;  // whatever the agent says about the adapter, it can be reached
+    return status;  // any reply is a success, because this function only checks whether the agent can be reached
 }
 
 RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)

@@ -1,4 +1,4 @@
-// Requests that restart ports of other hosts, take them out of service and back, and ask for their state.
+// Requests that restart remote ports, take them out of service, put them back into service, and read their state.
 #pragma once
 
 #include "RmTypes.h"

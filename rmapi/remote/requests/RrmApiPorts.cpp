@@ -21,16 +21,16 @@ RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
 RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
     constexpr ListOffsets NAMES = {.count = 4, .entries = 12, .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL};
-    const uint32_t room = list->count;
+    const uint32_t capacity = list->count;
     trace(TRACE_ENTRY, "EPT: RRM_GetAllNodeAddr");
-    trace(TRACE_DETAIL, "RRM_GetAllNodeAddr: pNodeAddr->NumberOfEntries=%08x, HBA_NAME=%08x", room,
+    trace(TRACE_DETAIL, "RRM_GetAllNodeAddr: pNodeAddr->NumberOfEntries=%08x, HBA_NAME=%08x", capacity,
           loadBe<uint32_t>(host.wwn + 4));
 
-    uint32_t count = room;
+    uint32_t count = capacity;
     const RM_STATUS status = Request(NODE_ADDRESSES, host, {})
                                  .require(host.wwn[0] == HOST_OUT_OF_BAND, RM_STATUS_ERROR)
                                  .readList(NAMES, list->ports, &count, copyUnchanged);
-    if (room > 0)  // a list without room is not told what it needs
+    if (capacity > 0)  // if the capacity is 0, the needed capacity is not reported
         list->count = count;
     if (status == RM_STATUS_OK)
         list->reserved = 0;

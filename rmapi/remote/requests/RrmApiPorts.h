@@ -1,4 +1,4 @@
-// Small requests for a port, and for the list of a host's ports.
+// Requests for the driver type and the link counters of a remote port, and for the list of all ports of a host.
 #pragma once
 
 #include "RmStorage.h"

@@ -1,4 +1,6 @@
-// Requests for product data. The length tells that of the reply's data, also with 7; 188 when it has none.
+// Requests for the product data (VPD) of remote adapters. *length is the size of the buffer, and then the length of the
+// data. Both functions return RM_STATUS_ERROR_MORE_DATA if the buffer is too small; *length is then the size that is
+// needed. They return RM_STATUS_ERROR_BAD_DATA if the reply contains no data.
 #pragma once
 
 #include "RmProductData.h"

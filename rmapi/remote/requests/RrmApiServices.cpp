@@ -16,7 +16,8 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)
     constexpr uint32_t REPLY_SIZE = 256;
     trace(TRACE_ENTRY, "RRM_StartDiscoveryDaemon:");
     CtExchange exchange(START_DISCOVERY, 264, REPLY_SIZE, CT_GS4, nullptr);
-    ByteWriter& payload = exchange.payload(8);
+    constexpr uint32_t PASSED = 8;
+    ByteWriter& payload = exchange.payload(PASSED);
     payload.raw(passed);
     payload.raw(host);
     trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon: before call IssueMgmtCmd: rSize=%08x", REPLY_SIZE);
@@ -33,7 +34,9 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)
     return refused;
 }
 
-static uint8_t patternByte(const RM_TestRecord& record, uint32_t position)
+// Returns one byte of the test pattern that the record describes. Patterns of words end with the last complete word;
+// the bytes behind that word are 0.
+static uint8_t getPatternByte(const RM_TestRecord& record, uint32_t position)
 {
     enum { INDEX_WORDS = 0, INDEX_BYTES = 1, FIXED_WORD = 2 };
     const bool inWord = position < uint32_t(record.length) / 4 * 4;
@@ -52,38 +55,41 @@ static uint8_t patternByte(const RM_TestRecord& record, uint32_t position)
 
 RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
 {
-    constexpr uint32_t PATTERN = 16;                           // in the payload
-    constexpr uint32_t ECHOED = CT_GS3_HEADER_SIZE + PATTERN;  // in request and reply
+    constexpr uint32_t LENGTH = 4, PATTERN = 16;                         // offsets in the payload
+    constexpr uint32_t PATTERN_POSITION = CT_GS3_HEADER_SIZE + PATTERN;  // in the request and in the reply
+    constexpr uint32_t TIMEOUT_SECONDS = 2;
 
     trace(TRACE_ENTRY, "\n\nRRM_Test:");
     if (record->length < 0)
         return RM_STATUS_ERROR_INVALID_ARG;
     const uint32_t length = uint32_t(record->length);
-    const uint32_t requestSize = ECHOED + length;
+    const uint32_t requestSize = PATTERN_POSITION + length;
     CtExchange exchange(REQUEST_ECHO, requestSize, CT_REPLY_SIZE, CT_GS3, nullptr);
-    ByteWriter& payload = exchange.payload(4);
+    ByteWriter& payload = exchange.payload(LENGTH);
     payload.u32be(length);
     payload.u32be(record->compareLength);
     payload.u32be(uint32_t(record->sequence));
     record->sequence = int32_t(uint32_t(record->sequence) + 1);
     for (uint32_t i = 0; i < length && payload.ok(); ++i)
-        payload.u8(patternByte(*record, i));
+        payload.u8(getPatternByte(*record, i));
 
-    const RM_STATUS status = issueWithTraces(exchange, {"RRM_Test", TRACE_DETAIL, TRACE_DETAIL}, host, port, 2);
+    const RM_STATUS status =
+        issueWithTraces(exchange, {"RRM_Test", TRACE_DETAIL, TRACE_DETAIL}, host, port, TIMEOUT_SECONDS);
     if (status != RM_STATUS_OK) {
         LogMessage2(LogFp, "\nRRM_Test: IssueMgmtCmd status error: rmStatus=%x", status);
         return status;
     }
 
-    ByteReader reply = exchange.reply(ECHOED);
+    ByteReader reply = exchange.reply(PATTERN_POSITION);
     const uint32_t compared = uint32_t(std::min<size_t>({length, record->compareLength, reply.remaining()}));
     for (uint32_t i = 0; i < compared; ++i) {
-        if (reply.u8() == uint8_t(~patternByte(*record, i)))
+        // The agent replies with the inverted pattern.
+        if (reply.u8() == uint8_t(~getPatternByte(*record, i)))
             continue;
         LogMessage2(LogFp,
                     "\nCT_Test: Data Error: Logging entire Command and Response"
                     "\nFirst Data Error at Data Offset %04x, Buffer Offset %04x",
-                    i, i + ECHOED);
+                    i, i + PATTERN_POSITION);
         LogWords(LogFp, exchange.request(), requestSize, "TEST:Command");
         LogWords(LogFp, exchange.reply(0).take(exchange.receivedLength()), exchange.receivedLength(), "TEST:Response");
         break;

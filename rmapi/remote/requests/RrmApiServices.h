@@ -1,4 +1,4 @@
-// Requests to the services of other hosts.
+// Requests that start the discovery daemon of a remote host, and that test the connection to its agent.
 #pragma once
 
 #include "RmServices.h"

@@ -5,19 +5,22 @@
 
 #include "rmapi/remote/ct/Request.h"
 
-static bool lacksRoom(const CtExchange& exchange)
+// Returns true if the agent refused the request because the caller's list is too small.
+static bool isListTooSmall(const CtExchange& exchange)
 {
     return !exchange.isAccepted() && exchange.reason() == CT_REASON_MORE_DATA;
 }
 
-static RM_STATUS mayLackRoom(const CtExchange& exchange)
+static RM_STATUS checkMachinesReply(const CtExchange& exchange)
 {
-    return lacksRoom(exchange) ? RM_STATUS_ERROR_MORE_DATA : rule::vendorReject(exchange);
+    return isListTooSmall(exchange) ? RM_STATUS_ERROR_MORE_DATA : rule::vendorReject(exchange);
 }
 
-constexpr RequestStyle MACHINES = {.rule = mayLackRoom};
+constexpr RequestStyle MACHINES = {.rule = checkMachinesReply};
 constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
 
+// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
+// the timeout in seconds.
 // clang-format off
 constexpr RequestRow GET_HOST        = {{},       0x202,  128, 884,           {16, 8},   20};
 constexpr RequestRow LIST_MACHINES   = {MACHINES, 0x203,  648, CT_REPLY_SIZE, {532, 8},  20};
@@ -26,37 +29,39 @@ constexpr RequestRow FIND_MACHINE    = {MACHINES, 0x205,  656, CT_REPLY_SIZE, {5
 constexpr RequestRow LIST_ITS_VPORTS = {MACHINES, 0x206,  668, CT_REPLY_SIZE, {556, 8},  20};
 // clang-format on
 
-constexpr uint32_t COUNT = 8, ENTRIES = 12;  // in replies with a list
+constexpr uint32_t COUNT = 8, ENTRIES = 12;  // offsets in the payload of replies with a list
+constexpr uint32_t RECORD = 8;               // offset in the payload of replies with one record
+constexpr uint32_t ARGUMENT = 16;            // offset in the payload of all requests with an argument
 
 // ---- The host and one machine
 
-// Cuts a wide text that fills its field, and clears what stands behind its end.
-static void endText(std::span<wchar_t> field)
+// Fills the field with NULs from the end of its text. If the text fills the whole field, its last character is lost.
+static void clearBehindText(std::span<wchar_t> field)
 {
     std::fill(std::find(field.begin(), field.end() - 1, 0), field.end(), 0);
 }
 
-static void takeHost(RM_VM_HOST_INFO* to, const RM_VM_HOST_INFO* wire)
+static void convertHost(RM_VM_HOST_INFO* to, const RM_VM_HOST_INFO* wire)
 {
     *to = *wire;
     to->number = byteSwap(wire->number);
     for (auto& text : to->texts)
-        endText(text);
+        clearBehindText(text);
 }
 
 RM_STATUS RRM_VMGetHostInfo(HBA_NAME host, HBA_NAME port, RM_VM_HOST_INFO* info)
 {
-    return Request(GET_HOST, host, port).require(info, NULL_BUFFER).read(8, info, takeHost);
+    return Request(GET_HOST, host, port).require(info, NULL_BUFFER).read(RECORD, info, convertHost);
 }
 
-static void takeMachine(RM_VM_INFO* to, const RM_VM_INFO* wire)
+static void convertMachine(RM_VM_INFO* to, const RM_VM_INFO* wire)
 {
     *to = *wire;
-    takeHost(&to->host, &wire->host);
+    convertHost(&to->host, &wire->host);
     for (uint32_t* number : {&to->number, &to->memory, &to->state})
         *number = byteSwap(*number);
-    endText(to->name);
-    endText(to->guestOs);
+    clearBehindText(to->name);
+    clearBehindText(to->guestOs);
 }
 
 RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier, RM_VM_INFO* info)
@@ -64,98 +69,108 @@ RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier,
     Request request(GET_MACHINE, host, port);
     if (const RM_STATUS refused = request.require(identifier && info, NULL_BUFFER).status())
         return refused;
-    // Callers also hand in texts of bytes, which need not be aligned.
+    // Some callers pass a text of bytes as a wide text. So the pointer may not be aligned.
     const auto* bytes = reinterpret_cast<const uint8_t*>(identifier);
     size_t size = 0;
     while (size < sizeof(RM_VM_ID) && loadLe<wchar_t>(bytes + size) != 0)
         size += sizeof(wchar_t);
-    return request.require(size < sizeof(RM_VM_ID)).bytes(16, bytes, size).read(8, info, takeMachine);
+    return request.require(size < sizeof(RM_VM_ID)).bytes(ARGUMENT, bytes, size).read(RECORD, info, convertMachine);
 }
 
-// ---- The list of machines. One that may be longer than a reply comes page by page: counts are then raised by PAGED.
+// ---- The list of machines. A list that can be longer than one reply is read in pages.
 
+// The caller requests pages by adding this number to the capacity in the request. The agent adds the number to the
+// count in the reply if the reply is a page, and not the whole list.
 constexpr uint32_t PAGED = 0xFFFF;
 
-// False when they did not arrive.
-static bool takeIds(Request& request, RM_VM_ID* to, uint32_t count)
+// Copies the entries of a reply. Returns false if the reply is too short for them.
+static bool copyEntries(Request& request, RM_VM_ID* to, uint32_t count)
 {
     const uint8_t* wire = request.take(ENTRIES, std::min<size_t>(count, CT_REPLY_SIZE) * sizeof *to);
     for (size_t i = 0; wire && i < count; ++i) {
         to[i] = loadLe<RM_VM_ID>(wire + i * sizeof *to);
-        endText(to[i].text);
+        clearBehindText(to[i].text);
     }
     return wire;
 }
 
-// told: the count of an accept. A refusal for lack of room gives the list the count that it needs.
-static RM_STATUS readCount(Request& request, RM_VM_LIST* list, uint32_t& told)
+// Sends the request, and reads the count of the reply into `receivedCount`. If the agent refuses the request because
+// the list is too small, list->count becomes the capacity that the list needs.
+static RM_STATUS readCount(Request& request, RM_VM_LIST* list, uint32_t& receivedCount)
 {
-    if (request.readWord(COUNT, &told) == RM_STATUS_OK || !request.hasReply() || !lacksRoom(request.exchange()))
+    if (request.readWord(COUNT, &receivedCount) == RM_STATUS_OK || !request.hasReply() ||
+        !isListTooSmall(request.exchange()))
         return request.status();
     const RM_STATUS failed = request.exchange().readNumber(CT_GS3_HEADER_SIZE + COUNT, &list->count);
     return failed ? failed : request.status();
 }
 
-static RM_STATUS takeWholeList(Request& request, uint32_t told, uint32_t room, RM_VM_LIST* list)
+// Copies a list that is complete in one reply. Returns RM_STATUS_ERROR_MORE_DATA if the caller's list is too small;
+// list->count is then the capacity that it needs.
+static RM_STATUS copyWholeList(Request& request, uint32_t receivedCount, uint32_t capacity, RM_VM_LIST* list)
 {
-    if (told <= room && !takeIds(request, list->entries, told))
+    if (receivedCount <= capacity && !copyEntries(request, list->entries, receivedCount))
         return request.status();
-    list->count = told;
-    return told > room ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_OK;
+    list->count = receivedCount;
+    return receivedCount > capacity ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_OK;
 }
 
-// The list's count is the index that was asked for, and afterwards the next one.
-static RM_STATUS takePage(Request& request, uint32_t count, uint32_t room, RM_VM_LIST* list)
+// Adds one page to the list. list->count is the index of the first requested entry, and then the index of the next
+// entry.
+static RM_STATUS appendPage(Request& request, uint32_t count, uint32_t capacity, RM_VM_LIST* list)
 {
-    constexpr uint32_t INDEX = 524;  // where a second entry would stand
+    // A page with one entry contains the index of the entry, at the place of a second entry.
+    constexpr uint32_t INDEX = 524;
     ByteReader index = request.replyAt(INDEX);
     const uint32_t first = count == 1 && index.remaining() >= sizeof(uint32_t) ? index.u32be() : list->count;
     trace(TRACE_DETAIL, "\nRRM_ListVM: page of %u entries from index %u", count, first);
-    if (first >= room)
+    if (first >= capacity)
         return RM_STATUS_ERROR;
-    if (first > list->count)  // those before it have not come
+    if (first > list->count)  // the entries before this page are missing
         return RM_STATUS_ERROR_BAD_DATA;
-    if (count > room - first) {
+    if (count > capacity - first) {
         list->count = uint32_t(std::min<uint64_t>(uint64_t{first} + count, UINT32_MAX));
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    if (takeIds(request, list->entries + first, count))
+    if (copyEntries(request, list->entries + first, count))
         list->count = std::max(list->count, first + count);
     return request.status();
 }
 
-static RM_STATUS readPages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const char* builder)
+static RM_STATUS readPages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const char* callerName)
 {
-    const uint32_t room = std::min(list->count, UINT32_MAX - PAGED);
+    constexpr uint32_t FIRST_INDEX = 540;
+    const uint32_t capacity = std::min(list->count, UINT32_MAX - PAGED);
     list->count = 0;
-    for (uint32_t received = 0; received < room;) {
-        Request request(LIST_MACHINES, host, port, builder);
-        uint32_t told = 0;
+    for (uint32_t received = 0; received < capacity;) {
+        Request request(LIST_MACHINES, host, port, callerName);
+        uint32_t receivedCount = 0;
         if (const RM_STATUS failed =
-                readCount(request.word(16, room - received + PAGED).word(540, list->count), list, told))
+                readCount(request.word(ARGUMENT, capacity - received + PAGED).word(FIRST_INDEX, list->count), list,
+                          receivedCount))
             return failed;
-        if (told == 0 || told == PAGED)
+        if (receivedCount == 0 || receivedCount == PAGED)
             break;
-        if (told < PAGED)
-            return takeWholeList(request, told, room, list);
-        if (const RM_STATUS failed = takePage(request, told - PAGED, room, list))
+        if (receivedCount < PAGED)
+            return copyWholeList(request, receivedCount, capacity, list);
+        if (const RM_STATUS failed = appendPage(request, receivedCount - PAGED, capacity, list))
             return failed;
-        received += told - PAGED;
+        received += receivedCount - PAGED;
     }
     return RM_STATUS_OK;
 }
 
 RM_STATUS RRM_ListVM(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list)
 {
-    constexpr uint32_t MOST_IN_A_REPLY = (CT_REPLY_SIZE - sizeof(RM_VM_LIST)) / sizeof(RM_VM_ID);
+    constexpr uint32_t MAX_ENTRIES_IN_REPLY = (CT_REPLY_SIZE - sizeof(RM_VM_LIST)) / sizeof(RM_VM_ID);
     if (!list)
         return NULL_BUFFER;
-    if (host.wwn[0] == HOST_OUT_OF_BAND && list->count > MOST_IN_A_REPLY)
+    if (host.wwn[0] == HOST_OUT_OF_BAND && list->count > MAX_ENTRIES_IN_REPLY)
         return readPages(host, port, list, __func__);
     Request request(LIST_MACHINES, host, port);
-    uint32_t told = 0;
-    const RM_STATUS failed = readCount(request.word(16, list->count), list, told);
-    return failed ? failed : takeWholeList(request, told, list->count, list);
+    uint32_t receivedCount = 0;
+    const RM_STATUS failed = readCount(request.word(ARGUMENT, list->count), list, receivedCount);
+    return failed ? failed : copyWholeList(request, receivedCount, list->count, list);
 }
 
 // ---- Machines and virtual ports
@@ -166,8 +181,8 @@ RM_STATUS RRM_GetVMFromVPort(HBA_NAME host, HBA_NAME port, const RM_VPORT_KEY* k
 {
     return Request(FIND_MACHINE, host, port)
         .require(key && machine, NULL_BUFFER)
-        .record(16, key, copyUnchanged)
-        .read(8, machine, convertByFields);
+        .record(ARGUMENT, key, copyUnchanged)
+        .read(RECORD, machine, convertByFields);
 }
 
 RM_STATUS RRM_GetVPortFromVM(HBA_NAME host, HBA_NAME port, const char* name, RM_VPORT_LIST* list)
@@ -176,8 +191,8 @@ RM_STATUS RRM_GetVPortFromVM(HBA_NAME host, HBA_NAME port, const char* name, RM_
     Request request(LIST_ITS_VPORTS, host, port);
     if (const RM_STATUS refused = request.require(name && list, NULL_BUFFER).status())
         return refused;
-    request.require(strnlen(name, FIELD_SIZE) < FIELD_SIZE).text(16, name, FIELD_SIZE).send();
-    if (request.hasReply() && lacksRoom(request.exchange()))
+    request.require(strnlen(name, FIELD_SIZE) < FIELD_SIZE).text(ARGUMENT, name, FIELD_SIZE).send();
+    if (request.hasReply() && isListTooSmall(request.exchange()))
         list->count = std::max(list->count, request.replyAt(COUNT).u32be());
     if (request.status() != RM_STATUS_OK)
         return request.status();

@@ -1,9 +1,9 @@
-// Requests for the virtual ports and the virtual functions of a port.
+// Requests for the virtual ports and the virtual PCI functions of a remote port.
 #pragma once
 
 #include "RmVirtualPorts.h"
 
-// The name is cut to fit RM_VPORT_NAME_SIZE bytes.
+// Both functions shorten the name so that it fits into RM_VPORT_NAME_SIZE bytes with its NUL.
 RM_API RM_STATUS RRM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 RM_API RM_STATUS RRM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 RM_API RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn);

@@ -8,24 +8,28 @@
 #include "rmapi/remote/requests/RrmApiNames.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
+// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
+// the timeout in seconds.
 constexpr RequestRow GET_MODE = {EXTENDED, 0x601, EXTENDED_REQUEST_SIZE, 280};
 constexpr RequestRow SET_MODE = {EXTENDED, 0x602, 296, EXTENDED_STATUS_REPLY_SIZE};
 constexpr RequestRow GET_CHANNELS = {EXTENDED, 0x603, 2388, 2372};
 constexpr RequestRow SET_CHANNELS = {EXTENDED, 0x604, 2388, 2372, {}, 45};
+
+constexpr uint32_t SENT_RECORD = 24, RECEIVED_RECORD = 8;  // offsets in the payload
 
 // ---- The mode of the adapter
 
 RM_STATUS RRM_GetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
 {
     constexpr size_t WORDS = offsetof(RM_CHANNEL_CNA_INFO, reserved) / sizeof(uint32_t);
-    return Request(GET_MODE, host, port).readWords(8, info, WORDS);
+    return Request(GET_MODE, host, port).readWords(RECEIVED_RECORD, info, WORDS);
 }
 
 TRAVELS(RM_CHANNEL_CNA_INFO, FIELD(configuredEnabled), FIELD(configuredMode))
 
 RM_STATUS RRM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_CNA_INFO* info)
 {
-    return Request(SET_MODE, host, port).record(24, info, convertByFields).send();
+    return Request(SET_MODE, host, port).record(SENT_RECORD, info, convertByFields).send();
 }
 
 // ---- The channels of a port
@@ -35,7 +39,8 @@ TRAVELS(RM_CHANNEL_ENTRY, FIELDS_TO(functionType, logicalLinkStatus), FIELD(mac)
 
 constexpr uint32_t CHANNELS = offsetof(RM_CHANNEL_PORT_INFO, channels);
 
-static uint32_t heldChannels(uint32_t count)
+// Limits a received or passed count to the number of channels that the record can contain.
+static uint32_t limitChannelCount(uint32_t count)
 {
     return std::min<uint32_t>(count, CHANNELS_OF_A_PORT);
 }
@@ -46,11 +51,11 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
     struct {
         uint32_t mask, count;
     } head;
-    if (const RM_STATUS failed = request.require(info).read(8, &head, convertByWords))
+    if (const RM_STATUS failed = request.require(info).read(RECEIVED_RECORD, &head, convertByWords))
         return failed;
-    const uint32_t count = heldChannels(head.count);
-    const uint8_t* channels =
-        request.take(8 + CHANNELS, sizeOfRecords<RM_CHANNEL_ENTRY>(count, offsetof(RM_CHANNEL_ENTRY, reserved3)));
+    const uint32_t count = limitChannelCount(head.count);
+    const uint8_t* channels = request.take(
+        RECEIVED_RECORD + CHANNELS, sizeOfRecords<RM_CHANNEL_ENTRY>(count, offsetof(RM_CHANNEL_ENTRY, reserved3)));
     if (!channels)
         return request.status();
     info->parameterMask = head.mask;
@@ -60,27 +65,31 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
     return RM_STATUS_OK;
 }
 
-static Request& putChannels(Request& request, const RM_CHANNEL_PORT_INFO& info)
+static Request& writeChannels(Request& request, const RM_CHANNEL_PORT_INFO& info)
 {
-    request.word(24, info.parameterMask).word(28, info.channelCount);
-    for (uint32_t i = 0; i < heldChannels(info.channelCount); ++i)
-        request.record(24 + CHANNELS + i * sizeof(RM_CHANNEL_ENTRY), &info.channels[i], convertByFields);
+    request.word(SENT_RECORD + offsetof(RM_CHANNEL_PORT_INFO, parameterMask), info.parameterMask)
+        .word(SENT_RECORD + offsetof(RM_CHANNEL_PORT_INFO, channelCount), info.channelCount);
+    for (uint32_t i = 0; i < limitChannelCount(info.channelCount); ++i)
+        request.record(SENT_RECORD + CHANNELS + i * sizeof(RM_CHANNEL_ENTRY), &info.channels[i], convertByFields);
     return request;
 }
 
-// ---- Older agents change the bandwidth of enabled channels only, and leave the links to their caller. For them the
-// change stands between two requests: all links up, then down with those that have no bandwidth.
+// ---- Older agents
+//
+// Older agents change the bandwidth only for enabled channels, and do not enable or disable channels themselves. For
+// such an agent, we first enable all channels, then change the bandwidth, and then disable the channels without
+// bandwidth.
 
-static constexpr RequestRow linkStateRow(const char* line)
+static constexpr RequestRow makeLinkStateRow(const char* line)
 {
     RequestRow row = SET_CHANNELS;
     row.style.traceFormats = {.entry = nullptr, .before = line, .after = "%s: status=%08x, rSize1=%08x"};
     return row;
 }
-constexpr RequestRow ENABLE_LINKS = linkStateRow("%s: Enable all channels: rSize1=%08x");
-constexpr RequestRow REPLACE_LINKS = linkStateRow("%s: Replacing link state: rSize1=%08x");
+constexpr RequestRow ENABLE_LINKS = makeLinkStateRow("%s: Enable all channels: rSize1=%08x");
+constexpr RequestRow REPLACE_LINKS = makeLinkStateRow("%s: Replacing link state: rSize1=%08x");
 
-static bool needsLinkStates(HBA_NAME host, HBA_NAME port)
+static bool needsLinkStateRequests(HBA_NAME host, HBA_NAME port)
 {
     uint32_t managesLinks = 0;
     return RRM_GetHBAFeature(host, port, FEATURE_CNA_CHANNEL_MANAGEMENT, &managesLinks) == RM_STATUS_OK &&
@@ -92,7 +101,7 @@ static bool hasBandwidth(const RM_CHANNEL_ENTRY& channel)
     return channel.minBandwidth != 0;
 }
 
-static RM_CHANNEL_PORT_INFO linkStatesOf(RM_CHANNEL_PORT_INFO info, bool allUp)
+static RM_CHANNEL_PORT_INFO makeLinkStates(RM_CHANNEL_PORT_INFO info, bool allUp)
 {
     info.parameterMask = CHANNEL_LINK_STATE;
     for (RM_CHANNEL_ENTRY& channel : info.channels)
@@ -105,19 +114,19 @@ RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHAN
     Request change(SET_CHANNELS, host, port);
     if (const RM_STATUS refused = change.require(info).status())
         return refused;
-    putChannels(change, *info);
-    if (!needsLinkStates(host, port) || !(info->parameterMask & CHANNEL_BANDWIDTH))
+    writeChannels(change, *info);
+    if (!needsLinkStateRequests(host, port) || !(info->parameterMask & CHANNEL_BANDWIDTH))
         return change.send();
 
     Request enable(ENABLE_LINKS, host, port);
-    if (const RM_STATUS failed = putChannels(enable, linkStatesOf(*info, true)).status())
+    if (const RM_STATUS failed = writeChannels(enable, makeLinkStates(*info, true)).status())
         return failed;
     enable.send();
-    if (std::ranges::all_of(std::span(info->channels, heldChannels(info->channelCount)), hasBandwidth))
+    if (std::ranges::all_of(std::span(info->channels, limitChannelCount(info->channelCount)), hasBandwidth))
         return change.send();
 
     Request replace(REPLACE_LINKS, host, port);
-    if (const RM_STATUS failed = putChannels(replace, linkStatesOf(*info, false)).status())
+    if (const RM_STATUS failed = writeChannels(replace, makeLinkStates(*info, false)).status())
         return failed;
     change.send();
     replace.send();

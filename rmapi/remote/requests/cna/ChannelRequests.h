@@ -1,4 +1,4 @@
-// Requests for the channels of converged adapters of other hosts.
+// Requests for the channels of remote converged adapters. A channel is one of the functions that share a physical port.
 #pragma once
 
 #include "RmChannels.h"

@@ -5,6 +5,8 @@
 
 constexpr RequestStyle DCB = {.rule = rule::vendorByte};
 
+// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
+// the timeout in seconds.
 // clang-format off
 constexpr RequestRow GET_LLDP       = {DCB, 0x401,  124, CT_REPLY_SIZE, {4, 12}};
 constexpr RequestRow SET_LLDP       = {DCB, 0x402,  164, CT_REPLY_SIZE, {4, 12}};
@@ -26,110 +28,127 @@ constexpr RequestRow GET_QCN        = {DCB, 0x434,  124, CT_REPLY_SIZE, {4, 12},
 constexpr RequestRow SET_QCN        = {DCB, 0x435,  192, CT_REPLY_SIZE, {72, 80}, 4, "RRM_CNA_SetQCN"};
 // clang-format on
 
-// ---- The port
+// Offsets in the payload. In some requests, the names of port and host are before the record, in other requests behind
+// the record.
+constexpr uint32_t SELECTOR = 4;
+constexpr uint32_t RECORD_BEHIND_NAMES = 20, RECORD_BEFORE_NAMES = 8;
+constexpr uint32_t RECEIVED_RECORD = 4;
+
+// ---- LLDP and DCBX
 
 RM_STATUS RRM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 {
-    return Request(GET_LLDP, host, port, "RRM_CNA_GetLLDP").read(4, lldp, swap_CeeLldp, offsetof(RM_CEE_LLDP, spare));
+    return Request(GET_LLDP, host, port, "RRM_CNA_GetLLDP")
+        .read(RECEIVED_RECORD, lldp, swap_CeeLldp, offsetof(RM_CEE_LLDP, spare));
 }
 
 RM_STATUS RRM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 {
-    return Request(SET_LLDP, host, port, "RRM_CNA_SetLLDP").record(20, lldp, swap_CeeLldp).send();
+    return Request(SET_LLDP, host, port, "RRM_CNA_SetLLDP").record(RECORD_BEHIND_NAMES, lldp, swap_CeeLldp).send();
 }
 
 RM_STATUS RRM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx)
 {
-    return Request(GET_DCBX, host, port, "RRM_CNA_GetDCBX").read(4, dcbx, swap_CeeDcbx, offsetof(RM_CEE_DCBX, spare));
+    return Request(GET_DCBX, host, port, "RRM_CNA_GetDCBX")
+        .read(RECEIVED_RECORD, dcbx, swap_CeeDcbx, offsetof(RM_CEE_DCBX, spare));
 }
 
 RM_STATUS RRM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX* dcbx)
 {
-    return Request(SET_DCBX, host, port).record(20, dcbx, swap_CeeDcbx).send();
+    return Request(SET_DCBX, host, port).record(RECORD_BEHIND_NAMES, dcbx, swap_CeeDcbx).send();
 }
 
-// ---- Flow control
+// ---- Priority flow control (PFC)
 
 RM_STATUS RRM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t)
 {
-    return Request(GET_PFC, host, port).read(4, pfc, swap_CnaCeePFC, offsetof(RM_CEE_PFC, spare));
+    return Request(GET_PFC, host, port).read(RECEIVED_RECORD, pfc, swap_CnaCeePFC, offsetof(RM_CEE_PFC, spare));
 }
 
 RM_STATUS RRM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
 {
-    return Request(SET_PFC, host, port).record(8, pfc, swap_CnaCeePFC).send();
+    return Request(SET_PFC, host, port).record(RECORD_BEFORE_NAMES, pfc, swap_CnaCeePFC).send();
 }
 
 // ---- Priority groups
 
 RM_STATUS RRM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
-    return Request(GET_PRIORITIES, host, port).wordLe(4, selector).readWords(4, bitmaps, CEE_PRIORITY_GROUP_COUNT);
+    return Request(GET_PRIORITIES, host, port)
+        .wordLe(SELECTOR, selector)
+        .readWords(RECEIVED_RECORD, bitmaps, CEE_PRIORITY_GROUP_COUNT);
 }
 
 RM_STATUS RRM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
+    constexpr uint32_t GROUP_15 = 4;
     return Request(SET_PRIORITIES, host, port)
-        .words(8, bitmaps, CEE_PRIORITY_GROUP_COUNT)
-        .word(4, bitmaps ? bitmaps[CEE_PRIORITY_GROUP_COUNT] : 0)
+        .words(RECORD_BEFORE_NAMES, bitmaps, CEE_PRIORITY_GROUP_COUNT)
+        .word(GROUP_15, bitmaps ? bitmaps[CEE_PRIORITY_GROUP_COUNT] : 0)
         .send();
 }
 
 RM_STATUS RRM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares, uint8_t)
 {
-    return Request(GET_SHARES, host, port).readWords(4, shares, CEE_PRIORITY_GROUP_COUNT);
+    return Request(GET_SHARES, host, port).readWords(RECEIVED_RECORD, shares, CEE_PRIORITY_GROUP_COUNT);
 }
 
 RM_STATUS RRM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* shares)
 {
-    return Request(SET_SHARES, host, port).words(8, shares, CEE_PRIORITY_GROUP_COUNT).send();
+    return Request(SET_SHARES, host, port).words(RECORD_BEFORE_NAMES, shares, CEE_PRIORITY_GROUP_COUNT).send();
 }
 
 RM_STATUS RRM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t)
 {
-    return Request(GET_GROUPS, host, port).read(4, groups, swap_CnaCeePgSettings, offsetof(RM_CEE_PG_SETTINGS, spare2));
+    return Request(GET_GROUPS, host, port)
+        .read(RECEIVED_RECORD, groups, swap_CnaCeePgSettings, offsetof(RM_CEE_PG_SETTINGS, spare2));
 }
 
 RM_STATUS RRM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETTINGS* groups)
 {
-    return Request(SET_GROUPS, host, port).record(8, groups, swap_CnaCeePgSettings).send();
+    return Request(SET_GROUPS, host, port).record(RECORD_BEFORE_NAMES, groups, swap_CnaCeePgSettings).send();
 }
 
-// ---- Applications
+// ---- Application priorities
 
 RM_STATUS RRM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector)
 {
-    return Request(GET_TLV, host, port).word(4, selector).read(4, tlv, swap_CeeTlv, offsetof(RM_CEE_APP_TLV, spare2));
+    return Request(GET_TLV, host, port)
+        .word(SELECTOR, selector)
+        .read(RECEIVED_RECORD, tlv, swap_CeeTlv, offsetof(RM_CEE_APP_TLV, spare2));
 }
 
 RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv)
 {
-    return Request(SET_TLV, host, port).record(20, tlv, swap_CeeTlv).send();
+    return Request(SET_TLV, host, port).record(RECORD_BEHIND_NAMES, tlv, swap_CeeTlv).send();
 }
 
-// ---- All of the above
+// ---- All DCB settings in one record
 
 RM_STATUS RRM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* params)
 {
+    constexpr uint32_t DEFAULTS = 20;
     return Request(GET_ALL, host, port)
-        .word(20, params ? params->defaults : 0)
-        .read(4, params, swap_CeeParams, offsetof(RM_CEE_PARAMS, tlvAdministered.spare2));
+        .word(DEFAULTS, params ? params->defaults : 0)
+        .read(RECEIVED_RECORD, params, swap_CeeParams, offsetof(RM_CEE_PARAMS, tlvAdministered.spare2));
 }
 
 RM_STATUS RRM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS* params)
 {
-    return Request(SET_ALL, host, port).record(20, params, swap_CeeParams).send();
+    return Request(SET_ALL, host, port).record(RECORD_BEHIND_NAMES, params, swap_CeeParams).send();
 }
 
-// ---- Congestion notification
+// ---- Congestion notification (QCN)
 
 RM_STATUS RRM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* params)
 {
-    return Request(GET_QCN, host, port).read(4, params, swap_CnaQCNParams, offsetof(RM_QCN_PARAMS, operational.spare3));
+    return Request(GET_QCN, host, port)
+        .read(RECEIVED_RECORD, params, swap_CnaQCNParams, offsetof(RM_QCN_PARAMS, operational.spare3));
 }
 
 RM_STATUS RRM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTING* administered)
 {
     const auto convert = [](auto* to, auto* from) { swap_CnaQCNConfiguration(to, from, CEE_ADMINISTERED); };
-    return Request(SET_QCN, host, port).record(4, administered, convert).send();
+    constexpr uint32_t RECORD = 4;
+    return Request(SET_QCN, host, port).record(RECORD, administered, convert).send();
 }

@@ -11,43 +11,45 @@ constexpr RequestStyle CLEARING = {
 constexpr RequestRow GET_EVENTS = {READING, 0x432, 132, CT_REPLY_SIZE, {12, 20}};
 constexpr RequestRow CLEAR_EVENTS = {CLEARING, 0x433, 124, CT_GS3_REPLY_DATA, {4, 12}};
 
-// Its numbers travel as they are stored.
-static void takeEvent(RM_CNA_EVENT_ENTRY& event, const uint8_t* wire)
+// Copies one event from a reply. The byte order of its numbers is not converted, because agents send them unchanged.
+static void copyEvent(RM_CNA_EVENT_ENTRY& event, const uint8_t* wire)
 {
     event = loadLe<RM_CNA_EVENT_ENTRY>(wire);
     event.Severity[sizeof event.Severity - 1] = '\0';
     event.Description[sizeof event.Description - 1] = '\0';
 }
 
-// Adds the events of one reply to the log, which has this room.
-static RM_STATUS readPage(HBA_NAME host, HBA_NAME port, uint32_t room, _RM_CNA_EVENT_LOG* log, bool& moreFollow)
+// Reads the next page of events, and appends the events to the log. Returns RM_STATUS_ERROR_MORE_DATA if the log is too
+// small; log->count is then the capacity that it needs.
+static RM_STATUS readPage(HBA_NAME host, HBA_NAME port, uint32_t capacity, _RM_CNA_EVENT_LOG* log, bool& moreFollow)
 {
-    const uint32_t first = log->count;
+    constexpr uint32_t FIRST_INDEX = 8, PAGE = 4, EVENTS = 16;  // offsets in the payload
+    const uint32_t firstIndex = log->count;
     Request request(GET_EVENTS, host, port);
     struct {
         uint32_t total, remaining, count;
     } page;
-    if (const RM_STATUS failed = request.word(8, first).read(4, &page, convertByWords))
+    if (const RM_STATUS failed = request.word(FIRST_INDEX, firstIndex).read(PAGE, &page, convertByWords))
         return failed;
-    if (page.total > room) {
+    if (page.total > capacity) {
         log->count = page.total;
         LogMessage2(LogFp,
                     "RRM_CNA_GetEventLog: RM_STATUS_ERROR_MORE_DATA. (Cmd)RequestedCount=%d, (Rsp)TotalEvents=%d\n",
-                    room, page.total);
+                    capacity, page.total);
         return RM_STATUS_ERROR_MORE_DATA;
     }
 
-    const uint32_t taken = std::min(page.count, room - first);
-    const uint8_t* events = request.take(16, taken * sizeof(RM_CNA_EVENT_ENTRY));
+    const uint32_t copied = std::min(page.count, capacity - firstIndex);
+    const uint8_t* events = request.take(EVENTS, copied * sizeof(RM_CNA_EVENT_ENTRY));
     if (!events)
         return request.status();
-    for (uint32_t i = 0; i < taken; ++i)
-        takeEvent(log->entries[log->count++], events + i * sizeof(RM_CNA_EVENT_ENTRY));
+    for (uint32_t i = 0; i < copied; ++i)
+        copyEvent(log->entries[log->count++], events + i * sizeof(RM_CNA_EVENT_ENTRY));
     LogMessage2(LogFp,
                 "RRM_CNA_GetEventLog: (Rsp)TotalEvents=%d, (Cmd)RequestedCount=%d, (Cmd)Offset=%d. (Rsp)Count=%d, "
                 "(Rsp)Remaining=%d\n",
-                page.total, room, first, taken, page.remaining);
-    moreFollow = page.remaining > 0 && taken > 0;
+                page.total, capacity, firstIndex, copied, page.remaining);
+    moreFollow = page.remaining > 0 && copied > 0;
     return RM_STATUS_OK;
 }
 
@@ -57,8 +59,9 @@ RM_STATUS RRM_CNA_GetEventLog(HBA_NAME host, HBA_NAME port, _RM_CNA_EVENT_LOG* l
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     if (!log)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const RM_STATUS status = readAllPages(
-        log->count, [&](uint32_t room, bool& moreFollow) { return readPage(host, port, room, log, moreFollow); });
+    const RM_STATUS status = readAllPages(log->count, [&](uint32_t capacity, bool& moreFollow) {
+        return readPage(host, port, capacity, log, moreFollow);
+    });
     if (status == RM_STATUS_OK)
         LogMessage2(LogFp, "RRM_CNA_GetEventLog: Done\n");
     return status;

@@ -1,4 +1,5 @@
-// Requests for the event logs of converged adapters. 2 for a host that is not reached out of band.
+// Requests for the event logs of remote converged adapters. They return RM_STATUS_ERROR_NOT_SUPPORTED if `host` is not
+// an out-of-band host.
 #pragma once
 
 #include "RmCna.h"

@@ -9,72 +9,79 @@
 constexpr RequestStyle FCOE = {.rule = rule::vendorByte};
 constexpr RequestStyle FCOE_WITH_STATUS = FCOE.withRule(rule::acceptStatusOr<rule::vendorByte>);
 
+// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host. The
+// size of SET_CONNECT_LIST is without the list.
 // clang-format off
 constexpr RequestRow GET_FIP          = {FCOE,             0x40B, 136, CT_REPLY_SIZE, {4, 12}};
 constexpr RequestRow SET_FIP          = {FCOE_WITH_STATUS, 0x40C, 136, CT_REPLY_SIZE, {16, 24}};
 constexpr RequestRow GET_CONNECT_LIST = {FCOE,             0x40D, 128, CT_REPLY_SIZE, {4, 12}};
-constexpr RequestRow SET_CONNECT_LIST = {FCOE,             0x40E, 124, CT_REPLY_SIZE, {4, 12}};  // and the list
+constexpr RequestRow SET_CONNECT_LIST = {FCOE,             0x40E, 124, CT_REPLY_SIZE, {4, 12}};
 constexpr RequestRow GET_FORWARDERS   = {FCOE,             0x40F, 128};
 // clang-format on
 
-// ---- FIP
+// ---- FCoE initialization protocol (FIP)
+
+constexpr uint32_t RECORD = 4;  // offset in the payload of the requests for FIP and of all replies
 
 TRAVELS(RM_FCOE_FIP_PARAMS, FIELDS_TO(version, VLanValid), FIELD(VLanId), FIELD(spare2))
 
 RM_STATUS RRM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PARAMS* params)
 {
-    return Request(GET_FIP, host, port).read(4, params, convertByFields);
+    return Request(GET_FIP, host, port).read(RECORD, params, convertByFields);
 }
 
 RM_STATUS RRM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM_FCOE_FIP_PARAMS* params)
 {
-    return Request(SET_FIP, host, port).record(4, params, convertByFields).send();
+    return Request(SET_FIP, host, port).record(RECORD, params, convertByFields).send();
 }
 
-// ---- Where the port logs in
+// ---- The list of FCoE forwarders (FCFs) to which the port may log in
 
-static constexpr size_t connectListSize(size_t entries)
+static constexpr size_t getConnectListSize(size_t entries)
 {
     return sizeof(RM_FCF_CONNECT_LIST) + entries * sizeof(RM_FCF_CONNECT_ENTRY);
 }
 
-// The list tells no room, and callers hold one entry. An accept brings the list beside its status.
+// Copies at most one entry, because callers have memory for one entry, and the list has no field for its capacity. If
+// the agent accepts the request, the reply contains the list, even if its status is a failure.
 RM_STATUS RRM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CONNECT_LIST* list)
 {
     Request request(GET_CONNECT_LIST, host, port);
     if (const RM_STATUS failed = request.require(list).send())
         return failed;
-    if (request.readBytes(4, list, connectListSize(1)) == RM_STATUS_OK) {
+    if (request.readBytes(RECORD, list, getConnectListSize(1)) == RM_STATUS_OK) {
         list->numberOfEntries = std::min<uint8_t>(list->numberOfEntries, 1);
         swap_FcoeFcfConnectList(list, list);
     }
-    const RM_STATUS told = request.exchange().vendorUnique();
-    return told ? told : request.status();
+    const RM_STATUS agentStatus = request.exchange().vendorUnique();
+    return agentStatus ? agentStatus : request.status();
 }
 
 RM_STATUS RRM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_FCF_CONNECT_LIST* list)
 {
     const uint8_t count = list ? list->numberOfEntries : 0;
-    std::vector<uint8_t> wire(connectListSize(count));
+    std::vector<uint8_t> wire(getConnectListSize(count));
     Request request(SET_CONNECT_LIST.withSize(uint32_t(SET_CONNECT_LIST.size + wire.size())), host, port);
     if (const RM_STATUS refused = request.require(list).require(count > 0, RM_STATUS_ERROR_NO_FCF_ENTRY).status())
         return refused;
     swap_FcoeFcfConnectList(reinterpret_cast<RM_FCF_CONNECT_LIST*>(wire.data()), list);
-    return request.bytes(20, wire.data(), wire.size()).send();
+    constexpr uint32_t LIST = 20;
+    return request.bytes(LIST, wire.data(), wire.size()).send();
 }
 
-// ---- What it has discovered
+// ---- The list of FCoE forwarders that the port has discovered
 
 RM_STATUS RRM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* list)
 {
+    constexpr uint32_t CAPACITY = 4, COUNT = 4, ACTIVE_COUNT = 8, ENTRIES = 12;  // offsets in the payload
     Request request(GET_FORWARDERS, host, port);
-    uint32_t active = 0;
-    if (request.require(list).status() || request.word(4, list->count).readWord(8, &active) ||
-        request.readList({.count = 4, .entries = 12}, list->entries, &list->count, copyUnchanged))
+    uint32_t activeCount = 0;
+    if (request.require(list).status() || request.word(CAPACITY, list->count).readWord(ACTIVE_COUNT, &activeCount) ||
+        request.readList({.count = COUNT, .entries = ENTRIES}, list->entries, &list->count, copyUnchanged))
         return request.status();
     const uint32_t count = list->count;
     swap_FcoeFcfList(list, list, count);
     list->count = count;
-    list->ActiveFCFs = active;
+    list->ActiveFCFs = activeCount;
     return RM_STATUS_OK;
 }

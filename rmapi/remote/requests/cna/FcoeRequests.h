@@ -1,4 +1,4 @@
-// Requests for the FCoE functions of other hosts.
+// Requests for the FCoE functions of remote hosts. RmFcoe.h describes the arguments and status codes.
 #pragma once
 
 #include "RmFcoe.h"

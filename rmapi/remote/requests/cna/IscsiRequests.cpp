@@ -7,7 +7,7 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
-static RM_STATUS statusInAccept(const CtExchange& exchange)
+static RM_STATUS checkReplyAndTrace(const CtExchange& exchange)
 {
     if (exchange.isAccepted() && exchange.vendorUnique() != RM_STATUS_OK)
         trace(TRACE_DETAIL, "\nAccept with status=%d", exchange.vendorUnique());
@@ -16,17 +16,20 @@ static RM_STATUS statusInAccept(const CtExchange& exchange)
     return rule::acceptStatusOr<rule::vendorReject>(exchange);
 }
 
-constexpr RequestStyle WITH_STATUS = ISCSI.withRule(statusInAccept);
+constexpr RequestStyle WITH_STATUS = ISCSI.withRule(checkReplyAndTrace);
 constexpr RequestStyle PAGE = {
     .traceFormats = {.entry = nullptr,
-              .before = "\n%.0sRRM_iSCSI_GetTargetProperties: Before call IssueMgmtCmd: rSize=%08x",
-              .after = ISCSI_LINES.after,
-              .accepted = ISCSI_LINES.accepted}};
+                     .before = "\n%.0sRRM_iSCSI_GetTargetProperties: Before call IssueMgmtCmd: rSize=%08x",
+                     .after = ISCSI_LINES.after,
+                     .accepted = ISCSI_LINES.accepted}};
 constexpr RequestStyle BOOT = {
     .rule = rule::statusWord,
     .type = CT_GS4,
-    .traceFormats = {.before = "%s: before call IssueMgmtCmd: rSize=%08x", .after = ISCSI_LINES.after, .failed = FAILED_LINE}};
+    .traceFormats = {
+        .before = "%s: before call IssueMgmtCmd: rSize=%08x", .after = ISCSI_LINES.after, .failed = FAILED_LINE}};
 
+// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
+// the timeout in seconds.
 // clang-format off
 constexpr RequestRow GET_INITIATOR      = {ISCSI,       0x302,  128, CT_REPLY_SIZE, {8, 16},       30};
 constexpr RequestRow SET_INITIATOR      = {ISCSI,       0x32B, 2444, CT_REPLY_SIZE, {2324, 2332},  30};
@@ -53,15 +56,18 @@ constexpr RequestRow GET_LUNS           = {WITH_STATUS, 0x306,  388, CT_REPLY_SI
 constexpr RequestRow GET_LUN            = {WITH_STATUS, 0x307,  388, CT_REPLY_SIZE, {268, 276},    30};
 // clang-format on
 
-constexpr size_t TARGET_NAME = 256;  // its field
+constexpr size_t TARGET_NAME_SIZE = 256;  // the size of the field
+
+// Offsets in the payload that are the same in several requests and replies.
+constexpr uint32_t RECORD = 8, TARGET = 16, PORTAL = 16, TARGET_OF_LIST = 12;
 
 // ---- Secrets
 
-// Adds a copy of the record to the request. The copy has its valid secrets encrypted, and zeros in place of the others.
-// The caller's record does not change, so it can be sent again.
+// Writes a copy of the record into the request. Valid secrets are encrypted in the copy, and all other secrets are
+// replaced with zeros. The caller's record does not change, so the caller can send it again.
 template <typename Record, typename Convert>
-static Request& putSecretly(Request& request, uint32_t offset, const Record* record, Convert convert,
-                            const char* builder = __builtin_FUNCTION())
+static Request& writeWithEncryptedSecrets(Request& request, uint32_t offset, const Record* record, Convert convert,
+                                          const char* callerName = __builtin_FUNCTION())
 {
     if (request.require(record).status())
         return request;
@@ -78,28 +84,30 @@ static Request& putSecretly(Request& request, uint32_t offset, const Record* rec
     const RM_STATUS failed = encryptChapData(CIPHER_ENCRYPT, {auth->TargetSecretValid ? auth->TargetSecret : nullptr,
                                                               auth->InitSecretValid ? auth->InitSecret : nullptr});
     if (failed)
-        trace(TRACE_DETAIL, "%s():  encryptChapData returned 0x%x", builder, failed);
+        trace(TRACE_DETAIL, "%s():  encryptChapData returned 0x%x", callerName, failed);
     request.require(!failed, RM_STATUS_ERROR_ENCRYPTION).record(offset, &copy, convert);
     explicit_bzero(&copy, sizeof copy);
     return request;
 }
 
-// Authentication that may be left out, and the byte that tells whether it was given.
-static Request& putAuth(Request& request, uint32_t offset, uint32_t givenOffset, const _RM_ISCSI_AUTH_INFO* auth,
-                        const char* builder = __builtin_FUNCTION())
+// Writes the authentication record, and sets the byte at `presentOffset` to 1. Writes nothing if the record is null.
+static Request& writeOptionalAuth(Request& request, uint32_t offset, uint32_t presentOffset,
+                                  const _RM_ISCSI_AUTH_INFO* auth, const char* callerName = __builtin_FUNCTION())
 {
-    return auth ? putSecretly(request, offset, auth, swap_AuthInfo, builder).byte(givenOffset, 1) : request;
+    return auth ? writeWithEncryptedSecrets(request, offset, auth, swap_AuthInfo, callerName).byte(presentOffset, 1)
+                : request;
 }
 
 // ---- Lists
 
-// Tells the agent the room of the list, which has a limit.
+// Writes the capacity of the caller's list into the request. The request fails if the capacity is larger than
+// `maxCapacity`. Returns false after a failure.
 template <typename List>
-static bool putRoom(Request& request, uint32_t offset, const List* list, uint32_t most)
+static bool writeCapacity(Request& request, uint32_t offset, const List* list, uint32_t maxCapacity)
 {
     if (request.require(list, RM_STATUS_ERROR_NULL_BUFFER).status())
         return false;
-    request.require(list->num_entries <= most, RM_STATUS_ERROR_PARAM_VALUE).word(offset, list->num_entries);
+    request.require(list->num_entries <= maxCapacity, RM_STATUS_ERROR_PARAM_VALUE).word(offset, list->num_entries);
     return request.status() == RM_STATUS_OK;
 }
 
@@ -115,15 +123,17 @@ static void tracePortal(const _RM_ISCSI_TARGET_PORTAL& portal)
     rm_fprintf(LogFp, "\n\tgroup_tag:  %d\n\tpersistent:  %d", portal.group_tag, portal.persistent);
 }
 
+// Sends the request, and reads a list of portals. Also writes the list to the log if TRACE_DETAIL is enabled.
 template <typename List, typename Convert>
-static RM_STATUS readPortals(Request& request, List* list, Convert convert, const char* tooManyLine)
+static RM_STATUS readPortals(Request& request, List* list, Convert convert, const char* tooManyPortalsFormat)
 {
-    const uint32_t room = list->num_entries;
+    constexpr ListOffsets PORTALS = {.count = 12, .entries = 20, .neededCount = 8};
+    constexpr uint32_t MAX_PORTALS = 16;
+    const uint32_t capacity = list->num_entries;
     const bool hasList = request.send() == RM_STATUS_OK;
-    const RM_STATUS status =
-        readIscsiList(request, {.count = 12, .entries = 20, .neededCount = 8}, list, 16, &list->max_entries, convert);
+    const RM_STATUS status = readIscsiList(request, PORTALS, list, MAX_PORTALS, &list->max_entries, convert);
     if (hasList && status == RM_STATUS_ERROR_MORE_DATA)
-        trace(TRACE_DETAIL, tooManyLine, room, list->num_entries);
+        trace(TRACE_DETAIL, tooManyPortalsFormat, capacity, list->num_entries);
     if (status == RM_STATUS_OK && tracing(TRACE_DETAIL)) {
         rm_fprintf(LogFp, "\nPortal List:\n\tnum_entries:  0x%x\n\tmax_entries:  0x%x", list->num_entries,
                    list->max_entries);
@@ -133,8 +143,9 @@ static RM_STATUS readPortals(Request& request, List* list, Convert convert, cons
     return status;
 }
 
-// Sessions and LUNs of a target.
-constexpr ListOffsets OF_A_TARGET = {.count = 4, .entries = 20, .neededCount = 4};
+// The format of the lists of sessions and of LUNs. The header of these lists also contains a second number.
+constexpr ListOffsets LIST_OF_TARGET = {.count = 4, .entries = 20, .neededCount = 4};
+constexpr uint32_t SECOND_NUMBER = 16;
 
 // ---- Initiator
 
@@ -142,30 +153,31 @@ RM_STATUS RRM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port, _RM_ISC
                                            _RM_ISCSI_DEFAULT_LOGIN_OPTIONS* options)
 {
     Request request(GET_INITIATOR, host, port);
-    request.require(options).read(44, properties, swap_InitiatorProperties);
-    return request.read(8, options, swap_InitiatorDefaultLoginOptions);
+    constexpr uint32_t OPTIONS = 8, PROPERTIES = 44;
+    request.require(options).read(PROPERTIES, properties, swap_InitiatorProperties);
+    return request.read(OPTIONS, options, swap_InitiatorDefaultLoginOptions);
 }
 
 RM_STATUS RRM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
                                            const _RM_ISCSI_INITIATOR_PROPERTIES* properties)
 {
     Request request(SET_INITIATOR, host, port);
-    return putSecretly(request, 8, properties, swap_InitiatorProperties).send();
+    return writeWithEncryptedSecrets(request, RECORD, properties, swap_InitiatorProperties).send();
 }
 
 RM_STATUS RRM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics)
 {
     return Request(GET_STATISTICS, host, port)
-        .read(8, statistics, swap_PortStatistics, offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureTargetName[224]));
+        .read(RECORD, statistics, swap_PortStatistics, offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureTargetName[224]));
 }
 
-// ---- Portals that are asked for targets
+// ---- Portals that report targets (SendTargets discovery)
 
 RM_STATUS RRM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list)
 {
-    constexpr uint32_t MOST = 128;
+    constexpr uint32_t CAPACITY = 8, MAX_CAPACITY = 128;
     Request request(GET_PORTALS, host, port);
-    if (!putRoom(request, 8, list, MOST))
+    if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
     return readPortals(request, list, swap_IpInfo,
                        "\nReceived more SendTarget portals than can fit into caller's buffer:         "
@@ -175,33 +187,37 @@ RM_STATUS RRM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI
 RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal, uint8_t flag,
                                         const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth)
 {
+    constexpr uint32_t LOGIN_INFO = 36, AUTH = 40, FLAG = 1585, HAS_LOGIN = 1586, HAS_AUTH = 1587;
     Request request(ADD_PORTAL, host, port);
-    request.record(16, portal, swap_IpInfo).optionalRecord(36, 1586, login, swap_LoginInfo).byte(1585, flag);
-    return putAuth(request, 40, 1587, auth).send();
+    request.record(PORTAL, portal, swap_IpInfo)
+        .optionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo)
+        .byte(FLAG, flag);
+    return writeOptionalAuth(request, AUTH, HAS_AUTH, auth).send();
 }
 
 RM_STATUS RRM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal)
 {
-    return Request(REMOVE_PORTAL, host, port).record(16, portal, swap_IpInfo).send();
+    return Request(REMOVE_PORTAL, host, port).record(PORTAL, portal, swap_IpInfo).send();
 }
 
 RM_STATUS RRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
                                                   _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties)
 {
     return Request(GET_PORTAL, host, port)
-        .record(16, portal, swap_IpInfo)
-        .read(8, properties, swap_SendTargetPortalProperties);
+        .record(PORTAL, portal, swap_IpInfo)
+        .read(RECORD, properties, swap_SendTargetPortalProperties);
 }
 
 RM_STATUS RRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
                                                   const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties)
 {
     Request request(SET_PORTAL, host, port);
-    request.record(16, portal, swap_IpInfo);
-    return putSecretly(request, 36, properties, swap_SendTargetPortalProperties).send();
+    constexpr uint32_t PROPERTIES = 36;
+    request.record(PORTAL, portal, swap_IpInfo);
+    return writeWithEncryptedSecrets(request, PROPERTIES, properties, swap_SendTargetPortalProperties).send();
 }
 
-// ---- The list of targets. It can be longer than a reply: it comes page by page.
+// ---- The list of targets, which is received in pages because it can be longer than one reply
 
 static void traceTarget(const _RM_ISCSI_TARGET& target)
 {
@@ -211,7 +227,7 @@ static void traceTarget(const _RM_ISCSI_TARGET& target)
                target.flags & ~STATE);
 }
 
-static void addTargets(const _RM_ISCSI_TARGET* page, uint32_t count, _RM_ISCSI_TARGET_LIST* list)
+static void appendTargets(const _RM_ISCSI_TARGET* page, uint32_t count, _RM_ISCSI_TARGET_LIST* list)
 {
     if (tracing(TRACE_ISCSI_NIC))
         rm_fprintf(LogFp, "\nISCSI: RRM_iSCSI_GetTargets()");
@@ -223,25 +239,27 @@ static void addTargets(const _RM_ISCSI_TARGET* page, uint32_t count, _RM_ISCSI_T
     }
 }
 
-// Adds the targets of one reply to the list, which has this room.
-static RM_STATUS readPage(Request& request, uint32_t room, _RM_ISCSI_TARGET_LIST* list, bool& moreFollow)
+// Reads the next page of targets, and appends the targets to the list. Returns RM_STATUS_ERROR_MORE_DATA if the list is
+// too small; list->num_entries is then the capacity that it needs.
+static RM_STATUS readPage(Request& request, uint32_t capacity, _RM_ISCSI_TARGET_LIST* list, bool& moreFollow)
 {
     struct {
         uint32_t total, announcesMore, count, value;
     } page;
-    if (const RM_STATUS failed = request.read(4, &page, convertByWords))
+    constexpr uint32_t PAGE_HEADER = 4, TARGETS = 20;  // offsets in the payload
+    if (const RM_STATUS failed = request.read(PAGE_HEADER, &page, convertByWords))
         return failed;
-    if (page.total > room) {
+    if (page.total > capacity) {
         list->num_entries = page.total;
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    const uint32_t taken = std::min(page.count, room - list->num_entries);
-    const uint8_t* targets = request.take(20, taken * sizeof(_RM_ISCSI_TARGET));
+    const uint32_t copied = std::min(page.count, capacity - list->num_entries);
+    const uint8_t* targets = request.take(TARGETS, copied * sizeof(_RM_ISCSI_TARGET));
     if (!targets)
         return request.status();
-    addTargets(reinterpret_cast<const _RM_ISCSI_TARGET*>(targets), taken, list);
+    appendTargets(reinterpret_cast<const _RM_ISCSI_TARGET*>(targets), copied, list);
     list->value = page.value;
-    moreFollow = page.announcesMore && taken > 0;
+    moreFollow = page.announcesMore && copied > 0;
     return RM_STATUS_OK;
 }
 
@@ -253,10 +271,11 @@ RM_STATUS RRM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _R
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
     list->value = 0;
-    return readAllPages(list->num_entries, [&](uint32_t room, bool& moreFollow) {
+    return readAllPages(list->num_entries, [&](uint32_t capacity, bool& moreFollow) {
+        constexpr uint32_t FIRST_INDEX = 8, REFRESH = 12;
         Request request(GET_TARGETS, host, port, "RRM_iSCSI_GetTargets");
-        request.word(8, list->num_entries).word(12, list->num_entries == 0 ? refresh : 0);
-        return readPage(request, room, list, moreFollow);
+        request.word(FIRST_INDEX, list->num_entries).word(REFRESH, list->num_entries == 0 ? refresh : 0);
+        return readPage(request, capacity, list, moreFollow);
     });
 }
 
@@ -268,11 +287,13 @@ RM_STATUS RRM_Int_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t flags, c
                                   const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
                                   const _RM_ISCSI_AUTH_INFO* auth)
 {
-    constexpr char BUILDER[] = "RRM_iSCSI_AddTarget";
-    Request request(ADD_TARGET, host, port, BUILDER);
-    request.text(16, target, TARGET_NAME).record(272, portal, swap_IpInfo).byte(1840, flags);
-    request.optionalRecord(292, 1841, login, swap_LoginInfo);
-    return putAuth(request, 296, 1842, auth, BUILDER).send();
+    constexpr char CALLER_NAME[] = "RRM_iSCSI_AddTarget";
+    constexpr uint32_t PORTAL_OF_TARGET = 272, LOGIN_INFO = 292, AUTH = 296;
+    constexpr uint32_t FLAGS = 1840, HAS_LOGIN = 1841, HAS_AUTH = 1842;
+    Request request(ADD_TARGET, host, port, CALLER_NAME);
+    request.text(TARGET, target, TARGET_NAME_SIZE).record(PORTAL_OF_TARGET, portal, swap_IpInfo).byte(FLAGS, flags);
+    request.optionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
+    return writeOptionalAuth(request, AUTH, HAS_AUTH, auth, CALLER_NAME).send();
 }
 
 RM_STATUS RRM_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
@@ -291,13 +312,13 @@ RM_STATUS RRM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogi
 
 RM_STATUS RRM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target)
 {
-    return Request(REMOVE_TARGET, host, port).text(16, target, TARGET_NAME).send();
+    return Request(REMOVE_TARGET, host, port).text(TARGET, target, TARGET_NAME_SIZE).send();
 }
 
 RM_STATUS RRM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_TARGET_INFO* info)
 {
     const RM_STATUS status =
-        Request(GET_TARGET, host, port).text(16, target, TARGET_NAME).read(8, info, swap_iSCSITargetInfo);
+        Request(GET_TARGET, host, port).text(TARGET, target, TARGET_NAME_SIZE).read(RECORD, info, swap_iSCSITargetInfo);
     if (status == RM_STATUS_OK && tracing(TRACE_ISCSI_NIC)) {
         rm_fprintf(LogFp, "\nISCSI: %s()", __func__);
         traceTarget(info->target);
@@ -310,10 +331,14 @@ RM_STATUS RRM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char
 RM_STATUS RRM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target,
                                         const _RM_ISCSI_TARGET_INFO* info)
 {
-    return Request(SET_TARGET, host, port).text(16, target, TARGET_NAME).record(272, info, swap_iSCSITargetInfo).send();
+    constexpr uint32_t INFO = 272;
+    return Request(SET_TARGET, host, port)
+        .text(TARGET, target, TARGET_NAME_SIZE)
+        .record(INFO, info, swap_iSCSITargetInfo)
+        .send();
 }
 
-// Without the secrets.
+// Writes the login options to the log, except for the secrets.
 static void traceLoginOptions(const _RM_ISCSI_AUTH_INFO& auth, const _RM_ISCSI_LOGIN_INFO& login)
 {
     rm_fprintf(LogFp, "\n\tAuthMethod=%d\n\tInitCHAPName=%s\n\tTargetCHAPName=%s", auth.AuthMethod, auth.InitCHAPName,
@@ -328,8 +353,9 @@ RM_STATUS RRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
                                                  _RM_ISCSI_AUTH_INFO* auth, _RM_ISCSI_LOGIN_INFO* login)
 {
     Request request(GET_LOGIN_OPTIONS, host, port);
-    request.require(auth).text(16, target, TARGET_NAME).read(1552, login, swap_LoginInfo);
-    if (request.read(8, auth, swap_AuthInfo) == RM_STATUS_OK && tracing(TRACE_ISCSI_NIC)) {
+    constexpr uint32_t LOGIN_INFO = 1552;
+    request.require(auth).text(TARGET, target, TARGET_NAME_SIZE).read(LOGIN_INFO, login, swap_LoginInfo);
+    if (request.read(RECORD, auth, swap_AuthInfo) == RM_STATUS_OK && tracing(TRACE_ISCSI_NIC)) {
         rm_fprintf(LogFp, "\nISCSI: %s()", __func__);
         traceLoginOptions(*auth, *login);
     }
@@ -340,23 +366,24 @@ RM_STATUS RRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
                                                  const _RM_ISCSI_AUTH_INFO* auth, const _RM_ISCSI_LOGIN_INFO* login)
 {
     Request request(SET_LOGIN_OPTIONS, host, port);
-    request.text(16, target, TARGET_NAME).optionalRecord(1816, 1823, login, swap_LoginInfo);
-    return putAuth(request, 272, 1822, auth).send();
+    constexpr uint32_t AUTH = 272, LOGIN_INFO = 1816, HAS_AUTH = 1822, HAS_LOGIN = 1823;
+    request.text(TARGET, target, TARGET_NAME_SIZE).optionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
+    return writeOptionalAuth(request, AUTH, HAS_AUTH, auth).send();
 }
 
 RM_STATUS RRM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* target,
                                      _RM_ISCSI_TARGET_PORTAL_LIST* list)
 {
-    constexpr uint32_t MOST = 64;
+    constexpr uint32_t CAPACITY = 8, TARGET_OF_PORTALS = 20, MAX_CAPACITY = 64;
     Request request(GET_TARGET_PORTALS, host, port);
-    if (!putRoom(request, 8, list, MOST))
+    if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    return readPortals(request.text(20, target, TARGET_NAME), list, swap_TargetPortal,
+    return readPortals(request.text(TARGET_OF_PORTALS, target, TARGET_NAME_SIZE), list, swap_TargetPortal,
                        "\nReceived more target portals than can fitinto caller's buffer: NumPortalsRequested=%d, "
                        "NumPortalsReceived=%x");
 }
 
-// No agent has a request for it.
+// Not supported, because agents have no request for this.
 RM_STATUS RRM_iSCSI_SetTargetPortalProperties(HBA_NAME, HBA_NAME, const void*, const void*)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
@@ -370,42 +397,51 @@ RM_STATUS RRM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target
                                 const _RM_ISCSI_AUTH_INFO* auth)
 {
     Request request(LOGIN, host, port);
-    request.text(16, target, TARGET_NAME).byte(1840, autoLogin);
-    request.optionalRecord(272, 1841, portal, swap_IpInfo).optionalRecord(292, 1842, login, swap_LoginInfo);
-    return putAuth(request, 296, 1843, auth).send();
+    constexpr uint32_t PORTAL_OF_TARGET = 272, LOGIN_INFO = 292, AUTH = 296;
+    constexpr uint32_t AUTO_LOGIN_FLAG = 1840, HAS_PORTAL = 1841, HAS_LOGIN = 1842, HAS_AUTH = 1843;
+    request.text(TARGET, target, TARGET_NAME_SIZE).byte(AUTO_LOGIN_FLAG, autoLogin);
+    request.optionalRecord(PORTAL_OF_TARGET, HAS_PORTAL, portal, swap_IpInfo)
+        .optionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
+    return writeOptionalAuth(request, AUTH, HAS_AUTH, auth).send();
 }
 
 RM_STATUS RRM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session)
 {
-    return Request(LOGOUT, host, port).text(16, target, TARGET_NAME).record(272, session, swap_iSCSI_SessionId).send();
+    constexpr uint32_t SESSION = 272;
+    return Request(LOGOUT, host, port)
+        .text(TARGET, target, TARGET_NAME_SIZE)
+        .record(SESSION, session, swap_iSCSI_SessionId)
+        .send();
 }
 
 RM_STATUS RRM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_SESSION_LIST* list)
 {
-    constexpr uint32_t MOST = 64;
+    constexpr uint32_t CAPACITY = 4, MAX_CAPACITY = 64;
     Request request(GET_SESSIONS, host, port);
-    if (!putRoom(request, 4, list, MOST))
+    if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    request.text(12, target, TARGET_NAME);
-    return readIscsiList(request, OF_A_TARGET, list, 16, &list->max_entries, swap_iSCSI_SessionId);
+    request.text(TARGET_OF_LIST, target, TARGET_NAME_SIZE);
+    return readIscsiList(request, LIST_OF_TARGET, list, SECOND_NUMBER, &list->max_entries, swap_iSCSI_SessionId);
 }
 
 RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* target,
                                    const _RM_ISCSI_SESSION_ID* session, _RM_ISCSI_SESSION_INFO* info)
 {
+    constexpr uint32_t SESSION = 8, TARGET_OF_SESSION = 40;
     return Request(GET_SESSION, host, port)
-        .record(8, session, swap_iSCSI_SessionId)
-        .text(40, target, TARGET_NAME)
-        .read(8, info, swap_SessionInfo, offsetof(_RM_ISCSI_SESSION_INFO, padding));
+        .record(SESSION, session, swap_iSCSI_SessionId)
+        .text(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
+        .read(RECORD, info, swap_SessionInfo, offsetof(_RM_ISCSI_SESSION_INFO, padding));
 }
 
 RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* target,
                                    const _RM_ISCSI_SESSION_ID* session, uint32_t boots)
 {
+    constexpr uint32_t BOOTS = 8, SESSION = 12, TARGET_OF_SESSION = 44;
     return Request(SET_BOOT_SESSION, host, port)
-        .word(8, boots)
-        .record(12, session, swap_iSCSI_SessionId)
-        .text(44, target, TARGET_NAME)
+        .word(BOOTS, boots)
+        .record(SESSION, session, swap_iSCSI_SessionId)
+        .text(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
         .send();
 }
 
@@ -413,15 +449,20 @@ RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* tar
 
 RM_STATUS RRM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_LUN_LIST* list)
 {
-    constexpr uint32_t MOST = 512;
+    constexpr uint32_t CAPACITY = 4, MAX_CAPACITY = 512;
     Request request(GET_LUNS, host, port);
-    if (!putRoom(request, 4, list, MOST))
+    if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    return readIscsiList(request.text(12, target, TARGET_NAME), OF_A_TARGET, list, 16, &list->value, convertByWords);
+    return readIscsiList(request.text(TARGET_OF_LIST, target, TARGET_NAME_SIZE), LIST_OF_TARGET, list, SECOND_NUMBER,
+                         &list->value, convertByWords);
 }
 
 RM_STATUS RRM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,
                                      _RM_ISCSI_LUN_PROPERTIES* properties)
 {
-    return Request(GET_LUN, host, port).word(4, lun).text(12, target, TARGET_NAME).read(8, properties, swap_LunProps);
+    constexpr uint32_t LUN = 4;
+    return Request(GET_LUN, host, port)
+        .word(LUN, lun)
+        .text(TARGET_OF_LIST, target, TARGET_NAME_SIZE)
+        .read(RECORD, properties, swap_LunProps);
 }

@@ -1,4 +1,5 @@
-// Requests for the iSCSI functions of other hosts. 106 for a host that is not reached out of band.
+// Requests for the iSCSI functions of remote hosts. RmIscsi.h describes the arguments and status codes. The functions
+// return RM_STATUS_ERROR_ILLEGAL_MAC if `host` is not an out-of-band host.
 #pragma once
 
 #include "RmIscsi.h"
@@ -52,7 +53,8 @@ RM_API RM_STATUS RRM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* tar
 RM_API RM_STATUS RRM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,
                                             _RM_ISCSI_LUN_PROPERTIES* properties);
 
-// Both ways to add a target. flags: 1 log in, 2 boot from it.
+// Adds a target, for RRM_iSCSI_AddTarget() and RRM_iSCSI_AddBootTarget(). `flags` is a combination of 1 (log in
+// automatically) and 2 (boot from this target).
 RM_API RM_STATUS RRM_Int_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t flags, const char* target,
                                          const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
                                          const _RM_ISCSI_AUTH_INFO* auth);

@@ -6,8 +6,11 @@
 constexpr RequestStyle TABLE = {
     .rule = rule::acceptStatusOr<rule::vendorReject>,
     .otherHostStatus = ISCSI.otherHostStatus,
-    .traceFormats = {.before = nullptr, .after = ISCSI_LINES.after, .accepted = "\n%.0sRRM_Ini_GetARPTable: rSize=%08x"}};
+    .traceFormats = {
+        .before = nullptr, .after = ISCSI_LINES.after, .accepted = "\n%.0sRRM_Ini_GetARPTable: rSize=%08x"}};
 
+// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
+// the timeout in seconds.
 // clang-format off
 constexpr RequestRow PING           = {ISCSI, 0x33B, 148, CT_REPLY_SIZE, PORT_ONLY,     20};
 constexpr RequestRow GET_SETTINGS   = {ISCSI, 0x33C, 128, CT_REPLY_SIZE, {8, 16},       30, "RRM_iSCSI_GetNetworkProperties"};
@@ -27,17 +30,19 @@ constexpr RequestRow GET_ROUTES     = {TABLE, 0x338, 180, CT_REPLY_SIZE, PORT_ON
 constexpr RequestRow ADD_ROUTE      = {ISCSI, 0x339, 172, CT_REPLY_SIZE, PORT_ONLY,     30};
 constexpr RequestRow DELETE_ROUTE   = {ISCSI, 0x33A, 172, CT_REPLY_SIZE, PORT_ONLY,     30};
 // clang-format on
-constexpr RequestRow GET_IPV4_SETTINGS = GET_SETTINGS.withOpcode(0x303);  // of agents that know no IPv6
+constexpr RequestRow GET_IPV4_SETTINGS = GET_SETTINGS.withOpcode(0x303);  // for agents that do not support IPv6
 
 // ---- Addresses
+
+constexpr uint32_t SENT_RECORD = 24, RECEIVED_RECORD = 8;  // offsets in the payload
 
 RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint8_t* result)
 {
     Request request(PING, host, port);
-    if (const RM_STATUS refused = request.require(result).record(24, address, swap_IpInfo).status())
+    if (const RM_STATUS refused = request.require(result).record(SENT_RECORD, address, swap_IpInfo).status())
         return refused;
-    request.take(8, sizeof(uint32_t));
-    *result = uint8_t(request.replyAt(8).u32be());  // of a refusal too
+    request.take(RECEIVED_RECORD, sizeof(uint32_t));
+    *result = uint8_t(request.replyAt(RECEIVED_RECORD).u32be());  // a refusal contains the result too
     return request.status();
 }
 
@@ -49,11 +54,11 @@ static void convertSettings(_RM_NIC_CONFIG* config, const _RM_NIC_CONFIG* wire)
     swap_NicConfigIPv6(config, wire);
 }
 
-static RM_STATUS readIpv4Settings(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config, const char* builder)
+static RM_STATUS readIpv4Settings(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config, const char* callerName)
 {
     _RM_NIC_CONFIG wire{};
-    if (const RM_STATUS failed = Request(GET_IPV4_SETTINGS, host, port, builder)
-                                     .readBytes(8, &wire, offsetof(_RM_NIC_CONFIG, Ipv4Available)))
+    if (const RM_STATUS failed = Request(GET_IPV4_SETTINGS, host, port, callerName)
+                                     .readBytes(RECEIVED_RECORD, &wire, offsetof(_RM_NIC_CONFIG, Ipv4Available)))
         return failed;
     convertSettings(config, &wire);
     return RM_STATUS_OK;
@@ -61,20 +66,20 @@ static RM_STATUS readIpv4Settings(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* 
 
 RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config)
 {
-    constexpr uint32_t RECORD = 8, HAS_IPV6 = offsetof(_RM_NIC_CONFIG, Ipv6Available);
+    constexpr uint32_t HAS_IPV6 = offsetof(_RM_NIC_CONFIG, Ipv6Available);
     Request request(GET_SETTINGS, host, port);
     uint8_t hasIpv6 = 0;
-    request.require(config).readBytes(RECORD + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
-    request.read(RECORD, config, convertSettings, hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
+    request.require(config).readBytes(RECEIVED_RECORD + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
+    request.read(RECEIVED_RECORD, config, convertSettings, hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
     return request.isUnknownCommand() ? readIpv4Settings(host, port, config, __func__) : request.status();
 }
 
 RM_STATUS RRM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NIC_CONFIG* config)
 {
-    return Request(SET_SETTINGS, host, port).record(24, config, swap_NicConfig).send();
+    return Request(SET_SETTINGS, host, port).record(SENT_RECORD, config, swap_NicConfig).send();
 }
 
-// ---- Name servers
+// ---- Storage name servers (iSNS)
 
 RM_STATUS RRM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_LIST* list)
 {
@@ -82,28 +87,29 @@ RM_STATUS RRM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER
     if (const RM_STATUS refused = request.require(list).status())
         return refused;
     trace(TRACE_DETAIL, "\n%s: EntryCount=%d", __func__, list->num_entries);
-    return request.word(8, list->num_entries)
+    constexpr uint32_t CAPACITY = 8;
+    return request.word(CAPACITY, list->num_entries)
         .readList({.count = 8, .entries = 16}, list->entries, &list->num_entries, swap_IpInfo);
 }
 
 RM_STATUS RRM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
-    return Request(ADD_SERVER, host, port).record(24, server, swap_IpInfo).send();
+    return Request(ADD_SERVER, host, port).record(SENT_RECORD, server, swap_IpInfo).send();
 }
 
 RM_STATUS RRM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
-    return Request(REMOVE_SERVER, host, port).record(24, server, swap_IpInfo).send();
+    return Request(REMOVE_SERVER, host, port).record(SENT_RECORD, server, swap_IpInfo).send();
 }
 
 RM_STATUS RRM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t enabled)
 {
-    return Request(SET_ISNS_STATE, host, port).byte(24, enabled).send();
+    return Request(SET_ISNS_STATE, host, port).byte(SENT_RECORD, enabled).send();
 }
 
 RM_STATUS RRM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* enabled)
 {
-    return Request(GET_ISNS_STATE, host, port).read(8, enabled, copyUnchanged);
+    return Request(GET_ISNS_STATE, host, port).read(RECEIVED_RECORD, enabled, copyUnchanged);
 }
 
 RM_STATUS RRM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port)
@@ -111,11 +117,14 @@ RM_STATUS RRM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port)
     return Request(FIND_SERVERS, host, port).send();
 }
 
-// ---- Limits
+// ---- Quality of service
+
+constexpr uint32_t RECORD_BEHIND_PORT =
+    16;  // the offset of the record in requests for quality of service, ARP and routes
 
 RM_STATUS RRM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos)
 {
-    return Request(GET_QOS, host, port).read(8, qos, [](_RM_QOS_INFO* to, const _RM_QOS_INFO* wire) {
+    return Request(GET_QOS, host, port).read(RECEIVED_RECORD, qos, [](_RM_QOS_INFO* to, const _RM_QOS_INFO* wire) {
         swap_QoSInfo(to, wire, byteSwap(wire->valid), byteSwap(wire->kind));
     });
 }
@@ -123,20 +132,21 @@ RM_STATUS RRM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos)
 RM_STATUS RRM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
 {
     const auto convert = [](auto* wire, auto* from) { swap_QoSInfo(wire, from, from->valid, from->kind); };
-    return Request(SET_QOS, host, port).record(16, qos, convert).send();
+    return Request(SET_QOS, host, port).record(RECORD_BEHIND_PORT, qos, convert).send();
 }
 
-// ---- Tables
+// ---- The ARP table and the routing table
 
-constexpr uint32_t MAX_ENTRIES = 12;  // in the reply
+constexpr uint32_t MAX_ENTRIES = 12;  // where the reply contains the largest possible number of entries
 
 template <typename Table, typename Convert>
 static RM_STATUS readTable(Request& request, Table* table, Convert convert)
 {
     if (const RM_STATUS refused = request.require(table).status())
         return refused;
-    request.word(16, table->num_entries);
-    readIscsiList(request, {.count = 8, .entries = 16, .neededCount = 8}, table, MAX_ENTRIES, &table->max_entries, convert);
+    request.word(RECORD_BEHIND_PORT, table->num_entries);
+    readIscsiList(request, {.count = 8, .entries = 16, .neededCount = 8}, table, MAX_ENTRIES, &table->max_entries,
+                  convert);
     if (request.hasReply() && request.exchange().isAccepted())
         trace(TRACE_DETAIL, "\nRRM_Ini_GetARPTable: num_entries=%d", table->num_entries);
     return request.status();
@@ -156,12 +166,12 @@ RM_STATUS RRM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table
 
 RM_STATUS RRM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Request(ADD_ARP, host, port).record(16, entry, convertArpEntry).send();
+    return Request(ADD_ARP, host, port).record(RECORD_BEHIND_PORT, entry, convertArpEntry).send();
 }
 
 RM_STATUS RRM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Request(DELETE_ARP, host, port).record(16, entry, convertArpEntry).send();
+    return Request(DELETE_ARP, host, port).record(RECORD_BEHIND_PORT, entry, convertArpEntry).send();
 }
 
 RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
@@ -175,10 +185,10 @@ RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* t
 
 RM_STATUS RRM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
-    return Request(ADD_ROUTE, host, port).record(16, entry, swap_RouteTableEntry).send();
+    return Request(ADD_ROUTE, host, port).record(RECORD_BEHIND_PORT, entry, swap_RouteTableEntry).send();
 }
 
 RM_STATUS RRM_Ini_DeleteRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
-    return Request(DELETE_ROUTE, host, port).record(16, entry, swap_RouteTableEntry).send();
+    return Request(DELETE_ROUTE, host, port).record(RECORD_BEHIND_PORT, entry, swap_RouteTableEntry).send();
 }

@@ -1,4 +1,5 @@
-// Requests for the network side of iSCSI functions. 106 for a host that is not reached out of band.
+// Requests for the network settings of remote iSCSI functions. They return RM_STATUS_ERROR_ILLEGAL_MAC if `host` is not
+// an out-of-band host.
 #pragma once
 
 #include "RmIscsiNetwork.h"

@@ -15,24 +15,27 @@ constexpr RequestRow GET_TARGET_STATISTICS = {{rule::vendorByte}, 0x106, 136, CT
 RM_STATUS RRM_SetPhyPortSpeedSettings(HBA_NAME host, HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode,
                                       int32_t cableLength)
 {
-    constexpr size_t SPEED_FIELD = 128;  // which the text may fill
+    constexpr uint32_t SPEED = 24, MODE = 152, CABLE_LENGTH = 156;  // offsets in the payload
+    constexpr size_t SPEED_FIELD_SIZE = 128;                        // the text can fill this field without a NUL
     Request request(SET_SPEED, host, port);
     if (speed)
-        request.bytes(24, speed, strnlen(speed, SPEED_FIELD));
-    return request.word(152, uint32_t(mode)).word(156, uint32_t(cableLength)).send();
+        request.bytes(SPEED, speed, strnlen(speed, SPEED_FIELD_SIZE));
+    return request.word(MODE, uint32_t(mode)).word(CABLE_LENGTH, uint32_t(cableLength)).send();
 }
 
 TRAVELS(RM_VF_PROPERTIES, FIELD(version), FIELDS_TO(flags, linkStatus), FIELD(transmitRate))
 
 RM_STATUS RRM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties)
 {
+    constexpr uint32_t ADDRESS = 24, VERSION = 32, PROPERTIES = 8;  // offsets in the payload
     return Request(GET_VIRTUAL_FUNCTION, host, port)
-        .name(24, address)
-        .byte(32, properties ? properties->version : 0)
-        .read(8, properties, convertByFields);
+        .name(ADDRESS, address)
+        .byte(VERSION, properties ? properties->version : 0)
+        .read(PROPERTIES, properties, convertByFields);
 }
 
 RM_STATUS RRM_GetComstarPortStatistics(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats* statistics)
 {
-    return Request(GET_TARGET_STATISTICS, host, port).read(32, statistics, CRM_XfrRMComstarPortStatistics);
+    constexpr uint32_t STATISTICS = 32;
+    return Request(GET_TARGET_STATISTICS, host, port).read(STATISTICS, statistics, CRM_XfrRMComstarPortStatistics);
 }

@@ -1,4 +1,4 @@
-// Requests for the NIC functions and the target-mode ports of other hosts.
+// Requests for the NIC functions and the target-mode ports of remote hosts.
 #pragma once
 
 #include "RmCna.h"

@@ -7,20 +7,22 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
-static RM_STATUS ariRule(const CtExchange& exchange)
+static RM_STATUS checkAriReply(const CtExchange& exchange)
 {
-    const bool isTold = exchange.isAccepted() || (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR);
-    return isTold ? rule::vendorReject(exchange) : RM_STATUS_ERROR_INTERNAL_CALL;
+    const bool hasStatus = exchange.isAccepted() || (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR);
+    return hasStatus ? rule::vendorReject(exchange) : RM_STATUS_ERROR_INTERNAL_CALL;
 }
 
 constexpr RequestStyle PLAIN = {.rule = rule::statusWord, .type = CT_GS4};
 constexpr RequestStyle PAGE = {.rule = rule::gs4StatusWord, .type = CT_GS4, .traceFormats = {.entry = nullptr}};
 
+// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
+// the timeout in seconds.
 // clang-format off
 constexpr RequestRow GET_CONFIG        = {EXTENDED,      0x703, EXTENDED_REQUEST_SIZE, 11180};
 constexpr RequestRow SET_CONFIG        = {EXTENDED,      0x704, 11196,                 EXTENDED_STATUS_REPLY_SIZE};
 constexpr RequestRow RESTORE_CONFIG    = {EXTENDED,      0x705, EXTENDED_REQUEST_SIZE, EXTENDED_STATUS_REPLY_SIZE};
-constexpr RequestRow SET_ARI           = {{ariRule},     0x707, CT_REQUEST_SIZE,       CT_GS3_REPLY_DATA};
+constexpr RequestRow SET_ARI           = {{checkAriReply},     0x707, CT_REQUEST_SIZE,       CT_GS3_REPLY_DATA};
 constexpr RequestRow GET_LINK_CONFIGS  = {EXTENDED_FORM, 0x741, EXTENDED_REQUEST_SIZE, 1412};
 constexpr RequestRow SET_LINK_CONFIG   = {EXTENDED_FORM, 0x740, 272,                   EXTENDED_STATUS_REPLY_SIZE};
 constexpr RequestRow GET_PROFILES      = {PLAIN,         0x706, EXTENDED_REQUEST_SIZE, 2564};
@@ -30,9 +32,9 @@ constexpr RequestRow GET_PROTOCOLS     = {PLAIN.withRule(rule::vendorByte),     
 constexpr RequestRow SET_PROTOCOLS     = {PLAIN.withRule(rule::statusWordOrUnknown), 0x702, 1360, CT_REPLY_SIZE, {}, 60};
 // clang-format on
 
-// ---- Ports and functions
+// ---- The configuration of ports and functions
 
-// Up to this version of the record the active profile knows no SR-IOV, and a change must be sent twice.
+// Up to this version of the record, the active profile contains no SR-IOV flags, and each change must be sent twice.
 constexpr uint32_t LAST_OLD_VERSION = 3;
 
 namespace {
@@ -43,8 +45,9 @@ SELECTION(Port, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount), FIELD_PART(
           FIELD(portNumber))
 }  // namespace
 
-// flags: the bits of a function that count in this profile.
-static void takeProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire, uint32_t ports, uint8_t flags)
+// Converts one profile of the configuration. Of the flags of a function, only the bits in `flags` are copied, because
+// the other bits have no meaning in this profile.
+static void convertProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire, uint32_t ports, uint8_t flags)
 {
     transferFields(&to, &wire, ProfileHead::FIELDS);
     to.PortList.count = std::min(to.PortList.count, ports);
@@ -59,7 +62,8 @@ static void takeProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire, ui
     }
 }
 
-static void workOutSriov(RM_PROFILE_CONFIG& profile, uint32_t ports)
+// Sets the SR-IOV flags of a profile from the first functions of its ports. Agents with old versions do not send them.
+static void updateSriovFlags(RM_PROFILE_CONFIG& profile, uint32_t ports)
 {
     bool someEnabled = false, someDisabled = false;
     for (const RM_PORT_CONFIG& port : std::span(profile.PortList.Port, ports)) {
@@ -72,16 +76,16 @@ static void workOutSriov(RM_PROFILE_CONFIG& profile, uint32_t ports)
         profile.flags |= someDisabled ? PROFILE_SRIOV_MIXED : PROFILE_SRIOV_ENABLED;
 }
 
-static void takeConfig(RM_ADAPTER_CONFIG_INFO* to, const RM_ADAPTER_CONFIG_INFO* wire)
+static void convertConfig(RM_ADAPTER_CONFIG_INFO* to, const RM_ADAPTER_CONFIG_INFO* wire)
 {
     constexpr uint8_t ALL_FLAGS = 0x3F;
     transferFields(to, wire, ConfigHead::FIELDS);
     to->portNodes = std::min<uint32_t>(to->portNodes, ADAPTER_CONFIG_MAX_PORTS);
     to->portCount = std::min<uint32_t>(to->portCount, ADAPTER_CONFIG_MAX_PORTS);
-    takeProfile(to->Active, wire->Active, to->portCount, to->version > LAST_OLD_VERSION ? SRIOV_Enabled : 0);
-    takeProfile(to->Configured, wire->Configured, to->portCount, ALL_FLAGS);
+    convertProfile(to->Active, wire->Active, to->portCount, to->version > LAST_OLD_VERSION ? SRIOV_Enabled : 0);
+    convertProfile(to->Configured, wire->Configured, to->portCount, ALL_FLAGS);
     if (to->version == 2 || to->version == 3)
-        workOutSriov(to->Configured, to->portCount);
+        updateSriovFlags(to->Configured, to->portCount);
 }
 
 RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
@@ -91,7 +95,7 @@ RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONF
     uint32_t ports = 0;
     request.require(config).readWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
     ports = std::min<uint32_t>(ports, ADAPTER_CONFIG_MAX_PORTS);
-    return request.read(RECORD, config, takeConfig,
+    return request.read(RECORD, config, convertConfig,
                         offsetof(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port) +
                             sizeOfRecords<RM_PORT_CONFIG>(ports, offsetof(RM_PORT_CONFIG, reserved)));
 }
@@ -128,16 +132,17 @@ TRAVELS(RM_LINK_CONFIG_ENTRY, FIELD(id), FIELD(description))
 
 RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECONFIG_INFO* info)
 {
-    constexpr uint32_t OTHER_LAYOUT = 1272;  // the length of a reply whose entries are not these
+    constexpr uint32_t LENGTH_OF_OTHER_FORMAT = 1272;  // a reply of this length contains entries of another format
+    constexpr uint32_t HEADER = 8, ENTRIES = 20;       // offsets in the payload
     Request request(GET_LINK_CONFIGS, host, port);
     struct {
         uint32_t active, configured, count;
     } head;
-    if (const RM_STATUS failed = request.require(info).read(8, &head, convertByWords))
+    if (const RM_STATUS failed = request.require(info).read(HEADER, &head, convertByWords))
         return failed;
     const uint32_t count = std::min<uint32_t>(head.count, LINK_CONFIGS_OF_AN_ADAPTER);
-    request.require(request.exchange().replyLength() != OTHER_LAYOUT, RM_STATUS_ERROR_BAD_DATA);
-    const uint8_t* entries = request.take(20, count * sizeof(RM_LINK_CONFIG_ENTRY));
+    request.require(request.exchange().replyLength() != LENGTH_OF_OTHER_FORMAT, RM_STATUS_ERROR_BAD_DATA);
+    const uint8_t* entries = request.take(ENTRIES, count * sizeof(RM_LINK_CONFIG_ENTRY));
     if (!entries)
         return request.status();
     info->activeId = head.active;
@@ -151,22 +156,24 @@ RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECO
 
 RM_STATUS RRM_SetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, uint32_t id, uint8_t factoryDefaults)
 {
-    return Request(SET_LINK_CONFIG, host, port).word(24, id).word(28, factoryDefaults).send();
+    constexpr uint32_t ID = 24, FACTORY_DEFAULTS = 28;
+    return Request(SET_LINK_CONFIG, host, port).word(ID, id).word(FACTORY_DEFAULTS, factoryDefaults).send();
 }
 
 // ---- Profiles
 
-// The flags travel in the first byte of their word.
+// The flags are sent in the first byte of their 32-bit field, so their byte order is not converted.
 TRAVELS(RM_PROFILE_ENTRY, FIELD(id), FIELD(description),
         bitsAt<uint8_t>(offsetof(Record, flags), PROFILE_OFFERS_ROCE | PROFILE_NIC_ONLY))
 
 RM_STATUS RRM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
 {
+    constexpr uint32_t HEADER = 8;
     Request request(GET_PROFILES, host, port);
     struct {
         uint32_t active, configured;
     } head;
-    if (const RM_STATUS failed = request.require(list).read(8, &head, convertByWords))
+    if (const RM_STATUS failed = request.require(list).read(HEADER, &head, convertByWords))
         return failed;
     if (request.readList({.count = 16, .entries = 20}, list->entries, &list->count, convertByFields) !=
         RM_STATUS_ERROR_BAD_DATA) {
@@ -178,28 +185,36 @@ RM_STATUS RRM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
 
 RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTOCOLS* mix, uint32_t profileId)
 {
-    constexpr uint32_t NO_MIX = 0xFFFFFFFF;
+    constexpr uint32_t PROTOCOLS = 24, PROFILE_ID = 1116;  // offsets in the payload
+    constexpr uint32_t NO_PROTOCOLS = 0xFFFFFFFF;
     Request request(SET_PROTOCOLS, host, port);
-    return (mix ? request.record(24, mix, copyUnchanged) : request.word(24, NO_MIX)).word(1116, profileId).send();
+    if (mix)
+        request.record(PROTOCOLS, mix, copyUnchanged);
+    else
+        request.word(PROTOCOLS, NO_PROTOCOLS);
+    return request.word(PROFILE_ID, profileId).send();
 }
 
 RM_STATUS RRM_GetProtocolInfo(HBA_NAME host, HBA_NAME port, void* info)
 {
-    return Request(GET_PROTOCOLS, host, port).readBytes(8, info, PROTOCOL_INFO_SIZE);
+    constexpr uint32_t INFO = 8;
+    return Request(GET_PROTOCOLS, host, port).readBytes(INFO, info, PROTOCOL_INFO_SIZE);
 }
 
-// ---- Personalities. Their names come page by page.
+// ---- Personalities, whose names are received in pages
 
-static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info, const char* builder)
+static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info, const char* callerName)
 {
+    constexpr uint32_t FIRST_INDEX = 24, HEADER = 8, NAMES = 28;  // offsets in the payload
     constexpr size_t NAME = sizeof info->names[0];
     struct {
         uint32_t count, total, current, configured;
     } page;
     uint32_t received = 0;
     do {
-        Request request(GET_PERSONALITIES, host, port, builder);
-        if (const RM_STATUS failed = request.require(info).wordLe(24, received).read(8, &page, convertByWords))
+        Request request(GET_PERSONALITIES, host, port, callerName);
+        if (const RM_STATUS failed =
+                request.require(info).wordLe(FIRST_INDEX, received).read(HEADER, &page, convertByWords))
             return failed;
         if (page.total > info->NumberOfEntries) {
             info->NumberOfEntries = page.total;
@@ -207,11 +222,11 @@ static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityI
         }
         if (page.total <= received)
             break;
-        const uint32_t taken = std::min(page.count, page.total - received);
-        const auto* names = reinterpret_cast<const char*>(request.take(28, taken * NAME));
-        if (!names || taken == 0)
+        const uint32_t copied = std::min(page.count, page.total - received);
+        const auto* names = reinterpret_cast<const char*>(request.take(NAMES, copied * NAME));
+        if (!names || copied == 0)
             return RM_STATUS_ERROR_BAD_DATA;
-        for (const char* name = names; name < names + taken * NAME; name += NAME)
+        for (const char* name = names; name < names + copied * NAME; name += NAME)
             copyText(info->names[received++], std::string_view(name, strnlen(name, NAME)));
     } while (received < page.total);
     info->NumberOfEntries = page.total;
@@ -231,9 +246,10 @@ RM_STATUS RRM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_Persona
 
 RM_STATUS RRM_ChangeAdapterPersonality(HBA_NAME host, HBA_NAME port, const char* name)
 {
+    constexpr uint32_t LENGTH = 24, NAME = 28;  // offsets in the payload
     const auto length = uint32_t(name ? strlen(name) : 0);
     return Request(SET_PERSONALITY.withSize(SET_PERSONALITY.size + length), host, port)
-        .word(24, length)
-        .bytes(28, name, length)
+        .word(LENGTH, length)
+        .bytes(NAME, name, length)
         .send();
 }

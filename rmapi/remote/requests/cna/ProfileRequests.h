@@ -1,4 +1,5 @@
-// Requests for the profiles, link configurations and personalities of converged adapters of other hosts.
+// Requests for the profiles, link configurations and personalities of remote converged adapters. RmProfiles.h describes
+// the arguments and status codes.
 #pragma once
 
 #include "RmProfiles.h"
@@ -14,6 +15,6 @@ RM_API RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_POR
 RM_API RM_STATUS RRM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info);
 RM_API RM_STATUS RRM_ChangeAdapterPersonality(HBA_NAME host, HBA_NAME port, const char* name);
 
-// A block that is the agent's to lay out.
+// RRM_GetProtocolInfo() copies this many bytes into `info`. Only the agent defines the format of this block.
 constexpr size_t PROTOCOL_INFO_SIZE = 2456;
 RM_API RM_STATUS RRM_GetProtocolInfo(HBA_NAME host, HBA_NAME port, void* info);

@@ -1,4 +1,4 @@
-// What the requests of several subjects of converged adapters have in common.
+// The styles, sizes and list functions that several kinds of requests for converged adapters share.
 #pragma once
 
 #include <utility>
@@ -15,9 +15,11 @@ constexpr RequestTrace ISCSI_LINES = {
 constexpr RequestStyle ISCSI = {.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC, .traceFormats = ISCSI_LINES};
 constexpr NameOffsets PORT_ONLY = {8, NO_OFFSET};
 
-// A list whose length an accept tells when it has no room for it, and whose head has a second word.
+// Sends the request, and reads a list from the reply. If the caller's list is too small, the agent still accepts the
+// request, but sends only the needed capacity. The header of the list contains a second number at `secondOffset`, which
+// is copied to *second if the whole list was copied.
 template <typename List, typename Convert>
-RM_STATUS readIscsiList(Request& request, ListOffsets places, List* list, uint32_t secondOffset, uint32_t* second,
+RM_STATUS readIscsiList(Request& request, ListOffsets offsets, List* list, uint32_t secondOffset, uint32_t* second,
                         Convert convert)
 {
     uint32_t word = 0;
@@ -25,7 +27,7 @@ RM_STATUS readIscsiList(Request& request, ListOffsets places, List* list, uint32
         request.readWord(secondOffset, &word);
     if (!request.hasReply() || !request.exchange().isAccepted())
         return request.status();
-    if (request.readList(places, list->entries, &list->num_entries, convert) == RM_STATUS_OK)
+    if (request.readList(offsets, list->entries, &list->num_entries, convert) == RM_STATUS_OK)
         *second = word;
     return request.status();
 }
@@ -35,16 +37,19 @@ RM_STATUS readIscsiList(Request& request, ListOffsets places, List* list, uint32
 constexpr char FAILED_LINE[] = "%s failed. Status=%d\n";
 
 constexpr RequestStyle EXTENDED = {.rule = rule::statusWord, .type = CT_GS4, .traceFormats = {.failed = FAILED_LINE}};
-// For requests that older agents do not know.
-constexpr RequestStyle EXTENDED_FORM = {
-    .rule = rule::gs4StatusWord, .type = CT_GS4, .traceFormats = {.succeeded = "%s returned OK.\n", .failed = FAILED_LINE}};
+// A style for requests that older agents do not support.
+constexpr RequestStyle EXTENDED_FORM = {.rule = rule::gs4StatusWord,
+                                        .type = CT_GS4,
+                                        .traceFormats = {.succeeded = "%s returned OK.\n", .failed = FAILED_LINE}};
 
-constexpr uint32_t EXTENDED_REQUEST_SIZE = 264;  // without fields of its own
+constexpr uint32_t EXTENDED_REQUEST_SIZE = 264;  // of a request that contains only the names of port and host
 constexpr uint32_t EXTENDED_STATUS_REPLY_SIZE = 248;
 
-// ---- Lists that come in pages, each of which says whether more follow
+// ---- Lists that are received in pages
 
-// count: the room, then what has come; 0 after a failure, but for 7. readPage(room, moreFollow) adds to it.
+// Reads pages until the list is complete or full. `count` is the capacity of the list, and then the number of received
+// entries. readPage(capacity, moreFollow) reads one page, increases `count`, and says whether more pages follow. After
+// a failure, `count` is 0, except if readPage() has set it to the capacity that the list needs.
 template <typename ReadPage>
 RM_STATUS readAllPages(uint32_t& count, ReadPage readPage)
 {

@@ -1,4 +1,4 @@
-// Requests for the dump directory of another host: its settings, its names in pages, its files in pieces.
+// Requests for the dump directory of a remote host. The list of file names is received in pages, and a file in pieces.
 #include <fcntl.h>
 #include <sys/random.h>
 #include <unistd.h>
@@ -12,27 +12,31 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
 
-static RM_STATUS ofFirstPage(const CtExchange& exchange)
+static RM_STATUS checkFirstPage(const CtExchange& exchange)
 {
     return exchange.reason() == CT_REASON_UNKNOWN_COMMAND ? exchange.refusal(0) : rule::vendorReject(exchange);
 }
 
-static RM_STATUS ofPiece(const CtExchange& exchange)
+static RM_STATUS checkPiece(const CtExchange& exchange)
 {
     return exchange.reason() == CT_REASON_UNABLE_TO_PERFORM && exchange.explanation() == 0 ? rule::vendorByte(exchange)
-                                                                                : rule::okOrError(exchange);
+                                                                                           : rule::okOrError(exchange);
 }
 
 constexpr RequestStyle COUNT = {.rule = rule::okOrError}, DIRECTORY = {.rule = rule::vendorByte};
-// Many requests of one call: it writes the line of its entry itself, and that of a failure.
-constexpr RequestStyle PAGES = {
-    .rule = rule::okOrError, .noReplyStatus = RM_STATUS_ERROR, .traceFormats = {.entry = nullptr, .succeeded = "%s returned OK.\n"}};
-constexpr RequestStyle PIECES = {.rule = ofPiece,
+// RRM_GetDumpFileNames() and RRM_GetDumpFile() send many requests. So these functions write the trace lines for their
+// start and for a failure themselves.
+constexpr RequestStyle PAGES = {.rule = rule::okOrError,
+                                .noReplyStatus = RM_STATUS_ERROR,
+                                .traceFormats = {.entry = nullptr, .succeeded = "%s returned OK.\n"}};
+constexpr RequestStyle PIECES = {.rule = checkPiece,
                                  .noReplyStatus = RM_STATUS_ERROR,
                                  .traceFormats = {.entry = nullptr,
-                                           .after = "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x\n",
-                                           .succeeded = PAGES.traceFormats.succeeded}};
+                                                  .after = "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x\n",
+                                                  .succeeded = PAGES.traceFormats.succeeded}};
 
+// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
+// the timeout in seconds.
 constexpr RequestRow GET_RETENTION = {COUNT, 0x10B, CT_REQUEST_SIZE, 112};
 constexpr RequestRow SET_RETENTION = {COUNT, 0x119, CT_REQUEST_SIZE, 108};
 constexpr RequestRow GET_DIRECTORY = {DIRECTORY, 0x10C, CT_REQUEST_SIZE, 876};
@@ -55,14 +59,15 @@ RM_STATUS RRM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count
 
 RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, uint32_t size)
 {
+    constexpr uint32_t PATH = 4;
     Request request(GET_DIRECTORY, host, port);
-    if (!request.require(directory).take(4, 1))
+    if (!request.require(directory).take(PATH, 1))
         return request.status();
-    ByteReader reply = request.replyAt(4);
-    const std::string told = reply.text(reply.remaining());
-    if (told.size() >= size)
+    ByteReader reply = request.replyAt(PATH);
+    const std::string sizes = reply.text(reply.remaining());
+    if (sizes.size() >= size)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-    strcpy(directory, told.c_str());
+    strcpy(directory, sizes.c_str());
     return RM_STATUS_OK;
 }
 
@@ -87,23 +92,25 @@ RM_STATUS RRM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port)
 
 // ---- Names
 
-static RM_STATUS logged(RM_STATUS status, const char* builder = __builtin_FUNCTION())
+// Writes a trace line if the status is a failure. Returns the status.
+static RM_STATUS traceFailure(RM_STATUS status, const char* callerName = __builtin_FUNCTION())
 {
     if (status != RM_STATUS_OK)
-        trace(TRACE_REMOTE, "%s failed. Status=%d\n", builder, status);
+        trace(TRACE_REMOTE, "%s failed. Status=%d\n", callerName, status);
     return status;
 }
 
-// Adds the names of one page to those received.
-static RM_STATUS readNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST& list, uint32_t& received)
+// Reads the next page of names, and appends the names to the list. `received` is the number of names in the list.
+static RM_STATUS readNamePage(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST& list, uint32_t& received)
 {
     trace(TRACE_REMOTE, "NumberOfEntries=%d", list.count);
+    constexpr uint32_t FIRST_INDEX = 4, COUNT_IN_PAGE = 4, PAGE = 16;  // offsets in the payload
     Request request(NAMES, host, port);
     uint32_t count = 0;
-    request.word(4, received).readWord(4, &count);
+    request.word(FIRST_INDEX, received).readWord(COUNT_IN_PAGE, &count);
     request.require(count > 0 && count <= list.count - received, RM_STATUS_ERROR_BAD_DATA);
     const size_t size = size_t{count} * RM_DUMP_NAME_SIZE;
-    if (const uint8_t* wire = request.take(16, size))
+    if (const uint8_t* wire = request.take(PAGE, size))
         for (ByteReader names(wire, size); names.remaining() > 0;)
             copyText(list.names[received++], names.text(RM_DUMP_NAME_SIZE));
     return request.status();
@@ -116,23 +123,24 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     trace(TRACE_REMOTE, "NumberOfEntries=%d", list->count);
+    constexpr uint32_t TOTAL = 8;
     RequestRow first = NAMES;
-    first.style.rule = ofFirstPage;
+    first.style.rule = checkFirstPage;
     Request request(first, host, port);
     uint32_t total = 0, received = 0;
-    RM_STATUS status = request.readWord(8, &total);
+    RM_STATUS status = request.readWord(TOTAL, &total);
     isRefused = request.hasReply() && !request.exchange().isAccepted();
     if (request.isUnknownCommand()) {
         trace(TRACE_DETAIL, "\nRRM_GetDumpFileNames: Rejected. Invalid Command. status=%d", status);
         return status;
     }
     if (status != RM_STATUS_OK)
-        return logged(status, NAMES.traceName);
+        return traceFailure(status, NAMES.traceName);
     if (total > std::exchange(list->count, total))
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     while (received < total && status == RM_STATUS_OK)
-        status = readNames(host, port, *list, received);
-    return logged(status, NAMES.traceName);
+        status = readNamePage(host, port, *list, received);
+    return traceFailure(status, NAMES.traceName);
 }
 
 RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list)
@@ -143,24 +151,28 @@ RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* 
 
 // ---- Files
 
+// Reads a remote dump file piece by piece, and writes it to the local file. If the agent refuses a piece, requests this
+// piece again.
 static RM_STATUS copyPieces(HBA_NAME host, HBA_NAME port, const char* name, const Descriptor& copy)
 {
-    constexpr int MOST_REFUSALS = 3;  // of one piece
+    constexpr int MAX_REFUSALS = 3;                                        // for each piece
+    constexpr uint32_t POSITION = 24, NAME = 28, SIZES = 4, CONTENT = 12;  // offsets in the payload
     uint32_t size = 0, received = 0;
     int refusals = 0;
     do {
         Request request(PIECE, host, port);
-        uint32_t told[2] = {};  // the file's size, and the piece's
-        request.word(24, received).text(28, name, RM_DUMP_NAME_SIZE).readWords(4, told, std::size(told));
-        if (received > 0 && request.hasReply() && !request.exchange().isAccepted() && ++refusals < MOST_REFUSALS) {
-            logged(request.status(), PIECE.traceName);
+        uint32_t sizes[2] = {};  // the size of the file, and the size of the piece
+        request.word(POSITION, received).text(NAME, name, RM_DUMP_NAME_SIZE).readWords(SIZES, sizes, std::size(sizes));
+        const bool isRefused = request.hasReply() && !request.exchange().isAccepted();
+        if (received > 0 && isRefused && ++refusals < MAX_REFUSALS) {
+            traceFailure(request.status(), PIECE.traceName);
             continue;
         }
         if (received == 0)
-            size = told[0];
-        const uint32_t length = told[1];
+            size = sizes[0];
+        const uint32_t length = sizes[1];
         request.require(length <= size - received && (length > 0 || size == 0), RM_STATUS_ERROR_BAD_DATA);
-        const uint8_t* piece = request.take(12, length);
+        const uint8_t* piece = request.take(CONTENT, length);
         if (!piece)
             return request.status();
         if (!writeAll(copy.get(), {reinterpret_cast<const char*>(piece), length}))
@@ -171,8 +183,9 @@ static RM_STATUS copyPieces(HBA_NAME host, HBA_NAME port, const char* name, cons
     return RM_STATUS_OK;
 }
 
-// Not after the file: its name may leave no room for more, and others may be copying it too.
-static std::string unfinishedName()
+// Returns a random name for an unfinished copy. The name does not contain the name of the dump file, because it could
+// become too long, and because another process may be copying the same file.
+static std::string makeUnfinishedName()
 {
     uint64_t random = 0;
     (void)!getrandom(&random, sizeof random, 0);
@@ -191,7 +204,7 @@ RM_STATUS RRM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
         trace(TRACE_ENTRY, "RRM_GetDumpFile: Error creating Dump directory");
         return RM_STATUS_ERROR;
     }
-    const std::string unfinished = std::string(directory) + "/" + unfinishedName();
+    const std::string unfinished = std::string(directory) + "/" + makeUnfinishedName();
     Descriptor copy = openWithoutForeignLinks(unfinished, O_WRONLY | O_CREAT | O_EXCL, 0666);
     if (!copy)
         return RM_STATUS_ERROR_WRITING_FILE;
@@ -200,5 +213,5 @@ RM_STATUS RRM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
         status = RM_STATUS_ERROR_WRITING_FILE;
     if (status != RM_STATUS_OK)
         removeDumpFile(unfinished);
-    return logged(status);
+    return traceFailure(status);
 }

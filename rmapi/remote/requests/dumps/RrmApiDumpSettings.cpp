@@ -1,4 +1,5 @@
-// Requests that change single attributes of an adapter, its VN-Tag configuration, and what its firmware logs.
+// Requests that change single attributes of a remote adapter, its VN-Tag configuration, and the settings for the log of
+// its firmware.
 #include "RmAttributes.h"
 #include "RmFirmware.h"
 #include "rmapi/cna/VNTagFile.h"
@@ -12,7 +13,7 @@ constexpr RequestStyle SETTING = {.rule = rule::statusWordOrReboot,
                                   .traceFormats = {.unknown = "%s: Got a reject - not supported on remote host"}};
 constexpr RequestStyle LOGGING = {.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC};
 
-// The first two grow by their value.
+// The sizes of ATTRIBUTE and VNTAG are without the value that the request contains.
 constexpr RequestRow ATTRIBUTE = {SETTING, 0x457, 272, 248};
 constexpr RequestRow VNTAG = {SETTING, 0x458, 276, 248};
 constexpr RequestRow GET_LOGGING = {{.rule = rule::vendorByte}, 0x459};
@@ -20,18 +21,18 @@ constexpr RequestRow SET_MODULE = {LOGGING, 0x45A, 240, 112, {}, 30};
 constexpr RequestRow SET_LEVEL = {LOGGING, 0x45B, 148, 112, {28, 36}, 30};
 constexpr RequestRow SET_DEFAULTS = {LOGGING, 0x45C, CT_REQUEST_SIZE, 112, {}, 30};
 
-constexpr uint32_t VALUE_SIZE = 28, VALUE = 32;
+constexpr uint32_t TAG = 24, VALUE_SIZE = 28, VALUE = 32;  // offsets in the payload
 
 // ---- Attributes
 
-RM_STATUS RRM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t given, const void* value, uint32_t size)
+RM_STATUS RRM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t attribute, const void* value, uint32_t size)
 {
-    const auto tag = uint16_t(given);
+    const auto tag = uint16_t(attribute);
     const bool isNumber =
         tag == PfcThrottleState || tag == VNTagState || tag == IscsiBootBiosState || tag == FecEnabled;
     const bool fits = size <= UINT16_MAX && (!isNumber || size >= sizeof(uint32_t));
     Request request(ATTRIBUTE.withSize(ATTRIBUTE.size + (fits ? size : 0)), host, port);
-    request.require(fits).word(24, tag).word(VALUE_SIZE, size);
+    request.require(fits).word(TAG, tag).word(VALUE_SIZE, size);
     return (isNumber ? request.words(VALUE, value, 1) : request.bytes(VALUE, value, size)).send();
 }
 
@@ -55,17 +56,17 @@ RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo
         .send();
 }
 
-// ---- What the firmware logs
+// ---- Settings for the log of the firmware
 
 RM_STATUS RRM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)
 {
-    RM_EVENTLOG_CONFIG_ALL told{};
+    RM_EVENTLOG_CONFIG_ALL received{};
     if (const RM_STATUS failed =
-            Request(GET_LOGGING, host, port).require(config).read(8, &told, swap_BC_EventLogConfigDataAll))
+            Request(GET_LOGGING, host, port).require(config).read(8, &received, swap_BC_EventLogConfigDataAll))
         return failed;
-    if (told.moduleCount > EVENTLOG_MAX_MODULES)
+    if (received.moduleCount > EVENTLOG_MAX_MODULES)
         return RM_STATUS_ERROR_BAD_DATA;
-    *config = told;
+    *config = received;
     return RM_STATUS_OK;
 }
 

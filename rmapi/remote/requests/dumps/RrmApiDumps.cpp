@@ -1,4 +1,4 @@
-// Requests that make another host write a dump or a firmware log.
+// Requests that make a remote host write a dump or a firmware log.
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
 
 #include "rmapi/remote/ct/Request.h"
@@ -22,8 +22,9 @@ RM_STATUS RRM_GenerateDump(HBA_NAME host, HBA_NAME port)
 
 RM_STATUS RRM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32_t)
 {
-    constexpr uint32_t EFD = 0xEFD00000;
-    return Request(GENERATE, host, port).word(4, EFD | uint8_t(mode)).send();
+    constexpr uint32_t KIND = 4;          // offset in the payload
+    constexpr uint32_t EFD = 0xEFD00000;  // marks a request for an EFD dump
+    return Request(GENERATE, host, port).word(KIND, EFD | uint8_t(mode)).send();
 }
 
 RM_STATUS RRM_GenerateCoreDump(HBA_NAME, HBA_NAME, const char*)
@@ -33,9 +34,11 @@ RM_STATUS RRM_GenerateCoreDump(HBA_NAME, HBA_NAME, const char*)
 
 // ---- The firmware log
 
+constexpr uint32_t LOG_STATE = 4, LOG_LEVEL = 5;  // offsets in the payload of requests and replies
+
 RM_STATUS RRM_SetFWLog(HBA_NAME host, HBA_NAME port, uint8_t enable, uint8_t level)
 {
-    return Request(SET_CAPTURE, host, port).byte(4, enable).byte(5, level).send();
+    return Request(SET_CAPTURE, host, port).byte(LOG_STATE, enable).byte(LOG_LEVEL, level).send();
 }
 
 RM_STATUS RRM_GetFWLog(HBA_NAME host, HBA_NAME port)
@@ -43,15 +46,16 @@ RM_STATUS RRM_GetFWLog(HBA_NAME host, HBA_NAME port)
     return Request(SAVE_LOG, host, port).send();
 }
 
-// An accept has both values, whatever status it tells.
+// If the agent accepts the request, the reply contains both values, even if its status is a failure.
 RM_STATUS RRM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level)
 {
     Request request(GET_CAPTURE, host, port);
-    const RM_STATUS status = request.bytes(4, state, 1).bytes(5, level, 1).send();
-    const uint8_t* told = request.hasReply() && request.exchange().isAccepted() ? request.replyAt(4).take(2) : nullptr;
-    if (!told)
+    const RM_STATUS status = request.bytes(LOG_STATE, state, 1).bytes(LOG_LEVEL, level, 1).send();
+    const bool isAccepted = request.hasReply() && request.exchange().isAccepted();
+    const uint8_t* received = isAccepted ? request.replyAt(LOG_STATE).take(2) : nullptr;
+    if (!received)
         return status ? status : RM_STATUS_ERROR_BAD_DATA;
-    *state = told[0];
-    *level = told[1];
+    *state = received[0];
+    *level = received[1];
     return status;
 }

@@ -1,5 +1,5 @@
-// What the requests to a multipath driver have in common. They name neither port nor host, and each word of their
-// records is turned round on the way, whatever it holds.
+// The common parts of the requests to the multipath driver of a remote host. These requests contain neither a port nor
+// a host. The byte order of all 32-bit words of their records is converted, even if a word contains text.
 #pragma once
 
 #include "rmapi/remote/ct/Request.h"
@@ -9,37 +9,42 @@ constexpr RM_STATUS MPL_BUFFER_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
 
 struct MultipathRow {
     RequestRow request;
-    uint32_t minReplyLength, maxReplyLength;  // bytes of an accept
-    uint32_t status;       // where it has the driver's
+    uint32_t minReplyLength, maxReplyLength;  // in bytes, for accepted requests
+    uint32_t statusOffset;                    // where the reply contains the status of the driver, or NO_OFFSET
 };
 
-enum MultipathTimeout : uint32_t { QUICK = 4, SLOW = 60 };
+enum MultipathTimeout : uint32_t { QUICK = 4, SLOW = 60 };  // in seconds
 
-// name: in the log.
-constexpr MultipathRow rowWithMaxReply(const char* name, uint16_t opcode, uint32_t size, uint32_t replyCapacity, MultipathTimeout timeout,
-                              uint32_t status = NO_OFFSET)
+// Describes a request whose reply can be shorter than its capacity. `name` is the name of the request in the log.
+constexpr MultipathRow rowWithMaxReply(const char* name, uint16_t opcode, uint32_t size, uint32_t replyCapacity,
+                                       MultipathTimeout timeout, uint32_t statusOffset = NO_OFFSET)
 {
     constexpr RequestStyle STYLE = {.noReplyStatus = RM_STATUS_ERROR,
                                     .traceFormats = {.entry = nullptr,
-                                              .bits = TRACE_MULTIPATH,
-                                              .after = nullptr,
-                                              .badLength = "\n%s: error: bad response size=%08x"}};
-    return {{STYLE, opcode, size, replyCapacity, {NO_OFFSET, NO_OFFSET}, timeout, name}, 0, replyCapacity, status};
+                                                     .bits = TRACE_MULTIPATH,
+                                                     .after = nullptr,
+                                                     .badLength = "\n%s: error: bad response size=%08x"}};
+    return {
+        {STYLE, opcode, size, replyCapacity, {NO_OFFSET, NO_OFFSET}, timeout, name}, 0, replyCapacity, statusOffset};
 }
 
+// Describes a request whose reply always fills its whole capacity.
 constexpr MultipathRow rowWithExactReply(const char* name, uint16_t opcode, uint32_t size, uint32_t replyCapacity,
-                               MultipathTimeout timeout, uint32_t status = NO_OFFSET)
+                                         MultipathTimeout timeout, uint32_t statusOffset = NO_OFFSET)
 {
-    MultipathRow row = rowWithMaxReply(name, opcode, size, replyCapacity, timeout, status);
+    MultipathRow row = rowWithMaxReply(name, opcode, size, replyCapacity, timeout, statusOffset);
     row.minReplyLength = replyCapacity;
     return row;
 }
 
-// Sizes are in bytes, of whole words.
+// A request to a multipath driver. All sizes are in bytes, and are multiples of 4.
 class MultipathRequest : public Request {
 public:
     MultipathRequest(const MultipathRow& row, const HBA_NAME& host, const HBA_NAME& port)
-        : Request(row.request, host, port), m_minReplyLength(row.minReplyLength), m_maxReplyLength(row.maxReplyLength), m_statusOffset(row.status)
+        : Request(row.request, host, port),
+          m_minReplyLength(row.minReplyLength),
+          m_maxReplyLength(row.maxReplyLength),
+          m_statusOffset(row.statusOffset)
     {
     }
 
@@ -54,21 +59,24 @@ public:
         return writeWords(offset, from, sizeof *from);
     }
 
-    // Sends, and holds the reply against the size of its row.
+    // Sends the request, and checks the length of the reply. Returns RM_STATUS_ERROR_BAD_DATA for a wrong length.
     RM_STATUS sendAndCheckRowLength() { return sendAndCheckLength(m_minReplyLength, m_maxReplyLength); }
-    // The same, and then the driver's status, where the row has one.
-    RM_STATUS sendAndReadStatus() { return sendAndCheckRowLength() || m_statusOffset == NO_OFFSET ? status() : readStatus(m_statusOffset); }
+    // Like sendAndCheckRowLength(), but also returns the status of the driver if the reply contains one.
+    RM_STATUS sendAndReadStatus()
+    {
+        return sendAndCheckRowLength() || m_statusOffset == NO_OFFSET ? status() : readStatus(m_statusOffset);
+    }
 
-    // Performs, and reads from the reply.
-    RM_STATUS get(uint32_t offset, void* to, size_t size)
+    // Sends the request, checks the reply and its status, and copies words from this offset of the reply.
+    RM_STATUS sendAndRead(uint32_t offset, void* to, size_t size)
     {
         require(to);
         return sendAndReadStatus() ? status() : readWords(offset, to, size / sizeof(uint32_t));
     }
     template <typename Record>
-    RM_STATUS get(uint32_t offset, Record* to)
+    RM_STATUS sendAndRead(uint32_t offset, Record* to)
     {
-        return get(offset, to, sizeof *to);
+        return sendAndRead(offset, to, sizeof *to);
     }
 
 private:

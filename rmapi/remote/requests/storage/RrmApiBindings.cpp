@@ -5,24 +5,25 @@
 #include "rmapi/remote/ct/Pages.h"
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle TOLD = {.rule = rule::vendorByteOrUnknown};
-constexpr RequestStyle UNTOLD = {.rule = rule::okOrError};
-constexpr RequestStyle MISSPELT = {
-    .rule = TOLD.rule,
+constexpr RequestStyle WITH_STATUS = {.rule = rule::vendorByteOrUnknown};
+constexpr RequestStyle WITHOUT_STATUS = {.rule = rule::okOrError};
+constexpr RequestStyle WITH_MISSPELT_TRACE = {
+    .rule = WITH_STATUS.rule,
     .traceFormats = {.before = "\n%.0sRRM_RemvoveAllPersistentBindings: Before call IssueMgmtCmd: rSize=%08x"}};
 
+// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host.
 constexpr PagedList BINDINGS = {.opcode = 0x171, .tooSmallStatus = RM_STATUS_ERROR_MORE_DATA};
-constexpr RequestRow SET = {TOLD, 0x172, 132, 112};  // both grow with the entries
+constexpr RequestRow SET = {WITH_STATUS, 0x172, 132, 112};  // the sizes are without the entries of the list
 constexpr RequestRow REMOVE = SET.withOpcode(0x173);
-constexpr RequestRow REMOVE_ALL = {MISSPELT, 0x174, 128, 108};
-constexpr RequestRow CAPABILITY = {TOLD, 0x175, 128, 112};
-constexpr RequestRow SUPPORT = {TOLD, 0x176, 128, 112};
-constexpr RequestRow SET_SUPPORT = {TOLD, 0x177, 132, 108, {12, 20}};
-constexpr RequestRow RANGE = {UNTOLD, 0x179, 128};
-constexpr RequestRow AUTOMATIC_STATE = {UNTOLD, 0x17A, 128, 112};
-constexpr RequestRow SET_AUTOMATIC = {UNTOLD, 0x17B, 132, 108, {12, 20}};
+constexpr RequestRow REMOVE_ALL = {WITH_MISSPELT_TRACE, 0x174, 128, 108};
+constexpr RequestRow CAPABILITY = {WITH_STATUS, 0x175, 128, 112};
+constexpr RequestRow SUPPORT = {WITH_STATUS, 0x176, 128, 112};
+constexpr RequestRow SET_SUPPORT = {WITH_STATUS, 0x177, 132, 108, {12, 20}};
+constexpr RequestRow RANGE = {WITHOUT_STATUS, 0x179, 128};
+constexpr RequestRow AUTOMATIC_STATE = {WITHOUT_STATUS, 0x17A, 128, 112};
+constexpr RequestRow SET_AUTOMATIC = {WITHOUT_STATUS, 0x17B, 132, 108, {12, 20}};
 
-// ---- What a port can bind, and how
+// ---- Settings for bindings
 
 RM_STATUS RRM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability)
 {
@@ -41,11 +42,13 @@ RM_STATUS RRM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support)
 
 RM_STATUS RRM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range)
 {
+    constexpr uint32_t RECORD = 4;
     constexpr size_t EXTRA = offsetof(RM_BindingRange, extra);
     Request request(RANGE, host, port);
-    if (const RM_STATUS failed = request.readWords(4, range, EXTRA / sizeof(uint32_t)))
+    if (const RM_STATUS failed = request.readWords(RECORD, range, EXTRA / sizeof(uint32_t)))
         return failed;
-    range->extra = request.replyAt(4 + EXTRA).u32be();  // 0 from older agents, whose reply ends before it
+    // The reply of older agents ends before this value. The value is then 0.
+    range->extra = request.replyAt(RECORD + EXTRA).u32be();
     return RM_STATUS_OK;
 }
 
@@ -70,22 +73,24 @@ RM_STATUS RRM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_
                          SwapBindingData);
 }
 
-// The entries travel there and back, where they get their statuses. Both ways the last one ends with its status.
+// Sends the entries of the list, and replaces them with the entries of the reply, which contain a status for each
+// binding. Neither message contains the padding at the end of the last entry.
 static RM_STATUS changeBindings(const RequestRow& row, const HBA_NAME& host, const HBA_NAME& port, uint32_t mode,
-                                RM_BindingList* list, const char* builder = __builtin_FUNCTION())
+                                RM_BindingList* list, const char* callerName = __builtin_FUNCTION())
 {
-    constexpr uint32_t MOST = 114;  // that fit into a request
+    constexpr uint32_t MODE = 4, COUNT = 24, ENTRIES = 32, RECEIVED_ENTRIES = 12;  // offsets in the payload
+    constexpr uint32_t MAX_ENTRIES = 114;                                          // more do not fit into a request
     constexpr uint32_t PADDING = sizeof(RM_NodeInfoEntry) - offsetof(RM_NodeInfoEntry, isNvme);
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
     const uint32_t count = list->NumberOfEntries;
-    if (count > MOST)
+    if (count > MAX_ENTRIES)
         return RM_STATUS_ERROR_INVALID_ARG;
     const uint32_t size = count * uint32_t(sizeof(RM_NodeInfoEntry));
-    Request request(row.withSize(row.size + size).withReplyCapacity(row.replyCapacity + size), host, port, builder);
-    trace(TRACE_DETAIL, "\n%s: NumberOfEntries=%08x, cSize=%08x, rSize=%08x", builder, count, row.size + size,
+    Request request(row.withSize(row.size + size).withReplyCapacity(row.replyCapacity + size), host, port, callerName);
+    trace(TRACE_DETAIL, "\n%s: NumberOfEntries=%08x, cSize=%08x, rSize=%08x", callerName, count, row.size + size,
           row.replyCapacity + size);
-    request.word(4, mode).word(24, count);
+    request.word(MODE, mode).word(COUNT, count);
     if (count == 0)
         return request.send();
 
@@ -93,8 +98,8 @@ static RM_STATUS changeBindings(const RequestRow& row, const HBA_NAME& host, con
     if (!wire)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     SwapBindingData(wire->entries, list->entries, size);
-    if (const RM_STATUS failed =
-            request.bytes(32, wire->entries, size - PADDING).readBytes(12, wire->entries, size - PADDING))
+    if (const RM_STATUS failed = request.bytes(ENTRIES, wire->entries, size - PADDING)
+                                     .readBytes(RECEIVED_ENTRIES, wire->entries, size - PADDING))
         return failed;
     SwapBindingData(list->entries, wire->entries, size);
     return RM_STATUS_OK;

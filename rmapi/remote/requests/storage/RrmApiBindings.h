@@ -1,4 +1,4 @@
-// Requests for persistent bindings: the remote side of the calls of RmBindings.h.
+// Requests for the persistent bindings of remote ports. RmBindings.h describes the arguments and status codes.
 #pragma once
 
 #include "RmBindings.h"

@@ -1,5 +1,5 @@
-// The requests differ only in their opcode and in the records that they carry: one or two behind each other from offset
-// 12. The reply has a status at 4, and from 8 the first record again.
+// The requests for DH-CHAP differ only in their opcode and their records. A request contains one or two records from
+// offset 12 of the payload. The reply contains a status at offset 4, and the first record at offset 8.
 #include "rmapi/remote/requests/storage/RrmApiDhchap.h"
 
 #include <algorithm>
@@ -14,28 +14,29 @@ TRAVELS(_RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(curr
 
 namespace {
 
-SELECTION(PasswordRead, _RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal),
+SELECTION(PasswordReply, _RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal),
           FIELD(currentRemote), fieldsAt<uint8_t>(offsetof(Record, newLocal), sizeof(Record)))
 SELECTION(Entity, HBA_NAME, FIELD(wwn))
-SELECTION(StateAsked, _RM_DHCHAP_STATE, FIELD(localEntity), FIELD(remoteEntity))
-SELECTION(StateRead, _RM_DHCHAP_STATE, fieldsAt<uint8_t>(0, sizeof(Record)))
+SELECTION(StateRequest, _RM_DHCHAP_STATE, FIELD(localEntity), FIELD(remoteEntity))
+SELECTION(StateReply, _RM_DHCHAP_STATE, fieldsAt<uint8_t>(0, sizeof(Record)))
 
-struct Form {
-    uint32_t size = 0;  // 0: no record
+struct RecordFormat {
+    uint32_t size = 0;  // 0 if there is no record
     std::span<const RecordField> fields = {};
 };
 
 template <typename Selection>
-constexpr Form FORM = {sizeof(typename Selection::Record), Selection::FIELDS};
-constexpr Form CONFIG = FORM<Travels<_RM_DHCHAP_CONFIG>>;
-constexpr Form SECRET = FORM<Travels<_RM_DHCHAP_SECRET>>;
-constexpr Form PASSWORD = FORM<Travels<_RM_DHCHAP_PASSWORD>>;
+constexpr RecordFormat FORM = {sizeof(typename Selection::Record), Selection::FIELDS};
+constexpr RecordFormat CONFIG = FORM<Travels<_RM_DHCHAP_CONFIG>>;
+constexpr RecordFormat SECRET = FORM<Travels<_RM_DHCHAP_SECRET>>;
+constexpr RecordFormat PASSWORD = FORM<Travels<_RM_DHCHAP_PASSWORD>>;
 
+// An opcode with the formats of the records in the request, and of the record in the reply.
 struct Command {
     uint16_t opcode;
-    Form first = {};
-    Form second = {};
-    Form answer = {};
+    RecordFormat first = {};
+    RecordFormat second = {};
+    RecordFormat reply = {};
 };
 
 constexpr Command LIST_ENTITIES = {0x1EE};
@@ -43,9 +44,9 @@ constexpr Command GET_CONFIG = {0x1F0, CONFIG, {}, CONFIG};
 constexpr Command SET_CONFIG = {0x1F1, CONFIG, SECRET};
 constexpr Command DELETE_CONFIG = {0x1F2, FORM<Entity>, SECRET};
 constexpr Command INITIATE = {0x1F3, FORM<Entity>};
-constexpr Command GET_PASSWORD = {0x1F4, PASSWORD, {}, FORM<PasswordRead>};
+constexpr Command GET_PASSWORD = {0x1F4, PASSWORD, {}, FORM<PasswordReply>};
 constexpr Command SET_PASSWORD = {0x1F5, PASSWORD};
-constexpr Command GET_STATE = {0x1F6, FORM<StateAsked>, {}, FORM<StateRead>};
+constexpr Command GET_STATE = {0x1F6, FORM<StateRequest>, {}, FORM<StateReply>};
 
 constexpr RequestStyle DHCHAP = {
     .noReplyStatus = RM_STATUS_ERROR,
@@ -53,7 +54,7 @@ constexpr RequestStyle DHCHAP = {
 constexpr RequestRow ANY_COMMAND = {DHCHAP, 0, 704, 696, {4, NO_OFFSET}};
 constexpr uint32_t RECORDS = 12, STATUS = 4, DATA = 8;
 
-void putRecord(Request& request, uint32_t offset, const void* record, const Form& form)
+void writeRecord(Request& request, uint32_t offset, const void* record, const RecordFormat& form)
 {
     if (form.size == 0 || request.require(record, RM_STATUS_ERROR).status())
         return;
@@ -63,8 +64,8 @@ void putRecord(Request& request, uint32_t offset, const void* record, const Form
     explicit_bzero(wire, sizeof wire);
 }
 
-// Behind the room the list itself travels, as far as the request holds it.
-void putEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
+// Writes the capacity of the list, and behind it as many bytes of the list as fit into the request.
+void writeEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
 {
     constexpr uint32_t LIST = RECORDS + sizeof list.count;
     if (list.count > DHCHAP_MAX_ENTITIES) {
@@ -77,8 +78,9 @@ void putEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
     request.word(RECORDS, list.count).bytes(LIST, &list, size);
 }
 
-// Of the two secrets that a host tells.
-void requireLengths(Request& request, const uint8_t* password)
+// Checks the lengths of the two secrets in a received password record. The request fails if a secret does not fit into
+// its field.
+void requireValidSecretLengths(Request& request, const uint8_t* password)
 {
     for (const size_t secret :
          {offsetof(_RM_DHCHAP_PASSWORD, currentLocal), offsetof(_RM_DHCHAP_PASSWORD, currentRemote)})
@@ -86,19 +88,20 @@ void requireLengths(Request& request, const uint8_t* password)
                         RM_STATUS_ERROR_BAD_DATA);
 }
 
-// Commands that read put their answer into the first record; the others leave it alone.
+// Sends a request with one or two records. If the command reads data, the first record receives the reply. Therefore
+// the first record must be writable, although the parameter is const.
 RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const Command& command, const void* first,
                                const void* second = nullptr)
 {
     Request request(ANY_COMMAND.withOpcode(command.opcode), host, port);
     if (const RM_STATUS failed = request.require(first, RM_STATUS_ERROR).status())
         return failed;
-    void* const answer = const_cast<void*>(first);
-    auto* const list = &command == &LIST_ENTITIES ? static_cast<_RM_DHCHAP_ENTITY_LIST*>(answer) : nullptr;
+    void* const output = const_cast<void*>(first);
+    auto* const list = &command == &LIST_ENTITIES ? static_cast<_RM_DHCHAP_ENTITY_LIST*>(output) : nullptr;
     if (list)
-        putEntityList(request, *list);
-    putRecord(request, RECORDS, first, command.first);
-    putRecord(request, RECORDS + command.first.size, second, command.second);
+        writeEntityList(request, *list);
+    writeRecord(request, RECORDS, first, command.first);
+    writeRecord(request, RECORDS + command.first.size, second, command.second);
     if (const RM_STATUS failed = request.send())
         return failed;
 
@@ -108,11 +111,11 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
         return request.readList(
             {.count = DATA, .entries = DATA + sizeof list->count, .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL},
             list->entities, &list->count, copyUnchanged);
-    const uint8_t* wire = request.take(DATA, command.answer.size);
+    const uint8_t* wire = request.take(DATA, command.reply.size);
     if (wire && &command == &GET_PASSWORD)
-        requireLengths(request, wire);
+        requireValidSecretLengths(request, wire);
     if (request.status() == RM_STATUS_OK)
-        transferFields(answer, wire, command.answer.fields);
+        transferFields(output, wire, command.reply.fields);
     return request.status();
 }
 

@@ -1,10 +1,13 @@
-// DH-CHAP on another host, with the records of the first version. Of the public calls only the query of the state comes
-// here. 1 without a record or a reply; else the status that the host tells, and the record then stays as it was.
+// Requests for DH-CHAP authentication on remote hosts, with the first version of the records. The public API uses only
+// RRM_GetAuthenticationState(). The functions return RM_STATUS_ERROR if a record is null or no reply arrives, and
+// otherwise the status of the remote host. After a failure, the caller's record is unchanged.
 #pragma once
 
 #include "RmDhchap.h"
 
-// 74 with room for more than DHCHAP_MAX_ENTITIES; 191 with the count that is needed.
+// list->count is the capacity of the list, and then the number of entities. Returns DHCHAP_STATUS_BAD_VALUE if the
+// capacity is larger than DHCHAP_MAX_ENTITIES, and RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list is too small;
+// list->count is then the capacity that it needs.
 RM_API RM_STATUS RRM_GetAuthConfigList(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_ENTITY_LIST* list);
 RM_API RM_STATUS RRM_GetAuthenticationConfig(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG* config);
 RM_API RM_STATUS RRM_SetAuthenticationConfig(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_CONFIG* config,

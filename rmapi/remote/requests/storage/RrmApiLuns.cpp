@@ -7,6 +7,7 @@
 
 constexpr RequestStyle LUNS = {.rule = rule::vendorReject};
 
+// The numbers of a row are: opcode, size of the request, capacity of the reply, offset of the port.
 constexpr RequestRow LUN_LIST = {LUNS, 0x1E1, 136, CT_REPLY_SIZE, {16, NO_OFFSET}};
 constexpr RequestRow SET_MASK = {LUNS, 0x1E2, 152, 112, {32, NO_OFFSET}};
 constexpr RequestRow PORT_UNMASKED = {LUNS, 0x1E3, 128, 112, {16, NO_OFFSET}};
@@ -20,12 +21,12 @@ constexpr RequestRow SET_PRIORITY = {LUNS, 0x1EB, 156, CT_REPLY_SIZE, {20, NO_OF
 
 RM_STATUS RRM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list)
 {
-    constexpr uint32_t LIST = 8;
+    constexpr uint32_t SELECTOR = 4, TARGET = 24, LIST = 8;  // offsets in the payload
     Request request(LUN_LIST, host, port);
     uint32_t count = 0;
     if (const RM_STATUS failed = request.require(list, RM_STATUS_ERROR_NULL_BUFFER)
-                                     .word(4, selector)
-                                     .name(24, target)
+                                     .word(SELECTOR, selector)
+                                     .name(TARGET, target)
                                      .readWord(LIST, &count))
         return failed;
     if (count > list->count) {
@@ -42,12 +43,13 @@ RM_STATUS RRM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t
 RM_STATUS RRM_SetLunMask(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t scope, uint32_t firstLun,
                          uint32_t count, uint32_t operation)
 {
+    constexpr uint32_t SCOPE = 4, FIRST_LUN = 8, COUNT = 12, OPERATION = 16, TARGET = 40;  // offsets in the payload
     return Request(SET_MASK, host, port)
-        .word(4, scope)
-        .word(8, firstLun)
-        .word(12, count)
-        .word(16, operation)
-        .name(40, target)
+        .word(SCOPE, scope)
+        .word(FIRST_LUN, firstLun)
+        .word(COUNT, count)
+        .word(OPERATION, operation)
+        .name(TARGET, target)
         .send();
 }
 
@@ -71,12 +73,13 @@ RM_STATUS RRM_RescanLuns(HBA_NAME host, HBA_NAME port, HBA_NAME target)
 RM_STATUS RRM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun,
                              uint32_t state, uint32_t option)
 {
+    constexpr uint32_t LUN = 4, STATE = 8, OPTION = 12, INITIATOR = 32, TARGET = 40;  // offsets in the payload
     return Request(SET_PRIORITY_STATE, host, port)
-        .word(4, lun)
-        .word(8, state)
-        .word(12, option)
-        .name(32, initiator)
-        .name(40, target)
+        .word(LUN, lun)
+        .word(STATE, state)
+        .word(OPTION, option)
+        .name(INITIATOR, initiator)
+        .name(TARGET, target)
         .send();
 }
 
@@ -85,22 +88,24 @@ TRAVELS(RM_OAS_LUN_INFO, FIELD(version), FIELD(priority), FIELD(lun), FIELD(stat
 RM_STATUS RRM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                             const RM_OAS_LUN_INFO* info)
 {
+    constexpr uint32_t INFO = 4, OPTION = 16, INITIATOR = 36, TARGET = 44;  // offsets in the payload
     return Request(SET_PRIORITY, host, port)
-        .record(4, info, convertByFields)
-        .wordLe(16, option)
-        .name(36, initiator)
-        .name(44, target)
+        .record(INFO, info, convertByFields)
+        .wordLe(OPTION, option)
+        .name(INITIATOR, initiator)
+        .name(TARGET, target)
         .send();
 }
 
-// ---- Lists of priorities. Every page tells the total, and behind it entries as they stand in memory.
+// ---- Lists of priorities, which are received in pages. Each page contains the total number of entries in the list,
+// and behind it some of the entries. The byte order of the entries is not converted.
 
 namespace {
 
 struct ListVersion {
     RequestRow row;
-    Request& (Request::*number)(uint32_t offset, uint32_t value);  // how the numbers of a request travel
-    uint32_t total;                                                // where it stands in a reply
+    Request& (Request::*writeNumber)(uint32_t offset, uint32_t value);  // in the byte order of this version
+    uint32_t totalOffset;                                               // where a reply contains the total
     uint32_t entrySize;
 };
 
@@ -110,40 +115,43 @@ constexpr ListVersion SECOND_VERSION = {PRIORITY_LIST.withOpcode(0x1E8), &Reques
 
 class PriorityReader {
 public:
-    struct Question {
+    struct ListRequest {
         HBA_NAME host, port, initiator, target;
         uint32_t selector;
     };
-    PriorityReader(const ListVersion& version, const Question& question, void* entries, const char* builder)
-        : m_version(version), m_question(question), m_entries(static_cast<uint8_t*>(entries)), m_builder(builder)
+    PriorityReader(const ListVersion& version, const ListRequest& request, void* entries, const char* callerName)
+        : m_version(version), m_request(request), m_entries(static_cast<uint8_t*>(entries)), m_callerName(callerName)
     {
     }
 
-    // count: the room, then the total.
+    // Reads the whole list. `count` is the capacity of the list, and then the total number of entries. Returns
+    // RM_STATUS_ERROR_MORE_DATA if the list is too small; nothing is copied then.
     RM_STATUS read(uint32_t& count)
     {
-        Request first(m_version.row, m_question.host, m_question.port, m_builder);
-        const uint32_t room = count;
-        if (const RM_STATUS failed = ask(first, room).readWord(m_version.total, &count))
+        Request first(m_version.row, m_request.host, m_request.port, m_callerName);
+        const uint32_t capacity = count;
+        if (const RM_STATUS failed = writePageRequest(first, capacity).readWord(m_version.totalOffset, &count))
             return failed;
-        if (count > room)
+        if (count > capacity)
             return RM_STATUS_ERROR_MORE_DATA;
-        return count == 0 || takeEntries(first, count) ? readFurtherPages(count) : RM_STATUS_ERROR_BAD_DATA;
+        return count == 0 || copyPage(first, count) ? readFurtherPages(count) : RM_STATUS_ERROR_BAD_DATA;
     }
 
 private:
-    Request& ask(Request& request, uint32_t room) const
+    // Writes the fields of a request for the page that begins with the entry m_next.
+    Request& writePageRequest(Request& request, uint32_t capacity) const
     {
-        (request.*m_version.number)(4, m_question.selector);
-        (request.*m_version.number)(8, m_next);
-        (request.*m_version.number)(12, room);
-        return request.name(24, m_question.initiator).name(32, m_question.target);
+        constexpr uint32_t SELECTOR = 4, FIRST_INDEX = 8, CAPACITY = 12, INITIATOR = 24, TARGET = 32;
+        (request.*m_version.writeNumber)(SELECTOR, m_request.selector);
+        (request.*m_version.writeNumber)(FIRST_INDEX, m_next);
+        (request.*m_version.writeNumber)(CAPACITY, capacity);
+        return request.name(INITIATOR, m_request.initiator).name(TARGET, m_request.target);
     }
 
-    // False when the page holds none.
-    bool takeEntries(const Request& request, uint32_t total)
+    // Copies the entries of one page. Returns false if the page is empty.
+    bool copyPage(const Request& request, uint32_t total)
     {
-        ByteReader page = request.replyAt(m_version.total + sizeof total);
+        ByteReader page = request.replyAt(m_version.totalOffset + sizeof total);
         const uint32_t count = std::min(uint32_t(page.remaining() / m_version.entrySize), total - m_next);
         const size_t size = size_t(count) * m_version.entrySize;
         if (count)
@@ -152,39 +160,39 @@ private:
         return count;
     }
 
-    // A page that is refused is asked for again.
+    // Reads the pages behind the first one. If the agent refuses a page, requests it again.
     RM_STATUS readFurtherPages(uint32_t total)
     {
-        constexpr int MOST_REQUESTS = 100;
+        constexpr int MAX_REQUESTS = 100;
         RM_STATUS lastRefusal = RM_STATUS_ERROR;
-        for (int sent = 0; m_next < total && sent < MOST_REQUESTS; ++sent) {
-            Request request(m_version.row, m_question.host, m_question.port, m_builder);
-            const RM_STATUS refused = ask(request, total).send();
+        for (int sent = 0; m_next < total && sent < MAX_REQUESTS; ++sent) {
+            Request request(m_version.row, m_request.host, m_request.port, m_callerName);
+            const RM_STATUS refused = writePageRequest(request, total).send();
             if (!request.hasReply())
                 return RM_STATUS_ERROR;
             if (refused)
                 lastRefusal = refused;
-            else if (!takeEntries(request, total))
+            else if (!copyPage(request, total))
                 return RM_STATUS_ERROR_BAD_DATA;
         }
         return m_next == total ? RM_STATUS_OK : lastRefusal;
     }
 
     const ListVersion& m_version;
-    const Question m_question;
+    const ListRequest m_request;
     uint8_t* const m_entries;
-    const char* const m_builder;
+    const char* const m_callerName;
     uint32_t m_next = 0;
 };
 
 template <typename List>
-RM_STATUS readPriorities(const ListVersion& version, const PriorityReader::Question& question, List* list,
-                         const char* builder = __builtin_FUNCTION())
+RM_STATUS readPriorities(const ListVersion& version, const PriorityReader::ListRequest& request, List* list,
+                         const char* callerName = __builtin_FUNCTION())
 {
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    uint32_t count = list->count;  // which is not aligned in the first version
-    const RM_STATUS status = PriorityReader(version, question, list->entries, builder).read(count);
+    uint32_t count = list->count;  // a copy, because list->count is not aligned in the first version
+    const RM_STATUS status = PriorityReader(version, request, list->entries, callerName).read(count);
     list->count = count;
     return status;
 }

@@ -1,4 +1,4 @@
-// Requests for the masks and priorities of LUNs: the remote side of the calls of RmLuns.h.
+// Requests for the masks and the priorities of LUNs on remote hosts. RmLuns.h describes the arguments and status codes.
 #pragma once
 
 #include "RmLuns.h"

@@ -1,14 +1,16 @@
-// The requests to a multipath driver that are one question and one answer. Its lists stand in RrmApiMultipathLists.cpp.
+// Requests to a multipath driver whose data fit into one reply. The requests for lists are in RrmApiMultipathLists.cpp.
 #include "rmapi/remote/requests/storage/RrmApiMultipath.h"
 
 #include "rmapi/remote/requests/storage/MultipathRequest.h"
 
-// Name in the log, opcode, size of the request and of the reply, time-out, place of the driver's status.
+// The arguments are: name in the log, opcode, size of the request, capacity of the reply, timeout, and the offset of
+// the driver's status in the reply. The size of ADD_PATHS, REMOVE_PATHS, EXPORT_PATHS and IMPORT_PATHS is without the
+// paths.
 constexpr MultipathRow ROUTE_COUNT = rowWithExactReply("remoteMpGetCount", 0x191, 108, 112, QUICK);
 constexpr MultipathRow FREE_PATH_COUNT = rowWithExactReply("remoteMpGetCount", 0x197, 108, 112, QUICK);
 constexpr MultipathRow DEVICE_FREE_PATH_COUNT = rowWithExactReply("remoteMpGetCount", 0x195, 180, 112, QUICK);
 constexpr MultipathRow DEVICE_EXPORTED_PATH_COUNT = rowWithExactReply("remoteMpGetCount", 0x1AC, 180, 112, QUICK);
-constexpr MultipathRow ADD_PATHS = rowWithExactReply("RRM_MpAddPathsToRoute", 0x199, 188, 112, SLOW, 4);  // and the paths
+constexpr MultipathRow ADD_PATHS = rowWithExactReply("RRM_MpAddPathsToRoute", 0x199, 188, 112, SLOW, 4);
 constexpr MultipathRow REMOVE_PATHS = rowWithExactReply("RRM_MpRemovePathsFromRoute", 0x19A, 188, 112, SLOW, 4);
 constexpr MultipathRow CREATE_ROUTE = rowWithExactReply("RRM_MpCreateRoute", 0x19B, 10348, 116, SLOW, 8);
 constexpr MultipathRow DELETE_ROUTE = rowWithExactReply("RRM_MpDeleteRoute", 0x19C, 180, 116, SLOW);
@@ -17,16 +19,17 @@ constexpr MultipathRow SET_CONTROL = rowWithExactReply("RRM_MpSetRouteControl", 
 constexpr MultipathRow GET_PATH_STATUS = rowWithExactReply("RRM_MpGetPathStatus", 0x19F, 252, 156, SLOW);
 constexpr MultipathRow SET_PATH_STATUS = rowWithExactReply("RRM_MpSetPathStatus", 0x1A0, 300, 108, SLOW);
 constexpr MultipathRow GET_PATH_INFO = rowWithExactReply("RRM_MpGetPathInfo", 0x1A1, 252, 248, SLOW);
-constexpr MultipathRow EXPORT_PATHS = rowWithExactReply("remoteMpImportExportPath", 0x1A3, 192, 112, SLOW);  // and the paths
+constexpr MultipathRow EXPORT_PATHS = rowWithExactReply("remoteMpImportExportPath", 0x1A3, 192, 112, SLOW);
 constexpr MultipathRow IMPORT_PATHS = rowWithExactReply("remoteMpImportExportPath", 0x1A4, 192, 112, SLOW);
 constexpr MultipathRow DRIVER_KIND = rowWithExactReply("RRM_IsHostRendlowEnabled", 0x1A5, 112, 244, QUICK, 4);
-constexpr MultipathRow PORT_INSTANCE = rowWithExactReply("RRM_mplGetAdapterDriverDeviceInstance", 0x1A7, 116, 116, SLOW, 4);
+constexpr MultipathRow PORT_INSTANCE =
+    rowWithExactReply("RRM_mplGetAdapterDriverDeviceInstance", 0x1A7, 116, 116, SLOW, 4);
 constexpr MultipathRow PORT_NAME = rowWithExactReply("RRM_mplGetAdapterWwn", 0x1A8, 112, 120, SLOW, 4);
 constexpr MultipathRow UDEV_NAME = rowWithMaxReply("RRM_getUdevDeviceName", 0x1A9, 144, 372, SLOW, 4);
 constexpr MultipathRow GET_PARAMETERS = rowWithMaxReply("RRM_mplGetCfgParam", 0x1AA, 112, 1304, SLOW, 4);
 constexpr MultipathRow SET_HEARTBEAT = rowWithMaxReply("RRM_mplSetCfgParam", 0x1AB, 116, 112, SLOW, 4);
 
-// Behind one identifier, and behind two.
+// Offsets in a payload that begins with one or two identifiers: of the identifiers, and of the record behind them.
 constexpr uint32_t FIRST = 4, SECOND = FIRST + sizeof(mplIdentifier), THIRD = SECOND + sizeof(mplIdentifier);
 
 // ---- Counts
@@ -35,9 +38,10 @@ static RM_STATUS remoteMpGetCount(const HBA_NAME& host, const HBA_NAME& port, in
                                   const mplIdentifier* device, const MultipathRow& row)
 {
     MultipathRequest request(row, host, port);
-    if (row.request.size > CT_GS3_HEADER_SIZE + FIRST)
+    const bool hasDevice = row.request.size > CT_GS3_HEADER_SIZE + FIRST;
+    if (hasDevice)
         request.writeWords(FIRST, device);
-    return request.get(4, count);
+    return request.sendAndRead(4, count);
 }
 
 RM_STATUS RRM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* count)
@@ -58,12 +62,12 @@ RM_STATUS RRM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, const _RM_
 
 // ---- Routes
 
-static size_t sizeOf(const mplPathList& list)
+static size_t getSize(const mplPathList& list)
 {
     return sizeof list + list.pathCount * sizeof(mplPathEntry);
 }
 
-static MultipathRow withPaths(MultipathRow row, uint32_t count)
+static MultipathRow addPathsToSize(MultipathRow row, uint32_t count)
 {
     row.request.size += count * uint32_t(sizeof(mplPathEntry));
     return row;
@@ -76,19 +80,19 @@ static RM_STATUS checkPathsOfRoute(const mplPathList* list)
     return list->pathCount >= 1 && list->pathCount <= MPL_MAX_PATHS ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
 }
 
-constexpr uint32_t CONTROL_HEAD = offsetof(mplRouteControl, primary);
+constexpr uint32_t CONTROL_HEADER_SIZE = offsetof(mplRouteControl, primary);
 
-static uint32_t controlSize(uint32_t type)
+static uint32_t getControlSize(uint32_t type)
 {
     if (type == MPL_CONTROL_ONE_PATH)
-        return CONTROL_HEAD + sizeof(mplPrimaryPath);
-    return type == MPL_CONTROL_PATH_SET ? sizeof(mplRouteControl) : CONTROL_HEAD;
+        return CONTROL_HEADER_SIZE + sizeof(mplPrimaryPath);
+    return type == MPL_CONTROL_PATH_SET ? sizeof(mplRouteControl) : CONTROL_HEADER_SIZE;
 }
 
-// The caller's record may end where its type does.
-static size_t sizeOf(const mplRouteControl* control)
+// Returns the size of the caller's record, which depends on its type. The record can be shorter than the struct.
+static size_t getSize(const mplRouteControl* control)
 {
-    return control ? controlSize(loadLe<uint32_t>(control)) : 0;
+    return control ? getControlSize(loadLe<uint32_t>(control)) : 0;
 }
 
 static RM_STATUS changePathsOfRoute(const MultipathRow& row, const HBA_NAME& host, const HBA_NAME& port,
@@ -96,7 +100,9 @@ static RM_STATUS changePathsOfRoute(const MultipathRow& row, const HBA_NAME& hos
 {
     if (const RM_STATUS failed = checkPathsOfRoute(list))
         return failed;
-    return MultipathRequest(withPaths(row, list->pathCount), host, port).writeWords(4, list, sizeOf(*list)).sendAndReadStatus();
+    return MultipathRequest(addPathsToSize(row, list->pathCount), host, port)
+        .writeWords(4, list, getSize(*list))
+        .sendAndReadStatus();
 }
 
 RM_STATUS RRM_mplAddPathListToRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
@@ -114,9 +120,10 @@ RM_STATUS RRM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LI
 {
     if (const RM_STATUS failed = checkPathsOfRoute(list))
         return failed;
+    constexpr uint32_t PATHS = 4, CONTROL = 8196;  // offsets in the payload
     return MultipathRequest(CREATE_ROUTE, host, port)
-        .writeWords(4, list, sizeOf(*list))
-        .writeWords(8196, control, sizeOf(control))
+        .writeWords(PATHS, list, getSize(*list))
+        .writeWords(CONTROL, control, getSize(control))
         .sendAndReadStatus();
 }
 
@@ -129,17 +136,20 @@ RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
                                  _RM_MPL_ROUTE_CONTROL* control, uint32_t size)
 {
     MultipathRequest request(GET_CONTROL, host, port);
-    request.require(control).require(size >= CONTROL_HEAD && size <= sizeof *control, RM_STATUS_ERROR_BAD_DATA);
+    request.require(control).require(size >= CONTROL_HEADER_SIZE && size <= sizeof *control, RM_STATUS_ERROR_BAD_DATA);
     uint32_t type = 0;
-    request.writeWords(FIRST, route).get(4, &type);
-    request.require(controlSize(type) <= size, RM_STATUS_ERROR_BAD_DATA);
-    return request.get(4, control, controlSize(type));
+    request.writeWords(FIRST, route).sendAndRead(4, &type);
+    request.require(getControlSize(type) <= size, RM_STATUS_ERROR_BAD_DATA);
+    return request.sendAndRead(4, control, getControlSize(type));
 }
 
 RM_STATUS RRM_mplSetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
                                  const _RM_MPL_ROUTE_CONTROL* control)
 {
-    return MultipathRequest(SET_CONTROL, host, port).writeWords(FIRST, route).writeWords(SECOND, control, sizeOf(control)).sendAndReadStatus();
+    return MultipathRequest(SET_CONTROL, host, port)
+        .writeWords(FIRST, route)
+        .writeWords(SECOND, control, getSize(control))
+        .sendAndReadStatus();
 }
 
 // ---- Paths
@@ -147,7 +157,10 @@ RM_STATUS RRM_mplSetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
 RM_STATUS RRM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
                                const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_STATUS* status)
 {
-    return MultipathRequest(GET_PATH_STATUS, host, port).writeWords(FIRST, first).writeWords(SECOND, second).get(4, status);
+    return MultipathRequest(GET_PATH_STATUS, host, port)
+        .writeWords(FIRST, first)
+        .writeWords(SECOND, second)
+        .sendAndRead(4, status);
 }
 
 RM_STATUS RRM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
@@ -163,20 +176,23 @@ RM_STATUS RRM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVIC
 RM_STATUS RRM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
                              const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_INFO* info)
 {
-    return MultipathRequest(GET_PATH_INFO, host, port).writeWords(FIRST, first).writeWords(SECOND, second).get(4, info);
+    return MultipathRequest(GET_PATH_INFO, host, port)
+        .writeWords(FIRST, first)
+        .writeWords(SECOND, second)
+        .sendAndRead(4, info);
 }
 
 static RM_STATUS remoteMpImportExportPath(const HBA_NAME& host, const HBA_NAME& port, const mplPathList* list,
                                           const MultipathRow& row)
 {
-    constexpr uint32_t LONGEST_REQUEST = 16383;
+    constexpr uint32_t MAX_REQUEST_SIZE = 16383;
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (list->pathCount > (LONGEST_REQUEST - row.request.size) / sizeof(mplPathEntry))
+    if (list->pathCount > (MAX_REQUEST_SIZE - row.request.size) / sizeof(mplPathEntry))
         return RM_STATUS_ERROR_BAD_DATA;
-    // An empty list travels with one empty entry.
-    return MultipathRequest(withPaths(row, std::max(list->pathCount, 1u)), host, port)
-        .writeWords(8, list, sizeOf(*list))
+    // A request with an empty list contains one empty entry.
+    return MultipathRequest(addPathsToSize(row, std::max(list->pathCount, 1u)), host, port)
+        .writeWords(8, list, getSize(*list))
         .sendAndReadStatus();
 }
 
@@ -192,9 +208,9 @@ RM_STATUS RRM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LI
 
 // ---- The driver and its host
 
-// What stands behind the driver's status is stored whatever that says.
+// Copies the value behind the driver's status, even if this status is a failure. Returns the driver's status.
 template <typename Value>
-static RM_STATUS getRegardless(MultipathRequest& request, Value* value)
+static RM_STATUS readValueDespiteFailure(MultipathRequest& request, Value* value)
 {
     request.require(value);
     if (request.sendAndCheckRowLength() == RM_STATUS_OK)
@@ -204,12 +220,12 @@ static RM_STATUS getRegardless(MultipathRequest& request, Value* value)
 
 RM_STATUS RRM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, int32_t* instance)
 {
-    return getRegardless(MultipathRequest(PORT_INSTANCE, host, port).writeWords(4, &port), instance);
+    return readValueDespiteFailure(MultipathRequest(PORT_INSTANCE, host, port).writeWords(4, &port), instance);
 }
 
 RM_STATUS RRM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name)
 {
-    return getRegardless(MultipathRequest(PORT_NAME, host, port).writeWords(4, &instance), name);
+    return readValueDespiteFailure(MultipathRequest(PORT_NAME, host, port).writeWords(4, &instance), name);
 }
 
 RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enabled, char* version)
@@ -219,50 +235,51 @@ RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enable
     request.require(enabled && version);
     if (const RM_STATUS failed = request.sendAndCheckRowLength())
         return failed;
-    getRegardless(request, enabled);
+    readValueDespiteFailure(request, enabled);
     char text[WIDTH + 1] = {};
-    request.get(12, text, WIDTH);
+    request.sendAndRead(12, text, WIDTH);
     strcpy(version, text);
     return request.status();
 }
 
 RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char* udevName)
 {
-    constexpr uint32_t SHORTEST = 2, LONGEST_ANSWER = 249;
+    constexpr uint32_t MIN_LENGTH = 2, MAX_REPLY_LENGTH = 249;
     if (!device || !udevName)
         return RM_STATUS_ERROR_INVALID_ARG;
     char field[32] = {};
     const uint32_t length = uint32_t(strnlen(device, sizeof field));
-    if (length < SHORTEST || length == sizeof field)
+    if (length < MIN_LENGTH || length == sizeof field)
         return RM_STATUS_ERROR;
     memcpy(field, device, length);
     MultipathRequest request(UDEV_NAME, host, port);
-    if (const RM_STATUS failed = request.writeWords(4, &length).writeWords(8, field, sizeof field).sendAndCheckRowLength())
+    if (const RM_STATUS failed =
+            request.writeWords(4, &length).writeWords(8, field, sizeof field).sendAndCheckRowLength())
         return failed;
 
     udevName[0] = 0;
-    uint32_t told = 0;
-    request.get(8, &told);
-    request.require(told >= SHORTEST && told <= LONGEST_ANSWER, RM_STATUS_ERROR);
-    const size_t size = (size_t(told) + 3) & ~size_t(3);
-    if (request.get(12, udevName, size) == RM_STATUS_OK)
+    uint32_t received = 0;
+    request.sendAndRead(8, &received);
+    request.require(received >= MIN_LENGTH && received <= MAX_REPLY_LENGTH, RM_STATUS_ERROR);
+    const size_t size = (size_t(received) + 3) & ~size_t(3);
+    if (request.sendAndRead(12, udevName, size) == RM_STATUS_OK)
         storeLe<uint32_t>(udevName + size, 0);
     return request.status();
 }
 
 RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* params, uint32_t* count)
 {
-    const auto isPossible = [](uint32_t number) { return number >= 1 && number <= MPL_MAX_CFG_PARAMS; };
+    const auto isValidCount = [](uint32_t number) { return number >= 1 && number <= MPL_MAX_CFG_PARAMS; };
     if (!params || !count)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (!isPossible(*count))
+    if (!isValidCount(*count))
         return RM_STATUS_ERROR;
     MultipathRequest request(GET_PARAMETERS, host, port);
-    uint32_t told = 0;
-    request.writeWords(4, count).get(8, &told);
-    request.require(isPossible(told), RM_STATUS_ERROR).require(told <= *count, MPL_BUFFER_TOO_SMALL);
-    if (request.get(12, params, told * sizeof *params) == RM_STATUS_OK)
-        *count = told;
+    uint32_t received = 0;
+    request.writeWords(4, count).sendAndRead(8, &received);
+    request.require(isValidCount(received), RM_STATUS_ERROR).require(received <= *count, MPL_BUFFER_TOO_SMALL);
+    if (request.sendAndRead(12, params, received * sizeof *params) == RM_STATUS_OK)
+        *count = received;
     return request.status();
 }
 

@@ -1,4 +1,4 @@
-// Requests to the multipath driver of another host: the remote side of the calls of RmMultipath.h.
+// Requests to the multipath driver of a remote host. RmMultipath.h describes the arguments and status codes.
 #pragma once
 
 #include "RmMultipath.h"

@@ -1,5 +1,6 @@
-// The lists of a multipath driver. Of the caller's record only its head and the entries that its count gives room for
-// are touched, although an empty list travels with one entry.
+// Requests for the lists of a multipath driver. A list consists of a header and entries. A message with an empty list
+// still contains one entry. But the caller's list may have no memory for this entry, so we never read or write more
+// entries than the capacity of the caller's list.
 #include <algorithm>
 
 #include "rmapi/remote/requests/storage/MultipathRequest.h"
@@ -7,80 +8,84 @@
 
 namespace {
 
-// A caller's list, as bytes.
+// Accesses the caller's list as bytes, so that the same code works for all types of lists.
 class CallersList {
 public:
     template <typename List>
     CallersList(List& list, uint32_t List::*count)
         : m_bytes(reinterpret_cast<uint8_t*>(&list)),
           m_count(list.*count),
-          m_room(m_count),
-          m_head(offsetof(List, entries)),
-          m_entry(sizeof *list.entries)
+          m_capacity(m_count),
+          m_headerSize(offsetof(List, entries)),
+          m_entrySize(sizeof *list.entries)
     {
     }
 
     uint32_t count() const { return m_count; }
-    uint32_t room() const { return m_room; }
-    uint64_t sizeWith(uint32_t entries) const { return m_head + uint64_t(entries) * m_entry; }
+    uint32_t capacity() const { return m_capacity; }
+    uint64_t sizeWith(uint32_t entries) const { return m_headerSize + uint64_t(entries) * m_entrySize; }
     uint64_t sizeOnWire(uint32_t entries) const { return sizeWith(std::max(entries, 1u)); }
 
-    // A request shows the head and the first entry.
-    void put(MultipathRequest& request, uint32_t offset) const
+    // Writes the header and the first entry of the list into the request.
+    void writeFirstEntry(MultipathRequest& request, uint32_t offset) const
     {
-        request.writeWords(offset, m_bytes, sizeWith(std::min(m_room, 1u)));
+        request.writeWords(offset, m_bytes, sizeWith(std::min(m_capacity, 1u)));
     }
 
-    // Takes the whole words that came, up to the limit, to this place. Returns their size, also of those without room.
-    size_t take(ByteReader reply, uint64_t place, size_t limit = SIZE_MAX)
+    // Copies complete words from the reply to this offset of the list, up to `limit` bytes. Words behind the capacity
+    // of the list are skipped. Returns the size of all words, including the skipped ones.
+    size_t copyWords(ByteReader reply, uint64_t position, size_t limit = SIZE_MAX)
     {
         const size_t size = std::min(reply.remaining(), limit) & ~(sizeof(uint32_t) - 1);
-        for (uint64_t at = place; at < std::min(place + size, sizeWith(m_room)); at += sizeof(uint32_t))
+        for (uint64_t at = position; at < std::min(position + size, sizeWith(m_capacity)); at += sizeof(uint32_t))
             storeLe(m_bytes + at, reply.u32be());
         return size;
     }
 
-    // Takes a list that comes in one reply. With too little room its first entries are there, and its count.
-    RM_STATUS takeWhole(const ByteReader& reply)
+    // Copies a list that is complete in one reply. Returns MPL_BUFFER_TOO_SMALL if the caller's list is too small; the
+    // list then contains the needed capacity as its count, and as many entries as fit.
+    RM_STATUS copyWholeList(const ByteReader& reply)
     {
         const uint32_t count = ByteReader(reply).u32be();
-        const uint64_t size = sizeWith(std::min(count, m_room));
+        const uint64_t size = sizeWith(std::min(count, m_capacity));
         if (size > reply.remaining())
             return RM_STATUS_ERROR_BAD_DATA;
-        take(reply, 0, size_t(size));
-        return count > m_room ? MPL_BUFFER_TOO_SMALL : RM_STATUS_OK;
+        copyWords(reply, 0, size_t(size));
+        return count > m_capacity ? MPL_BUFFER_TOO_SMALL : RM_STATUS_OK;
     }
 
 private:
     uint8_t* const m_bytes;
     const uint32_t& m_count;
-    const uint32_t m_room;
-    const uint32_t m_head, m_entry;
+    const uint32_t m_capacity;
+    const uint32_t m_headerSize, m_entrySize;
 };
 
-// ---- Lists that come in chunks. A request has the offset of its chunk at 4; the reply repeats it, with the chunk
-// from 8.
+// ---- Lists that are received in chunks. The request contains the position of the chunk in the list. The reply repeats
+// this position, and contains the chunk.
 
-constexpr uint32_t CHUNK_OFFSET = 4, CHUNK_DATA = 8;
+constexpr uint32_t CHUNK_OFFSET = 4, CHUNK_DATA = 8;  // offsets in the payload
 
-constexpr MultipathRow chunked(const char* name, uint16_t opcode, uint32_t size)
+constexpr MultipathRow makeChunkedRow(const char* name, uint16_t opcode, uint32_t size)
 {
     MultipathRow row = rowWithMaxReply(name, opcode, size, CT_REPLY_SIZE, QUICK);
-    row.request.style.traceFormats.badLength = nullptr;  // fetchChunk tells more
+    row.request.style.traceFormats.badLength = nullptr;  // readChunk() writes a more detailed line
     return row;
 }
 
-constexpr MultipathRow ROUTES = chunked("RRM_MpGetRouteList", 0x190, 268);
-constexpr MultipathRow PATHS = chunked("RRM_MpGetPathList", 0, 344);
+constexpr MultipathRow ROUTES = makeChunkedRow("RRM_MpGetRouteList", 0x190, 268);
+constexpr MultipathRow PATHS = makeChunkedRow("RRM_MpGetPathList", 0, 344);
 
-// For a reply that holds so many bytes behind this offset, as far as one can.
-MultipathRow withRoomFor(MultipathRow row, uint32_t offset, uint64_t size)
+// Returns a copy of the row with a reply capacity for `size` bytes from this offset of the payload, or with the largest
+// possible capacity.
+MultipathRow withReplyCapacityFor(MultipathRow row, uint32_t offset, uint64_t size)
 {
-    row.request.replyCapacity = row.maxReplyLength = uint32_t(std::min<uint64_t>(CT_GS3_HEADER_SIZE + offset + size, CT_REPLY_SIZE));
+    row.request.replyCapacity = row.maxReplyLength =
+        uint32_t(std::min<uint64_t>(CT_GS3_HEADER_SIZE + offset + size, CT_REPLY_SIZE));
     return row;
 }
 
-RM_STATUS fetchChunk(MultipathRequest& request, const MultipathRow& row, uint64_t offset)
+RM_STATUS readChunk(MultipathRequest& request, const MultipathRow& row, uint64_t offset)
 {
     request.word(CHUNK_OFFSET, uint32_t(offset));
     if (const RM_STATUS failed = request.send())
@@ -93,22 +98,24 @@ RM_STATUS fetchChunk(MultipathRequest& request, const MultipathRow& row, uint64_
     return RM_STATUS_OK;
 }
 
-bool echoes(const MultipathRequest& request, uint64_t offset)
+// Returns true if the reply repeats the position of the requested chunk.
+bool repeatsPosition(const MultipathRequest& request, uint64_t offset)
 {
     return request.replyAt(CHUNK_OFFSET).u32be() == offset;
 }
 
-// Chunks end anywhere, also within an entry.
+// Reads the chunks behind the first one. A chunk can end within an entry.
 RM_STATUS readFurtherChunks(const MultipathRow& chunks, const HBA_NAME& host, const HBA_NAME& port, CallersList& list,
                             uint64_t received)
 {
     const uint64_t total = list.sizeOnWire(list.count());
     while (received < total) {
-        const MultipathRow row = withRoomFor(chunks, CHUNK_DATA, total - received);
+        const MultipathRow row = withReplyCapacityFor(chunks, CHUNK_DATA, total - received);
         MultipathRequest request(row, host, port);
-        if (const RM_STATUS failed = fetchChunk(request, row, received))
+        if (const RM_STATUS failed = readChunk(request, row, received))
             return failed;
-        const size_t size = echoes(request, received) ? list.take(request.replyAt(CHUNK_DATA), received) : 0;
+        const size_t size =
+            repeatsPosition(request, received) ? list.copyWords(request.replyAt(CHUNK_DATA), received) : 0;
         if (size == 0)
             return RM_STATUS_ERROR_BAD_DATA;
         received += size;
@@ -116,27 +123,29 @@ RM_STATUS readFurtherChunks(const MultipathRow& chunks, const HBA_NAME& host, co
     return received == total ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
 }
 
-// rejectTellsCount: a refusal for too little room begins like the list.
+// Reads a whole list. If `rejectHasCount` is true, and the driver refuses the request because the caller's list is too
+// small, the reply contains the header of the list with the needed capacity.
 RM_STATUS readChunks(const MultipathRow& chunks, const HBA_NAME& host, const HBA_NAME& port, CallersList list,
-                     bool rejectTellsCount)
+                     bool rejectHasCount)
 {
-    const MultipathRow row = withRoomFor(chunks, CHUNK_DATA, list.sizeOnWire(list.room()));
+    const MultipathRow row = withReplyCapacityFor(chunks, CHUNK_DATA, list.sizeOnWire(list.capacity()));
     MultipathRequest request(row, host, port);
-    list.put(request, CHUNK_DATA);
-    const RM_STATUS failed = fetchChunk(request, row, 0);
+    list.writeFirstEntry(request, CHUNK_DATA);
+    const RM_STATUS failed = readChunk(request, row, 0);
     const ByteReader data = request.replyAt(CHUNK_DATA);
-    const bool hasHead = data.remaining() >= list.sizeWith(0);
-    if (failed == MPL_BUFFER_TOO_SMALL && rejectTellsCount && hasHead)
-        list.take(data, 0, size_t(list.sizeWith(1)));
+    const bool hasHeader = data.remaining() >= list.sizeWith(0);
+    if (failed == MPL_BUFFER_TOO_SMALL && rejectHasCount && hasHeader)
+        list.copyWords(data, 0, size_t(list.sizeWith(1)));
     if (failed)
         return failed;
-    if (!hasHead)
+    if (!hasHeader)
         return RM_STATUS_ERROR_BAD_DATA;
 
-    const size_t received = list.take(data, 0);
-    if (list.count() > list.room())
+    const size_t received = list.copyWords(data, 0);
+    if (list.count() > list.capacity())
         return MPL_BUFFER_TOO_SMALL;
-    return echoes(request, 0) ? readFurtherChunks(chunks, host, port, list, received) : RM_STATUS_ERROR_BAD_DATA;
+    return repeatsPosition(request, 0) ? readFurtherChunks(chunks, host, port, list, received)
+                                       : RM_STATUS_ERROR_BAD_DATA;
 }
 
 RM_STATUS remoteMpGetPathList(const HBA_NAME& host, const HBA_NAME& port, _RM_MPL_PATH_LIST* list, uint16_t opcode)
@@ -185,16 +194,16 @@ RM_STATUS RRM_mplGetExportedPaths(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIS
     return remoteMpGetPathList(host, port, list, EXPORTED_PATHS);
 }
 
-// ---- Lists that come in one reply. They stand at offset 4, both ways.
+// ---- Lists that are complete in one reply
 
-constexpr uint32_t LIST = 4;
+constexpr uint32_t LIST = 4;  // offset in the payload of the request and of the reply
 
 static RM_STATUS readInOneReply(const MultipathRow& row, const HBA_NAME& host, const HBA_NAME& port, CallersList& list)
 {
     MultipathRequest request(row, host, port);
-    list.put(request, LIST);
+    list.writeFirstEntry(request, LIST);
     const RM_STATUS failed = request.sendAndReadStatus();
-    return failed ? failed : list.takeWhole(request.replyAt(LIST));
+    return failed ? failed : list.copyWholeList(request.replyAt(LIST));
 }
 
 RM_STATUS RRM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list)
@@ -203,30 +212,31 @@ RM_STATUS RRM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LI
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     CallersList routes(*list, &_RM_MPL_ROUTE_LIST::routeCount);
-    return readInOneReply(withRoomFor(FREE_ROUTES, LIST, routes.sizeOnWire(routes.room())), host, port, routes);
+    return readInOneReply(withReplyCapacityFor(FREE_ROUTES, LIST, routes.sizeOnWire(routes.capacity())), host, port,
+                          routes);
 }
 
 RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* list)
 {
-    constexpr uint32_t SHORTEST = 112, LONGEST = 16384;
+    constexpr uint32_t MIN_REPLY_LENGTH = 112, MAX_REPLY_LENGTH = 16384;
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     CallersList ports(*list, &_RM_MPL_PORT_LIST::count);
-    const uint64_t room = CT_GS3_HEADER_SIZE + LIST + ports.sizeOnWire(ports.room());
-    if (room > LONGEST) {
+    const uint64_t capacity = CT_GS3_HEADER_SIZE + LIST + ports.sizeOnWire(ports.capacity());
+    if (capacity > MAX_REPLY_LENGTH) {
         trace(TRACE_MULTIPATH, "\nRRM_mplGetPortList: bad port count; =%d", int(list->count));
         return RM_STATUS_ERROR;
     }
-    const RequestRow request = rowWithMaxReply("RRM_mplGetPortList", 0x1A6, 196, uint32_t(room), SLOW).request;
-    return readInOneReply({request, SHORTEST, LONGEST, NO_OFFSET}, host, port, ports);
+    const RequestRow request = rowWithMaxReply("RRM_mplGetPortList", 0x1A6, 196, uint32_t(capacity), SLOW).request;
+    return readInOneReply({request, MIN_REPLY_LENGTH, MAX_REPLY_LENGTH, NO_OFFSET}, host, port, ports);
 }
 
-// The request always offers room for all types there can be.
+// The request always contains the largest possible capacity, not the capacity of the caller's list.
 RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONTROL_TYPES* types)
 {
-    constexpr uint32_t SHORTEST = 356;
+    constexpr uint32_t MIN_REPLY_LENGTH = 356;
     constexpr RequestRow CONTROL_TYPES = rowWithMaxReply("RRM_MpGetControlType", 0x198, 356, 1596, QUICK).request;
-    MultipathRequest request({CONTROL_TYPES, SHORTEST, UINT32_MAX, NO_OFFSET}, host, port);
+    MultipathRequest request({CONTROL_TYPES, MIN_REPLY_LENGTH, UINT32_MAX, NO_OFFSET}, host, port);
     if (request.status() == RM_STATUS_ERROR_BUFFER_ALLOC)
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: malloc.\n");
     if (const RM_STATUS failed = request.require(types).word(LIST, MPL_MAX_CONTROL_TYPES).status())
@@ -236,6 +246,6 @@ RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONT
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: bad response");
         return RM_STATUS_ERROR_BAD_DATA;
     }
-    // One beyond the last there can be has no place in the reply: it did not come.
-    return failed ? failed : CallersList(*types, &_RM_MPL_CONTROL_TYPES::count).takeWhole(request.replyAt(LIST));
+    // If the count is larger than MPL_MAX_CONTROL_TYPES, the reply is too short for it: copyWholeList() then fails.
+    return failed ? failed : CallersList(*types, &_RM_MPL_CONTROL_TYPES::count).copyWholeList(request.replyAt(LIST));
 }

@@ -29,12 +29,12 @@ RM_STATUS RRM_SetNetbootParams(HBA_NAME host, HBA_NAME port, uint32_t method, co
 
 constexpr RequestStyle LEVELS = {.rule = rule::gs4StatusWord, .type = CT_GS4};
 constexpr RequestRow PRIORITY_LEVELS = {LEVELS, 0x750, 264, 272};
-constexpr uint32_t DRIVER_VALUE = 8, LEVEL_COUNT = 12, LEVEL_VALUES = 24;
+constexpr uint32_t DRIVER_VALUE = 8, LEVEL_COUNT = 12, LEVEL_VALUES = 24;  // offsets in the payload of the reply
 
 static RM_STATUS readLevels(Request& request, _RM_PRIORITY_LEVEL_LIST& list)
 {
     const RM_STATUS status = request.send();
-    // These are the fabric's failures: the driver's value is known all the same.
+    // With these two status codes, only the fabric has failed. The reply still contains the value of the driver.
     if (status == RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH || status == RM_STATUS_ERROR_LINK_DOWN) {
         ByteReader reply = request.replyAt(DRIVER_VALUE);
         if (const uint32_t value = reply.u32be(); reply.ok())

@@ -1,4 +1,4 @@
-// Requests for small services of a port: the remote side of calls of RmServices.h.
+// Requests for the boot settings and the priority levels of remote ports.
 #pragma once
 
 #include "RmParams.h"

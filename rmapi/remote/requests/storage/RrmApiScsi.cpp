@@ -7,18 +7,18 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/storage/Luns.h"
 
-// ---- The mapping
+// ---- The mapping of LUNs to devices
 
-static RM_STATUS mappingRule(const CtExchange& exchange)
+static RM_STATUS checkMappingReply(const CtExchange& exchange)
 {
-    const RM_STATUS told = exchange.vendorUnique();
-    const bool isKnown = told == RM_STATUS_ERROR_WWN_FORMAT || told == RM_STATUS_ERROR_TARGET_MODE ||
-                         told == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    return isKnown ? exchange.refusal(told) : rule::okOrError(exchange);
+    const RM_STATUS status = exchange.vendorUnique();
+    const bool isExpected = status == RM_STATUS_ERROR_WWN_FORMAT || status == RM_STATUS_ERROR_TARGET_MODE ||
+                            status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    return isExpected ? exchange.refusal(status) : rule::okOrError(exchange);
 }
 
 constexpr PagedList MAPPING = {
-    .opcode = 0x161, .countRule = mappingRule, .brokenEntryText = "\nSwapGftmData: Bad Buffer Length. Aborting"};
+    .opcode = 0x161, .countRule = checkMappingReply, .brokenEntryText = "\nSwapGftmData: Bad Buffer Length. Aborting"};
 
 RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapping* mapping)
 {
@@ -27,11 +27,12 @@ RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapp
     return readPagedList(MAPPING, {host, port}, mapping, SwapRcvdGftmData);
 }
 
-// ---- Commands. A reply holds their data, or the sense data of a check condition.
+// ---- SCSI commands. The reply contains the data of the command, or the sense data if the target reports a check
+// condition.
 
 namespace {
 
-RM_STATUS commandRule(const CtExchange& exchange)
+RM_STATUS checkCommandReply(const CtExchange& exchange)
 {
     constexpr uint8_t CHECK_CONDITION = 0x11;
     if (exchange.replyLength() <= CT_GS3_REPLY_DATA)
@@ -41,26 +42,27 @@ RM_STATUS commandRule(const CtExchange& exchange)
     return rule::okOrError(exchange);
 }
 
-// Only a reject of the vendor's without an explanation is a check condition.
-RM_STATUS strictCommandRule(const CtExchange& exchange)
+// Like checkCommandReply(), but accepts a check condition only in a vendor-specific reject without an explanation.
+RM_STATUS checkCommandReplyStrictly(const CtExchange& exchange)
 {
-    const RM_STATUS status = commandRule(exchange);
-    const bool isInForm = exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR && exchange.explanation() == 0;
-    return status == RM_STATUS_ERROR_CHECK_CONDITION && !isInForm ? RM_STATUS_ERROR : status;
+    const RM_STATUS status = checkCommandReply(exchange);
+    const bool isCheckCondition =
+        exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR && exchange.explanation() == 0;
+    return status == RM_STATUS_ERROR_CHECK_CONDITION && !isCheckCondition ? RM_STATUS_ERROR : status;
 }
 
 struct Command {
     RequestRow row;
     ScsiData data;
-    uint32_t smallestResponse;
-    RM_STATUS dataCut = RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-    bool cutsSense = true;  // else sense data that do not fit are an error
+    uint32_t minResponseSize;
+    RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL;  // returned if the data do not fit into the buffer
+    bool truncatesSense = true;  // if false, sense data that do not fit into the buffer are an error
 };
 
-constexpr RequestStyle ANY = {.rule = commandRule}, STRICT = {.rule = strictCommandRule};
+constexpr RequestStyle ANY = {.rule = checkCommandReply}, STRICT = {.rule = checkCommandReplyStrictly};
 constexpr uint32_t SHORT_REPLY = CT_GS3_REPLY_DATA + 255;
 
-// The length word of a list that was cut tells what is needed.
+// A truncated list of LUNs is a success, because the list begins with its complete length.
 constexpr Command REPORT_LUNS = {{ANY, 0x162, 136}, ScsiData::LunList, SCSI_LUN_LIST_LENGTH_SIZE, RM_STATUS_OK, false};
 constexpr Command INQUIRY = {{STRICT, 0x163, 144, SHORT_REPLY, {16, 24}}, ScsiData::Inquiry, SCSI_INQUIRY_SIZE};
 constexpr Command CAPACITY = {{STRICT, 0x164, 144, SHORT_REPLY, {16, 24}}, ScsiData::Capacity, sizeof(LunCapacity)};
@@ -74,10 +76,10 @@ struct Destination {
     HBA_NAME port;
     std::optional<HBA_NAME> virtualPort;
     HBA_NAME target;
-    std::optional<uint64_t> lun;  // none: the list of all is asked for
+    std::optional<uint64_t> lun;  // empty if the command reads the list of all LUNs
 };
 
-ReceivedScsiData answerOf(const Request& request)
+ReceivedScsiData getReceivedData(const Request& request)
 {
     ByteReader data = request.replyAt(4);
     const size_t arrived = data.remaining();
@@ -85,26 +87,28 @@ ReceivedScsiData answerOf(const Request& request)
 }
 
 RM_STATUS sendCommand(const Command& command, const Destination& to, const ScsiBuffer& response,
-                      const ScsiBuffer& sense, const char* builder = __builtin_FUNCTION())
+                      const ScsiBuffer& sense, const char* callerName = __builtin_FUNCTION())
 {
-    Request request(command.row, to.host, to.port, builder);
+    Request request(command.row, to.host, to.port, callerName);
     if (const RM_STATUS failed =
-            checkScsiBuffers(response.bytes, response.size, command.smallestResponse, sense.bytes, sense.size))
+            checkScsiBuffers(response.bytes, response.size, command.minResponseSize, sense.bytes, sense.size))
         return failed;
+    constexpr uint32_t LUN = 8;
     const uint32_t behindHost = command.row.nameOffsets.host + sizeof(HBA_NAME);
     if (to.lun)
-        request.bytes(8, &*to.lun, sizeof *to.lun);
+        request.bytes(LUN, &*to.lun, sizeof *to.lun);
     if (to.virtualPort)
         request.name(behindHost, *to.virtualPort);
     const RM_STATUS status = request.name(behindHost + (to.virtualPort ? sizeof(HBA_NAME) : 0), to.target).send();
 
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_CHECK_CONDITION)
         return status;
-    const ReceivedScsiData answer = answerOf(request);
+    const ReceivedScsiData received = getReceivedData(request);
     if (status == RM_STATUS_OK)
-        return copyScsiData(command.data, answer, response, status, command.dataCut);
-    return command.cutsSense || answer.length <= sense.size ? copyScsiData(ScsiData::Sense, answer, sense, status)
-                                                            : RM_STATUS_ERROR;
+        return copyScsiData(command.data, received, response, status, command.truncatedStatus);
+    return command.truncatesSense || received.length <= sense.size
+               ? copyScsiData(ScsiData::Sense, received, sense, status)
+               : RM_STATUS_ERROR;
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
-// Requests for the mapping of LUNs, and SCSI commands that another host sends for us: the remote side of the calls of
-// RmScsi.h.
+// Requests for the mapping of LUNs to devices, and for SCSI commands that a remote host sends on our behalf. RmScsi.h
+// describes the arguments and status codes.
 #pragma once
 
 #include "RmScsi.h"
