@@ -99,8 +99,8 @@ RM_STATUS RRM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups
 RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
 {
     Request request(GET_FIP, host, port);
-    if (const uint8_t* wire =
-            request.require(params).take(RECEIVED_RECORD, sizeof *params))  // agents send this record with padding
+    // Agents send this record with padding, unlike the other records.
+    if (const uint8_t* wire = request.require(params).take(RECEIVED_RECORD, sizeof *params))
         UnpackFCoEFIPParams(wire, params);
     return request.status();
 }

@@ -231,9 +231,14 @@ RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME por
         if (status == RM_STATUS_ERROR_OOB_TIMEOUT) {
             trace(TRACE_REMOTE, "%s returned RM_STATUS_ERROR_OOB_TIMEOUT, retrying...\n", callerName);
             ++timeouts;
-            if (timeouts == MAX_TIMEOUTS || (results.countsTimeoutsAsLost && ++lostRequests == MAX_LOST_REQUESTS))
+            if (results.countsTimeoutsAsLost)
+                ++lostRequests;
+            if (timeouts == MAX_TIMEOUTS || lostRequests == MAX_LOST_REQUESTS)
                 return status;
-        } else if (status == RM_STATUS_ERROR_HOST_UNREACHABLE && ++lostRequests < MAX_LOST_REQUESTS) {
+        } else if (status == RM_STATUS_ERROR_HOST_UNREACHABLE) {
+            ++lostRequests;
+            if (lostRequests == MAX_LOST_REQUESTS)
+                return status;
             riz_usleep(PAUSE_MICROSECONDS);
         } else {
             // Callers expect only the last byte of a negative status.
@@ -253,9 +258,9 @@ RM_STATUS RRM_DiagGetResults(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_d
         if (!reply.ok())
             return false;
         transfer(results, &wire);
+        // For this test, AddlErrInfo is not a number, but four bytes: one for each wire pair of the cable.
         if (results->DiagTest == RM_DIAG_TEST_TDR)
-            results->AddlErrInfo =
-                wire.AddlErrInfo;  // not a number, but four bytes: one for each wire pair of the cable
+            results->AddlErrInfo = wire.AddlErrInfo;
         return true;
     });
 }

@@ -117,7 +117,7 @@ RM_STATUS RRM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES*
     return createVirtualPort(CREATE_GENERATED, host, port, attributes, name);
 }
 
-constexpr uint32_t VIRTUAL_PORT = 24;  // the offset of its name in the payload
+constexpr uint32_t VIRTUAL_PORT = 24;  // the offset of the name of the virtual port in the payload
 
 RM_STATUS RRM_VPGetAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes)
 {

@@ -119,8 +119,8 @@ RM_STATUS RRM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port)
 
 // ---- Quality of service
 
-constexpr uint32_t RECORD_BEHIND_PORT =
-    16;  // the offset of the record in requests for quality of service, ARP and routes
+// The offset of the record in the requests for quality of service, for the ARP table and for the routing table.
+constexpr uint32_t RECORD_BEHIND_PORT = 16;
 
 RM_STATUS RRM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos)
 {

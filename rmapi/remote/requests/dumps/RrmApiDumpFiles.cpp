@@ -164,9 +164,12 @@ static RM_STATUS copyPieces(HBA_NAME host, HBA_NAME port, const char* name, cons
         uint32_t sizes[2] = {};  // the size of the file, and the size of the piece
         request.word(POSITION, received).text(NAME, name, RM_DUMP_NAME_SIZE).readWords(SIZES, sizes, std::size(sizes));
         const bool isRefused = request.hasReply() && !request.exchange().isAccepted();
-        if (received > 0 && isRefused && ++refusals < MAX_REFUSALS) {
-            traceFailure(request.status(), PIECE.traceName);
-            continue;
+        if (received > 0 && isRefused) {
+            ++refusals;
+            if (refusals < MAX_REFUSALS) {
+                traceFailure(request.status(), PIECE.traceName);
+                continue;
+            }
         }
         if (received == 0)
             size = sizes[0];

@@ -16,8 +16,8 @@ struct MultipathRow {
 enum MultipathTimeout : uint32_t { QUICK = 4, SLOW = 60 };  // in seconds
 
 // Describes a request whose reply can be shorter than its capacity. `name` is the name of the request in the log.
-constexpr MultipathRow rowWithMaxReply(const char* name, uint16_t opcode, uint32_t size, uint32_t replyCapacity,
-                                       MultipathTimeout timeout, uint32_t statusOffset = NO_OFFSET)
+constexpr MultipathRow makeRowWithMaxReply(const char* name, uint16_t opcode, uint32_t size, uint32_t replyCapacity,
+                                           MultipathTimeout timeout, uint32_t statusOffset = NO_OFFSET)
 {
     constexpr RequestStyle STYLE = {.noReplyStatus = RM_STATUS_ERROR,
                                     .traceFormats = {.entry = nullptr,
@@ -29,10 +29,10 @@ constexpr MultipathRow rowWithMaxReply(const char* name, uint16_t opcode, uint32
 }
 
 // Describes a request whose reply always fills its whole capacity.
-constexpr MultipathRow rowWithExactReply(const char* name, uint16_t opcode, uint32_t size, uint32_t replyCapacity,
-                                         MultipathTimeout timeout, uint32_t statusOffset = NO_OFFSET)
+constexpr MultipathRow makeRowWithExactReply(const char* name, uint16_t opcode, uint32_t size, uint32_t replyCapacity,
+                                             MultipathTimeout timeout, uint32_t statusOffset = NO_OFFSET)
 {
-    MultipathRow row = rowWithMaxReply(name, opcode, size, replyCapacity, timeout, statusOffset);
+    MultipathRow row = makeRowWithMaxReply(name, opcode, size, replyCapacity, timeout, statusOffset);
     row.minReplyLength = replyCapacity;
     return row;
 }

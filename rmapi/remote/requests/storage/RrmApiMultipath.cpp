@@ -6,28 +6,28 @@
 // The arguments are: name in the log, opcode, size of the request, capacity of the reply, timeout, and the offset of
 // the driver's status in the reply. The size of ADD_PATHS, REMOVE_PATHS, EXPORT_PATHS and IMPORT_PATHS is without the
 // paths.
-constexpr MultipathRow ROUTE_COUNT = rowWithExactReply("remoteMpGetCount", 0x191, 108, 112, QUICK);
-constexpr MultipathRow FREE_PATH_COUNT = rowWithExactReply("remoteMpGetCount", 0x197, 108, 112, QUICK);
-constexpr MultipathRow DEVICE_FREE_PATH_COUNT = rowWithExactReply("remoteMpGetCount", 0x195, 180, 112, QUICK);
-constexpr MultipathRow DEVICE_EXPORTED_PATH_COUNT = rowWithExactReply("remoteMpGetCount", 0x1AC, 180, 112, QUICK);
-constexpr MultipathRow ADD_PATHS = rowWithExactReply("RRM_MpAddPathsToRoute", 0x199, 188, 112, SLOW, 4);
-constexpr MultipathRow REMOVE_PATHS = rowWithExactReply("RRM_MpRemovePathsFromRoute", 0x19A, 188, 112, SLOW, 4);
-constexpr MultipathRow CREATE_ROUTE = rowWithExactReply("RRM_MpCreateRoute", 0x19B, 10348, 116, SLOW, 8);
-constexpr MultipathRow DELETE_ROUTE = rowWithExactReply("RRM_MpDeleteRoute", 0x19C, 180, 116, SLOW);
-constexpr MultipathRow GET_CONTROL = rowWithMaxReply("RRM_MpGetRouteControl", 0x19D, 180, 1348, SLOW);
-constexpr MultipathRow SET_CONTROL = rowWithExactReply("RRM_MpSetRouteControl", 0x19E, 1420, 108, SLOW);
-constexpr MultipathRow GET_PATH_STATUS = rowWithExactReply("RRM_MpGetPathStatus", 0x19F, 252, 156, SLOW);
-constexpr MultipathRow SET_PATH_STATUS = rowWithExactReply("RRM_MpSetPathStatus", 0x1A0, 300, 108, SLOW);
-constexpr MultipathRow GET_PATH_INFO = rowWithExactReply("RRM_MpGetPathInfo", 0x1A1, 252, 248, SLOW);
-constexpr MultipathRow EXPORT_PATHS = rowWithExactReply("remoteMpImportExportPath", 0x1A3, 192, 112, SLOW);
-constexpr MultipathRow IMPORT_PATHS = rowWithExactReply("remoteMpImportExportPath", 0x1A4, 192, 112, SLOW);
-constexpr MultipathRow DRIVER_KIND = rowWithExactReply("RRM_IsHostRendlowEnabled", 0x1A5, 112, 244, QUICK, 4);
+constexpr MultipathRow ROUTE_COUNT = makeRowWithExactReply("remoteMpGetCount", 0x191, 108, 112, QUICK);
+constexpr MultipathRow FREE_PATH_COUNT = makeRowWithExactReply("remoteMpGetCount", 0x197, 108, 112, QUICK);
+constexpr MultipathRow DEVICE_FREE_PATH_COUNT = makeRowWithExactReply("remoteMpGetCount", 0x195, 180, 112, QUICK);
+constexpr MultipathRow DEVICE_EXPORTED_PATH_COUNT = makeRowWithExactReply("remoteMpGetCount", 0x1AC, 180, 112, QUICK);
+constexpr MultipathRow ADD_PATHS = makeRowWithExactReply("RRM_MpAddPathsToRoute", 0x199, 188, 112, SLOW, 4);
+constexpr MultipathRow REMOVE_PATHS = makeRowWithExactReply("RRM_MpRemovePathsFromRoute", 0x19A, 188, 112, SLOW, 4);
+constexpr MultipathRow CREATE_ROUTE = makeRowWithExactReply("RRM_MpCreateRoute", 0x19B, 10348, 116, SLOW, 8);
+constexpr MultipathRow DELETE_ROUTE = makeRowWithExactReply("RRM_MpDeleteRoute", 0x19C, 180, 116, SLOW);
+constexpr MultipathRow GET_CONTROL = makeRowWithMaxReply("RRM_MpGetRouteControl", 0x19D, 180, 1348, SLOW);
+constexpr MultipathRow SET_CONTROL = makeRowWithExactReply("RRM_MpSetRouteControl", 0x19E, 1420, 108, SLOW);
+constexpr MultipathRow GET_PATH_STATUS = makeRowWithExactReply("RRM_MpGetPathStatus", 0x19F, 252, 156, SLOW);
+constexpr MultipathRow SET_PATH_STATUS = makeRowWithExactReply("RRM_MpSetPathStatus", 0x1A0, 300, 108, SLOW);
+constexpr MultipathRow GET_PATH_INFO = makeRowWithExactReply("RRM_MpGetPathInfo", 0x1A1, 252, 248, SLOW);
+constexpr MultipathRow EXPORT_PATHS = makeRowWithExactReply("remoteMpImportExportPath", 0x1A3, 192, 112, SLOW);
+constexpr MultipathRow IMPORT_PATHS = makeRowWithExactReply("remoteMpImportExportPath", 0x1A4, 192, 112, SLOW);
+constexpr MultipathRow DRIVER_KIND = makeRowWithExactReply("RRM_IsHostRendlowEnabled", 0x1A5, 112, 244, QUICK, 4);
 constexpr MultipathRow PORT_INSTANCE =
-    rowWithExactReply("RRM_mplGetAdapterDriverDeviceInstance", 0x1A7, 116, 116, SLOW, 4);
-constexpr MultipathRow PORT_NAME = rowWithExactReply("RRM_mplGetAdapterWwn", 0x1A8, 112, 120, SLOW, 4);
-constexpr MultipathRow UDEV_NAME = rowWithMaxReply("RRM_getUdevDeviceName", 0x1A9, 144, 372, SLOW, 4);
-constexpr MultipathRow GET_PARAMETERS = rowWithMaxReply("RRM_mplGetCfgParam", 0x1AA, 112, 1304, SLOW, 4);
-constexpr MultipathRow SET_HEARTBEAT = rowWithMaxReply("RRM_mplSetCfgParam", 0x1AB, 116, 112, SLOW, 4);
+    makeRowWithExactReply("RRM_mplGetAdapterDriverDeviceInstance", 0x1A7, 116, 116, SLOW, 4);
+constexpr MultipathRow PORT_NAME = makeRowWithExactReply("RRM_mplGetAdapterWwn", 0x1A8, 112, 120, SLOW, 4);
+constexpr MultipathRow UDEV_NAME = makeRowWithMaxReply("RRM_getUdevDeviceName", 0x1A9, 144, 372, SLOW, 4);
+constexpr MultipathRow GET_PARAMETERS = makeRowWithMaxReply("RRM_mplGetCfgParam", 0x1AA, 112, 1304, SLOW, 4);
+constexpr MultipathRow SET_HEARTBEAT = makeRowWithMaxReply("RRM_mplSetCfgParam", 0x1AB, 116, 112, SLOW, 4);
 
 // Offsets in a payload that begins with one or two identifiers: of the identifiers, and of the record behind them.
 constexpr uint32_t FIRST = 4, SECOND = FIRST + sizeof(mplIdentifier), THIRD = SECOND + sizeof(mplIdentifier);

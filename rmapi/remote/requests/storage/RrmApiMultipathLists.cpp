@@ -68,7 +68,7 @@ constexpr uint32_t CHUNK_OFFSET = 4, CHUNK_DATA = 8;  // offsets in the payload
 
 constexpr MultipathRow makeChunkedRow(const char* name, uint16_t opcode, uint32_t size)
 {
-    MultipathRow row = rowWithMaxReply(name, opcode, size, CT_REPLY_SIZE, QUICK);
+    MultipathRow row = makeRowWithMaxReply(name, opcode, size, CT_REPLY_SIZE, QUICK);
     row.request.style.traceFormats.badLength = nullptr;  // readChunk() writes a more detailed line
     return row;
 }
@@ -208,7 +208,8 @@ static RM_STATUS readInOneReply(const MultipathRow& row, const HBA_NAME& host, c
 
 RM_STATUS RRM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list)
 {
-    constexpr MultipathRow FREE_ROUTES = rowWithMaxReply("RRM_MpGetFreeRouteList", 0x192, 264, CT_REPLY_SIZE, QUICK);
+    constexpr MultipathRow FREE_ROUTES =
+        makeRowWithMaxReply("RRM_MpGetFreeRouteList", 0x192, 264, CT_REPLY_SIZE, QUICK);
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     CallersList routes(*list, &_RM_MPL_ROUTE_LIST::routeCount);
@@ -227,7 +228,7 @@ RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* li
         trace(TRACE_MULTIPATH, "\nRRM_mplGetPortList: bad port count; =%d", int(list->count));
         return RM_STATUS_ERROR;
     }
-    const RequestRow request = rowWithMaxReply("RRM_mplGetPortList", 0x1A6, 196, uint32_t(capacity), SLOW).request;
+    const RequestRow request = makeRowWithMaxReply("RRM_mplGetPortList", 0x1A6, 196, uint32_t(capacity), SLOW).request;
     return readInOneReply({request, MIN_REPLY_LENGTH, MAX_REPLY_LENGTH, NO_OFFSET}, host, port, ports);
 }
 
@@ -235,7 +236,7 @@ RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* li
 RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONTROL_TYPES* types)
 {
     constexpr uint32_t MIN_REPLY_LENGTH = 356;
-    constexpr RequestRow CONTROL_TYPES = rowWithMaxReply("RRM_MpGetControlType", 0x198, 356, 1596, QUICK).request;
+    constexpr RequestRow CONTROL_TYPES = makeRowWithMaxReply("RRM_MpGetControlType", 0x198, 356, 1596, QUICK).request;
     MultipathRequest request({CONTROL_TYPES, MIN_REPLY_LENGTH, UINT32_MAX, NO_OFFSET}, host, port);
     if (request.status() == RM_STATUS_ERROR_BUFFER_ALLOC)
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: malloc.\n");
