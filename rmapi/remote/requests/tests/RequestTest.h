@@ -1,5 +1,5 @@
-// The fixture of tests that compare requests with the bytes that hosts agreed on, and send files. Their file begins
-// with "// run: simhost --scenario none --net NAME=10.34.0.1".
+// The fixture for tests that compare requests byte by byte, and that send files to a test agent. A test file that uses
+// this fixture begins with "// run: simhost --scenario none --net NAME=10.34.0.1".
 #pragma once
 
 #include "common/Settings.h"
@@ -13,12 +13,13 @@ protected:
         getRepository(clientRepository);
     }
 
-    // The payload of the latest request.
-    std::string lastPayload(size_t headerSize = 104) const
+    // Returns the payload of the last request that the agent has received.
+    std::string lastPayload(size_t headerSize = CT_GS3_HEADER_SIZE) const
     {
         return agent.receivedRequests().back().substr(headerSize);
     }
 
+    // Writes the content to a file in the local repository, and sends this file to the agent as remote.bin.
     RM_STATUS sendFile(const std::string& content) const
     {
         EXPECT_TRUE(replaceFile((clientRepository + std::string("local.bin")).c_str(), content));

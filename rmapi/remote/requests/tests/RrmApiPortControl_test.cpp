@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr size_t OPCODE_POSITION = 8;  // in a request, as the agent receives it
+
 class RemotePortControl : public CtTest {
 protected:
     sim::TestAgent agent{"rrm-port-control=10.43.0.2", "", "none"};
@@ -20,14 +22,13 @@ protected:
 
 }  // namespace
 
-// What travels behind the header.
-TEST_F(RemotePortControl, TravelsInTheLayoutThatHostsAgreedOn)
+TEST_F(RemotePortControl, SendsRequestsInTheAgreedFormat)
 {
     const struct {
         std::function<RM_STATUS()> call;
         uint16_t opcode;
         size_t headerSize;
-        std::string payload;
+        std::string payload;  // in hexadecimal
     } rows[] = {
         {[&] { return RRM_ResetHBA(host, PORT, 1); }, 0x124, 104, "000000c900000001" + port + address},
         {[&] { return RRM_GetStatus(host, PORT, 0x01020304); }, 0x152, 104, "000000c90000000001020304"},
@@ -46,12 +47,12 @@ TEST_F(RemotePortControl, TravelsInTheLayoutThatHostsAgreedOn)
         agent.sendOrder("normal");
         row.call();
         const std::string request = agent.receivedRequests().at(0);
-        EXPECT_EQ(loadBe<uint16_t>(request.data() + 8), row.opcode);
+        EXPECT_EQ(loadBe<uint16_t>(request.data() + OPCODE_POSITION), row.opcode);
         EXPECT_EQ(formatHex(request.substr(row.headerSize)), row.payload) << std::hex << row.opcode;
     }
 }
 
-TEST_F(RemotePortControl, ARefusalIsNeverASuccess)
+TEST_F(RemotePortControl, NeverReportsARefusalAsSuccess)
 {
     const auto reset = [&] { return RRM_ResetHBA(host, PORT, 1); };
     const auto enable = [&] { return RRM_SetPortEnabled(host, PORT, 1, &activation); };
@@ -61,17 +62,25 @@ TEST_F(RemotePortControl, ARefusalIsNeverASuccess)
     const auto discovery = [&] { return RRM_StartDiscoveryDaemon(host, 0); };
     const struct {
         std::function<RM_STATUS()> call;
-        const char* refusal;  // opcode, reason, explanation, vendor byte, a word in the reply
+        const char* refusal;  // opcode, reason, explanation, vendor byte, and a word at a position of the reply
         RM_STATUS status;
     } rows[] = {
-        {reset, "124 ff 5 10", 5},    {reset, "124 9 5 fc", 252},
-        {reset, "124 1 5 0", 2},      {reset, "124 ff 5 0", 1},
-        {enable, "431 ff 5 dd", 221}, {enable, "431 9 5 dd", 1},
-        {enable, "431 ff 5 0", 1},    {status, "152 1 5 6", 2},
-        {status, "152 ff 5 6", 1},    {version, "183 ff 5 6", 6},
-        {version, "183 1 5 6", 1},    {bindings, "176 9 5 6", 6},
-        {bindings, "176 1 5 0", 2},   {discovery, "606 ff 5 6 112 1f5", 501},
-        {discovery, "606 1 5 6", 1},  {discovery, "606 ff 5 6 112 0", 1},
+        {reset, "124 ff 5 10", RM_STATUS_ERROR_WWN_FORMAT},
+        {reset, "124 9 5 fc", RM_STATUS_ERROR_RESOURCES},
+        {reset, "124 1 5 0", RM_STATUS_ERROR_NOT_SUPPORTED},
+        {reset, "124 ff 5 0", RM_STATUS_ERROR},
+        {enable, "431 ff 5 dd", RM_STATUS_ERROR_BOOT_ENABLED},
+        {enable, "431 9 5 dd", RM_STATUS_ERROR},
+        {enable, "431 ff 5 0", RM_STATUS_ERROR},
+        {status, "152 1 5 6", RM_STATUS_ERROR_NOT_SUPPORTED},
+        {status, "152 ff 5 6", RM_STATUS_ERROR},
+        {version, "183 ff 5 6", RM_STATUS_ERROR_ILLEGAL_INDEX},
+        {version, "183 1 5 6", RM_STATUS_ERROR},
+        {bindings, "176 9 5 6", RM_STATUS_ERROR_ILLEGAL_INDEX},
+        {bindings, "176 1 5 0", RM_STATUS_ERROR_NOT_SUPPORTED},
+        {discovery, "606 ff 5 6 112 1f5", RM_STATUS_ERROR_RIZSEC_MODULE},
+        {discovery, "606 1 5 6", RM_STATUS_ERROR},
+        {discovery, "606 ff 5 6 112 0", RM_STATUS_ERROR},
     };
     for (const auto& row : rows) {
         agent.sendOrder(std::string("refuse ") + row.refusal);
@@ -81,33 +90,41 @@ TEST_F(RemotePortControl, ARefusalIsNeverASuccess)
     EXPECT_EQ(support, 77);
 }
 
-TEST_F(RemotePortControl, RepliesAreReadAsFarAsTheyGo)
+TEST_F(RemotePortControl, ChecksTheLengthOfReplies)
 {
+    // A reply that is too short is rejected. A reply that is too long is accepted.
     const auto enable = [&] { return RRM_SetPortEnabled(host, PORT, 1, &activation); };
     agent.sendOrder(formatAcceptOrder("431", "00000000 00000000 000000"));
-    EXPECT_EQ(enable(), 188u);
+    EXPECT_EQ(enable(), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(activation, 77);
     agent.sendOrder(formatAcceptOrder("431", "00000000 00000000 00000005 ffffffff"));
-    EXPECT_EQ(enable(), 0u);
+    EXPECT_EQ(enable(), RM_STATUS_OK);
     EXPECT_EQ(activation, 5);
 
     const auto bindings = [&] { return RRM_GetBindingSupport(host, PORT, 1, &support); };
     agent.sendOrder(formatAcceptOrder("176", "00000000 0000"));
-    EXPECT_EQ(bindings(), 188u);
+    EXPECT_EQ(bindings(), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(support, 77);
     agent.sendOrder(formatAcceptOrder("176", "00000000 00001002 ffffffff"));
-    EXPECT_EQ(bindings(), 0u);
+    EXPECT_EQ(bindings(), RM_STATUS_OK);
     EXPECT_EQ(support, 0x1002);
 
+    // The reply with the versions must have exactly the right length.
     const struct {
         const char* payload;
         RM_STATUS status;
         int32_t first, second;
     } versions[] = {
-        {"00000000 0000000e 00000003 00000000", 0, 14, 3},
-        {"00000000 0000000e 00000003 000000fb", 251, 0, 0},
-        {"00000000 0000000e 00000003 00000000 00000000", 188, 0, 0},
-        {"00000000 0000000e 00000003", 188, 0, 0},
+        {.payload = "00000000 0000000e 00000003 00000000", .status = RM_STATUS_OK, .first = 14, .second = 3},
+        {.payload = "00000000 0000000e 00000003 000000fb",
+         .status = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED,
+         .first = 0,
+         .second = 0},
+        {.payload = "00000000 0000000e 00000003 00000000 00000000",
+         .status = RM_STATUS_ERROR_BAD_DATA,
+         .first = 0,
+         .second = 0},
+        {.payload = "00000000 0000000e 00000003", .status = RM_STATUS_ERROR_BAD_DATA, .first = 0, .second = 0},
     };
     for (const auto& row : versions) {
         agent.sendOrder(formatAcceptOrder("183", row.payload));
@@ -117,18 +134,21 @@ TEST_F(RemotePortControl, RepliesAreReadAsFarAsTheyGo)
     }
 }
 
-TEST_F(RemotePortControl, TheDiscoveryDaemonStartsThere)
+TEST_F(RemotePortControl, StartsTheDiscoveryDaemonOnTheRemoteHost)
 {
-    EXPECT_EQ(RRM_StartDiscoveryDaemon(host, 0), 0u);
-    const std::string started = agent.query("started");  // the daemon may have begun to run scripts of its own
+    EXPECT_EQ(RRM_StartDiscoveryDaemon(host, 0), RM_STATUS_OK);
+    const std::string started = agent.query("started");  // the daemon may have started further scripts already
     EXPECT_TRUE(started.starts_with("convert_conf_file.sh -hba.conf\nstart_tvxdiscovery.sh\n")) << started;
 }
 
-TEST_F(RemotePortControl, QueryCountsEveryReply)
+TEST_F(RemotePortControl, QuerySucceedsWithAnyReply)
 {
-    EXPECT_EQ(RRM_QueryHBA(agent.host(), PORT), 0u);
-    EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(104)), "000000c900000000" + port + address);
+    EXPECT_EQ(RRM_QueryHBA(agent.host(), PORT), RM_STATUS_OK);
+    EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(CT_GS3_HEADER_SIZE)),
+              "000000c900000000" + port + address);
     agent.sendOrder("refuse 151 1 0 0");
-    EXPECT_EQ(RRM_QueryHBA(agent.host(), PORT), 0u);
-    EXPECT_EQ(RRM_QueryHBA(agent.host(4000), PORT), 304u);
+    EXPECT_EQ(RRM_QueryHBA(agent.host(), PORT), RM_STATUS_OK);
+
+    // No program uses TCP port 4000.
+    EXPECT_EQ(RRM_QueryHBA(agent.host(4000), PORT), RM_STATUS_ERROR_SERVICE_NOT_RESPONDING);
 }

@@ -1,5 +1,5 @@
 // run: simhost --scenario none --net cna-functions=10.65.0.1
-// The functions of another host's converged adapters as ports: what reports and front ends ask of each of them.
+// The attributes and features that each function of a remote converged adapter has as a port.
 #include <gmock/gmock.h>
 
 #include "RmAttributes.h"
@@ -13,11 +13,13 @@ class ConvergedFunctions : public ConvergedTest {
 protected:
     ConvergedFunctions() : ConvergedTest("cna-functions=10.65.0.2") {}
 
-    // Valid until the next.
-    AttributeValues block(decltype(&RM_GetHBAAttributes) read, HBA_NAME function, RM_STATUS expected = 0)
+    // Reads an attribute block with this function of the API, and checks the status. The returned values are valid
+    // until the next call.
+    AttributeValues readBlock(decltype(&RM_GetHBAAttributes) read, HBA_NAME function,
+                              RM_STATUS expectedStatus = RM_STATUS_OK)
     {
         uint32_t size = sizeof m_block;
-        EXPECT_EQ(read(host, function, reinterpret_cast<RM_AttributeBlock*>(m_block), &size), expected);
+        EXPECT_EQ(read(host, function, reinterpret_cast<RM_AttributeBlock*>(m_block), &size), expectedStatus);
         return {m_block, size};
     }
 
@@ -27,8 +29,9 @@ private:
 
 }  // namespace
 
-TEST_F(ConvergedFunctions, HaveTheirAttributes)
+TEST_F(ConvergedFunctions, EachFunctionHasItsOwnAttributes)
 {
+    constexpr uint32_t STATE_ONLINE = 2;
     const struct {
         HBA_NAME function;
         uint32_t type, device;
@@ -41,43 +44,52 @@ TEST_F(ConvergedFunctions, HaveTheirAttributes)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.type);
-        const AttributeValues adapter = block(RM_GetHBAAttributes, row.function);
+        const AttributeValues adapter = readBlock(RM_GetHBAAttributes, row.function);
         EXPECT_EQ(adapter.number(FunctionType), row.type);
         EXPECT_EQ(adapter.number(DeviceId), row.device);
         EXPECT_EQ(adapter.text(SerialNumber), row.serialNumber);
         EXPECT_EQ(adapter.text(DriverName), row.driver);
-        const AttributeValues port = block(RM_GetPortAttributes, row.function);
+        const AttributeValues port = readBlock(RM_GetPortAttributes, row.function);
         EXPECT_EQ(port.name(PortWWN), row.function);
-        EXPECT_EQ(port.number(PortState), 2u);
+        EXPECT_EQ(port.number(PortState), STATE_ONLINE);
         EXPECT_EQ(port.text(PortSpeedText), row.speed);
     }
-    block(RM_GetPortStatistics, FIRST_NIC, 251);
-    EXPECT_EQ(loadLe<uint64_t>(block(RM_GetPortStatistics, SRIOV_NIC).name(CnaStat1063).wwn), 5000000022u);
+
+    // Only some functions have statistics.
+    readBlock(RM_GetPortStatistics, FIRST_NIC, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(loadLe<uint64_t>(readBlock(RM_GetPortStatistics, SRIOV_NIC).name(CnaStat1063).wwn), 5000000022u);
 }
 
-TEST_F(ConvergedFunctions, HaveTheirCapabilities)
+TEST_F(ConvergedFunctions, EachFunctionHasItsOwnFeatures)
 {
-    const auto values = [&](HBA_NAME function) {
-        uint8_t all[FEATURE_COUNT] = {};
-        EXPECT_EQ(RM_GetHBAFeatureList(host, function, FEATURE_COUNT, all), 0u);
-        std::string some;
-        for (const int capability : {20, 26, 401, 402, 403, 412, 413, 426, 432, 436, 438, 442, 445, 449})
-            some += std::to_string(all[capability]);
-        return some;
+    // Returns a digit for each of the listed features: 1 if the function has the feature, otherwise 0.
+    const auto readFeatures = [&](HBA_NAME function) {
+        uint8_t features[FEATURE_COUNT] = {};
+        EXPECT_EQ(RM_GetHBAFeatureList(host, function, FEATURE_COUNT, features), RM_STATUS_OK);
+        std::string digits;
+        for (const int feature : {20, 26, 401, 402, 403, 412, 413, 426, 432, 436, 438, 442, 445, 449})
+            digits += std::to_string(features[feature]);
+        return digits;
     };
-    EXPECT_EQ(values(FIRST_NIC), "00010100101000");
-    EXPECT_EQ(values(FCOE_FUNCTION), "11001100101000");
-    EXPECT_EQ(values(ISCSI_FUNCTION), "00100010101000");
-    EXPECT_EQ(values(ROCE_NIC), "00010000011111");
-    EXPECT_EQ(values(SRIOV_NIC), "01010001011011");
+    EXPECT_EQ(readFeatures(FIRST_NIC), "00010100101000");
+    EXPECT_EQ(readFeatures(FCOE_FUNCTION), "11001100101000");
+    EXPECT_EQ(readFeatures(ISCSI_FUNCTION), "00100010101000");
+    EXPECT_EQ(readFeatures(ROCE_NIC), "00010000011111");
+    EXPECT_EQ(readFeatures(SRIOV_NIC), "01010001011011");
 }
 
-TEST_F(ConvergedFunctions, GoOutOfServiceWithTheirPort)
+TEST_F(ConvergedFunctions, AllFunctionsOfAPortGoOutOfServiceTogether)
 {
+    constexpr int DISABLE = 0;
+    constexpr uint32_t STATE_ONLINE = 2;
     uint8_t activation;
+
+    // The second port is needed for booting, so it cannot go out of service.
     agent.sendOrder("set Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target2/Session0/iSCSIBoot=true");
-    EXPECT_EQ(RM_SetPortEnabled(host, SECOND_NIC, 0, &activation), 221u);
-    ASSERT_EQ(RM_SetPortEnabled(host, FIRST_NIC, 0, &activation), 0u);
-    EXPECT_EQ(block(RM_GetPortAttributes, FCOE_FUNCTION).number(PortState), uint32_t(FC_PORT_HELD_DOWN));
-    EXPECT_EQ(block(RM_GetPortAttributes, SECOND_NIC).number(PortState), 2u);
+    EXPECT_EQ(RM_SetPortEnabled(host, SECOND_NIC, DISABLE, &activation), RM_STATUS_ERROR_BOOT_ENABLED);
+
+    // The first NIC function and the FCoE function have the same port.
+    ASSERT_EQ(RM_SetPortEnabled(host, FIRST_NIC, DISABLE, &activation), RM_STATUS_OK);
+    EXPECT_EQ(readBlock(RM_GetPortAttributes, FCOE_FUNCTION).number(PortState), uint32_t(FC_PORT_HELD_DOWN));
+    EXPECT_EQ(readBlock(RM_GetPortAttributes, SECOND_NIC).number(PortState), STATE_ONLINE);
 }

@@ -1,5 +1,6 @@
 // run: simhost --scenario none --net cna-wire=10.61.0.1
-// Every request against bytes written by hand, and against replies that are not what they should be.
+// Compares all requests for converged adapters with bytes that were written by hand, and checks the handling of wrong
+// replies.
 #include <functional>
 
 #include "rmapi/remote/requests/RrmApi.h"
@@ -7,7 +8,9 @@
 
 namespace {
 
-// ---- What is sent
+constexpr size_t OPCODE_POSITION = 8;  // in a request, as the agent receives it
+
+// ---- Records of the requests. A name with _SENT is the same record in hexadecimal, as it must be sent.
 
 const RM_IP_INFO PORTAL = parseIp("192.168.20.50", 3260);
 constexpr char PORTAL_SENT[] = "c0a81432 00000000 00000000 00000000 0cbc 0000";
@@ -57,14 +60,15 @@ constexpr HBA_NAME VIRTUAL_FUNCTION = {{0x06, 0xBB, 0, 0, 0, 2}};
 
 // ---- The table
 
-// What a request fills, in exactly its size.
-struct Out {
-    size_t size = 0;
-    uint32_t room = 0;  // of a list
-    size_t count = 0;   // where that stands
+// The record that a call fills.
+struct OutputFormat {
+    size_t size = 0;         // in bytes; 0 if the call only changes something on the remote host
+    uint32_t capacity = 0;   // for lists: the capacity
+    size_t countOffset = 0;  // for lists: the offset of the count
 };
 
-struct Target {
+// Converts to a pointer to any record, so that each call in the table can use it as its output.
+struct OutputPointer {
     void* bytes;
     template <typename Record>
     operator Record*() const
@@ -77,14 +81,16 @@ struct Row {
     uint16_t opcode;
     size_t size;
     HBA_NAME port;
-    std::function<RM_STATUS(HBA_NAME host, HBA_NAME port, Target out)> call;
-    std::vector<std::pair<size_t, std::string>> fields;  // P: the port, H: the host; all else is 0
-    Out out = {};
+    std::function<RM_STATUS(HBA_NAME host, HBA_NAME port, OutputPointer out)> call;
+    // The payload of the request: offsets with their bytes in hexadecimal. P is the name of the port, and H the name of
+    // the host. All other bytes are 0, except for the first word.
+    std::vector<std::pair<size_t, std::string>> fields;
+    OutputFormat out = {};
 };
 
-#define CALL(builder, ...)                                          \
-    [](HBA_NAME host, HBA_NAME port, [[maybe_unused]] Target out) { \
-        return builder(host, port __VA_OPT__(, ) __VA_ARGS__);      \
+#define CALL(builder, ...)                                                 \
+    [](HBA_NAME host, HBA_NAME port, [[maybe_unused]] OutputPointer out) { \
+        return builder(host, port __VA_OPT__(, ) __VA_ARGS__);             \
     }
 
 _RM_ISCSI_DEFAULT_LOGIN_OPTIONS someOptions;
@@ -207,6 +213,7 @@ class CnaWire : public ConvergedTest {
 protected:
     CnaWire() : ConvergedTest("cna-wire=10.61.0.2") {}
 
+    // The status of a call, and the bytes of the record that the call has filled.
     struct Result {
         RM_STATUS status;
         std::vector<uint8_t> out;
@@ -216,23 +223,27 @@ protected:
     Result call(const Row& row, std::optional<HBA_NAME> other = {}) const
     {
         std::vector<uint8_t> out(row.out.size);
-        if (row.out.room)
-            storeLe(&out[row.out.count], row.out.room);
+        if (row.out.capacity)
+            storeLe(&out[row.out.countOffset], row.out.capacity);
         const RM_STATUS status = row.call(other.value_or(host), row.port, {out.data()});
         return {status, std::move(out)};
     }
 
-    static std::string opcodeOf(const Row& row) { return (testing::Message() << std::hex << row.opcode).GetString(); }
-    static size_t headerOf(const Row& row)
+    static std::string formatOpcode(const Row& row)
+    {
+        return (testing::Message() << std::hex << row.opcode).GetString();
+    }
+    static size_t getHeaderSize(const Row& row)
     {
         const bool isLong = row.opcode == 0x31A || row.opcode == 0x12D || (row.opcode >= 0x455 && row.opcode != 0x707);
-        return isLong ? 240 : 104;
+        return isLong ? CT_GS4_HEADER_SIZE : CT_GS3_HEADER_SIZE;
     }
 
-    std::string payloadOf(const Row& row) const
+    // Returns the expected payload of the request.
+    std::string makePayload(const Row& row) const
     {
         std::string payload = parseHex("000000c9");
-        payload.resize(row.size - headerOf(row));
+        payload.resize(row.size - getHeaderSize(row));
         for (const auto& [offset, field] : row.fields) {
             std::string digits;
             for (const char each : field)
@@ -245,46 +256,55 @@ protected:
 
 }  // namespace
 
-TEST_F(CnaWire, RequestsAreTheseBytes)
+TEST_F(CnaWire, SendsRequestsInTheAgreedFormat)
 {
+    // The agent refuses each request with the status 0x55, in the vendor byte and in the status word.
     for (const Row& row : ROWS) {
-        SCOPED_TRACE(opcodeOf(row));
+        SCOPED_TRACE(formatOpcode(row));
         agent.sendOrder("forget");
-        agent.sendOrder("refuse " + opcodeOf(row) + " ff 0 55 112 55");
+        agent.sendOrder("refuse " + formatOpcode(row) + " ff 0 55 112 55");
         EXPECT_EQ(call(row).status, 0x55u);
         const std::string request = agent.receivedRequests().back();
-        EXPECT_EQ(loadBe<uint16_t>(&request[8]), row.opcode);
-        EXPECT_EQ(formatHex(request.substr(headerOf(row))), formatHex(payloadOf(row)));
+        EXPECT_EQ(loadBe<uint16_t>(&request[OPCODE_POSITION]), row.opcode);
+        EXPECT_EQ(formatHex(request.substr(getHeaderSize(row))), formatHex(makePayload(row)));
     }
 }
 
-TEST_F(CnaWire, RefusalsWithoutAStatusAreNoSuccess)
+TEST_F(CnaWire, ARefusalWithoutAStatusIsAFailure)
 {
-    const auto ofUnknown = [](uint16_t opcode) -> RM_STATUS {
+    // Returns the expected status if the agent does not support the request.
+    const auto getStatusOfUnknownRequest = [](uint16_t opcode) -> RM_STATUS {
         constexpr uint16_t NEWER[] = {0x12D, 0x502, 0x455, 0x456, 0x702, 0x740, 0x741};
-        return opcode == 0x707 ? 28 : std::ranges::count(NEWER, opcode) ? 2 : 1;
+        constexpr uint16_t SET_ARI_FUNCTIONS = 0x707;
+        if (opcode == SET_ARI_FUNCTIONS)
+            return RM_STATUS_ERROR_INTERNAL_CALL;
+        return std::ranges::count(NEWER, opcode) ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
     };
-    agent.sendOrder("refuse 303 1 0 0");
+    agent.sendOrder("refuse 303 1 0 0");  // the older request that is sent if the agent does not support request 0x33C
     for (const Row& row : ROWS) {
-        SCOPED_TRACE(opcodeOf(row));
-        agent.sendOrder("refuse " + opcodeOf(row) + " ff 0 0");
-        EXPECT_EQ(call(row).status, 1u);
-        agent.sendOrder("refuse " + opcodeOf(row) + " 1 0 0");
-        EXPECT_EQ(call(row).status, ofUnknown(row.opcode));
+        SCOPED_TRACE(formatOpcode(row));
+        agent.sendOrder("refuse " + formatOpcode(row) + " ff 0 0");
+        EXPECT_EQ(call(row).status, RM_STATUS_ERROR);
+        agent.sendOrder("refuse " + formatOpcode(row) + " 1 0 0");
+        EXPECT_EQ(call(row).status, getStatusOfUnknownRequest(row.opcode));
     }
 }
 
-TEST_F(CnaWire, HostsThatAreNotReachedOutOfBand)
+TEST_F(CnaWire, FailsForHostsThatAreNotOutOfBandHosts)
 {
     for (const Row& row : ROWS) {
         const bool isIscsi = row.opcode >> 8 == 3 && row.opcode != 0x31A;
-        EXPECT_EQ(call(row, HBA_NAME{{HOST_CIM}}).status, isIscsi ? 106u : 2u) << opcodeOf(row);
+        EXPECT_EQ(call(row, HBA_NAME{{HOST_CIM}}).status,
+                  isIscsi ? RM_STATUS_ERROR_ILLEGAL_MAC : RM_STATUS_ERROR_NOT_SUPPORTED)
+            << formatOpcode(row);
     }
 }
 
-// Such a reply gives all that the whole one gives, or 188.
-TEST_F(CnaWire, RepliesCutShortOrTooLong)
+// If a reply is too short, the call fails with RM_STATUS_ERROR_BAD_DATA, or has the same result as with the whole
+// reply. Additional bytes at the end of a reply are ignored.
+TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
 {
+    constexpr size_t FIRST_WORD_END = 7;  // a payload of up to 7 bytes contains no data
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
     agent.sendOrder(formatAcceptOrder("40b", "000000c9 01000000 0efc0201 03040000"));
     agent.sendOrder(formatAcceptOrder("40d", "000000c9 01010100" + std::string(56, '1')));
@@ -292,81 +312,89 @@ TEST_F(CnaWire, RepliesCutShortOrTooLong)
     for (const Row& row : ROWS) {
         if (row.out.size == 0)
             continue;
-        SCOPED_TRACE(opcodeOf(row));
-        agent.sendOrder("length 0");
+        SCOPED_TRACE(formatOpcode(row));
+        agent.sendOrder("length 0");  // the agent sends whole replies again
         const Result whole = call(row);
-        ASSERT_EQ(whole.status, 0u);
+        ASSERT_EQ(whole.status, RM_STATUS_OK);
         for (const size_t payload : {4, 7, 8, 11, 12, 16, 19, 20, 27, 28, 39, 100, 530, 1300, 2455, 6000}) {
-            agent.sendOrder("length " + std::to_string(headerOf(row) + payload));
+            agent.sendOrder("length " + std::to_string(getHeaderSize(row) + payload));
             const Result cut = call(row);
-            EXPECT_TRUE(cut.status == 188 || (cut == whole && payload > 7)) << payload << " bytes give " << cut.status;
+            EXPECT_TRUE(cut.status == RM_STATUS_ERROR_BAD_DATA || (cut == whole && payload > FIRST_WORD_END))
+                << "a payload of " << payload << " bytes has the status " << cut.status;
         }
         agent.sendOrder("length 15000");
         EXPECT_TRUE(call(row) == whole);
     }
 }
 
-// An accept says the same whatever is missing or added, or gives 188; a refusal that has lost its status is still one.
-TEST_F(CnaWire, RepliesToChangesCutShortOrTooLong)
+// An accepted change is a success or fails with RM_STATUS_ERROR_BAD_DATA, whatever the length of the reply. A refusal
+// is a failure even if the reply is too short for its status.
+TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
 {
     for (const Row& row : ROWS) {
         if (row.out.size != 0)
             continue;
-        SCOPED_TRACE(opcodeOf(row));
+        SCOPED_TRACE(formatOpcode(row));
         const auto statusWith = [&](size_t length) {
             agent.sendOrder("length " + std::to_string(length));
             return call(row).status;
         };
-        const size_t header = headerOf(row);
-        const std::string accept = header == 104 ? "02000000 0a102000 80024000" : "03000000 0a102400 80024000";
+        const size_t header = getHeaderSize(row);
+        const std::string accept =
+            header == CT_GS3_HEADER_SIZE ? "02000000 0a102000 80024000" : "03000000 0a102400 80024000";
         agent.sendOrder("normal");
-        agent.sendOrder("answer " + opcodeOf(row) + " " + formatHex(parseHex(accept) + std::string(header, 0)));
+        agent.sendOrder("answer " + formatOpcode(row) + " " + formatHex(parseHex(accept) + std::string(header, 0)));
         for (const size_t length : {header, header + 3, header + 7})
-            EXPECT_THAT(statusWith(length), testing::AnyOf(0u, 188u)) << length;
-        EXPECT_EQ(statusWith(15000), 0u);
+            EXPECT_THAT(statusWith(length), testing::AnyOf(RM_STATUS_OK, RM_STATUS_ERROR_BAD_DATA)) << length;
+        EXPECT_EQ(statusWith(15000), RM_STATUS_OK);
 
+        // The agent refuses the request with the status 0x55.
         agent.sendOrder("normal");
-        agent.sendOrder("refuse " + opcodeOf(row) + " ff 0 55 112 55");
+        agent.sendOrder("refuse " + formatOpcode(row) + " ff 0 55 112 55");
         for (const size_t length : {size_t{15}, header, header + 7})
-            EXPECT_NE(statusWith(length), 0u) << length;
+            EXPECT_NE(statusWith(length), RM_STATUS_OK) << length;
         EXPECT_EQ(statusWith(15000), 0x55u);
     }
 }
 
-// Under the sanitizer: nothing is written behind a list, and none counts more than it holds.
-TEST_F(CnaWire, CountsThatAreTooLarge)
+// The address sanitizer reports each write behind a list.
+TEST_F(CnaWire, LimitsCountsThatAreTooLarge)
 {
-    agent.sendOrder("length 12000");  // so that all that the replies announce is there
+    agent.sendOrder("length 12000");  // the replies are long enough for the entries that they announce
     for (const char* surplus : {"1", "40", "2147483647"}) {
         agent.sendOrder(std::string("surplus ") + surplus);
         for (const Row& row : ROWS) {
             if (row.out.size == 0)
                 continue;
             const Result result = call(row);
-            if (result.status == 0 && row.out.room > 1) {
-                EXPECT_LE(loadLe<uint32_t>(&result.out[row.out.count]), row.out.room) << opcodeOf(row);
+            if (result.status == RM_STATUS_OK && row.out.capacity > 1) {
+                EXPECT_LE(loadLe<uint32_t>(&result.out[row.out.countOffset]), row.out.capacity) << formatOpcode(row);
             }
         }
     }
+
+    // Records with a fixed number of entries: their counts are limited to 16, or to 32 for link configurations.
     RM_CHANNEL_PORT_INFO channels{};
     RM_ADAPTER_CONFIG_INFO config{};
     RM_LINK_RECONFIG_INFO links{};
-    ASSERT_EQ(RRM_GetChannelMgmtPortInfo(host, FIRST_NIC, &channels), 0u);
-    ASSERT_EQ(RRM_GetAdapterPortConfig(host, ROCE_NIC, &config), 0u);
-    ASSERT_EQ(RRM_GetPortLinkReConfigInfo(host, ROCE_NIC, &links), 0u);
+    ASSERT_EQ(RRM_GetChannelMgmtPortInfo(host, FIRST_NIC, &channels), RM_STATUS_OK);
+    ASSERT_EQ(RRM_GetAdapterPortConfig(host, ROCE_NIC, &config), RM_STATUS_OK);
+    ASSERT_EQ(RRM_GetPortLinkReConfigInfo(host, ROCE_NIC, &links), RM_STATUS_OK);
     for (const uint32_t count :
          {channels.channelCount, config.portNodes, config.portCount, config.Active.PortList.count,
           config.Configured.PortList.Port[1].functionCount, links.count / 2})
         EXPECT_EQ(count, 16u);
 }
 
-TEST_F(CnaWire, NullRecordsAreRefused)
+TEST_F(CnaWire, RejectsNullPointersWithoutARequest)
 {
     for (const Row& row : ROWS) {
         if (row.out.size == 0)
             continue;
         const RM_STATUS status = row.call(host, row.port, {nullptr});
-        EXPECT_TRUE(status == 4 || (status == 186 && row.out.room)) << opcodeOf(row) << " gives " << status;
+        const bool isList = row.out.capacity != 0;
+        EXPECT_TRUE(status == RM_STATUS_ERROR_INVALID_ARG || (status == RM_STATUS_ERROR_NULL_BUFFER && isList))
+            << "request " << formatOpcode(row) << " has the status " << status;
     }
     EXPECT_EQ(agent.query("opcodes"), "");
 }

@@ -1,4 +1,5 @@
-// A dump file of 64 MB from another host, and the same requests and a plain copy. Run on a simulated host:
+// Measures how long it takes to copy a dump file of 64 MB from a remote host. For comparison, also measures the same
+// requests without further work, together with a local copy of the file. Run this program on a simulated host:
 //
 //     simhost --scenario none --net dump-bench=10.74.0.1 -- rmapi_remote_requests_dumps_bench
 #include <benchmark/benchmark.h>
@@ -12,7 +13,7 @@
 
 constexpr uint32_t SIZE = 64 << 20, PIECE = 9100;
 
-static HBA_NAME host()
+static HBA_NAME getRemoteHost()
 {
     static const sim::TestAgent agent = [] {
         getOptDirPath(gOptDir);
@@ -26,9 +27,9 @@ static HBA_NAME host()
 
 static void Fetch(benchmark::State& state)
 {
-    const HBA_NAME other = host();
+    const HBA_NAME remoteHost = getRemoteHost();
     for (auto _ : state)
-        if (RM_GetDumpFile(other, {}, "big") != RM_STATUS_OK)
+        if (RM_GetDumpFile(remoteHost, {}, "big") != RM_STATUS_OK)
             state.SkipWithError("the file did not come");
     rusage usage;
     getrusage(RUSAGE_SELF, &usage);
@@ -38,14 +39,16 @@ BENCHMARK(Fetch)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 static void BareRequestsAndCopy(benchmark::State& state)
 {
-    const HBA_NAME other = host();
+    const HBA_NAME remoteHost = getRemoteHost();
     const std::string fetched = std::string(DUMP_PATH_DEFAULT) + "/big";
     for (auto _ : state) {
         for (uint32_t offset = 0; offset < SIZE; offset += PIECE) {
-            CtExchange exchange(0x110, 388, CT_REPLY_SIZE);
-            exchange.payload(24).u32be(offset);
-            exchange.payload(28).text("big", 256);
-            if (exchange.issue(other, {}) != RM_STATUS_OK || !exchange.isAccepted())
+            constexpr uint16_t READ_PIECE = 0x110;
+            constexpr uint32_t REQUEST_SIZE = 388, POSITION = 24, NAME = 28;
+            CtExchange exchange(READ_PIECE, REQUEST_SIZE, CT_REPLY_SIZE);
+            exchange.payload(POSITION).u32be(offset);
+            exchange.payload(NAME).text("big", 256);
+            if (exchange.issue(remoteHost, {}) != RM_STATUS_OK || !exchange.isAccepted())
                 state.SkipWithError("a piece did not come");
         }
         std::filesystem::copy_file(fetched, fetched + ".copy");

@@ -16,17 +16,18 @@ protected:
     static constexpr HBA_NAME OLDER = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 1}};
     static constexpr HBA_NAME NEWER = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0x0B}};
 
-    // setup: commands that run in its dump directory.
+    // Starts the remote host. `setup` contains shell commands that run in the dump directory of this host.
     void start(const std::string& setup = "", const char* scenario = "none")
     {
         host = agent.emplace("rrm-dumps=10.73.0.2", "cd " + getDumpPath("") + "\n" + setup, scenario).host();
     }
     static std::string zeros(size_t count) { return std::string(2 * count, '0'); }
-    Names namesThere(RM_STATUS expected = 0, uint32_t room = 100)
+    // Reads the names of the dump files on the remote host, and checks the status. Returns the sorted names.
+    Names readRemoteNames(RM_STATUS expectedStatus = RM_STATUS_OK, uint32_t capacity = 100)
     {
-        const SizedList<RM_DUMP_FILE_LIST> list(&RM_DUMP_FILE_LIST::count, room, &RM_DUMP_FILE_LIST::names);
-        EXPECT_EQ(RM_GetDumpFileNames(host, PORT, list), expected);
-        Names names(list->names, list->names + (expected ? 0 : list->count));
+        const SizedList<RM_DUMP_FILE_LIST> list(&RM_DUMP_FILE_LIST::count, capacity, &RM_DUMP_FILE_LIST::names);
+        EXPECT_EQ(RM_GetDumpFileNames(host, PORT, list), expectedStatus);
+        Names names(list->names, list->names + (expectedStatus ? 0 : list->count));
         std::ranges::sort(names);
         return names;
     }
@@ -37,7 +38,7 @@ protected:
 
 }  // namespace
 
-TEST_F(DumpRequests, TravelInTheLayoutThatHostsAgreedOn)
+TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
 {
     start();
     const std::string names = formatHex(PORT) + formatHex(host), no = zeros(4), plain = no + names;
@@ -54,8 +55,8 @@ TEST_F(DumpRequests, TravelInTheLayoutThatHostsAgreedOn)
     const struct {
         std::function<RM_STATUS()> call;
         const char* opcode;
-        std::string payload;  // behind its first word
-        size_t header = 104;
+        std::string payload;  // in hexadecimal, without the first word
+        size_t header = CT_GS3_HEADER_SIZE;
     } rows[] = {
         {[&] { return RM_GetDumpRetentionCount(host, PORT, &count); }, "010b", plain},
         {[&] { return RM_SetDumpRetentionCount(host, PORT, 258); }, "0119", "00000102" + names},
@@ -85,9 +86,8 @@ TEST_F(DumpRequests, TravelInTheLayoutThatHostsAgreedOn)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.opcode);
         agent->sendOrder("normal");
-        agent->sendOrder("refuse " + std::string(row.opcode) +
-                         " ff 0 0");  // a refusal that tells no status is none the less one
-        EXPECT_EQ(row.call(), 1u);
+        agent->sendOrder("refuse " + std::string(row.opcode) + " ff 0 0");
+        EXPECT_EQ(row.call(), RM_STATUS_ERROR) << "a refusal without a status must be a failure";
         const std::string request = agent->receivedRequests().back();
         EXPECT_EQ(formatHex(request.substr(8, 2)), row.opcode);
         EXPECT_EQ(formatHex(request.substr(row.header + 4)), formatHex(parseHex(row.payload)));
@@ -95,78 +95,94 @@ TEST_F(DumpRequests, TravelInTheLayoutThatHostsAgreedOn)
     EXPECT_EQ(agent->query("file a_b.cfg"), std::string(120, 't'));
     EXPECT_EQ(state, 7);
 
+    // Nothing is sent if an argument is invalid.
     agent->sendOrder("normal");
-    EXPECT_EQ(RM_SetAdapterAttribute(host, PORT, 584, &number, 2), 4u);
-    EXPECT_EQ(RM_SetDumpDirectory(host, PORT, std::string(256, 'a').c_str()), 4u);
-    EXPECT_EQ(RM_GetFWLogConfig(host, PORT, &state, nullptr), 4u);
+    EXPECT_EQ(RM_SetAdapterAttribute(host, PORT, 584, &number, 2), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_SetDumpDirectory(host, PORT, std::string(256, 'a').c_str()), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_GetFWLogConfig(host, PORT, &state, nullptr), RM_STATUS_ERROR_INVALID_ARG);
     for (const char* name : {"../x", "/etc/passwd", "", ".."})
-        EXPECT_EQ(RM_GetDumpFile(host, PORT, name), 4u);
+        EXPECT_EQ(RM_GetDumpFile(host, PORT, name), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
     EXPECT_THAT(listDumpFiles(), testing::IsEmpty());
 
+    // The number of modules (0x41) is too large, and then valid.
     const std::string head = "000000c9 00000000 00000800 00000060 00000002";
     agent->sendOrder(formatAcceptOrder("459", head + "00000041" + zeros(7204)));
-    EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), 188u);
+    EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), RM_STATUS_ERROR_BAD_DATA);
     agent->sendOrder(
         formatAcceptOrder("459", head + "00000001" + zeros(36) + "00000001 000000ff 00000005 52414d" + zeros(7153)));
-    EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), 0u);
+    EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), RM_STATUS_OK);
     EXPECT_EQ(config.modules[0].destinations[0].PCIFunctionMask, 0xFFu);
 }
 
-TEST_F(DumpRequests, AnotherHostDumpsAndItsFilesAreFetched)
+TEST_F(DumpRequests, CreatesDumpsOnARemoteHostAndCopiesThem)
 {
     start("", "second_host.scn");
+
+    // The settings of the dump directory
     int32_t count = 0;
     uint8_t state = 0, level = 0;
     char directory[256];
-    EXPECT_EQ(RM_SetDumpRetentionCount(host, PORT, 1), 0u);
-    EXPECT_EQ(RM_GetDumpRetentionCount(host, PORT, &count), 0u);
+    EXPECT_EQ(RM_SetDumpRetentionCount(host, PORT, 1), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetDumpRetentionCount(host, PORT, &count), RM_STATUS_OK);
     EXPECT_EQ(count, 1);
-    EXPECT_EQ(RM_GetDumpDirectoryA(host, PORT, directory, sizeof directory), 0u);
+    EXPECT_EQ(RM_GetDumpDirectoryA(host, PORT, directory, sizeof directory), RM_STATUS_OK);
     EXPECT_STREQ(directory, DUMP_PATH_DEFAULT);
-    EXPECT_EQ(RM_GetDumpDirectoryA(host, PORT, directory, uint32_t(strlen(directory))), 191u);
-    EXPECT_EQ(RM_SetDumpDirectory(host, PORT, "/tmp"), 2u);
+    EXPECT_EQ(RM_GetDumpDirectoryA(host, PORT, directory, uint32_t(strlen(directory))),
+              RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(RM_SetDumpDirectory(host, PORT, "/tmp"), RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    EXPECT_EQ(RM_GenerateDump(host, OLDER), 0u);
-    EXPECT_EQ(RM_GenerateDump(host, OLDER), 0u);
-    EXPECT_EQ(RM_GetFWLog(host, OLDER), 14u);
-    EXPECT_EQ(RM_SetFWLog(host, NEWER, 1, 2), 0u);
-    EXPECT_EQ(RM_GetFWLog(host, NEWER), 0u);
-    EXPECT_EQ(RM_GetFWLogConfig(host, NEWER, &state, &level), 0u);
+    // Dumps and firmware logs are created on the remote host only. Only one dump is kept.
+    EXPECT_EQ(RM_GenerateDump(host, OLDER), RM_STATUS_OK);
+    EXPECT_EQ(RM_GenerateDump(host, OLDER), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetFWLog(host, OLDER), RM_STATUS_ERROR_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_SetFWLog(host, NEWER, 1, 2), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetFWLog(host, NEWER), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetFWLogConfig(host, NEWER, &state, &level), RM_STATUS_OK);
     EXPECT_EQ(std::pair(int(state), int(level)), std::pair(1, 2));
     EXPECT_EQ(listExtensions(), "");
 
-    for (const std::string& name : namesThere())
-        EXPECT_EQ(RM_GetDumpFile(host, PORT, name.c_str()), 0u);
+    // All files are copied to this host.
+    for (const std::string& name : readRemoteNames())
+        EXPECT_EQ(RM_GetDumpFile(host, PORT, name.c_str()), RM_STATUS_OK);
     ASSERT_EQ(listExtensions(), ".txt.dmp.txt");
     EXPECT_EQ(readDumpFile(listDumpFiles()[0]).size(), 1001u);
     EXPECT_TRUE(readDumpFile(listDumpFiles()[2]).ends_with("Dump File End\n"));
-    EXPECT_EQ(RM_DeleteDumpFiles(host, OLDER), 0u);
-    EXPECT_EQ(namesThere().size(), 1u);
+
+    // The dump of one port is deleted on the remote host.
+    EXPECT_EQ(RM_DeleteDumpFiles(host, OLDER), RM_STATUS_OK);
+    EXPECT_EQ(readRemoteNames().size(), 1u);
 }
 
-TEST_F(DumpRequests, NamesComeInPages)
+TEST_F(DumpRequests, ReadsTheNamesOfDumpFilesInPages)
 {
     start("touch $(seq 100 199)");
-    const Names names = namesThere();
+    const Names names = readRemoteNames();
     ASSERT_EQ(names.size(), 100u);
     for (size_t i = 0; i < names.size(); ++i)
         EXPECT_EQ(names[i], std::to_string(100 + i));
-    namesThere(191, 99);
+    readRemoteNames(RM_STATUS_ERROR_BUFFER_TOO_SMALL, 99);
 
+    // The total is larger than the number of names.
     agent->sendOrder("surplus 1");
-    namesThere(188);
+    readRemoteNames(RM_STATUS_ERROR_BAD_DATA);
+
+    // The total is 1, but the page is empty.
     agent->sendOrder("normal");
     agent->sendOrder(formatAcceptOrder("10f", "000000c9 00000000 00000001 00000000"));
-    namesThere(188);
+    readRemoteNames(RM_STATUS_ERROR_BAD_DATA);
+
+    // The name fills its whole field without a NUL.
     agent->sendOrder(formatAcceptOrder("10f", "000000c9 00000001 00000001 00000000" + std::string(512, '4')));
-    EXPECT_EQ(namesThere(), Names{std::string(255, 'D')});
+    EXPECT_EQ(readRemoteNames(), Names{std::string(255, 'D')});
+
+    // The agent does not support the request.
     agent->sendOrder("normal");
     agent->sendOrder("refuse 10f 1 0 0");
-    namesThere(2);
+    readRemoteNames(RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
-TEST_F(DumpRequests, OnlyAWholeCopyReplacesTheEarlierOne)
+TEST_F(DumpRequests, ReplacesAnOlderCopyOnlyWithACompleteOne)
 {
     start("seq 10000 > numbers; touch empty; ln -s /etc/passwd link");
     std::string numbers;
@@ -176,13 +192,13 @@ TEST_F(DumpRequests, OnlyAWholeCopyReplacesTheEarlierOne)
         Names orders;
         RM_STATUS status;
     } cases[] = {
-        {{"refuse 110 9 0 40", "after 110 2", "times 110 2"}, 0},
-        {{"refuse 110 9 0 40", "after 110 2", "times 110 3"}, 64},
-        {{"refuse 110 9 1 40"}, 1},
-        {{"surplus 1"}, 188},
-        {{"length 5000"}, 188},
-        {{formatAcceptOrder("110", "000000c9 00000000 00000000"), "after 110 2"}, 188},
-        {{formatAcceptOrder("110", "000000c9 00000002 00000004 61626364")}, 188},
+        {{"refuse 110 9 0 40", "after 110 2", "times 110 2"}, RM_STATUS_OK},
+        {{"refuse 110 9 0 40", "after 110 2", "times 110 3"}, RM_STATUS_ERROR_HBA_BUSY},
+        {{"refuse 110 9 1 40"}, RM_STATUS_ERROR},
+        {{"surplus 1"}, RM_STATUS_ERROR_BAD_DATA},
+        {{"length 5000"}, RM_STATUS_ERROR_BAD_DATA},
+        {{formatAcceptOrder("110", "000000c9 00000000 00000000"), "after 110 2"}, RM_STATUS_ERROR_BAD_DATA},
+        {{formatAcceptOrder("110", "000000c9 00000002 00000004 61626364")}, RM_STATUS_ERROR_BAD_DATA},
     };
     for (const auto& [orders, status] : cases) {
         SCOPED_TRACE(orders.back());
@@ -193,27 +209,34 @@ TEST_F(DumpRequests, OnlyAWholeCopyReplacesTheEarlierOne)
         EXPECT_EQ(RM_GetDumpFile(host, PORT, "numbers"), status);
         EXPECT_TRUE(readSingleDumpFile("") == (status ? "earlier" : numbers));
     }
+
+    // The connection is closed within the reply.
     agent->sendOrder("normal");
     agent->sendOrder("cut 5000");
-    EXPECT_NE(RM_GetDumpFile(agent->plainHost(), PORT, "numbers"), 0u);
+    EXPECT_NE(RM_GetDumpFile(agent->plainHost(), PORT, "numbers"), RM_STATUS_OK);
     EXPECT_EQ(readSingleDumpFile(""), "earlier");
 
+    // The remote file is a link, which the agent does not follow. The local file is a link, which is replaced.
     agent->sendOrder("normal");
     std::filesystem::create_symlink("numbers", getDumpPath("empty"));
-    EXPECT_EQ(RM_GetDumpFile(host, PORT, "link"), 178u);
-    EXPECT_EQ(RM_GetDumpFile(host, PORT, "empty"), 0u);
+    EXPECT_EQ(RM_GetDumpFile(host, PORT, "link"), RM_STATUS_ERROR_FILE_NOT_FOUND);
+    EXPECT_EQ(RM_GetDumpFile(host, PORT, "empty"), RM_STATUS_OK);
     EXPECT_EQ(readDumpFile("empty") + readDumpFile("numbers"), "earlier");
 }
 
-// The later one takes the agent's one open file over. Whole pieces, so that their lengths betray nothing.
-TEST_F(DumpRequests, OfTwoHostsThatFetchAtOnceNeitherGetsTheOthersBytes)
+// The agent keeps only one file open: the file of the last host that has sent a request.
+TEST_F(DumpRequests, HostsThatCopyAtTheSameTimeDoNotGetDataOfEachOther)
 {
+    // The files consist of complete pieces. So the length of a piece does not show that the piece is from the other
+    // file.
     constexpr size_t PIECE = 9100;
-    const auto make = [](const std::string& name, size_t pieces) {
+    const auto makeFileCommand = [](const std::string& name, size_t pieces) {
         return "head -c " + std::to_string(pieces * PIECE) + " /dev/zero | tr '\\0' " + name + " > " + name + "\n";
     };
-    start(make("a", 10) + make("b", 2000));
-    agent->sendOrder("late 110 100");  // so the other's file would take minutes
+    start(makeFileCommand("a", 10) + makeFileCommand("b", 2000));
+
+    // The other host starts to copy the file b. Each reply takes 100 ms, so this copy would take minutes.
+    agent->sendOrder("late 110 100");
     const std::string program = std::string(sim::BUILD_DIR) + "/tests/fetchdump";
     sim::AdditionalHost other(
         {"--net", "rrm-dumps=10.73.0.3", "--scenario", "none", "--", "sh", "-c",
@@ -221,8 +244,9 @@ TEST_F(DumpRequests, OfTwoHostsThatFetchAtOnceNeitherGetsTheOthersBytes)
     while (agent->receivedRequests().empty())
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
 
-    EXPECT_EQ(RM_GetDumpFile(host, PORT, "a"), 0u);
+    // This host copies the file a.
+    EXPECT_EQ(RM_GetDumpFile(host, PORT, "a"), RM_STATUS_OK);
     EXPECT_TRUE(readSingleDumpFile("") == std::string(10 * PIECE, 'a'));
     agent->sendOrder("normal");
-    EXPECT_EQ(other.wait(), 0) << "it is refused, and keeps nothing";
+    EXPECT_EQ(other.wait(), 0) << "the other host must report a failure, and must not keep a part of the file";
 }

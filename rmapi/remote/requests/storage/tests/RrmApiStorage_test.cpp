@@ -1,5 +1,5 @@
 // run: simhost --scenario none --net rrm-storage=10.61.0.1
-// Requests against bytes written by hand, and replies that a good agent never sends.
+// Compares requests with bytes that were written by hand, and checks the handling of wrong replies.
 #include <functional>
 
 #include "rmapi/adapters/boards/EntryList.h"
@@ -13,8 +13,11 @@
 
 namespace {
 
+constexpr size_t OPCODE_POSITION = 8;  // in a request, as the agent receives it
+
 using Call = std::function<RM_STATUS()>;
 
+// Returns this number of zero bytes in hexadecimal.
 std::string zeros(size_t count)
 {
     return std::string(2 * count, '0');
@@ -33,29 +36,31 @@ protected:
         Call call;
         uint16_t opcode;
         size_t size;
-        std::string payload;  // behind its first word; the rest is zero
+        std::string payload;  // in hexadecimal, without the first word; all further bytes are zero
     };
+    // Makes each call, and compares the request with the expected bytes. The agent refuses all requests.
     void expectLayouts(const std::vector<Layout>& rows)
     {
         for (const Layout& row : rows) {
             agent.sendOrder("normal");
             agent.sendOrder((testing::Message() << "refuse " << std::hex << row.opcode << " ff 0 0").GetString());
             SCOPED_TRACE(testing::Message() << std::hex << row.opcode);
-            EXPECT_NE(row.call(), 0u) << "a refusal without a status";
+            EXPECT_NE(row.call(), RM_STATUS_OK) << "a refusal without a status must be a failure";
             const std::string request = agent.receivedRequests().at(0);
             const size_t header = row.opcode == 0x750 ? 240 : 104;
             std::string expected = parseHex("000000c9" + row.payload);
             expected.resize(row.size - header);
-            EXPECT_EQ(loadBe<uint16_t>(request.data() + 8), row.opcode);
+            EXPECT_EQ(loadBe<uint16_t>(request.data() + OPCODE_POSITION), row.opcode);
             EXPECT_EQ(formatHex(request.substr(header)), formatHex(expected));
         }
     }
 
     struct Reply {
         Call call;
-        std::string order;
+        std::string order;  // tells the agent how to reply; empty if the call must not send a request
         RM_STATUS status;
     };
+    // Makes each call, and compares its status.
     void expectStatuses(const std::vector<Reply>& rows)
     {
         for (const Reply& row : rows) {
@@ -70,7 +75,7 @@ protected:
     sim::TestAgent agent{"rrm-storage=10.61.0.2", "", "none"};
     const HBA_NAME host = agent.host(), other = {{0x2F, 0, 0, 0, 0, 0, 0, 1}}, target = {{0x50, 0, 0, 0, 0, 0, 0, 2}};
     const std::string port = formatHex(PORT), names = port + formatHex(host),
-                      both = formatHex(other) + formatHex(target);
+                      otherAndTarget = formatHex(other) + formatHex(target);
     const EntryList<RM_BindingList> bindings = makeEntryList(&RM_BindingList::NumberOfEntries, 1);
 
     const mplIdentifier first = {7, 1, 5, 0, "route"}, second = {8, 0, 0, 0, {1, 2, 3, 4}};
@@ -86,7 +91,7 @@ protected:
 
 }  // namespace
 
-TEST_F(RemoteStorage, BindingsScsiAndLunsTravelAsAgreed)
+TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
 {
     constexpr uint64_t LUN = 0x2C41;
     const std::string binding = "00000001 00000000 00000002" + zeros(260) + "00000009" + zeros(28) +
@@ -118,11 +123,11 @@ TEST_F(RemoteStorage, BindingsScsiAndLunsTravelAsAgreed)
         {[&] { return RRM_ScsiReadCapacity(host, PORT, target, LUN, data, 300, sense, 18); }, 0x164, 144,
          "00000000 412c" + zeros(6) + names + formatHex(target)},
         {[&] { return RRM_VpScsiReportLUNs(host, PORT, other, target, data, 300, sense, 18); }, 0x165, 144,
-         zeros(4) + names + both},
+         zeros(4) + names + otherAndTarget},
         {[&] { return RRM_VpScsiInquiry(host, PORT, other, target, LUN, data, 300, sense, 18); }, 0x166, 152,
-         "00000000 412c" + zeros(6) + names + both},
+         "00000000 412c" + zeros(6) + names + otherAndTarget},
         {[&] { return RRM_VpScsiReadCapacity(host, PORT, other, target, LUN, data, 300, sense, 18); }, 0x167, 152,
-         "00000000 412c" + zeros(6) + names + both},
+         "00000000 412c" + zeros(6) + names + otherAndTarget},
         {[&] { return RRM_GetLunList(host, PORT, target, 1, makeEntryList(&RM_LUN_LIST::count, 1).get()); }, 0x1E1, 136,
          "00000001" + zeros(8) + port + formatHex(target)},
         {[&] { return RRM_SetLunMask(host, PORT, target, 1, 2, 3, 0x80000001); }, 0x1E2, 152,
@@ -132,18 +137,18 @@ TEST_F(RemoteStorage, BindingsScsiAndLunsTravelAsAgreed)
          "00000001" + zeros(8) + port + formatHex(target)},
         {[&] { return RRM_RescanLuns(host, PORT, target); }, 0x1E5, 136, zeros(12) + port + formatHex(target)},
         {[&] { return RRM_SetOASLunState(host, PORT, other, target, 300, 1, 2); }, 0x1E6, 152,
-         "0000012c 00000001 00000002" + port + zeros(8) + both},
+         "0000012c 00000001 00000002" + port + zeros(8) + otherAndTarget},
         {[&] {
              return RRM_GetOASLunList(host, PORT, other, target, 1, makeEntryList(&RM_OAS_LUN_LIST::count, 5).get());
          },
-         0x1E7, 144, "00000001 00000000 00000005" + port + both},
+         0x1E7, 144, "00000001 00000000 00000005" + port + otherAndTarget},
         {[&] {
              return RRM_GetOASLunListV2(host, PORT, other, target, 1,
                                         makeEntryList(&RM_OAS_LUN_LIST_V2::count, 5).get());
          },
-         0x1E8, 144, "01000000 00000000 05000000" + port + both},
+         0x1E8, 144, "01000000 00000000 05000000" + port + otherAndTarget},
         {[&] { return RRM_SetOASLunInfo(host, PORT, other, target, 2, &info); }, 0x1EB, 156,
-         "01090000 0000012c 00000001 02000000" + port + zeros(8) + both},
+         "01090000 0000012c 00000001 02000000" + port + zeros(8) + otherAndTarget},
         {[&] { return RRM_SetBootBiosState(host, PORT, 1); }, 0x118, 128, "00000001" + names},
         {[&] { return RRM_SetNetbootParams(host, PORT, 1, "PXE"); }, 0x12E, 144, "00000001 505845" + zeros(13) + names},
         {[&] { return RRM_SetNetbootParams(host, PORT, 0, nullptr); }, 0x12E, 144, zeros(20) + names},
@@ -151,15 +156,15 @@ TEST_F(RemoteStorage, BindingsScsiAndLunsTravelAsAgreed)
     });
 }
 
-TEST_F(RemoteStorage, DhchapTravelsAsAgreed)
+TEST_F(RemoteStorage, SendsDhchapRequestsInTheAgreedFormat)
 {
     _RM_DHCHAP_CONFIG config{other, target, 300, 2, 1, {1}, {2, 1}, {5, 4}, 1000};
     const _RM_DHCHAP_SECRET secret{3, 1, "abc"};
     _RM_DHCHAP_PASSWORD password{other, target, secret, secret, secret, secret};
     _RM_DHCHAP_STATE state{other, target, 9, 9};
     uint32_t list[5] = {2, 0x11111111, 0x22222222, 0x33333333, 0x44444444};
-    const std::string entry = both + "012c0201 01000000 02010000 0504000000000000 000003e8";
-    const std::string one = "00030001 616263" + zeros(125), four = both + one + one + one + one;
+    const std::string entry = otherAndTarget + "012c0201 01000000 02010000 0504000000000000 000003e8";
+    const std::string one = "00030001 616263" + zeros(125), four = otherAndTarget + one + one + one + one;
     expectLayouts({
         {[&] { return RRM_GetAuthConfigList(host, PORT, reinterpret_cast<_RM_DHCHAP_ENTITY_LIST*>(list)); }, 0x1EE, 704,
          port + "00000002 02000000 11111111 22222222 33333333"},
@@ -170,29 +175,38 @@ TEST_F(RemoteStorage, DhchapTravelsAsAgreed)
         {[&] { return RRM_InitiateAuthentication(host, PORT, target); }, 0x1F3, 704, port + formatHex(target)},
         {[&] { return RRM_GetAuthenticationPassWord(host, PORT, &password); }, 0x1F4, 704, port + four},
         {[&] { return RRM_SetAuthenticationPassWord(host, PORT, &password); }, 0x1F5, 704, port + four},
-        {[&] { return RRM_GetAuthenticationState(host, PORT, &state); }, 0x1F6, 704, port + both},
+        {[&] { return RRM_GetAuthenticationState(host, PORT, &state); }, 0x1F6, 704, port + otherAndTarget},
     });
 }
 
-TEST_F(RemoteStorage, ASecretIsNoLongerThanItsField)
+TEST_F(RemoteStorage, RejectsSecretsThatAreLongerThanTheirField)
 {
     _RM_DHCHAP_PASSWORD password{other, target, {7}, {7}};
     const Call get = [&] { return RRM_GetAuthenticationPassWord(host, PORT, &password); };
-    const auto answerWith = [&](const std::string& localLength, const std::string& remoteLength) {
-        return formatAcceptOrder("1f4", "000000c9 00000000" + both + localLength + "0001" + zeros(128) + remoteLength +
-                                            "0001" + zeros(128 + 264));
+    const auto formatPasswordReply = [&](const std::string& localLength, const std::string& remoteLength) {
+        return formatAcceptOrder("1f4", "000000c9 00000000" + otherAndTarget + localLength + "0001" + zeros(128) +
+                                            remoteLength + "0001" + zeros(128 + 264));
     };
-    expectStatuses({{get, answerWith("0081", "0000"), 188}, {get, answerWith("0000", "0081"), 188}});
+
+    // One of the two secrets is longer than 128 bytes.
+    expectStatuses({
+        {get, formatPasswordReply("0081", "0000"), RM_STATUS_ERROR_BAD_DATA},
+        {get, formatPasswordReply("0000", "0081"), RM_STATUS_ERROR_BAD_DATA},
+    });
     EXPECT_EQ(std::pair(int(password.currentLocal.length), int(password.currentRemote.length)), std::pair(7, 7));
-    expectStatuses({{get, answerWith("0080", "0080"), 0}});
+
+    // Both secrets fill their fields.
+    expectStatuses({
+        {get, formatPasswordReply("0080", "0080"), RM_STATUS_OK},
+    });
     EXPECT_EQ(std::pair(int(password.currentLocal.length), int(password.currentRemote.length)), std::pair(128, 128));
 }
 
-TEST_F(RemoteStorage, MultipathTravelsAsAgreed)
+TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
 {
     const auto routes = [] { return makeEntryList(&mplRouteList::routeCount, 2); };
     mplRouteControl control;
-    memset(&control, 0xEE, sizeof control);  // what lies behind its type stays at home
+    memset(&control, 0xEE, sizeof control);  // the bytes behind the fields of this control type must not be sent
     control.controlType = 3, control.optionBits = 0x21;
     const std::string head = "00000003 eeeeee21 eeeeeeee eeeeeeee";
     mplPathStatus status{48, 1, 5};
@@ -241,32 +255,32 @@ TEST_F(RemoteStorage, MultipathTravelsAsAgreed)
     });
 }
 
-TEST_F(RemoteStorage, ShortBindingRepliesChangeNothing)
+TEST_F(RemoteStorage, ShortBindingRepliesDoNotChangeTheRecord)
 {
     RM_BindingRange range{.extra = 77};
     const Call set = [&] { return RRM_SetPersistentBinding(host, PORT, 1, bindings.get()); };
     const Call getRange = [&] { return RRM_GetRangeValue(host, PORT, &range); };
     expectStatuses({
-        {set, formatAcceptOrder("172", zeros(12 + 560)), 188},
-        {set, "refuse 172 9 0 e4", 228},
+        {set, formatAcceptOrder("172", zeros(12 + 560)), RM_STATUS_ERROR_BAD_DATA},
+        {set, "refuse 172 9 0 e4", RM_STATUS_ERROR_SET_PBIND},
         {[&] {
              return RRM_SetPersistentBinding(host, PORT, 1, makeEntryList(&RM_BindingList::NumberOfEntries, 115).get());
          },
-         "", 4},
+         "", RM_STATUS_ERROR_INVALID_ARG},
         {[&] {
              return RRM_SetPersistentBinding(host, PORT, 1, makeEntryList(&RM_BindingList::NumberOfEntries, 114).get());
          },
-         "refuse 172 ff 0 5", 5},
-        {getRange, formatAcceptOrder("179", zeros(24)), 188},
-        {getRange, "refuse 179 ff 0 5", 1},
-        {getRange, formatAcceptOrder("179", zeros(24) + "00000006"), 0},
-        {[&] { return RRM_SetNetbootParams(host, PORT, 1, "sixteen letters!"); }, "", 4},
+         "refuse 172 ff 0 5", RM_STATUS_ERROR_WWN_FORMAT},
+        {getRange, formatAcceptOrder("179", zeros(24)), RM_STATUS_ERROR_BAD_DATA},
+        {getRange, "refuse 179 ff 0 5", RM_STATUS_ERROR},
+        {getRange, formatAcceptOrder("179", zeros(24) + "00000006"), RM_STATUS_OK},
+        {[&] { return RRM_SetNetbootParams(host, PORT, 1, "sixteen letters!"); }, "", RM_STATUS_ERROR_INVALID_ARG},
     });
     EXPECT_EQ(bindings->entries[0].nodeState, 0x77u);
     EXPECT_EQ(std::pair(range.maxLun, range.extra), std::pair(6u, 0u));
 }
 
-TEST_F(RemoteStorage, ScsiRepliesAreHeldAgainstTheBuffers)
+TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
 {
     const Call inquiry = [&] { return RRM_ScsiInquiry(host, PORT, target, 0, data, 252, sense, 18); };
     const Call virtualInquiry = [&] { return RRM_VpScsiInquiry(host, PORT, other, target, 0, data, 300, sense, 18); };
@@ -275,49 +289,51 @@ TEST_F(RemoteStorage, ScsiRepliesAreHeldAgainstTheBuffers)
     const Call mapping = [&] {
         return RRM_GetFcpTargetMapping(host, PORT, makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 1).get());
     };
-    // The word at byte 122 ends 18 bytes of sense data, that at 123 one too many.
+    // The sense buffer has 18 bytes. A refusal with a word at byte 122 contains 18 bytes of sense data, and a refusal
+    // with a word at byte 123 contains 19 bytes.
     expectStatuses({
-        {inquiry, formatAcceptOrder("163", zeros(4)), 188},
-        {inquiry, formatAcceptOrder("163", zeros(4 + 253)), 191},
-        {virtualInquiry, formatAcceptOrder("166", zeros(4 + 255)), 0},
-        {virtualInquiry, formatAcceptOrder("166", zeros(4 + 256)), 188},
-        {inquiry, "refuse 163 ff 0 11 122 1", 187},
-        {inquiry, "refuse 163 ff 0 11 123 1", 191},
-        {inquiry, "refuse 163 9 0 11 122 1", 1},
-        {inquiry, "refuse 163 ff 1 11 122 1", 1},
-        {virtualInquiry, "refuse 166 9 1 11 122 1", 187},
-        {capacity, formatAcceptOrder("164", "00000000 ffffffff 00000200 00000002" + zeros(3)), 188},
-        {capacity, formatAcceptOrder("164", "00000000 ffffffff 00000200 00000002" + zeros(4)), 0},
-        {capacity, formatAcceptOrder("164", "00000000 000003e7" + zeros(12)), 188},
-        {report, "refuse 162 ff 0 11 123 1", 1},
-        {report, formatAcceptOrder("162", "00000000 00000010" + zeros(12)), 188},
-        {report, formatAcceptOrder("162", "00000000 00000010"), 188},
-        {report, formatAcceptOrder("162", "00000000 00000018"), 0},
-        {report, formatAcceptOrder("162", "00000000 fffffff8" + zeros(100)), 0},
-        {mapping, "refuse 161 ff 0 fb", 251},
-        {mapping, "refuse 161 ff 0 40", 1},
+        {inquiry, formatAcceptOrder("163", zeros(4)), RM_STATUS_ERROR_BAD_DATA},
+        {inquiry, formatAcceptOrder("163", zeros(4 + 253)), RM_STATUS_ERROR_BUFFER_TOO_SMALL},
+        {virtualInquiry, formatAcceptOrder("166", zeros(4 + 255)), RM_STATUS_OK},
+        {virtualInquiry, formatAcceptOrder("166", zeros(4 + 256)), RM_STATUS_ERROR_BAD_DATA},
+        {inquiry, "refuse 163 ff 0 11 122 1", RM_STATUS_ERROR_CHECK_CONDITION},
+        {inquiry, "refuse 163 ff 0 11 123 1", RM_STATUS_ERROR_BUFFER_TOO_SMALL},
+        {inquiry, "refuse 163 9 0 11 122 1", RM_STATUS_ERROR},
+        {inquiry, "refuse 163 ff 1 11 122 1", RM_STATUS_ERROR},
+        {virtualInquiry, "refuse 166 9 1 11 122 1", RM_STATUS_ERROR_CHECK_CONDITION},
+        {capacity, formatAcceptOrder("164", "00000000 ffffffff 00000200 00000002" + zeros(3)),
+         RM_STATUS_ERROR_BAD_DATA},
+        {capacity, formatAcceptOrder("164", "00000000 ffffffff 00000200 00000002" + zeros(4)), RM_STATUS_OK},
+        {capacity, formatAcceptOrder("164", "00000000 000003e7" + zeros(12)), RM_STATUS_ERROR_BAD_DATA},
+        {report, "refuse 162 ff 0 11 123 1", RM_STATUS_ERROR},
+        {report, formatAcceptOrder("162", "00000000 00000010" + zeros(12)), RM_STATUS_ERROR_BAD_DATA},
+        {report, formatAcceptOrder("162", "00000000 00000010"), RM_STATUS_ERROR_BAD_DATA},
+        {report, formatAcceptOrder("162", "00000000 00000018"), RM_STATUS_OK},
+        {report, formatAcceptOrder("162", "00000000 fffffff8" + zeros(100)), RM_STATUS_OK},
+        {mapping, "refuse 161 ff 0 fb", RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {mapping, "refuse 161 ff 0 40", RM_STATUS_ERROR},
     });
 }
 
-TEST_F(RemoteStorage, DhchapRepliesLeaveTheRecordUnlessTheyAreWhole)
+TEST_F(RemoteStorage, IncompleteDhchapRepliesDoNotChangeTheRecord)
 {
     _RM_DHCHAP_STATE state{other, target, 9};
-    const Call ask = [&] { return RRM_GetAuthenticationState(host, PORT, &state); };
+    const Call readState = [&] { return RRM_GetAuthenticationState(host, PORT, &state); };
     uint32_t list[5] = {2};
     expectStatuses({
-        {ask, "refuse 1f6 ff 0 40", 64},
-        {ask, "refuse 1f6 9 0 40", 1},
-        {ask, formatAcceptOrder("1f6", zeros(7)), 1},
-        {ask, formatAcceptOrder("1f6", zeros(9216 - 104 + 1)), 1},
-        {ask, formatAcceptOrder("1f6", "00000000 00000046" + zeros(40)), 70},
-        {ask, formatAcceptOrder("1f6", zeros(8 + 39)), 188},
+        {readState, "refuse 1f6 ff 0 40", RM_STATUS_ERROR_HBA_BUSY},
+        {readState, "refuse 1f6 9 0 40", RM_STATUS_ERROR},
+        {readState, formatAcceptOrder("1f6", zeros(7)), RM_STATUS_ERROR},
+        {readState, formatAcceptOrder("1f6", zeros(9216 - 104 + 1)), RM_STATUS_ERROR},
+        {readState, formatAcceptOrder("1f6", "00000000 00000046" + zeros(40)), RM_STATUS_ERROR_NOT_CONFIGURED},
+        {readState, formatAcceptOrder("1f6", zeros(8 + 39)), RM_STATUS_ERROR_BAD_DATA},
         {[&] { return RRM_GetAuthConfigList(host, PORT, reinterpret_cast<_RM_DHCHAP_ENTITY_LIST*>(list)); },
-         formatAcceptOrder("1ee", zeros(8) + "00000002" + zeros(8)), 188},
+         formatAcceptOrder("1ee", zeros(8) + "00000002" + zeros(8)), RM_STATUS_ERROR_BAD_DATA},
     });
     EXPECT_EQ(state.state, 9);
 }
 
-TEST_F(RemoteStorage, MultipathRepliesHaveToFitTheirRequests)
+TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
 {
     const auto pathsOf = [](uint32_t count) { return makeEntryList(&mplPathList::pathCount, count); };
     const Call count = [&] { return RRM_mplGetRouteListCount(host, PORT, &number); };
@@ -330,54 +346,63 @@ TEST_F(RemoteStorage, MultipathRepliesHaveToFitTheirRequests)
     const Call udev = [&] { return RRM_getUdevDeviceName(host, PORT, "sda", data); };
     mplRouteControl control{};
     expectStatuses({
-        {count, formatAcceptOrder("191", zeros(12)), 188},
-        {count, "refuse 191 9 0 5", 1},
-        {[&] { return RRM_mplGetRouteListCount({}, PORT, &number); }, "", 1},
-        {[&] { return RRM_mplGetRouteListCount(host, PORT, nullptr); }, "", 4},
-        {routes, formatAcceptOrder("190", zeros(8) + "00000002" + zeros(304)), 188},  // more than there is room for
-        {routes, formatAcceptOrder("190", zeros(8) + "00000001" + zeros(156)), 188},  // more than the count needs
-        {routes, formatAcceptOrder("190", "00000000 00000004 00000001" + zeros(152)), 188},  // from another offset
-        {routes, formatAcceptOrder("190", zeros(8) + "00000002" + zeros(100)), 188},  // the first chunk again and again
-        {routes, formatAcceptOrder("190", zeros(8 + 4)), 188},
+        {count, formatAcceptOrder("191", zeros(12)), RM_STATUS_ERROR_BAD_DATA},
+        {count, "refuse 191 9 0 5", RM_STATUS_ERROR},
+        {[&] { return RRM_mplGetRouteListCount({}, PORT, &number); }, "", RM_STATUS_ERROR},
+        {[&] { return RRM_mplGetRouteListCount(host, PORT, nullptr); }, "", RM_STATUS_ERROR_INVALID_ARG},
+        // More data than the list can contain
+        {routes, formatAcceptOrder("190", zeros(8) + "00000002" + zeros(304)), RM_STATUS_ERROR_BAD_DATA},
+        // More data than the count says
+        {routes, formatAcceptOrder("190", zeros(8) + "00000001" + zeros(156)), RM_STATUS_ERROR_BAD_DATA},
+        // A chunk from another position than the requested one
+        {routes, formatAcceptOrder("190", "00000000 00000004 00000001" + zeros(152)), RM_STATUS_ERROR_BAD_DATA},
+        // The agent sends the first chunk again instead of the next one
+        {routes, formatAcceptOrder("190", zeros(8) + "00000002" + zeros(100)), RM_STATUS_ERROR_BAD_DATA},
+        {routes, formatAcceptOrder("190", zeros(8 + 4)), RM_STATUS_ERROR_BAD_DATA},
         {[&] { return RRM_mplGetFreeRouteList(host, PORT, makeEntryList(&mplRouteList::routeCount, 2).get()); },
-         formatAcceptOrder("192", "00000000 00000002" + zeros(152)), 188},
-        {types, formatAcceptOrder("198", "00000000 00000020" + zeros(1484)), 0},
-        {types, formatAcceptOrder("198", "00000000 00000021" + zeros(1524)), 188},
-        {types, formatAcceptOrder("198", "00000000 00000002" + zeros(244)), 188},
-        {types, formatAcceptOrder("198", zeros(248)), 188},
+         formatAcceptOrder("192", "00000000 00000002" + zeros(152)), RM_STATUS_ERROR_BAD_DATA},
+        {types, formatAcceptOrder("198", "00000000 00000020" + zeros(1484)), RM_STATUS_OK},
+        {types, formatAcceptOrder("198", "00000000 00000021" + zeros(1524)), RM_STATUS_ERROR_BAD_DATA},
+        {types, formatAcceptOrder("198", "00000000 00000002" + zeros(244)), RM_STATUS_ERROR_BAD_DATA},
+        {types, formatAcceptOrder("198", zeros(248)), RM_STATUS_ERROR_BAD_DATA},
         {[&] { return RRM_mplGetRouteControlTypes({}, PORT, makeEntryList(&_RM_MPL_CONTROL_TYPES::count, 1).get()); },
-         "", 188},
-        {[&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, 204).get()); }, "", 1},
-        {[&] { return RRM_mplCreateRoute(host, PORT, pathsOf(9).get(), &control); }, "", 188},
-        {[&] { return RRM_mplAddPathListToRoute(host, PORT, pathsOf(0).get()); }, "", 188},
-        {[&] { return RRM_mplExportPaths(host, PORT, pathsOf(107).get()); }, "", 188},
-        {[&] { return RRM_mplExportPaths(host, PORT, pathsOf(106).get()); }, formatAcceptOrder("1a3", zeros(8)), 0},
-        {[&] { return RRM_mplGetRouteControl(host, PORT, &first, &control, 15); }, "", 188},
+         "", RM_STATUS_ERROR_BAD_DATA},
+        {[&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, 204).get()); }, "",
+         RM_STATUS_ERROR},
+        {[&] { return RRM_mplCreateRoute(host, PORT, pathsOf(9).get(), &control); }, "", RM_STATUS_ERROR_BAD_DATA},
+        {[&] { return RRM_mplAddPathListToRoute(host, PORT, pathsOf(0).get()); }, "", RM_STATUS_ERROR_BAD_DATA},
+        {[&] { return RRM_mplExportPaths(host, PORT, pathsOf(107).get()); }, "", RM_STATUS_ERROR_BAD_DATA},
+        {[&] { return RRM_mplExportPaths(host, PORT, pathsOf(106).get()); }, formatAcceptOrder("1a3", zeros(8)),
+         RM_STATUS_OK},
+        {[&] { return RRM_mplGetRouteControl(host, PORT, &first, &control, 15); }, "", RM_STATUS_ERROR_BAD_DATA},
         {[&] { return RRM_mplGetRouteControl(host, PORT, &first, &control, 160); },
-         formatAcceptOrder("19d", "00000000 00000001" + zeros(152)), 188},
-        {[&] { return RRM_mplSetCfgParam(host, PORT, 0, 256); }, "", 1},
-        {[&] { return RRM_getUdevDeviceName(host, PORT, std::string(32, 'D').c_str(), data); }, "", 1},
-        {udev, formatAcceptOrder("1a9", zeros(8) + "000000fa" + zeros(252)), 1},
-        {udev, formatAcceptOrder("1a9", zeros(8) + "00000005" + zeros(4)), 188},
+         formatAcceptOrder("19d", "00000000 00000001" + zeros(152)), RM_STATUS_ERROR_BAD_DATA},
+        {[&] { return RRM_mplSetCfgParam(host, PORT, 0, 256); }, "", RM_STATUS_ERROR},
+        {[&] { return RRM_getUdevDeviceName(host, PORT, std::string(32, 'D').c_str(), data); }, "", RM_STATUS_ERROR},
+        {udev, formatAcceptOrder("1a9", zeros(8) + "000000fa" + zeros(252)), RM_STATUS_ERROR},
+        {udev, formatAcceptOrder("1a9", zeros(8) + "00000005" + zeros(4)), RM_STATUS_ERROR_BAD_DATA},
         {[&] { return RRM_mplGetAdapterDriverDeviceInstance(host, PORT, &number); },
-         formatAcceptOrder("1a7", "00000000 00000003 00000005"), 3},
+         formatAcceptOrder("1a7", "00000000 00000003 00000005"), RM_STATUS_ERROR_INVALID_HANDLE},
     });
-    EXPECT_EQ(number, 5) << "stored whatever the status";
+    EXPECT_EQ(number, 5) << "the number must be copied even if the status is a failure";
 }
 
-TEST_F(RemoteStorage, AShortChunkLeavesNoHole)
+TEST_F(RemoteStorage, ContinuesBehindAShortChunk)
 {
     const auto list = makeEntryList(&mplRouteList::routeCount, 70);
+
+    // The second chunk is empty.
     agent.sendOrder("routes 70");
     agent.sendOrder(formatAcceptOrder("190", "00000000 00002390"));
     agent.sendOrder("after 190 1");
-    EXPECT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), 188u) << "an empty one";
+    EXPECT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), RM_STATUS_ERROR_BAD_DATA);
 
+    // The second chunk contains 10 bytes, of which the first 8 are complete words. The third request continues there.
     agent.sendOrder("normal");
     agent.sendOrder(formatAcceptOrder("190", "00000000 00002390" + zeros(10)));
     agent.sendOrder("after 190 1");
     agent.sendOrder("times 190 1");
-    ASSERT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), 0u);
+    ASSERT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), RM_STATUS_OK);
     EXPECT_EQ(formatHex(agent.receivedRequests().at(2).substr(108, 4)), "00002398");
     EXPECT_STREQ(reinterpret_cast<char*>(list->entries[69].validationId.value), "device 69");
 }

@@ -1,4 +1,5 @@
-// fetchdump HOST NAME: copies a dump file of another host, whose address is given in hexadecimal. Ends with the status.
+// fetchdump HOST NAME: copies a dump file from a remote host. HOST is the name of the host (HBA_NAME) in hexadecimal.
+// The exit status is the status of RM_GetDumpFile().
 #include <endian.h>
 
 #include <bit>
