@@ -241,7 +241,7 @@ RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME por
                 return status;
             riz_usleep(PAUSE_MICROSECONDS);
         } else {
-            // Callers expect only the last byte of a negative status.
+            // Of a negative status, only the last byte is returned. The reason for this is not known.
             return int32_t(status) < 0 ? uint8_t(status) : status;
         }
     }

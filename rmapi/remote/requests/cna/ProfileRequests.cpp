@@ -62,7 +62,7 @@ static void convertProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire,
     }
 }
 
-// Sets the SR-IOV flags of a profile from the first functions of its ports. Agents with old versions do not send them.
+// Replaces the SR-IOV flags of a profile with flags that are derived from the first function of each port.
 static void updateSriovFlags(RM_PROFILE_CONFIG& profile, uint32_t ports)
 {
     bool someEnabled = false, someDisabled = false;

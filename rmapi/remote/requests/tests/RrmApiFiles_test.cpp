@@ -72,7 +72,7 @@ TEST_F(FileTransfer, StopsAfterTheFirstRefusal)
     EXPECT_EQ(sendFile(content), RM_STATUS_ERROR_FILE_NOT_FOUND);
     EXPECT_EQ(agent.receivedRequests().size(), 1u);
 
-    // The agent accepts the name, but its repository has no such file for the first fragment.
+    // The agent accepts the name without creating the file, so it cannot write the first fragment.
     agent.sendOrder("normal");
     agent.sendOrder("answer 133 " + formatHex(parseHex("02000000 0a102000 80024000") + zeros(96)));
     agent.sendOrder("times 133 1");
