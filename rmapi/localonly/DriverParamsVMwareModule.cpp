@@ -1,4 +1,5 @@
-// No tool is asked for the driver's options on VMware: the values stay those that the driver library reported.
+// libadmlocal does not read the options of the driver on VMware, because it would have to run another program for this.
+// The parameters keep the values that the driver library has reported.
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
 RM_STATUS setBufferedModuleOptions(HBA_NAME, uint32_t)

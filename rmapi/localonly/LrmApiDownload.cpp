@@ -1,4 +1,7 @@
-// Downloads from the repository. No dispatcher has made the file's name there, so these do.
+// Downloads of firmware files to local adapters, for libadmlocal.
+//
+// Here the callers pass the path of the original file, and the functions find its copy in the repository. In
+// libdudivarid, the RM_ functions do this before they call LRM_DownloadFirmware() and LRM_ZozoviDownload().
 #include "RmFirmware.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/fcoechip/ChipFirmware.h"

@@ -1,4 +1,4 @@
-// The start and the end of the library for this host alone.
+// Starts and stops libadmlocal, the library that manages only this host.
 #include "RmLocalOnly.h"
 #include "common/security/SecureMgmt.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -7,7 +7,7 @@
 #include "rmapi/events/PortEvents.h"
 #include "rmapi/fabric/CtMessage.h"
 
-static int32_t gLglobalUseCount;  // users of the library in this process
+static int32_t gLglobalUseCount;  // LRM_InitLib() calls of this process without an LRM_ExitLib() call
 
 RM_STATUS LRM_InitLib()
 {
@@ -22,21 +22,25 @@ RM_STATUS LRM_InitLib()
     const LibraryChange start(gLglobalUseCount);
     if (!initDirectoryPaths(__func__) || !readRepositoryPath(__func__))
         return RM_STATUS_ERROR;
-    const bool areFound = loadHbaApiAndFindAdapters(__func__);
+    const bool hasAdapters = loadHbaApiAndFindAdapters(__func__);
     openLog();
-    const bool areOpen = openSemaphores(__func__);
+    const bool hasSemaphores = openSemaphores(__func__);
     gTransactionId = 1;
     gLglobalUseCount = 1;
-    return areFound && areOpen ? RM_STATUS_OK : RM_STATUS_ERROR;
+    return hasAdapters && hasSemaphores ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 RM_STATUS LRM_ExitLib()
 {
     const std::lock_guard lock(gUseCountLock);
-    if (gLglobalUseCount == 0 || --gLglobalUseCount > 0)
+    if (gLglobalUseCount == 0)
         return RM_STATUS_OK;
-    const LibraryChange end(gLglobalUseCount);
-    // The inventory goes with the board map, and these threads use it. A dump of theirs waits for no port any more.
+    --gLglobalUseCount;
+    if (gLglobalUseCount > 0)
+        return RM_STATUS_OK;
+    const LibraryChange stop(gLglobalUseCount);
+    // The threads for port events must end first, because they use the inventory, which RizResetBoardMap() deletes.
+    // These threads can also write dumps. After forbidNewWork(), a dump that still waits for its port is cancelled.
     UncutWork::forbidNewWork();
     stopPortEvents();
     endWorkAndCloseSemaphores();

@@ -1,4 +1,5 @@
-// Calls that name other hosts in the whole library. They are here so that programs written for it still link.
+// Functions that libdudivarid offers for remote hosts. libadmlocal has them, too, so that a program can be linked with
+// either library.
 #include "RmFirmware.h"
 #include "RmHost.h"
 #include "RmReport.h"

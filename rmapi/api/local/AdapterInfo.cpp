@@ -8,7 +8,7 @@
 #include "common/Bytes.h"
 #include "rmapi/adapters/boards/Families.h"
 
-// ---- Summaries
+// ---- Descriptions
 
 void clearPortInfo(HBA_info_v4& info)
 {
@@ -18,7 +18,7 @@ void clearPortInfo(HBA_info_v4& info)
     info.pciBus = UNKNOWN;
 }
 
-static void describeModel(const AttributeValues& block, HBA_info_v4& info)
+static void fillModel(const AttributeValues& block, HBA_info_v4& info)
 {
     for (const uint16_t tag : {VpdModelName, Model}) {
         copyText(info.modelDescription, block.text(tag));
@@ -28,14 +28,14 @@ static void describeModel(const AttributeValues& block, HBA_info_v4& info)
     GetAdapterType(info.adapterType, info.modelDescription);
 }
 
-static void describeAdapter(const AttributeValues& block, HBA_info_v4& info)
+static void fillAdapterFields(const AttributeValues& block, HBA_info_v4& info)
 {
     copyText(info.hostName, block.text(HostName));
     copyText(info.manufacturer, block.text(Manufacturer));
     info.adapterType = block.number(FamilyCode) & ADAPTER_TYPE_CODE;
     if (block.number(TargetMode))
         info.adapterType |= ADAPTER_TYPE_TARGET_MODE;
-    describeModel(block, info);
+    fillModel(block, info);
 
     const std::string_view serialNumber = block.text(SerialNumber);
     serialNumber.copy(info.serialNumber, sizeof info.serialNumber);
@@ -50,13 +50,14 @@ static void describeAdapter(const AttributeValues& block, HBA_info_v4& info)
 
 namespace {
 struct ProtocolFlags {
-    uint32_t functionType;
-    uint32_t local;
-    uint32_t discovered;
+    uint32_t functionType;     // a value of the attribute FunctionType
+    uint32_t localFlags;       // for a port of this host
+    uint32_t discoveredFlags;  // for a port in the fabric
 };
 }  // namespace
 
-static ProtocolFlags protocolFlags(const AttributeValues& block)
+// Returns the flags for the protocol of a port. Returns no flags if the protocol is unknown.
+static ProtocolFlags findProtocolFlags(const AttributeValues& block)
 {
     static constexpr ProtocolFlags FLAGS[] = {
         {FUNCTION_TYPE_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI},
@@ -70,17 +71,17 @@ static ProtocolFlags protocolFlags(const AttributeValues& block)
     return row == std::end(FLAGS) ? ProtocolFlags{} : *row;
 }
 
-static uint32_t localFlags(const AttributeValues& block)
+static uint32_t collectLocalFlags(const AttributeValues& block)
 {
     static constexpr uint32_t OEM_BOARDS[] = OEM_VARIANTS;
-    constexpr uint32_t EXTENDED = 2;
-    uint32_t flags = protocolFlags(block).local;
+    constexpr uint32_t HAS_EXTENDED_ATTRIBUTES = 2;
+    uint32_t flags = findProtocolFlags(block).localFlags;
     if (isTamrelBoard(block.number(FamilyCode) & ADAPTER_TYPE_CODE))
         flags |= FUNCTION_FCOE_CHIP;
     if (block.number(SubsystemVendorId) == OEM_VARIANT_VENDOR &&
         std::ranges::count(OEM_BOARDS, block.number(SubsystemDeviceId)))
         flags |= FUNCTION_OEM_VARIANT;
-    if (block.number(ExtendedAttrSupport) == EXTENDED)
+    if (block.number(ExtendedAttrSupport) == HAS_EXTENDED_ATTRIBUTES)
         flags |= FUNCTION_EXTENDED_ATTRIBUTES;
     return flags;
 }
@@ -89,17 +90,18 @@ static uint32_t localFlags(const AttributeValues& block)
 
 void fillLocalPortInfo(const AttributeValues& block, int version, RM_LocalPort& port, HBA_info_v4& info)
 {
-    describeAdapter(block, info);
+    fillAdapterFields(block, info);
     info.adapterType |= ADAPTER_TYPE_LOCAL;
     if (!info.hostName[0])
         copyText(info.hostName, "UNKNOWN HOST");
-    info.wwnn = block.name(block.find32(MacAddress) ? MacAddress : NodeWWN);  // a function without a node has an address
+    // A NIC or iSCSI function has no WWNN, and is identified by its MAC address instead.
+    info.wwnn = block.name(block.find32(MacAddress) ? MacAddress : NodeWWN);
     info.fabricName = block.name(FabricName);
     port.discoveredPorts = block.number(NumberofDiscoveredPorts);
     port.portState = uint8_t(block.number(PortState));
     if (version < 3)
         return;
-    info.functionFlags = localFlags(block);
+    info.functionFlags = collectLocalFlags(block);
     if (info.functionFlags & FUNCTION_CNA)
         port.physicalState = uint8_t(block.number(PhysicalPortState));
     if (version > 3 && block.find32(AdapterIdString))
@@ -108,6 +110,6 @@ void fillLocalPortInfo(const AttributeValues& block, int version, RM_LocalPort& 
 
 void fillDiscoveredPortInfo(const AttributeValues& block, HBA_info_v4& info)
 {
-    describeAdapter(block, info);
-    info.functionFlags = protocolFlags(block).discovered;
+    fillAdapterFields(block, info);
+    info.functionFlags = findProtocolFlags(block).discoveredFlags;
 }

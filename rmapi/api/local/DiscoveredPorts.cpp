@@ -1,4 +1,4 @@
-// Ports that local adapters discovered in their fabrics.
+// Functions that describe the ports that local ports have found in the fabric.
 #include <cstring>
 #include <string>
 
@@ -24,7 +24,7 @@ RM_STATUS RM_GetAllDiscoveredPortsInfo(void*, uint32_t* count)
     return RM_STATUS_OK;
 }
 
-// Data that stay old after a refresh are taken as they are.
+// Reads the attributes of a port in the fabric. Stale data that cannot be refreshed are accepted.
 static RM_STATUS readDiscoveredPort(HBA_HANDLE adapter, uint32_t index, HBA_PORTATTRIBUTES& port)
 {
     const HBA_STATUS status =
@@ -36,7 +36,7 @@ RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attribut
 {
     if (!port || !attributes)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (port->word2 == 0)
+    if (port->word2 == 0)  // the caller must pass 1
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_HANDLE handle;
     if (const int failed = OpenLocalAdapter(int(port->adapterIndex), &handle))
@@ -49,40 +49,45 @@ RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attribut
     return status;
 }
 
-// What the port registered with the name server of its fabric; empty when it did not.
+// Reads the symbolic name that the port has registered with the name server of its fabric. The name stays empty if the
+// name server refuses the request.
 static RM_STATUS readRegisteredName(HBA_HANDLE adapter, uint32_t fcId, std::string& name)
 {
-    constexpr uint16_t GSPN_ID = 0x0118;
-    const CtPreamble toNameServer{.revision = 1, .gsSubtype = 0x02, .gsType = 0xFC, .command = GSPN_ID};
+    constexpr uint16_t GET_SYMBOLIC_PORT_NAME = 0x0118;
+    constexpr uint32_t FC_ID_MASK = 0xFFFFFF;
+    const CtPreamble toNameServer{.revision = 1, .gsSubtype = 0x02, .gsType = 0xFC, .command = GET_SYMBOLIC_PORT_NAME};
     uint8_t request[CT_PREAMBLE_SIZE + sizeof fcId];
     memcpy(request, &toNameServer, sizeof toNameServer);
     convertCtByteOrder(request, CT_PREAMBLE_SIZE / sizeof(uint32_t));
-    storeBe(request + CT_PREAMBLE_SIZE, fcId & 0xFFFFFF);
+    storeBe(request + CT_PREAMBLE_SIZE, fcId & FC_ID_MASK);
     uint8_t reply[1024] = {};
     if (const HBA_STATUS failed = HBA_SendCTPassThru(adapter, request, sizeof request, reply, sizeof reply))
         return failed;
     if (parseCtPreamble(reply).command == CT_ACCEPT) {
-        ByteReader answer(reply + CT_PREAMBLE_SIZE, sizeof reply - CT_PREAMBLE_SIZE);
-        name = answer.text(answer.u8());
+        ByteReader payload(reply + CT_PREAMBLE_SIZE, sizeof reply - CT_PREAMBLE_SIZE);
+        const uint8_t length = payload.u8();
+        name = payload.text(length);
     }
     return RM_STATUS_OK;
 }
 
-// The port's own host is the only one that can tell more of it, and nothing says which one that is. So only ports of
-// this host are described.
+// Reads the attributes of a port if the port belongs to this host. Otherwise returns RM_STATUS_ERROR_NOT_SUPPORTED:
+// only the host of a port can read these attributes, and the fabric does not tell which host this is.
 static RM_STATUS readAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     if (RizGetBoardNumber(&port) == -1)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    const uint32_t room = *size;
+    const uint32_t capacity = *size;
     const RM_STATUS status = LRM_GetDiscoveryAttributes(port, block, size);
     if (status != RM_STATUS_ERROR_NOT_SUPPORTED)
         return status;
-    *size = room;
+    *size = capacity;
     return LRM_GetHBAAttributes(port, block, size);
 }
 
-static RM_STATUS findAdapter(int hbaIndex, uint32_t index, HBA_PORTATTRIBUTES& port)
+// Reads a port in the fabric. Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT for a virtual port, whose symbolic name contains
+// "vport".
+static RM_STATUS readPhysicalPort(int hbaIndex, uint32_t index, HBA_PORTATTRIBUTES& port)
 {
     HBA_HANDLE handle;
     if (const int failed = OpenLocalAdapter(hbaIndex, &handle))
@@ -99,15 +104,15 @@ static RM_STATUS findAdapter(int hbaIndex, uint32_t index, HBA_PORTATTRIBUTES& p
     return isVirtual ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;
 }
 
-static RM_STATUS findDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port, HBA_info_v4& info)
+static RM_STATUS describeDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port, HBA_info_v4& info)
 {
     clearPortInfo(info);
-    if (port.word2 == 0)
+    if (port.word2 == 0)  // the caller must pass 1
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     if (hbaIndex < 0)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     HBA_PORTATTRIBUTES found{};
-    if (const RM_STATUS failed = findAdapter(hbaIndex, port.portIndex, found))
+    if (const RM_STATUS failed = readPhysicalPort(hbaIndex, port.portIndex, found))
         return failed;
     info.wwpn = toHbaName(found.PortWWN);
     info.wwnn = toHbaName(found.NodeWWN);
@@ -118,13 +123,16 @@ static RM_STATUS findDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port,
     alignas(RM_AttributeBlock) uint8_t bytes[4096];
     uint32_t size = sizeof bytes;
     const RM_STATUS status = readAttributes(info.wwpn, reinterpret_cast<RM_AttributeBlock*>(bytes), &size);
-    if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT)  // whose block is complete
+    if (status != RM_STATUS_OK &&
+        status != RM_STATUS_ERROR_HBA_OVERHEAT)  // an overheated adapter still has all attributes
         return status;
     fillDiscoveredPortInfo({bytes, size}, info);
     return RM_STATUS_OK;
 }
 
-// Each version of the summary begins with the one before. The first two count the adapters as the HBA API does.
+// Reads the description of a port, and copies the part that a record of the given version contains. Each version of
+// HBA_info begins with the members of the previous version. `adapterIndex` is an index of the HBA API for versions 1
+// and 2, and a board number for later versions.
 template <typename Info>
 static RM_STATUS getDiscoveredInfo(int version, const RM_DiscoveredPort* port, Info* info)
 {
@@ -132,9 +140,9 @@ static RM_STATUS getDiscoveredInfo(int version, const RM_DiscoveredPort* port, I
         return RM_STATUS_ERROR_INVALID_ARG;
     const int index = int(port->adapterIndex);
     const int hbaIndex = version < 3 ? index : RizBrdNumToHbaApiBrdNum(index);
-    HBA_info_v4 whole;
-    const RM_STATUS status = findDiscoveredPort(hbaIndex, *port, whole);
-    memcpy(info, &whole, sizeof *info);
+    HBA_info_v4 newestInfo;
+    const RM_STATUS status = describeDiscoveredPort(hbaIndex, *port, newestInfo);
+    memcpy(info, &newestInfo, sizeof *info);
     return status;
 }
 

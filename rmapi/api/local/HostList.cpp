@@ -14,7 +14,7 @@
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
 
-// ---- One line
+// ---- Parse a line
 
 static char* skipBlanks(char* text)
 {
@@ -24,15 +24,18 @@ static char* skipBlanks(char* text)
 namespace {
 struct Address {
     char* begin;
-    char* end;  // null: it is none
+    char* end;  // null if the text is not an address
     bool isIpv4;
 };
 }  // namespace
 
+// Finds the address at the beginning of a line. Text in brackets can be an IPv6 address or a host name. A host name
+// without brackets is not accepted.
 static Address findAddress(char* text)
 {
     if (*text == '[') {
-        char* const end = strchr(++text, ']');
+        ++text;
+        char* const end = strchr(text, ']');
         return {text, end == text ? nullptr : end, false};
     }
     char* const wordEnd = text + strcspn(text, " \t#");
@@ -43,15 +46,15 @@ static Address findAddress(char* text)
     return {text, hasOtherCharacters ? nullptr : text + length, true};
 }
 
-// Behind the address: a port, and a comment that begins with the host's name.
-static void readRest(char* rest, char** hostName, uint32_t* port)
+// Parses the text behind the address: a port, and a comment that begins with the name of the host. Both can be missing.
+static void parsePortAndComment(char* text, char** hostName, uint32_t* port)
 {
-    char* comment = strchr(rest, '#');
+    char* comment = strchr(text, '#');
     if (comment)
         *comment++ = 0;
-    rest = skipBlanks(rest);
-    if (*rest == ':' && port)
-        *port = uint32_t(strtoul(rest + 1, nullptr, 0));
+    text = skipBlanks(text);
+    if (*text == ':' && port)
+        *port = uint32_t(strtoul(text + 1, nullptr, 0));
     if (!comment)
         return;
     *hostName = skipBlanks(comment);
@@ -61,7 +64,7 @@ static void readRest(char* rest, char** hostName, uint32_t* port)
 RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, uint32_t* port)
 {
     static char noName[] = "";
-    constexpr size_t SHORTEST = strlen("1.1.1.1");
+    constexpr size_t SHORTEST_IPV4_LENGTH = strlen("1.1.1.1");
     if (!line || !hostName || !address)
         return RM_STATUS_ERROR_INVALID_ARG;
     *hostName = noName;
@@ -70,17 +73,17 @@ RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, ui
         line[--length] = 0;
 
     const Address found = findAddress(skipBlanks(line));
-    if (!found.end || !*found.begin || (found.isIpv4 && length < SHORTEST))
+    if (!found.end || !*found.begin || (found.isIpv4 && length < SHORTEST_IPV4_LENGTH))
         return RM_STATUS_ERROR_INVALID_ARG;
     *address = found.begin;
     if (found.isIpv4 && std::count(found.begin, found.end, '.') != 3)
-        return RM_STATUS_OK;  // the line stays whole
-    readRest(*found.end == ']' ? found.end + 1 : found.end, hostName, port);
+        return RM_STATUS_OK;  // a comment or an incomplete address, see HostList.h
+    parsePortAndComment(*found.end == ']' ? found.end + 1 : found.end, hostName, port);
     *found.end = 0;
     return RM_STATUS_OK;
 }
 
-// ---- The file
+// ---- Change the file
 
 namespace {
 
@@ -90,14 +93,14 @@ struct Host {
         char text[40];
         address = CRM_IPtoStrA(&info, text);
     }
-    // As a line has it; empty when that names none.
+    // Parses a line of the host list. Name and address are empty if the line contains no host.
     explicit Host(std::string line)
     {
-        char *itsName, *itsAddress;
-        if (CRM_ParseHostFileEntry(line.data(), &itsName, &itsAddress, &port) != RM_STATUS_OK)
+        char *parsedName, *parsedAddress;
+        if (CRM_ParseHostFileEntry(line.data(), &parsedName, &parsedAddress, &port) != RM_STATUS_OK)
             return;
-        name = itsName;
-        address = itsAddress;
+        name = parsedName;
+        address = parsedAddress;
     }
 
     bool isSame(const Host& other) const { return name == other.name && address == other.address; }
@@ -105,21 +108,22 @@ struct Host {
     {
         return address == other.address || (!name.empty() && name == other.name);
     }
-    std::string line() const
+    std::string formatLine() const
     {
-        std::string place = address;
+        constexpr size_t COMMENT_COLUMN = 48;
+        std::string line = address;
         if (port)
-            place =
+            line =
                 (address.find(':') == std::string::npos ? address : "[" + address + "]") + ":" + std::to_string(port);
-        place.resize(std::max<size_t>(place.size(), 48), ' ');
-        return place + "# " + name + "\n";
+        line.resize(std::max<size_t>(line.size(), COMMENT_COLUMN), ' ');
+        return line + "# " + name + "\n";
     }
 
     std::string name, address;
     uint32_t port = 0;
 };
 
-// The list, from reading it to having written it.
+// The lines of the host list. This object locks the file while it exists.
 class HostList {
 public:
     HostList()
@@ -127,40 +131,42 @@ public:
         char directory[256];
         GetAppInstallDirA(directory, sizeof directory);
         m_path = std::string(directory) + HOST_LIST_FILE_NAME;
-        m_good = m_lock && (readLines(m_path.c_str(), m_lines) || errno == ENOENT);
+        m_isValid = m_lock && (readLines(m_path.c_str(), m_lines) || errno == ENOENT);
     }
 
-    explicit operator bool() const { return m_good; }
+    // Returns false if the file could not be locked or read. A missing file counts as an empty list.
+    explicit operator bool() const { return m_isValid; }
 
-    // Takes out the lines that have to do with the host and returns what they said.
-    std::vector<Host> take(const Host& host)
+    // Erases all lines with the name or the address of the host, and returns the hosts that were in these lines.
+    std::vector<Host> eraseRelated(const Host& host)
     {
-        std::vector<Host> taken;
+        std::vector<Host> erased;
         std::erase_if(m_lines, [&](const std::string& line) {
             const Host listed(line);
             const bool isRelated = listed.isRelated(host);
             if (isRelated)
-                taken.push_back(listed);
+                erased.push_back(listed);
             return isRelated;
         });
-        return taken;
+        return erased;
     }
     void add(const Host& host)
     {
         if (!m_lines.empty() && !m_lines.back().ends_with('\n'))
             m_lines.back() += '\n';
-        m_lines.push_back(host.line());
+        m_lines.push_back(host.formatLine());
     }
     RM_STATUS write() const
     {
-        return replaceFile(m_path.c_str(), joinLines(m_lines), 0644) ? RM_STATUS_OK : RM_STATUS_ERROR;
+        constexpr int READABLE_BY_ALL = 0644;
+        return replaceFile(m_path.c_str(), joinLines(m_lines), READABLE_BY_ALL) ? RM_STATUS_OK : RM_STATUS_ERROR;
     }
 
 private:
     const FileLock m_lock{HOST_LIST_LOCK};
     std::string m_path;
     Lines m_lines;
-    bool m_good;
+    bool m_isValid;
 };
 
 }  // namespace
@@ -171,9 +177,10 @@ RM_STATUS CRM_AddOrReplaceHostInHostFile(const char* hostName, RM_IP_INFO addres
     HostList list;
     if (!list)
         return RM_STATUS_ERROR;
-    const std::vector<Host> former = list.take(host);
+    const std::vector<Host> former = list.eraseRelated(host);
     if (former.size() == 1 && former[0].isSame(host))
         return RM_STATUS_OK;
+    // The host keeps its port. If several lines had a port, the line with the same address decides.
     for (const Host& each : former)
         if (each.port && (!host.port || each.address == host.address))
             host.port = each.port;
@@ -186,7 +193,7 @@ RM_STATUS CRM_RemoveHostInHostFile(const char* hostName, RM_IP_INFO address)
     HostList list;
     if (!list)
         return RM_STATUS_ERROR;
-    if (list.take({hostName, address}).empty())
+    if (list.eraseRelated({hostName, address}).empty())
         return RM_STATUS_OK;
     return list.write();
 }

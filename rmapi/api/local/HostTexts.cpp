@@ -1,4 +1,4 @@
-// Names and addresses of hosts as texts.
+// Functions that convert the addresses of hosts into text.
 #include "RmCim.h"
 #include "RmHost.h"
 #include "common/HostAddress.h"

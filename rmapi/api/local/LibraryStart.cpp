@@ -19,27 +19,29 @@
 #include "rmapi/config/names/WwnCalls.h"
 #include "rmapi/diag/Diagnostics.h"
 
-// ---- Forks
+// ---- fork()
 
 std::mutex gUseCountLock;
-static std::atomic<int32_t*> gChangedUseCount;  // null while the library is up or down
-static bool gHasHalfALibrary;                   // from the parent
+static std::atomic<int32_t*> gChangedUseCount;  // not null while the library is being started or stopped
+// True in a child that was forked while the library was being started or stopped. Its board map may be incomplete.
+static bool gHasIncompleteLibrary;
 
-static void beginAnewInChild()
+static void resetLibraryInChild()
 {
-    new (&gUseCountLock) std::mutex;  // a thread that the child does not have may hold it
+    new (&gUseCountLock) std::mutex;  // the mutex may be locked by a thread that does not exist in the child
     if (int32_t* useCount = gChangedUseCount.exchange(nullptr)) {
         *useCount = 0;
-        gHasHalfALibrary = true;
+        gHasIncompleteLibrary = true;
     }
 }
 
-static const int gForkGuard = pthread_atfork(nullptr, nullptr, beginAnewInChild);
+static const int gForkHandlerResult = pthread_atfork(nullptr, nullptr, resetLibraryInChild);
 
 LibraryChange::LibraryChange(int32_t& useCount)
 {
-    gChangedUseCount = &useCount;  // first: a child may be forked meanwhile, too
-    if (std::exchange(gHasHalfALibrary, false)) {
+    gChangedUseCount = &useCount;  // comes first, because the process can fork during the next lines
+    const bool hasIncompleteLibrary = std::exchange(gHasIncompleteLibrary, false);
+    if (hasIncompleteLibrary) {
         UncutWork::abandon();
         abandonBoardMap();
     }
@@ -50,19 +52,20 @@ LibraryChange::~LibraryChange()
     gChangedUseCount = nullptr;
 }
 
-// ---- What every start does
+// ---- Steps of each start
 
-// Other threads may be reading the path: it is only written when it has changed.
-static bool readPath(const char* call, RM_STATUS (*read)(char* path), const char* name, char (&path)[256])
+// Reads a path from the settings. If this fails, prints the names of the caller and of the function `read`. The path is
+// only written if it has changed, because other threads may be reading it.
+static bool readPath(const char* callerName, RM_STATUS (*read)(char* path), const char* readName, char (&path)[256])
 {
-    char present[sizeof path];
-    strcpy(present, path);
-    if (read(present) != RM_STATUS_OK) {
-        rm_printf("\n%s: Error calling %s", call, name);
+    char newPath[sizeof path];
+    strcpy(newPath, path);
+    if (read(newPath) != RM_STATUS_OK) {
+        rm_printf("\n%s: Error calling %s", callerName, readName);
         return false;
     }
-    if (strcmp(present, path) != 0)
-        strcpy(path, present);
+    if (strcmp(newPath, path) != 0)
+        strcpy(path, newPath);
     return true;
 }
 
@@ -75,7 +78,7 @@ bool initDirectoryPaths(const char* callerName)
     return true;
 }
 
-// ---- What the first one does
+// ---- Steps of the first start
 
 bool readRepositoryPath(const char* callerName)
 {
@@ -85,7 +88,8 @@ bool readRepositoryPath(const char* callerName)
 void openLog()
 {
     setDefaultOptions();
-    if (OpenIniFile() == 1)
+    const bool hasIniFile = OpenIniFile() == 1;
+    if (hasIniFile)
         ProcessIniFile();
     OpenLogFile();
     rm_fprintf(LogFp, " (dudivarid)");
@@ -96,7 +100,8 @@ bool loadHbaApiAndFindAdapters(const char* callerName)
     const bool isLoaded = loadHbaLibrary() == RM_STATUS_OK;
     if (!isLoaded)
         rm_printf("\n%s: Error loading HbaApi", callerName);
-    // The map outlives the end of the library, and other threads may still read the list of boards that it goes by.
+    // The board map remains when the library is stopped, and other threads may still be reading it. So it is only
+    // created if it is empty.
     if (RizGetDovoveBoardCount() == 0)
         RizInitBoardMap(enumerateAdapters());
     return isLoaded;
@@ -106,24 +111,25 @@ bool openSemaphores(const char* callerName)
 {
     setPortRestorer(bringPortBack);
     UncutWork::allowNewWork();
-    const bool areOpen = createHbaSemaphore() == 0;
+    const bool areOpen = createHbaSemaphore() == RM_STATUS_OK;
     if (!areOpen)
         rm_printf("\n%s: Error creating semaphores.", callerName);
     return areOpen;
 }
 
-// ---- What the last end does
+// ---- Steps of the last stop
 
 void endWorkAndCloseSemaphores()
 {
     UncutWork::forbidNewWork();
-    stopDiagnostics();  // its tests need the semaphores to bring their ports back
-    stopWWNMgmt();      // the process may end next, and half a change leaves a port with mixed names
+    stopDiagnostics();  // before the semaphores are closed: tests need them to bring their ports back into service
+    stopWWNMgmt();  // the process may end next, and an incomplete change would leave a port with one old and one new
+                    // name
     UncutWork::forbidAndWait();
     closeHbaSemaphore();
 }
 
-// ---- What callers do around their work; nothing is needed here
+// ---- Functions that callers expect, but that have nothing to do on this platform
 
 RM_STATUS RM_VSInit()
 {

@@ -1,15 +1,16 @@
-// The steps of the library's start and end that concern this host alone. Those that fail say so on standard output,
-// under the name of the call.
+// The steps to start and to stop the library that concern only this host. RM_InitLib() and LRM_InitLib() call them. If
+// a step fails, it prints a message with the name of its caller to the standard output.
 #pragma once
 
 #include <cstdint>
 #include <mutex>
 
-// Held by who starts or ends the library, or joins or leaves its users: one thread at a time.
+// Guards the use count of the library. A thread also holds this mutex while it starts or stops the library.
 extern std::mutex gUseCountLock;
 
-// While one exists, the library is half started or half ended. That takes seconds and runs programs, so no fork waits
-// for it: a child that is forked meanwhile has no users, and begins anew. Any other child keeps the library.
+// Exists while the library is being started or stopped. This can take seconds, and fork() does not wait for it. If the
+// process forks in the meantime, the use count of the child is 0, and the child has to start the library again. After a
+// fork at any other time, the child can use the library of its parent.
 class LibraryChange {
 public:
     explicit LibraryChange(int32_t& useCount);
@@ -18,12 +19,14 @@ public:
     LibraryChange& operator=(const LibraryChange&) = delete;
 };
 
-bool initDirectoryPaths(const char* callerName);  // and builds all paths from them
+// These functions return false if they fail.
+bool initDirectoryPaths(const char* callerName);  // also sets the paths of all files in these directories
 bool readRepositoryPath(const char* callerName);
 void openLog();
-// After a failure of these two the rest can still be used.
+// The library can be used even if one of these two functions fails.
 bool loadHbaApiAndFindAdapters(const char* callerName);
 bool openSemaphores(const char* callerName);
 
-// Returns when nothing of this process is under way any more that would leave an adapter in between.
+// Stops the tests and the changes of port names, and waits for downloads and other work that must not be interrupted.
+// Then closes the semaphores of the ports.
 void endWorkAndCloseSemaphores();

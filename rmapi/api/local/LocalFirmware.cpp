@@ -1,4 +1,5 @@
-// The calls for firmware that never leave this host.
+// Functions for firmware files that exist only for this host: verify a file, import it into the repository, download
+// it.
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -38,52 +39,57 @@ RM_STATUS RM_VerifyZozoviFirmwareFileW(const char* path)
 
 // ---- Import
 
-static RM_STATUS importFailed(const char* what, RM_STATUS status)
+// Prints which step of an import has failed, and returns the status.
+static RM_STATUS printImportError(const char* step, RM_STATUS status)
 {
-    rm_printf("RM_ImportHBAFileUNIX: error %s", what);
+    rm_printf("RM_ImportHBAFileUNIX: error %s", step);
     return status;
 }
 
 static RM_STATUS readSource(const char* path, std::string& content)
 {
     const Descriptor file(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    struct stat status;
+    struct stat fileStatus;
     if (!file)
         return RM_STATUS_ERROR;
-    if (fstat(file.get(), &status) != 0)
-        return importFailed("calling fstat", RM_STATUS_ERROR);
+    if (fstat(file.get(), &fileStatus) != 0)
+        return printImportError("calling fstat", RM_STATUS_ERROR);
     try {
-        if (!S_ISREG(status.st_mode) || !readWholeFile(file.get(), content, INT_MAX))
-            return importFailed("reading fSrc", RM_STATUS_ERROR_READING_RESOURCE);
+        if (!S_ISREG(fileStatus.st_mode) || !readWholeFile(file.get(), content, INT_MAX))
+            return printImportError("reading fSrc", RM_STATUS_ERROR_READING_RESOURCE);
     } catch (const std::bad_alloc&) {
-        return importFailed("failed to allocate buffer", RM_STATUS_ERROR_BUFFER_ALLOC);
+        return printImportError("failed to allocate buffer", RM_STATUS_ERROR_BUFFER_ALLOC);
     }
     return RM_STATUS_OK;
 }
 
-// The management groups write there too, whatever the caller's mask says.
-static bool makeRepository()
+// Creates the repository if it does not exist. Returns false if this fails.
+//
+// The mode is set again after the directory has been created, because the umask of the process may have removed bits,
+// and the management groups must be able to write to the repository.
+static bool createRepository()
 {
     constexpr mode_t MODE = 0770;
     std::string path = clientRepository;
     path.erase(path.find_last_not_of('/') + 1);
     if (!createDirectoryWithoutForeignLinks(path, MODE))
         return errno == EEXIST;
-    const Descriptor made = openWithoutForeignLinks(path, O_RDONLY | O_DIRECTORY);
-    return made && fchmod(made.get(), MODE) == 0;
+    const Descriptor directory = openWithoutForeignLinks(path, O_RDONLY | O_DIRECTORY);
+    return directory && fchmod(directory.get(), MODE) == 0;
 }
 
 RM_STATUS RM_ImportHBAFileUNIX(const char* path)
 {
-    std::string copy, content;
-    if (const RM_STATUS refused = buildRepositoryPath(path, copy); refused || copy == path)
+    std::string copyPath, content;
+    const RM_STATUS refused = buildRepositoryPath(path, copyPath);
+    if (refused || copyPath == path)  // if the paths are equal, the file is already in its place
         return refused;
     if (const RM_STATUS failed = readSource(path, content))
         return failed;
-    if (!makeRepository())
-        return importFailed("creating client repo", RM_STATUS_ERROR_OPENING_RESOURCE);
-    if (!replaceSharedFile(copy.c_str(), content))
-        return importFailed("opening fDst", RM_STATUS_ERROR_OPENING_RESOURCE);
+    if (!createRepository())
+        return printImportError("creating client repo", RM_STATUS_ERROR_OPENING_RESOURCE);
+    if (!replaceSharedFile(copyPath.c_str(), content))
+        return printImportError("opening fDst", RM_STATUS_ERROR_OPENING_RESOURCE);
     return RM_STATUS_OK;
 }
 

@@ -1,4 +1,4 @@
-// The ports of this host: their numbers, and a summary of each.
+// Functions that list the ports of this host, and describe each port.
 #include <sys/utsname.h>
 
 #include <cstring>
@@ -70,19 +70,19 @@ RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list)
     return RIZ_GetAllFCTargetPorts(port, list);
 }
 
-// ---- From the attributes of a port
+// ---- Descriptions from the attributes of a port
 
-// Whether the driver offers the port for NVMe, too.
-static RM_STATUS readNvmeState(HBA_NAME port, bool& enabled)
+// Reads whether the port supports NVMe, and the driver uses the port for NVMe in addition to FCP.
+static RM_STATUS readNvmeState(HBA_NAME port, bool& isEnabled)
 {
-    constexpr uint32_t FCP_AND_NVME = 3;
+    constexpr uint32_t FCP_AND_NVME = 3;  // a value of the driver parameter enable-fc4-type
     uint32_t supported = 0, types = 0;
     if (const RM_STATUS failed = LRM_GetHBAFeature(port, FEATURE_NVME_SUPPORTED, &supported); failed || supported != 1)
         return failed;
     const RM_STATUS status = GetDriverParamValue(port, "enable-fc4-type", &types);
     if (status == RM_STATUS_ERROR_PARAM_INTERNAL)
         return RM_STATUS_OK;  // older drivers have no such parameter
-    enabled = types == FCP_AND_NVME;
+    isEnabled = types == FCP_AND_NVME;
     return status;
 }
 
@@ -92,7 +92,7 @@ static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_i
     port.discoveredPorts = 0;
     port.portState = port.physicalState = port.reserved = port.overheated = 0;
     clearPortInfo(info);
-    if (RizGetWwpn(board, &info.wwpn) != 0)
+    if (RizGetWwpn(board, &info.wwpn) != RM_STATUS_OK)
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
 
     alignas(RM_AttributeBlock) uint8_t bytes[2048];
@@ -116,7 +116,9 @@ static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_i
     return nvmeStatus;
 }
 
-// Each version of the summary begins with the one before. The first two count the ports as the HBA API does.
+// Reads the description of a port, and copies the part that a record of the given version contains. Each version of
+// HBA_info begins with the members of the previous version. `adapterIndex` is an index of the HBA API for versions 1
+// and 2, and a board number for later versions.
 template <typename Info>
 static RM_STATUS getLocalInfo(int version, RM_LocalPort* port, Info* info)
 {
@@ -124,9 +126,9 @@ static RM_STATUS getLocalInfo(int version, RM_LocalPort* port, Info* info)
         return RM_STATUS_ERROR_INVALID_ARG;
     const int index = int(port->adapterIndex);
     const int board = version < 3 ? RizHbaApiBrdNumToBrdNum(index) : index;
-    HBA_info_v4 whole;
-    const RM_STATUS status = readLocalPort(version, board, *port, whole);
-    memcpy(info, &whole, sizeof *info);
+    HBA_info_v4 newestInfo;
+    const RM_STATUS status = readLocalPort(version, board, *port, newestInfo);
+    memcpy(info, &newestInfo, sizeof *info);
     return status;
 }
 
@@ -150,9 +152,9 @@ RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info)
     return getLocalInfo(4, port, info);
 }
 
-// ---- From the HBA API alone
+// ---- Descriptions from the HBA API
 
-static void describeModel(int board, HBA_info& info)
+static void fillModel(int board, HBA_info& info)
 {
     KdlVpdInfo vpd{.version = 1};
     if (TVXKDLGetVPD(board, &vpd, sizeof vpd) == KDL_OK && vpd.model[0])
@@ -176,13 +178,13 @@ RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
 {
     if (!port || !info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (port->word2 == 0)
+    if (port->word2 == 0)  // the caller must pass 1
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_ADAPTERATTRIBUTES adapter{};
-    HBA_PORTATTRIBUTES found{};
-    if (const RM_STATUS failed = readAdapter(int(port->adapterIndex), adapter, found))
+    HBA_PORTATTRIBUTES portAttributes{};
+    if (const RM_STATUS failed = readAdapter(int(port->adapterIndex), adapter, portAttributes))
         return failed;
-    const HBA_NAME wwpn = toHbaName(found.PortWWN);
+    const HBA_NAME wwpn = toHbaName(portAttributes.PortWWN);
     if (!IsDovovePort(&wwpn))
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     const int board = RizGetBoardNumber(&wwpn);
@@ -190,12 +192,13 @@ RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
         return RM_STATUS_ERROR_INVALID_HANDLE;
 
     port->word3 = 0;
-    port->discoveredPorts = found.NumberofDiscoveredPorts;
-    *info = {.wwpn = wwpn, .wwnn = toHbaName(found.NodeWWN), .fabricName = toHbaName(found.FabricName)};
+    port->discoveredPorts = portAttributes.NumberofDiscoveredPorts;
+    *info = {
+        .wwpn = wwpn, .wwnn = toHbaName(portAttributes.NodeWWN), .fabricName = toHbaName(portAttributes.FabricName)};
     info->adapterType = (AdapterFamily(board) & ADAPTER_TYPE_CODE) | ADAPTER_TYPE_LOCAL;
     utsname host;
     copyText(info->hostName, uname(&host) == 0 ? host.nodename : "UNKNOWN HOST");
     copyText(info->manufacturer, adapter.Manufacturer);
-    describeModel(board, *info);
+    fillModel(board, *info);
     return RM_STATUS_OK;
 }

@@ -1,4 +1,4 @@
-// Secure management: the login of a user, and whether it is on.
+// Functions for secure management: check a user's password, and read whether secure management is enabled.
 #include "RmLibrary.h"
 #include "RmServices.h"
 #include "common/security/SecureMgmt.h"

@@ -1,4 +1,4 @@
-// Attributes and statistics of this host and its ports.
+// Functions that read the attributes and statistics of this host and its ports.
 #include <algorithm>
 
 #include "RmAttributes.h"
@@ -9,20 +9,21 @@
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/storage/Luns.h"
 
-// Has the caller's block filled by build(entries, &count, &used, room). An adapter that stopped because it is too hot
-// has a good block, too.
+// Fills the block of the caller by calling build(entries, &count, &length, capacity), and sets `size` to the length of
+// the entries. The block is also valid after RM_STATUS_ERROR_HBA_OVERHEAT: the adapter has stopped because it is too
+// hot, but its attributes can still be read.
 template <typename Build>
 static RM_STATUS fillBlock(RM_AttributeBlock* block, uint32_t* size, Build build)
 {
     if (!block || !size)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const auto room = uint16_t(std::min<uint32_t>(*size, UINT16_MAX));
+    const auto capacity = uint16_t(std::min<uint32_t>(*size, UINT16_MAX));
     uint32_t count = 0;
-    uint16_t used = 0;
-    const RM_STATUS status = build(block->entries, &count, &used, room);
+    uint16_t length = 0;
+    const RM_STATUS status = build(block->entries, &count, &length, capacity);
     if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT) {
         block->count = count;
-        *size = used;
+        *size = length;
     }
     return status;
 }
@@ -41,9 +42,10 @@ RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t
 
 RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    HBA_NAME function;
-    if (RizGetPermanentMACFromCurrentMAC(&function, port) == RM_STATUS_OK)
-        port = function;
+    // A port of a converged adapter can be selected by its current MAC address, which a user can change.
+    HBA_NAME permanentAddress;
+    if (RizGetPermanentMACFromCurrentMAC(&permanentAddress, port) == RM_STATUS_OK)
+        port = permanentAddress;
     return fillBlock(block, size, [&](auto... out) -> RM_STATUS {
         return uint8_t(buildPortAttributes(&port, out...)) ? RM_STATUS_ERROR : RM_STATUS_OK;
     });

@@ -1,4 +1,4 @@
-// The FCoE chip of this host's adapters, and the consoles for maintenance.
+// Functions for the FCoE chip of local adapters, and test functions for the manufacturer's service staff.
 #include "RmChip.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/cna/console/Console.h"
@@ -23,8 +23,10 @@ RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t value)
 
 // ---- DCB and FIP
 
+// Calls call(board, record) if the port is a Fibre Channel port of this host. Otherwise returns
+// RM_STATUS_ERROR_INVALID_HANDLE. Board numbers from MAX_BOARDS are functions of converged adapters.
 template <typename Record, typename Call>
-static RM_STATUS onFcBoard(const HBA_NAME& port, Record* record, Call call)
+static RM_STATUS callForFibreChannelPort(const HBA_NAME& port, Record* record, Call call)
 {
     if (!record)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -36,35 +38,35 @@ static RM_STATUS onFcBoard(const HBA_NAME& port, Record* record, Call call)
 
 RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
 {
-    return onFcBoard(port, params, CRM_GetAddlParams);
+    return callForFibreChannelPort(port, params, CRM_GetAddlParams);
 }
 
 RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info)
 {
-    return onFcBoard(port, info, CRM_GetEtsPgInfo);
+    return callForFibreChannelPort(port, info, CRM_GetEtsPgInfo);
 }
 
 RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups)
 {
-    return onFcBoard(port, groups, CRM_SetEtsPgInfo);
+    return callForFibreChannelPort(port, groups, CRM_SetEtsPgInfo);
 }
 
 RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
 {
-    return onFcBoard(port, params, CRM_GetFcoeFipParams);
+    return callForFibreChannelPort(port, params, CRM_GetFcoeFipParams);
 }
 
 RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* params)
 {
-    return onFcBoard(port, params, [](int board, const RM_CHIP_FIP_PARAMS* given) {
-        RM_CHIP_FIP_PARAMS copy = *given;  // the caller's is constant, and this one gets a version
+    return callForFibreChannelPort(port, params, [](int board, const RM_CHIP_FIP_PARAMS* constantParams) {
+        RM_CHIP_FIP_PARAMS copy = *constantParams;  // CRM_SetFcoeFipParams() sets the version in its record
         return CRM_SetFcoeFipParams(board, &copy);
     });
 }
 
 RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list)
 {
-    return onFcBoard(port, list, CRM_GetFcfList);
+    return callForFibreChannelPort(port, list, CRM_GetFcfList);
 }
 
 // ---- Firmware
@@ -74,7 +76,7 @@ RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t flags)
     return CRM_ZozoviDownload(RizGetBoardNumber(&port), path, flags);
 }
 
-// ---- Consoles
+// ---- Test functions
 
 RM_STATUS LRM_ZozoviTest(HBA_NAME port, uint32_t test, uint32_t address, uint32_t count, uint32_t value1,
                          uint32_t value2, uint32_t value3, uint32_t value4)

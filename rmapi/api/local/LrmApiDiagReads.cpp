@@ -1,4 +1,4 @@
-// What is read of the ports of this host without a test, and their beacons.
+// Functions that read diagnostic data of local ports without a test, and functions for their beacons.
 #include "RmDiag.h"
 #include "RmPortControl.h"
 #include "common/Log.h"
@@ -8,49 +8,51 @@
 #include "rmapi/diag/Diagnostics.h"
 #include "rmapi/diag/PciRegisterVersions.h"
 
-constexpr RM_STATUS MISSING = RM_STATUS_ERROR_INVALID_ARG;
+constexpr uint32_t FIRST_REGISTER = 0;  // the offset at which reading begins
 
 RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* registers)
 {
-    return registers ? _IntDiagReadPCIRegisters(port, 0, registers, sizeof *registers) : MISSING;
+    return registers ? _IntDiagReadPCIRegisters(port, FIRST_REGISTER, registers, sizeof *registers)
+                     : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* registers)
 {
-    constexpr uint32_t CONVENTIONAL_ONLY = 2;  // as a value of the capability
+    constexpr uint32_t CONVENTIONAL_ONLY = 2;  // a value of FEATURE_PCIREGS
     if (!registers)
         return RM_STATUS_ERROR_NULL_BUFFER;
     const int bus = IsPCIExpressUsingHbaName(port);
     if (bus == BUS_UNKNOWN)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    uint32_t offered = 0;
-    const bool isConventional =
-        _IntGetHBAFeature(port, FEATURE_PCIREGS, &offered) == RM_STATUS_OK && offered == CONVENTIONAL_ONLY;
+    uint32_t registerSupport = 0;
+    const bool isConventional = _IntGetHBAFeature(port, FEATURE_PCIREGS, &registerSupport) == RM_STATUS_OK &&
+                                registerSupport == CONVENTIONAL_ONLY;
     registers->expressKind = isConventional ? 0 : bus;
     return readOlderRegistersOnFailure(
-        _IntDiagReadPCIRegistersV2(port, 0, registers->words, getRegistersSize(registers->expressKind)), registers,
-        [&] { return hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI); },
+        _IntDiagReadPCIRegistersV2(port, FIRST_REGISTER, registers->words, getRegistersSize(registers->expressKind)),
+        registers, [&] { return hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI); },
         [&](RM_PCI_REGISTERS* older) { return LRM_DiagReadPCIRegisters(port, older); });
 }
 
 RM_STATUS LRM_DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
 {
-    return list ? _IntDiagGetLoadListParams(port, list) : MISSING;
+    return list ? _IntDiagGetLoadListParams(port, list) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params)
 {
-    return params ? _IntDiagGetWakeupParams(port, params) : MISSING;
+    return params ? _IntDiagGetWakeupParams(port, params) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
 {
-    return map ? _IntDiagGetLoopMap(port, map) : MISSING;
+    return map ? _IntDiagGetLoopMap(port, map) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagBeacon(HBA_NAME port, RM_BEACON_STATE state)
 {
-    return _IntDiagBeacon(port, state, 0);
+    constexpr uint16_t NO_TIME_LIMIT = 0;
+    return _IntDiagBeacon(port, state, NO_TIME_LIMIT);
 }
 
 RM_STATUS LRM_DiagBeaconV2(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
@@ -61,17 +63,18 @@ RM_STATUS LRM_DiagBeaconV2(HBA_NAME port, RM_BEACON_STATE state, uint16_t second
 
 RM_STATUS LRM_DiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state)
 {
-    return state ? _IntDiagBeaconState(port, state) : MISSING;
+    return state ? _IntDiagBeaconState(port, state) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
-// ---- An enclosure at the other end of the cable
+// ---- Search for an enclosure that is directly connected to a port
 
-static bool isUsable(HBA_STATUS status)
+// Returns true also for stale data: a value that could not be refreshed is better than none.
+static bool hasData(HBA_STATUS status)
 {
     return status == HBA_STATUS_OK || status == HBA_STATUS_ERROR_STALE_DATA;
 }
 
-static bool readOwnPort(const HBA_NAME& port, HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
+static bool readLocalPort(const HBA_NAME& port, HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
 {
     trace(TRACE_SEMAPHORE, "RM_GetAdapterFiSpySwitch.1: calling acquireHbaSemaphoreByBoardNumber: ");
     const AdapterLock lock(RizGetBoardNumber(&port));
@@ -80,31 +83,34 @@ static bool readOwnPort(const HBA_NAME& port, HBA_HANDLE handle, HBA_PORTATTRIBU
     const HBA_STATUS status =
         readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &attributes); });
     trace(TRACE_SEMAPHORE, "RM_GetAdapterFiSpySwitch.1: calling releaseHbaSemaphore: ");
-    return isUsable(status);
+    return hasData(status);
 }
 
 RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found)
 {
-    constexpr RM_STATUS IS_NOT = 0, IS_ONE = 1;
+    // The results of RM_IsSesProcess() in a library that manages enclosures. This library does not: it always returns
+    // RM_STATUS_ERROR_NOT_SUPPORTED, which ends the search.
+    constexpr RM_STATUS IS_NO_ENCLOSURE = 0, IS_ENCLOSURE = 1;
     if (!found)
-        return MISSING;
+        return RM_STATUS_ERROR_INVALID_ARG;
+    // A port without a fabric is directly connected to the other port.
     const LocalAdapterHandle adapter(port);
-    HBA_PORTATTRIBUTES own{};
-    if (!adapter || !readOwnPort(port, adapter.handle(), own) || toHbaName(own.FabricName) != HBA_NAME{} ||
-        own.PortState != HBA_PORTSTATE_ONLINE)
+    HBA_PORTATTRIBUTES localPort{};
+    if (!adapter || !readLocalPort(port, adapter.handle(), localPort) ||
+        toHbaName(localPort.FabricName) != HBA_NAME{} || localPort.PortState != HBA_PORTSTATE_ONLINE)
         return RM_STATUS_ERROR;
 
-    for (uint32_t i = 0; i < own.NumberofDiscoveredPorts; ++i) {
+    for (uint32_t i = 0; i < localPort.NumberofDiscoveredPorts; ++i) {
         HBA_PORTATTRIBUTES remote{};
-        if (!isUsable(readWithRefresh(
-                adapter.handle(), [&] { return HBA_GetDiscoveredPortAttributes(adapter.handle(), 0, i, &remote); })))
+        if (!hasData(readWithRefresh(adapter.handle(),
+                                     [&] { return HBA_GetDiscoveredPortAttributes(adapter.handle(), 0, i, &remote); })))
             break;
-        const RM_STATUS answer = RM_IsSesProcess();
-        if (answer == IS_ONE) {
+        const RM_STATUS result = RM_IsSesProcess();
+        if (result == IS_ENCLOSURE) {
             *found = toHbaName(remote.PortWWN);
             return RM_STATUS_OK;
         }
-        if (answer != IS_NOT)
+        if (result != IS_NO_ENCLOSURE)
             break;
     }
     return RM_STATUS_ERROR;

@@ -1,4 +1,7 @@
-// Diagnostic tests of the ports of this host.
+// Functions that start, read and cancel diagnostic tests of local ports.
+//
+// These functions check their pointers themselves, because programs also call them directly, without the RM_ function
+// of the same name.
 #include "RmDiag.h"
 #include "common/AttributeList.h"
 #include "common/Settings.h"
@@ -9,81 +12,80 @@
 #include "rmapi/diag/DPort.h"
 #include "rmapi/diag/Diagnostics.h"
 
-// The agent and the library for this host alone have no dispatcher in front of them.
-constexpr RM_STATUS MISSING = RM_STATUS_ERROR_INVALID_ARG;
-
-// ---- Starts
+// ---- Start a test
 
 RM_STATUS LRM_DiagRunPOST(HBA_NAME port, uint32_t* handle)
 {
-    return handle ? _IntDiagRunPOST(port, handle) : MISSING;
+    return handle ? _IntDiagRunPOST(port, handle) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
-    return handle ? _IntDiagLoopBackTest(port, internal, cycles, stopOnError, handle) : MISSING;
+    return handle ? _IntDiagLoopBackTest(port, internal, cycles, stopOnError, handle) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                  uint32_t* handle, int32_t infinite, const char* pattern)
 {
     return handle ? _IntDiagLoopBackTestV2(port, internal, cycles, stopOnError, handle, infinite != 0, pattern)
-                  : MISSING;
+                  : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
                                  uint32_t* handle, int32_t infinite, const char* pattern)
 {
-    return handle ? _IntDiagLoopBackTestV3(port, type, cycles, stopOnError, handle, infinite != 0, pattern) : MISSING;
+    return handle ? _IntDiagLoopBackTestV3(port, type, cycles, stopOnError, handle, infinite != 0, pattern)
+                  : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* params)
 {
-    return params && params->handle ? _IntDiagLoopBackTestV4(port, params) : MISSING;
+    return params && params->handle ? _IntDiagLoopBackTestV4(port, params) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_t lane, uint32_t cycles, uint8_t stopOnError,
                                       uint32_t* handle, int32_t infinite, const char* pattern)
 {
     if (!handle)
-        return MISSING;
-    // Callers count the links of the port's trunk, the driver those of the adapter.
-    uint32_t first = 0;
+        return RM_STATUS_ERROR_INVALID_ARG;
+    // `lane` counts the links of the trunk, but the driver counts all links of the adapter.
+    uint32_t firstLane = 0;
     const int board = RizGetBoardNumber(&port);
-    if (board >= 0 && board < MAX_BOARDS)  // the functions of converged adapters are numbered behind them
-        if (const RM_STATUS failed = findFirstLane(port, first))
+    if (board >= 0 && board < MAX_BOARDS)  // larger numbers are functions of converged adapters, which have no trunks
+        if (const RM_STATUS failed = findFirstLane(port, firstLane))
             return failed;
-    return _IntDiagTrunkedLoopBackTest(port, type, uint8_t(first + lane), cycles, stopOnError, handle, infinite != 0,
-                                       pattern);
+    return _IntDiagTrunkedLoopBackTest(port, type, uint8_t(firstLane + lane), cycles, stopOnError, handle,
+                                       infinite != 0, pattern);
 }
 
 RM_STATUS LRM_DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
-    return handle ? _IntDiagPciLoopBackTest(port, cycles, stopOnError, handle) : MISSING;
+    return handle ? _IntDiagPciLoopBackTest(port, cycles, stopOnError, handle) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                     uint8_t infinite, const char* pattern)
 {
-    return handle ? _IntDiagPciLoopBackTestV2(port, cycles, stopOnError, handle, infinite, pattern) : MISSING;
+    return handle ? _IntDiagPciLoopBackTestV2(port, cycles, stopOnError, handle, infinite, pattern)
+                  : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
-    return handle ? _IntDiagEchoTest(port, destination, cycles, stopOnError, handle) : MISSING;
+    return handle ? _IntDiagEchoTest(port, destination, cycles, stopOnError, handle) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                              uint32_t* handle, int32_t infinite, const char* pattern)
 {
     return handle ? _IntDiagEchoTestV2(port, destination, cycles, stopOnError, handle, infinite != 0, pattern)
-                  : MISSING;
+                  : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t, uint32_t* handle)
 {
     if (!handle)
-        return MISSING;
+        return RM_STATUS_ERROR_INVALID_ARG;
     const RM_STATUS status = _IntDiagRunDPort(port, handle);
     riz_usleep(DPORT_START_PAUSE);
     return status;
@@ -91,35 +93,35 @@ RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t, uint32_t* handle)
 
 RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle)
 {
-    return handle ? _IntDiagRunMDIOSelfTest(port, handle) : MISSING;
+    return handle ? _IntDiagRunMDIOSelfTest(port, handle) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused)
 {
-    return handle ? _IntDiagRunTDRTest(port, handle, unused) : MISSING;
+    return handle ? _IntDiagRunTDRTest(port, handle, unused) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagRunFTR(HBA_NAME port, HBA_NAME destination, uint32_t* handle)
 {
-    return handle ? _IntDiagRunFTRTest(port, destination, handle) : MISSING;
+    return handle ? _IntDiagRunFTRTest(port, destination, handle) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
-// ---- By handle
+// ---- Results, and the end of a test
 
 RM_STATUS LRM_DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results)
 {
-    return results ? _IntDiagGetResults(port, handle, results) : MISSING;
+    return results ? _IntDiagGetResults(port, handle, results) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_results* results, _RM_DiagResultsFTR* route)
 {
-    return results && route ? _IntFTRGetResults(port, handle, results, route) : MISSING;
+    return results && route ? _IntFTRGetResults(port, handle, results, route) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results)
 {
     if (!results)
-        return MISSING;
+        return RM_STATUS_ERROR_INVALID_ARG;
     _RM_DIAG_RESULTS_DPORT record;
     const RM_STATUS status = _IntDPortGetResults(port, handle, &record);
     if (status == RM_STATUS_OK)
@@ -130,7 +132,7 @@ RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIAG_RESUL
 RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size)
 {
     if (!block || !size)
-        return MISSING;
+        return RM_STATUS_ERROR_INVALID_ARG;
     HBA_PORTSTATISTICS statistics{};
     AddlHbaStatistics additional{};
     if (const RM_STATUS failed = _IntDiagGetPortStatResults(port, handle, &statistics, &additional))

@@ -1,4 +1,5 @@
-// Downloads from the repository. The library for this host alone has its own form of these.
+// Downloads of firmware files to local adapters, for the library that also manages remote hosts. libadmlocal has its
+// own version in rmapi/localonly.
 #include "RmFirmware.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/fcoechip/ChipFirmware.h"

@@ -1,4 +1,4 @@
-// Dumps and firmware logs of local ports, and the settings that go with them.
+// Functions for dumps and firmware logs of local ports, and for the settings of both.
 #include <algorithm>
 
 #include "RmFirmwareLog.h"

@@ -1,4 +1,4 @@
-// The targets that ports of this host see.
+// Functions that list the targets of local ports.
 #include "RmStorage.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"

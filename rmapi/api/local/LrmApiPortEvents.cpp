@@ -1,4 +1,5 @@
-// Events of the ports of this host. No other host has any, so the public calls stand here too.
+// Functions that report events of local ports. Events of remote ports are not supported. Therefore the RM_ functions
+// are in this file, too, and not in rmapi/api/dispatch.
 #include "RmPortEvents.h"
 #include "rmapi/events/PortEvents.h"
 

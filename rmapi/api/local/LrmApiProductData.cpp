@@ -1,4 +1,4 @@
-// Product data of this host's adapters.
+// Functions that read the product data of local adapters.
 #include "rmapi/attributes/PortProductData.h"
 
 RM_STATUS LRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)

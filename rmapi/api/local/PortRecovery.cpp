@@ -15,7 +15,7 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-// To end exclusive access: a dead adapter may take long for each, and more come with the next calls.
+// A dead adapter can take a long time for each attempt. So each call makes only one attempt, and later calls try again.
 constexpr int ONE_ATTEMPT = 1;
 
 RM_STATUS endLinkTest(int board)
@@ -25,7 +25,7 @@ RM_STATUS endLinkTest(int board)
     return LinkDiagnosticState(board).end(RESET_ANYWAY);
 }
 
-RM_STATUS makeUpForReset(int board)
+RM_STATUS doPendingReset(int board)
 {
     const RMDL_ResetRequest request{.board = uint32_t(board)};
     const RM_STATUS status = RMDL_Reset(&request, ONE_ATTEMPT);
@@ -34,58 +34,63 @@ RM_STATUS makeUpForReset(int board)
     return status;
 }
 
-// Ending one state may end those behind it.
+// The states in which a port can be left, and how to end them. The order matters, because the end of one state can also
+// end the states below it.
 constexpr struct {
     uint8_t mark;
-    bool resets;
+    bool resetsPort;
     RM_STATUS (*end)(int board);
 } STATES[] = {
     {IN_EXCLUSIVE_ACCESS, false, [](int board) { return ExclusiveAccess(board, ONE_ATTEMPT).end(); }},
     {IN_DUMP_ENVIRONMENT, false, [](int board) { return DumpEnvironment(board, Reset::Never).end(); }},
     {IN_LOOPBACK, false, [](int board) { return LoopbackMode(board, {}, Reset::Never).end(); }},
     {IN_LINK_TEST, true, endLinkTest},
-    {RESET_DUE, true, makeUpForReset},
+    {RESET_DUE, true, doPendingReset},
 };
 
-// A mark may be older than the port's state: the port may have come back in another way, or a reloaded driver have
-// given its number to another one. So nothing is done to a port that carries traffic, or of which that is not known;
-// and no port is reset but one whose link is down, which drivers may also tell as the test that it is in.
+// Ends the state of a port, and returns whether the port is back in service.
+//
+// A mark can be out of date: the port may have come back in another way, or the driver may have been loaded again, and
+// given the board number to another port. Therefore:
+// - A port that is online is left alone, and so is a port whose state cannot be read.
+// - A port is only reset if its link is down. Some drivers report HBA_PORTSTATE_DIAGNOSTICS during a link test instead.
 bool endState(int board, const auto& state)
 {
-    uint32_t found = HBA_PORTSTATE_UNKNOWN;
-    if (readPortState(board, found) != RM_STATUS_OK || found == HBA_PORTSTATE_UNKNOWN)
+    uint32_t portState = HBA_PORTSTATE_UNKNOWN;
+    if (readPortState(board, portState) != RM_STATUS_OK || portState == HBA_PORTSTATE_UNKNOWN)
         return false;
-    if (found == HBA_PORTSTATE_ONLINE) {
+    if (portState == HBA_PORTSTATE_ONLINE) {
         clearPortMarks(board, state.mark);
         return true;
     }
     const bool hasNoLink =
-        found == HBA_PORTSTATE_LINKDOWN || (found == HBA_PORTSTATE_DIAGNOSTICS && state.mark == IN_LINK_TEST);
-    return (!state.resets || hasNoLink) && state.end(board) == RM_STATUS_OK;
+        portState == HBA_PORTSTATE_LINKDOWN || (portState == HBA_PORTSTATE_DIAGNOSTICS && state.mark == IN_LINK_TEST);
+    return (!state.resetsPort || hasNoLink) && state.end(board) == RM_STATUS_OK;
 }
 
 }  // namespace
 
 void bringPortBack(int board, uint8_t marks)
 {
-    static Clock::time_point nextTries[HolderLock::PORT_COUNT];  // each belongs to the port's holder
-    constexpr std::chrono::seconds PAUSE(10);                    // a broken adapter must not slow every call
-    constexpr uint8_t RESTARTING = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;
+    static Clock::time_point nextTries[HolderLock::PORT_COUNT];  // only the holder of a port uses the port's entry
+    constexpr std::chrono::seconds PAUSE(10);                    // so that a broken adapter does not delay each call
+    constexpr uint8_t NEED_RESTART = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;
 
-    // What takes a restart waits for the download that writes the flash whole, and the system log is not told each
-    // time.
-    if (marks & RESTARTING && refreshHalfWrittenParts(board))
-        marks &= ~RESTARTING;
+    // A half-written adapter must not restart, so states whose end restarts the adapter remain until a download has
+    // completed the flash. This check comes first because each refused restart would write a line to the system log.
+    if (marks & NEED_RESTART && refreshHalfWrittenParts(board))
+        marks &= ~NEED_RESTART;
     Clock::time_point& nextTry = nextTries[board];
     if (!(marks & ~KERNEL_WRITTEN) || Clock::now() < nextTry)
         return;
-    std::optional<HolderLock> test;
+    std::optional<HolderLock> linkTest;
     if (marks & IN_LINK_TEST &&
-        test.emplace(HolderLock::FIRST_LINK_TEST_SLOT + board, Clock::now()).state() != HolderLock::State::Held)
-        return;  // somebody who lives runs it
+        linkTest.emplace(HolderLock::FIRST_LINK_TEST_SLOT + board, Clock::now()).state() != HolderLock::State::Held)
+        return;  // a running process still tests the link
 
     LogMessage2(LogFp, "bringPortBack: board %d was left out of service; marks=%x\n", board, marks);
-    // The mode of the chip does not show in the state of its port.
+    // The state of a port does not show whether its FCoE chip is in maintenance mode. So this mode is ended in any
+    // case.
     bool isBack = !(marks & IN_CHIP_MAINTENANCE) || ChipMaintenance(board).end() == RM_STATUS_OK;
     for (const auto& state : STATES)
         if (marks & state.mark)

@@ -1,7 +1,8 @@
-// How a port comes back that somebody has left out of service.
+// Brings a port back into service that another process has left out of service, for example because it was killed.
 #pragma once
 
 #include <cstdint>
 
-// The restorer of ports (common/locks/SemaphoresMarks.h).
+// Ends the states of which the port has marks. The next process that acquires the port calls this function (see
+// setPortRestorer() in common/locks/SemaphoresMarks.h).
 void bringPortBack(int board, uint8_t marks);

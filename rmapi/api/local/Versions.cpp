@@ -1,4 +1,5 @@
-// Which software this host has, and what adapters are called.
+// Functions that return the versions of the software on this host, the model of an adapter type, and the installation
+// directory.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -12,7 +13,7 @@
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 
-static constexpr size_t VERSION_ROOM = 64;
+static constexpr size_t VERSION_SIZE = 64;  // of the buffer for the version of one component, in bytes
 
 // ---- Versions
 
@@ -20,47 +21,48 @@ namespace {
 struct Component {
     uint32_t type;
     const char* name;
-    std::string (*version)();  // null: it tells none
+    std::string (*getVersion)();  // null if the component does not report its version
 };
 }  // namespace
 
-static std::string productVersion()
+static std::string getProductVersion()
 {
     return PRODUCT_VERSION;
 }
 
-static std::string driverLibraryVersion()
+static std::string readDriverLibraryVersion()
 {
-    char version[VERSION_ROOM] = "";
+    char version[VERSION_SIZE] = "";
     RM_GetKdlLibVer(version);
     return version;
 }
 
-static std::string serviceVersion()
+static std::string readServiceVersion()
 {
     return Feature_GetDizaVersion(nullptr);
 }
 
-static std::string autoConfigurationVersion()
+static std::string getAutoConfigurationVersion()
 {
     return "2.1a0";
 }
 
 static constexpr Component COMPONENTS[] = {
-    {VERSION_SUITE, "Management suite", productVersion},
-    {VERSION_API, "Management API", productVersion},
-    {VERSION_DISCOVERY, "Discovery", productVersion},
-    {VERSION_DRIVER_LIBRARY, "Driver library", driverLibraryVersion},
-    {VERSION_CNA_SERVICE, "CNA service", serviceVersion},
+    {VERSION_SUITE, "Management suite", getProductVersion},
+    {VERSION_API, "Management API", getProductVersion},
+    {VERSION_DISCOVERY, "Discovery", getProductVersion},
+    {VERSION_DRIVER_LIBRARY, "Driver library", readDriverLibraryVersion},
+    {VERSION_CNA_SERVICE, "CNA service", readServiceVersion},
     {VERSION_CNA_LIBRARY, "CNA library", nullptr},
     {VERSION_AGENT, "Remote manager", nullptr},
-    {VERSION_AUTO_CONFIGURATION, "Auto-configuration", autoConfigurationVersion},
+    {VERSION_AUTO_CONFIGURATION, "Auto-configuration", getAutoConfigurationVersion},
 };
 
-// A text that does not fit with its end is not copied.
-static RM_STATUS copyWhole(const std::string& version, char* text, uint32_t room)
+// Copies the version. Returns RM_STATUS_ERROR_BUFFER_OVERFLOW, and copies nothing, if the buffer is too small for the
+// version and its terminating NUL.
+static RM_STATUS copyVersion(const std::string& version, char* text, uint32_t capacity)
 {
-    if (version.size() >= room)
+    if (version.size() >= capacity)
         return RM_STATUS_ERROR_BUFFER_OVERFLOW;
     if (!text)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -75,16 +77,16 @@ static RM_STATUS getVersion(uint32_t type, char* text, uint32_t* size)
     const auto* component = std::ranges::find(COMPONENTS, type, &Component::type);
     if (component == std::end(COMPONENTS))
         return RM_STATUS_ERROR_VERSION_TYPE;
-    if (!component->version)
+    if (!component->getVersion)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
-    const std::string version = component->version();
-    const uint32_t room = *size;
+    const std::string version = component->getVersion();
+    const uint32_t capacity = *size;
     *size = uint32_t(version.size());
-    if (const RM_STATUS failed = copyWhole(version, text, room))
+    if (const RM_STATUS failed = copyVersion(version, text, capacity))
         return failed;
     trace(TRACE_LIBRARY_VERSION, "RM_GetVersion OK: [%u] %s %s VerStrSize=%u returnedSize=%zu", type, component->name,
-          text, room, version.size());
+          text, capacity, version.size());
     return RM_STATUS_OK;
 }
 
@@ -100,9 +102,9 @@ RM_STATUS LRM_GetAllVersions(char texts[448])
 {
     if (!texts)
         return RM_STATUS_ERROR_INVALID_ARG;
-    static_assert((VERSION_AGENT - VERSION_SUITE + 1) * VERSION_ROOM == 448);
-    for (uint32_t type = VERSION_SUITE; type <= VERSION_AGENT; ++type, texts += VERSION_ROOM) {
-        uint32_t size = VERSION_ROOM;
+    static_assert((VERSION_AGENT - VERSION_SUITE + 1) * VERSION_SIZE == 448);
+    for (uint32_t type = VERSION_SUITE; type <= VERSION_AGENT; ++type, texts += VERSION_SIZE) {
+        uint32_t size = VERSION_SIZE;
         if (RM_GetVersion(type, texts, &size) != RM_STATUS_OK || size == 0)
             strcpy(texts, "Not Available");
     }
@@ -113,6 +115,7 @@ RM_STATUS RM_Revision(uint32_t* major, uint32_t* minor, char* letter, uint32_t* 
 {
     if (!major || !minor || !letter || !build)
         return RM_STATUS_ERROR_INVALID_ARG;
+    // The third number of the version is skipped: a letter is returned in its place.
     sscanf(PRODUCT_VERSION, "%u.%u.%*u.%u", major, minor, build);
     *letter = 'F';
     return RM_STATUS_OK;
@@ -123,16 +126,16 @@ RM_STATUS RM_GetKdlLibVer(char* text)
     char version[256] = "";
     KDL_GetLibVer(version);
     if (text)
-        snprintf(text, VERSION_ROOM, "%s", version);
+        snprintf(text, VERSION_SIZE, "%s", version);
     return RM_STATUS_OK;
 }
 
 RM_STATUS RM_DizaVersion(char* text, uint32_t size)
 {
-    return copyWhole(Feature_GetDizaVersion(nullptr), text, size);
+    return copyVersion(Feature_GetDizaVersion(nullptr), text, size);
 }
 
-// ---- Names
+// ---- Names and directories
 
 RM_STATUS RM_GetAdapterType(uint32_t adapterType, char* model)
 {

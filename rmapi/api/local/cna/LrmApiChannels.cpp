@@ -1,4 +1,4 @@
-// Channels of this host's ports.
+// Functions for the channels of local converged adapters. Channels divide a physical port into several logical ports.
 #include "RmChannels.h"
 #include "common/Log.h"
 #include "rmapi/cna/channels/Channels.h"

@@ -1,4 +1,4 @@
-// Event logs, ports and virtual functions of this host's converged adapters.
+// Functions for the event logs, the ports and the virtual functions of local converged adapters.
 #include <algorithm>
 
 #include "RmCna.h"
@@ -27,13 +27,13 @@ RM_STATUS LRM_SetPhyPortSpeedSettings(HBA_NAME port, const char* speed, RM_PHY_S
 
 RM_STATUS LRM_GetPortState(HBA_NAME port, RM_AttributeBlock* block, int32_t size)
 {
-    constexpr int32_t HEAD = sizeof(RM_AttributeBlock);
+    constexpr int32_t HEADER_SIZE = sizeof(RM_AttributeBlock);
     if (!block)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (size < HEAD)
+    if (size < HEADER_SIZE)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     block->count = 0;
-    return RizCNAGetPortState(port, block->entries, &block->count, uint16_t(std::min(size - HEAD, UINT16_MAX)));
+    return RizCNAGetPortState(port, block->entries, &block->count, uint16_t(std::min(size - HEADER_SIZE, UINT16_MAX)));
 }
 
 RM_STATUS LRM_EraseAdapterConfig(HBA_NAME port, int32_t kind, uint32_t)

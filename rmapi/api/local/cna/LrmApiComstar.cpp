@@ -1,4 +1,4 @@
-// Target-mode ports of this host.
+// Functions for local ports that run in target mode.
 #include "RmCna.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/port/NicSettings.h"
@@ -8,7 +8,7 @@ RM_STATUS LRM_GetComstarPortStatistics(HBA_NAME port, RM_ComstarPortStats* stati
     if (!statistics)
         return RM_STATUS_ERROR_INVALID_ARG;
     const int board = RizGetBoardNumber(&port);
-    if (board < 0 || board >= MAX_BOARDS)  // the functions of converged adapters are numbered behind them
+    if (board < 0 || board >= MAX_BOARDS)  // larger numbers are functions of converged adapters
         return RM_STATUS_ERROR_INVALID_HANDLE;
     return CRM_GetComstarPortStatistics(board, statistics);
 }

@@ -1,4 +1,4 @@
-// FCoE functions of this host.
+// Functions for the FCoE settings of local converged adapters.
 #include <cstring>
 
 #include "RmFcoe.h"
@@ -28,9 +28,11 @@ RM_STATUS LRM_CNA_FCOE_SetFCFConnectList(HBA_NAME port, const RM_FCF_CONNECT_LIS
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    // The write corrects the flags of its entry, and the list is the caller's to keep.
+    // RIZ_CNA_FCOE_SetFCFConnectList() changes the flags of the first entry. It receives a copy of the list with at
+    // most one entry, because the list of the caller is constant.
     alignas(RM_FCF_CONNECT_LIST) uint8_t copy[sizeof *list + sizeof *list->entries] = {};
-    memcpy(copy, list, list->numberOfEntries ? sizeof copy : sizeof *list);
+    const bool hasEntry = list->numberOfEntries != 0;
+    memcpy(copy, list, hasEntry ? sizeof copy : sizeof *list);
     return RIZ_CNA_FCOE_SetFCFConnectList(port, reinterpret_cast<RM_FCF_CONNECT_LIST*>(copy));
 }
 

@@ -1,4 +1,4 @@
-// iSCSI initiators, targets and sessions of this host.
+// Functions for the iSCSI initiators, targets and sessions of local converged adapters.
 #include "RmIscsi.h"
 #include "common/Log.h"
 #include "rmapi/cna/iscsi/Iscsi.h"
@@ -65,15 +65,17 @@ RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_
 RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const char* target, const RM_IP_INFO* portal,
                               const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth)
 {
+    constexpr bool NORMAL_TARGET = false;
     trace(TRACE_ENTRY, "%s:", __func__);
-    return CRM_iSCSI_AddTarget(port, autoLogin, false, target, portal, login, auth);
+    return CRM_iSCSI_AddTarget(port, autoLogin, NORMAL_TARGET, target, portal, login, auth);
 }
 
 RM_STATUS LRM_iSCSI_AddBootTarget(HBA_NAME port, uint8_t autoLogin, const char* target, const RM_IP_INFO* portal,
                                   const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth)
 {
+    constexpr bool BOOT_TARGET = true;
     trace(TRACE_ENTRY, "LRM_iSCSI_AddTarget:");
-    return CRM_iSCSI_AddTarget(port, autoLogin, true, target, portal, login, auth);
+    return CRM_iSCSI_AddTarget(port, autoLogin, BOOT_TARGET, target, portal, login, auth);
 }
 
 RM_STATUS LRM_iSCSI_RemoveTarget(HBA_NAME port, const char* target)

@@ -1,4 +1,4 @@
-// The network side of this host's iSCSI functions.
+// Functions for the network settings of local iSCSI ports: addresses, iSNS servers, ARP and route tables.
 #include "RmIscsiNetwork.h"
 #include "common/Log.h"
 #include "rmapi/cna/iscsi/Iscsi.h"

@@ -1,4 +1,5 @@
-// Profiles, link configurations and personalities of this host's adapters.
+// Functions for the profiles, link configurations and personalities of local converged adapters. All three define which
+// protocols the ports of an adapter offer.
 #include "RmProfiles.h"
 #include "common/Log.h"
 #include "rmapi/adapters/inventory/Capabilities.h"

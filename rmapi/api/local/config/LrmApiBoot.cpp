@@ -1,14 +1,15 @@
-// Boot settings of local ports.
+// Functions for the boot settings of local ports.
 #include "RmBoot.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/boot/BootFromSan.h"
 
-// Validation takes the port's semaphore by itself, so it comes before the write, which holds it.
+// Checks the settings, and writes them if they are valid. The check is a separate step because both functions acquire
+// the semaphore of the port.
 template <typename Record>
-static RM_STATUS writeValidated(HBA_NAME port, const Record* params, RM_STATUS (*validate)(HBA_NAME, const Record*),
-                                RM_STATUS (*write)(int, const Record*))
+static RM_STATUS checkAndWrite(HBA_NAME port, const Record* params, RM_STATUS (*check)(HBA_NAME, const Record*),
+                               RM_STATUS (*write)(int, const Record*))
 {
-    const RM_STATUS refused = params ? validate(port, params) : RM_STATUS_OK;
+    const RM_STATUS refused = params ? check(port, params) : RM_STATUS_OK;
     return refused ? refused : write(RizGetBoardNumber(&port), params);
 }
 
@@ -19,7 +20,7 @@ RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params)
 
 RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* params)
 {
-    return writeValidated(port, params, BFS_ValidateBootParamsX86, CRM_SetBootParamsX86);
+    return checkAndWrite(port, params, BFS_ValidateBootParamsX86, CRM_SetBootParamsX86);
 }
 
 RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params)
@@ -29,7 +30,7 @@ RM_STATUS LRM_GetBootParamsEFI(HBA_NAME port, RM_BOOT_PARAMS_EFI* params)
 
 RM_STATUS LRM_SetBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* params)
 {
-    return writeValidated(port, params, BFS_ValidateBootParamsEFI, CRM_SetBootParamsEFI);
+    return checkAndWrite(port, params, BFS_ValidateBootParamsEFI, CRM_SetBootParamsEFI);
 }
 
 RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params)
@@ -39,7 +40,7 @@ RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params)
 
 RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params)
 {
-    return writeValidated(port, params, BFS_ValidateBootParamsEFI_V2, CRM_SetBootParamsEFI_V2);
+    return checkAndWrite(port, params, BFS_ValidateBootParamsEFI_V2, CRM_SetBootParamsEFI_V2);
 }
 
 RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params)
@@ -49,5 +50,5 @@ RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params)
 
 RM_STATUS LRM_SetBootParamsOB(HBA_NAME port, const RM_BOOT_PARAMS_OB* params)
 {
-    return writeValidated(port, params, BFS_ValidateBootParamsOB, CRM_SetBootParamsOB);
+    return checkAndWrite(port, params, BFS_ValidateBootParamsOB, CRM_SetBootParamsOB);
 }

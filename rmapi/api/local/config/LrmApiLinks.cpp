@@ -1,4 +1,4 @@
-// Trunks, transceivers and the flash part of local ports.
+// Functions that read the trunks, the transceivers and the type of the flash chip of local ports.
 #include "RmParams.h"
 #include "common/Log.h"
 #include "rmapi/adapters/flash/FlashPart.h"
@@ -30,20 +30,22 @@ RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TR
     if (!trunk || !data || !size || data->laneCount == 0 || data->laneCount > TRUNK_MAX_LINKS)
         return RM_STATUS_ERROR_INVALID_ARG;
     *size = 0;
-    uint32_t first = 0;
+    // In this mode, an adapter with four links has two trunks. `data` describes only the links of the port's own trunk,
+    // but the adapter counts all its links.
+    uint32_t firstLane = 0;
     if (trunk->trunkMode == TRUNK_TWO_LINKS && trunk->linkCount > 2)
-        if (const RM_STATUS failed = findFirstLane(port, first))
+        if (const RM_STATUS failed = findFirstLane(port, firstLane))
             return failed;
     *size = sizeof(RM_SFF_DATA);
     RM_STATUS status = RM_STATUS_OK;
-    bool anyRead = false;
+    bool hasReadAny = false;
     for (uint32_t lane = 0; lane < data->laneCount; ++lane) {
-        RM_SFF_DATA read{};
-        status = CRM_GetTrunkedSffData(port, first + lane, &read, size);
-        data->lanes[lane] = status == RM_STATUS_OK ? read : RM_SFF_DATA{};
-        anyRead |= status == RM_STATUS_OK;
+        RM_SFF_DATA laneData{};
+        status = CRM_GetTrunkedSffData(port, firstLane + lane, &laneData, size);
+        data->lanes[lane] = status == RM_STATUS_OK ? laneData : RM_SFF_DATA{};
+        hasReadAny |= status == RM_STATUS_OK;
     }
-    if (anyRead)
+    if (hasReadAny)
         return RM_STATUS_OK;
     *size = 0;
     return status;

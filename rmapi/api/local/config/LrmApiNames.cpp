@@ -1,4 +1,4 @@
-// Names and capabilities of local ports.
+// Functions for the port names (WWPN and WWNN) and the features of local ports.
 #include "RmAttributes.h"
 #include "RmNames.h"
 #include "rmapi/adapters/inventory/Capabilities.h"

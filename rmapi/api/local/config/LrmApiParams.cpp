@@ -1,4 +1,4 @@
-// Parameters of the firmware and of the driver, for ports of this host.
+// Functions for the parameters of the firmware and of the driver, for local ports.
 #include <strings.h>
 
 #include <algorithm>
@@ -28,6 +28,7 @@ RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8
 
 // ---- Driver
 
+// Reads the type of the driver. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port has no driver parameters.
 static RM_STATUS findDriverWithParams(const HBA_NAME& port, uint32_t& type)
 {
     return lacksFeature(port, FEATURE_DRVPARAMS) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : findDriverType(port, &type);
@@ -35,20 +36,22 @@ static RM_STATUS findDriverWithParams(const HBA_NAME& port, uint32_t& type)
 
 using ReadList = RM_STATUS(HBA_NAME port, uint32_t* count);
 
-// Takes a list over from the buffer in which its reader leaves it.
-static RM_STATUS copyList(ReadList* read, const HBA_NAME& port, RM_DriverParam* params, uint32_t* count)
+// Reads a list of parameters, and copies it to the caller. `read` writes the list to gDriverParamsBuf1. Returns
+// RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list is too long; `count` is then the number of parameters.
+static RM_STATUS readAndCopyList(ReadList* read, const HBA_NAME& port, RM_DriverParam* params, uint32_t* count)
 {
     if (!count || (!params && *count))
         return RM_STATUS_ERROR_INVALID_ARG;
-    const uint32_t room = *count;
+    const uint32_t capacity = *count;
     if (const RM_STATUS failed = read(port, count))
         return failed;
-    if (*count > room)
+    if (*count > capacity)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     std::copy_n(gDriverParamsBuf1, *count, params);
     return RM_STATUS_OK;
 }
 
+// Returns null if the list does not contain the queue depth.
 static RM_DriverParam* findQueueDepth(RM_DriverParam* params, uint32_t count)
 {
     RM_DriverParam* end = params + count;
@@ -57,17 +60,18 @@ static RM_DriverParam* findQueueDepth(RM_DriverParam* params, uint32_t count)
     return found == end ? nullptr : found;
 }
 
-// Where a port cannot change its queue depth at once, the one of all ports is in force.
-static void takeGlobalQueueDepth(const HBA_NAME& port, RM_DriverParam* params, uint32_t count)
+// Replaces the queue depth of the port by the global queue depth. The driver uses the global value for all ports if the
+// value of a single port cannot be changed while the driver runs.
+static void setGlobalQueueDepth(const HBA_NAME& port, RM_DriverParam* params, uint32_t count)
 {
-    RM_DriverParam* own = findQueueDepth(params, count);
-    if (!own || own->activation == PARAM_AT_ONCE)
+    RM_DriverParam* portDepth = findQueueDepth(params, count);
+    if (!portDepth || portDepth->activation == PARAM_AT_ONCE)
         return;
     uint32_t globalCount = MAX_DRIVER_PARAMS;
     if (GetDriverParamsGlobal(port, &globalCount) != RM_STATUS_OK)
         return;
-    if (const RM_DriverParam* common = findQueueDepth(gDriverParamsBuf1, globalCount))
-        own->current = common->current;
+    if (const RM_DriverParam* globalDepth = findQueueDepth(gDriverParamsBuf1, globalCount))
+        portDepth->current = globalDepth->current;
 }
 
 RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* count)
@@ -75,10 +79,10 @@ RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* c
     uint32_t type = 0;
     if (const RM_STATUS failed = findDriverWithParams(port, type))
         return failed;
-    if (const RM_STATUS failed = copyList(GetDriverParams, port, params, count))
+    if (const RM_STATUS failed = readAndCopyList(GetDriverParams, port, params, count))
         return failed;
     if (type == LINUX_FROM_8)
-        takeGlobalQueueDepth(port, params, *count);
+        setGlobalQueueDepth(port, params, *count);
     return RM_STATUS_OK;
 }
 
@@ -87,7 +91,7 @@ RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint3
     uint32_t type = 0;
     if (const RM_STATUS failed = findDriverWithParams(port, type))
         return failed;
-    return copyList(GetDriverParamsGlobal, port, params, count);
+    return readAndCopyList(GetDriverParamsGlobal, port, params, count);
 }
 
 RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flags)

@@ -1,4 +1,4 @@
-// Control of the ports of this host.
+// Functions that reset, enable and disable local ports.
 #include "RmPortControl.h"
 #include "common/Log.h"
 #include "rmapi/config/port/PortControl.h"
@@ -19,10 +19,10 @@ RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation)
 
 RM_STATUS LRM_QueryHBA(HBA_NAME)
 {
-    return RM_STATUS_OK;  // a port of this host always answers
+    return RM_STATUS_OK;  // local ports can always be reached
 }
 
-// Only other hosts are told the version of this host's driver library.
+// Not supported. Programs on this host use RM_GetKdlLibVer() instead.
 RM_STATUS LRM_getKdlLibraryVersion(HBA_NAME, int32_t* first, int32_t* second)
 {
     if (!first || !second)
@@ -32,13 +32,12 @@ RM_STATUS LRM_getKdlLibraryVersion(HBA_NAME, int32_t* first, int32_t* second)
     return RM_STATUS_ERROR;
 }
 
-// This library does not manage enclosures.
+// ---- Enclosures and switches, which this library does not manage
+
 RM_STATUS RM_IsSesProcess()
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-
-// ---- Of switches, which this library does not manage
 
 RM_STATUS RM_GetSwitchConfigParams()
 {

@@ -1,4 +1,4 @@
-// Virtual machines of this host.
+// Functions for the virtual machines of this host. They are not supported on Linux.
 #include "rmapi/config/vports/VirtualMachinesUnsupported.h"
 
 RM_STATUS LRM_VMGetHostInfo(HBA_NAME, RM_VM_HOST_INFO* info)

@@ -1,4 +1,4 @@
-// Virtual ports of this host's ports.
+// Functions that create, delete and list virtual ports of local ports.
 #include "rmapi/config/vports/VirtualPorts.h"
 
 RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)

@@ -1,4 +1,4 @@
-// Services that never leave this host.
+// Functions of RmServices.h and RmCna.h that exist only for this host.
 #include "RmCna.h"
 #include "RmServices.h"
 #include "common/Log.h"
@@ -34,10 +34,10 @@ const uint8_t* RM_GetNextVpdEntry(const uint8_t* position, char* key, uint32_t k
 
 RM_STATUS LRM_SetDebugTraces(uint32_t module, uint32_t level)
 {
-    constexpr uint8_t SERVICE = 'j';
+    constexpr uint8_t MANAGEMENT_SERVICE = 'j';  // the only module whose traces can be set
     constexpr uint32_t HIGHEST_LEVEL = 6;
     trace(TRACE_ENTRY, "LRM_SetDebugTraces");
-    if (uint8_t(module) != SERVICE || level > HIGHEST_LEVEL)
+    if (uint8_t(module) != MANAGEMENT_SERVICE || level > HIGHEST_LEVEL)
         return RM_STATUS_ERROR_INVALID_ARG;
     return RizSetDizaDebugLevel(level);
 }
@@ -49,7 +49,8 @@ RM_STATUS RM_ListDeadNicPorts(RM_DEAD_NIC_PORT* ports, uint32_t* count)
 
 RM_STATUS RM_DizaReport(uint32_t value, void* passed)
 {
-    rm_printf("\nTotal nodes: %d\n", int(CRM_DumpDizaReport(value, passed)));
+    const auto nodeCount = int(CRM_DumpDizaReport(value, passed));
+    rm_printf("\nTotal nodes: %d\n", nodeCount);
     return RM_STATUS_OK;
 }
 

@@ -1,4 +1,4 @@
-// Small services of the ports of this host.
+// Functions of RmServices.h for local ports: boot settings, PCI registers, firmware commands, priorities.
 #include "RmAttributes.h"
 #include "RmServices.h"
 #include "common/Log.h"
@@ -21,12 +21,12 @@ RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t method, const char* param
     return SetNetbootParams(port, method, parameter);
 }
 
-// ---- Looking into an adapter
+// ---- Internal data of an adapter
 
 RM_STATUS LRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int32_t size, int32_t offset, int32_t count)
 {
-    constexpr uint32_t ONLY_THE_HEADER = 2;  // a value of the capability
-    constexpr int32_t LAST_OF_HEADER = 60;
+    constexpr uint32_t HEADER_ONLY = 2;         // a value of FEATURE_PCIREGS
+    constexpr int32_t LAST_HEADER_OFFSET = 60;  // the header has 64 bytes, and registers have 4
     trace(TRACE_ENTRY, "LRM_GetPCIConfigInfo");
     if (!buffer || offset < 0 || count < 0)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -36,12 +36,12 @@ RM_STATUS LRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int32_t size, int32_
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     if (hasFeature(port, FEATURE_COMSTAR))
         return RM_STATUS_ERROR_TARGET_MODE;
-    uint32_t registers = 0;
-    if (const RM_STATUS failed = _IntGetHBAFeature(port, FEATURE_PCIREGS, &registers))
+    uint32_t registerSupport = 0;
+    if (const RM_STATUS failed = _IntGetHBAFeature(port, FEATURE_PCIREGS, &registerSupport))
         return failed;
-    if (registers == 0)
+    if (registerSupport == 0)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    if (registers == ONLY_THE_HEADER && offset > LAST_OF_HEADER)
+    if (registerSupport == HEADER_ONLY && offset > LAST_HEADER_OFFSET)
         return RM_STATUS_ERROR;
     return CRM_GetPCIConfigInfo(port, buffer, size, offset, count);
 }

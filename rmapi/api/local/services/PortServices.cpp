@@ -9,14 +9,14 @@
 
 RM_STATUS CRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
 {
-    constexpr RM_STATUS NO_SUCH_PARAMETER = RM_STATUS_ERROR_NOT_SUPPORTED;
+    constexpr RM_STATUS HAS_NO_SUCH_PARAMETER = RM_STATUS_ERROR_NOT_SUPPORTED;  // an older driver
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (lacksFeature(port, FEATURE_IS_SLI4_FC_ADAPTER))
         return RM_STATUS_ERROR_HW_NOT_SUPPORTED;
     uint32_t* value = nullptr;
     const RM_STATUS status = getDriverParamVal(port, "VOzudPriority", &value);
-    if (status != RM_STATUS_OK && status != NO_SUCH_PARAMETER)
+    if (status != RM_STATUS_OK && status != HAS_NO_SUCH_PARAMETER)
         return status;
     list->driverValue = value ? *value : 0;
     return RM_STATUS(GetFabricObject(port, list));

@@ -1,5 +1,5 @@
-// Persistent bindings of the ports of this host: the stored ones through the HBA API, the running ones through the
-// driver.
+// Functions for the bindings of local ports. Stored bindings are read and written through the HBA API, and the bindings
+// of the running driver through the driver library.
 #include <span>
 
 #include "RmBindings.h"
@@ -9,7 +9,7 @@
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/storage/Bindings.h"
 
-// ---- What a port can bind, and how
+// ---- Capabilities and settings
 
 RM_STATUS LRM_GetBindingCapability(HBA_NAME port, uint32_t* capability)
 {
@@ -33,10 +33,10 @@ RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support)
 RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support)
 {
     return withMappingPort(port, [&](HBA_HANDLE handle) -> RM_STATUS {
-        uint32_t type = 0;
-        if (GetDriverType(port, handle, &type) != RM_STATUS_OK)
+        uint32_t driverType = 0;
+        if (GetDriverType(port, handle, &driverType) != RM_STATUS_OK)
             return RM_STATUS_ERROR_DRIVER_TYPE;
-        if (type != LINUX_UP_TO_7 && type != LINUX_FROM_8)
+        if (driverType != LINUX_UP_TO_7 && driverType != LINUX_FROM_8)
             return RM_STATUS_OK;
         return SetLinuxBindingSupport(handle, port, support);
     });
@@ -60,22 +60,22 @@ RM_STATUS LRM_AutoPBState(HBA_NAME, int32_t* state)
     return state ? AutoPBState(reinterpret_cast<uint32_t*>(state)) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
-// ---- Lists as the HBA API has them. The LUID travels in neither direction.
+// ---- Conversion from and to lists of the HBA API. The LUID is not copied.
 
 using ApiList = EntryList<HBA_FCPBINDING2>;
 
-static HBA_FCPBINDINGENTRY2& entryOf(const ApiList& list, uint32_t index)
+static HBA_FCPBINDINGENTRY2& getEntry(const ApiList& list, uint32_t index)
 {
-    return *(list->entry + index);  // its header declares only the first
+    return *(list->entry + index);  // the HBA API declares `entry` as an array of one entry, but the list can be longer
 }
 
-// Null without memory.
+// Returns null if there is not enough memory.
 static ApiList toApiList(const RM_BindingList& list)
 {
-    ApiList api = makeEntryList(&HBA_FCPBINDING2::NumberOfEntries, list.NumberOfEntries);
-    for (uint32_t i = 0; api && i < list.NumberOfEntries; ++i) {
+    ApiList apiList = makeEntryList(&HBA_FCPBINDING2::NumberOfEntries, list.NumberOfEntries);
+    for (uint32_t i = 0; apiList && i < list.NumberOfEntries; ++i) {
         const RM_NodeInfoEntry& from = list.entries[i];
-        HBA_FCPBINDINGENTRY2& to = entryOf(api, i);
+        HBA_FCPBINDINGENTRY2& to = getEntry(apiList, i);
         to.type = from.Type;
         copyText(to.ScsiId.OSDeviceName, from.OSDeviceName);
         to.ScsiId.ScsiBusNumber = from.pathID;
@@ -83,7 +83,7 @@ static ApiList toApiList(const RM_BindingList& list)
         to.ScsiId.ScsiOSLun = from.lun;
         to.FcpId = {from.d_id, toHbaWwn(from.wwnn), toHbaWwn(from.wwpn), HBA_UINT64(from.FcpLun)};
     }
-    return api;
+    return apiList;
 }
 
 static void copyEntry(RM_NodeInfoEntry& to, const HBA_FCPBINDINGENTRY2& from)
@@ -100,11 +100,11 @@ static void copyEntry(RM_NodeInfoEntry& to, const HBA_FCPBINDINGENTRY2& from)
     to.nodeState = from.status;
 }
 
-// ---- Reading
+// ---- Read bindings
 
-static RM_STATUS readStored(HBA_HANDLE handle, const HBA_NAME& port, RM_BindingList& list)
+static RM_STATUS readStoredBindings(HBA_HANDLE handle, const HBA_NAME& port, RM_BindingList& list)
 {
-    const auto read = [&](HBA_FCPBINDING2* api) { return Riz_GetPersistentBindingV2(handle, port, api); };
+    const auto read = [&](HBA_FCPBINDING2* apiList) { return Riz_GetPersistentBindingV2(handle, port, apiList); };
     return readHbaApiList<HBA_FCPBINDING2>(list, read, copyEntry);
 }
 
@@ -114,7 +114,7 @@ RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* li
         return RM_STATUS_ERROR_NULL_BUFFER;
     return withMappingPort(port, [&](HBA_HANDLE handle) -> RM_STATUS {
         if (source == BINDINGS_CONFIGURED)
-            return readStored(handle, port, *list);
+            return readStoredBindings(handle, port, *list);
         if (source == BINDINGS_CURRENT)
             return GetCurrentPersistentBindings(port, handle, list);
         list->NumberOfEntries = 0;
@@ -122,27 +122,31 @@ RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* li
     });
 }
 
-// ---- Changing
+// ---- Add and remove bindings
 
-static RM_STATUS bindNow(const HBA_NAME& port, RM_BindingList& list)
+// Adds the bindings to the running driver. Reports each failure except RM_STATUS_ERROR_TARGET_MODE as
+// RM_STATUS_ERROR_SET_PBIND.
+static RM_STATUS addToDriver(const HBA_NAME& port, RM_BindingList& list)
 {
     const RM_STATUS status = SetPersistentBindingsImmediate(port, &list);
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR_TARGET_MODE ? status : RM_STATUS_ERROR_SET_PBIND;
 }
 
-// isTried: the entries tell already how the running driver took them, and a refusal of its stays.
-static RM_STATUS store(const HBA_NAME& port, RM_BindingList& list, bool isTried)
+// Stores the bindings for the next time that the driver is loaded, and sets `nodeState` of each entry to its result.
+// If the bindings have already been added to the running driver, `keepsFailures` must be true: then `nodeState` keeps a
+// failure of the driver, even if the binding could be stored.
+static RM_STATUS storeBindings(const HBA_NAME& port, RM_BindingList& list, bool keepsFailures)
 {
-    const ApiList api = toApiList(list);
-    if (!api)
+    const ApiList apiList = toApiList(list);
+    if (!apiList)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    if (Riz_SetPersistentBindingV2(adapter.handle(), port, api.get()) != RM_STATUS_OK)
+    if (Riz_SetPersistentBindingV2(adapter.handle(), port, apiList.get()) != RM_STATUS_OK)
         return RM_STATUS_ERROR_SET_PBIND;
     for (uint32_t i = 0; i < list.NumberOfEntries; ++i)
-        if (const RM_STATUS status = entryOf(api, i).status; status != RM_STATUS_OK || !isTried)
+        if (const RM_STATUS status = getEntry(apiList, i).status; status != RM_STATUS_OK || !keepsFailures)
             list.entries[i].nodeState = status;
     return RM_STATUS_OK;
 }
@@ -153,19 +157,21 @@ RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList*
         return RM_STATUS_ERROR_NULL_BUFFER;
     if (lacksFeature(port, FEATURE_TARGETMAP))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    constexpr bool REPLACE_FAILURES = false, KEEP_FAILURES = true;
     if (mode < BIND_NOW)
-        return mode == BIND_STORED ? store(port, *list, false) : RM_STATUS_OK;
+        return mode == BIND_STORED ? storeBindings(port, *list, REPLACE_FAILURES) : RM_STATUS_OK;
 
-    const RM_STATUS immediate = bindNow(port, *list);
+    const RM_STATUS driverStatus = addToDriver(port, *list);
     if (mode == BIND_NOW)
-        return immediate;
-    const RM_STATUS stored = store(port, *list, true);
-    if (immediate == RM_STATUS_ERROR_TARGET_MODE)
-        return immediate;
-    if (immediate != RM_STATUS_OK && stored == RM_STATUS_OK)  // none is in force before the next start
+        return driverStatus;
+    const RM_STATUS storeStatus = storeBindings(port, *list, KEEP_FAILURES);
+    if (driverStatus == RM_STATUS_ERROR_TARGET_MODE)
+        return driverStatus;
+    // The driver has not accepted the bindings, so they take effect only when the driver is loaded again.
+    if (driverStatus != RM_STATUS_OK && storeStatus == RM_STATUS_OK)
         for (RM_NodeInfoEntry& entry : std::span(list->entries, list->NumberOfEntries))
-            entry.nodeState = immediate;
-    return stored;
+            entry.nodeState = driverStatus;
+    return storeStatus;
 }
 
 RM_STATUS LRM_RemovePersistentBinding(HBA_NAME port, RM_BindingList* list)
@@ -173,15 +179,15 @@ RM_STATUS LRM_RemovePersistentBinding(HBA_NAME port, RM_BindingList* list)
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
     return withMappingPort(port, [&](HBA_HANDLE handle) -> RM_STATUS {
-        const ApiList api = toApiList(*list);
-        if (!api)
+        const ApiList apiList = toApiList(*list);
+        if (!apiList)
             return RM_STATUS_ERROR_BUFFER_ALLOC;
         trace(TRACE_DETAIL, "\nLRM_RemovePersistentBinding: calling HBA_RemovePersistentBinding");
-        const RM_STATUS status = Riz_RemovePersistentBinding(handle, port, api.get());
+        const RM_STATUS status = Riz_RemovePersistentBinding(handle, port, apiList.get());
         trace(TRACE_DETAIL, "\nLRM_RemovePersistentBinding: status=%u, NumberOfEntries=%u", status,
-              api->NumberOfEntries);
+              apiList->NumberOfEntries);
         for (uint32_t i = 0; status == RM_STATUS_OK && i < list->NumberOfEntries; ++i) {
-            list->entries[i].nodeState = entryOf(api, i).status;
+            list->entries[i].nodeState = getEntry(apiList, i).status;
             trace(TRACE_DETAIL, "\nLRM_RemovePersistentBinding: entry %u, status=%u", i, list->entries[i].nodeState);
         }
         return status;

@@ -1,5 +1,11 @@
-// DH-CHAP on the adapters of this host. The driver library does the work; every call passes the gate, takes its
-// semaphores, calls the driver, saves where it changed something, and maps the driver's status.
+// Functions for DH-CHAP on local adapters. RmDhchap.h explains the terms.
+//
+// The driver library does the actual work. Each function
+// 1. checks whether the port supports the function,
+// 2. acquires the semaphores of the ports,
+// 3. calls the driver library,
+// 4. saves the change on the adapter, if there is any,
+// 5. converts the status of the driver to an RM_STATUS.
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -17,44 +23,51 @@
 
 namespace {
 
-// ---- The frame of a call
+// ---- Steps that all functions share
 
-RM_STATUS mapped(uint32_t driverStatus)
+RM_STATUS toStatus(uint32_t driverStatus)
 {
     mapDhchapStatus(&driverStatus);
     return driverStatus;
 }
 
-// The calls for entries and secrets have a status of their own for one of the driver's.
-RM_STATUS ofConfiguration(RM_STATUS status)
+// Functions for entries and secrets return DHCHAP_STATUS_CONFIGURATION_FAILED instead of DHCHAP_STATUS_STORE_FAILED.
+RM_STATUS toConfigurationStatus(RM_STATUS status)
 {
     return status == DHCHAP_STATUS_STORE_FAILED ? RM_STATUS(DHCHAP_STATUS_CONFIGURATION_FAILED) : status;
 }
 
-// What a call does on an adapter that is no SLI-4 Fibre Channel adapter. Only those can save.
-enum class OnOlder { Works, NotSupported, NotOffered };
+// What a function does on an older adapter, which is not an SLI-4 Fibre Channel adapter.
+enum class OnOlderAdapter {
+    Works,         // but the adapter cannot save the change
+    NotSupported,  // returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED
+    NotOffered     // returns DHCHAP_STATUS_NOT_OFFERED
+};
 
-// For what nobody is told of when it fails: an adapter that is busy for a moment is asked again, but not for long,
-// since others wait only 3 s for it.
-template <typename Ask>
-int askPatiently(Ask ask)
+// Calls a function of the driver library up to three times, until the driver returns a definite status. This is for
+// calls whose failure the caller does not notice: the adapter may only be busy for a moment. The attempts end after one
+// second, because other processes wait only 3 seconds for the semaphores that this process holds.
+template <typename Call>
+int callWithRetries(Call call)
 {
     constexpr int ATTEMPTS = 3;
     constexpr uint32_t PAUSE = 100'000;  // microseconds
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     for (int attempt = 1;; ++attempt) {
-        const int result = ask();
-        const bool isAnswer = result == KDL_OK || result == KDL_NOT_SUPPORTED ||
-                              mapped(uint32_t(result)) == RM_STATUS(DHCHAP_STATUS_NOT_CONFIGURED);
-        if (isAnswer || attempt == ATTEMPTS || std::chrono::steady_clock::now() > end)
+        const int result = call();
+        const bool isDefinite = result == KDL_OK || result == KDL_NOT_SUPPORTED ||
+                                toStatus(uint32_t(result)) == RM_STATUS(DHCHAP_STATUS_NOT_CONFIGURED);
+        if (isDefinite || attempt == ATTEMPTS || std::chrono::steady_clock::now() > end)
             return result;
         riz_usleep(PAUSE);
     }
 }
 
-class Call {
+// The port and the name of the function that a program has called. The functions of this file run their steps through
+// this class.
+class Request {
 public:
-    Call(const char* name, const HBA_NAME& port)
+    Request(const char* name, const HBA_NAME& port)
         : m_name(name),
           m_port(port),
           m_board(RizGetBoardNumber(&port)),
@@ -65,43 +78,50 @@ public:
     int board() const { return m_board; }
     bool canSave() const { return !m_isOlder; }
 
-    RM_STATUS gate(OnOlder older) const
+    // Returns RM_STATUS_OK if the port supports the function.
+    RM_STATUS checkSupport(OnOlderAdapter onOlderAdapter) const
     {
-        if (m_isOlder && older == OnOlder::NotOffered)
+        if (m_isOlder && onOlderAdapter == OnOlderAdapter::NotOffered)
             return DHCHAP_STATUS_NOT_OFFERED;
         if (m_board < 0)
             return RM_STATUS_ERROR_INVALID_HANDLE;
-        const bool lacksIt = lacksFeature(m_port, FEATURE_DHCHAP) || (m_isOlder && older == OnOlder::NotSupported);
-        return lacksIt ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
+        const bool isUnsupported =
+            lacksFeature(m_port, FEATURE_DHCHAP) || (m_isOlder && onOlderAdapter == OnOlderAdapter::NotSupported);
+        return isUnsupported ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
     }
 
-    // Both run work() with the semaphores held. The configuration is the adapter's, so a change holds all its ports.
+    // These two functions acquire semaphores, and return the result of work(). A change acquires all ports of the
+    // adapter, because they share the configuration.
     template <typename Work>
-    RM_STATUS reading(bool allPorts, Work work) const
+    RM_STATUS runRead(bool allPorts, Work work) const
     {
         if (allPorts)
-            return holdingAllPorts(RM_STATUS_OK, work);
+            return runWithAllPorts(RM_STATUS_OK, work);
         const PortLock lock(m_board, m_name);
         return lock ? work() : lock.status();
     }
     template <typename Work>
-    RM_STATUS changing(Work work) const
+    RM_STATUS runChange(Work work) const
     {
-        return holdingAllPorts(RM_STATUS_ERROR_HBA_BUSY, work);
+        return runWithAllPorts(RM_STATUS_ERROR_HBA_BUSY, work);
     }
 
-    // Our status for what a function of the driver library returned.
-    RM_STATUS result(const char* function, int driverStatus) const
+    // Traces the status that a function of the driver library has returned, and converts it to an RM_STATUS.
+    RM_STATUS traceAndConvert(const char* function, int driverStatus) const
     {
         trace(TRACE_SECURITY, "%s: %s, status=0x%x, board=%d.", m_name, function, driverStatus, m_board);
-        return mapped(uint32_t(driverStatus));
+        return toStatus(uint32_t(driverStatus));
     }
 
-    // The change is in force whether this succeeds or not.
+    // Saves the configuration on the adapter, so that it is kept when the host restarts. A failure is only logged,
+    // because the driver already uses the change.
     void save() const
     {
-        if (const int failed = canSave() ? askPatiently([this] { return KDL_PersistAuthConfig(m_board); }) : KDL_OK)
-            logUnsaved("KDL_PerstistAuthConfig", failed);
+        if (!canSave())
+            return;
+        const int status = callWithRetries([this] { return KDL_PersistAuthConfig(m_board); });
+        if (status != KDL_OK)
+            logUnsaved("KDL_PerstistAuthConfig", status);
     }
     void logUnsaved(const char* function, int driverStatus) const
     {
@@ -110,15 +130,17 @@ public:
     }
 
 private:
+    // If a semaphore cannot be acquired, returns `lockFailure`, or the status of the semaphore if `lockFailure` is
+    // RM_STATUS_OK.
     template <typename Work>
-    RM_STATUS holdingAllPorts(RM_STATUS inPlaceOfLocks, Work work) const
+    RM_STATUS runWithAllPorts(RM_STATUS lockFailure, Work work) const
     {
         trace(TRACE_SEMAPHORE, "%s: calling acquireAllAdapterSemaphores", m_name);
         const AllPortsLock lock(m_port);
         if (lock)
             return work();
         trace(TRACE_SEMAPHORE, "%s: error, unable to acquire HBA semaphore ", m_name);
-        return inPlaceOfLocks ? inPlaceOfLocks : lock.status();
+        return lockFailure ? lockFailure : lock.status();
     }
 
     const char* const m_name;
@@ -127,7 +149,7 @@ private:
     const bool m_isOlder;
 };
 
-// ---- Entries as the driver takes them
+// ---- Entries in the format of the driver
 
 using Entry = _RM_DHCHAP_CONFIG_V2;
 
@@ -137,16 +159,17 @@ struct DriverList {
     uint32_t reserved;
     Entry entries[];
 
-    KdlAuthConfig* head() { return reinterpret_cast<KdlAuthConfig*>(this); }
+    KdlAuthConfig* header() { return reinterpret_cast<KdlAuthConfig*>(this); }
 };
 static_assert(offsetof(DriverList, entries) == sizeof(KdlAuthConfig));
 
-constexpr HBA_NAME KEY_OF_PAIR = {};  // which entry 0 names
-constexpr HBA_NAME KEY_OF_ALL = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
+// Keys of KDL_GetAuthConfigV2(). The WWPN of a port as the key selects the entries of this port.
+constexpr HBA_NAME KEY_OF_PAIR = {};  // the entry of the pair that entry 0 contains
+constexpr HBA_NAME KEY_OF_ALL = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};  // all entries of the adapter
 
-EntryList<DriverList> makeDriverList(uint32_t room)
+EntryList<DriverList> makeDriverList(uint32_t capacity)
 {
-    EntryList<DriverList> list = makeEntryList(&DriverList::count, room);
+    EntryList<DriverList> list = makeEntryList(&DriverList::count, capacity);
     if (list)
         list->version = 1;
     return list;
@@ -159,7 +182,7 @@ void copyPair(Entry& to, const Record& from)
     to.remoteEntity = from.remoteEntity;
 }
 
-// The status, the reserved word and the other flags stay as they are.
+// Copies the settings of an entry. `status`, `reserved` and all flags except DHCHAP_BIDIRECTIONAL are unchanged.
 void copySettings(Entry& to, const Entry& from)
 {
     copyPair(to, from);
@@ -172,20 +195,22 @@ void copySettings(Entry& to, const Entry& from)
     to.reauthInterval = from.reauthInterval;
 }
 
-// Tells the caller what became of each entry. True when the driver took one of them.
-bool tellStatuses(_RM_DHCHAP_CONFIG_LIST& list, const DriverList& tried)
+// Copies the status of each entry to the list of the caller. Returns true if the driver has accepted at least one
+// entry.
+bool copyStatuses(_RM_DHCHAP_CONFIG_LIST& list, const DriverList& driverList)
 {
-    bool isAnyTaken = false;
+    bool hasAccepted = false;
     for (uint32_t i = 0; i < list.count; ++i) {
-        list.entries[i].status = mapped(tried.entries[i].status);
-        isAnyTaken |= list.entries[i].status == RM_STATUS_OK;
+        list.entries[i].status = toStatus(driverList.entries[i].status);
+        hasAccepted |= list.entries[i].status == RM_STATUS_OK;
     }
-    return isAnyTaken;
+    return hasAccepted;
 }
 
-// Hands what copy takes of the caller's entries to change, and saves when that changed anything.
+// Copies the entries of the caller with copy(to, from), and calls change(entries) to send them to the driver. Saves the
+// configuration if the driver has accepted at least one entry.
 template <typename Change>
-RM_STATUS changeEntries(const Call& call, _RM_DHCHAP_CONFIG_LIST* list, void (*copy)(Entry&, const Entry&),
+RM_STATUS changeEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, void (*copy)(Entry&, const Entry&),
                         Change change)
 {
     if (!list)
@@ -198,50 +223,57 @@ RM_STATUS changeEntries(const Call& call, _RM_DHCHAP_CONFIG_LIST* list, void (*c
     for (uint32_t i = 0; i < list->count; ++i)
         copy(entries->entries[i], list->entries[i]);
 
-    return call.changing([&] {
-        const RM_STATUS status = change(entries->head());
-        if (status == RM_STATUS_OK || (status == DHCHAP_STATUS_PARTLY_DONE && tellStatuses(*list, *entries)))
-            call.save();
-        return ofConfiguration(status);
+    return request.runChange([&] {
+        const RM_STATUS status = change(entries->header());
+        bool hasChanged = status == RM_STATUS_OK;
+        if (status == DHCHAP_STATUS_PARTLY_DONE)
+            hasChanged = copyStatuses(*list, *entries);
+        if (hasChanged)
+            request.save();
+        return toConfigurationStatus(status);
     });
 }
 
-// With the semaphores held. Secrets without an entry are not worth saving. When the driver cannot tell, they stay
-// unsaved too, and the log says so.
-void saveWhenPairHasEntry(const Call& call, const _RM_DHCHAP_SECRETS_V2& secrets)
+// Saves the configuration if the pair of these secrets has an entry: without an entry, the secrets are not used. If the
+// driver cannot read the entry, the secrets are not saved, and a line in the log reports this. The caller holds the
+// semaphores of the ports.
+void saveIfPairHasEntry(const Request& request, const _RM_DHCHAP_SECRETS_V2& secrets)
 {
     struct {
-        KdlAuthConfig head{.version = 1, .count = 1};
+        KdlAuthConfig header{.version = 1, .count = 1};
         Entry entry{};
-    } one;
-    copyPair(one.entry, secrets);
-    const int result = askPatiently([&] {
-        auto asked = one;
-        return KDL_GetAuthConfigV2(call.board(), KEY_OF_PAIR, &asked.head, 0);
+    } entryOfPair;
+    copyPair(entryOfPair.entry, secrets);
+    constexpr uint8_t NO_FLAGS = 0;
+    const int result = callWithRetries([&] {
+        auto copy = entryOfPair;  // each attempt needs a new copy, because the driver writes to it
+        return KDL_GetAuthConfigV2(request.board(), KEY_OF_PAIR, &copy.header, NO_FLAGS);
     });
-    const RM_STATUS status = call.result("KDL_GetAuthConfigV2", result);
+    const RM_STATUS status = request.traceAndConvert("KDL_GetAuthConfigV2", result);
     if (status == RM_STATUS_OK)
-        call.save();
+        request.save();
     else if (status != DHCHAP_STATUS_NOT_CONFIGURED)
-        call.logUnsaved("KDL_GetAuthConfigV2", result);
+        request.logUnsaved("KDL_GetAuthConfigV2", result);
 }
 
-// ---- Whether the driver authenticates on any port of an adapter
+// ---- Check whether the driver uses DH-CHAP on a port of an adapter
 
-RM_STATUS failedAt(const char* function, RM_STATUS status, int board)
+// Traces which function has failed, and returns its status.
+RM_STATUS traceFailure(const char* function, RM_STATUS status, int board)
 {
     trace(TRACE_DETAIL, "[LRM_DeleteAuthConfigObject] ERROR: %s status %d, board %d", function, int(status), board);
     return status;
 }
 
-RM_STATUS refuseWhenPortAuthenticates(int board)
+// Returns DHCHAP_STATUS_IN_USE if the driver parameter enable-auth is not 0 for the port.
+RM_STATUS checkPortIsUnused(int board)
 {
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))
-        return failedAt("RizGetWwpn", RM_STATUS(failed), board);
+        return traceFailure("RizGetWwpn", RM_STATUS(failed), board);
     uint32_t* enabled = nullptr;
     if (const RM_STATUS failed = getDriverParamVal(port, "enable-auth", &enabled))
-        return failedAt("getDriverParamVal", failed, board);
+        return traceFailure("getDriverParamVal", failed, board);
     if (!*enabled)
         return RM_STATUS_OK;
     trace(TRACE_ADAPTER, "[LRM_DeleteAuthConfigObject]: getDriverParamVal status %d, board %d, enableAuth=%d",
@@ -249,30 +281,31 @@ RM_STATUS refuseWhenPortAuthenticates(int board)
     return DHCHAP_STATUS_IN_USE;
 }
 
-RM_STATUS refuseWhenAdapterAuthenticates(int board)
+// Like checkPortIsUnused(), for all ports of the adapter. Ports with the same serial number belong to the same adapter.
+RM_STATUS checkAdapterIsUnused(int board)
 try {
     char serial[64] = {};
     if (const RM_STATUS failed = GetSerialNumUsingBoardNum(board, serial))
-        return failedAt("GetSerialNumUsingBoardNum", failed, board);
+        return traceFailure("GetSerialNumUsingBoardNum", failed, board);
     std::vector<uint32_t> boards;
     if (const RM_STATUS failed = listLocalBoards(boards))
-        return failedAt("GetAllLocalHBAInstances", failed, board);
+        return traceFailure("GetAllLocalHBAInstances", failed, board);
 
     for (const uint32_t number : boards) {
         const int other = int(number);
-        if (other >= MAX_BOARDS)  // a NIC or iSCSI function, which this driver does not serve
+        if (other >= MAX_BOARDS)  // a NIC or iSCSI function, which has another driver
             continue;
         char otherSerial[64] = {};
         if (const RM_STATUS failed = GetSerialNumUsingBoardNum(other, otherSerial))
-            return failedAt("GetSerialNumUsingBoardNum", failed, other);
+            return traceFailure("GetSerialNumUsingBoardNum", failed, other);
         if (strncmp(serial, otherSerial, sizeof serial) != 0)
             continue;
-        if (const RM_STATUS refused = refuseWhenPortAuthenticates(other))
+        if (const RM_STATUS refused = checkPortIsUnused(other))
             return refused;
     }
     return RM_STATUS_OK;
 } catch (const std::bad_alloc&) {
-    return failedAt("GetAllLocalHBAInstances", DHCHAP_STATUS_NO_MEMORY, board);
+    return traceFailure("GetAllLocalHBAInstances", DHCHAP_STATUS_NO_MEMORY, board);
 }
 
 }  // namespace
@@ -281,26 +314,27 @@ try {
 
 RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
-    const Call call(__func__, port);
-    if (const RM_STATUS refused = call.gate(OnOlder::NotSupported))
+    const Request request(__func__, port);
+    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::NotSupported))
         return refused;
     if (!list)
         return RM_STATUS_ERROR;
-    const bool ofPort = list->selector == DHCHAP_OF_PORT, ofPair = list->selector == DHCHAP_OF_PAIR;
-    if ((ofPort || ofPair) && list->count == 0)
+    const bool selectsPort = list->selector == DHCHAP_OF_PORT, selectsPair = list->selector == DHCHAP_OF_PAIR;
+    if ((selectsPort || selectsPair) && list->count == 0)
         return RM_STATUS_ERROR_INVALID_ARG;
     const EntryList<DriverList> found = makeDriverList(list->count);
     if (!found)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    if (ofPair)
+    if (selectsPair)
         copyPair(found->entries[0], list->entries[0]);
-    const HBA_NAME key = ofPort ? list->entries[0].localEntity : ofPair ? KEY_OF_PAIR : KEY_OF_ALL;
+    const HBA_NAME key = selectsPort ? list->entries[0].localEntity : selectsPair ? KEY_OF_PAIR : KEY_OF_ALL;
 
-    const RM_STATUS failed = call.reading(flag, [&] {
-        return call.result("KDL_GetAuthConfigV2", KDL_GetAuthConfigV2(call.board(), key, found->head(), flag));
+    const RM_STATUS failed = request.runRead(flag, [&] {
+        return request.traceAndConvert("KDL_GetAuthConfigV2",
+                                       KDL_GetAuthConfigV2(request.board(), key, found->header(), flag));
     });
     if (failed)
-        return ofConfiguration(failed);
+        return toConfigurationStatus(failed);
     list->count = std::min(list->count, found->count);
     trace(TRACE_SECURITY, "LRM_GetAuthenticationConfigV2: # of entries returned=%d.", int(list->count));
     for (uint32_t i = 0; i < list->count; ++i)
@@ -310,49 +344,52 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
 
 RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list)
 {
-    const Call call(__func__, port);
-    if (const RM_STATUS refused = call.gate(OnOlder::Works))
+    const Request request(__func__, port);
+    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::Works))
         return refused;
-    return changeEntries(call, list, copySettings, [&](KdlAuthConfig* entries) {
-        return call.result("KDL_SetAuthConfigV2", KDL_SetAuthConfigV2(call.board(), entries));
+    return changeEntries(request, list, copySettings, [&](KdlAuthConfig* entries) {
+        return request.traceAndConvert("KDL_SetAuthConfigV2", KDL_SetAuthConfigV2(request.board(), entries));
     });
 }
 
 RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
-    const Call call(__func__, port);
-    if (const RM_STATUS refused = call.gate(OnOlder::Works))
+    const Request request(__func__, port);
+    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::Works))
         return refused;
-    const auto remove = [&](KdlAuthConfig* entries) {
-        return call.result("KDL_DeleteAuthConfigV2", KDL_DeleteAuthConfigV2(call.board(), entries, flag));
+    const auto deleteEntries = [&](KdlAuthConfig* entries) {
+        return request.traceAndConvert("KDL_DeleteAuthConfigV2",
+                                       KDL_DeleteAuthConfigV2(request.board(), entries, flag));
     };
     if (flag != DHCHAP_DELETE_ALL)
-        return changeEntries(call, list, copyPair<Entry>, remove);
-    return call.changing([&] {
-        const RM_STATUS status = remove(nullptr);
+        return changeEntries(request, list, copyPair<Entry>, deleteEntries);
+    return request.runChange([&] {
+        const RM_STATUS status = deleteEntries(nullptr);
         if (status == RM_STATUS_OK)
-            call.save();
-        return ofConfiguration(status);
+            request.save();
+        return toConfigurationStatus(status);
     });
 }
 
 RM_STATUS LRM_PersistAuthenticationConfig(HBA_NAME port)
 {
-    const Call call(__func__, port);
-    if (const RM_STATUS refused = call.gate(OnOlder::NotSupported))
+    const Request request(__func__, port);
+    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::NotSupported))
         return refused;
-    return call.changing([&] { return call.result("KDL_PersistAuthConfig", KDL_PersistAuthConfig(call.board())); });
+    return request.runChange(
+        [&] { return request.traceAndConvert("KDL_PersistAuthConfig", KDL_PersistAuthConfig(request.board())); });
 }
 
 RM_STATUS LRM_DeleteAuthConfigObject(HBA_NAME port)
 {
-    const Call call(__func__, port);
-    if (const RM_STATUS refused = call.gate(OnOlder::NotSupported))
+    const Request request(__func__, port);
+    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::NotSupported))
         return refused;
-    if (const RM_STATUS refused = refuseWhenAdapterAuthenticates(call.board()))
+    if (const RM_STATUS refused = checkAdapterIsUnused(request.board()))
         return refused;
-    return call.changing(
-        [&] { return call.result("KDL_DeleteAuthConfigObject", KDL_DeleteAuthConfigObject(call.board())); });
+    return request.runChange([&] {
+        return request.traceAndConvert("KDL_DeleteAuthConfigObject", KDL_DeleteAuthConfigObject(request.board()));
+    });
 }
 
 // ---- Secrets
@@ -361,13 +398,14 @@ RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secr
 {
     if (!secrets)
         return RM_STATUS_ERROR;
-    const Call call(__func__, port);
-    if (const RM_STATUS refused = call.gate(OnOlder::NotSupported))
+    const Request request(__func__, port);
+    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::NotSupported))
         return refused;
-    const RM_STATUS failed = call.reading(
-        flag, [&] { return call.result("KDL_GetAuthPasswordV2", KDL_GetAuthPasswordV2(call.board(), secrets, flag)); });
+    const RM_STATUS failed = request.runRead(flag, [&] {
+        return request.traceAndConvert("KDL_GetAuthPasswordV2", KDL_GetAuthPasswordV2(request.board(), secrets, flag));
+    });
     if (failed)
-        return ofConfiguration(failed);
+        return toConfigurationStatus(failed);
     const bool hasNone =
         secrets->localSecret.kind == DHCHAP_SECRET_NONE && secrets->remoteSecret.kind == DHCHAP_SECRET_NONE;
     return hasNone ? RM_STATUS(DHCHAP_STATUS_NOT_CONFIGURED) : RM_STATUS_OK;
@@ -377,38 +415,43 @@ RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2
 {
     if (!secrets)
         return RM_STATUS_ERROR;
-    const Call call(__func__, port);
-    if (const RM_STATUS refused = call.gate(OnOlder::Works))
+    const Request request(__func__, port);
+    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::Works))
         return refused;
-    return call.changing([&] {
-        const RM_STATUS status = call.result("KDL_SetAuthPasswordV2", KDL_SetAuthPasswordV2(call.board(), secrets));
-        if (status == RM_STATUS_OK && call.canSave())
-            saveWhenPairHasEntry(call, *secrets);
-        return ofConfiguration(status);
+    return request.runChange([&] {
+        const RM_STATUS status =
+            request.traceAndConvert("KDL_SetAuthPasswordV2", KDL_SetAuthPasswordV2(request.board(), secrets));
+        if (status == RM_STATUS_OK && request.canSave())
+            saveIfPairHasEntry(request, *secrets);
+        return toConfigurationStatus(status);
     });
 }
 
-// ---- Authenticating
+// ---- Start an authentication, and read its state
 
 RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity)
 {
-    const Call call(__func__, port);
-    if (const RM_STATUS refused = call.gate(OnOlder::NotOffered))
+    constexpr bool ONLY_THIS_PORT = false;
+    const Request request(__func__, port);
+    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::NotOffered))
         return refused;
-    return call.reading(false, [&] {
-        return call.result("KDL_InitiateAuthentication", KDL_InitiateAuthentication(call.board(), port, entity));
+    return request.runRead(ONLY_THIS_PORT, [&] {
+        return request.traceAndConvert("KDL_InitiateAuthentication",
+                                       KDL_InitiateAuthentication(request.board(), port, entity));
     });
 }
 
 RM_STATUS LRM_GetAuthenticationState(HBA_NAME port, _RM_DHCHAP_STATE* state)
 {
-    const Call call(__func__, port);
-    if (const RM_STATUS refused = call.gate(OnOlder::NotOffered))
+    constexpr bool ONLY_THIS_PORT = false;
+    const Request request(__func__, port);
+    if (const RM_STATUS refused = request.checkSupport(OnOlderAdapter::NotOffered))
         return refused;
     if (!state)
         return RM_STATUS_ERROR;
-    const RM_STATUS status =
-        call.reading(false, [&] { return call.result("KDL_GetAuthStatus", KDL_GetAuthStatus(call.board(), state)); });
+    const RM_STATUS status = request.runRead(ONLY_THIS_PORT, [&] {
+        return request.traceAndConvert("KDL_GetAuthStatus", KDL_GetAuthStatus(request.board(), state));
+    });
     if (status == RM_STATUS_OK)
         trace(TRACE_SECURITY, "LRM_GetAuthenticationState: auth state=%d, failure reason=%d, local=%d and remote=%d.",
               state->state, state->failureReason, !!(state->flags & DHCHAP_STATE_LOCAL),
@@ -416,7 +459,7 @@ RM_STATUS LRM_GetAuthenticationState(HBA_NAME port, _RM_DHCHAP_STATE* state)
     return status;
 }
 
-// ---- The first version
+// ---- The first version of the functions, which is only supported for remote hosts
 
 RM_STATUS LRM_GetAuthConfigList(HBA_NAME, _RM_DHCHAP_ENTITY_LIST*)
 {

@@ -1,4 +1,4 @@
-// Masks and priorities of the LUNs behind the ports of this host.
+// Functions for the LUNs of local ports: which LUNs the host can see (masks), and which LUNs have priority (OAS).
 #include "RmLuns.h"
 #include "rmapi/storage/Luns.h"
 

@@ -1,4 +1,5 @@
-// This host has no multipath driver. What it can tell is how such a driver would number its ports.
+// Functions for the multipath driver. This host has no such driver, so only the functions that convert between ports
+// and their board numbers work.
 #include "RmMultipath.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 

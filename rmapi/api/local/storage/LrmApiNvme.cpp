@@ -1,4 +1,4 @@
-// NVMe subsystems behind the ports of this host.
+// Functions for the NVMe subsystems that local ports are connected to.
 #include "RmAttributes.h"
 #include "RmNvme.h"
 #include "common/Log.h"
@@ -19,7 +19,7 @@ RM_STATUS LRM_GetNvmeSubsystemNsMapping(HBA_NAME port, uint64_t, HBA_NAME target
     return RIZ_GetNvmeNamespaceListLinux(port, target, map);
 }
 
-// ---- Commands for the controller
+// ---- Commands to NVMe controllers
 
 RM_STATUS LRM_SetNvmeSubystemTable(HBA_NAME port, uint8_t operation, void* entry)
 {

@@ -1,4 +1,4 @@
-// The LUNs that the ports of this host see, and SCSI commands to them.
+// Functions that list the LUNs of local ports, and send SCSI commands to these LUNs.
 #include "RmScsi.h"
 #include "common/Bytes.h"
 #include "rmapi/api/local/storage/MappingPort.h"
@@ -21,7 +21,7 @@ RM_STATUS LRM_GetFcpTargetMapping(HBA_NAME port, RM_FcpTargetMapping* mapping)
     if (!mapping)
         return RM_STATUS_ERROR_NULL_BUFFER;
     return withMappingPort(port, [&](HBA_HANDLE handle) {
-        const auto read = [&](HBA_FCPTARGETMAPPING* api) { return HBA_GetFcpTargetMapping(handle, api); };
+        const auto read = [&](HBA_FCPTARGETMAPPING* apiList) { return HBA_GetFcpTargetMapping(handle, apiList); };
         return readHbaApiList<HBA_FCPTARGETMAPPING>(*mapping, read, copyEntry);
     });
 }
@@ -44,7 +44,7 @@ RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, int
     return GetScsiReportLUNs(port, target, response, toUnsignedSize(size), sense, senseSize);
 }
 
-// ---- Through a virtual port, which here stands behind the target
+// ---- SCSI commands through a virtual port. The GetVp functions expect the virtual port before the target.
 
 RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, uint64_t lun, void* response,
                             uint32_t size, void* sense, uint32_t senseSize)

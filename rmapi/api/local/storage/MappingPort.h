@@ -1,4 +1,4 @@
-// What the calls for bindings and for the mapping of LUNs have in common.
+// Helpers for functions that read or change bindings, or list the LUNs of a port.
 #pragma once
 
 #include "RmAttributes.h"
@@ -6,7 +6,9 @@
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
-// Runs work(handle) on the open port. 251 when it maps no targets, 5 when it does not open.
+// Opens the port through the HBA API, and returns the result of work(handle). Returns
+// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support target mapping
+// - RM_STATUS_ERROR_WWN_FORMAT if the port cannot be opened
 template <typename Work>
 RM_STATUS withMappingPort(const HBA_NAME& port, Work work)
 {
@@ -16,22 +18,23 @@ RM_STATUS withMappingPort(const HBA_NAME& port, Work work)
     return adapter ? work(adapter.handle()) : RM_STATUS_ERROR_WWN_FORMAT;
 }
 
-// Lets read fill a list of the HBA API with the room of the caller's, and copies its entries. With 7 only the count is
-// set, and with other failures nothing.
+// Calls read(apiList) to fill a list of the HBA API, and copies each entry to the caller's list with copy(to, from).
+// Returns RM_STATUS_ERROR_MORE_DATA if the caller's list is too small: `NumberOfEntries` is then the capacity that is
+// needed. After other failures, the list is unchanged.
 template <typename ApiList, typename List, typename Read, typename Copy>
 RM_STATUS readHbaApiList(List& list, Read read, Copy copy)
 {
-    const EntryList<ApiList> api = makeEntryList(&ApiList::NumberOfEntries, list.NumberOfEntries);
-    if (!api)
+    const EntryList<ApiList> apiList = makeEntryList(&ApiList::NumberOfEntries, list.NumberOfEntries);
+    if (!apiList)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    const RM_STATUS status = read(api.get());
+    const RM_STATUS status = read(apiList.get());
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_MORE_DATA)
         return status;
-    const bool fits = status == RM_STATUS_OK && api->NumberOfEntries <= list.NumberOfEntries;
-    list.NumberOfEntries = api->NumberOfEntries;
-    if (!fits)
+    const bool isComplete = status == RM_STATUS_OK && apiList->NumberOfEntries <= list.NumberOfEntries;
+    list.NumberOfEntries = apiList->NumberOfEntries;
+    if (!isComplete)
         return RM_STATUS_ERROR_MORE_DATA;
     for (uint32_t i = 0; i < list.NumberOfEntries; ++i)
-        copy(list.entries[i], *(api->entry + i));
+        copy(list.entries[i], *(apiList->entry + i));
     return RM_STATUS_OK;
 }
