@@ -122,9 +122,11 @@ bool openSemaphores(const char* callerName)
 void endWorkAndCloseSemaphores()
 {
     UncutWork::forbidNewWork();
-    stopDiagnostics();  // before the semaphores are closed: tests need them to bring their ports back into service
-    stopWWNMgmt();  // the process may end next, and an incomplete change would leave a port with one old and one new
-                    // name
+    // Diagnostic tests need the semaphores to bring their ports back into service.
+    stopDiagnostics();
+    // A change of port names must be completed, because the process may end next. Otherwise a port could have an old
+    // WWPN and a new WWNN.
+    stopWWNMgmt();
     UncutWork::forbidAndWait();
     closeHbaSemaphore();
 }

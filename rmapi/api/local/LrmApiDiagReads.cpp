@@ -93,7 +93,7 @@ RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found)
     constexpr RM_STATUS IS_NO_ENCLOSURE = 0, IS_ENCLOSURE = 1;
     if (!found)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // A port without a fabric is directly connected to the other port.
+    // Only a port that is online, but has no fabric, can be directly connected to an enclosure.
     const LocalAdapterHandle adapter(port);
     HBA_PORTATTRIBUTES localPort{};
     if (!adapter || !readLocalPort(port, adapter.handle(), localPort) ||

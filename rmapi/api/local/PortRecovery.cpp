@@ -76,8 +76,9 @@ void bringPortBack(int board, uint8_t marks)
     constexpr std::chrono::seconds PAUSE(10);                    // so that a broken adapter does not delay each call
     constexpr uint8_t NEED_RESTART = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;
 
-    // A half-written adapter must not restart, so states whose end restarts the adapter remain until a download has
-    // completed the flash. This check comes first because each refused restart would write a line to the system log.
+    // These states end with a restart of the adapter, which a half-written adapter would not survive. So they remain
+    // until a download has completed the flash. The check is made here, because each restart that is refused later
+    // would write a line to the system log.
     if (marks & NEED_RESTART && refreshHalfWrittenParts(board))
         marks &= ~NEED_RESTART;
     Clock::time_point& nextTry = nextTries[board];

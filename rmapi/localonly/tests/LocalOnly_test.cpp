@@ -1,5 +1,5 @@
 // run: simhost --scenario firmware.scn --speed 20
-// This program is linked with the library for this host alone.
+// Tests libadmlocal, the library that manages only this host. The test program is linked with this library.
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 
@@ -22,169 +22,181 @@ using testing::HasSubstr;
 
 class LocalOnly : public AdapterTest {
 protected:
-    LocalOnly() { EXPECT_EQ(LRM_InitLib(), 0u); }
+    LocalOnly() { EXPECT_EQ(LRM_InitLib(), RM_STATUS_OK); }
     ~LocalOnly() override { LRM_ExitLib(); }
 
-    // The block's bytes; none when it cannot be read.
+    // Returns the bytes of an attribute block, or an empty string if the block cannot be read.
     template <typename Read>
-    static std::string blockOf(Read read)
+    static std::string readBlock(Read read)
     {
         uint32_t block[1024] = {}, size = sizeof block;
         const RM_STATUS status = read(reinterpret_cast<RM_AttributeBlock*>(block), &size);
         return {reinterpret_cast<char*>(block), status == RM_STATUS_OK ? size : 0};
     }
-    std::string attributes() const
+    std::string readAttributes() const
     {
-        return blockOf([&](auto... out) { return LRM_GetHBAAttributes(newer, out...); });
+        return readBlock([&](auto... out) { return LRM_GetHBAAttributes(sli4Port, out...); });
     }
 
-    const HBA_NAME newer = wwpnOf(port(0xE200));
-    static constexpr HBA_NAME STRANGER = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
+    const HBA_NAME sli4Port = wwpnOf(port(0xE200));
+    static constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
     TestFolder folder;
 };
 
-TEST_F(LocalOnly, ItIsUpUntilTheLastExitAndStartsAgain)
+TEST_F(LocalOnly, WorksUntilTheLastExitAndCanBeStartedAgain)
 {
-    const std::string block = attributes();
+    const std::string block = readAttributes();
     ASSERT_NE(block, "");
-    EXPECT_EQ(LRM_InitLib(), 0u);
-    EXPECT_EQ(LRM_ExitLib(), 0u);
-    EXPECT_EQ(attributes(), block);
-    EXPECT_EQ(LRM_ExitLib(), 0u);
-    EXPECT_EQ(attributes(), "");
-    EXPECT_EQ(LRM_ExitLib(), 0u);
-    EXPECT_EQ(LRM_InitLib(), 0u);
-    EXPECT_EQ(attributes(), block);
+    // The fixture has started the library once. After a second start, the first exit has no effect.
+    EXPECT_EQ(LRM_InitLib(), RM_STATUS_OK);
+    EXPECT_EQ(LRM_ExitLib(), RM_STATUS_OK);
+    EXPECT_EQ(readAttributes(), block);
+    EXPECT_EQ(LRM_ExitLib(), RM_STATUS_OK);
+    EXPECT_EQ(readAttributes(), "");
+    EXPECT_EQ(LRM_ExitLib(), RM_STATUS_OK);
+    EXPECT_EQ(LRM_InitLib(), RM_STATUS_OK);
+    EXPECT_EQ(readAttributes(), block);
     EXPECT_THAT(contentOf("/var/opt/dovove/vorevuzad/logs/rm.log"), HasSubstr("(dudivarid)"));
 }
 
-TEST_F(LocalOnly, TheLastExitEndsItsThreads)
+TEST_F(LocalOnly, EndsItsThreadsWithTheLastExit)
 {
-    const auto useThem = [&] {
+    const auto startThreads = [&] {
         HBA_NAME wwpn, wwnn;
         RM_WWN_STATUS status;
-        EXPECT_EQ(LRM_ReadWWN(newer, WWN_READ_CURRENT, &wwpn, &wwnn, &status), 0u);
-        EXPECT_EQ(wwpn, newer);
+        EXPECT_EQ(LRM_ReadWWN(sli4Port, WWN_READ_CURRENT, &wwpn, &wwnn, &status), RM_STATUS_OK);
+        EXPECT_EQ(wwpn, sli4Port);
         const CNA_PortEventType_s type = PORT_EVENT_TEMPERATURE;
         void* registration;
-        EXPECT_EQ(LRM_RegisterForAdapterPortEvents([](HBA_NAME, CNA_PortEventType_s, void*, uint32_t) {}, newer, &type,
-                                                   &registration),
-                  0u);
+        EXPECT_EQ(LRM_RegisterForAdapterPortEvents([](HBA_NAME, CNA_PortEventType_s, void*, uint32_t) {}, sli4Port,
+                                                   &type, &registration),
+                  RM_STATUS_OK);
         uint32_t test;
-        EXPECT_EQ(LRM_DiagLoopBackTestV2(newer, 1, 1, 0, &test, 1, ""), 0u);
+        constexpr uint8_t INTERNAL = 1, CONTINUE_ON_ERROR = 0;
+        constexpr uint32_t CYCLES = 1;
+        constexpr int32_t INFINITE = 1;
+        EXPECT_EQ(LRM_DiagLoopBackTestV2(sli4Port, INTERNAL, CYCLES, CONTINUE_ON_ERROR, &test, INFINITE, ""),
+                  RM_STATUS_OK);
         while (port(0xE200)->link != sim::LinkState::Loopback && !HasFailure())
             usleep(1000);
     };
-    useThem();
+    startThreads();
     LRM_ExitLib();
-    const size_t without = countLivingThreads();  // the driver library keeps one
-    ASSERT_EQ(LRM_InitLib(), 0u);
-    useThem();
-    EXPECT_GT(countLivingThreads(), without);
+    const size_t remaining = countLivingThreads();  // a thread of the driver library remains
+    ASSERT_EQ(LRM_InitLib(), RM_STATUS_OK);
+    startThreads();
+    EXPECT_GT(countLivingThreads(), remaining);
     LRM_ExitLib();
-    EXPECT_LE(countLivingThreads(), without);
+    EXPECT_LE(countLivingThreads(), remaining);
     EXPECT_EQ(port(0xE200)->link, sim::LinkState::Up);
 }
 
-TEST_F(LocalOnly, AFileWithBlanksIsImportedVerifiedAndDownloaded)
+TEST_F(LocalOnly, VerifiesImportsAndDownloadsAFileWithBlanksInItsName)
 {
     const std::string path = folder.write("new firmware.grp", sim::image::createGrpImage(0xE200, "14.2.1.7"));
-    EXPECT_EQ(RM_VerifyFirmwareA(STRANGER, newer, path.c_str()), 0u);
-    EXPECT_EQ(RM_VerifyFirmwareA({}, wwpnOf(port(0xE300)), path.c_str()), 194u);
-    EXPECT_EQ(RM_VerifyFirmwareA({}, newer, ""), 200u);
-    EXPECT_EQ(LRM_DownloadFirmware(newer, path.c_str(), 0), 200u) << "it is not in the repository yet";
-    ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
+    EXPECT_EQ(RM_VerifyFirmwareA(UNKNOWN_PORT, sli4Port, path.c_str()), RM_STATUS_OK);
+    EXPECT_EQ(RM_VerifyFirmwareA({}, wwpnOf(port(0xE300)), path.c_str()), RM_STATUS_ERROR_INCOMP_IMAGE);
+    EXPECT_EQ(RM_VerifyFirmwareA({}, sli4Port, ""), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), 0), RM_STATUS_ERROR_OPENING_RESOURCE)
+        << "the file is not in the repository yet";
+    ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
     fs::remove(path);
-    EXPECT_EQ(LRM_DownloadFirmware(newer, path.c_str(), 0), 0u);
-    EXPECT_THAT(attributes(), HasSubstr("14.2.1.7"));
-    EXPECT_EQ(LRM_DownloadFirmware(newer, std::string(250, 'a').c_str(), 0), 31u);
+    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), 0), RM_STATUS_OK);
+    EXPECT_THAT(readAttributes(), HasSubstr("14.2.1.7"));
+    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, std::string(250, 'a').c_str(), 0), RM_STATUS_ERROR_PATH_LENGTH);
 }
 
-TEST_F(LocalOnly, ADownloadHasToldTheSystemLogBeforeTheLastExit)
+TEST_F(LocalOnly, ReportsADownloadToTheSystemLogBeforeTheLastExitReturns)
 {
     const sim::SystemLog log;
     const std::string path = folder.write("new.grp", sim::image::createGrpImage(0xE200, "14.2.1.7"));
-    ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
+    ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
+    // A download has written the firmware, and reads the new version.
     sim::HeldCall reset({.call = "KDL_ResetAdapter"});
-    auto download = std::async(std::launch::async, [&] { return LRM_DownloadFirmware(newer, path.c_str(), 0); });
+    auto download = std::async(std::launch::async, [&] { return LRM_DownloadFirmware(sli4Port, path.c_str(), 0); });
     reset.waitUntilMade();
-    sim::HeldCall information({.call = "HBA_GetAdapterAttributes"});
+    sim::HeldCall versionRead({.call = "HBA_GetAdapterAttributes"});
     reset.release();
-    information.waitUntilMade();
-    auto end = std::async(std::launch::async, LRM_ExitLib);
-    information.release();
-    EXPECT_EQ(end.get(), 0u);
-    const std::vector<sim::SystemLog::Line> told = log.take();
-    ASSERT_EQ(told.size(), 1u);
-    EXPECT_THAT(told[0].text, HasSubstr("to version 14.2.1.7"));
-    EXPECT_EQ(download.get(), 0u);
-    EXPECT_EQ(LRM_DownloadFirmware(newer, path.c_str(), 0), 64u) << "none begins afterwards";
+    versionRead.waitUntilMade();
+
+    // The last exit waits until the download has written its line to the system log.
+    auto exit = std::async(std::launch::async, LRM_ExitLib);
+    versionRead.release();
+    EXPECT_EQ(exit.get(), RM_STATUS_OK);
+    const std::vector<sim::SystemLog::Line> lines = log.take();
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_THAT(lines[0].text, HasSubstr("to version 14.2.1.7"));
+    EXPECT_EQ(download.get(), RM_STATUS_OK);
+    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), 0), RM_STATUS_ERROR_HBA_BUSY)
+        << "no download can start after the last exit";
 }
 
-TEST_F(LocalOnly, ChipDownloadsTellStatusesAndNoCodes)
+TEST_F(LocalOnly, ReportsAStatusCodeForDownloadsToTheFcoeChip)
 {
-    const HBA_NAME converged = wwpnOf(port(0xFE05));
+    const HBA_NAME portWithChip = wwpnOf(port(0xFE05));
     std::string file = sim::image::createChipImage({.version = 0x0207});
     const std::string good = folder.write("good chip.bin", file);
-    file[600] ^= 1;
+    file[600] ^= 1;  // so the checksum is wrong
     const std::string bad = folder.write("bad.bin", file);
-    EXPECT_EQ(LRM_ZozoviDownload(STRANGER, good.c_str(), 0), 190u);
-    EXPECT_EQ(LRM_ZozoviDownload(converged, good.c_str(), 0), 200u);
-    ASSERT_EQ(RM_ImportHBAFileA(good.c_str()), 0u);
-    ASSERT_EQ(RM_ImportHBAFileA(bad.c_str()), 0u);
-    EXPECT_EQ(LRM_ZozoviDownload(converged, bad.c_str(), 0), 195u);
-    EXPECT_EQ(LRM_ZozoviDownload(newer, good.c_str(), 0), 251u);
-    EXPECT_EQ(LRM_ZozoviDownload(converged, good.c_str(), 0), 0u);
-    EXPECT_EQ(LRM_ZozoviDownload(converged, std::string(250, 'a').c_str(), 0), 31u);
+    EXPECT_EQ(LRM_ZozoviDownload(UNKNOWN_PORT, good.c_str(), 0), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, good.c_str(), 0), RM_STATUS_ERROR_OPENING_RESOURCE);
+    ASSERT_EQ(RM_ImportHBAFileA(good.c_str()), RM_STATUS_OK);
+    ASSERT_EQ(RM_ImportHBAFileA(bad.c_str()), RM_STATUS_OK);
+    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, bad.c_str(), 0), RM_STATUS_ERROR_CHECKSUM);
+    EXPECT_EQ(LRM_ZozoviDownload(sli4Port, good.c_str(), 0), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, good.c_str(), 0), RM_STATUS_OK);
+    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, std::string(250, 'a').c_str(), 0), RM_STATUS_ERROR_PATH_LENGTH);
 }
 
-TEST_F(LocalOnly, OtherHostsAndReportsAreNotOffered)
+TEST_F(LocalOnly, DoesNotSupportRemoteHostsAndReports)
 {
-    HBA_NAME host = STRANGER;
+    HBA_NAME host = UNKNOWN_PORT;
     RM_IP_INFO info{};
-    EXPECT_EQ(RM_RemoteOOBHostAddr("127.0.0.1", 0, &host), 2u);
-    EXPECT_EQ(host, STRANGER);
-    EXPECT_EQ(RM_RemoteOOBHostAddrV2("127.0.0.1", 0, &info), 2u);
-    EXPECT_EQ(RM_SetOOBTimeout(5), 0u);
-    EXPECT_EQ(RM_SendHBAFileA(STRANGER, STRANGER, "none", "none"), 0u);
-    EXPECT_EQ(RM_GenerateSANReport("/tmp/report", 0), 2u);
+    EXPECT_EQ(RM_RemoteOOBHostAddr("127.0.0.1", 0, &host), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(host, UNKNOWN_PORT);
+    EXPECT_EQ(RM_RemoteOOBHostAddrV2("127.0.0.1", 0, &info), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_SetOOBTimeout(5), RM_STATUS_OK);
+    EXPECT_EQ(RM_SendHBAFileA(UNKNOWN_PORT, UNKNOWN_PORT, "none", "none"), RM_STATUS_OK);
+    EXPECT_EQ(RM_GenerateSANReport("/tmp/report", 0), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_FALSE(fs::exists("/tmp/report"));
 }
 
-TEST_F(LocalOnly, CallsThatNameAHostAndServeOnlyThisOneAreThere)
+TEST_F(LocalOnly, HasFunctionsWithAHostParameterForLocalPorts)
 {
     uint32_t board = ~0u;
-    EXPECT_EQ(RM_GetBoardNumber({}, newer, &board), 0u);
+    EXPECT_EQ(RM_GetBoardNumber({}, sli4Port, &board), RM_STATUS_OK);
     EXPECT_EQ(int(board), port(0xE200)->board);
 }
 
-TEST_F(LocalOnly, OnlyRootMayStartItAlsoWhenItIsUp)
+TEST_F(LocalOnly, CanBeStartedOnlyByRoot)
 {
+    // The library is already running. Another user cannot start it a second time.
     constexpr uid_t NOBODY = 65534;
     ASSERT_EQ(setreuid(NOBODY, 0), 0);
-    EXPECT_EQ(LRM_InitLib(), 65u);
+    EXPECT_EQ(LRM_InitLib(), RM_STATUS_ERROR_NOT_PRIVILEGED);
     ASSERT_EQ(setreuid(0, 0), 0);
     LRM_ExitLib();
-    EXPECT_EQ(attributes(), "") << "the refused start was counted";
+    EXPECT_EQ(readAttributes(), "") << "the refused start must not count";
 }
 
-TEST_F(LocalOnly, ItHasTheLocalCallsOfTheWholeLibraryAndReadsTheSame)
+TEST_F(LocalOnly, HasTheSameLocalFunctionsAsLibdudivarid)
 {
     const fs::path build = sim::BUILD_DIR;
     std::ifstream exports(build / "exports/dudivarid.txt");
-    int local = 0;
+    int localCount = 0;
     for (std::string name; getline(exports, name);) {
-        const bool isThere = dlsym(RTLD_DEFAULT, name.c_str());
-        local += name.starts_with("LRM_");
-        EXPECT_TRUE(isThere || !name.starts_with("LRM_")) << name;
-        EXPECT_FALSE(isThere && (name.starts_with("RRM_") || name.starts_with("CIM_") || name.starts_with("OOB_")))
+        const bool isExported = dlsym(RTLD_DEFAULT, name.c_str());
+        localCount += name.starts_with("LRM_");
+        EXPECT_TRUE(isExported || !name.starts_with("LRM_")) << name;
+        EXPECT_FALSE(isExported && (name.starts_with("RRM_") || name.starts_with("CIM_") || name.starts_with("OOB_")))
             << name;
     }
-    EXPECT_GT(local, 100);
+    EXPECT_GT(localCount, 100);
 
-    // In a process of its own: two libraries would share the HBA API.
-    const std::string block = attributes();
-    const std::string command = (build / "tests/wholeblock").string() + " " + hexText(&newer, sizeof newer);
+    // Both libraries read the same attributes. A separate program uses libdudivarid, because two libraries in one
+    // process would share the HBA API.
+    const std::string block = readAttributes();
+    const std::string command = (build / "tests/wholeblock").string() + " " + hexText(&sli4Port, sizeof sli4Port);
     ASSERT_EQ(system((command + " >/tmp/block").c_str()), 0);
     EXPECT_EQ(contentOf("/tmp/block"), block);
 }

@@ -6,7 +6,7 @@
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
-// Opens the port through the HBA API, and returns the result of work(handle). Returns
+// Opens the port through the HBA API, and returns the result of work(handle). If this is not possible, returns
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support target mapping
 // - RM_STATUS_ERROR_WWN_FORMAT if the port cannot be opened
 template <typename Work>

@@ -14,9 +14,18 @@
 
 namespace {
 
-constexpr uint16_t UNKNOWN = 0xFFFF;
+constexpr uint16_t UNKNOWN = 0xFFFF;  // the PCI function or bus of a port that does not report it
+// Other programs use these numbers, so they must not change. The tests use the names.
+static_assert(FUNCTION_FCOE_CHIP == 0x1 && FUNCTION_CNA == 0x2 && FUNCTION_ISCSI == 0x4 && FUNCTION_NIC == 0x8 &&
+              FUNCTION_FCOE == 0x10 && FUNCTION_OEM_VARIANT == 0x20 && FUNCTION_EXTENDED_ATTRIBUTES == 0x40 &&
+              FUNCTION_FC_SLI4 == 0x80 && FUNCTION_ROCE == 0x400 && FUNCTION_FC_SLI4_G7 == 0x1000);
+static_assert(FUNCTION_TYPE_FC == 0 && FUNCTION_TYPE_ISCSI == 1 && FUNCTION_TYPE_FCOE == 2 && FUNCTION_TYPE_NIC == 3 &&
+              FUNCTION_TYPE_FC_SLI4 == 4 && FUNCTION_TYPE_ROCE == 6 && FUNCTION_TYPE_FC_ZEVUDE == 7);
+static_assert(ADAPTER_TYPE_LOCAL == 0x80000000 && ADAPTER_TYPE_TARGET_MODE == 0x20000000 && PORT_OVERHEATED == 0xEE);
 
-// Summaries are compared whole: other formats embed them.
+constexpr int NEWEST_VERSION = 4, VERSION_WITH_FLAGS = 3;
+
+// Returns the bytes of a record. Tests compare whole records, because other data formats contain them.
 template <typename Info>
 std::string bytesOf(const Info& info)
 {
@@ -25,26 +34,29 @@ std::string bytesOf(const Info& info)
 
 class AdapterInfo : public StartedAdapterTest {
 protected:
-    static HBA_info_v4 infoOf(const sim::Port& port, RM_LocalPort& instance)
+    // Reads the description of a port of this host, and its state.
+    static HBA_info_v4 readInfo(const sim::Port& port, RM_LocalPort& state)
     {
-        instance.adapterIndex = uint32_t(port->board);
+        state.adapterIndex = uint32_t(port->board);
         HBA_info_v4 info;
-        EXPECT_EQ(RM_GetLocalHBAInfoV4(&instance, &info), 0u) << port->board;
+        EXPECT_EQ(RM_GetLocalHBAInfoV4(&state, &info), RM_STATUS_OK) << "board " << port->board;
         return info;
     }
-    static HBA_info_v4 infoOf(const sim::Port& port)
+    static HBA_info_v4 readInfo(const sim::Port& port)
     {
-        RM_LocalPort instance{};
-        return infoOf(port, instance);
+        RM_LocalPort state{};
+        return readInfo(port, state);
     }
 
-    // Lets a port discover another one, behind the two storage ports that it has.
-    static RM_DiscoveredPort discover(sim::Port& port, sim::Target found)
+    // Adds another port to the fabric of a port, and returns the record that selects it. The fabric already contains
+    // the storage ports 0 and 1.
+    static RM_DiscoveredPort addToFabric(sim::Port& port, sim::Target newPort)
     {
-        EXPECT_TRUE(sim::addTarget(port, found, {}));
+        EXPECT_TRUE(sim::addTarget(port, newPort, {}));
         return {.adapterIndex = uint32_t(port->board), .word2 = 1, .portIndex = 2};
     }
-    static sim::Target targetFor(const sim::Port& port, const char* name)
+    // Describes a port of this host as its fabric does. `name` is its symbolic name.
+    static sim::Target describeForFabric(const sim::Port& port, const char* name)
     {
         sim::Target target{.fcId = port->fcId};
         std::copy_n(port->wwpn, 8, target.wwpn);
@@ -54,7 +66,7 @@ protected:
     }
 };
 
-HBA_NAME fabricOf(sim::Port& port)
+HBA_NAME getFabricName(sim::Port& port)
 {
     HBA_PORTATTRIBUTES attributes;
     sim::fillHbaPortAttributes(port, attributes);
@@ -65,35 +77,88 @@ HBA_NAME fabricOf(sim::Port& port)
 
 // ---- Ports of this host
 
-TEST_F(AdapterInfo, WholeRecordsOfAllKinds)
+TEST_F(AdapterInfo, DescribesEachKindOfAdapter)
 {
+    constexpr uint16_t PCI_DEVICE_3 = 3 << 3;  // the PCI function contains the number of the device in its upper bits
     const struct {
         int board;
         uint32_t type;
-        const char *model, *serialNumber, *portNumber;
-        uint16_t function, bus;
-        uint32_t flags;
+        const char *model, *serialNumber, *portNumber = "0";
+        uint16_t function = 0, bus;
+        uint32_t flags = 0;
         const char* adapterId = "";
     } rows[] = {
-        {1, 0xF100, "KZ8000", "KZ10217002", "0", 0, 5, 0},
-        {2, 0xE100, "KZ8100", "KZ10217003", "0", 0, 6, 0},
-        {3, 0xFE0D, "KZ4002", "KZ10217004", "0", 0, 7, 0},  // the first port of two
-        {4, 0xFE0D, "KZ4002", "KZ10217004", "1", 1, 7, 0},
-        {5, 0xFE05, "KZ4100", "KZ10217005", "0", 0, 8, FUNCTION_FCOE_CHIP},
-        {7, 0xE200, "KZ16002", "KZ10217006", "1", 1, 9, FUNCTION_FC_SLI4},
-        {8, 0xE300, "KZ32000", "KZ10217007", "0", 0, 10, FUNCTION_FC_SLI4},
-        {9, 0xE260, "KZ16102", "", "0", 0, 11, FUNCTION_CNA | FUNCTION_FCOE},
-        {10, 0x0714, "KZ10102", "", "0", 0, 12, FUNCTION_CNA | FUNCTION_FCOE},
-        {12, 0xF400, "KZ35002", "KZ10217010", "1", 1, 13, FUNCTION_FC_SLI4_G7},
-        {13, 0xF500, "KZ64000", "KZ10217011", "0", 3 << 3, 14, FUNCTION_FC_SLI4_G7},
-        // A card with two chips.
-        {14, 0xE200, "KZ16002", "KZ40217001", "0", 0, 15, FUNCTION_FC_SLI4 | FUNCTION_HAS_ADAPTER_ID, "0"},
+        {.board = 1, .type = 0xF100, .model = "KZ8000", .serialNumber = "KZ10217002", .bus = 5},
+        {.board = 2, .type = 0xE100, .model = "KZ8100", .serialNumber = "KZ10217003", .bus = 6},
+        {.board = 3, .type = 0xFE0D, .model = "KZ4002", .serialNumber = "KZ10217004", .bus = 7},
+        {.board = 4,
+         .type = 0xFE0D,
+         .model = "KZ4002",
+         .serialNumber = "KZ10217004",
+         .portNumber = "1",
+         .function = 1,
+         .bus = 7},
+        {.board = 5,
+         .type = 0xFE05,
+         .model = "KZ4100",
+         .serialNumber = "KZ10217005",
+         .bus = 8,
+         .flags = FUNCTION_FCOE_CHIP},
+        {.board = 7,
+         .type = 0xE200,
+         .model = "KZ16002",
+         .serialNumber = "KZ10217006",
+         .portNumber = "1",
+         .function = 1,
+         .bus = 9,
+         .flags = FUNCTION_FC_SLI4},
+        {.board = 8,
+         .type = 0xE300,
+         .model = "KZ32000",
+         .serialNumber = "KZ10217007",
+         .bus = 10,
+         .flags = FUNCTION_FC_SLI4},
+        {.board = 9,
+         .type = 0xE260,
+         .model = "KZ16102",
+         .serialNumber = "",
+         .bus = 11,
+         .flags = FUNCTION_CNA | FUNCTION_FCOE},
+        {.board = 10,
+         .type = 0x0714,
+         .model = "KZ10102",
+         .serialNumber = "",
+         .bus = 12,
+         .flags = FUNCTION_CNA | FUNCTION_FCOE},
+        {.board = 12,
+         .type = 0xF400,
+         .model = "KZ35002",
+         .serialNumber = "KZ10217010",
+         .portNumber = "1",
+         .function = 1,
+         .bus = 13,
+         .flags = FUNCTION_FC_SLI4_G7},
+        {.board = 13,
+         .type = 0xF500,
+         .model = "KZ64000",
+         .serialNumber = "KZ10217011",
+         .function = PCI_DEVICE_3,
+         .bus = 14,
+         .flags = FUNCTION_FC_SLI4_G7},
+        // A card with two ASICs. Only such a card has an adapter id.
+        {.board = 14,
+         .type = 0xE200,
+         .model = "KZ16002",
+         .serialNumber = "KZ40217001",
+         .bus = 15,
+         .flags = FUNCTION_FC_SLI4 | FUNCTION_HAS_ADAPTER_ID,
+         .adapterId = "0"},
     };
     for (const auto& row : rows) {
         sim::Port& port = *store().findPortByBoard(row.board);
         HBA_info_v4 expected{.wwpn = wwpnOf(port),
                              .wwnn = loadLe<HBA_NAME>(port->wwnn),
-                             .fabricName = fabricOf(port),
+                             .fabricName = getFabricName(port),
                              .adapterType = ADAPTER_TYPE_LOCAL | row.type,
                              .hostName = "simhost",
                              .manufacturer = MAKER_NAME,
@@ -104,136 +169,156 @@ TEST_F(AdapterInfo, WholeRecordsOfAllKinds)
         copyText(expected.serialNumber, row.serialNumber);
         copyText(expected.vpdPortNumber, row.portNumber);
         copyText(expected.adapterId, row.adapterId);
-        RM_LocalPort instance{};
-        EXPECT_EQ(bytesOf(infoOf(port, instance)), bytesOf(expected)) << row.board;
-        EXPECT_EQ(instance.discoveredPorts, 2u);
-        EXPECT_EQ(instance.portState, expected.functionFlags & FUNCTION_CNA ? 0 : HBA_PORTSTATE_ONLINE);
+
+        RM_LocalPort state{};
+        EXPECT_EQ(bytesOf(readInfo(port, state)), bytesOf(expected)) << "board " << row.board;
+        EXPECT_EQ(state.discoveredPorts, 2u);
+        // Ports of converged adapters do not report their state.
+        EXPECT_EQ(state.portState, expected.functionFlags & FUNCTION_CNA ? 0 : HBA_PORTSTATE_ONLINE);
     }
 }
 
-TEST_F(AdapterInfo, EachVersionIsTheBeginOfTheNext)
+TEST_F(AdapterInfo, EachVersionOfTheRecordBeginsWithThePreviousVersion)
 {
-    const sim::Port& port =
-        *store().findPortByBoard(14);  // its summary has flags, and one that only the last version tells
-    const std::string whole = bytesOf(infoOf(port));
+    // This port has two flags, and only version 4 contains the flag FUNCTION_HAS_ADAPTER_ID.
+    const sim::Port& port = *store().findPortByBoard(14);
+    const std::string newest = bytesOf(readInfo(port));
     RM_LocalPort byBoard{.adapterIndex = uint32_t(port->board)}, byIndex{.adapterIndex = uint32_t(port->hbaIndex)};
     ASSERT_NE(port->board, port->hbaIndex);
 
     HBA_info first;
     HBA_info_v2 second;
     HBA_info_v3 third;
-    ASSERT_EQ(RM_GetLocalHBAInfo(&byIndex, &first), 0u);
-    ASSERT_EQ(RM_GetLocalHBAInfoV2(&byIndex, &second), 0u);
-    ASSERT_EQ(RM_GetLocalHBAInfoV3(&byBoard, &third), 0u);
-    EXPECT_EQ(bytesOf(first), whole.substr(0, 172));
-    EXPECT_EQ(bytesOf(second), whole.substr(0, 240));
-    EXPECT_EQ(bytesOf(third).substr(0, 244), whole.substr(0, 244));
+    ASSERT_EQ(RM_GetLocalHBAInfo(&byIndex, &first), RM_STATUS_OK);
+    ASSERT_EQ(RM_GetLocalHBAInfoV2(&byIndex, &second), RM_STATUS_OK);
+    ASSERT_EQ(RM_GetLocalHBAInfoV3(&byBoard, &third), RM_STATUS_OK);
+    EXPECT_EQ(bytesOf(first), newest.substr(0, sizeof first));
+    EXPECT_EQ(bytesOf(second), newest.substr(0, sizeof second));
+    constexpr size_t FLAGS = offsetof(HBA_info_v3, functionFlags);
+    EXPECT_EQ(bytesOf(third).substr(0, FLAGS), newest.substr(0, FLAGS));
     EXPECT_EQ(third.functionFlags, uint32_t(FUNCTION_FC_SLI4));
 }
 
-TEST_F(AdapterInfo, PortsThatAreNotThere)
+TEST_F(AdapterInfo, ReportsAPortThatDoesNotExist)
 {
     RM_LocalPort instance{.adapterIndex = 200, .discoveredPorts = 7};
     HBA_info_v4 info;
     HBA_info_v2 byIndex;
-    EXPECT_EQ(RM_GetLocalHBAInfoV4(&instance, &info), 192u);
+    EXPECT_EQ(RM_GetLocalHBAInfoV4(&instance, &info), RM_STATUS_ERROR_NO_LOCAL_HBA);
     EXPECT_EQ(instance.discoveredPorts, 0u);
-    EXPECT_EQ(RM_GetLocalHBAInfoV2(&instance, &byIndex), 192u);
+    EXPECT_EQ(RM_GetLocalHBAInfoV2(&instance, &byIndex), RM_STATUS_ERROR_NO_LOCAL_HBA);
 }
 
-TEST_F(AdapterInfo, AnOverheatedPortIsDescribedAndMarked)
+TEST_F(AdapterInfo, DescribesAnOverheatedPort)
 {
     sim::Port& port = this->port(0xE300);
-    const std::string cool = bytesOf(infoOf(port));
-    RM_LocalPort instance{};
+    const std::string before = bytesOf(readInfo(port));
+    RM_LocalPort state{};
+
     sim::setTemperature(port, 120, true);
-    EXPECT_EQ(bytesOf(infoOf(port, instance)), cool);
-    EXPECT_EQ(loadLe<uint32_t>(&instance.portState) & 0xFF0000FF, 0xEE000002);
+    EXPECT_EQ(bytesOf(readInfo(port, state)), before);
+    EXPECT_EQ(state.portState, HBA_PORTSTATE_ONLINE);
+    EXPECT_EQ(state.overheated, PORT_OVERHEATED);
+
+    // After the adapter has cooled down, all four bytes of the state are as usual.
     sim::setTemperature(port, 40, false);
-    infoOf(port, instance);
-    EXPECT_EQ(loadLe<uint32_t>(&instance.portState), 2u) << "the mark stayed";
+    readInfo(port, state);
+    EXPECT_EQ(loadLe<uint32_t>(&state.portState), uint32_t(HBA_PORTSTATE_ONLINE));
 }
 
-TEST_F(AdapterInfo, PortsThatTheDriverOpensToNvme)
+TEST_F(AdapterInfo, SetsTheNvmeFlagIfTheDriverUsesThePortForFcpAndNvme)
 {
     constexpr char OPTIONS[] = "/etc/modprobe.d/riz-frfc.conf";
-    const auto flagsWith = [&](uint16_t kind, const char* options) {
+    const auto readFlagsWith = [&](uint16_t kind, const char* options) {
         std::ofstream(OPTIONS) << options;
         sim::reloadDriver();
-        return infoOf(port(kind)).functionFlags;
+        return readInfo(port(kind)).functionFlags;
     };
     constexpr char BOTH[] = "options frfc frfc_enable_fc4_type=3\n", NVME[] = "options frfc frfc_enable_fc4_type=2\n";
-    EXPECT_EQ(flagsWith(0xF400, BOTH), uint32_t(FUNCTION_FC_SLI4_G7 | FUNCTION_NVME));
-    EXPECT_EQ(flagsWith(0xF400, NVME), uint32_t(FUNCTION_FC_SLI4_G7));
-    EXPECT_EQ(flagsWith(0xF100, BOTH), 0u) << "the adapter cannot";
+    EXPECT_EQ(readFlagsWith(0xF400, BOTH), uint32_t(FUNCTION_FC_SLI4_G7 | FUNCTION_NVME));
+    EXPECT_EQ(readFlagsWith(0xF400, NVME), uint32_t(FUNCTION_FC_SLI4_G7));
+    EXPECT_EQ(readFlagsWith(0xF100, BOTH), 0u) << "this adapter does not support NVMe";
     std::filesystem::remove(OPTIONS);
 
-    // Whoever wants no flags needs no parameters.
+    // Version 1 has no flags. So the call succeeds, even if the driver parameters cannot be read.
     const sim::Port& port = this->port(0xF400);
     sim::injectFault({.call = "GetCfgParam", .times = 0, .result = 1});
     RM_LocalPort instance{.adapterIndex = uint32_t(port->board)};
     HBA_info_v4 info;
     HBA_info first;
-    EXPECT_NE(RM_GetLocalHBAInfoV4(&instance, &info), 0u);
+    EXPECT_NE(RM_GetLocalHBAInfoV4(&instance, &info), RM_STATUS_OK);
     instance.adapterIndex = uint32_t(port->hbaIndex);
-    EXPECT_EQ(RM_GetLocalHBAInfo(&instance, &first), 0u);
+    EXPECT_EQ(RM_GetLocalHBAInfo(&instance, &first), RM_STATUS_OK);
 }
 
-// ---- Protocols. No adapter of this host has the functions that only a converged one has, so the blocks are written
-// here.
+// ---- Flags. The simulated host has no adapter for some of these protocols, so the tests write the attributes
+// themselves.
 
-TEST(AdapterInfoFlags, FollowTheProtocol)
+TEST(AdapterInfoFlags, DependOnTheProtocol)
 {
-    constexpr HBA_NAME NODE = {{0x20, 0, 0, 0, 0, 0, 0, 1}}, ADDRESS = {{2, 0xD0, 0xF0, 1, 2, 3}};
+    constexpr uint32_t UNKNOWN_TYPE = 5;
+    constexpr HBA_NAME WWNN = {{0x20, 0, 0, 0, 0, 0, 0, 1}}, MAC_ADDRESS = {{2, 0xD0, 0xF0, 1, 2, 3}};
     const struct {
-        uint32_t functionType, local, discovered;
+        uint32_t functionType, localFlags, discoveredFlags;
     } rows[] = {
-        {0, 0, 0},    {1, 0x6, 0x6}, {2, 0x12, 0x12},   {3, 0xA, 0xA},
-        {4, 0x80, 0}, {5, 0, 0},     {6, 0x40A, 0x402}, {7, 0x1000, 0},
+        {FUNCTION_TYPE_FC, 0, 0},
+        {FUNCTION_TYPE_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI},
+        {FUNCTION_TYPE_FCOE, FUNCTION_CNA | FUNCTION_FCOE, FUNCTION_CNA | FUNCTION_FCOE},
+        {FUNCTION_TYPE_NIC, FUNCTION_CNA | FUNCTION_NIC, FUNCTION_CNA | FUNCTION_NIC},
+        {FUNCTION_TYPE_FC_SLI4, FUNCTION_FC_SLI4, 0},
+        {UNKNOWN_TYPE, 0, 0},
+        {FUNCTION_TYPE_ROCE, FUNCTION_CNA | FUNCTION_NIC | FUNCTION_ROCE, FUNCTION_CNA | FUNCTION_ROCE},
+        {FUNCTION_TYPE_FC_ZEVUDE, FUNCTION_FC_SLI4_G7, 0},
     };
     for (const auto& row : rows) {
-        const bool hasNode = row.functionType == 2 || !(row.local & 0x2);
+        const bool isConverged = row.localFlags & FUNCTION_CNA;
+        const bool hasWwnn = row.functionType == FUNCTION_TYPE_FCOE || !isConverged;
         alignas(4) uint8_t bytes[256];
         AttributeWriter writer(bytes, sizeof bytes);
         writer.number32(FunctionType, row.functionType);
-        writer.binary(hasNode ? NodeWWN : MacAddress, hasNode ? &NODE : &ADDRESS, 8);
+        writer.binary(hasWwnn ? NodeWWN : MacAddress, hasWwnn ? &WWNN : &MAC_ADDRESS, sizeof WWNN);
         writer.number32(FamilyCode, 0x0710);
         writer.number32(PortState, 6);
         writer.number32(PhysicalPortState, 2);
         writer.number32(TargetMode, 1);
-        writer.number32(CnaHbaAttr559, 0x10007);  // of which a summary has 16 bits
+        writer.number32(CnaHbaAttr559, 0x10007);  // the description contains only the lower 16 bits
         const AttributeValues block(bytes, writer.listLength());
 
         HBA_info_v4 info;
         RM_LocalPort port{};
         clearPortInfo(info);
-        fillLocalPortInfo(block, 4, port, info);
-        EXPECT_EQ(info.functionFlags, row.local) << row.functionType;
-        EXPECT_EQ(info.wwnn, hasNode ? NODE : ADDRESS) << row.functionType;
+        fillLocalPortInfo(block, NEWEST_VERSION, port, info);
+        EXPECT_EQ(info.functionFlags, row.localFlags) << row.functionType;
+        EXPECT_EQ(info.wwnn, hasWwnn ? WWNN : MAC_ADDRESS) << row.functionType;
         EXPECT_EQ(port.portState, 6);
-        EXPECT_EQ(port.physicalState, row.local & 0x2 ? 2 : 0) << row.functionType;
-        EXPECT_EQ(info.adapterType, 0xA0000710u);
+        EXPECT_EQ(port.physicalState, isConverged ? 2 : 0) << row.functionType;
+        EXPECT_EQ(info.adapterType, ADAPTER_TYPE_LOCAL | ADAPTER_TYPE_TARGET_MODE | 0x0710);
         EXPECT_EQ(info.physicalPort, 7);
         EXPECT_STREQ(info.hostName, "UNKNOWN HOST");
         EXPECT_EQ(info.pciFunction, UNKNOWN);
         EXPECT_EQ(info.pciBus, UNKNOWN);
 
         fillDiscoveredPortInfo(block, info);
-        EXPECT_EQ(info.functionFlags, row.discovered) << row.functionType;
-        EXPECT_EQ(info.adapterType, 0x20000710u);
+        EXPECT_EQ(info.functionFlags, row.discoveredFlags) << row.functionType;
+        EXPECT_EQ(info.adapterType, ADAPTER_TYPE_TARGET_MODE | 0x0710);
     }
 }
 
-TEST(AdapterInfoFlags, FollowTheBoard)
+TEST(AdapterInfoFlags, DependOnTheModel)
 {
     const struct {
         uint16_t tag;
         uint32_t value;
         uint32_t flags;
     } rows[] = {
-        {FamilyCode, 0xFE05, 0x1},         {FamilyCode, 0xFED5, 0x1},         {FamilyCode, 0xFE00, 0},
-        {SubsystemDeviceId, 0xFB05, 0x20}, {SubsystemDeviceId, 0xFB06, 0x20}, {SubsystemDeviceId, 0xFB07, 0},
-        {ExtendedAttrSupport, 1, 0},       {ExtendedAttrSupport, 2, 0x40},
+        {FamilyCode, 0xFE05, FUNCTION_FCOE_CHIP},
+        {FamilyCode, 0xFED5, FUNCTION_FCOE_CHIP},
+        {FamilyCode, 0xFE00, 0},
+        {SubsystemDeviceId, 0xFB05, FUNCTION_OEM_VARIANT},
+        {SubsystemDeviceId, 0xFB06, FUNCTION_OEM_VARIANT},
+        {SubsystemDeviceId, 0xFB07, 0},
+        {ExtendedAttrSupport, 1, 0},
+        {ExtendedAttrSupport, 2, FUNCTION_EXTENDED_ATTRIBUTES},
     };
     for (const auto& row : rows) {
         alignas(4) uint8_t bytes[64];
@@ -243,12 +328,12 @@ TEST(AdapterInfoFlags, FollowTheBoard)
         HBA_info_v4 info;
         RM_LocalPort port{};
         clearPortInfo(info);
-        fillLocalPortInfo({bytes, writer.listLength()}, 3, port, info);
-        EXPECT_EQ(info.functionFlags, row.flags) << row.tag << " " << row.value;
+        fillLocalPortInfo({bytes, writer.listLength()}, VERSION_WITH_FLAGS, port, info);
+        EXPECT_EQ(info.functionFlags, row.flags) << "attribute " << row.tag << " = " << row.value;
     }
 }
 
-TEST(AdapterInfoModel, IsTheFirstThatIsKnown)
+TEST(AdapterInfoModel, IsTakenFromTheProductDataIfPossible)
 {
     const struct {
         const char *fromVpd, *fromHbaApi, *expected;
@@ -271,19 +356,20 @@ TEST(AdapterInfoModel, IsTheFirstThatIsKnown)
     }
 }
 
-// ---- From the HBA API alone
+// ---- Descriptions from the HBA API
 
-TEST_F(AdapterInfo, TheHbaApiTellsEnoughForASummary)
+TEST_F(AdapterInfo, DescribesAPortWithTheHbaApi)
 {
     sim::Port& port = this->port(0xE100);
     port.changeSetting("vpd.V2", "KZ8100-X");
     RM_LocalPort instance{.adapterIndex = uint32_t(port->hbaIndex), .word2 = 1, .word3 = 9};
     HBA_info info;
+    // The model comes from the product data. Without product data, it depends on the type of the adapter.
     for (const char* model : {"KZ8100-X", "KZ8100"}) {
-        ASSERT_EQ(RM_GetLocalAdapterInfo(&instance, &info), 0u);
+        ASSERT_EQ(RM_GetLocalAdapterInfo(&instance, &info), RM_STATUS_OK);
         HBA_info expected{.wwpn = wwpnOf(port),
                           .wwnn = loadLe<HBA_NAME>(port->wwnn),
-                          .fabricName = fabricOf(port),
+                          .fabricName = getFabricName(port),
                           .adapterType = ADAPTER_TYPE_LOCAL | 0xE100,
                           .hostName = "simhost",
                           .manufacturer = MAKER_NAME};
@@ -294,93 +380,101 @@ TEST_F(AdapterInfo, TheHbaApiTellsEnoughForASummary)
     EXPECT_EQ(instance.word3, 0u);
     EXPECT_EQ(instance.discoveredPorts, 2u);
 
+    // Stale data are read again. Other failures are reported.
     sim::injectFault({.call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
-    EXPECT_EQ(RM_GetLocalAdapterInfo(&instance, &info), 0u);
+    EXPECT_EQ(RM_GetLocalAdapterInfo(&instance, &info), RM_STATUS_OK);
     sim::injectFault({.call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_BUSY});
     EXPECT_EQ(RM_GetLocalAdapterInfo(&instance, &info), RM_STATUS(HBA_STATUS_ERROR_BUSY));
     instance.word2 = 0;
-    EXPECT_EQ(RM_GetLocalAdapterInfo(&instance, &info), 192u);
+    EXPECT_EQ(RM_GetLocalAdapterInfo(&instance, &info), RM_STATUS_ERROR_NO_LOCAL_HBA);
 }
 
-// ---- Discovered ports
+// ---- Ports in the fabric
 
-TEST_F(AdapterInfo, APortOfThisHostThatAnotherOneSees)
+TEST_F(AdapterInfo, DescribesAPortOfThisHostThatIsInTheFabric)
 {
     sim::Port& seen = *store().findPortByBoard(14);
-    const RM_DiscoveredPort port = discover(this->port(0xE300), targetFor(seen, "Dovove KZ16002"));
-    HBA_info_v4 info, expected = infoOf(seen);
-    ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&port, &info), 0u);
+    const RM_DiscoveredPort port = addToFabric(this->port(0xE300), describeForFabric(seen, "Dovove KZ16002"));
+    HBA_info_v4 info, expected = readInfo(seen);
     expected.adapterType &= ~ADAPTER_TYPE_LOCAL;
     expected.functionFlags = 0;
+    ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&port, &info), RM_STATUS_OK);
     EXPECT_EQ(bytesOf(info), bytesOf(expected));
 
+    // Version 1 selects the local port by its index, and returns the first part of the description.
     RM_DiscoveredPort byIndex = port;
     byIndex.adapterIndex = uint32_t(this->port(0xE300)->hbaIndex);
     HBA_info first;
-    ASSERT_EQ(RM_GetDiscoveredAdapterInfo(&byIndex, &first), 0u);
+    ASSERT_EQ(RM_GetDiscoveredAdapterInfo(&byIndex, &first), RM_STATUS_OK);
     EXPECT_EQ(bytesOf(first), bytesOf(info).substr(0, sizeof first));
 
+    // An overheated port has the same description.
     sim::setTemperature(seen, 110, true);
-    ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&port, &info), 0u);
+    ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&port, &info), RM_STATUS_OK);
     EXPECT_EQ(bytesOf(info), bytesOf(expected));
 }
 
-TEST_F(AdapterInfo, WhatIsNoAdapterOfThisHost)
+TEST_F(AdapterInfo, DoesNotDescribePortsOfOtherHostsAndOfStorageSystems)
 {
     sim::Port& port = this->port(0xE300);
-    sim::Target stranger{.wwpn = {0x10, 0, 0x02, 0xD0, 0xF0, 9, 9, 9}, .wwnn = {0x20, 0, 0x02, 0xD0, 0xF0, 9, 9, 9}};
-    const auto statusOf = [&](RM_DiscoveredPort found) {
+    sim::Target portOfOtherHost{.wwpn = {0x10, 0, 0x02, 0xD0, 0xF0, 9, 9, 9},
+                                .wwnn = {0x20, 0, 0x02, 0xD0, 0xF0, 9, 9, 9}};
+    const auto describe = [&](RM_DiscoveredPort found) {
         HBA_info_v4 info;
         return RM_GetDiscoveredAdapterInfoV4(&found, &info);
     };
-    RM_DiscoveredPort found = discover(port, stranger);
-    EXPECT_EQ(statusOf(found), 2u) << "nothing tells its host";
+    RM_DiscoveredPort found = addToFabric(port, portOfOtherHost);
+    EXPECT_EQ(describe(found), RM_STATUS_ERROR_NOT_SUPPORTED) << "a port of another host";
     found.portIndex = 0;
-    EXPECT_EQ(statusOf(found), 190u) << "a storage port";
+    EXPECT_EQ(describe(found), RM_STATUS_ERROR_NOT_DOVOVE_PORT) << "a storage port";
     found.portIndex = 5;
-    EXPECT_EQ(statusOf(found), RM_STATUS(HBA_STATUS_ERROR_ILLEGAL_INDEX));
+    EXPECT_EQ(describe(found), RM_STATUS(HBA_STATUS_ERROR_ILLEGAL_INDEX));
     found.adapterIndex = 200;
-    EXPECT_EQ(statusOf(found), 190u);
+    EXPECT_EQ(describe(found), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
     found.word2 = 0;
-    EXPECT_EQ(statusOf(found), 192u);
+    EXPECT_EQ(describe(found), RM_STATUS_ERROR_NO_LOCAL_HBA);
 }
 
-TEST_F(AdapterInfo, VirtualPortsAreNoAdapters)
+TEST_F(AdapterInfo, DoesNotDescribeVirtualPorts)
 {
     sim::Port& seen = this->port(0xF400);
     HBA_info_v4 info;
-    const RM_DiscoveredPort named = discover(this->port(0xE300), targetFor(seen, "Dovove KZ35002 VPort-1"));
-    EXPECT_EQ(RM_GetDiscoveredAdapterInfoV4(&named, &info), 190u);
+    const RM_DiscoveredPort named = addToFabric(this->port(0xE300), describeForFabric(seen, "Dovove KZ35002 VPort-1"));
+    EXPECT_EQ(RM_GetDiscoveredAdapterInfoV4(&named, &info), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 
-    // The HBA API knows no name, the name server does.
-    const RM_DiscoveredPort nameless = discover(this->port(0xE200), targetFor(seen, ""));
-    EXPECT_EQ(RM_GetDiscoveredAdapterInfoV4(&nameless, &info), 0u);
-    const sim::CtHandler names(sim::CT_NAME_SERVER, 0x118, [&](sim::Port&, ByteReader& request, ByteWriter& answer) {
-        EXPECT_EQ(request.u32be(), seen->fcId);
-        constexpr std::string_view NAME = "my vport";
-        answer.u8(NAME.size());
-        answer.bytes(NAME.data(), NAME.size());
-        return sim::CtReject{};
-    });
-    EXPECT_EQ(RM_GetDiscoveredAdapterInfoV4(&nameless, &info), 190u);
+    // If the HBA API does not report a symbolic name, the name is read from the name server. Here the name server first
+    // refuses the request, and then returns the name of a virtual port.
+    const RM_DiscoveredPort nameless = addToFabric(this->port(0xE200), describeForFabric(seen, ""));
+    EXPECT_EQ(RM_GetDiscoveredAdapterInfoV4(&nameless, &info), RM_STATUS_OK);
+    constexpr uint16_t GET_SYMBOLIC_PORT_NAME = 0x118;
+    const sim::CtHandler nameServer(sim::CT_NAME_SERVER, GET_SYMBOLIC_PORT_NAME,
+                                    [&](sim::Port&, ByteReader& request, ByteWriter& reply) {
+                                        EXPECT_EQ(request.u32be(), seen->fcId);
+                                        constexpr std::string_view NAME = "my vport";
+                                        reply.u8(NAME.size());
+                                        reply.bytes(NAME.data(), NAME.size());
+                                        return sim::CtReject{};
+                                    });
+    EXPECT_EQ(RM_GetDiscoveredAdapterInfoV4(&nameless, &info), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 }
 
-TEST_F(AdapterInfo, WhatTheHbaApiTellsOfADiscoveredPort)
+TEST_F(AdapterInfo, ReturnsTheAttributesOfAPortInTheFabric)
 {
     sim::Port& port = this->port(0xE300);
     const RM_DiscoveredPort second{.adapterIndex = uint32_t(port->hbaIndex), .word2 = 1, .portIndex = 1};
     HBA_PORTATTRIBUTES attributes{};
-    const auto read = [&](HBA_STATUS status, uint32_t times) {
+    // Reads the port while the HBA API returns the attributes, but reports a failure.
+    const auto readWithFailures = [&](HBA_STATUS status, uint32_t times) {
         sim::injectFault(
             {.call = "HBA_GetDiscoveredPortAttributes", .times = times, .result = int(status), .takesEffect = true});
         attributes = {};
         return RM_GetDiscoveredPortInfo(&second, &attributes);
     };
     const HBA_NAME expected = loadLe<HBA_NAME>(sim::targets(port)[1].wwpn);
-    EXPECT_EQ(read(HBA_STATUS_ERROR_STALE_DATA, 1), 0u);
+    EXPECT_EQ(readWithFailures(HBA_STATUS_ERROR_STALE_DATA, 1), RM_STATUS_OK);
     EXPECT_EQ(toHbaName(attributes.PortWWN), expected);
-    EXPECT_EQ(read(HBA_STATUS_ERROR_STALE_DATA, 2), 0u) << "old data are better than none";
+    EXPECT_EQ(readWithFailures(HBA_STATUS_ERROR_STALE_DATA, 2), RM_STATUS_OK) << "data that stay stale are accepted";
     EXPECT_EQ(toHbaName(attributes.PortWWN), expected);
-    EXPECT_EQ(read(HBA_STATUS_ERROR_BUSY, 1), RM_STATUS(HBA_STATUS_ERROR_BUSY));
+    EXPECT_EQ(readWithFailures(HBA_STATUS_ERROR_BUSY, 1), RM_STATUS(HBA_STATUS_ERROR_BUSY));
     EXPECT_EQ(toHbaName(attributes.PortWWN), HBA_NAME{});
 }

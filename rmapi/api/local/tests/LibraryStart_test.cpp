@@ -1,9 +1,9 @@
 // run: simhost --speed 50 --scenario pairs.scn
-// An adapter is silent for a moment while the library starts. Afterwards programs get the same answers, and leave the
-// same on the adapter, as if nothing had been.
+// Tests the start of the library while an adapter does not reply for a moment. Afterwards, all functions must return
+// and write the same as after a start without failures.
 //
-// The tests that are disabled fail every call of the start, not only some. They take minutes for each kind of adapter;
-// run the test program under simhost with the options above, --gtest_also_run_disabled_tests and
+// The disabled tests let each call of the start fail, and not only some of them. They take minutes for each kind of
+// adapter. To run them, start the test program with simhost, the options above, --gtest_also_run_disabled_tests and
 // --gtest_filter='*LibraryStart*Each*/e200'.
 #include <filesystem>
 #include <fstream>
@@ -28,35 +28,39 @@
 
 namespace {
 
-// By the call or the place in the adapter: the status and what came, or what is there.
-using Picture = std::map<std::string, std::string>;
+// All results of one use of the library, to be compared with another use. The key is the name of a function or of a
+// file of the simulated adapter. The value contains the status and the data, or the content of the file.
+using Results = std::map<std::string, std::string>;
 
 template <typename Record, typename Call>
-void note(Picture& picture, const std::string& name, Call call)
+void addResult(Results& results, const std::string& name, Call call)
 {
     Record record{};
     const RM_STATUS status = call(&record);
-    picture[name] = std::to_string(status) + ":" + hexText(&record, sizeof record);
+    results[name] = std::to_string(status) + ":" + hexText(&record, sizeof record);
 }
 
-struct Block {
+struct LargeBlock {
     uint32_t words[4096];
 };
 
-// A process may ask for a name's change again and again.
+// Repeats a call until it no longer returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS.
 template <typename Call>
-RM_STATUS untilDone(Call call)
+RM_STATUS callUntilDone(Call call)
 {
-    RM_STATUS status;
-    while ((status = call()) == 97)
+    while (true) {
+        const RM_STATUS status = call();
+        if (status != RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS)
+            return status;
         std::this_thread::sleep_for(std::chrono::milliseconds(25));
-    return status;
+    }
 }
 
-void read(Picture& picture, const HBA_NAME& port)
+// Adds the results of functions that read from the port.
+void readFromPort(Results& results, const HBA_NAME& port)
 {
     const auto readBlock = [&](const char* name, auto* call) {
-        note<Block>(picture, name, [&](Block* block) {
+        addResult<LargeBlock>(results, name, [&](LargeBlock* block) {
             uint32_t size = sizeof *block;
             return call(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
         });
@@ -64,151 +68,168 @@ void read(Picture& picture, const HBA_NAME& port)
     readBlock("HBA attributes", RM_GetHBAAttributes);
     readBlock("port attributes", RM_GetPortAttributes);
     readBlock("discovery attributes", RM_GetDiscoveryAttributes);
-    note<std::array<uint8_t, 512>>(
-        picture, "capabilities", [&](auto* list) { return RM_GetHBAFeatureList(LOCAL_HOST, port, 512, list->data()); });
+    addResult<std::array<uint8_t, 512>>(
+        results, "features", [&](auto* list) { return RM_GetHBAFeatureList(LOCAL_HOST, port, 512, list->data()); });
     for (uint32_t kind : {WWN_READ_NON_VOLATILE, WWN_READ_FACTORY, WWN_READ_CURRENT})
-        note<std::array<HBA_NAME, 2>>(picture, "names " + std::to_string(kind), [&](auto* names) {
+        addResult<std::array<HBA_NAME, 2>>(results, "names " + std::to_string(kind), [&](auto* names) {
             RM_WWN_STATUS status;
             return RM_ReadWWN(LOCAL_HOST, port, kind, &(*names)[0], &(*names)[1], &status);
         });
-    note<RM_BOOT_PARAMS_X86>(picture, "x86", [&](auto* boot) { return RM_GetBootParamsX86(LOCAL_HOST, port, boot); });
-    note<RM_BOOT_PARAMS_EFI_V2>(picture, "EFI",
-                                [&](auto* boot) { return RM_GetBootParamsEFI_V2(LOCAL_HOST, port, boot); });
-    note<std::array<RM_FwParam, 9>>(picture, "firmware parameters", [&](auto* params) {
+    addResult<RM_BOOT_PARAMS_X86>(results, "x86",
+                                  [&](auto* boot) { return RM_GetBootParamsX86(LOCAL_HOST, port, boot); });
+    addResult<RM_BOOT_PARAMS_EFI_V2>(results, "EFI",
+                                     [&](auto* boot) { return RM_GetBootParamsEFI_V2(LOCAL_HOST, port, boot); });
+    addResult<std::array<RM_FwParam, 9>>(results, "firmware parameters", [&](auto* params) {
         uint32_t count = 9;
         return RM_GetFwParams(LOCAL_HOST, port, params->data(), &count);
     });
-    note<RM_SFF_DATA>(picture, "transceiver", [&](auto* data) {
+    addResult<RM_SFF_DATA>(results, "transceiver", [&](auto* data) {
         uint32_t size = sizeof *data;
         return RM_GetSffData(LOCAL_HOST, port, data, &size);
     });
-    note<RM_TRUNK_INFO>(picture, "trunk", [&](auto* info) { return RM_GetTrunkInfo(LOCAL_HOST, port, info); });
-    note<std::array<uint8_t, RM_VPD_SIZE>>(picture, "product data", [&](auto* data) {
+    addResult<RM_TRUNK_INFO>(results, "trunk", [&](auto* info) { return RM_GetTrunkInfo(LOCAL_HOST, port, info); });
+    addResult<std::array<uint8_t, RM_VPD_SIZE>>(results, "product data", [&](auto* data) {
         uint32_t length = data->size();
         return RM_GetVPD(LOCAL_HOST, port, data->data(), &length);
     });
-    note<RM_BEACON_STATE>(picture, "beacon", [&](auto* state) { return RM_DiagBeaconState(LOCAL_HOST, port, state); });
+    addResult<RM_BEACON_STATE>(results, "beacon",
+                               [&](auto* state) { return RM_DiagBeaconState(LOCAL_HOST, port, state); });
 }
 
-void write(Picture& picture, const HBA_NAME& port)
+// Adds the results of functions that change the port.
+void writeToPort(Results& results, const HBA_NAME& port)
 {
-    const auto noteStatus = [&](const std::string& name, RM_STATUS status) { picture[name] = std::to_string(status); };
-    noteStatus("set beacon", RM_DiagBeacon(LOCAL_HOST, port, RM_BEACON_ON));
+    const auto addStatus = [&](const std::string& name, RM_STATUS status) { results[name] = std::to_string(status); };
+    addStatus("set beacon", RM_DiagBeacon(LOCAL_HOST, port, RM_BEACON_ON));
     for (const char* name : {"FA-PWWN", "16G-FEC", "DYNAMIC-DPORT", "CGN-MODE", "TOPOLOGY"}) {
         RM_FwParam param{.value = 1};
         copyText(param.name, name);
-        noteStatus(std::string("set ") + name, RM_SetFwParam(LOCAL_HOST, port, &param));
+        addStatus(std::string("set ") + name, RM_SetFwParam(LOCAL_HOST, port, &param));
     }
     const RM_BOOT_PARAMS_X86 x86 = sampleX86();
     RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
-    noteStatus("set x86", RM_SetBootParamsX86(LOCAL_HOST, port, &x86));
-    noteStatus("set EFI", RM_SetBootParamsEFI_V2(LOCAL_HOST, port, &efi));
+    addStatus("set x86", RM_SetBootParamsX86(LOCAL_HOST, port, &x86));
+    addStatus("set EFI", RM_SetBootParamsEFI_V2(LOCAL_HOST, port, &efi));
     efi.Nvme = {};
-    noteStatus("set EFI without NVMe", RM_SetBootParamsEFI(LOCAL_HOST, port, &efi.Efi));
-    noteStatus("switch boot BIOS", RM_SetBootBiosState(LOCAL_HOST, port, 1));
-    noteStatus("set trunk", RM_SetTrunkMode(LOCAL_HOST, port, TRUNK_TWO_LINKS));
-    noteStatus("change names", untilDone([&] {
-                   constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
-                   RM_WWN_STATUS status;
-                   return RM_ChangeWWN(LOCAL_HOST, port, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &status);
-               }));
-    noteStatus("dump", RM_GenerateDump(LOCAL_HOST, port));
+    addStatus("set EFI without NVMe", RM_SetBootParamsEFI(LOCAL_HOST, port, &efi.Efi));
+    addStatus("switch boot BIOS", RM_SetBootBiosState(LOCAL_HOST, port, 1));
+    addStatus("set trunk", RM_SetTrunkMode(LOCAL_HOST, port, TRUNK_TWO_LINKS));
+    addStatus("change names", callUntilDone([&] {
+                  constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
+                  RM_WWN_STATUS status;
+                  return RM_ChangeWWN(LOCAL_HOST, port, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &status);
+              }));
+    addStatus("dump", RM_GenerateDump(LOCAL_HOST, port));
 }
 
-// Everything that the simulated adapter keeps.
-void look(Picture& picture, const sim::Port& port)
+// Adds the state and all files of the simulated adapter.
+void addAdapterFiles(Results& results, const sim::Port& port)
 {
-    picture["adapter"] = hexText(&port.state(), sizeof port.state());
+    results["adapter"] = hexText(&port.state(), sizeof port.state());
     const std::string folder = std::string(sim::STORE_DIR) + "/" + std::to_string(port.index());
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
         std::string content;
         if (entry.is_regular_file() && readWholeFile(entry.path().c_str(), content))
-            picture[entry.path().filename()] = hexText(content.data(), content.size());
+            results[entry.path().filename()] = hexText(content.data(), content.size());
     }
 }
 
 class LibraryStart : public AdapterTest, public testing::WithParamInterface<uint16_t> {
 protected:
-    // As a new process finds it.
-    void prepare()
+    // Restores the original state of the host, and unloads the HBA API, as in a new process.
+    void resetHost()
     {
         store().reset();
         for (const std::string& name : listDirectory(DUMP_PATH_DEFAULT))
             std::filesystem::remove_all(std::string(DUMP_PATH_DEFAULT) + "/" + name);
-        std::filesystem::remove(PICTURE);
+        std::filesystem::remove(RESULTS_FILE);
         HBA_FreeLibrary();
     }
 
-    // What the process that has just started the library gets and does.
-    Picture use()
+    // Uses the library that this process has just started, and returns the results. This happens in a child process, so
+    // that the library can be started again.
+    Results useLibrary()
     {
         EXPECT_TRUE(runInOtherProcess([&] {
-            Picture picture;
-            read(picture, wwpnOf(port));
-            write(picture, wwpnOf(port));
-            look(picture, port);
-            std::ofstream file(PICTURE);
-            for (const auto& [name, content] : picture)
+            Results results;
+            readFromPort(results, wwpnOf(port));
+            writeToPort(results, wwpnOf(port));
+            addAdapterFiles(results, port);
+            std::ofstream file(RESULTS_FILE);
+            for (const auto& [name, content] : results)
                 file << name << '\t' << content << '\n';
             return bool(file.flush());
         }));
-        Picture picture;
-        std::ifstream file(PICTURE);
+        Results results;
+        std::ifstream file(RESULTS_FILE);
         for (std::string name, content; std::getline(file, name, '\t') && std::getline(file, content);)
-            picture[name] = content;
+            results[name] = content;
         for (const std::string& name : listDirectory(DUMP_PATH_DEFAULT))
-            picture["dump files"] += name.substr(name.rfind('.'));
-        return picture;
+            results["dump files"] += name.substr(name.rfind('.'));
+        return results;
     }
 
-    void expectTheSame(const Picture& found)
+    void compareWithExpected(const Results& results)
     {
         for (const auto& [name, content] : expected) {
-            const auto other = found.find(name);
-            const std::string now = other == found.end() ? "nothing" : other->second;
-            const size_t at = size_t(std::ranges::mismatch(content, now).in1 - content.begin());
-            const size_t from = at < 8 ? 0 : at - 8;
-            EXPECT_TRUE(now == content) << name << " differs at " << at << ": " << now.substr(from, 40)
-                                        << " instead of " << content.substr(from, 40);
+            const auto found = results.find(name);
+            const std::string actual = found == results.end() ? "nothing" : found->second;
+            // The message shows only the text around the first difference, because the contents can be very long.
+            const size_t difference = size_t(std::ranges::mismatch(content, actual).in1 - content.begin());
+            const size_t start = difference < 8 ? 0 : difference - 8;
+            EXPECT_TRUE(actual == content) << name << " differs at " << difference << ": " << actual.substr(start, 40)
+                                           << " instead of " << content.substr(start, 40);
         }
-        EXPECT_EQ(found.size(), expected.size());
+        EXPECT_EQ(results.size(), expected.size());
     }
 
-    size_t failOnce(sim::AdapterCalls::Failure failure, size_t every, std::string_view unanswerable = "")
+    // Starts the library several times. In each start, another call fails once. `interval` is 1 to test each call, or N
+    // to test each Nth call. Calls with the name `excluded` never fail.
+    size_t testStartWithFailures(sim::AdapterCalls::Failure failure, size_t interval, std::string_view excluded = "")
     {
         sim::AdapterCalls calls(std::move(failure));
-        size_t call = 0;
+        size_t callNumber = 0;
         return sim::testWithEachCallFailing({
-            .prepare = [this] { prepare(); },
-            .operation = [] { return startLocalAdapters() > 0 ? 0u : 1u; },
+            .prepare = [this] { resetHost(); },
+            .operation = [] { return startLocalAdapters() > 0 ? RM_STATUS_OK : RM_STATUS_ERROR; },
             .check =
                 [this](const sim::Outcome& outcome) {
-                    EXPECT_EQ(outcome.status, 0u);
-                    expectTheSame(use());
+                    EXPECT_EQ(outcome.status, RM_STATUS_OK);
+                    compareWithExpected(useLibrary());
                 },
             .sources = {&calls},
             .filter =
-                [&](const sim::Call& made) {
-                    return (made.board == port->board || made.board < 0) && made.name != unanswerable &&
-                           call++ % every == 0;
+                [&](const sim::Call& call) {
+                    const bool concernsPort = call.board == port->board || call.board < 0;
+                    if (!concernsPort || call.name == excluded)
+                        return false;
+                    return callNumber++ % interval == 0;
                 },
         });
     }
 
-    // Of the driver library in its own way, and of the HBA API.
-    static sim::Fault busy(const sim::Call& call)
+    // Lets a call report that the adapter is busy. The functions of the driver library and of the HBA API report this
+    // in different ways.
+    static sim::Fault reportBusy(const sim::Call& call)
     {
+        constexpr int MAILBOX_BUSY = 0xFD;
         if (call.command >= 0)
-            return {.result = call.name == "IssueMbox" ? 1 : 0xFD, .status = 0xFD};
+            return {.result = call.name == "IssueMbox" ? 1 : MAILBOX_BUSY, .status = MAILBOX_BUSY};
         return {.result = call.name == "InitDiagEnv"      ? -1
                           : call.name.starts_with("HBA_") ? int(HBA_STATUS_ERROR_BUSY)
                                                           : 1};
     }
-    static sim::Fault withoutContent(const sim::Call& call) { return {.result = call.name == "InitDiagEnv" ? -1 : 0}; }
+    // Lets a call succeed without writing any data.
+    static sim::Fault replyWithoutData(const sim::Call& call)
+    {
+        return {.result = call.name == "InitDiagEnv" ? -1 : 0};
+    }
+
+    static constexpr size_t EACH_CALL = 1, SOME_CALLS = 29;
 
     const sim::Port& port = AdapterTest::port(GetParam(), 1);
-    static inline std::map<uint16_t, Picture> pictures;  // after a start without a failure
-    const Picture& expected = pictures[GetParam()];
+    static inline std::map<uint16_t, Results> expectedResults;  // by PCI device id; after a start without failures
+    const Results& expected = expectedResults[GetParam()];
 
     LibraryStart()
     {
@@ -217,61 +238,67 @@ protected:
         initDirPaths();
         if (!expected.empty())
             return;
-        prepare();
+        resetHost();
         startLocalAdapters();
-        pictures[GetParam()] = use();
+        expectedResults[GetParam()] = useLibrary();
     }
 
 private:
-    static constexpr char PICTURE[] = "/tmp/picture";
+    static constexpr char RESULTS_FILE[] = "/tmp/picture";
 };
 
 }  // namespace
 
-TEST_P(LibraryStart, FindsTheAdapterTooHotForEveryCommand)
+TEST_P(LibraryStart, SucceedsWhileTheAdapterIsOverheated)
 {
-    prepare();
+    constexpr int MAILBOX_OVERHEATED = 0xFA;
+    resetHost();
     for (const char* call : {"IssueMbox", "KDL_IssueMboxWithRetry", "KDL_IssueMboxWithRetryV2",
                              "KDL_IssueMboxWithRetryEx", "KDL_IssueDumpMBox"})
-        sim::injectFault({.board = port->board, .call = call, .times = 0, .result = KDL_OVERHEATED, .status = 0xFA});
+        sim::injectFault(
+            {.board = port->board, .call = call, .times = 0, .result = KDL_OVERHEATED, .status = MAILBOX_OVERHEATED});
     startLocalAdapters();
     sim::removeAllFaults();
-    expectTheSame(use());
+    compareWithExpected(useLibrary());
 }
 
-// With a status that does not say why.
-TEST_P(LibraryStart, IsRefusedTheProductData)
+// The adapter refuses to return its product data, without a specific reason.
+TEST_P(LibraryStart, SucceedsWithoutTheProductData)
 {
     constexpr int DUMP_MEMORY = 0x17, READ_OBJECT = 0x1AB;
-    prepare();
+    resetHost();
+    constexpr int UNSPECIFIED_FAILURE = 1;
     for (const int command : {DUMP_MEMORY, READ_OBJECT})
-        sim::injectFault(
-            {.board = port->board, .command = command, .times = 0, .result = KDL_MAILBOX_FAILED, .status = 1});
+        sim::injectFault({.board = port->board,
+                          .command = command,
+                          .times = 0,
+                          .result = KDL_MAILBOX_FAILED,
+                          .status = UNSPECIFIED_FAILURE});
     startLocalAdapters();
     sim::removeAllFaults();
-    std::this_thread::sleep_for(std::chrono::seconds(6));  // until it is asked again
-    expectTheSame(use());
+    std::this_thread::sleep_for(std::chrono::seconds(6));  // until the library reads the product data again
+    compareWithExpected(useLibrary());
 }
 
-TEST_P(LibraryStart, SomeCallsFailOnce)
+TEST_P(LibraryStart, SucceedsIfSomeCallsFailOnce)
 {
-    failOnce(sim::AdapterCalls::plainFailure, 29);
+    testStartWithFailures(sim::AdapterCalls::plainFailure, SOME_CALLS);
 }
 
-TEST_P(LibraryStart, DISABLED_EachCallFailsOnce)
+TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallFailsOnce)
 {
-    failOnce(sim::AdapterCalls::plainFailure, 1);
+    testStartWithFailures(sim::AdapterCalls::plainFailure, EACH_CALL);
 }
 
-TEST_P(LibraryStart, DISABLED_EachCallFindsTheAdapterBusyOnce)
+TEST_P(LibraryStart, DISABLED_SucceedsIfTheAdapterIsBusyDuringEachCall)
 {
-    failOnce(busy, 1);
+    testStartWithFailures(reportBusy, EACH_CALL);
 }
 
-TEST_P(LibraryStart, DISABLED_EachCallHasOneAnswerWithoutContent)
+TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallReturnsNoDataOnce)
 {
-    // Without a name the library of the HBA API takes the adapter for the one before it.
-    failOnce(withoutContent, 1, "HBA_GetAdapterName");
+    // Without a name, the HBA API confuses the adapter with the previous one.
+    testStartWithFailures(replyWithoutData, EACH_CALL, "HBA_GetAdapterName");
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, LibraryStart,

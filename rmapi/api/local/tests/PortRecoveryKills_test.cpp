@@ -1,6 +1,6 @@
 // run: simhost --scenario out_of_service.scn --speed 50
 //
-// A process is killed at each step of what takes a port out of service for a moment.
+// Tests operations that take a port out of service for a moment. The process is killed at each step of the operation.
 #include "RmPortControl.h"
 #include "rmapi/config/names/tests/WwnTest.h"
 #include "simulation/adapters/FcPort.h"
@@ -10,7 +10,7 @@ namespace {
 
 class KilledChange : public WwnTest {
 protected:
-    static constexpr uint16_t KINDS[] = {0xF100, 0xE300};  // below SLI-4, and above
+    static constexpr uint16_t DEVICES[] = {0xF100, 0xE300};  // an SLI-3 and an SLI-4 adapter
 
     static bool isInService(const sim::Port& port)
     {
@@ -18,22 +18,24 @@ protected:
         return sim::isOnline(port);
     }
 
-    // Afterwards the port is in service, and the operation does its work.
-    static void sweep(
-        const char* what, const std::function<RM_STATUS(const sim::Port&)>& operation,
+    // Kills the process of the operation at each step. Each time, the port must be in service again, and the operation
+    // must succeed when it is repeated.
+    static void testWithKills(
+        const char* name, const std::function<RM_STATUS(const sim::Port&)>& operation,
         const std::function<void(sim::Port&)>& prepare = [](sim::Port&) {})
     {
-        for (const uint16_t kind : KINDS) {
-            sim::Port& port = AdapterTest::port(kind);
-            SCOPED_TRACE(testing::Message() << what << " of 0x" << std::hex << kind);
+        for (const uint16_t device : DEVICES) {
+            sim::Port& port = AdapterTest::port(device);
+            SCOPED_TRACE(testing::Message() << name << " of 0x" << std::hex << device);
             sim::testWithEachCallKilled({
                 .prepare = [&] { store().reset(), prepare(port); },
                 .operation = [&] { return operation(port); },
                 .check =
                     [&](const sim::Outcome& outcome) {
-                        EXPECT_EQ(outcome.status, 0u);
+                        EXPECT_EQ(outcome.status, RM_STATUS_OK);
+                        // A port that is disabled permanently stays out of service until the operation enables it.
                         EXPECT_TRUE(isInService(port) || port->persistLinkDown);
-                        EXPECT_EQ(operation(port), 0u);
+                        EXPECT_EQ(operation(port), RM_STATUS_OK);
                         EXPECT_TRUE(isInService(port));
                     },
             });
@@ -43,28 +45,30 @@ protected:
 
 }  // namespace
 
-TEST_F(KilledChange, Reset)
+TEST_F(KilledChange, OfAResetLeavesThePortInService)
 {
-    sweep("reset", [](const sim::Port& port) { return RM_ResetHBA(LOCAL_HOST, wwpnOf(port)); });
+    testWithKills("reset", [](const sim::Port& port) { return RM_ResetHBA(LOCAL_HOST, wwpnOf(port)); });
 }
 
-TEST_F(KilledChange, Enabling)
+TEST_F(KilledChange, ThatEnablesAPortCanBeRepeated)
 {
     const auto enable = [](const sim::Port& port) {
+        constexpr int ENABLE = 1;
         uint8_t activation = 0;
-        return RM_SetPortEnabled(LOCAL_HOST, wwpnOf(port), 1, &activation);
+        return RM_SetPortEnabled(LOCAL_HOST, wwpnOf(port), ENABLE, &activation);
     };
-    sweep("enabling", enable, [](const sim::Port& port) {
+    testWithKills("enabling", enable, [](const sim::Port& port) {
         EXPECT_EQ(KDL_SetPersistLinkDown(port->board, 1), KDL_OK);
         EXPECT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
         EXPECT_FALSE(isInService(port));
     });
 }
 
-TEST_F(KilledChange, VolatileNames)
+TEST_F(KilledChange, OfVolatileNamesLeavesThePortInService)
 {
-    // Names that the adapter had got are pending, and while they are no further ones are taken.
-    sweep("names", [](const sim::Port& port) {
+    // If the adapter received the new names before the process was killed, the names are pending until the next
+    // restart. Then the adapter refuses further changes, which is the expected result.
+    testWithKills("names", [](const sim::Port& port) {
         const RM_STATUS status = changeNames(port, NEW_NAMES, WWN_CHANGE_VOLATILE).first;
         const bool isPending =
             status == RM_STATUS_ERROR_WWN_NOT_SUPPORTED &&
@@ -73,17 +77,18 @@ TEST_F(KilledChange, VolatileNames)
     });
 }
 
-TEST_F(KilledChange, RestoredNames)
+TEST_F(KilledChange, ThatRestoresNamesLeavesThePortInService)
 {
     for (const uint32_t kind : {WWN_RESTORE_FACTORY, WWN_RESTORE_NON_VOLATILE})
-        sweep("restored names", [=](const sim::Port& port) { return restoreNames(port, kind).first; });
+        testWithKills("restored names", [=](const sim::Port& port) { return restoreNames(port, kind).first; });
 }
 
-TEST_F(KilledChange, APortThatDoesNotGoOnLineIsLeftToTheNextProcess)
+TEST_F(KilledChange, ThatCannotBringThePortBackLeavesThisToTheNextProcess)
 {
-    const sim::Port& older = port(0xF100);
+    const sim::Port& sli3Port = port(0xF100);
     for (const bool canBeReset : {true, false}) {
         store().reset();
+        // The first process fails: the adapter does not go online in three attempts. A reset is the last resort.
         constexpr uint32_t STEPS_BEFORE = 3;
         EXPECT_TRUE(ChildProcess([&] {
                         RM_InitLib();
@@ -92,14 +97,16 @@ TEST_F(KilledChange, APortThatDoesNotGoOnLineIsLeftToTheNextProcess)
                         sim::injectFault({.call = "KDL_ResetAdapter",
                                           .result = canBeReset ? KDL_OK : KDL_FAILED,
                                           .takesEffect = canBeReset});
-                        EXPECT_EQ(changeNames(older, NEW_NAMES, WWN_CHANGE_VOLATILE).first, RM_STATUS_ERROR);
-                        EXPECT_EQ(isInService(older), canBeReset);
+                        EXPECT_EQ(changeNames(sli3Port, NEW_NAMES, WWN_CHANGE_VOLATILE).first, RM_STATUS_ERROR);
+                        EXPECT_EQ(isInService(sli3Port), canBeReset);
                     }).waitForSuccess());
+
+        // The next process brings the port back when it acquires the port.
         sim::removeAllFaults();
         EXPECT_TRUE(ChildProcess([&] {
                         RM_InitLib();
-                        EXPECT_TRUE(AdapterLock(older->board));
+                        EXPECT_TRUE(AdapterLock(sli3Port->board));
                     }).waitForSuccess());
-        EXPECT_TRUE(isInService(older));
+        EXPECT_TRUE(isInService(sli3Port));
     }
 }

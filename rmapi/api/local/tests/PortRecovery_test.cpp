@@ -1,6 +1,7 @@
 // run: simhost --scenario out_of_service.scn --speed 10
 //
-// Ports that somebody has left out of service, as a process that is killed leaves them.
+// Tests that a port comes back into service after a process was killed while the port was out of service. The next
+// process that acquires the port brings it back.
 #include <chrono>
 
 #include "RmAttributes.h"
@@ -14,19 +15,24 @@
 
 namespace {
 
-void selfTest(HBA_NAME port)
+constexpr int RUN_SELF_TEST = 0x1A;      // a mailbox command
+constexpr int CHANGE_CHIP_MODE = 0x102;  // a command to the FCoE chip
+
+void runSelfTest(HBA_NAME port)
 {
     uint32_t handle = 0;
     RM_DiagRunPOST(LOCAL_HOST, port, &handle);
 }
 
-void loopback(HBA_NAME port)
+void runLoopbackTest(HBA_NAME port)
 {
     uint32_t handle = 0;
-    RM_DiagLoopBackTest(LOCAL_HOST, port, 1, 10, 0, &handle);
+    constexpr uint8_t INTERNAL = 1, CONTINUE_ON_ERROR = 0;
+    constexpr uint32_t CYCLES = 10;
+    RM_DiagLoopBackTest(LOCAL_HOST, port, INTERNAL, CYCLES, CONTINUE_ON_ERROR, &handle);
 }
 
-void dump(HBA_NAME port)
+void writeDump(HBA_NAME port)
 {
     RM_GenerateDump(LOCAL_HOST, port);
 }
@@ -37,226 +43,238 @@ void readCounters(HBA_NAME port)
     RM_GetPortStatistics(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
 }
 
-void takeAndGiveBack(HBA_NAME port)
+void acquireAndRelease(HBA_NAME port)
 {
     EXPECT_TRUE(AdapterLock(RizGetBoardNumber(&port)));
 }
 
-// The process starts no library, and so has no restorer.
-uint8_t exchangeMarks(const sim::Port& port, uint8_t marks)
+// Replaces the marks of a port, and returns the old marks. The process that calls this function must not start the
+// library: otherwise it would bring the port back, and clear the marks.
+uint8_t replaceMarks(const sim::Port& port, uint8_t marks)
 {
     startLocalAdapters();
     const AdapterLock lock(port->board);
-    const uint8_t found = readPortMarks(port->board).value_or(0xFF);
-    clearPortMarks(port->board, found);
+    const uint8_t oldMarks = readPortMarks(port->board).value_or(0xFF);
+    clearPortMarks(port->board, oldMarks);
     addPortMarks(port->board, marks);
-    return found;
+    return oldMarks;
 }
 
 class KilledHolder : public AdapterTest {
 protected:
+    static constexpr uint8_t NO_MARKS = 0;
+
     KilledHolder()
     {
         for (const uint16_t device : {0xF100, 0xE300, 0xFE05})
-            leave(port(device), 0);
+            setMarks(port(device), NO_MARKS);
     }
 
-    static void leave(const sim::Port& port, uint8_t marks)
+    static void setMarks(const sim::Port& port, uint8_t marks)
     {
-        EXPECT_TRUE(ChildProcess([&] { exchangeMarks(port, marks); }).waitForSuccess());
+        EXPECT_TRUE(ChildProcess([&] { replaceMarks(port, marks); }).waitForSuccess());
     }
     static void expectMarks(const sim::Port& port, uint8_t marks)
     {
-        EXPECT_TRUE(ChildProcess([&] { EXPECT_EQ(exchangeMarks(port, marks), marks); }).waitForSuccess());
+        EXPECT_TRUE(ChildProcess([&] { EXPECT_EQ(replaceMarks(port, marks), marks); }).waitForSuccess());
     }
 
-    static void killIn(const sim::Port& port, void (*work)(HBA_NAME), sim::Fault call)
+    // Starts a process that calls work() for the port, and kills the process during the given call to the adapter.
+    static void killDuring(const sim::Port& port, void (*work)(HBA_NAME), sim::Fault call)
     {
         call.board = port->board;
         call.blocksCall = true;
         const int held = sim::injectFault(call);
-        const ChildProcess victim([&] {
+        const ChildProcess killed([&] {
             RM_InitLib();
             work(wwpnOf(port));
             pause();
         });
         EXPECT_TRUE(waitUntil([&] { return sim::isHoldingCall(held); }));
+        // The destructor of `killed` kills the process.
     }
 
-    // How many calls another process makes to the adapter when it only takes the port.
-    static uint32_t callsOfNextHolder(const sim::Port& port, const sim::Fault& fault = {.call = "none"})
+    // Starts another process that only acquires and releases the port. Returns how many calls to the adapter it makes.
+    static uint32_t countCallsOfNextHolder(const sim::Port& port, const sim::Fault& fault = {.call = "none"})
     {
         ChildProcess next([&] {
             RM_InitLib();
             sim::resetCallCounts();
             sim::injectFault(fault);
-            takeAndGiveBack(wwpnOf(port));
+            acquireAndRelease(wwpnOf(port));
         });
         EXPECT_TRUE(next.waitForSuccess());
         return sim::callCount(port->board);
     }
 
-    static bool carriesTraffic(const sim::Port& port)
+    static bool isInService(const sim::Port& port)
     {
+        constexpr uint16_t HAS_FCOE_CHIP = 0xFE05;
         const std::lock_guard lock(port);
-        return sim::isOnline(port) && !(port->deviceId == 0xFE05 && sim::fcoeChipOf(port).isInMaintenance);
+        return sim::isOnline(port) && !(port->deviceId == HAS_FCOE_CHIP && sim::fcoeChipOf(port).isInMaintenance);
     }
 };
 
 }  // namespace
 
-TEST_F(KilledHolder, TheNextOneBringsThePortBack)
+TEST_F(KilledHolder, LeavesAPortThatTheNextHolderBringsBack)
 {
     const struct {
         uint16_t device;
         void (*work)(HBA_NAME);
-        sim::Fault place;
+        sim::Fault killedCall;
     } cases[] = {
-        {0xF100, selfTest, {.command = 0x1A}},
-        {0xF100, dump, {.call = "KDL_SetDumpEnv", .skip = 4}},
-        {0xE300, loopback, {.call = "KDL_RunLoopbackTest"}},
-        {0xFE05, dump, {.call = sim::CHIP_CALL, .command = 0x102, .skip = 1}},
+        {0xF100, runSelfTest, {.command = RUN_SELF_TEST}},
+        {0xF100, writeDump, {.call = "KDL_SetDumpEnv", .skip = 4}},
+        {0xE300, runLoopbackTest, {.call = "KDL_RunLoopbackTest"}},
+        {0xFE05, writeDump, {.call = sim::CHIP_CALL, .command = CHANGE_CHIP_MODE, .skip = 1}},
     };
-    for (const auto& [device, work, place] : cases) {
+    for (const auto& [device, work, killedCall] : cases) {
         SCOPED_TRACE(device);
-        killIn(port(device), work, place);
-        EXPECT_FALSE(carriesTraffic(port(device)));
-        EXPECT_GT(callsOfNextHolder(port(device)), 0u);
-        EXPECT_TRUE(carriesTraffic(port(device)));
-        EXPECT_EQ(callsOfNextHolder(port(device)), 0u) << "once is enough";
+        killDuring(port(device), work, killedCall);
+        EXPECT_FALSE(isInService(port(device)));
+        EXPECT_GT(countCallsOfNextHolder(port(device)), 0u);
+        EXPECT_TRUE(isInService(port(device)));
+        EXPECT_EQ(countCallsOfNextHolder(port(device)), 0u) << "the port is already back in service";
     }
 }
 
-TEST_F(KilledHolder, AlsoWhenOneIsKilledAtThat)
+TEST_F(KilledHolder, LeavesAPortThatComesBackEvenIfTheNextHolderIsKilled)
 {
     const sim::Port& adapter = port(0xE300);
-    killIn(adapter, loopback, {.call = "KDL_RunLoopbackTest"});
-    killIn(adapter, takeAndGiveBack, {.call = "KDL_EndLoopback"});
-    callsOfNextHolder(adapter);
-    EXPECT_TRUE(carriesTraffic(adapter));
+    killDuring(adapter, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
+    killDuring(adapter, acquireAndRelease, {.call = "KDL_EndLoopback"});
+    countCallsOfNextHolder(adapter);
+    EXPECT_TRUE(isInService(adapter));
 }
 
-TEST_F(KilledHolder, APortThatIsBackInServiceIsLeftAlone)
+TEST_F(KilledHolder, DoesNotAffectAPortThatAnotherProgramHasBroughtBack)
 {
     const sim::Port& adapter = port(0xE300);
-    killIn(adapter, loopback, {.call = "KDL_RunLoopbackTest"});
-    EXPECT_TRUE(ChildProcess([&] { KDL_EndLoopback(adapter->board); }).waitForSuccess());  // as another program would
-    ASSERT_TRUE(carriesTraffic(adapter));
-    callsOfNextHolder(adapter);
+    killDuring(adapter, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
+    EXPECT_TRUE(ChildProcess([&] { KDL_EndLoopback(adapter->board); }).waitForSuccess());
+    ASSERT_TRUE(isInService(adapter));
+    countCallsOfNextHolder(adapter);
     EXPECT_EQ(sim::callCount(adapter->board, "KDL_EndLoopback"), 0u);
 }
 
-TEST_F(KilledHolder, APortThatDoesNotComeBackIsNotReset)
+TEST_F(KilledHolder, DoesNotCauseAResetIfThePortDoesNotComeBack)
 {
-    killIn(port(0xF100), selfTest, {.command = 0x1A});
-    killIn(port(0xE300), loopback, {.call = "KDL_RunLoopbackTest"});
+    killDuring(port(0xF100), runSelfTest, {.command = RUN_SELF_TEST});
+    killDuring(port(0xE300), runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
     sim::injectFault({.call = "KDL_SetDumpEnv", .times = 0, .result = KDL_ENV_WARM_START});
     sim::injectFault({.call = "KDL_EndLoopback", .result = KDL_FAILED});
     for (const uint16_t device : {0xF100, 0xE300}) {
-        EXPECT_GT(callsOfNextHolder(port(device)), 0u);
-        EXPECT_FALSE(carriesTraffic(port(device)));
+        EXPECT_GT(countCallsOfNextHolder(port(device)), 0u);
+        EXPECT_FALSE(isInService(port(device)));
         EXPECT_EQ(sim::callCount(port(device)->board, "KDL_ResetAdapter"), 0u);
     }
 
+    // The adapter does not leave exclusive access. Only one attempt is made, because it can take a long time.
     sim::Port& exclusive = port(0xFE05);
     sim::setEnvironment(exclusive, sim::AdapterState::Offline);
-    leave(exclusive, IN_EXCLUSIVE_ACCESS);
+    setMarks(exclusive, IN_EXCLUSIVE_ACCESS);
     sim::injectFault({.call = "SetBrdEnv", .times = 0, .result = KDL_FAILED});
-    callsOfNextHolder(exclusive);
-    EXPECT_EQ(sim::callCount(exclusive->board, "SetBrdEnv"), 1u) << "a dead adapter may take long for each";
+    countCallsOfNextHolder(exclusive);
+    EXPECT_EQ(sim::callCount(exclusive->board, "SetBrdEnv"), 1u);
+
+    // A pending reset fails. It consists of two calls: one takes the adapter offline, the other brings it back.
     sim::removeAllFaults();
     sim::setEnvironment(exclusive, sim::AdapterState::Online);
-    leave(exclusive, RESET_DUE);
+    setMarks(exclusive, RESET_DUE);
     {
         const std::lock_guard lock(exclusive);
         exclusive->link = sim::LinkState::Down;
     }
     sim::injectFault({.call = "SetBrdEnv", .times = 0, .result = KDL_FAILED});
-    callsOfNextHolder(exclusive);
-    EXPECT_EQ(sim::callCount(exclusive->board, "SetBrdEnv"), 2u) << "off line, and back";
+    countCallsOfNextHolder(exclusive);
+    EXPECT_EQ(sim::callCount(exclusive->board, "SetBrdEnv"), 2u);
 }
 
-// It may have been writing flash, which no reset must follow.
-TEST_F(KilledHolder, WhoHadThePortInServiceLeavesNothingToDo)
+// The killed process may have been writing to the flash. Then the adapter must not be reset.
+TEST_F(KilledHolder, CausesNoCallsIfThePortWasInService)
 {
     const sim::Port& adapter = port(0xE300);
-    killIn(adapter, loopback, {.call = "KDL_RunLoopbackTest"});
-    killIn(adapter, readCounters, {.call = "HBA_GetPortStatistics"});
-    EXPECT_EQ(callsOfNextHolder(adapter), 0u);
+    killDuring(adapter, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
+    killDuring(adapter, readCounters, {.call = "HBA_GetPortStatistics"});
+    EXPECT_EQ(countCallsOfNextHolder(adapter), 0u);
 }
 
-TEST_F(KilledHolder, OnlyAPortWithoutLinkIsReset)
+TEST_F(KilledHolder, CausesAResetOnlyIfThePortHasNoLink)
 {
     using enum sim::LinkState;
     using enum sim::AdapterState;
-    constexpr sim::Fault NONE{.call = "none"},
-        UNREADABLE{.call = "HBA_GetAdapterPortAttributes", .times = 0, .result = 1};
+    constexpr sim::Fault NO_FAULT{.call = "none"},
+        STATE_UNREADABLE{.call = "HBA_GetAdapterPortAttributes", .times = 0, .result = 1};
+    constexpr uint8_t ALL_MARKS = 0x7F;
     const struct {
-        const char* what;
-        uint8_t marks, stay;
+        const char* description;
+        uint8_t marks, remainingMarks;
         sim::LinkState link;
         sim::AdapterState state;
         sim::Fault fault;
-        uint32_t resets;
+        uint32_t resetCount;
     } cases[] = {
-        {"link test", IN_LINK_TEST, 0, Down, Online, NONE, 1},
-        {"due reset", RESET_DUE, 0, Down, Online, NONE, 1},
-        {"loopback", IN_LOOPBACK, 0, Down, Online, NONE, 0},
-        {"back already", 0x7F & ~IN_CHIP_MAINTENANCE, KERNEL_WRITTEN, Up, Online, NONE, 0},
-        {"unknown", IN_LINK_TEST | RESET_DUE | IN_LOOPBACK, IN_LINK_TEST | RESET_DUE | IN_LOOPBACK, Down, Online,
-         UNREADABLE, 0},
-        {"off line", RESET_DUE, RESET_DUE, Down, Offline, NONE, 0},
-        {"driver has it back", IN_EXCLUSIVE_ACCESS | RESET_DUE, 0, Down, Offline, NONE, 0},
-        {"no matter of ours", KERNEL_WRITTEN, KERNEL_WRITTEN, Down, Online, NONE, 0},
+        {"link test", IN_LINK_TEST, 0, Down, Online, NO_FAULT, 1},
+        {"pending reset", RESET_DUE, 0, Down, Online, NO_FAULT, 1},
+        {"loopback", IN_LOOPBACK, 0, Down, Online, NO_FAULT, 0},
+        {"already back in service", ALL_MARKS & ~IN_CHIP_MAINTENANCE, KERNEL_WRITTEN, Up, Online, NO_FAULT, 0},
+        {"unknown state", IN_LINK_TEST | RESET_DUE | IN_LOOPBACK, IN_LINK_TEST | RESET_DUE | IN_LOOPBACK, Down, Online,
+         STATE_UNREADABLE, 0},
+        {"adapter offline", RESET_DUE, RESET_DUE, Down, Offline, NO_FAULT, 0},
+        {"adapter offline because of exclusive access", IN_EXCLUSIVE_ACCESS | RESET_DUE, 0, Down, Offline, NO_FAULT, 0},
+        {"mark that does not mean out of service", KERNEL_WRITTEN, KERNEL_WRITTEN, Down, Online, NO_FAULT, 0},
     };
     const sim::Port& adapter = port(0xE300);
     for (const auto& row : cases) {
-        SCOPED_TRACE(row.what);
-        leave(adapter, row.marks);
+        SCOPED_TRACE(row.description);
+        setMarks(adapter, row.marks);
         {
             const std::lock_guard lock(adapter);
             adapter->link = row.link;
             adapter->adapter = row.state;
         }
-        callsOfNextHolder(adapter, row.fault);
+        countCallsOfNextHolder(adapter, row.fault);
         sim::removeAllFaults();
-        EXPECT_EQ(sim::callCount(adapter->board, "KDL_ResetAdapter"), row.resets);
-        expectMarks(adapter, row.stay);
+        EXPECT_EQ(sim::callCount(adapter->board, "KDL_ResetAdapter"), row.resetCount);
+        expectMarks(adapter, row.remainingMarks);
         store().reset();
     }
 }
 
-TEST_F(KilledHolder, ALinkTestOfTheLivingGoesOn)
+TEST_F(KilledHolder, DoesNotEndALinkTestOfARunningProcess)
 {
     const sim::Port& adapter = port(0xE300);
-    leave(adapter, IN_LINK_TEST);
+    setMarks(adapter, IN_LINK_TEST);
     {
         const std::lock_guard lock(adapter);
         adapter->link = sim::LinkState::Down;
     }
+    // While a process has the lock of the link test, the port is left alone.
     {
         const HolderLock test(HolderLock::FIRST_LINK_TEST_SLOT + adapter->board, HolderLock::Clock::now());
         ASSERT_EQ(test.state(), HolderLock::State::Held);
-        EXPECT_EQ(callsOfNextHolder(adapter), 0u);
+        EXPECT_EQ(countCallsOfNextHolder(adapter), 0u);
     }
-    callsOfNextHolder(adapter);
-    EXPECT_TRUE(carriesTraffic(adapter));
+    // After that, the next holder brings the port back.
+    countCallsOfNextHolder(adapter);
+    EXPECT_TRUE(isInService(adapter));
 }
 
-TEST_F(KilledHolder, AFailedAttemptIsRepeatedButNotAtOnce)
+TEST_F(KilledHolder, LeavesAPortThatIsTriedAgainAfterTenSeconds)
 {
     using Clock = std::chrono::steady_clock;
     const sim::Port& adapter = port(0xE300);
-    killIn(adapter, loopback, {.call = "KDL_RunLoopbackTest"});
+    killDuring(adapter, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
     sim::injectFault({.call = "KDL_EndLoopback", .result = KDL_FAILED});
     const Clock::time_point start = Clock::now();
     EXPECT_TRUE(ChildProcess([&] {
                     RM_InitLib();
                     EXPECT_TRUE(waitUntil([&] {
-                        takeAndGiveBack(wwpnOf(adapter));
+                        acquireAndRelease(wwpnOf(adapter));
                         return sim::callCount(adapter->board, "KDL_EndLoopback") == 2;
                     }));
                 }).waitForSuccess());
     EXPECT_GE(Clock::now() - start, std::chrono::seconds(10));
-    EXPECT_TRUE(carriesTraffic(adapter));
+    EXPECT_TRUE(isInService(adapter));
 }

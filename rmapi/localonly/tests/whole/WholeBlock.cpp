@@ -1,4 +1,5 @@
-// wholeblock PORTNAME: writes the port's attribute block, as the whole library reads it. The name has 16 digits.
+// wholeblock WWPN: reads the attribute block of a port with libdudivarid, and writes it to the standard output. The
+// WWPN has 16 hexadecimal digits.
 #include <cstdio>
 #include <cstdlib>
 

@@ -1,5 +1,5 @@
 // run: simhost --scenario converged.scn --net cnalocal=10.64.0.1
-// An agent whose adapters have the same description tells what is read here.
+// Compares the functions for local ports with an agent that has the same adapters. Both must return the same data.
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 #include "rmapi/remote/requests/RrmApi.h"
 #include "simulation/testing/CtTest.h"
@@ -12,21 +12,22 @@ protected:
     ~LocalAndAgent() override { OOB_RizOBTcpSockUninit(); }
 
     template <typename Record>
-    static void expectSame(const Record& here, const Record& there)
+    static void compareRecords(const Record& local, const Record& remote)
     {
         using Words = std::array<uint32_t, sizeof(Record) / 4>;
-        const auto ours = std::bit_cast<Words>(here), theirs = std::bit_cast<Words>(there);
-        for (size_t i = 0; i < ours.size(); ++i)
-            EXPECT_EQ(ours[i], theirs[i]) << "word " << i << " of a record of " << sizeof here << " bytes";
+        const auto localWords = std::bit_cast<Words>(local), remoteWords = std::bit_cast<Words>(remote);
+        for (size_t i = 0; i < localWords.size(); ++i)
+            EXPECT_EQ(localWords[i], remoteWords[i]) << "word " << i << " of a record of " << sizeof local << " bytes";
     }
 
     template <typename Record>
-    void compare(HBA_NAME port, RM_STATUS (*local)(HBA_NAME, Record*), RM_STATUS (*remote)(HBA_NAME, HBA_NAME, Record*))
+    void readAndCompare(HBA_NAME port, RM_STATUS (*readLocal)(HBA_NAME, Record*),
+                        RM_STATUS (*readRemote)(HBA_NAME, HBA_NAME, Record*))
     {
-        Record here{}, there{};
-        ASSERT_EQ(local(port, &here), 0u);
-        ASSERT_EQ(remote(agent.host(), port, &there), 0u);
-        expectSame(here, there);
+        Record local{}, remote{};
+        ASSERT_EQ(readLocal(port, &local), RM_STATUS_OK);
+        ASSERT_EQ(readRemote(agent.host(), port, &remote), RM_STATUS_OK);
+        compareRecords(local, remote);
     }
 
     const sim::TestAgent agent{"cnalocal=10.64.0.2", "", "converged.scn"};
@@ -34,17 +35,17 @@ protected:
 
 }  // namespace
 
-TEST_F(LocalAndAgent, ReadTheSameRecords)
+TEST_F(LocalAndAgent, ReturnTheSameSettings)
 {
     for (const HBA_NAME port : {FIRST_NIC, FCOE_FUNCTION, ISCSI_FUNCTION, ROCE_NIC, SRIOV_NIC}) {
         SCOPED_TRACE(testing::PrintToString(port.wwn));
-        compare(port, LRM_CNA_GetCEE_Params, RRM_CNA_GetCEE_Params);
-        compare(port, LRM_GetChannelMgmtCNAInfo, RRM_GetChannelMgmtCNAInfo);
-        compare(port, LRM_GetChannelMgmtPortInfo, RRM_GetChannelMgmtPortInfo);
+        readAndCompare(port, LRM_CNA_GetCEE_Params, RRM_CNA_GetCEE_Params);
+        readAndCompare(port, LRM_GetChannelMgmtCNAInfo, RRM_GetChannelMgmtCNAInfo);
+        readAndCompare(port, LRM_GetChannelMgmtPortInfo, RRM_GetChannelMgmtPortInfo);
     }
-    compare(ROCE_NIC, LRM_CNA_GetQCN_Params, RRM_CNA_GetQCN_Params);
-    compare(ROCE_NIC, LRM_GetAdapterPortConfig, RRM_GetAdapterPortConfig);
-    compare(ROCE_NIC, LRM_GetPortLinkReConfigInfo, RRM_GetPortLinkReConfigInfo);
+    readAndCompare(ROCE_NIC, LRM_CNA_GetQCN_Params, RRM_CNA_GetQCN_Params);
+    readAndCompare(ROCE_NIC, LRM_GetAdapterPortConfig, RRM_GetAdapterPortConfig);
+    readAndCompare(ROCE_NIC, LRM_GetPortLinkReConfigInfo, RRM_GetPortLinkReConfigInfo);
 }
 
 TEST_F(LocalAndAgent, ProposeTheSameDefaults)
@@ -58,12 +59,12 @@ TEST_F(LocalAndAgent, ProposeTheSameDefaults)
                                     {.entries = {UNKNOWN}}};
     for (const RM_CEE_APP_TLV& applications : CASES) {
         SCOPED_TRACE(&applications - CASES);
-        ASSERT_EQ(RM_CNA_SetTLV(LOCAL_HOST, ROCE_NIC, &applications), 0u);
-        ASSERT_EQ(RRM_CNA_SetTLV(agent.host(), ROCE_NIC, &applications), 0u);
-        RM_CEE_PARAMS here{.defaults = 1}, there = here;
-        ASSERT_EQ(LRM_CNA_GetCEE_Params(ROCE_NIC, &here), 0u);
-        ASSERT_EQ(RRM_CNA_GetCEE_Params(agent.host(), ROCE_NIC, &there), 0u);
-        there.defaults = 0;  // which only this host clears
-        expectSame(here, there);
+        ASSERT_EQ(RM_CNA_SetTLV(LOCAL_HOST, ROCE_NIC, &applications), RM_STATUS_OK);
+        ASSERT_EQ(RRM_CNA_SetTLV(agent.host(), ROCE_NIC, &applications), RM_STATUS_OK);
+        RM_CEE_PARAMS local{.defaults = 1}, remote = local;
+        ASSERT_EQ(LRM_CNA_GetCEE_Params(ROCE_NIC, &local), RM_STATUS_OK);
+        ASSERT_EQ(RRM_CNA_GetCEE_Params(agent.host(), ROCE_NIC, &remote), RM_STATUS_OK);
+        remote.defaults = 0;  // only the local function clears this field
+        compareRecords(local, remote);
     }
 }

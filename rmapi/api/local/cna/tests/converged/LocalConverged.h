@@ -1,4 +1,5 @@
-// The fixture of the public calls on this host's converged functions.
+// Fixture for tests of the API with local converged adapters. It uses the simulated management service, because there
+// is no real one for Linux.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -7,6 +8,7 @@
 #include "simulation/testing/ModelTest.h"
 
 constexpr HBA_NAME LOCAL_HOST = {};
+// A port of the newest adapter, in the tree of the management service.
 constexpr char NEWEST_PORT_PATH[] = "Bandcore3/PortDiscoveryAndConfiguration1";
 
 class LocalConverged : public ModelTest {
@@ -17,8 +19,9 @@ protected:
         std::function<void()> prepare = [] {};
     };
 
-    // With each call failing in turn: where a change reports success, the node is as after one without a failure; and
-    // afterwards the change can be made.
+    // Repeats each change. In each repetition, another call to the management service fails.
+    // - If the change reports success, the node `path` must have the same content as after a change without failures.
+    // - If the change reports a failure, it must succeed when it is made again.
     void testWithEachCallFailing(const char* path, const std::vector<Change>& changes)
     {
         for (const Change& change : changes) {
@@ -28,15 +31,16 @@ protected:
                 change.prepare();
             };
             prepare();
-            const std::string before = contentOf(service.at(path));
-            ASSERT_EQ(change.operation(), 0u);
-            const std::string after = contentOf(service.at(path));
+            const std::string before = describeNode(service.at(path));
+            ASSERT_EQ(change.operation(), RM_STATUS_OK);
+            const std::string after = describeNode(service.at(path));
             ASSERT_NE(before, after);
             const auto check = [&](const sim::Outcome& outcome) {
                 if (outcome.status != RM_STATUS_OK) {
-                    EXPECT_EQ(change.operation(), 0u);
+                    EXPECT_EQ(change.operation(), RM_STATUS_OK);
                 } else {
-                    EXPECT_TRUE(contentOf(service.at(path)) == after) << "a success that is none";
+                    EXPECT_TRUE(describeNode(service.at(path)) == after)
+                        << "the change reports success, but is not complete";
                 }
             };
             sim::testWithEachCallFailing({prepare, change.operation, check, {&service}});
@@ -44,7 +48,8 @@ protected:
     }
 
 private:
-    static std::string contentOf(const service::Node& node)
+    // Returns the properties of a node and of its children as text.
+    static std::string describeNode(const service::Node& node)
     {
         std::string text = node.name() + "{";
         for (const auto& [name, value] : node.properties())
@@ -72,7 +77,7 @@ private:
                                  "LinkReconfiguration",
                                  "Personality"})
             for (const service::Node* child : node.childrenOfType(type))
-                text += contentOf(*child);
+                text += describeNode(*child);
         return text + "}";
     }
 };
