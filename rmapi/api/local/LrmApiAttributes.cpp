@@ -12,6 +12,9 @@
 // Fills the block of the caller by calling build(entries, &count, &length, capacity), and sets `size` to the length of
 // the entries. The block is also valid after RM_STATUS_ERROR_HBA_OVERHEAT: the adapter has stopped because it is too
 // hot, but its attributes can still be read.
+//
+// Some callers of this function use only the lowest byte of the status that they receive. They report a status such as
+// 256 as a success, and 351 as 95.
 template <typename Build>
 static RM_STATUS fillBlock(RM_AttributeBlock* block, uint32_t* size, Build build)
 {
