@@ -1,4 +1,4 @@
-// The default boot settings: regions with a signature and nothing else.
+// Writes the default boot settings: regions that contain a signature, and no settings.
 #include <algorithm>
 #include <cstring>
 
@@ -15,25 +15,42 @@ struct EmptyRegion {
     uint32_t size;
     const char* signature;
     RM_STATUS (*write)(int board, const void* image);
-    // The byte that says "point to point" on adapters that know nothing else; a code of 0: the region has none.
+    // The code for "point to point", and its offset. Is written for adapters that support no other topology. 0 if the
+    // region does not contain a topology.
     uint8_t topologyOffset = 0;
     uint8_t topologyCode = 0;
 };
 
-const EmptyRegion X86{REGION_BOOT, REGION_SIZE_BOOT_X86, gSigRegion8_X86, BFS_WriteConfigRegion8_X86, 9, 0x04};
+const EmptyRegion X86{.region = REGION_BOOT,
+                      .size = REGION_SIZE_BOOT_X86,
+                      .signature = gSigRegion8_X86,
+                      .write = BFS_WriteConfigRegion8_X86,
+                      .topologyOffset = 9,
+                      .topologyCode = 0x04};
 const EmptyRegion X86_DEVICES{REGION_BOOT_DEVICES, REGION_SIZE_BOOT_DEVICES, gSigRegion9, BFS_WriteConfigRegion9};
-const EmptyRegion OPEN_BOOT{REGION_BOOT, REGION_SIZE_BOOT_OB, gSigRegion8_OB, BFS_WriteConfigRegion8_OB, 10, 4};
-const EmptyRegion EFI{REGION_EFI, REGION_SIZE_EFI, gSigRegion10, BFS_WriteConfigRegion10, 204, 2};
+const EmptyRegion OPEN_BOOT{.region = REGION_BOOT,
+                            .size = REGION_SIZE_BOOT_OB,
+                            .signature = gSigRegion8_OB,
+                            .write = BFS_WriteConfigRegion8_OB,
+                            .topologyOffset = 10,
+                            .topologyCode = 4};
+const EmptyRegion EFI{.region = REGION_EFI,
+                      .size = REGION_SIZE_EFI,
+                      .signature = gSigRegion10,
+                      .write = BFS_WriteConfigRegion10,
+                      .topologyOffset = 204,
+                      .topologyCode = 2};
 
-RM_STATUS rebuildIfWanted(int board, const EmptyRegion& empty)
+// Creates the region again if a bit of the debug mode requests this.
+RM_STATUS recreateIfRequested(int board, const EmptyRegion& empty)
 {
-    constexpr uint32_t DEBUG_REBUILD_REGIONS = 0x1000;
-    if (!(Options.debugMode & DEBUG_REBUILD_REGIONS))
+    constexpr uint32_t DEBUG_RECREATE_REGIONS = 0x1000;
+    if (!(Options.debugMode & DEBUG_RECREATE_REGIONS))
         return RM_STATUS_OK;
     return BFS_ReconstructRegion(board, empty.region, empty.size);
 }
 
-RM_STATUS writeEmpty(int board, const EmptyRegion& empty, uint8_t fill = 0)
+RM_STATUS writeEmptyRegion(int board, const EmptyRegion& empty, uint8_t fill = 0)
 {
     uint8_t image[REGION_SIZE_EFI];
     initImage(image, empty.size, empty.signature, fill);
@@ -42,7 +59,9 @@ RM_STATUS writeEmpty(int board, const EmptyRegion& empty, uint8_t fill = 0)
     return empty.write(board, image);
 }
 
-// The names stay: those in use may be volatile ones, or about to be replaced by a change that waits for a reboot.
+// Resets the loop address and the D_ID in region 0. Keeps the port names that the region contains. The names that the
+// port uses at present would be wrong: they can be temporary, or change at the next restart. If the region contains no
+// names, the names from the factory are written.
 RM_STATUS writeDefaultAddresses(int board)
 {
     NvParams image;
@@ -60,31 +79,31 @@ RM_STATUS writeDefaultAddresses(int board)
 
 RM_STATUS XLRM_SetBootParamsX86Init(int board)
 {
-    if (const RM_STATUS failed = rebuildIfWanted(board, X86))
+    if (const RM_STATUS failed = recreateIfRequested(board, X86))
         return failed;
-    if (const RM_STATUS failed = rebuildIfWanted(board, X86_DEVICES))
+    if (const RM_STATUS failed = recreateIfRequested(board, X86_DEVICES))
         return failed;
     if (const RM_STATUS failed = writeDefaultAddresses(board))
         return failed;
-    if (const RM_STATUS failed = writeEmpty(board, X86))
+    if (const RM_STATUS failed = writeEmptyRegion(board, X86))
         return failed;
-    return writeEmpty(board, X86_DEVICES);
+    return writeEmptyRegion(board, X86_DEVICES);
 }
 
 RM_STATUS XLRM_SetBootParamsOBInit(int board)
 {
-    if (const RM_STATUS failed = rebuildIfWanted(board, OPEN_BOOT))
+    if (const RM_STATUS failed = recreateIfRequested(board, OPEN_BOOT))
         return failed;
-    return writeEmpty(board, OPEN_BOOT);
+    return writeEmptyRegion(board, OPEN_BOOT);
 }
 
 RM_STATUS XLRM_SetBootParamsEFIInit(int board)
 {
-    if (const RM_STATUS failed = rebuildIfWanted(board, EFI))
+    if (const RM_STATUS failed = recreateIfRequested(board, EFI))
         return failed;
     if (const RM_STATUS failed = writeDefaultAddresses(board))
         return failed;
-    return writeEmpty(board, EFI, Options.fillByte);
+    return writeEmptyRegion(board, EFI, Options.fillByte);
 }
 
 RM_STATUS XLRM_SetBootParamsEFIInit_V2(int board)

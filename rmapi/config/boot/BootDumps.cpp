@@ -1,4 +1,4 @@
-// The boot settings as the adapter holds them, on standard output.
+// Prints the boot settings to standard output, in the form in which the adapter stores them.
 #include <cstring>
 #include <initializer_list>
 #include <iterator>
@@ -30,39 +30,41 @@ constexpr PrintedRegion X86_DEVICES{REGION_BOOT_DEVICES, REGION_SIZE_BOOT_DEVICE
 constexpr PrintedRegion OPEN_BOOT{REGION_BOOT, REGION_SIZE_BOOT_OB, BFS_ReadConfigRegion8_OB};
 constexpr PrintedRegion EFI{REGION_EFI, REGION_SIZE_EFI, BFS_ReadConfigRegion10};
 
+// A region that was never written is skipped. Every other failure ends the dump.
 bool endsDump(RM_STATUS status)
 {
     return status != RM_STATUS_OK && status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
 }
 
-// The status of the last read.
+// Returns the status of the last read.
 RM_STATUS printRegions(int board, std::initializer_list<PrintedRegion> regions)
 {
     RM_STATUS status = RM_STATUS_OK;
     for (const PrintedRegion& printed : regions) {
+        // Converged adapters do not store their names and wake-up parameters in regions.
         if ((printed.region == REGION_NV_PARAMS || printed.region == REGION_WAKEUP) && IsDrusselUsingBoardNum(board))
             continue;
-        uint32_t image[REGION_SIZE_EFI / 4] = {};
+        uint32_t image[REGION_SIZE_EFI / sizeof(uint32_t)] = {};
         status = printed.read(board, image);
         if (endsDump(status))
             break;
         if (status != RM_STATUS_OK)
             continue;
         rm_printf("\n\nRegion %d Dump:", printed.region);
-        DumpWords(image, printed.size / 4);
+        DumpWords(image, printed.size / sizeof(uint32_t));
         if (printed.region != REGION_WAKEUP)
             DumpBytesAscii(image, printed.size);
     }
     return status;
 }
 
-// ---- The NVMe object
+// ---- NVMe boot devices
 
-// By value: the members of a device are not aligned.
+// Takes the field by value, because the fields of EFI_NVME_BOOT_DEVICE are not aligned.
 template <typename Field>
 void printWords(const char* name, Field field)
 {
-    uint32_t words[sizeof field / 4];
+    uint32_t words[sizeof field / sizeof(uint32_t)];
     memcpy(words, &field, sizeof words);
     rm_printf("\n\nDump %s:", name);
     DumpWords(words, std::size(words));
@@ -75,7 +77,7 @@ void printBytes(const char* name, const Field& field)
     DumpBytesAscii(&field, sizeof field);
 }
 
-void printObject(const EFI_NVME_STRUCT& object)
+void printNvmeObject(const EFI_NVME_STRUCT& object)
 {
     rm_printf("\n\nEFI_NVME_STRUCT dump:");
     printBytes("signature", object.signature);
@@ -126,6 +128,6 @@ RM_STATUS XLRM_GetBootParamsEFIRaw_V2(int board)
     EFI_NVME_STRUCT object;
     if (const RM_STATUS failed = BFS_ReadEfiNvmeStruct(board, &object))
         return failed;
-    printObject(object);
+    printNvmeObject(object);
     return RM_STATUS_OK;
 }

@@ -1,4 +1,4 @@
-// The settings of the EFI driver: region 10.
+// Boot settings for EFI, which the adapter stores in region 10.
 #include <array>
 #include <cstring>
 
@@ -12,45 +12,49 @@ namespace {
 
 using Efi = RM_BOOT_PARAMS_EFI;
 
-constexpr uint8_t FLAGS = 196;
+// Offsets in region 10.
+constexpr uint8_t FLAGS = 196, MAX_LUNS = 200, RETRY_TIMER = 203, TOPOLOGY_CODE = 204, RESET_DELAY = 205,
+                  SPEED_CODE = 206;
 
 constexpr CodeTable::Row USUAL_SPEED_CODES[] = {{1, 1}, {2, 2}, {4, 4}, {4, 3}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
 constexpr CodeTable::Row PELLIX_SPEED_CODES[] = {{1, 1}, {2, 2}, {4, 3}, {8, 4}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
 constexpr CodeTable::Row TOPOLOGY_CODES[] = {{1, 1}, {2, 3}, {3, 2}};
 constexpr CodeTable::Row TIMER_CODES[] = {{1, 1}, {2, 2}, {3, 3}};
 constexpr CodeTable::Row PATH_CODES[] = {{1, 0x20}};
-// With bit 0x40 the two lower bits do not count.
+// If bit 0x40 is set, the bits 0x04 and 0x08 have no meaning. Therefore values 3 and 4 have four codes each.
 constexpr CodeTable::Row SCAN_CODES[] = {{1, 0x04}, {2, 0x08}, {3, 0x40}, {3, 0x44}, {3, 0x48},
-                                      {3, 0x4C}, {4, 0xC0}, {4, 0xC4}, {4, 0xC8}, {4, 0xCC}};
+                                         {3, 0x4C}, {4, 0xC0}, {4, 0xC4}, {4, 0xC8}, {4, 0xCC}};
 constexpr CodeTable USUAL_SPEED{USUAL_SPEED_CODES}, PELLIX_SPEED{PELLIX_SPEED_CODES}, TOPOLOGY{TOPOLOGY_CODES},
     TIMER{TIMER_CODES}, PATH{PATH_CODES}, SCAN{SCAN_CODES};
 
-constexpr auto itemsWith(const CodeTable& speed)
+constexpr auto createItems(const CodeTable& speed)
 {
     return std::to_array<BootItem<Efi>>({
         {&Efi::AdapterBootEnabled, ON_OR_OFF},
         {&Efi::BootFromSanEnabled, ON_OR_OFF, flagAt(FLAGS, 0x01)},
-        {&Efi::LinkSpeed, SPEED_LIMITS, codeAt(206, 0xFF, speed)},
-        {&Efi::Topology, TOPOLOGY_LIMITS, codeAt(204, 0xFF, TOPOLOGY)},
+        {&Efi::LinkSpeed, SPEED_LIMITS, codeAt(SPEED_CODE, BYTE_MASK, speed)},
+        {&Efi::Topology, TOPOLOGY_LIMITS, codeAt(TOPOLOGY_CODE, BYTE_MASK, TOPOLOGY)},
         {&Efi::FABLEnabled, {.max = 1, .acceptsNotApplicable = true}},
         {&Efi::BootTargetScan, {.max = 2, .acceptedMax = 4}, codeAt(FLAGS, 0xCC, SCAN)},
         {&Efi::DefaultAlpa, LOOP_ADDRESS_LIMITS},
         {&Efi::DevicePathSelection, {.max = 1, .acceptedMax = UINT32_MAX}, codeAt(FLAGS, 0x20, PATH)},
-        {&Efi::MaxLunsPerTarget, {.max = 4096, .min = 1, .defaultValue = 256}, numberAt(200, 0xFFFF)},
-        {&Efi::PlogiRetryTimer, FOUR_CHOICES, codeAt(203, 0xFF, TIMER)},
-        {&Efi::ResetDelayTimer, {.max = 255, .acceptsNotApplicable = true}, numberAt(205, 0xFF)},
+        {&Efi::MaxLunsPerTarget, {.max = 4096, .min = 1, .defaultValue = 256}, numberAt(MAX_LUNS, 0xFFFF)},
+        {&Efi::PlogiRetryTimer, FOUR_CHOICES, codeAt(RETRY_TIMER, BYTE_MASK, TIMER)},
+        {&Efi::ResetDelayTimer, {.max = 255, .acceptsNotApplicable = true}, numberAt(RESET_DELAY, BYTE_MASK)},
     });
 }
-constexpr auto ITEMS = itemsWith(USUAL_SPEED), PELLIX_ITEMS = itemsWith(PELLIX_SPEED);
+constexpr auto ITEMS = createItems(USUAL_SPEED), PELLIX_ITEMS = createItems(PELLIX_SPEED);
 
-BootItems<Efi> itemsOf(int board)
+BootItems<Efi> getItems(int board)
 {
-    return hasPellixSpeedCodes(board) ? PELLIX_ITEMS : ITEMS;
+    return usesPellixSpeedCodes(board) ? PELLIX_ITEMS : ITEMS;
 }
 
-// A device: its name, then these.
-constexpr size_t DEVICES = 4, DEVICE_SIZE = 24, LUN = 8;
-constexpr ImageField DID = numberAt(16, DID_MASK), BY_NAME = flagAt(19, 0x01), BY_DID = flagAt(19, 0x02);
+// The list of boot devices in region 10.
+constexpr size_t DEVICES = 4, DEVICE_SIZE = 24;
+// Fields of a device. The offsets count from the start of the device, which begins with the WWPN of the target.
+constexpr size_t LUN = 8;
+constexpr ImageField DID = numberAt(16, DID_MASK), HAS_WWPN = flagAt(19, 0x01), HAS_DID = flagAt(19, 0x02);
 
 void loadDevice(RM_BOOT_DEVICE_EFI& device, const uint8_t* entry)
 {
@@ -64,8 +68,8 @@ void storeDevice(const RM_BOOT_DEVICE_EFI& device, uint8_t* entry)
     BFS_SwapLEWwpnParam(entry, &device.TargetWwpn);
     BFS_SwapEfiLunParam(entry + LUN, &device.Lun);
     DID.store(entry, int32_t(device.TargetDid));
-    BY_NAME.store(entry, device.TargetWwpn != HBA_NAME{});
-    BY_DID.store(entry, device.TargetDid != 0);
+    HAS_WWPN.store(entry, device.TargetWwpn != HBA_NAME{});
+    HAS_DID.store(entry, device.TargetDid != 0);
 }
 
 bool isValid(const Efi& params)
@@ -101,12 +105,13 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
     BFS_InitBootStructEFI(params);
     params->DefaultAlpa.Value = region0->alPa;
     if (hasSignature(region10, gSigRegion10)) {
-        loadItems(*params, itemsOf(board), region10);
+        loadItems(*params, getItems(board), region10);
         if (isPointToPointOnly(board))
             params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
         for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
             loadDevice(params->BootDevices[i], region10 + DEVICES + i * DEVICE_SIZE);
     }
+    // 0 is not a valid limit. Region 10 contains 0 if it has only default settings.
     if (params->MaxLunsPerTarget.Value == 0)
         params->MaxLunsPerTarget.Value = params->MaxLunsPerTarget.Default;
     applyBoardRules(*params, board, wakeup);
@@ -129,7 +134,7 @@ RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const ui
 RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
 {
     initImage(image, REGION_SIZE_EFI, gSigRegion10);
-    storeItems(*params, itemsOf(board), image);
+    storeItems(*params, getItems(board), image);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
         storeDevice(params->BootDevices[i], image + DEVICES + i * DEVICE_SIZE);
     return RM_STATUS_OK;

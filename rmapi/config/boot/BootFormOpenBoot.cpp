@@ -1,4 +1,5 @@
-// The settings of OpenBoot: the other form of region 8, with one boot device.
+// Boot settings for OpenBoot. The adapter stores them in region 8, in place of the settings for the x86 BIOS. There is
+// only one boot device.
 #include <cstring>
 
 #include "rmapi/adapters/flash/ConfigRegions.h"
@@ -10,6 +11,10 @@ namespace {
 
 using OpenBoot = RM_BOOT_PARAMS_OB;
 
+// Offsets in region 8.
+constexpr uint8_t FLAGS = 4, ALPA = 8, BOOT_ENABLED = 9, TOPOLOGY_CODE = 10, SFS_ENABLED = 13, RETRY_TIMER = 16,
+                  SPEED_CODE = 37;
+
 constexpr uint32_t NO_CODE = 0xFF;
 constexpr CodeTable::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 8}, {2, 1}, {3, 4}};
 constexpr CodeTable SPEED{SPEED_CODES, NO_CODE, BOOT_NOT_APPLICABLE},
@@ -17,18 +22,18 @@ constexpr CodeTable SPEED{SPEED_CODES, NO_CODE, BOOT_NOT_APPLICABLE},
 
 constexpr BootItem<OpenBoot> ITEMS[] = {
     {&OpenBoot::AdapterBootEnabled, ON_OR_OFF},
-    {&OpenBoot::BootFromSanEnabled, ON_OR_OFF, flagAt(9, 0xFF)},
-    {&OpenBoot::LinkSpeed, SPEED_LIMITS, codeAt(37, 0xFF, SPEED)},
-    {&OpenBoot::Topology, TOPOLOGY_LIMITS, codeAt(10, 0xFF, TOPOLOGY)},
-    {&OpenBoot::DefaultAlpa, LOOP_ADDRESS_LIMITS, numberAt(8, 0xFF)},
-    {&OpenBoot::PlogiRetryTimer, FOUR_CHOICES, numberAt(16, 0xFF)},
-    {&OpenBoot::SfsEnabled, ON_OR_OFF, flagAt(13, 0xFF)},
+    {&OpenBoot::BootFromSanEnabled, ON_OR_OFF, flagAt(BOOT_ENABLED, BYTE_MASK)},
+    {&OpenBoot::LinkSpeed, SPEED_LIMITS, codeAt(SPEED_CODE, BYTE_MASK, SPEED)},
+    {&OpenBoot::Topology, TOPOLOGY_LIMITS, codeAt(TOPOLOGY_CODE, BYTE_MASK, TOPOLOGY)},
+    {&OpenBoot::DefaultAlpa, LOOP_ADDRESS_LIMITS, numberAt(ALPA, BYTE_MASK)},
+    {&OpenBoot::PlogiRetryTimer, FOUR_CHOICES, numberAt(RETRY_TIMER, BYTE_MASK)},
+    {&OpenBoot::SfsEnabled, ON_OR_OFF, flagAt(SFS_ENABLED, BYTE_MASK)},
 };
 
-// The device.
-constexpr ImageField HAS_DEVICE = flagAt(4, 0x4), BY_DID = flagAt(4, 0x80), BY_NAME = flagAt(4, 0x100);
-constexpr ImageField TARGET_ID = numberAt(11, 0xFFFF), LUN = numberAt(25, 0xFF), DID = numberAt(26, DID_MASK);
-constexpr size_t NAME = 17, LONG_LUN = 29;
+// The boot device.
+constexpr ImageField HAS_DEVICE = flagAt(FLAGS, 0x4), HAS_DID = flagAt(FLAGS, 0x80), HAS_WWPN = flagAt(FLAGS, 0x100);
+constexpr ImageField TARGET_ID = numberAt(11, 0xFFFF), LUN = numberAt(25, BYTE_MASK), DID = numberAt(26, DID_MASK);
+constexpr size_t WWPN = 17, LONG_LUN = 29;  // offsets in region 8
 
 }  // namespace
 
@@ -42,7 +47,7 @@ RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t
     BFS_InitBootStructOB(params);
     if (hasSignature(region8, gSigRegion8_OB)) {
         loadItems(*params, ITEMS, region8);
-        memcpy(&params->TargetWwpn, region8 + NAME, sizeof params->TargetWwpn);
+        memcpy(&params->TargetWwpn, region8 + WWPN, sizeof params->TargetWwpn);
         memcpy(params->EightByteLun, region8 + LONG_LUN, sizeof params->EightByteLun);
         params->TargetDid = uint32_t(DID.load(region8));
         params->Lun = uint32_t(LUN.load(region8));
@@ -60,16 +65,16 @@ RM_STATUS BFS_BuildConfigRegion8_OB(const OpenBoot* params, uint8_t* image)
 {
     initImage(image, REGION_SIZE_BOOT_OB, gSigRegion8_OB);
     storeItems(*params, ITEMS, image);
-    memcpy(image + NAME, &params->TargetWwpn, sizeof params->TargetWwpn);
+    memcpy(image + WWPN, &params->TargetWwpn, sizeof params->TargetWwpn);
     memcpy(image + LONG_LUN, params->EightByteLun, sizeof params->EightByteLun);
     DID.store(image, int32_t(params->TargetDid));
     LUN.store(image, int32_t(params->Lun));
     TARGET_ID.store(image, int32_t(params->TargetId));
 
-    const bool byName = params->TargetWwpn != HBA_NAME{}, byDid = params->TargetDid != 0;
-    BY_NAME.store(image, byName);
-    BY_DID.store(image, byDid);
-    HAS_DEVICE.store(image, byName || byDid);
+    const bool hasWwpn = params->TargetWwpn != HBA_NAME{}, hasDid = params->TargetDid != 0;
+    HAS_WWPN.store(image, hasWwpn);
+    HAS_DID.store(image, hasDid);
+    HAS_DEVICE.store(image, hasWwpn || hasDid);
     return RM_STATUS_OK;
 }
 

@@ -1,4 +1,5 @@
-// The settings of the x86 BIOS: region 8 with the first boot device, region 9 with the other seven.
+// Boot settings for the x86 BIOS. The adapter stores the settings and the first boot device in region 8, and the other
+// seven boot devices in region 9.
 #include "rmapi/adapters/flash/ConfigRegions.h"
 #include "rmapi/config/boot/BootFromSan.h"
 #include "rmapi/config/boot/BootItems.h"
@@ -8,14 +9,16 @@ namespace {
 
 using X86 = RM_BOOT_PARAMS_X86;
 
-constexpr uint8_t FLAGS = 4, SWITCHES = 9, FIRST_DEVICE = 17;  // in region 8
-constexpr size_t OTHER_DEVICES = 4;                            // in region 9
+// Offsets in region 8. There are two groups of flags.
+constexpr uint8_t FLAGS = 4, MORE_FLAGS = 9, RETRY_TIMER = 16, FIRST_DEVICE = 17, SPEED_CODE = 37;
+constexpr size_t OTHER_DEVICES = 4;  // offset in region 9
 
-// Flags that tell the BIOS which fields to look at.
-constexpr ImageField HAS_ALPA = flagAt(FLAGS, 0x1), ALWAYS = flagAt(FLAGS, 0x2), HAS_TIMER = flagAt(FLAGS, 0x40),
-                FIRST_BY_DID = flagAt(FLAGS, 0x80), FIRST_BY_NAME = flagAt(FLAGS, 0x100),
-                HAS_OTHER_DEVICES = flagAt(FLAGS, 0x200), HAS_DEVICES = flagAt(FLAGS, 0x400);
-constexpr ImageField ALPA = numberAt(8, 0xFF);  // a copy for the BIOS: it is read from region 0
+// Flags by which the BIOS knows which other fields are valid.
+constexpr ImageField HAS_ALPA = flagAt(FLAGS, 0x1), ALWAYS_SET = flagAt(FLAGS, 0x2), HAS_TIMER = flagAt(FLAGS, 0x40),
+                     FIRST_HAS_DID = flagAt(FLAGS, 0x80), FIRST_HAS_WWPN = flagAt(FLAGS, 0x100),
+                     HAS_OTHER_DEVICES = flagAt(FLAGS, 0x200), HAS_DEVICES = flagAt(FLAGS, 0x400);
+// The loop address. This copy is only for the BIOS. Our code reads the address from region 0.
+constexpr ImageField ALPA = numberAt(8, BYTE_MASK);
 
 constexpr CodeTable::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 0x08}, {2, 0x0C}, {3, 0x04}};
 constexpr CodeTable::Row TIMER_CODES[] = {{1, 1}, {2, 2}, {3, 4}};
@@ -23,22 +26,22 @@ constexpr CodeTable SPEED{SPEED_CODES}, TOPOLOGY{TOPOLOGY_CODES}, TIMER{TIMER_CO
 
 constexpr BootItem<X86> ITEMS[] = {
     {&X86::AdapterBootEnabled, ON_OR_OFF},
-    {&X86::BootFromSanEnabled, ON_OR_OFF, flagAt(SWITCHES, 0x01)},
-    {&X86::LinkSpeed, SPEED_LIMITS, codeAt(37, UINT32_MAX, SPEED)},
-    {&X86::Topology, TOPOLOGY_LIMITS, codeAt(SWITCHES, 0x0C, TOPOLOGY)},
+    {&X86::BootFromSanEnabled, ON_OR_OFF, flagAt(MORE_FLAGS, 0x01)},
+    {&X86::LinkSpeed, SPEED_LIMITS, codeAt(SPEED_CODE, UINT32_MAX, SPEED)},
+    {&X86::Topology, TOPOLOGY_LIMITS, codeAt(MORE_FLAGS, 0x0C, TOPOLOGY)},
     {&X86::AutoBootSectorEnabled, ON_OR_OFF, flagAt(FLAGS, 0x4000)},
-    {&X86::AutoScan, FOUR_CHOICES, numberAt(SWITCHES, 0x60)},
+    {&X86::AutoScan, FOUR_CHOICES, numberAt(MORE_FLAGS, 0x60)},
     {&X86::DefaultAlpa, LOOP_ADDRESS_LIMITS},
-    {&X86::Edd30Enabled, ON_OR_OFF, flagAt(SWITCHES, 0x80)},
+    {&X86::Edd30Enabled, ON_OR_OFF, flagAt(MORE_FLAGS, 0x80)},
     {&X86::EnvVarEnabled, ON_OR_OFF, flagAt(FLAGS, 0x2000)},
-    {&X86::PlogiRetryTimer, FOUR_CHOICES, codeAt(16, 0xFF, TIMER)},
-    {&X86::SpinupDelayEnabled, ON_OR_OFF, flagAt(SWITCHES, 0x10)},
+    {&X86::PlogiRetryTimer, FOUR_CHOICES, codeAt(RETRY_TIMER, BYTE_MASK, TIMER)},
+    {&X86::SpinupDelayEnabled, ON_OR_OFF, flagAt(MORE_FLAGS, 0x10)},
     {&X86::StartUnitCommandEnabled, ON_OR_OFF, flagAt(FLAGS, 0x1000)},
 };
 
-// A device, in both regions: its name, then these.
+// Fields of a boot device. The offsets count from the start of the device, which begins with the WWPN of the target.
 constexpr size_t DEVICE_SIZE = 12;
-constexpr ImageField DID = numberAt(8, DID_MASK), LUN = numberAt(11, 0xFF);
+constexpr ImageField DID = numberAt(8, DID_MASK), LUN = numberAt(11, BYTE_MASK);
 
 void loadDevice(RM_BOOT_DEVICE_X86& device, const uint8_t* entry)
 {
@@ -54,7 +57,7 @@ void storeDevice(const RM_BOOT_DEVICE_X86& device, uint8_t* entry)
     LUN.store(entry, int32_t(device.Lun));
 }
 
-bool isGiven(const RM_BOOT_DEVICE_X86& device)
+bool isUsed(const RM_BOOT_DEVICE_X86& device)
 {
     return device.TargetDid != 0 || device.TargetWwpn != HBA_NAME{};
 }
@@ -100,13 +103,13 @@ RM_STATUS BFS_BuildConfigRegion8_X86(const X86* params, uint8_t* image)
     ALPA.store(image, params->DefaultAlpa.Value);
     storeDevice(devices[0], image + FIRST_DEVICE);
 
-    ALWAYS.store(image, true);
+    ALWAYS_SET.store(image, true);
     HAS_ALPA.store(image, params->DefaultAlpa.Value);
     HAS_TIMER.store(image, params->PlogiRetryTimer.Value);
-    FIRST_BY_DID.store(image, devices[0].TargetDid != 0);
-    FIRST_BY_NAME.store(image, devices[0].TargetWwpn != HBA_NAME{});
-    HAS_OTHER_DEVICES.store(image, std::ranges::any_of(devices.subspan(1), isGiven));
-    HAS_DEVICES.store(image, std::ranges::any_of(devices, isGiven));
+    FIRST_HAS_DID.store(image, devices[0].TargetDid != 0);
+    FIRST_HAS_WWPN.store(image, devices[0].TargetWwpn != HBA_NAME{});
+    HAS_OTHER_DEVICES.store(image, std::ranges::any_of(devices.subspan(1), isUsed));
+    HAS_DEVICES.store(image, std::ranges::any_of(devices, isUsed));
     return RM_STATUS_OK;
 }
 
@@ -120,5 +123,6 @@ RM_STATUS BFS_BuildConfigRegion9(const X86* params, uint8_t* image)
 
 RM_STATUS BFS_ValidateBootParamsX86(HBA_NAME port, const X86* params)
 {
-    return checkRecordAndLink(port, *params, areValidItems(*params, ITEMS) && std::ranges::all_of(params->BootDevices, isValid));
+    return checkRecordAndLink(port, *params,
+                              areValidItems(*params, ITEMS) && std::ranges::all_of(params->BootDevices, isValid));
 }

@@ -1,5 +1,5 @@
-// Reading and writing boot settings. The x86 and the EFI form share some items and the boot devices, so that writing
-// one ends with a copy into the other.
+// Reads and writes boot settings. The settings for the x86 BIOS and for EFI have some items and the boot devices in
+// common. After a write of one kind, the common items are therefore copied to the other kind.
 #include "rmapi/config/boot/BootFromSan.h"
 
 #include "rmapi/adapters/boards/LocalPort.h"
@@ -12,7 +12,7 @@ namespace {
 
 // ---- Reading
 
-// What an adapter holds. A region that was never written stays zeros.
+// The images of an adapter's regions. A region that was never written is all zeros.
 struct Images {
     NvParams region0{};
     uint8_t region8[REGION_SIZE_BOOT_X86] = {};
@@ -21,42 +21,43 @@ struct Images {
     uint8_t wakeup[REGION_SIZE_WAKEUP] = {};
 };
 
-RM_STATUS orEmpty(RM_STATUS status)
+RM_STATUS acceptEmptyRegion(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ? RM_STATUS_OK : status;
 }
 
 RM_STATUS readX86Regions(int board, Images& images)
 {
-    if (const RM_STATUS failed = orEmpty(BFS_ReadConfigRegion8_X86(board, images.region8)))
+    if (const RM_STATUS failed = acceptEmptyRegion(BFS_ReadConfigRegion8_X86(board, images.region8)))
         return failed;
-    return orEmpty(BFS_ReadConfigRegion9(board, images.region9));
+    return acceptEmptyRegion(BFS_ReadConfigRegion9(board, images.region9));
 }
 
 RM_STATUS readEfiRegion(int board, Images& images)
 {
-    return orEmpty(BFS_ReadConfigRegion10(board, images.region10));
+    return acceptEmptyRegion(BFS_ReadConfigRegion10(board, images.region10));
 }
 
-// The regions of a form, with the loop address and the boot state, which x86 and EFI share.
+// Reads the regions for one kind of settings with `readRegions`. Also reads the loop address and whether the adapter's
+// boot code is enabled, because both kinds need them.
 RM_STATUS readImages(int board, RM_STATUS (*readRegions)(int board, Images& images), Images& images)
 {
-    if (const RM_STATUS failed = orEmpty(BFS_ReadConfigRegion0(board, &images.region0)))
+    if (const RM_STATUS failed = acceptEmptyRegion(BFS_ReadConfigRegion0(board, &images.region0)))
         return failed;
     if (const RM_STATUS failed = readRegions(board, images))
         return failed;
-    return orEmpty(readBootState(board, images.wakeup));
+    return acceptEmptyRegion(readBootState(board, images.wakeup));
 }
 
 RM_STATUS readFabricAssignedBoot(int board, RM_BOOT_PARAM& item)
 {
-    constexpr size_t FLAGS = 3;
+    constexpr size_t CONFIG_SIZE = 252, FLAGS = 3;
     constexpr uint8_t ENABLED = 0x20;
-    if (!hasFabricAssignedBoot(board)) {
+    if (!supportsFabricAssignedBoot(board)) {
         item.Value = BOOT_NOT_APPLICABLE;
         return RM_STATUS_OK;
     }
-    uint8_t config[252] = {};
+    uint8_t config[CONFIG_SIZE] = {};
     if (const int failed = ReadConfig4(board, config))
         return RM_STATUS(failed);
     item.Value = (config[FLAGS] & ENABLED) != 0;
@@ -74,9 +75,9 @@ RM_STATUS readX86(int board, RM_BOOT_PARAMS_X86& params)
 RM_STATUS readOpenBoot(int board, RM_BOOT_PARAMS_OB& params)
 {
     Images images;
-    if (const RM_STATUS failed = orEmpty(BFS_ReadConfigRegion8_OB(board, images.region8)))
+    if (const RM_STATUS failed = acceptEmptyRegion(BFS_ReadConfigRegion8_OB(board, images.region8)))
         return failed;
-    if (const RM_STATUS failed = orEmpty(readBootState(board, images.wakeup)))
+    if (const RM_STATUS failed = acceptEmptyRegion(readBootState(board, images.wakeup)))
         return failed;
     return BFS_BuildBootStructOB(board, images.region8, images.wakeup, &params);
 }
@@ -113,7 +114,7 @@ RM_STATUS readEfiV2(int board, RM_BOOT_PARAMS_EFI_V2& params)
 
 // ---- Writing
 
-// Adapters without a loop have nothing to write there.
+// Writes nothing for an adapter that does not support loops.
 RM_STATUS writeLoopAddress(int board, const RM_BOOT_PARAM& item)
 {
     return item.Value == BOOT_NOT_APPLICABLE ? RM_STATUS_OK : BFS_UpdateConfigRegion0(board, uint8_t(item.Value));
@@ -150,7 +151,8 @@ void copySharedItems(const From& from, To& to)
     to.DefaultAlpa = from.DefaultAlpa;
 }
 
-// A copy reads only the regions that it rewrites. Whether the adapter boots was set before, and is left alone.
+// Copies the common items of x86 settings to the EFI settings. Returns false if this fails. Reads only the region that
+// it writes again, and does not change whether the adapter's boot code is enabled.
 bool copyToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
     Images images;
@@ -171,6 +173,7 @@ bool copyToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
     return writeRegions(board, efi) == RM_STATUS_OK;
 }
 
+// Copies the common items of EFI settings to the x86 settings. Returns false if this fails.
 bool copyToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
     Images images;
@@ -188,7 +191,7 @@ bool copyToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 
 RM_STATUS writeFabricAssignedBoot(int board, const RM_BOOT_PARAM& item)
 {
-    if (!hasFabricAssignedBoot(board) || item.Value == BOOT_NOT_APPLICABLE)
+    if (!supportsFabricAssignedBoot(board) || item.Value == BOOT_NOT_APPLICABLE)
         return RM_STATUS_OK;
     const uint32_t enabled = item.Value != 0;
     return SC_CommonSetFeature(board, SLI_FEATURE_EFI_BOOT, sizeof enabled, &enabled);
@@ -198,6 +201,7 @@ RM_STATUS writeX86(int board, const RM_BOOT_PARAMS_X86& params)
 {
     if (const RM_STATUS failed = writeRegions(board, params))
         return failed;
+    // For this family, neither the EFI settings nor AdapterBootEnabled are written.
     if (uint32_t family = 0; IsSilvar(board, &family))
         return RM_STATUS_OK;
     if (const RM_STATUS failed = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value))
@@ -214,12 +218,13 @@ RM_STATUS writeOpenBoot(int board, const RM_BOOT_PARAMS_OB& params)
     return BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value);
 }
 
-// An adapter that cannot be switched gets the other settings all the same; the status tells of it in the end.
-RM_STATUS writeEfiWith(int board, const RM_BOOT_PARAMS_EFI& params, const EFI_NVME_STRUCT* nvme)
+// Writes EFI settings, and the NVMe boot devices if `nvme` is not null. If the boot code cannot be enabled or disabled,
+// writes the other settings nevertheless, and returns this failure at the end.
+RM_STATUS writeEfiAndNvme(int board, const RM_BOOT_PARAMS_EFI& params, const EFI_NVME_STRUCT* nvme)
 {
     if (const RM_STATUS failed = writeRegions(board, params))
         return failed;
-    const RM_STATUS switched = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value);
+    const RM_STATUS bootCodeStatus = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value);
     if (const RM_STATUS failed = writeFabricAssignedBoot(board, params.FABLEnabled))
         return failed;
     if (!copyToX86(board, params))
@@ -230,12 +235,12 @@ RM_STATUS writeEfiWith(int board, const RM_BOOT_PARAMS_EFI& params, const EFI_NV
         if (const RM_STATUS failed = BFS_WriteEfiNvmeStruct(board, &object))
             return failed;
     }
-    return switched;
+    return bootCodeStatus;
 }
 
 RM_STATUS writeEfi(int board, const RM_BOOT_PARAMS_EFI& params)
 {
-    return writeEfiWith(board, params, nullptr);
+    return writeEfiAndNvme(board, params, nullptr);
 }
 
 RM_STATUS writeEfiV2(int board, const RM_BOOT_PARAMS_EFI_V2& params)
@@ -243,12 +248,13 @@ RM_STATUS writeEfiV2(int board, const RM_BOOT_PARAMS_EFI_V2& params)
     bool hasNvme;
     if (const RM_STATUS failed = checkNvmeBootSupport(board, hasNvme))
         return failed;
-    return writeEfiWith(board, params.Efi, hasNvme ? &params.Nvme : nullptr);
+    return writeEfiAndNvme(board, params.Efi, hasNvme ? &params.Nvme : nullptr);
 }
 
-// ---- Around both
+// ---- Checks before reading and writing
 
-// Dumps and defaults, which come without a record, are not refused for want of the capability.
+// Returns the reason why the board cannot be read or written, or RM_STATUS_OK. If `record` is null, the caller wants to
+// print the regions or to write defaults. This is possible even if the port cannot boot from the SAN.
 RM_STATUS checkBoard(int board, const void* record)
 {
     if (board < 0)
@@ -256,12 +262,13 @@ RM_STATUS checkBoard(int board, const void* record)
     if (IsTargetModeUsingBoardNum(board))
         return RM_STATUS_ERROR_TARGET_MODE;
     HBA_NAME port;
-    const bool cannotBoot = record && RizGetWwpn(board, &port) == 0 && lacksFeature(port, FEATURE_BOOTFROMSAN);
+    const bool cannotBoot =
+        record && RizGetWwpn(board, &port) == RM_STATUS_OK && lacksFeature(port, FEATURE_BOOTFROMSAN);
     return cannotBoot ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
 template <typename Record>
-RM_STATUS get(int board, Record* record, RM_STATUS (*read)(int, Record&), RM_STATUS (*print)(int))
+RM_STATUS readOrPrint(int board, Record* record, RM_STATUS (*read)(int, Record&), RM_STATUS (*print)(int))
 {
     if (const RM_STATUS refused = checkBoard(board, record))
         return refused;
@@ -269,12 +276,12 @@ RM_STATUS get(int board, Record* record, RM_STATUS (*read)(int, Record&), RM_STA
 }
 
 template <typename Record>
-RM_STATUS set(int board, const Record* record, RM_STATUS (*write)(int, const Record&), RM_STATUS (*writeDefaults)(int),
-              const char* call = __builtin_FUNCTION())
+RM_STATUS writeUnderSemaphore(int board, const Record* record, RM_STATUS (*write)(int, const Record&),
+                              RM_STATUS (*writeDefaults)(int), const char* caller = __builtin_FUNCTION())
 {
     if (const RM_STATUS refused = checkBoard(board, record))
         return refused;
-    const PortLock lock(board, call);
+    const PortLock lock(board, caller);
     if (!lock)
         return lock.status();
     return record ? write(board, *record) : writeDefaults(board);
@@ -284,42 +291,42 @@ RM_STATUS set(int board, const Record* record, RM_STATUS (*write)(int, const Rec
 
 RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params)
 {
-    return get(board, params, readX86, XLRM_GetBootParamsX86Raw);
+    return readOrPrint(board, params, readX86, XLRM_GetBootParamsX86Raw);
 }
 
 RM_STATUS CRM_GetBootParamsOB(int board, RM_BOOT_PARAMS_OB* params)
 {
-    return get(board, params, readOpenBoot, XLRM_GetBootParamsOBRaw);
+    return readOrPrint(board, params, readOpenBoot, XLRM_GetBootParamsOBRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI(int board, RM_BOOT_PARAMS_EFI* params)
 {
-    return get(board, params, readEfi, XLRM_GetBootParamsEFIRaw);
+    return readOrPrint(board, params, readEfi, XLRM_GetBootParamsEFIRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI_V2(int board, RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return get(board, params, readEfiV2, XLRM_GetBootParamsEFIRaw_V2);
+    return readOrPrint(board, params, readEfiV2, XLRM_GetBootParamsEFIRaw_V2);
 }
 
 RM_STATUS CRM_SetBootParamsX86(int board, const RM_BOOT_PARAMS_X86* params)
 {
-    return set(board, params, writeX86, XLRM_SetBootParamsX86Init);
+    return writeUnderSemaphore(board, params, writeX86, XLRM_SetBootParamsX86Init);
 }
 
 RM_STATUS CRM_SetBootParamsOB(int board, const RM_BOOT_PARAMS_OB* params)
 {
-    return set(board, params, writeOpenBoot, XLRM_SetBootParamsOBInit);
+    return writeUnderSemaphore(board, params, writeOpenBoot, XLRM_SetBootParamsOBInit);
 }
 
 RM_STATUS CRM_SetBootParamsEFI(int board, const RM_BOOT_PARAMS_EFI* params)
 {
-    return set(board, params, writeEfi, XLRM_SetBootParamsEFIInit);
+    return writeUnderSemaphore(board, params, writeEfi, XLRM_SetBootParamsEFIInit);
 }
 
 RM_STATUS CRM_SetBootParamsEFI_V2(int board, const RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return set(board, params, writeEfiV2, XLRM_SetBootParamsEFIInit_V2);
+    return writeUnderSemaphore(board, params, writeEfiV2, XLRM_SetBootParamsEFIInit_V2);
 }

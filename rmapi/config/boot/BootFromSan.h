@@ -1,4 +1,5 @@
-// The boot settings of a local port (RmBoot.h), and their images in the adapter's regions (ConfigRegions.h).
+// Reads and writes the boot settings of a local port (see RmBoot.h). An adapter stores the settings in its
+// configuration regions (see ConfigRegions.h). An *image* is the content of such a region.
 #pragma once
 
 #include "RmBoot.h"
@@ -6,7 +7,15 @@
 
 struct NvParams;
 
-// As the LRM_* calls, but nothing is validated; 3 for a negative board. Writes take the port's semaphore, reads do not.
+// Read and write the boot settings of a board. Unlike LRM_GetBootParamsX86() and its relatives, these functions do not
+// validate the settings. Without `params`, a read prints the images to standard output, and a write stores the default
+// settings. Writes acquire the port's semaphore.
+//
+// They return RM_STATUS_OK if the settings were read or written;
+// RM_STATUS_ERROR_INVALID_HANDLE if `board` is negative;
+// RM_STATUS_ERROR_TARGET_MODE if the port is in target mode;
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if `params` is given, and the port cannot boot from the SAN;
+// or the status of the command that failed.
 RM_API RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params);
 RM_API RM_STATUS CRM_GetBootParamsOB(int board, RM_BOOT_PARAMS_OB* params);
 RM_API RM_STATUS CRM_GetBootParamsEFI(int board, RM_BOOT_PARAMS_EFI* params);
@@ -16,34 +25,46 @@ RM_API RM_STATUS CRM_SetBootParamsOB(int board, const RM_BOOT_PARAMS_OB* params)
 RM_API RM_STATUS CRM_SetBootParamsEFI(int board, const RM_BOOT_PARAMS_EFI* params);
 RM_API RM_STATUS CRM_SetBootParamsEFI_V2(int board, const RM_BOOT_PARAMS_EFI_V2* params);
 
-// What they do without a record: print the regions, and write the defaults under the caller's semaphore.
+// Print the images of the boot settings to standard output, as words and as text.
 RM_STATUS XLRM_GetBootParamsX86Raw(int board);
 RM_STATUS XLRM_GetBootParamsOBRaw(int board);
 RM_STATUS XLRM_GetBootParamsEFIRaw(int board);
 RM_STATUS XLRM_GetBootParamsEFIRaw_V2(int board);
+// Write the default boot settings. The caller holds the port's semaphore.
 RM_STATUS XLRM_SetBootParamsX86Init(int board);
 RM_STATUS XLRM_SetBootParamsOBInit(int board);
 RM_STATUS XLRM_SetBootParamsEFIInit(int board);
 RM_STATUS XLRM_SetBootParamsEFIInit_V2(int board);
 
-// ---- Validation: 0 or 21. It takes the semaphore of a local port, to learn its speeds.
+// ---- Validation
+
+// Return RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_VALUE if a setting has a value that is not allowed. They acquire the
+// semaphore of a local port to read its speeds.
 RM_API RM_STATUS BFS_ValidateBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* params);
 RM_API RM_STATUS BFS_ValidateBootParamsOB(HBA_NAME port, const RM_BOOT_PARAMS_OB* params);
 RM_API RM_STATUS BFS_ValidateBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* params);
 RM_API RM_STATUS BFS_ValidateBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params);
 
+// The addresses (AL_PA) that a port can have in a loop, in ascending order.
 RM_API_DATA const uint8_t BFS_ValidAlpaTable[127];
 int isValidAlpa(uint32_t value);
-// The HBA API's bits for the speeds of the port; -1 when they cannot be read. Takes the port's semaphore.
+// Returns the speeds that a port supports, as a bit mask of the HBA API, or -1 if the speeds cannot be read. Acquires
+// the port's semaphore.
 int GetSupportedLinkSpeedv2(HBA_NAME port);
-// 0 for a speed in Gbit/s that is among them, and for 0. Else 21, or 1 when they are not known.
+// Checks a speed in Gbit/s against a mask from GetSupportedLinkSpeedv2(). Speed 0 (automatic) is always valid. Returns
+// RM_STATUS_ERROR_PARAM_VALUE if the port does not support the speed. If the mask is -1, accepts the usual speeds up to
+// 16 Gbit/s, and returns RM_STATUS_ERROR for all others.
 RM_STATUS ValidateLinkSpeed(int supported, int speed);
 
-// ---- From images to records and back: always 0. Records begin with their limits and no value.
+// ---- Conversion between images and records
+
+// Clear a record, and fill in the default, the minimum and the maximum of each setting.
 RM_API void BFS_InitBootStructX86(RM_BOOT_PARAMS_X86* params);
 RM_API void BFS_InitBootStructOB(RM_BOOT_PARAMS_OB* params);
 RM_API void BFS_InitBootStructEFI(RM_BOOT_PARAMS_EFI* params);
 RM_API void BFS_InitBootStructEFI_V2(RM_BOOT_PARAMS_EFI_V2* params);
+// Convert images into a record. An image without its signature counts as empty. `wakeup` comes from readBootState().
+// They always return RM_STATUS_OK.
 RM_API RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8_t* region8,
                                         const uint8_t* region9, const uint8_t* wakeup, RM_BOOT_PARAMS_X86* params);
 RM_API RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t* wakeup,
@@ -52,25 +73,31 @@ RM_API RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, cons
                                         const uint8_t* wakeup, RM_BOOT_PARAMS_EFI* params);
 RM_API RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const uint8_t* region10,
                                            const uint8_t* wakeup, RM_BOOT_PARAMS_EFI_V2* params);
+// Convert a record into the image of one region. ConfigRegions.h defines the sizes of the images. They always return
+// RM_STATUS_OK.
 RM_API RM_STATUS BFS_BuildConfigRegion8_X86(const RM_BOOT_PARAMS_X86* params, uint8_t* image);
 RM_API RM_STATUS BFS_BuildConfigRegion9(const RM_BOOT_PARAMS_X86* params, uint8_t* image);
 RM_API RM_STATUS BFS_BuildConfigRegion8_OB(const RM_BOOT_PARAMS_OB* params, uint8_t* image);
 RM_API RM_STATUS BFS_BuildConfigRegion10(int board, const RM_BOOT_PARAMS_EFI* params, uint8_t* image);
-// Between a record and an image, in either direction: the 8 bytes of a name, and of a LUN, of which two count.
+// Copies a WWPN from an image to a record, or back. Images contain the bytes of each half in reverse order.
 RM_API void BFS_SwapLEWwpnParam(void* to, const void* from);
+// Copies the low 16 bits of an 8-byte LUN from an EFI image to a record, or back, and swaps these two bytes.
 RM_API void BFS_SwapEfiLunParam(void* to, const void* from);
 
-// ---- The flash object with the NVMe boot devices. Statuses are those of ObjectStore.h.
+// ---- NVMe boot devices. The adapter stores them in an object in its flash. ObjectStore.h lists the statuses.
+
 constexpr char NVME_BOOT_OBJECT[] = "/xrom/nvme.cfg";
 extern const char gSigEfiNvmeSruct[5];
-// An adapter that has none gets an empty one first, which takes the port's semaphore.
+// Reads the object. If the adapter has no such object, acquires the port's semaphore and creates an empty one.
 RM_API RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object);
 RM_API RM_STATUS BFS_WriteEfiNvmeStruct(int board, const EFI_NVME_STRUCT* object);
+// Writes an empty object.
 RM_API RM_STATUS BFS_InitNVMeBootParamsEFI(int board);
+// Convert the object into the form of RmBoot.h, and back. They always return RM_STATUS_OK.
 RM_API RM_STATUS BFS_UpdateBootStructEFI(int board, const EFI_NVME_STRUCT* object, EFI_NVME_STRUCT* params);
 RM_API RM_STATUS BFS_BuildEfiNvmeStruct(int board, const EFI_NVME_STRUCT* params, EFI_NVME_STRUCT* object);
 
-// The functions for NVMe boot devices tell of their entry on standard output, not in the log.
+// Traces the call of a function to standard output, not to the log. Only functions for NVMe boot devices do this.
 #define printEntry(format, ...)                                        \
     do {                                                               \
         if (tracing(TRACE_ENTRY))                                      \

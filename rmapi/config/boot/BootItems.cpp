@@ -7,9 +7,10 @@
 #include "rmapi/adapters/commands/DataOrder.h"
 #include "rmapi/config/boot/BootFromSan.h"
 
-// ---- Places
+// ---- Fields
 
-static size_t widthOf(uint32_t mask)
+// Returns how many bytes contain the bits of a mask.
+static size_t countBytes(uint32_t mask)
 {
     return (std::bit_width(mask) + 7) / 8;
 }
@@ -17,7 +18,7 @@ static size_t widthOf(uint32_t mask)
 int32_t ImageField::load(const uint8_t* image) const
 {
     uint32_t bits = 0;
-    memcpy(&bits, image + offset, widthOf(mask));
+    memcpy(&bits, image + offset, countBytes(mask));
     bits &= mask;
     if (kind == NUMBER)
         return int32_t(bits >> std::countr_zero(mask));
@@ -27,20 +28,21 @@ int32_t ImageField::load(const uint8_t* image) const
     return row == codeTable->rows.end() ? codeTable->defaultValue : row->value;
 }
 
-static uint32_t bitsFor(const ImageField& place, int32_t value)
+// Converts a value into the bits of the field.
+static uint32_t convertToBits(const ImageField& field, int32_t value)
 {
-    if (place.kind == ImageField::CODE) {
-        const auto row = std::ranges::find(place.codeTable->rows, value, &CodeTable::Row::value);
-        return row == place.codeTable->rows.end() ? place.codeTable->defaultCode : row->code;
+    if (field.kind == ImageField::CODE) {
+        const auto row = std::ranges::find(field.codeTable->rows, value, &CodeTable::Row::value);
+        return row == field.codeTable->rows.end() ? field.codeTable->defaultCode : row->code;
     }
-    const uint32_t number = place.kind == ImageField::FLAG ? value != 0 : uint32_t(value);
-    return number << std::countr_zero(place.mask) & place.mask;
+    const uint32_t number = field.kind == ImageField::FLAG ? value != 0 : uint32_t(value);
+    return number << std::countr_zero(field.mask) & field.mask;
 }
 
 void ImageField::store(uint8_t* image, int32_t value) const
 {
-    for (size_t byte = 0; byte < widthOf(mask); ++byte)
-        image[offset + byte] |= uint8_t(bitsFor(*this, value) >> 8 * byte);
+    for (size_t byte = 0; byte < countBytes(mask); ++byte)
+        image[offset + byte] |= uint8_t(convertToBits(*this, value) >> 8 * byte);
 }
 
 // ---- Images

@@ -1,5 +1,6 @@
-// The forms of boot settings differ in values. Each has a table of its items, which gives the initial record, reading,
-// writing and validation.
+// Describes the boot settings in tables. There are three kinds of settings: for the x86 BIOS, for EFI and for OpenBoot.
+// The table of each kind says where the adapter stores a setting, and which values are allowed. The functions at the
+// end of this file use such a table to initialize, read, write and validate a record of settings.
 #pragma once
 
 #include <algorithm>
@@ -7,18 +8,19 @@
 
 #include "RmBoot.h"
 
-// How values stand in an image. Where several rows have one value, the first is written.
+// Translates the values of a setting into the codes that the adapter stores. If several rows have the same value, the
+// code of the first row is written, and all codes are accepted when reading.
 struct CodeTable {
     struct Row {
         int32_t value;
         uint32_t code;
     };
     std::span<const Row> rows;
-    uint32_t defaultCode = 0;  // for values without a row
-    int32_t defaultValue = 0;  // for codes without a row
+    uint32_t defaultCode = 0;  // is written for a value that has no row
+    int32_t defaultValue = 0;  // is read for a code that has no row
 };
 
-// Bits of the little-endian number that begins at a byte of an image.
+// The place of a setting in the image of a region: the bits of `mask` in the little-endian number at `offset`.
 struct ImageField {
     enum Kind : uint8_t { NOT_IN_IMAGE, FLAG, NUMBER, CODE };
     Kind kind = NOT_IN_IMAGE;
@@ -27,7 +29,7 @@ struct ImageField {
     const CodeTable* codeTable = nullptr;
 
     int32_t load(const uint8_t* image) const;
-    void store(uint8_t* image, int32_t value) const;  // into bits that are clear
+    void store(uint8_t* image, int32_t value) const;  // requires that the bits of the field are 0
 };
 
 constexpr ImageField flagAt(uint8_t offset, uint32_t mask)
@@ -38,18 +40,21 @@ constexpr ImageField numberAt(uint8_t offset, uint32_t mask)
 {
     return {ImageField::NUMBER, offset, mask};
 }
+// The codes in the table are already at the position of the mask.
 constexpr ImageField codeAt(uint8_t offset, uint32_t mask, const CodeTable& codeTable)
 {
     return {ImageField::CODE, offset, mask, &codeTable};
 }
 
+constexpr uint32_t BYTE_MASK = 0xFF;
 constexpr uint32_t DID_MASK = 0xFFFFFF;
 
+// The values that a setting can have.
 struct Limits {
-    int32_t max;  // as records tell it
+    int32_t max;  // is reported in records
     int32_t min = 0;
     int32_t defaultValue = 0;
-    uint32_t acceptedMax = uint32_t(max);  // that is accepted
+    uint32_t acceptedMax = uint32_t(max);  // the largest value that can be written, which can differ from `max`
     bool acceptsNotApplicable = false;
 
     bool allows(int32_t value) const
@@ -60,9 +65,9 @@ struct Limits {
 };
 
 constexpr Limits ON_OR_OFF{1}, FOUR_CHOICES{3};
-// What these three may be depends on the port and on each other: see isValidLink.
-constexpr Limits SPEED_LIMITS{.max = 8, .acceptedMax = UINT32_MAX}, TOPOLOGY_LIMITS{.max = 3, .acceptedMax = UINT32_MAX},
-    LOOP_ADDRESS_LIMITS{.max = 239, .acceptedMax = UINT32_MAX};
+// These limits accept every value, because isValidLink() checks speed, topology and loop address together.
+constexpr Limits SPEED_LIMITS{.max = 8, .acceptedMax = UINT32_MAX},
+    TOPOLOGY_LIMITS{.max = 3, .acceptedMax = UINT32_MAX}, LOOP_ADDRESS_LIMITS{.max = 239, .acceptedMax = UINT32_MAX};
 
 template <typename Record>
 struct BootItem {
@@ -105,9 +110,9 @@ bool areValidItems(const Record& record, BootItems<Record> items)
         items, [&](const BootItem<Record>& item) { return item.limits.allows((record.*item.member).Value); });
 }
 
-// The x86 and the OpenBoot form code speeds alike.
+// The codes for speeds in Gbit/s, in the settings of the x86 BIOS and of OpenBoot.
 inline constexpr CodeTable::Row SPEED_CODES[] = {{0, 0}, {1, 1}, {2, 2}, {4, 4}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
 
-// An image begins with the four characters of its signature.
+// Each image begins with a signature of four characters.
 bool hasSignature(const uint8_t* image, const char* signature);
 void initImage(uint8_t* image, size_t size, const char* signature, uint8_t fill = 0);

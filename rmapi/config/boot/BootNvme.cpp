@@ -1,4 +1,4 @@
-// The NVMe boot devices of the EFI driver, which the adapter keeps in a flash object.
+// NVMe boot devices for EFI. The adapter stores them in an object in its flash.
 #include <cstring>
 
 #include "rmapi/adapters/boards/LocalPort.h"
@@ -29,40 +29,43 @@ RM_STATUS BFS_InitNVMeBootParamsEFI(int board)
     return status;
 }
 
-static RM_STATUS findObject(int board)
+// Returns OBJECT_NOT_FOUND if the adapter does not have the object.
+static RM_STATUS checkObjectExists(int board)
 {
     uint32_t size = 0;
     return SLI_CFG_GetObjectSize(board, NVME_BOOT_OBJECT, &size);
 }
 
-// Looks again under the semaphore: an empty object must not replace one that somebody has written meanwhile.
+// Creates an empty object. First searches for the object again while it holds the semaphore, because another process
+// can have written the object in the meantime.
 static RM_STATUS createObject(int board)
 {
     const PortLock lock(board, "BFS_ReadEfiNvmeStruct");
     if (!lock)
         return lock.status();
-    if (const RM_STATUS status = findObject(board); status != OBJECT_NOT_FOUND)
+    if (const RM_STATUS status = checkObjectExists(board); status != OBJECT_NOT_FOUND)
         return status;
     if (const RM_STATUS failed = BFS_InitNVMeBootParamsEFI(board))
         return failed;
-    return findObject(board);
+    return checkObjectExists(board);
 }
 
 RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object)
 {
     printEntry(" \n Board=%u, pEfiNvmeParams=%p", board, object);
     *object = {};
-    RM_STATUS status = findObject(board);
+    RM_STATUS status = checkObjectExists(board);
     if (status == OBJECT_NOT_FOUND)
         status = createObject(board);
     if (status != RM_STATUS_OK)
         return status;
-    uint32_t read = 0;
-    return SLI_CFG_ReadObject(board, NVME_BOOT_OBJECT, object, sizeof *object, &read);
+    uint32_t bytesRead = 0;
+    return SLI_CFG_ReadObject(board, NVME_BOOT_OBJECT, object, sizeof *object, &bytesRead);
 }
 
-// Object and record differ in the order of their names.
-static RM_STATUS copyTurningNames(const EFI_NVME_STRUCT& from, EFI_NVME_STRUCT& to)
+// Copies the boot devices, and reverses the bytes in each half of their port names. The adapter and RmBoot.h use
+// different byte orders for these names.
+static RM_STATUS copyAndSwapNames(const EFI_NVME_STRUCT& from, EFI_NVME_STRUCT& to)
 {
     to = from;
     if (gHostEndian != 0)
@@ -77,11 +80,11 @@ static RM_STATUS copyTurningNames(const EFI_NVME_STRUCT& from, EFI_NVME_STRUCT& 
 RM_STATUS BFS_UpdateBootStructEFI(int board, const EFI_NVME_STRUCT* object, EFI_NVME_STRUCT* params)
 {
     printEntry(" \n Board=%u, pSrcNvmeStruct=%p, pDstNvmeStruct=%p", board, object, params);
-    return copyTurningNames(*object, *params);
+    return copyAndSwapNames(*object, *params);
 }
 
 RM_STATUS BFS_BuildEfiNvmeStruct(int board, const EFI_NVME_STRUCT* params, EFI_NVME_STRUCT* object)
 {
     printEntry(" \n Board=%u, pSrcNvmeStruct=%p, pDstNvmeStruct=%p", board, params, object);
-    return copyTurningNames(*params, *object);
+    return copyAndSwapNames(*params, *object);
 }

@@ -17,12 +17,12 @@ bool isPointToPointOnly(int board)
     return isDirezovG6(board) || isZevude(board);
 }
 
-bool hasPellixSpeedCodes(int board)
+bool usesPellixSpeedCodes(int board)
 {
     return IsPellixEnterprise(board) || isPellixBlade(board);
 }
 
-bool hasFabricAssignedBoot(int board)
+bool supportsFabricAssignedBoot(int board)
 {
     return RizIsSli4(board);
 }
@@ -31,16 +31,18 @@ RM_STATUS checkNvmeBootSupport(int board, bool& isSupported)
 {
     isSupported = false;
     HBA_NAME port;
-    return RizGetWwpn(board, &port) == RM_STATUS_OK ? checkFeature(port, FEATURE_NVMEBOOTFROMSAN, isSupported) : RM_STATUS_OK;
+    return RizGetWwpn(board, &port) == RM_STATUS_OK ? checkFeature(port, FEATURE_NVMEBOOTFROMSAN, isSupported)
+                                                    : RM_STATUS_OK;
 }
 
 // ---- Whether the adapter boots
 
-constexpr size_t BOOT_PROGRAM = 12, BOOT_PROGRAM_END = 20;  // its id in the wake-up parameters
+// The id of the boot program in region 4. The id is zero if the adapter does not offer its boot code.
+constexpr size_t BOOT_PROGRAM = 12, BOOT_PROGRAM_END = 20;
 
 RM_STATUS readBootState(int board, uint8_t* wakeup)
 {
-    // These are switched by the boot-config command, and their region 4 knows nothing of it.
+    // These adapters store the setting elsewhere. Put it where isBootEnabled() expects the boot program.
     if (isDirezovCnaUsingBoardNum(board) && !IsDrusselUsingBoardNum(board))
         return SC_PerformCommonGetBootConfig(board, wakeup + BOOT_PROGRAM);
     return BFS_ReadWakeupParams(board, wakeup);
@@ -82,9 +84,10 @@ bool isValidDid(uint32_t did)
 
 constexpr int SPEEDS_UNKNOWN = -1;
 
-// The ways in which reading them ends, as the trace numbers them.
+// The results of reading the attributes of a port. The log contains these numbers.
 enum SpeedReading { REFRESH_FAILED = 1, STALE_WITHOUT_NAME = 2, READ_FAILED = 3, SPEEDS_READ = 4 };
 
+// Accepts attributes that the HBA API reports as outdated, if they contain the name of the port.
 static SpeedReading readPortAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
 {
     int reads = 0;
@@ -124,17 +127,18 @@ RM_STATUS ValidateLinkSpeed(int supported, int speed)
         int bit;
     } BITS[] = {{1, 0x1},   {2, 0x2},   {4, 0x8},     {8, 0x10},   {16, 0x20},
                 {32, 0x40}, {64, 0x80}, {128, 0x100}, {256, 0x200}};
-    constexpr int AUTOMATIC = 0, FASTEST_UNASKED = 16;
+    constexpr int AUTOMATIC = 0, FASTEST_WITHOUT_MASK = 16;
     if (speed == AUTOMATIC)
         return RM_STATUS_OK;
     const Speed* known = std::ranges::find(BITS, speed, &Speed::speed);
     if (supported == SPEEDS_UNKNOWN)
-        return known != std::end(BITS) && speed <= FASTEST_UNASKED ? RM_STATUS_OK : RM_STATUS_ERROR;
+        return known != std::end(BITS) && speed <= FASTEST_WITHOUT_MASK ? RM_STATUS_OK : RM_STATUS_ERROR;
     return known != std::end(BITS) && supported & known->bit ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
-// Records of converged functions come without speed and topology. What a port of another host is, its host knows.
-static bool mayLackLink(HBA_NAME port)
+// Returns whether settings without speed and topology are valid for a port. This is so for converged adapters. For a
+// remote port, the remote host checks the settings.
+static bool canOmitSpeedAndTopology(HBA_NAME port)
 {
     const int board = RizGetBoardNumber(&port);
     return board < 0 || IsDrusselUsingBoardNum(board);
@@ -146,12 +150,13 @@ bool isValidLink(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology)
         return true;
     if (!isValidAlpa(uint32_t(alPa)))
         return false;
-    if (speed == BOOT_NOT_APPLICABLE && topology == BOOT_NOT_APPLICABLE && mayLackLink(port))
+    if (speed == BOOT_NOT_APPLICABLE && topology == BOOT_NOT_APPLICABLE && canOmitSpeedAndTopology(port))
         return true;
     if (uint32_t(topology) > TOPOLOGY_POINT_TO_POINT)
         return false;
-    uint8_t mayForce = 0;
-    if (getForcedLinkSpeedSupport(port, &mayForce) == RM_STATUS_OK && mayForce)
+    // The speeds of these ports are not checked here.
+    uint8_t canForceSpeed = 0;
+    if (getForcedLinkSpeedSupport(port, &canForceSpeed) == RM_STATUS_OK && canForceSpeed)
         return true;
     return ValidateLinkSpeed(GetSupportedLinkSpeedv2(port), speed) == RM_STATUS_OK;
 }

@@ -12,19 +12,22 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/port/NicSettings.h"
 
-// What a switch leaves behind that failed between its two commands.
-static RM_STATUS askWhetherRomIsBehind(int board, bool enable, bool& isBehind)
+// Checks whether the expansion ROM still has to be shown (`show` is true) or hidden. `needsChange` is false if the
+// adapter does not allow this change.
+static RM_STATUS checkRomNeedsChange(int board, bool show, bool& needsChange)
 {
-    uint8_t shown = enable, fixed = 0;
-    const RM_STATUS failed = checkCommandSupport(isBehind, [&] { return SC_GetXROMPresentation(board, &shown, &fixed); });
-    isBehind = isBehind && !fixed && shown != enable;
+    uint8_t isShown = show, isFixed = 0;
+    bool isSupported;
+    const RM_STATUS failed =
+        checkCommandSupport(isSupported, [&] { return SC_GetXROMPresentation(board, &isShown, &isFixed); });
+    needsChange = isSupported && !isFixed && isShown != show;
     return failed;
 }
 
 RM_STATUS showHiddenRom(int board)
 {
     bool isHidden;
-    const RM_STATUS failed = askWhetherRomIsBehind(board, true, isHidden);
+    const RM_STATUS failed = checkRomNeedsChange(board, true, isHidden);
     if (failed || !isHidden)
         return failed;
     uint32_t function = 0;
@@ -32,27 +35,28 @@ RM_STATUS showHiddenRom(int board)
     return status != RM_STATUS_OK ? status : SC_SetXROMPresentation(board, function, true);
 }
 
-// SLI-4 adapters have a setting for it, which the expansion ROM that they show to the host follows.
-static RM_STATUS switchBootSetting(int board, bool enable)
+// Changes the setting of an SLI-4 adapter, and then shows or hides the adapter's expansion ROM.
+static RM_STATUS setBootConfig(int board, bool enable)
 {
-    uint8_t enabled = 0;
-    if (const RM_STATUS failed = SC_PerformCommonGetBootConfig(board, &enabled))
+    uint8_t isEnabled = 0;
+    if (const RM_STATUS failed = SC_PerformCommonGetBootConfig(board, &isEnabled))
         return failed;
-    if (enabled == enable) {
-        bool isBehind;
-        const RM_STATUS failed = askWhetherRomIsBehind(board, enable, isBehind);
-        if (failed || !isBehind)
+    if (isEnabled == enable) {
+        // The setting is right, but an earlier change can have failed before it changed the ROM.
+        bool needsChange;
+        const RM_STATUS failed = checkRomNeedsChange(board, enable, needsChange);
+        if (failed || !needsChange)
             return failed;
     }
     uint32_t function = 0;
     RM_STATUS status = RizGetFCAttrInt32ByBoardNum(board, PciFunctionNumber, &function);
-    if (status == RM_STATUS_OK && enabled != enable)
+    if (status == RM_STATUS_OK && isEnabled != enable)
         status = SC_PerformCommonSetBootConfig(board, enable);
     return status != RM_STATUS_OK ? status : SC_SetXROMPresentation(board, function, enable);
 }
 
-// Older adapters start the boot image that their wake-up parameters name.
-static RM_STATUS enableBootImage(int board)
+// Enters the boot BIOS of an SLI-3 adapter into its wake-up record, so that the adapter loads this program.
+static RM_STATUS enableBootProgram(int board)
 {
     enum { INACTIVE = 0, ACTIVE = 1 };
     WakeupRecord wakeup;
@@ -73,16 +77,16 @@ static RM_STATUS enableBootImage(int board)
     return UpdateWakeupParms(board, &image->id) == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_UPDATE_WAKEUP;
 }
 
-static RM_STATUS switchBootBios(int board, bool enable)
+static RM_STATUS setBootBios(int board, bool enable)
 {
     if (isDirezovFC(board) || isZevude(board) || isDirezovCnaUsingBoardNum(board))
-        return switchBootSetting(board, enable);
+        return setBootConfig(board, enable);
     if (enable)
-        return enableBootImage(board);
+        return enableBootProgram(board);
     return DisableBootBios(board) == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_DISABLE_BOOT_BIOS;
 }
 
-static RM_STATUS switchLocked(int board, bool enable)
+static RM_STATUS acquireSemaphoreAndSetBootBios(int board, bool enable)
 {
     trace(TRACE_SEMAPHORE, "SetBootBiosState: calling acquireHbaSemaphore: ");
     const AdapterLock lock(board);
@@ -90,12 +94,13 @@ static RM_STATUS switchLocked(int board, bool enable)
         trace(TRACE_SEMAPHORE, "SetBootBiosState: acquireHbaSemaphore failed ");
         return RM_STATUS_ERROR_HBA_BUSY;
     }
-    const RM_STATUS status = switchBootBios(board, enable);
+    const RM_STATUS status = setBootBios(board, enable);
     trace(TRACE_SEMAPHORE, "SetBootBiosState: calling releaseHbaSemaphore: ");
     return status;
 }
 
-static RM_STATUS checkAndSwitch(HBA_NAME port, uint32_t state, RM_STATUS (*switchBoard)(int board, bool enable))
+// Checks whether the port supports the change, and then calls `setOnBoard`.
+static RM_STATUS checkAndSetState(HBA_NAME port, uint32_t state, RM_STATUS (*setOnBoard)(int board, bool enable))
 {
     const bool enable = state & 1;
     if (hasFeature(port, FEATURE_CNA_NIC))
@@ -107,17 +112,17 @@ static RM_STATUS checkAndSwitch(HBA_NAME port, uint32_t state, RM_STATUS (*switc
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (IsTargetModeUsingBoardNum(board))
         return RM_STATUS_ERROR_TARGET_MODE;
-    return switchBoard(board, enable);
+    return setOnBoard(board, enable);
 }
 
 RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)
 {
-    return checkAndSwitch(port, state, switchLocked);
+    return checkAndSetState(port, state, acquireSemaphoreAndSetBootBios);
 }
 
 RM_STATUS setBootBiosStateUnderSemaphore(HBA_NAME port, uint32_t state)
 {
-    return checkAndSwitch(port, state, switchBootBios);
+    return checkAndSetState(port, state, setBootBios);
 }
 
 RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method)

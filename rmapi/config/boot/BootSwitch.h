@@ -1,13 +1,24 @@
-// Whether the host boots from a port.
+// Enables or disables the boot code of an adapter, and booting from the network.
 #pragma once
 
 #include "RmTypes.h"
 
-// Lets the host boot from the port, or not (bit 0). 251: it cannot, 155: there is no boot image in its flash, 152 to
-// 154: the adapter refused, 64: busy.
+// Enables the boot code of the port's adapter if bit 0 of `state` is set, or else disables it.
+//
+// Returns RM_STATUS_OK if the boot code now has this state;
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter cannot boot a host;
+// RM_STATUS_ERROR_TARGET_MODE if the port is in target mode;
+// RM_STATUS_ERROR_NO_BOOT_BIOS if the flash of the adapter contains no boot code;
+// RM_STATUS_ERROR_READ_WAKEUP, RM_STATUS_ERROR_UPDATE_WAKEUP or RM_STATUS_ERROR_DISABLE_BOOT_BIOS if an SLI-3 adapter
+// rejects the change;
+// RM_STATUS_ERROR_HBA_BUSY if another process holds the port's semaphore.
 RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state);
-RM_STATUS setBootBiosStateUnderSemaphore(HBA_NAME port, uint32_t state);  // the same for who holds the port's semaphore
-// The host finds no boot code in an expansion ROM that an SLI-4 adapter hides from it. One that cannot be changed stays
-// as it is, with 0. The caller holds the port's semaphore.
+// Like SetBootBiosState(), for a caller that holds the port's semaphore.
+RM_STATUS setBootBiosStateUnderSemaphore(HBA_NAME port, uint32_t state);
+// Shows the expansion ROM of an SLI-4 adapter to the host, if the ROM is hidden. Otherwise the host would not find the
+// boot code. Returns RM_STATUS_OK also if the adapter does not allow this change. The caller holds the port's
+// semaphore.
 RM_STATUS showHiddenRom(int board);
-RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method);  // 251: no converged function
+// Configures booting from the network. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not belong to a
+// converged adapter.
+RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method);

@@ -1,4 +1,5 @@
-// Boot settings in which nothing can be taken for anything else.
+// Sample boot settings for tests. Nearly all fields have different values, so that a test fails if two fields are
+// confused.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -8,6 +9,11 @@
 #include "RmBoot.h"
 #include "common/HexText.h"
 #include "rmapi/config/boot/BootFromSan.h"
+
+// The simulated adapters, named after their families. The values are PCI device ids.
+constexpr uint16_t DRAXIL = 0xF900, CASKEL = 0xFE00, TAMREL = 0xFE05, PELLIX = 0xF100, SILVAR = 0xE100,
+                   BRONDEL_FCOE = 0x0714, DIREZOV_G5 = 0xE200, DIREZOV_G6 = 0xE300, DIREZOV_FCOE = 0xE260,
+                   ZEVUDE = 0xF400, ZEVUDE_PLUS = 0xF500;
 
 constexpr HBA_NAME LOCAL_HOST = {};
 constexpr HBA_NAME FIRST_TARGET = {{0x50, 1, 2, 3, 4, 5, 6, 7}}, LAST_TARGET = {{0x51, 9, 10, 11, 12, 13, 14, 15}};
@@ -24,8 +30,8 @@ inline RM_BOOT_PARAMS_X86 sampleX86()
     x86.AutoScan.Value = 2;
     x86.DefaultAlpa.Value = 0xE8;
     x86.PlogiRetryTimer.Value = 3;
-    x86.BootDevices[0] = {FIRST_TARGET, 0x0A0BEF, 0x11};
-    x86.BootDevices[7] = {LAST_TARGET, 0x0C0DE4, 0xFE};
+    x86.BootDevices[0] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0A0BEF, .Lun = 0x11};
+    x86.BootDevices[7] = {.TargetWwpn = LAST_TARGET, .TargetDid = 0x0C0DE4, .Lun = 0xFE};
     return x86;
 }
 
@@ -68,13 +74,29 @@ inline RM_BOOT_PARAMS_EFI sampleEfi()
 inline RM_BOOT_PARAMS_EFI_V2 sampleEfiV2()
 {
     RM_BOOT_PARAMS_EFI_V2 v2{.Efi = sampleEfi(), .Nvme = {{'N', 'V', 'M', 'E'}, 2, 1}};
-    v2.Nvme.BootDevices[0] = {
-        FIRST_TARGET, LAST_TARGET, 0x01020304, 0x0506, 7, "nqn.host", "nqn.2014-08.org:first", {8}, 9};
-    v2.Nvme.BootDevices[7] = {LAST_TARGET, FIRST_TARGET, 0x11121314, 0x1516, 23, "nqn.other", "nqn.last_one", {24}, 25};
+    v2.Nvme.BootDevices[0] = {.NVME_WWPN = FIRST_TARGET,
+                              .NVME_WWNN = LAST_TARGET,
+                              .NVME_DeviceId = 0x01020304,
+                              .reserved = 0x0506,
+                              .NameSpaceID = 7,
+                              .HostNQN = "nqn.host",
+                              .SubNQN = "nqn.2014-08.org:first",
+                              .UUID = {8},
+                              .reserved2 = 9};
+    v2.Nvme.BootDevices[7] = {.NVME_WWPN = LAST_TARGET,
+                              .NVME_WWNN = FIRST_TARGET,
+                              .NVME_DeviceId = 0x11121314,
+                              .reserved = 0x1516,
+                              .NameSpaceID = 23,
+                              .HostNQN = "nqn.other",
+                              .SubNQN = "nqn.last_one",
+                              .UUID = {24},
+                              .reserved2 = 25};
     v2.Nvme.NvmeObjectRegionEndSig = 0xABCD;
     return v2;
 }
 
+// Returns the bytes of a record as hexadecimal digits. Tests compare records in this form.
 template <typename Record>
 std::string hexOf(const Record& record)
 {
