@@ -1,11 +1,13 @@
-// The bridge to the encryption-management library. Arguments and statuses are those of RmEncryption.h.
+// Passes calls to the external library that manages the encryption of LUNs. RmEncryption.h describes the parameters and
+// the statuses of these functions, whose names begin with RM_ there.
 #pragma once
 
 #include "RmEncryption.h"
 
-#define DECLARE_BRIDGE_CALL(name, arguments, ...) RM_API RM_STATUS CRM_##name(__VA_ARGS__);
-RM_ENCRYPTION_CALLS(DECLARE_BRIDGE_CALL)
-#undef DECLARE_BRIDGE_CALL
+// Declares for example CRM_ProvisionELun() for RM_ProvisionELun().
+#define DECLARE_LIBRARY_CALL(name, arguments, ...) RM_API RM_STATUS CRM_##name(__VA_ARGS__);
+RM_ENCRYPTION_CALLS(DECLARE_LIBRARY_CALL)
+#undef DECLARE_LIBRARY_CALL
 
 RM_API RM_STATUS CRM_InitializeKeyManagerClient();
 RM_API const char* CRM_GetRizSecErrorString();

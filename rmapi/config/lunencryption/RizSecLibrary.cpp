@@ -9,7 +9,7 @@ constexpr char LIBRARY[] = "/usr/local/lib/libsealClient.so";
 std::atomic<int32_t> gLastRizSecStatus;
 
 template <typename Function>
-static void resolve(void* library, RizSecEntry<Function>& entry)
+static void findFunction(void* library, RizSecEntry<Function>& entry)
 {
     entry.function = reinterpret_cast<Function*>(dlsym(library, entry.name));
 }
@@ -19,9 +19,9 @@ RM_STATUS RM_LoadRizSecLibrary()
     void* library = dlopen(LIBRARY, RTLD_LAZY);
     if (!library)
         return RM_STATUS_ERROR;
-#define RIZSEC_RESOLVE(prefix, name, type) resolve(library, pRizSec_##name);
-    RIZSEC_ENTRIES(RIZSEC_RESOLVE)
-#undef RIZSEC_RESOLVE
+#define RIZSEC_FIND(prefix, name, type) findFunction(library, pRizSec_##name);
+    RIZSEC_FUNCTIONS(RIZSEC_FIND)
+#undef RIZSEC_FIND
     if (pRizSec_LibraryInitialize.function)
         gLastRizSecStatus = pRizSec_LibraryInitialize.function();
     return RM_STATUS_OK;

@@ -1,11 +1,14 @@
-// The external encryption-management library: its records, its entry points, and the status of its last call.
+// Interface of the external library that manages the encryption of LUNs. Declares the records and the functions of this
+// library, and stores the status of the last call.
 #pragma once
 
 #include <atomic>
 
 #include "RmEncryption.h"
 
-// ---- Records. Lengths count characters, without a NUL.
+// ---- Records
+
+// A text with its length in characters. The text needs no null character at its end.
 
 template <size_t SIZE>
 struct RizSecText {
@@ -67,16 +70,18 @@ static_assert(sizeof(RizSecAdapter) == 1032 && sizeof(RizSecAdapterEntry) == 154
               sizeof(RizSecKey) == 1028 && sizeof(RizSecKeyAttribute) == 520 && sizeof(RizSecELunEntry) == 152 &&
               offsetof(RizSecELunInfo, entries) == 296 && sizeof(RizSecMigration) == 184);
 
-// ---- Statuses
+// ---- Statuses that our code distinguishes
 
 enum RizSecStatus : int32_t { RIZSEC_OK = 0, RIZSEC_START_FAILED = -10016, RIZSEC_MORE_DATA = -10017 };
 
+// After a failure, no function is called until the library is loaded again. See checkCall() in Encryption.cpp.
 extern std::atomic<int32_t> gLastRizSecStatus;
 
-// ---- Entry points, in the order in which they are looked up. The library spells the first one so.
+// ---- Functions. Each row contains the prefix, the name and the type of a function. The library really uses the prefix
+// "RIzSec_" for the first function.
 
 // clang-format off
-#define RIZSEC_ENTRIES(X) \
+#define RIZSEC_FUNCTIONS(X) \
     X(RIzSec_, ApplyPolicies,                 int32_t(const char*)) \
     X(RizSec_, AssociateELun,                 int32_t(const char*, const RizSecELun*)) \
     X(RizSec_, ChooseKeyManagerClient,        int32_t(RizSecClientName)) \
@@ -117,9 +122,9 @@ extern std::atomic<int32_t> gLastRizSecStatus;
 template <typename Function>
 struct RizSecEntry {
     const char* name;
-    Function* function = nullptr;  // until the library is loaded, and when it lacks the entry
+    Function* function = nullptr;  // null if the library is not loaded, or does not have this function
 };
 
 #define RIZSEC_DEFINE(prefix, name, type) inline RizSecEntry<type> pRizSec_##name{#prefix #name};
-RIZSEC_ENTRIES(RIZSEC_DEFINE)
+RIZSEC_FUNCTIONS(RIZSEC_DEFINE)
 #undef RIZSEC_DEFINE

@@ -1,5 +1,6 @@
 // run: simhost --scenario none
-// A library stays loaded for good, so each case has a process of its own.
+// Tests how the library for LUN encryption is loaded. A library remains loaded until its process ends, so each case
+// runs in a new process.
 #include <gtest/gtest.h>
 
 #include "RmEncryption.h"
@@ -10,23 +11,25 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr HBA_NAME ANY = {};
+constexpr HBA_NAME ANY = {};  // host and port have no effect
 
 class EncryptionLoading : public testing::Test {
 protected:
     EncryptionLoading()
     {
-        if (!fs::exists("/run/simhost/machine"))  // or the machine's library would be replaced
+        if (!fs::exists("/run/simhost/machine"))  // otherwise the test would replace the library of this machine
             throw std::runtime_error("the test needs a simulated host");
     }
     ~EncryptionLoading() override { install(seal::BUILT_LIBRARY); }
 
+    // Replaces the installed library by another one of the build.
     static void install(const char* library)
     {
         fs::remove(seal::INSTALLED_LIBRARY);
         fs::create_symlink(fs::read_symlink("/proc/1/exe").parent_path() / "../lib" / library, seal::INSTALLED_LIBRARY);
     }
-    static void inNewProcess(void (*steps)())
+    // Runs a part of the test in a new process. A failure there is also a failure of the test.
+    static void runInNewProcess(void (*steps)())
     {
         EXPECT_TRUE(runInOtherProcess([&] {
             steps();
@@ -38,44 +41,45 @@ protected:
 
 void expectNoLibrary()
 {
-    EXPECT_EQ(RM_ProvisionELun(ANY, ANY, "lun"), 501u);
-    EXPECT_EQ(RM_ListELuns(ANY, ANY, nullptr, nullptr), 501u);
+    EXPECT_EQ(RM_ProvisionELun(ANY, ANY, "lun"), RM_STATUS_ERROR_RIZSEC_MODULE);
+    EXPECT_EQ(RM_ListELuns(ANY, ANY, nullptr, nullptr), RM_STATUS_ERROR_RIZSEC_MODULE);
     EXPECT_STREQ(RM_GetRizSecErrorString(ANY, ANY), "RizSec library load failed");
-    EXPECT_EQ(RM_CloseRizSecLibrary(), 0u);
+    EXPECT_EQ(RM_CloseRizSecLibrary(), RM_STATUS_OK);
 }
 
 }  // namespace
 
-TEST_F(EncryptionLoading, NothingLoadsItUnasked)
+TEST_F(EncryptionLoading, LibraryIsOnlyLoadedOnRequest)
 {
-    inNewProcess(expectNoLibrary);
+    runInNewProcess(expectNoLibrary);
 }
 
-TEST_F(EncryptionLoading, WithoutTheFile)
+TEST_F(EncryptionLoading, CallsFailIfTheLibraryIsNotInstalled)
 {
     fs::remove(seal::INSTALLED_LIBRARY);
-    inNewProcess([] {
-        EXPECT_EQ(RM_LoadRizSecLibrary(), 1u);
+    runInNewProcess([] {
+        EXPECT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_ERROR);
         expectNoLibrary();
     });
 }
 
-TEST_F(EncryptionLoading, AnOlderOneLacksEntries)
+TEST_F(EncryptionLoading, OnlyMissingFunctionsOfAnOlderLibraryFail)
 {
     install(seal::OLDER_LIBRARY);
-    inNewProcess([] {
-        EXPECT_EQ(RM_LoadRizSecLibrary(), 0u);
-        EXPECT_EQ(RM_ShredELun(ANY, ANY, "lun"), 501u);
-        EXPECT_EQ(RM_ProvisionELun(ANY, ANY, "lun"), 0u);
+    runInNewProcess([] {
+        EXPECT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
+        EXPECT_EQ(RM_ShredELun(ANY, ANY, "lun"), RM_STATUS_ERROR_RIZSEC_MODULE);
+        EXPECT_EQ(RM_ProvisionELun(ANY, ANY, "lun"), RM_STATUS_OK);
     });
 }
 
-TEST_F(EncryptionLoading, AFailedStartBlocksAllCalls)
+TEST_F(EncryptionLoading, AllCallsFailIfTheLibraryCannotBeInitialized)
 {
-    inNewProcess([] {
-        seal::stateOfInstalled().failures["LibraryInitialize"] = -10016;
-        EXPECT_EQ(RM_LoadRizSecLibrary(), 0u);
-        EXPECT_EQ(int32_t(RM_ListELuns(ANY, ANY, nullptr, nullptr)), -10016);
+    runInNewProcess([] {
+        constexpr int32_t START_FAILED = -10016;
+        seal::stateOfInstalled().failures["LibraryInitialize"] = START_FAILED;
+        EXPECT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
+        EXPECT_EQ(int32_t(RM_ListELuns(ANY, ANY, nullptr, nullptr)), START_FAILED);
         EXPECT_STREQ(RM_GetRizSecErrorString(ANY, ANY), "RizSec library initialization failed.");
     });
 }
