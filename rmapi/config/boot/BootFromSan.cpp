@@ -38,8 +38,8 @@ RM_STATUS readEfiRegion(int board, Images& images)
     return acceptEmptyRegion(BFS_ReadConfigRegion10(board, images.region10));
 }
 
-// Reads the regions for one kind of settings with `readRegions`. Also reads the loop address and whether the adapter's
-// boot code is enabled, because both kinds need them.
+// Reads the regions for x86 settings or for EFI settings with `readRegions`. Then reads two settings that both kinds
+// contain: the loop address, and whether the adapter's boot code is enabled.
 RM_STATUS readImages(int board, RM_STATUS (*readRegions)(int board, Images& images), Images& images)
 {
     if (const RM_STATUS failed = acceptEmptyRegion(BFS_ReadConfigRegion0(board, &images.region0)))

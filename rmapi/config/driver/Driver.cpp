@@ -74,8 +74,8 @@ int GetWinDriverNameByBoard(int, char*)
 
 // ---- Driver parameters
 
-// Drivers and users write the names with either character.
-static std::string withHyphens(std::string name)
+// Replaces underscores by hyphens. Names of parameters are written with either character.
+static std::string normalizeParamName(std::string name)
 {
     std::replace(name.begin(), name.end(), '_', '-');
     return name;
@@ -97,9 +97,9 @@ RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
         return RM_STATUS_ERROR;
     params.resize(std::min<size_t>(count, params.size()));
 
-    const std::string wanted = withHyphens(name);
+    const std::string normalizedName = normalizeParamName(name);
     const auto param = std::find_if(params.begin(), params.end(), [&](const RM_DriverParam& candidate) {
-        return withHyphens(std::string(fieldText(candidate.name))) == wanted;
+        return normalizeParamName(std::string(fieldText(candidate.name))) == normalizedName;
     });
     if (param == params.end())
         return RM_STATUS_ERROR_PARAM_INTERNAL;
@@ -109,11 +109,11 @@ RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
 
 static RM_STATUS readDriverParams(HBA_NAME port, uint32_t& count)
 {
-    constexpr uint32_t USUAL_ROOM = 52;
-    count = USUAL_ROOM;
+    constexpr uint32_t USUAL_COUNT = 52;
+    count = USUAL_COUNT;
     const RM_STATUS status = GetDriverParams(port, &count);
-    const bool wantsRoom = status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-    return wantsRoom ? GetDriverParams(port, &count) : status;
+    const bool isTooSmall = status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    return isTooSmall ? GetDriverParams(port, &count) : status;
 }
 
 RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value)

@@ -1,21 +1,30 @@
-// The driver of a port: its type, and the present values of its parameters.
-// None of these may be called with the port's semaphore held. The handle is not used.
+// Reads the type of a port's driver, and the current values of the driver's parameters.
+//
+// The caller must not hold the port's semaphore, because most of these functions acquire it. The parameter `handle` has
+// no effect.
 #pragma once
 
 #include "RmParams.h"
 #include "rmapi/adapters/boards/HbaApiHelpers.h"
 
-// LINUX_UP_TO_7 or LINUX_FROM_8, also when the version cannot be read: then the first.
+// Return LINUX_UP_TO_7 or LINUX_FROM_8 in `type`, depending on the version of the driver. If the version cannot be
+// read, they return the status of this failure, and set `type` to LINUX_UP_TO_7.
 RM_STATUS GetDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);
 RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);
-RM_STATUS GetDriverTypeByBoard(int board, uint32_t* type);  // 4
-// The present value of a driver parameter; "_" and "-" in its name are the same. 5: no such port, 158: no such name.
+RM_STATUS GetDriverTypeByBoard(int board, uint32_t* type);  // does not read the version: always LINUX_UP_TO_7
+// Reads the current value of a driver parameter. In `name`, "_" and "-" have the same meaning. Returns
+// RM_STATUS_ERROR_WWN_FORMAT if there is no such port;
+// RM_STATUS_ERROR_PARAM_INTERNAL if the driver has no such parameter;
+// RM_STATUS_ERROR if the driver does not list its parameters.
 RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value);
-// An RM_DriverType. 5: the port is not here, 185: its driver is not known.
+// Reads the type of a port's driver, an RM_DriverType. Returns RM_STATUS_ERROR_WWN_FORMAT if there is no such port, or
+// RM_STATUS_ERROR_DRIVER_TYPE if the version of the driver cannot be read.
 RM_STATUS findDriverType(HBA_NAME port, uint32_t* type);
-// The present value of a driver parameter; the pointer leads into a buffer of the calling thread and holds until its
-// next list of parameters. 2: it has no such parameter; else as findDriverType or GetDriverParams.
+// Finds the current value of a driver parameter. `*value` receives a pointer into gDriverParamsBuf1, which is valid
+// until the calling thread lists parameters again. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has no such
+// parameter, or a failure of findDriverType() or GetDriverParams().
 RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value);
-// 1 when it is not 0 on another port of the adapter; 0 also when that cannot be told.
+// Returns 1 if another port of the same adapter has a value other than 0 for this parameter. Returns 0 if not, and also
+// if the values cannot be read.
 RM_API uint32_t IsDrvParamSetOnHBAPorts(HBA_NAME port, const char* name);
-int GetWinDriverNameByBoard(int board, char* name);  // 1: there is none
+int GetWinDriverNameByBoard(int board, char* name);  // not supported: always returns 1

@@ -1,4 +1,4 @@
-// Entry points, copies of parameter records, and access to the running driver.
+// Selects the functions for the type of a driver, copies records of parameters, and accesses the running driver.
 #include "rmapi/config/driver/DriverParams.h"
 
 #include <algorithm>
@@ -12,7 +12,7 @@
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
-// ---- By driver
+// ---- Selection by the type of the driver
 
 namespace {
 struct Driver {
@@ -21,8 +21,8 @@ struct Driver {
 
     uint32_t type;
     List* listGlobal;
-    Setter* setGlobal;  // in the configuration file
-    Setter* setPort;    // null: the file has no entries for single ports
+    Setter* setGlobalInFile;
+    Setter* setPortInFile;  // null if the configuration file cannot contain values for single ports
 };
 }  // namespace
 
@@ -34,14 +34,14 @@ static constexpr Driver DRIVERS[] = {
     {VMWARE_13, GetDriverParamsGlobalVMware, SdpLinuxPermGlobalV2, SdpLinuxPermSpecific},
 };
 
-static const Driver* findDriver(uint32_t type)
+static const Driver* findDriverByType(uint32_t type)
 {
     const Driver* driver =
         std::find_if(std::begin(DRIVERS), std::end(DRIVERS), [=](const Driver& row) { return row.type == type; });
     return driver == std::end(DRIVERS) ? nullptr : driver;
 }
 
-static RM_STATUS findDriverOf(HBA_NAME port, const Driver*& driver)
+static RM_STATUS findDriverByPort(HBA_NAME port, const Driver*& driver)
 {
     uint32_t hasParams = 0;
     if (_IntGetHBAFeature(port, FEATURE_DRVPARAMS, &hasParams) == RM_STATUS_OK && !hasParams)
@@ -52,28 +52,28 @@ static RM_STATUS findDriverOf(HBA_NAME port, const Driver*& driver)
     uint32_t type = 0;
     if (const RM_STATUS status = GetDriverType(port, adapter.handle(), &type))
         return status;
-    driver = findDriver(type);
+    driver = findDriverByType(type);
     return driver ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 RM_STATUS GetDriverParams(HBA_NAME port, uint32_t* count)
 {
     const Driver* driver;
-    const RM_STATUS status = findDriverOf(port, driver);
+    const RM_STATUS status = findDriverByPort(port, driver);
     return status != RM_STATUS_OK ? status : GetDriverParamsLinux(port, count);
 }
 
 RM_STATUS GetDriverParamsGlobal(HBA_NAME port, uint32_t* count)
 {
     const Driver* driver;
-    const RM_STATUS status = findDriverOf(port, driver);
+    const RM_STATUS status = findDriverByPort(port, driver);
     return status != RM_STATUS_OK ? status : driver->listGlobal(port, count);
 }
 
 RM_STATUS SetDriverParam(HBA_NAME port, const char* request, uint32_t flags)
 {
     const Driver* driver;
-    const RM_STATUS status = findDriverOf(port, driver);
+    const RM_STATUS status = findDriverByPort(port, driver);
     return status != RM_STATUS_OK ? status : SetDriverParamLinux(port, request, flags, driver->type);
 }
 
@@ -84,14 +84,15 @@ RM_STATUS GetDriverParamsLinux(HBA_NAME port, uint32_t* count)
 
 RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags, uint32_t driverType)
 {
-    const Driver* driver = findDriver(driverType);
+    const Driver* driver = findDriverByType(driverType);
     if (!driver)
         return RM_STATUS_ERROR;
     const bool isPermanent = flags & SET_PARAM_PERMANENT;
-    Driver::Setter* setInFile = flags & SET_PARAM_GLOBAL ? driver->setGlobal : driver->setPort;
+    Driver::Setter* setInFile = flags & SET_PARAM_GLOBAL ? driver->setGlobalInFile : driver->setPortInFile;
     if (isPermanent && !setInFile)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
+    // The file is also changed if the running driver cannot change this parameter.
     const RM_STATUS status = SdpLinuxDynamic(port, request, flags, driverType);
     if (!isPermanent || (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARAM_NOT_DYNAMIC))
         return status;
@@ -101,7 +102,7 @@ RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags
 // ---- Records
 
 namespace {
-// As older drivers have it.
+// The record of older drivers.
 struct ShortDriverParam {
     char name[16];
     uint32_t low;
@@ -116,7 +117,7 @@ static_assert(sizeof(ShortDriverParam) == 116);
 }  // namespace
 
 template <typename Param>
-static RM_DriverParam copyOf(const Param& param)
+static RM_DriverParam copyRecord(const Param& param)
 {
     RM_DriverParam copy{.low = param.low,
                         .high = param.high,
@@ -135,21 +136,21 @@ int ConvertDriverParamsToGeneralFormat(RM_DriverParam* destination, const void* 
     for (int i = 0; i < count; ++i) {
         ShortDriverParam param;
         memcpy(&param, bytes + i * sizeof param, sizeof param);
-        destination[i] = copyOf(param);
+        destination[i] = copyRecord(param);
     }
     return count;
 }
 
 int CopyDriverParams(RM_DriverParam* destination, const RM_DriverParam* source, int count)
 {
-    std::transform(source, source + count, destination, copyOf<RM_DriverParam>);
+    std::transform(source, source + count, destination, copyRecord<RM_DriverParam>);
     return count;
 }
 
 int SwapDriverParams(RM_DriverParam* destination, const RM_DriverParam* source, int count)
 {
     std::transform(source, source + count, destination, [](const RM_DriverParam& param) {
-        RM_DriverParam swapped = copyOf(param);
+        RM_DriverParam swapped = copyRecord(param);
         for (uint32_t* number : {&swapped.low, &swapped.high, &swapped.defaultValue, &swapped.current})
             *number = byteSwap(*number);
         for (uint16_t* number : {&swapped.flags, &swapped.activation})
@@ -165,19 +166,19 @@ RM_STATUS GetCfgParamUnix(int board, HBA_NAME port, RM_DriverParam* params, uint
 {
     static_assert(MAX_DRIVER_PARAMS == KDL_MAX_PARAMETERS);
     *count = 0;
-    if (board == -1)
+    if (board == BOARD_OF_PORT)
         if (const RM_STATUS status = findParamBoard(port, board))
             return status;
     KdlParameter listed[KDL_MAX_PARAMETERS];
     const int found = std::clamp(GetCfgParam(board, listed), 0, KDL_MAX_PARAMETERS);
-    std::transform(listed, listed + found, params, copyOf<KdlParameter>);
+    std::transform(listed, listed + found, params, copyRecord<KdlParameter>);
     *count = static_cast<uint32_t>(found);
     return *count ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_GET;
 }
 
 RM_STATUS SetCfgParamUnix(int board, HBA_NAME port, int index, uint32_t value)
 {
-    if (board == -1)
+    if (board == BOARD_OF_PORT)
         if (const RM_STATUS status = findParamBoard(port, board))
             return status;
     const int result = SetCfgParam(board, static_cast<uint32_t>(index), value);

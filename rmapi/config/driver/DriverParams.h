@@ -1,6 +1,8 @@
-// Driver parameters: what the driver offers, changes at run time and changes that last (driver configuration files).
+// Driver parameters: lists them, changes them in the running driver, and stores changes in the driver's configuration
+// files.
 //
-// A port is named by its WWPN. Where a call takes a board number too, -1 stands for the board of that port.
+// The parameter `port` is the WWPN of a port. If a function also has the parameter `board`, the value BOARD_OF_PORT
+// means the board of this port.
 #pragma once
 
 #include <functional>
@@ -9,70 +11,102 @@
 
 #include "RmParams.h"
 
-// The records of the last list call, one buffer per thread; callers copy them out before the next call.
+constexpr int BOARD_OF_PORT = -1;
+
+// The result of the last function that listed parameters in this thread. Copy the records before you call such a
+// function again.
 extern thread_local RM_DriverParam gDriverParamsBuf1[MAX_DRIVER_PARAMS];
 
-// What users may change of one port, and of all adapters at once: the second with the values that the driver takes from
-// its configuration file when it is loaded. The records are in gDriverParamsBuf1, count tells how many. 251 for a port
-// without parameters, 5 for one that is not local, 164 when the driver gives none.
+// List the parameters that users can change, in gDriverParamsBuf1. `count` receives their number. GetDriverParams()
+// lists the parameters of one port with their current values. GetDriverParamsGlobal() lists those for all ports of the
+// host together, with the values that the driver will read from its configuration file when it is loaded.
+//
+// They return RM_STATUS_OK;
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port has no driver parameters;
+// RM_STATUS_ERROR_WWN_FORMAT if there is no such port on this host;
+// RM_STATUS_ERROR_PARAM_IOCTL_GET if the driver does not list its parameters.
 RM_STATUS GetDriverParams(HBA_NAME port, uint32_t* count);
 RM_STATUS GetDriverParamsGlobal(HBA_NAME port, uint32_t* count);
-// Sets "name=value" (decimal, or hexadecimal behind "0x") for the port, or for all adapters, and with
-// SET_PARAM_PERMANENT for the time after the next load of the driver too. Beyond the above: 21 no number, 208 no such
-// parameter, 156 out of range, 157 it cannot change while the driver runs, 159 and 160 the configuration file cannot be
-// written or read.
+// Changes a parameter. `request` is "name=value", with a decimal value, or a hexadecimal value after "0x". `flags` is a
+// combination of SET_PARAM_GLOBAL (changes all ports of the host) and SET_PARAM_PERMANENT (also changes the
+// configuration file, so that the change remains when the driver is loaded again).
+//
+// Returns the same failures as GetDriverParams(), and
+// RM_STATUS_ERROR_PARAM_VALUE if `request` contains no number;
+// RM_STATUS_ERROR_PARAM_NAME if the driver has no such parameter;
+// RM_STATUS_ERROR_PARAM_RANGE if the value is outside its limits;
+// RM_STATUS_ERROR_PARAM_NOT_DYNAMIC if the parameter cannot be changed while the driver is loaded;
+// RM_STATUS_ERROR_PARAM_IOCTL_SET if the driver rejects the change;
+// RM_STATUS_ERROR_PARAM_FILE_OPEN if the configuration file cannot be read;
+// RM_STATUS_ERROR_PARAM_FILE_WRITE if the configuration file cannot be written.
 RM_STATUS SetDriverParam(HBA_NAME port, const char* request, uint32_t flags);
 
-// All parameters of a board, as the driver lists them; room for MAX_DRIVER_PARAMS records. 164 when there are none.
+// Lists all parameters of a board, in the order of the driver. `params` has a capacity of MAX_DRIVER_PARAMS records.
+// Returns RM_STATUS_ERROR_PARAM_IOCTL_GET if the driver reports no parameters.
 RM_STATUS GetCfgParamUnix(int board, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
-// Whether users may see and change it: PARAM_PER_PORT for a port, PARAM_GLOBAL for all adapters.
+// Returns whether users can see and change a parameter. `kind` is PARAM_PER_PORT (for one port) or PARAM_GLOBAL (for
+// all ports together).
 bool isUserChangeable(const RM_DriverParam& param, uint16_t kind);
-// Sets the parameter at that place of the list in the running driver; 163 when it refuses.
+// Changes a parameter in the running driver. `index` is the position in the list from GetCfgParamUnix(). Returns
+// RM_STATUS_ERROR_PARAM_IOCTL_SET if the driver rejects the change.
 RM_STATUS SetCfgParamUnix(int board, HBA_NAME port, int index, uint32_t value);
 
-// Copies of records, always with terminated texts; each returns the count. The first takes the records of older drivers
-// (116 bytes, short names), the last turns the byte order of all numbers round.
+// Copy records, and make sure that their texts end with a null character. They return `count`.
+// ConvertDriverParamsToGeneralFormat() reads the records of older drivers, which have 116 bytes and shorter names.
+// SwapDriverParams() also reverses the byte order of all numbers.
 int ConvertDriverParamsToGeneralFormat(RM_DriverParam* destination, const void* shortRecords, int count);
 int CopyDriverParams(RM_DriverParam* destination, const RM_DriverParam* source, int count);
 int SwapDriverParams(RM_DriverParam* destination, const RM_DriverParam* source, int count);
 
-// The lists and setters behind the calls above, by driver. A driver's type is what GetDriverType tells.
+// ---- Functions for single types of drivers. The functions above call them. GetDriverType() returns the type.
+
 RM_STATUS GetDriverParamsLinux(HBA_NAME port, uint32_t* count);
 RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count);
 RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count);
-RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count);  // 8: the port is busy
-// The running driver first, then the configuration file. Without SET_PARAM_PERMANENT the first is all.
+// Returns RM_STATUS_ERROR_NO_RESOURCE if another process holds the port's semaphore.
+RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count);
+// Changes the running driver, and then, with SET_PARAM_PERMANENT, the configuration file.
 RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags, uint32_t driverType);
 RM_STATUS SdpLinuxDynamic(HBA_NAME port, const char* request, uint32_t flags, uint32_t driverType);
 RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t flags);
 RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t flags);
 RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t flags);
-RM_STATUS SdpVMwarePermGlobal(HBA_NAME port, const char* request, uint32_t flags);  // both 2
+// Not supported: always return RM_STATUS_ERROR_NOT_SUPPORTED.
+RM_STATUS SdpVMwarePermGlobal(HBA_NAME port, const char* request, uint32_t flags);
 RM_STATUS SdpVMwarePermSpecific(HBA_NAME port, const char* request, uint32_t flags);
 
 // ---- Configuration files
 
-// 1 when the first character behind blanks and tabs is '#'. The position is that of this first character.
+// Returns 1 if the first character after blanks and tabs is '#', or else 0. `position` receives the index of this
+// character.
 int IsCommentLine(const char* line, int* position = nullptr);
 
-// The file that the driver reads: FRFC_CONF_FILE up to version 7, later the options of modprobe. The block holds count
-// lines with their line ends, each terminated, one every width bytes; the caller frees it. Null with 160 or 193.
+// Read a configuration file of the driver: FRFC_CONF_FILE (drivers up to version 7), or the file with the options for
+// modprobe (later drivers).
+//
+// They return a block that contains `count` lines. Each line occupies `width` bytes, and ends with its newline and a
+// null character. The caller frees the block. They return null with the status RM_STATUS_ERROR_PARAM_FILE_OPEN if the
+// file cannot be read, or RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory.
 char* LinuxReadConfFile(uint32_t* count, uint32_t* width, RM_STATUS* status);
 char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status);
 
-// The last value that VMware's own file has for an option ("log_verbose", with or without "frfc_"), or -1. Returns
-// value.
+// Reads the value of a driver option from the configuration file of a VMware host. `name` is for example "log_verbose",
+// with or without "frfc_" before it. If the file sets the option several times, the last value counts. If the file does
+// not contain the option, `*value` becomes -1. Returns `value`.
 int32_t* readVMwareConfFile(const char* name, int32_t* value);
 
-// The FileLock that every writer on the host holds from reading a driver configuration file to having replaced it.
+// The name of a FileLock. Each process must hold this lock from the moment when it reads a configuration file of the
+// driver until it has replaced the file.
 #define DRIVER_CONF_LOCK "driverconf_lock"
 
 // A symbolic link to the driver's configuration file.
 #define FRFC_CONF_FILE "/etc/frfc.conf"
 
-// Changes options in FRFC_CONF_FILE, under DRIVER_CONF_LOCK; the old file stays beside it as ".old". The function is
-// called for each line that sets an option, may replace the line, and tells whether it is one that it looks for. It
-// never sees comments and other lines.
+// Changes options in FRFC_CONF_FILE, and keeps a copy of the old file with the ending ".old". Acquires
+// DRIVER_CONF_LOCK.
+//
+// Calls `change` for each line that sets an option. `change` can replace the line, and returns true if this is a line
+// that the caller wants to change. Comments and other lines are not passed to `change`.
 //
 //     changeFrfcConf([&](const std::string& option, std::string& line) {
 //         if (option != "frfc0_automap")
@@ -81,34 +115,46 @@ int32_t* readVMwareConfFile(const char* name, int32_t* value);
 //         return true;
 //     });
 //
-// 0; 160 when there is no such file, 159 when it has no line that the function looks for, cannot be written or is no
-// link: nothing has changed then.
+// If it fails, the file has not changed. Returns RM_STATUS_ERROR_PARAM_FILE_OPEN if there is no such file.
+// Returns RM_STATUS_ERROR_PARAM_FILE_WRITE if `change` never returned true, if FRFC_CONF_FILE is not a link, or if the
+// file cannot be written.
 RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std::string& line)>& change);
 
-// Replaces FRFC_CONF_FILE, or the options of modprobe, by these lines, which have line ends; the old file stays as
-// ".old". 0, 159 or 160. The caller holds DRIVER_CONF_LOCK. The options line goes to the end, under a header of its
-// own, or behind the header that the lines hold already.
+// Replace the content of FRFC_CONF_FILE, or of the file with the options for modprobe. Each line must end with a
+// newline. They keep a copy of the old file with the ending ".old". The caller holds DRIVER_CONF_LOCK.
+//
+// LinuxWriteModprobeFile() adds `optionsLine` at the end of the file, after a new header. If `afterHeader` is not 0,
+// and `lines` contains a header, it adds the line after that header.
+//
+// They return RM_STATUS_OK, RM_STATUS_ERROR_PARAM_FILE_OPEN or RM_STATUS_ERROR_PARAM_FILE_WRITE.
 RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines);
 RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afterHeader,
                                  const std::string& optionsLine);
-RM_STATUS LinuxCleanupModprobeFile(const char* path);  // takes a header out that no options line follows
-int getDriverParamFileType(uint32_t* kind);            // 0 and 1 or 2: which file modprobe has; 1 and 0: none
+// Removes the header from a file that contains no options for the driver.
+RM_STATUS LinuxCleanupModprobeFile(const char* path);
+// Finds the file with the options for modprobe. Returns 0, with 1 or 2 in `kind`. Returns 1, with 0 in `kind`, if there
+// is no such file and none can be created.
+int getDriverParamFileType(uint32_t* kind);
 
-// Edit "options frfc KEY=VALUE ..." and leave it without a line end; 158 for a line that is too short to be one. An
-// update and a removal concern one entry; a line without entries becomes empty. A merge adds the entries of a further
-// line that the first lacks, but not that of the key, which has been set.
+// Edit a line of the form "options frfc KEY=VALUE ...". After that, the line has no newline. A line without entries
+// becomes empty. They return RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_INTERNAL if a line has less than two words.
 int updateEntry(std::string& optionsLine, const char* key, uint32_t value);
 int removeEntry(std::string& optionsLine, const char* key);
+// Adds the entries of `furtherLine` whose keys are not yet in `optionsLine`. Never adds an entry for `key`.
 int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const char* key);
 
 // ---- Sysfs
 
-// Sets the queue depth of all disks behind a port. 3 for a port without SCSI host, 163 when no disk took the value.
+// Sets the queue depth of all disks that are connected to a port. Returns RM_STATUS_ERROR_INVALID_HANDLE if the port
+// has no SCSI host, or RM_STATUS_ERROR_PARAM_IOCTL_SET if all disks reject the value.
 RM_STATUS SetLunQueueDepthUnixSysfs(int board, HBA_NAME port, uint32_t depth);
-int findSysfsHostIdByWwn(HBA_NAME port);  // -1: none
+// Returns the number of the port's SCSI host, or -1 if there is none.
+int findSysfsHostIdByWwn(HBA_NAME port);
 
-// ---- Initial ramdisk, which holds a copy of the driver's options
+// ---- Initial ramdisk. It contains a copy of the driver's options.
 
-// Rebuilds it in the background, in a process that outlives this one; 1 when that cannot be started.
+// Starts a background process that builds the ramdisk again. This process continues when the calling process ends.
+// Returns 0, or 1 if the process cannot be started.
 int fork_ramdisk_task();
-int GetZozIroPid();  // a running command-line tool, 0: none
+// Returns the process id of a running `zoziro`, the command-line tool, or 0 if there is none.
+int GetZozIroPid();

@@ -15,15 +15,15 @@ char* createLineBlock(const Lines& lines, size_t spareBytes, uint32_t* count, ui
     size_t longest = 0;
     for (const std::string& line : lines)
         longest = std::max(longest, line.size());
-    const size_t slot = longest + spareBytes;
-    auto* block = static_cast<char*>(calloc(std::max<size_t>(lines.size(), 1), slot));
+    const size_t lineSize = longest + spareBytes;
+    auto* block = static_cast<char*>(calloc(std::max<size_t>(lines.size(), 1), lineSize));
     *status = block ? RM_STATUS_OK : RM_STATUS_ERROR_BUFFER_ALLOC;
     if (!block)
         return nullptr;
     for (size_t i = 0; i < lines.size(); ++i)
-        memcpy(block + i * slot, lines[i].data(), lines[i].size());
+        memcpy(block + i * lineSize, lines[i].data(), lines[i].size());
     *count = static_cast<uint32_t>(lines.size());
-    *width = static_cast<uint32_t>(slot);
+    *width = static_cast<uint32_t>(lineSize);
     return block;
 }
 
@@ -43,8 +43,12 @@ int IsCommentLine(const char* line, int* position)
 
 Lines splitModprobeLine(std::string line)
 {
-    for (size_t wrap; (wrap = line.find("\\\n")) != std::string::npos;)
-        line.erase(wrap, 2);
+    constexpr std::string_view CONTINUATION = "\\\n";
+    size_t position = line.find(CONTINUATION);
+    while (position != std::string::npos) {
+        line.erase(position, CONTINUATION.size());
+        position = line.find(CONTINUATION);
+    }
     std::istringstream in(line);
     return {std::istream_iterator<std::string>(in), {}};
 }

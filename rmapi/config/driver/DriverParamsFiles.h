@@ -1,4 +1,4 @@
-// Driver configuration files as lines.
+// Helpers for reading and writing the configuration files of the driver.
 #pragma once
 
 #include <string>
@@ -7,15 +7,18 @@
 #include "common/Lines.h"
 #include "rmapi/config/driver/DriverParams.h"
 
-// The lines as the public readers return them, one every width bytes; spare bytes stay free behind the longest.
+// Copies lines into one block, in which each line occupies `width` bytes. `width` is the length of the longest line
+// plus `spareBytes`. The caller frees the block. Returns null if there is no memory.
 char* createLineBlock(const Lines& lines, size_t spareBytes, uint32_t* count, uint32_t* width, RM_STATUS* status);
 
-// Replaces or makes a file that everybody may read and only its owner write, whatever the process masks.
+// Creates or replaces a file. Everybody can read the file, and only its owner can write it, whatever the umask is.
 bool writeOptionFile(const std::string& path, std::string_view content);
 
-// The words of a modprobe line, also of one that a backslash continues.
+// Splits a line of a modprobe file into words. The line can contain newlines after backslashes.
 Lines splitModprobeLine(std::string line);
-bool isOptionsLine(const std::string& line);  // of the driver: "options frfc ..."
+// Returns whether a line sets options for our driver: "options frfc ...".
+bool isOptionsLine(const std::string& line);
 
-// The modprobe file with the driver's options; null when there is no place for one.
+// Returns the path of the modprobe file for the driver's options. Creates the file if necessary. Returns null if it
+// cannot be created.
 const char* findDriverOptionsFile();

@@ -1,9 +1,10 @@
-// The configuration file of drivers up to version 7. Its options are lines like
+// Reads and writes the configuration file of drivers up to version 7. A line of this file sets an option:
 //
 //     int frfc_nodev_tmo = 30;
 //     int frfc0_nodev_tmo = -1;
 //
-// The first is for all boards. The second is for the driver's instance 0, where -1 means the same as for all.
+// The first line is for all ports. The second line is only for instance 0 of the driver, which means one port. Its
+// value -1 means that this port uses the value for all ports.
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -16,8 +17,9 @@
 
 namespace fs = std::filesystem;
 
-// The option that a line sets: the last word before its first '='. Empty for comments and other lines.
-static std::string optionOf(const std::string& line)
+// Returns the name of the option that a line sets, which is the last word before the first '='. Returns an empty text
+// for comments and other lines.
+static std::string findOption(const std::string& line)
 {
     const size_t sign = line.find('=');
     if (sign == std::string::npos || IsCommentLine(line.c_str()))
@@ -27,7 +29,7 @@ static std::string optionOf(const std::string& line)
     return option.substr(option.find_last_of(" \t") + 1);
 }
 
-static const char* valueIn(const std::string& line)
+static const char* findValue(const std::string& line)
 {
     return line.c_str() + line.find('=') + 1;
 }
@@ -48,7 +50,7 @@ RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count)
     Lines lines;
     if (status == RM_STATUS_OK && readLines(FRFC_CONF_FILE, lines))
         for (const std::string& line : lines)
-            setBufferedParamValue(optionOf(line), valueIn(line), *count);
+            setBufferedParamValue(findOption(line), findValue(line), *count);
     return status;
 }
 
@@ -64,8 +66,8 @@ RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines)
     std::string old;
     if (!readWholeFile(file.c_str(), old))
         return RM_STATUS_ERROR_PARAM_FILE_OPEN;
-    const bool written = writeOptionFile(file + ".old", old) && replaceFile(file.c_str(), joinLines(lines));
-    return written ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
+    const bool isWritten = writeOptionFile(file + ".old", old) && replaceFile(file.c_str(), joinLines(lines));
+    return isWritten ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
 RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std::string& line)>& change)
@@ -76,11 +78,11 @@ RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std
     Lines lines;
     if (!readLines(FRFC_CONF_FILE, lines))
         return RM_STATUS_ERROR_PARAM_FILE_OPEN;
-    bool found = false;
+    bool isChanged = false;
     for (std::string& line : lines)
-        if (const std::string option = optionOf(line); !option.empty())
-            found |= change(option, line);
-    return found ? LinuxWriteConfFile(lines) : RM_STATUS_ERROR_PARAM_FILE_WRITE;
+        if (const std::string option = findOption(line); !option.empty())
+            isChanged |= change(option, line);
+    return isChanged ? LinuxWriteConfFile(lines) : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
 static bool isHex(const std::string& line)
@@ -88,17 +90,17 @@ static bool isHex(const std::string& line)
     return line.find("0x") != std::string::npos;
 }
 
-static void setValue(std::string& line, uint32_t value, bool hex)
+static void setValue(std::string& line, uint32_t value, bool useHex)
 {
     char text[16];
-    snprintf(text, sizeof text, hex ? "0x%x" : "%d", value);
+    snprintf(text, sizeof text, useHex ? "0x%x" : "%d", value);
     line = line.substr(0, line.find('=') + 1) + ' ' + text + ";\n";
 }
 
-// "frfc0_nodev_tmo" for "nodev_tmo"
-static bool isOfInstance(const std::string& option, const std::string& name)
+// Returns whether an option sets the parameter `name` for a single instance: "frfc0_nodev_tmo" for "nodev_tmo".
+static bool isForInstance(const std::string& option, const std::string& name)
 {
-    constexpr size_t DRIVER_LENGTH = 4;
+    constexpr size_t DRIVER_LENGTH = 4;  // of "frfc"
     const size_t end = option.find_first_not_of("0123456789", DRIVER_LENGTH);
     return option.starts_with("frfc") && end > DRIVER_LENGTH && end != std::string::npos &&
            option.substr(end) == '_' + name;
@@ -106,9 +108,9 @@ static bool isOfInstance(const std::string& option, const std::string& name)
 
 RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
 {
-    constexpr auto AS_THE_OTHERS = static_cast<uint32_t>(-1);
+    constexpr auto SAME_AS_ALL_PORTS = static_cast<uint32_t>(-1);
     RequestedParam param;
-    if (const RM_STATUS status = parseParamRequest(-1, port, request, param))
+    if (const RM_STATUS status = parseParamRequest(BOARD_OF_PORT, port, request, param))
         return status;
     if (!param.isInRange())
         return RM_STATUS_ERROR_PARAM_RANGE;
@@ -117,8 +119,8 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
         const bool isForAll = option == "frfc_" + name;
         if (isForAll)
             setValue(line, param.value, isHex(line));
-        else if (isOfInstance(option, name))
-            setValue(line, AS_THE_OTHERS, false);
+        else if (isForInstance(option, name))
+            setValue(line, SAME_AS_ALL_PORTS, false);
         return isForAll;
     });
 }
@@ -126,7 +128,7 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
 RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
-    if (const RM_STATUS status = parseParamRequest(-1, port, request, param))
+    if (const RM_STATUS status = parseParamRequest(BOARD_OF_PORT, port, request, param))
         return status;
     if (!param.isInRange())
         return RM_STATUS_ERROR_PARAM_RANGE;
@@ -134,13 +136,13 @@ RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
     if (const RM_STATUS status = findParamBoard(port, board))
         return status;
     const std::string name = formatConfParamName(param.record);
-    const std::string own = "frfc" + std::to_string(adapters[board].driverInstance) + '_' + name;
-    bool hex = false;
+    const std::string instanceOption = "frfc" + std::to_string(adapters[board].driverInstance) + '_' + name;
+    bool useHex = false;  // if the value for all ports is hexadecimal
     return changeFrfcConf([&](const std::string& option, std::string& line) {
         if (option == "frfc_" + name)
-            hex = isHex(line);
-        else if (option == own)
-            setValue(line, param.value, hex);
-        return option == own;
+            useHex = isHex(line);
+        else if (option == instanceOption)
+            setValue(line, param.value, useHex);
+        return option == instanceOption;
     });
 }

@@ -1,9 +1,10 @@
-// The options that modprobe hands to drivers from version 8 on. They stand in one line, last in the file:
+// Reads and writes the options that modprobe passes to drivers from version 8 on. We write all options into one line,
+// after a header. Both are at the end of the file:
 //
 //     # Dovove frfc options
 //     options frfc frfc_log_verbose=0x0 frfc_nodev_tmo=45
 //
-// Everything else in the file belongs to others and stays as it is.
+// The file can also contain lines of other programs, which we do not change.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -21,9 +22,10 @@
 
 static constexpr char HEADER[] = "# Dovove frfc options";
 
-// ---- Which file
+// ---- Finding the file
 
-// By kind, from 1 on. modprobe may read whatever lies in its directory, so neither backup nor new file do.
+// The files that can contain the options. getDriverParamFileType() returns 1 for the first and 2 for the second file.
+// modprobe can read every file in its directory. Therefore backups and temporary files are in another directory.
 static constexpr struct {
     const char* path;
     const char* backup;
@@ -33,8 +35,9 @@ static constexpr struct {
 };
 static constexpr char NEW_FILE[] = "/etc/modprobe.conf.new";
 
-// False when there is no directory for it. Another process may make the file at the same time, with options in it.
-static bool makeOwnFile()
+// Creates the first file. Returns false if its directory does not exist. If another process creates the file at the
+// same time, keeps that file, because it can already contain options.
+static bool createOptionsFile()
 {
     constexpr std::string_view CONTENT = "# This file is used to configure frfc parameters and aliases\n";
     const Descriptor file(open(FILES[0].path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
@@ -49,7 +52,7 @@ int getDriverParamFileType(uint32_t* kind)
     const auto* file = std::find_if(std::begin(FILES), std::end(FILES), [&](const auto& each) {
         return std::filesystem::is_regular_file(each.path, none);
     });
-    if (file == std::end(FILES) && makeOwnFile())
+    if (file == std::end(FILES) && createOptionsFile())
         file = FILES;
     const bool found = file != std::end(FILES);
     *kind = found ? static_cast<uint32_t>(file - FILES) + 1 : 0;
@@ -64,25 +67,26 @@ const char* findDriverOptionsFile()
 
 // ---- Reading
 
-// So that another line can follow: the last of a file may lack its end, or have a backslash before it.
+// Makes sure that another line can follow. The last line of a file can have no newline, or a backslash before its
+// newline.
 static void endLine(std::string& line)
 {
     while (!line.ends_with('\n') || line.ends_with("\\\n"))
         line += '\n';
 }
 
-// As modprobe reads them: a line that a backslash continues is one line.
+// Reads a file in the same way as modprobe: if a line ends with a backslash, the next line belongs to it.
 static bool readModprobeLines(const char* path, Lines& lines)
 {
-    Lines pieces;
-    if (!readLines(path, pieces))
+    Lines fileLines;
+    if (!readLines(path, fileLines))
         return false;
     lines.clear();
-    for (const std::string& piece : pieces) {
+    for (const std::string& line : fileLines) {
         if (!lines.empty() && lines.back().ends_with("\\\n"))
-            lines.back() += piece;
+            lines.back() += line;
         else
-            lines.push_back(piece);
+            lines.push_back(line);
     }
     if (!lines.empty())
         endLine(lines.back());
@@ -97,14 +101,15 @@ static RM_STATUS readOptionsFile(Lines& lines)
 
 char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
 {
-    constexpr size_t SPARE = 32;
+    constexpr size_t SPARE_BYTES = 32;
     *count = *width = 0;
     Lines lines;
     *status = readOptionsFile(lines);
-    return *status == RM_STATUS_OK ? createLineBlock(lines, SPARE, count, width, status) : nullptr;
+    return *status == RM_STATUS_OK ? createLineBlock(lines, SPARE_BYTES, count, width, status) : nullptr;
 }
 
-static void stageOptions(const std::string& line, uint32_t count)
+// Sets the values of a line in the first `count` records of gDriverParamsBuf1.
+static void setBufferedOptions(const std::string& line, uint32_t count)
 {
     for (const std::string& word : splitModprobeLine(line)) {
         if (word[0] == '#')
@@ -120,7 +125,7 @@ RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count)
     Lines lines;
     if (status == RM_STATUS_OK && readOptionsFile(lines) == RM_STATUS_OK)
         for (const std::string& line : lines)
-            stageOptions(line, *count);
+            setBufferedOptions(line, *count);
     return status;
 }
 
@@ -131,7 +136,7 @@ static bool isHeader(const std::string& line)
     return IsCommentLine(line.c_str()) && line.find(HEADER) != std::string::npos;
 }
 
-static std::string compose(Lines lines, bool afterHeader, const std::string& optionsLine)
+static std::string formatFile(Lines lines, bool afterHeader, const std::string& optionsLine)
 {
     const auto header = std::find_if(lines.begin(), lines.end(), isHeader);
     if (afterHeader && header != lines.end())
@@ -143,18 +148,18 @@ static std::string compose(Lines lines, bool afterHeader, const std::string& opt
 
 RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afterHeader, const std::string& optionsLine)
 {
-    if (!writeOptionFile(NEW_FILE, compose(lines, afterHeader, optionsLine)) ||
+    if (!writeOptionFile(NEW_FILE, formatFile(lines, afterHeader, optionsLine)) ||
         LinuxCleanupModprobeFile(NEW_FILE) != RM_STATUS_OK)
         return RM_STATUS_ERROR_PARAM_FILE_WRITE;
     uint32_t kind;
     if (getDriverParamFileType(&kind) != 0)
         return RM_STATUS_ERROR_PARAM_FILE_OPEN;
     const auto& file = FILES[kind - 1];
-    // The old file is copied, not moved: at no time is the driver without its options.
+    // Copy the old file instead of renaming it, so that the driver can always find its options.
     std::string old;
-    const bool written =
+    const bool isWritten =
         readWholeFile(file.path, old) && writeOptionFile(file.backup, old) && rename(NEW_FILE, file.path) == 0;
-    return written ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
+    return isWritten ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
 RM_STATUS LinuxCleanupModprobeFile(const char* path)
@@ -167,12 +172,14 @@ RM_STATUS LinuxCleanupModprobeFile(const char* path)
     return writeOptionFile(path, joinLines(lines)) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
-// Takes the driver's options out of the file. Returns them as one line, with the parameter as requested.
+// Removes all headers and all options of the driver from `lines`. Returns these options as one line, after it has
+// changed the requested parameter. Default values are not stored.
 static std::string mergeOptions(Lines& lines, const RequestedParam& param)
 {
     const std::string key = "frfc_" + formatConfParamName(param.record);
+    // This parameter is stored even if it has its default value.
     const bool isStored = !param.isDefault() || key.find("enable_fc4_type") != std::string::npos;
-    const auto set = [&](std::string& options) {
+    const auto applyRequest = [&](std::string& options) {
         if (isStored)
             updateEntry(options, key.c_str(), param.value);
         else
@@ -185,15 +192,19 @@ static std::string mergeOptions(Lines& lines, const RequestedParam& param)
             line.clear();
         if (!isOptionsLine(line))
             continue;
-        if (isFirst)
-            set(options = line);
-        else
+        if (isFirst) {
+            options = line;
+            applyRequest(options);
+        } else {
             mergeEntry(options, line, key.c_str());
+        }
         isFirst = false;
         line.clear();
     }
-    if (isFirst)
-        set(options = "options frfc");
+    if (isFirst) {
+        options = "options frfc";
+        applyRequest(options);
+    }
     return options.empty() ? options : options + '\n';
 }
 
@@ -212,7 +223,7 @@ static RM_STATUS changeOptions(const RequestedParam& param)
 RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
-    if (const RM_STATUS status = parseParamRequest(-1, port, request, param))
+    if (const RM_STATUS status = parseParamRequest(BOARD_OF_PORT, port, request, param))
         return status;
     if (!param.isInRange() && !param.isDefault())
         return RM_STATUS_ERROR_PARAM_RANGE;

@@ -1,4 +1,4 @@
-// Editing the line in which modprobe finds the driver's options: "options frfc frfc_nodev_tmo=30 ...".
+// Edits the line that contains the driver's options for modprobe: "options frfc frfc_nodev_tmo=30 ...".
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -6,7 +6,7 @@
 #include "common/Log.h"
 #include "rmapi/config/driver/DriverParamsFiles.h"
 
-static std::string keyOf(const std::string& entry)
+static std::string getKey(const std::string& entry)
 {
     return entry.substr(0, entry.find('='));
 }
@@ -14,15 +14,15 @@ static std::string keyOf(const std::string& entry)
 namespace {
 struct OptionsLine {
     Lines entries;
-    Lines comment;  // the words from the first with a '#' on
+    Lines comment;  // the words from the first word that begins with '#'
 
-    // False for a line that is too short.
-    bool read(const std::string& line)
+    // Returns false if the line has less than two words.
+    bool parse(const std::string& line)
     {
         const Lines words = splitModprobeLine(line);
         if (words.size() < 2)
             return false;
-        const auto first = words.begin() + 2;  // behind "options frfc"
+        const auto first = words.begin() + 2;  // after "options frfc"
         const auto end = std::find_if(first, words.end(), [](const std::string& word) { return word[0] == '#'; });
         entries.assign(first, end);
         comment.assign(end, words.end());
@@ -31,14 +31,14 @@ struct OptionsLine {
     bool has(const std::string& key) const
     {
         return std::any_of(entries.begin(), entries.end(),
-                           [&](const std::string& entry) { return keyOf(entry) == key; });
+                           [&](const std::string& entry) { return getKey(entry) == key; });
     }
     void remove(const std::string& key)
     {
-        std::erase_if(entries, [&](const std::string& entry) { return keyOf(entry) == key; });
+        std::erase_if(entries, [&](const std::string& entry) { return getKey(entry) == key; });
     }
-    // Empty without entries.
-    std::string text() const
+    // Returns an empty text if there are no entries.
+    std::string format() const
     {
         if (entries.empty())
             return {};
@@ -54,41 +54,41 @@ struct OptionsLine {
 int updateEntry(std::string& optionsLine, const char* key, uint32_t value)
 {
     OptionsLine options;
-    if (!options.read(optionsLine))
+    if (!options.parse(optionsLine))
         return RM_STATUS_ERROR_PARAM_INTERNAL;
     char number[16];
     snprintf(number, sizeof number, strstr(key, "log_verbose") ? "=0x%x" : "=%u", value);
     options.remove(key);
     options.entries.push_back(key + std::string(number));
     options.comment.clear();
-    optionsLine = options.text();
+    optionsLine = options.format();
     return RM_STATUS_OK;
 }
 
 int removeEntry(std::string& optionsLine, const char* key)
 {
     OptionsLine options;
-    if (!options.read(optionsLine))
+    if (!options.parse(optionsLine))
         return RM_STATUS_ERROR_PARAM_INTERNAL;
     options.remove(key);
-    optionsLine = options.text();
+    optionsLine = options.format();
     return RM_STATUS_OK;
 }
 
 int mergeEntry(std::string& optionsLine, const std::string& furtherLine, const char* key)
 {
     OptionsLine options, further;
-    if ((!optionsLine.empty() && !options.read(optionsLine)) || !further.read(furtherLine))
+    if ((!optionsLine.empty() && !options.parse(optionsLine)) || !further.parse(furtherLine))
         return RM_STATUS_ERROR_PARAM_INTERNAL;
     further.remove(key);
     for (const std::string& entry : further.entries) {
-        if (options.has(keyOf(entry)))
+        if (options.has(getKey(entry)))
             rm_printf("Warning: Multiple entries found in config file for %s; only one entry retained.\n\n",
                       entry.c_str());
         else
             options.entries.push_back(entry);
     }
     options.comment.clear();
-    optionsLine = options.text();
+    optionsLine = options.format();
     return RM_STATUS_OK;
 }

@@ -1,7 +1,9 @@
-// The initial ramdisk holds a copy of the driver's options, so each change of them asks for a new one.
+// Builds the initial ramdisk after a change of the driver's options, because the ramdisk contains a copy of these
+// options.
 //
-// A process of its own makes it, because the one that changed the options may end at any time. Of several only one
-// works: it waits a moment for further changes, and starts over when one came after the driver's script had begun.
+// A separate process does this, because the process that changed the options can end at any time. If several processes
+// are started, only one builds the ramdisk, and the others end at once. It first waits some seconds for more changes.
+// If the options change while the ramdisk is being built, it builds the ramdisk again.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -20,15 +22,15 @@
 
 static constexpr char SEMAPHORE_NAME[] = "/createRizRamDisk";
 static constexpr std::chrono::milliseconds NO_WAIT(0);
-static constexpr uint32_t COLLECTING_TIME = 5000000;  // microseconds
+static constexpr uint32_t WAIT_FOR_MORE_CHANGES = 5000000;  // in microseconds
 
 int GetZozIroPid()
 {
     return findProcess("zoziro", __func__);
 }
 
-// Each change puts a new file in place of the old one.
-static auto optionsState()
+// Returns a value that differs after each change of the options, because a change replaces the whole file.
+static auto readOptionsVersion()
 {
     struct stat status {};
     const char* path = findDriverOptionsFile();
@@ -37,7 +39,7 @@ static auto optionsState()
     return std::tuple(status.st_ino, status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
 }
 
-static std::string driverScript()
+static std::string getScriptPath()
 {
     return std::string(FRFC_SCRIPTS_DIR) + "/frfc-install.sh";
 }
@@ -47,17 +49,18 @@ static void create_init_ram_disk(const NamedSemaphore& semaphore)
     for (;;) {
         SemaphoreHold hold(semaphore, NO_WAIT);
         if (hold.error())
-            return;  // its holder looks at the options once more when it is done
-        riz_usleep(COLLECTING_TIME);
-        const auto built = optionsState();
-        runTrustedScriptWithoutLog({driverScript(), "--createramdisk"});
+            return;  // the process that holds the semaphore will see the new options
+        riz_usleep(WAIT_FOR_MORE_CHANGES);
+        const auto version = readOptionsVersion();
+        runTrustedScriptWithoutLog({getScriptPath(), "--createramdisk"});
         hold.release();
-        if (built == optionsState())
+        if (version == readOptionsVersion())
             return;
     }
 }
 
-// Leaves the terminal and everything that others may wait for: pipes, sockets, locked files.
+// Separates this process from its terminal, and closes all files. Otherwise other processes could wait for it, for
+// example the reader of a pipe.
 static void detach()
 {
     if (setpgrp() != 0) {
@@ -66,17 +69,19 @@ static void detach()
         _exit(-1);
     }
     signal(SIGHUP, SIG_IGN);
-    umask(022);  // a daemon may have none, and the script writes files
-    const int nothing = open("/dev/null", O_RDWR);
+    umask(022);  // the script creates files, which only root must be able to write
+    const int null = open("/dev/null", O_RDWR);
     for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
-        dup2(nothing, stream);
+        dup2(null, stream);
     closefrom(STDERR_FILENO + 1);
 }
 
-// Other threads may have held any lock at the fork, so nothing here logs, or ends other than at once.
+// Builds the ramdisk in a child of this process, and ends this process. Neither process writes to the log or calls
+// exit(), because another thread of the original process can have held a lock at the fork. In these processes, the lock
+// is never released.
 [[noreturn]] static void runDetached(const NamedSemaphore& semaphore)
 {
-    const pid_t worker = fork();  // belongs to process 1 as soon as this one ends
+    const pid_t worker = fork();  // process 1 adopts the worker when this process ends
     if (worker != 0)
         _exit(worker < 0);
     detach();
@@ -84,14 +89,14 @@ static void detach()
     _exit(0);
 }
 
-static bool endedWell(pid_t child)
+static bool waitForSuccess(pid_t child)
 {
     int status = 0;
     pid_t ended;
     do
         ended = waitpid(child, &status, 0);
     while (ended < 0 && errno == EINTR);
-    return status == 0;  // also when somebody else has reaped it
+    return status == 0;  // is also true if another thread has already waited for the child
 }
 
 int fork_ramdisk_task()
@@ -99,11 +104,11 @@ int fork_ramdisk_task()
     const NamedSemaphore semaphore(SEMAPHORE_NAME, HolderLock::RAMDISK_SLOT);
     if (!semaphore)
         return 1;
-    logIfScriptUntrusted(driverScript());
+    logIfScriptUntrusted(getScriptPath());
     const pid_t child = fork();
     if (child == 0)
         runDetached(semaphore);
-    if (child > 0 && endedWell(child))
+    if (child > 0 && waitForSuccess(child))
         return 0;
     rm_printf("\ncreate_ram_disk: can't fork child; returning error.");
     return 1;

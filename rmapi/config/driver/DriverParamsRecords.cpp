@@ -53,17 +53,18 @@ uint16_t convertActivation(uint16_t driverClass)
     return driverClass < std::size(REPORTED) ? REPORTED[driverClass] : PARAM_ACTIVATION_UNKNOWN;
 }
 
-RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count, const std::function<bool(RM_DriverParam& param)>& convertParam)
+RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count,
+                                 const std::function<bool(RM_DriverParam& param)>& convertParam)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];
-    const RM_STATUS status = GetCfgParamUnix(-1, port, params, count);
+    const RM_STATUS status = GetCfgParamUnix(BOARD_OF_PORT, port, params, count);
     if (status != RM_STATUS_OK)
         return status;
-    RM_DriverParam* staged = gDriverParamsBuf1;
+    RM_DriverParam* end = gDriverParamsBuf1;
     for (uint32_t i = 0; i < *count; ++i)
         if (convertParam(params[i]))
-            *staged++ = params[i];
-    *count = static_cast<uint32_t>(staged - gDriverParamsBuf1);
+            *end++ = params[i];
+    *count = static_cast<uint32_t>(end - gDriverParamsBuf1);
     return RM_STATUS_OK;
 }
 
@@ -80,8 +81,9 @@ RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint16_t kind, uint32_t* count)
 void setBufferedParamValue(std::string_view key, const char* value, uint32_t count)
 {
     RM_DriverParam* end = gDriverParamsBuf1 + count;
-    RM_DriverParam* param = std::find_if(
-        gDriverParamsBuf1, end, [&](const RM_DriverParam& candidate) { return key == "frfc_" + formatConfParamName(candidate); });
+    RM_DriverParam* param = std::find_if(gDriverParamsBuf1, end, [&](const RM_DriverParam& candidate) {
+        return key == "frfc_" + formatConfParamName(candidate);
+    });
     const auto number = parseParamNumber(value);
     if (param != end && number)
         param->current = *number;

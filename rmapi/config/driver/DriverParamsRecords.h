@@ -1,4 +1,4 @@
-// What the lists and the setters of driver parameters share.
+// Helpers for the functions that list and change driver parameters.
 #pragma once
 
 #include <optional>
@@ -7,37 +7,47 @@
 
 #include "rmapi/config/driver/DriverParams.h"
 
-// 0 and the board of a port; 5 when the HBA API does not know the port, 3 when it has no board.
+// Finds the board of a port. Returns RM_STATUS_ERROR_WWN_FORMAT if the HBA API does not list the port, or
+// RM_STATUS_ERROR_INVALID_HANDLE if the port has no board.
 RM_STATUS findParamBoard(HBA_NAME port, int& board);
 
-// The number that a text begins with: decimal, or hexadecimal behind "0x". None when 32 bits cannot hold it.
+// Parses the number at the start of a text: decimal, or hexadecimal after "0x". Returns no value if there is no number,
+// or if it does not fit into 32 bits.
 std::optional<uint32_t> parseParamNumber(const char* text);
 
-// A parameter's name as configuration files write it: "log_verbose".
+// Returns a parameter's name in the form of configuration files, for example "log_verbose" for "log-verbose".
 std::string formatConfParamName(const RM_DriverParam& param);
 
-// Puts the parameters of a kind that users may change into gDriverParamsBuf1: PARAM_PER_PORT with the values of the
-// running driver, PARAM_GLOBAL with the defaults.
+// Writes the parameters that users can change to gDriverParamsBuf1. `kind` is PARAM_PER_PORT, for the current values of
+// the running driver, or PARAM_GLOBAL, for the default values.
 RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint16_t kind, uint32_t* count);
-// The same for other platforms: adapt() makes a record of the driver's one for users, and says whether they see it.
-RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count, const std::function<bool(RM_DriverParam& param)>& convertParam);
-// Classes of parameters as the driver counts them; a change of these waits for its next start.
+// Like the function above, for other platforms. `convertParam` changes a record of the driver into the form for users,
+// and returns whether the list contains this parameter.
+RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count,
+                                 const std::function<bool(RM_DriverParam& param)>& convertParam);
+// The driver's own codes for parameters that cannot be changed while the driver is loaded.
 constexpr uint16_t DRIVER_CLASS_AFTER_REBOOT = 0, DRIVER_CLASS_AFTER_RELOAD = 2;
-uint16_t convertActivation(uint16_t driverClass);  // the driver's class of a parameter, as users see it
-// Gives the staged parameter of this key ("frfc_log_verbose") the value that a configuration file has for it.
+// Converts such a code into a value of RM_ParamActivation.
+uint16_t convertActivation(uint16_t driverClass);
+// Changes the current value of a parameter in gDriverParamsBuf1. `key` and `value` come from a configuration file, for
+// example "frfc_log_verbose" and "0x40". Does nothing if there is no such parameter, or no number.
 void setBufferedParamValue(std::string_view key, const char* value, uint32_t count);
 
-// A parameter of a board, and what a request "name=value" wants of it.
+// A parsed request "name=value", with the parameter that it changes.
 struct RequestedParam {
     RM_DriverParam record;
-    int index;  // for SetCfgParamUnix
+    int index;  // the position in the driver's list, for SetCfgParamUnix()
     uint32_t value;
 
     bool isInRange() const { return value >= record.low && value <= record.high; }
     bool isDefault() const { return value == record.defaultValue; }
 };
-// 0, 21 without a number, 208 when the board has no such parameter, or what GetCfgParamUnix answers.
+// Parses a request. Returns RM_STATUS_OK;
+// RM_STATUS_ERROR_PARAM_VALUE if the request contains no number;
+// RM_STATUS_ERROR_PARAM_NAME if the board has no such parameter;
+// or a failure of GetCfgParamUnix().
 RM_STATUS parseParamRequest(int board, HBA_NAME port, const char* request, RequestedParam& param);
 
-// Replaces the values of so many staged parameters by the driver's options on VMware. 8: the port is busy.
+// Reads the driver's options on a VMware host, and sets these values in the first `count` records of gDriverParamsBuf1.
+// Returns RM_STATUS_ERROR_NO_RESOURCE if another process holds the port's semaphore.
 RM_STATUS setBufferedModuleOptions(HBA_NAME port, uint32_t count);

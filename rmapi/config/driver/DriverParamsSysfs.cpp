@@ -1,4 +1,4 @@
-// What the kernel shows and takes in /sys: SCSI hosts of ports, queue depths of disks.
+// Finds the SCSI host of a port in /sys, and sets the queue depth of its disks there.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -15,19 +15,19 @@
 static constexpr char FC_HOSTS[] = "/sys/class/fc_host";
 static constexpr char DISKS[] = "/sys/class/scsi_disk";
 
-// The sorted names in a directory that begin like this.
-static std::vector<std::string> entriesWith(const std::string& beginning, const char* directory)
+// Returns the sorted names of the entries that begin with a prefix.
+static std::vector<std::string> listEntries(const std::string& prefix, const char* directory)
 {
     std::vector<std::string> names = listDirectory(directory);
-    std::erase_if(names, [&](const std::string& name) { return !name.starts_with(beginning); });
+    std::erase_if(names, [&](const std::string& name) { return !name.starts_with(prefix); });
     std::sort(names.begin(), names.end());
     return names;
 }
 
 int findSysfsHostIdByWwn(HBA_NAME port)
 {
-    const std::string beginning = "host";
-    for (const std::string& host : entriesWith(beginning, FC_HOSTS)) {
+    const std::string prefix = "host";
+    for (const std::string& host : listEntries(prefix, FC_HOSTS)) {
         char text[24] = "";
         readSysfsNode((std::string(FC_HOSTS) + '/' + host + "/port_name").c_str(), text, sizeof text);
         trace(TRACE_DETAIL, "[findSysfsHostIdByWwn]: strWwpn=%s", text);
@@ -35,7 +35,7 @@ int findSysfsHostIdByWwn(HBA_NAME port)
         if (const int status = strWwn2HbaName(&name, text))
             trace(TRACE_DETAIL, "[findSysfsHostIdByWwn]: strWwn2HbaName failure: status=%d, strWwpn=%s", status, text);
         else if (name == port)
-            return atoi(host.c_str() + beginning.size());
+            return atoi(host.c_str() + prefix.size());
     }
     trace(TRACE_DETAIL, "[findSysfsHostIdByWwn]: hostId could not be found");
     return -1;
@@ -62,7 +62,7 @@ static bool setQueueDepth(const std::string& disk, const std::string& depth)
 
 RM_STATUS SetLunQueueDepthUnixSysfs(int board, HBA_NAME port, uint32_t depth)
 {
-    if (board != -1)
+    if (board != BOARD_OF_PORT)
         if (const int status = RizGetWwpn(board, &port))
             return static_cast<RM_STATUS>(status);
     const int host = findSysfsHostIdByWwn(port);
@@ -70,9 +70,9 @@ RM_STATUS SetLunQueueDepthUnixSysfs(int board, HBA_NAME port, uint32_t depth)
     if (host < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
 
-    const std::vector<std::string> disks = entriesWith(std::to_string(host) + ':', DISKS);
-    const auto taken = std::count_if(disks.begin(), disks.end(), [&](const std::string& disk) {
+    const std::vector<std::string> disks = listEntries(std::to_string(host) + ':', DISKS);
+    const auto changedDisks = std::count_if(disks.begin(), disks.end(), [&](const std::string& disk) {
         return setQueueDepth(disk, std::to_string(depth));
     });
-    return disks.empty() || taken ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_SET;
+    return disks.empty() || changedDisks ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_SET;
 }

@@ -1,9 +1,10 @@
-// The driver's global parameters on VMware, and that host's file of options.
+// Lists the driver's global parameters on a VMware host, and reads the host's configuration file.
 #include "common/Files.h"
 #include "rmapi/config/driver/DriverParamsFiles.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
-static bool adaptForVMware(RM_DriverParam& param)
+// Converts a record of the driver, and returns whether users can see the parameter.
+static bool convertVMwareParam(RM_DriverParam& param)
 {
     param.activation = convertActivation(param.activation);
     return (param.flags & PARAM_OFFERED) && ((param.flags & PARAM_GLOBAL) || !(param.flags & PARAM_PER_PORT));
@@ -11,11 +12,13 @@ static bool adaptForVMware(RM_DriverParam& param)
 
 RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count)
 {
-    const RM_STATUS failed = fillDriverParamsBuffer(port, count, adaptForVMware);
+    const RM_STATUS failed = fillDriverParamsBuffer(port, count, convertVMwareParam);
     return failed ? failed : setBufferedModuleOptions(port, *count);
 }
 
-// Its lines are like: /vmkernel/module/frfc/options = "frfc_nodev_tmo=60 frfc_log_verbose=0x10"
+// The file contains a line for each driver:
+//
+//     /vmkernel/module/frfc/options = "frfc_nodev_tmo=60 frfc_log_verbose=0x10"
 int32_t* readVMwareConfFile(const char* name, int32_t* value)
 {
     *value = -1;

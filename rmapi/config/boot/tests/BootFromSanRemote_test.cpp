@@ -8,7 +8,8 @@ namespace {
 
 constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};  // belongs to the family DIREZOV_G6
 
-// Sizes and offsets of requests, in bytes. Each request begins with a header, and its payload with two port names.
+// The size of a request's header, and the offset of the boot settings in the payload that follows. The names of the
+// port and of the host are before the settings.
 constexpr size_t HEADER_SIZE = 104, RECORD = 32;
 constexpr char GET_BOOT_PARAMS[] = "1e9";  // the number of the request, in hexadecimal
 

@@ -15,6 +15,7 @@
 
 std::optional<SolarisEntry> parseSolarisEntry(const std::string& line, const std::string& driverName)
 {
+    // A line with ":frfc" binds a port to a target, and sets no parameter.
     const size_t sign = line.find('=');
     if (sign == std::string::npos || IsCommentLine(line.c_str()) || line.find(":frfc") != std::string::npos)
         return std::nullopt;
@@ -44,34 +45,35 @@ RM_STATUS SolarisFile::read()
     constexpr mode_t MODE = 0644;
     if (readLines(path(), lines))
         return RM_STATUS_OK;
-    const bool isMade = errno == ENOENT && driverType != SOLARIS_FRFC &&
-                        Descriptor(open(path(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, MODE));
-    return isMade && readLines(path(), lines) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_OPEN;
+    const bool isCreated = errno == ENOENT && driverType != SOLARIS_FRFC &&
+                           Descriptor(open(path(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, MODE));
+    return isCreated && readLines(path(), lines) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_OPEN;
 }
 
 // ---- Writing
 
-// A global entry stands before those of instances, and takes the place of an older global one.
-static Lines merged(const SolarisFile& file)
+// Returns the lines of the file, with each appended line next to the existing entries of its parameter. An appended
+// global entry replaces the old global entry, and comes before the entries for instances.
+static Lines mergeAppendedLines(const SolarisFile& file)
 {
-    Lines result, waiting = file.appended;
+    Lines result, remaining = file.appended;
     for (const std::string& line : file.lines) {
         const auto entry = parseSolarisEntry(line, file.name);
-        Lines before, behind;
-        for (std::string& added : waiting)
+        Lines before, after;
+        for (std::string& added : remaining)
             if (const auto other = parseSolarisEntry(added, file.name);
                 entry && other && strcasecmp(entry->name.c_str(), other->name.c_str()) == 0)
-                (other->instance.empty() ? before : behind).push_back(std::exchange(added, {}));
+                (other->instance.empty() ? before : after).push_back(std::exchange(added, {}));
         result.insert(result.end(), before.begin(), before.end());
         if (before.empty() || !entry->instance.empty())
             result.push_back(line);
-        result.insert(result.end(), behind.begin(), behind.end());
+        result.insert(result.end(), after.begin(), after.end());
     }
-    result.insert(result.end(), waiting.begin(), waiting.end());
+    result.insert(result.end(), remaining.begin(), remaining.end());
 
     std::erase(result, "");
     for (size_t i = 0; i + 1 < result.size(); ++i)
-        if (!result[i].ends_with('\n'))  // it was the last one
+        if (!result[i].ends_with('\n'))  // this was the last line of the old file
             result[i] += '\n';
     return result;
 }
@@ -79,12 +81,12 @@ static Lines merged(const SolarisFile& file)
 RM_STATUS SolarisFile::write() const
 {
     std::string old;
-    const bool written = readWholeFile(path(), old) && writeOptionFile(path() + std::string(".old"), old) &&
-                         replaceFile(path(), joinLines(merged(*this)));
-    return written ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
+    const bool isWritten = readWholeFile(path(), old) && writeOptionFile(path() + std::string(".old"), old) &&
+                           replaceFile(path(), joinLines(mergeAppendedLines(*this)));
+    return isWritten ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
-// ---- In slots
+// ---- Interface with slots
 
 RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, uint8_t** marks, uint32_t extraSlots,
                               uint32_t driverType, const char* name)
@@ -96,8 +98,8 @@ RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, ui
     RM_STATUS status = file.read();
     if (status != RM_STATUS_OK)
         return status;
-    const size_t read = file.lines.size();
-    file.lines.resize(read + extraSlots);
+    const size_t lineCount = file.lines.size();
+    file.lines.resize(lineCount + extraSlots);
     uint32_t slots = 0;
     char* block = createLineBlock(file.lines, 1, &slots, width, &status);
     *marks = block ? static_cast<uint8_t*>(calloc(size_t{slots} + 1, 1)) : nullptr;
@@ -105,25 +107,26 @@ RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, ui
         free(block);
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     }
-    std::fill_n(*marks, read, SLOT_TO_WRITE);
+    std::fill_n(*marks, lineCount, SLOT_TO_WRITE);
     *lines = block;
-    *count = uint32_t(read);
+    *count = uint32_t(lineCount);
     return RM_STATUS_OK;
 }
 
 RM_STATUS SolarisWriteConfFile(uint32_t count, uint32_t extraSlots, uint32_t width, char* lines, uint8_t* marks,
                                uint32_t driverType, const char* name)
 {
-    const bool isGiven = lines && marks;
+    const bool hasArrays = lines && marks;
     SolarisFile file{driverType, name};
-    for (size_t slot = 0; isGiven && slot < size_t{count} + extraSlots; ++slot) {
+    for (size_t slot = 0; hasArrays && slot < size_t{count} + extraSlots; ++slot) {
         const char* line = lines + slot * width;
-        if (slot < count ? marks[slot] != SLOT_DROPPED : marks[slot] == SLOT_TO_WRITE)
-            (slot < count ? file.lines : file.appended).emplace_back(line, strnlen(line, width));
+        const bool isOldLine = slot < count;
+        if (isOldLine ? marks[slot] != SLOT_DROPPED : marks[slot] == SLOT_TO_WRITE)
+            (isOldLine ? file.lines : file.appended).emplace_back(line, strnlen(line, width));
     }
     free(lines);
     free(marks);
-    return isGiven ? file.write() : RM_STATUS_ERROR_NULL_BUFFER;
+    return hasArrays ? file.write() : RM_STATUS_ERROR_NULL_BUFFER;
 }
 
 // ---- Target mode
@@ -134,9 +137,10 @@ int isTargetModeParamEnabled(const char* driverName)
     Lines lines;
     readLines(file.path(), lines);
     for (const std::string& line : lines) {
-        std::istringstream pieces(line.substr(0, line.find('#')));
-        for (std::string piece; std::getline(pieces, piece, ';');)
-            if (const auto entry = parseSolarisEntry(piece, file.name);
+        // A line can contain several entries, and a comment at its end.
+        std::istringstream entries(line.substr(0, line.find('#')));
+        for (std::string text; std::getline(entries, text, ';');)
+            if (const auto entry = parseSolarisEntry(text, file.name);
                 entry && entry->name == "target-mode" && entry->value.value_or(0) != 0)
                 return 1;
     }

@@ -28,7 +28,7 @@ struct Files {
     RM_STATUS read();
     RM_STATUS write() const;
 
-    bool isOldLayout;
+    bool hasOneFile;  // on release 5.10
     SolarisFile primary;
     std::optional<SolarisFile> legacy;
     bool hasLegacyChanged = false;
@@ -36,15 +36,16 @@ struct Files {
 
 }  // namespace
 
-static std::optional<Driver> driverOf(int board)
+// Returns no value if the driver cannot be read.
+static std::optional<Driver> readDriver(int board)
 {
-    constexpr uint8_t INITIATOR_KIND = 20, TARGET_KIND = 22;
+    constexpr uint8_t INITIATOR_DRIVER = 20, TARGET_DRIVER = 22;
     KdlDrvInfo info;
     if (readDriverRecord(board, info) != KDL_OK)
         return std::nullopt;
-    if (info.driverType != INITIATOR_KIND && info.driverType != TARGET_KIND)
+    if (info.driverType != INITIATOR_DRIVER && info.driverType != TARGET_DRIVER)
         return Driver{board, SOLARIS_FRFC, "frfc"};
-    return Driver{board, info.driverType == TARGET_KIND ? SOLARIS_TARGET : SOLARIS_INITIATOR,
+    return Driver{board, info.driverType == TARGET_DRIVER ? SOLARIS_TARGET : SOLARIS_INITIATOR,
                   std::string(fieldText(info.driverName))};
 }
 
@@ -53,7 +54,7 @@ static RM_STATUS findDriver(const HBA_NAME& port, Driver& driver)
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    const std::optional<Driver> found = driverOf(board);
+    const std::optional<Driver> found = readDriver(board);
     if (found)
         driver = *found;
     return found ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -63,12 +64,12 @@ Files::Files(const Driver& driver) : primary{driver.type, driver.name}
 {
     char version[64] = "";
     CRM_GetOsVersionStr(version, sizeof version);
-    isOldLayout = strstr(version, "5.10");
-    if (isOldLayout)
+    hasOneFile = strstr(version, "5.10");
+    if (hasOneFile)
         primary.name += "_legacy";
     else if (driver.type != SOLARIS_FRFC)
         legacy = SolarisFile{driver.type, driver.name + "_legacy"};
-    // A driver of another name has no legacy file: the primary one would be changed twice.
+    // For a driver with an unknown name, both paths are the same. Then the file must not be changed twice.
     if (legacy && strcmp(legacy->path(), primary.path()) == 0)
         legacy.reset();
 }
@@ -85,7 +86,7 @@ RM_STATUS Files::write() const
     return status == RM_STATUS_OK ? primary.write() : status;
 }
 
-// Calls visit(line, entry) for the entries of one parameter.
+// Calls `visit(line, entry)` for each line that sets the parameter `name`.
 static void forEachEntry(SolarisFile& file, const Driver& driver, const std::string& name, auto visit)
 {
     for (std::string& line : file.lines)
@@ -95,7 +96,8 @@ static void forEachEntry(SolarisFile& file, const Driver& driver, const std::str
 
 // ---- Lists
 
-static RM_STATUS stage(HBA_NAME port, uint16_t kind, uint32_t* count)
+// Writes the parameters that users can see to gDriverParamsBuf1. `kind` is PARAM_PER_PORT or PARAM_GLOBAL.
+static RM_STATUS fillBuffer(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
     return fillDriverParamsBuffer(port, count, [kind](RM_DriverParam& param) {
         constexpr RM_ParamActivation REPORTED[] = {PARAM_ACTIVATION_UNKNOWN, PARAM_AT_ONCE, PARAM_AFTER_RESET,
@@ -109,10 +111,11 @@ static RM_STATUS stage(HBA_NAME port, uint16_t kind, uint32_t* count)
 
 RM_STATUS GetDriverParamsSolaris(HBA_NAME port, uint32_t* count)
 {
-    return stage(port, PARAM_PER_PORT, count);
+    return fillBuffer(port, PARAM_PER_PORT, count);
 }
 
-static void takeGlobalValues(SolarisFile& file, const Driver& driver, uint32_t count)
+// Sets the values of the file's global entries in the first `count` records of gDriverParamsBuf1.
+static void setBufferedGlobalValues(SolarisFile& file, const Driver& driver, uint32_t count)
 {
     for (RM_DriverParam& param : std::span(gDriverParamsBuf1, count))
         forEachEntry(file, driver, param.name, [&](const std::string&, const SolarisEntry& entry) {
@@ -124,7 +127,7 @@ static void takeGlobalValues(SolarisFile& file, const Driver& driver, uint32_t c
 RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
 {
     Driver driver;
-    if (const RM_STATUS failed = stage(port, PARAM_GLOBAL, count))
+    if (const RM_STATUS failed = fillBuffer(port, PARAM_GLOBAL, count))
         return failed;
     if (const RM_STATUS failed = findDriver(port, driver))
         return failed;
@@ -134,9 +137,9 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
     if (files.legacy) {
         if (const RM_STATUS failed = files.legacy->read())
             return failed;
-        takeGlobalValues(*files.legacy, driver, *count);
+        setBufferedGlobalValues(*files.legacy, driver, *count);
     }
-    takeGlobalValues(files.primary, driver, *count);
+    setBufferedGlobalValues(files.primary, driver, *count);
     return RM_STATUS_OK;
 }
 
@@ -157,18 +160,18 @@ static RM_STATUS setOnBoard(int board, HBA_NAME port, const char* request)
 RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
 {
     if (!(flags & SET_PARAM_GLOBAL))
-        return setOnBoard(-1, port, request);
+        return setOnBoard(BOARD_OF_PORT, port, request);
     Driver driver;
     if (const RM_STATUS failed = findDriver(port, driver))
         return failed;
     for (int board = 0; board < int(RizGetDovoveBoardCount()); ++board) {
-        const std::optional<Driver> other = board == driver.board ? driver : driverOf(board);
+        const std::optional<Driver> other = board == driver.board ? driver : readDriver(board);
         if (!other || other->name != driver.name)
             continue;
         HBA_NAME name;
         if (RizGetWwpn(board, &name) != RM_STATUS_OK)
             LogMessage2(LogFp, "ERROR: SdpSolarisDynamic: RizGetWwpn() failed");
-        else if (const RM_STATUS failed = IsDovoveHBA(&name) ? setOnBoard(board, name, request) : 0)
+        else if (const RM_STATUS failed = IsDovoveHBA(&name) ? setOnBoard(board, name, request) : RM_STATUS_OK)
             return failed;
     }
     return RM_STATUS_OK;
@@ -176,15 +179,16 @@ RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
 
 // ---- The files
 
-static std::string valueText(uint32_t value, bool isHex)
+static std::string formatValue(uint32_t value, bool isHex)
 {
     char text[16];
     snprintf(text, sizeof text, isHex ? "=0x%x;\n" : "=%d;\n", value);
     return text;
 }
 
-// Further entries on the line of one that is changed or dropped.
-static std::string othersIn(const std::string& line)
+// Returns the text after the first entry of a line, if it contains more entries. They must remain when the first entry
+// is changed or removed.
+static std::string findFurtherEntries(const std::string& line)
 {
     const size_t first = line.find_first_not_of("; \t", line.find(';'));
     const std::string rest = first == std::string::npos ? "" : line.substr(first);
@@ -193,15 +197,15 @@ static std::string othersIn(const std::string& line)
 
 static void setValue(std::string& line, uint32_t value, bool isHex)
 {
-    line = line.substr(0, line.find('=')) + valueText(value, isHex) + othersIn(line);
+    line = line.substr(0, line.find('=')) + formatValue(value, isHex) + findFurtherEntries(line);
 }
 
-static void drop(std::string& line)
+static void removeEntryFrom(std::string& line)
 {
-    line = othersIn(line);
+    line = findFurtherEntries(line);
 }
 
-// edit(files, driver) runs under the lock, between their reading and their writing.
+// Reads the driver's files, calls `edit(files, driver)`, and writes the files. Holds DRIVER_CONF_LOCK during this time.
 static RM_STATUS changeFiles(HBA_NAME port, auto edit)
 {
     Driver driver;
@@ -217,32 +221,35 @@ static RM_STATUS changeFiles(HBA_NAME port, auto edit)
     return files.write();
 }
 
-static RM_STATUS readLastingRequest(HBA_NAME port, const char* request, RequestedParam& param)
+// Parses a request that changes the configuration files, and checks the range of its value.
+static RM_STATUS parsePermanentRequest(HBA_NAME port, const char* request, RequestedParam& param)
 {
-    const RM_STATUS status = parseParamRequest(-1, port, request, param);
+    const RM_STATUS status = parseParamRequest(BOARD_OF_PORT, port, request, param);
     return status == RM_STATUS_OK && !param.isInRange() ? RM_STATUS_ERROR_PARAM_RANGE : status;
 }
 
-static RM_STATUS readGlobalRequest(HBA_NAME port, const char* request, RequestedParam& param)
+// Like parsePermanentRequest(), but also accepts "ddi-forceattach".
+static RM_STATUS parseGlobalRequest(HBA_NAME port, const char* request, RequestedParam& param)
 {
     constexpr std::string_view FORCE_ATTACH = "ddi-forceattach=";
-    const RM_STATUS status = readLastingRequest(port, request, param);
+    const RM_STATUS status = parsePermanentRequest(port, request, param);
     if (status != RM_STATUS_ERROR_PARAM_NAME || !std::string_view(request).starts_with(FORCE_ATTACH))
         return status;
     param = {{.name = "ddi-forceattach"}, -1, *parseParamNumber(request + FORCE_ATTACH.size())};
     return RM_STATUS_OK;
 }
 
-// Leaves the first global entry of the parameter, with this value; or without one, none. False when it has none.
-static bool keepGlobalEntry(SolarisFile& file, const Driver& driver, const std::string& name,
-                            std::optional<uint32_t> value, bool isHex)
+// Changes the first global entry of a parameter to `value`, and removes the parameter's other entries. Without `value`,
+// removes all entries. Returns false if there was no global entry.
+static bool setOnlyGlobalEntry(SolarisFile& file, const Driver& driver, const std::string& name,
+                               std::optional<uint32_t> value, bool isHex)
 {
     bool isFound = false;
     forEachEntry(file, driver, name, [&](std::string& line, const SolarisEntry& entry) {
         if (entry.instance.empty() && !std::exchange(isFound, true) && value)
             setValue(line, *value, isHex);
         else
-            drop(line);
+            removeEntryFrom(line);
     });
     return isFound;
 }
@@ -250,51 +257,52 @@ static bool keepGlobalEntry(SolarisFile& file, const Driver& driver, const std::
 RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
-    if (const RM_STATUS failed = readGlobalRequest(port, request, param))
+    if (const RM_STATUS failed = parseGlobalRequest(port, request, param))
         return failed;
     const std::string name = param.record.name;
     const bool isHex = strstr(request, "=0x");
     return changeFiles(port, [&](Files& files, const Driver& driver) {
         if (files.legacy) {
             forEachEntry(*files.legacy, driver, name, [&](auto&&...) { files.hasLegacyChanged = true; });
-            keepGlobalEntry(*files.legacy, driver, name, param.record.defaultValue, isHex);
+            setOnlyGlobalEntry(*files.legacy, driver, name, param.record.defaultValue, isHex);
         }
-        const auto value = files.isOldLayout || !param.isDefault() ? std::optional(param.value) : std::nullopt;
-        if (!keepGlobalEntry(files.primary, driver, name, value, isHex) && value)
-            files.primary.appended.push_back(name + valueText(*value, false));
+        // A default value is only stored if there is one file. Otherwise it is sufficient to remove the entry.
+        const auto value = files.hasOneFile || !param.isDefault() ? std::optional(param.value) : std::nullopt;
+        if (!setOnlyGlobalEntry(files.primary, driver, name, value, isHex) && value)
+            files.primary.appended.push_back(name + formatValue(*value, false));
     });
 }
 
-// The instance needs an entry only where its value differs from that for all.
+// Sets the value for one instance of the driver. An entry is only necessary if the value differs from the global value.
 static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std::string& instance,
                              const RequestedParam& param)
 {
-    std::string *global = nullptr, *own = nullptr;
-    uint32_t forAll = param.record.defaultValue;
+    std::string *globalLine = nullptr, *instanceLine = nullptr;
+    uint32_t globalValue = param.record.defaultValue;
     forEachEntry(file, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
         if (!entry.instance.empty() && entry.instance != instance)
             return;
-        std::string*& first = entry.instance.empty() ? global : own;
-        if (first)
-            return drop(line);
-        first = &line;
+        std::string*& firstLine = entry.instance.empty() ? globalLine : instanceLine;
+        if (firstLine)
+            return removeEntryFrom(line);
+        firstLine = &line;
         if (entry.instance.empty())
-            forAll = entry.value.value_or(forAll);
+            globalValue = entry.value.value_or(globalValue);
     });
 
-    const bool isHex = global && global->find("0x") != std::string::npos;
-    if (own && param.value == forAll)
-        drop(*own);
-    else if (own)
-        setValue(*own, param.value, isHex);
-    else if (param.value != forAll)
-        file.appended.push_back(instance + '-' + param.record.name + valueText(param.value, isHex));
+    const bool isHex = globalLine && globalLine->find("0x") != std::string::npos;
+    if (instanceLine && param.value == globalValue)
+        removeEntryFrom(*instanceLine);
+    else if (instanceLine)
+        setValue(*instanceLine, param.value, isHex);
+    else if (param.value != globalValue)
+        file.appended.push_back(instance + '-' + param.record.name + formatValue(param.value, isHex));
 }
 
 RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
 {
     RequestedParam param;
-    if (const RM_STATUS failed = readLastingRequest(port, request, param))
+    if (const RM_STATUS failed = parsePermanentRequest(port, request, param))
         return failed;
     if (!LocalAdapterHandle(port))
         return RM_STATUS_ERROR_WWN_FORMAT;
@@ -304,7 +312,7 @@ RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
             forEachEntry(*files.legacy, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
                 if (entry.instance != instance)
                     return;
-                drop(line);
+                removeEntryFrom(line);
                 files.hasLegacyChanged = true;
             });
         setInstanceEntry(files.primary, driver, instance, param);

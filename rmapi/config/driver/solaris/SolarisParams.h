@@ -1,8 +1,10 @@
-// Driver parameters on Solaris. No driver type of this platform leads here. Lists, requests, flags and statuses are
-// those of ../DriverParams.h; 1 when the driver does not tell what it is.
+// Driver parameters on Solaris. These functions are never called on Linux, except by tests.
 //
-// Release 5.10 has one configuration file for a driver. Later ones have a primary file, and the legacy file in the old
-// place, whose entries count where the primary one has none.
+// They have the same parameters and results as the functions in DriverParams.h. In addition, they return
+// RM_STATUS_ERROR if the driver does not report its name.
+//
+// On release 5.10 of Solaris, a driver has one configuration file. On later releases, it has a *primary* file and a
+// *legacy* file. The values in the legacy file are valid for parameters that are not in the primary file.
 #pragma once
 
 #include "RmParams.h"
@@ -11,11 +13,15 @@ RM_API RM_STATUS GetDriverParamsSolaris(HBA_NAME port, uint32_t* count);
 RM_API RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count);
 RM_API RM_STATUS SetDriverParamSolaris(HBA_NAME port, const char* request, uint32_t flags);
 
-// Its passes. A global one changes the running driver on all boards that have the port's driver.
+// ---- The steps of SetDriverParamSolaris()
+
+// Changes the running driver. With SET_PARAM_GLOBAL, changes all boards that have the same driver as the port.
 RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags);
-// Takes the entries of single instances out, and knows "ddi-forceattach" too, which is no parameter of the driver's.
+// Changes the global entry in the configuration files, and removes the entries for single instances. Also accepts
+// "ddi-forceattach", which is not a parameter of the driver but an option of the operating system.
 RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t flags);
+// Changes the entry for the port's instance of the driver.
 RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t flags);
 
-// 1 when the driver's primary file switches "target-mode" on, for all instances or for one.
+// Returns 1 if the driver's primary file enables "target-mode", for all instances or for one, or else 0.
 RM_API int isTargetModeParamEnabled(const char* driverName);

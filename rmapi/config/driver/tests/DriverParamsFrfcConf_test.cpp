@@ -20,7 +20,8 @@ protected:
         std::filesystem::remove(BACKUP);
     }
 
-    // The last line has no end.
+    // The content of the file before a change. It also contains comments, and options with similar names. The last line
+    // has no newline.
     inline static const std::string BEFORE = "# int frfc_nodev_tmo = 1; " + std::string(2000, '#') +
                                              " int frfc_nodev_tmo = 2;\n"
                                              "\n"
@@ -34,7 +35,8 @@ protected:
                                              "int frfc1_log_verbose = 5;\n"
                                              "int frfc1_nodev_tmo_long = 6;";
 
-    static std::string with(std::initializer_list<std::pair<std::string, std::string>> changes)
+    // Returns BEFORE, with some lines replaced.
+    static std::string replaceLines(std::initializer_list<std::pair<std::string, std::string>> changes)
     {
         std::string text = BEFORE;
         for (const auto& [line, changed] : changes)
@@ -43,16 +45,20 @@ protected:
     }
 };
 
-TEST_F(FrfcConf, ChangesForAllAdaptersReplaceThoseOfSingleOnes)
+TEST_F(FrfcConf, ChangesForAllPortsReplaceValuesOfSinglePorts)
 {
-    ASSERT_EQ(chdir("/tmp"), 0);  // the link's target is relative, but not to here
+    // FRFC_CONF_FILE is a link with a relative target. It must work in every working directory.
+    ASSERT_EQ(chdir("/tmp"), 0);
     const HBA_NAME port = wwpnOf(this->port(0xE200));
+
     const mode_t mask = umask(0);
-    ASSERT_EQ(SetDriverParam(port, "nodev-tmo=0x2d", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 0u);
+    ASSERT_EQ(SetDriverParam(port, "nodev-tmo=0x2d", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), RM_STATUS_OK);
     umask(mask);
-    const std::string after = with({{"int frfc_nodev_tmo=30;", "int frfc_nodev_tmo= 45;"},
-                                    {"int frfc1_nodev_tmo = -1;", "int frfc1_nodev_tmo = -1;"},
-                                    {"int frfc11_nodev_tmo = 9;", "int frfc11_nodev_tmo = -1;"}});
+
+    // The file and its backup are written, and only root can change them.
+    const std::string after = replaceLines({{"int frfc_nodev_tmo=30;", "int frfc_nodev_tmo= 45;"},
+                                            {"int frfc1_nodev_tmo = -1;", "int frfc1_nodev_tmo = -1;"},
+                                            {"int frfc11_nodev_tmo = 9;", "int frfc11_nodev_tmo = -1;"}});
     EXPECT_EQ(contentOf(REAL_FILE), after);
     EXPECT_EQ(contentOf(BACKUP), BEFORE);
     EXPECT_TRUE(std::filesystem::is_symlink(FRFC_CONF_FILE));
@@ -61,65 +67,76 @@ TEST_F(FrfcConf, ChangesForAllAdaptersReplaceThoseOfSingleOnes)
         ASSERT_EQ(stat(file, &status), 0);
         EXPECT_EQ(status.st_mode & 07777, 0644u) << file;
     }
-    EXPECT_EQ(readCurrentValue(this->port(0xE300), "nodev-tmo"), 45u) << "at once, too";
+
+    // The other ports have the new value at once, and keep it when the driver is loaded again.
+    EXPECT_EQ(readCurrentValue(this->port(0xE300), "nodev-tmo"), 45u);
     sim::reloadDriver();
     EXPECT_EQ(readCurrentValue(this->port(0xE300), "nodev-tmo"), 45u);
 
-    ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 0u);
+    // A value that was hexadecimal remains hexadecimal.
+    ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), RM_STATUS_OK);
     EXPECT_NE(contentOf(REAL_FILE).find("int frfc_log_verbose = 0x40;\nint frfc_log_verbose_console = 0;\n"),
               std::string::npos);
     EXPECT_NE(contentOf(REAL_FILE).find("int frfc1_log_verbose = -1;\n"), std::string::npos);
     EXPECT_EQ(contentOf(BACKUP), after);
 }
 
-TEST_F(FrfcConf, ChangesForOnePortLeaveTheOthers)
+TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
 {
-    const int board = 3;  // the driver counts ports in another order
+    // The number of the port's board differs from its instance of the driver. The file contains the instance.
+    const int board = 3;
     store().findPortByBoard(board)->changeSetting("driver-instance", "1");
     ASSERT_GT(InitDiagEnv(adapters), board);
     HBA_NAME port;
     ASSERT_EQ(RizGetWwpn(board, &port), 0);
-    ASSERT_EQ(SetDriverParam(port, "nodev-tmo=45", SET_PARAM_PERMANENT), 0u);
-    EXPECT_EQ(contentOf(REAL_FILE), with({{"int frfc1_nodev_tmo = -1;", "int frfc1_nodev_tmo = 45;"}}));
 
+    ASSERT_EQ(SetDriverParam(port, "nodev-tmo=45", SET_PARAM_PERMANENT), RM_STATUS_OK);
+    EXPECT_EQ(contentOf(REAL_FILE), replaceLines({{"int frfc1_nodev_tmo = -1;", "int frfc1_nodev_tmo = 45;"}}));
+
+    // The new value is hexadecimal, because the value for all ports is hexadecimal.
     write(FRFC_CONF_FILE, BEFORE);
-    ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_PERMANENT), 0u);
-    EXPECT_EQ(contentOf(REAL_FILE), with({{"int frfc1_log_verbose = 5;", "int frfc1_log_verbose = 0x40;"}}));
+    ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_PERMANENT), RM_STATUS_OK);
+    EXPECT_EQ(contentOf(REAL_FILE), replaceLines({{"int frfc1_log_verbose = 5;", "int frfc1_log_verbose = 0x40;"}}));
 
-    // The running driver cannot change this one, but the file can.
+    // The running driver cannot change this parameter, but the file can be changed.
     write(FRFC_CONF_FILE, "int frfc1_automap = 1;\n");
-    EXPECT_EQ(SetDriverParam(port, "automap=0", 0), 157u);
-    EXPECT_EQ(SetDriverParam(port, "automap=2", SET_PARAM_PERMANENT), 156u);
-    EXPECT_EQ(SetDriverParam(port, "poll=0", SET_PARAM_PERMANENT), 156u) << "this file takes no default out of range";
+    EXPECT_EQ(SetDriverParam(port, "automap=0", 0), RM_STATUS_ERROR_PARAM_NOT_DYNAMIC);
+    EXPECT_EQ(SetDriverParam(port, "automap=2", SET_PARAM_PERMANENT), RM_STATUS_ERROR_PARAM_RANGE);
+    EXPECT_EQ(SetDriverParam(port, "poll=0", SET_PARAM_PERMANENT), RM_STATUS_ERROR_PARAM_RANGE)
+        << "in this file, a default value must also be in range";
     EXPECT_EQ(contentOf(REAL_FILE), "int frfc1_automap = 1;\n");
-    EXPECT_EQ(SetDriverParam(port, "automap=0", SET_PARAM_PERMANENT), 0u);
+    EXPECT_EQ(SetDriverParam(port, "automap=0", SET_PARAM_PERMANENT), RM_STATUS_OK);
     EXPECT_EQ(contentOf(REAL_FILE), "int frfc1_automap = 0;\n");
 }
 
-TEST_F(FrfcConf, WhatCannotBeWrittenStays)
+TEST_F(FrfcConf, FileRemainsUnchangedIfItCannotBeWritten)
 {
     const HBA_NAME port = wwpnOf(this->port(0xE200));
     const auto set = [&] { return SetDriverParam(port, "nodev-tmo=45", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT); };
 
-    // A file system without room for a second copy.
+    // The file system is too small for a second copy of the file.
     std::filesystem::create_directories("/etc/full");
     ASSERT_EQ(mount("full", "/etc/full", "tmpfs", 0, "size=4k"), 0);
     write("/etc/full/frfc.conf", BEFORE);
     std::filesystem::remove(FRFC_CONF_FILE);
     std::filesystem::create_symlink("full/frfc.conf", FRFC_CONF_FILE);
-    EXPECT_EQ(set(), 159u);
+    EXPECT_EQ(set(), RM_STATUS_ERROR_PARAM_FILE_WRITE);
     EXPECT_EQ(contentOf("/etc/full/frfc.conf"), BEFORE);
     umount("/etc/full");
-    EXPECT_EQ(set(), 160u);
 
+    // The link has no target any more.
+    EXPECT_EQ(set(), RM_STATUS_ERROR_PARAM_FILE_OPEN);
+
+    // A file instead of a link is not replaced.
     std::filesystem::remove(FRFC_CONF_FILE);
     write(FRFC_CONF_FILE, BEFORE);
-    EXPECT_EQ(set(), 159u) << "not a link";
+    EXPECT_EQ(set(), RM_STATUS_ERROR_PARAM_FILE_WRITE);
     EXPECT_EQ(contentOf(FRFC_CONF_FILE), BEFORE);
 }
 
-TEST_F(FrfcConf, ChangesAtTheSameTimeAllLast)
+TEST_F(FrfcConf, SimultaneousChangesAreAllKept)
 {
+    // Each process increases its own option several times.
     constexpr int PROCESSES = 8, ROUNDS = 20;
     std::string lines;
     for (int i = 0; i < PROCESSES; ++i)
@@ -128,12 +145,13 @@ TEST_F(FrfcConf, ChangesAtTheSameTimeAllLast)
     for (int i = 0; i < PROCESSES; ++i) {
         if (fork() != 0)
             continue;
-        const std::string own = "option" + std::to_string(i);
+        const std::string ownOption = "option" + std::to_string(i);
         for (int round = 1; round <= ROUNDS; ++round)
             changeFrfcConf([&](const std::string& option, std::string& line) {
-                if (option != own)
+                if (option != ownOption)
                     return false;
-                line = "int " + own + " = " + std::to_string(std::stoi(line.substr(line.find('=') + 1)) + 1) + ";\n";
+                line =
+                    "int " + ownOption + " = " + std::to_string(std::stoi(line.substr(line.find('=') + 1)) + 1) + ";\n";
                 return true;
             });
         _exit(0);
@@ -146,13 +164,13 @@ TEST_F(FrfcConf, ChangesAtTheSameTimeAllLast)
     EXPECT_EQ(contentOf(FRFC_CONF_FILE), expected);
 }
 
-TEST_F(FrfcConf, IsReadInSlotsOfOneWidth)
+TEST_F(FrfcConf, IsReadIntoABlockOfLinesWithTheSameWidth)
 {
     write(FRFC_CONF_FILE, "one\n\nthree and more\nfour");
     uint32_t count, width;
     RM_STATUS status;
     char* block = LinuxReadConfFile(&count, &width, &status);
-    ASSERT_EQ(status, 0u);
+    ASSERT_EQ(status, RM_STATUS_OK);
     ASSERT_EQ(count, 4u);
     EXPECT_EQ(width, strlen("three and more\n") + 1);
     EXPECT_STREQ(block, "one\n");
@@ -161,13 +179,14 @@ TEST_F(FrfcConf, IsReadInSlotsOfOneWidth)
     EXPECT_STREQ(block + 3 * width, "four");
     free(block);
 
+    // The file does not exist.
     std::filesystem::remove(FRFC_CONF_FILE);
     EXPECT_EQ(LinuxReadConfFile(&count, &width, &status), nullptr);
-    EXPECT_EQ(status, 160u);
+    EXPECT_EQ(status, RM_STATUS_ERROR_PARAM_FILE_OPEN);
     EXPECT_EQ(count + width, 0u);
 }
 
-TEST(CommentLines, BeginWithTheirSign)
+TEST(CommentLines, BeginWithANumberSignAfterBlanks)
 {
     const struct {
         const char* line;

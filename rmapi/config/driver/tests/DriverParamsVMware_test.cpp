@@ -7,23 +7,25 @@
 
 using VMwareParams = DriverParamsTest;
 
-static std::map<std::string, uint32_t> globalValues(HBA_NAME port)
+static std::map<std::string, uint32_t> readGlobalValues(HBA_NAME port)
 {
     uint32_t count = 0;
-    EXPECT_EQ(GetDriverParamsGlobalVMware(port, &count), 0u);
+    EXPECT_EQ(GetDriverParamsGlobalVMware(port, &count), RM_STATUS_OK);
     std::map<std::string, uint32_t> values;
     for (uint32_t i = 0; i < count; ++i)
         values[gDriverParamsBuf1[i].name] = gDriverParamsBuf1[i].current;
     return values;
 }
 
-TEST_F(VMwareParams, TheToolsOptionsHoldOverThoseOfTheRunningDriver)
+TEST_F(VMwareParams, OptionsOfTheHostReplaceTheValuesOfTheRunningDriver)
 {
+    // The simulated tool prints the options from this file.
     const sim::Port& adapter = port(0xE200);
     const HBA_NAME name = wwpnOf(adapter);
-    ASSERT_EQ(SetDriverParam(name, "topology=4", 0), 0u);
+    ASSERT_EQ(SetDriverParam(name, "topology=4", 0), RM_STATUS_OK);
     write(MODPROBE_FILE, "options frfc frfc_log_verbose_console=1 frfc_scan_down=0 frfc_nodev_tmo=0x10\n");
-    auto values = globalValues(name);
+
+    auto values = readGlobalValues(name);
     EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), "esxcfg-module -g frfc\n");
     EXPECT_EQ(values.at("nodev-tmo"), 16u);
     EXPECT_EQ(values.at("scan-down"), 0u);
@@ -31,19 +33,25 @@ TEST_F(VMwareParams, TheToolsOptionsHoldOverThoseOfTheRunningDriver)
     EXPECT_EQ(values.at("topology"), 4u);
     EXPECT_FALSE(values.contains("enable-auth"));
 
+    // Without the tool, the list contains the values of the running driver.
     std::filesystem::remove("/usr/local/sbin/esxcfg-module");
-    EXPECT_EQ(globalValues(name).at("nodev-tmo"), 30u);
+    EXPECT_EQ(readGlobalValues(name).at("nodev-tmo"), 30u);
 
+    // The port is busy.
     uint32_t count;
     const AdapterLock lock(adapter->board);
     ASSERT_TRUE(lock);
-    EXPECT_EQ(std::async(std::launch::async, GetDriverParamsGlobalVMware, name, &count).get(), 8u);
+    EXPECT_EQ(std::async(std::launch::async, GetDriverParamsGlobalVMware, name, &count).get(),
+              RM_STATUS_ERROR_NO_RESOURCE);
 }
 
-TEST_F(VMwareParams, TheHostsFileIsRead)
+TEST_F(VMwareParams, ReadsOptionsFromTheConfigurationFileOfTheHost)
 {
+    // Without the file, no option is found.
     int32_t value = 0;
     EXPECT_EQ(*readVMwareConfFile("frfc_a", &value), -1);
+
+    // The last value of an option counts. Values can be octal or hexadecimal. Options of other drivers are ignored.
     std::filesystem::create_directories("/etc/vmware");
     write("/etc/vmware/esx.conf",
           "/module/other/options = \"c=9\"\n"
