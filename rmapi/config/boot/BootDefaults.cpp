@@ -15,8 +15,8 @@ struct EmptyRegion {
     uint32_t size;
     const char* signature;
     RM_STATUS (*write)(int board, const void* image);
-    // The code for "point to point", and its offset. Is written for adapters that support no other topology. 0 if the
-    // region does not contain a topology.
+    // The offset and the code of the topology "point to point". The code is only written for adapters that support no
+    // other topology. It is 0 for a region that contains no topology.
     uint8_t topologyOffset = 0;
     uint8_t topologyCode = 0;
 };

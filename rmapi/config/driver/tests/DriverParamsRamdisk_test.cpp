@@ -27,7 +27,8 @@ protected:
     {
         // Wait until no process builds the ramdisk any more, and none follows.
         finishScript();
-        EXPECT_TRUE(waitUntil([] { return semaphoreValue() == 1 && usleep(1000000) == 0 && semaphoreValue() == 1; }));
+        EXPECT_TRUE(
+            waitUntil([] { return readSemaphoreValue() == 1 && usleep(1000000) == 0 && readSemaphoreValue() == 1; }));
         EXPECT_TRUE(replaceFile(script.c_str(), original, 0755));
     }
 
@@ -65,7 +66,7 @@ protected:
     }
 
     // Returns 0 while a process builds the ramdisk, or else 1. Returns -1 if there is no semaphore.
-    static int semaphoreValue()
+    static int readSemaphoreValue()
     {
         sem_t* semaphore = sem_open("/createRizRamDisk", 0);
         int value = -1;
@@ -120,7 +121,7 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
     EXPECT_TRUE(waitForRuns(1));
     EXPECT_GE(std::chrono::steady_clock::now() - start, 5s) << "it must wait for more changes";
     EXPECT_TRUE(waitForEnd(waitForBuilder()));
-    EXPECT_EQ(semaphoreValue(), 1);
+    EXPECT_EQ(readSemaphoreValue(), 1);
 
     // A change that fails does not build the ramdisk again.
     std::filesystem::rename("/etc/modprobe.d", "/etc/modprobe.gone");
@@ -140,7 +141,7 @@ TEST_F(Ramdisk, IsBuiltAgainIfTheOptionsChangeInTheMeantime)
     // Two changes while the script runs lead to one more run.
     set("nodev-tmo=46");
     set("nodev-tmo=45");
-    EXPECT_EQ(semaphoreValue(), 0);
+    EXPECT_EQ(readSemaphoreValue(), 0);
     finishScript();
     EXPECT_TRUE(waitForRuns(2));
 }
@@ -155,7 +156,7 @@ TEST_F(Ramdisk, IsBuiltByTheNextProcessIfTheFirstWasKilled)
     ASSERT_GT(first, 1);
     ASSERT_EQ(kill(first, SIGKILL), 0);
     ASSERT_TRUE(waitForEnd(first));
-    EXPECT_EQ(semaphoreValue(), 0);
+    EXPECT_EQ(readSemaphoreValue(), 0);
 
     set("nodev-tmo=46");
     EXPECT_TRUE(waitForRuns(2));
