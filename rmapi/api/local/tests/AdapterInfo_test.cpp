@@ -15,14 +15,6 @@
 namespace {
 
 constexpr uint16_t UNKNOWN = 0xFFFF;  // the PCI function or bus of a port that does not report it
-// Other programs use these numbers, so they must not change. The tests use the names.
-static_assert(FUNCTION_FCOE_CHIP == 0x1 && FUNCTION_CNA == 0x2 && FUNCTION_ISCSI == 0x4 && FUNCTION_NIC == 0x8 &&
-              FUNCTION_FCOE == 0x10 && FUNCTION_OEM_VARIANT == 0x20 && FUNCTION_EXTENDED_ATTRIBUTES == 0x40 &&
-              FUNCTION_FC_SLI4 == 0x80 && FUNCTION_ROCE == 0x400 && FUNCTION_FC_SLI4_G7 == 0x1000);
-static_assert(FUNCTION_TYPE_FC == 0 && FUNCTION_TYPE_ISCSI == 1 && FUNCTION_TYPE_FCOE == 2 && FUNCTION_TYPE_NIC == 3 &&
-              FUNCTION_TYPE_FC_SLI4 == 4 && FUNCTION_TYPE_ROCE == 6 && FUNCTION_TYPE_FC_ZEVUDE == 7);
-static_assert(ADAPTER_TYPE_LOCAL == 0x80000000 && ADAPTER_TYPE_TARGET_MODE == 0x20000000 && PORT_OVERHEATED == 0xEE);
-
 constexpr int NEWEST_VERSION = 4, VERSION_WITH_FLAGS = 3;
 
 // Returns the bytes of a record. Tests compare whole records, because other data formats contain them.

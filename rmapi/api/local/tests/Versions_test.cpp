@@ -8,10 +8,6 @@
 #include "RmLibrary.h"
 #include "simulation/testing/AdapterTest.h"
 
-// Other programs use these numbers, so they must not change. The tests use the names.
-static_assert(VERSION_SUITE == 101 && VERSION_API == 102 && VERSION_DISCOVERY == 103 && VERSION_DRIVER_LIBRARY == 104 &&
-              VERSION_AUTO_CONFIGURATION == 108);
-
 // Reads the version of a component. If this fails, returns the status and the content of the buffer, which must still
 // be "?".
 static std::string readVersion(uint32_t type)

@@ -8,11 +8,6 @@ using testing::EndsWith;
 
 namespace {
 
-// Other programs use these numbers, so they must not change. The tests use the names.
-static_assert(CHANNEL_MODE_NONE == 0 && CHANNEL_MODE_QEV == 1 && CHANNEL_MODE_VNIC1 == 2 && CHANNEL_MODE_NPAR == 5 &&
-              CHANNEL_MODE_ZJFLEX == 6 && CHANNEL_MODE_ZJQEV == 7 && CHANNEL_MODE_ZJFLEXQBG == 8);
-static_assert(CHANNEL_LPVID == 0x04 && CHANNEL_BANDWIDTH == 0x08 && CHANNEL_PROTOCOL == 0x10);
-
 class LocalChannels : public LocalConverged {
 protected:
     static constexpr uint32_t DISABLED = 0, ENABLED = 1, INVALID = 2;

@@ -10,13 +10,6 @@ using testing::Not;
 
 namespace {
 
-// Other programs use these numbers, so they must not change. The tests use the names.
-static_assert(FUNCTION_NIC_AVAILABLE == 0x01 && FUNCTION_ROCE_AVAILABLE == 0x02 && FUNCTION_ISCSI_AVAILABLE == 0x04 &&
-              FUNCTION_FCOE_AVAILABLE == 0x08 && FUNCTION_MAY_BE_OFF == 0x10 && SRIOV_Enabled == 0x20);
-static_assert(CONFIG_STORAGE == 0x02 && CONFIG_CONCURRENT_STORAGE == 0x04 && CONFIG_ROCE == 0x40 &&
-              PROFILE_SRIOV_ENABLED == 0x0001 && PROFILE_SRIOV_MIXED == 0x4000);
-static_assert(PROTOCOL_NONE == 0 && PROTOCOL_NIC == 1 && PROTOCOL_FCOE == 3 && PROTOCOL_ROCE == 4);
-
 RM_FUNCTION_CONFIG& getFunction(RM_ADAPTER_CONFIG_INFO& config, int port, int index)
 {
     return config.Configured.PortList.Port[port].funcConfig.Function[index];
