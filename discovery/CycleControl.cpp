@@ -4,7 +4,8 @@
 
 bool CycleControl::IsDue() const
 {
-    return !m_finished && (m_isCycleRequested || (m_onSchedule && m_interval.count() && Clock::now() >= m_nextCycleTime));
+    return !m_finished &&
+           (m_isCycleRequested || (m_onSchedule && m_interval.count() && Clock::now() >= m_nextCycleTime));
 }
 
 bool CycleControl::WaitForCycle()
@@ -42,7 +43,7 @@ bool CycleControl::IsStopRequested() const
     return m_isStopRequested || m_finished;
 }
 
-// ---- For others
+// ---- For other threads
 
 bool CycleControl::IsInCycle() const
 {

@@ -1,4 +1,4 @@
-// When a thread runs its discovery cycles, and whether the present one has to stop.
+// Decides when a thread runs its next discovery cycle, and whether it must stop the running cycle.
 #pragma once
 
 #include <atomic>
@@ -9,27 +9,31 @@
 
 class CycleControl {
 public:
-    // The first cycle counts as requested. An interval of 0: only on request.
+    // The first cycle counts as requested, so it begins at once. With an interval of 0, all later cycles run only on
+    // request.
     explicit CycleControl(std::chrono::seconds interval) : m_interval(interval) {}
 
     // ---- For the thread that runs the cycles
 
-    bool WaitForCycle();   // until one is due; false: it was the last one
-    bool BeginCycle();          // false: it is not due any more
-    bool EndCycle();            // false: it was stopped, or nobody wants to hear of it
-    bool IsStopRequested() const;  // the present cycle has to stop
+    bool WaitForCycle();  // waits until a cycle is due; returns false if no cycle will follow
+    bool BeginCycle();    // returns false if the cycle is no longer due, for example because of a pause
+    // returns false if the end must not be reported: the cycle was stopped, or discovery is paused or has ended
+    bool EndCycle();
+    bool IsStopRequested() const;  // the running cycle must stop
 
-    // ---- For others
+    // ---- For other threads
 
     bool IsInCycle() const;
     bool IsInRequestedCycle() const;
-    void RequestCycle();                          // resumes the schedule, too
-    void Pause();                            // until the next request no cycle begins
-    void SetInterval(std::chrono::seconds);  // unless it is 0, a cycle is due at once
-    // Stops a cycle that runs and waits for its end. False: it goes on after that time.
+    void RequestCycle();  // also ends a pause
+    void Pause();         // no cycle begins until the next call of RequestCycle()
+    // After a change, a cycle begins at once, unless the interval is 0, a cycle is already running, or discovery is
+    // paused.
+    void SetInterval(std::chrono::seconds);
+    // Stops the running cycle, and waits for its end. Returns false if the cycle is still running after `limit`.
     bool StopCycle(std::optional<std::chrono::seconds> limit);
-    bool WaitUntilIdle();  // false: the last cycle was
-    void FinishAfterCycle();         // the present cycle is the last one
+    bool WaitUntilIdle();     // waits until no cycle is running; returns false after FinishAfterCycle()
+    void FinishAfterCycle();  // no cycle begins after the running one, which must stop, too
     const std::atomic<bool>& GetFinishedFlag() const { return m_finished; }
 
 private:
@@ -40,11 +44,11 @@ private:
     mutable std::mutex m_lock;
     std::condition_variable m_change;
     std::chrono::seconds m_interval;
-    Clock::time_point m_nextCycleTime{};  // on schedule
-    bool m_onSchedule = true;
-    bool m_isCycleRequested = true;  // a cycle that has not ended, or not begun
+    Clock::time_point m_nextCycleTime{};  // when the next scheduled cycle begins
+    bool m_onSchedule = true;             // false during a pause
+    bool m_isCycleRequested = true;       // stays true until the requested cycle has ended
     bool m_running = false;
     bool m_isStopRequested = false;
-    unsigned m_cyclesDone = 0;  // cycles
+    unsigned m_cyclesDone = 0;  // StopCycle() sees from this counter that a cycle has ended
     std::atomic<bool> m_finished = false;
 };

@@ -1,4 +1,4 @@
-// Reads one known port again, on request.
+// Reads single ports again, on request (HBADisc_DirectedDiscoveryUpdate()).
 #include "RmAdapterInfo.h"
 #include "discovery/DiscLog.h"
 #include "discovery/DiscoveryRun.h"
@@ -21,11 +21,12 @@ bool DiscoveryRun::DirectedDiscoveryUpdate(const HBA_NAME& port, uint32_t items)
     return true;
 }
 
-// Takes the update whose port follows the last one: none has to wait for a port that is asked for again and again.
-std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeNextUpdate(const HBA_NAME& last)
+// Removes one update from the pending ones, and returns it. It takes the port that follows `lastPort` in the order of
+// names. So no port has to wait while another one is requested again and again.
+std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeNextUpdate(const HBA_NAME& lastPort)
 {
     std::lock_guard lock(m_updatesLock);
-    auto next = m_pendingUpdates.upper_bound(last);
+    auto next = m_pendingUpdates.upper_bound(lastPort);
     if (next == m_pendingUpdates.end())
         next = m_pendingUpdates.begin();
     if (next == m_pendingUpdates.end()) {
@@ -33,12 +34,13 @@ std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeNextUpdate(const HBA_N
         return std::nullopt;
     }
     const PortUpdate update = *next;
-    m_pendingUpdates.erase(next);  // who asks from now on wants it read once more
+    m_pendingUpdates.erase(next);  // a new request from now on causes another reading
     return update;
 }
 
-// The discovery lock while no cycle runs; none when discovery has ended. A cycle may wait long for another host, and
-// somebody may ask for one meanwhile: so it is waited for without the lock.
+// Waits until no cycle is running, and returns the discovery lock. Returns no lock if discovery has ended. The function
+// does not hold the lock while it waits: a cycle can wait long for a remote host, and callers need the lock to request
+// another cycle.
 std::unique_lock<std::mutex> DiscoveryRun::LockBetweenCycles()
 {
     while (m_cycles.WaitUntilIdle()) {
@@ -66,13 +68,15 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
     }
 }
 
-// True when the main list changed, also by others who removed the port meanwhile.
+// Reads a port again. Returns true if the main list has changed. This is also the case if the port has been removed
+// before it could be read.
 bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock)
 {
     std::optional<CHbaEntry> port = m_mainList->CopyEntry(name);
     if (!port)
         return true;
-    if (port->ProxyOnly())  // its host may be silent for minutes, and the cycles of this host do not read it
+    // its host may not reply for minutes; cycles do not conflict, because in-band cycles do not read this port
+    if (port->ProxyOnly())
         discoveryLock.unlock();
     disco_printf(LOG_DIRECTED, &name, "Directed Discovery - starting");
     const int adapterUsers = port->IsLocalPort() ? 1 : 0;
@@ -86,16 +90,16 @@ bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_
     return stored && stored->MergeHbaEntry(*port);
 }
 
-// A reading that fails leaves gaps: the port keeps what was known then.
+// Reads the attributes of the port. If this fails, the port keeps its old attributes.
 static void readAttributes(CHbaEntry& port, CRizTpThread* worker)
 {
     CHbaEntry newer = port;
     const RM_STATUS status = GetRemotePortAttr(&newer, worker);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT)
         return;
-    if (newer.GetLinkStatus() == 0)  // its agent does not tell it here
+    if (newer.GetLinkStatus() == 0)  // the agent does not report the state with these attributes
         newer.SetLinkStatus(port.GetLinkStatus());
-    if (port.IsLocalPort()) {  // what only the summary of a local port tells
+    if (port.IsLocalPort()) {  // keep the flags that only RM_GetLocalHBAInfoV4() reports
         newer.GetHbaInfo().adapterType |= ADAPTER_TYPE_LOCAL;
         newer.GetHbaInfo().functionFlags |= port.GetHbaInfo().functionFlags & FUNCTION_NVME;
     }

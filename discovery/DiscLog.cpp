@@ -14,12 +14,12 @@
 #include "common/HexText.h"
 #include "common/ProcessWide.h"
 
-static constexpr size_t LONGEST_LINE = 511;
+static constexpr size_t MAX_LINE_LENGTH = 511;
 
-static std::atomic<uint32_t> gLogMode = 0;  // the bits whose lines are written; 0 until the log is open
+static std::atomic<uint32_t> gLogMode = 0;  // DISCO_LOG_MODE; 0 until the log is open
 static int gLogFile = -1;
 
-static std::string localTime(const char* format)
+static std::string formatLocalTime(const char* format)
 {
     const time_t now = time(nullptr);
     struct tm fields;
@@ -29,15 +29,15 @@ static std::string localTime(const char* format)
 
 static std::string disco_datestr()
 {
-    return localTime("%m/%d/%y");
+    return formatLocalTime("%m/%d/%y");
 }
 
 static std::string disco_timestr()
 {
-    return localTime("%H:%M:%S");
+    return formatLocalTime("%H:%M:%S");
 }
 
-// In one write, so that lines of several threads and processes never mix.
+// Writes the text with a single call, so that lines of different threads and processes are not mixed.
 static void writeLog(const char* text, size_t length)
 {
     (void)!write(gLogFile, text, length);
@@ -45,8 +45,8 @@ static void writeLog(const char* text, size_t length)
 
 void OpenDiscoLog()
 {
-    static constinit ProcessWide<std::mutex, AfterFork::Recreate> opening;
-    std::lock_guard lock(opening.get());
+    static constinit ProcessWide<std::mutex, AfterFork::Recreate> openLock;
+    std::lock_guard lock(openLock.get());
     if (gLogMode)
         return;
     int32_t mode;
@@ -63,21 +63,21 @@ void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...)
 {
     if (!(gLogMode & bits))
         return;
-    char line[LONGEST_LINE + 1];
+    char line[MAX_LINE_LENGTH + 1];
     size_t length = snprintf(line, sizeof line, "%s: ", disco_timestr().c_str());
     if (port)
         length += snprintf(line + length, sizeof line - length, " HBA %s -  ", formatWwn(*port).c_str());
     va_list arguments;
     va_start(arguments, format);
-    const int message = vsnprintf(line + length, sizeof line - length, format, arguments);
+    const int messageLength = vsnprintf(line + length, sizeof line - length, format, arguments);
     va_end(arguments);
-    length = std::min(length + std::max(message, 0), LONGEST_LINE - 1);  // room for a line end
+    length = std::min(length + std::max(messageLength, 0), MAX_LINE_LENGTH - 1);  // leaves space for the newline
     if (line[length - 1] != '\n')
         line[length++] = '\n';
     writeLog(line, length);
 }
 
-static const char* typeText(uint32_t functionFlags)
+static const char* getTypeName(uint32_t functionFlags)
 {
     static constexpr std::pair<uint32_t, const char*> TYPES[] = {
         {FUNCTION_ISCSI, "iSCSI"}, {FUNCTION_FCOE, "FCoE"}, {FUNCTION_ROCE, "NIC+RoCE"}, {FUNCTION_NIC, "NIC"}};
@@ -91,7 +91,7 @@ std::string DescribePort(const HBA_info_v4& info)
 {
     char text[160];
     snprintf(text, sizeof text, "vpdport#=%.*s, phyport#=%d, type=%s, model=%.*s", int(sizeof info.vpdPortNumber),
-             *info.vpdPortNumber ? info.vpdPortNumber : "n/a", info.physicalPort, typeText(info.functionFlags),
+             *info.vpdPortNumber ? info.vpdPortNumber : "n/a", info.physicalPort, getTypeName(info.functionFlags),
              int(sizeof info.modelDescription), info.modelDescription);
     return text;
 }

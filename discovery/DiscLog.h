@@ -1,14 +1,14 @@
-// The log of discovery: one text file per process, placed by DISCO_LOG_PATH and filtered by the bits of DISCO_LOG_MODE
-// in the discovery settings. Without either nothing is written. It never carries secrets.
+// The log of discovery, a text file. The setting DISCO_LOG_PATH names the file, and the bits of DISCO_LOG_MODE choose
+// the lines. Without these two settings, nothing is logged. Never log passwords or keys.
 #pragma once
 
 #include <string>
 
 #include "RmAdapterInfo.h"
 
-// What a line is about; it is written when the settings have one of its bits.
+// The subject of a line. A line is written if DISCO_LOG_MODE contains at least one of its bits.
 enum DiscLogBit : uint32_t {
-    DISC_LOG_PORT_ERRORS = 0x1,  // of local ports and of workers
+    DISC_LOG_PORT_ERRORS = 0x1,  // errors of local ports and of worker threads
     DISC_LOG_IN_BAND = 0x2,
     DISC_LOG_SLOW = 0x4,
     DISC_LOG_OOB = 0x10,
@@ -16,16 +16,17 @@ enum DiscLogBit : uint32_t {
     DISC_LOG_OOB_SUMMARY = 0x40,
     DISC_LOG_OOB_HOSTS = 0x80,
     DISC_LOG_PORT_DETAILS = 0x100,
-    DISC_LOG_CYCLES = 0x200,  // their start and end, and requests; with DISC_LOG_IN_BAND or DISC_LOG_OOB
-    DISC_LOG_ALWAYS = 0xF7,   // start and end of discovery: nearly any setting shows them
+    DISC_LOG_CYCLES = 0x200,  // start, end and requests of cycles; combined with DISC_LOG_IN_BAND or DISC_LOG_OOB
+    DISC_LOG_ALWAYS = 0xF7,   // start and end of discovery; nearly every value of DISCO_LOG_MODE includes these lines
 };
 
-// Reads the settings and opens the file, which stays open for the life of the process. Later calls do nothing once a
-// log is open.
+// Reads the settings and opens the log file. The file stays open until the process ends. If a log is already open, the
+// function does nothing.
 void OpenDiscoLog();
 
-// A line with the time and, unless null, the port. Cut at 511 characters; it needs no line end.
+// Writes a line with the time and, if `port` is not null, the name of the port. Lines are cut at 511 characters. The
+// format needs no newline at its end.
 void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
-// "vpdport#=1, phyport#=0, type=FC, model=...", as lines about a port that was found end.
+// Returns a description of a port for the log, such as "vpdport#=1, phyport#=0, type=FC, model=...".
 std::string DescribePort(const HBA_info_v4& info);

@@ -21,66 +21,71 @@ CHbaDiscover& gHbaDiscover()
     return engine.get();
 }
 
-// ---- What a forked child reads
+// ---- Access to the ports, also for forked children
 
-// The run whose ports are told. To a child it is no more than its main list; the parent's engine, which nobody
-// destroys, keeps the rest.
+// The run whose ports callers can read. A forked child inherits this run, but uses only its main list. The child never
+// destroys the run, because the engine of the parent, which is never destroyed, still refers to it.
 static std::mutex gRunLock;
-static std::shared_ptr<DiscoveryRun>& gToldRun = *new std::shared_ptr<DiscoveryRun>;  // for threads after main
+// never destroyed, because threads can outlive main()
+static std::shared_ptr<DiscoveryRun>& gReadableRun = *new std::shared_ptr<DiscoveryRun>;
 
-static std::shared_ptr<DiscoveryRun> getToldRun()
+static std::shared_ptr<DiscoveryRun> getReadableRun()
 {
     std::lock_guard lock(gRunLock);
-    return gToldRun;
+    return gReadableRun;
 }
 
-// A fork finds the list whole. All these locks are held for a moment only, and taken in the order of HbaList.h.
-static void lockPorts()
+// Locks all lists of ports before a fork, so that the child does not inherit a list that another thread is changing.
+// These locks are held only for a moment. HbaList.h defines their order.
+static void lockListsForFork()
 {
     gRunLock.lock();
-    if (gToldRun)
-        gToldRun->GetMainList()->lock();
+    if (gReadableRun)
+        gReadableRun->GetMainList()->lock();
     for (std::mutex* lock : {&g_TargetLock, &g_VFListLock, &g_VPortLock, &g_VPTargetLock})
         lock->lock();
 }
 
-static void unlockPorts()
+static void unlockListsAfterFork()
 {
     for (std::mutex* lock : {&g_VPTargetLock, &g_VPortLock, &g_VFListLock, &g_TargetLock})
         lock->unlock();
-    if (gToldRun)
-        gToldRun->GetMainList()->unlock();
+    if (gReadableRun)
+        gReadableRun->GetMainList()->unlock();
     gRunLock.unlock();
 }
 
-static const int gForkGuard = pthread_atfork(lockPorts, unlockPorts, unlockPorts);
+static const int gForkHandlers = pthread_atfork(lockListsForFork, unlockListsAfterFork, unlockListsAfterFork);
 
 // ---- Start and end
 
-// Whether RM_ExitLib has to follow. A start that fails beside another user of the library does not count: an end would
-// take the library from that one.
+// Starts the management library, and returns whether RM_ExitLib() must be called later. If the start fails while
+// another part of the process is using the library, this is not the case: RM_ExitLib() would end the library for that
+// user.
 static bool startLibrary()
 {
-    const auto isUp = [] {
+    const auto isRunning = [] {  // the call fails if the library is not running
         uint32_t count;
         return RM_GetCimCount(&count) == RM_STATUS_OK;
     };
-    const bool wasUp = isUp();
-    return RM_InitLib() == RM_STATUS_OK || (!wasUp && isUp());
+    const bool wasRunning = isRunning();
+    return RM_InitLib() == RM_STATUS_OK || (!wasRunning && isRunning());
 }
 
-// Nobody should wait with it for threads that sit in a call to another host.
-static void endInBackground(DiscoveryRun* run, const std::shared_ptr<DiscoverySharedState>& common, bool usesLibrary)
+// Destroys the run on a thread of its own. The destructor waits for threads that may still wait for a remote host, and
+// the caller should not have to wait for them.
+static void destroyInBackground(DiscoveryRun* run, const std::shared_ptr<DiscoverySharedState>& sharedState,
+                                bool usesLibrary)
 {
-    const auto end = [run, common, usesLibrary] {
+    const auto end = [run, sharedState, usesLibrary] {
         delete run;
         if (usesLibrary)
             RM_ExitLib();
-        common->activeRuns.Add(-1);
+        sharedState->activeRuns.Add(-1);
     };
     try {
         std::thread(end).detach();
-    } catch (const std::system_error&) {  // no thread is left
+    } catch (const std::system_error&) {  // the system cannot create a thread
         end();
     }
 }
@@ -88,10 +93,10 @@ static void endInBackground(DiscoveryRun* run, const std::shared_ptr<DiscoverySh
 CHbaDiscover::CHbaDiscover() : m_sharedState(std::make_shared<DiscoverySharedState>())
 {
     OpenDiscoLog();
-    int32_t full = 0, workers = 0;
-    getDiscConfigIntValue(&full, "DISCO_FULL_DISCOVERY");
+    int32_t fullDiscovery = 0, workers = 0;
+    getDiscConfigIntValue(&fullDiscovery, "DISCO_FULL_DISCOVERY");
     getDiscConfigIntValue(&workers, "DISCO_MAX_THREADS");
-    m_sharedState->fullDiscovery = full != 0;
+    m_sharedState->fullDiscovery = fullDiscovery != 0;
     if (workers >= 1 && workers <= int32_t(CRizThreadPool::MAX_THREADS))
         m_sharedState->maxWorkers = unsigned(workers);
 }
@@ -111,7 +116,7 @@ std::shared_ptr<DiscoveryRun> CHbaDiscover::GetRun() const
 std::shared_ptr<DiscoveryRun> CHbaDiscover::ReplaceRun(std::shared_ptr<DiscoveryRun> run)
 {
     std::lock_guard lock(gRunLock);
-    gToldRun = run;
+    gReadableRun = run;
     return std::exchange(m_run, std::move(run));
 }
 
@@ -125,15 +130,17 @@ bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOn
     std::lock_guard lock(m_startLock);
     if (GetRun())
         return false;
-    const bool usesLibrary = startLibrary();  // what it cannot provide is told by each call
+    // if the start fails, discovery runs all the same, and each call reports its error
+    const bool usesLibrary = startLibrary();
     interval = isAllowedInterval(interval) ? interval : DEFAULT_INTERVAL;
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-band interval = %u seconds", interval);
     m_sharedState->activeRuns.Add(1);
-    const std::shared_ptr<DiscoveryRun> run(
-        new DiscoveryRun(m_sharedState, {interval, oobInterval, localOnly}),
-        [common = m_sharedState, usesLibrary](DiscoveryRun* ended) { endInBackground(ended, common, usesLibrary); });
-    ReplaceRun(run);  // before its callbacks ask for the list
+    const std::shared_ptr<DiscoveryRun> run(new DiscoveryRun(m_sharedState, {interval, oobInterval, localOnly}),
+                                            [sharedState = m_sharedState, usesLibrary](DiscoveryRun* ended) {
+                                                destroyInBackground(ended, sharedState, usesLibrary);
+                                            });
+    ReplaceRun(run);  // before Start(), because callbacks read the list
     if (run->Start())
         return true;
     ReplaceRun(nullptr);
@@ -142,7 +149,7 @@ bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOn
 
 void CHbaDiscover::Terminate()
 {
-    constexpr std::chrono::seconds PATIENCE(1), PATIENCE_WITH_ADAPTERS(4);
+    constexpr std::chrono::seconds MAX_WAIT(1), MAX_WAIT_FOR_ADAPTERS(4);
     std::lock_guard lock(m_startLock);
     std::shared_ptr<DiscoveryRun> run = ReplaceRun(nullptr);
     if (!run)
@@ -150,8 +157,9 @@ void CHbaDiscover::Terminate()
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Terminating discovery");
     run->Stop();
     run.reset();
-    m_sharedState->adapterUsers.WaitUntilNone(PATIENCE_WITH_ADAPTERS);  // the process may end next
-    m_sharedState->activeRuns.WaitUntilNone(PATIENCE);
+    // the caller may end the process as soon as this function returns
+    m_sharedState->adapterUsers.WaitUntilNone(MAX_WAIT_FOR_ADAPTERS);
+    m_sharedState->activeRuns.WaitUntilNone(MAX_WAIT);
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery terminated");
 }
 
@@ -199,19 +207,20 @@ bool CHbaDiscover::DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
     return run && run->DirectedDiscoveryUpdate(port, items);
 }
 
-// ---- What is known
+// ---- Results
 
-// Under secure management clients reach the Fibre Channel ports of this host through its agent, which checks them.
-static bool isReachedThroughAgent(const CHbaEntry& port)
+// If secure management is enabled, clients must manage the local Fibre Channel ports through the agent of this host,
+// because the agent checks their rights.
+static bool needsLocalAgent(const CHbaEntry& port)
 {
     return port.IsLocalPort() && !(port.GetSpecialFeatures() & (FUNCTION_NIC | FUNCTION_ISCSI));
 }
 
-static void showThroughAgent(CHbaList& ports, uint16_t agentPort)
+static void setLocalAgentAsProxy(CHbaList& ports, uint16_t agentPort)
 {
     const RM_IP_INFO thisHost{.address = {127, 0, 0, 1}, .port = agentPort};
     for (auto& [name, port] : ports) {
-        if (!isReachedThroughAgent(port))
+        if (!needsLocalAgent(port))
             continue;
         port.SetProxyIpInfo(thisHost);
         port.SetProxyOnlyAccess(true);
@@ -220,7 +229,7 @@ static void showThroughAgent(CHbaList& ports, uint16_t agentPort)
 
 std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
 {
-    const auto run = getToldRun();
+    const auto run = getReadableRun();
     if (!run)
         return nullptr;
     const std::shared_ptr<CHbaList> copies = run->GetMainList()->CopyList();
@@ -228,13 +237,13 @@ std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
     RM_GetSecureMgmtConfig(&secure);
     const COOBHbaDiscover* oobDiscover = run->GetOOBDiscover();
     if (secure)
-        showThroughAgent(*copies, oobDiscover ? oobDiscover->GetIpPortNumber() : DEFAULT_OOB_PORT);
+        setLocalAgentAsProxy(*copies, oobDiscover ? oobDiscover->GetIpPortNumber() : DEFAULT_OOB_PORT);
     return copies;
 }
 
 CSystemList CHbaDiscover::GetCurrentSystemList()
 {
-    const auto run = getToldRun();
+    const auto run = getReadableRun();
     if (!run)
         return {};
     const auto mainList = run->GetMainList();
@@ -247,7 +256,7 @@ bool CHbaDiscover::GetiSCSINames(HBA_NAME name, discovery_iscsi_names* names)
     if (!names)
         return false;
     *names = {};
-    const auto run = getToldRun();
+    const auto run = getReadableRun();
     const auto port = run ? run->GetMainList()->CopyEntry(name) : std::nullopt;
     if (!port || !(port->GetSpecialFeatures() & FUNCTION_ISCSI))
         return false;
@@ -258,21 +267,24 @@ bool CHbaDiscover::GetiSCSINames(HBA_NAME name, discovery_iscsi_names* names)
     return true;
 }
 
-// ---- Other hosts
+// ---- Remote hosts
+
+static constexpr int OUT_OF_BAND_IS_OFF = 1;  // a result of AddOOBHost() and AddCimHost()
 
 int CHbaDiscover::AddOOBHost(const char* host)
 {
     const auto run = GetRun();
-    return run && run->GetOOBDiscover() ? run->GetOOBDiscover()->AddOOBHost(host) : 1;
+    return run && run->GetOOBDiscover() ? run->GetOOBDiscover()->AddOOBHost(host) : OUT_OF_BAND_IS_OFF;
 }
 
 int CHbaDiscover::AddCimHost(const CIMCredentials* credentials)
 {
     const auto run = GetRun();
-    return run && run->GetOOBDiscover() ? run->GetOOBDiscover()->AddCimHost(credentials) : 1;
+    return run && run->GetOOBDiscover() ? run->GetOOBDiscover()->AddCimHost(credentials) : OUT_OF_BAND_IS_OFF;
 }
 
-// Hosts can be removed from their files while other hosts are not looked at.
+// Calls change() with out-of-band discovery. If that is off, hosts can still be removed from their files: then the
+// function uses a temporary object.
 template <typename Change>
 static int changeHostFiles(const std::shared_ptr<DiscoveryRun>& run, const Change& change)
 {

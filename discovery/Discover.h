@@ -1,5 +1,5 @@
-// The discovery engine. It reads the ports of this host and of others in cycles, keeps them in the main list and tells
-// one listener about each cycle and each change.
+// The discovery engine. It reads the ports of this host and of remote hosts in cycles, keeps them in the main list, and
+// reports each cycle and each change to one callback.
 #pragma once
 
 #include <memory>
@@ -12,47 +12,57 @@ struct DiscoverySharedState;
 
 class CHbaDiscover {
 public:
-    CHbaDiscover();   // reads the settings and opens the log; nothing runs yet
-    ~CHbaDiscover();  // ends what was started
+    CHbaDiscover();   // reads the settings and opens the log, but starts no threads
+    ~CHbaDiscover();  // ends discovery if it is running
     CHbaDiscover(const CHbaDiscover&) = delete;
     CHbaDiscover& operator=(const CHbaDiscover&) = delete;
 
-    // May be called from a callback; from another thread it waits while a callback runs.
+    // Registers the function that receives all notifications. It replaces the former one. A callback may call this
+    // function; on other threads, it waits while a callback is running.
     void RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
-    // Intervals in seconds, DISC_NO_OUT_OF_BAND for none. False when it runs already.
+    // Starts discovery. The intervals are in seconds. DISC_NO_OUT_OF_BAND as `oobInterval` switches out-of-band
+    // discovery off. Returns false if discovery is already running, or if its threads cannot be created.
     bool Startup(uint32_t interval, uint32_t oobInterval, bool localOnly);
-    // No callback comes afterwards. Calls to the adapters of this host are waited for, a few seconds at most. Threads
-    // that sit in a call to another host end later, and give the management library back then.
+    // Ends discovery. After this function has returned, no callback is called any more. The function waits a few
+    // seconds for threads that use local adapters. Threads that wait for a remote host end later, in the background,
+    // and only then release the management library.
     void Terminate();
     void PauseDiscovery();
-    bool StartDiscoveryCycle();            // false: one that was requested runs already, or discovery has not started
-    void KillDiscoveryCycle(bool giveUp);  // waits until it has ended; with giveUp 10 s at most
+    // Requests a cycle. Returns false if a requested cycle is already running, or if discovery has not started.
+    bool StartDiscoveryCycle();
+    // Stops the running cycle, and waits for its end. If `giveUp` is true, it waits at most 15 s.
+    void KillDiscoveryCycle(bool giveUp);
     bool InDiscoveryCycle() const;
     void ChangeDiscoveryInterval(uint32_t seconds);
     void ChangeOOBDiscoveryInterval(uint32_t seconds);
 
-    // Copies for the caller, as clients may see them. No ports: null before Startup, else an empty list. A forked child
-    // reads what its parent had found until it starts or ends discovery itself.
+    // These functions return copies, which the caller may change. Without ports, GetCurrentHbaList() returns an empty
+    // list, or null if discovery has not started. A forked child receives the ports that its parent had found, until
+    // the child itself starts or ends discovery.
     std::shared_ptr<CHbaList> GetCurrentHbaList();
     CSystemList GetCurrentSystemList();
-    bool GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);  // false: no iSCSI function with this name
-    bool DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);      // HbaDiscUpdate; false: no such port
+    // returns false if no iSCSI function has this name
+    bool GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);
+    // Reads a known port again, on another thread. `items` are HbaDiscUpdate flags. Returns false if the port is not
+    // known.
+    bool DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
-    // Results as those of COOBHbaDiscover. Adding a host gives 1 without out-of-band discovery; removing one works.
+    // These functions return the results of COOBHbaDiscover. If out-of-band discovery is off, hosts can be removed, but
+    // not added: the functions that add a host then return 1.
     int AddOOBHost(const char* host);
     int RemoveOOBHost(const char* host);
     int AddCimHost(const CIMCredentials* credentials);
     int RemoveCimHost(const CIMCredentials* credentials);
 
 private:
-    std::shared_ptr<DiscoveryRun> GetRun() const;  // null when discovery does not run
+    std::shared_ptr<DiscoveryRun> GetRun() const;  // returns null if discovery is not running
     std::shared_ptr<DiscoveryRun> ReplaceRun(std::shared_ptr<DiscoveryRun> run);
 
     const std::shared_ptr<DiscoverySharedState> m_sharedState;
-    std::mutex m_startLock;  // one start or end at a time
+    std::mutex m_startLock;  // held by Startup() and Terminate(), so that they never run at the same time
     std::shared_ptr<DiscoveryRun> m_run;
 };
 
-// The engine of this process. Built at the first call, and never destroyed: its threads may outlast main(). A forked
-// child has its own.
+// Returns the engine of this process. The first call creates the engine. It is never destroyed, because its threads can
+// outlive main(). A forked child has an engine of its own.
 CHbaDiscover& gHbaDiscover();

@@ -1,4 +1,4 @@
-// The calls of hbadisc.h, as libportscan answers them.
+// The functions of hbadisc.h that control discovery and return its results, as libportscan implements them.
 #include <condition_variable>
 #include <optional>
 #include <thread>
@@ -60,7 +60,7 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
     return gHbaDiscover().DirectedDiscoveryUpdate(port, items);
 }
 
-// ---- Other hosts
+// ---- Remote hosts
 
 int HBADisc_AddOOBHostA(char* host)
 {
@@ -74,7 +74,7 @@ int HBADisc_RemoveOOBHostA(char* host)
 
 int HBADisc_AddOOBHostW(wchar_t*)
 {
-    return 1;  // not offered here; as the next
+    return 1;  // this function and the next one are not supported
 }
 
 int HBADisc_RemoveOOBHostW(wchar_t*)
@@ -95,22 +95,25 @@ int HBADisc_RemoveCimHost(CIMCredentials* credentials)
 // ---- Ports
 
 namespace {
-// The ports as callers see them: a copy, on which one thread at a time walks from port to port.
+// A copy of the discovered ports for the functions HBADisc_GetFirst... and HBADisc_GetNext... Only one thread at a time
+// can iterate over it. Other threads wait until that thread has reached the end.
 class PortIteration {
 public:
-    // The number of ports, after fill(record, port) with the first one. 0: there is none, and nothing has begun.
+    // Starts an iteration, and calls fill(record, port) for the first port. Returns the number of ports. If this is 0,
+    // no iteration has started.
     template <typename Record, typename Fill>
     int Begin(Record* record, const Fill& fill)
     {
-        const std::thread::id caller = std::this_thread::get_id();
+        const std::thread::id thisThread = std::this_thread::get_id();
         std::unique_lock lock(m_lock);
-        m_end.wait(lock, [&] { return m_walker == std::thread::id() || m_walker == caller; });
-        End();  // what the caller left unfinished
+        m_iterationEnded.wait(
+            lock, [&] { return m_iteratingThread == std::thread::id() || m_iteratingThread == thisThread; });
+        EndIteration();  // in case this thread has not finished its last iteration
         const std::shared_ptr<CHbaList> ports = gHbaDiscover().GetCurrentHbaList();
         CHbaEntry* const first = ports ? ports->GetFirstEntry() : nullptr;
         if (!first)
             return 0;
-        m_walker = caller;
+        m_iteratingThread = thisThread;
         m_ports = ports;
         m_current = first;
         if (record)
@@ -118,16 +121,16 @@ public:
         return int(m_ports->GetCount());
     }
 
-    // False at the end.
+    // Calls fill(record, port) for the next port. Returns false at the end of the list.
     template <typename Record, typename Fill>
     bool Next(Record* record, const Fill& fill)
     {
         std::lock_guard lock(m_lock);
-        if (m_walker != std::this_thread::get_id())
+        if (m_iteratingThread != std::this_thread::get_id())
             return false;
         m_current = m_current ? m_ports->GetNextEntry() : nullptr;
         if (!m_current) {
-            End();
+            EndIteration();
             return false;
         }
         if (record)
@@ -135,55 +138,56 @@ public:
         return true;
     }
 
-    // False: discovery has not started.
+    // Returns false if discovery has not started.
     bool HasPorts()
     {
         std::lock_guard lock(m_lock);
-        return TakePorts();
+        return LoadPorts();
     }
 
-    // What use(port) returns; nothing for an unknown port. During an iteration only its present port is known.
+    // Calls use(port), and returns its result. Returns nothing if the port is not found. During an iteration, only the
+    // current port can be found.
     template <typename Use>
-    std::optional<int> LookUp(const HBA_NAME& name, const Use& use)
+    std::optional<int> CallWithPort(const HBA_NAME& name, const Use& use)
     {
         std::lock_guard lock(m_lock);
-        if (!TakePorts())
+        if (!LoadPorts())
             return std::nullopt;
         const CHbaEntry* port = m_current ? m_current : m_ports->FindEntry(name);
         return port && port->GetKey() == name ? std::optional<int>(use(*port)) : std::nullopt;
     }
 
-    // A thread that still iterates finds the end.
-    void Forget()
+    // Clears the copy. If another thread is iterating, its next call returns the end of the list.
+    void Clear()
     {
         std::lock_guard lock(m_lock);
         m_ports = nullptr;
         m_current = nullptr;
-        if (m_walker == std::this_thread::get_id())
-            End();
+        if (m_iteratingThread == std::this_thread::get_id())
+            EndIteration();
     }
 
 private:
-    bool TakePorts()
+    bool LoadPorts()
     {
         if (!m_ports)
             m_ports = gHbaDiscover().GetCurrentHbaList();
         return m_ports != nullptr;
     }
 
-    void End()
+    void EndIteration()
     {
         m_ports = nullptr;
         m_current = nullptr;
-        m_walker = {};
-        m_end.notify_all();
+        m_iteratingThread = {};
+        m_iterationEnded.notify_all();
     }
 
     std::mutex m_lock;
-    std::condition_variable m_end;
-    std::thread::id m_walker;           // of no thread without an iteration
-    std::shared_ptr<CHbaList> m_ports;  // also without an iteration, for those who look up
-    CHbaEntry* m_current = nullptr;     // null without an iteration
+    std::condition_variable m_iterationEnded;
+    std::thread::id m_iteratingThread;  // the thread that iterates; the default value if there is none
+    std::shared_ptr<CHbaList> m_ports;  // also used by CallWithPort(), without an iteration
+    CHbaEntry* m_current = nullptr;     // the current port of the iteration, or null
 };
 
 class HostIteration {
@@ -202,7 +206,7 @@ public:
         return Fill(record);
     }
 
-    void Forget()
+    void Clear()
     {
         std::lock_guard lock(m_lock);
         m_hosts = {};
@@ -224,13 +228,13 @@ private:
 };
 }  // namespace
 
-static PortIteration& ports()
+static PortIteration& portIteration()
 {
     static constinit ProcessWide<PortIteration, AfterFork::Recreate> iteration;
     return iteration.get();
 }
 
-static HostIteration& hosts()
+static HostIteration& hostIteration()
 {
     static constinit ProcessWide<HostIteration, AfterFork::Recreate> iteration;
     return iteration.get();
@@ -238,64 +242,65 @@ static HostIteration& hosts()
 
 void HBADisc_Terminate()
 {
-    ports().Forget();
-    hosts().Forget();
+    portIteration().Clear();
+    hostIteration().Clear();
     gHbaDiscover().Terminate();
 }
 
 int HBADisc_GetFirstHba(hba_discovery_info* info)
 {
-    return ports().Begin(info, FillInHbaDiscoveryInfo);
+    return portIteration().Begin(info, FillInHbaDiscoveryInfo);
 }
 
 int HBADisc_GetNextHba(hba_discovery_info* info)
 {
-    return ports().Next(info, FillInHbaDiscoveryInfo);
+    return portIteration().Next(info, FillInHbaDiscoveryInfo);
 }
 
 int HBADisc_GetFirstHbaV2(hba_discovery_info_V2* info)
 {
-    return ports().Begin(info, FillInHbaDiscoveryInfoV2);
+    return portIteration().Begin(info, FillInHbaDiscoveryInfoV2);
 }
 
 int HBADisc_GetNextHbaV2(hba_discovery_info_V2* info)
 {
-    return ports().Next(info, FillInHbaDiscoveryInfoV2);
+    return portIteration().Next(info, FillInHbaDiscoveryInfoV2);
 }
 
 int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info)
 {
-    return ports().Begin(info, FillInHbaDiscoveryInfoV3);
+    return portIteration().Begin(info, FillInHbaDiscoveryInfoV3);
 }
 
 int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)
 {
-    return ports().Next(info, FillInHbaDiscoveryInfoV3);
+    return portIteration().Next(info, FillInHbaDiscoveryInfoV3);
 }
 
 int HBADisc_GetFirstSystem(system_discovery_info* info)
 {
-    return hosts().Begin(info);
+    return hostIteration().Begin(info);
 }
 
 int HBADisc_GetNextSystem(system_discovery_info* info)
 {
-    return hosts().Next(info);
+    return hostIteration().Next(info);
 }
 
-// ---- What a port has
+// ---- Details of one port
 
-constexpr int NOTHING_FITS = 1;  // into a null pointer
+constexpr int NO_BUFFER = 1;  // the result if the caller passes a null pointer
 
-// An unknown port leaves the count as it is.
+// Calls copy(port) for the port with this name. For an unknown port, the function returns 0 and does not change
+// `count`. If discovery has not started, it sets `count` to 0.
 template <typename Copy>
 static int copyFromPort(const HBA_NAME& port, uint32_t* count, const Copy& copy)
 {
     if (!count)
-        return NOTHING_FITS;
-    if (!ports().HasPorts())
+        return NO_BUFFER;
+    if (!portIteration().HasPorts())
         *count = 0;
-    return ports().LookUp(port, copy).value_or(0);
+    return portIteration().CallWithPort(port, copy).value_or(0);
 }
 
 int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count)
@@ -323,9 +328,9 @@ int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses
 {
     constexpr int UNKNOWN_PORT = 2;
     if (!addresses)
-        return NOTHING_FITS;
-    return ports()
-        .LookUp(port, [&](const CHbaEntry& found) { return found.GetVirtualFunctionAddrs(addresses); })
+        return NO_BUFFER;
+    return portIteration()
+        .CallWithPort(port, [&](const CHbaEntry& found) { return found.GetVirtualFunctionAddrs(addresses); })
         .value_or(UNKNOWN_PORT);
 }
 

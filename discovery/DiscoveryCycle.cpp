@@ -1,4 +1,4 @@
-// The thread that runs the cycles.
+// The thread that runs the in-band cycles.
 #include <algorithm>
 
 #include "discovery/DiscLog.h"
@@ -8,15 +8,17 @@ using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 
 static constexpr uint32_t LOG_CYCLE = DISC_LOG_CYCLES | DISC_LOG_IN_BAND;
-static constexpr uint32_t LOG_BOTH = DISC_LOG_IN_BAND | DISC_LOG_OOB;
-static constexpr int PATIENCE = 250;  // ms between looks at what else has happened
+static constexpr uint32_t LOG_IN_BAND_AND_OOB = DISC_LOG_IN_BAND | DISC_LOG_OOB;
+static constexpr int CHECK_INTERVAL =
+    250;  // in milliseconds: how often waiting loops check for a stop and report progress
 
-// True once in each interval.
+// Limits how often a cycle reports its progress.
 class DiscoveryRun::ProgressTimer {
 public:
     explicit ProgressTimer(uint32_t seconds) : m_interval(seconds) {}
 
-    bool IsDue()
+    // Returns true, and starts the next interval, if the interval has passed.
+    bool RestartIfDue()
     {
         if (steady_clock::now() - m_last < m_interval)
             return false;
@@ -48,14 +50,14 @@ void DiscoveryRun::DoDiscoveryCycle(bool first)
 {
     const bool forced = m_cycles.IsInRequestedCycle();
     CPortInfo ports;
-    // A lite cycle works on the main list, a full one beside it.
+    // A lite cycle writes its results into the main list, a full cycle into a new list.
     const std::shared_ptr<CHbaList> results = CollectPorts(ports, !first && !forced && !m_sharedState->fullDiscovery);
     ReadPorts({ports.GetDiscoPortsList(), results, m_slowDiscover.GetHbaList()}, forced);
 
     if (m_cycles.IsStopRequested()) {
         disco_printf(LOG_CYCLE, nullptr, "Forced stop of discovery cycle");
         m_readers.Stop();
-        m_hasUnreportedChanges |= m_mainList->IsModified() || HasOutOfBandChanges();  // told after the next cycle
+        m_hasUnreportedChanges |= m_mainList->IsModified() || HasOutOfBandChanges();  // reported after the next cycle
     } else {
         m_hasUnreportedChanges |= results == m_mainList ? RemoveUndiscoveredPorts() : UpdateDiscoveryLists(*results);
         if (forced)
@@ -66,22 +68,22 @@ void DiscoveryRun::DoDiscoveryCycle(bool first)
 
 void DiscoveryRun::EndCycle(bool forced)
 {
-    const bool complete = m_cycles.EndCycle();
-    if (complete) {
+    const bool mustReport = m_cycles.EndCycle();
+    if (mustReport) {
         if (forced && m_oobDiscover)
             m_hasUnreportedChanges |= m_oobDiscover->ClearListChanged();
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: doing callback\n");
         DoCallBack(std::exchange(m_hasUnreportedChanges, false), forced, false);
     }
     m_sharedState->firstCyclePending = false;
-    if (complete)
+    if (mustReport)
         disco_printf(LOG_CYCLE, nullptr, "** DISCOVERY CYCLE DONE Adapter Ports=%u **\n\n",
                      m_mainList->InterlockedGetCount());
     else
         disco_printf(LOG_CYCLE, nullptr, "** DISCOVERY CYCLE DONE **\n\n");
 }
 
-// ---- The ports of this host
+// ---- Reading the local ports
 
 std::shared_ptr<CHbaList> DiscoveryRun::CollectPorts(CPortInfo& ports, bool lite)
 {
@@ -94,7 +96,8 @@ std::shared_ptr<CHbaList> DiscoveryRun::CollectPorts(CPortInfo& ports, bool lite
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Back from BuildDiscoPortsList - result = %d", result);
     if (result != DISCO_PORTS_READY) {
         disco_printf(LOG_CYCLE, nullptr, "%s - DOING FULL DISCOVERY CYCLE!", REASONS_FOR_FULL_CYCLE[result]);
-        m_hasUnreportedChanges |= m_mainList->IsModified();  // by what came before the reason
+        // the lite cycle may have changed the list before it found the reason
+        m_hasUnreportedChanges |= m_mainList->IsModified();
         newList = std::make_shared<CHbaList>();
         ports.BuildDiscoPortsList(m_mainList, newList, slowList, false, 0);
     }
@@ -110,21 +113,21 @@ void DiscoveryRun::ReadPorts(const PortJob& job, bool showProgress)
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Enabling port discovery threads");
     m_readers.Start(job, std::min(count, m_sharedState->maxWorkers));
     ProgressTimer progress(GetIntermediateCBInterval());
-    while (!m_readers.WaitUntilDone(PATIENCE) && !m_cycles.IsStopRequested())
-        if (showProgress && progress.IsDue())
+    while (!m_readers.WaitUntilDone(CHECK_INTERVAL) && !m_cycles.IsStopRequested())
+        if (showProgress && progress.RestartIfDue())
             ReportProgress(*job.results);
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: All port discovery threads idle");
 }
 
 void DiscoveryRun::ReportProgress(CHbaList& newList)
 {
-    disco_printf(LOG_BOTH, nullptr, "Main Discovery wating for IB & OOB: checking to do int. callback\n");
+    disco_printf(LOG_IN_BAND_AND_OOB, nullptr, "Main Discovery wating for IB & OOB: checking to do int. callback\n");
     const bool changed = m_mainList->MergeLists(newList, true, false);
     if (changed || HasOutOfBandChanges())
         DoCallBack(false, false, true);
 }
 
-// ---- What the main list still holds and the cycle did not find
+// ---- Updating the main list, and removing ports that were not found
 
 bool DiscoveryRun::UpdateDiscoveryLists(CHbaList& newList)
 {
@@ -140,8 +143,9 @@ static void logRemoval(const CHbaEntry& port)
                  host.empty() ? "" : " on system ", host.c_str());
 }
 
-// Local ports stay until the next full cycle. The caller holds the list's lock.
-static bool removeUnMarkedEntries(CHbaList& list, uint32_t mark)
+// Removes the remote ports that the lite cycle `mark` has not found. Ports that can still be managed through a proxy
+// host stay. Local ports stay until the next full cycle. The caller holds the lock of the list.
+static bool removePortsWithoutMark(CHbaList& list, uint32_t mark)
 {
     bool removed = false;
     for (CHbaEntry* port = list.GetFirstEntry(); port; port = list.GetNextEntry()) {
@@ -165,38 +169,39 @@ bool DiscoveryRun::RemoveUndiscoveredPorts()
 {
     std::lock_guard lock(*m_mainList);
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Checking for undiscovered HBAs on main discovery list");
-    const bool removed = removeUnMarkedEntries(*m_mainList, m_discoveryMark);
+    const bool removed = removePortsWithoutMark(*m_mainList, m_discoveryMark);
     if (const auto slowList = m_slowDiscover.GetHbaList(); slowList && !m_cycles.IsStopRequested()) {
         disco_printf(DISC_LOG_IN_BAND, nullptr,
                      "In-Band Discovery: Checking for undiscovered HBAs on slow discovery list");
         std::lock_guard slowLock(*slowList);
-        removeUnMarkedEntries(*slowList, m_discoveryMark);
+        removePortsWithoutMark(*slowList, m_discoveryMark);
     }
     return removed || m_mainList->IsModified();
 }
 
-// ---- Other hosts
+// ---- Out-of-band discovery
 
 bool DiscoveryRun::HasOutOfBandChanges() const
 {
     return m_oobDiscover && m_oobDiscover->DiscoveryListChanged();
 }
 
-// A cycle on request is over when the one of the other hosts is over, too.
+// A requested cycle ends only when the out-of-band cycle has ended, too. This function waits for that end, and reports
+// changes in the meantime.
 void DiscoveryRun::WaitForOutOfBandCycle()
 {
     if (!m_oobDiscover || !(m_oobDiscover->GetDiscoveryState() & OOB_THREAD_RUNNING))
         return;
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: Waiting for OOB discovery to complete");
-    bool untold = m_hasUnreportedChanges;
+    bool hasNewPorts = m_hasUnreportedChanges;
     ProgressTimer progress(GetIntermediateCBInterval());
-    while (!m_oobDiscover->WaitUntilIdle(PATIENCE) && !m_cycles.IsStopRequested()) {
-        if (!progress.IsDue())
+    while (!m_oobDiscover->WaitUntilIdle(CHECK_INTERVAL) && !m_cycles.IsStopRequested()) {
+        if (!progress.RestartIfDue())
             continue;
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery waiting for OOB: checking to do int. callback\n");
-        if (m_oobDiscover->ClearListChanged() || untold)
+        if (m_oobDiscover->ClearListChanged() || hasNewPorts)
             DoCallBack(false, false, true);
-        untold = false;
+        hasNewPorts = false;
     }
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: OOB discovery completed");
     if (m_hasUnreportedChanges)

@@ -10,18 +10,18 @@ void DiscoveryListener::Register(HbaDiscCallBack callback, uint32_t mask, void* 
     m_userArgument = userArgument;
 }
 
-void DiscoveryListener::Notify(const DiscoveryNotification& news, bool changed, const std::atomic<bool>& ended,
-                             const HBA_NAME* port)
+void DiscoveryListener::Notify(const DiscoveryNotification& notification, bool changed, const std::atomic<bool>& ended,
+                               const HBA_NAME* port)
 {
     std::lock_guard lock(m_lock);
-    if (ended || !m_callback || !(m_mask & (news.maskBits | DISC_REASON_EVERY)))
+    if (ended || !m_callback || !(m_mask & (notification.maskBits | DISC_REASON_EVERY)))
         return;
-    uint32_t reason = news.reason;
+    uint32_t reason = notification.reason;
     if (changed)
         reason |= DISC_REASON_CHANGED;
     if (!(reason & DISC_REASON_INTERMEDIATE))
         reason |= m_mask & DISC_REASON_EVERY;
-    disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, port, "%s", news.logLine);
+    disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, port, "%s", notification.logLine);
     m_callback(reason, m_userArgument);
 }
 

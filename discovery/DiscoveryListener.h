@@ -1,4 +1,4 @@
-// The one who is told about discovery.
+// Calls the callback that a caller has registered for events of discovery.
 #pragma once
 
 #include <atomic>
@@ -7,29 +7,32 @@
 #include "hbadisc.h"
 
 struct DiscoveryNotification {
-    uint32_t reason;    // HbaDiscReason
-    uint32_t maskBits;  // masks with one of these bits ask for it; those with DISC_REASON_EVERY do, too
+    uint32_t reason;    // the HbaDiscReason flags that the callback receives
+    uint32_t maskBits;  // The callback is called if its mask contains one of these flags, or DISC_REASON_EVERY.
     const char* logLine;
 };
 constexpr DiscoveryNotification CYCLE_NOTIFICATION = {0, 0, "Doing discovery callback (no change)"};
-constexpr DiscoveryNotification CHANGE_NOTIFICATION = {DISC_REASON_CHANGED, DISC_REASON_CHANGED, "Doing Update discovery callback"};
+constexpr DiscoveryNotification CHANGE_NOTIFICATION = {DISC_REASON_CHANGED, DISC_REASON_CHANGED,
+                                                       "Doing Update discovery callback"};
 constexpr DiscoveryNotification REQUESTED_CYCLE_NOTIFICATION = {DISC_REASON_FORCED, DISC_REASON_FORCED,
-                                                   "Doing forced discovery callback"};
+                                                                "Doing forced discovery callback"};
 constexpr DiscoveryNotification INTERMEDIATE_NOTIFICATION = {DISC_REASON_INTERMEDIATE | DISC_REASON_CHANGED, ~0u,
-                                           "Doing intermediate update discovery callback"};
+                                                             "Doing intermediate update discovery callback"};
 constexpr DiscoveryNotification PORT_NOTIFICATION = {DISC_REASON_DIRECTED, DISC_REASON_DIRECTED,
-                                        "Directed Discovery - doing callback"};
+                                                     "Directed Discovery - doing callback"};
 
 class DiscoveryListener {
 public:
-    // Replaces the one before; waits while that one is being told something.
+    // Replaces the former callback. Waits while that callback is running.
     void Register(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
-    // Nothing is told once the discovery that the news come from has ended.
-    void Notify(const DiscoveryNotification& news, bool changed, const std::atomic<bool>& ended, const HBA_NAME* port = nullptr);
-    void WaitForCallback();  // until a callback that runs has returned
+    // Calls the callback if its mask asks for this notification. Does nothing if `ended` is true, which means that the
+    // run that reports the event has ended.
+    void Notify(const DiscoveryNotification& notification, bool changed, const std::atomic<bool>& ended,
+                const HBA_NAME* port = nullptr);
+    void WaitForCallback();  // returns when no callback is running
 
 private:
-    std::recursive_mutex m_lock;  // one callback at a time; it may register another one
+    std::recursive_mutex m_lock;  // allows one callback at a time; recursive, because a callback may call Register()
     HbaDiscCallBack m_callback = nullptr;
     uint32_t m_mask = 0;
     void* m_userArgument = nullptr;

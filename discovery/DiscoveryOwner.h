@@ -1,4 +1,4 @@
-// What the slow and the out-of-band discoverer need of the engine that owns them.
+// The interface through which CSlowHbaDiscover and COOBHbaDiscover use the discovery run that owns them.
 #pragma once
 
 #include <cstdint>
@@ -6,15 +6,17 @@
 
 #include "discovery/HbaList.h"
 
-constexpr uint32_t DEFAULT_INTERVAL = 90;  // seconds between cycles, in place of a number that is not allowed
+constexpr uint32_t DEFAULT_INTERVAL = 90;  // seconds between cycles; also replaces intervals that are not allowed
 
 class DiscoveryOwner {
 public:
-    virtual std::shared_ptr<CHbaList> GetMainList() const = 0;  // null when discovery has not started
-    // Tells the registered listener, if it asked for this kind of news. Never two at once.
+    virtual std::shared_ptr<CHbaList> GetMainList() const = 0;  // null if discovery has not started
+    // Calls the registered callback if its mask asks for this event. Callbacks never run at the same time.
     virtual void DoCallBack(bool changed, bool forced, bool intermediate) = 0;
-    virtual uint32_t GetIntermediateCBInterval() const = 0;  // seconds between intermediate updates; up to 2: none
-    virtual bool IsFullDiscovery() const = 0;                // each cycle reads all ports: nothing is left to retry
+    // seconds between intermediate updates; with a value up to 4, there are no intermediate updates
+    virtual uint32_t GetIntermediateCBInterval() const = 0;
+    // Returns true if every cycle reads all ports. Slow discovery then has nothing to do.
+    virtual bool IsFullDiscovery() const = 0;
     virtual bool IsFirstCyclePending() const = 0;
 
 protected:

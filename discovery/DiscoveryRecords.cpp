@@ -8,36 +8,36 @@
 #include "common/CallAnswers.h"
 #include "common/FieldText.h"
 
-// ---- How a port is told from the others of its adapter
+// ---- Identification of a port within its host
 
 static bool isConvergedFunction(const CHbaEntry& port)
 {
     return port.GetSpecialFeatures() & (FUNCTION_ISCSI | FUNCTION_NIC | FUNCTION_FCOE);
 }
 
-// Numbers for functions of converged adapters and for adapters with an id of their own. Any other port is known by the
-// text of its vital product data, which needs no end.
-static discovery_port_id portId(const CHbaEntry& port)
+// Creates the id of a port. It consists of numbers if the port is a function of a converged adapter, or if the adapter
+// has an id. Otherwise it is the port number from the vital product data, a text that can have no terminating NUL.
+static discovery_port_id makePortId(const CHbaEntry& port)
 {
     const HBA_info_v4& info = port.GetHbaInfo();
-    const bool converged = isConvergedFunction(port);
+    const bool isConverged = isConvergedFunction(port);
     const std::string_view adapterId = fieldText(info.adapterId);
     discovery_port_id id{};
-    if (!converged && adapterId.empty()) {
+    if (!isConverged && adapterId.empty()) {
         memcpy(id.text, info.vpdPortNumber, sizeof id.text);
         return id;
     }
     const char digit = *info.vpdPortNumber;
     const uint16_t vpdNumber = digit >= '0' && digit <= '9' ? digit - '0' : 0;
-    id.numbers = {converged ? info.physicalPort : vpdNumber, info.pciFunction, info.pciBus,
+    id.numbers = {isConverged ? info.physicalPort : vpdNumber, info.pciFunction, info.pciBus,
                   uint16_t(parseAdapterId(adapterId))};
     return id;
 }
 
-// ---- Records. Each version begins with the one before.
+// ---- Records. Each version begins with the fields of the version before.
 
 template <typename Record>
-static void fillFirstVersion(Record& record, const CHbaEntry& port)
+static void fillVersion1Fields(Record& record, const CHbaEntry& port)
 {
     record = {};
     record.localPort = port.IsLocalPort();
@@ -50,28 +50,28 @@ static void fillFirstVersion(Record& record, const CHbaEntry& port)
 }
 
 template <typename Record>
-static void fillSecondVersion(Record& record, const CHbaEntry& port)
+static void fillVersion2Fields(Record& record, const CHbaEntry& port)
 {
-    fillFirstVersion(record, port);
+    fillVersion1Fields(record, port);
     memcpy(record.serialNumber, port.GetHbaInfo().serialNumber, sizeof record.serialNumber);
-    record.portId = portId(port);
+    record.portId = makePortId(port);
     record.vportCount = port.GetVPortCount();
     record.specialFeatures = port.GetSpecialFeatures();
 }
 
 void FillInHbaDiscoveryInfo(hba_discovery_info* record, const CHbaEntry& port)
 {
-    fillFirstVersion(*record, port);
+    fillVersion1Fields(*record, port);
 }
 
 void FillInHbaDiscoveryInfoV2(hba_discovery_info_V2* record, const CHbaEntry& port)
 {
-    fillSecondVersion(*record, port);
+    fillVersion2Fields(*record, port);
 }
 
 void FillInHbaDiscoveryInfoV3(hba_discovery_info_V3* record, const CHbaEntry& port)
 {
-    fillSecondVersion(*record, port);
+    fillVersion2Fields(*record, port);
     if (const RM_IP_INFO* proxyIp = port.GetProxyIpInfo()) {
         record->hasProxyIp = 1;
         record->proxyIp = *proxyIp;

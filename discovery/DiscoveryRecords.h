@@ -1,4 +1,4 @@
-// The records of hbadisc.h, made from what discovery knows.
+// These functions fill the records of hbadisc.h with data from the lists of discovery.
 #pragma once
 
 #include "discovery/HbaList.h"

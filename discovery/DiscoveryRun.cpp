@@ -9,18 +9,18 @@ static constexpr uint32_t LOG_REQUESTS = DISC_LOG_CYCLES | DISC_LOG_IN_BAND | DI
 
 // ---- Start and end
 
-static std::unique_ptr<COOBHbaDiscover> makeOOBDiscover(DiscoveryOwner* owner, const DiscoveryOptions& options)
+static std::unique_ptr<COOBHbaDiscover> createOOBDiscover(DiscoveryOwner* owner, const DiscoveryOptions& options)
 {
     if (options.localOnly || options.oobInterval == DISC_NO_OUT_OF_BAND)
         return nullptr;
     return std::make_unique<COOBHbaDiscover>(owner);
 }
 
-DiscoveryRun::DiscoveryRun(std::shared_ptr<DiscoverySharedState> common, const DiscoveryOptions& options)
-    : m_sharedState(std::move(common)),
+DiscoveryRun::DiscoveryRun(std::shared_ptr<DiscoverySharedState> sharedState, const DiscoveryOptions& options)
+    : m_sharedState(std::move(sharedState)),
       m_options(options),
       m_cycles(seconds(options.interval)),
-      m_oobDiscover(makeOOBDiscover(this, options))
+      m_oobDiscover(createOOBDiscover(this, options))
 {
     m_sharedState->adapterUsers.Add(1);
 }
@@ -61,18 +61,19 @@ DiscoveryRun::~DiscoveryRun()
     m_readers.StopAndWait();
     m_slowDiscover.TerminateAndWait();
     m_sharedState->adapterUsers.Add(-1);
-    m_directedThread.Terminate();  // counts for itself: it may be waiting for another host
+    // last, because this thread may wait long for a remote host; it counts its use of adapters itself
+    m_directedThread.Terminate();
 }
 
 // ---- Control of the cycles
 
 void DiscoveryRun::DoCallBack(bool changed, bool forced, bool intermediate)
 {
-    const DiscoveryNotification& news = intermediate ? INTERMEDIATE_NOTIFICATION
-                                : forced     ? REQUESTED_CYCLE_NOTIFICATION
-                                : changed    ? CHANGE_NOTIFICATION
-                                             : CYCLE_NOTIFICATION;
-    m_sharedState->listener.Notify(news, changed, m_cycles.GetFinishedFlag());
+    const DiscoveryNotification& notification = intermediate ? INTERMEDIATE_NOTIFICATION
+                                                : forced     ? REQUESTED_CYCLE_NOTIFICATION
+                                                : changed    ? CHANGE_NOTIFICATION
+                                                             : CYCLE_NOTIFICATION;
+    m_sharedState->listener.Notify(notification, changed, m_cycles.GetFinishedFlag());
 }
 
 void DiscoveryRun::PauseDiscovery()
@@ -87,11 +88,13 @@ void DiscoveryRun::PauseDiscovery()
 
 void DiscoveryRun::KillDiscoveryCycle(bool giveUp)
 {
-    constexpr seconds PATIENCE(10);
-    m_cycles.StopCycle(seconds(0));  // a cycle that waits for the one of the other hosts does not end well with it
+    constexpr seconds MAX_WAIT(10);
+    // Request the stop first, without waiting. Otherwise a cycle that waits for the out-of-band cycle would take the
+    // end of that cycle for a normal one, and report it.
+    m_cycles.StopCycle(seconds(0));
     if (m_oobDiscover)
         m_oobDiscover->KillDiscoveryCycle(giveUp);
-    if (!m_cycles.StopCycle(giveUp ? std::optional(PATIENCE) : std::nullopt))
+    if (!m_cycles.StopCycle(giveUp ? std::optional(MAX_WAIT) : std::nullopt))
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr,
                      "Discovery terminating - giving up wait for current discovery cycle to end");
 }
@@ -109,7 +112,8 @@ bool DiscoveryRun::DetectRequestedCycle() const
     return true;
 }
 
-// The ports that could not be read are found anew by the cycle that follows.
+// Stops the running cycles before a requested cycle. Also clears the list of slow discovery, because the requested
+// cycle reads all ports again.
 void DiscoveryRun::StopCyclesForRequest()
 {
     if (!m_cycles.IsInCycle() && !(m_oobDiscover && m_oobDiscover->GetDiscoveryState() & OOB_IN_CYCLE))

@@ -1,4 +1,4 @@
-// Discovery from its start to its end: the main list, and the threads that keep it current.
+// A run is discovery from its start to its end. It owns the main list, and the threads that keep this list up to date.
 #pragma once
 
 #include <map>
@@ -11,31 +11,32 @@
 #include "discovery/PortReaders.h"
 #include "discovery/SlowDiscover.h"
 
-// What the engine shares with its runs. The last one may outlast it.
+// The data that CHbaDiscover shares with its runs. A run can outlive CHbaDiscover, because its threads may still wait
+// for remote hosts.
 struct DiscoverySharedState {
-    bool fullDiscovery = false;                         // each cycle reads all ports
-    unsigned maxWorkers = CRizThreadPool::MAX_THREADS;  // for the ports of this host
+    bool fullDiscovery = false;                         // every cycle is a full cycle, which reads all ports
+    unsigned maxWorkers = CRizThreadPool::MAX_THREADS;  // the maximum number of threads that read local ports
     std::atomic<bool> firstCyclePending = true;
     DiscoveryListener listener;
-    RunCounter activeRuns;          // that have not ended yet
-    RunCounter adapterUsers;  // what of them may still call the adapters of this host
+    RunCounter activeRuns;    // counts the runs that have not been destroyed yet
+    RunCounter adapterUsers;  // counts the threads that may still call local adapters
 };
 
-// The arguments of CHbaDiscover::Startup.
+// The parameters of CHbaDiscover::Startup().
 struct DiscoveryOptions {
     uint32_t interval;
     uint32_t oobInterval;
     bool localOnly;
 };
 
-// Functions that CHbaDiscover has, too, are described there.
+// For functions that CHbaDiscover has, too, see the comments in Discover.h.
 class DiscoveryRun final : public DiscoveryOwner {
 public:
-    DiscoveryRun(std::shared_ptr<DiscoverySharedState> common, const DiscoveryOptions& options);
-    ~DiscoveryRun();  // waits for all threads, which may sit in calls for long
+    DiscoveryRun(std::shared_ptr<DiscoverySharedState> sharedState, const DiscoveryOptions& options);
+    ~DiscoveryRun();  // waits for all threads; this can take long if a remote host does not reply
 
     bool Start();
-    void Stop();  // no news come from here any more
+    void Stop();  // stops the cycles; after this call, the run calls no callback any more
 
     void PauseDiscovery();
     bool StartDiscoveryCycle();
@@ -44,7 +45,7 @@ public:
     void ChangeDiscoveryInterval(uint32_t seconds);
     void ChangeOOBDiscoveryInterval(uint32_t seconds);
     bool DirectedDiscoveryUpdate(const HBA_NAME& port, uint32_t items);
-    COOBHbaDiscover* GetOOBDiscover() const { return m_oobDiscover.get(); }  // null when only this host is looked at
+    COOBHbaDiscover* GetOOBDiscover() const { return m_oobDiscover.get(); }  // null if out-of-band discovery is off
 
     std::shared_ptr<CHbaList> GetMainList() const override { return m_mainList; }
     void DoCallBack(bool changed, bool forced, bool intermediate) override;
@@ -70,9 +71,9 @@ private:
     void WaitForOutOfBandCycle();
     bool HasOutOfBandChanges() const;
 
-    // The thread that reads one port on request (DirectedDiscovery.cpp)
-    using PortUpdate = std::pair<HBA_NAME, uint32_t>;  // the port, and what of it is to be read again
-    std::optional<PortUpdate> TakeNextUpdate(const HBA_NAME& last);
+    // The thread that reads single ports on request (DirectedDiscovery.cpp)
+    using PortUpdate = std::pair<HBA_NAME, uint32_t>;  // the port, and the HbaDiscUpdate flags of the items to read
+    std::optional<PortUpdate> TakeNextUpdate(const HBA_NAME& lastPort);
     std::unique_lock<std::mutex> LockBetweenCycles();
     void DirectedDiscoveryThreadProc();
     bool UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock);
@@ -82,15 +83,16 @@ private:
     const DiscoveryOptions m_options;
     const std::shared_ptr<CHbaList> m_mainList = std::make_shared<CHbaList>();
 
-    // Held while a cycle begins or is requested, and while a port of this host is read on request. Comes before the
-    // locks of lists.
+    // Held while a cycle begins or is requested, and while a local port is read on request. Lock this mutex before the
+    // locks of any list.
     std::mutex m_discoveryLock;
     CycleControl m_cycles;
-    uint32_t m_discoveryMark = 0;     // what the present lite cycle stamps on the ports that it sees
-    bool m_hasUnreportedChanges = false;  // the main list, and nobody has been told
+    // The number of the current lite cycle. The cycle marks each port that it finds with this number.
+    uint32_t m_discoveryMark = 0;
+    bool m_hasUnreportedChanges = false;  // the main list has changed since the last callback
 
     std::mutex m_updatesLock;
-    std::map<HBA_NAME, uint32_t> m_pendingUpdates;  // that are asked for and have not begun
+    std::map<HBA_NAME, uint32_t> m_pendingUpdates;  // requested updates that have not begun
 
     CSlowHbaDiscover m_slowDiscover;
     const std::unique_ptr<COOBHbaDiscover> m_oobDiscover;

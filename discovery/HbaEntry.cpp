@@ -1,4 +1,4 @@
-// What stands in the lists of discovery.
+// The entries of the lists in HbaList.h.
 #include <algorithm>
 #include <cstring>
 
@@ -7,27 +7,29 @@
 #include "common/FieldText.h"
 #include "discovery/HbaList.h"
 
-// They are ready before any object of the process needs them, and outlast all.
+// std::mutex has a constexpr constructor and a trivial destructor. So these mutexes can be used before and after the
+// lifetime of all other objects.
 std::mutex g_TargetLock;
 std::mutex g_VPortLock;
 std::mutex g_VFListLock;
 std::mutex g_VPTargetLock;
 
 template <typename T>
-static bool sameBytes(const T& a, const T& b)
+static bool haveSameBytes(const T& a, const T& b)
 {
     static_assert(std::has_unique_object_representations_v<T>);
     return memcmp(&a, &b, sizeof a) == 0;
 }
 
-// Fills a caller's buffer with what record(entry) makes of the entries. Returns how many did not fit.
+// Copies as many entries as fit into the buffer of the caller, converted by makeRecord(entry). Returns the number of
+// entries that did not fit.
 template <typename Entry, typename Record, typename Make>
-static uint32_t copyRecords(const EntryList<Entry>& list, Record* records, uint32_t* count, const Make& record)
+static uint32_t copyRecords(const EntryList<Entry>& list, Record* records, uint32_t* count, const Make& makeRecord)
 {
     const uint32_t copied = records ? std::min(*count, list.GetCount()) : 0;
     auto next = list.begin();
     for (uint32_t i = 0; i < copied; ++i, ++next)
-        records[i] = record(next->second);
+        records[i] = makeRecord(next->second);
     *count = copied;
     return list.GetCount() - copied;
 }
@@ -56,13 +58,13 @@ RM_NodeInfoEntry CTargetEntry::GetTargetEntry() const
     return record;
 }
 
-static bool sameState(const _RM_ISCSI_TARGET& a, const _RM_ISCSI_TARGET& b)
+static bool haveSameState(const _RM_ISCSI_TARGET& a, const _RM_ISCSI_TARGET& b)
 {
     constexpr uint8_t STATE = ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED;
     return fieldText(a.alias) == fieldText(b.alias) && (a.flags & STATE) == (b.flags & STATE);
 }
 
-static bool sameState(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
+static bool haveSameState(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
 {
     return a.Type == b.Type && a.nodeState == b.nodeState && a.wwpn == b.wwpn && a.wwnn == b.wwnn &&
            a.FcpLun == b.FcpLun && fieldText(a.OSDeviceName) == fieldText(b.OSDeviceName) && a.pathID == b.pathID &&
@@ -74,8 +76,8 @@ bool CTargetEntry::operator==(const CTargetEntry& other) const
     if (m_target.index() != other.m_target.index())
         return false;
     if (const auto* target = GetISCSITarget())
-        return sameState(*target, *other.GetISCSITarget());
-    return sameState(std::get<RM_NodeInfoEntry>(m_target), std::get<RM_NodeInfoEntry>(other.m_target));
+        return haveSameState(*target, *other.GetISCSITarget());
+    return haveSameState(std::get<RM_NodeInfoEntry>(m_target), std::get<RM_NodeInfoEntry>(other.m_target));
 }
 
 // ---- Virtual ports
@@ -95,19 +97,19 @@ uint32_t CVPortEntry::GetTargetCount() const
     return m_targets.Access([](const CTargetList& list) { return list.GetCount(); });
 }
 
-// ---- Names of iSCSI functions
+// ---- Names of an iSCSI function
 
-static std::optional<std::string> nameOf(const char* text)
+static std::optional<std::string> copyName(const char* text)
 {
-    constexpr size_t LONGEST = sizeof(discovery_iscsi_names::alias) - 1;
-    return text ? std::optional(std::string(text, strnlen(text, LONGEST))) : std::nullopt;
+    constexpr size_t MAX_LENGTH = sizeof(discovery_iscsi_names::alias) - 1;
+    return text ? std::optional(std::string(text, strnlen(text, MAX_LENGTH))) : std::nullopt;
 }
 
 void CDiscISCSINames::SetNames(const char* initiatorName, const char* defaultName, const char* alias)
 {
-    m_initiatorName = nameOf(initiatorName);
-    m_defaultName = nameOf(defaultName);
-    m_alias = nameOf(alias);
+    m_initiatorName = copyName(initiatorName);
+    m_defaultName = copyName(defaultName);
+    m_alias = copyName(alias);
 }
 
 // ---- Ports
@@ -216,26 +218,26 @@ int CHbaEntry::GetVirtualFunctionAddrs(discovery_vf_addrs* addresses) const
     });
 }
 
-static bool sameProxyIp(const std::optional<RM_IP_INFO>& a, const std::optional<RM_IP_INFO>& b)
+static bool haveSameIp(const std::optional<RM_IP_INFO>& a, const std::optional<RM_IP_INFO>& b)
 {
-    return a && b ? sameBytes(*a, *b) : a.has_value() == b.has_value();
+    return a && b ? haveSameBytes(*a, *b) : a.has_value() == b.has_value();
 }
 
-// Byte 0 tells the kind of host, which makes no other host of it.
-static bool sameProxyHost(const HBA_NAME& a, const HBA_NAME& b)
+// Byte 0 contains only the kind of the host. Two addresses that differ only in this byte belong to the same host.
+static bool areSameHost(const HBA_NAME& a, const HBA_NAME& b)
 {
     return memcmp(&a.wwn[1], &b.wwn[1], sizeof a.wwn - 1) == 0;
 }
 
 bool CHbaEntry::operator==(const CHbaEntry& other) const
 {
-    return m_localPort == other.m_localPort && sameBytes(m_info, other.m_info) &&
-           sameProxyHost(m_proxyAddress, other.m_proxyAddress) && m_proxyOnly == other.m_proxyOnly &&
+    return m_localPort == other.m_localPort && haveSameBytes(m_info, other.m_info) &&
+           areSameHost(m_proxyAddress, other.m_proxyAddress) && m_proxyOnly == other.m_proxyOnly &&
            m_targets == other.m_targets && m_vports == other.m_vports && m_linkStatus == other.m_linkStatus &&
-           sameProxyIp(m_proxyIp, other.m_proxyIp) && m_virtualFunctions == other.m_virtualFunctions;
+           haveSameIp(m_proxyIp, other.m_proxyIp) && m_virtualFunctions == other.m_virtualFunctions;
 }
 
-// ---- Taking over what is newer
+// ---- Updates from newer data
 
 bool CHbaEntry::CopyReadingsFrom(const CHbaEntry& copy)
 {
@@ -250,47 +252,47 @@ bool CHbaEntry::CopyReadingsFrom(const CHbaEntry& copy)
     return vportsChanged;
 }
 
-// True when the value changed.
+// Assigns `newer` to `value` unless they are the same. Returns true if the value has changed.
 template <typename T>
-static bool take(T& value, const T& newer, bool same)
+static bool updateValue(T& value, const T& newer, bool isSame)
 {
-    if (!same)
+    if (!isSame)
         value = newer;
-    return !same;
+    return !isSame;
 }
 
 template <typename T>
-static bool take(T& value, const T& newer)
+static bool updateValue(T& value, const T& newer)
 {
-    return take(value, newer, value == newer);
+    return updateValue(value, newer, value == newer);
 }
 
 bool CDiscISCSINames::Merge(const CDiscISCSINames& newer)
 {
     if (!newer.m_initiatorName || !newer.m_alias)
         return false;
-    const bool renamed = take(m_initiatorName, newer.m_initiatorName);
-    return take(m_alias, newer.m_alias) || renamed;
+    const bool renamed = updateValue(m_initiatorName, newer.m_initiatorName);
+    return updateValue(m_alias, newer.m_alias) || renamed;
 }
 
 bool CHbaEntry::MergeHbaEntry(const CHbaEntry& newer)
 {
-    bool changed = take(m_linkStatus, newer.m_linkStatus);
+    bool changed = updateValue(m_linkStatus, newer.m_linkStatus);
     if (changed && m_linkStatus == LINK_STATUS_OVERHEATED)
-        return true;  // the adapter has stopped: what it told before is better
+        return true;  // an overheated adapter has stopped, so its older data are better than the newer ones
 
-    changed |= take(m_info, newer.m_info, sameBytes(m_info, newer.m_info));
+    changed |= updateValue(m_info, newer.m_info, haveSameBytes(m_info, newer.m_info));
     if (newer.m_proxyAddress != HBA_NAME{})
-        changed |= take(m_proxyAddress, newer.m_proxyAddress, sameProxyHost(m_proxyAddress, newer.m_proxyAddress));
-    changed |= take(m_proxyIp, newer.m_proxyIp, sameProxyIp(m_proxyIp, newer.m_proxyIp));
+        changed |= updateValue(m_proxyAddress, newer.m_proxyAddress, areSameHost(m_proxyAddress, newer.m_proxyAddress));
+    changed |= updateValue(m_proxyIp, newer.m_proxyIp, haveSameIp(m_proxyIp, newer.m_proxyIp));
     if (!newer.m_proxyOnly)
-        changed |= take(m_proxyOnly, false);
+        changed |= updateValue(m_proxyOnly, false);
     if (m_specialFeatures & FUNCTION_ISCSI)
         changed |= m_iscsiNames.Merge(newer.m_iscsiNames);
-    changed |= take(m_targets, newer.m_targets);
-    changed |= take(m_vports, newer.m_vports);
-    changed |= take(m_targetBindType, newer.m_targetBindType);
-    changed |= take(m_virtualFunctions, newer.m_virtualFunctions);
+    changed |= updateValue(m_targets, newer.m_targets);
+    changed |= updateValue(m_vports, newer.m_vports);
+    changed |= updateValue(m_targetBindType, newer.m_targetBindType);
+    changed |= updateValue(m_virtualFunctions, newer.m_virtualFunctions);
     m_unreadItems = newer.m_unreadItems;
     if (m_unreadItems)
         m_targetMapRetries = TARGET_MAP_RETRIES;

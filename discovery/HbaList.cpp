@@ -38,7 +38,7 @@ uint32_t CHbaList::InterlockedGetCount()
 
 // ---- Merge
 
-static std::string hostAddressText(const HBA_NAME& host)
+static std::string formatHostAddress(const HBA_NAME& host)
 {
     const uint8_t* ip = &host.wwn[4];
     char text[sizeof "255.255.255.255"];
@@ -48,15 +48,16 @@ static std::string hostAddressText(const HBA_NAME& host)
 
 static void logRemoval(const CHbaEntry& port, bool inBand)
 {
-    std::string where;
+    std::string hostText;
     if (const std::string host = port.GetHostName(); !host.empty())
-        where = " on system " + host + (inBand ? "" : " (" + hostAddressText(port.GetProxyAddress()) + ")");
+        hostText = " on system " + host + (inBand ? "" : " (" + formatHostAddress(port.GetProxyAddress()) + ")");
     disco_printf(inBand ? DISC_LOG_IN_BAND : DISC_LOG_OOB, &port.GetKey(),
-                 "MergeLists: No longer discovered%s -- removed from discovery list", where.c_str());
+                 "MergeLists: No longer discovered%s -- removed from discovery list", hostText.c_str());
 }
 
-// Whether a port that a whole cycle did not find is still there.
-static bool staysWhenMissing(CHbaEntry& port, bool inBand)
+// Returns whether a port stays in the list although a cycle has not found it. A port that was not found in band, but
+// has a proxy host, can from now on be managed only through this proxy.
+static bool keepMissingPort(CHbaEntry& port, bool inBand)
 {
     if (!inBand)
         return !port.ProxyOnly();
@@ -73,13 +74,13 @@ static bool staysWhenMissing(CHbaEntry& port, bool inBand)
 
 bool CHbaList::MergeLists(CHbaList& results, bool inBand, bool final)
 {
-    std::lock_guard mine(*this);
-    std::lock_guard theirs(results);
+    std::lock_guard lock(*this);
+    std::lock_guard resultsLock(results);
     bool changed = false;
     for (CHbaEntry* port = GetFirstEntry(); port; port = GetNextEntry()) {
         if (const CHbaEntry* newer = results.FindEntry(port->GetKey())) {
             changed |= port->MergeHbaEntry(*newer);
-        } else if (final && !staysWhenMissing(*port, inBand)) {
+        } else if (final && !keepMissingPort(*port, inBand)) {
             logRemoval(*port, inBand);
             RemoveCurrentEntry();
             changed = true;
@@ -117,7 +118,7 @@ CSystemList CreateSystemListFromHbaList(const CHbaList& ports)
     return hosts;
 }
 
-// ---- Storage ports that local ports reported
+// ---- Storage ports that local ports have reported
 
 bool CDiscoWWPNList::AddEntry(const CDiscoWWPNEntry& entry)
 {

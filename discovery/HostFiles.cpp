@@ -12,10 +12,10 @@
 #include "common/SettingsLines.h"
 #include "common/locks/Semaphores.h"
 
-// ---- Hosts with an agent, as discovery reads them
+// ---- Lines of hbahosts.lst, for discovery
 
-// The number behind ":", if an agent can have it.
-static uint16_t portIn(std::string_view text, uint16_t defaultPort)
+// Returns the TCP port after the colon, or the default if there is no valid one.
+static uint16_t parseAgentPort(std::string_view text, uint16_t defaultPort)
 {
     text = withoutLeadingBlanks(text);
     if (!text.starts_with(':'))
@@ -26,8 +26,8 @@ static uint16_t portIn(std::string_view text, uint16_t defaultPort)
 
 std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultPort)
 {
-    constexpr size_t SHORTEST = 6;
-    if (line.size() < SHORTEST)
+    constexpr size_t MIN_LENGTH = 6;
+    if (line.size() < MIN_LENGTH)
         return std::nullopt;
     std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
     text = text.substr(0, text.find('#'));
@@ -35,7 +35,7 @@ std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultP
         const size_t end = text.find(']');
         if (end == std::string_view::npos || end == 1)
             return std::nullopt;
-        return HostEntry{std::string(text.substr(1, end - 1)), portIn(text.substr(end + 1), defaultPort)};
+        return HostEntry{std::string(text.substr(1, end - 1)), parseAgentPort(text.substr(end + 1), defaultPort)};
     }
     const size_t colon = std::min(text.find(':'), text.size());
     const size_t secondColon = text.find(':', colon + 1);
@@ -43,17 +43,18 @@ std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultP
         return HostEntry{std::string(text.substr(0, text.find_first_of(BLANKS, secondColon))), defaultPort};
     if (text.empty() || !isdigit(uint8_t(text[0])))
         return std::nullopt;
-    return HostEntry{std::string(text.substr(0, text.find_first_of(": \t"))), portIn(text.substr(colon), defaultPort)};
+    return HostEntry{std::string(text.substr(0, text.find_first_of(": \t"))),
+                     parseAgentPort(text.substr(colon), defaultPort)};
 }
 
-// ---- The same, as they are listed
+// ---- Lines of hbahosts.lst, for users
 
 std::optional<ListedHost> ParseListedHost(std::string_view line)
 {
-    constexpr size_t SHORTEST = 7;
+    constexpr size_t MIN_LENGTH = 7;
     const std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
     const size_t end = std::min(text.find_first_of(" \t#"), text.size());
-    if (withoutLineEnd(line).size() < SHORTEST || end == 0 ||
+    if (withoutLineEnd(line).size() < MIN_LENGTH || end == 0 ||
         text.find_first_not_of("0123456789.:[]abcdefABCDEF") < end)
         return std::nullopt;
     ListedHost host{std::string(text.substr(0, end)), "*UNKNOWN HOST NAME*"};
@@ -72,10 +73,12 @@ CimHostChange AddOrReplaceCimHost(const CIMCredentials& host)
 {
     CIMCredentials known;
     if (RM_GetCimHostEntry(host.address, &known) != RM_STATUS_OK)
-        return RM_HandleCimHostEntry(&host, CIM_HOST_ADD) == RM_STATUS_OK ? CimHostChange::Added : CimHostChange::Refused;
+        return RM_HandleCimHostEntry(&host, CIM_HOST_ADD) == RM_STATUS_OK ? CimHostChange::Added
+                                                                          : CimHostChange::Refused;
     if (memcmp(&known, &host, sizeof host) == 0)
         return CimHostChange::Unchanged;
-    return RM_HandleCimHostEntry(&host, CIM_HOST_REPLACE) == RM_STATUS_OK ? CimHostChange::Replaced : CimHostChange::Refused;
+    return RM_HandleCimHostEntry(&host, CIM_HOST_REPLACE) == RM_STATUS_OK ? CimHostChange::Replaced
+                                                                          : CimHostChange::Refused;
 }
 
 // ---- Files
@@ -83,7 +86,7 @@ CimHostChange AddOrReplaceCimHost(const CIMCredentials& host)
 const HostsFileKind OOB_HOSTS_FILE = {HOST_LIST_FILE_NAME, HOST_LIST_LOCK};
 const HostsFileKind CIM_HOSTS_FILE = {CIM_HOSTS_FILE_NAME, CIM_HOSTS_LOCK};
 
-static std::string pathOf(const HostsFileKind& kind)
+static std::string getPath(const HostsFileKind& kind)
 {
     char directory[256] = "";
     RM_GetAppInstallDirA(directory, sizeof directory);
@@ -92,9 +95,9 @@ static std::string pathOf(const HostsFileKind& kind)
 
 std::optional<Lines> ReadHostsFile(const HostsFileKind& kind)
 {
-    const std::string path = pathOf(kind);
+    const std::string path = getPath(kind);
     Lines lines;
-    // Before RM_InitLib nobody knows where it lies.
+    // The install directory is unknown before RM_InitLib().
     if (!path.starts_with('/') || !readLines(path.c_str(), lines))
         return std::nullopt;
     return lines;
@@ -102,7 +105,8 @@ std::optional<Lines> ReadHostsFile(const HostsFileKind& kind)
 
 namespace {
 
-// A lock of the management library. It has a handle of its own, and so keeps the threads of a process apart, too.
+// A global lock of the management library. Each object has its own handle. So the lock works between threads of this
+// process, too.
 class GlobalLock {
 public:
     explicit GlobalLock(const char* name)
@@ -138,7 +142,7 @@ std::optional<Lines> ReadHostsFileUnderLock(const HostsFileKind& kind)
 
 bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit)
 {
-    constexpr unsigned MODE = 0644;  // of a new one
+    constexpr unsigned NEW_FILE_MODE = 0644;  // permissions of a new file
     const GlobalLock lock(kind.lock);
     if (!lock)
         return false;
@@ -147,5 +151,5 @@ bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(Lines& li
         return false;
     if (!lines)
         lines.emplace();
-    return edit(*lines) && replaceFile(pathOf(kind).c_str(), joinLines(*lines), MODE);
+    return edit(*lines) && replaceFile(getPath(kind).c_str(), joinLines(*lines), NEW_FILE_MODE);
 }

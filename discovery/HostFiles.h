@@ -1,9 +1,9 @@
-// The files in the install directory that name other hosts: those that are asked through their agents, and those that
-// are managed through a CIM server. One host a line; "#" begins a comment.
+// The files in the install directory that list remote hosts: one for hosts with a management agent, and one for hosts
+// with a CIM server. Each line describes a host, and "#" begins a comment. Examples:
 //
-//     10.1.2.3:23334                                  # its name
-//     [fe80::2]:23334                                 # its name
-//     10.1.2.5, 5988, user, name space, its name, password
+//     10.1.2.3:23334                                  # host name
+//     [fe80::2]:23334                                 # host name
+//     10.1.2.5, 5988, user, name space, host name, password
 #pragma once
 
 #include <functional>
@@ -15,44 +15,52 @@
 #include "common/HostLines.h"
 #include "common/Lines.h"
 
-// ---- Lines. The four readers of hbahosts.lst differ on purpose, as their callers rely on what each makes of odd
-// lines:
+// ---- Lines
 //
-// - ParseHostEntry, to find hosts: takes a name that begins with a digit, too; a port that no agent can have is none.
-// - ParseListedHost, to show them: takes addresses alone, and leaves them as they stand, port included.
-// - CRM_ParseHostFileEntry, to change lines: takes any port; of "10.0.5 # name" the whole line is the address.
-// - ParseHostNameAndIP, for reports: takes any port; a name right behind the address ("10.0.0.5#name") is not seen.
+// Four functions read lines of hbahosts.lst. They treat unusual lines differently, because other programs rely on each
+// result:
+//
+// - ParseHostEntry() finds hosts for discovery. It also accepts a host name that begins with a digit. It replaces a TCP
+//   port that no agent can have by the default port.
+// - ParseListedHost() lists hosts for users. It accepts only addresses, and returns them unchanged, with the TCP port.
+// - CRM_ParseHostFileEntry() changes lines. It accepts any TCP port. For "10.0.5 # name", it returns the whole line as
+//   the address.
+// - ParseHostNameAndIP() writes reports. It accepts any TCP port. It ignores a host name that follows the address
+//   without a space, as in "10.0.0.5#name".
 
 struct HostEntry {
     std::string address;
     uint16_t port;
 };
-// As discovery reads hbahosts.lst.
+// Parses a line of hbahosts.lst for discovery. Returns nothing if the line names no host.
 std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultPort);
 
 struct ListedHost {
-    std::string address;  // as it stands in the line, port included
+    std::string address;  // the text of the line, with the TCP port
     std::string hostName;
 };
-// As HBADisc_GetOOBHostList lists it.
+// Parses a line of hbahosts.lst for HBADisc_GetOOBHostList(). Returns nothing if the line contains no address.
 std::optional<ListedHost> ParseListedHost(std::string_view line);
 
-// Into the table of the management library, in place of a host with the same address.
+// Adds a host to the CIM table of the management library. It replaces an entry with the same address.
 enum class CimHostChange { Added, Replaced, Unchanged, Refused };
 CimHostChange AddOrReplaceCimHost(const CIMCredentials& host);
 
-// ---- Files. We replace them as a whole; others may rewrite them in place while they hold the lock.
+// ---- Files
+//
+// We always replace a file as a whole. Other programs may overwrite it in place while they hold its lock.
 
 struct HostsFileKind {
     const char *name, *lock;
 };
 extern const HostsFileKind OOB_HOSTS_FILE, CIM_HOSTS_FILE;
 
-// Nothing when there is no such file.
+// Returns the lines of the file, or nothing if it cannot be read.
 std::optional<Lines> ReadHostsFile(const HostsFileKind& kind);
-// The same, after whoever is changing it. Where the lock cannot be had it goes without.
+// Like ReadHostsFile(), but waits until nobody is changing the file. If the lock is not available, it reads the file
+// without the lock.
 std::optional<Lines> ReadHostsFileUnderLock(const HostsFileKind& kind);
 
-// Has the lines changed by edit, which returns whether there is something to write. Whoever changes a file holds its
-// lock, which all processes share. False when nothing was written; the file is then as it was.
+// Reads the file, calls `edit` to change its lines, and writes them if `edit` returns true. Holds the lock of the file,
+// which all processes respect. Returns false if nothing was written; the file is then unchanged.
 bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit);

@@ -1,4 +1,4 @@
-// The host files as other processes ask for them. Works without discovery.
+// The functions of hbadisc.h that read the host files. They also work if discovery is not running.
 #include <algorithm>
 
 #include "RmCim.h"
@@ -14,20 +14,20 @@ int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list)
 {
     if (!list)
         return FAILED;
-    const uint32_t room = list->count;
+    const uint32_t capacity = list->count;
     list->count = 0;
     for (const std::string& line : ReadHostsFile(OOB_HOSTS_FILE).value_or(Lines())) {
         const auto host = ParseListedHost(line);
         if (!host)
             continue;
-        if (list->count < room) {
+        if (list->count < capacity) {
             hbadiscovery_oob_host& entry = list->hosts[list->count];
             copyText(entry.address, host->address);
             copyText(entry.hostName, host->hostName);
         }
         ++list->count;
     }
-    return list->count > room ? 1 : 0;
+    return list->count > capacity ? FAILED : 0;
 }
 
 // ---- Hosts with a CIM server

@@ -1,4 +1,4 @@
-// Hosts by their addresses.
+// A list of hosts, identified by their IP addresses.
 #pragma once
 
 #include <mutex>
@@ -8,16 +8,18 @@
 
 #include "RmHost.h"
 
-std::string FmtIpAddress(const RM_IP_INFO& address);  // without the port
+std::string FmtIpAddress(const RM_IP_INFO& address);  // returns the address as text, without the TCP port
 
-// IPv4 addresses come first. An address stands there once, whatever its port. Threads may share a list.
+// IPv4 addresses come first. The list contains each address only once, even with different TCP ports. Several threads
+// may use a list at the same time.
 class COobIpAddressList {
 public:
-    bool AddEntry(const RM_IP_INFO& address);     // false when it is there already; that one stays
-    bool RemoveEntry(const RM_IP_INFO& address);  // false when it was not there
+    // returns false, and keeps the old entry, if the address is already in the list
+    bool AddEntry(const RM_IP_INFO& address);
+    bool RemoveEntry(const RM_IP_INFO& address);  // returns false if the address was not in the list
     bool HasEntry(const RM_IP_INFO& address) const;
     uint32_t GetCount() const;
-    std::optional<RM_IP_INFO> InterlockedGetNextEntry();  // each goes to one caller
+    std::optional<RM_IP_INFO> InterlockedGetNextEntry();  // returns each address once, to one of the calling threads
 
 private:
     struct Order {

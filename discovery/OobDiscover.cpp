@@ -16,7 +16,8 @@ constexpr unsigned MAX_WORKERS = 14;
 
 // ---- Settings
 
-// The last line with the key counts. 0, with which nothing starts, for a value that is no port.
+// Reads the TCP port of agents from the discovery settings. If the setting occurs several times, the last line counts.
+// Returns 0 if the value is not a TCP port; out-of-band discovery then does not start.
 static uint16_t GetOobSocketNumber()
 {
     std::string file;
@@ -109,7 +110,7 @@ bool COOBHbaDiscover::WaitUntilIdle(int milliseconds)
 {
     std::unique_lock lock(m_lock);
     return m_change.wait_for(lock, std::chrono::milliseconds(milliseconds),
-                              [this] { return !(m_state & OOB_IN_CYCLE); });
+                             [this] { return !(m_state & OOB_IN_CYCLE); });
 }
 
 void COOBHbaDiscover::PauseDiscovery()
@@ -132,11 +133,12 @@ void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
         disco_printf(DISC_LOG_OOB, nullptr, "Discovery interval = 0 - pausing OOB discovery");
         m_state &= ~OOB_PERIODIC;
         if (m_state & OOB_IN_CYCLE)
-            m_state |= OOB_STOP_REQUESTED;  // a callback from within the cycle may ask for it: nobody waits
+            // do not wait for the end, because a callback of this cycle may be the caller
+            m_state |= OOB_STOP_REQUESTED;
     } else {
         disco_printf(DISC_LOG_OOB, nullptr, "New OOB discovery interval = %d seconds", m_interval);
         if (m_interval != 0 && m_state & OOB_PERIODIC)
-            m_state |= OOB_IN_CYCLE;  // the new wait begins after a cycle
+            m_state |= OOB_IN_CYCLE;  // starts a cycle at once; the new interval begins after this cycle
     }
     m_change.notify_all();
 }
@@ -183,11 +185,11 @@ void COOBHbaDiscover::DiscoveryProc()
     disco_printf(DISC_LOG_OOB, nullptr, "OOB main discovery thread terminated");
     std::lock_guard lock(m_lock);
     m_state = 0;
-    ++m_cyclesDone;  // a cycle that was requested does not come any more
+    ++m_cyclesDone;  // so that KillDiscoveryCycle() does not wait for a requested cycle that will never run
     m_change.notify_all();
 }
 
-// Waits until a cycle is requested or due. False when the thread is to end.
+// Waits until a cycle is requested or due. Returns false if the thread must end.
 bool COOBHbaDiscover::BeginCycle()
 {
     std::unique_lock lock(m_lock);
@@ -226,11 +228,11 @@ bool COOBHbaDiscover::IsStopRequested() const
 
 void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
 {
-    constexpr uint32_t MILESTONE = DISC_LOG_CYCLES | DISC_LOG_OOB;
-    disco_printf(MILESTONE, nullptr, "OOB DISCOVERY CYCLE - Starting discovery cycle");
+    constexpr uint32_t LOG_MILESTONE = DISC_LOG_CYCLES | DISC_LOG_OOB;
+    disco_printf(LOG_MILESTONE, nullptr, "OOB DISCOVERY CYCLE - Starting discovery cycle");
     ProcessHostsFile(cycle);
     if (IsStopRequested()) {
-        disco_printf(MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "Forced stop of OOB discovery cycle");
+        disco_printf(LOG_MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "Forced stop of OOB discovery cycle");
         return;
     }
     const uint32_t discovered = cycle.CountHosts() ? ProbeHosts(cycle) : 0;
@@ -238,10 +240,11 @@ void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
         RemoveUnDiscOOBEntries(cycle);
         NotifyOfChange();
     }
-    disco_printf(MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "OOB DISCOVERY CYCLE DONE (%d)\n", discovered);
+    disco_printf(LOG_MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "OOB DISCOVERY CYCLE DONE (%d)\n", discovered);
 }
 
-// Forced cycles are the engine's to report.
+// Reports changes of the main list. The changes of a forced cycle are reported by DiscoveryRun, together with the end
+// of the in-band cycle.
 void COOBHbaDiscover::NotifyOfChange()
 {
     if (GetDiscoveryState() & OOB_FORCED || !ClearListChanged())
@@ -250,11 +253,11 @@ void COOBHbaDiscover::NotifyOfChange()
     m_owner->DoCallBack(true, false, false);
 }
 
-static Lines linesOf(const HostsFileKind& file, const char* whenMissing)
+static Lines readHostLines(const HostsFileKind& file, const char* missingFileMessage)
 {
     std::optional<Lines> lines = ReadHostsFileUnderLock(file);
     if (!lines)
-        disco_printf(DISC_LOG_OOB, nullptr, "%s", whenMissing);
+        disco_printf(DISC_LOG_OOB, nullptr, "%s", missingFileMessage);
     return std::move(lines).value_or(Lines());
 }
 
@@ -266,11 +269,12 @@ static void addHost(COobIpAddressList& hosts, const RM_IP_INFO& address)
                  FmtIpAddress(address).c_str());
 }
 
-// Hosts that left the last cycle unanswered come last, so that they keep no worker from the others.
+// Reads the hosts of the cycle from the host list. Hosts that did not reply last time come last, so that they do not
+// delay the other hosts.
 void COOBHbaDiscover::ProcessHostsFile(Cycle& cycle) const
 {
     disco_printf(DISC_LOG_OOB, nullptr, "OOB: Processing host list");
-    for (const std::string& line : linesOf(OOB_HOSTS_FILE, "OOB discovery - host file not found")) {
+    for (const std::string& line : readHostLines(OOB_HOSTS_FILE, "OOB discovery - host file not found")) {
         if (IsStopRequested())
             return;
         const auto entry = ParseHostEntry(line, m_agentPort);
@@ -283,7 +287,7 @@ void COOBHbaDiscover::ProcessHostsFile(Cycle& cycle) const
 void COOBHbaDiscover::ProcessCimHostsFile(COobIpAddressList& hosts) const
 {
     disco_printf(DISC_LOG_OOB, nullptr, "OOB: Processing Cim host list");
-    for (const std::string& line : linesOf(CIM_HOSTS_FILE, "OOB discovery - cimhost file not found")) {
+    for (const std::string& line : readHostLines(CIM_HOSTS_FILE, "OOB discovery - cimhost file not found")) {
         if (IsStopRequested())
             return;
         const auto host = ParseCimHostEntry(line);
@@ -291,17 +295,17 @@ void COOBHbaDiscover::ProcessCimHostsFile(COobIpAddressList& hosts) const
         if (!host || RM_RemoteCimHostAddrV2(host->address, uint16_t(host->port), &address) != RM_STATUS_OK)
             continue;
         addHost(hosts, address);
-        static constexpr const char* VERBS[] = {"Adding", "Updating", "Duplicate"};
-        if (const CimHostChange entry = AddOrReplaceCimHost(*host); entry != CimHostChange::Refused)
-            disco_printf(DISC_LOG_OOB, nullptr, "OOB: %s Cim host %s in RMAPI/CIMAPI List", VERBS[int(entry)],
+        static constexpr const char* CHANGE_NAMES[] = {"Adding", "Updating", "Duplicate"};
+        if (const CimHostChange change = AddOrReplaceCimHost(*host); change != CimHostChange::Refused)
+            disco_printf(DISC_LOG_OOB, nullptr, "OOB: %s Cim host %s in RMAPI/CIMAPI List", CHANGE_NAMES[int(change)],
                          host->address);
     }
 }
 
-// Returns the number of ports that were found.
+// Reads the ports of all hosts, and merges them into the main list. Returns the number of ports that were found.
 uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
 {
-    constexpr uint32_t SUMMARY = DISC_LOG_OOB_SUMMARY | DISC_LOG_OOB;
+    constexpr uint32_t LOG_SUMMARY = DISC_LOG_OOB_SUMMARY | DISC_LOG_OOB;
     const auto run = [](CRizTpThread* worker, void* self) {
         static_cast<COOBHbaDiscover*>(self)->HbaDiscoveryProc(worker);
     };
@@ -309,7 +313,8 @@ uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
     disco_printf(DISC_LOG_OOB, nullptr, "OOB Discovery: Enabling discovery threads");
     m_pool.EnableThreads();
     WaitForWorkers(cycle);
-    if (cycle.TakeNextHost()) {  // no worker could be started, so what is known stays
+    // Some hosts are left, so no worker could be started. Stop the cycle, so that the main list keeps its ports.
+    if (cycle.TakeNextHost()) {
         std::lock_guard lock(m_lock);
         m_state |= OOB_STOP_REQUESTED;
     }
@@ -322,24 +327,28 @@ uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
     const uint32_t discovered = cycle.foundPorts.InterlockedGetCount();
     if (!mainList)
         return discovered;
-    disco_printf(SUMMARY, nullptr,
+    disco_printf(LOG_SUMMARY, nullptr,
                  "All OOB port discovery threads idle, discovered %d HBAs, merging with list of %d HBAs", discovered,
                  mainList->InterlockedGetCount());
     MergeFoundPorts(cycle, true);
-    disco_printf(SUMMARY, nullptr, "After merging with lists - list now has %d HBAs", mainList->InterlockedGetCount());
+    disco_printf(LOG_SUMMARY, nullptr, "After merging with lists - list now has %d HBAs",
+                 mainList->InterlockedGetCount());
     return discovered;
 }
 
-// What is found gets into the main list from time to time: a host that is silent should not hold back the others.
+// Waits until all workers are idle. In the meantime, it merges the found ports into the main list from time to time, so
+// that a host that does not reply does not delay the ports of other hosts.
 void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
 {
-    constexpr auto LEAD = 2s;  // before the engine reports it
-    const auto interval = std::chrono::seconds(m_owner->GetIntermediateCBInterval()) - LEAD;
-    const auto isOver = [this] { return m_isTerminating || m_state & OOB_STOP_REQUESTED || m_pool.AllThreadsIdle(); };
+    constexpr auto TIME_BEFORE_REPORT = 2s;  // merge this long before DiscoveryRun makes its intermediate report
+    const auto interval = std::chrono::seconds(m_owner->GetIntermediateCBInterval()) - TIME_BEFORE_REPORT;
+    const auto isFinished = [this] {
+        return m_isTerminating || m_state & OOB_STOP_REQUESTED || m_pool.AllThreadsIdle();
+    };
     std::unique_lock lock(m_lock);
-    if (interval <= LEAD)
-        return m_change.wait(lock, isOver);
-    while (!m_change.wait_for(lock, interval, isOver)) {
+    if (interval <= TIME_BEFORE_REPORT)
+        return m_change.wait(lock, isFinished);
+    while (!m_change.wait_for(lock, interval, isFinished)) {
         lock.unlock();
         disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, nullptr, "OOB discovery: doing intermediate list update\n");
         MergeFoundPorts(cycle, false);
@@ -355,7 +364,8 @@ void COOBHbaDiscover::MergeFoundPorts(Cycle& cycle, bool final)
         m_listChanged = true;
 }
 
-// Ports that no host reported can no longer be managed through one.
+// Removes the ports that can be managed only through a remote host, if no host has reported them in this cycle. Other
+// ports lose their proxy address.
 void COOBHbaDiscover::RemoveUnDiscOOBEntries(Cycle& cycle)
 {
     const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();

@@ -1,4 +1,5 @@
-// The ports of other hosts, which are asked through their agents, and the files that name these hosts.
+// Out-of-band discovery: reads the ports of remote hosts from their management agents. It also changes the files that
+// list these hosts.
 #pragma once
 
 #include <atomic>
@@ -21,42 +22,47 @@ enum OobDiscoveryState : uint32_t {
 class COOBHbaDiscover {
 public:
     explicit COOBHbaDiscover(DiscoveryOwner* owner);
-    ~COOBHbaDiscover();  // after Terminate; waits for its workers
+    ~COOBHbaDiscover();  // calls Terminate(), and waits for the workers
     COOBHbaDiscover(const COOBHbaDiscover&) = delete;
     COOBHbaDiscover& operator=(const COOBHbaDiscover&) = delete;
 
     void Startup(uint32_t interval);
     void Terminate();
-    bool StartDiscoveryCycle();            // false: none was started; one that runs becomes a forced one
-    void KillDiscoveryCycle(bool giveUp);  // waits until it has ended; with giveUp 5 s at most
-    bool WaitUntilIdle(int milliseconds);  // false: a cycle goes on
+    // Returns false if no cycle was started. If a cycle is already running, it becomes a forced cycle.
+    bool StartDiscoveryCycle();
+    // Stops the running cycle, and waits for its end. If `giveUp` is true, it waits at most 5 s.
+    void KillDiscoveryCycle(bool giveUp);
+    bool WaitUntilIdle(int milliseconds);  // returns false if a cycle is still running after this time
     void PauseDiscovery();
-    void ChangeDiscoveryInterval(uint32_t seconds);  // 0 pauses, too, but does not wait: callbacks may ask for it
+    // 0 pauses discovery without waiting for the end of a cycle, so callbacks may call this function.
+    void ChangeDiscoveryInterval(uint32_t seconds);
 
-    uint32_t GetDiscoveryState() const;  // OobDiscoveryState; 0 without a thread
-    // Whether merges have changed the main list and nobody has told it yet. Who is about to tell clears the
-    // flag, and gets the former value, so that no change is lost in between.
+    uint32_t GetDiscoveryState() const;  // OobDiscoveryState flags; 0 if the thread is not running
+    // These functions return whether the main list has changed since the last report. ClearListChanged() also clears
+    // the flag: call it immediately before you report the change, so that no later change is lost.
     bool DiscoveryListChanged() const;
     bool ClearListChanged();
     uint16_t GetIpPortNumber() const;
 
-    int AddOOBHost(const char* host);                      // OobHostResult
-    int RemoveOOBHost(const char* host);                   // 1: removed, 0: not listed
-    int AddCimHost(const CIMCredentials* credentials);     // OOB_HOST_INVALID: not supported
-    int RemoveCimHost(const CIMCredentials* credentials);  // as RemoveOOBHost; only the address counts
+    int AddOOBHost(const char* host);     // returns an OobHostResult
+    int RemoveOOBHost(const char* host);  // returns 1 if the host was removed, or 0 if it was not in the file
+    int AddCimHost(const CIMCredentials* credentials);     // not supported: always returns OOB_HOST_INVALID
+    int RemoveCimHost(const CIMCredentials* credentials);  // like RemoveOOBHost(); uses only the address
 
-    // Cycles do not ask hosts with a CIM server, and so use neither of these.
-    void ProcessCimHostsFile(COobIpAddressList& hosts) const;    // into the list and the management library's table
-    bool CheckDuplicateCIMHostEntry(const char* address) const;  // leaves the file ready for another line
+    // Cycles ignore hosts with a CIM server, so they do not call the next two functions.
+    // adds the hosts to `hosts`, and to the table of the management library
+    void ProcessCimHostsFile(COobIpAddressList& hosts) const;
+    // returns true if the file contains the address; also ends the last line with a newline
+    bool CheckDuplicateCIMHostEntry(const char* address) const;
 
 private:
-    // Shared with the workers, so that whoever stops a cycle need not wait for them.
+    // The data of one cycle. The workers share its ownership, so a cycle can be stopped without waiting for them.
     struct Cycle {
-        COobIpAddressList hosts, unreachableHosts;  // the latter come after all others
+        COobIpAddressList hosts, unreachableHosts;  // workers take unreachable hosts only after all other hosts
         CHbaList foundPorts;
 
         uint32_t CountHosts() const { return hosts.GetCount() + unreachableHosts.GetCount(); }
-        std::optional<RM_IP_INFO> TakeNextHost()  // each goes to one caller
+        std::optional<RM_IP_INFO> TakeNextHost()  // returns each host once, to one of the calling workers
         {
             const std::optional<RM_IP_INFO> host = hosts.InterlockedGetNextEntry();
             return host ? host : unreachableHosts.InterlockedGetNextEntry();
@@ -84,12 +90,12 @@ private:
     RM_STATUS ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker, int& timeouts) const;
 
     DiscoveryOwner* const m_owner;
-    std::atomic<uint16_t> m_agentPort;  // of agents, unless the host list names another one
+    std::atomic<uint16_t> m_agentPort;  // the TCP port of agents, if the host list does not contain another one
     std::atomic<bool> m_listChanged = false;
-    COobIpAddressList m_unreachable;  // gave no answer when they were asked last
+    COobIpAddressList m_unreachable;  // hosts that did not reply last time
 
-    mutable std::mutex m_lock;          // over what follows
-    std::condition_variable m_change;  // the state, or a worker that became idle
+    mutable std::mutex m_lock;         // guards the members below, up to m_cycle
+    std::condition_variable m_change;  // notified when m_state changes, or when a worker becomes idle
     uint32_t m_state = 0;
     uint32_t m_interval = DEFAULT_INTERVAL;
     uint32_t m_cyclesDone = 0;
@@ -97,5 +103,5 @@ private:
     std::shared_ptr<Cycle> m_cycle;
 
     CRizThread m_thread;
-    CRizThreadPool m_pool;  // goes first: its workers use the others until they have ended
+    CRizThreadPool m_pool;  // declared last, so that its destructor runs first: the workers use the other members
 };

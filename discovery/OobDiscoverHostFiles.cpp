@@ -1,4 +1,4 @@
-// Hosts that users add to the host files and remove from them.
+// Adds hosts to the host files, and removes them, on behalf of users.
 #include <algorithm>
 #include <cstring>
 
@@ -11,7 +11,7 @@
 
 namespace {
 
-// What a user enters: an address, or a host's name, and perhaps a port.
+// The text that a user enters for a host: a name or an address, and optionally a TCP port.
 struct EnteredHost {
     std::string address;
     std::optional<uint16_t> port;
@@ -19,26 +19,27 @@ struct EnteredHost {
 
 }  // namespace
 
-static std::string_view withoutBlanksAround(std::string_view text)
+static std::string_view trimBlanks(std::string_view text)
 {
     text = withoutLeadingBlanks(text);
     return text.substr(0, text.find_last_not_of(BLANKS) + 1);
 }
 
-// Takes the text that names the host, without brackets; its port stays behind.
-static std::string_view takeAddress(std::string_view& text)
+// Removes the address or name of the host from the beginning of `text`, and returns it without brackets. The TCP port
+// remains in `text`.
+static std::string_view extractAddress(std::string_view& text)
 {
     const bool inBrackets = text.starts_with('['), isV6 = std::ranges::count(text, ':') > 1;
     const size_t end = std::min(text.find_first_of(inBrackets ? "]" : isV6 ? BLANKS : ": \t"), text.size());
     if (inBrackets && end == text.size())
         return "";
     const std::string_view address = text.substr(inBrackets, end - inBrackets);
-    text = withoutBlanksAround(text.substr(end + inBrackets));
+    text = trimBlanks(text.substr(end + inBrackets));
     return address;
 }
 
-// False when it had its end already.
-static bool completeLastLine(Lines& lines)
+// Adds a newline to the last line if it is missing. Returns true if the lines have changed.
+static bool endLastLine(Lines& lines)
 {
     if (lines.empty() || lines.back().ends_with('\n'))
         return false;
@@ -50,9 +51,9 @@ static bool completeLastLine(Lines& lines)
 
 static std::optional<EnteredHost> parseEnteredHost(std::string_view text)
 {
-    constexpr size_t LONGEST = 128;
-    text = withoutBlanksAround(text).substr(0, LONGEST);
-    EnteredHost host{std::string(takeAddress(text)), std::nullopt};
+    constexpr size_t MAX_LENGTH = 128;
+    text = trimBlanks(text).substr(0, MAX_LENGTH);
+    EnteredHost host{std::string(extractAddress(text)), std::nullopt};
     if (host.address.empty())
         return std::nullopt;
     if (text.empty())
@@ -68,7 +69,7 @@ static std::optional<EnteredHost> parseEnteredHost(std::string_view text)
     return host;
 }
 
-static RM_STATUS askForPorts(const char* host, const HBA_NAME& proxy, PortWwnList& ports)
+static RM_STATUS requestPorts(const char* host, const HBA_NAME& proxy, PortWwnList& ports)
 {
     constexpr int TRIES = 2;
     const auto repeat = [host](RM_STATUS status, int triesLeft) {
@@ -89,8 +90,9 @@ static RM_STATUS askForPorts(const char* host, const HBA_NAME& proxy, PortWwnLis
     return status;
 }
 
-// What another host calls itself must not add lines to the file. Empty when it does not tell.
-static std::string askForName(const HBA_NAME& proxy, std::span<const HBA_NAME> ports)
+// Returns the name that the remote host reports, or an empty text if it reports none. The name is cut at the first
+// blank or control character, so that it cannot add lines to the host list.
+static std::string requestHostName(const HBA_NAME& proxy, std::span<const HBA_NAME> ports)
 {
     for (const HBA_NAME& port : ports) {
         AttributeBlock block(4096);
@@ -103,15 +105,15 @@ static std::string askForName(const HBA_NAME& proxy, std::span<const HBA_NAME> p
     return "";
 }
 
-static std::string lineFor(const RM_IP_INFO& address, std::optional<uint16_t> port, const std::string& name)
+static std::string formatHostLine(const RM_IP_INFO& address, std::optional<uint16_t> port, const std::string& name)
 {
-    constexpr size_t NAME_COLUMN = 48, LONGEST_LINE = 1023;
+    constexpr size_t NAME_COLUMN = 48, MAX_LINE_LENGTH = 1023;
     std::string line = FmtIpAddress(address);
     if (port)
         line = (address.flags & RM_IP_V6 ? "[" + line + "]" : line) + ":" + std::to_string(*port);
     line.resize(std::max(line.size(), NAME_COLUMN), ' ');
-    if (line.size() + name.size() + strlen("# \n") <= LONGEST_LINE)
-        line += "# " + name.substr(0, name.find('\n'));  // the other host writes no lines of its own
+    if (line.size() + name.size() + strlen("# \n") <= MAX_LINE_LENGTH)
+        line += "# " + name.substr(0, name.find('\n'));  // a name with a newline must not add a line to the file
     return line + "\n";
 }
 
@@ -121,13 +123,13 @@ static bool hasAddress(const std::string& line, std::string_view address)
     return entry && entry->address == address;
 }
 
-static OobHostResult addToFile(const RM_IP_INFO& address, const std::string& newLine)
+static OobHostResult addLineToFile(const RM_IP_INFO& address, const std::string& newLine)
 {
     bool isListed = false;
     const bool written = EditHostsFile(OOB_HOSTS_FILE, [&](Lines& lines) {
         const std::string text = FmtIpAddress(address);
         isListed = std::ranges::any_of(lines, [&](const std::string& line) { return hasAddress(line, text); });
-        completeLastLine(lines);
+        endLastLine(lines);
         lines.push_back(newLine);
         return !isListed;
     });
@@ -142,8 +144,8 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
         return OOB_HOST_INVALID;
     if (strcmp(host, OOB_HOST_BATCH) == 0) {
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost - turning off cache");
-        int32_t keepNone = 0;
-        RM_OOBHandleCacheControl(&keepNone);
+        int32_t closeConnections = 0;
+        RM_OOBHandleCacheControl(&closeConnections);
         return OOB_HOST_ADDED;
     }
     if (strcmp(host, "0.0.0.0") == 0 || strcmp(host, "255.255.255.255") == 0)
@@ -157,7 +159,7 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
     HBA_NAME proxy;
     RM_AddOOBAddressToLookupTable(&proxy, address);
     PortWwnList ports(INITIAL_PORT_CAPACITY);
-    const RM_STATUS status = askForPorts(host, proxy, ports);
+    const RM_STATUS status = requestPorts(host, proxy, ports);
     if (!ports)
         return OOB_HOST_INVALID;
     if (status != RM_STATUS_OK)
@@ -168,23 +170,24 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost %s is local host (not added)", host);
         return OOB_HOST_LOCAL;
     }
-    const std::string name = askForName(proxy, ports.GetEntries());
-    return name.empty() ? OOB_HOST_NO_ANSWER : addToFile(address, lineFor(address, entered->port, name));
+    const std::string name = requestHostName(proxy, ports.GetEntries());
+    return name.empty() ? OOB_HOST_NO_ANSWER : addLineToFile(address, formatHostLine(address, entered->port, name));
 }
 
 // ---- Removing hosts
 
-static int removeFromFile(const HostsFileKind& file, const std::function<bool(const std::string& line)>& isWanted)
+static int removeLinesFromFile(const HostsFileKind& file,
+                               const std::function<bool(const std::string& line)>& mustRemove)
 {
-    return EditHostsFile(file, [&](Lines& lines) { return std::erase_if(lines, isWanted) > 0; });
+    return EditHostsFile(file, [&](Lines& lines) { return std::erase_if(lines, mustRemove) > 0; });
 }
 
 int COOBHbaDiscover::RemoveOOBHost(const char* host)
 {
     if (!host)
         return 0;
-    std::string_view text = withoutBlanksAround(host);
-    const std::string address(takeAddress(text));
+    std::string_view text = trimBlanks(host);
+    const std::string address(extractAddress(text));
     if (address.empty())
         return 0;
     RM_IP_INFO ip;
@@ -192,7 +195,7 @@ int COOBHbaDiscover::RemoveOOBHost(const char* host)
         m_unreachable.RemoveEntry(ip);
         RM_RemoveOOBAddrFromLookupTable(ip);
     }
-    return removeFromFile(OOB_HOSTS_FILE, [&](const std::string& line) { return hasAddress(line, address); });
+    return removeLinesFromFile(OOB_HOSTS_FILE, [&](const std::string& line) { return hasAddress(line, address); });
 }
 
 // ---- Hosts with a CIM server
@@ -205,7 +208,7 @@ static bool hasCimAddress(const std::string& line, std::string_view address)
 
 bool COOBHbaDiscover::CheckDuplicateCIMHostEntry(const char* address) const
 {
-    EditHostsFile(CIM_HOSTS_FILE, completeLastLine);
+    EditHostsFile(CIM_HOSTS_FILE, endLastLine);
     const Lines lines = ReadHostsFileUnderLock(CIM_HOSTS_FILE).value_or(Lines());
     return std::ranges::any_of(lines, [&](const std::string& line) { return hasCimAddress(line, address); });
 }
@@ -225,5 +228,5 @@ int COOBHbaDiscover::RemoveCimHost(const CIMCredentials* credentials)
         m_unreachable.RemoveEntry(ip);
         RM_RemoveOOBAddrFromLookupTable(ip);
     }
-    return removeFromFile(CIM_HOSTS_FILE, [&](const std::string& line) { return hasCimAddress(line, address); });
+    return removeLinesFromFile(CIM_HOSTS_FILE, [&](const std::string& line) { return hasCimAddress(line, address); });
 }

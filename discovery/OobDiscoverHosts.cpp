@@ -1,4 +1,4 @@
-// The workers of out-of-band discovery: each asks host after host for its ports, and what these are.
+// The workers of out-of-band discovery. Each worker takes one host after the other, and reads the ports of this host.
 #include <unistd.h>
 
 #include "RmAttributes.h"
@@ -7,7 +7,7 @@
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"
 
-constexpr int TRIES_WHEN_UNREACHABLE = 2;
+constexpr int TRIES_IF_UNREACHABLE = 2;
 
 void COOBHbaDiscover::HbaDiscoveryProc(CRizTpThread* worker)
 {
@@ -49,7 +49,7 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
         return true;
     };
     const RM_STATUS status = callWithRetries(
-        worker, m_unreachable.HasEntry(address) ? TRIES_WHEN_UNREACHABLE : CALL_TRIES, CALL_PAUSE,
+        worker, m_unreachable.HasEntry(address) ? TRIES_IF_UNREACHABLE : CALL_TRIES, CALL_PAUSE,
         [&] { return listPorts(proxy, ports); }, repeat);
     if (!worker->IsEnabled())
         return;
@@ -70,48 +70,50 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: Trying to discover local host (%s) HBAs - skipped", host.c_str());
         return;
     }
+    constexpr int MAX_TIMEOUTS = 2;
     int timeouts = 0;
     for (const HBA_NAME& name : names) {
         HBA_info_v4 info{};
         info.wwpn = name;
         const RM_STATUS failed = ProbePort(CHbaEntry(info, proxy, address), cycle, worker, timeouts);
-        // Two may be those of a single port that hangs.
-        if (!worker->IsEnabled() || failed == RM_STATUS_ERROR_OOB_TIMEOUT || timeouts > 2)
+        // Give the host up after three time-outs in succession. Two can come from a single port that does not reply.
+        if (!worker->IsEnabled() || failed == RM_STATUS_ERROR_OOB_TIMEOUT || timeouts > MAX_TIMEOUTS)
             return;
     }
 }
 
 // ---- One port
 
-static bool isWorthRepeating(RM_STATUS status)
+static bool canRetry(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_HOST_NOT_RESPONDING || status == RM_STATUS_ERROR_OOB_TIMEOUT ||
            status == RM_STATUS_ERROR || int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
 }
 
-// timeouts: of this host, one after the other. They take so long that a port is asked for once more at the most.
+// Reads the attributes of a port, and repeats this after some failures. `timeouts` counts the time-outs of the host in
+// succession. A time-out takes long, so after the second one the function does not try again.
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& timeouts)
 {
-    const auto ask = [&] { return callAndCountTimeouts(timeouts, [&] { return GetRemotePortAttr(&port, worker); }); };
+    const auto read = [&] { return callAndCountTimeouts(timeouts, [&] { return GetRemotePortAttr(&port, worker); }); };
     const auto repeat = [&](RM_STATUS status, int triesLeft) {
         if (!worker->IsEnabled())
             return false;
         disco_printf(DISC_LOG_OOB, &port.GetKey(), "OOB: GetRemotePortAttr returned %d", status);
-        if (timeouts > 1 || !isWorthRepeating(status))
+        if (timeouts > 1 || !canRetry(status))
             return false;
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: GetRemotePortAttr (host %s), retrying(%d)",
                      FmtIpAddress(*port.GetProxyIpInfo()).c_str(), triesLeft);
         return true;
     };
-    return callWithRetries(worker, CALL_TRIES, CALL_PAUSE, ask, repeat);
+    return callWithRetries(worker, CALL_TRIES, CALL_PAUSE, read, repeat);
 }
 
-// Of ports whose attributes for discovery did not tell it.
+// Reads the link status of a port whose discovery attributes do not contain it. Returns 0 if the status cannot be read.
 static uint32_t GetPortLinkStatus(const CHbaEntry& port, const CRizTpThread* worker)
 {
     AttributeBlock block(3000);
-    const auto ask = [&] { return block.read(RM_GetPortAttributes, port.GetProxyAddress(), port.GetKey()); };
-    const RM_STATUS status = callWithRetries(worker, CALL_TRIES, CALL_PAUSE, ask, [](RM_STATUS status, int) {
+    const auto read = [&] { return block.read(RM_GetPortAttributes, port.GetProxyAddress(), port.GetKey()); };
+    const RM_STATUS status = callWithRetries(worker, CALL_TRIES, CALL_PAUSE, read, [](RM_STATUS status, int) {
         return status == RM_STATUS_ERROR_HOST_NOT_RESPONDING || status == RM_STATUS_ERROR_HBA_BUSY ||
                status == RM_STATUS_ERROR;
     });

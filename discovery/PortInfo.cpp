@@ -17,22 +17,24 @@ static constexpr HBA_NAME THIS_HOST{};
 struct CPortInfo::LocalPort {
     HBA_info_v4 info{};
     uint32_t linkStatus = 0;
-    CDiscISCSINames names;  // of an iSCSI function
+    CDiscISCSINames names;  // only for iSCSI functions
 
-    bool Read(uint32_t board, uint32_t boards);  // false: it cannot be read now
-    bool Is(RM_FunctionFlag function) const { return info.functionFlags & function; }
+    bool Read(uint32_t board, uint32_t boards);  // returns false if the port cannot be read now
+    bool HasFlag(RM_FunctionFlag function) const { return info.functionFlags & function; }
 };
 
-// ---- Storage that the local ports see
+// ---- Storage ports that the local ports find
 
-static bool seesStorage(const HBA_info_v4& port)  // through Fibre Channel
+// Returns true for ports that can find storage through Fibre Channel.
+static bool canFindStorage(const HBA_info_v4& port)
 {
     return !(port.functionFlags & (FUNCTION_ISCSI | FUNCTION_NIC)) && !(port.adapterType & ADAPTER_TYPE_TARGET_MODE);
 }
 
 namespace {
-// The storage ports of other makers that each local port has reported, for the life of the process.
-class SeenStorage {
+// Remembers the storage ports that each local port has reported. Ports of our own adapters are left out. A lite cycle
+// compares its findings with those of the last cycle. If they differ, a full cycle must follow.
+class ReportedStorage {
 public:
     void BeginCycle(bool lite)
     {
@@ -45,7 +47,7 @@ public:
         }
     }
 
-    void AddReported(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
+    void AddLiteCycleTargets(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
     {
         std::lock_guard lock(m_lock);
         Add(port, targets);
@@ -54,15 +56,16 @@ public:
         std::erase_if(unready, [](const RM_NodeInfoEntry& target) { return target.nodeState & NODE_STATE_READY; });
     }
 
-    // Lists may lack storage that is not ready. It counts all the same, or each cycle would become a full one.
-    void AddListed(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
+    // Adds the targets that a full cycle has listed for a port. The list can lack targets that are not ready. They must
+    // be added, too: otherwise each lite cycle would see a difference, and a full cycle would follow.
+    void AddFullCycleTargets(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
     {
         std::lock_guard lock(m_lock);
         Add(port, targets);
         Add(port, m_unready[port]);
     }
 
-    // For a port that cannot tell now what it sees.
+    // Keeps the storage ports of a local port that cannot be read now.
     void Keep(const HBA_NAME& port)
     {
         std::lock_guard lock(m_lock);
@@ -70,13 +73,14 @@ public:
             seen.SetDiscoveredDuringCycle(seen.IsDiscovered());
     }
 
-    // Whether storage came or went for any port. What this cycle saw is what the next one is compared with.
-    bool Compare()
+    // Returns true if any local port has found new storage ports, or has lost some. The findings of this cycle then
+    // become the basis for the next comparison.
+    bool CompareWithLastCycle()
     {
         std::lock_guard lock(m_lock);
         bool changed = false;
         for (auto& [port, storage] : m_storage)
-            changed |= Compare(storage);
+            changed |= CompareWithLastCycle(storage);
         return changed;
     }
 
@@ -96,7 +100,7 @@ private:
         }
     }
 
-    static bool Compare(CDiscoWWPNList& storage)
+    static bool CompareWithLastCycle(CDiscoWWPNList& storage)
     {
         bool changed = storage.IsListChanged();
         for (auto& [name, port] : storage) {
@@ -108,17 +112,17 @@ private:
 
     std::mutex m_lock;
     std::map<HBA_NAME, CDiscoWWPNList> m_storage;
-    std::map<HBA_NAME, std::vector<RM_NodeInfoEntry>> m_unready;  // as the last lite cycle saw it
+    std::map<HBA_NAME, std::vector<RM_NodeInfoEntry>> m_unready;  // targets that were not ready in the last lite cycle
 };
 }  // namespace
 
-static SeenStorage& allDiscoPorts()
+static ReportedStorage& reportedStorage()
 {
-    static constinit ProcessWide<SeenStorage, AfterFork::Recreate> ports;
+    static constinit ProcessWide<ReportedStorage, AfterFork::Recreate> ports;
     return ports.get();
 }
 
-// False when the port cannot tell them now.
+// Reads the targets of a local port. Returns false if this fails.
 static bool readTargets(const HBA_NAME& port, NodeList& targets)
 {
     const auto ask = [&] { return RM_GetAllNodeInfo(THIS_HOST, port, targets.PrepareList()); };
@@ -136,32 +140,32 @@ static bool readTargets(const HBA_NAME& port, NodeList& targets)
     return status == RM_STATUS_OK;
 }
 
-static void updateAllDiscoPortsWithTargets(const HBA_NAME& port)
+static void updateReportedStorage(const HBA_NAME& port)
 {
     disco_printf(DISC_LOG_IN_BAND, &port, "Updating discovered ports list with targets for hba");
     NodeList targets(256);
     if (!targets)
         disco_printf(DISC_LOG_IN_BAND, &port, "ERROR - unable to allocate node info for get targets");
     if (targets && readTargets(port, targets))
-        allDiscoPorts().AddReported(port, targets.GetEntries());
+        reportedStorage().AddLiteCycleTargets(port, targets.GetEntries());
     else
-        allDiscoPorts().Keep(port);
+        reportedStorage().Keep(port);
 }
 
 void RecordStoragePorts(const CHbaList& ports)
 {
     for (const auto& [name, port] : ports) {
-        if (!seesStorage(port.GetHbaInfo()))
+        if (!canFindStorage(port.GetHbaInfo()))
             continue;
         std::vector<RM_NodeInfoEntry> targets(port.GetTargetCount());
         uint32_t count = targets.size();
         port.GetTargets(targets.data(), &count);
-        allDiscoPorts().AddListed(name, targets);
+        reportedStorage().AddFullCycleTargets(name, targets);
     }
-    allDiscoPorts().Compare();
+    reportedStorage().CompareWithLastCycle();
 }
 
-// ---- One port of this host
+// ---- One local port
 
 static void logFailure(uint32_t board, RM_STATUS status)
 {
@@ -175,7 +179,7 @@ static void logFailure(uint32_t board, RM_STATUS status)
                      status);
 }
 
-static bool readNames(const HBA_NAME& port, CDiscISCSINames& names)
+static bool readAndLogISCSINames(const HBA_NAME& port, CDiscISCSINames& names)
 {
     if (const RM_STATUS failed = readISCSINames(THIS_HOST, port, names)) {
         disco_printf(DISC_LOG_PORT_ERRORS | DISC_LOG_OOB_ERRORS, &port,
@@ -198,32 +202,32 @@ bool CPortInfo::LocalPort::Read(uint32_t board, uint32_t boards)
         logFailure(board, status);
         return false;
     }
-    // An overheated port reports its states, too; discovery knows but one word for it.
+    // An overheated port also reports its link state, but the entry has only one field for both.
     linkStatus = request.overheated ? LINK_STATUS_OVERHEATED : request.portState | request.physicalState << 8;
-    return !Is(FUNCTION_ISCSI) || readNames(info.wwpn, names);
+    return !HasFlag(FUNCTION_ISCSI) || readAndLogISCSINames(info.wwpn, names);
 }
 
-// ---- All ports of this host
+// ---- All local ports
 
 static std::vector<uint32_t> readBoards()
 {
-    constexpr uint32_t NO_BOARD = ~0u, MOST_BOARDS = 10000;
+    constexpr uint32_t UNUSED_ENTRY = ~0u, MAX_BOARDS = 10000;
     uint32_t count = 256;
-    std::vector<uint32_t> boards(count, NO_BOARD);  // fewer may be written than are counted
+    std::vector<uint32_t> boards(count, UNUSED_ENTRY);  // the call can return fewer board numbers than it counts
     RM_STATUS status = RM_GetAllLocalHBAInstances(&count, boards.data());
     if (status == RM_STATUS_ERROR_MORE_DATA) {
-        if (count > MOST_BOARDS) {
+        if (count > MAX_BOARDS) {
             disco_printf(DISC_LOG_PORT_ERRORS, nullptr, "Failed to allocate memory for %u board instances", count);
             return {};
         }
-        boards.resize(count, NO_BOARD);
+        boards.resize(count, UNUSED_ENTRY);
         status = RM_GetAllLocalHBAInstances(&count, boards.data());
     }
     if (status != RM_STATUS_OK) {
         disco_printf(DISC_LOG_PORT_ERRORS, nullptr, "Error %u getting local board instances", status);
         return {};
     }
-    std::erase(boards, NO_BOARD);
+    std::erase(boards, UNUSED_ENTRY);
     return boards;
 }
 
@@ -236,12 +240,12 @@ DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>&
     m_newList = newList;
     m_isLiteCycle = lite;
     m_discoveryMark = mark;
-    allDiscoPorts().BeginCycle(lite);
+    reportedStorage().BeginCycle(lite);
     mainList->SetModified(false);
 
     DiscoPortsResult result = GetLocalPorts(readBoards());
     if (lite && result == DISCO_PORTS_READY) {
-        if (allDiscoPorts().Compare())
+        if (reportedStorage().CompareWithLastCycle())
             result = DISCO_PORTS_TARGETS_CHANGED;
         else
             ProcessLiteDiscovery(slowList.get());
@@ -261,8 +265,8 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
             CopyKnownPort(port.info.wwpn);
             continue;
         }
-        if (m_isLiteCycle && seesStorage(port.info))  // workers read it in a full cycle
-            updateAllDiscoPortsWithTargets(port.info.wwpn);
+        if (m_isLiteCycle && canFindStorage(port.info))  // in a full cycle, workers read the targets
+            updateReportedStorage(port.info.wwpn);
         std::optional<CHbaEntry> known = m_isLiteCycle ? MarkAndCopyKnownPort(port.info.wwpn) : std::nullopt;
         if (!known)
             AddPort(port);
@@ -272,10 +276,11 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
     return DISCO_PORTS_READY;
 }
 
-// A port that cannot be read now stays as it is. A lite cycle removes no local port anyway.
+// Keeps a port that cannot be read now: copies the known entry into the new list. A lite cycle does not need this,
+// because it never removes local ports.
 void CPortInfo::CopyKnownPort(const HBA_NAME& name)
 {
-    allDiscoPorts().Keep(name);
+    reportedStorage().Keep(name);
     if (m_isLiteCycle)
         return;
     const std::optional<CHbaEntry> known = m_mainList->CopyEntry(name);
@@ -294,8 +299,8 @@ void CPortInfo::AddPort(const LocalPort& port)
     entry.SetSpecialFeatures(port.info.functionFlags);
     entry.GetISCSINames() = port.names;
     if (const std::optional<CHbaEntry> known = m_mainList->CopyEntry(port.info.wwpn)) {
-        entry.CopyReadingsFrom(*known);  // they hold until newer ones can be had
-        entry.ClearVFs();            // new ones are added to those that are there
+        entry.CopyReadingsFrom(*known);  // keep the old targets and virtual ports until workers have read new ones
+        entry.ClearVFs();                // workers only add virtual functions, so remove the old ones here
         entry.SetOldTargetCount(known->GetTargetCount());
     }
     CHbaList& list = m_isLiteCycle ? *m_mainList : *m_newList;
@@ -304,7 +309,7 @@ void CPortInfo::AddPort(const LocalPort& port)
     m_portsToRead->AddEntry(entry);
 }
 
-// ---- Known ports in a lite cycle. They are read first, then the main list is locked.
+// ---- Known ports in a lite cycle. These functions first read the port, and then lock the main list.
 
 std::optional<CHbaEntry> CPortInfo::MarkAndCopyKnownPort(const HBA_NAME& name)
 {
@@ -317,7 +322,7 @@ std::optional<CHbaEntry> CPortInfo::MarkAndCopyKnownPort(const HBA_NAME& name)
     return *known;
 }
 
-static bool functionCountChanged(const CHbaEntry& known)
+static bool hasFunctionCountChanged(const CHbaEntry& known)
 {
     CallList<RM_VF_LIST, HBA_NAME> functions(64);
     const RM_STATUS status = functions.Fill(
@@ -331,18 +336,19 @@ DiscoPortsResult CPortInfo::UpdateKnownPort(CHbaEntry& known, const LocalPort& p
         disco_printf(DISC_LOG_IN_BAND, &known.GetKey(), "Local HBA port state changed");
         return DISCO_PORTS_LINK_CHANGED;
     }
-    if (port.Is(FUNCTION_NIC) && functionCountChanged(known)) {
+    if (port.HasFlag(FUNCTION_NIC) && hasFunctionCountChanged(known)) {
         disco_printf(DISC_LOG_IN_BAND, &known.GetKey(), "Port VFCount changed. Doing full rediscovery");
         return DISCO_PORTS_FUNCTIONS_CHANGED;
     }
-    if (port.Is(FUNCTION_ISCSI))
+    if (port.HasFlag(FUNCTION_ISCSI))
         UpdateISCSIPort(known, port);
-    else if (!port.Is(FUNCTION_NIC))
+    else if (!port.HasFlag(FUNCTION_NIC))
         QueueTargetRetry(known.GetKey());
     return DISCO_PORTS_READY;
 }
 
-// Targets may come late after a change: for a few cycles workers look again.
+// After a change, some targets can appear late. So workers read the targets again in the next lite cycles, until no
+// retries are left.
 void CPortInfo::QueueTargetRetry(const HBA_NAME& name)
 {
     std::lock_guard lock(*m_mainList);
@@ -353,33 +359,33 @@ void CPortInfo::QueueTargetRetry(const HBA_NAME& name)
     m_portsToRead->AddEntry(*known);
 }
 
-static bool stateChanged(const HBA_NAME& port, const char* name, uint8_t former, uint8_t state)
+static bool hasStateChanged(const HBA_NAME& port, const char* name, uint8_t oldFlags, uint8_t newFlags)
 {
-    if ((former ^ state) & ISCSI_TARGET_SESSIONS) {
+    if ((oldFlags ^ newFlags) & ISCSI_TARGET_SESSIONS) {
         disco_printf(DISC_LOG_IN_BAND, &port, "Target %s sessions value changed - new sessions=%s", name,
-                     state & ISCSI_TARGET_SESSIONS ? "has sessions" : "no sessions");
+                     newFlags & ISCSI_TARGET_SESSIONS ? "has sessions" : "no sessions");
         return true;
     }
-    if ((former ^ state) & ISCSI_TARGET_CONNECTED) {
+    if ((oldFlags ^ newFlags) & ISCSI_TARGET_CONNECTED) {
         disco_printf(DISC_LOG_IN_BAND, &port, "Target %s state changed - new state=%s", name,
-                     state & ISCSI_TARGET_CONNECTED ? "connected" : "disconnected");
+                     newFlags & ISCSI_TARGET_CONNECTED ? "connected" : "disconnected");
         return true;
     }
     return false;
 }
 
-static bool haveChanged(const HBA_NAME& port, const CTargetList& former, const CTargetList& targets)
+static bool haveTargetsChanged(const HBA_NAME& port, const CTargetList& oldTargets, const CTargetList& targets)
 {
-    if (former.GetCount() != targets.GetCount())
+    if (oldTargets.GetCount() != targets.GetCount())
         return true;
     for (const auto& [key, target] : targets) {
         const char* name = key.second.c_str();
-        const CTargetEntry* known = former.FindEntry(key);
+        const CTargetEntry* known = oldTargets.FindEntry(key);
         if (!known) {
             disco_printf(DISC_LOG_IN_BAND, &port, "New iSCSI target %s found on local port", name);
             return true;
         }
-        if (stateChanged(port, name, known->GetISCSITarget()->flags, target.GetISCSITarget()->flags))
+        if (hasStateChanged(port, name, known->GetISCSITarget()->flags, target.GetISCSITarget()->flags))
             return true;
     }
     return false;
@@ -387,23 +393,23 @@ static bool haveChanged(const HBA_NAME& port, const CTargetList& former, const C
 
 void CPortInfo::UpdateISCSIPort(CHbaEntry& known, const LocalPort& port)
 {
-    const CTargetList former = known.CopyTargets();
+    const CTargetList oldTargets = known.CopyTargets();
     iSCSI_AddTargetInfo(&known, nullptr, false);
-    const bool targetsChanged = haveChanged(known.GetKey(), former, known.CopyTargets());
+    const bool targetsChanged = haveTargetsChanged(known.GetKey(), oldTargets, known.CopyTargets());
     if (targetsChanged)
         disco_printf(DISC_LOG_IN_BAND, &known.GetKey(), "Local port iSCSI target list changed");
-    const bool renamed = known.GetISCSINames() != port.names;
+    const bool namesChanged = known.GetISCSINames() != port.names;
 
     std::lock_guard lock(*m_mainList);
     if (CHbaEntry* stored = m_mainList->FindEntry(known.GetKey())) {
         stored->GetISCSINames() = port.names;
         stored->CopyReadingsFrom(known);
     }
-    if (targetsChanged || renamed)
+    if (targetsChanged || namesChanged)
         m_mainList->SetModified(true);
 }
 
-// ---- Which ports workers have to read in a lite cycle
+// ---- Selection of the ports that workers read in a lite cycle
 
 void CPortInfo::ProcessLiteDiscovery(CHbaList* slowList)
 {

@@ -1,20 +1,21 @@
-// Workers that read the ports of a list, side by side.
+// A pool of workers that read the ports of a list in parallel.
 #pragma once
 
 #include "discovery/PortWorker.h"
 
 class PortReaders {
 public:
-    // At most 15 workers.
+    // Starts up to 15 workers.
     void Start(const PortJob& job, unsigned workers);
-    // False: they are still busy.
+    // Returns false if the workers are still busy after this time.
     bool WaitUntilDone(int milliseconds);
-    // Does not wait for calls that workers sit in: these end by themselves, with the lists that they use. Whoever
-    // destroys the object does wait.
+    // Stops the workers, but does not wait for calls that are still running. These workers end later, and keep their
+    // lists until then. The destructor waits for them.
     void Stop();
     void StopAndWait();
 
 private:
     PortJobHolder m_job;
-    CRizThreadPool m_pool;  // goes first: its workers use the job until they have ended
+    // Declared last, so that its destructor runs first: the workers use m_job until they have ended.
+    CRizThreadPool m_pool;
 };

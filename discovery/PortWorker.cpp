@@ -1,13 +1,13 @@
-// The workers of a pool: each takes port after port until none is left.
+// The workers that read ports in band. Each worker takes one port after the other until the list is empty.
 #include "discovery/PortWorker.h"
 
 #include <unistd.h>
 
 #include "discovery/PortWorkerCalls.h"
 
-// ---- The port itself
+// ---- Attributes of the port
 
-static bool isWorthRepeating(RM_STATUS status, int)
+static bool canRetry(RM_STATUS status, int)
 {
     return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE ||
            int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
@@ -16,14 +16,14 @@ static bool isWorthRepeating(RM_STATUS status, int)
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
 {
     const RM_STATUS status = callWithRetries(
-        worker, CALL_TRIES, CALL_PAUSE, [&] { return GetRemotePortAttr(&port, worker); }, isWorthRepeating);
+        worker, CALL_TRIES, CALL_PAUSE, [&] { return GetRemotePortAttr(&port, worker); }, canRetry);
     if (worker->IsEnabled() && status == RM_STATUS_OK)
         disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "Got info for adapter on system '%s': %s",
                      port.GetHostName().c_str(), DescribePort(port.GetHbaInfo()).c_str());
     return status;
 }
 
-static void postpone(const PortJob& job, const CHbaEntry& port, const CRizTpThread* worker, RM_STATUS status)
+static void addToSlowList(const PortJob& job, const CHbaEntry& port, const CRizTpThread* worker, RM_STATUS status)
 {
     disco_printf(DISC_LOG_PORT_ERRORS, &port.GetKey(), "RM_GetHBAAttributes() error %d, ", uint8_t(status));
     if (!job.slowPorts)
@@ -35,10 +35,10 @@ static void postpone(const PortJob& job, const CHbaEntry& port, const CRizTpThre
     disco_printf(DISC_LOG_PORT_ERRORS, &port.GetKey(), "put on slow discovery list");
 }
 
-// ---- What it sees
+// ---- Targets and virtual ports
 
-// Also tells whether the number of targets changed.
-static bool readSurroundings(CHbaEntry& port, CRizTpThread* worker)
+// Reads the targets and the virtual ports. Returns true if the number of targets has changed.
+static bool readTargetsAndVPorts(CHbaEntry& port, CRizTpThread* worker)
 {
     if (port.GetHbaInfo().adapterType & ADAPTER_TYPE_TARGET_MODE)
         return false;
@@ -50,9 +50,9 @@ static bool readSurroundings(CHbaEntry& port, CRizTpThread* worker)
     return changed;
 }
 
-static void refreshPort(CHbaList& results, CHbaEntry copy, CRizTpThread* worker)
+static void updateListedPort(CHbaList& results, CHbaEntry copy, CRizTpThread* worker)
 {
-    const bool changed = readSurroundings(copy, worker);
+    const bool changed = readTargetsAndVPorts(copy, worker);
     std::lock_guard lock(results);
     CHbaEntry* const port = results.FindEntry(copy.GetKey());
     if (!port || !worker->IsEnabled())
@@ -65,7 +65,7 @@ static void refreshPort(CHbaList& results, CHbaEntry copy, CRizTpThread* worker)
 
 static void addPort(CHbaList& results, CHbaEntry& port, CRizTpThread* worker)
 {
-    if (readSurroundings(port, worker))
+    if (readTargetsAndVPorts(port, worker))
         port.ResetTargetMapRetries();
     std::lock_guard lock(results);
     if (!worker->IsEnabled())
@@ -84,9 +84,9 @@ static void readPort(const PortJob& job, CHbaEntry& port, CRizTpThread* worker)
     if (!worker->IsEnabled())
         return;
     if (status != RM_STATUS_OK)
-        return postpone(job, port, worker, status);
+        return addToSlowList(job, port, worker, status);
     if (auto known = job.results->CopyEntry(port.GetKey()))
-        refreshPort(*job.results, std::move(*known), worker);
+        updateListedPort(*job.results, std::move(*known), worker);
     else
         addPort(*job.results, port, worker);
 }

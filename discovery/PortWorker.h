@@ -1,8 +1,11 @@
-// Reads all that discovery knows about one adapter port, through the management API.
+// Reads the attributes, the targets and the virtual ports of an adapter port through the management API.
 //
-// The functions ask the worker before and after each call whether it is still enabled; one that is not leaves the entry
-// as far as it got. They change the entry without a lock and take their time: give them a copy (see HbaList.h).
-// inBand chooses the bits of the log lines: false for ports that other hosts' agents reported.
+// Before and after each call of the API, these functions check whether the worker is still enabled. If not, they return
+// early, and the entry is incomplete. They change the entry without a lock, and can take long, so pass a copy of an
+// entry (see HbaList.h).
+//
+// The parameter `inBand` chooses the bits of the log lines. Pass false for ports that the agents of remote hosts have
+// reported.
 #pragma once
 
 #include <memory>
@@ -12,20 +15,21 @@
 #include "common/Threads.h"
 #include "discovery/HbaList.h"
 
-// Shared with the workers, so that whoever stops a cycle need not wait for them.
+// The lists that workers use. They share ownership of the lists, so a cycle can be stopped without waiting for its
+// workers.
 struct PortJob {
-    std::shared_ptr<CHbaList> ports;    // to read; each goes to one worker
-    std::shared_ptr<CHbaList> results;  // the main list in a lite cycle
-    std::shared_ptr<CHbaList> slowPorts;     // takes the ports that cannot be read; may be null
+    std::shared_ptr<CHbaList> ports;      // the ports to read; each port is read by one worker
+    std::shared_ptr<CHbaList> results;    // receives the ports; in a lite cycle, this is the main list
+    std::shared_ptr<CHbaList> slowPorts;  // receives the ports that cannot be read; may be null
 };
 
-// The present job of a pool. Set before its threads are enabled; lives longer than they do.
+// The current job of a pool. Set the job before you enable the threads. This object must live longer than the threads.
 class PortJobHolder {
 public:
     void Set(PortJob job)
     {
         std::lock_guard lock(m_lock);
-        std::swap(m_job, job);  // the former lists go after the lock
+        std::swap(m_job, job);  // destroys the former lists only after the lock is released
     }
     PortJob Get() const
     {
@@ -38,15 +42,19 @@ private:
     PortJob m_job;
 };
 
-void PortDiscoveryThreadProc(CRizTpThread* worker, void* jobHolder);  // for CRizThreadPool::AdjustThreadCount
+// the function of each worker, for CRizThreadPool::AdjustThreadCount()
+void PortDiscoveryThreadProc(CRizTpThread* worker, void* jobHolder);
 
-// Results of GetRemotePortAttr from here on are its own: the port's attributes lack something that every port has.
+// Results of GetRemotePortAttr() above this value mean that an attribute is missing which every port has. They are not
+// status codes of the management API.
 constexpr RM_STATUS PORT_ATTRIBUTES_INCOMPLETE = 500;
 
-// The entry's name and proxy address tell the port. 231: all was read, the adapter is too hot.
+// Reads the attributes of the port that has the name and the proxy address of the entry. Returns
+// RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. In this case, too, all attributes have
+// been read.
 RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker);
-// Both return the number of targets that the entry holds afterwards.
+// Both functions read the targets of the port, and return the number of targets that the entry has then.
 uint32_t AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh, bool inBand);
-uint32_t iSCSI_AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh);  // the worker may be null
-// Virtual ports with their targets; of a NIC function its virtual functions.
+uint32_t iSCSI_AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh);  // `worker` can be null
+// Reads the virtual ports and their targets. For a NIC function, it reads the virtual functions instead.
 RM_STATUS AddVPortInfo(CHbaEntry* port, CRizTpThread* worker, bool inBand);

@@ -1,4 +1,4 @@
-// What a port's attributes tell.
+// Reads the attributes of a port into its entry.
 #include <algorithm>
 #include <iterator>
 
@@ -8,9 +8,9 @@
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"
 
-constexpr uint32_t FAILURE = DISC_LOG_PORT_ERRORS | DISC_LOG_OOB_ERRORS;
-constexpr uint32_t NOTE = DISC_LOG_IN_BAND | DISC_LOG_OOB;
-constexpr uint32_t DETAIL = DISC_LOG_PORT_DETAILS;
+constexpr uint32_t LOG_FAILURE = DISC_LOG_PORT_ERRORS | DISC_LOG_OOB_ERRORS;
+constexpr uint32_t LOG_NOTE = DISC_LOG_IN_BAND | DISC_LOG_OOB;
+constexpr uint32_t LOG_DETAIL = DISC_LOG_PORT_DETAILS;
 
 enum MissingAttribute : RM_STATUS {
     NO_HOST_NAME = PORT_ATTRIBUTES_INCOMPLETE + 1,
@@ -28,12 +28,13 @@ namespace {
 struct PortAttributes : AttributeBlock {
     PortAttributes() : AttributeBlock(4096) {}
 
-    bool isForDiscovery = true;  // else it is the adapter's block, in which some numbers mean something else
+    bool isForDiscovery = true;  // false for the attributes of the adapter, in which some tags have another meaning
 };
 
 }  // namespace
 
-// Hosts that do not know the attributes for discovery are asked for those of the adapter.
+// Reads the attributes for discovery. Older hosts do not support them; there, the function reads the attributes of the
+// adapter instead.
 static RM_STATUS readBlock(const CHbaEntry& port, const CRizTpThread* worker, PortAttributes& block)
 {
     const RM_STATUS status = block.read(RM_GetDiscoveryAttributes, port.GetProxyAddress(), port.GetKey());
@@ -43,10 +44,10 @@ static RM_STATUS readBlock(const CHbaEntry& port, const CRizTpThread* worker, Po
     return block.read(RM_GetHBAAttributes, port.GetProxyAddress(), port.GetKey());
 }
 
-// ---- What every port has
+// ---- Attributes that every port must have
 
 template <size_t N>
-static bool takeText(char (&field)[N], std::string_view text)
+static bool copyNonEmptyText(char (&field)[N], std::string_view text)
 {
     if (text.empty())
         return false;
@@ -54,10 +55,10 @@ static bool takeText(char (&field)[N], std::string_view text)
     return true;
 }
 
-static RM_STATUS missing(const CHbaEntry& port, MissingAttribute what, const char* message)
+static RM_STATUS logMissing(const CHbaEntry& port, MissingAttribute attribute, const char* message)
 {
-    disco_printf(FAILURE, &port.GetKey(), "GetRemotePortAttr: %s", message);
-    return what;
+    disco_printf(LOG_FAILURE, &port.GetKey(), "GetRemotePortAttr: %s", message);
+    return attribute;
 }
 
 static RM_STATUS readModelId(const AttributeValues& block, CHbaEntry& port)
@@ -67,18 +68,18 @@ static RM_STATUS readModelId(const AttributeValues& block, CHbaEntry& port)
     HBA_info_v4& info = port.GetHbaInfo();
     const std::optional<uint32_t> id = block.find32(FamilyCode);
     if (!id)
-        return missing(port, NO_MODEL_ID, "Could not get Model ID");
+        return logMissing(port, NO_MODEL_ID, "Could not get Model ID");
     if (*id == 0 && port.GetProxyAddress().wwn[0] == HOST_CIM) {
         info.adapterType |= UNKNOWN_MODEL;
-        disco_printf(NOTE, &port.GetKey(), "Model Id not obtained from CimServer = %x", info.adapterType);
+        disco_printf(LOG_NOTE, &port.GetKey(), "Model Id not obtained from CimServer = %x", info.adapterType);
         return RM_STATUS_OK;
     }
     info.adapterType = *id;
     if (*id == 0)
-        return missing(port, MODEL_ID_ZERO, "Model ID = 0");
+        return logMissing(port, MODEL_ID_ZERO, "Model ID = 0");
     if (std::ranges::count(FCOE_CHIPS, *id)) {
         info.functionFlags |= FUNCTION_FCOE_CHIP;
-        disco_printf(NOTE, &port.GetKey(), "Discovered Tamrel port: Model ID = %x", *id);
+        disco_printf(LOG_NOTE, &port.GetKey(), "Discovered Tamrel port: Model ID = %x", *id);
     }
     return RM_STATUS_OK;
 }
@@ -90,29 +91,29 @@ static void markOemVariant(const AttributeValues& block, CHbaEntry& port)
     if (vendor != OEM_VARIANT_VENDOR || !std::ranges::count(VARIANTS, device))
         return;
     port.GetHbaInfo().functionFlags |= FUNCTION_OEM_VARIANT;
-    disco_printf(NOTE, &port.GetKey(), "GetRemotePortAttr: Got Quostin port subvenid=0x%x subdevid=0x%x", vendor,
+    disco_printf(LOG_NOTE, &port.GetKey(), "GetRemotePortAttr: Got Quostin port subvenid=0x%x subdevid=0x%x", vendor,
                  device);
 }
 
-// The first thing that is missing ends it.
+// Reads the attributes that every port must have. Returns the status of the first one that is missing.
 static RM_STATUS readIdentity(const AttributeValues& block, CHbaEntry& port)
 {
     HBA_info_v4& info = port.GetHbaInfo();
-    if (!takeText(info.hostName, block.text(HostName)))
-        return missing(port, NO_HOST_NAME, "NO HOST NAME for HBA!");
-    if (!takeText(info.manufacturer, block.text(Manufacturer)))
-        return missing(port, NO_MANUFACTURER, "Could not get board mfg. attribute value");
+    if (!copyNonEmptyText(info.hostName, block.text(HostName)))
+        return logMissing(port, NO_HOST_NAME, "NO HOST NAME for HBA!");
+    if (!copyNonEmptyText(info.manufacturer, block.text(Manufacturer)))
+        return logMissing(port, NO_MANUFACTURER, "Could not get board mfg. attribute value");
     if (const RM_STATUS failed = readModelId(block, port))
         return failed;
     markOemVariant(block, port);
     const std::optional<std::string_view> serialNumber = block.findText(SerialNumber);
     if (!serialNumber)
-        return missing(port, NO_SERIAL_NUMBER, "Could not get HBA serial number");
+        return logMissing(port, NO_SERIAL_NUMBER, "Could not get HBA serial number");
     serialNumber->copy(info.serialNumber, sizeof info.serialNumber);
     return RM_STATUS_OK;
 }
 
-// ---- Where the port is, and of which kind
+// ---- Location and type of the port
 
 static void readFunctionType(const AttributeValues& block, CHbaEntry& port)
 {
@@ -132,28 +133,28 @@ static void readFunctionType(const AttributeValues& block, CHbaEntry& port)
     if (found == std::end(TYPES))
         return;
     port.GetHbaInfo().functionFlags |= found->flags;
-    disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: %s port", found->name);
+    disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: %s port", found->name);
 }
 
-static void readPlace(const AttributeValues& block, CHbaEntry& port)
+static void readLocation(const AttributeValues& block, CHbaEntry& port)
 {
-    constexpr uint32_t EXTENDED = 2;
+    constexpr uint32_t EXTENDED_SUPPORT = 2;
     HBA_info_v4& info = port.GetHbaInfo();
     if (const auto number = block.find32(PciFunctionNumber)) {
         info.pciFunction = uint16_t(*number);
-        disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: Function Number=%d", info.pciFunction);
+        disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: Function Number=%d", info.pciFunction);
     }
     if (const auto number = block.find32(PciBusNumber)) {
         info.pciBus = uint16_t(*number);
-        disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: Bus Number=%d", info.pciBus);
+        disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: Bus Number=%d", info.pciBus);
     }
     if (const auto id = block.findText(AdapterIdString)) {
         copyText(info.adapterId, *id);
         info.functionFlags |= FUNCTION_HAS_ADAPTER_ID;
-        disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: subadapterid=%s", info.adapterId);
+        disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: subadapterid=%s", info.adapterId);
     }
     readFunctionType(block, port);
-    if (block.number(ExtendedAttrSupport) == EXTENDED)
+    if (block.number(ExtendedAttrSupport) == EXTENDED_SUPPORT)
         info.functionFlags |= FUNCTION_EXTENDED_ATTRIBUTES;
 }
 
@@ -163,7 +164,7 @@ static bool readPhysicalPort(const AttributeValues& block, CHbaEntry& port)
     if (!number)
         return false;
     port.GetHbaInfo().physicalPort = uint16_t(*number);
-    disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: Got DIZA port");
+    disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: Got DIZA port");
     return true;
 }
 
@@ -172,23 +173,23 @@ static bool readPhysicalPort(const AttributeValues& block, CHbaEntry& port)
 static void readFcNames(const AttributeValues& block, CHbaEntry& port)
 {
     HBA_info_v4& info = port.GetHbaInfo();
-    const auto complain = [&](const char* what) {
-        disco_printf(FAILURE, &port.GetKey(), "GetRemotePortAttr: Could not get %s attribute value", what);
+    const auto logMissingValue = [&](const char* attribute) {
+        disco_printf(LOG_FAILURE, &port.GetKey(), "GetRemotePortAttr: Could not get %s attribute value", attribute);
     };
     if (const auto name = block.findName(FabricName))
         info.fabricName = *name;
     else
-        complain("fabric name");
+        logMissingValue("fabric name");
     if (const auto name = block.findName(NodeWWN))
         info.wwnn = *name;
     else
-        complain("node WWN");
+        logMissingValue("node WWN");
     if ((info.functionFlags & FUNCTION_FCOE) && !readPhysicalPort(block, port))
-        complain("Physical Port Number");
+        logMissingValue("Physical Port Number");
     if (const auto number = block.findText(VpdPortNumber))
         copyText(info.vpdPortNumber, *number);
     else
-        complain("HBA port number");
+        logMissingValue("HBA port number");
 }
 
 static void readFcPort(const AttributeValues& block, CHbaEntry& port)
@@ -196,25 +197,25 @@ static void readFcPort(const AttributeValues& block, CHbaEntry& port)
     HBA_info_v4& info = port.GetHbaInfo();
     readFcNames(block, port);
     if (block.number(TargetMode)) {
-        disco_printf(NOTE, &port.GetKey(), "Discovered target mode port");
+        disco_printf(LOG_NOTE, &port.GetKey(), "Discovered target mode port");
         info.adapterType |= ADAPTER_TYPE_TARGET_MODE;
     }
-    if (!takeText(info.modelDescription, block.text(VpdModelName)) &&
-        !takeText(info.modelDescription, block.text(Model)))
+    if (!copyNonEmptyText(info.modelDescription, block.text(VpdModelName)) &&
+        !copyNonEmptyText(info.modelDescription, block.text(Model)))
         RM_GetAdapterType(info.adapterType, info.modelDescription);
 }
 
 // ---- Network functions
 
-static RM_STATUS readInitiator(CHbaEntry& port, const CRizTpThread* worker)
+static RM_STATUS readInitiatorNames(CHbaEntry& port, const CRizTpThread* worker)
 {
     if (!(port.GetHbaInfo().functionFlags & FUNCTION_ISCSI) || !worker->IsEnabled())
         return RM_STATUS_OK;
     if (const RM_STATUS failed = readISCSINames(port.GetProxyAddress(), port.GetKey(), port.GetISCSINames())) {
-        disco_printf(FAILURE, &port.GetKey(), "GetRemotePortAttr: Could not get iSCSI names (error %d)", failed);
+        disco_printf(LOG_FAILURE, &port.GetKey(), "GetRemotePortAttr: Could not get iSCSI names (error %d)", failed);
         return NO_ISCSI_NAMES;
     }
-    disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: iSCSI initiator name='%s'\n",
+    disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: iSCSI initiator name='%s'\n",
                  port.GetISCSINames().GetInitiatorName());
     return RM_STATUS_OK;
 }
@@ -222,20 +223,23 @@ static RM_STATUS readInitiator(CHbaEntry& port, const CRizTpThread* worker)
 static RM_STATUS readNetworkFunction(const AttributeValues& block, CHbaEntry& port, const CRizTpThread* worker)
 {
     HBA_info_v4& info = port.GetHbaInfo();
-    disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: Got DIZA port");
+    disco_printf(LOG_DETAIL, &port.GetKey(), "GetRemotePortAttr: Got DIZA port");
     info.wwnn = block.name(MacAddress);
     copyText(info.modelDescription, block.text(Model));
     readPhysicalPort(block, port);
-    return readInitiator(port, worker);
+    return readInitiatorNames(port, worker);
 }
 
-// ---- All of it
+// ---- All attributes
 
-// What an earlier reading told goes, but for the port's name and its type word.
+// Clears the results of an earlier reading, except for the WWPN and the adapter type.
 static void clearInfo(HBA_info_v4& info)
 {
-    constexpr uint16_t UNKNOWN = 0xFFFF;
-    info = {.wwpn = info.wwpn, .adapterType = info.adapterType, .pciFunction = UNKNOWN, .pciBus = UNKNOWN};
+    constexpr uint16_t UNKNOWN_LOCATION = 0xFFFF;
+    info = {.wwpn = info.wwpn,
+            .adapterType = info.adapterType,
+            .pciFunction = UNKNOWN_LOCATION,
+            .pciBus = UNKNOWN_LOCATION};
 }
 
 RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
@@ -250,7 +254,7 @@ RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
 
     const AttributeValues values = block.values();
     RM_STATUS status = readIdentity(values, *port);
-    readPlace(values, *port);
+    readLocation(values, *port);
     if (info.functionFlags & (FUNCTION_ISCSI | FUNCTION_NIC)) {
         const RM_STATUS failed = readNetworkFunction(values, *port, worker);
         status = status ? status : failed;

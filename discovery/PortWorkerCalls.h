@@ -1,4 +1,5 @@
-// How the readers of ports ask the management API: again and again while it is busy, and with lists that grow.
+// Helpers for calls of the management API: they repeat calls while a port is busy, and allocate larger lists if
+// necessary.
 #pragma once
 
 #include <algorithm>
@@ -22,11 +23,11 @@
 constexpr int CALL_TRIES = 5;
 constexpr std::chrono::milliseconds CALL_PAUSE{100};
 
-// Asks until the answer settles the question: repeat(status, triesLeft) tells whether it does not. Ends early when the
-// worker is disabled. The last answer, or 1 when nothing was asked.
+// Repeats `call` until repeat(status, triesLeft) returns false, or all tries are used. Stops early if the worker is
+// disabled. Returns the last status, or RM_STATUS_ERROR if the worker was disabled before the first call.
 template <typename Call, typename Repeat>
 RM_STATUS callWithRetries(const CRizTpThread* worker, int tries, std::chrono::milliseconds pause, const Call& call,
-                   const Repeat& repeat)
+                          const Repeat& repeat)
 {
     RM_STATUS status = RM_STATUS_ERROR;
     for (; tries > 0 && isEnabled(worker); --tries) {
@@ -39,7 +40,7 @@ RM_STATUS callWithRetries(const CRizTpThread* worker, int tries, std::chrono::mi
     return status;
 }
 
-// Counts the time-outs of a host that come one after the other.
+// Makes a call to a host, and counts its time-outs in succession. Any other result sets the counter to 0.
 template <typename Call>
 RM_STATUS callAndCountTimeouts(int& timeouts, const Call& call)
 {
@@ -52,15 +53,15 @@ RM_STATUS callAndCountTimeouts(int& timeouts, const Call& call)
 
 using NodeList = CallList<RM_NodeInfo, RM_NodeInfoEntry>;
 
-// Ports of this host are read one after the other, those of other hosts side by side. A reading may take long, so no
-// fork waits for it.
+// Locks the mutex if the port is local. So local ports are read one after the other, and remote ports in parallel. A
+// forked child gets a new mutex, because reading a port can take long.
 using LocalPortsLock = ProcessWide<std::mutex, AfterFork::Recreate>;
 inline std::unique_lock<std::mutex> lockIfLocal(const CHbaEntry& port, LocalPortsLock& mutex)
 {
     return port.IsLocalPort() ? std::unique_lock(mutex.get()) : std::unique_lock<std::mutex>();
 }
 
-// The bits of log lines about a port.
+// Chooses the bits of log lines about a port.
 struct PortLogBits {
     explicit PortLogBits(bool inBand)
         : notes(inBand ? DISC_LOG_IN_BAND : DISC_LOG_OOB), errors(inBand ? DISC_LOG_PORT_ERRORS : DISC_LOG_OOB_ERRORS)
@@ -69,7 +70,8 @@ struct PortLogBits {
     const uint32_t notes, errors;
 };
 
-// The port's own state, and for converged functions that of its physical port.
+// Returns the state of the port in byte 0. For a function of a converged adapter, byte 1 is the state of its physical
+// port.
 inline uint32_t parseLinkStatus(const AttributeValues& attributes, uint32_t functionFlags)
 {
     const uint32_t state = uint8_t(attributes.number(PortState));
@@ -86,12 +88,12 @@ inline RM_STATUS readISCSINames(const HBA_NAME& host, const HBA_NAME& port, CDis
     return status;
 }
 
-// The ports of a host that is asked through its agent.
+// The WWPNs of the ports of a remote host
 using PortWwnList = CallList<RM_NodeAddrList, HBA_NAME>;
 constexpr uint32_t INITIAL_PORT_CAPACITY = 256;
 
 inline RM_STATUS listPorts(const HBA_NAME& host, PortWwnList& ports)
 {
-    const auto ask = [&](RM_NodeAddrList* list) { return RM_GetAllNodeAddr(host, list); };
-    return ports.Fill(nullptr, ask);
+    const auto requestList = [&](RM_NodeAddrList* list) { return RM_GetAllNodeAddr(host, list); };
+    return ports.Fill(nullptr, requestList);
 }

@@ -1,4 +1,4 @@
-// The targets that a port sees.
+// Reads the targets of a port.
 #include <atomic>
 
 #include "RmAttributes.h"
@@ -12,7 +12,8 @@
 static LocalPortsLock gs_LocalTargetDiscoveryLock;
 static LocalPortsLock gs_LocaliSCSITargetDiscoveryLock;
 
-// What the last port had and one more, so that the first call for the next one is likely to be enough.
+// The number of targets of the last port, plus one. The first list for the next port has this size, so that one call is
+// usually enough.
 static std::atomic<uint32_t> gs_LastTargetCount = 16;
 
 static bool isBusy(RM_STATUS status)
@@ -29,7 +30,7 @@ static bool isBusyOrSilent(RM_STATUS status, int = 0)
 
 namespace {
 
-// One reading of one port.
+// Reads the targets of one Fibre Channel port.
 class FcTargets {
 public:
     FcTargets(CHbaEntry& port, const CRizTpThread* worker, bool inBand) : m_port(port), m_worker(worker), m_log(inBand)
@@ -39,16 +40,16 @@ public:
 
 private:
     template <typename Call>
-    RM_STATUS Ask(const Call& call, std::chrono::milliseconds pause = CALL_PAUSE) const
+    RM_STATUS CallWithRetries(const Call& call, std::chrono::milliseconds pause = CALL_PAUSE) const
     {
         return callWithRetries(m_worker, CALL_TRIES, pause, call, isBusyOrSilent);
     }
-    bool AcceptsUnready() const;
+    bool AcceptsUnreadyTargets() const;
     void ReadBindType();
-    bool MakeRoom(NodeList& nodes, uint32_t room) const;
+    bool AllocateList(NodeList& nodes, uint32_t capacity) const;
     RM_STATUS ReadNodes(NodeList& nodes) const;
-    uint32_t Take(const NodeList& nodes, bool acceptsUnready);
-    void LogTarget(size_t index, const RM_NodeInfoEntry& target, bool isTaken) const;
+    uint32_t StoreTargets(const NodeList& nodes, bool acceptsUnreadyTargets);
+    void LogTarget(size_t index, const RM_NodeInfoEntry& target, bool isAccepted) const;
 
     CHbaEntry& m_port;
     const CRizTpThread* const m_worker;
@@ -57,14 +58,15 @@ private:
 
 }  // namespace
 
-// These drivers report targets before they give them a SCSI address.
-bool FcTargets::AcceptsUnready() const
+// Returns true if the driver reports targets before they have a SCSI address. Such targets are accepted although they
+// are not marked as ready.
+bool FcTargets::AcceptsUnreadyTargets() const
 {
     static constexpr uint32_t DRIVERS[] = {SOLARIS_FRFC, SOLARIS_INITIATOR, LINUX_UP_TO_7, LINUX_FROM_8,
                                            VMWARE_7,     VMWARE_8,          VMWARE_13};
     uint32_t type = 0;
-    const RM_STATUS status =
-        Ask([&] { return RM_GetDriverType(m_port.GetProxyAddress(), m_port.GetKey(), &type); }, 5 * CALL_PAUSE);
+    const RM_STATUS status = CallWithRetries(
+        [&] { return RM_GetDriverType(m_port.GetProxyAddress(), m_port.GetKey(), &type); }, 5 * CALL_PAUSE);
     return status == RM_STATUS_OK && std::ranges::count(DRIVERS, type);
 }
 
@@ -74,48 +76,49 @@ void FcTargets::ReadBindType()
     const auto call = [&] {
         return RM_GetBindingSupport(m_port.GetProxyAddress(), m_port.GetKey(), BINDINGS_CURRENT, &support);
     };
-    if (Ask(call) == RM_STATUS_OK)
+    if (CallWithRetries(call) == RM_STATUS_OK)
         m_port.SetTargetBindType(uint32_t(support));
 }
 
-bool FcTargets::MakeRoom(NodeList& nodes, uint32_t room) const
+bool FcTargets::AllocateList(NodeList& nodes, uint32_t capacity) const
 {
-    if (nodes.Allocate(room))
+    if (nodes.Allocate(capacity))
         return true;
-    disco_printf(m_log.errors, &m_port.GetKey(), "AddTargetInfo, unable to allocate memory for %d targets %d", room,
+    disco_printf(m_log.errors, &m_port.GetKey(), "AddTargetInfo, unable to allocate memory for %d targets %d", capacity,
                  m_port.GetTargetCount());
     return false;
 }
 
 RM_STATUS FcTargets::ReadNodes(NodeList& nodes) const
 {
-    const auto ask = [&] {
-        return Ask([&] { return RM_GetAllNodeInfo(m_port.GetProxyAddress(), m_port.GetKey(), nodes.PrepareList()); });
+    const auto requestNodes = [&] {
+        return CallWithRetries(
+            [&] { return RM_GetAllNodeInfo(m_port.GetProxyAddress(), m_port.GetKey(), nodes.PrepareList()); });
     };
-    if (!MakeRoom(nodes, gs_LastTargetCount))
+    if (!AllocateList(nodes, gs_LastTargetCount))
         return RM_STATUS_ERROR;
-    const RM_STATUS status = ask();
-    const bool tellsCount =
+    const RM_STATUS status = requestNodes();
+    const bool hasCount =
         status == RM_STATUS_OK || status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     const uint32_t count = nodes.GetCount();
-    if (!m_worker->IsEnabled() || !tellsCount || count <= nodes.GetCapacity())
+    if (!m_worker->IsEnabled() || !hasCount || count <= nodes.GetCapacity())
         return status;
-    if (!MakeRoom(nodes, count))
+    if (!AllocateList(nodes, count))
         return RM_STATUS_ERROR;
     disco_printf(m_log.notes, &m_port.GetKey(), "AddTargetInfo, increased target count to %d", count);
-    return ask();
+    return requestNodes();
 }
 
-void FcTargets::LogTarget(size_t index, const RM_NodeInfoEntry& target, bool isTaken) const
+void FcTargets::LogTarget(size_t index, const RM_NodeInfoEntry& target, bool isAccepted) const
 {
     disco_printf(m_log.notes, &m_port.GetKey(),
                  "Target %d%s WWPN=%s, WWNN=%s,\n           BindType=0x%x, NodeState=%x, Bus=%d, Target=%d, LUN=%d",
-                 int(index), isTaken ? ":" : " (NOT READY - not added to list!):", formatWwn(target.wwpn).c_str(),
+                 int(index), isAccepted ? ":" : " (NOT READY - not added to list!):", formatWwn(target.wwpn).c_str(),
                  formatWwn(target.wwnn).c_str(), target.Type, target.nodeState, target.pathID, target.targetID,
                  target.lun);
 }
 
-uint32_t FcTargets::Take(const NodeList& nodes, bool acceptsUnready)
+uint32_t FcTargets::StoreTargets(const NodeList& nodes, bool acceptsUnreadyTargets)
 {
     m_port.ClearTargets();
     const std::span<const RM_NodeInfoEntry> entries = nodes.GetEntries();
@@ -128,12 +131,12 @@ uint32_t FcTargets::Take(const NodeList& nodes, bool acceptsUnready)
         RM_NodeInfoEntry target = entries[i];
         if (!(target.nodeState & NODE_STATE_FCP))
             continue;
-        const bool isTaken = acceptsUnready || target.nodeState & NODE_STATE_READY;
-        if (isTaken) {
+        const bool isAccepted = acceptsUnreadyTargets || target.nodeState & NODE_STATE_READY;
+        if (isAccepted) {
             target.nodeState |= NODE_STATE_READY;
             m_port.AddTarget(target);
         }
-        LogTarget(i, target, isTaken);
+        LogTarget(i, target, isAccepted);
     }
     gs_LastTargetCount = std::min(uint32_t(entries.size()) + 1, NodeList::MAX_CAPACITY);
     return m_port.GetTargetCount();
@@ -141,20 +144,20 @@ uint32_t FcTargets::Take(const NodeList& nodes, bool acceptsUnready)
 
 uint32_t FcTargets::Read()
 {
-    const uint32_t former = m_port.GetTargetCount();
+    const uint32_t oldCount = m_port.GetTargetCount();
     disco_printf(m_log.notes, &m_port.GetKey(), "AddTargetInfo, last target count=%d", gs_LastTargetCount.load());
     const auto lock = lockIfLocal(m_port, gs_LocalTargetDiscoveryLock);
-    const bool acceptsUnready = AcceptsUnready();
+    const bool acceptsUnreadyTargets = AcceptsUnreadyTargets();
     ReadBindType();
     if (!m_worker->IsEnabled())
-        return former;
+        return oldCount;
     NodeList nodes(0);
     const RM_STATUS status = ReadNodes(nodes);
     if (!m_worker->IsEnabled() || isBusy(status))
-        return former;
+        return oldCount;
     m_port.SetUnread(CHbaEntry::UNREAD_TARGETS, status != RM_STATUS_OK);
     if (status == RM_STATUS_OK)
-        return Take(nodes, acceptsUnready);
+        return StoreTargets(nodes, acceptsUnreadyTargets);
     m_port.ClearTargets();
     disco_printf(m_log.errors, &m_port.GetKey(), "AddTargetInfo, error getting targets %d", status);
     return 0;
@@ -179,17 +182,19 @@ using IscsiTargetList = CallList<_RM_ISCSI_TARGET_LIST, _RM_ISCSI_TARGET>;
 static RM_STATUS readIscsiTargets(const CHbaEntry& port, const CRizTpThread* worker, bool refresh,
                                   IscsiTargetList& targets)
 {
-    const auto ask = [&] { return RM_iSCSI_GetTargets(port.GetProxyAddress(), port.GetKey(), refresh, targets.PrepareList()); };
+    const auto requestTargets = [&] {
+        return RM_iSCSI_GetTargets(port.GetProxyAddress(), port.GetKey(), refresh, targets.PrepareList());
+    };
     const auto lock = lockIfLocal(port, gs_LocaliSCSITargetDiscoveryLock);
-    RM_STATUS status = ask();
+    RM_STATUS status = requestTargets();
     if (isEnabled(worker) && status == RM_STATUS_ERROR)
-        status = ask();
+        status = requestTargets();
     if (isEnabled(worker) && targets.GrowIfTooSmall(status))
-        status = ask();
+        status = requestTargets();
     return status;
 }
 
-static void logState(const CHbaEntry& port, uint32_t notes, const _RM_ISCSI_TARGET& target)
+static void logTargetState(const CHbaEntry& port, uint32_t notes, const _RM_ISCSI_TARGET& target)
 {
     const int length = int(strnlen(target.name, sizeof target.name));
     if (target.flags & ISCSI_TARGET_SESSIONS)
@@ -200,12 +205,12 @@ static void logState(const CHbaEntry& port, uint32_t notes, const _RM_ISCSI_TARG
 
 uint32_t iSCSI_AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh)
 {
-    constexpr uint32_t ROOM = 128;
+    constexpr uint32_t INITIAL_CAPACITY = 128;
     const uint32_t notes = PortLogBits(port->IsLocalPort()).notes;
     port->SetTargetBindType(0);
     port->ClearTargets();
     disco_printf(notes, &port->GetKey(), "iSCSI AddTargetInfo (refresh targets=%s)", refresh ? "true" : "false");
-    IscsiTargetList targets(ROOM);
+    IscsiTargetList targets(INITIAL_CAPACITY);
     if (!targets) {
         disco_printf(DISC_LOG_PORT_ERRORS, &port->GetKey(), "iSCSI AddTargetInfo: failed to allocate target list");
         return 0;
@@ -220,7 +225,7 @@ uint32_t iSCSI_AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh
     disco_printf(notes, &port->GetKey(), "iSCSI AddTargetInfo: got %d targets", int(targets.GetEntries().size()));
     for (const _RM_ISCSI_TARGET& target : targets.GetEntries()) {
         port->AddTarget(target);
-        logState(*port, notes, target);
+        logTargetState(*port, notes, target);
     }
     return port->GetTargetCount();
 }

@@ -1,4 +1,4 @@
-// The virtual ports of a port, and the virtual functions of a NIC function.
+// Reads the virtual ports of a port, or the virtual functions of a NIC function.
 #include "RmVirtualPorts.h"
 #include "common/HexText.h"
 #include "discovery/PortWorker.h"
@@ -11,7 +11,7 @@ static LocalPortsLock gs_LocalVPortDiscoveryLock;
 using VPortList = CallList<RM_VPORT_LIST, RM_VPORT_ENTRY>;
 using VPortTargetList = CallList<RM_VPORT_TARGET_LIST, RM_FcpScsiEntry>;
 
-static RM_NodeInfoEntry nodeOf(const RM_FcpScsiEntry& target)
+static RM_NodeInfoEntry convertToNode(const RM_FcpScsiEntry& target)
 {
     RM_NodeInfoEntry node{};
     memcpy(node.OSDeviceName, target.OSDeviceName, sizeof node.OSDeviceName);
@@ -26,20 +26,24 @@ static RM_NodeInfoEntry nodeOf(const RM_FcpScsiEntry& target)
     return node;
 }
 
-// timeouts: of the port's host, one after the other. After three it counts as silent, and is not asked.
+// Reads the targets of a virtual port. `timeouts` counts the time-outs of the host in succession. After three of them,
+// the function makes no more calls, and returns RM_STATUS_ERROR_OOB_TIMEOUT.
 static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, const PortLogBits& log,
                              const std::string& title, CVPortEntry& vport, int& timeouts)
 {
-    constexpr uint32_t USUAL = 64;
-    VPortTargetList targets(USUAL);
-    const auto ask = [&](RM_VPORT_TARGET_LIST* list) {
+    constexpr uint32_t INITIAL_CAPACITY = 64;
+    constexpr int MAX_TIMEOUTS = 2;
+    VPortTargetList targets(INITIAL_CAPACITY);
+    const auto requestTargets = [&](RM_VPORT_TARGET_LIST* list) {
         return RM_VPListTargets(port.GetProxyAddress(), port.GetKey(), vport.GetKey(), list);
     };
     const RM_STATUS status = targets.FillCompletely(worker, [&](RM_VPORT_TARGET_LIST* list) {
-        return timeouts > 2 ? RM_STATUS_ERROR_OOB_TIMEOUT : callAndCountTimeouts(timeouts, [&] { return ask(list); });
+        return timeouts > MAX_TIMEOUTS ? RM_STATUS_ERROR_OOB_TIMEOUT
+                                       : callAndCountTimeouts(timeouts, [&] { return requestTargets(list); });
     });
     if (!targets) {
-        disco_printf(log.errors, &port.GetKey(), "%s, No memory to get %d targets", title.c_str(), targets.GetCapacity());
+        disco_printf(log.errors, &port.GetKey(), "%s, No memory to get %d targets", title.c_str(),
+                     targets.GetCapacity());
         return RM_STATUS_ERROR_MEMORY;
     }
     if (status != RM_STATUS_OK) {
@@ -47,7 +51,7 @@ static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, 
         return status;
     }
     for (const RM_FcpScsiEntry& target : targets.GetEntries())
-        vport.AddTarget(nodeOf(target));
+        vport.AddTarget(convertToNode(target));
     disco_printf(log.notes, &port.GetKey(), "%s, add %d targets", title.c_str(), int(targets.GetEntries().size()));
     return status;
 }
@@ -72,22 +76,22 @@ static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const P
         CVPortEntry vport(entry.wwpn, entry.wwnn);
         if (const RM_STATUS failed = readTargets(port, worker, log, title, vport, timeouts))
             status = failed;
-        port.AddVPort(vport);  // it is there, whatever can be said of its targets
+        port.AddVPort(vport);  // add the virtual port even if its targets cannot be read
     }
     return status;
 }
 
 // ---- Virtual functions
 
-// Those that are known already stay.
+// Adds the virtual functions of a NIC function. Functions that the entry already contains stay.
 static void AddSriovVFInfo(CHbaEntry& port)
 {
-    constexpr uint32_t ROOM = 64, NOTES = DISC_LOG_IN_BAND;
-    CallList<RM_VF_LIST, HBA_NAME> functions(ROOM);
+    constexpr uint32_t INITIAL_CAPACITY = 64, NOTES = DISC_LOG_IN_BAND;
+    CallList<RM_VF_LIST, HBA_NAME> functions(INITIAL_CAPACITY);
     const RM_STATUS status = functions.Fill(nullptr, [&](RM_VF_LIST* list) {
-        const RM_STATUS answer = RM_GetVirtualFunctionList(port.GetProxyAddress(), port.GetKey(), list);
-        disco_printf(NOTES, &port.GetKey(), "RM_GetVirtualFunctionList status = %d", answer);
-        return answer;
+        const RM_STATUS callStatus = RM_GetVirtualFunctionList(port.GetProxyAddress(), port.GetKey(), list);
+        disco_printf(NOTES, &port.GetKey(), "RM_GetVirtualFunctionList status = %d", callStatus);
+        return callStatus;
     });
     if (!functions)
         return;
@@ -103,19 +107,19 @@ static void AddSriovVFInfo(CHbaEntry& port)
 
 RM_STATUS AddVPortInfo(CHbaEntry* port, CRizTpThread* worker, bool inBand)
 {
-    const uint32_t function = port->GetHbaInfo().functionFlags;
-    if (function & FUNCTION_NIC) {
+    const uint32_t flags = port->GetHbaInfo().functionFlags;
+    if (flags & FUNCTION_NIC) {
         AddSriovVFInfo(*port);
         return RM_STATUS_OK;
     }
-    if (function & FUNCTION_ISCSI)
+    if (flags & FUNCTION_ISCSI)
         return RM_STATUS_OK;
     const auto lock = lockIfLocal(*port, gs_LocalVPortDiscoveryLock);
     if (!worker->IsEnabled())
         return RM_STATUS_OK;
     const RM_STATUS status = readVPorts(*port, worker, PortLogBits(inBand));
-    const bool canHaveNone =
+    const bool isUnsupported =
         status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED || status == RM_STATUS_ERROR_HBA_WITHOUT_VPORTS;
-    port->SetUnread(CHbaEntry::UNREAD_VPORTS, status != RM_STATUS_OK && !canHaveNone);
+    port->SetUnread(CHbaEntry::UNREAD_VPORTS, status != RM_STATUS_OK && !isUnsupported);
     return status;
 }

@@ -7,7 +7,7 @@
 
 using namespace std::chrono_literals;
 
-static constexpr auto SHORTEST_PAUSE = 5s;
+static constexpr auto MIN_PAUSE = 5s;
 
 static std::optional<std::chrono::seconds> readInterval()
 {
@@ -17,7 +17,10 @@ static std::optional<std::chrono::seconds> readInterval()
     return interval > 0 ? std::optional(std::chrono::seconds(interval)) : std::nullopt;
 }
 
-CSlowHbaDiscover::CSlowHbaDiscover() : m_configuredInterval(readInterval()), m_interval(m_configuredInterval.value_or(240s)) {}
+CSlowHbaDiscover::CSlowHbaDiscover()
+    : m_configuredInterval(readInterval()), m_interval(m_configuredInterval.value_or(240s))
+{
+}
 
 void CSlowHbaDiscover::Startup(DiscoveryOwner* owner)
 {
@@ -86,7 +89,7 @@ void CSlowHbaDiscover::Pause(bool pause)
     m_stopCycle |= pause;
 }
 
-// The wait that has begun stays as long as it is.
+// The new interval begins after the current one has ended.
 void CSlowHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
 {
     std::lock_guard lock(m_lock);
@@ -94,11 +97,11 @@ void CSlowHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
     if (m_paused) {
         m_stopCycle = true;
         disco_printf(DISC_LOG_SLOW, nullptr, "Discovery interval = 0 - pausing slow discovery");
-        m_interval = SHORTEST_PAUSE;
+        m_interval = MIN_PAUSE;
         return;
     }
-    const std::chrono::seconds suitable(std::min<int64_t>(int64_t(seconds) * 5 / 2, INT32_MAX));
-    m_interval = std::max(suitable, m_configuredInterval.value_or(60s));
+    const std::chrono::seconds adapted(std::min<int64_t>(int64_t(seconds) * 5 / 2, INT32_MAX));
+    m_interval = std::max(adapted, m_configuredInterval.value_or(60s));
     disco_printf(DISC_LOG_SLOW, nullptr, "New slow discovery interval = %d seconds", int(m_interval.count()));
 }
 
@@ -158,13 +161,13 @@ void CSlowHbaDiscover::EndCycle(Clock::time_point start)
     std::lock_guard lock(m_lock);
     m_inCycle = false;
     const Clock::time_point now = Clock::now();
-    m_nextCycleTime = m_stopCycle ? now + m_interval : std::max(start + m_interval, now + SHORTEST_PAUSE);
+    m_nextCycleTime = m_stopCycle ? now + m_interval : std::max(start + m_interval, now + MIN_PAUSE);
 }
 
 void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
 {
-    constexpr int PATIENCE = 250;  // ms between looks at a stop
-    // Workers walk a copy, from which nobody removes anything.
+    constexpr int CHECK_INTERVAL = 250;  // in milliseconds: how often the loop checks for a stop
+    // The workers use a copy, because no entry may be removed while they iterate.
     const PortJob job{slowList.CopyList(), std::make_shared<CHbaList>(), nullptr};
     const uint32_t count = job.ports->GetCount();
     disco_printf(DISC_LOG_SLOW, nullptr, "SLOW DISCOVERY CYCLE - PROCESSING SLOW LIST (%u)", count);
@@ -172,7 +175,7 @@ void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
                  CRizThreadPool::MAX_THREADS);
     if (count) {
         m_readers.Start(job, count);
-        while (!m_readers.WaitUntilDone(PATIENCE) && !IsStopRequested()) {
+        while (!m_readers.WaitUntilDone(CHECK_INTERVAL) && !IsStopRequested()) {
         }
     }
     if (IsStopRequested()) {

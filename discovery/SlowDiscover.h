@@ -1,4 +1,4 @@
-// Ports that could not be read in a cycle are tried again here, on a slower schedule.
+// Slow discovery: tries again, at longer intervals, to read the ports that a cycle could not read.
 #pragma once
 
 #include "discovery/DiscoveryOwner.h"
@@ -6,18 +6,20 @@
 
 class CSlowHbaDiscover {
 public:
-    CSlowHbaDiscover();   // reads its interval
-    ~CSlowHbaDiscover();  // waits for its threads
+    CSlowHbaDiscover();   // reads the interval from the settings
+    ~CSlowHbaDiscover();  // waits for all threads
     CSlowHbaDiscover(const CSlowHbaDiscover&) = delete;
     CSlowHbaDiscover& operator=(const CSlowHbaDiscover&) = delete;
 
     void Startup(DiscoveryOwner* owner);
-    bool Terminate();         // false: a cycle was running, and its thread ends by itself
-    void TerminateAndWait();  // for its workers, too
+    bool Terminate();         // returns false if a cycle is still running; its thread then ends later
+    void TerminateAndWait();  // also waits for the workers
     void Pause(bool pause);
-    void ChangeDiscoveryInterval(uint32_t seconds);  // to suit this one of the cycles; 0 pauses, others resume
-    void Reset();                                    // empties the list
-    std::shared_ptr<CHbaList> GetHbaList() const;    // null before Startup
+    // Adapts the interval to `seconds`, the new interval of normal cycles. 0 pauses slow discovery, any other value
+    // ends a pause.
+    void ChangeDiscoveryInterval(uint32_t seconds);
+    void Reset();                                  // replaces the list by an empty one, and stops the running cycle
+    std::shared_ptr<CHbaList> GetHbaList() const;  // null before Startup()
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -32,9 +34,9 @@ private:
     const std::optional<std::chrono::seconds> m_configuredInterval;  // the interval in the settings
     DiscoveryOwner* m_owner = nullptr;
 
-    mutable std::mutex m_lock;  // over all that follows
+    mutable std::mutex m_lock;  // guards the members below, up to m_ended
     std::condition_variable m_change;
-    std::shared_ptr<CHbaList> m_list;  // null before Startup
+    std::shared_ptr<CHbaList> m_list;
     std::chrono::seconds m_interval;
     Clock::time_point m_nextCycleTime;
     bool m_paused = false;
