@@ -17,7 +17,7 @@ public:
 
     bool WaitForCycle();  // waits until a cycle is due; returns false if no cycle will follow
     bool BeginCycle();    // returns false if the cycle is no longer due, for example because of a pause
-    // returns false if the end must not be reported: the cycle was stopped, or discovery is paused or has ended
+    // Returns false if the end must not be reported: the cycle was stopped, or discovery is paused or has ended.
     bool EndCycle();
     bool IsStopRequested() const;  // the running cycle must stop
 

@@ -75,7 +75,8 @@ bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_
     std::optional<CHbaEntry> port = m_mainList->CopyEntry(name);
     if (!port)
         return true;
-    // its host may not reply for minutes; cycles do not conflict, because in-band cycles do not read this port
+    // The host of such a port may not reply for minutes. The lock is not needed, because in-band cycles do not read
+    // this port.
     if (port->ProxyOnly())
         discoveryLock.unlock();
     disco_printf(LOG_DIRECTED, &name, "Directed Discovery - starting");

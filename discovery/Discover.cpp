@@ -26,7 +26,7 @@ CHbaDiscover& gHbaDiscover()
 // The run whose ports callers can read. A forked child inherits this run, but uses only its main list. The child never
 // destroys the run, because the engine of the parent, which is never destroyed, still refers to it.
 static std::mutex gRunLock;
-// never destroyed, because threads can outlive main()
+// Never destroyed, because threads can outlive main().
 static std::shared_ptr<DiscoveryRun>& gReadableRun = *new std::shared_ptr<DiscoveryRun>;
 
 static std::shared_ptr<DiscoveryRun> getReadableRun()
@@ -130,7 +130,7 @@ bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOn
     std::lock_guard lock(m_startLock);
     if (GetRun())
         return false;
-    // if the start fails, discovery runs all the same, and each call reports its error
+    // If the start fails, discovery runs all the same, and each call reports its error.
     const bool usesLibrary = startLibrary();
     interval = isAllowedInterval(interval) ? interval : DEFAULT_INTERVAL;
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
@@ -157,7 +157,7 @@ void CHbaDiscover::Terminate()
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Terminating discovery");
     run->Stop();
     run.reset();
-    // the caller may end the process as soon as this function returns
+    // The caller may end the process as soon as this function returns.
     m_sharedState->adapterUsers.WaitUntilNone(MAX_WAIT_FOR_ADAPTERS);
     m_sharedState->activeRuns.WaitUntilNone(MAX_WAIT);
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery terminated");

@@ -41,7 +41,7 @@ public:
     // the child itself starts or ends discovery.
     std::shared_ptr<CHbaList> GetCurrentHbaList();
     CSystemList GetCurrentSystemList();
-    // returns false if no iSCSI function has this name
+    // Returns false if no iSCSI function has this name.
     bool GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);
     // Reads a known port again, on another thread. `items` are HbaDiscUpdate flags. Returns false if the port is not
     // known.

@@ -96,7 +96,7 @@ std::shared_ptr<CHbaList> DiscoveryRun::CollectPorts(CPortInfo& ports, bool lite
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Back from BuildDiscoPortsList - result = %d", result);
     if (result != DISCO_PORTS_READY) {
         disco_printf(LOG_CYCLE, nullptr, "%s - DOING FULL DISCOVERY CYCLE!", REASONS_FOR_FULL_CYCLE[result]);
-        // the lite cycle may have changed the list before it found the reason
+        // The lite cycle may have changed the list before it found the reason for a full cycle.
         m_hasUnreportedChanges |= m_mainList->IsModified();
         newList = std::make_shared<CHbaList>();
         ports.BuildDiscoPortsList(m_mainList, newList, slowList, false, 0);

@@ -13,7 +13,7 @@ public:
     virtual std::shared_ptr<CHbaList> GetMainList() const = 0;  // null if discovery has not started
     // Calls the registered callback if its mask asks for this event. Callbacks never run at the same time.
     virtual void DoCallBack(bool changed, bool forced, bool intermediate) = 0;
-    // seconds between intermediate updates; with a value up to 4, there are no intermediate updates
+    // Seconds between intermediate updates; with a value up to 4, there are no intermediate updates.
     virtual uint32_t GetIntermediateCBInterval() const = 0;
     // Returns true if every cycle reads all ports. Slow discovery then has nothing to do.
     virtual bool IsFullDiscovery() const = 0;

@@ -61,7 +61,7 @@ DiscoveryRun::~DiscoveryRun()
     m_readers.StopAndWait();
     m_slowDiscover.TerminateAndWait();
     m_sharedState->adapterUsers.Add(-1);
-    // last, because this thread may wait long for a remote host; it counts its use of adapters itself
+    // This thread is ended last, because it may wait long for a remote host. It counts its use of adapters itself.
     m_directedThread.Terminate();
 }
 

@@ -7,8 +7,8 @@
 #include "common/FieldText.h"
 #include "discovery/HbaList.h"
 
-// std::mutex has a constexpr constructor and a trivial destructor. So these mutexes can be used before and after the
-// lifetime of all other objects.
+// These mutexes need no constructor or destructor at run time. So they can be used before and after the lifetime of all
+// other objects.
 std::mutex g_TargetLock;
 std::mutex g_VPortLock;
 std::mutex g_VFListLock;

@@ -60,7 +60,7 @@ public:
         m_lastKey = next->first;
         return &next->second;
     }
-    // the entry that GetNextEntry() returned last
+    // The entry that GetNextEntry() returned last.
     bool RemoveCurrentEntry() { return m_lastKey && RemoveEntry(*m_lastKey); }
 
     // for (auto& [key, entry] : list)
@@ -135,9 +135,9 @@ public:
     explicit CTargetEntry(const _RM_ISCSI_TARGET& target) : m_target(target) {}
 
     Key GetKey() const;
-    // for an iSCSI target, the first 516 bytes contain its _RM_ISCSI_TARGET record
+    // For an iSCSI target, the first 516 bytes contain its _RM_ISCSI_TARGET record.
     RM_NodeInfoEntry GetTargetEntry() const;
-    // null for a Fibre Channel target
+    // Null for a Fibre Channel target.
     const _RM_ISCSI_TARGET* GetISCSITarget() const { return std::get_if<_RM_ISCSI_TARGET>(&m_target); }
     // Compares two states of the same target. It ignores the FC id, the LUID, and the name of an iSCSI target.
     bool operator==(const CTargetEntry& other) const;
@@ -175,7 +175,7 @@ using CVFList = std::set<HBA_NAME>;
 // The names of an iSCSI function. A name is null until SetNames() has set it.
 class CDiscISCSINames {
 public:
-    // names are cut at 255 characters
+    // Names are cut at 255 characters.
     void SetNames(const char* initiatorName, const char* defaultName, const char* alias);
     const char* GetInitiatorName() const { return Text(m_initiatorName); }
     const char* GetDefaultName() const { return Text(m_defaultName); }
@@ -231,7 +231,7 @@ public:
     const RM_IP_INFO* GetProxyIpInfo() const { return m_proxyIp ? &*m_proxyIp : nullptr; }
     void SetProxyIpInfo(const RM_IP_INFO& info) { m_proxyIp = info; }
 
-    // the number of the last lite cycle that found the port
+    // The number of the last lite cycle that found the port.
     uint32_t GetDiscoveryMark() const { return m_discoveryMark; }
     void SetDiscoveryMark(uint32_t mark) { m_discoveryMark = mark; }
     uint32_t GetOldTargetCount() const { return m_oldTargetCount; }  // the number of targets before they were last read

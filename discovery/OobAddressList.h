@@ -14,7 +14,7 @@ std::string FmtIpAddress(const RM_IP_INFO& address);  // returns the address as 
 // may use a list at the same time.
 class COobIpAddressList {
 public:
-    // returns false, and keeps the old entry, if the address is already in the list
+    // Returns false, and keeps the old entry, if the address is already in the list.
     bool AddEntry(const RM_IP_INFO& address);
     bool RemoveEntry(const RM_IP_INFO& address);  // returns false if the address was not in the list
     bool HasEntry(const RM_IP_INFO& address) const;

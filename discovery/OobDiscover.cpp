@@ -133,7 +133,7 @@ void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
         disco_printf(DISC_LOG_OOB, nullptr, "Discovery interval = 0 - pausing OOB discovery");
         m_state &= ~OOB_PERIODIC;
         if (m_state & OOB_IN_CYCLE)
-            // do not wait for the end, because a callback of this cycle may be the caller
+            // Do not wait for the end, because a callback of this cycle may be the caller.
             m_state |= OOB_STOP_REQUESTED;
     } else {
         disco_printf(DISC_LOG_OOB, nullptr, "New OOB discovery interval = %d seconds", m_interval);

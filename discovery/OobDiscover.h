@@ -49,10 +49,10 @@ public:
     int AddCimHost(const CIMCredentials* credentials);     // not supported: always returns OOB_HOST_INVALID
     int RemoveCimHost(const CIMCredentials* credentials);  // like RemoveOOBHost(); uses only the address
 
-    // Cycles ignore hosts with a CIM server, so they do not call the next two functions.
-    // adds the hosts to `hosts`, and to the table of the management library
+    // Cycles ignore hosts with a CIM server, and do not call the next two functions. ProcessCimHostsFile() adds the
+    // hosts of the CIM hosts file to `hosts`, and to the table of the management library.
     void ProcessCimHostsFile(COobIpAddressList& hosts) const;
-    // returns true if the file contains the address; also ends the last line with a newline
+    // Returns true if the CIM hosts file contains the address. Also ends the last line of the file with a newline.
     bool CheckDuplicateCIMHostEntry(const char* address) const;
 
 private:

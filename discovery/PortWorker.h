@@ -42,7 +42,7 @@ private:
     PortJob m_job;
 };
 
-// the function of each worker, for CRizThreadPool::AdjustThreadCount()
+// The function of each worker, for CRizThreadPool::AdjustThreadCount().
 void PortDiscoveryThreadProc(CRizTpThread* worker, void* jobHolder);
 
 // Results of GetRemotePortAttr() above this value mean that an attribute is missing which every port has. They are not

@@ -19,33 +19,37 @@ static std::string logText()
     return text;
 }
 
-// The log opens once for a process, so that one test tells all.
-TEST(DiscLog, HoldsTheLinesThatItsSettingsAskFor)
+// A process opens the log only once, so a single test checks all settings.
+TEST(DiscLog, ContainsTheLinesThatTheSettingsChoose)
 {
+    // Without a mode or a path, nothing is logged.
     replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_MODE", "0");
     replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", PATH);
     OpenDiscoLog();
     disco_printf(DISC_LOG_ALWAYS, nullptr, "no mode");
-    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_MODE", "4");
+    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_MODE", std::to_string(DISC_LOG_SLOW).c_str());
     replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", "");
     OpenDiscoLog();
     disco_printf(DISC_LOG_ALWAYS, nullptr, "no path");
+
+    // The log is not written through a link that another user has created.
     ASSERT_EQ(symlink(PATH, "/tmp/foreign"), 0);
     ASSERT_EQ(lchown("/tmp/foreign", 1234, 1234), 0);
     replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", "/tmp/foreign");
     OpenDiscoLog();
     EXPECT_FALSE(std::filesystem::exists(PATH));
 
+    // With both settings, lines are appended to the file.
     ASSERT_TRUE(replaceFile(PATH, "before\n"));
     replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", PATH);
     OpenDiscoLog();
     const HBA_NAME port = {0x10, 0, 2, 0xD0, 0xF0, 0xAB, 0, 1};
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
     disco_printf(DISC_LOG_SLOW, &port, "one line end, system '%s'\n", "alpha");
-    disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, &port, "not asked for");
+    disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, &port, "not chosen by the mode");
     disco_printf(DISC_LOG_SLOW, nullptr, "%s", std::string(600, 'x').c_str());
     disco_printf(DISC_LOG_SLOW, nullptr, "next");
-    OpenDiscoLog();  // writes no second banner
+    OpenDiscoLog();  // the log is already open, so no second banner is written
     const std::regex expected(
         "before\n"
         "\n\\[ \\d\\d/\\d\\d/\\d\\d \\d\\d:\\d\\d:\\d\\d: DIREZE DISCOVERY VERSION 14\\.0\\.326\\.24 \\]\n\n"
@@ -56,7 +60,7 @@ TEST(DiscLog, HoldsTheLinesThatItsSettingsAskFor)
     EXPECT_TRUE(std::regex_match(logText(), expected)) << logText();
 }
 
-TEST(DiscLog, DescribesPorts)
+TEST(DiscLog, DescriptionOfAPortContainsItsTypeAndModel)
 {
     const struct {
         uint32_t flags;

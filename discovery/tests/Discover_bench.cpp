@@ -1,9 +1,9 @@
-// Cycles over 64 ports of this host with 16 targets each, and the same questions one after the other. Run on a
-// simulated host:
+// Measures cycles over 64 local ports with 16 targets each. For comparison, it also measures the calls of the
+// management API that a cycle needs, one after the other. Run it on a simulated host:
 //
 //     simhost --scenario many_ports.scn -- discovery_bench --benchmark_filter=local
 //
-// And both over 16 ports with up to 64 virtual ports each:
+// Other benchmarks measure the same for 16 ports with up to 64 virtual ports each:
 //
 //     simhost --scenario sixteen_ports.scn -- discovery_bench --benchmark_filter=virtual
 #include <benchmark/benchmark.h>
@@ -20,24 +20,25 @@ namespace {
 struct Engine {
     Engine()
     {
-        sem_init(&heard, 0, 0);
-        discovery.RegisterCallBack([](uint32_t, void* self) { sem_post(&static_cast<Engine*>(self)->heard); },
-                                   DISC_REASON_EVERY, this);
+        sem_init(&callbackReceived, 0, 0);
+        discovery.RegisterCallBack(
+            [](uint32_t, void* self) { sem_post(&static_cast<Engine*>(self)->callbackReceived); }, DISC_REASON_EVERY,
+            this);
         discovery.Startup(0, DISC_NO_OUT_OF_BAND, true);
-        sem_wait(&heard);
+        sem_wait(&callbackReceived);
     }
     void runFullCycle()
     {
         discovery.StartDiscoveryCycle();
-        sem_wait(&heard);
+        sem_wait(&callbackReceived);
     }
     void runLiteCycle()
     {
-        discovery.ChangeDiscoveryInterval(3600);  // begins with one
-        sem_wait(&heard);
+        discovery.ChangeDiscoveryInterval(3600);  // a new interval begins with a lite cycle
+        sem_wait(&callbackReceived);
     }
 
-    sem_t heard;
+    sem_t callbackReceived;
     CHbaDiscover discovery;
 };
 }  // namespace
@@ -88,8 +89,8 @@ static void withVirtualPorts(benchmark::State& state, void (*measure)(benchmark:
     RM_InitLib();
     sim::Store& store = *sim::Store::get();
     for (int i = 0; i < store.portCount() * state.range(); ++i) {
-        RM_VPORT_ATTRIBUTES made{.version = RM_VPORT_VERSION};
-        if (RM_VPAutoGenCreate({}, sim::wwpnOf(store.port(i % store.portCount())), &made, ""))
+        RM_VPORT_ATTRIBUTES attributes{.version = RM_VPORT_VERSION};
+        if (RM_VPAutoGenCreate({}, sim::wwpnOf(store.port(i % store.portCount())), &attributes, ""))
             return state.SkipWithError("a virtual port was refused");
     }
     measure(state);

@@ -17,66 +17,70 @@ using namespace std::chrono_literals;
 namespace {
 class Discover : public AdapterTest {
 protected:
-    // Again and again, until the test is done.
+    // Repeats work() on another thread until the test has finished.
     template <typename Work>
-    void meanwhile(const Work& work)
+    void repeatOnThread(const Work& work)
     {
         threads.emplace_back([this, work] {
-            while (!done)
+            while (!isTestDone)
                 work();
         });
     }
 
-    CHbaDiscover engine;
-    std::atomic<bool> done = false;
+    CHbaDiscover discovery;
+    std::atomic<bool> isTestDone = false;
     std::vector<std::thread> threads;
 };
 }  // namespace
 
-TEST_F(Discover, CanBeStartedAndEndedWhileOthersUseIt)
+TEST_F(Discover, CanBeStartedAndEndedWhileOtherThreadsUseIt)
 {
     const HBA_NAME port = wwpnOf(this->port(0xE200));
     std::atomic<int> callbacks = 0;
-    engine.RegisterCallBack([](uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); }, 9, &callbacks);
-    meanwhile([&] { engine.StartDiscoveryCycle(); });
-    meanwhile([&] { engine.KillDiscoveryCycle(false); });
-    meanwhile([&] {
-        engine.PauseDiscovery();
-        engine.ChangeDiscoveryInterval(5);
+    discovery.RegisterCallBack([](uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); },
+                               DISC_REASON_EVERY | DISC_REASON_DIRECTED, &callbacks);
+    repeatOnThread([&] { discovery.StartDiscoveryCycle(); });
+    repeatOnThread([&] { discovery.KillDiscoveryCycle(false); });
+    repeatOnThread([&] {
+        discovery.PauseDiscovery();
+        discovery.ChangeDiscoveryInterval(5);
     });
-    meanwhile([&] { engine.DirectedDiscoveryUpdate(port, 0); });
-    meanwhile([&] {
-        const auto ports = engine.GetCurrentHbaList();
+    repeatOnThread([&] { discovery.DirectedDiscoveryUpdate(port, 0); });
+    repeatOnThread([&] {
+        const auto ports = discovery.GetCurrentHbaList();
         EXPECT_TRUE(!ports || ports->GetCount() <= 2);
-        engine.GetCurrentSystemList();
+        discovery.GetCurrentSystemList();
     });
     for (int round = 0; round < 20; ++round) {
-        EXPECT_TRUE(engine.Startup(5, round % 2 ? 5 : DISC_NO_OUT_OF_BAND, false));
+        EXPECT_TRUE(discovery.Startup(5, round % 2 ? 5 : DISC_NO_OUT_OF_BAND, false));
         std::this_thread::sleep_for(round * 2ms);
-        engine.Terminate();
-        const int before = callbacks;
-        EXPECT_EQ(engine.GetCurrentHbaList(), nullptr);
-        EXPECT_EQ(callbacks, before);
+        discovery.Terminate();
+        const int callbacksBefore = callbacks;
+        EXPECT_EQ(discovery.GetCurrentHbaList(), nullptr);
+        EXPECT_EQ(callbacks, callbacksBefore) << "a callback was called after the end of discovery";
     }
-    done = true;
+    isTestDone = true;
     for (std::thread& thread : threads)
         thread.join();
 
-    EXPECT_TRUE(engine.Startup(0, DISC_NO_OUT_OF_BAND, true));
-    while (engine.GetCurrentHbaList()->GetCount() != 2)
+    // Afterwards, discovery still works.
+    EXPECT_TRUE(discovery.Startup(0, DISC_NO_OUT_OF_BAND, true));
+    while (discovery.GetCurrentHbaList()->GetCount() != 2)
         std::this_thread::sleep_for(1ms);
 }
 
-TEST_F(Discover, EndsOnlyItsOwnUseOfTheLibrary)
+TEST_F(Discover, DoesNotEndTheLibraryForOtherUsers)
 {
-    constexpr char AWAY[] = SETTINGS_DIR "away";
-    ASSERT_EQ(RM_InitLib(), 0u);
-    ASSERT_TRUE(rename(MAIN_SETTINGS_FILE, AWAY) == 0 && mkdir(MAIN_SETTINGS_FILE, 0700) == 0);
-    EXPECT_EQ(RM_InitLib(), 1u);
-    EXPECT_TRUE(engine.Startup(0, DISC_NO_OUT_OF_BAND, true));
-    ASSERT_TRUE(rmdir(MAIN_SETTINGS_FILE) == 0 && rename(AWAY, MAIN_SETTINGS_FILE) == 0);
-    engine.Terminate();
+    // The test starts the library. Then it replaces the settings file by a folder, so that discovery cannot start the
+    // library once more.
+    constexpr char SAVED_SETTINGS[] = SETTINGS_DIR "away";
+    ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
+    ASSERT_TRUE(rename(MAIN_SETTINGS_FILE, SAVED_SETTINGS) == 0 && mkdir(MAIN_SETTINGS_FILE, 0700) == 0);
+    EXPECT_EQ(RM_InitLib(), RM_STATUS_ERROR);
+    EXPECT_TRUE(discovery.Startup(0, DISC_NO_OUT_OF_BAND, true));
+    ASSERT_TRUE(rmdir(MAIN_SETTINGS_FILE) == 0 && rename(SAVED_SETTINGS, MAIN_SETTINGS_FILE) == 0);
+    discovery.Terminate();
     uint32_t count;
-    EXPECT_EQ(RM_GetCimCount(&count), 0u) << "it has stopped the library of this test";
-    EXPECT_EQ(RM_ExitLib(), 0u);
+    EXPECT_EQ(RM_GetCimCount(&count), RM_STATUS_OK) << "discovery has ended the library of this test";
+    EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK);
 }

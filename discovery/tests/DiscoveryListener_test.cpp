@@ -2,35 +2,112 @@
 
 #include <gtest/gtest.h>
 
-// The reason that a listener with this mask gets; 0: none.
-static uint32_t reasonFor(uint32_t mask, const DiscoveryNotification& news, bool changed)
+constexpr uint32_t NO_CALLBACK = 0;
+
+// Returns the reason that a callback with this mask receives, or NO_CALLBACK.
+static uint32_t findReason(uint32_t mask, const DiscoveryNotification& notification, bool changed)
 {
-    const std::atomic<bool> ended = false;
-    uint32_t heard = 0;
+    const std::atomic<bool> hasDiscoveryEnded = false;
+    uint32_t receivedReason = NO_CALLBACK;
     DiscoveryListener listener;
-    listener.Register([](uint32_t reason, void* heard) { *static_cast<uint32_t*>(heard) = reason; }, mask, &heard);
-    listener.Notify(news, changed, ended);
-    return heard;
+    listener.Register([](uint32_t reason, void* receivedReason) { *static_cast<uint32_t*>(receivedReason) = reason; },
+                      mask, &receivedReason);
+    listener.Notify(notification, changed, hasDiscoveryEnded);
+    return receivedReason;
 }
 
-TEST(DiscoveryListener, HearsWhatItsMaskAsksFor)
+TEST(DiscoveryListener, CallsCallbackIfItsMaskAsksForTheNotification)
 {
-    constexpr uint32_t MASKS[] = {0, 1, 2, 4, 8, 9, 15};
+    constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = DISC_REASON_FORCED, CHANGED = DISC_REASON_CHANGED,
+                       DIRECTED = DISC_REASON_DIRECTED, INTERMEDIATE = DISC_REASON_INTERMEDIATE;
+    constexpr uint32_t ALL = EVERY | FORCED | CHANGED | DIRECTED;
     const struct {
         const char* what;
-        const DiscoveryNotification& news;
+        const DiscoveryNotification& notification;
         bool changed;
-        uint32_t reasons[std::size(MASKS)];
+        // The expected reasons, by the mask of the callback
+        uint32_t noMask, every, forced, changes, directed, everyAndDirected, all;
     } cases[] = {
-        {"a cycle", CYCLE_NOTIFICATION, false, {0, 1, 0, 0, 0, 1, 1}},
-        {"a change", CHANGE_NOTIFICATION, true, {0, 5, 0, 4, 0, 5, 5}},
-        {"a requested cycle", REQUESTED_CYCLE_NOTIFICATION, false, {0, 3, 2, 0, 0, 3, 3}},
-        {"a requested cycle with a change", REQUESTED_CYCLE_NOTIFICATION, true, {0, 7, 6, 0, 0, 7, 7}},
-        {"progress", INTERMEDIATE_NOTIFICATION, false, {0, 20, 20, 20, 20, 20, 20}},
-        {"a requested port", PORT_NOTIFICATION, false, {0, 9, 0, 0, 8, 9, 9}},
-        {"a requested port that changed", PORT_NOTIFICATION, true, {0, 13, 0, 0, 12, 13, 13}},
+        {.what = "a cycle",
+         .notification = CYCLE_NOTIFICATION,
+         .changed = false,
+         .noMask = NO_CALLBACK,
+         .every = EVERY,
+         .forced = NO_CALLBACK,
+         .changes = NO_CALLBACK,
+         .directed = NO_CALLBACK,
+         .everyAndDirected = EVERY,
+         .all = EVERY},
+        {.what = "a change",
+         .notification = CHANGE_NOTIFICATION,
+         .changed = true,
+         .noMask = NO_CALLBACK,
+         .every = EVERY | CHANGED,
+         .forced = NO_CALLBACK,
+         .changes = CHANGED,
+         .directed = NO_CALLBACK,
+         .everyAndDirected = EVERY | CHANGED,
+         .all = EVERY | CHANGED},
+        {.what = "a requested cycle",
+         .notification = REQUESTED_CYCLE_NOTIFICATION,
+         .changed = false,
+         .noMask = NO_CALLBACK,
+         .every = EVERY | FORCED,
+         .forced = FORCED,
+         .changes = NO_CALLBACK,
+         .directed = NO_CALLBACK,
+         .everyAndDirected = EVERY | FORCED,
+         .all = EVERY | FORCED},
+        {.what = "a requested cycle with a change",
+         .notification = REQUESTED_CYCLE_NOTIFICATION,
+         .changed = true,
+         .noMask = NO_CALLBACK,
+         .every = EVERY | FORCED | CHANGED,
+         .forced = FORCED | CHANGED,
+         .changes = NO_CALLBACK,
+         .directed = NO_CALLBACK,
+         .everyAndDirected = EVERY | FORCED | CHANGED,
+         .all = EVERY | FORCED | CHANGED},
+        {.what = "an intermediate update",
+         .notification = INTERMEDIATE_NOTIFICATION,
+         .changed = false,
+         .noMask = NO_CALLBACK,
+         .every = INTERMEDIATE | CHANGED,
+         .forced = INTERMEDIATE | CHANGED,
+         .changes = INTERMEDIATE | CHANGED,
+         .directed = INTERMEDIATE | CHANGED,
+         .everyAndDirected = INTERMEDIATE | CHANGED,
+         .all = INTERMEDIATE | CHANGED},
+        {.what = "a requested port",
+         .notification = PORT_NOTIFICATION,
+         .changed = false,
+         .noMask = NO_CALLBACK,
+         .every = EVERY | DIRECTED,
+         .forced = NO_CALLBACK,
+         .changes = NO_CALLBACK,
+         .directed = DIRECTED,
+         .everyAndDirected = EVERY | DIRECTED,
+         .all = EVERY | DIRECTED},
+        {.what = "a requested port that has changed",
+         .notification = PORT_NOTIFICATION,
+         .changed = true,
+         .noMask = NO_CALLBACK,
+         .every = EVERY | DIRECTED | CHANGED,
+         .forced = NO_CALLBACK,
+         .changes = NO_CALLBACK,
+         .directed = DIRECTED | CHANGED,
+         .everyAndDirected = EVERY | DIRECTED | CHANGED,
+         .all = EVERY | DIRECTED | CHANGED},
     };
-    for (const auto& row : cases)
-        for (size_t i = 0; i < std::size(MASKS); ++i)
-            EXPECT_EQ(reasonFor(MASKS[i], row.news, row.changed), row.reasons[i]) << row.what << ", mask " << MASKS[i];
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.what);
+        const auto reasonForMask = [&](uint32_t mask) { return findReason(mask, row.notification, row.changed); };
+        EXPECT_EQ(reasonForMask(0), row.noMask);
+        EXPECT_EQ(reasonForMask(EVERY), row.every);
+        EXPECT_EQ(reasonForMask(FORCED), row.forced);
+        EXPECT_EQ(reasonForMask(CHANGED), row.changes);
+        EXPECT_EQ(reasonForMask(DIRECTED), row.directed);
+        EXPECT_EQ(reasonForMask(EVERY | DIRECTED), row.everyAndDirected);
+        EXPECT_EQ(reasonForMask(ALL), row.all);
+    }
 }

@@ -16,19 +16,19 @@ static bool hasTarget(const CHbaEntry& port, uint8_t last)
     return port.GetTargets(&target, &count) == 0 && count == 1 && target.wwpn == name(last);
 }
 
-TEST(HbaListMerge, AnEntryTakesWhatANewerCopyKnowsBetter)
+TEST(HbaListMerge, EntryIsUpdatedFromNewerCopy)
 {
-    const Change none = [](CHbaEntry&) {};
+    const Change noChange = [](CHbaEntry&) {};
     const struct {
         const char* what;
-        Change stored, newer;
-        bool changed;
-        bool (*result)(const CHbaEntry&);
+        Change changeStored, changeNewer;  // applied to two equal entries before the merge
+        bool isChanged;                    // the expected result of the merge
+        bool (*hasExpectedState)(const CHbaEntry& stored);
     } cases[] = {
-        {"nothing", none, none, false, [](auto& port) { return hasTarget(port, 2); }},
-        {"link status", none, [](auto& port) { port.SetLinkStatus(6); }, true,
-         [](auto& port) { return port.GetLinkStatus() == 6 && hasTarget(port, 2); }},
-        {"an adapter that became too hot keeps all else", none,
+        {"nothing", noChange, noChange, false, [](auto& port) { return hasTarget(port, 2); }},
+        {"link status", noChange, [](auto& port) { port.SetLinkStatus(HBA_PORTSTATE_LINKDOWN); }, true,
+         [](auto& port) { return port.GetLinkStatus() == HBA_PORTSTATE_LINKDOWN && hasTarget(port, 2); }},
+        {"overheated adapter keeps its other data", noChange,
          [](auto& port) {
              port.SetLinkStatus(LINK_STATUS_OVERHEATED);
              port.ClearTargets();
@@ -39,35 +39,34 @@ TEST(HbaListMerge, AnEntryTakesWhatANewerCopyKnowsBetter)
              return port.GetLinkStatus() == LINK_STATUS_OVERHEATED && hasTarget(port, 2) &&
                     port.GetHostName() == "host";
          }},
-        {"an adapter that is still too hot is merged whole",
-         [](auto& port) { port.SetLinkStatus(LINK_STATUS_OVERHEATED); },
+        {"adapter that was already overheated", [](auto& port) { port.SetLinkStatus(LINK_STATUS_OVERHEATED); },
          [](auto& port) {
              port.SetLinkStatus(LINK_STATUS_OVERHEATED);
              port.ClearTargets();
          },
          true, [](auto& port) { return port.GetTargetCount() == 0; }},
-        {"adapter information", none, [](auto& port) { port.GetHbaInfo().pciBus = 7; }, true,
+        {"adapter information", noChange, [](auto& port) { port.GetHbaInfo().pciBus = 7; }, true,
          [](auto& port) { return port.GetHbaInfo().pciBus == 7; }},
-        {"proxy address", none, [](auto& port) { port.SetProxyAddress(PROXY); }, true,
+        {"proxy address", noChange, [](auto& port) { port.SetProxyAddress(PROXY); }, true,
          [](auto& port) { return port.GetProxyAddress() == PROXY; }},
-        {"no proxy address clears none", [](auto& port) { port.SetProxyAddress(PROXY); }, none, false,
+        {"missing proxy address", [](auto& port) { port.SetProxyAddress(PROXY); }, noChange, false,
          [](auto& port) { return port.GetProxyAddress() == PROXY; }},
-        {"another kind of the same proxy", [](auto& port) { port.SetProxyAddress(PROXY); },
+        {"same proxy address of another kind", [](auto& port) { port.SetProxyAddress(PROXY); },
          [](auto& port) {
              HBA_NAME cim = PROXY;
              cim.wwn[0] = HOST_CIM;
              port.SetProxyAddress(cim);
          },
          false, [](auto& port) { return port.GetProxyAddress() == PROXY; }},
-        {"proxy IP", none, [](auto& port) { port.SetProxyIpInfo(PROXY_IP); }, true,
+        {"proxy IP", noChange, [](auto& port) { port.SetProxyIpInfo(PROXY_IP); }, true,
          [](auto& port) { return port.GetProxyIpInfo() && port.GetProxyIpInfo()->port == PROXY_IP.port; }},
-        {"no proxy IP any more", [](auto& port) { port.SetProxyIpInfo(PROXY_IP); }, none, true,
+        {"missing proxy IP", [](auto& port) { port.SetProxyIpInfo(PROXY_IP); }, noChange, true,
          [](auto& port) { return !port.GetProxyIpInfo(); }},
-        {"found in band", [](auto& port) { port.SetProxyOnlyAccess(true); }, none, true,
-         [](auto& port) { return !port.ProxyOnly(); }},
-        {"found out of band too", none, [](auto& port) { port.SetProxyOnlyAccess(true); }, false,
-         [](auto& port) { return !port.ProxyOnly(); }},
-        {"names of an iSCSI function",
+        {"found in band, no longer only through a proxy", [](auto& port) { port.SetProxyOnlyAccess(true); }, noChange,
+         true, [](auto& port) { return !port.ProxyOnly(); }},
+        {"port of an in-band cycle, now also found through a proxy", noChange,
+         [](auto& port) { port.SetProxyOnlyAccess(true); }, false, [](auto& port) { return !port.ProxyOnly(); }},
+        {"names of an iSCSI function, without the default name",
          [](auto& port) {
              port.SetSpecialFeatures(FUNCTION_ISCSI);
              port.GetISCSINames().SetNames("old", "default", "alias");
@@ -77,16 +76,17 @@ TEST(HbaListMerge, AnEntryTakesWhatANewerCopyKnowsBetter)
              return port.GetISCSINames().GetInitiatorName() == std::string("new") &&
                     port.GetISCSINames().GetDefaultName() == std::string("default");
          }},
-        {"an iSCSI function without an alias",
+        {"names of an iSCSI function, if the alias is missing",
          [](auto& port) {
              port.SetSpecialFeatures(FUNCTION_ISCSI);
              port.GetISCSINames().SetNames("old", "default", "alias");
          },
          [](auto& port) { port.GetISCSINames().SetNames("new", "other", nullptr); }, false,
          [](auto& port) { return port.GetISCSINames().GetInitiatorName() == std::string("old"); }},
-        {"iSCSI names of another function", none, [](auto& port) { port.GetISCSINames().SetNames("a", "b", "c"); },
-         false, [](auto& port) { return !port.GetISCSINames().GetInitiatorName(); }},
-        {"another target", none,
+        {"iSCSI names of a function of another type", noChange,
+         [](auto& port) { port.GetISCSINames().SetNames("a", "b", "c"); }, false,
+         [](auto& port) { return !port.GetISCSINames().GetInitiatorName(); }},
+        {"another target", noChange,
          [](auto& port) {
              port.ClearTargets();
              port.AddTarget(fcTarget(name(9)));
@@ -96,15 +96,15 @@ TEST(HbaListMerge, AnEntryTakesWhatANewerCopyKnowsBetter)
          [](auto& port) { port.AddTarget(iscsiTarget("iqn.a", "", ISCSI_TARGET_CONNECTED)); },
          [](auto& port) { port.AddTarget(iscsiTarget("iqn.a")); }, true,
          [](auto& port) { return port.CopyTargets().GetFirstEntry()->GetISCSITarget()->flags == 0; }},
-        {"virtual ports", none, [](auto& port) { port.AddVPort(CVPortEntry(name(9))); }, true,
+        {"virtual ports", noChange, [](auto& port) { port.AddVPort(CVPortEntry(name(9))); }, true,
          [](auto& port) { return port.GetVPortCount() == 1; }},
-        {"bind type", none, [](auto& port) { port.SetTargetBindType(BIND_TO_WWNN); }, true,
+        {"bind type", noChange, [](auto& port) { port.SetTargetBindType(BIND_TO_WWNN); }, true,
          [](auto& port) { return port.GetTargetBindType() == BIND_TO_WWNN; }},
         {"virtual functions", [](auto& port) { port.AddVF(name(8)); }, [](auto& port) { port.AddVF(name(9)); }, true,
          [](auto& port) { return port.GetVFCount() == 1; }},
-        {"several things at once", none,
+        {"several things at once", noChange,
          [](auto& port) {
-             port.SetLinkStatus(6);
+             port.SetLinkStatus(HBA_PORTSTATE_LINKDOWN);
              port.GetHbaInfo().pciBus = 7;
              port.ClearTargets();
              port.AddTarget(fcTarget(name(9)));
@@ -112,10 +112,10 @@ TEST(HbaListMerge, AnEntryTakesWhatANewerCopyKnowsBetter)
          },
          true,
          [](auto& port) {
-             return port.GetLinkStatus() == 6 && port.GetHbaInfo().pciBus == 7 && hasTarget(port, 9) &&
-                    port.GetVFCount() == 1;
+             return port.GetLinkStatus() == HBA_PORTSTATE_LINKDOWN && port.GetHbaInfo().pciBus == 7 &&
+                    hasTarget(port, 9) && port.GetVFCount() == 1;
          }},
-        {"what belongs to the entry itself", none,
+        {"properties that are never merged", noChange,
          [](auto& port) {
              port.SetSpecialFeatures(FUNCTION_NIC);
              port.SetHbaInfoValid(true);
@@ -132,38 +132,40 @@ TEST(HbaListMerge, AnEntryTakesWhatANewerCopyKnowsBetter)
         CHbaEntry stored(portInfo(name(1), "host"), false);
         stored.AddTarget(fcTarget(name(2)));
         CHbaEntry newer = stored;
-        row.stored(stored);
-        row.newer(newer);
-        EXPECT_EQ(stored.MergeHbaEntry(newer), row.changed) << row.what;
-        EXPECT_TRUE(row.result(stored)) << row.what;
+        row.changeStored(stored);
+        row.changeNewer(newer);
+        EXPECT_EQ(stored.MergeHbaEntry(newer), row.isChanged) << row.what;
+        EXPECT_TRUE(row.hasExpectedState(stored)) << row.what;
     }
 }
 
 // ---- Lists
 
-static CHbaEntry local(uint8_t last, uint32_t linkStatus = 2)
+static CHbaEntry localPort(uint8_t last, uint32_t linkStatus = HBA_PORTSTATE_ONLINE)
 {
     CHbaEntry port(portInfo(name(last), "here"), true);
     port.SetLinkStatus(linkStatus);
     return port;
 }
 
-static CHbaEntry inBand(uint8_t last, const char* host = "", uint32_t linkStatus = 2)
+// Returns a port of a remote host that was found in band.
+static CHbaEntry inBandPort(uint8_t last, const char* host = "", uint32_t linkStatus = HBA_PORTSTATE_ONLINE)
 {
     CHbaEntry port(portInfo(name(last), host), false);
     port.SetLinkStatus(linkStatus);
     return port;
 }
 
-static CHbaEntry throughProxy(uint8_t last, bool only, const char* host = "there")
+// Returns a port of a remote host that was found through a proxy. `proxyOnly` is false if it was also found in band.
+static CHbaEntry proxyPort(uint8_t last, bool proxyOnly, const char* host = "there")
 {
     CHbaEntry port(portInfo(name(last), host), PROXY, PROXY_IP);
-    port.SetProxyOnlyAccess(only);
+    port.SetProxyOnlyAccess(proxyOnly);
     return port;
 }
 
-// The last bytes of the names; "!" marks ports that only a proxy leads to.
-static std::string contents(const CHbaList& list)
+// Returns the last byte of each name. "!" marks ports that can be managed only through a proxy.
+static std::string describeList(const CHbaList& list)
 {
     std::string text;
     for (const auto& [name, port] : list)
@@ -171,15 +173,15 @@ static std::string contents(const CHbaList& list)
     return text;
 }
 
-static void fill(CHbaList& list, const std::vector<CHbaEntry>& ports)
+static void setPorts(CHbaList& list, const std::vector<CHbaEntry>& ports)
 {
     for (const CHbaEntry& port : ports)
         list.AddEntry(port);
     list.SetModified(false);
 }
 
-// The messages of the discovery log since the last call, without time and port.
-static std::string logged()
+// Returns the messages in the discovery log since the last call, without the time and the port.
+static std::string takeLogMessages()
 {
     static size_t read = 0;
     std::string log, messages;
@@ -192,29 +194,26 @@ static std::string logged()
 
 constexpr char REMOVED[] = " -- removed from discovery list\n";
 
-TEST(HbaListMerge, ListsTakeWhatAPassFound)
+TEST(HbaListMerge, ListTakesOverResultsOfACycle)
 {
     replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_MODE", "0x12");
     replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", "/tmp/discovery.log");
     OpenDiscoLog();
     constexpr bool IN_BAND = true, OUT_OF_BAND = false, FINAL = true, INTERMEDIATE = false;
-    const std::vector<CHbaEntry> known = {local(1),
-                                          local(2, LINK_STATUS_OVERHEATED),
-                                          inBand(3),
-                                          inBand(4, "a host with a name of 31 letters"),
-                                          throughProxy(5, false),
-                                          throughProxy(6, true),
-                                          throughProxy(7, true, "")};
+    const std::vector<CHbaEntry> known = {localPort(1),          localPort(2, LINK_STATUS_OVERHEATED),
+                                          inBandPort(3),         inBandPort(4, "a host with a name of 31 letters"),
+                                          proxyPort(5, false),   proxyPort(6, true),
+                                          proxyPort(7, true, "")};
     const struct {
         const char* what;
         std::vector<CHbaEntry> known, found;
         bool inBand, final;
-        bool changed, modified;
-        std::string contents, log;
+        bool isChanged, isModified;  // the expected result of the merge, and the state of the list after it
+        std::string expectedList, expectedLog;
     } cases[] = {
         {"new ports",
-         {inBand(2)},
-         {inBand(1, "there"), inBand(3)},
+         {inBandPort(2)},
+         {inBandPort(1, "there"), inBandPort(3)},
          IN_BAND,
          INTERMEDIATE,
          true,
@@ -222,19 +221,43 @@ TEST(HbaListMerge, ListsTakeWhatAPassFound)
          "1 2 3 ",
          "MergeLists: Adding adapter on system there\nMergeLists: Adding adapter on system \n"},
         {"the same ports", known, known, IN_BAND, FINAL, false, false, "1 2 3 4 5 6! 7! ", ""},
-        {"a changed port", {local(1)}, {local(1, 6)}, IN_BAND, FINAL, true, false, "1 ", ""},
+        {"a changed port",
+         {localPort(1)},
+         {localPort(1, HBA_PORTSTATE_LINKDOWN)},
+         IN_BAND,
+         FINAL,
+         true,
+         false,
+         "1 ",
+         ""},
         {"ports that are found in band too",
-         {throughProxy(5, true), throughProxy(6, true)},
-         {inBand(5, "there"), inBand(6, "there")},
+         {proxyPort(5, true), proxyPort(6, true)},
+         {inBandPort(5, "there"), inBandPort(6, "there")},
          IN_BAND,
          FINAL,
          true,
          false,
          "5 6 ",
          ""},
-        {"nothing yet", known, {}, IN_BAND, INTERMEDIATE, false, false, "1 2 3 4 5 6! 7! ", ""},
-        {"nothing yet out of band", known, {}, OUT_OF_BAND, INTERMEDIATE, false, false, "1 2 3 4 5 6! 7! ", ""},
-        {"nothing in band",
+        {"an in-band cycle that has found nothing yet",
+         known,
+         {},
+         IN_BAND,
+         INTERMEDIATE,
+         false,
+         false,
+         "1 2 3 4 5 6! 7! ",
+         ""},
+        {"an out-of-band cycle that has found nothing yet",
+         known,
+         {},
+         OUT_OF_BAND,
+         INTERMEDIATE,
+         false,
+         false,
+         "1 2 3 4 5 6! 7! ",
+         ""},
+        {"an in-band cycle that found nothing",
          known,
          {},
          IN_BAND,
@@ -246,7 +269,7 @@ TEST(HbaListMerge, ListsTakeWhatAPassFound)
              "MergeLists: Keeping local adapter with above operating temperature\n" +
              "MergeLists: No longer discovered" + REMOVED +
              "MergeLists: No longer discovered on system a host with a name of 31 letter" + REMOVED},
-        {"nothing out of band",
+        {"an out-of-band cycle that found nothing",
          known,
          {},
          OUT_OF_BAND,
@@ -256,8 +279,8 @@ TEST(HbaListMerge, ListsTakeWhatAPassFound)
          "1 2 3 4 5 ",
          std::string("MergeLists: No longer discovered on system there (10.1.2.3)") + REMOVED +
              "MergeLists: No longer discovered" + REMOVED},
-        {"another host's hot adapter",
-         {inBand(3, "", LINK_STATUS_OVERHEATED)},
+        {"an overheated adapter of a remote host",
+         {inBandPort(3, "", LINK_STATUS_OVERHEATED)},
          {},
          IN_BAND,
          FINAL,
@@ -265,28 +288,36 @@ TEST(HbaListMerge, ListsTakeWhatAPassFound)
          false,
          "",
          std::string("MergeLists: No longer discovered") + REMOVED},
-        {"only ports that others lead to", {throughProxy(5, false)}, {}, IN_BAND, FINAL, false, false, "5! ", ""},
+        {"a port that can still be managed through a proxy",
+         {proxyPort(5, false)},
+         {},
+         IN_BAND,
+         FINAL,
+         false,
+         false,
+         "5! ",
+         ""},
     };
-    logged();
+    takeLogMessages();
     for (const auto& row : cases) {
         SCOPED_TRACE(row.what);
         CHbaList mainList, results;
-        fill(mainList, row.known);
-        fill(results, row.found);
-        EXPECT_EQ(mainList.MergeLists(results, row.inBand, row.final), row.changed);
-        EXPECT_EQ(mainList.IsModified(), row.modified);
-        EXPECT_EQ(contents(mainList), row.contents);
-        EXPECT_EQ(logged(), row.log);
+        setPorts(mainList, row.known);
+        setPorts(results, row.found);
+        EXPECT_EQ(mainList.MergeLists(results, row.inBand, row.final), row.isChanged);
+        EXPECT_EQ(mainList.IsModified(), row.isModified);
+        EXPECT_EQ(describeList(mainList), row.expectedList);
+        EXPECT_EQ(takeLogMessages(), row.expectedLog);
     }
 }
 
-TEST(HbaListMerge, APortThatWentSinceAnIntermediateMergeComesBackWithTheFinalOne)
+TEST(HbaListMerge, FinalMergeAddsPortsThatWereRemovedAfterAnIntermediateMerge)
 {
     CHbaList mainList, results;
-    fill(results, {inBand(1), inBand(2)});
+    setPorts(results, {inBandPort(1), inBandPort(2)});
     EXPECT_TRUE(mainList.MergeLists(results, true, false));
     EXPECT_FALSE(mainList.MergeLists(results, true, false));
     mainList.RemoveEntry(name(1));
     EXPECT_TRUE(mainList.MergeLists(results, true, true));
-    EXPECT_EQ(contents(mainList), "1 2 ");
+    EXPECT_EQ(describeList(mainList), "1 2 ");
 }

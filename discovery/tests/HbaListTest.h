@@ -1,4 +1,4 @@
-// Ports and targets for tests of the lists.
+// Creates names, ports and targets for tests of the lists.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -7,10 +7,11 @@
 #include <string>
 #include <vector>
 
+#include "HbaApi.h"
 #include "common/Bytes.h"
 #include "discovery/HbaList.h"
 
-// Names that differ in their first and last byte.
+// Returns a name whose first and last byte are set, and whose other bytes are 0.
 constexpr HBA_NAME name(uint8_t last, uint8_t first = 0x10)
 {
     return {first, 0, 0, 0, 0, 0, 0, last};
@@ -40,7 +41,7 @@ inline HBA_info_v4 portInfo(const HBA_NAME& port, const char* host = "")
     return info;
 }
 
-// The last bytes of the names, in the order of the list.
+// Returns the last byte of each name, in the order of the list.
 template <typename List>
 std::string formatNames(const List& list)
 {

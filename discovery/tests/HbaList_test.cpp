@@ -5,7 +5,8 @@
 
 #include "discovery/tests/HbaListTest.h"
 
-static std::vector<std::string> targetsOf(const CHbaEntry& port)
+// Returns the names of iSCSI targets, and the last byte of the WWPNs of Fibre Channel targets.
+static std::vector<std::string> listTargets(const CHbaEntry& port)
 {
     std::vector<std::string> texts;
     for (const auto& [key, target] : port.CopyTargets()) {
@@ -15,8 +16,9 @@ static std::vector<std::string> targetsOf(const CHbaEntry& port)
     return texts;
 }
 
-TEST(HbaList, KeepsTheFirstOfAKeyInTheOrderOfUnsignedBytes)
+TEST(HbaList, SortsEntriesByNameAndRejectsSecondEntryWithTheSameName)
 {
+    // Ports are sorted by the unsigned bytes of their names.
     CHbaList ports;
     for (const HBA_NAME& port : {name(0x80), name(0x7F), name(0, 0xFF), name(1, 0x20)})
         EXPECT_TRUE(ports.AddEntry(CHbaEntry(port)));
@@ -27,6 +29,7 @@ TEST(HbaList, KeepsTheFirstOfAKeyInTheOrderOfUnsignedBytes)
     EXPECT_EQ(ports.FindEntry(name(0x80))->GetHostName(), "");
     EXPECT_EQ(ports.FindEntry(name(2)), nullptr);
 
+    // The list of targets begins with iSCSI targets.
     CHbaEntry port;
     EXPECT_TRUE(port.AddTarget(fcTarget(name(0x80))));
     EXPECT_TRUE(port.AddTarget(iscsiTarget("iqn.b")));
@@ -34,18 +37,19 @@ TEST(HbaList, KeepsTheFirstOfAKeyInTheOrderOfUnsignedBytes)
     EXPECT_TRUE(port.AddTarget(iscsiTarget("iqn.\xC3\xA4")));
     EXPECT_TRUE(port.AddTarget(iscsiTarget("iqn.a")));
     EXPECT_FALSE(port.AddTarget(iscsiTarget("iqn.a", "alias")));
-    RM_NodeInfoEntry other = fcTarget(name(0x80));
-    other.targetID = 5;
-    EXPECT_FALSE(port.AddTarget(other));
-    EXPECT_EQ(targetsOf(port), (std::vector<std::string>{"iqn.a", "iqn.b", "iqn.\xC3\xA4", "127", "128"}));
+    RM_NodeInfoEntry sameName = fcTarget(name(0x80));
+    sameName.targetID = 5;
+    EXPECT_FALSE(port.AddTarget(sameName));
+    EXPECT_EQ(listTargets(port), (std::vector<std::string>{"iqn.a", "iqn.b", "iqn.\xC3\xA4", "127", "128"}));
 
+    // Virtual functions
     for (uint8_t last : {0x80, 1, 0x7F})
         EXPECT_TRUE(port.AddVF(name(last)));
     EXPECT_FALSE(port.AddVF(name(1)));
     EXPECT_EQ(port.GetVFCount(), 3u);
 }
 
-TEST(HbaList, AnIterationSurvivesWhatComesAndGoes)
+TEST(HbaList, IterationContinuesWhenEntriesAreAddedAndRemoved)
 {
     CHbaList ports;
     for (uint8_t last : {1, 2, 4, 5, 6})
@@ -58,7 +62,7 @@ TEST(HbaList, AnIterationSurvivesWhatComesAndGoes)
         if (last == 2) {
             EXPECT_TRUE(ports.RemoveCurrentEntry());
             EXPECT_FALSE(ports.RemoveCurrentEntry());
-            ports.RemoveEntry(name(4));  // the next one
+            ports.RemoveEntry(name(4));  // the entry that would come next
             ports.AddEntry(CHbaEntry(name(3)));
         }
         if (last == 6)
@@ -70,15 +74,15 @@ TEST(HbaList, AnIterationSurvivesWhatComesAndGoes)
     EXPECT_EQ(ports.GetFirstEntry()->GetKey(), name(1));
 }
 
-// Each row changes one thing of an entry that was equal before.
+// Each row changes one property of an entry. `isEqual` says whether the entry must still equal the original.
 template <typename Entry>
 struct Change {
-    const char* what;
-    bool same;
+    const char* property;
+    bool isEqual;
     void (*change)(Entry&);
 };
 
-TEST(HbaList, TargetsAreEqualButForWhatSaysNothingOfTheirState)
+TEST(HbaList, TargetsAreEqualIfTheirStateIsEqual)
 {
     const Change<RM_NodeInfoEntry> fcChanges[] = {
         {"bind type", false, [](auto& target) { target.Type = NODE_BY_WWPN; }},
@@ -86,7 +90,7 @@ TEST(HbaList, TargetsAreEqualButForWhatSaysNothingOfTheirState)
         {"node name", false, [](auto& target) { target.wwnn = name(9); }},
         {"FCP LUN", false, [](auto& target) { target.FcpLun = uint64_t(1) << 40; }},
         {"device name", false, [](auto& target) { memset(target.OSDeviceName, 'x', sizeof target.OSDeviceName); }},
-        {"behind the device name", true, [](auto& target) { target.OSDeviceName[200] = 'x'; }},
+        {"rest of the device name's buffer", true, [](auto& target) { target.OSDeviceName[200] = 'x'; }},
         {"bus", false, [](auto& target) { target.pathID = 1; }},
         {"target", false, [](auto& target) { target.targetID = 1; }},
         {"LUN", false, [](auto& target) { target.lun = 1; }},
@@ -97,7 +101,7 @@ TEST(HbaList, TargetsAreEqualButForWhatSaysNothingOfTheirState)
     for (const auto& row : fcChanges) {
         RM_NodeInfoEntry changed = fcTarget(name(1));
         row.change(changed);
-        EXPECT_EQ(fc == CTargetEntry(changed), row.same) << row.what;
+        EXPECT_EQ(fc == CTargetEntry(changed), row.isEqual) << row.property;
     }
 
     const Change<_RM_ISCSI_TARGET> iscsiChanges[] = {
@@ -105,13 +109,14 @@ TEST(HbaList, TargetsAreEqualButForWhatSaysNothingOfTheirState)
         {"sessions", false, [](auto& target) { target.flags ^= ISCSI_TARGET_SESSIONS; }},
         {"connection", false, [](auto& target) { target.flags ^= ISCSI_TARGET_CONNECTED; }},
         {"other flags", true, [](auto& target) { target.flags ^= 0x3F; }},
-        {"name", true, [](auto& target) { target.name[0] = 'x'; }},  // only asked of entries with one name
+        // Ignored, because only targets with the same name are compared.
+        {"name", true, [](auto& target) { target.name[0] = 'x'; }},
     };
     const _RM_ISCSI_TARGET iscsi = iscsiTarget("iqn.a", "alias", ISCSI_TARGET_SESSIONS);
     for (const auto& row : iscsiChanges) {
         _RM_ISCSI_TARGET changed = iscsi;
         row.change(changed);
-        EXPECT_EQ(CTargetEntry(iscsi) == CTargetEntry(changed), row.same) << row.what;
+        EXPECT_EQ(CTargetEntry(iscsi) == CTargetEntry(changed), row.isEqual) << row.property;
     }
     EXPECT_FALSE(CTargetEntry(iscsi) == fc);
 }
@@ -127,7 +132,7 @@ static CHbaEntry remotePort()
     return port;
 }
 
-TEST(HbaList, PortsAreEqualButForWhatSaysNothingOfTheirState)
+TEST(HbaList, PortsAreEqualIfTheirStateIsEqual)
 {
     const Change<CHbaEntry> changes[] = {
         {"local port", false,
@@ -148,7 +153,7 @@ TEST(HbaList, PortsAreEqualButForWhatSaysNothingOfTheirState)
          [](auto& port) {
              port.SetProxyIpInfo({.address = {10, 1, 2, 3}, .port = 23334});
          }},
-        {"link status", false, [](auto& port) { port.SetLinkStatus(6); }},
+        {"link status", false, [](auto& port) { port.SetLinkStatus(HBA_PORTSTATE_LINKDOWN); }},
         {"targets", false, [](auto& port) { port.AddTarget(fcTarget(name(9))); }},
         {"other target", false,
          [](auto& port) {
@@ -182,11 +187,11 @@ TEST(HbaList, PortsAreEqualButForWhatSaysNothingOfTheirState)
         CHbaEntry changed = port;
         EXPECT_TRUE(port == changed) << "a copy";
         row.change(changed);
-        EXPECT_EQ(port == changed, row.same) << row.what;
+        EXPECT_EQ(port == changed, row.isEqual) << row.property;
     }
 }
 
-TEST(HbaList, CopiesWhatFitsAndTellsTheRest)
+TEST(HbaList, CopiesEntriesThatFitAndReturnsNumberOfOthers)
 {
     CHbaEntry port;
     CVPortEntry vport(name(1), name(2));
@@ -197,23 +202,33 @@ TEST(HbaList, CopiesWhatFitsAndTellsTheRest)
     port.AddVPort(vport);
     port.AddVPort(CVPortEntry(name(3)));
 
-    for (const auto& [room, copied, left] : {std::tuple(0u, 0u, 5u), {2u, 2u, 3u}, {5u, 5u, 0u}, {8u, 5u, 0u}}) {
-        std::vector<RM_NodeInfoEntry> targets(room);
-        uint32_t count = room;
+    // Both the port and its virtual port have five targets.
+    const struct {
+        uint32_t capacity, copied, left;
+    } rows[] = {{.capacity = 0, .copied = 0, .left = 5},
+                {.capacity = 2, .copied = 2, .left = 3},
+                {.capacity = 5, .copied = 5, .left = 0},
+                {.capacity = 8, .copied = 5, .left = 0}};
+    for (const auto& [capacity, copied, left] : rows) {
+        std::vector<RM_NodeInfoEntry> targets(capacity);
+        uint32_t count = capacity;
         EXPECT_EQ(port.GetTargets(targets.data(), &count), left);
         EXPECT_EQ(count, copied);
         for (uint32_t i = 0; i < copied; ++i)
             EXPECT_EQ(targets[i].wwpn, name(i + 1));
-        count = room;
+        count = capacity;
         EXPECT_EQ(port.GetVPortTargets(name(1), targets.data(), &count), left);
         EXPECT_EQ(count, copied);
         for (uint32_t i = 0; i < copied; ++i)
             EXPECT_EQ(targets[i].wwpn, name(i + 11));
     }
+
+    // An unknown virtual port has no targets.
     uint32_t count = 4;
     EXPECT_EQ(port.GetVPortTargets(name(9), nullptr, &count), 0u);
     EXPECT_EQ(count, 0u);
 
+    // The buffer has space for one of two virtual ports.
     discovery_vport_info vports[1];
     count = 1;
     EXPECT_EQ(port.GetVPorts(vports, &count), 1u);
@@ -222,28 +237,29 @@ TEST(HbaList, CopiesWhatFitsAndTellsTheRest)
     EXPECT_EQ(vports[0].targetCount, 5u);
 }
 
-TEST(HbaList, VirtualFunctionsFitWholeOrNotAtAll)
+TEST(HbaList, CopiesEitherAllVirtualFunctionsOrNone)
 {
+    constexpr int COPIED = 0, TOO_SMALL = 1;
     alignas(discovery_vf_addrs) uint8_t buffer[4 + 3 * sizeof(HBA_NAME)] = {};
     auto* addresses = reinterpret_cast<discovery_vf_addrs*>(buffer);
     CHbaEntry port;
-    EXPECT_EQ(port.GetVirtualFunctionAddrs(addresses), 0);
+    EXPECT_EQ(port.GetVirtualFunctionAddrs(addresses), COPIED);
     EXPECT_EQ(addresses->count, 0u);
     for (uint8_t last : {3, 1, 2})
         port.AddVF(name(last));
     addresses->count = 2;
-    EXPECT_EQ(port.GetVirtualFunctionAddrs(addresses), 1);
+    EXPECT_EQ(port.GetVirtualFunctionAddrs(addresses), TOO_SMALL);
     EXPECT_EQ(addresses->count, 3u);
     EXPECT_EQ(addresses->addresses[0], HBA_NAME{});
-    EXPECT_EQ(port.GetVirtualFunctionAddrs(addresses), 0);
+    EXPECT_EQ(port.GetVirtualFunctionAddrs(addresses), COPIED);
     EXPECT_EQ(addresses->addresses[2], name(3));
 }
 
-TEST(HbaList, APortStartsWithWhatIsKnownOfIt)
+TEST(HbaList, NewPortHasDefaultValues)
 {
     CHbaEntry port(name(1));
-    EXPECT_EQ(port.GetTargetBindType(), 0x1002u);
-    EXPECT_EQ(port.GetLinkStatus(), 2u);
+    EXPECT_EQ(port.GetTargetBindType(), uint32_t(BIND_AUTOMAP | BIND_TO_WWPN));
+    EXPECT_EQ(port.GetLinkStatus(), uint32_t(HBA_PORTSTATE_ONLINE));
     for (uint32_t retries : {3, 2, 1, 0, 0})
         EXPECT_EQ(port.GetTargetMapRetries(), retries);
     EXPECT_EQ(port.GetISCSINames().GetAlias(), nullptr);
@@ -252,17 +268,19 @@ TEST(HbaList, APortStartsWithWhatIsKnownOfIt)
     EXPECT_STREQ(port.GetISCSINames().GetDefaultName(), "");
     EXPECT_EQ(port.GetISCSINames().GetAlias(), nullptr);
 
-    const HBA_NAME table = {HOST_OUT_OF_BAND, HOST_IN_TABLE, 0, 0, 7};
+    // The proxy address contains the kind of the host, the TCP port and the IPv4 address. For an IPv6 host, it is the
+    // address that the caller passes.
+    const HBA_NAME ipv6Proxy = {HOST_OUT_OF_BAND, HOST_IN_TABLE, 0, 0, 7};
     const struct {
         RM_IP_INFO ip;
         HBA_NAME proxy;
     } cases[] = {
-        {{.address = {10, 1, 2, 3}, .port = 0x5B25}, {0xFF, 0, 0x25, 0x5B, 10, 1, 2, 3}},
-        {{.address = {10, 1, 2, 3}, .port = 0x1764, .flags = RM_IP_CIM}, {0xFE, 0, 0x64, 0x17, 10, 1, 2, 3}},
-        {{.address = {0xFE, 0x80}, .port = 0x5B25, .flags = RM_IP_V6}, table},
+        {{.address = {10, 1, 2, 3}, .port = 0x5B25}, {HOST_OUT_OF_BAND, 0, 0x25, 0x5B, 10, 1, 2, 3}},
+        {{.address = {10, 1, 2, 3}, .port = 0x1764, .flags = RM_IP_CIM}, {HOST_CIM, 0, 0x64, 0x17, 10, 1, 2, 3}},
+        {{.address = {0xFE, 0x80}, .port = 0x5B25, .flags = RM_IP_V6}, ipv6Proxy},
     };
     for (const auto& row : cases) {
-        const CHbaEntry remote(portInfo(name(1)), table, row.ip);
+        const CHbaEntry remote(portInfo(name(1)), ipv6Proxy, row.ip);
         EXPECT_EQ(remote.GetProxyAddress(), row.proxy);
         EXPECT_EQ(memcmp(remote.GetProxyIpInfo(), &row.ip, sizeof row.ip), 0);
         EXPECT_TRUE(remote.ProxyOnly());
@@ -270,7 +288,7 @@ TEST(HbaList, APortStartsWithWhatIsKnownOfIt)
     }
 }
 
-TEST(HbaList, HostsHaveTheirPorts)
+TEST(HbaList, HostsAreSortedByNameAndContainTheirPorts)
 {
     CHbaList ports;
     ports.AddEntry(CHbaEntry(portInfo(name(1), "beta"), false));
@@ -289,31 +307,31 @@ TEST(HbaList, HostsHaveTheirPorts)
     EXPECT_EQ(host->GetHbaCount(), 2u);
     EXPECT_EQ(host->GetHbaEntry(1)->GetKey(), name(3));
     EXPECT_EQ(host->GetHbaEntry(2), nullptr);
-    EXPECT_EQ(hosts.GetNextEntry()->GetHbaCount(), 256u);
+    EXPECT_EQ(hosts.GetNextEntry()->GetHbaCount(), uint32_t(DISC_MAX_SYSTEM_HBAS));
 }
 
-TEST(HbaList, StoragePortsTellWhatACycleSaw)
+TEST(HbaList, ListOfStoragePortsRecordsChanges)
 {
     CDiscoWWPNList ports;
-    const auto changed = [&] {
+    const auto takeChangedFlag = [&] {
         const bool flag = ports.IsListChanged();
         ports.SetListChanged(false);
         return flag;
     };
     EXPECT_TRUE(ports.AddEntry(CDiscoWWPNEntry(name(1))));
-    EXPECT_TRUE(changed());
+    EXPECT_TRUE(takeChangedFlag());
     ports.ResetCycleDiscoveredPorts();
     EXPECT_FALSE(ports.AddEntry(CDiscoWWPNEntry(name(1))));
     EXPECT_FALSE(ports.RemoveEntry(name(2)));
-    EXPECT_FALSE(changed());
+    EXPECT_FALSE(takeChangedFlag());
     EXPECT_TRUE(ports.FindEntry(name(1))->IsDiscovered());
     EXPECT_FALSE(ports.FindEntry(name(1))->IsDiscoveredDuringCycle());
     EXPECT_TRUE(ports.RemoveEntry(name(1)));
-    EXPECT_TRUE(changed());
+    EXPECT_TRUE(takeChangedFlag());
 }
 
-// Workers fill the lists inside one entry while others read, copy, compare and merge it.
-TEST(HbaListThreads, AddAndReadOneEntry)
+// Some threads fill the lists inside an entry, while others read, copy, compare and merge the entry.
+TEST(HbaListThreads, CanUseOneEntryAtTheSameTime)
 {
     CHbaEntry port(name(1));
     std::vector<std::thread> threads;
@@ -350,8 +368,9 @@ TEST(HbaListThreads, AddAndReadOneEntry)
     EXPECT_EQ(port.GetVFCount(), 300u);
 }
 
-// A cycle's workers share a list of ports and add what they read to another, which is merged and copied meanwhile.
-TEST(HbaListThreads, FillAListThatIsMerged)
+// Workers take ports from one list, and add them to a list of results. At the same time, other threads merge the
+// results into the main list, and copy a port from there.
+TEST(HbaListThreads, CanFillAListWhileItIsMerged)
 {
     constexpr int PORTS = 200;
     CHbaList ports, results, mainList;

@@ -1,5 +1,5 @@
-// A cycle over 200 ports on 20 hosts, and the same questions one after the other. Run on a simulated host,
-// in the project's folder:
+// Measures a cycle over 200 ports on 20 remote hosts. For comparison, it also measures the calls of the management API
+// that a cycle needs, one after the other. Run it on a simulated host, in the folder of the project:
 //
 //     simhost --scenario none --net oob-bench=10.54.0.1 -- discovery_bench --benchmark_filter=remote
 #include <benchmark/benchmark.h>
@@ -15,9 +15,9 @@
 #include "discovery/PortWorker.h"
 #include "simulation/testing/AdditionalHost.h"
 
-static constexpr int HOSTS = 20, PORTS = 10;  // of each host
+static constexpr int HOSTS = 20, PORTS = 10;  // the number of ports of each host
 
-// Each has names and an address of its own.
+// Returns the address of a remote host. Each host also has its own port names.
 static std::string addressOf(int host)
 {
     return "10.54.0." + std::to_string(2 + host);

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <future>
 
+#include "HbaApi.h"
 #include "RmHost.h"
 #include "RmLibrary.h"
 #include "common/Files.h"
@@ -19,26 +20,32 @@ namespace {
 
 constexpr char FIRST[] = "oob-discovery=10.53.0.2,fd00:53::2", SECOND[] = "oob-discovery=10.53.0.3,fd00:53::3";
 
+// Orders to the test agent. 182 is the request for the list of ports, and 1b6 the request for the attributes of a port.
+constexpr char SKIP_PORT_LIST_REPLY[] = "silent 182", SKIP_ATTRIBUTES_REPLY[] = "silent 1b6";
+
+// The number of ports that were found through IPv4, and through IPv6. The first host has two ports, and an IPv4 address
+// in the host list. The second host has one port, and an IPv6 address.
+using Ports = std::pair<int, int>;
+
 class OobDiscovery : public testing::Test {
 protected:
     OobDiscovery()
     {
-        EXPECT_EQ(RM_InitLib(), 0u);
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
         listHosts("10.53.0.2 # first\n[fd00:53::3]:23333 # second\n");
     }
     ~OobDiscovery() override
     {
         discoverer.reset();
-        EXPECT_EQ(RM_ExitLib(), 0u);
+        EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK);
     }
 
     static std::string hostList() { return std::string(gInstallDir) + "hbahosts.lst"; }
     static void listHosts(const char* lines) { ASSERT_TRUE(replaceFile(hostList().c_str(), lines)); }
-    // How many ports came through IPv4, and through IPv6.
-    std::pair<int, int> found()
+    Ports countPorts()
     {
         std::lock_guard lock(*owner.ports);
-        std::pair<int, int> count;
+        Ports count;
         for (const auto& [name, port] : *owner.ports)
             ++(port.GetProxyIpInfo()->flags & RM_IP_V6 ? count.second : count.first);
         return count;
@@ -54,49 +61,49 @@ protected:
     std::unique_ptr<COOBHbaDiscover> discoverer = std::make_unique<COOBHbaDiscover>(&owner);
 };
 
-using Ports = std::pair<int, int>;
-
 }  // namespace
 
-TEST_F(OobDiscovery, PortsComeAndGoWithTheirHosts)
+TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
 {
     runCycle(*discoverer);
-    EXPECT_EQ(found(), Ports(2, 1));
+    EXPECT_EQ(countPorts(), Ports(2, 1));
     runCycle(*discoverer);
-    EXPECT_TRUE(discoverer->ClearListChanged()) << "nobody has told it yet";
+    EXPECT_TRUE(discoverer->ClearListChanged()) << "the change of the first cycle has not been reported yet";
     for (const auto& [name, port] : *owner.ports) {
         EXPECT_FALSE(port.GetHostName().empty());
-        EXPECT_EQ(port.GetLinkStatus() & 0xFF, 2u);
+        EXPECT_EQ(port.GetLinkStatus() & 0xFF, uint32_t(HBA_PORTSTATE_ONLINE));
         EXPECT_GT(port.GetTargetCount(), 0u);
         EXPECT_TRUE(port.ProxyOnly());
     }
     runCycle(*discoverer);
     EXPECT_FALSE(discoverer->DiscoveryListChanged());
 
+    // A host that ends during a cycle loses its ports. They come back with the host.
     second.sendOrder("normal");
     second.sendOrder("late 1b6 60000");
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
     second.stop();
     waitForCycle(*discoverer);
-    EXPECT_EQ(found(), Ports(2, 0));
+    EXPECT_EQ(countPorts(), Ports(2, 0));
     second.restart();
     runCycle(*discoverer);
-    EXPECT_EQ(found(), Ports(2, 1));
-    EXPECT_EQ(owner.callbacks, 0) << "forced cycles are the engine's to report";
+    EXPECT_EQ(countPorts(), Ports(2, 1));
+    EXPECT_EQ(owner.callbacks, 0) << "forced cycles must be reported by the owner";
 
+    // The changes of a scheduled cycle are reported. Here, the callback also pauses discovery.
     discoverer->ClearListChanged();
     listHosts("");
     owner.onCallback = [this] { discoverer->ChangeDiscoveryInterval(0); };
-    discoverer->ChangeDiscoveryInterval(3600);  // begins with a cycle
+    discoverer->ChangeDiscoveryInterval(3600);  // a new interval begins with a cycle
     waitForCycle(*discoverer);
-    EXPECT_EQ(found(), Ports(0, 0));
+    EXPECT_EQ(countPorts(), Ports(0, 0));
     EXPECT_EQ(owner.callbacks, 1);
     EXPECT_FALSE(discoverer->DiscoveryListChanged());
-    EXPECT_EQ(discoverer->GetDiscoveryState(), OOB_THREAD_RUNNING) << "the callback paused it";
+    EXPECT_EQ(discoverer->GetDiscoveryState(), OOB_THREAD_RUNNING) << "the callback has paused discovery";
 }
 
-TEST_F(OobDiscovery, PortsStayWhileSomebodyRewritesTheHostList)
+TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
 {
     runCycle(*discoverer);
     {
@@ -108,40 +115,41 @@ TEST_F(OobDiscovery, PortsStayWhileSomebodyRewritesTheHostList)
         list << hosts;
     }
     waitForCycle(*discoverer);
-    EXPECT_EQ(found(), Ports(2, 1));
+    EXPECT_EQ(countPorts(), Ports(2, 1));
 }
 
-TEST_F(OobDiscovery, ForcedCyclesShowWhatIsThereAlready)
+TEST_F(OobDiscovery, ForcedCycleListsPortsBeforeAllHostsHaveReplied)
 {
     second.sendOrder("late 182 7000");
     owner.intermediateInterval = 5;
     discoverer->Startup(0);
-    while (found() != Ports(2, 0) || !discoverer->DiscoveryListChanged())
+    while (countPorts() != Ports(2, 0) || !discoverer->DiscoveryListChanged())
         std::this_thread::sleep_for(10ms);
     EXPECT_TRUE(discoverer->GetDiscoveryState() & OOB_IN_CYCLE);
     EXPECT_TRUE(discoverer->ClearListChanged());
     waitForCycle(*discoverer);
-    EXPECT_EQ(found(), Ports(2, 1));
+    EXPECT_EQ(countPorts(), Ports(2, 1));
 }
 
-TEST_F(OobDiscovery, OrdinaryCyclesTellWhatChangedWhileAHostIsSilent)
+TEST_F(OobDiscovery, ScheduledCycleReportsChangesBeforeAllHostsHaveReplied)
 {
     runCycle(*discoverer);
     discoverer->ClearListChanged();
-    std::promise<Ports> told;
+    std::promise<Ports> portsInFirstCallback;
     owner.onCallback = [&] {
         if (owner.callbacks == 0)
-            told.set_value(found());
+            portsInFirstCallback.set_value(countPorts());
     };
     owner.intermediateInterval = 5;
     const auto waitForPorts = [&](const Ports& ports) {
-        while (found() != ports)
+        while (countPorts() != ports)
             std::this_thread::sleep_for(10ms);
     };
-    second.sendOrder("silent 1b6");  // it still lists its port
+    second.sendOrder(SKIP_ATTRIBUTES_REPLY);  // the host lists its port, but does not return the attributes of the port
     first.sendOrder("adapterctl link 0 unplugged");
-    discoverer->ChangeDiscoveryInterval(3600);  // begins with a cycle
-    EXPECT_EQ(told.get_future().get(), Ports(2, 1)) << "nothing is missed before the end";
+    discoverer->ChangeDiscoveryInterval(3600);  // a new interval begins with a cycle
+    EXPECT_EQ(portsInFirstCallback.get_future().get(), Ports(2, 1))
+        << "ports must not be removed before the end of the cycle";
     second.stop();
     waitForPorts({2, 0});
     waitForCycle(*discoverer);
@@ -150,40 +158,40 @@ TEST_F(OobDiscovery, OrdinaryCyclesTellWhatChangedWhileAHostIsSilent)
     waitForPorts({2, 1});
 }
 
-TEST_F(OobDiscovery, EndsWhileAHostLetsItWait)
+TEST_F(OobDiscovery, EndsWithoutWaitingForAHost)
 {
     const auto secondsSince = [](auto start) { return (std::chrono::steady_clock::now() - start) / 1s; };
-    second.sendOrder("silent 182");
+    second.sendOrder(SKIP_PORT_LIST_REPLY);
     discoverer->Startup(3600);
     waitForRequest(second);
     auto start = std::chrono::steady_clock::now();
     discoverer->KillDiscoveryCycle(true);
     EXPECT_EQ(discoverer->GetDiscoveryState(), uint32_t(OOB_THREAD_RUNNING | OOB_PERIODIC));
-    EXPECT_EQ(found(), Ports(0, 0)) << "a stopped cycle changes nothing";
+    EXPECT_EQ(countPorts(), Ports(0, 0)) << "a stopped cycle must not change the list";
     second.sendOrder("normal");
-    second.sendOrder("silent 182");
+    second.sendOrder(SKIP_PORT_LIST_REPLY);
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
     discoverer->Terminate();
     EXPECT_EQ(discoverer->GetDiscoveryState(), 0u);
-    EXPECT_LT(secondsSince(start), 10) << "as long as a request waits";
+    EXPECT_LT(secondsSince(start), 10) << "discovery has waited for the time-out of the request";
     second.stop();
     discoverer.reset();  // waits for the workers
 }
 
-TEST_F(OobDiscovery, PortsStayWhenNobodyCanAskForThem)
+TEST_F(OobDiscovery, PortsStayIfNoWorkerCanBeStarted)
 {
     runCycle(*discoverer);
     second.sendOrder("late 182 500");
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
-    const NoMoreThreads none;
-    discoverer->KillDiscoveryCycle(true);  // and with it the workers
+    const NoMoreThreads noMoreThreads;
+    discoverer->KillDiscoveryCycle(true);  // also ends the workers, so the next cycle needs new threads
     runCycle(*discoverer);
-    EXPECT_EQ(found(), Ports(2, 1));
+    EXPECT_EQ(countPorts(), Ports(2, 1));
 }
 
-TEST_F(OobDiscovery, HostsAreAddedThatAnswer)
+TEST_F(OobDiscovery, HostsThatReplyCanBeAdded)
 {
     listHosts("");
     runCycle(*discoverer);
@@ -197,5 +205,5 @@ TEST_F(OobDiscovery, HostsAreAddedThatAnswer)
               "10.53.0.2                                       # oob-discovery-2\n"
               "[fd00:53::3]:23333                              # oob-discovery-3\n");
     runCycle(*discoverer);
-    EXPECT_EQ(found(), Ports(2, 1));
+    EXPECT_EQ(countPorts(), Ports(2, 1));
 }

@@ -1,4 +1,4 @@
-// The engine as tests of out-of-band discovery need it.
+// Helpers for tests of out-of-band and slow discovery. TestOwner replaces DiscoveryRun.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -35,7 +35,7 @@ inline void waitForCycle(const COOBHbaDiscover& discoverer)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
 
-// Runs one that is forced.
+// Runs a forced cycle, and waits for its end. The first call starts out-of-band discovery.
 inline void runCycle(COOBHbaDiscover& discoverer)
 {
     if (discoverer.GetDiscoveryState())

@@ -1,5 +1,5 @@
 // run: simhost --scenario converged.scn
-// Converged adapters of this host, from the management service through the library to the callers of discovery.
+// Tests discovery of local converged adapters, from the management service to the functions of hbadisc.h.
 #include <gmock/gmock.h>
 
 #include <semaphore>
@@ -12,7 +12,8 @@
 
 using testing::ElementsAre;
 
-// The library counts NIC and iSCSI functions only while their service runs, which it never does on this platform.
+// Replaces a function of the library, which counts NIC and iSCSI functions only while the management service is
+// running. On Linux, this service does not exist.
 extern "C" RM_STATUS __wrap_RizGetCNABoardCount(uint32_t* count)
 {
     const CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
@@ -26,7 +27,7 @@ class LocalFunctions : public ModelTest {
 protected:
     LocalFunctions()
     {
-        HBADisc_RegisterCallBack(hear, DISC_REASON_EVERY, this);
+        HBADisc_RegisterCallBack(countCycle, DISC_REASON_EVERY, this);
         EXPECT_EQ(HBADisc_StartupEx(0, DISC_NO_OUT_OF_BAND, 0), 1);
         m_cycles.acquire();
     }
@@ -42,7 +43,7 @@ protected:
         m_cycles.acquire();
     }
 
-    static std::vector<std::string> ports()
+    static std::vector<std::string> describePorts()
     {
         std::vector<std::string> found;
         hba_discovery_info_V3 port;
@@ -56,13 +57,14 @@ protected:
         return found;
     }
 
-    static std::vector<std::string> virtualFunctionsOf(HBA_NAME function)
+    static std::vector<std::string> listVirtualFunctions(HBA_NAME function)
     {
-        constexpr uint32_t ROOM = 8;
-        ports();  // the calls for a single port answer from the list as it was last walked
-        alignas(discovery_vf_addrs) uint8_t memory[sizeof(discovery_vf_addrs) + ROOM * sizeof(HBA_NAME)];
+        constexpr uint32_t CAPACITY = 8;
+        // Reads the list again, because HBADisc_GetVirtualFunctionAddrs() uses the copy of the last iteration.
+        describePorts();
+        alignas(discovery_vf_addrs) uint8_t memory[sizeof(discovery_vf_addrs) + CAPACITY * sizeof(HBA_NAME)];
         auto* list = reinterpret_cast<discovery_vf_addrs*>(memory);
-        list->count = ROOM;
+        list->count = CAPACITY;
         EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(function, list), 0);
         std::vector<std::string> found;
         for (uint32_t i = 0; i < list->count; ++i)
@@ -71,7 +73,7 @@ protected:
     }
 
 private:
-    static void hear(uint32_t reason, void* test)
+    static void countCycle(uint32_t reason, void* test)
     {
         if (!(reason & DISC_REASON_INTERMEDIATE))
             static_cast<LocalFunctions*>(test)->m_cycles.release();
@@ -82,23 +84,23 @@ private:
 
 }  // namespace
 
-// The iSCSI function is passed over: this host does not tell the names of an initiator.
-TEST_F(LocalFunctions, AreFoundWithWhatTheServiceKnows)
+// The adapters also have an iSCSI function. It is not found, because the names of local initiators cannot be read.
+TEST_F(LocalFunctions, AreFoundWithDataFromTheManagementService)
 {
-    EXPECT_THAT(ports(), ElementsAre("02d0f05100100000 KZ10102 KZ50217001 flags a link 202 targets 0",
-                                     "02d0f05100110000 KZ10102 KZ50217001 flags a link 202 targets 0",
-                                     "02d0f05100140000 KZ10102 KZ50217001 flags a link 202 targets 0",
-                                     "02d0f05300200000 KZ14102 KZ50217003 flags 40a link 202 targets 0",
-                                     "02d0f05300210000 KZ14102 KZ50217003 flags 4a link 202 targets 0",
-                                     "100002d0f0500000 KZ10102 KZ50217001 flags 12 link 202 targets 2",
-                                     "100002d0f0500001 KZ16002 KZ50217002 flags 80 link 2 targets 2"));
+    EXPECT_THAT(describePorts(), ElementsAre("02d0f05100100000 KZ10102 KZ50217001 flags a link 202 targets 0",
+                                             "02d0f05100110000 KZ10102 KZ50217001 flags a link 202 targets 0",
+                                             "02d0f05100140000 KZ10102 KZ50217001 flags a link 202 targets 0",
+                                             "02d0f05300200000 KZ14102 KZ50217003 flags 40a link 202 targets 0",
+                                             "02d0f05300210000 KZ14102 KZ50217003 flags 4a link 202 targets 0",
+                                             "100002d0f0500000 KZ10102 KZ50217001 flags 12 link 202 targets 2",
+                                             "100002d0f0500001 KZ16002 KZ50217002 flags 80 link 2 targets 2"));
 }
 
-TEST_F(LocalFunctions, AVirtualFunctionThatGoesLeavesTheList)
+TEST_F(LocalFunctions, RemovedVirtualFunctionDisappearsFromTheList)
 {
-    EXPECT_THAT(virtualFunctionsOf(SRIOV_NIC), ElementsAre("06bb00000001", "06bb00000002", "06bb00000005"));
+    EXPECT_THAT(listVirtualFunctions(SRIOV_NIC), ElementsAre("06bb00000001", "06bb00000002", "06bb00000005"));
     service::Node& nic = service.at(converged::SRIOV_NIC);
     nic.remove(nic.at("NICLogicalHBA2"));
     runCycle();
-    EXPECT_THAT(virtualFunctionsOf(SRIOV_NIC), ElementsAre("06bb00000001", "06bb00000005"));
+    EXPECT_THAT(listVirtualFunctions(SRIOV_NIC), ElementsAre("06bb00000001", "06bb00000005"));
 }

@@ -10,6 +10,8 @@ class ConvergedHost : public PortscanTest {
 protected:
     ConvergedHost() : PortscanTest("portscan-converged=10.66.0", "", "converged.scn") {}
 
+    // Returns the WWPN, the type and the serial number. For network functions, the number of targets and of virtual
+    // functions follow.
     static std::string describe(const hba_discovery_info_V3& port)
     {
         const uint32_t flags = port.specialFeatures;
@@ -28,10 +30,10 @@ protected:
 
 }  // namespace
 
-TEST_F(ConvergedHost, ItsFunctionsAreFoundWithTargetsAndVirtualFunctions)
+TEST_F(ConvergedHost, FunctionsAreFoundWithTargetsAndVirtualFunctions)
 {
-    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
-    EXPECT_EQ(waitForCycleEnd(), 7u);
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
+    EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
     std::vector<std::string> found;
     hba_discovery_info_V3 port;
     for (bool more = HBADisc_GetFirstHbaV3(&port); more; more = HBADisc_GetNextHbaV3(&port))

@@ -1,5 +1,6 @@
 // run: simhost --net portscan-fcoe=10.69.0.1
-// No management service runs on this host, so its FCoE ports show what the driver knows. The other host has one.
+// FCoE ports of the local and of a remote host. No management service runs on the local host. So the attributes of its
+// ports contain only what the driver reports.
 #include <gmock/gmock.h>
 
 #include "RmAttributes.h"
@@ -19,14 +20,14 @@ protected:
         uint32_t size = sizeof block;
         EXPECT_EQ(
             RM_GetHBAAttributes(port.proxyHost, port.info.wwpn, reinterpret_cast<RM_AttributeBlock*>(block), &size),
-            0u);
+            RM_STATUS_OK);
         const AttributeValues attributes(block, size);
         EXPECT_EQ(attributes.name(NodeWWN), port.info.wwnn);
         EXPECT_EQ(attributes.number(FunctionType), FUNCTION_TYPE_FCOE);
 
         char text[256];
         snprintf(text, sizeof text, "%s %s %s serial '%s' firmware '%s' link %x targets %u",
-                 port.localPort ? "here" : "there", hexText(&port.info.wwpn, sizeof port.info.wwpn).c_str(),
+                 port.localPort ? "local" : "remote", hexText(&port.info.wwpn, sizeof port.info.wwpn).c_str(),
                  port.info.modelDescription, port.serialNumber, std::string(attributes.text(FirmwareVersion)).c_str(),
                  port.linkStatus, port.targetCount);
         return text;
@@ -35,10 +36,10 @@ protected:
 
 }  // namespace
 
-TEST_F(FcoePorts, AreFoundAndReadHereAndThere)
+TEST_F(FcoePorts, AreFoundOnTheLocalAndTheRemoteHost)
 {
-    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
-    EXPECT_EQ(waitForCycleEnd(), 7u);
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
+    EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
     std::vector<std::string> found;
     hba_discovery_info_V3 port;
     for (bool more = HBADisc_GetFirstHbaV3(&port); more; more = HBADisc_GetNextHbaV3(&port))
@@ -46,7 +47,7 @@ TEST_F(FcoePorts, AreFoundAndReadHereAndThere)
             found.push_back(describe(port));
     EXPECT_THAT(found,
                 testing::ElementsAre(
-                    "here 100002d0f0100009 KZ16102 serial '' firmware '' link 0 targets 2",
-                    "here 100002d0f010000a KZ10102 serial '' firmware '' link 0 targets 2",
-                    "there 100002d0f0500000 KZ10102 serial 'KZ50217001' firmware '10.6.228.0' link 202 targets 2"));
+                    "local 100002d0f0100009 KZ16102 serial '' firmware '' link 0 targets 2",
+                    "local 100002d0f010000a KZ10102 serial '' firmware '' link 0 targets 2",
+                    "remote 100002d0f0500000 KZ10102 serial 'KZ50217001' firmware '10.6.228.0' link 202 targets 2"));
 }

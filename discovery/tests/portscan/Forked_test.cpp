@@ -11,73 +11,77 @@ namespace {
 
 class ForkedDiscovery : public PortscanTest {
 protected:
-    static constexpr int PORTS = 3;  // two here and one there
+    static constexpr int PORTS = 3;  // two local ports and one remote port
 
     ForkedDiscovery() : PortscanTest("portscan-forked=10.79.0")
     {
-        EXPECT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
-        while (waitForCycleEnd(), countPorts() != PORTS)  // the other host may answer too late for a cycle
+        EXPECT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
+        // Repeated, because the remote host may reply too late for a cycle.
+        while (waitForCycleEnd(), countPorts() != PORTS)
             HBADisc_StartDiscoveryCycle();
-        found = readWholeList();
-        EXPECT_EQ(countPorts(), PORTS) << "an iteration, which goes on";
+        parentsPorts = readWholeList();
+        EXPECT_EQ(countPorts(), PORTS) << "leaves an unfinished iteration, which the child must not continue";
     }
 
-    bool readsOn() const
+    // In a forked child: returns true if the child can read the ports of its parent, but is not running discovery.
+    bool canReadParentsPorts() const
     {
-        return HBADisc_GetNextHba(nullptr) == 0 && readWholeList() == found && !HBADisc_InDiscoveryCycle() &&
+        return HBADisc_GetNextHba(nullptr) == 0 && readWholeList() == parentsPorts && !HBADisc_InDiscoveryCycle() &&
                !HBADisc_StartDiscoveryCycle();
     }
-    static bool discovers()
+    // In a forked child: returns true if the child can start discovery, find all ports, and end discovery.
+    static bool canStartDiscovery()
     {
         std::counting_semaphore<> cycles(0);
         const auto count = [](uint32_t, void* cycles) { static_cast<std::counting_semaphore<>*>(cycles)->release(); };
         HBADisc_RegisterCallBack(count, DISC_REASON_FORCED, &cycles);
-        if (HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0) != 1)
+        if (HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS) != ACCEPTED)
             return false;
         while (cycles.acquire(), countPorts() != PORTS)
             HBADisc_StartDiscoveryCycle();
         HBADisc_Terminate();
         return countPorts() == 0;
     }
-    void expectChildToBeginAnew() const
+    void expectChildCanReadAndStart() const
     {
-        EXPECT_TRUE(
-            runInChild([this] { return readsOn() && runInChild([this] { return readsOn(); }) && discovers(); }));
+        EXPECT_TRUE(runInChild([this] {
+            return canReadParentsPorts() && runInChild([this] { return canReadParentsPorts(); }) && canStartDiscovery();
+        }));
         EXPECT_TRUE(runInChild([] {
             HBADisc_Terminate();
             return countPorts() == 0;
         }));
     }
 
-    std::string found;
+    std::string parentsPorts;
 };
 
 }  // namespace
 
-TEST_F(ForkedDiscovery, BeginsAnewDuringACycle)
+TEST_F(ForkedDiscovery, ChildReadsPortsAndStartsDiscoveryDuringACycleOfItsParent)
 {
     sim::HeldCall reading({.call = "KDL_VPGetList"});
-    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
     reading.waitUntilMade();
-    expectChildToBeginAnew();
+    expectChildCanReadAndStart();
     EXPECT_EQ(HBADisc_InDiscoveryCycle(), 1);
     reading.release();
     EXPECT_TRUE(waitForCycleEnd() & DISC_REASON_FORCED);
 }
 
-TEST_F(ForkedDiscovery, BeginsAnewDuringACallback)
+TEST_F(ForkedDiscovery, ChildReadsPortsAndStartsDiscoveryDuringACallbackOfItsParent)
 {
-    static std::counting_semaphore<> called(0);
-    static std::latch released(1);
-    const auto takeTime = [](uint32_t, void*) {
-        called.release();
-        released.wait();
+    static std::counting_semaphore<> callbackEntered(0);
+    static std::latch callbackMayReturn(1);
+    const auto slowCallback = [](uint32_t, void*) {
+        callbackEntered.release();
+        callbackMayReturn.wait();
     };
-    HBADisc_RegisterCallBack(takeTime, DISC_REASON_EVERY, nullptr);
-    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
-    called.acquire();
-    expectChildToBeginAnew();
-    released.count_down();
-    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
-    called.acquire();
+    HBADisc_RegisterCallBack(slowCallback, DISC_REASON_EVERY, nullptr);
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
+    callbackEntered.acquire();
+    expectChildCanReadAndStart();
+    callbackMayReturn.count_down();
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
+    callbackEntered.acquire();
 }

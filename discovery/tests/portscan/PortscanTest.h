@@ -1,4 +1,5 @@
-// The fixture of tests that use libportscan: this host has two ports, and its list of hosts names one that has one.
+// The fixture for tests that use libportscan. The local host has two ports. The host list contains one remote host,
+// which has one port and runs the test agent.
 #pragma once
 
 #include <atomic>
@@ -17,16 +18,29 @@
 
 using namespace std::chrono_literals;
 
-constexpr uint32_t ON_REQUEST = 0;  // as interval
+constexpr uint32_t ON_REQUEST = 0;                 // as interval: no scheduled cycles
+constexpr uint32_t ALL_HOSTS = 0, LOCAL_ONLY = 1;  // as parameter `localOnly` of HBADisc_StartupEx()
+constexpr int ACCEPTED = 1, REFUSED = 0;           // results of functions that start something
+
+// The reasons that the callback of the fixture receives. Its mask contains DISC_REASON_EVERY, so this flag is set in
+// all reasons, except for intermediate updates.
+constexpr uint32_t CYCLE = DISC_REASON_EVERY;
+constexpr uint32_t CYCLE_WITH_CHANGE = DISC_REASON_EVERY | DISC_REASON_CHANGED;
+constexpr uint32_t REQUESTED_CYCLE = DISC_REASON_EVERY | DISC_REASON_FORCED;
+constexpr uint32_t REQUESTED_CYCLE_WITH_CHANGE = REQUESTED_CYCLE | DISC_REASON_CHANGED;
+constexpr uint32_t INTERMEDIATE_UPDATE = DISC_REASON_INTERMEDIATE | DISC_REASON_CHANGED;
+constexpr uint32_t PORT_UPDATE = DISC_REASON_EVERY | DISC_REASON_DIRECTED;
+constexpr uint32_t PORT_UPDATE_WITH_CHANGE = PORT_UPDATE | DISC_REASON_CHANGED;
 
 class PortscanTest : public AdapterTest {
 protected:
-    // setup: commands that prepare the other host.
+    // `setup` contains commands that the remote host runs before its agent starts.
     explicit PortscanTest(const std::string& network, const std::string& setup = "",
                           const std::string& scenario = "small_host2.scn")
         : agent(network + ".2", setup, scenario)
     {
-        EXPECT_EQ(RM_InitLib(), 0u);  // tells where the list lies
+        // The host list is in the install directory, which is known after this call.
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
         writeHostList(network.substr(network.find('=') + 1) + ".2\n");
         HBADisc_RegisterCallBack(recordReason, DISC_REASON_EVERY | DISC_REASON_DIRECTED, this);
     }
@@ -34,7 +48,7 @@ protected:
     {
         HBADisc_Terminate();
         HBADisc_RegisterCallBack(nullptr, 0, nullptr);
-        EXPECT_EQ(RM_ExitLib(), 0u);
+        EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK);
     }
 
     static void writeHostList(const std::string& lines)
@@ -55,7 +69,7 @@ protected:
         return info.info.wwpn;
     }
 
-    // The reason of the next callback; 0: none came for a long time.
+    // Waits for the next callback, and returns its reason. Returns 0 if none comes for a long time.
     uint32_t waitForReason()
     {
         std::unique_lock lock(m_lock);
@@ -65,8 +79,8 @@ protected:
         m_reasons.pop_front();
         return reason;
     }
-    // The same at the end of a requested cycle. A slow machine makes callbacks in between, which tell its changes
-    // early.
+    // Waits for the end of a requested cycle, and returns its reason. On a slow machine, intermediate updates can come
+    // first, and report the changes of the cycle early. The result then contains these changes, too.
     uint32_t waitForCycleEnd()
     {
         uint32_t reason, reportedEarly = 0;
@@ -79,11 +93,12 @@ protected:
         std::lock_guard lock(m_lock);
         return !m_reasons.empty();
     }
-    // A cycle may have begun before whatever the test has done.
-    uint32_t waitForOtherReason(uint32_t expected)
+    // Waits for the first callback with another reason. So a test can ignore cycles that had begun before the test
+    // changed something.
+    uint32_t waitForReasonAfter(uint32_t ignoredReason)
     {
         uint32_t reason;
-        while ((reason = waitForReason()) == expected) {
+        while ((reason = waitForReason()) == ignoredReason) {
         }
         return reason;
     }

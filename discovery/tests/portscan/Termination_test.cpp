@@ -25,15 +25,15 @@ protected:
             waitForReason();
     }
 
-    // On a busy machine the other host may answer too late for a cycle, and callbacks come in between.
+    // Starts discovery, and waits until all ports are found. On a slow machine, the remote host may reply too late for
+    // a cycle, and intermediate updates can come first.
     bool discoverAllPorts()
     {
-        constexpr uint32_t END_OF_REQUESTED_CYCLE = 7;
-        constexpr int PORTS = 3;  // two here and one there
+        constexpr int PORTS = 3;  // two local ports and one remote port
         forgetReasons();
-        EXPECT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
+        EXPECT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
         for (int cycle = 0; cycle < 10; ++cycle) {
-            for (uint32_t reason; (reason = waitForReason()) != END_OF_REQUESTED_CYCLE;)
+            for (uint32_t reason; (reason = waitForReason()) != REQUESTED_CYCLE_WITH_CHANGE;)
                 if (!reason)
                     return false;
             if (countPorts() == PORTS)
@@ -46,49 +46,50 @@ protected:
 };
 }  // namespace
 
-TEST_F(Termination, DoesNotWaitForAHostThatDoesNotAnswer)
+TEST_F(Termination, DoesNotWaitForAHostThatDoesNotReply)
 {
-    constexpr char NO_PORTS[] = "silent 182";
+    constexpr char NO_PORTS[] = "silent 182";  // the agent does not reply to the request for its ports
     constexpr auto REQUEST_LIMIT = 10s;
-    const size_t before = countLivingThreads();
-    const auto interrupt = [] {
+    const size_t threadsBefore = countLivingThreads();
+    const auto startAndTerminate = [] {
         HBADisc_StartDiscoveryCycle();
         HBADisc_PauseDiscovery();
         EXPECT_EQ(HBADisc_InDiscoveryCycle(), 0);
         HBADisc_Terminate();
     };
 
-    // Who waits for the request is slow every time; a busy machine is not.
+    // If Terminate() waited for the request, each attempt would be slow. On a busy machine, some attempts are slow,
+    // too. So the quickest attempt counts.
     auto quickest = std::chrono::steady_clock::duration::max();
     for (int attempt = 0; attempt < 15 && quickest >= REQUEST_LIMIT; ++attempt) {
-        waitForThreads(before);
+        waitForThreads(threadsBefore);
         agent.sendOrder("normal");
         agent.sendOrder(NO_PORTS);
         const auto start = std::chrono::steady_clock::now();
-        ASSERT_EQ(HBADisc_StartupEx(5, 5, 0), 1);
+        ASSERT_EQ(HBADisc_StartupEx(5, 5, ALL_HOSTS), ACCEPTED);
         waitForRequest();
-        interrupt();
+        startAndTerminate();
         quickest = std::min(quickest, std::chrono::steady_clock::now() - start);
     }
     EXPECT_LT(quickest, REQUEST_LIMIT);
 
-    for (int round = 0; round < 50; ++round) {  // beside what is left of earlier runs
-        ASSERT_EQ(HBADisc_StartupEx(5, 5, 0), 1);
-        interrupt();
+    for (int round = 0; round < 50; ++round) {  // threads of earlier runs are still ending
+        ASSERT_EQ(HBADisc_StartupEx(5, 5, ALL_HOSTS), ACCEPTED);
+        startAndTerminate();
     }
-    waitForThreads(before);
+    waitForThreads(threadsBefore);
     agent.sendOrder("normal");
     EXPECT_TRUE(discoverAllPorts());
 }
 
-TEST_F(Termination, IsTheEndOfCallbacks)
+TEST_F(Termination, NoCallbackComesAfterwards)
 {
     ASSERT_TRUE(discoverAllPorts());
     const HBA_NAME port = findRemotePort();
     constexpr char ATTRIBUTES_AFTER_5_S[] = "late 1b6 5000";
     agent.sendOrder("normal");
     agent.sendOrder(ATTRIBUTES_AFTER_5_S);
-    EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate(port, DISC_UPDATE_ATTRIBUTES), 1);
+    EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate(port, DISC_UPDATE_ATTRIBUTES), ACCEPTED);
     waitForRequest();
     HBADisc_Terminate();
     forgetReasons();
@@ -96,18 +97,18 @@ TEST_F(Termination, IsTheEndOfCallbacks)
     EXPECT_FALSE(hasReason());
 }
 
-TEST_F(Termination, WaitsForACallbackThatRuns)
+TEST_F(Termination, WaitsForARunningCallback)
 {
-    static std::atomic<bool> begun, returned;
-    const auto takeTime = [](uint32_t, void*) {
-        begun = true;
+    static std::atomic<bool> callbackEntered, callbackReturned;
+    const auto slowCallback = [](uint32_t, void*) {
+        callbackEntered = true;
         std::this_thread::sleep_for(10s);
-        returned = true;
+        callbackReturned = true;
     };
-    HBADisc_RegisterCallBack(takeTime, DISC_REASON_EVERY, nullptr);
-    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, DISC_NO_OUT_OF_BAND, 1), 1);
-    while (!begun)
+    HBADisc_RegisterCallBack(slowCallback, DISC_REASON_EVERY, nullptr);
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, DISC_NO_OUT_OF_BAND, LOCAL_ONLY), ACCEPTED);
+    while (!callbackEntered)
         std::this_thread::sleep_for(100ms);
     HBADisc_Terminate();
-    EXPECT_TRUE(returned);
+    EXPECT_TRUE(callbackReturned);
 }

@@ -1,4 +1,4 @@
-// All that callers can read of the list, as the bytes that they get.
+// Reads all that discovery reports about the ports, as one string of bytes. So tests can compare two lists.
 #pragma once
 
 #include <string>

@@ -20,30 +20,30 @@
 
 Api api;
 
-static RM_STATUS answer(const char* call)
+static RM_STATUS recordCall(const char* call)
 {
     api.calls.push_back(call);
     if (api.duringCall)
         api.duringCall();
-    std::vector<RM_STATUS>& answers = api.callStatuses[call];
-    const RM_STATUS status = answers.empty() ? RM_STATUS_OK : answers.front();
-    if (answers.size() > 1)
-        answers.erase(answers.begin());
+    std::vector<RM_STATUS>& statuses = api.callStatuses[call];
+    const RM_STATUS status = statuses.empty() ? RM_STATUS_OK : statuses.front();
+    if (statuses.size() > 1)
+        statuses.erase(statuses.begin());
     return status;
 }
 
 template <typename List, typename Entry>
-static RM_STATUS fill(const char* call, List* list, const std::vector<Entry>& entries)
+static RM_STATUS fillList(const char* call, List* list, const std::vector<Entry>& entries)
 {
-    const uint32_t room = loadLe<uint32_t>(list);
-    api.capacities.push_back(room);
-    const RM_STATUS status = answer(call);
+    const uint32_t capacity = loadLe<uint32_t>(list);
+    api.capacities.push_back(capacity);
+    const RM_STATUS status = recordCall(call);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_BUFFER_TOO_SMALL)
         return status;
     storeLe(list, uint32_t(entries.size()) + api.missingEntries);
-    std::copy_n(entries.begin(), std::min<size_t>(room, entries.size()),
+    std::copy_n(entries.begin(), std::min<size_t>(capacity, entries.size()),
                 reinterpret_cast<Entry*>(reinterpret_cast<char*>(list) + sizeof(List)));
-    if (status == RM_STATUS_OK && entries.size() > room && api.isTooSmallReported)
+    if (status == RM_STATUS_OK && entries.size() > capacity && api.isTooSmallReported)
         return RM_STATUS_ERROR_MORE_DATA;
     return status;
 }
@@ -51,7 +51,7 @@ static RM_STATUS fill(const char* call, List* list, const std::vector<Entry>& en
 static RM_STATUS fillBlock(const char* call, RM_AttributeBlock* block, uint32_t* size,
                            const std::map<uint16_t, Api::Value>& attributes)
 {
-    const RM_STATUS status = answer(call);
+    const RM_STATUS status = recordCall(call);
     AttributeWriter writer(block, *size);
     for (const auto& [tag, value] : attributes) {
         if (const auto* number = std::get_if<uint32_t>(&value))
@@ -81,20 +81,20 @@ RM_STATUS RM_GetAdapterType(uint32_t, char* model)
 RM_STATUS RM_GetDriverType(HBA_NAME, HBA_NAME, uint32_t* type)
 {
     *type = api.driverType;
-    return answer("GetDriverType");
+    return recordCall("GetDriverType");
 }
 RM_STATUS RM_GetBindingSupport(HBA_NAME, HBA_NAME, int, int32_t* support)
 {
     *support = BIND_TO_WWNN;
-    return answer("GetBindingSupport");
+    return recordCall("GetBindingSupport");
 }
 RM_STATUS RM_GetAllNodeInfo(HBA_NAME, HBA_NAME, RM_NodeInfo* list)
 {
-    return fill("GetAllNodeInfo", list, api.nodes);
+    return fillList("GetAllNodeInfo", list, api.nodes);
 }
 RM_STATUS RM_iSCSI_GetTargets(HBA_NAME, HBA_NAME, uint8_t, _RM_ISCSI_TARGET_LIST* list)
 {
-    return fill("iSCSI_GetTargets", list, api.iscsiTargets);
+    return fillList("iSCSI_GetTargets", list, api.iscsiTargets);
 }
 RM_STATUS RM_iSCSI_GetInitiatorProperties(HBA_NAME, HBA_NAME, _RM_ISCSI_INITIATOR_PROPERTIES* properties,
                                           _RM_ISCSI_DEFAULT_LOGIN_OPTIONS*)
@@ -102,19 +102,19 @@ RM_STATUS RM_iSCSI_GetInitiatorProperties(HBA_NAME, HBA_NAME, _RM_ISCSI_INITIATO
     copyText(properties->InitiatoriScsiName, "iqn.initiator");
     copyText(properties->InitiatorAlias, "alias");
     copyText(properties->DefaultiScsiName, "iqn.default");
-    return answer("iSCSI_GetInitiatorProperties");
+    return recordCall("iSCSI_GetInitiatorProperties");
 }
 RM_STATUS RM_VPList(HBA_NAME, HBA_NAME, RM_VPORT_LIST* list)
 {
-    return fill("VPList", list, api.vports);
+    return fillList("VPList", list, api.vports);
 }
 RM_STATUS RM_VPListTargets(HBA_NAME, HBA_NAME, HBA_NAME, RM_VPORT_TARGET_LIST* list)
 {
-    return fill("VPListTargets", list, api.vportTargets);
+    return fillList("VPListTargets", list, api.vportTargets);
 }
 RM_STATUS RM_GetVirtualFunctionList(HBA_NAME, HBA_NAME, RM_VF_LIST* list)
 {
-    return fill("GetVirtualFunctionList", list, api.virtualFunctions);
+    return fillList("GetVirtualFunctionList", list, api.virtualFunctions);
 }
 
 // ---- Hosts
@@ -123,7 +123,7 @@ RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
     if (const RM_STATUS failed = api.host ? api.host(host.wwn[7]) : RM_STATUS_OK)
         return failed;
-    const RM_STATUS status = fill("GetAllNodeAddr", list, api.ports);
+    const RM_STATUS status = fillList("GetAllNodeAddr", list, api.ports);
     return status == RM_STATUS_ERROR_MORE_DATA ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : status;
 }
 RM_STATUS RM_IsLocalHBA(HBA_NAME, uint32_t* local)
@@ -205,11 +205,11 @@ RM_STATUS RM_CloseGlobalLock(int32_t)
 }
 RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
 {
-    const uint32_t room = std::exchange(*count, uint32_t(api.localPorts.size()) + api.emptyBoards);
-    if (room < *count)
+    const uint32_t capacity = std::exchange(*count, uint32_t(api.localPorts.size()) + api.emptyBoards);
+    if (capacity < *count)
         return RM_STATUS_ERROR_MORE_DATA;
     std::ranges::copy(std::views::keys(api.localPorts), boards);
-    return answer("GetAllLocalHBAInstances");
+    return recordCall("GetAllLocalHBAInstances");
 }
 RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* request, HBA_info_v4* info)
 {
@@ -218,7 +218,7 @@ RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* request, HBA_info_v4* info)
     request->portState = uint8_t(port.link);
     request->physicalState = uint8_t(port.link >> 8);
     request->overheated = port.overheated;
-    return answer("GetLocalHBAInfoV4");
+    return recordCall("GetLocalHBAInfoV4");
 }
 RM_STATUS RM_IsDovovePort(const uint8_t port[8])
 {

@@ -14,8 +14,8 @@ protected:
     PortInfo()
     {
         api = {};
-        liteCycle();                                               // the storage of an earlier test is gone
-        api.duringCall = [this] { std::lock_guard lock(*mainList); };  // others use the list while a port is asked
+        liteCycle();                                                   // forgets the storage ports of an earlier test
+        api.duringCall = [this] { std::lock_guard lock(*mainList); };  // the main list must not be locked during a call
         add(0, PORT);
         fullCycle();
     }
@@ -35,7 +35,7 @@ protected:
     }
     static RM_NodeInfoEntry storage(int number) { return target(name(uint8_t(number), uint8_t(0x50 + number / 256))); }
 
-    // Without the workers.
+    // Runs a full cycle without workers.
     void fullCycle()
     {
         newList = std::make_shared<CHbaList>();
@@ -61,8 +61,8 @@ protected:
         readers.Start({ports.GetDiscoPortsList(), results, nullptr}, 1);
         EXPECT_TRUE(readers.WaitUntilDone(60000));
     }
-    // Of the port in the main list.
-    CHbaEntry& known() { return *mainList->FindEntry(PORT); }
+    // The entry of the port in the main list
+    CHbaEntry& knownPort() { return *mainList->FindEntry(PORT); }
 
     const std::shared_ptr<CHbaList> mainList = std::make_shared<CHbaList>();
     std::shared_ptr<CHbaList> newList;
@@ -90,47 +90,47 @@ TEST_F(PortInfo, FullCycleFindsAllPorts)
     EXPECT_EQ(mainList->GetCount(), 299u);
 }
 
-TEST_F(PortInfo, PortsThatCannotBeReadNowStayAsTheyAre)
+TEST_F(PortInfo, PortThatCannotBeReadStaysUnchanged)
 {
     add(1, name(2));
     fullCycle();
-    known().AddTarget(storage(1));
+    knownPort().AddTarget(storage(1));
     api.calls.clear();
-    api.callStatuses["GetLocalHBAInfoV4"] = {64, 64, 64, 0};
+    api.callStatuses["GetLocalHBAInfoV4"] = {BUSY, BUSY, BUSY, OK};
     fullCycle();
     EXPECT_EQ(api.countCalls("GetLocalHBAInfoV4"), 4);
     EXPECT_EQ(ports.GetNumberOfDiscoPorts(), 1u);
     EXPECT_EQ(formatNames(*mainList), "1 2 ");
-    EXPECT_EQ(known().GetTargetCount(), 1u);
+    EXPECT_EQ(knownPort().GetTargetCount(), 1u);
 }
 
-// Workers read them after this, and may find the adapter busy.
-TEST_F(PortInfo, FullCycleKeepsWhatAPortHad)
+// Workers read the port after this step. If the adapter is busy then, the old data are still there.
+TEST_F(PortInfo, FullCycleKeepsOldTargetsAndVirtualPorts)
 {
-    known().AddTarget(storage(1));
-    known().AddVPort(CVPortEntry(name(2)));
-    known().AddVF(name(3));
+    knownPort().AddTarget(storage(1));
+    knownPort().AddVPort(CVPortEntry(name(2)));
+    knownPort().AddVF(name(3));
     fullCycle();
-    EXPECT_EQ(known().GetTargetCount(), 1u);
-    EXPECT_EQ(known().GetVPortCount(), 1u);
-    EXPECT_EQ(known().GetVFCount(), 0u) << "workers only add functions";
+    EXPECT_EQ(knownPort().GetTargetCount(), 1u);
+    EXPECT_EQ(knownPort().GetVPortCount(), 1u);
+    EXPECT_EQ(knownPort().GetVFCount(), 0u) << "workers only add virtual functions, so the old ones must be removed";
 }
 
-TEST_F(PortInfo, LiteCycleAsksForAFullOneWhenAPortChanged)
+TEST_F(PortInfo, LiteCycleDetectsChangedLink)
 {
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    api.localPorts[0].link = 6;
+    api.localPorts[0].link = HBA_PORTSTATE_LINKDOWN;
     EXPECT_EQ(liteCycle(), DISCO_PORTS_LINK_CHANGED);
     fullCycle();
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
     api.localPorts[0].overheated = PORT_OVERHEATED;
     EXPECT_EQ(liteCycle(), DISCO_PORTS_LINK_CHANGED);
     fullCycle();
-    EXPECT_EQ(known().GetLinkStatus(), LINK_STATUS_OVERHEATED);
+    EXPECT_EQ(knownPort().GetLinkStatus(), LINK_STATUS_OVERHEATED);
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
 }
 
-TEST_F(PortInfo, LiteCycleAsksForAFullOneWhenStorageCameOrWent)
+TEST_F(PortInfo, LiteCycleDetectsNewAndLostStorage)
 {
     api.nodes = {storage(1), storage(2)};
     EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
@@ -142,23 +142,23 @@ TEST_F(PortInfo, LiteCycleAsksForAFullOneWhenStorageCameOrWent)
     api.nodes.push_back(storage(2));
     EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
 
-    api.nodes.push_back(fcTarget(name(3, 0x50)));  // no FCP target
-    api.nodes.push_back(target(name(4)));          // a port of the maker
+    api.nodes.push_back(fcTarget(name(3, 0x50)));  // not an FCP target
+    api.nodes.push_back(target(name(4)));          // a port of one of our own adapters
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
 }
 
-TEST_F(PortInfo, StorageThatAFullCycleFoundIsNoNews)
+TEST_F(PortInfo, StorageOfAFullCycleIsNoChangeForTheNextLiteCycle)
 {
-    api.nodes = {storage(400)};  // no other test has seen it
+    api.nodes = {storage(400)};  // a port that no other test uses
     api.nodes[0].nodeState |= NODE_STATE_READY;
     api.calls.clear();
     fullCycleWithWorkers();
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 2) << "once in each cycle";
+    EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 2) << "the targets must be read once in each cycle";
 }
 
-// As after a link that came back: the full cycle that follows may be there before the storage is.
-TEST_F(PortInfo, StorageThatChangesBackAfterAFullCycleIsNews)
+// This happens after the link has come back: the full cycle can run before the storage is visible again.
+TEST_F(PortInfo, StorageThatChangesBackAfterAFullCycleIsAChange)
 {
     RM_NodeInfoEntry disks = storage(1);
     disks.nodeState |= NODE_STATE_READY;
@@ -172,17 +172,18 @@ TEST_F(PortInfo, StorageThatChangesBackAfterAFullCycleIsNews)
     }
 }
 
-TEST_F(PortInfo, StorageThatTheListLeavesOutIsNewsOnce)
+TEST_F(PortInfo, StorageThatIsNotReadyIsAChangeOnlyOnce)
 {
-    api.driverType = 1;  // its targets count only when they are ready
+    constexpr uint32_t OTHER_DRIVER = 1;  // for this driver, workers ignore targets that are not ready
+    api.driverType = OTHER_DRIVER;
     api.nodes = {storage(1)};
     EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
     fullCycleWithWorkers();
-    EXPECT_EQ(known().GetTargetCount(), 0u);
+    EXPECT_EQ(knownPort().GetTargetCount(), 0u);
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
 }
 
-TEST_F(PortInfo, PortThatBecameATargetSeesNoStorage)
+TEST_F(PortInfo, PortInTargetModeHasNoStorage)
 {
     api.nodes = {storage(1)};
     fullCycleWithWorkers();
@@ -191,40 +192,44 @@ TEST_F(PortInfo, PortThatBecameATargetSeesNoStorage)
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
 }
 
-TEST_F(PortInfo, StorageStaysWhileItsPortCannotTell)
+TEST_F(PortInfo, StorageStaysWhileItsPortCannotBeRead)
 {
     api.nodes = {storage(1)};
     EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
     for (const char* call : {"GetAllNodeInfo", "GetLocalHBAInfoV4"}) {
-        api.callStatuses[call] = {64};
+        api.callStatuses[call] = {BUSY};
         EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << call;
         api.callStatuses.clear();
         EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << call;
     }
     api.localPorts.clear();
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED) << "the port itself has gone";
+    EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED) << "the port itself has been removed";
 }
 
-TEST_F(PortInfo, NoStorageIsTooMuch)
+TEST_F(PortInfo, DetectsLostStorageInLongLists)
 {
     for (int i = 0; i < 300; ++i)
         api.nodes.push_back(storage(i));
     EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
+
+    // The first list is too small for all targets. The API reports this in different ways.
     const struct {
-        std::vector<RM_STATUS> answers;
-        bool admitsShortage;
-    } cases[] = {{{}, true}, {{}, false}, {{191, 0}, true}};
-    for (const auto& [answers, admitsShortage] : cases) {
-        api.isTooSmallReported = admitsShortage;
-        api.callStatuses["GetAllNodeInfo"] = answers;
+        std::vector<RM_STATUS> statuses;
+        bool isTooSmallReported;
+    } cases[] = {{.statuses = {}, .isTooSmallReported = true},
+                 {.statuses = {}, .isTooSmallReported = false},
+                 {.statuses = {TOO_SMALL, OK}, .isTooSmallReported = true}};
+    for (const auto& [statuses, isTooSmallReported] : cases) {
+        api.isTooSmallReported = isTooSmallReported;
+        api.callStatuses["GetAllNodeInfo"] = statuses;
         EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
         api.nodes.pop_back();
-        api.callStatuses["GetAllNodeInfo"] = answers;
+        api.callStatuses["GetAllNodeInfo"] = statuses;
         EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
     }
 }
 
-TEST_F(PortInfo, LiteCycleAsksForAFullOneWhenFunctionsCameOrWent)
+TEST_F(PortInfo, LiteCycleDetectsChangedNumberOfVirtualFunctions)
 {
     api.localPorts[0].info.functionFlags = FUNCTION_CNA | FUNCTION_NIC;
     api.calls.clear();
@@ -235,43 +240,44 @@ TEST_F(PortInfo, LiteCycleAsksForAFullOneWhenFunctionsCameOrWent)
         api.virtualFunctions.push_back(name(i));
     EXPECT_EQ(liteCycle(), DISCO_PORTS_FUNCTIONS_CHANGED);
     for (const HBA_NAME& function : api.virtualFunctions)
-        known().AddVF(function);
+        knownPort().AddVF(function);
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
     api.virtualFunctions.clear();
-    api.callStatuses["GetVirtualFunctionList"] = {251};
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << "nothing is known of them";
+    api.callStatuses["GetVirtualFunctionList"] = {NO_SUCH_FEATURE};
+    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << "a failed read must not count as a change";
 }
 
-TEST_F(PortInfo, TargetsAreLookedForAFewTimes)
+TEST_F(PortInfo, TargetsAreReadAgainInThreeLiteCycles)
 {
-    known().AddTarget(storage(1));
-    for (const uint32_t expected : {1, 1, 1, 0}) {
+    knownPort().AddTarget(storage(1));
+    for (const uint32_t expectedPorts : {1, 1, 1, 0}) {
         EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-        EXPECT_EQ(ports.GetNumberOfDiscoPorts(), expected);
+        EXPECT_EQ(ports.GetNumberOfDiscoPorts(), expectedPorts);
     }
-    EXPECT_EQ(known().GetOldTargetCount(), 1u);
-    EXPECT_EQ(known().GetDiscoveryMark(), mark);
+    EXPECT_EQ(knownPort().GetOldTargetCount(), 1u);
+    EXPECT_EQ(knownPort().GetDiscoveryMark(), mark);
 
+    // A new port is read at once.
     add(1, name(2));
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    EXPECT_EQ(formatNames(*ports.GetDiscoPortsList()), "2 ") << "a new port";
+    EXPECT_EQ(formatNames(*ports.GetDiscoPortsList()), "2 ");
     EXPECT_EQ(formatNames(*mainList), "1 2 ");
     EXPECT_TRUE(mainList->IsModified());
 }
 
-// In the cycles of a daemon and on request, each time in an outage.
-TEST_F(PortInfo, WhatAReadingLeftOutIsReadInTheNextCycles)
+// Each row reads the port in another way, and lets one call fail. The following lite cycles must read the missing data.
+TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
 {
     RM_NodeInfoEntry disks = storage(1);
     disks.nodeState |= NODE_STATE_READY;
     api.nodes = {disks};
     api.vports = {{name(11), name(21)}, {name(12), name(22)}};
     api.vportTargets = {{.PortWWN = name(1, 0x50)}};
-    const auto isWhole = [&] {
+    const auto isComplete = [&] {
         discovery_vport_info vports[2];
         uint32_t count = 2;
-        known().GetVPorts(vports, &count);
-        return known().GetTargetCount() == 1 && count == 2 && vports[0].targetCount + vports[1].targetCount == 2;
+        knownPort().GetVPorts(vports, &count);
+        return knownPort().GetTargetCount() == 1 && count == 2 && vports[0].targetCount + vports[1].targetCount == 2;
     };
     const auto readInLiteCycle = [&] {
         EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
@@ -279,70 +285,83 @@ TEST_F(PortInfo, WhatAReadingLeftOutIsReadInTheNextCycles)
         letWorkersRead(mainList);
         return count;
     };
-    const auto onRequest = [&](bool targets, bool vports) {
+    const auto readOnRequest = [&](bool targets, bool vports) {
         CRizTpThread worker;
         worker.Enable();
-        CHbaEntry port = known();
+        CHbaEntry port = knownPort();
         if (targets)
             AddTargetInfo(&port, &worker, true, true);
         if (vports)
             AddVPortInfo(&port, &worker, true);
-        known().MergeHbaEntry(port);
+        knownPort().MergeHbaEntry(port);
     };
-    const std::function<void()> later =
-                                    [&] {
-                                        newList = std::make_shared<CHbaList>();
-                                        ports.BuildDiscoPortsList(mainList, newList, nullptr, false, 0);
-                                        letWorkersRead(newList);
-                                        RecordStoragePorts(*newList);
-                                        mainList->MergeLists(*newList, true, true);
-                                    },
-                                first = [&] { mainList->RemoveEntry(PORT), later(); },
-                                ofTargets = [&] { onRequest(true, false); }, ofVPorts = [&] { onRequest(false, true); };
-    later();
+    const std::function<void()> runFullCycle = [&] {
+        newList = std::make_shared<CHbaList>();
+        ports.BuildDiscoPortsList(mainList, newList, nullptr, false, 0);
+        letWorkersRead(newList);
+        RecordStoragePorts(*newList);
+        mainList->MergeLists(*newList, true, true);
+    };
+    const std::function<void()> runFullCycleWithNewPort = [&] {
+        mainList->RemoveEntry(PORT);
+        runFullCycle();
+    };
+    const std::function<void()> readTargets = [&] { readOnRequest(true, false); };
+    const std::function<void()> readVPorts = [&] { readOnRequest(false, true); };
+    runFullCycle();
     const struct {
         const std::function<void()>& read;
         const char* call;
-        std::vector<RM_STATUS> answers;
+        std::vector<RM_STATUS> statuses;
     } rows[] = {
-        {first, "VPList", {1}},           {first, "VPListTargets", {1, 0}},    {later, "VPList", {1}},
-        {later, "VPListTargets", {1, 0}}, {ofVPorts, "VPListTargets", {0, 1}}, {ofTargets, "GetAllNodeInfo", {1}}};
+        {.read = runFullCycleWithNewPort, .call = "VPList", .statuses = {FAILED}},
+        {.read = runFullCycleWithNewPort, .call = "VPListTargets", .statuses = {FAILED, OK}},
+        {.read = runFullCycle, .call = "VPList", .statuses = {FAILED}},
+        {.read = runFullCycle, .call = "VPListTargets", .statuses = {FAILED, OK}},
+        {.read = readVPorts, .call = "VPListTargets", .statuses = {OK, FAILED}},
+        {.read = readTargets, .call = "GetAllNodeInfo", .statuses = {FAILED}},
+    };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "row " << &row - rows);
+        // Without a failure, nothing has to be read again.
         row.read();
         while (readInLiteCycle()) {
         }
-        EXPECT_TRUE(isWhole());
+        EXPECT_TRUE(isComplete());
         row.read();
-        EXPECT_EQ(readInLiteCycle(), 0u) << "it read well";
+        EXPECT_EQ(readInLiteCycle(), 0u) << "the port has been read completely";
 
-        api.callStatuses[row.call] = row.answers;
+        // One failure: the next lite cycle reads the missing data.
+        api.callStatuses[row.call] = row.statuses;
         row.read();
         api.callStatuses.clear();
         EXPECT_EQ(readInLiteCycle(), 1u);
-        EXPECT_TRUE(isWhole());
+        EXPECT_TRUE(isComplete());
         while (readInLiteCycle()) {
         }
 
-        api.callStatuses[row.call] = {1};
+        // The call fails each time: after three more lite cycles, nobody tries again.
+        api.callStatuses[row.call] = {FAILED};
         row.read();
-        for (const uint32_t expected : {1, 1, 1, 0, 0})
-            EXPECT_EQ(readInLiteCycle(), expected) << "it never answers";
+        for (const uint32_t expectedPorts : {1, 1, 1, 0, 0})
+            EXPECT_EQ(readInLiteCycle(), expectedPorts);
         api.callStatuses.clear();
-        onRequest(true, true);
+        readOnRequest(true, true);
     }
 
-    api.callStatuses["VPList"] = {1};
-    later();
-    readInLiteCycle(), readInLiteCycle();
-    api.callStatuses["GetAllNodeInfo"] = {1};
+    // A new failure starts the retries again, although only one was left.
+    api.callStatuses["VPList"] = {FAILED};
+    runFullCycle();
+    readInLiteCycle();
+    readInLiteCycle();
+    api.callStatuses["GetAllNodeInfo"] = {FAILED};
     EXPECT_EQ(readInLiteCycle(), 1u);
     api.callStatuses.clear();
-    EXPECT_EQ(readInLiteCycle(), 1u) << "the last reading was the first without the targets";
-    EXPECT_TRUE(isWhole());
+    EXPECT_EQ(readInLiteCycle(), 1u) << "the targets were missing for the first time";
+    EXPECT_TRUE(isComplete());
 }
 
-TEST_F(PortInfo, WorkersReadWhatALiteCycleCollected)
+TEST_F(PortInfo, WorkersReadPortsThatALiteCycleHasCollected)
 {
     add(1, name(2));
     api.nodes = {target(name(9))};
@@ -352,38 +371,38 @@ TEST_F(PortInfo, WorkersReadWhatALiteCycleCollected)
         EXPECT_EQ(port.GetTargetCount(), 1u) << int(name.wwn[7]);
 }
 
-TEST_F(PortInfo, LiteCycleRefreshesIscsiFunctions)
+TEST_F(PortInfo, LiteCycleReadsTargetsAndNamesOfIscsiFunctions)
 {
     api.calls.clear();
     api.localPorts[0].info.functionFlags = FUNCTION_CNA | FUNCTION_ISCSI;
     api.iscsiTargets = {iscsiTarget("iqn.one"), iscsiTarget("iqn.two")};
     mainList->RemoveEntry(PORT);
     fullCycle();
-    EXPECT_STREQ(known().GetISCSINames().GetDefaultName(), "iqn.default");
+    EXPECT_STREQ(knownPort().GetISCSINames().GetDefaultName(), "iqn.default");
     const struct {
         const char* what;
         std::function<void()> change;
-        bool isChange;
+        bool isModified;  // whether the change must mark the main list as modified
     } cases[] = {
         {"the first reading", [] {}, true},
-        {"nothing", [] {}, false},
-        {"connected", [] { api.iscsiTargets[0].flags = ISCSI_TARGET_CONNECTED; }, true},
-        {"sessions", [] { api.iscsiTargets[1].flags = ISCSI_TARGET_SESSIONS; }, true},
+        {"no change", [] {}, false},
+        {"a target is connected now", [] { api.iscsiTargets[0].flags = ISCSI_TARGET_CONNECTED; }, true},
+        {"a target has sessions now", [] { api.iscsiTargets[1].flags = ISCSI_TARGET_SESSIONS; }, true},
         {"a reserved bit", [] { api.iscsiTargets[1].flags |= 1; }, false},
         {"another target", [] { copyText(api.iscsiTargets[1].name, "iqn.three"); }, true},
         {"fewer targets", [] { api.iscsiTargets.pop_back(); }, true},
-        {"another name", [this] { known().GetISCSINames().SetNames("iqn.old", "", ""); }, true},
+        {"another name", [this] { knownPort().GetISCSINames().SetNames("iqn.old", "", ""); }, true},
     };
     for (const auto& row : cases) {
         row.change();
         EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << row.what;
-        EXPECT_EQ(mainList->IsModified(), row.isChange) << row.what;
+        EXPECT_EQ(mainList->IsModified(), row.isModified) << row.what;
     }
-    EXPECT_EQ(known().GetTargetCount(), 1u);
-    EXPECT_STREQ(known().GetISCSINames().GetInitiatorName(), "iqn.initiator");
-    EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0) << "it has no Fibre Channel";
+    EXPECT_EQ(knownPort().GetTargetCount(), 1u);
+    EXPECT_STREQ(knownPort().GetISCSINames().GetInitiatorName(), "iqn.initiator");
+    EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0) << "Fibre Channel targets must not be read";
 
-    api.callStatuses["iSCSI_GetInitiatorProperties"] = {1};
+    api.callStatuses["iSCSI_GetInitiatorProperties"] = {FAILED};
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    EXPECT_EQ(known().GetTargetCount(), 1u) << "a port without names is left alone";
+    EXPECT_EQ(knownPort().GetTargetCount(), 1u) << "a port whose names cannot be read must not change";
 }

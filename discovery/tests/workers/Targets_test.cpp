@@ -23,7 +23,7 @@ protected:
     Targets() { port.AddTarget(node(99)); }
 
     uint32_t read() { return AddTargetInfo(&port, &worker, true, true); }
-    std::string numbers() const
+    std::string listTargets() const
     {
         std::string text;
         for (const auto& [key, target] : port.CopyTargets())
@@ -34,24 +34,24 @@ protected:
 
 }  // namespace
 
-TEST_F(Targets, TakeThePlaceOfTheFormerOnes)
+TEST_F(Targets, ReplaceTheOldTargets)
 {
     api.nodes = {node(2), node(1), node(3, NODE_STATE_NVME | NODE_STATE_READY), node(4, NODE_STATE_FCP)};
     EXPECT_EQ(read(), 3u);
-    EXPECT_EQ(numbers(), "1 2 4 ");
+    EXPECT_EQ(listTargets(), "1 2 4 ");
     EXPECT_EQ(port.GetTargetBindType(), uint32_t(BIND_TO_WWNN));
     uint32_t count = 3;
     RM_NodeInfoEntry targets[3];
     port.GetTargets(targets, &count);
     EXPECT_EQ(targets[2].nodeState, uint32_t(NODE_STATE_FCP | NODE_STATE_READY));
 
-    // This driver gives its targets an address before it reports them.
-    api.driverType = 9;
+    // This driver reports targets only after they have a SCSI address. So targets that are not ready are ignored.
+    api.driverType = SOLARIS_TARGET;
     EXPECT_EQ(read(), 2u);
-    EXPECT_EQ(numbers(), "1 2 ");
+    EXPECT_EQ(listTargets(), "1 2 ");
     api.nodes.clear();
     EXPECT_EQ(read(), 0u);
-    EXPECT_EQ(numbers(), "");
+    EXPECT_EQ(listTargets(), "");
 }
 
 TEST_F(Targets, StayWhileThePortIsBusy)
@@ -59,42 +59,51 @@ TEST_F(Targets, StayWhileThePortIsBusy)
     const struct {
         RM_STATUS status;
         int calls;
-        bool stay;
-    } rows[] = {{64, 5, true}, {253, 5, true}, {303, 5, false}, {302, 1, false}, {1, 1, false}, {251, 1, false}};
+        bool targetsStay;
+    } rows[] = {
+        {.status = BUSY, .calls = 5, .targetsStay = true},
+        {.status = UNAVAILABLE, .calls = 5, .targetsStay = true},
+        {.status = NOT_RESPONDING, .calls = 5, .targetsStay = false},
+        {.status = TIMEOUT, .calls = 1, .targetsStay = false},
+        {.status = FAILED, .calls = 1, .targetsStay = false},
+        {.status = NO_SUCH_FEATURE, .calls = 1, .targetsStay = false},
+    };
     for (const auto& row : rows) {
         api.calls.clear();
         port.AddTarget(node(99));
         api.callStatuses["GetAllNodeInfo"] = {row.status};
-        EXPECT_EQ(read(), row.stay ? 1u : 0u) << row.status;
-        EXPECT_EQ(numbers(), row.stay ? "99 " : "") << row.status;
+        EXPECT_EQ(read(), row.targetsStay ? 1u : 0u) << row.status;
+        EXPECT_EQ(listTargets(), row.targetsStay ? "99 " : "") << row.status;
         EXPECT_EQ(api.countCalls("GetAllNodeInfo"), row.calls) << row.status;
     }
 
-    // The questions before are as patient, and do without an answer in the end.
+    // The calls before this one are repeated, too. If they fail all the same, the targets are read without them.
     api.nodes = {node(1)};
-    api.callStatuses["GetAllNodeInfo"] = {64, 303, 253, 64, 0};
+    api.callStatuses["GetAllNodeInfo"] = {BUSY, NOT_RESPONDING, UNAVAILABLE, BUSY, OK};
     for (const char* call : {"GetDriverType", "GetBindingSupport"}) {
-        for (const RM_STATUS status : {64, 253, 303, 1}) {
+        for (const RM_STATUS status : {BUSY, UNAVAILABLE, NOT_RESPONDING, FAILED}) {
             api.calls.clear();
             api.callStatuses[call] = {status};
             EXPECT_EQ(read(), 1u) << call << status;
-            EXPECT_EQ(api.countCalls(call), status == 1 ? 1 : 5) << status;
+            EXPECT_EQ(api.countCalls(call), status == FAILED ? 1 : 5) << status;
         }
     }
 }
 
-TEST_F(Targets, AreReadAgainWhenThereIsTooLittleRoom)
+TEST_F(Targets, AreReadAgainIfTheListIsTooSmall)
 {
     const struct {
-        std::vector<RM_STATUS> answers;
-        bool admitsShortage;
-    } rows[] = {{{0}, true}, {{191, 0}, true}, {{0}, false}};
+        std::vector<RM_STATUS> statuses;
+        bool isTooSmallReported;
+    } rows[] = {{.statuses = {OK}, .isTooSmallReported = true},
+                {.statuses = {TOO_SMALL, OK}, .isTooSmallReported = true},
+                {.statuses = {OK}, .isTooSmallReported = false}};
     for (const auto& row : rows) {
         api.nodes = nodes(1);
-        read();  // the next port is given room for one more than this one had
+        read();  // the next list has space for one target more than this port has
         api.nodes = nodes(40);
-        api.callStatuses["GetAllNodeInfo"] = row.answers;
-        api.isTooSmallReported = row.admitsShortage;
+        api.callStatuses["GetAllNodeInfo"] = row.statuses;
+        api.isTooSmallReported = row.isTooSmallReported;
         api.capacities.clear();
         EXPECT_EQ(read(), 40u);
         EXPECT_EQ(read(), 40u);
@@ -102,49 +111,60 @@ TEST_F(Targets, AreReadAgainWhenThereIsTooLittleRoom)
     }
 }
 
-TEST_F(Targets, AreNotReadBeyondTheList)
+TEST_F(Targets, WrongCountsAreLimitedToTheList)
 {
     api.nodes = nodes(1);
     read();
-    api.missingEntries = 100000;  // more than can be
+    api.missingEntries = 100000;  // more than a list can contain
     EXPECT_EQ(read(), 0u);
-    EXPECT_EQ(numbers(), "");
+    EXPECT_EQ(listTargets(), "");
 
+    // The count grows with each call.
     api.duringCall = [] { api.missingEntries += 10; };
     api.missingEntries = 0;
     EXPECT_EQ(read(), 1u);
-    EXPECT_EQ(numbers(), "0 ");
+    EXPECT_EQ(listTargets(), "0 ");
     api.duringCall = nullptr;
-    api.callStatuses["GetAllNodeInfo"] = {191};
-    EXPECT_EQ(read(), 0u) << "the list grows once";
+    api.callStatuses["GetAllNodeInfo"] = {TOO_SMALL};
+    EXPECT_EQ(read(), 0u) << "the list must be enlarged only once";
 }
 
-TEST_F(Targets, OfNicFunctionsAreNotAsked)
+TEST_F(Targets, AreNotReadForNicFunctions)
 {
     port.GetHbaInfo().functionFlags = FUNCTION_CNA | FUNCTION_NIC;
     EXPECT_EQ(read(), 0u);
     EXPECT_EQ(port.GetTargetBindType(), 0u);
-    EXPECT_EQ(numbers(), "99 ");
+    EXPECT_EQ(listTargets(), "99 ");
     EXPECT_TRUE(api.calls.empty());
 }
 
-TEST_F(Targets, OfIscsiFunctions)
+TEST_F(Targets, AreReadForIscsiFunctions)
 {
     port.GetHbaInfo().functionFlags = FUNCTION_CNA | FUNCTION_ISCSI;
     api.iscsiTargets.assign(1, iscsiTarget("iqn.one"));
+
+    // Only RM_STATUS_ERROR causes another call.
     const struct {
-        std::vector<RM_STATUS> answers;
+        std::vector<RM_STATUS> statuses;
         int calls;
         uint32_t count;
-    } rows[] = {{{0}, 1, 1}, {{1, 0}, 2, 1}, {{1, 1, 0}, 2, 0}, {{64, 0}, 1, 0}, {{253, 0}, 1, 0}, {{303, 0}, 1, 0}};
+    } rows[] = {
+        {.statuses = {OK}, .calls = 1, .count = 1},
+        {.statuses = {FAILED, OK}, .calls = 2, .count = 1},
+        {.statuses = {FAILED, FAILED, OK}, .calls = 2, .count = 0},
+        {.statuses = {BUSY, OK}, .calls = 1, .count = 0},
+        {.statuses = {UNAVAILABLE, OK}, .calls = 1, .count = 0},
+        {.statuses = {NOT_RESPONDING, OK}, .calls = 1, .count = 0},
+    };
     for (const auto& row : rows) {
         api.calls.clear();
-        api.callStatuses["iSCSI_GetTargets"] = row.answers;
-        EXPECT_EQ(read(), row.count) << row.answers[0];
+        api.callStatuses["iSCSI_GetTargets"] = row.statuses;
+        EXPECT_EQ(read(), row.count) << row.statuses[0];
         EXPECT_EQ(port.GetTargetCount(), row.count);
-        EXPECT_EQ(api.countCalls("iSCSI_GetTargets"), row.calls) << row.answers[0];
+        EXPECT_EQ(api.countCalls("iSCSI_GetTargets"), row.calls) << row.statuses[0];
     }
 
+    // A list that is too small is enlarged.
     api.callStatuses.clear();
     for (int i = 0; i < 200; ++i)
         api.iscsiTargets.push_back(iscsiTarget(("iqn." + std::to_string(i)).c_str()));

@@ -1,4 +1,4 @@
-// The fixture of tests in which a worker reads the port of Api.h.
+// The fixture for tests in which a worker reads the port that Api.h simulates.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -15,15 +15,17 @@ protected:
     WorkerTest()
     {
         api = {};
-        api.attributes = {{HostName, "alpha"},     {Manufacturer, MAKER},        {FamilyCode, 0xE300u},
-                          {SerialNumber, "SN1"},   {PciFunctionNumber, 3u},      {PciBusNumber, 7u},
-                          {FabricName, name(9)},   {NodeWWN, name(8)},           {VpdPortNumber, "2"},
-                          {VpdModelName, "KZ320"}, {Model, "the second choice"}, {PortState, 0x102u},
-                          {CnaHbaAttr559, 5u},     {PhysicalPortState, 0x10006u}};
+        api.attributes = {{HostName, "alpha"},          {Manufacturer, MAKER},
+                          {FamilyCode, 0xE300u},        {SerialNumber, "SN1"},
+                          {PciFunctionNumber, 3u},      {PciBusNumber, 7u},
+                          {FabricName, name(9)},        {NodeWWN, name(8)},
+                          {VpdPortNumber, "2"},         {VpdModelName, "KZ320"},
+                          {Model, "the second choice"}, {PortState, 0x102u /* only the lowest byte counts */},
+                          {CnaHbaAttr559, 5u},          {PhysicalPortState, 0x10006u}};
         worker.Enable();
     }
 
-    // What the worker finds in a new entry of another host's port.
+    // Reads the attributes of the port, which is a port of a remote host.
     RM_STATUS readPortAttributes() { return GetRemotePortAttr(&port, &worker); }
 
     static constexpr char MAKER[] = "Dovove";

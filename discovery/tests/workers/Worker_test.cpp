@@ -15,7 +15,7 @@ protected:
     }
     ~Worker() override { m_pool.TerminateThreads(); }
 
-    // One cycle of a pool, over the ports of the list.
+    // Lets a worker read all ports in the list `ports`, and waits for its end.
     void run()
     {
         m_jobs.Set({ports, results, slow});
@@ -36,7 +36,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Worker, FilesNewPorts)
+TEST_F(Worker, AddsNewPortsToTheResults)
 {
     ports->AddEntry(port);
     run();
@@ -49,11 +49,13 @@ TEST_F(Worker, FilesNewPorts)
     EXPECT_TRUE(results->IsModified());
     EXPECT_EQ(slow->GetCount(), 0u);
 
-    // What is known already is not asked again; a port in target mode sees nothing.
+    // The attributes of the port are valid now, so they are not read again.
     results = std::make_shared<CHbaList>();
     api.calls.clear();
     run();
     EXPECT_EQ(api.calls.front(), "GetDriverType");
+
+    // A port in target mode has no targets and no virtual ports.
     results = std::make_shared<CHbaList>();
     ports->FindEntry(PORT)->GetHbaInfo().adapterType |= ADAPTER_TYPE_TARGET_MODE;
     api.calls.clear();
@@ -62,7 +64,7 @@ TEST_F(Worker, FilesNewPorts)
     EXPECT_EQ(results->GetCount(), 1u);
 }
 
-TEST_F(Worker, RefreshesKnownPorts)
+TEST_F(Worker, UpdatesPortsThatAreInTheResults)
 {
     port.SetHbaInfoValid(true);
     ports->AddEntry(port);
@@ -73,7 +75,7 @@ TEST_F(Worker, RefreshesKnownPorts)
     CHbaEntry* known = results->FindEntry(PORT);
     EXPECT_EQ(known->GetTargetCount(), 1u);
     EXPECT_EQ(known->GetVPortCount(), 2u);
-    EXPECT_TRUE(results->IsModified()) << "it had no virtual ports";
+    EXPECT_TRUE(results->IsModified()) << "the virtual ports are new";
     results->SetModified(false);
     run();
     EXPECT_FALSE(results->IsModified());
@@ -81,34 +83,35 @@ TEST_F(Worker, RefreshesKnownPorts)
 
     known->SetOldTargetCount(0);
     run();
-    EXPECT_TRUE(results->IsModified()) << "the number of targets changed";
+    EXPECT_TRUE(results->IsModified()) << "the number of targets has changed";
     EXPECT_EQ(known->GetTargetMapRetries(), 0u);
 }
 
-TEST_F(Worker, PostponesPortsThatCannotBeRead)
+TEST_F(Worker, AddsPortsThatCannotBeReadToTheSlowList)
 {
     const struct {
-        std::vector<RM_STATUS> answers;
+        std::vector<RM_STATUS> statuses;
         int calls;
         bool isRead;
-    } rows[] = {{{64}, 5, false},
-                {{253}, 5, false},
-                {{303}, 1, false},
-                {{1}, 1, false},
-                {{231}, 1, false},
-                {{302}, 1, false},
-                {{64, 253, 64, 64, 0}, 5, true}};
+    } rows[] = {{.statuses = {BUSY}, .calls = 5, .isRead = false},
+                {.statuses = {UNAVAILABLE}, .calls = 5, .isRead = false},
+                {.statuses = {NOT_RESPONDING}, .calls = 1, .isRead = false},
+                {.statuses = {FAILED}, .calls = 1, .isRead = false},
+                {.statuses = {OVERHEATED}, .calls = 1, .isRead = false},
+                {.statuses = {TIMEOUT}, .calls = 1, .isRead = false},
+                {.statuses = {BUSY, UNAVAILABLE, BUSY, BUSY, OK}, .calls = 5, .isRead = true}};
     ports->AddEntry(port);
     for (const auto& row : rows) {
         slow = std::make_shared<CHbaList>();
         api.calls.clear();
-        api.callStatuses["GetDiscoveryAttributes"] = row.answers;
+        api.callStatuses["GetDiscoveryAttributes"] = row.statuses;
         run();
-        EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), row.calls) << row.answers[0];
-        EXPECT_EQ(slow->GetCount(), row.isRead ? 0u : 1u) << row.answers[0];
-        EXPECT_EQ(results->GetCount(), row.isRead ? 1u : 0u) << row.answers[0];
+        EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), row.calls) << row.statuses[0];
+        EXPECT_EQ(slow->GetCount(), row.isRead ? 0u : 1u) << row.statuses[0];
+        EXPECT_EQ(results->GetCount(), row.isRead ? 1u : 0u) << row.statuses[0];
     }
 
+    // Incomplete attributes are read again. Without a slow list, the port is dropped.
     api.callStatuses.clear();
     api.attributes.erase(HostName);
     ports->FindEntry(PORT)->SetHbaInfoValid(false);
@@ -116,30 +119,36 @@ TEST_F(Worker, PostponesPortsThatCannotBeRead)
     api.calls.clear();
     slow = nullptr;
     run();
-    EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 5) << "it may still become complete";
+    EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 5) << "a port with missing attributes must be read again";
     EXPECT_EQ(results->GetCount(), 0u);
 }
 
-// Whatever call a worker is stopped in, it makes no other one, and the lists stay as they are.
-TEST_F(Worker, EndsWithTheCallInWhichItIsStopped)
+// The worker is disabled during each call in turn. It must make no further call, and must not change the lists.
+TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
 {
     const struct {
         uint32_t functionType;
-        bool isKnown;
-        std::map<std::string, std::vector<RM_STATUS>> answers;
-        size_t calls;  // for each of two ports
+        bool isKnown;  // whether the results already contain the first port
+        std::map<std::string, std::vector<RM_STATUS>> statuses;
+        size_t calls;  // for each of the two ports
     } rows[] = {
-        {FUNCTION_TYPE_FC, false, {}, 8},
-        {FUNCTION_TYPE_FC, true, {}, 8},
-        {FUNCTION_TYPE_FC, false, {{"GetDiscoveryAttributes", {2}}, {"GetAllNodeInfo", {64}}}, 13},
-        {FUNCTION_TYPE_ISCSI, false, {{"iSCSI_GetTargets", {1}}}, 4},
-        {FUNCTION_TYPE_NIC, false, {}, 2},
+        {.functionType = FUNCTION_TYPE_FC, .isKnown = false, .statuses = {}, .calls = 8},
+        {.functionType = FUNCTION_TYPE_FC, .isKnown = true, .statuses = {}, .calls = 8},
+        {.functionType = FUNCTION_TYPE_FC,
+         .isKnown = false,
+         .statuses = {{"GetDiscoveryAttributes", {NOT_SUPPORTED}}, {"GetAllNodeInfo", {BUSY}}},
+         .calls = 13},
+        {.functionType = FUNCTION_TYPE_ISCSI,
+         .isKnown = false,
+         .statuses = {{"iSCSI_GetTargets", {FAILED}}},
+         .calls = 4},
+        {.functionType = FUNCTION_TYPE_NIC, .isKnown = false, .statuses = {}, .calls = 2},
     };
     port.SetOldTargetCount(7);
     for (const auto& row : rows) {
         api.attributes[FunctionType] = row.functionType;
         api.adapterAttributes = api.attributes;
-        for (size_t last = 1; last <= 2 * row.calls + 1; ++last) {
+        for (size_t lastCall = 1; lastCall <= 2 * row.calls + 1; ++lastCall) {
             ports = std::make_shared<CHbaList>();
             ports->AddEntry(port);
             ports->AddEntry(CHbaEntry(name(2)));
@@ -148,17 +157,17 @@ TEST_F(Worker, EndsWithTheCallInWhichItIsStopped)
                 results->AddEntry(port);
             results->SetModified(false);
             slow = std::make_shared<CHbaList>();
-            api.callStatuses = row.answers;
+            api.callStatuses = row.statuses;
             api.calls.clear();
             api.duringCall = [&] {
-                if (api.calls.size() == last)
+                if (api.calls.size() == lastCall)
                     m_pool.DisableThreads();
             };
             run();
-            EXPECT_EQ(api.calls.size(), std::min(last, 2 * row.calls)) << "after " << api.calls.back();
+            EXPECT_EQ(api.calls.size(), std::min(lastCall, 2 * row.calls)) << "after " << api.calls.back();
             EXPECT_EQ(slow->GetCount(), 0u);
-            EXPECT_EQ(results->IsModified(), last > row.calls) << api.calls.back();
-            EXPECT_TRUE(last > row.calls || !row.isKnown || results->FindEntry(PORT)->GetTargetCount() == 0);
+            EXPECT_EQ(results->IsModified(), lastCall > row.calls) << api.calls.back();
+            EXPECT_TRUE(lastCall > row.calls || !row.isKnown || results->FindEntry(PORT)->GetTargetCount() == 0);
         }
     }
 }

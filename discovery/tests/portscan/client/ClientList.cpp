@@ -1,4 +1,5 @@
-// clientlist NUMBER: writes the list as clients of the discovery daemon have it, once it holds so many ports.
+// clientlist NUMBER: a client of the discovery daemon. It waits until the list contains this number of ports, and then
+// writes the list to standard output.
 #include <semaphore.h>
 #include <unistd.h>
 
@@ -7,25 +8,25 @@
 #include "RmLibrary.h"
 #include "discovery/tests/portscan/WholeList.h"
 
-static sem_t heard;  // a callback
+static sem_t callbackReceived;  // posted by each callback
 
-static bool hasPorts(int number)
+static bool hasPorts(int expectedCount)
 {
     hba_discovery_info port;
-    const int found = HBADisc_GetFirstHba(&port);
-    for (bool more = found != 0; more;)
+    const int count = HBADisc_GetFirstHba(&port);
+    for (bool more = count != 0; more;)
         more = HBADisc_GetNextHba(&port) != 0;
-    return found == number;
+    return count == expectedCount;
 }
 
 int main(int, char** arguments)
 {
-    RM_InitLib();  // tells where the daemon's start script lies
-    HBADisc_RegisterCallBack([](uint32_t, void*) { sem_post(&heard); }, DISC_REASON_EVERY, nullptr);
+    RM_InitLib();  // needed to find the start script of the daemon
+    HBADisc_RegisterCallBack([](uint32_t, void*) { sem_post(&callbackReceived); }, DISC_REASON_EVERY, nullptr);
     if (!HBADisc_StartupEx(0, 0, 0))
         return 1;
     while (!hasPorts(atoi(arguments[1])))
-        sem_wait(&heard);
+        sem_wait(&callbackReceived);
     const std::string list = readWholeList();
     _exit(write(STDOUT_FILENO, list.data(), list.size()) != ssize_t(list.size()));
 }
