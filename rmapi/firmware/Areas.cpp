@@ -14,35 +14,37 @@
 #include "rmapi/firmware/checks/Compatibility.h"
 #include "rmapi/firmware/checks/ImageFamilies.h"
 
-static bool isLeftOut(uint32_t result)
+static bool canSkipProgram(uint32_t result)
 {
     return result == IMAGE_INCOMPATIBLE || result == IMAGE_UNKNOWN_PROGRAM;
 }
 
-// ---- The pass before anything changes
+// ---- Checks before the adapter is changed
 
 static uint32_t checkPrograms(const FitRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
 {
-    bool enough = false;
+    bool hasNeededProgram = false;
     ProgramWalker programs = programsOf(file, image);
     for (Image_header header; programs.next(header);) {
         if (const uint32_t damaged = checkProgramIsWhole(file, programs.offset(), header))
             return damaged;
         const uint32_t refused = checkProgramFits(rules, file, programs.offset(), header);
-        if (refused && !isLeftOut(refused))
+        if (refused && !canSkipProgram(refused))
             return refused;
-        // Written over the old programs, an image without firmware would leave the adapter without any.
-        enough = enough || (!refused && (robust || header.id.type() == PROGRAM_FIRMWARE));
+        // If the image replaces all old programs, the image must contain firmware. Otherwise the adapter would have
+        // none.
+        hasNeededProgram = hasNeededProgram || (!refused && (robust || header.id.type() == PROGRAM_FIRMWARE));
     }
-    return programs.failure() ? programs.failure() : enough ? 0 : IMAGE_INCOMPATIBLE;
+    return programs.failure() ? programs.failure() : hasNeededProgram ? 0 : IMAGE_INCOMPATIBLE;
 }
 
-static uint32_t checkIsWhole(FILE* file, const AbsoluteImage& image, int checksumKind)
+static uint32_t checkImageIsComplete(FILE* file, const AbsoluteImage& image, int checksumKind)
 {
     if (const uint32_t failed = checkMinLength(file, image.offset + image.size(checksumKind)))
         return failed;
-    return checksumKind == WITH_CHECKSUMS && checkChecksum(file, image.offset, image.size(checksumKind)) ? IMAGE_BAD_CHECKSUM
-                                                                                                      : 0;
+    return checksumKind == WITH_CHECKSUMS && checkChecksum(file, image.offset, image.size(checksumKind))
+               ? IMAGE_BAD_CHECKSUM
+               : 0;
 }
 
 static uint32_t checkBootArea(uint32_t family, FILE* file, const AbsoluteImage& image)
@@ -55,31 +57,34 @@ static uint32_t checkBootArea(uint32_t family, FILE* file, const AbsoluteImage& 
 static uint32_t checkContents(const FitRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
 {
     const bool programs = image.header.zinit_br == FILE_TYPE_DWC;
-    // What lies behind the area is not erased, and belongs to another.
+    // A robust download writes single programs, so only the other ways are limited by the size of the area. Data behind
+    // the area are not erased, and belong to another area.
     if (!(programs && robust) && image.bodySize() > image.header.Area_Size)
         return IMAGE_INCOMPATIBLE;
     if (programs)
         return checkPrograms(rules, file, image, robust);
-    // An area needs a first piece and a last one: a shorter one could be erased, but not written.
+    // The adapter needs a first and a last piece for each area. With only one piece, the area could be erased but not
+    // written.
     if (image.bodySize() <= FlashCommand::PIECE_SIZE)
         return IMAGE_END_OF_FILE;
     return image.header.zinit_br == FILE_TYPE_BWC ? checkBootArea(rules.family, file, image) : 0;
 }
 
-static uint32_t checkFit(const FitRules& rules, FILE* file, const AbsoluteImage& image)
+static uint32_t checkImageFits(const FitRules& rules, FILE* file, const AbsoluteImage& image)
 {
     uint8_t verdict = rules.oemFlag;
     return CheckAbsImageFile(static_cast<int>(rules.family), file, &image.header, rules.vpdList.c_str(), &verdict);
 }
 
-// CheckOskeltImageFile has judged the first image, and the others only of a file that is named as a chain.
+// Checks all images of the file. CheckOskeltImageFile() has already checked whether they fit the adapter: all images of
+// a .all file, and only the first image of other files.
 static uint32_t checkChain(const FitRules& rules, int fileKind, FILE* file, int checksumKind, bool robust)
 {
     ImageWalker images(file, checksumKind);
     for (AbsoluteImage image; images.next(image);) {
-        if (const uint32_t refused = fileKind == KIND_ALL || image.offset == 0 ? 0 : checkFit(rules, file, image))
+        if (const uint32_t refused = fileKind == KIND_ALL || image.offset == 0 ? 0 : checkImageFits(rules, file, image))
             return refused;
-        if (const uint32_t damaged = checkIsWhole(file, image, checksumKind))
+        if (const uint32_t damaged = checkImageIsComplete(file, image, checksumKind))
             return damaged;
         if (const uint32_t refused = checkContents(rules, file, image, robust))
             return refused;
@@ -91,8 +96,8 @@ static uint32_t checkChain(const FitRules& rules, int fileKind, FILE* file, int 
 
 // ---- Programs one by one
 
-// Failures that a second try would not mend, as the download is to tell them; 0 for any other.
-static uint32_t finalFailure(int board, uint32_t result)
+// Returns the result of the download if a second attempt cannot help, and 0 if the program should be sent again.
+static uint32_t getFinalFailure(int board, uint32_t result)
 {
     switch (result) {
         case FLASH_NO_SPACE:
@@ -117,13 +122,13 @@ static uint32_t finalFailure(int board, uint32_t result)
 }
 
 template <typename Download>
-static uint32_t withOneRetry(int board, Download download)
+static uint32_t downloadWithOneRetry(int board, Download download)
 {
-    for (bool again = false;; again = true) {
+    for (bool isSecondAttempt = false;; isSecondAttempt = true) {
         const uint32_t result = download();
-        if (const uint32_t told = finalFailure(board, result); told || !result)
-            return told;
-        if (again) {
+        if (const uint32_t finalStatus = getFinalFailure(board, result); finalStatus || !result)
+            return finalStatus;
+        if (isSecondAttempt) {
             trace(TRACE_ADAPTER, "[ProcessDWCviaPRGs]Download retry failed (board: 0x%x). Returning status 0x%x\n",
                   board, result);
             return result;
@@ -141,23 +146,24 @@ uint32_t ProcessDWCviaPRGs(const FitRules& rules, FILE* file, const Aif_header* 
         return failed;
     trace(TRACE_ADAPTER, "[ProcessDWCviaPRGs]Break into PRGs - BitMap %08x\n", first);
 
-    bool any = false;
+    bool hasWrittenProgram = false;
     ProgramWalker programs = programsOf(file, image);
     for (Image_header program; programs.next(program);) {
-        const uint32_t result = withOneRetry(rules.board, [&] {
+        const uint32_t result = downloadWithOneRetry(rules.board, [&] {
             if (!seekTo(file, programs.offset()))
                 return IMAGE_FILE_ERROR;
             return StartRelativeDownload(rules, ERASE_FIRST, DATA_AS_WORDS, file, wakeupRecord, true, programList,
                                          doProgram, securityFlag);
         });
-        if (result && !isLeftOut(result))
+        if (result && !canSkipProgram(result))
             return result;
-        any = any || !result;
+        hasWrittenProgram = hasWrittenProgram || !result;
     }
-    return programs.failure() ? programs.failure() : any ? 0 : IMAGE_INCOMPATIBLE;
+    return programs.failure() ? programs.failure() : hasWrittenProgram ? 0 : IMAGE_INCOMPATIBLE;
 }
 
-// ---- An area as a whole. Each answer tells the adapter's progress, and the address for the next step.
+// ---- An area as a whole. The reply to each command contains the progress of the adapter, and the address for the next
+// command.
 
 namespace {
 
@@ -212,18 +218,18 @@ uint32_t AreaWriter::write(FILE* file)
 {
     const uint32_t base = m_address = m_image.header.imagebase;
     const uint32_t failed = forEachPiece(m_image.bodySize(), [&](uint32_t offset, uint32_t length, bool last) {
-        const bool first = offset == 0, ends = last && !first;
+        const bool first = offset == 0, isLastOfSeveral = last && !first;
         if (!first && m_progress != WANTS_MORE)
             return FLASH_STUCK;
         if (m_address != base + offset)
             rm_printf("Next Address Mismatched!!!\n");
-        FlashCommand command(MBX_LOAD_AREA, FLASH_METHOD | (ends ? FLASH_LAST_PIECE : 0), m_address, length);
+        FlashCommand command(MBX_LOAD_AREA, FLASH_METHOD | (isLastOfSeveral ? FLASH_LAST_PIECE : 0), m_address, length);
         if (!command.readPiece(file))
             return IMAGE_FILE_ERROR;
-        return issue(command, ends ? LAST_DATA : DATA,
-                     first  ? "1st CmdDownload,"
-                     : ends ? "CmdEndDownload,"
-                            : "CmdDownload,");
+        return issue(command, isLastOfSeveral ? LAST_DATA : DATA,
+                     first             ? "1st CmdDownload,"
+                     : isLastOfSeveral ? "CmdEndDownload,"
+                                       : "CmdDownload,");
     });
     return failed ? failed : m_progress == DOWNLOAD_COMPLETE ? 0 : FLASH_STUCK;
 }
@@ -232,7 +238,7 @@ uint32_t AreaWriter::write(FILE* file)
 
 static uint32_t writeArea(int board, FILE* file, const AbsoluteImage& image, int checksumKind)
 {
-    if (const uint32_t damaged = checkIsWhole(file, image, checksumKind))
+    if (const uint32_t damaged = checkImageIsComplete(file, image, checksumKind))
         return damaged;
     if (!seekTo(file, image.bodyOffset()))
         return IMAGE_FILE_ERROR;
@@ -245,7 +251,7 @@ static uint32_t writeArea(int board, FILE* file, const AbsoluteImage& image, int
         return failed;
     if (const uint32_t failed = area.write(file))
         return failed;
-    if (image.header.zinit_br != FILE_TYPE_DWC)  // the record still names the programs that were there
+    if (image.header.zinit_br != FILE_TYPE_DWC)  // after a DWC image, the wake-up record still names the old programs
         endPart(board, getFirmwarePartBit(image.header));
     return 0;
 }
@@ -261,8 +267,9 @@ int SkipAWC(int board, uint32_t imageFamily)
     return 0;
 }
 
-// The adapter tells which kernel runs. Flash holds the same one, unless another was written there since its start.
-static uint32_t findIfKernelIsThere(int board, FILE* file, const AbsoluteImage& image, bool& isThere)
+// Checks whether the flash already contains the kernel (AWC image) of the file. The adapter only reports the version
+// that it runs. This is also the version in flash, unless a kernel was written since the adapter started.
+static uint32_t findKernelInFlash(int board, FILE* file, const AbsoluteImage& image, bool& isInFlash)
 {
     const std::optional<uint8_t> marks = readPortMarks(board);
     if (!marks || *marks & KERNEL_WRITTEN || refreshHalfWrittenParts(board) & PART_KERNEL)
@@ -272,11 +279,11 @@ static uint32_t findIfKernelIsThere(int board, FILE* file, const AbsoluteImage& 
     uint32_t version = 0;
     if (DumpMemory(board, &version, KERNEL_VERSION, 1))
         return KERNEL_VERSION_UNREADABLE;
-    isThere = version == image.header.AVersion && SkipAWC(board, GetAbsImageType(file, nullptr)) == 0;
+    isInFlash = version == image.header.AVersion && SkipAWC(board, GetAbsImageType(file, nullptr)) == 0;
     return 0;
 }
 
-static uint32_t authenticate(int board, FILE* file, const AbsoluteImage& image, uint8_t* securityFlag)
+static uint32_t installImageKey(int board, FILE* file, const AbsoluteImage& image, uint8_t* securityFlag)
 {
     if (AdapterFamily(board) != FAMILY_QUENOR)
         return 0;
@@ -294,21 +301,24 @@ static uint32_t authenticate(int board, FILE* file, const AbsoluteImage& image, 
     return refused;
 }
 
-// The area takes the place of all programs. Only the expansion ROM keeps what it holds, unless a boot BIOS comes along.
-static uint32_t writeOverPrograms(const FitRules& rules, FILE* file, const AbsoluteImage& image, int checksumKind,
-                                  WakeupRecord& record, ProgramList* programList, uint8_t* securityFlag)
+// Replaces all programs in flash by those of the image. The expansion ROM keeps its contents, unless the image contains
+// a boot BIOS.
+static uint32_t replaceAllPrograms(const FitRules& rules, FILE* file, const AbsoluteImage& image, int checksumKind,
+                                   WakeupRecord& record, ProgramList* programList, uint8_t* securityFlag)
 {
     trace(TRACE_ADAPTER, "[StartAbsDownload2Mb] non-robust download. Reseting WakeUps (before downloading)\n");
     record = {.bootBios = record.bootBios, .expansionRom = record.expansionRom};
-    ProgramList brought;
-    if (const uint32_t refused = ProcessDWCviaPRGs(rules, file, &image.header, &record, &brought, false, securityFlag))
+    ProgramList newPrograms;
+    if (const uint32_t refused =
+            ProcessDWCviaPRGs(rules, file, &image.header, &record, &newPrograms, false, securityFlag))
         return refused;
     if (const uint32_t failed = writeArea(rules.board, file, image, checksumKind))
         return failed;
     if (programList)
-        programList->insert(programList->end(), brought.begin(), brought.end());
-    return std::ranges::count(brought, PROGRAM_BOOT_BIOS, &ProgramId::type) ? processLoadExpRom(rules.board, &record, 1)
-                                                                            : 0;
+        programList->insert(programList->end(), newPrograms.begin(), newPrograms.end());
+    return std::ranges::count(newPrograms, PROGRAM_BOOT_BIOS, &ProgramId::type)
+               ? processLoadExpRom(rules.board, &record, 1)
+               : 0;
 }
 
 static uint32_t writeBootArea(int board, int fileKind, FILE* file, const AbsoluteImage& image, int checksumKind,
@@ -334,21 +344,21 @@ uint32_t ProcessLoadAreaAbs2Mb(const FitRules& rules, int fileKind, int, FILE* f
             readKeepingPosition(file, [&] { return checkMinLength(file, headerOffset + image.size(checksumKind)); }))
         return failed;
 
-    bool isThere = false;
+    bool isInFlash = false;
     switch (image.header.zinit_br) {
         case FILE_TYPE_DWC:
             if (robust)
                 return ProcessDWCviaPRGs(rules, file, &image.header, wakeupRecord, programList, true, securityFlag);
-            return writeOverPrograms(rules, file, image, checksumKind, *wakeupRecord, programList, securityFlag);
+            return replaceAllPrograms(rules, file, image, checksumKind, *wakeupRecord, programList, securityFlag);
         case FILE_TYPE_BWC:
             return writeBootArea(board, fileKind, file, image, checksumKind, *wakeupRecord);
         case FILE_TYPE_AWC:
-            if (const uint32_t failed = fileKind == KIND_ALL ? findIfKernelIsThere(board, file, image, isThere) : 0;
-                failed || isThere)
+            if (const uint32_t failed = fileKind == KIND_ALL ? findKernelInFlash(board, file, image, isInFlash) : 0;
+                failed || isInFlash)
                 return failed;
             [[fallthrough]];
         case FILE_TYPE_FWC:
-            if (const uint32_t refused = authenticate(board, file, image, securityFlag))
+            if (const uint32_t refused = installImageKey(board, file, image, securityFlag))
                 return refused;
             return writeArea(board, file, image, checksumKind);
         default:
@@ -358,37 +368,38 @@ uint32_t ProcessLoadAreaAbs2Mb(const FitRules& rules, int fileKind, int, FILE* f
 
 // ---- The chain
 
-static bool canBeRobust(uint32_t family, int fileKind, const WakeupRecord& record)
+static bool allowsRobustDownload(uint32_t family, int fileKind, const WakeupRecord& record)
 {
     return family != FAMILY_QUENOR || (fileKind != KIND_ALL && fileKind != KIND_DWC) ||
            std::ranges::none_of(std::initializer_list<ProgramId>{record.initialProgram, record.sli2, record.sli3},
                                 IsLargeSizeQuenorDwcPrg);
 }
 
-static uint32_t activate(int board, const WakeupRecord& record, const ProgramList& brought, bool robust)
+static uint32_t writeWakeupRecord(int board, const WakeupRecord& record, const ProgramList& newPrograms, bool robust)
 {
     if (const uint32_t failed = UpdateAbsWakeupParms(board, &record)) {
         trace(TRACE_ADAPTER, "Update Wakeup Parameters Error %08x\n", failed);
         return failed;
     }
-    if (brought.empty() || !robust)
+    if (newPrograms.empty() || !robust)
         return 0;
     trace(TRACE_ADAPTER, "[StartAbsDownload2Mb] WAKEUPs has changed (after downloading). Calling DeleteOldPRGs()...\n");
     ProgramList keep = listRecordPrograms(record);
-    keep.insert(keep.end(), brought.begin(), brought.end());
+    keep.insert(keep.end(), newPrograms.begin(), newPrograms.end());
     DeleteOldPRGs(board, keep);
     return 0;
 }
 
-// An overlay was deleted for another one, which then found no room. Whole firmware may come without: the adapter starts
-// with it once the record no longer names what is gone.
-static uint32_t forgetDeletedOverlays(int board, const ProgramList& brought, WakeupRecord& record)
+// Removes overlays from the wake-up record that are no longer in flash. This happens if an old overlay was deleted, and
+// then the flash was still too small for the new one. The adapter can start with the new firmware alone, but only if
+// the record does not name missing programs.
+static uint32_t removeMissingOverlays(int board, const ProgramList& newPrograms, WakeupRecord& record)
 {
     ProgramList inFlash;
     if (const uint32_t failed = readFlashProgramIds(board, inFlash))
         return failed;
     for (ProgramId* overlay : {&record.sli1, &record.sli2, &record.sli3}) {
-        if (!std::ranges::count(inFlash, *overlay) && !std::ranges::count(brought, *overlay))
+        if (!std::ranges::count(inFlash, *overlay) && !std::ranges::count(newPrograms, *overlay))
             *overlay = {};
     }
     return 0;
@@ -406,7 +417,8 @@ uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, in
     WakeupRecord before;
     if (ReadWakeupParms(rules.board, &before))
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    const bool robust = canBeRobust(rules.family, fileKind, before) && !(refreshHalfWrittenParts(rules.board) & PART_PROGRAMS);
+    const bool robust =
+        allowsRobustDownload(rules.family, fileKind, before) && !(refreshHalfWrittenParts(rules.board) & PART_PROGRAMS);
     if (const uint32_t refused = checkChain(rules, fileKind, file, checksumKind, robust))
         return refused;
 
@@ -421,13 +433,13 @@ uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, in
     }
     if (images.end() == ImageWalker::UNREADABLE)
         return IMAGE_FILE_ERROR;
-    const bool forgetsOverlays = robust && refreshHalfWrittenParts(rules.board) & ALL_OVERLAYS &&
+    const bool mayMissOverlays = robust && refreshHalfWrittenParts(rules.board) & ALL_OVERLAYS &&
                                  std::ranges::count(*programList, PROGRAM_FIRMWARE, &ProgramId::type);
-    if (const uint32_t failed = forgetsOverlays ? forgetDeletedOverlays(rules.board, *programList, record) : 0)
+    if (const uint32_t failed = mayMissOverlays ? removeMissingOverlays(rules.board, *programList, record) : 0)
         return failed;
-    if (const uint32_t failed = record == before ? 0 : activate(rules.board, record, *programList, robust))
+    if (const uint32_t failed = record == before ? 0 : writeWakeupRecord(rules.board, record, *programList, robust))
         return failed;
-    if (forgetsOverlays)
+    if (mayMissOverlays)
         endPart(rules.board, ALL_OVERLAYS);
     for (const ProgramId& program : *programList)
         endPart(rules.board, robust ? getFirmwarePartBit(program) : ALL_PROGRAMS);

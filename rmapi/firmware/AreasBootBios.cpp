@@ -1,5 +1,4 @@
-// Keeping the wake-up record's two slots for boot code, and the expansion ROM, in step with what a download has
-// written.
+// Updates the entries for boot code in the wake-up record, and the expansion ROM, after a download.
 #include <algorithm>
 
 #include "rmapi/adapters/flash/LoadList.h"
@@ -8,16 +7,17 @@
 
 uint32_t GetBootBiosImages(int board, ProgramList* table)
 {
-    constexpr size_t MOST = 10;
+    constexpr size_t MAX_IMAGES = 10;
     constexpr uint32_t NO_PROGRAMS = 1;
     const uint32_t failed = readFlashProgramIds(board, *table);
     std::erase_if(*table, [](const ProgramId& id) { return id.type() != PROGRAM_BOOT_BIOS; });
-    table->resize(std::min(table->size(), MOST));
+    table->resize(std::min(table->size(), MAX_IMAGES));
     return failed == NO_PROGRAMS ? 0 : failed;
 }
 
-// The program in flash that the expansion-ROM slot names goes into the ROM; without one the boot area of this version.
-static uint32_t maintain(int board, WakeupRecord& record, int& changed, bool switchedOn, uint32_t version = 0)
+// Copies the boot BIOS that the record names for the expansion ROM from flash to the ROM. If this program is not in
+// flash, the function enters the boot area with the given version. Version 0 means that there is no boot area.
+static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed, bool isEnabled, uint32_t version = 0)
 {
     changed = 0;
     ProgramList table;
@@ -26,32 +26,32 @@ static uint32_t maintain(int board, WakeupRecord& record, int& changed, bool swi
     const auto program = std::ranges::find(table, record.expansionRom.words[0], [](auto& id) { return id.words[0]; });
     if (program == table.end() && !version)
         return 0;
-    const auto enter = [&](ProgramId& slot) {
+    const auto enterProgram = [&](ProgramId& slot) {
         slot = program != table.end() ? *program : ProgramId{{version, slot.words[1]}};
     };
-    enter(record.expansionRom);
-    if (switchedOn)
-        enter(record.bootBios);
+    enterProgram(record.expansionRom);
+    if (isEnabled)
+        enterProgram(record.bootBios);
     changed = 1;
     return processLoadExpRom(board, &record, 0);
 }
 
 uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed)
 {
-    return maintain(board, *record, *changed, false);
+    return updateExpansionRom(board, *record, *changed, false);
 }
 
 uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed)
 {
-    return maintain(board, *record, *changed, true);
+    return updateExpansionRom(board, *record, *changed, true);
 }
 
 uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uint32_t version)
 {
-    return maintain(board, *record, *changed, record->bootBios.words[0] != 0, version);
+    return updateExpansionRom(board, *record, *changed, record->bootBios.words[0] != 0, version);
 }
 
-static uint32_t enterBootAreaOfChain(int board, uint32_t version, WakeupRecord& record)
+static uint32_t enterBootArea(int board, uint32_t version, WakeupRecord& record)
 {
     const uint32_t inRom = record.expansionRom.words[0];
     int changed = 0;
@@ -68,11 +68,11 @@ uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const
 {
     if (fileKind == KIND_BWC)
         record->bootBios = record->expansionRom = {{header->AVersion, 0}};
-    const uint32_t failed = fileKind == KIND_ALL ? enterBootAreaOfChain(board, header->AVersion, *record) : 0;
+    const uint32_t failed = fileKind == KIND_ALL ? enterBootArea(board, header->AVersion, *record) : 0;
     return failed ? replaceFailureOne(failed) : 1;
 }
 
-static uint32_t keepBootBios(int board, WakeupRecord& record, int& changed)
+static uint32_t updateBootBios(int board, WakeupRecord& record, int& changed)
 {
     if (record.expansionRom.words[0] == 0)
         return 0;
@@ -91,16 +91,16 @@ uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, 
     if (!seekTo(file, offset) || readHeader(file, image.header))
         return IMAGE_FILE_ERROR;
 
-    bool any = false;
+    bool hasChanged = false;
     Image_header program;
     for (ProgramWalker programs = programsOf(file, image); programs.next(program);) {
         int changed = 0;
         if (program.id.type() != PROGRAM_BOOT_BIOS)
             changed = setWakeupProgram(board, program.id, record);
-        else if (const uint32_t failed = fileKind == KIND_DWC || mode == 1 ? keepBootBios(board, record, changed) : 0)
+        else if (const uint32_t failed = fileKind == KIND_DWC || mode == 1 ? updateBootBios(board, record, changed) : 0)
             return replaceFailureOne(failed);
-        any = any || changed;
+        hasChanged = hasChanged || changed;
     }
     *out = record;
-    return any;
+    return hasChanged;
 }

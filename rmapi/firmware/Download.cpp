@@ -1,4 +1,4 @@
-// A download to a port of this host: its semaphores, and what the system log is told.
+// Downloads to a local port: acquires its semaphores, and writes the result to the system log.
 #include "rmapi/firmware/Download.h"
 
 #include <syslog.h>
@@ -28,7 +28,7 @@ struct Versions {
     std::string bootCode = "n/a";
 };
 
-Versions versionsOfFunction(const HBA_NAME& function, uint32_t firmwareTag, uint32_t bootCodeTag)
+Versions readFunctionVersions(const HBA_NAME& function, uint32_t firmwareTag, uint32_t bootCodeTag)
 {
     Versions versions;
     char text[256];
@@ -39,7 +39,7 @@ Versions versionsOfFunction(const HBA_NAME& function, uint32_t firmwareTag, uint
     return versions;
 }
 
-Versions versionsOfAdapter(HBA_HANDLE handle)
+Versions readAdapterVersions(HBA_HANDLE handle)
 {
     HBA_ADAPTERATTRIBUTES attributes{};
     if (readWithRefresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) != HBA_STATUS_OK)
@@ -56,28 +56,28 @@ public:
 
     RM_STATUS findPort();
     RM_STATUS run();
-    void tellSystemLog(RM_STATUS status) const;
+    void writeSystemLog(RM_STATUS status) const;
 
 private:
     template <typename Lock>
-    bool runWith(const Lock& lock, RM_STATUS& status);
-    Versions newVersions() const;
+    bool downloadWithLock(const Lock& lock, RM_STATUS& status);
+    Versions readNewVersions() const;
 
     const HBA_NAME m_port;
     const char* const m_path;
     const bool m_converged;
-    bool m_allPorts = false;  // they share their firmware
-    bool m_insecure = false;
-    HBA_HANDLE m_handle = 0;  // for traces
+    bool m_allPorts = false;  // true if all ports of the adapter have the same firmware, and must be locked
+    bool m_insecure = false;  // true if secure firmware is disabled on the adapter
+    HBA_HANDLE m_handle = 0;  // only for traces
     int m_board = -1;
     Versions m_old;
-    std::optional<UncutWork> m_uncut;  // from the hold of the ports until the system log has its lines
+    std::optional<UncutWork> m_uncut;  // from the start of the download until the system log is written
 };
 
 RM_STATUS PortDownload::findPort()
 {
     if (m_converged) {
-        m_old = versionsOfFunction(m_port, OperationalName, BootCodeVersion);
+        m_old = readFunctionVersions(m_port, OperationalName, BootCodeVersion);
     } else {
         if (lacksFeature(m_port, FEATURE_FWDOWNLOAD))
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -89,14 +89,14 @@ RM_STATUS PortDownload::findPort()
             return RM_STATUS_ERROR_WWN_FORMAT;
         }
         m_handle = adapter.handle();
-        m_old = versionsOfAdapter(m_handle);
+        m_old = readAdapterVersions(m_handle);
     }
     m_board = RizGetBoardNumber(&m_port);
     return m_board < 0 ? RM_STATUS_ERROR_INVALID_HANDLE : RM_STATUS_OK;
 }
 
 template <typename Lock>
-bool PortDownload::runWith(const Lock& lock, RM_STATUS& status)
+bool PortDownload::downloadWithLock(const Lock& lock, RM_STATUS& status)
 {
     if (!lock)
         return false;
@@ -113,9 +113,9 @@ RM_STATUS PortDownload::run()
     constexpr bool NO_LOCK_NEEDED = true;
     RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
     for (int attempt = 0; attempt < ATTEMPTS && UncutWork::canBegin(); ++attempt) {
-        if (m_converged  ? runWith(NO_LOCK_NEEDED, status)
-            : m_allPorts ? runWith(AllPortsLock(m_port), status)
-                         : runWith(AdapterLock(m_board), status))
+        if (m_converged  ? downloadWithLock(NO_LOCK_NEEDED, status)
+            : m_allPorts ? downloadWithLock(AllPortsLock(m_port), status)
+                         : downloadWithLock(AdapterLock(m_board), status))
             break;
         trace(TRACE_SEMAPHORE, "RMDL_DownloadFirmware: ERROR: could not acquire semaphore: handle=%x, retryCount=%d",
               m_handle, attempt);
@@ -124,14 +124,14 @@ RM_STATUS PortDownload::run()
     return status;
 }
 
-Versions PortDownload::newVersions() const
+Versions PortDownload::readNewVersions() const
 {
     if (m_converged) {
         RizRefreshCNAAttrs(m_port, CNA_GROUP_ALL);
-        return versionsOfFunction(m_port, FirmwareVersionOnFlash, BootBiosVersion);
+        return readFunctionVersions(m_port, FirmwareVersionOnFlash, BootBiosVersion);
     }
     const LocalAdapterHandle adapter(m_port);
-    Versions versions = adapter ? versionsOfAdapter(adapter.handle()) : Versions{};
+    Versions versions = adapter ? readAdapterVersions(adapter.handle()) : Versions{};
     AddlHbaAttributesSLI4 firmware;
     if (m_allPorts &&
         getAddlHbaAttributesSLI4(&m_port, m_handle, &firmware, nullptr, FUNCTION_TYPE_FC_SLI4) == RM_STATUS_OK &&
@@ -140,20 +140,20 @@ Versions PortDownload::newVersions() const
     return versions;
 }
 
-void PortDownload::tellSystemLog(RM_STATUS status) const
+void PortDownload::writeSystemLog(RM_STATUS status) const
 {
-    char bringsFirmware = 1, bringsBootCode = 0;
+    char hasFirmware = 1, hasBootCode = 0;
     if (int kind = 0; !m_allPorts && !m_converged)
-        LegacyDownloadLog(m_path, &kind, &bringsFirmware, &bringsBootCode);
-    const bool written = status == RM_STATUS_OK || status == RM_STATUS_ERROR_REBOOT_REQUIRED ||
-                         status == RM_STATUS_ERROR_INT_REBOOT_REQ || status == RM_STATUS_CHANGES_WAIT;
-    const Versions now = written ? newVersions() : Versions{};
+        LegacyDownloadLog(m_path, &kind, &hasFirmware, &hasBootCode);
+    const bool isWritten = status == RM_STATUS_OK || status == RM_STATUS_ERROR_REBOOT_REQUIRED ||
+                           status == RM_STATUS_ERROR_INT_REBOOT_REQ || status == RM_STATUS_CHANGES_WAIT;
+    const Versions newVersions = isWritten ? readNewVersions() : Versions{};
 
-    const auto tell = [&](const char* what, std::string Versions::*version) {
+    const auto writeLine = [&](const char* what, std::string Versions::*version) {
         const std::string port = portText(m_port);
-        if (written)
+        if (isWritten)
             CRM_SystemLog(LOG_INFO, "Adapter %s has been updated from version %s to version %s using %s file '%s'. %s",
-                          port.c_str(), (m_old.*version).c_str(), (now.*version).c_str(), what,
+                          port.c_str(), (m_old.*version).c_str(), (newVersions.*version).c_str(), what,
                           fileNameAfterBackslash(m_path), m_insecure ? "Secure Firmware is disabled." : "");
         else
             CRM_SystemLog(LOG_ERR,
@@ -162,10 +162,10 @@ void PortDownload::tellSystemLog(RM_STATUS status) const
                           what, (m_old.*version).c_str(), port.c_str(), what, fileNameAfterBackslash(m_path), status,
                           statusText(status).c_str(), m_insecure ? "Secure Firmware is disabled" : "");
     };
-    if (bringsFirmware)
-        tell("firmware", &Versions::firmware);
-    if (bringsBootCode)
-        tell("bootcode", &Versions::bootCode);
+    if (hasFirmware)
+        writeLine("firmware", &Versions::firmware);
+    if (hasBootCode)
+        writeLine("bootcode", &Versions::bootCode);
 }
 
 }  // namespace
@@ -185,7 +185,7 @@ RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
     if (const RM_STATUS failed = download.findPort())
         return failed;
     const RM_STATUS status = download.run();
-    download.tellSystemLog(status);
+    download.writeSystemLog(status);
     return status;
 }
 

@@ -1,4 +1,4 @@
-// A download to one board, and the reset that its result asks for.
+// Downloads to one board, and the reset that activates the new firmware.
 #include <mutex>
 #include <optional>
 #include <set>
@@ -22,8 +22,9 @@
 
 namespace {
 
-// One download at a time to a board in this process. Functions of converged adapters have no semaphore for that, so a
-// forked child keeps off those that its parent was writing.
+// Allows only one download to a board at a time in this process. Newer and older Fibre Channel adapters also have a
+// semaphore, so a forked child may start its own download. Functions of converged adapters have none. So the marks of
+// the parent also count in a forked child.
 class DownloadMark {
 public:
     DownloadMark(int board, bool hasSemaphore) : m_mark(board, hasSemaphore ? thisProcess() : 0)
@@ -43,14 +44,16 @@ public:
     explicit operator bool() const { return m_set; }
 
 private:
-    using Mark = std::pair<int, unsigned>;  // the board, and the process if the mark is for that one only
-    struct Boards {
+    // The board, and the process to which the mark belongs. The process is 0 if the mark also counts in forked
+    // children.
+    using Mark = std::pair<int, unsigned>;
+    struct MarkedBoards {
         std::mutex lock;
         std::set<Mark> marks;
     };
-    static Boards& boards()
+    static MarkedBoards& boards()
     {
-        static auto& all = *new Boards;  // stays for threads that outlive main
+        static auto& all = *new MarkedBoards;  // never deleted, because threads can run longer than main()
         return all;
     }
 
@@ -64,36 +67,38 @@ bool isLinkDown(int board)
     return readPortState(board, state) == RM_STATUS_OK && state == HBA_PORTSTATE_LINKDOWN;
 }
 
-// A port whose link is down keeps its firmware busy with looking for one. In loopback it has time for the download.
-void quietenLink(int board, std::optional<LoopbackMode>& loopback)
+// Puts a port without a link into loopback mode. Otherwise its firmware would be busy with searching for a link during
+// the download.
+void stopLinkSearch(int board, std::optional<LoopbackMode>& loopback)
 {
     constexpr uint32_t SETTLING_US = 500'000;
     if (!isLinkDown(board) || HasExpansionRom(AdapterFamily(board)) != 0)
         return;
     trace(TRACE_ADAPTER, "*** PORTSTATE: Link Down. Adapter has Exp ROM (new)");
-    // Only the reset that follows a whole download may come: with its flash half written the adapter would not start.
+    // The guard must not reset the port itself: the adapter would not start with half-written flash. RMDL_Download()
+    // resets the port after a complete download.
     loopback.emplace(board, std::nullopt, Reset::Never);
     if (loopback->enter(KDL_LOOPBACK_INTERNAL) == KDL_OK)
         trace(TRACE_ADAPTER, "Entered Loopback mode\n");
     riz_usleep(SETTLING_US);
 }
 
-// ---- What a result asks for
+// ---- The reset that the result of a download needs
 
 constexpr uint32_t NO_RESET = 0;
 
 struct Decision {
-    uint32_t reset;  // its kind
+    uint32_t resetKind;  // a KDL_RESET_ constant or NO_RESET
     uint32_t result;
 };
 
-enum Boards { ANY_BOARD, NEWER_FC };
+enum BoardFilter { ANY_BOARD, NEWER_FC };
 constexpr char SIGNATURE_FAILED[] = "ERROR_DIGITAL_SIGNATURE_CHECK_FAILED. SKIPPING RESET!!!...";
 
-// The first row that fits.
+// The resets and the returned statuses by the result of a download. The first row that fits counts.
 constexpr struct {
-    uint32_t written;
-    Boards boards;
+    uint32_t downloadResult;
+    BoardFilter boards;
     Decision decision;
     const char* text;
 } DECISIONS[] = {
@@ -136,13 +141,13 @@ constexpr struct {
      "ERROR_DIGITAL_SIGNATURE_MISSING. SKIPPING RESET!!!..."},
 };
 
-RM_STATUS askForWaitingChanges(int board)
+RM_STATUS checkPendingChanges(int board)
 {
-    constexpr uint8_t OTHER_CHANGES = 0x01, KNOWS_VERSION_1 = 0x80;
+    constexpr uint8_t OTHER_CHANGES = 0x01, SUPPORTS_VERSION_1 = 0x80;
     trace(TRACE_ADAPTER,
           "[RMDL_Download] Call GetResetNeededStatus_V1 to determine if there are pending SRB changes...\n");
     uint8_t record[4];
-    if (GetResetNeededStatus_V1(board, record) != RM_STATUS_OK || !(record[3] & KNOWS_VERSION_1) ||
+    if (GetResetNeededStatus_V1(board, record) != RM_STATUS_OK || !(record[3] & SUPPORTS_VERSION_1) ||
         !(record[1] & OTHER_CHANGES))
         return RM_STATUS_OK;
     trace(TRACE_ADAPTER,
@@ -152,29 +157,29 @@ RM_STATUS askForWaitingChanges(int board)
     return RM_STATUS_CHANGES_WAIT;
 }
 
-Decision decide(int board, const BoardKind& kind, uint32_t written)
+Decision decideReset(int board, const BoardKind& kind, uint32_t downloadResult)
 {
     for (const auto& row : DECISIONS) {
-        if (row.written == written && (row.boards == ANY_BOARD || kind.isNewerFc)) {
+        if (row.downloadResult == downloadResult && (row.boards == ANY_BOARD || kind.isNewerFc)) {
             trace(TRACE_ADAPTER, "[RMDL_Download] %s\n", row.text);
             return row.decision;
         }
     }
-    if (written == RM_STATUS_OK && kind.isNewerFc)
-        return {NO_RESET, askForWaitingChanges(board)};
-    if (const uint8_t parts = written == RM_STATUS_OK ? refreshHalfWrittenParts(board) : uint8_t{0}) {
+    if (downloadResult == RM_STATUS_OK && kind.isNewerFc)
+        return {NO_RESET, checkPendingChanges(board)};
+    if (const uint8_t parts = downloadResult == RM_STATUS_OK ? refreshHalfWrittenParts(board) : uint8_t{0}) {
         trace(TRACE_ADAPTER,
               "[RMDL_Download] An earlier download has left flash half written (0x%x), and this file did not bring it. "
               "SKIPPING RESET!!!...\n",
               parts);
         return {NO_RESET, RM_STATUS_ERROR};
     }
-    return {kind.isLegacy() ? uint32_t{KDL_RESET_PORT} : NO_RESET, written};
+    return {kind.isLegacy() ? uint32_t{KDL_RESET_PORT} : NO_RESET, downloadResult};
 }
 
 // ---- The reset
 
-bool reset(int board, uint32_t kind)
+bool resetAdapter(int board, uint32_t kind)
 {
     trace(TRACE_ADAPTER, "\n*** DOWNLOAD SUCCEEDED. CALLING RESET... (board: 0x%x, nResetType: 0x%x)...", board, kind);
     const int refused = resetPort(board, kind);
@@ -185,7 +190,8 @@ bool reset(int board, uint32_t kind)
     return !refused;
 }
 
-// An adapter that can tell it has the last word.
+// Returns whether the adapter runs the new firmware. A newer Fibre Channel adapter reports this itself. For other
+// adapters, the result of the reset counts.
 bool runsNewFirmware(int board, const BoardKind& kind, bool wasReset)
 {
     if (!kind.isNewerFc)
@@ -205,7 +211,7 @@ bool runsNewFirmware(int board, const BoardKind& kind, bool wasReset)
     return record[0] == 0;
 }
 
-RM_STATUS statusOfFailure(uint32_t result)
+RM_STATUS convertFailure(uint32_t result)
 {
     switch (static_cast<uint8_t>(result)) {
         case MAILBOX_STATUS_HARD_FAILURE:
@@ -245,19 +251,19 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
 
     std::optional<LoopbackMode> loopback;
     if (kind.isLegacy())
-        quietenLink(board, loopback);
+        stopLinkSearch(board, loopback);
     trace(TRACE_ADAPTER, "\n*** CALLING DOWNLOAD (board: 0x%x, file: %s)", board, request->path);
-    const uint32_t written = UpdateDraxilFirmware(board, request->path);
-    trace(TRACE_ENTRY, "\nUpdateDraxilFirmware returned Status = 0x%x ", written);
+    const uint32_t downloadResult = UpdateDraxilFirmware(board, request->path);
+    trace(TRACE_ENTRY, "\nUpdateDraxilFirmware returned Status = 0x%x ", downloadResult);
 
-    const auto [resetKind, result] = decide(board, kind, written);
+    const auto [resetKind, result] = decideReset(board, kind, downloadResult);
     if (resetKind == NO_RESET)
-        return isInternalCode(result) ? statusOfFailure(result) : result;
+        return isInternalCode(result) ? convertFailure(result) : result;
     if (result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT) {
         trace(TRACE_ADAPTER, "[RMDL_Download] *** DOWNLOAD FAILED (board: 0x%x). Status = 0x%x\n", board, result);
-        return statusOfFailure(result);
+        return convertFailure(result);
     }
-    const bool wasReset = reset(board, resetKind);
+    const bool wasReset = resetAdapter(board, resetKind);
     if (wasReset)
         clearPortMarks(board, IN_LINK_TEST | RESET_DUE);
     if (wasReset && loopback)

@@ -26,40 +26,43 @@ BoardKind::BoardKind(int board)
 
 // ---- The older adapters
 
-static bool lacksRoom(uint32_t result)
+static bool isFlashFull(uint32_t result)
 {
     return result == FLASH_NO_SPACE || result == IMAGE_NO_FLASH_SPACE;
 }
 
-// retry(result) deletes programs, as the trace says, and downloads again.
+// Repeats a download that has failed for lack of space or because of its signature. retry(result) deletes programs and
+// downloads again. deleter is the name of the function that deletes them, for the trace.
 template <typename Retry>
-static uint32_t withRetries(uint32_t result, const char* deleter, Retry retry)
+static uint32_t retryDownload(uint32_t result, const char* deleter, Retry retry)
 {
-    constexpr int FOR_ROOM = 1, FOR_SIGNATURE = 3;
+    constexpr int RETRIES_FOR_SPACE = 1, RETRIES_FOR_SIGNATURE = 3;
     if (result == FLASH_NOT_AUTHENTIC)
         trace(TRACE_ADAPTER, "\n[UpdateDraxilFirmware] !!!!SEC_AUTHENTICATION_ERROR!!!\n\n");
-    for (int left = lacksRoom(result) ? FOR_ROOM : FOR_SIGNATURE;
-         left && (lacksRoom(result) || result == FLASH_BAD_SIGNATURE); --left) {
+    for (int attemptsLeft = isFlashFull(result) ? RETRIES_FOR_SPACE : RETRIES_FOR_SIGNATURE;
+         attemptsLeft && (isFlashFull(result) || result == FLASH_BAD_SIGNATURE); --attemptsLeft) {
         trace(TRACE_ADAPTER, "\n[UpdateDraxilFirmware] !!!!%s!!! Calling %s()...\n\n",
-              lacksRoom(result) ? "NO_FLASH_AVAIL_ERROR" : "SEC_DIGITAL_SIGNATURE_CHECK_FAILED", deleter);
+              isFlashFull(result) ? "NO_FLASH_AVAIL_ERROR" : "SEC_DIGITAL_SIGNATURE_CHECK_FAILED", deleter);
         result = retry(result);
     }
     return result;
 }
 
-// The adapter does not come up without what its wake-up record names.
-static void deleteForRoom(int board, const ProgramId& program)
+// Deletes the programs of one type, to make space for a new one. Until the new program is written, the wake-up record
+// can name a deleted program, and then the adapter would not start. So the part is noted as half written, unless all
+// programs of the record are still in flash.
+static void deleteProgramsOfType(int board, const ProgramId& program)
 {
     const uint8_t part = getFirmwarePartBit(program);
     beginPart(board, part);
     DeleteImageType(board, program.type());
     WakeupRecord record;
     ProgramList inFlash;
-    const auto isThere = [&](const ProgramId& id) {
+    const auto isStillInFlash = [&](const ProgramId& id) {
         return id.type() != program.type() || std::ranges::count(inFlash, id);
     };
     if (!ReadWakeupParms(board, &record) && !readFlashProgramIds(board, inFlash) &&
-        std::ranges::all_of(listRecordPrograms(record), isThere))
+        std::ranges::all_of(listRecordPrograms(record), isStillInFlash))
         endPart(board, part);
 }
 
@@ -70,15 +73,15 @@ static uint32_t downloadProgram(const FitRules& rules, FILE* file, uint8_t& secu
         return StartRelativeDownload(rules, ERASE_FIRST, DATA_AS_WORDS, file, nullptr, false, nullptr, true,
                                      &securityFlag);
     };
-    // A program that the adapter will not take must not cost it the one that runs.
-    bool refused = false;
-    return withRetries(download(), "DeleteImageType", [&](uint32_t before) {
-        refused = refused || before == FLASH_BAD_SIGNATURE;
+    // If the adapter has refused the signature of the new program, the old program is not deleted.
+    bool isSignatureRefused = false;
+    return retryDownload(download(), "DeleteImageType", [&](uint32_t before) {
+        isSignatureRefused = isSignatureRefused || before == FLASH_BAD_SIGNATURE;
         Image_header header;
         if (!seekTo(file, 0) || readHeader(file, header))
             return IMAGE_FILE_ERROR;
-        if (!refused)
-            deleteForRoom(rules.board, header.id);
+        if (!isSignatureRefused)
+            deleteProgramsOfType(rules.board, header.id);
         return download();
     });
 }
@@ -86,11 +89,11 @@ static uint32_t downloadProgram(const FitRules& rules, FILE* file, uint8_t& secu
 static uint32_t downloadChain(const FitRules& rules, FileKind kind, FILE* file, int checksumKind, uint8_t& securityFlag)
 {
     const auto download = [&] {
-        ProgramList brought;
+        ProgramList newPrograms;
         rewind(file);
-        return StartAbsDownload2Mb(rules, kind, file, checksumKind, &brought, &securityFlag);
+        return StartAbsDownload2Mb(rules, kind, file, checksumKind, &newPrograms, &securityFlag);
     };
-    return withRetries(download(), "CleanFlash", [&](uint32_t before) {
+    return retryDownload(download(), "CleanFlash", [&](uint32_t before) {
         if (CleanFlash(rules.board) != 0)
             return before;
         trace(TRACE_ADAPTER, "\n[UpdateDraxilFirmware] Retry StartAbsDownload2Mb()...\n\n");
@@ -105,40 +108,41 @@ static uint32_t downloadByContent(int board, const char* path, uint8_t& security
         trace(TRACE_ADAPTER, "\n[UpdateDraxilFirmware] OPEN_FILE_ERROR#2. filename: %s\n", path);
         return IMAGE_CANNOT_OPEN;
     }
-    const uint32_t shape = GetImageType(file.get());
-    if (shape != IMAGE_ABSOLUTE && shape != IMAGE_RELATIVE)
-        return shape;
+    const uint32_t imageShape = GetImageType(file.get());
+    if (imageShape != IMAGE_ABSOLUTE && imageShape != IMAGE_RELATIVE)
+        return imageShape;
     const int checksumKind = GetFileChecksumType(path);
-    if (shape == IMAGE_ABSOLUTE && HasExpansionRom(AdapterFamily(board)) != 0)
+    if (imageShape == IMAGE_ABSOLUTE && HasExpansionRom(AdapterFamily(board)) != 0)
         return StartAbsDownload(board, file.get(), checksumKind);
 
     const FitRules rules(board);
     if (!rules.areComplete)
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    return shape == IMAGE_RELATIVE
+    return imageShape == IMAGE_RELATIVE
                ? downloadProgram(rules, file.get(), securityFlag)
                : downloadChain(rules, fileKindByExtension(path), file.get(), checksumKind, securityFlag);
 }
 
 static uint32_t downloadToLegacy(int board, const char* path)
 {
-    // Of a board without a known family nobody knows what fits, and no table would refuse anything.
+    // The tables do not refuse any firmware for an unknown family. So nothing is written to such an adapter.
     const ReadResult<uint32_t> family = getOrReadFamily(board);
     if (!family || *family == 0)
         return family ? IMAGE_INCOMPATIBLE : static_cast<uint32_t>(MBX_READ_FAILED);
     uint8_t securityFlag = 0;
     const uint32_t result = downloadByContent(board, path, securityFlag);
-    if (lacksRoom(result))
+    if (isFlashFull(result))
         return IMAGE_NO_FLASH_SPACE;
     if (result == FLASH_BAD_SIGNATURE || result == FLASH_NOT_AUTHENTIC)
         return IMAGE_BAD_SIGNATURE;
     if (isSignatureFailure(result))
         return IMAGE_NOT_SIGNED;
-    const bool isWhole = !refreshHalfWrittenParts(board);
-    return result == 0 && securityFlag && isWhole ? ZeroizeSecurityData(static_cast<uint32_t>(board)) : result;
+    const bool isCompletelyWritten = !refreshHalfWrittenParts(board);
+    return result == 0 && securityFlag && isCompletelyWritten ? ZeroizeSecurityData(static_cast<uint32_t>(board))
+                                                              : result;
 }
 
-// ---- The others
+// ---- Newer and converged adapters
 
 static RM_STATUS downloadObject(int board, const char* path)
 {

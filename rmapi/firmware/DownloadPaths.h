@@ -1,4 +1,4 @@
-// Which way a file takes into an adapter.
+// Chooses how a firmware file is written, by the kind of the file and the generation of the adapter.
 #pragma once
 
 #include "RmTypes.h"
@@ -8,12 +8,15 @@ struct BoardKind {
     bool isLegacy() const { return !isConverged && !isNewerFc && !isNewerConverged; }
 
     bool isConverged;       // a function of a converged adapter
-    bool isNewerFc;         // it keeps its firmware as an object
-    bool isNewerConverged;  // of the same generation
+    bool isNewerFc;         // a Fibre Channel adapter that keeps its firmware as an object in flash
+    bool isNewerConverged;  // a converged adapter of the same generation as isNewerFc
 };
 
-// Writes the file, by its name and content and the adapter's family, and tries again where room can be made. The caller
-// holds the semaphores. A status, an ObjectActivation, a code of Images.h, or the failure of a mailbox; 189 when the
-// adapter has restarted with the new firmware already.
+// Writes a firmware file to an adapter. If the flash is full, the function deletes programs and tries again. The caller
+// holds the semaphores. Returns
+// - RM_STATUS_OK, or another status,
+// - RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS if the adapter has already restarted with the new firmware,
+// - an ObjectActivation if the new firmware needs a reset,
+// - a code of Images.h, or the failure of a mailbox command.
 uint32_t UpdateDraxilFirmware(int board, const char* path);
 RM_STATUS DownloadCNAFirmware(int board, const char* path);

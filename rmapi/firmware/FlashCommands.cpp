@@ -25,18 +25,20 @@ bool FlashCommand::readPiece(FILE* file, bool asWords)
 
 uint32_t FlashCommand::issue(int board, uint32_t expectedStatus)
 {
-    constexpr int ANSWER_TO_ERASE = 24, ANSWER_TO_DATA = 32;
-    const int failed = issueAndRecordFailure(board, *this, word(FLAGS) & FLASH_ERASE ? ANSWER_TO_ERASE : ANSWER_TO_DATA);
+    constexpr int ERASE_REPLY_SIZE = 24, DATA_REPLY_SIZE = 32;
+    const int failed =
+        issueAndRecordFailure(board, *this, word(FLAGS) & FLASH_ERASE ? ERASE_REPLY_SIZE : DATA_REPLY_SIZE);
     return failed && expectedStatus && status() == expectedStatus ? expectedStatus : static_cast<uint32_t>(failed);
 }
 
 uint32_t FlashCommand::issueFirstErase(int board, uint8_t parts)
 {
-    const auto whole = static_cast<uint8_t>(parts & ~refreshHalfWrittenParts(board));
+    const auto completeParts = static_cast<uint8_t>(parts & ~refreshHalfWrittenParts(board));
     beginPart(board, parts);
     const uint32_t failed = issue(board);
-    const bool isAnswered = status() && status() != MAILBOX_STATUS_TIMEOUT && status() != MAILBOX_STATUS_HARD_FAILURE;
-    if (failed && isAnswered)
-        endPart(board, whole);
+    const bool isRefusedByAdapter =
+        status() && status() != MAILBOX_STATUS_TIMEOUT && status() != MAILBOX_STATUS_HARD_FAILURE;
+    if (failed && isRefusedByAdapter)
+        endPart(board, completeParts);
     return failed;
 }

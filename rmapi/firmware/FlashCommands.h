@@ -1,5 +1,5 @@
-// What the three mailbox commands share that write the flash of the older adapters: word 1 holds flags, word 2 an
-// address, word 3 a length. Data go in pieces.
+// The mailbox commands that write the flash of the older adapters. All three of them have flags in word 1, an address
+// in word 2 and a length in word 3. Each command carries a piece of at most 64 bytes.
 #pragma once
 
 #include <cstdio>
@@ -7,14 +7,14 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 
 enum FlashFlag : uint8_t {
-    FLASH_LAST_PIECE = 0x01,  // load_cmplt
+    FLASH_LAST_PIECE = 0x01,  // load_cmplt: ends the transfer
     FLASH_METHOD = 0x02,
     FLASH_UPDATE = 0x08,     // update_flash
     FLASH_ERASE = 0x10,      // erase_or_prog
-    FLASH_TEMPORARY = 0x80,  // the program does not become the active one yet
+    FLASH_TEMPORARY = 0x80,  // the adapter does not start with this program yet
 };
 
-// Statuses of the mailbox that a download acts on.
+// Mailbox status codes that a download handles.
 constexpr uint32_t FLASH_NO_SPACE = 0xF1, FLASH_NOT_AUTHENTIC = 0xF01, FLASH_BAD_SIGNATURE = 0xF0B;
 
 class FlashCommand : public SliMailbox {
@@ -23,16 +23,19 @@ public:
 
     FlashCommand(MailboxCommand code, uint8_t flags, uint32_t address, uint32_t length);
 
-    // Takes as many bytes as the length says from the file, as words in the host's order unless they are to stay.
+    // Reads the next piece from the file. Its size is the length that the constructor received. asWords swaps the bytes
+    // of each word from the order of the file to that of the host.
     bool readPiece(FILE* file, bool asWords = true);
-    // As issueRecorded. A failure with this status of the mailbox gives that status.
+    // Sends the command. Returns 0, the mailbox status if it is expectedStatus, or the result of
+    // issueAndRecordFailure().
     uint32_t issue(int board, uint32_t expectedStatus = 0);
-    // The one that begins to erase these parts (HalfWritten.h). They are half written from then on, unless the adapter
-    // refuses it.
+    // Sends the first command that erases flash, and before that notes the given parts as half written (see
+    // HalfWritten.h). Removes the note again if the adapter has refused the command.
     uint32_t issueFirstErase(int board, uint8_t parts);
 };
 
-// Calls send(offset, length, isLast) for each piece of so many bytes, until that gives something else than 0.
+// Calls send(offset, length, isLast) for each piece of the given number of bytes. Stops at the first failure and
+// returns it.
 template <typename Send>
 uint32_t forEachPiece(uint64_t size, Send send)
 {

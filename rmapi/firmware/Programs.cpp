@@ -19,7 +19,8 @@
 
 // ---- Checks
 
-// A driver that names no model may not have read the product data yet.
+// The driver can return product data without a model, if it has not read them yet. Then the function reads them from
+// the adapter.
 RM_STATUS readVpdProgramList(int board, std::string& list)
 {
     KdlVpdInfo info{.version = 1};
@@ -45,8 +46,9 @@ static RM_STATUS readOemFlag(int board, uint8_t& flag)
     return failed;
 }
 
-// An adapter that is busy, or silent for a moment, gets nothing. One that still gives no product data after that may be
-// there to be mended: it gets what the tables allow.
+// Reads the product data up to three times, since the adapter can be busy. areComplete stays false if they cannot be
+// read, so that no firmware is written. There is one exception: if the adapter still fails to execute the command, its
+// firmware may be damaged and need this download. Then the tables decide which firmware fits.
 FitRules::FitRules(int board) : board(board), family(AdapterFamily(board))
 {
     constexpr int TRIES = 3;
@@ -69,23 +71,23 @@ uint32_t checkProgramIsWhole(FILE* file, uint64_t offset, const Image_header& he
     return checkChecksum(file, offset, header.length) ? IMAGE_BAD_CHECKSUM : 0;
 }
 
-static uint32_t checkId(const FitRules& rules, const ProgramId& id)
+static uint32_t checkProgramId(const FitRules& rules, const ProgramId& id)
 {
-    const ListResult answer = checkVpdProgramList(rules.vpdList.c_str(), id, rules.oemFlag);
-    if (answer.isRefused) {
+    const ListResult listResult = checkVpdProgramList(rules.vpdList.c_str(), id, rules.oemFlag);
+    if (listResult.isRefused) {
         trace(TRACE_ADAPTER,
               "[StartRelativeDownload] eVPD_EXIST_NO_MATCH. (board:%d, ProgType:0x%x, ID:0x%x). ZOV_Vorsta: FALSE. "
               "Returning as Incompatible...\n",
               rules.board, id.type(), id.family());
         return IMAGE_INCOMPATIBLE;
     }
-    if (answer.needsTable())
+    if (listResult.needsTable())
         return id.type() == PROGRAM_TEST
                    ? 0
                    : checkProgramByTable(static_cast<int>(rules.family), id, static_cast<char>(rules.oemFlag));
     trace(TRACE_ADAPTER,
           "[StartRelativeDownload] fVPDProgTypeMatch = %d. Use eVPD (board:%d, ProgType:0x%x, ID:0x%x)\n",
-          answer.verdict, rules.board, id.type(), id.family());
+          listResult.verdict, rules.board, id.type(), id.family());
     return 0;
 }
 
@@ -93,7 +95,7 @@ uint32_t checkProgramFits(const FitRules& rules, FILE* file, uint64_t offset, co
 {
     if (rules.family == FAMILY_WITHOUT_PROGRAMS)
         return IMAGE_INCOMPATIBLE;
-    if (const uint32_t refused = checkId(rules, header.id))
+    if (const uint32_t refused = checkProgramId(rules, header.id))
         return refused;
     if (rules.family != FAMILY_QUENOR || header.id.type() != PROGRAM_BOOT_BIOS)
         return 0;
@@ -103,8 +105,8 @@ uint32_t checkProgramFits(const FitRules& rules, FILE* file, uint64_t offset, co
 
 // ---- Writing
 
-static uint32_t authenticate(const FitRules& rules, FILE* file, uint64_t offset, const Image_header& header,
-                             uint8_t* securityFlag)
+static uint32_t installProgramKey(const FitRules& rules, FILE* file, uint64_t offset, const Image_header& header,
+                                  uint8_t* securityFlag)
 {
     if (rules.family != FAMILY_QUENOR || header.id.type() == PROGRAM_BOOT_BIOS)
         return 0;
@@ -119,7 +121,7 @@ static uint32_t authenticate(const FitRules& rules, FILE* file, uint64_t offset,
     return refused;
 }
 
-static uint32_t makeRoom(int board, const Image_header& header)
+static uint32_t eraseFlashForProgram(int board, const Image_header& header)
 {
     constexpr size_t ID_WORD = 4;
     FlashCommand command(MBX_LOAD_PROGRAM, FLASH_METHOD | FLASH_ERASE, 0, header.length);
@@ -144,7 +146,7 @@ static uint32_t sendProgram(int board, FILE* file, uint32_t size, bool asWords, 
     });
 }
 
-static uint32_t unlessWithoutSlot(uint32_t result)
+static uint32_t ignoreMissingSlot(uint32_t result)
 {
     return result == WAKEUP_NO_SLOT ? 0 : result;
 }
@@ -164,29 +166,29 @@ uint32_t StartRelativeDownload(const FitRules& rules, int eraseMode, int dataMod
         return refused;
     if (const uint32_t damaged = checkProgramIsWhole(file, offset, header))
         return damaged;
-    if (const uint32_t refused = authenticate(rules, file, offset, header, securityFlag))
+    if (const uint32_t refused = installProgramKey(rules, file, offset, header, securityFlag))
         return refused;
 
     if (doProgram) {
         if (!seekTo(file, offset))
             return IMAGE_FILE_ERROR;
         GetAdapterState(board);
-        if (const uint32_t failed = eraseMode == ERASE_FIRST ? makeRoom(board, header) : 0)
+        if (const uint32_t failed = eraseMode == ERASE_FIRST ? eraseFlashForProgram(board, header) : 0)
             return failed;
         if (const uint32_t failed = sendProgram(board, file, header.length, dataMode == DATA_AS_WORDS, temporary))
             return failed;
     }
     if (!temporary) {
-        const uint32_t failed = unlessWithoutSlot(UpdateWakeupParms(board, &header.id));
+        const uint32_t failed = ignoreMissingSlot(UpdateWakeupParms(board, &header.id));
         if (!failed)
             endPart(board, getFirmwarePartBit(header.id));
         return failed;
     }
 
-    // What is not in flash yet cannot be copied into the expansion ROM.
+    // The expansion ROM is filled from flash, which does not yet contain a program that was only checked.
     if (!doProgram)
         setWakeupProgram(board, header.id, *wakeupRecord);
-    else if (const uint32_t failed = unlessWithoutSlot(UpdateTempWakeupParms(board, &header.id, wakeupRecord)))
+    else if (const uint32_t failed = ignoreMissingSlot(UpdateTempWakeupParms(board, &header.id, wakeupRecord)))
         return failed;
     if (programList)
         programList->push_back(header.id);
@@ -214,7 +216,8 @@ uint32_t DeleteImageType(int board, uint8_t type)
 
 ProgramList listRecordPrograms(const WakeupRecord& record)
 {
-    return {record.initialProgram, record.bootBios, record.sli1, record.sli2, record.sli3, record.sli4, record.expansionRom};
+    return {record.initialProgram, record.bootBios, record.sli1,        record.sli2,
+            record.sli3,           record.sli4,     record.expansionRom};
 }
 
 uint32_t CleanFlash(int board)

@@ -5,7 +5,7 @@
 #include "common/Settings.h"
 #include "rmapi/firmware/checks/ImageFile.h"
 
-static const char* withoutDirectory(const char* path)
+static const char* getFileName(const char* path)
 {
     const char* slash = strrchr(path, '/');
     return slash ? slash + 1 : path;
@@ -15,8 +15,7 @@ RM_STATUS buildRepositoryPath(const char* file, std::string& path)
 {
     if (!file)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if ((IsReadOnlyFS() ? strlen(file) : strlen(clientRepository) + strlen(withoutDirectory(file))) >
-        LONGEST_IMAGE_PATH)
+    if ((IsReadOnlyFS() ? strlen(file) : strlen(clientRepository) + strlen(getFileName(file))) > LONGEST_IMAGE_PATH)
         return RM_STATUS_ERROR_PATH_LENGTH;
     char generated[LONGEST_IMAGE_PATH + 1];
     GenerateRepositoryNameUNIX(file, generated);
@@ -28,7 +27,7 @@ RM_STATUS buildRepositoryName(const char* file, std::string& name)
 {
     std::string path;
     const RM_STATUS status = buildRepositoryPath(file, path);
-    name = withoutDirectory(path.c_str());
+    name = getFileName(path.c_str());
     return status;
 }
 
@@ -36,9 +35,9 @@ RM_STATUS resolveRepositoryName(const char* name, std::string& path)
 {
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const bool asGiven = IsReadOnlyFS() && strchr(name, '/');
-    if (!asGiven && (std::string("/") + name).find("/../") != std::string::npos)
+    const bool isPath = IsReadOnlyFS() && strchr(name, '/');
+    if (!isPath && (std::string("/") + name).find("/../") != std::string::npos)
         return RM_STATUS_ERROR_INVALID_ARG;
-    path = asGiven ? name : std::string(clientRepository) + name;
+    path = isPath ? name : std::string(clientRepository) + name;
     return path.size() > LONGEST_IMAGE_PATH ? RM_STATUS_ERROR_PATH_LENGTH : RM_STATUS_OK;
 }

@@ -1,14 +1,18 @@
-// Names in the repository of firmware files. 0; 4 without a file; 31 when its path there would be too long: cut, it
-// would mean another file.
+// Paths in the repository, the folder where this host keeps its firmware files.
+//
+// The functions return RM_STATUS_OK, RM_STATUS_ERROR_INVALID_ARG if the name is null, or RM_STATUS_ERROR_PATH_LENGTH if
+// the path would be too long. They never shorten a path, because it would then name another file.
 #pragma once
 
 #include <string>
 
 #include "RmTypes.h"
 
-// Where the repository keeps a copy of the file; on a read-only root that is the file itself.
+// Returns the path of the repository's copy of a file. On a read-only root file system there are no copies, so this is
+// the path of the file itself.
 RM_STATUS buildRepositoryPath(const char* file, std::string& path);
-RM_STATUS buildRepositoryName(const char* file, std::string& name);  // the same without the directory
-// The path for a name as callers and other hosts give it. 4 for one that leads out of the repository. On a read-only
-// root a name with a directory is the path.
+// Returns only the file name of this path, without the directory.
+RM_STATUS buildRepositoryName(const char* file, std::string& name);
+// Returns the path for a name that a caller or a remote host has sent. Returns RM_STATUS_ERROR_INVALID_ARG if the name
+// leads out of the repository. On a read-only root file system, a name with a directory is already the path.
 RM_STATUS resolveRepositoryName(const char* name, std::string& path);

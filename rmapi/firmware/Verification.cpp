@@ -18,7 +18,7 @@
 #include "rmapi/firmware/checks/ImageSummary.h"
 #include "rmapi/firmware/checks/Ufi.h"
 
-// ---- The record of a file
+// ---- The description (Sra) of a file
 
 static ImageFile openPreferringRepository(const char* path)
 {
@@ -41,10 +41,10 @@ RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdPro
     if (!file)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
 
-    const uint32_t shape = GetImageType(file.get());
-    if (shape == IMAGE_RELATIVE)
+    const uint32_t imageShape = GetImageType(file.get());
+    if (imageShape == IMAGE_RELATIVE)
         return VerifyPrg(file.get(), out, family, vpdProgType, fVerified);
-    if (shape != IMAGE_ABSOLUTE)
+    if (imageShape != IMAGE_ABSOLUTE)
         return RM_STATUS_ERROR_READING_RESOURCE;
     if (HasExpansionRom(family) != 0)
         return VerifyAwcDwc(file.get(), out, family);
@@ -57,14 +57,14 @@ RM_STATUS RM_GetSra(const char* path, uint32_t family, Sra* out, const char* vpd
     return GetSra(path, family, out, vpdProgType, fVerified);
 }
 
-// ---- A file against a port
+// ---- Check of a file for a port
 
 namespace {
 
 class Verification {
 public:
-    Verification(const HBA_NAME& port, const char* path, const PortQueries& ask)
-        : m_port(port), m_path(path), m_ask(ask)
+    Verification(const HBA_NAME& port, const char* path, const PortQueries& queries)
+        : m_port(port), m_path(path), m_queries(queries)
     {
     }
     RM_STATUS run(int board);
@@ -72,34 +72,35 @@ public:
 private:
     using ObjectCheck = RM_STATUS (*)(const char* path);
 
-    bool reads(uint32_t tag, uint32_t wanted);
-    bool has(uint32_t tag) { return reads(tag, 1); }
+    // Returns true if the feature has the wanted value. If the feature cannot be read, the function returns false and
+    // sets m_readFailure.
+    bool hasFeatureValue(uint32_t tag, uint32_t expected);
+    bool hasFeature(uint32_t tag) { return hasFeatureValue(tag, 1); }
 
     ObjectCheck findObjectCheck(bool converged);
     RM_STATUS readAttributes();
-    RM_STATUS readList(const AttributeValues& attributes, int board, std::string& list) const;
-    RM_STATUS bySra(const AttributeValues& attributes, int board);
-    RM_STATUS logged(RM_STATUS status, const char* note = "") const;
+    RM_STATUS readProgramList(const AttributeValues& attributes, int board, std::string& list) const;
+    RM_STATUS checkBySra(const AttributeValues& attributes, int board);
+    RM_STATUS logFailure(RM_STATUS status, const char* note = "") const;
 
     const HBA_NAME m_port;
     const char* const m_path;
-    const PortQueries& m_ask;
+    const PortQueries& m_queries;
     uint32_t m_block[1024] = {};
-    RM_STATUS m_untold = RM_STATUS_OK;  // why a capability could not be told
+    RM_STATUS m_readFailure = RM_STATUS_OK;  // why a feature could not be read; then no file may be accepted
 };
 
-// False also when the port does not tell: then m_untold has the reason, and no file can be called fitting.
-bool Verification::reads(uint32_t tag, uint32_t wanted)
+bool Verification::hasFeatureValue(uint32_t tag, uint32_t expected)
 {
-    uint32_t value = !wanted;
-    const RM_STATUS status = m_ask.readFeature(tag, &value);
+    uint32_t value = !expected;
+    const RM_STATUS status = m_queries.readFeature(tag, &value);
     if (status != RM_STATUS_OK && !isNotSupportedByRemote(status))
-        m_untold = status;
-    return status == RM_STATUS_OK && value == wanted;
+        m_readFailure = status;
+    return status == RM_STATUS_OK && value == expected;
 }
 
-// A refusal goes into the system log.
-RM_STATUS Verification::logged(RM_STATUS status, const char* note) const
+// Writes a refusal to the system log. Returns the status unchanged.
+RM_STATUS Verification::logFailure(RM_STATUS status, const char* note) const
 {
     if (status != RM_STATUS_OK)
         CRM_SystemLog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %s. %s %s.",
@@ -108,17 +109,17 @@ RM_STATUS Verification::logged(RM_STATUS status, const char* note) const
     return status;
 }
 
-// Null for an adapter that does not keep its firmware as an object.
+// Returns the function that checks .grp files for this adapter, or null if the adapter does not use such files.
 Verification::ObjectCheck Verification::findObjectCheck(bool converged)
 {
-    const bool direzovCna = has(FEATURE_DIREZOV_CNA);
-    if (has(FEATURE_DIREZOV_FC))
-        return has(FEATURE_DIREZOV_G6) ? FFS_VerifyFirmwareG6 : FFS_VerifyFirmwareV2;
+    const bool direzovCna = hasFeature(FEATURE_DIREZOV_CNA);
+    if (hasFeature(FEATURE_DIREZOV_FC))
+        return hasFeature(FEATURE_DIREZOV_G6) ? FFS_VerifyFirmwareG6 : FFS_VerifyFirmwareV2;
     if (direzovCna)
         return FFS_VerifyFirmwareV2;
-    if (converged || !has(FEATURE_ZEVUDE))
+    if (converged || !hasFeature(FEATURE_ZEVUDE))
         return nullptr;
-    return has(FEATURE_ZEVUDE_PLUS) ? FFS_VerifyFirmwareZevudePlus : FFS_VerifyFirmwareZevude;
+    return hasFeature(FEATURE_ZEVUDE_PLUS) ? FFS_VerifyFirmwareZevudePlus : FFS_VerifyFirmwareZevude;
 }
 
 RM_STATUS Verification::readAttributes()
@@ -126,42 +127,43 @@ RM_STATUS Verification::readAttributes()
     constexpr int ATTEMPTS = 60;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
         uint32_t size = sizeof m_block;
-        const RM_STATUS status = m_ask.readAttributes(reinterpret_cast<RM_AttributeBlock*>(m_block), &size);
+        const RM_STATUS status = m_queries.readAttributes(reinterpret_cast<RM_AttributeBlock*>(m_block), &size);
         if (status != RM_STATUS_ERROR_HBA_BUSY)
-            return logged(status);
+            return logFailure(status);
         trace(TRACE_SEMAPHORE, "[RM_VerifyFirmwareA] ADAPTER_BUSY: RetryCount=%d", attempt);
         riz_usleep(ONE_SECOND);
     }
     return RM_STATUS_ERROR_HBA_BUSY;
 }
 
-// An attribute that could not be read is left out like one that the port does not have. Ports of this host can tell.
-RM_STATUS Verification::readList(const AttributeValues& attributes, int board, std::string& list) const
+// Reads the list of programs that the adapter accepts. The attributes lack the list if the port has none, but also if
+// it could not be read. For a local port, the function reads the list again to find the reason.
+RM_STATUS Verification::readProgramList(const AttributeValues& attributes, int board, std::string& list) const
 {
     constexpr size_t LONGEST_LIST = 255;
     list = attributes.text(VpdV3Text).substr(0, LONGEST_LIST);
     return list.empty() && board >= 0 ? readVpdProgramList(board, list) : RM_STATUS_OK;
 }
 
-RM_STATUS Verification::bySra(const AttributeValues& attributes, int board)
+RM_STATUS Verification::checkBySra(const AttributeValues& attributes, int board)
 {
-    const uint32_t family = attributes.number(FamilyCode);  // 0: it could not be told
+    const uint32_t family = attributes.number(FamilyCode);  // 0 if the family could not be read
     if (family == 0)
         return RM_STATUS_ERROR_HBA_BUSY;
     std::string list;
-    if (const RM_STATUS failed = readList(attributes, board, list))
-        return logged(failed);
+    if (const RM_STATUS failed = readProgramList(attributes, board, list))
+        return logFailure(failed);
 
     Sra sra{};
-    uint8_t verdict = has(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
-    if (m_untold)
-        return logged(m_untold);
+    uint8_t verdict = hasFeature(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
+    if (m_readFailure)
+        return logFailure(m_readFailure);
     const RM_STATUS status = GetSra(m_path, family, &sra, list.c_str(), &verdict);
     trace(TRACE_ADAPTER, "%s(HbaType:0x%x, fVerified:0x%x, vpdProgType: %s)\n",
-          status ? m_ask.sraFailedText : "[RM_VerifyFirmwareA] RM_GetSra == RM_STATUS_OK: ", family, verdict,
+          status ? m_queries.sraFailedText : "[RM_VerifyFirmwareA] RM_GetSra == RM_STATUS_OK: ", family, verdict,
           list.c_str());
     if (status != RM_STATUS_OK || verdict == LISTED)
-        return logged(status);
+        return logFailure(status);
     if (tracing(TRACE_ADAPTER))
         rm_printf(
             "HbaType: 0x%x\nSra.uctsra.sra1.Hba_type: 0x%x\nSra.uctsra.sra1.Rsc_subtype: "
@@ -172,27 +174,27 @@ RM_STATUS Verification::bySra(const AttributeValues& attributes, int board)
 
 RM_STATUS Verification::run(int board)
 {
-    const bool converged = m_ask.distinguishesConverged && has(FEATURE_CNA);
+    const bool converged = m_queries.distinguishesConverged && hasFeature(FEATURE_CNA);
     const ObjectCheck checkObject = findObjectCheck(converged);
-    if (reads(converged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, 0))
+    if (hasFeatureValue(converged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, 0))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    if (m_untold)
-        return logged(m_untold);
+    if (m_readFailure)
+        return logFailure(m_readFailure);
     if (checkObject) {
         const RM_STATUS status = checkObject(m_path);
-        return logged(status, status && isSecureFirmwareOff(m_port, board) ? ". Secure Firmware is disabled." : "");
+        return logFailure(status, status && isSecureFirmwareOff(m_port, board) ? ". Secure Firmware is disabled." : "");
     }
 
     if (const RM_STATUS failed = readAttributes())
         return failed;
     const AttributeValues attributes(m_block, sizeof m_block);
     if (!converged)
-        return bySra(attributes, board);
+        return checkBySra(attributes, board);
     const std::optional<uint32_t> device = attributes.find32(DeviceId);
     if (!device)
         return RM_STATUS_ERROR_HBA_BUSY;
-    return logged(VerifyCNAFirmware(*device, attributes.number(VendorId), attributes.number(SubsystemDeviceId),
-                                    attributes.number(SubsystemVendorId), attributes.number(RevisionId), m_path));
+    return logFailure(VerifyCNAFirmware(*device, attributes.number(VendorId), attributes.number(SubsystemDeviceId),
+                                        attributes.number(SubsystemVendorId), attributes.number(RevisionId), m_path));
 }
 
 }  // namespace

@@ -3,8 +3,8 @@
 #include "common/Log.h"
 #include "rmapi/firmware/checks/Compatibility.h"
 
-// Gives the result back.
-static uint32_t tell(const char* function, const char* text, uint32_t result = 0)
+// Writes a line to the trace and returns the given result.
+static uint32_t traceResult(const char* function, const char* text, uint32_t result = 0)
 {
     trace(TRACE_ADAPTER, "[%s] %s\n", function, text);
     return result;
@@ -18,7 +18,7 @@ uint32_t FindBootBiosInDWC(uint64_t imageOffset, const Aif_header* header, FILE*
     for (ProgramWalker programs = programsOf(file, {imageOffset, *header}); programs.next(program);) {
         if (program.id.type() == PROGRAM_BOOT_BIOS) {
             *hasBootCode = 1;
-            return tell(__func__, "Found Image Header ID Type BOOT_BIOS");
+            return traceResult(__func__, "Found Image Header ID Type BOOT_BIOS");
         }
     }
     return 0;
@@ -29,24 +29,26 @@ uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int, int, FILE* file, uint64_t imag
 {
     AbsoluteImage image{imageOffset};
     if (!seekTo(file, imageOffset) || readHeader(file, image.header))
-        return tell(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
+        return traceResult(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
     if (checkMinLength(file, imageOffset + image.size(checksumType)))
-        return tell(__func__, "Invalid Image - Short Image", IMAGE_END_OF_FILE);
+        return traceResult(__func__, "Invalid Image - Short Image", IMAGE_END_OF_FILE);
 
     const uint32_t kind = image.header.zinit_br;
     if (!imageKindName(kind))
-        return tell(__func__, "Invalid file type", IMAGE_UNKNOWN_KIND);
+        return traceResult(__func__, "Invalid file type", IMAGE_UNKNOWN_KIND);
     if (kind != FILE_TYPE_DWC) {
         trace(TRACE_ADAPTER, "[%s] File type is %s. Continue check...\n", __func__, imageKindName(kind));
     } else {
-        tell(__func__, "Found DWC. Begin Boot Code Option ROM check...");
+        traceResult(__func__, "Found DWC. Begin Boot Code Option ROM check...");
         if (const uint32_t failed = FindBootBiosInDWC(imageOffset, &image.header, file, hasBootCode))
             return failed;
     }
-    return seekTo(file, imageOffset) ? 0 : tell(__func__, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
+    return seekTo(file, imageOffset)
+               ? 0
+               : traceResult(__func__, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
 }
 
-static uint32_t validateChain(FILE* file, int checksumType, int& bootState)
+static uint32_t checkChain(FILE* file, int checksumType, int& bootState)
 {
     constexpr char CALLER[] = "ALLImageBootCodeCheck";
     ImageWalker images(file, checksumType);
@@ -55,16 +57,16 @@ static uint32_t validateChain(FILE* file, int checksumType, int& bootState)
             bootState = CHAIN_WITH_BWC;
     }
     if (images.end() == ImageWalker::NO_IMAGE || images.end() == ImageWalker::UNREADABLE)
-        return tell(CALLER, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
-    tell(CALLER, "End Of File");
+        return traceResult(CALLER, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
+    traceResult(CALLER, "End Of File");
     if (checksumType == WITH_CHECKSUMS) {
-        tell(CALLER, "Validate Checksum");
+        traceResult(CALLER, "Validate Checksum");
         if (const uint32_t checksum = images.checkChainChecksum()) {
             trace(TRACE_ADAPTER, "[%s] .ALL file: BAD checksum %08X\n", CALLER, checksum);
             return IMAGE_BAD_CHECKSUM;
         }
     }
-    return tell(CALLER, "Checksum OK");
+    return traceResult(CALLER, "Checksum OK");
 }
 
 uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char* hasBootCode)
@@ -72,7 +74,7 @@ uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char*
     if (fileKind != KIND_ALL)
         return RM_STATUS_ERROR;
     int bootState = CHAIN_WITHOUT_BWC;
-    if (const uint32_t failed = validateChain(file, checksumType, bootState))
+    if (const uint32_t failed = checkChain(file, checksumType, bootState))
         return failed;
 
     ImageWalker images(file, checksumType);
@@ -94,12 +96,12 @@ static uint32_t examineProgram(FILE* file, char& hasBootCode)
     Image_header header;
     if (readHeader(file, header)) {
         hasBootCode = 1;
-        return tell(CALLER, "Failed to get Program ID Type. Default as Boot Code option ROM");
+        return traceResult(CALLER, "Failed to get Program ID Type. Default as Boot Code option ROM");
     }
     trace(TRACE_ADAPTER, "[%s] Program ID Type = %d\n", CALLER, header.id.type());
     hasBootCode = header.id.type() == PROGRAM_BOOT_BIOS;
-    return hasBootCode ? tell(CALLER, "Program ID Type confirms Boot Code option ROM")
-                       : tell(CALLER, "Program ID Type does not confirm Boot Code option ROM", RM_STATUS_ERROR);
+    return hasBootCode ? traceResult(CALLER, "Program ID Type confirms Boot Code option ROM")
+                       : traceResult(CALLER, "Program ID Type does not confirm Boot Code option ROM", RM_STATUS_ERROR);
 }
 
 uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, char* hasBootCode)
@@ -107,21 +109,21 @@ uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, ch
     *isAbsolute = *hasBootCode = 0;
     *fileKind = findFileKindInPath(path);
     if (*fileKind != KIND_ALL && *fileKind != KIND_PRG)
-        return tell(__func__, "Not a .ALL or .PRG file.", RM_STATUS_ERROR);
+        return traceResult(__func__, "Not a .ALL or .PRG file.", RM_STATUS_ERROR);
     const ImageFile file = openImageFile(path);
     if (!file)
-        return tell(__func__, "Open File Error", IMAGE_CANNOT_OPEN);
+        return traceResult(__func__, "Open File Error", IMAGE_CANNOT_OPEN);
     const uint32_t shape = GetImageType(file.get());
     if (shape == IMAGE_RELATIVE)
         return examineProgram(file.get(), *hasBootCode);
     if (shape != IMAGE_ABSOLUTE)
-        return tell(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
+        return traceResult(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
 
     *isAbsolute = 1;
-    tell(__func__, "Examining .ALL image for Boot Code Option ROM");
+    traceResult(__func__, "Examining .ALL image for Boot Code Option ROM");
     if (ALLImageBootCodeCheck(*fileKind, file.get(), GetFileChecksumType(path), hasBootCode))
-        return tell(__func__, "An error occurred attempting to locate Boot Code Option ROM in the .ALL image",
-                    RM_STATUS_ERROR);
-    return tell(__func__, *hasBootCode ? ".ALL image contains Boot Code Option ROM"
-                                       : ".ALL image does not contain Boot Code Option ROM");
+        return traceResult(__func__, "An error occurred attempting to locate Boot Code Option ROM in the .ALL image",
+                           RM_STATUS_ERROR);
+    return traceResult(__func__, *hasBootCode ? ".ALL image contains Boot Code Option ROM"
+                                              : ".ALL image does not contain Boot Code Option ROM");
 }

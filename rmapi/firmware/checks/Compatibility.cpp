@@ -16,7 +16,7 @@ ListResult checkVpdProgramList(const char* vpdProgType, const ProgramId& id, boo
     return {NOT_LISTED, !oem && id.type() != PROGRAM_TEST};
 }
 
-// ---- Traces that name a model
+// ---- Trace lines with the name of the model
 
 namespace {
 
@@ -61,7 +61,7 @@ void traceModel(int family, Check check)
 
 // ---- Images
 
-static uint32_t verdict(bool fits)
+static uint32_t getResult(bool fits)
 {
     return fits ? 0 : IMAGE_INCOMPATIBLE;
 }
@@ -80,17 +80,17 @@ uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag
     if (static_cast<uint8_t>(variant) == needed)
         return 0;
     const char* model = row->kernelRule == ImageFamily::VARIANT ? ombrel ? "OMBREL_JUV/ENT" : "CASKEL_JUV/ENT/LONGWAVE"
-                        : ombrel                          ? "ZOV_Vorsta OMBREL"
-                                                          : "ZOV_Vorsta CASKEL";
+                        : ombrel                                ? "ZOV_Vorsta OMBREL"
+                                                                : "ZOV_Vorsta CASKEL";
     trace(TRACE_ADAPTER, "[CheckAWC] AWC: %s: type not %X\n", model, needed);
     return IMAGE_INCOMPATIBLE;
 }
 
-static uint32_t checkArea(int family, int id, IdList ImageFamily::*ids, Check check, const char* withoutRow)
+static uint32_t checkArea(int family, int id, IdList ImageFamily::*ids, Check check, const char* unknownFamilyText)
 {
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
     if (!row || row->flashLayout != ImageFamily::AREAS) {
-        trace(TRACE_ADAPTER, "%s", withoutRow);
+        trace(TRACE_ADAPTER, "%s", unknownFamilyText);
         return IMAGE_INCOMPATIBLE;
     }
     if ((row->*ids).accepts(static_cast<uint8_t>(id)))
@@ -115,7 +115,7 @@ uint32_t CheckFWCImageType(int family, int id)
 {
     constexpr IdList IDS = "30";
     if (family == FAMILY_QUENOR)
-        return verdict(IDS.contains(static_cast<uint8_t>(id)));
+        return getResult(IDS.contains(static_cast<uint8_t>(id)));
     trace(TRACE_ADAPTER, "[CheckFWCImageType] fileType=FILE_TYPE_FWC (default case)");
     return IMAGE_INCOMPATIBLE;
 }
@@ -133,8 +133,8 @@ static uint32_t checkProgram(Check check, int family, const uint8_t* id, char oe
         return IMAGE_TOO_NEW;
     traceModel(family, check);
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
-    return verdict(!row || row->flashLayout == ImageFamily::FLAT_OPEN ||
-                   row->findAcceptedIds(TYPES[check], oemFlag)->accepts(program.family()));
+    return getResult(!row || row->flashLayout == ImageFamily::FLAT_OPEN ||
+                     row->findAcceptedIds(TYPES[check], oemFlag)->accepts(program.family()));
 }
 
 // clang-format off

@@ -1,7 +1,7 @@
-// Whether an image or a program was built for an adapter of the older families. The list in the adapter's product data
-// decides; where there is none, the table of the families.
+// Checks whether an image or a program was built for one of the older adapters. The list in the product data of the
+// adapter decides. If the adapter has no list, the table in ImageFamilies.cpp decides.
 //
-// Results: 0, IMAGE_INCOMPATIBLE, IMAGE_TOO_NEW, IMAGE_NOT_SIGNED, or a failure to read the file.
+// The functions return 0, IMAGE_INCOMPATIBLE, IMAGE_TOO_NEW, IMAGE_NOT_SIGNED, or a failure to read the file.
 #pragma once
 
 #include <string>
@@ -9,38 +9,40 @@
 #include "rmapi/firmware/checks/ImageFile.h"
 
 enum ListVerdict : uint8_t { NO_LIST = 0, LISTED = 1, NOT_LISTED = 2 };
-constexpr uint8_t OEM_PLATFORM = 3;  // as the flag of ports with FEATURE_ZOV_VORSTA
+constexpr uint8_t OEM_PLATFORM = 3;  // the OEM flag of ports with FEATURE_ZOV_VORSTA
 
 struct ListResult {
     ListVerdict verdict;
-    bool isRefused;  // the list has the last word, and it is no
+    bool isRefused;  // true if the adapter must not receive the program
     bool needsTable() const { return verdict != LISTED && !isRefused; }
 };
-// On an OEM's adapter, and for test programs, the table decides what the list does not name.
+// Looks for a program in the list of the adapter. If the list does not contain the program, it is refused. There are
+// two exceptions, for which the table decides: programs for adapters of an OEM, and test programs.
 ListResult checkVpdProgramList(const char* vpdProgType, const ProgramId& id, bool oem);
 
-// ---- The table alone. Images are refused for a family that it does not know, programs are accepted.
+// ---- Checks by the table only. For an unknown family, all images are refused, but all programs are accepted.
 
 uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag);
 uint32_t CheckDWCImageType(int family, int id, char oemFlag);
 uint32_t CheckBWCImageType(int family, int id);
 uint32_t CheckFWCImageType(int family, int id);
-// id: the bytes of a program id's first word, the lowest first; 4 without one.
+// id points to the first word of a program id, in little-endian order. Null gives RM_STATUS_ERROR_INVALID_ARG.
 uint32_t CheckFuncFwPrg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckBootBiosPrg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli1Prg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli2Prg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli3Prg(int family, const uint8_t* id, char oemFlag);
-// The one of these for the program's type; IMAGE_UNKNOWN_PROGRAM when there is none.
+// Calls the function above that belongs to the type of the program. Returns IMAGE_UNKNOWN_PROGRAM if there is no such function.
 uint32_t checkProgramByTable(int family, const ProgramId& id, char oemFlag);
 
-// ---- Files. fVerified: the OEM flag on the way in, the ListVerdict of what was looked at last on the way out.
+// ---- Checks of files. Before the call, *fVerified is the OEM flag. After the call, it is the ListVerdict of the last
+// program or image that was checked.
 
-// The image whose header was just read; the position stays.
+// Checks the image whose header was just read from the file. Does not change the position of the file.
 uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, const char* vpdProgType,
                            uint8_t* fVerified);
-// With KIND_ALL every image of the chain and its checksum, else the image at the file's position. For a chain bootState
-// becomes 1, or 2 when it holds a BWC image.
+// If extKind is KIND_ALL, checks all images of the chain and the checksum of the file. Sets *bootState to
+// CHAIN_WITH_BWC or CHAIN_WITHOUT_BWC. For other kinds, checks only the image at the position of the file.
 uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumType, int* bootState,
                               const char* vpdProgType, uint8_t* fVerified);
 constexpr int CHAIN_WITHOUT_BWC = 1, CHAIN_WITH_BWC = 2;

@@ -1,5 +1,5 @@
-// Absolute images and their chains against an adapter. A list that names an image takes the place of the table, never
-// that of the signature.
+// Checks whether absolute images and chains of them fit an adapter. An image that the adapter's list contains is not
+// checked by the table, but it still needs a valid signature.
 #include "common/Log.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/firmware/checks/Compatibility.h"
@@ -20,25 +20,25 @@ public:
     {
     }
 
-    uint32_t awc();
-    uint32_t dwc();
-    uint32_t bwc() { return byListOrTable("BWC", CheckBWCImageType); }
-    uint32_t fwc();
+    uint32_t checkAwc();
+    uint32_t checkDwc();
+    uint32_t checkBwc() { return checkByListOrTable("BWC", CheckBWCImageType); }
+    uint32_t checkFwc();
 
 private:
-    ListResult ask(const ProgramId& id)
+    ListResult checkList(const ProgramId& id)
     {
-        const ListResult answer = checkVpdProgramList(m_list, id, m_oem);
-        m_verdict = answer.verdict;
-        return answer;
+        const ListResult listResult = checkVpdProgramList(m_list, id, m_oem);
+        m_verdict = listResult.verdict;
+        return listResult;
     }
     ProgramId version() const { return {{m_image.header.AVersion}}; }
     bool needsSignatures() const { return m_family == FAMILY_QUENOR; }
 
-    uint32_t byListOrTable(const char* kind, uint32_t (*table)(int family, int id));
-    uint32_t awcByTable(uint8_t id);
-    uint32_t program(const Image_header& header, uint64_t offset);
-    uint32_t unsignedImage(const char* kind) const;
+    uint32_t checkByListOrTable(const char* kind, uint32_t (*table)(int family, int id));
+    uint32_t checkAwcByTable(uint8_t id);
+    uint32_t checkProgram(const Image_header& header, uint64_t offset);
+    uint32_t refuseUnsigned(const char* kind) const;
 
     const int m_family;
     FILE* const m_file;
@@ -48,7 +48,7 @@ private:
     uint8_t& m_verdict;
 };
 
-uint32_t notListed(const char* kind, const ProgramId& id)
+uint32_t refuseUnlisted(const char* kind, const ProgramId& id)
 {
     trace(TRACE_ADAPTER,
           "[CheckAbsImageFile] %s: eVPD_EXIST_NO_MATCH.(Type: 0x%x, ID: 0x%x). Returning as Incompatible...\n", kind,
@@ -56,7 +56,7 @@ uint32_t notListed(const char* kind, const ProgramId& id)
     return IMAGE_INCOMPATIBLE;
 }
 
-uint32_t ImageCheck::unsignedImage(const char* kind) const
+uint32_t ImageCheck::refuseUnsigned(const char* kind) const
 {
     trace(TRACE_ADAPTER,
           "[CheckAbsImageFile] %s: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(AVersion: 0x%x). Returning Incorrect FW Sig...\n",
@@ -64,29 +64,30 @@ uint32_t ImageCheck::unsignedImage(const char* kind) const
     return IMAGE_NOT_SIGNED;
 }
 
-// For these images a list has the last word on every adapter.
-uint32_t ImageCheck::byListOrTable(const char* kind, uint32_t (*table)(int family, int id))
+// Checks a BWC or FWC image. Such an image is refused if the adapter has a list that does not contain the image. This
+// also holds for adapters of an OEM.
+uint32_t ImageCheck::checkByListOrTable(const char* kind, uint32_t (*table)(int family, int id))
 {
-    const ListVerdict verdict = ask(version()).verdict;
+    const ListVerdict verdict = checkList(version()).verdict;
     if (verdict == NOT_LISTED)
-        return notListed(kind, version());
+        return refuseUnlisted(kind, version());
     trace(TRACE_ADAPTER, "[CheckAbsImageFile] %s: *fVerified = %d. Use %s way\n", kind, verdict,
           verdict == LISTED ? "eVPD" : "old");
     return verdict == LISTED ? 0 : table(m_family, version().family());
 }
 
-uint32_t ImageCheck::fwc()
+uint32_t ImageCheck::checkFwc()
 {
-    if (const uint32_t refused = byListOrTable("FWC", CheckFWCImageType); refused || !needsSignatures())
+    if (const uint32_t refused = checkByListOrTable("FWC", CheckFWCImageType); refused || !needsSignatures())
         return refused;
     Image_header program;
     uint8_t isSigned = 0;
-    const bool inside = readKeepingPosition(m_file, [&] { return readHeader(m_file, program); }) == 0 &&
-                        program.length <= m_image.bodySize();
-    return inside && IsAuthenticated_FWC(m_file, &isSigned) == 0 ? 0 : unsignedImage("FWC");
+    const bool isInsideImage = readKeepingPosition(m_file, [&] { return readHeader(m_file, program); }) == 0 &&
+                               program.length <= m_image.bodySize();
+    return isInsideImage && IsAuthenticated_FWC(m_file, &isSigned) == 0 ? 0 : refuseUnsigned("FWC");
 }
 
-uint32_t ImageCheck::awcByTable(uint8_t id)
+uint32_t ImageCheck::checkAwcByTable(uint8_t id)
 {
     if (!seekTo(m_file, m_image.bodyOffset())) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] fseek(fptr, saved_file_pos, SEEK_SET) failed\n");
@@ -104,27 +105,27 @@ uint32_t ImageCheck::awcByTable(uint8_t id)
     return CheckAWCImageType(m_family, static_cast<int>(imageType), static_cast<char>(variant), m_oem);
 }
 
-uint32_t ImageCheck::awc()
+uint32_t ImageCheck::checkAwc()
 {
-    constexpr uint32_t LISTED_AS = 0xFF000000;  // a type of its own
+    constexpr uint32_t KERNEL_TYPE = 0xFF000000;  // the program type under which the adapter's list contains kernels
     ProgramId id{};
-    const bool known = seekTo(m_file, KERNEL_ID_OFFSET) && readImageWords(m_file, id.words, 4) == 0;
-    id.words[0] |= LISTED_AS;
-    if (known && ask(id).verdict == LISTED) {
+    const bool isIdRead = seekTo(m_file, KERNEL_ID_OFFSET) && readImageWords(m_file, id.words, 4) == 0;
+    id.words[0] |= KERNEL_TYPE;
+    if (isIdRead && checkList(id).verdict == LISTED) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] AWC. eVPD. TFF match\n");
     } else {
         m_verdict = NO_LIST;
-        if (const uint32_t refused = awcByTable(id.family()))
+        if (const uint32_t refused = checkAwcByTable(id.family()))
             return refused;
     }
     uint8_t isSigned = 0;
     if (needsSignatures() &&
         (!seekTo(m_file, m_image.bodyOffset()) || IsAuthenticated_AWC(m_file, &m_image.header, &isSigned)))
-        return unsignedImage("AWC");
+        return refuseUnsigned("AWC");
     return 0;
 }
 
-void traceByTable(const ProgramId& id)
+void traceTableCheck(const ProgramId& id)
 {
     constexpr struct {
         uint8_t type;
@@ -141,17 +142,17 @@ void traceByTable(const ProgramId& id)
     }
 }
 
-uint32_t ImageCheck::program(const Image_header& header, uint64_t offset)
+uint32_t ImageCheck::checkProgram(const Image_header& header, uint64_t offset)
 {
     const ProgramId& id = header.id;
-    const ListResult answer = ask(id);
-    if (answer.isRefused)
-        return notListed("DWC", id);
-    if (answer.verdict == LISTED) {
+    const ListResult listResult = checkList(id);
+    if (listResult.isRefused)
+        return refuseUnlisted("DWC", id);
+    if (listResult.verdict == LISTED) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: Verifying PRG...Type: 0x%x, ID: 0x%x. Use eVPD\n", id.type(),
               id.family());
-    } else if (answer.verdict == NO_LIST || id.type() != PROGRAM_SLI1) {
-        traceByTable(id);
+    } else if (listResult.verdict == NO_LIST || id.type() != PROGRAM_SLI1) {
+        traceTableCheck(id);
         if (const uint32_t refused = checkProgramByTable(m_family, id, m_oem);
             refused && refused != IMAGE_UNKNOWN_PROGRAM)
             return refused;
@@ -170,21 +171,21 @@ uint32_t ImageCheck::program(const Image_header& header, uint64_t offset)
     return IsLargeSizeQuenorDwcPrg(id) ? IMAGE_INCOMPATIBLE : 0;
 }
 
-uint32_t ImageCheck::dwc()
+uint32_t ImageCheck::checkDwc()
 {
     const ProgramId id = version();
-    const ListResult answer = ask(id);
-    if (answer.isRefused)
-        return notListed("DWC", id);
+    const ListResult listResult = checkList(id);
+    if (listResult.isRefused)
+        return refuseUnlisted("DWC", id);
     trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: *fVerified = %d. Use %s way (Type: 0x%x, ID: 0x%x)\n",
-          answer.verdict, answer.needsTable() ? "old" : "eVPD", id.type(), id.family());
-    if (answer.needsTable() && id.type() == PROGRAM_SLI2) {
+          listResult.verdict, listResult.needsTable() ? "old" : "eVPD", id.type(), id.family());
+    if (listResult.needsTable() && id.type() == PROGRAM_SLI2) {
         if (const uint32_t refused = CheckDWCImageType(m_family, id.family(), m_oem))
             return refused;
     }
     Image_header header;
     for (ProgramWalker programs = programsOf(m_file, m_image); programs.next(header);) {
-        if (const uint32_t refused = program(header, programs.offset()))
+        if (const uint32_t refused = checkProgram(header, programs.offset()))
             return refused;
     }
     return 0;
@@ -217,7 +218,7 @@ void printHeader(const Aif_header& header)
     rm_printf("AVersion: 0x%x\n\n", header.AVersion);
 }
 
-uint32_t endOfChain(FILE* file, const ImageWalker& images, const AbsoluteImage& rest)
+uint32_t checkEndOfChain(FILE* file, const ImageWalker& images, const AbsoluteImage& dataBehindChain)
 {
     if (images.end() == ImageWalker::UNREADABLE) {
         if (ferror(file))
@@ -230,7 +231,7 @@ uint32_t endOfChain(FILE* file, const ImageWalker& images, const AbsoluteImage& 
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] feof(fptr) detected at the end of while loop!!!\n");
     else
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] Aif_header.compress_br != NOP_IMAGE_TYPE (compress_br=0x%08x)\n",
-              rest.header.compress_br);
+              dataBehindChain.header.compress_br);
     return 0;
 }
 
@@ -245,13 +246,13 @@ uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, con
     return readKeepingPosition(file, [&] {
         switch (header->zinit_br) {
             case FILE_TYPE_AWC:
-                return check.awc();
+                return check.checkAwc();
             case FILE_TYPE_DWC:
-                return check.dwc();
+                return check.checkDwc();
             case FILE_TYPE_BWC:
-                return check.bwc();
+                return check.checkBwc();
             case FILE_TYPE_FWC:
-                return check.fwc();
+                return check.checkFwc();
             default:
                 trace(TRACE_ADAPTER, "[CheckAbsImageFile] fileType=0x%x\n", header->zinit_br);
                 return IMAGE_INCOMPATIBLE;
@@ -279,7 +280,8 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
     while (images.next(image)) {
         if (tracing(TRACE_ADAPTER))
             printHeader(image.header);
-        trace(TRACE_ADAPTER, "[CheckOskeltImageFile] accuFileSize: 0x%x\n\n", static_cast<uint32_t>(images.chainLength()));
+        trace(TRACE_ADAPTER, "[CheckOskeltImageFile] accuFileSize: 0x%x\n\n",
+              static_cast<uint32_t>(images.chainLength()));
         if (image.header.zinit_br == FILE_TYPE_BWC)
             *bootState = CHAIN_WITH_BWC;
         *fVerified = oemFlag;
@@ -289,7 +291,7 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
         }
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] CheckAbsImageFile returns OK!!!\n");
     }
-    if (const uint32_t failed = endOfChain(file, images, image))
+    if (const uint32_t failed = checkEndOfChain(file, images, image))
         return failed;
     return checksumType == WITH_CHECKSUMS && images.checkChainChecksum() != 0 ? IMAGE_BAD_CHECKSUM : 0;
 }

@@ -9,13 +9,13 @@
 namespace {
 
 struct Generation {
-    uint32_t magics[2];
+    uint32_t magicNumbers[2];
     uint16_t family;
 };
 constexpr Generation G5 = {{0xFEAA0001, 0xFEAA0001}, 0xF7A2}, G6 = {{0xFEAA0003, 0xFEAA0003}, 0xF70C},
                      ZEVUDE = {{0xFEAA0005, 0xFEAA0005}, 0xF7A4}, ZEVUDE_PLUS = {{0xFEAA0020, 0xFEAA0010}, 0xF7A5};
 
-RM_STATUS verify(const char* path, const Generation& generation)
+RM_STATUS checkHeader(const char* path, const Generation& generation)
 {
     const Descriptor file = openRegularFile(path ? path : "", true);
     if (!file)
@@ -24,7 +24,7 @@ RM_STATUS verify(const char* path, const Generation& generation)
     if (read(file.get(), &header, sizeof header) != sizeof header)
         return RM_STATUS_ERROR_SHORT_FWIMAGE;
     SwapGRPHeaderForBigEndian(&header);
-    if (header.words[1] != generation.magics[0] && header.words[1] != generation.magics[1])
+    if (header.words[1] != generation.magicNumbers[0] && header.words[1] != generation.magicNumbers[1])
         return RM_STATUS_ERROR_INCOMP_IMAGE;
     return header.words[2] >> 16 == generation.family ? RM_STATUS_OK : RM_STATUS_ERROR_FW_SIGNATURE;
 }
@@ -41,25 +41,25 @@ void SwapGRPHeaderForBigEndian(_GRP_HEADER* header)
 
 RM_STATUS FFS_VerifyFirmware(void*, const char* path)
 {
-    return verify(path, G5);
+    return checkHeader(path, G5);
 }
 
 RM_STATUS FFS_VerifyFirmwareV2(const char* path)
 {
-    return verify(path, G5);
+    return checkHeader(path, G5);
 }
 
 RM_STATUS FFS_VerifyFirmwareG6(const char* path)
 {
-    return verify(path, G6);
+    return checkHeader(path, G6);
 }
 
 RM_STATUS FFS_VerifyFirmwareZevude(const char* path)
 {
-    return verify(path, ZEVUDE);
+    return checkHeader(path, ZEVUDE);
 }
 
 RM_STATUS FFS_VerifyFirmwareZevudePlus(const char* path)
 {
-    return verify(path, ZEVUDE_PLUS);
+    return checkHeader(path, ZEVUDE_PLUS);
 }

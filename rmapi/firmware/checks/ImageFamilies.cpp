@@ -97,19 +97,19 @@ constexpr ImageFamily FAMILIES[] = {
 };
 // clang-format on
 
-// The SLI-3 overlays of an OEM's adapters.
+// The ids of SLI-3 overlays that adapters of an OEM accept, instead of those in the family's row.
 constexpr struct {
     uint16_t family;
     IdList ids;
 } OEM_SLI3[] = {{0xF100, "73 7C"},       {0xF10A, "73 7C"},          {0xFD00, "CD C3 CB CC"},
                 {0xFD0D, "CE C1 CB CC"}, {0xFE00, "ED E3 EA EB EC"}, {0xFE0D, "EE E1 EA EB EC"}};
 
-// Where a verification goes by another list, or names another type of adapter, than the family's row.
+// A type of program for which RM_GetSra() does not use the values of the family's row.
 struct Exception {
     uint16_t family;
     uint8_t type;
     uint8_t hbaType;
-    IdList ids = ANY;  // ANY: those of the row
+    IdList ids = ANY;  // ANY means the ids of the family's row
 };
 constexpr Exception EXCEPTIONS[] = {
     {0xF185, PROGRAM_SLI2, 0x05, "39"}, {0xF802, PROGRAM_SLI2, 0x04, OVERLAY_21},
@@ -118,7 +118,7 @@ constexpr Exception EXCEPTIONS[] = {
     {0xFC00, PROGRAM_SLI3, 0x0F},
 };
 
-const Exception* exceptionFor(uint16_t family, uint8_t type)
+const Exception* findException(uint16_t family, uint8_t type)
 {
     const auto found =
         std::ranges::find_if(EXCEPTIONS, [&](auto& row) { return row.family == family && row.type == type; });
@@ -162,13 +162,13 @@ const IdList* ImageFamily::findAcceptedIds(uint8_t type, bool oem) const
 
 uint8_t ImageFamily::hbaTypeOf(uint8_t type) const
 {
-    const Exception* exception = exceptionFor(code, type);
+    const Exception* exception = findException(code, type);
     return exception ? exception->hbaType : hbaType;
 }
 
 uint8_t ImageFamily::findVerifiedHbaType(const ProgramId& id, bool oem) const
 {
-    const Exception* exception = exceptionFor(code, id.type());
+    const Exception* exception = findException(code, id.type());
     const IdList* ids = exception && exception->ids.table[0] ? &exception->ids : findAcceptedIds(id.type(), oem);
     return ids && ids->contains(id.family()) ? hbaTypeOf(id.type()) : 0;
 }

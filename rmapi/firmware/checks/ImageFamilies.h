@@ -1,15 +1,16 @@
-// What each family of the older adapters takes. An id is the byte of a program id that tells what a program, or an
-// image, was built for.
+// A table of the firmware that each family of the older adapters accepts. In this file, an id is the byte of a program
+// id that says for which adapter a program or image was built.
 #pragma once
 
 #include <string_view>
 
 #include "rmapi/adapters/flash/Images.h"
 
-// 0 when the low byte of the value is one of a table's entries, whose number stands before them; else 1.
+// Returns 0 if the table contains the low byte of the value, and 1 otherwise. The first byte of the table is the number
+// of ids that follow.
 int checkId(int value, const uint8_t* table);
 
-// Written as "41 43 C0". One without entries takes any id.
+// A list of ids, written as "41 43 C0". An empty list accepts all ids.
 struct IdList {
     uint8_t table[8] = {};
 
@@ -24,39 +25,42 @@ struct IdList {
     bool accepts(uint8_t id) const { return table[0] == 0 || contains(id); }
 };
 
-constexpr uint32_t FAMILY_QUENOR = 0xF180;  // it takes only signed firmware, and alone takes FWC images
+// This family only accepts signed firmware. It is also the only family that accepts FWC images.
+constexpr uint32_t FAMILY_QUENOR = 0xF180;
 constexpr uint32_t FAMILY_WITHOUT_PROGRAMS = 0xF300;
 constexpr uint32_t FAMILY_WITH_REVISION_RULE = 0xF800;
 
 struct ImageFamily {
     enum FlashLayout : uint8_t {
-        FLAT,       // one image is written from a fixed base on
-        FLAT_OPEN,  // the same, but a single program is written whatever its id
-        AREAS,      // AWC images; DWC images with the ids of its SLI-2 overlay; BWC images with those of its boot BIOS
-        KERNEL,     // only AWC images
+        FLAT,       // the adapter takes one absolute image, which is written from a fixed address on
+        FLAT_OPEN,  // like FLAT, but single programs are accepted with any id
+        AREAS,      // each image has its own area; DWC images need an id of sli2, BWC images an id of bootBios
+        KERNEL,     // the adapter only takes AWC images
     };
-    // How an AWC image is told: by its image type, by the variant byte, by both on an OEM's adapter.
+    // How an AWC image is recognised: by its image type, by its variant byte, or by both if the adapter is from an OEM.
     enum KernelRule : uint8_t { TYPE, VARIANT, OEM_VARIANT };
 
     uint16_t code;
     FlashLayout flashLayout;
-    uint16_t imageType;  // of its AWC images, as GetAbsImageType tells it
+    uint16_t imageType;  // the value that GetAbsImageType() returns for its AWC images
     KernelRule kernelRule;
-    uint8_t hbaType;  // as an Sra tells it; 0: no file is verified for the family
+    uint8_t hbaType;  // the value of Hba_type in an Sra; 0 if RM_GetSra() does not support the family
     IdList firmware, bootBios, sli1, sli2, sli3;
 
     bool isFlat() const { return flashLayout == FLAT || flashLayout == FLAT_OPEN; }
-    // Null for programs that an adapter never starts with.
+    // Returns the ids that the family accepts for a type of program. Null for types with which an adapter never starts.
     const IdList* findAcceptedIds(uint8_t type, bool oem) const;
-    // The type of adapter that a program is verified for: hbaTypeOf its type, or 0 when no list names it.
+    // Returns hbaTypeOf() the program's type if the family accepts the id of the program, and 0 otherwise.
     uint8_t findVerifiedHbaType(const ProgramId& id, bool oem) const;
+    // Returns the Hba_type of an Sra for programs of this type.
     uint8_t hbaTypeOf(uint8_t type) const;
 };
 
-const ImageFamily* findImageFamily(uint32_t code);  // null for one that is not known
+const ImageFamily* findImageFamily(uint32_t code);  // null if the family is unknown
 
-// An image for a fixed base tells the family that it was built for: by its image type, or by the id of the firmware in
-// it. Not each of these ids is taken as a single program too.
+// Absolute images for families without an expansion ROM. An image shows for which family it was built, either by its
+// image type or by the id of the firmware in it. Some of these ids are only accepted in an image, and not as a single
+// program.
 struct FlatImages {
     uint16_t family;
     IdList firmware;
@@ -65,5 +69,6 @@ inline constexpr FlatImages FLAT_IMAGES[] = {{0x1AE5, "01 02 09 80"}, {0xF700, "
                                              {0xF900, "41 42 43 C0"}, {0xF085, "B0"},         {0xF095, "D0"},
                                              {0xF980, "61 63 E0"},    {0xF098, "71 72 73 F0"}};
 
-// Revisions that are too new for FAMILY_WITH_REVISION_RULE.
+// Returns whether a program has a revision that is too new for FAMILY_WITH_REVISION_RULE. Always false for other
+// families.
 bool isRevisionTooNew(uint32_t family, uint32_t idWord);

@@ -9,46 +9,48 @@
 
 #include "common/FilesLinks.h"
 
-// ---- Names
+// ---- File names
 
 namespace {
 
-struct Ending {
-    std::string_view small, capital;
+struct Extension {
+    std::string_view lowerCase, upperCase;
     FileKind kind;
 
-    bool standsIn(std::string_view path) const
+    bool isPartOf(std::string_view path) const
     {
-        return path.find(small) != path.npos || path.find(capital) != path.npos;
+        return path.find(lowerCase) != path.npos || path.find(upperCase) != path.npos;
     }
-    bool ends(std::string_view path) const { return path.ends_with(small) || path.ends_with(capital); }
+    bool isEndOf(std::string_view path) const { return path.ends_with(lowerCase) || path.ends_with(upperCase); }
 };
-constexpr Ending ENDINGS[] = {{".all", ".ALL", KIND_ALL}, {".prg", ".PRG", KIND_PRG}, {".dwc", ".DWC", KIND_DWC},
-                              {".bwc", ".BWC", KIND_BWC}, {".fwc", ".FWC", KIND_FWC}, {".ufi", ".UFI", KIND_UFI},
-                              {".grp", ".GRP", KIND_GRP}};
+constexpr Extension EXTENSIONS[] = {{".all", ".ALL", KIND_ALL}, {".prg", ".PRG", KIND_PRG}, {".dwc", ".DWC", KIND_DWC},
+                                    {".bwc", ".BWC", KIND_BWC}, {".fwc", ".FWC", KIND_FWC}, {".ufi", ".UFI", KIND_UFI},
+                                    {".grp", ".GRP", KIND_GRP}};
 
 template <typename Test>
-FileKind firstKind(Test test)
+FileKind findFirstKind(Test test)
 {
-    const auto found = std::ranges::find_if(ENDINGS, test);
-    return found == std::end(ENDINGS) ? KIND_NONE : found->kind;
+    const auto found = std::ranges::find_if(EXTENSIONS, test);
+    return found == std::end(EXTENSIONS) ? KIND_NONE : found->kind;
 }
 
 }  // namespace
 
 FileKind fileKindByExtension(std::string_view path)
 {
-    return firstKind([&](const Ending& ending) { return ending.ends(path); });
+    return findFirstKind([&](const Extension& extension) { return extension.isEndOf(path); });
 }
 
 FileKind findFileKindInPath(std::string_view path)
 {
-    return firstKind([&](const Ending& ending) { return ending.standsIn(path); });
+    return findFirstKind([&](const Extension& extension) { return extension.isPartOf(path); });
 }
 
 bool containsExtension(std::string_view path, FileKind kind)
 {
-    return firstKind([&](const Ending& ending) { return ending.kind == kind && ending.standsIn(path); }) != KIND_NONE;
+    return findFirstKind([&](const Extension& extension) {
+               return extension.kind == kind && extension.isPartOf(path);
+           }) != KIND_NONE;
 }
 
 const char* imageKindName(uint32_t kind)
@@ -67,19 +69,19 @@ const char* imageKindName(uint32_t kind)
     }
 }
 
-// ---- The copy
+// ---- Copy in memory
 
 static bool copyContent(const Descriptor& from, const Descriptor& to)
 {
-    constexpr size_t LARGEST = 256 << 20;
+    constexpr size_t MAX_FILE_SIZE = 256 << 20;
     char piece[1 << 16];
-    ssize_t got;
-    for (size_t copied = 0; (got = read(from.get(), piece, sizeof piece)) > 0;) {
-        copied += got;
-        if (copied > LARGEST || !writeAll(to.get(), {piece, size_t(got)}))
+    ssize_t bytesRead;
+    for (size_t copied = 0; (bytesRead = read(from.get(), piece, sizeof piece)) > 0;) {
+        copied += bytesRead;
+        if (copied > MAX_FILE_SIZE || !writeAll(to.get(), {piece, size_t(bytesRead)}))
             return false;
     }
-    return got == 0 && lseek(to.get(), 0, SEEK_SET) == 0;
+    return bytesRead == 0 && lseek(to.get(), 0, SEEK_SET) == 0;
 }
 
 ImageFile openImageFile(const char* path)
@@ -92,7 +94,7 @@ ImageFile openImageFile(const char* path)
     return image;
 }
 
-// ---- Pieces of a file
+// ---- Parts of a file
 
 bool seekTo(FILE* file, uint64_t offset)
 {
@@ -136,26 +138,26 @@ bool hasGoodChecksum(const Image_header& header)
     return ValidateChecksum(words + 1, std::end(words) - 1) == 0;
 }
 
-// ---- Walks
+// ---- Images and programs in a file
 
 bool ImageWalker::next(AbsoluteImage& image)
 {
     image = {.offset = m_next};
     const uint32_t failed = seekTo(m_file, m_next) ? readHeader(m_file, image.header) : IMAGE_FILE_ERROR;
-    const bool begins = image.header.compress_br == NOP_IMAGE_TYPE;
-    if (!failed && begins) {
-        // The next one does not wait for the read-write part.
+    const bool hasImage = image.header.compress_br == NOP_IMAGE_TYPE;
+    if (!failed && hasImage) {
+        // The read-write part of an image does not count for the offset of the next image.
         m_next += image.size(m_checksumKind) - image.header.rwsize;
         return true;
     }
-    m_end = !failed ? NO_IMAGE : failed != IMAGE_END_OF_FILE ? UNREADABLE : begins ? HEADER_CUT_SHORT : FILE_ENDS;
+    m_end = !failed ? NO_IMAGE : failed != IMAGE_END_OF_FILE ? UNREADABLE : hasImage ? HEADER_CUT_SHORT : FILE_ENDS;
     return false;
 }
 
 ProgramWalker programsOf(FILE* file, const AbsoluteImage& dwc)
 {
     uint32_t first = 0;
-    const bool padded =
+    const bool hasPadWord =
         seekTo(file, dwc.bodyOffset()) && readImageWords(file, &first, sizeof first) == 0 && first & NO_LENGTH_BIT;
-    return {file, dwc.bodyOffset() + (padded ? sizeof first : 0), dwc.bodyOffset() + dwc.bodySize()};
+    return {file, dwc.bodyOffset() + (hasPadWord ? sizeof first : 0), dwc.bodyOffset() + dwc.bodySize()};
 }

@@ -1,7 +1,10 @@
-// The one walk through a file for the older adapters: its absolute images, and the programs in them.
+// Reads firmware files for the older adapters.
 //
-// An image is a header, a body and, unless the file's name says otherwise, a checksum word. A .all file is a chain of
-// them with one more checksum behind it. The body of a DWC image is programs, perhaps behind one pad word.
+// There are two kinds of files. A relative image is a single program. An absolute image is a header, a body and a
+// checksum word, which is missing in files with some names (see GetFileChecksumType). The body of a DWC image consists
+// of programs, sometimes after one pad word.
+//
+// A .all file is a chain of absolute images, with one more checksum word at the end.
 #pragma once
 
 #include <memory>
@@ -19,22 +22,25 @@ enum FileKind {
     KIND_UFI = 10,
     KIND_GRP = 14,
 };
-// By a name's ending, in small or in capital letters; and by the first kind whose ending stands anywhere in it.
+// Returns the kind of a file by the end of its path. Extensions are in lower-case or in upper-case letters.
 FileKind fileKindByExtension(std::string_view path);
+// Returns the first kind, in the order of an internal list, whose extension is anywhere in the path.
 FileKind findFileKindInPath(std::string_view path);
+// Returns whether the extension of this kind is anywhere in the path.
 bool containsExtension(std::string_view path, FileKind kind);
 
 constexpr size_t SHORTEST_IMAGE_PATH = 4, LONGEST_IMAGE_PATH = 255;
-constexpr int WITH_CHECKSUMS = 1;  // of GetFileChecksumType
+constexpr int WITH_CHECKSUMS = 1;  // a value that GetFileChecksumType() returns
 
 using ImageFile = std::unique_ptr<FILE, int (*)(FILE*)>;
-// Over a copy that nobody else can change, so that what was checked is what is written. None for anything but a regular
-// file, and for one above 256 MB.
+// Copies a file to memory and opens the copy. Nobody else can change the copy, so a download writes exactly what was
+// checked before. Returns null if the path is not a regular file, or if the file has more than 256 MB.
 ImageFile openImageFile(const char* path);
 
 bool seekTo(FILE* file, uint64_t offset);
 uint64_t positionOf(FILE* file);
-// What read() gives, with the file's position as it was before; IMAGE_FILE_ERROR when that cannot be.
+// Calls read() and then restores the position of the file. Returns the result of read(), or IMAGE_FILE_ERROR if the
+// position cannot be restored.
 template <typename Read>
 uint32_t readKeepingPosition(FILE* file, Read read)
 {
@@ -43,15 +49,17 @@ uint32_t readKeepingPosition(FILE* file, Read read)
     return seekTo(file, position) ? result : IMAGE_FILE_ERROR;
 }
 
-// These give 0, IMAGE_END_OF_FILE or IMAGE_FILE_ERROR, and move the position.
-uint32_t readHeader(FILE* file, Aif_header& header);  // what is missing is zero
+// These functions return 0, IMAGE_END_OF_FILE or IMAGE_FILE_ERROR, and change the position of the file.
+uint32_t readHeader(FILE* file, Aif_header& header);  // sets the words behind the end of the file to 0
 uint32_t readHeader(FILE* file, Image_header& header);
-uint32_t checkMinLength(FILE* file, uint64_t length);  // it is at least so long
-// 0 when the whole words of these bytes are good; as ValidateFileChecksum.
+uint32_t checkMinLength(FILE* file, uint64_t length);  // IMAGE_END_OF_FILE if the file is shorter than length
+// Checks the checksum of a part of the file. Returns 0 if it is correct, and otherwise the result of
+// ValidateFileChecksum(). Ignores up to three bytes at the end that are not a whole word.
 uint32_t checkChecksum(FILE* file, uint64_t offset, uint64_t size);
 bool hasGoodChecksum(const Image_header& header);
 
-const char* imageKindName(uint32_t kind);  // "AWC" for FILE_TYPE_AWC; null for a word that is no AifKind
+// Returns for example "AWC" for FILE_TYPE_AWC, and null for a value that is not in AifKind.
+const char* imageKindName(uint32_t kind);
 
 struct AbsoluteImage {
     uint64_t offset;
@@ -64,22 +72,24 @@ struct AbsoluteImage {
         return sizeof header + bodySize() + (checksumKind == WITH_CHECKSUMS ? 4 : 0);
     }
 };
-// The one whose header was just read.
+// Returns the image whose header was just read from the file.
 inline AbsoluteImage imageFromHeader(FILE* file, const Aif_header& header)
 {
     return {positionOf(file) - sizeof header, header};
 }
 
-// Goes along the images from the begin of a file. Each leaves the position behind its header.
+// Finds the absolute images of a file, one after the other. After next(), the position of the file is behind the header
+// of the image.
 class ImageWalker {
 public:
     enum End { FILE_ENDS, HEADER_CUT_SHORT, NO_IMAGE, UNREADABLE };
 
     ImageWalker(FILE* file, int checksumKind) : m_file(file), m_checksumKind(checksumKind) {}
-    // With false the image holds what stands in place of one, and end() tells what that is.
+    // Returns false after the last image. Then image contains the data that follow the last image, and end() returns
+    // why the search has ended.
     bool next(AbsoluteImage& image);
     End end() const { return m_end; }
-    uint64_t chainLength() const { return m_next; }  // the length of the chain so far
+    uint64_t chainLength() const { return m_next; }  // from the start of the file to the end of the last image
     uint32_t checkChainChecksum() const { return checkChecksum(m_file, 0, m_next + 4); }
 
 private:
@@ -89,4 +99,5 @@ private:
     End m_end = FILE_ENDS;
 };
 
+// Returns a walker over the programs in a DWC image.
 ProgramWalker programsOf(FILE* file, const AbsoluteImage& dwc);

@@ -28,7 +28,7 @@ constexpr ImageKind IMAGE_KINDS[] = {
     {FILE_TYPE_AWC, SRA_AWC}, {FILE_TYPE_DWC, SRA_DWC}, {FILE_TYPE_BWC, SRA_BWC}, {FILE_TYPE_FWC, SRA_FWC}};
 
 template <typename Test>
-uint8_t hbaTypeOfFlatImage(Test test)
+uint8_t findFlatImageHbaType(Test test)
 {
     const auto found = std::ranges::find_if(FLAT_IMAGES, test);
     return found == std::end(FLAT_IMAGES) ? 0 : findImageFamily(found->family)->hbaType;
@@ -62,10 +62,10 @@ RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t 
     int bootState = 0;
     if (const uint32_t refused = CheckOskeltImageFile(static_cast<int>(family), fileKind, file, checksumKind,
                                                       &bootState, vpdProgType, fVerified)) {
-        const bool signature = isSignatureFailure(refused);
+        const bool isSignatureWrong = isSignatureFailure(refused);
         trace(TRACE_ADAPTER, "[VerifyOskeltFile] CheckOskeltImageFile %s (status=0x%x, extType=%d)\n",
-              signature ? "Signature INCORRECT" : "INCOMPATIBLE", refused, fileKind);
-        return signature ? RM_STATUS_ERROR_FW_SIGNATURE : RM_STATUS_ERROR_INCOMP_IMAGE;
+              isSignatureWrong ? "Signature INCORRECT" : "INCOMPATIBLE", refused, fileKind);
+        return isSignatureWrong ? RM_STATUS_ERROR_FW_SIGNATURE : RM_STATUS_ERROR_INCOMP_IMAGE;
     }
     trace(TRACE_ADAPTER, "[VerifyOskeltFile] CheckOskeltImageFile ok\n");
 
@@ -114,21 +114,21 @@ RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
     if (base == 0) {
         const uint32_t imageType = GetAbsImageType(file, nullptr);
         *out = {.filled = 1, .Rsc_subtype = SRA_AWC};
-        out->Hba_type = hbaTypeOfFlatImage([&](const auto& row) { return row.family == imageType; });
+        out->Hba_type = findFlatImageHbaType([&](const auto& row) { return row.family == imageType; });
     } else if (base == FLASH_BASE) {
         *out = {.filled = 1, .Rsc_subtype = SRA_DWC};
         WakeupRecord record;
         if (!FwBuildWakeupParms(file, &image.header, &record))
             return RM_STATUS_ERROR_READING_RESOURCE;
-        out->Hba_type =
-            hbaTypeOfFlatImage([&](const auto& row) { return row.firmware.contains(record.initialProgram.family()); });
+        out->Hba_type = findFlatImageHbaType(
+            [&](const auto& row) { return row.firmware.contains(record.initialProgram.family()); });
     }
     return RM_STATUS_OK;
 }
 
 // ---- Programs
 
-static void lookUp(const ProgramId& id, uint32_t family, bool oem, Sra& out)
+static void fillFromTable(const ProgramId& id, uint32_t family, bool oem, Sra& out)
 {
     const auto kind = std::ranges::find(PROGRAM_KINDS, id.type(), &ProgramKind::type);
     if (kind == std::end(PROGRAM_KINDS))
@@ -163,20 +163,20 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
 
     const ProgramId& id = header.id;
     const uint8_t oemFlag = *fVerified;
-    const ListResult answer = checkVpdProgramList(vpdProgType, id, oemFlag);
-    *fVerified = answer.verdict;
-    if (answer.isRefused) {
+    const ListResult listResult = checkVpdProgramList(vpdProgType, id, oemFlag);
+    *fVerified = listResult.verdict;
+    if (listResult.isRefused) {
         LogMessage2(LogFp,
                     "[VerifyPrg] eVPD_EXIST_NO_MATCH. (Type=0x%x, Image_header.id.ID=0x%x). ZOV_Vorsta: FALSE. "
                     "Returning as Incompatible... \n",
                     id.type(), id.family());
         return RM_STATUS_ERROR_INCOMP_IMAGE;
     }
-    if (answer.needsTable()) {
+    if (listResult.needsTable()) {
         trace(TRACE_ADAPTER,
               "[VerifyPrg] *fVerified = %d. ZOV_Vorsta = %d. Use old way (Type=0x%x, Image_header.id.ID=0x%x)\n",
               *fVerified, oemFlag, id.type(), id.family());
-        lookUp(id, family, oemFlag, *out);
+        fillFromTable(id, family, oemFlag, *out);
     } else {
         trace(TRACE_ADAPTER, "[VerifyPrg] *fVerified = %d. Use eVPD way (Type=0x%x, Image_header.id.ID=0x%x)\n",
               *fVerified, id.type(), id.family());
@@ -184,7 +184,7 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
     return family == FAMILY_QUENOR ? checkSignature(file, header) : RM_STATUS_OK;
 }
 
-// ---- Acceptance
+// ---- Check of the summary
 
 bool acceptsSra(uint32_t family, const Sra& sra)
 {

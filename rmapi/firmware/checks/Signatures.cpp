@@ -67,35 +67,36 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
     });
 }
 
-// The block begins so many bytes behind the first of something that has this size; the file stands at its byte
-// position.
-static uint32_t blockInside(int64_t begin, uint32_t size, int64_t position, int32_t& offset)
+// Checks that a key block lies inside an image or program, and calculates its offset from the position of the file.
+// blockStart and position count from the start of the image or program, whose size is the given number of bytes.
+static uint32_t getBlockOffset(int64_t blockStart, uint32_t size, int64_t position, int32_t& offset)
 {
-    if (begin < 0 || begin > INT32_MAX || begin + int64_t{sizeof(KeyBlock)} > size)
+    if (blockStart < 0 || blockStart > INT32_MAX || blockStart + int64_t{sizeof(KeyBlock)} > size)
         return IMAGE_NOT_SIGNED;
-    offset = static_cast<int32_t>(begin - position);
+    offset = static_cast<int32_t>(blockStart - position);
     return 0;
 }
 
-// A program's header tells where its signed data end: so many bytes behind the begin of the block.
-static uint32_t blockOfProgram(const Image_header& header, int64_t distance, int64_t position, int32_t& offset)
+// Calculates the offset of a program's key block. The header contains the end of the signed data. The block begins the
+// given distance before this end.
+static uint32_t getProgramBlockOffset(const Image_header& header, int64_t distance, int64_t position, int32_t& offset)
 {
     constexpr uint32_t SIGNED = 0x10;
     if (!(header.flags & SIGNED))
         return IMAGE_NOT_SIGNED;
-    return blockInside(header.signedDataEnd - distance, header.length, position, offset);
+    return getBlockOffset(header.signedDataEnd - distance, header.length, position, offset);
 }
 
 uint32_t findKeyBlock(const Aif_header* awc, int32_t& offset)
 {
-    constexpr int64_t BEFORE_THE_END = 268;
+    constexpr int64_t DISTANCE_FROM_END = 268;
     if (!awc)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (awc->rosize == 0) {
         trace(TRACE_ADAPTER, "[AuthenticateAWC] Failed reading KEK from AWC image\n");
         return IMAGE_FILE_ERROR;
     }
-    return blockInside(awc->rosize - BEFORE_THE_END, awc->rosize, 0, offset);
+    return getBlockOffset(awc->rosize - DISTANCE_FROM_END, awc->rosize, 0, offset);
 }
 
 uint32_t findKeyBlock(const Image_header* program, bool shortForm, int32_t& offset)
@@ -103,7 +104,7 @@ uint32_t findKeyBlock(const Image_header* program, bool shortForm, int32_t& offs
     constexpr int64_t DISTANCE = 220;
     if (!program)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return blockOfProgram(*program, DISTANCE, sizeof *program - (shortForm ? 4 : 0), offset);
+    return getProgramBlockOffset(*program, DISTANCE, sizeof *program - (shortForm ? 4 : 0), offset);
 }
 
 uint32_t findKeyBlockOfFwc(FILE* file, int32_t& offset)
@@ -112,34 +113,34 @@ uint32_t findKeyBlockOfFwc(FILE* file, int32_t& offset)
     Image_header program;
     if (const uint32_t failed = readKeepingPosition(file, [&] { return readHeader(file, program); }))
         return failed;
-    return blockOfProgram(program, DISTANCE, 0, offset);
+    return getProgramBlockOffset(program, DISTANCE, 0, offset);
 }
 
-template <typename Find>
-static uint32_t isAuthenticated(FILE* file, uint8_t* signedFlag, Find find)
+template <typename FindBlock>
+static uint32_t checkKeyName(FILE* file, uint8_t* signedFlag, FindBlock findBlock)
 {
     if (!file || !signedFlag)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t offset = 0;
-    if (const uint32_t none = find(offset))
-        return none;
+    if (const uint32_t notFound = findBlock(offset))
+        return notFound;
     *signedFlag = 0;
     return ValidateKekIdFromImage(file, offset, signedFlag) == 0 && *signedFlag ? 0 : IMAGE_NOT_SIGNED;
 }
 
 uint32_t IsAuthenticated_AWC(FILE* file, const Aif_header* header, uint8_t* signedFlag)
 {
-    return isAuthenticated(file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, offset); });
+    return checkKeyName(file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, offset); });
 }
 
 uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag, uint8_t shortForm)
 {
-    return isAuthenticated(file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, shortForm, offset); });
+    return checkKeyName(file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, shortForm, offset); });
 }
 
 uint32_t IsAuthenticated_FWC(FILE* file, uint8_t* signedFlag)
 {
-    return isAuthenticated(file, signedFlag, [&](int32_t& offset) { return findKeyBlockOfFwc(file, offset); });
+    return checkKeyName(file, signedFlag, [&](int32_t& offset) { return findKeyBlockOfFwc(file, offset); });
 }
 
 // ---- Boot code
@@ -203,6 +204,6 @@ uint32_t ValidatePellixOrQuenorBootProgId(FILE* file, uint32_t family)
 bool IsLargeSizeQuenorDwcPrg(ProgramId id)
 {
     constexpr uint32_t MAJOR = 0xF000, MINOR = 0x0F00;
-    const bool runs = id.type() == PROGRAM_FIRMWARE || id.type() == PROGRAM_SLI2 || id.type() == PROGRAM_SLI3;
-    return runs && (!(id.words[0] & MAJOR) || !(id.words[0] & MINOR));
+    const bool isFirmware = id.type() == PROGRAM_FIRMWARE || id.type() == PROGRAM_SLI2 || id.type() == PROGRAM_SLI3;
+    return isFirmware && (!(id.words[0] & MAJOR) || !(id.words[0] & MINOR));
 }

@@ -4,22 +4,23 @@
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/firmware/checks/ImageFile.h"
 
-// The file is of the generation, and as long as it says. field: how the trace calls the build text.
-static RM_STATUS checkGeneration(const char* path, uint8_t wanted, const char* caller, const char* field)
+// Checks that the file is for the wanted generation, and that its length is correct. caller and field are the names of
+// the function and of the header field, for the trace.
+static RM_STATUS checkGeneration(const char* path, uint8_t expectedGeneration, const char* caller, const char* field)
 {
-    char text[24], rest[25];
+    char text[24], version[25];
     uint8_t generation = 0;
     if (const RM_STATUS failed = GetRawUFIBuildString(path, text))
         return failed;
-    if (DecodeRawBuildString(text, &generation, rest) != RM_STATUS_OK)
+    if (DecodeRawBuildString(text, &generation, version) != RM_STATUS_OK)
         return RM_STATUS_ERROR_INCOMP_IMAGE;
-    if (generation == wanted)
+    if (generation == expectedGeneration)
         return VerifyUFIFileSize(path);
     trace(TRACE_ADAPTER, "[%s] %s = %s. Return RM_STATUS_ERROR_INCOMP_IMAGE\n", caller, field, text);
     return RM_STATUS_ERROR_INCOMP_IMAGE;
 }
 
-static RM_STATUS conclude(const char* caller, bool fits, const char* reason = "")
+static RM_STATUS traceResult(const char* caller, bool fits, const char* reason = "")
 {
     trace(TRACE_ADAPTER, "[%s] Firmware %s. %sReturning RM_STATUS_%s\n", caller,
           fits ? "verified" : "verification failed", reason, fits ? "OK" : "ERROR_INCOMP_IMAGE");
@@ -47,7 +48,7 @@ RM_STATUS VerifyCNAFirmwareBC2(const CnaImageRequest* request)
     ufi_flash_dir directory;
     if (const RM_STATUS failed = ReadUFIFlashDir(request->path, &directory, 0))
         return failed;
-    return conclude(__func__, isUFIFlashDirBC2(&directory));
+    return traceResult(__func__, isUFIFlashDirBC2(&directory));
 }
 
 RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
@@ -64,7 +65,7 @@ RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
     if (const RM_STATUS refused = checkGeneration(request->path, 3, __func__, "ufi_header_bc3.buidVersionString[0]"))
         return refused;
     if (revision < BC3_R)
-        return conclude(__func__, true);
+        return traceResult(__func__, true);
 
     ufi_header_bc3 header;
     if (const RM_STATUS failed = ReadUFIHeaderBC3(request->path, &header))
@@ -73,7 +74,7 @@ RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
     char reason[64];
     snprintf(reason, sizeof reason, "AsicTypeRevision %X %s revisionID %X. ", header.asicTypeRevision,
              fits ? "==" : "!=", revision);
-    return conclude(__func__, fits, reason);
+    return traceResult(__func__, fits, reason);
 }
 
 RM_STATUS VerifyCNAFirmwareMorvane(const CnaImageRequest* request)
@@ -89,7 +90,7 @@ RM_STATUS VerifyCNAFirmwareMorvane(const CnaImageRequest* request)
     char reason[64];
     snprintf(reason, sizeof reason, "ASIC_Support %X %s revisionID %X. ", header.asicTypeRevision, fits ? ">=" : "<",
              request->HwRevisionID);
-    return conclude(__func__, fits, reason);
+    return traceResult(__func__, fits, reason);
 }
 
 RM_STATUS VerifyCNAImage(const CnaImageRequest* request)

@@ -1,13 +1,20 @@
-// UFI files, the firmware of converged adapters. Their numbers are little-endian; a text may fill its field.
+// UFI files, which contain firmware for converged adapters. Numbers in these files are little-endian. A text can fill
+// its whole field, and then has no terminating zero.
 //
-// Statuses: 194 the file is for other adapters, 196 it is longer than it says, 197 shorter, 199 it cannot be opened,
-// 200 it is empty or has no flash directory, 1 that is cut short, 4 an argument is missing.
+// The functions return RM_STATUS_OK, or
+// - RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters,
+// - RM_STATUS_ERROR_LONG_FWIMAGE or RM_STATUS_ERROR_SHORT_FWIMAGE if the file is longer or shorter than its header
+//   says,
+// - RM_STATUS_ERROR_READING_RESOURCE if the file cannot be opened,
+// - RM_STATUS_ERROR_OPENING_RESOURCE if the file is empty or has no flash directory,
+// - RM_STATUS_ERROR if the flash directory is incomplete,
+// - RM_STATUS_ERROR_INVALID_ARG if an argument is null.
 #pragma once
 
 #include "RmTypes.h"
 
 struct CnaImageRequest {
-    uint32_t tag;  // of the port, for a download
+    uint32_t tag;  // the tag of the port, only used for downloads
     const char* path;
     uint32_t DeviceId;
     uint32_t VendorId;
@@ -23,7 +30,8 @@ struct ufi_controller {
     uint32_t subDeviceId;
 };
 
-// Of generation 2. Length and build text stand at the same places in all.
+// The header of files for generation 2. fileLength and buildVersionString are at the same offsets in the headers of all
+// generations.
 struct ufi_header {
     char signature[32];
     uint32_t checksum;
@@ -37,6 +45,7 @@ struct ufi_header {
 };
 static_assert(sizeof(ufi_header) == 96 && offsetof(ufi_header, fileLength) == 56);
 
+// The header of files for generations 3 and 4.
 struct ufi_header_bc3 {
     char signature[52];
     char ufiVersion[4];
@@ -50,7 +59,8 @@ struct ufi_header_bc3 {
 };
 static_assert(sizeof(ufi_header_bc3) == 128 && offsetof(ufi_header_bc3, asicTypeRevision) == 96);
 
-// Somewhere in the file, at a multiple of 32 bytes.
+// The flash directory lists the adapters for which the file was built. It begins at a multiple of 32 bytes from the
+// start of the file.
 struct ufi_flash_dir {
     char cookie[32];
     uint32_t formatRevNumber;
@@ -62,37 +72,41 @@ struct ufi_flash_dir {
 };
 static_assert(sizeof(ufi_flash_dir) == 2256);
 
-// ---- Whether a file fits a function: by its device id, and for each generation
+// ---- Checks whether a file fits a function of a converged adapter
 
+// Chooses the generation by the device id, and calls one of the three functions below.
 RM_STATUS VerifyCNAImage(const CnaImageRequest* request);
 RM_STATUS VerifyCNAFirmwareBC2(const CnaImageRequest* request);
 RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request);
 RM_STATUS VerifyCNAFirmwareMorvane(const CnaImageRequest* request);
-// 194 too for a name that is not that of such a file.
+// Calls VerifyCNAImage(). Also returns RM_STATUS_ERROR_INCOMP_IMAGE if the path contains neither ".ufi" nor ".grp".
 RM_STATUS VerifyCNAFirmware(uint32_t deviceId, uint32_t vendorId, uint32_t subDeviceId, uint32_t subVendorId,
                             uint32_t revisionId, const char* path);
-// It takes the management service of converged adapters, which this platform lacks: 114.
+// Not supported: always returns RM_STATUS_ERROR_MAL, because this platform has no management service for converged
+// adapters.
 RM_STATUS DownloadCNAImage(const CnaImageRequest* request, uint32_t flags);
 
-// ---- Reading
+// ---- Read parts of a file
 
 RM_STATUS ReadUFIHeader(const char* path, uint8_t* buffer, uint32_t length);
 RM_STATUS ReadUFIHeaderBC2(const char* path, ufi_header* out);
 RM_STATUS ReadUFIHeaderBC3(const char* path, ufi_header_bc3* out);
 RM_STATUS ReadUFIFlashDir(const char* path, ufi_flash_dir* out, uint32_t startOffset);
 RM_STATUS GetRawUFIBuildString(const char* path, char out[24]);
-// "3 10.6.228.0" gives 3 and "10.6.228.0". 1: it begins with no generation.
+// Splits a build text: "3 10.6.228.0" becomes generation 3 and version "10.6.228.0". Returns RM_STATUS_ERROR if the
+// text does not begin with a generation.
 RM_STATUS DecodeRawBuildString(const char* text, uint8_t* generation, char version[25]);
 RM_STATUS VerifyUFIFileSize(const char* path);
-uint32_t GetFileLength(const char* path);  // 0 when it cannot be opened
-// Whether the directory names a controller of the generation.
+uint32_t GetFileLength(const char* path);  // 0 if the file cannot be opened
+// Returns whether the directory lists an adapter of this generation.
 bool isUFIFlashDirBC2(const ufi_flash_dir* directory);
 bool isUFIFlashDirBC3(const ufi_flash_dir* directory);
 
+// These functions convert the numbers of a record to the byte order of the host.
 void SwapUFIHeaderForBigEndian(ufi_header* header);
 void SwapUFIHeaderForBigEndianBC3(ufi_header_bc3* header);
 void SwapUFIFlashDirForBigEndian(ufi_flash_dir* directory);
-// Into the trace.
+// These functions write a record to the trace.
 void WriteUFIHeaderDebug(const ufi_header* header);
 void WriteUFIHeaderDebugBC3(const ufi_header_bc3* header);
 void WriteUFIFlashDirDebug(const ufi_flash_dir* directory);

@@ -1,4 +1,4 @@
-// Reading the headers and the flash directory of UFI files.
+// Reads the headers and the flash directory of UFI files.
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -175,7 +175,7 @@ RM_STATUS DecodeRawBuildString(const char* text, uint8_t* generation, char versi
 
 // ---- Length
 
-static uint64_t lengthOf(const char* path)
+static uint64_t readFileLength(const char* path)
 {
     const ImageFile file = path ? openImageFile(path) : ImageFile(nullptr, fclose);
     struct stat status;
@@ -184,7 +184,7 @@ static uint64_t lengthOf(const char* path)
 
 uint32_t GetFileLength(const char* path)
 {
-    return static_cast<uint32_t>(std::min<uint64_t>(lengthOf(path), UINT32_MAX));
+    return static_cast<uint32_t>(std::min<uint64_t>(readFileLength(path), UINT32_MAX));
 }
 
 RM_STATUS VerifyUFIFileSize(const char* path)
@@ -197,12 +197,12 @@ RM_STATUS VerifyUFIFileSize(const char* path)
     ufi_header header;
     if (const RM_STATUS failed = ReadUFIHeaderBC2(path, &header); failed || length == header.fileLength)
         return failed;
-    const bool shorter = length < header.fileLength;
+    const bool isTooShort = length < header.fileLength;
     trace(TRACE_ADAPTER, "[VerifyUFIFileSize] fileLength %c ufi_header.fileLength. Return RM_STATUS_ERROR_%s_FWIMAGE\n",
-          shorter ? '<' : '>', shorter ? "SHORT" : "LONG");
+          isTooShort ? '<' : '>', isTooShort ? "SHORT" : "LONG");
     trace(TRACE_ADAPTER, "[VerifyUFIFileSize] fileLength: 0x%x ,ufi_header.fileLength: 0x%x\n", length,
           header.fileLength);
-    return shorter ? RM_STATUS_ERROR_SHORT_FWIMAGE : RM_STATUS_ERROR_LONG_FWIMAGE;
+    return isTooShort ? RM_STATUS_ERROR_SHORT_FWIMAGE : RM_STATUS_ERROR_LONG_FWIMAGE;
 }
 
 // ---- Flash directory
@@ -210,20 +210,20 @@ RM_STATUS VerifyUFIFileSize(const char* path)
 RM_STATUS ReadUFIFlashDir(const char* path, ufi_flash_dir* out, uint32_t startOffset)
 {
     constexpr char COOKIE[] = "*** QK FLAS\0\0\0\0\0H DIRECTORY *** ";
-    constexpr size_t PIECE = sizeof out->cookie;
+    constexpr size_t COOKIE_SIZE = sizeof out->cookie;
     if (!path || !out)
         return RM_STATUS_ERROR_INVALID_ARG;
     *out = {};
     const ImageFile file = openUfi(path, __func__);
     if (!file || !seekTo(file.get(), startOffset))
         return RM_STATUS_ERROR_READING_RESOURCE;
-    char piece[PIECE];
+    char piece[COOKIE_SIZE];
     do {
-        if (fread(piece, PIECE, 1, file.get()) != 1)
+        if (fread(piece, COOKIE_SIZE, 1, file.get()) != 1)
             return RM_STATUS_ERROR_OPENING_RESOURCE;
-    } while (memcmp(piece, COOKIE, PIECE) != 0);
+    } while (memcmp(piece, COOKIE, COOKIE_SIZE) != 0);
 
-    if (!seekTo(file.get(), positionOf(file.get()) - PIECE) || fread(out, sizeof *out, 1, file.get()) != 1)
+    if (!seekTo(file.get(), positionOf(file.get()) - COOKIE_SIZE) || fread(out, sizeof *out, 1, file.get()) != 1)
         return RM_STATUS_ERROR;
     SwapUFIFlashDirForBigEndian(out);
     WriteUFIFlashDirDebug(out);
