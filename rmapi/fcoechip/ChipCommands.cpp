@@ -6,7 +6,7 @@
 
 using namespace chip;
 
-// ---- Changes
+// ---- Commands that change the chip
 
 RM_STATUS CRM_ZozoviCmd_SetMode(int board, uint32_t mode)
 {
@@ -48,7 +48,7 @@ RM_STATUS CRM_ZozoviCmd_WriteMem(int board, uint32_t address, uint32_t count, ui
     return sendForStatus(board, WRITE_MEMORY, std::span(arguments, 2 + count));
 }
 
-// ---- Questions
+// ---- Commands that read data
 
 RM_STATUS CRM_ZozoviCmd_GetInit(int board, ZozoviInit* init)
 {

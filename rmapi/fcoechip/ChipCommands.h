@@ -1,6 +1,7 @@
-// Commands to the converged FCoE chip of a board, one function for each. None takes a semaphore or changes the chip's
-// mode on its own account. 1 when the driver library or the chip fails; a response of fixed size is then left as it
-// was.
+// The commands of the FCoE chip of a board, one function for each command.
+//
+// The functions do not acquire a semaphore, and do not put the chip into maintenance mode. They return RM_STATUS_ERROR
+// if the driver library or the chip fails. Then a response of fixed size keeps its old value.
 #pragma once
 
 #include "RmTypes.h"
@@ -8,13 +9,13 @@
 enum ChipMode : uint32_t { CHIP_NORMAL = 0, CHIP_MAINTENANCE = 1 };
 enum ChipImage : uint32_t { CHIP_OPERATIONAL_IMAGE = 0, CHIP_GOLDEN_IMAGE = 1 };
 
-// ---- Responses. Each begins with the chip's status; a pair has one word for each channel.
+// ---- Responses. Each response begins with the chip's status. Arrays of two words have one word for each channel.
 
 struct ZozoviInit {
     uint32_t status;
     uint32_t BBCredit;
     uint32_t FrameSize;
-    uint32_t FwVersion;  // as in ZozoviParams, like the next three
+    uint32_t FwVersion;  // this member and the next three are described at ZozoviParams
     uint32_t ResetStatus;
     uint32_t MaintStatus;
     uint32_t FwType;
@@ -31,8 +32,8 @@ struct ZozoviPortSettings {
 struct ZozoviConfig {
     uint32_t status;
     ZozoviPortSettings Config;
-    uint32_t LogConfigSize;  // without the head of its response
-    uint32_t PanicLogSize;   // with it
+    uint32_t LogConfigSize;  // in bytes, without the header of 8 bytes
+    uint32_t PanicLogSize;   // in bytes, with the header
     uint32_t DcxPresent[2];
     ZozoviPortSettings Current;
     uint32_t FcoeFormat;
@@ -42,17 +43,17 @@ struct ZozoviConfig {
 
 struct ZozoviFruData {
     uint32_t status;
-    uint8_t mac[2][8];  // six bytes of each, the last octet first
+    uint8_t mac[2][8];  // six bytes of each address, in reverse order
     uint32_t flags;
 };
 
 template <size_t COUNT>
 struct ZozoviCounters {
     uint32_t status;
-    uint32_t counters[COUNT][2];  // the low word first
+    uint32_t counters[COUNT][2];  // the low word of each counter first
 };
 using ZozoviLifStats = ZozoviCounters<8>;
-using ZozoviPortStats = ZozoviCounters<51>;  // an FC port fills 24
+using ZozoviPortStats = ZozoviCounters<51>;  // a Fibre Channel port only uses the first 24
 using ZozoviAsicStats = ZozoviCounters<191>;
 
 struct ZozoviDiagLog {
@@ -68,22 +69,22 @@ static_assert(sizeof(ZozoviInit) == 32 && sizeof(ZozoviConfig) == 96 && sizeof(Z
               sizeof(ZozoviLifStats) == 68 && sizeof(ZozoviPortStats) == 412 && sizeof(ZozoviAsicStats) == 1532 &&
               sizeof(ZozoviDiagLog) == 2056);
 
-// ---- Changes
+// ---- Commands that change the chip
 
-// 4 for another mode or image.
+// These two functions return RM_STATUS_ERROR_INVALID_ARG if mode is not a ChipMode, or image is not a ChipImage.
 RM_API RM_STATUS CRM_ZozoviCmd_SetMode(int board, uint32_t mode);
 RM_API RM_STATUS CRM_ZozoviCmd_Reset(int board, uint32_t image);
 RM_API RM_STATUS CRM_ZozoviCmd_Panic(int board);
 RM_API RM_STATUS CRM_ZozoviCmd_Diagnostic(int board, uint32_t loops);
 RM_API RM_STATUS CRM_ZozoviCmd_Loopback(int board, uint32_t portId, uint32_t mode);
-// The high word of an address holds its first two octets.
+// The high word of a MAC address contains its first two bytes.
 RM_API RM_STATUS CRM_ZozoviCmd_SetFruData(int board, uint32_t mac0High, uint32_t mac0Low, uint32_t mac1High,
                                           uint32_t mac1Low, uint32_t flags);
-// The first count of the words; 4 for more than there are.
+// Writes the first count words to the chip's memory. Returns RM_STATUS_ERROR_INVALID_ARG if count is above 4.
 RM_API RM_STATUS CRM_ZozoviCmd_WriteMem(int board, uint32_t address, uint32_t count, uint32_t word0, uint32_t word1,
                                         uint32_t word2, uint32_t word3);
 
-// ---- Questions
+// ---- Commands that read data
 
 RM_API RM_STATUS CRM_ZozoviCmd_GetInit(int board, ZozoviInit* init);
 RM_API RM_STATUS CRM_ZozoviCmd_GetConfig(int board, ZozoviConfig* config);
@@ -93,15 +94,18 @@ RM_API RM_STATUS CRM_ZozoviCmd_GetPortStats(int board, uint32_t portId, ZozoviPo
 RM_API RM_STATUS CRM_ZozoviCmd_GetLifStats(int board, uint32_t lifId, ZozoviLifStats* statistics);
 RM_API RM_STATUS CRM_ZozoviCmd_GetAsicStats(int board, ZozoviAsicStats* statistics);
 RM_API RM_STATUS CRM_ZozoviCmd_GetDiagLog(int board, ZozoviDiagLog* log);
-// Both pages of the transceiver, in the module's own order. The second name is that for readers of transceivers.
+// Reads both pages of the transceiver's data (SFF-8472), with their bytes in the original order. CRM_GetTamrelSfpData()
+// does the same.
 RM_API RM_STATUS CRM_ZozoviCmd_GetSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
 RM_API RM_STATUS CRM_GetTamrelSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
 
-// The chip writes these responses in place; 4 when the length does not hold its status. ChipLogs.h reads the logs.
+// The chip writes these responses directly to the buffer. The functions return RM_STATUS_ERROR_INVALID_ARG if the
+// buffer is too small for the chip's status. Use ChipLogs.h to parse the logs.
 RM_API RM_STATUS CRM_ZozoviCmd_ReadMem(int board, uint32_t address, uint32_t count, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetLogConfig(int board, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetLogData(int board, uint32_t index, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetPanicLog(int board, void* response, uint32_t length);
 
-// Only the second generation of the chip's firmware knows DCB and FIP. False also when the chip does not tell.
+// Returns whether the chip runs firmware of the second generation, which supports DCB and FIP. Also returns false if
+// the version cannot be read.
 bool CheckForTamrelPhase2Fw(int board);

@@ -9,7 +9,7 @@
 #include "common/Log.h"
 #include "rmapi/fcoechip/ChipCommands.h"
 
-// ---- Changes
+// ---- Tests that change the chip
 
 RM_STATUS CRM_ZozoviTest_ResetOp(int board)
 {
@@ -71,21 +71,22 @@ RM_STATUS CRM_ZozoviTest_Panic(int board)
     return CRM_ZozoviCmd_Panic(board);
 }
 
-// ---- Questions
+// ---- Tests that read data
 
-// The meanings are those of the values from first on; other values have none.
-static const char* meaningOf(uint32_t value, uint32_t first, std::initializer_list<const char*> meanings)
+// Returns the text for a value. The first text belongs to the value first, the next text to first + 1, and so on.
+// Returns an empty text for other values.
+static const char* findText(uint32_t value, uint32_t first, std::initializer_list<const char*> texts)
 {
-    return value - first < meanings.size() ? meanings.begin()[value - first] : "";
+    return value - first < texts.size() ? texts.begin()[value - first] : "";
 }
 
 RM_STATUS CRM_ZozoviTest_ReadMem(int board, uint32_t address, uint32_t count)
 {
-    constexpr uint32_t MOST_WORDS = 1024;
-    if (count > MOST_WORDS)
+    constexpr uint32_t MAX_WORDS = 1024;
+    if (count > MAX_WORDS)
         return RM_STATUS_ERROR_PARAM_VALUE;
     rm_printf("\nIssuing ReadMem, Board=%d, Address=%08x, WordCount=%08x\n", board, address, count);
-    uint32_t response[1 + MOST_WORDS] = {};
+    uint32_t response[1 + MAX_WORDS] = {};
     if (const RM_STATUS failed = CRM_ZozoviCmd_ReadMem(board, address, count, response, (1 + count) * sizeof *response))
         return failed;
     rm_printf("\nMemory Buffer (excluding Response Code): \n");
@@ -159,10 +160,10 @@ RM_STATUS CRM_ZozoviTest_GetInit(int board)
     rm_printf("\nFrameSize    = %08x", init.FrameSize);
     rm_printf("\nFruDataValid = %08x", init.FruDataValid);
     rm_printf("\nFwType       = %08x%s", init.FwType,
-              meaningOf(init.FwType, ZOZOVI_FW_OPERATIONAL, {" (Operational)", " (Golden)", " (Diagnostic)"}));
+              findText(init.FwType, ZOZOVI_FW_OPERATIONAL, {" (Operational)", " (Golden)", " (Diagnostic)"}));
     printVersion(init.FwVersion);
     rm_printf("\nMaintStatus  = %08x%s", init.MaintStatus,
-              meaningOf(init.MaintStatus, CHIP_NORMAL, {" (Normal)", " (Maintenance)"}));
+              findText(init.MaintStatus, CHIP_NORMAL, {" (Normal)", " (Maintenance)"}));
     rm_printf("\nResetStatus  = %08x\n", init.ResetStatus);
     return RM_STATUS_OK;
 }
@@ -175,7 +176,7 @@ RM_STATUS CRM_ZozoviTest_GetLbMode(int board, uint32_t portId)
     uint32_t mode;
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetLbMode(board, portId, &mode))
         return failed;
-    rm_printf("\nMode = %d%s\n", mode, meaningOf(mode, 0, {" (Disabled)", " (Enabled)"}));
+    rm_printf("\nMode = %d%s\n", mode, findText(mode, 0, {" (Disabled)", " (Enabled)"}));
     return RM_STATUS_OK;
 }
 
@@ -190,7 +191,7 @@ RM_STATUS CRM_ZozoviTest_GetSfpData(int board)
     return RM_STATUS_OK;
 }
 
-// ---- By number
+// ---- Tests by their numbers
 
 namespace {
 
@@ -201,20 +202,21 @@ struct Test {
     RM_STATUS (*run)(int board, const Parameters& parameters);
 };
 
-template <typename... Taken>
-RM_STATUS callWithFirst(RM_STATUS (*function)(int, Taken...), int board, const Parameters& parameters)
+// Calls a test with as many parameters as it has.
+template <typename... Arguments>
+RM_STATUS callWithParameters(RM_STATUS (*function)(int, Arguments...), int board, const Parameters& parameters)
 {
-    return [&]<size_t... PLACES>(std::index_sequence<PLACES...>)
+    return [&]<size_t... INDEXES>(std::index_sequence<INDEXES...>)
     {
-        return function(board, parameters[PLACES]...);
+        return function(board, parameters[INDEXES]...);
     }
-    (std::index_sequence_for<Taken...>{});
+    (std::index_sequence_for<Arguments...>{});
 }
 
 template <auto FUNCTION>
 RM_STATUS run(int board, const Parameters& parameters)
 {
-    return callWithFirst(FUNCTION, board, parameters);
+    return callWithParameters(FUNCTION, board, parameters);
 }
 
 // clang-format off

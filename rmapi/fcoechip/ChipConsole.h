@@ -1,10 +1,12 @@
-// The maintenance console of the FCoE chip. Each test prints to standard output what it sends and, after success, what
-// came back. None takes a semaphore or switches the chip's mode for its commands.
+// The maintenance console of the FCoE chip. Each test prints the command that it sends to standard output. If the
+// command succeeds, the test also prints the response. The tests do not acquire a semaphore, and do not put the chip
+// into maintenance mode.
 #pragma once
 
 #include "RmTypes.h"
 
-// The numbers are those of RM_ZozoviTest; a test takes the first of the parameters. 4 for another number.
+// Runs a test by its number. RM_ZozoviTest() lists the numbers. A test with fewer than six parameters takes the first
+// ones. Returns RM_STATUS_ERROR_INVALID_ARG for an unknown number.
 RM_API RM_STATUS CRM_ZozoviTest(int board, uint32_t test, uint32_t p1, uint32_t p2, uint32_t p3, uint32_t p4,
                                 uint32_t p5, uint32_t p6);
 
@@ -12,9 +14,11 @@ RM_API RM_STATUS CRM_ZozoviTest_ResetOp(int board);
 RM_API RM_STATUS CRM_ZozoviTestResetGold(int board);
 RM_API RM_STATUS CRM_ZozoviTest_SetMaintMode(int board);
 RM_API RM_STATUS CRM_ZozoviTest_SetNormMode(int board);
-RM_API RM_STATUS CRM_ZozoviTest_ReadMem(int board, uint32_t address, uint32_t count);  // 21 above 1024 words
+// Returns RM_STATUS_ERROR_PARAM_VALUE if count is above 1024 words.
+RM_API RM_STATUS CRM_ZozoviTest_ReadMem(int board, uint32_t address, uint32_t count);
+// Returns RM_STATUS_ERROR_INVALID_ARG if count is above 4 words.
 RM_API RM_STATUS CRM_ZozoviTest_WriteMem(int board, uint32_t address, uint32_t count, uint32_t word0, uint32_t word1,
-                                         uint32_t word2, uint32_t word3);  // 4 above 4 words
+                                         uint32_t word2, uint32_t word3);
 RM_API RM_STATUS CRM_ZozoviTest_SetFruData(int board, uint32_t mac0High, uint32_t mac0Low, uint32_t mac1High,
                                            uint32_t mac1Low, uint32_t flags);
 RM_API RM_STATUS CRM_ZozoviTest_Loopback(int board, uint32_t portId, uint32_t mode);
@@ -24,16 +28,18 @@ RM_API RM_STATUS CRM_ZozoviTest_Panic(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetConfig(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetFruData(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetInit(int board);
-RM_API RM_STATUS CRM_ZozoviTest_GetLbMode(int board, uint32_t portId);  // 4 above 1
+RM_API RM_STATUS CRM_ZozoviTest_GetLbMode(int board, uint32_t portId);  // portId is 0 or 1
 RM_API RM_STATUS CRM_ZozoviTest_GetSfpData(int board);
 
-// 21 for an interface above 3 and a port above 5. Ports 4 and 5 are those of Fibre Channel.
+// Interfaces have the numbers 0 to 3, Ethernet ports 0 to 3, and Fibre Channel ports 4 and 5. For other numbers the
+// functions return RM_STATUS_ERROR_PARAM_VALUE.
 RM_API RM_STATUS CRM_ZozoviTest_GetAsicStats(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetLifStats(int board, uint32_t lifId);
 RM_API RM_STATUS CRM_ZozoviTest_GetPortStats(int board, uint32_t portId);
 
-// Statuses as in ChipLogs.h.
+// These functions return the status codes that ChipLogs.h describes.
 RM_API RM_STATUS CRM_ZozoviTest_GetDiagLog(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetLogConfig(int board);
-RM_API RM_STATUS CRM_ZozoviTest_GetLogData(int board, uint32_t index);  // 99: all; 21 for a log that is not there
+// Prints one log, or all logs if index is 99. Returns RM_STATUS_ERROR_PARAM_VALUE if there is no log with this index.
+RM_API RM_STATUS CRM_ZozoviTest_GetLogData(int board, uint32_t index);
 RM_API RM_STATUS CRM_ZozoviTest_GetPanicLog(int board);

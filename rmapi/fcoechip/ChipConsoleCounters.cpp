@@ -1,4 +1,4 @@
-// The tests of the console that print the chip's counters.
+// The console tests that print the chip's counters.
 #include <cinttypes>
 #include <string>
 
@@ -7,7 +7,7 @@
 #include "rmapi/fcoechip/ChipCommands.h"
 #include "rmapi/fcoechip/ChipConsole.h"
 
-// In the order of the responses.
+// The names of the counters, in the order in which the chip sends their values.
 // clang-format off
 constexpr const char* ASIC_COUNTERS[] = {
     "eq_cputx0_cecount", "eq_cputx0_dropacl", "eq_cputx0_dropovr", "eq_cputx0_droprunt", "eq_cputx0_poperr",
@@ -75,19 +75,19 @@ constexpr const char* LIF_COUNTERS[] = {
 };
 // clang-format on
 
-template <size_t PLACES, size_t NAMES, typename PrintName>
-static void printCounters(const ZozoviCounters<PLACES>& response, const char* const (&names)[NAMES],
+template <size_t COUNTERS, size_t NAMES, typename PrintName>
+static void printCounters(const ZozoviCounters<COUNTERS>& response, const char* const (&names)[NAMES],
                           PrintName printName)
 {
-    static_assert(NAMES <= PLACES);
-    for (size_t place = 0; place < NAMES; ++place) {
-        printName(names[place]);
-        rm_printf("%" PRIu64, loadLe<uint64_t>(response.counters[place]));
+    static_assert(NAMES <= COUNTERS);
+    for (size_t position = 0; position < NAMES; ++position) {
+        printName(names[position]);
+        rm_printf("%" PRIu64, loadLe<uint64_t>(response.counters[position]));
     }
     rm_printf("\n");
 }
 
-static auto inField(int width)
+static auto printInColumn(int width)
 {
     return [width](const char* name) { rm_printf("\n %-*s: ", width, name); };
 }
@@ -99,7 +99,7 @@ RM_STATUS CRM_ZozoviTest_GetAsicStats(int board)
     ZozoviAsicStats statistics;
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetAsicStats(board, &statistics))
         return failed;
-    printCounters(statistics, ASIC_COUNTERS, inField(WIDTH));
+    printCounters(statistics, ASIC_COUNTERS, printInColumn(WIDTH));
     return RM_STATUS_OK;
 }
 
@@ -128,8 +128,8 @@ RM_STATUS CRM_ZozoviTest_GetPortStats(int board, uint32_t portId)
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetPortStats(board, portId, &statistics))
         return failed;
     if (portId < ETHERNET_PORTS)
-        printCounters(statistics, ETHERNET_COUNTERS, inField(ETHERNET_WIDTH));
+        printCounters(statistics, ETHERNET_COUNTERS, printInColumn(ETHERNET_WIDTH));
     else
-        printCounters(statistics, FC_COUNTERS, inField(FC_WIDTH));
+        printCounters(statistics, FC_COUNTERS, printInColumn(FC_WIDTH));
     return RM_STATUS_OK;
 }

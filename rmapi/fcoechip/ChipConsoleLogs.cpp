@@ -1,16 +1,16 @@
-// The tests of the console that print the chip's logs.
+// The console tests that print the chip's logs.
 #include "common/Log.h"
 #include "rmapi/fcoechip/ChipConsole.h"
 #include "rmapi/fcoechip/ChipLogs.h"
 
-static RM_STATUS tellOfMemory(RM_STATUS status, const char* test = __builtin_FUNCTION())
+static RM_STATUS printMemoryError(RM_STATUS status, const char* test = __builtin_FUNCTION())
 {
     if (status == RM_STATUS_ERROR_MEMORY)
         rm_printf("\n%s: ERROR: Malloc Error", test);
     return status;
 }
 
-static RM_STATUS readSizes(int board, ZozoviConfig& config)
+static RM_STATUS readConfiguration(int board, ZozoviConfig& config)
 {
     rm_printf("\nIssuing GetConfig, Board=%d\n", board);
     const RM_STATUS status = CRM_ZozoviCmd_GetConfig(board, &config);
@@ -19,10 +19,10 @@ static RM_STATUS readSizes(int board, ZozoviConfig& config)
     return status;
 }
 
-static RM_STATUS readTable(int board, std::vector<ChipLogInfo>& logs)
+static RM_STATUS readLogTable(int board, std::vector<ChipLogInfo>& logs)
 {
     ZozoviConfig config;
-    if (const RM_STATUS failed = readSizes(board, config))
+    if (const RM_STATUS failed = readConfiguration(board, config))
         return failed;
     rm_printf("\nIssuing GetLogConfig, Board=%d\n", board);
     return readChipLogTable(board, config, logs);
@@ -50,8 +50,8 @@ RM_STATUS CRM_ZozoviTest_GetDiagLog(int board)
 RM_STATUS CRM_ZozoviTest_GetLogConfig(int board)
 {
     std::vector<ChipLogInfo> logs;
-    if (const RM_STATUS failed = readTable(board, logs))
-        return tellOfMemory(failed);
+    if (const RM_STATUS failed = readLogTable(board, logs))
+        return printMemoryError(failed);
     rm_printf("\nLogId   Entries   Size   Name");
     rm_printf("\n-----   -------   ----   ----");
     for (const ChipLogInfo& log : logs)
@@ -64,20 +64,20 @@ RM_STATUS CRM_ZozoviTest_GetLogData(int board, uint32_t index)
 {
     constexpr uint32_t ALL_LOGS = 99;
     std::vector<ChipLogInfo> logs;
-    if (const RM_STATUS failed = readTable(board, logs))
-        return tellOfMemory(failed);
+    if (const RM_STATUS failed = readLogTable(board, logs))
+        return printMemoryError(failed);
     rm_printf("\nSuccess\n");
     if (index >= logs.size() && index != ALL_LOGS)
         return RM_STATUS_ERROR_PARAM_VALUE;
 
-    for (uint32_t place = 0; place < logs.size(); ++place) {
-        if (place != index && index != ALL_LOGS)
+    for (uint32_t position = 0; position < logs.size(); ++position) {
+        if (position != index && index != ALL_LOGS)
             continue;
         rm_printf("\nIssuing GetLogData, Board=%d\n", board);
         ChipLog log;
-        if (const RM_STATUS failed = readChipLog(board, place, logs[place], log))
-            return tellOfMemory(failed);
-        rm_printf("\nLog %d: %s", place, logs[place].name.c_str());
+        if (const RM_STATUS failed = readChipLog(board, position, logs[position], log))
+            return printMemoryError(failed);
+        rm_printf("\nLog %d: %s", position, logs[position].name.c_str());
         printEntries(log);
     }
     return RM_STATUS_OK;
@@ -100,13 +100,13 @@ static void printPanic(const ZozoviPanicLog& panic)
 RM_STATUS CRM_ZozoviTest_GetPanicLog(int board)
 {
     ZozoviConfig config;
-    if (const RM_STATUS failed = readSizes(board, config))
+    if (const RM_STATUS failed = readConfiguration(board, config))
         return failed;
     rm_printf("\nIssuing GetPanicLog, Board=%d\n", board);
     ZozoviPanicLog panic;
     ChipLog log;
     if (const RM_STATUS failed = readChipPanicLog(board, config, panic, log))
-        return tellOfMemory(failed);
+        return printMemoryError(failed);
     printPanic(panic);
     rm_printf("\n\nPanic Log");
     printEntries(log);

@@ -1,12 +1,19 @@
-// Firmware files of the FCoE chip.
+// Firmware files of the FCoE chip, and their download.
 #pragma once
 
 #include "RmTypes.h"
 
-// 0 with the type of the image and the length of the file; 35, or 400 to 409 for what is wrong with it.
+// Checks a firmware file. Returns RM_STATUS_OK with the type of the image and the length of the file,
+// RM_STATUS_ERROR_MEMORY, or a code from 400 to 409 that describes the fault. ChipFirmware.cpp lists these codes.
 uint32_t VerifyZozoviFirmwareFile(const char* path, uint32_t* imageType, uint32_t* fileLength);
-RM_STATUS MapZozoviFwDownloadStatus(uint32_t code);  // such a code as a status
+// Converts such a code to a status.
+RM_STATUS MapZozoviFwDownloadStatus(uint32_t code);
 
-// Checks the file, with those codes, writes it and restarts the chip with it; after a failure once more, from the
-// golden image. 251 without a chip that takes firmware, 64 when a port of the adapter is busy, 1 when the chip fails.
+// Checks a firmware file, writes it to the chip and restarts the chip. If this fails, the function starts the golden
+// image of the chip and tries once more. Returns
+// - RM_STATUS_OK if the chip has been restarted with the new firmware,
+// - a code from 400 to 409 if the file is faulty,
+// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no chip, or does not support the download,
+// - RM_STATUS_ERROR_HBA_BUSY if another program uses a port of the adapter,
+// - RM_STATUS_ERROR if the chip fails.
 RM_API RM_STATUS CRM_ZozoviDownload(int board, const char* path, uint32_t unusedFlags);

@@ -4,15 +4,16 @@
 
 #include "common/Bytes.h"
 
-constexpr size_t HEAD_SIZE = 8;  // the status, a number of 16 bits and two spare bytes
-constexpr size_t HEAD_NUMBER = 4;
+constexpr size_t HEADER_SIZE = 8;  // the chip's status, a number of 16 bits and two unused bytes
+constexpr size_t NUMBER_OFFSET = 4;
 
-// command(buffer, length) fills a response of that size, and parse(reader) tells whether it holds what it claims.
+// Reads a response of the given size with command(buffer, length). Then parse(reader) returns false if the response is
+// shorter than its own counts say.
 template <typename Command, typename Parse>
 static RM_STATUS readResponse(uint64_t size, Command command, Parse parse)
 try {
-    constexpr uint64_t LARGEST = 16 << 20;  // far beyond the chip's memory
-    if (size < HEAD_SIZE || size > LARGEST)
+    constexpr uint64_t MAX_SIZE = 16 << 20;  // far more than the chip's memory
+    if (size < HEADER_SIZE || size > MAX_SIZE)
         return RM_STATUS_ERROR_BAD_DATA;
     std::vector<uint8_t> response(size);
     if (const RM_STATUS failed = command(response.data(), uint32_t(size)))
@@ -22,16 +23,17 @@ try {
     return RM_STATUS_ERROR_MEMORY;
 }
 
-static uint16_t takeHead(ByteReader& in)
+static uint16_t readHeader(ByteReader& in)
 {
-    in.seek(HEAD_NUMBER);
+    in.seek(NUMBER_OFFSET);
     const uint16_t number = in.u16le();
-    in.seek(HEAD_SIZE);
+    in.seek(HEADER_SIZE);
     return number;
 }
 
-// The ring has wrapped when the entry that is written next has a text.
-static bool takeRing(ByteReader& in, uint16_t count, uint16_t entrySize, uint16_t head, ChipLog& log)
+// Reads the entries of a ring and sorts them from the oldest to the newest. The entry at head is written next. If it
+// already has a text, the ring is full, and this entry is the oldest.
+static bool readRing(ByteReader& in, uint16_t count, uint16_t entrySize, uint16_t head, ChipLog& log)
 {
     std::vector<std::string> texts;
     while (texts.size() < count && in.ok())
@@ -47,11 +49,11 @@ static bool takeRing(ByteReader& in, uint16_t count, uint16_t entrySize, uint16_
     return true;
 }
 
-static ChipLogInfo takeLogInfo(ByteReader& in)
+static ChipLogInfo readLogInfo(ByteReader& in)
 {
-    constexpr size_t SPARE = 2, NAME_WIDTH = 20;
+    constexpr size_t UNUSED_SIZE = 2, NAME_WIDTH = 20;
     ChipLogInfo info{.id = in.u16le(), .entries = in.u16le(), .entrySize = in.u16le()};
-    in.skip(SPARE);
+    in.skip(UNUSED_SIZE);
     info.name = in.text(NAME_WIDTH);
     return info;
 }
@@ -59,12 +61,12 @@ static ChipLogInfo takeLogInfo(ByteReader& in)
 RM_STATUS readChipLogTable(int board, const ZozoviConfig& config, std::vector<ChipLogInfo>& logs)
 {
     return readResponse(
-        uint64_t{config.LogConfigSize} + HEAD_SIZE,
+        uint64_t{config.LogConfigSize} + HEADER_SIZE,
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogConfig(board, response, length); },
         [&](ByteReader in) {
             logs.clear();
-            for (const uint16_t count = takeHead(in); logs.size() < count && in.ok();)
-                logs.push_back(takeLogInfo(in));
+            for (const uint16_t count = readHeader(in); logs.size() < count && in.ok();)
+                logs.push_back(readLogInfo(in));
             return in.ok();
         });
 }
@@ -72,11 +74,11 @@ RM_STATUS readChipLogTable(int board, const ZozoviConfig& config, std::vector<Ch
 RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLog& log)
 {
     return readResponse(
-        uint64_t{info.entries} * info.entrySize + HEAD_SIZE,
+        uint64_t{info.entries} * info.entrySize + HEADER_SIZE,
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogData(board, index, response, length); },
         [&](ByteReader in) {
-            const uint16_t head = takeHead(in);
-            return takeRing(in, info.entries, info.entrySize, head, log);
+            const uint16_t head = readHeader(in);
+            return readRing(in, info.entries, info.entrySize, head, log);
         });
 }
 
@@ -87,6 +89,6 @@ RM_STATUS readChipPanicLog(int board, const ZozoviConfig& config, ZozoviPanicLog
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetPanicLog(board, response, length); },
         [&](ByteReader in) {
             panic = in.raw<ZozoviPanicLog>();
-            return takeRing(in, panic.NumEntries, panic.EntrySize, panic.HeadEntry, log);
+            return readRing(in, panic.NumEntries, panic.EntrySize, panic.HeadEntry, log);
         });
 }

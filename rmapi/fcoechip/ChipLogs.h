@@ -1,6 +1,8 @@
-// The logs of the FCoE chip, read with the commands of ChipCommands.h and taken apart. Their sizes, counts and indexes
-// come from a chip that may have crashed: 188 for a log or a table that does not fit its buffer. 35 without memory,
-// else the status of the command.
+// Reads and parses the logs of the FCoE chip.
+//
+// The chip may have crashed, so the sizes, counts and indexes that it reports can be wrong. The functions return
+// RM_STATUS_ERROR_BAD_DATA if a log does not fit the size that the chip reports, RM_STATUS_ERROR_MEMORY if there is too
+// little memory, or the status of the command.
 #pragma once
 
 #include <string>
@@ -8,7 +10,7 @@
 
 #include "rmapi/fcoechip/ChipCommands.h"
 
-// An entry of the table of logs (ZozoviLogConfig).
+// An entry of the table that lists the chip's logs. The public record is ZozoviLogConfig.
 struct ChipLogInfo {
     uint16_t id;
     uint16_t entries;
@@ -21,13 +23,14 @@ struct ChipLogEntry {
     std::string text;
 };
 
-// A log is a ring (ZozoviLogData).
+// The entries of a log. The chip stores them in a ring, where a new entry replaces the oldest one. The public record is
+// ZozoviLogData.
 struct ChipLog {
-    uint16_t head = 0;                  // the entry that is written next
-    std::vector<ChipLogEntry> entries;  // the oldest first
+    uint16_t head = 0;                  // the index of the entry that the chip writes next
+    std::vector<ChipLogEntry> entries;  // from the oldest to the newest
 };
 
-// What stands before the entries of the panic log.
+// The chip's registers after a crash. This record precedes the entries of the panic log.
 struct ZozoviPanicLog {
     uint32_t status;
     uint32_t value;
@@ -43,6 +46,8 @@ struct ZozoviPanicLog {
 };
 static_assert(sizeof(ZozoviPanicLog) == 160);
 
+// Lists the logs of the chip. config must contain the sizes that CRM_ZozoviCmd_GetConfig() has read.
 RM_STATUS readChipLogTable(int board, const ZozoviConfig& config, std::vector<ChipLogInfo>& logs);
-RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLog& log);  // index: in the table
+// Reads one log. index and info are the position and the entry of the log in the table.
+RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLog& log);
 RM_STATUS readChipPanicLog(int board, const ZozoviConfig& config, ZozoviPanicLog& panic, ChipLog& log);

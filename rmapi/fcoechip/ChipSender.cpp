@@ -7,29 +7,29 @@
 #include "common/Log.h"
 #include "rmapi/adapters/commands/Kdl.h"
 
-constexpr uint32_t WORD = sizeof(uint32_t);
+constexpr uint32_t WORD_SIZE = sizeof(uint32_t);
 
 static void printCommand(int board, const uint32_t* command, uint32_t length, const void* response,
                          const uint32_t* responseLength)
 {
-    constexpr uint32_t LONGEST_PRINTED = 128, WORDS_OF_LONGER = 8;
+    constexpr uint32_t MAX_COMPLETE_SIZE = 128, PRINTED_WORDS = 8;
     rm_printf("\n\nCalling KDL_SendZozoviCommand:");
     rm_printf("\nArgs: b=%d, pC=%08lx, CS=%x, pR=%08lx, pRS=%08lx", board, reinterpret_cast<unsigned long>(command),
               length, reinterpret_cast<unsigned long>(response), reinterpret_cast<unsigned long>(responseLength));
     rm_printf("\nCommand Buffer:");
-    DumpWords(command, length > LONGEST_PRINTED ? WORDS_OF_LONGER : length / WORD);
+    DumpWords(command, length > MAX_COMPLETE_SIZE ? PRINTED_WORDS : length / WORD_SIZE);
     rm_printf("\n");
 }
 
 static void printResponse(const void* response, uint32_t length)
 {
-    std::vector<uint32_t> words(length / WORD);  // a caller's buffer need not be aligned
-    std::copy_n(static_cast<const char*>(response), words.size() * WORD, reinterpret_cast<char*>(words.data()));
+    std::vector<uint32_t> words(length / WORD_SIZE);  // the buffer of the caller may not be aligned
+    std::copy_n(static_cast<const char*>(response), words.size() * WORD_SIZE, reinterpret_cast<char*>(words.data()));
     rm_printf("\nResponse Buffer direct from KDL call, unswappped:");
     DumpWords(words.data(), uint32_t(words.size()));
 }
 
-static bool ignoresRefusal(uint32_t code)
+static bool canIgnoreRefusal(uint32_t code)
 {
     if (!(Options.debugMode & DEBUG_IGNORE_CHIP_CONTROL) || (code != chip::SET_MODE.code && code != chip::RESET.code))
         return false;
@@ -41,15 +41,15 @@ static bool ignoresRefusal(uint32_t code)
 RM_STATUS IssueZozoviCommand(int board, const uint32_t* command, uint32_t length, uint32_t, void* response,
                              uint32_t* responseLength)
 {
-    const uint32_t room = *responseLength;
+    const uint32_t bufferSize = *responseLength;
     if (tracing(TRACE_FCOE_CHIP))
         printCommand(board, command, length, response, responseLength);
     const int result = KDL_SendZozoviCommand(board, command, length, response, responseLength);
     if (result == KDL_OK && tracing(TRACE_FCOE_CHIP))
-        printResponse(response, std::min(room, *responseLength));
+        printResponse(response, std::min(bufferSize, *responseLength));
 
     const uint32_t chipStatus = result == KDL_OK ? loadLe<uint32_t>(response) : 0;
-    const bool isDone = result == KDL_OK && (chipStatus == 0 || ignoresRefusal(command[0]));
+    const bool isDone = result == KDL_OK && (chipStatus == 0 || canIgnoreRefusal(command[0]));
     const RM_STATUS status = isDone ? RM_STATUS_OK : RM_STATUS_ERROR;
     if (tracing(TRACE_FCOE_CHIP))
         rm_printf("\nZozoviStatus=%d, KdlStatus=%d, RmStatus=%d", chipStatus, result, status);
@@ -59,12 +59,12 @@ RM_STATUS IssueZozoviCommand(int board, const uint32_t* command, uint32_t length
 RM_STATUS chip::send(int board, const ChipCommand& command, std::span<const uint32_t> arguments, void* response,
                      uint32_t length)
 {
-    uint32_t words[SET_FIP.requestWords] = {command.code};  // the longest
-    if (length < WORD || arguments.size() >= std::size(words))
+    uint32_t words[SET_FIP.requestWords] = {command.code};  // SET_FIP is the longest command
+    if (length < WORD_SIZE || arguments.size() >= std::size(words))
         return RM_STATUS_ERROR_INVALID_ARG;
     std::ranges::copy(arguments, words + 1);
     const uint32_t count = command.requestWords == VARIES ? uint32_t(1 + arguments.size()) : command.requestWords;
-    return IssueZozoviCommand(board, words, count * WORD, count, response, &length);
+    return IssueZozoviCommand(board, words, count * WORD_SIZE, count, response, &length);
 }
 
 RM_STATUS chip::sendForStatus(int board, const ChipCommand& command, std::span<const uint32_t> arguments)

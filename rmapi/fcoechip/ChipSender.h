@@ -1,5 +1,5 @@
-// The commands of the FCoE chip and the way to it. A command is its code and arguments, a response the chip's status
-// and data, all in little-endian words.
+// Sends commands to the FCoE chip. A command consists of its code and its arguments. A response consists of the chip's
+// status and of data. All of them are little-endian words.
 #pragma once
 
 #include <initializer_list>
@@ -9,14 +9,14 @@
 
 // Bits of the debug mode.
 enum ChipDebugBit : uint32_t {
-    DEBUG_IGNORE_CHIP_CONTROL = 0x100,  // a mode or reset that the chip refuses counts as done
-    DEBUG_DOWNLOAD_ON_GOLDEN = 0x800,   // in place of maintenance mode
+    DEBUG_IGNORE_CHIP_CONTROL = 0x100,  // report success if the chip refuses a mode or a reset
+    DEBUG_DOWNLOAD_ON_GOLDEN = 0x800,   // download with the golden image instead of in maintenance mode
 };
 
 struct ChipCommand {
     uint32_t code;
-    uint32_t requestWords;      // with the code; those behind its arguments are 0
-    uint32_t responseSize = 4;  // with the status
+    uint32_t requestWords;      // including the code; words without an argument are 0
+    uint32_t responseSize = 4;  // in bytes, including the chip's status
 };
 
 namespace chip {
@@ -24,7 +24,7 @@ namespace chip {
 constexpr uint32_t VARIES = 0;
 
 // clang-format off
-constexpr ChipCommand DOWNLOAD          = {2,  3};  // the file follows
+constexpr ChipCommand DOWNLOAD          = {2,  3};  // the firmware file follows these words
 constexpr ChipCommand READ_MEMORY       = {3,  3, VARIES};
 constexpr ChipCommand WRITE_MEMORY      = {4,  VARIES};
 constexpr ChipCommand GET_INIT          = {7,  3, sizeof(ZozoviInit)};
@@ -59,16 +59,18 @@ constexpr ChipCommand RESET             = {0x80000001, 2};
 constexpr ChipCommand SET_MODE          = {0x80000002, 3};
 // clang-format on
 
-// A response of one word.
+// A response that contains one word of data.
 struct Value {
     uint32_t status;
     uint32_t value;
 };
 
-// 0 or 1. The chip writes the response in place, also when it fails; 4 when the length does not hold its status.
+// Sends a command. The chip writes the response directly to the buffer, even if the command fails. Returns
+// RM_STATUS_OK, RM_STATUS_ERROR if the chip or the driver fails, or RM_STATUS_ERROR_INVALID_ARG if the buffer is too
+// small for the chip's status.
 RM_STATUS send(int board, const ChipCommand& command, std::span<const uint32_t> arguments, void* response,
                uint32_t length);
-// A command that is answered by a status alone.
+// Sends a command whose response contains only the chip's status.
 RM_STATUS sendForStatus(int board, const ChipCommand& command, std::span<const uint32_t> arguments);
 
 inline RM_STATUS sendForStatus(int board, const ChipCommand& command, std::initializer_list<uint32_t> arguments)
@@ -76,14 +78,15 @@ inline RM_STATUS sendForStatus(int board, const ChipCommand& command, std::initi
     return sendForStatus(board, command, std::span(arguments.begin(), arguments.size()));
 }
 
-// Most questions name a port, a channel or a log, and the room for the response.
+// Sends a command that reads data. The first argument selects a port, a channel or a log. The second one is the size of
+// the buffer for the response.
 inline RM_STATUS requestData(int board, const ChipCommand& command, uint32_t selector, void* response, uint32_t length)
 {
     const uint32_t arguments[] = {selector, length};
     return send(board, command, arguments, response, length);
 }
 
-// The same for a response of fixed size, which is stored only after success.
+// Does the same for a response of fixed size. Changes *response only if the command succeeds.
 template <const ChipCommand& COMMAND, typename Response>
 RM_STATUS requestData(int board, uint32_t selector, Response* response)
 {
@@ -97,7 +100,7 @@ RM_STATUS requestData(int board, uint32_t selector, Response* response)
 
 }  // namespace chip
 
-// Lengths count bytes. 0, or 1 when the driver library or the chip fails. The number of the command's leading words
-// that are numbers means nothing on a little-endian host.
+// Sends the words of a command to the chip. All lengths are in bytes. Returns RM_STATUS_ERROR if the driver library or
+// the chip fails. numberWords has no effect. (Only a big-endian host needs to know how many of the words are numbers.)
 RM_STATUS IssueZozoviCommand(int board, const uint32_t* command, uint32_t length, uint32_t numberWords, void* response,
                              uint32_t* responseLength);

@@ -12,8 +12,9 @@
 RM_STATUS checkChipFeature(int board, uint32_t feature)
 {
     HBA_NAME port;
-    const bool isOff = !IsTamrel(board) || (RizGetWwpn(board, &port) == RM_STATUS_OK && lacksFeature(port, feature));
-    return isOff ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
+    const bool isUnsupported =
+        !IsTamrel(board) || (RizGetWwpn(board, &port) == RM_STATUS_OK && lacksFeature(port, feature));
+    return isUnsupported ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
 RM_STATUS readChipChannel(int board, uint32_t& channel)
@@ -57,11 +58,12 @@ void leaveMaintenance(int board, ChipMaintenance& maintenance)
 
 ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenance(board)
 {
-    uint32_t found = HBA_PORTSTATE_UNKNOWN, portState = HBA_PORTSTATE_ONLINE;
-    m_status = m_port ? readPortState(board, found) : RM_STATUS_ERROR;
-    if (m_status == RM_STATUS_OK && found != HBA_PORTSTATE_ONLINE)
+    uint32_t currentState = HBA_PORTSTATE_UNKNOWN, portState = HBA_PORTSTATE_ONLINE;
+    m_status = m_port ? readPortState(board, currentState) : RM_STATUS_ERROR;
+    if (m_status == RM_STATUS_OK && currentState != HBA_PORTSTATE_ONLINE)
         m_status = lockAllPorts() ? SetZozoviModeForCmd(board, &portState) : RM_STATUS_ERROR;
-    if (portState == HBA_PORTSTATE_ONLINE)  // or unknown: the mode was left alone
+    // portState is also HBA_PORTSTATE_ONLINE if the state could not be read. Then the chip has kept its mode, too.
+    if (portState == HBA_PORTSTATE_ONLINE)
         m_maintenance.dismiss();
 }
 

@@ -1,4 +1,4 @@
-// What the calls that read and change settings of the FCoE chip do around their commands.
+// Puts the FCoE chip into the mode that commands for its settings need, and back into normal mode.
 #pragma once
 
 #include <optional>
@@ -6,10 +6,11 @@
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/outofservice/Guards.h"
 
-// Maintenance mode of the chip. The ports of an adapter share it, so who enters the mode holds them all.
+// Keeps the chip in maintenance mode. All ports of an adapter share the chip, so the caller must hold the semaphores of
+// all these ports.
 class ChipMaintenance : public PortGuard {
 public:
-    enum ReturnMethod { BY_COMMAND, BY_RESET };  // back to normal mode; the reset is that of the chip
+    enum ReturnMethod { BY_COMMAND, BY_RESET };  // how the chip returns to normal mode; BY_RESET restarts the chip
 
     explicit ChipMaintenance(int board, ReturnMethod returnMethod = BY_COMMAND)
         : PortGuard(board, IN_CHIP_MAINTENANCE), m_returnMethod(returnMethod)
@@ -17,7 +18,7 @@ public:
     }
     ~ChipMaintenance() { end(); }
 
-    // The statuses of the chip's commands.
+    // These functions return the status codes of the chip's commands.
     RM_STATUS enter();
     RM_STATUS end();
 
@@ -25,26 +26,29 @@ private:
     const ReturnMethod m_returnMethod;
 };
 
-// 251 for a board without the chip, and for a port that says that it lacks the feature.
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the board has no FCoE chip, or if the port does not support the
+// feature.
 RM_STATUS checkChipFeature(int board, uint32_t feature);
-// 0 or 1. A failed read is 1 here, unlike for GetHbaChannelNumber: the other port's settings must not be taken for
-// ours.
+// Reads the channel of the chip that belongs to the port: 0 or 1. Returns RM_STATUS_ERROR if it cannot be read.
+// GetHbaChannelNumber() would return 0 then, and the caller would get the settings of the other port.
 RM_STATUS readChipChannel(int board, uint32_t& channel);
 
-// Puts the chip into maintenance mode unless the port is online, and tells the port's state (of the HBA API) as soon as
-// it is known. The caller holds all ports of the adapter.
+// Puts the chip into maintenance mode, unless the port is online. Also returns the state of the port, a constant of the
+// HBA API. The caller holds the semaphores of all ports of the adapter.
 RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState);
-// Ends maintenance mode, with a second try: nobody is told of a failure, and the chip would stay out of service.
+// Ends maintenance mode, and tries a second time if this fails. The caller cannot report a failure, and the chip would
+// stay out of service.
 void leaveMaintenance(int board, ChipMaintenance& maintenance);
 
-// Has the chip in the mode for the port's settings, and gives it back at its end. A port that is online needs no other
-// mode, and only its own semaphore is held; else those of all ports are, as for every change of the mode.
+// Puts the chip into the mode in which its settings can be read and changed. The destructor ends this mode. If the port
+// is online, the chip keeps its mode, and the session only holds the semaphore of the port. Otherwise the session holds
+// the semaphores of all ports of the adapter, because the mode affects all of them.
 class ChipSession {
 public:
     explicit ChipSession(int board);
     ~ChipSession() { leaveMaintenance(m_board, m_maintenance); }
 
-    RM_STATUS status() const { return m_status; }  // 1 also when a semaphore could not be had
+    RM_STATUS status() const { return m_status; }  // RM_STATUS_ERROR if a semaphore is not available
 
 private:
     bool lockAllPorts();
@@ -56,6 +60,7 @@ private:
     RM_STATUS m_status;
 };
 
+// Runs commands() in a ChipSession. Returns the status of commands(), or of the session if it has failed.
 template <typename Commands>
 RM_STATUS runInChipSession(int board, Commands commands)
 {

@@ -1,4 +1,4 @@
-// The parameters that both generations of the chip's firmware have.
+// Settings that both generations of the chip's firmware support.
 #include "rmapi/fcoechip/ChipSettings.h"
 
 #include "common/Bytes.h"
@@ -68,21 +68,22 @@ RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMo
 
 void CRM_XfrZozoviParams(ZozoviParams* params, const void* wire)
 {
-    for (size_t at = 0; at < sizeof *params; at += sizeof(uint32_t))
-        storeLe(reinterpret_cast<uint8_t*>(params) + at, loadBe<uint32_t>(static_cast<const uint8_t*>(wire) + at));
+    for (size_t offset = 0; offset < sizeof *params; offset += sizeof(uint32_t))
+        storeLe(reinterpret_cast<uint8_t*>(params) + offset,
+                loadBe<uint32_t>(static_cast<const uint8_t*>(wire) + offset));
 }
 
 // ---- Changing
 
-RM_STATUS CRM_SetZozoviParamPause(int board, uint32_t which, uint32_t value)
+RM_STATUS CRM_SetZozoviParamPause(int board, uint32_t parameter, uint32_t value)
 {
-    if (which != ZOZOVI_PAUSE_TYPE && which != ZOZOVI_PPP_PRIORITY)
+    if (parameter != ZOZOVI_PAUSE_TYPE && parameter != ZOZOVI_PPP_PRIORITY)
         return RM_STATUS_ERROR_PARAM_VALUE;
     return runInChipSession(board, [&] {
         ZozoviParams params;
         if (const RM_STATUS failed = CRM_GetZozoviParams(board, &params, false))
             return failed;
-        (which == ZOZOVI_PAUSE_TYPE ? params.ConfigPauseType : params.ConfigPPPPriority) = value;
+        (parameter == ZOZOVI_PAUSE_TYPE ? params.ConfigPauseType : params.ConfigPPPPriority) = value;
         return chip::sendForStatus(board, chip::SET_PAUSE, {params.ConfigPauseType, params.ConfigPPPPriority});
     });
 }
@@ -107,14 +108,14 @@ RM_STATUS CRM_SetZozoviParamFcoeFormat(int board, uint32_t value)
     return setValue(board, chip::SET_FCOE_FORMAT, value);
 }
 
-RM_STATUS CRM_SetZozoviParam(int board, uint32_t which, uint32_t value)
+RM_STATUS CRM_SetZozoviParam(int board, uint32_t parameter, uint32_t value)
 {
     if (const RM_STATUS refused = checkChipFeature(board, FEATURE_CEECONFIG))
         return refused;
-    switch (which) {
+    switch (parameter) {
         case ZOZOVI_PAUSE_TYPE:
         case ZOZOVI_PPP_PRIORITY:
-            return CRM_SetZozoviParamPause(board, which, value);
+            return CRM_SetZozoviParamPause(board, parameter, value);
         case ZOZOVI_FCOE_PRIORITY:
             return CRM_SetZozoviParamFcoeCos(board, value);
         case ZOZOVI_PORT_TYPE:

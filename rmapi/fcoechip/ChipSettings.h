@@ -1,22 +1,24 @@
-// The settings of the FCoE chip. Each call takes the port's semaphore, and has the chip in maintenance mode meanwhile
-// unless the port is online. Statuses as in RmChip.h.
+// Reads and changes the settings of the FCoE chip. Each function acquires the semaphore of the port. If the port is not
+// online, the chip is in maintenance mode during the call. The status codes are those in RmChip.h.
 #pragma once
 
 #include "RmChip.h"
 
 // ---- Parameters
 
-// 190 for a board without a name. Without switchMode the semaphore and the mode are the caller's matter.
+// Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the board has no port name. If switchMode is 0, the caller must already
+// hold the semaphore, and must have put the chip into the right mode.
 RM_API RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMode);
 RM_API RM_STATUS CRM_SetZozoviParam(int board, uint32_t which, uint32_t value);
 
-// These do not ask what the adapter is. The first sets ZOZOVI_PAUSE_TYPE or ZOZOVI_PPP_PRIORITY and keeps the other.
+// These functions do not check whether the adapter supports the setting. CRM_SetZozoviParamPause() sets either
+// ZOZOVI_PAUSE_TYPE or ZOZOVI_PPP_PRIORITY, and keeps the value of the other one.
 RM_API RM_STATUS CRM_SetZozoviParamPause(int board, uint32_t which, uint32_t value);
 RM_API RM_STATUS CRM_SetZozoviParamFcoeCos(int board, uint32_t value);
 RM_API RM_STATUS CRM_SetZozoviParamUifPortType(int board, uint32_t value);
 RM_API RM_STATUS CRM_SetZozoviParamFcoeFormat(int board, uint32_t value);
 
-// From the big-endian words of another host's reply.
+// Converts the parameters in the reply of a remote host, which are big-endian words.
 RM_API void CRM_XfrZozoviParams(ZozoviParams* params, const void* wire);
 
 // ---- DCB and FIP
@@ -26,5 +28,7 @@ RM_API RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag);
 RM_API RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info);
 RM_API RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups);
 RM_API RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params);
-RM_API RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params);  // sets its version
-RM_API RM_STATUS CRM_GetFcfList(int board, RM_CHIP_FCF_LIST* list);       // of any room; 8 without memory for it
+RM_API RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params);  // also writes params->version
+// Reads the list of FCoE forwarders. list->count is the capacity of the list. Returns RM_STATUS_ERROR_NO_RESOURCE if
+// there is too little memory.
+RM_API RM_STATUS CRM_GetFcfList(int board, RM_CHIP_FCF_LIST* list);

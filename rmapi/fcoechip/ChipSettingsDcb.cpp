@@ -1,4 +1,4 @@
-// What the second generation of the chip's firmware adds: DCB, FIP and the list of forwarders.
+// Settings that only firmware of the second generation supports: DCB, FIP and the list of FCoE forwarders.
 #include <algorithm>
 #include <array>
 #include <memory>
@@ -11,9 +11,10 @@
 
 using namespace chip;
 
-// version: that of the caller's record, if it has one.
+// Runs commands() in a chip session, if the chip has firmware of the second generation. version points to the version
+// in the caller's record, or is null if the record has none.
 template <typename Commands>
-static RM_STATUS withSecondGeneration(int board, uint32_t* version, Commands commands)
+static RM_STATUS runOnSecondGeneration(int board, uint32_t* version, Commands commands)
 {
     constexpr uint32_t RECORD_VERSION = 1;
     if (const RM_STATUS refused = checkChipFeature(board, FEATURE_CEECONFIG))
@@ -27,11 +28,11 @@ static RM_STATUS withSecondGeneration(int board, uint32_t* version, Commands com
     });
 }
 
-// The same for commands(channel).
+// Does the same, and passes the number of the port's channel to commands(channel).
 template <typename Commands>
-static RM_STATUS onChannel(int board, uint32_t* version, Commands commands)
+static RM_STATUS runOnChannel(int board, uint32_t* version, Commands commands)
 {
-    return withSecondGeneration(board, version, [&] {
+    return runOnSecondGeneration(board, version, [&] {
         uint32_t channel = 0;
         const RM_STATUS failed = readChipChannel(board, channel);
         return failed ? failed : commands(channel);
@@ -42,9 +43,11 @@ static RM_STATUS onChannel(int board, uint32_t* version, Commands commands)
 
 RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 {
-    return withSecondGeneration(board, &params->version, [&]() -> RM_STATUS {
-        static constexpr uint32_t MODE_ARGUMENTS[] = {0, 12};  // more than the response has; the chip wants it so
-        Value flag, mode[2]{};                                 // with room for it
+    return runOnSecondGeneration(board, &params->version, [&]() -> RM_STATUS {
+        // The chip only accepts 12 bytes as the size of this response, although the response has 8 bytes. mode has two
+        // elements, so that 12 bytes fit.
+        static constexpr uint32_t MODE_ARGUMENTS[] = {0, 12};
+        Value flag, mode[2]{};
         if (const RM_STATUS failed = requestData<GET_PFC_FLAG>(board, 0, &flag))
             return failed;
         if (const RM_STATUS failed = send(board, GET_DCBX_MODE, MODE_ARGUMENTS, mode, sizeof *mode))
@@ -56,14 +59,14 @@ RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 
 RM_STATUS CRM_SetCEEParamPfcFlag(int board, uint32_t flag)
 {
-    return withSecondGeneration(board, nullptr, [&] { return sendForStatus(board, SET_PFC_FLAG, {flag}); });
+    return runOnSecondGeneration(board, nullptr, [&] { return sendForStatus(board, SET_PFC_FLAG, {flag}); });
 }
 
 // ---- Priority groups
 
 RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
 {
-    return withSecondGeneration(board, nullptr, [&]() -> RM_STATUS {
+    return runOnSecondGeneration(board, nullptr, [&]() -> RM_STATUS {
         struct {
             uint32_t status, groupCount, inSync;
             EtsPgSetting operational, configured;
@@ -82,7 +85,7 @@ RM_STATUS CRM_GetEtsPgInfo(int board, EtsPgInfo* info)
     });
 }
 
-static bool isValid(const EtsPgSetting& groups)
+static bool areGroupsValid(const EtsPgSetting& groups)
 {
     constexpr uint32_t GROUPS = 3, WHOLE_BANDWIDTH = 100;
     const uint8_t *shares = groups.PgBandwidth, *priorities = groups.PgBitMap;
@@ -92,8 +95,8 @@ static bool isValid(const EtsPgSetting& groups)
 
 RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 {
-    return withSecondGeneration(board, nullptr, [&]() -> RM_STATUS {
-        if (!isValid(*groups))
+    return runOnSecondGeneration(board, nullptr, [&]() -> RM_STATUS {
+        if (!areGroupsValid(*groups))
             return RM_STATUS_ERROR_INVALID_ARG;
         return sendForStatus(board, SET_ETS, std::bit_cast<std::array<uint32_t, SET_ETS.requestWords - 1>>(*groups));
     });
@@ -103,7 +106,7 @@ RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
 
 RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return onChannel(board, &params->version, [&](uint32_t channel) -> RM_STATUS {
+    return runOnChannel(board, &params->version, [&](uint32_t channel) -> RM_STATUS {
         struct {
             uint32_t status, mode;
             uint8_t values[28];
@@ -122,7 +125,7 @@ RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params)
     });
 }
 
-static RM_ChipFipOn completed(RM_ChipFipOn on)
+static RM_ChipFipOn withDefaultAddressing(RM_ChipFipOn on)
 {
     constexpr uint8_t FPMA = 2;
     for (uint8_t* addressing : {&on.supportedAddressing, &on.preferredAddressing})
@@ -133,13 +136,13 @@ static RM_ChipFipOn completed(RM_ChipFipOn on)
 
 RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
 {
-    return onChannel(board, &params->version, [&](uint32_t channel) {
+    return runOnChannel(board, &params->version, [&](uint32_t channel) {
         uint32_t arguments[SET_FIP.requestWords - 1] = {};
         ByteWriter out(arguments, sizeof arguments);
         out.u32le(params->FipMode);
         out.u32le(channel);
         if (params->FipMode != 0) {
-            out.raw(completed(params->on));
+            out.raw(withDefaultAddressing(params->on));
         } else {
             out.u32le(params->off.FcMap);
             out.u16le(params->off.value);
@@ -152,7 +155,7 @@ RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
 
 namespace {
 
-struct ForwarderHead {
+struct ForwarderHeader {
     uint32_t status, returned, available, value;
 };
 
@@ -165,7 +168,7 @@ struct Forwarder {
 
 static RM_STATUS readForwarders(int board, uint32_t channel, RM_CHIP_FCF_LIST& list)
 {
-    const uint64_t size = sizeof(ForwarderHead) + uint64_t{list.count} * sizeof(Forwarder);
+    const uint64_t size = sizeof(ForwarderHeader) + uint64_t{list.count} * sizeof(Forwarder);
     const std::unique_ptr<uint8_t[]> response(size <= INT32_MAX ? new (std::nothrow) uint8_t[size]() : nullptr);
     if (!response)
         return RM_STATUS_ERROR_NO_RESOURCE;
@@ -173,18 +176,18 @@ static RM_STATUS readForwarders(int board, uint32_t channel, RM_CHIP_FCF_LIST& l
         return failed;
 
     ByteReader in(response.get(), size_t(size));
-    const auto head = in.raw<ForwarderHead>();
-    if (head.available > list.count) {
-        list.count = head.available;
+    const auto header = in.raw<ForwarderHeader>();
+    if (header.available > list.count) {
+        list.count = header.available;
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    list.count = std::min(list.count, head.returned);
-    list.value = head.value;
+    list.count = std::min(list.count, header.returned);
+    list.value = header.value;
     std::generate_n(list.entries, list.count, [&] { return in.raw<Forwarder>().entry; });
     return RM_STATUS_OK;
 }
 
 RM_STATUS CRM_GetFcfList(int board, RM_CHIP_FCF_LIST* list)
 {
-    return onChannel(board, nullptr, [&](uint32_t channel) { return readForwarders(board, channel, *list); });
+    return runOnChannel(board, nullptr, [&](uint32_t channel) { return readForwarders(board, channel, *list); });
 }
