@@ -1,11 +1,20 @@
-// Builders of the attribute blocks of local ports.
+// Builds the attribute blocks of local ports.
 //
-// A builder gets the block behind its 32-bit entry count, the count and the used size to maintain, and the size of the
-// whole block. Entries whose source fails are left out. The statuses of the port, statistics and server builders
-// travel as one byte: compare the low byte (191 is 0xBF, 251 is 0xFB).
+// A builder fills the buffer of its caller. entries points behind the count of entries, which has 32 bits and begins
+// the block. count and used receive the number of entries and their size in bytes. size is the size of the whole block.
+// If a value cannot be read, the block has no entry for it.
 //
-// 0; 72 the port is unknown, 64 its adapter is busy, 191 the room is too small, or a status of the HBA API. With 191
-// the block holds the entries that fit. None may be called while the port's semaphore is held.
+// The builders return
+// - RM_STATUS_OK if the block is complete,
+// - RM_STATUS_ERROR_NOT_FOUND if the port is unknown,
+// - RM_STATUS_ERROR_HBA_BUSY if another program uses the adapter,
+// - RM_STATUS_ERROR_BUFFER_TOO_SMALL if some entries did not fit; the block contains the others,
+// - or a status of the HBA API.
+//
+// Remote hosts receive only the low byte of the status of the port, statistics and server builders. So compare only
+// this byte.
+//
+// The builders acquire the semaphore of the port. So the caller must not hold it.
 #pragma once
 
 #include "RmAttributes.h"
@@ -14,16 +23,18 @@
 #include "rmapi/adapters/readings/Readings.h"
 
 RM_STATUS buildServerAttributes(const HBA_NAME* unused, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
-// 231: the adapter is overheated, and its temperature is the last entry. 1: its model is unknown.
+// Also returns RM_STATUS_ERROR if the model of the adapter is unknown, and RM_STATUS_ERROR_HBA_OVERHEAT if the adapter
+// is too hot. Then the temperature is the last entry of the block.
 RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
-// extended: 1 adds the counters that only diagnostics need. 251: the port has no statistics.
+// If extended is 1, the block also contains the counters that only diagnostics need. Returns
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port has no statistics.
 RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size,
                               int extended);
-// 231: the adapter is overheated; the block is complete.
+// Returns RM_STATUS_ERROR_HBA_OVERHEAT if the adapter is too hot. The block is complete nevertheless.
 RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 
-// One attribute block of a port, to look something up in.
+// Builds an attribute block of a port, and finds attributes in it.
 class PortAttributeBlock {
 public:
     using Builder = RM_STATUS (*)(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
@@ -45,7 +56,8 @@ private:
     RM_STATUS m_status;
 };
 
-// The same with tags of their own, and every port as an FC port below SLI-4.
+// These functions build blocks of version 2, which have other tags. They treat all ports as Fibre Channel ports of
+// older adapters.
 RM_API RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
                                      uint16_t size);
 RM_API RM_STATUS buildPortAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
@@ -53,21 +65,23 @@ RM_API RM_STATUS buildPortAttributes2(const HBA_NAME* port, void* entries, uint3
 RM_API RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
                                       uint16_t size, int extended);
 
-// PortState, and PhysicalPortState of a converged function. The size is that of the entries alone, without their count,
-// which the caller sets to 0.
+// Reads PortState and, for a converged function, PhysicalPortState. The caller sets *count to 0. size is the size of
+// the entries, without their count.
 RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint16_t size);
-// One of the attributes that can be set: 4 for others, and for a value of another size than the attribute has; 251 when
-// the port lacks it.
+// Sets an attribute of a port. Returns RM_STATUS_ERROR_INVALID_ARG if the attribute cannot be set or if the value has a
+// wrong size, and RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the attribute.
 RM_STATUS LocalSetAdapterAttribute(const HBA_NAME* port, uint32_t tag, const void* value, uint32_t size);
-// The value of the first entry with the tag, or null; status (may be null) is 0 or 4.
+// Returns the value of the first entry with the tag, or null if there is none. *status receives RM_STATUS_OK or
+// RM_STATUS_ERROR_INVALID_ARG. status can be null.
 RM_API void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
 RM_API void* GetAttributeValue(const void* block, uint16_t tag, uint16_t* length, uint32_t* status);
-// Sets the counters of a port's PHY back. 2: it has none.
+// Resets the counters of a port's PHY. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has no PHY.
 RM_API RM_STATUS CRM_Clear10GBaseTCounters(HBA_NAME port);
 
-// The entries of buildPortStatistics with its extended ones, from counters that were read before.
+// Appends the same entries as buildPortStatistics() with extended, but from counters that the caller has already read.
 void appendStatistics(AttributeWriter& block, const HBA_PORTSTATISTICS& counters, const AddlHbaStatistics& own);
 
-// Forward error correction: 1 on, 0 off, -1 unknown.
+// Reads whether the port uses forward error correction: *fecState becomes 1 if it is enabled, 0 if it is disabled, and
+// -1 if this is unknown.
 RM_STATUS getAddlPortAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, int32_t* fecState, const void* unused,
                                     int unused2);

@@ -1,4 +1,4 @@
-// Reading attribute blocks, and setting the counters of a PHY back.
+// Finds attributes in a block, and resets the counters of a port's PHY.
 #include "RmAttributes.h"
 #include "common/AttributeList.h"
 #include "common/Bytes.h"
@@ -14,7 +14,7 @@ void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, u
     if (!block || !length)
         return nullptr;
     char* entry = static_cast<char*>(const_cast<void*>(block)) + sizeof(RM_AttributeBlock);
-    for (uint32_t left = loadLe<uint32_t>(block); left > 0; --left) {
+    for (uint32_t entriesLeft = loadLe<uint32_t>(block); entriesLeft > 0; --entriesLeft) {
         uint16_t entryTag, entryLength;
         char* value;
         entry = getNextAttr(entry, &entryTag, &value, &entryLength);

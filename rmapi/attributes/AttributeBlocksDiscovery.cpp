@@ -1,4 +1,4 @@
-// The attributes by which the discovery knows a port.
+// Builds the attribute block that the discovery sends for each port, so that other hosts can identify the port.
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeSources.h"
 #include "rmapi/cna/model/CnaMgmt.h"
@@ -8,8 +8,8 @@ static void appendFunction(AttributeWriter& block, const HBA_NAME& function, Por
     appendAvailableAttributes(block, function, CONVERGED_MODEL, {Manufacturer, SerialNumber, Model});
     appendMacAddress(block, function);
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
-                    {FamilyCode, SubsystemVendorId, SubsystemDeviceId, FunctionType, PciBusNumber, PciFunctionNumber,
-                     CnaHbaAttr559, PortState, PhysicalPortState});
+                              {FamilyCode, SubsystemVendorId, SubsystemDeviceId, FunctionType, PciBusNumber,
+                               PciFunctionNumber, CnaHbaAttr559, PortState, PhysicalPortState});
     if (kind == PortKind::Nic)
         appendAvailableAttributes(block, function, CONVERGED_MODEL, {SriovState});
 }
@@ -40,13 +40,13 @@ static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKi
     if (kind == PortKind::Fcoe) {
         block.number32(FunctionType, FUNCTION_TYPE_FCOE);
         appendAvailableAttributes(block, port, CONVERGED_MODEL,
-                        {SerialNumber, Model, CnaHbaAttr559, PortState, PhysicalPortState});
+                                  {SerialNumber, Model, CnaHbaAttr559, PortState, PhysicalPortState});
     } else if (const RM_STATUS failed = appendFcIdentity(block, port, fc)) {
         return failed;
     }
-    block.number32(FamilyCode, familyCodeOf(fc, kind));
+    block.number32(FamilyCode, getFamilyCode(fc, kind));
     appendAvailableAttributes(block, port, INVENTORY, {PciFunctionNumber, PciBusNumber});
-    block.number32(TargetMode, targetModeOf(fc));
+    block.number32(TargetMode, getTargetMode(fc));
     appendAvailableAttributes(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
     return RM_STATUS_OK;
 }

@@ -1,4 +1,4 @@
-// The attributes of an adapter, as one of its ports or functions sees them.
+// Builds the attribute block of an adapter. The values can differ between the ports and functions of an adapter.
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/SliConfig.h"
@@ -8,10 +8,11 @@
 #include "rmapi/diag/Diagnostics.h"
 #include "rmapi/firmware/Download.h"
 
-// An FCoE function of an adapter whose firmware tells the state of its boot BIOS. Not a value of the attribute.
+// An internal type for FCoE functions whose firmware reports the state of the boot BIOS. The attribute FunctionType
+// never has this value.
 static constexpr uint32_t FUNCTION_TYPE_DIREZOV_FCOE = 5;
 
-// ---- What several kinds of ports have
+// ---- Attributes of several kinds of ports
 
 static void appendBootVersions(AttributeWriter& block, const HBA_NAME& function)
 {
@@ -52,17 +53,18 @@ static void appendFunction(AttributeWriter& block, const HBA_NAME& function, Por
     appendDiagVersion(block, function);
     appendMacAddress(block, function);
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
-                    {FamilyCode, FunctionType, CnaHbaAttr558, PciBusNumber, PciFunctionNumber, CnaHbaAttr559,
-                     CnaHbaAttr595, SubsystemDeviceId, SubsystemVendorId, RevisionId, FirmwareStatus});
+                              {FamilyCode, FunctionType, CnaHbaAttr558, PciBusNumber, PciFunctionNumber, CnaHbaAttr559,
+                               CnaHbaAttr595, SubsystemDeviceId, SubsystemVendorId, RevisionId, FirmwareStatus});
     appendAttributeLevel(block);
     if (isNic)
-        appendAvailableAttributes(block, function, CONVERGED_MODEL, {NicHbaAttr567, NicHbaAttr568, NicHbaAttr569, NicHbaAttr570});
+        appendAvailableAttributes(block, function, CONVERGED_MODEL,
+                                  {NicHbaAttr567, NicHbaAttr568, NicHbaAttr569, NicHbaAttr570});
     appendExtendedAttrSupport(block, function);
 }
 
-// ---- Firmware of FC ports and FCoE functions
+// ---- Firmware of Fibre Channel ports and FCoE functions
 
-// False when the adapter does not tell: the block then ends here.
+// Appends the firmware versions of an older adapter. Returns false if they cannot be read. Then the block ends here.
 static bool appendOlderFirmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     using Firmware = AddlHbaAttributes;
@@ -110,7 +112,8 @@ static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const 
         block.number32(BootBiosState, state);
 }
 
-// Adapters of the latest generation tell by two bits of their configuration space that their firmware is secured.
+// Appends whether the adapter only runs secure firmware. Adapters of the latest generation report this by two bits in
+// their PCI configuration space. For other adapters, or if none of the bits is set, state is the value.
 static void appendSecureState(AttributeWriter& block, const HBA_NAME& port, uint32_t type, int32_t state)
 {
     constexpr int STATUS_REGISTER = 0x5C;
@@ -124,11 +127,11 @@ static void appendSecureState(AttributeWriter& block, const HBA_NAME& port, uint
 
 static void appendResetNeeded(AttributeWriter& block, const HBA_NAME& port)
 {
-    enum : uint32_t { RESET = 1, FURTHER_RESET = 2, NONE = 0xFFFFFFFF };
+    enum : uint32_t { RESET = 1, RESET_FOR_OTHER_CHANGES = 2, NONE = 0xFFFFFFFF };
     uint8_t record[4] = {};
     if (!block.ok() || CRM_GetResetNeededStatus_V1(port, record) != RM_STATUS_OK)
         return;
-    block.number32(ResetNeededState, record[0] ? RESET : (record[1] & 1) ? FURTHER_RESET : NONE);
+    block.number32(ResetNeededState, record[0] ? RESET : (record[1] & 1) ? RESET_FOR_OTHER_CHANGES : NONE);
 }
 
 static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc, uint32_t type)
@@ -166,7 +169,7 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
         appendResetNeeded(block, port);
 }
 
-// ---- FC ports and FCoE functions
+// ---- Fibre Channel ports and FCoE functions
 
 static uint32_t appendFunctionType(AttributeWriter& block, const HBA_NAME& port)
 {
@@ -204,7 +207,8 @@ static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, 
     return RM_STATUS_OK;
 }
 
-// What stands behind the identity. The two early ends leave a valid block.
+// Appends all attributes that follow the identity of the adapter. An overheated adapter or unreadable firmware versions
+// end the block early, but it is still valid.
 static RM_STATUS appendState(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
 {
     const uint32_t type = appendFunctionType(block, port);
@@ -225,11 +229,11 @@ static RM_STATUS appendState(AttributeWriter& block, const HBA_NAME& port, PortK
         return RM_STATUS_OK;
     appendAvailableAttributes(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
     appendDiagVersion(block, port);
-    block.number32(FamilyCode, familyCodeOf(fc, kind));
+    block.number32(FamilyCode, getFamilyCode(fc, kind));
     appendAvailableAttributes(block, port, INVENTORY, {DriverFeatureList, PciFunctionNumber, PciBusNumber, RevisionId});
     block.number32(HBATemperature, fc.temperature);
     appendAttributeLevel(block);
-    block.number32(TargetMode, targetModeOf(fc));
+    block.number32(TargetMode, getTargetMode(fc));
     appendExtendedAttrSupport(block, port);
     return RM_STATUS_OK;
 }

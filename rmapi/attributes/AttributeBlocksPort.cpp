@@ -1,4 +1,4 @@
-// The attributes of a port.
+// Builds the attribute block of a port.
 #include "common/Log.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -20,10 +20,10 @@ RM_STATUS getAddlPortAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, int
     return RM_STATUS_OK;
 }
 
-// ---- FC ports and FCoE functions
+// ---- Fibre Channel ports and FCoE functions
 
-// SLI-4 FC ports can be set to one speed.
-static bool hasForcedSpeed(const HBA_NAME& port)
+// Returns whether an administrator can set the port to a fixed speed. Only SLI-4 Fibre Channel ports support this.
+static bool supportsForcedSpeed(const HBA_NAME& port)
 {
     if (hasFeature(port, FEATURE_DIREZOV_FC)) {
         trace(TRACE_ADAPTER, "buildPortAttributes: DirezovFC = RIZ_TRUE\n");
@@ -42,16 +42,16 @@ static void appendFec(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE h
         block.number32(FecEnabled, uint32_t(state));
 }
 
-static void appendForcedSpeed(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle, uint32_t supported)
+static void appendForcedSpeed(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle, uint32_t supportedSpeeds)
 {
     constexpr uint32_t NOT_NEGOTIATED = 0x8000;
     if (!block.ok())
         return;
-    int32_t capability = 0;
+    int32_t capabilities = 0;
     char text[256] = "";
-    const bool isRead = getFCLinkSpeedAttrs(&port, handle, &capability, text, sizeof text) == RM_STATUS_OK;
-    const bool isNegotiated = !isRead || supported != 0 || capability != NOT_NEGOTIATED;
-    block.number32(PortSupportedSpeed, isNegotiated ? supported : NOT_NEGOTIATED);
+    const bool isRead = getFCLinkSpeedAttrs(&port, handle, &capabilities, text, sizeof text) == RM_STATUS_OK;
+    const bool isNegotiated = !isRead || supportedSpeeds != 0 || capabilities != NOT_NEGOTIATED;
+    block.number32(PortSupportedSpeed, isNegotiated ? supportedSpeeds : NOT_NEGOTIATED);
     if (isRead && *text)
         block.text(ForcedLinkSpeed, text);
 }
@@ -84,7 +84,7 @@ static constexpr RecordField<Port> LINK[] = {
 static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKind kind)
 {
     const bool isFcoe = kind == PortKind::Fcoe;
-    const bool withForcedSpeed = !isFcoe && hasForcedSpeed(port);
+    const bool canForceSpeed = !isFcoe && supportsForcedSpeed(port);
     Port attributes{};
     HBA_HANDLE handle = 0;
     if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
@@ -96,7 +96,7 @@ static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKi
     appendFields(block, attributes, NAMES);
     block.number32(CNAType, isFcoe ? uint32_t(FUNCTION_TYPE_FCOE) : type);
     appendFields(block, attributes, ADDRESS);
-    if (!withForcedSpeed)
+    if (!canForceSpeed)
         block.number32(PortSupportedSpeed, attributes.PortSupportedSpeed);
     appendFields(block, attributes, SIZES);
     if (isFcoe)
@@ -105,20 +105,21 @@ static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKi
     appendFields(block, attributes, LINK);
     if (isSli4FcType(type))
         appendFec(block, port, handle);
-    if (withForcedSpeed)
+    if (canForceSpeed)
         appendForcedSpeed(block, port, handle, attributes.PortSupportedSpeed);
     return RM_STATUS_OK;
 }
 
-// ---- The whole block
+// ---- The complete block
 
 static void appendExtendedCounters(AttributeWriter& block, const HBA_NAME& port)
 {
-    appendAvailableAttributes(block, port, CONVERGED_MODEL,
-                    {CnaPortStat840, CnaPortStat841, CnaPortStat825, CnaPortStat824, CnaPortStat832, CnaPortStat826,
-                     CnaPortStat827, CnaPortStat828, CnaPortStat829, CnaPortStat830, CnaPortStat831, CnaPortStat833,
-                     CnaPortStat834, CnaPortStat835, CnaPortStat836, CnaPortStat839, CnaPortStat855, CnaPortStat837,
-                     CnaPortStat838, CnaPortText845, CnaPortText846});
+    appendAvailableAttributes(
+        block, port, CONVERGED_MODEL,
+        {CnaPortStat840, CnaPortStat841, CnaPortStat825, CnaPortStat824, CnaPortStat832, CnaPortStat826,
+         CnaPortStat827, CnaPortStat828, CnaPortStat829, CnaPortStat830, CnaPortStat831, CnaPortStat833,
+         CnaPortStat834, CnaPortStat835, CnaPortStat836, CnaPortStat839, CnaPortStat855, CnaPortStat837,
+         CnaPortStat838, CnaPortText845, CnaPortText846});
 }
 
 RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
@@ -138,7 +139,7 @@ RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* cou
     return block.finalStatus();
 }
 
-// ---- The state alone
+// ---- Only the state of the port
 
 RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint16_t size)
 {
@@ -154,7 +155,7 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
         if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
             return failed;
 
-    uint16_t used = 0;  // the size is that of the entries alone
+    uint16_t used = 0;  // size is the size of the entries, without their count
     char* position = static_cast<char*>(entries);
     const auto append = [&](uint16_t tag, uint32_t state) {
         position = appendInt32Attribute(count, position, tag, state, &used, size);

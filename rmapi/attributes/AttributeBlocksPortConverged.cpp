@@ -1,4 +1,5 @@
-// What the model of converged adapters tells of a port. Without a model that is nothing.
+// Appends the port attributes that only converged functions have. Without the data of converged adapters there are
+// none.
 #include "common/FormattedText.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeSources.h"
@@ -7,19 +8,19 @@
 static void appendFunction(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
-                    {PortWWN, CnaPortAttr784, CnaPortAttr785, CnaPortAttr786, CNAType, PortSupportedSpeed,
-                     CnaPortAttr801, CnaPortText804, MacAddressText});
+                              {PortWWN, CnaPortAttr784, CnaPortAttr785, CnaPortAttr786, CNAType, PortSupportedSpeed,
+                               CnaPortAttr801, CnaPortText804, MacAddressText});
     uint32_t enabled = 0;
     if (RizGetCNAAttrInt32(function, CnaPortAttr818, &enabled) == RM_STATUS_OK)
         block.number32(CnaPortAttr818, enabled);
     if (enabled)
         appendAvailableAttributes(block, function, CONVERGED_MODEL,
-                        {CnaPortText819, CnaPortAttr820, CnaPortText821, CnaPortText822});
+                                  {CnaPortText819, CnaPortAttr820, CnaPortText821, CnaPortText822});
     if (kind == PortKind::Nic)
         appendAvailableAttributes(block, function, CONVERGED_MODEL,
-                        {NicPortText803, NicPortAttr805, NicPortText806, NicPortText807, NicPortText808, NicPortText809,
-                         SriovState, NicPortText810, NicPortText811, NicPortText812, NicPortText813, NicPortText814,
-                         NicPortText844, NicPortText857, NicPortText843});
+                                  {NicPortText803, NicPortAttr805, NicPortText806, NicPortText807, NicPortText808,
+                                   NicPortText809, SriovState, NicPortText810, NicPortText811, NicPortText812,
+                                   NicPortText813, NicPortText814, NicPortText844, NicPortText857, NicPortText843});
     else
         appendAvailableAttributes(block, function, CONVERGED_MODEL, {IscsiBootBiosState});
 }
@@ -27,13 +28,14 @@ static void appendFunction(AttributeWriter& block, const HBA_NAME& function, Por
 static void appendLink(AttributeWriter& block, const HBA_NAME& function)
 {
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
-                    {PortState, PhysicalPortState, CnaPortText842, CnaPortAttr852, CnaPortAttr866});
+                              {PortState, PhysicalPortState, CnaPortText842, CnaPortAttr852, CnaPortAttr866});
     char forcedSpeed[256] = "";
     if (RizGetCNAAttrString(function, ForcedLinkSpeed, forcedSpeed, sizeof forcedSpeed) != RM_STATUS_OK ||
         !*forcedSpeed)
         return;
     appendValue(block, ForcedLinkSpeed, forcedSpeed);
-    appendAvailableAttributes(block, function, CONVERGED_MODEL, {CnaPortAttr850, CnaPortAttr851, CnaPortText847, CnaPortText848});
+    appendAvailableAttributes(block, function, CONVERGED_MODEL,
+                              {CnaPortAttr850, CnaPortAttr851, CnaPortText847, CnaPortText848});
 }
 
 static void appendSpeed(AttributeWriter& block, const HBA_NAME& function, uint16_t tag, uint16_t source)
@@ -46,13 +48,13 @@ static void appendSpeed(AttributeWriter& block, const HBA_NAME& function, uint16
 
 static void appendBandwidth(AttributeWriter& block, uint16_t tag, uint16_t value)
 {
-    constexpr int MBIT = 100, PER_GBIT = 10;  // the value counts units of 100 Mbit/s
-    const PosixLocaleScope plain;
+    constexpr int MBIT_PER_UNIT = 100, UNITS_PER_GBIT = 10;  // the value is in units of 100 Mbit/s
+    const PosixLocaleScope posixLocale;
     char text[32];
-    if (value >= PER_GBIT)
-        snprintf(text, sizeof text, "%g Gbit/sec", double(value) / PER_GBIT);
+    if (value >= UNITS_PER_GBIT)
+        snprintf(text, sizeof text, "%g Gbit/sec", double(value) / UNITS_PER_GBIT);
     else
-        snprintf(text, sizeof text, "%d Mbit/sec", value * MBIT);
+        snprintf(text, sizeof text, "%d Mbit/sec", value * MBIT_PER_UNIT);
     appendValue(block, tag, text);
 }
 

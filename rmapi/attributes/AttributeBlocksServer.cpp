@@ -1,4 +1,4 @@
-// The attributes of this host.
+// Builds the attribute block of this host.
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/readings/LinuxDistribution.h"

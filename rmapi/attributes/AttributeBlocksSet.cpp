@@ -1,4 +1,4 @@
-// The attributes that can be set.
+// Sets those attributes of a port that can be changed.
 #include <algorithm>
 #include <iterator>
 
@@ -20,8 +20,8 @@ struct Value {
 
 struct Setting {
     uint16_t tag;
-    uint16_t shortest, longest;  // bytes of its value
-    uint16_t feature;            // that the port must have; 0: none
+    uint16_t minSize, maxSize;  // the size of the value in bytes
+    uint16_t feature;           // the feature that the port must support, or 0
     RM_STATUS (*set)(HBA_NAME port, const Value& value);
 };
 }  // namespace
@@ -47,8 +47,8 @@ static constexpr Setting SETTINGS[] = {
 RM_STATUS LocalSetAdapterAttribute(const HBA_NAME* port, uint32_t tag, const void* value, uint32_t size)
 {
     const Setting* setting = std::find_if(std::begin(SETTINGS), std::end(SETTINGS),
-                                          [=](const Setting& known) { return known.tag == uint16_t(tag); });
-    if (!value || setting == std::end(SETTINGS) || size < setting->shortest || size > setting->longest)
+                                          [=](const Setting& candidate) { return candidate.tag == uint16_t(tag); });
+    if (!value || setting == std::end(SETTINGS) || size < setting->minSize || size > setting->maxSize)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (setting->feature != 0 && !hasFeature(*port, setting->feature))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;

@@ -1,4 +1,4 @@
-// The counters of a port. Both versions of the block hold the same ones, under tags of their own.
+// Builds the statistics of a port. Both versions of the block contain the same counters, but with different tags.
 #include "common/Bytes.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -8,22 +8,22 @@
 namespace {
 template <typename Record>
 struct Counter {
-    uint16_t tags[2];  // of version 1 and 2; 0: the version has it not
+    uint16_t tags[2];  // the tags in version 1 and 2, or 0 if the version does not contain the counter
     uint64_t (*value)(const Record& record);
-    bool Record::*flag = nullptr;  // false: it could not be read
+    bool Record::*validFlag = nullptr;  // if this member is false, the counter could not be read
 };
 enum Version { VERSION_1, VERSION_2 };
 }  // namespace
 
 template <auto MEMBER, typename Record>
-static uint64_t counter(const Record& record)
+static uint64_t getCounter(const Record& record)
 {
     return uint64_t(record.*MEMBER);
 }
 
-// Counters that the driver does not keep are negative, in kilobytes too.
+// Converts words to kilobytes. A negative number means that the driver does not count these words, and stays the same.
 template <auto WORDS>
-static uint64_t kilobytes(const HBA_PORTSTATISTICS& record)
+static uint64_t getKilobytes(const HBA_PORTSTATISTICS& record)
 {
     constexpr int64_t WORDS_PER_KILOBYTE = 256;
     const int64_t words = record.*WORDS;
@@ -34,90 +34,92 @@ using Port = HBA_PORTSTATISTICS;
 using Adapter = AddlHbaStatistics;
 
 static constexpr Counter<Port> PORT_COUNTERS[] = {
-    {{SecondsSinceLastReset, 1}, counter<&Port::SecondsSinceLastReset>},
-    {{TxFrames, 6}, counter<&Port::TxFrames>},
-    {{RxFrames, 7}, counter<&Port::RxFrames>},
-    {{TxWords, 8}, counter<&Port::TxWords>},
-    {{RxWords, 9}, counter<&Port::RxWords>},
-    {{LIPCount, 12}, counter<&Port::LIPCount>},
-    {{NOSCount, 13}, counter<&Port::NOSCount>},
-    {{ErrorFrames, 14}, counter<&Port::ErrorFrames>},
-    {{DumpedFrames, 15}, counter<&Port::DumpedFrames>},
-    {{LinkFailures, 16}, counter<&Port::LinkFailureCount>},
-    {{LossOfSync, 17}, counter<&Port::LossOfSyncCount>},
-    {{LossOfSignal, 18}, counter<&Port::LossOfSignalCount>},
-    {{PrimSeqProtErrs, 19}, counter<&Port::PrimitiveSeqProtocolErrCount>},
-    {{InvalidTxWords, 20}, counter<&Port::InvalidTxWordCount>},
-    {{InvalidCRCs, 21}, counter<&Port::InvalidCRCCount>},
+    {{SecondsSinceLastReset, 1}, getCounter<&Port::SecondsSinceLastReset>},
+    {{TxFrames, 6}, getCounter<&Port::TxFrames>},
+    {{RxFrames, 7}, getCounter<&Port::RxFrames>},
+    {{TxWords, 8}, getCounter<&Port::TxWords>},
+    {{RxWords, 9}, getCounter<&Port::RxWords>},
+    {{LIPCount, 12}, getCounter<&Port::LIPCount>},
+    {{NOSCount, 13}, getCounter<&Port::NOSCount>},
+    {{ErrorFrames, 14}, getCounter<&Port::ErrorFrames>},
+    {{DumpedFrames, 15}, getCounter<&Port::DumpedFrames>},
+    {{LinkFailures, 16}, getCounter<&Port::LinkFailureCount>},
+    {{LossOfSync, 17}, getCounter<&Port::LossOfSyncCount>},
+    {{LossOfSignal, 18}, getCounter<&Port::LossOfSignalCount>},
+    {{PrimSeqProtErrs, 19}, getCounter<&Port::PrimitiveSeqProtocolErrCount>},
+    {{InvalidTxWords, 20}, getCounter<&Port::InvalidTxWordCount>},
+    {{InvalidCRCs, 21}, getCounter<&Port::InvalidCRCCount>},
 };
 
 static constexpr Counter<Adapter> EXCHANGE_COUNTERS[] = {
-    {{ExCountOrig, 2}, counter<&Adapter::exchangesOriginated>, &Adapter::hasCounters},
-    {{ExCountResp, 3}, counter<&Adapter::exchangesResponded>, &Adapter::hasCounters},
-    {{TxSequences, 4}, counter<&Adapter::sequencesSent>, &Adapter::hasCounters},
-    {{RxSequences, 5}, counter<&Adapter::sequencesReceived>, &Adapter::hasCounters},
-    {{LinkStatusCount84, 0}, counter<&Adapter::linkStatusCount84>, &Adapter::hasLinkCounters},
-    {{LinkStatusCount88, 0}, counter<&Adapter::linkStatusCount88>, &Adapter::hasLinkCounters},
+    {{ExCountOrig, 2}, getCounter<&Adapter::exchangesOriginated>, &Adapter::hasCounters},
+    {{ExCountResp, 3}, getCounter<&Adapter::exchangesResponded>, &Adapter::hasCounters},
+    {{TxSequences, 4}, getCounter<&Adapter::sequencesSent>, &Adapter::hasCounters},
+    {{RxSequences, 5}, getCounter<&Adapter::sequencesReceived>, &Adapter::hasCounters},
+    {{LinkStatusCount84, 0}, getCounter<&Adapter::linkStatusCount84>, &Adapter::hasLinkCounters},
+    {{LinkStatusCount88, 0}, getCounter<&Adapter::linkStatusCount88>, &Adapter::hasLinkCounters},
 };
 
 static constexpr Counter<Port> KILOBYTES[] = {
-    {{TxKBCount, 10}, kilobytes<&Port::TxWords>},
-    {{RxKBCount, 11}, kilobytes<&Port::RxWords>},
+    {{TxKBCount, 10}, getKilobytes<&Port::TxWords>},
+    {{RxKBCount, 11}, getKilobytes<&Port::RxWords>},
 };
 
 static constexpr Counter<Adapter> EXTENDED_COUNTERS[] = {
-    {{LinkTransitions, 22}, counter<&Adapter::linkTransitions>, &Adapter::hasLinkTransitions},
-    {{ActiveRPIs, 23}, counter<&Adapter::activeRpis>, &Adapter::hasCounters},
-    {{ActiveXRIs, 24}, counter<&Adapter::activeXris>, &Adapter::hasCounters},
-    {{ReceiveP_BSY, 25}, counter<&Adapter::pBsyReceived>, &Adapter::hasCounters},
-    {{ReceiveF_BSY, 26}, counter<&Adapter::fBsyReceived>, &Adapter::hasCounters},
-    {{PrimitiveSeqTimeouts, 27}, counter<&Adapter::primitiveSeqTimeouts>, &Adapter::hasLinkCounters},
-    {{ElasticBufOverruns, 28}, counter<&Adapter::elasticBufOverruns>, &Adapter::hasLinkCounters},
-    {{ArbitrationTimeouts, 29}, counter<&Adapter::arbitrationTimeouts>, &Adapter::hasLinkCounters},
+    {{LinkTransitions, 22}, getCounter<&Adapter::linkTransitions>, &Adapter::hasLinkTransitions},
+    {{ActiveRPIs, 23}, getCounter<&Adapter::activeRpis>, &Adapter::hasCounters},
+    {{ActiveXRIs, 24}, getCounter<&Adapter::activeXris>, &Adapter::hasCounters},
+    {{ReceiveP_BSY, 25}, getCounter<&Adapter::pBsyReceived>, &Adapter::hasCounters},
+    {{ReceiveF_BSY, 26}, getCounter<&Adapter::fBsyReceived>, &Adapter::hasCounters},
+    {{PrimitiveSeqTimeouts, 27}, getCounter<&Adapter::primitiveSeqTimeouts>, &Adapter::hasLinkCounters},
+    {{ElasticBufOverruns, 28}, getCounter<&Adapter::elasticBufOverruns>, &Adapter::hasLinkCounters},
+    {{ArbitrationTimeouts, 29}, getCounter<&Adapter::arbitrationTimeouts>, &Adapter::hasLinkCounters},
 };
 
 template <typename Record, size_t N>
 static void appendCounters(AttributeWriter& block, const Record& record, Version version,
-                           const Counter<Record> (&counters)[N], uint16_t withoutTag = 0)
+                           const Counter<Record> (&counters)[N], uint16_t excludedTag = 0)
 {
     for (const Counter<Record>& counter : counters)
         if (const uint16_t tag = counter.tags[version];
-            tag != withoutTag && tag != 0 && (!counter.flag || record.*counter.flag))
+            tag != excludedTag && tag != 0 && (!counter.validFlag || record.*counter.validFlag))
             block.number64(tag, counter.value(record));
 }
 
-static RM_STATUS readPort(const HBA_NAME& port, const char* caller, const char* gap, HBA_HANDLE& handle, Port& counters)
+static RM_STATUS readPort(const HBA_NAME& port, const char* caller, const char* separator, HBA_HANDLE& handle,
+                          Port& counters)
 {
-    HbaApiPort api(port, caller, gap);
+    HbaApiPort api(port, caller, separator);
     if (const RM_STATUS failed = api.status())
         return failed;
     handle = api.handle();
     return api.read(counters);
 }
 
-static void appendOwnCounters(AttributeWriter& block, const Port& counters, const Adapter& own, Version version,
-                              bool extended)
+static void appendReadCounters(AttributeWriter& block, const Port& counters, const Adapter& adapterCounters,
+                               Version version, bool extended)
 {
-    appendCounters(block, own, version, EXCHANGE_COUNTERS);
+    appendCounters(block, adapterCounters, version, EXCHANGE_COUNTERS);
     appendCounters(block, counters, version, KILOBYTES);
     if (extended)
-        appendCounters(block, own, version, EXTENDED_COUNTERS);
+        appendCounters(block, adapterCounters, version, EXTENDED_COUNTERS);
 }
 
-void appendStatistics(AttributeWriter& block, const Port& counters, const Adapter& own)
+void appendStatistics(AttributeWriter& block, const Port& counters, const Adapter& adapterCounters)
 {
     appendCounters(block, counters, VERSION_1, PORT_COUNTERS);
-    appendOwnCounters(block, counters, own, VERSION_1, true);
+    appendReadCounters(block, counters, adapterCounters, VERSION_1, true);
 }
 
-// False when the adapter does not tell its own counters: the block then ends here.
+// Appends the counters that the adapter itself keeps. Returns false if they cannot be read: then the block ends with
+// the counters of the HBA API.
 static bool appendAdapterCounters(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle, const Port& counters,
                                   Version version, bool extended)
 {
-    Adapter own;
-    if (!block.ok() || getAddlHbaStatistics(&port, handle, &own, 0) != RM_STATUS_OK)
+    Adapter adapterCounters;
+    if (!block.ok() || getAddlHbaStatistics(&port, handle, &adapterCounters, 0) != RM_STATUS_OK)
         return false;
-    appendOwnCounters(block, counters, own, version, extended);
+    appendReadCounters(block, counters, adapterCounters, version, extended);
     return true;
 }
 
@@ -127,11 +129,12 @@ static void appendFecRegisters(AttributeWriter& block, const HBA_NAME& port)
                                         FecRegister05, FecRegister06, FecRegister07, FecRegister08,
                                         FecRegister09, FecRegister10, FecRegister11, FecRegister12,
                                         FecRegister13, FecRegister14, FecRegister15, FecRegister16};
-    uint8_t answer[144] = {};
-    if (!block.ok() || RizGetFECRegisters(port, answer) != RM_STATUS_OK)
+    constexpr size_t COUNTER_OFFSET = 72;
+    uint8_t reply[144] = {};
+    if (!block.ok() || RizGetFECRegisters(port, reply) != RM_STATUS_OK)
         return;
-    ByteReader in(answer, sizeof answer);
-    in.seek(72);
+    ByteReader in(reply, sizeof reply);
+    in.seek(COUNTER_OFFSET);
     block.number64(FecWideCounter, in.u64le());
     for (const uint16_t tag : TAGS)
         block.number32(tag, in.u32le());
@@ -141,7 +144,7 @@ static void appendConvergedCounters(AttributeWriter& block, const HBA_NAME& port
 {
     for (const uint16_t tag : {CnaStat1060, CnaStat1061, CnaStat1062, CnaStat1063, CnaStat1064}) {
         uint32_t value = 0;
-        if (tag == CnaStat1063)  // the only one that the model keeps in 64 bits
+        if (tag == CnaStat1063)  // the data of converged adapters have 64 bits only for this counter
             appendAvailableAttributes(block, port, CONVERGED_MODEL, {tag});
         else if (RizGetCNAAttrInt32(port, tag, &value) == RM_STATUS_OK)
             block.number64(tag, value);

@@ -1,12 +1,13 @@
-// The second version of the adapter's and the port's block. Its tags are numbers of its own, every port counts as an FC
-// port, and what only newer adapters tell is left out. The statistics stand beside those of the first version.
+// Builds version 2 of the attribute blocks of adapters and ports. This version has its own tags. It treats all ports as
+// Fibre Channel ports, and has no attributes that only newer adapters support. AttributeBlocksStatistics.cpp builds the
+// statistics of both versions.
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/boards/ProductData.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/attributes/AttributeSources.h"
 #include "rmapi/diag/Diagnostics.h"
 
-// ---- The adapter
+// ---- The attributes of the adapter
 
 namespace {
 enum AdapterTag : uint16_t {
@@ -41,7 +42,8 @@ static constexpr RecordField<Firmware> FIRMWARE[] = {
     {0x1007, appendMember<&Firmware::smFirmwareText>, &Firmware::hasRevisions},
     {0x1008, appendMember<&Firmware::sli1Revision>, &Firmware::hasRevisions},
     {0x1009, appendMember<&Firmware::sli2Revision>, &Firmware::hasRevisions},
-    {Sli3FwName, appendMember<&Firmware::sli3Revision>, &Firmware::hasRevisions},  // the same number in both versions
+    // This attribute has the same tag in both versions.
+    {Sli3FwName, appendMember<&Firmware::sli3Revision>, &Firmware::hasRevisions},
     {0x100A, appendMember<&Firmware::ieeeAddress>, &Firmware::hasIeeeAddress},
     {0x1005, appendMember<&Firmware::deviceId>},
     {0x100B, appendMember<&Firmware::bootBiosState>, &Firmware::hasBootBios},
@@ -102,7 +104,7 @@ RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* cou
     return block.finalStatus();
 }
 
-// ---- The port
+// ---- The attributes of the port
 
 using Port = HBA_PORTATTRIBUTES;
 static constexpr RecordField<Port> PORT[] = {

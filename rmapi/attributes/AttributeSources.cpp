@@ -9,12 +9,12 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/models/AdapterModel.h"
 
-// ---- Values that a source finds by their tag
+// ---- Sources that find values by their tag
 
 const AttributeSource CONVERGED_MODEL = {RizGetCNAAttrString, RizGetCNAAttrInt32, RizGetCNAAttrInt64};
 const AttributeSource INVENTORY = {RizGetFCAttrStringByWwn, RizGetFCAttrInt32ByWwn, RizGetFCAttrInt64ByWwn};
 
-static RM_AttributeType typeOf(uint16_t tag)
+static RM_AttributeType getAttributeType(uint16_t tag)
 {
 #define RETURN_TYPE(name, number, type) \
     case number:                        \
@@ -29,35 +29,36 @@ static RM_AttributeType typeOf(uint16_t tag)
 #undef RETURN_TYPE
 }
 
-static void appendAvailableAttribute(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source, uint16_t tag)
+static void appendAvailableAttribute(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source,
+                                     uint16_t tag)
 {
     char text[256] = "";
     uint32_t number = 0;
-    uint64_t wide = 0;
-    switch (typeOf(tag)) {
+    uint64_t number64 = 0;
+    switch (getAttributeType(tag)) {
         case RM_ATTRIBUTE_U32:
             if (source.number32(port, tag, &number) == RM_STATUS_OK)
                 block.number32(tag, number);
             return;
         case RM_ATTRIBUTE_U64:
-            if (source.number64(port, tag, &wide) == RM_STATUS_OK)
-                block.number64(tag, wide);
+            if (source.number64(port, tag, &number64) == RM_STATUS_OK)
+                block.number64(tag, number64);
             return;
         case RM_ATTRIBUTE_TEXT:
             if (source.text(port, tag, text, sizeof text) == RM_STATUS_OK)
                 appendValue(block, tag, text);
             return;
-        case RM_ATTRIBUTE_BYTES8:  // addresses come as texts too
+        case RM_ATTRIBUTE_BYTES8:  // the source has 8-byte values, such as addresses, as texts
             if (source.text(port, tag, text, sizeof text) == RM_STATUS_OK)
                 block.binary(tag, text, 8);
             return;
         case RM_ATTRIBUTE_BYTES32:
-            return;  // no source has one
+            return;  // no source has values of this type
     }
 }
 
 void appendAvailableAttributes(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source,
-                     std::initializer_list<uint16_t> tags)
+                               std::initializer_list<uint16_t> tags)
 {
     for (const uint16_t tag : tags)
         if (block.ok())
@@ -66,14 +67,14 @@ void appendAvailableAttributes(AttributeWriter& block, const HBA_NAME& port, con
 
 void appendMacAddress(AttributeWriter& block, const HBA_NAME& function)
 {
-    constexpr size_t TEXT_LENGTH = 17, PAIR = 3;  // 00-11-22-33-44-55
+    constexpr size_t TEXT_LENGTH = 17, PAIR_WIDTH = 3;  // the text looks like 00-11-22-33-44-55
     char text[256] = "";
     if (RizGetCNAAttrString(function, MacAddressText, text, sizeof text) != RM_STATUS_OK ||
         strnlen(text, sizeof text) < TEXT_LENGTH || text[2] != '-')
         return;
     uint8_t address[8] = {};
-    for (size_t i = 0; i * PAIR < TEXT_LENGTH; ++i) {
-        const char pair[PAIR] = {text[i * PAIR], text[i * PAIR + 1]};
+    for (size_t i = 0; i * PAIR_WIDTH < TEXT_LENGTH; ++i) {
+        const char pair[PAIR_WIDTH] = {text[i * PAIR_WIDTH], text[i * PAIR_WIDTH + 1]};
         address[i] = uint8_t(strtoul(pair, nullptr, 16));
     }
     appendValue(block, MacAddress, address);
@@ -91,7 +92,7 @@ void appendExtendedAttrSupport(AttributeWriter& block, const HBA_NAME& port)
     block.number32(ExtendedAttrSupport, hasFeature(port, FEATURE_EXTENDED_CNA_COUNTERS) ? EXTENDED : BASIC);
 }
 
-// ---- The adapter itself
+// ---- Data of an adapter
 
 RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, FcPort& fc)
 {
@@ -115,31 +116,31 @@ RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, F
     return RM_STATUS_OK;
 }
 
-uint32_t familyCodeOf(const FcPort& fc, PortKind kind)
+uint32_t getFamilyCode(const FcPort& fc, PortKind kind)
 {
     return kind == PortKind::Fcoe ? getBoardPciInfo(fc.board).device : fc.family;
 }
 
-uint32_t targetModeOf(const FcPort& fc)
+uint32_t getTargetMode(const FcPort& fc)
 {
     return fc.board < 0 ? 0 : uint32_t(IsTargetModeUsingBoardNum(fc.board));
 }
 
 RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
-    constexpr uint32_t ROOM = 256;
-    char vpdModel[ROOM] = "";
+    constexpr uint32_t TEXT_SIZE = 256;
+    char vpdModel[TEXT_SIZE] = "";
     RizGetFCAttrStringByWwn(port, VpdModelName, vpdModel, sizeof vpdModel);
     const bool hasVpdModel = *vpdModel;
 
-    AdapterModelDesc known{fc.ids.device, fc.ids.vendor, fc.ids.subsystem, fc.ids.subsystemVendor, ROOM, ROOM,
-                           ROOM,          ROOM};
+    AdapterModelDesc modelTexts{fc.ids.device, fc.ids.vendor, fc.ids.subsystem, fc.ids.subsystemVendor,
+                                TEXT_SIZE,     TEXT_SIZE,     TEXT_SIZE,        TEXT_SIZE};
     if (!hasVpdModel)
-        if (const RM_STATUS failed = GetAdapterModelAndDesc(&known))
+        if (const RM_STATUS failed = GetAdapterModelAndDesc(&modelTexts))
             return failed;
 
     appendAvailableAttributes(block, port, INVENTORY, {SerialNumber});
-    appendValue(block, Model, hasVpdModel ? fc.adapter.Model : known.model);
-    appendValue(block, ModelDescription, hasVpdModel ? fc.adapter.ModelDescription : known.familyDesc);
+    appendValue(block, Model, hasVpdModel ? fc.adapter.Model : modelTexts.model);
+    appendValue(block, ModelDescription, hasVpdModel ? fc.adapter.ModelDescription : modelTexts.familyDesc);
     return RM_STATUS_OK;
 }

@@ -1,4 +1,4 @@
-// What the builders of attribute blocks share: the block that they fill, and where values come from.
+// Functions that the builders of attribute blocks share: they write to the block, and read values from several sources.
 #pragma once
 
 #include <cstdio>
@@ -11,7 +11,8 @@
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 
-// The block that a builder was given. The caller's count is right at any time, his used size when this object goes.
+// Writes to the block that the caller of a builder has passed. The caller's count is always up to date. The caller's
+// used size is only set by the destructor.
 class CallerBlockWriter : public AttributeWriter {
 public:
     CallerBlockWriter(void* entries, uint32_t* count, uint16_t* used, uint16_t size)
@@ -22,39 +23,43 @@ public:
     CallerBlockWriter(const CallerBlockWriter&) = delete;
     CallerBlockWriter& operator=(const CallerBlockWriter&) = delete;
 
-    // What the builder returns: once an entry did not fit, that is all that counts.
-    RM_STATUS finalStatus(RM_STATUS status = RM_STATUS_OK) const { return ok() ? status : RM_STATUS_ERROR_BUFFER_TOO_SMALL; }
+    // Returns the status for the caller of the builder: RM_STATUS_ERROR_BUFFER_TOO_SMALL if an entry did not fit, and
+    // otherwise the given status.
+    RM_STATUS finalStatus(RM_STATUS status = RM_STATUS_OK) const
+    {
+        return ok() ? status : RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    }
 
 private:
     uint16_t* m_callersUsed;
 };
 
-// ---- Values that a source finds by their tag
+// ---- Sources that find values by their tag
 
 struct AttributeSource {
     RM_STATUS (*text)(HBA_NAME port, uint32_t tag, char* text, uint32_t size);
     RM_STATUS (*number32)(HBA_NAME port, uint32_t tag, uint32_t* value);
     RM_STATUS (*number64)(HBA_NAME port, uint32_t tag, uint64_t* value);
 };
-extern const AttributeSource CONVERGED_MODEL;
-extern const AttributeSource INVENTORY;
+extern const AttributeSource CONVERGED_MODEL;  // the data of converged adapters
+extern const AttributeSource INVENTORY;        // the data of Fibre Channel adapters
 
-// Appends those of the attributes that the source has, each as its tag is typed.
+// Appends those of the attributes for which the source has a value.
 void appendAvailableAttributes(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source,
-                     std::initializer_list<uint16_t> tags);
+                               std::initializer_list<uint16_t> tags);
 
-// What the model tells of the port of a converged function.
+// Appends the port attributes that only converged functions have.
 void appendConvergedPortAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind);
-// The address of a converged function, of which the model has a text.
+// Converts the MAC address of a converged function from text to bytes, and appends it.
 void appendMacAddress(AttributeWriter& block, const HBA_NAME& function);
 void appendHostName(AttributeWriter& block, uint16_t tag);
-// Whether the model keeps more counters of the port than the others have.
+// Appends whether the port has more counters than other ports: 2 if it has, 1 if it has not.
 void appendExtendedAttrSupport(AttributeWriter& block, const HBA_NAME& port);
 
-// ---- Values of a record
+// ---- Values that are members of a record
 //
 //     constexpr RecordField<HBA_PORTATTRIBUTES> NAMES[] = {
-//         {PortNodeWWN, field<&HBA_PORTATTRIBUTES::NodeWWN>},
+//         {PortNodeWWN, appendMember<&HBA_PORTATTRIBUTES::NodeWWN>},
 //         ...
 //     appendFields(block, attributes, NAMES);
 
@@ -62,10 +67,10 @@ template <typename Record>
 struct RecordField {
     uint16_t tag;
     void (*append)(AttributeWriter& block, uint16_t tag, const Record& record);
-    bool Record::*validFlag = nullptr;  // where it is false, the value could not be read and has no entry
+    bool Record::*validFlag = nullptr;  // if this member is false, the value could not be read, and is not appended
 };
 
-// Texts end at their NUL or with their field.
+// A text ends at its terminating zero or at the end of its field.
 template <size_t N>
 void appendValue(AttributeWriter& block, uint16_t tag, const char (&text)[N])
 {
@@ -103,11 +108,11 @@ void appendFields(AttributeWriter& block, const Record& record, const RecordFiel
             field.append(block, field.tag, record);
 }
 
-// ---- The adapter itself
+// ---- Data of an adapter
 
-// What is read of an FC port or an FCoE function before its block is written.
+// The data that a builder reads of a Fibre Channel port or an FCoE function before it writes the block.
 struct FcPort {
-    HBA_HANDLE closedHandle = 0;  // closed by then; messages name it
+    HBA_HANDLE closedHandle = 0;  // only for traces; the handle is already closed
     HBA_ADAPTERATTRIBUTES adapter{};
     HBA_PORTATTRIBUTES port{};
     int board = -1;
@@ -117,10 +122,12 @@ struct FcPort {
     PciIds ids{};
     bool hasIds = false;
 };
-// 0, 72, 64 or the HBA API's status. With withState the port state is the one that updateFCPortState tells.
+// Reads these data. If withState is true, updateFCPortState() converts the port state. Returns RM_STATUS_OK,
+// RM_STATUS_ERROR_NOT_FOUND if the port is unknown, RM_STATUS_ERROR_HBA_BUSY, or a status of the HBA API.
 RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, FcPort& fc);
-uint32_t familyCodeOf(const FcPort& fc, PortKind kind);
-uint32_t targetModeOf(const FcPort& fc);
+uint32_t getFamilyCode(const FcPort& fc, PortKind kind);
+uint32_t getTargetMode(const FcPort& fc);
 
-// Serial number, model and description of an FC port. 0 or the status of the model lookup, which then is all there is.
+// Appends the serial number, the model and the description of a Fibre Channel port. Appends nothing if the model is
+// unknown, and returns the status of GetAdapterModelAndDesc().
 RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc);

@@ -1,5 +1,6 @@
 #include "RmAttributes.h"
 
+// The attributes that each kind of block can contain. Each list ends with 0.
 // clang-format off
 const uint16_t HBAAttrIDs[] = {
     HostName, Manufacturer, SerialNumber, Model, ModelDescription, NodeWWN, NodeSymbolicName, HardwareVersion,

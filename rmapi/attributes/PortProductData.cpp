@@ -22,7 +22,7 @@ RM_STATUS CRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
     return GetVPD(port, buffer, length);
 }
 
-// ---- The field-replaceable unit
+// ---- Data of the field-replaceable unit (FRU)
 
 static void tracePort(const char* step, const HBA_NAME& port)
 {
@@ -30,7 +30,7 @@ static void tracePort(const char* step, const HBA_NAME& port)
           upperCase(hexText(port.wwn, sizeof port.wwn, "-")).c_str());
 }
 
-static RM_STATUS readImage(const HBA_NAME& port, int board, uint8_t (&image)[RM_VPD_SIZE])
+static RM_STATUS readFruImage(const HBA_NAME& port, int board, uint8_t (&image)[RM_VPD_SIZE])
 {
     uint32_t length = sizeof image;
     if (board >= MAX_BOARDS && isBandcoreBoard(AdapterFamily(board))) {
@@ -39,10 +39,10 @@ static RM_STATUS readImage(const HBA_NAME& port, int board, uint8_t (&image)[RM_
         const RM_STATUS failed = RizGetCNAPortDiscoConfigTags(port, &adapterTag, &portTag);
         return failed ? failed : MAL_GetFRUVPD(int32_t(adapterTag), image, &length);
     }
-    uint32_t level = 0;
-    if (const RM_STATUS failed = RizGetFCAttrInt32ByBoardNum(board, SliMode, &level))
+    uint32_t sliMode = 0;
+    if (const RM_STATUS failed = RizGetFCAttrInt32ByBoardNum(board, SliMode, &sliMode))
         return failed;
-    return level < 4 ? GetFRUVPD(board, image, &length) : SC_GetFRUVPD(board, image, &length);
+    return sliMode < 4 ? GetFRUVPD(board, image, &length) : SC_GetFRUVPD(board, image, &length);
 }
 
 RM_STATUS CRM_GetFRUVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
@@ -52,10 +52,10 @@ RM_STATUS CRM_GetFRUVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
     std::fill_n(buffer, *length, 0);
     tracePort("FRU VPD requested", port);
 
-    // Only function 0 reaches the unit's memory.
+    // Only PCI function 0 of the adapter can access the memory of the field-replaceable unit.
     const uint32_t asic = RizGetAsicNumber(port);
-    if (HBA_NAME first; RizGetFunction0(port, &first) == RM_STATUS_OK) {
-        port = first;
+    if (HBA_NAME function0; RizGetFunction0(port, &function0) == RM_STATUS_OK) {
+        port = function0;
         tracePort("Fetching FRU VPD", port);
     }
     const int board = RizGetBoardNumber(&port);
@@ -64,8 +64,9 @@ RM_STATUS CRM_GetFRUVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
 
     uint8_t image[RM_VPD_SIZE] = {};
-    if (const RM_STATUS failed = readImage(port, board, image))
+    if (const RM_STATUS failed = readFruImage(port, board, image))
         return failed;
+    // A second ASIC has its own firmware version. It directly follows that of the first ASIC.
     if (asic >= 2)
         std::copy_n(image + FRU_FIRMWARE.offset + FRU_FIRMWARE.length, FRU_FIRMWARE.length,
                     image + FRU_FIRMWARE.offset);

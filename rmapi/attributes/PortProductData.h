@@ -1,5 +1,6 @@
-// Product data of a local port, as entries. Arguments and statuses are those of RmProductData.h; 4 for a null pointer,
-// 190 for a port that is not here.
+// Reads the product data of a local port as a list of entries. RmProductData.h describes the arguments and status
+// codes. The functions also return RM_STATUS_ERROR_INVALID_ARG for a null pointer, and RM_STATUS_ERROR_NOT_DOVOVE_PORT
+// if this host does not have the port.
 #pragma once
 
 #include "RmProductData.h"
