@@ -8,8 +8,8 @@
 
 class BusyAdapter : public AttributeBlocksTest {};
 
-// Each takes the semaphore where it needs it, and gives it back.
-TEST_F(BusyAdapter, IsTold)
+// Each of these functions acquires the semaphore of the port, and releases it again.
+TEST_F(BusyAdapter, CallsReturnThatTheAdapterIsBusy)
 {
     const sim::Port& port = this->port(0xF400);
     const HBA_NAME name = wwpnOf(port);
@@ -64,12 +64,15 @@ TEST_F(BusyAdapter, IsTold)
              return getFCLinkSpeedAttrs(&name, 0, &capability, text, sizeof text);
          }},
     };
+    // Another owner holds the semaphore.
     {
         AdapterLock held(port->board);
         ASSERT_TRUE(held);
         for (const auto& [function, call] : calls)
             EXPECT_EQ(call(), RM_STATUS_ERROR_HBA_BUSY) << function;
     }
+
+    // The semaphore has been released.
     for (const auto& [function, call] : calls)
         EXPECT_EQ(call(), RM_STATUS_OK) << function;
 }

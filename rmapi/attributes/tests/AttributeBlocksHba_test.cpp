@@ -15,7 +15,7 @@
 
 class HbaAttributes : public AttributeBlocksTest {};
 
-// ---- Which attributes each kind has, in their order
+// ---- The attributes of each kind of port, in their order
 
 static const Tags OLDER_FC = {
     HostName,     NodeWWN,       Manufacturer,     NodeSymbolicName,  DriverVersion,     DriverName,
@@ -50,7 +50,7 @@ static const Tags SLI4_FC = {HostName,           NodeWWN,
                              RevisionId,         HBATemperature,
                              AttributeLevel,     TargetMode,
                              ExtendedAttrSupport};
-// What the model of converged adapters would add is missing.
+// This program has no data of converged adapters, so their attributes are missing.
 static const Tags FCOE = {HostName,          NodeWWN,           Manufacturer,       NodeSymbolicName, DriverVersion,
                           DriverName,        FunctionType,      OemIndicator,       NumberOfPorts,    FabricName,
                           SubsystemDeviceId, SubsystemVendorId, VendorId,           DeviceId,         SliMode,
@@ -59,7 +59,7 @@ static const Tags FCOE = {HostName,          NodeWWN,           Manufacturer,   
                           DriverFeatureList, PciFunctionNumber, PciBusNumber,       RevisionId,       HBATemperature,
                           AttributeLevel,    TargetMode,        ExtendedAttrSupport};
 
-TEST_F(HbaAttributes, EachKindHasItsOwn)
+TEST_F(HbaAttributes, EachKindOfPortHasItsAttributes)
 {
     const struct {
         uint16_t device;
@@ -74,25 +74,28 @@ TEST_F(HbaAttributes, EachKindHasItsOwn)
     }
 }
 
+// Returns the tags up to the last one, which is included.
 static Tags upTo(const Tags& tags, uint16_t last)
 {
     return {tags.begin(), std::find(tags.begin(), tags.end(), last) + 1};
 }
 
-// The adapters behind one serial number tell their ports apart; the product data may hold one more text.
-TEST_F(HbaAttributes, SomeDependOnTheAdapter)
+TEST_F(HbaAttributes, SomeAdaptersHaveAdditionalAttributes)
 {
+    // Several adapters have the same serial number. Another text distinguishes their ports.
     sim::Port& chip = port(0xE200, 2);
     const Block shared = buildBlock(buildHbaAttributes, chip);
     EXPECT_TRUE(shared.hasTag(AdapterIdString));
 
+    // The product data contain a list of programs.
     port(0xF100).changeSetting("vpd.V3", "T2:00,T3:00");
     startLocalAdapters();
     EXPECT_EQ(buildBlock(buildHbaAttributes, port(0xF100)).text(VpdV3Text), "T2:00,T3:00");
-    EXPECT_EQ(buildBlock(buildHbaAttributes2, port(0xF100)).text(0x1014), "T2:00,T3:00");
+    constexpr uint16_t VPD_PROGRAM_TYPES = 0x1014;  // the tag in version 2
+    EXPECT_EQ(buildBlock(buildHbaAttributes2, port(0xF100)).text(VPD_PROGRAM_TYPES), "T2:00,T3:00");
 }
 
-// ---- What they tell
+// ---- The values of the attributes
 
 static std::vector<uint8_t> addressOf(const sim::Port& port)
 {
@@ -101,7 +104,7 @@ static std::vector<uint8_t> addressOf(const sim::Port& port)
     return address;
 }
 
-TEST_F(HbaAttributes, OlderAdaptersTellTheirPrograms)
+TEST_F(HbaAttributes, OlderAdaptersReportTheirPrograms)
 {
     sim::Port& older = port(0xE100);
     const Block block = buildBlock(buildHbaAttributes, older);
@@ -115,16 +118,17 @@ TEST_F(HbaAttributes, OlderAdaptersTellTheirPrograms)
     EXPECT_EQ(block.number(BootBiosState), 1u);
     EXPECT_EQ(block.bytes(IeeeAddress), addressOf(older));
 
-    ASSERT_EQ(DisableBootBios(older->board), 0u);
+    // A disabled boot BIOS is still in the expansion ROM.
+    ASSERT_EQ(DisableBootBios(older->board), RM_STATUS_OK);
     const Block disabled = buildBlock(buildHbaAttributes, older);
     EXPECT_EQ(disabled.number(BootBiosState), 0u);
-    EXPECT_EQ(disabled.text(BootBiosVersion), older->optionRomVersion);  // it is still in the expansion ROM
+    EXPECT_EQ(disabled.text(BootBiosVersion), older->optionRomVersion);
 }
 
 TEST_F(HbaAttributes, EachProgramHasItsRevision)
 {
     sim::Port& older = port(0xF100);
-    buildBlock(buildHbaAttributes, older);  // its programs are made when they are first asked for
+    buildBlock(buildHbaAttributes, older);  // the simulated adapter creates its programs when they are first read
     auto& programs = older.record<sim::Programs>("programs");
     for (uint32_t i = 0; i < 4; ++i)  // firmware, SLI-1, SLI-2, SLI-3
         programs.list[i].id.first = (programs.list[i].id.first & 0xFFFF0000) | (i + 1) << 12;
@@ -138,7 +142,7 @@ TEST_F(HbaAttributes, EachProgramHasItsRevision)
     for (const auto& [tag, revision] : revisions)
         EXPECT_EQ(block.text(tag), revision) << tag;
 
-    // Early firmware tells one revision for all.
+    // Early firmware reports one revision for all programs.
     older.changeSetting("old-revision", "1");
     const Block early = buildBlock(buildHbaAttributes, older);
     EXPECT_EQ(early.text(OperationalName), "02026102 (2.02a2)");
@@ -146,7 +150,7 @@ TEST_F(HbaAttributes, EachProgramHasItsRevision)
         EXPECT_EQ(early.text(tag), "") << tag;
 }
 
-TEST_F(HbaAttributes, NewerAdaptersTellTheirImages)
+TEST_F(HbaAttributes, NewerAdaptersReportTheVersionsOfTheirImages)
 {
     sim::Port& newer = port(0xE200);
     const struct {
@@ -170,17 +174,19 @@ TEST_F(HbaAttributes, NewerAdaptersTellTheirImages)
         EXPECT_EQ(block.text(image.tag), image.version) << image.tag;
     EXPECT_EQ(block.text(FirmwareVersion), newer->firmwareVersion);
     EXPECT_EQ(block.text(FirmwareVersionOnFlash), "15.0.1.2");
-    EXPECT_EQ(block.number(ResetNeededState), 1u);
+    // New firmware, or only other changes, need a reset.
+    constexpr uint32_t RESET = 1, RESET_FOR_OTHER_CHANGES = 2, NO_RESET = 0xFFFFFFFF;
+    EXPECT_EQ(block.number(ResetNeededState), RESET);
     EXPECT_EQ(block.bytes(IeeeAddress), addressOf(newer));
-    EXPECT_EQ(buildBlock(buildHbaAttributes, port(0xE300)).number(ResetNeededState), 0xFFFFFFFF);
-    newer.changeSetting("activation", "0");  // nothing but other changes waits for the reset
+    EXPECT_EQ(buildBlock(buildHbaAttributes, port(0xE300)).number(ResetNeededState), NO_RESET);
+    newer.changeSetting("activation", "0");
     newer.changeSetting("activation-csf", "1");
-    EXPECT_EQ(buildBlock(buildHbaAttributes, newer).number(ResetNeededState), 2u);
+    EXPECT_EQ(buildBlock(buildHbaAttributes, newer).number(ResetNeededState), RESET_FOR_OTHER_CHANGES);
 }
 
-TEST_F(HbaAttributes, PciIdsStandUnderTheirTags)
+TEST_F(HbaAttributes, EachPciIdHasItsTag)
 {
-    const sim::Port& port = this->port(0x0714);  // no two of them are the same
+    const sim::Port& port = this->port(0x0714);  // this adapter has four different ids
     const Block adapter = buildBlock(buildHbaAttributes, port), discovery = buildBlock(buildDiscoveryAttributes, port);
     EXPECT_EQ(adapter.number(VendorId), port->vendorId);
     EXPECT_EQ(adapter.number(DeviceId), port->deviceId);
@@ -190,8 +196,8 @@ TEST_F(HbaAttributes, PciIdsStandUnderTheirTags)
     }
 }
 
-// Only the newer generation of converged adapters knows whether it boots; the older one always does.
-TEST_F(HbaAttributes, FcoeFunctionsTellWhetherTheyBoot)
+// Newer converged adapters report whether booting is enabled. Older ones always report that it is.
+TEST_F(HbaAttributes, FcoeFunctionsReportWhetherTheyCanBoot)
 {
     for (const uint16_t device : {0xE260, 0x0714}) {
         SC_PerformCommonSetBootConfig(port(device)->board, 0);
@@ -201,7 +207,7 @@ TEST_F(HbaAttributes, FcoeFunctionsTellWhetherTheyBoot)
     }
 }
 
-TEST_F(HbaAttributes, TellTemperatureAndSecurity)
+TEST_F(HbaAttributes, ReportsTemperatureAndSecureFirmware)
 {
     sim::Port& newest = port(0xF500);
     sim::setTemperature(newest, 57, false);
@@ -226,7 +232,7 @@ TEST_F(HbaAttributes, TellTemperatureAndSecurity)
     }
 }
 
-TEST_F(HbaAttributes, AddressThatCannotBeRead)
+TEST_F(HbaAttributes, AddressThatCannotBeReadConsistsOfOnes)
 {
     const sim::Port& port = this->port(0xE200);
     sim::injectFault({.board = port->board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 1});
@@ -234,9 +240,9 @@ TEST_F(HbaAttributes, AddressThatCannotBeRead)
               (std::vector<uint8_t>{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0, 0}));
 }
 
-// ---- Blocks that end early are valid
+// ---- Blocks that end early, but are valid
 
-TEST_F(HbaAttributes, OverheatedAdapterEndsWithItsTemperature)
+TEST_F(HbaAttributes, BlockOfAnOverheatedAdapterEndsWithItsTemperature)
 {
     sim::Port& hot = port(0xE200);
     sim::setTemperature(hot, 105, true);
@@ -248,8 +254,8 @@ TEST_F(HbaAttributes, OverheatedAdapterEndsWithItsTemperature)
     EXPECT_EQ(block.number(HBATemperature), TEMPERATURE_CRITICAL);
 }
 
-// Without product data the model comes from the table, which knows some families and not others.
-TEST_F(HbaAttributes, ModelOfAdaptersWithoutProductData)
+// Without product data, the model comes from a table that does not contain all families.
+TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
 {
     const Block unknown = buildBlock(buildHbaAttributes, port(0xF900));
     EXPECT_EQ(unknown.status, RM_STATUS_ERROR);
@@ -265,8 +271,9 @@ TEST_F(HbaAttributes, ModelOfAdaptersWithoutProductData)
     EXPECT_EQ(known.text(ModelDescription), "Pellix-X: Ferrant Fibre Channel Host Adapter");
 }
 
-// Whatever ends the block of an adapter, its driver is known: parameters are read and set by its type.
-TEST_F(HbaAttributes, DriverVersionNeedsNoBlock)
+// Driver parameters are read and set by the type of the driver, so this type is also needed if the block of the adapter
+// ends early.
+TEST_F(HbaAttributes, DriverVersionCanBeReadWithoutABlock)
 {
     sim::setTemperature(port(0xE200), 105, true);
     for (const uint16_t device : {0xF900, 0xE200}) {
@@ -280,10 +287,10 @@ TEST_F(HbaAttributes, DriverVersionNeedsNoBlock)
     }
 }
 
-// The semaphore was there for the HBA API and is not there any more for the adapter's own commands.
-TEST_F(HbaAttributes, AdapterThatCannotBeAskedAnyMore)
+// The semaphores are closed after the calls of the HBA API, and before the commands to the adapter.
+TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
 {
-    const auto buildWhileSemaphoresGo = [&](Builder builder, const sim::Port& port) {
+    const auto buildWhileSemaphoresClose = [&](Builder builder, const sim::Port& port) {
         sim::HeldCall call({.board = port->board, .call = "HBA_GetAdapterPortAttributes"});
         std::thread closer([&] {
             call.waitUntilMade();
@@ -295,11 +302,11 @@ TEST_F(HbaAttributes, AdapterThatCannotBeAskedAnyMore)
         startLocalAdapters();
         return block;
     };
-    const Block older = buildWhileSemaphoresGo(buildHbaAttributes, port(0xF100));
+    const Block older = buildWhileSemaphoresClose(buildHbaAttributes, port(0xF100));
     EXPECT_EQ(older.status, RM_STATUS_OK);
     EXPECT_EQ(older.tags(), upTo(OLDER_FC, FirmwareVersion));
 
-    const Block newer = buildWhileSemaphoresGo(buildHbaAttributes, port(0xE200));
+    const Block newer = buildWhileSemaphoresClose(buildHbaAttributes, port(0xE200));
     EXPECT_EQ(newer.status, RM_STATUS_OK);
     Tags withoutFirmware = upTo(SLI4_FC, SliMode);
     withoutFirmware.insert(withoutFirmware.end(), std::find(SLI4_FC.begin(), SLI4_FC.end(), VpdModelName),
@@ -309,7 +316,7 @@ TEST_F(HbaAttributes, AdapterThatCannotBeAskedAnyMore)
 
 // ---- The HBA API
 
-TEST_F(HbaAttributes, StaleDataAreReadOnceMore)
+TEST_F(HbaAttributes, StaleDataAreReadASecondTime)
 {
     const struct {
         const char* call;
@@ -329,11 +336,12 @@ TEST_F(HbaAttributes, StaleDataAreReadOnceMore)
         sim::injectFault({.call = row.call, .times = row.times, .result = int32_t(row.result), .takesEffect = true});
         const Block block = buildBlock(buildHbaAttributes, port(0xE200));
         EXPECT_EQ(block.status, row.status);
+        // After a failure, the builder has not changed the used size.
         EXPECT_EQ(block.usedSize, row.status ? 0xAAAA : buildBlock(buildHbaAttributes, port(0xE200)).usedSize);
     }
 }
 
-TEST_F(HbaAttributes, UnknownPortLeavesTheBlockAlone)
+TEST_F(HbaAttributes, BlockOfAnUnknownPortIsNotChanged)
 {
     const HBA_NAME unknown{{0x10, 0, 2, 0xD0, 0xF0, 1, 2, 3}};
     const Block block(BUFFER_SIZE, [&](auto... arguments) { return buildHbaAttributes(&unknown, arguments...); });

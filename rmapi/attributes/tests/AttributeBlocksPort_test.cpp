@@ -6,7 +6,7 @@
 
 class PortAttributes : public AttributeBlocksTest {
 protected:
-    // The size that this builder gets is that of the entries alone.
+    // RizCNAGetPortState() receives the size of the entries, without their count.
     static Block buildState(const sim::Port& port, uint16_t entriesSize = 16)
     {
         return Block(4 + entriesSize, [&](void* entries, uint32_t* count, uint16_t* used, uint16_t) {
@@ -18,7 +18,7 @@ protected:
     }
 };
 
-// ---- Which attributes each kind has, in their order
+// ---- The attributes of each kind of port, in their order
 
 static const Tags NAMES = {FunctionType,
                            PortNodeWWN,
@@ -39,7 +39,7 @@ static const Tags FCOE = joinTags({NAMES, {PortSupportedSpeed}, SIZES});
 static const Tags OLDER_FC = joinTags({FCOE, LINK});
 static const Tags SLI4_FC = joinTags({NAMES, SIZES, LINK, {FecEnabled, PortSupportedSpeed, ForcedLinkSpeed}});
 
-TEST_F(PortAttributes, EachKindHasItsOwn)
+TEST_F(PortAttributes, EachKindOfPortHasItsAttributes)
 {
     const struct {
         uint16_t device;
@@ -60,13 +60,13 @@ TEST_F(PortAttributes, EachKindHasItsOwn)
     }
 }
 
-// ---- The link
+// ---- State and speed of the link
 
-TEST_F(PortAttributes, StateTellsWhetherTheLinkStaysDown)
+TEST_F(PortAttributes, PortStateShowsWhetherTheLinkIsKeptDown)
 {
     const struct {
         sim::LinkState link;
-        bool staysDown;
+        bool isKeptDown;
         uint32_t state;
     } rows[] = {
         {sim::LinkState::Up, false, HBA_PORTSTATE_ONLINE},
@@ -81,7 +81,7 @@ TEST_F(PortAttributes, StateTellsWhetherTheLinkStaysDown)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.state);
         sim::setLink(port, row.link);
-        port->persistLinkDown = row.staysDown;
+        port->persistLinkDown = row.isKeptDown;
         const Block block = buildBlock(buildPortAttributes, port);
         EXPECT_EQ(block.number(PortState), row.state);
         EXPECT_EQ(block.number(PhysicalPortState), row.state);
@@ -90,17 +90,19 @@ TEST_F(PortAttributes, StateTellsWhetherTheLinkStaysDown)
     }
 }
 
-// Nothing is told of the link of a converged function without the model; there is room for one entry and not for more.
-TEST_F(PortAttributes, StateAlone)
+TEST_F(PortAttributes, StateCanBeReadAlone)
 {
+    // Without the data of converged adapters, the state of a converged function is unknown.
     EXPECT_EQ(buildState(port(0xF100)).tags(), Tags{PortState});
     EXPECT_EQ(buildState(port(0xE260)).tags(), Tags{});
     EXPECT_EQ(buildState(port(0xE260)).status, RM_STATUS_ERROR);
+
+    // Each entry has 8 bytes.
     EXPECT_EQ(buildState(port(0xF100), 8).status, RM_STATUS_OK);
     EXPECT_EQ(buildState(port(0xF100), 7).status, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 }
 
-TEST_F(PortAttributes, SettingsShow)
+TEST_F(PortAttributes, ShowsChangedSettings)
 {
     const sim::Port& port = this->port(0xF400);
     const HBA_NAME name = wwpnOf(port);
@@ -114,9 +116,9 @@ TEST_F(PortAttributes, SettingsShow)
     }
 }
 
-// A code without a text, and an adapter that cannot tell its speed.
-TEST_F(PortAttributes, ForcedSpeedThatCannotBeTold)
+TEST_F(PortAttributes, HasNoForcedSpeedIfItIsUnknown)
 {
+    // The first port reports a speed without a text. The second one cannot read its speed.
     sim::Port& strange = port(0xE200);
     strange.changeSetting("forced-speed", "32");
     sim::injectFault({.board = port(0xE300)->board, .command = 0x0B, .times = 0, .result = 2, .status = 1});
@@ -127,15 +129,16 @@ TEST_F(PortAttributes, ForcedSpeedThatCannotBeTold)
     }
 }
 
-// Without speeds of its own, a port whose speed is forced has one that is not negotiated.
-TEST_F(PortAttributes, SpeedThatIsNotNegotiated)
+// The adapter reports no supported speeds, but has a forced speed.
+TEST_F(PortAttributes, SupportedSpeedShowsThatTheSpeedIsNotNegotiated)
 {
     sim::Port& port = this->port(0xE200);
     port->speed = 0;
-    EXPECT_EQ(buildBlock(buildPortAttributes, port).number(PortSupportedSpeed), 0x8000u);
+    constexpr uint32_t NOT_NEGOTIATED = 0x8000;
+    EXPECT_EQ(buildBlock(buildPortAttributes, port).number(PortSupportedSpeed), NOT_NEGOTIATED);
 }
 
-TEST_F(PortAttributes, StaleDataNeedAName)
+TEST_F(PortAttributes, StaleDataAreOnlyUsedIfTheyContainThePortName)
 {
     sim::Port& port = this->port(0xE200);
     const sim::Fault stale{

@@ -1,22 +1,23 @@
 // run: simhost
-// Whether the root can be written is found out once: this test needs a process of its own.
+// This test has a program of its own, because the library checks only once whether the root file system can be written.
 #include <sys/mount.h>
 
 #include "simulation/testing/AttributeBlocksTest.h"
 
-// Leaves what must not get into a block where the builder will keep its texts.
-__attribute__((noinline)) static void litterStack()
+// Fills the unused stack with a character. If the builder uses text that it has not initialised, this character appears
+// in the block.
+__attribute__((noinline)) static void fillUnusedStack()
 {
-    volatile char litter[32768];
-    for (volatile char& byte : litter)
+    volatile char unused[32768];
+    for (volatile char& byte : unused)
         byte = 'x';
 }
 
-TEST(AttributeBlocksReadOnlyRoot, HasNoRepository)
+TEST(AttributeBlocksReadOnlyRoot, HostHasNoRepository)
 {
     ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
     const Block block(4096, [&](auto... arguments) {
-        litterStack();
+        fillUnusedStack();
         return buildServerAttributes(nullptr, arguments...);
     });
     EXPECT_EQ(block.status, RM_STATUS_OK);

@@ -11,13 +11,14 @@ protected:
     {
         return buildBlock([=](auto... arguments) { return buildPortStatistics(arguments..., extended); }, port);
     }
-    static Block buildSecond(const sim::Port& port, int extended = 1)
+    static Block buildVersion2(const sim::Port& port, int extended = 1)
     {
         return buildBlock([=](auto... arguments) { return buildPortStatistics2(arguments..., extended); }, port);
     }
 };
 
-static const Tags FROM_THE_HBA_API = {SecondsSinceLastReset,
+// The counters of each kind, in the order of the block
+static const Tags HBA_API_COUNTERS = {SecondsSinceLastReset,
                                       TxFrames,
                                       RxFrames,
                                       TxWords,
@@ -32,26 +33,28 @@ static const Tags FROM_THE_HBA_API = {SecondsSinceLastReset,
                                       PrimSeqProtErrs,
                                       InvalidTxWords,
                                       InvalidCRCs};
-static const Tags FROM_THE_ADAPTER = {ExCountOrig,       ExCountResp,       TxSequences, RxSequences,
+static const Tags ADAPTER_COUNTERS = {ExCountOrig,       ExCountResp,       TxSequences, RxSequences,
                                       LinkStatusCount84, LinkStatusCount88, TxKBCount,   RxKBCount};
-static const Tags EXTENDED = {LinkTransitions, ActiveRPIs,           ActiveXRIs,         ReceiveP_BSY,
-                              ReceiveF_BSY,    PrimitiveSeqTimeouts, ElasticBufOverruns, ArbitrationTimeouts};
-static const Tags FEC = {FecWideCounter, FecRegister01, FecRegister02, FecRegister03, FecRegister04, FecRegister05,
-                         FecRegister06,  FecRegister07, FecRegister08, FecRegister09, FecRegister10, FecRegister11,
-                         FecRegister12,  FecRegister13, FecRegister14, FecRegister15, FecRegister16};
+static const Tags EXTENDED_COUNTERS = {LinkTransitions, ActiveRPIs,           ActiveXRIs,         ReceiveP_BSY,
+                                       ReceiveF_BSY,    PrimitiveSeqTimeouts, ElasticBufOverruns, ArbitrationTimeouts};
+static const Tags FEC_REGISTERS = {FecWideCounter, FecRegister01, FecRegister02, FecRegister03, FecRegister04,
+                                   FecRegister05,  FecRegister06, FecRegister07, FecRegister08, FecRegister09,
+                                   FecRegister10,  FecRegister11, FecRegister12, FecRegister13, FecRegister14,
+                                   FecRegister15,  FecRegister16};
 
-TEST_F(PortStatistics, EachKindHasItsOwn)
+TEST_F(PortStatistics, EachKindOfPortHasItsCounters)
 {
-    const Tags common = joinTags({FROM_THE_HBA_API, FROM_THE_ADAPTER, EXTENDED});
+    const Tags common = joinTags({HBA_API_COUNTERS, ADAPTER_COUNTERS, EXTENDED_COUNTERS});
     for (const uint16_t device : {0xF900, 0xF100, 0xE100, 0xFE00, 0xFE05, 0xE200, 0xE300, 0xE260, 0x0714})
         EXPECT_EQ(buildStatistics(port(device)).tags(), common) << device;
     for (const uint16_t device : {0xF400, 0xF500})
-        EXPECT_EQ(buildStatistics(port(device)).tags(), joinTags({common, FEC})) << device;
-    EXPECT_EQ(buildStatistics(port(0xF100), 0).tags(), joinTags({FROM_THE_HBA_API, FROM_THE_ADAPTER}));
+        EXPECT_EQ(buildStatistics(port(device)).tags(), joinTags({common, FEC_REGISTERS})) << device;
+    // Without the extended counters
+    EXPECT_EQ(buildStatistics(port(0xF100), 0).tags(), joinTags({HBA_API_COUNTERS, ADAPTER_COUNTERS}));
 }
 
-// The numbers of the second version, each with its counter of the first.
-TEST_F(PortStatistics, SecondVersionCountsTheSame)
+// Each row has a tag of version 2, and the tag of the same counter in version 1.
+TEST_F(PortStatistics, Version2ContainsTheSameCounters)
 {
     const std::vector<std::pair<uint16_t, uint16_t>> pairs = {{1, SecondsSinceLastReset},
                                                               {6, TxFrames},
@@ -82,19 +85,20 @@ TEST_F(PortStatistics, SecondVersionCountsTheSame)
                                                               {27, PrimitiveSeqTimeouts},
                                                               {28, ElasticBufOverruns},
                                                               {29, ArbitrationTimeouts}};
-    const Block first = buildStatistics(port(0xF400)), second = buildSecond(port(0xF400));
+    const Block first = buildStatistics(port(0xF400)), second = buildVersion2(port(0xF400));
     Tags tags;
     for (const auto& [tag, counter] : pairs) {
         tags.push_back(tag);
         EXPECT_EQ(second.number(tag), first.number(counter)) << tag;
     }
     EXPECT_EQ(second.tags(), tags);
+    // Without the extended counters, which are the last ones
     tags.resize(21);
-    EXPECT_EQ(buildSecond(port(0xF400), 0).tags(), tags);
+    EXPECT_EQ(buildVersion2(port(0xF400), 0).tags(), tags);
 }
 
-// Every counter of a simulated port differs from the others.
-TEST_F(PortStatistics, CountersStandUnderTheirTags)
+// Each counter of a simulated port has another value.
+TEST_F(PortStatistics, EachTagHasItsCounter)
 {
     const sim::Port& port = this->port(0xE200);
     const HBA_PORTSTATISTICS& counters = sim::portStatistics(port);
@@ -117,6 +121,7 @@ TEST_F(PortStatistics, CountersStandUnderTheirTags)
     for (const auto& [tag, value] : fromTheHbaApi)
         EXPECT_EQ(block.number(tag), uint64_t(value)) << tag;
 
+    // The other counters come from replies of the adapter.
     uint8_t status[48], link[92];
     ASSERT_EQ(ReadStatus(port->board, status, 0), 0);
     ASSERT_EQ(ReadLinkStatus(port->board, link), 0);
@@ -138,30 +143,34 @@ TEST_F(PortStatistics, CountersStandUnderTheirTags)
         EXPECT_EQ(block.number(row.tag), row.value) << row.tag;
 }
 
-TEST_F(PortStatistics, KilobytesComeFromWords)
+TEST_F(PortStatistics, KilobytesAreCalculatedFromWords)
 {
+    constexpr uint16_t TX_KILOBYTES = 10;  // the tag in version 2
     const struct {
         int64_t words, kilobytes;
+        // Negative values mean that the driver does not count the words.
     } rows[] = {{1024, 4}, {255, 0}, {int64_t(1) << 62, int64_t(1) << 54}, {-1, -1}, {-2, -2}};
     for (const auto& row : rows) {
         sim::portStatistics(port(0xF100)).TxWords = row.words;
         EXPECT_EQ(int64_t(buildStatistics(port(0xF100)).number(TxKBCount)), row.kilobytes);
-        EXPECT_EQ(int64_t(buildSecond(port(0xF100)).number(10)), row.kilobytes);
+        EXPECT_EQ(int64_t(buildVersion2(port(0xF100)).number(TX_KILOBYTES)), row.kilobytes);
     }
 }
 
-TEST_F(PortStatistics, RegistersOfTheErrorCorrection)
+TEST_F(PortStatistics, ContainsTheRegistersOfForwardErrorCorrection)
 {
     const sim::Port& port = this->port(0xF500);
-    uint8_t answer[144];
-    ASSERT_EQ(SC_CommonGetFECErrRegs(port->board, answer, 0), 0u);
+    constexpr size_t COUNTER_OFFSET = 72, REGISTERS_OFFSET = 80;
+    uint8_t reply[144];
+    ASSERT_EQ(SC_CommonGetFECErrRegs(port->board, reply, 0), RM_STATUS_OK);
     const Block block = buildStatistics(port);
-    EXPECT_EQ(block.number(FecWideCounter), loadLe<uint64_t>(answer + 72));
-    for (size_t i = 1; i < FEC.size(); ++i)
-        EXPECT_EQ(block.number(FEC[i]), loadLe<uint32_t>(answer + 76 + 4 * i)) << FEC[i];
+    EXPECT_EQ(block.number(FecWideCounter), loadLe<uint64_t>(reply + COUNTER_OFFSET));
+    for (size_t i = 1; i < FEC_REGISTERS.size(); ++i)
+        EXPECT_EQ(block.number(FEC_REGISTERS[i]), loadLe<uint32_t>(reply + REGISTERS_OFFSET + 4 * (i - 1)))
+            << FEC_REGISTERS[i];
 }
 
-// Diagnostics read the counters while they hold the port.
+// Diagnostic tests read the counters while they hold the semaphore.
 TEST_F(PortStatistics, CanBeReadByTheHolderOfTheSemaphore)
 {
     const sim::Port& port = this->port(0xE200);
@@ -173,7 +182,7 @@ TEST_F(PortStatistics, CanBeReadByTheHolderOfTheSemaphore)
     EXPECT_NE(record.sequencesSent, 0u);
 }
 
-TEST_F(PortStatistics, StaleCountersAreTaken)
+TEST_F(PortStatistics, UsesStaleCountersIfThereAreNoOthers)
 {
     sim::injectFault(
         {.call = "HBA_GetPortStatistics", .times = 2, .result = HBA_STATUS_ERROR_STALE_DATA, .takesEffect = true});

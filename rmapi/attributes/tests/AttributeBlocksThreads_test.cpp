@@ -9,7 +9,7 @@
 
 class ThreadedBlocks : public AttributeBlocksTest {};
 
-TEST_F(ThreadedBlocks, ReadersDoNotDisturbEachOther)
+TEST_F(ThreadedBlocks, ThreadsCanBuildBlocksAtTheSameTime)
 {
     static constexpr Builder BUILDERS[] = {buildHbaAttributes, buildPortAttributes, buildDiscoveryAttributes};
     constexpr uint16_t DEVICES[] = {0xF100, 0xE200, 0xE260, 0xF500};
@@ -24,13 +24,13 @@ TEST_F(ThreadedBlocks, ReadersDoNotDisturbEachOther)
         reader.join();
 }
 
-// While one adapter does not answer, the blocks of another are read.
+// While one adapter does not reply, the blocks of another adapter can be read.
 TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
 {
     constexpr char MAILBOX[] = "KDL_IssueMboxWithRetryV2";
     const sim::Port &slow = port(0xE200), &quick = port(0xF400);
-    buildBlock(buildHbaAttributes, slow);  // the first questions about a port have costs of their own
-    // From the second command on it does not need the HBA API any more.
+    buildBlock(buildHbaAttributes, slow);  // the first call for a port sends additional commands
+    // After the first command, the builder no longer needs the HBA API, which all adapters share.
     sim::HeldCall command({.board = slow->board, .call = MAILBOX, .skip = 1});
     std::atomic<bool> isDone{false};
     std::thread reader([&] {
@@ -39,8 +39,8 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
     });
     command.waitUntilMade();
     {
-        std::lock_guard silence(slow);
-        std::thread([&] {  // no thread of a program holds an adapter's own lock
+        std::lock_guard adapterLock(slow);
+        std::thread([&] {  // not in this thread, which holds the lock of the simulated adapter
             for (const Builder builder : {buildHbaAttributes, buildPortAttributes, buildDiscoveryAttributes})
                 EXPECT_EQ(buildBlock(builder, quick).status, RM_STATUS_OK);
         })

@@ -1,5 +1,5 @@
 // run: simhost --speed 50
-// What the log tells of the port's semaphore.
+// Checks the lines about the semaphore of a port in the library's log.
 #include <utility>
 
 #include "common/Log.h"
@@ -8,69 +8,71 @@
 
 class AttributeBlocksTraces : public AttributeBlocksTest {
 protected:
+    // Makes the call with a new log, and returns the text of the log.
     template <typename Call>
-    static std::string logOf(Call call)
+    static std::string readLogOf(Call call)
     {
         char* text = nullptr;
         size_t size = 0;
-        FILE* former = std::exchange(LogFp, open_memstream(&text, &size));
+        FILE* previousLog = std::exchange(LogFp, open_memstream(&text, &size));
         Options.traceFlags = TRACE_SEMAPHORE;
         call();
         Options.traceFlags = 0;
-        fclose(std::exchange(LogFp, former));
+        fclose(std::exchange(LogFp, previousLog));
         const std::string log(text, size);
         free(text);
         return log;
     }
 };
 
-// A number tells at which read the block ended, or that all went well.
-TEST_F(AttributeBlocksTraces, WaysOut)
+// The number in the log shows at which read the builder has failed. The highest number means that it has not failed.
+TEST_F(AttributeBlocksTraces, LogShowsWhichReadHasFailed)
 {
     constexpr char ADAPTER[] = "HBA_GetAdapterAttributes", PORT[] = "HBA_GetAdapterPortAttributes",
                    STATISTICS[] = "HBA_GetPortStatistics";
-    enum Attempt { NONE, FIRST, SECOND, STALE };
+    // The data that the HBA API returns can be stale, and are then read a second time.
+    enum Failure { NONE, FIRST_ATTEMPT, SECOND_ATTEMPT, STALE_TWICE };
     const struct {
         Builder builder;
         const char* call;
-        Attempt failing;
-        const char* release;
+        Failure failure;
+        const char* logText;
     } rows[] = {
-        {buildHbaAttributes, ADAPTER, SECOND, "buildHbaAttributes: calling releaseHbaSemaphore(1): "},
-        {buildHbaAttributes, ADAPTER, STALE, "buildHbaAttributes: calling releaseHbaSemaphore(1): "},
-        {buildHbaAttributes, ADAPTER, FIRST, "buildHbaAttributes: calling releaseHbaSemaphore(2): "},
-        {buildHbaAttributes, PORT, SECOND, "buildHbaAttributes: calling releaseHbaSemaphore(3): "},
-        {buildHbaAttributes, PORT, FIRST, "buildHbaAttributes: calling releaseHbaSemaphore(4): "},
+        {buildHbaAttributes, ADAPTER, SECOND_ATTEMPT, "buildHbaAttributes: calling releaseHbaSemaphore(1): "},
+        {buildHbaAttributes, ADAPTER, STALE_TWICE, "buildHbaAttributes: calling releaseHbaSemaphore(1): "},
+        {buildHbaAttributes, ADAPTER, FIRST_ATTEMPT, "buildHbaAttributes: calling releaseHbaSemaphore(2): "},
+        {buildHbaAttributes, PORT, SECOND_ATTEMPT, "buildHbaAttributes: calling releaseHbaSemaphore(3): "},
+        {buildHbaAttributes, PORT, FIRST_ATTEMPT, "buildHbaAttributes: calling releaseHbaSemaphore(4): "},
         {buildHbaAttributes, PORT, NONE, "buildHbaAttributes: calling releaseHbaSemaphore(5): "},
-        {buildPortAttributes, PORT, SECOND, "buildPortAttributes: calling releaseHbaSemaphore(1): "},
-        {buildPortAttributes, PORT, STALE, "buildPortAttributes: calling releaseHbaSemaphore(2): "},
-        {buildPortAttributes, PORT, FIRST, "buildPortAttributes: calling releaseHbaSemaphore(3): "},
+        {buildPortAttributes, PORT, SECOND_ATTEMPT, "buildPortAttributes: calling releaseHbaSemaphore(1): "},
+        {buildPortAttributes, PORT, STALE_TWICE, "buildPortAttributes: calling releaseHbaSemaphore(2): "},
+        {buildPortAttributes, PORT, FIRST_ATTEMPT, "buildPortAttributes: calling releaseHbaSemaphore(3): "},
         {buildPortAttributes, PORT, NONE, "buildPortAttributes: calling releaseHbaSemaphore(4): "},
-        {buildStatistics, STATISTICS, SECOND, "buildPortStatistics: calling releaseHbaSemaphore (1): "},
-        {buildStatistics, STATISTICS, FIRST, "buildPortStatistics: calling releaseHbaSemaphore (2): "},
+        {buildStatistics, STATISTICS, SECOND_ATTEMPT, "buildPortStatistics: calling releaseHbaSemaphore (1): "},
+        {buildStatistics, STATISTICS, FIRST_ATTEMPT, "buildPortStatistics: calling releaseHbaSemaphore (2): "},
         {buildStatistics, STATISTICS, NONE, "buildPortStatistics: calling releaseHbaSemaphore (3): "},
     };
     for (const auto& row : rows) {
         sim::removeAllFaults();
-        if (row.failing == SECOND || row.failing == STALE)
+        if (row.failure == SECOND_ATTEMPT || row.failure == STALE_TWICE)
             sim::injectFault({.call = row.call, .result = HBA_STATUS_ERROR_STALE_DATA});
-        if (row.failing == STALE)
+        if (row.failure == STALE_TWICE)
             sim::injectFault({.call = row.call, .result = HBA_STATUS_ERROR_STALE_DATA});
-        else if (row.failing != NONE)
+        else if (row.failure != NONE)
             sim::injectFault({.call = row.call, .result = HBA_STATUS_ERROR_ARG});
-        EXPECT_NE(logOf([&] { buildBlock(row.builder, port(0xE200)); }).find(row.release), std::string::npos)
-            << row.release;
+        EXPECT_NE(readLogOf([&] { buildBlock(row.builder, port(0xE200)); }).find(row.logText), std::string::npos)
+            << row.logText;
     }
 }
 
-TEST_F(AttributeBlocksTraces, BusyAdapter)
+TEST_F(AttributeBlocksTraces, LogShowsThatTheSemaphoreIsNotAvailable)
 {
     const sim::Port& port = this->port(0xF400);
     const AdapterLock held(port->board);
-    const std::string block = logOf([&] { buildBlock(buildHbaAttributes, port); });
+    const std::string block = readLogOf([&] { buildBlock(buildHbaAttributes, port); });
     EXPECT_NE(block.find("buildHbaAttributes: ERROR: could not acquire semaphore: handle="), std::string::npos);
     uint8_t registers[144];
-    const std::string read = logOf([&] { RizGetFECRegisters(wwpnOf(port), registers); });
+    const std::string read = readLogOf([&] { RizGetFECRegisters(wwpnOf(port), registers); });
     EXPECT_NE(read.find("RizGetFECRegisters: ERROR: could not acquire semaphore: "), std::string::npos);
     EXPECT_EQ(read.find("could not acquire semaphore: handle="), std::string::npos);
 }

@@ -1,4 +1,5 @@
-// What attribute blocks cost: our own time beside that of the driver library, the HBA API and the adapter behind them.
+// Measures how long it takes to build attribute blocks: the time of the library itself, and the time of the driver
+// library, the HBA API and the adapter.
 // Run on a simulated host with 64 ports:
 //
 //     simhost --scenario many_ports.scn -- rmapi_attributes_bench
@@ -15,98 +16,99 @@
 #include "simulation/adapters/Faults.h"
 #include "simulation/testing/LocalAdapters.h"
 
-// ---- The time that calls into the libraries take. They pass through here on their way.
+// ---- Measures the time of calls to the other libraries. These functions replace those of the libraries, and call
+// them.
 
 using Clock = std::chrono::steady_clock;
-static thread_local Clock::duration elsewhere;
-static thread_local bool isInside;  // the libraries call each other
+static thread_local Clock::duration libraryTime;
+static thread_local bool isInLibrary;  // the libraries also call each other
 
-struct Inside {
-    Inside() { isInside = true; }
-    ~Inside()
+struct LibraryTimer {
+    LibraryTimer() { isInLibrary = true; }
+    ~LibraryTimer()
     {
-        elsewhere += Clock::now() - start;
-        isInside = false;
+        libraryTime += Clock::now() - start;
+        isInLibrary = false;
     }
 
     const Clock::time_point start = Clock::now();
 };
 
 template <auto Function, typename... Arguments>
-static auto passOn(const char* name, Arguments... arguments)
+static auto measureCall(const char* name, Arguments... arguments)
 {
     static const auto real = reinterpret_cast<decltype(Function)>(dlsym(RTLD_NEXT, name));
-    if (isInside)
+    if (isInLibrary)
         return real(arguments...);
-    const Inside inside;
+    const LibraryTimer timer;
     return real(arguments...);
 }
 
-#define PASS_ON(function, ...) passOn<function>(#function, __VA_ARGS__)
+#define MEASURE(function, ...) measureCall<function>(#function, __VA_ARGS__)
 
 int IssueMbox(int board, void* mailbox, uint32_t in, uint32_t out)
 {
-    return PASS_ON(IssueMbox, board, mailbox, in, out);
+    return MEASURE(IssueMbox, board, mailbox, in, out);
 }
 int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t in, uint32_t out, uint32_t retries, uint32_t delay)
 {
-    return PASS_ON(KDL_IssueMboxWithRetry, board, mailbox, in, out, retries, delay);
+    return MEASURE(KDL_IssueMboxWithRetry, board, mailbox, in, out, retries, delay);
 }
 int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay)
 {
-    return PASS_ON(KDL_IssueMboxWithRetryV2, board, mailbox, words, retries, delay);
+    return MEASURE(KDL_IssueMboxWithRetryV2, board, mailbox, words, retries, delay);
 }
 int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t port, uint32_t region, uint32_t offset, void* buffer,
                       uint32_t* length)
 {
-    return PASS_ON(KDL_IssueDumpMBox, board, type, port, region, offset, buffer, length);
+    return MEASURE(KDL_IssueDumpMBox, board, type, port, region, offset, buffer, length);
 }
 int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
 {
-    return PASS_ON(KDL_GetDrvInfo, board, info);
+    return MEASURE(KDL_GetDrvInfo, board, info);
 }
 int KDL_GetPersistLinkDown(int board, uint16_t* down)
 {
-    return PASS_ON(KDL_GetPersistLinkDown, board, down);
+    return MEASURE(KDL_GetPersistLinkDown, board, down);
 }
 int GetCfgParam(int board, KdlParameter* parameters)
 {
-    return PASS_ON(GetCfgParam, board, parameters);
+    return MEASURE(GetCfgParam, board, parameters);
 }
 int GetLinkInfo(int board, KdlLinkEvents* events)
 {
-    return PASS_ON(GetLinkInfo, board, events);
+    return MEASURE(GetLinkInfo, board, events);
 }
 HBA_STATUS HBA_GetAdapterName(HBA_UINT32 index, char* name)
 {
-    return PASS_ON(HBA_GetAdapterName, index, name);
+    return MEASURE(HBA_GetAdapterName, index, name);
 }
 HBA_HANDLE HBA_OpenAdapter(char* name)
 {
-    return PASS_ON(HBA_OpenAdapter, name);
+    return MEASURE(HBA_OpenAdapter, name);
 }
 void HBA_CloseAdapter(HBA_HANDLE handle)
 {
-    PASS_ON(HBA_CloseAdapter, handle);
+    MEASURE(HBA_CloseAdapter, handle);
 }
 HBA_STATUS HBA_GetAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES* attributes)
 {
-    return PASS_ON(HBA_GetAdapterAttributes, handle, attributes);
+    return MEASURE(HBA_GetAdapterAttributes, handle, attributes);
 }
 HBA_STATUS HBA_GetAdapterPortAttributes(HBA_HANDLE handle, HBA_UINT32 port, HBA_PORTATTRIBUTES* attributes)
 {
-    return PASS_ON(HBA_GetAdapterPortAttributes, handle, port, attributes);
+    return MEASURE(HBA_GetAdapterPortAttributes, handle, port, attributes);
 }
 HBA_STATUS HBA_GetPortStatistics(HBA_HANDLE handle, HBA_UINT32 port, HBA_PORTSTATISTICS* statistics)
 {
-    return PASS_ON(HBA_GetPortStatistics, handle, port, statistics);
+    return MEASURE(HBA_GetPortStatistics, handle, port, statistics);
 }
 
 // ---- The blocks of one port
 
 using Reader = RM_STATUS (*)(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-// Of the adapter's first port.
+// Reads a block of the adapter's first port.
 static bool read(Reader reader, int adapter)
 {
     uint32_t block[1024], size = sizeof block;
@@ -116,12 +118,12 @@ static bool read(Reader reader, int adapter)
 
 constexpr int ADAPTERS = 16;
 
-// While it lives, each command to an adapter takes 1 ms.
+// While this object exists, each command to an adapter takes 1 ms.
 struct SlowAdapters {
     SlowAdapters()
     {
         RM_InitLib();
-        for (int adapter = 0; adapter < ADAPTERS; ++adapter)  // what is asked only once
+        for (int adapter = 0; adapter < ADAPTERS; ++adapter)  // some values are only read once
             read(RM_GetHBAAttributes, adapter);
         for (const char* call : {"KDL_IssueMboxWithRetryV2", "KDL_IssueDumpMBox"})
             sim::injectFault({.call = call, .times = 0, .delayMs = 1, .takesEffect = true});
@@ -133,29 +135,29 @@ struct SlowAdapters {
     }
 };
 
-static void oneBlock(benchmark::State& state, Reader reader)
+static void measureBlock(benchmark::State& state, Reader reader)
 {
     using Microseconds = std::chrono::duration<double, std::micro>;
     const SlowAdapters adapters;
-    elsewhere = {};
+    libraryTime = {};
     const Clock::time_point start = Clock::now();
     for (auto _ : state)
         if (!read(reader, 0))
             state.SkipWithError("the block cannot be read");
-    const Microseconds whole = Clock::now() - start, own = whole - elsewhere;
-    state.counters["own us"] = {own.count(), benchmark::Counter::kAvgIterations};
-    state.counters["own per mille"] = 1000 * own / whole;
+    const Microseconds totalTime = Clock::now() - start, ownTime = totalTime - libraryTime;
+    state.counters["own us"] = {ownTime.count(), benchmark::Counter::kAvgIterations};
+    state.counters["own per mille"] = 1000 * ownTime / totalTime;
 }
-BENCHMARK_CAPTURE(oneBlock, adapter, RM_GetHBAAttributes)->UseRealTime();
-BENCHMARK_CAPTURE(oneBlock, port, RM_GetPortAttributes)->UseRealTime();
-BENCHMARK_CAPTURE(oneBlock, statistics, RM_GetPortStatistics)->UseRealTime();
-BENCHMARK_CAPTURE(oneBlock, discovery, RM_GetDiscoveryAttributes)->UseRealTime();
+BENCHMARK_CAPTURE(measureBlock, adapter, RM_GetHBAAttributes)->UseRealTime();
+BENCHMARK_CAPTURE(measureBlock, port, RM_GetPortAttributes)->UseRealTime();
+BENCHMARK_CAPTURE(measureBlock, statistics, RM_GetPortStatistics)->UseRealTime();
+BENCHMARK_CAPTURE(measureBlock, discovery, RM_GetDiscoveryAttributes)->UseRealTime();
 
-// ---- So many threads, each on an adapter of its own
+// ---- Several threads, each with its own adapter
 
-static void sideBySide(benchmark::State& state)
+static void measureThreads(benchmark::State& state)
 {
-    constexpr int CALLS = 20;  // of a thread
+    constexpr int CALLS = 20;  // for each thread
     const SlowAdapters adapters;
     std::atomic<bool> isFailed{false};
     for (auto _ : state) {
@@ -171,4 +173,10 @@ static void sideBySide(benchmark::State& state)
         state.SkipWithError("a block cannot be read");
     state.counters["calls"] = {double(CALLS * state.range()), benchmark::Counter::kIsIterationInvariantRate};
 }
-BENCHMARK(sideBySide)->ArgName("threads")->Arg(1)->Arg(8)->Arg(ADAPTERS)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(measureThreads)
+    ->ArgName("threads")
+    ->Arg(1)
+    ->Arg(8)
+    ->Arg(ADAPTERS)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);

@@ -1,5 +1,5 @@
 // run: simhost
-// What holds for the blocks of every kind, and the smaller blocks.
+// Tests for the blocks of all kinds, and for the blocks of the discovery, of the host and of version 2.
 #include <unistd.h>
 
 #include "common/Settings.h"
@@ -16,9 +16,9 @@ static RM_STATUS buildStatistics2(const HBA_NAME* port, void* entries, uint32_t*
     return buildPortStatistics2(port, entries, count, used, size, 1);
 }
 
-// ---- Room
+// ---- Size of the buffer
 
-TEST_F(AttributeBlocks, AreValidInAnyRoom)
+TEST_F(AttributeBlocks, BlocksAreValidInBuffersOfAnySize)
 {
     const struct {
         const char* name;
@@ -36,22 +36,23 @@ TEST_F(AttributeBlocks, AreValidInAnyRoom)
         const Block whole = buildBlock(row.builder, port(row.device));
         ASSERT_EQ(whole.status, RM_STATUS_OK);
         const Tags all = whole.tags();
-        for (uint16_t room = 0; room <= whole.usedSize; ++room) {
-            const Block block = buildBlock(row.builder, port(row.device), room);
+        for (uint16_t bufferSize = 0; bufferSize <= whole.usedSize; ++bufferSize) {
+            const Block block = buildBlock(row.builder, port(row.device), bufferSize);
             const Tags tags = block.tags();
-            ASSERT_EQ(block.status, room < whole.usedSize ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK) << room;
-            ASSERT_LE(block.usedSize, std::max<int>(room, 4));
-            ASSERT_EQ(tags, Tags(all.begin(), all.begin() + long(tags.size()))) << room;
+            ASSERT_EQ(block.status, bufferSize < whole.usedSize ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK)
+                << bufferSize;
+            ASSERT_LE(block.usedSize, std::max<int>(bufferSize, 4));
+            ASSERT_EQ(tags, Tags(all.begin(), all.begin() + long(tags.size()))) << bufferSize;
         }
     }
 }
 
-// ---- Reads that fail
+// ---- Values that cannot be read
 
-TEST_F(AttributeBlocks, LackWhatCannotBeRead)
+TEST_F(AttributeBlocks, BlocksDoNotContainValuesThatCannotBeRead)
 {
-    // Their values say so.
-    const Tags SPEAKING = {HBATemperature, IeeeAddress, FecEnabled};
+    // These attributes have a special value if they cannot be read.
+    const Tags HAVE_SPECIAL_VALUE = {HBATemperature, IeeeAddress, FecEnabled};
     const struct {
         Builder builder;
         std::vector<uint16_t> devices;
@@ -72,7 +73,7 @@ TEST_F(AttributeBlocks, LackWhatCannotBeRead)
                                           .check =
                                               [&](const sim::Outcome& outcome) {
                                                   for (const uint16_t tag : outcome.status ? Tags{} : block.tags())
-                                                      if (!std::ranges::count(SPEAKING, tag)) {
+                                                      if (!std::ranges::count(HAVE_SPECIAL_VALUE, tag)) {
                                                           EXPECT_EQ(block.bytes(tag), whole.bytes(tag)) << tag;
                                                       }
                                               },
@@ -81,10 +82,10 @@ TEST_F(AttributeBlocks, LackWhatCannotBeRead)
     }
 }
 
-// ---- Cost
+// ---- Number of commands
 
-// Commands that reach the adapter; what the driver itself knows costs nothing.
-static uint32_t commandsTo(const sim::Port& port)
+// Counts the commands that are sent to the adapter itself, and not only to its driver.
+static uint32_t countCommands(const sim::Port& port)
 {
     uint32_t sum = 0;
     for (const char* call : {"IssueMbox", "KDL_IssueMboxWithRetry", "KDL_IssueMboxWithRetryV2",
@@ -93,23 +94,24 @@ static uint32_t commandsTo(const sim::Port& port)
     return sum;
 }
 
-TEST_F(AttributeBlocks, CostTheCommandsThatTheyNeed)
+TEST_F(AttributeBlocks, BuildersSendOnlyTheNecessaryCommands)
 {
     const struct {
         uint16_t device;
         uint32_t adapter, port, statistics, discovery;
     } rows[] = {
-        // temperature, revision, address, versions, boot images, boot state, reset state; error correction, speed;
-        // two sets of counters, then port number and registers of the error correction
+        // The adapter block needs temperature, revision, address, versions, boot images, boot state and reset state.
+        // The port block needs error correction and speed. The statistics need two sets of counters, and for the second
+        // adapter also the port number and the registers of the error correction.
         {0xE200, 7, 2, 2, 1},
         {0xF500, 7, 2, 4, 1},
-        {0xE260, 2, 0, 2, 0},  // revision, boot state
-        {0x0714, 1, 0, 2, 0},  // revision
+        {0xE260, 2, 0, 2, 0},  // the adapter block needs revision and boot state
+        {0x0714, 1, 0, 2, 0},  // the adapter block needs the revision
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.device);
         const sim::Port& port = this->port(row.device);
-        hasFeature(wwpnOf(port), FEATURE_STATISTICS);  // the first question about a port has costs of its own
+        hasFeature(wwpnOf(port), FEATURE_STATISTICS);  // the first call for a port sends additional commands
         const std::pair<Builder, uint32_t> blocks[] = {{buildHbaAttributes, row.adapter},
                                                        {buildPortAttributes, row.port},
                                                        {buildStatistics, row.statistics},
@@ -117,29 +119,28 @@ TEST_F(AttributeBlocks, CostTheCommandsThatTheyNeed)
         for (const auto& [builder, commands] : blocks) {
             sim::resetCallCounts();
             buildBlock(builder, port);
-            EXPECT_EQ(commandsTo(port), commands);
+            EXPECT_EQ(countCommands(port), commands);
             EXPECT_EQ(sim::callCount(port->board, "HBA_OpenAdapter"), 1u);
         }
     }
 }
 
-// A block that is full asks for nothing more.
-TEST_F(AttributeBlocks, FullOnesCostNothing)
+TEST_F(AttributeBlocks, BuildersSendNoCommandsIfTheBufferIsFull)
 {
     const sim::Port& port = this->port(0xF400);
     hasFeature(wwpnOf(port), FEATURE_STATISTICS);
     sim::resetCallCounts();
     buildBlock(buildHbaAttributes, port, 4);
-    EXPECT_EQ(commandsTo(port), 1u);  // the temperature, which may end the block
+    EXPECT_EQ(countCommands(port), 1u) << "only the temperature must be read, because it can end the block";
     sim::resetCallCounts();
     buildBlock(buildPortAttributes, port, 4);
     buildBlock(buildStatistics, port, 4);
-    EXPECT_EQ(commandsTo(port), 0u);
+    EXPECT_EQ(countCommands(port), 0u);
 }
 
 // ---- Discovery
 
-TEST_F(AttributeBlocks, DiscoveryOfEachKind)
+TEST_F(AttributeBlocks, DiscoveryBlockOfEachKindHasItsAttributes)
 {
     const Tags fc = {HostName,          NodeWWN,           Manufacturer, FabricName,    NumberofDiscoveredPorts,
                      SubsystemVendorId, SubsystemDeviceId, FunctionType, SerialNumber,  Model,
@@ -154,7 +155,7 @@ TEST_F(AttributeBlocks, DiscoveryOfEachKind)
         EXPECT_EQ(buildBlock(buildDiscoveryAttributes, port(device)).tags(), fcoe) << device;
 }
 
-TEST_F(AttributeBlocks, DiscoveryOfAnOverheatedAdapterIsComplete)
+TEST_F(AttributeBlocks, DiscoveryBlockOfAnOverheatedAdapterIsComplete)
 {
     sim::Port& hot = port(0xE200);
     const Tags whole = buildBlock(buildDiscoveryAttributes, hot).tags();
@@ -164,9 +165,9 @@ TEST_F(AttributeBlocks, DiscoveryOfAnOverheatedAdapterIsComplete)
     EXPECT_EQ(block.tags(), whole);
 }
 
-// ---- The host
+// ---- The block of the host
 
-TEST_F(AttributeBlocks, ServerTellsOfTheHost)
+TEST_F(AttributeBlocks, ServerBlockDescribesTheHost)
 {
     const Block block = buildBlock(buildServerAttributes, port(0xE200));
     EXPECT_EQ(block.tags(), (Tags{ServerHostName, ServerRepositoryDir, ServerRepositoryDirCopy, RemoteManagerVersion,
@@ -182,9 +183,9 @@ TEST_F(AttributeBlocks, ServerTellsOfTheHost)
     EXPECT_EQ(block.number(ServerLocalPortCount), RizGetDovoveBoardCount());
 }
 
-// ---- The second version
+// ---- Version 2. Each row of the tables has a tag of version 2, and the tag of the same attribute in version 1.
 
-TEST_F(AttributeBlocks, SecondVersionOfTheAdapter)
+TEST_F(AttributeBlocks, Version2OfTheAdapterBlockHasTheSameValues)
 {
     const Tags tags = {0x1001, 1,      2,      3,      4,      5,      0x1002, 6,     0x100C, 8,
                        9,      7,      0x1003, 0x1004, 0x1007, 0x1008, 0x1009, 0x224, 0x100A, 0x1005,
@@ -217,14 +218,16 @@ TEST_F(AttributeBlocks, SecondVersionOfTheAdapter)
                                                    {0x1013, KernelVersion},
                                                    {0x1010, VpdModelName},
                                                    {0x1006, FamilyCode}};
-    for (const auto& [tag, same] : pairs)
-        EXPECT_EQ(second.bytes(tag), first.bytes(same)) << tag;
+    for (const auto& [tag, firstVersionTag] : pairs)
+        EXPECT_EQ(second.bytes(tag), first.bytes(firstVersionTag)) << tag;
+    // Version 1 does not contain this attribute.
+    constexpr uint16_t VENDOR_SPECIFIC_ID = 0x1003;
     HBA_ADAPTERATTRIBUTES attributes;
     sim::fillHbaAdapterAttributes(older, attributes);
-    EXPECT_EQ(second.number(0x1003), attributes.VendorSpecificID);
+    EXPECT_EQ(second.number(VENDOR_SPECIFIC_ID), attributes.VendorSpecificID);
 }
 
-TEST_F(AttributeBlocks, SecondVersionOfThePort)
+TEST_F(AttributeBlocks, Version2OfThePortBlockHasTheSameValues)
 {
     const std::pair<uint16_t, uint16_t> pairs[] = {{0x1001, PortNodeWWN},
                                                    {0x1002, PortWWN},
@@ -244,16 +247,16 @@ TEST_F(AttributeBlocks, SecondVersionOfThePort)
     const Block second = buildBlock(buildPortAttributes2, port(0xF100)),
                 first = buildBlock(buildPortAttributes, port(0xF100));
     Tags tags;
-    for (const auto& [tag, same] : pairs) {
+    for (const auto& [tag, firstVersionTag] : pairs) {
         tags.push_back(tag);
-        EXPECT_EQ(second.bytes(tag), first.bytes(same)) << tag;
+        EXPECT_EQ(second.bytes(tag), first.bytes(firstVersionTag)) << tag;
     }
     EXPECT_EQ(second.tags(), tags);
 }
 
-// ---- Setting
+// ---- Changes of attributes
 
-TEST_F(AttributeBlocks, OnlyWhatFitsCanBeSet)
+TEST_F(AttributeBlocks, OnlySupportedAttributesWithACorrectSizeCanBeSet)
 {
     const HBA_NAME withoutFec = wwpnOf(port(0xF100)), withFec = wwpnOf(port(0xE200));
     const uint32_t one = 1;

@@ -1,5 +1,5 @@
 // run: simhost --net product-data=10.82.0.1
-// Product data and the attributes of LUNs, of this host and of others.
+// Reads the product data of ports and the attributes of LUNs, on this host and on a remote host.
 #include "rmapi/attributes/PortProductData.h"
 
 #include <map>
@@ -14,37 +14,40 @@
 
 namespace {
 
-constexpr HBA_NAME HERE = {};
+constexpr HBA_NAME LOCAL_HOST = {};
 using Entries = std::map<std::string, std::string>;
 
-// With exactly the room that it tells.
+// Reads the product data of a port into a buffer that has exactly the given size.
 struct Vpd {
-    Vpd(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t room = RM_VPD_SIZE) : data(room, 0xAA), length(room)
+    Vpd(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t size = RM_VPD_SIZE) : data(size, 0xAA), length(size)
     {
         data.reserve(1);
-        status = kind < 0 ? RM_GetVPD(host, port, data.data(), &length)
-                          : RM_GetVPDV2(host, port, kind, data.data(), &length);
+        status = kind == FIRST_VERSION ? RM_GetVPD(host, port, data.data(), &length)
+                                       : RM_GetVPDV2(host, port, kind, data.data(), &length);
     }
 
+    // Returns the entries without the spaces at their ends. If the data could not be read, the only entry is the
+    // status.
     Entries entries() const
     {
-        if (status != 0 && status != 231)
+        if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT)
             return {{"status", std::to_string(status)}};
         Entries all;
         char key[4];
         uint8_t text[256];
         for (const uint8_t* next = data.data(); (next = GetNextVpdEntry(next, key, sizeof key, text, sizeof text));)
             all[key] = reinterpret_cast<char*>(text);
-        for (auto& [each, value] : all)
+        for (auto& [unused, value] : all)
             value.erase(value.find_last_not_of(' ') + 1);
         return all;
     }
 
+    static constexpr int32_t FIRST_VERSION = -1;  // for RM_GetVPD(), which has no kind
     std::vector<uint8_t> data;
     uint32_t length;
     RM_STATUS status;
 };
-constexpr int32_t FIRST_VERSION = -1;
+constexpr int32_t FIRST_VERSION = Vpd::FIRST_VERSION;
 
 using ProductDataHere = StartedAdapterTest;
 
@@ -53,8 +56,8 @@ protected:
     ProductDataThere() { OOB_RizOBTcpSockInit(); }
     ~ProductDataThere() override { OOB_RizOBTcpSockUninit(); }
 
-    // The second host has the same adapters under names of its own.
-    static HBA_NAME nameThere(const sim::Port& port)
+    // Returns the name of the same port on the remote host, which has the same adapters.
+    static HBA_NAME remoteNameOf(const sim::Port& port)
     {
         HBA_NAME name = wwpnOf(port);
         name.wwn[5] += 0x10;
@@ -65,111 +68,122 @@ protected:
 
 }  // namespace
 
-TEST_F(ProductDataHere, OfTheUnit)
+TEST_F(ProductDataHere, DataOfTheReplaceableUnitDescribeTheAdapter)
 {
+    // A second ASIC has its own firmware version.
     sim::Port *firstChip = &port(0xE200, 2), *secondChip = &port(0xE200, 3);
     if (RizGetAsicNumber(wwpnOf(*firstChip)) == 2)
         std::swap(firstChip, secondChip);
     for (const sim::Port* adapter : {&port(0xF100), &port(0xF400, 1), firstChip, secondChip}) {
-        const sim::PortState& its = adapter->state();
-        const Vpd vpd(HERE, wwpnOf(*adapter), VPD_KIND_FRU);
-        ASSERT_EQ(vpd.status, 0u) << its.model;
-        EXPECT_EQ(vpd.length, 256u);
-        EXPECT_EQ(std::count(vpd.data.begin() + 256, vpd.data.end(), 0), RM_VPD_SIZE - 256);
+        const sim::PortState& state = adapter->state();
+        const Vpd vpd(LOCAL_HOST, wwpnOf(*adapter), VPD_KIND_FRU);
+        constexpr uint32_t ENTRIES_SIZE = 256;
+        ASSERT_EQ(vpd.status, RM_STATUS_OK) << state.model;
+        EXPECT_EQ(vpd.length, ENTRIES_SIZE);
+        EXPECT_EQ(std::count(vpd.data.begin() + ENTRIES_SIZE, vpd.data.end(), 0), RM_VPD_SIZE - ENTRIES_SIZE);
         Entries entries = vpd.entries();
         EXPECT_EQ(entries.erase("PA") + entries.erase("UU"), 2u);
         EXPECT_EQ(entries,
-                  (Entries{{"SN", its.serialNumber},
-                           {"PN", its.model},
+                  (Entries{{"SN", state.serialNumber},
+                           {"PN", state.model},
                            {"MN", "RIZ"},
                            {"DM", "2531"},
                            {"CF", "1"},
                            {"RI", "A"},
-                           {"FN", "F-" + std::string(its.model)},
-                           {"FW", its.firmwareVersion + std::string(adapter == secondChip ? " (second)" : "")}}));
+                           {"FN", "F-" + std::string(state.model)},
+                           {"FW", state.firmwareVersion + std::string(adapter == secondChip ? " (second)" : "")}}));
     }
 
+    // The data of the second port are read with PCI function 0, which is the first port.
     sim::resetCallCounts();
-    const Vpd vpd(HERE, wwpnOf(port(0xF400, 1)), VPD_KIND_FRU);
-    EXPECT_EQ(sim::callCount(port(0xF400, 1)->board), 0u) << "function 0 is asked";
+    const Vpd vpd(LOCAL_HOST, wwpnOf(port(0xF400, 1)), VPD_KIND_FRU);
+    EXPECT_EQ(sim::callCount(port(0xF400, 1)->board), 0u);
     EXPECT_EQ(loadLe<HBA_NAME>(&vpd.data[3]), wwpnOf(port(0xF400, 0)));
-    EXPECT_EQ(Vpd(HERE, wwpnOf(port(0xF900)), VPD_KIND_FRU).status, 251u);
-    EXPECT_EQ(RM_GetVPDV2(HERE, wwpnOf(port(0xF100)), VPD_KIND_FRU, nullptr, nullptr), 4u);
-    EXPECT_EQ(RM_GetVPD(HERE, wwpnOf(port(0xF100)), nullptr, nullptr), 4u);
+    // Adapters without these data, and null pointers
+    EXPECT_EQ(Vpd(LOCAL_HOST, wwpnOf(port(0xF900)), VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetVPDV2(LOCAL_HOST, wwpnOf(port(0xF100)), VPD_KIND_FRU, nullptr, nullptr),
+              RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_GetVPD(LOCAL_HOST, wwpnOf(port(0xF100)), nullptr, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }
 
-TEST_F(ProductDataHere, NoRoomIsOverrun)
+TEST_F(ProductDataHere, BuffersOfAnySizeAreNotOverrun)
 {
     const HBA_NAME name = wwpnOf(port(0xF100));
-    const Vpd whole(HERE, name, FIRST_VERSION);
-    ASSERT_EQ(whole.status, 0u);
+    const Vpd whole(LOCAL_HOST, name, FIRST_VERSION);
+    ASSERT_EQ(whole.status, RM_STATUS_OK);
     EXPECT_EQ(whole.entries().at("PN"), "KZ8000");
-    for (uint32_t room = 0; room <= 260; ++room) {
-        const Vpd adapter(HERE, name, VPD_KIND_ADAPTER, room);
-        if (room < whole.length || adapter.status != 0)
-            EXPECT_TRUE(adapter.status == 7 || adapter.status == 29) << room;
+    for (uint32_t size = 0; size <= 260; ++size) {
+        const Vpd adapter(LOCAL_HOST, name, VPD_KIND_ADAPTER, size);
+        if (size < whole.length || adapter.status != RM_STATUS_OK)
+            EXPECT_TRUE(adapter.status == RM_STATUS_ERROR_MORE_DATA || adapter.status == RM_STATUS_ERROR_SMALL_BUFFER)
+                << size;
         else
             EXPECT_EQ(adapter.entries(), whole.entries());
-        EXPECT_EQ(Vpd(HERE, name, VPD_KIND_FRU, room).status, room < 256 ? 29u : 0u);
+        EXPECT_EQ(Vpd(LOCAL_HOST, name, VPD_KIND_FRU, size).status,
+                  size < 256 ? RM_STATUS_ERROR_SMALL_BUFFER : RM_STATUS_OK);
     }
 }
 
-TEST_F(ProductDataHere, TheLengthCoversEntriesThatAreLongerThanTheirSource)
+TEST_F(ProductDataHere, LengthContainsEntriesThatAreLongerThanTheirSource)
 {
+    // An entry can become longer, because characters that cannot be printed are replaced.
     const std::string raw = parseHex("820100 41 911700 594114") + std::string(20, 1) + parseHex("78");
     port(0xF100).writeBlob("region/14", raw.data(), raw.size());
-    const Vpd vpd(HERE, wwpnOf(port(0xF100)), FIRST_VERSION);
-    EXPECT_EQ(vpd.status, 0u);
+    const Vpd vpd(LOCAL_HOST, wwpnOf(port(0xF100)), FIRST_VERSION);
+    EXPECT_EQ(vpd.status, RM_STATUS_OK);
     EXPECT_EQ(vpd.length, 4u + 63);
 }
 
-TEST_F(ProductDataThere, AreThoseThatTheHostReadsItself)
+TEST_F(ProductDataThere, RemoteHostReturnsTheSameDataAsThisHost)
 {
     const sim::TestAgent agent(NETWORK);
     for (const uint16_t device : {0xF100, 0xE300})
         for (const int32_t kind : {FIRST_VERSION, int32_t{VPD_KIND_ADAPTER}, int32_t{VPD_KIND_FRU}}) {
-            const Vpd here(HERE, wwpnOf(port(device)), kind), there(agent.host(), nameThere(port(device)), kind);
-            ASSERT_EQ(there.status, 0u);
-            EXPECT_EQ(there.length, here.length);
-            Entries own = here.entries(), its = there.entries();
-            for (const char* ofTheHost : {"SN", "UU", "PA"})
-                EXPECT_EQ(own.erase(ofTheHost), its.erase(ofTheHost));
-            EXPECT_EQ(its, own);
+            const Vpd local(LOCAL_HOST, wwpnOf(port(device)), kind),
+                remote(agent.host(), remoteNameOf(port(device)), kind);
+            ASSERT_EQ(remote.status, RM_STATUS_OK);
+            EXPECT_EQ(remote.length, local.length);
+            // Serial number and names differ between the hosts.
+            Entries localEntries = local.entries(), remoteEntries = remote.entries();
+            for (const char* key : {"SN", "UU", "PA"})
+                EXPECT_EQ(localEntries.erase(key), remoteEntries.erase(key));
+            EXPECT_EQ(remoteEntries, localEntries);
 
-            const Vpd small(agent.host(), nameThere(port(device)), kind, there.length - 1);
-            EXPECT_EQ(small.status, 7u);
-            EXPECT_EQ(small.length, there.length);
+            const Vpd small(agent.host(), remoteNameOf(port(device)), kind, remote.length - 1);
+            EXPECT_EQ(small.status, RM_STATUS_ERROR_MORE_DATA);
+            EXPECT_EQ(small.length, remote.length);
         }
-    EXPECT_EQ(Vpd(agent.host(), nameThere(port(0xF900)), VPD_KIND_FRU).status, 251u);
+    EXPECT_EQ(Vpd(agent.host(), remoteNameOf(port(0xF900)), VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    const auto answered = [&](const std::string& order, uint32_t room) {
+    // Replies of another agent: an incomplete entry, an overheated adapter, no entries, and too many bytes
+    const auto readAfterOrder = [&](const std::string& order, uint32_t size) {
         agent.sendOrder(order);
-        return Vpd(agent.host(), nameThere(port(0xF100)), FIRST_VERSION, room);
+        return Vpd(agent.host(), remoteNameOf(port(0xF100)), FIRST_VERSION, size);
     };
-    const Vpd cut = answered(formatAcceptOrder("10d", "00000000 504e0141 534eff42"), 8);
-    EXPECT_EQ(cut.status, 0u);
+    const Vpd cut = readAfterOrder(formatAcceptOrder("10d", "00000000 504e0141 534eff42"), 8);
+    EXPECT_EQ(cut.status, RM_STATUS_OK);
     EXPECT_EQ(cut.length, 8u);
     EXPECT_EQ(cut.entries(), (Entries{{"PN", "A"}}));
-    const Vpd hot = answered(
+    const Vpd hot = readAfterOrder(
         "answer 10d " + formatHex(parseHex("02000000 0a102000 80014000 00ffe700") + std::string(92, 0) + "PN\1A"), 9);
-    EXPECT_EQ(hot.status, 231u);
+    EXPECT_EQ(hot.status, RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(hot.entries(), (Entries{{"PN", "A"}}));
-    const Vpd empty = answered(formatAcceptOrder("10d", "00000000"), 8);
-    EXPECT_EQ(empty.status, 188u);
+    const Vpd empty = readAfterOrder(formatAcceptOrder("10d", "00000000"), 8);
+    EXPECT_EQ(empty.status, RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(empty.length, 0u);
-    EXPECT_EQ(answered(formatAcceptOrder("10d", std::string(4000, '4')), 4000).status, 188u) << "longer than any";
+    EXPECT_EQ(readAfterOrder(formatAcceptOrder("10d", std::string(4000, '4')), 4000).status, RM_STATUS_ERROR_BAD_DATA);
 }
 
-TEST_F(ProductDataThere, OfConvergedFunctions)
+TEST_F(ProductDataThere, ReadsDataOfConvergedFunctions)
 {
     const sim::TestAgent agent(NETWORK, "", "converged.scn");
     EXPECT_EQ(Vpd(agent.host(), ISCSI_FUNCTION, FIRST_VERSION).entries().at("PN"), "KZ10102");
     EXPECT_EQ(Vpd(agent.host(), FCOE_FUNCTION, VPD_KIND_ADAPTER).entries().at("SN"), "KZ50217001");
     EXPECT_EQ(Vpd(agent.host(), SRIOV_NIC, VPD_KIND_FRU).entries().at("SN"), "KZ50217003");
-    EXPECT_EQ(Vpd(agent.host(), FIRST_NIC, VPD_KIND_FRU).status, 251u);
+    EXPECT_EQ(Vpd(agent.host(), FIRST_NIC, VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
-TEST_F(ProductDataThere, ALunTellsTheSameOnBothHosts)
+TEST_F(ProductDataThere, LunAttributesAreTheSameOnBothHosts)
 {
     sim::Port& adapter = port(0xE300);
     const std::string add = "add-target " + std::to_string(adapter->board) + " 50:00:00:00:00:00:00:01 2";
@@ -179,13 +193,15 @@ TEST_F(ProductDataThere, ALunTellsTheSameOnBothHosts)
     constexpr uint64_t LUN = 0x0100;
 
     std::vector<uint32_t> sizes;
-    for (const auto& [host, name] : {std::pair{HERE, wwpnOf(adapter)}, {agent.host(), nameThere(adapter)}}) {
-        std::vector<uint8_t> room(4096);
-        auto* block = reinterpret_cast<RM_AttributeBlock*>(room.data());
+    for (const auto& [host, name] : {std::pair{LOCAL_HOST, wwpnOf(adapter)}, {agent.host(), remoteNameOf(adapter)}}) {
+        std::vector<uint8_t> buffer(4096);
+        auto* block = reinterpret_cast<RM_AttributeBlock*>(buffer.data());
+        // The buffer is too small.
         uint32_t size = 100;
-        EXPECT_EQ(RM_GetLunAttributes(host, name, TARGET, LUN, block, &size), host == HERE ? 1u : 191u);
+        EXPECT_EQ(RM_GetLunAttributes(host, name, TARGET, LUN, block, &size),
+                  host == LOCAL_HOST ? RM_STATUS_ERROR : RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         size = 4096;
-        ASSERT_EQ(RM_GetLunAttributes(host, name, TARGET, LUN, block, &size), 0u);
+        ASSERT_EQ(RM_GetLunAttributes(host, name, TARGET, LUN, block, &size), RM_STATUS_OK);
         const AttributeValues values(block, size);
         EXPECT_EQ(values.number(LunBlockLength), 512u);
         EXPECT_TRUE(values.text(LunOSDeviceName).starts_with("/dev/sd"));
@@ -193,12 +209,13 @@ TEST_F(ProductDataThere, ALunTellsTheSameOnBothHosts)
     }
     EXPECT_EQ(sizes[0], sizes[1]);
     EXPECT_EQ(agent.receivedRequests().back().substr(112),
-              parseHex("0001000000000000" + formatHex(nameThere(adapter)) + formatHex(TARGET)));
+              parseHex("0001000000000000" + formatHex(remoteNameOf(adapter)) + formatHex(TARGET)));
 
+    // An empty reply, and a call that is not supported
     uint32_t block[8], size = sizeof block;
     agent.sendOrder(formatAcceptOrder("10a", "00000000"));
     EXPECT_EQ(
         RM_GetLunAttributes(agent.host(), TARGET, TARGET, LUN, reinterpret_cast<RM_AttributeBlock*>(block), &size),
-        188u);
-    EXPECT_EQ(RM_MountRemoteLun(HERE, wwpnOf(adapter), 0, LUN, 1), 39u);
+        RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(RM_MountRemoteLun(LOCAL_HOST, wwpnOf(adapter), 0, LUN, 1), RM_STATUS_ERROR_NOT_AVAILABLE);
 }

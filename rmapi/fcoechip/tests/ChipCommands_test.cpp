@@ -12,48 +12,51 @@ namespace {
 
 using ChipCommands = ChipTest;
 
-TEST_F(ChipCommands, AFailureLeavesTheResponseAlone)
+TEST_F(ChipCommands, FailedCommandDoesNotChangeTheRecordOfItsCaller)
 {
     ZozoviInit init{.BBCredit = 77};
-    refuseCommand(7);
-    EXPECT_EQ(CRM_ZozoviCmd_GetInit(board, &init), 1u);
-    EXPECT_EQ(CRM_ZozoviCmd_GetInit(withoutChip->board, &init), 1u);
+    refuseCommand(GET_INIT_COMMAND);
+    EXPECT_EQ(CRM_ZozoviCmd_GetInit(board, &init), RM_STATUS_ERROR);
+    EXPECT_EQ(CRM_ZozoviCmd_GetInit(withoutChip->board, &init), RM_STATUS_ERROR);
     EXPECT_EQ(init.BBCredit, 77u);
-    EXPECT_EQ(CRM_ZozoviCmd_GetInit(board, &init), 0u);
+    EXPECT_EQ(CRM_ZozoviCmd_GetInit(board, &init), RM_STATUS_OK);
     EXPECT_EQ(init.FrameSize, 2112u);
 }
 
-TEST_F(ChipCommands, BadArgumentsSendNothing)
+TEST_F(ChipCommands, WrongArgumentsAreNotSentToTheChip)
 {
     uint8_t response[3];
-    EXPECT_EQ(CRM_ZozoviCmd_Reset(board, 2), 4u);
-    EXPECT_EQ(CRM_ZozoviCmd_SetMode(board, 2), 4u);
-    EXPECT_EQ(CRM_ZozoviCmd_WriteMem(board, 0, 5, 1, 2, 3, 4), 4u);
-    EXPECT_EQ(CRM_ZozoviCmd_GetPanicLog(board, response, sizeof response), 4u);
+    EXPECT_EQ(CRM_ZozoviCmd_Reset(board, 2), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(CRM_ZozoviCmd_SetMode(board, 2), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(CRM_ZozoviCmd_WriteMem(board, 0, 5, 1, 2, 3, 4), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(CRM_ZozoviCmd_GetPanicLog(board, response, sizeof response), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(sim::callCount(board, sim::CHIP_CALL), 0u);
 }
 
-TEST_F(ChipCommands, ADebugBitForgivesOnlyTheChipsRefusalOfModesAndResets)
+TEST_F(ChipCommands, DebugModeOnlyIgnoresRefusedModesAndResets)
 {
-    for (const uint32_t code : {RESET, SET_MODE, 33u})
+    constexpr uint32_t IGNORE_CHIP_CONTROL = 0x100;
+    for (const uint32_t code : {RESET, SET_MODE, PANIC_COMMAND})
         refuseCommand(code, 0);
-    for (const uint32_t bits : {0, 0x100}) {
+    for (const uint32_t bits : {0u, IGNORE_CHIP_CONTROL}) {
         Options.debugMode = bits;
-        EXPECT_EQ(CRM_ZozoviCmd_Reset(board, 0), bits ? 0u : 1u);
-        EXPECT_EQ(CRM_ZozoviCmd_SetMode(board, 1), bits ? 0u : 1u);
-        EXPECT_EQ(CRM_ZozoviCmd_Panic(board), 1u);
+        const RM_STATUS expected = bits ? RM_STATUS_OK : RM_STATUS_ERROR;
+        EXPECT_EQ(CRM_ZozoviCmd_Reset(board, CHIP_OPERATIONAL_IMAGE), expected);
+        EXPECT_EQ(CRM_ZozoviCmd_SetMode(board, CHIP_MAINTENANCE), expected);
+        EXPECT_EQ(CRM_ZozoviCmd_Panic(board), RM_STATUS_ERROR);
     }
+    // A failure of the driver is never ignored.
     sim::removeAllFaults();
-    EXPECT_EQ(CRM_ZozoviCmd_Reset(withoutChip->board, 0), 1u);
+    EXPECT_EQ(CRM_ZozoviCmd_Reset(withoutChip->board, 0), RM_STATUS_ERROR);
 }
 
-TEST_F(ChipCommands, TheTraceShowsCommandAndResponse)
+TEST_F(ChipCommands, TraceContainsCommandAndResponse)
 {
     Options.traceFlags = TRACE_FCOE_CHIP;
     chip().channels[1].loopback = 1;
     uint32_t mode;
     testing::internal::CaptureStdout();
-    EXPECT_EQ(CRM_ZozoviCmd_GetLbMode(board, 1, &mode), 0u);
+    EXPECT_EQ(CRM_ZozoviCmd_GetLbMode(board, 1, &mode), RM_STATUS_OK);
     EXPECT_THAT(
         testing::internal::GetCapturedStdout(),
         testing::EndsWith("\nCommand Buffer:\nWord Dump\n0000: 0000000f 00000001 00000008\n"
@@ -61,19 +64,21 @@ TEST_F(ChipCommands, TheTraceShowsCommandAndResponse)
                           "\nZozoviStatus=0, KdlStatus=0, RmStatus=0"));
 }
 
-TEST_F(ChipCommands, TransceiverPagesComeInTheModulesOrder)
+TEST_F(ChipCommands, ReadsTransceiverPagesInTheirOriginalByteOrder)
 {
     uint8_t a0[256], a2[256];
-    ASSERT_EQ(CRM_GetTamrelSfpData(board, a0, a2), 0u);
+    ASSERT_EQ(CRM_GetTamrelSfpData(board, a0, a2), RM_STATUS_OK);
     EXPECT_THAT(std::string(a0, std::end(a0)), HasSubstr("DOVOVE OPTICS"));
-    EXPECT_EQ(loadBe<uint16_t>(a0 + 60), 850);
-    EXPECT_EQ(a2[96], first->temperature);
+    constexpr size_t WAVELENGTH_OFFSET = 60, TEMPERATURE_OFFSET = 96;
+    EXPECT_EQ(loadBe<uint16_t>(a0 + WAVELENGTH_OFFSET), 850);
+    EXPECT_EQ(a2[TEMPERATURE_OFFSET], first->temperature);
 }
 
-TEST_F(ChipCommands, LogsComeInTheOrderOfTheirAge)
+TEST_F(ChipCommands, ListsLogEntriesFromTheOldestToTheNewest)
 {
+    // The log has four entries. If more are written, they replace the oldest ones.
     const struct {
-        const char* written;
+        const char* writtenCount;
         std::string expected;
     } cases[] = {
         {"0", ""},
@@ -83,17 +88,17 @@ TEST_F(ChipCommands, LogsComeInTheOrderOfTheirAge)
     };
     ZozoviConfig config;
     std::vector<ChipLogInfo> logs;
-    ASSERT_EQ(CRM_ZozoviCmd_GetConfig(board, &config), 0u);
-    ASSERT_EQ(readChipLogTable(board, config, logs), 0u);
+    ASSERT_EQ(CRM_ZozoviCmd_GetConfig(board, &config), RM_STATUS_OK);
+    ASSERT_EQ(readChipLogTable(board, config, logs), RM_STATUS_OK);
     ASSERT_EQ(logs.size(), 2u);
-    for (const auto& [written, expected] : cases) {
-        changeChipSetting("log-lines", written);
+    for (const auto& [writtenCount, expected] : cases) {
+        changeChipSetting("log-lines", writtenCount);
         ChipLog log;
-        EXPECT_EQ(readChipLog(board, 1, logs[1], log), 0u);
-        std::string told;
+        EXPECT_EQ(readChipLog(board, 1, logs[1], log), RM_STATUS_OK);
+        std::string listed;
         for (const ChipLogEntry& entry : log.entries)
-            told += std::to_string(entry.index) + ":" + entry.text + " ";
-        EXPECT_EQ(told, expected);
+            listed += std::to_string(entry.index) + ":" + entry.text + " ";
+        EXPECT_EQ(listed, expected);
     }
 }
 

@@ -15,14 +15,15 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr HBA_NAME HERE{};
-constexpr uint32_t OLD = 0x04016102, NEW = 0x05026203, GOLDEN = 0x6E010005, DOWNLOAD = 2;
+constexpr HBA_NAME LOCAL_HOST{};
+constexpr uint32_t OLD = 0x04016102, NEW = 0x05026203, GOLDEN = 0x6E010005;  // firmware versions
+constexpr uint32_t DOWNLOAD = 2;                                             // the code of the command
 const std::string FIRMWARE = sim::image::createChipImage({.version = NEW, .type = 2});
 
-// A place below 0 counts from the end.
-std::string withWord(std::string file, long place, uint32_t word)
+// Changes a word of the file and corrects the checksum. A negative offset counts from the end of the file.
+std::string withWord(std::string file, long offset, uint32_t word)
 {
-    storeLe(&file[place < 0 ? file.size() + place : place], word);
+    storeLe(&file[offset < 0 ? file.size() + offset : offset], word);
     sim::image::updateChipChecksum(file);
     return file;
 }
@@ -31,17 +32,21 @@ class ChipFirmware : public ChipTest {
 protected:
     ChipFirmware() { getRepository(clientRepository); }
 
-    std::string imported(const std::string& content) const
+    // Writes a file and copies it to the repository. Returns the path of the file.
+    std::string importFile(const std::string& content) const
     {
         const std::string path = folder.write("chip.bin", content);
-        EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
+        EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
         return path;
     }
-    RM_STATUS download(uint32_t flags = 0) const { return RM_ZozoviDownloadA(HERE, wwpnOf(first), "chip.bin", flags); }
-    uint32_t running() const
+    RM_STATUS download(uint32_t flags = 0) const
+    {
+        return RM_ZozoviDownloadA(LOCAL_HOST, wwpnOf(first), "chip.bin", flags);
+    }
+    uint32_t readRunningVersion() const
     {
         ZozoviParams params{};
-        EXPECT_EQ(RM_GetZozoviParams(HERE, wwpnOf(first), &params), 0u);
+        EXPECT_EQ(RM_GetZozoviParams(LOCAL_HOST, wwpnOf(first), &params), RM_STATUS_OK);
         EXPECT_EQ(params.MaintStatus, 0u);
         return params.FwVersion;
     }
@@ -51,10 +56,12 @@ protected:
 
 // ---- Files
 
-TEST_F(ChipFirmware, EachFlawHasItsCodeAndLine)
+TEST_F(ChipFirmware, ReportsAndLogsTheFaultOfEachFile)
 {
     std::string changed = FIRMWARE, tiny(44, '\0');
     changed[100] ^= 1;
+    constexpr long VERSION = 8, FILE_LENGTH = 12, IMAGE_LENGTH = 16, CHECKSUM_OFFSET = 28;  // offsets in the header
+    constexpr long PADDED = -16, IMAGE_TYPE = -12;                                          // offsets in the trailer
     const std::string padded = sim::image::createChipImage({.version = NEW, .padded = true});
     const struct {
         std::string file;
@@ -64,29 +71,32 @@ TEST_F(ChipFirmware, EachFlawHasItsCodeAndLine)
         {FIRMWARE.substr(0, 1021), 401, "Error 1: File Size is not mod-4"},
         {FIRMWARE.substr(0, 1020), 402, "Error 2: zozovi_image_hdr_t.file_length != file size: Int=1024, Ext=1020"},
         {"", 402, "Error 2"},
-        {withWord(tiny, 12, 44), 402, "Error 2"},
+        {withWord(tiny, FILE_LENGTH, 44), 402, "Error 2"},
         {changed, 403, "Error 3: 32-bit XOR Checksum Error: CS(internal)=0x"},
-        {withWord(FIRMWARE, 8, OLD), 404, "Error 4"},
-        {withWord(FIRMWARE, 28, 1024), 405, "Error 5"},
-        {withWord(FIRMWARE, -16, 2), 406, "Error 6"},
-        {withWord(FIRMWARE, 16, 1004), 407, "Error 7"},
-        {withWord(padded, 16, 1008), 408, "Error 8"},
-        {withWord(FIRMWARE, -12, 3), 409, "Error 9"},
+        {withWord(FIRMWARE, VERSION, OLD), 404, "Error 4"},
+        {withWord(FIRMWARE, CHECKSUM_OFFSET, 1024), 405, "Error 5"},
+        {withWord(FIRMWARE, PADDED, 2), 406, "Error 6"},
+        {withWord(FIRMWARE, IMAGE_LENGTH, 1004), 407, "Error 7"},
+        {withWord(padded, IMAGE_LENGTH, 1008), 408, "Error 8"},
+        {withWord(FIRMWARE, IMAGE_TYPE, 3), 409, "Error 9"},
     };
     for (const auto& [file, code, line] : cases) {
-        const std::string path = imported(file);
-        FILE* const usual = std::exchange(LogFp, fopen(folder.path("log").c_str(), "w"));
+        const std::string path = importFile(file);
+        FILE* const previousLog = std::exchange(LogFp, fopen(folder.path("log").c_str(), "w"));
         EXPECT_EQ(LRM_ZozoviDownloadW(wwpnOf(first), path.c_str(), 0), code);
-        fclose(std::exchange(LogFp, usual));
+        fclose(std::exchange(LogFp, previousLog));
         EXPECT_THAT(folder.read("log"),
                     testing::HasSubstr("\nZozovi Firmware File Validation Error:\n" + std::string(line)));
-        EXPECT_EQ(download(), 195u) << code;
+        EXPECT_EQ(download(), RM_STATUS_ERROR_CHECKSUM) << code;
     }
-    EXPECT_EQ(LRM_ZozoviDownload(wwpnOf(first), "/nowhere", 0), 400u);
-    EXPECT_EQ(RM_ZozoviDownloadW(HERE, wwpnOf(first), "missing.bin", 0), 200u);
-    EXPECT_EQ(RM_ZozoviDownloadA(HERE, wwpnOf(withoutChip), "chip.bin", 0), 251u);
+    // Missing files, and an adapter without the chip
+    constexpr uint32_t CANNOT_OPEN = 400;
+    EXPECT_EQ(LRM_ZozoviDownload(wwpnOf(first), "/nowhere", 0), CANNOT_OPEN);
+    EXPECT_EQ(RM_ZozoviDownloadW(LOCAL_HOST, wwpnOf(first), "missing.bin", 0), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(RM_ZozoviDownloadA(LOCAL_HOST, wwpnOf(withoutChip), "chip.bin", 0), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(countSentCommands(SET_MODE) + countSentCommands(DOWNLOAD) + countSentCommands(RESET), 0u);
 
+    // The verification returns the type of the image and the length of the file.
     uint32_t type = 0, length = 0;
     EXPECT_EQ(VerifyZozoviFirmwareFile(folder.write("a", padded).c_str(), &type, &length), 0u);
     EXPECT_EQ(std::pair(type, length), std::pair(1u, 1024u));
@@ -94,9 +104,10 @@ TEST_F(ChipFirmware, EachFlawHasItsCodeAndLine)
 
 // ---- Downloads
 
-TEST_F(ChipFirmware, OneFailureIsMadeGoodFromTheGoldenImageAndLastingOnesAreTold)
+TEST_F(ChipFirmware, DownloadSucceedsAfterOneFailureAndReportsLastingFailures)
 {
-    imported(FIRMWARE);
+    importFile(FIRMWARE);
+    // With a lasting failure, the chip runs its golden image. A later download repairs it.
     const sim::FcoeChip before = chip();
     for (const bool lasting : {false, true})
         sim::testWithEachCallFailing({
@@ -104,66 +115,72 @@ TEST_F(ChipFirmware, OneFailureIsMadeGoodFromTheGoldenImageAndLastingOnesAreTold
             .operation = [&] { return download(); },
             .check =
                 [&](const sim::Outcome& outcome) {
-                    const uint32_t version = running();
+                    const uint32_t version = readRunningVersion();
                     EXPECT_TRUE(outcome.status != 0 || version == NEW);
-                    EXPECT_EQ(outcome.status, lasting ? 1u : 0u);
+                    EXPECT_EQ(outcome.status, lasting ? RM_STATUS_ERROR : RM_STATUS_OK);
                     if (outcome.failedCall.command == DOWNLOAD) {
                         EXPECT_EQ(chip().resets, lasting ? 1u : 2u);
                         EXPECT_EQ(version, lasting ? GOLDEN : NEW);
                     }
-                    EXPECT_EQ(download(), 0u) << "once more";
-                    EXPECT_EQ(running(), NEW);
+                    EXPECT_EQ(download(), RM_STATUS_OK);
+                    EXPECT_EQ(readRunningVersion(), NEW);
                 },
             .isLasting = lasting,
             .filter = [](const sim::Call& call) { return call.name == sim::CHIP_CALL; },
         });
 }
 
-TEST_F(ChipFirmware, AfterStatusOneOnlyAnotherVersionProvesSuccess)
+TEST_F(ChipFirmware, AfterAnUnclearFailureANewVersionMeansSuccess)
 {
-    imported(FIRMWARE);
+    // All commands fail, also the one that reads the old version.
+    importFile(FIRMWARE);
     refuseCommand(SET_MODE, 0);
     refuseCommand(RESET, 0);
-    refuseCommand(8);  // nothing is known of the version before
-    EXPECT_EQ(download(), 1u);
-    EXPECT_EQ(running(), OLD);
+    refuseCommand(GET_CONFIG_COMMAND);
+    EXPECT_EQ(download(), RM_STATUS_ERROR);
+    EXPECT_EQ(readRunningVersion(), OLD);
 
+    // The chip does not reply to the reset, but it restarts with the new firmware.
     sim::removeAllFaults();
-    changeChipSetting("silent-ms", "20000");  // the reset is not answered, nor is the one to the golden image
+    changeChipSetting("silent-ms", "20000");
     sim::injectFault({.call = sim::CHIP_CALL, .command = sim::chipCommand(RESET), .result = 1, .takesEffect = true});
-    EXPECT_EQ(download(), 0u);
-    EXPECT_EQ(running(), NEW);
+    EXPECT_EQ(download(), RM_STATUS_OK);
+    EXPECT_EQ(readRunningVersion(), NEW);
 }
 
-TEST_F(ChipFirmware, TheWaitForTheChipHasItsLimit)
+TEST_F(ChipFirmware, WaitForTheChipEndsAfterATimeLimit)
 {
-    imported(FIRMWARE);
+    // With DOWNLOAD_NO_WAIT, the chip is not asked for its version.
+    importFile(FIRMWARE);
     changeChipSetting("silent-ms", "600000");
-    EXPECT_EQ(download(DOWNLOAD_NO_WAIT), 0u);
-    EXPECT_EQ(countSentCommands(8), 0u) << "no question at all";
+    EXPECT_EQ(download(DOWNLOAD_NO_WAIT), RM_STATUS_OK);
+    EXPECT_EQ(countSentCommands(GET_CONFIG_COMMAND), 0u);
 
+    // Otherwise the function asks the chip a few times.
     chip().silentUntilNs = 0;
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(download(), 1u);
+    EXPECT_EQ(download(), RM_STATUS_ERROR);
     EXPECT_GE(std::chrono::steady_clock::now() - start, 30s);
-    EXPECT_LE(countSentCommands(8), 1u + 6);
+    constexpr uint32_t MAX_ATTEMPTS = 1 + 6;
+    EXPECT_LE(countSentCommands(GET_CONFIG_COMMAND), MAX_ATTEMPTS);
 }
 
-TEST_F(ChipFirmware, ADebugBitWritesFromTheGoldenImage)
+TEST_F(ChipFirmware, DebugModeDownloadsWithTheGoldenImage)
 {
-    imported(FIRMWARE);
-    Options.debugMode = 0x800;
-    EXPECT_EQ(download(), 0u);
-    EXPECT_EQ(running(), NEW);
+    importFile(FIRMWARE);
+    constexpr uint32_t DOWNLOAD_ON_GOLDEN = 0x800;
+    Options.debugMode = DOWNLOAD_ON_GOLDEN;
+    EXPECT_EQ(download(), RM_STATUS_OK);
+    EXPECT_EQ(readRunningVersion(), NEW);
     EXPECT_EQ(std::pair(countSentCommands(SET_MODE), countSentCommands(RESET)), std::pair(0u, 2u));
 }
 
-TEST_F(ChipFirmware, TheOtherPortMustBeFree)
+TEST_F(ChipFirmware, DownloadIsRefusedWhileTheOtherPortIsUsed)
 {
-    imported(FIRMWARE);
+    importFile(FIRMWARE);
     const AdapterLock held(second->board);
-    EXPECT_EQ(download(DOWNLOAD_NO_WAIT), 64u);
-    EXPECT_EQ(download(), 1u);
+    EXPECT_EQ(download(DOWNLOAD_NO_WAIT), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(download(), RM_STATUS_ERROR);
     EXPECT_EQ(countSentCommands(SET_MODE) + countSentCommands(DOWNLOAD), 0u);
 }
 

@@ -19,7 +19,7 @@ protected:
         first.changeSetting(("fcoe-chip." + key).c_str(), value);
     }
 
-    // The chip itself refuses the command so many times; 0: for good.
+    // Makes the chip refuse the command the given number of times, or always if times is 0.
     static void refuseCommand(uint32_t code, uint32_t times = 1)
     {
         sim::injectFault({.call = sim::CHIP_CALL, .command = sim::chipCommand(code), .times = times, .status = 9});
@@ -29,7 +29,7 @@ protected:
         return sim::callCount(-1, sim::CHIP_CALL, sim::chipCommand(code));
     }
 
-    // The same port of a host with second_fcoe_chip.scn.
+    // Returns the name of the same port on a remote host that uses the scenario second_fcoe_chip.scn.
     static HBA_NAME remoteWwpnOf(const sim::Port& port)
     {
         constexpr size_t HOST_NUMBER = 5;
@@ -38,7 +38,9 @@ protected:
         return name;
     }
 
+    // Codes of commands
     static constexpr uint32_t RESET = 0x80000001, SET_MODE = 0x80000002;
+    static constexpr uint32_t GET_INIT_COMMAND = 7, GET_CONFIG_COMMAND = 8, PANIC_COMMAND = 33;
 
     sim::Port& first = port(0xFE05);
     sim::Port& second = port(0xFE05, 1);

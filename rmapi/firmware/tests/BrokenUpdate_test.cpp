@@ -1,6 +1,7 @@
 // run: simhost --scenario firmware.scn --speed 50
-// An update breaks off in the flash of an older adapter. Whatever would restart it then leaves it running, and the
-// repeated update cures it. A whole adapter is refused nothing.
+// The update of an older adapter fails while its flash is half written. Then no call that normally restarts the adapter
+// may do so, because the adapter would not start. A second update must repair it. Adapters with complete firmware must
+// restart as usual.
 #include "RmDiag.h"
 #include "RmLibrary.h"
 #include "RmNames.h"
@@ -18,31 +19,34 @@
 
 namespace {
 
-constexpr HBA_NAME HERE{};
+constexpr HBA_NAME LOCAL_HOST{};
 
+// Starts a diagnostic test and returns its result.
 template <typename Start>
-RM_STATUS resultOf(HBA_NAME port, Start start)
+RM_STATUS runTest(HBA_NAME port, Start start)
 {
     uint32_t handle = 0;
     rm_diag_results results{};
     if (const RM_STATUS refused = start(&handle))
         return refused;
-    while (RM_DiagGetResults(HERE, port, handle, &results) == RM_STATUS_ERROR_TEST_RUNNING)
+    while (RM_DiagGetResults(LOCAL_HOST, port, handle, &results) == RM_STATUS_ERROR_TEST_RUNNING)
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     return results.DiagStatus;
 }
 
-RM_STATUS loopBack(HBA_NAME port)
+RM_STATUS runLoopbackTest(HBA_NAME port)
 {
-    return resultOf(port, [&](uint32_t* handle) { return RM_DiagLoopBackTest(HERE, port, true, 2, true, handle); });
+    return runTest(port,
+                   [&](uint32_t* handle) { return RM_DiagLoopBackTest(LOCAL_HOST, port, true, 2, true, handle); });
 }
 
+// Repeats the call until the change of the port's names has finished.
 template <typename Call>
-RM_STATUS untilDone(Call call)
+RM_STATUS repeatUntilDone(Call call)
 {
-    constexpr RM_STATUS GOES_ON = 97;
-    RM_STATUS status = GOES_ON;
-    for (RM_WWN_STATUS unused; status == GOES_ON; std::this_thread::sleep_for(std::chrono::milliseconds(100)))
+    RM_STATUS status = RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS;
+    for (RM_WWN_STATUS unused; status == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS;
+         std::this_thread::sleep_for(std::chrono::milliseconds(100)))
         status = call(&unused);
     return status;
 }
@@ -51,13 +55,13 @@ template <uint32_t KIND>
 RM_STATUS changeNames(HBA_NAME port)
 {
     constexpr HBA_NAME PORT{{0x10, 0, 1, 2, 3, 4, 5, 6}}, NODE{{0x20, 0, 1, 2, 3, 4, 5, 6}};
-    return untilDone([&](auto* status) { return RM_ChangeWWN(HERE, port, PORT, NODE, KIND, status); });
+    return repeatUntilDone([&](auto* status) { return RM_ChangeWWN(LOCAL_HOST, port, PORT, NODE, KIND, status); });
 }
 
 template <uint32_t KIND>
 RM_STATUS restoreNames(HBA_NAME port)
 {
-    return untilDone([&](auto* status) { return RM_RestoreWWN(HERE, port, KIND, status); });
+    return repeatUntilDone([&](auto* status) { return RM_RestoreWWN(LOCAL_HOST, port, KIND, status); });
 }
 
 void setVolatileNames(sim::Port& port)
@@ -65,23 +69,23 @@ void setVolatileNames(sim::Port& port)
     sim::writeVolatileNames(port, {{0x10, 0, 7, 2}, {0x20, 0, 7, 2}});
 }
 
-bool knowsVolatileNames(uint16_t device)
+bool supportsVolatileNames(uint16_t device)
 {
     return device != 0xF900 && device != 0xF980;
 }
 
-// 0 when the port is in service at once, else what brings it back.
+// Puts the port into service. Returns RM_STATUS_OK if this takes effect at once, and otherwise what it still needs.
 RM_STATUS enable(HBA_NAME port)
 {
     uint8_t activation = 0;
-    const RM_STATUS status = RM_SetPortEnabled(HERE, port, true, &activation);
+    const RM_STATUS status = RM_SetPortEnabled(LOCAL_HOST, port, true, &activation);
     return status || activation == PARAM_AT_ONCE ? status : activation;
 }
 
 RM_STATUS readAttributes(HBA_NAME port)
 {
     uint32_t block[1024], size = sizeof block;
-    return RM_GetHBAAttributes(HERE, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
+    return RM_GetHBAAttributes(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
 }
 
 void holdLinkDown(sim::Port& port)
@@ -97,58 +101,67 @@ void leaveResetDue(sim::Port& port)
     sim::setLink(port, sim::LinkState::Down);
 }
 
-// The other versions of the loopback, and the LRM_ forms, come to the same.
+// The calls that restart an adapter. The other versions of the loopback test and the LRM_ functions work in the same
+// way.
 const struct Restarter {
     const char* name;
     RM_STATUS (*call)(HBA_NAME port);
-    RM_STATUS refused;  // what a half-written adapter gives; a whole one 0
+    RM_STATUS refused;  // the result for a half-written adapter; for a complete one it is RM_STATUS_OK
     sim::Fault fault = {.call = "none"};
     void (*prepare)(sim::Port& port) = [](sim::Port&) {};
-    size_t lines = 1;  // in the system log, when it is refused
-    // Other adapters are not restarted by it, and give another status.
+    size_t logLines = 1;  // the number of lines in the system log if the restart is refused
+    // Some calls only restart certain adapters. For all others, they return otherStatus.
     bool (*restarts)(uint16_t device) = [](uint16_t) { return true; };
-    RM_STATUS elsewhere = 0;
+    RM_STATUS otherStatus = RM_STATUS_OK;
 } RESTARTERS[] = {
-    {"reset by name", [](HBA_NAME port) { return RM_ResetHBA(HERE, port); }, 12},
+    {"reset by name", [](HBA_NAME port) { return RM_ResetHBA(LOCAL_HOST, port); }, RM_STATUS_ERROR_LIBKDL},
     {"self test",
-     [](HBA_NAME port) { return resultOf(port, [&](uint32_t* handle) { return RM_DiagRunPOST(HERE, port, handle); }); },
-     1},
-    {"loopback that does not begin", loopBack, 18, {.call = "KDL_ConfigLoopback", .times = 2, .result = 1}},
-    {"loopback that does not end", loopBack, 18, {.call = "KDL_EndLoopback", .result = 1}},
+     [](HBA_NAME port) {
+         return runTest(port, [&](uint32_t* handle) { return RM_DiagRunPOST(LOCAL_HOST, port, handle); });
+     },
+     RM_STATUS_ERROR},
+    {"loopback that does not begin",
+     runLoopbackTest,
+     RM_STATUS_ERROR_BAD_TARGET,
+     {.call = "KDL_ConfigLoopback", .times = 2, .result = 1}},
+    {"loopback that does not end",
+     runLoopbackTest,
+     RM_STATUS_ERROR_BAD_TARGET,
+     {.call = "KDL_EndLoopback", .result = 1}},
     {"dump that does not end",
-     [](HBA_NAME port) { return RM_GenerateDump(HERE, port); },
-     12,
+     [](HBA_NAME port) { return RM_GenerateDump(LOCAL_HOST, port); },
+     RM_STATUS_ERROR_LIBKDL,
      {.call = "KDL_SetDumpEnv", .skip = 4, .times = 3, .result = -1}},
     {.name = "driver's dump",
      .call = [](HBA_NAME port) { return Dump_DriverDumpEpt(RizGetBoardNumber(&port), nullptr, 0); },
-     .refused = 0,
+     .refused = RM_STATUS_OK,
      .restarts = [](uint16_t device) { return device == 0xFE05; }},
     {.name = "volatile names",
      .call = changeNames<WWN_CHANGE_VOLATILE>,
-     .refused = 12,
-     .restarts = knowsVolatileNames,
-     .elsewhere = 89},
-    {.name = "lasting names in place of volatile ones",
+     .refused = RM_STATUS_ERROR_LIBKDL,
+     .restarts = supportsVolatileNames,
+     .otherStatus = RM_STATUS_ERROR_WWN_NOT_SUPPORTED},
+    {.name = "permanent names instead of volatile ones",
      .call = changeNames<WWN_CHANGE_NON_VOLATILE>,
-     .refused = 12,
+     .refused = RM_STATUS_ERROR_LIBKDL,
      .prepare = setVolatileNames,
-     .restarts = knowsVolatileNames},
-    {.name = "own names in place of volatile ones",
+     .restarts = supportsVolatileNames},
+    {.name = "own names instead of volatile ones",
      .call = restoreNames<WWN_RESTORE_NON_VOLATILE>,
-     .refused = 12,
+     .refused = RM_STATUS_ERROR_LIBKDL,
      .prepare = setVolatileNames,
-     .restarts = knowsVolatileNames},
-    {.name = "the factory's in place of volatile ones",
+     .restarts = supportsVolatileNames},
+    {.name = "factory names instead of volatile ones",
      .call = restoreNames<WWN_RESTORE_FACTORY>,
-     .refused = 12,
+     .refused = RM_STATUS_ERROR_LIBKDL,
      .prepare = setVolatileNames,
-     .restarts = knowsVolatileNames},
+     .restarts = supportsVolatileNames},
     {.name = "enabling", .call = enable, .refused = PARAM_AFTER_RESET, .prepare = holdLinkDown},
     {.name = "any call after a killed process",
      .call = readAttributes,
-     .refused = 0,
+     .refused = RM_STATUS_OK,
      .prepare = leaveResetDue,
-     .lines = 0},
+     .logLines = 0},
 };
 
 class BrokenUpdate : public FirmwareTest {
@@ -157,26 +170,27 @@ protected:
 
     static bool runs(const sim::Port& adapter) { return sim::environmentOf(adapter) != sim::AdapterState::Dead; }
 
-    static void make(const Restarter& restarter, const sim::Port& adapter, RM_STATUS status, size_t lines)
+    // Makes the call in a process of its own, and checks its status and the number of lines in the system log.
+    static void checkCall(const Restarter& restarter, const sim::Port& adapter, RM_STATUS status, size_t logLines)
     {
         const sim::SystemLog log;
         sim::Fault fault = restarter.fault;
         fault.board = adapter->board;
         sim::injectFault(fault);
         ChildProcess user([&] {
-            ASSERT_EQ(RM_InitLib(), 0u);
+            ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
             EXPECT_EQ(restarter.call(wwpnOf(adapter)), status);
             RM_ExitLib();
         });
         EXPECT_TRUE(user.waitForSuccess());
         sim::removeAllFaults();
-        EXPECT_EQ(log.take().size(), lines);
+        EXPECT_EQ(log.take().size(), logLines);
     }
 };
 
 }  // namespace
 
-TEST_F(BrokenUpdate, CostsNoAdapter)
+TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
 {
     for (const uint16_t device : OLDER) {
         sim::Port& adapter = port(device);
@@ -185,28 +199,30 @@ TEST_F(BrokenUpdate, CostsNoAdapter)
         for (const Restarter& restarter : RESTARTERS) {
             SCOPED_TRACE(testing::Message() << std::hex << device << ", " << restarter.name);
             store().reset();
+            // The update fails when the flash is half written.
             restarter.prepare(adapter);
             sim::injectFault({.command = device == 0xF900 ? MBX_LOAD_FLASH : MBX_LOAD_AREA,
                               .skip = 3,
                               .times = 0,
                               .result = 1,
                               .status = 1});
-            ASSERT_EQ(downloadFirmware(adapter, "new.all", update), 1u);
+            ASSERT_EQ(downloadFirmware(adapter, "new.all", update), RM_STATUS_ERROR);
             sim::removeAllFaults();
             const sim::NextStart& next = sim::nextStartOf(adapter);
             ASSERT_TRUE(next.isPending && !next.comesUp);
 
+            // The call does not restart the adapter, and a second update repairs it.
             const bool restarts = restarter.restarts(device);
-            make(restarter, adapter, restarts ? restarter.refused : restarter.elsewhere,
-                 restarts ? restarter.lines : 0);
+            checkCall(restarter, adapter, restarts ? restarter.refused : restarter.otherStatus,
+                      restarts ? restarter.logLines : 0);
             EXPECT_TRUE(runs(adapter));
-            EXPECT_EQ(downloadFirmware(adapter, "new.all", update), 0u);
+            EXPECT_EQ(downloadFirmware(adapter, "new.all", update), RM_STATUS_OK);
             EXPECT_EQ(adapter->firmwareVersion, NEW_RELEASE.version);
         }
     }
 }
 
-TEST_F(BrokenUpdate, IsNoMatterOfWholeAdapters)
+TEST_F(BrokenUpdate, CompleteAdaptersAreRestarted)
 {
     for (const uint16_t device : OLDER) {
         sim::Port& adapter = port(device);
@@ -218,39 +234,42 @@ TEST_F(BrokenUpdate, IsNoMatterOfWholeAdapters)
             next = {.isPending = true, .comesUp = true};
 
             const bool restarts = restarter.restarts(device);
-            make(restarter, adapter, restarts ? 0 : restarter.elsewhere, 0);
+            checkCall(restarter, adapter, restarts ? RM_STATUS_OK : restarter.otherStatus, 0);
             EXPECT_EQ(next.isPending, !restarts);
         }
     }
 }
 
-// The driver was reloaded and gave the port another name: processes from before know it by the former one.
-TEST_F(BrokenUpdate, IsKnownUnderAnyNameOfThePort)
+// The driver has restarted and has given the port another name. Processes that are older than this still use the old
+// name.
+TEST_F(BrokenUpdate, AdapterIsNotRestartedUnderAnyNameOfThePort)
 {
     sim::Port& adapter = port(0xF100);
-    const HBA_NAME former = wwpnOf(adapter);
+    const HBA_NAME oldName = wwpnOf(adapter);
     adapter->wwpn[7] ^= 0x10;
-    const HBA_NAME present = wwpnOf(adapter);
+    const HBA_NAME newName = wwpnOf(adapter);
     const std::string path = folder.write("new.all", image::createAllFile(0xF100, NEW_RELEASE));
-    const auto breakOff = [&](HBA_NAME name) {
+    const auto failUpdate = [&](HBA_NAME name) {
         sim::injectFault({.command = MBX_LOAD_AREA, .skip = 3, .times = 0, .result = 1, .status = 1});
-        EXPECT_EQ(RM_LocalDownloadFirmware(name, path.c_str()), 1u);
+        EXPECT_EQ(RM_LocalDownloadFirmware(name, path.c_str()), RM_STATUS_ERROR);
         sim::removeAllFaults();
     };
-    const auto inNewProcess = [](const auto& call) {
+    const auto runInNewProcess = [](const auto& call) {
         EXPECT_TRUE(ChildProcess([&] {
                         startLocalAdapters();
                         call();
                     }).waitForSuccess());
     };
 
-    inNewProcess([&] { breakOff(present); });
-    EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, former), 12u);
+    // The update fails under the new name, and the reset is refused under the old name.
+    runInNewProcess([&] { failUpdate(newName); });
+    EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, oldName), RM_STATUS_ERROR_LIBKDL);
     EXPECT_TRUE(runs(adapter));
-    inNewProcess([&] { EXPECT_EQ(RM_LocalDownloadFirmware(present, path.c_str()), 0u); });
+    runInNewProcess([&] { EXPECT_EQ(RM_LocalDownloadFirmware(newName, path.c_str()), RM_STATUS_OK); });
 
-    breakOff(former);
-    inNewProcess([&] { EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, present), 12u); });
+    // The same with both names exchanged
+    failUpdate(oldName);
+    runInNewProcess([&] { EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, newName), RM_STATUS_ERROR_LIBKDL); });
     EXPECT_TRUE(runs(adapter));
-    EXPECT_EQ(RM_LocalDownloadFirmware(former, path.c_str()), 0u);
+    EXPECT_EQ(RM_LocalDownloadFirmware(oldName, path.c_str()), RM_STATUS_OK);
 }

@@ -6,9 +6,10 @@
 
 class DownloadKills : public FirmwareTest {};
 
-// Its flash is rewritten in place: between two steps the adapter runs, but would not survive a reset. One is due when
-// the download begins.
-TEST_F(DownloadKills, LeaveAnOlderAdapterWithoutLinkRunningAndOutOfLoopback)
+// The flash of this adapter is so small that the download replaces the old program. If the process is killed in
+// between, the adapter still runs, but would not survive a reset. When the download begins, the port already needs a
+// reset.
+TEST_F(DownloadKills, KilledDownloadLeavesAdapterRunningAndOutOfLoopback)
 {
     sim::Port& adapter = port(0xF100);
     const std::string file = createPrgImage(0xF100, Firmware, {"3.21a5", "6.13b2", {}, 512});
@@ -23,16 +24,17 @@ TEST_F(DownloadKills, LeaveAnOlderAdapterWithoutLinkRunningAndOutOfLoopback)
             },
         .operation =
             [&] {
-                sim::injectFault({.call = "SetBrdEnv", .times = 0, .result = 1});  // the due reset fails
+                // The reset that the port already needs fails.
+                sim::injectFault({.call = "SetBrdEnv", .times = 0, .result = 1});
                 return update();
             },
         .check =
             [&](const sim::Outcome& outcome) {
-                EXPECT_EQ(outcome.status, 0u);
+                EXPECT_EQ(outcome.status, RM_STATUS_OK);
                 EXPECT_EQ(adapter->link, sim::LinkState::Unplugged);
                 EXPECT_EQ(sim::callCount(adapter->board, "KDL_ResetAdapter"),
                           outcome.failedCall.name == "KDL_ResetAdapter");
-                EXPECT_EQ(update(), 0u);
+                EXPECT_EQ(update(), RM_STATUS_OK);
                 EXPECT_TRUE(restartPort(adapter));
                 EXPECT_EQ(adapter->firmwareVersion, NEW_RELEASE.version);
             },
@@ -41,8 +43,8 @@ TEST_F(DownloadKills, LeaveAnOlderAdapterWithoutLinkRunningAndOutOfLoopback)
     EXPECT_GT(kills, 10u);
 }
 
-// Another process brings the adapter back whole, to the version before, also when somebody tries another file first.
-TEST_F(DownloadKills, LeaveTheWayBackFromAnUpdate)
+// After a killed update, another process can restore the old firmware, even if a user tries another file before that.
+TEST_F(DownloadKills, OldFirmwareCanBeRestoredAfterAKilledUpdate)
 {
     const sim::Port& adapter = port(0xF100);
     const std::string before = adapter->firmwareVersion,
@@ -53,7 +55,7 @@ TEST_F(DownloadKills, LeaveTheWayBackFromAnUpdate)
         .check =
             [&](const sim::Outcome&) {
                 downloadFirmware(adapter, "tool.prg", image::createPrgImage({Test, 0x11, "1.10a1"}));
-                EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(adapter), old.c_str()), 0u);
+                EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(adapter), old.c_str()), RM_STATUS_OK);
                 uint32_t kernel = 0;
                 EXPECT_EQ(DumpMemory(adapter->board, &kernel, sim::KERNEL_ID_AT, 1), 0);
                 EXPECT_EQ(sim::decodeVersion(kernel) + " " + adapter->firmwareVersion, before + " " + before);

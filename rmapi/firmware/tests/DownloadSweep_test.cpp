@@ -1,7 +1,8 @@
 // run: simhost --scenario firmware.scn --speed 100
-// Each kind of download with each of its commands failing. It answers 0 only when the new firmware then runs. Otherwise
-// the adapter comes up whole; where flash is rewritten in place it is not reset, another file changes nothing about
-// that, and the same download repairs it.
+// Repeats each kind of download, each time with another failing command. If the download returns RM_STATUS_OK, the
+// adapter must run the new firmware. Otherwise the adapter must still be able to start. If the download replaces the
+// old firmware in flash, the adapter cannot start, so it must not be reset. Then only the same download repairs it, and
+// not another file.
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/flash/HalfWritten.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -16,30 +17,30 @@ namespace {
 
 class DownloadSweep : public FirmwareTest {
 protected:
-    enum Way { BESIDE, IN_PLACE };
+    enum WritingMethod { BESIDE_OLD_PROGRAMS, OVER_OLD_PROGRAMS };
     struct Plan {
         uint16_t device;
         const char* name;
         std::string file;
-        Way way;
-        std::string firmware, bootCode;  // that run afterwards
+        WritingMethod method;
+        std::string firmware, bootCode;  // the versions that the adapter runs after the download
         std::function<void(const sim::Port&)> prepare = [](const sim::Port&) {};
         image::KeyIndex key = {};
     };
 
-    static RM_STATUS downloadHolding(const sim::Port& adapter, const std::string& path)
+    static RM_STATUS downloadWithLock(const sim::Port& adapter, const std::string& path)
     {
         const AdapterLock lock(adapter->board);
         const RMDL_DownloadRequest request{path.c_str(), uint32_t(adapter->board)};
         return RMDL_Download(&request);
     }
-    static void clearNotes(const sim::Port& adapter)
+    static void clearPortNotes(const sim::Port& adapter)
     {
         const AdapterLock lock(adapter->board);
         clearPortMarks(adapter->board, 0xFF);
         endPart(adapter->board, ALL_PARTS);
     }
-    static bool wouldComeUp(const sim::Port& adapter)
+    static bool canRestart(const sim::Port& adapter)
     {
         const sim::NextStart& start = sim::nextStartOf(adapter);
         return !start.isPending || start.comesUp;
@@ -54,22 +55,32 @@ protected:
             return adapter->firmwareVersion == plan.firmware && adapter->optionRomVersion == plan.bootCode;
         };
         sim::testWithEachCallFailing({
-            .prepare = [&] { store().reset(), clearNotes(adapter), plan.prepare(adapter); },
-            .operation = [&] { return downloadHolding(adapter, path); },
+            .prepare =
+                [&] {
+                    store().reset();
+                    clearPortNotes(adapter);
+                    plan.prepare(adapter);
+                },
+            .operation = [&] { return downloadWithLock(adapter, path); },
             .check =
                 [&](const sim::Outcome& outcome) {
-                    if (outcome.status == 0) {
+                    if (outcome.status == RM_STATUS_OK) {
                         EXPECT_TRUE(isUpdated());
-                    } else if (outcome.status != 247) {
+                    } else if (outcome.status != RM_STATUS_ERROR_REBOOT_REQUIRED) {
                         EXPECT_EQ(countResets(adapter), 0u);
-                        EXPECT_TRUE(plan.way == IN_PLACE || restartPort(adapter));
-                        // The wake-up record may be the new one although its last writing has failed.
-                        const bool isWhole = wouldComeUp(adapter), isDoubtful = outcome.failedCall.command == 0x1B;
-                        const RM_STATUS other = downloadHolding(adapter, tool);
-                        if (plan.device != 0xE200 && !(isWhole && isDoubtful)) {
-                            EXPECT_EQ(other, isWhole ? 0u : 1u);
+                        EXPECT_TRUE(plan.method == OVER_OLD_PROGRAMS || restartPort(adapter));
+
+                        // Another file is only accepted if the adapter can restart. The last write of the wake-up
+                        // record can take effect although it fails: then the result of the other file is not defined.
+                        const bool isComplete = canRestart(adapter);
+                        const bool isRecordWrite = outcome.failedCall.command == MBX_UPDATE_CONFIG;
+                        const RM_STATUS toolStatus = downloadWithLock(adapter, tool);
+                        if (plan.device != 0xE200 && !(isComplete && isRecordWrite)) {
+                            EXPECT_EQ(toolStatus, isComplete ? RM_STATUS_OK : RM_STATUS_ERROR);
                         }
-                        EXPECT_EQ(downloadHolding(adapter, path), 0u);
+
+                        // The same download repairs the adapter.
+                        EXPECT_EQ(downloadWithLock(adapter, path), RM_STATUS_OK);
                     }
                     EXPECT_TRUE(restartPort(adapter));
                     EXPECT_TRUE(isUpdated());
@@ -84,32 +95,36 @@ protected:
 
 }  // namespace
 
-TEST_F(DownloadSweep, Programs)
+TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    sweep({0xF100, "a.prg", createPrgImage(0xF100, Firmware), BESIDE, "3.21a5", "5.30a7"});
-    sweep({0xF100, "a.prg", createPrgImage(0xF100, BootBios), BESIDE, "2.02a2", "6.13b2"});
-    sweep({0xF180, "a.prg", createPrgImage(0xF180, Firmware, SIGNED_RELEASE), BESIDE, "3.21a5", "5.30a7", [](auto&) {},
-           2});
-    sweep({0xF100, "a.prg", createPrgImage(0xF100, Firmware), IN_PLACE, "3.21a5", "5.30a7",
+    sweep({0xF100, "a.prg", createPrgImage(0xF100, Firmware), BESIDE_OLD_PROGRAMS, "3.21a5", "5.30a7"});
+    sweep({0xF100, "a.prg", createPrgImage(0xF100, BootBios), BESIDE_OLD_PROGRAMS, "2.02a2", "6.13b2"});
+    sweep({0xF180, "a.prg", createPrgImage(0xF180, Firmware, SIGNED_RELEASE), BESIDE_OLD_PROGRAMS, "3.21a5", "5.30a7",
+           [](auto&) {}, 2});
+    // The flash is too small for both programs.
+    sweep({0xF100, "a.prg", createPrgImage(0xF100, Firmware), OVER_OLD_PROGRAMS, "3.21a5", "5.30a7",
            [](const sim::Port& port) { port.changeSetting("flash-capacity", "0x21000"); }});
 }
 
-TEST_F(DownloadSweep, ProgramsOfAnImage)
+TEST_F(DownloadSweep, ImagesAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    sweep({0xF100, "a.dwc", image::createDwcImage(0xF100, SMALL), BESIDE, "3.21a5", "6.13b2"});
-    sweep({0xF180, "a.dwc", image::createDwcImage(0xF180, SMALL_SIGNED), BESIDE, "3.21a5", "6.13b2", [](auto&) {}, 2});
+    sweep({0xF100, "a.dwc", image::createDwcImage(0xF100, SMALL), BESIDE_OLD_PROGRAMS, "3.21a5", "6.13b2"});
+    sweep({0xF180, "a.dwc", image::createDwcImage(0xF180, SMALL_SIGNED), BESIDE_OLD_PROGRAMS, "3.21a5", "6.13b2",
+           [](auto&) {}, 2});
 }
 
-TEST_F(DownloadSweep, ProgramsThatOnlyTheListNames)
+TEST_F(DownloadSweep, ProgramsInTheListOfTheAdapterAreWritten)
 {
-    const auto list = [](const sim::Port& port) { port.changeSetting("vpd.V3", "T2:E3 T6:E3 T7:E3 TB:E3"); };
-    list(port(0xF100));
+    const auto setProgramList = [](const sim::Port& port) { port.changeSetting("vpd.V3", "T2:E3 T6:E3 T7:E3 TB:E3"); };
+    setProgramList(port(0xF100));
     startLocalAdapters();
-    sweep({0xF100, "a.dwc", image::createDwcImage(0xFE00, {"3.21a5", "", {}, 64}), BESIDE, "3.21a5", "5.30a7", list});
+    sweep({0xF100, "a.dwc", image::createDwcImage(0xFE00, {"3.21a5", "", {}, 64}), BESIDE_OLD_PROGRAMS, "3.21a5",
+           "5.30a7", setProgramList});
 }
 
-// Whatever cannot be read, programs that the list does not name stay out.
-TEST_F(DownloadSweep, ProgramsThatTheListDoesNotName)
+// Programs that the list of the adapter does not contain are refused, even if a part of the product data cannot be
+// read.
+TEST_F(DownloadSweep, ProgramsThatAreNotInTheListAreRefused)
 {
     const sim::Port& adapter = port(0xF100);
     const std::string prgPath = folder.write("a.prg", createPrgImage(0xF100, Firmware)),
@@ -126,48 +141,49 @@ TEST_F(DownloadSweep, ProgramsThatTheListDoesNotName)
                                       .operation = [&] { return RMDL_Download(&request); },
                                       .check =
                                           [&](const sim::Outcome& outcome) {
-                                              EXPECT_NE(outcome.status, 0u);
+                                              EXPECT_NE(outcome.status, RM_STATUS_OK);
                                               EXPECT_EQ(countFlashChanges(adapter), 0u);
                                           },
-                                      .expectedStatus = 194,
+                                      .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE,
                                       .sampleAbove = 4,
                                       .isLasting = true,
                                       .filter = [&](const sim::Call& call) { return call.board == adapter->board; }});
     }
 }
 
-TEST_F(DownloadSweep, Areas)
+TEST_F(DownloadSweep, HalfWrittenAreasAreRepairedByTheSameDownload)
 {
-    sweep({0xF100, "a.all", image::createAllFile(0xF100, SMALL), IN_PLACE, "3.21a5", "6.13b2"});
-    sweep({0xF900, "a.dwc", image::createDwcImage(0xF900, SMALL), IN_PLACE, "3.21a5", "6.13b2"});
-    sweep({0xF180, "a.all", image::createAllFile(0xF180, SMALL_SIGNED), IN_PLACE, "3.21a5", "6.13b2",
+    sweep({0xF100, "a.all", image::createAllFile(0xF100, SMALL), OVER_OLD_PROGRAMS, "3.21a5", "6.13b2"});
+    sweep({0xF900, "a.dwc", image::createDwcImage(0xF900, SMALL), OVER_OLD_PROGRAMS, "3.21a5", "6.13b2"});
+    sweep({0xF180, "a.all", image::createAllFile(0xF180, SMALL_SIGNED), OVER_OLD_PROGRAMS, "3.21a5", "6.13b2",
            [](const sim::Port& port) { copyText(port->firmwareVersion, "2.02a1"); }, 2});
 }
 
-// A single overlay found no room, although the old one was deleted for it. Whole firmware without one is the cure.
-TEST_F(DownloadSweep, WithoutADeletedOverlay)
+// The old overlay was deleted, but the flash was too small for the new one. An image with complete firmware repairs the
+// adapter.
+TEST_F(DownloadSweep, AdapterWithoutAnOverlayIsRepaired)
 {
     const auto loseOverlay = [&](const sim::Port& port) {
         port.changeSetting("flash-capacity", "0x1000");
-        ASSERT_EQ(downloadFirmware(port, "sli1.prg", image::createPrgImage({Sli1, 0x73, "3.21a5"})), 1u);
+        ASSERT_EQ(downloadFirmware(port, "sli1.prg", image::createPrgImage({Sli1, 0x73, "3.21a5"})), RM_STATUS_ERROR);
         port.changeSetting("flash-capacity", "0x400000");
-        ASSERT_FALSE(wouldComeUp(port));
+        ASSERT_FALSE(canRestart(port));
     };
-    sweep({0xF100, "a.dwc", image::createDwcImage(0xF100, SMALL), IN_PLACE, "3.21a5", "6.13b2", loseOverlay});
+    sweep({0xF100, "a.dwc", image::createDwcImage(0xF100, SMALL), OVER_OLD_PROGRAMS, "3.21a5", "6.13b2", loseOverlay});
 }
 
-// When an update has failed, or its reset was refused, the version before it still runs. Another process then downloads
-// the chain of that version, and the adapter has all of it again.
-TEST_F(DownloadSweep, WayBack)
+// An update has failed, or the adapter was not reset after it, so the adapter still runs the old version. Then another
+// process can download the file of the old version, and the adapter has its old firmware again.
+TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
 {
     for (const uint16_t device : {0xF100, 0xF180}) {
         const sim::Port& adapter = port(device);
-        const auto chainOf = [&](const char* firmware, const char* bootCode) {
+        const auto createChain = [&](const char* firmware, const char* bootCode) {
             const image::KeyIndex key = device == 0xF180 ? image::KeyIndex(2) : image::KeyIndex();
             return folder.write(firmware + std::string(".all"),
                                 image::createAllFile(device, {firmware, bootCode, key, 512}));
         };
-        const auto whatRuns = [&] {
+        const auto readRunningVersions = [&] {
             uint32_t kernel = 0;
             EXPECT_EQ(DumpMemory(adapter->board, &kernel, sim::KERNEL_ID_AT, 1), 0);
             const sim::LoadedPrograms& loaded = flashOf(adapter).running;
@@ -176,10 +192,10 @@ TEST_F(DownloadSweep, WayBack)
                 versions += " " + sim::decodeVersion(loaded.programs[i].id.first);
             return versions;
         };
-        const std::string old = chainOf(adapter->firmwareVersion, adapter->optionRomVersion),
-                          update = chainOf("3.21a5", "6.13b2");
-        ASSERT_EQ(RM_LocalDownloadFirmware(wwpnOf(adapter), old.c_str()), 0u);
-        const std::string before = whatRuns();
+        const std::string old = createChain(adapter->firmwareVersion, adapter->optionRomVersion),
+                          update = createChain("3.21a5", "6.13b2");
+        ASSERT_EQ(RM_LocalDownloadFirmware(wwpnOf(adapter), old.c_str()), RM_STATUS_OK);
+        const std::string before = readRunningVersions();
         sim::testWithEachCallFailing({
             .operation = [&] { return RM_LocalDownloadFirmware(wwpnOf(adapter), update.c_str()); },
             .check =
@@ -188,7 +204,7 @@ TEST_F(DownloadSweep, WayBack)
                         return;
                     EXPECT_TRUE(
                         runInOtherProcess([&] { return RM_LocalDownloadFirmware(wwpnOf(adapter), old.c_str()) == 0; }));
-                    EXPECT_EQ(whatRuns(), before);
+                    EXPECT_EQ(readRunningVersions(), before);
                 },
             .sampleAbove = 3,
             .filter = [](const sim::Call& call) { return call.name != "ReadCtlReg" && call.name != "ReadMem"; },
@@ -196,17 +212,18 @@ TEST_F(DownloadSweep, WayBack)
     }
 }
 
-// A boot program that the wake-up record names would go before it.
-TEST_F(DownloadSweep, BootArea)
+// The adapter has no boot BIOS program. Otherwise the wake-up record would name this program instead of the boot area.
+TEST_F(DownloadSweep, BootAreaIsWrittenOrRepaired)
 {
-    sweep({0xF100, "a.bwc", image::createBwcImage(0x79, "6.13b2", 0xF100, 512), IN_PLACE, "2.02a2", "6.13b2",
+    sweep({0xF100, "a.bwc", image::createBwcImage(0x79, "6.13b2", 0xF100, 512), OVER_OLD_PROGRAMS, "2.02a2", "6.13b2",
            [](const sim::Port& port) {
-               ASSERT_EQ(DisableBootBios(port->board), 0u);
+               ASSERT_EQ(DisableBootBios(port->board), RM_STATUS_OK);
                ASSERT_EQ(DeleteImageType(port->board, PROGRAM_BOOT_BIOS), 0u);
            }});
 }
 
-TEST_F(DownloadSweep, Objects)
+TEST_F(DownloadSweep, ObjectsAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    sweep({0xE200, "a.grp", image::createGrpImage(0xE200, "14.2.1.7", 8192), BESIDE, "14.2.1.7", "12.8.351.40"});
+    sweep({0xE200, "a.grp", image::createGrpImage(0xE200, "14.2.1.7", 8192), BESIDE_OLD_PROGRAMS, "14.2.1.7",
+           "12.8.351.40"});
 }

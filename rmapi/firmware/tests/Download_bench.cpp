@@ -1,4 +1,5 @@
-// Checks and download beside the same mailbox commands issued bare; the fixed pauses and the reset are left out.
+// Compares the time of a download with the time of its mailbox commands alone. Does not measure the fixed pauses and
+// the reset.
 //
 //     simhost --scenario firmware.scn -- rmapi_firmware_bench
 #include <benchmark/benchmark.h>
@@ -13,29 +14,29 @@
 #include "simulation/testing/LocalAdapters.h"
 #include "simulation/testing/TestFolder.h"
 
-// ---- The time that the commands take. They pass through here on their way.
+// ---- Measures the time of the mailbox commands. These functions replace those of the driver library, and call them.
 
 using Clock = std::chrono::steady_clock;
-static Clock::duration bare;
+static Clock::duration commandTime;
 
 template <auto Function, typename... Arguments>
-static int passOn(const char* name, Arguments... arguments)
+static int measureCommand(const char* name, Arguments... arguments)
 {
     static const auto real = reinterpret_cast<decltype(Function)>(dlsym(RTLD_NEXT, name));
     const Clock::time_point start = Clock::now();
     const int result = real(arguments...);
-    bare += Clock::now() - start;
+    commandTime += Clock::now() - start;
     return result;
 }
 
 int IssueMbox(int board, void* mailbox, uint32_t in, uint32_t out)
 {
-    return passOn<IssueMbox>(__func__, board, mailbox, in, out);
+    return measureCommand<IssueMbox>(__func__, board, mailbox, in, out);
 }
 
 int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay)
 {
-    return passOn<KDL_IssueMboxWithRetryV2>(__func__, board, mailbox, words, retries, delay);
+    return measureCommand<KDL_IssueMboxWithRetryV2>(__func__, board, mailbox, words, retries, delay);
 }
 
 static void measure(benchmark::State& state, uint16_t device, const char* name, const std::string& file)
@@ -46,8 +47,8 @@ static void measure(benchmark::State& state, uint16_t device, const char* name, 
         ++board;
     const TestFolder folder;
     const std::string path = folder.write(name, file);
-    Clock::duration whole{};
-    bare = {};
+    Clock::duration totalTime{};
+    commandTime = {};
     for (auto _ : state) {
         sim::Store::get()->reset();
         sim::Store::get()->findPortByBoard(board)->changeSetting("flash-capacity", "0x1000000");
@@ -57,14 +58,14 @@ static void measure(benchmark::State& state, uint16_t device, const char* name, 
         if (const uint32_t result = UpdateDraxilFirmware(board, path.c_str()); result && !isActivation(result))
             state.SkipWithError("the download failed");
         LegacyDownloadLog(path.c_str(), &kind, &absolute, &bootCode);
-        const Clock::duration taken = Clock::now() - start;
-        state.SetIterationTime(std::chrono::duration<double>(taken).count());
-        whole += taken;
+        const Clock::duration downloadTime = Clock::now() - start;
+        state.SetIterationTime(std::chrono::duration<double>(downloadTime).count());
+        totalTime += downloadTime;
     }
-    state.counters["times bare"] = std::chrono::duration<double>(whole) / bare;
+    state.counters["times bare"] = std::chrono::duration<double>(totalTime) / commandTime;
 }
 
-// The argument is the size of the file in MB.
+// The argument of each benchmark is the size of the file in MB.
 static void allFile(benchmark::State& state)
 {
     const sim::image::Release release{"3.21a5", "6.13b2", {}, size_t(state.range(0) << 20) / 4};

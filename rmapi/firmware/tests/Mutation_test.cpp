@@ -1,6 +1,7 @@
 // run: simhost --scenario firmware.scn --speed 100
-// Files that are cut short, have bytes changed or lengths at their limits, also with their checksums made good again.
-// Each ends with a status, under the sanitizers; one that is cut short or has a bad checksum changes nothing.
+// Downloads damaged files: files that are cut short, that have a changed bit, or that have a length at its limit. Some
+// of them get a correct checksum again. Each download must end with a status and without an error of the sanitizers. A
+// file that is too short or has a wrong checksum must not change the adapter.
 #include <random>
 
 #include "rmapi/firmware/DownloadPaths.h"
@@ -19,24 +20,26 @@ protected:
         std::string file;
     };
 
-    // Words that tell kinds and lengths: those near the begin of the file, an image or a program.
-    static std::vector<size_t> wordsThatCount(const std::string& file)
+    // Returns the offsets of the words that contain kinds and lengths. They are in the headers of the file, of its
+    // images and of its programs.
+    static std::vector<size_t> findHeaderWords(const std::string& file)
     {
-        std::vector<size_t> places;
+        std::vector<size_t> offsets;
         for (size_t at = 0; at + 48 <= file.size(); at += 4) {
             const auto word = loadBe<uint32_t>(&file[at]);
             if (at == 0 || word == NOP_IMAGE_TYPE || word == 512)
-                places.insert(places.end(), {at, at + 8, at + 12, at + 20, at + 24, at + 32, at + 40, at + 44});
+                offsets.insert(offsets.end(), {at, at + 8, at + 12, at + 20, at + 24, at + 32, at + 40, at + 44});
         }
-        return places;
+        return offsets;
     }
 
-    std::string mutated(std::string file)
+    // Cuts the file, changes one of its bits, or writes a limit to one of its lengths.
+    std::string damage(std::string file)
     {
         const uint32_t size = uint32_t(file.size());
         const uint32_t limits[] = {0,          1,    47,         48,         220,        268,
                                    size - 132, size, 0x7FFFFFFF, 0x80000000, 0xFFFFFF7C, 0xFFFFFFFF};
-        const std::vector<size_t> words = wordsThatCount(file);
+        const std::vector<size_t> words = findHeaderWords(file);
         switch (random() % 3) {
             case 0:
                 return file.substr(0, random() % size);
@@ -49,8 +52,8 @@ protected:
         }
     }
 
-    // As far as the original's layout goes: headers of programs, programs, images, the file.
-    static std::string resealed(std::string file, const std::string& original)
+    // Corrects the checksums of the headers, the programs, the images and the file. The original shows where they are.
+    static std::string updateChecksums(std::string file, const std::string& original)
     {
         for (const uint32_t mark : {512u, NOP_IMAGE_TYPE}) {
             for (size_t at = 0; at + 48 <= original.size() && file.size() == original.size(); at += 4) {
@@ -66,8 +69,8 @@ protected:
         return file;
     }
 
-    // Through every reader; the result of the download.
-    uint32_t tryOut(const Sample& sample, const std::string& file) const
+    // Calls all functions that read firmware files, and returns the result of the download.
+    uint32_t readAndDownload(const Sample& sample, const std::string& file) const
     {
         const std::string path = folder.write(sample.name, file);
         Sra sra;
@@ -75,7 +78,9 @@ protected:
         int kind;
         char absolute, bootCode;
         const RM_STATUS status = RM_GetSra(path.c_str(), sample.device, &sra, "", &verdict);
-        EXPECT_TRUE(status == 0 || status == 245 || (status >= 194 && status <= 199)) << status;
+        EXPECT_TRUE(status == RM_STATUS_OK || status == RM_STATUS_ERROR_FW_SIGNATURE ||
+                    (status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_READING_RESOURCE))
+            << status;
         LegacyDownloadLog(path.c_str(), &kind, &absolute, &bootCode);
         sim::resetCallCounts();
         return UpdateDraxilFirmware(port(sample.device)->board, path.c_str());
@@ -86,7 +91,7 @@ protected:
 
 }  // namespace
 
-TEST_F(Mutation, FilesOfTheOlderAdapters)
+TEST_F(Mutation, DamagedFilesDoNotChangeOlderAdapters)
 {
     const image::Release plain{"3.21a5", "6.13b2", {}, 512}, withKey{"3.21a5", "6.13b2", 1, 512};
     const Sample samples[] = {
@@ -103,64 +108,73 @@ TEST_F(Mutation, FilesOfTheOlderAdapters)
         const sim::Port& adapter = port(sample.device);
         for (int round = 0; round < 40; ++round) {
             SCOPED_TRACE(testing::Message() << "sample " << &sample - samples << ", round " << round);
-            const std::string file = mutated(sample.file);
+            // With the old checksums, the download must fail.
+            const std::string file = damage(sample.file);
             if (file == sample.file)
                 continue;
-            EXPECT_NE(tryOut(sample, file), 0u);
+            EXPECT_NE(readAndDownload(sample, file), 0u);
+
+            // With correct checksums, the adapter can accept the file.
             EXPECT_EQ(countFlashChanges(adapter), 0u);
-            tryOut(sample, resealed(file, sample.file));
+            readAndDownload(sample, updateChecksums(file, sample.file));
             if (countFlashChanges(adapter))
                 store().reset();
         }
     }
-    const std::string told = testing::internal::GetCapturedStdout();
-    EXPECT_FALSE(HasFailure()) << told;
+    const std::string output = testing::internal::GetCapturedStdout();
+    EXPECT_FALSE(HasFailure()) << output;
 }
 
-TEST_F(Mutation, FilesOfTheOthers)
+TEST_F(Mutation, DamagedFilesOfNewerAndConvergedAdaptersEndWithAStatus)
 {
     const sim::Port& adapter = port(0xE200);
     const std::string grp = image::createGrpImage(0xE200, "14.2.1.7", 1024),
                       ufi = image::createUfiImage({"2 2.7", 0xFD1F, 0x0700, 0, {0x0704}});
     for (int round = 0; round < 100; ++round) {
-        const std::string path = folder.write("a.grp", mutated(grp));
+        const std::string path = folder.write("a.grp", damage(grp));
         VerifyFirmwareA(wwpnOf(adapter), path.c_str());
         UpdateDraxilFirmware(adapter->board, path.c_str());
 
-        std::string file = mutated(ufi);
-        if (round % 2 && file.size() > 96) {
-            storeLe(&file[56], uint32_t(file.size()));
-            file[72] = char('2' + round % 3);
+        std::string file = damage(ufi);
+        // Every second file gets a correct length and a known generation, so that the other checks are reached.
+        constexpr size_t LENGTH_OFFSET = 56, GENERATION_OFFSET = 72, HEADER_SIZE = 96;
+        if (round % 2 && file.size() > HEADER_SIZE) {
+            storeLe(&file[LENGTH_OFFSET], uint32_t(file.size()));
+            file[GENERATION_OFFSET] = char('2' + round % 3);
         }
         for (const uint32_t device : {0x0704, 0x0714, 0x0724}) {
             const RM_STATUS status = VerifyCNAFirmware(device, 0xFD1F, 0, 0, 16, folder.write("a.ufi", file).c_str());
-            EXPECT_TRUE(status <= 1 || (status >= 194 && status <= 200)) << status;
+            EXPECT_TRUE(status <= RM_STATUS_ERROR ||
+                        (status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_OPENING_RESOURCE))
+                << status;
         }
     }
 }
 
-TEST_F(Mutation, FilesOfTheChip)
+TEST_F(Mutation, DamagedFilesAreNotSentToTheFcoeChip)
 {
     constexpr uint32_t LIMITS[] = {0, 1, 4, 16, 47, 48, 64, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
     constexpr uint32_t SIZE = 64, LENGTH_WORD = 12, DOWNLOAD = 2;
     const sim::Port& adapter = port(0xFE05);
     const std::string whole = image::createChipImage({.version = 0x05026203, .size = SIZE});
-    // Verification and download agree, and only what they take is sent.
-    const auto isTaken = [&](const std::string& file) {
+    // The verification and the download must have the same result, and only accepted files are sent to the chip.
+    const auto isAccepted = [&](const std::string& file) {
         const std::string path = folder.write("chip.bin", file);
         sim::resetCallCounts();
         const RM_STATUS status = LRM_ZozoviDownload(wwpnOf(adapter), path.c_str(), 0);
-        EXPECT_TRUE(status == 0 || (status >= 401 && status <= 409)) << status;
-        EXPECT_EQ(RM_VerifyZozoviFirmwareFileA(path.c_str()), status ? 195u : 0u);
+        constexpr uint32_t FIRST_FILE_ERROR = 401, LAST_FILE_ERROR = 409;
+        EXPECT_TRUE(status == RM_STATUS_OK || (status >= FIRST_FILE_ERROR && status <= LAST_FILE_ERROR)) << status;
+        EXPECT_EQ(RM_VerifyZozoviFirmwareFileA(path.c_str()), status ? RM_STATUS_ERROR_CHECKSUM : RM_STATUS_OK);
         EXPECT_EQ(sim::callCount(adapter->board, sim::CHIP_CALL, sim::chipCommand(DOWNLOAD)), status == 0);
         return status == 0;
     };
-    ASSERT_TRUE(isTaken(whole));
+    ASSERT_TRUE(isAccepted(whole));
     for (int round = 0; round < 200; ++round) {
         SCOPED_TRACE(round);
-        std::string file = mutated(whole);
-        EXPECT_EQ(isTaken(file), file == whole);
+        std::string file = damage(whole);
+        EXPECT_EQ(isAccepted(file), file == whole);
 
+        // A file with a wrong word, sometimes cut short, but with a correct length and checksum
         file = whole;
         storeLe(&file[random() % (SIZE / 4) * 4], LIMITS[random() % std::size(LIMITS)]);
         if (round % 3 == 0) {
@@ -168,6 +182,6 @@ TEST_F(Mutation, FilesOfTheChip)
             storeLe(&file[LENGTH_WORD], uint32_t(file.size()));
         }
         image::updateChipChecksum(file);
-        isTaken(file);
+        isAccepted(file);
     }
 }
