@@ -39,8 +39,9 @@ static uint32_t checkImageFits(uint32_t family, FILE* file, const AbsoluteImage&
 
 static uint64_t getAreaSize(const AbsoluteImage& image)
 {
+    constexpr uint64_t PROGRAMS_SIZE = 0x50000, LARGE_PROGRAMS_SIZE = 0x140000;
     const uint32_t base = image.header.imagebase;
-    return base == FLASH_BASE ? 0x50000 : base == LARGE_FLASH_BASE ? 0x140000 : image.bodySize();
+    return base == FLASH_BASE ? PROGRAMS_SIZE : base == LARGE_FLASH_BASE ? LARGE_PROGRAMS_SIZE : image.bodySize();
 }
 
 // Enters only the overlays of the new image in the wake-up record. The old overlays are erased, and the adapter would

@@ -20,7 +20,7 @@ class SecurityCommand : public SliMailbox {
 public:
     enum Request : uint8_t { ZEROIZE = 5, GET_KEY_ID = 12, SET_KEY = 13 };
 
-    explicit SecurityCommand(Request request) : SliMailbox{} { bytes[7] = request; }
+    explicit SecurityCommand(Request request) : SliMailbox{} { bytes[REQUEST_OFFSET] = request; }
     ~SecurityCommand() { explicit_bzero(bytes, sizeof bytes); }
 
     void traceFailure(const char* name, uint32_t board, int result)
@@ -41,6 +41,7 @@ public:
     }
 
 private:
+    static constexpr size_t REQUEST_OFFSET = 7;
     static constexpr size_t REPLY_SIZE = SECURITY_KEY_WORDS * 4;
     // The adapter's reply is longer than a mailbox. This member makes the object large enough for the reply.
     [[maybe_unused]] uint8_t m_replySpace[REPLY_SIZE - sizeof(SliMailbox)] = {};
