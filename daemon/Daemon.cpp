@@ -38,11 +38,13 @@ static constexpr char PID_FILE[] = "/run/varezuderozuv.pid";
 static constexpr char LOCK_FILE[] = "/run/varezuderozuv.lock";
 static constexpr int BACKLOG = 10;
 static constexpr int EXIT_FAILED = 255;
-static constexpr int PAUSE_MS = 100;               // before something that failed is tried again
-static constexpr int LOOK_MS = 5000;               // from one look at the socket's path to the next
-static constexpr int LOCK_ATTEMPTS = 90;           // longer than a daemon takes to end
-static constexpr auto LONGEST_RESPONSE_WAIT = 3s;  // at the end
-static constexpr auto LONGEST_ADAPTER_WAIT = 4s;   // after that
+static constexpr int RETRY_DELAY_MS = 100;
+static constexpr int SOCKET_CHECK_INTERVAL_MS = 5000;
+static constexpr int LOCK_ATTEMPTS = 90;  // 9 seconds, which is longer than an earlier daemon takes to end
+
+// When the daemon ends, it waits at most this long for its response threads, and then for the end of discovery.
+static constexpr auto RESPONSE_THREADS_LIMIT = 3s;
+static constexpr auto DISCOVERY_STOP_LIMIT = 4s;
 
 // ---- Response threads
 
@@ -84,44 +86,45 @@ static void ForcedDiscoveryThread()
     LogMsg("ForcedDiscoveryThread: g_bForcedDiscovery: done");
 }
 
-// An adapter should not be left in the middle of a command. Stopping discovery waits for such calls, but perhaps for
-// other things, too.
+// Stops discovery, so that the process does not end during a command to an adapter. Gives up after
+// DISCOVERY_STOP_LIMIT, because discovery may also be waiting for a remote host.
 static void stopDiscovery()
 {
-    static RunCounter stopping;
-    stopping.Add(1);
+    static RunCounter runningStops;
+    runningStops.Add(1);
     const auto stop = [] {
         HBADisc_Terminate();
         RM_ExitLib();
-        stopping.Add(-1);
+        runningStops.Add(-1);
     };
     try {
         std::thread(stop).detach();
-        stopping.WaitUntilNone(LONGEST_ADAPTER_WAIT);
-    } catch (const std::system_error&) {  // no thread is left
+        runningStops.WaitUntilNone(DISCOVERY_STOP_LIMIT);
+    } catch (const std::system_error&) {  // the system cannot create another thread
         stop();
     }
 }
 
 // ---- Signals
 
-// Blocked in every thread, they wait here for the main thread, which does what they ask for, one after the other.
-static int gSignals = -1;
+// The main thread reads SIGTERM and SIGCONT from this signalfd. Both signals are blocked in all threads.
+static int gSignalFd = -1;
 static bool g_bTerminated = false;
 
-// To be called before any thread starts: each inherits what is blocked.
-static bool takeSignals()
+// Blocks SIGTERM and SIGCONT, and opens gSignalFd for them. Must be called before any thread is created, because new
+// threads inherit the signal mask.
+static bool redirectSignalsToMainThread()
 {
     sigset_t own;
     sigemptyset(&own);
     sigaddset(&own, SIGTERM);
     sigaddset(&own, SIGCONT);
-    gSignals = signalfd(-1, &own, SFD_CLOEXEC | SFD_NONBLOCK);
-    return gSignals >= 0 && pthread_sigmask(SIG_BLOCK, &own, nullptr) == 0;
+    gSignalFd = signalfd(-1, &own, SFD_CLOEXEC | SFD_NONBLOCK);
+    return gSignalFd >= 0 && pthread_sigmask(SIG_BLOCK, &own, nullptr) == 0;
 }
 
-// Before the main thread looks at its signals.
-static bool isAskedToEnd()
+// Returns whether SIGTERM has arrived, without removing it from gSignalFd.
+static bool isSigtermPending()
 {
     sigset_t pending;
     return sigpending(&pending) == 0 && sigismember(&pending, SIGTERM);
@@ -151,7 +154,7 @@ static void ForcedDiscSigHandler()
 static void handleSignals(Descriptor& listener)
 {
     signalfd_siginfo signal;
-    while (!g_bTerminated && read(gSignals, &signal, sizeof signal) == sizeof signal) {
+    while (!g_bTerminated && read(gSignalFd, &signal, sizeof signal) == sizeof signal) {
         LogMsg("main: accept bumped by signal");
         if (signal.ssi_signo == SIGTERM)
             KillSignalHandler(listener);
@@ -162,8 +165,8 @@ static void handleSignals(Descriptor& listener)
 
 // ---- Connections
 
-// To the daemon's path, with this behind it.
-static bool bindTo(const Descriptor& listener, const std::string& suffix)
+// Binds the socket to the path of the daemon's socket, with the suffix appended to the path.
+static bool bindToDaemonPath(const Descriptor& listener, const std::string& suffix)
 {
     socklen_t length;
     sockaddr_un address = daemonAddress(length);
@@ -171,28 +174,29 @@ static bool bindTo(const Descriptor& listener, const std::string& suffix)
     return bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), length + suffix.size()) == 0;
 }
 
-// Anybody can put a directory at the socket's path, and again whenever the path is free. So the socket is made beside
-// it, and the two change names in one step. What the directory holds is not ours to remove.
-static bool bindInExchange(const Descriptor& listener)
+// Binds the socket to the daemon's path although another user has created a directory there. The daemon cannot remove a
+// directory with contents, and the user could create it again at once. So this function binds the socket to a temporary
+// path, and then exchanges the two paths in one step.
+static bool bindAtOccupiedPath(const Descriptor& listener)
 {
-    constexpr int ATTEMPTS = 1000;  // each fails only when the path changed between its two calls
+    constexpr int ATTEMPTS = 1000;  // an attempt fails if another process changes the path between rename and renameat2
     uint8_t random[8];
     if (getrandom(random, sizeof random, 0) < 0)
         return false;
-    const std::string suffix = "." + hexText(random, sizeof random), aside = DAEMON_SOCKET + suffix;
-    if (!bindTo(listener, suffix))
+    const std::string suffix = "." + hexText(random, sizeof random), temporaryPath = DAEMON_SOCKET + suffix;
+    if (!bindToDaemonPath(listener, suffix))
         return false;
     bool isInPlace = false;
     for (int attempt = 0; attempt < ATTEMPTS && !isInPlace; ++attempt)
-        isInPlace = rename(aside.c_str(), DAEMON_SOCKET) == 0 ||
-                    renameat2(AT_FDCWD, aside.c_str(), AT_FDCWD, DAEMON_SOCKET, RENAME_EXCHANGE) == 0;
+        isInPlace = rename(temporaryPath.c_str(), DAEMON_SOCKET) == 0 ||
+                    renameat2(AT_FDCWD, temporaryPath.c_str(), AT_FDCWD, DAEMON_SOCKET, RENAME_EXCHANGE) == 0;
     const int error = errno;
-    unlink(aside.c_str());  // unless it is a directory
+    unlink(temporaryPath.c_str());  // fails if the exchange has moved a directory to this path; the directory remains
     errno = error;
     return isInPlace;
 }
 
-static Descriptor CreateSocket(bool forEverybody)
+static Descriptor CreateSocket(bool allowsAllUsers)
 {
     Descriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (!listener) {
@@ -200,27 +204,31 @@ static Descriptor CreateSocket(bool forEverybody)
         return listener;
     }
     unlink(DAEMON_SOCKET);
-    if (!bindTo(listener, "") && !(errno == EADDRINUSE && bindInExchange(listener))) {
+    if (!bindToDaemonPath(listener, "") && !(errno == EADDRINUSE && bindAtOccupiedPath(listener))) {
         LogErr(errno, "CreateSocket: can't bind local address");
         return Descriptor();
     }
-    if (forEverybody)  // who may ask is decided for each connection
-        chmod(DAEMON_SOCKET, 0666);
+    if (allowsAllUsers) {
+        constexpr mode_t READ_WRITE_FOR_ALL = 0666;  // ResponseThread() checks the user of each connection
+        chmod(DAEMON_SOCKET, READ_WRITE_FOR_ALL);
+    }
     return listener;
 }
 
-// Waits for a signal or, unless the time is over first, for a connection. True: there is a connection.
-static bool waitForWork(int listener, int limitMs)
+// Waits up to limitMs milliseconds for a connection or a signal. Returns true if the listening socket has a connection
+// or an error. With listener -1, waits only for signals.
+static bool waitForConnectionOrSignal(int listener, int limitMs)
 {
-    pollfd sources[] = {{gSignals, POLLIN, 0}, {listener, POLLIN, 0}};
+    pollfd sources[] = {{gSignalFd, POLLIN, 0}, {listener, POLLIN, 0}};
     if (poll(sources, 2, limitMs) >= 0)
         return sources[1].revents;
     if (errno != EINTR)
-        riz_usleep(PAUSE_MS * 1000);
+        riz_usleep(RETRY_DELAY_MS * 1000);
     return false;
 }
 
-// False when the listening socket is of no use any more.
+// Accepts a connection, and starts its response thread. Returns false if the listening socket has been closed. After
+// other errors, the caller can try again.
 static bool acceptClient(int listener)
 {
     Descriptor connection(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC));
@@ -239,30 +247,33 @@ static bool acceptClient(int listener)
         return true;
     }
     LogErr(error, "accept failed");
-    waitForWork(-1, PAUSE_MS);  // the connection is still waiting, and so may be the reason, such as no free descriptor
+    // Without this delay, the daemon would use a whole CPU while it has no free file descriptor, for example.
+    constexpr int NO_LISTENER = -1;
+    waitForConnectionOrSignal(NO_LISTENER, RETRY_DELAY_MS);
     return true;
 }
 
-// Whoever cleans up /tmp takes the socket away, and anybody can put something in its place. Then nobody would reach
-// this daemon any more, nor start another one.
-static void replaceLostSocket(Descriptor& listener, bool forEverybody)
+// Creates the daemon's socket again if its path has been removed, for example by a program that cleans up /tmp, or if
+// another user has replaced it. Otherwise clients could neither reach this daemon nor start a new one, because this
+// daemon still holds the lock.
+static void replaceLostSocket(Descriptor& listener, bool allowsAllUsers)
 {
     struct stat found;
     if (lstat(DAEMON_SOCKET, &found) == 0 && S_ISSOCK(found.st_mode) && found.st_uid == geteuid())
         return;
-    if (Descriptor fresh = CreateSocket(forEverybody); fresh && listen(fresh.get(), BACKLOG) == 0)
-        listener = std::move(fresh);
+    if (Descriptor replacement = CreateSocket(allowsAllUsers); replacement && listen(replacement.get(), BACKLOG) == 0)
+        listener = std::move(replacement);
 }
 
-static void serveClients(Descriptor& listener, bool forEverybody)
+static void serveClients(Descriptor& listener, bool allowsAllUsers)
 {
     for (bool connected = true; !g_bTerminated;) {
         if (connected)
             LogMsg("main: Waiting on request: Calling accept...");
-        connected = waitForWork(listener.get(), LOOK_MS);
+        connected = waitForConnectionOrSignal(listener.get(), SOCKET_CHECK_INTERVAL_MS);
         handleSignals(listener);
-        if (!g_bTerminated && !connected)  // clients that come have found it
-            replaceLostSocket(listener, forEverybody);
+        if (!g_bTerminated && !connected)  // a new connection would show that clients still find the socket
+            replaceLostSocket(listener, allowsAllUsers);
         if (!g_bTerminated && connected && !acceptClient(listener.get()))
             return;
     }
@@ -270,15 +281,16 @@ static void serveClients(Descriptor& listener, bool forEverybody)
 
 // ---- Start and end
 
-// Held for the daemon's life, so that there is only one. Waits for a predecessor that is ending, unless it is asked to
-// end itself.
-static Descriptor lockOutOthers()
+// Locks LOCK_FILE, so that only one daemon runs. The lock lasts until the returned descriptor is closed. Waits if an
+// earlier daemon is still ending. Returns an invalid descriptor if another daemon keeps the lock, if the file cannot be
+// opened, or if SIGTERM arrives.
+static Descriptor waitForDaemonLock()
 {
     Descriptor lock(open(LOCK_FILE, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
-    for (int attempt = 0; lock && attempt < LOCK_ATTEMPTS && !isAskedToEnd(); ++attempt) {
+    for (int attempt = 0; lock && attempt < LOCK_ATTEMPTS && !isSigtermPending(); ++attempt) {
         if (flock(lock.get(), LOCK_EX | LOCK_NB) == 0)
             return lock;
-        riz_usleep(PAUSE_MS * 1000);
+        riz_usleep(RETRY_DELAY_MS * 1000);
     }
     return Descriptor();
 }
@@ -290,8 +302,9 @@ static void writePidFile()
         syslog(LOG_ERR, "unable to create %s: %m", PID_FILE);
 }
 
-// No file or socket of ours may get the number of a standard stream that whoever started us has closed.
-static void occupyStandardStreams()
+// Opens /dev/null as each standard stream that is closed. Otherwise a file or socket of the daemon could get the number
+// of a standard stream, and would then receive its output.
+static void openMissingStandardStreams()
 {
     int fd;
     do {
@@ -302,15 +315,15 @@ static void occupyStandardStreams()
 
 static void daemon_start()
 {
-    umask(022);  // before the first file
+    umask(S_IWGRP | S_IWOTH);  // only the owner can write to files that the daemon creates
     writePidFile();
     (void)!chdir("/");
-    const Descriptor nowhere(open("/dev/null", O_RDWR | O_CLOEXEC));
+    const Descriptor nullDevice(open("/dev/null", O_RDWR | O_CLOEXEC));
     for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
-        dup2(nowhere.get(), stream);
+        dup2(nullDevice.get(), stream);
 }
 
-static int refuse(const char* reason)
+static int logStartFailure(const char* reason)
 {
     syslog(LOG_ERR, "%s: %m", reason);
     return EXIT_FAILED;
@@ -321,7 +334,8 @@ static bool startDiscovery()
     const int32_t interval = readInterval(IN_BAND_INTERVAL);
     const int32_t oobInterval = readInterval(OOB_INTERVAL);
     HBADisc_RegisterCallBack(DiscoveryCallback, DISC_REASON_EVERY | DISC_REASON_DIRECTED, nullptr);
-    const RM_STATUS status = RM_InitLib();  // discovery starts it too, and goes on with what there is
+    // If the library cannot be started completely, discovery continues with the ports that it can reach.
+    const RM_STATUS status = RM_InitLib();
     if (status != RM_STATUS_OK)
         syslog(LOG_ERR, "the management library does not start as it should: status %u", status);
     const bool isStarted = HBADisc_StartupEx(interval, oobInterval, 0);
@@ -331,25 +345,26 @@ static bool startDiscovery()
     return isStarted;
 }
 
-// From the start of discovery on, the process ends without destroying static objects: threads still use them.
-[[noreturn]] static void runDiscovery(bool forEverybody)
+// Starts discovery, and serves clients until SIGTERM. Ends the process with _exit(), because other threads may still
+// use static objects.
+[[noreturn]] static void runDiscovery(bool allowsAllUsers)
 {
     if (!startDiscovery()) {
         syslog(LOG_ERR, "discovery does not start");
         stopDiscovery();
         _exit(EXIT_FAILED);
     }
-    Descriptor listener = CreateSocket(forEverybody);
+    Descriptor listener = CreateSocket(allowsAllUsers);
     if (!listener || listen(listener.get(), BACKLOG)) {
-        const int status = refuse("cannot listen to clients");
+        const int status = logStartFailure("cannot listen to clients");
         LogMsg("CreateSocket failed: Discovery daemon exiting");
         stopDiscovery();
         _exit(status);
     }
-    serveClients(listener, forEverybody);
+    serveClients(listener, allowsAllUsers);
 
     LogMsg("main: Process terminated. exiting...\n");
-    gResponseThreads.WaitUntilNone(LONGEST_RESPONSE_WAIT);
+    gResponseThreads.WaitUntilNone(RESPONSE_THREADS_LIMIT);
     stopDiscovery();
     LogMsg("main: done\n");
     _exit(0);
@@ -359,19 +374,19 @@ int runDaemon(int argumentCount, char** arguments)
 {
     const std::string_view argument = argumentCount > 1 ? arguments[1] : "";
     if (argument.starts_with("rev")) {
-        printf("%d.%d.%c.%d\n", 1, 0, 'a', 1);
+        printf("%d.%d.%c.%d\n", 1, 0, 'a', 1);  // the version
         return 0;
     }
-    const bool Daemon = argument.empty() || argument.substr(1) != "debug";
+    const bool isInBackground = argument.empty() || argument.substr(1) != "debug";  // "-debug" or "/debug"
 
-    occupyStandardStreams();
+    openMissingStandardStreams();
     openlog(DAEMON_NAME, LOG_PERROR | LOG_PID, LOG_DAEMON);
-    if (!takeSignals())
-        return refuse("cannot take signals");
-    const Descriptor lock = lockOutOthers();
+    if (!redirectSignalsToMainThread())
+        return logStartFailure("cannot take signals");
+    const Descriptor lock = waitForDaemonLock();
     if (!lock)
-        return isAskedToEnd() ? 0 : refuse("cannot lock out others, another daemon may be running");
-    if (Daemon)
+        return isSigtermPending() ? 0 : logStartFailure("cannot lock out others, another daemon may be running");
+    if (isInBackground)
         daemon_start();
-    runDiscovery(Daemon);
+    runDiscovery(isInBackground);
 }

@@ -16,11 +16,11 @@ static void PrintWWN(const HBA_NAME& name)
     LogMsg2("%s", formatWwn(name).c_str());
 }
 
-static void PrintMAC(const HBA_NAME& name, bool withLogical)
+static void PrintMAC(const HBA_NAME& name, bool withLogicalHba)
 {
     constexpr int MAC_SIZE = 6;
     LogMsg2("%s", hexText(name.wwn, MAC_SIZE, "-").c_str());
-    if (withLogical)
+    if (withLogicalHba)
         LogMsg2("\n    Logical HBA:     %d", name.wwn[MAC_SIZE]);
 }
 
@@ -92,7 +92,8 @@ static void PrintPortId(const hba_discovery_info_V3& port)
     }
 }
 
-// The short record of a host's port ends where serial number, port number and features of the long one begin.
+// Logs a port. Record is hba_discovery_info_V3, or the shorter hba_discovery_info, which lacks the IP address, the
+// serial number, the port number and the features.
 template <typename Record>
 static void PrintHbaInfo(const Record& port)
 {
@@ -170,14 +171,14 @@ static void PrintVPorts(const std::vector<PushedVport>& vports)
 
 static void PrintNicSriovVFs(const PushedPort& port)
 {
-    const uint32_t announced = port.info.virtualFunctionCount;
-    if (!announced) {
+    const uint32_t expectedCount = port.info.virtualFunctionCount;
+    if (!expectedCount) {
         LogMsg2("    VF Addresses:\n");
         LogMsg2("      No VF Addresses\n");
         return;
     }
     if (!port.addressCount) {
-        LogMsg2("Mismatch of number of VFs in HBAINFO (%d) and actual number of VFs (%d)\n", announced,
+        LogMsg2("Mismatch of number of VFs in HBAINFO (%d) and actual number of VFs (%d)\n", expectedCount,
                 port.addressCount);
         return;
     }
@@ -210,9 +211,9 @@ static void DumpPorts()
 
 static void DumpSystems()
 {
-    std::vector<uint8_t> room(offsetof(system_discovery_info, hbas) +
-                              DISC_MAX_SYSTEM_HBAS * sizeof(hba_discovery_info));
-    auto* const host = reinterpret_cast<system_discovery_info*>(room.data());
+    std::vector<uint8_t> buffer(offsetof(system_discovery_info, hbas) +
+                                DISC_MAX_SYSTEM_HBAS * sizeof(hba_discovery_info));
+    auto* const host = reinterpret_cast<system_discovery_info*>(buffer.data());
     const int count = HBADisc_GetFirstSystem(host);
     if (!count)
         return;
@@ -234,8 +235,8 @@ void DumpList()
 try {
     if (!isLogging())
         return;
-    static std::mutex dumping;  // the library has one walk over its hosts for all threads
-    std::lock_guard lock(dumping);
+    static std::mutex iterationLock;  // HBADisc_GetNextSystem() continues one iteration that all threads share
+    std::lock_guard lock(iterationLock);
     DumpPorts();
     DumpSystems();
 } catch (const std::bad_alloc&) {

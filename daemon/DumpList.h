@@ -1,9 +1,11 @@
-// The discovered ports and hosts as text in the daemon's log.
+// Writes the discovered ports and hosts to the daemon's log.
 #pragma once
 
 #include "hbadisc.h"
 
-void DumpList();  // nothing while there is no log
+// Logs all discovered ports with their targets and virtual ports, and all hosts. Does nothing if logging is disabled.
+void DumpList();
 
-// A line about a CIM host, without its password.
+// Logs the data of a CIM host in one line, without the password. caller is the name that begins the line, and
+// connection is the socket of the client.
 void LogCimHost(const char* caller, const CIMCredentials& host, int connection);

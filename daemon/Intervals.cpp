@@ -7,5 +7,6 @@
 int32_t readInterval(const IntervalSetting& setting)
 {
     char text[128];
-    return getKeyValue(DISC_SETTINGS_FILE, setting.key, text, sizeof text) ? setting.defaultSeconds : strtol(text, nullptr, 0);
+    const bool isMissing = getKeyValue(DISC_SETTINGS_FILE, setting.key, text, sizeof text);
+    return isMissing ? setting.defaultSeconds : strtol(text, nullptr, 0);
 }

@@ -1,8 +1,9 @@
-// How often discovery runs, from the discovery settings.
+// Reads from the discovery settings how often discovery runs.
 #pragma once
 
 #include <cstdint>
 
 #include "common/DiscSettings.h"
 
-int32_t readInterval(const IntervalSetting& setting);  // seconds
+// Returns the time between two cycles in seconds, or the default if the settings do not contain it.
+int32_t readInterval(const IntervalSetting& setting);

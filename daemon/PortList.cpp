@@ -1,25 +1,26 @@
 #include "daemon/PortList.h"
 
 namespace {
-// The library's walk over its ports. It keeps all others waiting until it has come to its end, so it always does.
-class PortWalk {
+// Iterates over the discovered ports. The destructor finishes the iteration, because the discovery library lets other
+// threads wait until then.
+class PortIteration {
 public:
-    PortWalk() : m_found(HBADisc_GetFirstHbaV3(&m_port)) {}
-    PortWalk(const PortWalk&) = delete;
-    PortWalk& operator=(const PortWalk&) = delete;
-    ~PortWalk()
+    PortIteration() : m_hasPort(HBADisc_GetFirstHbaV3(&m_port)) {}
+    PortIteration(const PortIteration&) = delete;
+    PortIteration& operator=(const PortIteration&) = delete;
+    ~PortIteration()
     {
-        while (m_found)
+        while (m_hasPort)
             next();
     }
 
-    explicit operator bool() const { return m_found; }  // false: at the end
+    explicit operator bool() const { return m_hasPort; }  // false at the end of the iteration
     const hba_discovery_info_V3& operator*() const { return m_port; }
-    void next() { m_found = HBADisc_GetNextHbaV3(&m_port); }
+    void next() { m_hasPort = HBADisc_GetNextHbaV3(&m_port); }
 
 private:
     hba_discovery_info_V3 m_port{};
-    bool m_found;
+    bool m_hasPort;
 };
 }  // namespace
 
@@ -39,14 +40,14 @@ static void readVports(PushedPort& port)
 
 static void readVirtualFunctions(PushedPort& port)
 {
-    const uint32_t announced = port.info.virtualFunctionCount;
-    std::vector<uint8_t> buffer(offsetof(discovery_vf_addrs, addresses) + announced * sizeof(HBA_NAME));
+    const uint32_t expectedCount = port.info.virtualFunctionCount;
+    std::vector<uint8_t> buffer(offsetof(discovery_vf_addrs, addresses) + expectedCount * sizeof(HBA_NAME));
     auto* const list = reinterpret_cast<discovery_vf_addrs*>(buffer.data());
-    list->count = announced;
-    if (HBADisc_GetVirtualFunctionAddrs(port.info.info.wwpn, list) || list->count > announced)
+    list->count = expectedCount;
+    if (HBADisc_GetVirtualFunctionAddrs(port.info.info.wwpn, list) || list->count > expectedCount)
         return;
     port.addressCount = list->count;
-    port.addresses.assign(list->addresses, list->addresses + announced);
+    port.addresses.assign(list->addresses, list->addresses + expectedCount);
 }
 
 static PushedPort readPort(const hba_discovery_info_V3& info)
@@ -67,7 +68,7 @@ static PushedPort readPort(const hba_discovery_info_V3& info)
 std::vector<PushedPort> readDiscoveredPorts()
 {
     std::vector<PushedPort> ports;
-    for (PortWalk walk; walk; walk.next())
-        ports.push_back(readPort(*walk));
+    for (PortIteration iteration; iteration; iteration.next())
+        ports.push_back(readPort(*iteration));
     return ports;
 }

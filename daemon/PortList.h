@@ -1,10 +1,11 @@
-// What the discovery library knows of the ports, read at one go.
+// Reads the list of ports from the discovery library.
 #pragma once
 
 #include <vector>
 
 #include "daemon/SocketProtocol.h"
 
-// The counts in the records are those of what was really read. A port without any address (addressCount) although it
-// has virtual functions did not tell them.
+// Returns all discovered ports with their targets, virtual ports and other data. The counts of targets and virtual
+// ports in the records are the numbers that could be read. If the addresses of a port's virtual functions could not be
+// read, its addressCount is 0, but its virtualFunctionCount is not.
 std::vector<PushedPort> readDiscoveredPorts();

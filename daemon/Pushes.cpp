@@ -23,20 +23,20 @@ static void logIscsiNames(const discovery_iscsi_names& names)
     LogMsg("SendListToClient: Initiator Name: %.256s", names.initiatorName);
 }
 
-// All ports, each as it goes to the clients.
+// The bytes that a list push contains for each port.
 using PortList = std::vector<std::string>;
 
-static std::string bytesOf(PushedPort& port)
+static std::string serializePort(PushedPort& port)
 {
     if (hasIscsiNames(port.info))
         logIscsiNames(port.iscsiNames);
     std::string bytes = pushedBytes(port);
-    bytes.shrink_to_fit();  // a slow client keeps it for long
+    bytes.shrink_to_fit();  // saves memory, because the list exists until the slowest client has received it
     return bytes;
 }
 
-// Nothing when a port's virtual functions cannot be had.
-static std::optional<PortList> readList()
+// Returns the discovered ports, or nullopt if the addresses of a port's virtual functions could not be read.
+static std::optional<PortList> readPortList()
 {
     std::vector<PushedPort> ports = readDiscoveredPorts();
     const auto lacksAddresses = [](const PushedPort& port) {
@@ -45,35 +45,38 @@ static std::optional<PortList> readList()
     if (std::ranges::any_of(ports, lacksAddresses))
         return std::nullopt;
     PortList list;
-    std::ranges::transform(ports, std::back_inserter(list), bytesOf);
+    std::ranges::transform(ports, std::back_inserter(list), serializePort);
     return list;
 }
 
-// The list as it is now, or null. All who are told the same share one copy: with thousands of ports it is large, and
-// clients that do not read keep it. Who comes while others wait for their turn to read needs no look of his own.
-static std::shared_ptr<const PortList> currentList()
+// Returns the current list of ports, or null if it could not be read.
+//
+// Clients share one copy of the list as long as it does not change, because a list of thousands of ports is large. If
+// several threads wait for readingLock, only the first one reads the ports. The others use its list, because the
+// reading began after their call.
+static std::shared_ptr<const PortList> getSharedPortList()
 {
-    static std::atomic<uint64_t> looks = 0;
-    static std::mutex looking;
-    static uint64_t latestLook = 0;
-    static std::weak_ptr<const PortList> latest;
+    static std::atomic<uint64_t> readingsStarted = 0;
+    static std::mutex readingLock;
+    static uint64_t latestListReading = 0;  // the number of the reading that returned latestList
+    static std::weak_ptr<const PortList> latestList;
 
-    const uint64_t looksBefore = looks;
-    const std::lock_guard lock(looking);
-    std::shared_ptr<const PortList> shared = latest.lock();
-    if (shared && latestLook > looksBefore)
-        return shared;
-    const uint64_t look = ++looks;
-    std::optional<PortList> list = readList();
-    if (!list)
+    const uint64_t startedBeforeCall = readingsStarted;
+    const std::lock_guard lock(readingLock);
+    std::shared_ptr<const PortList> list = latestList.lock();
+    if (list && latestListReading > startedBeforeCall)
+        return list;
+    const uint64_t reading = ++readingsStarted;
+    std::optional<PortList> newList = readPortList();
+    if (!newList)
         return nullptr;
-    if (!shared || *shared != *list)
-        latest = shared = std::make_shared<const PortList>(std::move(*list));
-    latestLook = look;
-    return shared;
+    if (!list || *list != *newList)
+        latestList = list = std::make_shared<const PortList>(std::move(*newList));
+    latestListReading = reading;
+    return list;
 }
 
-// In one write: with one for each piece the client would wake up thousands of times.
+// Sends a port with a single write. With one write for each target, a client would have to wake up thousands of times.
 static bool sendPort(int connection, const std::string& bytes)
 {
     constexpr char caller[] = "SendListToClient";
@@ -87,7 +90,7 @@ static bool sendPort(int connection, const std::string& bytes)
 int SendListToClient(int connection, uint32_t reason)
 {
     DumpList();
-    const std::shared_ptr<const PortList> list = currentList();
+    const std::shared_ptr<const PortList> list = getSharedPortList();
     if (!list) {
         LogMsg("%s: error returned when trying to get virtual function addresses", __func__);
         return -1;
@@ -100,20 +103,21 @@ int SendListToClient(int connection, uint32_t reason)
 
 // ---- CIM hosts
 
-// Empty without any, and when their file cannot be read; nothing when they cannot be had although there are some.
+// Returns the CIM hosts. The list is empty if there are none, or if the file of CIM hosts cannot be read. Returns
+// nullopt if the hosts could be counted, but not read.
 static std::optional<std::vector<CIMCredentials>> readCimHosts()
 {
     uint32_t count = 0;
-    const int failed = HBADisc_GetCimCount(&count);
+    const int countStatus = HBADisc_GetCimCount(&count);
     LogMsg("SendCimListToClient: Got from HBADisc_GetCimCount(), cimCount = %d", count);
-    if (failed || !count)
+    if (countStatus || !count)
         return std::vector<CIMCredentials>();
 
     std::vector<CIMCredentials> hosts(count);
-    std::vector<CIMCredentials*> places;
+    std::vector<CIMCredentials*> records;
     for (CIMCredentials& host : hosts)
-        places.push_back(&host);
-    const int status = HBADisc_GetCimEntries(count, places.data());
+        records.push_back(&host);
+    const int status = HBADisc_GetCimEntries(count, records.data());
     LogMsg("SendCimListToClient: Got from HBADisc_GetCimEntries(), cimCount = %d, bStatus=%d", count, status);
     if (status)
         return std::nullopt;

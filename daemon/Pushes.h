@@ -1,12 +1,15 @@
-// What the daemon pushes to its clients: the discovered ports and the CIM hosts.
+// Sends pushes to clients of the daemon: lists of the discovered ports, and lists of the CIM hosts. SocketProtocol.h
+// defines their format.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 
-extern std::atomic<uint32_t> CBReason;  // of the latest discovery callback, for pushes that a client asks for
+// The reason of the latest discovery callback (HbaDiscReason flags). A push that a client has requested contains it.
+extern std::atomic<uint32_t> CBReason;
 
-// 0, or -1 when the push could not be completed: nothing may follow it on the connection. The list is copied first;
-// discovery and other clients never wait for this one.
+// Both functions return 0 if the whole push was sent. Otherwise they return -1, and the caller must close the
+// connection, because the client may have received a part of the push. A slow client delays neither discovery nor other
+// clients, because the data are copied before they are sent.
 int SendListToClient(int connection, uint32_t reason);
 int SendCimListToClient(int connection, uint32_t reason);

@@ -21,6 +21,8 @@ static constexpr int FAILED = -1;
 
 // ---- What the handlers share
 
+// Reads a field of a request. Returns false if the client has closed the connection too early, or if reading failed.
+// caller and name are for the log.
 static bool readField(int connection, const char* caller, const char* name, void* field, size_t size)
 {
     const int received = readn(connection, field, size);
@@ -32,13 +34,13 @@ static bool readField(int connection, const char* caller, const char* name, void
     return true;
 }
 
-static bool receive(int connection, const char* caller, const char* name, void* field, size_t size)
+static bool logAndReadField(int connection, const char* caller, const char* name, void* field, size_t size)
 {
     LogMsg("%s: Calling readn (%s) for %zu bytes on socket %d", caller, name, size, connection);
     return readField(connection, caller, name, field, size);
 }
 
-static int answer(int connection, const char* caller, const char* name, int32_t value)
+static int sendReply(int connection, const char* caller, const char* name, int32_t value)
 {
     return sendNumber(connection, caller, name, value, "ERROR: ") ? DONE : FAILED;
 }
@@ -63,7 +65,8 @@ static int ProcessGetCimListRequest(int connection)
 
 static int ProcessRegisterRequest(int connection)
 {
-    // In the table before the client knows its id, so that it misses no callback and can end the registration at once.
+    // The entry must exist before the client receives its id: from then on, the client must not miss any callback, and
+    // it can end the registration.
     ResponseThreadEntry entry;
     if (!sendNumber(connection, __func__, "regid", entry.id()))
         return FAILED;
@@ -94,30 +97,35 @@ static int ProcessOnDemandRequest(int connection)
 {
     const int started = HBADisc_StartDiscoveryCycle();
     LogMsg("%s: %s", __func__, started ? "Started new cycle" : "Cycle in progress");
-    return answer(connection, __func__, "rc", started);
+    return sendReply(connection, __func__, "rc", started);
 }
 
 static int ProcessDirectedDiscoveryRequest(int connection)
 {
     HBA_NAME port;
-    int32_t items;
-    if (!receive(connection, __func__, "hbaName", &port, sizeof port) ||
-        !receive(connection, __func__, "updateItems", &items, sizeof items))
+    int32_t updateItems;
+    if (!logAndReadField(connection, __func__, "hbaName", &port, sizeof port) ||
+        !logAndReadField(connection, __func__, "updateItems", &updateItems, sizeof updateItems))
         return FAILED;
-    LogMsg("%s: Call HBADisc_DirectedDiscoveryUpdate with updateItems = %x", __func__, items);
-    if (!HBADisc_DirectedDiscoveryUpdate(port, items))  // discovery does not know the port, and so tells no end
+    LogMsg("%s: Call HBADisc_DirectedDiscoveryUpdate with updateItems = %x", __func__, updateItems);
+    const bool isAccepted = HBADisc_DirectedDiscoveryUpdate(port, updateItems);
+    if (!isAccepted)  // discovery will not call back, but the client is waiting for a push
         RTMarkDiscoveryDone(DISC_REASON_EVERY | DISC_REASON_DIRECTED);
     return DONE;
 }
 
+// Reads the new interval from the request, passes it to discovery with the function change, and stores it in the
+// settings. name is the name of this function, for the log.
 static int changeInterval(int connection, const char* caller, const IntervalSetting& setting, const char* name,
                           void (*change)(uint32_t))
 {
     int32_t interval;
-    if (!receive(connection, caller, "newInterval", &interval, sizeof interval))
+    if (!logAndReadField(connection, caller, "newInterval", &interval, sizeof interval))
         return FAILED;
-    static std::mutex changing;  // so that the interval that is stored is the one that counts
-    const std::lock_guard lock(changing);
+    // With two requests at the same time, discovery would otherwise use one interval, and the settings contain the
+    // other.
+    static std::mutex settingLock;
+    const std::lock_guard lock(settingLock);
     const int32_t current = readInterval(setting);
     LogMsg("%s: Current interval is = %d", caller, current);
     if (interval == current) {
@@ -141,19 +149,22 @@ static int ProcessChangeOOBDiscInterval(int connection)
                           HBADisc_ChangeOOBDiscoveryInterval);
 }
 
-// ---- Other hosts
+// ---- Remote hosts
 
+// Reads the name or address of a host from the request, calls change with it, and replies with the result. name is the
+// name of the function change, for the log.
 static int changeHosts(int connection, const char* caller, const char* name, int (*change)(char* host))
 {
     int32_t length;
-    if (!receive(connection, caller, "nHostLen", &length, sizeof length) || length < 1 || length > MAX_HOST_TEXT_SIZE)
+    if (!logAndReadField(connection, caller, "nHostLen", &length, sizeof length) || length < 1 ||
+        length > MAX_HOST_TEXT_SIZE)
         return FAILED;
     std::string host(length, 0);
-    if (!receive(connection, caller, "pHost", host.data(), host.size()))
+    if (!logAndReadField(connection, caller, "pHost", host.data(), host.size()))
         return FAILED;
     host.back() = 0;
     LogMsg("%s: Call %s with val = <%s>", caller, name, host.c_str());
-    return answer(connection, caller, "status", change(host.data()));
+    return sendReply(connection, caller, "status", change(host.data()));
 }
 
 static int ProcessAddOOBHost(int connection)
@@ -169,13 +180,13 @@ static int ProcessRemoveOOBHost(int connection)
 static int ProcessAddRemoveCimHost(int connection, DaemonRequest request)
 {
     CIMCredentials host;
-    if (!receive(connection, __func__, "CIM_CREDENTIALS", &host, sizeof host))
+    if (!logAndReadField(connection, __func__, "CIM_CREDENTIALS", &host, sizeof host))
         return FAILED;
     for (auto* text : {&host.address, &host.userName, &host.nameSpace, &host.hostName, &host.password})
         (*text)[sizeof *text - 1] = 0;
     LogCimHost(request == DISC_REQ_ADD_CIM_HOST ? "HBADisc_AddCimHost" : "HBADisc_RemoveCimHost", host, connection);
     const int status = request == DISC_REQ_ADD_CIM_HOST ? HBADisc_AddCimHost(&host) : HBADisc_RemoveCimHost(&host);
-    return answer(connection, __func__, "status", status);
+    return sendReply(connection, __func__, "status", status);
 }
 
 // ---- The thread
@@ -210,30 +221,31 @@ static int processRequest(int32_t request, int connection)
     return FAILED;
 }
 
-// The requests read stored passwords and change what the host discovers. With secure management on, the users of its
-// groups may do so, else only the superuser.
-static bool mayAsk(int connection)
+// Returns whether the user of the client may send requests: they can read stored passwords and change discovery. Root
+// is always authorized. If secure management is enabled, the members of the management groups are authorized, too.
+static bool isClientAuthorized(int connection)
 {
     uid_t user;
     if (!getPeerUser(connection, user))
         return false;
-    if (user == 0)
+    constexpr uid_t ROOT = 0;
+    if (user == ROOT)
         return true;
-    uint32_t secure = 0;
-    if (RM_GetSecureMgmtConfig(&secure) || !secure)
+    uint32_t isSecure = 0;
+    if (RM_GetSecureMgmtConfig(&isSecure) != RM_STATUS_OK || !isSecure)
         return false;
     passwd account;
-    passwd* found = nullptr;
-    char texts[4096];
+    passwd* foundAccount = nullptr;
+    char accountTexts[4096];
     uint32_t group;
-    return getpwuid_r(user, &account, texts, sizeof texts, &found) == 0 && found &&
-           getUserGroup(found->pw_name, &group) == RM_STATUS_OK;
+    return getpwuid_r(user, &account, accountTexts, sizeof accountTexts, &foundAccount) == 0 && foundAccount &&
+           getUserGroup(foundAccount->pw_name, &group) == RM_STATUS_OK;
 }
 
 void ResponseThread(Descriptor connection)
 try {
     const int socket = connection.get();
-    if (!mayAsk(socket)) {
+    if (!isClientAuthorized(socket)) {
         LogMsg("ResponseThread: refused the peer on socket %d", socket);
         return;
     }

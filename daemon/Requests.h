@@ -1,8 +1,8 @@
-// The daemon's side of a connection.
+// Replies to the requests of the daemon's clients. SocketProtocol.h describes the requests.
 #pragma once
 
 #include "common/Files.h"
 
-// Serves the request that the client sends and closes the connection. A registered client keeps the thread as long as
-// the registration lasts.
+// The function of a response thread: reads one request from the client, replies, and closes the connection. After
+// DISC_REQ_REGISTER, it returns only when the registration ends.
 void ResponseThread(Descriptor connection);

@@ -11,11 +11,11 @@
 
 #include "daemon/SocketLog.h"
 
-static std::mutex CriticalSection;  // guards the table and the marks in its entries
+static std::mutex CriticalSection;  // guards gTable, gAllTerminated and the members of the entries
 static std::vector<ResponseThreadEntry*> gTable;
-static bool gEnding = false;  // a thread that comes now has nothing to wait for
+static bool gAllTerminated = false;
 
-static sigset_t ownSignals()
+static sigset_t getWakeUpSignals()
 {
     sigset_t signals;
     sigemptyset(&signals);
@@ -24,26 +24,27 @@ static sigset_t ownSignals()
     return signals;
 }
 
-// Starts anywhere, so that a client of an earlier daemon does not end somebody else's registration.
-static RegistrationId nextId()
+// Returns a new id. The first id is random. Otherwise a client that had registered with an earlier daemon could end the
+// registration of another client.
+static RegistrationId createRegistrationId()
 {
     static RegistrationId last = [] {
-        RegistrationId start = 0;
-        (void)!getrandom(&start, sizeof start, 0);
-        return start;
+        RegistrationId firstId = 0;
+        (void)!getrandom(&firstId, sizeof firstId, 0);
+        return firstId;
     }();
     return ++last;
 }
 
 ResponseThreadEntry::ResponseThreadEntry() : m_thread(pthread_self()), m_systemThreadId(gettid())
 {
-    // Before anybody can send them: they stay pending until the thread waits.
-    const sigset_t signals = ownSignals();
+    // The signals must be blocked before another thread can send them. They then stay pending until sigwait().
+    const sigset_t signals = getWakeUpSignals();
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
     std::lock_guard lock(CriticalSection);
-    m_id = nextId();
-    m_terminated = gEnding;
+    m_id = createRegistrationId();
+    m_terminated = gAllTerminated;
     gTable.push_back(this);
 }
 
@@ -64,8 +65,8 @@ std::optional<uint32_t> ResponseThreadEntry::waitForDiscovery()
                 return std::exchange(m_pendingReasons, std::nullopt);
         }
         LogMsg("ProcessRegisterRequest: Wait for signal: pRTE = %p", static_cast<void*>(this));
-        // One that was sent during the last push and is done with already only leads to another look.
-        const sigset_t signals = ownSignals();
+        // The signal can belong to an event that the last push already reported. Then the loop waits again.
+        const sigset_t signals = getWakeUpSignals();
         int signal = 0;
         if (const int status = sigwait(&signals, &signal))
             LogMsg("ProcessRegisterRequest: sigwait: sig = %d, status = %d, errno = %d\n", signal, status, status);
@@ -103,7 +104,7 @@ bool RTMarkTerminated(RegistrationId id)
 void RTMarkAllTerminated()
 {
     std::lock_guard lock(CriticalSection);
-    gEnding = true;
+    gAllTerminated = true;
     for (ResponseThreadEntry* entry : gTable) {
         LogMsg("KillSignalHandler: pthread_kill %d", entry->m_systemThreadId);
         entry->markTerminated();

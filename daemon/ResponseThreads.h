@@ -1,5 +1,7 @@
-// The registered clients. Each has a response thread of its own; signals wake it: SIGUSR1 after a discovery callback,
-// SIGUSR2 to end the registration. What is to be done stands in its entry, so nothing is lost while it is busy.
+// The table of registered clients. Each registered client has its own response thread.
+//
+// Signals wake this thread: SIGUSR1 after a discovery callback, SIGUSR2 at the end of the registration. The table entry
+// of the thread stores what has happened, so that no event is lost while the thread sends a push.
 #pragma once
 
 #include <pthread.h>
@@ -12,7 +14,7 @@
 constexpr int DISCOVERY_DONE_SIGNAL = SIGUSR1;
 constexpr int TERMINATE_SIGNAL = SIGUSR2;
 
-// The calling thread is in the table as long as this lives.
+// Adds the calling thread to the table. The destructor removes the thread.
 class ResponseThreadEntry {
 public:
     ResponseThreadEntry();
@@ -22,7 +24,8 @@ public:
 
     RegistrationId id() const { return m_id; }
 
-    // The reason bits of all callbacks since the last call, waited for; nothing when the registration is to end.
+    // Waits for a discovery callback, unless one has arrived since the last call. Returns the combined reasons of these
+    // callbacks, or nullopt when the registration ends.
     std::optional<uint32_t> waitForDiscovery();
 
 private:
@@ -34,11 +37,16 @@ private:
 
     RegistrationId m_id;
     pthread_t m_thread;
-    pid_t m_systemThreadId;  // the same thread, as the log names it
+    pid_t m_systemThreadId;  // the number of this thread in the log
     bool m_terminated = false;
     std::optional<uint32_t> m_pendingReasons;
 };
 
-void RTMarkDiscoveryDone(uint32_t reason);  // all
-bool RTMarkTerminated(RegistrationId id);   // false: nobody has that id
-void RTMarkAllTerminated();                 // also those that come later
+// Wakes all response threads in the table, so that they send a push with this reason (HbaDiscReason flags).
+void RTMarkDiscoveryDone(uint32_t reason);
+
+// Ends the registration with this id. Returns false if there is none.
+bool RTMarkTerminated(RegistrationId id);
+
+// Ends all registrations. Registrations that begin later end at once.
+void RTMarkAllTerminated();

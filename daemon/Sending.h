@@ -1,5 +1,6 @@
-// How the daemon writes to its clients. The log lines begin with the caller, that of a failure with the alarm before
-// it; false: the client did not take all.
+// Sends data to a client of the daemon, and logs this. Both functions return false if the client has not received all
+// bytes. In the log, caller is the function that sends, and name is what it sends. The line of a failure begins with
+// failurePrefix.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +11,7 @@
 inline bool sendBytes(int connection, const char* caller, const char* name, const void* data, size_t size,
                       const char* failurePrefix = "")
 {
-    constexpr int LIMIT_MS = 10000;  // a client that takes nothing for so long has lost its connection
+    constexpr int LIMIT_MS = 10000;  // the connection ends if the client reads nothing for this time
     const int written = writen(connection, data, size, LIMIT_MS);
     if (written == int(size))
         return true;

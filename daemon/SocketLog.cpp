@@ -15,8 +15,9 @@
 std::atomic<FILE*> g_pLogFp = nullptr;
 std::atomic<int32_t> g_nLogMode = 0;
 
-// A child may close what it inherits and have a file of its own there. So it never writes to the stream again, nor does
-// its end write out what another thread had put into the buffer.
+// In a forked child, disables the log and empties the buffer of the stream. The child may have closed the inherited
+// file descriptor, and its number may now belong to another file. So the child must never write to the stream, not even
+// the rest of the buffer when it exits.
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     if (FILE* const inherited = g_pLogFp.exchange(nullptr))
         __fpurge(inherited);
@@ -24,18 +25,18 @@ static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
 
 void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode)
 {
-    int32_t wanted;
-    Descriptor opened = openConfiguredLog("LOG_MODE", "LOG_PATH", wanted);
+    int32_t newMode;
+    Descriptor newFile = openConfiguredLog("LOG_MODE", "LOG_PATH", newMode);
     bool isOpen = false;
-    if (FILE* const stream = file; opened && stream) {
-        isOpen = dup3(opened.get(), fileno(stream), O_CLOEXEC) >= 0;
-    } else if (opened) {
-        file = fdopen(opened.get(), "a");
+    if (FILE* const stream = file; newFile && stream) {
+        isOpen = dup3(newFile.get(), fileno(stream), O_CLOEXEC) >= 0;
+    } else if (newFile) {
+        file = fdopen(newFile.get(), "a");
         isOpen = file != nullptr;
         if (isOpen)
-            opened.release();
+            newFile.release();
     }
-    mode = isOpen ? wanted : 0;
+    mode = isOpen ? newMode : 0;
 }
 
 static void writeTime(FILE* file)
@@ -47,13 +48,13 @@ static void writeTime(FILE* file)
                 local.tm_hour, local.tm_min, local.tm_sec);
 }
 
-// The stream's own lock keeps a line together.
-static void writeLine(const char* beginning, const char* format, va_list arguments, const char* errorText)
+// Locks the stream while writing, so that lines of several threads do not mix.
+static void writeLine(const char* prefix, const char* format, va_list arguments, const char* errorText)
 {
     FILE* file = g_pLogFp;
     flockfile(file);
     writeTime(file);
-    fputs(beginning, file);
+    fputs(prefix, file);
     vfprintf(file, format, arguments);
     if (*errorText)
         fprintf(file, ": %s", errorText);
@@ -88,11 +89,11 @@ void LogErr(int error, const char* format, ...)
 {
     if (!isLogging())
         return;
-    const int kept = errno;
-    char buffer[256];
+    const int savedErrno = errno;
+    char errorText[256];
     va_list arguments;
     va_start(arguments, format);
-    writeLine(LOG_PREFIXES.error, format, arguments, error ? strerror_r(error, buffer, sizeof buffer) : "");
+    writeLine(LOG_PREFIXES.error, format, arguments, error ? strerror_r(error, errorText, sizeof errorText) : "");
     va_end(arguments);
-    errno = kept;
+    errno = savedErrno;
 }

@@ -1,23 +1,26 @@
-// The log of the discovery daemon and of its client library: one file for both, named by LOG_PATH and switched on by
-// LOG_MODE in the discovery settings. Nothing is formatted while it is off. It never carries passwords.
+// The log of the discovery daemon and of its client library. Both write to the same file. In the discovery settings,
+// LOG_PATH is the path of this file, and LOG_MODE enables the log. Do not log passwords.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <cstdio>
 
-// How the lines of one side begin, behind the time. The daemon and the client library each define theirs.
+// The text between the time and the message of a line. The daemon and the client library define different prefixes.
 struct LogPrefixes {
     const char* message;
     const char* error;
 };
 extern const LogPrefixes LOG_PREFIXES;
 
-extern std::atomic<FILE*> g_pLogFp;      // null: off
-extern std::atomic<int32_t> g_nLogMode;  // 0: off
+extern std::atomic<FILE*> g_pLogFp;      // null if no log has been opened
+extern std::atomic<int32_t> g_nLogMode;  // the value of LOG_MODE; 0 if logging is disabled
 
-// Logs from now on as the settings say. The first stream stays for the life of the process, since other threads may be
-// writing: later calls put another file under it. A forked child has no log until it calls this itself.
+// Reads the settings, and enables or disables the log accordingly. file and mode are g_pLogFp and g_nLogMode.
+//
+// The first call that opens a log creates the stream, which then exists until the process ends, because other threads
+// may be using it. Later calls only replace the file behind the stream. In a forked child, logging is disabled until
+// the child calls this function.
 void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode);
 
 inline bool isLogging()
@@ -25,8 +28,11 @@ inline bool isLogging()
     return g_nLogMode && g_pLogFp;
 }
 
-// A line with the time; a text as it is; a line with the time and, unless error is 0, the system's text for it. The
-// last one leaves errno alone.
+// Writes a line with the time.
 void LogMsg(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+// Writes the text without time, prefix and newline.
 void LogMsg2(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+// Writes an error with the time. If error is an errno value and not 0, its description follows. Does not change errno.
 void LogErr(int error, const char* format, ...) __attribute__((format(printf, 2, 3)));

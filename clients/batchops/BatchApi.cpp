@@ -1,4 +1,4 @@
-// The exported calls, and the list in which they find a job by its id.
+// The exported functions of batch jobs (see boe.h), and the list of all jobs.
 #include "clients/batchops/FirmwareJob.h"
 #include "clients/batchops/ParamsJob.h"
 #include "common/ProcessWide.h"
@@ -7,7 +7,8 @@ namespace {
 
 using JobPtr = std::shared_ptr<CBOE_Job>;
 
-// Whoever has got a job from here can use it, also while another thread closes it.
+// Finds jobs by their ids. The list returns shared pointers, so that a thread can use a job while another thread closes
+// this job.
 class CBOEJobList {
 public:
     uint32_t AddJob(const JobPtr& job)
@@ -34,17 +35,19 @@ public:
 private:
     CRizThreadLock m_Lock;
     std::map<uint32_t, JobPtr> m_Jobs;
-    static inline uint32_t m_NextJobId = 1;  // goes on in a child, where its parent's jobs are unknown
+    // Static, so that a forked child continues with new ids. The ids of its parent's jobs then remain unknown there.
+    static inline uint32_t m_NextJobId = 1;
 };
 
-// Jobs may still run while the process ends. A child does not have their threads.
+// Returns the list of this process. The list is never destroyed, because jobs may still be running when the process
+// ends. A forked child gets an empty list, because it does not have the threads of the jobs.
 CBOEJobList& gJobList()
 {
     static constinit ProcessWide<CBOEJobList, AfterFork::Recreate> list;
     return list.get();
 }
 
-JobPtr makeJob(int type)
+JobPtr createJob(int type)
 {
     switch (type) {
         case BOE_JOB_FIRMWARE:
@@ -58,8 +61,9 @@ JobPtr makeJob(int type)
     }
 }
 
+// Calls a function of the job with this id. Returns BOE_RSLT_NO_SUCH_JOB if the job does not exist.
 template <typename Operation, typename... Arguments>
-BOE_RESULT onJob(uint32_t id, Operation operation, Arguments... arguments)
+BOE_RESULT callJob(uint32_t id, Operation operation, Arguments... arguments)
 {
     const JobPtr job = gJobList().GetJobEntry(id);
     return job ? std::invoke(operation, *job, arguments...) : BOE_RESULT{BOE_RSLT_NO_SUCH_JOB};
@@ -69,7 +73,7 @@ BOE_RESULT onJob(uint32_t id, Operation operation, Arguments... arguments)
 
 BOE_RESULT BOE_CreateBatchJob(int type, const char* fileName, uint32_t* jobId)
 {
-    const JobPtr job = makeJob(type);
+    const JobPtr job = createJob(type);
     if (!job)
         return BOE_RSLT_BAD_JOB_TYPE;
     if (!fileName || !jobId || !job->CreateBatchJob(fileName))
@@ -80,43 +84,43 @@ BOE_RESULT BOE_CreateBatchJob(int type, const char* fileName, uint32_t* jobId)
 
 BOE_RESULT BOE_RegisterCallBack(uint32_t jobId, BOE_CALLBACK callback, void* userData)
 {
-    return onJob(jobId, &CBOE_Job::RegisterCallBack, callback, userData);
+    return callJob(jobId, &CBOE_Job::RegisterCallBack, callback, userData);
 }
 
 BOE_RESULT BOE_AddBatchArg(uint32_t jobId, const BOE_BATCH_ARG* port)
 {
-    return onJob(jobId,
-                 [=](CBOE_Job& job) { return port ? job.AddBatchArg(*port) : BOE_RESULT{BOE_RSLT_ADD_JOB_FAILED}; });
+    return callJob(jobId,
+                   [=](CBOE_Job& job) { return port ? job.AddBatchArg(*port) : BOE_RESULT{BOE_RSLT_ADD_JOB_FAILED}; });
 }
 
 BOE_RESULT BOE_PreExecuteBatchJob(uint32_t jobId, int wait)
 {
-    return onJob(jobId, &CBOE_Job::PreExecuteBatchJob, wait != 0);
+    return callJob(jobId, &CBOE_Job::PreExecuteBatchJob, wait != 0);
 }
 
 BOE_RESULT BOE_ExecuteBatchJob(uint32_t jobId)
 {
-    return onJob(jobId, &CBOE_Job::ExecuteBatchJob);
+    return callJob(jobId, &CBOE_Job::ExecuteBatchJob);
 }
 
 BOE_RESULT BOE_PauseBatchJob(uint32_t jobId)
 {
-    return onJob(jobId, &CBOE_Job::PauseBatchJob);
+    return callJob(jobId, &CBOE_Job::PauseBatchJob);
 }
 
 BOE_RESULT BOE_ResumeBatchJob(uint32_t jobId)
 {
-    return onJob(jobId, &CBOE_Job::ResumeBatchJob);
+    return callJob(jobId, &CBOE_Job::ResumeBatchJob);
 }
 
 BOE_RESULT BOE_CancelBatchJob(uint32_t jobId)
 {
-    return onJob(jobId, &CBOE_Job::CancelBatchJob);
+    return callJob(jobId, &CBOE_Job::CancelBatchJob);
 }
 
 BOE_RESULT BOE_CloseBatchJob(uint32_t jobId)
 {
-    return onJob(jobId, [=](CBOE_Job& job) {
+    return callJob(jobId, [=](CBOE_Job& job) {
         const BOE_RESULT result = job.CancelBatchJob();
         gJobList().RemoveJobEntry(jobId);
         return result;

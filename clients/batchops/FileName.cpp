@@ -12,52 +12,54 @@
 #include "common/Settings.h"
 
 struct CBoeFileName::TableEntry {
-    std::string path;      // of the file that has the name
-    uint64_t changes = 0;  // of that file
-    std::set<const CBoeFileName*> phases;
+    std::string path;                      // the file that has this name now
+    uint64_t changes = 0;                  // counts how often path has changed
+    std::set<const CBoeFileName*> phases;  // the jobs that have reserved the name for a phase
 };
 
 namespace {
 
-// Entries stay: a job may come back to its file at any time.
-struct Names {
+// The table of file names. Entries are never removed, because jobs refer to them.
+struct FileNameTable {
     std::mutex mutex;
-    std::map<std::string, CBoeFileName::TableEntry> uses;
+    std::map<std::string, CBoeFileName::TableEntry> entries;
 };
 
 }  // namespace
 
-// Made before any thread can fork, and never destroyed: jobs may still run while the process ends.
-static Names& gNames = *new Names;
+// Created before main(), so that the fork handlers can always lock it. Never destroyed, because jobs may still be
+// running when the process ends.
+static FileNameTable& gTable = *new FileNameTable;
 
-static void clearInChild()
+static void clearPhasesInChild()
 {
-    for (auto& [name, use] : gNames.uses)
-        use.phases.clear();  // their threads are the parent's
-    gNames.mutex.unlock();
+    for (auto& [name, entry] : gTable.entries)
+        entry.phases.clear();  // the child has no threads that could finish these phases
+    gTable.mutex.unlock();
 }
 
-static const int gForkGuard = pthread_atfork([] { gNames.mutex.lock(); }, [] { gNames.mutex.unlock(); }, clearInChild);
+static const int gForkGuard =
+    pthread_atfork([] { gTable.mutex.lock(); }, [] { gTable.mutex.unlock(); }, clearPhasesInChild);
 
-static CBoeFileName::TableEntry& useOf(const std::string& path)
+static CBoeFileName::TableEntry& findOrAddTableEntry(const std::string& path)
 {
-    char inRepository[256];
-    GenerateRepositoryNameUNIX(path.c_str(), inRepository);
-    const std::string name = std::filesystem::path(inRepository).filename();  // all that other hosts know it by
-    const std::lock_guard lock(gNames.mutex);
-    return gNames.uses[name];
+    char repositoryPath[256];
+    GenerateRepositoryNameUNIX(path.c_str(), repositoryPath);
+    const std::string name = std::filesystem::path(repositoryPath).filename();  // remote hosts use only this name
+    const std::lock_guard lock(gTable.mutex);
+    return gTable.entries[name];
 }
 
 CBoeFileName::CBoeFileName(const std::string& path)
     : m_Path(path),
       m_HasLocalFile(path.find('/') != std::string::npos || access(path.c_str(), R_OK) == 0),
-      m_TableEntry(useOf(path))
+      m_TableEntry(findOrAddTableEntry(path))
 {
 }
 
 bool CBoeFileName::Reserve()
 {
-    const std::lock_guard lock(gNames.mutex);
+    const std::lock_guard lock(gTable.mutex);
     if (m_HasLocalFile && m_TableEntry.path != m_Path) {
         if (!m_TableEntry.phases.empty())
             return false;
@@ -70,12 +72,12 @@ bool CBoeFileName::Reserve()
 
 void CBoeFileName::Release()
 {
-    const std::lock_guard lock(gNames.mutex);
+    const std::lock_guard lock(gTable.mutex);
     m_TableEntry.phases.erase(this);
 }
 
 bool CBoeFileName::HasNewFileSinceLastCall()
 {
-    const std::lock_guard lock(gNames.mutex);
+    const std::lock_guard lock(gTable.mutex);
     return std::exchange(m_LastSeenChange, m_TableEntry.changes) != m_TableEntry.changes;
 }

@@ -5,7 +5,8 @@
 #include "RmFirmware.h"
 #include "common/CallAnswers.h"
 
-// While another job works with a file of that name, the import is left to the first phase.
+// Imports the file into the repository of this host. If another job is using a different file of the same name, the
+// first phase of this job imports the file instead.
 void CBOE_FwDl_Job::PrepareFile(const char* fileName)
 {
     m_FileName = fileName;
@@ -16,7 +17,8 @@ void CBOE_FwDl_Job::PrepareFile(const char* fileName)
     ReleaseAfterPhase();
 }
 
-// Unless it is still the one that the repositories have under its name.
+// Imports the file, unless the repositories still contain it from an earlier import. After an import, the file must
+// also be copied to all remote hosts again, so their copyStatus is cleared.
 void CBOE_FwDl_Job::ImportFileIfChanged()
 {
     if (!m_Name->HasNewFileSinceLastCall())
@@ -41,7 +43,7 @@ bool CBOE_FwDl_Job::ReportStatus(BOE_CALLBACK_REASON reason, RM_STATUS status, c
     return Report(reason, record);
 }
 
-// ---- Copying
+// ---- Copying the file to remote hosts
 
 void CBOE_FwDl_Job::PreExecute(bool silently)
 {
@@ -52,18 +54,19 @@ void CBOE_FwDl_Job::PreExecute(bool silently)
     });
 }
 
-// To hosts that came after the last copies, and to all when another file had the name since.
+// Copies the file to the remote hosts that have been added after the last copy. If another file of the same name has
+// been used since, copies the file to all remote hosts.
 void CBOE_FwDl_Job::CopyToHostsWithoutFile()
 {
     ImportFileIfChanged();
     const auto lacksFile = [](const CBoeHost& host) {
         return !host.IsLocal() && host.DoDownload() && !host.copyStatus;
     };
-    size_t lacking = 0;
+    size_t hostsWithoutFile = 0;
     m_HostList.SelectFirstEntry();
     while (const CBoeHost* host = m_HostList.GetNextEntry())
-        lacking += lacksFile(*host);
-    ForEachHost(lacking, [&](CBoeHost& host) {
+        hostsWithoutFile += lacksFile(*host);
+    ForEachHost(hostsWithoutFile, [&](CBoeHost& host) {
         if (lacksFile(host))
             CopyFwFile(host, true);
     });
@@ -77,17 +80,19 @@ void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
         return;
     const CBoeHbaInfo& port = *host.GetHostData().begin();
     const char* const file = m_FileName.c_str();
-    const RM_STATUS failed =
+    const RM_STATUS status =
         m_ImportStatus ? m_ImportStatus : RM_SendHBAFileA(port.proxyAddress, port.hbaAddress, file, file);
-    host.copyStatus = failed;
+    host.copyStatus = status;
     if (silently || !CheckThreadExec())
         return;
-    // A failure that nobody has heard of is told with each of the host's ports.
-    if (ReportStatus(failed ? BOE_CB_COPY_FAILED : BOE_CB_COPY_SUCCESS, failed, host) && failed)
+    // If the callback has received the failure, the job skips this host. Otherwise the job will report the failure for
+    // each port of the host.
+    const bool isReported = ReportStatus(status ? BOE_CB_COPY_FAILED : BOE_CB_COPY_SUCCESS, status, host);
+    if (isReported && status != RM_STATUS_OK)
         host.VoidDownload();
 }
 
-// ---- Writing
+// ---- Writing the firmware
 
 void CBOE_FwDl_Job::DoBatchDownload()
 {
@@ -99,7 +104,8 @@ void CBOE_FwDl_Job::DoBatchDownload()
     DownloadLocalHost();
 }
 
-// Last, since the others may be reached through its adapters.
+// Writes the firmware to the ports of this host. This happens last, because remote hosts may be reached through these
+// ports.
 void CBOE_FwDl_Job::DownloadLocalHost()
 {
     ForEachHost(m_HostList.GetCount() - CountRemoteHosts(), [&](const CBoeHost& host) {
@@ -113,10 +119,11 @@ void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
     ReportStatus(BOE_CB_FWDL_START, RM_STATUS_OK, host, port.hbaAddress);
     if (!CheckThreadExec())
         return;
-    // Where the file did not arrive, the repository may hold an older one of its name.
-    const RM_STATUS missing = m_ImportStatus ? m_ImportStatus : host.copyStatus.value_or(RM_STATUS_OK);
-    const bool isMissing = missing && !BypassesRepository(port);
-    const RM_STATUS status = isMissing ? missing : Download(port);
+    // If the file could not be copied, do not try the download: it would use an older file of the same name, if the
+    // repository contains one.
+    const RM_STATUS copyStatus = m_ImportStatus ? m_ImportStatus : host.copyStatus.value_or(RM_STATUS_OK);
+    const bool isMissing = copyStatus != RM_STATUS_OK && !BypassesRepository(port);
+    const RM_STATUS status = isMissing ? copyStatus : Download(port);
     if (CheckThreadExec())
         ReportStatus(isMissing ? BOE_CALLBACK_REASON{BOE_CB_FWDL_FAILED} : GetCallbackReason(status), status, host,
                      port.hbaAddress);
@@ -129,7 +136,8 @@ bool CBOE_FwDl_Job::BypassesRepository(const CBoeHbaInfo& port) const
 
 RM_STATUS CBOE_FwDl_Job::Download(const CBoeHbaInfo& port) const
 {
-    return RM_DownloadFirmwareA(port.proxyAddress, port.hbaAddress, m_FileName.c_str(), 0);
+    constexpr uint32_t NO_FLAGS = 0;
+    return RM_DownloadFirmwareA(port.proxyAddress, port.hbaAddress, m_FileName.c_str(), NO_FLAGS);
 }
 
 BOE_CALLBACK_REASON CBOE_FwDl_Job::GetCallbackReason(RM_STATUS status) const

@@ -1,4 +1,5 @@
-// Jobs that write a firmware file: it is copied to each other host once, then written there, and on this host last.
+// Batch jobs that write a firmware file to many ports. Such a job copies the file to each remote host, writes it to the
+// ports of these hosts, and finally to the ports of this host.
 #pragma once
 
 #include <optional>
@@ -11,14 +12,15 @@ class CBOE_FwDl_Job : public CBOE_Job {
 protected:
     virtual RM_STATUS Download(const CBoeHbaInfo& port) const;
     virtual BOE_CALLBACK_REASON GetCallbackReason(RM_STATUS status) const;
-    // Whether the download does not look into the repository of the port's host.
+    // Returns whether a download to this port works without the repository of the port's host.
     virtual bool BypassesRepository(const CBoeHbaInfo& port) const;
 
     std::string m_FileName;
 
 private:
     void PrepareFile(const char* fileName) override;
-    // On a read-only root nothing is copied here, so only other hosts can take one file for another.
+    // A host with a read-only root file system has no repository. So the name needs no reservation if the job has only
+    // ports of such a host.
     bool ReserveForPhase() override { return (IsReadOnlyFS() && CountRemoteHosts() == 0) || m_Name->Reserve(); }
     void ReleaseAfterPhase() override { m_Name->Release(); }
     bool HasPreExecute() const override { return true; }
@@ -37,7 +39,7 @@ private:
     RM_STATUS m_ImportStatus = RM_STATUS_OK;
 };
 
-// The same for the converged FCoE chip.
+// A job that writes firmware for the FCoE chip.
 class CBOE_ZozoviFwDl_Job : public CBOE_FwDl_Job {
     RM_STATUS Download(const CBoeHbaInfo& port) const override;
     BOE_CALLBACK_REASON GetCallbackReason(RM_STATUS status) const override;

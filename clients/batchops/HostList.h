@@ -1,4 +1,4 @@
-// The hosts of a job with their ports, both in the order of their names.
+// The list of the hosts of a batch job, with their ports. Hosts are sorted by name, and ports by WWPN.
 #pragma once
 
 #include <map>
@@ -12,25 +12,26 @@
 struct CBoeHbaInfo {
     HBA_NAME hbaAddress;
     HBA_NAME proxyAddress;
-    bool isGlobal;  // for driver parameters
+    bool isGlobal;  // set driver parameters for all adapters of the host (see BOE_BATCH_ARG::globalFlag)
 
     bool operator<(const CBoeHbaInfo& other) const { return hbaAddress < other.hbaAddress; }
 };
 
-// During a phase it belongs to the one worker that took it.
+// A host of a batch job, with its ports. During a phase, only one worker thread uses the object, so it needs no lock.
 class CBoeHost {
 public:
     explicit CBoeHost(std::string name) : m_HostName(std::move(name)) {}
 
     const std::string& GetHostName() const { return m_HostName; }
     bool IsLocal() const { return m_HostName == BOE_LOCAL_HOST; }
-    const std::set<CBoeHbaInfo>& GetHostData() const { return m_HostData; }  // never empty in a list
-    void AddHbaEntry(const CBoeHbaInfo& port) { m_HostData.insert(port); }   // the first of a name stays
+    const std::set<CBoeHbaInfo>& GetHostData() const { return m_HostData; }  // the ports; a host in the list has any
+    void AddHbaEntry(const CBoeHbaInfo& port) { m_HostData.insert(port); }   // does nothing if the host has the port
 
-    void VoidDownload() { m_Void = true; }  // for the rest of the job
+    void VoidDownload() { m_Void = true; }  // the job skips this host from now on
     bool DoDownload() const { return !m_Void; }
 
-    std::optional<RM_STATUS> copyStatus;  // of the last attempt to bring it the job's file; none: it lacks that
+    // The status of the last attempt to copy the firmware file to this host. Without a value, the file must be copied.
+    std::optional<RM_STATUS> copyStatus;
 
 private:
     std::string m_HostName;
@@ -38,15 +39,16 @@ private:
     bool m_Void = false;
 };
 
-// Hosts are only added between phases. The workers share one cursor, so each host goes to one of them.
+// Hosts are added only between phases. During a phase, all workers share one cursor, so that each host is processed by
+// one worker only.
 class CBOEHostList {
 public:
-    void AddHostEntry(const BOE_BATCH_ARG& port);  // and the port to it
-    CBoeHost* GetHostEntry(const std::string& name);
+    void AddHostEntry(const BOE_BATCH_ARG& port);     // adds the port, and its host if necessary
+    CBoeHost* GetHostEntry(const std::string& name);  // null if the list does not contain the host
     size_t GetCount();
 
-    void SelectFirstEntry();
-    CBoeHost* GetNextEntry();  // null at the end
+    void SelectFirstEntry();   // moves the cursor to the first host
+    CBoeHost* GetNextEntry();  // returns the host at the cursor, and moves the cursor; null at the end
 
 private:
     using Hosts = std::map<std::string, CBoeHost>;

@@ -4,10 +4,11 @@
 
 #include "common/Bytes.h"
 
-// Of whichever job: two callbacks that cancel each other's jobs must not wait for each other either.
+// True while this thread runs a callback of any job. A callback that cancels a job must not wait for the end of that
+// job: if two callbacks cancelled each other's jobs, they would wait forever.
 static thread_local bool isInCallback = false;
 
-// ---- What callers ask
+// ---- Functions of boe.h
 
 bool CBOE_Job::CreateBatchJob(const char* fileName)
 {
@@ -22,7 +23,7 @@ bool CBOE_Job::CreateBatchJob(const char* fileName)
     auto share = std::make_unique<Share>(shared_from_this());
     if (!m_JobThread.Create(run, share.get()))
         return false;
-    share.release();  // the thread frees it
+    share.release();  // the job thread deletes the object
     return true;
 }
 
@@ -126,7 +127,7 @@ void CBOE_Job::RunPhases()
     }
 }
 
-// None: the job was cancelled.
+// Waits until a caller starts a phase, and returns the requested operation. Returns None if the job was cancelled.
 CBOE_Job::CURR_OP CBOE_Job::WaitForPhase()
 {
     std::unique_lock lock(m_StateLock);
@@ -140,14 +141,15 @@ bool CBOE_Job::PreExecuteDone()
     return m_PreExecutesDone != 0;
 }
 
-// After the last phase of what was asked the job takes requests again, those of the callback that tells it too. False
-// when it was cancelled: that phase has no end.
-bool CBOE_Job::EndPhase(bool isPreExecute, bool isLast)
+// Updates the state of the job at the end of a phase. isLast means that the requested operation has no further phase.
+// The job then accepts requests again, also from the callback that reports this end. Returns false if the job has been
+// cancelled: then the end of the phase must not be reported.
+bool CBOE_Job::EndPhase(bool hasCopied, bool isLast)
 {
     const std::lock_guard lock(m_StateLock);
     if (m_Cancelled)
         return false;
-    m_PreExecutesDone += isPreExecute;
+    m_PreExecutesDone += hasCopied;
     if (isLast) {
         m_CurrOp = CURR_OP::None;
         ReleaseAfterPhase();
@@ -170,7 +172,7 @@ void CBOE_Job::ForEachHost(size_t workers, const std::function<void(CBoeHost&)>&
     while (!WaitUntilIdle(ONE_MINUTE)) {
     }
     TerminateThreads();
-    JobThreadProc();  // hosts are only left when the system had no thread for a worker
+    JobThreadProc();  // processes the remaining hosts if the system could not create any worker thread
 }
 
 void CBOE_Job::CreateJobThreads(size_t count)
@@ -207,7 +209,7 @@ bool CBOE_Job::CheckThreadExec()
     return !m_Cancelled;
 }
 
-// ---- Calling back
+// ---- Callbacks
 
 BOE_CALLBACK_RECORD CBOE_Job::CreateRecord(const CBoeHost& host, const HBA_NAME& port)
 {

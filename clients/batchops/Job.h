@@ -1,7 +1,10 @@
-// What all batch jobs share: their phases, the workers of a phase, and the gate at which these pause and stop.
+// The base class of all batch jobs. It runs the phases of a job, and pauses, resumes and cancels the job.
 //
-// Callers only change the job's state. The job thread alone starts and joins workers, so a cancel never meets a pool
-// that is half made. That thread owns a share of the job: a job that a callback closes lives until the thread has
+// Each job has a job thread, which runs the phases. In each phase, this thread starts worker threads, which process
+// several hosts at the same time. Calls from outside, such as CancelBatchJob(), only change the state of the job, which
+// the workers check before each step.
+//
+// The job thread owns a shared_ptr to the job. So a callback can close its own job: the job exists until its thread has
 // ended.
 #pragma once
 
@@ -11,12 +14,13 @@
 
 class CBOE_Job : protected CRizThreadPool, public std::enable_shared_from_this<CBOE_Job> {
 public:
-    // Takes the file and starts the job thread, which only a cancel ends. False when there is no thread to be had.
+    // Reads the file, and starts the job thread, which runs until the job is cancelled. Returns false if the system
+    // cannot create a thread.
     bool CreateBatchJob(const char* fileName);
-    void SetJobId(uint32_t id) { m_JobId = id; }  // before anybody else knows the job
+    void SetJobId(uint32_t id) { m_JobId = id; }  // must be called before other threads can use the job
     uint32_t GetJobId() const { return m_JobId; }
 
-    // As the calls of boe.h.
+    // The functions below do what boe.h describes for BOE_RegisterCallBack(), BOE_AddBatchArg() and so on.
     BOE_RESULT RegisterCallBack(BOE_CALLBACK callback, void* userData);
     BOE_RESULT AddBatchArg(const BOE_BATCH_ARG& port);
     BOE_RESULT PreExecuteBatchJob(bool wait);
@@ -26,39 +30,48 @@ public:
     BOE_RESULT CancelBatchJob();
 
 protected:
-    // ---- What a kind of job does. The phases run on the job thread.
+    // ---- Functions that derived classes override
 
+    // Reads or imports the file of the job. Failures are reported later, for each port.
     virtual void PrepareFile(const char* fileName) = 0;
-    // Before each phase, false when it cannot start now; and after it, however it ended.
+    // Called before a phase starts. Returns false if the phase cannot start now, because another job uses its file
+    // name.
     virtual bool ReserveForPhase() { return true; }
+    // Called when a phase has ended, also after a failure or a cancellation.
     virtual void ReleaseAfterPhase() {}
+    // Returns whether the job has a first phase, in which PreExecute() copies the file to remote hosts.
     virtual bool HasPreExecute() const { return false; }
     virtual void PreExecute(bool /* silently */) {}
+    // Runs the main phase, which processes all ports. It calls DownloadHost() on the worker threads.
     virtual void DoBatchDownload() = 0;
-    virtual void DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host) = 0;  // on a worker
+    // Writes the firmware or the parameters to one port, and reports the result. Runs on a worker thread.
+    virtual void DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host) = 0;
 
-    // ---- What it does that with
+    // ---- Functions for derived classes
 
-    // Hands each host to work, on at most so many workers at once, and returns when they have ended.
+    // Calls work for each host of the job, on several worker threads. Returns when all of them have ended. workers is
+    // the largest number of threads; 0 does nothing.
     void ForEachHost(size_t workers, const std::function<void(CBoeHost&)>& work);
-    void DownloadHost(const CBoeHost& host);  // port after port
+    // Calls DoHbaDownload() for each port of the host, one after the other.
+    void DownloadHost(const CBoeHost& host);
 
-    // The gate: waits while the job is paused. False when it was cancelled.
+    // Waits while the job is paused. Returns false if the job has been cancelled: then the caller must stop its work.
     bool CheckThreadExec();
 
     static BOE_CALLBACK_RECORD CreateRecord(const CBoeHost& host, const HBA_NAME& port = {});
-    bool Report(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD record);  // false: there is no callback
+    // Passes the record to the callback. Returns false if there is no callback, or if the job has been cancelled.
+    bool Report(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD record);
 
     CBOEHostList m_HostList;
 
 private:
     enum class CURR_OP { None, PreExecute, SilentPreExecute, Execute };
 
-    BOE_RESULT BatchJobOp(CURR_OP operation);  // with the state locked
+    BOE_RESULT BatchJobOp(CURR_OP operation);  // must be called with m_StateLock locked
     void RunPhases();
     CURR_OP WaitForPhase();
     bool PreExecuteDone();
-    bool EndPhase(bool isPreExecute, bool isLast);
+    bool EndPhase(bool hasCopied, bool isLast);
     bool CallBack(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record);
 
     void CreateJobThreads(size_t count);
@@ -66,12 +79,13 @@ private:
     void JobThreadProc();
 
     uint32_t m_JobId = 0;
-    const std::function<void(CBoeHost&)>* m_HostFunction = nullptr;  // of the workers that run
+    const std::function<void(CBoeHost&)>* m_HostFunction = nullptr;  // the function that the workers call for each host
 
-    std::mutex m_StateLock;  // over what follows; not held during a management call or a callback
+    // Guards the members up to m_UserData. Not held during callbacks and calls of the management library.
+    std::mutex m_StateLock;
     std::condition_variable m_StateChange;
     CURR_OP m_CurrOp = CURR_OP::None;
-    uint64_t m_PreExecutesDone = 0;
+    uint64_t m_PreExecutesDone = 0;  // counts how often the phase of PreExecute() has ended
     bool m_Paused = false;
     bool m_Cancelled = false;
     BOE_CALLBACK m_CallBack = nullptr;

@@ -12,7 +12,8 @@ void CBOE_DpDl_Job::PrepareFile(const char* fileName)
     m_Params = ReadParamList(fileName);
 }
 
-// As many entries as the header counts and the file holds, just as they stand between their commas.
+// Returns the entries of the file ("name=value"), at most as many as its header says. Returns nullopt if the file
+// cannot be read, or is shorter than its header.
 std::optional<CBOE_DpDl_Job::Params> CBOE_DpDl_Job::ReadParamList(const char* fileName)
 {
     std::string content;
@@ -22,9 +23,9 @@ std::optional<CBOE_DpDl_Job::Params> CBOE_DpDl_Job::ReadParamList(const char* fi
     const long count = strtol(std::string(header.count, sizeof header.count).c_str(), nullptr, 10);
 
     Params params;
-    std::string_view rest = content.c_str() + sizeof header;  // up to a zero byte
-    while (std::ssize(params) < count && !rest.empty())
-        params.emplace_back(takeToken(rest, ','));
+    std::string_view remainingText = content.c_str() + sizeof header;  // ends at the first NUL
+    while (std::ssize(params) < count && !remainingText.empty())
+        params.emplace_back(takeToken(remainingText, ','));
     return params;
 }
 
@@ -33,23 +34,25 @@ void CBOE_DpDl_Job::DoBatchDownload()
     ForEachHost(m_HostList.GetCount(), [&](const CBoeHost& host) { DownloadHost(host); });
 }
 
-// No gate between the entries: a port gets all of them or none.
+// Sets all parameters for a port. The job can be paused or cancelled only before the first parameter, so that a port
+// receives either all parameters or none.
 void CBOE_DpDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 {
     BOE_CALLBACK_RECORD record = CreateRecord(host, port.hbaAddress);
     Report(BOE_CB_DPDL_START, record);
     if (!CheckThreadExec())
         return;
-    bool isWhole = m_Params.has_value();
+    bool isComplete = m_Params.has_value();
     if (m_Params)
         for (const std::string& entry : *m_Params)
-            isWhole &= SetParam(entry, port, host);
-    record.param.status = isWhole ? RM_STATUS_OK : RM_STATUS_ERROR;
+            isComplete &= SetParam(entry, port, host);
+    record.param.status = isComplete ? RM_STATUS_OK : RM_STATUS_ERROR;
     if (CheckThreadExec())
-        Report(isWhole ? BOE_CB_DPDL_SUCCESS : BOE_CB_DPDL_FAILED, record);
+        Report(isComplete ? BOE_CB_DPDL_SUCCESS : BOE_CB_DPDL_FAILED, record);
 }
 
-// One file serves drivers of several versions: a name that a driver does not know is no failure.
+// Sets one parameter for a port, and reports a failure. Returns true if the parameter was set, and also if the driver
+// does not have this parameter, because one file can contain parameters for several driver versions.
 bool CBOE_DpDl_Job::SetParam(const std::string& entry, const CBoeHbaInfo& port, const CBoeHost& host)
 {
     const int flags = SET_PARAM_PERMANENT | (port.isGlobal ? SET_PARAM_GLOBAL : 0);

@@ -1,4 +1,4 @@
-// The job that sets the driver parameters of a file on every port. This host is one like the others.
+// The batch job that reads driver parameters from a file, and sets them for all its ports.
 #pragma once
 
 #include <optional>
@@ -15,5 +15,5 @@ class CBOE_DpDl_Job : public CBOE_Job {
     static std::optional<Params> ReadParamList(const char* fileName);
     bool SetParam(const std::string& entry, const CBoeHbaInfo& port, const CBoeHost& host);
 
-    std::optional<Params> m_Params;  // none: the file could not be read
+    std::optional<Params> m_Params;  // has no value if the file could not be read
 };

@@ -1,4 +1,4 @@
-// The life of the list, and its passes over what discovery has found.
+// Starts and ends the cached list, and updates it after each push of the daemon.
 #include "clients/cachedlist/HbaList.h"
 
 #include <algorithm>
@@ -16,12 +16,13 @@ CHbaList& g_HbaList()
     return list.get();
 }
 
-// ---- Calling back
+// ---- Callbacks
 
-static void call(std::monostate, HbaListEvent, CHbaListEntry*, void*) {}
+static void callFunction(std::monostate, HbaListEvent, CHbaListEntry*, void*) {}
 
 template <typename Record>
-static void call(void (*function)(uint32_t, Record*, void*), HbaListEvent type, CHbaListEntry* entry, void* userData)
+static void callFunction(void (*function)(uint32_t, Record*, void*), HbaListEvent type, CHbaListEntry* entry,
+                         void* userData)
 {
     if (!entry)
         return function(type, nullptr, userData);
@@ -32,12 +33,13 @@ static void call(void (*function)(uint32_t, Record*, void*), HbaListEvent type, 
 
 void ListCallback::operator()(HbaListEvent type, CHbaListEntry* entry) const
 {
-    std::visit([&](auto function) { call(function, type, entry, m_userData); }, m_function);
+    std::visit([&](auto function) { callFunction(function, type, entry, m_userData); }, m_function);
 }
 
 // ---- Start and end
 
-// Callback and list change in one step: no callback hears of a change of a port that it was not told of.
+// Replaces the callback and clears the list with m_listLock locked. So the new callback receives each port as
+// HBALIST_ADDED before it receives a change of this port.
 void CHbaList::BuildNewList(const ListCallback& callback)
 {
     const std::lock_guard control(m_controlLock);
@@ -46,7 +48,7 @@ void CHbaList::BuildNewList(const ListCallback& callback)
     m_callback = callback;
     m_entries.clear();
     startDiscovery();
-    m_expiryThread.Create(HbaExpireHbasThread, this);  // unless it runs
+    m_expiryThread.Create(HbaExpireHbasThread, this);  // does nothing if the thread is running
     m_fillThread.Create(HbaFillListThread, this);
 }
 
@@ -55,8 +57,9 @@ void CHbaList::startDiscovery()
     if (!std::exchange(m_registered, true))
         HBADisc_RegisterCallBack(DiscoveryCallback, DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED,
                                  this);
+    constexpr int STARTED = 1;
     if (!m_started)
-        m_started = HBADisc_StartupEx(discInterval.cachedSeconds(), oobDiscInterval.cachedSeconds(), 0) == 1;
+        m_started = HBADisc_StartupEx(discInterval.cachedSeconds(), oobDiscInterval.cachedSeconds(), 0) == STARTED;
 }
 
 void CHbaList::TerminateDiscovery()
@@ -65,7 +68,8 @@ void CHbaList::TerminateDiscovery()
     m_expiryThread.Terminate();
     m_fillThread.Terminate();
     {
-        // Before discovery forgets its ports: a pass that is under way would tell them all as gone.
+        // This must happen before HBADisc_Terminate() clears the ports of discovery. Otherwise a running handlePush()
+        // would report all ports as lost.
         const std::lock_guard lock(m_listLock);
         m_entries.clear();
         m_registered = m_started = false;
@@ -89,8 +93,8 @@ void CHbaList::FillList()
     const std::lock_guard lock(m_listLock);
     const Clock::time_point now = Clock::now();
     hba_discovery_info_V3 record;
-    for (int more = HBADisc_GetFirstHbaV3(&record); more && !m_fillThread.Terminated();
-         more = HBADisc_GetNextHbaV3(&record))
+    for (int hasPort = HBADisc_GetFirstHbaV3(&record); hasPort && !m_fillThread.Terminated();
+         hasPort = HBADisc_GetNextHbaV3(&record))
         if (!FindEntry(record) && isSupportedByCallback(record))
             add(record, now);
 }
@@ -101,7 +105,8 @@ CHbaListEntry* CHbaList::FindEntry(const hba_discovery_info_V3& record)
     return found == m_entries.end() ? nullptr : &found->second;
 }
 
-// Older callers are spared the ports that their records cannot describe.
+// Returns whether the record of the callback can describe this port. The records of older versions have no fields for
+// converged ports, or for hosts that are only reached over IPv6.
 bool CHbaList::isSupportedByCallback(const hba_discovery_info_V3& record) const
 {
     const bool needsIpv6 = record.proxyOnly && record.proxyIp.flags & RM_IP_V6;
@@ -120,7 +125,7 @@ void CHbaList::add(const hba_discovery_info_V3& record, Clock::time_point now)
     DoClientCallBack(HBALIST_ADDED, entry);
 }
 
-// ---- Following changes
+// ---- Changes
 
 void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 {
@@ -129,7 +134,9 @@ void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 
 void CHbaList::handlePush(uint32_t reason)
 {
-    const bool dropsUnseen = m_isExpirySkipped;  // set from now on, it is for a cycle that has not ended yet
+    // RemoveHosts() can set m_isExpirySkipped while this function runs. The flag then concerns a later cycle, and must
+    // not be cleared below.
+    const bool isRemovalCycle = m_isExpirySkipped;
     std::unique_lock lock(m_listLock);
     if (!m_registered)
         return;
@@ -145,7 +152,7 @@ void CHbaList::handlePush(uint32_t reason)
         if (m_isRemovalCycleRefused.exchange(false)) {
             m_isRemovalCycleDue = true;
             m_expiryThread.Signal();
-        } else if (dropsUnseen) {
+        } else if (isRemovalCycle) {
             m_isExpirySkipped = false;
         }
         if (m_onDemandPending.exchange(false))
@@ -158,7 +165,7 @@ void CHbaList::UpdateList()
     const Clock::time_point now = Clock::now();
     ++m_currentPass;
     hba_discovery_info_V3 record;
-    for (int more = HBADisc_GetFirstHbaV3(&record); more; more = HBADisc_GetNextHbaV3(&record)) {
+    for (int hasPort = HBADisc_GetFirstHbaV3(&record); hasPort; hasPort = HBADisc_GetNextHbaV3(&record)) {
         if (CHbaListEntry* entry = FindEntry(record)) {
             entry->lastSeenPass = m_currentPass;
             entry->lastSeenTime = now;
@@ -173,32 +180,33 @@ void CHbaList::UpdateList()
 void CHbaList::update(CHbaListEntry& entry, const hba_discovery_info_V3& record)
 {
     using enum CHbaListEntry::VPortChange;
-    const auto tellIf = [&](bool isChanged, HbaListEvent type) {
+    const auto reportIf = [&](bool isChanged, HbaListEvent type) {
         if (isChanged)
             DoClientCallBack(type, entry);
     };
-    tellIf(std::exchange(entry.undiscovered, false), HBALIST_REDISCOVERED);
-    tellIf(entry.HbaInfoUpdate(record, m_callback.supportsProxyIp()), HBALIST_INFO_CHANGED);
-    tellIf(entry.TargetUpdate(record), HBALIST_TARGETS_CHANGED);
+    reportIf(std::exchange(entry.undiscovered, false), HBALIST_REDISCOVERED);
+    reportIf(entry.HbaInfoUpdate(record, m_callback.supportsProxyIp()), HBALIST_INFO_CHANGED);
+    reportIf(entry.TargetUpdate(record), HBALIST_TARGETS_CHANGED);
     const auto vports = entry.VPortUpdate(record);
-    tellIf(vports != None, vports == Ports ? HBALIST_VPORTS_CHANGED : HBALIST_VPORT_TARGETS_CHANGED);
-    tellIf(entry.iSCSINamesUpdate(), HBALIST_ISCSI_NAMES_CHANGED);
-    tellIf(entry.VFuncUpdate(record), HBALIST_VFS_CHANGED);
+    reportIf(vports != None, vports == Ports ? HBALIST_VPORTS_CHANGED : HBALIST_VPORT_TARGETS_CHANGED);
+    reportIf(entry.iSCSINamesUpdate(), HBALIST_ISCSI_NAMES_CHANGED);
+    reportIf(entry.VFuncUpdate(record), HBALIST_VFS_CHANGED);
 }
 
-// ---- Ports that are gone
+// ---- Missing ports
 
+// Removes the ports that the latest UpdateList() has not found, or marks them as undiscovered until they expire.
 void CHbaList::handleMissingPorts(Clock::time_point now)
 {
-    const bool atOnce = m_isExpirySkipped || m_expirationTime == HBALIST_EXPIRE_AT_ONCE;
+    const bool removesAtOnce = m_isExpirySkipped || m_expirationTime == HBALIST_EXPIRE_AT_ONCE;
     for (auto next = m_entries.begin(); next != m_entries.end();) {
-        const auto place = next++;
-        CHbaListEntry& entry = place->second;
+        const auto current = next++;
+        CHbaListEntry& entry = current->second;
         if (entry.lastSeenPass == m_currentPass)
             continue;
-        if (atOnce) {
+        if (removesAtOnce) {
             DoClientCallBack(HBALIST_REMOVED, entry);
-            m_entries.erase(place);
+            m_entries.erase(current);
         } else if (!std::exchange(entry.undiscovered, true)) {
             entry.lastSeenTime = now;
             DoClientCallBack(HBALIST_UNDISCOVERED, entry);
@@ -213,39 +221,42 @@ void* CHbaList::HbaExpireHbasThread(void* list)
     return nullptr;
 }
 
-// A port that is missed, a new expiration time, and a cycle that is due are signalled.
+// The function of the expiry thread. Other threads wake this thread with m_expiryThread.Signal() when a port is
+// missing, when the expiration time changes, or when m_isRemovalCycleDue is set.
 void CHbaList::HbaExpireHbasProc()
 {
     constexpr int NO_LIMIT = -1;
-    constexpr Clock::duration MARGIN = 500ms, LONGEST_WAIT = 24h;  // the wait counts milliseconds in an int
+    constexpr Clock::duration MARGIN = 500ms;
+    constexpr Clock::duration LONGEST_WAIT = 24h;  // WaitForSignal() takes the milliseconds as an int
     while (!m_expiryThread.Terminated()) {
         if (m_isRemovalCycleDue.exchange(false))
             startCycleAfterRemoval();
-        const std::optional<Clock::duration> left = removeExpiredPorts();
-        m_expiryThread.WaitForSignal(left ? int((std::min(*left, LONGEST_WAIT) + MARGIN) / 1ms) : NO_LIMIT);
+        const std::optional<Clock::duration> remaining = removeExpiredPorts();
+        m_expiryThread.WaitForSignal(remaining ? int((std::min(*remaining, LONGEST_WAIT) + MARGIN) / 1ms) : NO_LIMIT);
     }
 }
 
-// Removes the ports whose time is up. Returns the time that the next one has left.
+// Removes the undiscovered ports that have expired. Returns the time until the next port expires, or nullopt if no port
+// will expire.
 std::optional<Clock::duration> CHbaList::removeExpiredPorts()
 {
     const std::lock_guard lock(m_listLock);
     const int32_t seconds = m_expirationTime;
-    std::optional<Clock::duration> least;
+    std::optional<Clock::duration> shortestRemaining;
     for (auto next = m_entries.begin(); next != m_entries.end() && seconds != HBALIST_EXPIRE_NEVER;) {
-        const auto place = next++;
-        CHbaListEntry& entry = place->second;
+        const auto current = next++;
+        CHbaListEntry& entry = current->second;
         if (!entry.undiscovered)
             continue;
-        const Clock::duration left = entry.lastSeenTime + std::chrono::seconds(seconds) - Clock::now();
-        if (left > 0s) {
-            least = std::min(left, least.value_or(left));
+        const Clock::duration remaining = entry.lastSeenTime + std::chrono::seconds(seconds) - Clock::now();
+        if (remaining > 0s) {
+            shortestRemaining = std::min(remaining, shortestRemaining.value_or(remaining));
         } else {
             DoClientCallBack(HBALIST_REMOVED, entry);
-            m_entries.erase(place);
+            m_entries.erase(current);
         }
     }
-    return least;
+    return shortestRemaining;
 }
 
 }  // namespace cachedlist

@@ -1,5 +1,9 @@
-// The cached list. Three threads work on it, one at a time: the fill thread after each build, the client library's
-// with each push of the daemon, and the expiry thread. Discovery has a CHbaList too, hence the namespace.
+// The cached list of ports. Three threads change the list, each of them with the list locked:
+//   - the fill thread adds all ports after BuildNewList()
+//   - a thread of the discovery client updates the list after each push of the daemon
+//   - the expiry thread removes ports that discovery has not found for a certain time
+//
+// The namespace is necessary because the folder discovery also defines a class CHbaList.
 #pragma once
 
 #include <atomic>
@@ -13,7 +17,8 @@
 
 namespace cachedlist {
 
-// The caller's function, in one of the five versions.
+// A callback function of one of the five versions, with its user data. Calling a ListCallback without a function does
+// nothing.
 class ListCallback {
 public:
     ListCallback() = default;
@@ -26,10 +31,10 @@ public:
 
     bool supportsConvergedPorts() const { return version() >= 3; }
     bool supportsProxyIp() const { return version() >= 4; }
-    void operator()(HbaListEvent type, CHbaListEntry* entry) const;
+    void operator()(HbaListEvent type, CHbaListEntry* entry) const;  // entry is null for events without a port
 
 private:
-    size_t version() const { return m_function.index(); }  // 0: there is none
+    size_t version() const { return m_function.index(); }  // from 1 to 5, or 0 if there is no function
 
     std::variant<std::monostate, HbaListCallBack, HbaListCallBackV2, HbaListCallBackV3, HbaListCallBackV4,
                  HbaListCallBackV5>
@@ -37,34 +42,43 @@ private:
     void* m_userData = nullptr;
 };
 
-// One of discovery's two intervals, as it was last read or set.
+// The time between two in-band cycles, or between two out-of-band cycles. The object stores the value that this process
+// has last read or set. Other processes can change the setting.
 class DiscoveryInterval {
 public:
     explicit DiscoveryInterval(const IntervalSetting& setting);
 
     uint32_t cachedSeconds() const { return m_seconds; }
     uint32_t defaultSeconds() const { return m_defaultSeconds; }
-    uint32_t effectiveSeconds() const;  // the default for 0 too
+    // Returns the stored value, or the default if this value is less than MIN_INTERVAL. So 0 also returns the default.
+    uint32_t effectiveSeconds() const;
+    // Reads the setting, and stores its value. Returns the value, or the default if the value is not allowed.
     uint32_t read();
+    // Stores the value in this object, but not in the settings. Ignores a value that is not allowed.
     void setIfAllowed(uint32_t seconds);
 
 private:
     const char* const m_key;
     const uint32_t m_defaultSeconds;
-    std::atomic<uint32_t> m_seconds = 1;  // too short: discovery takes its default
+    // Keeps this value if the setting is missing. Discovery uses its default instead, because 1 is not allowed.
+    std::atomic<uint32_t> m_seconds = 1;
 };
 
 class CHbaList {
 public:
     CHbaList();
 
-    // Has every port told anew, to this callback. Starts discovery when that has not succeeded yet.
+    // Clears the list, and starts to add all ports again, which are reported to this callback. Also starts discovery,
+    // unless an earlier call has already started it.
     void BuildNewList(const ListCallback& callback);
+    // Clears the list without reporting this, and stops discovery in this process.
     void TerminateDiscovery();
 
     void DoDiscoveryNow();
     void KillDiscoveryCycle();
-    // remove(index) is true when it removed that host; so is the result when any was.
+    // Calls remove for each index from 0 to count - 1. remove returns whether it has removed the host with this index.
+    // Then starts a discovery cycle, after which the ports of these hosts leave the list at once. Returns true if any
+    // host was removed.
     bool RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& remove);
 
     void SetUndiscoveredHbaExpirationTime(int32_t seconds);
@@ -84,7 +98,7 @@ private:
     void handlePush(uint32_t reason);
     void startCycleAfterRemoval();
 
-    // With the list locked.
+    // The functions below must be called with m_listLock locked.
     void startDiscovery();
     void UpdateList();
     CHbaListEntry* FindEntry(const hba_discovery_info_V3& record);
@@ -94,27 +108,31 @@ private:
     void handleMissingPorts(Clock::time_point now);
     void DoClientCallBack(HbaListEvent type, CHbaListEntry& entry) const { m_callback(type, &entry); }
 
-    std::mutex m_controlLock;  // builds and terminations take turns; they join threads, which need the list's lock
+    // BuildNewList() and TerminateDiscovery() hold this lock. They cannot use m_listLock for this, because they wait
+    // for threads that need m_listLock.
+    std::mutex m_controlLock;
     CRizThread m_fillThread;
     CRizThread m_expiryThread;
 
-    CRizThreadLock m_listLock;  // over what follows, and held while a port is told
+    CRizThreadLock m_listLock;  // guards the members up to m_started; also held while a port is reported
     std::map<HBA_NAME, CHbaListEntry> m_entries;
     ListCallback m_callback;
-    uint64_t m_currentPass = 0;
-    bool m_registered = false;
-    bool m_started = false;
+    uint64_t m_currentPass = 0;  // the number of calls of UpdateList()
+    bool m_registered = false;   // DiscoveryCallback() is registered
+    bool m_started = false;      // discovery has been started
 
-    std::atomic<int32_t> m_expirationTime;
-    std::atomic<bool> m_onDemandPending = false;
-    std::atomic<int> m_runningRemovals = 0;             // of hosts, that are under way
-    std::atomic<bool> m_isExpirySkipped = false;        // the ports of removed hosts are not to wait for their expiry
-    std::atomic<bool> m_isRemovalCycleRefused = false;  // the one that finds them gone: another one was running
-    std::atomic<bool> m_isRemovalCycleDue = false;      // that one has ended, and the expiry thread asks again
+    std::atomic<int32_t> m_expirationTime;        // in seconds, or HBALIST_EXPIRE_NEVER or HBALIST_EXPIRE_AT_ONCE
+    std::atomic<bool> m_onDemandPending = false;  // a cycle of DoDiscoveryNow() has not ended yet
+    std::atomic<int> m_runningRemovals = 0;       // the number of threads in RemoveHosts()
+
+    // After the removal of hosts, one more discovery cycle must run, in which their ports are missing.
+    std::atomic<bool> m_isExpirySkipped = false;        // missing ports leave the list at once until this cycle ends
+    std::atomic<bool> m_isRemovalCycleRefused = false;  // this cycle could not start, because another one was running
+    std::atomic<bool> m_isRemovalCycleDue = false;      // the other cycle has ended: the expiry thread starts this one
 };
 
-// Built at first use, and never destroyed: its threads may still run while the process ends. A forked child has its
-// own.
+// Returns the list of this process. The list is created at the first call, and never destroyed, because its threads may
+// still be running when the process ends. A forked child gets a new list.
 CHbaList& g_HbaList();
 
 }  // namespace cachedlist

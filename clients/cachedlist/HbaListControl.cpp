@@ -1,4 +1,4 @@
-// What a caller steers through the list: times, cycles, and the removal of hosts.
+// The functions of the cached list that change settings, start discovery cycles and remove hosts.
 #include <algorithm>
 
 #include "clients/cachedlist/HbaList.h"
@@ -7,12 +7,12 @@
 
 namespace cachedlist {
 
-// ---- Intervals. The daemon writes them into the settings.
+// ---- Intervals. The daemon writes them to the settings, so this library only reads them.
 
-static int32_t readSetting(const char* key, int32_t otherwise)
+static int32_t readSetting(const char* key, int32_t defaultValue)
 {
-    getDiscConfigIntValue(&otherwise, key);
-    return otherwise;
+    getDiscConfigIntValue(&defaultValue, key);
+    return defaultValue;
 }
 
 DiscoveryInterval::DiscoveryInterval(const IntervalSetting& setting)
@@ -43,8 +43,10 @@ void DiscoveryInterval::setIfAllowed(uint32_t seconds)
 // ---- The expiration time
 
 constexpr char EXPIRATION_KEY[] = "EXP_TIME";
-constexpr int32_t DEFAULT_EXPIRATION = 1800, LEAST_EXPIRATION = 10;
+constexpr int32_t DEFAULT_EXPIRATION = 1800;  // in seconds
+constexpr int32_t MIN_EXPIRATION = 10;        // in seconds
 
+// Returns the default for values below HBALIST_EXPIRE_NEVER, and other values unchanged.
 static int32_t validExpiration(int32_t seconds)
 {
     return seconds < HBALIST_EXPIRE_NEVER ? DEFAULT_EXPIRATION : seconds;
@@ -54,7 +56,7 @@ CHbaList::CHbaList() : m_expirationTime(validExpiration(readSetting(EXPIRATION_K
 
 void CHbaList::SetUndiscoveredHbaExpirationTime(int32_t seconds)
 {
-    seconds = seconds > 0 ? std::max(seconds, LEAST_EXPIRATION) : validExpiration(seconds);
+    seconds = seconds > 0 ? std::max(seconds, MIN_EXPIRATION) : validExpiration(seconds);
     m_expirationTime = seconds;
     m_expiryThread.Signal();
     setDiscConfigIntValue(seconds, EXPIRATION_KEY);
@@ -63,7 +65,7 @@ void CHbaList::SetUndiscoveredHbaExpirationTime(int32_t seconds)
 int32_t CHbaList::GetUndiscoveredHbaExpirationTime()
 {
     const int32_t seconds = validExpiration(readSetting(EXPIRATION_KEY, m_expirationTime));
-    if (m_expirationTime.exchange(seconds) != seconds)  // another process has set it
+    if (m_expirationTime.exchange(seconds) != seconds)  // another process has changed the setting
         m_expiryThread.Signal();
     return seconds;
 }
@@ -87,35 +89,37 @@ void CHbaList::KillDiscoveryCycle()
 static void waitForEndOfCycle()
 {
     constexpr int ATTEMPTS = 10;
-    constexpr uint32_t PAUSE = 500'000;  // microseconds
+    constexpr uint32_t PAUSE_US = 500'000;
     for (int attempt = 0; attempt < ATTEMPTS && HBADisc_InDiscoveryCycle(); ++attempt)
-        riz_usleep(PAUSE);
+        riz_usleep(PAUSE_US);
 }
 
-// Until the cycle that this ends with, the list stays as it is: a push would tell the hosts' ports as undiscovered.
+// While this function runs, pushes do not change the list. Otherwise the ports of the removed hosts would be reported
+// as undiscovered, and not as removed.
 bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& remove)
 {
-    constexpr uint32_t SETTLING = 2'000'000;  // microseconds
+    constexpr uint32_t REMOVAL_DELAY_US = 2'000'000;
     ++m_runningRemovals;
-    bool isAnyRemoved = false;
+    bool hasRemovedHost = false;
     {
         const std::lock_guard lock(m_listLock);
         for (uint32_t i = 0; i < count; ++i)
-            isAnyRemoved |= remove(i);
+            hasRemovedHost |= remove(i);
     }
-    riz_usleep(SETTLING);
+    riz_usleep(REMOVAL_DELAY_US);
     waitForEndOfCycle();
     m_isExpirySkipped = true;
-    --m_runningRemovals;  // before the cycle, which may end at once
+    --m_runningRemovals;  // must be done before the cycle starts, because the push at its end must update the list
     startCycleAfterRemoval();
-    return isAnyRemoved;
+    return hasRemovedHost;
 }
 
-// Starts the cycle that misses the ports of removed hosts. One that runs already may have read them before: then it has
-// to come after that.
+// Starts the discovery cycle in which the ports of removed hosts are missing. If another cycle is running, it may
+// already have read these ports. In this case, the expiry thread calls this function again after the end of that cycle.
 void CHbaList::startCycleAfterRemoval()
 {
-    m_isRemovalCycleRefused = true;  // before the answer: the end of the cycle that runs may come first
+    // Set before the request, because the running cycle may end before HBADisc_StartDiscoveryCycle() returns.
+    m_isRemovalCycleRefused = true;
     if (HBADisc_StartDiscoveryCycle())
         m_isRemovalCycleRefused = false;
 }

@@ -15,17 +15,17 @@ CHbaListEntry::CHbaListEntry(const hba_discovery_info_V3& record, Clock::time_po
     m_discInfo.targetCount = m_discInfo.vportCount = m_discInfo.virtualFunctionCount = 0;
 }
 
-// ---- The port itself
+// ---- The record of the port
 
 template <size_t SIZE>
-static bool sameText(const char (&a)[SIZE], const char (&b)[SIZE])
+static bool isSameText(const char (&a)[SIZE], const char (&b)[SIZE])
 {
     return strncmp(a, b, SIZE) == 0;
 }
 
-// These give the field the newer value; true when that is another.
+// Both functions set the field to the newer value, and return whether it has changed.
 template <typename Value>
-static bool take(Value& field, const Value& newer)
+static bool updateValue(Value& field, const Value& newer)
 {
     if (memcmp(&field, &newer, sizeof field) == 0)
         return false;
@@ -34,107 +34,109 @@ static bool take(Value& field, const Value& newer)
 }
 
 template <size_t SIZE>
-static bool take(char (&field)[SIZE], const char (&newer)[SIZE])
+static bool updateValue(char (&field)[SIZE], const char (&newer)[SIZE])
 {
-    if (sameText(field, newer))
+    if (isSameText(field, newer))
         return false;
     memcpy(field, newer, SIZE);
     return true;
 }
 
-static bool takeFoundOn(hba_discovery_info_V3& cached, const hba_discovery_info_V3& record)
+static bool updateFoundOn(hba_discovery_info_V3& cached, const hba_discovery_info_V3& record)
 {
-    if (!take(cached.foundOnCount, record.foundOnCount))
+    if (!updateValue(cached.foundOnCount, record.foundOnCount))
         return false;
     std::ranges::copy(record.foundOn, cached.foundOn);
     return true;
 }
 
-static bool takeProxyIp(RM_IP_INFO& cached, const RM_IP_INFO& newer)
+static bool updateProxyIp(RM_IP_INFO& cached, const RM_IP_INFO& newer)
 {
     const size_t length = addressLength(newer.flags & RM_IP_V6);
     const bool isSame = cached.port == newer.port && !((cached.flags ^ newer.flags) & RM_IP_V6) &&
                         memcmp(cached.address, newer.address, length) == 0;
-    return !isSame && take(cached, newer);
+    return !isSame && updateValue(cached, newer);
 }
 
-// Maker, model and kind of function stay those that the port was added with.
-bool CHbaListEntry::HbaInfoUpdate(const hba_discovery_info_V3& record, bool withProxyIp)
+// Fields that are not in this list, such as the manufacturer, keep the value that they had when the port was added.
+bool CHbaListEntry::HbaInfoUpdate(const hba_discovery_info_V3& record, bool includesProxyIp)
 {
     hba_discovery_info_V3& cached = m_discInfo;
     const bool hasFabric = !(record.specialFeatures & (FUNCTION_ISCSI | FUNCTION_NIC));
     const bool changes[] = {
-        take(cached.localPort, record.localPort),
-        take(cached.info.adapterType, record.info.adapterType),
-        take(cached.info.hostName, record.info.hostName),
-        take(cached.info.wwnn, record.info.wwnn),
-        hasFabric && take(cached.info.fabricName, record.info.fabricName),
-        hasFabric && takeFoundOn(cached, record),
-        hasFabric && take(cached.targetBindType, record.targetBindType),
-        withProxyIp && take(cached.hasProxyIp, record.hasProxyIp),
-        withProxyIp && record.hasProxyIp && takeProxyIp(cached.proxyIp, record.proxyIp),
-        take(cached.proxyHost, record.proxyHost),
-        take(cached.proxyOnly, record.proxyOnly),
-        take(cached.linkStatus, record.linkStatus),
-        take(cached.serialNumber, record.serialNumber),
-        take(cached.portId, record.portId),
+        updateValue(cached.localPort, record.localPort),
+        updateValue(cached.info.adapterType, record.info.adapterType),
+        updateValue(cached.info.hostName, record.info.hostName),
+        updateValue(cached.info.wwnn, record.info.wwnn),
+        hasFabric && updateValue(cached.info.fabricName, record.info.fabricName),
+        hasFabric && updateFoundOn(cached, record),
+        hasFabric && updateValue(cached.targetBindType, record.targetBindType),
+        includesProxyIp && updateValue(cached.hasProxyIp, record.hasProxyIp),
+        includesProxyIp && record.hasProxyIp && updateProxyIp(cached.proxyIp, record.proxyIp),
+        updateValue(cached.proxyHost, record.proxyHost),
+        updateValue(cached.proxyOnly, record.proxyOnly),
+        updateValue(cached.linkStatus, record.linkStatus),
+        updateValue(cached.serialNumber, record.serialNumber),
+        updateValue(cached.portId, record.portId),
     };
     return std::ranges::count(changes, true) != 0;
 }
 
-// ---- Its targets
+// ---- Targets
 
-// As many as discovery delivers, of the number that it announced.
+// Reads a list from discovery. count is the expected number of entries. The list can be shorter if discovery returns
+// fewer entries.
 template <typename Entry, typename Fetch>
-static std::vector<Entry> fetch(uint32_t count, Fetch fetchInto)
+static std::vector<Entry> readEntries(uint32_t count, Fetch readInto)
 {
     std::vector<Entry> entries(count);
     if (count != 0)
-        fetchInto(entries.data(), &count);
+        readInto(entries.data(), &count);
     entries.resize(count);
     return entries;
 }
 
-static bool sameTarget(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
+static bool isSameTarget(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
 {
-    return a.wwpn == b.wwpn && a.Type == b.Type && a.d_id == b.d_id && sameText(a.OSDeviceName, b.OSDeviceName) &&
+    return a.wwpn == b.wwpn && a.Type == b.Type && a.d_id == b.d_id && isSameText(a.OSDeviceName, b.OSDeviceName) &&
            a.pathID == b.pathID && a.targetID == b.targetID && a.lun == b.lun && a.nodeState == b.nodeState;
 }
 
-// The entries of an iSCSI function hold another record.
-static bool sameIscsiTarget(const RM_NodeInfoEntry& first, const RM_NodeInfoEntry& second)
+// Like isSameTarget(), for targets of iSCSI functions. Their entries contain an _RM_ISCSI_TARGET instead.
+static bool isSameIscsiTarget(const RM_NodeInfoEntry& first, const RM_NodeInfoEntry& second)
 {
     constexpr uint8_t STATE = ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED;
     const auto a = loadLe<_RM_ISCSI_TARGET>(&first), b = loadLe<_RM_ISCSI_TARGET>(&second);
-    return sameText(a.name, b.name) && sameText(a.alias, b.alias) && !((a.flags ^ b.flags) & STATE);
+    return isSameText(a.name, b.name) && isSameText(a.alias, b.alias) && !((a.flags ^ b.flags) & STATE);
 }
 
-// In whatever order; in the same one, which is the rule, each is compared once.
-static bool sameTargets(const Targets& cached, const Targets& newer, decltype(sameTarget)* same = sameTarget)
+// Compares the lists without regard to the order of their targets. This is fast if the order is the same, which is
+// usual.
+static bool haveSameTargets(const Targets& cached, const Targets& newer, decltype(isSameTarget)* same = isSameTarget)
 {
     return std::ranges::is_permutation(cached, newer, same);
 }
 
 bool CHbaListEntry::TargetUpdate(const hba_discovery_info_V3& record)
 {
-    Targets targets =
-        fetch<RM_NodeInfoEntry>(record.targetCount, [&](auto... into) { HBADisc_GetTargetMappings(name(), into...); });
-    if (sameTargets(m_targets, targets, record.specialFeatures & FUNCTION_ISCSI ? sameIscsiTarget : sameTarget))
+    Targets targets = readEntries<RM_NodeInfoEntry>(record.targetCount,
+                                                    [&](auto... into) { HBADisc_GetTargetMappings(name(), into...); });
+    if (haveSameTargets(m_targets, targets, record.specialFeatures & FUNCTION_ISCSI ? isSameIscsiTarget : isSameTarget))
         return false;
     m_targets = std::move(targets);
     m_discInfo.targetCount = uint32_t(m_targets.size());
     return true;
 }
 
-// ---- Its virtual ports
+// ---- Virtual ports
 
 CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V3& record)
 {
     auto vports =
-        fetch<discovery_vport_info>(record.vportCount, [&](auto... into) { HBADisc_GetVPorts(name(), into...); });
+        readEntries<discovery_vport_info>(record.vportCount, [&](auto... into) { HBADisc_GetVPorts(name(), into...); });
     std::vector<Targets> targets;
     for (discovery_vport_info& vport : vports) {
-        targets.push_back(fetch<RM_NodeInfoEntry>(
+        targets.push_back(readEntries<RM_NodeInfoEntry>(
             vport.targetCount, [&](auto... into) { HBADisc_GetVPortTargets(name(), vport.wwpn, into...); }));
         vport.targetCount = uint32_t(targets.back().size());
     }
@@ -142,7 +144,7 @@ CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V
     VPortChange change = vports.size() == m_vports.size() ? VPortChange::None : VPortChange::Ports;
     for (size_t i = 0; i < m_vports.size() && change == VPortChange::None; ++i) {
         const auto found = std::ranges::find(vports, m_vports[i].wwpn, &discovery_vport_info::wwpn);
-        if (found == vports.end() || !sameTargets(m_vportTargets[i], targets[size_t(found - vports.begin())]))
+        if (found == vports.end() || !haveSameTargets(m_vportTargets[i], targets[size_t(found - vports.begin())]))
             change = VPortChange::Targets;
     }
     if (change != VPortChange::None) {
@@ -153,9 +155,9 @@ CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V
     return change;
 }
 
-// ---- What converged functions have
+// ---- Data of converged ports
 
-// The default name stays the first that was told.
+// Changes of the default name are ignored: the entry keeps the first one.
 bool CHbaListEntry::iSCSINamesUpdate()
 {
     discovery_iscsi_names names{};
@@ -165,11 +167,11 @@ bool CHbaListEntry::iSCSINamesUpdate()
         m_iscsiNames = names;
         return true;
     }
-    const bool isRenamed = take(m_iscsiNames->initiatorName, names.initiatorName);
-    return take(m_iscsiNames->alias, names.alias) || isRenamed;
+    const bool isRenamed = updateValue(m_iscsiNames->initiatorName, names.initiatorName);
+    return updateValue(m_iscsiNames->alias, names.alias) || isRenamed;
 }
 
-// Only their number counts.
+// Returns true only if the number of virtual functions has changed. Other changes of their addresses are ignored.
 bool CHbaListEntry::VFuncUpdate(const hba_discovery_info_V3& record)
 {
     uint32_t count = record.virtualFunctionCount;
@@ -182,7 +184,7 @@ bool CHbaListEntry::VFuncUpdate(const hba_discovery_info_V3& record)
             return false;
         count = block->count;
     }
-    if (!take(m_discInfo.virtualFunctionCount, count))
+    if (!updateValue(m_discInfo.virtualFunctionCount, count))
         return false;
     m_vfAddrs = count != 0 ? std::move(words) : std::vector<uint32_t>();
     return true;
@@ -191,7 +193,7 @@ bool CHbaListEntry::VFuncUpdate(const hba_discovery_info_V3& record)
 // ---- The records of callbacks
 
 template <typename Entry>
-static Entry* orNull(std::vector<Entry>& entries)
+static Entry* dataOrNull(std::vector<Entry>& entries)
 {
     return entries.empty() ? nullptr : entries.data();
 }
@@ -200,18 +202,18 @@ template <typename Record>
 Record CHbaListEntry::createCallbackRecord(std::vector<RM_NodeInfoEntry*>& vportTargets)
 {
     Record record{};
-    memcpy(&record.discInfo, &m_discInfo, sizeof record.discInfo);  // the older versions are its beginning
-    record.targets = orNull(m_targets);
+    memcpy(&record.discInfo, &m_discInfo, sizeof record.discInfo);  // older records are a prefix of the newest one
+    record.targets = dataOrNull(m_targets);
     if constexpr (requires { record.vports; }) {
         for (Targets& targets : m_vportTargets)
-            vportTargets.push_back(orNull(targets));
-        record.vports = orNull(m_vports);
-        record.vportTargets = orNull(vportTargets);
+            vportTargets.push_back(dataOrNull(targets));
+        record.vports = dataOrNull(m_vports);
+        record.vportTargets = dataOrNull(vportTargets);
     }
     if constexpr (requires { record.iscsiNames; })
         record.iscsiNames = m_iscsiNames ? &*m_iscsiNames : nullptr;
     if constexpr (requires { record.vfAddrs; })
-        record.vfAddrs = reinterpret_cast<discovery_vf_addrs*>(orNull(m_vfAddrs));
+        record.vfAddrs = reinterpret_cast<discovery_vf_addrs*>(dataOrNull(m_vfAddrs));
     return record;
 }
 

@@ -1,4 +1,4 @@
-// The exported calls.
+// The exported functions of the cached list (see hbalist.h).
 #include "clients/cachedlist/HbaList.h"
 #include "common/Settings.h"
 
@@ -12,12 +12,12 @@ void HBAList_EnumHbas(HbaListCallBack callback, void* userData)
     g_HbaList().BuildNewList({callback, userData});
 }
 
-// The callers of the later versions ask CIM hosts too, and need their credentials.
+// Starts the list for the versions from 2 on, which also read the file of CIM hosts again.
 static void buildWithCimHosts(const cachedlist::ListCallback& callback)
 {
-    constexpr uint32_t SETTLING = 2'000'000;  // microseconds
+    constexpr uint32_t CIM_UPDATE_DELAY_US = 2'000'000;
     g_HbaList().BuildNewList(callback);
-    riz_usleep(SETTLING);
+    riz_usleep(CIM_UPDATE_DELAY_US);
     HBADisc_UpdateCimEntries();
 }
 
@@ -46,7 +46,7 @@ void HBAList_TerminateEnum()
     g_HbaList().TerminateDiscovery();
 }
 
-// ---- Cycles
+// ---- Discovery cycles
 
 void HBAList_PauseDiscovery()
 {
@@ -135,6 +135,8 @@ int HBAList_StartAddMultipleOOBHosts()
     return HBADisc_AddOOBHostA(marker);
 }
 
+// Removes hosts from the host list, and their ports from the cached list. Returns 0 if any host was removed,
+// otherwise 1.
 template <typename Host>
 static int removeHosts(Host** hosts, uint32_t count, int (*remove)(Host*))
 {
