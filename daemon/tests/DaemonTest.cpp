@@ -39,15 +39,18 @@ std::optional<Client::Push> Client::receivePush()
     return push;
 }
 
-bool isUserServed(const char* user)
+bool canUserReadPortList(const char* user)
 {
-    constexpr int ANSWERED = 1, CLOSED = 2;
+    constexpr int SETUID_FAILED = 0, ANSWERED = 1, CLOSED = 2;  // exit statuses of the client process
     const uid_t id = getpwnam(user)->pw_uid;
-    const int seen = RunningDaemon([id] {
-                         return setuid(id) ? 0 : Client(DISC_REQ_GET_LIST).receivePush() ? ANSWERED : CLOSED;
-                     }).wait();
-    EXPECT_TRUE(seen == ANSWERED || seen == CLOSED);
-    return seen == ANSWERED;
+    RunningDaemon client([id] {  // here, the child process is not a daemon, but a client
+        if (setuid(id) != 0)
+            return SETUID_FAILED;
+        return Client(DISC_REQ_GET_LIST).receivePush() ? ANSWERED : CLOSED;
+    });
+    const int status = client.wait();
+    EXPECT_TRUE(status == ANSWERED || status == CLOSED);
+    return status == ANSWERED;
 }
 
 RunningDaemon::RunningDaemon(const std::function<int()>& run) : m_process(fork())
@@ -58,10 +61,12 @@ RunningDaemon::RunningDaemon(const std::function<int()>& run) : m_process(fork()
 
 bool RunningDaemon::waitUntilServing()
 {
-    for (int attempt = 0; attempt < 5000; ++attempt) {
+    constexpr int ATTEMPTS = 5000;
+    constexpr useconds_t PAUSE_US = 20'000;
+    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
         if (connectToDaemon())
             return true;
-        usleep(20000);
+        usleep(PAUSE_US);
     }
     return false;
 }
@@ -87,5 +92,6 @@ int execDaemon(const char* argument)
 {
     const auto tests = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     execl((tests.parent_path() / "bin" / DAEMON_NAME).c_str(), DAEMON_NAME, argument, nullptr);
-    return 127;
+    constexpr int NOT_STARTED = 127;  // as a shell does
+    return NOT_STARTED;
 }

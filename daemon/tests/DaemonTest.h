@@ -1,4 +1,4 @@
-// For tests that talk to a running daemon as its clients do.
+// Helpers for tests that start a daemon, and send requests to it.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -14,9 +14,10 @@
 #include "common/Files.h"
 #include "daemon/SocketProtocol.h"
 
-// A connection to the daemon, with the request written already.
+// A connection to the daemon.
 class Client {
 public:
+    // Connects, and sends the code of the request (see DaemonRequest).
     explicit Client(int32_t request);
 
     void send(const void* data, size_t size) { EXPECT_EQ(writen(m_socket.get(), data, size), int(size)); }
@@ -26,29 +27,35 @@ public:
         send(&value, sizeof value);
     }
 
+    // Returns nullopt if the daemon closes the connection.
     template <typename Value>
     std::optional<Value> receive()
     {
         Value value;
         return readn(m_socket.get(), &value, sizeof value) == sizeof value ? std::optional(value) : std::nullopt;
     }
-    bool waitForEnd()  // waits for it
+    // Waits until the daemon closes the connection. Returns false if it sends something instead.
+    bool waitUntilClosed()
     {
-        char more;
-        return readn(m_socket.get(), &more, 1) <= 0;
+        char unexpected;
+        return readn(m_socket.get(), &unexpected, 1) <= 0;
     }
     bool hasInput(int limitMs) const { return waitForEvent(POLLIN, limitMs); }
-    bool isClosedByDaemon(int limitMs) const { return waitForEvent(POLLRDHUP, limitMs); }  // the daemon has closed; there may be input
+    // Returns true even if there are data that the client has not read yet.
+    bool isClosedByDaemon(int limitMs) const { return waitForEvent(POLLRDHUP, limitMs); }
 
     struct Push {
         uint32_t reason;
         std::vector<PushedPort> ports;
     };
+    // Returns nullopt if the daemon closes the connection before the end of the push.
     std::optional<Push> receivePush();
-    uint32_t receiveReason()  // of a whole push; ~0: there was none
+    // Receives a push, and returns its reason, or NO_PUSH if the daemon closes the connection.
+    uint32_t receiveReason()
     {
+        constexpr uint32_t NO_PUSH = ~0u;
         const auto push = receivePush();
-        return push ? push->reason : ~0u;
+        return push ? push->reason : NO_PUSH;
     }
 
 private:
@@ -61,16 +68,16 @@ private:
     Descriptor m_socket;
 };
 
-// A client that the daemon tells about every callback.
+// A client that receives a push after each discovery callback.
 struct RegisteredClient : Client {
     RegisteredClient() : Client(DISC_REQ_REGISTER), id(receive<RegistrationId>().value()) {}
     const RegistrationId id;
 };
 
-// Whether the daemon serves a client that this user runs.
-bool isUserServed(const char* user);
+// Returns whether a process of this user receives the list of ports from the daemon.
+bool canUserReadPortList(const char* user);
 
-// The daemon in a process of its own. Asked to end, at the latest when this goes, it has to end well.
+// A daemon in a child process. The destructor stops the daemon, and checks that its exit status is 0.
 class RunningDaemon {
 public:
     explicit RunningDaemon(const std::function<int()>& run);
@@ -84,9 +91,9 @@ public:
     }
 
     pid_t pid() const { return m_process; }
-    static bool waitUntilServing();
-    int wait();  // its exit status; 128 and the signal's number when one ended it
-    int stop()
+    static bool waitUntilServing();  // waits until clients can connect; false after 100 seconds
+    int wait();                      // waits for the end, and returns the exit status, or 128 + the number of a signal
+    int stop()                       // sends SIGTERM, and then does the same as wait()
     {
         kill(m_process, SIGTERM);
         return wait();
@@ -96,8 +103,9 @@ private:
     pid_t m_process;
 };
 
-// The daemon's main function; an empty argument is none.
+// Calls runDaemon() with this argument, or without arguments if the text is empty.
 int runDaemonWith(std::string argument);
 
-// Replaces the calling process by the built program, with the real discovery; returns only when that fails.
+// Replaces the calling process by the program varezuderozuv, which uses the real discovery. Returns only after a
+// failure.
 int execDaemon(const char* argument);

@@ -21,74 +21,77 @@ std::vector<CIMCredentials> cimHosts;
 
 namespace {
 struct Pipe {
-    Descriptor out, in;
+    Descriptor readEnd, writeEnd;
     void open()
     {
         int ends[2] = {-1, -1};
         (void)!pipe(ends);
-        out.reset(ends[0]);
-        in.reset(ends[1]);
+        readEnd.reset(ends[0]);
+        writeEnd.reset(ends[1]);
     }
 };
-Pipe gCalls, gReasons, gDone;
+Pipe gCallPipe, gReasonPipe, gDonePipe;
 
 HbaDiscCallBack gCallBack;
 
-// As in the library: one thread walks, all others wait for the end of its walk.
-std::mutex gWalk;
-size_t gPosition;
+// Like the real library, this one lets only one thread iterate over the ports. Other threads wait until the end of the
+// iteration.
+std::mutex gIterationLock;
+size_t gIterationPosition;
 
-const PushedPort* find(const HBA_NAME& name)
+const PushedPort* findPort(const HBA_NAME& name)
 {
     const auto found = std::ranges::find_if(ports, [&](const PushedPort& port) { return port.info.info.wwpn == name; });
     return found == ports.end() ? nullptr : &*found;
 }
 
-void note(const char* format, ...) __attribute__((format(printf, 1, 2)));
-void note(const char* format, ...)
+// Writes a line to gCallPipe, from which the test reads it.
+void recordCall(const char* format, ...) __attribute__((format(printf, 1, 2)));
+void recordCall(const char* format, ...)
 {
     va_list arguments;
     va_start(arguments, format);
-    vdprintf(gCalls.in.get(), format, arguments);
+    vdprintf(gCallPipe.writeEnd.get(), format, arguments);
     va_end(arguments);
 }
 
-template <typename Source, typename Entry, typename Part = std::identity>
-int copy(const std::vector<Source>& from, Entry* to, uint32_t* count, Part part = {})
+// Copies at most *count entries, and sets *count to the number of copied ones. Returns how many did not fit.
+template <typename Source, typename Entry, typename Projection = std::identity>
+int copyEntries(const std::vector<Source>& from, Entry* to, uint32_t* count, Projection projection = {})
 {
     *count = std::min<size_t>(*count, from.size());
-    std::ranges::transform(from.begin(), from.begin() + *count, to, part);
+    std::ranges::transform(from.begin(), from.begin() + *count, to, projection);
     return from.size() - *count;
 }
 }  // namespace
 
-void prepare()
+void reset()
 {
     ports.clear();
     cimHosts.clear();
-    gCalls.open();
-    gReasons.open();
-    gDone.open();
+    gCallPipe.open();
+    gReasonPipe.open();
+    gDonePipe.open();
 }
 
 void triggerCallback(uint32_t reason)
 {
     char done;
-    (void)!write(gReasons.in.get(), &reason, sizeof reason);
-    (void)!read(gDone.out.get(), &done, 1);
+    (void)!write(gReasonPipe.writeEnd.get(), &reason, sizeof reason);
+    (void)!read(gDonePipe.readEnd.get(), &done, 1);
 }
 
 std::string waitForNextCall()
 {
     std::string call;
-    for (char next; read(gCalls.out.get(), &next, 1) == 1 && next != '\n';)
+    for (char next; read(gCallPipe.readEnd.get(), &next, 1) == 1 && next != '\n';)
         call += next;
     return call;
 }
 
-bool hasCalls()
+bool hasMoreCalls()
 {
-    pollfd calls{gCalls.out.get(), POLLIN, 0};
+    pollfd calls{gCallPipe.readEnd.get(), POLLIN, 0};
     return poll(&calls, 1, 0) > 0;
 }
 
@@ -99,21 +102,21 @@ using namespace directed;
 void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void*)
 {
     gCallBack = callback;
-    note("RegisterCallBack %u\n", mask);
+    recordCall("RegisterCallBack %u\n", mask);
 }
 
 int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t localOnly)
 {
-    SM_Init();  // a step of the library's start
-    note("StartupEx %u %u %u\n", interval, oobInterval, localOnly);
-    const auto serve = [] {
-        for (uint32_t reason; read(gReasons.out.get(), &reason, sizeof reason) == sizeof reason;) {
+    SM_Init();  // the real library does this, too, and the daemon needs it to check its clients
+    recordCall("StartupEx %u %u %u\n", interval, oobInterval, localOnly);
+    const auto callBackForEachReason = [] {
+        for (uint32_t reason; read(gReasonPipe.readEnd.get(), &reason, sizeof reason) == sizeof reason;) {
             gCallBack(reason, nullptr);
-            (void)!write(gDone.in.get(), "", 1);
+            (void)!write(gDonePipe.writeEnd.get(), "", 1);
         }
     };
     try {
-        std::thread(serve).detach();
+        std::thread(callBackForEachReason).detach();
         return 1;
     } catch (const std::system_error&) {
         return 0;
@@ -124,53 +127,53 @@ void HBADisc_Terminate() {}
 
 int HBADisc_StartDiscoveryCycle()
 {
-    note("StartDiscoveryCycle\n");
+    recordCall("StartDiscoveryCycle\n");
     return 1;
 }
 
 void HBADisc_KillDiscoveryCycle()
 {
-    note("KillDiscoveryCycle\n");
+    recordCall("KillDiscoveryCycle\n");
 }
 
 void HBADisc_ChangeDiscoveryInterval(uint32_t seconds)
 {
-    note("ChangeDiscoveryInterval %u\n", seconds);
+    recordCall("ChangeDiscoveryInterval %u\n", seconds);
 }
 
 void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds)
 {
-    note("ChangeOOBDiscoveryInterval %u\n", seconds);
+    recordCall("ChangeOOBDiscoveryInterval %u\n", seconds);
 }
 
 int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 {
-    note("DirectedDiscoveryUpdate %02x %u\n", port.wwn[0], items);
-    return find(port) != nullptr;
+    recordCall("DirectedDiscoveryUpdate %02x %u\n", port.wwn[0], items);
+    return findPort(port) != nullptr;
 }
 
 int HBADisc_AddOOBHostA(char* host)
 {
-    note("AddOOBHost %s\n", host);
-    return 0;
+    recordCall("AddOOBHost %s\n", host);
+    return ADD_HOST_RESULT;
 }
 
 int HBADisc_RemoveOOBHostA(char* host)
 {
-    note("RemoveOOBHost %s\n", host);
-    return 1;
+    recordCall("RemoveOOBHost %s\n", host);
+    return REMOVE_HOST_RESULT;
 }
 
 int HBADisc_AddCimHost(CIMCredentials* host)
 {
-    note("AddCimHost %s %d %s\n", host->address, host->port, host->password);
-    return -1;
+    recordCall("AddCimHost %s %d %s\n", host->address, host->port, host->password);
+    return ADD_CIM_HOST_RESULT;
 }
 
 int HBADisc_RemoveCimHost(CIMCredentials* host)
 {
-    note("RemoveCimHost %s\n", host->address);
-    return 1;
+    recordCall("RemoveCimHost %s\n", host->address);
+    return REMOVE_HOST_RESULT;
 }
 
 int HBADisc_GetCimCount(uint32_t* count)
@@ -190,19 +193,19 @@ int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info)
 {
     if (ports.empty())
         return 0;
-    gWalk.lock();
-    gPosition = 0;
+    gIterationLock.lock();
+    gIterationPosition = 0;
     *info = ports[0].info;
     return ports.size();
 }
 
 int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)
 {
-    if (++gPosition == ports.size()) {
-        gWalk.unlock();
+    if (++gIterationPosition == ports.size()) {
+        gIterationLock.unlock();
         return 0;
     }
-    *info = ports[gPosition].info;
+    *info = ports[gIterationPosition].info;
     return 1;
 }
 
@@ -222,19 +225,19 @@ int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t
 {
     if (*count == TOO_MANY_TARGETS)
         throw std::bad_alloc();
-    return copy(find(port)->targets, targets, count);
+    return copyEntries(findPort(port)->targets, targets, count);
 }
 
 int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32_t* count)
 {
-    return copy(find(port)->vports, vports, count, &PushedVport::info);
+    return copyEntries(findPort(port)->vports, vports, count, &PushedVport::info);
 }
 
 int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* targets, uint32_t* count)
 {
-    for (const PushedVport& found : find(port)->vports) {
+    for (const PushedVport& found : findPort(port)->vports) {
         if (found.info.wwpn == vport)
-            return copy(found.targets, targets, count);
+            return copyEntries(found.targets, targets, count);
     }
     *count = 0;
     return 0;
@@ -242,7 +245,7 @@ int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* tar
 
 int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* list)
 {
-    const PushedPort* found = find(port);
+    const PushedPort* found = findPort(port);
     if (found->addresses.empty() || found->addresses.size() > list->count)
         return 1;
     list->count = found->addresses.size();
@@ -252,6 +255,6 @@ int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* list)
 
 int HBADisc_GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names)
 {
-    *names = find(port)->iscsiNames;
+    *names = findPort(port)->iscsiNames;
     return *names->initiatorName ? 1 : 0;
 }

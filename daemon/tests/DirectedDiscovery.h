@@ -1,5 +1,7 @@
-// Discovery that a test directs, in place of the library's. The daemon runs in a process of its own, made by fork: what
-// stands here at that moment is what it discovers.
+// A replacement for the discovery library. The test sets what discovery finds, triggers its callbacks, and receives the
+// calls that the daemon makes.
+//
+// The daemon runs in a forked process. So set the ports and the CIM hosts before you start the daemon.
 #pragma once
 
 #include <string>
@@ -10,14 +12,28 @@
 
 namespace directed {
 
-// A port may hold fewer entries than its record announces; without any address its virtual functions cannot be read.
+// The ports that discovery finds. The lists of a port can be shorter than the counts in its record, as if discovery had
+// lost some entries. If a port with virtual functions has no addresses, reading its addresses fails.
 extern std::vector<PushedPort> ports;
 extern std::vector<CIMCredentials> cimHosts;
-constexpr uint32_t TOO_MANY_TARGETS = 1000;  // for a port that announces so many there is not enough memory
 
-void prepare();                  // before the daemon starts
-void triggerCallback(uint32_t reason);  // has the daemon's callback called; returns when it is done
-std::string waitForNextCall();          // the next control call that the daemon has made, waited for, with its arguments
-bool hasCalls();                 // there is one that nextCall() has not given yet
+// If the record of a port has this target count, reading the targets fails because of missing memory.
+constexpr uint32_t TOO_MANY_TARGETS = 1000;
+
+// The results of the calls that add or remove a host.
+constexpr int ADD_HOST_RESULT = 0, ADD_CIM_HOST_RESULT = -1, REMOVE_HOST_RESULT = 1;
+
+// Removes all ports, CIM hosts and recorded calls. Call this before each start of a daemon.
+void reset();
+
+// Calls the discovery callback of the daemon, and returns when the callback has returned.
+void triggerCallback(uint32_t reason);
+
+// Waits until the daemon calls a function that changes discovery, such as HBADisc_StartDiscoveryCycle(). Returns the
+// name without its prefix, and the arguments: "StartupEx 45 90 0". Returns the calls in their order.
+std::string waitForNextCall();
+
+// Returns whether there are calls that waitForNextCall() has not returned yet.
+bool hasMoreCalls();
 
 }  // namespace directed

@@ -1,7 +1,7 @@
 // run: simhost --scenario small_host.scn
 // run: threads
 //
-// The program itself, asked to end while discovery talks to the adapters of this host.
+// These tests stop the daemon while its discovery calls the driver library. They use the real daemon program.
 #include <semaphore.h>
 #include <unistd.h>
 
@@ -19,7 +19,8 @@ class ProgramEnd : public AdapterTest {
 protected:
     void SetUp() override
     {
-        // A daemon that gives up on an adapter does not join its threads.
+        // If an adapter does not reply, the daemon ends without joining its threads. The thread sanitizer must not
+        // report this.
         setenv("TSAN_OPTIONS", "halt_on_error=1 report_thread_leaks=0", true);
         m_daemon.emplace([] { return execDaemon("-debug"); });
         ASSERT_TRUE(m_daemon->waitUntilServing());
@@ -29,16 +30,17 @@ protected:
         }
     }
 
-    // How long the daemon takes to end when it is asked to during a call of this length.
-    Clock::duration endDuringACall(std::chrono::milliseconds length, const std::function<void()>& request)
+    // Delays a call to the driver library by callDuration, and sends requests until discovery makes this call. Then
+    // stops the daemon. Returns the time from the first request to the end of the daemon.
+    Clock::duration measureStopDuringCall(std::chrono::milliseconds callDuration, const std::function<void()>& request)
     {
         constexpr char CALL[] = "GetFcpBindList";
         sim::resetCallCounts();
-        sim::injectFault({.board = 0, .call = CALL, .delayMs = uint32_t(length.count()), .takesEffect = true});
+        sim::injectFault({.board = 0, .call = CALL, .delayMs = uint32_t(callDuration.count()), .takesEffect = true});
         const auto start = Clock::now();
         for (int attempt = 0; attempt < 500 && !sim::callCount(0, CALL); ++attempt) {
-            request();  // refused while another is answered
-            usleep(50000);
+            request();  // has no effect while an earlier request is running, so it must be repeated
+            usleep(50'000);
         }
         EXPECT_GT(sim::callCount(0, CALL), 0u);
         EXPECT_EQ(m_daemon->stop(), 0);
@@ -49,9 +51,10 @@ protected:
     std::optional<RunningDaemon> m_daemon;
 };
 
-TEST_F(ProgramEnd, WaitsForACallOfACycle)
+TEST_F(ProgramEnd, WaitsForTheRunningCallOfACycle)
 {
-    EXPECT_GE(endDuringACall(2s, requestCycle), 2s);
+    EXPECT_GE(measureStopDuringCall(2s, requestCycle), 2s);
+    // The semaphore of the port must be free.
     sem_t* semaphore = sem_open("/RizHbaSem_000", 0);
     int value = 0;
     sem_getvalue(semaphore, &value);
@@ -59,19 +62,19 @@ TEST_F(ProgramEnd, WaitsForACallOfACycle)
     EXPECT_EQ(value, 1);
 }
 
-TEST_F(ProgramEnd, WaitsForACallOfADirectedUpdate)
+TEST_F(ProgramEnd, WaitsForTheRunningCallOfADirectedUpdate)
 {
     const auto requestUpdate = [this] {
         Client client(DISC_REQ_DIRECTED_DISCOVERY);
         client.send(wwpnOf(*store().findPortByBoard(0)));
         client.send(uint32_t(DISC_UPDATE_TARGETS));
     };
-    EXPECT_GE(endDuringACall(2s, requestUpdate), 2s);
+    EXPECT_GE(measureStopDuringCall(2s, requestUpdate), 2s);
 }
 
-TEST_F(ProgramEnd, DoesNotWaitLongForAnAdapterThatHangs)
+TEST_F(ProgramEnd, GivesUpOnAnAdapterThatDoesNotReply)
 {
-    EXPECT_LT(endDuringACall(60s, requestCycle), 20s);
+    EXPECT_LT(measureStopDuringCall(60s, requestCycle), 20s);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // run: simhost --scenario small_host.scn --speed 5
 //
-// The program itself and root's changes, while other accounts keep every lock that they can take.
+// Other users lock all files and folders that they can open. The real daemon program and the changes of root must work
+// nevertheless.
 #include <grp.h>
 
 #include <filesystem>
@@ -17,41 +18,41 @@
 
 using ProgramLocks = AdapterTest;
 
-static RM_STATUS changeName(HBA_NAME port)
+static RM_STATUS changePortName(HBA_NAME port)
 {
     constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
-    RM_WWN_STATUS details;
+    RM_WWN_STATUS changeStatus;
     RM_STATUS status;
     do
-        status = RM_ChangeWWN({}, port, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &details);
+        status = RM_ChangeWWN({}, port, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &changeStatus);
     while (status == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
     return status;
 }
 
-TEST_F(ProgramLocks, OfOthersKeepRootFromNothingButWhatNeedsANamedOne)
+TEST_F(ProgramLocks, OfOtherUsersDoNotBlockRootExceptForSettings)
 {
     const std::string install = "/opt/dovove/vorevuzad/", data = "/var/opt/dovove/vorevuzad/";
     const std::string settingsLock = install + "misc/lockFile.sem", hostsLock = install + "misc/hbahost_lock.sem";
     ASSERT_TRUE(ChildProcess([] {
-                    EXPECT_EQ(RM_InitLib(), 0u);
-                    EXPECT_EQ(AddGroupPrivileges(), 0u);
+                    EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
+                    EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
                 }).waitForSuccess());
-    const ForeignLock strangers(
+    const ForeignLock locksOfOtherUsers(
         {"/etc/dovove", SETTINGS_DIR, install, install + "misc", data, data + "logs", "/run", "/dev/shm"});
-    const ForeignLock members({MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE, settingsLock, hostsLock},
-                              getgrnam("vtmlocaluser")->gr_gid);
+    const ForeignLock locksOfGroupMembers({MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE, settingsLock, hostsLock},
+                                          getgrnam("vtmlocaluser")->gr_gid);
 
     RunningDaemon daemon([] { return execDaemon("-debug"); });
     EXPECT_TRUE(daemon.waitUntilServing());
     EXPECT_EQ(daemon.stop(), 0);
     ChildProcess root([port = wwpnOf(*store().findPortByBoard(0))] {
-        EXPECT_EQ(RM_InitLib(), 0u);
-        EXPECT_EQ(changeName(port), 0u);
-        EXPECT_NE(setDiscConfigIntValue(60, "EXP_TIME"), 0);
-        uint32_t on = 1;
-        EXPECT_EQ(setManagementHostMode(&on), 0u);
-        EXPECT_EQ(AddGroupPrivileges(), 0u);
-        EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
+        EXPECT_EQ(changePortName(port), RM_STATUS_OK);
+        EXPECT_NE(setDiscConfigIntValue(60, "EXP_TIME"), 0) << "group members can hold the lock of this file";
+        uint32_t isEnabled = 1;
+        EXPECT_EQ(setManagementHostMode(&isEnabled), RM_STATUS_OK);
+        EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+        EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     });
     EXPECT_TRUE(root.waitForSuccess());
 }

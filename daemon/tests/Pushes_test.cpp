@@ -10,20 +10,20 @@
 
 #include "daemon/tests/DirectedDiscovery.h"
 
-// There only when a sanitizer has the heap.
+// This function exists only in builds with a sanitizer.
 extern "C" size_t __sanitizer_get_current_allocated_bytes() __attribute__((weak));
 
 namespace {
 
-size_t heapInUse()
+size_t readHeapSize()
 {
     if (__sanitizer_get_current_allocated_bytes)
         return __sanitizer_get_current_allocated_bytes();
-    const struct mallinfo2 heap = mallinfo2();
-    return heap.uordblks + heap.hblkhd;
+    const struct mallinfo2 memory = mallinfo2();
+    return memory.uordblks + memory.hblkhd;
 }
 
-// A push to a client that has seen its beginning and does not read it yet.
+// A push to a client that has received only the beginning, and does not read the rest yet.
 class StuckPush {
 public:
     explicit StuckPush(uint32_t reason) : m_reason(reason)
@@ -32,7 +32,7 @@ public:
         EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
         m_client.reset(ends[0]);
         m_thread = std::thread([this, connection = Descriptor(ends[1])] {
-            m_isWhole = SendListToClient(connection.get(), m_reason) == 0;
+            m_isComplete = SendListToClient(connection.get(), m_reason) == 0;
         });
         char first;
         EXPECT_EQ(recv(m_client.get(), &first, 1, MSG_PEEK), 1);
@@ -44,8 +44,9 @@ public:
             m_thread.join();
     }
 
-    // Reads it, and whether it tells the reason and these ports. On a machine that stalls it may have been cut off.
-    bool tells(const std::vector<PushedPort>& ports)
+    // Reads the push, and returns whether it contains the reason and these ports. On a slow machine, the push may have
+    // been cancelled after a time limit. Then its beginning is compared.
+    bool hasReceived(const std::vector<PushedPort>& ports)
     {
         const uint32_t count = ports.size();
         std::string expected(reinterpret_cast<const char*>(&m_reason), sizeof m_reason);
@@ -55,39 +56,41 @@ public:
         std::string received(expected.size() + 1, 0);
         received.resize(std::max(0, readn(m_client.get(), received.data(), received.size())));
         m_thread.join();
-        return m_isWhole ? received == expected : expected.starts_with(received);
+        return m_isComplete ? received == expected : expected.starts_with(received);
     }
 
 private:
     const uint32_t m_reason;
-    bool m_isWhole = false;
+    bool m_isComplete = false;
     Descriptor m_client;
     std::thread m_thread;
 };
 
-std::vector<PushedPort> manyPorts(uint8_t name)  // more than a socket holds
+// Returns so many ports that a push does not fit into the buffer of a socket.
+std::vector<PushedPort> createManyPorts(uint8_t name)
 {
     PushedPort port;
     port.info.info.wwpn = {{name}};
     return std::vector<PushedPort>(2000, port);
 }
 
-TEST(Pushes, ClientsThatAreToldTheSameShareOneCopy)
+TEST(Pushes, ClientsShareOneCopyOfTheSameList)
 {
-    const auto before = manyPorts(1), after = manyPorts(2);
-    directed::ports = before;
-    const size_t inUse = heapInUse();
+    const auto oldPorts = createManyPorts(1), newPorts = createManyPorts(2);
+    directed::ports = oldPorts;
+    const size_t oldHeapSize = readHeapSize();
     std::deque<StuckPush> pushes;
     for (uint32_t reason = 0; reason < 10; ++reason)
         pushes.emplace_back(reason);
-    EXPECT_LT(heapInUse() - inUse, 3 * before.size() * sizeof before[0].info);
+    constexpr size_t MAX_COPIES = 3;  // for ten clients
+    EXPECT_LT(readHeapSize() - oldHeapSize, MAX_COPIES * oldPorts.size() * sizeof oldPorts[0].info);
 
-    directed::ports = after;
-    StuckPush later(100);
-    pushes.pop_front();  // a client that ends takes nothing from the others
+    directed::ports = newPorts;
+    StuckPush newPush(100);
+    pushes.pop_front();  // the other clients still need the list
     for (StuckPush& push : pushes)
-        EXPECT_TRUE(push.tells(before));
-    EXPECT_TRUE(later.tells(after));
+        EXPECT_TRUE(push.hasReceived(oldPorts));
+    EXPECT_TRUE(newPush.hasReceived(newPorts));
 }
 
 }  // namespace

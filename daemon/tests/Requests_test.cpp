@@ -1,7 +1,8 @@
 // run: simhost
 // run: threads
 //
-// Time does not run faster here: on a busy machine the daemon would drop clients that these tests only let wait.
+// These tests run without --speed. Otherwise the daemon could close connections on a busy machine, because it limits
+// the time of a push.
 #include "daemon/Requests.h"
 
 #include <gmock/gmock.h>
@@ -26,7 +27,7 @@ protected:
     Requests()
     {
         std::ofstream(DISC_SETTINGS_FILE).flush();
-        directed::prepare();
+        directed::reset();
     }
 
     void start(const char* argument = "-debug")
@@ -37,7 +38,7 @@ protected:
         ASSERT_THAT(directed::waitForNextCall(), HasSubstr("StartupEx"));
     }
 
-    static PushedPort portNamed(uint8_t name)
+    static PushedPort createPort(uint8_t name)
     {
         PushedPort port;
         port.info.info.wwpn = {{name}};
@@ -47,14 +48,14 @@ protected:
     std::optional<RunningDaemon> m_daemon;
 };
 
-RM_NodeInfoEntry targetNamed(const char* name)
+RM_NodeInfoEntry createTarget(const char* name)
 {
     RM_NodeInfoEntry target{};
     strcpy(target.OSDeviceName, name);
     return target;
 }
 
-std::string settings()
+std::string readSettings()
 {
     std::string content;
     readWholeFile(DISC_SETTINGS_FILE, content);
@@ -77,64 +78,68 @@ std::string receiveAll(Client&& client)
     return received;
 }
 
-// Written out, since the daemon and the client's end of the tests share the code for the layout.
-TEST_F(Requests, ListHoldsAllThatBelongsToThePorts)
+// The expected bytes are written out here. Client::receivePush() cannot find mistakes in the layout, because it uses
+// the daemon's own code.
+TEST_F(Requests, ListContainsAllDataOfThePorts)
 {
-    const auto a = targetNamed("a"), b = targetNamed("b"), c = targetNamed("c"), d = targetNamed("d");
-    PushedPort fc = portNamed(1);
-    fc.info.targetCount = 3;  // one has gone in the meantime
+    const auto a = createTarget("a"), b = createTarget("b"), c = createTarget("c"), d = createTarget("d");
+    PushedPort fc = createPort(1);
+    fc.info.targetCount = 3;  // one more than in the list, as if a target had just been lost
     fc.targets = {a, b};
     fc.info.vportCount = 2;
     fc.vports = {{{{{7}}, {{8}}, 1}, {c}}, {{{{9}}, {{8}}, 2}, {d}}};
 
-    PushedPort iscsi = portNamed(2), nameless = portNamed(3);
-    iscsi.info.specialFeatures = nameless.info.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
+    PushedPort iscsi = createPort(2), withoutInitiatorName = createPort(3);
+    iscsi.info.specialFeatures = withoutInitiatorName.info.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
     strcpy(iscsi.iscsiNames.initiatorName, "iqn.initiator");
-    strcpy(nameless.iscsiNames.alias, "half a name");
+    strcpy(withoutInitiatorName.iscsiNames.alias, "half a name");
 
-    PushedPort nic = portNamed(4);
+    PushedPort nic = createPort(4);
     nic.info.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
     nic.info.virtualFunctionCount = 3;
     nic.addresses = {{{1}}, {{2}}};
 
-    directed::ports = {fc, iscsi, nameless, nic};
+    directed::ports = {fc, iscsi, withoutInitiatorName, nic};
     start();
     const std::string received = receiveAll(Client(DISC_REQ_GET_LIST));
 
     fc.info.targetCount = 2;
     fc.vports[1].info.targetCount = 1;
     const uint32_t reason = 0, portCount = 4, addressCount = 2;
-    const std::string expected = bytesOf(reason, portCount, fc.info, a, b, fc.vports[0].info, fc.vports[1].info, c, d) +
-                                 bytesOf(iscsi.info, iscsi.iscsiNames, nameless.info, discovery_iscsi_names{}) +
-                                 bytesOf(nic.info, addressCount, HBA_NAME{{1}}, HBA_NAME{{2}}, HBA_NAME{});
+    const std::string expected =
+        bytesOf(reason, portCount, fc.info, a, b, fc.vports[0].info, fc.vports[1].info, c, d) +
+        bytesOf(iscsi.info, iscsi.iscsiNames, withoutInitiatorName.info, discovery_iscsi_names{}) +
+        bytesOf(nic.info, addressCount, HBA_NAME{{1}}, HBA_NAME{{2}}, HBA_NAME{});
     EXPECT_EQ(received.size(), expected.size());
     EXPECT_TRUE(received == expected);
 }
 
-TEST_F(Requests, ListThatCannotBeReadWholeIsNotSentAndLocksNobodyOut)
+TEST_F(Requests, ClosesConnectionIfListCannotBeRead)
 {
-    PushedPort silent = portNamed(1), boundless = portNamed(1);
-    silent.info.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
-    silent.info.virtualFunctionCount = 3;
-    boundless.info.targetCount = directed::TOO_MANY_TARGETS;
-    const auto getsNothing = [](Client&& client) { return client.isClosedByDaemon(60000) && client.waitForEnd(); };
-    for (const PushedPort& port : {silent, boundless}) {
-        directed::prepare();
-        directed::ports = {port, portNamed(2)};
+    PushedPort withoutAddresses = createPort(1), withTooManyTargets = createPort(1);
+    withoutAddresses.info.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
+    withoutAddresses.info.virtualFunctionCount = 3;
+    withTooManyTargets.info.targetCount = directed::TOO_MANY_TARGETS;
+    const auto isClosedWithoutReply = [](Client&& client) {
+        return client.isClosedByDaemon(60000) && client.waitUntilClosed();
+    };
+    for (const PushedPort& port : {withoutAddresses, withTooManyTargets}) {
+        directed::reset();
+        directed::ports = {port, createPort(2)};
         start();
         for (int i = 0; i < 2; ++i)
-            EXPECT_TRUE(getsNothing(Client(DISC_REQ_GET_LIST)));
+            EXPECT_TRUE(isClosedWithoutReply(Client(DISC_REQ_GET_LIST)));
 
         RegisteredClient registered;
         directed::triggerCallback(DISC_REASON_EVERY);
-        EXPECT_TRUE(getsNothing(std::move(registered))) << "its registration has ended";
+        EXPECT_TRUE(isClosedWithoutReply(std::move(registered)));
         m_daemon.reset();
     }
 }
 
-TEST_F(Requests, EachCallbackReachesEachRegisteredClient)
+TEST_F(Requests, EachRegisteredClientReceivesAPushAfterEachCallback)
 {
-    directed::ports = {portNamed(1)};
+    directed::ports = {createPort(1)};
     start();
     RegisteredClient first, second;
     EXPECT_NE(first.id, second.id);
@@ -145,105 +150,112 @@ TEST_F(Requests, EachCallbackReachesEachRegisteredClient)
     }
     EXPECT_EQ(Client(DISC_REQ_GET_LIST).receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED));
 
-    Client(DISC_REQ_UNREGISTER).send(first.id + 1000);  // nobody's
+    // The end of a registration must not concern the other client. An unknown id has no effect.
+    Client(DISC_REQ_UNREGISTER).send(first.id + 1000);
     Client(DISC_REQ_UNREGISTER).send(first.id);
-    EXPECT_TRUE(first.waitForEnd());
+    EXPECT_TRUE(first.waitUntilClosed());
     directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(second.receiveReason(), uint32_t(DISC_REASON_EVERY));
 }
 
-// A client that ends its registration late must not end that of somebody else.
-TEST_F(Requests, RegistrationIdsNeverComeAgain)
+// Otherwise a client could end the registration of another client, for example after a restart of the daemon.
+TEST_F(Requests, RegistrationIdsAreNeverUsedAgain)
 {
     std::set<RegistrationId> ids;
-    for (int life = 0; life < 2; ++life) {
+    for (int daemonNumber = 0; daemonNumber < 2; ++daemonNumber) {
         start();
         for (int i = 0; i < 10; ++i) {
             RegisteredClient client;
             EXPECT_TRUE(ids.insert(client.id).second);
             Client(DISC_REQ_UNREGISTER).send(client.id);
-            EXPECT_TRUE(client.waitForEnd());
+            EXPECT_TRUE(client.waitUntilClosed());
         }
         m_daemon.reset();
     }
 }
 
-TEST_F(Requests, CallbacksDuringAPushAreNotLost)
+TEST_F(Requests, NextPushCombinesTheReasonsOfCallbacksDuringAPush)
 {
-    directed::ports.assign(2000, portNamed(1));  // more than a socket holds
+    directed::ports.assign(2000, createPort(1));  // a push of so many ports does not fit into the buffer of a socket
     start();
-    RegisteredClient client, quick;
-    const auto callBack = [&](uint32_t reason) {
+    RegisteredClient client, fastClient;
+    const auto triggerCallbackAndCheckFastClient = [&](uint32_t reason) {
         directed::triggerCallback(reason);
-        EXPECT_EQ(quick.receiveReason(), reason) << "nobody else gets what is kept for one";
+        EXPECT_EQ(fastClient.receiveReason(), reason) << "a client that reads must receive each reason alone";
     };
-    callBack(DISC_REASON_EVERY);
-    ASSERT_TRUE(client.hasInput(10000)) << "the push has begun";
-    callBack(DISC_REASON_EVERY | DISC_REASON_CHANGED);
-    callBack(DISC_REASON_FORCED);
-    callBack(DISC_REASON_EVERY);
+    triggerCallbackAndCheckFastClient(DISC_REASON_EVERY);
+    ASSERT_TRUE(client.hasInput(10000));  // the first push has begun
+    triggerCallbackAndCheckFastClient(DISC_REASON_EVERY | DISC_REASON_CHANGED);
+    triggerCallbackAndCheckFastClient(DISC_REASON_FORCED);
+    triggerCallbackAndCheckFastClient(DISC_REASON_EVERY);
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY));
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_CHANGED | DISC_REASON_FORCED));
-    EXPECT_FALSE(client.hasInput(1000)) << "and each is told once";
+    EXPECT_FALSE(client.hasInput(1000)) << "each reason must be reported only once";
 }
 
-TEST_F(Requests, ClientThatNeverReadsHoldsNobodyUpAndIsDropped)
+TEST_F(Requests, ClientThatNeverReadsIsDisconnectedAndDelaysNoOther)
 {
-    directed::ports.assign(2000, portNamed(1));
+    directed::ports.assign(2000, createPort(1));
     start();
-    RegisteredClient deaf, first, second;
+    RegisteredClient notReading, first, second;
     for (uint32_t reason = 1; reason <= 3; ++reason) {
         directed::triggerCallback(reason);
         EXPECT_EQ(first.receiveReason(), reason);
         EXPECT_EQ(second.receiveReason(), reason);
     }
-    ASSERT_TRUE(deaf.isClosedByDaemon(60000));
-    EXPECT_FALSE(deaf.receivePush()) << "cut off in its first push";
+    ASSERT_TRUE(notReading.isClosedByDaemon(60000));
+    EXPECT_FALSE(notReading.receivePush()) << "the first push must be incomplete";
 }
 
-TEST_F(Requests, IntervalsAreChangedAndStored)
+TEST_F(Requests, ChangesAndStoresIntervals)
 {
     std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:0x3c\n";
     start();
-    Client same(DISC_REQ_CHANGE_INTERVAL);
-    same.send(int32_t(60));
-    EXPECT_TRUE(same.waitForEnd());
-    Client change(DISC_REQ_CHANGE_INTERVAL);
-    change.send(int32_t(3));
-    EXPECT_TRUE(change.waitForEnd());
+
+    // The interval that the settings already contain. This must not cause a call.
+    Client unchanged(DISC_REQ_CHANGE_INTERVAL);
+    unchanged.send(int32_t(60));
+    EXPECT_TRUE(unchanged.waitUntilClosed());
+
+    // New intervals.
+    Client inBandChange(DISC_REQ_CHANGE_INTERVAL);
+    inBandChange.send(int32_t(3));
+    EXPECT_TRUE(inBandChange.waitUntilClosed());
     EXPECT_EQ(directed::waitForNextCall(), "ChangeDiscoveryInterval 3");
     Client oobChange(DISC_REQ_CHANGE_OOB_INTERVAL);
     oobChange.send(int32_t(120));
-    EXPECT_TRUE(oobChange.waitForEnd());
+    EXPECT_TRUE(oobChange.waitUntilClosed());
     EXPECT_EQ(directed::waitForNextCall(), "ChangeOOBDiscoveryInterval 120");
-    EXPECT_EQ(settings(), "DISC_INTERVAL:3\nOOB_DISC_INTERVAL:120\n");
-    EXPECT_FALSE(directed::hasCalls());
+    EXPECT_EQ(readSettings(), "DISC_INTERVAL:3\nOOB_DISC_INTERVAL:120\n");
+    EXPECT_FALSE(directed::hasMoreCalls());
 }
 
-TEST_F(Requests, HostTexts)
+TEST_F(Requests, AddsAndRemovesHostsAndRejectsWrongLengths)
 {
     start();
     Client add(DISC_REQ_ADD_OOB_HOST);
     add.send(int32_t(5));
     add.send("hostXYZ", 5);
-    EXPECT_EQ(add.receive<int32_t>(), 0);
-    EXPECT_EQ(directed::waitForNextCall(), "AddOOBHost host") << "ended within its length";
+    EXPECT_EQ(add.receive<int32_t>(), directed::ADD_HOST_RESULT);
+    EXPECT_EQ(directed::waitForNextCall(), "AddOOBHost host") << "the last byte must be replaced by a NUL";
 
+    // The longest text.
     Client remove(DISC_REQ_REMOVE_OOB_HOST);
     remove.send(MAX_HOST_TEXT_SIZE);
     remove.send(std::string(MAX_HOST_TEXT_SIZE, 'x').data(), MAX_HOST_TEXT_SIZE);
-    EXPECT_EQ(remove.receive<int32_t>(), 1);
+    EXPECT_EQ(remove.receive<int32_t>(), directed::REMOVE_HOST_RESULT);
     EXPECT_EQ(directed::waitForNextCall(), "RemoveOOBHost " + std::string(MAX_HOST_TEXT_SIZE - 1, 'x'));
 
+    // Wrong lengths.
     for (const int32_t length : {0, -1, MAX_HOST_TEXT_SIZE + 1, INT32_MAX}) {
         Client client(DISC_REQ_ADD_OOB_HOST);
         client.send(length);
-        EXPECT_TRUE(client.waitForEnd()) << length;
+        EXPECT_TRUE(client.waitUntilClosed()) << length;
     }
-    EXPECT_FALSE(directed::hasCalls());
+    EXPECT_FALSE(directed::hasMoreCalls());
 }
 
-TEST_F(Requests, CimHosts)
+TEST_F(Requests, ListsAddsAndRemovesCimHosts)
 {
     directed::cimHosts = {{"10.0.0.1", 5988}, {"10.0.0.2", 5989}};
     start();
@@ -251,65 +263,72 @@ TEST_F(Requests, CimHosts)
     EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)),
               bytesOf(reason, count, directed::cimHosts[0], directed::cimHosts[1]));
 
+    // The password has no terminating NUL, so the daemon must replace the last character.
     CIMCredentials host = {"10.0.0.3", 5988};
     memset(host.password, 'p', sizeof host.password);
     Client add(DISC_REQ_ADD_CIM_HOST);
     add.send(host);
-    EXPECT_EQ(add.receive<int32_t>(), -1);
+    EXPECT_EQ(add.receive<int32_t>(), directed::ADD_CIM_HOST_RESULT);
     EXPECT_EQ(directed::waitForNextCall(), "AddCimHost 10.0.0.3 5988 " + std::string(sizeof host.password - 1, 'p'));
     Client remove(DISC_REQ_REMOVE_CIM_HOST);
     remove.send(host);
-    EXPECT_EQ(remove.receive<int32_t>(), 1);
+    EXPECT_EQ(remove.receive<int32_t>(), directed::REMOVE_HOST_RESULT);
 }
 
-TEST_F(Requests, CyclesAndDirectedDiscovery)
+TEST_F(Requests, StartsCyclesAndDirectedDiscovery)
 {
-    directed::ports = {portNamed(0xab)};
+    constexpr int32_t CYCLE_STARTED = 1;
+    directed::ports = {createPort(0xab)};
     start();
-    EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)), std::string(8, 0)) << "no hosts";
-    EXPECT_EQ(Client(DISC_REQ_ON_DEMAND).receive<int32_t>(), 1);
+    EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)), std::string(8, 0)) << "reason and host count must be 0";
+    EXPECT_EQ(Client(DISC_REQ_ON_DEMAND).receive<int32_t>(), CYCLE_STARTED);
     EXPECT_EQ(directed::waitForNextCall(), "StartDiscoveryCycle");
     RegisteredClient client;
-    const auto update = [](uint8_t port) {
+    const auto requestUpdate = [](uint8_t port) {
         Client request(DISC_REQ_DIRECTED_DISCOVERY);
         request.send(HBA_NAME{{port}});
         request.send(int32_t(DISC_UPDATE_TARGETS));
-        EXPECT_TRUE(request.waitForEnd());
+        EXPECT_TRUE(request.waitUntilClosed());
         return directed::waitForNextCall();
     };
-    EXPECT_EQ(update(0xab), "DirectedDiscoveryUpdate ab 2");
+
+    // For a known port, the push follows the callback of discovery.
+    EXPECT_EQ(requestUpdate(0xab), "DirectedDiscoveryUpdate ab 2");
     directed::triggerCallback(DISC_REASON_EVERY);
-    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY)) << "its end is discovery's to tell";
-    EXPECT_EQ(update(0xac), "DirectedDiscoveryUpdate ac 2");
-    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED)) << "there is no such port";
-    for (const int32_t unknown : {0, 9, 14, -1})
-        EXPECT_TRUE(Client(unknown).waitForEnd()) << unknown;
+    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY));
+
+    // For an unknown port, there is no callback, and the daemon sends the push at once.
+    EXPECT_EQ(requestUpdate(0xac), "DirectedDiscoveryUpdate ac 2");
+    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED));
+
+    for (const int32_t unknownRequest : {0, 9, 14, -1})
+        EXPECT_TRUE(Client(unknownRequest).waitUntilClosed()) << unknownRequest;
 }
 
-TEST_F(Requests, OnlyTheSuperuserAndManagementGroupsMayAsk)
+TEST_F(Requests, AcceptsOnlyRootAndMembersOfManagementGroups)
 {
     addAccount("member", "-G vtmuser", "secret");
     addAccount("stranger", "", "secret");
     start("");
-    EXPECT_FALSE(isUserServed("member")) << "without secure management only the superuser";
+    EXPECT_FALSE(canUserReadPortList("member")) << "without secure management, only root is authorized";
     m_daemon.reset();
 
-    ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0u);
-    directed::prepare();
+    ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
+    directed::reset();
     start("");
-    EXPECT_TRUE(isUserServed("root"));
-    EXPECT_TRUE(isUserServed("member"));
-    EXPECT_FALSE(isUserServed("stranger"));
+    EXPECT_TRUE(canUserReadPortList("root"));
+    EXPECT_TRUE(canUserReadPortList("member"));
+    EXPECT_FALSE(canUserReadPortList("stranger"));
 }
 
-TEST_F(Requests, LogTellsOfPortsAndNeverOfPasswords)
+TEST_F(Requests, LogContainsPortsButNoPasswords)
 {
     std::ofstream(DISC_SETTINGS_FILE) << "LOG_MODE:1\nLOG_PATH:/tmp/daemon.log\n";
-    PushedPort port = portNamed(1);
-    port.info.specialFeatures = FUNCTION_HAS_ADAPTER_ID;  // and so numbers in place of a text
+    PushedPort port = createPort(1);
+    port.info.specialFeatures = FUNCTION_HAS_ADAPTER_ID;  // portId then contains numbers, not a text
     port.info.portId.numbers = {5};
     port.info.targetCount = 1;
-    port.targets = {targetNamed("/dev/dumped")};
+    port.targets = {createTarget("/dev/dumped")};
     port.targets[0].wwpn = {{0x50, 0x2a}};
     directed::ports = {port};
     directed::cimHosts = {{"10.0.0.1", 5988, "somebody", "", "", "hidden"}};
@@ -330,19 +349,19 @@ TEST_F(Requests, LogTellsOfPortsAndNeverOfPasswords)
     EXPECT_THAT(log, Not(HasSubstr("hidden")));
 }
 
-TEST_F(Requests, LogTellsWhereAnExchangeBrokeOff)
+TEST_F(Requests, LogSaysWhereACommunicationFailed)
 {
     constexpr char LOG[] = "/tmp/broken.log";
     std::ofstream(DISC_SETTINGS_FILE) << "LOG_MODE:1\nLOG_PATH:" << LOG << "\n";
-    directed::ports = {portNamed(1)};
+    directed::ports = {createPort(1)};
     directed::cimHosts = {{"10.0.0.1", 5988}};
     start();
     Client(DISC_REQ_UNREGISTER).send('x');
     receiveAll(Client(DISC_REQ_GET_CIM_LIST));
-    RegisteredClient();  // and gone
+    RegisteredClient();  // registers, and closes its connection at once
     directed::triggerCallback(DISC_REASON_EVERY);
 
-    const auto comes = [&](const char* text) {
+    const auto appears = [&](const char* text) {
         for (int attempt = 0; attempt < 1000 && contentOf(LOG).find(text) == std::string::npos; ++attempt)
             usleep(50000);
         return contentOf(LOG).find(text) != std::string::npos;
@@ -353,7 +372,7 @@ TEST_F(Requests, LogTellsWhereAnExchangeBrokeOff)
           "DD: SendCimListToClient: Got from HBADisc_GetCimEntries(), ppCC[0]->IpAddress = 10.0.0.1\n",
           "DD: SendListToClient: only wrote -1 bytes out of 4 bytes for CBReason\n",
           "DD: ProcessRegisterRequest: SendListToClient failed\n"})
-        EXPECT_TRUE(comes(text)) << text;
+        EXPECT_TRUE(appears(text)) << text;
 }
 
 }  // namespace

@@ -18,14 +18,14 @@ protected:
     {
         int ends[2];
         ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
-        m_near = Descriptor(ends[0]);
-        m_far = Descriptor(ends[1]);
+        m_localEnd = Descriptor(ends[0]);
+        m_remoteEnd = Descriptor(ends[1]);
     }
 
-    Descriptor m_near, m_far;
+    Descriptor m_localEnd, m_remoteEnd;
 };
 
-RM_NodeInfoEntry targetNamed(char name)
+RM_NodeInfoEntry createTarget(char name)
 {
     RM_NodeInfoEntry entry{};
     memset(&entry, name, sizeof entry);
@@ -42,37 +42,47 @@ std::string bytesOf(PushedPort port)
     return bytes;
 }
 
-// The sizes and places are those that clients built from other sources rely on.
-TEST_F(SocketProtocol, LayoutOfPushedPorts)
+// The sizes and offsets are written out here, because clients of other versions depend on them.
+TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
 {
+    constexpr size_t PORT_SIZE = 340, ISCSI_NAMES_SIZE = 768, TARGET_SIZE = 568, VPORT_SIZE = 20;
+    constexpr size_t ADDRESS_COUNT_SIZE = 4, ADDRESS_SIZE = 8;
+
+    // A port without targets and other lists.
     PushedPort port;
-    EXPECT_EQ(bytesOf(port).size(), 340u) << "no more than its record";
+    EXPECT_EQ(bytesOf(port).size(), PORT_SIZE);
 
+    // Only an iSCSI function with FUNCTION_CNA has iSCSI names.
     port.info.specialFeatures = FUNCTION_ISCSI;
-    EXPECT_EQ(bytesOf(port).size(), 340u) << "iSCSI names only with the multi-function bit";
+    EXPECT_EQ(bytesOf(port).size(), PORT_SIZE);
     port.info.specialFeatures = FUNCTION_ISCSI | FUNCTION_CNA;
-    EXPECT_EQ(bytesOf(port).size(), 340u + 768);
+    EXPECT_EQ(bytesOf(port).size(), PORT_SIZE + ISCSI_NAMES_SIZE);
 
+    // A port with a target, two virtual ports, of which one has a target, and three virtual functions with two
+    // addresses.
     port.info.specialFeatures = FUNCTION_NIC | FUNCTION_CNA;
-    EXPECT_EQ(bytesOf(port).size(), 340u) << "no virtual functions";
+    EXPECT_EQ(bytesOf(port).size(), PORT_SIZE) << "without virtual functions, there must be no addresses";
     port.info.virtualFunctionCount = 3;
     port.addressCount = 2;
     port.addresses = {HBA_NAME{{1}}, HBA_NAME{{2}}};
     port.info.vportCount = 2;
     port.vports.resize(2);
     port.vports[0].info.targetCount = 1;
-    port.vports[0].targets = {targetNamed('v')};
+    port.vports[0].targets = {createTarget('v')};
     port.info.targetCount = 1;
-    port.targets = {targetNamed('t')};
+    port.targets = {createTarget('t')};
 
     const std::string bytes = bytesOf(port);
-    ASSERT_EQ(bytes.size(), 340u + 568 + 2 * 20 + 568 + 28);
-    EXPECT_EQ(bytes[340], 't');
-    EXPECT_EQ(bytes.substr(340 + 568 + 2 * 20, 568), std::string(568, 'v')) << "behind all virtual ports";
-    EXPECT_EQ(bytes[340 + 568 + 40 + 568], 2) << "the number of valid addresses";
-    EXPECT_EQ(bytes[340 + 568 + 40 + 568 + 4 + 8], 2) << "the second address";
+    constexpr size_t TARGET = PORT_SIZE, VPORTS = TARGET + TARGET_SIZE, VPORT_TARGET = VPORTS + 2 * VPORT_SIZE,
+                     ADDRESS_COUNT = VPORT_TARGET + TARGET_SIZE, ADDRESSES = ADDRESS_COUNT + ADDRESS_COUNT_SIZE;
+    ASSERT_EQ(bytes.size(), ADDRESSES + 3 * ADDRESS_SIZE);
+    EXPECT_EQ(bytes[TARGET], 't');
+    EXPECT_EQ(bytes.substr(VPORT_TARGET, TARGET_SIZE), std::string(TARGET_SIZE, 'v'));
+    EXPECT_EQ(bytes[ADDRESS_COUNT], 2);
+    EXPECT_EQ(bytes[ADDRESSES + ADDRESS_SIZE], 2) << "the second address must begin with 2";
 
-    PushedPort read;
+    // Reading these bytes must return the same port.
+    PushedPort received;
     size_t position = 0;
     const auto readPiece = [&](PushPiece, void* data, size_t size) {
         if (size > bytes.size() - position)
@@ -81,80 +91,83 @@ TEST_F(SocketProtocol, LayoutOfPushedPorts)
         position += size;
         return true;
     };
-    ASSERT_TRUE(transferPort(read, readPiece));
+    ASSERT_TRUE(transferPort(received, readPiece));
     EXPECT_EQ(position, bytes.size());
-    EXPECT_EQ(bytesOf(read), bytes);
+    EXPECT_EQ(bytesOf(received), bytes);
 }
 
-TEST_F(SocketProtocol, ReadnAndWritenTransferAllOrTell)
+TEST_F(SocketProtocol, ReadnAndWritenTransferAllBytesOrReportFailure)
 {
     char buffer[8];
-    ASSERT_EQ(write(m_far.get(), "abc", 3), 3);
-    std::thread([&] { EXPECT_EQ(writen(m_far.get(), "defgh", 5), 5); }).join();
-    EXPECT_EQ(readn(m_near.get(), buffer, 8), 8);
+    ASSERT_EQ(write(m_remoteEnd.get(), "abc", 3), 3);
+    std::thread([&] { EXPECT_EQ(writen(m_remoteEnd.get(), "defgh", 5), 5); }).join();
+    EXPECT_EQ(readn(m_localEnd.get(), buffer, 8), 8);
     EXPECT_EQ(std::string(buffer, 8), "abcdefgh");
 
-    ASSERT_EQ(write(m_far.get(), "abc", 3), 3);
-    m_far = Descriptor();
-    EXPECT_EQ(readn(m_near.get(), buffer, 8), 3) << "the peer closed";
-    EXPECT_LT(writen(m_near.get(), buffer, 8), 0) << "and no signal ended us";
+    ASSERT_EQ(write(m_remoteEnd.get(), "abc", 3), 3);
+    m_remoteEnd = Descriptor();
+    EXPECT_EQ(readn(m_localEnd.get(), buffer, 8), 3) << "readn must return the bytes before the end of the connection";
+    EXPECT_LT(writen(m_localEnd.get(), buffer, 8), 0) << "writen must fail without SIGPIPE";
 }
 
-TEST_F(SocketProtocol, WritenGivesUpOnAPeerThatDoesNotRead)
+TEST_F(SocketProtocol, WritenFailsIfThePeerDoesNotRead)
 {
-    const std::string much(4 << 20, 'x');
-    EXPECT_LT(writen(m_near.get(), much.data(), much.size(), 50), 0);
+    const std::string longText(4 << 20, 'x');
+    constexpr int SHORT_LIMIT_MS = 50, LONG_LIMIT_MS = 5000;
+    EXPECT_LT(writen(m_localEnd.get(), longText.data(), longText.size(), SHORT_LIMIT_MS), 0);
 
     std::thread reader([&] {
-        std::string read(much.size(), 0);
-        while (recv(m_far.get(), read.data(), read.size(), 0) > 0) {
+        std::string received(longText.size(), 0);
+        while (recv(m_remoteEnd.get(), received.data(), received.size(), 0) > 0) {
         }
     });
-    EXPECT_EQ(writen(m_near.get(), much.data(), much.size(), 5000), int(much.size())) << "one that reads gets all";
-    m_near = Descriptor();
+    EXPECT_EQ(writen(m_localEnd.get(), longText.data(), longText.size(), LONG_LIMIT_MS), int(longText.size()));
+    m_localEnd = Descriptor();
     reader.join();
 }
 
-TEST_F(SocketProtocol, SignalsDoNotEndATransfer)
+TEST_F(SocketProtocol, SignalsDoNotInterruptATransfer)
 {
-    struct sigaction interrupt {};  // without SA_RESTART
-    interrupt.sa_handler = [](int) {};
-    ASSERT_EQ(sigaction(SIGUSR1, &interrupt, nullptr), 0);
-    const auto disturb = [waiting = pthread_self()] {
+    struct sigaction ignoringAction {};  // without SA_RESTART
+    ignoringAction.sa_handler = [](int) {};
+    ASSERT_EQ(sigaction(SIGUSR1, &ignoringAction, nullptr), 0);
+    const auto sendSignals = [mainThread = pthread_self()] {
         for (int i = 0; i < 20; ++i) {
             usleep(5000);
-            pthread_kill(waiting, SIGUSR1);
+            pthread_kill(mainThread, SIGUSR1);
         }
     };
-    std::string much(4 << 20, 'x');
+    std::string longText(4 << 20, 'x');
     std::thread peer([&] {
-        disturb();
-        EXPECT_EQ(writen(m_far.get(), "abc", 3), 3);
-        disturb();
-        std::string read(much.size(), 0);
-        readn(m_far.get(), read.data(), read.size());
+        sendSignals();
+        EXPECT_EQ(writen(m_remoteEnd.get(), "abc", 3), 3);
+        sendSignals();
+        std::string received(longText.size(), 0);
+        readn(m_remoteEnd.get(), received.data(), received.size());
     });
     char buffer[3];
-    EXPECT_EQ(readn(m_near.get(), buffer, 3), 3);
-    EXPECT_EQ(writen(m_near.get(), much.data(), much.size()), int(much.size()));
-    shutdown(m_near.get(), SHUT_WR);
+    EXPECT_EQ(readn(m_localEnd.get(), buffer, 3), 3);
+    EXPECT_EQ(writen(m_localEnd.get(), longText.data(), longText.size()), int(longText.size()));
+    shutdown(m_localEnd.get(), SHUT_WR);
     peer.join();
 }
 
-TEST_F(SocketProtocol, ReadlineEndsAtNewlineOrFullBuffer)
+TEST_F(SocketProtocol, ReadlineStopsAtNewlineOrFullBuffer)
 {
-    ASSERT_EQ(write(m_far.get(), "ab\nabcdefg\n", 11), 11);
+    ASSERT_EQ(write(m_remoteEnd.get(), "ab\nabcdefg\n", 11), 11);
     char line[5];
-    EXPECT_EQ(readline(m_near.get(), line, sizeof line), 3);
+    EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 3);
     EXPECT_STREQ(line, "ab\n");
-    EXPECT_EQ(readline(m_near.get(), line, sizeof line), 5);
+    EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 5);
     EXPECT_STREQ(line, "abcd");
-    EXPECT_EQ(readline(m_near.get(), line, sizeof line), 4);
+    EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 4);
     EXPECT_STREQ(line, "efg\n");
-    ASSERT_EQ(write(m_far.get(), "h", 1), 1);
-    m_far = Descriptor();
-    EXPECT_EQ(readline(m_near.get(), line, sizeof line), 2) << "a last line without its newline";
-    EXPECT_EQ(readline(m_near.get(), line, sizeof line), 0);
+    ASSERT_EQ(write(m_remoteEnd.get(), "h", 1), 1);
+    m_remoteEnd = Descriptor();
+
+    // The last line has no newline. Its result is the length plus 1, as for a line that is too long.
+    EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 2);
+    EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 0);
 }
 
 }  // namespace

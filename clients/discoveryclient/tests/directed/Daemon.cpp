@@ -14,7 +14,7 @@ int main(int argumentCount, char** arguments)
 {
     if (const char* delay = getenv("DELAY"))
         sleep(atoi(delay));
-    directed::prepare();
+    directed::reset();
     directed::ports.resize(1);
     directed::ports[0].info.info.wwpn.wwn[7] = uint8_t(atoi(arguments[1]));
     std::thread([] {
