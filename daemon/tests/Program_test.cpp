@@ -142,8 +142,8 @@ TEST(ProgramStart, WorksIfLibraryStartsOnlyAtSecondAttempt)
     EXPECT_TRUE(std::ranges::any_of(push.ports, [](const PushedPort& port) { return !port.targets.empty(); }));
 }
 
-// The daemon program and the management library each contain a copy of the code that reads this setting. Both copies
-// must be initialized.
+// The daemon program and the management library each contain a copy of the code for secure management. The daemon uses
+// both copies when it checks a client.
 TEST(ProgramStart, ServesManagementGroupsIfSecureManagementIsEnabled)
 {
     addAccount("member", "-G vtmuser", "secret");

@@ -1,4 +1,4 @@
-// The fixture of tests of batch jobs, with the real management library.
+// The fixture for tests of batch jobs. It uses the real management library.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -14,7 +14,29 @@
 
 using namespace std::chrono_literals;
 
-// A job, and what its callback has heard.
+// Results of a port or a host in the form of Batch::formatHostEvents().
+inline const std::string COPY_START = std::to_string(BOE_CB_COPY_START),
+                         COPY_SUCCESS = std::to_string(BOE_CB_COPY_SUCCESS),
+                         COPY_FAILED = std::to_string(BOE_CB_COPY_FAILED),
+                         FWDL_START = std::to_string(BOE_CB_FWDL_START),
+                         FWDL_SUCCESS = std::to_string(BOE_CB_FWDL_SUCCESS),
+                         FWDL_FAILED = std::to_string(BOE_CB_FWDL_FAILED),
+                         DPDL_START = std::to_string(BOE_CB_DPDL_START),
+                         DPDL_SUCCESS = std::to_string(BOE_CB_DPDL_SUCCESS),
+                         DPDL_FAILED = std::to_string(BOE_CB_DPDL_FAILED);
+
+// Appends a status to one of these texts.
+inline std::string withStatus(const std::string& reason, RM_STATUS status)
+{
+    return reason + "=" + std::to_string(status);
+}
+
+// The result of a port whose adapter needs other firmware.
+inline const std::string WRONG_FILE = withStatus(FWDL_FAILED, RM_STATUS_ERROR_INCOMP_IMAGE);
+
+constexpr int WAIT = 1, NO_WAIT = 0;  // for BOE_PreExecuteBatchJob()
+
+// A batch job that records the events of its callback. The destructor closes the job.
 class Batch {
 public:
     struct Event {
@@ -33,16 +55,16 @@ public:
     }
     ~Batch() { BOE_CloseBatchJob(id); }
 
-    void setCallbackEnabled(bool on) { BOE_RegisterCallBack(id, on ? callback : nullptr, this); }
-    // Only drivers up to version 7 keep parameters for single ports.
-    BOE_RESULT add(const std::string& host, HBA_NAME port, HBA_NAME address = {}, int32_t global = 1) const
+    void setCallbackEnabled(bool isEnabled) { BOE_RegisterCallBack(id, isEnabled ? callback : nullptr, this); }
+    // By default, sets globalFlag, because only drivers before version 8 support parameters of single ports.
+    BOE_RESULT addPort(const std::string& host, HBA_NAME port, HBA_NAME hostAddress = {}, int32_t globalFlag = 1) const
     {
-        BOE_BATCH_ARG argument{port, address, global};
+        BOE_BATCH_ARG argument{port, hostAddress, globalFlag};
         host.copy(argument.hostName, sizeof argument.hostName);
         return BOE_AddBatchArg(id, &argument);
     }
 
-    // Executes it, to its end.
+    // Removes the recorded events, executes the job, and waits for its end.
     void runToEnd()
     {
         {
@@ -52,6 +74,7 @@ public:
         EXPECT_EQ(BOE_ExecuteBatchJob(id), BOE_RSLT_SUCCESS);
         EXPECT_TRUE(waitFor(BOE_CB_JOB_DONE));
     }
+    // Waits until the callback has received this number of events with this reason. Returns false after a time limit.
     bool waitFor(BOE_CALLBACK_REASON reason, size_t count = 1)
     {
         std::unique_lock lock(m_lock);
@@ -64,8 +87,9 @@ public:
         return m_events;
     }
     size_t count(BOE_CALLBACK_REASON reason) const { return countEvents(events(), reason); }
-    // "102", "105=194": the reasons of a host, with the statuses that are not 0.
-    Texts formatHostReasons(const std::string& host) const
+    // Returns the events of a host as texts: the reason, and the status if it is not RM_STATUS_OK. For example, "102"
+    // is BOE_CB_FWDL_START, and "105=194" is BOE_CB_FWDL_FAILED with status 194.
+    Texts formatHostEvents(const std::string& host) const
     {
         Texts texts;
         for (const Event& event : events())
@@ -76,7 +100,7 @@ public:
     }
 
     uint32_t id = 0;
-    // Both run in the callback: before the event can be seen here, and after.
+    // The callback calls the first function before it records an event, and the second one afterwards.
     std::function<void(const Event&)> beforeRecorded = [](const Event&) {}, afterRecorded = beforeRecorded;
 
 private:
@@ -115,14 +139,14 @@ private:
 
 class BatchTest : public AdapterTest {
 protected:
-    BatchTest() { EXPECT_EQ(RM_InitLib(), 0u); }
+    BatchTest() { EXPECT_EQ(RM_InitLib(), RM_STATUS_OK); }
     ~BatchTest() override { RM_ExitLib(); }
 
     static std::string readFirmwareVersion(HBA_NAME host, HBA_NAME port)
     {
         uint32_t block[2048], size = sizeof block;
         uint16_t length = 0;
-        EXPECT_EQ(RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size), 0u);
+        EXPECT_EQ(RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size), RM_STATUS_OK);
         return static_cast<const char*>(RM_GetAttributeValue(block, FirmwareVersion, &length, nullptr));
     }
     std::string writeParameterFile(const std::vector<std::string>& entries) const

@@ -1,22 +1,24 @@
 // run: simhost --speed 10
 //
-// The library or its process ends while a job writes the first of three adapters.
+// The library or the process ends while a job writes firmware to the first of three adapters. This download must be
+// finished, and no other one must start.
 #include "clients/batchops/tests/BatchTest.h"
 
 namespace {
 
-class EndDuringAJob : public BatchTest {
+class FirstDownloadIsFinished : public BatchTest {
 protected:
-    static constexpr char NEW[] = "14.2.1.7";
+    static constexpr char NEW_VERSION[] = "14.2.1.7";
 
-    EndDuringAJob() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
+    FirstDownloadIsFinished() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
 
+    // Starts a job, and calls end while the first adapter restarts with its new firmware.
     void endDuringAJob(const std::function<void()>& end) const
     {
-        atexit([] { _exit(0); });  // the job goes on, so what it uses is not taken down
-        Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createGrpImage(0xE200, NEW)));
+        atexit([] { _exit(0); });  // prevents the destruction of static objects, which the running job still uses
+        Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createGrpImage(0xE200, NEW_VERSION)));
         for (const sim::Port* adapter : adapters)
-            batch.add(BOE_LOCAL_HOST, wwpnOf(*adapter));
+            batch.addPort(BOE_LOCAL_HOST, wwpnOf(*adapter));
         sim::injectFault({.call = "KDL_ResetAdapter", .delayMs = 5000, .takesEffect = true});
         sim::resetCallCounts();
         BOE_ExecuteBatchJob(batch.id);
@@ -24,14 +26,14 @@ protected:
             std::this_thread::sleep_for(1ms);
         end();
     }
-    void expectOneAdapterToBeWhole() const
+    void checkThatOnlyOneAdapterWasWritten() const
     {
-        constexpr int WRITE_OBJECT = 0x1AC;
+        constexpr int WRITE_OBJECT = 0x1AC;  // the configuration command that writes firmware
         Batch::Texts versions;
         for (const sim::Port* adapter : adapters)
             if (sim::callCount((*adapter)->board, "", WRITE_OBJECT))
                 versions.push_back(readFirmwareVersion({}, wwpnOf(*adapter)));
-        EXPECT_THAT(versions, testing::ElementsAre(NEW));
+        EXPECT_THAT(versions, testing::ElementsAre(NEW_VERSION));
     }
 
     const sim::Port* const adapters[3] = {&port(0xE200), &port(0xE200, 2), &port(0xE200, 4)};
@@ -39,18 +41,18 @@ protected:
 
 }  // namespace
 
-TEST_F(EndDuringAJob, OfTheLibrary)
+TEST_F(FirstDownloadIsFinished, IfTheLibraryEndsDuringAJob)
 {
     const auto end = [] {
         RM_ExitLib();
         _exit(0);
     };
     EXPECT_EXIT(endDuringAJob(end), testing::ExitedWithCode(0), "");
-    expectOneAdapterToBeWhole();
+    checkThatOnlyOneAdapterWasWritten();
 }
 
-TEST_F(EndDuringAJob, OfTheProcess)
+TEST_F(FirstDownloadIsFinished, IfTheProcessEndsDuringAJob)
 {
     EXPECT_EXIT(endDuringAJob([] { exit(0); }), testing::ExitedWithCode(0), "");
-    expectOneAdapterToBeWhole();
+    checkThatOnlyOneAdapterWasWritten();
 }

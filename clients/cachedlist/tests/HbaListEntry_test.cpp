@@ -1,6 +1,7 @@
 // run: simhost --scenario none --speed 2
 // run: threads
-// Changes that no simulated adapter makes, pushed by a scripted daemon.
+//
+// These tests use a scripted daemon, because simulated adapters cannot make these changes.
 #include "clients/cachedlist/tests/ListTest.h"
 #include "clients/discoveryclient/tests/ScriptedDaemon.h"
 
@@ -20,15 +21,15 @@ protected:
     }
     ~Pushes() override { HBAList_TerminateEnum(); }
 
-    // The types of the callbacks that a push of these ports causes.
+    // Pushes a list with these ports, and returns the types of the events that the callback then receives.
     std::vector<uint32_t> push(std::vector<std::string> ports)
     {
-        const size_t before = heard.count(HBALIST_DIRECTED_DONE);
+        const size_t before = listener.count(HBALIST_DIRECTED_DONE);
         daemon.setPorts(std::move(ports));
         daemon.push(DISC_REASON_CHANGED | DISC_REASON_DIRECTED);
-        EXPECT_TRUE(heard.waitFor(HBALIST_DIRECTED_DONE, before + 1));
+        EXPECT_TRUE(listener.waitFor(HBALIST_DIRECTED_DONE, before + 1));
         std::vector<uint32_t> types;
-        for (const auto& [type, name] : heard.take())
+        for (const auto& [type, name] : listener.takeEvents())
             types.push_back(type);
         return types;
     }
@@ -36,63 +37,70 @@ protected:
 
     Record record{};
     ScriptedDaemon daemon;
-    Listener heard;
+    Listener listener;
 };
 
 }  // namespace
 
-TEST_F(Pushes, OnlyTheFieldsThatAreFollowedCountAsAChange)
+TEST_F(Pushes, ReportChangesOfCertainFieldsOnly)
 {
-    HBAList_EnumHbasV4(Listener::callback, &heard);
+    HBAList_EnumHbasV4(Listener::callback, &listener);
     ASSERT_TRUE(daemon.waitForRegistrations(1));
     ASSERT_THAT(push(), ElementsAre(HBALIST_ADDED));
     const struct {
-        const char* what;
+        const char* field;
         void (*change)(Record&);
-        bool isTold;
+        bool isReported;
     } rows[] = {
-        {"a number behind a zero byte", [](Record& port) { port.portId.numbers.pciBus = 7; }, true},
+        {"number in portId, after a byte 0", [](Record& port) { port.portId.numbers.pciBus = 7; }, true},
         {"proxy address", [](Record& port) { port.proxyIp.address[3] = 1; }, true},
-        {"behind an IPv4 address", [](Record& port) { port.proxyIp.address[9] = 1; }, false},
+        {"unused bytes after an IPv4 address", [](Record& port) { port.proxyIp.address[9] = 1; }, false},
         {"IP version", [](Record& port) { port.proxyIp.flags = RM_IP_V6; }, true},
         {"end of an IPv6 address", [](Record& port) { port.proxyIp.address[15] = 1; }, true},
         {"TCP port", [](Record& port) { port.proxyIp.port = 2000; }, true},
-        {"ports that see it", [](Record& port) { port.foundOnCount = 1; }, true},
-        {"behind the end of its host name", [](Record& port) { port.info.hostName[5] = 'x'; }, false},
+        {"number of ports that have found it", [](Record& port) { port.foundOnCount = 1; }, true},
+        {"unused bytes after the host name", [](Record& port) { port.info.hostName[5] = 'x'; }, false},
     };
     for (const auto& row : rows) {
         row.change(record);
-        EXPECT_EQ(push(), std::vector<uint32_t>(row.isTold, HBALIST_INFO_CHANGED)) << row.what;
-        EXPECT_THAT(push(), IsEmpty()) << row.what;
+        EXPECT_EQ(push(), std::vector<uint32_t>(row.isReported, HBALIST_INFO_CHANGED)) << row.field;
+        EXPECT_THAT(push(), IsEmpty()) << row.field;
     }
-    EXPECT_THAT(push({}), ElementsAre(HBALIST_UNDISCOVERED)) << "in the same second as the pass before";
+    // This push follows in the same second as the last one.
+    EXPECT_THAT(push({}), ElementsAre(HBALIST_UNDISCOVERED));
 }
 
-TEST_F(Pushes, VirtualPortsAreToldApartByTheirNames)
+TEST_F(Pushes, IdentifyVirtualPortsByTheirNames)
 {
-    HBAList_EnumHbasV2(Listener::callback, &heard);
+    HBAList_EnumHbasV2(Listener::callback, &listener);
     ASSERT_TRUE(daemon.waitForRegistrations(1));
-    const std::string port = portBytes(1, {.vports = 2}), bare = vportBytes(2, 0), withDisk = vportBytes(3, 1),
-                      disk = targetBytes("/dev/sda");
-    EXPECT_THAT(push({port + bare + withDisk + disk}), ElementsAre(HBALIST_ADDED));
-    EXPECT_THAT(push({port + withDisk + bare + disk}), IsEmpty());
-    EXPECT_THAT(push({port + withDisk + vportBytes(4, 0) + disk}), ElementsAre(HBALIST_VPORT_TARGETS_CHANGED));
+    const std::string port = portBytes(1, {.vports = 2}), portWithoutTarget = vportBytes(2, 0),
+                      portWithTarget = vportBytes(3, 1), target = targetBytes("/dev/sda");
+    EXPECT_THAT(push({port + portWithoutTarget + portWithTarget + target}), ElementsAre(HBALIST_ADDED));
+
+    // Another order is no change.
+    EXPECT_THAT(push({port + portWithTarget + portWithoutTarget + target}), IsEmpty());
+
+    // A new virtual port in place of another one is a change.
+    EXPECT_THAT(push({port + portWithTarget + vportBytes(4, 0) + target}), ElementsAre(HBALIST_VPORT_TARGETS_CHANGED));
 }
 
-TEST_F(Pushes, APauseHoldsChangesBackAndAKilledCycleHasNoEnd)
+TEST_F(Pushes, AreIgnoredDuringAPauseAndEndNoKilledCycle)
 {
-    HBAList_EnumHbas(Listener::callback, &heard);
+    HBAList_EnumHbas(Listener::callback, &listener);
     ASSERT_TRUE(daemon.waitForRegistrations(1));
     ASSERT_THAT(push(), ElementsAre(HBALIST_ADDED));
 
+    // During a pause, the callback receives no changes.
     HBAList_PauseDiscovery();
     daemon.setPorts({});
     daemon.push(DISC_REASON_CHANGED);
-    EXPECT_FALSE(heard.waitFor(HBALIST_UNDISCOVERED, 1, 2s));
+    EXPECT_FALSE(listener.waitFor(HBALIST_UNDISCOVERED, 1, 2s));
 
+    // A request ends the pause. After HBAList_KillDiscoveryCycle(), the end of the cycle is not reported.
     HBAList_DoDiscoveryNow();
     HBAList_KillDiscoveryCycle();
     daemon.push(DISC_REASON_FORCED);
     EXPECT_THAT(push({}), ElementsAre(HBALIST_UNDISCOVERED));
-    EXPECT_EQ(heard.count(HBALIST_ON_DEMAND_CYCLE_DONE), 0u);
+    EXPECT_EQ(listener.count(HBALIST_ON_DEMAND_CYCLE_DONE), 0u);
 }

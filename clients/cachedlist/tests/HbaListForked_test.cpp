@@ -9,38 +9,42 @@
 #include "hbalist.h"
 #include "simulation/testing/ForkedChild.h"
 
-// Counts the ports that are told as added.
-static void count(uint32_t type, hbalist_entry_info*, void* ports)
+// A callback that releases the semaphore once for each added port.
+static void countAddedPort(uint32_t type, hbalist_entry_info*, void* ports)
 {
     if (type == HBALIST_ADDED)
         static_cast<std::counting_semaphore<>*>(ports)->release();
 }
 
-TEST(ForkedList, BeginsAnew)
+TEST(ForkedList, IsCreatedAgainInChild)
 {
-    static std::counting_semaphore<> told(0);
-    static std::latch released(1);
-    const auto takeTime = [](uint32_t type, hbalist_entry_info* entry, void* ports) {
-        count(type, entry, ports);
-        released.wait();
+    static std::counting_semaphore<> reportedPorts(0);
+    static std::latch canReturn(1);
+    const auto countAndWait = [](uint32_t type, hbalist_entry_info* entry, void* ports) {
+        countAddedPort(type, entry, ports);
+        canReturn.wait();
     };
     const ScriptedDaemon daemon({portBytes(1), portBytes(2)});
-    ASSERT_EQ(RM_InitLib(), 0u);
-    HBAList_EnumHbas(takeTime, &told);
-    told.acquire();
+    ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
+
+    // Fork while the parent's callback is running, and the parent's list is locked.
+    HBAList_EnumHbas(countAndWait, &reportedPorts);
+    reportedPorts.acquire();
     EXPECT_TRUE(runInChild([] {
         HBAList_TerminateEnum();
         std::counting_semaphore<> ports(0);
         for (int round = 0; round < 2; ++round) {
-            HBAList_EnumHbas(count, &ports);
+            HBAList_EnumHbas(countAddedPort, &ports);
             ports.acquire();
             ports.acquire();
             HBAList_TerminateEnum();
         }
         return true;
     }));
-    released.count_down();
-    told.acquire();
+
+    // The parent must continue to receive ports.
+    canReturn.count_down();
+    reportedPorts.acquire();
     HBAList_TerminateEnum();
     RM_ExitLib();
 }

@@ -1,5 +1,5 @@
-// Update passes over lists that a scripted daemon pushes, and a pulled cable through the real one. Run on a simulated
-// host:
+// Measures how long the cached list needs for a push of a scripted daemon, and how long a changed link needs to reach a
+// callback through the real daemon. Run the benchmark on a simulated host:
 //
 //     simhost --scenario many_ports.scn -- cachedlist_bench
 #include <benchmark/benchmark.h>
@@ -14,22 +14,22 @@
 
 using namespace std::chrono_literals;
 
-static std::counting_semaphore<> heard(0);
+static std::counting_semaphore<> changes(0);
 
-static void hearOfLink(uint32_t type, hbalist_entry_info*, void*)
+static void countLinkChange(uint32_t type, hbalist_entry_info*, void*)
 {
     if (type == HBALIST_INFO_CHANGED)
-        heard.release();
+        changes.release();
 }
 
-// Of 16 targets each; only the last one's link differs.
-static std::vector<std::string> portsWith(int64_t count, char link)
+// Returns ports with 16 targets each. Only the last port has this link status; the others have 0.
+static std::vector<std::string> createPorts(int64_t count, char linkStatus)
 {
     std::vector<std::string> ports;
     for (int64_t i = 0; i < count; ++i) {
         std::string port = portBytes(uint8_t(i), {.targets = 16});
         port[offsetof(hba_discovery_info, info.wwpn) + 6] = char(i >> 8);
-        port[offsetof(hba_discovery_info, linkStatus)] = i == count - 1 ? link : 0;
+        port[offsetof(hba_discovery_info, linkStatus)] = i == count - 1 ? linkStatus : 0;
         for (int target = 0; target < 16; ++target)
             port += targetBytes("/dev/sd" + std::to_string(target));
         ports.push_back(port);
@@ -37,26 +37,26 @@ static std::vector<std::string> portsWith(int64_t count, char link)
     return ports;
 }
 
-static void updatePass(benchmark::State& state)
+static void measureUpdate(benchmark::State& state)
 {
-    ScriptedDaemon daemon(portsWith(state.range(0), 0));
-    HBAList_EnumHbas(hearOfLink, nullptr);
+    ScriptedDaemon daemon(createPorts(state.range(0), 0));
+    HBAList_EnumHbas(countLinkChange, nullptr);
     daemon.waitForRegistrations(1);
     daemon.push(DISC_REASON_CHANGED);
     std::this_thread::sleep_for(200ms);
     int passes = 0;
     for (auto _ : state) {
         state.PauseTiming();
-        daemon.setPorts(portsWith(state.range(0), char(1 + passes % 2)));
+        daemon.setPorts(createPorts(state.range(0), char(1 + passes % 2)));
         state.ResumeTiming();
         daemon.push(DISC_REASON_CHANGED);
-        heard.acquire();
+        changes.acquire();
         if (++passes == 10 || passes == 1000)
             state.counters["MB after " + std::to_string(passes)] = double(mallinfo2().uordblks) / (1 << 20);
     }
     HBAList_TerminateEnum();
 }
-BENCHMARK(updatePass)
+BENCHMARK(measureUpdate)
     ->Name("a push and its pass")
     ->ArgName("ports")
     ->Arg(50)
@@ -64,7 +64,7 @@ BENCHMARK(updatePass)
     ->MeasureProcessCPUTime()
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
-BENCHMARK(updatePass)
+BENCHMARK(measureUpdate)
     ->Name("a push and its pass")
     ->ArgName("ports")
     ->Arg(500)
@@ -73,30 +73,30 @@ BENCHMARK(updatePass)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
-static void pulledCable(benchmark::State& state)
+static void measureLinkChange(benchmark::State& state)
 {
-    RM_InitLib();  // tells where the daemon is
+    RM_InitLib();  // reads where the start script of the daemon is
     if (state.range(0)) {
-        HBAList_EnumHbas(hearOfLink, nullptr);
+        HBAList_EnumHbas(countLinkChange, nullptr);
     } else {
-        HBADisc_RegisterCallBack([](uint32_t, void*) { heard.release(); }, DISC_REASON_CHANGED, nullptr);
+        HBADisc_RegisterCallBack([](uint32_t, void*) { changes.release(); }, DISC_REASON_CHANGED, nullptr);
         HBADisc_Startup(0);
     }
     HBADisc_StartDiscoveryCycle();
     sim::Port& port = sim::Store::get()->port(0);
     for (auto _ : state) {
         state.PauseTiming();
-        while (heard.try_acquire_for(2s)) {  // until the cycle before has ended
+        while (changes.try_acquire_for(2s)) {  // waits until the last cycle has ended
         }
         sim::setLink(port, port->link == sim::LinkState::Up ? sim::LinkState::Unplugged : sim::LinkState::Up);
         state.ResumeTiming();
         HBADisc_StartDiscoveryCycle();
-        heard.acquire();
+        changes.acquire();
     }
     HBAList_TerminateEnum();
     RM_ExitLib();
 }
-BENCHMARK(pulledCable)
+BENCHMARK(measureLinkChange)
     ->Name("from a changed link to the callback, with the cycle that finds it")
     ->ArgName("of the list")
     ->Arg(0)

@@ -8,41 +8,41 @@
 
 using ListLife = ListTest;
 
-TEST_F(ListLife, EventsGoOnWithTheNextDaemon)
+TEST_F(ListLife, ContinuesWithTheNextDaemon)
 {
-    startAndExpectPorts(2);
+    startAndCheckPortCount(2);
     daemon.stop();
     adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
-    HBAList_DoDiscoveryNow();  // starts one
+    HBAList_DoDiscoveryNow();  // starts a daemon
     const HBA_NAME name = wwpnOf(port(0xE200));
     const size_t before = mainListener.ports().at(wwpnOf(port(0xE200, 1))).targets.size();
     runCyclesUntil(mainListener, [&] { return mainListener.ports().at(name).targets.size() > before; });
     EXPECT_EQ(mainListener.ports().at(name).targets.size(), before + 1);
 }
 
-TEST_F(ListLife, AStartThatFailedIsMadeUpForByTheNext)
+TEST_F(ListLife, CanBeStartedAgainAfterAFailure)
 {
-    const std::string script = START_VAREZUDEROZUV, aside = script + ".aside";
-    std::filesystem::rename(script, aside);
+    const std::string script = START_VAREZUDEROZUV, movedScript = script + ".aside";
+    std::filesystem::rename(script, movedScript);
     HBAList_EnumHbas(Listener::callback, &mainListener);
-    std::filesystem::rename(aside, script);
+    std::filesystem::rename(movedScript, script);
     EXPECT_TRUE(mainListener.ports().empty());
-    startAndExpectPorts(2);
+    startAndCheckPortCount(2);
 }
 
-TEST_F(ListLife, NoCallbackComesAfterATermination)
+TEST_F(ListLife, CallsNoCallbackAfterItsEnd)
 {
-    startAndExpectPorts(2);
-    std::atomic<bool> isOver = false;
+    startAndCheckPortCount(2);
+    std::atomic<bool> isStopped = false;
     std::thread pushes([&] {
-        for (bool up = false; !isOver; up = !up) {
-            sim::setLink(port(0xE200), up ? sim::LinkState::Up : sim::LinkState::Unplugged);
+        for (bool isUp = false; !isStopped; isUp = !isUp) {
+            sim::setLink(port(0xE200), isUp ? sim::LinkState::Up : sim::LinkState::Unplugged);
             HBAList_DoDiscoveryNow();
             std::this_thread::sleep_for(5ms);
         }
     });
     for (int round = 0; round < 30; ++round) {
-        // The sanitizers tell when a callback finds its listener gone.
+        // If a callback used a destroyed listener, the sanitizers would report it.
         const auto first = std::make_unique<Listener>(), second = std::make_unique<Listener>();
         HBAList_EnumHbas(Listener::callback, first.get());
         if (round % 2)
@@ -53,23 +53,33 @@ TEST_F(ListLife, NoCallbackComesAfterATermination)
         std::this_thread::sleep_for(round * 1ms);
         HBAList_TerminateEnum();
         for (const Listener* listener : {first.get(), second.get()})
-            EXPECT_EQ(listener->count(HBALIST_UNDISCOVERED), 0u) << "the end of discovery is not that of the ports";
+            EXPECT_EQ(listener->count(HBALIST_UNDISCOVERED), 0u) << "the end of the list must not report lost ports";
     }
-    isOver = true;
+    isStopped = true;
     pushes.join();
 }
 
-TEST_F(ListLife, TimesHaveTheirBounds)
+TEST_F(ListLife, LimitsTimesToTheirRanges)
 {
-    for (const auto& [given, taken] : {std::pair{3, 10}, {0, 0}, {-1, -1}, {-5, 1800}, {600, 600}}) {
-        HBAList_SetUndiscoveredHbaExpirationTime(given);
+    // Expiration times. Read the new value from the settings, and with the function of the list.
+    constexpr int32_t DEFAULT = 1800, MIN = 10;
+    const std::pair<int32_t, int32_t> newAndExpectedTimes[] = {
+        {3, MIN},
+        {HBALIST_EXPIRE_AT_ONCE, HBALIST_EXPIRE_AT_ONCE},
+        {HBALIST_EXPIRE_NEVER, HBALIST_EXPIRE_NEVER},
+        {-5, DEFAULT},
+        {600, 600},
+    };
+    for (const auto& [newTime, expectedTime] : newAndExpectedTimes) {
+        HBAList_SetUndiscoveredHbaExpirationTime(newTime);
         int32_t stored = 7;
         getDiscConfigIntValue(&stored, "EXP_TIME");
-        EXPECT_EQ(std::pair(stored, HBAList_GetUndiscoveredHbaExpirationTime()), std::pair(taken, taken));
+        EXPECT_EQ(std::pair(stored, HBAList_GetUndiscoveredHbaExpirationTime()), std::pair(expectedTime, expectedTime));
     }
     setDiscConfigIntValue(-2, "EXP_TIME");
-    EXPECT_EQ(HBAList_GetUndiscoveredHbaExpirationTime(), 1800);
+    EXPECT_EQ(HBAList_GetUndiscoveredHbaExpirationTime(), DEFAULT);
 
+    // Intervals. 3 seconds are not allowed, so the list reports the default.
     const auto info = [] {
         hbalist_disco_interval_info info;
         HBAList_GetDiscoveryIntervalInfo(&info);

@@ -1,4 +1,5 @@
-// The fixture of tests of the cached list, with the real client library and a real daemon, which looks only on request.
+// The fixture for tests of the cached list. It uses the real client library, and a real daemon that runs discovery
+// cycles only on request.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -17,15 +18,24 @@
 
 using namespace std::chrono_literals;
 
-// What a record held. Making it reads all that the record counts.
+// For HBAList_DirectedDiscoveryUpdate(): the argument that reads everything, and the result of a sent request.
+constexpr uint32_t ALL_ITEMS = 0;
+constexpr int REQUEST_SENT = 1;
+
+// For HBAList_AddOOBHostA().
+constexpr uint32_t NO_CYCLE = 0, START_CYCLE = 1;
+
+// A copy of the record that a callback has received. The constructor reads all entries that the record counts, so that
+// the sanitizers find missing entries.
 struct ReportedPort {
     template <typename Record>
-    explicit ReportedPort(const Record& record) : linkStatus(record.discInfo.linkStatus & 0xFF)
+    explicit ReportedPort(const Record& record) : linkStatus(record.discInfo.linkStatus & PORT_STATE_MASK)
     {
-        targets = copyWwpns(record.targets, record.discInfo.targetCount);
+        targets = checkAndCopyWwpns(record.targets, record.discInfo.targetCount);
         if constexpr (requires { record.vports; })
             for (uint32_t i = 0; i < record.discInfo.vportCount; ++i)
-                vportTargets[record.vports[i].wwpn] = copyWwpns(record.vportTargets[i], record.vports[i].targetCount);
+                vportTargets[record.vports[i].wwpn] =
+                    checkAndCopyWwpns(record.vportTargets[i], record.vports[i].targetCount);
         if constexpr (requires { record.iscsiNames; })
             alias = record.iscsiNames ? record.iscsiNames->alias : "";
         if constexpr (requires { record.vfAddrs; }) {
@@ -35,7 +45,10 @@ struct ReportedPort {
         }
     }
 
-    static std::vector<HBA_NAME> copyWwpns(const RM_NodeInfoEntry* targets, uint32_t count)
+    static constexpr uint32_t PORT_STATE_MASK = 0xFF;
+
+    // Returns the WWPNs of the targets. An array without entries must be null.
+    static std::vector<HBA_NAME> checkAndCopyWwpns(const RM_NodeInfoEntry* targets, uint32_t count)
     {
         EXPECT_EQ(targets != nullptr, count != 0);
         std::vector<HBA_NAME> names;
@@ -50,7 +63,8 @@ struct ReportedPort {
     std::string alias;
 };
 
-// Keeps the callbacks, and the list that they add up to.
+// Receives the callbacks of the cached list. It records the events, and keeps the ports that have been added and not
+// removed. The callback also checks that no port is added twice, and that other events concern a port of the list.
 class Listener {
 public:
     using Event = std::pair<uint32_t, HBA_NAME>;
@@ -75,13 +89,17 @@ public:
     }
 
     std::map<HBA_NAME, ReportedPort> ports() const { return copyUnderLock(m_ports); }
+    // Returns the events that concern a port, and that takeEvents() has not removed.
     Events events() const { return copyUnderLock(m_events); }
-    Events take()
+    // Like events(), and removes the events.
+    Events takeEvents()
     {
         const std::lock_guard lock(m_lock);
         return std::exchange(m_events, {});
     }
+    // Returns how many events of this type the callback has received, also those that takeEvents() has removed.
     size_t count(uint32_t type) const { return copyUnderLock(m_counts)[type]; }
+    // Waits until count(type) is at least count. Returns false after the time limit.
     bool waitFor(uint32_t type, size_t count, std::chrono::seconds limit = 10min)
     {
         std::unique_lock lock(m_lock);
@@ -109,7 +127,7 @@ protected:
 
     ListTest()
     {
-        EXPECT_EQ(RM_InitLib(), 0u);
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
         HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_NEVER);
     }
     ~ListTest() override
@@ -120,6 +138,7 @@ protected:
         RM_ExitLib();
     }
 
+    // Runs a discovery cycle, and waits for its end.
     static void runCycle(Listener& listener)
     {
         const size_t before = listener.count(HBALIST_ON_DEMAND_CYCLE_DONE);
@@ -127,29 +146,32 @@ protected:
         EXPECT_TRUE(listener.waitFor(HBALIST_ON_DEMAND_CYCLE_DONE, before + 1));
         sim::DaemonOnRequest::waitForLastCycle();
     }
-    // What a cycle has found may still be on its way.
+    // Runs up to ten cycles until the condition is true. One cycle is not always enough, because the push with its
+    // results can arrive later.
     template <typename Condition>
     static void runCyclesUntil(Listener& listener, Condition isDone)
     {
-        for (int attempt = 0; attempt < 10 && (attempt == 0 || !isDone()); ++attempt)
+        for (int cycle = 0; cycle < 10 && (cycle == 0 || !isDone()); ++cycle)
             runCycle(listener);
     }
-    Events next(size_t count)
+    // Runs cycles until mainListener has at least this number of events, and returns all its events.
+    Events runCyclesAndTakeEvents(size_t count)
     {
         runCyclesUntil(mainListener, [&] { return mainListener.events().size() >= count; });
-        return mainListener.take();
+        return mainListener.takeEvents();
     }
 
-    // With so many ports, after a host was added when one is named.
-    void startAndExpectPorts(size_t ports, std::string host = "")
+    // Starts the list, adds the remote host if the text is not empty, and runs cycles. Checks that the list then has
+    // this number of ports.
+    void startAndCheckPortCount(size_t ports, std::string host = "")
     {
         HBAList_EnumHbasV5(Listener::callback, &mainListener);
         if (!host.empty()) {
-            EXPECT_EQ(HBAList_AddOOBHostA(host.data(), 0), OOB_HOST_ADDED);
+            EXPECT_EQ(HBAList_AddOOBHostA(host.data(), NO_CYCLE), OOB_HOST_ADDED);
         }
         runCyclesUntil(mainListener, [&] { return mainListener.ports().size() >= ports; });
         runCycle(mainListener);
-        mainListener.take();
+        mainListener.takeEvents();
         EXPECT_EQ(mainListener.ports().size(), ports);
     }
 
