@@ -1,4 +1,5 @@
-// One binary record of fields with fixed sizes, on its way to or from a stream. Numbers are in host order.
+// IOBuffer converts a record to bytes and back, for writing it to a stream or reading it from one. The record consists
+// of fields with fixed sizes. Numbers have the byte order of the host.
 #pragma once
 
 #include <algorithm>
@@ -11,19 +12,20 @@ public:
     IOBuffer(int maxFields, int capacity) : m_FieldSizes(size_t(maxFields)), m_Data(size_t(capacity)) {}
     virtual ~IOBuffer() = default;
 
-    bool addField(int size);  // defines the next one; false when there is no room for it
+    bool addField(int size);  // defines the size of the next field; returns false if the buffer is too small for it
 
-    // The next field, whose size its definition tells; false when there is none.
+    // add() copies a value into the next field, and remove() copies the next field into a value. The caller's value
+    // must have the size that addField() defined. Both return false after the last field.
     bool add(const uint8_t* bytes);
     bool add(uint32_t number) { return add(reinterpret_cast<const uint8_t*>(&number)); }
     bool add(int32_t number) { return add(uint32_t(number)); }
     bool remove(uint8_t* bytes);
     bool remove(uint32_t& number) { return remove(reinterpret_cast<uint8_t*>(&number)); }
     bool remove(int32_t& number) { return remove(reinterpret_cast<uint8_t*>(&number)); }
-    void clearBuffer() { m_NextByte = m_NextField = 0; }  // back to the first field
+    void clearBuffer() { m_NextByte = m_NextField = 0; }  // the next add() or remove() uses the first field again
 
     bool write(std::ostream& out) const;
-    bool read(std::istream& in);  // false for a record that is not whole
+    bool read(std::istream& in);  // returns false if the stream ends before the end of the record
 
     void setBufferSize(int size) { m_BufferSize = size_t(std::max(size, 0)); }
     void setNextByte(int position) { m_NextByte = size_t(std::max(position, 0)); }
@@ -33,7 +35,7 @@ public:
 private:
     uint8_t* moveToNextField(size_t& size);
 
-    size_t m_BufferSize = 0;  // of all fields that are defined
+    size_t m_BufferSize = 0;  // total size of the defined fields
     size_t m_NextByte = 0;
     size_t m_NumFields = 0;
     size_t m_NextField = 0;

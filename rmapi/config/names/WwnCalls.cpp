@@ -9,7 +9,9 @@
 
 namespace {
 
-// The manager, made at its first use after each start. Who is in a call keeps his own alive.
+// Owns the CRizWWNMgmt of this process. It is created at the first use, and again at the first use after
+// stopAndRemove(). The functions below keep a shared pointer to it during a call, so that it is not deleted before the
+// call has finished.
 class MainManager {
 public:
     std::shared_ptr<CRizWWNMgmt> manager()
@@ -22,11 +24,11 @@ public:
 
     void stopThreads()
     {
-        if (const std::shared_ptr<CRizWWNMgmt> manager = present())
+        if (const std::shared_ptr<CRizWWNMgmt> manager = findManager())
             manager->Stop();
     }
 
-    void end()
+    void stopAndRemove()
     {
         stopThreads();
         const std::lock_guard lock(m_mutex);
@@ -34,7 +36,7 @@ public:
     }
 
 private:
-    std::shared_ptr<CRizWWNMgmt> present()
+    std::shared_ptr<CRizWWNMgmt> findManager()
     {
         const std::lock_guard lock(m_mutex);
         return m_manager;
@@ -44,14 +46,15 @@ private:
     std::shared_ptr<CRizWWNMgmt> m_manager;
 };
 
-// A child has none of its threads.
+// A forked child needs its own manager, because it has no copies of the manager's threads.
 ProcessWide<MainManager, AfterFork::Recreate> gMainWWNMgmt;
 
 }  // namespace
 
-static std::shared_ptr<CRizWWNMgmt> mainWWNMgmt()
+static std::shared_ptr<CRizWWNMgmt> getMainWWNMgmt()
 {
-    // Only its threads end with the process or the library: other threads may still ask it then.
+    // When the process ends or the library is unloaded, only the threads of the manager are stopped. The manager itself
+    // is not deleted, because other threads may still be using it.
     static const struct Stopper {
         ~Stopper() { gMainWWNMgmt.get().stopThreads(); }
     } stopper;
@@ -60,10 +63,10 @@ static std::shared_ptr<CRizWWNMgmt> mainWWNMgmt()
 
 void stopWWNMgmt()
 {
-    gMainWWNMgmt.get().end();
+    gMainWWNMgmt.get().stopAndRemove();
 }
 
-static RM_STATUS checkPort(const HBA_NAME& port)
+static RM_STATUS checkNameManagement(const HBA_NAME& port)
 {
     if (hasFeature(port, FEATURE_COMSTAR))
         return RM_STATUS_ERROR_TARGET_MODE;
@@ -74,29 +77,29 @@ RM_STATUS _IntWWNMgmtAvailable(HBA_NAME port, uint32_t* version)
 {
     if (lacksFeature(port, FEATURE_CHANGEWWN))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    return mainWWNMgmt()->WWNMgmtAvailable(port, version);
+    return getMainWWNMgmt()->WWNMgmtAvailable(port, version);
 }
 
 RM_STATUS _IntWWNMgmtGetCapability(HBA_NAME port, uint32_t* capability)
 {
-    const RM_STATUS refused = checkPort(port);
-    return refused ? refused : mainWWNMgmt()->WWNMgmtGetCapability(port, capability);
+    const RM_STATUS refusal = checkNameManagement(port);
+    return refusal ? refusal : getMainWWNMgmt()->WWNMgmtGetCapability(port, capability);
 }
 
 RM_STATUS _IntWWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status)
 {
-    const RM_STATUS refused = checkPort(port);
-    return refused ? refused : mainWWNMgmt()->WWNMgmtRead(port, kind, wwpn, wwnn, status);
+    const RM_STATUS refusal = checkNameManagement(port);
+    return refusal ? refusal : getMainWWNMgmt()->WWNMgmtRead(port, kind, wwpn, wwnn, status);
 }
 
 RM_STATUS _IntWWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status)
 {
-    const RM_STATUS refused = checkPort(port);
-    return refused ? refused : mainWWNMgmt()->WWNMgmtChange(port, wwpn, wwnn, kind, status);
+    const RM_STATUS refusal = checkNameManagement(port);
+    return refusal ? refusal : getMainWWNMgmt()->WWNMgmtChange(port, wwpn, wwnn, kind, status);
 }
 
 RM_STATUS _IntWWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
 {
-    const RM_STATUS refused = checkPort(port);
-    return refused ? refused : mainWWNMgmt()->WWNMgmtRestore(port, kind, status);
+    const RM_STATUS refusal = checkNameManagement(port);
+    return refusal ? refusal : getMainWWNMgmt()->WWNMgmtRestore(port, kind, status);
 }

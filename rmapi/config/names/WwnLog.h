@@ -1,4 +1,4 @@
-// The log of the manager of names: written as that of the inventory is, under a header of its own.
+// The log file of CRizWWNMgmt, wwnmgmt.log. It has the format of the inventory's log, but another header.
 #pragma once
 
 #include "rmapi/adapters/inventory/FeatureLog.h"

@@ -1,10 +1,10 @@
-// The manager's life, and the calls that only read.
+// Start and end of CRizWWNMgmt, and its functions that only read.
 #include "rmapi/config/names/WwnManager.h"
 
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/port/FwParams.h"
 
-// ---- Life
+// ---- Start and end
 
 CRizWWNMgmt::CRizWWNMgmt() : m_DataPath(getLogDirectory() + "/wwnmgmt.dat")
 {
@@ -25,7 +25,7 @@ CRizWWNMgmt::~CRizWWNMgmt()
 void CRizWWNMgmt::Stop()
 {
     {
-        std::lock_guard lock(m_Lock);  // no thread is started from here on
+        std::lock_guard lock(m_Lock);  // createRecordsAndThreads() starts no thread after this
         m_Terminating = true;
     }
     m_InitializeThread.Terminate();
@@ -37,12 +37,12 @@ bool CRizWWNMgmt::ThreadsTerminated() const
     return m_Terminating || m_InitializeThread.Terminated() || m_ChangeThread.Terminated();
 }
 
-// ---- Lookups
+// ---- Records
 
 CRizWWN* CRizWWNMgmt::GetWWNObject(HBA_NAME port)
 {
-    constexpr int THIS_PORT_FIRST = 1;
-    WWNMgmtInit(THIS_PORT_FIRST, port);
+    constexpr int UNUSED_MODE = 1;
+    WWNMgmtInit(UNUSED_MODE, port);
     return GetWWNObject(uint32_t(RizGetBoardNumber(&port)));
 }
 
@@ -64,7 +64,7 @@ CRizWWN CRizWWNMgmt::copyRecord(const CRizWWN& record)
     return record;
 }
 
-// ---- What can be done
+// ---- Capabilities
 
 RM_STATUS CRizWWNMgmt::WWNMgmtAvailable(HBA_NAME port, uint32_t* version)
 {
@@ -86,16 +86,16 @@ RM_STATUS CRizWWNMgmt::WWNMgmtGetCapability(HBA_NAME port, uint32_t* capability)
     if (!capability)
         return RM_STATUS_ERROR_NULL_BUFFER;
     initializeRecordIfNeeded(*record);
-    const CRizWWN known = copyRecord(*record);
-    if (!known.IsWWNMgmtAvail())
+    const CRizWWN recordCopy = copyRecord(*record);
+    if (!recordCopy.IsWWNMgmtAvail())
         return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
-    *capability = WWN_CAN_CHANGE | (known.IsRebootNeeded() ? WWN_NEEDS_REBOOT : 0) |
-                  (known.IsRestartNeeded() ? WWN_NEEDS_DRIVER_RESTART : 0) |
-                  (known.IsVolatileSupported() ? WWN_CAN_BE_VOLATILE : 0);
+    *capability = WWN_CAN_CHANGE | (recordCopy.IsRebootNeeded() ? WWN_NEEDS_REBOOT : 0) |
+                  (recordCopy.IsRestartNeeded() ? WWN_NEEDS_DRIVER_RESTART : 0) |
+                  (recordCopy.IsVolatileSupported() ? WWN_CAN_BE_VOLATILE : 0);
     return RM_STATUS_OK;
 }
 
-// ---- Reading
+// ---- Reading names
 
 namespace {
 
@@ -111,7 +111,7 @@ bool isNamedByFabric(const CRizWWN& record)
     return FwEpts_IsFwParamEnabled(*record.GetWWPN(), "FA-PWWN", &enabled) == RM_STATUS_OK && enabled == 1;
 }
 
-NamesRead volatileNames(const CRizWWN& record)
+NamesRead getVolatileNames(const CRizWWN& record)
 {
     const bool isRestored = *record.GetConfiguredWWPN() == *record.GetOriginalWWPN();
     if (!record.IsRunningVolatileWWNs() || isRestored || isNamedByFabric(record))
@@ -119,14 +119,14 @@ NamesRead volatileNames(const CRizWWN& record)
     return {record.GetVWWPN(), record.GetVWWNN(), RM_WWN_STATUS_IN_USE};
 }
 
-RM_WWN_STATUS currentStatus(const CRizWWN& record)
+RM_WWN_STATUS getCurrentStatus(const CRizWWN& record)
 {
     if (!record.IsRunningVolatileWWNs())
         return RM_WWN_STATUS_CURRENT_NON_VOLATILE;
     return isNamedByFabric(record) ? RM_WWN_STATUS_CURRENT_FROM_FABRIC : RM_WWN_STATUS_CURRENT_VOLATILE;
 }
 
-NamesRead pendingNames(const CRizWWN& record)
+NamesRead getPendingNames(const CRizWWN& record)
 {
     const uint32_t pending = record.GetPendingConfigFlag();
     if (pending == PENDING_NONE)
@@ -134,30 +134,30 @@ NamesRead pendingNames(const CRizWWN& record)
     if (pending != PENDING_VOLATILE && pending != PENDING_NON_VOLATILE)
         return {};
     const bool isVolatile = pending == PENDING_VOLATILE;
-    NamesRead read{record.GetConfiguredWWPN(), record.GetConfiguredWWNN()};
+    NamesRead result{record.GetConfiguredWWPN(), record.GetConfiguredWWNN()};
     if (record.IsRebootNeeded() && isNamedByFabric(record))
-        read.status = RM_WWN_STATUS_NO_SUCH_NAMES;
+        result.status = RM_WWN_STATUS_NO_SUCH_NAMES;
     else if (record.IsRebootNeeded())
-        read.status = isVolatile ? RM_WWN_STATUS_VOLATILE_AFTER_REBOOT : RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT;
+        result.status = isVolatile ? RM_WWN_STATUS_VOLATILE_AFTER_REBOOT : RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT;
     else if (record.IsRestartNeeded())
-        read.status = isVolatile ? RM_WWN_STATUS_VOLATILE_AFTER_RESTART : RM_WWN_STATUS_NON_VOLATILE_AFTER_RESTART;
-    return read;
+        result.status = isVolatile ? RM_WWN_STATUS_VOLATILE_AFTER_RESTART : RM_WWN_STATUS_NON_VOLATILE_AFTER_RESTART;
+    return result;
 }
 
-NamesRead namesOf(const CRizWWN& record, uint32_t kind)
+NamesRead getNames(const CRizWWN& record, uint32_t kind)
 {
     switch (kind) {
         case WWN_READ_VOLATILE:
-            return volatileNames(record);
+            return getVolatileNames(record);
         case WWN_READ_NON_VOLATILE:
             return {record.GetNVWWPN(), record.GetNVWWNN(),
                     record.IsRunningVolatileWWNs() ? RM_WWN_STATUS_NOT_IN_USE : RM_WWN_STATUS_IN_USE};
         case WWN_READ_FACTORY:
             return {record.GetOriginalWWPN(), record.GetOriginalWWNN()};
         case WWN_READ_CURRENT:
-            return {record.GetWWPN(), record.GetWWNN(), currentStatus(record)};
+            return {record.GetWWPN(), record.GetWWNN(), getCurrentStatus(record)};
         default:
-            return pendingNames(record);
+            return getPendingNames(record);
     }
 }
 
@@ -179,20 +179,20 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn,
         return RM_STATUS_ERROR_NULL_BUFFER;
 
     initializeRecordIfNeeded(*record);
-    CRizWWN known = copyRecord(*record);
-    if (kind == WWN_READ_VOLATILE && !known.IsVolatileSupported())
+    CRizWWN recordCopy = copyRecord(*record);
+    if (kind == WWN_READ_VOLATILE && !recordCopy.IsVolatileSupported())
         return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
-    if (const RM_STATUS failed = known.getReadStatus(kind < WWN_READ_CURRENT ? kind : ALL_NAMES))
-        return failed;
+    if (const RM_STATUS readFailure = recordCopy.getReadStatus(kind < WWN_READ_CURRENT ? kind : ALL_NAMES))
+        return readFailure;
     if (kind == WWN_READ_PENDING) {
         refreshPendingChange(*record);
-        known = copyRecord(*record);
+        recordCopy = copyRecord(*record);
     }
-    const NamesRead read = namesOf(known, kind);
-    if (read.wwpn) {
-        *wwpn = *read.wwpn;
-        *wwnn = *read.wwnn;
+    const NamesRead result = getNames(recordCopy, kind);
+    if (result.wwpn) {
+        *wwpn = *result.wwpn;
+        *wwnn = *result.wwnn;
     }
-    *status = read.status;
+    *status = result.status;
     return RM_STATUS_OK;
 }

@@ -1,12 +1,16 @@
-// The manager of the names of this host's ports: one record for each board, a thread that fills them, and one that
-// looks through the SAN and carries changes out. Changes that wait for a reboot are kept in a file that all processes
-// share.
+// CRizWWNMgmt manages the names of all local ports. It has one record (CRizWWN) for each board and two threads:
+// - The initialisation thread reads the names of all ports into the records.
+// - The change thread writes new names to the adapters, and searches the storage network for duplicates.
 //
-// A change is handed over on its port's record: idle, queued (ChangePending), done (ChangeDone), and idle again when
-// its caller has collected the result.
+// All processes share a data file, which contains the changes that take effect when the host restarts.
 //
-// Locks are taken in this order: that of a board's initialisation, the port's semaphore, m_Lock, the file, the log.
-// m_Lock guards all records and is never held while an adapter is asked.
+// A caller requests a change through the record of the port:
+// 1. The caller stores the change in the record and sets m_ChangePending.
+// 2. The change thread makes the change, stores the result, clears m_ChangePending and sets m_ChangeDone.
+// 3. The caller repeats the call, receives the result, and m_ChangeDone is cleared.
+//
+// Locks must be locked in this order: m_InitLocks, the semaphore of the port, m_Lock, the lock of the data file, the
+// lock of the log. m_Lock guards all records. It is never held while a command runs on an adapter.
 #pragma once
 
 #include <algorithm>
@@ -22,22 +26,29 @@
 
 class CRizWWNMgmt {
 public:
-    CRizWWNMgmt();  // touches no adapter and starts no thread
+    CRizWWNMgmt();  // sends no command to an adapter, and starts no thread
     virtual ~CRizWWNMgmt();
-    void Stop();  // ends both threads, after a change that is under way
+    void Stop();  // stops both threads; waits until a running change has finished
 
-    // As the calls of RmNames.h. 190: no local port runs with that name, 92: its names are not managed.
+    // These functions do the work of the functions in RmNames.h. They return RM_STATUS_ERROR_NOT_DOVOVE_PORT if no
+    // local port has this WWPN, and RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if the names of the port cannot be managed.
     RM_STATUS WWNMgmtAvailable(HBA_NAME port, uint32_t* version);
     RM_STATUS WWNMgmtGetCapability(HBA_NAME port, uint32_t* capability);
     RM_STATUS WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status);
     RM_STATUS WWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status);
     RM_STATUS WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
-    // Whether the names are well-formed and those of no other local port: 0, 5, 90 or 91.
+    // Checks whether the port could have these names. Returns
+    // - RM_STATUS_ERROR_WWN_FORMAT if a name has an invalid format,
+    // - RM_STATUS_ERROR_WWN_NOT_VALID if both names are the same,
+    // - RM_STATUS_ERROR_WWN_DUPLICATE if another local port has the WWPN,
+    // - RM_STATUS_ERROR if `port` is unknown or `status` is null.
     RM_STATUS ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, RM_WWN_STATUS* status);
 
-    // Starts the threads and initialises the record of this port; the others follow in the background. 1: no boards.
+    // Starts the threads and initialises the record of this port. The initialisation thread then initialises the
+    // records of the other ports. Returns RM_STATUS_ERROR if the host has no ports.
     RM_STATUS WWNMgmtInit(int mode, HBA_NAME port);
-    CRizWWN* GetWWNObject(HBA_NAME port);  // initialises what it needs
+    // Both functions return null if there is no such port, or if its record has not been initialised.
+    CRizWWN* GetWWNObject(HBA_NAME port);  // calls WWNMgmtInit() first
     CRizWWN* GetWWNObject(uint32_t board);
     int GetBoardNumber(HBA_NAME port);
 
@@ -60,12 +71,13 @@ private:
     {
         logEntry(m_pLog.get(), parts...);
     }
-    CRizWWN copyRecord(const CRizWWN& record);  // takes m_Lock
+    CRizWWN copyRecord(const CRizWWN& record);  // locks m_Lock
 
-    // ---- Calls (WwnManager.cpp, WwnManagerChanges.cpp). Those of the second group need m_Lock.
+    // ---- Changes, as callers see them (WwnManagerChanges.cpp)
     RM_STATUS changeNames(CRizWWN& record, const WwnChange& change, bool needsCheck, RM_WWN_STATUS* status);
     void syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn);
 
+    // The caller of these functions must hold m_Lock.
     std::optional<ChangeResult> findEarlierChangeResult(CRizWWN& record, const WwnChange& change);
     ChangeResult queueChange(CRizWWN& record, const WwnChange& change, bool needsCheck);
     ChangeResult checkChange(const CRizWWN& record, const WwnChange& change, bool needsCheck);
@@ -79,7 +91,7 @@ private:
     void initializeRecordIfNeeded(CRizWWN& record);
     bool readDriverInfo(CRizWWN& record, const InitLogTexts& texts) const;
     void refreshPendingChange(CRizWWN& record, bool correctsFile = false);
-    void logRecords() const;  // needs m_Lock
+    void logRecords() const;  // the caller must hold m_Lock
     static void* InitializeThreadProc(void* manager);
     void InitializeProc();
 
@@ -93,26 +105,27 @@ private:
     void discoverNames();
     void discoverBoardNames(int board, std::vector<CRizWWNDisco>& names) const;
 
-    // ---- The data file (WwnManagerFile.cpp). All of these need m_Lock.
+    // ---- The data file (WwnManagerFile.cpp). The caller of these functions must hold m_Lock.
     void Resync(CRizWWN& record, bool isPortHeld);
     std::vector<CRizWWN> readStoredRecords();
     void writeStoredRecords(const std::vector<CRizWWN>& records);
     void updateStoredRecord(uint32_t board, const CRizWWN& record);
     ChangeResult reserveNames(const CRizWWN& planned, CRizWWN& former);
     std::optional<WwnPair> readNextNamesFromFile(const CRizWWN& record);
-    bool ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count);  // false: there is a file, but it is unread
+    // Returns false if the file exists but cannot be read. A missing file is no failure.
+    bool ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count);
     void WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t count);
 
     CRizThreadLock m_Lock;
-    std::vector<CRizWWN> m_Records;  // by board number; sized once, before the threads start
+    std::vector<CRizWWN> m_Records;  // indexed by board number; the size does not change after the threads have started
     std::unique_ptr<std::mutex[]> m_InitLocks;
     std::vector<CRizWWNDisco> m_SanNames;
     bool m_DiscoveryRequested = false;
-    bool m_DiscoveryDone = false;  // and its names have not been used yet
+    bool m_DiscoveryDone = false;  // m_SanNames is complete, and no change has used it yet
     bool m_ThreadsStarted = false;
-    bool m_IsFileTrusted = false;            // the data file, as it was last read
-    bool m_IsFileRead = false;               // or there was none
-    std::atomic<bool> m_Initialized{false};  // all records have had their turn
+    bool m_IsFileTrusted = false;  // only root or the user of this process can have written the data file
+    bool m_IsFileRead = false;     // the last attempt to read the data file succeeded, or the file did not exist
+    std::atomic<bool> m_Initialized{false};  // the initialisation thread has tried to read all ports
     std::atomic<bool> m_Terminating{false};
     std::atomic<int> m_PendingChangeCount{0};
     const std::string m_DataPath;

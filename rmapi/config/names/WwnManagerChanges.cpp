@@ -1,13 +1,14 @@
-// A change on the caller's side: it is checked, queued, and its result collected by a later call.
+// Functions that run in the thread of a caller who changes names. The first call checks the change and queues it for
+// the change thread. A later call with the same arguments returns the result.
 #include <utility>
 
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/names/WwnManager.h"
 
-constexpr uint32_t KIND_BITS = 0xFFFF;
+constexpr uint32_t KIND_BITS = 0xFFFF;  // the other bits of a caller's `kind` are flags, such as WWN_UNCHECKED
 constexpr RM_STATUS IN_PROGRESS = RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS;
 
-// ---- The calls
+// ---- Public functions
 
 RM_STATUS CRizWWNMgmt::WWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status)
 {
@@ -36,14 +37,16 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATU
         return RM_STATUS_OK;
 
     initializeRecordIfNeeded(*record);
-    const CRizWWN known = copyRecord(*record);
-    const CRizWWN::Reading& wanted = (kind & KIND_BITS) == WWN_RESTORE_FACTORY ? known.m_Factory : known.m_NonVolatile;
-    if (wanted.failure)
-        return wanted.failure;
-    // Without names in flash nobody can tell whether those in use are the port's own, unless the factory gave them.
-    if (wanted.usesFactoryNames && wanted.names != known.m_Current)
+    const CRizWWN local = copyRecord(*record);
+    const CRizWWN::Reading& restored =
+        (kind & KIND_BITS) == WWN_RESTORE_FACTORY ? local.m_Factory : local.m_NonVolatile;
+    if (restored.failure)
+        return restored.failure;
+    // The names in flash cannot be read, and the port is not using its factory names. So its current names may be the
+    // non-volatile names, and the factory names must not replace them.
+    if (restored.usesFactoryNames && restored.names != local.m_Current)
         return RM_STATUS_ERROR_REGION_UNREADABLE;
-    return changeNames(*record, {wanted.names, WWN_CHANGE_NON_VOLATILE}, !(kind & WWN_UNCHECKED), status);
+    return changeNames(*record, {restored.names, WWN_CHANGE_NON_VOLATILE}, !(kind & WWN_UNCHECKED), status);
 }
 
 RM_STATUS CRizWWNMgmt::ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, RM_WWN_STATUS* status)
@@ -58,7 +61,7 @@ RM_STATUS CRizWWNMgmt::ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, 
     return result.status;
 }
 
-// ---- The hand-off
+// ---- Queuing a change, and returning its result
 
 RM_STATUS CRizWWNMgmt::changeNames(CRizWWN& record, const WwnChange& change, bool needsCheck, RM_WWN_STATUS* status)
 {
@@ -69,7 +72,7 @@ RM_STATUS CRizWWNMgmt::changeNames(CRizWWN& record, const WwnChange& change, boo
         initializeRecordIfNeeded(record);
         syncWithOtherProcesses(record, change.names.wwpn);
         lock.lock();
-        result = findEarlierChangeResult(record, change);  // another caller may have been quicker
+        result = findEarlierChangeResult(record, change);  // another caller may have queued a change in the meantime
     }
     if (!result)
         result = queueChange(record, change, needsCheck);
@@ -89,15 +92,17 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::queueChange(CRizWWN& record, const WwnCha
     return {IN_PROGRESS};
 }
 
-// The answer to a call that meets an earlier change; nothing when the way is free for a new one.
+// Returns what the caller gets because of an earlier change: its result if it was the same change, or
+// RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. Returns an empty value if a new change can be queued.
 std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CRizWWN& record, const WwnChange& change)
 {
-    constexpr std::chrono::seconds KEPT_FOR_ITS_CALLER(10);
-    const bool isRecent = std::chrono::steady_clock::now() - record.m_ChangeDoneTime < KEPT_FOR_ITS_CALLER;
+    // After this time, other callers no longer wait until the caller of the earlier change has read its result.
+    constexpr std::chrono::seconds RESULT_LIFETIME(10);
+    const bool isRecent = std::chrono::steady_clock::now() - record.m_ChangeDoneTime < RESULT_LIFETIME;
     if (record.m_ChangeDone && record.m_Change == change) {
         record.m_ChangeDone = false;
-        // Another process may have changed the names since. Then this is a call for a new change. That happens only
-        // once to who waits: two callers that want different names would overwrite each other's for ever.
+        // If another process has changed the names since then, this call makes the change again. It does so only once:
+        // otherwise, two processes that want different names would replace each other's names forever.
         const std::optional<WwnPair> next = readNextNamesFromFile(record);
         const bool isStored = !next || next == change.names || next == record.m_FileNamesAfterChange;
         record.m_IsRepeated = !record.m_ChangeStatus && !isStored && !(record.m_IsRepeated && isRecent);
@@ -121,35 +126,36 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CR
     return std::nullopt;
 }
 
-// Another process may have left a change pending since the records were read, or ended it: on this port, or with this
-// WWPN. One that was killed may have reserved names that no adapter ever got.
+// Updates the records whose pending change in the data file differs, because another process has made or undone a
+// change. Only changes of this port or to this WWPN matter. The data file is corrected as well: a process that was
+// killed can have written names to the file that no adapter has received.
 void CRizWWNMgmt::syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
 {
-    std::vector<CRizWWN*> behind;
+    std::vector<CRizWWN*> outdatedRecords;
     {
         std::lock_guard lock(m_Lock);
         const std::vector<CRizWWN> file = readStoredRecords();
-        for (CRizWWN& known : m_Records) {
-            if (known.m_Board == NO_BOARD)
+        for (CRizWWN& local : m_Records) {
+            if (local.m_Board == NO_BOARD)
                 continue;
-            const CRizWWN& stored = file[known.m_Board];
-            if (!(stored == known))
+            const CRizWWN& stored = file[local.m_Board];
+            if (!(stored == local))
                 continue;
-            const bool isNews = stored.m_Pending != known.m_Pending || stored.m_Configured != known.m_Configured;
-            const bool isWanted =
-                &known == &record || stored.m_Configured.wwpn == wwpn || known.m_Configured.wwpn == wwpn;
-            // The file does not tell which names wait in flash behind volatile ones.
-            const bool mayHideNames = stored.m_Pending == PENDING_VOLATILE && (isNews || !known.m_FlashNames);
-            if ((isNews && isWanted) || mayHideNames)
-                behind.push_back(&known);
+            const bool differs = stored.m_Pending != local.m_Pending || stored.m_Configured != local.m_Configured;
+            const bool isRelevant =
+                &local == &record || stored.m_Configured.wwpn == wwpn || local.m_Configured.wwpn == wwpn;
+            // While a volatile change is pending, flash can contain other new names, which the file does not contain.
+            const bool mayHideNames = stored.m_Pending == PENDING_VOLATILE && (differs || !local.m_FlashNames);
+            if ((differs && isRelevant) || mayHideNames)
+                outdatedRecords.push_back(&local);
         }
     }
     constexpr bool CORRECTS_FILE = true;
-    for (CRizWWN* known : behind)
-        refreshPendingChange(*known, CORRECTS_FILE);
+    for (CRizWWN* local : outdatedRecords)
+        refreshPendingChange(*local, CORRECTS_FILE);
 }
 
-// ---- Checks: 0 when the change may be queued
+// ---- Checks. They return RM_STATUS_OK if the change can be queued.
 
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const WwnChange& change, bool needsCheck)
 {
@@ -161,17 +167,19 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const 
         log("[WWNMgmtChange] Returning RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL");
         return {RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL};
     }
-    // The data file would keep names that were never read, and a later restore would write them.
-    if (const RM_STATUS unread = record.getNextNamesFailure())
-        return {unread};
+    // Without this check, the data file would receive names that have not been read, and a later restore would write
+    // them to the adapter.
+    if (const RM_STATUS readFailure = record.getNextNamesFailure())
+        return {readFailure};
 
-    const bool toFactory = record.m_Factory.matches(change.names), toOwn = record.m_NonVolatile.matches(change.names);
+    const bool isFactoryPair = record.m_Factory.matches(change.names),
+               isNonVolatilePair = record.m_NonVolatile.matches(change.names);
     if (change.kind == WWN_CHANGE_VOLATILE) {
         if (record.m_Pending == PENDING_VOLATILE)
             return refuse("No volatile change allowed when volatile is pending. ");
-        if (toFactory)
+        if (isFactoryPair)
             return refuse("Restore Defaults with Volatile flag. ", RM_WWN_STATUS_SAME_AS_FACTORY);
-        if (toOwn || record.cannotBeVolatile(change.names))
+        if (isNonVolatilePair || record.cannotBeVolatile(change.names))
             return refuse("Restore NV with Volatile flag. ", RM_WWN_STATUS_SAME_AS_NON_VOLATILE);
         if (!record.m_VolatileSupported)
             return refuse("");
@@ -183,13 +191,14 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const 
     }
     if (isRestore || !needsCheck)
         return {};
-    if (const RM_STATUS waiting = checkOrRequestDiscovery())
-        return {waiting};
-    const ChangeResult inSan = checkNamesInSan(record, change.names);
-    return inSan.status ? inSan : checkNamesLocally(record, change.names);
+    if (const RM_STATUS discoveryStatus = checkOrRequestDiscovery())
+        return {discoveryStatus};
+    const ChangeResult sanResult = checkNamesInSan(record, change.names);
+    return sanResult.status ? sanResult : checkNamesLocally(record, change.names);
 }
 
-// 0 when the names of the SAN are there. They serve one request.
+// Returns RM_STATUS_OK if m_SanNames is complete. The next change needs a new discovery. Otherwise, requests a
+// discovery and returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS.
 RM_STATUS CRizWWNMgmt::checkOrRequestDiscovery()
 {
     if (std::exchange(m_DiscoveryDone, false))
@@ -210,11 +219,11 @@ RM_STATUS CRizWWNMgmt::checkOrRequestDiscovery()
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkNamesInSan(const CRizWWN& record, const WwnPair& names)
 {
     log("[WWNMgmtChange] Items discovered: ", m_SanNames.size());
-    for (const CRizWWNDisco& seen : m_SanNames)
-        log("[WWNMgmtChange] Item: ", CRizWWN::toString(&seen.m_Name), " .PortType: ", seen.getPortTypeString(),
-            " .Board: ", seen.m_Board);
-    const auto other = std::ranges::find_if(m_SanNames, [&](const CRizWWNDisco& seen) {
-        return seen.m_Name == names.wwpn && seen.m_Board != record.m_Board;
+    for (const CRizWWNDisco& found : m_SanNames)
+        log("[WWNMgmtChange] Item: ", CRizWWN::toString(&found.m_Name), " .PortType: ", found.getPortTypeString(),
+            " .Board: ", found.m_Board);
+    const auto other = std::ranges::find_if(m_SanNames, [&](const CRizWWNDisco& found) {
+        return found.m_Name == names.wwpn && found.m_Board != record.m_Board;
     });
     if (other == m_SanNames.end())
         return {};

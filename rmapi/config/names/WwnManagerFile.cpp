@@ -1,7 +1,12 @@
-// The data file wwnmgmt.dat: one record (CRizWWN::pack) for each board, by its number, without head or tail. An adapter
-// does not tell that a change waits for a reboot, nor which names it had before; the file does. It is written before
-// the adapter, so it may tell of names that no adapter got: what waits is then what the adapter holds. Failures are
-// only logged, and a file that could not be read is not written over: it may tell of other ports.
+// The data file wwnmgmt.dat contains one record for each board, in the order of the board numbers. CRizWWN::pack()
+// defines the format of a record.
+//
+// The file contains what an adapter does not report: which change takes effect when the host restarts, and which names
+// the port had before. A change is written to the file first, and then to the adapter. If the process is killed in
+// between, the file contains names that the adapter has not received. Then the names on the adapter count.
+//
+// If the file cannot be read or written, this is only logged. A file that cannot be read is never overwritten, because
+// it can contain changes of other ports.
 #include <acl/libacl.h>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -16,19 +21,19 @@
 #include "rmapi/config/names/IOBuffer.h"
 #include "rmapi/config/names/WwnManager.h"
 
-static IOBuffer recordBuffer()
+static IOBuffer createRecordBuffer()
 {
-    constexpr int FIELDS = 25, CAPACITY = 4096;
-    IOBuffer buffer(FIELDS, CAPACITY);
+    constexpr int MAX_FIELDS = 25, CAPACITY = 4096;  // a record needs less
+    IOBuffer buffer(MAX_FIELDS, CAPACITY);
     CRizWWN::initBuffer(&buffer);
     return buffer;
 }
 
-// Whether nobody but root and the caller can have written it.
+// Returns true if only root or the user of this process can have written the file.
 static bool isOwnFile(const Descriptor& file, const struct stat& state)
 {
-    const bool isOpenToMembers = state.st_mode & S_IWGRP && (state.st_gid != 0 || acl_extended_fd(file.get()) > 0);
-    return (state.st_uid == 0 || state.st_uid == geteuid()) && !(state.st_mode & S_IWOTH) && !isOpenToMembers;
+    const bool isWritableForGroup = state.st_mode & S_IWGRP && (state.st_gid != 0 || acl_extended_fd(file.get()) > 0);
+    return (state.st_uid == 0 || state.st_uid == geteuid()) && !(state.st_mode & S_IWOTH) && !isWritableForGroup;
 }
 
 // ---- Reading and writing
@@ -72,25 +77,26 @@ void CRizWWNMgmt::WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t 
         log("[WriteExecute] Failed to do buff->write(outFile)");
 }
 
-// Those that the file lacks are not bound to a board.
+// Returns one record for each board. A record that is missing in the file has the board number NO_BOARD.
 std::vector<CRizWWN> CRizWWNMgmt::readStoredRecords()
 {
     std::vector<CRizWWN> stored(m_Records.size());
-    IOBuffer buffer = recordBuffer();
+    IOBuffer buffer = createRecordBuffer();
     m_IsFileRead = ReadExecute(stored.data(), &buffer, stored.size());
     return stored;
 }
 
-// They come from storedRecords, under the same lock of the file.
+// Writes all records to the file. The caller must have read them with readStoredRecords(), and must have held the lock
+// of the file since then.
 void CRizWWNMgmt::writeStoredRecords(const std::vector<CRizWWN>& records)
 {
     if (!m_IsFileRead)
         return log("[WriteExecute] Failed to do buff->write(outFile)");
-    IOBuffer buffer = recordBuffer();
+    IOBuffer buffer = createRecordBuffer();
     WriteExecute(records.data(), &buffer, records.size());
 }
 
-// What other processes have written of other ports stays.
+// Replaces the record of one board in the file, and keeps the records of the other boards.
 void CRizWWNMgmt::updateStoredRecord(uint32_t board, const CRizWWN& record)
 {
     const FileChangeLock lock(m_DataPath.c_str());
@@ -101,10 +107,11 @@ void CRizWWNMgmt::updateStoredRecord(uint32_t board, const CRizWWN& record)
     writeStoredRecords(stored);
 }
 
-// ---- Records and file
+// ---- Changes in the file
 
-// Writes down a change before it is made. One lock lies over the look at the others' changes and this: of two processes
-// that want one name, the second finds it taken. The caller holds the port.
+// Writes a planned change to the file, and copies the old record of the port to `former`. Returns
+// RM_STATUS_ERROR_WWN_DUPLICATE if another port has a pending change to the same WWPN. The lock of the file is held
+// during the check and the writing, so that two processes cannot reserve the same WWPN. The caller must hold the port.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::reserveNames(const CRizWWN& planned, CRizWWN& former)
 {
     const FileChangeLock lock(m_DataPath.c_str());
@@ -131,7 +138,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::reserveNames(const CRizWWN& planned, CRiz
     return {};
 }
 
-// With which the port will start. Nothing when the file does not know it, or could not be read.
+// Returns the names that the port will use after the next restart, according to the file. Returns an empty value if the
+// file does not contain this port or cannot be read.
 std::optional<WwnPair> CRizWWNMgmt::readNextNamesFromFile(const CRizWWN& record)
 {
     const CRizWWN stored = readStoredRecords()[record.m_Board];
@@ -140,34 +148,39 @@ std::optional<WwnPair> CRizWWNMgmt::readNextNamesFromFile(const CRizWWN& record)
     return stored.m_Pending == PENDING_NONE ? record.m_Current : stored.m_Configured;
 }
 
+// Updates the pending change of a record from the data file, and the names that depend on the pending change. The names
+// on the adapter must have been read into the record before, if isPortHeld is true.
 void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
 {
     const CRizWWN stored = readStoredRecords()[record.m_Board];
-    const bool isTold = stored.m_Pending != PENDING_NONE, isSamePort = record == stored;
-    const bool isActive = isTold && record.m_Current == stored.m_Configured;
+    const bool isChangeInFile = stored.m_Pending != PENDING_NONE, isSamePort = record == stored;
+    const bool hasTakenEffect = isChangeInFile && record.m_Current == stored.m_Configured;
     const bool wasPending = record.m_Pending != PENDING_NONE;
-    if (isTold && isSamePort) {
-        // The adapter may hold the new names already; until the reboot the former ones count. A restore writes
-        // them unchecked, so from a file that members may write only such are taken as the adapter bears out.
+    if (isChangeInFile && isSamePort) {
+        // Until the host restarts, the old names are the port's non-volatile names, even if the adapter already
+        // contains the new names. A restore writes the old names without a check. So if other users can write the file,
+        // its old names are used only if the port has them as current or factory names.
         const WwnPair& former = stored.m_NonVolatile.names;
         const bool isCredible = m_IsFileTrusted || former == record.m_Current || record.m_Factory.matches(former);
         if (isCredible && CRizWWN::CheckFormat(former.wwpn, former.wwnn))
             record.m_NonVolatile.names = former;
         record.setPendingIfConfirmed(stored.m_Pending, stored.m_Configured);
         record.m_IsPendingInFile = true;
-    } else if (isActive) {
+    } else if (hasTakenEffect) {
         record.clearPending();
     } else if (wasPending) {
-        // Either another process has ended what the file told of, or this one could not write it.
-        const bool isOver = isSamePort && record.m_IsPendingInFile;
-        record.setPendingIfConfirmed(record.m_Pending, isOver ? record.m_Current : record.m_Configured);
+        // The file contains no pending change, but this process knows one. If the file contained the change before,
+        // another process has undone it. Otherwise, this process could not write the change to the file.
+        const bool isUndone = isSamePort && record.m_IsPendingInFile;
+        record.setPendingIfConfirmed(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
     } else {
         return;
     }
     if (record.m_Pending != PENDING_NONE)
         return;
 
-    // Read before another process ended the change, these hold no longer. Other names may wait behind volatile ones.
+    // Another process has undone the change, so the names that this process read before are no longer valid. This does
+    // not apply to a volatile change, because flash can still contain other new names.
     if (wasPending && stored.m_Pending != PENDING_VOLATILE) {
         if (!isPortHeld)
             record.m_FlashNames.reset();
@@ -177,10 +190,10 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
     if (record.m_FlashNames)
         record.m_NonVolatile.names = *record.m_FlashNames;
     else if (wasPending)
-        record.m_Initialized = false;  // its non-volatile names are still those from before the change
-    if (isActive && isPortHeld)
+        record.m_Initialized = false;  // the non-volatile names are out of date, and must be read again
+    if (hasTakenEffect && isPortHeld)
         updateStoredRecord(record.m_Board, record);
-    if (isActive && isSamePort)
+    if (hasTakenEffect && isSamePort)
         log("[Resync] Configured = Running WWNs (activation detected). Board ", record.m_Board);
     else if (isSamePort && stored.m_Pending == PENDING_VOLATILE)
         log("[Resync] Non-Volalatile = Running WWNs (cold reboot detected. Configured Volatile WWN lost!). Board ",

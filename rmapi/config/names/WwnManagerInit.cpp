@@ -1,11 +1,12 @@
-// How the records are filled: that of the first port asked for by its caller, all others by a thread.
+// Initialisation of the records. The first caller initialises the record of its port, and a thread initialises all
+// others.
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/config/names/WwnManager.h"
 
-// The lines of the log tell who initialises a record.
+// The texts in the log, which differ between the initialisation by a caller and by the thread.
 struct CRizWWNMgmt::InitLogTexts {
     const char* beforeFailure;
     const char* beforeFeature;
@@ -14,11 +15,11 @@ struct CRizWWNMgmt::InitLogTexts {
     static const InitLogTexts CALLER, THREAD;
 };
 const CRizWWNMgmt::InitLogTexts CRizWWNMgmt::InitLogTexts::CALLER{"[WWNMgmtInit]", "[WWNMgmtInit] ",
-                                                            "New object (before resync.)"};
+                                                                  "New object (before resync.)"};
 const CRizWWNMgmt::InitLogTexts CRizWWNMgmt::InitLogTexts::THREAD{"[InitializeProc] ", "[InitializeProc] ",
-                                                            "[InitializeProc] New object (before resync)"};
+                                                                  "[InitializeProc] New object (before resync)"};
 
-// ---- The start
+// ---- Starting the threads
 
 bool CRizWWNMgmt::createRecordsAndThreads()
 {
@@ -29,7 +30,7 @@ bool CRizWWNMgmt::createRecordsAndThreads()
     }
     if (m_Records.empty())
         return false;
-    // A thread that cannot be made now is tried again by the next call, as long as the manager is not initialised.
+    // If a thread cannot be created now, the next call tries again.
     if (!m_Terminating && !m_ThreadsStarted)
         m_ThreadsStarted = m_ChangeThread.Create(DiscoveryThreadProc, this) != 0;
     if (!m_Terminating && m_ThreadsStarted)
@@ -108,40 +109,42 @@ bool CRizWWNMgmt::readDriverInfo(CRizWWN& record, const InitLogTexts& texts) con
     return true;
 }
 
-static bool hasChangeUnderWay(const CRizWWN& record)
+static bool hasUnfinishedChange(const CRizWWN& record)
 {
     return record.IsCallBackPending() || record.IsCallBackDone();
 }
 
-// The adapter is read into a copy, without the manager's lock. The semaphore is kept until the record agrees with the
-// file, so that no change of any process comes between the two.
+// Reads the names of a port into its record, and then reads the pending change from the data file. The adapter is
+// read into a copy of the record, without m_Lock. The port's semaphore is held until the end, so that no process
+// can change the names between the two steps.
 void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
 {
     const int board = int(&record - m_Records.data());
-    std::lock_guard oneAtATime(m_InitLocks[size_t(board)]);
-    CRizWWN read = copyRecord(record);
+    std::lock_guard initLock(m_InitLocks[size_t(board)]);
+    CRizWWN newRecord = copyRecord(record);
     HBA_NAME port;
-    if (!read.needsReading() || hasChangeUnderWay(read) || RizGetWwpn(board, &port) != RM_STATUS_OK)
+    if (!newRecord.needsReading() || hasUnfinishedChange(newRecord) || RizGetWwpn(board, &port) != RM_STATUS_OK)
         return;
-    read.SetAdapterAddress(uint32_t(board), port);
-    const bool hasNodeName = readDriverInfo(read, texts);
+    newRecord.SetAdapterAddress(uint32_t(board), port);
+    const bool hasNodeName = readDriverInfo(newRecord, texts);
 
     const AdapterLock semaphore(board);
     if (semaphore)
-        read.FillObject(ALL_NAMES);
+        newRecord.FillObject(ALL_NAMES);
     else
-        read.setReadFailure(ALL_NAMES, semaphore.status());
-    if (WwnPair next; semaphore && (!hasNodeName || read.m_Current.wwnn == HBA_NAME{}) &&
-                       ReadAdapterWWN(board, RIZ_READ_WWN_VOLATILE, &next.wwpn, &next.wwnn) == RM_STATUS_OK)
-        read.SetWWNN(next.wwnn);
-    read.m_Initialized = read.m_Initialized && hasNodeName;
+        newRecord.setReadFailure(ALL_NAMES, semaphore.status());
+    // The adapter can report the node name (WWNN) if the driver does not.
+    if (WwnPair next; semaphore && (!hasNodeName || newRecord.m_Current.wwnn == HBA_NAME{}) &&
+                      ReadAdapterWWN(board, RIZ_READ_WWN_VOLATILE, &next.wwpn, &next.wwnn) == RM_STATUS_OK)
+        newRecord.SetWWNN(next.wwnn);
+    newRecord.m_Initialized = newRecord.m_Initialized && hasNodeName;
 
     std::lock_guard lock(m_Lock);
-    record.m_Board = read.m_Board;
-    record.m_Current = read.m_Current;
-    record.m_SliMode = read.m_SliMode;
-    record.copyReadings(read);
-    record.clearPending();  // the file tells it, and now it can be seen whether it was lost
+    record.m_Board = newRecord.m_Board;
+    record.m_Current = newRecord.m_Current;
+    record.m_SliMode = newRecord.m_SliMode;
+    record.copyReadings(newRecord);
+    record.clearPending();  // Resync() sets the pending change again
     logComment(m_pLog.get(), texts.newRecord);
     log(record);
     Resync(record, bool(semaphore));
@@ -150,34 +153,35 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
 
 void CRizWWNMgmt::initializeRecordIfNeeded(CRizWWN& record)
 {
-    if (const CRizWWN known = copyRecord(record); known.needsReading() && !hasChangeUnderWay(known))
+    if (const CRizWWN recordCopy = copyRecord(record); recordCopy.needsReading() && !hasUnfinishedChange(recordCopy))
         initializeRecord(record, InitLogTexts::CALLER);
 }
 
-// Which change is pending shows in the names that the adapter keeps. One that is under way tells by itself.
+// Updates the pending change of a record from the names on the adapter and from the data file. Does not read the
+// adapter while the change thread works on this port, or until the caller of the change has read its result.
 void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
 {
     const int board = int(&record - m_Records.data());
-    std::unique_lock oneAtATime(m_InitLocks[size_t(board)], std::defer_lock);
+    std::unique_lock initLock(m_InitLocks[size_t(board)], std::defer_lock);
     std::optional<AdapterLock> semaphore;
-    CRizWWN read = copyRecord(record);
-    if (!hasChangeUnderWay(read)) {
-        oneAtATime.lock();
+    CRizWWN newRecord = copyRecord(record);
+    if (!hasUnfinishedChange(newRecord)) {
+        initLock.lock();
         semaphore.emplace(board);
-        read = copyRecord(record);
+        newRecord = copyRecord(record);
         if (*semaphore) {
-            read.FillObject(WWN_READ_NON_VOLATILE);
-            read.FillObject(WWN_READ_VOLATILE);
+            newRecord.FillObject(WWN_READ_NON_VOLATILE);
+            newRecord.FillObject(WWN_READ_VOLATILE);
         } else {
-            read.setReadFailure(WWN_READ_VOLATILE, semaphore->status());
+            newRecord.setReadFailure(WWN_READ_VOLATILE, semaphore->status());
         }
     }
     std::lock_guard lock(m_Lock);
     if (record.m_ChangePending)
         return;
     if (semaphore) {
-        read.m_NonVolatile = record.m_NonVolatile;  // those from before a pending change
-        record.copyReadings(read);
+        newRecord.m_NonVolatile = record.m_NonVolatile;  // keeps the names from before a pending change
+        record.copyReadings(newRecord);
     }
     const bool isPortHeld = semaphore && *semaphore;
     Resync(record, isPortHeld);

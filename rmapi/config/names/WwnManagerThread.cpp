@@ -1,4 +1,4 @@
-// The change thread: it writes queued names into their adapter, and collects the names that the SAN has.
+// The change thread. It writes new names to the adapters, and collects the names of all ports in the storage network.
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -38,10 +38,11 @@ void CRizWWNMgmt::DiscoveryProc()
     }
 }
 
-// ---- A change
+// ---- Changing names
 
-// Whether volatile names would hide new non-volatile ones after a reboot. Where the record knows of none, the adapter
-// is asked: an earlier clearing may have failed, or another process have set some.
+// Sets `found` if the port has volatile names, which it would use instead of new non-volatile names. If the record
+// contains no volatile names, they are read from the adapter: an earlier attempt to clear them can have failed, or
+// another process can have set them. Returns why the names could not be read, or RM_STATUS_OK.
 RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
 {
     found = record.m_VolatileSupported && (record.m_RunningVolatile || record.m_Pending == PENDING_VOLATILE);
@@ -53,8 +54,9 @@ RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
     return record.getNextNamesFailure();
 }
 
-// Whether the port would start with others than those that were just written to flash. Adapters below SLI-4 may tell
-// the names in use until they restart, and to clear volatile names restarts them: they are not asked.
+// Sets `found` if the port would start with other names than the ones that were just written to flash. Returns why the
+// names could not be read, or RM_STATUS_OK. Does not check SLI-3 adapters: until they restart, they can report the
+// current names instead, and clearing their volatile names restarts them.
 RM_STATUS CRizWWNMgmt::findOverridingNames(CRizWWN record, bool& found)
 {
     found = false;
@@ -65,8 +67,8 @@ RM_STATUS CRizWWNMgmt::findOverridingNames(CRizWWN record, bool& found)
     return failed;
 }
 
-// The file first, or a process that is killed in between would leave a change that nobody knows of, and take the former
-// names with it.
+// Writes the planned change to the data file, and then to the adapter. In the other order, a process that is killed in
+// between would leave a change that is not in the file, and the old names would be lost.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
 {
     const int board = int(planned.m_Board);
@@ -81,11 +83,11 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
     if (!failed)
         return {};
     log(THREAD, "Low-level error encountered on Board ", board, ". ReturnStat: ", failed);
-    // A write that only answered too late has its effect. So the file goes on telling of it, unless the adapter is
-    // known not to have the names.
-    CRizWWN now = planned;
-    now.FillObject(kind == WWN_CHANGE_VOLATILE ? WWN_READ_VOLATILE : WWN_READ_NON_VOLATILE);
-    const CRizWWN::Reading& reading = kind == WWN_CHANGE_VOLATILE ? now.m_Volatile : now.m_NonVolatile;
+    // The adapter may have written the names, although the command failed, for example with a timeout. So the change is
+    // removed from the file only if the adapter reports other names.
+    CRizWWN current = planned;
+    current.FillObject(kind == WWN_CHANGE_VOLATILE ? WWN_READ_VOLATILE : WWN_READ_NON_VOLATILE);
+    const CRizWWN::Reading& reading = kind == WWN_CHANGE_VOLATILE ? current.m_Volatile : current.m_NonVolatile;
     if (!reading.failure && reading.names != names) {
         std::lock_guard lock(m_Lock);
         updateStoredRecord(planned.m_Board, former);
@@ -93,6 +95,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
     return {convertWwnStatus(failed)};
 }
 
+// Makes the change that is queued in the record. `before` is a copy of the record.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRizWWN& before)
 {
     const int board = int(before.m_Board);
@@ -104,13 +107,13 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRiz
         log(THREAD, "Failed to acquired semaphor on Board ", board);
         return {RM_STATUS_ERROR_HBA_BUSY};
     }
-    bool mustClear = false;
-    if (const RM_STATUS failed = isVolatile ? RM_STATUS_OK : findVolatileNames(before, mustClear))
+    bool mustClearVolatile = false;
+    if (const RM_STATUS failed = isVolatile ? RM_STATUS_OK : findVolatileNames(before, mustClearVolatile))
         return {failed};
     if (kind > WWN_CHANGE_NON_VOLATILE)
         return {RM_STATUS_ERROR};
-    // Adapters below SLI-4 restart to take volatile names, and to lose them.
-    if ((isVolatile || mustClear) && !approveRestart(board))
+    // SLI-3 adapters restart when volatile names are set or cleared.
+    if ((isVolatile || mustClearVolatile) && !approveRestart(board))
         return {RM_STATUS_ERROR_LIBKDL};
     CRizWWN planned = before;
     planned.m_Configured = names;
@@ -130,17 +133,17 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRiz
     }
     if (isVolatile)
         return {RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
-    // Those that were the same as the former ones in flash can only be told apart now.
-    RM_STATUS cleared = mustClear ? RM_STATUS_OK : findOverridingNames(before, mustClear);
-    if (mustClear) {
+    // findVolatileNames() cannot find volatile names that were the same as the old names in flash. Now they differ.
+    RM_STATUS clearStatus = mustClearVolatile ? RM_STATUS_OK : findOverridingNames(before, mustClearVolatile);
+    if (mustClearVolatile) {
         const RM_STATUS result = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);
         log(THREAD, "Write zeros to Volatile memory on Board ", board, ". ReturnStat: ", result);
-        cleared = convertWwnStatus(result);
+        clearStatus = convertWwnStatus(result);
     }
-    return {cleared, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT};
+    return {clearStatus, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT};
 }
 
-// ---- The names of the SAN
+// ---- Collecting the names in the storage network
 
 void CRizWWNMgmt::discoverNames()
 {
@@ -156,7 +159,8 @@ void CRizWWNMgmt::discoverNames()
     m_DiscoveryDone = true;
 }
 
-// A board that cannot be opened or is busy adds nothing.
+// Adds the names of this port, and of all ports that it has discovered. Adds nothing if the port cannot be opened or is
+// busy.
 void CRizWWNMgmt::discoverBoardNames(int board, std::vector<CRizWWNDisco>& names) const
 {
     HBA_HANDLE handle = 0;
@@ -168,33 +172,34 @@ void CRizWWNMgmt::discoverBoardNames(int board, std::vector<CRizWWNDisco>& names
     if (!semaphore)
         return;
 
-    HBA_PORTATTRIBUTES own{};
-    if (HBA_GetAdapterPortAttributes(handle, 0, &own) == HBA_STATUS_ERROR_STALE_DATA) {
+    HBA_PORTATTRIBUTES ownAttributes{};
+    if (HBA_GetAdapterPortAttributes(handle, 0, &ownAttributes) == HBA_STATUS_ERROR_STALE_DATA) {
         log(THREAD, "HBA_GetAdapterPortAttributes STALE ");
         HBA_RefreshInformation(handle);
-        HBA_GetAdapterPortAttributes(handle, 0, &own);
+        HBA_GetAdapterPortAttributes(handle, 0, &ownAttributes);
     }
-    if (own.NumberofDiscoveredPorts)
-        log(THREAD, "cPortAttributes.NumberofDiscoveredPorts = ", own.NumberofDiscoveredPorts);
+    if (ownAttributes.NumberofDiscoveredPorts)
+        log(THREAD, "cPortAttributes.NumberofDiscoveredPorts = ", ownAttributes.NumberofDiscoveredPorts);
     else
         log(THREAD, "NumberofDiscoveredPorts = 0 ");
-    names.emplace_back(toHbaName(own.PortWWN), own.PortType, board);
-    names.emplace_back(toHbaName(own.NodeWWN), own.PortType, board);
+    names.emplace_back(toHbaName(ownAttributes.PortWWN), ownAttributes.PortType, board);
+    names.emplace_back(toHbaName(ownAttributes.NodeWWN), ownAttributes.PortType, board);
 
-    for (uint32_t i = 0; i < own.NumberofDiscoveredPorts && !ThreadsTerminated(); ++i) {
-        HBA_PORTATTRIBUTES seen{};
+    for (uint32_t i = 0; i < ownAttributes.NumberofDiscoveredPorts && !ThreadsTerminated(); ++i) {
+        HBA_PORTATTRIBUTES discovered{};
         const HBA_STATUS status = readWithRefresh(handle, [&] {
-            const HBA_STATUS answer = HBA_GetDiscoveredPortAttributes(handle, 0, i, &seen);
-            if (answer != HBA_STATUS_OK)
+            const HBA_STATUS result = HBA_GetDiscoveredPortAttributes(handle, 0, i, &discovered);
+            if (result != HBA_STATUS_OK)
                 log(THREAD, "HBA_GetDiscoveredPortAttributes != HBA_STATUS_OK");
-            return answer;
+            return result;
         });
-        const HBA_NAME port = toHbaName(seen.PortWWN), fabric = toHbaName(seen.FabricName);
+        const HBA_NAME port = toHbaName(discovered.PortWWN), fabric = toHbaName(discovered.FabricName);
+        // Each local port adds its own names.
         if (status != HBA_STATUS_OK || RizGetBoardNumber(&port) != -1)
             continue;
-        names.emplace_back(port, seen.PortType, NO_BOARD);
-        names.emplace_back(toHbaName(seen.NodeWWN), seen.PortType, NO_BOARD);
+        names.emplace_back(port, discovered.PortType, NO_BOARD);
+        names.emplace_back(toHbaName(discovered.NodeWWN), discovered.PortType, NO_BOARD);
         if (fabric != HBA_NAME{})
-            names.emplace_back(fabric, seen.PortType, NO_BOARD);
+            names.emplace_back(fabric, discovered.PortType, NO_BOARD);
     }
 }

@@ -34,33 +34,27 @@ void CRizWWN::clearPending()
     m_Configured = {};
 }
 
-// Takes over a change that is said to be pending, as far as the adapter bears it out: who made it may have been killed
-// before the adapter had the names.
+// Sets the pending change of this record. The parameters describe the change that the data file or this process has
+// recorded. The adapter can contain other names, for example if a process was killed before it wrote the recorded
+// names. So the names on the adapter decide, if they can be read:
 //
-// The file says it, or this process does, which may not have been able to write its own change (Resync). A change that
-// has given the port another WWPN by now is over. Else the first row that fits counts:
+// - The names in flash are pending if they are new (neither the current names nor the old non-volatile names), and
+//   either the recorded change is non-volatile, or the adapter will start with the current names.
+// - Otherwise, the names with which the adapter will start are pending.
 //
-//     said to be pending   names in flash   next names       pending is
-//     ------------------   --------------   --------------   --------------------------------------------
-//     nothing                                                nothing
-//     lasting names        new              known            what flash holds
-//     volatile names       new              those in use     what flash holds
-//     any names            known            those in use     nothing: the adapter never got them, or has them no more
-//     any names            known            others           the next names; as lasting ones, if flash holds them too
-//     volatile names       unknown          the own ones     nothing, if this process knew of nothing: they are lost
-//     the names in use     unknown, or the next ones are     nothing: they have come into force
-//     other names          unknown, or the next ones are     what is said
+// If the names on the adapter cannot be read, the recorded change is pending. But volatile names are lost if the
+// adapter has reported that it will start with its non-volatile names, and this process did not know of a pending
+// change.
 //
-// "New" are names that are neither in use nor the port's former own ones. The next names are those with which the
-// adapter says that it will start. What flash holds is unknown when it could not be read, when it keeps no names, and
-// from a change of this process until somebody has collected its result.
+// In visitFields cases, no change is pending if the resulting names are the current names.
 void CRizWWN::setPendingIfConfirmed(uint32_t kind, WwnPair names)
 {
-    const bool isReadable = m_FlashNames && !m_Volatile.failure;
+    const bool isAdapterReadable = m_FlashNames && !m_Volatile.failure;
     const bool isLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE && hasBothPairs() &&
                         m_NonVolatile.matches(m_Volatile.names);
-    if (isReadable) {
-        // Volatile names that could not be cleared hide new ones in flash until the power is off.
+    if (isAdapterReadable) {
+        // If volatile names could not be cleared, the port uses them instead of new names in flash until it loses
+        // power.
         const WwnPair& next = hasBothPairs() ? m_Volatile.names : *m_FlashNames;
         const bool isFlashNew = *m_FlashNames != m_NonVolatile.names && *m_FlashNames != m_Current;
         names = isFlashNew && (kind == PENDING_NON_VOLATILE || next == m_Current) ? *m_FlashNames : next;
@@ -68,11 +62,11 @@ void CRizWWN::setPendingIfConfirmed(uint32_t kind, WwnPair names)
     }
     m_Pending = kind;
     m_Configured = names;
-    if (names == m_Current || (isLost && !isReadable))
+    if (names == m_Current || (isLost && !isAdapterReadable))
         clearPending();
 }
 
-// ---- From the adapter
+// ---- Reading names from the adapter
 
 RM_STATUS convertWwnStatus(RM_STATUS status)
 {
@@ -81,13 +75,14 @@ RM_STATUS convertWwnStatus(RM_STATUS status)
     return status == RM_STATUS_OK ? status : convertMailboxStatus(int(status), RM_STATUS_ERROR);
 }
 
-// The names stay as they were when it fails.
+// Does not change `names` if reading fails.
 static RM_STATUS readNames(uint32_t board, ReadWwnMode mode, WwnPair& names)
 {
     return convertWwnStatus(ReadAdapterWWN(int(board), mode, &names.wwpn, &names.wwnn));
 }
 
-static bool keepsNoNames(uint32_t board)
+// Returns true if the adapter has no region for non-volatile names, or if the region has never been written.
+static bool hasNoStoredNames(uint32_t board)
 {
     NvParams image;
     const RM_STATUS status = readWholeRegion(int(board), REGION_NV_PARAMS, &image, sizeof image, sizeof image);
@@ -109,7 +104,7 @@ void CRizWWN::readNonVolatileNames()
     if (!m_NonVolatile.usesFactoryNames)
         return;
     m_NonVolatile.names = m_Factory.names;
-    if (keepsNoNames(m_Board))
+    if (hasNoStoredNames(m_Board))
         m_NonVolatile.failure = RM_STATUS_OK;
 }
 
@@ -121,7 +116,7 @@ void CRizWWN::readVolatileNames()
         m_Volatile.valid = false;
         return;
     }
-    // Drivers that do not tell of volatile names have them on these adapters all the same.
+    // These adapters support volatile names, even if the driver does not report this feature.
     const int board = int(m_Board);
     if (m_VolatileSupported || IsPCIExpressUsingBoardNum(board) > BUS_KETTIR || isSilvarBoard(AdapterFamily(board))) {
         m_VolatileSupported = m_Volatile.valid = true;
@@ -139,7 +134,8 @@ RM_STATUS CRizWWN::FillObject(uint32_t kind)
         readVolatileNames();
 
     if (kind == ALL_NAMES)
-        m_Initialized = !getReadStatus(WWN_READ_FACTORY) && !getReadStatus(WWN_READ_NON_VOLATILE) && !getReadStatus(WWN_READ_VOLATILE);
+        m_Initialized = !getReadStatus(WWN_READ_FACTORY) && !getReadStatus(WWN_READ_NON_VOLATILE) &&
+                        !getReadStatus(WWN_READ_VOLATILE);
     else if (getReadStatus(kind))
         m_Initialized = false;
     return getReadStatus(kind);
@@ -193,7 +189,7 @@ RM_STATUS CRizWWN::VolatileTraining()
 
 RM_STATUS CRizWWN::CheckExisting(HBA_NAME wwpn, HBA_NAME, RM_WWN_STATUS* status) const
 {
-    // Names may wait in flash behind volatile ones.
+    // A pending volatile change can hide other new names, which are only in flash.
     const bool isPending =
         (m_Pending != PENDING_NONE && wwpn == m_Configured.wwpn) || (m_FlashNames && wwpn == m_FlashNames->wwpn);
     if (!isPending && wwpn != m_Current.wwpn && wwpn != m_NonVolatile.names.wwpn && wwpn != m_Volatile.names.wwpn &&
@@ -211,19 +207,21 @@ bool CRizWWN::CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn)
     });
 }
 
-// ---- In the data file
+// ---- The format of the data file
 
-// Visits the bytes and the size of each, as long as that gives true.
+// Calls `visit` with the address and size of eachPair stored field, until a call returns false.
 template <typename Record, typename Visit>
 bool CRizWWN::visitStoredFields(Record& record, Visit visit)
 {
     using Byte = std::conditional_t<std::is_const_v<Record>, const uint8_t, uint8_t>;
-    const auto all = [&](auto&... fields) { return (visit(reinterpret_cast<Byte*>(&fields), sizeof fields) && ...); };
-    const auto pairs = [&](auto&... each) { return (all(each.wwpn, each.wwnn) && ...); };
-    return all(record.m_Board) &&
-           pairs(record.m_Current, record.m_Volatile.names, record.m_NonVolatile.names, record.m_Factory.names,
-                 record.m_Configured) &&
-           all(record.m_Pending, record.m_VolatileSupported, record.m_RunningVolatile);
+    const auto visitFields = [&](auto&... fields) {
+        return (visit(reinterpret_cast<Byte*>(&fields), sizeof fields) && ...);
+    };
+    const auto visitPairs = [&](auto&... eachPair) { return (visitFields(eachPair.wwpn, eachPair.wwnn) && ...); };
+    return visitFields(record.m_Board) &&
+           visitPairs(record.m_Current, record.m_Volatile.names, record.m_NonVolatile.names, record.m_Factory.names,
+                      record.m_Configured) &&
+           visitFields(record.m_Pending, record.m_VolatileSupported, record.m_RunningVolatile);
 }
 
 bool CRizWWN::initBuffer(IOBuffer* buffer)
@@ -232,8 +230,8 @@ bool CRizWWN::initBuffer(IOBuffer* buffer)
         return false;
     buffer->setBufferSize(0);
     buffer->setNumFields(0);
-    const CRizWWN any;
-    return visitStoredFields(any, [&](const uint8_t*, size_t size) { return buffer->addField(int(size)); });
+    const CRizWWN emptyRecord;  // only the sizes of its fields are used
+    return visitStoredFields(emptyRecord, [&](const uint8_t*, size_t size) { return buffer->addField(int(size)); });
 }
 
 bool CRizWWN::pack(IOBuffer* buffer) const
@@ -249,7 +247,7 @@ bool CRizWWN::unpack(IOBuffer* buffer)
     return buffer && visitStoredFields(*this, [&](uint8_t* field, size_t) { return buffer->remove(field); });
 }
 
-// ---- In the log
+// ---- Text for the log
 
 std::string CRizWWN::toString(const HBA_NAME* name)
 {
@@ -258,24 +256,25 @@ std::string CRizWWN::toString(const HBA_NAME* name)
 
 std::ostream& operator<<(std::ostream& out, const CRizWWN& record)
 {
-    const auto pair = [&](const char* title, const WwnPair& names) {
+    const auto printPair = [&](const char* title, const WwnPair& names) {
         out << title << "WWPN:  " << CRizWWN::toString(&names.wwpn) << '\n';
         out << title << "WWNN:  " << CRizWWN::toString(&names.wwnn) << '\n';
     };
     out << "Board:         " << record.m_Board << '\n';
-    pair("Current ", record.m_Current);
+    printPair("Current ", record.m_Current);
     out << "Config. Type:  " << record.m_Pending << '\n';
-    pair("Config. ", record.m_Configured);
-    pair("Non-vol.", record.m_NonVolatile.names);
-    pair("Manufac.", record.m_Factory.names);
+    printPair("Config. ", record.m_Configured);
+    printPair("Non-vol.", record.m_NonVolatile.names);
+    printPair("Manufac.", record.m_Factory.names);
     out << "Vol. Support:  " << (record.m_VolatileSupported ? "true" : "false") << '\n';
     out << "Vol. Running:  " << (record.m_RunningVolatile ? "true" : "false") << '\n';
-    pair("Volat.  ", record.m_Volatile.names);
+    printPair("Volat.  ", record.m_Volatile.names);
     return out;
 }
 
 std::string CRizWWNDisco::getPortTypeString() const
 {
+    // The values of HBA_PORTTYPE. The values from 0xFFF0 do not exist in the HBA API.
     static constexpr struct PortType {
         uint32_t code;
         const char* text;

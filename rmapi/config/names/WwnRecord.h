@@ -1,4 +1,5 @@
-// What is known of the names of one port. A record has no lock: the manager guards it.
+// The record of one port's names: the current, volatile, non-volatile and factory names, and the pending change.
+// A record has no lock of its own. CRizWWNMgmt locks its records.
 #pragma once
 
 #include <chrono>
@@ -22,13 +23,13 @@ struct WwnChange {
     bool operator==(const WwnChange&) const = default;
 };
 
-// A change that was written and waits for a reboot.
+// The kind of change that has been written, and takes effect when the host restarts. The data file contains the value.
 enum PendingChange : uint32_t { PENDING_NONE = 0, PENDING_VOLATILE = 1, PENDING_NON_VOLATILE = 2 };
 
 constexpr uint32_t NO_BOARD = UINT32_MAX;
-constexpr uint32_t ALL_NAMES = 99;  // beside the first three of RM_WwnReadKind
+constexpr uint32_t ALL_NAMES = 99;  // for CRizWWN::FillObject(), which also accepts the first three RM_WwnReadKind
 
-// What a failure of ReadAdapterWWN or ChangeAdapterWWN means to callers.
+// Converts a result of ReadAdapterWWN() or ChangeAdapterWWN() into the status code that callers of the library receive.
 RM_STATUS convertWwnStatus(RM_STATUS status);
 
 class CRizWWN {
@@ -36,17 +37,23 @@ public:
     virtual ~CRizWWN() = default;
 
     void SetAdapterAddress(uint32_t board, HBA_NAME wwpn);
-    bool operator==(const CRizWWN& other) const;  // it is the same port: board and WWPN
+    // Returns true if both records belong to the same port, which means the same board and the same current WWPN.
+    bool operator==(const CRizWWN& other) const;
 
-    // Reads one pair, or all, from the adapter; the status of the last read. The caller holds the port's semaphore.
+    // Reads one pair of names from the adapter, or all pairs (ALL_NAMES). The caller must hold the port's semaphore.
+    // Returns the status of the requested pair; with ALL_NAMES, the status of the volatile names.
     RM_STATUS FillObject(uint32_t kind);
-    RM_STATUS VolatileTraining();  // finds out by trying whether the port takes volatile names; always 0
+    // Checks whether the port supports volatile names, by clearing them if necessary. Always returns RM_STATUS_OK: the
+    // result is in IsVolatileSupported().
+    RM_STATUS VolatileTraining();
 
-    // 91 when the WWPN is, or is about to be, one of this port's.
+    // Returns RM_STATUS_ERROR_WWN_DUPLICATE if the WWPN belongs to this port, or will belong to it after a pending
+    // change.
     RM_STATUS CheckExisting(HBA_NAME wwpn, HBA_NAME wwnn, RM_WWN_STATUS* status) const;
-    static bool CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn);  // neither is all zeros or all ones
+    static bool CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn);  // false if a name has only zero bits, or only one bits
 
-    // The 96 bytes in the data file: board, five pairs of names, pending change and two flags.
+    // These functions convert a record to and from its 96 bytes in the data file: the board, five pairs of names, the
+    // pending change and two flags.
     static bool initBuffer(IOBuffer* buffer);
     bool pack(IOBuffer* buffer) const;
     bool unpack(IOBuffer* buffer);
@@ -98,12 +105,12 @@ public:
 private:
     friend class CRizWWNMgmt;
 
-    // A pair that the adapter keeps.
+    // The result of reading one pair of names from the adapter.
     struct Reading {
         WwnPair names;
         bool valid = false;
-        RM_STATUS failure = RM_STATUS_OK;  // of the last read
-        bool usesFactoryNames = false;            // the factory's names in place of those
+        RM_STATUS failure = RM_STATUS_OK;  // status of the last read
+        bool usesFactoryNames = false;     // the pair could not be read, and `names` contains the factory names
 
         bool matches(const WwnPair& pair) const { return valid && !failure && names == pair; }
     };
@@ -111,14 +118,15 @@ private:
     void readFactoryNames();
     void readNonVolatileNames();
     void readVolatileNames();
-    void setReadFailure(uint32_t kind, RM_STATUS failure);  // in place of FillObject
+    // Records that the names could not be read, for example because the port is busy. Called instead of FillObject().
+    void setReadFailure(uint32_t kind, RM_STATUS failure);
     void copyReadings(const CRizWWN& other);
-    RM_STATUS getReadStatus(uint32_t kind) const;  // of FillObject
+    RM_STATUS getReadStatus(uint32_t kind) const;  // returns what FillObject() returned for this kind
     bool needsReading() const
     {
         return !m_Initialized || m_NonVolatile.failure;
     }
-    // Why it is not known which names the port would start with.
+    // Returns why the names that the port will use after a restart are unknown, or RM_STATUS_OK if they are known.
     RM_STATUS getNextNamesFailure() const
     {
         return m_Volatile.failure ? m_Volatile.failure : m_NonVolatile.failure;
@@ -127,12 +135,13 @@ private:
     {
         return m_VolatileSupported && m_Volatile.valid && m_NonVolatile.valid;
     }
-    // They wait in flash, and below SLI-4 the same ones as volatile names could not be told from them: nobody would
-    // clear those for later names.
+    // Returns true if these names are already pending as non-volatile names on an SLI-3 adapter. The adapter does not
+    // show whether it also has them as volatile names. So a later change would not clear the volatile names, and they
+    // would replace the names of that change.
     bool cannotBeVolatile(const WwnPair& names) const;
     void clearPending();
     void setPendingIfConfirmed(uint32_t kind, WwnPair names);
-    // A change to these names needs no check: the port had them before.
+    // Returns true if a change to these names restores names of this port. Such a change needs no check for duplicates.
     bool isRestore(const WwnPair& names) const
     {
         return m_Factory.matches(names) || (m_NonVolatile.matches(names) && names != m_Current);
@@ -144,16 +153,17 @@ private:
     uint32_t m_Board = NO_BOARD;
     WwnPair m_Current;
     Reading m_Volatile;
-    // The factory's names stand in for these when they cannot be read. They are valid then, for those who only read,
-    // but the failure stays unless the adapter keeps no names of its own.
+    // If the non-volatile names cannot be read, m_NonVolatile contains the factory names and is valid, so that callers
+    // can read them. m_NonVolatile.failure is still set then, unless the adapter has no non-volatile names at all.
     Reading m_NonVolatile;
     Reading m_Factory;
-    // What flash holds. While a non-volatile change is pending these are its names, and m_NonVolatile has the former
-    // ones. Nothing when it could not be read, or not since a change.
+    // The names in the flash memory of the adapter. While a non-volatile change is pending, these are the new names,
+    // and m_NonVolatile contains the old names. Empty if flash could not be read, or has not been read since the last
+    // change.
     std::optional<WwnPair> m_FlashNames;
-    WwnPair m_Configured;  // of the pending change
+    WwnPair m_Configured;  // the names of the pending change
     uint32_t m_Pending = PENDING_NONE;
-    bool m_IsPendingInFile = false;  // the data file has told of it
+    bool m_IsPendingInFile = false;  // the data file has contained the pending change
     uint32_t m_VolatileSupported = 0;
     uint32_t m_RunningVolatile = 0;
     bool m_RebootNeeded = true;
@@ -162,20 +172,23 @@ private:
     bool m_Available = true;
     uint32_t m_SliMode = 3;
 
-    // The change on its way to the change thread, and its result on the way back.
+    // The change that a caller has requested, and the result from the change thread.
     WwnChange m_Change;
-    bool m_ChangeNeedsCheck = false;  // no other port may have or get the names
-    bool m_ChangePending = false;
-    bool m_ChangeDone = false;
+    bool m_ChangeNeedsCheck = false;  // the change fails if another port has the WWPN, or will have it after a restart
+    bool m_ChangePending = false;     // the change thread has not finished the change
+    bool m_ChangeDone = false;        // the result is available, and the caller has not read it
     RM_STATUS m_ChangeStatus = RM_STATUS_OK;
     RM_WWN_STATUS m_ChangeWwnStatus = RM_WWN_STATUS_NONE;
     std::chrono::steady_clock::time_point m_ChangeDoneTime;
-    // What the file told then: names of an earlier change when it could not be written.
+    // The port's next names according to the data file, directly after the change. They differ from the names of the
+    // change if the file could not be written.
     std::optional<WwnPair> m_FileNamesAfterChange;
-    bool m_IsRepeated = false;  // another process had overwritten the names before the result was collected
+    // The change is made a second time, because another process had replaced the names before the caller read the
+    // result.
+    bool m_IsRepeated = false;
 };
 
-// A name that was seen in the SAN.
+// A name that discovery has found in the storage network.
 class CRizWWNDisco {
 public:
     CRizWWNDisco() = default;
@@ -187,6 +200,6 @@ public:
     std::string getPortTypeString() const;  // in quotation marks
 
     HBA_NAME m_Name{};
-    uint32_t m_PortType = 1;      // of the HBA API: unknown
-    uint32_t m_Board = NO_BOARD;  // of a local port
+    uint32_t m_PortType = 1;      // HBA_PORTTYPE_UNKNOWN of the HBA API
+    uint32_t m_Board = NO_BOARD;  // the board, if the name belongs to a local port
 };
