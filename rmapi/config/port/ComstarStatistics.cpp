@@ -5,7 +5,7 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/config/port/NicSettings.h"
 
-// No adapter here runs with that driver.
+// The COMSTAR driver does not exist for Linux.
 RM_STATUS CRM_GetComstarPortStatistics(int, RM_ComstarPortStats*)
 {
     return RM_STATUS_ERROR_TARGET_MODE;

@@ -12,7 +12,8 @@ static RM_STATUS setFeature(int board, uint32_t feature, uint32_t value)
     return SC_CommonSetFeature(board, feature, sizeof value, &value);
 }
 
-static RM_STATUS setFeatureLocked(int board, uint32_t feature, uint32_t value, const char* call)
+// Acquires the semaphore of the port, and then sets the feature. `call` is the name of the caller in the log.
+static RM_STATUS acquireAndSetFeature(int board, uint32_t feature, uint32_t value, const char* call)
 {
     PortLock lock(board, call);
     return lock ? setFeature(board, feature, value) : lock.status();
@@ -22,12 +23,12 @@ static RM_STATUS setFeatureLocked(int board, uint32_t feature, uint32_t value, c
 
 static RM_STATUS readFec(int board, uint8_t& enabled)
 {
-    constexpr size_t FLAGS = 5;
-    constexpr int ENABLED = 5;
+    constexpr size_t FLAGS_OFFSET = 5;
+    constexpr int FEC_ENABLED_BIT = 5;
     uint8_t topology[52] = {};
     if (const int failed = ReadTopology(board, topology))
         return static_cast<RM_STATUS>(failed);
-    enabled = topology[FLAGS] >> ENABLED & 1;
+    enabled = topology[FLAGS_OFFSET] >> FEC_ENABLED_BIT & 1;
     return RM_STATUS_OK;
 }
 
@@ -65,15 +66,15 @@ RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
 
 RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME port, uint8_t* on)
 {
-    constexpr size_t FLAGS = 3;
-    constexpr int ASSIGNED = 6;
+    constexpr size_t FLAGS_OFFSET = 3;
+    constexpr int FA_PWWN_ENABLED_BIT = 6;
     int board;
     if (const RM_STATUS failed = findBoardWithFeature(FEATURE_FA_PWWN_SUPPORTED, port, board))
         return failed;
     uint8_t config[252] = {};
     if (const int failed = ReadConfig4(board, config))
         return static_cast<RM_STATUS>(failed);
-    *on = config[FLAGS] >> ASSIGNED & 1;
+    *on = config[FLAGS_OFFSET] >> FA_PWWN_ENABLED_BIT & 1;
     return RM_STATUS_OK;
 }
 
@@ -82,7 +83,7 @@ RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME port, int on)
     int board;
     if (const RM_STATUS failed = findBoardWithFeature(FEATURE_FA_PWWN_SUPPORTED, port, board))
         return failed;
-    return setFeatureLocked(board, SLI_FEATURE_FA_PWWN, on != 0, __func__);
+    return acquireAndSetFeature(board, SLI_FEATURE_FA_PWWN, on != 0, __func__);
 }
 
 // ---- Dynamic D_Port
@@ -118,27 +119,32 @@ RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME port, int on)
     uint8_t current = 0;
     if (const RM_STATUS failed = queryDynamicDPort(board, current))
         return failed;
-    uint8_t wanted = static_cast<uint8_t>(on);
-    if (current == wanted)
+    uint8_t requested = static_cast<uint8_t>(on);
+    if (current == requested)
         return RM_STATUS_ERROR_SAME_VALUES;
-    return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_SET_DYNAMIC, 1, nullptr, &wanted);
+    return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_SET_DYNAMIC, 1, nullptr, &requested);
 }
 
 // ---- Persistent topology
 
 namespace {
-// By the code that callers use. The firmware keeps a failover flag and a type.
 struct Topology {
-    uint8_t failover;
-    uint8_t type;
-    uint32_t request;
+    uint8_t failover;  // as reported by the adapter
+    uint8_t type;      // as reported by the adapter
+    uint32_t request;  // the value that sets this topology
 };
 }  // namespace
 
-static constexpr Topology TOPOLOGIES[] = {{1, 0, 4}, {1, 1, 5}, {0, 2, 2}, {0, 1, 1}};
+// The index is the code that callers use (see CRM_GetFwParamTopology).
+static constexpr Topology TOPOLOGIES[] = {
+    {.failover = 1, .type = 0, .request = 4},
+    {.failover = 1, .type = 1, .request = 5},
+    {.failover = 0, .type = 2, .request = 2},
+    {.failover = 0, .type = 1, .request = 1},
+};
 static constexpr int LOOP = 2;
 
-static RM_STATUS topologyCode(uint8_t flags, uint8_t& code)
+static RM_STATUS parseTopology(uint8_t flags, uint8_t& code)
 {
     const int valid = flags >> 7;
     const int failover = flags >> 6 & 1;
@@ -161,16 +167,16 @@ static RM_STATUS topologyCode(uint8_t flags, uint8_t& code)
 
 RM_STATUS CRM_GetFwParamTopology(HBA_NAME port, uint8_t* code)
 {
-    constexpr size_t TOPOLOGY = 6;
+    constexpr size_t TOPOLOGY_OFFSET = 6;
     const int board = RizGetBoardNumber(&port);
-    if (board < 0)  // as for a port that has no such topology
+    if (board < 0)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    if (const RM_STATUS refused = requireFeature(FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED, port))
-        return refused;
+    if (const RM_STATUS unsupported = requireFeature(FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED, port))
+        return unsupported;
     uint8_t config[252] = {};
     if (const int failed = ReadConfig4(board, config))
         return static_cast<RM_STATUS>(failed);
-    return topologyCode(config[TOPOLOGY], *code);
+    return parseTopology(config[TOPOLOGY_OFFSET], *code);
 }
 
 RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code)
@@ -178,15 +184,16 @@ RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code)
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    if (const RM_STATUS refused = requireFeature(FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED, port))
-        return refused;
+    if (const RM_STATUS unsupported = requireFeature(FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED, port))
+        return unsupported;
     if (code < 0 || code >= static_cast<int>(std::size(TOPOLOGIES)))
         return RM_STATUS_ERROR_PARAM_VALUE;
-    const bool isYounger = hasFeature(port, FEATURE_DIREZOV_G6) || hasFeature(port, FEATURE_ZEVUDE);
-    if (isYounger && code < LOOP)
+    // Newer adapters do not support failover.
+    const bool isNewerAdapter = hasFeature(port, FEATURE_DIREZOV_G6) || hasFeature(port, FEATURE_ZEVUDE);
+    if (isNewerAdapter && code < LOOP)
         return RM_STATUS_ERROR_PARAM_VALUE;
-    if (isYounger && code == LOOP)
-        if (const RM_STATUS refused = requireFeature(FEATURE_LOOP_TOPOLOGY_SUPPORTED, port))
-            return refused;
-    return setFeatureLocked(board, SLI_FEATURE_TOPOLOGY, TOPOLOGIES[code].request, __func__);
+    if (isNewerAdapter && code == LOOP)
+        if (const RM_STATUS unsupported = requireFeature(FEATURE_LOOP_TOPOLOGY_SUPPORTED, port))
+            return unsupported;
+    return acquireAndSetFeature(board, SLI_FEATURE_TOPOLOGY, TOPOLOGIES[code].request, __func__);
 }

@@ -1,4 +1,5 @@
-// Congestion management: its settings stand in a flash object of the port, its statistics come from the driver.
+// Congestion management. An object in the flash memory of the adapter contains the settings. The driver has the
+// statistics.
 #include <algorithm>
 #include <iterator>
 #include <vector>
@@ -13,7 +14,7 @@
 
 namespace {
 
-// Bytes of the object.
+// Offsets in the object
 enum PortConfig : size_t {
     CGN_MODE = 5,
     DETECTION_METHOD = 6,
@@ -25,8 +26,8 @@ enum PortConfig : size_t {
     ACR_SCALAR = 12,
     ACR_BURST_SIZE = 13,
     ACR_BANDWIDTH = 14,
-    BYTE_15 = 15,
-    PORT_CONFIG_SIZE = 16,  // at least
+    BYTE_15 = 15,           // its meaning is unknown
+    PORT_CONFIG_SIZE = 16,  // smallest valid size; the object can be longer
 };
 constexpr char PORT_CONFIG[] = "/cfg/port.cfg";
 
@@ -40,10 +41,10 @@ constexpr struct {
 
 }  // namespace
 
-// call: whose lines the log gets.
+// `call` is the name of the caller in the log.
 static RM_STATUS readPortConfig(int board, const char* call, std::vector<uint8_t>& object)
 {
-    constexpr uint32_t LARGEST = 0x10000;
+    constexpr uint32_t MAX_SIZE = 0x10000;
     uint32_t size = 0;
     RM_STATUS status = SLI_CFG_GetObjectSize(board, PORT_CONFIG, &size);
     LogMessage2(LogFp, "\n[%s] - SLI_CFG_GetObjectSize( %s ) status=0x%x\n", call, PORT_CONFIG, status);
@@ -52,7 +53,7 @@ static RM_STATUS readPortConfig(int board, const char* call, std::vector<uint8_t
                     PORT_CONFIG, static_cast<int>(status));
         return status;
     }
-    if (size < PORT_CONFIG_SIZE || size > LARGEST)
+    if (size < PORT_CONFIG_SIZE || size > MAX_SIZE)
         return RM_STATUS_ERROR_BAD_DATA;
 
     object.resize((size + 3) & ~3u);
@@ -94,29 +95,34 @@ RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count)
     traceValues(__func__, object);
 
     for (RM_FwParam* param = params; param != params + count; ++param) {
-        const auto* known = std::ranges::find_if(PARAMS, [&](const auto& row) { return isNamed(*param, row.name); });
-        if (known == std::end(PARAMS)) {
+        const auto* row = std::ranges::find_if(PARAMS, [&](const auto& row) { return isNamed(*param, row.name); });
+        if (row == std::end(PARAMS)) {
             LogMessage2(LogFp, "\n[CRM_GetCongestionParams] - Invalid Congestion parameter ( %.24s )\n", param->name);
             return RM_STATUS_ERROR_INVALID_ARG;
         }
-        param->value = object[known->byte];
+        param->value = object[row->byte];
         param->status = RM_STATUS_OK;
     }
     return RM_STATUS_OK;
 }
 
-// 0 off, 1 the adapter alone, 2 to 4 with the driver at a rising level of ACR, 5 monitoring. False for other values.
+// Writes the parameter CGN-MODE into the object. Returns false if the value is invalid. The valid values are:
+// - 0: congestion management is off,
+// - 1: the adapter reacts to congestion without the driver,
+// - 2 to 4: the driver also reacts, with increasing levels of ACR,
+// - 5: congestion is only monitored.
 static bool setMode(std::vector<uint8_t>& object, int value)
 {
     constexpr int FIRST_LEVEL = 2;
     constexpr struct {
         uint8_t bandwidthMin, scalar;
     } LEVELS[] = {{16, 10}, {13, 20}, {13, 30}};
-    constexpr uint8_t MODES[] = {0, 1, 1, 1, 1, 2};
+    constexpr uint8_t OFF = 0, MANAGE = 1, MONITOR = 2;
+    constexpr uint8_t MODES[] = {OFF, MANAGE, MANAGE, MANAGE, MANAGE, MONITOR};
     if (value < 0 || value >= static_cast<int>(std::size(MODES)))
         return false;
     object[CGN_MODE] = MODES[value];
-    if (object[CGN_MODE] != 1)
+    if (object[CGN_MODE] != MANAGE)
         return true;
     object[DRIVER_RESPONSE] = value >= FIRST_LEVEL;
     if (value >= FIRST_LEVEL) {
@@ -128,8 +134,8 @@ static bool setMode(std::vector<uint8_t>& object, int value)
     return true;
 }
 
-// False for a value outside its limits.
-static bool setLimited(HBA_NAME port, RM_FwParam param, uint8_t& byte)
+// Writes the value of a parameter into `byte`. Returns false if the value exceeds the limits of this parameter.
+static bool setValueWithinLimits(HBA_NAME port, RM_FwParam param, uint8_t& byte)
 {
     GetFwParamDefaultInfo(port, &param);
     if (param.value < param.minimum || param.value > param.maximum)
@@ -138,20 +144,20 @@ static bool setLimited(HBA_NAME port, RM_FwParam param, uint8_t& byte)
     return true;
 }
 
-static RM_STATUS change(HBA_NAME port, std::vector<uint8_t>& object, const RM_FwParam& param)
+static RM_STATUS updateParam(HBA_NAME port, std::vector<uint8_t>& object, const RM_FwParam& param)
 {
-    bool isTaken;
+    bool isValid;
     if (isNamed(param, "CGN-MODE")) {
-        isTaken = setMode(object, param.value);
+        isValid = setMode(object, param.value);
     } else if (isNamed(param, "CGN-BS")) {
-        isTaken = setLimited(port, param, object[BURST_SIZE]);
+        isValid = setValueWithinLimits(port, param, object[BURST_SIZE]);
     } else if (isNamed(param, "CGN-BW")) {
-        isTaken = setLimited(port, param, object[RX_BANDWIDTH_MAX]);
+        isValid = setValueWithinLimits(port, param, object[RX_BANDWIDTH_MAX]);
     } else {
         LogMessage2(LogFp, "\n[CRM_SetCgnParam] - Invalid Congestion parameter ( %.24s )\n", param.name);
         return RM_STATUS_ERROR_INVALID_ARG;
     }
-    if (isTaken)
+    if (isValid)
         return RM_STATUS_OK;
     LogMessage2(LogFp, "\n[CRM_SetCgnParam] - Invalid Congestion parameter ( %.24s ) value\n", param.name);
     return RM_STATUS_ERROR_INVALID_ARG;
@@ -172,8 +178,9 @@ RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
     std::vector<uint8_t> object;
     if (const RM_STATUS failed = readPortConfig(board, __func__, object))
         return failed;
-    if (const RM_STATUS failed = change(port, object, *param))
+    if (const RM_STATUS failed = updateParam(port, object, *param))
         return failed;
+    // These bytes always get the same values. The reason for the values is unknown.
     object[DETECTION_METHOD] = 3;
     object[ACR_BURST_SIZE] = 32;
     object[ACR_BANDWIDTH] = 20;
@@ -188,12 +195,12 @@ RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
         return status;
     }
     LogMessage2(LogFp, "[CRM_SetCgnParam] %d bytes written\n", written);
-    return RM_STATUS_OK;  // what activates a parameter stands in its record
+    return RM_STATUS_OK;  // also if the adapter reported an activation: callers get it from GetFwParamDefaultInfo()
 }
 
 // ---- Statistics
 
-static RM_STATUS statusOfStatistics(int kdlStatus)
+static RM_STATUS convertStatisticsStatus(int kdlStatus)
 {
     constexpr int BAD_ARGUMENT = 4, NO_CONGESTION_MANAGEMENT = 5;
     switch (kdlStatus) {
@@ -214,12 +221,12 @@ static RM_STATUS statusOfStatistics(int kdlStatus)
 
 static int readStatistics(int board, uint8_t mode, std::vector<uint8_t>& data)
 {
-    constexpr uint32_t LARGEST = 0x100000;
+    constexpr uint32_t MAX_SIZE = 0x100000;
     auto length = static_cast<uint32_t>(data.size());
     const int status = KDL_GetCongestionBuffer(board, data.data(), &length, mode);
     if (status != KDL_MORE_DATA)
         return status;
-    data.assign(std::clamp<size_t>(length, data.size(), LARGEST), 0);
+    data.assign(std::clamp<size_t>(length, data.size(), MAX_SIZE), 0);
     length = static_cast<uint32_t>(data.size());
     return KDL_GetCongestionBuffer(board, data.data(), &length, mode);
 }
@@ -227,8 +234,8 @@ static int readStatistics(int board, uint8_t mode, std::vector<uint8_t>& data)
 RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int mode)
 {
     constexpr int READ = 0;
-    constexpr size_t BUFFER_SIZE = 1412, VERSION = 2, STATISTICS = 1364;
-    constexpr uint8_t LAST_VERSION_WITHOUT = 2;
+    constexpr size_t BUFFER_SIZE = 1412, VERSION_OFFSET = 2, STATISTICS_OFFSET = 1364;
+    constexpr uint8_t FIRST_VERSION_WITH_STATISTICS = 3;
     int board;
     if (const RM_STATUS failed = findBoardWithFeature(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
         return failed;
@@ -243,11 +250,11 @@ RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int
     lock.release();
     trace(TRACE_ENTRY, "\nCRM_GetCongestionStats: KDL_GetCongestionBuffer kdlStatus %d : ", kdlStatus);
     if (kdlStatus != KDL_OK || mode != READ)
-        return statusOfStatistics(kdlStatus);
-    if (data[VERSION] <= LAST_VERSION_WITHOUT)
+        return convertStatisticsStatus(kdlStatus);
+    if (data[VERSION_OFFSET] < FIRST_VERSION_WITH_STATISTICS)
         return RM_STATUS_ERROR_NO_CONGESTION_STATISTICS;
 
-    const uint8_t* statistics = &data[STATISTICS];
+    const uint8_t* statistics = &data[STATISTICS_OFFSET];
     std::copy_n(statistics, CONGESTION_STATISTICS_SIZE, static_cast<uint8_t*>(buffer));
     trace(
         TRACE_ADAPTER,

@@ -10,12 +10,12 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/port/FwParamFeatures.h"
 
-// ---- What is known of each parameter
+// ---- Limits and default values
 
-// In the order in which callers get them. Congestion management is one block of the list.
+// GetFwParams() returns the parameters in this order. The parameters for congestion management must be contiguous.
 // clang-format off
 static constexpr RM_FwParam defaultFwParamsTable[FW_PARAM_COUNT] = {
-    // name          lowest, highest, default, present value, activation
+    // name          minimum, maximum, default, current value, activation (RM_ParamActivation)
     {"FA-PWWN",          0,  1,  0, 0, 5},
     {"16G-FEC",          0,  1,  1, 0, 1},
     {"DYNAMIC-DPORT",    0,  1,  1, 0, 1},
@@ -37,15 +37,16 @@ static void copyDefaults(RM_FwParam& to, const RM_FwParam& from)
     to.activation = from.activation;
 }
 
-// Younger adapters know no topology that the port chooses by itself, and a loop only when their driver does.
+// Limits the values of TOPOLOGY for newer adapters. These adapters do not support failover between topologies, and they
+// support a loop only if FEATURE_LOOP_TOPOLOGY_SUPPORTED is set.
 static RM_STATUS restrictTopology(HBA_NAME port, RM_FwParam& param)
 {
     constexpr int32_t LOOP = 2, POINT_TO_POINT = 3;
     if (!hasFeature(port, FEATURE_DIREZOV_G6) && !hasFeature(port, FEATURE_ZEVUDE))
         return RM_STATUS_OK;
-    bool knowsLoop = false;
-    const RM_STATUS failed = checkFeature(port, FEATURE_LOOP_TOPOLOGY_SUPPORTED, knowsLoop);
-    param.minimum = knowsLoop ? LOOP : POINT_TO_POINT;
+    bool supportsLoop = false;
+    const RM_STATUS failed = checkFeature(port, FEATURE_LOOP_TOPOLOGY_SUPPORTED, supportsLoop);
+    param.minimum = supportsLoop ? LOOP : POINT_TO_POINT;
     param.maximum = POINT_TO_POINT;
     param.defaultValue = POINT_TO_POINT;
     return failed;
@@ -55,11 +56,11 @@ RM_STATUS GetFwParamDefaultInfo(HBA_NAME port, RM_FwParam* param)
 {
     if (!param)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const auto* known =
+    const auto* defaults =
         std::ranges::find_if(defaultFwParamsTable, [&](const RM_FwParam& row) { return isNamed(*param, row.name); });
-    if (known == std::end(defaultFwParamsTable))
+    if (defaults == std::end(defaultFwParamsTable))
         return RM_STATUS_ERROR_INVALID_ARG;
-    copyDefaults(*param, *known);
+    copyDefaults(*param, *defaults);
     return isNamed(*param, "TOPOLOGY") ? restrictTopology(port, *param) : RM_STATUS_OK;
 }
 
@@ -69,18 +70,18 @@ RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count)
     if (!params || count != CONGESTION_PARAM_COUNT)
         return RM_STATUS_ERROR_INVALID_ARG;
     for (int i = 0; i < count; ++i) {
-        const RM_FwParam& known = defaultFwParamsTable[FIRST_CONGESTION_PARAM + i];
-        copyText(params[i].name, known.name);
-        copyDefaults(params[i], known);
+        const RM_FwParam& defaults = defaultFwParamsTable[FIRST_CONGESTION_PARAM + i];
+        copyText(params[i].name, defaults.name);
+        copyDefaults(params[i], defaults);
         params[i].status = NOT_READ_YET;
     }
     return RM_STATUS_OK;
 }
 
-// ---- Reading and changing them
+// ---- Reading and setting parameters
 
 namespace {
-// A parameter that is a setting of its own.
+// The functions that read and set one parameter.
 struct Setting {
     const char* name;
     RM_STATUS (*get)(HBA_NAME port, uint8_t* value);
@@ -118,8 +119,8 @@ RM_STATUS GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count)
 {
     if (!params || !count)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const uint32_t room = std::exchange(*count, FW_PARAM_COUNT);
-    if (room < FW_PARAM_COUNT)
+    const uint32_t capacity = std::exchange(*count, FW_PARAM_COUNT);
+    if (capacity < FW_PARAM_COUNT)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
 
     for (int i = 0; i < FIRST_CONGESTION_PARAM; ++i)
@@ -127,7 +128,7 @@ RM_STATUS GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count)
     readCongestionParams(port, params + FIRST_CONGESTION_PARAM);
     RM_FwParam& last = params[FW_PARAM_COUNT - 1];
     readSetting(port, TOPOLOGY, last);
-    if (last.status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
+    if (last.status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)  // then the list ends before this parameter
         --*count;
     return RM_STATUS_OK;
 }
@@ -176,9 +177,9 @@ RM_STATUS GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t m
     return CRM_GetCongestionStats(port, buffer, *size, mode);
 }
 
-// ---- Records of other hosts
+// ---- Records in messages
 
-static int32_t swapped(int32_t value)
+static int32_t swapBytes(int32_t value)
 {
     return static_cast<int32_t>(byteSwap(static_cast<uint32_t>(value)));
 }
@@ -189,7 +190,7 @@ void SwapFwParams(RM_FwParam* destination, const RM_FwParam* source, int count)
     for (int i = 0; i < count; ++i) {
         RM_FwParam& param = destination[i];
         for (int32_t* number : {&param.minimum, &param.maximum, &param.defaultValue, &param.value})
-            *number = swapped(*number);
+            *number = swapBytes(*number);
         param.activation = byteSwap(static_cast<uint16_t>(param.activation));
     }
 }

@@ -1,4 +1,5 @@
-// Firmware parameters by name. Upper and lower case do not matter in names.
+// Functions that read and set the firmware parameters of a port by their names. Names are not case-sensitive, except in
+// FwEpts_IsFwParamEnabled().
 #pragma once
 
 #include <strings.h>
@@ -13,23 +14,29 @@ inline bool isNamed(const RM_FwParam& param, const char* name)
     return strncasecmp(param.name, name, sizeof param.name) == 0;
 }
 
-// Fills all parameters, each with the status of reading it. count: the room, at least FW_PARAM_COUNT (else 191); then
-// how many the port has.
+// Reads all parameters. Each record receives the status of reading this parameter. Before the call, `count` is the
+// capacity of `params`; after the call, the number of parameters. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the
+// capacity is less than FW_PARAM_COUNT.
 RM_STATUS GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count);
-// Sets the named parameter to the value in the record, and tells there the limits and what activates the change. 4:
-// there is no such parameter, 21: no value of any, 251: it cannot be set.
+// Sets the parameter param->name to param->value. The other fields receive the limits, the default value, and what
+// makes the change take effect. Returns
+// - RM_STATUS_ERROR_INVALID_ARG if there is no parameter with this name,
+// - RM_STATUS_ERROR_PARAM_VALUE if the value is not from 0 to 255, or not valid for the parameter,
+// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the parameter cannot be set.
 RM_STATUS SetFwParam(HBA_NAME port, RM_FwParam* param);
-// The value of the first parameter whose name begins like this; here the case does matter. 21: there is none.
+// Reads the first parameter whose name begins with `name`. Returns RM_STATUS_ERROR_PARAM_VALUE if there is none.
 RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME port, const char* name, uint8_t* value);
 
-// Limits, default value and activation of the named parameter (else 4, or why the port does not tell them), and of the
-// five for congestion management.
+// These functions fill in the limits, the default value and the activation of the parameter param->name, and of the
+// parameters for congestion management. They return RM_STATUS_ERROR_INVALID_ARG for an unknown name or a wrong count.
 RM_STATUS GetFwParamDefaultInfo(HBA_NAME port, RM_FwParam* param);
 RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count);
 
-// Between the order of this host and that in which records travel, and plain; the status stays behind.
+// These functions copy records from or to a message for a remote host. SwapFwParams() also reverses the byte order of
+// the numbers. Both do not change the field `status` of the destination.
 void SwapFwParams(RM_FwParam* destination, const RM_FwParam* source, int count);
 void CopyFwParams(RM_FwParam* destination, const RM_FwParam* source, int count);
 
-// mode 0 reads the statistics; 191 and the size needed when there is too little room.
+// Reads the statistics of congestion management if `mode` is 0. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL, and the
+// necessary size in `size`, if the buffer is too small.
 RM_STATUS GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);

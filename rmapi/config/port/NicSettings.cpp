@@ -16,13 +16,13 @@
 
 // ---- Finding and reading the function
 
-static bool offers(const HBA_NAME& port, uint32_t feature)
+static bool supportsFeature(const HBA_NAME& port, uint32_t feature)
 {
     uint32_t value = 0;
     return _IntGetHBAFeature(port, feature, &value) == RM_STATUS_OK && value != 0;
 }
 
-// Has the attributes of converged functions read anew.
+// Makes the inventory read the attributes of all converged functions again.
 static RM_STATUS refreshAttributes(const HBA_NAME& port)
 {
     uint32_t unused = 0;
@@ -46,7 +46,7 @@ static RM_STATUS findFunction(HBA_NAME port, int32_t& tag)
     return RM_STATUS_OK;
 }
 
-// call: the traces name it.
+// `call` is the name of the caller in the traces.
 static RM_STATUS readFunction(HBA_NAME port, const char* call, int32_t& tag, MAL_NicPhysicalProperties& properties)
 {
     if (const RM_STATUS failed = findFunction(port, tag))
@@ -108,13 +108,13 @@ RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method
 
 RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled)
 {
-    constexpr uint32_t BOOTABLE_FUNCTIONS = 2;
+    constexpr uint32_t BOOTABLE_FUNCTION_COUNT = 2;
     *enabled = 0;
     uint32_t value = 0;
-    if (RizGetCNAAttrInt32(port, PciFunctionNumber, &value) == RM_STATUS_OK && value >= BOOTABLE_FUNCTIONS)
+    if (RizGetCNAAttrInt32(port, PciFunctionNumber, &value) == RM_STATUS_OK && value >= BOOTABLE_FUNCTION_COUNT)
         return RM_STATUS_OK;
     if (const RM_STATUS failed = RizGetCNAAttrInt32(port, BootBiosState, &value))
-        return failed;  // a "no" would let the port be taken out of service
+        return failed;  // "not enabled" would be dangerous: the caller could take a boot port out of service
     *enabled = static_cast<uint8_t>(value);
     return RM_STATUS_OK;
 }
@@ -144,7 +144,7 @@ RM_STATUS CRM_NIC_GetQoS(HBA_NAME port, RM_NicQoS* qos)
 
 RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
 {
-    constexpr uint16_t LOWEST = 10, HIGHEST = 1000;
+    constexpr uint16_t MIN_VALUE = 10, MAX_VALUE = 1000;
     if (!qos)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t tag = 0;
@@ -155,9 +155,9 @@ RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
               QOS_VERSION);
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     }
-    if (qos->MaxBitsPerSecond < LOWEST || qos->MaxBitsPerSecond > HIGHEST) {
+    if (qos->MaxBitsPerSecond < MIN_VALUE || qos->MaxBitsPerSecond > MAX_VALUE) {
         trace(TRACE_ISCSI_NIC, "\n%s(): MaxBitsPerSecond of 0x%x not in valid range of 0x%x to 0x%x", __func__,
-              qos->MaxBitsPerSecond, LOWEST, HIGHEST);
+              qos->MaxBitsPerSecond, MIN_VALUE, MAX_VALUE);
         return RM_STATUS_ERROR_CNA_MAXIMUM;
     }
     traceQoS(__func__, "New", *qos);
@@ -169,7 +169,7 @@ RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
 static RM_STATUS readVirtualization(HBA_NAME port, uint32_t feature, const char* call, int32_t& tag,
                                     MAL_NicPhysicalProperties& properties)
 {
-    if (!offers(port, feature))
+    if (!supportsFeature(port, feature))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (const RM_STATUS failed = refreshAttributes(port))
         return failed;
@@ -206,30 +206,31 @@ RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME port, RM_VF_LIST* list)
 {
     if (!list || list->count == 0)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (!offers(port, FEATURE_CNA_NIC))
+    if (!supportsFeature(port, FEATURE_CNA_NIC))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     uint32_t asic = 0, physical = 0, logical = 0, index = 0;
     if (const RM_STATUS failed = RizGetCNATags(port, &asic, &physical, &logical, &index))
         return failed;
 
-    const uint32_t room = std::min(list->count, MAL_MAX_INSTANCES);
-    const EntryList<MalSriovVfList> found = makeEntryList(&MalSriovVfList::count, room);
+    const uint32_t capacity = std::min(list->count, MAL_MAX_INSTANCES);
+    const EntryList<MalSriovVfList> found = makeEntryList(&MalSriovVfList::count, capacity);
     if (!found)
         return RM_STATUS_ERROR_MEMORY;
     const RM_STATUS status = MAL_EnumNIC_SRIOV_VFs(static_cast<int32_t>(physical), found.get());
     list->count = found->count;
-    for (uint32_t i = 0; !status && i < std::min(room, found->count); ++i) {
+    for (uint32_t i = 0; !status && i < std::min(capacity, found->count); ++i) {
         list->entries[i] = {};
         memcpy(&list->entries[i], &found->entries[i], sizeof(MAL_MacAddress));
     }
     return status;
 }
 
-static int32_t linkCode(const char* status)
+static int32_t parseLinkStatus(const char* status)
 {
+    constexpr int32_t DOWN = 0, UP = 1, UNKNOWN = -1;
     if (strcasecmp(status, "up") == 0)
-        return 1;
-    return strcasecmp(status, "down") == 0 ? 0 : -1;
+        return UP;
+    return strcasecmp(status, "down") == 0 ? DOWN : UNKNOWN;
 }
 
 RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties)
@@ -238,9 +239,10 @@ RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTI
     constexpr uint32_t MBIT_PER_GBIT = 1000;
     if (!properties)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (!offers(port, FEATURE_CNA_NIC))
+    if (!supportsFeature(port, FEATURE_CNA_NIC))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    if (std::exchange(properties->version, VERSION) != VERSION)
+    const uint8_t requestedVersion = std::exchange(properties->version, VERSION);
+    if (requestedVersion != VERSION)
         return RM_STATUS_ERROR_VERSION;
     uint32_t asic = 0, physical = 0, logical = 0, index = 0;
     if (const RM_STATUS failed = RizGetCNATags(port, &asic, &physical, &logical, &index))
@@ -250,10 +252,10 @@ RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTI
         return failed;
 
     properties->vlanId = function.VLANID;
-    properties->linkStatus = linkCode(function.LinkStatus);
-    const bool gigabits = function.TxRate >= MBIT_PER_GBIT;
-    snprintf(properties->transmitRate, sizeof properties->transmitRate, gigabits ? "%u Gbit/sec" : "%u Mbit/sec",
-             gigabits ? function.TxRate / MBIT_PER_GBIT : function.TxRate);
+    properties->linkStatus = parseLinkStatus(function.LinkStatus);
+    const bool isGigabit = function.TxRate >= MBIT_PER_GBIT;
+    snprintf(properties->transmitRate, sizeof properties->transmitRate, isGigabit ? "%u Gbit/sec" : "%u Mbit/sec",
+             isGigabit ? function.TxRate / MBIT_PER_GBIT : function.TxRate);
     properties->flags =
         (function.firstIndicator ? 1u : 0) | (function.secondIndicator ? 2u : 0) | (function.thirdIndicator ? 4u : 0);
     return RM_STATUS_OK;

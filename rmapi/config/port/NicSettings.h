@@ -3,32 +3,39 @@
 
 #include "RmCna.h"
 
-// ---- NIC functions of converged adapters. They live in the management service, and take no semaphore. 106: the model
-// of converged adapters does not know the function, 251: it has no such setting; else the service's status. Nothing is
-// written then.
+// ---- NIC functions of converged adapters
+//
+// These functions send requests to the management service, and do not acquire the semaphore of the port. They return
+// - RM_STATUS_ERROR_ILLEGAL_MAC if no NIC function has this address,
+// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the function does not support the setting,
+// - or the status that the management service returned.
 
-// Booting from the network. 119: not with this function.
+// Booting from the network. The functions that set it return RM_STATUS_ERROR_NIC_FUNCTION if the NIC function cannot
+// boot.
 RM_API RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME port, uint8_t enable);
 RM_API RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method);
-RM_API RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled);  // fails when the model cannot tell
-// The highest bandwidth, 10 to 1000 (else 107).
+RM_API RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled);
+// The maximum bandwidth. CRM_NIC_SetQoS() returns RM_STATUS_ERROR_CNA_MAXIMUM if the value is not from 10 to 1000.
 RM_API RM_STATUS CRM_NIC_GetQoS(HBA_NAME port, RM_NicQoS* qos);
 RM_API RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos);
 RM_API RM_STATUS CRM_NIC_SetSRIOVEnabled(HBA_NAME port, uint8_t enable);
-RM_API RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME port, uint8_t state);  // 223: only with SR-IOV
+RM_API RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME port, uint8_t state);  // RM_STATUS_ERROR_VEPA if SR-IOV is disabled
 
-// Virtual functions. The count is the room, then how many there are: 7 when that is more.
+// Lists the addresses of the virtual functions. Before the call, list->count is the capacity of the list; after the
+// call, the number of virtual functions. Returns RM_STATUS_ERROR_MORE_DATA if the list is too small.
 RM_API RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME port, RM_VF_LIST* list);
-// 261: the record has another version; it then tells the right one.
+// Reads the properties of a virtual function. Returns RM_STATUS_ERROR_VERSION if properties->version is not supported,
+// and sets it to the supported version.
 RM_API RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME port, HBA_NAME function, RM_VF_PROPERTIES* properties);
-RM_API int CRM_GetNicRunninInVM();  // whether this host is a virtual machine
+RM_API int CRM_GetNicRunninInVM();  // returns 1 if this host is a virtual machine
 
-// ---- 10GBASE-T ports. The status is that of looking up the port's tags.
+// ---- 10GBASE-T ports. The functions fail if the management service does not know the port.
 RM_STATUS GetTags_10GBaseT(HBA_NAME port, uint32_t* discovery, uint32_t* configuration);
 RM_API RM_STATUS CRM_SetAdvertisedLineRate(HBA_NAME port, uint64_t unused);  // changes nothing
-RM_API RM_STATUS CRM_DiagSetNVP(HBA_NAME port, int nvp);  // nominal velocity of propagation in the cable
+RM_API RM_STATUS CRM_DiagSetNVP(HBA_NAME port, int nvp);  // sets the nominal velocity of propagation in the cable
 
-// ---- COMSTAR target ports, of which this platform has none: 9. Their records come from other hosts.
+// ---- COMSTAR target ports. Linux has no such ports, so the first function always returns RM_STATUS_ERROR_TARGET_MODE.
+// The other two functions convert the statistics that a remote host sends.
 RM_API RM_STATUS CRM_GetComstarPortStatistics(int board, RM_ComstarPortStats* statistics);
 RM_API void CRM_XfrKdlComstarPortStatistics(RM_ComstarPortStats* destination, const RM_ComstarPortStats* source);
 RM_API void CRM_XfrRMComstarPortStatistics(RM_ComstarPortStats* destination, const RM_ComstarPortStats* source);

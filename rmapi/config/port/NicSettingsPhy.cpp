@@ -1,4 +1,4 @@
-// Ports with a 10GBASE-T interface. Their traces go to standard output.
+// Settings of ports with a 10GBASE-T interface. The traces of these functions go to standard output.
 #include "common/Log.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/mal/MalPhy.h"
@@ -18,7 +18,7 @@ RM_STATUS GetTags_10GBaseT(HBA_NAME port, uint32_t* discovery, uint32_t* configu
     return status;
 }
 
-// The management service has nothing to set the rate with.
+// Changes nothing, because the management service has no function that sets the rate.
 RM_STATUS CRM_SetAdvertisedLineRate(HBA_NAME port, uint64_t)
 {
     tracePhy("\n%s: executing...", "CRM_SetAdvertisedLineRate()");

@@ -1,4 +1,5 @@
-// Ports that are taken out of service: their links are held down, also after a restart.
+// Takes ports out of service and back. The driver keeps the link of a port down while the port is out of service, also
+// after a restart of the host.
 #include "rmapi/config/port/PortControl.h"
 
 #include <algorithm>
@@ -18,7 +19,7 @@
 
 // ---- State of a port
 
-static std::optional<uint32_t> numberIn(const PortAttributeBlock& block, uint16_t tag)
+static std::optional<uint32_t> findNumber(const PortAttributeBlock& block, uint16_t tag)
 {
     Attribute entry;
     if (!block.find(tag, entry))
@@ -44,9 +45,10 @@ RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
     return RM_STATUS_OK;
 }
 
-// That state of an FC port, for who holds the port. One that could not be read is none of a port in service. Until the
-// driver has told what it can do, nobody knows of its setting.
-static RM_STATUS readStateLocked(const HBA_NAME& port, int board, uint32_t& state)
+// Reads the state of a Fibre Channel port. The caller must hold the port. Returns RM_STATUS_ERROR_LIBKDL if the state
+// cannot be read, or if the features of the driver are unknown: they are needed to find out whether the driver keeps
+// the link down.
+static RM_STATUS readHeldPortState(const HBA_NAME& port, int board, uint32_t& state)
 {
     uint64_t features = 0;
     if (RizGetFCAttrInt64ByWwn(port, DriverFeatureList, &features) != RM_STATUS_OK ||
@@ -56,9 +58,9 @@ static RM_STATUS readStateLocked(const HBA_NAME& port, int board, uint32_t& stat
     return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
 
-// Below SLI-4 the block lacks a boot BIOS that could not be read, and shows one as missing when the list of programs
-// leads nowhere. The wake-up record tells for sure.
-static RM_STATUS confirmNoBoot(const HBA_NAME& port)
+// Returns RM_STATUS_OK if the wake-up record confirms that an SLI-3 port has no boot BIOS. The attribute block is not
+// enough: it also contains no boot BIOS if the BIOS, or the list of programs, could not be read.
+static RM_STATUS confirmNoBootBios(const HBA_NAME& port)
 {
     const int board = RizGetBoardNumber(&port);
     const AdapterLock lock(board);
@@ -66,7 +68,8 @@ static RM_STATUS confirmNoBoot(const HBA_NAME& port)
         return lock.status();
     KdlDrvInfo driver;
     WakeupRecord record;
-    if (readDriverRecord(board, driver) != KDL_OK || driver.sliMode == KDL_SLI_4 || ReadWakeupParms(board, &record) != 0)
+    if (readDriverRecord(board, driver) != KDL_OK || driver.sliMode == KDL_SLI_4 ||
+        ReadWakeupParms(board, &record) != 0)
         return RM_STATUS_ERROR_LIBKDL;
     const bool romIsEmpty = HasExpansionRom(AdapterFamily(board)) == 0 && record.expansionRom.words[0] == 0;
     return record.bootBios.words[0] == 0 || romIsEmpty ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
@@ -80,21 +83,22 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
     const PortAttributeBlock block(buildHbaAttributes, port);
     if (const RM_STATUS failed = block.status())
         return failed;
-    const std::optional<uint32_t> state = numberIn(block, BootBiosState);
-    const bool isBelowSli4 = numberIn(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
+    const std::optional<uint32_t> state = findNumber(block, BootBiosState);
+    const bool isBelowSli4 = findNumber(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
     if (isBelowSli4 && state != ENABLED) {
-        if (const RM_STATUS doubt = confirmNoBoot(port))
-            return doubt;
-    } else if (!state) {  // newer ports all have one, which the block leaves out when it cannot be read
+        if (const RM_STATUS failed = confirmNoBootBios(port))
+            return failed;
+    } else if (!state) {  // all SLI-4 ports have a boot BIOS, so its state could not be read
         return RM_STATUS_ERROR_LIBKDL;
     }
     *boot = state == ENABLED;
     return RM_STATUS_OK;
 }
 
-// ---- The driver's setting
+// ---- The setting of the driver
 
-static RM_STATUS checkDriver(int board)
+// Returns RM_STATUS_OK if the driver can keep the link of a port down.
+static RM_STATUS checkDriverSupport(int board)
 {
     KdlDrvInfo driver;
     if (readDriverRecord(board, driver) != KDL_OK)
@@ -102,7 +106,7 @@ static RM_STATUS checkDriver(int board)
     return driver.features & KDL_FEATURE_PERSIST_LINK_DOWN ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-static RM_STATUS holdLinkDown(int board, bool hold)
+static RM_STATUS setLinkHeldDown(int board, bool hold)
 {
     return convertSettingStatus(KDL_SetPersistLinkDown(board, hold), RM_STATUS_ERROR_LIBKDL);
 }
@@ -115,25 +119,27 @@ static RM_STATUS setConvergedPortEnabled(const HBA_NAME& function, bool enable, 
     if (const RM_STATUS failed = CRM_GetPhysPortState(function, &state))
         return failed;
     if (enable != (state == FC_PORT_HELD_DOWN))
-        return RM_STATUS_OK;  // as it is
+        return RM_STATUS_OK;  // the port already has this setting
     const RM_STATUS status = RIZ_CNA_SetPortEnabled(function, enable);
     if (status == RM_STATUS_OK)
         *activation = PARAM_AT_ONCE;
     return status;
 }
 
-static RM_STATUS refuseBootPort(const HBA_NAME& port)
+// Returns RM_STATUS_ERROR_BOOT_ENABLED if the port is enabled for booting.
+static RM_STATUS checkNotBootPort(const HBA_NAME& port)
 {
     uint8_t boots = 0;
     const RM_STATUS failed = CRM_isBootEnabled(port, &boots);
     return !failed && boots ? RM_STATUS_ERROR_BOOT_ENABLED : failed;
 }
 
-// Between the change of the setting and the reset nothing else would tell that the link has to come up.
-static RM_STATUS releaseLink(int board, uint8_t* activation)
+// Clears the setting of the driver, and resets the port so that its link comes up. The mark RESET_DUE tells other
+// processes to reset the port if this process is killed between the two steps.
+static RM_STATUS bringLinkUp(int board, uint8_t* activation)
 {
     addPortMarks(board, RESET_DUE);
-    if (const RM_STATUS failed = holdLinkDown(board, false)) {
+    if (const RM_STATUS failed = setLinkHeldDown(board, false)) {
         uint8_t isHeld = 0;
         if (CRM_GetPersistLinkDownCfg(board, &isHeld) == RM_STATUS_OK && isHeld)
             clearPortMarks(board, RESET_DUE);
@@ -147,13 +153,14 @@ static RM_STATUS releaseLink(int board, uint8_t* activation)
     return RM_STATUS_OK;  // the setting has changed in any case
 }
 
-static RM_STATUS changeLocked(int board, bool enable, uint32_t state, uint8_t* activation)
+// Changes the setting of a port that the caller holds. `state` is the current state of the port.
+static RM_STATUS changeHeldPort(int board, bool enable, uint32_t state, uint8_t* activation)
 {
-    if (const RM_STATUS refused = checkDriver(board))
+    if (const RM_STATUS refused = checkDriverSupport(board))
         return refused;
     if (enable && state == FC_PORT_HELD_DOWN)
-        return releaseLink(board, activation);
-    const RM_STATUS status = holdLinkDown(board, !enable);
+        return bringLinkUp(board, activation);
+    const RM_STATUS status = setLinkHeldDown(board, !enable);
     if (status == RM_STATUS_OK)
         *activation = enable ? PARAM_AT_ONCE : PARAM_AFTER_RESET;
     return status;
@@ -165,16 +172,17 @@ static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t* ac
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_NOT_FOUND;
-    // This takes the port itself. It counts only if something changes.
-    const RM_STATUS refused = enable ? RM_STATUS_OK : refuseBootPort(port);
+    // The check acquires the semaphore itself, so it must run before the lock below. The result has no effect if the
+    // port already has the requested setting.
+    const RM_STATUS refused = enable ? RM_STATUS_OK : checkNotBootPort(port);
 
     PortLock lock(board, CALL);
     if (!lock)
         return lock.status();
     uint32_t state = 0;
-    RM_STATUS status = readStateLocked(port, board, state);
+    RM_STATUS status = readHeldPortState(port, board, state);
     if (status == RM_STATUS_OK && enable == isOutOfService(state))
-        status = refused ? refused : changeLocked(board, enable, state, activation);
+        status = refused ? refused : changeHeldPort(board, enable, state, activation);
     trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphoreByBoardNumber", CALL);
     if (lock.release() != RM_STATUS_OK)
         trace(TRACE_SEMAPHORE, "%s: error, unable to release HBA semaphore ", CALL);

@@ -1,26 +1,35 @@
-// Ports that are taken out of service, and the speed of their links.
+// Functions that take a local port out of service and back, and that read and set the speed of its link.
 #pragma once
 
 #include "RmParams.h"
 #include "rmapi/adapters/boards/HbaApiHelpers.h"
 
-// Takes a port out of service, which lasts over restarts, or back into it (the low byte of enable). activation tells
-// what brings the change about: 0 nothing has changed, else an RM_ParamActivation. 2: the port or its driver knows no
-// such setting, 221: the host boots from it, 12: the driver refused.
+// Takes a port out of service (`enable` is 0) or puts it back into service. The setting is kept when the host restarts.
+// Only the lowest byte of `enable` counts. `activation` receives what makes the change take effect, a value of
+// RM_ParamActivation, or 0 if nothing has changed. Returns
+// - RM_STATUS_ERROR_NOT_SUPPORTED if the port or its driver does not support this,
+// - RM_STATUS_ERROR_BOOT_ENABLED if the port is enabled for booting, and so cannot be taken out of service,
+// - RM_STATUS_ERROR_LIBKDL if a command to the driver or the adapter failed.
 RM_API RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation);
-// Of the HBA API, or an RM_PortStateValue (RmAttributes.h); 0: unknown.
+// Reads the state of a port: a port state of the HBA API, or an RM_PortStateValue (RmAttributes.h), or 0 if the state
+// is unknown.
 RM_API RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state);
-// 2 for a converged function, 12 when it could not be read.
+// Reads whether the port is enabled for booting. Returns RM_STATUS_ERROR_NOT_SUPPORTED for a function of a converged
+// adapter, and RM_STATUS_ERROR_LIBKDL if the boot settings cannot be read.
 RM_API RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot);
 
-// An RM_LinkSpeedCode. Takes the port's semaphore, and gives its status when it does not get it.
+// Sets the speed of the link to a value of RM_LinkSpeedCode. Acquires the semaphore of the port.
 RM_API RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code);
-RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported);  // 1 or 0
-// The speed to which the port is set, as a text, and what it can do. 2: the driver sets the speed; 4: a code without a
-// text.
+// Sets `supported` to 1 if CRM_SetForcedLinkSpeed() can set the speed of this port, otherwise to 0.
+RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported);
+// Reads the speed that is set for the link, as a text, and the speeds that the port supports. Returns
+// RM_STATUS_ERROR_NOT_SUPPORTED if a parameter of the driver sets the speed, and RM_STATUS_ERROR_INVALID_ARG if the
+// adapter reports an unknown speed.
 RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME* port, HBA_HANDLE handle, int32_t* capability, char* text, uint32_t size);
-// "Auto Detect", "16 Gbit/sec", or shorter: "auto", "16". 4 for other texts. Takes the port's semaphore.
+// Sets the speed of the link. Valid texts are for example "Auto Detect" and "16 Gbit/sec", or shorter "auto" and "16".
+// Returns RM_STATUS_ERROR_INVALID_ARG for other texts. Acquires the semaphore of the port.
 RM_STATUS setFCLinkSpeedAttr(HBA_NAME port, const char* text, uint32_t size);
-// Between the codes (RM_LinkSpeedCode) and these texts; the first knows no text for LINK_SPEED_AUTO. 4: there is none.
+// These functions convert a speed code (RM_LinkSpeedCode) into such a text, and a text into a speed code. They return
+// RM_STATUS_ERROR_INVALID_ARG for an unknown code or text. The first one does not support LINK_SPEED_AUTO.
 RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size);
 RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t size);

@@ -1,4 +1,4 @@
-// The forced link speed of an SLI-4 FC port: its codes and texts, and the setting itself.
+// Reads and sets the forced link speed of SLI-4 Fibre Channel ports, and converts speeds between codes and texts.
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -33,16 +33,16 @@ RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size)
 
 RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t size)
 {
-    constexpr size_t LONGEST = 255;
-    std::string wanted = upperCase(std::string(text, strnlen(text, std::min<size_t>(size, LONGEST))));
-    if (wanted.find("AUTO") != std::string::npos) {
+    constexpr size_t MAX_LENGTH = 255;
+    std::string requested = upperCase(std::string(text, strnlen(text, std::min<size_t>(size, MAX_LENGTH))));
+    if (requested.find("AUTO") != std::string::npos) {
         *code = LINK_SPEED_AUTO;
         return RM_STATUS_OK;
     }
-    if (wanted.find("GBIT") == std::string::npos)
-        wanted += " GBIT/SEC";
+    if (requested.find("GBIT") == std::string::npos)
+        requested += " GBIT/SEC";
     for (const auto& speed : RM_INIT_LINK_CODE_TABLE) {
-        if (!wanted.starts_with(upperCase(speed.text)))
+        if (!requested.starts_with(upperCase(speed.text)))
             continue;
         *code = speed.code;
         return RM_STATUS_OK;
@@ -50,9 +50,9 @@ RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t s
     return RM_STATUS_ERROR_INVALID_ARG;
 }
 
-// Some drivers let users set the speed by a parameter. The driver's list alone tells it: getDriverParamVal would open
-// the adapter and take its semaphore for every block.
-static bool driverSetsSpeed(int board, const HBA_NAME& port)
+// Returns true if the driver has a parameter by which users set the speed. Reads only the driver's list of parameters,
+// because getDriverParamVal() would also open the adapter and acquire its semaphore.
+static bool hasDriverSpeedParam(int board, const HBA_NAME& port)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     uint32_t count;
@@ -65,21 +65,21 @@ static bool driverSetsSpeed(int board, const HBA_NAME& port)
 
 RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME* port, HBA_HANDLE handle, int32_t* capability, char* text, uint32_t size)
 {
-    constexpr size_t FORCED = 22, CAPABILITY = 32;
+    constexpr size_t FORCED_SPEED_OFFSET = 22, CAPABILITY_OFFSET = 32;
     const int board = RizGetBoardNumber(port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    if (driverSetsSpeed(board, *port))
+    if (hasDriverSpeedParam(board, *port))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
     const PortSemaphore semaphore(*port, handle, "getFCLinkSpeedStringAttr");
     if (!semaphore)
         return RM_STATUS_ERROR_HBA_BUSY;
-    uint8_t answer[252] = {};
-    if (const int failed = ReadForcedLinkSpeed(board, answer))
+    uint8_t reply[252] = {};
+    if (const int failed = ReadForcedLinkSpeed(board, reply))
         return RM_STATUS(failed);
-    *capability = loadLe<uint16_t>(answer + CAPABILITY);
-    const uint16_t code = loadLe<uint16_t>(answer + FORCED);
+    *capability = loadLe<uint16_t>(reply + CAPABILITY_OFFSET);
+    const uint16_t code = loadLe<uint16_t>(reply + FORCED_SPEED_OFFSET);
     if (code != LINK_SPEED_AUTO)
         return initLinkCodeToSpeedValString(code, text, size);
     snprintf(text, size, "Auto Detect");
@@ -95,10 +95,11 @@ RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported)
         return status;
     int32_t capability = 0;
     char speed[256] = "";
-    const RM_STATUS read = getFCLinkSpeedAttrs(&port, 0, &capability, speed, sizeof speed);
-    *supported = read == RM_STATUS_OK && *speed;
-    const bool isAnswer = read == RM_STATUS_ERROR_NOT_SUPPORTED || read == RM_STATUS_ERROR_INVALID_ARG;
-    return isAnswer ? RM_STATUS_OK : read;
+    const RM_STATUS readStatus = getFCLinkSpeedAttrs(&port, 0, &capability, speed, sizeof speed);
+    *supported = readStatus == RM_STATUS_OK && *speed;
+    // With these status codes, the port was read successfully, but does not support a forced speed.
+    const bool isUnsupported = readStatus == RM_STATUS_ERROR_NOT_SUPPORTED || readStatus == RM_STATUS_ERROR_INVALID_ARG;
+    return isUnsupported ? RM_STATUS_OK : readStatus;
 }
 
 RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code)

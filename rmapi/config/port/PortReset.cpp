@@ -11,16 +11,16 @@
 #include "rmapi/adapters/outofservice/Restarts.h"
 #include "rmapi/firmware/Download.h"
 
-// 0 or a failure.
+// Restarts the port. Returns KDL_OK or the code of the failed step.
 static int restart(int board, int attempts)
 {
     if (!approveRestart(board))
         return KDL_NOT_SUPPORTED;
     if (!isDirezovFC(board) && !isZevude(board)) {
         ExclusiveAccess access(board, attempts);
-        const int refused = AutomaticRestart(board);
-        const RM_STATUS lost = access.end();
-        return refused ? refused : int(lost);
+        const int restartStatus = AutomaticRestart(board);
+        const RM_STATUS endStatus = access.end();
+        return restartStatus ? restartStatus : int(endStatus);
     }
     trace(TRACE_DETAIL, "RMDL_Reset: Calling KDL_ResetAdapter: ");
     const int failed = resetPort(board);
