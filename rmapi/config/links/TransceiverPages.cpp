@@ -17,11 +17,12 @@ struct VendorArea {
     uint8_t companyId;
 };
 
+// Offsets in the pages
 struct Layout {
-    uint8_t identifiers;  // three bytes
+    uint8_t identifiers;  // three bytes: identifier, extended identifier, connector
     uint8_t wavelength;
-    uint8_t unitsPerNanometre;
-    uint8_t monitoring;  // the byte of page A0 that tells whether there are diagnostics
+    uint8_t unitsPerNanometre;  // no offset, but the unit of the wavelength
+    uint8_t monitoring;         // a byte of page A0; its monitoringBit is set if the module has diagnostics
     uint8_t monitoringBit;
     uint8_t temperature, voltage, bias, rxPower;
     VendorArea vendor;
@@ -32,11 +33,11 @@ constexpr Layout SFP  = {  0, sfp::WAVELENGTH,   1,  92, 0x40, sfp::TEMPERATURE,
                          {{ 20, 16}, { 40, 16}, { 56, 4}, { 68, 16}, { 84, 8},  37}};
 constexpr Layout QSFP = {128, qsfp::WAVELENGTH, 20, 220, 0x08, qsfp::TEMPERATURE, qsfp::VOLTAGE, qsfp::BIAS, qsfp::RX_POWER,
                          {{148, 16}, {168, 16}, {184, 2}, {196, 16}, {212, 8}, 165}};
-// Some makers of SFPs repeat their texts in page A2.
-constexpr VendorArea IN_PAGE_A2 = {{128, 16}, {147, 16}, {163, 4}, {167, 16}, {183, 6}, 144};
+// Some SFPs contain the texts of their vendor in page A2 as well.
+constexpr VendorArea VENDOR_AREA_IN_PAGE_A2 = {{128, 16}, {147, 16}, {163, 4}, {167, 16}, {183, 6}, 144};
 // clang-format on
 
-// In ASCII, whatever the locale of the process.
+// Returns true if the text has only printable ASCII characters and tabs. isprint() would depend on the locale.
 bool isReadable(const uint8_t* page, Text text)
 {
     return std::all_of(page + text.offset, page + text.offset + text.width,
@@ -56,24 +57,25 @@ void decodeIdentity(const uint8_t* page, const Layout& layout, RM_SFF_SUMMARY& s
 
 void decodeDiagnostics(const uint8_t* page, const Layout& layout, RM_SFF_SUMMARY& summary)
 {
-    constexpr double VOLTS = 100e-6, MILLIAMPERES = 2e-3, MILLIWATTS = 0.1e-3;  // of one unit
-    const auto reading = [=](size_t offset, double unit) { return float(loadLe<uint16_t>(page + offset) * unit); };
-    summary.Temperature = float(loadLe<int16_t>(page + layout.temperature)) / 256;
-    summary.Vcc = reading(layout.voltage, VOLTS);
-    summary.TxBiasCurrent = reading(layout.bias, MILLIAMPERES);
-    summary.RxPower = reading(layout.rxPower, MILLIWATTS);
+    constexpr double VOLTS_PER_UNIT = 100e-6, MILLIAMPERES_PER_UNIT = 2e-3, MILLIWATTS_PER_UNIT = 0.1e-3;
+    constexpr int UNITS_PER_DEGREE = 256;
+    const auto decode = [=](size_t offset, double unit) { return float(loadLe<uint16_t>(page + offset) * unit); };
+    summary.Temperature = float(loadLe<int16_t>(page + layout.temperature)) / UNITS_PER_DEGREE;
+    summary.Vcc = decode(layout.voltage, VOLTS_PER_UNIT);
+    summary.TxBiasCurrent = decode(layout.bias, MILLIAMPERES_PER_UNIT);
+    summary.RxPower = decode(layout.rxPower, MILLIWATTS_PER_UNIT);
     if (!summary.Qsfp)
-        summary.TxPower = reading(sfp::TX_POWER, MILLIWATTS);
+        summary.TxPower = decode(sfp::TX_POWER, MILLIWATTS_PER_UNIT);
 }
 
 void decodeVendor(const uint8_t* page, const VendorArea& area, RM_SFF_SUMMARY& summary)
 {
-    const auto text = [=](Text place) { return ByteReader(page + place.offset, place.width).text(place.width); };
-    copyText(summary.VendorName, text(area.name));
-    copyText(summary.VendorPN, text(area.part));
-    copyText(summary.VendorRev, text(area.revision));
-    copyText(summary.VendorSN, text(area.serial));
-    copyText(summary.DateCode, text(area.date));
+    const auto readText = [=](Text text) { return ByteReader(page + text.offset, text.width).text(text.width); };
+    copyText(summary.VendorName, readText(area.name));
+    copyText(summary.VendorPN, readText(area.part));
+    copyText(summary.VendorRev, readText(area.revision));
+    copyText(summary.VendorSN, readText(area.serial));
+    copyText(summary.DateCode, readText(area.date));
     memcpy(summary.VendorOui, page + area.companyId, sizeof summary.VendorOui);
 }
 
@@ -85,6 +87,7 @@ void identifyAndCleanPages(TransceiverPages& pages)
     pages.isQsfp = !pages.a0.isMissing && pages.a0.bytes[0] == QSFP_IDENTIFIER;
     const VendorArea& area = (pages.isQsfp ? QSFP : SFP).vendor;
     const Text texts[] = {area.name, area.part, area.revision, area.serial};
+    // One unreadable text is accepted. More of them show that the whole page is garbled.
     if (std::ranges::count_if(texts, [&](Text text) { return !isReadable(pages.a0.bytes, text); }) > 1)
         pages.a0.isMissing = true;
     for (TransceiverPages::Page* page : {&pages.a0, &pages.a2})
@@ -96,15 +99,16 @@ void decodePages(const TransceiverPages& pages, RM_SFF_SUMMARY& summary)
 {
     const auto& [a0, a2, isQsfp] = pages;
     const Layout& layout = isQsfp ? QSFP : SFP;
-    const TransceiverPages::Page& readings = isQsfp ? a0 : a2;
+    const TransceiverPages::Page& diagnosticsPage = isQsfp ? a0 : a2;
     summary.Qsfp = isQsfp;
     summary.SerialIdValid = !a0.isMissing;
-    summary.DiagnosticsValid = !readings.isMissing && a0.bytes[layout.monitoring] & layout.monitoringBit;
-    summary.VendorValid = !a0.isMissing || (!isQsfp && isReadable(a2.bytes, IN_PAGE_A2.name));
+    summary.DiagnosticsValid = !diagnosticsPage.isMissing && a0.bytes[layout.monitoring] & layout.monitoringBit;
+    summary.VendorValid = !a0.isMissing || (!isQsfp && isReadable(a2.bytes, VENDOR_AREA_IN_PAGE_A2.name));
     if (summary.SerialIdValid)
         decodeIdentity(a0.bytes, layout, summary);
     if (summary.DiagnosticsValid)
-        decodeDiagnostics(readings.bytes, layout, summary);
+        decodeDiagnostics(diagnosticsPage.bytes, layout, summary);
     if (summary.VendorValid)
-        decodeVendor(a0.isMissing ? a2.bytes : a0.bytes, a0.isMissing ? IN_PAGE_A2 : layout.vendor, summary);
+        decodeVendor(a0.isMissing ? a2.bytes : a0.bytes, a0.isMissing ? VENDOR_AREA_IN_PAGE_A2 : layout.vendor,
+                     summary);
 }

@@ -1,9 +1,11 @@
-// What the two pages of a transceiver mean: SFF-8472 for an SFP, SFF-8636 for a QSFP, which has all in page A0.
+// Decodes the two pages (A0 and A2) that describe a transceiver. SFF-8472 defines the pages of an SFP. SFF-8636 defines
+// the page of a QSFP, which has only page A0.
 #pragma once
 
 #include "RmParams.h"
 
-// Where the numbers of 16 bits stand. Of an SFP only the wavelength is in page A0.
+// Offsets of the 16-bit numbers. For an SFP, the wavelength is in page A0, and all other numbers are in page A2, which
+// also begins with the thresholds.
 namespace sfp {
 constexpr uint8_t WAVELENGTH = 60, THRESHOLDS_END = 40;
 constexpr uint8_t TEMPERATURE = 96, VOLTAGE = 98, BIAS = 100, TX_POWER = 102, RX_POWER = 104;
@@ -21,8 +23,9 @@ struct TransceiverPages {
     bool isQsfp = false;
 };
 
-// Of pages as they were read: tells the kind of module, drops a page A0 whose texts are garbled, and clears what is
-// missing.
+// Sets isQsfp, marks page A0 as missing if its texts are garbled, and fills missing pages with zeros. The pages must
+// still have the byte order in which they were read.
 void identifyAndCleanPages(TransceiverPages& pages);
-// Of pages that were judged and brought into host order.
+// Fills the summary from the pages. identifyAndCleanPages() must have been called before, and the numbers must have the
+// byte order of the host.
 void decodePages(const TransceiverPages& pages, RM_SFF_SUMMARY& summary);

@@ -1,4 +1,4 @@
-// From which source the pages of a transceiver come, in which byte order, and the records that hold them.
+// Reads the pages of a transceiver. The source of the pages and their byte order depend on the family of the adapter.
 #include "rmapi/config/links/Transceivers.h"
 
 #include <algorithm>
@@ -25,6 +25,7 @@ static void swapNumbers(uint8_t* page, std::initializer_list<size_t> offsets)
         std::swap(page[offset], page[offset + 1]);
 }
 
+// Reverses the bytes of each 32-bit word, unless the page could not be read.
 static void reverseWords(int failed, uint8_t* page)
 {
     if (!failed)
@@ -64,19 +65,20 @@ static bool isReadByService(uint32_t family)
     return isBandcoreBoard(family) || isDirezovNICBoard(family);
 }
 
-static void bringIntoOrder(uint32_t family, TransceiverPages& pages)
+// Converts the numbers in the pages to the byte order of the host.
+static void convertByteOrder(uint32_t family, TransceiverPages& pages)
 {
     auto& [a0, a2, isQsfp] = pages;
     if (isTamrelBoard(family))
         return BFS_ProcessLmsdByteOrder_Tamrel(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
-    const bool isTurnedByFirmware = isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family);
-    if (!isTurnedByFirmware && !isReadByService(family))
+    const bool isReversedByFirmware = isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family);
+    if (!isReversedByFirmware && !isReadByService(family))
         return BFS_ProcessLmsdByteOrder_Normal(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
     if (gHostEndian) {
         reverseWords(a0.isMissing, a0.bytes);
         reverseWords(a2.isMissing, a2.bytes);
     }
-    if (isTurnedByFirmware)
+    if (isReversedByFirmware)
         return;
     if (isQsfp)
         BFS_ProcessLmsdByteOrder_Qsfp(a0.isMissing, a0.bytes);
@@ -86,12 +88,13 @@ static void bringIntoOrder(uint32_t family, TransceiverPages& pages)
 
 // ---- Reading
 
-// dump(address, length, bytes) reads one page. One that came in part is missing.
+// Reads both pages with the function dump(address, length, bytes). A page that was read only partly counts as missing.
 template <typename Dump>
 static TransceiverPages dumpPages(Dump dump)
 {
     TransceiverPages pages;
-    for (const auto& [address, page] : {std::pair{0xA0, &pages.a0}, {0xA2, &pages.a2}}) {
+    constexpr int ADDRESS_OF_PAGE_A0 = 0xA0, ADDRESS_OF_PAGE_A2 = 0xA2;
+    for (const auto& [address, page] : {std::pair{ADDRESS_OF_PAGE_A0, &pages.a0}, {ADDRESS_OF_PAGE_A2, &pages.a2}}) {
         uint32_t length = SFF_PAGE_SIZE;
         page->isMissing = dump(address, &length, page->bytes) != RM_STATUS_OK || length < SFF_PAGE_SIZE;
     }
@@ -113,12 +116,14 @@ static TransceiverPages readPages(int board)
     return pages;
 }
 
-static RM_STATUS handOut(int board, TransceiverPages pages, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY& summary)
+// Copies the pages to the caller's buffers, and fills the summary. Returns RM_STATUS_ERROR if both pages are missing.
+static RM_STATUS copyAndDecodePages(int board, TransceiverPages pages, uint8_t* pageA0, uint8_t* pageA2,
+                                    RM_SFF_SUMMARY& summary)
 {
     if (pages.a0.isMissing && pages.a2.isMissing)
         return RM_STATUS_ERROR;
     identifyAndCleanPages(pages);
-    bringIntoOrder(AdapterFamily(board), pages);
+    convertByteOrder(AdapterFamily(board), pages);
     if (!pages.a0.isMissing)
         memcpy(pageA0, pages.a0.bytes, SFF_PAGE_SIZE);
     if (!pages.a2.isMissing)
@@ -129,11 +134,13 @@ static RM_STATUS handOut(int board, TransceiverPages pages, uint8_t* pageA0, uin
 
 RM_STATUS BFS_ReadLmsd(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary)
 {
-    constexpr uint8_t TOLD_ELSEWHERE = 0x02, SPEEDS_OF_SUCH_MODULES = 0x20 | 0x08;
-    if (const RM_STATUS failed = handOut(board, readPages(board), pageA0, pageA2, *summary))
+    // Some modules set only this bit, which means that another byte contains their speeds. That byte is not read.
+    // Instead, these modules are reported with two fixed speeds.
+    constexpr uint8_t SPEEDS_IN_OTHER_BYTE = 0x02, DEFAULT_SPEEDS = 0x20 | 0x08;
+    if (const RM_STATUS failed = copyAndDecodePages(board, readPages(board), pageA0, pageA2, *summary))
         return failed;
-    if (summary->SerialIdValid && !summary->Qsfp && summary->FcSpeeds == TOLD_ELSEWHERE)
-        summary->FcSpeeds |= SPEEDS_OF_SUCH_MODULES;
+    if (summary->SerialIdValid && !summary->Qsfp && summary->FcSpeeds == SPEEDS_IN_OTHER_BYTE)
+        summary->FcSpeeds |= DEFAULT_SPEEDS;
     return RM_STATUS_OK;
 }
 
@@ -142,7 +149,7 @@ RM_STATUS BFS_ReadLmsdV2(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUM
     const TransceiverPages pages = dumpPages([=](int address, uint32_t* length, uint8_t* bytes) {
         return BFS_GenericDumpV3(board, KDL_DUMP_TRANSCEIVER, address, lane, SFF_PAGE_SIZE, length, bytes);
     });
-    return handOut(board, pages, pageA0, pageA2, *summary);
+    return copyAndDecodePages(board, pages, pageA0, pageA2, *summary);
 }
 
 RM_STATUS CRM_GetDrusselSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
@@ -163,10 +170,12 @@ RM_STATUS CRM_GetDrusselSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
 
 // ---- Records
 
-static RM_STATUS beginRecord(HBA_NAME port, RM_SFF_DATA& data, uint32_t room, int& board, const char* call)
+// Sets the version of the record, and finds the board of the port. Returns RM_STATUS_ERROR_SMALL_BUFFER if the capacity
+// is too small for the record, and RM_STATUS_ERROR_INVALID_HANDLE if no local port has this WWPN.
+static RM_STATUS prepareRecord(HBA_NAME port, RM_SFF_DATA& data, uint32_t capacity, int& board, const char* call)
 {
     data.version = SFF_DATA_VERSION;
-    if (room < sizeof data) {
+    if (capacity < sizeof data) {
         trace(TRACE_DETAIL, "%s: : not enough memory allocated for buffer passed in.", call);
         return RM_STATUS_ERROR_SMALL_BUFFER;
     }
@@ -177,6 +186,7 @@ static RM_STATUS beginRecord(HBA_NAME port, RM_SFF_DATA& data, uint32_t room, in
     return RM_STATUS_ERROR_INVALID_HANDLE;
 }
 
+// Returns true if the port is part of a trunk. Returns false if the information about the trunk cannot be read.
 static bool isTrunked(HBA_NAME port)
 {
     int active = 0;
@@ -192,7 +202,7 @@ RM_STATUS CRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
     if (isTrunked(port))
         return RM_STATUS_ERROR_TRUNKING_ENABLED;
     int board = 0;
-    if (const RM_STATUS failed = beginRecord(port, *data, *size, board, __func__))
+    if (const RM_STATUS failed = prepareRecord(port, *data, *size, board, __func__))
         return failed;
     const RM_STATUS status = BFS_ReadLmsd(board, data->pageA0, data->pageA2, &data->summary);
     *size = status ? 0 : sizeof *data;
@@ -206,7 +216,7 @@ RM_STATUS CRM_GetTrunkedSffData(HBA_NAME port, uint32_t lane, RM_SFF_DATA* data,
     if (lacksFeature(port, FEATURE_TRANSCEIVER))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     int board = 0;
-    if (const RM_STATUS failed = beginRecord(port, *data, *size, board, __func__))
+    if (const RM_STATUS failed = prepareRecord(port, *data, *size, board, __func__))
         return failed;
     const RM_STATUS status = BFS_ReadLmsdV2(board, data->pageA0, data->pageA2, &data->summary, int(lane));
     *size = sizeof *data;

@@ -1,20 +1,25 @@
-// The optical modules of a local port. Nothing here takes the port's semaphore: diagnostics hold it when they ask.
+// Functions that read the transceivers (optical modules) of a local port. They do not acquire the semaphore of the
+// port, because diagnostics already hold it when they call these functions.
 #pragma once
 
 #include "RmParams.h"
 
-// As RM_GetSffData; 3 for a port that is not here. size becomes that of the record, or 0 when nothing could be read.
+// Like RM_GetSffData() and RM_GetTrunkedSffData(). Both return RM_STATUS_ERROR_INVALID_HANDLE if no local port has this
+// WWPN. `size` receives the size of the record. If nothing can be read, CRM_GetSffData() sets it to 0.
 RM_API RM_STATUS CRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
 RM_API RM_STATUS CRM_GetTrunkedSffData(HBA_NAME port, uint32_t lane, RM_SFF_DATA* data, uint32_t* size);
 
-// The pages have SFF_PAGE_SIZE bytes; one that is missing or garbled is left as it was. 1 when neither could be read.
+// These functions read both pages of a transceiver (SFF_PAGE_SIZE bytes each), and decode them into the summary. They
+// do not change the buffer of a page that is missing or garbled. They return RM_STATUS_ERROR if neither page could be
+// read.
 RM_API RM_STATUS BFS_ReadLmsd(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary);
 RM_API RM_STATUS BFS_ReadLmsdV2(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary, int lane);
-// The pages of a converged adapter's port, from its management service.
+// Reads the pages of a converged adapter's transceiver from the management service.
 RM_API RM_STATUS CRM_GetDrusselSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
 
-// Bring the pages that were read into host order: from the words in which older adapters dump them, and from the
-// module's own order.
+// These functions convert the numbers in the pages to the byte order of the host. _Normal is for older adapters, which
+// also reverse the bytes of each 32-bit word. _Tamrel is for an SFP whose pages have their original byte order, and
+// _Qsfp for such a QSFP. A page is not converted if its parameter a0Failed or a2Failed is not 0.
 RM_API void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2);
 RM_API void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2);
 RM_API void BFS_ProcessLmsdByteOrder_Qsfp(int a0Failed, uint8_t* pageA0);

@@ -13,13 +13,13 @@
 
 namespace {
 
-// Bytes of the topology record.
+// Size of the topology record, and offsets in it
 constexpr size_t TOPOLOGY_SIZE = 52, TOPOLOGY_LINKS = 48, TOPOLOGY_LINK_COUNT = 49, TOPOLOGY_CONFIGURED_MODE = 51;
 
-// Sets of links, one bit for each.
+// Bit masks of links
 constexpr uint8_t LOWER_LINKS = 0x3, UPPER_LINKS = 0xC, ALL_LINKS = 0xF;
 
-uint8_t linksOf(const KdlTrunkInfo& trunk)
+uint8_t getLinks(const KdlTrunkInfo& trunk)
 {
     return trunk.linkMasks >> 4;
 }
@@ -36,10 +36,11 @@ struct TrunkPort {
     KdlTrunkInfo trunk{};
 };
 
-// Nothing for links that no mode gives.
-std::optional<RM_TrunkMode> modeOf(uint32_t linkCount, const std::vector<TrunkPort>& ports)
+// Derives the trunk mode from the links that the trunks of the ports use. Returns an empty value for an invalid
+// combination.
+std::optional<RM_TrunkMode> findTrunkMode(uint32_t linkCount, const std::vector<TrunkPort>& ports)
 {
-    const uint8_t first = linksOf(ports[0].trunk), second = ports.size() > 1 ? linksOf(ports[1].trunk) : 0;
+    const uint8_t first = getLinks(ports[0].trunk), second = ports.size() > 1 ? getLinks(ports[1].trunk) : 0;
     if (first == 0)
         return TRUNK_NONE;
     if (linkCount == 4 && first == ALL_LINKS)
@@ -49,10 +50,11 @@ std::optional<RM_TrunkMode> modeOf(uint32_t linkCount, const std::vector<TrunkPo
     return std::nullopt;
 }
 
-// The numbers that the links of a port's trunk bear on the bracket.
-RM_STATUS mapLinks(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
+// Reads the numbers of the links in a port's trunk, as they are printed on the bracket of the adapter. If the adapter
+// does not report them, the links are numbered from 0.
+RM_STATUS readLinkNumbers(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
 {
-    const uint8_t links = linksOf(port.trunk);
+    const uint8_t links = getLinks(port.trunk);
     uint8_t digits[TRUNK_MAX_LINKS];
     bool hasNumbers;
     if (const RM_STATUS failed =
@@ -67,7 +69,7 @@ RM_STATUS mapLinks(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
     return RM_STATUS_OK;
 }
 
-RM_STATUS readPorts(const std::vector<int>& boards, std::vector<TrunkPort>& ports)
+RM_STATUS readTrunks(const std::vector<int>& boards, std::vector<TrunkPort>& ports)
 {
     for (size_t i = 0; i < boards.size() && i < TRUNK_MAX_LINKS; ++i) {
         ports.push_back({boards[i]});
@@ -81,8 +83,8 @@ RM_STATUS readPorts(const std::vector<int>& boards, std::vector<TrunkPort>& port
 
 RM_STATUS CRM_SetTrunkMode(HBA_NAME port, int mode)
 {
-    if (const RM_STATUS refused = checkFeatures(port))
-        return refused;
+    if (const RM_STATUS unsupported = checkFeatures(port))
+        return unsupported;
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
@@ -93,8 +95,8 @@ RM_STATUS CRM_SetTrunkMode(HBA_NAME port, int mode)
 RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
 {
     constexpr uint8_t NO_LINK = 0xFF;
-    if (const RM_STATUS refused = checkFeatures(port))
-        return refused;
+    if (const RM_STATUS unsupported = checkFeatures(port))
+        return unsupported;
     const int board = RizGetBoardNumber(&port);
     std::vector<int> boards;
     if (const RM_STATUS failed = findBoardsOfAdapter(board, boards))
@@ -106,22 +108,22 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
     info->configuredTrunkMode = topology[TOPOLOGY_CONFIGURED_MODE];
 
     std::vector<TrunkPort> ports;
-    if (const RM_STATUS failed = readPorts(boards, ports))
+    if (const RM_STATUS failed = readTrunks(boards, ports))
         return failed;
     info->portCount = uint32_t(ports.size());
-    const std::optional<RM_TrunkMode> mode = modeOf(info->linkCount, ports);
+    const std::optional<RM_TrunkMode> mode = findTrunkMode(info->linkCount, ports);
     if (!mode)
         return RM_STATUS_ERROR;
     info->trunkMode = *mode;
     info->inSync = info->trunkMode == info->configuredTrunkMode;
-    info->trunkCount = *mode == TRUNK_NONE ? 0 : info->linkCount / uint32_t(std::popcount(linksOf(ports[0].trunk)));
+    info->trunkCount = *mode == TRUNK_NONE ? 0 : info->linkCount / uint32_t(std::popcount(getLinks(ports[0].trunk)));
     for (uint32_t i = 0; i < info->trunkCount; ++i)
         info->trunks[i] = {.links = std::rotl(ports[i].trunk.linkMasks, 4), .speed = ports[i].trunk.speed};
 
     if (info->version == TRUNK_INFO_WITH_LINK_MAP) {
         memset(info->linkMap, NO_LINK, sizeof info->linkMap);
         for (size_t i = 0; *mode != TRUNK_NONE && i < ports.size(); ++i)
-            if (const RM_STATUS failed = mapLinks(ports[i], info->linkMap[i]))
+            if (const RM_STATUS failed = readLinkNumbers(ports[i], info->linkMap[i]))
                 return failed;
     }
     return RM_STATUS_OK;
@@ -129,12 +131,12 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
 
 RM_STATUS CRM_IsTrunkingActive(HBA_NAME port, int* active)
 {
-    if (const RM_STATUS refused = checkFeatures(port))
-        return refused;
+    if (const RM_STATUS unsupported = checkFeatures(port))
+        return unsupported;
     KdlTrunkInfo trunk{};
     if (KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk) != KDL_OK)
         return RM_STATUS_ERROR;
-    *active = linksOf(trunk) != 0;
+    *active = getLinks(trunk) != 0;
     return RM_STATUS_OK;
 }
 
@@ -145,7 +147,7 @@ RM_STATUS findFirstLane(HBA_NAME port, uint32_t& lane)
     const int result = KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk);
     if (result != KDL_OK && result != KDL_NOT_SUPPORTED)
         return RM_STATUS_ERROR;
-    if (linksOf(trunk) == UPPER_LINKS)
+    if (getLinks(trunk) == UPPER_LINKS)
         lane = uint32_t(std::countr_zero(UPPER_LINKS));
     return RM_STATUS_OK;
 }

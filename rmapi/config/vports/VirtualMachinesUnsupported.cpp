@@ -1,27 +1,28 @@
 #include "rmapi/config/vports/VirtualMachinesUnsupported.h"
 
-#define NOT_OFFERED(name, ...)                \
+// Defines a function that is not supported on Linux.
+#define UNSUPPORTED(name, ...)                \
     RM_STATUS name(__VA_ARGS__)               \
     {                                         \
         return RM_STATUS_ERROR_NOT_SUPPORTED; \
     }
 
-NOT_OFFERED(VMGetHostInfo, RM_VM_HOST_INFO*)
-NOT_OFFERED(ListVM, RM_VM_LIST*)
-NOT_OFFERED(GetVMInfo, const wchar_t*, RM_VM_INFO*)
-NOT_OFFERED(GetVMFromVPort, RM_VM_NAME*, const RM_VPORT_KEY*)
-NOT_OFFERED(GetVPortFromVM, const char*, RM_VPORT_LIST*)
+UNSUPPORTED(VMGetHostInfo, RM_VM_HOST_INFO*)
+UNSUPPORTED(ListVM, RM_VM_LIST*)
+UNSUPPORTED(GetVMInfo, const wchar_t*, RM_VM_INFO*)
+UNSUPPORTED(GetVMFromVPort, RM_VM_NAME*, const RM_VPORT_KEY*)
+UNSUPPORTED(GetVPortFromVM, const char*, RM_VPORT_LIST*)
 
-NOT_OFFERED(CreateDataFile, int, void*, void*)
-NOT_OFFERED(DeleteDataFile, int)
-NOT_OFFERED(BuildVMInfoList, void*)
-NOT_OFFERED(GetVMSystemInfo, void*, void*, int)
-NOT_OFFERED(GetVMVPList, void*, void*)
-NOT_OFFERED(GetVMFromVPList, void*, void*, void*)
-NOT_OFFERED(GetVMDataFromIndex, void*, void*, int)
-NOT_OFFERED(longStr2HexWwn, void*, void*)
-NOT_OFFERED(str2vwwn, void*, void*)
-NOT_OFFERED(AddNode, void*, void*)
+UNSUPPORTED(CreateDataFile, int, void*, void*)
+UNSUPPORTED(DeleteDataFile, int)
+UNSUPPORTED(BuildVMInfoList, void*)
+UNSUPPORTED(GetVMSystemInfo, void*, void*, int)
+UNSUPPORTED(GetVMVPList, void*, void*)
+UNSUPPORTED(GetVMFromVPList, void*, void*, void*)
+UNSUPPORTED(GetVMDataFromIndex, void*, void*, int)
+UNSUPPORTED(longStr2HexWwn, void*, void*)
+UNSUPPORTED(str2vwwn, void*, void*)
+UNSUPPORTED(AddNode, void*, void*)
 
 void InitList(void*) {}
 

@@ -1,4 +1,5 @@
-// Virtual machines of this host. This platform knows none: what returns a status returns 2, and nothing is touched.
+// Functions for the virtual machines of this host. They are not supported on Linux: functions with a status return
+// RM_STATUS_ERROR_NOT_SUPPORTED, and do not use their arguments.
 #pragma once
 
 #include "RmVirtualMachines.h"
@@ -9,7 +10,7 @@ RM_STATUS GetVMInfo(const wchar_t* identifier, RM_VM_INFO* info);
 RM_STATUS GetVMFromVPort(RM_VM_NAME* machine, const RM_VPORT_KEY* key);
 RM_STATUS GetVPortFromVM(const char* name, RM_VPORT_LIST* list);
 
-// What a platform with a hypervisor answers them with.
+// Helper functions, which other platforms use to implement the functions above
 RM_STATUS CreateDataFile(int, void*, void*);
 RM_STATUS DeleteDataFile(int);
 RM_STATUS BuildVMInfoList(void*);
@@ -22,4 +23,4 @@ RM_STATUS str2vwwn(void*, void*);
 RM_STATUS AddNode(void*, void*);
 void InitList(void*);
 void DestroyList(void*);
-int IsMounted(HBA_NAME, HBA_NAME);  // 0
+int IsMounted(HBA_NAME, HBA_NAME);  // always returns 0

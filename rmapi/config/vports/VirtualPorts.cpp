@@ -14,7 +14,7 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/driver/DriverParams.h"
 
-// ---- The port
+// ---- Finding the board
 
 static RM_STATUS findBoard(const HBA_NAME& port, bool hasRecords, int& board, const char* call)
 {
@@ -41,18 +41,20 @@ RM_STATUS findInitiatorBoard(const HBA_NAME& port, bool hasRecords, int& board, 
     return findVportBoard(port, hasRecords, board, call);
 }
 
-// ---- What the driver's refusals mean. It differs from call to call; all that is not listed is 1.
+// ---- Converting results of the driver into status codes
+//
+// Each function of the driver has its own result codes. A result that is not in the table becomes RM_STATUS_ERROR.
 
 namespace {
-struct Meaning {
+struct ResultStatus {
     int result;
     RM_STATUS status;
 };
 }  // namespace
 
-constexpr int NOT_READY = 1;  // of a creation: the readiness tells why
+constexpr int NOT_READY = 1;  // a result of KDL_VPCreate(); findMissingRequirement() finds the reason
 
-constexpr Meaning OF_CREATE[] = {
+constexpr ResultStatus CREATE_RESULTS[] = {
     {2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS},
     {3, RM_STATUS_ERROR_HBA_OR_FABRIC_RESOURCES},
     {4, RM_STATUS_ERROR_HBA_OR_FABRIC_RESOURCES},
@@ -65,25 +67,25 @@ constexpr Meaning OF_CREATE[] = {
     {11, RM_STATUS_ERROR_INVALID_HANDLE},
     {12, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS},
 };
-constexpr Meaning OF_DELETE[] = {
+constexpr ResultStatus DELETE_RESULTS[] = {
     {2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS}, {3, RM_STATUS_ERROR_INVALID_HANDLE}, {4, RM_STATUS_ERROR_VIRTUAL_WWPN},
     {5, RM_STATUS_ERROR_VIRTUAL_WWPN},       {6, RM_STATUS_ERROR_VIRTUAL_WWPN},   {7, RM_STATUS_ERROR_VPORT_LINK_DOWN},
     {10, RM_STATUS_ERROR_ACCESS_KEY},        {15, RM_STATUS_ERROR_FOREIGN_VPORT},
 };
-constexpr Meaning OF_LIST[] = {{2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS}, {3, RM_STATUS_ERROR_INVALID_HANDLE}};
-constexpr Meaning OF_READ[] = {
+constexpr ResultStatus LIST_RESULTS[] = {{2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS}, {3, RM_STATUS_ERROR_INVALID_HANDLE}};
+constexpr ResultStatus READ_RESULTS[] = {
     {2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS}, {3, RM_STATUS_ERROR_INVALID_HANDLE}, {4, RM_STATUS_ERROR_VIRTUAL_WWPN}};
 
-static RM_STATUS statusOf(int result, std::span<const Meaning> meanings)
+static RM_STATUS convertResult(int result, std::span<const ResultStatus> table)
 {
-    const auto found = std::ranges::find(meanings, result, &Meaning::result);
-    return found == meanings.end() ? RM_STATUS_ERROR : found->status;
+    const auto found = std::ranges::find(table, result, &ResultStatus::result);
+    return found == table.end() ? RM_STATUS_ERROR : found->status;
 }
 
-// The first thing that a new port needs and this one lacks.
-static RM_STATUS whyNotReady(int board)
+// Returns the status code for the first requirement of virtual ports that this port does not meet.
+static RM_STATUS findMissingRequirement(int board)
 {
-    static constexpr std::pair<uint32_t, RM_STATUS> NEEDS[] = {
+    static constexpr std::pair<uint32_t, RM_STATUS> REQUIREMENTS[] = {
         {KDL_NPIV_SUPPORTED, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS},
         {KDL_NPIV_ENABLED, RM_STATUS_ERROR_NPIV_DISABLED},
         {KDL_NPIV_SLI3, RM_STATUS_ERROR_SLI3_IN_USE},
@@ -95,7 +97,7 @@ static RM_STATUS whyNotReady(int board)
     };
     uint32_t readiness = 0;
     KDL_NPIVReadyTest(board, &readiness);
-    for (const auto& [bit, status] : NEEDS)
+    for (const auto& [bit, status] : REQUIREMENTS)
         if (!(readiness & bit))
             return status;
     return RM_STATUS_ERROR;
@@ -123,8 +125,8 @@ static bool hasKnownVersion(const RM_VPORT_ATTRIBUTES& attributes, const char* c
     return false;
 }
 
-// What a creation and a read both tell.
-static void describe(const KdlVport& from, RM_VPORT_ATTRIBUTES& to)
+// Copies the attributes that KDL_VPCreate() and KDL_VPGetAttrib() both return.
+static void copyAttributes(const KdlVport& from, RM_VPORT_ATTRIBUTES& to)
 {
     to.version = from.version;
     to.wwpn = from.wwpn;
@@ -151,9 +153,9 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
     if (const int failed = KDL_VPGetAttrib(board, &virtualPort, &record)) {
         trace(TRACE_DETAIL, "VPGetAttributes, KDL_VPGetAttrib failed, status: %d board: %d VP: %s", failed, board,
               formatWwn(virtualPort).c_str());
-        return statusOf(failed, OF_READ);
+        return convertResult(failed, READ_RESULTS);
     }
-    describe(record, *attributes);
+    copyAttributes(record, *attributes);
     std::ranges::copy(record.driverBytes, attributes->driverBytes);
     attributes->driverBytes[2] = record.lastDriverByte;
     attributes->driverByte2 = record.driverByte2;
@@ -162,6 +164,7 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
     return RM_STATUS_OK;
 }
 
+// The states from 3 to 6 are failures. STATE_INITIALIZING counts as a failure if it does not end in time.
 enum VportState : uint8_t { STATE_UNKNOWN = 0, FIRST_FAILED_STATE = 3, STATE_INITIALIZING = 7 };
 
 static bool isLoggingIn(const KdlVport& record)
@@ -171,12 +174,14 @@ static bool isLoggingIn(const KdlVport& record)
 
 using Clock = std::chrono::steady_clock;
 
-// As long as the driver waits for a device that is gone; 0 when it does not say.
-static uint64_t secondsForLogin(int board, const HBA_NAME& port)
+// Returns how many seconds to wait for the login of a new virtual port: one more than the driver waits for a device
+// that has disappeared ("nodev-tmo"). Returns 0 if the driver does not have this parameter.
+static uint64_t readLoginTimeout(int board, const HBA_NAME& port)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     uint32_t count = 0;
-    const auto end = Clock::now() + std::chrono::seconds(1);  // an adapter may be silent for a moment
+    const auto end =
+        Clock::now() + std::chrono::seconds(1);  // retries, because an adapter can fail to reply for a moment
     while (GetCfgParamUnix(board, port, params, &count) != RM_STATUS_OK && Clock::now() < end)
         riz_usleep(ONE_SECOND / 2);
     for (const RM_DriverParam& param : std::span(params, count))
@@ -187,18 +192,18 @@ static uint64_t secondsForLogin(int board, const HBA_NAME& port)
 
 static void waitForLogin(int board, const HBA_NAME& port, KdlVport& record)
 {
-    constexpr std::chrono::seconds LONGEST_SILENCE{3};
-    uint64_t left = secondsForLogin(board, port);
-    auto heard = Clock::now();
-    while (left > 0 && isLoggingIn(record) && Clock::now() - heard < LONGEST_SILENCE) {
+    constexpr std::chrono::seconds MAX_TIME_WITHOUT_REPLY{3};
+    uint64_t secondsLeft = readLoginTimeout(board, port);
+    auto lastReplyTime = Clock::now();
+    while (secondsLeft > 0 && isLoggingIn(record) && Clock::now() - lastReplyTime < MAX_TIME_WITHOUT_REPLY) {
         riz_usleep(ONE_SECOND);
-        KdlVport now{.version = RM_VPORT_VERSION};
-        if (KDL_VPGetAttrib(board, &record.wwpn, &now) != KDL_OK)
+        KdlVport current{.version = RM_VPORT_VERSION};
+        if (KDL_VPGetAttrib(board, &record.wwpn, &current) != KDL_OK)
             continue;
-        heard = Clock::now();
-        --left;
-        record.state = now.state;
-        record.readiness = now.readiness;
+        lastReplyTime = Clock::now();
+        --secondsLeft;
+        record.state = current.state;
+        record.readiness = current.readiness;
     }
 }
 
@@ -214,13 +219,13 @@ RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* n
     if (const int failed = KDL_VPCreate(board, name, &record)) {
         trace(TRACE_DETAIL, "VPCreate, KDL_VPCreate failed, status: %d board: %d VP: %s %s", failed, board,
               names.c_str(), name);
-        return failed == NOT_READY ? whyNotReady(board) : statusOf(failed, OF_CREATE);
+        return failed == NOT_READY ? findMissingRequirement(board) : convertResult(failed, CREATE_RESULTS);
     }
     if (isLoggingIn(record))
         waitForLogin(board, port, record);
     trace(TRACE_DETAIL, "VPCreate, KDL_VPCreate succeeded, status: %d board: %d VP: state: %d %s", KDL_OK, board,
           record.state, names.c_str());
-    describe(record, *attributes);
+    copyAttributes(record, *attributes);
     if (record.state >= FIRST_FAILED_STATE && record.state <= STATE_INITIALIZING)
         return RM_STATUS_ERROR_VPORT_FAILED;
     return RM_STATUS_OK;
@@ -228,69 +233,70 @@ RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* n
 
 RM_STATUS VPDelete(HBA_NAME port, HBA_NAME virtualPort)
 {
-    constexpr uint32_t MODE = 2;
+    constexpr uint32_t MODE = 2;  // its meaning is unknown
     int board;
     if (const RM_STATUS failed = findInitiatorBoard(port, true, board))
         return failed;
     const int failed = KDL_VPDeleteV2(board, &virtualPort, MODE, 0);
-    return failed ? statusOf(failed, OF_DELETE) : RM_STATUS_OK;
+    return failed ? convertResult(failed, DELETE_RESULTS) : RM_STATUS_OK;
 }
 
 // ---- Lists
 
 namespace {
-// A list of the driver library, which wants some bytes behind its room.
+// Allocates a list for the driver library. The library needs some spare bytes after the last entry.
 template <typename List>
 class DriverList {
 public:
-    DriverList(uint32_t room, size_t spare) : m_room(room)
+    DriverList(uint32_t capacity, size_t spareBytes) : m_capacity(capacity)
     {
-        // The spare bytes count as entries, so that calloc sees an overflow.
-        constexpr size_t ENTRY = sizeof m_list->entries[0];
-        const size_t entries = size_t{room} + (spare + ENTRY - 1) / ENTRY;
-        m_list.reset(entries < room ? nullptr : static_cast<List*>(calloc(entries, ENTRY)));
+        // The spare bytes are counted as entries, so that calloc() fails if the total size is too large for size_t.
+        constexpr size_t ENTRY_SIZE = sizeof m_list->entries[0];
+        const size_t entries = size_t{capacity} + (spareBytes + ENTRY_SIZE - 1) / ENTRY_SIZE;
+        m_list.reset(entries < capacity ? nullptr : static_cast<List*>(calloc(entries, ENTRY_SIZE)));
         if (m_list)
-            m_list->count = room;
+            m_list->count = capacity;
     }
 
-    List* get() const { return m_list.get(); }
-    auto entries() const { return std::span(m_list->entries, std::min(m_list->count, m_room)); }
-    bool isCut(int result) const { return result == KDL_MORE_DATA || m_list->count > m_room; }
+    List* get() const { return m_list.get(); }  // null if there is not enough memory
+    auto entries() const { return std::span(m_list->entries, std::min(m_list->count, m_capacity)); }
+    bool isIncomplete(int result) const { return result == KDL_MORE_DATA || m_list->count > m_capacity; }
 
 private:
-    const uint32_t m_room;
+    const uint32_t m_capacity;
     std::unique_ptr<List, FreeMemory> m_list;
 };
 }  // namespace
 
 RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list)
 {
-    constexpr size_t SPARE = 1264;
+    constexpr size_t SPARE_BYTES = 1264;
     int board;
     if (const RM_STATUS failed = findInitiatorBoard(port, list, board))
         return failed;
-    const DriverList<KdlVportList> found(list->count, SPARE);
+    const DriverList<KdlVportList> found(list->count, SPARE_BYTES);
     if (!found.get())
         return RM_STATUS_ERROR_MEMORY;
     const int result = KDL_VPGetList(board, found.get());
     if (result != KDL_OK && result != KDL_MORE_DATA) {
         trace(TRACE_DETAIL, "VPList, KDL_VPGetList failed, status: %d board: %d", result, board);
-        return statusOf(result, OF_LIST);
+        return convertResult(result, LIST_RESULTS);
     }
     std::ranges::transform(found.entries(), list->entries, [](const KdlVportEntry& entry) {
         return RM_VPORT_ENTRY{entry.wwpn, entry.wwnn, entry.value, 0};
     });
     list->count = found.get()->count;
-    return found.isCut(result) ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_OK;
+    return found.isIncomplete(result) ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_OK;
 }
 
 static bool isTarget(const KdlNode& node)
 {
+    // The last two are FC addresses of the fabric's own services.
     constexpr uint32_t NO_TARGET = 0x8, LOGIN_SERVER = 0xFFFFFE, DIRECTORY_SERVER = 0xFFFFFC;
     return !(node.flags & NO_TARGET) && node.portId != LOGIN_SERVER && node.portId != DIRECTORY_SERVER;
 }
 
-static RM_FcpScsiEntry entryOf(const KdlNode& node)
+static RM_FcpScsiEntry convertNode(const KdlNode& node)
 {
     RM_FcpScsiEntry entry{.ScsiBusNumber = node.scsiBus,
                           .ScsiTargetNumber = node.scsiTarget,
@@ -305,21 +311,21 @@ static RM_FcpScsiEntry entryOf(const KdlNode& node)
 
 RM_STATUS VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list)
 {
-    constexpr size_t SPARE = 320;
+    constexpr size_t SPARE_BYTES = 320;
     int board;
     if (const RM_STATUS failed = findInitiatorBoard(port, list, board))
         return failed;
-    const DriverList<KdlNodeList> found(list->count, SPARE);
+    const DriverList<KdlNodeList> found(list->count, SPARE_BYTES);
     if (!found.get())
         return RM_STATUS_ERROR_MEMORY;
     const int result = KDL_GetAllNodeInfoByWWN(board, &virtualPort, found.get());
     if (result != KDL_OK && result != KDL_MORE_DATA)
-        return statusOf(result, OF_READ);
+        return convertResult(result, READ_RESULTS);
     list->count = 0;
     for (const KdlNode& node : found.entries())
         if (isTarget(node))
-            list->entries[list->count++] = entryOf(node);
-    if (!found.isCut(result))
+            list->entries[list->count++] = convertNode(node);
+    if (!found.isIncomplete(result))
         return RM_STATUS_OK;
     list->count = found.get()->count;
     return RM_STATUS_ERROR_MORE_DATA;

@@ -1,32 +1,44 @@
-// Virtual ports of this host's ports, through the driver library. Arguments and statuses are those of
-// RmVirtualPorts.h; a port in target mode gives 9 where virtual ports would be made, removed or listed.
+// Functions that create, remove and list the virtual ports of a local port. Parameters and status codes are explained
+// in RmVirtualPorts.h. The functions that create, remove or list virtual ports return RM_STATUS_ERROR_TARGET_MODE for a
+// port in target mode.
 #pragma once
 
 #include "RmVirtualPorts.h"
 
-// These take no lock. A creation waits for the new port's login, for up to a second more than "nodev-tmo" says.
+// The functions of this group do not acquire the semaphore of the port.
+
+// Creates a virtual port, and waits until it has logged in to the fabric. The longest time is one second more than the
+// driver parameter "nodev-tmo", plus the time in which the adapter does not reply.
 RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 RM_STATUS VPDelete(HBA_NAME port, HBA_NAME virtualPort);
-// 35: there is no memory for a list of that room. With 7 the entries that fit are filled.
+// Returns RM_STATUS_ERROR_MORE_DATA if the list is too small. It then contains as many entries as fit. Returns
+// RM_STATUS_ERROR_MEMORY if there is not enough memory for list->count entries.
 RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list);
-// The room that 7 asks for includes that for the fabric's own addresses, which are then left out.
+// If this function returns RM_STATUS_ERROR_MORE_DATA, list->count is larger than the number of targets, because it
+// includes the addresses of the fabric's own services. The list does not contain these addresses.
 RM_STATUS VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
 RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes);
 RM_STATUS VPReadyStatus(HBA_NAME port, uint32_t* readiness, int32_t* supported);
 
-// ---- Generated names: the factory's node name, and as port name the same with a counter in its second byte
+// ---- Generated names
+//
+// The WWNN of a virtual port is the factory WWNN of the adapter. The WWPN is the same name with a counter in its second
+// byte. The adapter stores the counter.
 
-// A counter that was never written is written first.
+// Returns the names for the next virtual port. Initialises the counter if it has never been written.
 RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn);
-// Holds the port's semaphore from the first read of the counter to its last write.
+// Creates a virtual port with generated names, and increments the counter. Holds the semaphore of the port meanwhile.
 RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
-RM_STATUS VPAutoGenRegionInitialize(int board);  // the counter begins at 1 again
-void SwapWWN(HBA_NAME* name);                    // into the form in which the adapter keeps it, or back
+RM_STATUS VPAutoGenRegionInitialize(int board);  // sets the counter to 1
+void SwapWWN(HBA_NAME* name);                    // converts a name to the byte order of the adapter, or back
 
-// ---- What the calls above begin with
+// ---- Checks at the beginning of the functions above
 
-// 186 without the caller's records, 3 for an unknown port, 251 for one that says it has no virtual ports.
+// Finds the board of a port. Returns
+// - RM_STATUS_ERROR_NULL_BUFFER if hasRecords is false, which means that the caller passed a null pointer,
+// - RM_STATUS_ERROR_INVALID_HANDLE if no local port has this WWPN,
+// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support virtual ports.
 RM_STATUS findVportBoard(const HBA_NAME& port, bool hasRecords, int& board, const char* call = __builtin_FUNCTION());
-// The same, behind 9 for a port in target mode.
+// Like findVportBoard(), but first returns RM_STATUS_ERROR_TARGET_MODE for a port in target mode.
 RM_STATUS findInitiatorBoard(const HBA_NAME& port, bool hasRecords, int& board,
                              const char* call = __builtin_FUNCTION());

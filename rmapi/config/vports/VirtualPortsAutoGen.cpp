@@ -1,8 +1,9 @@
-// Names for virtual ports that the adapter generates. Its configuration region 18 holds the counter:
+// Creates virtual ports with generated names. Region 18 of the adapter contains the base names and a counter:
 //
-//    0  port name   both as two numbers of 32 bits, the least significant byte first
-//    8  node name
-//   16  u16 next index, 1 to 255
+//   offset   content
+//        0   WWPN, as two 32-bit numbers, each with the least significant byte first
+//        8   WWNN, in the same format
+//       16   counter for the next virtual port, a 16-bit number from 1 to 255
 #include <chrono>
 #include <string_view>
 
@@ -36,7 +37,8 @@ void SwapWWN(HBA_NAME* name)
 
 // ---- The region
 
-static Counter turned(Counter counter)
+// Converts the names to the byte order of the region, or back.
+static Counter swapNames(Counter counter)
 {
     SwapWWN(&counter.wwpn);
     SwapWWN(&counter.wwnn);
@@ -49,7 +51,7 @@ static void traceCounter(const Counter& counter, const char* call = __builtin_FU
           formatWwn(counter.wwnn).c_str(), counter.nextIndex);
 }
 
-// The way to a region of SLI-4 adapters.
+// Reads a region of an SLI-4 adapter.
 static RM_STATUS dumpRegion(int board, int region, uint32_t, uint32_t* length, void* content)
 {
     constexpr int NEVER_WRITTEN = 4, NO_CONTENT = 5;
@@ -65,24 +67,25 @@ static RM_STATUS dumpRegion(int board, int region, uint32_t, uint32_t* length, v
     }
 }
 
-// 217 when it was never written, else 0 or 232.
+// Reads the counter from the region. Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region has never been
+// written, and RM_STATUS_ERROR_READ_AUTOGEN_REGION for all other failures.
 static RM_STATUS readCounter(int board, Counter& counter)
 {
-    const bool sli4 = RizIsSli4(board);
+    const bool isSli4 = RizIsSli4(board);
     Counter stored;
     const RM_STATUS status = readWholeRegion(board, REGION_AUTOGEN, &stored, sizeof stored, sizeof stored,
-                                             sli4 ? dumpRegion : BFS_ReadConfigRegion);
-    if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || (sli4 && status == RM_STATUS_ERROR_NOT_SUPPORTED))
+                                             isSli4 ? dumpRegion : BFS_ReadConfigRegion);
+    if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || (isSli4 && status == RM_STATUS_ERROR_NOT_SUPPORTED))
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
     if (status != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
-    counter = turned(stored);
+    counter = swapNames(stored);
     return RM_STATUS_OK;
 }
 
 static bool writeCounter(int board, const Counter& counter)
 {
-    const Counter stored = turned(counter);
+    const Counter stored = swapNames(counter);
     if (!RizIsSli4(board))
         return BFS_WriteConfigRegion(board, REGION_AUTOGEN, sizeof stored, &stored) == RM_STATUS_OK;
     uint32_t result = 0;
@@ -149,9 +152,9 @@ static RM_STATUS advanceCounter(int board)
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
 }
 
-// Of a port that could not be counted: its names would be given again. An adapter that is silent, or whose link is not
-// back yet, gets some seconds.
-static void takeBack(HBA_NAME port, HBA_NAME created)
+// Removes a virtual port that was just created, because the counter could not be incremented: the next virtual port
+// would get the same names. Retries for some seconds if the adapter does not reply or its link is still down.
+static void removeCreatedPort(HBA_NAME port, HBA_NAME created)
 {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(9);
     RM_STATUS status;
@@ -162,7 +165,9 @@ static void takeBack(HBA_NAME port, HBA_NAME created)
     }
 }
 
-// 237: the names were in use, and the counter stands behind them.
+// Creates a virtual port with the next generated names, and increments the counter. Returns
+// RM_STATUS_ERROR_VPORT_EXISTS if another virtual port already has these names. The counter is incremented in this
+// case, too, so the caller can try again.
 static RM_STATUS createWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     HBA_NAME wwpn, wwnn;
@@ -174,14 +179,15 @@ static RM_STATUS createWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUT
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_VPORT_EXISTS)
         return status;
     const RM_STATUS failed = advanceCounter(board);
-    // A port that had these names before may carry somebody's disks.
+    // A virtual port that existed before is never removed, because its disks may be in use.
     if (failed && status == RM_STATUS_OK)
-        takeBack(port, wwpn);
+        removeCreatedPort(port, wwpn);
     return failed ? failed : status;
 }
 
-// True when the name is an order, and none for a port.
-static bool obeys(int board, HBA_NAME port, std::string_view name)
+// Carries out the command if `name` is a special command instead of the name of a new port. Returns false if it is a
+// name.
+static bool runSpecialCommand(int board, HBA_NAME port, std::string_view name)
 {
     if (name == "***RESET***" || name == "***reset***") {
         trace(TRACE_DETAIL, "VPAutoGenCreate, Resetting VPAutoGen Config Region");
@@ -201,15 +207,15 @@ RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const 
     int board;
     if (const RM_STATUS failed = findInitiatorBoard(port, attributes && name, board))
         return failed;
-    if (obeys(board, port, name))
+    if (runSpecialCommand(board, port, name))
         return RM_STATUS_ERROR;
     const AdapterLock lock(board);
     if (!lock) {
         trace(TRACE_SEMAPHORE, "VPAutoGenCreate: ERROR: could not acquire semaphore: board %d", board);
         return RM_STATUS_ERROR_HBA_BUSY;
     }
-    // The bound is for an adapter that takes each write and keeps none.
-    for (int pass = 0; pass <= LAST_INDEX + 1; ++pass)
+    // The number of attempts is limited, because an adapter may accept each write of the counter without storing it.
+    for (int attempt = 0; attempt <= LAST_INDEX + 1; ++attempt)
         if (const RM_STATUS status = createWithNextNames(board, port, attributes, name);
             status != RM_STATUS_ERROR_VPORT_EXISTS)
             return status;
