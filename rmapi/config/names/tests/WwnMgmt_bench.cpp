@@ -1,4 +1,5 @@
-// What reading names costs, with 1 ms for each command. Compare a host with 256 ports with one that has two:
+// Measures how long it takes to read names, if each command to an adapter takes 1 ms. Compare a host with 256 ports and
+// a host with two ports:
 //
 //     simhost --scenario 256_ports.scn -- rmapi_config_names_bench --benchmark_filter=firstRead
 //     simhost --scenario old_and_new.scn -- rmapi_config_names_bench
@@ -19,7 +20,7 @@ static bool readNames(const HBA_NAME& port, uint32_t kind)
     return RM_ReadWWN({}, port, kind, &wwpn, &wwnn, &status) == RM_STATUS_OK;
 }
 
-// Times the reading of the last port's names in new processes, after each has done what comes before.
+// Measures how long a new process needs to read the names of the last port, after it has called `before`.
 static void timeReading(benchmark::State& state, uint32_t kind, void (*before)())
 {
     const HBA_NAME port = _gBoardNumberMap[startLocalAdapters() - 1].wwpn;
@@ -36,7 +37,8 @@ static void timeReading(benchmark::State& state, uint32_t kind, void (*before)()
             if (!readNames(port, kind))
                 return false;
             seconds = std::chrono::duration<double>(Clock::now() - start).count();
-            exit(write(channel[1], &seconds, sizeof seconds) <= 0);  // which waits for a change under way
+            exit(write(channel[1], &seconds, sizeof seconds) <=
+                 0);  // exit() also waits until a running change has finished
         });
         if (!isRead || read(channel[0], &seconds, sizeof seconds) <= 0)
             state.SkipWithError("the names cannot be read");
@@ -46,7 +48,7 @@ static void timeReading(benchmark::State& state, uint32_t kind, void (*before)()
     sim::removeAllFaults();
 }
 
-static void nothing() {}
+static void doNothing() {}
 
 static void readFirstPort()
 {
@@ -54,16 +56,15 @@ static void readFirstPort()
     usleep(100'000);
 }
 
-// An adapter below SLI-4 takes volatile names only in a restart, which lasts over a second.
+// An SLI-3 adapter restarts when volatile names are set. This takes more than a second.
 static void restartFirstPort()
 {
     RM_WWN_STATUS status;
-    RM_ChangeWWN({}, _gBoardNumberMap[0].wwpn, {{0x10, 0, 1}}, {{0x20, 0, 1}}, WWN_CHANGE_VOLATILE | WWN_UNCHECKED,
-                 &status);
+    RM_ChangeWWN({}, _gBoardNumberMap[0].wwpn, {{0x10, 0, 1}}, {{0x20, 0, 1}}, UNCHECKED_VOLATILE, &status);
     usleep(100'000);
 }
 
 #define TIMED UseManualTime()->Iterations(10)->Unit(benchmark::kMillisecond)
-BENCHMARK_CAPTURE(timeReading, firstRead, WWN_READ_CURRENT, nothing)->TIMED;
+BENCHMARK_CAPTURE(timeReading, firstRead, WWN_READ_CURRENT, doNothing)->TIMED;
 BENCHMARK_CAPTURE(timeReading, besideAnIdlePort, WWN_READ_PENDING, readFirstPort)->TIMED;
 BENCHMARK_CAPTURE(timeReading, besideARestart, WWN_READ_PENDING, restartFirstPort)->TIMED;

@@ -1,4 +1,5 @@
-// The fixture of tests of the manager of names. A process has one manager for life, so each start is a new process.
+// The fixture for tests of CRizWWNMgmt. A process has only one CRizWWNMgmt, which keeps what it has read. So these
+// tests run each step in a new process, as if a program had just started the library.
 #pragma once
 
 #include <filesystem>
@@ -23,19 +24,37 @@ protected:
     static constexpr WwnPair NEW_NAMES = {{{0x10, 0, 1, 2, 3, 4, 5, 6}}, {{0x20, 0, 1, 2, 3, 4, 5, 6}}};
     static constexpr WwnPair OTHER_NAMES = {{{0x50, 9, 8, 7, 6, 5, 4, 3}}, {{0x51, 9, 8, 7, 6, 5, 4, 3}}};
 
+    // Kinds of changes that are made without looking for duplicates
+    static constexpr uint32_t UNCHECKED_NON_VOLATILE = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
+    static constexpr uint32_t UNCHECKED_VOLATILE = WWN_CHANGE_VOLATILE | WWN_UNCHECKED;
+
+    // Mailbox commands that write names
+    static constexpr int WRITE_NV = 0x03, WRITE_VOLATILE = 0x32;
+
+    // Size of a port's record in the data file, and the offset of the old non-volatile names in it
+    static constexpr size_t RECORD_SIZE = 96, OLD_NAMES_OFFSET = 36;
+
     using StatusPair = std::pair<RM_STATUS, RM_WWN_STATUS>;
     using NamesAndStatus = std::pair<WwnPair, RM_WWN_STATUS>;
+
+    // Frequent results of changing names. The first two are successful changes, which are pending until a reboot.
+    static constexpr StatusPair NON_VOLATILE_PENDING{RM_STATUS_OK, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT};
+    static constexpr StatusPair VOLATILE_PENDING{RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
+    static constexpr StatusPair DUPLICATE_WWPN{RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
+    // The result of reading names if the port has none of the requested kind
+    static constexpr NamesAndStatus NO_NAMES{{}, RM_WWN_STATUS_NO_SUCH_NAMES};
 
     WwnTest() { std::filesystem::remove(dataFile()); }
     static std::string dataFile() { return getLogDirectory() + "/wwnmgmt.dat"; }
 
-    // Runs the steps in a process that has just started the library. Its expectations count.
+    // Runs the steps in a new process that has just started the library. If a check fails there, the test fails.
     template <typename Steps>
     static void runInNewProcess(Steps steps)
     {
         startLocalAdapters();
         runInForkedProcess(steps);
     }
+    // Like runInNewProcess(), but the caller has already called startLocalAdapters().
     template <typename Steps>
     static void runInForkedProcess(Steps steps)
     {
@@ -50,13 +69,14 @@ protected:
         }));
     }
 
+    // Repeats a change until it has finished, and returns its result.
     template <typename Call>
     static StatusPair retryUntilDone(Call call)
     {
-        StatusPair answer;
-        while ((answer.first = call(&answer.second)) == 97)
+        StatusPair result;
+        while ((result.first = call(&result.second)) == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS)
             std::this_thread::sleep_for(std::chrono::milliseconds(25));
-        return answer;
+        return result;
     }
     static StatusPair changeNames(const sim::Port& port, const WwnPair& to, uint32_t kind)
     {
@@ -70,11 +90,12 @@ protected:
     static NamesAndStatus read(const sim::Port& port, uint32_t kind)
     {
         NamesAndStatus names;
-        EXPECT_EQ(RM_ReadWWN(LOCAL_HOST, wwpnOf(port), kind, &names.first.wwpn, &names.first.wwnn, &names.second), 0u);
+        EXPECT_EQ(RM_ReadWWN(LOCAL_HOST, wwpnOf(port), kind, &names.first.wwpn, &names.first.wwnn, &names.second),
+                  RM_STATUS_OK);
         return names;
     }
 
-    // What the simulated adapter itself holds.
+    // The names that the simulated adapter contains
     static WwnPair getRunningNames(const sim::Port& port) { return {wwpnOf(port), loadLe<HBA_NAME>(port->wwnn)}; }
     static WwnPair convertNames(const sim::NvParameters& held)
     {
