@@ -7,7 +7,7 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/config/port/NicSettings.h"
 
-TEST(ComstarStatistics, UnusedBytesOfTheDriverAreNotHandedOn)
+TEST(ComstarStatistics, CopyDoesNotContainReservedBytes)
 {
     RM_ComstarPortStats fromDriver, copy{};
     memset(&fromDriver, 0x5A, sizeof fromDriver);
@@ -17,7 +17,7 @@ TEST(ComstarStatistics, UnusedBytesOfTheDriverAreNotHandedOn)
     EXPECT_EQ(memcmp(&copy, &fromDriver, sizeof copy), 0);
 }
 
-TEST(ComstarStatistics, RecordsFromOtherHosts)
+TEST(ComstarStatistics, ConvertsByteOrderOfRemoteHost)
 {
     RM_ComstarPortStats sent;
     memset(&sent, 0x5A, sizeof sent);
@@ -36,6 +36,7 @@ TEST(ComstarStatistics, RecordsFromOtherHosts)
     EXPECT_EQ(received.totals[6], 3u);
     EXPECT_EQ(received.counters[15], 4u);
 
+    // A big-endian host does not convert anything.
     const uint32_t endian = std::exchange(gHostEndian, 1);
     CRM_XfrRMComstarPortStatistics(&received, &sent);
     gHostEndian = endian;

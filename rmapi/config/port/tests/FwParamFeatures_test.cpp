@@ -16,8 +16,23 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr int WRITE_OBJECT = 0x1AC;
-constexpr char PORT_CONFIG[] = "/cfg/port.cfg";
+constexpr int WRITE_OBJECT = 0x1AC;              // a command to the adapter
+constexpr char PORT_CONFIG[] = "/cfg/port.cfg";  // the object with the congestion parameters
+
+// Offsets in this object
+enum : size_t {
+    MODE = 5,
+    DETECTION_METHOD = 6,
+    DRIVER_RESPONSE = 7,
+    ACR = 8,
+    BURST_SIZE = 9,
+    BANDWIDTH_MAX = 10,
+    BANDWIDTH_MIN = 11,
+    ACR_SCALAR = 12,
+    ACR_BURST_SIZE = 13,
+    ACR_BANDWIDTH = 14,
+    BYTE_15 = 15,
+};
 
 using Bytes = std::vector<uint8_t>;
 
@@ -32,14 +47,16 @@ protected:
     void writeConfig(const Bytes& object)
     {
         int written;
-        ASSERT_EQ(SLI_CFG_WriteObject(adapter->board, PORT_CONFIG, object.data(), int(object.size()), &written, 1), 0u);
+        ASSERT_EQ(SLI_CFG_WriteObject(adapter->board, PORT_CONFIG, object.data(), int(object.size()), &written, 1),
+                  RM_STATUS_OK);
         sim::resetCallCounts();
     }
     Bytes config()
     {
         Bytes object(1024);
         uint32_t size = 0;
-        EXPECT_EQ(SLI_CFG_ReadObject(adapter->board, PORT_CONFIG, object.data(), int(object.size()), &size), 0u);
+        EXPECT_EQ(SLI_CFG_ReadObject(adapter->board, PORT_CONFIG, object.data(), int(object.size()), &size),
+                  RM_STATUS_OK);
         object.resize(size);
         return object;
     }
@@ -50,7 +67,7 @@ protected:
 
 }  // namespace
 
-TEST_F(FwParamFeatures, CongestionSettingsAreEditedInPlace)
+TEST_F(FwParamFeatures, CongestionParamChangesOnlyItsBytes)
 {
     Bytes object(44, 0xEE);
     writeConfig(object);
@@ -59,101 +76,128 @@ TEST_F(FwParamFeatures, CongestionSettingsAreEditedInPlace)
         int value;
         std::vector<std::pair<size_t, uint8_t>> changes;
     } CASES[] = {
-        {"CGN-MODE", 3, {{5, 1}, {6, 3}, {7, 1}, {8, 1}, {11, 13}, {12, 20}, {13, 32}, {14, 20}, {15, 1}}},
-        {"CGN-MODE", 2, {{8, 0}, {11, 16}, {12, 10}}},
-        {"cgn-mode", 4, {{8, 2}, {11, 13}, {12, 30}}},
-        {"cgn-mode", 1, {{7, 0}}},
-        {"cgn-mode", 5, {{5, 2}}},
-        {"cgn-mode", 0, {{5, 0}}},
-        {"CGN-BS", 7, {{9, 7}}},
-        {"CGN-BW", 19, {{10, 19}}},
+        // The first change also writes the bytes that always have the same values.
+        {"CGN-MODE",
+         3,
+         {{MODE, 1},
+          {DETECTION_METHOD, 3},
+          {DRIVER_RESPONSE, 1},
+          {ACR, 1},
+          {BANDWIDTH_MIN, 13},
+          {ACR_SCALAR, 20},
+          {ACR_BURST_SIZE, 32},
+          {ACR_BANDWIDTH, 20},
+          {BYTE_15, 1}}},
+        {"CGN-MODE", 2, {{ACR, 0}, {BANDWIDTH_MIN, 16}, {ACR_SCALAR, 10}}},
+        {"cgn-mode", 4, {{ACR, 2}, {BANDWIDTH_MIN, 13}, {ACR_SCALAR, 30}}},
+        {"cgn-mode", 1, {{DRIVER_RESPONSE, 0}}},
+        {"cgn-mode", 5, {{MODE, 2}}},
+        {"cgn-mode", 0, {{MODE, 0}}},
+        {"CGN-BS", 7, {{BURST_SIZE, 7}}},
+        {"CGN-BW", 19, {{BANDWIDTH_MAX, 19}}},
     };
     for (const auto& row : CASES) {
-        for (const auto& [position, byte] : row.changes)
-            object[position] = byte;
-        EXPECT_EQ(setCongestion(row.param, row.value), 0u) << row.param;
+        for (const auto& [offset, byte] : row.changes)
+            object[offset] = byte;
+        EXPECT_EQ(setCongestion(row.param, row.value), RM_STATUS_OK) << row.param;
         EXPECT_EQ(config(), object) << row.param << " " << row.value;
     }
 }
 
-TEST_F(FwParamFeatures, WhatWaitsForAResetIsWritten)
+TEST_F(FwParamFeatures, SucceedsIfAdapterNeedsResetForNewValue)
 {
     adapter.changeSetting("object-activation", "3");
-    EXPECT_EQ(setCongestion("CGN-BS", 7), 0u);
-    EXPECT_EQ(config()[9], 7);
+    EXPECT_EQ(setCongestion("CGN-BS", 7), RM_STATUS_OK);
+    EXPECT_EQ(config()[BURST_SIZE], 7);
 }
 
-TEST_F(FwParamFeatures, AConfigurationThatIsTooShortStaysAsItIs)
+TEST_F(FwParamFeatures, DoesNotChangeConfigurationThatIsTooShort)
 {
     const Bytes tooShort(12, 1);
     writeConfig(tooShort);
-    EXPECT_EQ(setCongestion("CGN-BS", 7), 188u);
+    EXPECT_EQ(setCongestion("CGN-BS", 7), RM_STATUS_ERROR_BAD_DATA);
     RM_FwParam params[CONGESTION_PARAM_COUNT];
     GetFwParamCongestionDefaultInfo(params, CONGESTION_PARAM_COUNT);
-    EXPECT_EQ(CRM_GetCongestionParams(name, params, CONGESTION_PARAM_COUNT), 188u);
+    EXPECT_EQ(CRM_GetCongestionParams(name, params, CONGESTION_PARAM_COUNT), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(config(), tooShort);
     EXPECT_EQ(sim::callCount(adapter->board, "", WRITE_OBJECT), 0u);
 }
 
-TEST_F(FwParamFeatures, ChangesAtOnceAreBothKept)
+// Each change reads the whole object, and writes it back.
+TEST_F(FwParamFeatures, KeepsBothOfTwoSimultaneousChanges)
 {
-    // The first to write takes so long that the other could read, change and write in between.
+    // The first write takes so long that the other thread could read and write the object in the meantime.
     sim::injectFault({.board = adapter->board, .command = WRITE_OBJECT, .delayMs = 1000, .takesEffect = true});
     const auto set = [this](const char* param, int value) {
         RM_STATUS status;
         while ((status = setCongestion(param, value)) == RM_STATUS_ERROR_HBA_BUSY) {
         }
-        EXPECT_EQ(status, 0u) << param;
+        EXPECT_EQ(status, RM_STATUS_OK) << param;
     };
     std::thread other(set, "CGN-BS", 7);
     set("CGN-BW", 19);
     other.join();
-    EXPECT_EQ(config()[9], 7);
-    EXPECT_EQ(config()[10], 19);
+    EXPECT_EQ(config()[BURST_SIZE], 7);
+    EXPECT_EQ(config()[BANDWIDTH_MAX], 19);
 }
 
-TEST_F(FwParamFeatures, SettersWaitForTheAdapterAndGettersDoNot)
+TEST_F(FwParamFeatures, OnlySettersNeedSemaphore)
 {
-    AdapterLock otherWork(adapter->board);
-    ASSERT_TRUE(otherWork);
-    EXPECT_EQ(CRM_SetFecEnable(name, 0), 64u);
-    EXPECT_EQ(CRM_SetFwParamFaPwwn(name, 1), 64u);
-    EXPECT_EQ(CRM_SetFwParamDynamicDPort(name, 1), 64u);
-    EXPECT_EQ(CRM_SetFwParamTopology(name, 2), 64u);
-    EXPECT_EQ(setCongestion("CGN-BS", 7), 64u);
+    AdapterLock otherUser(adapter->board);
+    ASSERT_TRUE(otherUser);
 
+    // Setters
+    EXPECT_EQ(CRM_SetFecEnable(name, 0), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(CRM_SetFwParamFaPwwn(name, 1), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(CRM_SetFwParamDynamicDPort(name, 1), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(CRM_SetFwParamTopology(name, 2), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(setCongestion("CGN-BS", 7), RM_STATUS_ERROR_HBA_BUSY);
+
+    // Getters
     uint8_t fec = 0, assigned = 9, dynamic = 9, topology = 9;
-    EXPECT_EQ(CRM_GetFecEnable(name, &fec), 0u);
-    EXPECT_EQ(CRM_GetFwParamFaPwwn(name, &assigned), 0u);
-    EXPECT_EQ(CRM_GetFwParamDynamicDPort(name, &dynamic), 0u);
-    EXPECT_EQ(CRM_GetFwParamTopology(name, &topology), 0u);
-    EXPECT_THAT((std::vector<int>{fec, assigned, dynamic, topology, config()[9]}), ElementsAre(1, 0, 0, 3, 0));
+    EXPECT_EQ(CRM_GetFecEnable(name, &fec), RM_STATUS_OK);
+    EXPECT_EQ(CRM_GetFwParamFaPwwn(name, &assigned), RM_STATUS_OK);
+    EXPECT_EQ(CRM_GetFwParamDynamicDPort(name, &dynamic), RM_STATUS_OK);
+    EXPECT_EQ(CRM_GetFwParamTopology(name, &topology), RM_STATUS_OK);
+    EXPECT_THAT((std::vector<int>{fec, assigned, dynamic, topology, config()[BURST_SIZE]}), ElementsAre(1, 0, 0, 3, 0));
 }
 
-TEST_F(FwParamFeatures, CongestionStatistics)
+TEST_F(FwParamFeatures, ReadsCongestionStatistics)
 {
+    constexpr uint8_t READ = 0;
+    constexpr size_t CN = 2, DN = 5;  // indices of two counters
     adapter.changeSetting("congestion.cn", "11");
     adapter.changeSetting("congestion.dn", "14");
     uint32_t statistics[12] = {};
     uint32_t size = sizeof statistics;
-    EXPECT_EQ(GetCongestStats(name, statistics, &size, 0), 0u);
-    EXPECT_EQ(statistics[2], 11u);
-    EXPECT_EQ(statistics[5], 14u);
+    EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), RM_STATUS_OK);
+    EXPECT_EQ(statistics[CN], 11u);
+    EXPECT_EQ(statistics[DN], 14u);
 
-    size = 47;
-    EXPECT_EQ(GetCongestStats(name, statistics, &size, 0), 191u);
-    EXPECT_EQ(size, 48u);
+    // A buffer that is too small
+    size = CONGESTION_STATISTICS_SIZE - 1;
+    EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(size, CONGESTION_STATISTICS_SIZE);
+
+    // A version of the driver's record that contains no statistics
     adapter.changeSetting("congestion-version", "2");
-    EXPECT_EQ(GetCongestStats(name, statistics, &size, 0), 891u);
+    EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), RM_STATUS_ERROR_NO_CONGESTION_STATISTICS);
 
+    // Failures of the driver
     constexpr struct {
-        int driver;
-        RM_STATUS status;
-    } CASES[] = {{1, 1}, {2, 891}, {4, 4}, {5, 251}, {9, 1}};
+        int driverResult;
+        RM_STATUS expectedStatus;
+    } CASES[] = {{1, RM_STATUS_ERROR},
+                 {2, RM_STATUS_ERROR_NO_CONGESTION_STATISTICS},
+                 {4, RM_STATUS_ERROR_INVALID_ARG},
+                 {5, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+                 {9, RM_STATUS_ERROR}};
     for (const auto& row : CASES) {
-        sim::injectFault({.call = "KDL_GetCongestionBuffer", .result = row.driver});
-        EXPECT_EQ(GetCongestStats(name, statistics, &size, 0), row.status) << row.driver;
+        sim::injectFault({.call = "KDL_GetCongestionBuffer", .result = row.driverResult});
+        EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), row.expectedStatus) << row.driverResult;
     }
+
+    // A driver that does not support congestion management
     adapter->features &= ~KDL_FEATURE_CONGESTION;
-    EXPECT_EQ(GetCongestStats(name, statistics, &size, 0), 251u);
+    EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
