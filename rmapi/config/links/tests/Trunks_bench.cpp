@@ -1,4 +1,5 @@
-// What reading a trunk costs, with 1 ms for each command. Compare a host with 256 ports with a small one:
+// Measures how long it takes to read the information about a trunk, if each command to an adapter takes 1 ms. Compare a
+// host with 256 ports and a host with few ports:
 //
 //     simhost --scenario 256_trunk_ports.scn -- rmapi_config_links_bench
 //     simhost --scenario trunks.scn -- rmapi_config_links_bench
@@ -7,7 +8,7 @@
 #include "RmParams.h"
 #include "simulation/testing/LocalAdapters.h"
 
-static void trunkInfo(benchmark::State& state)
+static void readTrunkInfo(benchmark::State& state)
 {
     startLocalAdapters();
     sim::injectFault({.times = 0, .delayMs = 1, .takesEffect = true});
@@ -18,4 +19,4 @@ static void trunkInfo(benchmark::State& state)
     }
     sim::removeAllFaults();
 }
-BENCHMARK(trunkInfo)->UseRealTime()->Iterations(100)->Unit(benchmark::kMillisecond);
+BENCHMARK(readTrunkInfo)->UseRealTime()->Iterations(100)->Unit(benchmark::kMillisecond);
