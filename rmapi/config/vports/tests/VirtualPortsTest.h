@@ -1,4 +1,4 @@
-// What the tests of virtual ports share.
+// Helpers for the tests of virtual ports
 #pragma once
 
 #include <vector>
@@ -7,6 +7,7 @@
 
 constexpr HBA_NAME LOCAL_HOST = {};
 
+// Both functions return names that end with this byte.
 inline HBA_NAME virtualWwpn(uint8_t last)
 {
     return {{0x28, 0, 0, 0, 0, 0, 0, last}};
@@ -17,11 +18,14 @@ inline RM_VPORT_ATTRIBUTES virtualPortAttributes(uint8_t last)
     return {.version = RM_VPORT_VERSION, .wwpn = virtualWwpn(last), .wwnn = {{0x29, 0, 0, 0, 0, 0, 0, last}}};
 }
 
-// A list with exactly this room, so that the sanitizer sees a write behind it.
+// A list with exactly this capacity, so that the address sanitizer finds writes after its end.
 template <typename List>
 class ListBuffer {
 public:
-    explicit ListBuffer(uint32_t capacity) : m_bytes(sizeof(List) + capacity * sizeof(List::entries[0])) { get()->count = capacity; }
+    explicit ListBuffer(uint32_t capacity) : m_bytes(sizeof(List) + capacity * sizeof(List::entries[0]))
+    {
+        get()->count = capacity;
+    }
 
     List* get() { return reinterpret_cast<List*>(m_bytes.data()); }
     List* operator->() { return get(); }
