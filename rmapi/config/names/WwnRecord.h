@@ -23,7 +23,7 @@ struct WwnChange {
     bool operator==(const WwnChange&) const = default;
 };
 
-// The kind of change that has been written, and takes effect when the host restarts. The data file contains the value.
+// Which names will change when the host restarts. These values are stored in the data file.
 enum PendingChange : uint32_t { PENDING_NONE = 0, PENDING_VOLATILE = 1, PENDING_NON_VOLATILE = 2 };
 
 constexpr uint32_t NO_BOARD = UINT32_MAX;

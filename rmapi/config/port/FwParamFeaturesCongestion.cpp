@@ -1,5 +1,5 @@
-// Congestion management. An object in the flash memory of the adapter contains the settings. The driver has the
-// statistics.
+// Reads and sets the parameters of congestion management, which are in an object in the flash memory of the adapter.
+// Also reads its statistics, which come from the driver.
 #include <algorithm>
 #include <iterator>
 #include <vector>

@@ -172,8 +172,8 @@ static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t* ac
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_NOT_FOUND;
-    // The check acquires the semaphore itself, so it must run before the lock below. The result has no effect if the
-    // port already has the requested setting.
+    // checkNotBootPort() acquires the semaphore of the port, so it must be called before the lock below is taken. Its
+    // result is only used if the port does not have the requested setting yet.
     const RM_STATUS refused = enable ? RM_STATUS_OK : checkNotBootPort(port);
 
     PortLock lock(board, CALL);

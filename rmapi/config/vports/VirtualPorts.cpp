@@ -291,8 +291,8 @@ RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list)
 
 static bool isTarget(const KdlNode& node)
 {
-    // The last two are FC addresses of the fabric's own services.
-    constexpr uint32_t NO_TARGET = 0x8, LOGIN_SERVER = 0xFFFFFE, DIRECTORY_SERVER = 0xFFFFFC;
+    constexpr uint32_t NO_TARGET = 0x8;                                       // a flag of the driver
+    constexpr uint32_t LOGIN_SERVER = 0xFFFFFE, DIRECTORY_SERVER = 0xFFFFFC;  // addresses of the fabric's own services
     return !(node.flags & NO_TARGET) && node.portId != LOGIN_SERVER && node.portId != DIRECTORY_SERVER;
 }
 

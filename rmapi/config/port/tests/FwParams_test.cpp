@@ -196,7 +196,7 @@ TEST_F(FwParams, FailedReadAffectsOnlyParamsFromSameCommand)
 }
 
 // A failure while the library reads whether a port supports a parameter must not look like an unsupported parameter.
-// Otherwise the library would remember this.
+// Otherwise, the library would treat the parameter as unsupported until the process ends.
 TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
 {
     constexpr int PORT_NUMBER = 0x13A, DPORT_MODE = 0xC27, ANY_COMMAND = -1, FEC_ENABLED = 1;

@@ -77,11 +77,12 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
     ASSERT_EQ(create(2), RM_STATUS_OK);
     EXPECT_EQ(create(2), RM_STATUS_ERROR_VPORT_EXISTS);
 
-    for (const uint32_t room : {0, 1, 2, 3}) {
-        ListBuffer<RM_VPORT_LIST> list(room);
-        EXPECT_EQ(RM_VPList(LOCAL_HOST, name, list.get()), room < 2 ? 7u : 0u);
-        EXPECT_EQ(list->count, RM_STATUS_ERROR_NOT_SUPPORTED);
-        for (uint8_t i = 0; i < std::min(room, 2u); ++i) {
+    // List them, also with a list that is too small.
+    for (const uint32_t capacity : {0, 1, 2, 3}) {
+        ListBuffer<RM_VPORT_LIST> list(capacity);
+        EXPECT_EQ(RM_VPList(LOCAL_HOST, name, list.get()), capacity < 2 ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_OK);
+        EXPECT_EQ(list->count, 2u);
+        for (uint8_t i = 0; i < std::min(capacity, 2u); ++i) {
             EXPECT_EQ(list->entries[i].wwnn, virtualPortAttributes(i + 1).wwnn);
             EXPECT_EQ(list->entries[i].fcId, 0x2B2C2D00u + i);
         }

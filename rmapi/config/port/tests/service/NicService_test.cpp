@@ -121,11 +121,11 @@ TEST_F(NicService, ReadsVirtualFunctions)
     auto* list = reinterpret_cast<RM_VF_LIST*>(memory);
     list->count = 2;
     EXPECT_EQ(CRM_GetNicSriovVfAddrList(NIC, list), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(list->count, RM_STATUS_ERROR_INVALID_HANDLE);
+    EXPECT_EQ(list->count, 3u);
     list->count = 6;
     memset(list->entries, 0xFF, 6 * sizeof(HBA_NAME));
     EXPECT_EQ(CRM_GetNicSriovVfAddrList(NIC, list), RM_STATUS_OK);
-    EXPECT_EQ(list->count, RM_STATUS_ERROR_INVALID_HANDLE);
+    EXPECT_EQ(list->count, 3u);
     constexpr HBA_NAME THIRD = {{6, 0xBB, 0, 0, 0, 5, 0, 0}};
     EXPECT_EQ(memcmp(&list->entries[2], &THIRD, sizeof THIRD), 0);
 
