@@ -61,13 +61,13 @@ void CreateNICPort(sAdapter& adapter, const HBA_info_v3& info)
     addPort<_NICPORT>(adapter, List::nicPorts, info);
 }
 
-// The byte behind the MAC address tells the logical HBAs of a port apart.
 bool AddiScsiLogicalHBA(sAdapter& adapter, const HBA_NAME& function, uint16_t physicalPort)
 {
-    constexpr size_t NUMBER = sizeof _RM_MAC_INFO::address;
+    // The name of an iSCSI function consists of the MAC address of its port and the number of the logical HBA.
+    constexpr size_t MAC_SIZE = sizeof _RM_MAC_INFO::address, HBA_NUMBER = MAC_SIZE;
     for (iSCSI_PORT& port : adapter.each<iSCSI_PORT>(List::iscsiPorts)) {
-        if (port.physicalPort != physicalPort || memcmp(&port.name, &function, NUMBER) != 0 ||
-            port.name.wwn[NUMBER] == function.wwn[NUMBER])
+        if (port.physicalPort != physicalPort || memcmp(&port.name, &function, MAC_SIZE) != 0 ||
+            port.name.wwn[HBA_NUMBER] == function.wwn[HBA_NUMBER])
             continue;
         port.add<iSCSI_LOGICAL_HBA>(List::logicalHbas).name = function;
         return true;
@@ -120,8 +120,9 @@ static std::string serialNumberOf(const HBA_info_v3& info)
     return Value(info.serialNumber, sizeof info.serialNumber).text();
 }
 
-// Only on a Quostin adapter do Fibre Channel ports and converged functions stand together.
-static bool shareAdapter(const HBA_info_v3& a, const HBA_info_v3& b)
+// Returns whether two ports are on the same adapter. Only Quostin adapters have both Fibre Channel ports and functions
+// that carry network traffic.
+static bool areOnSameAdapter(const HBA_info_v3& a, const HBA_info_v3& b)
 {
     const auto isConverged = [](const HBA_info_v3& info) {
         return kindOf(info) != PortKind::fc && !isQuostinPort(info);
@@ -129,7 +130,8 @@ static bool shareAdapter(const HBA_info_v3& a, const HBA_info_v3& b)
     return a.serialNumber[0] && serialNumberOf(a) == serialNumberOf(b) && isConverged(a) == isConverged(b);
 }
 
-static void enterPort(sAdapter& adapter, const FoundPort& port)
+// Adds a port to its adapter, and copies the values of the adapter that were read with the port.
+static void addPortAndAdapterValues(sAdapter& adapter, const FoundPort& port)
 {
     const HBA_info_v3& info = port.info;
     CreatePort(adapter, info);
@@ -144,27 +146,29 @@ static void enterPort(sAdapter& adapter, const FoundPort& port)
 
 using Ports = std::vector<const FoundPort*>;
 
-// An adapter record has storage ports of one kind. This takes out the functions of the other kind, and the NIC
-// functions of the physical ports that have only those.
-static Ports takeOtherStorage(Ports& ports)
+// An adapter record can contain only one kind of storage functions: FCoE or iSCSI. The first port decides which kind
+// stays in the list. Removes the functions of the other kind, and returns them. Also removes and returns the NIC
+// functions of physical ports that have only the other kind.
+static Ports extractOtherStorageKind(Ports& ports)
 {
-    const PortKind own = kindOf(ports[0]->info);
-    if (own != PortKind::fcoe && own != PortKind::iscsi)
+    const PortKind firstKind = kindOf(ports[0]->info);
+    if (firstKind != PortKind::fcoe && firstKind != PortKind::iscsi)
         return {};
-    const PortKind other = own == PortKind::fcoe ? PortKind::iscsi : PortKind::fcoe;
-    const auto isBeside = [&](const FoundPort* port, PortKind kind) {
+    const PortKind otherKind = firstKind == PortKind::fcoe ? PortKind::iscsi : PortKind::fcoe;
+    const auto sharesPhysicalPortWith = [&](const FoundPort* port, PortKind kind) {
         return std::ranges::any_of(ports, [&](const FoundPort* each) {
             return kindOf(each->info) == kind && each->info.physicalPort == port->info.physicalPort;
         });
     };
-    Ports kept, taken;
+    Ports remaining, extracted;
     for (const FoundPort* port : ports) {
         const PortKind kind = kindOf(port->info);
-        const bool goes = kind == other || (kind == PortKind::nic && isBeside(port, other) && !isBeside(port, own));
-        (goes ? taken : kept).push_back(port);
+        const bool isOther = kind == otherKind || (kind == PortKind::nic && sharesPhysicalPortWith(port, otherKind) &&
+                                                   !sharesPhysicalPortWith(port, firstKind));
+        (isOther ? extracted : remaining).push_back(port);
     }
-    ports = kept;
-    return taken;
+    ports = remaining;
+    return extracted;
 }
 
 static void addAdapter(_HOSTINFO& host, const Ports& ports)
@@ -172,7 +176,7 @@ static void addAdapter(_HOSTINFO& host, const Ports& ports)
     auto& adapter = host.add<sAdapter>(List::adapters);
     adapter.set({ADAPTER, "NumberofPersonalities"}, "0");
     for (const FoundPort* port : ports)
-        enterPort(adapter, *port);
+        addPortAndAdapterValues(adapter, *port);
 }
 
 void createAdapters(_HOSTINFO& host)
@@ -182,19 +186,20 @@ void createAdapters(_HOSTINFO& host)
     for (const FoundPort& port : host.foundPorts) {
         if (isDuplicateEntryInWWPNList(port.info.wwpn, seen))
             continue;
-        const auto known =
-            std::ranges::find_if(adapters, [&](const Ports& ports) { return shareAdapter(ports[0]->info, port.info); });
-        (known == adapters.end() ? adapters.emplace_back() : *known).push_back(&port);
+        const auto adapter = std::ranges::find_if(
+            adapters, [&](const Ports& ports) { return areOnSameAdapter(ports[0]->info, port.info); });
+        (adapter == adapters.end() ? adapters.emplace_back() : *adapter).push_back(&port);
     }
     for (Ports& ports : adapters) {
-        // The first port decides the kind, and a NIC function needs its storage port: those come last.
+        // Fibre Channel ports come first, because the first port decides the kind of the adapter. NIC functions come
+        // last, because each of them is added to a storage port that must already exist.
         std::ranges::stable_sort(ports, {}, [](const FoundPort* port) {
             return std::pair(kindOf(port->info) == PortKind::nic, kindOf(port->info) != PortKind::fc);
         });
-        const Ports others = takeOtherStorage(ports);
+        const Ports otherStorage = extractOtherStorageKind(ports);
         addAdapter(host, ports);
-        if (!others.empty())
-            addAdapter(host, others);
+        if (!otherStorage.empty())
+            addAdapter(host, otherStorage);
     }
 }
 

@@ -1,22 +1,28 @@
-// From the ports that were found to adapters: ports with one serial number share one, which takes its kind from them.
+// Creates the adapters of a host from the ports that were found. Ports with the same serial number are on one adapter.
 #pragma once
 
 #include "rmapi/reports/records/Model.h"
 
 namespace report {
 
-// Of the host's foundPorts, each once. An adapter with both FCoE and iSCSI functions gets a record for each kind.
+// Creates the adapters and ports of a host from its foundPorts. Ignores a port that was found before. An adapter with
+// both FCoE and iSCSI functions gets two records, one for each kind.
 void createAdapters(_HOSTINFO& host);
 
+// Adds a port to the adapter. The first port decides the kind of the adapter. Calls one of the functions below,
+// according to this kind.
 void CreatePort(sAdapter& adapter, const HBA_info_v3& info);
 
-// A function that is not of the adapter's kind becomes a NIC function of the port with its number, if there is one.
+// These functions add a port to an adapter of one kind. On an FCoE or iSCSI adapter, a function of another kind is
+// added as a NIC function to the storage port with the same physical port number. It is ignored if there is no such
+// port.
 void CreateFCPort(sAdapter& adapter, const HBA_info_v3& info);
 void CreateFCoEPort(sAdapter& adapter, const HBA_info_v3& info);
 void CreateNICPort(sAdapter& adapter, const HBA_info_v3& info);
 void CreateiScsiPort(sAdapter& adapter, const HBA_info_v3& info);
 void CreateQuostinPort(sAdapter& adapter, const HBA_info_v3& info);
-// False when no port has its MAC address.
+// Adds a logical HBA to the iSCSI port that has the same MAC address and physical port number. Returns false if there
+// is no such port.
 bool AddiScsiLogicalHBA(sAdapter& adapter, const HBA_NAME& function, uint16_t physicalPort);
 
 }  // namespace report

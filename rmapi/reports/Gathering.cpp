@@ -81,8 +81,9 @@ void GetNicDetails(CNA_NICONLY& function, sAdapter& adapter, _HOSTINFO& host)
 
 // ---- Adapters
 
-// What is left to do for a storage port. Its NIC functions count as one more port.
-static void finishPort(Port& port, sAdapter& adapter, _HOSTINFO& host)
+// Reads the NIC functions of a storage port, and the personality of its adapter. Then counts the port as read. All NIC
+// functions of a storage port together count as one more port.
+static void readNicFunctionsAndCountPort(Port& port, sAdapter& adapter, _HOSTINFO& host)
 {
     for (CNA_NICONLY& function : port.each<CNA_NICONLY>(List::nicFunctions))
         GetNicDetails(function, adapter, host);
@@ -93,9 +94,9 @@ static void finishPort(Port& port, sAdapter& adapter, _HOSTINFO& host)
 
 void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host)
 {
-    constexpr std::string_view WITH_PROFILES[] = {"0720", "0722", "0724"};
+    constexpr std::string_view DEVICES_WITH_PROFILES[] = {"0720", "0722", "0724"};
     reportTrace("GetAdapterDetails(): for host %.30s", host.hostName.c_str());
-    adapter.profileManagement = std::ranges::count(WITH_PROFILES, adapter.get(deviceId));
+    adapter.profileManagement = std::ranges::count(DEVICES_WITH_PROFILES, adapter.get(deviceId));
     if (adapter.isJX()) {
         HBA_INFOGetQEVParams(adapter, host);
         if (adapter.profileManagement)
@@ -103,11 +104,11 @@ void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host)
     }
     for (iSCSI_PORT& port : adapter.each<iSCSI_PORT>(List::iscsiPorts)) {
         GetiScsiPortDetails(port, adapter, host);
-        finishPort(port, adapter, host);
+        readNicFunctionsAndCountPort(port, adapter, host);
     }
     for (_FCPORT& port : adapter.each<_FCPORT>(List::fcPorts)) {
         GetPortDetails(port, adapter, host);
-        finishPort(port, adapter, host);
+        readNicFunctionsAndCountPort(port, adapter, host);
     }
     for (_NICPORT& port : adapter.each<_NICPORT>(List::nicPorts)) {
         GetNICPortDetails(port, adapter, host);
@@ -145,46 +146,49 @@ void GetHostDetails(_HOSTINFO& host)
 }
 
 namespace {
-struct Work {
+struct SharedWork {
     CHbaList& hosts;
     void (*const task)(_HOSTINFO& host);
-    std::atomic<bool> lacksMemory = false;
+    std::atomic<bool> isOutOfMemory = false;
 };
 }  // namespace
 
-static void askHosts(Work& work)
+static void runTaskForRemainingHosts(SharedWork& work)
 try {
     while (_HOSTINFO* host = work.hosts.InterlockedGetNextEntry())
         work.task(*host);
 } catch (const std::bad_alloc&) {
-    work.lacksMemory = true;
+    work.isOutOfMemory = true;
 }
 
+// The function of each worker thread.
 static void ProcessHost(CRizTpThread* worker, void* work)
 {
+    constexpr int NO_TIME_LIMIT = -1;
     while (!worker->Terminated()) {
-        worker->WaitForSignal(-1);
+        worker->WaitForSignal(NO_TIME_LIMIT);
         if (worker->IsEnabled() && !worker->Terminated())
-            askHosts(*static_cast<Work*>(work));
+            runTaskForRemainingHosts(*static_cast<SharedWork*>(work));
         worker->SetIdle();
     }
 }
 
 void ProcessAllHosts(CHbaList& hosts, void (*task)(_HOSTINFO& host))
 {
-    constexpr size_t MOST_WORKERS = 10;
-    constexpr int A_LONG_TIME = 3600 * 1000;  // ms
+    constexpr size_t MAX_WORKERS = 10;
+    constexpr int ONE_HOUR = 3600 * 1000;  // in milliseconds
     if (hosts.GetHostCount() == 0)
         return;
-    Work work{hosts, task};
+    SharedWork work{hosts, task};
     CRizThreadPool pool;
-    pool.AdjustThreadCount(unsigned(std::min(hosts.GetHostCount(), MOST_WORKERS)), ProcessHost, &work);
+    pool.AdjustThreadCount(unsigned(std::min(hosts.GetHostCount(), MAX_WORKERS)), ProcessHost, &work);
     pool.EnableThreads();
-    while (!pool.WaitUntilIdle(A_LONG_TIME))
+    while (!pool.WaitUntilIdle(ONE_HOUR))
         continue;
-    if (!work.lacksMemory)
-        askHosts(work);  // some are left when the system had no thread to give
-    if (work.lacksMemory)
+    // If the system could not start any worker thread, all hosts are still in the list.
+    if (!work.isOutOfMemory)
+        runTaskForRemainingHosts(work);
+    if (work.isOutOfMemory)
         throw std::bad_alloc();
 }
 

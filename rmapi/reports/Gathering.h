@@ -1,4 +1,4 @@
-// Asking hosts, several side by side and each by one thread, and the details of their adapters.
+// Reads the data of all hosts, adapters and ports for a report. Several threads work in parallel, each on one host.
 #pragma once
 
 #include <atomic>
@@ -8,16 +8,17 @@
 
 namespace report {
 
-// The hosts that wait for a worker, last added first. It does not own them.
+// The hosts that no thread has started to read. The list does not own the hosts.
 class CHbaList {
 public:
-    // These three only while no worker runs.
+    // Call these three functions only while no other thread uses the list.
     void AddEntry(_HOSTINFO* host) { m_hosts.push_back(host); }
     void ClearHostList() { m_hosts.clear(); }
     size_t GetHostCount() const { return m_hosts.size(); }
 
     void RemoveEntry(_HOSTINFO* host);
-    _HOSTINFO* InterlockedGetNextEntry();  // null when none is left
+    // Removes the host that was added last, and returns it. Returns null if the list is empty.
+    _HOSTINFO* InterlockedGetNextEntry();
     void GetLock() { m_lock.GetLock(); }
     void ReleaseLock() { m_lock.ReleaseLock(); }
 
@@ -26,7 +27,8 @@ private:
     CRizThreadLock m_lock;
 };
 
-// The ports that are still to be asked. It starts with all that were met, so it need not reach 0 by itself.
+// Counts the ports that a report still has to read. The count starts with all ports that were found, including some
+// that are never read. Therefore it does not always reach 0, and GetAllHostInfo() resets it after each report.
 class PortCounter {
 public:
     void Init() { m_count = 0; }
@@ -40,9 +42,12 @@ private:
 
 extern PortCounter gPortCount;
 
-// Returns when the task is done for all. Throws std::bad_alloc when one of them could not be.
+// Runs the task for all hosts, in up to ten threads, and waits until it has finished for all of them. Removes the hosts
+// from the list. Throws std::bad_alloc if a task ran out of memory.
 void ProcessAllHosts(CHbaList& hosts, void (*task)(_HOSTINFO& host));
 
+// These functions read the data of a host, an adapter or a port, and of everything below it. Data that cannot be read
+// is missing in the report.
 void GetHostDetails(_HOSTINFO& host);
 void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host);
 void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host);

@@ -5,51 +5,55 @@
 
 namespace report {
 
-// Takes the text before the first of the characters, or all that is left.
-static std::string_view takeUntil(std::string_view& text, const char* ends)
+// Removes the text before the first of the end characters, or the whole text if it contains none of them. Returns the
+// removed text.
+static std::string_view extractUntil(std::string_view& text, const char* endCharacters)
 {
-    const std::string_view taken = text.substr(0, text.find_first_of(ends));
-    text.remove_prefix(taken.size());
-    return taken;
+    const std::string_view extracted = text.substr(0, text.find_first_of(endCharacters));
+    text.remove_prefix(extracted.size());
+    return extracted;
 }
 
-static bool skip(std::string_view& text, char character)
+// Removes the character if the text starts with it. Returns whether it did.
+static bool skipCharacter(std::string_view& text, char character)
 {
     const bool found = text.starts_with(character);
     text.remove_prefix(found);
     return found;
 }
 
-// Empty when there is none.
-static std::string_view takeAddress(std::string_view& text)
+// Removes the IP address from the start of the text, and returns it. Returns an empty text if there is no valid
+// address.
+static std::string_view extractAddress(std::string_view& text)
 {
-    if (skip(text, '[')) {
-        const std::string_view address = takeUntil(text, "]");
-        return skip(text, ']') ? address : "";
+    if (skipCharacter(text, '[')) {
+        const std::string_view address = extractUntil(text, "]");
+        return skipCharacter(text, ']') ? address : "";
     }
     const bool isV6 = std::ranges::count(text.substr(0, text.find('#')), ':') > 1;
-    const std::string_view address = takeUntil(text, isV6 ? " \t#" : " \t:#");
-    skip(text, '#');  // right behind the address it begins no comment
+    const std::string_view address = extractUntil(text, isV6 ? " \t#" : " \t:#");
+    // A '#' directly behind the address does not start the host name. Only a second '#' would do so.
+    skipCharacter(text, '#');
     const bool isV4 = address.find_first_not_of("0123456789.") == address.npos && std::ranges::count(address, '.') == 3;
     return isV6 || isV4 ? address : "";
 }
 
 std::optional<HostLine> ParseHostNameAndIP(std::string_view line)
 {
-    constexpr size_t SHORTEST = 7;
+    constexpr size_t SHORTEST_LINE = 7;  // "1.1.1.1"
     reportTrace("ParseHostNameAndIP() : ");
-    if (withoutLineEnd(line).size() < SHORTEST)
+    if (withoutLineEnd(line).size() < SHORTEST_LINE)
         return std::nullopt;
     std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
-    HostLine host{.address = std::string(takeAddress(text))};
+    HostLine host{.address = std::string(extractAddress(text))};
     if (host.address.empty())
         return std::nullopt;
-    if (skip(text, ':'))
-        host.port = strtoll(std::string(takeUntil(text, " \t#")).c_str(), nullptr, 0);
-    takeUntil(text, "#");
-    skip(text, '#');
+    if (skipCharacter(text, ':'))
+        host.port = strtoll(std::string(extractUntil(text, " \t#")).c_str(), nullptr, 0);
+    extractUntil(text, "#");
+    skipCharacter(text, '#');
     text = withoutLeadingBlanks(text);
-    host.hostName = takeUntil(text, BLANKS);
+    host.hostName = extractUntil(text, BLANKS);
     return host;
 }
 

@@ -1,4 +1,4 @@
-// The lines of the two host files, as a report reads them.
+// Parses the lines of the two files that list remote hosts: hosts with an agent, and hosts with a CIM server.
 #pragma once
 
 #include <optional>
@@ -9,13 +9,17 @@
 namespace report {
 
 struct HostLine {
-    std::string hostName, address;  // the name may be empty
-    long long port = 0;             // 0: none. It is not checked
+    std::string hostName;  // empty if the line has no name
+    std::string address;
+    long long port = 0;  // 0 if the line has no port. Can be outside the range of port numbers.
 };
 
-// "10.1.2.3:23334 # name", "[fe80::2]:23334 # name" or "fe80::2 # name".
+// Parses a line such as "10.1.2.3:23334 # name", "[fe80::2]:23334 # name" or "fe80::2 # name". Returns nothing if the
+// line does not start with an IP address.
 std::optional<HostLine> ParseHostNameAndIP(std::string_view line);
 
+// These functions parse a line of the list of CIM hosts. The first returns all its values, the second only those that a
+// line of the other file has too. They return nothing if the line is not valid.
 std::optional<CIMCredentials> NewParseCimHostEntry(std::string_view line);
 std::optional<HostLine> ParseCIMHostNameAndIP(std::string_view line);
 

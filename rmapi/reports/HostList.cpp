@@ -20,9 +20,10 @@ static _HOSTINFO* findHost(const Record& site, const Matches& matches)
     return nullptr;
 }
 
-// ---- Other hosts
+// ---- Hosts of the host files
 
-static uint32_t functionFlags(const AttributeValues& values)
+// Returns the FUNCTION_ flags that a port with these attributes has in HBA_info_v3.
+static uint32_t convertToFunctionFlags(const AttributeValues& values)
 {
     static constexpr uint32_t QuostinSubVendorIDs[] = {OEM_VARIANT_VENDOR}, QuostinSubDeviceIDs[] = OEM_VARIANTS;
     static constexpr std::pair<uint32_t, uint32_t> PROTOCOLS[] = {{FUNCTION_TYPE_ISCSI, FUNCTION_ISCSI},
@@ -39,7 +40,8 @@ static uint32_t functionFlags(const AttributeValues& values)
     return flags;
 }
 
-static std::optional<FoundPort> describePort(const HBA_NAME& name, _HOSTINFO& host)
+// Returns nothing if the host does not send all required attributes of the port.
+static std::optional<FoundPort> readFoundPort(const HBA_NAME& name, _HOSTINFO& host)
 {
     FoundPort port{.vnTagFeature = hasFeature(host, name, FEATURE_BRONDEL)};
     AttributeReply block(host, RM_GetDiscoveryAttributes, name);
@@ -60,7 +62,7 @@ static std::optional<FoundPort> describePort(const HBA_NAME& name, _HOSTINFO& ho
     copyText(info.vpdPortNumber, values.text(VpdPortNumber));
     info.physicalPort = uint16_t(values.number(CnaHbaAttr559));
     info.pciFunction = uint16_t(values.number(PciFunctionNumber));
-    info.functionFlags = functionFlags(values);
+    info.functionFlags = convertToFunctionFlags(values);
     const auto model = values.find32(VpdModelName);
     port.adapterName = (model ? adapterTypeName(*model) : std::nullopt).value_or("Unknown");
     return port;
@@ -68,15 +70,15 @@ static std::optional<FoundPort> describePort(const HBA_NAME& name, _HOSTINFO& ho
 
 void GetHostInfo(_HOSTINFO& host)
 {
-    constexpr uint32_t USUAL_PORTS = 256;
-    const ListReply<RM_NodeAddrList, HBA_NAME> names(USUAL_PORTS,
+    constexpr uint32_t INITIAL_CAPACITY = 256;
+    const ListReply<RM_NodeAddrList, HBA_NAME> names(INITIAL_CAPACITY,
                                                      [&](auto* list) { return RM_GetAllNodeAddr(host.address, list); });
     if (names.status() != RM_STATUS_OK)
         return;
     host.hostName = host.listedName;
     host.reportedPortCount = names.entries().size();
     for (const HBA_NAME& port : names)
-        if (auto found = describePort(port, host))
+        if (auto found = readFoundPort(port, host))
             host.foundPorts.push_back(std::move(*found));
 }
 
@@ -89,21 +91,22 @@ static void addListedHost(Record& site, const HostLine& line, bool isCimHost)
     host.isCimHost = isCimHost;
 }
 
-static Lines linesOf(const char* fileName)
+// Reads a file of the install directory.
+static Lines readInstalledFile(const char* fileName)
 {
     Lines lines;
-    // Before RM_InitLib nobody knows where it lies.
-    if (const std::string directory = installDirectory(); directory.starts_with('/'))
+    // The install directory is unknown before RM_InitLib() has been called.
+    if (const std::string directory = getInstallDirectory(); directory.starts_with('/'))
         readLines((directory + fileName).c_str(), lines);
     return lines;
 }
 
 static void addListedHosts(Record& site)
 {
-    for (const std::string& line : linesOf(HOST_LIST_FILE_NAME))
+    for (const std::string& line : readInstalledFile(HOST_LIST_FILE_NAME))
         if (const auto host = ParseHostNameAndIP(line))
             addListedHost(site, *host, false);
-    for (const std::string& line : linesOf(CIM_HOSTS_FILE_NAME)) {
+    for (const std::string& line : readInstalledFile(CIM_HOSTS_FILE_NAME)) {
         const auto credentials = NewParseCimHostEntry(line);
         const auto host = credentials ? ParseCIMHostNameAndIP(line) : std::nullopt;
         if (!host)
@@ -113,24 +116,26 @@ static void addListedHosts(Record& site)
     }
 }
 
-// All at once, since a silent one takes its time.
-static void askListedHosts(const Record& site)
+// Reads the ports of all hosts in parallel, because a host that does not reply delays its thread until a timeout.
+static void readPortsOfListedHosts(const Record& site)
 {
     CHbaList hosts;
     for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts))
-        if (SetProxyAddress(host))  // in the order of the lines: an address keeps the port with which it was first met
+        // This must happen in the order of the lines: if an address is listed with several ports, the first is used.
+        if (SetProxyAddress(host))
             hosts.AddEntry(&host);
     ProcessAllHosts(hosts, GetHostInfo);
 }
 
-// A host goes when one before it has answered under its name; without a name, when one before it has its address.
-static void dropRepeatedHosts(Record& site)
+// Removes each host with the same name as an earlier host, if the earlier host has replied. Hosts without a name are
+// removed if an earlier host has the same address and port.
+static void removeRepeatedHosts(Record& site)
 {
     std::vector<const _HOSTINFO*> kept;
     site.removeIf<_HOSTINFO>(List::hosts, [&](const _HOSTINFO& host) {
-        const bool isRepeated = std::ranges::any_of(kept, [&](const _HOSTINFO* known) {
-            return host.listedName.empty() ? known->ipAddress == host.ipAddress && known->portText == host.portText
-                                           : known->hostName == host.listedName;
+        const bool isRepeated = std::ranges::any_of(kept, [&](const _HOSTINFO* earlier) {
+            return host.listedName.empty() ? earlier->ipAddress == host.ipAddress && earlier->portText == host.portText
+                                           : earlier->hostName == host.listedName;
         });
         if (!isRepeated)
             kept.push_back(&host);
@@ -138,15 +143,17 @@ static void dropRepeatedHosts(Record& site)
     });
 }
 
-// ---- This host, and the adapter ports that its own see
+// ---- Ports of the local host, and the adapter ports that they have discovered
 
+// Returns the board numbers of all local ports.
 static std::vector<uint32_t> listBoards()
 {
-    constexpr uint32_t NO_BOARD = ~0u, USUAL = 512, MOST = 0x10000;
-    uint32_t count = USUAL;
-    std::vector<uint32_t> boards(count, NO_BOARD);  // fewer may be written than are counted
+    constexpr uint32_t NO_BOARD = ~0u, INITIAL_CAPACITY = 512, MAX_BOARDS = 0x10000;
+    uint32_t count = INITIAL_CAPACITY;
+    // The call can write fewer boards than it counts. The other entries keep the value NO_BOARD.
+    std::vector<uint32_t> boards(count, NO_BOARD);
     RM_STATUS status = RM_GetAllLocalHBAInstances(&count, boards.data());
-    if (status == RM_STATUS_ERROR_MORE_DATA && count <= MOST) {
+    if (status == RM_STATUS_ERROR_MORE_DATA && count <= MAX_BOARDS) {
         boards.assign(count, NO_BOARD);
         status = RM_GetAllLocalHBAInstances(&count, boards.data());
     }
@@ -155,14 +162,16 @@ static std::vector<uint32_t> listBoards()
     return boards;
 }
 
-static void addLocalPort(Record& site, const HBA_info_v3& info, std::set<HBA_NAME>& seen)
+// Adds the port to the host with the name in info, and adds this host if it is new. Ignores ports that it has seen
+// before.
+static void addPortToItsHost(Record& site, const HBA_info_v3& info, std::set<HBA_NAME>& seen)
 {
     if (isDuplicateEntryInWWPNList(info.wwpn, seen))
         return;
     const std::string name = Value(info.hostName, sizeof info.hostName).text();
-    // A listed host without a name is none that a port could tell of.
-    _HOSTINFO* host = findHost(site, [&](const _HOSTINFO& known) {
-        return known.hostName == name && (!name.empty() || known.ipAddress.empty());
+    // Listed hosts without a name have an address. A port without a host name does not belong to them.
+    _HOSTINFO* host = findHost(site, [&](const _HOSTINFO& candidate) {
+        return candidate.hostName == name && (!name.empty() || candidate.ipAddress.empty());
     });
     if (!host) {
         host = &site.add<_HOSTINFO>(List::hosts);
@@ -171,8 +180,9 @@ static void addLocalPort(Record& site, const HBA_info_v3& info, std::set<HBA_NAM
     host->foundPorts.push_back({info});
 }
 
-// Returns the number of its ports, and of all that these have discovered.
-static size_t addLocalPorts(Record& site)
+// Adds the local ports, and the adapter ports that they have discovered on other hosts. Returns the number of local
+// ports plus the number of all ports that they have discovered.
+static size_t addLocalAndDiscoveredPorts(Record& site)
 {
     const std::vector<uint32_t> boards = listBoards();
     const uint32_t count = uint32_t(boards.size());
@@ -184,12 +194,12 @@ static size_t addLocalPorts(Record& site)
         HBA_info_v3 info{};
         if (RM_GetLocalHBAInfoV3(&port, &info) != RM_STATUS_OK)
             continue;
-        addLocalPort(site, info, seen);
+        addPortToItsHost(site, info, seen);
         ports += port.discoveredPorts;
-        for (RM_DiscoveredPort other{.adapterIndex = board, .word2 = count}; other.portIndex < port.discoveredPorts;
-             ++other.portIndex)
-            if (info = {}; RM_GetDiscoveredAdapterInfoV3(&other, &info) == RM_STATUS_OK)
-                addLocalPort(site, info, seen);
+        for (RM_DiscoveredPort discovered{.adapterIndex = board, .word2 = count};
+             discovered.portIndex < port.discoveredPorts; ++discovered.portIndex)
+            if (info = {}; RM_GetDiscoveredAdapterInfoV3(&discovered, &info) == RM_STATUS_OK)
+                addPortToItsHost(site, info, seen);
     }
     return ports;
 }
@@ -199,9 +209,9 @@ size_t GetHostList(Record& site)
     gPortCount.Init();
     reportTrace("GetHostList():");
     addListedHosts(site);
-    askListedHosts(site);
-    dropRepeatedHosts(site);
-    size_t ports = addLocalPorts(site);
+    readPortsOfListedHosts(site);
+    removeRepeatedHosts(site);
+    size_t ports = addLocalAndDiscoveredPorts(site);
     CHbaList hosts;
     for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts)) {
         ports += host.reportedPortCount;

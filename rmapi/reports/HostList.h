@@ -1,15 +1,18 @@
-// The search for hosts and their ports.
+// Finds the hosts of a report and their ports.
 #pragma once
 
 #include "rmapi/reports/records/Model.h"
 
 namespace report {
 
-// Gives the site its hosts, with all that they tell: those of the host list, those with a CIM server, then those that
-// the ports of this host tell of. Returns their number.
+// Adds all hosts to the site, and reads all their data. The order is:
+// 1. the hosts of the host list
+// 2. the hosts with a CIM server
+// 3. the local host, and other hosts with adapters that local ports have discovered
+// Returns the number of hosts.
 size_t GetHostList(Record& site);
 
-// Asks a host of the host files for its ports. Only a host that answers gets the name of its line.
+// Reads the ports of a host that is listed in a host file. The host gets the name from its line only if it replies.
 void GetHostInfo(_HOSTINFO& host);
 
 }  // namespace report

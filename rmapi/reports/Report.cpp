@@ -21,9 +21,10 @@ try {
 
 RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format)
 {
-    // The counter and the log are the process's. A report may take long, so no fork waits for it.
-    static constinit ProcessWide<std::mutex, AfterFork::Recreate> oneAtATime;
-    const std::lock_guard lock(oneAtATime.get());
+    // All reports of a process share the port counter and the log, so only one report is written at a time. A report
+    // can take long. Therefore a fork does not wait for the mutex; the child gets a new one.
+    static constinit ProcessWide<std::mutex, AfterFork::Recreate> reportMutex;
+    const std::lock_guard lock(reportMutex.get());
     const RM_STATUS status = writeReport(fileName, format);
     gPortCount.Init();
     return status;

@@ -1,9 +1,11 @@
-// A report of all known hosts and their adapters.
+// Writes a report about all known hosts and their adapters.
 #pragma once
 
 #include "RmTypes.h"
 
-// Without a file name it goes to standard output. format: 1 XML, else CSV. Statuses as of RM_GenerateSANReport.
+// Writes a report to a file, or to standard output if fileName is null. The report is an XML document if format is 1,
+// else a CSV document. Returns the same statuses as RM_GenerateSANReport().
 RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format);
-// The low byte of the number of ports that are still to be asked. From any thread.
+// Writes the number of ports that the running report still has to read to count, but only the low byte of this number.
+// Any thread can call this function while another thread writes a report. Returns RM_STATUS_OK.
 RM_STATUS GetHostCount(uint8_t* count);

@@ -2,17 +2,17 @@
 
 namespace report {
 
-void forEachRecord(const Record& from, std::span<const List> path, Condition condition,
+void forEachRecord(const Record& start, std::span<const List> path, Condition condition,
                    const std::function<void(const Record&)>& visit)
 {
     if (!path.empty())
-        for (const Record& record : from.each(path.front()))
+        for (const Record& record : start.each(path.front()))
             forEachRecord(record, path.subspan(1), condition, visit);
-    else if (!condition || condition(from))
-        visit(from);
+    else if (!condition || condition(start))
+        visit(start);
 }
 
-static std::string_view nameOf(const Fields& fields, const Field& field, const Record& record, Document document)
+static std::string_view getCellName(const Fields& fields, const Field& field, const Record& record, Document document)
 {
     if (fields.name)
         return fields.name;
@@ -28,9 +28,11 @@ void forEachCell(View view, const Record& record, Document document,
         const bool isShown = !fields.condition || fields.condition(record);
         if (!isShown && (document == Document::xml || !fields.fallbackText))
             continue;
-        forEachRecord(record, {&fields.list, fields.list == List::none ? 0u : 1u}, nullptr, [&](const Record& holder) {
+        // The fields belong to this record, or to each child record of a list.
+        const std::span<const List> path(&fields.list, fields.list == List::none ? 0u : 1u);
+        forEachRecord(record, path, nullptr, [&](const Record& holder) {
             for (const Field& field : fields.fields)
-                visit(nameOf(fields, field, holder, document),
+                visit(getCellName(fields, field, holder, document),
                       isShown ? std::string_view(holder.get(field)) : fields.fallbackText);
         });
     }

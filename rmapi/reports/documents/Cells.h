@@ -1,4 +1,4 @@
-// What both documents do with views and records.
+// Functions that the CSV and XML documents share: they find the records of a document, and the cells of these records.
 #pragma once
 
 #include <functional>
@@ -9,14 +9,16 @@ namespace report {
 
 enum class Document { csv, xml };
 
-// The lists that lead from a record down to others, such as {fcPorts, targets, luns}. Without any it is itself.
+// The lists that lead from a record to other records below it, such as {fcPorts, targets, luns}. An empty path leads to
+// the record itself.
 using RecordPath = std::initializer_list<List>;
 
-// In the order of the tree, those that meet the condition, if there is one.
-void forEachRecord(const Record& from, std::span<const List> path, Condition condition,
+// Calls visit() for all records to which the path leads from the start record. If condition is not null, skips the
+// records that do not meet it.
+void forEachRecord(const Record& start, std::span<const List> path, Condition condition,
                    const std::function<void(const Record&)>& visit);
 
-// The names and texts that the view has for the record.
+// Calls visit() for each cell or attribute that the view contains for this record, with its name and its text.
 void forEachCell(View view, const Record& record, Document document,
                  const std::function<void(std::string_view name, std::string_view text)>& visit);
 

@@ -7,13 +7,16 @@ namespace report {
 void SetFabricNameCSV(const Record& port, Counts& host, Counts& site)
 {
     const std::string& name = port.get({FC_PORT, "FabricName"});
-    if (name.empty() || name == NA)  // the first: the port did not answer
+    // The name is empty if the attributes of the port could not be read, and NA if the port is not connected to a
+    // fabric.
+    if (name.empty() || name == NA)
         return;
     host.fabrics.insert(name);
     site.fabrics.insert(name);
 }
 
-static void countAdapter(const Record& adapter, Document document, Counts& host, Counts& site)
+// Adds everything on an adapter to the counts, but not the adapter itself.
+static void addPartsOfAdapter(const Record& adapter, Document document, Counts& host, Counts& site)
 {
     for (const Record& port : adapter.each(List::fcPorts)) {
         SetFabricNameCSV(port, host, site);
@@ -33,15 +36,15 @@ static void countAdapter(const Record& adapter, Document document, Counts& host,
             site.iscsiTargets += hba.count(List::targets);
 }
 
-// An adapter with both FCoE and iSCSI functions has two records, and counts once.
-static size_t numberOfAdapters(const Record& host)
+// An adapter with both FCoE and iSCSI functions has two records with the same serial number. It counts only once.
+static size_t countAdapters(const Record& host)
 {
-    sNameList withStorage;
+    sNameList serialNumbers;
     size_t number = 0;
     for (const sAdapter& adapter : host.each<sAdapter>(List::adapters)) {
         const std::string& serialNumber = adapter.get({ADAPTER, "SerialNumber"});
-        const bool mayRecur = (adapter.fcoeAdapter || adapter.iscsiAdapter) && serialNumber != NA;
-        number += !mayRecur || withStorage.insert(serialNumber).second;
+        const bool canHaveTwoRecords = (adapter.fcoeAdapter || adapter.iscsiAdapter) && serialNumber != NA;
+        number += !canHaveTwoRecords || serialNumbers.insert(serialNumber).second;
     }
     return number;
 }
@@ -51,11 +54,11 @@ static void setNumber(Record& record, const Fields& field, size_t number)
     record.set(field, std::to_string(number));
 }
 
-static void summarizeHost(_HOSTINFO& host, Document document, Counts& site)
+static void fillSummaryFieldsOfHost(_HOSTINFO& host, Document document, Counts& site)
 {
-    Counts counts{.adapters = numberOfAdapters(host)};
+    Counts counts{.adapters = countAdapters(host)};
     for (const Record& adapter : host.each(List::adapters))
-        countAdapter(adapter, document, counts, site);
+        addPartsOfAdapter(adapter, document, counts, site);
     site.adapters += counts.adapters;
     site.ports += counts.ports;
 
@@ -74,7 +77,7 @@ void fillSummaryFields(Record& site, Document document)
 {
     Counts counts;
     for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts))
-        summarizeHost(host, document, counts);
+        fillSummaryFieldsOfHost(host, document, counts);
     setNumber(site, {SITE, "NumberOfHosts"}, site.count(List::hosts));
     setNumber(site, {SITE, "NumberOfFabrics"}, counts.fabrics.size());
     setNumber(site, {SITE, "NumberOfAdapters"}, counts.adapters);

@@ -1,4 +1,4 @@
-// The sections of the CSV document for iSCSI ports and NIC functions.
+// Defines the sections of the CSV document for converged adapters: iSCSI ports, NIC functions, channels and profiles.
 #include "rmapi/reports/documents/CsvSections.h"
 #include "rmapi/reports/documents/Documents.h"
 #include "rmapi/reports/subjects/IscsiPorts.h"
@@ -9,8 +9,8 @@ namespace report {
 
 using enum List;
 
-// Of the NIC functions on a storage port the first stands for all.
-static bool isOfFirstFunction(const Record& record)
+// The sections show only the first of the NIC functions on a storage port.
+static bool isOfFirstNicFunction(const Record& record)
 {
     return record.enclosing<CNA_NICONLY>().isFirst();
 }
@@ -88,7 +88,7 @@ constexpr CsvSection SECTIONS[] = {
     {"PCIRegisters",
      {},
      {FillPortDiagnosticsCSVHeaderAndData.withPath(ISCSI_PCI), FillPortDiagnosticsCSVHeaderAndData.withPath(NIC_PCI),
-      FillPortDiagnosticsCSVHeaderAndData.withPath(FCOE_NIC_PCI, isOfFirstFunction)}},
+      FillPortDiagnosticsCSVHeaderAndData.withPath(FCOE_NIC_PCI, isOfFirstNicFunction)}},
     {"NIC",
      FillNICAttribCSVHeader,
      {FillNICAttribCSVData.withPath(ISCSI_NICS, isFirst), FillNICAttribCSVData,

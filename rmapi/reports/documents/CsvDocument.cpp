@@ -1,4 +1,4 @@
-// The CSV document, but for the sections of converged adapters.
+// Creates the CSV document. CsvConverged.cpp defines the sections for converged adapters.
 #include "rmapi/reports/HostList.h"
 #include "rmapi/reports/documents/Counts.h"
 #include "rmapi/reports/documents/CsvSections.h"
@@ -14,17 +14,18 @@ namespace report {
 
 using enum List;
 
-// Behind the row of a port with the FCoE chip: its priority groups side by side, and its FIP settings.
+// Adds the rows that follow the row of a port with an FCoE chip. They contain the settings of the priority groups, with
+// a column for each group, and the FIP settings.
 static void addChipRows(CParentRow& section, const Record& chip)
 {
-    static constexpr std::pair<const char*, Fields> OF_GROUPS[] = {
+    static constexpr std::pair<const char*, Fields> GROUP_SETTINGS[] = {
         {"permanent-membership-current", MEMBERSHIP_CURRENT},
         {"permanent-membership-config", MEMBERSHIP_CONFIG},
         {"Bandwidth-percent-current", BANDWIDTH_CURRENT},
         {"Bandwidth-percent-config", BANDWIDTH_CONFIG},
     };
     addCells(section, {Fields(LABELLED).ofEach(groups)}, chip, Show::names, "group-0");
-    for (const auto& [title, field] : OF_GROUPS) {
+    for (const auto& [title, field] : GROUP_SETTINGS) {
         CCSVWriter::CreateChildRow(section, title);
         addCells(section, {field.ofEach(groups)}, chip, Show::texts);
     }

@@ -44,9 +44,9 @@ CParentRow& addSection(CParentRow& root, const CsvSection& section, const Record
     CParentRow& parent = CCSVWriter::CreateParentRow(root, section.title);
     if (section.header.firstCell)
         addHeader(parent, section.header);
-    forEachRecord(site, section.scope, nullptr, [&](const Record& start) {
+    forEachRecord(site, section.scope, nullptr, [&](const Record& scopeRecord) {
         for (const CsvRows& rows : section.rows)
-            forEachRecord(start, rows.path, rows.condition,
+            forEachRecord(scopeRecord, rows.path, rows.condition,
                           [&](const Record& record) { addRows(parent, rows, record); });
     });
     return parent;

@@ -1,4 +1,4 @@
-// A section of the CSV document as data: its title, its header row, and the rows that each adapter gives it.
+// Describes a section of the CSV document as data: its title, its header row, and the rows for each adapter.
 #pragma once
 
 #include "rmapi/reports/documents/Cells.h"
@@ -11,27 +11,28 @@
 
 namespace report {
 
-using Views = std::initializer_list<View>;  // one behind the other
+using Views = std::initializer_list<View>;  // the cells of a row, in this order
 
-// All titles of the views, whatever their conditions say.
+// A header row. It contains the titles of all fields, also of those whose condition is not met.
 struct CsvHeader {
-    const char* firstCell = nullptr;  // none: the section has no header of its own
+    const char* firstCell = nullptr;  // null if the section has no header row
     Views views = {};
 };
 
-// A row for each record of the path that meets the condition. It begins with the name of the host.
+// Adds a row for each record to which the path leads, if the record meets the condition. The first cell contains the
+// name of the host.
 struct CsvRows {
     RecordPath path;
     Views views;
     Condition condition = nullptr;
-    bool hasHeaderPerRow = false;                                       // each row has a header before it
-    void (*addMoreRows)(CParentRow& section, const Record&) = nullptr;  // further rows behind each
+    bool hasHeaderPerRow = false;                                       // each row has its own header row
+    void (*addMoreRows)(CParentRow& section, const Record&) = nullptr;  // adds more rows after each row
 
-    // The same for other records.
-    constexpr CsvRows withPath(RecordPath records) const { return withPath(records, condition); }
-    constexpr CsvRows withPath(RecordPath records, Condition holds) const
+    // Return the same rows for other records.
+    constexpr CsvRows withPath(RecordPath newPath) const { return withPath(newPath, condition); }
+    constexpr CsvRows withPath(RecordPath newPath, Condition newCondition) const
     {
-        return {records, views, holds, hasHeaderPerRow, addMoreRows};
+        return {newPath, views, newCondition, hasHeaderPerRow, addMoreRows};
     }
 };
 
@@ -41,16 +42,19 @@ struct CsvSection {
     const char* title;
     CsvHeader header;
     std::initializer_list<CsvRows> rows;
-    RecordPath scope = EACH_ADAPTER;  // where the paths of the rows begin
+    RecordPath scope = EACH_ADAPTER;  // leads from the site to the records where the paths of the rows start
 };
 
+// Adds a section with its header and all its rows. Returns the row with the title, to which the caller can add more
+// rows.
 CParentRow& addSection(CParentRow& root, const CsvSection& section, const Record& site);
 void addHeader(CParentRow& section, const CsvHeader& header);
-// One row of the names or of the texts of a view; without cells it has the first one given.
+// Adds a row with the names or with the texts of a view. If the view has no cells for this record, the row has a single
+// cell with the fallback text.
 enum class Show { names, texts };
 void addCells(CParentRow& section, View view, const Record& record, Show show, std::string_view fallback = "");
 
-// ---- What the sections of Fibre Channel ports and those of converged adapters share
+// ---- Definitions for the sections of both Fibre Channel and converged adapters
 
 inline constexpr CsvHeader FillTranceiverDataHeader = {"HostName", {TrancvrHeader}};
 inline constexpr CsvRows FillTranceiverDataCSV = {
@@ -71,7 +75,7 @@ inline constexpr CsvRows FillCEEFeature = {{List::fcPorts, List::cnaCeeInfo}, {C
 inline constexpr CsvHeader FillQEVDataCSVHeader = {"Host", {QEVListCSVHeader}};
 inline constexpr CsvRows FillQEVCSVData = {{List::qevList}, {QEVListCSVHeader}, isFcoe};
 
-// ---- Headers that no section has yet
+// ---- Headers that no section uses
 
 inline constexpr CsvHeader FillKeyMgrClientHeader = {"HostName", {KeyMgrClientHeader}};
 inline constexpr CsvHeader FillCipherHeader = {"HostName", {CipherHeader}};

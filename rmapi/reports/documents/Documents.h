@@ -1,4 +1,4 @@
-// The two documents of a report. Each has the site gathered, and writes it; without a file name to standard output.
+// Creates the CSV and the XML document of a report.
 #pragma once
 
 #include "rmapi/reports/records/Model.h"
@@ -6,11 +6,15 @@
 
 namespace report {
 
-// 200 when the file does not open, 179 when it cannot be written.
+// These functions read the data of all hosts, and write a CSV document (CreateAllCSVs) or an XML document
+// (CreateAllNodes). The document goes to standard output if fileName is null. They return
+// - RM_STATUS_OK if the document has been written
+// - RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be opened
+// - RM_STATUS_ERROR_WRITING_FILE if the document could not be written completely
 RM_STATUS CreateAllCSVs(const char* fileName);
 RM_STATUS CreateAllNodes(const char* fileName);
 
-// The sections of converged adapters.
+// Adds the sections for converged adapters to the CSV document.
 void AppendJXAdapterInfoToCSV(const Record& site, CParentRow& root);
 
 }  // namespace report

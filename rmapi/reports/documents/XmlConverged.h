@@ -1,4 +1,4 @@
-// The elements of the XML document for iSCSI ports, NIC ports, channels and profiles.
+// Defines the elements of the XML document for iSCSI ports, NIC ports, channels and profiles.
 #pragma once
 
 #include "rmapi/reports/documents/XmlElements.h"
@@ -8,7 +8,7 @@
 
 namespace report {
 
-// ---- Of the adapter
+// ---- Adapters
 
 inline constexpr XmlElement FillMorvProfileManagementXML = {
     IN_PARENT,
@@ -75,7 +75,7 @@ inline constexpr XmlElement FilliScsiPortAttribXML = {
      {"PortStatus", {{ISCSI_PORT, "MAXPortSpeed", "LinkStatus"}}},
      {"iScsiQos", {ISCSI_QOS}}}};
 
-// A port has a 10GBASE-T interface, of which its first NIC function tells, or a transceiver.
+// A port has either a transceiver or a 10GBASE-T interface. Its first NIC function shows which of them.
 inline bool hasTransceiver(const Record& port)
 {
     const Record* function = port.first(List::nicFunctions);

@@ -1,4 +1,4 @@
-// The XML document: hosts, adapters and Fibre Channel ports.
+// Creates the XML document, and defines its elements for hosts, adapters and Fibre Channel ports.
 #include "rmapi/reports/HostList.h"
 #include "rmapi/reports/documents/Counts.h"
 #include "rmapi/reports/documents/Documents.h"
@@ -80,7 +80,8 @@ constexpr XmlElement FC_PORT_ELEMENT = {
 
 // ---- Adapters and hosts
 
-static bool hasNicSide(const Record& adapter)
+// Converged adapters and Quostin adapters have NIC functions.
+static bool hasNicFunctions(const Record& adapter)
 {
     return isJX(adapter) || isQuostin(adapter);
 }
@@ -89,12 +90,12 @@ constexpr XmlElement FillQuostinFirmwareXML = {"NICFirmware", {NIC_FIRMWARE, opt
 
 constexpr XmlElement ADAPTER_ELEMENT = {
     "Adapter",
-    {adapterName.as("Name"), Fields(ADAPTER, "NumberofPersonalities", "NCSIVersion").when(hasNicSide)},
+    {adapterName.as("Name"), Fields(ADAPTER, "NumberofPersonalities", "NCSIVersion").when(hasNicFunctions)},
     {{"BootCodeVersion",
-      {Fields(ADAPTER, "FCoEUniversalVersion", "PCIExpressBusWidth").when(hasNicSide),
-       Fields(ADAPTER, "VNTagState").when(both<hasNicSide, isBrondel>)}},
+      {Fields(ADAPTER, "FCoEUniversalVersion", "PCIExpressBusWidth").when(hasNicFunctions),
+       Fields(ADAPTER, "VNTagState").when(areBoth<hasNicFunctions, isBrondel>)}},
      {"AdapterInformation", {{ADAPTER, "Manufacturer", "QEVEnabled"}}},
-     {"ProfileManagement", {}, {FillMorvProfileManagementXML}, {}, both<hasNicSide, hasProfiles>},
+     {"ProfileManagement", {}, {FillMorvProfileManagementXML}, {}, areBoth<hasNicFunctions, hasProfiles>},
      FillQEVDetailsXML,
      GenerateiScsiPortDetailsXML,
      FillFirmwareXML.when(isNicOnly),
@@ -121,9 +122,10 @@ constexpr XmlElement SITE_ELEMENTS = {
 
 // ---- The document
 
-static void addElements(CNode& parent, const XmlElement& element, const Record& from)
+// Adds an element and its children to the parent, once for each record to which the path of the element leads.
+static void addElements(CNode& parent, const XmlElement& element, const Record& start)
 {
-    forEachRecord(from, element.path, element.condition, [&](const Record& record) {
+    forEachRecord(start, element.path, element.condition, [&](const Record& record) {
         CNode& node = element.name ? CXMLWriter::CreateNode(element.name, parent) : parent;
         forEachCell(element.attributes, record, Document::xml, [&](std::string_view name, std::string_view text) {
             if (!name.empty())

@@ -1,4 +1,4 @@
-// An element of the XML document as data, and the elements that ports of all kinds share.
+// Describes the elements of the XML document as data, and defines the elements that all kinds of ports share.
 #pragma once
 
 #include "rmapi/reports/documents/Cells.h"
@@ -9,16 +9,16 @@
 
 namespace report {
 
-// There is one for each record of the path that meets the condition.
+// The document contains this element once for each record to which the path leads, if the record meets the condition.
 struct XmlElement {
-    const char* name;  // INSIDE: attributes and children go to the element around it
+    const char* name;  // IN_PARENT if the attributes and children belong to the parent element
     View attributes = {};
     std::initializer_list<XmlElement> children = {};
     RecordPath path = {};
     Condition condition = nullptr;
 
-    constexpr XmlElement named(const char* other) const { return {other, attributes, children, path, condition}; }
-    constexpr XmlElement when(Condition holds) const { return {name, attributes, children, path, holds}; }
+    constexpr XmlElement named(const char* newName) const { return {newName, attributes, children, path, condition}; }
+    constexpr XmlElement when(Condition newCondition) const { return {name, attributes, children, path, newCondition}; }
 };
 
 inline constexpr const char* IN_PARENT = nullptr;

@@ -16,7 +16,7 @@ namespace report {
 
 FILE* ReportLogFp;
 
-std::string installDirectory()
+std::string getInstallDirectory()
 {
     char directory[256] = "";
     RM_GetAppInstallDirA(directory, sizeof directory);
@@ -27,16 +27,20 @@ ReportLog::ReportLog()
 {
     constexpr char ReportLogFileName[] = "reporting.log";
     constexpr mode_t MODE = 0666;
+    constexpr bool FOLLOW_LAST_LINK = false;
     if (!tracing(TRACE_DETAIL))
         return;
-    // Members of the management groups may have put a link of either kind in its place.
-    const ResolvedPath place = resolvePath(installDirectory() + ReportLogFileName, false);
-    if (!place.directory || place.isBehindForeignLink)
+    // Members of the management groups can write to this folder. They could have replaced the log by a symbolic or hard
+    // link. So the old file is removed, and O_EXCL makes sure that the log is a new file.
+    const ResolvedPath path = resolvePath(getInstallDirectory() + ReportLogFileName, FOLLOW_LAST_LINK);
+    if (!path.directory || path.isBehindForeignLink)
         return;
-    unlinkat(place.directory.get(), place.name.c_str(), 0);
-    Descriptor file(openat(place.directory.get(), place.name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, MODE));
-    if (file && (ReportLogFp = fdopen(file.get(), "w+")))
-        file.release();
+    unlinkat(path.directory.get(), path.name.c_str(), 0);
+    Descriptor file(openat(path.directory.get(), path.name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, MODE));
+    if (file)
+        ReportLogFp = fdopen(file.get(), "w+");
+    if (ReportLogFp)
+        file.release();  // the stream now owns the descriptor
     LogMessage(ReportLogFp, "Report log ");
 }
 
@@ -53,24 +57,25 @@ bool SetProxyAddress(_HOSTINFO& host)
     if (host.ipAddress.empty())
         return true;
     const long long port = strtoll(host.portText.c_str(), nullptr, 0);
-    const auto describe = host.isCimHost ? RM_RemoteCimHostAddrV2 : RM_RemoteOOBHostAddrV2;
+    const auto makeAddress = host.isCimHost ? RM_RemoteCimHostAddrV2 : RM_RemoteOOBHostAddrV2;
     RM_IP_INFO info{};
-    if (port < 0 || port > UINT16_MAX || describe(host.ipAddress.c_str(), uint16_t(port), &info) != RM_STATUS_OK)
+    if (port < 0 || port > UINT16_MAX || makeAddress(host.ipAddress.c_str(), uint16_t(port), &info) != RM_STATUS_OK)
         return false;
     return RM_AddOOBAddressToLookupTable(&host.address, info) == RM_STATUS_OK;
 }
 
 RM_STATUS checkResponsive(const _HOSTINFO& host, const PortCall& portCall)
 {
-    constexpr int MOST_TIMEOUTS = 2;
-    if (std::ranges::count(host.timedOutCalls, portCall) >= MOST_TIMEOUTS)
+    constexpr int MAX_TIMEOUTS = 2;
+    if (std::ranges::count(host.timedOutCalls, portCall) >= MAX_TIMEOUTS)
         return RM_STATUS_ERROR_OOB_TIMEOUT;
     if (host.unresponsiveStatus == RM_STATUS_OK)
         return RM_STATUS_OK;
-    // This host may stand in its own list. Its ports are not asked through its agent.
+    // The local host can also be in the list of remote hosts. Calls for local ports do not use the agent, so they still
+    // work when the agent is silent.
     uint32_t isLocal = 0;
-    const bool isHere = RM_IsLocalHBA(portCall.port, &isLocal) == RM_STATUS_OK && isLocal;
-    return isHere ? RM_STATUS_OK : host.unresponsiveStatus;
+    const bool isLocalPort = RM_IsLocalHBA(portCall.port, &isLocal) == RM_STATUS_OK && isLocal;
+    return isLocalPort ? RM_STATUS_OK : host.unresponsiveStatus;
 }
 
 static bool isTimeout(RM_STATUS status)
@@ -79,12 +84,15 @@ static bool isTimeout(RM_STATUS status)
 }
 
 RM_STATUS updateResponsiveness(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
-                     std::chrono::steady_clock::time_point start)
+                               std::chrono::steady_clock::time_point start)
 {
-    // Not a failure that took as long: a slow target's may, and the rest of its port is still read.
+    // Only this status counts, and not another failure after the same time: a slow target can cause such a failure, and
+    // the same call can still succeed for the other targets of the port.
     if (status == RM_STATUS_ERROR_OOB_TIMEOUT)
         host.timedOutCalls.push_back(portCall);
-    if ((isTimeout(status) || mayBeTimeout(status, start)) && isTimeout(RM_QueryHBA(host.address, portCall.port)))
+    // After a timeout, a simple request shows whether the host still replies.
+    const bool needsCheck = isTimeout(status) || mayBeTimeout(status, start);
+    if (needsCheck && isTimeout(RM_QueryHBA(host.address, portCall.port)))
         host.unresponsiveStatus = isTimeout(status) ? status : RM_STATUS_ERROR_OOB_TIMEOUT;
     return status;
 }
@@ -99,7 +107,7 @@ std::optional<Value> AttributeReply::find(uint16_t tag) const
 
 bool hasFeature(_HOSTINFO& host, const HBA_NAME& port, uint32_t feature)
 {
-    return read<uint32_t>(host, RM_GetHBAFeature, port, feature) == 1u;
+    return readRecord<uint32_t>(host, RM_GetHBAFeature, port, feature) == 1u;
 }
 
 }  // namespace report

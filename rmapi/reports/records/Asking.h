@@ -1,4 +1,5 @@
-// The one way in which a report asks a host, and the log that tells of it.
+// Reads data from a host for a report, and writes the log of the report. All calls to hosts go through this file, so
+// that a silent host does not delay the report with each call.
 #pragma once
 
 #include <chrono>
@@ -12,7 +13,8 @@ namespace report {
 
 // ---- The log
 
-// "reporting.log" in the install directory, for as long as this lives, if details are traced.
+// Creates the log "reporting.log" in the install directory, and closes it when the object is destroyed. Does nothing if
+// the trace level does not include details.
 class ReportLog {
 public:
     ReportLog();
@@ -21,7 +23,7 @@ public:
     ReportLog& operator=(const ReportLog&) = delete;
 };
 
-extern FILE* ReportLogFp;
+extern FILE* ReportLogFp;  // null while there is no log
 
 #define reportTrace(...)                                           \
     do {                                                           \
@@ -29,34 +31,38 @@ extern FILE* ReportLogFp;
             LogMessage(ReportLogFp, printed(__VA_ARGS__).c_str()); \
     } while (0)
 
-std::string installDirectory();  // ends with "/"
+std::string getInstallDirectory();  // ends with "/"
 
 // ---- Calls
 
-// Makes the address of the host, once. False when its line has an address or a port that no host can have.
+// Sets host.address from the IP address and the port of the host's line. Returns false if one of them is not valid.
+// Hosts without an IP address need no address.
 bool SetProxyAddress(_HOSTINFO& host);
 
-// Why a call would only wait out its time: the host has fallen silent, or has left this call for this port unanswered
-// twice. Else RM_STATUS_OK.
+// Returns RM_STATUS_OK if the host is expected to reply to the call. Returns the status of a timeout if the host has
+// stopped replying, or if the same call for the same port has already timed out twice.
 RM_STATUS checkResponsive(const _HOSTINFO& host, const PortCall& portCall);
-// After a call that timed out the host gets one more chance to show that it is there.
+// Must be called after each call, with its status and the time when it started. If the call may have timed out, checks
+// whether the host still replies to a simple request. Returns the given status.
 RM_STATUS updateResponsiveness(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
-                     std::chrono::steady_clock::time_point start);
+                               std::chrono::steady_clock::time_point start);
 
-// call(address, port, arguments...), unless there is no answer to expect.
+// Runs call(address, port, arguments...) and returns its status. If checkResponsive() returns a failure, returns this
+// failure without calling the host.
 template <typename Call, typename... Arguments>
 RM_STATUS callHost(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
 {
     const PortCall portCall{reinterpret_cast<void (*)()>(call), port};
-    if (const RM_STATUS silence = checkResponsive(host, portCall))
-        return silence;
+    if (const RM_STATUS timeoutStatus = checkResponsive(host, portCall))
+        return timeoutStatus;
     const auto start = std::chrono::steady_clock::now();
     return updateResponsiveness(host, portCall, call(host.address, port, arguments...), start);
 }
 
-// The same for a call whose last argument is the record that it fills. Nothing when it fails.
+// Like callHost(), for a call whose last argument is a pointer to the record that it fills. Returns the record, or
+// nothing if the call fails.
 template <typename Struct, typename Call, typename... Arguments>
-std::optional<Struct> read(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
+std::optional<Struct> readRecord(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
 {
     Struct record{};
     if (callHost(host, call, port, arguments..., &record) != RM_STATUS_OK)
@@ -64,13 +70,15 @@ std::optional<Struct> read(_HOSTINFO& host, Call call, const HBA_NAME& port, Arg
     return record;
 }
 
-// What a call lists; no entries when it fails.
+// Reads a list from a host. The list is empty if the call fails.
 template <typename Head, typename Entry = std::remove_extent_t<decltype(Head::entries)>>
 class ListReply {
 public:
-    // call(list) is made once more when it tells that it needs more room.
+    // Runs call(list). If the list is too small, enlarges the list and runs the call a second time. Some calls report a
+    // list that is too small with a status of their own: otherTooSmallStatus.
     template <typename Call>
-    ListReply(uint32_t capacity, const Call& call, RM_STATUS otherTooSmallStatus = RM_STATUS_ERROR_MORE_DATA) : m_list(capacity)
+    ListReply(uint32_t capacity, const Call& call, RM_STATUS otherTooSmallStatus = RM_STATUS_ERROR_MORE_DATA)
+        : m_list(capacity)
     {
         m_status = call(head());
         if (!isBufferTooSmall(m_status) && m_status != otherTooSmallStatus)
@@ -80,7 +88,7 @@ public:
         m_list.Allocate(m_list.GetCount());
         m_status = call(head());
     }
-    // For a call whose last argument is the list.
+    // Like the other constructor, for a call to callHost() whose last argument is the list.
     template <typename Call, typename... Arguments>
     ListReply(uint32_t capacity, _HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
         : ListReply(capacity, [&](Head* list) { return callHost(host, call, port, arguments..., list); })
@@ -109,7 +117,7 @@ private:
     RM_STATUS m_status;
 };
 
-// The attributes that a call reads.
+// Reads an attribute block from a host.
 class AttributeReply {
 public:
     template <typename Call, typename... Arguments>
@@ -121,7 +129,7 @@ public:
 
     RM_STATUS status() const { return m_status; }
     explicit operator bool() const { return m_status == RM_STATUS_OK; }
-    // For the attributes of adapters: one that stopped because it is too hot has them all the same.
+    // Use this for the attributes of adapters: an adapter that has stopped because it is too hot still reports them.
     bool hasAdapterAttributes() const { return *this || m_status == RM_STATUS_ERROR_HBA_OVERHEAT; }
 
     operator AttributeReader() const { return {m_bytes, m_size}; }

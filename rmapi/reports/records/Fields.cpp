@@ -4,11 +4,11 @@ namespace report {
 
 Text Format::operator()(Value value) const
 {
-    if (write)
-        return write(value);
+    if (function)
+        return function(value);
     const int32_t number = int32_t(value.number() & mask);
-    const NamedNumber* word = std::ranges::find(namedNumbers, number, &NamedNumber::number);
-    return word != namedNumbers.end() ? word->text : printed(pattern, number);
+    const NamedNumber* named = std::ranges::find(namedNumbers, number, &NamedNumber::number);
+    return named != namedNumbers.end() ? named->text : printed(pattern, number);
 }
 
 Text asText(Value value)
@@ -40,8 +40,9 @@ Text asBitNumbers(Value value)
 
 Text asCounter(Value value)
 {
+    constexpr long long NOT_APPLICABLE = -1, UNAVAILABLE = -2;
     const long long count = value.signedNumber();
-    return count == -1 ? NA : count == -2 ? NOT_AVAILABLE : std::to_string(count);
+    return count == NOT_APPLICABLE ? NA : count == UNAVAILABLE ? NOT_AVAILABLE : std::to_string(count);
 }
 
 }  // namespace report

@@ -1,10 +1,11 @@
-// What a report knows of a thing is a table of fields: where each value comes from, how it is written and what the two
-// documents call it. A view puts fields of several tables into the order of a row or an element.
+// Describes the contents of a report as data. There is a table of fields for each kind of object, such as a port. A
+// field says where its value comes from, how the value is formatted, and which title it has in the CSV and XML
+// documents. A view lists the fields of a row or an element in their order. The fields can come from several tables.
 //
 //     inline constexpr Field sVMEntry[] = {{"VMMemory", MEMBER(RM_VM_INFO, memory), DECIMAL}, ...};
 //     inline constexpr View VMHeader = {adapterName, portWwn, sVMEntry};
 //
-// A field is known by its address, so tables that several files use are "inline".
+// Records identify a field by its address. Therefore a table must be "inline" if several files use it.
 #pragma once
 
 #include <algorithm>
@@ -17,7 +18,7 @@
 
 namespace report {
 
-// The bytes of one attribute or member. There may be fewer than its kind has.
+// The bytes of an attribute or of a member of a record. If there are fewer bytes than a number needs, the others are 0.
 class Value {
 public:
     Value(const void* bytes, size_t size) : m_bytes(static_cast<const uint8_t*>(bytes), size) {}
@@ -40,28 +41,31 @@ private:
 
 // ---- Formats
 
-using Text = std::optional<std::string>;  // nothing: the field stays as it is
+using Text = std::optional<std::string>;  // if it has no value, the field keeps its text
 
 struct NamedNumber {
     int32_t number;
     const char* text;
 };
 
-// The word for the number, else the number in the pattern, which may be a plain text. Or a function.
+// Converts a value to text. If there is a function, it does the whole conversion. Otherwise a number in namedNumbers
+// gets its text, and every other number is formatted with the pattern, like printf(). A pattern without "%" is used as
+// it is.
 struct Format {
     const char* pattern = "";
     std::initializer_list<NamedNumber> namedNumbers = {};
     uint32_t mask = ~0u;
-    Text (*write)(Value) = nullptr;
+    Text (*function)(Value) = nullptr;
 
     Text operator()(Value value) const;
 };
 
-constexpr Format custom(Text (*write)(Value))
+constexpr Format custom(Text (*function)(Value))
 {
-    return {.write = write};
+    return {.function = function};
 }
 
+// Returns a format that uses only the bits of the mask.
 constexpr Format masked(Format format, uint32_t mask)
 {
     format.mask = mask;
@@ -70,10 +74,10 @@ constexpr Format masked(Format format, uint32_t mask)
 
 Text asText(Value value);
 Text asWwn(Value value);
-Text asIpAddress(Value value);  // of an RM_IP_INFO
+Text asIpAddress(Value value);  // the value is an RM_IP_INFO
 Text asSpeeds(Value value);
 Text asBitNumbers(Value value);
-Text asCounter(Value value);  // of 64 bits
+Text asCounter(Value value);  // the value has 64 bits
 
 inline constexpr Format TEXT = custom(asText), WWN = custom(asWwn), IP_ADDRESS = custom(asIpAddress), DECIMAL = {"%d"};
 inline constexpr Format DECIMAL_IF_KNOWN = {"%d", {{-1, NOT_AVAILABLE}}};
@@ -85,7 +89,8 @@ inline constexpr Format YES_UPPER = {"YES", {{0, "NO"}}};
 
 // ---- Fields
 
-// An attribute, a member of a record of the API, or nothing: then code sets the field.
+// Says where the value of a field comes from: an attribute, or a member of a record that an API function fills. A field
+// without a source is set by other code.
 struct Source {
     constexpr Source() = default;
     constexpr Source(RM_AttributeTag first, RM_AttributeTag fallback = {}) : tag(first), fallbackTag(fallback) {}
@@ -95,15 +100,16 @@ struct Source {
     size_t offset = 0, size = 0;
 };
 
+// The source is a member of a record, or the whole record.
 #define MEMBER(Type, member) Source(offsetof(Type, member), sizeof(std::declval<Type>().member))
 #define WHOLE(Type) Source(0, sizeof(Type))
 
 struct Field {
-    const char* title;  // empty: the label of its record
+    const char* title;  // if empty, the label of the record is the title
     Source source = {};
     Format format = TEXT;
-    const char* xmlName = nullptr;  // where it differs
-    const char* missingText = nullptr;  // for a block that lacks the attribute
+    const char* xmlName = nullptr;      // the name in the XML document, if it is not the title
+    const char* missingText = nullptr;  // the text if the attribute block does not contain the attribute
 };
 
 // ---- Views
@@ -111,18 +117,18 @@ struct Field {
 class Record;
 using Condition = bool (*)(const Record&);
 
-// The kinds of records that hang from others.
+// The lists of child records that a record can have.
 enum class List {
     none,
     hosts,
     adapters,
-    // of an adapter
-    fcPorts,  // FCoE ports too
+    // lists of an adapter
+    fcPorts,  // Fibre Channel and FCoE ports
     iscsiPorts,
     nicPorts,
     qevList,
     profileList,
-    // of a port
+    // lists of a port
     comstarStatistics,
     driverParameters,
     pciData,
@@ -142,7 +148,7 @@ enum class List {
     routes,
     arpEntries,
     isnsList,
-    // further down
+    // lists of other records
     luns,
     portals,
     sessions,
@@ -153,7 +159,8 @@ enum class List {
     profilePorts,
 };
 
-// Neighbours in a table: all of it, one field, or those from one title to another. A wrong title does not compile.
+// A part of a view: a whole table, one field of it, or all fields from one title to another. A title that is not in the
+// table is an error at compile time.
 struct Fields {
     template <size_t N>
     constexpr Fields(const Field (&table)[N]) : fields(table)
@@ -171,22 +178,23 @@ struct Fields {
         fields = std::span(table).subspan(find(first), find(last.empty() ? first : last) - find(first) + 1);
     }
 
-    // One field under another name.
-    constexpr Fields as(const char* otherName) const
+    // Returns these fields with another title. Use it for a single field.
+    constexpr Fields as(const char* newName) const
     {
         Fields changed = *this;
-        changed.name = otherName;
+        changed.name = newName;
         return changed;
     }
-    // Else they are left out; a CSV row has the text in their cells, if one is given.
-    constexpr Fields when(Condition holds, const char* text = nullptr) const
+    // Returns these fields with a condition. The documents leave them out if a record does not meet the condition. If
+    // there is a fallback text, CSV rows contain this text in their cells instead.
+    constexpr Fields when(Condition newCondition, const char* newFallbackText = nullptr) const
     {
         Fields changed = *this;
-        changed.condition = holds;
-        changed.fallbackText = text;
+        changed.condition = newCondition;
+        changed.fallbackText = newFallbackText;
         return changed;
     }
-    // Once for each record of the list.
+    // Returns these fields so that a view repeats them for each child record of this list.
     constexpr Fields ofEach(List records) const
     {
         Fields changed = *this;
@@ -203,7 +211,7 @@ struct Fields {
 
 using View = std::initializer_list<Fields>;
 
-// The one field of records that are no more than a label and a text.
+// The only field of records that consist of a label and a text.
 inline constexpr Field LABELLED[] = {{""}};
 
 }  // namespace report

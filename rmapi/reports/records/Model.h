@@ -1,10 +1,10 @@
-// The records of a report that code tells apart: hosts, their adapters, and the ports of these.
+// The records of hosts, adapters and ports, which contain more than texts. They form a tree:
 //
 //     site - hosts - adapters - fcPorts    - nicFunctions (of FCoE ports)
 //                             - iscsiPorts - logicalHbas, nicFunctions
 //                             - nicPorts
 //
-// An adapter has one kind of ports; a Quostin adapter has fcPorts and nicPorts.
+// An adapter record has only one kind of ports. Quostin adapters are the exception: they have fcPorts and nicPorts.
 #pragma once
 
 #include <array>
@@ -16,14 +16,15 @@
 
 namespace report {
 
-// A port as the search for hosts meets it, before it has its place on an adapter.
+// A port that was found, before its adapter is created.
 struct FoundPort {
     HBA_info_v3 info;
-    std::string adapterName;  // provisional; this and the next only from other hosts
+    // These members are only set for ports of hosts that are listed in a host file.
+    std::string adapterName;  // used until the attributes of the adapter have been read
     std::optional<bool> vnTagFeature;
 };
 
-// What the encryption library tells. No document shows it.
+// The data from the encryption library. The documents do not show this data.
 struct EncryptionData {
     std::string keyMgrVersion, keyMgrClient, keyMgrParamsFile, policyFile;
     RM_RizSecInfo secInfo{};
@@ -33,7 +34,7 @@ struct EncryptionData {
     std::vector<RM_EAdapter> encryptionAdapters;
 };
 
-// A call about a port, known by its function.
+// Identifies a call by its function and its port.
 struct PortCall {
     void (*call)();
     HBA_NAME port;
@@ -42,30 +43,32 @@ struct PortCall {
 
 struct _HOSTINFO : Record {
     std::string hostName;
-    // Of its line in a host file; empty for hosts that local ports tell of.
+    // The values of the host's line in a host file. Empty for the local host and for hosts that local ports have
+    // discovered.
     std::string listedName, ipAddress, portText;
     bool isCimHost = false;
-    size_t reportedPortCount = 0;  // that it has told of itself
+    size_t reportedPortCount = 0;  // the number of ports that a listed host has reported
     std::vector<FoundPort> foundPorts;
     EncryptionData encryption;
     bool serverAttributesRead = false;
 
     HBA_NAME address{};
-    RM_STATUS unresponsiveStatus = RM_STATUS_OK;  // once it has stopped answering, what every call gives
-    std::vector<PortCall> timedOutCalls;   // each call as often as it was left unanswered
+    RM_STATUS unresponsiveStatus =
+        RM_STATUS_OK;                     // the status of all further calls, after the host has stopped replying
+    std::vector<PortCall> timedOutCalls;  // contains a call once for each time that it has timed out
 };
 
 struct sAdapter : Record {
-    bool iscsiAdapter = false, nicOnlyAdapter = false, fcoeAdapter = false;  // at most one
+    bool iscsiAdapter = false, nicOnlyAdapter = false, fcoeAdapter = false;  // at most one of them is true
     bool quostinAdapter = false;
-    bool vnTagFeature = false;  // a Brondel adapter
+    bool vnTagFeature = false;  // true for Brondel adapters
     bool profileManagement = false;
     bool personalityRead = false;
 
     bool isJX() const { return iscsiAdapter || nicOnlyAdapter || fcoeAdapter; }  // a converged adapter
 };
 
-// What calls ask about under a name of its own.
+// A port or function with a name of its own, which identifies it in API calls.
 struct Port : Record {
     HBA_NAME name{};
     uint16_t physicalPort = 0;
@@ -80,9 +83,9 @@ struct CNA_NICONLY : Port {
     bool hasPhy = false;
     bool attributesRead = false;
 };
-using _NICPORT = CNA_NICONLY;  // a NIC function that stands for its port
+using _NICPORT = CNA_NICONLY;  // a port that only has NIC functions, described by its first function
 
-// Records own what hangs from them, so these only let go.
+// These functions remove child records. The parent owns them, so this also frees their memory.
 inline void CleanupData(Record& site)
 {
     site.clear(List::hosts);
@@ -98,13 +101,13 @@ inline void CleanupNICData(sAdapter& adapter)
     adapter.clear(List::nicPorts);
 }
 
-// Whether the name is in the list; from now on it is.
+// Returns whether the list already contains the name. If not, adds the name.
 inline bool isDuplicateEntryInWWPNList(const HBA_NAME& name, std::set<HBA_NAME>& list)
 {
     return !list.insert(name).second;
 }
 
-// ---- Conditions of views and documents
+// ---- Conditions for the fields, rows and elements of documents
 
 template <bool sAdapter::*flag>
 bool adapterIs(const Record& record)
@@ -119,7 +122,7 @@ bool isNot(const Record& record)
 }
 
 template <Condition first, Condition second>
-bool both(const Record& record)
+bool areBoth(const Record& record)
 {
     return first(record) && second(record);
 }

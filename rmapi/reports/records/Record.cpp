@@ -4,20 +4,20 @@ namespace report {
 
 const std::string& Record::get(const Field& field) const
 {
-    static const std::string none;
-    for (const auto& [known, text] : m_texts)
-        if (known == &field)
+    static const std::string emptyText;
+    for (const auto& [storedField, text] : m_texts)
+        if (storedField == &field)
             return text;
-    return m_parent ? m_parent->get(field) : none;
+    return m_parent ? m_parent->get(field) : emptyText;
 }
 
 void Record::setIfPresent(const Field& field, Text text)
 {
     if (!text)
         return;
-    for (auto& [known, before] : m_texts)
-        if (known == &field)
-            return before.swap(*text);
+    for (auto& [storedField, storedText] : m_texts)
+        if (storedField == &field)
+            return storedText.swap(*text);
     m_texts.emplace_back(&field, std::move(*text));
 }
 
@@ -31,8 +31,8 @@ void Record::fill(const Fields& fields, const AttributeReader& block)
 {
     for (const Field& field : fields.fields) {
         Attribute entry;
-        const auto has = [&](uint16_t tag) { return tag && block.find(tag, entry); };
-        if (has(field.source.tag) || has(field.source.fallbackTag))
+        const auto findEntry = [&](uint16_t tag) { return tag && block.find(tag, entry); };
+        if (findEntry(field.source.tag) || findEntry(field.source.fallbackTag))
             setIfPresent(field, field.format(Value(entry.value, entry.length)));
         else if (field.missingText)
             setIfPresent(field, field.missingText);

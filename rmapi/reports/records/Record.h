@@ -1,4 +1,5 @@
-// A host, an adapter, a port, a LUN ...: the texts of its fields, and the records that hang from it.
+// A record describes one object of a report, such as a host, an adapter, a port or a LUN. It contains the texts of its
+// fields, and lists of child records.
 #pragma once
 
 #include <map>
@@ -20,19 +21,21 @@ public:
 
     // ---- Texts
 
-    // Its own, else that of the nearest record above it that has one: a LUN knows its host's name. Else empty.
+    // Returns the text of a field. If this record has no text for the field, returns the text of the nearest parent
+    // that has one. So a LUN also returns the name of its host. Returns an empty text if no parent has one.
     const std::string& get(const Field& field) const;
     const std::string& get(const Fields& field) const { return get(field.fields.front()); }
-    void set(const Fields& fields, std::string_view text);  // all of them
+    void set(const Fields& fields, std::string_view text);  // sets all fields to the same text
 
-    // Each field takes its value from its source; what is not there leaves it as it is.
+    // These functions set each field from its source in an attribute block or in a record of the API. A field keeps its
+    // text if the source does not contain a value for it.
     void fill(const Fields& fields, const AttributeReader& block);
     void fill(const Fields& fields, Value record);
     template <typename Struct>
     requires std::is_trivially_copyable_v<Struct>
     void fillFrom(const Fields& fields, const Struct& record) { fill(fields, Value(&record, sizeof record)); }
 
-    // ---- The tree
+    // ---- Child records
 
     template <typename Kind = Record>
     Kind& add(List list)
@@ -45,18 +48,21 @@ public:
     }
     void addLabelled(List list, std::string_view name, std::string_view text);
     void clear(List list) { m_lists.erase(list); }
-    // Asks the function about each record, in their order. The first one has to stay.
+    // Removes all records of a list for which the function returns true. Calls it for each record in order. It must
+    // return false for the first record, because isFirst() is not updated.
     template <typename Kind, typename Function>
-    void removeIf(List list, Function function)
+    void removeIf(List list, Function mustRemove)
     {
-        std::erase_if(m_lists[list], [&](auto& record) { return function(static_cast<const Kind&>(*record)); });
+        std::erase_if(m_lists[list], [&](auto& record) { return mustRemove(static_cast<const Kind&>(*record)); });
     }
 
-    // In the order in which they were added. Kind is what they were added as.
+    // Returns the records of a list, in the order in which they were added. Kind must be the type with which they were
+    // added.
     template <typename Kind = Record>
     auto each(List list) const
     {
-        return getRecords(list) | std::views::transform([](auto& record) -> Kind& { return static_cast<Kind&>(*record); });
+        return getRecords(list) |
+               std::views::transform([](auto& record) -> Kind& { return static_cast<Kind&>(*record); });
     }
     template <typename Kind = Record>
     Kind* first(List list) const
@@ -64,9 +70,9 @@ public:
         return count(list) ? &each<Kind>(list).front() : nullptr;
     }
     size_t count(List list) const { return getRecords(list).size(); }
-    bool isFirst() const { return m_isFirst; }
+    bool isFirst() const { return m_isFirst; }  // whether this is the first record of its list
 
-    // This record or the nearest above it that is of the kind. There must be one.
+    // Returns this record if it has the type Kind, or else the nearest parent with this type. There must be one.
     template <typename Kind>
     const Kind& enclosing() const
     {
@@ -74,7 +80,7 @@ public:
         return found ? *found : m_parent->enclosing<Kind>();
     }
 
-    std::string label;  // the name of its field, where that is not fixed
+    std::string label;  // the title of fields that have no title in their table
 
 private:
     void setIfPresent(const Field& field, Text text);

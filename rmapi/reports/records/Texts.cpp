@@ -15,7 +15,7 @@ constexpr size_t MAC_SIZE = sizeof _RM_MAC_INFO::address;
 
 std::string printed(const char* format, ...)
 {
-    const PosixLocaleScope plain;
+    const PosixLocaleScope posixLocale;
     va_list arguments;
     va_start(arguments, format);
     std::string text(size_t(std::max(vsnprintf(nullptr, 0, format, arguments), 0)), 0);
@@ -62,13 +62,13 @@ int CreateHBAName(HBA_NAME& name, const char* text)
     const bool isMac = length == 3 * MAC_SIZE - 1;
     if (!isMac && length != 3 * sizeof name - 1)
         return 1;
-    HBA_NAME read{};
+    HBA_NAME parsed{};
     for (size_t i = 0; 3 * i < length; ++i) {
         const char *pair = text + 3 * i, *end = pair + 2;
-        if (std::from_chars(pair, end, read.wwn[i], 16).ptr != end || (*end && !strchr(isMac ? "-" : ": ", *end)))
+        if (std::from_chars(pair, end, parsed.wwn[i], 16).ptr != end || (*end && !strchr(isMac ? "-" : ": ", *end)))
             return 1;
     }
-    name = read;
+    name = parsed;
     return 0;
 }
 
@@ -99,13 +99,13 @@ Temperatures HBAINFO_GetTempThresholds(uint32_t word)
 
 std::string ipAddr2String(const RM_IP_INFO& info)
 {
-    constexpr size_t GROUP = 4;
+    constexpr size_t GROUP_SIZE = 4;
     const uint8_t* bytes = info.address;
     if (!(info.flags & RM_IP_V6))
         return printed("%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
-    std::string text = hexText(bytes, GROUP);
-    for (size_t i = GROUP; i < sizeof info.address; i += GROUP)
-        text += ':' + hexText(bytes + i, GROUP);
+    std::string text = hexText(bytes, GROUP_SIZE);
+    for (size_t i = GROUP_SIZE; i < sizeof info.address; i += GROUP_SIZE)
+        text += ':' + hexText(bytes + i, GROUP_SIZE);
     return text;
 }
 

@@ -1,4 +1,4 @@
-// The forms in which reports write names, addresses and numbers.
+// Formats names, addresses and numbers for reports.
 #pragma once
 
 #include <span>
@@ -11,36 +11,42 @@ namespace report {
 
 inline constexpr char NA[] = "n/a", NOT_AVAILABLE[] = "Not Available";
 
+// Formats a text like printf(). The locale of the program has no effect.
 std::string printed(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-// Bytes as pairs of upper-case digits.
+// Formats bytes as pairs of upper-case hexadecimal digits, with the separator between them.
 std::string hexPairs(const void* bytes, size_t count, char separator);
 std::string wwnText(const HBA_NAME& name);
 std::string macText(const HBA_NAME& name);
-// The same into a buffer; -1 without one, or when it has less than three bytes for each.
+// Like hexPairs(), but writes to the buffer text, which has the given size. Returns 0, or -1 if text is null or smaller
+// than three bytes for each pair.
 int parseToHexString(const void* bytes, uint16_t count, char* text, uint16_t size, char separator);
-// The other way, from "02-D0-F0-51-00-10" or from eight pairs with ":" or blanks. 1 and zeros for any other text.
+// Converts a text to a name. The text is a MAC address such as "02-D0-F0-51-00-10", or eight pairs of digits with ":"
+// or blanks between them. Returns 0, or 1 and a name of zeros if the text has another form.
 int CreateHBAName(HBA_NAME& name, const char* text);
 
-std::string setPortSpeed(uint32_t speeds);  // a mask of the HBA API
+std::string setPortSpeed(uint32_t speeds);  // returns the speeds as text; the parameter is a bit mask of the HBA API
 
 struct Temperatures {
     unsigned current, warning, alarm;
 };
-Temperatures HBAINFO_GetTempThresholds(uint32_t word);
+Temperatures HBAINFO_GetTempThresholds(uint32_t word);  // unpacks the value of the attribute HBATemperature
 
-std::string ipAddr2String(const RM_IP_INFO& info);    // IPv6 in four groups of eight digits
-std::string MAC2String(const _RM_MAC_INFO& address);  // in lower case
-// Bytes as decimal numbers. 1 when the text, with its end, would not fit the capacity and ends early.
+std::string ipAddr2String(const RM_IP_INFO& info);    // IPv6 addresses as four groups of eight digits
+std::string MAC2String(const _RM_MAC_INFO& address);  // in lower-case digits
+// Formats bytes as decimal numbers with the separator between them. Returns 0. Returns 1 if the text and its
+// terminating zero exceed the capacity; then the text is incomplete.
 int intArray2String(std::span<const uint8_t> bytes, std::string& text, std::string_view separator, size_t capacity);
-// The numbers of the bits that are set, such as "0,3,5". 1 and nothing for more than eight bits.
+// Lists the numbers of the bits that are set, such as "0,3,5". Returns 0, or 1 and an empty text if a bit above bit 7
+// is set.
 int CreateBitmap(std::string& text, uint32_t bits);
 
-size_t RemoveJunkCharacters(std::string& text);  // all but printable ASCII becomes blanks; gives the length
+// Replaces all characters except for printable ASCII by blanks. Returns the length of the text.
+size_t RemoveJunkCharacters(std::string& text);
 
-// For callers that keep texts in buffers.
+// These functions write to a buffer of the caller.
 void setValueFromChar(const char* from, char* to);
-void CharFromWChar(const char* from, char* to, size_t maxLength);  // the end comes behind so many characters
+void CharFromWChar(const char* from, char* to, size_t maxLength);  // the buffer needs maxLength + 1 bytes
 char* IntToWChar(int32_t number, char (&text)[12]);
 
 }  // namespace report

@@ -9,7 +9,8 @@ namespace report {
 Text asChipRevision(Value value)
 {
     const auto [build, letter, minor, major] = value.as<std::array<uint8_t, 4>>();
-    return printed("%d.%d%c%d", major, minor, letter, build).c_str();  // without a letter it ends there
+    // If the letter is 0, c_str() ends the text before the letter, and the build number is not shown.
+    return printed("%d.%d%c%d", major, minor, letter, build).c_str();
 }
 
 Text asPppPriority(Value value)
@@ -24,7 +25,7 @@ Text asAddressMode(Value value)
     return value.number() & SPMA ? "SPMA" : value.number() & FPMA ? "FPMA" : "Unknown";
 }
 
-static void takeGroups(Record& chip, const RM_ETS_PG_INFO& info)
+static void addPriorityGroups(Record& chip, const RM_ETS_PG_INFO& info)
 {
     chip.fillFrom(CHIP_DCBX_SYNC, info);
     for (uint32_t i = 0; i < info.groupCount && i < std::size(info.operational.PgBitMap); ++i) {
@@ -41,21 +42,23 @@ static void takeGroups(Record& chip, const RM_ETS_PG_INFO& info)
 
 void HBAINFO_GetZozoviParams(_FCPORT& port, _HOSTINFO& host)
 {
-    static constexpr Fields FIP_OFF{CHIP_FIP, "FIPMap"}, FIP_ON{CHIP_FIP, "PrimaryFabricName", "VlanID"};
+    static constexpr Fields FIELDS_IF_FIP_IS_OFF{CHIP_FIP, "FIPMap"},
+        FIELDS_IF_FIP_IS_ON{CHIP_FIP, "PrimaryFabricName", "VlanID"};
     reportTrace("HBAINFO_GetZozoviParams(): for host %s ", host.hostName.c_str());
-    const auto params = read<ZozoviParams>(host, RM_GetZozoviParams, port.name);
+    const auto params = readRecord<ZozoviParams>(host, RM_GetZozoviParams, port.name);
     if (!params)
         return;
     Record& chip = port.add(List::zozoviParams);
     chip.fillFrom(sZozovi, *params);
     chip.set(CHIP_DCBX_MODE, NA);
-    if (RM_CEE_ADDL_PARAMS more{.version = 1}; callHost(host, RM_CEE_GetAddlParams, port.name, &more) == RM_STATUS_OK)
-        chip.fillFrom(CHIP_DCBX_MODE, more);
-    if (const auto groups = read<RM_ETS_PG_INFO>(host, RM_GetEtsPgInfo, port.name))
-        takeGroups(chip, *groups);
+    if (RM_CEE_ADDL_PARAMS additional{.version = 1};
+        callHost(host, RM_CEE_GetAddlParams, port.name, &additional) == RM_STATUS_OK)
+        chip.fillFrom(CHIP_DCBX_MODE, additional);
+    if (const auto groups = readRecord<RM_ETS_PG_INFO>(host, RM_GetEtsPgInfo, port.name))
+        addPriorityGroups(chip, *groups);
     if (RM_CHIP_FIP_PARAMS fip{.version = 1}; callHost(host, RM_GetFcoeFipParams, port.name, &fip) == RM_STATUS_OK) {
         chip.fillFrom({CHIP_FIP, "FIPMode"}, fip);
-        chip.fillFrom(fip.FipMode ? FIP_ON : FIP_OFF, fip);
+        chip.fillFrom(fip.FipMode ? FIELDS_IF_FIP_IS_ON : FIELDS_IF_FIP_IS_OFF, fip);
     }
 }
 

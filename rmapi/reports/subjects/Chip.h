@@ -1,4 +1,4 @@
-// The converged FCoE chip on one family of Fibre Channel adapters.
+// Reads the settings of the FCoE chip, which one family of Fibre Channel adapters has.
 #pragma once
 
 #include "RmChip.h"
@@ -34,7 +34,7 @@ inline constexpr Field CHIP_DCBX_SYNC[] = {{"DCBXSync", MEMBER(RM_ETS_PG_INFO, i
 
 inline constexpr View CEEHeader = {adapterName, portWwn, sZozovi, CHIP_DCBX_MODE, CHIP_DCBX_SYNC};
 
-// Of one priority group, whose label names them in the documents.
+// The fields of a priority group. They have no titles: the documents use the label of the group's record.
 inline constexpr Field MEMBERSHIP_CURRENT[] = {{""}}, MEMBERSHIP_CONFIG[] = {{""}};
 inline constexpr Field BANDWIDTH_CURRENT[] = {{""}}, BANDWIDTH_CONFIG[] = {{""}};
 
@@ -48,7 +48,8 @@ inline constexpr Field CHIP_FIP[] = {
     {"VlanID", MEMBER(RM_CHIP_FIP_PARAMS, on.VlanId), {"0x%X"}},
 };
 
-// A port without the chip gets no record.
+// Adds a record with the settings of the FCoE chip to the port. Adds nothing if they cannot be read, for example
+// because the port has no such chip.
 void HBAINFO_GetZozoviParams(_FCPORT& port, _HOSTINFO& host);
 
 }  // namespace report

@@ -19,7 +19,7 @@ bool showsTlvFeature(const Record& record)
     return !(isNicOnly(record) || isQuostin(record)) || !isBrondel(record);
 }
 
-static void takeGroups(Record& cee, const RM_CEE_PG_SETTINGS& settings)
+static void addPriorityGroups(Record& cee, const RM_CEE_PG_SETTINGS& settings)
 {
     for (int i = 0; i < CEE_PRIORITY_GROUP_COUNT; ++i) {
         std::string priorities;
@@ -35,7 +35,7 @@ void HBA_INFOGetCNACEEDetails(Port& port, const sAdapter& adapter, _HOSTINFO& ho
 {
     reportTrace("HBA_INFOGetCEEDetails(): for host %s", host.hostName.c_str());
     Record& cee = port.add(List::cnaCeeInfo);
-    const auto params = read<RM_CEE_PARAMS>(host, RM_CNA_GetCEE_Params, port.name);
+    const auto params = readRecord<RM_CEE_PARAMS>(host, RM_CNA_GetCEE_Params, port.name);
     if (!params) {
         cee.set({CNA_CEEINFO, "DCBXState", "PFCProritiesState"}, NA);
         cee.set(STORAGE_PRIORITY, NA);
@@ -45,7 +45,7 @@ void HBA_INFOGetCNACEEDetails(Port& port, const sAdapter& adapter, _HOSTINFO& ho
     cee.fillFrom(CNA_CEEINFO, *params);
     if (!adapter.nicOnlyAdapter && !adapter.quostinAdapter)
         cee.fillFrom(STORAGE_PRIORITY, *params);
-    takeGroups(cee, params->pgOperational);
+    addPriorityGroups(cee, params->pgOperational);
 }
 
 // ---- FIP
@@ -67,9 +67,9 @@ void HBA_INFOGetFIPDetails(_FCPORT& port, _HOSTINFO& host)
 {
     port.set(FORWARDER, NA);
     port.set(FIP_PARAMS, NA);
-    const auto params = read<RM_FCOE_FIP_PARAMS>(host, RM_CNA_FCOE_GetFIPParams, port.name);
-    alignas(RM_FCF_CONNECT_LIST) uint8_t room[sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY)] = {};
-    auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(room);
+    const auto params = readRecord<RM_FCOE_FIP_PARAMS>(host, RM_CNA_FCOE_GetFIPParams, port.name);
+    alignas(RM_FCF_CONNECT_LIST) uint8_t buffer[sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY)] = {};
+    auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(buffer);
     if (callHost(host, RM_CNA_FCOE_GetFCFConnectList, port.name, list) != RM_STATUS_OK)
         return;
     port.fillFrom(FORWARDER, list->entries[0]);

@@ -1,4 +1,5 @@
-// Data centre bridging on the ports of converged adapters, and how an FCoE port finds its forwarder.
+// Reads the settings of data centre bridging (DCB) on the ports of converged adapters, and the settings with which an
+// FCoE port finds its forwarder (FIP).
 #pragma once
 
 #include "RmDcb.h"
@@ -12,7 +13,8 @@ inline constexpr Format DCBX_MODE = {"DCB", {{0, "CIN"}}};
 inline constexpr Field CNA_CEEINFO[] = {
     {"DCBXState", MEMBER(RM_CEE_PARAMS, dcbx.DCBXState), ENABLED},
     {"DCBXMode", MEMBER(RM_CEE_PARAMS, dcbx.DCBXMode), DCBX_MODE},
-    {"DCBXModeByState", MEMBER(RM_CEE_PARAMS, dcbx.DCBXState), DCBX_MODE},  // what the CSV calls the mode
+    {"DCBXModeByState", MEMBER(RM_CEE_PARAMS, dcbx.DCBXState),
+     DCBX_MODE},  // the CSV document shows this text as DCBXMode
     {"LLDPTxState", MEMBER(RM_CEE_PARAMS, lldp.TxState), ENABLED},
     {"LLDPRxState", MEMBER(RM_CEE_PARAMS, lldp.RxState), ENABLED},
     {"PriorityGroupState", MEMBER(RM_CEE_PARAMS, pgOperational.feature.bEnabled), ENABLED},
@@ -35,14 +37,14 @@ inline constexpr Field STORAGE_PRIORITY[] = {
 
 inline constexpr Field sPriorityGroup[] = {{"PGID"}, {"Priorities"}, {"Bandwidth"}};
 
-// What each class of adapters withholds.
+// These functions return whether the documents show the settings for a port. This depends on the kind of its adapter.
 bool showsDcb(const Record& record);
 bool showsPfcFeature(const Record& record);
 bool showsTlvFeature(const Record& record);
 
 inline constexpr Fields wwpnOrMac = portWwn.as("WWPN_MAC");
 
-// The groups follow.
+// The CSV document shows the priority groups after these fields.
 inline constexpr View CnaCeeHeader = {
     adapterModel,
     wwpnOrMac,
@@ -71,6 +73,7 @@ inline constexpr View CeeFeatures = {
     Fields(CNA_CEEINFO, "TLVEnabled", "TLVError").when(showsTlvFeature, ""),
 };
 
+// Adds a record with the DCB settings to the port. The fields contain NA if the settings cannot be read.
 void HBA_INFOGetCNACEEDetails(Port& port, const sAdapter& adapter, _HOSTINFO& host);
 
 // ---- FIP

@@ -34,41 +34,43 @@ RM_STATUS setDefaultAuthConfigData(_RM_DHCHAP_CONFIG_V2* config)
 
 RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supported, bool& secondCapability)
 {
-    constexpr uint32_t DHCHAP = 0x4, SECOND = 0x80;
+    constexpr uint32_t DHCHAP_FEATURE = 0x4, SECOND_FEATURE = 0x80;
     const AttributeReply block(host, RM_GetHBAAttributes, port);
     if (!block.hasAdapterAttributes())
         return block.status();
     const auto features = block.values().find32(DriverFeatureList);
     if (!features)
         return DHCHAP_STATUS_NOT_OFFERED;
-    supported = *features & DHCHAP;
-    secondCapability = *features & SECOND;
+    supported = *features & DHCHAP_FEATURE;
+    secondCapability = *features & SECOND_FEATURE;
     return RM_STATUS_OK;
 }
 
-static RM_STATUS readFirstVersion(_HOSTINFO& host, const HBA_NAME& port, _RM_DHCHAP_CONFIG_V2& config)
+// Reads the settings with the first version of the function, which adapters before SLI-4 need.
+static RM_STATUS readConfigV1(_HOSTINFO& host, const HBA_NAME& port, _RM_DHCHAP_CONFIG_V2& config)
 {
     static_assert(sizeof(_RM_DHCHAP_CONFIG) == offsetof(_RM_DHCHAP_CONFIG_V2, status),
-                  "the second begins as the first");
-    auto first = loadLe<_RM_DHCHAP_CONFIG>(&config);
-    const RM_STATUS status = callHost(host, RM_GetAuthenticationConfig, port, &first);
-    storeLe(&config, first);
+                  "version 2 starts with the members of version 1");
+    auto configV1 = loadLe<_RM_DHCHAP_CONFIG>(&config);
+    const RM_STATUS status = callHost(host, RM_GetAuthenticationConfig, port, &configV1);
+    storeLe(&config, configV1);
     return status;
 }
 
 RM_STATUS getGetAuthConfig(_HOSTINFO& host, const HBA_NAME& port, const HBA_NAME& entity, _RM_DHCHAP_CONFIG_V2& config)
 {
     config = {.localEntity = port, .remoteEntity = entity};
-    if (read<uint32_t>(host, RM_GetHBAFeature, port, FEATURE_IS_SLI4_FC_ADAPTER) == 0u)
-        return readFirstVersion(host, port, config);
+    if (readRecord<uint32_t>(host, RM_GetHBAFeature, port, FEATURE_IS_SLI4_FC_ADAPTER) == 0u)
+        return readConfigV1(host, port, config);
 
-    alignas(_RM_DHCHAP_CONFIG_LIST) uint8_t room[sizeof(_RM_DHCHAP_CONFIG_LIST) + sizeof config] = {};
-    auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(room);
+    constexpr uint8_t NO_FLAGS = 0;
+    alignas(_RM_DHCHAP_CONFIG_LIST) uint8_t buffer[sizeof(_RM_DHCHAP_CONFIG_LIST) + sizeof config] = {};
+    auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(buffer);
     list->version = 1;
     list->count = 1;
     list->selector = DHCHAP_OF_PAIR;
     list->entries[0] = config;
-    const RM_STATUS status = callHost(host, RM_GetAuthenticationConfigV2, port, list, uint8_t(0));
+    const RM_STATUS status = callHost(host, RM_GetAuthenticationConfigV2, port, list, NO_FLAGS);
     config = list->entries[0];
     return status;
 }
@@ -76,10 +78,11 @@ RM_STATUS getGetAuthConfig(_HOSTINFO& host, const HBA_NAME& port, const HBA_NAME
 RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetAuthConfig(): for host %s", host.hostName.c_str());
-    if (loadLe<uint64_t>(&entity) != UINT64_MAX)
+    const bool isFabric = loadLe<uint64_t>(&entity) == UINT64_MAX;
+    if (!isFabric)
         return DHCHAP_STATUS_NOT_OFFERED;
-    bool supported = false, unused;
-    if (const RM_STATUS status = getDhchapSupport(port.name, host, supported, unused))
+    bool supported = false, unusedCapability;
+    if (const RM_STATUS status = getDhchapSupport(port.name, host, supported, unusedCapability))
         return status;
     if (!supported)
         return DHCHAP_STATUS_NOT_OFFERED;

@@ -1,4 +1,4 @@
-// How a port authenticates. No secret is read.
+// Reads with which settings a port authenticates itself (DH-CHAP). The secrets are never read.
 #pragma once
 
 #include "RmDhchap.h"
@@ -35,11 +35,19 @@ inline constexpr Field AUTHENTICATION_STATE[] = {
 
 inline constexpr View DCHAPHeader = {adapterName, portWwn, sAuth, AUTHENTICATION_STATE};
 
-// Adds a record when the configuration can be read. 86 without DH-CHAP, and for all entities but the fabric's.
+// Adds a record with the settings for the authentication between the port and a remote port, the entity. Only the
+// fabric is supported as entity; its name consists of bytes 0xFF. Returns
+// - RM_STATUS_OK if the settings were read. If there are none, the record contains the default settings.
+// - DHCHAP_STATUS_NOT_OFFERED if the port does not support DH-CHAP, or if the entity is not the fabric
+// - the status of the call that failed
 RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO& host);
 
+// Reads from the features of the driver whether the port supports DH-CHAP. secondCapability receives another feature,
+// whose meaning is unknown. Returns DHCHAP_STATUS_NOT_OFFERED if the driver does not report its features.
 RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supported, bool& secondCapability);
+// Reads the settings for the authentication between the port and the entity, from any version of the DH-CHAP functions.
 RM_STATUS getGetAuthConfig(_HOSTINFO& host, const HBA_NAME& port, const HBA_NAME& entity, _RM_DHCHAP_CONFIG_V2& config);
-RM_STATUS setDefaultAuthConfigData(_RM_DHCHAP_CONFIG_V2* config);  // 4 without one
+// Replaces all settings by their defaults, but keeps both names. Returns RM_STATUS_ERROR_INVALID_ARG if config is null.
+RM_STATUS setDefaultAuthConfigData(_RM_DHCHAP_CONFIG_V2* config);
 
 }  // namespace report

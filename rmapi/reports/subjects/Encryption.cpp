@@ -7,7 +7,7 @@
 
 namespace report {
 
-constexpr HBA_NAME HERE = {};
+constexpr HBA_NAME LOCAL_HOST = {}, NO_PORT = {};
 
 size_t decode_cipher(const _DRV_TVXSEC_CYPHER_TYPE& cipher, std::string& text)
 {
@@ -25,7 +25,7 @@ size_t gen_string(int major, int minor, std::string& text)
 static std::string readText(RM_STATUS (*call)(HBA_NAME, HBA_NAME, char*))
 {
     char text[RM_KEY_MANAGER_TEXT_SIZE] = "";
-    call(HERE, HERE, text);
+    call(LOCAL_HOST, NO_PORT, text);
     return Value(text, sizeof text).text();
 }
 
@@ -33,45 +33,47 @@ template <typename Entry, typename Listed>
 static void readList(RM_STATUS (*call)(HBA_NAME, HBA_NAME, int32_t*, Listed*), std::vector<Entry>& entries)
 {
     static_assert(sizeof(Entry) == sizeof(Listed));
-    constexpr int32_t MOST = 0x10000;
+    constexpr int32_t MAX_COUNT = 0x10000;
     int32_t count = 1;
     const auto read = [&] {
         entries.resize(size_t(count));
-        return call(HERE, HERE, &count, reinterpret_cast<Listed*>(entries.data()));
+        return call(LOCAL_HOST, NO_PORT, &count, reinterpret_cast<Listed*>(entries.data()));
     };
     RM_STATUS status = read();
-    if (status == RM_STATUS_ERROR_MORE_DATA && count > 0 && count <= MOST)
+    if (status == RM_STATUS_ERROR_MORE_DATA && count > 0 && count <= MAX_COUNT)
         status = read();
     entries.resize(status == RM_STATUS_OK && count > 0 ? std::min(size_t(count), entries.size()) : 0);
 }
 
-// The name comes from outside, and must not choose the directory.
-static std::string fileNameFor(std::string name, const char* ending)
+// Creates a file name from the name of a host. A remote host can have any name, so slashes are replaced: the file must
+// stay in the working directory.
+static std::string makeFileName(std::string hostName, const char* ending)
 {
-    constexpr size_t LONGEST = 255;
-    std::ranges::replace(name, '/', '_');
-    return (name + ending).substr(0, LONGEST);
+    constexpr size_t MAX_LENGTH = 255;
+    std::ranges::replace(hostName, '/', '_');
+    return (hostName + ending).substr(0, MAX_LENGTH);
 }
 
 void GetHostEncryptionData(_HOSTINFO& host)
 {
-    static constinit ProcessWide<std::mutex, AfterFork::Recreate> library;  // it keeps one status for all its callers
-    const std::lock_guard lock(library.get());
+    // The encryption library has a single status, which all its callers share. So only one thread at a time may use it.
+    static constinit ProcessWide<std::mutex, AfterFork::Recreate> libraryMutex;
+    const std::lock_guard lock(libraryMutex.get());
     EncryptionData& data = host.encryption;
     data.keyMgrVersion = readText(RM_GetKeyManagerVersion);
     data.keyMgrClient = readText(RM_GetSelectedKeyManagerClient);
-    data.keyMgrParamsFile = fileNameFor(host.hostName, "_keymgr.txt");
-    RM_GetKeyManagerClientParamsFile(HERE, HERE, data.keyMgrParamsFile.c_str());
+    data.keyMgrParamsFile = makeFileName(host.hostName, "_keymgr.txt");
+    RM_GetKeyManagerClientParamsFile(LOCAL_HOST, NO_PORT, data.keyMgrParamsFile.c_str());
     readList(RM_ListKeyManagerClients, data.keyManagerClients);
 
     char id[RM_RIZSEC_INFO_TEXT_SIZE] = "";
-    RM_GetRizSecInfo(HERE, HERE, id, &data.secInfo);
+    RM_GetRizSecInfo(LOCAL_HOST, NO_PORT, id, &data.secInfo);
     host.set({HOST, "HostId"}, Value(id, sizeof id).text());
 
     readList(RM_ListCryptoParams, data.cryptoParameters);
     readList(RM_ListELuns, data.encryptedLuns);
-    data.policyFile = fileNameFor(host.hostName, "_policy.txt");
-    RM_GetPolicyFile(HERE, HERE, data.policyFile.c_str());
+    data.policyFile = makeFileName(host.hostName, "_policy.txt");
+    RM_GetPolicyFile(LOCAL_HOST, NO_PORT, data.policyFile.c_str());
     readList(RM_ListEAdapters, data.encryptionAdapters);
 }
 

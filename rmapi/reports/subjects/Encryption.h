@@ -1,4 +1,4 @@
-// What the encryption library of this host tells. Documents show its id alone, though all of it is gathered.
+// Reads data from the encryption library of the local host. The documents show only the id of the library (HostId).
 #pragma once
 
 #include "rmapi/reports/subjects/Identity.h"
@@ -17,11 +17,12 @@ struct _DRV_TVXSEC_CYPHER_TYPE {
     int8_t flags, algorithm, mode, keyStrength;
 };
 
-// Both give the length of the text.
+// These functions format a cipher or a version as text. They return the length of the text.
 size_t decode_cipher(const _DRV_TVXSEC_CYPHER_TYPE& cipher, std::string& text);
 size_t gen_string(int major, int minor, std::string& text);
 
-// Has the library write HOST_keymgr.txt and HOST_policy.txt into the working directory, too.
+// Reads all data of the encryption library, and stores it in the host. The library also writes two files to the working
+// directory: HOST_keymgr.txt and HOST_policy.txt, where HOST is the name of the host.
 void GetHostEncryptionData(_HOSTINFO& host);
 
 }  // namespace report

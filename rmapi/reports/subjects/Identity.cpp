@@ -9,13 +9,13 @@ namespace report {
 
 Text asTemperatureState(Value value)
 {
-    constexpr uint32_t STOPPED = 0xFFFFFF;
+    constexpr uint32_t ADAPTER_STOPPED = 0xFFFFFF;
     const auto [current, warning, alarm] = HBAINFO_GetTempThresholds(value.number());
     if (value.number() == 0)
         return NA;
     if (current < warning)
         return "Normal";
-    if (current < alarm && value.number() != STOPPED)
+    if (current < alarm && value.number() != ADAPTER_STOPPED)
         return "Warning. See the product documentation.";
     return "Exceeded operational range - Adapter stopped. See the product documentation.";
 }
@@ -27,8 +27,9 @@ Text asTextOrNa(Value value)
 
 Text asFabricName(Value value)
 {
-    const uint8_t first = value.as<uint8_t>();
-    return first == 0 || first == 0xFF ? NA : asWwn(value);
+    // The first byte of the name is 0 or 0xFF if the port is not connected to a fabric.
+    const uint8_t firstByte = value.as<uint8_t>();
+    return firstByte == 0 || firstByte == 0xFF ? NA : asWwn(value);
 }
 
 Text asFc4Types(Value value)
@@ -63,16 +64,16 @@ std::optional<std::string> adapterTypeName(uint32_t adapterType)
     return name;
 }
 
-static void takeAdapterName(sAdapter& adapter, const AttributeValues& values)
+static void setAdapterName(sAdapter& adapter, const AttributeValues& values)
 {
-    const auto family = values.find32(FamilyCode);  // an overheated adapter does not tell it
+    const auto family = values.find32(FamilyCode);  // missing if the adapter has stopped because it is too hot
     const std::string model = adapter.get({ADAPTER, "Model"});
     const std::string name =
         (family ? adapterTypeName(*family) : std::nullopt).value_or(model.empty() ? "Unknown" : model);
     adapter.set(adapterName, values.findText(VpdModelName).value_or(name));
 }
 
-static void takeBootVersion(sAdapter& adapter, const AttributeValues& values)
+static void setBootVersion(sAdapter& adapter, const AttributeValues& values)
 {
     enum : uint32_t { BOOT_DISABLED, BOOT_ENABLED, BOOT_NOT_PRESENT };
     const auto state = values.find32(BootBiosState);
@@ -93,8 +94,8 @@ RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOS
         return block.status();
     adapter.fill(ADAPTER, block);
     adapter.fill({FIRMWARE, "SLI-1Name", "ULPFwVersion"}, block);
-    takeAdapterName(adapter, block.values());
-    takeBootVersion(adapter, block.values());
+    setAdapterName(adapter, block.values());
+    setBootVersion(adapter, block.values());
     if (!adapter.quostinAdapter) {
         adapter.fill({FIRMWARE, "CurrentVersion", "OperationalName"}, block);
     } else if (adapter.count(List::nicPorts)) {
@@ -109,14 +110,16 @@ RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOS
 RM_STATUS HBAINFO_GetFCHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host)
 {
     constexpr Fields DRIVER = {ADAPTER, "DriverName", "DriverVersion"};
-    adapter.set(DRIVER, "");  // what the NIC half has told does not hold for this one
+    // HBAINFO_GetHBAAttributes() has set these fields from a NIC function, which has another driver and other boot
+    // code.
+    adapter.set(DRIVER, "");
     adapter.set(bootVersion, "");
     const AttributeReply block(host, RM_GetHBAAttributes, port);
     if (!block.hasAdapterAttributes())
         return block.status();
     adapter.fill({FIRMWARE, "CurrentVersion", "KernelVersion"}, block);
     adapter.fill(DRIVER, block);
-    takeBootVersion(adapter, block.values());
+    setBootVersion(adapter, block.values());
     return RM_STATUS_OK;
 }
 

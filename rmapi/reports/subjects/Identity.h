@@ -1,11 +1,11 @@
-// Who hosts, adapters and Fibre Channel ports are, and the firmware of adapters.
+// Reads and describes the main attributes of hosts, adapters and Fibre Channel ports, and the firmware of adapters.
 #pragma once
 
 #include "rmapi/reports/records/Model.h"
 
 namespace report {
 
-// ---- The site and its hosts. The numbers are counted when a document is made (documents/Counts.h).
+// ---- The site and its hosts. documents/Counts.h sets the fields that contain numbers.
 
 inline constexpr Field SITE[] = {
     {"NumberOfHosts"}, {"NumberOfFabrics"}, {"NumberOfAdapters"}, {"NumberOfAdapterPorts"}, {"NumberOfTargetPorts"},
@@ -24,10 +24,11 @@ inline constexpr Field HOST[] = {
     {"ServerVersion", RemoteManagerVersion, TEXT, "RemoteManagerVersion", NA},
     {"OperatingSystem", OperatingSystem, TEXT, nullptr, NA},
     {"HostIPAddress"},
-    {"IPAddress"},  // the same, or "localhost"
+    {"IPAddress"},  // the same as HostIPAddress, but "localhost" if this is empty
 };
 inline constexpr Fields hostName{HOST, "HostName"}, serverVersion{HOST, "ServerVersion"};
 
+// The CSV document shows the version and the operating system of a host only if this function returns true.
 bool firstAdapterHasPorts(const Record& host);
 
 inline constexpr View HostInfoHeader = {
@@ -60,7 +61,7 @@ inline constexpr Field ADAPTER[] = {
     {"SupportedPersonalities"},
     {"IPLFilename", IPLFilename},
     {"NCSIVersion", NCSIVersion},
-    // Fibre Channel adapters tell their boot code under tags of their own.
+    // Fibre Channel adapters report these versions with other tags than FCoE adapters.
     {"FCoEUniversalVersion", {FCUniversalBIOSVersion, FCoEUniversalVersion}},
     {"FCoEx86BIOSVersion", {FCx86BIOSVersion, FCoEx86BIOSVersion}},
     {"FCoEEFIVersion", {FCEFIBIOSVersion, FCoEEFIVersion}},
@@ -111,7 +112,7 @@ inline constexpr Field FIRMWARE[] = {
 inline constexpr Fields firmwareVersion{FIRMWARE, "CurrentVersion"},
     operationalFirmwareName{FIRMWARE, "OperationalName"};
 
-// Of the NIC half of a Quostin adapter.
+// The firmware of the NIC functions of a Quostin adapter.
 inline constexpr Field NIC_FIRMWARE[] = {
     {"CurrentVersion", FirmwareVersion, TEXT, "FlashFirmwareVersion"},
     {"OperationalName", OperationalName, TEXT, "ActiveFirmwareVersion"},
@@ -120,7 +121,7 @@ inline constexpr Field NIC_FIRMWARE[] = {
 
 // ---- Ports
 
-// What rows know a port by: its name, or the MAC address of an iSCSI or NIC function.
+// These fields identify a port. For an iSCSI or NIC function, PortWWN contains the MAC address.
 inline constexpr Field PORT_IDENTITY[] = {{"PortWWN", PortWWN, WWN}, {"PCIFunction"}};
 inline constexpr Fields portWwn{PORT_IDENTITY, "PortWWN"}, macAddress = portWwn.as("MACAddress"),
                                                            pciFunction{PORT_IDENTITY, "PCIFunction"};
@@ -199,7 +200,7 @@ inline constexpr View PortAttributes = {
     {FC_PORT, "OSDeviceName", "SupportedFC4Types"},
 };
 
-// ---- The forms of firmware
+// ---- Views of the firmware, which depend on the kind of adapter
 
 bool isOfFamilyE200(const Record& record);
 
@@ -219,7 +220,7 @@ inline constexpr View FirmwareHeader = {
     fcEfiBios.when(isOfFamilyE200),
     fcFcode.when(isOfFamilyE200),
 };
-// It stands under the titles of the above.
+// The CSV document shows these fields below the titles of FirmwareHeader, although the titles do not match.
 inline constexpr View FcoeFirmwareRow = {
     adapterName,
     portWwn,
@@ -262,17 +263,23 @@ inline constexpr View IscsiFirmware = {
     bootVersion.as("BootBiosVersion"),
 };
 
-// ---- Gathering. What cannot be read stays as it is.
+// ---- Functions that read attributes. If a call fails, the fields keep their texts.
 
+// Returns the model name for the type of an adapter, or nothing if the type is unknown.
 std::optional<std::string> adapterTypeName(uint32_t adapterType);
 
-RM_STATUS GetAdditionalHBAAttributes(sAdapter& adapter, _HOSTINFO& host);  // 4 for an adapter without ports
+// Reads the attributes of an adapter through its first port. Uses both functions below for a Quostin adapter, whose
+// Fibre Channel ports and NIC functions have different drivers. Returns RM_STATUS_ERROR_INVALID_ARG if the adapter has
+// no ports.
+RM_STATUS GetAdditionalHBAAttributes(sAdapter& adapter, _HOSTINFO& host);
 RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host);
 RM_STATUS HBAINFO_GetFCHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host);
+// Reads the attributes of the host, unless another port has already read them.
 void HBAINFO_GetServerAttributes(const HBA_NAME& port, _HOSTINFO& host);
 void HBAINFO_GetPortAttributes(_FCPORT& port, _HOSTINFO& host);
 
-// An iSCSI or NIC function may have been given another address than the one that names it.
+// Sets the MAC address of an iSCSI or NIC function from its attributes. It can differ from the address in the name of
+// the function, because an administrator can change it.
 void updateMacAddress(Port& function, const AttributeValues& portAttributes);
 
 }  // namespace report

@@ -11,7 +11,7 @@ Text asArpMac(Value value)
 
 void HBA_INFOGetCNAPortAttrib(iSCSI_PORT& port, _HOSTINFO& host)
 {
-    constexpr uint16_t ISCSI_LIMITS = 2;
+    constexpr uint16_t KIND_ISCSI_LIMITS = 2;
     reportTrace("HBAINFO_GetPortAttributes(): for host %.30s ", host.hostName.c_str());
     if (const AttributeReply block{host, RM_GetPortAttributes, port.name}) {
         updateMacAddress(port, block.values());
@@ -21,15 +21,15 @@ void HBA_INFOGetCNAPortAttrib(iSCSI_PORT& port, _HOSTINFO& host)
         port.set({ISCSI_PORT, "LDTO", "LinkStatus"}, NA);
     }
     port.set(TCP_IP, NA);
-    if (const auto network = read<_RM_NIC_CONFIG>(host, RM_Ini_GetNetworkProperties, port.name))
+    if (const auto network = readRecord<_RM_NIC_CONFIG>(host, RM_Ini_GetNetworkProperties, port.name))
         port.fillFrom(TCP_IP, *network);
     port.set(ISCSI_QOS, NA);
-    if (_RM_QOS_INFO limits{.kind = ISCSI_LIMITS}; callHost(host, RM_GetQoS, port.name, &limits) == RM_STATUS_OK)
+    if (_RM_QOS_INFO limits{.kind = KIND_ISCSI_LIMITS}; callHost(host, RM_GetQoS, port.name, &limits) == RM_STATUS_OK)
         port.fillFrom(ISCSI_QOS, limits);
 }
 
-// IPv6 too is written as bytes with dots.
-static std::string routeAddress(std::span<const uint8_t> address, bool isIpv6)
+// Formats the address as decimal bytes with dots between them, also if it is an IPv6 address.
+static std::string formatRouteAddress(std::span<const uint8_t> address, bool isIpv6)
 {
     constexpr size_t IPV4_SIZE = 4, CAPACITY = 255;
     std::string text;
@@ -41,9 +41,9 @@ void HBAINFO_GetRouteTable(iSCSI_PORT& port, _HOSTINFO& host)
 {
     for (const _RM_ROUTE_TABLE_ENTRY& entry : ListReply<_RM_ROUTE_TABLE>(1, host, RM_Ini_GetRouteTable, port.name)) {
         Record& route = port.add(List::routes);
-        route.set({RouteEntry, "IPAddress"}, routeAddress(entry.IPAddress, entry.isIpv6));
-        route.set({RouteEntry, "SubNetMask"}, routeAddress(entry.SubNetMask, entry.isIpv6));
-        route.set({RouteEntry, "Gateway"}, routeAddress(entry.Gateway, entry.isIpv6));
+        route.set({RouteEntry, "IPAddress"}, formatRouteAddress(entry.IPAddress, entry.isIpv6));
+        route.set({RouteEntry, "SubNetMask"}, formatRouteAddress(entry.SubNetMask, entry.isIpv6));
+        route.set({RouteEntry, "Gateway"}, formatRouteAddress(entry.Gateway, entry.isIpv6));
     }
 }
 
@@ -65,7 +65,7 @@ void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
 {
     reportTrace("HBA_INFOiScsiPortStat(): for host %.30s", host.hostName.c_str());
     hba.set(iSCSI_PORT_STATS, NA);
-    if (const auto statistics = read<_RM_ISCSI_PORT_STATISTICS>(host, RM_iSCSI_GetPortStatistics, hba.name))
+    if (const auto statistics = readRecord<_RM_ISCSI_PORT_STATISTICS>(host, RM_iSCSI_GetPortStatistics, hba.name))
         hba.fillFrom(iSCSI_PORT_STATS, *statistics);
 }
 
@@ -75,7 +75,7 @@ void HBA_INFOGetiScsiIntiatorDetails(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
     hba.set(iSCSI_INITIATOR_DETAILS, NA);
     _RM_ISCSI_INITIATOR_PROPERTIES properties{};
     const auto options =
-        read<_RM_ISCSI_DEFAULT_LOGIN_OPTIONS>(host, RM_iSCSI_GetInitiatorProperties, hba.name, &properties);
+        readRecord<_RM_ISCSI_DEFAULT_LOGIN_OPTIONS>(host, RM_iSCSI_GetInitiatorProperties, hba.name, &properties);
     if (options) {
         hba.fillFrom(iSCSI_INITIATOR_DETAILS, properties);
         hba.fillFrom(DEFAULT_LOGIN_OPTIONS, *options);

@@ -1,4 +1,4 @@
-// The iSCSI ports of converged adapters: their network, and the initiator of each logical HBA.
+// Reads the data of iSCSI ports of converged adapters: their network settings, and the initiator of each logical HBA.
 #pragma once
 
 #include "RmIscsi.h"
@@ -47,7 +47,7 @@ inline constexpr View IscsiPortAttributes = {
     {ISCSI_PORT, "CNAType"},
 };
 
-// They follow the adapter and the above.
+// The CSV document shows these fields after the name of the adapter and the fields of IscsiPortAttributes.
 inline constexpr View PortAttribCSVHeader = {
     {TCP_IP, "DHCPEnabled"},
     {TCP_IP, "VLANEnabled", "VLANID"},
@@ -58,7 +58,7 @@ inline constexpr View PortAttribCSVHeader = {
     ISCSI_QOS,
 };
 
-// ---- Its tables
+// ---- Network tables of a port
 
 inline constexpr Field RouteEntry[] = {{"IPAddress"}, {"SubNetMask"}, {"Gateway"}};
 inline constexpr View RouteTableCSVHeader = {adapterName, macAddress, RouteEntry};
@@ -78,7 +78,7 @@ inline constexpr Field ISNS_SERVER[] = {
 };
 inline constexpr View iScsiSnsCSVHeader = {adapterModel, macAddress, iSNS_LIST, ISNS_SERVER};
 
-// ---- Its logical HBAs
+// ---- Logical HBAs of a port
 
 inline constexpr Field iSCSI_PORT_STATS[] = {
     {"FormatErrors", MEMBER(_RM_ISCSI_PORT_STATISTICS, FormatErrors), DECIMAL},
@@ -114,7 +114,7 @@ inline constexpr View CnaPortStatHeader = {adapterModel, macAddress, iSCSI_PORT_
 
 inline constexpr Format DIGEST = {"", {{0, "None"}, {1, "CRC32C"}}};
 
-// The secrets in the same record have no field.
+// The same record of the API also contains secrets. There is no field for them, so no document shows them.
 inline constexpr Field iSCSI_INITIATOR_DETAILS[] = {
     {"AuthMethod",
      MEMBER(_RM_ISCSI_INITIATOR_PROPERTIES, auth.AuthMethod),
@@ -145,12 +145,12 @@ inline constexpr Field DEFAULT_LOGIN_OPTIONS[] = {
 };
 inline constexpr View InitiatorInfoHeader = {adapterModel, macAddress, iSCSI_INITIATOR_DETAILS, DEFAULT_LOGIN_OPTIONS};
 
-// ---- Gathering
+// ---- Functions that read the data. They set fields to NA if a call fails.
 
 void HBA_INFOGetCNAPortAttrib(iSCSI_PORT& port, _HOSTINFO& host);
 void HBAINFO_GetRouteTable(iSCSI_PORT& port, _HOSTINFO& host);
 void HBAINFO_GetArpTable(iSCSI_PORT& port, _HOSTINFO& host);
-void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host);  // reports do not ask for them
+void HBA_INFOGetiSNSServers(iSCSI_PORT& port, _HOSTINFO& host);  // reports do not use this function
 void HBA_INFOiScsiPortStat(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host);
 void HBA_INFOGetiScsiIntiatorDetails(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host);
 

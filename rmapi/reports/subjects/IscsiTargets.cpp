@@ -14,7 +14,7 @@ void GetTargetSessions(const HBA_NAME& hba, Record& target, const char* name, _H
 {
     for (const auto& id : ListReply<_RM_ISCSI_SESSION_LIST>(1, host, RM_iSCSI_GetSessions, hba, name)) {
         Record& session = target.add(List::sessions);
-        if (const auto info = read<_RM_ISCSI_SESSION_INFO>(host, RM_iSCSI_GetSessionInfo, hba, name, &id))
+        if (const auto info = readRecord<_RM_ISCSI_SESSION_INFO>(host, RM_iSCSI_GetSessionInfo, hba, name, &id))
             session.fillFrom(iSCSI_SESSION, *info);
         else
             session.set(iSCSI_SESSION, NA);
@@ -31,7 +31,7 @@ try {
         Record& lun = target.add(List::luns);
         lun.set(iSCSI_LUN, NA);
         if (const auto properties =
-                read<_RM_ISCSI_LUN_PROPERTIES>(host, RM_iSCSI_GetLunProperties, hba, name, entry.lun)) {
+                readRecord<_RM_ISCSI_LUN_PROPERTIES>(host, RM_iSCSI_GetLunProperties, hba, name, entry.lun)) {
             lun.set({iSCSI_LUN, "LunNumber"}, std::to_string(int32_t(entry.lun)));
             lun.fillFrom(iSCSI_LUN, *properties);
         }

@@ -1,4 +1,4 @@
-// The targets of a logical HBA, with their portals, sessions and LUNs.
+// Reads the targets of a logical HBA, with their portals, sessions and LUNs.
 #pragma once
 
 #include "RmIscsi.h"

@@ -10,11 +10,11 @@ namespace report {
 
 static std::vector<RM_DriverParam> readDriverParams(const HBA_NAME& port, _HOSTINFO& host)
 {
-    constexpr uint32_t USUAL = 52, MOST = 4096;
-    uint32_t count = USUAL;
+    constexpr uint32_t INITIAL_CAPACITY = 52, MAX_PARAMS = 4096;
+    uint32_t count = INITIAL_CAPACITY;
     std::vector<RM_DriverParam> params(count);
     RM_STATUS status = callHost(host, RM_GetDriverParams, port, params.data(), &count);
-    if (isBufferTooSmall(status) && count <= MOST) {
+    if (isBufferTooSmall(status) && count <= MAX_PARAMS) {
         params.assign(count, {});
         status = callHost(host, RM_GetDriverParams, port, params.data(), &count);
     }
@@ -24,10 +24,11 @@ static std::vector<RM_DriverParam> readDriverParams(const HBA_NAME& port, _HOSTI
 
 void HBAINFO_GetDriverParams(_FCPORT& port, _HOSTINFO& host)
 {
+    constexpr uint32_t NO_VALUE = ~0u;  // shown as ffffffff
     reportTrace("HBAINFO_GetDriverParams(): for host %.29s", host.hostName.c_str());
     for (const RM_DriverParam& param : readDriverParams(port.name, host))
         port.addLabelled(List::driverParameters, Value(param.name, sizeof param.name).text(),
-                         printed(param.current == ~0u ? "%4x" : "%d", param.current));
+                         printed(param.current == NO_VALUE ? "%4x" : "%d", param.current));
 }
 
 // ---- Flash
@@ -48,7 +49,7 @@ Text asProgramId(Value value)
 void HBAINFO_GetWakeupParameters(_FCPORT& port, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetWakeupParameters(): for host %.29s ", host.hostName.c_str());
-    const auto list = read<RM_FLASHLOADLIST_PARAMS>(host, RM_DiagGetLoadListParams, port.name);
+    const auto list = readRecord<RM_FLASHLOADLIST_PARAMS>(host, RM_DiagGetLoadListParams, port.name);
     if (!list || list->count > RM_FLASHLOADLIST_MAX)
         return;
     for (uint32_t i = 0; i < list->count; ++i) {
@@ -71,17 +72,18 @@ void HBAINFO_ReadWWN(_FCPORT& port, _HOSTINFO& host)
         RM_WwnReadKind kind;
         Fields node, port;
         bool mayBeAbsent;
-    } PAIRS[] = {
+    } NAME_PAIRS[] = {
         {WWN_READ_VOLATILE, {sWWNN, "VolatileWWNN"}, {sWWNN, "VolatileWWPN"}, true},
         {WWN_READ_NON_VOLATILE, {sWWNN, "NonVolatileWWNN"}, {sWWNN, "NonVolatileWWPN"}, false},
         {WWN_READ_FACTORY, {sWWNN, "FactoryDefaultsWWNN"}, {sWWNN, "FactoryDefaultsWWPN"}, false},
         {WWN_READ_CURRENT, {sWWNN, "CurrentWWNN"}, {sWWNN, "CurrentWWPN"}, false},
         {WWN_READ_PENDING, {sWWNN, "PendingWWNN"}, {sWWNN, "PendingWWPN"}, true},
     };
-    for (const auto& pair : PAIRS) {
+    for (const auto& pair : NAME_PAIRS) {
         reportTrace("HBAINFO_ReadWWN(): for host %s ", host.hostName.c_str());
         HBA_NAME wwpn{}, wwnn{};
-        const auto status = read<RM_WWN_STATUS>(host, RM_ReadWWN, port.name, pair.kind, &wwpn, &wwnn);
+        const auto status = readRecord<RM_WWN_STATUS>(host, RM_ReadWWN, port.name, pair.kind, &wwpn, &wwnn);
+        // After another status for the current names, their fields stay empty.
         if (status && pair.kind == WWN_READ_CURRENT && *status != RM_WWN_STATUS_CURRENT_VOLATILE &&
             *status != RM_WWN_STATUS_CURRENT_NON_VOLATILE)
             continue;

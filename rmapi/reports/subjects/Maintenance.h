@@ -1,4 +1,4 @@
-// What a port runs with: the parameters of its driver, the programs in its flash, and its names.
+// Reads the driver parameters of a port, the programs in its flash, and its names (WWNs).
 #pragma once
 
 #include "RmDiag.h"
@@ -46,7 +46,8 @@ inline constexpr Field sWWNN[] = {
 };
 inline constexpr View WWNHeader = {adapterName, portWwn, sWWNN};
 
-bool supportsWwnManagement(const Record& port);  // the first version of the software did not
+// Returns false if the host runs version 1 of the management software, which could not change names.
+bool supportsWwnManagement(const Record& port);
 
 void HBAINFO_ReadWWN(_FCPORT& port, _HOSTINFO& host);
 

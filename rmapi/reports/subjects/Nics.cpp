@@ -50,7 +50,8 @@ static void readPortAttributes(CNA_NICONLY& function, _HOSTINFO& host)
     updateMacAddress(function, block.values());
     function.fill(NIC_PORT, block);
     function.fill(PHY, block);
-    if (block.values().number(CnaPortAttr818))
+    const bool isVnic = block.values().number(CnaPortAttr818);
+    if (isVnic)
         function.fill(VNIC, block);
 }
 
@@ -75,8 +76,9 @@ void HBA_INFOGetNICPortAttrib(CNA_NICONLY& function, _HOSTINFO& host)
 
 void HBA_INFOGetVFList(_NICPORT& port, _HOSTINFO& host)
 {
-    constexpr uint32_t USUAL = 64;
-    for (const HBA_NAME& address : ListReply<RM_VF_LIST>(USUAL, host, RM_GetVirtualFunctionList, port.name)) {
+    constexpr uint32_t INITIAL_CAPACITY = 64;
+    for (const HBA_NAME& address :
+         ListReply<RM_VF_LIST>(INITIAL_CAPACITY, host, RM_GetVirtualFunctionList, port.name)) {
         Record& function = port.add(List::virtualFunctions);
         RM_VF_PROPERTIES properties{.version = 1};
         if (callHost(host, RM_GetVirtualFunctionProperties, port.name, address, &properties) != RM_STATUS_OK)

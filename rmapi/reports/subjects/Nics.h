@@ -1,4 +1,4 @@
-// The NIC functions of converged adapters, their 10GBASE-T interface and their virtual functions.
+// Reads the data of NIC functions of converged adapters, of their 10GBASE-T interface and of their virtual functions.
 #pragma once
 
 #include "RmCna.h"
@@ -38,13 +38,14 @@ inline constexpr View NicSettings = {
     VNIC,        {NIC_PORT, "SR-IOVState"},
 };
 
-// The settings follow.
+// The CSV document shows the fields of NicSettings after these fields.
 inline constexpr View NICAttribHeader = {
     adapterName,
     macAddress,
     {NIC_ADAPTER, "DriverName", "VendorId"},
     {NIC_ADAPTER, "SubsystemVendorId"},
 };
+// The header row of the CSV document contains these titles, but the other rows have no cells for them.
 inline constexpr Field NIC_TITLES_WITHOUT_CELLS[] = {{"LPVID"}, {"MinimumBandWidth"}, {"MaximumBandWidth"}};
 
 // ---- The 10GBASE-T interface
@@ -85,6 +86,7 @@ inline constexpr Field PHY_STATISTICS[] = {
 };
 inline constexpr View PHYDataAttribHeader = {adapterName, macAddress, PHY, PHY_STATISTICS};
 
+// Returns whether the function belongs to a port with a 10GBASE-T interface.
 bool hasPhy(const Record& function);
 
 // ---- Virtual functions
@@ -97,7 +99,8 @@ inline constexpr Field VF_LIST[] = {
 };
 inline constexpr View VFListCSVHeader = {VF_LIST};
 
-void HBA_INFOGetNICPortAttrib(CNA_NICONLY& function, _HOSTINFO& host);  // once
+// Reads the attributes of a NIC function. Does nothing if they have already been read.
+void HBA_INFOGetNICPortAttrib(CNA_NICONLY& function, _HOSTINFO& host);
 void HBA_INFOGetVFList(_NICPORT& port, _HOSTINFO& host);
 
 }  // namespace report

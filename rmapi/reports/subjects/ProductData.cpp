@@ -8,14 +8,15 @@ namespace report {
 
 // ---- Vital product data
 
-static std::string nameOfKeyword(std::string keyword)
+// Returns the title of a VPD entry for its keyword.
+static std::string convertToTitle(std::string keyword)
 {
     static constexpr std::pair<std::string_view, const char*> NAMES[] = {
         {"CP", "Ext.Capability"}, {"EC", "ECLevel"},      {"FG", "FabricGeography"},   {"LC", "Location"},
         {"MN", "ManufactureID"},  {"PG", "PCIGeography"}, {"\x82\x82", "ProductName"},
     };
-    for (const auto& [known, name] : NAMES)
-        if (keyword == known)
+    for (const auto& [knownKeyword, name] : NAMES)
+        if (keyword == knownKeyword)
             return name;
     std::ranges::replace(keyword, ' ', '_');
     return keyword;
@@ -23,52 +24,54 @@ static std::string nameOfKeyword(std::string keyword)
 
 void HBAINFO_GetVPD(_FCPORT& port, _HOSTINFO& host)
 {
-    constexpr uint32_t ROOM = 2560, KEYWORD = 2, HEAD = KEYWORD + 1;
+    // An entry starts with its keyword and a byte with the length of its value.
+    constexpr uint32_t BUFFER_SIZE = 2560, KEYWORD_SIZE = 2, HEADER_SIZE = KEYWORD_SIZE + 1;
     reportTrace("HBAINFO_GetVPD(): for host %s ", host.hostName.c_str());
-    uint8_t buffer[ROOM] = {};
-    uint32_t size = ROOM;
+    uint8_t buffer[BUFFER_SIZE] = {};
+    uint32_t size = BUFFER_SIZE;
     if (callHost(host, RM_GetVPD, port.name, buffer, &size) != RM_STATUS_OK)
         return;
-    // The walk itself knows no end.
-    const auto isWhole = [&](const uint8_t* entry) {
+    // RM_GetNextVpdEntry() does not know the size of the buffer, so this function checks that the buffer contains the
+    // entry.
+    const auto isInBuffer = [&](const uint8_t* entry) {
         const size_t left = size_t(std::end(buffer) - entry);
-        return left >= HEAD && left - HEAD >= entry[KEYWORD];
+        return left >= HEADER_SIZE && left - HEADER_SIZE >= entry[KEYWORD_SIZE];
     };
-    for (const uint8_t* entry = buffer; isWhole(entry);) {
+    for (const uint8_t* entry = buffer; isInBuffer(entry);) {
         char keyword[4] = {};
         uint8_t value[256] = {};
         entry = RM_GetNextVpdEntry(entry, keyword, sizeof keyword, value, sizeof value);
         if (!entry)
             return;
-        port.addLabelled(List::vpdEntries, nameOfKeyword({keyword, KEYWORD}), Value(value, sizeof value).text());
+        port.addLabelled(List::vpdEntries, convertToTitle({keyword, KEYWORD_SIZE}), Value(value, sizeof value).text());
     }
 }
 
 // ---- Transceivers
 
-static Text measured(Value value, const char* unit)
+static Text formatMeasurement(Value value, const char* unit)
 {
     return printed("%6.2f %s", value.as<float>(), unit);
 }
 
 Text asCelsius(Value value)
 {
-    return measured(value, "C");
+    return formatMeasurement(value, "C");
 }
 
 Text asVolts(Value value)
 {
-    return measured(value, "V");
+    return formatMeasurement(value, "V");
 }
 
 Text asMilliamperes(Value value)
 {
-    return measured(value, "mA");
+    return formatMeasurement(value, "mA");
 }
 
 Text asMilliwatts(Value value)
 {
-    return measured(value, "mW");
+    return formatMeasurement(value, "mW");
 }
 
 bool hasTransceiverData(const Record& transceiver)

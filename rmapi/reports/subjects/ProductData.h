@@ -1,4 +1,4 @@
-// What an adapter and the transceiver of a port tell of themselves.
+// Reads the vital product data (VPD) of an adapter, and the data of the transceiver of a port.
 #pragma once
 
 #include "RmParams.h"
@@ -8,7 +8,8 @@ namespace report {
 
 // ---- Vital product data
 
-// The titles are those of the usual layout; the values stand in the adapter's order.
+// The CSV document always has these titles. But it shows the values in the order in which the adapter stores them, so
+// they do not always match the titles.
 inline constexpr Field VPD_TITLES[] = {{"ProductName"}, {"PN"}, {"SN"}, {"V0"}, {"V1"}, {"V2"}, {"V4"}};
 inline constexpr View VPDHeader = {adapterName, portWwn, VPD_TITLES};
 inline constexpr Fields vpdValues = Fields(LABELLED).ofEach(List::vpdEntries);
@@ -40,6 +41,7 @@ inline constexpr Field TRANCIEVERDATA[] = {
 };
 inline constexpr View TrancvrHeader = {adapterName, portWwn, TRANCIEVERDATA};
 
+// Returns false if no field could be read.
 bool hasTransceiverData(const Record& transceiver);
 
 void HBAINFO_GetTranceiverData(Port& port, _HOSTINFO& host);

@@ -6,15 +6,17 @@
 
 namespace report {
 
-// The first ports of a converged adapter. Of the NIC functions on port 0 one is enough.
-static std::vector<HBA_NAME> portNames(const sAdapter& adapter, size_t most)
+// Returns the names of the first ports of a converged adapter, up to the given number. If the adapter has only NIC
+// functions, the list contains only one of the functions of physical port 0.
+static std::vector<HBA_NAME> listPortNames(const sAdapter& adapter, size_t maxCount)
 {
     const List list = adapter.fcoeAdapter ? List::fcPorts : adapter.iscsiAdapter ? List::iscsiPorts : List::nicPorts;
     std::vector<HBA_NAME> names;
-    bool hasPortZero = false;
+    bool containsPortZero = false;
     for (const Port& port : adapter.each<Port>(list)) {
-        const bool isAgain = adapter.nicOnlyAdapter && port.physicalPort == 0 && std::exchange(hasPortZero, true);
-        if (!isAgain && names.size() < most)
+        const bool isRepeated =
+            adapter.nicOnlyAdapter && port.physicalPort == 0 && std::exchange(containsPortZero, true);
+        if (!isRepeated && names.size() < maxCount)
             names.push_back(port.name);
     }
     return names;
@@ -36,23 +38,24 @@ Text asLpvid(Value value)
 
 void HBA_INFOGetQEVParams(sAdapter& adapter, _HOSTINFO& host)
 {
-    constexpr size_t MOST_PORTS = 4;
-    for (const HBA_NAME& port : portNames(adapter, MOST_PORTS)) {
-        const auto mode = read<RM_CHANNEL_CNA_INFO>(host, RM_GetChannelMgmtCNAInfo, port);
-        const auto list = read<RM_CHANNEL_PORT_INFO>(host, RM_GetChannelMgmtPortInfo, port);
+    constexpr size_t MAX_PORTS = 4;
+    for (const HBA_NAME& port : listPortNames(adapter, MAX_PORTS)) {
+        const auto mode = readRecord<RM_CHANNEL_CNA_INFO>(host, RM_GetChannelMgmtCNAInfo, port);
+        const auto list = readRecord<RM_CHANNEL_PORT_INFO>(host, RM_GetChannelMgmtPortInfo, port);
         if (!mode || !list)
             continue;
-        Record& first = adapter.add(List::qevList);
-        first.fillFrom(QEV_MODE, *mode);
-        adapter.set({ADAPTER, "QEVEnabled"}, first.get({QEV_MODE, "QEVStatus"}));
+        Record& firstChannel = adapter.add(List::qevList);
+        firstChannel.fillFrom(QEV_MODE, *mode);
+        adapter.set({ADAPTER, "QEVEnabled"}, firstChannel.get({QEV_MODE, "QEVStatus"}));
         for (uint32_t i = 0; i < list->channelCount && i < CHANNELS_OF_A_PORT; ++i)
-            (i == 0 ? first : adapter.add(List::qevList)).fillFrom(QEV_LIST, list->channels[i]);
+            (i == 0 ? firstChannel : adapter.add(List::qevList)).fillFrom(QEV_LIST, list->channels[i]);
     }
 }
 
 // ---- Profiles
 
-static std::string protocolsOf(const RM_PORT_CONFIG& port)
+// Lists the protocols of the functions of a port, such as "NIC,iSCSI,".
+static std::string formatProtocols(const RM_PORT_CONFIG& port)
 {
     constexpr const char* NAMES[] = {"", "NIC,", "iSCSI,", "FCoE,", "RoCE,"};
     std::string text;
@@ -62,25 +65,25 @@ static std::string protocolsOf(const RM_PORT_CONFIG& port)
     return text;
 }
 
-static void takeProfile(Record& profile, const RM_PROFILE_CONFIG& config)
+static void fillProfile(Record& profile, const RM_PROFILE_CONFIG& config)
 {
     profile.fillFrom(PROFILE, config);
     for (uint32_t i = 0; i < config.PortList.count && i < std::size(PROFILE_PORTS); ++i)
-        profile.addLabelled(List::profilePorts, PROFILE_PORTS[i].title, protocolsOf(config.PortList.Port[i]));
+        profile.addLabelled(List::profilePorts, PROFILE_PORTS[i].title, formatProtocols(config.PortList.Port[i]));
 }
 
 void HBA_INFOGetProfileManagementDetails(sAdapter& adapter, _HOSTINFO& host)
 {
-    constexpr size_t MOST_FCOE_PORTS = 6, MOST_OTHER_PORTS = 2;
-    for (const HBA_NAME& port : portNames(adapter, adapter.fcoeAdapter ? MOST_FCOE_PORTS : MOST_OTHER_PORTS)) {
-        const auto config = read<RM_ADAPTER_CONFIG_INFO>(host, RM_GetAdapterPortConfig, port);
+    constexpr size_t MAX_FCOE_PORTS = 6, MAX_OTHER_PORTS = 2;
+    for (const HBA_NAME& port : listPortNames(adapter, adapter.fcoeAdapter ? MAX_FCOE_PORTS : MAX_OTHER_PORTS)) {
+        const auto config = readRecord<RM_ADAPTER_CONFIG_INFO>(host, RM_GetAdapterPortConfig, port);
         if (!config)
             continue;
         Record& profiles = adapter.add(List::profileList);
         profiles.fillFrom(PROF_MNGMT, *config);
-        takeProfile(profiles.add(List::activeProfile), config->Active);
-        takeProfile(profiles.add(List::configuredProfile), config->Configured);
-        return;  // every port tells of the whole adapter
+        fillProfile(profiles.add(List::activeProfile), config->Active);
+        fillProfile(profiles.add(List::configuredProfile), config->Configured);
+        return;  // each port reports the profiles of the whole adapter
     }
 }
 
@@ -88,20 +91,20 @@ void HBA_INFOGetProfileManagementDetails(sAdapter& adapter, _HOSTINFO& host)
 
 void GetAdapterPersonalityData(sAdapter& adapter, _HOSTINFO& host, const HBA_NAME& port)
 {
-    constexpr uint32_t MOST = 32;
+    constexpr uint32_t MAX_PERSONALITIES = 32;
     using Name = std::array<char, sizeof RM_PersonalityInfo::names[0]>;
     if (std::exchange(adapter.personalityRead, true))
         return;
-    const ListReply<RM_PersonalityInfo, Name> list(MOST, host, RM_GetAdapterPersonalityInfo, port);
+    const ListReply<RM_PersonalityInfo, Name> list(MAX_PERSONALITIES, host, RM_GetAdapterPersonalityInfo, port);
     const auto names = list.entries();
-    const auto name = [&](size_t i) { return i < names.size() ? Value(&names[i], sizeof(Name)).text() : ""; };
-    const size_t kept = std::min<size_t>(names.size(), MOST);
+    const auto getName = [&](size_t i) { return i < names.size() ? Value(&names[i], sizeof(Name)).text() : ""; };
+    const size_t count = std::min<size_t>(names.size(), MAX_PERSONALITIES);
     std::string supported;
-    for (size_t i = 0; i < kept; ++i)
-        supported += (i ? "," : "") + name(i);
-    adapter.set({ADAPTER, "NumberofPersonalities"}, std::to_string(kept));
-    adapter.set({ADAPTER, "CurrentPersonality"}, name(list->CurrentPersonalityInd));
-    adapter.set({ADAPTER, "ConfiguredPersonality"}, name(list->ConfigPersonalityInd));
+    for (size_t i = 0; i < count; ++i)
+        supported += (i ? "," : "") + getName(i);
+    adapter.set({ADAPTER, "NumberofPersonalities"}, std::to_string(count));
+    adapter.set({ADAPTER, "CurrentPersonality"}, getName(list->CurrentPersonalityInd));
+    adapter.set({ADAPTER, "ConfiguredPersonality"}, getName(list->ConfigPersonalityInd));
     adapter.set({ADAPTER, "SupportedPersonalities"}, supported);
 }
 

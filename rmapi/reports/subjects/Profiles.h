@@ -1,4 +1,5 @@
-// How a converged adapter is divided: its channels, its profile and its personality.
+// Reads how the ports of a converged adapter are divided into functions: its channels, its profiles and its
+// personality.
 #pragma once
 
 #include "RmProfiles.h"
@@ -11,7 +12,7 @@ namespace report {
 Text asChannelAddress(Value value);
 Text asLpvid(Value value);
 
-// In the record of each port's first channel.
+// Only the record of the first channel of each port contains these fields.
 inline constexpr Field QEV_MODE[] = {
     {"QEVStatus", MEMBER(RM_CHANNEL_CNA_INFO, currentEnabled), {"Disable", {{1, "Enable"}}}},
     {"QEVConfigured", MEMBER(RM_CHANNEL_CNA_INFO, configuredEnabled), {"NO", {{1, "YES"}}}},
@@ -59,7 +60,8 @@ inline constexpr Field PROF_MNGMT[] = {
      masked(YES_CAPITAL, CONFIG_CONCURRENT_STORAGE)},
     {"RoCEFunctionAllowed", MEMBER(RM_ADAPTER_CONFIG_INFO, capabilities), masked(YES_CAPITAL, CONFIG_ROCE)},
     {"RebootRequired", MEMBER(RM_ADAPTER_CONFIG_INFO, rebootRequired), {"No", {{1, "Yes"}}}},
-    {"MCtype", MEMBER(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port[0].mcType), MC_TYPE},  // shown for both profiles
+    {"MCtype", MEMBER(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port[0].mcType),
+     MC_TYPE},  // read from the configured profile, but shown for both profiles
 };
 inline constexpr Fields profileLimits{PROF_MNGMT, "NoOfPorts", "RebootRequired"};
 
@@ -83,6 +85,7 @@ void HBA_INFOGetProfileManagementDetails(sAdapter& adapter, _HOSTINFO& host);
 
 // ---- Personalities
 
-void GetAdapterPersonalityData(sAdapter& adapter, _HOSTINFO& host, const HBA_NAME& port);  // once
+// Reads the personalities of an adapter through one of its ports. Does nothing if they have already been read.
+void GetAdapterPersonalityData(sAdapter& adapter, _HOSTINFO& host, const HBA_NAME& port);
 
 }  // namespace report

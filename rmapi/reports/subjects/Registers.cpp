@@ -8,7 +8,7 @@ void HBAINFO_GetPciData(Port& port, _HOSTINFO& host)
 {
     auto& data = port.add<PCI_DATA>(List::pciData);
     reportTrace("HBAINFO_GetPciData(): for host %.29s ", host.hostName.c_str());
-    const auto registers = read<RM_PCI_REGISTERS_V2>(host, RM_DiagReadPCIRegistersV2, port.name);
+    const auto registers = readRecord<RM_PCI_REGISTERS_V2>(host, RM_DiagReadPCIRegistersV2, port.name);
     if (!registers)
         return;
     data.layoutType = registers->expressKind;

@@ -1,5 +1,5 @@
-// The PCI registers of a port. Behind the standard header their meaning depends on the bus: 1 to 3 are layouts of
-// PCI-X, 4 and 5 of PCI Express.
+// Reads the PCI registers of a port. After the standard header of 64 bytes, the meaning of the registers depends on
+// their layout. Layouts 1 to 3 are for PCI-X, layouts 4 and 5 for PCI Express.
 #pragma once
 
 #include "RmDiag.h"
@@ -8,7 +8,7 @@
 namespace report {
 
 struct PCI_DATA : Record {
-    int32_t layoutType = 0;  // also while nothing was read
+    int32_t layoutType = 0;  // 0 if the registers have no known layout, or could not be read
 };
 
 template <int32_t first, int32_t last = first>
@@ -18,16 +18,18 @@ bool hasLayout(const Record& registers)
     return layout >= first && layout <= last;
 }
 
+// Describes a register by its offset and its size in bytes.
 constexpr Field pciRegister(size_t offset, size_t size, const char* title, const char* xmlName = nullptr)
 {
     return {title, {offset, size}, {size == 1 ? "%02X" : size == 2 ? "%04X" : "%08X"}, xmlName};
 }
 
-// By its place behind the header.
-constexpr Field extension(size_t word, const char* title, const char* xmlName = nullptr)
+// Describes a register of 4 bytes after the standard header. The index counts such registers from the end of the
+// header.
+constexpr Field extension(size_t index, const char* title, const char* xmlName = nullptr)
 {
     constexpr size_t HEADER_SIZE = 0x40;
-    return pciRegister(HEADER_SIZE + word * sizeof(uint32_t), sizeof(uint32_t), title, xmlName);
+    return pciRegister(HEADER_SIZE + index * sizeof(uint32_t), sizeof(uint32_t), title, xmlName);
 }
 
 inline constexpr Field PCI_HEADER[] = {

@@ -12,7 +12,7 @@ Text asKilobytes(Value value)
     return std::to_string(value.signedNumber() >> 10);
 }
 
-static uint64_t sumOf(std::span<const uint64_t> buckets)
+static uint64_t addBuckets(std::span<const uint64_t> buckets)
 {
     return std::accumulate(buckets.begin(), buckets.end(), uint64_t(0));
 }
@@ -20,13 +20,14 @@ static uint64_t sumOf(std::span<const uint64_t> buckets)
 Text asSumOfBuckets(Value value)
 {
     using Buckets = std::array<uint64_t, std::extent_v<decltype(RM_ComstarPortStats::readIOs)>>;
-    return std::to_string(int64_t(sumOf(value.as<Buckets>())));
+    return std::to_string(int64_t(addBuckets(value.as<Buckets>())));
 }
 
 Text asTotalIoCount(Value value)
 {
-    const auto all = value.as<RM_ComstarPortStats>();
-    return std::to_string(int64_t(sumOf(all.readIOs) + sumOf(all.writeIOs) + all.totals[COMSTAR_OTHER_IOS]));
+    const auto statistics = value.as<RM_ComstarPortStats>();
+    return std::to_string(int64_t(addBuckets(statistics.readIOs) + addBuckets(statistics.writeIOs) +
+                                  statistics.totals[COMSTAR_OTHER_IOS]));
 }
 
 void HBAINFO_GetPortStatistics(_FCPORT& port, _HOSTINFO& host)
@@ -37,11 +38,11 @@ void HBAINFO_GetPortStatistics(_FCPORT& port, _HOSTINFO& host)
     if (!block)
         return;
     port.fill(PORT_STATISTICS, block);
-    if (read<uint32_t>(host, RM_GetDriverType, port.name) != SOLARIS_TARGET)
+    if (readRecord<uint32_t>(host, RM_GetDriverType, port.name) != SOLARIS_TARGET)
         return;
     Record& comstar = port.add(List::comstarStatistics);
     comstar.set(COMSTAR_STATISTICS, NA);
-    if (const auto counters = read<RM_ComstarPortStats>(host, RM_GetComstarPortStatistics, port.name))
+    if (const auto counters = readRecord<RM_ComstarPortStats>(host, RM_GetComstarPortStatistics, port.name))
         comstar.fillFrom(COMSTAR_STATISTICS, *counters);
 }
 

@@ -1,4 +1,5 @@
-// The counters of a Fibre Channel port, and those of a COMSTAR target port.
+// Reads the counters of a Fibre Channel port. A port with the COMSTAR driver, which is a target itself, has more
+// counters.
 #pragma once
 
 #include "RmCna.h"

@@ -15,33 +15,35 @@ Text asWwnIfKnown(Value value)
 
 // ---- Sizes
 
-constexpr double KILO = 1024, NEXT_UNIT = 1023;
+constexpr double KILO = 1024, MAX_IN_ONE_UNIT = 1023;
 
-static double megabytes(uint64_t lastBlock, uint32_t blockLength)
+static double convertToMegabytes(uint64_t lastBlock, uint32_t blockLength)
 {
     return (double(lastBlock) + 1) * blockLength / (KILO * KILO);
 }
 
 std::string capacityText(const LunCapacity& capacity)
 {
+    // If the size does not fit into 32 bits, lastBlock has its largest value, and lastBlock64 contains the size. It
+    // comes from a second SCSI command, and is 0 if this command has failed.
     const bool isLarge = capacity.lastBlock == UINT32_MAX;
     if (isLarge && capacity.lastBlock64 == 0)
-        return NA;  // too large for the short command, and the long one has failed
-    double size = megabytes(isLarge ? byteSwap(capacity.lastBlock64) : byteSwap(capacity.lastBlock),
-                            byteSwap(capacity.blockLength));
-    const char* unit = "MGT";
-    for (; size >= NEXT_UNIT && unit[1]; ++unit)
+        return NA;
+    double size = convertToMegabytes(isLarge ? byteSwap(capacity.lastBlock64) : byteSwap(capacity.lastBlock),
+                                     byteSwap(capacity.blockLength));
+    const char* unit = "MGT";  // the first letters of MB, GB and TB
+    for (; size >= MAX_IN_ONE_UNIT && unit[1]; ++unit)
         size /= KILO;
     return printed("%.2f %cB", size, *unit);
 }
 
 std::string capacityText(uint64_t lastBlock, uint32_t blockLength)
 {
-    double size = std::trunc(megabytes(lastBlock, blockLength) + 0.5);
-    if (size <= NEXT_UNIT)
+    double size = std::trunc(convertToMegabytes(lastBlock, blockLength) + 0.5);
+    if (size <= MAX_IN_ONE_UNIT)
         return printed("%d MB", int(size));
-    const char* unit = "MGTP";
-    for (; size > NEXT_UNIT && unit[1]; ++unit)
+    const char* unit = "MGTP";  // the first letters of MB, GB, TB and PB
+    for (; size > MAX_IN_ONE_UNIT && unit[1]; ++unit)
         size /= KILO;
     return printed("%.2f %cB", size, *unit);
 }
@@ -61,13 +63,15 @@ static void setSize(Record& lun, const LunCapacity& capacity)
 // ---- LUNs
 
 namespace {
-struct TargetWay {
+// Sends SCSI commands to the LUNs of a target, through a port of a host.
+struct TargetConnection {
     _HOSTINFO& host;
     HBA_NAME port, target;
 
-    // A target may refuse the first command after a reset, so each gets a second try.
+    // Runs a function of RmScsi.h that sends a command. Returns whether the command succeeded. Tries each command
+    // twice, because a target can refuse the first command after a reset.
     template <typename Call, typename... Arguments>
-    bool command(Call call, std::vector<uint8_t>& response, Arguments... lun) const
+    bool sendCommand(Call call, std::vector<uint8_t>& response, Arguments... lun) const
     {
         for (int tries = 2; tries > 0; --tries) {
             uint8_t sense[64] = {};
@@ -81,27 +85,33 @@ struct TargetWay {
 };
 }  // namespace
 
-static std::vector<uint64_t> listLuns(const TargetWay& way)
+// Returns the numbers of all LUNs of a target, as the 8 bytes that the target uses.
+static std::vector<uint64_t> listLuns(const TargetConnection& connection)
 {
-    constexpr size_t USUAL = 512, MOST = 0x10000, ENTRY = sizeof(uint64_t);
+    constexpr size_t INITIAL_CAPACITY = 512, MAX_LUNS = 0x10000, ENTRY_SIZE = sizeof(uint64_t);
     std::vector<uint8_t> list;
-    const auto read = [&](size_t room) {
-        list.resize(SCSI_LUN_LIST_HEADER_SIZE + room * ENTRY);
-        return way.command(RM_ScsiReportLUNs, list) ? std::min<size_t>(loadBe<uint32_t>(list.data()) / ENTRY, MOST) : 0;
+    // Returns the number of LUNs that the target reports, which can exceed the capacity.
+    const auto readList = [&](size_t capacity) {
+        list.resize(SCSI_LUN_LIST_HEADER_SIZE + capacity * ENTRY_SIZE);
+        if (!connection.sendCommand(RM_ScsiReportLUNs, list))
+            return size_t(0);
+        return std::min<size_t>(loadBe<uint32_t>(list.data()) / ENTRY_SIZE, MAX_LUNS);
     };
-    size_t count = read(USUAL);
-    if (count > USUAL)
-        count = std::min(count, read(count));
-    // Each once: a list that claims more than it holds ends in zeros, which would be LUN 0 again and again.
+    size_t count = readList(INITIAL_CAPACITY);
+    if (count > INITIAL_CAPACITY)
+        count = std::min(count, readList(count));
+    // A target can report more LUNs than it writes to the list. The other entries are 0, the same as LUN 0. Therefore
+    // each number is used only once.
     std::vector<uint64_t> luns;
     std::set<uint64_t> seen;
     for (size_t i = 0; i < count; ++i)
-        if (const auto lun = loadLe<uint64_t>(&list[SCSI_LUN_LIST_HEADER_SIZE + i * ENTRY]); seen.insert(lun).second)
+        if (const auto lun = loadLe<uint64_t>(&list[SCSI_LUN_LIST_HEADER_SIZE + i * ENTRY_SIZE]);
+            seen.insert(lun).second)
             luns.push_back(lun);
     return luns;
 }
 
-static void takeAttributes(Record& lun, const AttributeReply& block)
+static void fillFromAttributes(Record& lun, const AttributeReply& block)
 {
     lun.fill(sLunInfo, block);
     if (const auto inquiry = block.find(LunInquiryData))
@@ -114,27 +124,27 @@ static void takeAttributes(Record& lun, const AttributeReply& block)
         setSize(lun, capacityText(lastBlock->as<uint64_t>(), blockLength), blockLength);
 }
 
-static void askTarget(Record& lun, const TargetWay& way, uint64_t number)
+static void fillFromScsiCommands(Record& lun, const TargetConnection& connection, uint64_t number)
 {
-    constexpr size_t INQUIRY_ROOM = 255, CAPACITY_ROOM = 32;
-    std::vector<uint8_t> inquiry(INQUIRY_ROOM), capacity(CAPACITY_ROOM);
-    if (way.command(RM_ScsiInquiry, inquiry, number))
+    constexpr size_t INQUIRY_SIZE = 255, CAPACITY_SIZE = 32;
+    std::vector<uint8_t> inquiry(INQUIRY_SIZE), capacity(CAPACITY_SIZE);
+    if (connection.sendCommand(RM_ScsiInquiry, inquiry, number))
         lun.fill(sLunInfo, Value(inquiry.data(), inquiry.size()));
-    if (way.command(RM_ScsiReadCapacity, capacity, number))
+    if (connection.sendCommand(RM_ScsiReadCapacity, capacity, number))
         setSize(lun, loadLe<LunCapacity>(capacity.data()));
 }
 
-static void describeLun(Record& lun, const TargetWay& way, uint64_t number)
+static void fillLun(Record& lun, const TargetConnection& connection, uint64_t number)
 {
-    constexpr uint16_t WITHOUT_ADDRESS_METHOD = 0x3FFF;
+    constexpr uint16_t LUN_NUMBER_MASK = 0x3FFF;  // without the two bits of the address method
     lun.set({sLunInfo, "FcpLun"}, hexPairs(&number, sizeof number, ' '));
-    lun.set({sLunInfo, "ScsiOsLun"}, std::to_string(loadBe<uint16_t>(&number) & WITHOUT_ADDRESS_METHOD));
+    lun.set({sLunInfo, "ScsiOsLun"}, std::to_string(loadBe<uint16_t>(&number) & LUN_NUMBER_MASK));
     lun.set({sLunInfo, "VendorName", "Revision"}, NA);
     lun.set({sLunInfo, "LunCapacity", "BlockSize"}, NA);
-    if (const AttributeReply block{way.host, RM_GetLunAttributes, way.port, way.target, number})
-        takeAttributes(lun, block);
+    if (const AttributeReply block{connection.host, RM_GetLunAttributes, connection.port, connection.target, number})
+        fillFromAttributes(lun, block);
     else
-        askTarget(lun, way, number);
+        fillFromScsiCommands(lun, connection, number);
 }
 
 // ---- Targets
@@ -146,23 +156,23 @@ void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host)
     const ListReply<RM_FcpTargetMapping> mapping(
         1, [&](auto* list) { return callHost(host, RM_GetFcpTargetMapping, port.name, list); },
         RM_STATUS_ERROR_BUFFER_ALLOC);
-    std::set<HBA_NAME> seen;  // there is an entry for each LUN
+    std::set<HBA_NAME> seen;  // the mapping contains an entry for each LUN of a target
     for (const RM_FcpScsiEntry& entry : mapping) {
         if (entry.FcId == NO_ADDRESS || isDuplicateEntryInWWPNList(entry.PortWWN, seen))
             continue;
         Record& target = port.add(List::targets);
         target.fillFrom(sTargetInfo, entry);
         HBAINFO_GetAuthConfig(port, entry.PortWWN, host);
-        const TargetWay way{host, port.name, entry.PortWWN};
-        for (const uint64_t number : listLuns(way))
-            describeLun(target.add(List::luns), way, number);
+        const TargetConnection connection{host, port.name, entry.PortWWN};
+        for (const uint64_t number : listLuns(connection))
+            fillLun(target.add(List::luns), connection, number);
     }
 }
 
 void HBAINFO_GetLoopMap(_FCPORT& port, _HOSTINFO& host)
 {
     reportTrace("HBAINFO_GetLoopMap(): for host %s ", host.hostName.c_str());
-    const auto map = read<_RM_LOOPMAP>(host, RM_DiagGetLoopMap, port.name);
+    const auto map = readRecord<_RM_LOOPMAP>(host, RM_DiagGetLoopMap, port.name);
     if (!map || map->count > RM_LOOPMAP_MAX)
         return;
     for (const RM_LOOPMAP_ENTRY& entry : std::span(map->entries, map->count))

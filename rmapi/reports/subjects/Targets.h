@@ -1,4 +1,4 @@
-// The targets that a Fibre Channel port sees, their LUNs, and its loop.
+// Reads the targets of a Fibre Channel port with their LUNs, and the ports of its loop.
 #pragma once
 
 #include "RmDiag.h"
@@ -20,7 +20,7 @@ inline constexpr Fields targetPortWwn{sTargetInfo, "TargetPortWWN"};
 inline constexpr View TargtInfoHeader = {adapterName, portWwn, sTargetInfo};
 
 inline constexpr Field sLunInfo[] = {
-    // By their places in the INQUIRY data.
+    // These sources are the offset and the size of the field in the INQUIRY data.
     {"VendorName", {size_t(8), 8}},
     {"ProductName", {size_t(16), 16}},
     {"Revision", {size_t(32), 4}},
@@ -39,8 +39,9 @@ inline constexpr Field sLoopMapEntry[] = {
      {"Unknown", {{RM_LOOPMAP_THIS_PORT, "Local Adapter"}, {RM_LOOPMAP_OTHER_PORT, "Not Local Adapter"}}}},
 };
 
-// The two ways in which a LUN tells its size change their units at different points. The first gives NA for a size that
-// could not be read.
+// Format the size of a LUN with a unit, such as "1.00 GB". A LUN reports its size in two ways, and there is a function
+// for each of them. They do not switch to the next unit at the same size. The first function returns NA if the size is
+// unknown.
 std::string capacityText(const LunCapacity& capacity);
 std::string capacityText(uint64_t lastBlock, uint32_t blockLength);
 

@@ -5,7 +5,8 @@
 
 namespace report {
 
-// Agents send a character in each unit, or plain bytes. Without its zeros either is a text of bytes.
+// Some agents send each character in a unit of 4 bytes, others send one byte for each character. This function reads
+// both forms: it uses the bytes of each unit up to the first 0. A unit of zeros ends the text.
 Text asWideText(Value value)
 {
     std::string text;
@@ -17,16 +18,18 @@ Text asWideText(Value value)
 
 void HBAINFO_ListVports(_FCPORT& port, _HOSTINFO& host)
 {
-    constexpr uint32_t USUAL = 64;
+    constexpr uint32_t INITIAL_CAPACITY = 64;
     reportTrace("HBAINFO_ListVports(): for host %s ", host.hostName.c_str());
     for (const RM_VPORT_ENTRY& entry : ListReply<RM_VPORT_LIST>(1, host, RM_VPList, port.name)) {
         Record& vport = port.add(List::vports);
         vport.fillFrom(sVPortEntry, entry);
-        CallList<RM_VPORT_TARGET_LIST, RM_FcpScsiEntry> targets(USUAL);
-        const auto read = [&](auto* list) { return callHost(host, RM_VPListTargets, port.name, entry.wwpn, list); };
-        if (!targets || targets.FillCompletely(nullptr, read) != RM_STATUS_OK || !targets)
+        CallList<RM_VPORT_TARGET_LIST, RM_FcpScsiEntry> targets(INITIAL_CAPACITY);
+        const auto readTargets = [&](auto* list) {
+            return callHost(host, RM_VPListTargets, port.name, entry.wwpn, list);
+        };
+        if (!targets || targets.FillCompletely(nullptr, readTargets) != RM_STATUS_OK || !targets)
             continue;
-        std::set<HBA_NAME> names;  // a target has an entry for each of its LUNs
+        std::set<HBA_NAME> names;  // the list contains an entry for each LUN of a target
         for (const RM_FcpScsiEntry& target : targets.GetEntries())
             names.insert(target.PortWWN);
         vport.set({sVPortEntry, "NumberOfTargets"}, std::to_string(names.size()));
@@ -35,10 +38,10 @@ void HBAINFO_ListVports(_FCPORT& port, _HOSTINFO& host)
 
 void HBAINFO_ListVMS(_FCPORT& port, _HOSTINFO& host)
 {
-    constexpr uint32_t USUAL = 256;
+    constexpr uint32_t INITIAL_CAPACITY = 256;
     reportTrace("HBAINFO_ListVMS(): for host %s ", host.hostName.c_str());
-    for (const RM_VM_ID& id : ListReply<RM_VM_LIST>(USUAL, host, RM_ListVM, port.name))
-        if (const auto info = read<RM_VM_INFO>(host, RM_GetVMInfo, port.name, id.text))
+    for (const RM_VM_ID& id : ListReply<RM_VM_LIST>(INITIAL_CAPACITY, host, RM_ListVM, port.name))
+        if (const auto info = readRecord<RM_VM_INFO>(host, RM_GetVMInfo, port.name, id.text))
             port.add(List::vms).fillFrom(sVMEntry, *info);
 }
 

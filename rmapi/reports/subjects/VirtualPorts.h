@@ -1,4 +1,4 @@
-// The virtual ports of a port, and the virtual machines that are known through it.
+// Reads the virtual ports of a port, and the virtual machines that its host reports for the port.
 #pragma once
 
 #include "RmVirtualMachines.h"
@@ -15,6 +15,7 @@ inline constexpr Field sVPortEntry[] = {
 };
 inline constexpr View VPortHeader = {adapterName, portWwn, sVPortEntry};
 
+// Formats the name of a virtual machine or of its operating system.
 Text asWideText(Value value);
 
 inline constexpr Format VM_STATE = {NA,

@@ -1,4 +1,5 @@
-// A tree of rows, written depth first. Empty cells at the head of a row show its depth:
+// Writes a tree of rows to a CSV file. A parent row comes before its children. The number of empty cells at the start
+// of a row shows its level in the tree:
 //
 //     "Hosts"
 //
@@ -20,7 +21,9 @@ public:
     CRow(const CRow&) = delete;
     CRow& operator=(const CRow&) = delete;
 
-    void SetNextValue(std::string_view value);  // it ends at its first line break, as the name does
+    // Appends a cell. The cell contains only the first line of the value. The same holds for the name, which is the
+    // first cell.
+    void SetNextValue(std::string_view value);
     const std::string& GetValues() const { return m_text; }
     int nGetLevel() const { return m_level; }
     void SetLevel(int level) { m_level = level; }
@@ -49,15 +52,18 @@ private:
 
 class CCSVWriter {
 public:
-    CCSVWriter() = default;  // to standard output
+    CCSVWriter() = default;  // writes to standard output
     explicit CCSVWriter(const char* fileName) : m_output(fileName) {}
 
-    static std::unique_ptr<CParentRow> CreateParentRow(std::string_view name);  // a root
+    // The first function creates the root of a tree. The others append a child to a parent row.
+    static std::unique_ptr<CParentRow> CreateParentRow(std::string_view name);
     static CParentRow& CreateParentRow(CParentRow& parent, std::string_view name);
     static CRow& CreateChildRow(CParentRow& parent, std::string_view name);
 
-    void OpenFile();  // when that fails it says so, and goes on to standard output
-    void WriteRows(const CRow& row);
+    // Creates or empties the file. If this fails, writes a message to standard output, where the document then goes
+    // too.
+    void OpenFile();
+    void WriteRows(const CRow& row);  // writes the row and all its children
     void WriteData(std::string_view text) { m_output.write(text); }
     void CloseFile() { m_output.close(); }
     RM_STATUS status() const { return m_output.status(); }

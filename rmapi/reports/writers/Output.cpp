@@ -28,19 +28,20 @@ bool Output::open()
 
 void Output::write(std::string_view text)
 {
-    constexpr size_t PIECE = 64 << 10;
+    constexpr size_t FLUSH_SIZE = 64 << 10;  // in bytes
     m_pending += text;
-    if (m_pending.size() >= PIECE)
+    if (m_pending.size() >= FLUSH_SIZE)
         flush();
 }
 
 void Output::flush()
 {
-    // The console is written through its stream, so that the document stays in order with what the caller prints.
-    const bool written =
-        m_fileName ? !m_file || writeAll(m_file.get(), m_pending)
-                   : fwrite(m_pending.data(), 1, m_pending.size(), stdout) == m_pending.size() && fflush(stdout) == 0;
-    if (!written)
+    bool isWritten;
+    if (m_fileName)
+        isWritten = !m_file || writeAll(m_file.get(), m_pending);  // if open() has failed, the text is discarded
+    else  // uses the stream and not the descriptor, so that the document and other output of the program stay in order
+        isWritten = fwrite(m_pending.data(), 1, m_pending.size(), stdout) == m_pending.size() && fflush(stdout) == 0;
+    if (!isWritten)
         setFailureStatus(RM_STATUS_ERROR_WRITING_FILE);
     m_pending.clear();
 }

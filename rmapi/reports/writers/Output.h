@@ -1,4 +1,4 @@
-// Where a document goes: into a file, or to standard output.
+// Writes a document to a file or to standard output.
 #pragma once
 
 #include <optional>
@@ -12,15 +12,18 @@ namespace report {
 
 class Output {
 public:
-    Output() = default;  // standard output
+    Output() = default;  // writes to standard output
     explicit Output(std::string fileName) : m_fileName(std::move(fileName)) {}
 
-    bool open();  // creates or empties the file
+    bool open();  // creates or empties the file; returns false if this fails
     void useStandardOutput() { m_fileName.reset(); }
     void write(std::string_view text);
     void close();
 
-    // The first failure: 200 when the file did not open, 179 when a write or the close failed.
+    // Returns the status of the first failure:
+    // - RM_STATUS_ERROR_OPENING_RESOURCE if the file could not be opened
+    // - RM_STATUS_ERROR_WRITING_FILE if the document could not be written completely
+    // - RM_STATUS_OK if nothing has failed
     RM_STATUS status() const { return m_status; }
 
 private:

@@ -7,21 +7,22 @@ namespace report {
 // ---- Texts
 
 namespace {
-struct Character {
+struct Utf8Character {
     char32_t code;
-    size_t length;
+    size_t length;  // in bytes
 };
 }  // namespace
 
-// Nothing when the text does not begin with UTF-8.
-static std::optional<Character> firstCharacter(std::string_view text)
+// Returns nothing if the text does not start with a valid UTF-8 character.
+static std::optional<Utf8Character> decodeFirstCharacter(std::string_view text)
 {
-    constexpr char32_t LEAST_OF_LENGTH[] = {0, 0, 0x80, 0x800, 0x10000}, LAST = 0x10FFFF;
+    // The smallest code that needs so many bytes. A character in a longer form than necessary is not valid.
+    constexpr char32_t MIN_CODE_OF_LENGTH[] = {0, 0, 0x80, 0x800, 0x10000}, MAX_CODE = 0x10FFFF;
     const uint8_t first = uint8_t(text[0]);
     const size_t length = size_t(std::countl_one(first));
     if (length == 0)
-        return Character{first, 1};
-    if (length == 1 || length >= std::size(LEAST_OF_LENGTH) || length > text.size())
+        return Utf8Character{first, 1};
+    if (length == 1 || length >= std::size(MIN_CODE_OF_LENGTH) || length > text.size())
         return std::nullopt;
     char32_t code = first & 0x7F >> length;
     for (const char byte : text.substr(1, length - 1)) {
@@ -30,60 +31,62 @@ static std::optional<Character> firstCharacter(std::string_view text)
         code = code << 6 | (byte & 0x3F);
     }
     const bool isSurrogate = code >= 0xD800 && code <= 0xDFFF;
-    if (code < LEAST_OF_LENGTH[length] || code > LAST || isSurrogate)
+    if (code < MIN_CODE_OF_LENGTH[length] || code > MAX_CODE || isSurrogate)
         return std::nullopt;
-    return Character{code, length};
+    return Utf8Character{code, length};
 }
 
-static bool isAllowed(char32_t code)
+static bool isAllowedInXml(char32_t code)
 {
     return code < ' ' ? code == '\t' || code == '\n' || code == '\r' : code != 0xFFFE && code != 0xFFFF;
 }
 
 std::string getXMLFormatName(std::string_view text)
 {
-    constexpr std::string_view LEFT_OUT = "<>&\"'\xCC";
+    constexpr std::string_view REMOVED_BYTES = "<>&\"'\xCC";
     std::string kept(text), clean;
-    std::erase_if(kept, [&](char byte) { return LEFT_OUT.find(byte) != std::string_view::npos; });
+    std::erase_if(kept, [&](char byte) { return REMOVED_BYTES.find(byte) != std::string_view::npos; });
     for (text = kept; !text.empty();) {
-        const auto character = firstCharacter(text);
+        const auto character = decodeFirstCharacter(text);
         if (!character)
             clean += '?';
-        else if (isAllowed(character->code))
+        else if (isAllowedInXml(character->code))
             clean += text.substr(0, character->length);
         text.remove_prefix(character ? character->length : 1);
     }
     return clean;
 }
 
-static bool beginsName(char character)
+static bool canStartName(char character)
 {
     return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z') || character == '_';
 }
 
-static std::string nameFrom(std::string_view text)
+// Converts a text to a valid name of an element or attribute: replaces other characters by "_".
+static std::string makeXmlName(std::string_view text)
 {
     std::string name = getXMLFormatName(text);
     for (char& character : name)
-        if (!beginsName(character) && (character < '0' || character > '9') && character != '-' && character != '.')
+        if (!canStartName(character) && (character < '0' || character > '9') && character != '-' && character != '.')
             character = '_';
-    return beginsName(name[0]) ? name : '_' + name;
+    return canStartName(name[0]) ? name : '_' + name;
 }
 
 // ---- The tree
 
 CAttribute::CAttribute(std::string_view name, std::string_view value)
-    : m_name(nameFrom(name)), m_value(getXMLFormatName(value))
+    : m_name(makeXmlName(name)), m_value(getXMLFormatName(value))
 {
 }
 
-CNode::CNode(std::string_view name) : m_name(nameFrom(name)) {}
+CNode::CNode(std::string_view name) : m_name(makeXmlName(name)) {}
 
 void CNode::addAttribute(CAttribute attribute)
 {
-    const std::string stem = attribute.getName();
+    const std::string originalName = attribute.getName();
     while (!m_lastSuffixes.emplace(attribute.getName(), 1).second)
-        attribute = CAttribute(stem + '_' + std::to_string(++m_lastSuffixes[stem]), attribute.getValue());
+        attribute =
+            CAttribute(originalName + '_' + std::to_string(++m_lastSuffixes[originalName]), attribute.getValue());
     m_attributes.push_back(std::move(attribute));
 }
 

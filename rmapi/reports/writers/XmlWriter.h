@@ -1,4 +1,5 @@
-// A tree of elements, written without indentation. Texts are made safe by leaving characters out, not by escaping them.
+// Writes a tree of elements to an XML file, without indentation. Characters that are not allowed in a text are removed,
+// and not escaped.
 #pragma once
 
 #include <map>
@@ -9,7 +10,10 @@
 
 namespace report {
 
-// The text without < > & " ' and the byte 0xCC, and without what XML does not allow; "?" for a byte that is no UTF-8.
+// Returns the text without these characters:
+// - < > & " ' and the byte 0xCC
+// - characters that XML does not allow
+// Replaces each byte that is not valid UTF-8 by "?".
 std::string getXMLFormatName(std::string_view text);
 
 class CAttribute {
@@ -29,7 +33,8 @@ public:
     CNode(const CNode&) = delete;
     CNode& operator=(const CNode&) = delete;
 
-    // A name that the element has already gets the first free ending of "_2", "_3", ...
+    // If the element already has an attribute with this name, appends "_2" to the new name, or else the next free
+    // number.
     void addAttribute(CAttribute attribute);
     void addAttribute(std::string_view name, std::string_view value) { addAttribute(CAttribute(name, value)); }
     CNode& addChildNode(std::unique_ptr<CNode> node) { return *m_children.emplace_back(std::move(node)); }
@@ -37,19 +42,21 @@ public:
     const std::string& getName() const { return m_name; }
     size_t getChildNodeCount() const { return m_children.size(); }
     size_t getAttributeCount() const { return m_attributes.size(); }
-    const CNode* getChildNode(size_t index) const;  // null beyond the last, as the next
+    // These functions return null if the index is too large.
+    const CNode* getChildNode(size_t index) const;
     const CAttribute* getAttribute(size_t index) const;
 
 private:
     std::string m_name;
     std::vector<CAttribute> m_attributes;
-    std::map<std::string, unsigned> m_lastSuffixes;  // of the names that are taken
+    std::map<std::string, unsigned>
+        m_lastSuffixes;  // all names in use, each with the last number that was appended to it
     std::vector<std::unique_ptr<CNode>> m_children;
 };
 
 class CXMLWriter {
 public:
-    CXMLWriter() = default;  // to standard output
+    CXMLWriter() = default;  // writes to standard output
     explicit CXMLWriter(const char* fileName) : m_output(fileName) {}
 
     CNode& CreateRootNode(std::string_view name) { return *(m_root = std::make_unique<CNode>(name)); }
@@ -57,7 +64,7 @@ public:
     static void AddAttribute(CNode& node, std::string_view name, std::string_view value);
     static void DeleteNode(std::unique_ptr<CNode>& node) { node.reset(); }
 
-    void Open() { m_output.open(); }  // when that fails nothing is written
+    void Open() { m_output.open(); }  // if the file cannot be opened, the other functions write nothing
     void WriteHeader() { WriteToFile("<?xml version=\"1.0\"?>\n"); }
     void WriteComment(const std::string& text) { WriteToFile("<!--" + text + "-->\n"); }
     void WriteRootNodeOpenTag(const CNode& node) { WriteToFile('<' + node.getName() + '>'); }
