@@ -3,9 +3,12 @@
 #include "simulation/testing/ConvergedNames.h"
 
 namespace {
-// The sections and elements that show what a request reads. An element goes by the end of its path; with "*" behind it
-// all that is inside it counts too. "*" alone is everything but what stands before it with "!".
-struct Use {
+// The sections of the CSV document and the elements of the XML document that show the data of a request. An element is
+// given by the end of its path. These forms have a special meaning:
+// - "NAME*": the element and all elements inside it
+// - "*": everything, except for the names with "!" before it
+// - "!NAME": the section must not change
+struct RequestUse {
     const char* opcode;
     Texts sections, elements;
 };
@@ -15,82 +18,86 @@ static const Texts EVERYTHING = {"*"};
 static constexpr char SITE[] = "DiscoveryInformation", HOST[] = "HostInformation", ADAPTER[] = "AdapterInformation",
                       CHIP[] = "CEE-KZ57444 Series";
 
-static const Use USES[] = {
-    // Without these there are no ports.
-    {"182", EVERYTHING, EVERYTHING},
-    {"1b6", EVERYTHING, EVERYTHING},
-    // The adapter's name stands in nearly every row. Its device id decides on registers and profiles.
-    {"102",
+static const RequestUse REQUEST_USES[] = {
+    // Without the replies to these requests, the report contains no ports of this host.
+    {opcodes::PORT_LIST, EVERYTHING, EVERYTHING},
+    {opcodes::DISCOVERY_ATTRIBUTES, EVERYTHING, EVERYTHING},
+    // Nearly every row contains the name of the adapter. The device id decides which registers and profiles are shown.
+    {opcodes::ADAPTER_ATTRIBUTES,
      {"!DiscoveryInformation", "!HostInformation", "!QEV", "!VirtualFunctionList", "*"},
      {"Adapter", ADAPTER, "BootCodeVersion", "Adapter/Firmware", "Maintenance/Firmware", "NICFirmware", "Attributes",
       "DCB", "DriverParameters", "NIC", "NICAttrib", "PCIRegisters", "NICPCIRegisters", "iScsiPCIRegisters", "PCI",
       "ProfileManagement*"}},
-    // Capabilities: Brondel adapters, 10GBASE-T ports, the layout of registers.
-    {"200",
+    // Features decide whether an adapter is a Brondel adapter, whether a port has a 10GBASE-T interface, and which
+    // layout the registers have.
+    {opcodes::FEATURE,
      {"PortInformation", "DCBFeatures", "PHYData", "Diagnostics", "PCIRegisters"},
      {"BootCodeVersion", "Port/Attributes", "DCB", "PHYData", "TranceiverData*", "PCIRegisters", "NICPCIRegisters",
       "iScsiPCIRegisters", "PCI"}},
-    {"101", {HOST}, {HOST}},
-    {"103",
+    {opcodes::HOST_ATTRIBUTES, {HOST}, {HOST}},
+    {opcodes::PORT_ATTRIBUTES,
      {SITE, HOST, "PortInformation", "iScsiPortAttributes", "NIC", "PHYData"},
      {SITE, HOST, "Attributes", "Status", "PortStatus", "NIC", "NICAttrib", "PHYData"}},
-    {"109", {"PortStatistics", "PHYData"}, {"Port/Statistics", "PHYData"}},
-    {"180", {"PortStatistics"}, {"Port/Statistics"}},
-    {"106", {"PortStatistics"}, {"Port/Statistics"}},
-    {"107", {"DriverParameters"}, {"AdapterParameter"}},
-    {"188", {"Diagnostics", "PCIRegisters"}, {"PCIRegisters", "NICPCIRegisters", "iScsiPCIRegisters", "PCI"}},
-    {"189", {"FlashContents"}, {"FlashContents/Entry"}},
-    {"1f8", {"WWNManagement"}, {"WWNManagement"}},
-    {"10d", {"VPD"}, {"VPD"}},
-    {"1fe", {"TransceiverData"}, {"TranceiverData*"}},
+    {opcodes::PORT_STATISTICS, {"PortStatistics", "PHYData"}, {"Port/Statistics", "PHYData"}},
+    {opcodes::DRIVER_TYPE, {"PortStatistics"}, {"Port/Statistics"}},
+    {opcodes::COMSTAR_STATISTICS, {"PortStatistics"}, {"Port/Statistics"}},
+    {opcodes::DRIVER_PARAMETERS, {"DriverParameters"}, {"AdapterParameter"}},
+    {opcodes::PCI_REGISTERS,
+     {"Diagnostics", "PCIRegisters"},
+     {"PCIRegisters", "NICPCIRegisters", "iScsiPCIRegisters", "PCI"}},
+    {opcodes::FLASH_PROGRAMS, {"FlashContents"}, {"FlashContents/Entry"}},
+    {opcodes::PORT_NAMES, {"WWNManagement"}, {"WWNManagement"}},
+    {opcodes::VITAL_PRODUCT_DATA, {"VPD"}, {"VPD"}},
+    {opcodes::TRANSCEIVER, {"TransceiverData"}, {"TranceiverData*"}},
     // Targets, virtual ports and machines
-    {"161", {SITE, HOST, "TargetInformation", "LUNInformation"}, {SITE, HOST, "TargetId*"}},
-    {"162", {"LUNInformation"}, {"TargetId/LUN"}},
-    {"10a", {"LUNInformation"}, {"TargetId/LUN"}},
-    {"185", {}, {"LoopMap/Entry"}},
-    {"1d7", {HOST, "VPorts"}, {HOST, "VPort/VPort"}},
-    {"1d8", {"VPorts"}, {"VPort/VPort"}},
-    {"203", {HOST, "VMs"}, {HOST, "VM"}},
-    {"204", {HOST, "VMs"}, {HOST, "VM"}},
+    {opcodes::TARGET_MAPPING, {SITE, HOST, "TargetInformation", "LUNInformation"}, {SITE, HOST, "TargetId*"}},
+    {opcodes::SCSI_REPORT_LUNS, {"LUNInformation"}, {"TargetId/LUN"}},
+    {opcodes::LUN_ATTRIBUTES, {"LUNInformation"}, {"TargetId/LUN"}},
+    {opcodes::LOOP_MAP, {}, {"LoopMap/Entry"}},
+    {opcodes::VIRTUAL_PORTS, {HOST, "VPorts"}, {HOST, "VPort/VPort"}},
+    {opcodes::VIRTUAL_PORT_TARGETS, {"VPorts"}, {"VPort/VPort"}},
+    {opcodes::VIRTUAL_MACHINES, {HOST, "VMs"}, {HOST, "VM"}},
+    {opcodes::VIRTUAL_MACHINE, {HOST, "VMs"}, {HOST, "VM"}},
     // The FCoE chip
-    {"10e",
+    {opcodes::CHIP_SETTINGS,
      {CHIP},
      {"DCB/Firmware", "Configuration", "Priority-Membership-current", "Priority-Membership-config",
       "Bandwidth-Percent-current", "Bandwidth-Percent-config", "DCB/FIP"}},
-    {"134", {CHIP}, {"Configuration"}},
-    {"135",
+    {opcodes::CHIP_ADDITIONAL_SETTINGS, {CHIP}, {"Configuration"}},
+    {opcodes::CHIP_PRIORITY_GROUPS,
      {CHIP},
      {"Configuration", "Priority-Membership-current", "Priority-Membership-config", "Bandwidth-Percent-current",
       "Bandwidth-Percent-config"}},
-    {"137", {CHIP}, {"DCB/FIP"}},
+    {opcodes::CHIP_FIP, {CHIP}, {"DCB/FIP"}},
     // Converged adapters
-    {"415", {"DCB-Cobalink Series", "DCBFeature-Cobalink Series", "DCB", "DCBFeatures"}, {"DCB", "PG"}},
-    {"40b", {"FIP"}, {"Port/FIP"}},
-    {"40d", {"FIP"}, {"Port/FIP"}},
-    {"455", {ADAPTER}, {"Adapter"}},
-    {"501", {"VirtualFunctionList"}, {"VirtualFunction"}},
-    {"502", {"VirtualFunctionList"}, {"VirtualFunction"}},
-    {"601", {ADAPTER, "QEV"}, {ADAPTER, "QEV*"}},
-    {"603", {ADAPTER, "QEV"}, {ADAPTER, "QEV*"}},
-    {"703", {"ProfileManagement"}, {"ProfileManagement*"}},
+    {opcodes::DCB_SETTINGS, {"DCB-Cobalink Series", "DCBFeature-Cobalink Series", "DCB", "DCBFeatures"}, {"DCB", "PG"}},
+    {opcodes::FIP_SETTINGS, {"FIP"}, {"Port/FIP"}},
+    {opcodes::FCOE_FORWARDERS, {"FIP"}, {"Port/FIP"}},
+    {opcodes::PERSONALITIES, {ADAPTER}, {"Adapter"}},
+    {opcodes::VIRTUAL_FUNCTIONS, {"VirtualFunctionList"}, {"VirtualFunction"}},
+    {opcodes::VIRTUAL_FUNCTION, {"VirtualFunctionList"}, {"VirtualFunction"}},
+    {opcodes::CHANNEL_MODE, {ADAPTER, "QEV"}, {ADAPTER, "QEV*"}},
+    {opcodes::CHANNELS, {ADAPTER, "QEV"}, {ADAPTER, "QEV*"}},
+    {opcodes::PROFILES, {"ProfileManagement"}, {"ProfileManagement*"}},
     // iSCSI
-    {"33c", {"iScsiPortAttributes"}, {"TCPIPConfiguration"}},
-    {"32d", {"iScsiPortAttributes"}, {"iScsiQos"}},
-    {"338", {"RouteTable"}, {"RouteTable*"}},
-    {"335", {"ARPTable"}, {"ARPTable*"}},
-    {"32c", {"iScsiPortStatistics"}, {"LogicalHBA/Statistics"}},
-    {"302", {"InitiatorLoginDetails"}, {"LogicalHBA", "InitiatorLoginOptions*"}},
-    {"301", {"Targets", "TargetPortals", "TargetSessions", "Luns"}, {SITE, "Target*"}},
-    {"30c", {"TargetPortals"}, {"TargetPortal"}},
-    {"304", {"TargetSessions"}, {"TargetSession"}},
-    {"305", {"TargetSessions"}, {"TargetSession"}},
-    {"306", {"Luns"}, {"Luns/LUN"}},
-    {"307", {"Luns"}, {"Luns/LUN"}},
+    {opcodes::NETWORK_SETTINGS, {"iScsiPortAttributes"}, {"TCPIPConfiguration"}},
+    {opcodes::ISCSI_LIMITS, {"iScsiPortAttributes"}, {"iScsiQos"}},
+    {opcodes::ROUTE_TABLE, {"RouteTable"}, {"RouteTable*"}},
+    {opcodes::ARP_TABLE, {"ARPTable"}, {"ARPTable*"}},
+    {opcodes::ISCSI_STATISTICS, {"iScsiPortStatistics"}, {"LogicalHBA/Statistics"}},
+    {opcodes::INITIATOR, {"InitiatorLoginDetails"}, {"LogicalHBA", "InitiatorLoginOptions*"}},
+    {opcodes::ISCSI_TARGETS, {"Targets", "TargetPortals", "TargetSessions", "Luns"}, {SITE, "Target*"}},
+    {opcodes::TARGET_PORTALS, {"TargetPortals"}, {"TargetPortal"}},
+    {opcodes::SESSIONS, {"TargetSessions"}, {"TargetSession"}},
+    {opcodes::SESSION, {"TargetSessions"}, {"TargetSession"}},
+    {opcodes::ISCSI_LUNS, {"Luns"}, {"Luns/LUN"}},
+    {opcodes::ISCSI_LUN, {"Luns"}, {"Luns/LUN"}},
 };
 
-using Parts = std::map<std::string, std::string>;  // texts by "/SECTION/", or by the path of their elements
+// The texts of the parts of a document. The key is "/SECTION/", or the path of an element such as "/Hosts/Host/".
+using Parts = std::map<std::string, std::string>;
 
-static Parts sectionsOf(const std::string& csv)
+static Parts splitIntoSections(const std::string& csv)
 {
     Parts sections;
     std::string title;
@@ -101,7 +108,7 @@ static Parts sectionsOf(const std::string& csv)
     return sections;
 }
 
-static Parts elementsOf(const std::string& xml)
+static Parts splitIntoElements(const std::string& xml)
 {
     Parts elements;
     std::string path = "/";
@@ -118,61 +125,70 @@ static Parts elementsOf(const std::string& xml)
     return elements;
 }
 
-static Parts partsOf(Format format, const std::string& file)
+static Parts readParts(Format format, const std::string& file)
 {
-    return (format == CSV ? sectionsOf : elementsOf)(contentOf(file));
+    return format == CSV ? splitIntoSections(contentOf(file)) : splitIntoElements(contentOf(file));
 }
 
-static bool isMeant(const std::string& place, const std::string& user)
+// Returns whether a name of REQUEST_USES stands for the part with this key.
+static bool matches(const std::string& key, const std::string& name)
 {
-    if (!user.ends_with('*'))
-        return place.ends_with('/' + user + '/');
-    return user == "*" || place.find('/' + user.substr(0, user.size() - 1) + '/') != place.npos;
+    if (!name.ends_with('*'))
+        return key.ends_with('/' + name + '/');
+    return name == "*" || key.find('/' + name.substr(0, name.size() - 1) + '/') != key.npos;
 }
 
-static void expectChanged(const Parts& before, const Parts& after, const Texts& users, bool allOfThem)
+// Checks that only the parts with these names have changed, and if mustAllChange is true, that each of them has
+// changed.
+static void expectOnlyChangesIn(const Texts& names, const Parts& before, const Parts& after, bool mustAllChange)
 {
+    // The keys of all parts that are different, or that only one of the documents contains
     std::set<std::string> changed;
-    for (const auto& [one, other] : {std::pair(&before, &after), {&after, &before}})
-        for (const auto& [place, text] : *one)
-            if (!other->contains(place) || other->at(place) != text)
-                changed.insert(place);
-    for (const std::string& user : users) {
-        if (user.starts_with('!')) {
-            EXPECT_THAT(changed, Not(Contains('/' + user.substr(1) + '/')));
+    for (const auto& [parts, otherParts] : {std::pair(&before, &after), {&after, &before}})
+        for (const auto& [key, text] : *parts)
+            if (!otherParts->contains(key) || otherParts->at(key) != text)
+                changed.insert(key);
+
+    for (const std::string& name : names) {
+        if (name.starts_with('!')) {
+            EXPECT_THAT(changed, Not(Contains('/' + name.substr(1) + '/')));
             continue;
         }
-        const size_t meant = std::erase_if(changed, [&](const std::string& place) { return isMeant(place, user); });
-        EXPECT_TRUE(meant || !allOfThem) << user << " is as it was";
+        const size_t changeCount = std::erase_if(changed, [&](const std::string& key) { return matches(key, name); });
+        EXPECT_TRUE(changeCount || !mustAllChange) << name << " must change";
     }
-    EXPECT_THAT(changed, IsEmpty());
+    EXPECT_THAT(changed, IsEmpty()) << "other parts must not change";
 }
 
 void BadRepliesTest::checkWithBadReplies(const std::string& network,
-                                         std::string (*makeOrder)(const std::string& opcode), Loss loss)
+                                         std::string (*makeOrder)(const std::string& opcode), AffectedParts affected)
 {
     const sim::TestAgent agent(network, "", "report_site.scn");
     writeHostList(network.substr(network.find('=') + 1) + " # five\n");
     addVirtualPort(agent.host(), FC_PORT, 1);
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
+
     for (const Format format : {CSV, XML}) {
         Texts files;
-        const auto write = [&](const std::string& name) {
-            EXPECT_EQ(RM_GenerateSANReport(files.emplace_back(folder.path(name)).c_str(), format), 0u);
-            return partsOf(format, files.back());
+        const auto createReportParts = [&](const std::string& name) {
+            EXPECT_EQ(RM_GenerateSANReport(files.emplace_back(folder.path(name)).c_str(), format), RM_STATUS_OK);
+            return readParts(format, files.back());
         };
+
+        // Without bad replies, the agent receives all requests of a report.
         agent.sendOrder("forget");
-        const Parts whole = write("whole");
+        const Parts complete = createReportParts("complete");
         std::istringstream received(agent.query("opcodes"));
-        std::set<std::string> untried{std::istream_iterator<std::string>(received), {}};
-        for (const Use& use : USES) {
+        std::set<std::string> untestedOpcodes{std::istream_iterator<std::string>(received), {}};
+        for (const RequestUse& use : REQUEST_USES) {
             SCOPED_TRACE(use.opcode + std::string(format == CSV ? " in the CSV" : " in the XML"));
-            EXPECT_TRUE(untried.erase(use.opcode));
+            EXPECT_TRUE(untestedOpcodes.erase(use.opcode)) << "the report must send this request";
             agent.sendOrder(makeOrder(use.opcode));
-            expectChanged(whole, write(use.opcode), format == CSV ? use.sections : use.elements, loss == ALL);
+            expectOnlyChangesIn(format == CSV ? use.sections : use.elements, complete, createReportParts(use.opcode),
+                                affected == AffectedParts::ALL);
             agent.sendOrder(std::string("heal ") + use.opcode);
         }
-        EXPECT_THAT(untried, IsEmpty());
-        EXPECT_TRUE(parseReports(format, files));
+        EXPECT_THAT(untestedOpcodes, IsEmpty()) << "REQUEST_USES must contain each request";
+        EXPECT_TRUE(parseReports(format, files)) << "all reports must be valid documents";
     }
 }

@@ -1,12 +1,18 @@
-// Each request of a report gets a bad reply in turn. That takes its time, so each kind of reply has a file of its own.
+// Checks reports when the agent sends a bad reply to one kind of request. This takes long, because each kind of request
+// is tested. Therefore each kind of bad reply has a test file of its own, and these tests can run in parallel.
 #pragma once
 
 #include "rmapi/reports/tests/ReportTest.h"
 
 class BadRepliesTest : public PlainReportTest {
 protected:
-    enum Loss { SOME, ALL };  // of the sections and elements that use the request
+    // How many of the sections and elements that show data of a request must change after a bad reply: any number, or
+    // all.
+    enum class AffectedParts { SOME, ALL };
 
-    // order(opcode) is for the agent. Every file has to parse, and what does not use the request stays as it is.
-    void checkWithBadReplies(const std::string& network, std::string (*makeOrder)(const std::string& opcode), Loss loss);
+    // Creates a report for each kind of request. makeOrder(opcode) returns the order that lets the agent send bad
+    // replies to this request. Checks that each report is a valid document, and that the other sections and elements do
+    // not change.
+    void checkWithBadReplies(const std::string& network, std::string (*makeOrder)(const std::string& opcode),
+                             AffectedParts affected);
 };

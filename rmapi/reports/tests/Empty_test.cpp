@@ -3,10 +3,13 @@
 
 class ReportOfNothing : public PlainReportTest {};
 
-TEST_F(ReportOfNothing, HasItsSectionsAndTheirTitles)
+TEST_F(ReportOfNothing, HasAllSectionsAndTitles)
 {
     const Document csv = createReport(CSV);
-    const std::pair<const char*, size_t> sections[] = {
+    const struct {
+        const char* title;
+        size_t columnCount;  // 0 if the section has no header
+    } sections[] = {
         {"DiscoveryInformation", 5},
         {"HostInformation", 11},
         {"AdapterInformation", 28},
@@ -32,10 +35,10 @@ TEST_F(ReportOfNothing, HasItsSectionsAndTheirTitles)
         {"QEV", 9},
     };
     Texts titles;
-    for (const auto& [title, columns] : sections) {
+    for (const auto& [title, columnCount] : sections) {
         titles.push_back(title);
-        const BootItems headers = csv.findItems(title + std::string(" header"));
-        EXPECT_EQ(headers.empty() ? 0 : headers[0].cells.size(), columns) << title;
+        const Items headers = csv.findItems(title + std::string(" header"));
+        EXPECT_EQ(headers.empty() ? 0 : headers[0].cells.size(), columnCount) << title;
     }
     EXPECT_EQ(csv.sections(), titles);
     EXPECT_THAT(csv.findCells("DiscoveryInformation row"), ElementsAre("0|0|0|0|0"));

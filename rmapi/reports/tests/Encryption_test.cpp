@@ -5,25 +5,29 @@
 
 class ReportOfEncryption : public PlainReportTest {};
 
-TEST_F(ReportOfEncryption, AnOddHostNameChoosesNoDirectoryAndSpoilsNoRow)
+TEST_F(ReportOfEncryption, StaysInWorkingDirectoryAndIsValidWithUnusualHostName)
 {
+    // The name of the host contains a path, characters with a meaning in CSV or XML, and a line break.
     const std::string name = "../a,\"<&\x01\xE9\nb", stem = "work/.._a,\"<&\x01\xE9\nb";
     ASSERT_EQ(sethostname(name.data(), name.size()), 0);
-    ASSERT_EQ(RM_LoadRizSecLibrary(), 0u);
+    ASSERT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
     seal::State& library = seal::stateOfInstalled();
     library.parameters = "the parameters";
     library.policy = "the policy";
     library.fillsFields = true;
     library.extraCount = 1000;
 
-    const auto before = std::filesystem::current_path();
+    const auto formerDirectory = std::filesystem::current_path();
     std::filesystem::create_directory(folder.path("work"));
     std::filesystem::current_path(folder.path("work"));
-    EXPECT_EQ(RM_GenerateSANReport("../csv", CSV) | RM_GenerateSANReport("../xml", XML), 0u);
-    std::filesystem::current_path(before);
+    EXPECT_EQ(RM_GenerateSANReport("../csv", CSV) | RM_GenerateSANReport("../xml", XML), RM_STATUS_OK);
+    std::filesystem::current_path(formerDirectory);
 
+    // The encryption library has written its files to the working directory.
     EXPECT_EQ(folder.read(stem + "_keymgr.txt") + ", " + folder.read(stem + "_policy.txt"),
               "the parameters, the policy");
+
+    // Both documents are valid. They contain the name without the characters that are not allowed.
     std::string id = "Simulated encryption";
     id.resize(267, 'x');
     EXPECT_THAT(Document(CSV, folder.path("csv")).findCells("HostInformation row", {"HostName", "HostId"}),

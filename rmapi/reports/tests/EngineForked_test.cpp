@@ -6,16 +6,17 @@
 
 using ForkedReport = ReportTest;
 
-TEST_F(ForkedReport, IsWrittenWhileItsParentWritesOne)
+TEST_F(ForkedReport, IsWrittenWhileParentWritesAnotherReport)
 {
     const sim::TestAgent agent("reports=10.71.0.2,fd71::2", "", "two_adapters.scn");
     writeHostList("10.71.0.2 # other\n");
-    agent.sendOrder("late 182 3000");
-    agent.sendOrder("times 182 1");
+    // The agent delays its first reply by three seconds, so the parent is still writing its report when it forks.
+    agent.sendOrder("late " + std::string(opcodes::PORT_LIST) + " 3000");
+    agent.sendOrder("times " + std::string(opcodes::PORT_LIST) + " 1");
     const auto write = [&](const char* name) { return RM_GenerateSANReport(folder.path(name).c_str(), CSV); };
     auto parent = std::async(std::launch::async, write, "parent");
     while (agent.receivedRequests().empty())
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_TRUE(runInChild([&] { return write("child") == 0; }));
-    EXPECT_EQ(parent.get(), 0u);
+    EXPECT_TRUE(runInChild([&] { return write("child") == RM_STATUS_OK; }));
+    EXPECT_EQ(parent.get(), RM_STATUS_OK);
 }

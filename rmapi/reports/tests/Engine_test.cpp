@@ -22,21 +22,25 @@ protected:
     const sim::TestAgent& agent = startedOnce();
 };
 
-TEST_F(ReportEngine, HostsOfTheFilesComeFirstAndEachOnce)
+TEST_F(ReportEngine, ListsHostsOfFilesFirstAndWithoutRepetitions)
 {
     writeHostList(
+        // These two hosts reply.
         "10.71.0.2 # four: the agent\n"
         "[fd71::2]:23333 # six\n"
+        // These hosts are repeated, by name or by address.
         "10.71.0.2 # six\n"
         "10.71.0.2\n"
         "fd71::2\n"
         "10.71.0.2\n"
+        // These lines have a port on which no agent listens, an invalid port, and a host without an agent.
         "10.71.0.2:80 # refused\n"
         "10.71.0.2:88869 # beyond\n"
         "10.71.0.1:23400 # absent\n");
-    writeHostList("10.71.0.9, 5989, admin, root/space, cim-one, open-sesame\n", "tvxhbacimhosts.so");
-    const std::string log = getInstalledPath("reporting.log"), bait = folder.write("bait", "untouched");
-    ASSERT_EQ(symlink(bait.c_str(), log.c_str()), 0);
+    writeHostList("10.71.0.9, 5989, admin, root/space, cim-one, open-sesame\n", CIM_HOST_LIST);
+    // The log is replaced by a link to another file.
+    const std::string log = getInstalledPath("reporting.log"), linkTarget = folder.write("target", "untouched");
+    ASSERT_EQ(symlink(linkTarget.c_str(), log.c_str()), 0);
 
     std::optional<Document> csv;
     captureLog(TRACE_DETAIL, [&] { csv = createReport(CSV); });
@@ -47,36 +51,40 @@ TEST_F(ReportEngine, HostsOfTheFilesComeFirstAndEachOnce)
     EXPECT_THAT(csv->findCells("HostInformation row", {"ServerVersion", "OperatingSystem"}, "NumberOfAdapters", "0"),
                 Each("n/a|n/a"));
 
-    EXPECT_EQ(contentOf(bait), "untouched");
+    // The report writes a new log, without the password of the CIM host.
+    EXPECT_EQ(contentOf(linkTarget), "untouched");
     EXPECT_THAT(contentOf(log), HasSubstr("GetPortDetails(): for host six"));
     EXPECT_THAT(contentOf(log) + csv->text, Not(HasSubstr("sesame")));
+
+    // The report has stored the values of the CIM host.
     CIMCredentials known;
-    ASSERT_EQ(RM_GetCimHostEntry("10.71.0.9", &known), 0u);
+    ASSERT_EQ(RM_GetCimHostEntry("10.71.0.9", &known), RM_STATUS_OK);
     EncryptPwd(known.password, known.password);
     EXPECT_THAT((Texts{std::to_string(known.port), known.userName, known.nameSpace, known.hostName, known.password}),
                 ElementsAre("5989", "admin", "root/space", "cim-one", "open-sesame"));
     EXPECT_EQ(createReport(XML).findItems("/HostInformation", "CIMProviderVersion", "").size(), 1u);
 }
 
-TEST_F(ReportEngine, LinesWithoutANameGoByTheirAddress)
+TEST_F(ReportEngine, IdentifiesHostsWithoutNameByTheirAddress)
 {
     writeHostList("10.71.0.2\nfd71::2\n10.71.0.2\n");
     EXPECT_THAT(createReport(CSV).findCells("HostInformation row", {"HostIPAddress", "NumberOfAdapters"}),
                 ElementsAre("10.71.0.2|2", "fd71::2|2", "|1"));
 }
 
-TEST_F(ReportEngine, HostsOfOneNameAreOneAndKeepThePortsThatAnswer)
+TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
 {
-    agent.sendOrder("ports 300");  // all but its own two are unknown to it
-    writeHostList("10.71.0.2 # reports-1\n");
+    agent.sendOrder("ports 300");              // the agent lists 300 ports, but has data only for its two real ports
+    writeHostList("10.71.0.2 # reports-1\n");  // the name of the local host
     EXPECT_THAT(
         createReport(CSV).findCells("HostInformation row", {"HostName", "NumberOfAdapters", "NumberOfAdapterPorts"}),
         ElementsAre("reports-1|3|4"));
 }
 
-TEST_F(ReportEngine, TheOrderOfAnswersChangesNoDocument)
+TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
 {
-    const sim::TestAgent quick("reports=10.71.0.3", "", "small_host2.scn");
+    // Several hosts have the same name, and reply at different times.
+    const sim::TestAgent quickAgent("reports=10.71.0.3", "", "small_host2.scn");
     agent.sendOrder("slow 5");
     writeHostList(
         "10.71.0.1:23400 # twin\n"
@@ -85,82 +93,101 @@ TEST_F(ReportEngine, TheOrderOfAnswersChangesNoDocument)
         "10.71.0.3 # single\n"
         "fd71::2 # single\n"
         "10.71.0.3\n");
-    const auto rows = [this] {
-        BootItems items = createReport(CSV).items;
+    const auto readRowsExceptStatistics = [this] {
+        Items items = createReport(CSV).items;
         std::erase_if(items, [](const Item& item) { return item.place == "PortStatistics row"; });
         return items;
     };
-    const BootItems sideBySide = rows();
-    const NoMoreThreads oneAfterTheOther;
-    EXPECT_EQ(sideBySide, rows());
+    const Items rowsWithThreads = readRowsExceptStatistics();
+    const NoMoreThreads noMoreThreads;  // from now on, the report reads one host after the other
+    EXPECT_EQ(rowsWithThreads, readRowsExceptStatistics());
     EXPECT_THAT(createReport(CSV).findCells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters"}),
                 ElementsAre("|10.71.0.1|0", "twin|10.71.0.2|2", "single|10.71.0.3|1", "reports-1||1"));
 }
 
-TEST_F(ReportEngine, SilentHostsAreWaitedForAtOnce)
+TEST_F(ReportEngine, WaitsForSilentHostsInParallel)
 {
-    std::list<sim::TestAgent> silent;
+    // Four hosts receive requests, but never reply.
+    std::list<sim::TestAgent> silentAgents;
     std::string lines = "10.71.0.2 # awake\n";
     for (const std::string address : {"10.71.0.3", "10.71.0.4", "10.71.0.5", "10.71.0.6"}) {
-        silent.emplace_back("reports=" + address, "", "none").sendOrder("hush 0");
+        silentAgents.emplace_back("reports=" + address, "", "none").sendOrder("hush 0");
         lines += address + " # silent\n";
     }
     writeHostList(lines);
+
+    // All of them receive a request before the first one has timed out.
     const auto start = std::chrono::steady_clock::now();
-    auto running = std::async(std::launch::async, [this] { return createReport(CSV); });
-    for (const sim::TestAgent& host : silent)
+    auto report = std::async(std::launch::async, [this] { return createReport(CSV); });
+    for (const sim::TestAgent& host : silentAgents)
         while (host.receivedRequests().empty())
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30)) << "the time that each is given";
-    silent.clear();
-    EXPECT_THAT(running.get().findCells("HostInformation row", {"HostName"}),
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30))
+        << "the timeout of a single host is longer";
+
+    silentAgents.clear();
+    EXPECT_THAT(report.get().findCells("HostInformation row", {"HostName"}),
                 ElementsAre("awake", "", "", "", "", "reports-1"));
 }
 
-TEST_F(ReportEngine, TwoReportsTakeTurnsWhileAThirdThreadWatches)
+TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
 {
     writeHostList("10.71.0.2 # other\n");
-    const Texts alone = createReport(CSV).findCells("PortInformation row");
-    const size_t before = countLivingThreads();
+    const Texts expectedPorts = createReport(CSV).findCells("PortInformation row");
+    const size_t threadsBefore = countLivingThreads();
     agent.sendOrder("slow 2");
+
+    // Two threads write reports, and this thread reads the count of the remaining ports.
     std::set<uint8_t> counts;
-    // On a busy machine a whole report may pass between two looks.
+    // On a busy machine, a whole report can be written between two readings. So this is repeated until there are three
+    // different counts.
     for (int round = 0; round < 20 && counts.size() < 3; ++round) {
         const auto write = [&](const char* name) { return RM_GenerateSANReport(folder.path(name).c_str(), CSV); };
         auto first = std::async(std::launch::async, write, "1"), second = std::async(std::launch::async, write, "2");
-        for (auto* running : {&first, &second})
-            for (uint8_t count; running->wait_for(std::chrono::milliseconds(1)) != std::future_status::ready;)
-                if (RM_GetReportHostCount(&count) == 0)
+        for (auto* report : {&first, &second})
+            for (uint8_t count; report->wait_for(std::chrono::milliseconds(1)) != std::future_status::ready;)
+                if (RM_GetReportHostCount(&count) == RM_STATUS_OK)
                     counts.insert(count);
-        EXPECT_EQ(first.get() | second.get(), 0u);
+        EXPECT_EQ(first.get() | second.get(), RM_STATUS_OK);
     }
-    EXPECT_EQ(Document(CSV, folder.path("1")).findCells("PortInformation row"), alone);
-    EXPECT_EQ(Document(CSV, folder.path("2")).findCells("PortInformation row"), alone);
+
+    EXPECT_EQ(Document(CSV, folder.path("1")).findCells("PortInformation row"), expectedPorts);
+    EXPECT_EQ(Document(CSV, folder.path("2")).findCells("PortInformation row"), expectedPorts);
     EXPECT_GE(counts.size(), 3u);
-    EXPECT_LE(*counts.rbegin(), 8);  // four ports, and the four targets that the local ones have discovered
+    EXPECT_LE(*counts.rbegin(), 8) << "there are four ports, and the local ports have discovered four targets";
+
+    // Afterwards the count is 0, and all threads have ended.
     uint8_t count = 1;
     RM_GetReportHostCount(&count);
     EXPECT_EQ(count, 0);
-    EXPECT_EQ(countLivingThreads(), before);
+    EXPECT_EQ(countLivingThreads(), threadsBefore);
 }
 
-TEST_F(ReportEngine, TheConsoleAndFilesThatFail)
+TEST_F(ReportEngine, WritesToConsoleWithoutFileNameAndReportsFileErrors)
 {
-    const auto printed = [](const char* file, Format format, RM_STATUS expected) {
+    // Checks the status, and returns what was written to standard output.
+    const auto captureOutput = [](const char* file, Format format, RM_STATUS expected) {
         testing::internal::CaptureStdout();
         const RM_STATUS status = RM_GenerateSANReport(file, format);
         const std::string text = testing::internal::GetCapturedStdout();
-        EXPECT_EQ(status, expected) << (file ? file : "") << format;
+        EXPECT_EQ(status, expected) << (file ? file : "no file") << ", format " << format;
         return text;
     };
     using testing::StartsWith;
-    EXPECT_THAT(printed(nullptr, CSV, 0),
+    // Without a file name, the document goes to standard output.
+    EXPECT_THAT(captureOutput(nullptr, CSV, RM_STATUS_OK),
                 StartsWith("\"Hosts\"\n\n,\"DiscoveryInformation\"\n,,\"NumberOfHosts\",\"N"));
-    EXPECT_THAT(printed("", XML, 0),
+    EXPECT_THAT(captureOutput("", XML, RM_STATUS_OK),
                 StartsWith("<?xml version=\"1.0\"?>\n<!--XML File created by XMLWriter, the xml writer module for "
                            "ZozIro-->\n<Hosts>\n<DiscoveryInformation NumberOfHosts=\"1\" "));
-    EXPECT_THAT(printed("/tmp/missing/report", CSV, 200),
+
+    // If the file cannot be opened, only the CSV document goes to standard output.
+    EXPECT_THAT(captureOutput("/tmp/missing/report", CSV, RM_STATUS_ERROR_OPENING_RESOURCE),
                 StartsWith("Cannot open file for writing. Redirecting to console....\n\n\n\"Hosts\"\n"));
-    EXPECT_EQ(printed("/tmp/missing/report", XML, 200), "");
-    EXPECT_EQ(printed("/dev/full", CSV, 179) + printed("/dev/full", XML, 179), "");
+    EXPECT_EQ(captureOutput("/tmp/missing/report", XML, RM_STATUS_ERROR_OPENING_RESOURCE), "");
+
+    // The disk is full.
+    EXPECT_EQ(captureOutput("/dev/full", CSV, RM_STATUS_ERROR_WRITING_FILE) +
+                  captureOutput("/dev/full", XML, RM_STATUS_ERROR_WRITING_FILE),
+              "");
 }

@@ -1,9 +1,10 @@
-// No host offers the first version of DH-CHAP, so the link hands RM_GetAuthenticationConfig to a stand-in.
+// No simulated adapter supports version 1 of the DH-CHAP functions. Therefore the linker replaces
+// RM_GetAuthenticationConfig() in the tests by a function that returns the settings below.
 #pragma once
 
 #include <optional>
 
 #include "RmDhchap.h"
 
-// What the call reads for the pair that it names. Without one the call is the library's.
+// The settings for one pair of ports. For other pairs, and if this has no value, the real function is called.
 extern std::optional<_RM_DHCHAP_CONFIG> dhchapV1Config;

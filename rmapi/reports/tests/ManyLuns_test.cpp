@@ -3,7 +3,7 @@
 
 class ReportOfManyLuns : public PlainReportTest {};
 
-TEST_F(ReportOfManyLuns, HasThemAll)
+TEST_F(ReportOfManyLuns, ContainsAllLuns)
 {
     const Texts luns = createReport(CSV).findCells("LUNInformation row", {"TargetPortWWN", "ScsiOsLun"});
     EXPECT_THAT(std::set(luns.begin(), luns.end()), SizeIs(3000));

@@ -3,9 +3,11 @@
 
 class ReportOfTooLargeCounts : public BadRepliesTest {};
 
-TEST_F(ReportOfTooLargeCounts, LosesOnlyTheSectionsThatUseThem)
+TEST_F(ReportOfTooLargeCounts, LacksOnlySectionsThatNeedBadReplies)
 {
+    // All numbers in the replies are very large, also the counts of entries.
     checkWithBadReplies(
-        "reportlying=10.77.2.2", [](const std::string& opcode) { return formatAcceptOrder(opcode, std::string(128, '7')); },
-        SOME);
+        "reportlying=10.77.2.2",
+        [](const std::string& opcode) { return formatAcceptOrder(opcode, std::string(128, '7')); },
+        AffectedParts::SOME);
 }

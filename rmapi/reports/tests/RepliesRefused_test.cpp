@@ -3,8 +3,7 @@
 
 class ReportOfRefusals : public BadRepliesTest {};
 
-TEST_F(ReportOfRefusals, LosesOnlyTheSectionsThatUseThem)
+TEST_F(ReportOfRefusals, LacksOnlySectionsThatNeedRefusedRequests)
 {
-    checkWithBadReplies(
-        "reportrefused=10.77.0.2", [](const std::string& opcode) { return "refuse " + opcode + " ff 0 1"; }, ALL);
+    checkWithBadReplies("reportrefused=10.77.0.2", formatRefuseOrder, AffectedParts::ALL);
 }

@@ -3,8 +3,10 @@
 
 class ReportOfShortReplies : public BadRepliesTest {};
 
-TEST_F(ReportOfShortReplies, LosesOnlyTheSectionsThatUseThem)
+TEST_F(ReportOfShortReplies, LacksOnlySectionsThatNeedBadReplies)
 {
+    // The replies contain only two bytes.
     checkWithBadReplies(
-        "reportshort=10.77.1.2", [](const std::string& opcode) { return formatAcceptOrder(opcode, "0000"); }, SOME);
+        "reportshort=10.77.1.2", [](const std::string& opcode) { return formatAcceptOrder(opcode, "0000"); },
+        AffectedParts::SOME);
 }

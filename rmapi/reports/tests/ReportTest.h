@@ -1,4 +1,5 @@
-// Tests make reports through the public call, and read them with read_report.py.
+// Fixtures and helpers for the tests of reports. They create a report with RM_GenerateSANReport(), and read the file
+// with read_report.py.
 #pragma once
 
 #include <fcntl.h>
@@ -6,26 +7,31 @@
 
 #include <fstream>
 
+#include "RmAttributes.h"
 #include "RmLibrary.h"
 #include "RmReport.h"
 #include "RmVirtualPorts.h"
+#include "rmapi/reports/tests/Opcodes.h"
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/CtTest.h"
 
 using Texts = std::vector<std::string>;
 
-// A section, a row or an element.
-struct Item {
-    std::string place;
-    std::vector<std::pair<std::string, std::string>> cells;
+inline constexpr char NO_SUCH_CELL[] = "(no such cell)";
 
+// A section or a row of a CSV document, or an element of an XML document.
+struct Item {
+    std::string place;                                       // see findItems()
+    std::vector<std::pair<std::string, std::string>> cells;  // the title and the text of each cell or attribute
+
+    // Returns the text below a title.
     std::string operator[](std::string_view title) const
     {
         const auto found = std::ranges::find(cells, title, [](auto& cell) -> std::string_view { return cell.first; });
-        return found == cells.end() ? "(no such cell)" : found->second;
+        return found == cells.end() ? NO_SUCH_CELL : found->second;
     }
-    // The texts under the titles, or all, with "|" between them.
-    std::string operator()(const Texts& titles = {}) const
+    // Returns the texts below these titles, or all texts if there are no titles. The texts are separated by "|".
+    std::string join(const Texts& titles = {}) const
     {
         std::string text;
         for (size_t i = 0; i < (titles.empty() ? cells.size() : titles.size()); ++i)
@@ -34,17 +40,19 @@ struct Item {
     }
     bool operator==(const Item&) const = default;
 };
-using BootItems = std::vector<Item>;
+using Items = std::vector<Item>;
 
 enum Format { CSV, XML };
 
-// False when one does not parse.
+// Reads the files with read_report.py, which writes to the given file descriptor. Returns false if a file is not a
+// valid document.
 inline bool parseReports(Format format, Texts files, int output = -1)
 {
     files.insert(files.begin(), {"/usr/bin/python3", "-S", "tests/read_report.py", format == XML ? "xml" : "csv"});
     return runProgram(files, output) == 0;
 }
 
+// The contents of a report.
 struct Document {
     Document(Format format, const std::string& file) : text(contentOf(file))
     {
@@ -61,24 +69,28 @@ struct Document {
         }
     }
 
-    // "Firmware row", "Firmware header", or the end of a path: "/Port/Status". With a title, those with that text.
-    BootItems findItems(const std::string& place, const std::string& title = "", const std::string& value = "") const
+    // Returns all items at this place. For a CSV document, the place is "SECTION row" or "SECTION header". For an XML
+    // document, it is the end of the path of an element, such as "/Port/Status". If there is a title, returns only the
+    // items with this value below the title.
+    Items findItems(const std::string& place, const std::string& title = "", const std::string& value = "") const
     {
-        BootItems found;
+        Items found;
         for (const Item& item : items)
             if ((place[0] == '/' ? item.place.ends_with(place) : item.place == place) &&
                 (title.empty() || item[title] == value))
                 found.push_back(item);
         return found;
     }
+    // Finds items like findItems(), and returns the joined texts of each item.
     Texts findCells(const std::string& place, const Texts& titles = {}, const std::string& title = "",
                     const std::string& value = "") const
     {
         Texts texts;
         for (const Item& item : findItems(place, title, value))
-            texts.push_back(item(titles));
+            texts.push_back(item.join(titles));
         return texts;
     }
+    // Returns the titles of all sections of a CSV document.
     Texts sections() const
     {
         Texts titles;
@@ -89,10 +101,10 @@ struct Document {
     }
 
     std::string text;
-    BootItems items;
+    Items items;
 };
 
-// A number of so many bytes, as the wire and the documents have it.
+// Formats a number as hexadecimal digits, with two digits for each of the given number of bytes.
 inline std::string hexDigits(uint64_t number, int size)
 {
     char text[17];
@@ -100,8 +112,9 @@ inline std::string hexDigits(uint64_t number, int size)
     return text;
 }
 
-// The payload of a reply with an attribute block. Each text is its own tag; of the values that are bytes the first ones
-// are given.
+// Returns the payload of a reply that contains an attribute block, as hexadecimal digits. The value of each text
+// attribute is the number of its tag, so that a test can see where the document shows this attribute. byteValues
+// contains the first bytes of longer values; the other bytes are 0.
 inline std::string makeAttributeBlock(const std::map<uint16_t, uint64_t>& numbers,
                                       const std::vector<uint16_t>& texts = {},
                                       const std::map<uint16_t, std::string>& byteValues = {})
@@ -110,36 +123,42 @@ inline std::string makeAttributeBlock(const std::map<uint16_t, uint64_t>& number
     const auto add = [&](uint16_t tag, const std::string& value) {
         block += hexDigits(tag, 2) + hexDigits(value.size() / 2, 2) + value;
     };
-    for (const auto& [tag, number] : numbers)
-        add(tag, hexDigits(number, tag > 1024 && tag != 1540 ? 8 : 4));
+    for (const auto& [tag, number] : numbers) {
+        const bool isStatistic = tag >= SecondsSinceLastReset && tag != LunBlockLength;
+        add(tag, hexDigits(number, isStatistic ? sizeof(uint64_t) : sizeof(uint32_t)));
+    }
     for (const uint16_t tag : texts)
         add(tag, formatHex(std::to_string(tag)) + "00");
     for (auto [tag, value] : byteValues) {
-        value.resize(tag == 776 || tag == 777 ? 64 : 16, '0');
+        const size_t size = tag == PortSupportedFc4Types || tag == PortActiveFc4Types ? 32 : sizeof(HBA_NAME);
+        value.resize(2 * size, '0');
         add(tag, value);
     }
     return block;
 }
 
-// Its port name is 28:00:00:00:00:00:00:NUMBER, its node name begins with 29.
+// Creates a virtual port with the port name 28:00:00:00:00:00:00:NUMBER. The node name starts with 29 instead of 28.
 inline void addVirtualPort(HBA_NAME host, HBA_NAME port, uint8_t number)
 {
     RM_VPORT_ATTRIBUTES vport{.version = RM_VPORT_VERSION,
                               .wwpn = {{0x28, 0, 0, 0, 0, 0, 0, number}},
                               .wwnn = {{0x29, 0, 0, 0, 0, 0, 0, number}}};
-    ASSERT_EQ(RM_VPCreate(host, port, &vport, "guest"), 0u);
+    ASSERT_EQ(RM_VPCreate(host, port, &vport, "guest"), RM_STATUS_OK);
 }
 
+// Starts the library with empty lists of remote hosts.
 template <typename Base>
 class WithReports : public Base {
 protected:
     WithReports()
     {
-        EXPECT_EQ(RM_InitLib(), 0u);
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
         writeHostList("");
-        writeHostList("", "tvxhbacimhosts.so");
+        writeHostList("", CIM_HOST_LIST);
     }
     ~WithReports() override { RM_ExitLib(); }
+
+    static constexpr char CIM_HOST_LIST[] = "tvxhbacimhosts.so";  // a text file in spite of its name
 
     static std::string getInstalledPath(const std::string& name)
     {
@@ -153,7 +172,7 @@ protected:
     }
     Document createReport(Format format, const std::string& name = "report") const
     {
-        EXPECT_EQ(RM_GenerateSANReport(folder.path(name).c_str(), format), 0u);
+        EXPECT_EQ(RM_GenerateSANReport(folder.path(name).c_str(), format), RM_STATUS_OK);
         return {format, folder.path(name)};
     }
 
@@ -161,7 +180,8 @@ protected:
 };
 
 using ReportTest = WithReports<AdapterTest>;
-using PlainReportTest = WithReports<testing::Test>;  // leaves the adapters alone, and needs none
+using PlainReportTest =
+    WithReports<testing::Test>;  // for hosts without adapters, and for tests that do not use the adapters of the host
 
 using testing::Contains;
 using testing::Each;

@@ -1,4 +1,4 @@
-// What reports cost. Run on simulated hosts:
+// Measures how long reports take, and how much memory they need. Run these benchmarks on simulated hosts:
 //
 //     simhost --scenario many_ports.scn -- rmapi_reports_bench --benchmark_filter=local
 //     simhost --scenario many_luns.scn -- rmapi_reports_bench --benchmark_filter=LUNs
@@ -13,6 +13,8 @@
 #include "simulation/adapters/Control.h"
 #include "simulation/testing/TestAgent.h"
 
+enum Format : uint32_t { CSV, XML };
+
 static void writeReports(benchmark::State& state, uint32_t format)
 {
     for (auto _ : state)
@@ -25,11 +27,12 @@ static void writeReports(benchmark::State& state, uint32_t format)
 static void localReport(benchmark::State& state)
 {
     RM_InitLib();
-    writeReports(state, 0);
+    writeReports(state, CSV);
 }
 BENCHMARK(localReport)->Name("local: report")->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// Room for what any of the calls fills.
+// The next benchmark makes the same calls to the library as a report, but does nothing with the results. So it shows
+// how much time the report itself needs. All calls write to this buffer.
 static union {
     RM_AttributeBlock block;
     RM_DriverParam params[MAX_DRIVER_PARAMS];
@@ -40,41 +43,44 @@ static union {
     _RM_LOOPMAP loop;
     HBA_NAME name;
     uint8_t bytes[4104];
-} room;
+} buffer;
 
-static uint32_t* size(uint32_t value = 4096)
+// Returns a pointer to a variable with this value, for a parameter that contains the size of the buffer.
+static uint32_t* makeSizeParameter(uint32_t value = 4096)
 {
-    static uint32_t word;
-    return &(word = value);
+    static uint32_t size;
+    size = value;
+    return &size;
 }
 
-static void askTargets(HBA_NAME port)
+static void readTargets(HBA_NAME port)
 {
     CallList<RM_FcpTargetMapping, RM_FcpScsiEntry> mapping(1);
     mapping.Fill(nullptr, [&](auto* list) { return RM_GetFcpTargetMapping({}, port, list); });
-    HBA_NAME target{};
+    HBA_NAME formerTarget{};
     for (const RM_FcpScsiEntry& lun : mapping.GetEntries()) {
-        if (uint8_t sense[64]; std::exchange(target, lun.PortWWN) != lun.PortWWN)
-            RM_ScsiReportLUNs({}, port, target, room.bytes, sizeof room.bytes, sense, sizeof sense);
-        RM_GetLunAttributes({}, port, target, lun.FcpLun, &room.block, size());
+        const bool isNewTarget = std::exchange(formerTarget, lun.PortWWN) != lun.PortWWN;
+        if (uint8_t sense[64]; isNewTarget)
+            RM_ScsiReportLUNs({}, port, lun.PortWWN, buffer.bytes, sizeof buffer.bytes, sense, sizeof sense);
+        RM_GetLunAttributes({}, port, lun.PortWWN, lun.FcpLun, &buffer.block, makeSizeParameter());
     }
 }
 
-static void askPort(HBA_NAME port)
+static void readPort(HBA_NAME port)
 {
-    RM_GetPortAttributes({}, port, &room.block, size());
-    RM_GetPortStatistics({}, port, &room.block, size());
-    RM_GetDriverType({}, port, size());
-    RM_GetDriverParams({}, port, room.params, size(MAX_DRIVER_PARAMS));
-    RM_DiagReadPCIRegistersV2({}, port, &room.registers);
-    RM_DiagGetLoadListParams({}, port, &room.programs);
-    askTargets(port);
-    RM_GetSffData({}, port, &room.transceiver, size(sizeof room.transceiver));
-    RM_GetVPD({}, port, room.bytes, size());
-    RM_GetZozoviParams({}, port, &room.chip);
-    RM_DiagGetLoopMap({}, port, &room.loop);
+    RM_GetPortAttributes({}, port, &buffer.block, makeSizeParameter());
+    RM_GetPortStatistics({}, port, &buffer.block, makeSizeParameter());
+    RM_GetDriverType({}, port, makeSizeParameter());
+    RM_GetDriverParams({}, port, buffer.params, makeSizeParameter(MAX_DRIVER_PARAMS));
+    RM_DiagReadPCIRegistersV2({}, port, &buffer.registers);
+    RM_DiagGetLoadListParams({}, port, &buffer.programs);
+    readTargets(port);
+    RM_GetSffData({}, port, &buffer.transceiver, makeSizeParameter(sizeof buffer.transceiver));
+    RM_GetVPD({}, port, buffer.bytes, makeSizeParameter());
+    RM_GetZozoviParams({}, port, &buffer.chip);
+    RM_DiagGetLoopMap({}, port, &buffer.loop);
     for (uint32_t kind = WWN_READ_VOLATILE; kind <= WWN_READ_PENDING; ++kind)
-        RM_ReadWWN({}, port, kind, &room.name, &room.name, size());
+        RM_ReadWWN({}, port, kind, &buffer.name, &buffer.name, makeSizeParameter());
     RM_VPList({}, port, CallList<RM_VPORT_LIST, RM_VPORT_ENTRY>(1).PrepareList());
 }
 
@@ -84,41 +90,45 @@ static void localCalls(benchmark::State& state)
     for (auto _ : state) {
         uint32_t boards[512], count = std::size(boards);
         RM_GetAllLocalHBAInstances(&count, boards);
-        std::string adapter;
+        std::string serialNumber;
         for (const uint32_t board : std::span(boards, count)) {
             RM_LocalPort port{.adapterIndex = board, .word2 = count};
-            HBA_info_v3 info, other;
+            HBA_info_v3 info, otherInfo;
             RM_GetLocalHBAInfoV3(&port, &info);
-            for (RM_DiscoveredPort seen{0, board, count}; seen.portIndex < port.discoveredPorts; ++seen.portIndex)
-                RM_GetDiscoveredAdapterInfoV3(&seen, &other);
-            if (std::exchange(adapter, info.serialNumber) != info.serialNumber)
-                RM_GetHBAAttributes({}, info.wwpn, &room.block, size());
-            askPort(info.wwpn);
+            for (RM_DiscoveredPort discovered{0, board, count}; discovered.portIndex < port.discoveredPorts;
+                 ++discovered.portIndex)
+                RM_GetDiscoveredAdapterInfoV3(&discovered, &otherInfo);
+            const bool isNewAdapter = std::exchange(serialNumber, info.serialNumber) != info.serialNumber;
+            if (isNewAdapter)
+                RM_GetHBAAttributes({}, info.wwpn, &buffer.block, makeSizeParameter());
+            readPort(info.wwpn);
         }
     }
 }
 BENCHMARK(localCalls)->Name("local: the same calls, bare")->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// Each port whose link is up brings 1,000.
-static void luns(benchmark::State& state)
+// The first argument is the number of LUNs, the second the format.
+static void reportWithLuns(benchmark::State& state)
 {
+    constexpr int LUNS_OF_PORT = 1000;  // a port whose link is down has no LUNs
     RM_InitLib();
     for (int i = 0; i < sim::Store::get()->portCount(); ++i)
-        sim::setLink(sim::Store::get()->port(i), i * 1000 < state.range(0) ? sim::LinkState::Up : sim::LinkState::Down);
+        sim::setLink(sim::Store::get()->port(i),
+                     i * LUNS_OF_PORT < state.range(0) ? sim::LinkState::Up : sim::LinkState::Down);
     writeReports(state, uint32_t(state.range(1)));
 }
-BENCHMARK(luns)
+BENCHMARK(reportWithLuns)
     ->Name("LUNs/format")
-    ->Args({1000, 0})
-    ->Args({1000, 1})
-    ->Args({4000, 0})
-    ->Args({4000, 1})
-    ->Args({16000, 0})
-    ->Args({16000, 1})
+    ->Args({1000, CSV})
+    ->Args({1000, XML})
+    ->Args({4000, CSV})
+    ->Args({4000, XML})
+    ->Args({16000, CSV})
+    ->Args({16000, XML})
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
-static void hosts(benchmark::State& state)
+static void reportWithRemoteHosts(benchmark::State& state)
 {
     RM_InitLib();
     std::list<sim::TestAgent> agents;
@@ -131,9 +141,9 @@ static void hosts(benchmark::State& state)
     char directory[256];
     RM_GetAppInstallDirA(directory, sizeof directory);
     replaceFile((directory + std::string("hbahosts.lst")).c_str(), lines);
-    writeReports(state, 0);
+    writeReports(state, CSV);
 }
-BENCHMARK(hosts)
+BENCHMARK(reportWithRemoteHosts)
     ->Name("hosts that answer after 5 ms")
     ->Arg(1)
     ->Arg(8)

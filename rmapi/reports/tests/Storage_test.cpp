@@ -5,12 +5,12 @@
 
 class ReportOfStorage : public ReportTest {
 protected:
-    sim::Port& odd = port(0xE200);
+    sim::Port& oddPort = port(0xE200);  // its adapter and targets have unusual texts and sizes
     static constexpr HBA_NAME FABRIC = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
-    static constexpr char ODD[] = "10:00:02:D0:F0:30:00:00";
+    static constexpr char ODD_PORT_NAME[] = "10:00:02:D0:F0:30:00:00";
 };
 
-TEST_F(ReportOfStorage, SizesUpToFourTerabytes)
+TEST_F(ReportOfStorage, ShowsSizesOfLunsUpToFourTerabytes)
 {
     EXPECT_THAT(createReport(CSV).findCells("LUNInformation row", {"FcpLun", "LunCapacity", "BlockSize"}),
                 testing::IsSupersetOf(
@@ -18,50 +18,72 @@ TEST_F(ReportOfStorage, SizesUpToFourTerabytes)
                      "00 02 00 00 00 00 00 00|2.00 TB|512 Bytes", "00 03 00 00 00 00 00 00|4.00 TB|512 Bytes"}));
 }
 
-TEST_F(ReportOfStorage, ASizeThatOnlyTheLongCommandTellsIsUnknownWithoutIt)
+TEST_F(ReportOfStorage, ShowsNoSizeOfLargeLunIfLongScsiCommandFails)
 {
+    // This call of the driver library fails. It sends the long command that reads the size of LUNs of more than 2 TB.
     sim::injectFault({.call = "SendFcpCmd", .times = 0, .result = 1});
     EXPECT_THAT(
         createReport(CSV).findCells("LUNInformation row", {"FcpLun", "LunCapacity", "BlockSize"}),
         testing::IsSupersetOf({"00 01 00 00 00 00 00 00|1.00 GB|512 Bytes", "00 03 00 00 00 00 00 00|n/a|n/a"}));
 }
 
-TEST_F(ReportOfStorage, OddTextsSpoilNoNeighbour)
+TEST_F(ReportOfStorage, StaysValidWithUnusualTexts)
 {
     const Document csv = createReport(CSV), xml = createReport(XML);
-    EXPECT_EQ(csv.findItems("AdapterInformation row").at(0)({"Manufacturer", "Model", "SerialNumber"}),
+    EXPECT_EQ(csv.findItems("AdapterInformation row").at(0).join({"Manufacturer", "Model", "SerialNumber"}),
               "Dovove|a,b\"c<d&e\x01"
               "f\xE9g|KZ30217001");
-    EXPECT_EQ(xml.findItems("/AdapterInformation").at(0)({"Manufacturer", "Model", "SerialNumber"}),
+    EXPECT_EQ(xml.findItems("/AdapterInformation").at(0).join({"Manufacturer", "Model", "SerialNumber"}),
               "Dovove|a,bcdef?g h|KZ30217001");
-    EXPECT_EQ(csv.findItems("LUNInformation row").at(0)({"VendorName", "Revision"}), "a,\"<&\x01\xE9|1.0 ");
-    EXPECT_EQ(xml.findItems("/LUN").at(0)({"VendorName", "Revision"}), "a,? |1.0 ");
-    EXPECT_EQ(xml.findItems("/VPD").at(0)({"SN", "V2", "_9_", "_9__2", "_"}), "KZ30217001|a,bcdef?g h|first|second|third");
+    EXPECT_EQ(csv.findItems("LUNInformation row").at(0).join({"VendorName", "Revision"}), "a,\"<&\x01\xE9|1.0 ");
+    EXPECT_EQ(xml.findItems("/LUN").at(0).join({"VendorName", "Revision"}), "a,? |1.0 ");
+    EXPECT_EQ(xml.findItems("/VPD").at(0).join({"SN", "V2", "_9_", "_9__2", "_"}),
+              "KZ30217001|a,bcdef?g h|first|second|third");
     EXPECT_THAT(csv.findCells("VPD row").at(0), HasSubstr("|first|second|third"));
 }
 
-TEST_F(ReportOfStorage, DhchapShowsForTheFabricAlone)
+TEST_F(ReportOfStorage, ShowsDhchapSettingsOnlyForFabric)
 {
     const Document csv = createReport(CSV), xml = createReport(XML);
     EXPECT_THAT(
         csv.findCells("DHCHAP row", {"PortWWN", "TargetWWN", "Mode", "Timeout", "DHPriority", "HashPriority"}),
-        ElementsAre(ODD +
+        ElementsAre(ODD_PORT_NAME +
                     std::string("|FF:FF:FF:FF:FF:FF:FF:FF|disabled|45| 2048 : 1536 : 1280 : 1024 : Null|sha1 : md5")));
     EXPECT_THAT(xml.findCells("/DHCHAP/ConfigurationData", {"TimeOut", "Re-authenticate", "Re-authinterval"}),
                 ElementsAre("45|disabled|"));
     EXPECT_THAT(csv.findCells("TargetInformation row", {"TargetPortWWN"}), Contains("Not Available"));
 }
 
-TEST_F(ReportOfStorage, DhchapOfBothVersionsShowsAsItWasSetButNoSecret)
+TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
 {
-    uint32_t room[16] = {1, 1};  // a list of one entry
-    auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(room);
-    list->entries[0] = {wwpnOf(odd), FABRIC, 30, 2, 0, {1}, {1, 2}, {2, 4}, 10};
-    ASSERT_EQ(RM_SetAuthenticationConfigV2({}, wwpnOf(odd), list), 0u);
-    const _RM_DHCHAP_SECRETS_V2 secrets = {
-        wwpnOf(odd), FABRIC, {18, DHCHAP_SECRET_TEXT, "never-shown-secret"}, {0, DHCHAP_SECRET_NONE}};
-    ASSERT_EQ(RM_SetAuthenticationSecret({}, wwpnOf(odd), &secrets), 0u);
-    dhchapV1Config = {wwpnOf(port(0xF100)), FABRIC, 20, 3, 1, {1}, {2}, {3, 1}, 0};
+    // The first port has settings of version 2, and a secret.
+    uint32_t buffer[16] = {1, 1};  // the version of the list, and the number of entries
+    auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(buffer);
+    list->entries[0] = {.localEntity = wwpnOf(oddPort),
+                        .remoteEntity = FABRIC,
+                        .timeout = 30,
+                        .mode = DHCHAP_ENABLED,
+                        .typePriority = {1},
+                        .hashPriority = {DHCHAP_MD5, DHCHAP_SHA1},
+                        .groupPriority = {DHCHAP_GROUP_1024, DHCHAP_GROUP_1536},
+                        .reauthInterval = 10};
+    ASSERT_EQ(RM_SetAuthenticationConfigV2({}, wwpnOf(oddPort), list), RM_STATUS_OK);
+    const _RM_DHCHAP_SECRETS_V2 secrets = {.localEntity = wwpnOf(oddPort),
+                                           .remoteEntity = FABRIC,
+                                           .localSecret = {18, DHCHAP_SECRET_TEXT, "never-shown-secret"},
+                                           .remoteSecret = {0, DHCHAP_SECRET_NONE}};
+    ASSERT_EQ(RM_SetAuthenticationSecret({}, wwpnOf(oddPort), &secrets), RM_STATUS_OK);
+
+    // Another port has settings of version 1.
+    dhchapV1Config = _RM_DHCHAP_CONFIG{.localEntity = wwpnOf(port(0xF100)),
+                                       .remoteEntity = FABRIC,
+                                       .timeout = 20,
+                                       .mode = DHCHAP_PASSIVE,
+                                       .flags = DHCHAP_BIDIRECTIONAL,
+                                       .typePriority = {1},
+                                       .hashPriority = {DHCHAP_SHA1},
+                                       .groupPriority = {DHCHAP_GROUP_1280, DHCHAP_GROUP_NULL},
+                                       .reauthInterval = 0};
     const Document csv = createReport(CSV), xml = createReport(XML);
     dhchapV1Config.reset();
 
@@ -73,19 +95,29 @@ TEST_F(ReportOfStorage, DhchapOfBothVersionsShowsAsItWasSetButNoSecret)
     EXPECT_THAT(csv.text + xml.text, Not(HasSubstr("never-shown")));
 }
 
-TEST_F(ReportOfStorage, APendingNameShowsAsPending)
+TEST_F(ReportOfStorage, ShowsPendingNameUntilRestart)
 {
     const HBA_NAME wwpn = {{0x10, 0, 2, 0xD0, 0xF0, 0x77, 0, 1}}, wwnn = {{0x20, 0, 2, 0xD0, 0xF0, 0x77, 0, 1}};
     RM_WWN_STATUS names;
-    RM_STATUS status;
-    while ((status = RM_ChangeWWN({}, wwpnOf(odd), wwpn, wwnn, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &names)) == 97)
+    const auto changeNames = [&] {
+        return RM_ChangeWWN({}, wwpnOf(oddPort), wwpn, wwnn, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &names);
+    };
+    // The library can still be busy with reading the names of the ports.
+    RM_STATUS status = changeNames();
+    while (status == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    ASSERT_EQ(status, 0u);
-    EXPECT_EQ(createReport(CSV).findItems("WWNManagement row").at(0)({"CurrentWWPN", "PendingWWPN", "PendingWWNN", "VolatileWWPN"}),
-              ODD + std::string("|10:00:02:D0:F0:77:00:01|20:00:02:D0:F0:77:00:01|None"));
+        status = changeNames();
+    }
+    ASSERT_EQ(status, RM_STATUS_OK);
+
+    EXPECT_EQ(createReport(CSV)
+                  .findItems("WWNManagement row")
+                  .at(0)
+                  .join({"CurrentWWPN", "PendingWWPN", "PendingWWNN", "VolatileWWPN"}),
+              ODD_PORT_NAME + std::string("|10:00:02:D0:F0:77:00:01|20:00:02:D0:F0:77:00:01|None"));
 }
 
-TEST_F(ReportOfStorage, ALoopShowsInTheXml)
+TEST_F(ReportOfStorage, ShowsLoopInXmlDocument)
 {
     EXPECT_THAT(createReport(XML).findCells("/LoopMap/Entry"), ElementsAre("EF|Not Local Adapter", "E8|Local Adapter"));
 }

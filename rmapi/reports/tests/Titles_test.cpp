@@ -1,85 +1,92 @@
 // run: simhost --scenario odd_targets.scn --net reporttitles=10.79.0.1
 //
-// Every title of both documents, against titles.txt.
+// Compares all titles of both documents with the list in titles.txt.
 #include <regex>
 
 #include "rmapi/reports/tests/ReportTest.h"
 #include "simulation/testing/ConvergedNames.h"
 
-using Forms = std::set<std::string>;  // "PLACE: TITLE, TITLE"
+using TitleLines = std::set<std::string>;  // each line has the form "PLACE: TITLE, TITLE"
 
-static Forms listedForms()
+static TitleLines readListedTitles()
 {
     const std::string text = std::regex_replace(contentOf("tests/titles.txt"), std::regex("\n +"), " ");
     std::istringstream lines(text);
-    Forms forms;
+    TitleLines titles;
     for (std::string line; std::getline(lines, line);) {
         if (line.empty() || line[0] == '#')
             continue;
         const size_t colon = line.find(':');
         for (size_t begin = 0, end; begin < colon; begin = end + strlen(" | ")) {
             end = std::min(line.find(" | ", begin), colon);
-            forms.insert(line.substr(begin, end - begin) + line.substr(colon));
+            titles.insert(line.substr(begin, end - begin) + line.substr(colon));
         }
     }
-    return forms;
+    return titles;
 }
 
-// An element goes by the last two names of its path, a section by its title, also when it comes again.
-static std::string placeOf(const Item& item)
+// Returns the place of an item as titles.txt names it: the last two names of the path of an element, or the title of a
+// section without the mark "#2" of a repeated section.
+static std::string getListedPlace(const Item& item)
 {
     std::string place = item.place;
-    if (const size_t again = place.find("#2"); again != place.npos)
-        place.erase(again, 2);
+    if (const size_t mark = place.find("#2"); mark != place.npos)
+        place.erase(mark, strlen("#2"));
     return place.substr(place.rfind('/', place.rfind('/') - 1) + 1);
 }
 
 class ReportTitles : public PlainReportTest {
 protected:
-    void collect()
+    // Creates both documents, and adds their titles to foundTitles.
+    void collectTitles()
     {
-        static const std::set<std::string> NAMED_BY_THE_ADAPTER = {
+        static const std::set<std::string> PLACES_WITH_TITLES_FROM_ADAPTER = {
             "DriverParameters header",         "DriverParameters/AdapterParameter", "Port/VPD",
             "DCB/Priority-Membership-current", "DCB/Priority-Membership-config",    "DCB/Bandwidth-Percent-current",
             "DCB/Bandwidth-Percent-config"};
         for (const Format format : {CSV, XML})
             for (const Item& item : createReport(format).items) {
-                std::string form = placeOf(item) + ':';
+                std::string titles = getListedPlace(item) + ':';
                 for (const auto& cell : item.cells)
-                    form += (form.ends_with(':') ? " " : ", ") + cell.first;
-                if (!item.place.ends_with(" row") && !NAMED_BY_THE_ADAPTER.contains(placeOf(item)))
-                    found.insert(form);
+                    titles += (titles.ends_with(':') ? " " : ", ") + cell.first;
+                if (!item.place.ends_with(" row") && !PLACES_WITH_TITLES_FROM_ADAPTER.contains(getListedPlace(item)))
+                    foundTitles.insert(titles);
             }
     }
 
-    Forms found;
+    TitleLines foundTitles;
 };
 
-TEST_F(ReportTitles, AreTheListedOnesInTheirOrder)
+TEST_F(ReportTitles, AreAllListedInTheSameOrder)
 {
+    // A host with converged adapters, first with all features, then without those of Brondel adapters
     const sim::TestAgent agent("reporttitles=10.79.0.2", "", "report_site.scn");
     writeHostList("10.79.0.2 # five\n");
     addVirtualPort(agent.host(), FC_PORT, 1);
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
-    collect();
-    agent.sendOrder("lack 425");
-    collect();
+    collectTitles();
+    agent.sendOrder("lack " + std::to_string(FEATURE_BRONDEL));
+    collectTitles();
 
-    // The other layouts of registers.
+    // Adapters with other layouts of the PCI registers
     const sim::TestAgent other("reporttitles=10.79.0.3", "", "two_adapters.scn");
     writeHostList("10.79.0.3 # two\n");
     for (const uint32_t device : {0xF980, 0xFA00, 0xFD0D, 0xFE00}) {
-        other.sendOrder(formatAcceptOrder("102", makeAttributeBlock({{526, device}, {544, 2}})));
-        collect();
+        other.sendOrder(
+            formatAcceptOrder(opcodes::ADAPTER_ATTRIBUTES, makeAttributeBlock({{DeviceId, device}, {DiagVersion, 2}})));
+        collectTitles();
     }
 
-    const Forms listed = listedForms();
-    for (const std::string& form : listed)
-        EXPECT_TRUE(found.contains(form)) << "in no report: " << form;
-    const auto isNamed = [&](const std::string& place) {
-        const auto next = listed.lower_bound(place);
-        return next != listed.end() && next->starts_with(place);
+    const TitleLines listedTitles = readListedTitles();
+    for (const std::string& titles : listedTitles)
+        EXPECT_TRUE(foundTitles.contains(titles)) << "each listed title must be in a report: " << titles;
+    const auto isListedPlace = [&](const std::string& place) {
+        const auto next = listedTitles.lower_bound(place);
+        return next != listedTitles.end() && next->starts_with(place);
     };
-    for (const std::string& form : found)
-        EXPECT_TRUE(listed.contains(form) || (form.ends_with(':') && !isNamed(form))) << "not listed: " << form;
+    for (const std::string& titles : foundTitles) {
+        const bool hasNoTitles = titles.ends_with(':');
+        EXPECT_TRUE(listedTitles.contains(titles) || (hasNoTitles && !isListedPlace(titles)))
+            << "each title in a report must be listed: " << titles;
+    }
 }

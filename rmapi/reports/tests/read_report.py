@@ -1,17 +1,22 @@
 #!/usr/bin/env python3
-"""read_report.py csv|xml FILE...: reads reports as a stranger would, strictly, and prints their cells.
+"""read_report.py csv|xml FILE...
 
-One line for each section, row or element: where it stands, then title and text of each cell, all in hexadecimal.
-A section or an element stands at its name or path; a header row at "SECTION header", a data row at "SECTION row".
-A section whose title has been there before gets "#2" behind it.
+Reads reports with strict parsers, and prints their contents. The program fails if a file is not a valid document.
+
+The output has a line for each section, row or element. The line starts with the place, followed by the title and the
+text of each cell. All words are in hexadecimal digits, with an "x" before them. The place is
+- the title of a section
+- "SECTION header" for the header row of a section, and "SECTION row" for the other rows
+- the path of an element
+If a document has two sections with the same title, the second title ends with "#2".
 """
 import csv
 import sys
 
-HEADERS = ('NumberOfHosts', 'HostName', 'Host')
+FIRST_CELLS_OF_HEADERS = ('NumberOfHosts', 'HostName', 'Host')
 
 
-def show(place, cells, encoding):
+def print_item(place, cells, encoding):
     print(*('x' + text.encode(encoding).hex() for text in [place, *(text for cell in cells for text in cell)]))
 
 
@@ -21,27 +26,28 @@ def read_csv(path):
     assert rows[0] == ['Hosts'], rows[0]
     sections, titles = [], []
     for row in rows[1:]:
-        if len(row) == 2 and row[1]:
+        is_section_title = len(row) == 2 and row[1]
+        if is_section_title:
             sections.append(row[1] + '#2' if row[1] in sections else row[1])
             titles = []
-            show(sections[-1], [], 'latin-1')
+            print_item(sections[-1], [], 'latin-1')
             continue
         assert row[:2] == ['', ''], row
         cells = row[2:]
-        if cells[0] in HEADERS:
+        if cells[0] in FIRST_CELLS_OF_HEADERS:
             titles = cells
         names = titles + [str(column) for column in range(len(titles), len(cells))]
-        show(sections[-1] + (' header' if cells is titles else ' row'), zip(names, cells), 'latin-1')
+        print_item(sections[-1] + (' header' if cells is titles else ' row'), zip(names, cells), 'latin-1')
 
 
 def read_element(element, path):
-    show(path, element.attrib.items(), 'utf-8')
+    print_item(path, element.attrib.items(), 'utf-8')
     for child in element:
         read_element(child, path + '/' + child.tag)
 
 
 def read_xml(path):
-    import subprocess  # these take long to load
+    import subprocess  # only here, because loading these modules takes long
     import xml.etree.ElementTree as ElementTree
     subprocess.run(['xmllint', '--noout', path], check=True)
     root = ElementTree.parse(path).getroot()
