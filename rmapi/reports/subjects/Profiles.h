@@ -60,8 +60,8 @@ inline constexpr Field PROF_MNGMT[] = {
      masked(YES_CAPITAL, CONFIG_CONCURRENT_STORAGE)},
     {"RoCEFunctionAllowed", MEMBER(RM_ADAPTER_CONFIG_INFO, capabilities), masked(YES_CAPITAL, CONFIG_ROCE)},
     {"RebootRequired", MEMBER(RM_ADAPTER_CONFIG_INFO, rebootRequired), {"No", {{1, "Yes"}}}},
-    {"MCtype", MEMBER(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port[0].mcType),
-     MC_TYPE},  // read from the configured profile, but shown for both profiles
+    // This value comes from the configured profile, but the documents show it for both profiles.
+    {"MCtype", MEMBER(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port[0].mcType), MC_TYPE},
 };
 inline constexpr Fields profileLimits{PROF_MNGMT, "NoOfPorts", "RebootRequired"};
 

@@ -39,9 +39,9 @@ inline constexpr Field sLoopMapEntry[] = {
      {"Unknown", {{RM_LOOPMAP_THIS_PORT, "Local Adapter"}, {RM_LOOPMAP_OTHER_PORT, "Not Local Adapter"}}}},
 };
 
-// Format the size of a LUN with a unit, such as "1.00 GB". A LUN reports its size in two ways, and there is a function
-// for each of them. They do not switch to the next unit at the same size. The first function returns NA if the size is
-// unknown.
+// Format the size of a LUN with a unit, such as "1.00 GB". The first function uses the replies to SCSI commands, the
+// second uses the attributes of a LUN. They change to the next unit at slightly different sizes. The first function
+// returns NA if the size is unknown.
 std::string capacityText(const LunCapacity& capacity);
 std::string capacityText(uint64_t lastBlock, uint32_t blockLength);
 

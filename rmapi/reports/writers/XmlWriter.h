@@ -49,8 +49,8 @@ public:
 private:
     std::string m_name;
     std::vector<CAttribute> m_attributes;
-    std::map<std::string, unsigned>
-        m_lastSuffixes;  // all names in use, each with the last number that was appended to it
+    // The names of all attributes, each with the last number that was appended to it.
+    std::map<std::string, unsigned> m_lastSuffixes;
     std::vector<std::unique_ptr<CNode>> m_children;
 };
 
