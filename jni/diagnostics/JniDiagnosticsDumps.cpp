@@ -1,4 +1,4 @@
-// Dumps, their files, and the firmware log.
+// Natives that create dumps of an adapter, list, download and delete the dump files, and read the firmware log.
 #include "RmDiag.h"
 #include "RmFirmwareLog.h"
 #include "jni/support/JniSupport.h"
@@ -18,7 +18,8 @@ jint Java_RmApiJni_JniGenerateEfdDump(JNIEnv* env, jobject, jobject hostArg, job
 {
     return runNative(env, [&](Java& java) {
         const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
-        return RM_GenerateEfdDump(host, port, uint32_t(snapshotMode), 0);
+        constexpr uint32_t UNUSED = 0;
+        return RM_GenerateEfdDump(host, port, uint32_t(snapshotMode), UNUSED);
     });
 }
 
@@ -30,7 +31,7 @@ jint Java_RmApiJni_JniDeleteDumpFiles(JNIEnv* env, jobject, jobject hostArg, job
     });
 }
 
-// ---- The directory
+// ---- Directory and number of dump files
 
 jstring Java_RmApiJni_JniGetDumpDirectory(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
@@ -63,15 +64,16 @@ jint Java_RmApiJni_JniGetDumpRetentionCount(JNIEnv* env, jobject, jobject hostAr
     });
 }
 
-// ---- Its files
+// ---- Dump files
 
-static auto fetchNames(HBA_NAME host, HBA_NAME port)
+static auto fetchDumpFileNames(HBA_NAME host, HBA_NAME port)
 {
-    constexpr uint32_t MOST_NAMES = 1 << 20;  // another host may claim any number
-    constexpr FetchOptions RETRY = {.first = 4, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}, .maxEntries = MOST_NAMES};
+    constexpr uint32_t MAX_NAMES = 1 << 20;  // limits the memory, because a remote host can report any number
+    constexpr FetchOptions FETCH_OPTIONS = {
+        .first = 4, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}, .maxEntries = MAX_NAMES};
     int calls = 0;
     try {
-        auto names = fetchList(&RM_DUMP_FILE_LIST::names, RETRY, [&](RM_DUMP_FILE_LIST* list) {
+        auto names = fetchList(&RM_DUMP_FILE_LIST::names, FETCH_OPTIONS, [&](RM_DUMP_FILE_LIST* list) {
             ++calls;
             return RM_GetDumpFileNames(host, port, list);
         });
@@ -90,19 +92,19 @@ jint Java_RmApiJni_JniGetDumpFileNames(JNIEnv* env, jobject, jobject hostArg, jo
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR}, [&](Java& java) {
         const JavaList list = java.list(listArg);
         const auto [host, port] = java.address(hostArg, portArg);
-        const auto names = fetchNames(host, port);
-        for (const auto& slot : names.entries) {
-            if (const std::string_view name = textOf(slot).substr(0, RM_DUMP_NAME_SIZE - 1); !name.empty())
+        const auto names = fetchDumpFileNames(host, port);
+        for (const auto& entry : names.entries) {
+            if (const std::string_view name = textOf(entry).substr(0, RM_DUMP_NAME_SIZE - 1); !name.empty())
                 java.runInScope([&] { list.append(java.make<String>(name)); });
         }
         return names.status;
     });
 }
 
-// All of them, so that a bad one is met before any file is fetched.
-static std::vector<std::string> readNames(Java& java, jobject listArg, jint count)
+// Reads all names before the first file is downloaded. So nothing is downloaded if an element of the list is invalid.
+static std::vector<std::string> readFileNames(Java& java, jobject listArg, jint count)
 {
-    const auto asText = java.method<String()>("java/lang/String", "toString");  // refuses other classes
+    const auto toString = java.method<String()>("java/lang/String", "toString");  // fails for elements of other classes
     const JavaList list = java.list(listArg);
     std::vector<std::string> names;
     for (jint i = 0; i < count; ++i) {
@@ -110,14 +112,16 @@ static std::vector<std::string> readNames(Java& java, jobject listArg, jint coun
             const jobject element =
                 java.runStep({" unable to get Object val ", BRIDGE_NO_OBJECT}, [&] { return list.at(i); });
             names.emplace_back(
-                java.runStep({" unable to get file Chars ", BRIDGE_NO_OBJECT}, [&] { return asText(element); }).view());
+                java.runStep({" unable to get file Chars ", BRIDGE_NO_OBJECT}, [&] { return toString(element); })
+                    .view());
         });
     }
     return names;
 }
 
-// The names of those that did not come, one a line.
-static std::string fetchFiles(HBA_NAME host, HBA_NAME port, const std::vector<std::string>& names)
+// Downloads the files from the host of the port. Returns the names of the files that could not be downloaded, each
+// followed by a line end.
+static std::string downloadFiles(HBA_NAME host, HBA_NAME port, const std::vector<std::string>& names)
 {
     std::string failed;
     for (const std::string& name : names) {
@@ -132,31 +136,34 @@ static std::string fetchFiles(HBA_NAME host, HBA_NAME port, const std::vector<st
 jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg, jint count,
                                    jobject failures)
 {
-    constexpr jint SOME_FAILED = -2;
-    const jint result = runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
-        const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");
-        const auto append =
-            java.lookUpClass("java/lang/StringBuffer", " unable to find StringBuffer class ")
-                .method<Object<"java/lang/StringBuffer">(String)>("append", " unable to find append method");
-        integer.method<jint()>("intValue", " unable to find intValue method ");
-        java.lookUpClass("Wwn", " unable to find WWN class ")
-            .method<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
-        const JavaClass listType = java.lookUpClass("java/util/ArrayList");
-        listType.method<Object<"java/lang/Object">(jint)>("get");
-        listType.method<jint()>("size");
-        const auto [host, port] = java.address(hostArg, portArg);
-        if (count <= 0)  // neither list nor buffer is used
-            return RM_STATUS_OK;
-        const std::vector<std::string> names = readNames(java, listArg, count);
-        java.requireNotNull(failures);
+    constexpr jint NOT_ALL_DOWNLOADED = -2;
+    const jint result =
+        runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
+            // Most of these look-ups are not used later. They only make the native fail if a class or method is
+            // missing.
+            const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");
+            const auto append =
+                java.lookUpClass("java/lang/StringBuffer", " unable to find StringBuffer class ")
+                    .method<Object<"java/lang/StringBuffer">(String)>("append", " unable to find append method");
+            integer.method<jint()>("intValue", " unable to find intValue method ");
+            java.lookUpClass("Wwn", " unable to find WWN class ")
+                .method<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
+            const JavaClass listType = java.lookUpClass("java/util/ArrayList");
+            listType.method<Object<"java/lang/Object">(jint)>("get");
+            listType.method<jint()>("size");
+            const auto [host, port] = java.address(hostArg, portArg);
+            if (count <= 0)  // succeeds even if the list or the buffer is null
+                return RM_STATUS_OK;
+            const std::vector<std::string> names = readFileNames(java, listArg, count);
+            java.requireNotNull(failures);
 
-        const std::string failed = fetchFiles(host, port, names);
-        if (failed.empty())
-            return RM_STATUS_OK;
-        if (!java.runCatchingException([&] { append(failures, failed); }))
-            jniPrint(" exception in environment , string buffer append method");
-        return SOME_FAILED;
-    });
+            const std::string failed = downloadFiles(host, port, names);
+            if (failed.empty())
+                return RM_STATUS_OK;
+            if (!java.runCatchingException([&] { append(failures, failed); }))
+                jniPrint(" exception in environment , string buffer append method");
+            return NOT_ALL_DOWNLOADED;
+        });
     if (result == RM_STATUS_ERROR_MEMORY)
         jniTrace(" Error in allocating memory ");
     return result;

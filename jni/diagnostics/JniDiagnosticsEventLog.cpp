@@ -1,4 +1,5 @@
-// What the firmware of a converged adapter logs, module by module, and where to.
+// Natives for the event log of a converged adapter. For each module of its firmware, they read and set which events it
+// logs, and to which destinations.
 #include <algorithm>
 #include <array>
 
@@ -11,7 +12,8 @@ namespace {
 
 constexpr char MODULE_CLASS[] = "BCEventLogModuleInfo";
 
-// In the order in which Java takes them and the adapter is given them.
+// The destinations of a module. Their order is the order of the arguments in Java, and of the entries that are written
+// to the adapter.
 constexpr struct {
     const char* name;
     const char *getPortMask, *getFunctionMask, *getTraceLevel;
@@ -23,11 +25,12 @@ constexpr struct {
 };
 constexpr size_t DESTINATION_COUNT = std::size(DESTINATIONS);
 
-// The adapter lists them in any order; one that it lacks is zeros.
-std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> inOrder(const RM_EVENTLOG_MODULE& module, size_t count)
+// Returns the destinations of a module in the order of DESTINATIONS. The adapter can report them in any order. If it
+// does not report a destination, the entry contains zeros.
+std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> sortDestinations(const RM_EVENTLOG_MODULE& module, size_t count)
 {
     std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> ordered{};
-    for (const RM_EVENTLOG_DEST& entry : getUsedEntries(module.destinations, count))
+    for (const RM_EVENTLOG_DEST& entry : getUsedEntries(module.destinations, count))  // `count` can be any number
         for (size_t i = 0; i < DESTINATION_COUNT; ++i)
             if (textOf(entry.Mode) == DESTINATIONS[i].name)
                 ordered[i] = entry;
@@ -37,11 +40,11 @@ std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> inOrder(const RM_EVENTLOG_MODULE
 RM_EVENTLOG_MODULE readModule(Java& java, jobject from)
 {
     const JavaClass type = java.lookUpClass(MODULE_CLASS);
-    const auto number = [&](const char* getter) { return uint32_t(type.method<jint()>(getter)(from)); };
+    const auto callGetter = [&](const char* getter) { return uint32_t(type.method<jint()>(getter)(from)); };
     RM_EVENTLOG_MODULE module{};
     for (size_t i = 0; i < DESTINATION_COUNT; ++i) {
         const auto& [name, getPortMask, getFunctionMask, getTraceLevel] = DESTINATIONS[i];
-        module.destinations[i] = {number(getPortMask), number(getFunctionMask), number(getTraceLevel)};
+        module.destinations[i] = {callGetter(getPortMask), callGetter(getFunctionMask), callGetter(getTraceLevel)};
         copyText(module.destinations[i].Mode, name);
     }
     copyText(module.ModuleString, type.method<String()>("getModuleName")(from).view());
@@ -57,18 +60,18 @@ jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, j
         const JavaClass type = java.lookUpClass("BCEventLogInfo"), moduleType = java.lookUpClass(MODULE_CLASS);
         const auto setInfo = type.method<void(jint, jint, String, jint)>("setBCEventLogInfo");
         const auto getModules = type.method<ArrayList()>("getFatModuleList");
-        const auto makeModule = moduleType.constructor<>();
+        const auto newModule = moduleType.constructor<>();
         const auto setModule = moduleType.method<SetModule>("setBCEventLogModuleInfo");
         const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
         RM_EVENTLOG_CONFIG_ALL config{};
-        if (const RM_STATUS failed = RM_Get_BC_EventLogConfigDataAll(host, port, &config))
-            return failed;
+        if (const RM_STATUS failure = RM_Get_BC_EventLogConfigDataAll(host, port, &config))
+            return failure;
 
         setInfo(info, config.MaxLogEntries, config.LogEntrySize, config.LoggingType, config.destinations);
         java.list(getModules(info))
             .fill(getUsedEntries(config.modules, config.moduleCount), [&](const RM_EVENTLOG_MODULE& module) {
-                const auto [uart, ram, nvram, tftp] = inOrder(module, config.modeCount);
-                const jobject made = makeModule();
+                const auto [uart, ram, nvram, tftp] = sortDestinations(module, config.modeCount);
+                const jobject made = newModule();
                 setModule(made, module.ModuleString, config.destinations,           //
                           uart.PortMask, uart.PCIFunctionMask, uart.traceLevel,     //
                           ram.PortMask, ram.PCIFunctionMask, ram.traceLevel,        //

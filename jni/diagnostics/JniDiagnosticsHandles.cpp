@@ -15,15 +15,15 @@
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-constexpr std::chrono::seconds PATIENCE = 10s;
+constexpr std::chrono::seconds MAX_WAIT = 10s;
 
-// True when its end is still to be waited for.
+// Cancels a test. Returns true for a link test that has been cancelled: the caller must still read its results.
 static bool cancelTest(const StartedTest& test)
 {
     const RM_STATUS status = RM_DiagCancelDiagnostic(test.host, test.port, test.handle);
     if (test.isDPort && status == RM_STATUS_OK)
         return true;
-    eraseRemoteTestIfOver(test, status);
+    eraseRemoteTestIfFinished(test, status);
     return false;
 }
 
@@ -32,12 +32,12 @@ static bool finishLinkTest(const StartedTest& test)
 {
     _RM_DIAG_RESULTS_DPORT unused{};
     const RM_STATUS status = RM_DiagGetResultsDPort(test.host, test.port, test.handle, &unused);
-    eraseRemoteTestIfOver(test, status);
+    eraseRemoteTestIfFinished(test, status);
     return status != RM_STATUS_ERROR_TEST_RUNNING;
 }
 
 // Waits until the cancelled link tests have ended. Reads the results of each test at least once.
-static void awaitEnds(std::vector<StartedTest> tests, Clock::time_point end)
+static void waitForCancelledLinkTests(std::vector<StartedTest> tests, Clock::time_point end)
 {
     for (;; std::this_thread::sleep_for(250ms)) {
         std::erase_if(tests, finishLinkTest);
@@ -49,24 +49,24 @@ static void awaitEnds(std::vector<StartedTest> tests, Clock::time_point end)
 void cancelTestAndWait(const StartedTest& test)
 {
     if (cancelTest(test))
-        awaitEnds({test}, Clock::now() + PATIENCE);
+        waitForCancelledLinkTests({test}, Clock::now() + MAX_WAIT);
 }
 
-// ---- On other hosts
+// ---- Tests on remote hosts
 
 namespace {
 
-struct RememberedTests {
+struct RemoteTests {
     std::mutex lock;
     std::vector<StartedTest> tests;
-    std::condition_variable startsChanged;
-    int starts = 0;  // under way
-    bool areEnding = false;
+    std::condition_variable pendingStartsChanged;
+    int pendingStarts = 0;     // number of PendingTestStart objects for remote hosts
+    bool isUnloading = false;  // since cancelRemoteTests(), until allowRemoteTests()
 };
 
-RememberedTests& remembered()
+RemoteTests& remoteTests()
 {
-    static RememberedTests& tests = *new RememberedTests;  // Java threads outlive the library's exit
+    static RemoteTests& tests = *new RemoteTests;  // never destroyed: Java threads can use it until the end
     return tests;
 }
 
@@ -76,66 +76,68 @@ void addRemoteTest(const StartedTest& test)
 {
     if (isOnLocalHost(test.port))
         return;
-    std::unique_lock lock(remembered().lock);
-    remembered().tests.push_back(test);
-    const bool isEnding = remembered().areEnding;
+    std::unique_lock lock(remoteTests().lock);
+    remoteTests().tests.push_back(test);
+    const bool isUnloading = remoteTests().isUnloading;
     lock.unlock();
-    if (isEnding)
+    if (isUnloading)
         cancelTestAndWait(test);
 }
 
-void eraseRemoteTestIfOver(const StartedTest& test, RM_STATUS answer)
+void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status)
 {
-    if (answer != RM_STATUS_OK && answer != RM_STATUS_ERROR_NO_SUCH_TEST)
+    if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_NO_SUCH_TEST)
         return;
-    const std::lock_guard lock(remembered().lock);
-    std::erase(remembered().tests, test);
+    const std::lock_guard lock(remoteTests().lock);
+    std::erase(remoteTests().tests, test);
 }
 
 PendingTestStart::PendingTestStart(HBA_NAME port, bool isEndless) : m_isCounted(isEndless && !isOnLocalHost(port))
 {
-    const std::lock_guard lock(remembered().lock);
-    remembered().starts += m_isCounted;
+    const std::lock_guard lock(remoteTests().lock);
+    remoteTests().pendingStarts += m_isCounted;
 }
 
 PendingTestStart::~PendingTestStart()
 {
-    const std::lock_guard lock(remembered().lock);
-    remembered().starts -= m_isCounted;
-    remembered().startsChanged.notify_all();
+    const std::lock_guard lock(remoteTests().lock);
+    remoteTests().pendingStarts -= m_isCounted;
+    remoteTests().pendingStartsChanged.notify_all();
 }
 
-// Each ends its test itself, on its own thread.
-static void awaitStarts(Clock::time_point end)
+// Waits until no test is being started on a remote host. The thread that starts such a test also cancels it, in
+// addRemoteTest().
+static void waitForPendingStarts(Clock::time_point end)
 {
-    std::unique_lock lock(remembered().lock);
-    remembered().startsChanged.wait_until(lock, end, [] { return remembered().starts == 0; });
+    std::unique_lock lock(remoteTests().lock);
+    remoteTests().pendingStartsChanged.wait_until(lock, end, [] { return remoteTests().pendingStarts == 0; });
 }
 
 void allowRemoteTests()
 {
-    const std::lock_guard lock(remembered().lock);
-    remembered().areEnding = false;
+    const std::lock_guard lock(remoteTests().lock);
+    remoteTests().isUnloading = false;
 }
 
-// A request to a host that has fallen silent may take minutes. When the time is over, it is left to its thread.
+// Uses one thread for each host, because a request to a host that does not reply can take minutes. After 10 seconds,
+// this function returns, and such a thread continues alone.
 void cancelRemoteTests()
 {
-    struct Hosts {
+    struct Progress {
         std::mutex lock;
-        std::condition_variable done;
-        int count = 0;
+        std::condition_variable hostFinished;
+        int pendingHosts = 0;
     };
-    std::map<HBA_NAME, std::vector<StartedTest>> testsOf;
+    std::map<HBA_NAME, std::vector<StartedTest>> testsByHost;
     {
-        const std::lock_guard lock(remembered().lock);
-        for (const StartedTest& test : remembered().tests)
-            testsOf[test.host].push_back(test);
-        remembered().areEnding = true;
+        const std::lock_guard lock(remoteTests().lock);
+        for (const StartedTest& test : remoteTests().tests)
+            testsByHost[test.host].push_back(test);
+        remoteTests().isUnloading = true;
     }
-    const auto end = Clock::now() + PATIENCE;
-    const auto hosts = std::make_shared<Hosts>();
-    const auto endAll = [=](std::vector<StartedTest> tests) {
+    const auto end = Clock::now() + MAX_WAIT;
+    const auto progress = std::make_shared<Progress>();
+    const auto cancelAll = [=](std::vector<StartedTest> tests) {
         // A slow host may not handle all tests in time. So link tests come last, because each needs a second request
         // before its port is released, and that request does not wait until the other tests are cancelled.
         std::ranges::stable_sort(tests, {}, &StartedTest::isDPort);
@@ -146,20 +148,20 @@ void cancelRemoteTests()
             if (cancelTest(test) && !finishLinkTest(test))
                 cancelledLinkTests.push_back(test);
         }
-        awaitEnds(cancelledLinkTests, end);
-        const std::lock_guard lock(hosts->lock);
-        --hosts->count;
-        hosts->done.notify_all();
+        waitForCancelledLinkTests(cancelledLinkTests, end);
+        const std::lock_guard lock(progress->lock);
+        --progress->pendingHosts;
+        progress->hostFinished.notify_all();
     };
-    std::unique_lock lock(hosts->lock);
-    for (const auto& [host, tests] : testsOf) {
+    std::unique_lock lock(progress->lock);
+    for (const auto& [host, tests] : testsByHost) {
         try {
-            std::thread(endAll, tests).detach();
-            ++hosts->count;
-        } catch (const std::system_error&) {  // the system has no more threads; a later unload makes up for it
+            std::thread(cancelAll, tests).detach();
+            ++progress->pendingHosts;
+        } catch (const std::system_error&) {  // no thread available: the tests remain in the list until the next unload
         }
     }
-    hosts->done.wait_until(lock, end, [&] { return hosts->count == 0; });
+    progress->hostFinished.wait_until(lock, end, [&] { return progress->pendingHosts == 0; });
     lock.unlock();
-    awaitStarts(end);
+    waitForPendingStarts(end);
 }

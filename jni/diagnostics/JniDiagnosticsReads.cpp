@@ -1,4 +1,5 @@
-// What is read of a port without a test, and its beacon.
+// Natives that read diagnostic data of a port: PCI registers, the programs in its flash memory and its loop map. They
+// also read and set the beacon (the blinking LED that shows where a port is).
 #include "RmDiag.h"
 #include "common/Bytes.h"
 #include "jni/support/JniSupport.h"
@@ -8,7 +9,7 @@
 
 namespace {
 
-// Of type 0, as PCI lays it down.
+// A PCI configuration header of type 0, as the PCI specification defines it
 struct PciHeader {
     uint16_t vendorId, deviceId, command, status;
     uint8_t revision, programmingInterface, subclass, baseClass, cacheLineSize, latencyTimer, headerType, selfTest;
@@ -49,7 +50,7 @@ jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("LoadListParamsEntry");
-        const auto make = type.constructor<>();
+        const auto newEntry = type.constructor<>();
         const auto set =
             type.method<void(jint, jint, jint, jint, IntArray, String, String, String, jint)>("SetLoadListParamsEntry");
         const JavaList list = java.list(listArg);
@@ -58,7 +59,7 @@ jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, j
         if (const RM_STATUS failed = RM_DiagGetLoadListParams(host, port, &programs))
             return failed;
         list.fill(getUsedEntries(programs.entries, programs.count), [&](const RM_FLASHLOADLIST_ENTRY& program) {
-            const jobject entry = make();
+            const jobject entry = newEntry();
             set(entry, program.words[2], program.words[3], program.words[0], program.words[1], program.programId,
                 program.type, program.revision, program.description, program.isWakeupImage);
             return entry;
@@ -69,6 +70,7 @@ jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, j
 
 jint Java_RmApiJni_JniGetWakeupParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
+    // Indexes of the first words in the record. Each entry except FLAGS has two words.
     enum Word { INITIAL = 0, FLAGS = 2, BOOT_BIOS = 3, SLI_1 = 5, SLI_2 = 7, SLI_3 = 9, SLI_4 = 11, ROM = 13 };
     using Set = void(IntArray, jint, IntArray, IntArray, IntArray, IntArray, IntArray, IntArray, jint);
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
@@ -77,29 +79,29 @@ jint Java_RmApiJni_JniGetWakeupParams(JNIEnv* env, jobject, jobject hostArg, job
         RM_WAKEUP_PARAMS params{};
         if (const RM_STATUS failed = RM_DiagGetWakeupParams(host, port, &params))
             return failed;
-        const auto id = [&](Word first) { return std::span(params.words).subspan(first, 2); };
-        set(holder, id(INITIAL), params.words[FLAGS], id(BOOT_BIOS), id(SLI_1), id(SLI_2), id(SLI_3), id(SLI_4),
-            id(ROM), params.hasExpansionRom);
+        const auto getProgramId = [&](Word first) { return std::span(params.words).subspan(first, 2); };
+        set(holder, getProgramId(INITIAL), params.words[FLAGS], getProgramId(BOOT_BIOS), getProgramId(SLI_1),
+            getProgramId(SLI_2), getProgramId(SLI_3), getProgramId(SLI_4), getProgramId(ROM), params.hasExpansionRom);
         return RM_STATUS_OK;
     });
 }
 
-// ---- The loop
+// ---- The loop map
 
 jint Java_RmApiJni_JniGetLoopMap(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("LoopMapEntry");
-        const auto make = type.constructor<>();
+        const auto newEntry = type.constructor<>();
         const auto set = type.method<void(jbyte, jbyte)>("SetLoopMapEntry");
         const JavaList list = java.list(listArg);
         const auto [host, port] = java.address(hostArg, portArg);
         _RM_LOOPMAP map{};
         if (const RM_STATUS failed = RM_DiagGetLoopMap(host, port, &map))
             return failed;
-        list.fill(getUsedEntries(map.entries, map.count), [&](const RM_LOOPMAP_ENTRY& place) {
-            const jobject entry = make();
-            set(entry, place.kind, place.alpa);
+        list.fill(getUsedEntries(map.entries, map.count), [&](const RM_LOOPMAP_ENTRY& member) {
+            const jobject entry = newEntry();
+            set(entry, member.kind, member.alpa);
             return entry;
         });
         return RM_STATUS_OK;
@@ -123,6 +125,7 @@ jint Java_RmApiJni_JniChangeBeaconStateV2(JNIEnv* env, jobject, jobject hostArg,
         const auto [host, port] = java.address(hostArg, portArg);
         const auto state = RM_BEACON_STATE(java.intHolder(stateArg).get());
         const jint seconds = java.intHolder(secondsArg).get();
+        // Without a time limit, the older call is sufficient, which all adapters support.
         return seconds ? RM_DiagBeaconV2(host, port, state, uint16_t(seconds)) : RM_DiagBeacon(host, port, state);
     });
 }

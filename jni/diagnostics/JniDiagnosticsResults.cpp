@@ -1,4 +1,5 @@
-// How far a test is, and how it went. The front end asks again while the status is 60.
+// Natives that read the progress and the results of a test. The front end calls them repeatedly, as long as they return
+// RM_STATUS_ERROR_TEST_RUNNING.
 #include "RmDiag.h"
 #include "common/Bytes.h"
 #include "jni/diagnostics/JniDiagnosticsHandles.h"
@@ -7,7 +8,8 @@
 
 namespace {
 
-bool tellsProgress(RM_STATUS status)
+// Returns whether a call with this status has filled the results. A running test has preliminary results.
+bool hasResults(RM_STATUS status)
 {
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR_TEST_RUNNING;
 }
@@ -40,14 +42,15 @@ jint Java_RmApiJni_JniGetDiagTestStatus(JNIEnv* env, jobject, jobject hostArg, j
             type.method<void(jint, jbyte, jbyte, jbyte, jbyte, jint, jint, jint, jint)>("setTDRStatus");
         const auto [host, port] = java.address(hostArg, portArg);
         const auto handle = uint32_t(getHandle(test));
-        const bool isOfCable = getKind(test) == RM_DIAG_TEST_TDR;
+        const bool isCableTest = getKind(test) == RM_DIAG_TEST_TDR;
 
         rm_diag_results results{};
         const RM_STATUS status = RM_DiagGetResults(host, port, handle, &results);
-        eraseRemoteTestIfOver({host, port, handle}, status);
-        if (!isOfCable && tellsProgress(status)) {
+        eraseRemoteTestIfFinished({host, port, handle}, status);
+        if (!isCableTest && hasResults(status)) {
             setStatus(test, results);
-        } else if (isOfCable && status == RM_STATUS_OK) {
+        } else if (isCableTest && status == RM_STATUS_OK) {
+            // The results of a cable test begin in the middle of the general record.
             const auto [pairs, lengths] = loadLe<_RM_TDR_RESULTS>(reinterpret_cast<const char*>(&results) +
                                                                   offsetof(rm_diag_results, AddlErrInfo));
             setCable(test, results.DiagState, pairs[0], pairs[1], pairs[2], pairs[3], lengths[0], lengths[1],
@@ -67,7 +70,7 @@ jint Java_RmApiJni_JniGetFTRTestStatus(JNIEnv* env, jobject, jobject hostArg, jo
         const auto getHandle = type.method<jint()>("getTestHandle");
         const StatusSetter setStatus(type);
         const auto getHops = type.method<ArrayList()>("getFTRHopList");
-        const auto makeHop = hopType.constructor<>();
+        const auto newHop = hopType.constructor<>();
         const auto setHop = hopType.method<void(Wwn, jint, Wwn, jint, Wwn, jint)>("setFTRHopInfo");
         const auto [host, port] = java.address(hostArg, portArg);
         const auto handle = uint32_t(getHandle(test));
@@ -76,14 +79,14 @@ jint Java_RmApiJni_JniGetFTRTestStatus(JNIEnv* env, jobject, jobject hostArg, jo
         rm_diag_results results{};
         _RM_DiagResultsFTR route{};
         const RM_STATUS status = RM_DiagGetResultsFTR(host, port, handle, &results, &route);
-        if (tellsProgress(status))
+        if (hasResults(status))
             setStatus(test, results);
         if (status != RM_STATUS_OK || results.DiagState != RM_DIAG_STATE_COMPLETE ||
             results.DiagStatus != RM_DIAG_STATUS_OK)
             return status;
         java.list(getHops(test)).fill(getUsedEntries(route.hops, route.HopCount), [&](const RM_TraceHop& hop) {
             const auto& [first, second, third] = hop.entries;
-            const jobject made = makeHop();
+            const jobject made = newHop();
             setHop(made, first.port, first.value, second.port, second.value, third.port, third.value);
             return made;
         });
@@ -91,23 +94,27 @@ jint Java_RmApiJni_JniGetFTRTestStatus(JNIEnv* env, jobject, jobject hostArg, jo
     });
 }
 
-// ---- D_Port
+// ---- Link tests (D_Port)
 
 namespace {
 
 constexpr jint NO_VALUE = -1;
 constexpr jint DPORT_PASSED = 0, DPORT_FAILED = 1;
 
-using MakePhase = Constructor<jint, jint, jint, jint, jint>;
+using PhaseConstructor = Constructor<jint, jint, jint, jint, jint>;
 
-jobject phaseObject(const MakePhase& make, const RM_DPortPhase& phase)
+// Creates the Java object of a phase. It contains either the latency, or the numbers of errors that the local and the
+// remote port have detected. If there are errors, the field PhaseLatency contains the first of these numbers.
+jobject createPhase(const PhaseConstructor& make, const RM_DPortPhase& phase)
 {
     const jint number = phase.Phase, result = phase.PhaseResult;
     return phase.flags & DPORT_PHASE_HAS_ERRORS ? make(number, result, NO_VALUE, phase.PhaseLatency, phase.RemDetErrs)
                                                 : make(number, result, phase.PhaseLatency, NO_VALUE, NO_VALUE);
 }
 
-jint outcomeOf(RM_STATUS status, const _RM_DIAG_RESULTS_DPORT& record)
+// Returns the number that Java shows as the result of the test: DPORT_PASSED, DPORT_FAILED, the state of a cancelled
+// test, or the preliminary result of a running test.
+jint getOutcome(RM_STATUS status, const _RM_DIAG_RESULTS_DPORT& record)
 {
     const uint32_t state = record.results.DiagState;
     if (status == RM_STATUS_ERROR_TEST_RUNNING)
@@ -119,7 +126,7 @@ jint outcomeOf(RM_STATUS status, const _RM_DIAG_RESULTS_DPORT& record)
 
 }  // namespace
 
-// The status of the management call travels in the object.
+// Passes the status of RM_DiagGetResultsDPort() to the Java object, and returns RM_STATUS_OK in any case.
 jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
     jniTrace("JNI: Java_RmApiJni_JniGetDPortStatus()\n");
@@ -128,7 +135,7 @@ jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, 
         const auto getHandle = type.method<jint()>("getTestHandle");
         const auto update = type.method<void(jint, jint, jint, jint, jint, jint)>("update");
         const auto setPhases = type.method<void(ArrayOf<Object<"DPortPhase">>)>("setTestPhases");
-        const MakePhase makePhase = phaseType.constructor<jint, jint, jint, jint, jint>();
+        const PhaseConstructor newPhase = phaseType.constructor<jint, jint, jint, jint, jint>();
         const auto [host, port] = java.address(hostArg, portArg);
         const auto handle = uint32_t(getHandle(test));
         const jobjectArray phases = phaseType.newArray(DPORT_MOST_PHASES);
@@ -136,15 +143,15 @@ jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, 
         jniTrace("JNI: Java_RmApiJni_JniGetDPortStatus() invoking RM_DiagGetResultsDPort()\n");
         _RM_DIAG_RESULTS_DPORT record{};
         const RM_STATUS status = RM_DiagGetResultsDPort(host, port, handle, &record);
-        eraseRemoteTestIfOver({host, port, handle, true}, status);
-        if (!tellsProgress(status)) {
+        eraseRemoteTestIfFinished({.host = host, .port = port, .handle = handle, .isDPort = true}, status);
+        if (!hasResults(status)) {
             update(test, status, DPORT_FAILED, NO_VALUE, NO_VALUE, NO_VALUE, NO_VALUE);
             return RM_STATUS_OK;
         }
-        for (size_t i = 0; i < DPORT_MOST_PHASES; ++i)  // those that were not run too
-            java.runInScope([&] { java.setElement(phases, i, phaseObject(makePhase, record.phases[i])); });
+        for (size_t i = 0; i < DPORT_MOST_PHASES; ++i)  // also phases that have not been run
+            java.runInScope([&] { java.setElement(phases, i, createPhase(newPhase, record.phases[i])); });
         setPhases(test, phases);
-        update(test, status, outcomeOf(status, record), jint(record.FrameSize), jint(record.BuffersRequired),
+        update(test, status, getOutcome(status, record), jint(record.FrameSize), jint(record.BuffersRequired),
                record.RoundTripLatency, record.LinkDistance);
         return RM_STATUS_OK;
     });

@@ -1,4 +1,4 @@
-// Starting and cancelling tests. The handle of a test is kept in its Java object.
+// Natives that start and cancel diagnostic tests. The Java object of a test stores the handle of the test.
 #include <algorithm>
 #include <chrono>
 #include <thread>
@@ -13,19 +13,19 @@
 
 namespace {
 
-// ---- What is asked for
+// ---- The settings of a test
 
 struct TestRequest {
-    jint kind;                    // an RM_DIAG_TEST, or anything
-    std::optional<uint8_t> lane;  // of a trunked port, as its host counts them
+    jint kind;                    // a value of RM_DIAG_TEST. Java can also pass any other number
+    std::optional<uint8_t> lane;  // the physical link to be tested, only for a trunked port
     uint32_t cycles;
-    uint8_t stopOnError, internal, infinite;
+    uint8_t stopOnError, isInternal, isInfinite;  // flags, as Java has passed them
     char pattern[RM_DIAG_PATTERN_SIZE];
     HBA_NAME target;
 
     bool hasTarget() const { return kind == RM_DIAG_TEST_ECHO || kind == RM_DIAG_TEST_FTR; }
-    bool needsLink() const { return hasTarget() || (kind == RM_DIAG_TEST_LOOPBACK && !internal); }
-    bool isEndless() const { return infinite || cycles == RM_DIAG_UNTIL_CANCELED; }
+    bool needsLink() const { return hasTarget() || (kind == RM_DIAG_TEST_LOOPBACK && !isInternal); }
+    bool isEndless() const { return isInfinite || cycles == RM_DIAG_UNTIL_CANCELED; }
 };
 
 struct TestClass {
@@ -40,47 +40,51 @@ struct TestClass {
     Method<void(jint)> setHandle = lookUp(type, "setTestHandle");
     Method<jint()> getLane = lookUp(type, "getPhysPort");
 
-    // All but the target.
+    // Reads all settings except the target.
     TestRequest read(jobject test, HBA_NAME host, bool isTrunked) const
     {
         TestRequest request{.kind = getKind(test)};
+        // Java counts lanes from 0. Hosts count them from 1, except for hosts with a CIM server.
         if (isTrunked)
             request.lane = uint8_t(uint8_t(getLane(test)) + (host.wwn[0] == HOST_CIM ? 0 : 1));
         request.cycles = uint32_t(getCycles(test));
         request.stopOnError = uint8_t(getErrorAction(test));
-        request.internal = uint8_t(getInternal(test));
+        request.isInternal = uint8_t(getInternal(test));
         storeLe<int64_t>(request.pattern, strtoll(getPattern(test).c_str(), nullptr, 16));
-        request.infinite = isInfinite(test);
+        request.isInfinite = isInfinite(test);
         return request;
     }
 };
 
-// ---- What the port can do
+// ---- The state of the port
 
-// Also false when it cannot be told. A port that is silent for a moment is asked again, else the test would pass for a
-// link that it never saw; but not one of another host, where each question may take 30 s.
+// Returns whether a port belongs to a trunk. Returns false if this cannot be read.
+//
+// A failed read is repeated for a port of this host. Otherwise a short failure would make the test use the wrong link,
+// and report success for it. A port of a remote host is read only once, because each request can take 30 seconds.
 bool isTrunked(HBA_NAME host, HBA_NAME port)
 {
-    constexpr std::chrono::milliseconds PAUSE(100);
-    const int attempts = isOnLocalHost(port) ? 3 : 1;
-    const auto isAnswered = [&](auto ask) {
-        for (int attempt = 1; ask() != RM_STATUS_OK; ++attempt) {
-            if (attempt == attempts)
+    constexpr std::chrono::milliseconds RETRY_DELAY(100);
+    const int maxAttempts = isOnLocalHost(port) ? 3 : 1;
+    const auto requestWithRetries = [&](auto request) {
+        for (int attempt = 1; request() != RM_STATUS_OK; ++attempt) {
+            if (attempt == maxAttempts)
                 return false;
-            std::this_thread::sleep_for(PAUSE);
+            std::this_thread::sleep_for(RETRY_DELAY);
         }
         return true;
     };
-    const auto has = [&](uint32_t feature) {
+    const auto hasCapability = [&](uint32_t capability) {
         uint32_t value = 0;
-        return isAnswered([&] { return RM_GetHBAFeature(host, port, feature, &value); }) && value == 1;
+        return requestWithRetries([&] { return RM_GetHBAFeature(host, port, capability, &value); }) && value == 1;
     };
     RM_TRUNK_INFO trunk{.version = TRUNK_INFO_WITH_LINK_MAP};
-    return has(FEATURE_ZEVUDE) && has(FEATURE_TRUNKING_SUPPORTED) &&
-           isAnswered([&] { return RM_GetTrunkInfo(host, port, &trunk); }) && trunk.trunkMode != 0;
+    return hasCapability(FEATURE_ZEVUDE) && hasCapability(FEATURE_TRUNKING_SUPPORTED) &&
+           requestWithRetries([&] { return RM_GetTrunkInfo(host, port, &trunk); }) && trunk.trunkMode != TRUNK_NONE;
 }
 
-RM_STATUS readLevel(HBA_NAME host, HBA_NAME port, uint32_t& level)
+// Reads which diagnostic calls the port supports. 0 if the port does not report a level.
+RM_STATUS readDiagnosticLevel(HBA_NAME host, HBA_NAME port, uint32_t& level)
 {
     AttributeBlock block(4096);
     const RM_STATUS status = block.read(RM_GetHBAAttributes, host, port);
@@ -88,7 +92,9 @@ RM_STATUS readLevel(HBA_NAME host, HBA_NAME port, uint32_t& level)
     return status;
 }
 
-// The state of a trunked port tells nothing of the lane.
+// Returns RM_STATUS_OK if the port has a link, RM_STATUS_ERROR_LINK_UNAVAILABLE if it has none, or the code of a failed
+// read. A trunked port always passes if its state can be read: this state does not show whether the tested lane has a
+// link.
 jint checkLink(HBA_NAME host, HBA_NAME port, bool isTrunked)
 {
     constexpr uint32_t WITHOUT_LINK[] = {HBA_PORTSTATE_UNKNOWN, HBA_PORTSTATE_OFFLINE, HBA_PORTSTATE_LINKDOWN,
@@ -102,60 +108,62 @@ jint checkLink(HBA_NAME host, HBA_NAME port, bool isTrunked)
     return !isTrunked && std::ranges::count(WITHOUT_LINK, *state) ? RM_STATUS_ERROR_LINK_UNAVAILABLE : RM_STATUS_OK;
 }
 
-// ---- The calls
+// ---- Calls of the management API that start a test
 
-struct Start {
-    static constexpr uint32_t WITH_PATTERNS = 2, WITH_LOOPBACK_TYPES = 4;  // levels of the port's diagnostics
+struct TestStarter {
+    // The diagnostic level from which a port supports test patterns, and loopback tests of several types
+    static constexpr uint32_t PATTERN_LEVEL = 2, LOOPBACK_TYPE_LEVEL = 4;
 
     HBA_NAME host, port;
     uint32_t level;
     const TestRequest& test;
     uint32_t* handle;
 
-    RM_STATUS post() const { return RM_DiagRunPOST(host, port, handle); }
-    RM_STATUS mdio() const { return RM_DiagMDIOSelfTest(host, port, handle); }
-    RM_STATUS traceRoute() const { return RM_DiagRunFTR(host, port, test.target, handle); }
-    RM_STATUS cable() const
+    RM_STATUS runPost() const { return RM_DiagRunPOST(host, port, handle); }
+    RM_STATUS runMdioTest() const { return RM_DiagMDIOSelfTest(host, port, handle); }
+    RM_STATUS runTraceRoute() const { return RM_DiagRunFTR(host, port, test.target, handle); }
+    RM_STATUS runCableTest() const
     {
         _RM_TDR_RESULTS unused{};
         return RM_DiagRunTDR(host, port, handle, &unused);
     }
 
-    RM_STATUS loopbackOf(RM_DIAG_LB_TYPE type) const
+    RM_STATUS runLoopbackOfType(RM_DIAG_LB_TYPE type) const
     {
-        return RM_DiagLoopBackTestV3(host, port, type, test.cycles, test.stopOnError, handle, test.infinite,
+        return RM_DiagLoopBackTestV3(host, port, type, test.cycles, test.stopOnError, handle, test.isInfinite,
                                      test.pattern);
     }
     template <RM_DIAG_LB_TYPE TYPE>
-    RM_STATUS typedLoopback() const
+    RM_STATUS runTypedLoopback() const
     {
-        return loopbackOf(TYPE);
+        return runLoopbackOfType(TYPE);
     }
-    RM_STATUS loopback() const
+    RM_STATUS runLoopback() const
     {
-        if (level < WITH_PATTERNS)
-            return RM_DiagLoopBackTest(host, port, test.internal, test.cycles, test.stopOnError, handle);
-        if (level < WITH_LOOPBACK_TYPES)
-            return RM_DiagLoopBackTestV2(host, port, test.internal, test.cycles, test.stopOnError, handle,
-                                         test.infinite, test.pattern);
-        const uint8_t type = test.internal ? RM_DIAG_LB_INTERNAL : RM_DIAG_LB_EXTERNAL;
+        if (level < PATTERN_LEVEL)
+            return RM_DiagLoopBackTest(host, port, test.isInternal, test.cycles, test.stopOnError, handle);
+        if (level < LOOPBACK_TYPE_LEVEL)
+            return RM_DiagLoopBackTestV2(host, port, test.isInternal, test.cycles, test.stopOnError, handle,
+                                         test.isInfinite, test.pattern);
+        const uint8_t type = test.isInternal ? RM_DIAG_LB_INTERNAL : RM_DIAG_LB_EXTERNAL;
         if (!test.lane)
-            return loopbackOf(type);
+            return runLoopbackOfType(type);
         return RM_DiagTrunkedLoopBackTest(host, port, type, *test.lane, test.cycles, test.stopOnError, handle,
-                                          test.infinite, test.pattern);
+                                          test.isInfinite, test.pattern);
     }
 
-    RM_STATUS pciLoopback() const
+    RM_STATUS runPciLoopback() const
     {
-        if (level < WITH_PATTERNS)
+        if (level < PATTERN_LEVEL)
             return RM_DiagPciLoopBackTest(host, port, test.cycles, test.stopOnError, handle);
-        return RM_DiagPciLoopBackTestV2(host, port, test.cycles, test.stopOnError, handle, test.infinite, test.pattern);
+        return RM_DiagPciLoopBackTestV2(host, port, test.cycles, test.stopOnError, handle, test.isInfinite,
+                                        test.pattern);
     }
-    RM_STATUS echo() const
+    RM_STATUS runEcho() const
     {
-        if (level < WITH_PATTERNS)
+        if (level < PATTERN_LEVEL)
             return RM_DiagEchoTest(host, port, test.target, test.cycles, test.stopOnError, handle);
-        return RM_DiagEchoTestV2(host, port, test.target, test.cycles, test.stopOnError, handle, test.infinite,
+        return RM_DiagEchoTestV2(host, port, test.target, test.cycles, test.stopOnError, handle, test.isInfinite,
                                  test.pattern);
     }
 };
@@ -163,23 +171,23 @@ struct Start {
 constexpr struct TestKind {
     jint number;
     const char* label;
-    RM_STATUS (Start::*start)() const;
+    RM_STATUS (TestStarter::*start)() const;
 } KINDS[] = {
-    {RM_DIAG_TEST_POST, "RM_DIAG_POST", &Start::post},
-    {RM_DIAG_TEST_LOOPBACK, "RM_DIAG_LOOPBACK", &Start::loopback},
-    {RM_DIAG_TEST_PCI_LOOPBACK, "RM_DIAG_PCILOOPBACK", &Start::pciLoopback},
-    {RM_DIAG_TEST_ECHO, "RM_DIAG_ECHO", &Start::echo},
-    {RM_DIAG_TEST_DDR_DMA_LOOPBACK, "RM_DIAG_LOOPBACK", &Start::typedLoopback<RM_DIAG_LB_DDR_DMA>},
-    {RM_DIAG_TEST_MAC_LOOPBACK, "RM_DIAG_LOOPBACK", &Start::typedLoopback<RM_DIAG_LB_MAC>},
-    {RM_DIAG_TEST_PHY_LOOPBACK, "RM_DIAG_LOOPBACK", &Start::typedLoopback<RM_DIAG_LB_PHY>},
-    {RM_DIAG_TEST_EXTERNAL_LOOPBACK, "RM_DIAG_LOOPBACK", &Start::typedLoopback<RM_DIAG_LB_EXTERNAL>},
-    {RM_DIAG_TEST_MDIO, "RM_DIAG_MDIO", &Start::mdio},
-    {RM_DIAG_TEST_TDR, "RM_DIAG_TDR", &Start::cable},
-    {RM_DIAG_TEST_FTR, "RM_DIAG_FTR", &Start::traceRoute},
+    {RM_DIAG_TEST_POST, "RM_DIAG_POST", &TestStarter::runPost},
+    {RM_DIAG_TEST_LOOPBACK, "RM_DIAG_LOOPBACK", &TestStarter::runLoopback},
+    {RM_DIAG_TEST_PCI_LOOPBACK, "RM_DIAG_PCILOOPBACK", &TestStarter::runPciLoopback},
+    {RM_DIAG_TEST_ECHO, "RM_DIAG_ECHO", &TestStarter::runEcho},
+    {RM_DIAG_TEST_DDR_DMA_LOOPBACK, "RM_DIAG_LOOPBACK", &TestStarter::runTypedLoopback<RM_DIAG_LB_DDR_DMA>},
+    {RM_DIAG_TEST_MAC_LOOPBACK, "RM_DIAG_LOOPBACK", &TestStarter::runTypedLoopback<RM_DIAG_LB_MAC>},
+    {RM_DIAG_TEST_PHY_LOOPBACK, "RM_DIAG_LOOPBACK", &TestStarter::runTypedLoopback<RM_DIAG_LB_PHY>},
+    {RM_DIAG_TEST_EXTERNAL_LOOPBACK, "RM_DIAG_LOOPBACK", &TestStarter::runTypedLoopback<RM_DIAG_LB_EXTERNAL>},
+    {RM_DIAG_TEST_MDIO, "RM_DIAG_MDIO", &TestStarter::runMdioTest},
+    {RM_DIAG_TEST_TDR, "RM_DIAG_TDR", &TestStarter::runCableTest},
+    {RM_DIAG_TEST_FTR, "RM_DIAG_FTR", &TestStarter::runTraceRoute},
 };
 
-// Any other kind starts nothing, and does not fail.
-RM_STATUS startTest(const Start& start)
+// Starts the test. If its kind is not in the table, starts nothing and returns RM_STATUS_OK.
+RM_STATUS startTest(const TestStarter& start)
 {
     const TestKind* kind = std::ranges::find(KINDS, start.test.kind, &TestKind::number);
     if (kind == std::end(KINDS))
@@ -189,7 +197,7 @@ RM_STATUS startTest(const Start& start)
     return status;
 }
 
-// A test whose handle is lost must not go on.
+// Stores the handle of a test in its Java object. If this fails, cancels the test, because nobody else could.
 void storeHandle(const Method<void(jint)>& setHandle, jobject object, const StartedTest& test)
 try {
     setHandle(object, test.handle);
@@ -198,7 +206,7 @@ try {
     throw;
 }
 
-StartedTest startedTest(Java& java, const char* type, jobject hostArg, jobject portArg, jobject object)
+StartedTest readStartedTest(Java& java, const char* type, jobject hostArg, jobject portArg, jobject object)
 {
     const auto getHandle = java.method<jint()>(type, "getTestHandle");
     const auto [host, port] = java.address(hostArg, portArg);
@@ -217,10 +225,10 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
         TestRequest request = members.read(test, host, isTrunked(host, port));
         const PendingTestStart start(port, request.isEndless());
         uint32_t level = 0, handle = 0;
-        if (const RM_STATUS failed = readLevel(host, port, level))
+        if (const RM_STATUS failed = readDiagnosticLevel(host, port, level))
             return failed;
-        if (const jint refused = request.needsLink() ? checkLink(host, port, request.lane.has_value()) : 0)
-            return refused;
+        if (const jint failed = request.needsLink() ? checkLink(host, port, request.lane.has_value()) : 0)
+            return failed;
         if (request.hasTarget())
             request.target = java.wwn(members.getTarget(test));
 
@@ -240,14 +248,14 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
 jint Java_RmApiJni_JniCancelDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
     return runNative(env, [&](Java& java) {
-        cancelTestAndWait(
-            startedTest(java, "DiagnosticTest", hostArg, portArg, test));  // the next poll tells what became of it
+        // The front end reads the result of the cancellation with JniGetDiagTestStatus().
+        cancelTestAndWait(readStartedTest(java, "DiagnosticTest", hostArg, portArg, test));
         jniTrace(" \t\tJava_RmApiJni_JniCancelDiagTest() done\n");
         return RM_STATUS_OK;
     });
 }
 
-// The cable test reckons with it.
+// Sets the nominal velocity of propagation (NVP), from which the cable test calculates lengths.
 jint Java_RmApiJni_JniDiagSetNvp(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject velocity)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -256,7 +264,7 @@ jint Java_RmApiJni_JniDiagSetNvp(JNIEnv* env, jobject, jobject hostArg, jobject 
     });
 }
 
-// ---- D_Port
+// ---- Link tests (D_Port)
 
 jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
@@ -268,11 +276,12 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
         const PendingTestStart start(port);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() invoking RM_DiagDPortTest()\n");
         uint32_t handle = 0;
-        if (const RM_STATUS failed = RM_DiagDPortTest(host, port, 0, &handle)) {
+        constexpr uint32_t UNUSED = 0;
+        if (const RM_STATUS failed = RM_DiagDPortTest(host, port, UNUSED, &handle)) {
             jniTrace("JNI: Java_RmApiJni_JniRunDPortTest()::RM_DiagDPortTest() returning with error: %d\n", failed);
             return failed;
         }
-        const StartedTest started{host, port, handle, true};
+        const StartedTest started{.host = host, .port = port, .handle = handle, .isDPort = true};
         addRemoteTest(started);
         storeHandle(setHandle, test, started);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() done\n");
@@ -284,7 +293,7 @@ jint Java_RmApiJni_JniCancelDPortTest(JNIEnv* env, jobject, jobject hostArg, job
 {
     jniTrace("JNI: Java_RmApiJni_JniCancelDPortTest()\n");
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const StartedTest started = startedTest(java, "DPortTest", hostArg, portArg, test);
+        const StartedTest started = readStartedTest(java, "DPortTest", hostArg, portArg, test);
         const RM_STATUS status = RM_DiagCancelDiagnostic(started.host, started.port, started.handle);
         jniTrace("Java_RmApiJni_JniCancelDPortTest() done\n");
         return status;
