@@ -1,4 +1,5 @@
-// The converged FCoE chip: its parameters, its priority groups and FIP.
+// Natives for the FCoE chip of older converged adapters: its parameters, its priority groups (which share the bandwidth
+// of the link), and the settings for FIP, the protocol that finds FCoE switches.
 #include "RmChip.h"
 #include "jni/support/JniSupport.h"
 
@@ -7,17 +8,18 @@
 jint Java_RmApiJni_JniGetZozoviParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
                                       jboolean threadFlag)
 {
-    using TakesParams = void(jint, jint, jint, jchar, jint, jint, jint, jint, jint, jint, jint, jint, jint);
+    using SetParams = void(jint, jint, jint, jchar, jint, jint, jint, jint, jint, jint, jint, jint, jint);
     return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
-        const auto setInfo = java.method<TakesParams>("CeeInfo", "SetCeeInfo");
+        const auto setInfo = java.method<SetParams>("CeeInfo", "SetCeeInfo");
         const auto [host, port] = java.address(hostArg, portArg);
         ZozoviParams chip{};
         const RM_STATUS status = RM_GetZozoviParams(host, port, &chip);
-        const auto version = [&](int byte) { return jint(uint8_t(chip.FwVersion >> 8 * byte)); };
+        const auto getVersionByte = [&](int byte) { return jint(uint8_t(chip.FwVersion >> 8 * byte)); };
         if (status == RM_STATUS_OK)
-            setInfo(info, version(3), version(2), version(0), jchar(version(1)), chip.DcxPresent, chip.CurrentPauseType,
-                    chip.ConfigPauseType, chip.CurrentPPPPriority, chip.ConfigPPPPriority, chip.CurrentFCoEPriority,
-                    chip.ConfigFCoEPriority, chip.CurrentUifPortType, chip.ConfigUifPortType);
+            setInfo(info, getVersionByte(3), getVersionByte(2), getVersionByte(0), jchar(getVersionByte(1)),
+                    chip.DcxPresent, chip.CurrentPauseType, chip.ConfigPauseType, chip.CurrentPPPPriority,
+                    chip.ConfigPPPPriority, chip.CurrentFCoEPriority, chip.ConfigFCoEPriority, chip.CurrentUifPortType,
+                    chip.ConfigUifPortType);
         return status;
     });
 }
@@ -50,10 +52,10 @@ jint Java_RmApiJni_JniSetZozoviParam(JNIEnv* env, jobject, jobject hostArg, jobj
 jint Java_RmApiJni_JniGetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
                                      jboolean threadFlag)
 {
-    using TakesGroups =
+    using SetGroups =
         void(jint, jint, jint, jint, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray);
     return runNative(env, {.trace = NO_TRACE, .threadFlag = threadFlag}, [&](Java& java) {
-        const auto setInfo = java.method<TakesGroups>("FcoePgGetInfo", "SetFcoePgGetInfo");
+        const auto setInfo = java.method<SetGroups>("FcoePgGetInfo", "SetFcoePgGetInfo");
         const auto [host, port] = java.address(hostArg, portArg);
         RM_ETS_PG_INFO ets{};
         const RM_STATUS status = RM_GetEtsPgInfo(host, port, &ets);
@@ -72,33 +74,35 @@ jint Java_RmApiJni_JniSetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
         const auto getBitMap = java.method<jbyte(jint)>("FcoePgInfo", "getPgBitMap");
         const auto getBandwidth = java.method<jbyte(jint)>("FcoePgInfo", "getPgBandwidth");
         const auto [host, port] = java.address(hostArg, portArg);
-        RM_ETS_PG groups{.groupCount = 3};
+        constexpr int GROUP_COUNT = 3;  // the front end always sets this number of groups
+        RM_ETS_PG groups{.groupCount = GROUP_COUNT};
         readBytes(getBitMap, info, groups.PgBitMap);
         readBytes(getBandwidth, info, groups.PgBandwidth);
         return RM_SetEtsPgInfo(host, port, &groups);
     });
 }
 
-// ---- FIP. Its record has one layout for this mode, and another for all others.
+// ---- FIP
 
+// A FIP mode. RM_CHIP_FIP_PARAMS has the layout `on` for this mode, and the layout `off` for all other modes.
 constexpr uint8_t FIP_ON = 1;
 
 jint Java_RmApiJni_JniGetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
                                         jboolean threadFlag)
 {
-    using TakesFip = void(jint, jint, jint, jbyte, jbyte, jbyte, ByteArray, ByteArray);
+    using SetFip = void(jint, jint, jint, jbyte, jbyte, jbyte, ByteArray, ByteArray);
     return runNative(env, {.trace = NO_TRACE, .threadFlag = threadFlag}, [&](Java& java) -> jint {
-        const auto setInfo = java.method<TakesFip>("FcoeFipInfo", "SetFcoeFipInfo");
+        const auto setInfo = java.method<SetFip>("FcoeFipInfo", "SetFcoeFipInfo");
         const auto [host, port] = java.address(hostArg, portArg);
         RM_CHIP_FIP_PARAMS fip;
-        memset(&fip, 0, sizeof fip);  // both layouts
+        memset(&fip, 0, sizeof fip);  // clears both layouts
         fip.version = 1;
         if (const RM_STATUS failed = RM_GetFcoeFipParams(host, port, &fip))
             return failed;
         const bool isOn = fip.FipMode == FIP_ON;
-        const RM_ChipFipOn on = isOn ? fip.on : RM_ChipFipOn{.VlanId = fip.off.value};
-        setInfo(info, fip.version, isOn ? 0 : fip.off.FcMap, jint(on.VlanId), on.supportedAddressing,
-                on.preferredAddressing, fip.FipMode, on.FabricName, on.SwitchName);
+        const RM_ChipFipOn shown = isOn ? fip.on : RM_ChipFipOn{.VlanId = fip.off.value};
+        setInfo(info, fip.version, isOn ? 0 : fip.off.FcMap, jint(shown.VlanId), shown.supportedAddressing,
+                shown.preferredAddressing, fip.FipMode, shown.FabricName, shown.SwitchName);
         return RM_STATUS_OK;
     });
 }

@@ -1,4 +1,4 @@
-// Firmware files, downloads and resets. The library does all the work, and the caller's thread waits for it.
+// Natives for firmware files, firmware downloads and resets of an adapter. They return when the work has finished.
 #include <chrono>
 #include <thread>
 
@@ -7,7 +7,7 @@
 #include "RmPortControl.h"
 #include "jni/support/JniSupport.h"
 
-constexpr size_t LONGEST_NAME = 255;  // of a file
+constexpr size_t MAX_FILE_NAME_LENGTH = 255;
 
 // ---- Files
 
@@ -15,7 +15,7 @@ jint Java_RmApiJni_JniSendHBAFile(JNIEnv* env, jobject, jobject hostArg, jobject
 {
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
-        const JavaText file = java.text(fileArg, LONGEST_NAME);
+        const JavaText file = java.text(fileArg, MAX_FILE_NAME_LENGTH);
         return RM_SendHBAFileA(host, port, file.c_str(), file.c_str());
     });
 }
@@ -24,41 +24,44 @@ jint Java_RmApiJni_JniVerifyFirmware(JNIEnv* env, jobject, jobject hostArg, jobj
 {
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
-        return RM_VerifyFirmwareA(host, port, java.text(file, LONGEST_NAME).c_str());
+        return RM_VerifyFirmwareA(host, port, java.text(file, MAX_FILE_NAME_LENGTH).c_str());
     });
 }
 
 jint Java_RmApiJni_JniVerifyZozoviFirmwareFile(JNIEnv* env, jobject, jstring file)
 {
-    return runNative(env, [&](Java& java) { return RM_VerifyZozoviFirmwareFileA(java.text(file, LONGEST_NAME).c_str()); });
+    return runNative(
+        env, [&](Java& java) { return RM_VerifyZozoviFirmwareFileA(java.text(file, MAX_FILE_NAME_LENGTH).c_str()); });
 }
 
 // ---- Downloads
 
-static jint download(JNIEnv* env, jobject hostArg, jobject portArg, jstring file, decltype(RM_DownloadFirmwareA) call,
-                     const char* name = __builtin_FUNCTION())
+static jint downloadFirmware(JNIEnv* env, jobject hostArg, jobject portArg, jstring file,
+                             decltype(RM_DownloadFirmwareA) downloadFunction, const char* name = __builtin_FUNCTION())
 {
-    constexpr std::chrono::seconds PAUSE{1};
+    constexpr std::chrono::seconds DELAY_AFTER_DOWNLOAD{1};
     jniTrace(" JNI: %s\n", name);
     return runNative(env, {.trace = NO_TRACE, .isAwaited = true}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
-        const RM_STATUS status = call(host, port, java.text(file, LONGEST_NAME).c_str(), 0);
-        std::this_thread::sleep_for(PAUSE);
+        constexpr uint32_t NO_FLAGS = 0;
+        const RM_STATUS status = downloadFunction(host, port, java.text(file, MAX_FILE_NAME_LENGTH).c_str(), NO_FLAGS);
+        std::this_thread::sleep_for(DELAY_AFTER_DOWNLOAD);
         return status;
     });
 }
 
 jint Java_RmApiJni_JniDownloadFirmware(JNIEnv* env, jobject, jobject host, jobject port, jstring file)
 {
-    return download(env, host, port, file, RM_DownloadFirmwareA);
+    return downloadFirmware(env, host, port, file, RM_DownloadFirmwareA);
 }
 
 jint Java_RmApiJni_JniZozoviDownload(JNIEnv* env, jobject, jobject host, jobject port, jstring file)
 {
-    return download(env, host, port, file, RM_ZozoviDownloadA);
+    return downloadFirmware(env, host, port, file, RM_ZozoviDownloadA);
 }
 
-// The front end may call it; a download has no second step.
+// Does nothing and returns RM_STATUS_OK, because JniDownloadFirmware() has already done the whole download. The front
+// end can still call this native.
 jint Java_RmApiJni_JniPerformDownload(JNIEnv* env, jobject, jobject, jobject, jstring)
 {
     return runNative(env, [](Java& java) {

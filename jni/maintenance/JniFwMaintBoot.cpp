@@ -1,10 +1,12 @@
-// Booting from a port: the settings of its x86 BIOS, its EFI driver and its OpenBoot code, and the switches.
+// Natives for booting from a port. They read and change the settings of its boot code (x86 BIOS, EFI driver or
+// OpenBoot), and enable and disable booting.
 #include "RmServices.h"
 #include "jni/maintenance/JniFwMaintBootParams.h"
 
-// ---- Settings. For a kind that is not known the library is not asked.
+// ---- Settings
 
-static RM_STATUS load(const PortAddress& address, BootRecord& record)
+// Reads the boot settings of the record's kind. For an unknown kind, does nothing and returns RM_STATUS_OK.
+static RM_STATUS readBootSettings(const PortAddress& address, BootRecord& record)
 {
     switch (record.kind) {
         case BOOT_X86:
@@ -18,7 +20,8 @@ static RM_STATUS load(const PortAddress& address, BootRecord& record)
     }
 }
 
-static RM_STATUS store(const PortAddress& address, const BootRecord& record)
+// Writes the boot settings of the record's kind. For an unknown kind, does nothing and returns RM_STATUS_OK.
+static RM_STATUS writeBootSettings(const PortAddress& address, const BootRecord& record)
 {
     switch (record.kind) {
         case BOOT_X86:
@@ -36,12 +39,13 @@ jboolean Java_RmApiJni_JniIsBootTypeConfigured(JNIEnv* env, jobject, jobject hos
 {
     return runBoolNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         BootRecord record{kind};
-        return load(java.address(host, port), record) == RM_STATUS_OK && record.isConfigured();
+        return readBootSettings(java.address(host, port), record) == RM_STATUS_OK && record.isConfigured();
     });
 }
 
-// The front end has to have them, though each setting goes into a holder of its own.
-static void lookUpWholeSetters(Java& java)
+// Ends the native if the Java class lacks one of these methods. They are not called, because BootParamsFiller fills
+// each setting separately.
+static void requireUnusedSetters(Java& java)
 {
     using Z = jboolean;
     using I = jint;
@@ -55,26 +59,27 @@ jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject 
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsFiller filler(java, params);
-        lookUpWholeSetters(java);
+        requireUnusedSetters(java);
         const JavaClass deviceType = java.lookUpClass("BootDeviceParams");
         const auto setX86 = deviceType.method<void(Wwn, jint, jint)>("setBootDeviceParamsX86");
         const auto setOpenBoot =
             deviceType.method<void(Wwn, jint, jint, ByteArray, jint)>("setBootDeviceParamsOpenBoot");
 
         BootRecord record{kind};
-        if (const RM_STATUS failed = load(java.address(host, port), record))
+        if (const RM_STATUS failed = readBootSettings(java.address(host, port), record))
             return failed;
         filler.fillCommon(record);
         filler.fillKindSpecific(record);
         filler.forEachDevice(getBootDeviceCount(kind), [&](jobject device, size_t index) {
             const RM_BOOT_DEVICE_X86& x86 = record.x86.BootDevices[index];
-            const RM_BOOT_PARAMS_OB& only = record.openBoot;
+            const RM_BOOT_PARAMS_OB& openBoot = record.openBoot;
             if (kind == BOOT_X86)
                 setX86(device, x86.TargetWwpn, x86.TargetDid, x86.Lun);
             else if (kind == BOOT_EFI)
                 filler.fillDevice(device, record.efi.BootDevices[index]);
             else if (kind == BOOT_OPEN_BOOT)
-                setOpenBoot(device, only.TargetWwpn, only.TargetDid, only.Lun, only.EightByteLun, only.TargetId);
+                setOpenBoot(device, openBoot.TargetWwpn, openBoot.TargetDid, openBoot.Lun, openBoot.EightByteLun,
+                            openBoot.TargetId);
         });
         return RM_STATUS_OK;
     });
@@ -85,11 +90,11 @@ jint Java_RmApiJni_JniSetBootParams(JNIEnv* env, jobject, jobject host, jobject 
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const BootParamsReader reader(java, params);
         const PortAddress address = java.address(host, port);
-        return store(address, reader.read(kind));
+        return writeBootSettings(address, reader.read(kind));
     });
 }
 
-// ---- Switches
+// ---- Enabling and disabling
 
 jint Java_RmApiJni_JniSetBootBiosState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jboolean enable)
 {
@@ -100,12 +105,12 @@ jint Java_RmApiJni_JniSetBootBiosState(JNIEnv* env, jobject, jobject hostArg, jo
 }
 
 jint Java_RmApiJni_JniSetNetbootParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint enable,
-                                       jstring setting)
+                                       jstring method)
 {
-    constexpr size_t LONGEST_SETTING = 255;
+    constexpr size_t MAX_METHOD_NAME_LENGTH = 255;
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_SetNetbootParams(host, port, uint32_t(enable),
-                                   enable ? java.text(setting, LONGEST_SETTING).c_str() : nullptr);
+                                   enable ? java.text(method, MAX_METHOD_NAME_LENGTH).c_str() : nullptr);
     });
 }

@@ -1,4 +1,4 @@
-// The EFI settings of a port together with the NVMe devices that it boots from.
+// Natives for the EFI boot settings of a port, including the NVMe devices from which it can boot.
 #include "common/Bytes.h"
 #include "jni/maintenance/JniFwMaintBootParams.h"
 
@@ -9,32 +9,34 @@ jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsFiller filler(java, params);
         const JavaClass type = java.lookUpClass("BootParams");
-        type.method<void(Z, Z, I, I, I, I, I, I, I, I, Z, Z)>("setBootParamsEfiV2");
+        type.method<void(Z, Z, I, I, I, I, I, I, I, I, Z, Z)>("setBootParamsEfiV2");  // only checks that it exists
         const auto getEnabled = type.method<Object<"BootParam">()>("getNvmeBfsEnabled");
         const auto getDevices = type.method<ArrayList()>("getNvmeBootDevices");
         const auto setDevice =
             java.method<void(Wwn, Wwn, jint, String)>("NvmeBootDeviceParams", "setNVMeBootDeviceParams");
 
         const auto [host, port] = java.address(hostArg, portArg);
-        RM_BOOT_PARAMS_EFI_V2 held{};
-        if (const RM_STATUS failed = RM_GetBootParamsEFI_V2(host, port, &held))
+        RM_BOOT_PARAMS_EFI_V2 present{};
+        if (const RM_STATUS failed = RM_GetBootParamsEFI_V2(host, port, &present))
             return failed;
-        const BootRecord record{.kind = BOOT_EFI, .efi = held.Efi};
+        const BootRecord record{.kind = BOOT_EFI, .efi = present.Efi};
         filler.fillCommon(record);
-        filler.setBootParam(getEnabled, {.Value = held.Nvme.NVME_Enable}, true);
+        constexpr bool IS_BOOLEAN = true;
+        filler.setBootParam(getEnabled, {.Value = present.Nvme.NVME_Enable}, IS_BOOLEAN);
         filler.fillKindSpecific(record);
         filler.forEachDevice(getBootDeviceCount(kind), [&](jobject device, size_t index) {
-            filler.fillDevice(device, held.Efi.BootDevices[index]);
+            filler.fillDevice(device, present.Efi.BootDevices[index]);
         });
         forEachBootDevice(java, getDevices(params), BOOT_DEVICE_COUNT, [&](jobject device, size_t index) {
-            const EFI_NVME_BOOT_DEVICE& from = held.Nvme.BootDevices[index];
+            const EFI_NVME_BOOT_DEVICE& from = present.Nvme.BootDevices[index];
             setDevice(device, from.NVME_WWPN, from.NVME_WWNN, from.NameSpaceID, from.SubNQN);
         });
         return RM_STATUS_OK;
     });
 }
 
-// What the front end has of the adapter's object; the rest is zero. 21 for an NQN that is too long.
+// Reads the NVMe settings that the user has entered. Fields that the front end does not have are 0. If an NQN (the name
+// of an NVMe subsystem) is too long, the native ends with RM_STATUS_ERROR_PARAM_VALUE.
 static EFI_NVME_STRUCT readNvme(Java& java, jobject params)
 {
     const JavaClass type = java.lookUpClass("BootParams"), deviceType = java.lookUpClass("NvmeBootDeviceParams");
@@ -59,18 +61,19 @@ static EFI_NVME_STRUCT readNvme(Java& java, jobject params)
     return nvme;
 }
 
-// What the boot code has noted of a device does not hold for another one.
-static void update(EFI_NVME_BOOT_DEVICE& held, const EFI_NVME_BOOT_DEVICE& wanted)
+// Replaces the address of a boot device, if it has changed. Then also clears the device number and the UUID: the boot
+// code has stored them, and they belong to the previous device.
+static void updateDevice(EFI_NVME_BOOT_DEVICE& present, const EFI_NVME_BOOT_DEVICE& entered)
 {
-    if (held.NVME_WWPN == wanted.NVME_WWPN && held.NVME_WWNN == wanted.NVME_WWNN &&
-        held.NameSpaceID == wanted.NameSpaceID && textOf(held.SubNQN) == textOf(wanted.SubNQN))
+    if (present.NVME_WWPN == entered.NVME_WWPN && present.NVME_WWNN == entered.NVME_WWNN &&
+        present.NameSpaceID == entered.NameSpaceID && textOf(present.SubNQN) == textOf(entered.SubNQN))
         return;
-    held.NVME_WWPN = wanted.NVME_WWPN;
-    held.NVME_WWNN = wanted.NVME_WWNN;
-    held.NameSpaceID = wanted.NameSpaceID;
-    memcpy(held.SubNQN, wanted.SubNQN, sizeof held.SubNQN);
-    held.NVME_DeviceId = 0;
-    memset(held.UUID, 0, sizeof held.UUID);
+    present.NVME_WWPN = entered.NVME_WWPN;
+    present.NVME_WWNN = entered.NVME_WWNN;
+    present.NameSpaceID = entered.NameSpaceID;
+    memcpy(present.SubNQN, entered.SubNQN, sizeof present.SubNQN);
+    present.NVME_DeviceId = 0;
+    memset(present.UUID, 0, sizeof present.UUID);
 }
 
 jint Java_RmApiJni_JniSetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject params, jint)
@@ -78,17 +81,18 @@ jint Java_RmApiJni_JniSetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsReader reader(java, params);
         const auto [host, port] = java.address(hostArg, portArg);
-        const EFI_NVME_STRUCT wanted = readNvme(java, params);
+        const EFI_NVME_STRUCT entered = readNvme(java, params);
         const RM_BOOT_PARAMS_EFI efi = reader.read(BOOT_EFI).efi;
 
-        // The object is written whole, and holds more than the front end knows of.
-        RM_BOOT_PARAMS_EFI_V2 held{};
-        if (const RM_STATUS failed = RM_GetBootParamsEFI_V2(host, port, &held))
+        // The call below replaces the whole record, and the front end does not have all of its fields. So the present
+        // record is read first, and only the fields of the front end are changed.
+        RM_BOOT_PARAMS_EFI_V2 present{};
+        if (const RM_STATUS failed = RM_GetBootParamsEFI_V2(host, port, &present))
             return failed;
-        RM_BOOT_PARAMS_EFI_V2 record{.Efi = efi, .Nvme = held.Nvme};
-        record.Nvme.NVME_Enable = wanted.NVME_Enable;
+        RM_BOOT_PARAMS_EFI_V2 record{.Efi = efi, .Nvme = present.Nvme};
+        record.Nvme.NVME_Enable = entered.NVME_Enable;
         for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
-            update(record.Nvme.BootDevices[i], wanted.BootDevices[i]);
+            updateDevice(record.Nvme.BootDevices[i], entered.BootDevices[i]);
         return RM_SetBootParamsEFI_V2(host, port, &record);
     });
 }

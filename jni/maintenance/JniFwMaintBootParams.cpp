@@ -1,6 +1,6 @@
 #include "jni/maintenance/JniFwMaintBootParams.h"
 
-// ---- The settings
+// ---- The table of settings
 
 using X86 = RM_BOOT_PARAMS_X86;
 using Efi = RM_BOOT_PARAMS_EFI;
@@ -9,6 +9,7 @@ using Ob = RM_BOOT_PARAMS_OB;
 namespace {
 enum Type { BOOLEAN, NUMBER };
 
+// Describes a setting: its getters in Java, and its member in the record of each kind, or NONE if the kind lacks it.
 struct Setting {
     Type type;
     const char* holderGetter;
@@ -20,9 +21,9 @@ struct Setting {
 }  // namespace
 
 constexpr std::nullptr_t NONE = nullptr;
-constexpr size_t COMMON_SETTINGS = 4;  // the first ones
+constexpr size_t COMMON_SETTING_COUNT = 4;  // the first rows of SETTINGS are the settings that all kinds have
 
-// In the order in which they are handed over.
+// The front end receives the settings in this order.
 // clang-format off
 constexpr Setting SETTINGS[] = {
     {BOOLEAN, "getAdapterBootEnabled",      "isAdapterBootEnabled",        &X86::AdapterBootEnabled,      &Efi::AdapterBootEnabled,  &Ob::AdapterBootEnabled},
@@ -46,16 +47,17 @@ constexpr Setting SETTINGS[] = {
 };
 // clang-format on
 
-// Null for a setting that the record's kind lacks.
-static RM_BOOT_PARAM* entryOf(BootRecord& record, size_t index)
+// Returns the setting in row `index` of SETTINGS, or null if the kind of the record lacks this setting.
+static RM_BOOT_PARAM* findParam(BootRecord& record, size_t index)
 {
     const Setting& setting = SETTINGS[index];
-    const auto in = [](auto& ofKind, auto member) { return member ? &(ofKind.*member) : nullptr; };
+    const auto findMember = [](auto& settings, auto member) { return member ? &(settings.*member) : nullptr; };
     if (record.kind == BOOT_EFI)
-        return in(record.efi, setting.efi);
+        return findMember(record.efi, setting.efi);
     if (record.kind == BOOT_OPEN_BOOT)
-        return in(record.openBoot, setting.openBoot);
-    return record.kind == BOOT_X86 || index < COMMON_SETTINGS ? in(record.x86, setting.x86) : nullptr;
+        return findMember(record.openBoot, setting.openBoot);
+    // The record of an unknown kind stores the common settings in `x86`.
+    return record.kind == BOOT_X86 || index < COMMON_SETTING_COUNT ? findMember(record.x86, setting.x86) : nullptr;
 }
 
 void forEachBootDevice(Java& java, jobject list, size_t count, Callback<void(jobject, size_t)> visit)
@@ -65,7 +67,7 @@ void forEachBootDevice(Java& java, jobject list, size_t count, Callback<void(job
         java.runInScope([&] { visit(devices.at(jint(i)), i); });
 }
 
-// ---- To the front end
+// ---- Records to Java
 
 BootParamsFiller::BootParamsFiller(Java& java, jobject params) : m_java(java), m_params(params)
 {
@@ -92,24 +94,25 @@ void BootParamsFiller::setBootParam(const GetHolder& getHolder, const RM_BOOT_PA
 void BootParamsFiller::fillSettings(BootRecord& record, size_t first, size_t end) const
 {
     for (size_t i = first; i < end; ++i)
-        if (const RM_BOOT_PARAM* entry = entryOf(record, i))
+        if (const RM_BOOT_PARAM* entry = findParam(record, i))
             setBootParam(m_getHolders[i], *entry, SETTINGS[i].type == BOOLEAN);
 }
 
 void BootParamsFiller::fillCommon(BootRecord record) const
 {
-    fillSettings(record, 0, COMMON_SETTINGS);
+    fillSettings(record, 0, COMMON_SETTING_COUNT);
     if (record.isOfKnownKind())
         m_setConfigured(m_params, record.isConfigured());
 }
 
 void BootParamsFiller::fillKindSpecific(BootRecord record) const
 {
-    constexpr int32_t USUAL_LUNS = 256;
-    record.efi.MaxLunsPerTarget.Default = USUAL_LUNS;
+    // The front end always shows 256 as the default of this setting, whatever the adapter reports.
+    constexpr int32_t DEFAULT_MAX_LUNS = 256;
+    record.efi.MaxLunsPerTarget.Default = DEFAULT_MAX_LUNS;
     if (!record.isConfigured())
-        record.efi.MaxLunsPerTarget.Value = USUAL_LUNS;
-    fillSettings(record, COMMON_SETTINGS, std::size(SETTINGS));
+        record.efi.MaxLunsPerTarget.Value = DEFAULT_MAX_LUNS;
+    fillSettings(record, COMMON_SETTING_COUNT, std::size(SETTINGS));
 }
 
 void BootParamsFiller::forEachDevice(size_t count, Callback<void(jobject, size_t)> fill) const
@@ -122,7 +125,7 @@ void BootParamsFiller::fillDevice(jobject device, const RM_BOOT_DEVICE_EFI& from
     m_setEfiDevice(device, from.TargetWwpn, from.TargetDid, from.Lun);
 }
 
-// ---- From the front end
+// ---- Java to records
 
 BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m_params(params)
 {
@@ -139,10 +142,10 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
     m_getLun = deviceType.method<jint(jboolean)>("getLun");
     m_getTargetId = deviceType.method<jint(jboolean)>("getTargetId");
     m_getLunByte = deviceType.method<jbyte(jint, jboolean)>("getLunByte");
-    deviceType.method<ByteArray(jboolean)>("getEightByteLun");
+    deviceType.method<ByteArray(jboolean)>("getEightByteLun");  // only checks that the method exists
 }
 
-// A LUN of 64 bits gets the sign of the front end's.
+// Reads the address of a boot target. Java has 32 bits for the LUN. If the record has 64 bits, the sign is extended.
 template <typename Device>
 void BootParamsReader::readAddress(jobject device, Device& to) const
 {
@@ -170,11 +173,11 @@ BootRecord BootParamsReader::read(jint kind) const
     BootRecord record{kind};
     for (size_t i = 0; i < std::size(SETTINGS); ++i) {
         const GetValue& get = m_getValues[i];
-        if (RM_BOOT_PARAM* entry = entryOf(record, i))
-            entry->Value =
-                SETTINGS[i].type == BOOLEAN ? get.boolean(m_params, CHANGED_VALUE) : get.number(m_params, CHANGED_VALUE);
+        if (RM_BOOT_PARAM* entry = findParam(record, i))
+            entry->Value = SETTINGS[i].type == BOOLEAN ? get.boolean(m_params, CHANGED_VALUE)
+                                                       : get.number(m_params, CHANGED_VALUE);
     }
     forEachBootDevice(m_java, m_getDevices(m_params), getBootDeviceCount(kind),
-                   [&](jobject device, size_t index) { readDevice(device, index, record); });
+                      [&](jobject device, size_t index) { readDevice(device, index, record); });
     return record;
 }

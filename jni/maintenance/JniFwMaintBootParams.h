@@ -1,4 +1,5 @@
-// Between the records of boot settings and the front end's BootParams. Each class makes its look-ups when it is made.
+// Converts between the boot settings of the management API and the Java class BootParams. The constructors of both
+// classes below look up all Java methods. So a missing method is found before the adapter is read or changed.
 #pragma once
 
 #include "RmBoot.h"
@@ -6,7 +7,8 @@
 
 enum BootKind : jint { BOOT_X86 = 0, BOOT_EFI = 1, BOOT_OPEN_BOOT = 2 };
 
-// The record of its kind counts. A kind that is none of these has only the settings that all have.
+// Boot settings of one kind. Only the record that belongs to `kind` is used. Java can also pass an unknown kind: it has
+// only the settings that all kinds have in common.
 struct BootRecord {
     jint kind;
     RM_BOOT_PARAMS_X86 x86{};
@@ -22,18 +24,21 @@ constexpr size_t getBootDeviceCount(jint kind)
     return kind == BOOT_OPEN_BOOT ? 1 : BOOT_DEVICE_COUNT;
 }
 
-// Calls visit(element, index) for the first elements of a list of devices.
+// Calls `visit` for the first `count` elements of a Java list of boot devices.
 void forEachBootDevice(Java& java, jobject list, size_t count, Callback<void(jobject device, size_t index)> visit);
 
+// Fills a Java BootParams object.
 class BootParamsFiller {
 public:
     using GetHolder = Method<Object<"BootParam">()>;
 
     BootParamsFiller(Java& java, jobject params);
 
-    // First the settings that all kinds have, with whether they are configured; then those of the record's kind.
+    // Fills the settings that all kinds have in common, and whether the port has stored boot settings.
     void fillCommon(BootRecord record) const;
+    // Fills the settings that only some kinds have.
     void fillKindSpecific(BootRecord record) const;
+    // Fills one setting. `getHolder` returns the Java object that contains it.
     void setBootParam(const GetHolder& getHolder, const RM_BOOT_PARAM& entry, bool isBoolean) const;
 
     void forEachDevice(size_t count, Callback<void(jobject device, size_t index)> fill) const;
@@ -44,7 +49,7 @@ private:
 
     Java& m_java;
     const jobject m_params;
-    std::vector<GetHolder> m_getHolders;  // of all settings
+    std::vector<GetHolder> m_getHolders;  // in the order of SETTINGS
     Method<void(jboolean)> m_setConfigured;
     Method<ArrayList()> m_getDevices;
     Method<void(jboolean, jboolean)> m_setBoolean;
@@ -52,17 +57,19 @@ private:
     Method<void(Wwn, jint, jlong)> m_setEfiDevice;
 };
 
-// The getters take whether the changed value is wanted, or the one that was read.
+// The argument of getters in BootParams. The front end keeps two values for each setting: the value that it has read,
+// and the value that the user has entered. This constant selects the second.
 constexpr bool CHANGED_VALUE = true;
 
+// Reads the settings that the user has entered from a Java BootParams object.
 class BootParamsReader {
 public:
     BootParamsReader(Java& java, jobject params);
 
-    BootRecord read(jint kind) const;  // the values of the settings, and the devices
+    BootRecord read(jint kind) const;
 
 private:
-    struct GetValue {  // one of the two
+    struct GetValue {  // the getter of a setting; only the member for the setting's type is set
         Method<jboolean(jboolean)> boolean;
         Method<jint(jboolean)> number;
     };
@@ -73,7 +80,7 @@ private:
 
     Java& m_java;
     const jobject m_params;
-    std::vector<GetValue> m_getValues;  // of all settings
+    std::vector<GetValue> m_getValues;  // in the order of SETTINGS
     Method<ArrayList()> m_getDevices;
     Method<Wwn(jboolean)> m_getWwpn;
     Method<jint(jboolean)> m_getDid, m_getLun, m_getTargetId;

@@ -1,70 +1,73 @@
-// The names of a port and its node.
+// Natives that read and change the world-wide names of a port (WWPN) and of its node (WWNN).
 #include "RmNames.h"
 #include "jni/support/JniSupport.h"
 
-constexpr jint ALL_KINDS = 99;  // beside the kinds of RM_WwnReadKind
+constexpr jint ALL_KINDS = 99;  // Java passes this number, or a value of RM_WwnReadKind
 
 namespace {
 
-struct Reading {
+struct PortNames {
     HBA_NAME wwpn{}, wwnn{};
     RM_WWN_STATUS status = RM_WWN_STATUS_NONE;
 };
 
-// Kinds that were not asked for stay empty.
+// The names of a port. Kinds that have not been read are zero.
 struct Names {
-    Reading current, pending, nonVolatile, factory;
-    Reading last;
+    PortNames current, pending, nonVolatile, factory;
+    PortNames last;  // the names that have been read last
     uint32_t capability = 0;
-    RM_STATUS result = RM_STATUS_OK;  // of the last call, which may be that for the capability
+    RM_STATUS result = RM_STATUS_OK;  // the status of the last call, which can be RM_GetWWNCapability()
 };
 
 }  // namespace
 
-// A read that fails ends the native.
+// Reads the names of one kind, or of all kinds. If names cannot be read, the native ends with the status. A failure of
+// RM_GetWWNCapability() does not end it.
 static Names readNames(const PortAddress& address, jint which)
 {
     Names names;
-    const auto read = [&](RM_WwnReadKind kind, Reading& to) {
+    const auto readKind = [&](RM_WwnReadKind kind, PortNames& to) {
         if (which != kind && which != ALL_KINDS)
             return;
         names.result = RM_ReadWWN(address.host, address.port, kind, &to.wwpn, &to.wwnn, &to.status);
         requireSuccess(names.result);
         names.last = to;
     };
-    read(WWN_READ_CURRENT, names.current);
+    readKind(WWN_READ_CURRENT, names.current);
     names.result = RM_GetWWNCapability(address.host, address.port, &names.capability);
-    read(WWN_READ_PENDING, names.pending);
-    read(WWN_READ_NON_VOLATILE, names.nonVolatile);
-    read(WWN_READ_FACTORY, names.factory);
+    readKind(WWN_READ_PENDING, names.pending);
+    readKind(WWN_READ_NON_VOLATILE, names.nonVolatile);
+    readKind(WWN_READ_FACTORY, names.factory);
     return names;
 }
 
 jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info, jint which,
                               jboolean threadFlag)
 {
-    using TakesNames = void(Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, jboolean, jboolean, jboolean, jboolean,
-                            jboolean, jboolean, jint);
+    using SetNames = void(Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, jboolean, jboolean, jboolean, jboolean,
+                          jboolean, jboolean, jint);
     return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) -> jint {
-        java.lookUpClass("WWNMgmtInfo").constructor<>();
-        const auto setNames = java.method<TakesNames>("WWNMgmtInfo", "setWWNMgmtReadInfo");
+        java.lookUpClass("WWNMgmtInfo").constructor<>();  // only checks that it exists
+        const auto setNames = java.method<SetNames>("WWNMgmtInfo", "setWWNMgmtReadInfo");
         const Names names = readNames(java.address(hostArg, portArg), which);
         if (which != ALL_KINDS && (which < WWN_READ_NON_VOLATILE || which > WWN_READ_PENDING))
             return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
 
-        // A single kind fills all places.
-        const auto shown = [&](const Reading& reading) { return which == ALL_KINDS ? reading : names.last; };
-        const Reading current = shown(names.current), pending = shown(names.pending),
-                      nonVolatile = shown(names.nonVolatile), factory = shown(names.factory);
-        const auto awaits = [&](auto... statuses) { return ((names.pending.status == statuses) || ...); };
-        const bool runsVolatile = names.current.status == RM_WWN_STATUS_CURRENT_VOLATILE;
-        const bool needsReboot = awaits(RM_WWN_STATUS_VOLATILE_AFTER_REBOOT, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
+        // If only one kind has been read, Java receives its names for all kinds.
+        const auto selectNames = [&](const PortNames& reading) { return which == ALL_KINDS ? reading : names.last; };
+        const PortNames current = selectNames(names.current), pending = selectNames(names.pending),
+                        nonVolatile = selectNames(names.nonVolatile), factory = selectNames(names.factory);
+        const auto isPendingStatus = [&](auto... statuses) { return ((names.pending.status == statuses) || ...); };
+        const bool isVolatile = names.current.status == RM_WWN_STATUS_CURRENT_VOLATILE;
+        const bool needsReboot =
+            isPendingStatus(RM_WWN_STATUS_VOLATILE_AFTER_REBOOT, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
         const bool needsRestart =
-            awaits(RM_WWN_STATUS_VOLATILE_AFTER_RESTART, RM_WWN_STATUS_NON_VOLATILE_AFTER_RESTART);
-        const bool willBeVolatile = awaits(RM_WWN_STATUS_VOLATILE_AFTER_REBOOT, RM_WWN_STATUS_VOLATILE_AFTER_RESTART);
+            isPendingStatus(RM_WWN_STATUS_VOLATILE_AFTER_RESTART, RM_WWN_STATUS_NON_VOLATILE_AFTER_RESTART);
+        const bool willBeVolatile =
+            isPendingStatus(RM_WWN_STATUS_VOLATILE_AFTER_REBOOT, RM_WWN_STATUS_VOLATILE_AFTER_RESTART);
         setNames(info, current.wwpn, current.wwnn, pending.wwpn, pending.wwnn, nonVolatile.wwpn, nonVolatile.wwnn,
-                 current.wwpn, current.wwnn, factory.wwpn, factory.wwnn, runsVolatile, needsReboot || needsRestart,
-                 willBeVolatile, needsReboot, needsRestart, runsVolatile || (names.capability & WWN_CAN_BE_VOLATILE),
+                 current.wwpn, current.wwnn, factory.wwpn, factory.wwnn, isVolatile, needsReboot || needsRestart,
+                 willBeVolatile, needsReboot, needsRestart, isVolatile || (names.capability & WWN_CAN_BE_VOLATILE),
                  names.last.status);
         return names.result;
     });
@@ -74,14 +77,14 @@ jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject p
                                 jobject wwnnArg, jobject info, jint kind, jboolean threadFlag)
 {
     return runNative(env, {.threadFlag = threadFlag, .isAwaited = true}, [&](Java& java) {
-        java.lookUpClass("WWNMgmtInfo").constructor<>();
-        const auto setOutcome = java.method<void(jint)>("WWNMgmtInfo", "setWWNMgmtChangeInfo");
+        java.lookUpClass("WWNMgmtInfo").constructor<>();  // only checks that it exists
+        const auto setWwnStatus = java.method<void(jint)>("WWNMgmtInfo", "setWWNMgmtChangeInfo");
         const auto [host, port] = java.address(hostArg, portArg);
         const HBA_NAME wwpn = java.wwn(wwpnArg), wwnn = java.wwn(wwnnArg);
         java.requireNotNull(info);
-        RM_WWN_STATUS outcome = RM_WWN_STATUS_NONE;
-        const RM_STATUS status = RM_ChangeWWN(host, port, wwpn, wwnn, uint32_t(kind), &outcome);
-        setOutcome(info, outcome);
+        RM_WWN_STATUS wwnStatus = RM_WWN_STATUS_NONE;
+        const RM_STATUS status = RM_ChangeWWN(host, port, wwpn, wwnn, uint32_t(kind), &wwnStatus);
+        setWwnStatus(info, wwnStatus);
         return status;
     });
 }
