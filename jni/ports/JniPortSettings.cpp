@@ -1,4 +1,5 @@
-// Settings of a port and of its adapter. Whether the adapter has a setting is the library's to say.
+// Natives that read and change settings of a port and of its adapter. They do not check whether the adapter supports a
+// setting: the management API does so, and the natives return its status.
 #include <strings.h>
 
 #include <algorithm>
@@ -12,11 +13,11 @@
 #include "jni/support/JniSupport.h"
 #include "jni/support/JniSupportRoom.h"
 
-constexpr size_t LONGEST_TEXT = 255;
+constexpr size_t MAX_TEXT_LENGTH = 255;
 
-// ---- Attributes that can be set
+// ---- Attributes
 
-static jint setNumber(JNIEnv* env, jobject hostArg, jobject portArg, uint16_t tag, jobject holder)
+static jint setNumberAttribute(JNIEnv* env, jobject hostArg, jobject portArg, uint16_t tag, jobject holder)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
@@ -27,22 +28,22 @@ static jint setNumber(JNIEnv* env, jobject hostArg, jobject portArg, uint16_t ta
 
 jint Java_RmApiJni_JniSetPfcThrottle(JNIEnv* env, jobject, jobject host, jobject port, jobject value)
 {
-    return setNumber(env, host, port, PfcThrottleState, value);
+    return setNumberAttribute(env, host, port, PfcThrottleState, value);
 }
 
 jint Java_RmApiJni_JniSetVnTagState(JNIEnv* env, jobject, jobject host, jobject port, jobject value)
 {
-    return setNumber(env, host, port, VNTagState, value);
+    return setNumberAttribute(env, host, port, VNTagState, value);
 }
 
 jint Java_RmApiJni_JniSetSRIOVState(JNIEnv* env, jobject, jobject host, jobject port, jobject value)
 {
-    return setNumber(env, host, port, SriovState, value);
+    return setNumberAttribute(env, host, port, SriovState, value);
 }
 
 jint Java_RmApiJni_JniSetVEPAState(JNIEnv* env, jobject, jobject host, jobject port, jobject value)
 {
-    return setNumber(env, host, port, VepaState, value);
+    return setNumberAttribute(env, host, port, VepaState, value);
 }
 
 jint Java_RmApiJni_JniSetVnTagInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring path)
@@ -69,7 +70,7 @@ jint Java_RmApiJni_JniSetConfPortSpeed(JNIEnv* env, jobject, jobject hostArg, jo
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
-        const JavaText speed = java.text(speedArg, LONGEST_TEXT);
+        const JavaText speed = java.text(speedArg, MAX_TEXT_LENGTH);
         return RM_SetAdapterAttribute(host, port, ForcedLinkSpeed, speed.c_str(), uint32_t(speed.view().size() + 1));
     });
 }
@@ -79,7 +80,7 @@ jint Java_RmApiJni_JniSetPhyPortSpeedSettings(JNIEnv* env, jobject, jobject host
 {
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
-        return RM_SetPhyPortSpeedSettings(host, port, java.text(speed, LONGEST_TEXT).c_str(), mode, cableLength);
+        return RM_SetPhyPortSpeedSettings(host, port, java.text(speed, MAX_TEXT_LENGTH).c_str(), mode, cableLength);
     });
 }
 
@@ -87,18 +88,18 @@ jint Java_RmApiJni_JniSetPhyPortSpeedSettings(JNIEnv* env, jobject, jobject host
 
 jint Java_RmApiJni_JniGetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
-    constexpr uint32_t MOST_PARAMS = 9;
+    constexpr uint32_t MAX_PARAMS = 9;
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaList list = java.list(listArg);
         const JavaClass type = java.lookUpClass("FirmwareParameters");
-        const auto makeParam = type.constructor<>();
+        const auto newParam = type.constructor<>();
         const auto setParam = type.method<void(String, jint, jint)>("setFirmwareParams");
         const auto [host, port] = java.address(hostArg, portArg);
         const auto params = fetchEntries<RM_FwParam>(
-            {.first = MOST_PARAMS, .retryCodes = {}},
-            [&](RM_FwParam* room, uint32_t* count) { return RM_GetFwParams(host, port, room, count); });
+            {.first = MAX_PARAMS, .retryCodes = {}},
+            [&](RM_FwParam* buffer, uint32_t* count) { return RM_GetFwParams(host, port, buffer, count); });
         list.fill(params.entries, [&](const RM_FwParam& param) {
-            const jobject object = makeParam();
+            const jobject object = newParam();
             setParam(object, param.name, 0, param.value);
             return object;
         });
@@ -109,19 +110,20 @@ jint Java_RmApiJni_JniGetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject
 jint Java_RmApiJni_JniSetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring name,
                                   jstring valueArg)
 {
-    constexpr size_t LONGEST_NAME = 16;
+    constexpr size_t MAX_PARAM_NAME_LENGTH = 16;
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         RM_FwParam param{};
-        copyText(param.name, java.text(name, LONGEST_NAME).view());
-        const JavaText value = java.text(valueArg, LONGEST_TEXT);
+        copyText(param.name, java.text(name, MAX_PARAM_NAME_LENGTH).view());
+        const JavaText value = java.text(valueArg, MAX_TEXT_LENGTH);
+        // All other parameters are switches, whose value is the text "Enabled" or "Disabled".
         const bool isNumber = strcasecmp(param.name, "topology") == 0;
         param.value = isNumber ? atoi(value.c_str()) : strcasecmp(value.c_str(), "Enabled") == 0;
         return RM_SetFwParam(host, port, &param);
     });
 }
 
-// ---- Priorities
+// ---- Priority levels of the fabric
 
 jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
@@ -130,32 +132,35 @@ jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg
         const auto setCurrent = java.method<void(jint)>("PriorityLevelInfo", "setCurrentVozudPriority");
         const auto getRanges = java.method<ArrayList()>("PriorityLevelInfo", "getPriorityLevelRangeList");
         const JavaClass rangeType = java.lookUpClass("PriorityLevelRangeEntry");
-        const auto makeRange = rangeType.constructor<>();
+        const auto newRange = rangeType.constructor<>();
         const auto setRange = rangeType.method<void(jbyte, jbyte, jint)>("SetPriorityLevelRangeEntry");
 
         const auto [host, port] = java.address(hostArg, portArg);
-        _RM_PRIORITY_LEVEL_LIST offered{};
-        if (const RM_STATUS failed = RM_GetPriorityLevelList(host, port, &offered))
+        _RM_PRIORITY_LEVEL_LIST priorities{};
+        if (const RM_STATUS failed = RM_GetPriorityLevelList(host, port, &priorities))
             return failed;
-        setCurrent(info, offered.driverValue);
-        if (offered.levelCount > std::size(offered.levels))
+        setCurrent(info, priorities.driverValue);
+        if (priorities.levelCount > std::size(priorities.levels))
             return RM_STATUS_ERROR;
-        // A fabric has a low level only when it has all three.
-        const uint32_t first = offered.levelCount == std::size(offered.levels) ? LOW : MEDIUM;
-        java.list(getRanges(info)).fillByIndex(offered.levelCount, [&](size_t index) {
-            const jobject range = makeRange();
-            setRange(range, jbyte(offered.levels[index] >> 8), jbyte(offered.levels[index]), jint(first + index));
+        // A fabric with fewer than three levels has no low level: its first level is medium.
+        const uint32_t first = priorities.levelCount == std::size(priorities.levels) ? LOW : MEDIUM;
+        java.list(getRanges(info)).fillByIndex(priorities.levelCount, [&](size_t index) {
+            const jobject range = newRange();
+            // Each level has two bytes, which are the limits of its range.
+            setRange(range, jbyte(priorities.levels[index] >> 8), jbyte(priorities.levels[index]), jint(first + index));
             return range;
         });
         return RM_STATUS_OK;
     });
 }
 
-static bool keepsItsPriority(HBA_NAME host, HBA_NAME port)
+// Returns whether the driver can permanently store the priority of a single port. Returns false if the type of the
+// driver cannot be read. No driver of this host has one of these types, and RM_DriverType has no names for them.
+static bool canStorePriorityOfPort(HBA_NAME host, HBA_NAME port)
 {
-    constexpr uint32_t DRIVER_TYPES[] = {0, 2, 12};
+    constexpr uint32_t TYPES_OF_SUCH_DRIVERS[] = {0, 2, 12};
     uint32_t type = 0;
-    return RM_GetDriverType(host, port, &type) == RM_STATUS_OK && std::ranges::count(DRIVER_TYPES, type);
+    return RM_GetDriverType(host, port, &type) == RM_STATUS_OK && std::ranges::count(TYPES_OF_SUCH_DRIVERS, type);
 }
 
 jint Java_RmApiJni_JniSetVozudPriority(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jlong priority)
@@ -164,6 +169,7 @@ jint Java_RmApiJni_JniSetVozudPriority(JNIEnv* env, jobject, jobject hostArg, jo
         const auto [host, port] = java.address(hostArg, portArg);
         char request[64];
         snprintf(request, sizeof request, "VOzudPriority=0x%llx", static_cast<unsigned long long>(priority));
-        return RM_SetDriverParam(host, port, request, keepsItsPriority(host, port) ? SET_PARAM_PERMANENT : 0);
+        const int flags = canStorePriorityOfPort(host, port) ? SET_PARAM_PERMANENT : 0;
+        return RM_SetDriverParam(host, port, request, flags);
     });
 }

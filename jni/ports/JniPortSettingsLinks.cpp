@@ -1,4 +1,5 @@
-// How an adapter's links are divided among its ports: link configurations and trunks.
+// Natives that read and change how the physical links of an adapter are divided among its ports: by a link
+// configuration, or by trunks (ports with several links).
 #include <algorithm>
 
 #include "RmNames.h"
@@ -38,27 +39,28 @@ jint Java_RmApiJni_JniSetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg,
 
 // ---- Trunks
 
-// rowType: that of an int[].
+// Creates a Java int[][] from the link map of the trunks. `rowType` is the class of int[].
 static jobjectArray readTrunkPortNames(Java& java, const JavaClass& rowType, const RM_TRUNK_INFO& info)
 {
-    const jobjectArray names = rowType.newArray(std::size(info.linkMap));
+    const jobjectArray matrix = rowType.newArray(std::size(info.linkMap));
     for (size_t i = 0; i < std::size(info.linkMap); ++i) {
         jint row[sizeof info.linkMap[i]];
         std::ranges::copy(info.linkMap[i], row);
-        java.setElement(names, i, java.make<IntArray>(row));
+        java.setElement(matrix, i, java.make<IntArray>(row));
     }
-    return names;
+    return matrix;
 }
 
 jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    using TakesLinks = void(jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jint);
+    using SetLinks = void(jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jint);
     return runNative(env, [&](Java& java) -> jint {
-        const JavaClass type = java.lookUpClass("TrunkInfo"), entryType = java.lookUpClass("TrunkEntry"), rowType = java.lookUpClass("[I");
+        const JavaClass type = java.lookUpClass("TrunkInfo"), entryType = java.lookUpClass("TrunkEntry"),
+                        rowType = java.lookUpClass("[I");
         const auto setInfo = type.method<void(jint, jint, jint, jboolean, jboolean, ArrayOf<IntArray>)>("setTrunkInfo");
         const auto getList = type.method<ArrayList()>("getTrunkList");
-        const auto makeEntry = entryType.constructor<>();
-        const auto setEntry = entryType.method<TakesLinks>("setTrunkEntry");
+        const auto newEntry = entryType.constructor<>();
+        const auto setEntry = entryType.method<SetLinks>("setTrunkEntry");
 
         const auto [host, port] = java.address(hostArg, portArg);
         RM_TRUNK_INFO info{.version = TRUNK_INFO_WITH_LINK_MAP};
@@ -68,9 +70,10 @@ jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
         setInfo(holder, jint(trunks.size()), info.linkCount, info.inSync ? info.trunkMode : info.configuredTrunkMode,
                 info.inSync != 0, info.trunkMode != TRUNK_NONE, readTrunkPortNames(java, rowType, info));
         java.list(getList(holder)).fill(trunks, [&](const RM_TrunkEntry& trunk) {
-            const auto bit = [&](int place) { return (trunk.links >> place & 1) != 0; };
-            const jobject entry = makeEntry();
-            setEntry(entry, bit(0), bit(1), bit(2), bit(3), bit(4), bit(5), bit(6), bit(7), jint(trunk.speed));
+            const auto hasLink = [&](int link) { return (trunk.links >> link & 1) != 0; };
+            const jobject entry = newEntry();
+            setEntry(entry, hasLink(0), hasLink(1), hasLink(2), hasLink(3), hasLink(4), hasLink(5), hasLink(6),
+                     hasLink(7), jint(trunk.speed));
             return entry;
         });
         return RM_STATUS_OK;
@@ -83,7 +86,7 @@ jint Java_RmApiJni_JniSetTrunkMode(JNIEnv* env, jobject, jobject hostArg, jobjec
         const auto [host, port] = java.address(hostArg, portArg);
         if (const RM_STATUS failed = RM_SetTrunkMode(host, port, mode))
             return failed;
-        // Being asked for its pending names, the library looks at the port anew.
+        // This call only makes the management library read the state of the port again. Its result is not used.
         HBA_NAME wwpn{}, wwnn{};
         RM_WWN_STATUS pending = RM_WWN_STATUS_NONE;
         RM_ReadWWN(host, port, WWN_READ_PENDING, &wwpn, &wwnn, &pending);

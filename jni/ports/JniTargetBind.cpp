@@ -1,49 +1,53 @@
-// The targets of a port, and their bindings to SCSI numbers.
+// Natives that list the targets of a port, and that read and change persistent bindings. Such a binding gives a target
+// the same SCSI bus number and SCSI target number each time.
 #include <charconv>
 
 #include "RmBindings.h"
 #include "jni/support/JniSupport.h"
 #include "jni/support/JniSupportRoom.h"
 
-// ---- What a port can bind, and how
+// ---- Methods of binding
 
-// In the front end's order.
+// The methods in the order in which Java receives them, with their Java getters
 constexpr struct {
     RM_BindingSupport bit;
     const char* getter;
-} KINDS[] = {
+} BINDING_METHODS[] = {
     {BIND_TO_WWPN, "canBindToWwpn"},        {BIND_TO_WWNN, "canBindToWwnn"},          {BIND_TO_D_ID, "canBindToDid"},
     {BIND_AUTOMAP, "isAutomappingEnabled"}, {BIND_CONFIGURED, "isBindingConfigured"},
 };
 
+// Reads a set of binding methods with `readMethods`, and passes it to the Java object `holder`.
 template <typename Word>
-static RM_STATUS tellKinds(Java& java, jobject hostArg, jobject portArg, jobject holder,
-                           Callback<RM_STATUS(HBA_NAME host, HBA_NAME port, Word* kinds)> ask)
+static RM_STATUS reportBindingMethods(Java& java, jobject hostArg, jobject portArg, jobject holder,
+                                      Callback<RM_STATUS(HBA_NAME host, HBA_NAME port, Word* methods)> readMethods)
 {
-    const auto setKinds = java.method<void(jboolean, jboolean, jboolean, jboolean, jboolean)>("BindingCapability",
-                                                                                              "SetBindingCapability");
+    const auto setMethods = java.method<void(jboolean, jboolean, jboolean, jboolean, jboolean)>("BindingCapability",
+                                                                                                "SetBindingCapability");
     const auto [host, port] = java.address(hostArg, portArg);
-    Word kinds = 0;
-    const RM_STATUS status = ask(host, port, &kinds);
-    const auto has = [&](size_t place) { return (kinds & KINDS[place].bit) != 0; };
+    Word methods = 0;
+    const RM_STATUS status = readMethods(host, port, &methods);
+    const auto hasMethod = [&](size_t index) { return (methods & BINDING_METHODS[index].bit) != 0; };
     if (status == RM_STATUS_OK)
-        setKinds(holder, has(0), has(1), has(2), has(3), has(4));
+        setMethods(holder, hasMethod(0), hasMethod(1), hasMethod(2), hasMethod(3), hasMethod(4));
     return status;
 }
 
 jint Java_RmApiJni_JniGetBindingCapability(JNIEnv* env, jobject, jobject host, jobject port, jobject holder)
 {
-    return runNative(env,
-                  [&](Java& java) { return tellKinds<uint32_t>(java, host, port, holder, RM_GetBindingCapability); });
+    return runNative(env, [&](Java& java) {
+        return reportBindingMethods<uint32_t>(java, host, port, holder, RM_GetBindingCapability);
+    });
 }
 
 jint Java_RmApiJni_JniGetBindingSupport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint source,
                                         jobject holder)
 {
     return runNative(env, [&](Java& java) {
-        return tellKinds<int32_t>(java, hostArg, portArg, holder, [&](HBA_NAME host, HBA_NAME port, int32_t* kinds) {
-            return RM_GetBindingSupport(host, port, source, kinds);
-        });
+        return reportBindingMethods<int32_t>(java, hostArg, portArg, holder,
+                                             [&](HBA_NAME host, HBA_NAME port, int32_t* methods) {
+                                                 return RM_GetBindingSupport(host, port, source, methods);
+                                             });
     });
 }
 
@@ -51,11 +55,11 @@ jint Java_RmApiJni_JniSetBindingSupport(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
-        uint32_t kinds = 0;
-        for (const auto& kind : KINDS)
-            if (java.method<jboolean()>("BindingCapability", kind.getter)(wanted))
-                kinds |= kind.bit;
-        return RM_SetBindingSupport(host, port, kinds);
+        uint32_t methods = 0;
+        for (const auto& method : BINDING_METHODS)
+            if (java.method<jboolean()>("BindingCapability", method.getter)(wanted))
+                methods |= method.bit;
+        return RM_SetBindingSupport(host, port, methods);
     });
 }
 
@@ -74,7 +78,9 @@ jint Java_RmApiJni_JniGetRangeValues(JNIEnv* env, jobject, jobject hostArg, jobj
 
 // ---- Automatic binding
 
-constexpr int32_t AUTO_STATE_ON = 0x3, AUTO_STATE_NOT_OFFERED = 0x4;  // as the library has it
+// Bits of the state that RM_AutoPBState() reads
+constexpr int32_t AUTO_STATE_ON = 0x3, AUTO_STATE_NOT_OFFERED = 0x4;
+// The same state, as Java receives and passes it
 enum AutoBind : jint { AUTO_BIND_NOT_OFFERED = 0, AUTO_BIND_ON = 1, AUTO_BIND_OFF = 2 };
 
 jint Java_RmApiJni_JniGetAutoBind(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
@@ -96,111 +102,116 @@ jint Java_RmApiJni_JniSetAutoBind(JNIEnv* env, jobject, jobject hostArg, jobject
     });
 }
 
-// ---- Lists
+// ---- Lists of targets and bindings
 
 namespace {
-// What the front end is told of an entry beside its addresses.
-struct Standing {
+struct BindingState {
     uint32_t bindType;
-    uint32_t state;  // its bits 0 to 4
+    uint32_t flags;  // Java receives the bits 0 to 4 as separate values
 };
 }  // namespace
 
-// standingOf gives none for an entry that is not to be listed.
+// Reads entries with `readEntries`, and adds a Java object for each of them to a list. `getState` returns the state of
+// an entry, or no value if the entry must not be listed.
 static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobject listArg,
-                             Callback<RM_STATUS(HBA_NAME host, HBA_NAME port, RM_NodeInfo* room)> ask,
-                             std::optional<Standing> (*standingOf)(const RM_NodeInfoEntry&))
+                             Callback<RM_STATUS(HBA_NAME host, HBA_NAME port, RM_NodeInfo* buffer)> readEntries,
+                             std::optional<BindingState> (*getState)(const RM_NodeInfoEntry&))
 {
-    using TakesTarget = void(Wwn, Wwn, jint, jint, jint, jint, jlong, String, jint, jboolean, jboolean, jboolean,
-                             jboolean, jboolean, jint);
-    constexpr FetchOptions RETRY = {.first = 16, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
+    using SetTarget = void(Wwn, Wwn, jint, jint, jint, jint, jlong, String, jint, jboolean, jboolean, jboolean,
+                           jboolean, jboolean, jint);
+    constexpr FetchOptions FETCH_OPTIONS = {
+        .first = 16, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
     const JavaList list = java.list(listArg);
-    const auto makeTarget = java.lookUpClass("TargetMapping").constructor<>();
-    const auto setTarget = java.method<TakesTarget>("TargetMapping", "SetTargetMapping");
+    const auto newTarget = java.lookUpClass("TargetMapping").constructor<>();
+    const auto setTarget = java.method<SetTarget>("TargetMapping", "SetTargetMapping");
 
     const auto [host, port] = java.address(hostArg, portArg);
-    const auto found =
-        fetchList(&RM_NodeInfo::entries, RETRY, [&](RM_NodeInfo* room) { return ask(host, port, room); });
+    const auto found = fetchList(&RM_NodeInfo::entries, FETCH_OPTIONS,
+                                 [&](RM_NodeInfo* buffer) { return readEntries(host, port, buffer); });
     list.fill(found.entries, [&](const RM_NodeInfoEntry& entry) -> jobject {
-        const std::optional<Standing> standing = standingOf(entry);
-        if (!standing)
+        const std::optional<BindingState> state = getState(entry);
+        if (!state)
             return nullptr;
-        const auto bit = [&](int place) { return (standing->state >> place & 1) != 0; };
-        const jobject target = makeTarget();
+        const auto bit = [&](int number) { return (state->flags >> number & 1) != 0; };
+        const jobject target = newTarget();
         const jobject device =
             java.runStep({.code = BRIDGE_EXCEPTION}, [&] { return java.make<String>(entry.OSDeviceName); });
         setTarget(target, entry.wwnn, entry.wwpn, entry.pathID, entry.targetID, entry.lun, entry.d_id, entry.FcpLun,
-                  jstring(device), standing->bindType, bit(0), bit(1), bit(2), bit(3), bit(4),
+                  jstring(device), state->bindType, bit(0), bit(1), bit(2), bit(3), bit(4),
                   jint(uint8_t(entry.nodeState)));
         return target;
     });
     return found.status;
 }
 
-static std::optional<Standing> standingOfNode(const RM_NodeInfoEntry& node)
+static std::optional<BindingState> getNodeState(const RM_NodeInfoEntry& node)
 {
-    return node.nodeState & NODE_STATE_FCP ? std::optional(Standing{NODE_UNBOUND, node.nodeState}) : std::nullopt;
+    return node.nodeState & NODE_STATE_FCP ? std::optional(BindingState{NODE_UNBOUND, node.nodeState}) : std::nullopt;
 }
 
 jint Java_RmApiJni_JniGetAllNodes(JNIEnv* env, jobject, jobject host, jobject port, jobject list, jboolean threadFlag)
 {
     return runNative(env, {.threadFlag = threadFlag},
-                  [&](Java& java) { return listTargets(java, host, port, list, RM_GetAllNodeInfo, standingOfNode); });
+                     [&](Java& java) { return listTargets(java, host, port, list, RM_GetAllNodeInfo, getNodeState); });
 }
 
-static RM_STATUS askForBindings(HBA_NAME host, HBA_NAME port, RM_BindingList* room)
+static RM_STATUS readConfiguredBindings(HBA_NAME host, HBA_NAME port, RM_BindingList* buffer)
 {
-    return RM_GetPersistentBinding(host, port, BINDINGS_CONFIGURED, room);
+    return RM_GetPersistentBinding(host, port, BINDINGS_CONFIGURED, buffer);
 }
 
-static std::optional<Standing> standingOfBinding(const RM_NodeInfoEntry& binding)
+static std::optional<BindingState> getBindingState(const RM_NodeInfoEntry& binding)
 {
-    constexpr uint32_t OF_ANY_BINDING = 0x18;
-    return Standing{binding.Type, OF_ANY_BINDING};
+    constexpr uint32_t STATE_OF_BINDINGS = 0x18;  // Java receives these flags for each binding
+    return BindingState{binding.Type, STATE_OF_BINDINGS};
 }
 
 jint Java_RmApiJni_JniGetPersistentBindings(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
                                             jboolean threadFlag)
 {
-    return runNative(env, {.threadFlag = threadFlag},
-                  [&](Java& java) { return listTargets(java, host, port, list, askForBindings, standingOfBinding); });
+    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
+        return listTargets(java, host, port, list, readConfiguredBindings, getBindingState);
+    });
 }
 
-// ---- One binding
+// ---- Single bindings
 
 namespace {
-class OneBinding {
+// A list with one binding. The management API needs such a list to add or remove a binding.
+class SingleBindingList {
 public:
-    explicit OneBinding(const RM_NodeInfoEntry& entry)
+    explicit SingleBindingList(const RM_NodeInfoEntry& entry)
     {
         list()->NumberOfEntries = 1;
         list()->entries[0] = entry;
     }
 
     RM_BindingList* list() { return reinterpret_cast<RM_BindingList*>(m_bytes); }
-    RM_STATUS status() { return list()->entries[0].nodeState; }
+    RM_STATUS status() { return list()->entries[0].nodeState; }  // valid after a call of the management API
 
 private:
     alignas(RM_BindingList) uint8_t m_bytes[sizeof(RM_BindingList) + sizeof(RM_NodeInfoEntry)] = {};
 };
 }  // namespace
 
-// Of a text like 20:01:aa:bb:cc:dd:ee:ff, whatever stands between its pairs and behind them; none without all eight.
-static std::optional<HBA_NAME> nameIn(const JavaText& text)
+// Parses a name such as "20:01:aa:bb:cc:dd:ee:ff". Accepts any character between the bytes, and any text after them.
+// Returns no value if one of the eight bytes is missing or invalid.
+static std::optional<HBA_NAME> parseName(const JavaText& text)
 {
-    constexpr size_t STEP = 3;
+    constexpr size_t CHARACTERS_PER_BYTE = 3;
     HBA_NAME name;
-    if (text.view().size() < STEP * sizeof name - 1)
+    if (text.view().size() < CHARACTERS_PER_BYTE * sizeof name - 1)
         return std::nullopt;
     for (size_t i = 0; i < sizeof name; ++i) {
-        const char *const pair = text.c_str() + STEP * i, *const end = pair + 2;
+        const char *const pair = text.c_str() + CHARACTERS_PER_BYTE * i, *const end = pair + 2;
         if (std::from_chars(pair, end, name.wwn[i], 16).ptr != end)
             return std::nullopt;
     }
     return name;
 }
 
-// 4 when it lacks the name that it goes by.
+// Reads a binding from its Java object. If it binds a target by its WWPN or WWNN, but this name is invalid, the native
+// ends with RM_STATUS_ERROR_INVALID_ARG.
 static RM_NodeInfoEntry readBinding(const JavaClass& type, jobject binding)
 {
     const auto getWwpn = type.method<String()>("getPortWwnString");
@@ -209,10 +220,11 @@ static RM_NodeInfoEntry readBinding(const JavaClass& type, jobject binding)
     const auto getType = type.method<jint()>("getConfigOpBindType");
     const auto getBus = type.method<jint(jint)>("getBoundScsiBusNumber");
     const auto getTarget = type.method<jint(jint)>("getBoundScsiTargetNumber");
+    // These getters are not used, but the native fails if they do not exist.
     for (const char* unused : {"getScsiBusNumber", "getScsiTargetNumber", "getBindType"})
         type.method<jint()>(unused);
 
-    const std::optional<HBA_NAME> wwpn = nameIn(getWwpn(binding)), wwnn = nameIn(getWwnn(binding));
+    const std::optional<HBA_NAME> wwpn = parseName(getWwpn(binding)), wwnn = parseName(getWwnn(binding));
     RM_NodeInfoEntry entry{.wwnn = wwnn.value_or(HBA_NAME{}), .wwpn = wwpn.value_or(HBA_NAME{})};
     entry.d_id = uint32_t(getFcId(binding));
     entry.Type = uint32_t(getType(binding));
@@ -231,8 +243,8 @@ jint Java_RmApiJni_JniSetPersistentBinding(JNIEnv* env, jobject, jobject hostArg
         const auto isNodeExist = type.method<jboolean()>("isNodeExist");
         type.method<void(jint)>("setStatus");
         const auto [host, port] = java.address(hostArg, portArg);
-        OneBinding binding(readBinding(type, target));
-        isNodeExist(target);
+        SingleBindingList binding(readBinding(type, target));
+        isNodeExist(target);  // the result is not used, but an exception ends the native before the change
 
         if (const RM_STATUS failed = RM_SetPersistentBinding(host, port, BIND_STORED, binding.list()))
             return failed;
@@ -249,7 +261,7 @@ jint Java_RmApiJni_JniRemovePersistentBinding(JNIEnv* env, jobject, jobject host
         const JavaClass type = java.lookUpClass("TargetMapping");
         const auto setStatus = type.method<void(jint)>("setStatus");
         const auto [host, port] = java.address(hostArg, portArg);
-        OneBinding binding(readBinding(type, target));
+        SingleBindingList binding(readBinding(type, target));
         const RM_STATUS status = RM_RemovePersistentBinding(host, port, binding.list());
         if (status == RM_STATUS_OK)
             setStatus(target, binding.status());

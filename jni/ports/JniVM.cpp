@@ -1,6 +1,7 @@
-// Virtual machines of a host, their virtual ports, and the virtual functions of a converged port.
+// Natives for the virtual machines of a host, their virtual ports, and the virtual functions of a converged port.
 //
-// The library passes the texts of machines on as the agent encodes them. Here they are bytes, with zeros behind them.
+// The records of virtual machines have texts of type wchar_t. But hosts send single bytes in these fields, and the
+// management library does not convert them. So the natives read these fields as texts of type char.
 #include "HbaApi.h"
 #include "RmCna.h"
 #include "RmServices.h"
@@ -11,20 +12,21 @@
 using VMHostInfo = Object<"VMHostInfo">;
 
 template <size_t N>
-static std::string_view byteText(const wchar_t (&field)[N])
+static std::string_view getText(const wchar_t (&field)[N])
 {
     const char* bytes = reinterpret_cast<const char*>(field);
     return {bytes, strnlen(bytes, sizeof field)};
 }
 
-// Here a missing class of lists counts as a missing member.
-static JavaList resultList(Java& java, jobject list)
+// Prepares the Java list that receives the result. Unlike other natives, the natives in this file end with
+// BRIDGE_NO_METHOD, not BRIDGE_NO_CLASS, if the class of the list does not exist.
+static JavaList lookUpResultList(Java& java, jobject list)
 {
     java.runStep({.code = BRIDGE_NO_METHOD}, [&] { return java.lookUpClass("java/util/ArrayList"); });
     return java.list(list);
 }
 
-constexpr FetchOptions withRoomFor(uint32_t entries)
+constexpr FetchOptions fetchOptionsFor(uint32_t entries)
 {
     return {.first = entries, .retryCodes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_ALLOC}};
 }
@@ -39,10 +41,10 @@ jboolean Java_RmApiJni_JniRunningInVM(JNIEnv* env, jobject)
 jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, [&](Java& java) {
-        const auto makeInfo =
+        const auto newInfo =
             java.lookUpClass("VMHostInfo").constructor<String, String, String, Object<"java/lang/Long">>();
-        const auto makeLong = java.lookUpClass("java/lang/Long").constructor<jlong>();
-        std::optional<Method<void(VMHostInfo)>> setInfo;  // not every holder has it
+        const auto newLong = java.lookUpClass("java/lang/Long").constructor<jlong>();
+        std::optional<Method<void(VMHostInfo)>> setInfo;  // missing in some classes
         if (holder)
             java.runCatchingFailure([&] { setInfo = java.classOf(holder).method<void(VMHostInfo)>("setVMHostInfo"); });
 
@@ -50,27 +52,27 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
         RM_VM_HOST_INFO record{};
         const RM_STATUS status = RM_VMGetHostInfo(host, port, &record);
         if (status == RM_STATUS_OK && setInfo)
-            (*setInfo)(holder, makeInfo(byteText(record.texts[0]), byteText(record.texts[1]), byteText(record.texts[2]),
-                                        makeLong(jlong(record.number))));
+            (*setInfo)(holder, newInfo(getText(record.texts[0]), getText(record.texts[1]), getText(record.texts[2]),
+                                       newLong(jlong(record.number))));
         return status;
     });
 }
 
-// ---- Machines
+// ---- Virtual machines
 
 jint Java_RmApiJni_JniGetVMachineList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     return runNative(env, [&](Java& java) {
-        const JavaList list = resultList(java, listArg);
+        const JavaList list = lookUpResultList(java, listArg);
         const auto [host, port] = java.address(hostArg, portArg);
-        const auto machines = fetchList(&RM_VM_LIST::entries, withRoomFor(1),
-                                        [&](RM_VM_LIST* room) { return RM_ListVM(host, port, room); });
-        list.fill(machines.entries, [&](const RM_VM_ID& machine) { return java.make<String>(byteText(machine.text)); });
+        const auto machines = fetchList(&RM_VM_LIST::entries, fetchOptionsFor(1),
+                                        [&](RM_VM_LIST* buffer) { return RM_ListVM(host, port, buffer); });
+        list.fill(machines.entries, [&](const RM_VM_ID& machine) { return java.make<String>(getText(machine.text)); });
         return machines.status;
     });
 }
 
-static auto setterOfMachine(Java& java)
+static auto lookUpMachineSetter(Java& java)
 {
     return java.method<void(jint, VMHostInfo, String, jint, jint, String)>("VMInfo", "setVMInfo");
 }
@@ -78,24 +80,24 @@ static auto setterOfMachine(Java& java)
 jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring machine,
                                       jobject info)
 {
-    constexpr size_t LONGEST_NAME = 255;
+    constexpr size_t MAX_NAME_LENGTH = 255;
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
-        const auto setInfo = setterOfMachine(java);
+        const auto setInfo = lookUpMachineSetter(java);
         const auto [host, port] = java.address(hostArg, portArg);
-        RM_VM_ID id{};
-        java.text(machine).view().copy(reinterpret_cast<char*>(id.text), LONGEST_NAME);
+        RM_VM_ID machineId{};
+        java.text(machine).view().copy(reinterpret_cast<char*>(machineId.text), MAX_NAME_LENGTH);
         RM_VM_INFO record{};
-        const RM_STATUS status = RM_GetVMInfo(host, port, id.text, &record);
+        const RM_STATUS status = RM_GetVMInfo(host, port, machineId.text, &record);
         if (status == RM_STATUS_OK)
-            setInfo.callLeavingException(info, record.number, nullptr, byteText(record.name), record.memory,
-                                         record.state, byteText(record.guestOs));
+            setInfo.callLeavingException(info, record.number, nullptr, getText(record.name), record.memory,
+                                         record.state, getText(record.guestOs));
         return status;
     });
 }
 
-// ---- Machines and virtual ports
+// ---- Virtual ports of virtual machines
 
-// Null when it cannot be made.
+// Creates a Java Wwn. Returns null if this fails.
 static jobject GetWWNJObject(Java& java, HBA_NAME name)
 {
     jobject wwn = nullptr;
@@ -106,28 +108,28 @@ static jobject GetWWNJObject(Java& java, HBA_NAME name)
 jint Java_RmApiJni_JniGetVPortListFromVM(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring machine,
                                          jobject listArg)
 {
-    // The request does not tell the agent of the room, and what exceeds it is cut off without a word.
-    constexpr uint32_t MOST_PORTS = 256;
-    constexpr size_t LONGEST_NAME = 511;
+    // The remote host does not know the size of the buffer. If there are more ports, they are missing without an error.
+    constexpr uint32_t MAX_PORTS = 256;
+    constexpr size_t MAX_NAME_LENGTH = 511;
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
-        const JavaList list = resultList(java, listArg);
+        const JavaList list = lookUpResultList(java, listArg);
         const JavaClass type = java.lookUpClass("VportInfo");
-        const auto makeInfo = type.constructor<>();
+        const auto newInfo = type.constructor<>();
         const auto setWwpn = type.method<void(Wwn)>("SetPortWWN");
         const auto setWwnn = type.method<void(Wwn)>("SetNodeWWN");
         const auto setHost = type.method<void(Wwn)>("SetProxyAddress");
         const auto setInfo = type.method<void(jint, String)>("SetVportInfo");
 
         const auto [host, port] = java.address(hostArg, portArg);
-        const JavaText name = java.text(machine, LONGEST_NAME);
-        const auto ports = fetchList(&RM_VPORT_LIST::entries, withRoomFor(MOST_PORTS), [&](RM_VPORT_LIST* room) {
-            return RM_GetVPortFromVM(host, port, name.c_str(), room);
+        const JavaText name = java.text(machine, MAX_NAME_LENGTH);
+        const auto ports = fetchList(&RM_VPORT_LIST::entries, fetchOptionsFor(MAX_PORTS), [&](RM_VPORT_LIST* buffer) {
+            return RM_GetVPortFromVM(host, port, name.c_str(), buffer);
         });
         list.fill(ports.entries, [&](const RM_VPORT_ENTRY& entry) -> jobject {
-            if (entry.wwpn == HBA_NAME{})  // zeros that fill the reply up
+            if (entry.wwpn == HBA_NAME{})  // an unused entry
                 return nullptr;
             const jobject wwpn = GetWWNJObject(java, entry.wwpn), wwnn = GetWWNJObject(java, entry.wwnn);
-            const jobject info = makeInfo();
+            const jobject info = newInfo();
             setHost(info, hostArg);
             setWwnn(info, wwnn);
             setWwpn(info, wwpn);
@@ -155,7 +157,7 @@ jint Java_RmApiJni_JniGetVMachineInfoFromVPort(JNIEnv* env, jobject self, jobjec
                                                jobject virtualPort, jobject info)
 {
     return runNative(env, [&](Java& java) -> jint {
-        setterOfMachine(java);  // missed before the first request, not after it
+        lookUpMachineSetter(java);  // ends the native before the first request if the method does not exist
         const jstring machine = Java_RmApiJni_JniGetVMachineFromVPort(env, self, host, port, virtualPort);
         if (!machine)
             return RM_STATUS_ERROR;
@@ -165,7 +167,7 @@ jint Java_RmApiJni_JniGetVMachineInfoFromVPort(JNIEnv* env, jobject self, jobjec
 
 // ---- Virtual functions
 
-static jint portStateOf(const RM_VF_PROPERTIES& function)
+static jint getPortState(const RM_VF_PROPERTIES& function)
 {
     constexpr int32_t DOWN = 0, UP = 1;
     if (function.linkStatus == UP)
@@ -182,7 +184,7 @@ jint Java_RmApiJni_JniGetVirtualFunctionProperties(JNIEnv* env, jobject, jobject
         RM_VF_PROPERTIES function{.version = 1};
         const RM_STATUS status = RM_GetVirtualFunctionProperties(host, port, address, &function);
         if (status == RM_STATUS_OK)
-            setInfo(info, function.vlanId, portStateOf(function), function.transmitRate);
+            setInfo(info, function.vlanId, getPortState(function), function.transmitRate);
         return status;
     });
 }
