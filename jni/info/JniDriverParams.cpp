@@ -1,4 +1,5 @@
-// Driver parameters, and the files in which the front end keeps a set of them for batch jobs.
+// Natives that read and change driver parameters. They also write and check the files in which the front end stores
+// driver parameters for batch jobs.
 #include <fcntl.h>
 #include <strings.h>
 #include <unistd.h>
@@ -16,7 +17,7 @@
 
 namespace {
 
-// ---- How a parameter is shown
+// ---- How the front end shows a parameter: as a switch, or as a decimal or hexadecimal number
 
 // clang-format off
 constexpr const char* booleanParamTable[] = {
@@ -35,28 +36,29 @@ constexpr const char* hexParamTable[] = {
     "console-errors", "console-notices", "console-warnings", "log-errors", "log-notices", "log-warnings", "fm-capable"};
 // clang-format on
 
-bool isAmong(const std::string& name, std::span<const char* const> names)
+bool containsName(const std::string& name, std::span<const char* const> list)
 {
-    return std::ranges::any_of(names, [&](const char* each) { return strcasecmp(name.c_str(), each) == 0; });
+    return std::ranges::any_of(list, [&](const char* each) { return strcasecmp(name.c_str(), each) == 0; });
 }
 
-bool isBoolean(const std::string& name, const RM_DriverParam& param)
+bool isBooleanParam(const std::string& name, const RM_DriverParam& param)
 {
-    constexpr const char* LEVELS_IN_SOME_DRIVERS[] = {"logerrors", "automap"};
-    const bool hasLevels = param.low == 0 && param.high == 3 && isAmong(name, LEVELS_IN_SOME_DRIVERS);
-    return isAmong(name, booleanParamTable) && !hasLevels;
+    constexpr const char* NUMBERS_IN_SOME_DRIVERS[] = {"logerrors", "automap"};
+    const bool isNumber = param.low == 0 && param.high == 3 && containsName(name, NUMBERS_IN_SOME_DRIVERS);
+    return containsName(name, booleanParamTable) && !isNumber;
 }
 
-// The four numbers of the host's management software; zeros when it tells none.
+// Reads the version of the management software on a host, such as 11.4.204.0. The numbers are 0 if the host does not
+// report a version.
 RM_STATUS getAdmServerVersionTuples(HBA_NAME port, HBA_NAME host, std::array<int, 4>& numbers)
 try {
-    constexpr size_t LONGEST = 20;
+    constexpr size_t MAX_VERSION_LENGTH = 20;
     numbers = {};
     AttributeBlock block(2048);
     if (const RM_STATUS failed = block.read(RM_GetServerAttributes, host, port))
         return failed;
     const AttributeValues values = block.values();
-    if (const auto bytes = values.findBytes(RemoteManagerVersion); !bytes || bytes->size() > LONGEST)
+    if (const auto bytes = values.findBytes(RemoteManagerVersion); !bytes || bytes->size() > MAX_VERSION_LENGTH)
         return RM_STATUS_OK;
     std::string version(values.text(RemoteManagerVersion));
     for (int& number : numbers) {
@@ -69,21 +71,22 @@ try {
     return RM_STATUS_ERROR;
 }
 
-// Newer software sets the queue depth of all LUNs of a Linux driver at once.
-jint globalActivation(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
+// Returns what makes a change of a global parameter take effect, a value of RM_ParamActivation. Usually the parameter
+// says so itself. But the queue depth of a Linux driver takes effect at once if the host has newer management software.
+jint getGlobalActivation(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
 {
     uint32_t driver = 0;
     std::array<int, 4> version;
-    const bool isAtOnce =
+    const bool isImmediate =
         strcasecmp(name.c_str(), "lun-queue-depth") == 0 && RM_GetDriverType(host, port, &driver) == RM_STATUS_OK &&
         (driver == LINUX_UP_TO_7 || driver == LINUX_FROM_8) &&
         getAdmServerVersionTuples(port, host, version) == RM_STATUS_OK && version[0] > 11 && version[1] > 5;
-    return isAtOnce ? jint{PARAM_AT_ONCE} : param.activation;
+    return isImmediate ? jint{PARAM_AT_ONCE} : param.activation;
 }
 
-// The last byte of the field is kept for the end.
+// Returns the text of a field. The last byte of the field is always ignored, because it is reserved for the NUL.
 template <size_t SIZE>
-std::string terminated(const char (&field)[SIZE])
+std::string getText(const char (&field)[SIZE])
 {
     return {field, strnlen(field, SIZE - 1)};
 }
@@ -91,31 +94,32 @@ std::string terminated(const char (&field)[SIZE])
 jint listParams(Java& java, bool isGlobal, jobject hostArg, jobject portArg, jobject listArg)
 {
     const JavaClass type = java.lookUpClass("DriverParam");
-    const auto make = type.constructor<>();
-    const auto set =
+    const auto newParam = type.constructor<>();
+    const auto setParam =
         type.method<void(String, jlong, jlong, jlong, jlong, jint, jint, jint, jboolean, String)>("setDriverParam");
     const JavaList list = java.list(listArg);
     const auto [host, port] = java.address(hostArg, portArg);
 
     const auto read = isGlobal ? RM_GetDriverParamsGlobal : RM_GetDriverParams;
-    const auto params =
-        fetchEntries<RM_DriverParam>({.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
-                              [&](RM_DriverParam* room, uint32_t* count) { return read(host, port, room, count); });
+    const auto params = fetchEntries<RM_DriverParam>(
+        {.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
+        [&](RM_DriverParam* buffer, uint32_t* count) { return read(host, port, buffer, count); });
     list.fill(params.entries, [&](const RM_DriverParam& param) {
-        const std::string name = terminated(param.name);
-        const jobject made = make();
-        set(made, name, jlong{param.current}, jlong{param.defaultValue}, jlong{param.low}, jlong{param.high},
-            isGlobal ? globalActivation(name, param, host, port) : param.activation, jint{param.flags},
-            jint{isBoolean(name, param)}, isAmong(name, hexParamTable), terminated(param.help));
-        return made;
+        const std::string name = getText(param.name);
+        const jobject object = newParam();
+        setParam(object, name, jlong{param.current}, jlong{param.defaultValue}, jlong{param.low}, jlong{param.high},
+                 isGlobal ? getGlobalActivation(name, param, host, port) : param.activation, jint{param.flags},
+                 jint{isBooleanParam(name, param)}, containsName(name, hexParamTable), getText(param.help));
+        return object;
     });
     return jint(params.status);
 }
 
-// ---- Files
+// ---- Parameter files
 
 constexpr char MAGIC[] = "DPV";
-constexpr size_t LONGEST_PATH = 255;
+constexpr size_t MAX_PATH_LENGTH = 255;
+constexpr size_t MAX_ENTRY_LENGTH = 127;
 
 RM_STATUS writeParamFile(const char* path, BOE_PARAM_FILE_HEADER header, const std::vector<std::string>& entries)
 {
@@ -132,22 +136,23 @@ RM_STATUS writeParamFile(const char* path, BOE_PARAM_FILE_HEADER header, const s
 }  // namespace
 
 jint Java_RmApiJni_JniGetDriverParams(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
-                                      jboolean ownThread)
+                                      jboolean threadFlag)
 {
-    return runNative(env, {.threadFlag = ownThread},
-                  [&](Java& java) { return listParams(java, false, host, port, list); });
+    return runNative(env, {.threadFlag = threadFlag},
+                     [&](Java& java) { return listParams(java, false, host, port, list); });
 }
 
 jint Java_RmApiJni_JniGetDriverParamsGlobal(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
-                                            jboolean ownThread)
+                                            jboolean threadFlag)
 {
-    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) { return listParams(java, true, host, port, list); });
+    return runNative(env, {.threadFlag = threadFlag},
+                     [&](Java& java) { return listParams(java, true, host, port, list); });
 }
 
 jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject param,
-                                     jboolean ownThread)
+                                     jboolean threadFlag)
 {
-    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) {
+    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("DriverParam");
         const auto getName = type.method<String()>("getDriverParamName");
         const auto getValue = type.method<jlong()>("getDriverParamValue");
@@ -155,11 +160,12 @@ jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobj
         const auto isGlobal = type.method<jboolean()>("getDriverParamGlobal");
         const auto [host, port] = java.address(hostArg, portArg);
 
-        const JavaText name = getName(param).truncate(77);
+        constexpr size_t MAX_NAME_LENGTH = 77;
+        const JavaText name = getName(param).truncate(MAX_NAME_LENGTH);
         char request[128];
         snprintf(request, sizeof request, "%s=0x%llx", name.c_str(), static_cast<unsigned long long>(getValue(param)));
-        const int lasting = isTemporary(param) ? 0 : SET_PARAM_PERMANENT;
-        return RM_SetDriverParam(host, port, request, lasting | (isGlobal(param) ? SET_PARAM_GLOBAL : 0));
+        const int duration = isTemporary(param) ? 0 : SET_PARAM_PERMANENT;
+        return RM_SetDriverParam(host, port, request, duration | (isGlobal(param) ? SET_PARAM_GLOBAL : 0));
     });
 }
 
@@ -171,7 +177,7 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
         const auto getPair = type.method<String()>("getNameValuePair");
         const auto isSelected = type.method<jboolean()>("isSelected");
         const JavaList list = java.list(listArg);
-        const JavaText path = java.text(pathArg, LONGEST_PATH);
+        const JavaText path = java.text(pathArg, MAX_PATH_LENGTH);
         BOE_PARAM_FILE_HEADER header{};
         copyText(header.firstText, java.text(first).view());
         copyText(header.secondText, java.text(second).view());
@@ -179,7 +185,7 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
         std::vector<std::string> entries;
         list.forEach([&](jobject param) {
             if (isSelected(param))
-                entries.emplace_back(getPair(param).truncate(127).view());
+                entries.emplace_back(getPair(param).truncate(MAX_ENTRY_LENGTH).view());
         });
 
         const RM_STATUS status = writeParamFile(path.c_str(), header, entries);
@@ -192,7 +198,7 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
 jstring Java_RmApiJni_JniValidateDpvFile(JNIEnv* env, jobject, jstring path)
 {
     return runTextNative(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {
-        const Descriptor file(open(java.text(path, LONGEST_PATH).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+        const Descriptor file(open(java.text(path, MAX_PATH_LENGTH).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
         BOE_PARAM_FILE_HEADER header;
         if (!file || read(file.get(), &header, sizeof header) != sizeof header ||
             memcmp(header.magic, MAGIC, sizeof MAGIC) != 0)

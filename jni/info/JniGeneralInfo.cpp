@@ -1,4 +1,4 @@
-// Capabilities of a port, the report, and small services for the front end.
+// Natives that read the capabilities of a port and write the SAN report, and some small services for the front end.
 #include <syslog.h>
 
 #include "RmAttributes.h"
@@ -11,7 +11,7 @@
 
 // ---- Capabilities
 
-static JavaClass featureClass(Java& java)
+static JavaClass lookUpFeatureClass(Java& java)
 {
     const JavaClass type = java.lookUpClass("HbaFeature");
     type.constructor<>();
@@ -21,7 +21,7 @@ static JavaClass featureClass(Java& java)
 jint Java_RmApiJni_JniGetHbaFeature(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder, jint tag)
 {
     return runNative(env, [&](Java& java) -> jint {
-        const auto set = featureClass(java).method<void(jint)>("setHbaFeature");
+        const auto setFeature = lookUpFeatureClass(java).method<void(jint)>("setHbaFeature");
         const auto [host, port] = java.address(hostArg, portArg);
         jniTrace(" JNI: tag=%d\n", tag);
         uint32_t value = 0;
@@ -30,7 +30,7 @@ jint Java_RmApiJni_JniGetHbaFeature(JNIEnv* env, jobject, jobject hostArg, jobje
             return failed;
         }
         jniTrace(" JNI: tag=%d, featureValue=%d\n", tag, value);
-        set(holder, value);
+        setFeature(holder, value);
         java.traceNativeName(": SUCCESS");
         return RM_STATUS_OK;
     });
@@ -39,7 +39,7 @@ jint Java_RmApiJni_JniGetHbaFeature(JNIEnv* env, jobject, jobject hostArg, jobje
 jint Java_RmApiJni_JniGetHbaFeatureList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, [&](Java& java) -> jint {
-        const auto set = featureClass(java).method<void(IntArray)>("setHbaFeatureList");
+        const auto setFeature = lookUpFeatureClass(java).method<void(IntArray)>("setHbaFeatureList");
         const auto [host, port] = java.address(hostArg, portArg);
         uint8_t values[FEATURE_COUNT] = {};
         if (const RM_STATUS failed = RM_GetHBAFeatureList(host, port, FEATURE_COUNT, values)) {
@@ -48,39 +48,43 @@ jint Java_RmApiJni_JniGetHbaFeatureList(JNIEnv* env, jobject, jobject hostArg, j
         }
         for (int i = 0; i < FEATURE_COUNT; ++i)
             jniTrace(" JNI: pFeatureBuf[%d]=%d\n", i, values[i]);
-        set(holder, std::vector<jint>(values, values + FEATURE_COUNT));
+        setFeature(holder, std::vector<jint>(values, values + FEATURE_COUNT));
         java.traceNativeName(": SUCCESS");
         return RM_STATUS_OK;
     });
 }
 
-// ---- The system's log
+// ---- The system log
 
-static bool knowsSecureFirmware(HBA_NAME host, HBA_NAME port)
+// Returns whether the adapter supports secure firmware (it can refuse firmware without a valid signature). Returns
+// false if this cannot be read.
+static bool supportsSecureFirmware(HBA_NAME host, HBA_NAME port)
 {
     uint32_t value = 0;
-    const auto answers = [&](uint32_t tag) { return RM_GetHBAFeature(host, port, tag, &value) == RM_STATUS_OK; };
-    if (!answers(FEATURE_DIREZOV_FC) && !answers(FEATURE_DIREZOV_CNA) && !answers(FEATURE_ZEVUDE))
+    const auto readCapability = [&](uint32_t tag) { return RM_GetHBAFeature(host, port, tag, &value) == RM_STATUS_OK; };
+    // Only checks that one of these capabilities can be read, not its value.
+    if (!readCapability(FEATURE_DIREZOV_FC) && !readCapability(FEATURE_DIREZOV_CNA) && !readCapability(FEATURE_ZEVUDE))
         return false;
     value = 0;
-    return answers(FEATURE_SECURE_FW_SUPPORTED) && value == 1;
+    return readCapability(FEATURE_SECURE_FW_SUPPORTED) && value == 1;
 }
 
 jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint status, jstring pathArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
-        const JavaText path = java.text(pathArg, 255);
+        constexpr size_t MAX_PATH_LENGTH = 255;
+        const JavaText path = java.text(pathArg, MAX_PATH_LENGTH);
         const std::string name = upperCase(formatWwn(port));
         char reason[256] = "";
         RM_StatusString(RM_STATUS(status), reason, sizeof reason - 1);
         syslog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %d. %s %s", name.c_str(),
-               path.c_str(), status, reason, knowsSecureFirmware(host, port) ? "Secure Firmware is disabled." : "");
+               path.c_str(), status, reason, supportsSecureFirmware(host, port) ? "Secure Firmware is disabled." : "");
         return RM_STATUS_OK;
     });
 }
 
-// ---- The report
+// ---- The SAN report
 
 jint Java_RmApiJni_JniGetReport(JNIEnv* env, jobject, jstring pathArg, jstring format)
 {
@@ -110,7 +114,8 @@ jstring Java_RmApiJni_JniGetIpAddrString(JNIEnv* env, jobject, jobject from)
         RM_IP_INFO info{};
         readBytes(getByte, from, info.address);
         info.port = uint16_t(getPort(from));
-        info.flags = getVersion(from) == 1 ? RM_IP_V6 : 0;
+        constexpr jint IPV6 = 1;
+        info.flags = getVersion(from) == IPV6 ? RM_IP_V6 : 0;
         char text[64] = "";
         return RM_IPtoStrA(&info, text);
     });

@@ -1,4 +1,4 @@
-// The attributes of a host, an adapter and a port.
+// Natives that read the attributes of a host, an adapter or a port, and pass them to a Java object.
 #include <algorithm>
 #include <cctype>
 
@@ -8,48 +8,50 @@ using namespace row;
 
 namespace {
 
-// ---- Temperature
+// ---- Temperature. The attribute contains the current temperature in its lowest byte, then the limits for the states
+// CRITICAL and WARNING. 0 means that the adapter has no sensor.
 
 enum TemperatureState : jint { NO_SENSOR = 0, NORMAL = 1, WARNING = 2, CRITICAL = 3 };
-constexpr uint32_t STOPPED_BY_HEAT = 0xFFFFFF;
+constexpr uint32_t OVERHEATED = 0xFFFFFF;  // the adapter has stopped because it was too hot
 
-jint temperature(const AttributeValues& values)
+jint getTemperature(const AttributeValues& values)
 {
-    const uint32_t word = values.number(HBATemperature);
-    return jint(word == STOPPED_BY_HEAT ? word : word & 0xFF);
+    const uint32_t value = values.number(HBATemperature);
+    return jint(value == OVERHEATED ? value : value & 0xFF);
 }
 
-jint temperatureState(const AttributeValues& values)
+jint getTemperatureState(const AttributeValues& values)
 {
-    const std::optional<uint32_t> word = values.find32(HBATemperature);
-    if (!word) {
+    const std::optional<uint32_t> value = values.find32(HBATemperature);
+    if (!value) {
         jniTrace("JniGetAdapterAttributes: HA_BOARD_TEMP: 0. (Attribute NOT FOUND)\n");
         return NO_SENSOR;
     }
-    jniTrace("JniGetAdapterAttributes: HA_BOARD_TEMP: 0x%x\n", *word);
-    if (*word == 0) {
+    jniTrace("JniGetAdapterAttributes: HA_BOARD_TEMP: 0x%x\n", *value);
+    if (*value == 0) {
         jniTrace("JniGetAdapterAttributes: Temperature NOT SUPPORTED (0x0)\n");
         return NO_SENSOR;
     }
-    if (*word == STOPPED_BY_HEAT) {
+    if (*value == OVERHEATED) {
         jniTrace("JniGetAdapterAttributes: Temperature CRITICAL (0xFFFFFFFF)\n");
         return CRITICAL;
     }
-    const uint8_t current = uint8_t(*word), critical = uint8_t(*word >> 8), warning = uint8_t(*word >> 16);
+    const uint8_t current = uint8_t(*value), critical = uint8_t(*value >> 8), warning = uint8_t(*value >> 16);
     const TemperatureState state = current < warning ? NORMAL : current < critical ? WARNING : CRITICAL;
     constexpr const char* WORDS[] = {"", "Normal", "Warning", "Critical"};
     jniTrace("currentTemp=%d (%s)\n", current, WORDS[state]);
     return state;
 }
 
-// ---- Other values that are not taken as they stand
+// ---- Other values that are converted for Java
 
-jint adapterNumber(const AttributeValues& values)
+jint getAdapterNumber(const AttributeValues& values)
 {
     return parseAdapterId(values.text(AdapterIdString));
 }
 
-std::string classesOfService(const AttributeValues& values)
+// Returns a character for each supported class of service, such as "23" for the classes 2 and 3.
+std::string getClassesOfService(const AttributeValues& values)
 {
     constexpr std::string_view CLASSES = "F123";
     const uint32_t mask = values.number(PortSupportedClassofService, 1);
@@ -60,8 +62,8 @@ std::string classesOfService(const AttributeValues& values)
     return classes;
 }
 
-// Hosts send it in either width.
-jint functionKind(const AttributeValues& values)
+// Returns the type of a converged adapter's function. Some hosts send this attribute with 16 bits, and others with 32.
+jint getFunctionType(const AttributeValues& values)
 {
     const auto bytes = values.findBytes(CNAType);
     if (bytes && bytes->size() == sizeof(uint16_t))
@@ -69,7 +71,7 @@ jint functionKind(const AttributeValues& values)
     return bytes && bytes->size() == sizeof(uint32_t) ? jint(values.number(CNAType)) : 0;
 }
 
-// ---- The arguments of the setters
+// ---- The arguments of the Java setters, in their order
 
 constexpr AttributeRow HOST[] = {
     text(ServerHostName),       text(ServerRepositoryDir), text(ServerRepositoryDirCopy),
@@ -110,8 +112,8 @@ constexpr AttributeRow ADAPTER[] = {
     bit(AttributeLevel, 0),
     bit(AttributeLevel, 1),
     bit64(DriverFeatureList, 10),
-    computed(temperature),
-    computed(temperatureState),
+    computed(getTemperature),
+    computed(getTemperatureState),
     number(SliMode, 3),
     number(FunctionType),
     text(SpFwVersion, notAvail),
@@ -139,7 +141,7 @@ constexpr AttributeRow ADAPTER[] = {
     number(PciBusNumber, -1),
     text(PCIExpressLinkSpeed, notAvail),
     text(PCIExpressBusWidth, notAvail),
-    computed(adapterNumber),
+    computed(getAdapterNumber),
     number(PciFunctionNumber, -1),
     text(NicHbaAttr592),
     text(NicHbaAttr593),
@@ -155,7 +157,7 @@ constexpr AttributeRow PORT[] = {
     number(PortType),
     number(PortState),
     number(PhysicalPortState),
-    computed(classesOfService),
+    computed(getClassesOfService),
     bytes32(PortSupportedFc4Types),
     bytes32(PortActiveFc4Types),
     text(PortSymbolicName),
@@ -166,7 +168,7 @@ constexpr AttributeRow PORT[] = {
     number(PortMaxFrameSize),
     wwn(PortFabricName),
     number(NumberofDiscoveredPorts),
-    computed(functionKind),
+    computed(getFunctionType),
     number(CnaPortAttr784),
     number(CnaPortAttr785),
     number(CnaPortAttr786),
@@ -223,21 +225,21 @@ constexpr AttributeRow PORT[] = {
     number(CnaPortAttr866),
 };
 
-struct View {
-    const char* type;
+struct AttributeView {
+    const char* type;  // the Java class
     const char* setter;
     std::span<const AttributeRow> rows;
     RM_STATUS (*read)(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*);
-    uint32_t room;
+    uint32_t blockSize;  // in bytes
 };
 
-jint fill(Java& java, const View& view, jobject hostArg, jobject portArg, jobject holder)
+jint readAttributes(Java& java, const AttributeView& view, jobject hostArg, jobject portArg, jobject holder)
 {
     const JavaClass type = java.lookUpClass(view.type);
     type.constructor<>();
     const AttributeSetter set(type, view.setter, view.rows);
     const auto [host, port] = java.address(hostArg, portArg);
-    AttributeBlock block(view.room);
+    AttributeBlock block(view.blockSize);
     const RM_STATUS status = block.read(view.read, host, port);
     if (status == RM_STATUS_OK)
         set(holder, block.values());
@@ -249,24 +251,25 @@ jint fill(Java& java, const View& view, jobject hostArg, jobject portArg, jobjec
 jint Java_RmApiJni_JniGetServerAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder)
 {
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
-        return fill(java, {"HostInfo", "SetHostInfo", HOST, RM_GetServerAttributes, 1024}, host, port, holder);
+        return readAttributes(java, {"HostInfo", "SetHostInfo", HOST, RM_GetServerAttributes, 1024}, host, port,
+                              holder);
     });
 }
 
 jint Java_RmApiJni_JniGetAdapterAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder,
-                                           jboolean ownThread)
+                                           jboolean threadFlag)
 {
-    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) {
-        return fill(java, {"HbaAttributes", "SetHbaAttributes", ADAPTER, RM_GetHBAAttributes, 4096}, host, port,
-                    holder);
+    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
+        return readAttributes(java, {"HbaAttributes", "SetHbaAttributes", ADAPTER, RM_GetHBAAttributes, 4096}, host,
+                              port, holder);
     });
 }
 
 jint Java_RmApiJni_JniGetAdapterPortAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder,
-                                               jboolean ownThread)
+                                               jboolean threadFlag)
 {
-    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) {
-        return fill(java, {"HbaPortAttributes", "SetHbaPortAttributes", PORT, RM_GetPortAttributes, 2048}, host, port,
-                    holder);
+    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
+        return readAttributes(java, {"HbaPortAttributes", "SetHbaPortAttributes", PORT, RM_GetPortAttributes, 2048},
+                              host, port, holder);
     });
 }

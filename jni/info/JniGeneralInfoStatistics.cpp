@@ -1,4 +1,4 @@
-// The counters of a port.
+// Natives that read the statistics of a port, and clear some of its counters.
 #include <numeric>
 
 #include "RmCna.h"
@@ -37,7 +37,7 @@ constexpr AttributeRow STATISTICS[] = {
     number64(PrimitiveSeqTimeouts),
     number64(ElasticBufOverruns),
     number64(ArbitrationTimeouts),
-    // Of a port in target mode.
+    // The counters of a port in target mode, see readTargetCounters()
     given<jlong>(),
     given<jlong>(),
     given<jlong>(),
@@ -60,7 +60,8 @@ constexpr AttributeRow STATISTICS[] = {
     number64(CnaStat1064),
 };
 
-// Stays as it is for a port with another driver.
+// Reads the counters of a port whose driver is a SCSI target. For other drivers, returns RM_STATUS_OK and leaves
+// `statistics` unchanged.
 static RM_STATUS readTargetCounters(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats& statistics)
 {
     uint32_t driver = 0;
@@ -69,31 +70,31 @@ static RM_STATUS readTargetCounters(HBA_NAME host, HBA_NAME port, RM_ComstarPort
 }
 
 jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
-                                        jboolean ownThread)
+                                        jboolean threadFlag)
 {
-    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) -> jint {
+    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("HbaPortStatistics");
         type.constructor<>();
-        const AttributeSetter set(type, "SetHbaPortStatistics", STATISTICS);
+        const AttributeSetter setStatistics(type, "SetHbaPortStatistics", STATISTICS);
         const auto [host, port] = java.address(hostArg, portArg);
         AttributeBlock block(1024);
         if (const RM_STATUS failed = block.read(RM_GetPortStatistics, host, port))
             return failed;
-        RM_ComstarPortStats target{};
-        if (const RM_STATUS failed = readTargetCounters(host, port, target))
+        RM_ComstarPortStats targetStatistics{};
+        if (const RM_STATUS failed = readTargetCounters(host, port, targetStatistics))
             return failed;
 
         using Long = Argument<jlong>;
-        const auto sum = [](const auto& buckets) { return std::accumulate(buckets, std::end(buckets), uint64_t{0}); };
-        const auto kilobytes = [&](RM_ComstarTotal total) { return Long(target.totals[total] >> 10); };
-        const auto counter = [&](RM_ComstarCounter place) { return Long(jlong{target.counters[place]}); };
-        const uint64_t writes = sum(target.writeIOs), reads = sum(target.readIOs);
-        set(holder, block.values(),
-            {Long(writes), Long(reads), kilobytes(COMSTAR_BYTES_WRITTEN), kilobytes(COMSTAR_BYTES_READ),
-             Long(writes + reads + target.totals[COMSTAR_OTHER_IOS]), counter(BufferFullCount),
-             counter(QueuOverFlowCount), counter(DroppedIOCount), counter(AbortedIOCount), counter(OutstandingIOCount),
-             counter(ScsiStatusErrors), counter(ScsiQueueFullErrors), counter(ScsiSenseErrors),
-             counter(ScsiResidualOver), counter(ScsiResidualUnder)});
+        const auto addUp = [](const auto& buckets) { return std::accumulate(buckets, std::end(buckets), uint64_t{0}); };
+        const auto kilobytes = [&](RM_ComstarTotal total) { return Long(targetStatistics.totals[total] >> 10); };
+        const auto counter = [&](RM_ComstarCounter index) { return Long(jlong{targetStatistics.counters[index]}); };
+        const uint64_t writes = addUp(targetStatistics.writeIOs), reads = addUp(targetStatistics.readIOs);
+        setStatistics(holder, block.values(),
+                      {Long(writes), Long(reads), kilobytes(COMSTAR_BYTES_WRITTEN), kilobytes(COMSTAR_BYTES_READ),
+                       Long(writes + reads + targetStatistics.totals[COMSTAR_OTHER_IOS]), counter(BufferFullCount),
+                       counter(QueuOverFlowCount), counter(DroppedIOCount), counter(AbortedIOCount),
+                       counter(OutstandingIOCount), counter(ScsiStatusErrors), counter(ScsiQueueFullErrors),
+                       counter(ScsiSenseErrors), counter(ScsiResidualOver), counter(ScsiResidualUnder)});
         return RM_STATUS_OK;
     });
 }
@@ -102,7 +103,7 @@ jint Java_RmApiJni_JniClear10GBaseTCounters(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         jniTrace(" JNI: Java_RmApiJni_Jni_Clear10GBaseTCounter\n");
-        java.method<jint()>("GenericInt", "getValue");
+        java.method<jint()>("GenericInt", "getValue");  // only checks that the method exists
         const auto [host, port] = java.address(hostArg, portArg);
         return RM_Clear10GBaseTCounter(host, port);
     });

@@ -1,4 +1,4 @@
-// What the transceivers of a port tell of themselves.
+// Natives that read the data of the transceivers of a port. A port that belongs to a trunk has several transceivers.
 #include <algorithm>
 
 #include "RmParams.h"
@@ -7,16 +7,17 @@
 
 namespace {
 
-class Transceivers {
+// Passes the data of transceivers to Java objects.
+class TransceiverObjects {
 public:
-    explicit Transceivers(Java& java) : m_type(java.lookUpClass("HbaDigitalDiagnostics")) {}
+    explicit TransceiverObjects(Java& java) : m_type(java.lookUpClass("HbaDigitalDiagnostics")) {}
 
     void fill(jobject holder, const RM_SFF_DATA& data) const
     {
-        constexpr size_t EXTENDED_COMPLIANCE = 36;
+        constexpr size_t EXTENDED_COMPLIANCE = 36;  // offset in page A0, as defined by SFF-8472
         const RM_SFF_SUMMARY& module = data.summary;
         const jint company[] = {module.VendorOui[0], module.VendorOui[1], module.VendorOui[2]};
-        const bool isExtended = data.version > 1;
+        const bool isExtended = data.version > 1;  // version 1 lacks some fields, for which Java receives 0
         m_set(holder, module.VendorName, module.VendorSN, module.DateCode, module.VendorPN, module.VendorRev, company,
               jint{module.Identifier}, jint{module.ExtIdentifier}, jint{module.Connector}, jlong{module.Wavelength},
               isExtended ? module.FcSpeeds : 0, module.TxPower, module.RxPower, module.Vcc, module.Temperature,
@@ -24,28 +25,28 @@ public:
               isExtended ? data.pageA0[EXTENDED_COMPLIANCE] : 0);
     }
 
-    jobject make(const RM_SFF_DATA& data) const
+    jobject create(const RM_SFF_DATA& data) const
     {
-        const jobject made = m_make();
-        fill(made, data);
-        return made;
+        const jobject object = m_newObject();
+        fill(object, data);
+        return object;
     }
 
 private:
     using Setter = void(String, String, String, String, String, IntArray, jint, jint, jint, jlong, jint, jfloat, jfloat,
                         jfloat, jfloat, jfloat, jboolean, jboolean, jboolean, jint, jint);
     const JavaClass m_type;
-    const Constructor<> m_make = lookUp(m_type);
+    const Constructor<> m_newObject = lookUp(m_type);
     const Method<Setter> m_set = lookUp(m_type, "SetDigitalDiagnostics");
 };
 
 }  // namespace
 
 jint Java_RmApiJni_JniGetSffData(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,
-                                 jboolean ownThread)
+                                 jboolean threadFlag)
 {
-    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) {
-        const Transceivers transceivers(java);
+    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
+        const TransceiverObjects transceivers(java);
         const auto [host, port] = java.address(hostArg, portArg);
         RM_SFF_DATA data{};
         uint32_t size = sizeof data;
@@ -57,10 +58,10 @@ jint Java_RmApiJni_JniGetSffData(JNIEnv* env, jobject, jobject hostArg, jobject 
 }
 
 jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg,
-                                        jboolean ownThread)
+                                        jboolean threadFlag)
 {
-    return runNative(env, {.threadFlag = ownThread}, [&](Java& java) -> jint {
-        const Transceivers transceivers(java);
+    return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) -> jint {
+        const TransceiverObjects transceivers(java);
         const JavaList list = java.list(listArg);
         const auto [host, port] = java.address(hostArg, portArg);
         RM_TRUNK_INFO trunk{};
@@ -69,13 +70,13 @@ jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, j
         if (trunk.portCount == 0)
             return RM_STATUS_ERROR;
 
-        const uint32_t room = std::min<uint32_t>(trunk.linkCount, TRUNK_MAX_LINKS);
-        RM_TRUNKED_SFF_DATA data{.laneCount = std::min(trunk.linkCount / trunk.portCount, room)};
-        uint32_t size = uint32_t(sizeof data.laneCount + room * sizeof(RM_SFF_DATA));
+        const uint32_t maxLanes = std::min<uint32_t>(trunk.linkCount, TRUNK_MAX_LINKS);
+        RM_TRUNKED_SFF_DATA data{.laneCount = std::min(trunk.linkCount / trunk.portCount, maxLanes)};
+        uint32_t size = uint32_t(sizeof data.laneCount + maxLanes * sizeof(RM_SFF_DATA));
         if (const RM_STATUS failed = RM_GetTrunkedSffData(host, port, &trunk, &data, &size))
             return failed;
-        list.fill(std::span(data.lanes, std::min(data.laneCount, room)),
-                  [&](const RM_SFF_DATA& lane) { return transceivers.make(lane); });
+        list.fill(std::span(data.lanes, std::min(data.laneCount, maxLanes)),
+                  [&](const RM_SFF_DATA& lane) { return transceivers.create(lane); });
         return RM_STATUS_OK;
     });
 }

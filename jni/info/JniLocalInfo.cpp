@@ -1,4 +1,5 @@
-// This host, its software and its adapters.
+// Natives for this host: its software, its firmware repository and its adapters. Some natives also read information
+// about ports of other hosts.
 #include <sys/utsname.h>
 
 #include "RmAdapterInfo.h"
@@ -15,11 +16,12 @@
 
 static FetchedEntries<char> readVersion(uint32_t kind)
 {
-    return fetchEntries<char>({.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, [&](char* room, uint32_t* size) {
-        const RM_STATUS status = RM_GetVersion(kind, room, size);
-        ++*size;  // it tells the length, without the text's end
-        return status;
-    });
+    return fetchEntries<char>(
+        {.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, [&](char* buffer, uint32_t* size) {
+            const RM_STATUS status = RM_GetVersion(kind, buffer, size);
+            ++*size;  // RM_GetVersion() reports the length without the NUL, but the buffer also needs it
+            return status;
+        });
 }
 
 jint Java_RmApiJni_JniGetVersion(JNIEnv* env, jobject, jint kind, jobject holder)
@@ -70,14 +72,17 @@ jint Java_RmApiJni_JniIsWindowsSeven(JNIEnv*, jobject)
     return 0;
 }
 
-// ---- Its repository of firmware
+// ---- The firmware repository of this host
 
 jint Java_RmApiJni_JniImportHBAFile(JNIEnv* env, jobject, jstring path)
 {
-    return runNative(env, [&](Java& java) { return RM_ImportHBAFileA(java.text(path, 255).c_str()); });
+    return runNative(env, [&](Java& java) {
+        constexpr size_t MAX_PATH_LENGTH = 255;
+        return RM_ImportHBAFileA(java.text(path, MAX_PATH_LENGTH).c_str());
+    });
 }
 
-// Nothing is deleted.
+// Only checks its arguments. Does not delete anything.
 jint Java_RmApiJni_JniDeleteSoftwareResource(JNIEnv* env, jobject, jobject host, jobject port, jstring name)
 {
     return runNative(env, [&](Java& java) {
@@ -87,20 +92,20 @@ jint Java_RmApiJni_JniDeleteSoftwareResource(JNIEnv* env, jobject, jobject host,
     });
 }
 
-// ---- Its ports
+// ---- The ports of this host
 
 jint Java_RmApiJni_JniGetNumberOfLocalAdapters(JNIEnv*, jobject)
 {
     return jint(RM_GetNumberOfLocalAdapters());
 }
 
-// The result is the status of the last port.
+// Adds an object for each port to the list, except for ports that cannot be read. Returns the status of the last port.
 jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
 {
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass("PortInfo");
         const auto make = type.constructor<>();
-        const auto setName = type.method<void(Wwn)>("SetPortWWN");
+        const auto setWwpn = type.method<void(Wwn)>("SetPortWWN");
         const auto setModel = type.method<void(String)>("setHbaTypeString");
         const auto setHostName = type.method<void(String)>("setHostName");
         const auto setManufacturer = type.method<void(String)>("setMfgName");
@@ -116,7 +121,7 @@ jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
             if (status != RM_STATUS_OK)
                 return nullptr;
             const jobject port = make();
-            setName(port, info.wwpn);
+            setWwpn(port, info.wwpn);
             setModel(port, info.modelDescription);
             setHostName(port, info.hostName);
             setManufacturer(port, info.manufacturer);
@@ -161,16 +166,17 @@ jint Java_RmApiJni_JniGetDriverType(JNIEnv* env, jobject, jobject hostArg, jobje
 jint Java_RmApiJni_JniGetVPD(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, [&](Java& java) -> jint {
-        constexpr int MOST_ENTRIES = 20;
+        constexpr int MAX_ENTRIES = 20;
         const auto add = java.method<void(ByteArray, ByteArray)>("HbaVPDInfo", "addVPDAttr");
         const auto [host, port] = java.address(hostArg, portArg);
-        uint32_t length = 20480;
+        constexpr uint32_t MAX_VPD_SIZE = 20480;
+        uint32_t length = MAX_VPD_SIZE;
         std::vector<uint8_t> data(length);
         if (RM_GetVPD(host, port, data.data(), &length) != RM_STATUS_OK)
-            return BRIDGE_NO_METHOD;  // what the front end expects for any failure
+            return BRIDGE_NO_METHOD;  // the front end expects this code after any failure
 
         const uint8_t* position = data.data();
-        for (int i = 0; i < MOST_ENTRIES; ++i) {
+        for (int i = 0; i < MAX_ENTRIES; ++i) {
             char keyword[4] = {};
             uint8_t value[256] = {};
             position = RM_GetNextVpdEntry(position, keyword, sizeof keyword, value, sizeof value);
@@ -209,6 +215,7 @@ jint Java_RmApiJni_JniChangeAdapterPersonality(JNIEnv* env, jobject, jobject hos
 {
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
-        return RM_ChangeAdapterPersonality(host, port, java.text(name, 127).c_str());
+        constexpr size_t MAX_NAME_LENGTH = 127;
+        return RM_ChangeAdapterPersonality(host, port, java.text(name, MAX_NAME_LENGTH).c_str());
     });
 }
