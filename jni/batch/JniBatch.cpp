@@ -12,7 +12,7 @@
 
 namespace {
 
-// ---- The jobs that are not closed yet
+// ---- The jobs that the front end has created and not yet closed
 
 struct OpenJobs {
     std::mutex lock;
@@ -25,23 +25,26 @@ OpenJobs& openJobs()
     return jobs;
 }
 
-void setOpen(uint32_t job, bool isOpen)
+void markOpen(uint32_t job)
 {
     const std::lock_guard lock(openJobs().lock);
-    if (isOpen)
-        openJobs().ids.insert(job);
-    else
-        openJobs().ids.erase(job);
+    openJobs().ids.insert(job);
 }
 
-// ---- Making a job
+void markClosed(uint32_t job)
+{
+    const std::lock_guard lock(openJobs().lock);
+    openJobs().ids.erase(job);
+}
 
-// Reads the front end's ports.
+// ---- Creating a job
+
+// Converts a Java Port to the argument of a batch job.
 class PortReader {
 public:
     explicit PortReader(Java& java) : m_java(java), m_type(java.lookUpClass("Port")) {}
 
-    // Nothing for a port that is not to take part.
+    // Returns no value if the user has not selected the port, or if the job must skip it.
     std::optional<BOE_BATCH_ARG> operator()(jobject from) const
     {
         if (!m_isSelected(from) || m_isSkipped(from))
@@ -65,7 +68,8 @@ private:
     const Method<jboolean()> m_isGlobal = lookUp(m_type, "isGlobal");
 };
 
-// A refusal becomes an event of the job.
+// Adds a port to a job. Returns false if the batch library refuses the port. Then adds an event to the job, so that the
+// front end shows the failure.
 bool addPort(uint32_t job, bool isFirmware, const BOE_BATCH_ARG& port)
 {
     if (JNI_DEBUG) {
@@ -82,8 +86,9 @@ bool addPort(uint32_t job, bool isFirmware, const BOE_BATCH_ARG& port)
     return false;
 }
 
-// A firmware job only copies its file: the front end executes it when it has heard how that went.
-BOE_RESULT start(uint32_t job, bool isFirmware)
+// Starts a parameter job. For a firmware job, only starts to copy the firmware file to the hosts of the ports. The
+// front end executes the job when the file has been copied.
+BOE_RESULT startJob(uint32_t job, bool isFirmware)
 {
     jniTrace("Ready to call BOE_RegisterCallBack: JobID=%d\n", job);
     BOE_RESULT result = BOE_RegisterCallBack(job, BatchCB, nullptr);
@@ -92,19 +97,21 @@ BOE_RESULT start(uint32_t job, bool isFirmware)
         return result;
     if (!isFirmware)
         return BOE_ExecuteBatchJob(job);
+    constexpr int DO_NOT_WAIT = 0;
     jniTrace("Ready to call BOE_PreExecutedBatchJob: JobID=%d\n", job);
-    result = BOE_PreExecuteBatchJob(job, 0);
+    result = BOE_PreExecuteBatchJob(job, DO_NOT_WAIT);
     jniTrace("BOE_PreExecuteBatchJob returned %d\n", result);
     return result;
 }
 
 }  // namespace
 
-// A job that was created stays until the front end closes it, whatever fails afterwards.
+// Creates a job, adds its ports and starts it. If a step after the creation fails, the job continues to exist until the
+// front end closes it.
 jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject batch)
 {
     return runNative(env, {.isAwaited = true}, [&](Java& java) -> jint {
-        constexpr size_t LONGEST_NAME = 255;
+        constexpr size_t MAX_FILE_NAME_LENGTH = 255;
         const PortReader readPort(java);
         const JavaClass info = java.lookUpClass("BatchInfo");
         const auto getType = info.method<jint()>("getBatchOpType");
@@ -113,14 +120,14 @@ jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject 
         const auto setJobId = info.method<void(jint)>("setJobID");
 
         const jint type = getType(batch);
-        const JavaText file = getFileName(batch).truncate(LONGEST_NAME);
+        const JavaText file = getFileName(batch).truncate(MAX_FILE_NAME_LENGTH);
         jniTrace("Ready to call BOE_CreateBatchJob: JobType=%d, DataFile=%s\n", type, file.c_str());
         uint32_t job = 0;
-        const BOE_RESULT created = BOE_CreateBatchJob(type, file.c_str(), &job);
-        jniTrace("BOE_CreateBatchJob returned %d\n", created);
-        if (created != BOE_RSLT_SUCCESS)
-            return jint(created);
-        setOpen(job, true);
+        const BOE_RESULT createResult = BOE_CreateBatchJob(type, file.c_str(), &job);
+        jniTrace("BOE_CreateBatchJob returned %d\n", createResult);
+        if (createResult != BOE_RSLT_SUCCESS)
+            return jint(createResult);
+        markOpen(job);
         jniTrace("Job ID is %d\n", job);
         setJobId(batch, job);
 
@@ -131,13 +138,14 @@ jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject 
                 hasPorts |= addPort(job, isFirmware, *port);
         });
         if (hasPorts)
-            return jint(start(job, isFirmware));
+            return jint(startJob(job, isFirmware));
+        // Nothing can be started without ports. The front end still waits for the end of the job.
         queueBatchEvent({job, BOE_CB_JOB_DONE});
         return BOE_RSLT_SUCCESS;
     });
 }
 
-// ---- Steering it
+// ---- Controlling a job
 
 jint Java_RmApiJni_JniBOEExecuteBatchJob(JNIEnv* env, jobject, jint job)
 {
@@ -163,7 +171,7 @@ jint Java_RmApiJni_JniBOECloseBatchJob(JNIEnv* env, jobject, jint job)
 {
     return runNative(env, [id = uint32_t(job)](Java&) {
         const BOE_RESULT result = BOE_CloseBatchJob(id);
-        setOpen(id, false);
+        markClosed(id);
         clearJobEntriesFromBatchQueue(id);
         return result;
     });
@@ -183,15 +191,16 @@ void cancelBatchJobs()
         BOE_CancelBatchJob(job);
 }
 
-// ---- Its events
+// ---- Events of a job
 
 jint Java_RmApiJni_JniAreBatchEventsAvailable(JNIEnv* env, jobject, jint job)
 {
     return runNative(env, {.trace = NO_TRACE, .failureResult = 0},
-                  [&](Java&) { return isEventAvailableForJob(uint32_t(job)); });
+                     [&](Java&) { return isEventAvailableForJob(uint32_t(job)); });
 }
 
-// An event that was taken is not queued again, whatever fails.
+// Removes the oldest event of a job from the queue, and passes it to a Java object. Returns RM_STATUS_ERROR if there is
+// no event. If the object cannot be filled, the event is lost.
 jint Java_RmApiJni_JniGetNextBatchEvent(JNIEnv* env, jobject, jint job, jobject holder)
 {
     return runNative(env, [&](Java& java) {
@@ -199,11 +208,11 @@ jint Java_RmApiJni_JniGetNextBatchEvent(JNIEnv* env, jobject, jint job, jobject 
         const auto event = getNextBatchEvent(uint32_t(job));
         if (!event)
             return RM_STATUS_ERROR;
-        const auto set =
+        const auto setEvent =
             java.method<void(jint, jint, String, Wwn, jboolean, jint, String)>("BatchEvent", "setBatchEvent");
         const BOE_BATCH_ARG& port = event->adapter;
-        set(holder, event->jobId, event->reason, port.hostName, port.hbaAddress, uint8_t(port.globalFlag),
-            event->status, event->paramText);
+        setEvent(holder, event->jobId, event->reason, port.hostName, port.hbaAddress, uint8_t(port.globalFlag),
+                 event->status, event->paramText);
         return RM_STATUS_OK;
     });
 }

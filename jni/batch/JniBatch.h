@@ -1,7 +1,9 @@
-// The batch jobs of the front end.
+// Stops the batch jobs of the front end when the bridge is unloaded. A batch job updates the firmware or sets the
+// driver parameters of many ports.
 #pragma once
 
-// For the end of the library: the first lets jobs begin no other adapter, the second then waits for those that they are
-// writing. Waiting for the jobs themselves would be for ever when one is paused.
+// Call pauseBatchJobs() first: from then on, no job begins with another port.
 void pauseBatchJobs();
+// Cancels all jobs, and waits until the ports that are being written have been finished. Does not wait for the end of a
+// job, because a paused job never ends.
 void cancelBatchJobs();

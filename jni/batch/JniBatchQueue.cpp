@@ -9,10 +9,10 @@ namespace {
 
 struct Queue {
     std::mutex batchEventQueueMutex;
-    std::multimap<uint32_t, BatchEventEntry> events;  // by job; those of one job in their order
+    std::multimap<uint32_t, BatchEventEntry> events;  // the key is the job; the oldest event of a job comes first
 };
 
-// Never destroyed: jobs may still call back while the process ends.
+// Never destroyed, because jobs can still report events while the process is ending.
 Queue& queue()
 {
     static Queue& queue = *new Queue;
@@ -32,17 +32,17 @@ try {
 void BatchCB(uint32_t jobId, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record, void*)
 {
     jniTrace("Batch Callback routine called: Event = %d\n", reason);
-    const bool isOfParameters = reason >= BOE_CB_DPDL_START && reason <= BOE_CB_DPDL_FAILED;
-    const bool isKnown = (reason >= BOE_CB_JOB_DONE && reason <= BOE_CB_DPDL_FAILED) ||
-                         reason == BOE_CB_FWDL_DOWNLOAD_TWICE || reason == BOE_CB_FWDL_RESET_PENDING;
+    const bool isFromParameterJob = reason >= BOE_CB_DPDL_START && reason <= BOE_CB_DPDL_FAILED;
+    const bool isKnownReason = (reason >= BOE_CB_JOB_DONE && reason <= BOE_CB_DPDL_FAILED) ||
+                               reason == BOE_CB_FWDL_DOWNLOAD_TWICE || reason == BOE_CB_FWDL_RESET_PENDING;
     BatchEventEntry event{jobId, reason};
-    if (isKnown && record) {
-        memcpy(&event.adapter, record, sizeof event.adapter);  // a record begins like an argument
-        event.status = isOfParameters ? record->param.status : record->status;
-        if (isOfParameters)
+    if (isKnownReason && record) {
+        memcpy(&event.adapter, record, sizeof event.adapter);  // both types begin with the same members
+        event.status = isFromParameterJob ? record->param.status : record->status;
+        if (isFromParameterJob)
             memcpy(event.paramText, record->param.paramEntry, sizeof event.paramText);
     }
-    if (isKnown)
+    if (isKnownReason)
         queueBatchEvent(event);
     jniTrace("Exitting batch callback routine\n");
 }
