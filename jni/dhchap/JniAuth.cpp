@@ -1,17 +1,17 @@
-// The login of a management user, and DH-CHAP of a port as a whole.
+// Natives for the login of a management user, and for the DH-CHAP authentication of a port.
 #include "jni/dhchap/JniAuth.h"
 
 #include "RmServices.h"
 #include "jni/support/JniSupportRoom.h"
 
-// ---- The login
+// ---- Login of a user
 
 jint Java_RmApiJni_JniAuthenticateUser(JNIEnv* env, jobject, jstring userArg, jstring passwordArg, jobject result)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         jniTrace(" JNI: JniAuthenticateUser()\n");
         const auto setGroup = java.method<void(jint)>("SecureManagement", "setSecureMgmtGroup");
-        const JavaText user = java.text(userArg), password = java.text(passwordArg);  // a part would be another one
+        const JavaText user = java.text(userArg), password = java.text(passwordArg);  // never truncated
         java.requireNotNull(result);
 
         jniTrace(" JNI: JniAuthenticateUser(): username = <%s>\n", user.c_str());
@@ -26,16 +26,16 @@ jint Java_RmApiJni_JniAuthenticateUser(JNIEnv* env, jobject, jstring userArg, js
     });
 }
 
-// ---- Entries of the front end
+// ---- Entries in Java
 
-EntityReader::EntityReader(Java& java)
+EntityPairReader::EntityPairReader(Java& java)
     : m_java(java),
       m_getLocal(java.method<ByteArray()>(ENTRY_CLASS, "getLocalEntityWwn")),
       m_getRemote(java.method<ByteArray()>(ENTRY_CLASS, "getRemoteEntityWwn"))
 {
 }
 
-EntityPair EntityReader::operator()(jobject entry) const
+EntityPair EntityPairReader::operator()(jobject entry) const
 {
     return {m_java.name(m_getLocal(entry)), m_java.name(m_getRemote(entry))};
 }
@@ -47,7 +47,7 @@ jobject requireEntry(const JavaList& entries, jint index)
     return entries.at(index);
 }
 
-// ---- A port
+// ---- Authentication of a port
 
 jint Java_RmApiJni_JniInitiateAuthentication(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                              jbyteArray remoteEntity)
@@ -74,13 +74,13 @@ jint Java_RmApiJni_JniPersistAuthConfig(JNIEnv* env, jobject, jbyteArray hostArg
     });
 }
 
-static auto readEntities(const PortAddress& at)
+static auto readRemoteEntities(const PortAddress& address)
 {
     return runWithNoMemoryMessage(
         "\nError: Unable to allocate (malloc) memory for authentication configuration list.", [&] {
             return fetchList(
                 &_RM_DHCHAP_ENTITY_LIST::entities, {.first = DHCHAP_MAX_ENTITIES, .retryCodes = {}},
-                [&](_RM_DHCHAP_ENTITY_LIST* list) { return RM_GetAuthConfigList(at.host, at.port, list); });
+                [&](_RM_DHCHAP_ENTITY_LIST* list) { return RM_GetAuthConfigList(address.host, address.port, list); });
         });
 }
 
@@ -92,13 +92,13 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
                              "\nError: debug Unable to allocate (malloc) memory for authTemplate.")
                 .method<void(jint, ByteArray)>(
                     "setAuthConfigList", "\nError: debug Unable to get method ID for auth object set config list.");
-        const auto read = readEntities(java.address(hostArg, portArg));
+        const auto read = readRemoteEntities(java.address(hostArg, portArg));
         if (read.entries.size() >= DHCHAP_MAX_ENTITIES) {
             jniPrint("\nError: too may targets returned from RMAPI call = %d.\n", read.list->count);
             return RM_STATUS_ERROR;
         }
 
-        constexpr HBA_NAME NO_NAMES[1] = {};
+        constexpr HBA_NAME NO_NAMES[1] = {};  // after a failure, Java receives one empty name
         const auto names = std::as_bytes(read.status ? std::span<const HBA_NAME>(NO_NAMES) : read.entries);
         const auto array = jbyteArray(
             java.runStep({"\nError: JNIRMAPI: GetAuthConfig: Error exception on method GetByteArrayElements."},
@@ -119,18 +119,18 @@ jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jby
         type.constructor();
         const auto setState =
             type.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint)>("setAuthenticateEntryState");
-        const EntityReader entitiesOf(java);
+        const EntityPairReader readEntities(java);
         const auto [host, port] = java.address(hostArg, portArg);
         const jobject entry = requireEntry(java.list(entries), index);
-        const auto [local, remote] = entitiesOf(entry);
+        const auto [local, remote] = readEntities(entry);
 
-        _RM_DHCHAP_STATE now{zeroLocal ? HBA_NAME{} : local, remote};
-        const RM_STATUS status = RM_GetAuthenticationState(host, port, &now);
+        _RM_DHCHAP_STATE state{zeroLocal ? HBA_NAME{} : local, remote};
+        const RM_STATUS status = RM_GetAuthenticationState(host, port, &state);
         if (status != RM_STATUS_OK)
-            now.state = DHCHAP_INACTIVE;
-        setState(entry, jint(now.state), jint(now.failureReason), jint(now.details[0]), jint(now.details[1]),
-                 jint(now.details[2]), jint(bool(now.flags & DHCHAP_STATE_LOCAL)),
-                 jint(bool(now.flags & DHCHAP_STATE_REMOTE)), now.values[0], now.values[1]);
+            state.state = DHCHAP_INACTIVE;
+        setState(entry, jint(state.state), jint(state.failureReason), jint(state.details[0]), jint(state.details[1]),
+                 jint(state.details[2]), jint(bool(state.flags & DHCHAP_STATE_LOCAL)),
+                 jint(bool(state.flags & DHCHAP_STATE_REMOTE)), state.values[0], state.values[1]);
         return status;
     });
 }

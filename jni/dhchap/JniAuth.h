@@ -1,4 +1,5 @@
-// What the DH-CHAP natives share. Hosts, ports and entities come as byte arrays here.
+// Helpers for the DH-CHAP natives. With DH-CHAP, the two ends of a connection (the local and the remote entity)
+// authenticate each other. Java passes the names of hosts, ports and entities as byte arrays.
 #pragma once
 
 #include "RmDhchap.h"
@@ -7,7 +8,7 @@
 constexpr char ENTRY_CLASS[] = "AuthenticateEntry";
 constexpr NativeOptions DHCHAP_OPTIONS = {.noMemoryCode = RM_STATUS_ERROR};
 
-// For a step that takes room from the heap: lack of it is told on standard output.
+// Calls `step` and returns its result. If memory is exhausted, prints `message`, and passes the exception on.
 template <typename Step>
 auto runWithNoMemoryMessage(const char* message, const Step& step)
 try {
@@ -17,15 +18,16 @@ try {
     throw;
 }
 
-// ---- The two ends of an entry
+// ---- Entries. Each of them contains the settings for a pair of entities.
 
 struct EntityPair {
     HBA_NAME local, remote;
 };
 
-class EntityReader {
+// Reads the pair of entities from a Java entry.
+class EntityPairReader {
 public:
-    explicit EntityReader(Java& java);
+    explicit EntityPairReader(Java& java);
 
     EntityPair operator()(jobject entry) const;
 
@@ -34,24 +36,26 @@ private:
     const Method<ByteArray()> m_getLocal, m_getRemote;
 };
 
-// Ends the native with 1 when the list has no such entry.
+// Returns an entry of the list. If there is no entry with this index, the native ends with RM_STATUS_ERROR.
 jobject requireEntry(const JavaList& entries, jint index);
 
 // ---- Secrets from Java
 
-// As the front end enters it: a text, or two hexadecimal digits for each byte.
+// A secret that the user has entered: as a text, or in binary form, with two hexadecimal digits for each byte.
 struct EnteredSecret {
-    jint type;    // RM_DhchapSecretKind
+    jint type;    // a value of RM_DhchapSecretKind
     jint length;  // in bytes
     jbyteArray characters;
 
     bool hasBytes() const { return type == DHCHAP_SECRET_TEXT || type == DHCHAP_SECRET_BINARY; }
     bool hasValidLength() const { return length >= 0 && size_t(length) <= sizeof _RM_DHCHAP_SECRET::value; }
-    JavaText text(Java& java) const;  // of one that fits; empty for one without bytes
+    // Returns the characters, or an empty text if hasBytes() is false. Only call it if hasValidLength() is true.
+    JavaText text(Java& java) const;
 };
 
-// 0, or 1 when the secret is refused.
+// Stores a secret in `slot`. Returns 0, or 1 if the secret is too short, too long or not valid for its type. `type` is
+// a value of RM_DhchapSecretKind.
 int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::string_view text);
 
-// A refusal takes its time, as a wrong password does.
+// Waits 3 seconds, then returns `status`. So an invalid password takes as long as a wrong one.
 jint refuseSlowly(jint status);

@@ -1,4 +1,6 @@
-// How a port authenticates with each entity. The records of both versions begin with the same members.
+// Natives that read and change the DH-CHAP entries of a port: how it authenticates with each remote entity. There are
+// two versions of these natives. The second version processes lists of entries. The records of both versions begin with
+// the same members.
 #include <algorithm>
 
 #include "jni/dhchap/JniAuth.h"
@@ -7,14 +9,15 @@
 using Entry = _RM_DHCHAP_CONFIG_V2;
 using EntryList = _RM_DHCHAP_CONFIG_LIST;
 
-// ---- The order of the groups, which the front end has as a text of their digits
+// ---- The Diffie-Hellman groups in their order of preference. The front end has them as a text of digits, such as
+// "54321".
 
-static constexpr size_t LONGEST_GROUP_TEXT = 7;
+static constexpr size_t MAX_GROUP_TEXT_LENGTH = 7;
 
-// Into zeros. A text that is longer than a list can be stands for all groups.
+// Stores the groups from the front end's text. `groups` must contain zeros. If the text is too long, stores all groups.
 static void storeGroups(std::string_view text, std::span<uint8_t> groups)
 {
-    const std::string_view digits = text.size() < LONGEST_GROUP_TEXT ? text : "54321";
+    const std::string_view digits = text.size() < MAX_GROUP_TEXT_LENGTH ? text : "54321";
     for (size_t i = 0; i < std::min(digits.size(), groups.size()); ++i)
         groups[i] = uint8_t(digits[i] >= '0' && digits[i] <= '0' + DHCHAP_GROUP_2048 ? digits[i] - '0' : 0);
 }
@@ -29,21 +32,21 @@ static void setDhGroupV2(std::string_view text, Entry& entry)
     storeGroups(text, entry.groupPriority);
 }
 
-static std::string groupText(std::span<const uint8_t> groups)
+static std::string formatGroups(std::span<const uint8_t> groups)
 {
     std::string text;
     for (const uint8_t group : std::span(groups.begin(), std::ranges::find(groups, 0)))
         if (group <= DHCHAP_GROUP_2048)
             text += char('0' + group);
-    return text.substr(0, LONGEST_GROUP_TEXT);
+    return text.substr(0, MAX_GROUP_TEXT_LENGTH);
 }
 
 // ---- Between records and Java
 
 namespace {
 
-// What the front end chooses, but for the groups.
-struct Choices {
+// The settings that the user has chosen for an entry, except for the Diffie-Hellman groups
+struct EnteredSettings {
     jint timeout, mode;
     bool bidirectional;
     jint interval;
@@ -63,44 +66,47 @@ struct Choices {
     }
 };
 
-struct EntryMaker {
-    explicit EntryMaker(const JavaClass& type)
-        : empty(type.constructor()), set(type.method<Setter>("setAuthenticateEntry"))
+// Creates Java entries.
+struct EntryFactory {
+    explicit EntryFactory(const JavaClass& type)
+        : newEntry(type.constructor()), setEntry(type.method<Setter>("setAuthenticateEntry"))
     {
     }
 
     template <typename Config>
     jobject operator()(const Config& config, RM_STATUS status) const
     {
-        const jobject entry = empty();
-        set(entry, config.localEntity, config.remoteEntity, jint(config.timeout), jint(config.mode),
-            bool(config.flags & DHCHAP_BIDIRECTIONAL), jint(config.typePriority[0]),
-            config.hashPriority[0] != DHCHAP_SHA1, groupText(config.groupPriority), config.reauthInterval, status);
+        const jobject entry = newEntry();
+        setEntry(entry, config.localEntity, config.remoteEntity, jint(config.timeout), jint(config.mode),
+                 bool(config.flags & DHCHAP_BIDIRECTIONAL), jint(config.typePriority[0]),
+                 config.hashPriority[0] != DHCHAP_SHA1, formatGroups(config.groupPriority), config.reauthInterval,
+                 status);
         return entry;
     }
 
     using Setter = void(Wwn, Wwn, jint, jint, jboolean, jint, jboolean, String, jint, jint);
-    const Constructor<> empty;
-    const Method<Setter> set;
+    const Constructor<> newEntry;
+    const Method<Setter> setEntry;
 };
 
 }  // namespace
 
 // ---- The second version
 
-static auto inListOf(uint32_t count, Callback<RM_STATUS(EntryList*)> call)
+// Calls a function of the management API with a list that has a capacity of `count` entries.
+static auto callWithList(uint32_t count, Callback<RM_STATUS(EntryList*)> call)
 {
     return fetchList(&EntryList::entries, {.first = count, .retryCodes = {}, .countOffset = offsetof(EntryList, count)},
                      call);
 }
 
-static auto readEntries(const PortAddress& at, jint selector, const EntityPair& key, uint8_t flag)
+static auto readEntries(const PortAddress& address, jint selector, const EntityPair& key, uint8_t flag)
 {
     return runWithNoMemoryMessage("\nError: Unable to allocate (malloc) memory for configuration data.", [&] {
-        return inListOf(selector == DHCHAP_OF_PAIR ? 1 : DHCHAP_MAX_ENTRIES, [&](EntryList* list) {
+        return callWithList(selector == DHCHAP_OF_PAIR ? 1 : DHCHAP_MAX_ENTRIES, [&](EntryList* list) {
             list->selector = uint32_t(selector);
             list->entries[0] = {key.local, key.remote};
-            return RM_GetAuthenticationConfigV2(at.host, at.port, list, flag);
+            return RM_GetAuthenticationConfigV2(address.host, address.port, list, flag);
         });
     });
 }
@@ -111,21 +117,22 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
 {
     return runNative(env, DHCHAP_OPTIONS, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass(ENTRY_CLASS);
-        const EntryMaker make(type);
+        const EntryFactory createEntry(type);
         const auto setLocal = type.method<void(Wwn)>("setLocalEntity");
         const auto setRemote = type.method<void(Wwn)>("setRemoteEntity");
         const auto setStatus = type.method<void(jint)>("setStatus");
         const JavaList entries = java.list(entriesArg);
-        const PortAddress at = java.address(hostArg, portArg);
+        const PortAddress address = java.address(hostArg, portArg);
         const bool isPair = selector == DHCHAP_OF_PAIR;
         const EntityPair key = {selector ? java.name(local) : HBA_NAME{}, isPair ? java.name(remote) : HBA_NAME{}};
 
-        const auto read = readEntries(at, selector, key, flag);
-        entries.fill(read.entries, [&](const Entry& entry) { return make(entry, entry.status); });
+        const auto read = readEntries(address, selector, key, flag);
+        entries.fill(read.entries, [&](const Entry& entry) { return createEntry(entry, entry.status); });
         if (!read.entries.empty())
             return RM_STATUS_OK;
 
-        const jobject outcome = make.empty();  // the front end always gets an entry
+        const jobject outcome =
+            createEntry.newEntry();  // the front end always expects an entry, if only for the status
         if (isPair) {
             setLocal(outcome, key.local);
             setRemote(outcome, key.remote);
@@ -138,31 +145,34 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
 
 namespace {
 
-// One call for all entries of a list, each of which has a status of its own then.
+// Changes or deletes all entries of a Java list with a single call of the management API. Then the call can have a
+// different status for each entry.
 class ListChange {
 public:
     ListChange(Java& java, jobject entries)
         : m_java(java),
-          m_entitiesOf(java),
+          m_readEntities(java),
           m_setStatus(java.method<void(jint)>(ENTRY_CLASS, "setStatus")),
           m_entries(java.list(entries)),
           m_count(m_entries.size())
     {
     }
 
-    // complete: fills in what the call needs beyond the two names.
-    RM_STATUS make(Callback<void(jobject from, Entry& entry)> complete, Callback<RM_STATUS(EntryList*)> call,
-                   bool tellsSuccess) const
+    // Copies the pair of entities of each Java entry to a record, and calls `fillSettings` to copy the other settings.
+    // Then calls `call`. Stores the status of each entry in Java if some entries have failed, or if `reportsSuccess` is
+    // set.
+    RM_STATUS apply(Callback<void(jobject from, Entry& entry)> fillSettings, Callback<RM_STATUS(EntryList*)> call,
+                    bool reportsSuccess) const
     {
-        const auto sent = inListOf(uint32_t(m_count), [&](EntryList* list) {
+        const auto sent = callWithList(uint32_t(m_count), [&](EntryList* list) {
             forEach(*list, [&](jobject from, Entry& entry) {
-                const auto [local, remote] = m_entitiesOf(from);
+                const auto [local, remote] = m_readEntities(from);
                 entry = {local, remote};
-                complete(from, entry);
+                fillSettings(from, entry);
             });
             return call(list);
         });
-        if (sent.status == DHCHAP_STATUS_PARTLY_DONE || (sent.status == RM_STATUS_OK && tellsSuccess))
+        if (sent.status == DHCHAP_STATUS_PARTLY_DONE || (sent.status == RM_STATUS_OK && reportsSuccess))
             forEach(*sent.list, [&](jobject to, Entry& entry) { m_setStatus(to, entry.status); });
         return sent.status;
     }
@@ -175,10 +185,10 @@ private:
     }
 
     Java& m_java;
-    const EntityReader m_entitiesOf;
+    const EntityPairReader m_readEntities;
     const Method<void(jint)> m_setStatus;
     const JavaList m_entries;
-    const jint m_count;  // asked once: the record has room for just so many
+    const jint m_count;  // the capacity of the record, even if another thread changes the Java list
 };
 
 }  // namespace
@@ -195,16 +205,19 @@ jint Java_RmApiJni_JniSetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         const auto getReauthenticate = type.method<jboolean()>("getReauthenticate");
         const auto getHash = type.method<jboolean()>("getHashPriority");
         const auto getGroups = type.method<String()>("getDhPriority");
-        const PortAddress at = java.address(hostArg, portArg);
-        const auto complete = [&](jobject from, Entry& entry) {
-            Choices{getTimeout(from),  getMode(from),           getBidirectional(from),
-                    getInterval(from), getReauthenticate(from), getHash(from)}
+        const PortAddress address = java.address(hostArg, portArg);
+        const auto fillSettings = [&](jobject from, Entry& entry) {
+            EnteredSettings{getTimeout(from),  getMode(from),           getBidirectional(from),
+                            getInterval(from), getReauthenticate(from), getHash(from)}
                 .storeIn(entry);
             setDhGroupV2(getGroups(from), entry);
         };
+        constexpr bool REPORTS_SUCCESS = true;
         return ListChange(java, entries)
-            .make(
-                complete, [&](EntryList* list) { return RM_SetAuthenticationConfigV2(at.host, at.port, list); }, true);
+            .apply(
+                fillSettings,
+                [&](EntryList* list) { return RM_SetAuthenticationConfigV2(address.host, address.port, list); },
+                REPORTS_SUCCESS);
     });
 }
 
@@ -212,38 +225,43 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
                                                 jobject entries, jboolean all)
 {
     return runNative(env, DHCHAP_OPTIONS, [&](Java& java) -> jint {
+        // These methods are not used, but the native fails if they do not exist.
         java.method<void(Wwn)>(ENTRY_CLASS, "setLocalEntity");
         java.method<void(Wwn)>(ENTRY_CLASS, "setRemoteEntity");
-        const PortAddress at = java.address(hostArg, portArg);
+        const PortAddress address = java.address(hostArg, portArg);
         const ListChange change(java, entries);
         if (all)
             return RM_STATUS_ERROR;
-        const auto remove = [&](EntryList* list) { return RM_DeleteAuthenticationConfigV2(at.host, at.port, list, 0); };
-        return change.make([](jobject, Entry&) {}, remove, false);
+        constexpr uint8_t ONLY_LISTED_ENTRIES = 0;
+        constexpr bool REPORTS_SUCCESS = false;
+        const auto remove = [&](EntryList* list) {
+            return RM_DeleteAuthenticationConfigV2(address.host, address.port, list, ONLY_LISTED_ENTRIES);
+        };
+        return change.apply([](jobject, Entry&) {}, remove, REPORTS_SUCCESS);
     });
 }
 
-// ---- The first version, whose changes need the password
+// ---- The first version. Each change needs the password of the port.
 
-// Ends the native with the refusal when it is none.
-static void takePassword(Java& java, const EnteredSecret& given, _RM_DHCHAP_SECRET& slot, jint refusal)
+// Stores the password in `slot`. If it is not valid, the native ends with `refusalCode`.
+static void storePassword(Java& java, const EnteredSecret& password, _RM_DHCHAP_SECRET& slot, jint refusalCode)
 {
-    if (!given.hasValidLength() || !(given.hasBytes() || given.type == DHCHAP_SECRET_NONE))
-        throw JavaFailure{refusal};
-    if (set_password_data(slot, given.type, given.length, given.text(java)))
-        throw JavaFailure{refuseSlowly(refusal)};
+    if (!password.hasValidLength() || !(password.hasBytes() || password.type == DHCHAP_SECRET_NONE))
+        throw JavaFailure{refusalCode};
+    if (set_password_data(slot, password.type, password.length, password.text(java)))
+        throw JavaFailure{refuseSlowly(refusalCode)};
 }
 
 jint Java_RmApiJni_JniGetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                            jbyteArray remote, jboolean zeroLocal, jobject entriesArg)
 {
     return runNative(env, [&](Java& java) {
-        const EntryMaker make(java.lookUpClass(ENTRY_CLASS));
+        const EntryFactory createEntry(java.lookUpClass(ENTRY_CLASS));
         const JavaList entries = java.list(entriesArg);
         const auto [host, port] = java.address(hostArg, portArg);
         _RM_DHCHAP_CONFIG config{zeroLocal ? HBA_NAME{} : port, java.name(remote)};
         const RM_STATUS status = RM_GetAuthenticationConfig(host, port, &config);
-        entries.insert(0, make(config, status));
+        entries.insert(0, createEntry(config, status));
         return status;
     });
 }
@@ -256,12 +274,12 @@ jint Java_RmApiJni_JniSetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray host
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         _RM_DHCHAP_CONFIG config{zeroLocal ? HBA_NAME{} : port, java.name(remote)};
-        Choices{
+        EnteredSettings{
             timeout, mode, bool(flags & DHCHAP_BIDIRECTIONAL), interval, reauthenticate != 0, firstHash != DHCHAP_SHA1}
             .storeIn(config);
         setDhGroup(java.text(groups), config);
         Wiped<_RM_DHCHAP_SECRET> secret;
-        takePassword(java, {passwordType, passwordLength, password}, secret, RM_STATUS_ERROR);
+        storePassword(java, {passwordType, passwordLength, password}, secret, RM_STATUS_ERROR);
         return RM_SetAuthenticationConfig(host, port, &config, &secret);
     });
 }
@@ -270,12 +288,12 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfg(JNIEnv* env, jobject, jbyteArray h
                                               jbyteArray remoteArg, jint passwordType, jint passwordLength,
                                               jbyteArray password)
 {
-    constexpr jint BAD_PASSWORD = 71;
+    constexpr jint BAD_PASSWORD = 71;  // the front end expects this code
     return runNative(env, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         const HBA_NAME remote = java.name(remoteArg);
         Wiped<_RM_DHCHAP_SECRET> secret;
-        takePassword(java, {passwordType, passwordLength, password}, secret, BAD_PASSWORD);
+        storePassword(java, {passwordType, passwordLength, password}, secret, BAD_PASSWORD);
         return RM_DeleteAuthenticationConfig(host, port, remote, &secret);
     });
 }

@@ -1,4 +1,5 @@
-// The secrets of a pair of entities. Every copy that is made of one here is wiped.
+// Natives that read and change the DH-CHAP secrets of a pair of entities. This file stores secrets only in objects that
+// overwrite their memory in the end.
 #include <algorithm>
 #include <charconv>
 
@@ -6,40 +7,42 @@
 #include "common/Settings.h"
 #include "jni/dhchap/JniAuth.h"
 
-static constexpr jint BAD_SECRET = 73;
-static constexpr size_t LONGEST = sizeof _RM_DHCHAP_SECRET::value, DIGITS_OF_A_BYTE = 2;
+static constexpr jint BAD_SECRET = 73;  // the front end expects this code
+static constexpr size_t MAX_SECRET_LENGTH = sizeof _RM_DHCHAP_SECRET::value, DIGITS_PER_BYTE = 2;
 
-// ---- From Java
+// ---- Secrets from Java
 
 JavaText EnteredSecret::text(Java& java) const
 {
     if (!hasBytes())
         return JavaText(0);
-    return java.text(characters, type == DHCHAP_SECRET_BINARY ? length * jint(DIGITS_OF_A_BYTE) : length);
+    return java.text(characters, type == DHCHAP_SECRET_BINARY ? length * jint(DIGITS_PER_BYTE) : length);
 }
 
-static bool takeDigits(std::string_view digits, std::span<uint8_t> bytes)
+// Parses two hexadecimal digits for each byte. Returns false if the number of digits is wrong, or if there are other
+// characters.
+static bool parseDigits(std::string_view digits, std::span<uint8_t> bytes)
 {
-    if (digits.size() / DIGITS_OF_A_BYTE != bytes.size() ||
+    if (digits.size() / DIGITS_PER_BYTE != bytes.size() ||
         !std::ranges::all_of(digits, [](char digit) { return isxdigit(uint8_t(digit)); }))
         return false;
     for (const char* pair = digits.data(); uint8_t & byte : bytes)
-        pair = std::from_chars(pair, pair + DIGITS_OF_A_BYTE, byte, 16).ptr;
+        pair = std::from_chars(pair, pair + DIGITS_PER_BYTE, byte, 16).ptr;
     return true;
 }
 
 int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::string_view text)
 {
-    constexpr jint SHORTEST = 12;
+    constexpr jint MIN_SECRET_LENGTH = 12;
     constexpr int ACCEPTED = 0, REFUSED = 1;
     slot.length = uint16_t(length);
     slot.kind = uint16_t(type);
     if (type == DHCHAP_SECRET_NONE)
         return ACCEPTED;
-    if (length < SHORTEST || size_t(length) > LONGEST)
+    if (length < MIN_SECRET_LENGTH || size_t(length) > MAX_SECRET_LENGTH)
         return REFUSED;
     if (type == DHCHAP_SECRET_BINARY)
-        return takeDigits(text, {slot.value, size_t(length)}) ? ACCEPTED : REFUSED;
+        return parseDigits(text, {slot.value, size_t(length)}) ? ACCEPTED : REFUSED;
     if (type != DHCHAP_SECRET_TEXT || text.size() != size_t(length))
         return REFUSED;
     std::ranges::copy(text, slot.value);
@@ -48,27 +51,28 @@ int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::stri
 
 jint refuseSlowly(jint status)
 {
-    constexpr uint32_t MICROSECONDS = 3'000'000;
-    riz_usleep(MICROSECONDS);
+    constexpr uint32_t DELAY_MICROSECONDS = 3'000'000;
+    riz_usleep(DELAY_MICROSECONDS);
     return status;
 }
 
-// ---- To Java
+// ---- Secrets to Java
 
 namespace {
 
-struct ShownSecret {
+struct JavaSecret {
     jint length, type;
-    char text[LONGEST * DIGITS_OF_A_BYTE];
+    char text[MAX_SECRET_LENGTH * DIGITS_PER_BYTE];
 };
 
-void show(const _RM_DHCHAP_SECRET& slot, ShownSecret& shown)
+void convertToJava(const _RM_DHCHAP_SECRET& slot, JavaSecret& shown)
 {
     if (slot.kind == DHCHAP_SECRET_TEXT) {
-        std::copy_n(slot.value, slot.length > LONGEST ? LONGEST - 1 : slot.length, shown.text);
+        std::copy_n(slot.value, slot.length > MAX_SECRET_LENGTH ? MAX_SECRET_LENGTH - 1 : slot.length, shown.text);
     } else if (slot.kind == DHCHAP_SECRET_BINARY) {
-        for (size_t i = 0; i < std::min<size_t>(slot.length, LONGEST); ++i)  // singly, so that none gets on the heap
-            hexText(&slot.value[i], 1).copy(&shown.text[i * DIGITS_OF_A_BYTE], DIGITS_OF_A_BYTE);
+        for (size_t i = 0; i < std::min<size_t>(slot.length, MAX_SECRET_LENGTH);
+             ++i)  // one byte each time, so that no part of the secret remains on the heap
+            hexText(&slot.value[i], 1).copy(&shown.text[i * DIGITS_PER_BYTE], DIGITS_PER_BYTE);
     } else {
         return;
     }
@@ -83,15 +87,15 @@ public:
         type.constructor();
     }
 
-    // After a failed read the entry is told that it has none.
+    // Passes both secrets to a Java entry. If `status` is not RM_STATUS_OK, the entry receives no secrets.
     void operator()(jobject entry, RM_STATUS status, const _RM_DHCHAP_SECRET& localSlot,
                     const _RM_DHCHAP_SECRET& remoteSlot) const
     {
-        Wiped<ShownSecret> local, remote;
+        Wiped<JavaSecret> local, remote;
         local.type = remote.type = DHCHAP_SECRET_NONE;
         if (status == RM_STATUS_OK) {
-            show(localSlot, local);
-            show(remoteSlot, remote);
+            convertToJava(localSlot, local);
+            convertToJava(remoteSlot, remote);
         }
         m_set(entry, local.length, local.type, local.text, remote.length, remote.type, remote.text);
     }
@@ -110,10 +114,10 @@ jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
 {
     return runNative(env, [&](Java& java) {
         const SecretsSetter setSecrets(java.lookUpClass(ENTRY_CLASS));
-        const EntityReader entitiesOf(java);
+        const EntityPairReader readEntities(java);
         const auto [host, port] = java.address(hostArg, portArg);
         const jobject entry = requireEntry(java.list(entries), index);
-        const auto [local, remote] = entitiesOf(entry);
+        const auto [local, remote] = readEntities(entry);
 
         Wiped<_RM_DHCHAP_SECRETS_V2> secrets;
         secrets.localEntity = local;
@@ -126,9 +130,9 @@ jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
 
 namespace {
 
-// The getters of the new secret of one side.
-struct SideGetters {
-    SideGetters(const JavaClass& entry, const std::string& stem)
+// The Java getters for the new secret of the local or the remote entity. `stem` is the common part of their names.
+struct SecretGetters {
+    SecretGetters(const JavaClass& entry, const std::string& stem)
         : type(entry.method<jint()>((stem + "Type").c_str())),
           length(entry.method<jint()>((stem + "Len").c_str())),
           characters(entry.method<ByteArray()>((stem + "Bytes").c_str()))
@@ -141,23 +145,24 @@ struct SideGetters {
 
 }  // namespace
 
-// One call writes one secret: the local one if there is a new one, else the remote one.
+// Changes only one secret: the secret of the local entity if the user has entered a new one, or else the secret of the
+// remote entity.
 jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                               jobject entries, jint index)
 {
     return runNative(env, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass(ENTRY_CLASS);
-        const SideGetters ofLocal(type, "getNewLocalSecret"), ofRemote(type, "getNewRemoteSecret");
-        const EntityReader entitiesOf(java);
+        const SecretGetters localGetters(type, "getNewLocalSecret"), remoteGetters(type, "getNewRemoteSecret");
+        const EntityPairReader readEntities(java);
         const auto [host, port] = java.address(hostArg, portArg);
         const jobject entry = requireEntry(java.list(entries), index);
-        const auto [local, remote] = entitiesOf(entry);
+        const auto [local, remote] = readEntities(entry);
 
-        const jint localType = ofLocal.type(entry);
+        const jint localType = localGetters.type(entry);
         const bool isLocal = localType != DHCHAP_SECRET_NONE;
-        const SideGetters& get = isLocal ? ofLocal : ofRemote;
-        const EnteredSecret given = {isLocal ? localType : get.type(entry), get.length(entry), get.characters(entry)};
-        if (!given.hasValidLength() || !given.hasBytes())
+        const SecretGetters& get = isLocal ? localGetters : remoteGetters;
+        const EnteredSecret secret = {isLocal ? localType : get.type(entry), get.length(entry), get.characters(entry)};
+        if (!secret.hasValidLength() || !secret.hasBytes())
             return BAD_SECRET;
 
         Wiped<_RM_DHCHAP_SECRETS_V2> secrets;
@@ -165,7 +170,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         secrets.remoteEntity = remote;
         secrets.localSecret.kind = secrets.remoteSecret.kind = DHCHAP_SECRET_NONE;
         _RM_DHCHAP_SECRET& slot = isLocal ? secrets.localSecret : secrets.remoteSecret;
-        if (set_password_data(slot, given.type, given.length, given.text(java)))
+        if (set_password_data(slot, secret.type, secret.length, secret.text(java)))
             return refuseSlowly(BAD_SECRET);
         return RM_SetAuthenticationSecret(host, port, &secrets);
     });
@@ -190,7 +195,8 @@ jint Java_RmApiJni_JniGetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
     });
 }
 
-// The new password comes before the current one, which a side that has none leaves out.
+// Changes the password of the local or the remote entity. The current password has the type DHCHAP_SECRET_NONE if the
+// entity has no password yet.
 jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jbyteArray remote,
                                         jbyteArray newBytes, jint newLength, jint newType, jbyteArray currentBytes,
                                         jint currentLength, jint currentType, jint side)
