@@ -63,7 +63,8 @@ AddressReader AddressReader::createRequiringGroupTag(const JavaClass& type)
 
 RM_IP_INFO AddressReader::readWithoutPort(jobject from) const
 {
-    const bool isV6 = m_getVersion(from) == 1;
+    constexpr jint IPV6 = 1;
+    const bool isV6 = m_getVersion(from) == IPV6;
     RM_IP_INFO address{.flags = uint8_t(isV6 ? RM_IP_V6 : 0)};
     readBytes(m_getByte, from, {address.address, addressLength(isV6)});
     return address;
@@ -103,7 +104,8 @@ _RM_ISCSI_SESSION_ID SessionReader::operator()(jobject from) const
 _RM_ISCSI_SESSION_ID SessionReader::readForBooting(jobject from) const
 {
     _RM_ISCSI_SESSION_ID session = readWithoutPortal(from);
-    if (session.SessionIdType != 0)
+    constexpr uint8_t WITHOUT_ADDRESS = 0;
+    if (session.SessionIdType != WITHOUT_ADDRESS)
         session.portal = m_portal.readWithoutPort(from);
     return session;
 }
@@ -160,7 +162,7 @@ void LoginSettings::read(jobject from)
         readTargetChap(from);
     if (m_auth.AuthMethod == MUTUAL_CHAP)
         readInitiatorChap(from);
-    // An empty name is none, but an empty secret is one.
+    // An empty name counts as missing, but an empty secret is valid.
     m_auth.InitNameValid = m_auth.InitCHAPName[0] != '\0';
     m_auth.TargetNameValid = m_auth.TargetCHAPName[0] != '\0';
 

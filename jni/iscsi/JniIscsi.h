@@ -1,5 +1,7 @@
-// What the natives of iSCSI functions share. Each begins with a Wwn that names the host and a Mac that names the
-// function. The readers below look their members up when they are made, in whichever class has them.
+// Helpers for the natives of iSCSI functions. An iSCSI function is a port of a converged adapter that accesses disks
+// with iSCSI. The first arguments of each native are a Java Wwn for the host and a Java Mac for the function.
+//
+// The constructors of the classes below look up the Java methods, in the Java class that they receive.
 #pragma once
 
 #include <array>
@@ -12,11 +14,13 @@
 
 PortAddress readFunctionAddress(Java& java, jobject hostWwn, jobject portMac);
 
-// Some natives tell which member they lack, under a name that is not always their own.
+// Returns the text that some natives print if a Java method does not exist. `native` is the name in this text, and not
+// always the name of the native.
 std::string noMemberMessage(const char* native, const char* member);
+// Ends the native if Wwn or Mac lacks its getter for bytes. The arguments are the names in the printed text.
 void requireByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac);
 
-// ---- Lists
+// ---- Lists. How many entries the natives request at first, and at most.
 
 constexpr uint32_t MAX_ISCSI_LIST_ENTRIES = 255;
 
@@ -33,24 +37,27 @@ constexpr FetchOptions SESSION_FETCH_OPTIONS       = {.first = 32,  .maxEntries 
 
 // ---- Texts
 
-constexpr size_t MAX_TARGET_NAME_LENGTH = 255;  // no more of it reaches another host
+constexpr size_t MAX_TARGET_NAME_LENGTH = 255;  // remote hosts receive only so many characters
 
-// Into a cleared field of names or of secrets. False when the text had to be cut.
+// Copies a text to a field, which must contain zeros. Returns false if the text is too long and has been truncated.
 bool copyTextToField(void* field, size_t size, std::string_view text);
 
 // ---- Addresses
 
 using AddressBytes = std::array<uint8_t, sizeof RM_IP_INFO::address>;
 
-jint getIpVersion(const RM_IP_INFO& address);                      // 0 for IPv4, 1 for IPv6
-AddressBytes getAddressBytes(const uint8_t (&address)[16], bool isV6);  // with zeros behind an IPv4 address
+jint getIpVersion(const RM_IP_INFO& address);  // 0 for IPv4, 1 for IPv6, as in Java
+// Returns the bytes of an address. An IPv4 address has 4 bytes, which are followed by zeros.
+AddressBytes getAddressBytes(const uint8_t (&address)[16], bool isV6);
 AddressBytes getAddressBytes(const RM_IP_INFO& address);
 
-// Of portals and sessions. Unlike in a TcpIpInfo, no version but 1 is IPv6.
+// Reads the IP address and the TCP port from a Java object for a portal or a session. Version 1 means IPv6, and all
+// other versions mean IPv4. (In a TcpIpInfo, it is different: see Java::ipAddress().)
 class AddressReader {
 public:
     explicit AddressReader(const JavaClass& type);
-    static AddressReader createRequiringGroupTag(const JavaClass& type);  // which the class must have, although it is never read
+    // Like the constructor. Also ends the native if the class has no getter for the group tag, although nobody uses it.
+    static AddressReader createRequiringGroupTag(const JavaClass& type);
 
     RM_IP_INFO operator()(jobject from) const;
     RM_IP_INFO readWithoutPort(jobject from) const;
@@ -60,17 +67,19 @@ private:
     Method<jbyte(jint)> m_getByte;
 };
 
-// Some calls take no portal at all in place of one without a TCP port.
+// Returns null if the portal has no TCP port. Some functions of the management API expect this.
 const RM_IP_INFO* nullIfPortless(const RM_IP_INFO& portal);
 
 // ---- Sessions
 
+// Reads the identifier of a session from a Java object.
 class SessionReader {
 public:
     explicit SessionReader(const JavaClass& type);
 
     _RM_ISCSI_SESSION_ID operator()(jobject from) const;
-    _RM_ISCSI_SESSION_ID readForBooting(jobject from) const;  // no TCP port, and no portal at all for an id of type 0
+    // Like operator(), but without the TCP port. A session of type 0 has no address either.
+    _RM_ISCSI_SESSION_ID readForBooting(jobject from) const;
 
 private:
     _RM_ISCSI_SESSION_ID readWithoutPortal(jobject from) const;
@@ -79,14 +88,17 @@ private:
     AddressReader m_portal;
 };
 
-// ---- Login options and CHAP, of a target or of a portal that is asked for targets
+// ---- Login options and CHAP
 
+// Reads the login options and the CHAP names and secrets for a target, or for a portal that lists targets
+// (SendTargets).
 class LoginSettings {
 public:
     LoginSettings(const JavaClass& type, const char* methodGetter);
 
     void read(jobject from);
-    // Both are null unless the user has chosen settings: the function's own hold then.
+    // Both functions return null if the user has not entered settings. Then the settings of the iSCSI function are
+    // used.
     const _RM_ISCSI_LOGIN_INFO* login() const { return m_hasUserSettings ? &m_login : nullptr; }
     const _RM_ISCSI_AUTH_INFO* auth() const { return m_hasUserSettings ? &m_auth : nullptr; }
 
@@ -110,5 +122,6 @@ private:
 
 // ---- Booting
 
-// The front end counts 1 for off and 2 for on. Anything below ends the native with 21.
+// Reads whether booting is enabled. Java uses 1 for no and 2 for yes, and the result is 0 or 1. If the value is 0 or
+// less, the native ends with RM_STATUS_ERROR_PARAM_VALUE.
 uint32_t readBootValue(const IntHolder& holder);

@@ -1,4 +1,5 @@
-// An iSCSI function as a port: its attributes and statistics, whether it is in service and whether it boots.
+// Natives that read the attributes and statistics of an iSCSI function, enable and disable it, and set whether the host
+// can boot from it.
 #include "RmDiag.h"
 #include "RmPortControl.h"
 #include "jni/iscsi/JniIscsi.h"
@@ -6,10 +7,10 @@
 
 // ---- Attributes
 
-static constexpr uint32_t BLOCK_ROOM = 2048;
-static constexpr jint UNKNOWN_HEALTH = 2;
+static constexpr uint32_t BLOCK_SIZE = 2048;  // in bytes
+static constexpr jint UNKNOWN_HEALTH = 2;     // the value for a missing FirmwareStatus
 
-static constexpr AttributeRow OF_ADAPTER[] = {
+static constexpr AttributeRow ADAPTER_ROWS[] = {
     row::required(row::text(SerialNumber)),
     row::text(OperationalName),
     row::required(row::text(FirmwareVersion)),
@@ -27,7 +28,7 @@ static constexpr AttributeRow OF_ADAPTER[] = {
     row::number(BootBiosState),
 };
 
-static constexpr AttributeRow OF_PORT[] = {
+static constexpr AttributeRow PORT_ROWS[] = {
     row::given<Mac>(),
     row::given<jint>(),  // always 0
     row::number(CnaPortAttr784),
@@ -43,9 +44,10 @@ static constexpr AttributeRow OF_PORT[] = {
 jint Java_RmApiJni_JniGetIscsiHbaAttributes(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return runNative(env, {.trace = "JniGetIscsiAdapterAttributes"}, [&](Java& java) {
-        const AttributeSetter setAttributes(java.lookUpClass("IscsiHbaAttributes"), "SetIscsiHbaAttributes", OF_ADAPTER);
+        const AttributeSetter setAttributes(java.lookUpClass("IscsiHbaAttributes"), "SetIscsiHbaAttributes",
+                                            ADAPTER_ROWS);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
-        AttributeBlock block(BLOCK_ROOM);
+        AttributeBlock block(BLOCK_SIZE);
         const RM_STATUS status = block.read(RM_GetHBAAttributes, host, port);
         if (status == RM_STATUS_OK)
             setAttributes(holder, block.values());
@@ -58,9 +60,9 @@ jint Java_RmApiJni_JniGetIscsiPortAttributes(JNIEnv* env, jobject, jobject hostA
     return runNative(env, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("IscsiPortAttributes");
         const auto getMac = type.method<Mac()>("getMac");
-        const AttributeSetter setAttributes(type, "SetIscsiPortAttributes", OF_PORT);
+        const AttributeSetter setAttributes(type, "SetIscsiPortAttributes", PORT_ROWS);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
-        AttributeBlock block(BLOCK_ROOM);
+        AttributeBlock block(BLOCK_SIZE);
         if (const RM_STATUS failed = block.read(RM_GetPortAttributes, host, port))
             return failed;
 
@@ -86,23 +88,27 @@ jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostA
         const auto setStatistics = type.method<SetStatistics>(
             "SetIscsiPortStatistics", noMemberMessage("JniIscsiGetPortStatistics", "SetIscsiPortStatistics").c_str());
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
-        _RM_ISCSI_PORT_STATISTICS all{};
-        if (const RM_STATUS failed = RM_iSCSI_GetPortStatistics(host, port, &all))
+        _RM_ISCSI_PORT_STATISTICS statistics{};
+        if (const RM_STATUS failed = RM_iSCSI_GetPortStatistics(host, port, &statistics))
             return failed;
-        setStatistics(holder, all.NodeRoles, all.PortalCount, all.NodeCount, all.SessionCount, all.SessionFailureCount,
-                      all.SessionDigestErrors, all.SessionConnectionTimeout, all.FormatErrors, all.LoginFailures,
-                      all.LastFailureTime, all.LoginAcceptResponses, all.LoginOtherFailureResponses,
-                      all.LoginRedirectResponses, all.LoginAuthFailureResponses, all.LoginAuthFailures,
-                      all.LoginNegFailures, all.LogoutNormals, all.LogoutOthers, all.PortRowStatus, all.PortalRole,
-                      all.PortalProtocol, all.PortalTag, all.LastFailureType, all.LastSessionFailureType,
-                      all.LastFailureTargetAddress, all.LastSessionRemoteNodeName, all.LastFailureTargetName);
+        setStatistics(
+            holder, statistics.NodeRoles, statistics.PortalCount, statistics.NodeCount, statistics.SessionCount,
+            statistics.SessionFailureCount, statistics.SessionDigestErrors, statistics.SessionConnectionTimeout,
+            statistics.FormatErrors, statistics.LoginFailures, statistics.LastFailureTime,
+            statistics.LoginAcceptResponses, statistics.LoginOtherFailureResponses, statistics.LoginRedirectResponses,
+            statistics.LoginAuthFailureResponses, statistics.LoginAuthFailures, statistics.LoginNegFailures,
+            statistics.LogoutNormals, statistics.LogoutOthers, statistics.PortRowStatus, statistics.PortalRole,
+            statistics.PortalProtocol, statistics.PortalTag, statistics.LastFailureType,
+            statistics.LastSessionFailureType, statistics.LastFailureTargetAddress,
+            statistics.LastSessionRemoteNodeName, statistics.LastFailureTargetName);
         return RM_STATUS_OK;
     });
 }
 
-// ---- Service and booting
+// ---- Enabling the function, and booting from it
 
-// It asks nobody, and always says "disabled". The true state is among the attributes of the port.
+// Reads nothing, and always reports that the port is disabled. See PortState in JniGetIscsiPortAttributes() for the
+// real state.
 jint Java_RmApiJni_JniGetPortState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject state)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -113,7 +119,7 @@ jint Java_RmApiJni_JniGetPortState(JNIEnv* env, jobject, jobject hostArg, jobjec
     });
 }
 
-// For ports of any kind, so a Wwn or a Mac names this one.
+// Enables or disables a port of any kind. So `portArg` can be a Java Wwn or a Java Mac.
 jint Java_RmApiJni_JniSetPortState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject state)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {

@@ -1,20 +1,21 @@
-// The initiator of an iSCSI function: its names, login options and CHAP settings.
+// Natives that read and change the initiator of an iSCSI function: its names, login options and CHAP settings. The
+// initiator is the side that connects to a target.
 #include <functional>
 
 #include "jni/iscsi/JniIscsi.h"
 
 namespace {
 
-// Looks up the getters of the front end's properties. Each comes back as a step that copies its value into a field.
+// Looks up Java getters. For each of them, returns a function that calls the getter and copies the result to a field.
 class InitiatorGetters {
 public:
-    using Step = std::function<void(jobject from)>;
+    using FieldReader = std::function<void(jobject from)>;
 
     explicit InitiatorGetters(const JavaClass& type) : m_type(type) {}
 
-    // Part of a name or of a secret would be another one, so a text that does not fit ends the native with 1.
+    // Names and secrets are never truncated. If a text is too long for the field, the native ends with RM_STATUS_ERROR.
     template <typename Byte, size_t SIZE>
-    Step text(const char* name, Byte (&field)[SIZE]) const
+    FieldReader text(const char* name, Byte (&field)[SIZE]) const
     {
         return [get = lookUp<String>(name, name), &field](jobject from) {
             if (!copyTextToField(field, SIZE, get(from)))
@@ -22,24 +23,24 @@ public:
         };
     }
 
-    Step flag(const char* name, uint8_t& field) const
+    FieldReader flag(const char* name, uint8_t& field) const
     {
         return [get = lookUp<jboolean>(name, name), &field](jobject from) { field = get(from); };
     }
 
     template <typename Number>
-    Step number(const char* name, Number& field, const char* inMessage = nullptr) const
+    FieldReader number(const char* name, Number& field, const char* nameInMessage = nullptr) const
     {
-        return [get = lookUp<jint>(name, inMessage ? inMessage : name), &field](jobject from) {
+        return [get = lookUp<jint>(name, nameInMessage ? nameInMessage : name), &field](jobject from) {
             field = Number(get(from));
         };
     }
 
 private:
     template <typename Result>
-    Method<Result()> lookUp(const char* name, const char* inMessage) const
+    Method<Result()> lookUp(const char* name, const char* nameInMessage) const
     {
-        return m_type.method<Result()>(name, noMemberMessage("JniIscsiSetInitiatorProperties", inMessage).c_str());
+        return m_type.method<Result()>(name, noMemberMessage("JniIscsiSetInitiatorProperties", nameInMessage).c_str());
     }
 
     const JavaClass m_type;
@@ -80,7 +81,7 @@ jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject 
         const InitiatorGetters get(java.lookUpClass("IscsiInitiatorProperties"));
         requireByteGetters(java, "JniIscsiIscsiSetInitiatorProperties", "JniIscsiIscsiSetInitiatorProperties");
         Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
-        const InitiatorGetters::Step steps[] = {
+        const InitiatorGetters::FieldReader readers[] = {
             get.text("getInitiatorScsiName", initiator.InitiatoriScsiName),
             get.text("getInitiatorAlias", initiator.InitiatorAlias),
             get.text("getDefaultScsiName", initiator.DefaultiScsiName),
@@ -99,8 +100,8 @@ jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject 
             get.number("getDataDigest", initiator.login.DataDigest),
         };
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
-        for (const InitiatorGetters::Step& step : steps)
-            step(from);
+        for (const InitiatorGetters::FieldReader& read : readers)
+            read(from);
         return RM_iSCSI_SetInitiatorProperties(host, port, &initiator);
     });
 }

@@ -1,8 +1,9 @@
-// The LUNs that an iSCSI function sees behind a target.
+// Natives that list the LUNs of a target, and read their attributes. The target is connected to an iSCSI function.
 #include "jni/iscsi/JniIscsi.h"
 
-// The front end knows a name that cannot be read by this code.
-static JavaText targetName(Java& java, jstring name)
+// Reads the name of a target. If this fails, the native ends with BRIDGE_NO_CLASS, because the front end expects this
+// code.
+static JavaText readTargetName(Java& java, jstring name)
 {
     return java.runStep({.code = BRIDGE_NO_CLASS}, [&] { return java.text(name, MAX_TARGET_NAME_LENGTH); });
 }
@@ -16,10 +17,10 @@ jint Java_RmApiJni_JniGetIscsiLunList(JNIEnv* env, jobject, jobject hostArg, job
         const auto setLun = type.method<void(jint, jint)>("SetIscsiLunInfo");
         const JavaList list = java.list(listArg);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
-        const JavaText target = targetName(java, targetArg);
+        const JavaText target = readTargetName(java, targetArg);
 
-        const auto luns = fetchList(&_RM_ISCSI_LUN_LIST::entries, LUN_FETCH_OPTIONS, [&](_RM_ISCSI_LUN_LIST* room) {
-            return RM_iSCSI_GetLuns(host, port, target.c_str(), room);
+        const auto luns = fetchList(&_RM_ISCSI_LUN_LIST::entries, LUN_FETCH_OPTIONS, [&](_RM_ISCSI_LUN_LIST* buffer) {
+            return RM_iSCSI_GetLuns(host, port, target.c_str(), buffer);
         });
         list.fill(luns.entries, [&](const RM_IscsiLun& lun) {
             const jobject info = newLun();
@@ -39,7 +40,7 @@ jint Java_RmApiJni_JniGetIscsiLunAttributes(JNIEnv* env, jobject, jobject hostAr
         const auto setTexts = type.method<void(String, String, String, String, String, String)>("SetIscsiLunInfo");
         const auto getNumber = type.method<jint()>("getLunNumber");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
-        const JavaText target = targetName(java, targetArg);
+        const JavaText target = readTargetName(java, targetArg);
 
         _RM_ISCSI_LUN_PROPERTIES lun{};
         const RM_STATUS status = RM_iSCSI_GetLunProperties(host, port, target.c_str(), uint32_t(getNumber(info)), &lun);

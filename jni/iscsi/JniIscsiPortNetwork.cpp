@@ -1,4 +1,5 @@
-// The network side of an iSCSI function: its addresses, its limits, and its tables of routes and of neighbours.
+// Natives for the network settings of an iSCSI function: its addresses, its bandwidth limits, its routes, and its ARP
+// table (the MAC addresses of other hosts in the network).
 #include <algorithm>
 
 #include "common/HostAddress.h"
@@ -8,9 +9,10 @@ namespace {
 
 using AddressGetter = Method<TcpIpInfo()>;
 
+// Connects an address in a record with its Java object.
 template <typename Field>
 struct AddressRow {
-    const char* getter;  // of the TcpIpInfo that stands for the field
+    const char* getter;  // returns a Java TcpIpInfo
     Field field;
 };
 
@@ -23,7 +25,8 @@ std::array<AddressGetter, N> lookUpGetters(const JavaClass& type, const AddressR
     return getters;
 }
 
-// For addresses whose length does not follow from a flag of their own.
+// Looks up the setter for addresses whose IP version is not stored in the address itself. For other addresses, see
+// Java::setIpAddress().
 auto lookUpAddressSetter(Java& java)
 {
     return java.method<void(ByteArray, jint port, jint version)>("TcpIpInfo", "setTcpIpInfo");
@@ -33,7 +36,7 @@ auto lookUpAddressSetter(Java& java)
 
 // ---- Addresses
 
-static constexpr size_t OF_IPV4 = 3;  // the first rows
+static constexpr size_t IPV4_ADDRESS_COUNT = 3;  // the first rows of ADDRESSES are IPv4 addresses
 static constexpr AddressRow<RM_IP_INFO _RM_NIC_CONFIG::*> ADDRESSES[] = {
     {"getIpv4Address", &_RM_NIC_CONFIG::IPAddress},
     {"getSubnetMask", &_RM_NIC_CONFIG::SubnetMask},
@@ -58,21 +61,23 @@ jint Java_RmApiJni_JniGetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
         if (const RM_STATUS failed = RM_Ini_GetNetworkProperties(host, port, &config))
             return failed;
 
-        jobject all[std::size(ADDRESSES)];
+        jobject addresses[std::size(ADDRESSES)];
         for (size_t i = 0; i < std::size(ADDRESSES); ++i) {
             const RM_IP_INFO& address = config.*ADDRESSES[i].field;
-            const bool isWhole = i >= OF_IPV4 || getIpVersion(address);
-            all[i] = getters[i](holder);
-            setAddress(all[i], getAddressBytes(address.address, isWhole), jint(address.port), getIpVersion(address));
+            const bool hasAllBytes = i >= IPV4_ADDRESS_COUNT || getIpVersion(address);
+            addresses[i] = getters[i](holder);
+            setAddress(addresses[i], getAddressBytes(address.address, hasAllBytes), jint(address.port),
+                       getIpVersion(address));
         }
-        setNetwork(holder, all[0], all[1], all[2], all[3], all[4], all[5], all[6], jint(config.VLANID),
-                   config.VLANPriority, config.DHCPEnabled, config.Ipv4Available, config.Ipv6Available,
-                   config.Ipv6AutoAssign, config.nicByteB, config.nicByteA, config.VLANEnabled);
+        setNetwork(holder, addresses[0], addresses[1], addresses[2], addresses[3], addresses[4], addresses[5],
+                   addresses[6], jint(config.VLANID), config.VLANPriority, config.DHCPEnabled, config.Ipv4Available,
+                   config.Ipv6Available, config.Ipv6AutoAssign, config.nicByteB, config.nicByteA, config.VLANEnabled);
         return RM_STATUS_OK;
     });
 }
 
-// What the front end does not carry stays as it is read, the ports and flags of the addresses too.
+// Reads the present settings, and replaces those that the front end has. All other fields keep their values, for
+// example the port and the flags of each address.
 jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject from)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -80,36 +85,37 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
         const auto getters = lookUpGetters(type, ADDRESSES);
         const auto getVlan = type.method<jint()>("getVLANID");
         const auto getPriority = type.method<jbyte()>("getPriority");
-        const auto hasDhcp = type.method<jboolean()>("isDHCPEnabled");
-        const auto hasVlan = type.method<jboolean()>("isVLANEnabled");
+        const auto isDhcpEnabled = type.method<jboolean()>("isDHCPEnabled");
+        const auto isVlanEnabled = type.method<jboolean()>("isVLANEnabled");
         type.method<jboolean()>("isIpv4Available");
         type.method<jboolean()>("isIpv6Available");
-        const auto isAssigned = type.method<jboolean()>("isIpv6AutoAssign");
+        const auto isAutoAssigned = type.method<jboolean()>("isIpv6AutoAssign");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         _RM_NIC_CONFIG config{};
         if (const RM_STATUS failed = RM_Ini_GetNetworkProperties(host, port, &config))
             return failed;
 
-        const auto take = [&](size_t row, const RM_IP_INFO& given) {
-            std::copy_n(given.address, addressLength(getIpVersion(given)), (config.*ADDRESSES[row].field).address);
+        constexpr bool IS_IPV6 = true;
+        const auto copyAddress = [&](size_t row, const RM_IP_INFO& address) {
+            std::copy_n(address.address, addressLength(getIpVersion(address)), (config.*ADDRESSES[row].field).address);
         };
-        for (size_t row = 0; row < OF_IPV4; ++row)
-            take(row, java.ipAddress(getters[row](from)));
+        for (size_t row = 0; row < IPV4_ADDRESS_COUNT; ++row)
+            copyAddress(row, java.ipAddress(getters[row](from)));
         if (config.Ipv6Available)
-            config.Ipv6AutoAssign = isAssigned(from);
+            config.Ipv6AutoAssign = isAutoAssigned(from);
         if (config.Ipv6Available && !config.Ipv6AutoAssign) {
-            for (size_t row = OF_IPV4; row < std::size(ADDRESSES); ++row)
-                take(row, java.ipAddress(getters[row](from), true));
+            for (size_t row = IPV4_ADDRESS_COUNT; row < std::size(ADDRESSES); ++row)
+                copyAddress(row, java.ipAddress(getters[row](from), IS_IPV6));
         }
         config.VLANID = uint16_t(getVlan(from));
         config.VLANPriority = uint8_t(getPriority(from));
-        config.DHCPEnabled = hasDhcp(from);
-        config.VLANEnabled = hasVlan(from);
+        config.DHCPEnabled = isDhcpEnabled(from);
+        config.VLANEnabled = isVlanEnabled(from);
         return RM_Ini_SetNetworkProperties(host, port, &config);
     });
 }
 
-// ---- Limits
+// ---- Bandwidth limits
 
 jint Java_RmApiJni_JniGetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
@@ -126,7 +132,7 @@ jint Java_RmApiJni_JniGetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject 
 
 jint Java_RmApiJni_JniSetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint kind, jobject from)
 {
-    constexpr uint16_t BYTES_AND_OPERATIONS = 2;
+    constexpr uint16_t LIMIT_BYTES_AND_OPERATIONS = 2;
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("QosInfo");
         const auto getBytes = type.method<jint()>("getMaxBytesPerSecond");
@@ -134,7 +140,7 @@ jint Java_RmApiJni_JniSetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject 
         const auto getBits = type.method<jint()>("getMaxBitsPerSecond");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         _RM_QOS_INFO qos{.valid = 1, .kind = uint16_t(kind)};
-        if (qos.kind == BYTES_AND_OPERATIONS) {
+        if (qos.kind == LIMIT_BYTES_AND_OPERATIONS) {
             qos.MaxBytesPerSecond = uint16_t(getBytes(from));
             qos.MaxIOsPerSecond = uint16_t(getOperations(from));
         } else {
@@ -146,9 +152,9 @@ jint Java_RmApiJni_JniSetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject 
 
 // ---- Routes
 
-static constexpr jint ADD = 1;  // any other action deletes
+static constexpr jint ADD_ENTRY = 1;  // an action that Java passes. All other numbers delete the entry.
 
-static constexpr AddressRow<uint8_t (_RM_ROUTE_TABLE_ENTRY::*)[16]> OF_ROUTE[] = {
+static constexpr AddressRow<uint8_t (_RM_ROUTE_TABLE_ENTRY::*)[16]> ROUTE_ADDRESSES[] = {
     {"getDestination", &_RM_ROUTE_TABLE_ENTRY::IPAddress},
     {"getSubnetMask", &_RM_ROUTE_TABLE_ENTRY::SubNetMask},
     {"getGateway", &_RM_ROUTE_TABLE_ENTRY::Gateway},
@@ -159,22 +165,24 @@ jint Java_RmApiJni_JniGetIscsiRoutingTable(JNIEnv* env, jobject, jobject hostArg
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass("RoutingInfo");
         const auto newRoute = type.constructor<>();
-        const auto getters = lookUpGetters(type, OF_ROUTE);
+        const auto getters = lookUpGetters(type, ROUTE_ADDRESSES);
         const auto setRoute = type.method<void(TcpIpInfo, TcpIpInfo, TcpIpInfo, jint)>("setRoutingInfo");
         const auto setAddress = lookUpAddressSetter(java);
         const JavaList list = java.list(listArg);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
 
-        const auto routes = fetchList(&_RM_ROUTE_TABLE::entries, ROUTE_FETCH_OPTIONS,
-                                      [&](_RM_ROUTE_TABLE* room) { return RM_Ini_GetRouteTable(host, port, room); });
+        const auto routes = fetchList(&_RM_ROUTE_TABLE::entries, ROUTE_FETCH_OPTIONS, [&](_RM_ROUTE_TABLE* buffer) {
+            return RM_Ini_GetRouteTable(host, port, buffer);
+        });
         list.fill(routes.entries, [&](const _RM_ROUTE_TABLE_ENTRY& route) {
             const jobject info = newRoute();
-            jobject all[std::size(OF_ROUTE)];
-            for (size_t i = 0; i < std::size(OF_ROUTE); ++i) {
-                all[i] = getters[i](info);
-                setAddress(all[i], getAddressBytes(route.*OF_ROUTE[i].field, route.isIpv6), 0, route.isIpv6);
+            jobject addresses[std::size(ROUTE_ADDRESSES)];
+            for (size_t i = 0; i < std::size(ROUTE_ADDRESSES); ++i) {
+                addresses[i] = getters[i](info);
+                setAddress(addresses[i], getAddressBytes(route.*ROUTE_ADDRESSES[i].field, route.isIpv6), 0,
+                           route.isIpv6);
             }
-            setRoute(info, all[0], all[1], all[2], route.isIpv6);
+            setRoute(info, addresses[0], addresses[1], addresses[2], route.isIpv6);
             return info;
         });
         return routes.status;
@@ -186,17 +194,18 @@ jint Java_RmApiJni_JniAddOrDeleteRoute(JNIEnv* env, jobject, jobject hostArg, jo
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("RoutingInfo");
-        const auto getters = lookUpGetters(type, OF_ROUTE);
+        const auto getters = lookUpGetters(type, ROUTE_ADDRESSES);
         const auto getVersion = type.method<jint()>("getIpVersion");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         _RM_ROUTE_TABLE_ENTRY route{.isIpv6 = uint32_t(getVersion(from))};
-        for (size_t i = 0; i < std::size(OF_ROUTE); ++i)
-            std::ranges::copy(java.ipAddress(getters[i](from), route.isIpv6).address, route.*OF_ROUTE[i].field);
-        return (action == ADD ? RM_Ini_AddRouteTableEntry : RM_Ini_DeleteRouteTableEntry)(host, port, &route);
+        for (size_t i = 0; i < std::size(ROUTE_ADDRESSES); ++i)
+            std::ranges::copy(java.ipAddress(getters[i](from), route.isIpv6).address, route.*ROUTE_ADDRESSES[i].field);
+        const auto change = action == ADD_ENTRY ? RM_Ini_AddRouteTableEntry : RM_Ini_DeleteRouteTableEntry;
+        return change(host, port, &route);
     });
 }
 
-// ---- Neighbours
+// ---- ARP table
 
 jint Java_RmApiJni_JniGetIscsiArpTable(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
@@ -210,7 +219,7 @@ jint Java_RmApiJni_JniGetIscsiArpTable(JNIEnv* env, jobject, jobject hostArg, jo
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
 
         const auto table = fetchList(&_RM_ARP_TABLE::entries, NEIGHBOUR_FETCH_OPTIONS,
-                                     [&](_RM_ARP_TABLE* room) { return RM_Ini_GetARPTable(host, port, room); });
+                                     [&](_RM_ARP_TABLE* buffer) { return RM_Ini_GetARPTable(host, port, buffer); });
         list.fill(table.entries, [&](_RM_ARP_TABLE_ENTRY entry) {
             entry.IPAddress.port = 0;
             HBA_NAME key{};
@@ -237,6 +246,7 @@ jint Java_RmApiJni_JniAddOrDeleteArp(JNIEnv* env, jobject, jobject hostArg, jobj
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         _RM_ARP_TABLE_ENTRY entry{.IPAddress = java.ipAddress(getAddress(from))};
         std::copy_n(java.mac(getMac(from)).wwn, sizeof entry.MACAddress.address, entry.MACAddress.address);
-        return (action == ADD ? RM_Ini_AddARPTableEntry : RM_Ini_DeleteARPTableEntry)(host, port, &entry);
+        const auto change = action == ADD_ENTRY ? RM_Ini_AddARPTableEntry : RM_Ini_DeleteARPTableEntry;
+        return change(host, port, &entry);
     });
 }

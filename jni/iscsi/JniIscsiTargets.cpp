@@ -1,14 +1,14 @@
-// The targets of an iSCSI function and their settings.
+// Natives that list, add and remove the targets of an iSCSI function, log in to them, and change their settings.
 #include "common/Bytes.h"
 #include "jni/iscsi/JniIscsi.h"
 
-// The alias is never used, but the natives that change the list of targets insist on its getter.
-static Method<StringOrNull()> lookUpAlias(Java& java)
+// The natives that change the list of targets do not use the alias, but they fail if its getter does not exist.
+static Method<StringOrNull()> lookUpAliasGetter(Java& java)
 {
     return java.method<StringOrNull()>("IscsiTargetListEntry", "getAlias");
 }
 
-static Method<String()> lookUpName(Java& java)
+static Method<String()> lookUpNameGetter(Java& java)
 {
     return java.method<String()>("IscsiTargetListEntry", "getName");
 }
@@ -17,7 +17,7 @@ static Method<String()> lookUpName(Java& java)
 
 jint Java_RmApiJni_JniIscsiGetTargetList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject list)
 {
-    constexpr uint8_t THIRD_FLAG = 0x20;
+    constexpr uint8_t THIRD_FLAG = 0x20;  // its meaning is not known; Java receives it with the other flags
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("IscsiTargetList");
         const auto getRefresh = type.method<jint()>("getRefreshTargets");
@@ -28,14 +28,14 @@ jint Java_RmApiJni_JniIscsiGetTargetList(JNIEnv* env, jobject, jobject hostArg, 
 
         const auto targets =
             fetchList(&_RM_ISCSI_TARGET_LIST::entries, TARGET_FETCH_OPTIONS,
-                      [&](_RM_ISCSI_TARGET_LIST* room) { return RM_iSCSI_GetTargets(host, port, refresh, room); });
+                      [&](_RM_ISCSI_TARGET_LIST* buffer) { return RM_iSCSI_GetTargets(host, port, refresh, buffer); });
         if (targets.status != RM_STATUS_OK)
             return targets.status;
         setSize(list, targets.list->value, jint(targets.entries.size()));
         for (const _RM_ISCSI_TARGET& target : targets.entries) {
-            const auto has = [&](uint8_t flag) { return (target.flags & flag) != 0; };
-            addEntry(list, target.name, target.alias, has(ISCSI_TARGET_CONNECTED), has(ISCSI_TARGET_SESSIONS),
-                     has(THIRD_FLAG));
+            const auto hasFlag = [&](uint8_t flag) { return (target.flags & flag) != 0; };
+            addEntry(list, target.name, target.alias, hasFlag(ISCSI_TARGET_CONNECTED), hasFlag(ISCSI_TARGET_SESSIONS),
+                     hasFlag(THIRD_FLAG));
         }
         return RM_STATUS_OK;
     });
@@ -43,16 +43,16 @@ jint Java_RmApiJni_JniIscsiGetTargetList(JNIEnv* env, jobject, jobject hostArg, 
 
 namespace {
 
-// How a target is to be reached, when it is added and when the function logs in to it.
-class TargetAccess {
+// The data that the function needs to add a target, or to log in to it
+class TargetSettings {
 public:
-    TargetAccess(Java& java, const JavaClass& ofInfo)
-        : settings(ofInfo, "getAuthenticationMethod"),
-          m_getName(lookUpName(java)),
-          m_readPortal(AddressReader::createRequiringGroupTag(ofInfo)),
-          m_getAutoLogin(ofInfo.method<jbyte()>("getAutoLogin"))
+    TargetSettings(Java& java, const JavaClass& infoType)
+        : settings(infoType, "getAuthenticationMethod"),
+          m_getName(lookUpNameGetter(java)),
+          m_readPortal(AddressReader::createRequiringGroupTag(infoType)),
+          m_getAutoLogin(infoType.method<jbyte()>("getAutoLogin"))
     {
-        lookUpAlias(java);
+        lookUpAliasGetter(java);
     }
 
     void read(jobject entry, jobject info)
@@ -82,7 +82,7 @@ jint Java_RmApiJni_JniIscsiAddTarget(JNIEnv* env, jobject, jobject hostArg, jobj
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("IscsiTargetInfo");
         const auto getBoot = type.method<jbyte()>("getEnableBoot");
-        TargetAccess target(java, type);
+        TargetSettings target(java, type);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         target.read(entry, info);
         const auto add = getBoot(info) ? RM_iSCSI_AddBootTarget : RM_iSCSI_AddTarget;
@@ -95,7 +95,7 @@ jint Java_RmApiJni_JniIscsiTargetLogin(JNIEnv* env, jobject, jobject hostArg, jo
                                        jobject info)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        TargetAccess target(java, java.lookUpClass("IscsiTargetInfo"));
+        TargetSettings target(java, java.lookUpClass("IscsiTargetInfo"));
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         target.read(entry, info);
         return RM_iSCSI_TargetLogin(host, port, target.name, target.autoLogin, nullIfPortless(target.portal),
@@ -106,32 +106,32 @@ jint Java_RmApiJni_JniIscsiTargetLogin(JNIEnv* env, jobject, jobject hostArg, jo
 jint Java_RmApiJni_JniIscsiRemoveTarget(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto getName = lookUpName(java);
-        const auto getAlias = lookUpAlias(java);
+        const auto getName = lookUpNameGetter(java);
+        const auto getAlias = lookUpAliasGetter(java);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
-        getAlias(entry);
+        getAlias(entry);  // the result is not used, but an exception ends the native before the change
         return RM_iSCSI_RemoveTarget(host, port, target.c_str());
     });
 }
 
-// ---- The extended time-out
+// ---- Extended timeout (ETO)
 
 jint Java_RmApiJni_JniIscsiGetTargetProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry,
                                                jobject holder)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto getName = lookUpName(java);
+        const auto getName = lookUpNameGetter(java);
         const auto setTimeout = java.method<void(jboolean, jint, jint, jint)>("IscsiTargetInfo", "SetIscsiTargetEto");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
 
         _RM_ISCSI_TARGET_INFO info{};
         const RM_STATUS status = RM_iSCSI_GetTargetProperties(host, port, target.c_str(), &info);
-        const auto withSign = [](uint16_t seconds) { return jint(int16_t(seconds)); };
+        const auto toSigned = [](uint16_t seconds) { return jint(int16_t(seconds)); };
         if (status == RM_STATUS_OK)
-            setTimeout(holder, info.ETO_supported, info.ETO_supported ? withSign(info.ETO) : 0, withSign(info.ETO_min),
-                       withSign(info.ETO_max));
+            setTimeout(holder, info.ETO_supported, info.ETO_supported ? toSigned(info.ETO) : 0, toSigned(info.ETO_min),
+                       toSigned(info.ETO_max));
         return status;
     });
 }
@@ -158,7 +158,7 @@ jint Java_RmApiJni_JniIscsiGetTargetLoginAuthProperties(JNIEnv* env, jobject, jo
     using SetLogin = void(jint, String, String, String, String, jboolean, jboolean, jboolean, jboolean, jboolean,
                           jboolean, jint, jint);
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto getName = lookUpName(java);
+        const auto getName = lookUpNameGetter(java);
         const auto setLogin = java.method<SetLogin>("IscsiTargetInfo", "SetIscsiTargetLoginInfo");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const JavaText target = getName(entry).truncate(MAX_TARGET_NAME_LENGTH);
@@ -175,7 +175,8 @@ jint Java_RmApiJni_JniIscsiGetTargetLoginAuthProperties(JNIEnv* env, jobject, jo
     });
 }
 
-// It stores nothing: settings reach a target when it is added, or with a login.
+// Only checks its arguments, and stores nothing. These settings can only be changed with JniIscsiAddTarget() or
+// JniIscsiTargetLogin().
 jint Java_RmApiJni_JniIscsiSetTargetLoginAuthProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                                         jobject from)
 {

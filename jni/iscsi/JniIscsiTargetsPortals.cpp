@@ -1,14 +1,15 @@
-// Where an iSCSI function finds its targets: their own portals, portals that are asked for targets, and iSNS servers.
+// Natives for the addresses at which an iSCSI function finds its targets: the portals of a target, the portals that
+// list targets (SendTargets), and the iSNS servers (name servers for iSCSI).
 #include <utility>
 
 #include "jni/iscsi/JniIscsi.h"
 
 namespace {
 
-// An IscsiIpEntityList.
-class AddressList {
+// Fills a Java IscsiIpEntityList.
+class JavaAddressList {
 public:
-    AddressList(Java& java, jobject list)
+    JavaAddressList(Java& java, jobject list)
         : m_setSize(java.method<void(jint, jint, jint)>("IscsiIpEntityList", "SetListSizeInfo")),
           m_addEntry(java.method<void(jint, jint, jint, ByteArray)>("IscsiIpEntityList", "SetListEntry")),
           m_list(list)
@@ -16,9 +17,9 @@ public:
     }
 
     template <typename Entry>
-    void fill(uint32_t listWord, std::span<Entry> entries, uint8_t isnsState = 0) const
+    void fill(uint32_t listValue, std::span<Entry> entries, uint8_t isnsState = 0) const
     {
-        m_setSize(m_list, listWord, jint(entries.size()), jint(isnsState));
+        m_setSize(m_list, listValue, jint(entries.size()), jint(isnsState));
         for (const Entry& entry : entries)
             add(entry);
     }
@@ -35,7 +36,7 @@ private:
     const jobject m_list;
 };
 
-// A native that hands one IscsiIpEntity to a call.
+// Runs a native that reads one address from a Java IscsiIpEntity, and passes it to a function of the management API.
 jint callWithAddress(JNIEnv* env, jobject hostArg, jobject portArg, jobject entity,
                      RM_STATUS (*call)(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address))
 {
@@ -57,12 +58,12 @@ jint Java_RmApiJni_JniIscsiGetTargetPortalList(JNIEnv* env, jobject, jobject hos
     using List = _RM_ISCSI_TARGET_PORTAL_LIST;
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR}, [&](Java& java) {
         const auto getName = java.method<String()>("IscsiTargetInfo", "getName");
-        const AddressList list(java, listArg);
+        const JavaAddressList list(java, listArg);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const JavaText target = getName(info).truncate(MAX_TARGET_NAME_LENGTH);
 
-        const auto portals = fetchList(&List::entries, TARGET_PORTAL_FETCH_OPTIONS, [&](List* room) {
-            return RM_iSCSI_GetTargetPortals(host, port, target.c_str(), room);
+        const auto portals = fetchList(&List::entries, TARGET_PORTAL_FETCH_OPTIONS, [&](List* buffer) {
+            return RM_iSCSI_GetTargetPortals(host, port, target.c_str(), buffer);
         });
         if (portals.status == RM_STATUS_OK)
             list.fill(portals.list->max_entries, portals.entries);
@@ -70,23 +71,23 @@ jint Java_RmApiJni_JniIscsiGetTargetPortalList(JNIEnv* env, jobject, jobject hos
     });
 }
 
-// No host can store them.
+// Does nothing, because no host can store these properties.
 jint Java_RmApiJni_JniIscsiSetTargetPortalProperties(JNIEnv*, jobject, jobject, jobject, jobject, jobject)
 {
     return RM_STATUS_OK;
 }
 
-// ---- Portals that are asked for targets
+// ---- Portals that list targets (SendTargets)
 
 jint Java_RmApiJni_JniIscsiGetSendTargetPortalList(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                                    jobject listArg)
 {
     using List = _RM_ISCSI_SEND_TARGET_PORTAL_LIST;
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const AddressList list(java, listArg);
+        const JavaAddressList list(java, listArg);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const auto portals = fetchList(&List::entries, PORTAL_FETCH_OPTIONS,
-                                       [&](List* room) { return RM_iSCSI_GetSendTargetPortals(host, port, room); });
+                                       [&](List* buffer) { return RM_iSCSI_GetSendTargetPortals(host, port, buffer); });
         if (portals.status == RM_STATUS_OK)
             list.fill(portals.list->max_entries, portals.entries);
         return portals.status;
@@ -116,7 +117,7 @@ jint Java_RmApiJni_JniIscsiRemoveSendTargetPortal(JNIEnv* env, jobject, jobject 
     return callWithAddress(env, host, port, entity, RM_iSCSI_RemoveSendTargetPortal);
 }
 
-// It asks nobody: every portal is shown without authentication and digests.
+// Reads nothing. Reports for each portal that it uses neither authentication nor digests.
 jint Java_RmApiJni_JniIscsiGetSendTargetPortalProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                                          jobject entity, jobject holder)
 {
@@ -132,7 +133,7 @@ jint Java_RmApiJni_JniIscsiGetSendTargetPortalProperties(JNIEnv* env, jobject, j
     });
 }
 
-// It stores nothing: settings reach a portal when it is added.
+// Does nothing. The properties of a portal can only be set with JniIscsiAddSendTargetPortal().
 jint Java_RmApiJni_JniIscsiSetSendTargetPortalProperties(JNIEnv*, jobject, jobject, jobject, jobject, jobject)
 {
     return RM_STATUS_OK;
@@ -140,17 +141,19 @@ jint Java_RmApiJni_JniIscsiSetSendTargetPortalProperties(JNIEnv*, jobject, jobje
 
 // ---- iSNS
 
-// The servers are handed over even when the state cannot be read.
+// Lists the iSNS servers, and whether iSNS is enabled. If this state cannot be read, the native still lists the
+// servers, and returns the status of the failed read.
 jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const AddressList list(java, listArg);
+        const JavaAddressList list(java, listArg);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
-        uint32_t listWord = 4;  // no host fills it; the front end has always got this, or 0 after a second call
+        // The front end expects this number in the list, or 0 if the list had to be read twice. No host sets it.
+        uint32_t listValue = 4;
         const auto servers =
-            fetchList(&_RM_ISNS_SERVER_LIST::entries, NAME_SERVER_FETCH_OPTIONS, [&](_RM_ISNS_SERVER_LIST* room) {
-                room->reserved = std::exchange(listWord, 0);
-                return RM_iSCSI_GetiSNSServers(host, port, room);
+            fetchList(&_RM_ISNS_SERVER_LIST::entries, NAME_SERVER_FETCH_OPTIONS, [&](_RM_ISNS_SERVER_LIST* buffer) {
+                buffer->reserved = std::exchange(listValue, 0);
+                return RM_iSCSI_GetiSNSServers(host, port, buffer);
             });
         if (servers.status != RM_STATUS_OK)
             return servers.status;
@@ -176,7 +179,7 @@ jint Java_RmApiJni_JniIscsiRemoveSns(JNIEnv* env, jobject, jobject host, jobject
     return callWithAddress(env, host, port, entity, RM_iSCSI_RemoveiSNSServer);
 }
 
-// The Mac that names the function gets the state.
+// Reads whether iSNS is enabled, and stores this in `portArg`, the Java Mac of the function.
 jint Java_RmApiJni_JniIscsiGetSnsState(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -206,8 +209,10 @@ jint Java_RmApiJni_JniIscsiDiscoveriSNSServersViaDHCP(JNIEnv* env, jobject, jobj
     });
 }
 
-// ---- Whether an address can be reached: 1 or 0, and -1 when the function could not try
+// ---- Ping
 
+// Checks whether the function can reach an IP address. Returns 1 if it can, 0 if it cannot, or -1 if this could not be
+// checked.
 jint Java_RmApiJni_JniIscsiPingIpAddress(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entity)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {

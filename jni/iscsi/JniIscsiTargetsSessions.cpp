@@ -1,9 +1,9 @@
-// The sessions that an iSCSI function holds with a target.
+// Natives that list the sessions of an iSCSI function with a target, read their properties, and end them.
 #include "jni/iscsi/JniIscsi.h"
 
 namespace {
 
-// The five setters of an IscsiSessionInfo.
+// Passes a session to a Java IscsiSessionInfo, which has five setters for its parts.
 class SessionSetters {
 public:
     explicit SessionSetters(const JavaClass& type)
@@ -39,10 +39,11 @@ private:
                    jint(login.DataSequnceInOrder));
     }
 
-    void setStatistics(jobject holder, const RM_IscsiSessionStatistics& all) const
+    void setStatistics(jobject holder, const RM_IscsiSessionStatistics& statistics) const
     {
-        m_setStatistics(holder, all.SessionTargetAlias, all.CmdPDUs, all.ResponsePDUs, all.TransmitDataOctets,
-                        all.RecievDataOctets, all.DigestErrors, all.ConnectionTimeoutErrors, all.SessionDirection);
+        m_setStatistics(holder, statistics.SessionTargetAlias, statistics.CmdPDUs, statistics.ResponsePDUs,
+                        statistics.TransmitDataOctets, statistics.RecievDataOctets, statistics.DigestErrors,
+                        statistics.ConnectionTimeoutErrors, statistics.SessionDirection);
     }
 
     void setConnection(jobject holder, const RM_IscsiConnection& connection) const
@@ -50,11 +51,12 @@ private:
         m_setConnection(holder, connection.AuthenticationMethod, connection.MaxSendDataSegmentLength, connection.TCPMSS,
                         jint(connection.HeaderDigest), jint(connection.DataDigest), connection.ConnectionStatus,
                         connection.iScsiConnectionID);
-        const RM_IP_INFO& to = connection.DestinationIPAddress;
-        const RM_IP_INFO& from = connection.SourceIPAddress;
+        const RM_IP_INFO& destination = connection.DestinationIPAddress;
+        const RM_IP_INFO& source = connection.SourceIPAddress;
         const RM_IP_INFO& redirected = connection.RedirectedDestinationIPAddress;
-        m_setAddresses(holder, getIpVersion(to), jint(to.port), getAddressBytes(to), getIpVersion(from), jint(from.port),
-                       getAddressBytes(from), getIpVersion(redirected), jint(redirected.port), getAddressBytes(redirected));
+        m_setAddresses(holder, getIpVersion(destination), jint(destination.port), getAddressBytes(destination),
+                       getIpVersion(source), jint(source.port), getAddressBytes(source), getIpVersion(redirected),
+                       jint(redirected.port), getAddressBytes(redirected));
     }
 
     const Method<SetLogin> m_setLogin;
@@ -77,8 +79,8 @@ jint Java_RmApiJni_JniIscsiGetSessionList(JNIEnv* env, jobject, jobject hostArg,
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const JavaText target = getTarget(list).truncate(MAX_TARGET_NAME_LENGTH);
 
-        const auto sessions = fetchList(&List::entries, SESSION_FETCH_OPTIONS, [&](List* room) {
-            return RM_iSCSI_GetSessions(host, port, target.c_str(), room);
+        const auto sessions = fetchList(&List::entries, SESSION_FETCH_OPTIONS, [&](List* buffer) {
+            return RM_iSCSI_GetSessions(host, port, target.c_str(), buffer);
         });
         if (sessions.status != RM_STATUS_OK)
             return sessions.status;
@@ -90,7 +92,8 @@ jint Java_RmApiJni_JniIscsiGetSessionList(JNIEnv* env, jobject, jobject hostArg,
     });
 }
 
-// The entry names the session, the holder its target.
+// Reads a session. `entry` contains the identifier of the session. `holder` contains the name of the target, and
+// receives the result.
 jint Java_RmApiJni_JniIscsiGetSessionInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry,
                                           jobject holder)
 {
