@@ -4,6 +4,7 @@
 
 namespace {
 
+// Reads and writes the settings with the management library.
 class LibraryRecords : public CnaRecords {
 public:
     explicit LibraryRecords(const PortAddress& address) : m_host(address.host), m_port(address.port) {}
@@ -44,11 +45,11 @@ std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address)
 
 std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port)
 {
-    java.method<jbyte(jint)>("Mac", "getMacByte");
+    java.method<jbyte(jint)>("Mac", "getMacByte");  // only checks that the method exists
     return createCnaRecords(java.address(host, port));
 }
 
-HBA_NAME paddedMac(const uint8_t (&mac)[6])
+HBA_NAME convertMacToName(const uint8_t (&mac)[6])
 {
     HBA_NAME name{};
     memcpy(name.wwn, mac, sizeof mac);

@@ -1,12 +1,13 @@
-// Where the natives of channels and profiles get and put their records: the management library has them, or in demo
-// mode a table of invented adapters.
+// Gives the natives for channels and profiles access to the settings of a converged adapter. Usually the settings come
+// from the management library. In demo mode, they come from a table of invented adapters (see JniCnaDemo.h).
 #pragma once
 
 #include "RmProfiles.h"
 #include "jni/support/JniSupport.h"
 #include "jni/support/JniSupportRoom.h"
 
-// Those of one port and its adapter. The calls are as the library's.
+// The settings of one port and of its adapter. The functions have the same results as the functions of the management
+// library that LibraryRecords calls.
 class CnaRecords {
 public:
     virtual ~CnaRecords() = default;
@@ -15,7 +16,9 @@ public:
     virtual RM_STATUS readChannels(RM_CHANNEL_PORT_INFO& channels) = 0;
     virtual RM_STATUS writeChannels(const RM_CHANNEL_PORT_INFO& channels) = 0;
 
-    virtual void updateSriovFlags() {}  // in the flags of the configured profile; the library does so at each read
+    // Updates the SR-IOV flags of the configured profile from the flags of its functions. The management library does
+    // this itself whenever it reads the profile, so only demo mode needs this function.
+    virtual void updateSriovFlags() {}
     virtual RM_STATUS readConfig(RM_ADAPTER_CONFIG_INFO& config) = 0;
     virtual RM_STATUS writeConfig(RM_ADAPTER_CONFIG_INFO& config) = 0;
     virtual RM_STATUS restoreConfig() = 0;
@@ -24,8 +27,10 @@ public:
 };
 
 std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address);
-std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port);  // for natives that also ask for Mac
-std::unique_ptr<CnaRecords> createDemoRecords(HBA_NAME port);                          // none before demo mode
+// Like the function above. Also ends the native if the Java class Mac lacks its getter for bytes.
+std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port);
+// Returns null if demo mode is not enabled.
+std::unique_ptr<CnaRecords> createDemoRecords(HBA_NAME port);
 
 template <typename Profile>
 auto getUsedPorts(Profile& profile)
@@ -38,9 +43,10 @@ auto getUsedFunctions(Port& port)
     return getUsedEntries(port.funcConfig.Function, port.functionCount);
 }
 
-// As the front end carries it in a Wwn: with two zeros behind it.
-HBA_NAME paddedMac(const uint8_t (&mac)[6]);
+// Returns the MAC address, followed by two zeros. Java stores MAC addresses in this form in a Wwn.
+HBA_NAME convertMacToName(const uint8_t (&mac)[6]);
 
-// The numbers among the flags of a profile: PROFILE_MAX_FUNCTIONS and PROFILE_IPL_MAX_FUNCTIONS.
+// The flags of a profile also contain two numbers. `mask` selects one of them: PROFILE_MAX_FUNCTIONS or
+// PROFILE_IPL_MAX_FUNCTIONS. If a new number is too large for its bits, its upper bits are lost.
 uint32_t getProfileField(const RM_PROFILE_CONFIG& profile, uint32_t mask);
-void setProfileField(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number);  // as many of its bits as fit
+void setProfileField(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number);

@@ -1,4 +1,5 @@
-// The channels of a port, and the mode in which its adapter has them.
+// Natives for the channels of a converged adapter. The adapter can divide the bandwidth of a port among several
+// functions, and each of them has a channel. How it does so is the channel mode of the adapter.
 #include <algorithm>
 
 #include "jni/cna/JniCnaConfig.h"
@@ -6,7 +7,7 @@
 
 namespace {
 
-// A port without channels is an error to the front end.
+// Reads the channels of a port. Returns RM_STATUS_ERROR if it has none.
 RM_STATUS readChannels(CnaRecords& records, RM_CHANNEL_PORT_INFO& info)
 {
     if (const RM_STATUS failed = records.readChannels(info))
@@ -15,9 +16,12 @@ RM_STATUS readChannels(CnaRecords& records, RM_CHANNEL_PORT_INFO& info)
     return info.channelCount ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
-// ---- To Java
+// ---- Records to Java
 
-struct EntryMaker {
+constexpr uint32_t LINK_UP = 1;  // a value of `logicalLinkStatus`
+
+// Creates Java entries. Java has a different setter for each channel mode.
+struct EntryFactory {
     const JavaClass type;
     const Constructor<> make = lookUp(type);
     const Method<Wwn()> getAddress = lookUp(type, "getAddress");
@@ -26,12 +30,12 @@ struct EntryMaker {
         lookUp(type, "SetVNICChannelEntry");
     const Method<void(jint, jint, Wwn, jint, String, jint, jint, jint)> setVoz = lookUp(type, "SetVOZChannelEntry");
 
-    jobject entryOf(const RM_CHANNEL_ENTRY& channel, int32_t mode) const
+    jobject createEntry(const RM_CHANNEL_ENTRY& channel, int32_t mode) const
     {
         const jobject entry = make();
-        const auto fill = [&](const auto& set, const auto&... ofTheMode) {
-            set(entry, channel.functionNumber, channel.functionType, paddedMac(channel.mac),
-                jint(channel.logicalLinkStatus == 1), ofTheMode..., channel.lpvid, channel.minBandwidth,
+        const auto fill = [&](const auto& set, const auto&... modeValues) {
+            set(entry, channel.functionNumber, channel.functionType, convertMacToName(channel.mac),
+                jint(channel.logicalLinkStatus == LINK_UP), modeValues..., channel.lpvid, channel.minBandwidth,
                 channel.maxBandwidth);
         };
         if (mode == CHANNEL_MODE_VNIC1)
@@ -44,7 +48,7 @@ struct EntryMaker {
     }
 };
 
-// ---- From Java
+// ---- Java to records
 
 struct EntryGetters {
     const JavaClass type;
@@ -54,7 +58,7 @@ struct EntryGetters {
                          getMinimum = lookUp(type, "getBandwidthMinimumInt"),
                          getMaximum = lookUp(type, "getBandwidthMaximumInt");
 
-    RM_CHANNEL_ENTRY channelOf(jobject entry) const
+    RM_CHANNEL_ENTRY readChannel(jobject entry) const
     {
         return {.functionType = uint32_t(getType(entry)),
                 .functionNumber = uint32_t(getNumber(entry)),
@@ -66,8 +70,9 @@ struct EntryGetters {
     }
 };
 
-// The channel of a function, which is added when the port has none for it.
-RM_CHANNEL_ENTRY& channelFor(RM_CHANNEL_PORT_INFO& info, uint32_t functionNumber)
+// Returns the channel of a function. Adds a new channel if the function has none. If there is no space for it, the
+// native ends with RM_STATUS_ERROR_INVALID_ARG.
+RM_CHANNEL_ENTRY& findOrAddChannel(RM_CHANNEL_PORT_INFO& info, uint32_t functionNumber)
 {
     const auto channels = getUsedEntries(info.channels, info.channelCount);
     const auto found = std::ranges::find(channels, functionNumber, &RM_CHANNEL_ENTRY::functionNumber);
@@ -78,10 +83,11 @@ RM_CHANNEL_ENTRY& channelFor(RM_CHANNEL_PORT_INFO& info, uint32_t functionNumber
     return info.channels[info.channelCount++] = {.functionNumber = functionNumber};
 }
 
-// Takes the values of the allowed kinds over, and tells which kinds have changed (RM_ChannelParameter, both).
-uint32_t merge(RM_CHANNEL_ENTRY& channel, const RM_CHANNEL_ENTRY& wanted, uint32_t allowed)
+// Copies the values that the user has entered to a channel, but only those in `changeable`. Returns the values that
+// have changed. Both are bits of RM_ChannelParameter.
+uint32_t copyChangedValues(RM_CHANNEL_ENTRY& channel, const RM_CHANNEL_ENTRY& entered, uint32_t changeable)
 {
-    constexpr auto SAME_BANDWIDTH = uint32_t(-1);
+    constexpr auto KEEP_BANDWIDTH = uint32_t(-1);  // Java passes this number if the bandwidth must not change
     constexpr std::pair<uint32_t, uint32_t RM_CHANNEL_ENTRY::*> VALUES[] = {
         {CHANNEL_PROTOCOL, &RM_CHANNEL_ENTRY::functionType},
         {CHANNEL_LINK_STATE, &RM_CHANNEL_ENTRY::logicalLinkStatus},
@@ -92,24 +98,26 @@ uint32_t merge(RM_CHANNEL_ENTRY& channel, const RM_CHANNEL_ENTRY& wanted, uint32
     };
     uint32_t changed = 0;
     for (const auto& [kind, value] : VALUES) {
-        const bool isGiven = kind != CHANNEL_BANDWIDTH || wanted.*value != SAME_BANDWIDTH;
-        if ((allowed & kind) && isGiven && channel.*value != wanted.*value) {
-            channel.*value = wanted.*value;
+        const bool isEntered = kind != CHANNEL_BANDWIDTH || entered.*value != KEEP_BANDWIDTH;
+        if ((changeable & kind) && isEntered && channel.*value != entered.*value) {
+            channel.*value = entered.*value;
             changed |= kind;
         }
     }
     return changed;
 }
 
-uint32_t allowedKinds(jint typeChangeGate, bool locksTypeAndLink)
+// Returns which values of a channel the user can change, as bits of RM_ChannelParameter. The protocol can only be
+// changed if `typeChangeGate` is greater than 0.
+uint32_t getChangeableValues(jint typeChangeGate, bool locksTypeAndLink)
 {
-    uint32_t kinds = CHANNEL_LPVID | CHANNEL_INNER_VLAN | CHANNEL_BANDWIDTH;
+    uint32_t values = CHANNEL_LPVID | CHANNEL_INNER_VLAN | CHANNEL_BANDWIDTH;
     if (!locksTypeAndLink)
-        kinds |= CHANNEL_LINK_STATE | (typeChangeGate > 0 ? CHANNEL_PROTOCOL : 0);
-    return kinds;
+        values |= CHANNEL_LINK_STATE | (typeChangeGate > 0 ? CHANNEL_PROTOCOL : 0);
+    return values;
 }
 
-// A write takes one kind of change.
+// Writes the channels once for each value that has changed, because one call can change only one of the values.
 RM_STATUS writeChanges(CnaRecords& records, RM_CHANNEL_PORT_INFO& info, uint32_t changed)
 {
     for (const uint32_t kind :
@@ -129,26 +137,26 @@ jint Java_RmApiJni_JniGetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
                                      jboolean adapterOnly)
 {
     return runNative(env, [&](Java& java) -> jint {
-        constexpr uint32_t KNOWN_MODES = 0x3F;
+        constexpr uint32_t SUPPORTED_MODES = 0x3F;
         const auto setInfo = java.method<void(jint, jint, jint, jint, jint)>("ChannelInfo", "setChannelInfo");
         const auto getList = java.method<ArrayList()>("ChannelInfo", "getChannelList");
-        const EntryMaker maker{java.lookUpClass("ChannelEntry")};
+        const EntryFactory factory{java.lookUpClass("ChannelEntry")};
         const auto records = createCnaRecords(java, hostArg, portArg);
 
         RM_CHANNEL_CNA_INFO mode{};
         if (const RM_STATUS failed = records->readMode(mode))
             return failed;
         setInfo(holder, mode.currentMode, mode.configuredMode, mode.configuredEnabled, mode.currentEnabled,
-                mode.supportedModes & KNOWN_MODES);
+                mode.supportedModes & SUPPORTED_MODES);
         if (adapterOnly)
             return RM_STATUS_OK;
 
         RM_CHANNEL_PORT_INFO info{};
         if (const RM_STATUS failed = readChannels(*records, info))
             return failed;
-        java.list(getList(holder)).fill(getUsedEntries(info.channels, info.channelCount), [&](const RM_CHANNEL_ENTRY& channel) {
-            return maker.entryOf(channel, mode.configuredMode);
-        });
+        java.list(getList(holder))
+            .fill(getUsedEntries(info.channels, info.channelCount),
+                  [&](const RM_CHANNEL_ENTRY& channel) { return factory.createEntry(channel, mode.configuredMode); });
         return RM_STATUS_OK;
     });
 }
@@ -161,7 +169,7 @@ jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
         const EntryGetters getters{java.lookUpClass("ChannelEntry")};
         const auto records = createCnaRecords(java, hostArg, portArg);
 
-        RM_CHANNEL_CNA_INFO mode{};  // only to hear of an adapter that has no channels
+        RM_CHANNEL_CNA_INFO mode{};  // not used: this call only fails if the adapter has no channels
         if (const RM_STATUS failed = records->readMode(mode))
             return failed;
         RM_CHANNEL_PORT_INFO info{};
@@ -171,17 +179,17 @@ jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
         if (entries.size() < jint(info.channelCount))
             return RM_STATUS_ERROR_INVALID_ARG;
 
-        const uint32_t allowed = allowedKinds(typeChangeGate, locksTypeAndLink);
+        const uint32_t changeable = getChangeableValues(typeChangeGate, locksTypeAndLink);
         uint32_t changed = 0;
         entries.forEach([&](jobject entry) {
-            const RM_CHANNEL_ENTRY wanted = getters.channelOf(entry);
-            changed |= merge(channelFor(info, wanted.functionNumber), wanted, allowed);
+            const RM_CHANNEL_ENTRY entered = getters.readChannel(entry);
+            changed |= copyChangedValues(findOrAddChannel(info, entered.functionNumber), entered, changeable);
         });
         return writeChanges(*records, info, changed);
     });
 }
 
-// Demo mode does not know it.
+// Enables or disables channels, and sets the channel mode. Demo mode does not support this.
 jint Java_RmApiJni_JniSetChannelMgmtState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject enableArg,
                                           jobject modeArg)
 {

@@ -1,4 +1,5 @@
-// Which functions the ports of an adapter have now and after the next reboot, and the profiles that it offers.
+// Natives for the functions of a converged adapter: which functions its ports have now, which they will have after the
+// next restart, and which profiles (sets of functions) the adapter offers.
 #include <array>
 
 #include "jni/cna/JniCnaConfig.h"
@@ -7,7 +8,8 @@
 
 namespace {
 
-// ---- The front end's classes. Each holds a list of the next.
+// ---- Java classes. An AdapterConfigInfo has two AdapterConfigs: the active and the configured functions. An
+// AdapterConfig contains a list of ports, and each port a list of functions.
 
 struct ConfigTypes {
     Java& java;
@@ -24,10 +26,11 @@ struct ConfigTypes {
     const Method<void(jint, String, jboolean, jboolean)> setProfile = lookUp(profile, "SetProfileConfig");
 };
 
-// ---- To Java
+// ---- Records to Java
 
-// Where each pair has a key, the value of the pair that this key names.
-std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limitsOf(const RM_ADAPTER_CONFIG_INFO& record)
+// Returns how many functions can use each protocol. The record has pairs of a key and a value. The key of pair i
+// selects the pair whose value belongs to limit i. A limit without a valid key is 0.
+std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getProtocolLimits(const RM_ADAPTER_CONFIG_INFO& record)
 {
     std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limits{};
     for (size_t i = 0; i < limits.size(); ++i)
@@ -36,6 +39,7 @@ std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limitsOf(const RM_ADAPTER_CONFIG_INFO
     return limits;
 }
 
+// Fills the Java objects.
 struct ConfigFiller : ConfigTypes {
     using SetInfo = void(jint, jint, jint, jint, jint, jboolean, jboolean, jboolean, jboolean, jboolean, IntArray,
                          jboolean, jboolean);
@@ -48,50 +52,56 @@ struct ConfigFiller : ConfigTypes {
     const Method<void(jint)> setMode = lookUp(port, "setMCType");
     const Method<SetFunction> setFunction = lookUp(function, "SetFunctionConfig");
 
-    jobject functionOf(const RM_FUNCTION_CONFIG& record) const
+    jobject createFunction(const RM_FUNCTION_CONFIG& record) const
     {
-        const auto has = [&](uint8_t flag) { return (record.flags & flag) != 0; };
+        const auto hasFlag = [&](uint8_t flag) { return (record.flags & flag) != 0; };
         const jobject object = newFunction();
-        setFunction(object, record.protocol, has(FUNCTION_MAY_BE_OFF), has(FUNCTION_NIC_AVAILABLE),
-                    has(FUNCTION_ROCE_AVAILABLE), has(FUNCTION_ISCSI_AVAILABLE), has(FUNCTION_FCOE_AVAILABLE),
-                    has(SRIOV_Enabled), record.functionNumber, paddedMac(record.mac));
+        setFunction(object, record.protocol, hasFlag(FUNCTION_MAY_BE_OFF), hasFlag(FUNCTION_NIC_AVAILABLE),
+                    hasFlag(FUNCTION_ROCE_AVAILABLE), hasFlag(FUNCTION_ISCSI_AVAILABLE),
+                    hasFlag(FUNCTION_FCOE_AVAILABLE), hasFlag(SRIOV_Enabled), record.functionNumber,
+                    convertMacToName(record.mac));
         return object;
     }
 
-    jobject portOf(const RM_PORT_CONFIG& record) const
+    jobject createPort(const RM_PORT_CONFIG& record) const
     {
         const jobject object = newPort();
         setMode(object, record.mcType);
-        java.list(getFunctions(object)).fill(getUsedFunctions(record), [&](const auto& each) { return functionOf(each); });
+        java.list(getFunctions(object)).fill(getUsedFunctions(record), [&](const auto& element) {
+            return createFunction(element);
+        });
         return object;
     }
 
     void fillConfig(jobject object, const RM_PROFILE_CONFIG& record) const
     {
-        const auto has = [&](uint32_t flag) { return (record.flags & flag) != 0; };
-        setConfig(object, record.profileId, has(PROFILE_SRIOV_ENABLED), has(PROFILE_FRONT_END_FLAG),
+        const auto hasFlag = [&](uint32_t flag) { return (record.flags & flag) != 0; };
+        setConfig(object, record.profileId, hasFlag(PROFILE_SRIOV_ENABLED), hasFlag(PROFILE_FRONT_END_FLAG),
                   jint(getUsedPorts(record).size()), jint(getUsedFunctions(record.PortList.Port[0]).size()),
                   getProfileField(record, PROFILE_MAX_FUNCTIONS), getProfileField(record, PROFILE_IPL_MAX_FUNCTIONS),
-                  has(PROFILE_SRIOV_MIXED));
-        java.list(getPorts(object)).fill(getUsedPorts(record), [&](const auto& each) { return portOf(each); });
+                  hasFlag(PROFILE_SRIOV_MIXED));
+        java.list(getPorts(object)).fill(getUsedPorts(record), [&](const auto& element) {
+            return createPort(element);
+        });
     }
 
     void fillInfo(jobject object, const RM_ADAPTER_CONFIG_INFO& record) const
     {
-        const auto has = [&](uint32_t capability) { return (record.capabilities & capability) != 0; };
+        const auto hasFlag = [&](uint32_t capability) { return (record.capabilities & capability) != 0; };
         setInfo(object, record.version, record.portNodes, record.portCount, record.MaxFCoEPFCount,
-                record.MaxiSCSIPFCount, has(CONFIG_STORAGE), has(CONFIG_CONCURRENT_STORAGE),
-                has(CONFIG_TWO_STORAGE_FUNCTIONS), has(CONFIG_FRONT_END_FLAG_1), has(CONFIG_FRONT_END_FLAG_2),
-                limitsOf(record), record.rebootRequired != 0, has(CONFIG_ROCE));
+                record.MaxiSCSIPFCount, hasFlag(CONFIG_STORAGE), hasFlag(CONFIG_CONCURRENT_STORAGE),
+                hasFlag(CONFIG_TWO_STORAGE_FUNCTIONS), hasFlag(CONFIG_FRONT_END_FLAG_1),
+                hasFlag(CONFIG_FRONT_END_FLAG_2), getProtocolLimits(record), record.rebootRequired != 0,
+                hasFlag(CONFIG_ROCE));
         fillConfig(getActive(object), record.Active);
         fillConfig(getConfigured(object), record.Configured);
     }
 
     void fillProfiles(jobject object, std::span<const RM_PROFILE_ENTRY> entries) const
     {
-        constexpr uint32_t FIRST_FOR_USERS = 16;
+        constexpr uint32_t FIRST_VISIBLE_PROFILE = 16;  // the front end does not show profiles with a lower number
         java.list(getProfiles(object)).fill(entries, [&](const RM_PROFILE_ENTRY& entry) -> jobject {
-            if (entry.id < FIRST_FOR_USERS)
+            if (entry.id < FIRST_VISIBLE_PROFILE)
                 return nullptr;
             const jobject element = newProfile();
             setProfile(element, entry.id, entry.description, (entry.flags & PROFILE_OFFERS_ROCE) != 0,
@@ -101,49 +111,51 @@ struct ConfigFiller : ConfigTypes {
     }
 };
 
-// ---- From Java. What it does not carry stays as the record has it.
+// ---- Java to records. Fields that Java does not have keep their values.
 
 struct ConfigGetters : ConfigTypes {
     const Method<jint()> getProfileId = lookUp(config, "getProfileID"), getMode = lookUp(port, "getMCType"),
                          getProtocol = lookUp(function, "getFunctionProtocol");
     const Method<jboolean()> hasSriov = lookUp(function, "isSriovEnabled");
 
-    // The front end expects 1003 when a value of a port or function cannot be had.
+    // Calls a getter of a port or a function. If it fails, the native ends with BRIDGE_NO_OBJECT, as the front end
+    // expects.
     template <typename Result>
-    auto valueOf(const Method<Result()>& get, jobject object) const
+    auto getValue(const Method<Result()>& get, jobject object) const
     {
         return java.runStep({.code = BRIDGE_NO_OBJECT}, [&] { return get(object); });
     }
 
-    // The number of elements. A list that is longer than the room is refused.
-    template <typename Record, size_t ROOM>
-    uint32_t takeList(jobject list, Record (&records)[ROOM]) const
+    // Reads the elements of a Java list, and returns their number. If there are too many for `records`, the native ends
+    // with RM_STATUS_ERROR_INVALID_ARG.
+    template <typename Record, size_t CAPACITY>
+    uint32_t readList(jobject list, Record (&records)[CAPACITY]) const
     {
         uint32_t count = 0;
         java.list(list).forEach([&](jobject element) {
-            if (count == ROOM)
+            if (count == CAPACITY)
                 throw JavaFailure{RM_STATUS_ERROR_INVALID_ARG};
-            take(element, records[count++]);
+            readObject(element, records[count++]);
         });
         return count;
     }
 
-    void take(jobject object, RM_FUNCTION_CONFIG& record) const
+    void readObject(jobject object, RM_FUNCTION_CONFIG& record) const
     {
-        record.protocol = valueOf(getProtocol, object);
-        record.flags = uint8_t((record.flags & ~SRIOV_Enabled) | (valueOf(hasSriov, object) ? SRIOV_Enabled : 0));
+        record.protocol = getValue(getProtocol, object);
+        record.flags = uint8_t((record.flags & ~SRIOV_Enabled) | (getValue(hasSriov, object) ? SRIOV_Enabled : 0));
     }
 
-    void take(jobject object, RM_PORT_CONFIG& record) const
+    void readObject(jobject object, RM_PORT_CONFIG& record) const
     {
-        record.mcType = valueOf(getMode, object);
-        record.functionCount = takeList(getFunctions(object), record.funcConfig.Function);
+        record.mcType = getValue(getMode, object);
+        record.functionCount = readList(getFunctions(object), record.funcConfig.Function);
     }
 
-    void take(jobject object, RM_PROFILE_CONFIG& record) const
+    void readObject(jobject object, RM_PROFILE_CONFIG& record) const
     {
         record.profileId = getProfileId(object);
-        takeList(getPorts(object), record.PortList.Port);
+        readList(getPorts(object), record.PortList.Port);
     }
 };
 
@@ -177,19 +189,20 @@ jint Java_RmApiJni_JniSetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
         RM_ADAPTER_CONFIG_INFO config{};
         if (const RM_STATUS failed = records->readConfig(config))
             return failed;
-        getters.take(getters.getConfigured(holder), config.Configured);
+        getters.readObject(getters.getConfigured(holder), config.Configured);
         return records->writeConfig(config);
     });
 }
 
 jint Java_RmApiJni_JniSetAriFuncs(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint count)
 {
-    return runNative(env, {.trace = NO_TRACE},
-                  [&](Java& java) { return createCnaRecords(java.address(hostArg, portArg))->setFunctionCount(count); });
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        return createCnaRecords(java.address(hostArg, portArg))->setFunctionCount(count);
+    });
 }
 
 jint Java_RmApiJni_JniSetAdapterConfigDefaults(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, {.trace = NO_TRACE},
-                  [&](Java& java) { return createCnaRecords(java.address(hostArg, portArg))->restoreConfig(); });
+                     [&](Java& java) { return createCnaRecords(java.address(hostArg, portArg))->restoreConfig(); });
 }

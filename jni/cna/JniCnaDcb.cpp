@@ -4,9 +4,9 @@
 
 PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind)
 {
-    constexpr jint NAMED_BY_MAC = 3;
+    constexpr jint KIND_WITHOUT_WWN = 3;
     const auto getMac = java.method<Mac()>("Wwn", "getMac");
-    if (portKind != NAMED_BY_MAC)
+    if (portKind != KIND_WITHOUT_WWN)
         return java.address(host, port);
     const HBA_NAME hostAddress = java.wwn(host);
     const jobject mac = getMac(port);
@@ -17,8 +17,8 @@ PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind
 
 QcnSupport readQcnSupport(const PortAddress& address)
 {
-    constexpr uint32_t HAS_QCN = FEATURE_CNA_445;
-    for (const uint32_t capability : {uint32_t{FEATURE_ROCE}, HAS_QCN}) {
+    constexpr uint32_t FEATURE_QCN = FEATURE_CNA_445;
+    for (const uint32_t capability : {uint32_t{FEATURE_ROCE}, FEATURE_QCN}) {
         uint32_t value = 0;
         const RM_STATUS status = RM_GetHBAFeature(address.host, address.port, capability, &value);
         if (status != RM_STATUS_OK || value != 1)
@@ -29,10 +29,10 @@ QcnSupport readQcnSupport(const PortAddress& address)
 
 void traceFeature(const RM_CEE_FEATURE& feature)
 {
-    const std::pair<const char*, uint32_t> words[] = {{"fName", feature.nFeatureId}, {"enabled", feature.bEnabled},
-                                                      {"willing", feature.bWilling}, {"advertise", feature.bAdvertise},
-                                                      {"error", feature.bError},     {"sync", feature.bSync}};
-    for (const auto& [name, value] : words)
+    const std::pair<const char*, uint32_t> fields[] = {{"fName", feature.nFeatureId}, {"enabled", feature.bEnabled},
+                                                       {"willing", feature.bWilling}, {"advertise", feature.bAdvertise},
+                                                       {"error", feature.bError},     {"sync", feature.bSync}};
+    for (const auto& [name, value] : fields)
         jniTrace("\n %s from feature=====%d", name, value);
 }
 

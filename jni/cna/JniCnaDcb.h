@@ -1,4 +1,5 @@
-// What reading and writing the settings of data centre bridging share.
+// Helpers for the natives that read and write the settings for data center bridging (DCB). DCB makes an Ethernet
+// network reliable enough for storage.
 #pragma once
 
 #include "RmDcb.h"
@@ -12,15 +13,16 @@ using CeeTLVInfo = Object<"CeeTLVInfo">;
 using CeePriorityGroup = Object<"CeePriorityGroup">;
 using CeeQCNInfo = Object<"CeeQCNInfo">;
 
-// The front end has a bitmap of priorities as a list, with a 0 or 1 for each.
+// In Java, a bitmap of priorities is an array that contains 0 or 1 for each priority.
 constexpr size_t PRIORITY_COUNT = 8;
 
-// Host and port, of two Wwn. A port of the kind that has no world-wide name goes by its Mac; 1002 without one.
+// Returns the names of the host and the port from two Java Wwn objects. A port of a certain kind has no world-wide
+// name, and is identified by the Java Mac in its Wwn. If this Mac is null, the native ends with BRIDGE_EXCEPTION.
 PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind);
 
-// Only RoCE ports have congestion notification, and not all of them.
+// Whether a port supports congestion notification (QCN). Only some of the RoCE ports do.
 struct QcnSupport {
-    RM_STATUS status;  // of the last question
+    RM_STATUS status;  // of the last capability that has been read
     bool isSupported;
 };
 QcnSupport readQcnSupport(const PortAddress& address);

@@ -1,5 +1,5 @@
-// The settings of data centre bridging become objects of the front end. It has two of most: first what is in force,
-// then what is configured.
+// The native that reads the settings for data center bridging. For most settings, Java receives two objects: the first
+// contains the active setting, and the second contains the configured setting.
 #include "jni/cna/JniCnaDcb.h"
 #include "jni/support/JniSupportMembers.h"
 
@@ -9,7 +9,7 @@ class DcbReader {
 public:
     explicit DcbReader(Java& java) : m_java(java) {}
 
-    // qcn: null for a port without it.
+    // Fills a Java CnaCeeInfo. `qcn` is null if the port does not support congestion notification.
     void fill(jobject info, const RM_CEE_PARAMS& params, const RM_QCN_PARAMS* qcn) const
     {
         const jobject qcnActive = qcn ? readQcn(qcn->operational) : nullptr;
@@ -49,7 +49,7 @@ private:
                             feature.bSync != 0, feature.bError != 0);
     }
 
-    // Entries keep their places; an empty one is null.
+    // Creates an array with an element for each entry. The element for an unused entry is null.
     jobjectArray readTLVArray(const RM_CEE_APP_TLV& tlv) const
     {
         const jobjectArray array = m_tlvType.newArray(std::size(tlv.entries));
@@ -117,6 +117,7 @@ private:
     const Constructor<CeeFeatureInfo, IntArray, IntArray> m_newQcn = lookUp(m_java.lookUpClass("CeeQCNInfo"));
 };
 
+// Reads the settings of the port, or their defaults.
 bool readParams(const PortAddress& address, bool wantsDefaults, RM_CEE_PARAMS& params)
 {
     if (wantsDefaults)
@@ -136,7 +137,7 @@ bool readQcnParams(const PortAddress& address, RM_QCN_PARAMS& params)
 
 }  // namespace
 
-// The front end is not told why a read has failed.
+// Returns RM_STATUS_ERROR if the settings cannot be read, whatever the reason is.
 jint Java_RmApiJni_JniGetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info, jint portKind,
                                     jboolean wantsDefaults)
 {

@@ -1,5 +1,6 @@
-// The parts of a port's bridging settings that the user has modified are written one by one, and each is told its own
-// status: a refused part does not hold the others up.
+// The native that writes the settings for data center bridging. The settings have several parts (DCBX, LLDP, ...). Each
+// part that the user has modified is written separately, and its Java object receives its status. If one part fails,
+// the others are still written.
 #include <algorithm>
 
 #include "jni/cna/JniCnaDcb.h"
@@ -7,7 +8,7 @@
 
 namespace {
 
-// ---- The front end's classes
+// ---- Java classes
 
 struct FeatureType {
     const JavaClass type;
@@ -34,10 +35,10 @@ struct DcbxType : PartType {
 
 struct LldpType : PartType {
     const Method<jboolean()> transmits = lookUp(type, "isTransmitEnabled"), receives = lookUp(type, "isReceiveEnabled"),
-                             tellsPortDescription = lookUp(type, "isTransmitPortDescEnabled"),
-                             tellsSystemDescription = lookUp(type, "isTransmitSystemDescEnabled"),
-                             tellsSystemName = lookUp(type, "isTransmitSystemNameEnabled"),
-                             tellsSystemCapabilities = lookUp(type, "isTransmitSystemCapEnabled");
+                             sendsPortDescription = lookUp(type, "isTransmitPortDescEnabled"),
+                             sendsSystemDescription = lookUp(type, "isTransmitSystemDescEnabled"),
+                             sendsSystemName = lookUp(type, "isTransmitSystemNameEnabled"),
+                             sendsSystemCapabilities = lookUp(type, "isTransmitSystemCapEnabled");
 };
 
 struct NegotiatedType : PartType {
@@ -69,23 +70,25 @@ struct InfoType {
                                      getActiveGroups = lookUp(type, "getPriorityGroupActive");
 };
 
-// ---- Application TLVs
+// ---- Application TLVs. Each entry of this list assigns priorities to a protocol.
 
-constexpr size_t EDITED_TLVS = 2;
+constexpr size_t EDITED_TLV_COUNT = 2;  // the user can only edit the first entries
 
-// The front end edits the first two entries, but a write replaces all, and takes an empty one for the end.
-RM_CEE_APP_TLV withOtherEntries(const RM_CEE_APP_TLV& edited, const RM_CEE_APP_TLV& present)
+// Returns the entries that the user has edited, followed by the other entries of the port. A write replaces all
+// entries, so the other entries must be in the list. Unused entries are left out, because the first of them ends the
+// list.
+RM_CEE_APP_TLV mergeEntries(const RM_CEE_APP_TLV& edited, const RM_CEE_APP_TLV& present)
 {
-    const auto given = std::span(edited.entries).first<EDITED_TLVS>();
+    const auto editedEntries = std::span(edited.entries).first<EDITED_TLV_COUNT>();
     const auto isUsed = [](const RM_CEE_APP_ENTRY& entry) { return entry.ProtocolID != 0; };
-    const auto stays = [&](const RM_CEE_APP_ENTRY& entry) {
-        return isUsed(entry) && std::ranges::none_of(given, [&](const RM_CEE_APP_ENTRY& other) {
+    const auto isKept = [&](const RM_CEE_APP_ENTRY& entry) {
+        return isUsed(entry) && std::ranges::none_of(editedEntries, [&](const RM_CEE_APP_ENTRY& other) {
                    return other.ProtocolSelector == entry.ProtocolSelector && other.ProtocolID == entry.ProtocolID;
                });
     };
     RM_CEE_APP_TLV all{.feature = edited.feature};
-    RM_CEE_APP_ENTRY* const next = std::ranges::copy_if(given, all.entries, isUsed).out;
-    std::ranges::copy_if(std::span(present.entries).subspan(EDITED_TLVS), next, stays);
+    RM_CEE_APP_ENTRY* const next = std::ranges::copy_if(editedEntries, all.entries, isUsed).out;
+    std::ranges::copy_if(std::span(present.entries).subspan(EDITED_TLV_COUNT), next, isKept);
     return all;
 }
 
@@ -95,18 +98,19 @@ class DcbWriter {
 public:
     DcbWriter(Java& java, const PortAddress& address) : m_java(java), m_address(address) {}
 
-    // The status of the questions about congestion notification, or 0 when the priority groups were modified.
+    // Writes all modified parts. Returns RM_STATUS_OK if the priority groups were modified, or else the status of
+    // readQcnSupport(). The status of each part is in its Java object.
     RM_STATUS write(jobject info) const
     {
-        writeDcbx(m_info.getDcbx(info));
-        writeLldp(m_info.getLldp(info));
-        writePfc(m_info.getPfc(info));
+        writeDcbxIfModified(m_info.getDcbx(info));
+        writeLldpIfModified(m_info.getLldp(info));
+        writePfcIfModified(m_info.getPfc(info));
         const jobject firstTlv = m_info.getTlv(info, 0);
-        writeTlvs(firstTlv, m_info.getTlv(info, 1));
-        const QcnSupport offer = readQcnSupport(m_address);
-        if (offer.isSupported || offer.status != RM_STATUS_OK)
-            writeQcn(m_info.getQcn(info), offer.status);
-        return writeGroups(m_info.getGroups(info)) ? RM_STATUS_OK : offer.status;
+        writeTlvsIfModified(firstTlv, m_info.getTlv(info, 1));
+        const QcnSupport support = readQcnSupport(m_address);
+        if (support.isSupported || support.status != RM_STATUS_OK)
+            writeQcnIfModified(m_info.getQcn(info), support.status);
+        return writeGroupsIfModified(m_info.getGroups(info)) ? RM_STATUS_OK : support.status;
     }
 
 private:
@@ -140,9 +144,9 @@ private:
             setCeePriorityBitMap(jintArray(m_java.element(from, group)), groups[group]);
     }
 
-    void setCeePGBandWidthList(jintArray from, std::span<uint32_t> shares) const
+    void setCeePGBandWidthList(jintArray from, std::span<uint32_t> bandwidths) const
     {
-        m_java.readInts(from, {reinterpret_cast<jint*>(shares.data()), shares.size()});
+        m_java.readInts(from, {reinterpret_cast<jint*>(bandwidths.data()), bandwidths.size()});
     }
 
     void setCeePriorityGroupData(jobject from, RM_CEE_PG_SETTINGS& groups) const
@@ -161,14 +165,14 @@ private:
 
     void setCeeTlvData(jobject first, jobject second, RM_CEE_APP_TLV& tlv) const
     {
-        const auto take = [&](jobject from, jint protocol, RM_CEE_APP_ENTRY& entry) {
+        const auto readEntry = [&](jobject from, jint protocol, RM_CEE_APP_ENTRY& entry) {
             entry = {.ProtocolSelector = uint32_t(m_tlv.getSelector(from)), .ProtocolID = uint32_t(protocol)};
             setCeePriorityBitMap(m_tlv.getPriorities(from), entry.PriorityBitMap);
         };
         setCeeFeatureData(m_tlv.getFeature(first), tlv.feature);
-        take(first, m_tlv.getProtocol(first), tlv.entries[0]);
+        readEntry(first, m_tlv.getProtocol(first), tlv.entries[0]);
         if (const jint protocol = second ? m_tlv.getProtocol(second) : 0)
-            take(second, protocol, tlv.entries[1]);
+            readEntry(second, protocol, tlv.entries[1]);
     }
 
     template <typename Record>
@@ -179,7 +183,7 @@ private:
         return status;
     }
 
-    void writeDcbx(jobject part) const
+    void writeDcbxIfModified(jobject part) const
     {
         if (!m_dcbx.isModified(part))
             return;
@@ -190,20 +194,20 @@ private:
         m_dcbx.setCommitStatus(part, send(RM_CNA_SetDcbxPortVars, dcbx, "RM_CNA_SetDcbxPortVars moduleStatus"));
     }
 
-    void writeLldp(jobject part) const
+    void writeLldpIfModified(jobject part) const
     {
         if (!m_lldp.isModified(part))
             return;
         const RM_CEE_LLDP lldp{.TxState = m_lldp.transmits(part),
                                .RxState = m_lldp.receives(part),
-                               .PortDescriptionTLV = m_lldp.tellsPortDescription(part),
-                               .SystemDescriptionTLV = m_lldp.tellsSystemDescription(part),
-                               .SystemNameTLV = m_lldp.tellsSystemName(part),
-                               .SystemCapabilitiesTLV = m_lldp.tellsSystemCapabilities(part)};
+                               .PortDescriptionTLV = m_lldp.sendsPortDescription(part),
+                               .SystemDescriptionTLV = m_lldp.sendsSystemDescription(part),
+                               .SystemNameTLV = m_lldp.sendsSystemName(part),
+                               .SystemCapabilitiesTLV = m_lldp.sendsSystemCapabilities(part)};
         m_lldp.setCommitStatus(part, send(RM_CNA_SetLldp, lldp, "RM_CNA_SetLldp moduleStatus"));
     }
 
-    void writePfc(jobject part) const
+    void writePfcIfModified(jobject part) const
     {
         if (!m_pfc.isModified(part))
             return;
@@ -212,8 +216,8 @@ private:
         m_pfc.setCommitStatus(part, send(RM_CNA_SetPFC, pfc, "RM_CNA_SetPFC moduleStatus"));
     }
 
-    // The two are one part, whose status the first gets.
-    void writeTlvs(jobject first, jobject second) const
+    // Writes both entries in one call. Only the Java object of the first entry receives the status.
+    void writeTlvsIfModified(jobject first, jobject second) const
     {
         if (!m_tlv.isModified(first) && !m_tlv.isModified(second))
             return;
@@ -221,29 +225,30 @@ private:
         setCeeTlvData(first, second, edited);
         RM_STATUS status = RM_CNA_GetTLV(m_address.host, m_address.port, &present, CEE_ADMINISTERED);
         if (status == RM_STATUS_OK)
-            status = send(RM_CNA_SetTLV, withOtherEntries(edited, present), "RM_CNA_SetTLV status");
+            status = send(RM_CNA_SetTLV, mergeEntries(edited, present), "RM_CNA_SetTLV status");
         m_tlv.setCommitStatus(first, status);
     }
 
-    // It is switched on and off; its priorities stay. status: of the question whether the port has it.
-    void writeQcn(jobject part, RM_STATUS status) const
+    // Enables or disables congestion notification, and keeps its priorities. `status` is the result of
+    // readQcnSupport(). If it is not RM_STATUS_OK, writes nothing, and passes it to the Java object.
+    void writeQcnIfModified(jobject part, RM_STATUS status) const
     {
         if (!m_qcn.isModified(part))
             return;
         if (status == RM_STATUS_OK) {
-            const bool isOn = m_feature.isEnabled(m_qcn.getFeature(part));
+            const bool isEnabled = m_feature.isEnabled(m_qcn.getFeature(part));
             RM_QCN_PARAMS params{};
             status = RM_CNA_GetQCN_Params(m_address.host, m_address.port, &params);
             RM_CEE_FEATURE& feature = params.administered.feature;
-            feature.bEnabled = feature.bWilling = feature.bAdvertise = isOn;
+            feature.bEnabled = feature.bWilling = feature.bAdvertise = isEnabled;
             if (status == RM_STATUS_OK)
                 status = send(RM_CNA_SetQCN_Params, params.administered, "RM_CNA_SetQCN_Params moduleStatus");
         }
         m_qcn.setCommitStatus(part, status);
     }
 
-    // Whether they were modified.
-    bool writeGroups(jobject part) const
+    // Returns whether the user has modified the groups.
+    bool writeGroupsIfModified(jobject part) const
     {
         if (!m_groups.isModified(part))
             return false;

@@ -10,22 +10,22 @@ namespace {
 
 // ---- The table
 
-std::atomic<bool> demoMode;  // it never ends
+std::atomic<bool> demoMode;  // never disabled again
 
-std::mutex tableLock;
-size_t testAdapterID;
+std::mutex tableLock;  // guards the variables below
+size_t testAdapterID;  // the adapter that the front end shows, as an index of the table
 bool isMockMorvaneInitialized;
 MockAdapterList mockMorvaneAdapterList;
 
-bool isSlot(jint index)
+bool isValidSlot(jint index)
 {
     return size_t(index) < mockMorvaneAdapterList.size();
 }
 
-// An adapter of the table, which nobody else uses meanwhile.
-class HeldAdapter {
+// Gives access to an adapter of the table, and locks the table as long as the object exists.
+class LockedAdapter {
 public:
-    explicit HeldAdapter(size_t slot) : m_record(mockMorvaneAdapterList[slot])
+    explicit LockedAdapter(size_t slot) : m_record(mockMorvaneAdapterList[slot])
     {
         if (!std::exchange(isMockMorvaneInitialized, true))
             initializeMockMorvaneStructures(mockMorvaneAdapterList);
@@ -38,7 +38,7 @@ private:
     MockAdapterRecord& m_record;
 };
 
-// A port goes by the MAC of its first function. -1 when there is none.
+// Returns the index of the port whose first function has this MAC address, or -1 if there is no such port.
 int findPortNumByMac(const RM_PROFILE_CONFIG& profile, const HBA_NAME& address)
 {
     const auto ports = getUsedPorts(profile);
@@ -49,32 +49,33 @@ int findPortNumByMac(const RM_PROFILE_CONFIG& profile, const HBA_NAME& address)
     return found == ports.end() ? -1 : int(found - ports.begin());
 }
 
-// ---- In the place of the library
+// ---- Demo mode
 
-// It stays with its slot, so that what a native has read from one adapter is not written to another.
+// Reads and writes the settings of an invented adapter. Uses the same adapter all the time, even if the front end
+// selects another one while a native is running.
 class DemoRecords : public CnaRecords {
 public:
     DemoRecords(size_t slot, HBA_NAME port) : m_slot(slot), m_port(port) {}
 
     RM_STATUS readMode(RM_CHANNEL_CNA_INFO& mode) override
     {
-        mode = HeldAdapter(m_slot)->cnaInfo;
+        mode = LockedAdapter(m_slot)->cnaInfo;
         return RM_STATUS_OK;
     }
 
     RM_STATUS readChannels(RM_CHANNEL_PORT_INFO& channels) override
     {
-        return withChannels([&](const RM_CHANNEL_PORT_INFO& held) { channels = held; });
+        return accessChannels([&](const RM_CHANNEL_PORT_INFO& stored) { channels = stored; });
     }
 
     RM_STATUS writeChannels(const RM_CHANNEL_PORT_INFO& channels) override
     {
-        return withChannels([&](RM_CHANNEL_PORT_INFO& held) { held = channels; });
+        return accessChannels([&](RM_CHANNEL_PORT_INFO& stored) { stored = channels; });
     }
 
     void updateSriovFlags() override
     {
-        const HeldAdapter adapter(m_slot);
+        const LockedAdapter adapter(m_slot);
         RM_PROFILE_CONFIG& profile = adapter->portConfig.Configured;
         const auto enabled = size_t(std::ranges::count_if(getUsedPorts(profile), [](const RM_PORT_CONFIG& port) {
             return port.funcConfig.Function[0].flags & SRIOV_Enabled;
@@ -86,53 +87,54 @@ public:
 
     RM_STATUS readConfig(RM_ADAPTER_CONFIG_INFO& config) override
     {
-        config = HeldAdapter(m_slot)->portConfig;
+        config = LockedAdapter(m_slot)->portConfig;
         return RM_STATUS_OK;
     }
 
     RM_STATUS writeConfig(RM_ADAPTER_CONFIG_INFO& config) override
     {
         config.rebootRequired = 1;
-        HeldAdapter(m_slot)->portConfig = config;
+        LockedAdapter(m_slot)->portConfig = config;
         return RM_STATUS_OK;
     }
 
-    // Invented adapters have no defaults to go back to, here and in the next.
+    // Does nothing, because invented adapters have no default settings.
     RM_STATUS restoreConfig() override { return RM_STATUS_OK; }
 
     RM_STATUS setFunctionCount(int32_t count) override
     {
-        constexpr int32_t DEFAULT_COUNT = -1;
+        constexpr int32_t DEFAULT_COUNT = -1;  // restores the default, which invented adapters do not have
         if (count < 0)
             return count == DEFAULT_COUNT ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_ARG;
-        const HeldAdapter adapter(m_slot);
+        const LockedAdapter adapter(m_slot);
         RM_PROFILE_CONFIG& profile = adapter->portConfig.Configured;
-        const uint32_t ofAPort = profile.PortList.count ? uint32_t(count) / profile.PortList.count : 0;
-        if (ofAPort > ADAPTER_CONFIG_MAX_FUNCTIONS)
+        const uint32_t functionsPerPort = profile.PortList.count ? uint32_t(count) / profile.PortList.count : 0;
+        if (functionsPerPort > ADAPTER_CONFIG_MAX_FUNCTIONS)
             return RM_STATUS_ERROR_INVALID_ARG;
         setProfileField(profile, PROFILE_MAX_FUNCTIONS, uint32_t(count));
         for (RM_PORT_CONFIG& port : getUsedPorts(profile))
-            port.functionCount = ofAPort;
+            port.functionCount = functionsPerPort;
         return RM_STATUS_OK;
     }
 
     RM_STATUS listProfiles(RM_PROFILE_LIST* list) override
     {
-        const HeldAdapter adapter(m_slot);
-        const auto& held = adapter->profiles;
-        if (std::exchange(list->count, held.count) < held.count)
+        const LockedAdapter adapter(m_slot);
+        const auto& stored = adapter->profiles;
+        if (std::exchange(list->count, stored.count) < stored.count)
             return RM_STATUS_ERROR_MORE_DATA;
-        list->activeProfile = held.activeProfile;
-        list->configuredProfile = held.configuredProfile;
-        std::copy_n(held.entries, held.count, list->entries);
+        list->activeProfile = stored.activeProfile;
+        list->configuredProfile = stored.configuredProfile;
+        std::copy_n(stored.entries, stored.count, list->entries);
         return RM_STATUS_OK;
     }
 
 private:
-    // A port that the adapter does not have is passed over.
-    RM_STATUS withChannels(Callback<void(RM_CHANNEL_PORT_INFO&)> use) const
+    // Calls `use` with the channels of the port. If the adapter does not have this port, does nothing. Always returns
+    // RM_STATUS_OK.
+    RM_STATUS accessChannels(Callback<void(RM_CHANNEL_PORT_INFO&)> use) const
     {
-        const HeldAdapter adapter(m_slot);
+        const LockedAdapter adapter(m_slot);
         if (const int port = findPortNumByMac(adapter->portConfig.Configured, m_port); port >= 0)
             use(adapter->portInfo[port]);
         return RM_STATUS_OK;
@@ -152,7 +154,7 @@ std::unique_ptr<CnaRecords> createDemoRecords(HBA_NAME port)
     return std::make_unique<DemoRecords>(testAdapterID, port);
 }
 
-// ---- The natives. An index that is no slot is ignored.
+// ---- Natives. They ignore an index that is not in the table.
 
 void Java_RmApiJni_JniMorvaneMockupEnabled(JNIEnv*, jobject)
 {
@@ -162,16 +164,16 @@ void Java_RmApiJni_JniMorvaneMockupEnabled(JNIEnv*, jobject)
 jint Java_RmApiJni_JniSetAdapterTestID(JNIEnv*, jobject, jint index)
 {
     const std::lock_guard lock(tableLock);
-    if (isSlot(index))
+    if (isValidSlot(index))
         testAdapterID = size_t(index);
     return RM_STATUS_OK;
 }
 
 void Java_RmApiJni_JniMorvaneMockReboot(JNIEnv*, jobject, jint index)
 {
-    if (!isSlot(index))
+    if (!isValidSlot(index))
         return;
-    const HeldAdapter adapter{size_t(index)};
+    const LockedAdapter adapter{size_t(index)};
     adapter->portConfig.Active = adapter->portConfig.Configured;
     adapter->portConfig.rebootRequired = 0;
 }

@@ -1,5 +1,5 @@
-// Demo mode lets the front end show and edit converged adapters on a machine that has none. Each invented adapter is
-// the records that the management library would give for it.
+// Demo mode lets the front end show and edit converged adapters on a computer that has none. An invented adapter
+// consists of the records that the management library would return for such an adapter.
 #pragma once
 
 #include <array>
@@ -8,7 +8,7 @@
 
 struct MockAdapterRecord {
     RM_CHANNEL_CNA_INFO cnaInfo;
-    RM_CHANNEL_PORT_INFO portInfo[4];  // as the ports of the configured profile, of which there are no more
+    RM_CHANNEL_PORT_INFO portInfo[4];  // the channels of each port, in the order of the configured profile
     RM_ADAPTER_CONFIG_INFO portConfig;
     struct {
         uint32_t activeProfile, configuredProfile, count;
@@ -18,5 +18,5 @@ struct MockAdapterRecord {
 
 using MockAdapterList = std::array<MockAdapterRecord, 16>;
 
-// The first 13 get their adapters, the others have no ports.
+// Fills the table. The first 13 entries become adapters, and the other entries have no ports.
 void initializeMockMorvaneStructures(MockAdapterList& adapters);

@@ -7,7 +7,7 @@
 
 namespace {
 
-// ---- Their descriptions
+// ---- Descriptions of the adapters
 
 constexpr RM_PROFILE_ENTRY CATALOGUE[] = {
     {18, "ISCSI initiator + Target", 0},        {19, "FCOE initiator + Target, with DIF", 0},
@@ -17,25 +17,26 @@ constexpr RM_PROFILE_ENTRY CATALOGUE[] = {
 };
 constexpr RM_PROFILE_ENTRY FURTHER_PROFILES[] = {{30, "NIC", PROFILE_NIC_ONLY},
                                                  {31, "NIC-Only, high octane", PROFILE_NIC_ONLY}};
-constexpr uint32_t USUAL_PROFILE = 20;
+constexpr uint32_t DEFAULT_PROFILE = 20;
 
-// A text for each port, with a letter for each of its functions.
+// Describes the functions of an adapter: a text for each port, with a letter for the protocol of each function. For
+// example, "NIF" is a port with a NIC function, an iSCSI function and an FCoE function. "-" is a disabled function.
 using Ports = std::array<std::string_view, std::extent_v<decltype(MockAdapterRecord::portInfo)>>;
-constexpr std::string_view LETTERS = "-NIF";  // by RM_FunctionProtocol
+constexpr std::string_view PROTOCOL_LETTERS = "-NIF";  // the index of a letter is its value of RM_FunctionProtocol
 
-struct Description {
+struct AdapterDescription {
     Ports active;
     RM_ChannelMode mode;
     uint32_t offeredModes;
     uint32_t capabilities;
-    uint32_t profileCount;             // of the catalogue
-    bool hasFurtherProfiles = false;   // and its list names the first of them as the one in use
-    uint32_t profile = USUAL_PROFILE;  // that its two configurations name
-    Ports configured = {};             // the ports that differ from the active ones
+    uint32_t profileCount;               // the adapter offers so many profiles from the beginning of CATALOGUE
+    bool hasFurtherProfiles = false;     // also offers FURTHER_PROFILES, and the first of them is active
+    uint32_t profile = DEFAULT_PROFILE;  // the profile number in both configurations
+    Ports configured = {};               // only for ports whose configured functions differ from the active ones
     uint32_t version = 2;
-    uint32_t storageFunctions = 4;  // the most of either protocol
+    uint32_t storageFunctions = 4;  // the largest number of FCoE functions, and also of iSCSI functions
     uint32_t maxFunctions = 0;
-    std::array<uint32_t, 4> limits = {2, 2, 2, 2};  // of the protocols from NIC on
+    std::array<uint32_t, 4> limits = {2, 2, 2, 2};  // largest number of functions for NIC, iSCSI, ...
     bool hasSriov = false;
 };
 
@@ -43,7 +44,7 @@ constexpr uint32_t BASIC = CONFIG_FRONT_END_FLAG_1, STORAGE = CONFIG_STORAGE | C
 constexpr uint32_t OFFERS_VNICS = CHANNEL_OFFERS_VNIC1 | CHANNEL_OFFERS_VNIC2 | CHANNEL_OFFERS_VOZ;
 
 // clang-format off
-constexpr Description ADAPTERS[] = {
+constexpr AdapterDescription ADAPTERS[] = {
     {.active = {"NINN", "NFNN"}, .mode = CHANNEL_MODE_NONE, .offeredModes = CHANNEL_OFFERS_QEV,
      .capabilities = BASIC | CONFIG_STORAGE, .profileCount = 8, .configured = {"-INN"}, .storageFunctions = 2},
     {.active = {"NIFN", "NFIN", "NFIN", "NFIN"}, .mode = CHANNEL_MODE_NONE, .offeredModes = CHANNEL_OFFERS_QEV,
@@ -73,10 +74,11 @@ constexpr Description ADAPTERS[] = {
 };
 // clang-format on
 
-// ---- Their records
+// ---- Records of the adapters
 
-// The ports take turns in numbering their functions.
-RM_PROFILE_CONFIG activeProfile(const Description& adapter, size_t slot)
+// Creates the profile with the active functions. The first function of each port is numbered first, then the second
+// function of each port, and so on.
+RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t slot)
 {
     RM_PROFILE_CONFIG profile{.profileId = int32_t(adapter.profile), .flags = PROFILE_SRIOV_ENABLED};
     setProfileField(profile, PROFILE_MAX_FUNCTIONS, adapter.maxFunctions);
@@ -89,7 +91,7 @@ RM_PROFILE_CONFIG activeProfile(const Description& adapter, size_t slot)
         for (const char letter : adapter.active[index]) {
             const uint32_t number = port.functionCount * portCount + index;
             port.funcConfig.Function[port.functionCount++] = {
-                .protocol = int32_t(LETTERS.find(letter)),
+                .protocol = int32_t(PROTOCOL_LETTERS.find(letter)),
                 .functionNumber = number,
                 .mac = {uint8_t(MAKER_COMPANY_ID >> 16), uint8_t(MAKER_COMPANY_ID >> 8), uint8_t(MAKER_COMPANY_ID),
                         0xDE, uint8_t(slot), uint8_t(number)}};
@@ -98,52 +100,53 @@ RM_PROFILE_CONFIG activeProfile(const Description& adapter, size_t slot)
     return profile;
 }
 
-// Only here do functions tell what they can be.
-RM_PROFILE_CONFIG configuredProfile(const Description& adapter, RM_PROFILE_CONFIG profile)
+// Creates the profile with the functions after the next restart. Unlike the active profile, it also contains the
+// protocols that each function can use.
+RM_PROFILE_CONFIG createConfiguredProfile(const AdapterDescription& adapter, RM_PROFILE_CONFIG profile)
 {
-    const int ofAll = FUNCTION_NIC_AVAILABLE | FUNCTION_MAY_BE_OFF | (adapter.hasSriov ? SRIOV_Enabled : 0);
+    const int commonFlags = FUNCTION_NIC_AVAILABLE | FUNCTION_MAY_BE_OFF | (adapter.hasSriov ? SRIOV_Enabled : 0);
     for (size_t port = 0; port < profile.PortList.count; ++port) {
         const std::string_view letters = adapter.configured[port];
         const auto functions = getUsedFunctions(profile.PortList.Port[port]);
         for (size_t i = 0; i < functions.size(); ++i) {
             functions[i].flags = uint8_t(
-                ofAll | (i == 0 ? FUNCTION_ROCE_AVAILABLE : FUNCTION_ISCSI_AVAILABLE | FUNCTION_FCOE_AVAILABLE));
+                commonFlags | (i == 0 ? FUNCTION_ROCE_AVAILABLE : FUNCTION_ISCSI_AVAILABLE | FUNCTION_FCOE_AVAILABLE));
             if (i < letters.size())
-                functions[i].protocol = int32_t(LETTERS.find(letters[i]));
+                functions[i].protocol = int32_t(PROTOCOL_LETTERS.find(letters[i]));
         }
     }
     return profile;
 }
 
-RM_CHANNEL_PORT_INFO channelsOf(const RM_PORT_CONFIG& port)
+RM_CHANNEL_PORT_INFO createChannels(const RM_PORT_CONFIG& port)
 {
-    constexpr uint32_t MAXIMA[] = {65, 75, 85, 95};
+    constexpr uint32_t MAX_BANDWIDTHS[] = {65, 75, 85, 95};
     RM_CHANNEL_PORT_INFO info{.channelCount = port.functionCount};
     for (uint32_t i = 0; i < port.functionCount; ++i)
         info.channels[i] = {.functionNumber = port.funcConfig.Function[i].functionNumber,
                             .lpvid = 10 * (i + 1),
                             .minBandwidth = std::min(25u, 100 / port.functionCount),
-                            .maxBandwidth = MAXIMA[i % std::size(MAXIMA)]};
+                            .maxBandwidth = MAX_BANDWIDTHS[i % std::size(MAX_BANDWIDTHS)]};
     return info;
 }
 
-void fillConfig(RM_ADAPTER_CONFIG_INFO& config, const Description& adapter, size_t slot)
+void fillConfig(RM_ADAPTER_CONFIG_INFO& config, const AdapterDescription& adapter, size_t slot)
 {
     config.version = adapter.version;
     config.MaxFCoEPFCount = config.MaxiSCSIPFCount = adapter.storageFunctions;
     config.capabilities = adapter.capabilities;
     for (uint32_t i = 0; i < adapter.limits.size(); ++i)
         config.protocolLimits[i] = {PROTOCOL_NIC + i, adapter.limits[i]};
-    config.Active = activeProfile(adapter, slot);
-    config.Configured = configuredProfile(adapter, config.Active);
+    config.Active = createActiveProfile(adapter, slot);
+    config.Configured = createConfiguredProfile(adapter, config.Active);
     config.portNodes = config.portCount = config.Active.PortList.count;
 }
 
-void fillSlot(MockAdapterRecord& record, const Description& adapter, size_t slot)
+void fillSlot(MockAdapterRecord& record, const AdapterDescription& adapter, size_t slot)
 {
     record.cnaInfo.supportedModes = adapter.offeredModes;
     fillConfig(record.portConfig, adapter, slot);
-    std::ranges::transform(getUsedPorts(record.portConfig.Active), record.portInfo, channelsOf);
+    std::ranges::transform(getUsedPorts(record.portConfig.Active), record.portInfo, createChannels);
 
     auto& profiles = record.profiles;
     RM_PROFILE_ENTRY* end = std::copy_n(CATALOGUE, adapter.profileCount, profiles.entries);
@@ -151,7 +154,7 @@ void fillSlot(MockAdapterRecord& record, const Description& adapter, size_t slot
         end = std::ranges::copy(FURTHER_PROFILES, end).out;
     profiles.count = uint32_t(end - profiles.entries);
     profiles.activeProfile = profiles.configuredProfile =
-        adapter.hasFurtherProfiles ? FURTHER_PROFILES[0].id : USUAL_PROFILE;
+        adapter.hasFurtherProfiles ? FURTHER_PROFILES[0].id : DEFAULT_PROFILE;
 }
 
 }  // namespace

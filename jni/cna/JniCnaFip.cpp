@@ -1,5 +1,6 @@
-// How an FCoE function finds its forwarder: its FIP parameters ("CIN" to the front end) and the one entry of its
-// connect list ("CEE"). And the dump directory of its host.
+// Natives for the FIP settings of an FCoE function. With FIP, it finds the FCoE switch (FCF) to which it connects. Java
+// has two groups of settings: the FIP parameters, which it calls "CIN", and the first entry of the connect list, which
+// it calls "CEE". This file also contains the native that changes the dump directory of a host.
 #include "RmDiag.h"
 #include "RmFcoe.h"
 #include "jni/support/JniSupportMembers.h"
@@ -7,10 +8,11 @@
 namespace {
 
 constexpr char INFO_CLASS[] = "JxFcoeFipInfo";
-constexpr uint32_t VLAN_IS_VALID = 0x20;  // among the flags of an entry
+constexpr uint32_t VLAN_IS_VALID = 0x20;  // a flag of an entry in the connect list
 
-// These natives tell of a missing member by the exception that the VM has for it, and have each exception described.
-jint describingNative(JNIEnv* env, Callback<jint(Java&)> body)
+// Runs one of these natives. Unlike other natives, they print each Java exception, and return BRIDGE_EXCEPTION instead
+// of BRIDGE_NO_METHOD if a Java method does not exist.
+jint runFipNative(JNIEnv* env, Callback<jint(Java&)> body)
 {
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         java.printExceptions();
@@ -30,7 +32,7 @@ int freeFIPMemory(RM_FCOE_FIP_PARAMS* params, RM_FCF_CONNECT_ENTRY* entry, RM_FC
     return 0;
 }
 
-// Zeros at first. The list has room for one entry.
+// The records for the management API. They contain zeros at first. The list has a capacity of one entry.
 struct FipRecords {
     FipRecords()
     {
@@ -48,14 +50,14 @@ struct FipRecords {
     RM_FCF_CONNECT_LIST* const list = static_cast<RM_FCF_CONNECT_LIST*>(calloc(1, sizeof *list + sizeof *entry));
 };
 
-RM_STATUS traced(RM_STATUS status, const char* what)
+RM_STATUS traceFailure(RM_STATUS status, const char* operation)
 {
     if (status != RM_STATUS_OK)
-        jniTrace(" Error in %s Params invocation ", what);
+        jniTrace(" Error in %s Params invocation ", operation);
     return status;
 }
 
-// ---- From Java
+// ---- Java to records
 
 struct FipGetters {
     const JavaClass type;
@@ -69,9 +71,9 @@ struct FipGetters {
     const Method<jint()> getVersion = lookUp(type, "getVersion"), getFcMap = lookUp(type, "getFcMap"),
                          getVlan = lookUp(type, "getCINVlanId"), getVlanValid = lookUp(type, "getCINVlanIDValid");
 
-    RM_FCF_CONNECT_ENTRY entryOf(jobject info) const
+    RM_FCF_CONNECT_ENTRY readEntry(jobject info) const
     {
-        const auto nameBy = [&](const Method<jbyte(jint)>& getByte) {
+        const auto readName = [&](const Method<jbyte(jint)>& getByte) {
             HBA_NAME name;
             readBytes(getByte, info, name.wwn);
             return name;
@@ -80,12 +82,13 @@ struct FipGetters {
         const uint32_t otherFlags = getFlags(info) & ~VLAN_IS_VALID;
         return {.flags = otherFlags | (getEntryVlanValid(info) == 1 ? VLAN_IS_VALID : 0),
                 .vlan_id = vlan,
-                .fabric_name = nameBy(getFabricByte),
-                .switch_name = nameBy(getSwitchByte)};
+                .fabric_name = readName(getFabricByte),
+                .switch_name = readName(getSwitchByte)};
     }
 
-    // The user chooses only the last byte of the FC-MAP, and the VLAN always counts.
-    RM_FCOE_FIP_PARAMS paramsOf(jobject info) const
+    // The user can only choose the last byte of the FC-MAP, which always begins with 0x0EFC. The VLAN is always marked
+    // as valid.
+    RM_FCOE_FIP_PARAMS readParams(jobject info) const
     {
         return {.version = uint8_t(getVersion(info)),
                 .FCMap = {0x0E, 0xFC, uint8_t(getFcMap(info))},
@@ -96,18 +99,18 @@ struct FipGetters {
 
 }  // namespace
 
-// Without the connect list the front end still gets the parameters.
+// Reads the FIP settings. If only the connect list cannot be read, Java still receives the FIP parameters.
 jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
-    return describingNative(env, [&](Java& java) {
+    return runFipNative(env, [&](Java& java) {
         const auto setInfo = java.method<void(jint, jint, jint, jint, jint, jint, jint, ByteArray, ByteArray, jint)>(
             INFO_CLASS, "SetFcoeFipInfo");
         const auto [host, port] = java.address(hostArg, portArg);
         const FipRecords records;
         const auto& [params, entry, list] = records;
-        if (const RM_STATUS failed = traced(RM_CNA_FCOE_GetFIPParams(host, port, params), "get CEE and CIN"))
+        if (const RM_STATUS failed = traceFailure(RM_CNA_FCOE_GetFIPParams(host, port, params), "get CEE and CIN"))
             return failed;
-        const RM_STATUS status = traced(RM_CNA_FCOE_GetFCFConnectList(host, port, list), "get FCF");
+        const RM_STATUS status = traceFailure(RM_CNA_FCOE_GetFCFConnectList(host, port, list), "get FCF");
         if (status == RM_STATUS_OK)
             *entry = list->entries[0];
         else
@@ -121,37 +124,39 @@ jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
 
 jint Java_RmApiJni_JniSetFip(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
 {
-    return describingNative(env, [&](Java& java) -> jint {
-        constexpr jint ENTRY_NOT_WRITTEN = 100;  // the front end's own code
+    return runFipNative(env, [&](Java& java) -> jint {
+        constexpr jint ENTRY_NOT_WRITTEN = 100;  // the front end expects this code
         const FipGetters getters{java.lookUpClass(INFO_CLASS)};
         const auto [host, port] = java.address(hostArg, portArg);
         const FipRecords records;
         const auto& [params, entry, list] = records;
         const bool isEntryChanged = getters.isEntryChanged(info), areParamsChanged = getters.areParamsChanged(info);
         if (isEntryChanged) {
-            list->entries[0] = getters.entryOf(info);
+            list->entries[0] = getters.readEntry(info);
             list->version = uint8_t(getters.getListVersion(info));
             list->numberOfEntries = 1;
         }
         if (areParamsChanged)
-            *params = getters.paramsOf(info);
+            *params = getters.readParams(info);
 
-        const bool entryFailed = isEntryChanged && traced(RM_CNA_FCOE_SetFCFConnectList(host, port, list), "set FCF");
+        const bool entryFailed =
+            isEntryChanged && traceFailure(RM_CNA_FCOE_SetFCFConnectList(host, port, list), "set FCF");
         if (areParamsChanged)
-            if (const RM_STATUS failed = traced(RM_CNA_FCOE_SetFIPParams(host, port, params), "set FIP"))
+            if (const RM_STATUS failed = traceFailure(RM_CNA_FCOE_SetFIPParams(host, port, params), "set FIP"))
                 return jint(failed);
         return entryFailed ? ENTRY_NOT_WRITTEN : jint(RM_STATUS_OK);
     });
 }
 
-// A path is never cut: that would be another directory.
+// Changes the dump directory of a host. Returns RM_STATUS_ERROR_INVALID_ARG if the path is too long. The path is never
+// truncated, because then it would be another directory.
 jint Java_RmApiJni_JniChangeCIMDumpDirectory(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring pathArg)
 {
-    return describingNative(env, [&](Java& java) -> jint {
-        constexpr size_t LONGEST = 255;
+    return runFipNative(env, [&](Java& java) -> jint {
+        constexpr size_t MAX_PATH_LENGTH = 255;
         const auto [host, port] = java.address(hostArg, portArg);
         const JavaText path = java.text(pathArg);
-        if (path.view().size() > LONGEST)
+        if (path.view().size() > MAX_PATH_LENGTH)
             return RM_STATUS_ERROR_INVALID_ARG;
         return jint(RM_SetDumpDirectory(host, port, path.c_str()));
     });
