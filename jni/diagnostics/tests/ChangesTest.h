@@ -1,25 +1,24 @@
-// The natives that change something, for the sweeps of their failures.
+// Fixture for tests in which a step of a native fails. It lists the natives that change something.
 #pragma once
 
 #include "jni/diagnostics/tests/DiagnosticsTest.h"
 
 class ChangesTest : public DiagnosticsTest {
 protected:
-    // A native that changes something, by a request that the agent accepts and does not carry out.
-    struct Change {
+    struct NativeCall {
         const char* name;
-        JavaList arguments;  // behind host and port
-        int opcode;
+        JavaList arguments;  // those after the host and the port
+        int opcode;          // of the request that makes the change
     };
 
     using DiagnosticsTest::DiagnosticsTest;
 
-    static std::vector<Change> listChanges()
+    static std::vector<NativeCall> listChangingNatives()
     {
         const Java echo = createObject("DiagnosticTest")
-                              .set("testType", 4)
+                              .set("testType", RM_DIAG_TEST_ECHO)
                               .set("testCycles", 1)
-                              .set("testTarget", remoteWwpnOf(0xF100));
+                              .set("testTarget", getRemoteWwpn(0xF100));
         return {
             {"JniGenerateDump", {}, 0x11B},
             {"JniGenerateEfdDump", {1}, 0x11B},
@@ -39,15 +38,16 @@ protected:
             {"JniChangeBeaconStateV2", {createIntHolder(3), createIntHolder(9)}, 0x207},
         };
     }
-    void prepare(const Change& change) const
+    // The remote host accepts the request that makes the change, but does not execute it.
+    void acceptRequest(const NativeCall& native) const
     {
         agent.sendOrder("normal");
-        setReply((testing::Message() << std::hex << change.opcode).GetString(), formatZeroBytes(8));
+        setReply((testing::Message() << std::hex << native.opcode).GetString(), formatZeroBytes(8));
     }
-    Java makeChange(const Change& change) const
+    Java callChangingNative(const NativeCall& native) const
     {
-        JavaList arguments = {host, remoteWwpnOf(0xE300)};
-        arguments.insert(arguments.end(), change.arguments.begin(), change.arguments.end());
-        return callNative(change.name, arguments);
+        JavaList arguments = {host, getRemoteWwpn(0xE300)};
+        arguments.insert(arguments.end(), native.arguments.begin(), native.arguments.end());
+        return callNative(native.name, arguments);
     }
 };

@@ -1,4 +1,5 @@
-// The fixture of these natives. Each file has another host, with the same adapters as this one.
+// Fixture for the natives in jni/diagnostics. Besides this host, there is a test agent: a simulated remote host with
+// the same adapters. Each test file has its own agent.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -11,41 +12,51 @@
 
 class DiagnosticsTest : public LoadedJavaTest {
 protected:
-    // setup: commands for that host.
+    // `setup` contains shell commands that the remote host executes first.
     explicit DiagnosticsTest(const std::string& network, const std::string& setup = "")
         : agent(getSharedAgent(network, setup))
     {
         agent.sendOrder("normal");
     }
 
-    static HBA_NAME remoteWwpnOf(uint16_t kind)
+    // These natives return this code if Java throws an exception, or if an object is null or of a wrong class.
+    static constexpr int BRIDGE_EXCEPTION = 1002, BRIDGE_NO_OBJECT = 1003;
+    // These natives return this code if a required attribute is missing.
+    static constexpr int BRIDGE_NO_ATTRIBUTE = 1004;
+
+    // Returns the WWPN of a port of the remote host. Both hosts have the same ports, but a different byte in the name.
+    static HBA_NAME getRemoteWwpn(uint16_t deviceId)
     {
         constexpr size_t HOST_NUMBER = 5;
-        HBA_NAME name = wwpnOf(port(kind));
+        HBA_NAME name = wwpnOf(port(deviceId));
         name.wwn[HOST_NUMBER] = 0x20;
         return name;
     }
     static Java createIntHolder(int value) { return createObject("GenericInt").set("value", value); }
     static std::string formatZeroBytes(size_t count) { return std::string(2 * count, '0'); }
 
+    // The remote host accepts requests with this opcode, and replies with this payload, from its second word on.
     void setReply(const std::string& opcode, const std::string& payload) const
     {
         agent.sendOrder(formatAcceptOrder(opcode, "000000c9" + payload));
     }
-    // The payloads behind their first word, of the requests that the agent has got.
+    // Returns the payloads of the requests that the remote host has received, as hexadecimal text without the first
+    // word. Other opcodes are left out.
     std::vector<std::string> getRequestPayloads(std::initializer_list<int> opcodes) const
     {
+        constexpr size_t OPCODE_OFFSET = 8, PAYLOAD_OFFSET = 108;
         std::vector<std::string> payloads;
         for (const std::string& request : agent.receivedRequests())
-            if (std::ranges::count(opcodes, loadBe<uint16_t>(request.data() + 8)))
-                payloads.push_back(formatHex(request.substr(108)));
+            if (std::ranges::count(opcodes, loadBe<uint16_t>(request.data() + OPCODE_OFFSET)))
+                payloads.push_back(formatHex(request.substr(PAYLOAD_OFFSET)));
         return payloads;
     }
 
+    // Waits until the condition is true. Returns false after about a minute.
     template <typename Condition>
     static bool waitUntil(Condition condition)
     {
-        for (int look = 0; look < 30'000; ++look) {
+        for (int attempt = 0; attempt < 30'000; ++attempt) {
             if (condition())
                 return true;
             std::this_thread::sleep_for(std::chrono::milliseconds(2));

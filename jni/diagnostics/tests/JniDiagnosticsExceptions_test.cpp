@@ -10,18 +10,19 @@ protected:
 
 }  // namespace
 
-TEST_F(JniDiagnosticExceptions, NothingIsAskedForWhenAGetterThrows)
+TEST_F(JniDiagnosticExceptions, SendsNoRequestAfterJavaException)
 {
-    for (const Change& change : listChanges()) {
-        SCOPED_TRACE(change.name);
-        prepare(change);
-        const auto check = [&](const std::string& failed, const Java& result) {
-            EXPECT_EQ(result, failed == "ArrayList.get" ? 1003 : 1002) << failed;
-            EXPECT_EQ(getRequestPayloads({change.opcode}).size(), failed.ends_with("setTestHandle") ? 1u : 0u)
-                << failed;
+    for (const NativeCall& native : listChangingNatives()) {
+        SCOPED_TRACE(native.name);
+        acceptRequest(native);
+        const auto check = [&](const std::string& failedCall, const Java& result) {
+            EXPECT_EQ(result, failedCall == "ArrayList.get" ? BRIDGE_NO_OBJECT : BRIDGE_EXCEPTION) << failedCall;
+            // The handle of a test is only stored after the request that has started the test.
+            EXPECT_EQ(getRequestPayloads({native.opcode}).size(), failedCall.ends_with("setTestHandle") ? 1u : 0u)
+                << failedCall;
             agent.sendOrder("forget");
         };
-        EXPECT_EQ(runWithEachCallFailing([&] { return makeChange(change); }, check), 0);
-        EXPECT_EQ(getRequestPayloads({change.opcode}).size(), 1u);
+        EXPECT_EQ(runWithEachCallFailing([&] { return callChangingNative(native); }, check), RM_STATUS_OK);
+        EXPECT_EQ(getRequestPayloads({native.opcode}).size(), 1u);
     }
 }

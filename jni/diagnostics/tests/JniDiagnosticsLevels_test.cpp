@@ -10,27 +10,32 @@ protected:
 
 }  // namespace
 
-TEST_F(JniLevels, AHostOfEachLevelRunsTheLoopbacksThatItKnows)
+TEST_F(JniLevels, RunsLoopbacksAtEachDiagnosticLevel)
 {
-    constexpr int LOOPBACK = 2, PCI_LOOPBACK = 3;
-    const HBA_NAME name = remoteWwpnOf(0xF100);
+    constexpr int START_TEST = 0x125;
+    constexpr int LOOPBACK = RM_DIAG_TEST_LOOPBACK, PCI_LOOPBACK = RM_DIAG_TEST_PCI_LOOPBACK;
+    const HBA_NAME name = getRemoteWwpn(0xF100);
     const struct {
         std::string level;
         int kind;
-        const char* code;  // in the request
+        const char* testCode;  // how the request names the test; it depends on the level
     } rows[] = {{"none", LOOPBACK, "00000002"},
                 {"0", PCI_LOOPBACK, "00000003"},
                 {"1", LOOPBACK, "00000002"},
                 {"2", LOOPBACK, "00000005"},
                 {"3", PCI_LOOPBACK, "00000006"}};
-    for (const auto& [level, kind, code] : rows) {
+    for (const auto& [level, kind, testCode] : rows) {
         SCOPED_TRACE("level " + level);
         agent.sendOrder("adapterctl set " + std::to_string(port(0xF100)->board) + " diagnostic-level " + level);
         agent.sendOrder("forget");
         const Java test = createObject("DiagnosticTest").set("testType", kind).set("internalLoopbackFlag", 1);
-        ASSERT_EQ(callNative("JniRunDiagTest", {host, name, test.set("testCycles", 3).set("testPattern", "A5")}), 0);
-        EXPECT_THAT(getRequestPayloads({0x125}), testing::ElementsAre(testing::StartsWith(code)));
-        ASSERT_TRUE(waitUntil([&] { return callNative("JniGetDiagTestStatus", {host, name, test}) != 60; }));
-        EXPECT_EQ((JavaList{test["diagState"], test["diagStatus"], test["complCycles"]}), (JavaList{6, 0, 3}));
+        ASSERT_EQ(callNative("JniRunDiagTest", {host, name, test.set("testCycles", 3).set("testPattern", "A5")}),
+                  RM_STATUS_OK);
+        EXPECT_THAT(getRequestPayloads({START_TEST}), testing::ElementsAre(testing::StartsWith(testCode)));
+        ASSERT_TRUE(waitUntil([&] {
+            return callNative("JniGetDiagTestStatus", {host, name, test}) != RM_STATUS_ERROR_TEST_RUNNING;
+        }));
+        EXPECT_EQ((JavaList{test["diagState"], test["diagStatus"], test["complCycles"]}),
+                  (JavaList{RM_DIAG_STATE_COMPLETE, RM_DIAG_STATUS_OK, 3}));
     }
 }
