@@ -8,14 +8,16 @@ namespace {
 class PortCounters : public LoadedJavaTest {};
 }  // namespace
 
-// The newest adapters have counters of corrected errors too, which take a command of their own.
-TEST_F(PortCounters, AreSetBackWhateverFails)
+// Tests an older adapter, and a new adapter, which needs a second command to reset its counters of corrected errors
+// (FEC).
+TEST_F(PortCounters, FailedResetIsReportedAndCanBeRepeated)
 {
     for (const uint16_t kind : {0xF100, 0xF400}) {
         const HBA_NAME name = wwpnOf(port(kind));
         const auto areZero = [&] {
             uint32_t block[1024], size = sizeof block;
-            EXPECT_EQ(RM_GetPortStatistics(LOCAL_HOST, name, reinterpret_cast<RM_AttributeBlock*>(block), &size), 0u);
+            EXPECT_EQ(RM_GetPortStatistics(LOCAL_HOST, name, reinterpret_cast<RM_AttributeBlock*>(block), &size),
+                      RM_STATUS_OK);
             const AttributeValues counters(block, size);
             return counters.number(ExCountOrig) == 0 && counters.number(FecWideCounter) == 0;
         };

@@ -7,26 +7,26 @@ namespace {
 
 class PortSettings : public LoadedJavaTest {
 protected:
-    int firmwareValue(const std::string& param) const
+    int readFirmwareParam(const std::string& param) const
     {
         const Java list = createObject("ArrayList");
-        EXPECT_EQ(callNative("JniGetFwParams", {LOCAL_HOST, name, list}), 0);
+        EXPECT_EQ(callNative("JniGetFwParams", {LOCAL_HOST, name, list}), RM_STATUS_OK);
         EXPECT_EQ(list.size(), 9);
-        for (const Java& each : list.elements())
-            if (each["name"] == param && each["zero"] == 0)
-                return int(each["value"].number());
+        for (const Java& entry : list.elements())
+            if (entry["name"] == param && entry["zero"] == 0)
+                return int(entry["value"].number());
         return -1;
     }
-    Java priorities() const
+    Java readPriorities() const
     {
         const Java info = createObject("PriorityLevelInfo");
-        EXPECT_EQ(callNative("JniGetPriorityLevelList", {LOCAL_HOST, name, info}), 0);
+        EXPECT_EQ(callNative("JniGetPriorityLevelList", {LOCAL_HOST, name, info}), RM_STATUS_OK);
         return info;
     }
-    Java forcedSpeed() const
+    Java readForcedSpeed() const
     {
         const Java attributes = createObject("HbaPortAttributes");
-        EXPECT_EQ(callNative("JniGetAdapterPortAttributes", {LOCAL_HOST, name, attributes, false}), 0);
+        EXPECT_EQ(callNative("JniGetAdapterPortAttributes", {LOCAL_HOST, name, attributes, false}), RM_STATUS_OK);
         return attributes["forcedLinkSpeed"];
     }
 
@@ -36,26 +36,28 @@ protected:
 
 }  // namespace
 
-TEST_F(PortSettings, FirmwareParametersAreSwitchesButForTheTopology)
+TEST_F(PortSettings, SetsFirmwareParameters)
 {
+    // Only the topology is a number. All other parameters are switches: "Enabled" in any case sets them to 1.
     const struct {
-        const char *param, *text, *listedAs;
-        int value;
+        const char *param, *value, *nameInList;
+        int storedValue;
     } rows[] = {{"fa-pwwn", "ENABLED", "FA-PWWN", 1}, {"FA-PWWN", "1", "FA-PWWN", 0}, {"Topology", "2", "TOPOLOGY", 2}};
     for (const auto& row : rows) {
-        EXPECT_EQ(callNative("JniSetFwParams", {LOCAL_HOST, name, row.param, row.text}), 0) << row.param;
-        EXPECT_EQ(firmwareValue(row.listedAs), row.value) << row.param;
+        EXPECT_EQ(callNative("JniSetFwParams", {LOCAL_HOST, name, row.param, row.value}), RM_STATUS_OK) << row.param;
+        EXPECT_EQ(readFirmwareParam(row.nameInList), row.storedValue) << row.param;
     }
 }
 
-TEST_F(PortSettings, TheFewerPriorityLevelsTheHigherTheFirst)
+TEST_F(PortSettings, ListsPriorityLevelsOfFabric)
 {
-    ASSERT_EQ(callNative("JniSetVozudPriority", {LOCAL_HOST, name, 31}), 0);
+    ASSERT_EQ(callNative("JniSetVozudPriority", {LOCAL_HOST, name, 31}), RM_STATUS_OK);
+    // The ranges for 0 to 3 levels. The last number is 1 for low, 2 for medium and 3 for high.
     const std::vector<JavaList> rangesByCount[] = {
         {}, {{0, 1, 2}}, {{0, 1, 2}, {0, 2, 3}}, {{0, 1, 1}, {0, 2, 2}, {0, 3, 3}}};
     for (const auto& expected : rangesByCount) {
         adapter.changeSetting("fabric.priority-levels", std::to_string(expected.size()));
-        const Java info = priorities();
+        const Java info = readPriorities();
         EXPECT_EQ(info["currentPriority"], 31);
         const Java ranges = info.call("getPriorityLevelRangeList");
         ASSERT_EQ(ranges.size(), int(expected.size()));
@@ -64,21 +66,21 @@ TEST_F(PortSettings, TheFewerPriorityLevelsTheHigherTheFirst)
     }
 }
 
-TEST_F(PortSettings, WhateverFails)
+TEST_F(PortSettings, FailedChangeIsReportedAndCanBeRepeated)
 {
     sim::testWriteFailures({.write =
                                 [&] {
                                     return callNative("JniSetFwParams", {LOCAL_HOST, name, "FA-PWWN", "Enabled"});
                                 },
-                            .isDone = [&] { return firmwareValue("FA-PWWN") == 1; }});
+                            .isDone = [&] { return readFirmwareParam("FA-PWWN") == 1; }});
     sim::testWriteFailures({.write =
                                 [&] {
                                     return callNative("JniSetVozudPriority", {LOCAL_HOST, name, 5});
                                 },
-                            .isDone = [&] { return priorities()["currentPriority"] == 5; }});
+                            .isDone = [&] { return readPriorities()["currentPriority"] == 5; }});
     sim::testWriteFailures({.write =
                                 [&] {
                                     return callNative("JniSetConfPortSpeed", {LOCAL_HOST, name, "8 Gbit/sec"});
                                 },
-                            .isDone = [&] { return forcedSpeed() == "8 Gbit/sec"; }});
+                            .isDone = [&] { return readForcedSpeed() == "8 Gbit/sec"; }});
 }

@@ -12,7 +12,9 @@ constexpr HBA_NAME WWPN = {{0x28, 1, 2, 3, 4, 5, 6, 7}}, WWNN = {{0x29, 1, 2, 3,
 
 class Vports : public LoadedJavaTest {
 protected:
-    static Java order(bool isGenerated, const std::string& text = "guest")
+    static constexpr int BRIDGE_NO_OBJECT = 1003;  // the result of a native if an object is null
+
+    static Java createOrder(bool isGenerated, const std::string& text = "guest")
     {
         return createObject("VportCreateInfo")
             .set("autoCreate", isGenerated)
@@ -21,15 +23,15 @@ protected:
             .set("vportName", text);
     }
     Java create(const Java& info) const { return callNative("JniCreateVport", {LOCAL_HOST, name, info}); }
-    bool has(HBA_NAME virtualPort) const
+    bool hasVirtualPort(HBA_NAME virtualPort) const
     {
         RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION};
         return RM_VPGetAttributes(LOCAL_HOST, name, virtualPort, &record) == RM_STATUS_OK;
     }
-    Java count() const
+    Java countVirtualPorts() const
     {
         const Java holder = createObject("GenericInt");
-        EXPECT_EQ(callNative("JniGetVportCount", {LOCAL_HOST, name, holder}), 0);
+        EXPECT_EQ(callNative("JniGetVportCount", {LOCAL_HOST, name, holder}), RM_STATUS_OK);
         return holder["value"];
     }
 
@@ -39,80 +41,89 @@ protected:
 
 }  // namespace
 
-TEST_F(Vports, AreCreatedBothWaysCountedReadAndDeleted)
+TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
 {
-    const Java given = order(false, std::string(120, 'n')), generated = order(true);
+    // Create a port with names of the caller, and a port with generated names.
+    const Java withGivenNames = createOrder(false, std::string(120, 'n')), withGeneratedNames = createOrder(true);
     HBA_NAME nextWwpn, nextWwnn;
-    ASSERT_EQ(RM_VPAutoGenGetNext(LOCAL_HOST, name, &nextWwpn, &nextWwnn), 0u);
-    ASSERT_EQ(create(given), 0);
-    ASSERT_EQ(create(generated), 0);
-    EXPECT_EQ(given.lastArguments("setVportCreateInfo"), (JavaList{WWPN, WWNN, 1, 1, 1, 1, 1, 1, 1, 1}));
-    EXPECT_EQ(generated.lastArguments("setVportCreateInfo"), (JavaList{nextWwpn, nextWwnn, 1, 1, 1, 1, 1, 1, 1, 1}));
-    EXPECT_EQ(count(), 2);
+    ASSERT_EQ(RM_VPAutoGenGetNext(LOCAL_HOST, name, &nextWwpn, &nextWwnn), RM_STATUS_OK);
+    ASSERT_EQ(create(withGivenNames), RM_STATUS_OK);
+    ASSERT_EQ(create(withGeneratedNames), RM_STATUS_OK);
+    EXPECT_EQ(withGivenNames.lastArguments("setVportCreateInfo"), (JavaList{WWPN, WWNN, 1, 1, 1, 1, 1, 1, 1, 1}));
+    EXPECT_EQ(withGeneratedNames.lastArguments("setVportCreateInfo"),
+              (JavaList{nextWwpn, nextWwnn, 1, 1, 1, 1, 1, 1, 1, 1}));
+    EXPECT_EQ(countVirtualPorts(), 2);
 
     const Java info = createObject("VportInfo");
-    ASSERT_EQ(callNative("JniGetVportInfo", {LOCAL_HOST, name, WWPN, info}), 0);
+    ASSERT_EQ(callNative("JniGetVportInfo", {LOCAL_HOST, name, WWPN, info}), RM_STATUS_OK);
     EXPECT_EQ(info.lastArguments("SetVportInfo"), (JavaList{0x14151617, std::string(99, 'n'), true}));
 
-    const Java again = order(false);
-    EXPECT_EQ(create(again), 237);
-    EXPECT_EQ(again.lastArguments("setVportCreateInfo"), (JavaList{WWPN, WWNN, 0, 0, 0, 0, 0, 0, 0, 0}));
+    // A second port with the same names is refused.
+    const Java duplicate = createOrder(false);
+    EXPECT_EQ(create(duplicate), RM_STATUS_ERROR_VPORT_EXISTS);
+    EXPECT_EQ(duplicate.lastArguments("setVportCreateInfo"), (JavaList{WWPN, WWNN, 0, 0, 0, 0, 0, 0, 0, 0}));
 
-    EXPECT_EQ(callNative("JniDeleteVport", {LOCAL_HOST, name, WWPN}), 0);
-    EXPECT_EQ(callNative("JniGetVportInfo", {LOCAL_HOST, name, WWPN, info}), 126);
-    EXPECT_TRUE(has(nextWwpn));
-    EXPECT_EQ(count(), 1);
+    EXPECT_EQ(callNative("JniDeleteVport", {LOCAL_HOST, name, WWPN}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniGetVportInfo", {LOCAL_HOST, name, WWPN, info}), RM_STATUS_ERROR_VIRTUAL_WWPN);
+    EXPECT_TRUE(hasVirtualPort(nextWwpn));
+    EXPECT_EQ(countVirtualPorts(), 1);
 }
 
-TEST_F(Vports, TheChecklistBeginsWithTheAdapter)
+TEST_F(Vports, ReportsChecklistInJavaOrder)
 {
+    // The bit of RM_VportReadiness for each argument. The adapter lacks one condition after the other.
     const int bits[] = {2, 0, 1, 3, 4, 5, 6, 7};
-    for (size_t place = 0; place < std::size(bits); ++place) {
-        adapter.changeSetting("npiv-lacks", std::to_string(1 << bits[place]));
+    for (size_t index = 0; index < std::size(bits); ++index) {
+        adapter.changeSetting("npiv-lacks", std::to_string(1 << bits[index]));
         JavaList expected{1, 1, 1, 1, 1, 1, 1, 1, 0, 0};
-        expected[place] = 0;
+        expected[index] = 0;
         const Java attributes = createObject("HbaAttributes");
-        ASSERT_EQ(callNative("JniGetNpivSupport", {LOCAL_HOST, name, attributes}), 0);
+        ASSERT_EQ(callNative("JniGetNpivSupport", {LOCAL_HOST, name, attributes}), RM_STATUS_OK);
         EXPECT_EQ(attributes.lastArguments("SetNpivSupport"), expected);
     }
 }
 
-TEST_F(Vports, OneThatFailedStaysOnlyWhenTheFabricCouldTakeIt)
+TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
 {
     constexpr char FAILED[] = "3", LOGGING_IN[] = "7";
-    adapter.changeSetting("virtual-port-state", FAILED);
-    EXPECT_EQ(create(order(false)), 241);
-    EXPECT_EQ(callNative("JniDeleteVport", {LOCAL_HOST, name, WWPN}), 0);
 
+    // The fabric supports virtual ports, and has resources for another one. So the virtual port is kept.
+    adapter.changeSetting("virtual-port-state", FAILED);
+    EXPECT_EQ(create(createOrder(false)), RM_STATUS_ERROR_VPORT_FAILED);
+    EXPECT_EQ(callNative("JniDeleteVport", {LOCAL_HOST, name, WWPN}), RM_STATUS_OK);
+
+    // While the virtual port is logging in, the fabric loses its support for virtual ports, or its resources. So the
+    // virtual port is deleted.
+    constexpr int FABRIC_SUPPORTS = VPORT_READY_FABRIC_SUPPORTS, FABRIC_RESOURCES = VPORT_READY_FABRIC_RESOURCES;
     adapter.changeSetting("virtual-port-login-reads", "1000");
-    for (const int lacking : {0x40, 0x80}) {
+    for (const int lacking : {FABRIC_SUPPORTS, FABRIC_RESOURCES}) {
         adapter.changeSetting("npiv-lacks", "0");
         adapter.changeSetting("virtual-port-login-state", LOGGING_IN);
         const auto fabric = std::async(std::launch::async, [&] {
-            for (int i = 0; i < 3000 && !has(WWPN); ++i)
+            for (int i = 0; i < 3000 && !hasVirtualPort(WWPN); ++i)
                 std::this_thread::sleep_for(std::chrono::milliseconds(10));
             adapter.changeSetting("npiv-lacks", std::to_string(lacking));
             adapter.changeSetting("virtual-port-login-state", FAILED);
         });
-        const Java info = order(false);
-        EXPECT_EQ(create(info), 241);
-        EXPECT_EQ(info["fabricSupports"], lacking != 0x40);
-        EXPECT_EQ(info["fabricHasResources"], lacking != 0x80);
-        EXPECT_FALSE(has(WWPN));
+        const Java info = createOrder(false);
+        EXPECT_EQ(create(info), RM_STATUS_ERROR_VPORT_FAILED);
+        EXPECT_EQ(info["fabricSupports"], lacking != FABRIC_SUPPORTS);
+        EXPECT_EQ(info["fabricHasResources"], lacking != FABRIC_RESOURCES);
+        EXPECT_FALSE(hasVirtualPort(WWPN));
     }
 }
 
-TEST_F(Vports, NoneIsMadeWhoseNameCouldNotBeTold)
+TEST_F(Vports, CreatesNoPortIfJavaCannotReceiveItsName)
 {
-    EXPECT_EQ(create(order(true).set("vportWwpn", nullptr)), 1003);
-    EXPECT_EQ(count(), 0);
+    EXPECT_EQ(create(createOrder(true).set("vportWwpn", nullptr)), BRIDGE_NO_OBJECT);
+    EXPECT_EQ(countVirtualPorts(), 0);
 }
 
-TEST_F(Vports, WhateverFails)
+TEST_F(Vports, FailedChangeIsReportedAndCanBeRepeated)
 {
     for (const bool isGenerated : {false, true})
-        sim::testWriteFailures(
-            {.write = [&] { return create(order(isGenerated)); }, .isDone = [&] { return count() == 1; }});
+        sim::testWriteFailures({.write = [&] { return create(createOrder(isGenerated)); },
+                                .isDone = [&] { return countVirtualPorts() == 1; }});
     sim::testWriteFailures({.prepare =
                                 [&] {
                                     RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION, .wwpn = WWPN, .wwnn = WWNN};
@@ -122,5 +133,5 @@ TEST_F(Vports, WhateverFails)
                                 [&] {
                                     return callNative("JniDeleteVport", {LOCAL_HOST, name, WWPN});
                                 },
-                            .isDone = [&] { return !has(WWPN); }});
+                            .isDone = [&] { return !hasVirtualPort(WWPN); }});
 }
