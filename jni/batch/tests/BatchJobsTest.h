@@ -1,4 +1,4 @@
-// The fixture of tests that drive batch jobs from Java.
+// Fixture for tests that control batch jobs with the natives.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -14,10 +14,13 @@
 using namespace std::chrono_literals;
 
 constexpr char NEW_VERSION[] = "14.2.1.7";
-constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the 0xE200 of storage_2.scn
+constexpr HBA_NAME REMOTE_PORT = {
+    {0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the port with the device id 0xE200 in storage_2.scn
 
 class BatchJobs : public LoadedJavaTest {
 protected:
+    static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native if Java throws an exception
+
     static Java createSelectedPort(HBA_NAME name, HBA_NAME host = LOCAL_HOST, const char* hostName = "by its own name")
     {
         return createObject("Port")
@@ -33,13 +36,14 @@ protected:
     }
     static Java startBatch(const Java& batch)
     {
-        EXPECT_EQ(callNative("JniBOEInitializeBatchOperation", {batch}), 6000);
+        EXPECT_EQ(callNative("JniBOEInitializeBatchOperation", {batch}), BOE_RSLT_SUCCESS);
         return batch["jobID"];
     }
 
+    // Waits for the next event of a job, and removes it from the queue. Throws an exception if there is none.
     static Java waitForNextEvent(const Java& job)
     {
-        for (int look = 0; look < 20'000 && callNative("JniAreBatchEventsAvailable", {job}) == 0; ++look)
+        for (int attempt = 0; attempt < 20'000 && callNative("JniAreBatchEventsAvailable", {job}) == 0; ++attempt)
             std::this_thread::sleep_for(20ms);
         const Java event = createObject("BatchEvent");
         if (callNative("JniGetNextBatchEvent", {job, event}) != 0)
@@ -47,7 +51,9 @@ protected:
         EXPECT_EQ(event["jobID"], job);
         return event;
     }
-    // "110 LocalHost 21 nodev-tmo=999", up to the last one.
+    // Waits until the job reports the event `last`, and returns all earlier events as texts. A text contains the reason
+    // of the event (see BOE_CALLBACK_REASON) and the host. After a failure, it also contains the status and the
+    // parameter, such as "110 LocalHost 21 nodev-tmo=999".
     static std::vector<std::string> collectEventsUntil(const Java& job, BOE_CALLBACK_REASON last)
     {
         std::vector<std::string> texts;
@@ -64,7 +70,7 @@ protected:
     {
         uint32_t block[2048], size = sizeof block;
         uint16_t length = 0;
-        EXPECT_EQ(RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size), 0u);
+        EXPECT_EQ(RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size), RM_STATUS_OK);
         return static_cast<const char*>(RM_GetAttributeValue(block, FirmwareVersion, &length, nullptr));
     }
     std::string writeFirmwareFile() const

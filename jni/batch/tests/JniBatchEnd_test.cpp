@@ -1,6 +1,6 @@
 // run: simhost --net jni-batch-end=10.183.0.1 --speed 10
 //
-// The bridge is unloaded, or its process asked to end, while a job is under way.
+// Unloads the bridge, or ends its process with a signal, while a batch job is running.
 #include <csignal>
 
 #include "jni/batch/tests/BatchJobsTest.h"
@@ -10,9 +10,10 @@ namespace {
 
 class EndDuringABatchJob : public BatchJobs {
 protected:
-    EndDuringABatchJob() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }  // a child with a VM starts anew
+    EndDuringABatchJob() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }  // the child needs a Java VM of its own
 
-    Java startWriting() const
+    // Starts to update three adapters. Returns when the first of them is being reset, which takes five seconds.
+    Java startJobAndWaitForReset() const
     {
         JavaList ports;
         for (const sim::Port* adapter : adapters)
@@ -26,7 +27,8 @@ protected:
             std::this_thread::sleep_for(1ms);
         return job;
     }
-    void expectOneAdapterToBeWhole() const
+    // Expects that the job has written the firmware of a single adapter, and that this adapter runs it.
+    void expectOneAdapterIsUpdated() const
     {
         constexpr int WRITE_OBJECT = 0x1AC;
         std::vector<std::string> versions;
@@ -41,44 +43,45 @@ protected:
 
 }  // namespace
 
-TEST_F(EndDuringABatchJob, ByTheUnload)
+TEST_F(EndDuringABatchJob, UnloadFinishesAdapterInProgress)
 {
     const auto unload = [&] {
-        const Java job = startWriting();
+        const Java job = startJobAndWaitForReset();
         callNative("JniUnloadRmApi");
-        const bool hasBegunOne = waitForNextEvent(job)["reason"] == BOE_CB_FWDL_START;
-        _exit(hasBegunOne && callNative("JniAreBatchEventsAvailable", {job}) == 0 ? 0 : 1);
+        const bool isFirstEventStart = waitForNextEvent(job)["reason"] == BOE_CB_FWDL_START;
+        _exit(isFirstEventStart && callNative("JniAreBatchEventsAvailable", {job}) == 0 ? 0 : 1);
     };
     EXPECT_EXIT(unload(), testing::ExitedWithCode(0), "");
-    expectOneAdapterToBeWhole();
+    expectOneAdapterIsUpdated();
 }
 
-TEST_F(EndDuringABatchJob, ByASignal)
+TEST_F(EndDuringABatchJob, SignalFinishesAdapterInProgress)
 {
     const auto interrupt = [&] {
-        startWriting();
+        startJobAndWaitForReset();
         raise(SIGTERM);
         for (;;)
             pause();
     };
     EXPECT_EXIT(interrupt(), testing::ExitedWithCode(0), "");
-    expectOneAdapterToBeWhole();
+    expectOneAdapterIsUpdated();
 }
 
-// The download has the port once the test is cancelled. Else it would give up, long after the unload has begun. The job
-// tells of its start a moment before it begins, and an unload in between ends the job there.
-TEST_F(EndDuringABatchJob, CancelsTheTestThatTheJobWaitsFor)
+// A diagnostic test is running on the port, so the job waits for it. The unload must cancel the test, so that the
+// download can finish. Before the unload, this case waits until the download has really begun: the job reports the
+// start a little earlier.
+TEST_F(EndDuringABatchJob, UnloadCancelsTestThatBlocksJob)
 {
     const sim::TestAgent agent("jni-batch-end=10.183.0.2", "", "storage_2.scn");
-    const auto hasBegun = [&](HBA_NAME host) {
+    const auto hasDownloadBegun = [&](HBA_NAME host) {
         return host == LOCAL_HOST ? sim::callCount((*adapters[0])->board, "HBA_GetAdapterAttributes") > 0
                                   : !agent.receivedRequests().empty();
     };
     for (const auto& [host, name] : {std::pair{LOCAL_HOST, localPort}, {agent.host(), REMOTE_PORT}}) {
-        SCOPED_TRACE(host == LOCAL_HOST ? "here" : "there");
+        SCOPED_TRACE(host == LOCAL_HOST ? "local host" : "remote host");
         const Java test = createObject("DiagnosticTest").set("testType", 2).set("internalLoopbackFlag", 1);
         test.set("testCycles", 1).set("infinite", true).set("testPattern", "");
-        ASSERT_EQ(callNative("JniRunDiagTest", {host, name, test}), 0);
+        ASSERT_EQ(callNative("JniRunDiagTest", {host, name, test}), RM_STATUS_OK);
         const Java job =
             startBatch(createBatch(BOE_JOB_FIRMWARE, writeFirmwareFile(), {createSelectedPort(name, host)}));
         collectEventsUntil(job, BOE_CB_PREEXEC_DONE);
@@ -86,10 +89,10 @@ TEST_F(EndDuringABatchJob, CancelsTheTestThatTheJobWaitsFor)
         agent.sendOrder("normal");
         callNative("JniBOEExecuteBatchJob", {job});
         collectEventsUntil(job, BOE_CB_FWDL_START);
-        while (!hasBegun(host))
+        while (!hasDownloadBegun(host))
             std::this_thread::sleep_for(1ms);
         callNative("JniUnloadRmApi");
-        ASSERT_EQ(callNative("JniLoadRmApi"), 0);
+        ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
         EXPECT_EQ(readFirmwareVersion(host, name), NEW_VERSION);
     }
 }

@@ -1,5 +1,6 @@
 // run: simhost --scenario small_host.scn --speed 20
-// Whichever call to the adapter fails, the events tell the front end the truth about the port.
+// Lets each call to the adapter fail in turn. The events of the batch job must always report the real result for the
+// port.
 #include "RmParams.h"
 #include "jni/batch/tests/BatchJobsTest.h"
 #include "simulation/testing/Sweep.h"
@@ -8,37 +9,38 @@ namespace {
 
 class FailingBatchJobs : public BatchJobs {
 protected:
-    // The reason of the last event about the port.
-    uint32_t run(int type, const std::string& file) const
+    // Runs a job for the local port. Returns the reason of the last event about this port, or 0 if there was none.
+    uint32_t runJob(int type, const std::string& file) const
     {
         const Java job =
             startBatch(createBatch(type, file, {createSelectedPort(localPort, LOCAL_HOST, BOE_LOCAL_HOST)}));
         if (type == BOE_JOB_FIRMWARE) {
             collectEventsUntil(job, BOE_CB_PREEXEC_DONE);
-            EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {job}), 6000);
+            EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {job}), BOE_RSLT_SUCCESS);
         }
         const std::vector<std::string> events = collectEventsUntil(job, BOE_CB_JOB_DONE);
-        EXPECT_EQ(callNative("JniBOECloseBatchJob", {job}), 6000);
+        EXPECT_EQ(callNative("JniBOECloseBatchJob", {job}), BOE_RSLT_SUCCESS);
         return events.empty() ? 0 : uint32_t(std::stoul(events.back()));
     }
 
-    void sweep(int type, const std::string& file, uint32_t success, uint32_t failure, std::function<bool()> isWritten)
+    void testEachFailure(int type, const std::string& file, uint32_t success, uint32_t failure,
+                         std::function<bool()> isWritten)
     {
         int failures = 0;
         const auto check = [&](const sim::Outcome& outcome) {
-            if (outcome.failedCall.name == "KDL_ResetAdapter") {  // the new firmware is stored but does not run yet
+            if (outcome.failedCall.name == "KDL_ResetAdapter") {  // the new firmware is stored, but not running yet
                 EXPECT_EQ(outcome.status, BOE_CB_FWDL_REBOOT_REQUIRED);
                 return;
             }
             if (outcome.status == failure) {
                 ++failures;
-                EXPECT_EQ(run(type, file), success) << "once more";
+                EXPECT_EQ(runJob(type, file), success) << "a second job must succeed";
             } else {
                 EXPECT_EQ(outcome.status, success);
             }
             EXPECT_TRUE(isWritten());
         };
-        sim::testWithEachCallFailing({.operation = [&] { return run(type, file); },
+        sim::testWithEachCallFailing({.operation = [&] { return runJob(type, file); },
                                       .check = check,
                                       .expectedStatus = success,
                                       .sampleAbove = 3});
@@ -48,20 +50,21 @@ protected:
 
 }  // namespace
 
-TEST_F(FailingBatchJobs, ADownloadIsDoneOrToldAsFailedAndCanBeRepeated)
+TEST_F(FailingBatchJobs, FailedDownloadIsReportedAndCanBeRepeated)
 {
-    sweep(BOE_JOB_FIRMWARE, writeFirmwareFile(), BOE_CB_FWDL_SUCCESS, BOE_CB_FWDL_FAILED,
-          [&] { return readFirmwareVersion(LOCAL_HOST, localPort) == NEW_VERSION; });
+    testEachFailure(BOE_JOB_FIRMWARE, writeFirmwareFile(), BOE_CB_FWDL_SUCCESS, BOE_CB_FWDL_FAILED,
+                    [&] { return readFirmwareVersion(LOCAL_HOST, localPort) == NEW_VERSION; });
 }
 
-TEST_F(FailingBatchJobs, AParameterIsSetOrToldAsFailedAndCanBeSetAgain)
+TEST_F(FailingBatchJobs, FailedParameterIsReportedAndCanBeSetAgain)
 {
-    sweep(BOE_JOB_DRIVER_PARAMS, writeParameterFile({"nodev-tmo=17"}), BOE_CB_DPDL_SUCCESS, BOE_CB_DPDL_FAILED, [&] {
-        RM_DriverParam params[64];
-        uint32_t count = std::size(params);
-        return RM_GetDriverParams(LOCAL_HOST, localPort, params, &count) == RM_STATUS_OK &&
-               std::any_of(params, params + count, [](const RM_DriverParam& param) {
-                   return param.name == std::string_view("nodev-tmo") && param.current == 17;
-               });
-    });
+    testEachFailure(BOE_JOB_DRIVER_PARAMS, writeParameterFile({"nodev-tmo=17"}), BOE_CB_DPDL_SUCCESS,
+                    BOE_CB_DPDL_FAILED, [&] {
+                        RM_DriverParam params[64];
+                        uint32_t count = std::size(params);
+                        return RM_GetDriverParams(LOCAL_HOST, localPort, params, &count) == RM_STATUS_OK &&
+                               std::any_of(params, params + count, [](const RM_DriverParam& param) {
+                                   return param.name == std::string_view("nodev-tmo") && param.current == 17;
+                               });
+                    });
 }
