@@ -1,4 +1,4 @@
-// The fixture of the natives of iSCSI functions. Only another host manages one, so they ask its agent.
+// Fixture for the natives of iSCSI functions. Only the remote host has such a function.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -7,10 +7,11 @@
 #include "simulation/testing/ConvergedTest.h"
 #include "simulation/testing/JavaTest.h"
 
+// The path of the function in the settings of the simulated adapters
 constexpr char ISCSI_NODE[] = "Bandcore1/iSCSIPhysicalHBA3/";
 
-// The 16 bytes in which the front end holds an address.
-inline std::vector<uint8_t> addressBytes(const char* address)
+// Returns the 16 bytes in which Java stores an IP address.
+inline std::vector<uint8_t> toAddressBytes(const char* address)
 {
     const RM_IP_INFO info = parseIp(address);
     return {std::begin(info.address), std::end(info.address)};
@@ -20,25 +21,31 @@ class IscsiTest : public LoadedJavaTest {
 protected:
     explicit IscsiTest(const std::string& network) : agent(resetConvergedAgent(network)) {}
 
-    // A native, with the function in front of its other arguments.
-    int callForFunction(const std::string& name, const JavaList& arguments = {}) const
+    // These natives return such a code if a Java class or method does not exist, if Java throws an exception, or if a
+    // required attribute is missing.
+    static constexpr int BRIDGE_NO_CLASS = 1000, BRIDGE_NO_METHOD = 1001, BRIDGE_EXCEPTION = 1002,
+                         BRIDGE_NO_ATTRIBUTE = 1004;
+
+    // Calls a native for the iSCSI function. `arguments` are those after the host and the function.
+    Java callForFunction(const std::string& name, const JavaList& arguments = {}) const
     {
         JavaList all = {host, createObject("Mac", {ISCSI_FUNCTION})};
         all.insert(all.end(), arguments.begin(), arguments.end());
-        return int(callNative(name, all).number());
+        return callNative(name, all);
     }
 
-    // The object of this class that a native has filled.
+    // Creates a Java object of this class, lets a native fill it, and returns it.
     Java read(const std::string& name, const char* type) const
     {
         const Java holder = createObject(type);
-        EXPECT_EQ(callForFunction(name, {holder}), 0) << name;
+        EXPECT_EQ(callForFunction(name, {holder}), RM_STATUS_OK) << name;
         return holder;
     }
 
+    // Changes a setting of the simulated function.
     void set(const std::string& assignment) const { agent.sendOrder("set " + (ISCSI_NODE + assignment)); }
 
-    // What the next native sends, from byte 0 of its payload on.
+    // Calls a native, and returns the payload of its last request, or an empty text if it has sent none.
     std::string captureRequest(const std::string& name, const JavaList& arguments) const
     {
         constexpr size_t HEADER = 104;
@@ -51,21 +58,22 @@ protected:
     static Java createTcpIpInfo(const char* address)
     {
         return createObject("TcpIpInfo")
-            .set("ipAddr", addressBytes(address))
+            .set("ipAddr", toAddressBytes(address))
             .set("version", strchr(address, ':') != nullptr);
     }
 
-    // For the classes of portals and sessions.
+    // Creates a Java object for a portal or a session.
     static Java createAddress(const char* type, const char* address, int tcpPort)
     {
         const bool isV6 = strchr(address, ':');
-        return createObject(type).set("ipAddr", addressBytes(address)).set("ipVersion", isV6).set("tcpPort", tcpPort);
+        return createObject(type).set("ipAddr", toAddressBytes(address)).set("ipVersion", isV6).set("tcpPort", tcpPort);
     }
 
     static Java createIntHolder(int value) { return createObject("GenericInt").set("value", value); }
     static Java createTarget(const std::string& name) { return createObject("IscsiTargetListEntry").set("name", name); }
 
-    // "10.0.0.1 3260" of a TcpIpInfo or, given the names of its values, of another class.
+    // Formats the address in a Java object, such as "10.0.0.1 3260". The names of the values are those of a TcpIpInfo.
+    // Pass other names for other classes.
     static std::string formatAddress(const Java& object, const char* version = "version", const char* tcpPort = "port")
     {
         RM_IP_INFO info{.port = uint16_t(object[tcpPort].number()), .flags = uint8_t(object[version].number())};

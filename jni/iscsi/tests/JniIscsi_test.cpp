@@ -1,5 +1,5 @@
 // run: simhost --scenario small_host.scn --net jni-iscsi-faults=10.173.0.1
-// The natives that change something, with each of their steps failing in turn.
+// Tests the natives that change something, and lets each of their steps fail in turn.
 #include "jni/iscsi/tests/IscsiTest.h"
 #include "simulation/testing/AgentSweep.h"
 
@@ -9,12 +9,12 @@ class IscsiChanges : public IscsiTest {
 protected:
     IscsiChanges() : IscsiTest("jni-iscsi-faults=10.173.0.2") {}
 
-    struct Change {
+    struct NativeCall {
         const char* name;
         JavaList arguments;
     };
 
-    std::vector<Change> changes() const
+    std::vector<NativeCall> listChangingNatives() const
     {
         const auto withChap = [](const Java& settings, const char* method) {
             settings.set("userSpecified", 1).set(method, 2).set("targetChapName", "archive");
@@ -60,37 +60,38 @@ protected:
 
 }  // namespace
 
-TEST_F(IscsiChanges, NothingIsWrittenAfterAGetterHasThrown)
+TEST_F(IscsiChanges, WritesNothingAfterJavaException)
 {
     constexpr int READ_NETWORK = 0x33C;
     sim::AgentCalls requests(agent);
-    for (const Change& change : changes()) {
-        SCOPED_TRACE(change.name);
+    for (const NativeCall& native : listChangingNatives()) {
+        SCOPED_TRACE(native.name);
         agent.sendOrder("deliver");
         requests.clearCalls();
-        long whole = 1;  // the last run
+        long expectedWrites = 1;  // only the last run has no exception before the change
         const auto check = [&](const std::string& call, const Java& result) {
-            EXPECT_EQ(result, 1002) << call;
-            whole += call == "PortState.setDynamicProperty";  // which gets the result
+            EXPECT_EQ(result, BRIDGE_EXCEPTION) << call;
+            // This setter receives the result, so the change has already been made.
+            expectedWrites += call == "PortState.setDynamicProperty";
         };
-        EXPECT_EQ(runWithEachCallFailing([&] { return Java(callForFunction(change.name, change.arguments)); }, check),
-                  0);
-        const auto writes = [](const sim::Call& call) { return call.command != READ_NETWORK; };
-        EXPECT_EQ(std::ranges::count_if(requests.calls(), writes), whole);
+        EXPECT_EQ(runWithEachCallFailing([&] { return callForFunction(native.name, native.arguments); }, check),
+                  RM_STATUS_OK);
+        const auto isWrite = [](const sim::Call& call) { return call.command != READ_NETWORK; };
+        EXPECT_EQ(std::ranges::count_if(requests.calls(), isWrite), expectedWrites);
     }
 }
 
-TEST_F(IscsiChanges, ARefusalComesBackAndTheChangeCanBeRepeated)
+TEST_F(IscsiChanges, RefusedChangeIsReportedAndCanBeRepeated)
 {
-    constexpr uint32_t BUSY = 0x40;
+    constexpr uint32_t BUSY = 0x40;  // the remote host refuses each request with this status
     sim::AgentCalls requests(agent, "refuse", "ff 0 40 112 40");
-    for (const Change& change : changes()) {
-        SCOPED_TRACE(change.name);
-        const auto operation = [&] { return uint32_t(callForFunction(change.name, change.arguments)); };
+    for (const NativeCall& native : listChangingNatives()) {
+        SCOPED_TRACE(native.name);
+        const auto operation = [&] { return uint32_t(callForFunction(native.name, native.arguments).number()); };
         const auto check = [&](const sim::Outcome& outcome) {
             EXPECT_EQ(outcome.status, BUSY);
             EXPECT_EQ(requests.calls().back(), outcome.failedCall);
-            EXPECT_EQ(operation(), 0u);
+            EXPECT_EQ(operation(), RM_STATUS_OK);
         };
         sim::testWithEachCallFailing({[&] { agent.sendOrder("deliver"); }, operation, check, {&requests}});
     }
