@@ -1,4 +1,4 @@
-// The fixture of tests of the natives for converged adapters. These stand on another host.
+// Fixture for tests of the natives for converged adapters. Only the remote host has such adapters.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -11,6 +11,10 @@
 class CnaTest : public LoadedJavaTest {
 protected:
     explicit CnaTest(const std::string& network) : agent(getSharedAgent(network)) { resetAdapters(); }
+
+    // These natives return such a code if a Java class does not exist, if Java throws an exception, or if a value
+    // cannot be read from a Java object.
+    static constexpr int BRIDGE_NO_CLASS = 1000, BRIDGE_EXCEPTION = 1002, BRIDGE_NO_OBJECT = 1003;
 
     void resetAdapters() const
     {
@@ -26,7 +30,7 @@ protected:
         return values;
     }
 
-    // A value of each element of a list.
+    // Returns the value with this name of each element of a list.
     static Java collectValues(const Java& list, const char* name)
     {
         JavaList values;
@@ -35,7 +39,7 @@ protected:
         return values;
     }
 
-    // The list that an object holds loses its last element.
+    // Removes the last element of a list. `owner` is the object that contains the list.
     static void eraseLastElement(const Java& owner, const char* list)
     {
         JavaList elements = owner[list].elements();
@@ -43,14 +47,15 @@ protected:
         owner.set(list, elements);
     }
 
-    // The agent answers with these bytes, whose header says here that it accepts.
+    // The remote host replies with these bytes. The first bytes are replaced by a header that accepts the request.
     void setAcceptReply(const std::string& opcode, const std::vector<uint8_t>& reply) const
     {
-        const std::string head = "020000000a10200080024000";
-        agent.sendOrder("answer " + opcode + " " + head + hexText(reply.data(), reply.size()).substr(head.size()));
+        const std::string header = "020000000a10200080024000";
+        agent.sendOrder("answer " + opcode + " " + header + hexText(reply.data(), reply.size()).substr(header.size()));
     }
 
-    // Of the requests that the agent has received since the last call of this, the opcodes that are among these.
+    // Returns the opcodes of the requests that the remote host has received since the last call. Other opcodes than
+    // those in `opcodes` are left out.
     std::vector<int> takeRequestOpcodes(std::initializer_list<int> opcodes) const
     {
         sim::AgentCalls requests(agent);
@@ -62,17 +67,18 @@ protected:
         return found;
     }
 
-    // Each request of the operation is refused in turn; that is its result, and afterwards it can be done.
+    // Runs the operation several times, while the remote host refuses one request after the other. Expects that the
+    // operation fails each time, and that it succeeds afterwards.
     void expectEachFailureIsReported(const std::function<Java()>& operation) const
     {
-        constexpr int CAPABILITY = 0x200;  // the library does without the answer
+        constexpr int CAPABILITY = 0x200;  // the management library ignores a failure of this request
         sim::AgentCalls requests(agent);
         sim::testWithEachCallFailing({.prepare = [&] { resetAdapters(); },
                                       .operation = [&] { return uint32_t(operation().number()); },
                                       .check =
                                           [&](const sim::Outcome& outcome) {
-                                              EXPECT_NE(outcome.status, 0u);
-                                              EXPECT_EQ(operation(), 0);
+                                              EXPECT_NE(outcome.status, RM_STATUS_OK);
+                                              EXPECT_EQ(operation(), RM_STATUS_OK);
                                           },
                                       .sources = {&requests},
                                       .filter = [](const sim::Call& call) { return call.command != CAPABILITY; }});
@@ -82,7 +88,7 @@ protected:
     const HBA_NAME host = agent.host();
 
 private:
-    // The tests of a file share it.
+    // All tests of a file use the same remote host.
     static const sim::TestAgent& getSharedAgent(const std::string& network)
     {
         static const sim::TestAgent agent(network, "", "converged.scn");

@@ -1,6 +1,6 @@
 // run: simhost --net jni-demo=10.89.0.1
-// Demo mode never ends, and its table is filled once: the tests that change an adapter each take another, and come
-// after the one that reads them all.
+// Demo mode cannot be disabled, and its table of invented adapters is filled only once. So each test that changes an
+// adapter uses another one, and the test that reads all adapters comes before them.
 #include "jni/cna/tests/CnaTest.h"
 
 using testing::_;
@@ -12,23 +12,23 @@ protected:
     Demo() : CnaTest("jni-demo=10.89.0.2") { callNative("JniMorvaneMockupEnabled"); }
     ~Demo() override { EXPECT_THAT(agent.receivedRequests(), testing::IsEmpty()); }
 
-    static void choose(int slot) { EXPECT_EQ(callNative("JniSetAdapterTestID", {slot}), 0); }
-    Java config() const
+    static void selectAdapter(int slot) { EXPECT_EQ(callNative("JniSetAdapterTestID", {slot}), RM_STATUS_OK); }
+    Java readConfig() const
     {
         const Java info = createObject("AdapterConfigInfo");
-        EXPECT_EQ(callNative("JniGetAdapterConfigInfo", {host, ROCE_NIC, info}), 0);
+        EXPECT_EQ(callNative("JniGetAdapterConfigInfo", {host, ROCE_NIC, info}), RM_STATUS_OK);
         return info;
     }
-    Java channels(const Java& port) const
+    Java readChannels(const Java& port) const
     {
         const Java info = createObject("ChannelInfo");
-        EXPECT_EQ(callNative("JniGetChannelInfo", {host, port, info, false}), 0);
+        EXPECT_EQ(callNative("JniGetChannelInfo", {host, port, info, false}), RM_STATUS_OK);
         return info;
     }
 
-    static Java functionsOf(const Java& config, int port) { return config["portConfigs"][port]["functionConfigs"]; }
-    // A digit for the protocol of each function, and a blank behind each port.
-    static std::string protocolsOf(const Java& config)
+    static Java getFunctions(const Java& config, int port) { return config["portConfigs"][port]["functionConfigs"]; }
+    // Returns a digit for the protocol of each function (RM_FunctionProtocol), and a blank after each port.
+    static std::string formatProtocols(const Java& config)
     {
         std::string text;
         for (const Java& port : config["portConfigs"].elements()) {
@@ -38,7 +38,7 @@ protected:
         }
         return text;
     }
-    static int capabilitiesOf(const Java& info)
+    static int getCapabilityBits(const Java& info)
     {
         int bits = 0;
         for (int bit = 1; bit <= 6; ++bit)
@@ -47,8 +47,8 @@ protected:
     }
 };
 
-struct Slot {
-    const char* active;
+struct ExpectedAdapter {
+    const char* active;  // the protocols of the functions, see protocolsOf()
     int mode, offeredModes, capabilities, profiles;
     std::array<int, 4> limits;
     int maxFunctions = 0;
@@ -56,7 +56,7 @@ struct Slot {
 };
 
 // clang-format off
-const Slot SLOTS[] = {
+const ExpectedAdapter EXPECTED_ADAPTERS[] = {
     {"1211 1311 ",           0, 0x01, 0x12, 8, {2, 2, 2, 2}, 0, "0211 1311 "},
     {"1231 1321 1321 1321 ", 0, 0x01, 0x16, 7, {2, 2, 2, 1}},
     {"1111 1111 ",           1, 0x01, 0x06, 6, {8, 2, 2, 2}},
@@ -75,123 +75,140 @@ const Slot SLOTS[] = {
 
 }  // namespace
 
-TEST_F(Demo, AChangeBeforeTheFirstReadStays)
+TEST_F(Demo, KeepsChangeBeforeFirstRead)
 {
-    choose(15);
-    EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, 64 + 9}), 0);
-    EXPECT_EQ(config()["rebootConfig"]["maxFuncCount"], 9);
+    selectAdapter(15);
+    EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, 64 + 9}), RM_STATUS_OK);
+    EXPECT_EQ(readConfig()["rebootConfig"]["maxFuncCount"], 9);
 }
 
-TEST_F(Demo, EachSlotHasItsAdapter)
+TEST_F(Demo, ReportsAdapterOfEachIndex)
 {
-    for (int index = 0; index < int(std::size(SLOTS)); ++index) {
+    for (int index = 0; index < int(std::size(EXPECTED_ADAPTERS)); ++index) {
         SCOPED_TRACE(index);
-        const Slot& slot = SLOTS[index];
-        choose(index);
-        const Java info = config(), active = info["activeConfig"], configured = info["rebootConfig"];
-        EXPECT_EQ(protocolsOf(active), slot.active);
-        EXPECT_EQ(protocolsOf(configured), slot.configured);
-        EXPECT_EQ(capabilitiesOf(info), slot.capabilities);
-        const int ports = active["portConfigs"].size(), functions = functionsOf(active, 0).size();
+        const ExpectedAdapter& slot = EXPECTED_ADAPTERS[index];
+        selectAdapter(index);
+        const Java info = readConfig(), active = info["activeConfig"], configured = info["rebootConfig"];
+        EXPECT_EQ(formatProtocols(active), slot.active);
+        EXPECT_EQ(formatProtocols(configured), slot.configured);
+        EXPECT_EQ(getCapabilityBits(info), slot.capabilities);
+        const int ports = active["portConfigs"].size(), functions = getFunctions(active, 0).size();
         const int storage = index == 0 ? 2 : 4, profile = index == 5 ? 30 : index == 8 ? 23 : 20;
         JavaList limits(slot.limits.begin(), slot.limits.end());
         limits.resize(32, 0);
         EXPECT_EQ(getValues(info, {"version", "hbaCount", "portCount", "maxFcoePfCount", "maxIscsiPfCount",
-                                  "protocolLimits", "rebootRequired"}),
+                                   "protocolLimits", "rebootRequired"}),
                   (JavaList{index == 7 || index == 10 ? 4 : 2, ports, ports, storage, storage, limits, false}));
-        JavaList head{profile, true, false, ports, functions, slot.maxFunctions, slot.maxFunctions, false};
-        EXPECT_EQ(active.lastArguments("SetAdapterConfig"), head);
-        head[1] = index == 7;
-        EXPECT_EQ(configured.lastArguments("SetAdapterConfig"), head);
+        JavaList header{profile, true, false, ports, functions, slot.maxFunctions, slot.maxFunctions, false};
+        EXPECT_EQ(active.lastArguments("SetAdapterConfig"), header);
+        header[1] = index == 7;
+        EXPECT_EQ(configured.lastArguments("SetAdapterConfig"), header);
         EXPECT_EQ(collectValues(active["portConfigs"], "mcType"), JavaList(ports, slot.mode));
         EXPECT_EQ(collectValues(configured["portConfigs"], "mcType"), JavaList(ports, slot.mode));
         EXPECT_EQ(info["profileList"].size(), slot.profiles);
 
         for (int port = 0; port < ports; ++port) {
-            const Java first = functionsOf(configured, port)[0], ofThePort = channels(first["mac"]);
+            const Java first = getFunctions(configured, port)[0], portChannels = readChannels(first["mac"]);
             EXPECT_EQ(getValues(first, {"nic", "roce", "mayBeNone", "sriovEnabled"}),
                       (JavaList{true, true, true, index == 7}));
             EXPECT_THAT(first["mac"].bytes(), testing::ElementsAre(0x02, 0xD0, 0xF0, _, _, _, 0, 0));
-            EXPECT_EQ(ofThePort.lastArguments("setChannelInfo"), (JavaList{0, 0, 0, 0, slot.offeredModes}));
-            EXPECT_EQ(collectValues(ofThePort["channelList"], "functionNumber"),
-                      collectValues(functionsOf(active, port), "functionNumber"));
-            EXPECT_EQ(ofThePort["channelList"][1]["lpvid"], 20);
+            EXPECT_EQ(portChannels.lastArguments("setChannelInfo"), (JavaList{0, 0, 0, 0, slot.offeredModes}));
+            EXPECT_EQ(collectValues(portChannels["channelList"], "functionNumber"),
+                      collectValues(getFunctions(active, port), "functionNumber"));
+            EXPECT_EQ(portChannels["channelList"][1]["lpvid"], 20);
         }
     }
 
-    choose(5);
-    const Java profiles = config()["profileList"];
+    // Adapter 5 has two additional profiles.
+    selectAdapter(5);
+    const Java profiles = readConfig()["profileList"];
     EXPECT_EQ(collectValues(profiles, "profileId"), (JavaList{18, 19, 20, 21, 22, 23, 24, 30, 31}));
     EXPECT_EQ(collectValues(profiles, "roce"), (JavaList{false, false, true, true, false, false, false, false, false}));
-    EXPECT_EQ(collectValues(profiles, "nicOnly"), (JavaList{false, false, false, false, false, true, true, true, true}));
+    EXPECT_EQ(collectValues(profiles, "nicOnly"),
+              (JavaList{false, false, false, false, false, true, true, true, true}));
     EXPECT_EQ(profiles[8]["description"], "NIC-Only, high octane");
-    for (const int noSlot : {-1, 16}) {
-        choose(noSlot);
-        callNative("JniMorvaneMockReboot", {noSlot});
-        EXPECT_EQ(config()["profileList"].size(), 9);
+
+    // Invalid indexes are ignored.
+    for (const int invalidIndex : {-1, 16}) {
+        selectAdapter(invalidIndex);
+        callNative("JniMorvaneMockReboot", {invalidIndex});
+        EXPECT_EQ(readConfig()["profileList"].size(), 9);
     }
+
+    // The last entries of the table have no ports.
     for (const int empty : {13, 14, 15}) {
-        choose(empty);
-        EXPECT_EQ(protocolsOf(config()["activeConfig"]) + protocolsOf(config()["rebootConfig"]), "");
-        EXPECT_EQ(config()["profileList"].size(), 0);
-        EXPECT_EQ(callNative("JniGetChannelInfo", {host, LOCAL_HOST, createObject("ChannelInfo"), false}), 1);
+        selectAdapter(empty);
+        EXPECT_EQ(formatProtocols(readConfig()["activeConfig"]) + formatProtocols(readConfig()["rebootConfig"]), "");
+        EXPECT_EQ(readConfig()["profileList"].size(), 0);
+        EXPECT_EQ(callNative("JniGetChannelInfo", {host, LOCAL_HOST, createObject("ChannelInfo"), false}),
+                  RM_STATUS_ERROR);
     }
 }
 
-TEST_F(Demo, ChangesToChannelsStayWithTheirPort)
+TEST_F(Demo, ChangesChannelsOfOnePort)
 {
-    choose(2);
-    HBA_NAME port = functionsOf(config()["rebootConfig"], 1)[0]["mac"].name();
-    port.wwn[7] = 0xFF;  // no part of the MAC
-    const Java info = channels(port);
+    selectAdapter(2);
+    HBA_NAME port = getFunctions(readConfig()["rebootConfig"], 1)[0]["mac"].name();
+    port.wwn[7] = 0xFF;  // does not belong to the MAC address
+
+    // Change a channel, and add a channel for a new function.
+    const Java info = readChannels(port);
     info["channelList"][1].set("functionType", 4).set("logicalLinkStatus", 1).set("lpvid", 99).set("innerVlanID", 7);
     info["channelList"][1].set("bandwidthMinimumInt", -1).set("bandwidthMaximumInt", 50);
     info["channelList"].call("add", {createObject("ChannelEntry").set("functionNumber", 40).set("lpvid", 5)});
-    EXPECT_EQ(callNative("JniSetChannelInfo", {host, port, info, 1, false}), 0);
+    EXPECT_EQ(callNative("JniSetChannelInfo", {host, port, info, 1, false}), RM_STATUS_OK);
 
-    const Java list = channels(port)["channelList"];
+    const Java list = readChannels(port)["channelList"];
     EXPECT_EQ(list[1].lastArguments("SetQEVChannelEntry"), (JavaList{3, 4, LOCAL_HOST, 1, 99, 25, 50}));
     EXPECT_EQ(list[4].lastArguments("SetQEVChannelEntry"), (JavaList{40, 0, LOCAL_HOST, 0, 5, 0, 0}));
-    EXPECT_EQ(channels(functionsOf(config()["rebootConfig"], 0)[0]["mac"])["channelList"][1]["lpvid"], 20);
-    EXPECT_EQ(callNative("JniSetChannelInfo", {host, ROCE_NIC, info, 1, false}), 1);
+    EXPECT_EQ(readChannels(getFunctions(readConfig()["rebootConfig"], 0)[0]["mac"])["channelList"][1]["lpvid"], 20);
+    EXPECT_EQ(callNative("JniSetChannelInfo", {host, ROCE_NIC, info, 1, false}), RM_STATUS_ERROR);
 }
 
-TEST_F(Demo, AConfigurationIsActiveAfterTheMockReboot)
+TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
 {
-    choose(7);
-    const Java info = config(), wanted = info["rebootConfig"];
-    eraseLastElement(wanted.set("profileID", 23), "portConfigs");
-    eraseLastElement(wanted["portConfigs"][0], "functionConfigs");
-    functionsOf(wanted, 0)[0].set("sriovEnabled", false);
-    functionsOf(wanted, 0)[1].set("functionProtocol", 3);
-    EXPECT_EQ(callNative("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}), 0);
-    EXPECT_EQ(callNative("JniSetAdapterConfigDefaults", {host, ROCE_NIC}), 0);
+    selectAdapter(7);
+    const Java info = readConfig(), newConfig = info["rebootConfig"];
+    eraseLastElement(newConfig.set("profileID", 23), "portConfigs");
+    eraseLastElement(newConfig["portConfigs"][0], "functionConfigs");
+    getFunctions(newConfig, 0)[0].set("sriovEnabled", false);
+    getFunctions(newConfig, 0)[1].set("functionProtocol", 3);
+
+    // Restoring the defaults has no effect, and only the mock reboot of this adapter activates the configuration.
+    EXPECT_EQ(callNative("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniSetAdapterConfigDefaults", {host, ROCE_NIC}), RM_STATUS_OK);
     callNative("JniMorvaneMockReboot", {6});
-    const Java pending = config();
+    const Java pending = readConfig();
     EXPECT_EQ(pending["rebootRequired"], true);
-    EXPECT_EQ(protocolsOf(pending["activeConfig"]), "1211 1311 ");
-    EXPECT_EQ(getValues(functionsOf(pending["rebootConfig"], 0)[0], {"nic", "mayBeNone", "sriovEnabled"}),
+    EXPECT_EQ(formatProtocols(pending["activeConfig"]), "1211 1311 ");
+    EXPECT_EQ(getValues(getFunctions(pending["rebootConfig"], 0)[0], {"nic", "mayBeNone", "sriovEnabled"}),
               (JavaList{true, true, false}));
 
     callNative("JniMorvaneMockReboot", {7});
-    const Java rebooted = config();
+    const Java rebooted = readConfig();
     EXPECT_EQ(rebooted["rebootRequired"], false);
-    EXPECT_EQ(protocolsOf(rebooted["activeConfig"]), "131 1311 ");
-    EXPECT_EQ(rebooted["activeConfig"].lastArguments("SetAdapterConfig"), (JavaList{23, false, false, 2, 3, 8, 8, true}));
+    EXPECT_EQ(formatProtocols(rebooted["activeConfig"]), "131 1311 ");
+    EXPECT_EQ(rebooted["activeConfig"].lastArguments("SetAdapterConfig"),
+              (JavaList{23, false, false, 2, 3, 8, 8, true}));
 }
 
-TEST_F(Demo, TheFunctionsAreSharedOutAmongThePorts)
+TEST_F(Demo, DividesFunctionsAmongPorts)
 {
-    choose(8);
+    selectAdapter(8);
+    constexpr int OK = RM_STATUS_OK, INVALID = RM_STATUS_ERROR_INVALID_ARG;
     const struct {
-        int count, result, maxFunctions, ofAPort;
-    } rows[] = {{16, 0, 16, 8}, {33, 0, 33, 16}, {7, 0, 7, 3}, {-1, 0, 7, 3}, {-2, 4, 7, 3}, {34, 4, 7, 3}};
-    for (const auto& [count, result, maxFunctions, ofAPort] : rows) {
+        int count, result, maxFunctions, functionsPerPort;
+    } rows[] = {
+        {16, OK, 16, 8},     {33, OK, 33, 16},    {7, OK, 7, 3},  // the adapter has two ports
+        {-1, OK, 7, 3},                                           // requests the default, which changes nothing
+        {-2, INVALID, 7, 3}, {34, INVALID, 7, 3},
+    };
+    for (const auto& [count, result, maxFunctions, functionsPerPort] : rows) {
         EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, count}), result) << count;
-        const Java info = config();
+        const Java info = readConfig();
         EXPECT_EQ(getValues(info["rebootConfig"], {"maxFuncCount", "iplMaxFunctionCount", "functionCount"}),
-                  (JavaList{maxFunctions, 8, ofAPort}));
-        EXPECT_EQ(functionsOf(info["rebootConfig"], 1).size(), ofAPort);
+                  (JavaList{maxFunctions, 8, functionsPerPort}));
+        EXPECT_EQ(getFunctions(info["rebootConfig"], 1).size(), functionsPerPort);
         EXPECT_EQ(info["rebootRequired"], false);
     }
 }
