@@ -1,32 +1,31 @@
-// The fixture of the tests of boot settings.
+// Fixture for tests of the natives for boot settings.
 #pragma once
 
 #include "RmBoot.h"
 #include "simulation/testing/JavaTest.h"
 
-enum Kind { X86, EFI, OPEN_BOOT };
-constexpr HBA_NAME FIRST = {{0x50, 1, 2, 3, 4, 5, 6, 7}}, LAST = {{0x51, 9, 10, 11, 12, 13, 14, 15}};
+enum BootKind { X86, EFI, OPEN_BOOT };
+constexpr HBA_NAME FIRST_TARGET = {{0x50, 1, 2, 3, 4, 5, 6, 7}}, LAST_TARGET = {{0x51, 9, 10, 11, 12, 13, 14, 15}};
 
-// A setting, the value to write, and where the library's record has it.
-struct Row {
-    const char* setting;
-    int value;
-    const RM_BOOT_PARAM& entry;
+struct ExpectedSetting {
+    const char* setting;         // its name in Java
+    int value;                   // the value that the test writes
+    const RM_BOOT_PARAM& entry;  // the member in the record of the management API
 };
-using Rows = std::vector<Row>;
+using ExpectedSettings = std::vector<ExpectedSetting>;
 
 class Boot : public LoadedJavaTest {
 protected:
-    static Java createParams(const Rows& rows)
+    static Java createParams(const ExpectedSettings& rows)
     {
         const Java params = createObject("BootParams");
-        for (const Row& row : rows)
+        for (const ExpectedSetting& row : rows)
             params[row.setting].set("value", row.value);
         return params;
     }
-    static void setDevice(const Java& params, int place, HBA_NAME wwpn, int did, int lun)
+    static void setDevice(const Java& params, int index, HBA_NAME wwpn, int did, int lun)
     {
-        params["bootDevices"][place].set("targetWwpn", wwpn).set("targetDid", did).set("lun", lun);
+        params["bootDevices"][index].set("targetWwpn", wwpn).set("targetDid", did).set("lun", lun);
     }
 
     Java write(const Java& params, int kind) const
@@ -36,13 +35,13 @@ protected:
     Java read(int kind, const char* which = "JniGetBootParams") const
     {
         const Java params = createObject("BootParams");
-        EXPECT_EQ(callNative(which, {LOCAL_HOST, name, params, kind}), 0);
+        EXPECT_EQ(callNative(which, {LOCAL_HOST, name, params, kind}), RM_STATUS_OK);
         return params;
     }
     Java isConfigured(int kind) const { return callNative("JniIsBootTypeConfigured", {LOCAL_HOST, name, kind}); }
 
-    // The library and the front end show what was written.
-    static void expectReported(const Java& params, const Rows& rows)
+    // Expects that the record of the management API and the Java object `params` contain the values of the rows.
+    static void expectStored(const Java& params, const ExpectedSettings& rows)
     {
         EXPECT_EQ(params["configured"], true);
         for (const auto& [setting, value, entry] : rows) {
@@ -56,28 +55,30 @@ protected:
         }
     }
 
-    // With two NVMe devices, and all that the front end does not carry.
+    // Writes two NVMe devices, and all fields that Java does not have. Returns the stored record.
     RM_BOOT_PARAMS_EFI_V2 writeNvmeDevices() const
     {
         RM_BOOT_PARAMS_EFI_V2 v2 = readNvmeParams();
         v2.Nvme = {{'N', 'V', 'M', 'E'}, 2, 1};
-        v2.Nvme.BootDevices[0] = {FIRST, LAST, 0x01020304, 0x0506, 7, "nqn.host", "nqn.2014-08.org:first", {8}, 9};
-        v2.Nvme.BootDevices[7] = {LAST, FIRST, 0x11121314, 0x1516, 23, "nqn.other", "nqn.last_one", {24}, 25};
+        v2.Nvme.BootDevices[0] = {
+            FIRST_TARGET, LAST_TARGET, 0x01020304, 0x0506, 7, "nqn.host", "nqn.2014-08.org:first", {8}, 9};
+        v2.Nvme.BootDevices[7] = {LAST_TARGET, FIRST_TARGET,   0x11121314, 0x1516, 23,
+                                  "nqn.other", "nqn.last_one", {24},       25};
         v2.Nvme.NvmeObjectRegionEndSig = 0xABCD;
         v2.Efi.MaxLunsPerTarget.Value = 256;
-        v2.Efi.BootDevices[7] = {.TargetWwpn = FIRST, .Lun = 0x22};
-        EXPECT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, name, &v2), 0u);
+        v2.Efi.BootDevices[7] = {.TargetWwpn = FIRST_TARGET, .Lun = 0x22};
+        EXPECT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, name, &v2), RM_STATUS_OK);
         return readNvmeParams();
     }
     RM_BOOT_PARAMS_EFI_V2 readNvmeParams() const
     {
         RM_BOOT_PARAMS_EFI_V2 v2{};
-        EXPECT_EQ(RM_GetBootParamsEFI_V2(LOCAL_HOST, name, &v2), 0u);
+        EXPECT_EQ(RM_GetBootParamsEFI_V2(LOCAL_HOST, name, &v2), RM_STATUS_OK);
         return v2;
     }
     Java writeNvme(const Java& params) const { return callNative("JniSetBootParamsV2", {LOCAL_HOST, name, params, 0}); }
 
-    const HBA_NAME loopPort = wwpnOf(port(0xF100));  // newer ones lack some settings
+    const HBA_NAME olderPort = wwpnOf(port(0xF100));  // newer adapters lack some settings
     HBA_NAME name = wwpnOf(port(0xF400));
 };
 

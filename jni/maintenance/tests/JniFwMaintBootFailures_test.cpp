@@ -4,14 +4,14 @@
 
 using BootFailures = Boot;
 
-TEST_F(BootFailures, WhateverFails)
+TEST_F(BootFailures, FailedChangeIsReportedAndCanBeRepeated)
 {
     for (const int kind : {X86, EFI, OPEN_BOOT}) {
         SCOPED_TRACE(kind);
         store().reset();
         const Java params = read(kind);
         params["plogiRetryTimer"].set("value", 2);
-        const auto timer = [&] {
+        const auto readTimer = [&] {
             RM_BOOT_PARAMS_X86 x86{};
             RM_BOOT_PARAMS_EFI efi{};
             RM_BOOT_PARAMS_OB ob{};
@@ -21,6 +21,7 @@ TEST_F(BootFailures, WhateverFails)
                 return RM_GetBootParamsEFI(LOCAL_HOST, name, &efi), efi.PlogiRetryTimer.Value;
             return RM_GetBootParamsOB(LOCAL_HOST, name, &ob), ob.PlogiRetryTimer.Value;
         };
-        sim::testWriteFailures({.write = [&] { return write(params, kind); }, .isDone = [&] { return timer() == 2; }});
+        sim::testWriteFailures(
+            {.write = [&] { return write(params, kind); }, .isDone = [&] { return readTimer() == 2; }});
     }
 }

@@ -4,22 +4,23 @@
 #include "simulation/testing/ConvergedTest.h"
 #include "simulation/testing/JavaWrites.h"
 
-// Each switch is on in a pattern of rounds of its own.
-TEST_F(Boot, X86)
+// Writes the settings three times. `isOn` returns a bit of the number for each switch, so that each switch has a
+// different sequence of values.
+TEST_F(Boot, WritesAndReadsX86Settings)
 {
-    name = loopPort;
+    name = olderPort;
     EXPECT_EQ(isConfigured(X86), false);
     for (const int round : {0, 1, 2}) {
-        const auto on = [&](int pattern) { return pattern >> round & 1; };
+        const auto isOn = [&](int pattern) { return pattern >> round & 1; };
         RM_BOOT_PARAMS_X86 x86{};
-        const Rows rows = {
-            {"adapterBootEnabled", on(1), x86.AdapterBootEnabled},
-            {"bootFromSanEnabled", on(2), x86.BootFromSanEnabled},
-            {"autoBootSectorEnabled", on(3), x86.AutoBootSectorEnabled},
-            {"edd30Enabled", on(4), x86.Edd30Enabled},
-            {"envVarEnabled", on(5), x86.EnvVarEnabled},
-            {"spinupDelayEnabled", on(6), x86.SpinupDelayEnabled},
-            {"startUnitCommandEnabled", on(7), x86.StartUnitCommandEnabled},
+        const ExpectedSettings rows = {
+            {"adapterBootEnabled", isOn(1), x86.AdapterBootEnabled},
+            {"bootFromSanEnabled", isOn(2), x86.BootFromSanEnabled},
+            {"autoBootSectorEnabled", isOn(3), x86.AutoBootSectorEnabled},
+            {"edd30Enabled", isOn(4), x86.Edd30Enabled},
+            {"envVarEnabled", isOn(5), x86.EnvVarEnabled},
+            {"spinupDelayEnabled", isOn(6), x86.SpinupDelayEnabled},
+            {"startUnitCommandEnabled", isOn(7), x86.StartUnitCommandEnabled},
             {"linkSpeed", 8, x86.LinkSpeed},
             {"topology", 1, x86.Topology},
             {"autoScan", 2, x86.AutoScan},
@@ -27,27 +28,29 @@ TEST_F(Boot, X86)
             {"defaultAlpa", 0xE8, x86.DefaultAlpa},
         };
         const Java params = createParams(rows);
-        setDevice(params, 0, FIRST, 0x0A0BEF, 0x11);
-        setDevice(params, 7, LAST, 0x0C0DE4, 0xFE);
-        ASSERT_EQ(write(params, X86), 0);
-        ASSERT_EQ(RM_GetBootParamsX86(LOCAL_HOST, name, &x86), 0u);
-        const Java shown = read(X86);
-        expectReported(shown, rows);
-        EXPECT_TRUE(haveSameBytes(x86.BootDevices[7], RM_BOOT_DEVICE_X86{LAST, 0x0C0DE4, 0xFE}));
-        EXPECT_EQ(shown["bootDevices"][0].lastArguments("setBootDeviceParamsX86"), (JavaList{FIRST, 0x0A0BEF, 0x11}));
+        setDevice(params, 0, FIRST_TARGET, 0x0A0BEF, 0x11);
+        setDevice(params, 7, LAST_TARGET, 0x0C0DE4, 0xFE);
+        ASSERT_EQ(write(params, X86), RM_STATUS_OK);
+        ASSERT_EQ(RM_GetBootParamsX86(LOCAL_HOST, name, &x86), RM_STATUS_OK);
+        const Java reported = read(X86);
+        expectStored(reported, rows);
+        EXPECT_TRUE(haveSameBytes(x86.BootDevices[7], RM_BOOT_DEVICE_X86{LAST_TARGET, 0x0C0DE4, 0xFE}));
+        EXPECT_EQ(reported["bootDevices"][0].lastArguments("setBootDeviceParamsX86"),
+                  (JavaList{FIRST_TARGET, 0x0A0BEF, 0x11}));
     }
     EXPECT_EQ(isConfigured(X86), true);
     EXPECT_EQ(isConfigured(OPEN_BOOT), false);
 }
 
-TEST_F(Boot, Efi)
+TEST_F(Boot, WritesAndReadsEfiSettings)
 {
-    name = loopPort;
+    name = olderPort;
+    // Before the port is configured, Java receives the default for this setting.
     const Java unconfigured = read(EFI)["maxLunsPerTarget"];
     EXPECT_EQ((JavaList{unconfigured["value"], unconfigured["defaultValue"]}), (JavaList{256, 256}));
     for (const int round : {0, 1}) {
         RM_BOOT_PARAMS_EFI efi{};
-        const Rows rows = {
+        const ExpectedSettings rows = {
             {"adapterBootEnabled", 1, efi.AdapterBootEnabled},
             {"bootFromSanEnabled", round, efi.BootFromSanEnabled},
             {"linkSpeed", 8, efi.LinkSpeed},
@@ -60,36 +63,36 @@ TEST_F(Boot, Efi)
             {"resetDelayTimer", 0x7B, efi.ResetDelayTimer},
         };
         const Java params = createParams(rows);
-        setDevice(params, 7, LAST, 0x0102E0, 0x01FF);
-        ASSERT_EQ(write(params, EFI), 0);
-        ASSERT_EQ(RM_GetBootParamsEFI(LOCAL_HOST, name, &efi), 0u);
-        efi.MaxLunsPerTarget.Default = 256;
-        for (const Java& shown : {read(EFI), read(EFI, "JniGetBootParamsV2")}) {
-            expectReported(shown, rows);
-            EXPECT_EQ(shown["bootDevices"][7].lastArguments("setBootDeviceParamsEfi"),
-                      (JavaList{LAST, 0x0102E0, 0x01FF}));
+        setDevice(params, 7, LAST_TARGET, 0x0102E0, 0x01FF);
+        ASSERT_EQ(write(params, EFI), RM_STATUS_OK);
+        ASSERT_EQ(RM_GetBootParamsEFI(LOCAL_HOST, name, &efi), RM_STATUS_OK);
+        efi.MaxLunsPerTarget.Default = 256;  // the natives always report this default
+        for (const Java& reported : {read(EFI), read(EFI, "JniGetBootParamsV2")}) {
+            expectStored(reported, rows);
+            EXPECT_EQ(reported["bootDevices"][7].lastArguments("setBootDeviceParamsEfi"),
+                      (JavaList{LAST_TARGET, 0x0102E0, 0x01FF}));
         }
-        EXPECT_TRUE(haveSameBytes(efi.BootDevices[7], RM_BOOT_DEVICE_EFI{LAST, 0x0102E0, 0, 0x01FF}));
+        EXPECT_TRUE(haveSameBytes(efi.BootDevices[7], RM_BOOT_DEVICE_EFI{LAST_TARGET, 0x0102E0, 0, 0x01FF}));
     }
 }
 
-TEST_F(Boot, TheFabricAssignsTheLunOfNewerAdapters)
+TEST_F(Boot, NewerAdaptersCanBootFromLunOfFabric)
 {
     const Java params = read(EFI);
     for (const int enabled : {1, 0}) {
         params["fablEnabled"].set("value", enabled);
-        ASSERT_EQ(write(params, EFI), 0);
-        expectReported(read(EFI), {{"fablEnabled", enabled, readNvmeParams().Efi.FABLEnabled}});
+        ASSERT_EQ(write(params, EFI), RM_STATUS_OK);
+        expectStored(read(EFI), {{"fablEnabled", enabled, readNvmeParams().Efi.FABLEnabled}});
     }
 }
 
-TEST_F(Boot, OpenBootHasOneDevice)
+TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
 {
-    name = loopPort;
+    name = olderPort;
     const std::vector<uint8_t> lun = {0xA1, 0xA2, 0xA3, 0xA4, 0xA5, 0xA6, 0xA7, 0xA8};
     for (const int round : {0, 1}) {
         RM_BOOT_PARAMS_OB ob{};
-        const Rows rows = {
+        const ExpectedSettings rows = {
             {"adapterBootEnabled", 1, ob.AdapterBootEnabled},
             {"bootFromSanEnabled", round, ob.BootFromSanEnabled},
             {"sfsEnabled", !round, ob.SfsEnabled},
@@ -99,32 +102,33 @@ TEST_F(Boot, OpenBootHasOneDevice)
             {"plogiRetryTimer", 2, ob.PlogiRetryTimer},
         };
         const Java params = createParams(rows).set("bootDevices", JavaList{createObject("BootDeviceParams")});
-        setDevice(params, 0, FIRST, 0x0A0BEF, 0x11);
+        setDevice(params, 0, FIRST_TARGET, 0x0A0BEF, 0x11);
         params["bootDevices"][0].set("eightByteLun", lun).set("targetId", 0x11170);
-        ASSERT_EQ(write(params, OPEN_BOOT), 0);
-        ASSERT_EQ(RM_GetBootParamsOB(LOCAL_HOST, name, &ob), 0u);
+        ASSERT_EQ(write(params, OPEN_BOOT), RM_STATUS_OK);
+        ASSERT_EQ(RM_GetBootParamsOB(LOCAL_HOST, name, &ob), RM_STATUS_OK);
         EXPECT_EQ((JavaList{ob.TargetWwpn, ob.TargetDid, ob.Lun, ob.EightByteLun[7], ob.TargetId}),
-                  (JavaList{FIRST, 0x0A0BEF, 0x11, 0xA8, 0x1170}));
-        const Java shown = read(OPEN_BOOT);
-        expectReported(shown, rows);
-        EXPECT_EQ(shown["bootDevices"][0].lastArguments("setBootDeviceParamsOpenBoot"),
-                  (JavaList{FIRST, 0x0A0BEF, 0x11, lun, 0x1170}));
-        EXPECT_EQ(shown["bootDevices"][1].lastArguments("setBootDeviceParamsOpenBoot"), nullptr);
+                  (JavaList{FIRST_TARGET, 0x0A0BEF, 0x11, 0xA8, 0x1170}));
+        const Java reported = read(OPEN_BOOT);
+        expectStored(reported, rows);
+        EXPECT_EQ(reported["bootDevices"][0].lastArguments("setBootDeviceParamsOpenBoot"),
+                  (JavaList{FIRST_TARGET, 0x0A0BEF, 0x11, lun, 0x1170}));
+        EXPECT_EQ(reported["bootDevices"][1].lastArguments("setBootDeviceParamsOpenBoot"), nullptr);
     }
 }
 
-TEST_F(Boot, AnUnknownKindAsksNoAdapter)
+TEST_F(Boot, DoesNotAccessAdapterForUnknownKind)
 {
-    const Java shown = read(3);
-    EXPECT_EQ(shown["linkSpeed"].lastArguments("setBootParam"), (JavaList{0, 0, 0, 0}));
-    EXPECT_EQ(shown["defaultAlpa"].lastArguments("setBootParam"), nullptr);
-    EXPECT_EQ(shown.lastArguments("setConfigured"), nullptr);
-    EXPECT_EQ(write(shown, 3), 0);
-    EXPECT_EQ(isConfigured(3), false);
+    constexpr int UNKNOWN_KIND = 3;
+    const Java reported = read(UNKNOWN_KIND);
+    EXPECT_EQ(reported["linkSpeed"].lastArguments("setBootParam"), (JavaList{0, 0, 0, 0}));
+    EXPECT_EQ(reported["defaultAlpa"].lastArguments("setBootParam"), nullptr);
+    EXPECT_EQ(reported.lastArguments("setConfigured"), nullptr);
+    EXPECT_EQ(write(reported, UNKNOWN_KIND), RM_STATUS_OK);
+    EXPECT_EQ(isConfigured(UNKNOWN_KIND), false);
     EXPECT_EQ(sim::callCount(-1), 0u);
 }
 
-TEST_F(Boot, Switches)
+TEST_F(Boot, EnablesAndDisablesBootBios)
 {
     for (const bool enable : {false, true})
         sim::testWriteFailures({.prepare = [&] { RM_SetBootBiosState(LOCAL_HOST, name, !enable); },
@@ -135,25 +139,27 @@ TEST_F(Boot, Switches)
                                 .isDone = [&] { return readNvmeParams().Efi.AdapterBootEnabled.Value == enable; }});
 }
 
-TEST_F(Boot, FromTheNetwork)
+TEST_F(Boot, EnablesAndDisablesNetworkBoot)
 {
     const sim::TestAgent& agent = resetConvergedAgent("jni-boot=10.94.0.2");
     const auto set = [&](int enable, const Java& method) {
         return callNative("JniSetNetbootParams", {agent.host(), SECOND_NIC, enable, method});
     };
-    const auto held = [&] {
-        const std::string question = "property Bandcore1/NICPhysicalHBA1/NetworkBootConfiguration/NetworkBoot";
-        return agent.query(question + "State") + " " + agent.query(question + "Method");
+    const auto readNetworkBoot = [&] {
+        const std::string property = "property Bandcore1/NICPhysicalHBA1/NetworkBootConfiguration/NetworkBoot";
+        return agent.query(property + "State") + " " + agent.query(property + "Method");
     };
+    // A refused request changes nothing.
     const std::string request = sim::testRequestFailures(agent, "12e", [&] { return set(2, "iBFT"); });
     EXPECT_NE(formatHex(request).find("00000002" + formatHex("iBFT") + "00"), std::string::npos);
-    EXPECT_EQ(held(), "Enabled PXE");
+    EXPECT_EQ(readNetworkBoot(), "Enabled PXE");
 
-    EXPECT_EQ(set(0, "iBFT"), 0);
-    EXPECT_EQ(held(), "Disabled PXE") << "the method counts only when booting is switched on";
-    EXPECT_NE(set(1, "Tape"), 0);
-    EXPECT_EQ(set(1, "iBFT"), 0);
-    EXPECT_EQ(held(), "Enabled iBFT");
-    EXPECT_EQ(set(0, nullptr), 0);
-    EXPECT_EQ(held(), "Disabled iBFT");
+    // Disable and enable booting. The name of the boot method only has an effect if booting is enabled.
+    EXPECT_EQ(set(0, "iBFT"), RM_STATUS_OK);
+    EXPECT_EQ(readNetworkBoot(), "Disabled PXE");
+    EXPECT_NE(set(1, "Tape"), RM_STATUS_OK);
+    EXPECT_EQ(set(1, "iBFT"), RM_STATUS_OK);
+    EXPECT_EQ(readNetworkBoot(), "Enabled iBFT");
+    EXPECT_EQ(set(0, nullptr), RM_STATUS_OK);
+    EXPECT_EQ(readNetworkBoot(), "Disabled iBFT");
 }

@@ -10,23 +10,24 @@ namespace {
 
 class NameFailures : public NamesTest {
 protected:
-    // The library keeps what it has read until the unload, and pending changes in a file.
-    static void startAnew()
+    // Restores the names of all ports. The management library keeps names in memory until it is unloaded, and pending
+    // changes in a file. So the bridge must be loaded again, and the file must be removed.
+    static void restoreFactoryNames()
     {
         char directory[256] = "";
         ASSERT_EQ(getOptDirPath(directory), 0u);
         callNative("JniUnloadRmApi");
         std::filesystem::remove(std::string(directory) + "/logs/wwnmgmt.dat");
         store().reset();
-        ASSERT_EQ(callNative("JniLoadRmApi"), 0);
+        ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
     }
 
-    static void sweep(const sim::Port& adapter, uint32_t kind)
+    static void testEachFailure(const sim::Port& adapter, uint32_t kind)
     {
-        const Pair factory = getRunningNames(adapter), changed{WWPN, WWNN};
-        const auto next = [&] {
+        const NamePair factory = getRunningNames(adapter), changed{WWPN, WWNN};
+        const auto readNextNames = [&] {
             const sim::NvParameters& names = sim::nextNames(adapter);
-            return Pair{loadLe<HBA_NAME>(names.wwpn), loadLe<HBA_NAME>(names.wwnn)};
+            return NamePair{loadLe<HBA_NAME>(names.wwpn), loadLe<HBA_NAME>(names.wwnn)};
         };
         const auto operation = [&] {
             return uint32_t(changeNames(adapter, changed, kind | WWN_UNCHECKED)[0].number());
@@ -34,15 +35,16 @@ protected:
         int failures = 0;
         const auto check = [&](const sim::Outcome& outcome) {
             EXPECT_EQ(sim::environmentOf(adapter), sim::AdapterState::Online);
-            if (outcome.status != 0) {
+            if (outcome.status != RM_STATUS_OK) {
                 ++failures;
-                EXPECT_TRUE(next() == factory || next() == changed) << "never half of each";
-                EXPECT_EQ(operation(), 0u) << "once more";
+                EXPECT_TRUE(readNextNames() == factory || readNextNames() == changed)
+                    << "both names must change, or neither of them";
+                EXPECT_EQ(operation(), 0u) << "a second change must succeed";
             }
-            EXPECT_EQ(next(), changed);
+            EXPECT_EQ(readNextNames(), changed);
             EXPECT_EQ(read(adapter, WWN_READ_PENDING)[0], WWPN);
         };
-        sim::testWithEachCallFailing({.prepare = startAnew,
+        sim::testWithEachCallFailing({.prepare = restoreFactoryNames,
                                       .operation = operation,
                                       .check = check,
                                       .sampleAbove = 3,
@@ -53,9 +55,9 @@ protected:
 
 }  // namespace
 
-TEST_F(NameFailures, AChangeIsDoneOrSaysThatItIsNot)
+TEST_F(NameFailures, FailedChangeIsReportedAndCanBeRepeated)
 {
     for (const uint16_t family : {0xF100, 0xE200})
         for (const uint32_t kind : {WWN_CHANGE_NON_VOLATILE, WWN_CHANGE_VOLATILE})
-            sweep(port(family), kind);
+            testEachFailure(port(family), kind);
 }

@@ -1,6 +1,6 @@
 // run: simhost --scenario old_and_new.scn
-// A process knows the ports by the names that they had at its first load, since none outlives a reboot. So this one
-// loads the bridge only after it.
+// A process finds ports by the names that they had when it loaded the bridge for the first time, because a real process
+// does not survive a restart of the host. So this process only loads the bridge after the simulated restart.
 #include "jni/maintenance/tests/NamesTest.h"
 
 namespace {
@@ -9,18 +9,20 @@ class NamesAfterReboot : public NamesTest {
 };
 }  // namespace
 
-TEST_F(NamesAfterReboot, AreThoseOfAChangeThatASignalDidNotCutOff)
+TEST_F(NamesAfterReboot, SignalDoesNotInterruptChange)
 {
     constexpr int WRITE_NAMES = 0x03;
     const sim::Port& adapter = port(0xF100);
-    const Pair factory = getRunningNames(adapter), changed{WWPN, WWNN}, none{};
+    const NamePair factory = getRunningNames(adapter), changed{WWPN, WWNN}, none{};
+    // Another process changes the names, and receives a signal meanwhile.
     sim::expectCleanExitOnSigterm({.command = WRITE_NAMES, .delayMs = 1000}, [&] {
         callNative("JniLoadRmApi");
         changeNames(adapter, changed, WWN_CHANGE_NON_VOLATILE);
     });
     sim::reboot(true);
 
-    ASSERT_EQ(callNative("JniLoadRmApi"), 0);
+    ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
     ASSERT_EQ(getRunningNames(adapter), changed);
-    EXPECT_EQ(read(adapter, ALL_NAMES), expectedInfo({changed, none, changed, changed, factory}, {0, 0, 0, 0, 0, 1, 0}));
+    EXPECT_EQ(read(adapter, ALL_NAMES),
+              expectedInfo({changed, none, changed, changed, factory}, {0, 0, 0, 0, 0, 1, 0}));
 }

@@ -6,8 +6,9 @@ namespace {
 class Resets : public LoadedJavaTest {};
 }  // namespace
 
-// An older adapter is taken off line and brought back, a newer one restarts by itself.
-TEST_F(Resets, BringTheLinkUpWhateverFails)
+// Tests an older adapter, which the driver takes off line for the reset, and a newer adapter, which restarts by itself.
+// The reset brings up a link that was down.
+TEST_F(Resets, FailedResetIsReportedAndCanBeRepeated)
 {
     for (const uint16_t kind : {0xF100, 0xE200}) {
         sim::Port& adapter = port(kind);
