@@ -1,8 +1,9 @@
-// What the bridge adds to the calls behind its attribute and statistics natives:
+// Measures how much time the bridge adds to the calls of the management API, for the natives that read attributes and
+// statistics. Run it with:
 //
 //     simhost -- jni_info_bench
 //
-// A native is to take at most twice the sum of its management calls and of the bare calls into Java that it needs.
+// A native should take at most twice as long as the same calls of the management API and of Java without the bridge.
 #include <benchmark/benchmark.h>
 #include <jni.h>
 
@@ -15,17 +16,17 @@ namespace {
 
 using sim::FrontEnd;
 
-struct View {
+struct AttributeNative {
     const char *native, *type;
     RM_STATUS (*read)(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*);
 };
-constexpr View ADAPTER = {"JniGetAdapterAttributes", "HbaAttributes", RM_GetHBAAttributes};
-constexpr View STATISTICS = {"JniGetPortStatistics", "HbaPortStatistics", RM_GetPortStatistics};
+constexpr AttributeNative ADAPTER = {"JniGetAdapterAttributes", "HbaAttributes", RM_GetHBAAttributes};
+constexpr AttributeNative STATISTICS = {"JniGetPortStatistics", "HbaPortStatistics", RM_GetPortStatistics};
 
 struct Call {
-    explicit Call(const View& view) : holder(FrontEnd::createObject(view.type)) {}
+    explicit Call(const AttributeNative& view) : holder(FrontEnd::createObject(view.type)) {}
 
-    static JNIEnv* started()
+    static JNIEnv* getEnvironment()
     {
         static const bool isLoaded = (FrontEnd::startUncheckedVm(), FrontEnd::callNative("JniLoadRmApi") == 0);
         return isLoaded ? FrontEnd::environment() : nullptr;
@@ -36,9 +37,9 @@ struct Call {
                     holder;
 };
 
-void throughTheNative(benchmark::State& state, const View& view)
+void callNativeMethod(benchmark::State& state, const AttributeNative& view)
 {
-    JNIEnv* env = Call::started();
+    JNIEnv* env = Call::getEnvironment();
     const Call call(view);
     const jclass bridge = env->FindClass("RmApiJni");
     const jobject instance = env->AllocObject(bridge);
@@ -48,13 +49,13 @@ void throughTheNative(benchmark::State& state, const View& view)
         if (env->CallIntMethod(instance, native, call.host.object(), call.port.object(), call.holder.object(), false))
             return state.SkipWithError("the native failed");
 }
-BENCHMARK_CAPTURE(throughTheNative, adapter, ADAPTER)->UseRealTime();
-BENCHMARK_CAPTURE(throughTheNative, statistics, STATISTICS)->UseRealTime();
+BENCHMARK_CAPTURE(callNativeMethod, adapter, ADAPTER)->UseRealTime();
+BENCHMARK_CAPTURE(callNativeMethod, statistics, STATISTICS)->UseRealTime();
 
-// The strings and the setter are left out, which is to the native's disadvantage.
-void bare(benchmark::State& state, const View& view)
+// Makes the same calls without the bridge. Leaves out the strings and the setter, so the native has more work to do.
+void callManagementApi(benchmark::State& state, const AttributeNative& view)
 {
-    JNIEnv* env = Call::started();
+    JNIEnv* env = Call::getEnvironment();
     const Call call(view);
     for (auto _ : state) {
         env->PushLocalFrame(4);
@@ -69,7 +70,7 @@ void bare(benchmark::State& state, const View& view)
         env->PopLocalFrame(nullptr);
     }
 }
-BENCHMARK_CAPTURE(bare, adapter, ADAPTER)->UseRealTime();
-BENCHMARK_CAPTURE(bare, statistics, STATISTICS)->UseRealTime();
+BENCHMARK_CAPTURE(callManagementApi, adapter, ADAPTER)->UseRealTime();
+BENCHMARK_CAPTURE(callManagementApi, statistics, STATISTICS)->UseRealTime();
 
 }  // namespace

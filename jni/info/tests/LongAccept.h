@@ -2,7 +2,7 @@
 
 #include "simulation/testing/CtTest.h"
 
-// As acceptWith, for a request with the long header.
+// Like formatAcceptOrder(), for requests whose replies have the long header (240 bytes).
 inline std::string formatLongAcceptOrder(const std::string& opcode, const std::string& payload)
 {
     const std::string header = parseHex("03000000 0a102400 80024000") + std::string(228, 0);
