@@ -48,7 +48,7 @@ protected:
 };
 
 struct ExpectedAdapter {
-    const char* active;  // the protocols of the functions, see protocolsOf()
+    const char* active;  // the protocols of the functions, see formatProtocols()
     int mode, offeredModes, capabilities, profiles;
     std::array<int, 4> limits;
     int maxFunctions = 0;
@@ -57,6 +57,7 @@ struct ExpectedAdapter {
 
 // clang-format off
 const ExpectedAdapter EXPECTED_ADAPTERS[] = {
+    // active protocols, mode, offered modes, capabilities, profiles, limits, maximum of functions, configured protocols
     {"1211 1311 ",           0, 0x01, 0x12, 8, {2, 2, 2, 2}, 0, "0211 1311 "},
     {"1231 1321 1321 1321 ", 0, 0x01, 0x16, 7, {2, 2, 2, 1}},
     {"1111 1111 ",           1, 0x01, 0x06, 6, {8, 2, 2, 2}},
