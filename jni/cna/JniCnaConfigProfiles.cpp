@@ -28,8 +28,8 @@ struct ConfigTypes {
 
 // ---- Records to Java
 
-// Returns how many functions can use each protocol. The record has pairs of a key and a value. The key of pair i
-// selects the pair whose value belongs to limit i. A limit without a valid key is 0.
+// Returns the limits in the order that Java expects: limit i is the value of entry number `key`, where `key` comes from
+// entry i. Keys begin with 1. If a key is invalid, the limit is 0.
 std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getProtocolLimits(const RM_ADAPTER_CONFIG_INFO& record)
 {
     std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limits{};
