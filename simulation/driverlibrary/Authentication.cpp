@@ -1,6 +1,11 @@
-// DH-CHAP. Entries and secrets belong to the adapter, whichever port is asked; the driver begins with those that were
-// saved. The remote entities of a port know its secret ("authentication.secret") and have one of their own
-// ("authentication.remote-secret"), which counts when an entry asks for both directions.
+// Simulates the driver calls for DH-CHAP authentication.
+//
+// All ports of an adapter share one set of configuration entries and secrets. When the driver is loaded, it restores
+// the set that was saved last.
+//
+// Settings of a port in the scenario:
+//   authentication.secret         the local secret that the remote entities accept
+//   authentication.remote-secret  the secret of the remote entities, checked if an entry is bidirectional
 #include <algorithm>
 #include <span>
 
@@ -16,20 +21,20 @@ namespace {
 
 enum Result : int {
     NOT_CONFIGURED = 0x8001,
-    SWITCHED_OFF = 0x8002,
+    AUTHENTICATION_DISABLED = 0x8002,
     NO_LINK = 0x8003,
     BAD_SECRET = 0x8004,
-    FOREIGN_PORT = 0x8005,
+    UNKNOWN_LOCAL_PORT = 0x8005,
     BAD_VALUE = 0x8007,
-    NO_ROOM = 0x8008,
-    NOT_OFFERED = 0x8031,
-    PARTLY_DONE = 0x8032,
+    LIST_FULL = 0x8008,
+    NO_OBJECT_STORE = 0x8031,
+    SOME_ENTRIES_FAILED = 0x8032,
 };
 
 using Entry = _RM_DHCHAP_CONFIG_V2;
 using Secrets = _RM_DHCHAP_SECRETS_V2;
 
-// Records that each name a pair of a local port and a remote entity.
+// A list of records, at most one for each pair of a local port and a remote entity.
 template <typename Record>
 struct PairTable {
     uint32_t count;
@@ -43,7 +48,8 @@ struct PairTable {
                 return &record;
         return nullptr;
     }
-    bool put(const Record& record)
+    // Returns false if the table is full.
+    bool addOrReplace(const Record& record)
     {
         Record* place = find(record);
         if (!place && count == std::size(records))
@@ -66,26 +72,28 @@ struct Configuration {
 };
 
 struct Authentication {
-    uint32_t loads;  // of the driver, when it took the saved configuration
+    uint32_t reloadCount;  // of the driver, at the time when it restored the saved configuration
     Configuration running;
     Configuration saved;
     PairTable<_RM_DHCHAP_STATE> states;
 };
 
-// Runs work(port, authentication) with the adapter locked.
+// Runs work(port, authentication) while the adapter is locked, and returns its result. If the driver was reloaded since
+// the last call, the saved configuration is restored first.
 template <typename Work>
-int onAdapter(int board, const char* call, Work work)
+int runOnAdapter(int board, const char* call, Work work)
 {
     return runOnBoard(board, call, [&](Port& port) -> int {
         const Port& adapter = firstPortOfAdapter(port);
         const std::lock_guard lock(adapter);
-        Authentication& known = adapter.record<Authentication>("authentication");
-        if (const uint32_t loads = driverRecordOf(adapter).reloadCount; known.loads != loads) {
-            known.loads = loads;
-            known.running = known.saved;
-            known.states = {};
+        Authentication& authentication = adapter.record<Authentication>("authentication");
+        const uint32_t reloadCount = driverRecordOf(adapter).reloadCount;
+        if (authentication.reloadCount != reloadCount) {
+            authentication.reloadCount = reloadCount;
+            authentication.running = authentication.saved;
+            authentication.states = {};
         }
-        return work(port, known);
+        return work(port, authentication);
     });
 }
 
@@ -94,24 +102,26 @@ Entry* entriesOf(KdlAuthConfig* config)
     return reinterpret_cast<Entry*>(config + 1);
 }
 
-bool isOfAdapter(const Port& port, const HBA_NAME& name)
+bool isPortOfAdapter(const Port& port, const HBA_NAME& name)
 {
     return std::ranges::any_of(portsOfAdapter(port),
                                [&](const Port* one) { return memcmp((*one)->wwpn, name.wwn, sizeof name) == 0; });
 }
 
-int check(const Port& port, const Entry& entry)
+int checkEntry(const Port& port, const Entry& entry)
 {
-    constexpr uint16_t SHORTEST = 20, LONGEST = 999;
-    if (!isOfAdapter(port, entry.localEntity))
-        return FOREIGN_PORT;
-    const bool good = entry.timeout >= SHORTEST && entry.timeout <= LONGEST && entry.mode >= DHCHAP_DISABLED &&
-                      entry.mode <= DHCHAP_PASSIVE && std::ranges::max(entry.hashPriority) <= DHCHAP_SHA1 &&
-                      std::ranges::max(entry.groupPriority) <= DHCHAP_GROUP_2048;
-    return good ? int{KDL_OK} : BAD_VALUE;
+    constexpr uint16_t MIN_TIMEOUT = 20, MAX_TIMEOUT = 999;
+    if (!isPortOfAdapter(port, entry.localEntity))
+        return UNKNOWN_LOCAL_PORT;
+    const bool isValid = entry.timeout >= MIN_TIMEOUT && entry.timeout <= MAX_TIMEOUT &&
+                         entry.mode >= DHCHAP_DISABLED && entry.mode <= DHCHAP_PASSIVE &&
+                         std::ranges::max(entry.hashPriority) <= DHCHAP_SHA1 &&
+                         std::ranges::max(entry.groupPriority) <= DHCHAP_GROUP_2048;
+    return isValid ? int{KDL_OK} : BAD_VALUE;
 }
 
-// An entry that is refused does not keep the others from being taken.
+// Calls change(entry) for every entry of the caller's list, and stores the result in the status of the entry. If a
+// change fails, the remaining entries are still changed.
 template <typename Change>
 int changeEach(KdlAuthConfig* config, Change change)
 {
@@ -121,51 +131,55 @@ int changeEach(KdlAuthConfig* config, Change change)
     for (Entry& entry : std::span(entriesOf(config), config->count)) {
         entry.status = static_cast<uint32_t>(change(entry));
         if (entry.status)
-            result = PARTLY_DONE;
+            result = SOME_ENTRIES_FAILED;
     }
     return result;
 }
 
 Secrets secretsOf(Configuration& configuration, const auto& pair)
 {
-    const Secrets* known = configuration.secrets.find(pair);
+    const Secrets* stored = configuration.secrets.find(pair);
     const _RM_DHCHAP_SECRET none{.kind = DHCHAP_SECRET_NONE};
-    return known ? *known : Secrets{pair.localEntity, pair.remoteEntity, none, none};
+    return stored ? *stored : Secrets{pair.localEntity, pair.remoteEntity, none, none};
 }
 
-bool replace(_RM_DHCHAP_SECRET& secret, const _RM_DHCHAP_SECRET& by)
+// Returns false if the new secret is not valid. A new secret of the kind DHCHAP_SECRET_NONE keeps the old secret.
+bool replaceSecret(_RM_DHCHAP_SECRET& secret, const _RM_DHCHAP_SECRET& newSecret)
 {
-    if (by.kind == DHCHAP_SECRET_NONE)
+    if (newSecret.kind == DHCHAP_SECRET_NONE)
         return true;
-    if ((by.kind != DHCHAP_SECRET_TEXT && by.kind != DHCHAP_SECRET_BINARY) || !by.length || by.length > sizeof by.value)
+    if ((newSecret.kind != DHCHAP_SECRET_TEXT && newSecret.kind != DHCHAP_SECRET_BINARY) || !newSecret.length ||
+        newSecret.length > sizeof newSecret.value)
         return false;
-    secret = {by.length, by.kind, {}};
-    std::copy_n(by.value, by.length, secret.value);
+    secret = {newSecret.length, newSecret.kind, {}};
+    std::copy_n(newSecret.value, newSecret.length, secret.value);
     return true;
 }
 
-bool is(const _RM_DHCHAP_SECRET& secret, const std::string& expected)
+bool hasValue(const _RM_DHCHAP_SECRET& secret, const std::string& expected)
 {
     return std::string(secret.value, secret.value + secret.length) == expected;
 }
 
+// Simulates an authentication with the remote entity, and stores its outcome in the state.
 void authenticate(const Port& port, const Entry& entry, const Secrets& secrets, _RM_DHCHAP_STATE& state)
 {
     constexpr uint8_t REJECTED_BY_PEER = 5, PEER_REJECTED = 6;
-    const bool both = entry.flags & DHCHAP_BIDIRECTIONAL;
+    const bool isBidirectional = entry.flags & DHCHAP_BIDIRECTIONAL;
     state.state = DHCHAP_FAILED;
-    if (!is(secrets.localSecret, port.setting("authentication.secret", "secret-of-the-port"))) {
+    if (!hasValue(secrets.localSecret, port.setting("authentication.secret", "secret-of-the-port"))) {
         state.failureReason = REJECTED_BY_PEER;
-    } else if (both &&
-               !is(secrets.remoteSecret, port.setting("authentication.remote-secret", "secret-of-the-fabric"))) {
+    } else if (isBidirectional &&
+               !hasValue(secrets.remoteSecret, port.setting("authentication.remote-secret", "secret-of-the-fabric"))) {
         state.failureReason = PEER_REJECTED;
     } else {
         state.state = DHCHAP_AUTHENTICATED;
-        state.flags = DHCHAP_STATE_LOCAL | (both ? DHCHAP_STATE_REMOTE : 0);
-        // What was agreed on, and the seconds since then and until the next time.
+        state.flags = DHCHAP_STATE_LOCAL | (isBidirectional ? DHCHAP_STATE_REMOTE : 0);
+        // The type, hash and group that both sides have agreed on.
         state.details[0] = entry.typePriority[0];
         state.details[1] = entry.hashPriority[0];
         state.details[2] = entry.groupPriority[0];
+        // The seconds since this authentication, and until the next one.
         state.values[0] = 1;
         state.values[1] = entry.reauthInterval * 60;
     }
@@ -175,24 +189,27 @@ void authenticate(const Port& port, const Entry& entry, const Secrets& secrets, 
 
 int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t)
 {
-    return onAdapter(board, __func__, [&](Port&, Authentication& known) -> int {
-        const bool ofPair = key == HBA_NAME{};
-        const bool all = std::ranges::count(key.wwn, 0xFF) == sizeof key;
-        if (!config || config->version != 1 || (ofPair && config->count == 0))
+    return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
+        // The key selects the entries of one local port. Two keys are special: zero selects the entry of the pair in
+        // the caller's first record, and 0xFF in every byte selects all entries.
+        const bool selectsPair = key == HBA_NAME{};
+        const bool selectsAll = std::ranges::count(key.wwn, 0xFF) == sizeof key;
+        if (!config || config->version != 1 || (selectsPair && config->count == 0))
             return KDL_FAILED;
         std::vector<Entry> found;
-        if (ofPair) {
-            const Entry* entry = known.running.entries.find(*entriesOf(config));
+        if (selectsPair) {
+            const Entry* entry = authentication.running.entries.find(*entriesOf(config));
             if (!entry)
                 return NOT_CONFIGURED;
             found.push_back(*entry);
         } else {
-            std::ranges::copy_if(known.running.entries.all(), std::back_inserter(found),
-                                 [&](const Entry& entry) { return all || entry.localEntity == key; });
+            std::ranges::copy_if(authentication.running.entries.all(), std::back_inserter(found),
+                                 [&](const Entry& entry) { return selectsAll || entry.localEntity == key; });
         }
-        const size_t room = config->count, told = std::min(room, found.size());
-        std::copy_n(found.begin(), told, entriesOf(config));
-        fillUnusedBytes(entriesOf(config), told * sizeof(Entry), room * sizeof(Entry));
+        const size_t capacity = config->count;
+        const size_t copied = std::min(capacity, found.size());
+        std::copy_n(found.begin(), copied, entriesOf(config));
+        fillUnusedBytes(entriesOf(config), copied * sizeof(Entry), capacity * sizeof(Entry));
         config->count = static_cast<uint32_t>(found.size());
         return KDL_OK;
     });
@@ -200,26 +217,26 @@ int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t)
 
 int KDL_SetAuthConfigV2(int board, KdlAuthConfig* config)
 {
-    return onAdapter(board, __func__, [&](Port& port, Authentication& known) {
+    return runOnAdapter(board, __func__, [&](Port& port, Authentication& authentication) {
         return changeEach(config, [&](const Entry& entry) -> int {
-            if (const int refused = check(port, entry))
-                return refused;
-            return known.running.entries.put(entry) ? int{KDL_OK} : NO_ROOM;
+            if (const int error = checkEntry(port, entry))
+                return error;
+            return authentication.running.entries.addOrReplace(entry) ? int{KDL_OK} : LIST_FULL;
         });
     });
 }
 
 int KDL_DeleteAuthConfigV2(int board, KdlAuthConfig* config, uint8_t flag)
 {
-    return onAdapter(board, __func__, [&](Port&, Authentication& known) -> int {
+    return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
         if (flag == DHCHAP_DELETE_ALL && !config) {
-            known.running = {};
+            authentication.running = {};
             return KDL_OK;
         }
         return changeEach(config, [&](const Entry& entry) -> int {
-            if (!known.running.entries.remove(entry))
+            if (!authentication.running.entries.remove(entry))
                 return NOT_CONFIGURED;
-            known.running.secrets.remove(entry);
+            authentication.running.secrets.remove(entry);
             return KDL_OK;
         });
     });
@@ -227,73 +244,73 @@ int KDL_DeleteAuthConfigV2(int board, KdlAuthConfig* config, uint8_t flag)
 
 int KDL_PersistAuthConfig(int board)
 {
-    return onAdapter(board, __func__, [](Port& port, Authentication& known) -> int {
+    return runOnAdapter(board, __func__, [](Port& port, Authentication& authentication) -> int {
         if (port->sliMode < KDL_SLI_4)
-            return NOT_OFFERED;  // it has no store of objects
-        known.saved = known.running;
+            return NO_OBJECT_STORE;
+        authentication.saved = authentication.running;
         return KDL_OK;
     });
 }
 
 int KDL_DeleteAuthConfigObject(int board)
 {
-    return onAdapter(board, __func__, [](Port& port, Authentication& known) -> int {
+    return runOnAdapter(board, __func__, [](Port& port, Authentication& authentication) -> int {
         if (port->sliMode < KDL_SLI_4)
-            return NOT_OFFERED;
-        known.saved = known.running = {};
+            return NO_OBJECT_STORE;
+        authentication.saved = authentication.running = {};
         return KDL_OK;
     });
 }
 
 int KDL_GetAuthPasswordV2(int board, Secrets* secrets, uint8_t)
 {
-    return onAdapter(board, __func__, [&](Port&, Authentication& known) -> int {
+    return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
         if (!secrets)
             return KDL_FAILED;
-        *secrets = secretsOf(known.running, *secrets);
+        *secrets = secretsOf(authentication.running, *secrets);
         return KDL_OK;
     });
 }
 
 int KDL_SetAuthPasswordV2(int board, const Secrets* secrets)
 {
-    return onAdapter(board, __func__, [&](Port& port, Authentication& known) -> int {
+    return runOnAdapter(board, __func__, [&](Port& port, Authentication& authentication) -> int {
         if (!secrets)
             return KDL_FAILED;
-        if (!isOfAdapter(port, secrets->localEntity))
-            return FOREIGN_PORT;
-        Secrets changed = secretsOf(known.running, *secrets);
-        if (!replace(changed.localSecret, secrets->localSecret) ||
-            !replace(changed.remoteSecret, secrets->remoteSecret))
+        if (!isPortOfAdapter(port, secrets->localEntity))
+            return UNKNOWN_LOCAL_PORT;
+        Secrets changed = secretsOf(authentication.running, *secrets);
+        if (!replaceSecret(changed.localSecret, secrets->localSecret) ||
+            !replaceSecret(changed.remoteSecret, secrets->remoteSecret))
             return BAD_SECRET;
-        return known.running.secrets.put(changed) ? int{KDL_OK} : NO_ROOM;
+        return authentication.running.secrets.addOrReplace(changed) ? int{KDL_OK} : LIST_FULL;
     });
 }
 
 int KDL_InitiateAuthentication(int board, HBA_NAME name, HBA_NAME entity)
 {
-    return onAdapter(board, __func__, [&](Port& port, Authentication& known) -> int {
+    return runOnAdapter(board, __func__, [&](Port& port, Authentication& authentication) -> int {
         _RM_DHCHAP_STATE state{name, entity};
-        const Entry* entry = known.running.entries.find(state);
+        const Entry* entry = authentication.running.entries.find(state);
         if (!entry)
             return NOT_CONFIGURED;
         if (entry->mode == DHCHAP_DISABLED)
-            return SWITCHED_OFF;
+            return AUTHENTICATION_DISABLED;
         if (!isOnline(port))
             return NO_LINK;
-        authenticate(port, *entry, secretsOf(known.running, state), state);
-        return known.states.put(state) ? int{KDL_OK} : NO_ROOM;
+        authenticate(port, *entry, secretsOf(authentication.running, state), state);
+        return authentication.states.addOrReplace(state) ? int{KDL_OK} : LIST_FULL;
     });
 }
 
 int KDL_GetAuthStatus(int board, _RM_DHCHAP_STATE* state)
 {
-    return onAdapter(board, __func__, [&](Port&, Authentication& known) -> int {
+    return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
         if (!state)
             return KDL_FAILED;
-        if (!known.running.entries.find(*state))
+        if (!authentication.running.entries.find(*state))
             return NOT_CONFIGURED;
-        const _RM_DHCHAP_STATE* last = known.states.find(*state);
+        const _RM_DHCHAP_STATE* last = authentication.states.find(*state);
         *state = last ? *last : _RM_DHCHAP_STATE{state->localEntity, state->remoteEntity, DHCHAP_INACTIVE};
         return KDL_OK;
     });

@@ -1,4 +1,5 @@
-// The remote ports that the driver has mapped to SCSI targets, and the bindings that make it do so.
+// Simulates the driver calls for persistent bindings: GetFcpBindList() lists the remote ports and their SCSI target
+// numbers, and AddBind() assigns a SCSI target number to a remote port.
 #include "simulation/adapters/Bindings.h"
 
 #include <algorithm>
@@ -11,8 +12,9 @@ using namespace sim;
 
 namespace {
 
-// The scenario can give the flags of the target at this place: "target.3.flags = 0x24".
-uint32_t flagsOf(const Port& port, const Target& target, size_t place)
+// Returns the KDL_REMOTE_ flags of a target. The scenario can replace them: "target.3.flags = 0x24" sets the flags of
+// the target with the index 3.
+uint32_t flagsOf(const Port& port, const Target& target, size_t index)
 {
     uint32_t flags = KDL_REMOTE_MAPPED;
     if (target.scsiId < 0)
@@ -21,9 +23,10 @@ uint32_t flagsOf(const Port& port, const Target& target, size_t place)
         flags |= KDL_REMOTE_AUTOMAPPED;
     if (target.nqn[0])
         flags |= KDL_REMOTE_NVME;
-    return static_cast<uint32_t>(port.settingNumber(("target." + std::to_string(place) + ".flags").c_str(), flags));
+    return static_cast<uint32_t>(port.settingNumber(("target." + std::to_string(index) + ".flags").c_str(), flags));
 }
 
+// Lists the visible targets, then the bindings whose target is not visible, then the fabric's own addresses.
 std::vector<KdlBinding> listBindings(Port& port)
 {
     std::vector<KdlBinding> list;
@@ -41,8 +44,8 @@ std::vector<KdlBinding> listBindings(Port& port)
         list.push_back(entry);
     }
     for (const Binding& binding : bindings(port)) {
-        const auto bound = [&](const Target& target) { return findBinding(port, target) == &binding; };
-        if (std::any_of(visible.begin(), visible.end(), bound))
+        const auto isBoundTarget = [&](const Target& target) { return findBinding(port, target) == &binding; };
+        if (std::any_of(visible.begin(), visible.end(), isBoundTarget))
             continue;
         KdlBinding entry{static_cast<uint32_t>(binding.by), binding.scsiId, binding.fcId, {}, {}, KDL_REMOTE_MAPPED};
         memcpy(&entry.wwnn, binding.wwnn, sizeof entry.wwnn);

@@ -1,4 +1,5 @@
-// Which boards there are, and what drives them.
+// Simulates the driver calls that list the boards, and that report the versions of the driver and its library. A board
+// is the number of a port in the driver.
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,7 +15,8 @@ namespace {
 constexpr char LIBRARY_VERSION[] = "2.0.14.0";
 constexpr uint8_t DRIVER_TYPE = 4;
 
-int boardCount(const char* call)
+// Counts the boards. Only root can see boards. A fault for this call can make the count smaller.
+int countBoards(const char* call)
 {
     Store* store = geteuid() == 0 ? Store::get() : nullptr;
     int count = 0;
@@ -40,7 +42,7 @@ int InitDiagEnv(KdlAdapter* table)
 {
     if (!table)
         return 0;
-    const int count = boardCount(__func__);
+    const int count = countBoards(__func__);
     for (int board = 0; board < count; ++board) {
         const Port& port = *findBoardPort(board);
         const PortState& state = port.state();
@@ -55,15 +57,17 @@ int InitDiagEnv(KdlAdapter* table)
     return count;
 }
 
-// "driver-info-version" is the newest record that the driver knows. One of version 2 refuses to answer with a newer
-// one, one of version 3 answers with its own.
+// In the scenario, "driver-info-version" is the newest version of the record that the driver supports. If the caller
+// requests a newer version, a driver that supports only version 2 (KDL_DRV_INFO_NAMES) fails, and a later driver fills
+// in the newest version that it supports.
 int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
-        const uint64_t newest = port.settingNumber("driver-info-version", KDL_DRV_INFO_FEATURES);
-        if (!info || info->version < KDL_DRV_INFO_NAMES || (info->version > newest && newest == KDL_DRV_INFO_NAMES))
+        const uint64_t newestSupported = port.settingNumber("driver-info-version", KDL_DRV_INFO_FEATURES);
+        if (!info || info->version < KDL_DRV_INFO_NAMES ||
+            (info->version > newestSupported && newestSupported == KDL_DRV_INFO_NAMES))
             return KDL_FAILED;
-        const auto version = static_cast<uint8_t>(std::min<uint64_t>(info->version, newest));
+        const auto version = static_cast<uint8_t>(std::min<uint64_t>(info->version, newestSupported));
         fillUnusedBytes(info, 0, sizeof *info);
         info->version = version;
         info->interfaceLevel = 0;
@@ -82,14 +86,14 @@ int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
     });
 }
 
-// "library-version" of the first board is another one.
+// The scenario can replace the version with the setting "library-version" of the first board.
 int KDL_GetLibVer(char* text)
 {
-    constexpr size_t LARGEST = 256;
+    constexpr size_t BUFFER_SIZE = 256;
     if (!text)
         return KDL_FAILED;
     const Port* first = findBoardPort(0);
-    copyTextAndFill(*reinterpret_cast<char(*)[LARGEST]>(text),
+    copyTextAndFill(*reinterpret_cast<char(*)[BUFFER_SIZE]>(text),
                     first ? first->setting("library-version", LIBRARY_VERSION) : LIBRARY_VERSION);
     return KDL_OK;
 }

@@ -1,4 +1,5 @@
-// What every public call does around its own work.
+// Helpers for the exported functions of the simulated driver library: finding and locking the port, simulating faults,
+// and filling the caller's buffers.
 #pragma once
 
 #include <algorithm>
@@ -14,10 +15,12 @@
 
 namespace sim {
 
-// The port behind a board number; null when there is none, or when the caller may not see it.
+// Returns the port with this board number. Returns null if there is none, or if the caller is not root.
 Port* findBoardPort(int board);
 
-// Runs work(port) with the port locked and returns its result, unless a test wants another answer:
+// Runs work(port) with the port locked, and returns its result. If a test has set a fault for this call, the result of
+// the fault is returned instead, and work runs only if the fault takes effect (see simulation/adapters/Faults.h).
+// Returns KDL_FAILED if there is no such board.
 //
 //     return onBoard(board, __func__, [&](Port& port) { ... return KDL_OK; });
 template <typename Work>
@@ -31,8 +34,8 @@ int runOnBoard(int board, const char* call, Work work)
     int result = fault.result;
     if (!faulty || fault.takesEffect) {
         std::lock_guard lock(*port);
-        const int own = work(*port);
-        result = faulty ? result : own;
+        const int workResult = work(*port);
+        result = faulty ? result : workResult;
     }
     applyFaultAfterCall(fault);
     if (faulty && fault.status)
@@ -40,14 +43,15 @@ int runOnBoard(int board, const char* call, Work work)
     return result;
 }
 
-// Nobody may count on what stands behind an answer, up to the end of the room for it.
+// Overwrites the bytes from size to bufferSize. The real driver leaves them undefined; the pattern makes a test fail if
+// a program relies on them.
 inline void fillUnusedBytes(void* answer, size_t size, size_t bufferSize)
 {
     if (size < bufferSize)
         memset(static_cast<uint8_t*>(answer) + size, 0xA5, bufferSize - size);
 }
 
-// Nor on what stands behind the end of a text.
+// Copies a text, and overwrites the unused bytes behind its end.
 template <size_t N>
 void copyTextAndFill(char (&to)[N], std::string_view text)
 {
@@ -55,17 +59,18 @@ void copyTextAndFill(char (&to)[N], std::string_view text)
     fillUnusedBytes(to, strlen(to) + 1, N);
 }
 
-// Fills a caller's list, whose count says how much room there is, and tells there how many entries there are. Some
-// lists have spare bytes behind their room.
+// Copies entries into the caller's list. Before the call, list.count is the capacity of the list; afterwards, it is the
+// number of all entries, also of those that did not fit. Returns KDL_MORE_DATA if some did not fit.
+// Some lists have more bytes behind their entries: spare is the number of these bytes.
 template <typename List, typename Entry>
 int fillList(List& list, const std::vector<Entry>& all, size_t spare = 0)
 {
-    const size_t room = list.count;
+    const size_t capacity = list.count;
     list.count = static_cast<uint32_t>(all.size());
-    const size_t told = std::min(room, all.size());
-    std::copy_n(all.begin(), told, list.entries);
-    fillUnusedBytes(list.entries, told * sizeof(Entry), room * sizeof(Entry) + spare);
-    return all.size() <= room ? KDL_OK : KDL_MORE_DATA;
+    const size_t copied = std::min(capacity, all.size());
+    std::copy_n(all.begin(), copied, list.entries);
+    fillUnusedBytes(list.entries, copied * sizeof(Entry), capacity * sizeof(Entry) + spare);
+    return all.size() <= capacity ? KDL_OK : KDL_MORE_DATA;
 }
 
 }  // namespace sim

@@ -1,5 +1,6 @@
-// What the driver counts of congestion: "congestion.cn", "congestion.pn", "congestion.li" and "congestion.dn" in the
-// scenario. An older driver ("congestion-version = 2") fills the buffer without them.
+// Simulates the driver call that reads the congestion statistics of a port. The scenario sets the counters with
+// "congestion.cn", "congestion.pn", "congestion.li" and "congestion.dn", and the version of the buffer's layout with
+// "congestion-version".
 #include "common/Bytes.h"
 #include "simulation/driverlibrary/Calls.h"
 
@@ -9,6 +10,7 @@ int KDL_GetCongestionBuffer(int board, void* buffer, uint32_t* length, uint8_t m
 {
     constexpr int BAD_ARGUMENT = 4;
     constexpr uint32_t SIZE = 1412;
+    // Offsets in the buffer.
     constexpr size_t VERSION = 2, STATISTICS = 1364;
     constexpr size_t FIRST_COUNTER = STATISTICS + 8;
     constexpr const char* COUNTERS[] = {"congestion.cn", "congestion.pn", "congestion.li", "congestion.dn"};

@@ -1,7 +1,5 @@
 #include "simulation/driverlibrary/DumpContents.h"
 
-#include <utility>
-
 #include "common/Bytes.h"
 #include "simulation/driverlibrary/Calls.h"
 #include "simulation/driverlibrary/Handlers.h"
@@ -9,7 +7,7 @@
 
 namespace sim {
 
-// ---- Memory
+// ---- Memory of older adapters
 
 uint32_t readDumpWord(const Port& port, uint32_t address)
 {
@@ -26,21 +24,23 @@ uint32_t readDumpWord(const Port& port, uint32_t address)
 
 namespace {
 
-// ---- 0x37, 0x38: the events in flash
+// ---- Mailbox commands 0x37 and 0x38: the event log in flash
 
+// Returns 0 if the adapter has no event log. Only Pellix adapters have one.
 uint32_t eventLogSize(const Port& port)
 {
     const bool isPellix = port->deviceId == 0xF100 || port->deviceId == 0xF180 || port->deviceId == 0xFC40;
     return isPellix ? static_cast<uint32_t>(port.settingNumber("event-log-size", 2600)) : 0;
 }
 
-uint16_t tellEventLogSize(Port& port, Mailbox& mailbox)
+uint16_t readEventLogSize(Port& port, Mailbox& mailbox)
 {
     mailbox.put32(8, eventLogSize(port));
     return eventLogSize(port) ? MAILBOX_OK : MAILBOX_UNKNOWN_COMMAND;
 }
 
-// Into the memory of the caller: the offset in word 2, the size in word 3, the address in words 4 and 5.
+// Copies a part of the log into the caller's memory. Word 2 of the mailbox holds the offset in the log, word 3 the
+// size, and words 4 and 5 the address of the caller's buffer.
 uint16_t readEventLog(Port& port, Mailbox& mailbox)
 {
     const uint64_t offset = mailbox.u32(8), size = mailbox.u32(12);
@@ -53,20 +53,23 @@ uint16_t readEventLog(Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-const MailboxHandler handlers[] = {{0x37, tellEventLogSize}, {0x38, readEventLog}};
+const MailboxHandler handlers[] = {{0x37, readEventLogSize}, {0x38, readEventLog}};
 
 // ---- The firmware log
 
+// Results of the calls for the firmware log.
 enum { LOG_DISABLED = 3, LOG_BAD_ACTION, LOG_BAD_LEVEL, LOG_STARTED, LOG_NOT_STARTED, LOG_BAD_RANGE, LOG_CAPTURING };
 
 struct FirmwareLog {
     bool capturing;
     uint8_t level;
-    uint64_t written;
+    uint64_t written;  // in bytes, since the start of the simulation
 };
 
+// Runs work(port, log, size of the log) with the port locked. Fails if the caller passed no block, or if the port has
+// no firmware log.
 template <typename Block, typename Work>
-int onFirmwareLog(int board, const char* call, Block* block, Work work)
+int runOnFirmwareLog(int board, const char* call, Block* block, Work work)
 {
     return runOnBoard(board, call, [&](Port& port) -> int {
         const auto size = static_cast<uint32_t>(port.settingNumber("firmware-log-size", 0x4000));
@@ -78,9 +81,9 @@ int onFirmwareLog(int board, const char* call, Block* block, Work work)
     });
 }
 
-int control(const Port& port, FirmwareLog& log, const KdlFwLogConfig& order)
+int controlCapture(const Port& port, FirmwareLog& log, const KdlFwLogConfig& request)
 {
-    switch (order.action) {
+    switch (request.action) {
         case KDL_FW_LOG_QUERY:
             return KDL_OK;
         case KDL_FW_LOG_STOP:
@@ -90,11 +93,11 @@ int control(const Port& port, FirmwareLog& log, const KdlFwLogConfig& order)
             log.written += port.settingNumber("firmware-log-burst", 1001);
             return KDL_OK;
         case KDL_FW_LOG_START:
-            if (order.level > 4)
+            if (request.level > 4)
                 return LOG_BAD_LEVEL;
             if (log.capturing)
                 return LOG_STARTED;
-            log = {true, order.level, log.written};
+            log = {true, request.level, log.written};
             return KDL_OK;
         default:
             return LOG_BAD_ACTION;
@@ -108,8 +111,8 @@ using namespace sim;
 
 int KDL_FwLogConfig(int board, KdlFwLogConfig* config)
 {
-    return onFirmwareLog(board, __func__, config, [&](const Port& port, FirmwareLog& log, uint32_t size) {
-        const int result = control(port, log, *config);
+    return runOnFirmwareLog(board, __func__, config, [&](const Port& port, FirmwareLog& log, uint32_t size) {
+        const int result = controlCapture(port, log, *config);
         *config = {.action = config->action, .capturing = log.capturing, .level = log.level, .bufferSize = size};
         return result;
     });
@@ -117,7 +120,7 @@ int KDL_FwLogConfig(int board, KdlFwLogConfig* config)
 
 int KDL_GetFwLog(int board, KdlFwLogRead* read)
 {
-    return onFirmwareLog(board, __func__, read, [&](const Port& port, const FirmwareLog& log, uint32_t size) -> int {
+    return runOnFirmwareLog(board, __func__, read, [&](const Port& port, const FirmwareLog& log, uint32_t size) -> int {
         if (log.capturing)
             return LOG_CAPTURING;
         if (uint64_t{read->offset} + read->size > size || (read->size && !read->data))
@@ -126,6 +129,7 @@ int KDL_GetFwLog(int board, KdlFwLogRead* read)
         read->writeOffset = static_cast<uint32_t>(newest % size);
         read->wrapCount = static_cast<uint32_t>(newest / size);
         read->size = std::min<uint32_t>(read->size, port.settingNumber("firmware-log-piece", size));
+        // The log is a ring buffer. The age of a byte is the number of bytes that were written after it.
         for (uint32_t i = 0; i < read->size; ++i) {
             const uint64_t age = (uint64_t{read->writeOffset} + size - (read->offset + i)) % size;
             static_cast<uint8_t*>(read->data)[i] = age < log.written ? loggedByte(newest - age) : 0;
@@ -134,7 +138,7 @@ int KDL_GetFwLog(int board, KdlFwLogRead* read)
     });
 }
 
-// ---- What the driver shares with the adapter
+// ---- Memory regions that the driver shares with the adapter
 
 int KDL_GetDriverDumpRegion(int board, uint32_t region, void* buffer, uint32_t* length)
 {
@@ -143,12 +147,13 @@ int KDL_GetDriverDumpRegion(int board, uint32_t region, void* buffer, uint32_t* 
     return runOnBoard(board, __func__, [&](Port&) -> int {
         if (!buffer || !length || region >= std::size(SIZES))
             return KDL_FAILED;
-        const uint32_t room = std::exchange(*length, SIZES[region]);
-        if (room < SIZES[region])
+        const uint32_t bufferSize = *length;
+        *length = SIZES[region];
+        if (bufferSize < SIZES[region])
             return TOO_SMALL;
-        fillUnusedBytes(buffer, *length, room);
-        for (uint32_t at = 0; at < *length; at += 4)
-            storeLe(static_cast<uint8_t*>(buffer) + at, dumpedWord(board, region << 16 | at));
+        fillUnusedBytes(buffer, *length, bufferSize);
+        for (uint32_t offset = 0; offset < *length; offset += 4)
+            storeLe(static_cast<uint8_t*>(buffer) + offset, dumpedWord(board, region << 16 | offset));
         return KDL_OK;
     });
 }

@@ -1,13 +1,14 @@
-// What adapters and their driver give to dumps. The contents follow from their places, so they take no room, and a test
-// can tell what it must find.
+// Simulated memory and logs that diagnostic dumps contain. Each byte is computed from its address or position. So the
+// contents need no memory, and a test can compute what a dump must contain.
 //
-// What a scenario can say of a port:
-//   dump-table          0: an older adapter has none
-//   event-log-size      bytes in the flash of a Pellix adapter; event-log-piece: the most that one command reads
-//   firmware-log-size   bytes of the driver's ring; 0: the driver has given it no memory
-//   firmware-log-burst  bytes that the firmware writes between the start of a capture and its stop
-//   firmware-log-piece  the most that one read delivers
-//   dump-size           bytes of the next dump that the firmware of a newer adapter takes (ObjectStore.h)
+// Settings of a port in the scenario:
+//   dump-table          0 if an older adapter has no table of the memory regions to dump
+//   event-log-size      size of the event log in the flash of a Pellix adapter, in bytes
+//   event-log-piece     maximum number of bytes that one command can read from the event log
+//   firmware-log-size   size of the driver's buffer for the firmware log, in bytes; 0 if the log is disabled
+//   firmware-log-burst  number of bytes that the firmware writes during a capture
+//   firmware-log-piece  maximum number of bytes that one call can read from the firmware log
+//   dump-size           size of the next firmware dump of a newer adapter, in bytes (see ObjectStore.h)
 #pragma once
 
 #include <cstdint>
@@ -18,31 +19,36 @@ namespace sim {
 
 // ---- The memory of older adapters
 
+// Addresses.
 inline constexpr uint32_t DUMP_TABLE_POINTER = 0x654, DUMP_TABLE_ADDRESS = 0x3000;
 inline constexpr uint32_t DUMPED_MEMORY = 0x800000, DUMPED_MEMORY_END = 0x900000;
 inline constexpr uint32_t DUMP_REGION_POINTER = 0x3800, POINTED_REGION = 0x830000;
 
+// The table that lists the memory regions to dump.
 // clang-format off
 inline constexpr uint32_t DUMP_TABLE[] = {
-    0x01000000,                                    // no region
+    0x01000000,                                    // an entry without a region
     0x000001F4, 0x800000,                          // a block of 500 bytes
-    0x05000100, 0x3E0000,                          // what must not be read
+    0x05000100, 0x3E0000,                          // a region that must not be read
     0x21040040, 0x810000,                          // 64 elements of 4 bytes
-    0x22020000, 0x820000,                          // 256 of 2
-    0x06000060, 0xC0000000 | DUMP_REGION_POINTER,  // a block behind a pointer
-    0x03000000,                                    // the end
+    0x22020000, 0x820000,                          // 256 elements of 2 bytes
+    0x06000060, 0xC0000000 | DUMP_REGION_POINTER,  // a block whose address is stored at DUMP_REGION_POINTER
+    0x03000000,                                    // end of the table
 };
 // clang-format on
 
+// Returns the word at an address between DUMPED_MEMORY and DUMPED_MEMORY_END.
 constexpr uint32_t dumpedWord(int board, uint32_t address)
 {
     return address * 0x9E3779B1 + static_cast<uint32_t>(board);
 }
-// The table, its pointers and its regions; zero elsewhere.
+// Returns a word of the dump table, of its pointers, or of the dumped memory. Returns 0 for other addresses, and for
+// adapters from SLI-4 on.
 uint32_t readDumpWord(const Port& port, uint32_t address);
 
-// ---- Logs, by the bytes written before
+// ---- Logs
 
+// Returns the byte of a log that has so many bytes before it, counted since the beginning of the log.
 constexpr uint8_t loggedByte(uint64_t position)
 {
     return static_cast<uint8_t>(' ' + (position * 7 + position / 95) % 95);

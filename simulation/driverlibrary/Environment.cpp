@@ -1,4 +1,5 @@
-// The calls that take an adapter offline, restart it and bring it back, and its control registers.
+// Simulates the driver calls that take an adapter offline, bring it online again or reset it, and the calls that access
+// its control registers.
 #include <algorithm>
 
 #include "simulation/adapters/Adapter.h"
@@ -12,26 +13,26 @@
 namespace sim {
 namespace {
 
-constexpr uint8_t RESTART = 0x1A;
-constexpr uint32_t SKIP_SELF_TEST = 0x1;  // word 1
+constexpr uint8_t RESTART = 0x1A;         // mailbox command
+constexpr uint32_t SKIP_SELF_TEST = 0x1;  // flag in word 1 of the mailbox
 
 const MailboxHandler restartHandler(RESTART, [](Port& port, Mailbox& mailbox) -> uint16_t {
     restartAdapter(port, !(mailbox.u32(4) & SKIP_SELF_TEST));
     return MAILBOX_OK;
 });
 
-// By byte offset / 4; what was written into them.
 struct ControlRegisters {
-    uint32_t values[64];
+    uint32_t values[64];  // the values last written; the index is the byte offset of the register / 4
 };
 
-uint32_t* registerAt(const Port& port, uint32_t offset)
+// Returns null if no register has this offset.
+uint32_t* findRegister(const Port& port, uint32_t offset)
 {
     auto& registers = port.record<ControlRegisters>("control registers").values;
     return offset % 4 == 0 && offset / 4 < std::size(registers) ? &registers[offset / 4] : nullptr;
 }
 
-uint32_t hostStatus(const Port& port)
+uint32_t readHostStatus(const Port& port)
 {
     const AdapterState state = adapterStateOf(port);
     return state == AdapterState::Restarting || state == AdapterState::Dead
@@ -46,7 +47,7 @@ void resetPort(Port& port)
     restartAdapter(port, false);
 }
 
-// As KDL_SetDumpEnv counts.
+// The state for each mode of KDL_SetDumpEnv(): the mode is the index.
 constexpr AdapterState DUMP_STATES[] = {AdapterState::Dead, AdapterState::Online, AdapterState::Offline,
                                         AdapterState::WarmStart};
 
@@ -58,10 +59,10 @@ using namespace sim;
 int ReadCtlReg(int board, uint32_t* value, uint32_t offset)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
-        const uint32_t* written = registerAt(port, offset);
+        const uint32_t* written = findRegister(port, offset);
         if (!value || !written)
             return KDL_FAILED;
-        *value = offset == KDL_HOST_STATUS ? hostStatus(port) : *written;
+        *value = offset == KDL_HOST_STATUS ? readHostStatus(port) : *written;
         return KDL_OK;
     });
 }
@@ -69,7 +70,7 @@ int ReadCtlReg(int board, uint32_t* value, uint32_t offset)
 int WriteCtlReg(int board, uint32_t value, uint32_t offset)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
-        uint32_t* written = registerAt(port, offset);
+        uint32_t* written = findRegister(port, offset);
         if (!written)
             return KDL_FAILED;
         *written = value;
@@ -101,17 +102,18 @@ int KDL_SetDumpEnv(int board, uint32_t mode)
         }
         if (mode != KDL_ENV_QUERY && mode < std::size(DUMP_STATES) && environmentOf(port) != AdapterState::Dead)
             setEnvironment(port, DUMP_STATES[mode]);
-        const AdapterState* reached = std::find(DUMP_STATES, std::end(DUMP_STATES), environmentOf(port));
-        return static_cast<int>(reached - DUMP_STATES);
+        // The call returns the mode that the adapter has now.
+        const AdapterState* current = std::find(DUMP_STATES, std::end(DUMP_STATES), environmentOf(port));
+        return static_cast<int>(current - DUMP_STATES);
     });
 }
 
 int KDL_ResetAdapter(int board, uint32_t kind)
 {
     const int result = runOnBoard(board, __func__, [&](Port& port) {
-        const bool known = kind == KDL_RESET_PORT || kind == KDL_RESET_ALL_FIRMWARE ||
-                           (kind == KDL_RESET_PCI && port->features & KDL_FEATURE_PCI_BUS_RESET);
-        if (!known)
+        const bool isSupported = kind == KDL_RESET_PORT || kind == KDL_RESET_ALL_FIRMWARE ||
+                                 (kind == KDL_RESET_PCI && port->features & KDL_FEATURE_PCI_BUS_RESET);
+        if (!isSupported)
             return KDL_NOT_SUPPORTED;
         resetPort(port);
         return KDL_OK;
@@ -124,6 +126,7 @@ int KDL_ResetAdapter(int board, uint32_t kind)
         if (other != &port && kind != KDL_RESET_PORT)
             resetPort(*other);
     }
+    // No lock is held here, so that other programs can use the ports during the restart.
     for (const Port* each : portsOfAdapter(port))
         waitForRestart(*each, UINT32_MAX);
     const std::lock_guard lock(port);

@@ -1,4 +1,4 @@
-// Events of the adapters for software that registered itself.
+// Simulates the driver calls with which a program registers a handler for the events of an adapter, or removes it.
 #include "common/Bytes.h"
 #include "simulation/adapters/Subscriptions.h"
 #include "simulation/driverlibrary/Calls.h"
@@ -6,9 +6,10 @@
 namespace sim {
 namespace {
 
+// The payload of an RSCN (registered state change notification).
 constexpr uint8_t RSCN = 0x61;
 constexpr uint8_t RSCN_PAGE_SIZE = 4;
-constexpr uint8_t RSCN_SIZE = 8;  // with one page
+constexpr uint8_t RSCN_SIZE = 8;  // a header and one page, 4 bytes each
 
 struct Registration {
     int board;
@@ -17,7 +18,8 @@ struct Registration {
     KdlHandler handler;
 };
 
-uint32_t maskOf(Change change)
+// Returns the event that reports a change. Returns 0 if the driver does not report it.
+uint32_t eventMaskOf(Change change)
 {
     switch (change) {
         case Change::Targets:
@@ -31,7 +33,7 @@ uint32_t maskOf(Change change)
     }
 }
 
-void call(const Registration& registration, const Event& event)
+void callHandler(const Registration& registration, const Event& event)
 {
     const auto board = static_cast<uint32_t>(registration.board);
     if (registration.mask == KDL_EVENT_TEMPERATURE) {
@@ -60,12 +62,12 @@ uint32_t KDL_RegisterForEvent(int board, uint32_t mask, uint32_t, uint32_t paylo
 {
     uint32_t id = 0;
     const int result = runOnBoard(board, __func__, [&](Port& port) {
-        const bool known = mask == KDL_EVENT_RSCN || mask == KDL_EVENT_DUMP || mask == KDL_EVENT_TEMPERATURE;
-        if (!known || !handler)
+        const bool isSupported = mask == KDL_EVENT_RSCN || mask == KDL_EVENT_DUMP || mask == KDL_EVENT_TEMPERATURE;
+        if (!isSupported || !handler)
             return KDL_FAILED;
         id = subscribe(port, [registration = Registration{board, mask, payloadSize, handler}](const Event& event) {
-            if (maskOf(event.change) == registration.mask)
-                call(registration, event);
+            if (eventMaskOf(event.change) == registration.mask)
+                callHandler(registration, event);
         });
         return KDL_OK;
     });
@@ -74,14 +76,15 @@ uint32_t KDL_RegisterForEvent(int board, uint32_t mask, uint32_t, uint32_t paylo
 
 int KDL_unRegisterForEvent(int board, uint32_t id)
 {
-    // Without the port's lock, which the handler that is waited for may need.
+    // unsubscribe() waits until a running handler has returned. The port is not locked here, because the handler may
+    // need the lock.
     Port* port = findBoardPort(board);
     Fault fault;
     if (!port)
         return KDL_FAILED;
     if (applyFaultBeforeCall(board, __func__, -1, fault) && !fault.takesEffect)
         return fault.result;
-    const bool isDone = unsubscribe(*port, id);
+    const bool wasRegistered = unsubscribe(*port, id);
     applyFaultAfterCall(fault);
-    return isDone ? KDL_OK : KDL_FAILED;
+    return wasRegistered ? KDL_OK : KDL_FAILED;
 }

@@ -1,5 +1,8 @@
-// What the driver keeps for an FCoE port. In the scenario, "forwarders" says how many the port sees while its link is
-// up, and "qos-link-speed" its share of the link in 10 Mbit/s.
+// Simulates the driver calls for FCoE ports: FIP parameters, Fibre Channel forwarders (FCFs) and the QoS link speed.
+//
+// Settings of a port in the scenario:
+//   forwarders      number of forwarders that the port finds while its link is up
+//   qos-link-speed  the port's share of the link, in units of 10 Mbit/s
 #include "simulation/driverlibrary/Calls.h"
 
 using namespace sim;
@@ -7,15 +10,18 @@ using namespace sim;
 namespace {
 
 constexpr uint8_t VERSION = 1;
-constexpr uint16_t FABRIC_GIVEN = 0x08, SWITCH_GIVEN = 0x10;
+// Flags of the connect list: the forwarder must belong to the fabric, or to the switch, that the list names.
+constexpr uint16_t MATCH_FABRIC = 0x08, MATCH_SWITCH = 0x10;
 
 struct FcoeState {
-    KdlFipParams fip;  // of version 0 until it is set
+    KdlFipParams fip;  // its version is 0 until a program sets the parameters
     KdlFcfConnectList connect;
 };
 
+// Runs work(port, state) with the port locked. Fails if the port is no FCoE port, or if the caller's record is missing
+// or has another version.
 template <typename Record, typename Work>
-int onFcoePort(int board, const char* call, Record* record, Work work)
+int runOnFcoePort(int board, const char* call, Record* record, Work work)
 {
     return runOnBoard(board, call, [&](Port& port) -> int {
         if (port->protocol != Protocol::Fcoe)
@@ -26,7 +32,7 @@ int onFcoePort(int board, const char* call, Record* record, Work work)
     });
 }
 
-KdlFcf forwarder(uint8_t number)
+KdlFcf makeForwarder(uint8_t number)
 {
     KdlFcf fcf{.fabric = {{0x10, 0, 0x02, 0xFA, 0xB0, 0, 0, uint8_t(0x10 + number / 2)}},
                .switchName = {{0x20, 0, 0x02, 0xFA, 0xB0, 0, 1, number}},
@@ -39,20 +45,21 @@ KdlFcf forwarder(uint8_t number)
     return fcf;
 }
 
-// A port logs in through one of them, which has to be of the fabric and the switch that it is told.
+// Returns whether the port may log in through this forwarder. If the connect list has an entry, the forwarder must
+// belong to the fabric and the switch which that entry names.
 bool isAllowed(const KdlFcf& fcf, const KdlFcfConnectList& connect)
 {
-    return connect.count == 0 || ((!(connect.flags & FABRIC_GIVEN) || connect.fabric == fcf.fabric) &&
-                                  (!(connect.flags & SWITCH_GIVEN) || connect.switchName == fcf.switchName));
+    return connect.count == 0 || ((!(connect.flags & MATCH_FABRIC) || connect.fabric == fcf.fabric) &&
+                                  (!(connect.flags & MATCH_SWITCH) || connect.switchName == fcf.switchName));
 }
 
 }  // namespace
 
 int KDL_FCoEGetParams(int board, KdlFipParams* params)
 {
-    constexpr KdlFipParams DELIVERED = {.version = VERSION, .fcMap = {0x0E, 0xFC, 0x00}};
-    return onFcoePort(board, __func__, params, [&](Port&, FcoeState& state) {
-        *params = state.fip.version ? state.fip : DELIVERED;
+    constexpr KdlFipParams FACTORY_PARAMS = {.version = VERSION, .fcMap = {0x0E, 0xFC, 0x00}};
+    return runOnFcoePort(board, __func__, params, [&](Port&, FcoeState& state) {
+        *params = state.fip.version ? state.fip : FACTORY_PARAMS;
         return KDL_OK;
     });
 }
@@ -60,7 +67,7 @@ int KDL_FCoEGetParams(int board, KdlFipParams* params)
 int KDL_FCoESetParams(int board, const KdlFipParams* params)
 {
     constexpr uint16_t HIGHEST_VLAN = 4095;
-    return onFcoePort(board, __func__, params, [&](Port&, FcoeState& state) {
+    return runOnFcoePort(board, __func__, params, [&](Port&, FcoeState& state) {
         if (params->vlanValid && params->vlan > HIGHEST_VLAN)
             return KDL_FAILED;
         state.fip = *params;
@@ -70,7 +77,7 @@ int KDL_FCoESetParams(int board, const KdlFipParams* params)
 
 int KDL_FCoEGetFCFConnectList(int board, KdlFcfConnectList* list)
 {
-    return onFcoePort(board, __func__, list, [&](Port&, FcoeState& state) {
+    return runOnFcoePort(board, __func__, list, [&](Port&, FcoeState& state) {
         if (list->count < state.connect.count)
             return KDL_MORE_DATA;
         *list = state.connect;
@@ -82,7 +89,7 @@ int KDL_FCoEGetFCFConnectList(int board, KdlFcfConnectList* list)
 
 int KDL_FCoESetFCFConnectList(int board, const KdlFcfConnectList* list)
 {
-    return onFcoePort(board, __func__, list, [&](Port&, FcoeState& state) {
+    return runOnFcoePort(board, __func__, list, [&](Port&, FcoeState& state) {
         if (list->count > 1)
             return KDL_FAILED;
         state.connect = list->count ? *list : KdlFcfConnectList{};
@@ -92,9 +99,9 @@ int KDL_FCoESetFCFConnectList(int board, const KdlFcfConnectList* list)
 
 int KDL_FCoEGetFCFList(int board, KdlFcfList* list)
 {
-    return onFcoePort(board, __func__, list, [&](Port& port, FcoeState& state) {
+    return runOnFcoePort(board, __func__, list, [&](Port& port, FcoeState& state) {
         std::vector<KdlFcf> all(port->link == LinkState::Up ? uint8_t(port.settingNumber("forwarders", 2)) : 0);
-        std::ranges::generate(all, [number = uint8_t{0}]() mutable { return forwarder(number++); });
+        std::ranges::generate(all, [number = uint8_t{0}]() mutable { return makeForwarder(number++); });
         list->active = std::ranges::any_of(all, [&](const KdlFcf& fcf) { return isAllowed(fcf, state.connect); });
         return fillList(*list, all);
     });

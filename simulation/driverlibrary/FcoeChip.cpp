@@ -1,4 +1,7 @@
-// The commands of the converged FCoE chip: little-endian words, the first of which is the code, or the status.
+// Simulates the converged FCoE chip, which management software reaches with KDL_SendZozoviCommand().
+//
+// Commands and responses consist of little-endian words of 32 bits. The first word of a command is its code; the first
+// word of a response is the status.
 #include "simulation/adapters/FcoeChip.h"
 
 #include <map>
@@ -14,20 +17,30 @@
 namespace sim {
 namespace {
 
-enum ChipStatus : uint32_t { DONE, UNKNOWN_COMMAND, BAD_LENGTH, BAD_VALUE, WRONG_MODE, NO_ROOM, NO_MODULE };
+enum ChipStatus : uint32_t {
+    CHIP_OK,
+    UNKNOWN_COMMAND,
+    BAD_LENGTH,
+    BAD_VALUE,
+    WRONG_MODE,
+    BAD_RESPONSE_SIZE,
+    NO_MODULE
+};
 
 constexpr uint32_t FIRST_VERSION = 0x04016102, GOLDEN_VERSION = 0x6E010005;
 
+// A command and the response to it.
 struct Exchange {
-    Port& port;  // through which it came: settings that name no channel are those of this port
+    Port& port;  // received the command; commands without a channel number use the channel of this port
     const Port& adapter;
     FcoeChip& chip;
     std::span<const uint8_t> command;
-    size_t room;
+    size_t responseCapacity;
     std::vector<uint8_t> response = {0, 0, 0, 0};
 
     uint32_t word(size_t index) const { return loadLe<uint32_t>(&command[4 * index]); }
     ChipChannel& ownChannel() const { return chip.channels[port->portNumber & 1]; }
+    // The scenario makes the chip send one wrong value, for instance "fcoe-chip.damage = log-count".
     bool isDamaged(const char* what) const { return adapter.setting("fcoe-chip.damage") == what; }
 
     void addBytes(const void* from, size_t size)
@@ -38,7 +51,7 @@ struct Exchange {
     ChipStatus add(std::initializer_list<std::type_identity_t<Number>> numbers)
     {
         addBytes(numbers.begin(), numbers.size() * sizeof(Number));
-        return DONE;
+        return CHIP_OK;
     }
     void addText(std::string text, size_t width)
     {
@@ -47,98 +60,104 @@ struct Exchange {
     }
 };
 
-ChipStatus set(uint32_t& setting, uint32_t value)
+ChipStatus changeSetting(uint32_t& setting, uint32_t value)
 {
     setting = value;
-    return DONE;
+    return CHIP_OK;
 }
 
 // ---- Images and modes
 
-uint32_t versionOf(const Exchange& x)
+uint32_t versionOf(const Exchange& exchange)
 {
-    if (x.chip.runsGoldenImage)
+    if (exchange.chip.runsGoldenImage)
         return GOLDEN_VERSION;
-    return x.chip.runningVersion ? x.chip.runningVersion
-                                 : uint32_t(x.adapter.settingNumber("fcoe-chip.version", FIRST_VERSION));
+    return exchange.chip.runningVersion ? exchange.chip.runningVersion
+                                        : uint32_t(exchange.adapter.settingNumber("fcoe-chip.version", FIRST_VERSION));
 }
 
-ChipStatus download(Exchange& x)
+ChipStatus downloadImage(Exchange& exchange)
 {
-    constexpr size_t FILE_WORD = 3, SMALLEST = 48, TRAILER_WORDS = 4;
-    if (!x.chip.isInMaintenance && !x.chip.runsGoldenImage)
+    // The image begins at word 3. Its last words are the expected value of word 2, the version and the checksum.
+    constexpr size_t IMAGE_WORD = 3, MIN_IMAGE_SIZE = 48, TRAILER_WORDS = 4;
+    if (!exchange.chip.isInMaintenance && !exchange.chip.runsGoldenImage)
         return WRONG_MODE;
-    const size_t length = x.word(1), end = x.command.size() / 4;
-    if (length != x.command.size() - 4 * FILE_WORD || length < SMALLEST)
+    const size_t length = exchange.word(1), end = exchange.command.size() / 4;
+    if (length != exchange.command.size() - 4 * IMAGE_WORD || length < MIN_IMAGE_SIZE)
         return BAD_LENGTH;
     uint32_t sum = 0;
-    for (size_t index = FILE_WORD; index < end - TRAILER_WORDS; ++index)
-        sum ^= x.word(index);
-    if (sum != x.word(end - 1) || x.word(2) != x.word(end - 3))
+    for (size_t index = IMAGE_WORD; index < end - TRAILER_WORDS; ++index)
+        sum ^= exchange.word(index);
+    if (sum != exchange.word(end - 1) || exchange.word(2) != exchange.word(end - 3))
         return BAD_VALUE;
-    return set(x.chip.flashedVersion, x.word(end - 2));
+    return changeSetting(exchange.chip.flashedVersion, exchange.word(end - 2));
 }
 
-ChipStatus reset(Exchange& x)
+ChipStatus resetChip(Exchange& exchange)
 {
-    if (x.word(1) > 1)
+    if (exchange.word(1) > 1)
         return BAD_VALUE;
-    x.chip.runsGoldenImage = x.word(1) == 1;
-    x.chip.isInMaintenance = false;
-    x.chip.runningVersion = x.chip.flashedVersion;
-    ++x.chip.resets;
-    if (!x.chip.runsGoldenImage)
-        x.chip.silentUntilNs = steadyTimeNs() + x.adapter.settingNumber("fcoe-chip.silent-ms") * 1'000'000;
-    return DONE;
+    exchange.chip.runsGoldenImage = exchange.word(1) == 1;
+    exchange.chip.isInMaintenance = false;
+    exchange.chip.runningVersion = exchange.chip.flashedVersion;
+    ++exchange.chip.resets;
+    if (!exchange.chip.runsGoldenImage)
+        exchange.chip.silentUntilNs =
+            steadyTimeNs() + exchange.adapter.settingNumber("fcoe-chip.silent-ms") * 1'000'000;
+    return CHIP_OK;
 }
 
-ChipStatus setMode(Exchange& x)
+ChipStatus setMode(Exchange& exchange)
 {
-    if (x.word(1) > 1)
+    if (exchange.word(1) > 1)
         return BAD_VALUE;
-    x.chip.isInMaintenance = x.word(1) == 1;
-    return DONE;
+    exchange.chip.isInMaintenance = exchange.word(1) == 1;
+    return CHIP_OK;
 }
 
-ChipStatus tellInit(Exchange& x)
+ChipStatus readInitData(Exchange& exchange)
 {
     constexpr uint32_t CREDIT = 16, FRAME_SIZE = 2112, OPERATIONAL = 0xABCD0001, FRU_VALID = 0x11;
-    return x.add({CREDIT, FRAME_SIZE, versionOf(x), 0x50 + x.chip.resets, x.chip.isInMaintenance,
-                  OPERATIONAL + x.chip.runsGoldenImage, FRU_VALID});
+    return exchange.add({CREDIT, FRAME_SIZE, versionOf(exchange), 0x50 + exchange.chip.resets,
+                         exchange.chip.isInMaintenance, OPERATIONAL + exchange.chip.runsGoldenImage, FRU_VALID});
 }
 
 // ---- Memory, counters and the module
 
-ChipStatus accessMemory(Exchange& x, bool writes)
+ChipStatus accessMemory(Exchange& exchange, bool writes)
 {
-    const size_t first = x.word(1) / 4, count = x.word(2);
-    if (x.word(1) % 4 != 0 || first + count > std::size(x.chip.memory))
+    const size_t first = exchange.word(1) / 4, count = exchange.word(2);
+    if (exchange.word(1) % 4 != 0 || first + count > std::size(exchange.chip.memory))
         return BAD_VALUE;
-    if (x.command.size() != 4 * (3 + (writes ? count : 0)))
+    if (exchange.command.size() != 4 * (3 + (writes ? count : 0)))
         return BAD_LENGTH;
     for (size_t i = 0; i < count; ++i)
-        writes ? set(x.chip.memory[first + i], x.word(3 + i)) : x.add({x.chip.memory[first + i]});
-    return DONE;
+        writes ? changeSetting(exchange.chip.memory[first + i], exchange.word(3 + i))
+               : exchange.add({exchange.chip.memory[first + i]});
+    return CHIP_OK;
 }
 
-// A counter is 2^32 times its command, 1000 times its port or interface, and its place from 1.
-ChipStatus tellCounters(Exchange& x, uint32_t sources, uint32_t count, uint32_t places)
+// Each counter has a value of its own: 2^32 * command code + 1000 * number of the port or interface + position, where
+// the first counter has the position 1. The list is filled up with zeros to its full length.
+ChipStatus readCounters(Exchange& exchange, uint32_t sources, uint32_t count, uint32_t listLength)
 {
-    for (uint32_t place = 0; place < places; ++place)
-        place < count ? x.add({1000 * x.word(1) + place + 1, x.word(0)}) : x.add({0, 0});
-    return x.word(1) < sources ? DONE : BAD_VALUE;
+    for (uint32_t place = 0; place < listLength; ++place)
+        place < count ? exchange.add({1000 * exchange.word(1) + place + 1, exchange.word(0)}) : exchange.add({0, 0});
+    return exchange.word(1) < sources ? CHIP_OK : BAD_VALUE;
 }
 
-ChipStatus tellModule(Exchange& x)
+ChipStatus readModule(Exchange& exchange)
 {
     for (const uint32_t address : {0xA0, 0xA2}) {
         std::vector<uint8_t> page;
-        if (!readTransceiver(x.port, 0, address, page))
+        if (!readTransceiver(exchange.port, 0, address, page))
             return NO_MODULE;
-        for (size_t i = 0; i < page.size(); i += 4)  // the chip does not turn words round, as the controller does
-            x.add({loadBe<uint32_t>(&page[i])});
+        // readTransceiver() returns words whose bytes are reversed, as the controller does. The chip does not reverse
+        // them.
+        for (size_t i = 0; i < page.size(); i += 4)
+            exchange.add({loadBe<uint32_t>(&page[i])});
     }
-    return DONE;
+    return CHIP_OK;
 }
 
 // ---- Logs
@@ -150,245 +169,326 @@ struct Log {
 constexpr Log LOGS[] = {{11, 8, 32, "events"}, {12, 4, 20, "fcoe"}}, PANIC_LOG = {0, 6, 24, "panic"};
 constexpr uint32_t LOG_INFO_SIZE = 28, LOG_NAME_WIDTH = 20, PANIC_HEAD_SIZE = 160;
 
-uint64_t linesWritten(const Exchange& x)
+uint64_t countLogLines(const Exchange& exchange)
 {
-    return x.adapter.settingNumber("fcoe-chip.log-lines", 5);
+    return exchange.adapter.settingNumber("fcoe-chip.log-lines", 5);
 }
 
-uint16_t headOf(const Exchange& x, const Log& log)
+uint16_t nextLogEntryOf(const Exchange& exchange, const Log& log)
 {
-    return x.isDamaged("log-head") ? log.entries : uint16_t(linesWritten(x) % log.entries);
+    return exchange.isDamaged("log-head") ? log.entries : uint16_t(countLogLines(exchange) % log.entries);
 }
 
-// Line n, from 0, reads "NAME n".
-ChipStatus addEntries(Exchange& x, const Log& log)
+// Adds all entries of a log, which is a ring buffer. The text of an entry is the name of the log and the number of the
+// line, for instance "events 0".
+ChipStatus addLogEntries(Exchange& exchange, const Log& log)
 {
     std::vector<std::string> texts(log.entries);
-    for (uint64_t line = 0, lines = linesWritten(x); line < lines; ++line)
+    for (uint64_t line = 0, lines = countLogLines(exchange); line < lines; ++line)
         texts[line % log.entries] = log.name + (" " + std::to_string(line));
     for (const std::string& text : texts)
-        x.addText(text, log.entrySize);
-    return DONE;
+        exchange.addText(text, log.entrySize);
+    return CHIP_OK;
 }
 
-ChipStatus tellLogs(Exchange& x)
+ChipStatus readLogList(Exchange& exchange)
 {
-    x.add<uint16_t>({uint16_t(std::size(LOGS) + x.isDamaged("log-count")), 0});
+    exchange.add<uint16_t>({uint16_t(std::size(LOGS) + exchange.isDamaged("log-count")), 0});
     for (const Log& log : LOGS) {
-        x.add<uint16_t>({log.id, log.entries, log.entrySize, 0});
-        x.addText(log.name, LOG_NAME_WIDTH);
+        exchange.add<uint16_t>({log.id, log.entries, log.entrySize, 0});
+        exchange.addText(log.name, LOG_NAME_WIDTH);
     }
-    return DONE;
+    return CHIP_OK;
 }
 
-ChipStatus tellLog(Exchange& x)
+ChipStatus readLog(Exchange& exchange)
 {
-    if (x.word(1) >= std::size(LOGS))
+    if (exchange.word(1) >= std::size(LOGS))
         return BAD_VALUE;
-    x.add<uint16_t>({headOf(x, LOGS[x.word(1)]), 0});
-    return addEntries(x, LOGS[x.word(1)]);
+    exchange.add<uint16_t>({nextLogEntryOf(exchange, LOGS[exchange.word(1)]), 0});
+    return addLogEntries(exchange, LOGS[exchange.word(1)]);
 }
 
-ChipStatus tellPanic(Exchange& x)
+ChipStatus readPanicLog(Exchange& exchange)
 {
-    x.add({0x77, x.chip.panics, 0x80001234, 0x1C, 0x1000FF03});
+    exchange.add({0x77, exchange.chip.panics, 0x80001234, 0x1C, 0x1000FF03});
     for (uint32_t number = 0; number < 32; ++number)
-        x.add({0xAA00 + number});
-    x.add<uint16_t>(
-        {1, uint16_t(PANIC_LOG.entries + x.isDamaged("panic-entries")), PANIC_LOG.entrySize, headOf(x, PANIC_LOG)});
-    return addEntries(x, PANIC_LOG);
+        exchange.add({0xAA00 + number});
+    exchange.add<uint16_t>({1, uint16_t(PANIC_LOG.entries + exchange.isDamaged("panic-entries")), PANIC_LOG.entrySize,
+                            nextLogEntryOf(exchange, PANIC_LOG)});
+    return addLogEntries(exchange, PANIC_LOG);
 }
 
-ChipStatus tellDiagnosticLog(Exchange& x)
+ChipStatus readDiagnosticLog(Exchange& exchange)
 {
-    x.add({x.chip.diagnosticLoops});
+    exchange.add({exchange.chip.diagnosticLoops});
     for (uint32_t place = 0; place < 512; ++place)
-        x.add({0xD1A60000 + place});
-    return DONE;
+        exchange.add({0xD1A60000 + place});
+    return CHIP_OK;
 }
 
-// ---- Settings. In force is what the switch has asked for, which is never what was configured.
+// ---- Settings. The chip reports the configured values, and the values that are in force. The values in force come
+// from the switch. They are constants here, and differ from the configured values, so that a test notices if a program
+// confuses the two.
 
-ChipStatus tellConfiguration(Exchange& x)
+ChipStatus readConfiguration(Exchange& exchange)
 {
     constexpr uint32_t FORMATS = 0x3;
-    const auto& [first, second] = x.chip.channels;
-    x.add({first.pauseType, second.pauseType, first.pausePriorities, second.pausePriorities, first.fcoePriority,
-           second.fcoePriority, first.portType, second.portType});
-    x.add({x.isDamaged("table-size") ? UINT32_MAX : uint32_t(std::size(LOGS)) * LOG_INFO_SIZE,
-           x.isDamaged("panic-size") ? 2 : PANIC_HEAD_SIZE + PANIC_LOG.entries * PANIC_LOG.entrySize});
-    return x.add({1, 0, 0x21, 0x22, 0x20, 0x40, 5, 6, 0x31, 0x32, x.chip.frameFormat, 0x41, FORMATS});
+    const auto& [first, second] = exchange.chip.channels;
+    exchange.add({first.pauseType, second.pauseType, first.pausePriorities, second.pausePriorities, first.fcoePriority,
+                  second.fcoePriority, first.portType, second.portType});
+    exchange.add({exchange.isDamaged("table-size") ? UINT32_MAX : uint32_t(std::size(LOGS)) * LOG_INFO_SIZE,
+                  exchange.isDamaged("panic-size") ? 2 : PANIC_HEAD_SIZE + PANIC_LOG.entries * PANIC_LOG.entrySize});
+    return exchange.add({1, 0, 0x21, 0x22, 0x20, 0x40, 5, 6, 0x31, 0x32, exchange.chip.frameFormat, 0x41, FORMATS});
 }
 
-ChipStatus setPause(Exchange& x)
+ChipStatus setPause(Exchange& exchange)
 {
-    set(x.ownChannel().pauseType, x.word(1));
-    return set(x.ownChannel().pausePriorities, x.word(2));
+    changeSetting(exchange.ownChannel().pauseType, exchange.word(1));
+    return changeSetting(exchange.ownChannel().pausePriorities, exchange.word(2));
 }
 
-ChipStatus setFru(Exchange& x)
+ChipStatus setFru(Exchange& exchange)
 {
-    memcpy(x.chip.fru, &x.command[4], sizeof x.chip.fru);
-    return DONE;
+    memcpy(exchange.chip.fru, &exchange.command[4], sizeof exchange.chip.fru);
+    return CHIP_OK;
 }
 
-ChipStatus tellFru(Exchange& x)
+ChipStatus readFru(Exchange& exchange)
 {
-    x.addBytes(x.chip.fru, sizeof x.chip.fru);
-    return DONE;
+    exchange.addBytes(exchange.chip.fru, sizeof exchange.chip.fru);
+    return CHIP_OK;
 }
 
-ChipStatus setGroups(Exchange& x)
+ChipStatus setPriorityGroups(Exchange& exchange)
 {
-    if (x.word(1) != 3)
+    if (exchange.word(1) != 3)
         return BAD_VALUE;
-    memcpy(x.chip.priorityGroups, &x.command[8], sizeof x.chip.priorityGroups);
-    return DONE;
+    memcpy(exchange.chip.priorityGroups, &exchange.command[8], sizeof exchange.chip.priorityGroups);
+    return CHIP_OK;
 }
 
-ChipStatus tellGroups(Exchange& x)
+ChipStatus readPriorityGroups(Exchange& exchange)
 {
-    x.add({8, 1, 2});
-    x.add<uint8_t>({0x18, 0xE7, 0, 0, 0, 0, 0, 0, 60, 40, 0, 0, 0, 0, 0, 0});
-    x.add({3});
-    x.addBytes(x.chip.priorityGroups, sizeof x.chip.priorityGroups);
+    exchange.add({8, 1, 2});
+    exchange.add<uint8_t>({0x18, 0xE7, 0, 0, 0, 0, 0, 0, 60, 40, 0, 0, 0, 0, 0, 0});
+    exchange.add({3});
+    exchange.addBytes(exchange.chip.priorityGroups, sizeof exchange.chip.priorityGroups);
     for (uint32_t priority = 0; priority < 8; ++priority)
-        x.add({0x5A00 + 0x10 + priority});
-    return DONE;
+        exchange.add({0x5A00 + 0x10 + priority});
+    return CHIP_OK;
 }
 
-ChipStatus setFip(Exchange& x)
+ChipStatus setFip(Exchange& exchange)
 {
-    if (x.word(2) > 1)
+    if (exchange.word(2) > 1)
         return BAD_VALUE;
-    ChipChannel& channel = x.chip.channels[x.word(2)];
-    memcpy(channel.fip, &x.command[12], sizeof channel.fip);
-    return set(channel.fipMode, x.word(1));
+    ChipChannel& channel = exchange.chip.channels[exchange.word(2)];
+    memcpy(channel.fip, &exchange.command[12], sizeof channel.fip);
+    return changeSetting(channel.fipMode, exchange.word(1));
 }
 
-ChipStatus tellFip(Exchange& x)
+ChipStatus readFip(Exchange& exchange)
 {
-    if (x.word(1) > 1)
+    if (exchange.word(1) > 1)
         return BAD_VALUE;
-    const ChipChannel& channel = x.chip.channels[x.word(1)];
-    x.add({channel.fipMode});
-    x.addBytes(channel.fip, sizeof channel.fip);
-    return x.add<uint16_t>({0, 0, 0});
+    const ChipChannel& channel = exchange.chip.channels[exchange.word(1)];
+    exchange.add({channel.fipMode});
+    exchange.addBytes(channel.fip, sizeof channel.fip);
+    return exchange.add<uint16_t>({0, 0, 0});
 }
 
-// As many as there is room for.
-ChipStatus tellForwarders(Exchange& x)
+// Adds as many forwarders as fit into the response.
+ChipStatus readForwarders(Exchange& exchange)
 {
     constexpr size_t HEAD_SIZE = 16, ENTRY_SIZE = 44;
-    if (x.word(1) > 1 || x.room < HEAD_SIZE)
+    if (exchange.word(1) > 1 || exchange.responseCapacity < HEAD_SIZE)
         return BAD_VALUE;
-    const auto channel = uint8_t(x.word(1));
-    const auto seen = uint32_t(std::max<uint64_t>(x.adapter.settingNumber("fcoe-chip.fcfs", 3), channel) - channel);
-    const auto told = uint32_t(std::min<size_t>(seen, (x.room - HEAD_SIZE) / ENTRY_SIZE));
-    x.add({told + (x.isDamaged("fcf-count") ? 1000 : 0), seen, 0x700u + channel});
-    for (uint32_t place = 0; place < told; ++place) {
+    const auto channel = uint8_t(exchange.word(1));
+    const auto found =
+        uint32_t(std::max<uint64_t>(exchange.adapter.settingNumber("fcoe-chip.fcfs", 3), channel) - channel);
+    const auto added = uint32_t(std::min<size_t>(found, (exchange.responseCapacity - HEAD_SIZE) / ENTRY_SIZE));
+    exchange.add({added + (exchange.isDamaged("fcf-count") ? 1000 : 0), found, 0x700u + channel});
+    for (uint32_t place = 0; place < added; ++place) {
         const auto n = uint8_t(place);
-        x.add({0xEEEEEEEE});
-        x.add<uint8_t>({0x0E, 0xFC, 0x00, 0x10, channel, n, n, 0x01});
-        x.add<uint8_t>({0x20, 1, 2, 3, 4, 5, channel, n, 0x10, 1, 2, 3, 4, 5, channel, n});
-        x.add({0x0EFC00u + n, 8000u + n});
-        x.add<uint8_t>({n, 0x02, n, 0x03, n, 0x04, n, 0x05});
+        exchange.add({0xEEEEEEEE});
+        exchange.add<uint8_t>({0x0E, 0xFC, 0x00, 0x10, channel, n, n, 0x01});
+        exchange.add<uint8_t>({0x20, 1, 2, 3, 4, 5, channel, n, 0x10, 1, 2, 3, 4, 5, channel, n});
+        exchange.add({0x0EFC00u + n, 8000u + n});
+        exchange.add<uint8_t>({n, 0x02, n, 0x03, n, 0x04, n, 0x05});
     }
-    return DONE;
+    return CHIP_OK;
 }
 
-// As much as the command names, whatever room the caller has told the library.
-ChipStatus tellDcbxMode(Exchange& x)
+// For this command, the size of the response is in word 2 of the command. The capacity that the caller passed to the
+// library does not matter.
+ChipStatus readDcbxMode(Exchange& exchange)
 {
     constexpr uint32_t MODE = 0x80000000, RUBBISH = 0xA5A5A5A5;
-    x.room = x.word(2);
-    return x.room == 12 ? x.add({MODE, RUBBISH}) : NO_ROOM;
+    exchange.responseCapacity = exchange.word(2);
+    return exchange.responseCapacity == 12 ? exchange.add({MODE, RUBBISH}) : BAD_RESPONSE_SIZE;
+}
+
+// ---- Commands that only read or change one setting
+
+ChipStatus readMemoryWords(Exchange& exchange)
+{
+    return accessMemory(exchange, false);
+}
+
+ChipStatus writeMemoryWords(Exchange& exchange)
+{
+    return accessMemory(exchange, true);
+}
+
+ChipStatus readPortCounters(Exchange& exchange)
+{
+    return readCounters(exchange, 6, exchange.word(1) < 4 ? 51 : 24, 51);
+}
+
+ChipStatus readInterfaceCounters(Exchange& exchange)
+{
+    return readCounters(exchange, 4, 8, 8);
+}
+
+ChipStatus readChipCounters(Exchange& exchange)
+{
+    return readCounters(exchange, 1, 191, 191);
+}
+
+ChipStatus readLoopback(Exchange& exchange)
+{
+    const uint32_t channel = exchange.word(1);
+    return channel > 1 ? BAD_VALUE : exchange.add({exchange.chip.channels[channel].loopback});
+}
+
+ChipStatus setLoopback(Exchange& exchange)
+{
+    const uint32_t channel = exchange.word(1);
+    return channel > 1 ? BAD_VALUE : changeSetting(exchange.chip.channels[channel].loopback, exchange.word(2));
+}
+
+ChipStatus setFcoePriority(Exchange& exchange)
+{
+    return changeSetting(exchange.ownChannel().fcoePriority, exchange.word(1));
+}
+
+ChipStatus setPortType(Exchange& exchange)
+{
+    return changeSetting(exchange.ownChannel().portType, exchange.word(1));
+}
+
+ChipStatus setDiagnosticLoops(Exchange& exchange)
+{
+    return changeSetting(exchange.chip.diagnosticLoops, exchange.word(1));
+}
+
+ChipStatus setFrameFormat(Exchange& exchange)
+{
+    return changeSetting(exchange.chip.frameFormat, exchange.word(1));
+}
+
+ChipStatus countPanic(Exchange& exchange)
+{
+    return changeSetting(exchange.chip.panics, exchange.chip.panics + 1);
+}
+
+ChipStatus setPfcFlag(Exchange& exchange)
+{
+    return changeSetting(exchange.chip.pfcFlag, exchange.word(1));
+}
+
+ChipStatus readPfcFlag(Exchange& exchange)
+{
+    return exchange.add({exchange.chip.pfcFlag});
 }
 
 // ---- All commands
 
 enum Trait : unsigned {
-    NAMES_ROOM = 1,         // in its word 2
-    IS_SETTING = 2,         // while the port is not online, it takes maintenance mode
-    SECOND_GENERATION = 4,  // of the firmware
-    IS_LONGER = 8,          // data follow its words
+    HAS_RESPONSE_SIZE = 1,        // word 2 must be the size of the caller's response buffer
+    IS_SETTING = 2,               // allowed only while the port is online, or in maintenance mode
+    NEEDS_SECOND_GENERATION = 4,  // not supported by the first generation of the firmware
+    HAS_DATA = 8,                 // data of any length follow the words of the command
 };
 
 struct Command {
-    size_t words;
+    size_t words;  // length of the command without its data
     unsigned traits;
-    ChipStatus (*carryOut)(Exchange& x);
+    ChipStatus (*run)(Exchange& exchange);
 };
 
+// The key is the code of the command.
 // clang-format off
 const std::map<uint32_t, Command> COMMANDS = {
-    {2,  {3,  IS_LONGER,  download}},
-    {3,  {3,  0,          [](Exchange& x) { return accessMemory(x, false); }}},
-    {4,  {3,  IS_LONGER,  [](Exchange& x) { return accessMemory(x, true); }}},
-    {7,  {3,  NAMES_ROOM, tellInit}},
-    {8,  {3,  NAMES_ROOM, tellConfiguration}},
-    {9,  {3,  NAMES_ROOM, [](Exchange& x) { return tellCounters(x, 6, x.word(1) < 4 ? 51 : 24, 51); }}},
-    {10, {3,  NAMES_ROOM, [](Exchange& x) { return tellCounters(x, 4, 8, 8); }}},
-    {11, {3,  NAMES_ROOM, [](Exchange& x) { return tellCounters(x, 1, 191, 191); }}},
-    {12, {3,  NAMES_ROOM, tellLogs}},
-    {13, {3,  NAMES_ROOM, tellLog}},
-    {14, {3,  NAMES_ROOM, tellPanic}},
-    {15, {3,  NAMES_ROOM, [](Exchange& x) { return x.word(1) > 1 ? BAD_VALUE : x.add({x.chip.channels[x.word(1)].loopback}); }}},
-    {16, {3,  IS_SETTING, setPause}},
-    {17, {3,  IS_SETTING, [](Exchange& x) { return set(x.ownChannel().fcoePriority, x.word(1)); }}},
-    {18, {3,  IS_SETTING, [](Exchange& x) { return set(x.ownChannel().portType, x.word(1)); }}},
-    {19, {2,  0,          [](Exchange& x) { return set(x.chip.diagnosticLoops, x.word(1)); }}},
-    {20, {3,  0,          [](Exchange& x) { return x.word(1) > 1 ? BAD_VALUE : set(x.chip.channels[x.word(1)].loopback, x.word(2)); }}},
-    {22, {3,  NAMES_ROOM, tellModule}},
-    {23, {6,  0,          setFru}},
-    {24, {3,  NAMES_ROOM, tellFru}},
-    {25, {3,  IS_SETTING, [](Exchange& x) { return set(x.chip.frameFormat, x.word(1)); }}},
-    {32, {3,  NAMES_ROOM, tellDiagnosticLog}},
-    {33, {1,  0,          [](Exchange& x) { return set(x.chip.panics, x.chip.panics + 1); }}},
-    {34, {10, SECOND_GENERATION | IS_SETTING, setFip}},
-    {35, {3,  SECOND_GENERATION | NAMES_ROOM, tellFip}},
-    {36, {3,  SECOND_GENERATION | NAMES_ROOM, tellForwarders}},
-    {41, {6,  SECOND_GENERATION | IS_SETTING, setGroups}},
-    {42, {3,  SECOND_GENERATION | NAMES_ROOM, tellGroups}},
-    {43, {3,  SECOND_GENERATION | IS_SETTING, [](Exchange& x) { return set(x.chip.pfcFlag, x.word(1)); }}},
-    {44, {3,  SECOND_GENERATION | NAMES_ROOM, [](Exchange& x) { return x.add({x.chip.pfcFlag}); }}},
-    {45, {3,  SECOND_GENERATION, tellDcbxMode}},
-    {0x80000001, {2, 0, reset}},
+    {2,  {3,  HAS_DATA,          downloadImage}},
+    {3,  {3,  0,                 readMemoryWords}},
+    {4,  {3,  HAS_DATA,          writeMemoryWords}},
+    {7,  {3,  HAS_RESPONSE_SIZE, readInitData}},
+    {8,  {3,  HAS_RESPONSE_SIZE, readConfiguration}},
+    {9,  {3,  HAS_RESPONSE_SIZE, readPortCounters}},
+    {10, {3,  HAS_RESPONSE_SIZE, readInterfaceCounters}},
+    {11, {3,  HAS_RESPONSE_SIZE, readChipCounters}},
+    {12, {3,  HAS_RESPONSE_SIZE, readLogList}},
+    {13, {3,  HAS_RESPONSE_SIZE, readLog}},
+    {14, {3,  HAS_RESPONSE_SIZE, readPanicLog}},
+    {15, {3,  HAS_RESPONSE_SIZE, readLoopback}},
+    {16, {3,  IS_SETTING,        setPause}},
+    {17, {3,  IS_SETTING,        setFcoePriority}},
+    {18, {3,  IS_SETTING,        setPortType}},
+    {19, {2,  0,                 setDiagnosticLoops}},
+    {20, {3,  0,                 setLoopback}},
+    {22, {3,  HAS_RESPONSE_SIZE, readModule}},
+    {23, {6,  0,                 setFru}},
+    {24, {3,  HAS_RESPONSE_SIZE, readFru}},
+    {25, {3,  IS_SETTING,        setFrameFormat}},
+    {32, {3,  HAS_RESPONSE_SIZE, readDiagnosticLog}},
+    {33, {1,  0,                 countPanic}},
+    {34, {10, NEEDS_SECOND_GENERATION | IS_SETTING,        setFip}},
+    {35, {3,  NEEDS_SECOND_GENERATION | HAS_RESPONSE_SIZE, readFip}},
+    {36, {3,  NEEDS_SECOND_GENERATION | HAS_RESPONSE_SIZE, readForwarders}},
+    {41, {6,  NEEDS_SECOND_GENERATION | IS_SETTING,        setPriorityGroups}},
+    {42, {3,  NEEDS_SECOND_GENERATION | HAS_RESPONSE_SIZE, readPriorityGroups}},
+    {43, {3,  NEEDS_SECOND_GENERATION | IS_SETTING,        setPfcFlag}},
+    {44, {3,  NEEDS_SECOND_GENERATION | HAS_RESPONSE_SIZE, readPfcFlag}},
+    {45, {3,  NEEDS_SECOND_GENERATION, readDcbxMode}},
+    {0x80000001, {2, 0, resetChip}},
     {0x80000002, {3, 0, setMode}},
 };
 // clang-format on
 
-ChipStatus carryOut(Exchange& x)
+ChipStatus runCommand(Exchange& exchange)
 {
-    const auto known = COMMANDS.find(x.word(0));
-    if (known == COMMANDS.end() || (known->second.traits & SECOND_GENERATION && versionOf(x) >> 24 == 0))
+    const auto command = COMMANDS.find(exchange.word(0));
+    if (command == COMMANDS.end() ||
+        (command->second.traits & NEEDS_SECOND_GENERATION && versionOf(exchange) >> 24 == 0))
         return UNKNOWN_COMMAND;
-    const auto& [words, traits, function] = known->second;
-    if (x.command.size() < 4 * words || (x.command.size() > 4 * words && !(traits & IS_LONGER)))
+    const auto& [words, traits, function] = command->second;
+    if (exchange.command.size() < 4 * words || (exchange.command.size() > 4 * words && !(traits & HAS_DATA)))
         return BAD_LENGTH;
-    if (traits & NAMES_ROOM && x.word(2) != x.room)
-        return NO_ROOM;
-    if (traits & IS_SETTING && !isOnline(x.port) && !x.chip.isInMaintenance)
+    if (traits & HAS_RESPONSE_SIZE && exchange.word(2) != exchange.responseCapacity)
+        return BAD_RESPONSE_SIZE;
+    if (traits & IS_SETTING && !isOnline(exchange.port) && !exchange.chip.isInMaintenance)
         return WRONG_MODE;
-    const ChipStatus status = function(x);
-    return status == DONE && x.response.size() > x.room ? NO_ROOM : status;
+    const ChipStatus status = function(exchange);
+    return status == CHIP_OK && exchange.response.size() > exchange.responseCapacity ? BAD_RESPONSE_SIZE : status;
 }
 
-int answer(Port& port, std::span<const uint8_t> command, void* response, uint32_t& length)
+int replyToCommand(Port& port, std::span<const uint8_t> command, void* response, uint32_t& length)
 {
     if (port->deviceId != 0xFE05 && port->deviceId != 0xFED5)
         return KDL_NOT_SUPPORTED;
     const Port& adapter = firstPortOfAdapter(port);
     const std::lock_guard lock(adapter);
-    Exchange x{port, adapter, fcoeChipOf(port), command, length};
-    if (steadyTimeNs() < x.chip.silentUntilNs)
+    Exchange exchange{port, adapter, fcoeChipOf(port), command, length};
+    if (steadyTimeNs() < exchange.chip.silentUntilNs)
         return KDL_NOT_READY;
-    if (const ChipStatus failed = carryOut(x)) {
-        x.response.clear();
-        x.add({failed});
+    if (const ChipStatus failed = runCommand(exchange)) {
+        exchange.response.clear();
+        exchange.add({failed});
     }
-    length = uint32_t(x.response.size());
-    memcpy(response, x.response.data(), length);
+    length = uint32_t(exchange.response.size());
+    memcpy(response, exchange.response.data(), length);
     return KDL_OK;
 }
 
@@ -405,7 +505,8 @@ int KDL_SendZozoviCommand(int board, const void* command, uint32_t length, void*
     Fault fault;
     const bool faulty = applyFaultBeforeCall(board, __func__, chipCommand(loadLe<uint32_t>(command)), fault);
     if (!faulty || fault.takesEffect) {
-        const int result = answer(*port, {static_cast<const uint8_t*>(command), length}, response, *responseLength);
+        const int result =
+            replyToCommand(*port, {static_cast<const uint8_t*>(command), length}, response, *responseLength);
         applyFaultAfterCall(fault);
         if (!faulty)
             return result;

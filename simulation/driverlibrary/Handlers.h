@@ -1,11 +1,11 @@
-// How the simulated driver library answers: one handler for each mailbox command and each SLI configuration command,
-// registered in the file of its subject.
+// Handlers of the simulated mailbox commands and SLI configuration commands. Each command has one handler. A file
+// registers its handlers with static objects:
 //
 //     // Mailbox command 0x17: memory and configuration regions.
-//     static uint16_t dumpMemory(sim::Port& port, sim::Mailbox& mailbox) { ... return 0; }
+//     static uint16_t dumpMemory(sim::Port& port, sim::Mailbox& mailbox) { ... return MAILBOX_OK; }
 //     static const sim::MailboxHandler dump(0x17, dumpMemory);
 //
-// A handler runs with the port locked and returns the mailbox status.
+// A handler of a mailbox command returns the mailbox status (see Status.h). The port is locked while a handler runs.
 #pragma once
 
 #include <cstdint>
@@ -14,13 +14,13 @@
 
 namespace sim {
 
-// A mailbox as the caller passed it, numbers in host order. What he did not send is zero, and what a handler writes
-// beyond outSize does not reach him.
+// A copy of the mailbox that the caller passed. Its numbers are little-endian. Bytes that the caller did not send are
+// 0. Only the first outSize bytes are copied back to the caller.
 struct Mailbox {
     uint8_t* bytes;
     size_t size;               // at least 256
-    size_t outSize;            // bytes that go back to the caller
-    uint8_t* extra = nullptr;  // separate data buffer of the calls that have one
+    size_t outSize;            // number of bytes that are copied back to the caller
+    uint8_t* extra = nullptr;  // separate data buffer, or null if the call has none
     size_t extraSize = 0;
 
     uint8_t& u8(size_t offset) { return bytes[offset]; }
@@ -35,23 +35,26 @@ struct MailboxHandler {
     MailboxHandler(uint8_t command, MailboxFunction function);
 };
 
-// An SLI configuration command (mailbox 0x9B): the request's payload in, the answer's payload out. Both follow a header
-// of 16 bytes, which stands at buffer byte 24 when bit 0 of byte 4 says "embedded", else at byte 256.
+// An SLI configuration command (mailbox command 0x9B) as its handler sees it. The header of 16 bytes before the payload
+// of the request and of the answer is processed in SliConfig.cpp.
 //
-// When a handler returns a response status other than 0, the call ends with result 2 and mailbox status 1.
+// If the handler returns a response status other than 0, the mailbox status is MAILBOX_FAILED.
 struct ConfigCommand {
-    const uint8_t* request;  // reaches to the end of what the caller handed over, whatever the lengths in it say
+    const uint8_t*
+        request;  // payload, up to the end of the caller's buffer, even if its header claims a shorter length
     size_t requestSize;
-    size_t claimedRequestLength = 0;  // what the request's header claims (bytes 8-11)
-    uint8_t version = 0;              // byte 12
+    size_t claimedRequestLength = 0;  // length of the payload according to the header (bytes 8-11)
+    uint8_t version = 0;              // version of the command (byte 12 of the header)
 
-    uint8_t* answer;  // zeroed
+    uint8_t* answer;  // payload of the answer, filled with zeros before the handler runs
     size_t answerBufferSize;
-    size_t answerSize = 0;      // set by the handler: so many bytes go back (response length, bytes 8-11)
-    size_t fullAnswerSize = 0;  // what a caller with more room gets (actual response length, told when that is more)
-    uint16_t additionalStatus = 0;  // additional status, byte 5; in the upper byte the second one, byte 6
+    // The handler sets the members below.
+    size_t answerSize = 0;          // number of bytes that are returned to the caller
+    size_t fullAnswerSize = 0;      // size of the whole answer, reported if it did not fit into the buffer
+    uint16_t additionalStatus = 0;  // lower byte: additional status; upper byte: second additional status
 
-    uint8_t* extra = nullptr;  // data area of an embedded command: the caller's buffer from byte 256
+    // Data area of a command whose header and payload are in the mailbox itself: the caller's buffer from byte 256.
+    uint8_t* extra = nullptr;
     size_t extraSize = 0;
 };
 

@@ -1,4 +1,5 @@
-// The link of a port: its state, taking it up and down, trunks.
+// Simulates the driver calls and mailbox commands that read the state of a port's link or trunk, and that bring the
+// link up or down.
 #include <algorithm>
 #include <sstream>
 
@@ -44,8 +45,8 @@ uint8_t linkStateOf(const Port& port)
     }
 }
 
-// Codes of trunk speeds in Gbit/s.
-uint16_t speedCode(uint32_t speed)
+// Converts a trunk's speed in Gbit/s to the driver's code. Returns 0 if the speed has no code.
+uint16_t trunkSpeedCode(uint32_t speed)
 {
     constexpr struct {
         uint32_t speed;
@@ -75,7 +76,8 @@ int GetLinkInfo(int board, KdlLinkEvents* events)
     });
 }
 
-// A loop is told by its addresses: "loop-map = EF E8 01".
+// The scenario lists the addresses of an arbitrated loop in hexadecimal digits: "loop-map = EF E8 01". The first byte
+// of the reported map is the number of addresses.
 int KDL_GetLinkInfo(int board, KdlLinkInfo* info)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
@@ -105,7 +107,7 @@ int KDL_GetPersistLinkDown(int board, uint16_t* down)
     });
 }
 
-// It comes into force with the next restart.
+// The adapter applies the setting at its next restart.
 int KDL_SetPersistLinkDown(int board, uint16_t down)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
@@ -119,7 +121,7 @@ int KDL_SetPersistLinkDown(int board, uint16_t down)
 int KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
-        constexpr size_t FILLED = 12;
+        constexpr size_t WRITTEN_SIZE = 12;  // The driver writes only the first 12 bytes of the caller's record.
         const Trunks trunks = trunksOf(port);
         if (!trunks.linkCount)
             return KDL_NOT_SUPPORTED;
@@ -128,8 +130,9 @@ int KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
         KdlTrunkInfo answer;
         fillUnusedBytes(&answer, 0, sizeof answer);
         answer.linkMasks = trunkLinkBits(port, trunks);
-        answer.speed = speedCode(port->speed * static_cast<uint32_t>(std::max(1, __builtin_popcount(trunks.linkMask))));
-        memcpy(info, &answer, FILLED);
+        answer.speed =
+            trunkSpeedCode(port->speed * static_cast<uint32_t>(std::max(1, __builtin_popcount(trunks.linkMask))));
+        memcpy(info, &answer, WRITTEN_SIZE);
         return KDL_OK;
     });
 }

@@ -1,7 +1,10 @@
-// Data that are sent to come back: through a port's loopback, over its PCI bus (0x84), and from a remote port (ECHO).
+// Simulates tests that send data and compare what comes back: the loopback of a port, the PCI loopback (mailbox command
+// 0x84), and the request ECHO to a remote port.
 //
-// What the scenario can say of them: "loopback-plug = 1"; "spoiled-byte = N", which comes back wrong; "echo-rejected-by
-// = N", the target that does not know ECHO (the second one).
+// Settings of a port in the scenario:
+//   loopback-plug     1 if a loopback plug is in the port
+//   spoiled-byte      index of a byte that comes back with a wrong value
+//   echo-rejected-by  index of the target that does not support ECHO; the default is 1, the second target
 #include "common/Bytes.h"
 #include "simulation/adapters/FcPort.h"
 #include "simulation/adapters/LinkTests.h"
@@ -14,23 +17,24 @@
 namespace sim {
 namespace {
 
-bool isAtWork(const Port& port)
+bool isOperational(const Port& port)
 {
     return adapterStateOf(port) == AdapterState::Online && !port->overheated;
 }
 
-void sendBack(const Port& port, void* to, const void* from, size_t length)
+void returnData(const Port& port, void* to, const void* from, size_t length)
 {
     memcpy(to, from, length);
-    if (const uint64_t spoiled = port.settingNumber("spoiled-byte", UINT64_MAX); spoiled < length)
-        static_cast<uint8_t*>(to)[spoiled] ^= 0x10;
+    if (const uint64_t damagedByte = port.settingNumber("spoiled-byte", UINT64_MAX); damagedByte < length)
+        static_cast<uint8_t*>(to)[damagedByte] ^= 0x10;
 }
 
-// Counters that the driver does not keep are negative.
+// Adds the sent and received frames to the statistics of the port. A negative counter is one that the driver does not
+// support: its value stays.
 void countFrames(const Port& port, uint32_t length)
 {
     constexpr uint32_t FRAME_SIZE = 2048;
-    const auto add = [](HBA_INT64& counter, uint32_t more) { counter += counter < 0 ? 0 : more; };
+    const auto add = [](HBA_INT64& counter, uint32_t count) { counter += counter < 0 ? 0 : count; };
     HBA_PORTSTATISTICS& counters = portStatistics(port);
     for (HBA_INT64* frames : {&counters.TxFrames, &counters.RxFrames})
         add(*frames, (length + FRAME_SIZE - 1) / FRAME_SIZE);
@@ -38,20 +42,21 @@ void countFrames(const Port& port, uint32_t length)
         add(*words, length / 4);
 }
 
-int configure(Port& port, uint8_t& loopback, uint32_t mode)
+int configureLoopback(Port& port, uint8_t& loopback, uint32_t mode)
 {
     constexpr int NO_SUCH_MODE = 4;
     if (mode > KDL_LOOPBACK_EXTERNAL)
         return NO_SUCH_MODE;
-    if (!isAtWork(port))
+    if (!isOperational(port))
         return KDL_NOT_READY;
     loopback = static_cast<uint8_t>(mode);
     applyLinkTests(port);
     return KDL_OK;
 }
 
-// Two descriptions of buffers in the calling process: a length of 24 bits and an address.
-uint16_t busLoopback(Port& port, Mailbox& mailbox)
+// Copies the transmit buffer to the receive buffer. The mailbox describes each of these buffers of the calling process
+// by a word with the length in its lower 24 bits, and by an address of 64 bits.
+uint16_t runBusLoopback(Port& port, Mailbox& mailbox)
 {
     constexpr size_t TRANSMIT = 8, RECEIVE = 20;
     const auto lengthAt = [&](size_t offset) { return mailbox.u32(offset) & 0xFFFFFF; };
@@ -60,21 +65,22 @@ uint16_t busLoopback(Port& port, Mailbox& mailbox)
     };
     if (!bufferAt(TRANSMIT) || !bufferAt(RECEIVE) || !lengthAt(TRANSMIT) || lengthAt(TRANSMIT) != lengthAt(RECEIVE))
         return MAILBOX_FAILED;
-    sendBack(port, bufferAt(RECEIVE), bufferAt(TRANSMIT), lengthAt(TRANSMIT));
+    returnData(port, bufferAt(RECEIVE), bufferAt(TRANSMIT), lengthAt(TRANSMIT));
     return MAILBOX_OK;
 }
-const MailboxHandler handler(0x84, busLoopback);
+const MailboxHandler handler(0x84, runBusLoopback);
 
-std::vector<uint8_t> answerEls(Port& port, const Target& target, const uint8_t* payload, uint32_t length)
+// Returns the reply of a remote port to an ELS request (extended link service).
+std::vector<uint8_t> replyToEls(Port& port, const Target& target, const uint8_t* payload, uint32_t length)
 {
     constexpr uint8_t ECHO = 0x10, REJECT = 0x01, ACCEPT = 0x02, NOT_SUPPORTED = 0x0B;
     constexpr size_t COMMAND_SIZE = 4;
-    const auto place = static_cast<uint64_t>(&target - targets(port).data());
-    if (payload[0] != ECHO || place == port.settingNumber("echo-rejected-by", 1))
+    const auto targetIndex = static_cast<uint64_t>(&target - targets(port).data());
+    if (payload[0] != ECHO || targetIndex == port.settingNumber("echo-rejected-by", 1))
         return {REJECT, 0, 0, 0, 0, NOT_SUPPORTED, 0, 0};
     std::vector<uint8_t> reply(length);
     reply[0] = ACCEPT;
-    sendBack(port, reply.data() + COMMAND_SIZE, payload + COMMAND_SIZE, length - COMMAND_SIZE);
+    returnData(port, reply.data() + COMMAND_SIZE, payload + COMMAND_SIZE, length - COMMAND_SIZE);
     return reply;
 }
 
@@ -85,7 +91,8 @@ using namespace sim;
 
 int KDL_ConfigLoopback(int board, uint32_t mode, uint32_t)
 {
-    return runOnBoard(board, __func__, [&](Port& port) { return configure(port, linkTestsOf(port).loopback, mode); });
+    return runOnBoard(board, __func__,
+                      [&](Port& port) { return configureLoopback(port, linkTestsOf(port).loopback, mode); });
 }
 
 int KDL_ConfigLoopbackV2(int board, uint32_t link, uint32_t mode, uint32_t)
@@ -94,7 +101,7 @@ int KDL_ConfigLoopbackV2(int board, uint32_t link, uint32_t mode, uint32_t)
         auto& links = linkTestsOf(port).linkLoopback;
         if (link >= std::size(links) || !(trunksOf(port).linkMask >> link & 1))
             return KDL_NOT_SUPPORTED;
-        return configure(port, links[link], mode);
+        return configureLoopback(port, links[link], mode);
     });
 }
 
@@ -114,11 +121,12 @@ int KDL_EndLoopback(int board)
 int KDL_RunLoopbackTest(int board, KdlLoopbackRequest* request)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        if (!request || !request->transmit || !request->receive || !isAtWork(port) || !linkTestsOf(port).loopbackMode())
+        if (!request || !request->transmit || !request->receive || !isOperational(port) ||
+            !linkTestsOf(port).loopbackMode())
             return KDL_NOT_READY;
         if (port->link != LinkState::Loopback)
             return KDL_NO_LINK;
-        sendBack(port, request->receive, request->transmit, request->length);
+        returnData(port, request->receive, request->transmit, request->length);
         countFrames(port, request->length);
         return KDL_OK;
     });
@@ -135,17 +143,18 @@ int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* 
         const Target* target = findTarget(port, destination->wwpn.wwn);
         if (!target)
             return KDL_UNREACHABLE;
-        const std::vector<uint8_t> answer = answerEls(port, *target, static_cast<const uint8_t*>(payload), length);
-        const uint32_t room = *replyLength;
-        *replyLength = std::min(room, static_cast<uint32_t>(answer.size()));
-        memcpy(reply, answer.data(), *replyLength);
-        fillUnusedBytes(reply, *replyLength, room);
+        const std::vector<uint8_t> elsReply = replyToEls(port, *target, static_cast<const uint8_t*>(payload), length);
+        const uint32_t bufferSize = *replyLength;
+        *replyLength = std::min(bufferSize, static_cast<uint32_t>(elsReply.size()));
+        memcpy(reply, elsReply.data(), *replyLength);
+        fillUnusedBytes(reply, *replyLength, bufferSize);
         countFrames(port, length);
         return KDL_OK;
     });
 }
 
-// Nobody in the fabric waits for it: the last response to each tag is kept, for tests to look at.
+// No simulated remote port waits for the response. The last response for each tag is stored in the blob "response TAG",
+// so that tests can read it.
 int SendMgmtResponse(int board, const void* response, uint32_t length, uint32_t tag)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {

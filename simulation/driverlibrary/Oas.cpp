@@ -1,4 +1,5 @@
-// Optimised access storage: LUNs that the driver serves first, in its current list and in its configuration.
+// Simulates the driver calls for optimised access storage (OAS): a list of LUNs that the driver serves first. The
+// driver has a current list, and a configured list that replaces the current one when the driver is loaded.
 #include <algorithm>
 
 #include "simulation/adapters/Control.h"
@@ -14,7 +15,7 @@ namespace {
 constexpr size_t MAX_ENTRIES = 1024;
 
 struct OasSetting {
-    uint8_t known;
+    uint8_t isListed;
     uint8_t state;
     uint8_t priority;
 };
@@ -22,7 +23,7 @@ struct OasSetting {
 struct OasEntry {
     uint8_t target[8];
     uint64_t lun;
-    OasSetting settings[2];  // current, configured
+    OasSetting settings[2];  // the index is KDL_OAS_CURRENT or KDL_OAS_CONFIGURED
 };
 
 struct OasRecord {
@@ -35,8 +36,8 @@ OasRecord& oasOf(const Port& port)
     return port.record<OasRecord>("oas");
 }
 
-// The driver begins with what is configured.
-void loaded(Port& port, Change change)
+// Replaces the current list by the configured list when the driver is loaded.
+void restoreConfiguredList(Port& port, Change change)
 {
     if (change != Change::Driver)
         return;
@@ -45,10 +46,11 @@ void loaded(Port& port, Change change)
     for (uint32_t i = 0; i < oas.count; ++i)
         oas.entries[i].settings[KDL_OAS_CURRENT] = oas.entries[i].settings[KDL_OAS_CONFIGURED];
 }
-const OnChange onChange(loaded);
+const OnChange onChange(restoreConfiguredList);
 
-// What stands in the way of any of the calls. The scenario switches the feature off with "oas = 0".
-int obstacle(Port& port, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector)
+// Checks what all calls have in common. Returns KDL_OK, or the result with which the call has to fail. The scenario
+// disables the feature with "oas = 0".
+int checkArguments(Port& port, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector)
 {
     if (!(port->features & KDL_FEATURE_OAS))
         return KDL_NOT_SUPPORTED;
@@ -61,11 +63,13 @@ int obstacle(Port& port, const HBA_NAME* initiator, const HBA_NAME* target, uint
     return findTarget(port, target->wwn) ? int{KDL_OK} : KDL_OAS_TARGET_UNKNOWN;
 }
 
-// The setting of a LUN in one of the lists; null when there is no such LUN, or no more room.
-OasSetting* settingOf(Port& port, const HBA_NAME& target, uint64_t lun, uint32_t selector)
+// Returns the setting of a LUN in the list that the selector names. Adds an entry if the LUN has none. Returns null if
+// the target has no such LUN, or if the table is full.
+OasSetting* findOrAddSetting(Port& port, const HBA_NAME& target, uint64_t lun, uint32_t selector)
 {
-    const std::span<Lun> there = luns(port, *findTarget(port, target.wwn));
-    if (std::none_of(there.begin(), there.end(), [&](const Lun& one) { return !one.isNamespace && one.number == lun; }))
+    const std::span<Lun> targetLuns = luns(port, *findTarget(port, target.wwn));
+    if (std::none_of(targetLuns.begin(), targetLuns.end(),
+                     [&](const Lun& one) { return !one.isNamespace && one.number == lun; }))
         return nullptr;
     OasRecord& oas = oasOf(port);
     OasEntry* const end = oas.entries + oas.count;
@@ -82,8 +86,8 @@ OasSetting* settingOf(Port& port, const HBA_NAME& target, uint64_t lun, uint32_t
     return &entry->settings[selector];
 }
 
-// "oas.entries" makes every list so much longer.
-void addInvented(const Port& port, std::vector<OASDriverEntry>& entries)
+// Adds as many made-up entries as the setting "oas.entries" says, for tests that need long lists.
+void addMadeUpEntries(const Port& port, std::vector<OASDriverEntry>& entries)
 {
     const uint32_t count = static_cast<uint32_t>(port.settingNumber("oas.entries"));
     for (uint32_t i = 0; i < count; ++i) {
@@ -99,20 +103,20 @@ int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* targ
                       OASDriverList* list)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        if (const int reason = obstacle(port, initiator, target, selector))
-            return reason;
+        if (const int error = checkArguments(port, initiator, target, selector))
+            return error;
         if (!list)
             return KDL_FAILED;
         const OasRecord& oas = oasOf(port);
         std::vector<OASDriverEntry> entries;
         for (const OasEntry& entry : std::span(oas.entries, oas.count)) {
             const OasSetting& setting = entry.settings[selector];
-            if (!setting.known || memcmp(entry.target, target->wwn, sizeof entry.target) != 0)
+            if (!setting.isListed || memcmp(entry.target, target->wwn, sizeof entry.target) != 0)
                 continue;
             entries.push_back({.lun = entry.lun, .state = setting.state, .priority = setting.priority});
             storeLun(entries.back().fcpLun, static_cast<uint32_t>(entry.lun));
         }
-        addInvented(port, entries);
+        addMadeUpEntries(port, entries);
         return fillList(*list, entries);
     });
 }
@@ -121,9 +125,9 @@ int KDL_SetOASLun(int board, const HBA_NAME* initiator, const HBA_NAME* target, 
                   uint8_t state)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        if (const int reason = obstacle(port, initiator, target, selector))
-            return reason;
-        OasSetting* setting = settingOf(port, *target, lun, selector);
+        if (const int error = checkArguments(port, initiator, target, selector))
+            return error;
+        OasSetting* setting = findOrAddSetting(port, *target, lun, selector);
         if (!setting)
             return KDL_FAILED;
         *setting = {1, state, setting->priority};
@@ -135,10 +139,10 @@ int KDL_SetOASLunV2(int board, const HBA_NAME* initiator, const HBA_NAME* target
                     const OASSetRecord* record)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        if (const int reason = obstacle(port, initiator, target, selector))
-            return reason;
+        if (const int error = checkArguments(port, initiator, target, selector))
+            return error;
         OasSetting* setting =
-            record && record->version == 1 ? settingOf(port, *target, record->lun, selector) : nullptr;
+            record && record->version == 1 ? findOrAddSetting(port, *target, record->lun, selector) : nullptr;
         if (!setting)
             return KDL_FAILED;
         *setting = {1, record->state, record->priority};

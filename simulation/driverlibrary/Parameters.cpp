@@ -1,7 +1,12 @@
-// The driver's parameters. It takes their values from its configuration file when it is loaded: up to major version 7
-// "int frfc_NAME = VALUE;" in /etc/frfc.conf, with frfcN_NAME for one board, later "options frfc frfc_NAME=VALUE ..."
-// of modprobe. A driver can offer one of the common parameters for single ports too: "port-parameter =
-// lun-queue-depth". It gives frames a priority on SLI-4 ports with "frame-priority = 1".
+// Simulates the driver's parameters. The driver reads their values from a configuration file when it is loaded:
+//
+//   up to major version 7  /etc/frfc.conf with lines such as "int frfc_NAME = VALUE;". The name frfcN_NAME applies only
+//                          to the board with the instance number N.
+//   later versions         a modprobe file with lines such as "options frfc frfc_NAME=VALUE ..."
+//
+// Settings of a port in the scenario:
+//   port-parameter  name of one more parameter that can be set for a single port, for instance "lun-queue-depth"
+//   frame-priority  1 if the driver supports priorities of frames (SLI-4 ports only)
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
@@ -14,7 +19,7 @@
 namespace sim {
 namespace {
 
-constexpr char OLD_FILE[] = "/etc/frfc.conf";
+constexpr char OLD_CONFIG_FILE[] = "/etc/frfc.conf";
 constexpr const char* MODPROBE_FILES[] = {"/etc/modprobe.d/riz-frfc.conf", "/etc/modprobe.conf"};
 constexpr char OPTIONS[] = "options frfc ";
 constexpr int LAST_OLD_MAJOR = 7;
@@ -24,14 +29,15 @@ constexpr uint16_t EXCLUDED = KDL_PARAMETER_EXCLUDED;
 constexpr uint16_t PORT = KDL_PARAMETER_PER_PORT;
 constexpr uint16_t GLOBAL = KDL_PARAMETER_GLOBAL;
 
-// How a change comes into force, as the driver counts.
+// Says when a changed parameter takes effect. The values are those of KdlParameter::activation.
 enum Activation : uint16_t { REBOOT = 0, AT_ONCE = 1, RELOAD = 2, LINK_RESET = 3 };
 
+// The ports that have a parameter.
 enum Generation : uint8_t { ANY, BELOW_SLI4, SLI4, WITH_FRAME_PRIORITY };
 
 struct Parameter {
     const char* name;
-    uint32_t low, high, standard;
+    uint32_t low, high, defaultValue;
     uint16_t flags;
     Activation activation;
     Generation generation;
@@ -66,50 +72,53 @@ static_assert(std::size(PARAMETERS) <= KDL_MAX_PARAMETERS);
 
 struct Values {
     uint8_t filled;
-    uint32_t loads;  // of the driver, when they were read
+    uint32_t reloadCount;  // of the driver, at the time when the file was read
     uint32_t values[std::size(PARAMETERS)];
 };
 
-std::string underscored(std::string name)
+std::string replaceHyphens(std::string name)
 {
     std::replace(name.begin(), name.end(), '-', '_');
     return name;
 }
 
-// The number after "KEY =", where KEY stands by itself.
+// Reads the number after "KEY =" in a line. Returns false if the line does not have the key as a whole word, or if the
+// number is negative.
 bool findValue(const std::string& line, const std::string& key, uint32_t& value)
 {
     const auto isName = [](char c) { return isalnum(static_cast<unsigned char>(c)) || c == '_'; };
-    const size_t place = line.find(key);
-    if (place == std::string::npos || (place && isName(line[place - 1])))
+    const size_t position = line.find(key);
+    if (position == std::string::npos || (position && isName(line[position - 1])))
         return false;
-    const size_t sign = line.find_first_not_of(" \t", place + key.size());
+    const size_t sign = line.find_first_not_of(" \t", position + key.size());
     if (sign == std::string::npos || line[sign] != '=')
         return false;
     const long long number = strtoll(line.c_str() + sign + 1, nullptr, 0);
     value = static_cast<uint32_t>(number);
-    return number >= 0;  // -1 stands for "as the others"
+    return number >= 0;  // -1 for a single board means that the board uses the common value
 }
 
-std::vector<std::string> configurationLines(const Port& port)
+std::vector<std::string> readConfigurationLines(const Port& port)
 {
-    const bool old = atoi(port->driverVersion) <= LAST_OLD_MAJOR;
+    const bool isOldDriver = atoi(port->driverVersion) <= LAST_OLD_MAJOR;
     std::vector<std::string> lines;
-    std::ifstream file(old ? OLD_FILE : MODPROBE_FILES[0]);
-    if (!old && !file)
+    std::ifstream file(isOldDriver ? OLD_CONFIG_FILE : MODPROBE_FILES[0]);
+    if (!isOldDriver && !file)
         file.open(MODPROBE_FILES[1]);
     for (std::string line; std::getline(file, line);) {
         line = line.substr(0, line.find('#'));
-        if (old || line.find(OPTIONS) != std::string::npos)
+        if (isOldDriver || line.find(OPTIONS) != std::string::npos)
             lines.push_back(line);
     }
     return lines;
 }
 
-uint32_t configured(const std::vector<std::string>& lines, const Parameter& parameter, int instance)
+// Returns the parameter's value from the configuration file, or its default value. A line for the single board has
+// priority over a line for all boards. Values out of range are ignored.
+uint32_t findConfiguredValue(const std::vector<std::string>& lines, const Parameter& parameter, int instance)
 {
-    const std::string name = underscored(parameter.name);
-    uint32_t value = parameter.standard;
+    const std::string name = replaceHyphens(parameter.name);
+    uint32_t value = parameter.defaultValue;
     for (const std::string& key : {"frfc_" + name, "frfc" + std::to_string(instance) + "_" + name}) {
         for (const std::string& line : lines) {
             uint32_t found;
@@ -123,29 +132,29 @@ uint32_t configured(const std::vector<std::string>& lines, const Parameter& para
 Values& valuesOf(const Port& port)
 {
     Values& values = port.record<Values>("parameters");
-    const uint32_t loads = driverRecordOf(port).reloadCount;
-    if (values.filled && values.loads == loads)
+    const uint32_t reloadCount = driverRecordOf(port).reloadCount;
+    if (values.filled && values.reloadCount == reloadCount)
         return values;
-    const std::vector<std::string> lines = configurationLines(port);
+    const std::vector<std::string> lines = readConfigurationLines(port);
     for (size_t i = 0; i < std::size(PARAMETERS); ++i)
-        values.values[i] = configured(lines, PARAMETERS[i], driverInstanceOf(port));
+        values.values[i] = findConfiguredValue(lines, PARAMETERS[i], driverInstanceOf(port));
     values.filled = 1;
-    values.loads = loads;
+    values.reloadCount = reloadCount;
     return values;
 }
 
-// Where in the table the parameters of this port stand.
+// Returns the indexes in PARAMETERS of those parameters that this port has.
 std::vector<size_t> parametersOf(const Port& port)
 {
-    const Generation own = port->sliMode >= 4 ? SLI4 : BELOW_SLI4;
-    const bool hasPriority = own == SLI4 && port.settingNumber("frame-priority");
-    std::vector<size_t> places;
+    const Generation portGeneration = port->sliMode >= 4 ? SLI4 : BELOW_SLI4;
+    const bool hasPriority = portGeneration == SLI4 && port.settingNumber("frame-priority");
+    std::vector<size_t> indexes;
     for (size_t i = 0; i < std::size(PARAMETERS); ++i) {
         const Generation generation = PARAMETERS[i].generation;
-        if (generation == ANY || generation == own || (generation == WITH_FRAME_PRIORITY && hasPriority))
-            places.push_back(i);
+        if (generation == ANY || generation == portGeneration || (generation == WITH_FRAME_PRIORITY && hasPriority))
+            indexes.push_back(i);
     }
-    return places;
+    return indexes;
 }
 
 }  // namespace
@@ -155,21 +164,21 @@ using namespace sim;
 
 int GetCfgParam(int board, KdlParameter* parameters)
 {
-    // The other way round than elsewhere: 0 is failure.
+    // Unlike most calls of the driver library, this one returns the number of parameters, and 0 if it fails.
     int count = 0;
     const int result = runOnBoard(board, __func__, [&](Port& port) {
         if (!parameters)
             return KDL_FAILED;
         const Values& values = valuesOf(port);
-        const std::string ownToo = port.setting("port-parameter");
-        for (size_t place : parametersOf(port)) {
-            const Parameter& from = PARAMETERS[place];
-            const uint16_t flags = from.name == ownToo ? from.flags | PORT : from.flags;
+        const std::string extraPortParameter = port.setting("port-parameter");
+        for (size_t position : parametersOf(port)) {
+            const Parameter& from = PARAMETERS[position];
+            const uint16_t flags = from.name == extraPortParameter ? from.flags | PORT : from.flags;
             KdlParameter& to = parameters[count++];
             to = {.low = from.low,
                   .high = from.high,
-                  .defaultValue = from.standard,
-                  .current = values.values[place],
+                  .defaultValue = from.defaultValue,
+                  .current = values.values[position],
                   .flags = flags,
                   .activation = from.activation};
             copyTextAndFill(to.name, from.name);
@@ -184,15 +193,15 @@ int GetCfgParam(int board, KdlParameter* parameters)
 int SetCfgParam(int board, uint32_t index, uint32_t value)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
-        const std::vector<size_t> places = parametersOf(port);
-        if (index >= places.size())
+        const std::vector<size_t> indexes = parametersOf(port);
+        if (index >= indexes.size())
             return KDL_FAILED;
-        const Parameter& parameter = PARAMETERS[places[index]];
-        const bool changeable = parameter.activation == AT_ONCE || parameter.activation == LINK_RESET;
-        const bool fits = (value >= parameter.low && value <= parameter.high) || value == parameter.standard;
-        if (!changeable || !fits)
+        const Parameter& parameter = PARAMETERS[indexes[index]];
+        const bool canChange = parameter.activation == AT_ONCE || parameter.activation == LINK_RESET;
+        const bool isInRange = (value >= parameter.low && value <= parameter.high) || value == parameter.defaultValue;
+        if (!canChange || !isInRange)
             return KDL_FAILED;
-        valuesOf(port).values[places[index]] = value;
+        valuesOf(port).values[indexes[index]] = value;
         return KDL_OK;
     });
 }

@@ -1,4 +1,5 @@
-// PCI configuration space: header, capabilities, and for PCI Express what lies beyond the first 256 bytes.
+// Simulates the PCI configuration space of a port: its header and its list of capabilities. An adapter with PCI Express
+// also has extended capabilities, which begin at byte 256.
 #include <algorithm>
 #include <array>
 
@@ -17,14 +18,15 @@ using Space = std::array<uint8_t, EXPRESS_SIZE>;
 constexpr uint8_t MULTI_FUNCTION = 0x80;
 constexpr size_t CAPABILITY_POINTER = 0x34;
 
-// The firmware's own register: bit 0 tells secure firmware, on trunking adapters bit 3 too.
+// A register of the firmware. Bit 0 is set if the adapter runs only signed firmware. Adapters that support trunks set
+// bit 3 too.
 constexpr size_t SECURITY = 0x5C;
 constexpr uint32_t SECURE = 0x1;
 constexpr uint32_t SECURE_TRUNKING = 0x9;
 
 struct Capability {
     uint16_t offset;
-    uint16_t id;
+    uint16_t id;  // as defined by PCI
 };
 constexpr Capability CAPABILITIES[] = {{0x44, 0x01}, {0x4C, 0x03}, {0x60, 0x10}, {0xA0, 0x05}, {0xB8, 0x11}};
 constexpr Capability CONVENTIONAL_CAPABILITIES[] = {{0x44, 0x01}, {0x4C, 0x03}, {0xA0, 0x05}};
@@ -47,7 +49,7 @@ void putCapabilities(Space& space, const Capability (&capabilities)[N])
     }
 }
 
-void putExpress(Space& space, const Port& port)
+void putExpressCapabilities(Space& space, const Port& port)
 {
     constexpr size_t LINK_STATUS = 0x60 + 16;
     putCapabilities(space, CAPABILITIES);
@@ -60,8 +62,8 @@ void putExpress(Space& space, const Port& port)
     }
 }
 
-// Returns how much of the space there is.
-size_t layOut(const Port& port, Space& space)
+// Fills in the configuration space of the port. Returns its size in bytes, which depends on the bus.
+size_t fillSpace(const Port& port, Space& space)
 {
     constexpr uint32_t MEMORY = 0xF0000000;
     put(space, 0x00, port->vendorId);
@@ -76,7 +78,7 @@ size_t layOut(const Port& port, Space& space)
     if (port.settingNumber("secure-firmware"))
         put(space, SECURITY, abilitiesOf(port).trunks ? SECURE_TRUNKING : SECURE);
     if (port.settingNumber("pci-express", 1)) {
-        putExpress(space, port);
+        putExpressCapabilities(space, port);
         return EXPRESS_SIZE;
     }
     putCapabilities(space, CONVENTIONAL_CAPABILITIES);
@@ -87,7 +89,7 @@ int readSpace(int board, const char* call, void* buffer, uint32_t offset, uint32
 {
     return runOnBoard(board, call, [&](Port& port) {
         Space space{};
-        const size_t size = layOut(port, space);
+        const size_t size = fillSpace(port, space);
         if (!buffer || offset > size || length > size - offset)
             return KDL_FAILED;
         std::copy_n(space.data() + offset, length, static_cast<uint8_t*>(buffer));

@@ -1,4 +1,4 @@
-// Statuses that an adapter or its driver writes into a mailbox (16 bits at byte 2).
+// Status codes that an adapter or its driver writes into a mailbox. The status has 16 bits, and begins at byte 2.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@ namespace sim {
 
 enum MailboxStatus : uint16_t {
     MAILBOX_OK = 0,
-    MAILBOX_FAILED = 0x01,  // what happened stands in the answer
+    MAILBOX_FAILED = 0x01,  // some commands return the reason in their answer
     MAILBOX_UNKNOWN_COMMAND = 0x12,
     MAILBOX_NOT_SUPPORTED = 0xE0,
     MAILBOX_NO_SPACE = 0xF1,

@@ -1,12 +1,13 @@
-// Virtual ports: creating and removing them, and what they see. Settings of a port:
+// Simulates the driver calls that create, remove and list virtual ports, and that list the targets of a virtual port.
 //
-//     npiv = 0                          the driver's parameter is off
-//     npiv-lacks = MASK                 these bits of the readiness are clear
-//     virtual-port-login-reads = N      the newest virtual port is logging in until it has been read so often,
-//     virtual-port-login-state = STATE  in this state, 0 or 7,
-//     virtual-port-state = STATE        and has this one afterwards
-//     fabric-address-flags = FLAGS      of the fabric's own addresses among the nodes
-//     flagged-address = ADDRESS         a target there is marked as none
+// Settings of a port in the scenario:
+//   npiv                      0 if the driver's parameter disables virtual ports
+//   npiv-lacks                bits that are cleared in the readiness mask
+//   virtual-port-login-reads  the newest virtual port is logging in until its attributes have been read so many times
+//   virtual-port-login-state  state of a virtual port that is logging in: 0 or 7
+//   virtual-port-state        state of a virtual port after its login
+//   fabric-address-flags      flags of the fabric's own addresses in the list of nodes
+//   flagged-address           the node with this address is marked as no target
 #include "simulation/adapters/VirtualPorts.h"
 
 #include "common/Bytes.h"
@@ -19,17 +20,18 @@ using namespace sim;
 
 namespace {
 
-constexpr int NOT_READY = 1;  // the readiness mask tells why
+constexpr int NOT_READY = 1;  // the cleared bits of the readiness mask show the reason
 constexpr int UNKNOWN_PORT = 4;
 constexpr int NAME_EXISTS = 5;
 constexpr int BAD_NAME = 6;
 constexpr int LINK_DOWN = 7;
-constexpr int MADE_BY_OTHERS = 15;
+constexpr int NOT_MANAGED = 15;
 
 constexpr uint8_t RECORD_VERSION = 3;
 constexpr uint8_t ACTIVE = 1;
 constexpr uint32_t ALL_READY = 0xFF;
 
+// The login of the newest virtual port.
 struct Login {
     HBA_NAME wwpn;
     uint64_t readsLeft;
@@ -52,9 +54,10 @@ uint32_t readinessOf(const Port& port)
            bit(KDL_NPIV_LINK_UP | KDL_NPIV_FABRIC | KDL_NPIV_FABRIC_SUPPORTS | KDL_NPIV_FABRIC_RESOURCES, up);
 }
 
-void describe(const Port& port, const VirtualPort& virtualPort, KdlVport& record)
+void fillRecord(const Port& port, const VirtualPort& virtualPort, KdlVport& record)
 {
-    // Management software only hands the first ones on; all differ, so that none can be taken for another.
+    // The meaning of these fields is known only to the driver. Each has a value of its own, so that a test notices if a
+    // program confuses two of them.
     record = {.driverBytes = {0x11, 0x12},
               .lastDriverByte = 0x13,
               .value = 0x14151617,
@@ -93,7 +96,7 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
         snprintf(added.name, sizeof added.name, "%s", name ? name : "");
         addVirtualPort(port, added);
         loginOf(port) = {record->wwpn, port.settingNumber("virtual-port-login-reads")};
-        describe(port, added, *record);
+        fillRecord(port, added, *record);
         return KDL_OK;
     });
 }
@@ -103,9 +106,9 @@ int KDL_VPDeleteV2(int board, const HBA_NAME* wwpn, uint32_t, uint32_t)
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         if (port->link != LinkState::Up)
             return LINK_DOWN;
-        const VirtualPort* known = wwpn ? findVirtualPort(port, wwpn->wwn) : nullptr;
-        if (!known || !known->isManaged)
-            return known ? MADE_BY_OTHERS : UNKNOWN_PORT;
+        const VirtualPort* virtualPort = wwpn ? findVirtualPort(port, wwpn->wwn) : nullptr;
+        if (!virtualPort || !virtualPort->isManaged)
+            return virtualPort ? NOT_MANAGED : UNKNOWN_PORT;
         removeVirtualPort(port, wwpn->wwn);
         return KDL_OK;
     });
@@ -120,7 +123,7 @@ int KDL_VPGetList(int board, KdlVportList* list)
         uint32_t value = 0x2B2C2D00;
         for (const VirtualPort& each : virtualPorts(port))
             entries.push_back({loadLe<HBA_NAME>(each.wwpn), loadLe<HBA_NAME>(each.wwnn), value++});
-        constexpr size_t SPARE = 1260;
+        constexpr size_t SPARE = 1260;  // bytes behind the entries of a KdlVportList
         return fillList(*list, entries, SPARE);
     });
 }
@@ -130,12 +133,12 @@ int KDL_VPGetAttrib(int board, const HBA_NAME* wwpn, KdlVport* record)
     return runOnBoard(board, __func__, [&](Port& port) -> int {
         if (!wwpn || !record || record->version != RECORD_VERSION)
             return KDL_NOT_SUPPORTED;
-        const VirtualPort* known = findVirtualPort(port, wwpn->wwn);
-        if (!known)
+        const VirtualPort* virtualPort = findVirtualPort(port, wwpn->wwn);
+        if (!virtualPort)
             return UNKNOWN_PORT;
         if (Login& login = loginOf(port); login.wwpn == *wwpn && login.readsLeft > 0)
             --login.readsLeft;
-        describe(port, *known, *record);
+        fillRecord(port, *virtualPort, *record);
         return KDL_OK;
     });
 }
@@ -150,7 +153,7 @@ int KDL_NPIVReadyTest(int board, uint32_t* readiness)
     });
 }
 
-// One entry for each LUN, then the fabric's own addresses.
+// Lists an entry for each LUN that the virtual port can see, then the fabric's own addresses.
 int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {

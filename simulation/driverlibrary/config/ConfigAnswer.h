@@ -1,4 +1,4 @@
-// Reading the request and writing the answer of an SLI configuration command.
+// Helpers for the handlers of SLI configuration commands: they read the request, fill in the answer, and report errors.
 #pragma once
 
 #include <algorithm>
@@ -19,7 +19,7 @@ enum ConfigSubsystem : uint8_t {
 
 enum ConfigStatus : uint8_t {
     CONFIG_DONE = 0,
-    CONFIG_FAILED = 1,  // the additional status tells why
+    CONFIG_FAILED = 1,  // the additional status has the reason
     CONFIG_UNSUPPORTED = 2,
     CONFIG_BAD_FIELD = 3,
     CONFIG_BUSY = 126,
@@ -34,6 +34,7 @@ enum ConfigAdditional : uint8_t {
     ADDITIONAL_NO_SWITCH = 167,
 };
 
+// Sets the additional status of the answer, and returns the status for the handler to return.
 inline uint8_t refuse(ConfigCommand& command, ConfigStatus status, ConfigAdditional additional)
 {
     command.additionalStatus = additional;
@@ -45,13 +46,14 @@ inline uint8_t refuseUnsupported(ConfigCommand& command)
     return refuse(command, CONFIG_UNSUPPORTED, ADDITIONAL_UNSUPPORTED);
 }
 
-// Reads the request's payload; a request whose header claims less than the command needs reads as empty.
+// Returns a reader for the payload of the request. If the header says that the payload is shorter than needed, the
+// reader has no bytes, so that its ok() is false after the first read.
 inline ByteReader requestReader(const ConfigCommand& command, size_t needed)
 {
     return ByteReader(command.request, command.claimedRequestLength < needed ? 0 : command.requestSize);
 }
 
-// As much of the answer as the caller has room for.
+// Copies the content into the answer, as far as it fits into the caller's buffer. Returns CONFIG_DONE.
 inline uint8_t fillAnswer(ConfigCommand& command, const std::vector<uint8_t>& content)
 {
     command.fullAnswerSize = content.size();
@@ -61,7 +63,8 @@ inline uint8_t fillAnswer(ConfigCommand& command, const std::vector<uint8_t>& co
     return CONFIG_DONE;
 }
 
-// A byte that names a physical port: its number in bits 0-5, the kind of link above. A few commands want no kind.
+// Returns whether a field of a request names this port. Bits 0 to 5 of the field are the number of the port, and bits 6
+// and 7 the kind of its link. A few commands use no kind.
 enum LinkKind : uint8_t { NO_LINK_KIND = 0, FIBRE_CHANNEL_LINK = 1 };
 inline bool namesPort(const Port& port, uint8_t field, LinkKind kind = FIBRE_CHANNEL_LINK)
 {

@@ -1,9 +1,12 @@
-// Configuration commands that tell what an adapter is: versions, attributes, VPD, port numbers and names; and those
-// that switch its boot BIOS and its beacon.
+// Simulates the configuration commands that report the versions, the attributes and the vital product data (VPD) of an
+// adapter, and the number and name of a port; and the commands for the boot BIOS and the beacon.
 //
-// What the scenario can say of them: "flash-part = N"; "boot-universal", "boot-x86", "boot-efi", "boot-fcode"
-// (versions) and "boot-file"; "port-names = ABCD"; "reset-query = 0" for firmware that knows only the older form of
-// that question.
+// Settings of a port in the scenario:
+//   flash-part      number of the flash chip's type
+//   boot-universal, boot-x86, boot-efi, boot-fcode   versions of the boot images
+//   boot-file       name of the file with the boot images
+//   port-names      one character for each port, for instance "ABCD"
+//   reset-query     0 if the firmware supports only version 0 of the command that reports whether a reset is needed
 #include "simulation/adapters/Adapter.h"
 #include "simulation/driverlibrary/config/ConfigAnswer.h"
 #include "simulation/driverlibrary/config/ConfigSettings.h"
@@ -15,36 +18,37 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-void put(Bytes& content, size_t offset, size_t width, const std::string& text)
+void putText(Bytes& content, size_t offset, size_t width, const std::string& text)
 {
     memcpy(&content[offset], text.c_str(), std::min(text.size() + 1, width));
     content[offset + width - 1] = 0;
 }
 
-// ---- versions and attributes
+// ---- Versions and attributes
 
 constexpr size_t VERSION_WIDTH = 32;
 
-uint8_t firmwareVersions(Port& port, ConfigCommand& command)
+uint8_t readFirmwareVersions(Port& port, ConfigCommand& command)
 {
     Bytes content(2 * VERSION_WIDTH);
-    put(content, 0, VERSION_WIDTH, port->firmwareVersion);
-    put(content, VERSION_WIDTH, VERSION_WIDTH, flashFirmwareVersionOf(port));
+    putText(content, 0, VERSION_WIDTH, port->firmwareVersion);
+    putText(content, VERSION_WIDTH, VERSION_WIDTH, flashFirmwareVersionOf(port));
     return fillAnswer(command, content);
 }
-const ConfigHandler onFirmwareVersions(CONFIG_COMMON, 0x23, firmwareVersions);
+const ConfigHandler onFirmwareVersions(CONFIG_COMMON, 0x23, readFirmwareVersions);
 
-uint8_t controllerAttributes(Port& port, ConfigCommand& command)
+uint8_t readControllerAttributes(Port& port, ConfigCommand& command)
 {
     constexpr size_t SIZE = 540, FLASH_PART = 70;
     Bytes content(SIZE);
     content[FLASH_PART] = static_cast<uint8_t>(port.settingNumber("flash-part", 3));
     return fillAnswer(command, content);
 }
-const ConfigHandler onControllerAttributes(CONFIG_COMMON, 0x20, controllerAttributes);
+const ConfigHandler onControllerAttributes(CONFIG_COMMON, 0x20, readControllerAttributes);
 
-// Versions of the boot images, as they stand in the expansion ROM: what follows the first blank is a comment.
-uint8_t bootAttributes(Port& port, ConfigCommand& command)
+// Reports the versions of the boot images as the expansion ROM stores them. The text behind the first blank of a
+// version is a comment.
+uint8_t readBootAttributes(Port& port, ConfigCommand& command)
 {
     constexpr size_t SIZE = 604, FILE_NAME = 524, FILE_NAME_WIDTH = 16;
     constexpr struct {
@@ -59,16 +63,16 @@ uint8_t bootAttributes(Port& port, ConfigCommand& command)
     };
     Bytes content(SIZE);
     for (const auto& image : IMAGES)
-        put(content, image.offset, VERSION_WIDTH, port.setting(image.key, port->optionRomVersion) + image.comment);
-    put(content, FILE_NAME, FILE_NAME_WIDTH, port.setting("boot-file", "RZBOOT.IPL"));
+        putText(content, image.offset, VERSION_WIDTH, port.setting(image.key, port->optionRomVersion) + image.comment);
+    putText(content, FILE_NAME, FILE_NAME_WIDTH, port.setting("boot-file", "RZBOOT.IPL"));
     return fillAnswer(command, content);
 }
-const ConfigHandler onBootAttributes(CONFIG_COMMON, 0x79, bootAttributes);
+const ConfigHandler onBootAttributes(CONFIG_COMMON, 0x79, readBootAttributes);
 
-// Whether the firmware in flash runs already, and what it takes until it does.
-uint8_t resetNeeded(Port& port, ConfigCommand& command)
+// Reports whether a reset is needed to run the firmware in flash, and which kind of reset.
+uint8_t readNeededReset(Port& port, ConfigCommand& command)
 {
-    constexpr uint8_t VERSION_1 = 0x80;
+    constexpr uint8_t VERSION_1 = 0x80;  // flag of the answer: the firmware supports version 1 of the command
     Bytes content(4);
     if (flashFirmwareVersionOf(port) != port->firmwareVersion || activationOf(port).change == 0) {
         content[0] = activationOf(port).change;
@@ -78,15 +82,15 @@ uint8_t resetNeeded(Port& port, ConfigCommand& command)
         content[3] = VERSION_1;
     return fillAnswer(command, content);
 }
-const ConfigHandler onResetNeeded(CONFIG_COMMON, 0x54, resetNeeded);
+const ConfigHandler onResetNeeded(CONFIG_COMMON, 0x54, readNeededReset);
 
-// ---- vital product data
+// ---- Vital product data
 
-uint8_t vitalData(Port& port, ConfigCommand& command)
+uint8_t readVitalData(Port& port, ConfigCommand& command)
 {
     return fillAnswer(command, vpdOf(port));
 }
-const ConfigHandler onVitalData(CONFIG_COMMON, 0x5B, vitalData);
+const ConfigHandler onVitalData(CONFIG_COMMON, 0x5B, readVitalData);
 
 uint8_t readEeprom(Port& port, ConfigCommand& command)
 {
@@ -101,18 +105,18 @@ uint8_t readEeprom(Port& port, ConfigCommand& command)
 }
 const ConfigHandler onReadEeprom(CONFIG_VENDOR, 0x03, readEeprom);
 
-// ---- ports
+// ---- Ports
 
-uint8_t portNumber(Port& port, ConfigCommand& command)
+uint8_t readPortNumber(Port& port, ConfigCommand& command)
 {
     Bytes content(12);
     storeLe<uint32_t>(&content[8], port->portNumber);
     return fillAnswer(command, content);
 }
-const ConfigHandler onPortNumber(CONFIG_COMMON, 0x3A, portNumber);
+const ConfigHandler onPortNumber(CONFIG_COMMON, 0x3A, readPortNumber);
 
-// One character for each port of the adapter, or for each of its physical links.
-uint8_t portNames(Port& port, ConfigCommand& command)
+// Reports one character for each port of the adapter, or for each of its four links.
+uint8_t readPortNames(Port& port, ConfigCommand& command)
 {
     constexpr uint8_t FIBRE_CHANNEL_PORTS = 1, LINKS = 2;
     const uint8_t kind = requestReader(command, 4).u8() & 3;
@@ -123,10 +127,11 @@ uint8_t portNames(Port& port, ConfigCommand& command)
     names.resize(4);
     return fillAnswer(command, Bytes(names.begin(), names.end()));
 }
-const ConfigHandler onPortNames(CONFIG_COMMON, 0x4D, portNames);
+const ConfigHandler onPortNames(CONFIG_COMMON, 0x4D, readPortNames);
 
-// Kind of transceiver and of interface, then speeds and options. All differ, so that none can be taken for another.
-uint8_t physicalPort(Port& port, ConfigCommand& command)
+// Reports the kind of the transceiver and of the interface, then speeds and options. Each field has a value of its own,
+// so that a test notices if a program confuses two of them.
+uint8_t readPhysicalPort(Port& port, ConfigCommand& command)
 {
     Bytes content(16);
     storeLe<uint16_t>(&content[0], 2);
@@ -138,17 +143,17 @@ uint8_t physicalPort(Port& port, ConfigCommand& command)
     storeLe<uint16_t>(&content[14], 0x10E);
     return fillAnswer(command, content);
 }
-const ConfigHandler onPhysicalPort(CONFIG_COMMON, 0x66, physicalPort);
+const ConfigHandler onPhysicalPort(CONFIG_COMMON, 0x66, readPhysicalPort);
 
-// ---- boot BIOS and beacon
+// ---- Boot BIOS and beacon
 
-uint8_t readBoot(Port& port, ConfigCommand& command)
+uint8_t readBootState(Port& port, ConfigCommand& command)
 {
     return fillAnswer(command, {portSettingsOf(port).bootEnabled, 0, 0, 0});
 }
-const ConfigHandler onReadBoot(CONFIG_COMMON, 0x42, readBoot);
+const ConfigHandler onReadBoot(CONFIG_COMMON, 0x42, readBootState);
 
-uint8_t writeBoot(Port& port, ConfigCommand& command)
+uint8_t setBootState(Port& port, ConfigCommand& command)
 {
     ByteReader in = requestReader(command, 4);
     const uint8_t enabled = in.u8();
@@ -158,28 +163,28 @@ uint8_t writeBoot(Port& port, ConfigCommand& command)
     portSettingsOf(port).bootEnabled = enabled;
     return CONFIG_DONE;
 }
-const ConfigHandler onWriteBoot(CONFIG_COMMON, 0x43, writeBoot);
+const ConfigHandler onWriteBoot(CONFIG_COMMON, 0x43, setBootState);
 
-constexpr size_t BEACON_REQUEST = 20;
+constexpr size_t BEACON_REQUEST_SIZE = 20;
 
 uint8_t readBeacon(Port& port, ConfigCommand& command)
 {
-    ByteReader in = requestReader(command, BEACON_REQUEST);
+    ByteReader in = requestReader(command, BEACON_REQUEST_SIZE);
     if (!namesPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
     return fillAnswer(command, {isBeaconOn(port), 0, 0, 0});
 }
 const ConfigHandler onReadBeacon(CONFIG_COMMON, 0x46, readBeacon);
 
-// Version 1 brings a duration in seconds.
+// Switches the beacon on or off. In version 1 of the command, the request has a duration in seconds.
 uint8_t writeBeacon(Port& port, ConfigCommand& command)
 {
     const bool hasDuration = command.version == 1;
-    ByteReader in = requestReader(command, BEACON_REQUEST);
-    const bool self = namesPort(port, in.u8(), hasDuration ? NO_LINK_KIND : FIBRE_CHANNEL_LINK);
+    ByteReader in = requestReader(command, BEACON_REQUEST_SIZE);
+    const bool isThisPort = namesPort(port, in.u8(), hasDuration ? NO_LINK_KIND : FIBRE_CHANNEL_LINK);
     const bool on = in.u8() & 1;
     const uint16_t seconds = in.u16le();
-    if (!self || !in.ok())
+    if (!isThisPort || !in.ok())
         return CONFIG_BAD_FIELD;
     if (!setBeacon(port, on, hasDuration ? seconds : 0))
         return refuse(command, CONFIG_FAILED, ADDITIONAL_ALREADY_SET);

@@ -1,17 +1,19 @@
-// The common set-feature command: one number and its value. What is set shows in the reads named in ConfigSettings.h.
+// Simulates the configuration command SET FEATURE, which sets a numbered feature to a value. ConfigSettings.h lists the
+// mailbox commands that report these settings.
 #include "simulation/driverlibrary/config/ConfigAnswer.h"
 #include "simulation/driverlibrary/config/ConfigSettings.h"
 
 namespace sim {
 namespace {
 
-constexpr uint32_t OEM_INDICATOR = 20;  // the only one that is read: "oem = 1" in the scenario
+constexpr uint32_t OEM_INDICATOR =
+    20;  // the command reads this feature, and does not set it; "oem = 1" in the scenario
 constexpr uint32_t NVME_BOOT_DEVICE = 29;
 constexpr uint32_t NVME_BOOT_DEVICE_SIZE = 284;
 
 constexpr uint32_t FEC_ON = 0x10000;
 
-constexpr uint32_t TOPOLOGY_FAILOVER = 4;
+constexpr uint32_t TOPOLOGY_FAILOVER = 4;  // flag in the value of the feature
 constexpr uint8_t TOPOLOGY_BYTE_VALID = 0x80, TOPOLOGY_BYTE_FAILOVER = 0x40;
 
 constexpr uint16_t SPEED_CODES[] = {1, 2, 4, 8, 16, 17, 20, 23, SPEED_AUTO};
@@ -46,7 +48,8 @@ bool setFabricBoot(const Port& port, uint32_t value)
 
 bool setTopology(const Port& port, uint32_t value)
 {
-    if (value > 7)
+    constexpr uint32_t MAX_VALUE = 7;
+    if (value > MAX_VALUE)
         return false;
     portSettingsOf(port).topology = static_cast<uint8_t>(TOPOLOGY_BYTE_VALID | (value & 3) << 4 |
                                                          (value & TOPOLOGY_FAILOVER ? TOPOLOGY_BYTE_FAILOVER : 0));
@@ -56,7 +59,7 @@ bool setTopology(const Port& port, uint32_t value)
 constexpr struct {
     uint32_t feature;
     bool (*set)(const Port& port, uint32_t value);
-    bool overEthernet = false;  // FCoE functions know it too
+    bool overEthernet = false;  // FCoE ports support the feature, too
 } FEATURES[] = {
     {6, setErrorCorrection}, {19, setSpeed}, {21, setFabricWwpn}, {24, setFabricBoot, true}, {32, setTopology},
 };
@@ -74,19 +77,19 @@ uint8_t setFeature(Port& port, ConfigCommand& command)
     if (feature == NVME_BOOT_DEVICE) {
         if (!abilitiesOf(port).nvmeBoot)
             return refuseUnsupported(command);
-        // This one's request length leaves out the feature and the length before the record.
+        // For this feature, the length in the header does not include the first two words of the request.
         in.take(length);
         return in.ok() && length == NVME_BOOT_DEVICE_SIZE && command.claimedRequestLength >= length ? CONFIG_DONE
                                                                                                     : CONFIG_BAD_FIELD;
     }
 
     const uint32_t value = in.u32le();
-    for (const auto& known : FEATURES) {
-        if (known.feature != feature ||
-            !(abilitiesOf(port).fibreChannel || (known.overEthernet && port->protocol == Protocol::Fcoe)))
+    for (const auto& entry : FEATURES) {
+        if (entry.feature != feature ||
+            !(abilitiesOf(port).fibreChannel || (entry.overEthernet && port->protocol == Protocol::Fcoe)))
             continue;
-        const bool whole = in.ok() && length == sizeof value && command.claimedRequestLength >= in.position();
-        return whole && known.set(port, value) ? CONFIG_DONE : CONFIG_BAD_FIELD;
+        const bool isComplete = in.ok() && length == sizeof value && command.claimedRequestLength >= in.position();
+        return isComplete && entry.set(port, value) ? CONFIG_DONE : CONFIG_BAD_FIELD;
     }
     return refuseUnsupported(command);
 }

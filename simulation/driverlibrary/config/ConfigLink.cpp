@@ -1,4 +1,5 @@
-// Configuration commands for the link: error registers, diagnostic state, D_Port test, trunks.
+// Simulates the configuration commands for the link of a port: registers of the forward error correction (FEC),
+// diagnostic state, D_Port test, and trunks.
 #include <mutex>
 
 #include "simulation/adapters/Adapter.h"
@@ -9,23 +10,23 @@
 namespace sim {
 namespace {
 
-// ---- registers of the forward error correction
+// ---- Registers of the forward error correction
 
 struct FecRegisters {
     uint8_t filled;
     uint64_t uncorrected;
-    uint32_t corrected[16];  // by lane
+    uint32_t corrected[16];  // one for each lane
 };
 
-uint8_t fecRegisters(Port& port, ConfigCommand& command)
+uint8_t readFecRegisters(Port& port, ConfigCommand& command)
 {
-    constexpr size_t UNCORRECTED = 72, CORRECTED = 80;
+    constexpr size_t UNCORRECTED = 72, CORRECTED = 80;  // byte offsets in the answer
     if (!abilitiesOf(port).trunks)
         return refuseUnsupported(command);
     ByteReader in = requestReader(command, 88);
-    const bool self = namesPort(port, in.u8(), NO_LINK_KIND);
+    const bool isThisPort = namesPort(port, in.u8(), NO_LINK_KIND);
     const bool clear = in.u8() & 1;
-    if (!self || !in.ok())
+    if (!isThisPort || !in.ok())
         return CONFIG_BAD_FIELD;
 
     FecRegisters& registers = port.record<FecRegisters>("fec registers");
@@ -44,11 +45,11 @@ uint8_t fecRegisters(Port& port, ConfigCommand& command)
     }
     return fillAnswer(command, content);
 }
-const ConfigHandler onFecRegisters(CONFIG_LINK, 0x3F, fecRegisters);
+const ConfigHandler onFecRegisters(CONFIG_LINK, 0x3F, readFecRegisters);
 
-// ---- diagnostic state and D_Port test
+// ---- Diagnostic state and D_Port test
 
-uint8_t linkDiagnostics(Port& port, ConfigCommand& command)
+uint8_t setLinkDiagnostics(Port& port, ConfigCommand& command)
 {
     constexpr uint8_t STATE = 1, CHANGE_STATE = 4;
     if (!abilitiesOf(port).fibreChannel)
@@ -66,13 +67,13 @@ uint8_t linkDiagnostics(Port& port, ConfigCommand& command)
     }
     return CONFIG_DONE;
 }
-const ConfigHandler onLinkDiagnostics(CONFIG_FCOE, 0x22, linkDiagnostics);
+const ConfigHandler onLinkDiagnostics(CONFIG_FCOE, 0x22, setLinkDiagnostics);
 
-uint8_t dportMode(Port& port, ConfigCommand& command)
+uint8_t controlDport(Port& port, ConfigCommand& command)
 {
     enum Mode : uint8_t { SET_DYNAMIC = 1, TEST = 2, QUERY = 3 };
     constexpr uint8_t STOP = 0x01, DYNAMIC = 0x10;
-    constexpr uint8_t ANSWER_OFFERED = 0x01, ANSWER_DYNAMIC = 0x02;
+    constexpr uint8_t ANSWER_SUPPORTED = 0x01, ANSWER_DYNAMIC = 0x02;
     if (!abilitiesOf(port).fibreChannel)
         return refuseUnsupported(command);
     ByteReader in = requestReader(command, 20);
@@ -94,15 +95,16 @@ uint8_t dportMode(Port& port, ConfigCommand& command)
         case QUERY:
             return fillAnswer(
                 command,
-                {static_cast<uint8_t>(ANSWER_OFFERED | (settings.dynamicDPort ? ANSWER_DYNAMIC : 0)), 0, 0, 0});
+                {static_cast<uint8_t>(ANSWER_SUPPORTED | (settings.dynamicDPort ? ANSWER_DYNAMIC : 0)), 0, 0, 0});
         default:
             return CONFIG_BAD_FIELD;
     }
 }
-const ConfigHandler onDportMode(CONFIG_FCOE, 0x27, dportMode);
+const ConfigHandler onDportMode(CONFIG_FCOE, 0x27, controlDport);
 
-// "dport-questions" in the scenario: so often a running test answers that it is not over.
-uint8_t dportResults(Port& port, ConfigCommand& command)
+// Reports the results of a D_Port test. A running test ends after a number of requests for its results, which return
+// CONFIG_BUSY. The setting "dport-questions" is this number.
+uint8_t readDportResults(Port& port, ConfigCommand& command)
 {
     if (!abilitiesOf(port).fibreChannel)
         return refuseUnsupported(command);
@@ -120,7 +122,7 @@ uint8_t dportResults(Port& port, ConfigCommand& command)
     constexpr uint8_t PASSED = 1, ERROR_COUNTERS = 1;
     constexpr struct {
         uint8_t result, phase, flags;
-        uint32_t first, second;  // latency, or errors found here and at the other end
+        uint32_t first, second;  // latency, or with ERROR_COUNTERS the errors found by the local and by the remote port
     } PHASES[] = {
         {PASSED, 1, 0, 12, 0}, {PASSED, 2, 0, 14, 0}, {PASSED, 3, 0, 55, 0}, {PASSED, 4, ERROR_COUNTERS, 0, 3}};
     const auto count = static_cast<uint8_t>(port.settingNumber("dport-phases", std::size(PHASES)));
@@ -130,10 +132,10 @@ uint8_t dportResults(Port& port, ConfigCommand& command)
         out.u8(PASSED);
         out.u8(count);
         out.u16le(0);
-        out.u32le(1200);  // ns for the round trip
-        out.u32le(20);    // m
+        out.u32le(1200);  // round trip time in ns
+        out.u32le(20);    // length of the cable in m
         out.u16le(2112);  // frame size
-        out.u16le(8);     // buffers
+        out.u16le(8);     // number of buffers
         for (uint8_t i = 0; i < count; ++i) {
             const auto& phase = PHASES[i % std::size(PHASES)];
             out.u8(phase.result);
@@ -146,11 +148,11 @@ uint8_t dportResults(Port& port, ConfigCommand& command)
     }
     return fillAnswer(command, content);
 }
-const ConfigHandler onDportResults(CONFIG_FCOE, 0x28, dportResults);
+const ConfigHandler onDportResults(CONFIG_FCOE, 0x28, readDportResults);
 
-// ---- trunks
+// ---- Trunks
 
-uint8_t trunkMode(Port& port, ConfigCommand& command)
+uint8_t setTrunkMode(Port& port, ConfigCommand& command)
 {
     const Trunks trunks = trunksOf(port);
     if (!trunks.linkCount)
@@ -165,7 +167,7 @@ uint8_t trunkMode(Port& port, ConfigCommand& command)
     sharedStateOf(port).trunkMode = mode;
     return CONFIG_DONE;
 }
-const ConfigHandler onTrunkMode(CONFIG_FCOE, 0x42, trunkMode);
+const ConfigHandler onTrunkMode(CONFIG_FCOE, 0x42, setTrunkMode);
 
 }  // namespace
 }  // namespace sim

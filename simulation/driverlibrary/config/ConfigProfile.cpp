@@ -1,4 +1,5 @@
-// Descriptors of a port's profile. One of them describes its PCI function, with the presentation of the expansion ROM.
+// Simulates the configuration commands that read and write the profile of a port. A profile is a list of descriptors.
+// The descriptor of the PCI function says whether the expansion ROM is visible to the host.
 #include "simulation/driverlibrary/config/ConfigAnswer.h"
 
 namespace sim {
@@ -7,21 +8,25 @@ namespace {
 constexpr size_t DESCRIPTOR_SIZE = 72;
 constexpr uint8_t PCI_FUNCTION = 0x40;
 constexpr uint8_t KINDS[] = {0x41, 0x42, 0x43, PCI_FUNCTION, 0x44};
-constexpr size_t PCI_FUNCTION_PLACE = 3;
+constexpr size_t PCI_FUNCTION_INDEX = 3;
 
-// Of the PCI function's descriptor.
+// Byte offsets in the descriptor of the PCI function.
 constexpr size_t FUNCTION_NUMBER = 6;  // 10 bits
-constexpr size_t ROM = 23;             // bits 6-7 presentation, bit 5: can be changed; "rom" in the scenario
+constexpr size_t ROM = 23;  // state of the expansion ROM; the setting "rom" in the scenario is its first value
 constexpr uint8_t ROM_ON = 0x80, ROM_OFF = 0x40, ROM_STATE = 0xC0, ROM_CHANGEABLE = 0x20;
-// Bytes that a write leaves alone when they are 0xFF.
+// Offsets of bytes that keep their values if a program writes 0xFF.
 constexpr size_t OPTIONAL[] = {12, 13, 14, 16, 17};
+constexpr uint8_t KEEP_VALUE = 0xFF;
+
+// A request to write the profile begins with 4 unused bytes and the number of its descriptors.
+constexpr size_t WRITE_HEADER_SIZE = 8;
 
 struct Profile {
     uint8_t filled;
     uint8_t descriptors[std::size(KINDS)][DESCRIPTOR_SIZE];
 };
 
-// As the bus counts functions, with the device's number above.
+// Returns the number of the port's PCI function: the device number in bits 3 and higher, the function in bits 0 to 2.
 uint16_t functionNumberOf(const Port& port)
 {
     return static_cast<uint16_t>(port->pciDevice << 3 | port->pciFunction);
@@ -29,7 +34,7 @@ uint16_t functionNumberOf(const Port& port)
 
 uint8_t* pciFunctionOf(Profile& profile)
 {
-    return profile.descriptors[PCI_FUNCTION_PLACE];
+    return profile.descriptors[PCI_FUNCTION_INDEX];
 }
 
 Profile& profileOf(const Port& port)
@@ -60,7 +65,9 @@ uint8_t readProfile(Port& port, ConfigCommand& command)
 }
 const ConfigHandler onReadProfile(CONFIG_COMMON, 0xA4, readProfile);
 
-bool change(const Port& port, const uint8_t* descriptor)
+// Changes the descriptor of the PCI function. Returns false if the new descriptor is not valid, or if the ROM's state
+// cannot be changed.
+bool changePciFunction(const Port& port, const uint8_t* descriptor)
 {
     uint8_t* function = pciFunctionOf(profileOf(port));
     const uint8_t state = descriptor[ROM] & ROM_STATE;
@@ -70,7 +77,7 @@ bool change(const Port& port, const uint8_t* descriptor)
         return false;
     function[ROM] = static_cast<uint8_t>((function[ROM] & ~ROM_STATE) | state);
     for (size_t offset : OPTIONAL) {
-        if (descriptor[offset] != 0xFF)
+        if (descriptor[offset] != KEEP_VALUE)
             function[offset] = descriptor[offset];
     }
     return true;
@@ -78,14 +85,14 @@ bool change(const Port& port, const uint8_t* descriptor)
 
 uint8_t writeProfile(Port& port, ConfigCommand& command)
 {
-    ByteReader in = requestReader(command, 8 + DESCRIPTOR_SIZE);
+    ByteReader in = requestReader(command, WRITE_HEADER_SIZE + DESCRIPTOR_SIZE);
     in.skip(4);
     const uint32_t count = in.u32le();
-    if (count == 0 || command.claimedRequestLength != 8 + count * DESCRIPTOR_SIZE)
+    if (count == 0 || command.claimedRequestLength != WRITE_HEADER_SIZE + count * DESCRIPTOR_SIZE)
         return CONFIG_BAD_FIELD;
     for (uint32_t i = 0; i < count; ++i) {
         const uint8_t* descriptor = in.take(DESCRIPTOR_SIZE);
-        if (!descriptor || !change(port, descriptor))
+        if (!descriptor || !changePciFunction(port, descriptor))
             return CONFIG_BAD_FIELD;
     }
     return CONFIG_DONE;

@@ -22,8 +22,9 @@ constexpr Abilities NONE{};
 
 constexpr uint8_t TOPOLOGY_POINT_TO_POINT = 0x80 | 1 << 4;
 
-// The port whose beacon shines, as index + 1. Under the adapter's lock.
-int32_t beaconPort(SharedState& adapter)
+// Returns the index + 1 of the port whose beacon is on. Returns 0 if no beacon is on. The caller holds the adapter's
+// lock.
+int32_t findBeaconPort(SharedState& adapter)
 {
     if (adapter.beaconEndNs && adapter.beaconEndNs <= steadyTimeNs())
         adapter.beacon = 0;
@@ -63,7 +64,8 @@ Trunks trunksOf(const Port& port)
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard lock(adapter);
     const SharedState& state = sharedStateOf(adapter);
-    // Trunks of two links belong to the first two ports, the one of four to the first.
+    // The links of each port by trunk mode. In mode 1, the first two ports have a trunk of two links each. In mode 2,
+    // the first port has a trunk of four links.
     constexpr uint8_t MASKS[3][2] = {{0, 0}, {0x3, 0xC}, {0xF, 0}};
     const uint8_t links = static_cast<uint8_t>(port.settingNumber("links", 4));
     uint8_t mask = port->portNumber < 2 ? MASKS[state.activeTrunkMode][port->portNumber] : 0;
@@ -83,7 +85,7 @@ bool setBeacon(const Port& port, bool on, uint32_t seconds)
     std::lock_guard lock(adapter);
     SharedState& state = sharedStateOf(adapter);
     const int32_t self = port.index() + 1;
-    const int32_t holder = beaconPort(state);
+    const int32_t holder = findBeaconPort(state);
     if (holder && holder != self)
         return !on;
     state.beacon = on ? self : 0;
@@ -95,7 +97,7 @@ bool isBeaconOn(const Port& port)
 {
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard lock(adapter);
-    return beaconPort(sharedStateOf(adapter)) == port.index() + 1;
+    return findBeaconPort(sharedStateOf(adapter)) == port.index() + 1;
 }
 
 }  // namespace sim

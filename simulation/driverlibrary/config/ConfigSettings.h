@@ -1,46 +1,48 @@
-// What configuration commands set on an SLI-4 port, for the other commands that report it: mailbox 0x0B (fabric names,
-// topology, forced speed), 0x95 (error correction, trunks), 0x2A (beacon).
+// Settings of an SLI-4 port. Configuration commands change them, and other mailbox commands report them: 0x0B the names
+// from the fabric, the topology and the forced speed; 0x95 the error correction and the trunks.
 #pragma once
 
 #include "simulation/adapters/Store.h"
 
 namespace sim {
 
-// What the SLI-4 families offer beyond the commands that all of them answer.
+// Features that not all SLI-4 adapters support.
 struct Abilities {
-    bool fibreChannel;  // error correction, D_Port, fabric-assigned names, topology, forced speed
+    bool fibreChannel;  // error correction, D_Port, names assigned by the fabric, topology, forced speed
     bool objects;       // flash objects
     bool nvmeBoot;
-    bool trunks;  // and registers of the error correction
+    bool trunks;  // trunks, and registers of the error correction
 };
 const Abilities& abilitiesOf(const Port& port);
 
 inline constexpr uint16_t SPEED_AUTO = 0xFFFF;
 
-// At first as the scenario says: "boot", "fec", "topology", "forced-speed", each as the field below.
+// The scenario sets the first values of four members with the settings "boot", "fec", "topology" and "forced-speed".
 struct PortSettings {
-    uint8_t filled;
+    uint8_t filled;       // 0 until portSettingsOf() has set the first values
     uint8_t bootEnabled;  // boot BIOS
     uint8_t fec;          // forward error correction
     uint8_t fabricWwpn;   // port name assigned by the fabric
     uint8_t fabricBoot;   // boot target assigned by the fabric
-    uint8_t topology;     // as byte 10 of mailbox 0x0B: 0x80 valid, 0x40 TF, bits 4-5 PT
+    uint8_t topology;     // byte 10 of mailbox command 0x0B: 0x80 valid, 0x40 failover, bits 4 and 5 the topology
     uint8_t dynamicDPort;
-    uint16_t forcedSpeed;  // 0 not offered, SPEED_AUTO, or a speed code
+    uint16_t forcedSpeed;  // 0 if not supported, or SPEED_AUTO, or the code of a speed
 };
 PortSettings& portSettingsOf(const Port& port);
 
-// Trunks: links of an adapter that work as one. The scenario can give it two of them: "links = 2".
+// A trunk consists of several links of an adapter that work as one link.
 struct Trunks {
-    uint8_t linkCount;       // of the adapter: 2 or 4; 0 when it cannot trunk
-    uint8_t configuredMode;  // mode: 0 none, 1 trunks of two links, 2 one of four; comes into force with a restart
-    uint8_t linkMask;        // the links, bits 0 to 3, that this port's trunk has now
+    uint8_t linkCount;  // links of the adapter: 4, or 2 with the setting "links = 2"; 0 if it does not support trunks
+    uint8_t configuredMode;  // after the next restart: 0 no trunks, 1 trunks of two links, 2 one trunk of four links
+    uint8_t linkMask;        // current links of this port's trunk, in bits 0 to 3
 };
 Trunks trunksOf(const Port& port);
-// As the port reports them: bits 4 to 7 the links of its trunk, bits 0 to 3 those of them that are up.
+// Returns the links as the port reports them: the links of its trunk in bits 4 to 7, and those that are up in bits 0
+// to 3.
 uint8_t trunkLinkBits(const Port& port, const Trunks& trunks);
 
-// The beacon shines on one port of an adapter at a time: false when another one has it. Seconds 0: until switched off.
+// Switches the beacon of a port on or off. Only one port of an adapter can have its beacon on: returns false if the
+// beacon of another port is on. After the given number of seconds, the beacon goes off; with 0, it stays on.
 bool setBeacon(const Port& port, bool on, uint32_t seconds = 0);
 bool isBeaconOn(const Port& port);
 

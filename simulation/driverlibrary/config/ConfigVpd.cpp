@@ -9,14 +9,14 @@
 namespace sim {
 namespace {
 
-// Resources of the data, each followed by its length in 16 bits.
+// Tags of the resources in the VPD, as defined by PCI. A length of 16 bits follows each tag except END.
 constexpr uint8_t IDENTIFIER = 0x82;
 constexpr uint8_t READ_ONLY = 0x90;
 constexpr uint8_t READ_WRITE = 0x91;
 constexpr uint8_t END = 0x78;
 
 struct Keyword {
-    const char* name;
+    const char* name;  // see vpdValueOf()
     std::string (*value)(const Port& port);
 };
 
@@ -52,7 +52,7 @@ void appendResource(Bytes& data, uint8_t tag, const Bytes& content)
     data.insert(data.end(), content.begin(), content.end());
 }
 
-// ---- unit's EEPROM: texts are padded with blanks
+// ---- EEPROM of the field-replaceable unit. Texts are padded with blanks.
 
 struct FruField {
     size_t offset;
@@ -60,25 +60,25 @@ struct FruField {
     std::string (*value)(const Port& port);
 };
 
-std::string model(const Port& port)
+std::string modelOf(const Port& port)
 {
     return port->model;
 }
 
-std::string firmware(const Port& port)
+std::string firmwareVersionOf(const Port& port)
 {
     return port->firmwareVersion;
 }
 
-// The second half of the serial number stands first.
-std::string serialNumber(const Port& port)
+// Returns the serial number as the EEPROM stores it: the second half comes first.
+std::string swappedSerialNumberOf(const Port& port)
 {
     std::string serial = port->serialNumber;
     serial.resize(12, ' ');
     return serial.substr(6) + serial.substr(0, 6);
 }
 
-std::string uniqueId(const Port& port)
+std::string uniqueIdOf(const Port& port)
 {
     std::string id;
     for (int i = 0; i < 16; ++i)
@@ -86,7 +86,7 @@ std::string uniqueId(const Port& port)
     return id;
 }
 
-std::string portNames(const Port& port)
+std::string portNamesOf(const Port& port)
 {
     std::string names;
     for (const Port* each : portsOfAdapter(port))
@@ -96,17 +96,18 @@ std::string portNames(const Port& port)
 }
 
 constexpr FruField FRU[] = {
-    {60, 12, model},                                                // part
-    {72, 12, [](const Port& port) { return "F-" + model(port); }},  // maker's part
-    {84, 12, serialNumber},
+    {60, 12, modelOf},                                                // part
+    {72, 12, [](const Port& port) { return "F-" + modelOf(port); }},  // maker's part
+    {84, 12, swappedSerialNumberOf},
     {96, 4, [](const Port&) { return std::string("RIZ"); }},    // maker
     {101, 1, [](const Port&) { return std::string("A"); }},     // revision
     {107, 4, [](const Port&) { return std::string("2531"); }},  // year and week
-    {159, 16, uniqueId},
+    {159, 16, uniqueIdOf},
     {215, 1, [](const Port&) { return std::string("1"); }},  // configuration
-    {270, 128, portNames},
-    {1030, 36, firmware},  // of each of two chips
-    {1066, 36, [](const Port& port) { return firmware(port) + " (second)"; }},
+    {270, 128, portNamesOf},
+    // The versions of the firmware on each of two chips.
+    {1030, 36, firmwareVersionOf},
+    {1066, 36, [](const Port& port) { return firmwareVersionOf(port) + " (second)"; }},
 };
 
 }  // namespace
@@ -133,17 +134,17 @@ std::vector<uint8_t> vpdOf(const Port& port)
     Bytes data;
     appendResource(data, IDENTIFIER, Bytes(description.begin(), description.end()));
 
-    Bytes fixed;
+    Bytes readOnly;
     for (const Keyword& keyword : KEYWORDS) {
         if (const std::string value = vpdValueOf(port, keyword.name); !value.empty())
-            appendKeyword(fixed, keyword.name, value);
+            appendKeyword(readOnly, keyword.name, value);
     }
-    std::istringstream further(port.setting("vpd.further"));
-    for (std::string keyword(2, ' '), value; further.read(keyword.data(), 2) >> value; further.ignore())
-        appendKeyword(fixed, keyword.c_str(), value);
-    // RV holds the checksum: all bytes up to it add up to 0.
-    appendKeyword(fixed, "RV", std::string(1, '\0'));
-    appendResource(data, READ_ONLY, fixed);
+    std::istringstream additional(port.setting("vpd.further"));
+    for (std::string keyword(2, ' '), value; additional.read(keyword.data(), 2) >> value; additional.ignore())
+        appendKeyword(readOnly, keyword.c_str(), value);
+    // The keyword RV holds the checksum: the sum of all bytes up to this one is 0.
+    appendKeyword(readOnly, "RV", std::string(1, '\0'));
+    appendResource(data, READ_ONLY, readOnly);
     data.back() = static_cast<uint8_t>(-std::accumulate(data.begin(), data.end(), 0));
 
     Bytes writable;

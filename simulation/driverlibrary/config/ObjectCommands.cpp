@@ -1,5 +1,6 @@
-// Configuration commands for flash objects. The data travel in the data area of the mailbox, in rounds of at most what
-// the request's buffer descriptors say.
+// Simulates the configuration commands that list, read, write and remove flash objects (see ObjectStore.h). The data of
+// an object are in the data area of the mailbox. The buffer descriptors of the request say how many bytes one command
+// transfers.
 #include "simulation/driverlibrary/config/ConfigAnswer.h"
 #include "simulation/driverlibrary/config/ConfigSettings.h"
 #include "simulation/driverlibrary/config/ObjectStore.h"
@@ -7,23 +8,25 @@
 namespace sim {
 namespace {
 
-// Of the payload.
+// Layout of a request's payload: two words, the name of the object, the number of buffer descriptors, and the
+// descriptors.
 constexpr size_t NAME_WIDTH = 104;
-constexpr size_t DESCRIPTORS = 112;  // their count, then 12 bytes each, of which 24 bits are the buffer's length
-constexpr size_t DESCRIPTOR_SIZE = 12;
-constexpr uint32_t LENGTH_MASK = 0xFFFFFF;
+constexpr size_t DESCRIPTORS = 112;         // byte offset of the number of descriptors
+constexpr size_t DESCRIPTOR_SIZE = 12;      // each begins with the length of a buffer
+constexpr uint32_t LENGTH_MASK = 0xFFFFFF;  // lengths have 24 bits
 
-constexpr size_t ENTRY_SIZE = 160;
+constexpr size_t ENTRY_SIZE = 160;  // of an entry in the list of objects
 
 struct ObjectRequest {
-    uint32_t first = 0;   // lengths and flags by command
-    uint32_t second = 0;  // offset
+    uint32_t first = 0;   // length and flags; their meaning depends on the command
+    uint32_t second = 0;  // offset in the object
     std::string name;
-    size_t room = 0;  // of the buffers, within what the caller handed over
-    bool valid = false;
+    size_t bufferSize = 0;  // size of all buffers, but not more than the caller's data area
+    bool isValid = false;
 };
 
-ObjectRequest objectRequest(const ConfigCommand& command, bool withData)
+// Parses a request. withData says that the request has buffer descriptors.
+ObjectRequest parseRequest(const ConfigCommand& command, bool withData)
 {
     ObjectRequest request;
     ByteReader in = requestReader(command, withData ? DESCRIPTORS + sizeof(uint32_t) : DESCRIPTORS);
@@ -35,52 +38,55 @@ ObjectRequest objectRequest(const ConfigCommand& command, bool withData)
         if (command.claimedRequestLength != DESCRIPTORS + sizeof count + size_t{count} * DESCRIPTOR_SIZE)
             return request;
         for (uint32_t i = 0; i < count && in.ok(); ++i) {
-            request.room += in.u32le() & LENGTH_MASK;
+            request.bufferSize += in.u32le() & LENGTH_MASK;
             in.skip(DESCRIPTOR_SIZE - sizeof(uint32_t));
         }
-        request.room = std::min(request.room, command.extraSize);
+        request.bufferSize = std::min(request.bufferSize, command.extraSize);
     }
-    request.valid = in.ok() && !request.name.empty();
+    request.isValid = in.ok() && !request.name.empty();
     return request;
 }
 
-// How much the adapter moves in one round, whatever the buffers hold: "object-round = N".
-size_t largestRound(const Port& port)
+// Returns how many bytes or list entries the adapter transfers with one command at most, even if the buffers are
+// larger. The scenario sets this limit with "object-round = N".
+size_t maxTransferSize(const Port& port)
 {
     return port.settingNumber("object-round", LENGTH_MASK);
 }
 
+// Runs the handler only if the adapter supports flash objects.
 template <ConfigFunction Command>
-uint8_t withObjects(Port& port, ConfigCommand& command)
+uint8_t runWithObjects(Port& port, ConfigCommand& command)
 {
     return abilitiesOf(port).objects ? Command(port, command) : refuseUnsupported(command);
 }
 
-uint8_t list(Port& port, ConfigCommand& command)
+uint8_t listDirectory(Port& port, ConfigCommand& command)
 {
-    const ObjectRequest request = objectRequest(command, true);
-    if (!request.valid)
+    const ObjectRequest request = parseRequest(command, true);
+    if (!request.isValid)
         return CONFIG_BAD_FIELD;
     const std::vector<ObjectEntry> entries = listObjects(port, request.name);
     if (entries.empty())
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
 
-    const size_t wanted = request.first & 0xFFFF, begin = request.first >> 16;
+    const size_t requestedCount = request.first & 0xFFFF, begin = request.first >> 16;
     std::vector<uint8_t> content(4);
-    if (wanted == 0) {
+    if (requestedCount == 0) {  // The caller wants to know only the number of entries.
         storeLe(content.data(), static_cast<uint32_t>(entries.size()));
         return fillAnswer(command, content);
     }
-    const size_t count =
-        begin >= entries.size()
-            ? 0
-            : std::min({wanted, entries.size() - begin, request.room / ENTRY_SIZE, largestRound(port)});
+    const size_t count = begin >= entries.size() ? 0
+                                                 : std::min({requestedCount, entries.size() - begin,
+                                                             request.bufferSize / ENTRY_SIZE, maxTransferSize(port)});
     for (size_t i = 0; i < count; ++i) {
+        // An entry: the kind in byte 3, the size in bytes 4 to 7, then the name and the revision.
         constexpr size_t NAME_AT = 8, REVISION_AT = 32;
+        constexpr uint8_t DIRECTORY = 1 << 5;
         const ObjectEntry& entry = entries[begin + i];
         uint8_t* out = command.extra + i * ENTRY_SIZE;
         memset(out, 0, ENTRY_SIZE);
-        out[3] = entry.isDirectory ? 1 << 5 : 0;
+        out[3] = entry.isDirectory ? DIRECTORY : 0;
         storeLe(out + 4, static_cast<uint32_t>(entry.size));
         memcpy(out + NAME_AT, entry.name.c_str(), std::min(entry.name.size(), REVISION_AT - NAME_AT - 1));
         memcpy(out + REVISION_AT, port->firmwareVersion, strnlen(port->firmwareVersion, 31));
@@ -88,47 +94,48 @@ uint8_t list(Port& port, ConfigCommand& command)
     storeLe(content.data(), static_cast<uint16_t>(count));
     return fillAnswer(command, content);
 }
-const ConfigHandler onList(CONFIG_COMMON, 0xAD, withObjects<list>);
+const ConfigHandler onList(CONFIG_COMMON, 0xAD, runWithObjects<listDirectory>);
 
-// Without buffers it tells the object's size.
-uint8_t read(Port& port, ConfigCommand& command)
+// Reads a part of an object. If the requested length is 0, the command reports the size of the object instead.
+uint8_t readObject(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t END = 0x80000000;
-    const ObjectRequest request = objectRequest(command, true);
-    if (!request.valid)
+    const ObjectRequest request = parseRequest(command, true);
+    if (!request.isValid)
         return CONFIG_BAD_FIELD;
     size_t size;
     if (!objectSize(port, request.name, size))
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
 
-    const size_t length = std::min<size_t>({request.first & LENGTH_MASK, request.room, largestRound(port)});
-    size_t got = size;
-    bool end = false;
+    const size_t length = std::min<size_t>({request.first & LENGTH_MASK, request.bufferSize, maxTransferSize(port)});
+    size_t reportedLength = size;
+    bool isAtEnd = false;
     if (request.first & LENGTH_MASK) {
-        got = readObjectAt(port, request.name, request.second, command.extra, length);
-        end = request.second + got >= size;
+        reportedLength = readObjectAt(port, request.name, request.second, command.extra, length);
+        isAtEnd = request.second + reportedLength >= size;
     }
     std::vector<uint8_t> content(8);
-    storeLe(&content[0], static_cast<uint32_t>(got));
-    storeLe(&content[4], end ? END : 0);
+    storeLe(&content[0], static_cast<uint32_t>(reportedLength));
+    storeLe(&content[4], isAtEnd ? END : 0);
     return fillAnswer(command, content);
 }
-const ConfigHandler onRead(CONFIG_COMMON, 0xAB, withObjects<read>);
+const ConfigHandler onRead(CONFIG_COMMON, 0xAB, runWithObjects<readObject>);
 
-// The object changes with the last piece, unless that one says that nothing is to be committed.
-uint8_t write(Port& port, ConfigCommand& command)
+// Writes a piece of an object. The object keeps its old contents until the last piece has arrived. If the last piece
+// has the flag NO_COMMIT, the object does not change.
+uint8_t writeObject(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t LAST = 0x80000000, NO_COMMIT = 0x40000000;
-    const ObjectRequest request = objectRequest(command, true);
-    const size_t offered = request.first & LENGTH_MASK;
-    const size_t length = std::min(offered, largestRound(port));
-    if (!request.valid || offered > request.room ||
+    const ObjectRequest request = parseRequest(command, true);
+    const size_t requestedLength = request.first & LENGTH_MASK;
+    const size_t length = std::min(requestedLength, maxTransferSize(port));
+    if (!request.isValid || requestedLength > request.bufferSize ||
         !writeObjectPiece(port, request.name, request.second, command.extra, length))
         return CONFIG_BAD_FIELD;
 
     std::vector<uint8_t> content(8);
     storeLe(&content[0], static_cast<uint32_t>(length));
-    if ((request.first & (LAST | NO_COMMIT)) == LAST && length == offered) {
+    if ((request.first & (LAST | NO_COMMIT)) == LAST && length == requestedLength) {
         const ImageVerdict verdict = request.name == FIRMWARE_OBJECT ? checkFirmwareImage(port) : ImageVerdict::Good;
         if (verdict != ImageVerdict::Good)
             return refuse(command, CONFIG_FAILED,
@@ -142,18 +149,18 @@ uint8_t write(Port& port, ConfigCommand& command)
     }
     return fillAnswer(command, content);
 }
-const ConfigHandler onWrite(CONFIG_COMMON, 0xAC, withObjects<write>);
+const ConfigHandler onWrite(CONFIG_COMMON, 0xAC, runWithObjects<writeObject>);
 
-uint8_t remove(Port& port, ConfigCommand& command)
+uint8_t handleRemove(Port& port, ConfigCommand& command)
 {
-    const ObjectRequest request = objectRequest(command, false);
-    if (!request.valid)
+    const ObjectRequest request = parseRequest(command, false);
+    if (!request.isValid)
         return CONFIG_BAD_FIELD;
     if (!removeObject(port, request.name))
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
     return CONFIG_DONE;
 }
-const ConfigHandler onRemove(CONFIG_COMMON, 0xAE, withObjects<remove>);
+const ConfigHandler onRemove(CONFIG_COMMON, 0xAE, runWithObjects<handleRemove>);
 
 }  // namespace
 }  // namespace sim

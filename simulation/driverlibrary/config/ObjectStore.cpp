@@ -15,35 +15,36 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// Names of blobs: contents, contents that are being written, marks of removed objects.
+// Prefixes of the blobs that store objects. The name of the object follows.
 constexpr char CONTENT[] = "object";
-constexpr char UNFINISHED[] = "unfinished";
-constexpr char REMOVED[] = "removed";
-constexpr char NEXT_DUMP[] = "next-dump/";  // those that wait behind the one in DUMP_OBJECT
+constexpr char UNFINISHED[] = "unfinished";  // contents that are still being written
+constexpr char REMOVED[] = "removed";        // marks a removed object of the factory
+constexpr char NEXT_DUMP[] = "next-dump/";   // dumps that wait until the dump in DUMP_OBJECT is removed
 
-// ---- objects that are there from the start
+// ---- Objects from the factory
 
-Bytes framed(const Port& port, const Bytes& body)
+// Adds the header and the checksum of a firmware object to the body.
+Bytes frameBody(const Port& port, const Bytes& body)
 {
     const std::string object =
         frameObject(port->deviceId, port->firmwareVersion, std::string(body.begin(), body.end()));
     return {object.begin(), object.end()};
 }
 
-Bytes program(const Port& port, const char* name)
+Bytes makeProgram(const Port& port, const char* name)
 {
     Bytes body(2048);
     std::iota(body.begin(), body.end(), static_cast<uint8_t>(name[strlen(name) / 2]));
-    return framed(port, body);
+    return frameBody(port, body);
 }
 
-Bytes vitalData(const Port& port, const char*)
+Bytes makeVitalData(const Port& port, const char*)
 {
-    return framed(port, vpdOf(port));
+    return frameBody(port, vpdOf(port));
 }
 
-// Congestion management: off, with the driver's usual limits.
-Bytes portConfiguration(const Port&, const char*)
+// Makes an object in which congestion management is disabled, and has the driver's usual limits.
+Bytes makePortConfiguration(const Port&, const char*)
 {
     Bytes object(32, 0);
     constexpr uint8_t VALUES[] = {0, 3, 0, 0, 0, 18, 16, 10, 32, 20, 1};
@@ -51,84 +52,89 @@ Bytes portConfiguration(const Port&, const char*)
     return object;
 }
 
-Bytes noDump(const Port&, const char*)
+Bytes makeEmptyDump(const Port&, const char*)
 {
     return {};
 }
 
-struct Original {
+struct FactoryObject {
     const char* name;
     Bytes (*make)(const Port& port, const char* name);
-    bool (*there)(const Port& port);
+    bool (*existsOn)(const Port& port);
 };
 
-bool everywhere(const Port&)
+bool isAnyPort(const Port&)
 {
     return true;
 }
-bool onFibreChannel(const Port& port)
+bool isFibreChannel(const Port& port)
 {
     return port->protocol == Protocol::Fc;
 }
-bool onEthernet(const Port& port)
+bool isEthernet(const Port& port)
 {
     return port->protocol != Protocol::Fc;
 }
 
-constexpr Original ORIGINALS[] = {
-    {FIRMWARE_OBJECT, program, everywhere},
-    {"/prg/srb.prg", program, everywhere},
-    {"/prg/sp_boot.prg", program, everywhere},
-    {"/prg/sp_common.prg", program, everywhere},
-    {"/prg/sp_fc4.prg", program, onFibreChannel},
-    {"/prg/sp_ntr.prg", program, onEthernet},
-    {"/prg/sp_diags.prg", program, everywhere},
-    {"/prg/ulp_fc4.prg", program, onFibreChannel},
-    {"/prg/ulp_ntr.prg", program, onEthernet},
-    {"/prg/ulp_diags.prg", program, everywhere},
-    {"/vpd/fc_pf.vpd", vitalData, onFibreChannel},
-    {"/vpd/fcoe_pf.vpd", vitalData, onEthernet},
-    {"/vpd/ntr_pf.vpd", vitalData, onEthernet},
-    {"/xrom/fc.xrom", program, onFibreChannel},
-    {"/xrom/ntr.xrom", program, onEthernet},
-    {"/cfg/port.cfg", portConfiguration, everywhere},
-    {DUMP_OBJECT, noDump, everywhere},
+// clang-format off
+constexpr FactoryObject FACTORY_OBJECTS[] = {
+    {FIRMWARE_OBJECT, makeProgram, isAnyPort},
+    {"/prg/srb.prg", makeProgram, isAnyPort},
+    {"/prg/sp_boot.prg", makeProgram, isAnyPort},
+    {"/prg/sp_common.prg", makeProgram, isAnyPort},
+    {"/prg/sp_fc4.prg", makeProgram, isFibreChannel},
+    {"/prg/sp_ntr.prg", makeProgram, isEthernet},
+    {"/prg/sp_diags.prg", makeProgram, isAnyPort},
+    {"/prg/ulp_fc4.prg", makeProgram, isFibreChannel},
+    {"/prg/ulp_ntr.prg", makeProgram, isEthernet},
+    {"/prg/ulp_diags.prg", makeProgram, isAnyPort},
+    {"/vpd/fc_pf.vpd", makeVitalData, isFibreChannel},
+    {"/vpd/fcoe_pf.vpd", makeVitalData, isEthernet},
+    {"/vpd/ntr_pf.vpd", makeVitalData, isEthernet},
+    {"/xrom/fc.xrom", makeProgram, isFibreChannel},
+    {"/xrom/ntr.xrom", makeProgram, isEthernet},
+    {"/cfg/port.cfg", makePortConfiguration, isAnyPort},
+    {DUMP_OBJECT, makeEmptyDump, isAnyPort},
 };
+// clang-format on
 
-const Original* originalOf(const Port& port, const std::string& name)
+const FactoryObject* findFactoryObject(const Port& port, const std::string& name)
 {
-    for (const Original& original : ORIGINALS) {
-        if (name == original.name && original.there(port))
-            return &original;
+    for (const FactoryObject& factoryObject : FACTORY_OBJECTS) {
+        if (name == factoryObject.name && factoryObject.existsOn(port))
+            return &factoryObject;
     }
     return nullptr;
 }
 
-// ---- where contents lie
+// ---- Where the contents of an object are stored
 
-std::string absolute(const std::string& name)
+std::string makeAbsolute(const std::string& name)
 {
     return !name.empty() && name[0] == '/' ? name : "/" + name;
 }
 
+// Returns the port whose blobs store the object: the given port for its configuration and VPD, and the first port of
+// the adapter for all other objects.
 const Port& homeOf(const Port& port, const std::string& name)
 {
     const bool ownedByPort = name.rfind("/vpd/", 0) == 0 || (name.size() > 4 && name.substr(name.size() - 4) == ".cfg");
     return ownedByPort ? port : firstPortOfAdapter(port);
 }
 
-// An object that was there from the start and is neither replaced nor removed.
-bool untouched(const Port& port, const std::string& name, Bytes& content)
+// Returns the contents of an object from the factory. Returns false if there is no such object, or if it was removed.
+// The caller has checked before that no program has replaced the object.
+bool makeFactoryContent(const Port& port, const std::string& name, Bytes& content)
 {
-    const Original* original = originalOf(port, name);
+    const FactoryObject* factoryObject = findFactoryObject(port, name);
     size_t size;
-    if (!original || homeOf(port, name).readBlobSize(REMOVED + name, size))
+    if (!factoryObject || homeOf(port, name).readBlobSize(REMOVED + name, size))
         return false;
-    content = original->make(port, original->name);
+    content = factoryObject->make(port, factoryObject->name);
     return true;
 }
 
-std::string versionOf(const Port& home)
+std::string readFirmwareVersion(const Port& home)
 {
     char version[OBJECT_VERSION_SIZE] = "";
     home.readBlobAt(std::string(CONTENT) + FIRMWARE_OBJECT, OBJECT_VERSION_AT, version, sizeof version - 1);
@@ -137,51 +143,51 @@ std::string versionOf(const Port& home)
 
 }  // namespace
 
-bool objectSize(const Port& port, const std::string& given, size_t& size)
+bool objectSize(const Port& port, const std::string& objectName, size_t& size)
 {
-    const std::string name = absolute(given);
+    const std::string name = makeAbsolute(objectName);
     if (homeOf(port, name).readBlobSize(CONTENT + name, size))
         return true;
     Bytes content;
-    if (!untouched(port, name, content))
+    if (!makeFactoryContent(port, name, content))
         return false;
     size = content.size();
     return true;
 }
 
-size_t readObjectAt(const Port& port, const std::string& given, size_t offset, void* to, size_t size)
+size_t readObjectAt(const Port& port, const std::string& objectName, size_t offset, void* to, size_t size)
 {
-    const std::string name = absolute(given);
-    size_t whole;
-    if (homeOf(port, name).readBlobSize(CONTENT + name, whole))
+    const std::string name = makeAbsolute(objectName);
+    size_t storedSize;
+    if (homeOf(port, name).readBlobSize(CONTENT + name, storedSize))
         return homeOf(port, name).readBlobAt(CONTENT + name, offset, to, size);
     Bytes content;
-    if (!untouched(port, name, content) || offset >= content.size())
+    if (!makeFactoryContent(port, name, content) || offset >= content.size())
         return 0;
     size = std::min(size, content.size() - offset);
     memcpy(to, &content[offset], size);
     return size;
 }
 
-bool removeObject(const Port& port, const std::string& given)
+bool removeObject(const Port& port, const std::string& objectName)
 {
-    const std::string name = absolute(given);
+    const std::string name = makeAbsolute(objectName);
     size_t size;
     if (!objectSize(port, name, size))
         return false;
     const Port& home = homeOf(port, name);
     std::lock_guard lock(home);
     home.removeBlob(CONTENT + name);
-    if (originalOf(port, name) && name != DUMP_OBJECT)
+    if (findFactoryObject(port, name) && name != DUMP_OBJECT)
         home.writeBlob(REMOVED + name, "", 0);
     if (const std::vector<std::string> next = home.listBlobs(NEXT_DUMP); name == DUMP_OBJECT && !next.empty())
         home.renameBlob(next[0], CONTENT + name);
     return true;
 }
 
-bool writeObjectPiece(const Port& port, const std::string& given, size_t offset, const void* from, size_t size)
+bool writeObjectPiece(const Port& port, const std::string& objectName, size_t offset, const void* from, size_t size)
 {
-    const std::string name = absolute(given);
+    const std::string name = makeAbsolute(objectName);
     const Port& home = homeOf(port, name);
     std::lock_guard lock(home);
     if (offset == 0)
@@ -194,18 +200,18 @@ bool writeObjectPiece(const Port& port, const std::string& given, size_t offset,
     return true;
 }
 
-void finishObject(const Port& port, const std::string& given)
+void finishObject(const Port& port, const std::string& objectName)
 {
-    const std::string name = absolute(given);
+    const std::string name = makeAbsolute(objectName);
     const Port& home = homeOf(port, name);
     std::lock_guard lock(home);
     home.renameBlob(UNFINISHED + name, CONTENT + name);
     home.removeBlob(REMOVED + name);
     if (name != FIRMWARE_OBJECT)
         return;
-    enum { AT_ONCE = 0, AFTER_REBOOT = 1 };
+    enum { AT_ONCE = 0, AFTER_REBOOT = 1 };  // values of Activation::change
     SharedState& adapter = sharedStateOf(port);
-    copyText(adapter.flashFirmware, versionOf(home));
+    copyText(adapter.flashFirmware, readFirmwareVersion(home));
     adapter.needsReboot = activationOf(port).change == AFTER_REBOOT;
     if (activationOf(port).change == AT_ONCE) {
         for (Port* each : portsOfAdapter(port))
@@ -224,22 +230,22 @@ ImageVerdict checkFirmwareImage(const Port& port)
     const size_t trailer = bytes.size() - OBJECT_TRAILER_SIZE;
     const std::string_view body(reinterpret_cast<const char*>(&bytes[OBJECT_HEADER_SIZE]),
                                 trailer - OBJECT_HEADER_SIZE);
-    const bool whole =
+    const bool isComplete =
         loadBe<uint32_t>(&bytes[0]) == bytes.size() && loadBe<uint32_t>(&bytes[trailer]) == objectChecksumOf(body);
-    return whole ? ImageVerdict::Good : ImageVerdict::Damaged;
+    return isComplete ? ImageVerdict::Good : ImageVerdict::Damaged;
 }
 
-std::vector<ObjectEntry> listObjects(const Port& port, const std::string& given)
+std::vector<ObjectEntry> listObjects(const Port& port, const std::string& objectName)
 {
-    std::string directory = absolute(given);
+    std::string directory = makeAbsolute(objectName);
     if (directory.back() != '/')
         directory += '/';
 
     std::vector<std::string> names;
     Bytes content;
-    for (const Original& original : ORIGINALS) {
-        if (untouched(port, original.name, content))
-            names.push_back(original.name);
+    for (const FactoryObject& factoryObject : FACTORY_OBJECTS) {
+        if (makeFactoryContent(port, factoryObject.name, content))
+            names.push_back(factoryObject.name);
     }
     for (const Port* home : {&port, static_cast<const Port*>(&firstPortOfAdapter(port))}) {
         for (const std::string& blob : home->listBlobs(CONTENT)) {
@@ -251,7 +257,7 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& given)
     std::sort(names.begin(), names.end());
     names.erase(std::unique(names.begin(), names.end()), names.end());
 
-    // What lies deeper counts for the directory between.
+    // An object in a subdirectory is not listed itself. It adds 1 to the size of the subdirectory's entry.
     std::map<std::string, ObjectEntry> entries;
     for (const std::string& name : names) {
         if (name.size() <= directory.size() || name.compare(0, directory.size(), directory) != 0)
@@ -274,16 +280,18 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& given)
 
 void writeFirmwareDump(const Port& port)
 {
-    constexpr uint32_t SORTABLE = 1'000'000'000;  // numbers of equal length
+    // Added to the number of a waiting dump. All numbers then have the same length, so that the names sort by age.
+    constexpr uint32_t SORTABLE = 1'000'000'000;
     const Port& home = firstPortOfAdapter(port);
     std::lock_guard lock(home);
-    const uint32_t earlier = home.record<uint32_t>("firmware dumps")++;
-    Bytes dump = program(port, DUMP_OBJECT);
-    dump.resize(port.settingNumber("dump-size", 5000), static_cast<uint8_t>(0xD5 + earlier));
-    size_t waiting = 0;
-    objectSize(port, DUMP_OBJECT, waiting);
-    home.writeBlob(waiting ? NEXT_DUMP + std::to_string(SORTABLE + earlier) : std::string(CONTENT) + DUMP_OBJECT,
-                   dump.data(), dump.size());
+    const uint32_t earlierDumps = home.record<uint32_t>("firmware dumps")++;
+    Bytes dump = makeProgram(port, DUMP_OBJECT);
+    dump.resize(port.settingNumber("dump-size", 5000), static_cast<uint8_t>(0xD5 + earlierDumps));
+    size_t currentSize = 0;
+    objectSize(port, DUMP_OBJECT, currentSize);
+    home.writeBlob(
+        currentSize ? NEXT_DUMP + std::to_string(SORTABLE + earlierDumps) : std::string(CONTENT) + DUMP_OBJECT,
+        dump.data(), dump.size());
 }
 
 std::string flashFirmwareVersionOf(const Port& port)

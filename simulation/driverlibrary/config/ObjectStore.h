@@ -1,6 +1,8 @@
-// Flash file system of an SLI-4 adapter: named objects. Configuration and VPD belong to a port, the rest to the whole
-// adapter. Objects that every adapter has from the start are made up when they are read; only what is written takes
-// room. Callers hold the port's lock.
+// The flash file system of an SLI-4 adapter. It stores named objects. Each port has its own objects for its
+// configuration and its VPD; all other objects belong to the whole adapter. The contents of objects from the factory
+// are computed when they are read, so they need no memory.
+//
+// Callers hold the lock of the port.
 #pragma once
 
 #include <cstdint>
@@ -12,44 +14,45 @@
 namespace sim {
 
 inline constexpr char FIRMWARE_OBJECT[] = "/prg";
-inline constexpr char DUMP_OBJECT[] = "/dbg/dump.bin";  // always there, empty while no dump waits
+inline constexpr char DUMP_OBJECT[] = "/dbg/dump.bin";  // always exists, and is empty while there is no dump
 
-// These are false when there is no such object.
+// These two functions return false if there is no such object.
 bool objectSize(const Port& port, const std::string& name, size_t& size);
 bool removeObject(const Port& port, const std::string& name);
 
-// What there is from the offset on.
+// Reads up to size bytes from the offset on. Returns the number of bytes that were read.
 size_t readObjectAt(const Port& port, const std::string& name, size_t offset, void* to, size_t size);
 
-// Writes it in pieces, the first at offset 0; false when one does not follow the piece before it. The object keeps its
-// old contents until finishObject.
+// Writes a piece of an object. The first piece has the offset 0. Returns false if a piece does not follow the piece
+// before. The object keeps its old contents until finishObject() is called.
 bool writeObjectPiece(const Port& port, const std::string& name, size_t offset, const void* from, size_t size);
 void finishObject(const Port& port, const std::string& name);
 
 struct ObjectEntry {
     std::string name;  // without its directory
     bool isDirectory;
-    size_t size;  // in bytes, of a directory in entries
+    size_t size;  // in bytes; for a directory, the number of objects in it
 };
-// Empty when there is no such directory.
+// Returns an empty list if there is no such directory.
 std::vector<ObjectEntry> listObjects(const Port& port, const std::string& directory);
 
-// The adapter's firmware writes its dump, as KDL_SetDumpEnv asks for; "dump-size = N" says how many bytes.
-// It waits behind those not yet deleted, and is filled up with 0xD5, the next with 0xD6, and so on.
+// Simulates that the firmware writes a dump, as KDL_SetDumpEnv() requests. The setting "dump-size" is the size of the
+// dump in bytes. If DUMP_OBJECT still holds an older dump, the new one appears there after the older dumps have been
+// removed. The first dump is filled up with the byte 0xD5, the next one with 0xD6, and so on.
 void writeFirmwareDump(const Port& port);
 
-// Of the pieces that were written to FIRMWARE_OBJECT, before they take the place of the firmware.
+// Checks the pieces that were written to FIRMWARE_OBJECT, before finishObject() replaces the firmware by them.
 enum class ImageVerdict { Good, OtherDevice, Damaged };
 ImageVerdict checkFirmwareImage(const Port& port);
-// The version that the image in FIRMWARE_OBJECT tells. It runs once it has been activated.
+// Returns the version of the firmware in FIRMWARE_OBJECT. The adapter may still run an older version.
 std::string flashFirmwareVersionOf(const Port& port);
 
-// What it takes until firmware runs that was written, as the scenario says: "activation = N", 0 nothing, 1 a reboot, 2
-// a reset of the PCI bus when the driver can do it ("activation-csf = 1"), 3 and 4 a reset, 5 one of the PCI bus. Other
-// objects take nothing, or what "object-activation = N" says.
+// Says what is needed until the adapter runs the firmware that was written last. The scenario sets the members with
+// "activation" and "activation-csf". For objects other than firmware, it can set the reported change with
+// "object-activation".
 struct Activation {
-    uint8_t change;
-    uint8_t csf;
+    uint8_t change;  // 0 nothing, 1 reboot, 2 see csf, 3 and 4 reset of the adapter, 5 reset of the PCI bus
+    uint8_t csf;     // 1 if a reset of the PCI bus is enough for the change 2, provided that the driver supports it
 };
 Activation activationOf(const Port& port);
 

@@ -11,15 +11,18 @@
 namespace sim {
 namespace {
 
-constexpr size_t FORM = 4;  // bit 0: the request stands in the mailbox itself
-constexpr uint8_t EMBEDDED = 0x01;
-constexpr size_t PAYLOAD_LENGTH = 8;  // of header and request; embedded ones have no more than 232 bytes here
-constexpr uint32_t LARGEST_EMBEDDED = 232;
+// Byte offsets in the mailbox. An embedded request is in the mailbox itself. Other requests are in the data area behind
+// it.
+constexpr size_t FORM = 4;            // contains the flag EMBEDDED
+constexpr size_t PAYLOAD_LENGTH = 8;  // length of header and payload, but at most LARGEST_EMBEDDED
 constexpr size_t EMBEDDED_HEADER = 24;
 constexpr size_t DATA_AREA = 256;
+
+constexpr uint8_t EMBEDDED = 0x01;
+constexpr uint32_t LARGEST_EMBEDDED = 232;
 constexpr size_t HEADER_SIZE = 16;
 
-// The header before a request, and before its answer; offsets from its start.
+// Byte offsets in the header of a request or an answer.
 constexpr size_t OPCODE = 0;
 constexpr size_t SUBSYSTEM = 1;
 constexpr size_t REQUEST_LENGTH = 8;
@@ -29,20 +32,22 @@ constexpr size_t ADDITIONAL_STATUS = 5;
 constexpr size_t RESPONSE_LENGTH = 8;
 constexpr size_t WHOLE_RESPONSE_LENGTH = 12;
 
+// Returns the handlers by subsystem << 8 | opcode. A static variable of a function is used, because the handlers
+// register themselves while the library is loaded, in any order.
 std::map<int, ConfigFunction>& handlers()
 {
     static std::map<int, ConfigFunction> all;
     return all;
 }
 
-size_t headerOf(const Mailbox& mailbox)
+size_t headerOffsetOf(const Mailbox& mailbox)
 {
     return mailbox.bytes[FORM] & EMBEDDED ? EMBEDDED_HEADER : DATA_AREA;
 }
 
-uint16_t sliConfig(Port& port, Mailbox& mailbox)
+uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
 {
-    const size_t header = headerOf(mailbox);
+    const size_t header = headerOffsetOf(mailbox);
     const size_t payload = header + HEADER_SIZE;
     if (port->sliMode < 4 || payload > mailbox.size)
         return MAILBOX_UNKNOWN_COMMAND;
@@ -67,11 +72,11 @@ uint16_t sliConfig(Port& port, Mailbox& mailbox)
     const auto handler = handlers().find(configCommandOf(mailbox));
     const uint8_t status = handler == handlers().end() ? refuseUnsupported(command) : handler->second(port, command);
 
-    // An embedded answer takes the place of the request; what lies beyond it belongs to the data area.
+    // The answer replaces the request. The unused bytes behind an embedded answer end where the data area begins.
     const size_t answerSize = std::min(command.answerSize, answer.size());
-    const size_t place = header == EMBEDDED_HEADER && mailbox.size >= DATA_AREA ? DATA_AREA : mailbox.size;
+    const size_t unusedEnd = header == EMBEDDED_HEADER && mailbox.size >= DATA_AREA ? DATA_AREA : mailbox.size;
     std::fill(mailbox.bytes + header, mailbox.bytes + payload, uint8_t{0});
-    fillUnusedBytes(mailbox.bytes, payload + answerSize, place);
+    fillUnusedBytes(mailbox.bytes, payload + answerSize, unusedEnd);
     std::copy_n(answer.data(), answerSize, mailbox.bytes + payload);
     mailbox.bytes[header + OPCODE] = request[OPCODE];
     mailbox.bytes[header + SUBSYSTEM] = request[SUBSYSTEM];
@@ -82,13 +87,13 @@ uint16_t sliConfig(Port& port, Mailbox& mailbox)
     return status ? MAILBOX_FAILED : MAILBOX_OK;
 }
 
-const MailboxHandler handler(SLI_CONFIG, sliConfig);
+const MailboxHandler handler(SLI_CONFIG, runConfigCommand);
 
 }  // namespace
 
 int configCommandOf(const Mailbox& mailbox)
 {
-    const size_t header = headerOf(mailbox);
+    const size_t header = headerOffsetOf(mailbox);
     if (header + HEADER_SIZE > mailbox.size)
         return -1;
     return mailbox.bytes[header + SUBSYSTEM] << 8 | mailbox.bytes[header + OPCODE];
@@ -96,7 +101,7 @@ int configCommandOf(const Mailbox& mailbox)
 
 void putConfigStatus(Mailbox& mailbox, uint8_t status, uint16_t additional)
 {
-    const size_t header = headerOf(mailbox);
+    const size_t header = headerOffsetOf(mailbox);
     if (header + HEADER_SIZE > mailbox.size)
         return;
     mailbox.bytes[header + RESPONSE_STATUS] = status;

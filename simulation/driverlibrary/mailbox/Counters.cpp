@@ -1,4 +1,5 @@
-// What a port counted: 0x0E exchanges and sequences, 0x12 errors of the link.
+// Simulates the mailbox commands that read the counters of a port: READ STATUS (0x0E) for exchanges and sequences, and
+// READ LINK STATUS (0x12) for errors of the link.
 #include <algorithm>
 
 #include "simulation/driverlibrary/Handlers.h"
@@ -8,21 +9,21 @@ namespace sim {
 namespace {
 
 constexpr uint8_t READ_STATUS = 0x0E;
-constexpr uint32_t CLEAR_STATUS = 0x1;  // word 1
+constexpr uint32_t CLEAR_STATUS = 0x1;  // flag in word 1 of the mailbox
 constexpr uint8_t READ_LINK_STATUS = 0x12;
-constexpr uint32_t CLEAR_LINK_STATUS = 0xC0000000;
+constexpr uint32_t CLEAR_LINK_STATUS = 0xC0000000;  // value of word 1
 
-// Words of the mailbox in which the counters stand.
-constexpr size_t STATUS_WORDS[] = {28, 32, 36, 40, 44, 48};  // sequences, exchanges, busy answers
-constexpr size_t LINK_STATUS_WORDS[] = {32, 36, 40, 88, 92};
+// Byte offsets of the counters in the mailbox.
+constexpr size_t STATUS_OFFSETS[] = {28, 32, 36, 40, 44, 48};  // sequences, exchanges, busy replies
+constexpr size_t LINK_STATUS_OFFSETS[] = {32, 36, 40, 88, 92};
 
 struct Counters {
     uint8_t filled;
-    uint32_t status[std::size(STATUS_WORDS)];
-    uint32_t link[std::size(LINK_STATUS_WORDS)];
+    uint32_t status[std::size(STATUS_OFFSETS)];
+    uint32_t link[std::size(LINK_STATUS_OFFSETS)];
 };
 
-// Different for every port and every counter, so that none can be taken for another.
+// At first, every counter of every port has a value of its own, so that a test notices if a program confuses them.
 Counters& countersOf(const Port& port)
 {
     Counters& counters = port.record<Counters>("counters");
@@ -38,7 +39,7 @@ Counters& countersOf(const Port& port)
 }
 
 template <size_t N>
-void handOut(Mailbox& mailbox, const size_t (&offsets)[N], uint32_t (&counters)[N], bool clear)
+void copyCounters(Mailbox& mailbox, const size_t (&offsets)[N], uint32_t (&counters)[N], bool clear)
 {
     for (size_t i = 0; i < N; ++i)
         mailbox.put32(offsets[i], counters[i]);
@@ -53,14 +54,14 @@ uint16_t readStatus(Port& port, Mailbox& mailbox)
     const bool clear = mailbox.u32(4) & CLEAR_STATUS;
     mailbox.put16(8, port->link == LinkState::Up ? LOGINS : 0);
     mailbox.put16(10, port->link == LinkState::Up ? EXCHANGES : 0);
-    handOut(mailbox, STATUS_WORDS, countersOf(port).status, clear);
+    copyCounters(mailbox, STATUS_OFFSETS, countersOf(port).status, clear);
     return MAILBOX_OK;
 }
 
 uint16_t readLinkStatus(Port& port, Mailbox& mailbox)
 {
     const bool clear = mailbox.u32(4) == CLEAR_LINK_STATUS;
-    handOut(mailbox, LINK_STATUS_WORDS, countersOf(port).link, clear);
+    copyCounters(mailbox, LINK_STATUS_OFFSETS, countersOf(port).link, clear);
     return MAILBOX_OK;
 }
 

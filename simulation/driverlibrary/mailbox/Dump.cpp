@@ -1,4 +1,5 @@
-// Reading and writing what lies in an adapter: memory, configuration regions, pages of the transceiver, the sensor.
+// Simulates the mailbox commands and driver calls that read the memory of an adapter, its transceivers and its
+// temperature sensor, and that read and write its configuration regions.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -12,32 +13,36 @@
 namespace sim {
 namespace {
 
-// ---- 0x17: dump
+// ---- Mailbox command 0x17: dump
 
 constexpr uint8_t DUMP = 0x17;
 enum DumpType : uint8_t { DUMP_MEMORY = 1, DUMP_REGION = 2, DUMP_TRANSCEIVER = 3, DUMP_SENSOR = 4 };
 
-constexpr size_t TYPE = 4;      // lower 4 bits
-constexpr size_t NUMBER = 8;    // region, page or entry
-constexpr size_t OFFSET = 10;   // in the region, in bytes
-constexpr size_t ADDRESS = 12;  // of memory
-constexpr size_t LENGTH = 16;   // words asked for, bytes that came back
-constexpr size_t DATA = 20;     // unless the call has a data buffer of its own
+// Byte offsets in the mailbox.
+constexpr size_t TYPE = 4;      // in the lower 4 bits
+constexpr size_t NUMBER = 8;    // number of the region, page or entry
+constexpr size_t OFFSET = 10;   // begin of the data in the region, in bytes
+constexpr size_t ADDRESS = 12;  // address in the adapter's memory
+constexpr size_t LENGTH = 16;   // in a request in words, in a reply in bytes (for memory: in words)
+constexpr size_t DATA = 20;     // not used if the call has a separate data buffer
+
+constexpr uint8_t TYPE_MASK = 0xF;
 
 constexpr uint16_t SENSOR_ENTRY = 0x1040;
 
-// What the caller has room for, of what he asked for.
-size_t roomFor(const Mailbox& mailbox)
+// Returns the number of bytes that the caller requested, or the size of the caller's buffer if that is smaller.
+size_t replyCapacity(const Mailbox& mailbox)
 {
-    const size_t asked = size_t{mailbox.u32(LENGTH)} * 4;
-    const size_t room = mailbox.extra ? mailbox.extraSize : mailbox.outSize > DATA ? mailbox.outSize - DATA : 0;
-    return std::min(asked, room);
+    const size_t requested = size_t{mailbox.u32(LENGTH)} * 4;
+    const size_t mailboxCapacity = mailbox.outSize > DATA ? mailbox.outSize - DATA : 0;
+    return std::min(requested, mailbox.extra ? mailbox.extraSize : mailboxCapacity);
 }
 
-uint16_t deliver(Mailbox& mailbox, const std::vector<uint8_t>& content, size_t from)
+// Replies with the content from this offset on.
+uint16_t replyWithContent(Mailbox& mailbox, const std::vector<uint8_t>& content, size_t from)
 {
     from = std::min(from, content.size());
-    const size_t size = std::min(roomFor(mailbox), content.size() - from);
+    const size_t size = std::min(replyCapacity(mailbox), content.size() - from);
     uint8_t* data = mailbox.extra ? mailbox.extra : mailbox.bytes + DATA;
     std::copy_n(content.data() + from, size, data);
     fillUnusedBytes(data, size, mailbox.extra ? mailbox.extraSize : mailbox.size - DATA);
@@ -72,7 +77,7 @@ uint16_t dumpSensor(const Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// An adapter that lies about how much it returns: "claimed-length = BYTES".
+// The setting "claimed-length" simulates an adapter that reports a wrong length of its reply, in bytes.
 uint32_t claimedLength(const Port& port, uint32_t length)
 {
     return static_cast<uint32_t>(port.settingNumber("claimed-length", length));
@@ -81,12 +86,12 @@ uint32_t claimedLength(const Port& port, uint32_t length)
 uint16_t dump(Port& port, Mailbox& mailbox)
 {
     std::vector<uint8_t> content;
-    switch (mailbox.u8(TYPE) & 0xF) {
+    switch (mailbox.u8(TYPE) & TYPE_MASK) {
         case DUMP_MEMORY: {
             const uint32_t words = mailbox.u32(LENGTH);
-            content.resize(roomFor(mailbox));
+            content.resize(replyCapacity(mailbox));
             readMemory(port, mailbox.u32(ADDRESS), content.data(), content.size());
-            deliver(mailbox, content, 0);
+            replyWithContent(mailbox, content, 0);
             mailbox.put32(LENGTH, std::min(words, static_cast<uint32_t>(content.size() / 4)));
             return MAILBOX_OK;
         }
@@ -94,13 +99,13 @@ uint16_t dump(Port& port, Mailbox& mailbox)
             const RegionResult result = readRegion(port, mailbox.u16(NUMBER), content);
             if (result != RegionResult::Ok)
                 return statusOf(result);
-            deliver(mailbox, content, mailbox.u16(OFFSET));
+            replyWithContent(mailbox, content, mailbox.u16(OFFSET));
             mailbox.put32(LENGTH, claimedLength(port, mailbox.u32(LENGTH)));
             return MAILBOX_OK;
         }
         case DUMP_TRANSCEIVER:
             return readTransceiver(port, port->portNumber, mailbox.u16(NUMBER), content)
-                       ? deliver(mailbox, content, 0)
+                       ? replyWithContent(mailbox, content, 0)
                        : static_cast<uint16_t>(MAILBOX_NOT_SUPPORTED);
         case DUMP_SENSOR:
             return dumpSensor(port, mailbox);
@@ -109,25 +114,26 @@ uint16_t dump(Port& port, Mailbox& mailbox)
     }
 }
 
-// ---- 0x1B: configuration update
+// ---- Mailbox command 0x1B: configuration update
 
 constexpr uint8_t UPDATE_CONFIG = 0x1B;
 constexpr size_t UPDATE_LENGTH = 10;
 constexpr size_t UPDATE_RESULT = 12;
-constexpr uint32_t RESULT_REGION_MISSING = static_cast<uint32_t>(-11);
+constexpr uint32_t RESULT_REGION_MISSING = static_cast<uint32_t>(-11);  // in the word UPDATE_RESULT
 
 uint16_t updateConfig(Port& port, Mailbox& mailbox)
 {
     const uint32_t region = mailbox.u16(NUMBER);
     RegionResult result = RegionResult::Unsupported;
-    switch (mailbox.u8(TYPE) & 0xF) {
+    switch (mailbox.u8(TYPE) & TYPE_MASK) {
         case KDL_REGION_CREATE:
             result = createRegion(port, region);
             break;
         case KDL_REGION_WRITE: {
             const size_t length = mailbox.u16(UPDATE_LENGTH);
             const uint8_t* data = mailbox.extra ? mailbox.extra : mailbox.bytes + DATA;
-            if (length > (mailbox.extra ? mailbox.extraSize : mailbox.size - DATA) || length > mailbox.u32(LENGTH))
+            const size_t dataSize = mailbox.extra ? mailbox.extraSize : mailbox.size - DATA;
+            if (length > dataSize || length > mailbox.u32(LENGTH))
                 return MAILBOX_FAILED;
             result = writeRegion(port, region, data, length);
             break;
@@ -145,7 +151,7 @@ uint16_t updateConfig(Port& port, Mailbox& mailbox)
 
 const MailboxHandler handlers[] = {{DUMP, dump}, {UPDATE_CONFIG, updateConfig}};
 
-// ---- the same through calls of their own
+// ---- Driver calls that do the same without a mailbox
 
 constexpr int DUMP_UNREADABLE = 3;
 constexpr int DUMP_EMPTY = 4;
@@ -187,7 +193,8 @@ int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t lane, uint32_t region, 
         const size_t size = std::min<size_t>(*length, content.size() - from);
         std::copy_n(content.data() + from, size, static_cast<uint8_t*>(buffer));
         fillUnusedBytes(buffer, size, *length);
-        *length = std::min(*length, claimedLength(port, static_cast<uint32_t>(size)));  // the library knows the room
+        // The library never reports more than the size of the caller's buffer, even if the adapter does.
+        *length = std::min(*length, claimedLength(port, static_cast<uint32_t>(size)));
         return KDL_OK;
     });
 }

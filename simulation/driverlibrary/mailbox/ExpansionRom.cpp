@@ -1,5 +1,6 @@
-// Mailbox command 0x9C copies the boot BIOS into the expansion ROM: started with one step, then continued until it is
-// done. Each step hands back a word that the next one must carry, and nothing else but its progress.
+// Simulates mailbox command 0x9C, which copies the boot BIOS into the expansion ROM. The caller sends the command
+// repeatedly until the copy is complete. Each reply holds only the progress and a context word. The next command must
+// contain this context word.
 #include <algorithm>
 
 #include "simulation/driverlibrary/Handlers.h"
@@ -11,18 +12,21 @@ namespace sim {
 namespace {
 
 constexpr uint8_t COPY_EXPANSION_ROM = 0x9C;
+// Byte offsets in the mailbox.
 constexpr size_t PROGRESS = 5;
 constexpr size_t STEP = 6;
 constexpr size_t CONTEXT = 8;
 constexpr size_t PROGRAM = 16;
 
 enum Step : uint8_t { START = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
-enum Progress : uint8_t { ERASE_STARTED = 8, ERASE_COMPLETE = 9, COPY_GOES_ON = 10, COPY_DONE = 11 };
+enum Progress : uint8_t { ERASE_STARTED = 8, ERASE_COMPLETE = 9, COPY_RUNNING = 10, COPY_DONE = 11 };
+
+constexpr uint32_t STEPS_OF_EACH_PHASE = 2;  // the phases are the erase and the copy
 
 struct CopyRecord {
-    uint32_t context;  // 0: no copy is running
+    uint32_t context;  // 0 if no copy is running
     uint8_t progress;
-    uint32_t stepsLeft;
+    uint32_t stepsLeft;  // of the current phase
     ProgramId program;
 };
 
@@ -35,15 +39,15 @@ uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
         if (!holdsBootCode(port, program))
             return MAILBOX_FAILED;
         FlashChange(port).flash.expansionRom = {};
-        copy = {program.first ^ static_cast<uint32_t>(port.index() + 1), ERASE_STARTED, 2, program};
+        copy = {program.first ^ static_cast<uint32_t>(port.index() + 1), ERASE_STARTED, STEPS_OF_EACH_PHASE, program};
     } else if (!copy.context || mailbox.u32(CONTEXT) != copy.context ||
                step != (copy.progress == ERASE_STARTED ? CONTINUE_ERASE : CONTINUE_COPY)) {
         return MAILBOX_FAILED;
     } else if (--copy.stepsLeft == 0) {
         copy.progress = copy.progress == ERASE_STARTED ? ERASE_COMPLETE : COPY_DONE;
-        copy.stepsLeft = 2;
+        copy.stepsLeft = STEPS_OF_EACH_PHASE;
     } else if (copy.progress == ERASE_COMPLETE) {
-        copy.progress = COPY_GOES_ON;
+        copy.progress = COPY_RUNNING;
     }
     std::fill(mailbox.bytes + 4, mailbox.bytes + mailbox.size, uint8_t{0});
     mailbox.put32(CONTEXT, ++copy.context);

@@ -15,7 +15,8 @@ WakeUpRecord wakeUpOf(const Port& port)
     return ByteReader(region.data(), region.size()).raw<WakeUpRecord>();
 }
 
-ProgramId idIn(const LoadedPrograms& loaded, ProgramType type)
+// Returns the id of the first program of this type, or an empty id.
+ProgramId findProgramId(const LoadedPrograms& loaded, ProgramType type)
 {
     for (uint32_t i = 0; i < loaded.count; ++i) {
         if (loaded.programs[i].id.type() == type)
@@ -24,20 +25,22 @@ ProgramId idIn(const LoadedPrograms& loaded, ProgramType type)
     return {};
 }
 
-// The boot area needs no copy.
-ProgramId bootCodeOf(const Port& port, Flash& flash, const WakeUpRecord& record)
+// Returns the boot code that the adapter loads at its next start. If the wake-up record names a program for the
+// expansion ROM, the adapter loads the program that was copied there. A program in the boot area runs without such a
+// copy.
+ProgramId findBootCode(const Port& port, Flash& flash, const WakeUpRecord& record)
 {
     if (!record.expansionRom.first)
         return record.bootBios.first && findProgram(port, record.bootBios) ? record.bootBios : flash.running.bootCode;
     return record.expansionRom.first == flash.area(Area::Boot).id ? record.expansionRom : flash.expansionRom;
 }
 
-// False when the adapter would not come up.
-bool load(const Port& port, Flash& flash, LoadedPrograms& loaded)
+// Loads the programs that the wake-up record names. Returns false if the adapter cannot start with them.
+bool loadPrograms(const Port& port, Flash& flash, LoadedPrograms& loaded)
 {
     const WakeUpRecord record = wakeUpOf(port);
     const uint32_t kernel = flash.area(Area::Kernel).id;
-    loaded = {.kernel = kernel ? kernel : flash.running.kernel, .bootCode = bootCodeOf(port, flash, record)};
+    loaded = {.kernel = kernel ? kernel : flash.running.kernel, .bootCode = findBootCode(port, flash, record)};
     for (const ProgramId& id : {record.firmware, record.sli[0], record.sli[1], record.sli[2], record.sli[3]}) {
         if (!id.first)
             continue;
@@ -49,10 +52,13 @@ bool load(const Port& port, Flash& flash, LoadedPrograms& loaded)
     return record.firmware.first && std::ranges::none_of(flash.areas, &FlashArea::isDamaged);
 }
 
-// A scenario's text stays as long as its program does.
-std::string versionOf(ProgramId next, ProgramId running, const char* present)
+// Returns the version that the port reports after its next start. If the program stays the same, the port keeps its
+// current text, because the scenario may have set this text.
+std::string nextVersion(ProgramId next, ProgramId running, const char* currentVersion)
 {
-    return next.first == running.first ? present : next.first ? decodeVersion(next.first) : "";
+    if (next.first == running.first)
+        return currentVersion;
+    return next.first ? decodeVersion(next.first) : "";
 }
 
 }  // namespace
@@ -80,10 +86,11 @@ FlashChange::~FlashChange()
 {
     constexpr ProgramType FIRMWARE = ProgramType::Firmware;
     NextStart& start = nextStartOf(m_port);
-    start.comesUp = load(m_port, flash, flash.next);
-    copyText(start.firmwareVersion,
-             versionOf(idIn(flash.next, FIRMWARE), idIn(flash.running, FIRMWARE), m_port->firmwareVersion));
-    copyText(start.optionRomVersion, versionOf(flash.next.bootCode, flash.running.bootCode, m_port->optionRomVersion));
+    start.comesUp = loadPrograms(m_port, flash, flash.next);
+    copyText(start.firmwareVersion, nextVersion(findProgramId(flash.next, FIRMWARE),
+                                                findProgramId(flash.running, FIRMWARE), m_port->firmwareVersion));
+    copyText(start.optionRomVersion,
+             nextVersion(flash.next.bootCode, flash.running.bootCode, m_port->optionRomVersion));
 }
 
 LoadedPrograms loadedProgramsOf(const Port& port)
@@ -94,7 +101,7 @@ LoadedPrograms loadedProgramsOf(const Port& port)
 
 ProgramId runningProgram(const Port& port, ProgramType type)
 {
-    return idIn(loadedProgramsOf(port), type);
+    return findProgramId(loadedProgramsOf(port), type);
 }
 
 bool holdsBootCode(const Port& port, ProgramId id)

@@ -1,7 +1,8 @@
-// The flash of adapters below SLI-4 beside its programs: areas that are written as a whole, the expansion ROM, the key
-// for signed firmware; and what the adapter has loaded from it. What was loaded runs until the next start, whatever
-// becomes of the flash. An adapter does not come up when a program is missing or spoiled that the wake-up record names,
-// or an area is not whole.
+// The flash of adapters below SLI-4: areas that are written as a whole, the expansion ROM, and the key for signed
+// firmware. Programs.h has the programs in the flash.
+//
+// An adapter loads its programs when it starts. A change of the flash takes effect at the next start. The adapter
+// cannot start if an area is damaged, or if a program that the wake-up record names is missing or damaged.
 #pragma once
 
 #include "simulation/driverlibrary/mailbox/Programs.h"
@@ -9,31 +10,32 @@
 namespace sim {
 
 struct FlashArea {
-    bool isDamaged;  // erased and not written again, or not as it should
-    uint32_t id;     // of its contents; 0: from the factory
+    bool isDamaged;  // erased and not written again, or written with errors
+    uint32_t id;     // identifies the contents; 0 for the contents from the factory
 };
 
 struct Flash {
-    bool changed;  // until then nothing below is filled in
+    bool changed;  // false until the first change of the flash; the members below are not set before
     WakeUpRecord factoryWakeUp;
     LoadedPrograms running, next;
     FlashArea areas[4];
-    ProgramId expansionRom;  // the boot code that was copied there
+    ProgramId expansionRom;  // the boot code that was copied into the expansion ROM
 
-    uint32_t key;             // of DOWNLOAD_KEYS
-    uint32_t keyChangeCount;  // how often it was changed by command
+    uint32_t key;             // index in DOWNLOAD_KEYS
+    uint32_t keyChangeCount;  // number of commands that have changed the key
 
     FlashArea& area(Area which) { return areas[static_cast<size_t>(which) - 1]; }
 };
 Flash& flashOf(const Port& port);
 
-// Where the bytes of an area lie that was written.
+// Returns the name of the blob that stores the contents of an area.
 inline std::string blobOf(Area area)
 {
     return "flash/area/" + std::to_string(static_cast<int>(area));
 }
 
-// Lives around every change of programs, areas, expansion ROM and wake-up record.
+// Must exist during every change of programs, areas, expansion ROM or wake-up record. Its destructor computes what the
+// adapter loads at its next start.
 class FlashChange {
 public:
     explicit FlashChange(const Port& port);
@@ -48,10 +50,11 @@ private:
 };
 
 LoadedPrograms loadedProgramsOf(const Port& port);
-ProgramId runningProgram(const Port& port, ProgramType type);  // zero when there is none
-bool holdsBootCode(const Port& port, ProgramId id);            // as a program or as the boot area
+ProgramId runningProgram(const Port& port, ProgramType type);  // returns an empty id if no program of this type runs
+bool holdsBootCode(const Port& port, ProgramId id);            // checks the programs and the boot area
 
-// Whether the adapter takes these bytes as firmware: with "signed-firmware = 1" only when they are signed for its key.
+// Returns whether the adapter accepts this firmware. With the setting "signed-firmware = 1", the firmware must be
+// signed for the adapter's key.
 bool isAuthentic(const Port& port, std::string_view bytes);
 
 }  // namespace sim

@@ -1,5 +1,5 @@
-// Mailbox command 0xF9: the key for which firmware has to be signed. With "key-commands = 0" an adapter does not know
-// the command, and takes every key.
+// Simulates mailbox command 0xF9, which reads and changes the adapter's key for signed firmware. With the setting
+// "key-commands = 0", an adapter does not support this command, and accepts firmware that is signed for any key.
 #include <algorithm>
 
 #include "common/HexText.h"
@@ -12,27 +12,27 @@ namespace sim {
 namespace {
 
 constexpr uint8_t SECURITY = 0xF9;
-constexpr size_t REQUEST = 7;
-enum Request : uint8_t { ZEROIZE = 5, TELL_KEY = 12, SET_KEY = 13 };
+constexpr size_t REQUEST = 7;  // byte offset in the mailbox
+enum Request : uint8_t { ZEROIZE = 5, READ_KEY = 12, SET_KEY = 13 };
 
-bool wantsSignatures(const Port& port)
+bool needsSignature(const Port& port)
 {
     return port.settingNumber("signed-firmware");
 }
 
-bool knowsKeys(const Port& port)
+bool supportsKeyCommands(const Port& port)
 {
-    return wantsSignatures(port) && port.settingNumber("key-commands", 1);
+    return needsSignature(port) && port.settingNumber("key-commands", 1);
 }
 
-// A name lies in the mailbox with the first character in the highest byte of a word.
+// Returns a character of a name in the mailbox. The first character of a name is in the highest byte of its word.
 uint8_t& characterAt(Mailbox& mailbox, size_t offset, size_t index)
 {
     return mailbox.u8(offset + (index ^ 3));
 }
 
-// "key-name = TEXT" is one that is not of the chain.
-uint16_t tellKey(const Port& port, Mailbox& mailbox)
+// Replies with the name of the adapter's key. The setting "key-name" simulates a key that is not in DOWNLOAD_KEYS.
+uint16_t readKey(const Port& port, Mailbox& mailbox)
 {
     constexpr size_t LENGTH = 8, NAME = 12;
     const std::string name = port.setting("key-name", DOWNLOAD_KEYS[flashOf(port).key].name);
@@ -42,8 +42,10 @@ uint16_t tellKey(const Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
+// Changes the key to the next one in DOWNLOAD_KEYS. The caller must send exactly the data of this key.
 uint16_t setKey(const Port& port, Mailbox& mailbox)
 {
+    // Byte offsets in the mailbox.
     constexpr size_t FORM = 8, NAME_LENGTH = 14, PARAMETERS = 16, KEY = 24, NAME = 64;
     Flash& flash = flashOf(port);
     if (flash.key + 1 == DOWNLOAD_KEYS.size())
@@ -64,13 +66,13 @@ uint16_t setKey(const Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-uint16_t security(Port& port, Mailbox& mailbox)
+uint16_t runSecurityCommand(Port& port, Mailbox& mailbox)
 {
-    if (!knowsKeys(port))
+    if (!supportsKeyCommands(port))
         return MAILBOX_NO_SECURITY;
     switch (mailbox.u8(REQUEST)) {
-        case TELL_KEY:
-            return tellKey(port, mailbox);
+        case READ_KEY:
+            return readKey(port, mailbox);
         case SET_KEY:
             return setKey(port, mailbox);
         case ZEROIZE:
@@ -81,23 +83,23 @@ uint16_t security(Port& port, Mailbox& mailbox)
             return MAILBOX_FAILED;
     }
 }
-const MailboxHandler handler(SECURITY, security);
+const MailboxHandler handler(SECURITY, runSecurityCommand);
 
 }  // namespace
 
 bool isAuthentic(const Port& port, std::string_view bytes)
 {
-    if (!wantsSignatures(port))
+    if (!needsSignature(port))
         return true;
     if (bytes.size() < KEY_BLOCK_SIZE + 4)
         return false;
     const size_t block = keyBlockOffsetOf(bytes);
     ByteReader in(&bytes[block], KEY_BLOCK_SIZE);
     in.seek(KEY_BLOCK_DIGEST_AT);
-    const bool untouched = in.u32be() == digestOf(bytes.substr(0, block));
+    const bool isDigestValid = in.u32be() == digestOf(bytes.substr(0, block));
     in.seek(KEY_BLOCK_NAME_AT);
-    return untouched &&
-           (!knowsKeys(port) || in.text(KEY_BLOCK_SIZE - KEY_BLOCK_NAME_AT) == DOWNLOAD_KEYS[flashOf(port).key].name);
+    return isDigestValid && (!supportsKeyCommands(port) ||
+                             in.text(KEY_BLOCK_SIZE - KEY_BLOCK_NAME_AT) == DOWNLOAD_KEYS[flashOf(port).key].name);
 }
 
 }  // namespace sim

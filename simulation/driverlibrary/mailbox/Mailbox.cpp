@@ -1,4 +1,5 @@
-// The mailbox engine: takes a command from the caller, lets its handler answer, gives back as much as was asked for.
+// Simulates the driver calls that send a mailbox command to an adapter. Each call copies the caller's mailbox, runs the
+// handler of the command (see Handlers.h), and copies the reply back.
 #include <algorithm>
 #include <array>
 #include <vector>
@@ -13,20 +14,21 @@
 namespace sim {
 namespace {
 
-constexpr size_t COMMAND = 1;
-constexpr size_t STATUS = 2;
+constexpr size_t COMMAND = 1;  // byte offset in the mailbox
+constexpr size_t STATUS = 2;   // byte offset in the mailbox
 constexpr size_t MAILBOX_SIZE = 256;
 constexpr size_t LARGEST_TRANSFER = 64 * 1024;
 constexpr uint8_t DATA_BUFFER_MODE = 5;
 
-// Made at first use: handlers register themselves while the library loads.
+// The handlers by command code. A static variable of a function is used, because the handlers register themselves while
+// the library is loaded, in any order.
 std::array<MailboxFunction, 256>& handlers()
 {
     static std::array<MailboxFunction, 256> all{};
     return all;
 }
 
-uint16_t run(Port& port, Mailbox& mailbox)
+uint16_t runHandler(Port& port, Mailbox& mailbox)
 {
     if (port->overheated)
         return MAILBOX_OVERHEATED;
@@ -42,13 +44,14 @@ uint16_t run(Port& port, Mailbox& mailbox)
     return handler ? handler(port, mailbox) : static_cast<uint16_t>(MAILBOX_UNKNOWN_COMMAND);
 }
 
-// While the adapter restarts, the driver tries again; each time it waits up to delay ms for it.
+// Runs the handler. While the adapter restarts, the driver repeats the command. Before each retry, it waits for the end
+// of the restart, but not longer than delay (in ms).
 uint16_t runWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t delay)
 {
     for (;; --retries) {
         {
             std::lock_guard lock(port);
-            const uint16_t status = run(port, mailbox);
+            const uint16_t status = runHandler(port, mailbox);
             if (status != MAILBOX_BUSY || retries == 0)
                 return status;
         }
@@ -56,12 +59,12 @@ uint16_t runWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t d
     }
 }
 
-int plainResult(uint16_t status)
+int simpleResultOf(uint16_t status)
 {
     return status == MAILBOX_OK ? KDL_OK : KDL_FAILED;
 }
 
-int detailedResult(uint16_t status)
+int detailedResultOf(uint16_t status)
 {
     switch (status) {
         case MAILBOX_OK:
@@ -78,9 +81,9 @@ int detailedResult(uint16_t status)
     }
 }
 
-// What the caller handed over; sizes in bytes.
+// The arguments of a call. Sizes are in bytes.
 struct Transfer {
-    void* block;
+    void* block;  // the caller's mailbox
     size_t inSize;
     size_t outSize;
     void* data = nullptr;
@@ -88,11 +91,11 @@ struct Transfer {
     size_t dataOut = 0;
     uint32_t retries = 0;
     uint32_t delay = 0;
-    uint8_t sliMode = 0;  // the first that has this form
-    int (*resultOf)(uint16_t status) = detailedResult;
+    uint8_t sliMode = 0;  // lowest SLI mode that supports this call
+    int (*resultOf)(uint16_t status) = detailedResultOf;
 };
 
-int issue(int board, const char* call, const Transfer& transfer)
+int issueMailbox(int board, const char* call, const Transfer& transfer)
 {
     Port* port = findBoardPort(board);
     const size_t size = std::max({MAILBOX_SIZE, transfer.inSize, transfer.outSize});
@@ -126,7 +129,7 @@ int issue(int board, const char* call, const Transfer& transfer)
             putConfigStatus(mailbox, static_cast<uint8_t>(fault.responseStatus),
                             static_cast<uint16_t>(fault.additionalStatus));
     }
-    // Of a command that was not carried out, only its number and the status can be relied on.
+    // If the adapter or its driver was busy, only the command code and the status of the reply are defined.
     if (const uint16_t status = mailbox.u16(STATUS); status == MAILBOX_BUSY || status == MAILBOX_DRIVER_BUSY)
         fillUnusedBytes(block.data(), STATUS + 2, size);
     memcpy(transfer.block, block.data(), transfer.outSize);
@@ -135,7 +138,7 @@ int issue(int board, const char* call, const Transfer& transfer)
     return result;
 }
 
-constexpr size_t bytes(uint32_t words)
+constexpr size_t bytesOfWords(uint32_t words)
 {
     return size_t{words} * 4;
 }
@@ -173,26 +176,30 @@ using namespace sim;
 
 int IssueMbox(int board, void* mailbox, uint32_t inSize, uint32_t outSize)
 {
-    return issue(board, __func__, {.block = mailbox, .inSize = inSize, .outSize = outSize, .resultOf = plainResult});
+    return issueMailbox(board, __func__,
+                        {.block = mailbox, .inSize = inSize, .outSize = outSize, .resultOf = simpleResultOf});
 }
 
 int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t inWords, uint32_t outWords, uint32_t retries,
                            uint32_t delay)
 {
-    return issue(
-        board, __func__,
-        {.block = mailbox, .inSize = bytes(inWords), .outSize = bytes(outWords), .retries = retries, .delay = delay});
+    return issueMailbox(board, __func__,
+                        {.block = mailbox,
+                         .inSize = bytesOfWords(inWords),
+                         .outSize = bytesOfWords(outWords),
+                         .retries = retries,
+                         .delay = delay});
 }
 
 int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay)
 {
-    return issue(board, __func__,
-                 {.block = mailbox,
-                  .inSize = bytes(words),
-                  .outSize = bytes(words),
-                  .retries = retries,
-                  .delay = delay,
-                  .sliMode = 4});
+    return issueMailbox(board, __func__,
+                        {.block = mailbox,
+                         .inSize = bytesOfWords(words),
+                         .outSize = bytesOfWords(words),
+                         .retries = retries,
+                         .delay = delay,
+                         .sliMode = 4});
 }
 
 int KDL_IssueMboxWithRetryEx(int board, void* mailbox, void* data, uint8_t mode, uint32_t inWords, uint32_t outWords,
@@ -200,13 +207,13 @@ int KDL_IssueMboxWithRetryEx(int board, void* mailbox, void* data, uint8_t mode,
 {
     if (mode != DATA_BUFFER_MODE || !data)
         return KDL_NOT_SUPPORTED;
-    return issue(board, __func__,
-                 {.block = mailbox,
-                  .inSize = MAILBOX_SIZE,
-                  .outSize = MAILBOX_SIZE,
-                  .data = data,
-                  .dataIn = bytes(inWords),
-                  .dataOut = bytes(outWords),
-                  .retries = retries,
-                  .delay = delay});
+    return issueMailbox(board, __func__,
+                        {.block = mailbox,
+                         .inSize = MAILBOX_SIZE,
+                         .outSize = MAILBOX_SIZE,
+                         .data = data,
+                         .dataIn = bytesOfWords(inWords),
+                         .dataOut = bytesOfWords(outWords),
+                         .retries = retries,
+                         .delay = delay});
 }

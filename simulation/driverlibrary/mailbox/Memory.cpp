@@ -13,6 +13,7 @@
 namespace sim {
 namespace {
 
+// Addresses in the adapter's memory.
 constexpr uint32_t SELF_TEST_RESULT = 164;
 constexpr uint32_t SRAM_SIZE = 0x788;
 constexpr uint32_t RAM_LIST = 0x794;
@@ -25,7 +26,7 @@ constexpr uint32_t NODE_SIZE = 0x40;
 constexpr uint32_t RAM_PROGRAMS = 0x400000;
 constexpr uint32_t PROGRAM_SPACING = 0x10000;
 
-// The two ways in which flash is laid out.
+// Addresses in flash. The setting "flash-layout" selects one of two layouts.
 struct FlashLayout {
     uint32_t firstProgram;
     uint32_t regions;
@@ -37,9 +38,9 @@ const FlashLayout& layoutOf(const Port& port)
     return LAYOUTS[port.settingNumber("flash-layout") % std::size(LAYOUTS)];
 }
 
-using Words = std::map<uint32_t, uint32_t>;  // by address; what is not there is zero
+using Words = std::map<uint32_t, uint32_t>;  // words by address; missing words are 0
 
-// A text as the firmware keeps it: the first character in the highest byte of a word.
+// Stores a text. The first character is in the highest byte of its word, as in the real firmware.
 void putText(Words& words, uint32_t address, const char (&text)[24])
 {
     for (uint32_t i = 0; i < sizeof text; i += 4)
@@ -47,14 +48,15 @@ void putText(Words& words, uint32_t address, const char (&text)[24])
 }
 
 constexpr uint32_t HEADER_SIZE = 48;
-constexpr uint32_t TEXT_OFFSET = 32;  // in the body
+constexpr uint32_t TEXT_OFFSET = 32;  // of the program's description, in the body
 
+// Returns where the body of a program holds the address of the description.
 uint32_t textPointerOffset(const Program& program)
 {
     return program.id.type() == ProgramType::Test ? 4 : 8;
 }
 
-// Header, pointer to the description, description.
+// Stores the header and the body of a program in flash.
 void putFlashProgram(Words& words, uint32_t address, const Program& program)
 {
     constexpr uint32_t LINK_ADDRESS = 0x20000;
@@ -67,40 +69,40 @@ void putFlashProgram(Words& words, uint32_t address, const Program& program)
     putText(words, body + TEXT_OFFSET, program.text);
 }
 
-// In RAM lies only the body.
+// Stores the body of a program in RAM. The header is only in flash.
 void putRamProgram(Words& words, uint32_t address, const Program& program)
 {
     words[address + textPointerOffset(program)] = address + TEXT_OFFSET;
     putText(words, address + TEXT_OFFSET, program.text);
 }
 
-// A chain of nodes, whose last one points back at the head.
-struct Chain {
+// A load list: linked nodes, each of which points at a program. The last node points back at the head.
+struct LoadList {
     uint32_t head;
-    uint32_t nodes;
-    uint32_t programs;
-    uint32_t idOffset;
+    uint32_t nodes;     // address of the first node
+    uint32_t programs;  // address of the first program
+    uint32_t idOffset;  // of the program's id, in a node
     void (*put)(Words& words, uint32_t address, const Program& program);
 };
 
-void putChain(Words& words, const Chain& chain, const std::vector<Program>& programs)
+void putLoadList(Words& words, const LoadList& list, const std::vector<Program>& programs)
 {
-    uint32_t link = chain.head;
+    uint32_t link = list.head;
     for (uint32_t i = 0; i < programs.size(); ++i) {
-        const uint32_t node = chain.nodes + i * NODE_SIZE;
-        const uint32_t address = chain.programs + i * PROGRAM_SPACING;
+        const uint32_t node = list.nodes + i * NODE_SIZE;
+        const uint32_t address = list.programs + i * PROGRAM_SPACING;
         words[link] = node;
         words[node + 8] = address;
         words[node + 12] = programs[i].size;
-        words[node + chain.idOffset] = programs[i].id.first;
-        words[node + chain.idOffset + 4] = programs[i].id.second;
-        chain.put(words, address, programs[i]);
+        words[node + list.idOffset] = programs[i].id.first;
+        words[node + list.idOffset + 4] = programs[i].id.second;
+        list.put(words, address, programs[i]);
         link = node;
     }
-    words[link] = chain.head;
+    words[link] = list.head;
 }
 
-Words layOut(const Port& port)
+Words buildMemory(const Port& port)
 {
     Words words;
     words[SELF_TEST_RESULT] = static_cast<uint32_t>(port.settingNumber("self-test"));
@@ -111,13 +113,13 @@ Words layOut(const Port& port)
     const LoadedPrograms loaded = loadedProgramsOf(port);
     const std::vector<Program> running(loaded.programs, loaded.programs + loaded.count);
     words[KERNEL_ID_AT] = loaded.kernel;
-    putChain(words, {FLASH_LIST, FLASH_NODES, layoutOf(port).firstProgram, 16, putFlashProgram}, all);
-    putChain(words, {RAM_LIST, RAM_NODES, RAM_PROGRAMS, 28, putRamProgram}, running);
+    putLoadList(words, {FLASH_LIST, FLASH_NODES, layoutOf(port).firstProgram, 16, putFlashProgram}, all);
+    putLoadList(words, {RAM_LIST, RAM_NODES, RAM_PROGRAMS, 28, putRamProgram}, running);
     return words;
 }
 
-// Only what is asked for is read of them, however large they are.
-void layOverTestWords(const Port& port, uint64_t address, uint8_t* to, size_t size)
+// Replaces the bytes for which a test has written blobs (see Memory.h).
+void applyTestBlobs(const Port& port, uint64_t address, uint8_t* to, size_t size)
 {
     const std::string prefix = "memory/";
     for (const std::string& name : port.listBlobs(prefix)) {
@@ -131,15 +133,15 @@ void layOverTestWords(const Port& port, uint64_t address, uint8_t* to, size_t si
 
 void readMemory(const Port& port, uint32_t address, void* to, size_t size)
 {
-    const Words words = layOut(port);
+    const Words words = buildMemory(port);
     auto* bytes = static_cast<uint8_t*>(to);
     for (size_t i = 0; i < size; ++i) {
-        const uint32_t place = address + static_cast<uint32_t>(i);
-        const auto word = words.find(place & ~3u);
-        const uint32_t value = word == words.end() ? readDumpWord(port, place & ~3u) : word->second;
-        bytes[i] = static_cast<uint8_t>(value >> place % 4 * 8);
+        const uint32_t byteAddress = address + static_cast<uint32_t>(i);
+        const auto word = words.find(byteAddress & ~3u);
+        const uint32_t value = word == words.end() ? readDumpWord(port, byteAddress & ~3u) : word->second;
+        bytes[i] = static_cast<uint8_t>(value >> byteAddress % 4 * 8);
     }
-    layOverTestWords(port, address, bytes, size);
+    applyTestBlobs(port, address, bytes, size);
 }
 
 uint32_t regionBase(const Port& port)

@@ -1,5 +1,5 @@
-// Memory of an adapter as its firmware lays it out: the load lists with the programs that they point at, the result of
-// the self test, the size of the memory. A test lays words of its own over it:
+// The memory of an adapter as its firmware fills it: the load lists and the programs in them, the result of the self
+// test, and the size of the memory. A test can replace a part of the memory:
 //
 //     port.writeBlob("memory/0000079c", words, size);   // address in 8 hexadecimal digits
 #pragma once
@@ -13,7 +13,8 @@ namespace sim {
 
 void readMemory(const Port& port, uint32_t address, void* to, size_t size);
 
-// Where configuration regions lie in flash: the address of the first one. The first program's address tells it.
+// Returns the address of the first configuration region in flash. Management software derives this address from the
+// address of the first program.
 uint32_t regionBase(const Port& port);
 
 }  // namespace sim

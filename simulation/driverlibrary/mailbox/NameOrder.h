@@ -1,5 +1,5 @@
-// How an adapter keeps world-wide names: below SLI-4 as two numbers of 32 bits, least significant byte first, so that
-// each half lies there reversed; from SLI-4 on as they are.
+// Converts world-wide names to the byte order of an adapter, and back. An adapter below SLI-4 stores a name as two
+// little-endian words of 32 bits: the bytes of each half are reversed. Later adapters store the name as it is.
 #pragma once
 
 #include <cstring>
@@ -9,13 +9,13 @@
 
 namespace sim {
 
-// From the adapter's order or to it.
+// Converts a name in either direction.
 inline void convertNameOrder(const Port& port, const uint8_t (&from)[8], uint8_t* to)
 {
     const uint32_t halves[] = {loadLe<uint32_t>(from), loadLe<uint32_t>(from + 4)};
-    const bool turn = port->sliMode < 4;
-    storeLe(to, turn ? byteSwap(halves[0]) : halves[0]);
-    storeLe(to + 4, turn ? byteSwap(halves[1]) : halves[1]);
+    const bool isReversed = port->sliMode < 4;
+    storeLe(to, isReversed ? byteSwap(halves[0]) : halves[0]);
+    storeLe(to + 4, isReversed ? byteSwap(halves[1]) : halves[1]);
 }
 
 inline void storeNvParameters(const Port& port, const NvParameters& parameters, uint8_t* to)

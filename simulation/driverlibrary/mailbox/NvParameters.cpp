@@ -1,4 +1,5 @@
-// Names in the mailbox: 0x02 reads them, 0x03 writes them into flash, 0x32 until power is lost.
+// Simulates the mailbox commands for the non-volatile parameters, which hold the world-wide names of a port: 0x02 reads
+// them, 0x03 writes them into flash, and 0x32 sets names that are lost when the host is switched off.
 #include "common/Bytes.h"
 #include "simulation/adapters/Names.h"
 #include "simulation/adapters/Restart.h"
@@ -12,7 +13,7 @@ namespace {
 constexpr uint8_t READ_NV = 0x02;
 constexpr uint8_t WRITE_NV = 0x03;
 constexpr uint8_t WRITE_VOLATILE = 0x32;
-constexpr size_t PARAMETERS = 20;
+constexpr size_t PARAMETERS = 20;  // byte offset in the mailbox
 
 uint16_t readNv(Port& port, Mailbox& mailbox)
 {
@@ -28,7 +29,7 @@ uint16_t writeNv(Port& port, Mailbox& mailbox)
 
 uint16_t writeVolatile(Port& port, Mailbox& mailbox)
 {
-    // Adapters below SLI-4 take them only between a warm start and going on line.
+    // Adapters below SLI-4 accept volatile names only after a warm start, before they go online.
     if (port->sliMode < 4 && adapterStateOf(port) != AdapterState::WarmStart)
         return MAILBOX_FAILED;
     writeVolatileNames(port, loadNvParameters(port, mailbox.bytes + PARAMETERS));

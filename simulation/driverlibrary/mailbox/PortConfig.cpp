@@ -1,4 +1,5 @@
-// How a port is configured: 0x0B for all of it, 0x95 for its link, 0x07 to 0x10 for its rings and resources.
+// Simulates the mailbox commands that read and change the configuration of a port: its features, its link, its rings,
+// its locally administered address and its beacon.
 #include <algorithm>
 
 #include "MakerIds.h"
@@ -14,12 +15,12 @@ namespace {
 constexpr uint16_t EXCHANGES = 1024;
 constexpr uint16_t LOGINS = 512;
 
-// ---- 0x0B: configuration
+// ---- Mailbox command 0x0B: read configuration
 
 constexpr uint8_t READ_CONFIG = 0x0B;
-constexpr uint8_t FABRIC_WWPN = 0x40;  // byte 7
-constexpr uint8_t FABRIC_BOOT = 0x20;
-constexpr uint16_t FORCED_SPEED = 0x8000;  // offers it
+constexpr uint8_t FABRIC_WWPN = 0x40;      // flag in byte 7: the fabric assigns the port name
+constexpr uint8_t FABRIC_BOOT = 0x20;      // flag in byte 7: the fabric assigns the boot target
+constexpr uint16_t FORCED_SPEED = 0x8000;  // flag in bytes 36 and 37: the port supports a forced speed
 
 uint16_t readConfig(Port& port, Mailbox& mailbox)
 {
@@ -37,11 +38,11 @@ uint16_t readConfig(Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// ---- 0x95: topology
+// ---- Mailbox command 0x95: read topology
 
 constexpr uint8_t READ_TOPOLOGY = 0x95;
-constexpr uint8_t ERROR_CORRECTION = 0x20;  // byte 9
-constexpr uint8_t CAN_TRUNK = 0x01;         // byte 54
+constexpr uint8_t ERROR_CORRECTION = 0x20;  // flag in byte 9
+constexpr uint8_t CAN_TRUNK = 0x01;         // flag in byte 54
 
 uint16_t readTopology(Port& port, Mailbox& mailbox)
 {
@@ -56,7 +57,7 @@ uint16_t readTopology(Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// ---- rings and resources: what is written in one command comes back in the other
+// ---- Rings and resources. The configuration that one command writes can be read back with another command.
 
 constexpr uint8_t CONFIG_LINK = 0x07;
 constexpr uint8_t PART_SLIM = 0x08;
@@ -66,8 +67,8 @@ constexpr uint8_t READ_RING_CONFIG = 0x0C;
 constexpr uint8_t READ_XRI = 0x10;
 
 struct RingRecord {
-    uint8_t link[40];  // from byte 4 of the mailbox, as the ring's
-    uint8_t ring[8];
+    uint8_t link[40];  // written by CONFIG_LINK, from byte 4 of the mailbox
+    uint8_t ring[8];   // written by CONFIG_RING, from byte 4 of the mailbox
 };
 
 RingRecord& ringsOf(const Port& port)
@@ -110,7 +111,8 @@ uint16_t readXri(Port&, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// ---- 0x98: locally administered address, written while the driver has the adapter for itself
+// ---- Mailbox command 0x98: locally administered address. The command changes the address only while the adapter is
+// offline. Otherwise it only reads the address.
 
 constexpr uint8_t LOCAL_ADDRESS = 0x98;
 
@@ -118,7 +120,7 @@ struct LocalAddress {
     uint32_t words[2];
 };
 
-uint16_t localAddress(Port& port, Mailbox& mailbox)
+uint16_t accessLocalAddress(Port& port, Mailbox& mailbox)
 {
     if (mailbox.u32(4) != ADDRESS_GUARD)
         return MAILBOX_FAILED;
@@ -130,12 +132,12 @@ uint16_t localAddress(Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// ---- 0x2A: beacon below SLI-4
+// ---- Mailbox command 0x2A: beacon of adapters below SLI-4
 
 constexpr uint8_t BEACON = 0x2A;
-constexpr uint32_t SET_BEACON = 1;  // word 1
+constexpr uint32_t SET_BEACON = 1;  // flag in word 1; without it, the command only reads the state
 
-uint16_t beacon(Port& port, Mailbox& mailbox)
+uint16_t accessBeacon(Port& port, Mailbox& mailbox)
 {
     if ((mailbox.u32(4) & SET_BEACON) && !setBeacon(port, mailbox.u8(8) != 0))
         return MAILBOX_FAILED;
@@ -146,8 +148,8 @@ uint16_t beacon(Port& port, Mailbox& mailbox)
 const MailboxHandler handlers[] = {
     {READ_CONFIG, readConfig}, {READ_TOPOLOGY, readTopology},      {CONFIG_LINK, configLink},
     {PART_SLIM, partSlim},     {CONFIG_RING, configRing},          {RESET_RING, resetRing},
-    {READ_XRI, readXri},       {READ_RING_CONFIG, readRingConfig}, {LOCAL_ADDRESS, localAddress},
-    {BEACON, beacon},
+    {READ_XRI, readXri},       {READ_RING_CONFIG, readRingConfig}, {LOCAL_ADDRESS, accessLocalAddress},
+    {BEACON, accessBeacon},
 };
 
 }  // namespace

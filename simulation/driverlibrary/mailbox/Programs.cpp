@@ -13,11 +13,11 @@ namespace {
 
 constexpr uint8_t DELETE_LOAD_ENTRY = 0x1D;
 
-// The second byte of the ids of the programs that a family takes.
+// A family of adapters. The second byte of a program's id shows for which family the program is.
 struct Family {
     uint16_t deviceId;
-    uint8_t kernel, firmware, bootBios;
-    bool expansionRom;
+    uint8_t kernel, firmware, bootBios;  // second bytes of the ids
+    bool expansionRom;                   // the adapter has an expansion ROM
 };
 constexpr Family FAMILIES[] = {{0xF900, 0x40, 0x41, 0x43, false}, {0xF980, 0x60, 0x63, 0x61, true},
                                {0xF100, 0x78, 0x73, 0x79, true},  {0xF180, 0x72, 0x72, 0x79, true},
@@ -53,25 +53,25 @@ const char* textOf(ProgramType type)
     }
 }
 
-uint32_t idWord(ProgramType type, uint8_t family, uint16_t version)
+uint32_t makeIdWord(ProgramType type, uint8_t family, uint16_t version)
 {
     return static_cast<uint32_t>(type) << 24 | static_cast<uint32_t>(family) << 16 | version;
 }
 
-void append(Programs& programs, ProgramId id, size_t size, bool spoiled = false)
+void appendProgram(Programs& programs, ProgramId id, size_t size, bool isDamaged = false)
 {
     Program& program = programs.list[programs.count++];
-    program = {.id = id, .size = static_cast<uint32_t>(size), .isDamaged = spoiled};
+    program = {.id = id, .size = static_cast<uint32_t>(size), .isDamaged = isDamaged};
     copyText(program.text, textOf(id.type()));
 }
 
-void add(Programs& programs, ProgramType type, uint8_t family, uint16_t version, uint32_t size)
+void addFactoryProgram(Programs& programs, ProgramType type, uint8_t family, uint16_t version, uint32_t size)
 {
-    append(programs, {idWord(type, family, version), programs.count + 1}, size);
+    appendProgram(programs, {makeIdWord(type, family, version), programs.count + 1}, size);
 }
 
-// The first program of a type; zero when there is none.
-ProgramId firstOf(const Port& port, ProgramType type)
+// Returns the id of the first program of a type. Returns an empty id if there is none.
+ProgramId findFirstProgram(const Port& port, ProgramType type)
 {
     const Programs& programs = programsOf(port);
     for (uint32_t i = 0; i < programs.count; ++i) {
@@ -97,13 +97,14 @@ Programs& programsOf(const Port& port)
         return programs;
     const Family& family = familyOf(port);
     const uint16_t firmware = encodeVersion(port->firmwareVersion);
-    add(programs, ProgramType::Firmware, family.firmware, firmware, 0x8000);
-    add(programs, ProgramType::Sli1, family.firmware, firmware, 0x4000);
-    add(programs, ProgramType::Sli2, family.firmware, firmware, 0x4000);
-    add(programs, ProgramType::Sli3, family.firmware, firmware, 0x4000);
+    addFactoryProgram(programs, ProgramType::Firmware, family.firmware, firmware, 0x8000);
+    addFactoryProgram(programs, ProgramType::Sli1, family.firmware, firmware, 0x4000);
+    addFactoryProgram(programs, ProgramType::Sli2, family.firmware, firmware, 0x4000);
+    addFactoryProgram(programs, ProgramType::Sli3, family.firmware, firmware, 0x4000);
     if (port->optionRomVersion[0])
-        add(programs, ProgramType::BootBios, family.bootBios, encodeVersion(port->optionRomVersion), 0xC000);
-    add(programs, ProgramType::Test, TEST_PROGRAM, encodeVersion("1.00a1"), 0x1000);
+        addFactoryProgram(programs, ProgramType::BootBios, family.bootBios, encodeVersion(port->optionRomVersion),
+                          0xC000);
+    addFactoryProgram(programs, ProgramType::Test, TEST_PROGRAM, encodeVersion("1.00a1"), 0x1000);
     programs.filled = 1;
     return programs;
 }
@@ -125,7 +126,7 @@ bool removeProgram(const Port& port, ProgramId id)
     return removed != 0;
 }
 
-bool storeProgram(const Port& port, std::string_view bytes, bool spoiled)
+bool storeProgram(const Port& port, std::string_view bytes, bool isDamaged)
 {
     ByteReader in(bytes.data(), bytes.size());
     in.seek(PROGRAM_ID_AT);
@@ -134,7 +135,7 @@ bool storeProgram(const Port& port, std::string_view bytes, bool spoiled)
     Programs& programs = programsOf(port);
     if (programs.count == MAX_PROGRAMS)
         return false;
-    append(programs, id, bytes.size(), spoiled || !hasValidChecksum(bytes));
+    appendProgram(programs, id, bytes.size(), isDamaged || !hasValidChecksum(bytes));
     port.writeBlob(blobOf(id), bytes.data(), bytes.size());
     return true;
 }
@@ -153,11 +154,11 @@ WakeUpRecord factoryWakeUp(const Port& port)
     if (const Flash& flash = flashOf(port); flash.changed)
         return flash.factoryWakeUp;
     WakeUpRecord record{};
-    record.firmware = firstOf(port, ProgramType::Firmware);
-    record.bootBios = firstOf(port, ProgramType::BootBios);
-    record.sli[0] = firstOf(port, ProgramType::Sli1);
-    record.sli[1] = firstOf(port, ProgramType::Sli2);
-    record.sli[2] = firstOf(port, ProgramType::Sli3);
+    record.firmware = findFirstProgram(port, ProgramType::Firmware);
+    record.bootBios = findFirstProgram(port, ProgramType::BootBios);
+    record.sli[0] = findFirstProgram(port, ProgramType::Sli1);
+    record.sli[1] = findFirstProgram(port, ProgramType::Sli2);
+    record.sli[2] = findFirstProgram(port, ProgramType::Sli3);
     if (familyOf(port).expansionRom)
         record.expansionRom = record.bootBios;
     return record;
@@ -166,10 +167,10 @@ WakeUpRecord factoryWakeUp(const Port& port)
 LoadedPrograms factoryLoadedPrograms(const Port& port)
 {
     using enum ProgramType;
-    LoadedPrograms loaded{.kernel = idWord(Utility, familyOf(port).kernel, encodeVersion(port->firmwareVersion)),
-                          .bootCode = firstOf(port, BootBios)};
+    LoadedPrograms loaded{.kernel = makeIdWord(Utility, familyOf(port).kernel, encodeVersion(port->firmwareVersion)),
+                          .bootCode = findFirstProgram(port, BootBios)};
     for (const ProgramType type : {Firmware, Sli1, Sli2, Sli3}) {
-        if (const Program* program = findProgram(port, firstOf(port, type)))
+        if (const Program* program = findProgram(port, findFirstProgram(port, type)))
             loaded.programs[loaded.count++] = *program;
     }
     return loaded;

@@ -1,5 +1,5 @@
-// Programs in the flash of adapters below SLI-4, which they keep as separate entries, and the wake-up record that says
-// which of them run.
+// The programs in the flash of an adapter below SLI-4, and the wake-up record. This record names the programs that the
+// adapter loads when it starts.
 #pragma once
 
 #include <cstdint>
@@ -12,44 +12,48 @@ namespace sim {
 
 struct Program {
     ProgramId id;
-    uint32_t size;  // in bytes, header included
-    char text[24];
-    bool isDamaged;  // it was not written as it should
+    uint32_t size;   // in bytes, including the header
+    char text[24];   // description
+    bool isDamaged;  // written with errors
 };
 
 inline constexpr uint32_t MAX_PROGRAMS = 32;
 struct Programs {
-    uint8_t filled;
+    uint8_t filled;  // 0 until programsOf() has added the programs from the factory
     uint32_t count;
     Program list[MAX_PROGRAMS];  // in the order of the flash load list
 };
 Programs& programsOf(const Port& port);
 
-// Where the bytes of a program lie that was written.
+// Returns the name of the blob that stores the bytes of a program.
 inline std::string blobOf(ProgramId id)
 {
     return "flash/program/" + std::to_string(id.first) + "." + std::to_string(id.second);
 }
 const Program* findProgram(const Port& port, ProgramId id);
-// It replaces one of the same id. False when the list is full.
-bool storeProgram(const Port& port, std::string_view bytes, bool spoiled);
+// Stores a program, and replaces an older one with the same id. Returns false if the list is full. isDamaged says that
+// the program was written with errors. A program with a wrong checksum counts as damaged, too.
+bool storeProgram(const Port& port, std::string_view bytes, bool isDamaged);
+// Returns false if there is no such program.
 bool removeProgram(const Port& port, ProgramId id);
-bool hasSpaceFor(const Port& port, size_t size);  // "flash-capacity = BYTES"
+// Returns whether the flash can store another program of this size. The setting "flash-capacity" is the capacity of the
+// flash in bytes.
+bool hasSpaceFor(const Port& port, size_t size);
 
-// Configuration region 4, 15 words.
+// The wake-up record, as stored in configuration region 4.
 struct WakeUpRecord {
     ProgramId firmware;
     uint32_t flags;
-    ProgramId bootBios;  // zero: switched off
+    ProgramId bootBios;  // empty if the boot BIOS is disabled
     ProgramId sli[4];
     ProgramId expansionRom;
 };
 static_assert(sizeof(WakeUpRecord) == 60);
 WakeUpRecord factoryWakeUp(const Port& port);
 
-// What an adapter has loaded at a start.
+// The programs that an adapter has loaded at its start.
 struct LoadedPrograms {
-    uint32_t kernel;  // its id
+    uint32_t kernel;  // first word of the kernel's id
     uint32_t count;
     Program programs[5];
     ProgramId bootCode;

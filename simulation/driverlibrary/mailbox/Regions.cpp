@@ -11,11 +11,12 @@
 namespace sim {
 namespace {
 
+// Says whether a region has a place in flash.
 enum class Place : uint8_t {
-    Factory,  // holds what the factory wrote, unless something else was written
+    Factory,  // the region exists since the adapter was made; it has the factory's contents until a program writes it
     Missing,
-    Erased,  // still missing, but a place can be made
-    Blank,   // made anew
+    Erased,  // the region does not exist, but its sector is erased, so that createRegion() can create it
+    Blank,   // createRegion() has created the region
 };
 
 struct RegionRecord {
@@ -27,7 +28,7 @@ std::string blobOf(uint32_t region)
     return "region/" + std::to_string(region);
 }
 
-// A scenario lists regions without a place: "missing-regions = 8 9".
+// In the scenario, "missing-regions = 8 9" lists regions that do not exist at first.
 Place placeOf(const Port& port, uint32_t region)
 {
     const Place place = port.record<RegionRecord>("regions").places[region];
@@ -55,28 +56,29 @@ std::vector<uint8_t> vpdRegion(const Port& port)
 {
     std::vector<uint8_t> vpd = vpdOf(port);
     vpd.resize((vpd.size() + 3) & ~size_t{3});
-    // Some adapters hand these bytes out as numbers of 32 bits.
+    // With the setting "vpd-order = words", the adapter reverses the bytes of each word, as some real adapters do.
     for (size_t i = 0; port.setting("vpd-order") == "words" && i < vpd.size(); i += 4)
         storeBe(&vpd[i], loadLe<uint32_t>(&vpd[i]));
     return vpd;
 }
 
-// Empty for a region that the factory leaves alone.
+// Returns the contents of a region as the factory has written them. Returns nothing if the factory does not use the
+// region.
 std::vector<uint8_t> factoryContent(const Port& port, uint32_t region)
 {
-    const bool old = port->sliMode < 4;
+    const bool isBelowSli4 = port->sliMode < 4;
     if (region == REGION_VPD)
         return vpdRegion(port);
-    if (region == REGION_WAKE_UP && old) {
+    if (region == REGION_WAKE_UP && isBelowSli4) {
         const WakeUpRecord wakeUp = factoryWakeUp(port);
         const auto* bytes = reinterpret_cast<const uint8_t*>(&wakeUp);
         return {bytes, bytes + sizeof wakeUp};
     }
-    if (region == (old ? REGION_ADDRESS : REGION_ADDRESS_SLI4)) {
-        // Names made from the address have a first byte of their own: on some old families, and on all from SLI-4 on.
+    if (region == (isBelowSli4 ? REGION_ADDRESS : REGION_ADDRESS_SLI4)) {
+        // The region holds the factory's port name with another first byte.
         uint8_t address[sizeof port->factoryWwpn];
         memcpy(address, port->factoryWwpn, sizeof address);
-        address[0] = old ? 0x10 : 0;
+        address[0] = isBelowSli4 ? 0x10 : 0;
         std::vector<uint8_t> stored(sizeof address);
         convertNameOrder(port, address, stored.data());
         return stored;

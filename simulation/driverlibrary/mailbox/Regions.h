@@ -9,20 +9,20 @@
 namespace sim {
 
 enum Region : uint32_t {
-    REGION_NAMES = 0,  // the non-volatile parameters
+    REGION_NAMES = 0,  // non-volatile parameters: the names of the port
     REGION_WAKE_UP = 4,
     REGION_VPD = 14,
-    REGION_ADDRESS = 16,  // the factory's port name below SLI-4
-    REGION_ADDRESS_SLI4 = 32,
+    REGION_ADDRESS = 16,       // factory's port name, on adapters below SLI-4
+    REGION_ADDRESS_SLI4 = 32,  // factory's port name, on later adapters
 };
 inline constexpr uint32_t REGION_COUNT = 64;
-inline constexpr uint32_t REGION_SIZE = 4096;  // of its place in flash
+inline constexpr uint32_t REGION_SIZE = 4096;  // in bytes
 
 enum class RegionResult {
     Ok,
-    Empty,    // never written
-    Missing,  // has no place in flash until one is made: erase(), then create()
-    Unsupported,
+    Empty,        // the region was never written
+    Missing,      // the region does not exist; eraseRegion() and then createRegion() create it
+    Unsupported,  // there is no region with this number, or the content is too large
 };
 
 RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>& content);

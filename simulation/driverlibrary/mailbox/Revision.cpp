@@ -1,4 +1,4 @@
-// Mailbox command 0x11: which chip and which firmware this is.
+// Simulates mailbox command 0x11 (read revision), which reports the chip and the firmware of an adapter.
 #include "common/Bytes.h"
 #include "simulation/adapters/Restart.h"
 #include "simulation/driverlibrary/Handlers.h"
@@ -11,22 +11,22 @@ namespace {
 
 constexpr uint8_t READ_REVISION = 0x11;
 
-// ---- below SLI-4
+// ---- Adapters below SLI-4
 
-constexpr uint32_t ASK_SLI3 = 1u << 27;  // word 1
-constexpr uint8_t DETAILED = 0x40;       // byte 7 of the answer
-constexpr uint8_t HAS_SLI3 = 0x04;
-// Some tell the chip in word 3: this device, which has something else in word 2, and any with "chip-word = 3" in the
-// scenario, which leaves word 2 empty.
+constexpr uint32_t REQUEST_SLI3 = 1u << 27;  // flag in word 1 of the request
+constexpr uint8_t DETAILED = 0x40;           // flag in byte 7 of the reply
+constexpr uint8_t HAS_SLI3 = 0x04;           // flag in byte 7 of the reply
+// Most adapters report the chip in word 2. The device 0xF700 reports it in word 3, and has another value in word 2.
+// With the setting "chip-word = 3", any adapter reports it in word 3, and word 2 is 0.
 constexpr uint16_t CHIP_IN_WORD_3 = 0xF700;
 constexpr uint32_t NO_CHIP = 0xABC;
 
 uint16_t readRevision(const Port& port, Mailbox& mailbox)
 {
-    const bool sli3 = mailbox.u32(4) & ASK_SLI3;
-    const bool other = port->deviceId == CHIP_IN_WORD_3;
-    const bool inWord3 = other || port.settingNumber("chip-word") == 3;
-    mailbox.put32(8, (other ? NO_CHIP : inWord3 ? 0 : port->chipId) << 12);
+    const bool sli3 = mailbox.u32(4) & REQUEST_SLI3;
+    const bool hasOtherValueInWord2 = port->deviceId == CHIP_IN_WORD_3;
+    const bool inWord3 = hasOtherValueInWord2 || port.settingNumber("chip-word") == 3;
+    mailbox.put32(8, (hasOtherValueInWord2 ? NO_CHIP : inWord3 ? 0 : port->chipId) << 12);
     mailbox.put32(12, inWord3 ? port->chipId << 12 : 0);
     if (port.settingNumber("old-revision")) {
         const Version version = parseVersion(port->firmwareVersion);
@@ -47,7 +47,7 @@ uint16_t readRevision(const Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// ---- SLI-4
+// ---- SLI-4 adapters
 
 constexpr size_t NAME_SIZE = 16;
 

@@ -13,11 +13,11 @@ constexpr size_t PAGE_SIZE = 256;
 constexpr uint32_t IDENTIFICATION = 0xA0;
 constexpr uint32_t DIAGNOSTICS = 0xA2;
 
-// A number of 16 bits in a page, and a text that is filled up with blanks.
 struct Number {
-    uint8_t offset;
+    uint8_t offset;  // in the page
     uint16_t value;
 };
+// A text that is filled up with blanks.
 struct Text {
     uint8_t offset;
     uint8_t width;
@@ -41,22 +41,23 @@ uint16_t sensorTemperature(const Port& port)
     return static_cast<uint16_t>(port->temperature * 256);
 }
 
-// The module's numbers; the most significant byte comes first.
-std::vector<Number> numbersOf(const Port& port, uint32_t lane, bool qsfp, uint32_t page)
+// Returns all numbers of a page. The module stores them with the most significant byte first.
+std::vector<Number> numbersOf(const Port& port, uint32_t lane, bool isQsfp, uint32_t page)
 {
-    constexpr uint16_t VOLTAGE = 33000;  // 100 uV
-    constexpr uint16_t BIAS = 3500;      // 2 uA
-    constexpr uint16_t POWER = 6000;     // 0.1 uW
-    constexpr uint16_t WAVELENGTH = 850;
+    constexpr uint16_t VOLTAGE = 33000;   // in units of 100 uV
+    constexpr uint16_t BIAS = 3500;       // in units of 2 uA
+    constexpr uint16_t POWER = 6000;      // in units of 0.1 uW
+    constexpr uint16_t WAVELENGTH = 850;  // in nm
     const auto received = static_cast<uint16_t>(5200 + 100 * lane);
-    if (qsfp && page == IDENTIFICATION)
+    if (isQsfp && page == IDENTIFICATION)
         return {{22, sensorTemperature(port)}, {26, VOLTAGE}, {34, received}, {42, BIAS}, {186, WAVELENGTH * 20}};
-    if (qsfp)
+    if (isQsfp)
         return {};
     if (page == IDENTIFICATION)
         return {{60, WAVELENGTH}};
+    // The offsets 0 to 39 hold the alarm and warning limits of the values from offset 96 on.
     return {{0, 80 * 256},
-            {2, static_cast<uint16_t>(-10 * 256)},  // alarm and warning limits of the temperature
+            {2, static_cast<uint16_t>(-10 * 256)},
             {4, 75 * 256},
             {6, static_cast<uint16_t>(-5 * 256)},
             {8, 36000},
@@ -88,24 +89,24 @@ void putCompanyId(std::vector<uint8_t>& page, size_t offset)
         page[offset + i] = static_cast<uint8_t>(MAKER_COMPANY_ID >> 8 * (2 - i));
 }
 
-// All but the numbers.
-std::vector<uint8_t> textsOf(const Port& port, uint32_t lane, bool qsfp, uint32_t address)
+// Returns a page with its texts and codes, but without the numbers from numbersOf().
+std::vector<uint8_t> makePageWithoutNumbers(const Port& port, uint32_t lane, bool isQsfp, uint32_t address)
 {
     std::vector<uint8_t> page(PAGE_SIZE);
     char serial[17];
     snprintf(serial, sizeof serial, "DO%08X-%u", loadBe<uint32_t>(port->factoryWwpn + 4), lane);
     const std::string part = "DO-" + std::to_string(port->speed) + "G-SR";
     if (address == DIAGNOSTICS) {
-        if (qsfp)
+        if (isQsfp)
             return page;
-        // The maker repeats its texts where a module has room for its own.
+        // This module repeats its identification in the part of the page that is free for the maker.
         putTexts(page,
                  {{128, 16, VENDOR}, {147, 16, part.c_str()}, {163, 4, REVISION}, {167, 16, serial}, {183, 6, DATE}});
         putCompanyId(page, 144);
         return page;
     }
-    putCompanyId(page, qsfp ? 165 : 37);
-    if (qsfp) {
+    putCompanyId(page, isQsfp ? 165 : 37);
+    if (isQsfp) {
         page[0] = page[128] = 0x0D;
         page[129] = 0x8C;
         page[130] = 0x0C;
@@ -137,12 +138,13 @@ bool readTransceiver(const Port& port, uint32_t lane, uint32_t page, std::vector
     if (kind == "none" || (page != IDENTIFICATION && page != DIAGNOSTICS) ||
         isPage(port.setting("transceiver.failing"), page))
         return false;
-    const bool qsfp = kind == "qsfp";
-    content = textsOf(port, lane, qsfp, page);
+    const bool isQsfp = kind == "qsfp";
+    content = makePageWithoutNumbers(port, lane, isQsfp, page);
     if (isPage(port.setting("transceiver.garbled"), page))
         std::replace(content.begin(), content.end(), uint8_t{' '}, uint8_t{0xFF});
-    // From SLI-4 on the firmware turns the numbers round; the older ones hand all bytes out as numbers of 32 bits.
-    for (const Number& number : numbersOf(port, lane, qsfp, page)) {
+    // SLI-4 firmware converts the numbers to little-endian. Older firmware does not convert them, but reverses the
+    // bytes of each word of 32 bits in the whole page.
+    for (const Number& number : numbersOf(port, lane, isQsfp, page)) {
         if (port->sliMode < 4)
             storeBe(&content[number.offset], number.value);
         else

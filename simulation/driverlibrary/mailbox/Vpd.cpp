@@ -1,4 +1,5 @@
-// Vital product data as the driver reports them, and the EEPROM of the unit in pieces (0x35).
+// Simulates the driver call that reports the vital product data (VPD) of an adapter, and mailbox command 0x35, which
+// reads the EEPROM with the data of the field-replaceable unit (FRU).
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -11,6 +12,7 @@ namespace sim {
 namespace {
 
 constexpr uint8_t READ_FRU = 0x35;
+// Byte offsets in the mailbox.
 constexpr size_t LENGTH = 4;
 constexpr size_t OFFSET = 8;
 constexpr size_t DATA = 12;
@@ -21,8 +23,8 @@ uint16_t readFru(Port& port, Mailbox& mailbox)
         return MAILBOX_NOT_SUPPORTED;
     const std::vector<uint8_t> image = fruOf(port);
     const size_t offset = std::min<size_t>(mailbox.u32(OFFSET), image.size());
-    const size_t room = mailbox.outSize > DATA ? mailbox.outSize - DATA : 0;
-    const size_t size = std::min({size_t{mailbox.u32(LENGTH)}, image.size() - offset, room});
+    const size_t capacity = mailbox.outSize > DATA ? mailbox.outSize - DATA : 0;
+    const size_t size = std::min({size_t{mailbox.u32(LENGTH)}, image.size() - offset, capacity});
     std::copy_n(image.data() + offset, size, mailbox.bytes + DATA);
     fillUnusedBytes(mailbox.bytes, DATA + size, mailbox.size);
     mailbox.put32(LENGTH, static_cast<uint32_t>(size));
@@ -40,11 +42,11 @@ int GetVPDInfo(int board, KdlVpdInfo* info)
     return runOnBoard(board, __func__, [&](Port& port) {
         if (!info || info->version != 1)
             return KDL_FAILED;
-        const bool has = hasVpd(port);
+        const bool hasData = hasVpd(port);
         fillUnusedBytes(info, sizeof info->version, sizeof *info);
-        copyTextAndFill(info->model, has ? vpdValueOf(port, "V2") : "");
-        copyTextAndFill(info->programTypes, has ? vpdValueOf(port, "V3") : "");
-        copyTextAndFill(info->port, has ? vpdValueOf(port, "V4") : "");
+        copyTextAndFill(info->model, hasData ? vpdValueOf(port, "V2") : "");
+        copyTextAndFill(info->programTypes, hasData ? vpdValueOf(port, "V3") : "");
+        copyTextAndFill(info->port, hasData ? vpdValueOf(port, "V4") : "");
         return KDL_OK;
     });
 }
